@@ -1,0 +1,3 @@
+#include "core/status.h"
+
+static_assert(!ZFailed(kZNothingToDo) && ZFailed(kZFailed));
