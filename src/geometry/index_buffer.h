@@ -1,0 +1,72 @@
+// The list of vertex indices from which a mesh's line lists are made: pairs (lines) or triples
+// (triangles), kept in the narrowest elements that hold the largest index its owner announced.
+//
+// The owner clears the buffer, announces the largest index, reserves room, adds the primitives and
+// exports a view whenever a renderer asks for one.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+// An index list as a renderer takes it. The change counter is set by the owner of the list; it differs
+// from the last one seen when the list has to be uploaded again.
+struct CZIndexBufferView {
+    const void* data = nullptr;
+    size_t byteSize = 0;
+    int primitiveCount = 0;
+    int elementType = 0;  // EZComponentType: unsigned bytes, shorts or ints
+    int changeCounter = 0;
+};
+
+// The largest index and the component type code of an element of 1, 2 or 4 bytes; 0 for other widths.
+unsigned ZIndexWidthMax(int width);
+int ZIndexWidthTypeCode(int width);
+
+class CZIndexBuffer {
+public:
+    explicit CZIndexBuffer(bool triangles);
+    CZIndexBuffer(const CZIndexBuffer&) = delete;
+    CZIndexBuffer& operator=(const CZIndexBuffer&) = delete;
+
+    // Picks the element width. A changed width drops the contents, an unchanged one keeps them.
+    void SetMaxIndex(unsigned largestIndex);
+
+    // Both answer false, and add nothing, when an index is above the announced range.
+    bool AddLine(unsigned a, unsigned b);
+    bool AddTriangle(unsigned a, unsigned b, unsigned c);
+
+    // Makes room for more elements (not primitives).
+    void Reserve(unsigned more);
+    void Clear() { m_count = 0; }
+    void Free();
+
+    // Everything but the change counter; all zero for an empty buffer.
+    void Export(CZIndexBufferView* view) const;
+
+    int GetPrimitiveCount() const { return m_count / (m_triangles ? 3 : 2); }
+    bool IsEmpty() const { return m_count == 0; }
+    int GetCount() const { return m_count; }
+    unsigned GetCapacity() const { return m_capacity; }
+    int GetWidth() const { return m_width; }
+    unsigned GetMaxIndex() const { return m_maxIndex; }
+    unsigned GetAt(int position) const;
+    void SetAt(int position, unsigned index);
+
+    // Takes the contents of another buffer; what its primitives are stays this buffer's own.
+    void Assign(const CZIndexBuffer& other);
+
+    // Refuses a list that isn't made of whole primitives, and leaves out primitives beyond the range.
+    void SetFromList(const std::vector<unsigned>& indices);
+
+private:
+    void MakeRoom(unsigned elements);
+    void Append(unsigned index);
+
+    bool m_triangles;
+    std::vector<uint8_t> m_data;
+    int m_width = 0;
+    unsigned m_maxIndex = 0;
+    unsigned m_capacity = 0;  // elements
+    int m_count = 0;
+};

@@ -1,0 +1,142 @@
+// Small stack objects that walk the triangles and edges of a mesh.
+//
+// They read the half-edges of a CZMeshSurface and never change them, so none outlives an edit of the
+// mesh. A walk goes on while it isn't at its end:
+//
+//     for (ring.Begin(mesh, vertex, regular); !ring.IsDone(); ring.Step())
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+class CZMeshSurface;
+struct CZHalfEdge;
+
+// What all walks share: where they are, and whether they have ended.
+class CZMeshWalk {
+public:
+    bool IsDone() const { return m_done; }
+    // The current half-edge, -1 at the end, and its triangle.
+    int GetHalfEdge() const { return m_current; }
+    int GetTriangle() const { return m_current / 3; }
+
+protected:
+    const CZHalfEdge* m_edges = nullptr;
+    int m_current = -1;
+    int m_vertex = -1;
+    int m_start = -1;
+    bool m_done = true;
+    bool m_regular = true;
+    bool m_backward = false;
+    bool m_lastStep = false;
+};
+
+// Visits every undirected edge once, at its first half-edge.
+class CZMeshEdgeIterator : public CZMeshWalk {
+public:
+    void Begin(const CZMeshSurface& mesh);
+    void Next();
+    void End();
+
+    // The opposite half-edge, -1 for an open edge.
+    int GetTwin() const { return m_twin; }
+
+private:
+    void Visit();
+
+    int m_edgeCount = 0;
+    int m_twin = -1;
+    std::vector<bool> m_visited;
+};
+
+// Floods over the triangles that hang together with the start triangle, depth first.
+class CZMeshFaceFloodIterator {
+public:
+    void Begin(const CZMeshSurface& mesh, int startTriangle);
+    void Next();
+    void End();
+
+    bool IsDone() const { return m_done; }
+    int GetTriangle() const { return m_current; }
+
+private:
+    const CZHalfEdge* m_edges = nullptr;
+    int m_tried = -1;
+    int m_current = -1;
+    int m_edge = 0;
+    bool m_done = true;
+    std::vector<bool> m_visited;
+    std::vector<int> m_stack;
+};
+
+// Rotates around a vertex over every linked edge, one half-edge a triangle. The topology builder uses it
+// while triangles are still being linked. On an open fan it makes one step more than there are triangles:
+// the last one stands at the far border.
+class CZMeshVertexRing : public CZMeshWalk {
+public:
+    // A start half-edge of -1 takes the vertex's own. Regular walks trust that the triangles around the
+    // vertex agree in orientation; with a start half-edge the walk never does.
+    void Begin(const CZMeshSurface& mesh, int vertex, bool regular, int startHalfEdge = -1);
+    void Step() { m_regular ? NextRegular() : Next(); }
+    void Next();
+    void NextRegular();
+    void End();
+
+    // The start vertex of the current half-edge.
+    int GetRingVertex() const { return m_ringVertex; }
+
+private:
+    int m_ringVertex = -1;
+};
+
+// Which edges a fan walk may cross. Open edges are never crossed.
+enum EZMeshCrossing : int {
+    kZCrossLinked = 0,       // every edge with a triangle on its other side
+    kZCrossNotReversed = 1,  // but no orientation seam
+    kZCrossSoft = 2,         // but no hard edge
+    kZCrossSoftNotReversed = 3,
+};
+
+// Whether a walk of the given kind may cross this half-edge to its twin.
+bool ZMayCrossEdge(const CZHalfEdge& edge, EZMeshCrossing crossing);
+
+// Visits the triangles around a vertex, one a step, the start triangle first.
+class CZMeshFanCirculator : public CZMeshWalk {
+public:
+    explicit CZMeshFanCirculator(EZMeshCrossing crossing = kZCrossLinked) : m_crossing(crossing) {}
+
+    void Begin(const CZMeshSurface& mesh, int vertex, bool regular, int startHalfEdge = -1);
+    void Step() { m_regular ? NextRegular() : Next(); }
+    void Next();
+    void NextRegular();
+    void End();
+
+    // The last step went into a triangle of the other orientation. A caller that needs the orientation of
+    // each triangle relative to the first toggles a flag whenever this answers true.
+    bool IsFlipped() const { return m_flipped; }
+
+    // Splits the triangles around the vertex into runs that are joined by edges this walk may cross. A run
+    // that closes around the start is one fan.
+    void CollectFans(const CZMeshSurface& mesh, int vertex, std::vector<std::vector<int>>* fans) const;
+
+private:
+    int OtherEdgeAtVertex(int halfEdge) const;
+    bool CrossForward();
+    void StepBackward();
+
+    EZMeshCrossing m_crossing;
+    int m_startTriangle = -1;
+    bool m_flipped = false;
+    int m_orientation = 0;  // parity of the seams crossed forward; 2 once the walk runs backward
+};
+
+// Visits the half-edges that leave a vertex whose triangles agree in orientation.
+class CZMeshOutgoingCirculator : public CZMeshWalk {
+public:
+    void Begin(const CZMeshSurface& mesh, int vertex, bool regular);
+    void Next();
+    void End();
+
+private:
+    int m_firstEnd = -1;
+};

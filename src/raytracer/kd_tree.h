@@ -1,0 +1,192 @@
+// The tree that finds what a ray hits.
+//
+// A mesh tree holds the triangles of one mesh, in the mesh's own frame; the scene tree holds the objects
+// of the scene in world coordinates and hands a ray on to the mesh of each object that it may hit. Both
+// are built by the same rule, the one that expects the least work for a random ray.
+//
+// A built tree is only read: any number of workers may query it at once, each with its own traversal
+// state. Build buffers belong to a worker too and serve one tree after the other.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "core/box.h"
+#include "core/vectors.h"
+
+class CZMeshSurface;
+class CZObject;
+struct CZRTPixelHit;
+struct CZRTRay;
+
+struct CZKdTreeParams {
+    unsigned maxDepth = 0;  // 0: by the number of primitives
+    unsigned minPrimsPerTree = 4;
+    unsigned minPrimsPerLeaf = 2;
+    unsigned maxBadSplits = 0;
+    float traversalCost = 40;
+    float intersectionCost = 80;
+    float emptyBonus = 0.2f;
+};
+
+// Gathered by each worker and merged after a pass; nothing depends on them.
+struct CZKdTreeBuildStats {
+    int treeCount = 0;
+    unsigned buildTimeMs = 0;
+    int64_t memoryUsed = 0;
+    int maxDepth = 0;
+    int64_t depthSum = 0;
+    float minFill = 1;
+    float maxFill = 0;
+    double fillSum = 0;
+    int64_t interiorNodes = 0;
+    int64_t badSplits = 0;
+    int64_t leaves = 0;
+    std::vector<unsigned> leafSizes;  // how many leaves hold i primitives
+
+    void Reset() { *this = CZKdTreeBuildStats(); }
+    void Merge(const CZKdTreeBuildStats& other);
+};
+
+struct CZKdTreeTraversalStats {
+    struct Counts {
+        int64_t rays = 0;
+        int64_t nodes = 0;
+        int64_t interiorNodes = 0;
+        int64_t leaves = 0;
+    };
+    Counts shadowRays;
+    Counts otherRays;
+
+    void Reset() { *this = CZKdTreeTraversalStats(); }
+    void Merge(const CZKdTreeTraversalStats& other);
+};
+
+// What one worker needs to build trees; the blocks are kept from one tree to the next.
+class CZKdTreeBuildBuffers {
+public:
+    // Makes room for a number of primitives and a depth; 0 is the depth that suits the number.
+    void Reserve(int primitives, int depth);
+    void Release();
+
+    int GetCapacity() const { return m_capacity; }
+    int GetDepth() const { return m_depth; }
+
+private:
+    friend class CZKdTree;
+
+    // Where a primitive begins, lies flat or ends along an axis.
+    struct SplitEvent {
+        float position;
+        int primitive;
+        int type;
+    };
+
+    int m_capacity = 0;
+    int m_depth = 0;
+    std::vector<CZBox3D> m_boxes;
+    std::vector<SplitEvent> m_events[3];
+    std::vector<int> m_primitives;
+    std::vector<int> m_below;
+    std::vector<int> m_above;  // a list for each depth
+};
+
+// What one worker needs to follow a ray through the scene tree and, inside it, through a mesh tree.
+class CZKdTreeTraversalState {
+public:
+    // Call before a pass with the depths of the deepest trees; queries deepen the stacks only at need.
+    void Reserve(int sceneTreeDepth, int meshTreeDepth);
+
+    CZKdTreeTraversalStats stats;
+
+private:
+    friend class CZKdTree;
+
+    struct Entry {
+        uint32_t node;
+        float enter;
+        float exit;
+    };
+    // The last few primitives tested: one that lies in several leaves isn't tested again.
+    struct Mailbox {
+        int primitives[8];
+        int first = 0;
+        int count = 0;
+    };
+    struct Level {
+        std::vector<Entry> stack;
+        Mailbox mailbox;
+    };
+
+    Level m_scene;
+    Level m_mesh;
+};
+
+class CZKdTree {
+public:
+    CZKdTree() = default;
+    CZKdTree(const CZKdTree&) = delete;
+    CZKdTree& operator=(const CZKdTree&) = delete;
+
+    // Makes this the tree of a mesh.
+    void SetMesh(const CZMeshSurface* mesh);
+
+    // Both answer the number of nodes. The triangles' positions must be up to date. Nothing is built when
+    // the buffers hold fewer primitives than there are. The statistics may be null.
+    int BuildOverTriangles(const CZKdTreeParams& params, CZKdTreeBuildBuffers* buffers,
+                           CZKdTreeBuildStats* stats);
+    int BuildOverObjects(CZObject* const* objects, int count, const CZKdTreeParams& params,
+                         CZKdTreeBuildBuffers* buffers, CZKdTreeBuildStats* stats);
+
+    // Closest hit and any hit. A closest hit shortens the ray's best distance and fills the hit record.
+    // Side mode 1 hits both faces of every mesh, 3 back faces only, any other front faces only.
+    bool IntersectTriangles(CZRTRay* ray, int sideMode, CZKdTreeTraversalState* state,
+                            CZRTPixelHit* hit) const;
+    bool OccludedByTriangles(CZRTRay* ray, int sideMode, CZKdTreeTraversalState* state) const;
+    bool IntersectObjects(CZRTRay* ray, bool shadowCastersOnly, CZKdTreeTraversalState* state,
+                          CZRTPixelHit* hit) const;
+    bool OccludedByObjects(CZRTRay* ray, int originObject, CZKdTreeTraversalState* state,
+                           CZRTPixelHit* hit) const;
+
+    // Takes the objects' local boxes again when the scene tree is kept for another render.
+    void RefreshObjectBoxes();
+
+    // Empties the tree before a rebuild; Clear also forgets the mesh and gives the memory back.
+    void Reset();
+    void Clear();
+
+    bool IsEmpty() const { return m_nodes.size() <= 1; }
+    bool IsMeshTree() const { return m_mesh != nullptr; }
+    int GetDepth() const { return m_depth; }
+    const CZBox3D& GetBounds() const { return m_bounds; }
+
+private:
+    // Two words. Interior: the index of the first child and the split axis; the split position. The second
+    // child follows the first. Leaf: the top bit and the primitive count; the primitive, or the first of
+    // them in the list of leaf primitives.
+    struct Node {
+        uint32_t word;
+        union {
+            float split;
+            uint32_t primitives;
+        };
+    };
+    struct ObjectRecord {
+        CZObject* object;
+        const CZBox3D* localBox;
+        int index;
+        bool castsShadow;
+    };
+
+    int Build(int count, const CZKdTreeParams& params, CZKdTreeBuildBuffers* buffers,
+              CZKdTreeBuildStats* stats);
+
+    std::vector<Node> m_nodes;  // the first one is unused
+    std::vector<int> m_leafPrimitives;
+    std::vector<ObjectRecord> m_objects;
+    int m_depth = 0;
+    CZBox3D m_bounds;
+    CZBox3D m_clipBox;  // a little larger, so that rays along a face aren't lost
+    const CZMeshSurface* m_mesh = nullptr;
+    bool m_twoSided = false;
+};
