@@ -1,0 +1,46 @@
+// Streams and storages of components, and the global memory blocks behind a stream.
+#pragma once
+
+#include <cstddef>
+
+#include "platform/com/types.h"
+
+constexpr DWORD STREAM_SEEK_SET = 0;
+constexpr DWORD STREAM_SEEK_CUR = 1;
+constexpr DWORD STREAM_SEEK_END = 2;
+
+// A stream of bytes with one position for reading and writing. The last argument of
+// each operation may be null.
+struct IStream : virtual IUnknown {
+    static constexpr GUID iid = PlatformInterfaceId(2);
+
+    // S_OK when all bytes were read, S_FALSE when the stream ended before.
+    virtual HRESULT Read(void* out, ULONG size, ULONG* read) = 0;
+    virtual HRESULT Write(const void* data, ULONG size, ULONG* written) = 0;
+    virtual HRESULT Seek(int64_t offset, DWORD origin, uint64_t* position) = 0;
+};
+
+// A set of named streams.
+struct IStorage : virtual IUnknown {
+    static constexpr GUID iid = PlatformInterfaceId(3);
+
+    // Makes an empty stream, in place of an older one of that name.
+    virtual HRESULT CreateStream(const OLECHAR* name, IStream** out) = 0;
+    virtual HRESULT OpenStream(const OLECHAR* name, IStream** out) = 0;
+};
+
+// A block of memory. A movable one is reached through GlobalLock only; the handle of a
+// fixed one is its address.
+using HGLOBAL = void*;
+constexpr UINT GMEM_FIXED = 0;
+constexpr UINT GMEM_MOVEABLE = 2;
+
+HGLOBAL GlobalAlloc(UINT flags, size_t size);
+void* GlobalLock(HGLOBAL block);
+BOOL GlobalUnlock(HGLOBAL block);
+void GlobalFree(HGLOBAL block);
+
+// A stream over a movable block, which grows as the stream is written. The stream holds
+// what the block held, starts at its beginning and frees it in the end when told to.
+// Without a block it makes an empty one.
+HRESULT CreateStreamOnHGlobal(HGLOBAL block, BOOL deleteOnRelease, IStream** out);

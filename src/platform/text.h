@@ -1,0 +1,15 @@
+// Texts in the system's code page and in UTF-16.
+//
+// The code page is 1252 everywhere: one byte for each character, and "?" for a
+// character that it lacks. The given length counts, a NUL inside is a character
+// like any other. Both functions answer the number of characters written; without
+// a buffer the number needed, and 0 when the buffer is too small.
+#pragma once
+
+#include "platform/types.h"
+
+constexpr UINT CP_ACP = 0;         // the system's code page
+constexpr UINT CP_THREAD_ACP = 3;  // the thread's, which is the same
+
+int WideCharToMultiByte(UINT codePage, const char16_t* text, int length, char* out, int outSize);
+int MultiByteToWideChar(UINT codePage, const char* text, int length, char16_t* out, int outSize);
