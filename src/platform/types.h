@@ -32,7 +32,6 @@ using HBITMAP = struct BitmapHandle*;
 using HFONT = struct FontHandle*;
 using HPEN = struct PenHandle*;
 using HBRUSH = struct BrushHandle*;
-using HRGN = struct RegionHandle*;
 using HCURSOR = struct CursorHandle*;
 using HGLRC = struct GlContextHandle*;
 using HINSTANCE = struct ModuleHandle*;
