@@ -1,0 +1,93 @@
+// The three ports that the viewers draw through; they differ in what they draw on.
+//
+// Each Init answers a status that is not negative when the port can be drawn through, and leaves its
+// context current. Share ports are the first hardware and the first software port in use, or null: the new
+// port shares textures with the one of its kind.
+#pragma once
+
+#include "render_gl/graph_port_ogl.h"
+
+// Draws into a window, double buffered.
+class CZGraphPortWnded_OGL : public CZGraphPort_OGL {
+public:
+    ~CZGraphPortWnded_OGL() override;
+
+    int Init(HWND window, int width, int height, bool hardware, int accumPreference, int minSamples,
+             int maxSamples, IZGraphPort3D* hardwareShare, IZGraphPort3D* softwareShare,
+             CZGraphicsSettings& settings);
+
+    HWND GetWindow() const override { return m_window; }
+    int GetKind() const override { return kZPortWindowed; }
+    void Clear(int offscreenKind, bool clearDepth) override;
+    int EndFrame(bool present) override;
+    void Finish() override;
+    void SwapBuffers() override;
+    void SetClearColor(float r, float g, float b) override;
+    int Resize(int width, int height) override;
+    void Close() override;
+
+private:
+    HWND m_window = nullptr;
+    bool m_initialised = false;
+};
+
+// Draws into a bitmap that is copied onto a page. With a transparent background the page shows through
+// wherever the frame has kept its clear colour.
+class CZGraphPortWndless_OGL : public CZGraphPort_OGL {
+public:
+    ~CZGraphPortWndless_OGL() override;
+
+    int Init(int width, int height, IZGraphPort3D* softwareShare, CZGraphicsSettings& settings,
+             bool transparentBackground);
+
+    void PresentToDC(HDC hdc, int targetHeight, const CZRect& targetRect) override;
+    int GetKind() const override { return kZPortWindowless; }
+    void Clear(int offscreenKind, bool clearDepth) override;
+    int EndFrame(bool present) override;
+    void Finish() override;
+    void SwapBuffers() override;
+    int Resize(int width, int height) override;
+    bool IsPointOpaque(int x, int y) const override;
+    void Close() override;
+
+private:
+    bool CreateSurface(int width, int height);
+    bool CreateMask(int width, int height);
+
+    HBITMAP m_bitmap = nullptr;
+    HDC m_maskDC = nullptr;
+    HBITMAP m_maskBitmap = nullptr;  // one bit a pixel: 1 where the page shows through
+    uint8_t m_colorKey[3] = {};      // the background as the frame holds it
+    bool m_initialised = false;
+    bool m_frameReady = false;
+    bool m_transparentBackground = true;
+};
+
+// Draws out of sight: for picking, prints and exported pictures.
+class CZGraphPortMem_OGL : public CZGraphPort_OGL {
+public:
+    ~CZGraphPortMem_OGL() override;
+
+    int Init(HWND besideWindow, int width, int height, int minSamples, int maxSamples,
+             IZGraphPort3D* hardwareShare, IZGraphPort3D* softwareShare, CZGraphicsSettings& settings);
+
+    int GetKind() const override { return kZPortMemory; }
+    void Clear(int offscreenKind, bool clearDepth) override;
+    int EndFrame(bool present) override;
+    void Finish() override;
+    void SwapBuffers() override {}
+    // Only answers whether the size is the current one; for another size the port is initialised again.
+    int Resize(int width, int height) override;
+    void Close() override;
+
+private:
+    enum Mode { kNone = 0, kOnWindow = 2, kOnBitmap = 3 };
+
+    bool InitOnWindow(int width, int height, IZGraphPort3D* hardwareShare, CZGraphicsSettings& settings);
+    bool InitOnBitmap(int width, int height, IZGraphPort3D* softwareShare, CZGraphicsSettings& settings);
+    bool InitContext(int width, int height, Mode mode, IZGraphPort3D* share, CZGraphicsSettings& settings);
+
+    Mode m_mode = kNone;
+    HWND m_hiddenWindow = nullptr;
+    HGDIOBJ m_previousBitmap = nullptr;
+};
