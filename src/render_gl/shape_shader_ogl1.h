@@ -1,0 +1,33 @@
+// Draws a shape's mesh with the fixed pipeline, from temporary buffers.
+#pragma once
+
+#include <memory>
+
+#include "render_gl/shape_shader.h"
+
+class CZMeshSurface;
+class CZToonShader;
+struct CZIndexBufferView;
+
+class CZShaderOGL1 : public CZShader {
+public:
+    CZShaderOGL1();
+    ~CZShaderOGL1() override;
+
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override;
+
+    void ReleaseResources(IZUniverseMgr* framework) override;
+    void SetOutlineFlag(int bit) override;
+    void Prepare(CZShape* shape, CZCameraOptions* options, IZGraphPort3D* port) override;
+    void Draw(CZShape* shape, CZCameraOptions* options, IZGraphPort3D* port) override;
+    void SetMode(int mode) override;
+
+private:
+    void DrawForPicking(CZShape* shape, CZCameraOptions* options, IZGraphPort3D* port);
+    void DrawWireframe(CZShape* shape, CZCameraOptions* options, IZGraphPort3D* port);
+    void DrawShaded(CZShape* shape, CZCameraOptions* options, IZGraphPort3D* port);
+    void DrawFlatOutlined(CZShape* shape, CZCameraOptions* options, IZGraphPort3D* port);
+
+    std::unique_ptr<CZToonShader> m_toon;  // made by the first toon drawing
+};
