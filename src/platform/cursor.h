@@ -1,0 +1,44 @@
+// Mouse cursors: the system's own, and those that a module brings along.
+#pragma once
+
+#include "platform/types.h"
+
+constexpr UINT IMAGE_CURSOR = 2;
+constexpr UINT LR_DEFAULTSIZE = 0x0040;
+constexpr UINT LR_SHARED = 0x8000;
+
+constexpr int IDC_ARROW = 32512;
+constexpr int IDC_CROSS = 32515;
+constexpr int IDC_SIZEWE = 32644;
+constexpr int IDC_SIZENS = 32645;
+constexpr int IDC_SIZEALL = 32646;
+constexpr int IDC_HAND = 32649;
+constexpr int IDC_HELP = 32651;
+
+// Loads a system cursor (IDC_..., null module) or the module's cursor of that
+// number. Null when there is none. A shared cursor has one handle for ever.
+// Cursors have one size: width, height and LR_DEFAULTSIZE change nothing.
+HCURSOR LoadImage(HINSTANCE module, int number, UINT type, int width, int height, UINT flags);
+
+// Does nothing to a shared cursor.
+BOOL DestroyCursor(HCURSOR cursor);
+
+// Shows the cursor over the windows, null none at all. Answers the one before.
+HCURSOR SetCursor(HCURSOR cursor);
+HCURSOR GetCursor();
+
+// The number under which the cursor was loaded, 0 for none.
+int GetCursorNumber(HCURSOR cursor);
+
+// A black and white cursor of 32 x 32 pixels. The top row comes first, the
+// leftmost pixel is the highest bit. Pixels that aren't opaque show the screen.
+struct CursorImage {
+    int number;
+    int hotX;
+    int hotY;
+    uint32_t opaque[32];
+    uint32_t white[32];
+};
+
+// Hands a module's cursors over. The images must stay where they are.
+void RegisterCursorImages(HINSTANCE module, const CursorImage* images, int count);

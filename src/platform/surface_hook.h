@@ -1,0 +1,44 @@
+// How OpenGL surfaces live on device contexts. For the platform itself.
+//
+// A surface is what device contexts draw on: each window has one, shared by all
+// contexts of the window, and each memory context has its own. Whoever keeps
+// the pixels of a surface somewhere else, too, attaches a hook to it.
+#pragma once
+
+#include <cstddef>
+#include <memory>
+
+#include "platform/types.h"
+
+class CZSurfaceHook {
+public:
+    virtual ~CZSurfaceHook() = default;
+
+    // A drawing call is about to read or write the surface's bitmap, or the
+    // bitmap is about to be taken out: bring its pixels up to date.
+    virtual void BeforeAccess() {}
+    // A drawing call has written to the bitmap.
+    virtual void AfterWrite() {}
+    // The surface has another bitmap, perhaps of another size.
+    virtual void BitmapChanged() {}
+};
+
+// A surface has one hook and owns it. It lasts until another is set, or until
+// the memory context, or the window and all its contexts, are gone.
+CZSurfaceHook* GetSurfaceHook(HDC context);
+bool SetSurfaceHook(HDC context, std::unique_ptr<CZSurfaceHook> hook);
+
+// The pixels of a surface's bitmap, valid until the surface gets another.
+struct CZSurfacePixels {
+    BYTE* topRow;
+    ptrdiff_t stride;  // from a row to the one below it; negative when the bottom row comes first
+    int width;
+    int height;
+    int bitsPerPixel;
+};
+
+// Doesn't call the hook. False for an unknown context.
+bool GetSurfacePixels(HDC context, CZSurfacePixels* pixels);
+
+// Tells that the pixels were written directly: a shown window is put on the screen.
+void SurfacePixelsChanged(HDC context);
