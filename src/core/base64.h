@@ -1,0 +1,24 @@
+// Base64, in which rendered images travel to the page.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+// Holds the results of the codec. A result lives until the next one of its kind or the holder's end.
+class CZByteBuffer {
+public:
+    void SetText(std::unique_ptr<char[]> text) { m_text = std::move(text); }
+    void SetBytes(std::unique_ptr<uint8_t[]> bytes) { m_bytes = std::move(bytes); }
+
+private:
+    std::unique_ptr<char[]> m_text;
+    std::unique_ptr<uint8_t[]> m_bytes;
+};
+
+// Breaks the line after every 76 characters of complete groups. The length counts the line breaks, not
+// the terminator.
+int ZBase64Encode(CZByteBuffer* holder, const void* bytes, int count, const char** text, int* length);
+
+// Skips line breaks and stops at the first '='. Any other foreign character makes it answer kZFailed,
+// without a result.
+int ZBase64Decode(CZByteBuffer* holder, const char* text, int length, const uint8_t** bytes, int* count);

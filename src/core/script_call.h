@@ -1,0 +1,8 @@
+// Which script texts a scene may run in the page.
+#pragma once
+
+// True for one call of a function and nothing else: a name that starts with a capital letter or '_',
+// and arguments that are quoted texts, numbers, plain or dotted names, JSON lists or objects, or several
+// of these joined by '+'. Blanks and one ';' at the end are allowed. Whatever could run further code,
+// a second call above all, is refused: the texts come from downloaded scenes.
+bool ZIsScriptCall(const char* script);

@@ -1,0 +1,32 @@
+// Wall-clock times, by the millisecond counter that the timers run on.
+#pragma once
+
+#include <cstdint>
+
+class CZTimeStamp {
+public:
+    // The current time, or zero.
+    void Init(bool now);
+    void Release() {}
+    void SetNow();
+
+    int GetSeconds() const { return m_seconds; }
+    int GetMilliseconds() const { return m_milliseconds; }
+
+    // Answers the new seconds; a time before zero becomes 0 seconds.
+    int AddMs(int milliseconds);
+
+    // The distance between two times, whichever is the later; INT_MAX when it doesn't fit.
+    int ElapsedMs(const CZTimeStamp& other) const;
+    int ElapsedSeconds(const CZTimeStamp& other) const;  // rounded
+
+private:
+    int m_seconds = 0;
+    int16_t m_milliseconds = 0;
+};
+
+// The seconds since the system started, by the same counter.
+double ZGetTimeSeconds();
+
+// The nearest 0.1, halves away from zero: the grain of every time that a user sets.
+float ZRoundToTenth(float value);
