@@ -1,0 +1,50 @@
+// How a camera wants its view drawn, and the context in which everything is drawn.
+//
+// Each camera keeps one such record and stores its first two fields. Before each frame a viewer completes
+// it and hands it to every object's Draw.
+#pragma once
+
+#include <cstdint>
+
+class CZCamera;
+class CZIStream;
+class CZLightSourceInfo;
+class CZMaterial;
+class CZOStream;
+
+// The display flags.
+enum EZDisplayFlag : unsigned {
+    kZDisplayLights = 1u << 0,        // lights are drawn as objects
+    kZDisplayCameras = 1u << 1,       // cameras are drawn as objects
+    kZDisplayClipBox = 1u << 5,       // the clip box's own shape is shown
+    kZDisplaySelectedOnly = 1u << 6,  // only selected objects are drawn
+    kZDisplayTargetBox = 1u << 16,    // the box around what is being manipulated
+    kZDisplayAxes = 1u << 24,         // the axis tripod of internal views
+    kZDisplayStatistics = 1u << 26,
+    kZDisplayLoading = 1u << 27,
+};
+
+class CZCameraOptions {
+public:
+    int mode = 1;  // 0 to 4
+    unsigned displayFlags = 0;
+    bool flagA = false;                   // the framework is in timeline mode
+    bool flagB = false;                   // the view is an internal one
+    bool noOverlay = false;               // only what carries a ray-tracer mark is drawn, and no overlay
+    int worldViewMode = 7;                // from the world; holds while the camera is ray tracing
+    CZCamera* camera = nullptr;           // the one that draws
+    int lightCandidates = 0;              // examined for this frame
+    CZLightSourceInfo* lights = nullptr;  // of the viewer, the first lightCount in use
+    int lightCount = 0;
+    CZMaterial* defaultMaterial = nullptr;  // for shapes that have none
+    int passIndex = 0;                      // 0 the main pass, 1 picking
+    bool edgeOnly = false;                  // this pass draws edges
+    int edgeSubPass = 0;
+
+    bool HasDisplayFlag(EZDisplayFlag flag) const { return (displayFlags & flag) != 0; }
+    void CopyFrom(const CZCameraOptions& other) { *this = other; }
+
+    // legacyFlag belongs to the camera: only old streams carry it.
+    int Read(CZIStream& stream, bool* legacyFlag);
+    int Write(CZOStream& stream) const;
+};

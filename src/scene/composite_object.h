@@ -1,0 +1,96 @@
+// A group of objects.
+//
+// It keeps its children in order and one geometry that presents the meshes below it as a single range of
+// vertices. Flags, transparency and marks that are given to it reach everything in it. It draws nothing
+// itself: viewers draw the leaves from the world's table.
+#pragma once
+
+#include "scene/object.h"
+
+class CZCompositeGeom;
+class CZShape;
+
+constexpr int kZParamCompositeUpdateStreamable = 30002004;
+constexpr int kZParamCompositeStreamGroup = 30002005;
+constexpr int kZParamCompositeDescendantCount = 30002007;
+constexpr int kZParamCompositeChildCount = 30002008;
+
+// How an object belongs to a composite.
+enum EZMembershipMode : int {
+    kZMembershipExclusive = 1,  // this composite becomes its primary parent and takes it from the old one
+    kZMembershipShared = 2,     // besides others
+};
+
+class CZCompositeObject : public CZObject {
+public:
+    CZCompositeObject() = default;
+    explicit CZCompositeObject(int membershipMode) : m_membershipMode(membershipMode) {}
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassCompositeObject; }
+    void Reset() override;
+    int GetChunkBeginTag() const override;
+    int GetChunkEndTag() const override;
+    int GetParamType(int id) const override;
+    bool IsParamSettable(int id) const override;
+    bool IsParamAnimatable(int id) const override;
+    bool GetParamBool(int id) override;
+    void SetParamBool(int id, bool value) override;
+    int GetParamLong(int id, int qualifier) override;
+    void SetParamLong(int id, int qualifier, int value) override;
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+
+    bool IsCamera() const override { return false; }
+    bool IsLight() const override { return false; }
+    bool IsShape() const override { return false; }
+    bool IsBone() const override { return false; }
+    bool IsUnitObject() const override { return false; }
+    bool IsCompositeObject() const override { return true; }
+    bool IsWorld() const override { return false; }
+    void GetLocalBBox(int mode, CZBox3D* box) override;
+    const CZBox3D* GetLocalBBoxRef() override;
+    const CZBoundingSphere* GetBoundingSphere() override;
+    bool IsSelected() const override;
+    void SetHierarchyMark(bool on) override;
+    void SetInheritedTransparency(float value, int depth) override;
+    void ClearInheritedTransparency() override;
+
+    // Both go through everything below: whether the content takes part in update streams, and the group
+    // by which writers select it.
+    virtual void SetUpdateStreamable(bool on);
+    virtual void SetStreamGroup(int group);
+
+    int GetChildCount() const { return m_children.GetCount(); }
+    CZObject* GetChildAt(int index) const { return m_children.GetAt(index); }
+    const CZObjectPtrFArray& GetChildren() const { return m_children; }
+    // kZFailed for the composite itself and for one that contains it.
+    int AddChild(CZObject* child, int* index = nullptr);
+    int InsertChild(CZObject* child, int index);
+    void RemoveChildAt(int index);
+    int IndexOfChild(const CZObject* child) const;
+    bool ContainsDescendant(const CZObject* object) const;
+    int CountDescendants() const;
+
+    int GetMembershipMode() const { return m_membershipMode; }
+    void SetMembershipMode(int mode) { m_membershipMode = mode; }
+
+    CZCompositeGeom* GetCompositeGeom() const { return m_geometry; }
+    void SetKSAndGeom(CZFullKS* state, CZCompositeGeom* geometry);
+    void UpdateCompositeGeom();
+
+    // A shape below becomes, or stops being, the first owner of its geometry: its vertices are counted in
+    // or out, up to the root.
+    void AddShapeVertices(const CZShape* shape, int count);
+    void RemoveShapeVertices(const CZShape* shape, int count);
+
+private:
+    static int GetElementCount(CZObject* child);
+    void UpdateChildCount(CZCompositeObject* child);
+    void TellParentsCountChanged();
+    void ChangeChildVertices(const CZObject* child, int difference);
+    void SetFlagBelow(EZObjectFlag flag, bool on);
+
+    CZObjectPtrFArray m_children;
+    int m_membershipMode = kZMembershipExclusive;
+    CZCompositeGeom* m_geometry = nullptr;
+};

@@ -1,0 +1,236 @@
+// What has a place in a scene: shapes, pictures, lights, cameras, groups and worlds.
+//
+// An object is placed by its kinematic state in the frame of the world, lies in one or more composite
+// objects, and can be a macro object, which pages select, move and address by number. A transparency that
+// is given to a group is pushed down to everything in it.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "core/color.h"
+#include "core/engine_string.h"
+#include "scene/io_entity.h"
+
+class CZBox3D;
+class CZCamera;
+class CZCameraOptions;
+class CZCompositeObject;
+class CZFullKS;
+class CZMacroObjectInfo;
+class CZMaterial;
+class CZTextImage;
+class IZGraphPort3D;
+struct CZBoundingSphere;
+
+constexpr int kZParamObjectVisible = 30000002;
+constexpr int kZParamObjectSmoothEdges = 30000004;
+constexpr int kZParamObjectDrawn = 30000005;
+constexpr int kZParamObjectPickable = 30000006;
+constexpr int kZParamObjectSize = 30000007;
+constexpr int kZParamObjectRayTraced = 30000008;
+constexpr int kZParamObjectRenderFlag = 30000009;
+constexpr int kZParamObjectCenterOffset = 30000010;
+constexpr int kZParamObjectWorldCenter = 30000011;
+constexpr int kZParamObjectFreeSpaceMax = 30000012;
+constexpr int kZParamObjectFreeSpaceMin = 30000013;
+constexpr int kZParamObjectIsMacroObject = 30000015;
+constexpr int kZParamObjectTransparency = 30000016;
+constexpr int kZParamObjectEffectiveTransparency = 30000017;
+
+// The flags that a stream stores.
+enum EZObjectFlag : uint8_t {
+    kZObjectVisible = 1 << 0,
+    kZObjectPickable = 1 << 1,     // also: drawn in secondary passes
+    kZObjectSmoothEdges = 1 << 2,  // its edges are drawn where a camera asks for chosen ones
+    kZObjectMacro = 1 << 3,
+    kZObjectRayTraced = 1 << 4,   // takes part in ray tracing
+    kZObjectRenderFlag = 1 << 5,  // casts shadows
+};
+
+// Working marks of viewers, the ray tracer and tools.
+enum EZObjectMark : uint8_t {
+    kZMarkDrawn = 1 << 0,        // in the last frame
+    kZMarkLightSource = 1 << 1,  // the ray tracer took it as one
+    kZMarkInShapeList = 1 << 2,  // the ray tracer keeps it in its shape list
+    kZMarkRayTraced = 1 << 3,    // the ray tracer shows it
+    kZMarkHierarchy = 1 << 4,
+};
+
+// Which objects count in a local box that is put together from children.
+enum EZBoxMode : int {
+    kZBoxAll = 0,
+    kZBoxWithoutMacroObjects = 1,
+    kZBoxObstacles = 2,  // of the macro objects only those that are obstacles
+};
+
+// The composite objects that an object lies in; the first is its primary parent.
+class IZObjectSupraList {
+public:
+    virtual void AddOwner(CZCompositeObject* owner, int* index = nullptr) = 0;
+    virtual void InsertOwner(CZCompositeObject* owner, int index) = 0;
+    virtual void SetOwner(int index, CZCompositeObject* owner) = 0;
+    virtual void RemoveOwner(int index) = 0;
+
+protected:
+    ~IZObjectSupraList() = default;
+};
+
+class CZObject : public CZIOEntity, public IZObjectSupraList {
+public:
+    CZObject();
+    ~CZObject() override;
+    bool IsKindOf(int classId) const override;
+    void Reset() override;
+    bool IsSensor() const override { return false; }
+    bool IsAction() const override { return false; }
+    bool IsProcessor() const override { return false; }
+    bool IsObject() const override { return true; }
+    bool IsProperty() const override { return false; }
+    bool IsDataMap() const override { return false; }
+    bool IsBehavior() const override { return false; }
+    int GetParamType(int id) const override;
+    bool IsParamSettable(int id) const override;
+    bool IsParamAnimatable(int id) const override;
+    bool GetParamBool(int id) override;
+    void SetParamBool(int id, bool value) override;
+    float GetParamFloat(int id, int qualifier) override;
+    void SetParamFloat(int id, int qualifier, float value) override;
+    void GetParamVct3(int id, int qualifier, CZVector3* value) override;
+    int GetParamUnit(int id) const override;
+    void ClearCustomParams() override;
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+
+    // Takes over what the source is, placed by a state of its own.
+    virtual void DuplicateFrom(CZObject* source, CZFullKS* state);
+
+    // What kind of object it is.
+    virtual bool IsCamera() const = 0;
+    virtual bool IsLight() const = 0;
+    virtual bool IsShape() const = 0;
+    virtual bool IsBone() const = 0;
+    virtual bool IsUnitObject() const = 0;
+    virtual bool IsCompositeObject() const = 0;
+    virtual bool IsWorld() const = 0;
+    virtual bool Is3DCursor() const { return false; }
+    virtual bool IsImageObject() const { return false; }
+    virtual bool IsSelectionInfo() const { return false; }
+    virtual bool IsTextShape() const { return false; }
+
+    // Bounds: the box in the object's own frame (mode is an EZBoxMode), the spheres in the world. The
+    // quick sphere may be looser. Null where an object has none.
+    virtual void GetLocalBBox(int mode, CZBox3D* box);
+    virtual const CZBox3D* GetLocalBBoxRef() = 0;
+    virtual const CZBoundingSphere* GetBoundingSphere() { return nullptr; }
+    virtual const CZBoundingSphere* GetQuickBoundingSphere() { return GetBoundingSphere(); }
+
+    virtual bool CanMove() const { return true; }
+    virtual bool CanRotate() const { return true; }
+    virtual bool CanScale() const { return true; }
+    virtual bool IsSelected() const;
+    virtual void SetHierarchyMark(bool on);
+    virtual void Draw(const CZCameraOptions& options, IZGraphPort3D* port) {}
+    virtual void SetRenderFlag(bool on);
+    virtual bool IsBillboard() const { return false; }
+    virtual float GetEffectiveTransparency() const { return 0; }
+    virtual float GetDistanceToCamera(CZCamera* camera);
+    virtual CZMaterial* GetMaterial() const { return nullptr; }
+    // Depth 0 is the object's own transparency, n that of the ancestor n levels up.
+    virtual void SetInheritedTransparency(float value, int depth);
+    virtual void ClearInheritedTransparency();
+
+    // IZObjectSupraList
+    void AddOwner(CZCompositeObject* owner, int* index = nullptr) override;
+    void InsertOwner(CZCompositeObject* owner, int index) override;
+    void SetOwner(int index, CZCompositeObject* owner) override;
+    void RemoveOwner(int index) override;
+
+    int GetParentCount() const { return m_parents.GetCount(); }
+    CZCompositeObject* GetParentAt(int index) const { return m_parents.GetAt(index); }
+    CZCompositeObject* GetParent() const { return m_parents.GetCount() > 0 ? m_parents.GetAt(0) : nullptr; }
+    int FindParent(const CZCompositeObject* parent) const;
+    bool HasAncestor(const CZObject* other) const;
+
+    CZFullKS* GetKS() const { return m_ks; }
+    void SetKS(CZFullKS* state);
+
+    // Null unless the object is a macro object.
+    CZMacroObjectInfo* GetMacroObjectInfo() const { return m_macroInfo; }
+    bool IsMacroObject() const { return HasFlag(kZObjectMacro); }
+    void SetMacroObject(bool on);
+
+    uint8_t GetFlags() const { return m_flags; }
+    bool HasFlag(EZObjectFlag flag) const { return (m_flags & flag) != 0; }
+    void SetFlag(EZObjectFlag flag, bool on) { m_flags = on ? m_flags | flag : m_flags & ~flag; }
+    bool IsVisible() const { return HasFlag(kZObjectVisible); }
+    bool HasMark(EZObjectMark mark) const { return (m_marks & mark) != 0; }
+    void SetMark(EZObjectMark mark, bool on) { m_marks = on ? m_marks | mark : m_marks & ~mark; }
+
+    float GetOwnTransparency() const { return m_ownTransparency; }
+    float GetInheritedTransparency() const { return m_inheritedTransparency; }  // what drawing uses
+    int GetInheritedDepth() const { return m_inheritedDepth; }
+
+    // A text beside the object, drawn over the scene; null or empty removes it.
+    void SetTooltip(const char* text);
+    const char* GetTooltip() const;
+    void SetTooltipColors(const CZColor& text, const CZColor& background);
+    const CZColor& GetTooltipTextColor() const { return m_tooltipTextColor; }
+    const CZColor& GetTooltipBackgroundColor() const { return m_tooltipBackgroundColor; }
+    void DrawTooltip(const CZCameraOptions& options, IZGraphPort3D* port);
+
+    // Copies of the object's own data, without and with that of the entity.
+    void CopyObjectData(CZObject* source);
+    void CopyObjectFrom(CZObject* source);
+
+    // Kept for the ray tracer: the object's place in its shape list, and whether the layers that are being
+    // rendered leave it out.
+    int GetRTShapeIndex() const { return m_rtShapeIndex; }
+    void SetRTShapeIndex(int index) { m_rtShapeIndex = index; }
+    bool IsExcludedFromLayers() const { return m_excludedFromLayers; }
+    void SetExcludedFromLayers(bool on) { m_excludedFromLayers = on; }
+
+protected:
+    // For objects that measure the distance in their own way.
+    float StoreCameraDistance(float distance) { return m_cameraDistance = distance; }
+    float GetStoredCameraDistance() const { return m_cameraDistance; }
+
+private:
+    friend void ZSetObjectTransparency(CZObject* object, float value);
+    void GetBoxCenter(CZVector3* center);
+    void GetFreeSpace(CZVector3* minFree, CZVector3* maxFree);
+
+    float m_cameraDistance = -1;  // negative: not measured yet
+    int m_poseCountSeen = 0;
+    int m_cameraPoseCountSeen = 0;
+    const CZObject* m_cameraSeen = nullptr;
+    CZCompositePtrFArray m_parents;
+    CZFullKS* m_ks = nullptr;
+    CZMacroObjectInfo* m_macroInfo = nullptr;
+    unsigned m_modeValue = 0;  // 0 to 4, kept for what stored it
+    uint8_t m_flags = kZObjectVisible | kZObjectPickable | kZObjectRayTraced | kZObjectRenderFlag;
+    uint8_t m_marks = 0;
+    bool m_excludedFromLayers = false;
+    int m_rtShapeIndex = -1;
+    float m_ownTransparency = 0;
+    float m_inheritedTransparency = 0;
+    int m_inheritedDepth = 0;
+    CZString m_tooltip;
+    std::unique_ptr<CZTextImage> m_tooltipImage;
+    CZColor m_tooltipTextColor;
+    CZColor m_tooltipBackgroundColor;
+};
+
+// Gives an object its own transparency, 0 opaque to 1 invisible. One that it inherits stays in force.
+void ZSetObjectTransparency(CZObject* object, float value);
+
+// An object without children.
+class CZUnitObject : public CZObject {
+public:
+    bool IsKindOf(int classId) const override;
+    bool IsUnitObject() const override { return true; }
+    bool IsCompositeObject() const override { return false; }
+    bool IsWorld() const override { return false; }
+};
