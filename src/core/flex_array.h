@@ -337,7 +337,7 @@ private:
 };
 
 // The arrays of plain values.
-enum EZGeomAccess : int;
+enum EZGeomAccess : unsigned;
 class IZRealTimeTimerTarget;
 using CZFloatFArray = CZFlexArray<float>;
 using CZLongFArray = CZFlexArray<int>;

@@ -34,8 +34,7 @@ constexpr bool ZVertexFormatHasUV(int format) {
 
 // Bytes a vertex; 0 for a format without vertices.
 constexpr int ZVertexFormatStride(int format) {
-    if (format < kZVertexFormatPlain || format > kZVertexFormatSplitUVColor)
-        return 0;
+    if (format < kZVertexFormatPlain || format > kZVertexFormatSplitUVColor) return 0;
     return 24 + (ZVertexFormatHasUV(format) ? 8 : 0) + (ZVertexFormatHasColor(format) ? 4 : 0);
 }
 

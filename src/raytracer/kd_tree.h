@@ -138,11 +138,11 @@ public:
     int BuildOverObjects(CZObject* const* objects, int count, const CZKdTreeParams& params,
                          CZKdTreeBuildBuffers* buffers, CZKdTreeBuildStats* stats);
 
-    // Closest hit and any hit. A closest hit shortens the ray's best distance and fills the hit record.
-    // Side mode 1 hits both faces of every mesh, 3 back faces only, any other front faces only.
-    bool IntersectTriangles(CZRTRay* ray, int sideMode, CZKdTreeTraversalState* state,
-                            CZRTPixelHit* hit) const;
-    bool OccludedByTriangles(CZRTRay* ray, int sideMode, CZKdTreeTraversalState* state) const;
+    // Closest hit and any hit. A closest hit shortens the ray's best distance and fills the hit record. The
+    // ray's side mode decides which faces of a single-sided mesh are hit: 1 both, 3 back faces only, any
+    // other front faces only.
+    bool IntersectTriangles(CZRTRay* ray, CZKdTreeTraversalState* state, CZRTPixelHit* hit) const;
+    bool OccludedByTriangles(CZRTRay* ray, CZKdTreeTraversalState* state) const;
     bool IntersectObjects(CZRTRay* ray, bool shadowCastersOnly, CZKdTreeTraversalState* state,
                           CZRTPixelHit* hit) const;
     bool OccludedByObjects(CZRTRay* ray, int originObject, CZKdTreeTraversalState* state,

@@ -1,0 +1,543 @@
+// The triangle mesh: the form in which every drawable surface of a scene exists.
+//
+// On top of its vertices a mesh keeps the half-edges of its triangles and the modes that decide how it is
+// shaded. Everything else is derived when an access asks for it: normals, hard edges, the render vertices
+// (one vertex for every different normal, texture coordinate or colour), line lists for outlines and a
+// tree for ray queries.
+//
+// A mesh is built between BeginTopology and EndTopology: insert the vertices, then add triangles, quads
+// and polygons. EndTopology repairs and orients the surface and puts it into the order that graphics cards
+// like, so vertex and triangle numbers change.
+//
+//     CZGeometryAccess access(mesh, kZGeomWritePositions | kZGeomWriteTopology);
+//     mesh->InsertVertices(4, 0);                    // and set their positions
+//     mesh->BeginTopology(2);
+//     mesh->AddQuad(corners, false, true);
+//     mesh->EndTopology(&vertexMap, &triangleMap, &splits, nullptr, true);
+//
+// The work is spread over several sources: mesh_surface (parameters, modes, copies), mesh_topology and
+// vertex_cache_order (building), mesh_shading and mesh_render_vertices (normals and render vertices),
+// mesh_stream (the record), mesh_ray_queries, mesh_edge_buffers and mesh_uv_projection.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "geometry/index_buffer.h"
+#include "geometry/surface.h"
+#include "geometry/vertex_format.h"
+#include "scene/entity_addr.h"
+
+class CZCamera;
+class CZFullKS;
+class CZKdTree;
+class CZKdTreeBuildBuffers;
+class CZKdTreeTraversalState;
+struct CZHitAttributes;
+struct CZKdTreeBuildStats;
+struct CZKdTreeParams;
+struct CZMeshTopologyBuild;
+struct CZRTPixelHit;
+struct CZRTRay;
+struct CZVertexArrayLayout;
+
+// Parameters of a mesh, besides those of geometries and surfaces.
+constexpr int kZParamMeshTriangleCount = 10305000;
+constexpr int kZParamMeshSmoothShading = 10305001;
+constexpr int kZParamMeshUseCreaseAngle = 10305002;
+constexpr int kZParamMeshCreaseAngle = 10305003;
+constexpr int kZParamMeshColorMode = 10305004;
+constexpr int kZParamMeshFaceColor = 10305005;  // of one triangle
+constexpr int kZParamMeshUVMode = 10305007;
+constexpr int kZParamMeshVertexCount2 = 10305013;
+constexpr int kZParamMeshTriangleCount2 = 10305014;
+constexpr int kZParamMeshZero = 10305015;  // always 0
+constexpr int kZParamMeshEdgeCount = 10305016;
+constexpr int kZParamMeshPartCount = 10305017;
+constexpr int kZParamMeshClosed = 10305018;
+constexpr int kZParamMeshConsistent = 10305019;
+
+enum EZNormalMode : int {
+    kZNormalsFaceted = 0,  // one normal a triangle
+    kZNormalsSmooth = 1,   // one a vertex
+    kZNormalsCrease = 2,   // one a vertex, broken at edges sharper than the crease angle
+};
+
+enum EZUVMode : int {
+    kZUVNone = 0,
+    kZUVPerVertex = 1,
+    kZUVPerCorner = 2,
+    kZUVSeams = 3,  // one pair a vertex, but at seam vertices one pair a triangle corner
+};
+
+enum EZMeshColorMode : int {
+    kZColorNone = 0,
+    kZColorPerFace = 1,
+    kZColorPerVertex = 2,
+};
+
+// Automatic texture coordinates.
+enum EZUVProjection : int {
+    kZUVProjectNone = 0,
+    kZUVProjectDominantAxis = 1,
+    kZUVProjectBox = 2,
+    kZUVProjectPlanar = 3,
+};
+
+// Twins of half-edges that have no triangle on their other side. Test twin < 0.
+constexpr int kZTwinOpen = -2;
+constexpr int kZTwinNonManifold = -3;  // shared by more than two triangles; only while a build is open
+
+// One side of an edge. Half-edge 3t + k runs from corner k to corner k + 1 of triangle t and stores the
+// vertex where it ends, so the corners 0, 1 and 2 of t are the ends of 3t + 2, 3t and 3t + 1.
+struct CZHalfEdge {
+    static constexpr unsigned kVertexMask = 0x0FFFFFFF;
+    static constexpr unsigned kSeam = 0x10000000;      // the two triangles disagree in orientation
+    static constexpr unsigned kInternal = 0x20000000;  // the diagonal of a quad or polygon
+    static constexpr unsigned kHard = 0x40000000;
+    static constexpr unsigned kMark = 0x80000000;  // scratch of walks, clear between them
+
+    unsigned word = 0;
+    int twin = kZTwinOpen;
+
+    int GetVertex() const { return int(word & kVertexMask); }
+    void SetVertex(int vertex) { word = (word & ~kVertexMask) | unsigned(vertex); }
+    bool Has(unsigned flags) const { return (word & flags) != 0; }
+};
+
+constexpr int ZNextHalfEdge(int h) {
+    return h % 3 == 2 ? h - 2 : h + 1;
+}
+constexpr int ZPrevHalfEdge(int h) {
+    return h % 3 == 0 ? h + 2 : h - 1;
+}
+
+// What a mesh knows of a vertex besides its position.
+constexpr unsigned kZVertexRenderMask = 0x1FFFFFFF;  // its first render vertex; all ones for none
+constexpr unsigned kZVertexUVSeam = 0x20000000;      // its corners have differing texture coordinates
+constexpr unsigned kZVertexConsistent = 0x40000000;  // it lies on no orientation seam
+constexpr unsigned kZVertexHard = 0x80000000;        // it lies on a hard edge
+constexpr unsigned kZVertexNewWord = kZVertexRenderMask | kZVertexConsistent;
+
+// Triangles that hang together.
+struct CZMeshPart {
+    int seedTriangle = 0;
+    int triangleCount = 0;
+    int vertexCount = 0;
+    bool closed = true;
+    bool consistent = true;
+};
+
+// A vertex in which several fans of triangles met, and the copies made for all but the first.
+struct CZVertexSplit {
+    int vertex = 0;
+    std::vector<int> copies;
+};
+
+class CZMeshSurface : public CZSurface {
+public:
+    CZMeshSurface();
+    ~CZMeshSurface() override;
+
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassMeshSurface; }
+    void Reset() override;
+    bool IsCopyable() const override { return true; }
+    void CopyEntityDataFrom(CZEntity* source) override;
+    void CopyFrom(CZEntity* source) override;
+    int GetChunkBeginTag() const override { return kZTagMeshSurface; }
+    int GetChunkEndTag() const override { return kZTagMeshSurfaceEnd; }
+
+    int GetParamType(int id) const override;
+    bool IsParamSettable(int id) const override;
+    bool IsParamAnimatable(int id) const override;
+    int GetParamElementCount(int id) const override;
+    bool GetParamBool(int id) override;
+    void SetParamBool(int id, bool value) override;
+    int GetParamLong(int id, int qualifier) override;
+    void SetParamLong(int id, int qualifier, int value) override;
+    float GetParamFloat(int id, int qualifier) override;
+    void SetParamFloat(int id, int qualifier, float value) override;
+    void GetParamVct2At(int id, int element, int qualifier, CZVector2* value) override;
+    void SetParamVct2At(int id, int element, int qualifier, const CZVector2& value) override;
+    void GetParamColorAt(int id, int element, int qualifier, CZColor* value) override;
+    void SetParamColorAt(int id, int element, int qualifier, const CZColor& value) override;
+    void ClearCustomParams() override;
+
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    int WriteModeData(CZOStream& stream, int mode, float a, float b, bool* flag) override;
+    int ReadModeData(CZIStream& stream, int mode, float a, float b) override;
+
+    int DuplicateVertex(int vertex, int count, std::vector<int>* copies) override;
+    // Refuses a mesh that has triangles.
+    int MergeVertices(float tolerance, int* removed, std::vector<int>* map) override;
+    void BeginAccess(unsigned mode) override;
+    void EndAccess() override;
+    void SetFrozen(bool on) override;
+    void Clear() override;
+    int InsertVertices(int count, int index) override;
+    void FreeVertexData() override;
+
+    void EvaluatePoint(const CZVector3& location, CZVector3* point) override;
+    void EvaluateNormal(const CZVector3& location, CZVector3* normal) override;
+    void GetPointAndNormalAtLocation(const CZVector3& location, CZVector3* point, CZVector3* normal) override;
+    void FindNearestLocation(const CZVector3& point, CZVector3* location) override;
+
+    // Whether all triangles lie in one plane, and its normal.
+    virtual bool IsPlanar(CZVector3* normal);
+
+    // ---- Building.
+
+    // Triangles may be added to those that are there already. Does nothing while a build is open.
+    void BeginTopology(int expectedTriangles);
+    // kZDone, or -1 for a triangle with equal corners or one that is there already. Flip turns it over.
+    int AddTriangle(const int corners[3], bool flip);
+    // These answer how many triangles they added. The optional lists run along: a texture coordinate for
+    // each corner given; whether each triangle was added; the coordinates of each triangle's corners.
+    int AddQuad(const int corners[4], bool flip, bool keepFirstDiagonal, const CZVector2* cornerUVs = nullptr,
+                std::vector<bool>* added = nullptr, std::vector<CZVector2>* triangleUVs = nullptr);
+    int AddConvexPolygon(const int* corners, int count, bool flip, const CZVector2* cornerUVs = nullptr,
+                         std::vector<bool>* added = nullptr, std::vector<CZVector2>* triangleUVs = nullptr);
+    // A plane polygon of any outline, seen along the normal.
+    int AddPolygon(const int* corners, int count, const CZVector3& normal, bool flip,
+                   const CZVector2* cornerUVs = nullptr, std::vector<bool>* added = nullptr,
+                   std::vector<CZVector2>* triangleUVs = nullptr);
+    // The maps give the new number of every vertex and triangle; flipped, when given, marks the triangles
+    // that were turned over. kZNothingToDo when no build is open.
+    int EndTopology(std::vector<int>* vertexMap, std::vector<int>* triangleMap,
+                    std::vector<CZVertexSplit>* splits, std::vector<bool>* flipped, bool optimise);
+    // For builders that don't care what became of their vertices.
+    int EndTopology();
+    bool IsBuildOpen() const { return m_build != nullptr; }
+
+    // ---- Shading.
+
+    int GetNormalMode() const { return m_normalMode; }
+    void SetNormalMode(int mode);
+    void SetSmoothShading(bool on);
+    void SetUseCreaseAngle(bool on);
+    bool HasNormals() const { return m_smoothShading; }
+    bool HasSmoothNormals() const { return m_useCreaseAngle; }
+    float GetCreaseAngle() const { return m_creaseAngle; }
+    void SetCreaseAngle(float radians);
+    // At most one is set: which of the edges are hard.
+    void GetCreaseState(bool* noneHard, bool* allHard, bool* someHard);
+    int GetHardEdgeCount() const { return m_hardEdgeCount; }
+    int GetHardVertexCount() const { return m_hardVertexCount; }      // vertices on hard edges
+    int GetHardVertexCorners() const { return m_hardVertexCorners; }  // and the triangle corners at them
+
+    int GetColorMode() const { return m_colorMode; }
+    void SetColorMode(int mode);
+    void GetFaceColor(int triangle, CZColor* color) const;
+    void SetFaceColor(int triangle, const CZColor& color);
+
+    // ---- Texture coordinates. They live in the render vertices only.
+
+    int GetUVMode() const { return m_uvMode; }
+    void SetUVMode(int mode);
+    // Projections are computed by the next access that needs the coordinates.
+    void SetAutoUVProjection(int projection, int axis);
+    int GetUVProjection() const { return m_uvProjection; }
+    int GetUVProjectionAxis() const { return m_uvProjectionAxis; }
+    void ComputeAutoUV();
+    // Coordinates of the mesh's own are stored with it, projected ones are computed again.
+    bool HasOwnUVs() const { return m_ownUVs; }
+    void SetOwnUVs(bool on) { m_ownUVs = on; }
+    // Of all render vertices made from a vertex; (0, 0) or ignored when there are none.
+    void GetVertexUV(int vertex, CZVector2* uv) const;
+    void SetVertexUV(int vertex, const CZVector2& uv);
+    // In place, for a format that has them.
+    CZVector2* GetRenderUV(int renderVertex) {
+        return reinterpret_cast<CZVector2*>(GetRenderVertex(renderVertex) + kZVertexUVOffset);
+    }
+    const CZVector2* GetRenderUV(int renderVertex) const {
+        return reinterpret_cast<const CZVector2*>(GetRenderVertex(renderVertex) + kZVertexUVOffset);
+    }
+    CZVector2* GetVertexRenderUV(int vertex) { return GetRenderUV(GetFirstRenderVertex(vertex)); }
+    bool IsUVSeamVertex(int vertex) const { return (m_vertexWords[vertex] & kZVertexUVSeam) != 0; }
+    void SetUVSeam(int vertex, bool on);
+    void SetTriangleUVSeam(int triangle, bool on);
+    void ClearUVSeams();
+
+    // ---- Topology. Open a kZGeomReadTopology access first.
+
+    int GetTriangleCount() const { return int(m_halfEdges.size()) / 3; }
+    void GetTriangleVertices(int triangle, int vertices[3]) const {
+        const CZHalfEdge* edges = &m_halfEdges[size_t(triangle) * 3];
+        vertices[0] = edges[2].GetVertex();
+        vertices[1] = edges[0].GetVertex();
+        vertices[2] = edges[1].GetVertex();
+    }
+    void GetTriangleCentroid(int triangle, CZVector3* point) const;
+    // The corner at which a vertex lies; -1 for none.
+    int FindCorner(int triangle, int vertex) const;
+    int GetHalfEdgeCount() const { return int(m_halfEdges.size()); }
+    const CZHalfEdge* GetHalfEdges() const { return m_halfEdges.data(); }
+    const CZHalfEdge& GetHalfEdge(int halfEdge) const { return m_halfEdges[halfEdge]; }
+    // A half-edge that starts at the vertex; -1 for a vertex without triangles.
+    int GetVertexHalfEdge(int vertex) const { return m_vertexHalfEdges[vertex]; }
+    unsigned GetVertexWord(int vertex) const { return m_vertexWords[vertex]; }
+    bool IsHardVertex(int vertex) const { return (m_vertexWords[vertex] & kZVertexHard) != 0; }
+    // Whether the triangles around the vertex agree in orientation.
+    bool IsSmoothVertex(int vertex) const {
+        return m_consistent || (m_vertexWords[vertex] & kZVertexConsistent) != 0;
+    }
+    int CountVertexFan(int vertex) const;  // triangles around a vertex
+    int GetPartCount() const { return int(m_parts.size()); }
+    const CZMeshPart& GetPart(int part) const { return m_parts[part]; }
+    int GetEdgeCount() const { return m_edgeCount; }
+    int GetOpenEdgeCount() const { return m_openEdgeCount; }
+    int GetIsolatedVertexCount() const { return m_isolatedVertexCount; }  // they are numbered last
+    bool IsClosed() const { return m_edgeCount > 0 && m_openEdgeCount == 0; }
+    bool IsConsistent() const { return m_consistent; }
+
+    // ---- Derived data. Open an access that names it first.
+
+    const CZVector3* GetFaceNormals() const { return m_faceNormals.data(); }
+    const CZVector3& GetFaceNormal(int triangle) const { return m_faceNormals[triangle]; }
+    const CZVector3* GetVertexNormals() const { return m_vertexNormals.data(); }
+    int GetVertexNormalCount() const { return int(m_vertexNormals.size()); }
+    // Works at any time, during a build too.
+    void ComputeFaceNormal(int triangle, CZVector3* normal) const;
+
+    int GetRenderVertexCount() const { return int(m_continuation.size()); }
+    int GetRenderFormat() const { return m_renderFormat; }
+    int GetRenderStride() const { return m_renderStride; }
+    uint8_t* GetRenderVertex(int renderVertex) {
+        return m_renderVertices.data() + size_t(renderVertex) * m_renderStride;
+    }
+    const uint8_t* GetRenderVertex(int renderVertex) const {
+        return m_renderVertices.data() + size_t(renderVertex) * m_renderStride;
+    }
+    const CZVector3& GetRenderPosition(int renderVertex) const {
+        return *reinterpret_cast<const CZVector3*>(GetRenderVertex(renderVertex));
+    }
+    const CZVector3& GetRenderNormal(int renderVertex) const {
+        return *reinterpret_cast<const CZVector3*>(GetRenderVertex(renderVertex) + kZVertexNormalOffset);
+    }
+    // The render vertices of the three corners of each triangle.
+    const unsigned* GetRenderIndices() const { return m_renderIndices.data(); }
+    // The first render vertex made from a vertex; the others follow it.
+    int GetFirstRenderVertex(int vertex) const { return int(m_vertexWords[vertex] & kZVertexRenderMask); }
+    // True when the render vertex belongs to the same vertex as the one before it.
+    bool IsContinuation(int renderVertex) const { return m_continuation[renderVertex] != 0; }
+    // Change whenever the render vertices, or the render indices, have to be uploaded again.
+    int GetRenderChangeCount() const { return m_renderCount; }
+    int GetIndexChangeCount() const { return m_indexCount; }
+    void SetVertexAlpha(float alpha);
+    // Diagnostics.
+    bool CheckRenderData() const;
+    bool IsRenderDataReady() const;
+
+    // ---- For renderers. The counter of a view is set even when the view is empty.
+
+    void GetPositionLayout(CZVertexArrayLayout* layout) const;
+    // With colours, their alpha is set first.
+    void GetRenderLayout(bool colors, float alpha, CZVertexArrayLayout* layout);
+
+    void GetTriangleIndexBuffer(CZIndexBufferView* view) const;
+    // All edges but the diagonals inside quads and polygons; optionally the line count of every part.
+    void GetWireframeLines(CZIndexBufferView* view, std::vector<int>* partLineCounts = nullptr);
+    void GetCreaseEdgeLines(CZIndexBufferView* view);
+    // Hard edges whose two triangles face the camera, and the edges of the outline.
+    void GetVisibleCreaseEdgeLines(CZCamera* camera, CZFullKS* state, CZIndexBufferView* view);
+    void GetSilhouetteEdgeLines(CZCamera* camera, CZFullKS* state, CZIndexBufferView* view);
+    // Two vertices an edge, from which a graphics card finds the outline by itself. Built on every call.
+    void GetSilhouetteEdgeVertices(CZVertexArrayLayout* layout, int* edgeCount);
+    int GetSilhouetteChangeCount() const { return m_silhouetteCount; }
+    void UpdateBackFacing(CZCamera* camera, CZFullKS* state);
+    void FreeEdgeData();
+
+    // ---- Ray queries, in the mesh's own frame. Open an access for positions, face normals and render
+    // vertices first. The ray's side mode decides which faces of a single-sided mesh are hit.
+
+    // Hands over the parameters by which the mesh's tree is built (they stay the caller's), and builds the
+    // tree at once when asked. Different meshes may be prepared by different workers at once.
+    void PrepareKdTree(bool buildNow, const CZKdTreeParams* params, CZKdTreeBuildBuffers* buffers,
+                       CZKdTreeBuildStats* stats);
+    void ReleaseKdTree();
+    void ReleaseKdTreeSettings();
+    const CZKdTree* GetKdTree() const { return m_kdTree.get(); }
+    int GetKdTreeDepth() const;
+
+    // The closest hit, which shortens the ray, and any hit. Workers pass their traversal state. A query
+    // without one comes from the user interface: it builds a missing tree first.
+    bool IntersectRay(CZRTRay* ray, CZRTPixelHit* hit, CZKdTreeTraversalState* state = nullptr);
+    bool IntersectShadowRay(CZRTRay* ray, CZKdTreeTraversalState* state = nullptr);
+    // Tests the triangle that the hit record names.
+    bool IntersectRayTriangle(CZRTRay* ray, CZRTPixelHit* hit) const;
+
+    // What a hit looks like in world coordinates. The ray may be null; two-sided meshes turn their normals
+    // towards it. Picking wants one normal only.
+    void GetHitAttributes(const CZRTPixelHit& hit, const CZRTRay* ray, bool uvs, bool derivatives,
+                          CZFullKS* state, CZHitAttributes* attributes) const;
+    void GetPickAttributes(const CZRTPixelHit& hit, const CZRTRay* ray, bool uvs, bool derivatives,
+                           CZFullKS* state, CZHitAttributes* attributes) const;
+
+    // The area seen from a direction. The table gives, for each triangle, the share of the total area up
+    // to and with it; the answer is the total.
+    float ComputeProjectedArea(CZFullKS* state, const CZVector3& direction) const;
+    float ComputeAreaTable(CZFullKS* state, std::vector<float>* table) const;
+
+    // ---- Derivation and release, called by accesses and by builders.
+
+    void BuildFaceNormals();
+    void BuildVertexNormals();
+    void MarkCreaseEdges();
+    void BuildCreaseNormals();
+    void BuildRenderVertices();
+    void MergeRenderVertices();
+    void RefreshRenderVertices();
+    int ChooseVertexFormat() const;  // an EZVertexFormat
+
+    void ReleaseTopology();
+    void ReleaseRenderData();
+    void ReleaseDerivedData();
+    void ReleaseVertexData();
+    void FreeMeshData();
+    void CopyMeshData(const CZMeshSurface& source);
+
+protected:
+    friend class CZKdTree;
+
+    // What in the render vertices has to be done again.
+    enum ERenderState : uint8_t {
+        kLayoutStale = 0x01,
+        kRenderFinal = 0x02,  // merged
+        kPositionsStale = 0x04,
+        kNormalsStale = 0x08,
+        kUVsStale = 0x10,
+        kColorsStale = 0x20,
+        kContentsStale = 0x3C,
+    };
+    // What else has to be derived again.
+    enum EPending : uint8_t {
+        kFaceNormalsPending = 0x01,
+        kVertexNormalsPending = 0x02,
+        kCreaseNormalsPending = 0x04,
+        kEdgeClassesPending = 0x08,
+        kAutoUVPending = 0x20,
+        kAllPending = 0x2F,
+    };
+    // Which line lists have to be made again.
+    enum EEdgeDirty : uint8_t {
+        kWireframeDirty = 0x02,
+        kCreaseLinesDirty = 0x04,
+        kVisibleCreasesDirty = 0x08,
+        kSilhouettesDirty = 0x10,
+        kBackFacingDirty = 0x20,
+        kSilhouettesTwoSided = 0x40,  // what they were made for
+        kAllLinesDirty = 0x1F,
+        kAllEdgesDirty = 0x3F,
+    };
+
+    // Sets every mode and flag as in a new mesh.
+    void RestoreMeshDefaults();
+    void AllocateModeColors();
+    void FreeModeColors();
+
+    // Normals, in mesh_shading.
+    void ComputeVertexNormal(int vertex);
+    void AddCornerNormal(int vertex, int triangle, bool negate, CZVector3* sum) const;
+
+    // Render vertices, in mesh_render_vertices.
+    bool CornerSplits(int vertex) const;
+    void CarryOverRenderVertices(const std::vector<unsigned>& newIndices, int newFormat,
+                                 std::vector<uint8_t>* newVertices) const;
+
+    // Building, in mesh_topology and vertex_cache_order.
+    void RebuildVertexFans();
+    void PairNonManifoldEdges();
+    void FindVerticesWithSeveralFans();
+    int SplitVertices(std::vector<CZVertexSplit>* splits);
+    void GrowParts(std::vector<bool>* flipped);
+    void ReverseTriangle(int triangle);
+    bool ShouldReversePart(const std::vector<int>& triangles, const std::vector<int>& vertices,
+                           int reversedCount) const;
+    void OrderTrianglesForCache(bool smallCache, std::vector<int>* order) const;
+    void OrderTrianglesByFans(int cacheSize, std::vector<int>* order) const;
+    void OrderVerticesByFirstUse(const std::vector<int>& order, std::vector<int>* vertexOrder,
+                                 std::vector<int>* vertexMap, int* isolatedCount) const;
+    void ApplyTopologyOrder(const std::vector<int>& order, const std::vector<int>& triangleMap,
+                            const std::vector<int>& vertexOrder, const std::vector<int>& vertexMap,
+                            std::vector<CZVertexSplit>* splits, std::vector<bool>* flipped);
+
+    // The record, in mesh_stream.
+    int WriteMeshFields(CZOStream& stream);
+    int ReadMeshFields(CZIStream& stream);
+    int WritePackedMesh(CZOStream& stream);
+    int ReadPackedMesh(CZIStream& stream);
+    int ReadLegacyFaceLists(CZIStream& stream, const std::vector<CZVector2>& vertexUVs);
+
+    // Line lists, in mesh_edge_buffers.
+    bool CanMakeLines(uint8_t pending) const;
+    void AddEdgeLine(CZIndexBuffer* lines, int halfEdge) const;
+
+    // Ray queries, in mesh_ray_queries.
+    void BuildKdTree(CZKdTreeBuildBuffers* buffers, CZKdTreeBuildStats* stats);
+    bool IntersectTriangles(CZRTRay* ray, CZRTPixelHit* hit) const;
+
+    int m_normalMode;
+    int m_uvMode;
+    int m_colorMode;
+    float m_creaseAngle;
+    bool m_smoothShading;
+    bool m_useCreaseAngle;
+    bool m_ownUVs;
+    int m_uvProjection;
+    int m_uvProjectionAxis;
+
+    std::vector<int> m_vertexHalfEdges;   // one that starts at each vertex, -1 for none
+    std::vector<CZHalfEdge> m_halfEdges;  // three a triangle
+    std::vector<CZMeshPart> m_parts;
+    int m_isolatedVertexCount = 0;
+    bool m_consistent = true;
+    int m_edgeCount = 0;
+    int m_openEdgeCount = 0;
+    int m_hardEdgeCount = 0;
+    int m_hardVertexCount = 0;
+    int m_hardVertexCorners = 0;
+    std::unique_ptr<CZMeshTopologyBuild> m_build;  // while a build is open
+
+    std::vector<uint8_t> m_renderVertices;
+    int m_renderFormat = kZVertexFormatNone;
+    int m_renderStride = 0;
+    std::vector<uint8_t> m_continuation;  // one a render vertex
+    int m_allocatedRenderCount = 0;
+    std::vector<unsigned> m_renderIndices;  // three a triangle
+    std::vector<unsigned> m_vertexWords;
+    int m_renderCount = 0;
+    int m_indexCount = 0;
+    std::vector<CZVector3> m_vertexNormals;
+    std::vector<CZVector3> m_faceNormals;
+    std::vector<CZColorBytes> m_faceColors;
+    uint8_t m_renderState = kLayoutStale | kContentsStale;
+    uint8_t m_pending = kAllPending;
+    float m_lastAlpha = -1;  // the alpha last written into the render vertices
+    bool m_alphaApplied = false;
+
+    std::vector<CZVector3> m_silhouetteVertices;
+    std::unique_ptr<CZIndexBuffer> m_wireframeLines;
+    std::vector<int> m_partLineCounts;
+    std::unique_ptr<CZIndexBuffer> m_creaseLines;
+    std::unique_ptr<CZIndexBuffer> m_visibleCreaseLines;
+    std::unique_ptr<CZIndexBuffer> m_silhouetteLines;
+    std::vector<uint8_t> m_backFacing;  // one a triangle
+    int m_wireframeCount = 0;
+    int m_creaseLineCount = 0;
+    int m_silhouetteCount = 0;
+    CZEntityAddr m_lastCamera;
+    CZEntityAddr m_lastObject;
+    int m_lastCameraCount = -1;
+    int m_lastCameraPoseCount = -1;
+    int m_lastObjectPoseCount = -1;
+    uint8_t m_edgeDirty = kAllEdgesDirty;
+
+    std::unique_ptr<CZKdTree> m_kdTree;
+    const CZKdTreeParams* m_kdTreeParams = nullptr;
+};
+
+// The style in which a shape is drawn, from those of the viewer, of the draw call and of its material.
+int ZResolveDrawStyle(int globalStyle, int callStyle, int materialStyle);

@@ -1,0 +1,48 @@
+// What the builders of meshes, the stream reader and the merge of loaded scenes share.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "core/vectors.h"
+
+class CZGeometry;
+class CZMeshSurface;
+
+// Adds the triangle of three entries of a vertex list; the optional lists run along as in
+// CZMeshSurface::AddQuad. Answers whether it was accepted.
+bool ZAddTriangleFromList(CZMeshSurface* mesh, int i0, int i1, int i2, const int* vertices, bool flip,
+                          const CZVector2* uvs, std::vector<bool>* added,
+                          std::vector<CZVector2>* triangleUVs);
+
+// Writes texture coordinates into the render vertices of a triangle's corners; flip exchanges the last two.
+void ZWriteTriangleUVs(CZMeshSurface* mesh, int triangle, const CZVector2& uv0, const CZVector2& uv1,
+                       const CZVector2& uv2, bool flip);
+
+// Whether two geometries have equal positions, vertex by vertex.
+bool ZGeometriesHaveSamePositions(CZGeometry* a, CZGeometry* b);
+
+// Automatic texture coordinates. With a texture size of 0 or less the texture is stretched over the
+// mesh's bounding box, else it repeats at that size.
+void ZProjectUVDominantAxis(CZMeshSurface* mesh, float textureSize);
+// Names the axes (0 to 2) of u and v for triangles that face along z, y and x.
+void ZProjectUVBox(CZMeshSurface* mesh, int zu, int zv, int yu, int yv, int xu, int xv, float textureSize);
+void ZProjectUVPlanar(CZMeshSurface* mesh, int mode, float textureSize);
+void ZProjectUVBoxByExtents(CZMeshSurface* mesh, int mode, float textureSize);
+void ZDecodeUVAxes(int mode, bool* fx, bool* fy, bool* fz);
+
+// An attribute of an indexed face set: its values are picked by an index list of its own, or by the
+// vertex indices when it has none.
+struct CZFaceSetAttribute {
+    int valueCount = 0;
+    const int* indices = nullptr;
+    int indexCount = 0;
+    bool perVertex = true;  // else one value a face
+};
+
+// Checks of data that somebody else wrote, before a mesh is built from it: kZDone, or kZBadStream for an
+// index out of range or lists that don't fit together. In the first, -1 ends a face.
+int ZValidateIndexedFaceSet(int vertexCount, const int* indices, int indexCount,
+                            const CZFaceSetAttribute* colors, const CZFaceSetAttribute* uvs, int* faceCount);
+int ZValidateIndexedTriangleSet(int vertexCount, const int* indices, int triangleCount,
+                                const uint8_t* triangleFlags, bool allowAll, bool allowSome);

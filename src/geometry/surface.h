@@ -1,0 +1,41 @@
+// A geometry with an inside and an outside.
+//
+// Points on a surface are addressed by a location: for a triangle mesh the index of the triangle (-1 for
+// none) and the weights of its second and third corner.
+#pragma once
+
+#include "geometry/geometry.h"
+
+constexpr int kZParamSurfaceSingleSided = 10304000;
+
+class CZSurface : public CZGeometry {
+public:
+    bool IsKindOf(int classId) const override;
+    void CopyEntityDataFrom(CZEntity* source) override;
+
+    int GetParamType(int id) const override;
+    bool GetParamBool(int id) override;
+    void SetParamBool(int id, bool value) override;
+
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+
+    // Points and unit normals in the surface's own frame.
+    virtual void EvaluatePoint(const CZVector3& location, CZVector3* point) = 0;
+    virtual void EvaluateNormal(const CZVector3& location, CZVector3* normal) = 0;
+    virtual void GetPointAndNormalAtLocation(const CZVector3& location, CZVector3* point,
+                                             CZVector3* normal) = 0;
+    virtual void FindNearestLocation(const CZVector3& point, CZVector3* location) = 0;
+
+    // Only the outside is shown.
+    bool IsSingleSided() const { return m_singleSided; }
+
+    // The geometry's copy, then the surface's own data.
+    void CopySurfaceFrom(CZSurface* source);
+
+protected:
+    // Like ReadData, for streams up to version 5.0.103.
+    int ReadLegacyData(CZIStream& stream, std::vector<CZVector2>* uvs);
+
+    bool m_singleSided = true;
+};
