@@ -1,0 +1,20 @@
+// The data maps of a stream that is being loaded, as its later blocks find them.
+//
+// Entry n stands for the n-th data map of the stream's interface block. It is a tracked reference: a
+// data map that is dropped as a duplicate, or deleted while the download goes on, leaves an empty
+// entry, and its bulk data is skipped.
+#pragma once
+
+#include "scene/entity_addr.h"
+
+#include <deque>
+
+struct CZLoadedDataMap {
+    // What was loaded, and fills itself from the later blocks.
+    CZEntityAddr loaded;
+    // An older data map of the same name that takes over what was loaded; empty without one.
+    CZEntityAddr substitute;
+};
+
+// A deque, because a reference may not move in memory.
+using CZLoadedDataMaps = std::deque<CZLoadedDataMap>;

@@ -1,0 +1,87 @@
+// Loads a scene stream while it arrives.
+//
+// The parser takes the stream part by part: each part tells the length of the next, and a part is read
+// once all of its bytes are there. A block is loaded as soon as it is complete, so that the scene shows
+// and moves before the download ends. A subclass brings the bytes.
+#pragma once
+
+#include "core/ref_counted.h"
+#include "persist/stream_reader.h"
+
+class IZWebBrowser;
+struct IStream;
+
+// A download in progress as the page host sees it.
+class IZDownloader {
+public:
+    virtual CZDownloadRequest* GetRequest() = 0;
+    virtual int GetState() = 0;  // an EZRequestState
+    // With forgetOwner no further notification reaches the owner.
+    virtual void Cancel(bool forgetOwner) = 0;
+
+protected:
+    ~IZDownloader() = default;
+};
+
+class CZDownloaderZWS : public IZDownloader {
+public:
+    CZDownloaderZWS() = default;
+    CZDownloaderZWS(const CZDownloaderZWS&) = delete;
+    CZDownloaderZWS& operator=(const CZDownloaderZWS&) = delete;
+
+    CZDownloadRequest* GetRequest() override { return m_request.Get(); }
+    int GetState() override { return m_state; }
+    void Cancel(bool forgetOwner) override;
+    virtual ~CZDownloaderZWS() = default;
+    virtual void Reset();
+
+    // Without a request the stream replaces the scene.
+    void Start(IZWebBrowser* owner, CZDownloadRequest* request);
+
+    // Takes what has arrived: kZDone when the stream is complete, 0 when more bytes are needed, else the
+    // failure. consumed receives the number of bytes taken from the source. A call from inside a call
+    // takes nothing and answers 0.
+    int Parse(int available, IStream* source, int* consumed);
+
+    bool IsComplete() const { return m_parseState == kComplete; }
+    uint64_t GetTotalReceived() const { return m_totalReceived; }
+    // The length of the whole stream; 0 until the block table is there.
+    uint64_t GetExpectedTotal() const { return m_expectedTotal; }
+
+protected:
+    // Brings the receive buffer up to the bytes that the present part needs: kZDone when all are there, 0
+    // when the source has no more for now. An implementation reads up to GetRoom() bytes to where
+    // AllocBuffer() answers and reports them with AddReceived, until one of the two answers is reached.
+    virtual int EnsureBytes(int available, IStream* source, int* consumed) = 0;
+
+    // The bytes that the present part still lacks.
+    size_t GetBytesMissing() const { return m_bytesNeeded - m_buffer.GetSize(); }
+    // Where the next bytes go, and how many have room there: never more than are missing. The buffer
+    // grows with the bytes that really arrive, not with what a header claims.
+    uint8_t* AllocBuffer(size_t* room);
+    void AddReceived(size_t count, int* consumed);
+
+    IZWebBrowser* GetOwner() const { return m_owner; }
+
+private:
+    enum EZParseState { kNew, kBannerTag, kVersionPart, kHeader, kBlockTable, kBlocks, kComplete };
+
+    int ParseStep(int available, IStream* source, int* consumed);
+    int ParseBlockTable();
+    int LoadNextBlock();
+    int NotifyOwner(uint32_t blockIndex);
+    void Need(size_t bytes, EZParseState state);
+
+    IZWebBrowser* m_owner = nullptr;
+    CZRefPtr<CZDownloadRequest> m_request;
+    uint64_t m_totalReceived = 0;
+    uint64_t m_expectedTotal = 0;
+    EZParseState m_parseState = kNew;
+    uint32_t m_blockIndex = 0;
+    size_t m_bytesNeeded = CZFileHeaderReaderZWS::kTagSize;
+    CZByteBlock m_buffer;
+    CZReaderZWS m_reader;
+    int m_state = kZRequestNew;
+    bool m_parsing = false;
+    bool m_clockStarted = false;
+};

@@ -1,0 +1,41 @@
+// Turns the blocks of a scene stream into entities of a running framework.
+//
+// The interface block holds the scene and joins it to the running one in one of five ways
+// (EZReaderMode). Each block after it fills data maps that the interface block made: meshes, pictures,
+// sounds. Frames run between two blocks, so the reader follows the data maps by tracked references.
+#pragma once
+
+#include "persist/byte_block.h"
+#include "persist/download_request.h"
+#include "persist/loaded_data_maps.h"
+#include "persist/stream_header.h"
+
+class CZDataMap;
+class CZWorld;
+class IZLoadHost;
+
+class CZReaderZWS : public CZFileHeaderReaderZWS {
+public:
+    EZReaderMode GetReaderMode() const { return m_mode; }
+    void SetReaderMode(EZReaderMode mode) { m_mode = mode; }
+
+    // Loads a block from its stored bytes. The request may be null.
+    int LoadBlock(uint32_t index, CZByteBlock bytes, IZLoadHost* framework, bool bannerForm,
+                  CZDownloadRequest* request);
+    // Loads a whole stream.
+    int ReadAll(CZIStream& stream, IZLoadHost* framework, bool bannerForm, CZStreamVersion* version);
+
+    // kZDone only when the bytes inflate to exactly the given size.
+    static int Inflate(const uint8_t* stored, size_t storedSize, size_t size, CZByteBlock* out);
+
+private:
+    int LoadInterfaceBlock(CZIStream& stream, IZLoadHost* framework, CZDownloadRequest* request);
+    int ReadEntityRecords(CZIStream& stream, int kind, IZLoadHost* framework);
+    int ReadRecordInto(CZLoadedDataMap& loaded, CZIStream& stream, int kind, IZLoadHost* framework);
+    CZLoadedDataMap* FindDataMap(int address);
+
+    bool MergeBySubstitution(IZLoadHost* framework, CZWorld* world, int oldCount);
+
+    EZReaderMode m_mode = kZReaderModeReplace;
+    CZLoadedDataMaps m_dataMaps;
+};
