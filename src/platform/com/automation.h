@@ -1,0 +1,98 @@
+// Calling a component's members by name or number, and describing them.
+//
+// A module has one table of members for each of its dispatch interfaces
+// (com/dispatch_member.h). The look-up, the conversion of arguments and the type
+// information all work from it.
+#pragma once
+
+#include "platform/com/types.h"
+
+constexpr WORD DISPATCH_METHOD = 1;
+constexpr WORD DISPATCH_PROPERTYGET = 2;
+constexpr WORD DISPATCH_PROPERTYPUT = 4;
+
+using DISPID = LONG;
+constexpr DISPID DISPID_UNKNOWN = -1;
+
+struct IDispatch : virtual IUnknown {
+    static constexpr GUID iid = PlatformInterfaceId(50);
+
+    // Names compare without case.
+    virtual HRESULT GetIDsOfNames(const OLECHAR* name, DISPID* member) = 0;
+    // kind is one of the DISPATCH_ values, or several to take whichever the member has.
+    // The result may be null.
+    virtual HRESULT Invoke(DISPID member, WORD kind, const DISPPARAMS* parameters, VARIANT* result) = 0;
+};
+
+constexpr int kMaxDispatchParams = 4;
+struct DispatchMember;
+
+enum TYPEKIND : int { TKIND_INTERFACE = 3, TKIND_DISPATCH = 4, TKIND_COCLASS = 5 };
+
+struct TypeDescription {
+    GUID id;
+    TYPEKIND kind;
+    const char* name;
+    const char* helpText;
+    const DispatchMember* members;
+    int memberCount;
+};
+
+struct TypeLibrary {
+    GUID id;
+    WORD majorVersion;
+    WORD minorVersion;
+    const char* name;
+    const char* helpText;
+};
+
+// The two operations of an IDispatch, done from the table. Errors: DISP_E_UNKNOWNNAME,
+// DISP_E_MEMBERNOTFOUND, DISP_E_BADPARAMCOUNT, DISP_E_TYPEMISMATCH, DISP_E_OVERFLOW; else
+// what the operation answers.
+HRESULT DispatchGetIDsOfNames(const TypeDescription& type, const OLECHAR* name, DISPID* member);
+HRESULT DispatchInvoke(const TypeDescription& type, IDispatch* object, DISPID member, WORD kind,
+                       const DISPPARAMS* parameters, VARIANT* result);
+
+// Writes the library's name and version into the registry, and removes them.
+HRESULT RegisterTypeLib(const TypeLibrary& library);
+HRESULT UnRegisterTypeLib(const TypeLibrary& library);
+
+struct TYPEATTR {
+    GUID guid;
+    TYPEKIND typekind;
+    WORD cFuncs;
+};
+struct FUNCDESC {
+    DISPID memid;
+    WORD invkind;
+    WORD cParams;
+    VARTYPE paramTypes[kMaxDispatchParams];
+    VARTYPE resultType;
+};
+
+constexpr DISPID MEMBERID_NIL = -1;
+
+// Describes a type to whoever wants to list its members.
+struct ITypeInfo : virtual IUnknown {
+    static constexpr GUID iid = PlatformInterfaceId(51);
+    virtual HRESULT GetTypeAttr(TYPEATTR* attributes) = 0;
+    virtual HRESULT GetFuncDesc(UINT index, FUNCDESC* member) = 0;
+    // The member's name and then those of its parameters. The caller frees them.
+    virtual HRESULT GetNames(DISPID member, BSTR* names, UINT room, UINT* count) = 0;
+    // Name and help text of a member, or of the type itself for MEMBERID_NIL. Either may be null.
+    virtual HRESULT GetDocumentation(DISPID member, BSTR* name, BSTR* helpText) = 0;
+};
+// The description must outlive the object.
+HRESULT CreateTypeInfo(const TypeDescription& type, ITypeInfo** out);
+
+struct IProvideClassInfo : virtual IUnknown {
+    static constexpr GUID iid = PlatformInterfaceId(52);
+    virtual HRESULT GetClassInfo(ITypeInfo** out) = 0;
+};
+
+constexpr DWORD GUIDKIND_DEFAULT_SOURCE_DISP_IID = 1;
+
+struct IProvideClassInfo2 : IProvideClassInfo {
+    static constexpr GUID iid = PlatformInterfaceId(53);
+    virtual HRESULT GetGUID(DWORD kind, GUID* id) = 0;
+};

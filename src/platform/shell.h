@@ -1,0 +1,14 @@
+// The user's special folders, and opening addresses outside this program.
+#pragma once
+
+#include "platform/types.h"
+
+constexpr int CSIDL_INTERNET_CACHE = 0x20;
+
+// The folder that downloads are cached in, made when it is missing. The buffer holds
+// MAX_PATH characters.
+BOOL SHGetSpecialFolderPathA(char* path, int folder);
+
+// Opens an http, https or ftp address in the user's browser; "open" is the only verb.
+// False for any other address or when there is no browser to start.
+bool ShellExecuteA(const char* verb, const char* address);

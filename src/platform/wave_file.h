@@ -1,0 +1,43 @@
+// Reads RIFF files chunk by chunk, from disk or from memory.
+#pragma once
+
+#include "platform/types.h"
+
+using FOURCC = DWORD;
+constexpr FOURCC mmioFOURCC(char a, char b, char c, char d) {
+    return DWORD(BYTE(a)) | DWORD(BYTE(b)) << 8 | DWORD(BYTE(c)) << 16 | DWORD(BYTE(d)) << 24;
+}
+
+struct MMCKINFO {
+    FOURCC ckid;         // the chunk's name
+    DWORD cksize;        // the bytes of its data, as the file says
+    FOURCC fccType;      // the form type of a RIFF chunk
+    DWORD dwDataOffset;  // where the data starts in the file
+};
+
+using HMMIO = struct WaveFileHandle*;
+
+using MMRESULT = UINT;
+constexpr MMRESULT MMSYSERR_NOERROR = 0;
+constexpr MMRESULT MMIOERR_CANNOTSEEK = 259;
+constexpr MMRESULT MMIOERR_CHUNKNOTFOUND = 265;
+
+// Null when the file can't be opened. Memory is read in place and must outlive the handle.
+HMMIO mmioOpen(const char* path);
+HMMIO mmioOpen(const void* data, DWORD size);
+MMRESULT mmioClose(HMMIO file);
+
+// Goes into a chunk and leaves the position at its data, behind the form type of a RIFF
+// chunk. Without a flag it takes the chunk at the present position. With one it looks for
+// the next chunk of the name in ckid (MMIO_FINDCHUNK), or for a RIFF chunk of the form in
+// fccType (MMIO_FINDRIFF), inside the parent when there is one.
+constexpr UINT MMIO_FINDCHUNK = 0x10;
+constexpr UINT MMIO_FINDRIFF = 0x20;
+MMRESULT mmioDescend(HMMIO file, MMCKINFO* chunk, const MMCKINFO* parent, UINT flags);
+// Goes to the end of a chunk, padding included.
+MMRESULT mmioAscend(HMMIO file, const MMCKINFO* chunk);
+
+// Answers the bytes read, fewer than asked at the end of the file.
+LONG mmioRead(HMMIO file, void* out, LONG size);
+// Answers the new position, -1 on failure. The origin is SEEK_SET, SEEK_CUR or SEEK_END.
+LONG mmioSeek(HMMIO file, LONG offset, int origin);
