@@ -1,0 +1,37 @@
+// How a surface and its texture change from one pixel to the next at a ray's hit.
+#pragma once
+
+#include "core/vectors.h"
+
+// What a mesh knows about a hit, filled in by the mesh and completed by ZComputeHitDifferentials.
+struct CZHitAttributes {
+    CZVector3 normal;
+    CZVector3 tangent;
+    CZVector3 bitangent;
+    CZVector3 position;
+    CZVector3 geometricNormal;
+    float u = 0;
+    float v = 0;
+    // Along the texture coordinates.
+    CZVector3 dPdu;
+    CZVector3 dPdv;
+    // Along the picture's rows and columns, for one pixel.
+    CZVector3 dPdx;
+    CZVector3 dPdy;
+    float dudx = 0;
+    float dudy = 0;
+    float dvdx = 0;
+    float dvdy = 0;
+    // Set when the ray tracer traced no neighbouring rays.
+    bool withoutDifferentials = false;
+};
+
+// A ray through a neighbouring pixel.
+struct CZOffsetRay {
+    CZVector3 point;
+    CZVector3 direction;
+};
+
+// Takes the rays through the next pixel in x and in y to the surface's tangent plane. The texture
+// derivatives need dPdu and dPdv.
+void ZComputeHitDifferentials(CZHitAttributes* hit, const CZOffsetRay rays[2], bool withTexture);

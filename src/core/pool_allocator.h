@@ -1,0 +1,56 @@
+// Hands out many small pieces of memory from large blocks and takes them all back at once.
+//
+// Pieces are never freed one by one. A reset keeps the blocks for the next round, and every piece
+// becomes invalid; only FreeAll and the destructor give the memory back.
+#pragma once
+
+#include <cstddef>
+
+#include "core/aligned_block.h"
+#include "core/flex_array.h"
+
+class CZPoolAllocator {
+public:
+    CZPoolAllocator() = default;
+    CZPoolAllocator(const CZPoolAllocator&) = delete;
+    CZPoolAllocator& operator=(const CZPoolAllocator&) = delete;
+    ~CZPoolAllocator() { FreeAll(); }
+
+    // The alignment record is shared with the caller and must outlive the pool's blocks.
+    void Init(const CZAlignment* alignment, int blockSizeInKB);
+
+    // A piece of at least size bytes, whose offset in its block is a multiple of 8.
+    void* Alloc(size_t size) {
+        size = (size + 7) & ~size_t(7);
+        if (size > m_blockSize) return AllocOversize(size);
+        if (m_used + size > m_blockSize) OpenBlock();
+        char* piece = m_current + m_used;
+        m_used += size;
+        return piece;
+    }
+
+    void Reset();
+    void FreeAll();
+
+    // In bytes; a block for a single large piece counts like any other.
+    size_t GetMemoryFootprint() const;
+
+private:
+    // A block that holds one piece larger than the pool's blocks.
+    struct OversizeBlock {
+        void* memory;
+        size_t size;
+    };
+
+    void OpenBlock();
+    void* AllocOversize(size_t size);
+
+    const CZAlignment* m_alignment = nullptr;
+    size_t m_blockSize = 0;
+    char* m_current = nullptr;
+    size_t m_used = 0;
+    CZFlexArray<void*> m_usedBlocks;
+    CZFlexArray<void*> m_freeBlocks;
+    CZFlexArray<OversizeBlock> m_usedOversize;
+    CZFlexArray<OversizeBlock> m_freeOversize;
+};

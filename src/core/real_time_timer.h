@@ -1,0 +1,63 @@
+// The timer behind the frame loop.
+//
+// The engine has no thread of its own for its frames: window timers pace it on the user-interface
+// thread. A timer turns each message into the seconds since the one before and hands them to its
+// target.
+#pragma once
+
+#include <cfloat>
+#include <cstdint>
+
+#include "platform/types.h"
+
+class IZRealTimeTimerTarget {
+public:
+    // The timer always passes true.
+    virtual void OnTimerTick(float seconds, bool fromTimer) = 0;
+
+protected:
+    ~IZRealTimeTimerTarget() = default;
+};
+
+class CZRealTimeTimer {
+public:
+    CZRealTimeTimer() = default;
+    CZRealTimeTimer(const CZRealTimeTimer&) = delete;
+    CZRealTimeTimer& operator=(const CZRealTimeTimer&) = delete;
+
+    // A timer must be registered before it starts, and unregistered before it goes.
+    void Register();
+    void Unregister();
+
+    // The period is in seconds. Without a window the timer stands for itself.
+    int Start(float period, IZRealTimeTimerTarget* target, HWND window);
+    // With what it was started with last.
+    int Restart() { return Start(m_period, m_target, m_window); }
+    // kZNothingToDo when it isn't running.
+    int Stop();
+
+    bool IsRunning() const { return m_running; }
+    float GetPeriod() const { return m_period; }
+
+    // Hands the seconds to the target. Whatever the target throws stops the timer and is told to the
+    // user.
+    void Tick(float seconds);
+
+private:
+    friend void ZRealTimeTimerProc(HWND window, UINT message, uintptr_t id, DWORD time);
+
+    int SetSystemTimer();
+    int KillSystemTimer();
+    void BeginPeriod();
+    void EndPeriod();
+
+    uintptr_t m_timerId = 0;
+    bool m_running = false;
+    HWND m_window = nullptr;
+    IZRealTimeTimerTarget* m_target = nullptr;
+    float m_period = FLT_MAX;
+    uint32_t m_lastTick = 0;
+};
+
+// Receives the messages of all timers and finds the one that each belongs to.
+void ZRealTimeTimerProc(HWND window, UINT message, uintptr_t id, DWORD time);
