@@ -6,11 +6,11 @@
 
 #include "platform/types.h"
 
-class CZBox3D;
-class CZColor;
-class CZRect;
+struct CZBox3D;
+struct CZColor;
+struct CZRect;
 class CZTextImage;
-class CZVector3;
+struct CZVector3;
 class IZGraphPort3D;
 
 // Symbols, in the current model-view space.

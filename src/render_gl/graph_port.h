@@ -15,9 +15,9 @@
 #include "core/vectors.h"
 #include "platform/types.h"
 
-class CZMatrix4;
+struct CZMatrix4;
 class CZObject;
-class CZRect;
+struct CZRect;
 class IZShaderProgram;
 
 enum EZGraphPortKind : int {

@@ -4,10 +4,10 @@
 // nothing, and a value reaches OpenGL only when it changes.
 #pragma once
 
-class CZColor;
-class CZMatrix3;
-class CZMatrix4;
-class CZVector3;
+struct CZColor;
+struct CZMatrix3;
+struct CZMatrix4;
+struct CZVector3;
 class IZGraphPort3D;
 
 enum EZUniform : int {

@@ -7,7 +7,7 @@
 #include <map>
 #include <memory>
 
-class CZColor;
+struct CZColor;
 class CZGraphPort_OGL;
 class CZShaderProgram_OGL;
 

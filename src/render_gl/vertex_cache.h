@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <vector>
 
-class CZColor;
-class CZVector3;
+struct CZColor;
+struct CZVector3;
 struct CZVertexArrayLayout;
 
 class CZVertexCache {
