@@ -21,6 +21,7 @@ class CZMaterial;
 class CZMouseState;
 class CZOStream;
 class CZObject;
+class CZObjectPtrFArray;
 class CZPoseMixer;
 class CZProcessor;
 class CZProperty;
@@ -34,9 +35,6 @@ class IZUniverseEventHandler;
 class CZTriggerInfo;
 class CZFullKS;
 struct CZThreadingSettings;
-template <class T>
-class CZFlexArray;
-using CZObjectPtrFArray = CZFlexArray<CZObject*>;
 
 // World indices with a meaning of their own.
 constexpr int kZNoWorld = 4095;        // in no world; for the universe: no current world

@@ -95,13 +95,12 @@ public:
     // A started request takes the status as its state. The list is empty afterwards.
     void NotifyComplete(int status);
 
-    // Runs when the last reference goes.
-    void Reset() override;
-
 protected:
+    void OnLastRelease() override { Reset(); }
     ~CZDownloadRequest() override = default;
 
 private:
+    void Reset();
     template <class Call>
     void NotifyAll(Call call);
 
@@ -115,7 +114,7 @@ private:
     int m_priority = 0;
     CZString m_successCallback;
     CZString m_errorCallback;
-    CZFlexArray<IZDownloadRequester*> m_requesters;
+    CZDownloadRequesterPtrFArray m_requesters;
     int m_state = kZRequestNew;
     int m_tagId = -1;
     int m_rootMoid = -1;
