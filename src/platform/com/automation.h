@@ -24,21 +24,21 @@ struct IDispatch : virtual IUnknown {
     virtual HRESULT Invoke(DISPID member, WORD kind, const DISPPARAMS* parameters, VARIANT* result) = 0;
 };
 
-constexpr int kMaxDispatchParams = 4;
-struct DispatchMember;
+constexpr int kZMaxDispatchParams = 4;
+struct CZDispatchMember;
 
 enum TYPEKIND : int { TKIND_INTERFACE = 3, TKIND_DISPATCH = 4, TKIND_COCLASS = 5 };
 
-struct TypeDescription {
+struct CZTypeDescription {
     GUID id;
     TYPEKIND kind;
     const char* name;
     const char* helpText;
-    const DispatchMember* members;
+    const CZDispatchMember* members;
     int memberCount;
 };
 
-struct TypeLibrary {
+struct CZTypeLibrary {
     GUID id;
     WORD majorVersion;
     WORD minorVersion;
@@ -49,13 +49,13 @@ struct TypeLibrary {
 // The two operations of an IDispatch, done from the table. Errors: DISP_E_UNKNOWNNAME,
 // DISP_E_MEMBERNOTFOUND, DISP_E_BADPARAMCOUNT, DISP_E_TYPEMISMATCH, DISP_E_OVERFLOW; else
 // what the operation answers.
-HRESULT DispatchGetIDsOfNames(const TypeDescription& type, const OLECHAR* name, DISPID* member);
-HRESULT DispatchInvoke(const TypeDescription& type, IDispatch* object, DISPID member, WORD kind,
+HRESULT DispatchGetIDsOfNames(const CZTypeDescription& type, const OLECHAR* name, DISPID* member);
+HRESULT DispatchInvoke(const CZTypeDescription& type, IDispatch* object, DISPID member, WORD kind,
                        const DISPPARAMS* parameters, VARIANT* result);
 
 // Writes the library's name and version into the registry, and removes them.
-HRESULT RegisterTypeLib(const TypeLibrary& library);
-HRESULT UnRegisterTypeLib(const TypeLibrary& library);
+HRESULT RegisterTypeLib(const CZTypeLibrary& library);
+HRESULT UnRegisterTypeLib(const CZTypeLibrary& library);
 
 struct TYPEATTR {
     GUID guid;
@@ -66,7 +66,7 @@ struct FUNCDESC {
     DISPID memid;
     WORD invkind;
     WORD cParams;
-    VARTYPE paramTypes[kMaxDispatchParams];
+    VARTYPE paramTypes[kZMaxDispatchParams];
     VARTYPE resultType;
 };
 
@@ -83,7 +83,7 @@ struct ITypeInfo : virtual IUnknown {
     virtual HRESULT GetDocumentation(DISPID member, BSTR* name, BSTR* helpText) = 0;
 };
 // The description must outlive the object.
-HRESULT CreateTypeInfo(const TypeDescription& type, ITypeInfo** out);
+HRESULT CreateTypeInfo(const CZTypeDescription& type, ITypeInfo** out);
 
 struct IProvideClassInfo : virtual IUnknown {
     static constexpr GUID iid = PlatformInterfaceId(52);

@@ -28,14 +28,14 @@ HRESULT CoGetClassObject(const GUID& classId, const GUID& interfaceId, void** ou
 HRESULT CLSIDFromProgID(const char* progId, GUID* classId);
 
 // An identifier as registry text, "{XXXXXXXX-XXXX-XXXX-XXXX-XXXXXXXXXXXX}", 38 characters.
-constexpr int kGuidTextSize = 39;
-void StringFromGUID(const GUID& id, char (&out)[kGuidTextSize]);
+constexpr int kZGuidTextSize = 39;
+void StringFromGUID(const GUID& id, char (&out)[kZGuidTextSize]);
 bool GUIDFromString(const char* text, GUID* id);
 
 constexpr DWORD DLL_PROCESS_DETACH = 0;
 constexpr DWORD DLL_PROCESS_ATTACH = 1;
 
-struct ModuleEntryPoints {
+struct CZModuleEntryPoints {
     const char* name;  // its file name, unique among the modules
     BOOL (*DllMain)(HINSTANCE instance, DWORD reason, void* reserved);
     HRESULT (*DllGetClassObject)(const GUID& classId, const GUID& interfaceId, void** out);
@@ -46,7 +46,7 @@ struct ModuleEntryPoints {
 
 // Takes a module in and runs its DllMain with DLL_PROCESS_ATTACH. Null when that refuses or
 // the name is taken. The module's cursor images are handed over under the answered handle.
-HINSTANCE AttachModule(const ModuleEntryPoints& module);
+HINSTANCE AttachModule(const CZModuleEntryPoints& module);
 // Runs DllMain with DLL_PROCESS_DETACH and forgets the module; false, with nothing done, while
 // DllCanUnloadNow doesn't answer S_OK.
 bool DetachModule(HINSTANCE instance);

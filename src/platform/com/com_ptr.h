@@ -4,17 +4,17 @@
 #include "platform/com/types.h"
 
 template <class T>
-class ComPtr {
+class CZComPtr {
 public:
-    ComPtr() = default;
-    ComPtr(T* object) : m_object(object) {
+    CZComPtr() = default;
+    CZComPtr(T* object) : m_object(object) {
         if (m_object) m_object->AddRef();
     }
-    ComPtr(const ComPtr& other) : ComPtr(other.m_object) {}
-    ComPtr(ComPtr&& other) noexcept : m_object(other.Detach()) {}
-    ~ComPtr() { Reset(); }
+    CZComPtr(const CZComPtr& other) : CZComPtr(other.m_object) {}
+    CZComPtr(CZComPtr&& other) noexcept : m_object(other.Detach()) {}
+    ~CZComPtr() { Reset(); }
 
-    ComPtr& operator=(ComPtr other) noexcept {
+    CZComPtr& operator=(CZComPtr other) noexcept {
         T* object = other.m_object;
         other.m_object = m_object;
         m_object = object;
@@ -35,8 +35,8 @@ public:
         return object;
     }
     // Takes over a reference that the caller holds.
-    static ComPtr Adopt(T* object) {
-        ComPtr pointer;
+    static CZComPtr Adopt(T* object) {
+        CZComPtr pointer;
         pointer.m_object = object;
         return pointer;
     }
@@ -53,8 +53,8 @@ private:
 
 // The object's interface of type T, null when it has none or there is no object.
 template <class T>
-ComPtr<T> QueryFor(IUnknown* object) {
+CZComPtr<T> QueryFor(IUnknown* object) {
     void* found = nullptr;
     if (!object || FAILED(object->QueryInterface(T::iid, &found))) return {};
-    return ComPtr<T>::Adopt(static_cast<T*>(found));
+    return CZComPtr<T>::Adopt(static_cast<T*>(found));
 }

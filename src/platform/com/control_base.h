@@ -2,7 +2,7 @@
 // properties, its events.
 //
 // A control derives from it and from its own dispatch interface, describes itself in a
-// ControlDescription and overrides what it does in its own way. Messages go through
+// CZControlDescription and overrides what it does in its own way. Messages go through
 // ProcessWindowMessage, whether the control has a window or the page lends it its own.
 #pragma once
 
@@ -15,37 +15,37 @@
 
 // One stored property, under its name. The extent entries (VT_UI4) are the control's own
 // width and height; every other goes through the property of that number.
-constexpr DISPID kExtentWidthProperty = -101;
-constexpr DISPID kExtentHeightProperty = -102;
-struct ControlProperty {
+constexpr DISPID kZExtentWidthProperty = -101;
+constexpr DISPID kZExtentHeightProperty = -102;
+struct CZControlProperty {
     const char* name;
     VARTYPE type;
     DISPID member;
     bool skipEmpty = false;  // an empty text isn't loaded
 };
 
-struct ControlDescription {
+struct CZControlDescription {
     GUID classId;
     DWORD miscStatus;
-    const TypeDescription* classType;       // what GetClassInfo describes
-    const TypeDescription* dispatchType;    // the default interface; its table tells what can be put
-    const TypeDescription* eventInterface;  // the default source
-    const ControlProperty* properties;
+    const CZTypeDescription* classType;       // what GetClassInfo describes
+    const CZTypeDescription* dispatchType;    // the default interface; its table tells what can be put
+    const CZTypeDescription* eventInterface;  // the default source
+    const CZControlProperty* properties;
     int propertyCount;
 };
 
-class ControlBase : public IOleObject,
-                    public IOleInPlaceObjectWindowless,
-                    public IOleInPlaceActiveObject,
-                    public IViewObjectEx,
-                    public IPersistPropertyBag,
-                    public IPersistStreamInit,
-                    public IPersistStorage,
-                    public IConnectionPointContainer,
-                    public IProvideClassInfo2,
-                    public IObjectSafety,
-                    public IOleControl,
-                    public ComObject {
+class CZControlBase : public IOleObject,
+                      public IOleInPlaceObjectWindowless,
+                      public IOleInPlaceActiveObject,
+                      public IViewObjectEx,
+                      public IPersistPropertyBag,
+                      public IPersistStreamInit,
+                      public IPersistStorage,
+                      public IConnectionPointContainer,
+                      public IProvideClassInfo2,
+                      public IObjectSafety,
+                      public IOleControl,
+                      public CZComObject {
 public:
     // IOleObject
     HRESULT SetClientSite(IOleClientSite* site) override;
@@ -97,8 +97,8 @@ public:
     HRESULT OnAmbientPropertyChange(DISPID property) override { return S_OK; }
 
 protected:
-    ControlBase(const ControlDescription& description, IUnknown* outer);
-    ~ControlBase() override;
+    CZControlBase(const CZControlDescription& description, IUnknown* outer);
+    ~CZControlBase() override;
 
     // The interfaces above; a control asks here after its own.
     void* FindInterface(const GUID& interfaceId) override;
@@ -151,11 +151,11 @@ private:
     static LRESULT WindowProcedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
     HRESULT CreateControlWindow();
     HRESULT UIActivate();
-    HRESULT GetProperty(const ControlProperty& property, VARIANT* value);
-    HRESULT SetProperty(const ControlProperty& property, const VARIANT& value);
-    bool IsSkipped(const ControlProperty& property, const VARIANT& value) const;
+    HRESULT GetProperty(const CZControlProperty& property, VARIANT* value);
+    HRESULT SetProperty(const CZControlProperty& property, const VARIANT& value);
+    bool IsSkipped(const CZControlProperty& property, const VARIANT& value) const;
 
-    const ControlDescription& m_description;
+    const CZControlDescription& m_description;
     SIZE m_extent = {5080, 5080};
     RECT m_position = {};
     HWND m_window = nullptr;
@@ -165,11 +165,11 @@ private:
     bool m_dirty = false;
     DWORD m_safety = 0;
 
-    ComPtr<IOleClientSite> m_clientSite;
-    ComPtr<IOleInPlaceSite> m_inPlaceSite;
-    ComPtr<IOleInPlaceSiteWindowless> m_windowlessSite;
-    ComPtr<IAdviseSink> m_viewSink;
-    std::map<DWORD, ComPtr<IAdviseSink>> m_adviseSinks;
+    CZComPtr<IOleClientSite> m_clientSite;
+    CZComPtr<IOleInPlaceSite> m_inPlaceSite;
+    CZComPtr<IOleInPlaceSiteWindowless> m_windowlessSite;
+    CZComPtr<IAdviseSink> m_viewSink;
+    std::map<DWORD, CZComPtr<IAdviseSink>> m_adviseSinks;
     DWORD m_lastConnection = 0;
     std::unique_ptr<EventConnectionPoint> m_events;
 };

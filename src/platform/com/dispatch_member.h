@@ -1,6 +1,6 @@
 // One member of a dispatch interface, made from the operation that it calls:
 //
-//     constexpr DispatchMember kMembers[] = {
+//     constexpr CZDispatchMember kMembers[] = {
 //         Method<&IPlayer::Play>(1, "Play", "method Play", {"Speed", "pAnswer"}),
 //         PropertyGet<&IPlayer::get_Volume>(2, "Volume", "property Volume", {"pVal"}),
 //         PropertyPut<&IPlayer::put_Volume>(2, "Volume", "property Volume"),
@@ -17,15 +17,15 @@
 
 #include "platform/com/automation.h"
 
-struct DispatchMember {
+struct CZDispatchMember {
     DISPID id;
     WORD kind;
     const char* name;
     const char* helpText;
-    int paramCount;                                  // without the result
-    VARTYPE paramTypes[kMaxDispatchParams];          // in the order of declaration
-    VARTYPE resultType;                              // VT_EMPTY when there is none
-    const char* paramNames[kMaxDispatchParams + 1];  // with the result's; null where unnamed
+    int paramCount;                                   // without the result
+    VARTYPE paramTypes[kZMaxDispatchParams];          // in the order of declaration
+    VARTYPE resultType;                               // VT_EMPTY when there is none
+    const char* paramNames[kZMaxDispatchParams + 1];  // with the result's; null where unnamed
     // Calls the operation with converted arguments in the order of declaration.
     HRESULT (*call)(IDispatch* object, const VARIANT* arguments, VARIANT* result);
 };
@@ -85,9 +85,9 @@ auto Pass(const VARIANT* argument, VARIANT* result) {
 }
 
 template <auto operation, class Interface, class... Params>
-constexpr DispatchMember Describe(HRESULT (Interface::*)(Params...), DISPID id, WORD kind, const char* name,
-                                  const char* helpText, std::initializer_list<const char*> paramNames) {
-    DispatchMember member = {};
+constexpr CZDispatchMember Describe(HRESULT (Interface::*)(Params...), DISPID id, WORD kind, const char* name,
+                                    const char* helpText, std::initializer_list<const char*> paramNames) {
+    CZDispatchMember member = {};
     member.id = id;
     member.kind = kind;
     member.name = name;
@@ -116,17 +116,17 @@ constexpr DispatchMember Describe(HRESULT (Interface::*)(Params...), DISPID id, 
 }  // namespace dispatch_table
 
 template <auto operation>
-constexpr DispatchMember Method(DISPID id, const char* name, const char* helpText,
-                                std::initializer_list<const char*> paramNames = {}) {
+constexpr CZDispatchMember Method(DISPID id, const char* name, const char* helpText,
+                                  std::initializer_list<const char*> paramNames = {}) {
     return dispatch_table::Describe<operation>(operation, id, DISPATCH_METHOD, name, helpText, paramNames);
 }
 template <auto operation>
-constexpr DispatchMember PropertyGet(DISPID id, const char* name, const char* helpText,
-                                     std::initializer_list<const char*> paramNames = {}) {
+constexpr CZDispatchMember PropertyGet(DISPID id, const char* name, const char* helpText,
+                                       std::initializer_list<const char*> paramNames = {}) {
     return dispatch_table::Describe<operation>(operation, id, DISPATCH_PROPERTYGET, name, helpText,
                                                paramNames);
 }
 template <auto operation>
-constexpr DispatchMember PropertyPut(DISPID id, const char* name, const char* helpText) {
+constexpr CZDispatchMember PropertyPut(DISPID id, const char* name, const char* helpText) {
     return dispatch_table::Describe<operation>(operation, id, DISPATCH_PROPERTYPUT, name, helpText, {});
 }

@@ -1,9 +1,9 @@
 // The reference count and the interface look-up of a component.
 //
-// A component derives from its interfaces and from ComObject, and names the
+// A component derives from its interfaces and from CZComObject, and names the
 // interfaces it answers:
 //
-//     class Sink : public IBindStatusCallback, public ComObject {
+//     class Sink : public IBindStatusCallback, public CZComObject {
 //         void* FindInterface(const GUID& iid) override {
 //             return FindAmong<IBindStatusCallback>(this, iid);
 //         }
@@ -15,7 +15,7 @@
 
 #include "platform/com/types.h"
 
-class ComObject : public virtual IUnknown {
+class CZComObject : public virtual IUnknown {
 public:
     HRESULT QueryInterface(const GUID& interfaceId, void** out) override;
     ULONG AddRef() override;
@@ -24,9 +24,9 @@ public:
     IUnknown* GetInner() { return &m_inner; }
 
 protected:
-    explicit ComObject(IUnknown* outer = nullptr) : m_outer(outer), m_inner(*this) {}
-    ComObject(const ComObject&) = delete;
-    ComObject& operator=(const ComObject&) = delete;
+    explicit CZComObject(IUnknown* outer = nullptr) : m_outer(outer), m_inner(*this) {}
+    CZComObject(const CZComObject&) = delete;
+    CZComObject& operator=(const CZComObject&) = delete;
 
     // The interface as a pointer of its own type, null when the object lacks it.
     // IUnknown is answered before this is asked.
@@ -45,13 +45,13 @@ protected:
 private:
     class Inner final : public IUnknown {
     public:
-        explicit Inner(ComObject& object) : m_object(object) {}
+        explicit Inner(CZComObject& object) : m_object(object) {}
         HRESULT QueryInterface(const GUID& interfaceId, void** out) override;
         ULONG AddRef() override;
         ULONG Release() override;
 
     private:
-        ComObject& m_object;
+        CZComObject& m_object;
     };
 
     IUnknown* m_outer;  // not referenced: it outlives its parts
