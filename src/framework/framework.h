@@ -1,0 +1,324 @@
+// One running instance of the engine: a universe, its clock, and every manager that works on them.
+//
+// Entities, processors, sensors, actions, readers and viewers reach it as their IZUniverseMgr; the
+// loader reaches it as its IZLoadHost. Entities are deleted only through it: a deletion asks everything
+// that depends on the entity whether it can live without it, and takes along what nobody else uses.
+// The sources follow these subjects: framework, framework_services, entity_deletion.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "framework/threading_settings.h"
+#include "framework/universe_mgr.h"
+#include "persist/load_host.h"
+#include "platform/types.h"
+
+class CZAction;
+class CZAnimationMgr;
+class CZEntityAddr;
+class CZEntityFactory;
+class CZEventDispatcher;
+class CZGeomModelingMgr;
+class CZInputHandler;
+class CZInterfacePersister;
+class CZMediaRegistry;
+class CZSelectionInfo;
+class CZSensor;
+class CZUniverse;
+class CZUpdateScheduler;
+class CZViewer;
+class CZViewerSet;
+class CZWebIntegrationMgr;
+class CZWorld;
+class IZInputHost;
+class IZViewerHook;
+
+// An outside owner that answers some of the framework's questions itself. The control gives none.
+class IZFrameworkHost {
+public:
+    virtual void GetFolderPath(const char* path, CZString* folder) = 0;
+    virtual bool Request(intptr_t a, intptr_t b, intptr_t c, intptr_t d, intptr_t e) = 0;
+    virtual int ResolveURL(const char* address, CZString* resolved) = 0;
+    virtual bool GetOptionA() = 0;
+    virtual bool GetOptionB() = 0;
+    virtual void OnEntityDeleted(CZEntity* entity) = 0;
+    virtual void OnParamsRemoved(CZEntity* entity, int firstParamId, int lastParamId) = 0;
+
+protected:
+    ~IZFrameworkHost() = default;
+};
+
+class CZFramework : public IZLoadHost {
+public:
+    CZFramework(bool modeFlag, bool passive);
+    ~CZFramework();
+    CZFramework(const CZFramework&) = delete;
+    CZFramework& operator=(const CZFramework&) = delete;
+
+    // Creates every manager; Shutdown takes them down. The control passes null for all but the module.
+    void Init(HINSTANCE module, IZInputHost* inputHost, IZViewerHook* viewerHook, IZFrameworkHost* host);
+    void Shutdown();
+    void Suspend();
+    void Resume();
+
+    // The share of the hardware threads, in percent, that the ray tracer may use.
+    int SetCoreLoad(int percent);
+    int GetCoreLoad() const;
+    void SetSoundDevice(CZSoundDevice* device) { m_soundDevice = device; }
+    bool IsPassive() const { return m_threading.passive; }
+    bool GetModeFlag() const { return m_threading.modeFlag; }
+
+    // A destruction that is asked for inside a tick, an input event or a page command waits until the
+    // outermost of these calls has ended.
+    class CallScope {
+    public:
+        explicit CallScope(CZFramework* framework);
+        ~CallScope();
+        CallScope(const CallScope&) = delete;
+        CallScope& operator=(const CallScope&) = delete;
+
+    private:
+        CZFramework* m_framework;
+    };
+    bool IsInCall() const { return m_callDepth > 0; }
+    // action runs once, at once when no call is open.
+    void RunAfterCall(void (*action)(void* context), void* context);
+
+    // Managers.
+    CZUniverse* GetUniverse() override { return m_universe.get(); }
+    CZWorld* GetCurrentWorld() const;
+    CZViewerSet* GetViewerSet() const { return m_viewerSet.get(); }
+    CZMediaRegistry* GetMediaRegistry() const { return m_mediaRegistry.get(); }
+    CZAnimationMgr* GetAnimationMgr() const { return m_animationMgr.get(); }
+    CZGeomModelingMgr* GetGeomModelingMgr() override { return m_geomModelingMgr.get(); }
+    CZEventDispatcher* GetEventDispatcher() const { return m_eventDispatcher.get(); }
+    CZWebIntegrationMgr* GetWebIntegrationMgr() const { return m_webIntegrationMgr.get(); }
+    CZEntityFactory* GetEntityFactory() const { return m_entityFactory.get(); }
+    CZInputHandler* GetInputHandler() const { return m_inputHandler.get(); }
+    CZUpdateScheduler* GetUpdateScheduler() const { return m_scheduler.get(); }
+    CZInterfacePersister* GetInterfacePersister() override { return m_persister.get(); }
+    CZSelectionInfo* GetSelectionInfo() const { return m_selectionInfo; }
+    CZSensor* GetSelectionSensor() override;
+
+    // Creation. By tag the factory's status is answered; by class id null stands for an unknown one.
+    int CreateActionFromTag(int tag, CZAction** action) override;
+    int CreateDataMapFromTag(int tag, CZDataMap** dataMap) override;
+    int CreateObjectFromTag(int tag, CZObject** object) override;
+    int CreateProcessorFromTag(int tag, CZProcessor** processor) override;
+    int CreatePropertyFromTag(int tag, CZProperty** property) override;
+    int CreateSensorFromTag(int tag, CZSensor** sensor) override;
+    CZBehavior* CreateBehavior() override;
+    CZSensor* CreateSensor(int typeId);
+    CZAction* CreateAction(int typeId);
+
+    // Placing entities in a world, registered with the managers that must know them.
+    void AddActionToWorld(CZAction* action, int worldIndex) override;
+    void AddActionToCurrentWorld(CZAction* action);
+    void AddBehaviorToWorld(CZBehavior* behavior, int worldIndex) override;
+    void AddBehaviorToCurrentWorld(CZBehavior* behavior);
+    void AddObjectToWorld(CZObject* object, int worldIndex) override;
+    void AddObjectToCurrentWorld(CZObject* object);
+    void AddSensorToWorld(CZSensor* sensor, int worldIndex) override;
+    void AddSensorToCurrentWorld(CZSensor* sensor);
+    void AddProcessorToWorld(CZProcessor* processor, int worldIndex, bool activate) override;
+    void AddPropertyToCurrentWorld(CZProperty* property);
+    void AddViewer(CZViewer* viewer);
+    void RemoveViewer(CZViewer* viewer);
+
+    // Frees entities that were never placed; deletion proper comes below.
+    void FreeAction(CZAction* action) override;
+    void FreeBehavior(CZBehavior* behavior) override;
+    void FreeDataMap(CZDataMap* dataMap) override;
+    void FreeObject(CZObject* object) override;
+    void FreeProcessor(CZProcessor* processor) override;
+    void FreeProperty(CZProperty* property) override;
+    void FreeSensor(CZSensor* sensor) override;
+
+    void ReserveActions(int count, int worldIndex) override;
+    void ReserveBehaviors(int count, int worldIndex) override;
+    void ReserveDataMaps(int count, int worldIndex) override;
+    void ReserveObjects(int count, int worldIndex) override;
+    void ReserveProcessors(int count, int worldIndex) override;
+    void ReserveProperties(int count, int worldIndex) override;
+    void ReserveSensors(int count, int worldIndex) override;
+
+    void EnsureSelectionInfo() override;
+    void RetargetKSAnimDrivers(CZObject* object, CZObject* reference) override;
+    void EnterAuthoringMode() {}
+    void LeaveAuthoringMode() { m_threading.authoring = false; }
+    void EnterTimelineMode();
+    void EnterInteractiveMode();
+    void ReleaseGraphContents() override;
+
+    // Deletion.
+    void ProcessDeferredDeletions();
+    void DeleteEntity(CZEntity* entity);
+    void DeleteBehavior(CZBehavior* behavior) override;
+    void DeleteSensor(CZSensor* sensor) override;
+    void DeleteAction(CZAction* action) override;
+    void DeleteObject(CZObject* object, bool withChildren) override;
+    void DeleteWorld(int worldIndex);
+    void RemoveSensorDependents(CZEntity* entity, int paramId);
+    void RemoveActionDependents(CZEntity* entity, int paramId);
+    void RemoveProcessorDependents(CZEntity* entity, int paramId);
+
+    // IZLoadHost.
+    bool HasModeFlag() override { return m_threading.modeFlag; }
+    bool HasModeFrameworks() override;
+    CZDataMap* FindImageByAddress(const char* address) override;
+    CZDataMap* FindImageByFileName(const char* fileName) override;
+    CZDataMap* FindMovieByAddress(const char* address) override;
+    CZDataMap* FindMovieByFileName(const char* fileName) override;
+    CZDataMap* FindSoundBySource(const char* sourceName) override;
+    CZSensor* GetTimeSensor() override;
+    CZSensor* GetBrowserSensor() override;
+    int ReadViewerSetState(CZIStream& stream) override;
+    int WriteViewerSetState(CZOStream& stream) override;
+    int ReadWebState(CZIStream& stream, int loadMode, CZDownloadRequest* request) override;
+    int WriteWebState(CZOStream& stream) override;
+    void SetGraphFrozen(bool frozen) override;
+    bool CanTakeGraphOrder() override;
+    bool WantsGraphOrderStored() override;
+    int ReadGraph(CZIStream& stream) override;
+    int WriteGraph(CZOStream& stream) override;
+    void ForceUpdate() override;
+    void PauseViewers() override;
+    void ResumeViewers() override;
+    void PauseTimer() override;
+    void ResumeTimer() override;
+    void RestartFrameTiming() override;
+
+    // IZUniverseMgr.
+    void DeleteEntityLater(CZEntity* entity) override;
+    void OnParamsRemoved(CZEntity* entity, int firstParamId, int lastParamId) override;
+    void UnregisterMacroObject(CZObject* object) override;
+    void RegisterMacroObject(CZObject* object) override;
+    CZObjectPtrFArray* GetMacroObjects() override;
+    CZObject* CreateObject(int typeId) override;
+    CZProcessor* FindProcessorByType(int typeId) override;
+    CZProcessor* CreateProcessor(int typeId) override;
+    void AddProcessor(CZProcessor* processor, bool activate) override;
+    void DeleteProcessor(CZProcessor* processor) override;
+    void OnProcessorPriorityChanged(CZProcessor* processor) override;
+    void OnProcessorActiveChanged(CZProcessor* processor, bool on) override;
+    void DeactivateProcessor(CZProcessor* processor) override;
+    void ActivateProcessor(CZProcessor* processor) override;
+    CZPoseMixer* GetPoseMixer(CZFullKS* state, int priority, bool create) override;
+    bool DeleteUnusedPoseMixers(CZEntity* entity) override;
+    int AddUniverseProcessor(CZProcessor* processor) override;
+    CZProcessor* FindUniverseProcessorByType(int typeId) override;
+    void RemoveUniverseProcessor(CZProcessor* processor) override;
+    CZProperty* CreateProperty(int typeId) override;
+    void AddPropertyToWorld(CZProperty* property, int worldIndex) override;
+    void DeleteProperty(CZProperty* property) override;
+    CZDataMap* CreateDataMap(int typeId) override;
+    void AddDataMapToWorld(CZDataMap* dataMap, int worldIndex) override;
+    void DeleteDataMap(CZDataMap* dataMap) override;
+    void ReleaseTextureLater(int textureId) override;
+    void ReleaseOffscreenTextureLater(int textureId) override;
+    void ReleaseVertexBufferLater(unsigned* bufferId) override;
+    void ReleaseIndexBufferLater(unsigned* bufferId) override;
+    CZTextureBuffer* FindTextureBuffer(const char* name) override;
+    CZTextureBuffer* GetTextureBufferFromMemory(const char* name, const uint8_t* bytes, size_t size,
+                                                bool keepBytes) override;
+    CZTextureBuffer* GetTextureBufferFromFile(const char* name, const char* path) override;
+    CZTextureBuffer* CreateTextureBuffer(const char* name, const uint8_t* pixels, int width, int height,
+                                         int pixelType, float minAlpha, float maxAlpha) override;
+    int ReleaseTextureBuffer(CZTextureBuffer* buffer) override;
+    void StartClock() override;
+    void StopClock() override;
+    int WriteEntityRef(CZOStream& stream, const CZEntity* entity) override;
+    int ReadEntityRef(CZIStream& stream, int typeId, CZEntity** entity) override;
+    CZCamera* GetActiveCamera() override;
+    float GetActiveCameraFactor() override;
+    CZCamera* GetRenderingCamera() override;
+    IZGraphPort3D* GetActiveGraphPort() override;
+    float GetFrameRate() override;
+    void GetViewportSize(int* width, int* height) override;
+    bool IsCameraShown(CZCamera* camera) override;
+    bool WasMovedByManipulator(CZEntity* entity) override;
+    float GetLengthTolerance() override;
+    float GetWorldSettingA() override;
+    int GetWorldModeSetting() override;
+    float GetWorldSettingB() override;
+    bool IsModified() override { return m_modified; }
+    void ClearModified() override { m_modified = false; }
+    CZClock* GetClock() override;
+    CZObject* Get3DCursor() override;
+    CZMouseState* GetMouseState() override { return m_mouseState.get(); }
+    CZKeyboardState* GetKeyboardState() override { return m_keyboardState.get(); }
+    CZSoundDevice* GetSoundDevice() override { return m_soundDevice; }
+    CZBehavior* GetDefaultBehavior() override;
+    CZMaterial* GetDefaultMaterial() override;
+    CZThreadingSettings* GetThreadingSettings() override { return &m_threading; }
+    void GetFolderPath(const char* path, CZString* folder) override;
+    void AddUniverseEventHandler(IZUniverseEventHandler* handler) override;
+    void RemoveUniverseEventHandler(IZUniverseEventHandler* handler) override;
+    void AddUniverseEventInfo(CZEntity* entity) override;
+    CZTriggerInfo* AddDelayedTrigger(CZActionTrigger* trigger, bool activate, float delay) override;
+    void SwitchCamera(CZCamera* camera) override;
+    bool HostRequest(intptr_t a, intptr_t b, intptr_t c, intptr_t d, intptr_t e) override;
+    int ResolveURL(const char* address, CZString* resolved) override;
+    int RunScript(const char* script) override;
+    void OpenURL(const char* address, bool newWindow, CZEntity* requester) override;
+    int DownloadStream(const char* address, int readerMode, int option,
+                       IZDownloadRequester* requester) override;
+    int DownloadFile(const char* address, int kind, bool blocking, IZDownloadRequester* requester) override;
+    int CancelDownloadsOf(IZDownloadRequester* requester) override;
+    int DetachRequester(IZDownloadRequester* requester) override;
+    bool IsTimelineMode() override;
+    bool IsInteractive() override;
+    bool GetHostOptionA() override;
+    bool GetHostOptionB() override;
+    bool IsAuthoringMode() override { return m_threading.authoring; }
+    int OnShapeMaterialChanged(CZShape* shape, CZMaterial* material) override;
+    int OnShapeGeometryChanged(CZShape* shape, CZGeometry* geometry) override;
+    int OnMaterialEmitterChanged(CZMaterial* material) override;
+    void SetEmitterTracking(bool emitters, bool portals) override;
+    void SetModified() override { m_modified = true; }
+
+private:
+    // Why a group constraint looks again at what drives its object.
+    enum EZGroupUpdate : int {
+        kZProcessorAdded = 0,
+        kZProcessorRemoved = 1,
+        kZProcessorActivated = 2,
+        kZProcessorDeactivated = 3,
+        kZPriorityChanged = 4,
+    };
+
+    template <class T>
+    T* GiveFramework(T* entity);
+    void UpdateGroupConstraints(CZProcessor* processor, EZGroupUpdate reason);
+    void UpdateGroupConstraint(CZFullKS* state);
+
+    std::unique_ptr<CZUniverse> m_universe;
+    CZClock* m_clock = nullptr;  // owned, freed as a processor
+    std::unique_ptr<CZMouseState> m_mouseState;
+    std::unique_ptr<CZKeyboardState> m_keyboardState;
+    CZSoundDevice* m_soundDevice = nullptr;  // shared through the framework manager
+    CZSelectionInfo* m_selectionInfo = nullptr;
+    std::unique_ptr<CZGeomModelingMgr> m_geomModelingMgr;
+    std::unique_ptr<CZViewerSet> m_viewerSet;
+    std::unique_ptr<CZMediaRegistry> m_mediaRegistry;
+    std::unique_ptr<CZAnimationMgr> m_animationMgr;
+    std::unique_ptr<CZEventDispatcher> m_eventDispatcher;
+    std::unique_ptr<CZWebIntegrationMgr> m_webIntegrationMgr;
+    IZFrameworkHost* m_host = nullptr;
+    std::unique_ptr<CZEntityFactory> m_entityFactory;
+    std::unique_ptr<CZInputHandler> m_inputHandler;
+    std::unique_ptr<CZUpdateScheduler> m_scheduler;
+    std::unique_ptr<CZInterfacePersister> m_persister;
+    std::vector<std::unique_ptr<CZEntityAddr>> m_deferredDeletions;
+    CZThreadingSettings m_threading;
+    uintptr_t m_gdiplusToken = 0;
+    bool m_modified = false;
+
+    struct PendingAction {
+        void (*action)(void* context);
+        void* context;
+    };
+    int m_callDepth = 0;
+    std::vector<PendingAction> m_pendingActions;
+};

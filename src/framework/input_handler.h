@@ -1,0 +1,110 @@
+// The framework's door for user input.
+//
+// Window messages come in, are turned into input events and go to whoever owns the input: the event
+// dispatcher in interactive mode, an outside input host in timeline mode. The handler also knows which
+// entity lies under the pointer, notices buttons that were released outside the window, and delivers
+// the events that a scene queues for actions that run over time.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "platform/types.h"
+#include "scene/entity_addr.h"
+
+class CZEntity;
+class CZEventDispatcher;
+class CZFramework;
+class CZInputEvent;
+class CZKeyboardState;
+class CZMouseState;
+
+// Takes the input of a framework in timeline mode. The control gives none.
+class IZInputHost {
+public:
+    virtual bool OnButton(const CZInputEvent& event) = 0;
+    virtual bool OnWheel(const CZInputEvent& event) = 0;
+    virtual bool OnHover(const CZInputEvent& notice, CZEntity* entity) = 0;
+    virtual void OnPointerMove() = 0;
+
+protected:
+    ~IZInputHost() = default;
+};
+
+// Told of the entities that a scene reports; null when the pending ones were dropped or the input
+// changed hands. A handler may leave the list inside the call.
+class IZUniverseEventHandler {
+public:
+    virtual void OnUniverseEvent(CZEntity* entity) = 0;
+
+protected:
+    ~IZUniverseEventHandler() = default;
+};
+
+class CZInputHandler {
+public:
+    CZInputHandler() = default;
+    ~CZInputHandler();
+    CZInputHandler(const CZInputHandler&) = delete;
+    CZInputHandler& operator=(const CZInputHandler&) = delete;
+
+    void Init(CZFramework* framework, IZInputHost* host);
+    void Reset();
+
+    // Messages of the control's window: first translated, then handled. Both answer false for what the
+    // scene doesn't want.
+    bool TranslateMessage(HWND window, UINT message, WPARAM wParam, LPARAM lParam, CZInputEvent* event);
+    bool HandleEvent(const CZInputEvent& event);
+
+    // Called by the frame loop.
+    void ReleaseLostButtons();
+    void RefreshHover();
+    void DeliverUniverseEvents();
+
+    void AddUniverseEventInfo(CZEntity* entity);
+    void AddUniverseEventHandler(IZUniverseEventHandler* handler);
+    void RemoveUniverseEventHandler(IZUniverseEventHandler* handler);
+    void ClearUniverseEvents();
+    void NotifyHandlersReset();
+
+    void EndHover(bool notify, int modifiers);
+    CZEntity* GetHoveredEntity() const;
+    void EnableHover(bool on) { m_hoverEnabled = on; }
+    // The next hover refresh ends the hover.
+    void NoteCameraSwitched() { m_cameraSwitched = true; }
+
+    bool IsInteractive() const { return m_interactive; }
+    bool IsTimelineMode() const { return m_timeline; }
+    void EnterTimelineMode();
+    void LeaveTimelineMode();
+    void EnterInteractiveMode();
+    void LeaveInteractiveMode();
+
+private:
+    struct UniverseEventInfo;
+
+    bool RouteButton(const CZInputEvent& event);
+    bool RouteKey(const CZInputEvent& event);
+    bool RouteWheel(const CZInputEvent& event);
+    void RouteHover(const CZInputEvent& notice, CZEntity* entity);
+    bool* GetHeldFlag(int button);
+
+    CZFramework* m_framework = nullptr;
+    CZEventDispatcher* m_dispatcher = nullptr;
+    CZMouseState* m_mouse = nullptr;
+    CZKeyboardState* m_keyboard = nullptr;
+    IZInputHost* m_host = nullptr;
+    std::vector<IZUniverseEventHandler*> m_handlers;
+    std::vector<std::unique_ptr<UniverseEventInfo>> m_events;
+    bool m_interactive = false;
+    bool m_timeline = false;
+    int m_heldCount = 0;
+    bool m_leftHeld = false;
+    bool m_rightHeld = false;
+    bool m_middleHeld = false;
+    CZEntityAddr m_hovered;
+    bool m_hoverEnabled = true;
+    bool m_pointerInside = false;
+    bool m_overTarget = false;
+    bool m_cameraSwitched = false;
+};

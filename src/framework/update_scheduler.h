@@ -1,0 +1,139 @@
+// The frame loop of one framework.
+//
+// A real-time timer calls it at the smallest frame period of the registered viewers. One tick deletes
+// what waits to be deleted, lets downloads go on, advances the clock, runs processors and events, draws
+// the viewers that are due, releases OpenGL objects and updates playing media.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "core/real_time_timer.h"
+
+class CZActionTimeline;
+class CZClock;
+class CZEventDispatcher;
+class CZFramework;
+class CZIStream;
+class CZInputHandler;
+class CZMouseState;
+class CZOStream;
+class CZProcessor;
+class CZProcessorGraph;
+class CZViewer;
+
+class CZUpdateScheduler : public IZRealTimeTimerTarget {
+public:
+    CZUpdateScheduler();
+    ~CZUpdateScheduler();
+    CZUpdateScheduler(const CZUpdateScheduler&) = delete;
+    CZUpdateScheduler& operator=(const CZUpdateScheduler&) = delete;
+
+    void Init(CZFramework* framework);
+    void Reset();
+    void ReleaseGraphContents();
+    void Shutdown();
+
+    // One tick. Ticks that the page asks for pass false; no deferred deletions happen in those.
+    void OnTimerTick(float elapsed, bool fromTimer) override;
+    bool IsInTick() const { return m_inTick; }
+
+    // The timer. A period of FLT_MAX stops it.
+    void SetTimerPeriod(float period);
+    void UpdateTimerPeriod();
+    void RestartTimer();
+    void ResetRateMeasurement();
+    void PauseTimer();
+    void ResumeTimer();
+    float GetMeasuredRate() const { return m_measuredRate; }
+    void SetRateAdaptation(bool on) { m_rateAdaptation = on; }
+
+    // Viewers.
+    void AddViewer(CZViewer* viewer);
+    void RemoveViewer(CZViewer* viewer);
+    void PauseViewers();
+    void ResumeViewers();
+    void RequestRedraw() { m_forceRedraw = true; }
+
+    // Processors, forwarded to the dependency graph.
+    void AddProcessor(CZProcessor* processor, bool activate);
+    void RegisterProcessor(CZProcessor* processor);
+    void UnregisterProcessor(CZProcessor* processor);
+    void RemoveProcessor(CZProcessor* processor);
+    void OnPriorityChanged(CZProcessor* processor);
+    void OnActiveCountChanged(CZProcessor* processor, bool on);
+    void RequestUpdate() { m_forceUpdate = true; }
+    void ForceUpdate(bool reapplyAll);
+
+    CZProcessorGraph* GetGraph() const { return m_graph.get(); }
+    void SetGraphFrozen(bool frozen);
+    bool IsGraphFrozen() const;
+    bool IsGraphDirty() const;
+    void HoldGraph();
+    void ReleaseGraph();
+    bool IsGraphHeld() const;
+    // The stored evaluation order; -1 without a graph.
+    int ReadGraph(CZIStream& stream);
+    int WriteGraph(CZOStream& stream);
+    // mode is the mode of the stream's context.
+    bool CanWriteOrder(int mode) const;
+    bool IsOrderPass(int mode) const;
+    void SetKeepStreamOrder(bool keep);
+    bool GetKeepStreamOrder() const;
+
+    // Lets the clock run only while something needs it.
+    void EnableAutoClock() { m_autoClock = true; }
+    void DisableAutoClock();
+    bool IsAutoClock() const { return m_autoClock; }
+
+    // A mouse button is held over the scene: draw as often as for a moving one.
+    void SetPointerHeld(bool held) { m_pointerHeld = held; }
+
+    void AddTimerTarget(IZRealTimeTimerTarget* target);
+    bool RemoveTimerTarget(IZRealTimeTimerTarget* target);
+
+    CZActionTimeline* GetActionTimeline() const { return m_timeline.get(); }
+
+private:
+    void MeasureRate();
+    void AdaptRate(float elapsed);
+    void UpdateHover(float elapsed);
+    void AdvanceClock(float elapsed);
+    void RunProcessors();
+    void RunEvents(float elapsed);
+    void DrawViewers(float elapsed);
+    void UpdateMedia();
+    void UpdateClockActivity();
+
+    std::vector<IZRealTimeTimerTarget*> m_timerTargets;
+    CZFramework* m_framework = nullptr;
+    CZClock* m_clock = nullptr;
+    std::unique_ptr<CZProcessorGraph> m_graph;
+    CZInputHandler* m_inputHandler = nullptr;
+    CZEventDispatcher* m_dispatcher = nullptr;
+    CZMouseState* m_mouse = nullptr;
+    std::vector<CZProcessor*> m_simulators;
+    std::vector<CZViewer*> m_viewers;
+    std::unique_ptr<CZRealTimeTimer> m_timer;
+    int m_timerPauseCount = 0;
+    bool m_viewersPaused = false;
+    int m_tickCount = 0;
+    bool m_inTick = false;
+    bool m_forceRedraw = false;
+    bool m_forceUpdate = true;
+    bool m_pointerHeld = false;
+    bool m_autoClock = false;
+    float m_smallestPeriod;
+    float m_lastClockTime = 0.0f;
+    float m_smallestStep;
+    float m_hoverAccumulator = 0.0f;
+    float m_hoverPeriod;
+    float m_refreshAccumulator = 0.0f;
+    float m_refreshPeriod;
+    float m_adaptationAccumulator = 0.0f;
+    double m_lastMeasurement = 0.0;
+    float m_measuredRate = -1.0f;
+    float m_timerRate = 0.0f;
+    bool m_rateAdaptation = false;
+    std::unique_ptr<CZActionTimeline> m_timeline;
+};

@@ -1,0 +1,65 @@
+// The base of everything that the frame loop draws.
+//
+// It carries what the scheduler needs to decide when a viewer is due (a frame period, the time since
+// the last frame, whether it can draw at all) and measures the real frame rate.
+#pragma once
+
+#include "scene/identified_class.h"
+
+class CZClock;
+class CZIStream;
+class CZOStream;
+
+class CZViewer : public CZIdentifiedClass {
+public:
+    CZViewer() = default;
+    ~CZViewer() override;
+    CZViewer(const CZViewer&) = delete;
+    CZViewer& operator=(const CZViewer&) = delete;
+
+    bool IsKindOf(int classId) const override;
+
+    virtual void Release();
+    virtual bool IsReadyToDraw() const;
+    virtual void PauseDrawing() { ++m_pauseCounter; }
+    virtual void ResumeDrawing();
+    virtual void BeginDraw() { m_drawingEnabled = true; }
+    virtual void EndDraw() { m_drawingEnabled = false; }
+    virtual int GetMaxRenderTime() const { return 0; }  // milliseconds
+    virtual int WriteSettings(CZOStream& stream);
+    virtual int ReadSettings(CZIStream& stream);
+    // flagA and flagB are the framework's mode flag and whether it is in timeline mode. invalidation goes
+    // back to the viewer's owner; 1 asks it to redraw at once.
+    virtual void RenderFrame(bool flagA, bool flagB, int invalidation) = 0;
+
+    void SetClock(CZClock* clock);
+    CZClock* GetClock() const { return m_clock; }
+    void SetReady() { m_ready = true; }
+    void ClearReady() { m_ready = false; }
+    bool IsReady() const { return m_ready; }
+    bool IsDrawingEnabled() const { return m_drawingEnabled; }
+
+    // Seconds; the frame loop counts the time up and starts again after each frame.
+    float GetFramePeriod() const { return m_framePeriod; }
+    void SetFramePeriod(float seconds) { m_framePeriod = seconds; }
+    float GetTimeSinceLastDraw() const { return m_timeSinceLastDraw; }
+    void SetTimeSinceLastDraw(float seconds) { m_timeSinceLastDraw = seconds; }
+
+    // The frame-rate meter: frames a second, 0 until the first measurement.
+    void StartRateMeter();
+    void UpdateRateMeter();
+    bool IsRateMeterRunning() const { return m_meterRunning; }
+    float GetMeasuredFrameRate() const { return m_measuredFrameRate; }
+
+protected:
+    CZClock* m_clock = nullptr;
+    float m_timeSinceLastDraw = 3.4028235e38f;
+    float m_framePeriod = 0.2f;
+    bool m_ready = false;
+    int m_pauseCounter = 0;
+    bool m_drawingEnabled = true;
+    bool m_meterRunning = false;
+    int m_meterFrames = 0;
+    double m_meterReference = 0.0;
+    float m_measuredFrameRate = 0.0f;
+};

@@ -1,0 +1,271 @@
+// Draws the current world of a universe through an OpenGL graph port, as one camera sees it.
+//
+// A viewer is initialised for a framework, attached to a window or to a windowless surface, and given a
+// camera; from then on the frame loop draws it. It also hands out pictures, answers what lies under a
+// rectangle of the view, shows the progressive ray-traced image and fades from one view mode to another.
+// The sources follow these subjects: viewer3d, viewer3d_frame, viewer3d_passes, viewer3d_overlay,
+// viewer3d_raytraced.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "core/color.h"
+#include "core/flex_array.h"
+#include "core/vectors.h"
+#include "framework/viewer.h"
+#include "material/image_buffer.h"
+#include "platform/types.h"
+
+class CZCamera;
+class CZFramework;
+class CZImageBuffer;
+class CZLightSourceInfo;
+class CZMaterial;
+class CZObject;
+class CZRTController;
+class CZRect;
+class CZTextImage;
+class CZUniverse;
+class CZViewerSet;
+class CZWorld;
+class IZGraphPort3D;
+class IZViewer3DOwner;
+struct CZCameraOptions;
+
+// Bits of a camera's display flags.
+enum EZDisplayFlag : unsigned {
+    kZDisplayLights = 0x1,
+    kZDisplayCameras = 0x2,
+    kZDisplayClipBox = 0x20,
+    kZDisplaySelectedOnly = 0x40,
+    kZDisplayTargetBox = 0x10000,
+    kZDisplayAxisTripod = 0x1000000,
+    kZDisplayStatistics = 0x4000000,
+    kZDisplayLoading = 0x8000000,
+};
+
+// How a viewer is attached. An offscreen viewer holds the kind of its memory port.
+enum EZAttachState : int {
+    kZDetached = 0,
+    kZAttachedMemory = 2,
+    kZAttachedWindowed = 3,
+    kZAttachedWindowless = 5,
+};
+
+// Draws something of its own at the end of the scene's contents.
+class IZViewerHook {
+public:
+    virtual void Draw(CZCameraOptions* options, IZGraphPort3D* port) = 0;
+
+protected:
+    ~IZViewerHook() = default;
+};
+
+class CZViewer3D : public CZViewer {
+public:
+    CZViewer3D();
+    ~CZViewer3D() override;
+
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override;
+
+    void Release() override;
+    bool IsReadyToDraw() const override;
+    void BeginDraw() override;
+    void EndDraw() override;
+    int GetMaxRenderTime() const override { return 30000; }
+    int WriteSettings(CZOStream& stream) override;
+    int ReadSettings(CZIStream& stream) override;
+    void RenderFrame(bool flagA, bool flagB, int invalidation) override;
+
+    virtual bool IsOffscreen() const { return false; }
+    // Renders and copies the picture, its top row first.
+    virtual int RenderRegionToImage(bool flagA, bool flagB, bool fresh, int quality, CZImageBuffer* image);
+    virtual void DrawOverlay(CZCameraOptions* options);
+    // The objects that the batched pass draws.
+    virtual int GetObjectCount() const;
+    virtual CZObject* GetObject(int index) const;
+
+    // Set-up and attachment.
+    int Init(bool createAxisLabels, CZFramework* framework);
+    int AttachWindowed(IZViewer3DOwner* owner, HWND window, int width, int height, bool noPort,
+                       bool hardwareAcceleration, int minSamples, int maxSamples);
+    int CreateWindowedPort();
+    int AttachWindowless(IZViewer3DOwner* owner, int left, int top, int width, int height,
+                         bool transparentBackground);
+    void Detach();
+    void DetachWindowless();
+    int Resize(int width, int height);
+    void ResetImageCaches();
+
+    IZViewer3DOwner* GetOwner() const { return m_owner; }
+    IZGraphPort3D* GetPort() const { return m_port; }
+    int GetAttachState() const { return m_attachState; }
+    HWND GetWindow() const;
+    void GetPortSize(int* width, int* height) const;
+    void SetMouseCapture(bool capture);
+    bool IsPointOpaque(const POINT& point) const;
+
+    // The camera and what it keeps for the viewer.
+    void SetCamera(CZCamera* camera);
+    CZCamera* GetCamera() const { return m_camera; }
+    void SetBackgroundColor(const CZColor& color);
+    CZColor GetBackgroundColor() const;
+    void SetDisplayFlags(unsigned mask);
+    void ClearDisplayFlags(unsigned mask);
+    void ToggleDisplayFlags(unsigned mask);
+    void EnableClipBox();
+
+    void SetActiveMark() { m_activeMark = true; }
+    void ClearActiveMark() { m_activeMark = false; }
+    bool IsActive() const { return m_activeMark; }
+    void SetHook(IZViewerHook* hook) { m_hook = hook; }
+    void SetLoadingFraction(float fraction) { m_loadingFraction = fraction; }
+
+    // Pictures. Paint serves the window's paint message.
+    void Paint(bool flagA, bool flagB, const CZRect* updateRect);
+    void PresentToDC(HDC dc, int destinationHeight, const RECT* rect);
+    int RenderToImage(bool flagA, bool flagB, bool fresh, int quality, const uint8_t** pixels, int* width,
+                      int* height, int* pixelType);
+    int DrawImageToDC(bool flagA, bool flagB, HDC dc, int width, int height, int quality);
+    void InvalidateAccumulation();
+    bool IsRefining() const;
+
+    // One OpenGL frame.
+    void DrawScene(CZCameraOptions* options, const CZRect* updateRect, bool swap);
+    void DrawContents(CZCameraOptions* options);
+    void CollectLights(CZCameraOptions* options);
+    void SendLights();
+
+    // What lies under a rectangle around (x, y), in pixels counted from the top.
+    void Pick(bool flagA, bool flagB, int mode, int x, int y, int width, int height);
+    CZObject* GetPickedObject() const;
+    CZEntityPtrFArray* GetPickList();
+
+    // The progressive ray-traced image.
+    int RTSync(bool checkInput);
+    int RTStep(CZCameraOptions* options, const CZRect* rect, bool drawOverlay, int budget);
+    void PaintRayTraced(CZCameraOptions* options, const CZRect* rect, bool present);
+    void PrepareRayTracingMode();
+
+    // Object passes; the picker uses the visibility test too.
+    bool IsObjectVisible(const CZCameraOptions* options, CZObject* object, bool selected, bool internalView);
+    CZMaterial* GetObjectMaterial(CZObject* object) const;
+
+protected:
+    // A picture kept between frames; its bytes are sized with the port.
+    struct PixelRecord {
+        std::vector<uint8_t> pixels;
+        int height = 0;
+        int width = 0;
+        int type = kZPixelNone;
+        bool IsEmpty() const { return pixels.empty(); }
+        void Clear();
+        void SizeTo(const IZGraphPort3D* port, int pixelType);
+    };
+
+    CZWorld* GetCurrentWorld() const;
+    // Fills the camera's options for a frame or a pick.
+    CZCameraOptions* PrepareOptions(bool flagA, bool flagB, int passIndex);
+    bool IsInternalView(const CZCameraOptions* options) const;
+
+    // Frame steps.
+    void ApplyCamera(CZCameraOptions* options);
+    void SetupFrame(CZCameraOptions* options);
+    void BeginLights(CZCameraOptions* options, bool lit);
+    void EndLights(bool lit);
+    void EndScene();
+    void DrawInteractiveFeedback(CZCameraOptions* options);
+    void UpdateClipRect(CZCameraOptions* options);
+    void NotifyOwner(bool flagA, int invalidation);
+    void ReadBack(PixelRecord* record, int pixelType);
+
+    // Object passes.
+    CZMaterial* ChooseMaterial(CZObject* object, bool selected, bool internalView) const;
+    int ClassifyObject(IZGraphPort3D* port, CZObject* object, CZMaterial* material) const;
+    bool UsesLighting(CZObject* object, CZMaterial* material, int worldViewMode) const;
+    bool UsesEdgeSmoothing(CZObject* object, int listMode) const;
+    void ApplyAutoProjection(CZObject* object, CZMaterial* material);
+    void DrawObjectsImmediate(CZCameraOptions* options, bool* hasTransparent);
+    void DrawEdgePass(CZCameraOptions* options);
+    void CollectTransparent();
+    void DrawObjectList(CZCameraOptions* options, const CZObjectPtrFArray& list, bool setLighting);
+    void SortObjects(CZCameraOptions* options, const CZObjectPtrFArray* source, CZObjectPtrFArray* opaque,
+                     CZObjectPtrFArray* transparent, CZObjectPtrFArray* invisible, CZObjectPtrFArray* other);
+    void DrawSortedObjects(CZCameraOptions* options, const CZObjectPtrFArray& opaque,
+                           const CZObjectPtrFArray& transparent, const CZObjectPtrFArray& invisible,
+                           const CZObjectPtrFArray& other);
+    void DrawListSolid(CZCameraOptions* options, const CZObjectPtrFArray& list, int mode);
+    void DrawListSurfacesAndEdges(CZCameraOptions* options, const CZObjectPtrFArray& list, int mode);
+
+    // Still image and transitions between view modes.
+    void AccumulateStill(CZCameraOptions* options, int quality, bool singlePass, bool swap);
+    void PaintStillMultisample(CZCameraOptions* options, const CZRect* rect);
+    void StartTransition(CZCameraOptions* options, double now);
+    void ContinueTransition(CZCameraOptions* options, const CZRect* rect, double now);
+    void EndTransition(CZCameraOptions* options, const CZRect* rect);
+    void Begin2DImageMode();
+    void End2DImageMode();
+    void DrawImageRecord(const PixelRecord& record, float depth);
+
+    // OpenGL parts around a ray-traced image.
+    bool DrawRTOverlayFrame(CZCameraOptions* options, const CZRect* rect, bool prepare, bool includeFlagged);
+    void DrawRTOverlayObjects(CZCameraOptions* options, const CZRect* rect, const CZObjectPtrFArray& first,
+                              const CZObjectPtrFArray& transparent, const CZObjectPtrFArray& opaque, bool lit,
+                              bool feedback, bool capture);
+    void DrawOverRTImage(CZCameraOptions* options, const CZRect* rect, bool interacting,
+                         bool captureWhenIdle);
+    void DrawDepthOnly(CZCameraOptions* options);
+    void CaptureOverlayImage();
+    void DrawRTProgressBar(bool translucent);
+
+    CZFramework* m_framework = nullptr;
+    CZUniverse* m_universe = nullptr;
+    CZViewerSet* m_viewerSet = nullptr;
+    CZCamera* m_camera = nullptr;
+    IZViewer3DOwner* m_owner = nullptr;
+    int m_attachState = kZDetached;
+    IZGraphPort3D* m_port = nullptr;  // owned through the viewer set
+    HWND m_window = nullptr;
+    int m_width = 0;
+    int m_height = 0;
+    bool m_noPort = false;
+    bool m_hardwareAcceleration = false;
+    int m_minSamples = 0;
+    int m_maxSamples = 0;
+    int m_rtStepCount = 0;
+    PixelRecord m_overlayImage;
+    int m_overlayCaptureState = 0;
+    bool m_overlayImageStale = true;
+    bool m_activeMark = false;
+    float m_loadingFraction = 0.0f;
+    std::vector<CZLightSourceInfo> m_lights;  // kZMaxViewerLights records
+    int m_lightCount = 0;
+    int m_lastDrawnViewMode = 7;
+    int m_accumulationPasses = 0;
+    bool m_stillImageStale = true;
+    int m_transitionSourceMode = 7;
+    double m_transitionStart = -1.0;
+    PixelRecord m_stillImage;
+    PixelRecord m_transitionImage;
+    CZObjectPtrFArray m_transparentList;
+    CZObjectPtrFArray m_invisibleList;
+    CZObjectPtrFArray m_opaqueMeshList;
+    CZObjectPtrFArray m_otherList;
+    int m_cachedItemCount = -1;
+    int m_cachedTriangleCount = -1;
+    IZViewerHook* m_hook = nullptr;
+    std::unique_ptr<CZTextImage> m_axisLabels[3];
+    std::unique_ptr<CZTextImage> m_statisticsText;
+    std::unique_ptr<CZTextImage> m_loadingText;
+};
+
+// The lights that one frame can use.
+constexpr int kZMaxViewerLights = 64;
+
+// Accumulated passes that an anti-aliasing quality needs.
+int ZStillPassCount(int quality);
+// Whether a view mode lights its objects; the world's mode counts while the camera ray traces.
+bool ZViewModeUsesLights(const CZCameraOptions* options, int viewMode, int worldViewMode);

@@ -1,0 +1,249 @@
+// The framework's registry of everything that is tied to drawing rather than to one world: viewers and
+// their ray-trace controllers, graph ports and the OpenGL objects that wait to be released on them,
+// cameras, lights and shapes that give light, materials, images, texts and shared texture buffers.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+#include "core/box.h"
+#include "core/color.h"
+#include "platform/types.h"
+#include "scene/entity_addr.h"
+
+class CZ2DText;
+class CZCamera;
+class CZClipBox;
+class CZEntity;
+class CZFramework;
+class CZGeometry;
+class CZIStream;
+class CZImage;
+class CZMaterial;
+class CZMeasurementViewer;
+class CZOStream;
+class CZObject;
+class CZOffscreenViewer;
+class CZPicker;
+class CZRTController;
+class CZShape;
+class CZTextureBuffer;
+class CZViewer3D;
+class IZGraphPort3D;
+class IZViewerHook;
+
+// A camera that at least one viewer shows.
+struct CZLinkedCamera {
+    CZCamera* camera = nullptr;
+    int attachCount = 1;
+    int poseCounter = -1;
+    int changeCounter = -1;
+};
+
+// OpenGL ids that wait for their context; each is listed once.
+class CZReleaseQueue {
+public:
+    void Add(unsigned id) {
+        if (m_known.insert(id).second) m_ids.push_back(id);
+    }
+    void Clear() {
+        m_ids.clear();
+        m_known.clear();
+    }
+    bool IsEmpty() const { return m_ids.empty(); }
+    const std::vector<unsigned>& GetIds() const { return m_ids; }
+
+private:
+    std::vector<unsigned> m_ids;
+    std::unordered_set<unsigned> m_known;
+};
+
+class CZViewerSet {
+public:
+    CZViewerSet();
+    ~CZViewerSet();
+    CZViewerSet(const CZViewerSet&) = delete;
+    CZViewerSet& operator=(const CZViewerSet&) = delete;
+
+    void Init(CZFramework* framework, IZViewerHook* hook);
+    void PrepareShutdown();
+    void Shutdown();
+    bool IsShuttingDown() const { return m_shuttingDown; }
+
+    // Ports. Null when a port can't be initialised.
+    IZGraphPort3D* CreateWindowedPort(HWND window, int width, int height, bool hardwareAcceleration,
+                                      int minSamples, int maxSamples);
+    IZGraphPort3D* CreateWindowlessPort(int width, int height, bool transparentBackground);
+    IZGraphPort3D* CreateMemoryPort(HWND beside, int width, int height, int minSamples, int maxSamples);
+    int ResizeMemoryPort(IZGraphPort3D* port, HWND beside, int width, int height, int minSamples,
+                         int maxSamples);
+    void RegisterPort(IZGraphPort3D* port);
+    void UnregisterPort(IZGraphPort3D* port);
+    void ReleasePort(IZGraphPort3D* port);
+    void GetFirstPorts(IZGraphPort3D** hardware, IZGraphPort3D** software) const;
+
+    // OpenGL objects that wait for their context. The buffer forms take the caller's id and set it to 0.
+    void QueueTextureRelease(int id);
+    void QueueSoftwareTextureRelease(int id);
+    void QueueVertexBufferRelease(unsigned* id);
+    void QueueIndexBufferRelease(unsigned* id);
+    void UpdatePorts();
+
+    // Viewers.
+    void AddViewer(CZViewer3D* viewer);
+    void RemoveViewer(CZViewer3D* viewer);
+    CZViewer3D* FindViewerByType(int typeId) const;
+    const std::vector<CZViewer3D*>& GetViewers() const { return m_viewers; }
+    CZViewer3D* GetActiveViewer() const;  // null until it has a port
+    void SetActiveViewer(CZViewer3D* viewer);
+    CZViewer3D* GetRenderingViewer() const;
+    void SetRenderingViewer(CZViewer3D* viewer) { m_renderingViewer = viewer; }
+    CZOffscreenViewer* GetOffscreenViewer();
+    CZMeasurementViewer* GetMeasurementViewer();
+    void SetDisplayFlags(unsigned mask, bool on);
+    bool IsCameraShown(const CZCamera* camera) const;
+    bool GetStoredAccelPreference() const { return false; }
+    void UpdateContrastMaterial(const CZColor& background);
+    CZMaterial* GetContrastMaterial() const { return m_contrastMaterial; }
+    CZPicker* GetPicker() const { return m_picker.get(); }
+
+    // Ray tracing.
+    CZRTController* GetRTController(const CZViewer3D* viewer) const;
+    CZRTController* GetOrCreateRTController(CZViewer3D* viewer);
+    int ReleaseRTController(CZViewer3D* viewer);
+    void ReleaseAllRTControllers();
+    CZRTController* GetMultiLayerRTController();
+    void EnterRayTracingView();
+    void LeaveRayTracingView();
+    void RequestEarlyFinish(CZRTController* controller);
+
+    // Cameras.
+    void AddSceneCamera(CZCamera* camera);
+    void RemoveSceneCamera(CZCamera* camera);
+    CZCamera* GetFirstCamera() const;
+    CZCamera* FindCameraByName(const char* name) const;
+    void ShowFirstCamera(CZViewer3D* viewer);
+    void SetViewerCamera(CZViewer3D* viewer, CZCamera* camera);
+    void SwitchViewerCamera(CZViewer3D* viewer, CZCamera* camera);
+    void DetachViewerCamera(CZViewer3D* viewer);
+    void RetargetCursorUpdaters(CZCamera* camera);
+    CZClipBox* GetClipBox() const;
+    void SetClipBox(CZClipBox* box);
+    void LinkCamera(CZCamera* camera);
+    void UnlinkCamera(CZCamera* camera);
+
+    // Lights and shapes that give light.
+    void AddLight(CZObject* light);
+    void RemoveLight(CZObject* light);
+    void AddShape(CZShape* shape);
+    void RemoveShape(CZShape* shape);
+    int OnShapeMaterialChanged(CZShape* shape, CZMaterial* oldMaterial);
+    int OnShapeGeometryChanged(CZShape* shape, CZGeometry* oldGeometry);
+    int OnMaterialEmitterChanged(CZMaterial* material);
+    void SetEmitterTracking(bool emitters, bool portals);
+    void UpdateEmitterLinks();
+    const std::vector<CZObject*>& GetLights() const { return m_lights; }
+    const std::vector<CZShape*>& GetEmitterShapes() const { return m_emitterShapes; }
+    const std::vector<CZShape*>& GetPortalShapes() const { return m_portalShapes; }
+
+    // Materials, images, texts and texture buffers.
+    void AddMaterial(CZMaterial* material);
+    void RemoveMaterial(CZMaterial* material);
+    CZMaterial* GetDefaultMaterial() const { return m_defaultMaterial; }
+    const std::vector<CZMaterial*>& GetMaterials() const { return m_materials; }
+    void AddImage(CZImage* image);
+    void RemoveImage(CZImage* image);
+    const std::vector<CZImage*>& GetImages() const { return m_images; }
+    void Add2DText(CZ2DText* text);
+    void Remove2DText(CZ2DText* text);
+    CZImage* FindImageByMapName(const char* name) const;  // pictures of files
+    CZImage* FindImageByName(const char* source) const;   // pictures of addresses
+    CZTextureBuffer* FindTextureBuffer(const char* name);
+    CZTextureBuffer* GetTextureBufferFromFile(const char* name, const char* path);
+    CZTextureBuffer* GetTextureBufferFromMemory(const char* name, const uint8_t* data, size_t size,
+                                                bool keepBytes);
+    CZTextureBuffer* CreateTextureBuffer(const char* name, const uint8_t* pixels, int width, int height,
+                                         int pixelType, float minAlpha, float maxAlpha);
+    int ReleaseTextureBuffer(CZTextureBuffer* buffer);
+
+    // What the page asks of the measurement viewer.
+    void SetMeasurementTextSettings(const char* fontName, int fontHeight, const CZColor& fontColor,
+                                    const char* fractionStyle, float formatScale, const char* unitSuffix);
+    void SetMeasurementPrintSize(int width, int height, float resolution, int antialias);
+    void SetMeasurementLayout(float stringSpacing, float stringHeight, const CZColor& lineColor,
+                              const CZColor& tickColor, const CZColor& backgroundColor);
+    void SetPrintViewpoint(const CZVector3& eye, const CZVector3& direction, const CZVector3& up,
+                           int pointCount, const CZVector3* points, float clip, bool doubleSided);
+    void SetMeasurements(const char* text);
+    void SetMeasuredMacroObjects(const char* text);
+
+    // Smallest box that a page render must cover; empty without one.
+    void SetMinRenderBox(const CZBox3D& box) { m_minRenderBox = box; }
+    const CZBox3D& GetMinRenderBox() const { return m_minRenderBox; }
+
+    // The set's part of a stream's interface block, and the camera link in a viewer's settings.
+    int WriteData(CZOStream& stream);
+    int ReadData(CZIStream& stream);
+    int WriteViewerCamera(CZOStream& stream, CZViewer3D* viewer);
+    int ReadViewerCamera(CZIStream& stream, CZViewer3D* viewer);
+
+private:
+    struct LightSource {
+        CZObject* object = nullptr;
+        int poseCounter = -1;
+        int lightCounter = -1;
+    };
+
+    void UnregisterHardwarePort(IZGraphPort3D* port);
+    void UnregisterSoftwarePort(IZGraphPort3D* port);
+    void FlushHardwareQueues(IZGraphPort3D* port);
+    void FlushSoftwareQueue(IZGraphPort3D* port);
+    void AddEmitterShape(CZShape* shape);
+    void RemoveEmitterShape(CZShape* shape);
+    void AddPortalShape(CZShape* shape);
+    void RemovePortalShape(CZShape* shape);
+    void AddLightSource(CZObject* object);
+    void RemoveLightSource(CZObject* object);
+    void RefreshShadersForLights();
+    void RegisterTextureBuffer(CZTextureBuffer* buffer);
+    int FindViewer(const CZViewer3D* viewer) const;
+
+    std::vector<std::unique_ptr<CZLinkedCamera>> m_linkedCameras;
+    std::vector<LightSource> m_lightSources;
+    std::vector<CZViewer3D*> m_viewers;
+    std::vector<std::unique_ptr<CZRTController>> m_rtControllers;  // parallel to the viewers
+    std::unique_ptr<CZRTController> m_multiLayerController;
+    CZViewer3D* m_activeViewer = nullptr;
+    CZViewer3D* m_renderingViewer = nullptr;
+    std::unique_ptr<CZPicker> m_picker;
+    std::vector<IZGraphPort3D*> m_hardwarePorts;
+    std::vector<IZGraphPort3D*> m_softwarePorts;
+    CZReleaseQueue m_textureQueue;
+    CZReleaseQueue m_softwareTextureQueue;
+    CZReleaseQueue m_vertexBufferQueue;
+    CZReleaseQueue m_indexBufferQueue;
+    std::vector<CZCamera*> m_sceneCameras;
+    std::vector<CZCamera*> m_privateCameras;
+    std::vector<CZCamera*> m_idlePrivateCameras;
+    std::vector<CZObject*> m_lights;
+    std::vector<CZShape*> m_emitterShapes;
+    std::vector<CZShape*> m_portalShapes;
+    bool m_portalTracking = false;
+    CZMaterial* m_defaultMaterial = nullptr;
+    CZMaterial* m_contrastMaterial = nullptr;  // owned, deleted through the framework
+    std::vector<CZMaterial*> m_materials;
+    std::vector<CZImage*> m_images;
+    std::vector<CZTextureBuffer*> m_textureBuffers;
+    std::unordered_multimap<std::string, CZTextureBuffer*> m_textureBuffersByName;
+    std::vector<CZ2DText*> m_texts;
+    CZEntityAddr m_clipBox;
+    CZFramework* m_framework = nullptr;
+    IZViewerHook* m_hook = nullptr;
+    bool m_shuttingDown = false;
+    CZBox3D m_minRenderBox;
+};

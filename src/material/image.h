@@ -1,0 +1,117 @@
+// A still picture of a scene. Its pixels live in a texture buffer that every image of the same name
+// shares; they come from a local file, from an address, or from the stream itself.
+#pragma once
+
+#include <memory>
+
+#include "material/image_map.h"
+#include "persist/download_request.h"
+
+class CZTextureBuffer;
+
+constexpr int kZParamImageFileName = 10200000;
+constexpr int kZParamImageWidth = 10200002;
+constexpr int kZParamImageHeight = 10200003;
+constexpr int kZParamImageSeparate = 10200012;
+constexpr int kZParamImageStreamGroup = 10200014;
+constexpr int kZParamImagePixelType = 10200015;
+constexpr int kZParamImageBySource = 10200016;
+constexpr int kZParamImageSource = 10200017;
+constexpr int kZParamImageAverageColor = 10200018;
+constexpr int kZParamImageTransparencyRange = 10200019;
+constexpr int kZParamImageRayTrace = 10200020;
+
+class CZImage : public CZImageMap, public IZDownloadRequester {
+public:
+    CZImage();
+    ~CZImage() override;
+
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassImage; }
+    void Reset() override;
+    bool IsCopyable() const override { return true; }
+    void CopyFrom(CZEntity* source) override;
+    int GetChunkBeginTag() const override { return kZTagImage; }
+    int GetChunkEndTag() const override { return kZTagImageEnd; }
+    bool SupportsStreamMode(int mode) const override;
+
+    bool MatchParamId(int a, int b) const override;
+    int GetParamType(int id) const override;
+    bool IsParamSettable(int id) const override;
+    bool IsParamAnimatable(int id) const override;
+    bool GetParamBool(int id) override;
+    void SetParamBool(int id, bool value) override;
+    int GetParamLong(int id, int qualifier) override;
+    void SetParamLong(int id, int qualifier, int value) override;
+    float GetParamFloat(int id, int qualifier) override;
+    void SetParamFloat(int id, int qualifier, float value) override;
+    void GetParamVct2(int id, int qualifier, CZVector2* value) override;
+    void SetParamVct2(int id, int qualifier, const CZVector2& value) override;
+    void GetParamColor(int id, int qualifier, CZColor* value) override;
+    void SetParamColor(int id, int qualifier, const CZColor& value) override;
+    const char* GetParamString(int id, int qualifier) override;
+    void SetParamString(int id, int qualifier, const char* value) override;
+
+    bool IsLoaded() const override;
+    bool IsDownloadPending() const override;
+    int GetLoadState() const override;
+    void EnsureLoaded() override;
+    bool HasPixels() const override;
+    int GetWidth() const override;
+    int GetHeight() const override;
+    int GetPixelType() const override;
+    float GetMinAlpha() const override;
+    float GetMaxAlpha() const override;
+    void GetColor(bool loadFirst, CZColor* color) override;
+    bool BindTexture(int key, IZGraphPort3D* port, bool mipMapped) override;
+    void ReleaseHardwareTextures() override;
+    void ReleaseSoftwareTextures() override;
+    CZImageBuffer* GetImageBuffer() override;
+    void DrawPixels(const CZCameraOptions& options, IZGraphPort3D* port, const CZVector3& position) override;
+    void Unload() override;
+
+    // Makes the texture of six faces stacked in the picture; false when it has no such shape.
+    bool EnsureCubeMapTexture(IZGraphPort3D* port, bool mipMapped);
+
+    int SetFileName(const char* name);
+    // Where the picture comes from: its source address, or its file name.
+    bool IsBySource() const { return m_bySource; }
+    void SetNameFromSource(bool bySource);
+    void SetBySource(bool bySource);
+    const char* GetSource() const { return m_source.c_str(); }
+    void SetSource(const char* address);
+    void SetSourcePath(const char* address);
+    bool GetRayTraceFlag() const { return m_rayTrace; }
+    void SetRayTraceFlag(bool on);
+    CZTextureBuffer* GetTextureBuffer() const { return m_buffer; }
+
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    int WriteModeData(CZOStream& stream, int mode, float a, float b, bool* flag) override;
+    int ReadModeData(CZIStream& stream, int mode, float a, float b) override;
+
+    // IZDownloadRequester
+    void OnStart(float value) override {}
+    void OnDataInMemory(const uint8_t* data, size_t size) override;
+    void OnDataInFile(const char* path) override;
+    void OnStatus(int status) override;
+    void GetAttachTarget(CZEntityAddr* target) override;
+    void OnAttached(CZObject* root) override {}
+
+private:
+    void LoadFromFile();
+    int Download();
+    void ReleaseBuffer();
+    void ReleaseTextures(bool hardware);
+    // The image's texture for a key, shared through the buffer; make creates the first one.
+    int ShareTextureId(bool hardware, bool mipMapped);
+    int WritePixels(CZOStream& stream);
+    int ReadPixels(CZIStream& stream, bool sample);
+
+    CZTextureBuffer* m_buffer = nullptr;  // one reference
+    bool m_bySource = false;
+    CZString m_source;
+    bool m_rayTrace = true;
+    int m_downloadState = 0;
+    CZString m_resolvedAddress;
+};

@@ -1,0 +1,65 @@
+// A block of pixels: decoded pictures, rendered text, frames read back from a viewer.
+//
+// Rows follow each other without a gap. Pictures are stored with their bottom row first, as OpenGL
+// expects them; the buffer itself doesn't care.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+// What a pixel holds, one byte a channel.
+enum EZPixelType : int {
+    kZPixelNone = 0,
+    kZPixelRGB = 2,
+    kZPixelRGBA = 3,
+    kZPixelRed = 4,
+    kZPixelGreen = 5,
+    kZPixelBlue = 6,
+    kZPixelAlpha = 7,
+    kZPixelLuminance = 8,
+    kZPixelLuminanceAlpha = 9,
+    kZPixelThreeChannels = 10,
+};
+
+// Channels of a pixel type; -1 for a code that is none.
+int ZPixelTypeChannelCount(int type);
+bool ZPixelTypeHasAlpha(int type);
+
+class CZImageBuffer {
+public:
+    CZImageBuffer() = default;
+    virtual ~CZImageBuffer();
+    CZImageBuffer(const CZImageBuffer&) = delete;
+    CZImageBuffer& operator=(const CZImageBuffer&) = delete;
+
+    virtual void Clear();
+
+    // Takes over a block of ZAllocBuffer. Bad arguments change nothing; clear a filled buffer first.
+    void SetPixels(uint8_t* pixels, int width, int height, int type);
+
+    // Copies rows of the source. With padRows the rows of source and buffer are padded to 4 bytes.
+    void Allocate(const uint8_t* source, int width, int height, int type, bool flipRows, bool padRows);
+
+    // Scales the picture, cropped around its centre to the new shape.
+    int Resize(int width, int height);
+
+    // The caller frees the data with ZFreeBuffer. level: 0 best, 1, 2, 3 smallest.
+    int EncodeJPEG(int level, uint8_t** data, int* size) const;
+
+    // Writes a ".png" file; every other ending answers -1.
+    int SaveFile(const char* path, int level) const;
+
+    const uint8_t* GetPixels() const { return m_pixels; }
+    uint8_t* GetPixels() { return m_pixels; }
+    int GetWidth() const { return m_width; }
+    int GetHeight() const { return m_height; }
+    int GetType() const { return m_type; }
+    bool IsLoaded() const { return m_loaded; }
+
+protected:
+    uint8_t* m_pixels = nullptr;
+    int m_width = 0;
+    int m_height = 0;
+    int m_type = kZPixelNone;
+    bool m_loaded = false;
+};

@@ -1,0 +1,95 @@
+// A picture that moves: the current frame of a movie buffer. The movie comes from a local file, from an
+// address, or from the stream.
+#pragma once
+
+#include <memory>
+
+#include "material/image_map.h"
+#include "persist/download_request.h"
+
+class IZMovieBuffer;
+
+constexpr int kZParamMovieFileName = 10210000;
+constexpr int kZParamMovieWidth = 10210002;
+constexpr int kZParamMovieHeight = 10210003;
+constexpr int kZParamMovieDuration = 10210004;
+constexpr int kZParamMovieSeparate = 10210005;
+constexpr int kZParamMovieStreamGroup = 10210006;
+constexpr int kZParamMovieURLMode = 10210007;
+constexpr int kZParamMovieURL = 10210008;
+
+class CZMovie : public CZImageMap, public IZDownloadRequester {
+public:
+    CZMovie();
+    ~CZMovie() override;
+
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassMovie; }
+    void Reset() override;
+    int GetChunkBeginTag() const override { return kZTagMovie; }
+    int GetChunkEndTag() const override { return kZTagMovieEnd; }
+    bool SupportsStreamMode(int mode) const override;
+
+    int GetParamType(int id) const override;
+    bool IsParamSettable(int id) const override;
+    bool IsParamAnimatable(int id) const override;
+    bool GetParamBool(int id) override;
+    void SetParamBool(int id, bool value) override;
+    int GetParamLong(int id, int qualifier) override;
+    void SetParamLong(int id, int qualifier, int value) override;
+    float GetParamFloat(int id, int qualifier) override;
+    void SetParamFloat(int id, int qualifier, float value) override;
+    const char* GetParamString(int id, int qualifier) override;
+    void SetParamString(int id, int qualifier, const char* value) override;
+
+    bool IsLoaded() const override { return m_buffer != nullptr; }
+    bool IsDownloadPending() const override;
+    int GetLoadState() const override;
+    void EnsureLoaded() override;
+    bool HasPixels() const override;
+    int GetWidth() const override;
+    int GetHeight() const override;
+    int GetPixelType() const override;
+    float GetMinAlpha() const override { return 1.0f; }
+    float GetMaxAlpha() const override { return 1.0f; }
+    void GetColor(bool loadFirst, CZColor* color) override;
+    bool BindTexture(int key, IZGraphPort3D* port, bool mipMapped) override;
+    void DrawPixels(const CZCameraOptions& options, IZGraphPort3D* port, const CZVector3& position) override;
+    void Unload() override;
+
+    IZMovieBuffer* GetBuffer() const { return m_buffer.get(); }
+    int OpenLocal();
+    int OpenURL();
+    int OpenFromMemory(int size, const uint8_t* data, int kind);
+    int SetKindFromExtension(const char* name);
+    bool IsURLMode() const { return m_urlMode; }
+    void SetURLModeAndReload(bool on);
+    void SetURLMode(bool on);
+    const char* GetURL() const { return m_url.c_str(); }
+    void SetURL(const char* address);
+    void SetURLText(const char* address);
+
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    int WriteModeData(CZOStream& stream, int mode, float a, float b, bool* flag) override;
+    int ReadModeData(CZIStream& stream, int mode, float a, float b) override;
+
+    // IZDownloadRequester
+    void OnStart(float value) override {}
+    void OnDataInMemory(const uint8_t* data, size_t size) override;
+    void OnDataInFile(const char* path) override;
+    void OnStatus(int status) override;
+    void GetAttachTarget(CZEntityAddr* target) override;
+    void OnAttached(CZObject* root) override {}
+
+private:
+    int OpenFile(const char* path);
+    int WriteEmbeddedFile(CZOStream& stream);
+    int ReadEmbeddedFile(CZIStream& stream, int kind);
+
+    std::unique_ptr<IZMovieBuffer> m_buffer;
+    CZString m_url;
+    int m_kind = 0;  // an EZMovieKind
+    bool m_urlMode = false;
+    int m_downloadState = 0;
+};

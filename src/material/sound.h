@@ -1,0 +1,69 @@
+// A sound of a scene. Its data comes with the stream; only uncompressed WAV data plays.
+#pragma once
+
+#include <memory>
+
+#include "core/engine_string.h"
+#include "geometry/data_map.h"
+
+class IZSoundBuffer;
+
+enum EZSoundKind : int { kZSoundUnknown = 0, kZSoundWav = 1, kZSoundMp3 = 2, kZSoundMidi = 3 };
+
+constexpr int kZParamSoundPath = 10400000;
+constexpr int kZParamSoundSeparate = 10400001;
+constexpr int kZParamSoundStreamGroup = 10400002;
+constexpr int kZParamSoundDuration = 10400003;
+
+class CZSound : public CZDataMap {
+public:
+    CZSound();
+    ~CZSound() override;
+
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassSound; }
+    void Reset() override;
+    int GetChunkBeginTag() const override { return kZTagSound; }
+    int GetChunkEndTag() const override { return kZTagSoundEnd; }
+
+    int GetParamType(int id) const override;
+    bool IsParamSettable(int id) const override;
+    bool IsParamAnimatable(int id) const override;
+    bool GetParamBool(int id) override;
+    void SetParamBool(int id, bool value) override;
+    int GetParamLong(int id, int qualifier) override;
+    void SetParamLong(int id, int qualifier, int value) override;
+    float GetParamFloat(int id, int qualifier) override;
+    void SetParamFloat(int id, int qualifier, float value) override;
+    const char* GetParamString(int id, int qualifier) override;
+
+    // The name by which a loaded stream finds the sound again; null when it has none.
+    const char* GetSourceName() const;
+    IZSoundBuffer* GetBuffer() const { return m_buffer; }
+
+    void Play(bool loop);
+    void PlayFrom(float seconds, bool loop);
+    void Pause();
+    void Stop();
+    void Rewind();
+    bool IsPlaying() const;
+    float GetDuration() const;
+
+    void SetFromMemory(int size, const uint8_t* data);
+    void Unload();
+
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    int WriteModeData(CZOStream& stream, int mode, float a, float b, bool* flag) override;
+    int ReadModeData(CZIStream& stream, int mode, float a, float b) override;
+
+private:
+    int WriteEmbeddedData(CZOStream& stream);
+    int ReadEmbeddedData(CZIStream& stream, bool compressed);
+
+    IZSoundBuffer* m_buffer = nullptr;  // made and freed by the framework's sound device
+    std::unique_ptr<CZString> m_path;
+    int m_kind = kZSoundUnknown;
+    int m_uncompressedSize = 0;
+    CZString m_sourceName;
+};

@@ -1,0 +1,73 @@
+// A picture that is a line of text: a label that the page or a behaviour can change.
+#pragma once
+
+#include <memory>
+
+#include "core/color.h"
+#include "material/image_map.h"
+
+class CZTextImage;
+
+constexpr int kZParamTextMapText = 10220000;
+constexpr int kZParamTextMapFont = 10220001;
+constexpr int kZParamTextMapSize = 10220002;
+constexpr int kZParamTextMapStyle = 10220003;
+constexpr int kZParamTextMapColor = 10220004;
+
+class CZ2DText : public CZImageMap {
+public:
+    CZ2DText();
+    ~CZ2DText() override;
+
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClass2DText; }
+    void Reset() override;
+    void CopyFrom(CZEntity* source) override;
+    int GetChunkBeginTag() const override { return kZTag2DText; }
+    int GetChunkEndTag() const override { return kZTag2DTextEnd; }
+
+    int GetParamType(int id) const override;
+    bool IsParamSettable(int id) const override;
+    bool IsParamAnimatable(int id) const override;
+    int GetParamLong(int id, int qualifier) override;
+    void SetParamLong(int id, int qualifier, int value) override;
+    void GetParamColor(int id, int qualifier, CZColor* value) override;
+    void SetParamColor(int id, int qualifier, const CZColor& value) override;
+    const char* GetParamString(int id, int qualifier) override;
+    void SetParamString(int id, int qualifier, const char* value) override;
+
+    bool IsLoaded() const override { return m_image != nullptr; }
+    bool IsDownloadPending() const override { return false; }
+    int GetLoadState() const override;
+    void EnsureLoaded() override;
+    bool HasPixels() const override { return m_image != nullptr; }
+    int GetWidth() const override;
+    int GetHeight() const override;
+    int GetOriginX() const override;
+    int GetOriginY() const override;
+    int GetPixelType() const override;
+    float GetMinAlpha() const override;
+    float GetMaxAlpha() const override { return 1.0f; }
+    void GetColor(bool loadFirst, CZColor* color) override;
+    // Text is drawn as pixels, never as a texture.
+    bool BindTexture(int key, IZGraphPort3D* port, bool mipMapped) override { return false; }
+    void ApplyColor(IZGraphPort3D* port) override;
+    void DrawPixels(const CZCameraOptions& options, IZGraphPort3D* port, const CZVector3& position) override;
+    void Unload() override;
+
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+
+private:
+    int Render();
+    void SetText(const char* text);
+    void SetFontName(const char* name);
+    void NotePictureChange();
+
+    CZString m_text;
+    CZString m_fontName;
+    int m_style = 0;
+    int m_size = 8;  // points
+    CZColor m_color{1.0f, 1.0f, 1.0f, 1.0f};
+    std::unique_ptr<CZTextImage> m_image;
+};

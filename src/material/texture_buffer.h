@@ -1,0 +1,65 @@
+// A picture that images share: a named, reference-counted pixel buffer that knows its average colour,
+// its range of alpha and the textures that graph ports made from it.
+#pragma once
+
+#include "core/color.h"
+#include "core/engine_string.h"
+#include "core/ref_counted.h"
+#include "material/image_buffer.h"
+
+class CZTextureBuffer : public CZImageBuffer, public CZRefCounted {
+public:
+    CZTextureBuffer() = default;
+    ~CZTextureBuffer() override;
+
+    // Drops pixels, names, textures and kept bytes; also what happens at the last release.
+    void Clear() override;
+
+    // Decodes a picture: as JPEG, as PNG, then with the system's decoder. Without a path the buffer is
+    // only named and counts as loaded.
+    int LoadFile(const char* name, const char* path);
+    // The same from memory; keepBytes keeps a copy of the file as it came.
+    int LoadMemory(const char* name, const uint8_t* data, size_t size, bool keepBytes);
+    // Takes over a block of ZAllocBuffer.
+    void SetPixels(const char* name, uint8_t* pixels, int width, int height, int type, float minAlpha,
+                   float maxAlpha);
+
+    const char* GetName() const { return m_name.c_str(); }
+    void SetName(const char* name);
+    float GetMinAlpha() const { return m_minAlpha; }
+    float GetMaxAlpha() const { return m_maxAlpha; }
+    const CZColor& GetAverageColor() const { return m_averageColor; }
+    const CZColor& GetBorderColor() const { return m_borderColor; }
+
+    // Textures made from the picture, one for each kind of port (hardware or software) and filtering;
+    // -1 when there is none.
+    int GetTextureId(bool hardware, bool mipmapped) const;
+    int SetTextureId(bool hardware, bool mipmapped, int id);
+    bool HasTextureId(bool hardware, bool mipmapped) const;
+    // How many images draw with a texture. A caller that gets 0 back deletes it through its port's queue.
+    int AddTextureUse(bool hardware, bool mipmapped);
+    int ReleaseTextureUse(bool hardware, bool mipmapped);
+
+    // The file as it was loaded, when it was kept.
+    bool GetFileBytes(const uint8_t** data, size_t* size) const;
+    int WriteFile(const char* path, int level) const;
+
+private:
+    void OnLastRelease() override { Clear(); }
+    void ComputeAverageColor();
+    void ComputeBorderColor();
+    void FinishLoading(const char* name);
+
+    CZString m_name;
+    float m_minAlpha = 1.0f;
+    float m_maxAlpha = 1.0f;
+    CZColor m_averageColor{1.0f, 1.0f, 1.0f, 1.0f};
+    CZColor m_borderColor{1.0f, 1.0f, 1.0f, 1.0f};
+    int m_textureIds[4] = {-1, -1, -1, -1};
+    int m_useCounts[4] = {0, 0, 0, 0};
+    size_t m_keptSize = 0;
+    uint8_t* m_keptBytes = nullptr;
+};
+
+// Smallest and largest alpha of a picture, 1 and 1 for a type without alpha.
+void ZComputeAlphaRange(const uint8_t* pixels, int width, int height, int type, float* min, float* max);
