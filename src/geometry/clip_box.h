@@ -1,0 +1,37 @@
+// A box that limits what is rendered: viewers and the ray tracer restrict their work to the rectangle that
+// it covers on the screen. It is never drawn as a surface.
+#pragma once
+
+#include "geometry/mesh_primitives.h"
+
+class CZCamera;
+struct CZRect;
+
+class CZClipBox : public CZMeshCube {
+public:
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassClipBox; }
+    bool IsCopyable() const override { return false; }
+    bool HasName() const override { return false; }
+    int GetChunkBeginTag() const override { return kZTagClipBox; }
+    int GetChunkEndTag() const override { return kZTagClipBoxEnd; }
+    void ClearCustomParams() override;
+    void Draw(CZObject* owner, CZCameraOptions* context, IZGraphPort3D* port) override;
+    void FreeVertexData() override;
+
+    // Finds the rectangle anew, for the box as its first owner places it.
+    void ComputeScreenRect(const CZRect& viewport, CZCamera* camera);
+    // False, with an empty rectangle, when no corner was in view.
+    bool GetScreenRect(CZRect* rect) const;
+    void CopyScreenRect(const CZClipBox& source);
+    void ResetClipping();
+    // Builds the box at once, with flat faces.
+    void RegenerateUnlitAndReset();
+
+private:
+    bool m_anyPoint = false;
+    int m_minX = -1;
+    int m_maxX = -1;
+    int m_minY = -1;
+    int m_maxY = -1;
+};

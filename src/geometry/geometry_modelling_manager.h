@@ -1,0 +1,41 @@
+// Knows the geometries of a framework's worlds, and settles which of the processors that write one
+// geometry run.
+//
+// Animation drivers replace a geometry, deformers bend it from its rest shape, and copy processors put
+// the rest shape back before the deformers run. With an animation driver at work the deformers start from
+// its result, so the copy processor rests.
+#pragma once
+
+#include <vector>
+
+class CZGeometry;
+class CZIOEntity;
+class CZProcessor;
+class IZUniverseMgr;
+
+class CZGeomModelingMgr {
+public:
+    CZGeomModelingMgr() = default;
+    CZGeomModelingMgr(const CZGeomModelingMgr&) = delete;
+    CZGeomModelingMgr& operator=(const CZGeomModelingMgr&) = delete;
+    virtual ~CZGeomModelingMgr() = default;
+
+    void SetFramework(IZUniverseMgr* framework) { m_framework = framework; }
+    void ClearFramework() { m_framework = nullptr; }
+
+    // Called when a geometry joins or leaves a world.
+    void AddGeometry(CZGeometry* geometry) { m_geometries.push_back(geometry); }
+    void RemoveGeometry(CZGeometry* geometry);
+    // The first one of that name; null for none and for an empty name.
+    CZGeometry* FindByName(const char* name) const;
+
+    // Called after a processor was activated or deactivated, and when it joins a world.
+    void OnProcessorActivated(CZProcessor* processor);
+    void OnProcessorDeactivated(CZProcessor* processor);
+    // Has every processor that reads or writes the entity run again.
+    void MarkLinkedProcessorsDirty(CZIOEntity* entity);
+
+private:
+    IZUniverseMgr* m_framework = nullptr;
+    std::vector<CZGeometry*> m_geometries;
+};

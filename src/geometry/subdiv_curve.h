@@ -1,0 +1,103 @@
+// A polyline of control points, optionally refined into a smooth curve that passes through all of them.
+//
+// The control points are the vertices of the geometry in the order in which they were made; a separate
+// list gives their order along the curve.
+#pragma once
+
+#include <vector>
+
+#include "geometry/curve.h"
+
+class CZOrientation;
+
+constexpr int kZParamCurveLevel = 10303000;
+constexpr int kZParamCurveClosed = 10303001;
+
+class CZSubdivCurve : public CZCurve {
+public:
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassSubdivCurve; }
+    void Reset() override;
+    bool IsCopyable() const override { return true; }
+    void CopyEntityDataFrom(CZEntity* source) override;
+    void CopyFrom(CZEntity* source) override;
+    int GetChunkBeginTag() const override { return kZTagSubdivCurve; }
+    int GetChunkEndTag() const override { return kZTagSubdivCurveEnd; }
+    int GetParamType(int id) const override;
+    bool GetParamBool(int id) override;
+    void SetParamBool(int id, bool value) override;
+    int GetParamLong(int id, int qualifier) override;
+    void SetParamLong(int id, int qualifier, int value) override;
+    void ClearCustomParams() override;
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+
+    void RemoveVertices(const std::vector<int>& vertices) override;
+    void Draw(CZObject* owner, CZCameraOptions* context, IZGraphPort3D* port) override;
+    void Subdivide(int unused, int enable) override;
+    bool CanSubdivide() override;
+    bool Simplify(const std::vector<int>* vertices, float maxAngle, float percent) override;
+    void ReverseDirection() override;
+    void BeginAccess(unsigned mode) override;
+    void EndAccess() override;
+    // The place is one along the curve.
+    int InsertVertices(int count, int place) override;
+    void FreeVertexData() override;
+
+    void GetPointAtLength(float length, CZVector3* point) override;
+    void GetTangentAtLength(float length, int side, CZVector3* tangent) override;
+    void GetPointAndTangentAtLength(float length, int side, CZVector3* point, CZVector3* tangent) override;
+    void FindNearestLength(const CZVector3& point, float* length) override;
+    void GetPointAtParam(float param, CZVector3* point) override;
+    void GetTangentAtParam(float param, int side, CZVector3* tangent) override;
+    void GetPointAndTangentAtParam(float param, int side, CZVector3* point, CZVector3* tangent) override;
+    void FindNearestParam(const CZVector3& point, float* param) override;
+    float MoveParamByLength(float param, float distance, bool forward) override;
+    float GetLengthBetween(float param1, float param2, bool forward) override;
+    void GetPlaneNormal(CZVector3* normal) override;
+    bool IsClosed() override { return m_closed; }
+
+    // The control point nearest to a point: its vertex, its place along the curve, and whether the point
+    // lies before it.
+    virtual void FindNearestSegment(const CZVector3& point, int* vertex, int* place, bool* before);
+
+    // Control points along the curve; the zero point out of range.
+    int GetOrderedVertexCount() const { return int(m_order.size()); }
+    int GetOrderedVertexIndex(int place) const { return m_order[place]; }
+    CZVector3 GetOrderedVertex(int place) const;
+    void AppendControlPoint(const CZVector3& position, int* vertex = nullptr);
+
+    // A frame on the curve whose x axis runs along it, for sweeps.
+    void EvaluateFrame(float length, CZVector3* position, CZOrientation* orientation);
+
+protected:
+    // A place on the refined polyline: the piece, the length before it and the length up to the place.
+    struct Spot {
+        int piece = 0;
+        float before = 0;
+        float length = 0;
+    };
+
+    void SetClosed(bool on);
+    void UpdatePolyline();
+    void DropCaches();
+    Spot LocateLength(float length) const;
+    Spot LocateParam(float param) const;
+    CZVector3 GetPointAt(const Spot& spot) const;
+    CZVector3 GetTangentAt(const Spot& spot, int side) const;
+    // The length of the curve from one control point to the next.
+    float GetSegmentLength(int segment) const;
+
+    std::vector<int> m_order;
+    int m_level = 0;
+    bool m_closed = false;
+
+    std::vector<CZVector3> m_points;  // the refined polyline
+    std::vector<float> m_lengths;     // of its pieces
+    std::vector<float> m_lengthsTo;   // the length up to each of its points
+    float m_totalLength = 0;
+    CZVector3 m_planeNormal;
+    bool m_polylineStale = true;
+    bool m_normalStale = true;
+    bool m_building = false;
+};
