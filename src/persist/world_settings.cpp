@@ -8,6 +8,12 @@ namespace {
 // The value of a first version, which came to mean far too much.
 constexpr float kOldRenderDistance = 170688.0f;
 
+// A mode is stored in a byte that can hold more than there are modes; such a value changes nothing.
+void ReadMode(CZIStream& stream, uint32_t max, uint32_t* mode) {
+    uint32_t value = 0;
+    if (!ZFailed(stream.ReadBoundedValue(max, &value)) && value < max) *mode = value;
+}
+
 int ReadColor(CZIStream& stream, CZColor* color) {
     return stream.ReadFloats(&color->r, 4);
 }
@@ -81,9 +87,9 @@ int CZRTRenderSettings::Read(CZIStream& stream) {
     }
 
     stream.ReadUInt(&m_stepTime);
-    stream.ReadBoundedValue(9, &m_viewMode);
+    ReadMode(stream, 9, &m_viewMode);
     if (stream.IsVersionAtLeast(3, 0, 53)) {
-        stream.ReadBoundedValue(4, &m_antiAliasingMode);
+        ReadMode(stream, 4, &m_antiAliasingMode);
         stream.ReadUInt(&m_samplesPerPixel);
         stream.ReadFloat(&m_antiAliasingThreshold);
     }
@@ -180,7 +186,7 @@ int CZRTToneMapSettings::Read(CZIStream& stream) {
     const bool hasToeStrength = stream.IsVersionAtLeast(5, 0, 106);
     const bool hasToeEnd = stream.IsVersionAtLeast(5, 0, 107);
 
-    stream.ReadBoundedValue(4, &m_operator);
+    ReadMode(stream, 4, &m_operator);
     for (float* value : {&m_exposure, &m_contrast, &m_lightAdaptation, &m_chromaticAdaptation,
                          &m_lowThreshold, &m_highThreshold})
         stream.ReadFloat(value);
@@ -191,7 +197,7 @@ int CZRTToneMapSettings::Read(CZIStream& stream) {
     if (!hasStored) return stream.GetStatus();
     stream.ReadBool(&m_locked);
     stream.ReadFloat(&m_storedExposureFactor);
-    stream.ReadBoundedValue(4, &m_storedOperator);
+    ReadMode(stream, 4, &m_storedOperator);
     stream.ReadFloats(m_storedAdaptationColor, 3);
     for (float* value : {&m_storedWhiteSquared, &m_storedScale, &m_storedChromaticAdaptation,
                          &m_storedLightAdaptation, &m_storedIntensityFactor, &m_storedContrast})
