@@ -32,19 +32,7 @@ class CZViewerSet;
 class CZWorld;
 class IZGraphPort3D;
 class IZViewer3DOwner;
-struct CZCameraOptions;
-
-// Bits of a camera's display flags.
-enum EZDisplayFlag : unsigned {
-    kZDisplayLights = 0x1,
-    kZDisplayCameras = 0x2,
-    kZDisplayClipBox = 0x20,
-    kZDisplaySelectedOnly = 0x40,
-    kZDisplayTargetBox = 0x10000,
-    kZDisplayAxisTripod = 0x1000000,
-    kZDisplayStatistics = 0x4000000,
-    kZDisplayLoading = 0x8000000,
-};
+class CZCameraOptions;
 
 // How a viewer is attached. An offscreen viewer holds the kind of its memory port.
 enum EZAttachState : int {

@@ -10,7 +10,7 @@
 
 class IZGraphPort3D;
 class CZImageBuffer;
-struct CZCameraOptions;
+class CZCameraOptions;
 
 enum EZLoadState : int { kZNoPicture = 0, kZPictureLoaded = 1, kZPicturePending = 2 };
 

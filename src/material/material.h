@@ -18,7 +18,7 @@ class CZImage;
 class CZImageMap;
 class CZToonRamp;
 class IZGraphPort3D;
-struct CZCameraOptions;
+class CZCameraOptions;
 
 // How a surface is drawn; the same codes as a view's display modes.
 enum EZLightingModel : int {
