@@ -1,0 +1,48 @@
+// The outline of a curve, turned about an axis. A CZGeometryGenerator rebuilds it from the shape that
+// shows the curve.
+#pragma once
+
+#include "core/orientation.h"
+#include "geometry/mesh_surface.h"
+
+constexpr int kZParamRevolutionAxis = 10311001;
+constexpr int kZParamRevolutionSegments = 10311003;
+constexpr int kZParamRevolutionSweep = 10311004;
+constexpr int kZParamRevolutionFirstCap = 10311005;
+constexpr int kZParamRevolutionLastCap = 10311006;
+constexpr int kZParamRevolutionCloseSweep = 10311007;
+constexpr int kZParamRevolutionAxisCode = 10311008;
+
+class CZMeshRevolution : public CZMeshSurface {
+public:
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassMeshRevolution; }
+    void CopyEntityDataFrom(CZEntity* source) override;
+    void CopyFrom(CZEntity* source) override;
+    int GetChunkBeginTag() const override { return kZTagMeshRevolution; }
+    int GetChunkEndTag() const override { return kZTagMeshRevolutionEnd; }
+    int GetParamType(int id) const override;
+    bool IsParamSettable(int id) const override;
+    bool IsParamAnimatable(int id) const override;
+    bool GetParamBool(int id) override;
+    void SetParamBool(int id, bool value) override;
+    int GetParamLong(int id, int qualifier) override;
+    void SetParamLong(int id, int qualifier, int value) override;
+    float GetParamFloat(int id, int qualifier) override;
+    void SetParamFloat(int id, int qualifier, float value) override;
+    void GetParamVct3(int id, int qualifier, CZVector3* value) override;
+    void SetParamVct3(int id, int qualifier, const CZVector3& value) override;
+    int GetParamUnit(int id) const override;
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    bool IsGenerated() const override { return true; }
+    void BuildFromInputs(CZObject* profile, CZObject* unused) override;
+
+private:
+    CZPosOri m_axis;  // turns about its y axis
+    int m_segments = 8;
+    float m_sweep = 6.2831855f;
+    bool m_firstCap = false;
+    bool m_lastCap = false;
+    bool m_closeSweep = false;
+};

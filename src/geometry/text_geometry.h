@@ -1,0 +1,106 @@
+// A text in a scene: solid letters made from the outlines of a font, or, in 2D mode, a picture of the text
+// that is laid over the view.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "core/color.h"
+#include "core/engine_string.h"
+#include "geometry/glyph_outline.h"
+#include "geometry/mesh_surface.h"
+
+class CZTextImage;
+
+constexpr int kZParamTextFont = 10313000;
+constexpr int kZParamTextStyle = 10313001;
+constexpr int kZParamTextImageSize = 10313002;
+constexpr int kZParamTextText = 10313003;
+constexpr int kZParamText2DMode = 10313004;
+constexpr int kZParamTextExtruded = 10313005;
+constexpr int kZParamTextCurveQuality = 10313006;
+constexpr int kZParamTextAttached = 10313007;
+constexpr int kZParamTextOverlayDepth = 10313008;
+constexpr int kZParamTextScreenPosition = 10313009;
+constexpr int kZParamTextDepth = 10313010;
+constexpr int kZParamTextStoreOutlines = 10313011;
+constexpr int kZParamTextLayer = 10313012;
+constexpr int kZParamTextColor = 10313013;
+constexpr int kZParamTextAlignment = 10313014;
+
+class CZTextGeom : public CZMeshSurface {
+public:
+    CZTextGeom();
+    ~CZTextGeom() override;
+
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassTextGeom; }
+    void Reset() override;
+    void CopyEntityDataFrom(CZEntity* source) override;
+    void CopyFrom(CZEntity* source) override;
+    int GetChunkBeginTag() const override { return kZTagTextGeom; }
+    int GetChunkEndTag() const override { return kZTagTextGeomEnd; }
+    int GetParamType(int id) const override;
+    bool IsParamSettable(int id) const override;
+    bool IsParamAnimatable(int id) const override;
+    bool GetParamBool(int id) override;
+    void SetParamBool(int id, bool value) override;
+    int GetParamLong(int id, int qualifier) override;
+    void SetParamLong(int id, int qualifier, int value) override;
+    float GetParamFloat(int id, int qualifier) override;
+    void SetParamFloat(int id, int qualifier, float value) override;
+    void GetParamVct2(int id, int qualifier, CZVector2* value) override;
+    void SetParamVct2(int id, int qualifier, const CZVector2& value) override;
+    void GetParamColor(int id, int qualifier, CZColor* value) override;
+    void SetParamColor(int id, int qualifier, const CZColor& value) override;
+    const char* GetParamString(int id, int qualifier) override;
+    void SetParamString(int id, int qualifier, const char* value) override;
+    int GetParamUnit(int id) const override;
+    void ClearCustomParams() override;
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    int WriteModeData(CZOStream& stream, int mode, float a, float b, bool* flag) override;
+    int ReadModeData(CZIStream& stream, int mode, float a, float b) override;
+
+    void Draw(CZObject* owner, CZCameraOptions* context, IZGraphPort3D* port) override;
+    bool IsGenerated() const override { return !m_is2D; }
+    void UpdateBoundingBox() override;
+    void FreeVertexData() override;
+    void Rebuild() override;
+
+    // Sets the whole text and builds it at once.
+    void SetAll(const char* text, const char* font, int style, int imageSize, bool is2D);
+
+    bool Is2D() const { return m_is2D; }
+    // In 2D mode: the text follows the object that shows it.
+    bool IsAttached() const { return m_attached; }
+
+private:
+    void LoadOutlines();
+    void CreateImage();
+    void FreeImage();
+    CZVector3 GetAnchor(IZGraphPort3D* port) const;
+    int WriteOutlines(CZOStream& stream) const;
+    int ReadOutlines(CZIStream& stream);
+
+    CZString m_font;
+    CZString m_text;
+    int m_style = 0;
+    int m_imageSize = 8;
+    bool m_is2D = false;
+    bool m_extruded = false;
+    float m_flatteningDistance = 13;
+    bool m_attached = true;
+    float m_overlayDepth = -0.99f;
+    CZVector2 m_screenPosition;
+    float m_depth = 0.5f;
+    bool m_storeOutlines = false;
+    int m_layer = 0;
+    CZColor m_color{1, 1, 1, 1};
+    int m_alignment = 0;
+    bool m_scalesWithView = true;
+    int m_lastViewHeight = 0;
+    bool m_outlinesPresent = false;
+    std::vector<CZGlyphOutline> m_outlines;  // one a character
+    std::unique_ptr<CZTextImage> m_image;
+};
