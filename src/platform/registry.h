@@ -10,8 +10,8 @@
 
 using HKEY = struct RegistryKeyHandle*;
 
-extern const HKEY HKEY_CLASSES_ROOT;
-extern const HKEY HKEY_LOCAL_MACHINE;
+inline const HKEY HKEY_CLASSES_ROOT = reinterpret_cast<HKEY>(uintptr_t(1));
+inline const HKEY HKEY_LOCAL_MACHINE = reinterpret_cast<HKEY>(uintptr_t(2));
 
 constexpr LONG ERROR_FILE_NOT_FOUND = 2;
 constexpr LONG ERROR_INVALID_HANDLE = 6;
