@@ -15,7 +15,8 @@ class CZEntity;
 class CZIStream;
 class CZOStream;
 
-struct CZCustomParamInfo {
+class CZCustomParamInfo {
+public:
     int id = -1;
     CZString name;        // as its author wrote it
     CZString identifier;  // as scripts and paths write it

@@ -20,16 +20,16 @@
 #include "scene/entity_addr.h"
 #include "scene/identified_class.h"
 
-class CZColor;
+struct CZColor;
 class CZCustomParamSet;
 class CZIStream;
 class CZOStream;
 class CZOrientation;
 class CZParamValue;
-class CZQuat;
-class CZVector2;
-class CZVector3;
-class CZVector4;
+struct CZQuat;
+struct CZVector2;
+struct CZVector3;
+struct CZVector4;
 class IZUniverseMgr;
 
 constexpr int kZFirstCustomParam = 10500000;

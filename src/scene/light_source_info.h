@@ -5,7 +5,7 @@
 #include "core/vectors.h"
 
 class CZCamera;
-class CZColor;
+struct CZColor;
 class CZLight;
 class CZShape;
 struct CZPortLight;

@@ -12,7 +12,7 @@
 #include "core/engine_string.h"
 #include "scene/io_entity.h"
 
-class CZBox3D;
+struct CZBox3D;
 class CZCamera;
 class CZCameraOptions;
 class CZCompositeObject;

@@ -1,0 +1,47 @@
+// Keeps the box around the selection current while the selected objects move or change.
+#pragma once
+
+#include <vector>
+
+#include "scene/processor.h"
+
+class CZFullKS;
+class CZGeometry;
+class CZObject;
+class CZSelectionInfo;
+
+class CZSelectionBBoxUpdater : public CZProcessor {
+public:
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassSelectionBBoxUpdater; }
+    void Reset() override;
+    int GetChunkBeginTag() const override { return kZTagSelectionBBoxUpdater; }
+    int GetChunkEndTag() const override { return kZTagSelectionBBoxUpdaterEnd; }
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+
+    int GetInputCount() const override;
+    int GetOutputCount() const override { return m_selection ? 3 : 0; }
+    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
+    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    int GetPriority() const override { return 11000; }
+    void UnlinkInput(CZEntity* entity, int paramId) override;
+    int Update() override;
+
+    CZSelectionInfo* GetSelectionInfo() const { return m_selection; }
+    void SetSelectionInfo(CZSelectionInfo* selection);
+
+private:
+    struct CZSelectedShape {
+        CZFullKS* state;
+        CZGeometry* geometry;
+    };
+
+    void UnlinkInputs();
+    void RebuildInputs();
+    bool MatchesSelection() const;
+
+    CZSelectionInfo* m_selection = nullptr;
+    std::vector<CZObject*> m_composites;
+    std::vector<CZSelectedShape> m_shapes;
+};

@@ -1,0 +1,125 @@
+// The macro objects that are selected in a world.
+//
+// It is an object of the world itself, which draws the boxes around what is selected. It keeps texts for
+// the page: the MOIDs that are selected, those that were selected and unselected since the page last asked,
+// and the ways to move and to turn that all selected objects allow.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "core/box.h"
+#include "core/color.h"
+#include "core/engine_string.h"
+#include "scene/object.h"
+
+constexpr int kZParamSelectionCount = 30004000;
+constexpr int kZParamSelectionMoids = 30004001;
+constexpr int kZParamSelectionSelected = 30004002;
+constexpr int kZParamSelectionUnselected = 30004003;
+constexpr int kZParamSelectionDrawBox = 30004100;
+constexpr int kZParamSelectionDrawObjectBoxes = 30004101;
+constexpr int kZParamSelectionTranslationModes = 30004200;
+constexpr int kZParamSelectionRotationModes = 30004201;
+constexpr int kZParamSelectionColor = 30004202;
+
+// What selecting objects does with the present selection.
+enum EZSelectMode : int {
+    kZSelectReplace = 0,
+    kZSelectToggle = 1,
+    kZSelectAdd = 2,
+};
+
+class CZSelectionInfo : public CZUnitObject {
+public:
+    CZSelectionInfo();
+    ~CZSelectionInfo() override;
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassSelectionInfo; }
+    void Reset() override;
+    void CopyEntityDataFrom(CZEntity* source) override {}
+    int GetChunkBeginTag() const override { return kZTagSelectionInfo; }
+    int GetChunkEndTag() const override { return kZTagSelectionInfoEnd; }
+    int GetParamType(int id) const override;
+    bool IsParamSettable(int id) const override;
+    bool IsParamAnimatable(int id) const override;
+    bool GetParamBool(int id) override;
+    void SetParamBool(int id, bool value) override;
+    int GetParamLong(int id, int qualifier) override;
+    void GetParamColor(int id, int qualifier, CZColor* value) override;
+    void SetParamColor(int id, int qualifier, const CZColor& value) override;
+    const char* GetParamString(int id, int qualifier) override;
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+
+    void DuplicateFrom(CZObject* source, CZFullKS* state) override {}
+    bool IsCamera() const override { return false; }
+    bool IsLight() const override { return false; }
+    bool IsShape() const override { return false; }
+    bool IsBone() const override { return false; }
+    bool IsSelectionInfo() const override { return true; }
+    const CZBox3D* GetLocalBBoxRef() override { return &m_box; }
+    bool CanMove() const override { return false; }
+    bool CanRotate() const override { return false; }
+    bool CanScale() const override { return false; }
+    void Draw(const CZCameraOptions& options, IZGraphPort3D* port) override;
+
+    // Also takes the selection itself out of picking.
+    void SetKS(CZFullKS* state);
+
+    // Objects that aren't macro objects are ignored.
+    void Select(CZObject* object);
+    void SelectList(const CZObjectPtrFArray& objects);
+    void Unselect(CZObject* object);
+    void Clear();
+    // By an EZSelectMode; another mode answers mode - 2 and changes nothing.
+    int SelectObject(CZObject* object, int mode);
+    int SelectObjects(const CZObjectPtrFArray& objects, int mode);
+
+    int GetCount() const { return int(m_selection.size()); }
+    CZObject* GetObject(int index) const;  // null for one that has been deleted meanwhile
+    int IndexOf(const CZObject* object) const;
+
+    // MOIDs and names with one blank between them.
+    const char* GetCurrentMoids() const { return m_currentMoids.c_str(); }
+    const char* GetSelectedMoids() const { return m_selectedMoids.c_str(); }
+    const char* GetUnselectedMoids() const { return m_unselectedMoids.c_str(); }
+    void ClearChangeLists();
+    const char* GetTranslationModes() const { return m_translationModes.c_str(); }
+    const char* GetRotationModes() const { return m_rotationModes.c_str(); }
+
+    void UpdateSelectionBox();
+    CZMaterial* GetHighlightMaterial() const { return m_material; }
+    void SetHighlightMaterial(CZMaterial* material, bool keepOldLink = false);
+
+private:
+    void UpdateCurrentMoids();
+    void UpdateCommonModes();
+    void FollowBox(CZObject* composite);
+    void DrawObjectBox(CZObject* object, bool cornersOnly, const CZMaterial* material, IZGraphPort3D* port);
+
+    std::vector<std::unique_ptr<CZEntityAddr>> m_selection;
+    CZString m_currentMoids;
+    CZString m_selectedMoids;
+    CZString m_unselectedMoids;
+    CZString m_translationModes;
+    CZString m_rotationModes;
+    CZColor m_color;
+    bool m_drawBox = true;
+    bool m_drawObjectBoxes = true;
+    CZMaterial* m_material = nullptr;
+    CZBox3D m_box;
+};
+
+// Up the chain of first parents from an entity: the first macro object that can be selected, and the
+// first one that is. Null when there is none.
+CZObject* ZFindSelectableMacroObject(CZEntity* entity);
+bool ZFindSelectedMacroObject(CZObject* object, CZObject** found);
+// The selectable macro object of the entity; when it or one above it is selected, the next one above
+// that isn't.
+CZObject* ZFindNextSelectableMacroObject(CZEntity* entity);
+// Maps entities to their selectable macro objects, without doubles and without those that lie in another
+// one. False when some entity has none.
+bool ZResolveSelectableObjects(const CZEntityPtrFArray& entities, bool next, CZObjectPtrFArray* objects);

@@ -1,0 +1,114 @@
+// What one sees of a scene: a geometry, placed by the object's kinematic state and drawn with a material.
+//
+// Several shapes can share a geometry. The first shape among its owners counts its vertices into the
+// groups above. The bounding spheres and the data of a shape that gives light are kept and worked out again
+// only when a change counter of the geometry or of the pose has moved.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "core/plane_and_lines.h"
+#include "core/vectors.h"
+#include "scene/object.h"
+
+class CZGeometry;
+class CZShader;
+struct CZHitAttributes;
+
+class CZShape : public CZUnitObject {
+public:
+    CZShape();
+    ~CZShape() override;
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassShape; }
+    void Reset() override;
+    bool IsCopyable() const override { return true; }
+    void CopyFrom(CZEntity* source) override;
+    int GetChunkBeginTag() const override { return kZTagShape; }
+    int GetChunkEndTag() const override { return kZTagShapeEnd; }
+    bool IsPickable() const override { return true; }
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+
+    void DuplicateFrom(CZObject* source, CZFullKS* state) override {}  // see DuplicateShapeFrom
+    bool IsCamera() const override { return false; }
+    bool IsLight() const override { return false; }
+    bool IsShape() const override { return true; }
+    bool IsBone() const override { return false; }
+    bool IsTextShape() const override;
+    const CZBox3D* GetLocalBBoxRef() override;
+    const CZBoundingSphere* GetBoundingSphere() override;
+    const CZBoundingSphere* GetQuickBoundingSphere() override;
+    bool CanMove() const override;
+    bool CanRotate() const override;
+    bool CanScale() const override;
+    void Draw(const CZCameraOptions& options, IZGraphPort3D* port) override;
+    bool IsBillboard() const override;
+    float GetEffectiveTransparency() const override;
+    CZMaterial* GetMaterial() const override { return m_material; }
+
+    CZGeometry* GetGeometry() const { return m_geometry; }
+    void SetGeometry(CZGeometry* geometry);
+    void ClearGeometry();
+    void ShareGeometryOf(const CZShape& other) { SetGeometry(other.m_geometry); }
+    void SetKSAndGeometry(CZFullKS* state, CZGeometry* geometry);
+    bool IsPrimaryGeometryOwner() const;
+    // Null takes the material away. keepOldLink leaves the shape among the old material's owners.
+    void SetMaterial(CZMaterial* material, bool keepOldLink = false);
+    void DuplicateShapeFrom(CZShape* source, CZFullKS* state, CZGeometry* geometry);
+
+    // What draws the mesh; made by the first Draw.
+    CZShader* GetShader() const { return m_shader.get(); }
+    void ReleaseShader();
+
+    // For this shape, its mesh and the picture of its material: whether they take part in update streams,
+    // and the group by which writers select them.
+    void SetStreamFlagRecursive(bool on);
+    void SetStreamGroupRecursive(int group);
+
+    // The shape as a source of light. Call UpdateEmission before the others; the geometry must be a mesh.
+    void UpdateEmission();
+    const CZVector3& GetEmitterNormal() const { return m_emitterNormal; }
+    const CZVector3& GetEmitterCenter() const { return m_emitterCenter; }
+    bool IsPlanarEmitter() const { return m_planar; }
+    float GetEmissionSolidAngle() const { return m_solidAngle; }  // pi, 2 pi or 4 pi
+    float GetEmissionArea() const { return m_totalArea; }
+    // A point on the surface for three random numbers in [0, 1). Answers its triangle.
+    int SampleEmitterPoint(float u1, float u2, float u3, CZHitAttributes* sample);
+    // The area of what faces the direction, as seen from there.
+    float GetProjectedArea(const CZVector3& direction);
+
+private:
+    struct CZCountsSeen {
+        int geometry = -1;
+        int pose = -1;
+        int scale = -1;
+    };
+
+    void DetachGeometry();
+    void CountVertices(bool add);
+    void MarkSpheresStale();
+    bool IsExactSphereStale() const;
+    void RebuildExactSphere();
+    void MoveExactSphere();
+    bool UsesShader() const;
+
+    CZGeometry* m_geometry = nullptr;
+    CZMaterial* m_material = nullptr;
+    std::unique_ptr<CZShader> m_shader;
+
+    std::vector<float> m_areaTable;  // the share of the area up to each triangle
+    float m_totalArea = 0;
+    CZVector3 m_emitterNormal{0, 0, 0};
+    CZVector3 m_emitterCenter{0, 0, 0};
+    bool m_planar = false;
+    float m_solidAngle = 0;
+    CZCountsSeen m_emissionSeen;
+
+    CZBoundingSphere m_exactSphere;
+    CZVector3 m_exactLocalCenter{0, 0, 0};
+    CZCountsSeen m_exactSeen;
+    CZBoundingSphere m_boxSphere;
+    CZCountsSeen m_boxSeen;
+};

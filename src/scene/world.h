@@ -1,0 +1,140 @@
+// One scene: the root of its objects, and the tables in which everything in it is registered by kind.
+//
+// The tables own nothing: the framework creates and deletes, and keeps them in step. A macro object gets
+// the next position of the MOID table when it is registered and keeps that number for its whole life; a
+// number that has become free is not given again. The world also carries the settings that pages read and
+// change as parameters.
+#pragma once
+
+#include "persist/world_settings.h"
+#include "scene/composite_object.h"
+
+class CZBehavior;
+class CZDataMap;
+class CZProcessor;
+class CZProperty;
+
+constexpr int kZParamWorldViewportWidth = 30003001;
+constexpr int kZParamWorldViewportHeight = 30003002;
+constexpr int kZParamWorldFrameRate = 30003003;
+constexpr int kZParamWorldLengthTolerance = 30003004;
+constexpr int kZParamWorldCameraFactor = 30003005;
+constexpr int kZParamWorldTextureScale = 30003006;     // of automatic texture coordinates
+constexpr int kZParamWorldSceneRadius = 30003007;      // read by the ray tracer
+constexpr int kZParamWorldOrientationMode = 30003009;  // how meshes that are partly reversed are turned
+constexpr int kZParamWorldMergeTolerance = 30003010;   // for vertices, negative for none
+constexpr int kZParamWorldEmitterFlag = 30003501;
+
+class CZWorld : public CZCompositeObject {
+public:
+    CZWorld();
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassWorld; }
+    void Reset() override;
+    bool HasName() const override { return false; }
+    int GetChunkBeginTag() const override { return kZTagWorld; }
+    int GetChunkEndTag() const override { return kZTagWorldEnd; }
+    int GetParamType(int id) const override;
+    bool IsParamSettable(int id) const override;
+    bool GetParamBool(int id) override;
+    void SetParamBool(int id, bool value) override;
+    int GetParamLong(int id, int qualifier) override;
+    void SetParamLong(int id, int qualifier, int value) override;
+    float GetParamFloat(int id, int qualifier) override;
+    void SetParamFloat(int id, int qualifier, float value) override;
+    void GetParamColor(int id, int qualifier, CZColor* value) override;
+    void SetParamColor(int id, int qualifier, const CZColor& value) override;
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+
+    bool IsWorld() const override { return true; }
+    bool CanMove() const override { return false; }
+    bool CanRotate() const override { return false; }
+    bool CanScale() const override { return false; }
+    void SetUpdateStreamable(bool on) override;
+    void SetStreamGroup(int group) override;
+
+    // Registration tells the entity its world; removal sets its world index to kZNoWorld.
+    void AddBehavior(CZBehavior* behavior);
+    void AddSensor(CZSensor* sensor);
+    void AddAction(CZAction* action);
+    void AddProcessor(CZProcessor* processor);
+    void AddObject(CZObject* object);
+    void AddProperty(CZProperty* property);
+    void AddDataMap(CZDataMap* dataMap);
+    void RemoveBehavior(CZBehavior* behavior);
+    void RemoveSensor(CZSensor* sensor);
+    void RemoveAction(CZAction* action);
+    void RemoveProcessor(CZProcessor* processor);
+    void RemoveObject(CZObject* object);  // before the object is reset
+    void RemoveProperty(CZProperty* property);
+    void RemoveDataMap(CZDataMap* dataMap);
+
+    // Room for that many more; nothing for a count that isn't positive.
+    void ReserveBehaviors(int count);
+    void ReserveSensors(int count);
+    void ReserveActions(int count);
+    void ReserveProcessors(int count);
+    void ReserveObjects(int count);
+    void ReserveProperties(int count);
+    void ReserveDataMaps(int count);
+
+    const CZBehaviorPtrFArray& GetBehaviors() const { return m_behaviors; }
+    const CZSensorPtrFArray& GetSensors() const { return m_sensors; }
+    const CZActionPtrFArray& GetActions() const { return m_actions; }
+    const CZProcessorPtrFArray& GetProcessors() const { return m_processors; }
+    const CZObjectPtrFArray& GetObjects() const { return m_objects; }
+    const CZPropertyPtrFArray& GetProperties() const { return m_properties; }
+    const CZDataMapPtrFArray& GetDataMaps() const { return m_dataMaps; }
+    // The last one registered; null when there is none.
+    CZProcessor* FindProcessorByType(int classId) const;
+
+    // Macro objects. Register and Unregister do nothing for an object that isn't one.
+    void AddMacroObject(CZObject* object);
+    void RemoveMacroObject(CZObject* object);
+    void RegisterMacroObject(CZObject* object);
+    void UnregisterMacroObject(CZObject* object);
+    CZObject* GetMacroObject(int moid) const;  // null for a number that is free or unknown
+    int GetMoidCount() const { return m_moidTable.GetCount(); }
+    const CZObjectPtrFArray& GetMacroObjects() const { return m_macroObjects; }  // without gaps
+    CZObjectPtrFArray& GetMacroObjects() { return m_macroObjects; }
+
+    float GetLengthTolerance() const { return m_lengthTolerance; }
+    float GetTextureScale() const { return m_textureScale; }
+    float GetSceneRadius() const { return m_sceneRadius; }
+    int GetOrientationMode() const { return m_orientationMode; }
+    float GetMergeTolerance() const { return m_mergeTolerance; }
+
+    // The settings of the ray tracer. Whoever changes one counts the change in its record.
+    CZRTRenderSettings& GetRenderSettings() { return m_renderSettings; }
+    CZRTToneMapSettings& GetToneMapSettings() { return m_toneMapSettings; }
+    CZRTLightTracingSettings& GetLightTracingSettings() { return m_lightTracingSettings; }
+    CZRTSamplingSettings& GetSamplingSettings() { return m_samplingSettings; }
+    CZRTEnvironmentSettings& GetEnvironmentSettings() { return m_environmentSettings; }
+
+    // Tells the framework whether shapes that shine, and openings to the sky, give light.
+    void ApplyEmitterLighting();
+
+private:
+    void SetEnvironmentIntensity(float* intensity, float value);
+
+    CZBehaviorPtrFArray m_behaviors;
+    CZSensorPtrFArray m_sensors;
+    CZActionPtrFArray m_actions;
+    CZProcessorPtrFArray m_processors;
+    CZObjectPtrFArray m_objects;
+    CZPropertyPtrFArray m_properties;
+    CZDataMapPtrFArray m_dataMaps;
+    CZObjectPtrFArray m_macroObjects;
+    CZObjectPtrFArray m_moidTable;
+    float m_lengthTolerance = 0.01f;
+    float m_textureScale = 0;
+    float m_sceneRadius = 80000;
+    int m_orientationMode = 5;
+    float m_mergeTolerance = -0.01f;
+    CZRTRenderSettings m_renderSettings;
+    CZRTToneMapSettings m_toneMapSettings;
+    CZRTLightTracingSettings m_lightTracingSettings;
+    CZRTSamplingSettings m_samplingSettings;
+    CZRTEnvironmentSettings m_environmentSettings;
+};
