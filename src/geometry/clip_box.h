@@ -16,7 +16,7 @@ public:
     int GetChunkBeginTag() const override { return kZTagClipBox; }
     int GetChunkEndTag() const override { return kZTagClipBoxEnd; }
     void ClearCustomParams() override;
-    void Draw(CZObject* owner, CZCameraOptions* context, IZGraphPort3D* port) override;
+    void Draw(CZObject* owner, const CZCameraOptions& options, IZGraphPort3D* port) override;
     void FreeVertexData() override;
 
     // Finds the rectangle anew, for the box as its first owner places it.

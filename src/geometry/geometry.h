@@ -105,7 +105,7 @@ public:
     // Vertices closer than a fraction of the largest box edge become one. A negative tolerance takes the
     // current world's. The map gives the new index of every old vertex.
     virtual int MergeVertices(float tolerance, int* removed, std::vector<int>* map);
-    virtual void Draw(CZObject* owner, CZCameraOptions* context, IZGraphPort3D* port) {}
+    virtual void Draw(CZObject* owner, const CZCameraOptions& options, IZGraphPort3D* port) {}
     virtual void Subdivide(int unused, int enable) {}
     virtual bool CanSubdivide() { return true; }
     // Removes vertices where the outline is nearly straight; all are candidates when the list is null.

@@ -33,7 +33,7 @@ public:
     int ReadData(CZIStream& stream) override;
 
     void RemoveVertices(const std::vector<int>& vertices) override;
-    void Draw(CZObject* owner, CZCameraOptions* context, IZGraphPort3D* port) override;
+    void Draw(CZObject* owner, const CZCameraOptions& options, IZGraphPort3D* port) override;
     void Subdivide(int unused, int enable) override;
     bool CanSubdivide() override;
     bool Simplify(const std::vector<int>* vertices, float maxAngle, float percent) override;

@@ -62,7 +62,7 @@ public:
     int WriteModeData(CZOStream& stream, int mode, float a, float b, bool* flag) override;
     int ReadModeData(CZIStream& stream, int mode, float a, float b) override;
 
-    void Draw(CZObject* owner, CZCameraOptions* context, IZGraphPort3D* port) override;
+    void Draw(CZObject* owner, const CZCameraOptions& options, IZGraphPort3D* port) override;
     bool IsGenerated() const override { return !m_is2D; }
     void UpdateBoundingBox() override;
     void FreeVertexData() override;
