@@ -32,19 +32,19 @@ public:
     virtual void ReleaseBuffers(IZUniverseMgr* framework) {}
     // Something that the outlines depend on has changed: bit 0 the camera, bits 2 and 3 the lights.
     virtual void SetOutlineFlag(int bit) {}
-    virtual void Prepare(CZShape* shape, CZCameraOptions* options, IZGraphPort3D* port) = 0;
-    virtual void Draw(CZShape* shape, CZCameraOptions* options, IZGraphPort3D* port) = 0;
+    virtual void Prepare(CZShape* shape, const CZCameraOptions& options, IZGraphPort3D* port) = 0;
+    virtual void Draw(CZShape* shape, const CZCameraOptions& options, IZGraphPort3D* port) = 0;
     virtual void SetMode(int mode) { m_mode = mode; }
 
     int GetMode() const { return m_mode; }
-    void Render(CZShape* shape, CZCameraOptions* options, IZGraphPort3D* port) {
+    void Render(CZShape* shape, const CZCameraOptions& options, IZGraphPort3D* port) {
         Prepare(shape, options, port);
         Draw(shape, options, port);
     }
 
 protected:
     // True when the camera allows it and the mesh shows one side only.
-    static bool UseBackFaceCulling(CZShape* shape, CZCameraOptions* options);
+    static bool UseBackFaceCulling(CZShape* shape, const CZCameraOptions& options);
 
     int m_mode = kZDisplayShaded;
 };

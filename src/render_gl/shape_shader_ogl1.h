@@ -19,15 +19,15 @@ public:
 
     void ReleaseResources(IZUniverseMgr* framework) override;
     void SetOutlineFlag(int bit) override;
-    void Prepare(CZShape* shape, CZCameraOptions* options, IZGraphPort3D* port) override;
-    void Draw(CZShape* shape, CZCameraOptions* options, IZGraphPort3D* port) override;
+    void Prepare(CZShape* shape, const CZCameraOptions& options, IZGraphPort3D* port) override;
+    void Draw(CZShape* shape, const CZCameraOptions& options, IZGraphPort3D* port) override;
     void SetMode(int mode) override;
 
 private:
-    void DrawForPicking(CZShape* shape, CZCameraOptions* options, IZGraphPort3D* port);
-    void DrawWireframe(CZShape* shape, CZCameraOptions* options, IZGraphPort3D* port);
-    void DrawShaded(CZShape* shape, CZCameraOptions* options, IZGraphPort3D* port);
-    void DrawFlatOutlined(CZShape* shape, CZCameraOptions* options, IZGraphPort3D* port);
+    void DrawForPicking(CZShape* shape, const CZCameraOptions& options, IZGraphPort3D* port);
+    void DrawWireframe(CZShape* shape, const CZCameraOptions& options, IZGraphPort3D* port);
+    void DrawShaded(CZShape* shape, const CZCameraOptions& options, IZGraphPort3D* port);
+    void DrawFlatOutlined(CZShape* shape, const CZCameraOptions& options, IZGraphPort3D* port);
 
     std::unique_ptr<CZToonShader> m_toon;  // made by the first toon drawing
 };

@@ -19,8 +19,8 @@ public:
 
     void ReleaseResources(IZUniverseMgr* framework) override;
     void ReleaseBuffers(IZUniverseMgr* framework) override;
-    void Prepare(CZShape* shape, CZCameraOptions* options, IZGraphPort3D* port) override;
-    void Draw(CZShape* shape, CZCameraOptions* options, IZGraphPort3D* port) override;
+    void Prepare(CZShape* shape, const CZCameraOptions& options, IZGraphPort3D* port) override;
+    void Draw(CZShape* shape, const CZCameraOptions& options, IZGraphPort3D* port) override;
 
 private:
     // Vertices, or the indices of lines or triangles, on the graphics card.
