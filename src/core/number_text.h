@@ -22,3 +22,4 @@ void ZFormatDuration(unsigned milliseconds, CZString* text);
 // many were there. Text behind the last number is left alone.
 int ZScanFloats(const char* text, float* values, int count);
 int ZScanLongs(const char* text, int* values, int count);
+bool ZScanULong(const char* text, unsigned* value);

@@ -101,9 +101,11 @@ public:
     // Makes every further read fail; for readers that find a value that can't be.
     int Fail();
 
-    int64_t Tell() const;
+    int64_t Tell() const { return m_stream ? m_streamNext : m_next - m_begin; }
     int Seek(int64_t position);
-    int64_t GetBytesLeft() const;
+    int64_t GetBytesLeft() const {
+        return m_failed ? 0 : m_stream ? m_streamSize - m_streamNext : m_end - m_next;
+    }
     bool IsAtEnd() const { return GetBytesLeft() == 0; }
 
     // Reads an element count, and fails when it is negative or when so many elements of the given
@@ -234,6 +236,7 @@ private:
     const uint8_t* m_end = nullptr;
     bool m_failed = false;
     std::unique_ptr<std::istream> m_stream;
+    int64_t m_streamNext = 0;
     int64_t m_streamSize = 0;
     std::unique_ptr<char[]> m_text;
     int m_textCapacity = 0;
