@@ -2,20 +2,13 @@
 
 #include "platform/files.h"
 
-#include <fstream>
-
 CZIFileStream::~CZIFileStream() = default;
 
 int CZIFileStream::Open(const char* path) {
     Close();
-    auto file = std::make_unique<std::ifstream>(NativePath(path ? path : ""), std::ios::binary);
-    if (!*file) return kZUnknownParam;
-    SetInputStream(std::move(file));
-    // A folder opens too, but holds nothing to read.
-    if (ZFailed(GetStatus())) {
-        Close();
-        return kZUnknownParam;
-    }
+    FILE* file = OpenFileStream(path, "rb");
+    if (!file) return kZUnknownParam;
+    SetFile(file);
     m_path.AssignCStr(path);
     return kZDone;
 }

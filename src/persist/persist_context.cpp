@@ -2,7 +2,6 @@
 
 #include "core/engine_string.h"
 
-#include <istream>
 #include <ostream>
 #include <tuple>
 
@@ -51,7 +50,9 @@ void CZPersistContext::SetStreamVersion(const CZStreamVersion* version) {
 }
 
 CZIStream::CZIStream() = default;
-CZIStream::~CZIStream() = default;
+CZIStream::~CZIStream() {
+    CloseInput();
+}
 
 void CZIStream::SetMemory(const void* bytes, int64_t size) {
     CloseInput();
@@ -59,22 +60,21 @@ void CZIStream::SetMemory(const void* bytes, int64_t size) {
     m_end = m_begin + (bytes && size > 0 ? size : 0);
 }
 
-void CZIStream::SetInputStream(std::unique_ptr<std::istream> stream) {
+void CZIStream::SetFile(FILE* file) {
     CloseInput();
-    m_stream = std::move(stream);
-    if (!m_stream) return;
+    m_file = file;
+    if (!m_file) return;
 
     // The size is taken once; every length in the stream is tested against it.
-    m_stream->seekg(0, std::ios::end);
-    m_streamSize = m_stream->tellg();
-    m_stream->seekg(0);
-    if (!*m_stream || m_streamSize < 0) Fail();
+    if (fseek(m_file, 0, SEEK_END) == 0) m_fileSize = ftell(m_file);
+    if (m_fileSize < 0 || fseek(m_file, 0, SEEK_SET) != 0) Fail();
 }
 
 void CZIStream::CloseInput() {
-    m_stream.reset();
+    if (m_file) fclose(m_file);
+    m_file = nullptr;
+    m_fileNext = m_fileSize = 0;
     m_begin = m_next = m_end = nullptr;
-    m_streamNext = m_streamSize = 0;
     m_failed = false;
 }
 
@@ -85,14 +85,14 @@ int CZIStream::Fail() {
 }
 
 int CZIStream::Seek(int64_t position) {
-    const int64_t size = m_stream ? m_streamSize : m_end - m_begin;
+    const int64_t size = m_file ? m_fileSize : m_end - m_begin;
     if (m_failed || position < 0 || position > size) return Fail();
-    if (m_stream) {
-        m_streamNext = position;
-        return m_stream->seekg(position) ? int(kZDone) : Fail();
+    if (!m_file) {
+        m_next = m_begin + position;
+        return kZDone;
     }
-    m_next = m_begin + position;
-    return kZDone;
+    m_fileNext = position;
+    return fseek(m_file, long(position), SEEK_SET) == 0 ? int(kZDone) : Fail();
 }
 
 int CZIStream::CheckCount(int64_t count, int smallestElementSize) {
@@ -110,17 +110,18 @@ int CZIStream::ReadCount(int smallestElementSize, int* count) {
 
 int CZIStream::ReadBytes(void* bytes, int64_t count) {
     if (count < 0) return Fail();
-    if (m_end - m_next < count || m_stream || m_failed) return ReadFromStream(bytes, count);
+    if (m_end - m_next < count || m_file || m_failed) return ReadSlowly(bytes, count);
     if (count) memcpy(bytes, m_next, size_t(count));
     m_next += count;
     return kZDone;
 }
 
-// What the fast path can't serve: a standard stream, or bytes that aren't there.
-int CZIStream::ReadFromStream(void* bytes, int64_t count) {
-    if (m_stream && count <= GetBytesLeft() && m_stream->read(static_cast<char*>(bytes), count)) {
-        m_streamNext += count;
-        return m_failed ? int(kZBadStream) : int(kZDone);
+// What the fast path can't serve: a file, or bytes that aren't there.
+int CZIStream::ReadSlowly(void* bytes, int64_t count) {
+    if (m_file && !m_failed && count <= GetBytesLeft() &&
+        fread(bytes, 1, size_t(count), m_file) == size_t(count)) {
+        m_fileNext += count;
+        return kZDone;
     }
     if (count) memset(bytes, 0, size_t(count));
     return Fail();
@@ -167,7 +168,7 @@ int CZIStream::ReadWidthCodedUInt(int code, int* value) {
 }
 
 int CZIStream::ReadString(const char** text, int* length) {
-    if (m_stream) return ReadStringFromStream(text, length);
+    if (m_file) return ReadStringFromFile(text, length);
 
     // A text in memory ends in a NUL already, so it is used where it stands.
     const int64_t left = m_end - m_next;
@@ -180,7 +181,7 @@ int CZIStream::ReadString(const char** text, int* length) {
     return kZDone;
 }
 
-int CZIStream::ReadStringFromStream(const char** text, int* length) {
+int CZIStream::ReadStringFromFile(const char** text, int* length) {
     if (m_failed) return kZBadStream;
     for (int i = 0;; ++i) {
         // Make room for one more byte; the block is kept for the next text.
@@ -190,9 +191,9 @@ int CZIStream::ReadStringFromStream(const char** text, int* length) {
             m_text = std::move(grown);
             m_textCapacity += 1024;
         }
-        const int c = m_stream->get();
-        if (c == std::istream::traits_type::eof()) return Fail();
-        ++m_streamNext;
+        const int c = getc(m_file);
+        if (c == EOF) return Fail();
+        ++m_fileNext;
         m_text[i] = char(c);
         if (!c) {
             *text = i ? m_text.get() : nullptr;

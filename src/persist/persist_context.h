@@ -10,6 +10,7 @@
 
 #include <bit>
 #include <cstdint>
+#include <cstdio>
 #include <cstring>
 #include <iosfwd>
 #include <memory>
@@ -90,7 +91,7 @@ private:
 };
 
 // Reads a stream. A subclass gives it its bytes: a block of memory, which the primitives read
-// directly, or a standard input stream.
+// directly, or an open file.
 class CZIStream : public CZPersistContext {
 public:
     CZIStream();
@@ -101,11 +102,9 @@ public:
     // Makes every further read fail; for readers that find a value that can't be.
     int Fail();
 
-    int64_t Tell() const { return m_stream ? m_streamNext : m_next - m_begin; }
+    int64_t Tell() const { return m_file ? m_fileNext : m_next - m_begin; }
     int Seek(int64_t position);
-    int64_t GetBytesLeft() const {
-        return m_failed ? 0 : m_stream ? m_streamSize - m_streamNext : m_end - m_next;
-    }
+    int64_t GetBytesLeft() const { return m_failed ? 0 : m_file ? m_fileSize - m_fileNext : m_end - m_next; }
     bool IsAtEnd() const { return GetBytesLeft() == 0; }
 
     // Reads an element count, and fails when it is negative or when so many elements of the given
@@ -194,7 +193,7 @@ public:
 protected:
     // Each replaces what was there before. The memory stays the subclass's.
     void SetMemory(const void* bytes, int64_t size);
-    void SetInputStream(std::unique_ptr<std::istream> stream);
+    void SetFile(FILE* file);  // closed by this stream
     void CloseInput();
 
 private:
@@ -202,7 +201,7 @@ private:
     template <class T>
     int ReadValue(T* value) {
         static_assert(std::is_trivially_copyable_v<T>);
-        if (m_end - m_next < ptrdiff_t(sizeof(T))) return ReadFromStream(value, sizeof(T));
+        if (m_end - m_next < ptrdiff_t(sizeof(T))) return ReadSlowly(value, sizeof(T));
         memcpy(value, m_next, sizeof(T));
         m_next += sizeof(T);
         return kZDone;
@@ -213,7 +212,7 @@ private:
     int ReadLow(T* value, int size) {
         static_assert(sizeof(T) == 4);
         *value = T();
-        if (m_end - m_next < size) return ReadFromStream(value, size);
+        if (m_end - m_next < size) return ReadSlowly(value, size);
         memcpy(value, m_next, size_t(size));
         m_next += size;
         return kZDone;
@@ -228,16 +227,16 @@ private:
         return status;
     }
 
-    int ReadFromStream(void* bytes, int64_t count);
-    int ReadStringFromStream(const char** text, int* length);
+    int ReadSlowly(void* bytes, int64_t count);
+    int ReadStringFromFile(const char** text, int* length);
 
     const uint8_t* m_begin = nullptr;
     const uint8_t* m_next = nullptr;
     const uint8_t* m_end = nullptr;
     bool m_failed = false;
-    std::unique_ptr<std::istream> m_stream;
-    int64_t m_streamNext = 0;
-    int64_t m_streamSize = 0;
+    FILE* m_file = nullptr;
+    int64_t m_fileNext = 0;
+    int64_t m_fileSize = 0;
     std::unique_ptr<char[]> m_text;
     int m_textCapacity = 0;
     int64_t m_chunkStart = -1;
