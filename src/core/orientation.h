@@ -118,6 +118,8 @@ public:
 private:
     enum EZStaleForm : uint8_t { kStaleQuat = 1, kStaleMatrix = 2, kStaleAngles = 4, kStaleAll = 7 };
 
+    // Whether the angles are valid, or the source of the other forms.
+    bool HasAngles() const;
     void SetQuat(const CZQuat& q);
     void SetValidForm(EZStaleForm form);
 
