@@ -110,6 +110,6 @@ double CZPicture::Difference(const CZPicture& other, int tolerance) const {
 
 testing::AssertionResult IsNear(const CZPixel& actual, const CZPixel& expected, int tolerance) {
     if (IsWithin(actual, expected, tolerance)) return testing::AssertionSuccess();
-    return testing::AssertionFailure() << testing::PrintToString(actual) << " instead of "
-                                       << testing::PrintToString(expected);
+    return testing::AssertionFailure()
+           << testing::PrintToString(actual) << " instead of " << testing::PrintToString(expected);
 }

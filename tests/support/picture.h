@@ -55,5 +55,6 @@ private:
     std::vector<uint8_t> m_rgba;  // top row first
 };
 
-// Whether every channel but alpha is within the tolerance: EXPECT_TRUE(IsNear(picture.At(1, 1), {255, 0, 0})).
+// Whether every channel but alpha is within the tolerance: EXPECT_TRUE(IsNear(picture.At(1, 1), {255, 0,
+// 0})).
 testing::AssertionResult IsNear(const CZPixel& actual, const CZPixel& expected, int tolerance = 2);

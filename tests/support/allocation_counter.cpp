@@ -1,0 +1,106 @@
+#include "support/allocation_counter.h"
+
+#include <malloc.h>
+
+#include <algorithm>
+#include <cerrno>
+
+// The memory functions stand in front of the real ones in every program that uses a counter.
+#ifdef __SANITIZE_ADDRESS__
+#define REAL(name) __interceptor_##name
+#else
+#define REAL(name) __libc_##name
+#endif
+extern "C" {
+void* REAL(malloc)(size_t size);
+void* REAL(calloc)(size_t count, size_t size);
+void* REAL(realloc)(void* block, size_t size);
+void REAL(free)(void* block);
+}
+
+static thread_local AllocationCounter* s_active = nullptr;
+
+AllocationCounter::AllocationCounter(size_t limit) : m_outer(s_active), m_limit(limit) {
+    s_active = this;
+}
+
+AllocationCounter::~AllocationCounter() {
+    s_active = m_outer;
+}
+
+bool AllocationCounter::Allows(size_t size, size_t given) {
+    ++m_count;
+    m_largest = std::max(m_largest, size);
+    const int64_t held = std::max<int64_t>(m_held - int64_t(given), 0);
+    if (size <= m_limit && size_t(held) <= m_limit - size) return true;
+    ++m_failures;
+    errno = ENOMEM;
+    return false;
+}
+
+void AllocationCounter::Take(void* block) {
+    if (block) m_held += int64_t(malloc_usable_size(block));
+    m_peak = std::max(m_peak, m_held);
+}
+
+void AllocationCounter::Give(void* block) {
+    if (block) m_held -= int64_t(malloc_usable_size(block));
+}
+
+extern "C" void* malloc(size_t size) noexcept {
+    if (!s_active) return REAL(malloc)(size);
+    if (!s_active->Allows(size, 0)) return nullptr;
+    void* block = REAL(malloc)(size);
+    s_active->Take(block);
+    return block;
+}
+
+extern "C" void* calloc(size_t count, size_t size) noexcept {
+    if (!s_active) return REAL(calloc)(count, size);
+    if (!s_active->Allows(size && count > SIZE_MAX / size ? SIZE_MAX : count * size, 0)) return nullptr;
+    void* block = REAL(calloc)(count, size);
+    s_active->Take(block);
+    return block;
+}
+
+extern "C" void* realloc(void* block, size_t size) noexcept {
+    if (!s_active) return REAL(realloc)(block, size);
+    if (!s_active->Allows(size, block ? malloc_usable_size(block) : 0)) return nullptr;
+    s_active->Give(block);
+    void* moved = REAL(realloc)(block, size);
+    s_active->Take(moved ? moved : block);
+    return moved;
+}
+
+extern "C" void free(void* block) noexcept {
+    if (s_active) s_active->Give(block);
+    REAL(free)(block);
+}
+
+#ifdef __SANITIZE_ADDRESS__
+// The sanitizer has an operator new of its own, which would pass the functions above by.
+#include <new>
+void* operator new(size_t size) {
+    for (;;) {
+        if (void* block = malloc(size ? size : 1)) return block;
+        const std::new_handler handler = std::get_new_handler();
+        if (!handler) throw std::bad_alloc();
+        handler();
+    }
+}
+void* operator new[](size_t size) {
+    return operator new(size);
+}
+void operator delete(void* block) noexcept {
+    free(block);
+}
+void operator delete[](void* block) noexcept {
+    free(block);
+}
+void operator delete(void* block, size_t) noexcept {
+    free(block);
+}
+void operator delete[](void* block, size_t) noexcept {
+    free(block);
+}
+#endif
