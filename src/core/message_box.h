@@ -18,3 +18,6 @@ enum EZMessageAnswer : int {
 // "&&" in the text is a blank line. Without a caption the box takes the one of its kind. An empty text
 // shows nothing and answers kZFailed.
 int ZMessageBox(int kind, const char* text, const char* caption = nullptr);
+
+// The same for a text that stands as it is shown. Allocates nothing.
+int ZShowMessageBox(int kind, const char* text, const char* caption);

@@ -16,13 +16,12 @@ public:
     CZPoolAllocator& operator=(const CZPoolAllocator&) = delete;
     ~CZPoolAllocator() { FreeAll(); }
 
-    // The alignment record is shared with the caller and must outlive the pool's blocks.
-    void Init(const CZAlignment* alignment, int blockSizeInKB);
+    void Init(const CZAlignment& alignment, int blockSizeInKB);
 
-    // A piece of at least size bytes, whose offset in its block is a multiple of 8.
+    // A piece of at least size bytes, which starts at a multiple of 8 within its block.
     void* Alloc(size_t size) {
-        size = (size + 7) & ~size_t(7);
         if (size > m_blockSize) return AllocOversize(size);
+        size = (size + 7) & ~size_t(7);
         if (m_used + size > m_blockSize) OpenBlock();
         char* piece = m_current + m_used;
         m_used += size;
@@ -32,11 +31,11 @@ public:
     void Reset();
     void FreeAll();
 
-    // In bytes; a block for a single large piece counts like any other.
+    // In bytes; a block that was made for a single large piece counts like any other.
     size_t GetMemoryFootprint() const;
 
 private:
-    // A block that holds one piece larger than the pool's blocks.
+    // A block for one piece that is larger than the pool's blocks.
     struct OversizeBlock {
         void* memory;
         size_t size;
@@ -45,12 +44,12 @@ private:
     void OpenBlock();
     void* AllocOversize(size_t size);
 
-    const CZAlignment* m_alignment = nullptr;
+    CZAlignment m_alignment;
     size_t m_blockSize = 0;
     char* m_current = nullptr;
     size_t m_used = 0;
     CZFlexArray<void*> m_usedBlocks;
-    CZFlexArray<void*> m_freeBlocks;
+    CZFlexArray<void*> m_freeBlocks;  // the last one is reused first
     CZFlexArray<OversizeBlock> m_usedOversize;
     CZFlexArray<OversizeBlock> m_freeOversize;
 };

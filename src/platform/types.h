@@ -17,6 +17,8 @@ using BOOL = int32_t;
 
 // Statuses of the component interfaces: negative means failure.
 using HRESULT = int32_t;
+// What the other functions that answer an error answer without one.
+constexpr DWORD ERROR_SUCCESS = 0;
 
 using WPARAM = uintptr_t;
 using LPARAM = intptr_t;
