@@ -15,6 +15,9 @@ class CZEntity;
 class CZIStream;
 class CZOStream;
 
+// What an unknown parameter is called.
+inline constexpr const char* kZUnknownParamName = "<Parameter>";
+
 class CZCustomParamInfo {
 public:
     int id = -1;
@@ -47,7 +50,8 @@ public:
     int GetValueKind(int id) const;   // an EZParamType, 0 for an unknown id
     int GetValueFlags(int id) const;  // 2 for an orientation, else 0
 
-    // -1 for an unknown id. A value of another type is refused with kZNothingToDo.
+    // -1 for an unknown id. Getting answers its index, setting 0; a value of another type is refused with
+    // kZNothingToDo.
     int GetValue(int id, CZParamValue* value) const;
     int SetValue(int id, const CZParamValue& value);
 

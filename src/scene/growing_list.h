@@ -1,0 +1,29 @@
+// Appending to lists that can become long. The engine's arrays grow to just the size asked for; here they
+// get room for more, so that ten thousand owners of one material don't cost ten thousand copies.
+#pragma once
+
+#include "core/flex_array.h"
+
+template <class T>
+void ZAppend(CZFlexArray<T>* list, const T& value, int* index = nullptr) {
+    if (list->GetCount() == list->GetCapacity() && list->GetCount() >= 4) list->Reserve(list->GetCount() / 2);
+    list->Add(value, index);
+}
+
+// The last index of a value: what came last tends to go first. -1 when it isn't there.
+template <class T, class TValue>
+int ZFindFromEnd(const CZFlexArray<T>& list, const TValue& value) {
+    int index = list.GetCount() - 1;
+    while (index >= 0 && list[index] != value) index--;
+    return index;
+}
+
+// Appends a value that isn't listed yet; the index of one that is stands in for its new one.
+template <class T>
+void ZAppendOnce(CZFlexArray<T>* list, const T& value, int* index = nullptr) {
+    const int present = ZFindFromEnd(*list, value);
+    if (present < 0)
+        ZAppend(list, value, index);
+    else if (index)
+        *index = present;
+}
