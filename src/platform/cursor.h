@@ -42,3 +42,5 @@ struct CursorImage {
 
 // Hands a module's cursors over. The images must stay where they are.
 void RegisterCursorImages(HINSTANCE module, const CursorImage* images, int count);
+// Null for a system cursor.
+const CursorImage* GetCursorImage(HCURSOR cursor);

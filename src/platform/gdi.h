@@ -105,7 +105,7 @@ int StretchDIBits(HDC destination, int x, int y, int width, int height, int sour
                   int sourceWidth, int sourceHeight, const void* pixels, const BITMAPINFO* info, UINT usage,
                   DWORD operation);
 
-// Copies rows of a bitmap out, with the depth (8, 24 or 32 bits) and row order
+// Copies rows of a bitmap out, with the depth (1, 8, 24 or 32 bits) and row order
 // of the header, whose size must be the bitmap's; 8-bit rows are greys, and no
 // colours are written behind the header. Answers the number of rows, 0 on failure.
 //

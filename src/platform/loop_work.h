@@ -3,6 +3,8 @@
 
 #include <functional>
 
+#include "platform/types.h"
+
 // Has the message loop run the work at its next turn, in the order of posting.
 // Works from any thread and wakes a waiting loop.
 void PostToLoop(std::function<void()> work);
@@ -12,3 +14,6 @@ void PostToLoop(std::function<void()> work);
 // is looked at after each turn of the loop: who changes it from another thread
 // does so in posted work.
 bool PumpUntil(const std::function<bool()>& condition, int longestWait = -1);
+
+// Stops all timers of a window that goes away.
+void KillWindowTimers(HWND window);

@@ -187,3 +187,5 @@ HWND GetActiveWindow();
 // Shows the windows on the display of the environment from now on and takes
 // input from it. False when there is none.
 bool ConnectDisplay();
+// Takes them off the screen again. Not for use inside a call of the message loop.
+void DisconnectDisplay();

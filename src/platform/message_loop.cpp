@@ -1,0 +1,217 @@
+#include "platform/message_loop.h"
+
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <deque>
+#include <mutex>
+#include <vector>
+
+#include "platform/display.h"
+#include "platform/loop_work.h"
+#include "platform/window.h"
+#include "platform/window_tree.h"
+
+namespace {
+
+// ---- The clock
+
+// Milliseconds of the machine's steady clock.
+int64_t RealTime() {
+    using namespace std::chrono;
+    return duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
+}
+
+// While the clock runs, its time is the real time minus the start; while it is
+// stopped, it is the stopped time.
+std::atomic<int64_t> g_stoppedTime{-1};
+
+std::atomic<int64_t>& ClockStart() {
+    static std::atomic<int64_t> start{RealTime()};
+    return start;
+}
+
+int64_t ClockTime() {
+    int64_t stopped = g_stoppedTime;
+    return stopped >= 0 ? stopped : RealTime() - ClockStart();
+}
+
+// Counts from the start of the process, not from the first question.
+[[maybe_unused]] const int64_t kStart = ClockStart();
+
+// ---- The loop's state
+
+struct Timer {
+    HWND window;
+    uintptr_t id;
+    int64_t period;
+    int64_t due;
+    TIMERPROC procedure;
+};
+
+// The ids of timers without a window stay apart from those that callers choose.
+constexpr uintptr_t kFirstOwnTimerId = 0x8000;
+
+// After so many pieces of work in a row the rest of the turn gets its chance.
+constexpr int kMaxWorkInARow = 1000;
+
+struct Loop {
+    std::mutex mutex;  // guards the work
+    std::deque<std::function<void()>> work;
+    int wakeFile = eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC);
+
+    std::vector<Timer> timers;
+    uintptr_t lastOwnTimerId = kFirstOwnTimerId;
+};
+
+// Never destroyed: threads may still post while the process ends.
+Loop& TheLoop() {
+    static Loop& loop = *new Loop;
+    return loop;
+}
+
+// ---- One turn
+
+bool RunWork() {
+    Loop& loop = TheLoop();
+    for (int done = 0; done < kMaxWorkInARow; done++) {
+        std::function<void()> work;
+        {
+            std::lock_guard lock(loop.mutex);
+            if (loop.work.empty()) return done > 0;
+            work = std::move(loop.work.front());
+            loop.work.pop_front();
+        }
+        work();
+    }
+    return true;
+}
+
+// Each due timer fires once. A call may start and stop timers and run the loop
+// again, so the list is searched anew after each.
+bool RunTimers() {
+    std::vector<Timer>& timers = TheLoop().timers;
+    const int64_t now = ClockTime();
+    bool any = false;
+    for (;;) {
+        auto next = std::min_element(timers.begin(), timers.end(),
+                                     [](const Timer& a, const Timer& b) { return a.due < b.due; });
+        if (next == timers.end() || next->due > now) return any;
+
+        // Keep the rhythm, but don't catch up on what was missed.
+        next->due += next->period;
+        if (next->due <= now) next->due = now + next->period;
+
+        Timer timer = *next;
+        any = true;
+        if (timer.procedure) {
+            timer.procedure(timer.window, WM_TIMER, timer.id, DWORD(ClockTime()));
+        } else {
+            SendMessage(timer.window, WM_TIMER, timer.id, 0);
+        }
+    }
+}
+
+bool RunTurn() {
+    bool any = RunWork();
+    if (IZDisplay* display = GetDisplay()) any |= display->ReadInput();
+    any |= RunTimers();
+    any |= PaintInvalidWindows();
+    ShowChangedPixels();
+    return any;
+}
+
+// ---- Waiting
+
+// Sleeps until work, input or a timer comes, or the real time given is reached.
+void WaitUntil(int64_t deadline) {
+    Loop& loop = TheLoop();
+    int64_t wait = deadline - RealTime();
+    if (g_stoppedTime < 0) {
+        for (const Timer& timer : loop.timers) wait = std::min(wait, timer.due - ClockTime());
+    }
+    wait = std::clamp<int64_t>(wait, 0, 60'000);
+
+    IZDisplay* display = GetDisplay();
+    pollfd files[2] = {{loop.wakeFile, POLLIN, 0}, {display ? display->GetInputFile() : -1, POLLIN, 0}};
+    poll(files, 2, int(wait));
+
+    uint64_t wakes;
+    [[maybe_unused]] ssize_t got = read(loop.wakeFile, &wakes, sizeof wakes);
+}
+
+}  // namespace
+
+DWORD timeGetTime() {
+    return DWORD(ClockTime());
+}
+UINT timeBeginPeriod(UINT /*milliseconds*/) {
+    return 0;
+}
+UINT timeEndPeriod(UINT /*milliseconds*/) {
+    return 0;
+}
+
+void UseManualClock(bool manual) {
+    int64_t now = ClockTime();
+    ClockStart() = RealTime() - now;
+    g_stoppedTime = manual ? now : -1;
+}
+
+void AdvanceClock(DWORD milliseconds) {
+    if (g_stoppedTime >= 0) g_stoppedTime += milliseconds;
+}
+
+uintptr_t SetTimer(HWND window, uintptr_t id, UINT milliseconds, TIMERPROC procedure) {
+    if (window ? !IsWindow(window) : !procedure) return 0;
+    Loop& loop = TheLoop();
+    if (!window) id = ++loop.lastOwnTimerId;
+    if (id == 0) id = 1;
+    KillTimer(window, id);
+    int64_t period = std::max<int64_t>(milliseconds, 1);
+    loop.timers.push_back({window, id, period, ClockTime() + period, procedure});
+    return id;
+}
+
+BOOL KillTimer(HWND window, uintptr_t id) {
+    return std::erase_if(TheLoop().timers,
+                         [&](const Timer& timer) { return timer.window == window && timer.id == id; }) > 0;
+}
+
+void KillWindowTimers(HWND window) {
+    std::erase_if(TheLoop().timers, [&](const Timer& timer) { return timer.window == window; });
+}
+
+void PostToLoop(std::function<void()> work) {
+    Loop& loop = TheLoop();
+    {
+        std::lock_guard lock(loop.mutex);
+        loop.work.push_back(std::move(work));
+    }
+    uint64_t wake = 1;
+    [[maybe_unused]] ssize_t put = write(loop.wakeFile, &wake, sizeof wake);
+}
+
+bool PumpMessages(int longestWait) {
+    const int64_t deadline = RealTime() + std::max(longestWait, 0);
+    for (;;) {
+        if (RunTurn()) return true;
+        if (RealTime() >= deadline) return false;
+        WaitUntil(deadline);
+    }
+}
+
+bool PumpUntil(const std::function<bool()>& condition, int longestWait) {
+    constexpr int kOneWait = 1000;
+    const int64_t deadline = RealTime() + longestWait;
+    while (!condition()) {
+        int64_t left = longestWait < 0 ? kOneWait : deadline - RealTime();
+        if (left <= 0) return false;
+        PumpMessages(int(std::min<int64_t>(left, kOneWait)));
+    }
+    return true;
+}

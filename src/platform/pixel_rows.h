@@ -1,0 +1,56 @@
+// Reading, scaling and writing rows of pixels of any depth. For the platform's
+// drawing calls.
+//
+// On the way a pixel is a 32-bit number: blue in the lowest byte, then green,
+// red and the fourth byte.
+#pragma once
+
+#include <array>
+#include <vector>
+
+#include "platform/surface_hook.h"
+
+constexpr uint32_t kColorBits = 0x00FFFFFF;
+
+constexpr uint32_t ToPixel(COLORREF color) {
+    return uint32_t(GetRValue(color)) << 16 | uint32_t(GetGValue(color)) << 8 | GetBValue(color);
+}
+constexpr COLORREF ToColorRef(uint32_t pixel) {
+    return RGB(BYTE(pixel >> 16), BYTE(pixel >> 8), BYTE(pixel));
+}
+
+// A picture, and the colours that its numbers stand for when it has 1 or 8 bits.
+struct CZPixelSource {
+    CZSurfacePixels pixels;
+    std::array<uint32_t, 256> colors = {};
+
+    uint32_t GetPixel(int x, int y) const;
+    // Gives the pixels of one row at the listed columns.
+    void ReadRow(int y, const std::vector<int>& columns, uint32_t* out) const;
+};
+
+// How pixels are combined with what they are drawn on.
+enum EZPixelOperation : int { kZPixelCopy, kZPixelAnd, kZPixelOr };
+
+// Writes count pixels from column x on. In a bitmap of 1 bit, pixels of the key
+// colour are 1 and all others 0.
+void WriteRow(const CZSurfacePixels& target, int x, int y, const uint32_t* row, int count,
+              EZPixelOperation operation, uint32_t keyColor);
+
+// One direction of a picture that is stretched from a span of the source to a
+// span of the target.
+struct CZStretchAxis {
+    int target;
+    int targetLength;
+    int source;
+    int sourceLength;
+
+    // The nearest source position of a target position.
+    int GetNearest(int position) const;
+    // The part of [first, end) whose source positions lie in [0, limit).
+    void ClipToSource(int limit, int* first, int* end) const;
+};
+
+// The average of the source pixels that each target pixel of the row covers.
+void AverageRow(const CZPixelSource& source, const CZStretchAxis& horizontal, const CZStretchAxis& vertical,
+                int x, int y, int count, uint32_t* out);

@@ -1,0 +1,270 @@
+// Mouse and keyboard: their state, who gets their messages, and how a display's
+// reports become messages.
+#include <array>
+#include <cstdlib>
+#include <utility>
+
+#include "platform/display.h"
+#include "platform/window.h"
+#include "platform/window_tree.h"
+
+namespace {
+
+// A second press this soon and this near makes a double click.
+constexpr DWORD kDoubleClickTime = 500;
+constexpr int kDoubleClickDistance = 4;
+
+struct Input {
+    HWND capture = nullptr;
+    HWND focus = nullptr;
+    HWND active = nullptr;
+
+    std::array<bool, 256> isDown = {};
+    POINT pointer = {};  // on the screen
+    HWND pointerWindow = nullptr;
+
+    // The press that a double click would follow.
+    HWND pressWindow = nullptr;
+    int pressButton = 0;
+    DWORD pressTime = 0;
+    POINT pressPoint = {};
+};
+
+Input g_input;
+
+constexpr int kButtonKeys[] = {VK_LBUTTON, VK_MBUTTON, VK_RBUTTON};
+constexpr UINT kButtonDown[] = {WM_LBUTTONDOWN, WM_MBUTTONDOWN, WM_RBUTTONDOWN};
+
+// The flags of a mouse message.
+WPARAM GetPressedFlags() {
+    WPARAM flags = 0;
+    if (g_input.isDown[VK_LBUTTON]) flags |= MK_LBUTTON;
+    if (g_input.isDown[VK_MBUTTON]) flags |= MK_MBUTTON;
+    if (g_input.isDown[VK_RBUTTON]) flags |= MK_RBUTTON;
+    if (g_input.isDown[VK_SHIFT]) flags |= MK_SHIFT;
+    if (g_input.isDown[VK_CONTROL]) flags |= MK_CONTROL;
+    return flags;
+}
+
+// The topmost window there that takes part in input; the point becomes one in
+// its client area.
+CZWindow* FindWindowAt(CZWindow& window, POINT* point) {
+    for (size_t i = window.children.size(); i-- > 0;) {
+        CZWindow& child = *window.children[i];
+        if (!(child.style & WS_VISIBLE) || (child.style & WS_DISABLED)) continue;
+        POINT inside{point->x - child.place.left, point->y - child.place.top};
+        const RECT part = child.GetVisiblePart();
+        if (inside.x < part.left || inside.x >= part.right || inside.y < part.top ||
+            inside.y >= part.bottom) {
+            continue;
+        }
+        *point = inside;
+        return FindWindowAt(child, point);
+    }
+    return &window;
+}
+
+// Who gets a mouse message from this point of a top-level window. The point
+// becomes one in the receiver's client area.
+HWND FindPointerTarget(HWND topLevel, POINT* point) {
+    auto top = FindWindow(topLevel);
+    if (!top || (top->style & WS_DISABLED)) return nullptr;
+    if (g_input.capture) {
+        ClientToScreen(topLevel, point);
+        ScreenToClient(g_input.capture, point);
+        return g_input.capture;
+    }
+    return FindWindowAt(*top, point)->handle;
+}
+
+// Without a capture the window first says which cursor it wants.
+void AskForCursor(HWND window, UINT message) {
+    constexpr int kInClientArea = 1;
+    if (!g_input.capture) {
+        SendMessage(window, WM_SETCURSOR, WPARAM(window), MAKELPARAM(kInClientArea, int(message)));
+    }
+}
+
+}  // namespace
+
+// ---- State
+
+int16_t GetKeyState(int virtualKey) {
+    const bool isKey = virtualKey >= 0 && virtualKey < int(g_input.isDown.size());
+    return isKey && g_input.isDown[size_t(virtualKey)] ? int16_t(0x8000) : int16_t(0);
+}
+
+BOOL GetCursorPos(POINT* point) {
+    if (!point) return 0;
+    IZDisplay* display = GetDisplay();
+    POINT now;
+    if (display && display->QueryPointer(g_input.pointerWindow, &now)) {
+        ClientToScreen(g_input.pointerWindow, &now);
+        g_input.pointer = now;
+    }
+    *point = g_input.pointer;
+    return 1;
+}
+
+void NoteInputMessage(const CZWindow& window, UINT message, WPARAM wParam, LPARAM lParam) {
+    if (message == WM_KEYDOWN || message == WM_KEYUP) {
+        if (wParam < g_input.isDown.size()) g_input.isDown[wParam] = message == WM_KEYDOWN;
+        return;
+    }
+    if (message < WM_MOUSEMOVE || message > WM_MOUSEWHEEL) return;
+
+    POINT point{GET_X_LPARAM(lParam), GET_Y_LPARAM(lParam)};
+    if (message != WM_MOUSEWHEEL) ClientToScreen(window.handle, &point);
+    g_input.pointer = point;
+    switch (message) {
+        case WM_LBUTTONDOWN:
+        case WM_LBUTTONDBLCLK:
+            g_input.isDown[VK_LBUTTON] = true;
+            break;
+        case WM_LBUTTONUP:
+            g_input.isDown[VK_LBUTTON] = false;
+            break;
+        case WM_MBUTTONDOWN:
+        case WM_MBUTTONDBLCLK:
+            g_input.isDown[VK_MBUTTON] = true;
+            break;
+        case WM_MBUTTONUP:
+            g_input.isDown[VK_MBUTTON] = false;
+            break;
+        case WM_RBUTTONDOWN:
+        case WM_RBUTTONDBLCLK:
+            g_input.isDown[VK_RBUTTON] = true;
+            break;
+        case WM_RBUTTONUP:
+            g_input.isDown[VK_RBUTTON] = false;
+            break;
+        default:
+            break;
+    }
+}
+
+// ---- Capture and focus
+
+HWND SetCapture(HWND window) {
+    if (window && !IsWindow(window)) return nullptr;
+    HWND previous = std::exchange(g_input.capture, window);
+    if (previous && previous != window) SendMessage(previous, WM_CAPTURECHANGED, 0, LPARAM(window));
+    return previous;
+}
+
+HWND GetCapture() {
+    return g_input.capture;
+}
+
+BOOL ReleaseCapture() {
+    SetCapture(nullptr);
+    return 1;
+}
+
+HWND SetFocus(HWND window) {
+    if (window && !IsWindow(window)) return nullptr;
+    HWND previous = std::exchange(g_input.focus, window);
+    if (previous == window) return previous;
+    if (window) g_input.active = GetTopLevelWindow(window);
+    if (previous) SendMessage(previous, WM_KILLFOCUS, WPARAM(window), 0);
+    if (g_input.focus == window && window) SendMessage(window, WM_SETFOCUS, WPARAM(previous), 0);
+    return previous;
+}
+
+HWND GetFocus() {
+    return g_input.focus;
+}
+HWND GetActiveWindow() {
+    return g_input.active;
+}
+
+void NoteTopLevelShown(HWND window) {
+    if (!g_input.active) g_input.active = window;
+}
+
+void ForgetInputWindow(HWND window) {
+    for (HWND* known :
+         {&g_input.capture, &g_input.focus, &g_input.active, &g_input.pointerWindow, &g_input.pressWindow}) {
+        if (*known == window) *known = nullptr;
+    }
+}
+
+// ---- Reports of the display
+
+void ReportPointerMove(HWND topLevel, int x, int y) {
+    g_input.pointerWindow = topLevel;
+    POINT point{x, y};
+    HWND target = FindPointerTarget(topLevel, &point);
+    if (!target) return;
+    AskForCursor(target, WM_MOUSEMOVE);
+    SendMessage(target, WM_MOUSEMOVE, GetPressedFlags(), MAKELPARAM(point.x, point.y));
+}
+
+void ReportPointerButton(HWND topLevel, int x, int y, EZPointerButton button, bool down, DWORD time) {
+    g_input.pointerWindow = topLevel;
+    POINT point{x, y};
+    HWND target = FindPointerTarget(topLevel, &point);
+    if (!target) return;
+
+    // The message names are in groups of three: down, up, double click.
+    UINT message = kButtonDown[button] + (down ? 0 : 1);
+    if (down) {
+        const bool again = g_input.pressWindow == target && g_input.pressButton == button &&
+                           time - g_input.pressTime <= kDoubleClickTime &&
+                           std::abs(point.x - g_input.pressPoint.x) <= kDoubleClickDistance &&
+                           std::abs(point.y - g_input.pressPoint.y) <= kDoubleClickDistance;
+        if (again) message += 2;
+        // A third press begins anew.
+        g_input.pressWindow = again ? nullptr : target;
+        g_input.pressButton = button;
+        g_input.pressTime = time;
+        g_input.pressPoint = point;
+        AskForCursor(target, message);
+    }
+    g_input.isDown[size_t(kButtonKeys[button])] = down;
+    SendMessage(target, message, GetPressedFlags(), MAKELPARAM(point.x, point.y));
+}
+
+void ReportWheel(HWND topLevel, int x, int y, int delta) {
+    POINT point{x, y};
+    HWND target = FindPointerTarget(topLevel, &point);
+    if (!target) return;
+    ClientToScreen(target, &point);
+    SendMessage(target, WM_MOUSEWHEEL, WPARAM(MAKELPARAM(int(GetPressedFlags()), delta)),
+                MAKELPARAM(point.x, point.y));
+}
+
+void ReportKey(int virtualKey, bool down) {
+    if (virtualKey <= 0 || virtualKey >= int(g_input.isDown.size())) return;
+    const bool wasDown = std::exchange(g_input.isDown[size_t(virtualKey)], down);
+
+    // Keys together with Alt belong to menus, not to the window.
+    if (virtualKey == VK_MENU || (g_input.isDown[VK_MENU] && !g_input.isDown[VK_CONTROL])) return;
+    constexpr LPARAM kOnce = 1;
+    constexpr LPARAM kReleased = 0x80000000;
+    const LPARAM details = kOnce | (wasDown ? kKeyWasDown : 0) | (down ? 0 : kReleased);
+    SendMessage(g_input.focus, down ? WM_KEYDOWN : WM_KEYUP, WPARAM(virtualKey), details);
+}
+
+void ReportModifiers(bool shift, bool control, bool alt) {
+    g_input.isDown[VK_SHIFT] = shift;
+    g_input.isDown[VK_CONTROL] = control;
+    g_input.isDown[VK_MENU] = alt;
+}
+
+void ReportActivation(HWND topLevel, bool active) {
+    auto top = FindWindow(topLevel);
+    if (!top) return;
+    if (active) {
+        g_input.active = topLevel;
+        SetFocus(IsWindow(top->lastFocus) ? top->lastFocus : topLevel);
+        return;
+    }
+    if (g_input.active != topLevel) return;
+
+    // The releases of keys will go to somebody else.
+    top->lastFocus = g_input.focus;
+    SetFocus(nullptr);
+    g_input.active = nullptr;
+    for (size_t key = VK_BACK; key < g_input.isDown.size(); key++) g_input.isDown[key] = false;
+}

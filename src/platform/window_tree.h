@@ -1,0 +1,60 @@
+// What is behind the handle of a window, and what the message loop and the
+// device contexts ask of the windows. For the platform itself.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "platform/region.h"
+#include "platform/window.h"
+
+class CZDrawSurface;
+
+struct CZWindow {
+    HWND handle = nullptr;
+    WNDPROC procedure = nullptr;
+    void* parameter = nullptr;
+    std::string title;
+    DWORD style = 0;
+    RECT place = {};  // in the parent's client area, or on the screen
+    std::optional<RECT> clip;
+
+    CZWindow* parent = nullptr;
+    std::vector<CZWindow*> children;  // the topmost last
+
+    std::shared_ptr<CZDrawSurface> surface;
+    CZRegion invalid;
+    bool erase = false;
+    // Drawn, but not yet on the screen.
+    CZRegion unshown;
+    // For a top-level window: which of its windows had the focus when it was active.
+    HWND lastFocus = nullptr;
+    bool isBeingDestroyed = false;
+
+    int GetWidth() const { return place.right - place.left; }
+    int GetHeight() const { return place.bottom - place.top; }
+    // The client area as far as the window shows it.
+    RECT GetVisiblePart() const;
+};
+
+std::shared_ptr<CZWindow> FindWindow(HWND window);
+
+// Sends WM_PAINT to every visible window with an invalid area. Answers whether
+// there was one.
+bool PaintInvalidWindows();
+// Puts on the screen what was drawn since the last call.
+void ShowChangedPixels();
+// A part of the window's bitmap was drawn on.
+void WindowPixelsChanged(HWND window, const RECT& part);
+
+// Makes the windows known to a display that was just connected.
+void ShowAllWindows();
+// A top-level window appeared: it becomes the active one if there is none.
+void NoteTopLevelShown(HWND window);
+
+// Keeps the state of keys, buttons and pointer as the message tells it.
+void NoteInputMessage(const CZWindow& window, UINT message, WPARAM wParam, LPARAM lParam);
+// Takes capture and focus away from a window that goes.
+void ForgetInputWindow(HWND window);
