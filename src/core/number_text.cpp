@@ -112,6 +112,9 @@ int ZScanFloats(const char* text, float* values, int count) {
     for (int i = 0; i < count; ++i) {
         text = SkipSpace(text);
         if (text[0] == '+' && text[1] != '-') ++text;
+        // A number starts with a digit or a point: names such as "nan" are none.
+        const char start = text[*text == '-'];
+        if (start != '.' && (start < '0' || start > '9')) return i;
         float value = 0;
         const std::from_chars_result result = std::from_chars(text, end, value);
         if (result.ec == std::errc::invalid_argument) return i;

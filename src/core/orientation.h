@@ -103,6 +103,8 @@ public:
         return centre + RotateVector(p - centre);
     }
 
+    // Whether the angles are valid, or the source of the other forms.
+    bool HasAngles() const;
     bool IsQuatStale() const { return m_stale & kStaleQuat; }
     bool IsMatrixStale() const { return m_stale & kStaleMatrix; }
     bool AreAnglesStale() const { return m_stale & kStaleAngles; }
@@ -118,8 +120,6 @@ public:
 private:
     enum EZStaleForm : uint8_t { kStaleQuat = 1, kStaleMatrix = 2, kStaleAngles = 4, kStaleAll = 7 };
 
-    // Whether the angles are valid, or the source of the other forms.
-    bool HasAngles() const;
     void SetQuat(const CZQuat& q);
     void SetValidForm(EZStaleForm form);
 

@@ -117,6 +117,21 @@ public:
     int Write(CZOStream& stream) const;
 
 private:
+    // The components of a vector value; none for every other type.
+    float* EditVector(int* count);
+    const float* GetVector(int* count) const { return const_cast<CZParamValue*>(this)->EditVector(count); }
+    // Changes each component of a vector by a number or by the other vector's component.
+    template <class TOperation>
+    bool CombineVector(const CZParamValue& other, const TOperation& operation);
+    // Changes the float, or each component of the vector or colour.
+    template <class TOperation>
+    void ChangeEach(const TOperation& operation);
+    void MultiplyByInverse(const CZParamValue& rotation);
+
+    template <class T>
+    T& Edit() {
+        return std::get<T>(m_payload);
+    }
     template <class T>
     const T& Get() const {
         static const T zero{};
