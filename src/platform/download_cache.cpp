@@ -1,0 +1,69 @@
+#include <unistd.h>
+
+#include <cctype>
+#include <cstdio>
+#include <cstring>
+#include <memory>
+#include <string>
+
+#include "platform/address.h"
+#include "platform/download.h"
+#include "platform/fetch.h"
+#include "platform/files.h"
+#include "platform/shell.h"
+
+// A file name for an address: always the same one, with the end of the address to recognise it by.
+static std::string GetCacheName(const std::string& address) {
+    uint64_t hash = 0xCBF29CE484222325;
+    for (unsigned char c : address) hash = (hash ^ c) * 0x100000001B3;
+    char digits[17];
+    snprintf(digits, sizeof digits, "%016llx", (unsigned long long)hash);
+
+    constexpr size_t kZMaxNameLength = 60;
+    std::string name = address.substr(0, address.find_first_of("?#"));
+    name.erase(0, name.rfind('/') + 1);
+    if (name.size() > kZMaxNameLength) name.erase(0, name.size() - kZMaxNameLength);
+    for (char& c : name) {
+        if (!isalnum((unsigned char)c) && c != '.' && c != '-') c = '_';
+    }
+    return std::string(digits) + "-" + name;
+}
+
+static HRESULT FetchToFile(const std::string& address, const std::string& path) {
+    // Fetch beside the target, so that nobody ever reads half a file.
+    const std::string partPath = path + "." + std::to_string(getpid());
+    FILE* file = fopen(partPath.c_str(), "wb");
+    if (!file) return E_FAIL;
+    HRESULT result = CZFetch(address).Run(
+        [file](const BYTE* data, size_t size) { return fwrite(data, 1, size, file) == size; });
+    if (fclose(file) != 0 && SUCCEEDED(result)) result = E_FAIL;
+    if (SUCCEEDED(result) && rename(partPath.c_str(), path.c_str()) != 0) result = E_FAIL;
+    if (FAILED(result)) unlink(partPath.c_str());
+    return result;
+}
+
+HRESULT URLDownloadToCacheFileA(const char* url, char* path, DWORD pathSize) {
+    if (!url || !*url || !path) return E_INVALIDARG;
+    std::string local;
+    if (IsNetworkAddress(url)) {
+        char folder[MAX_PATH];
+        if (!SHGetSpecialFolderPathA(folder, CSIDL_INTERNET_CACHE)) return E_FAIL;
+        local = std::string(folder) + "/" + GetCacheName(EscapeAddress(url));
+    } else {
+        std::string scheme = GetScheme(url);
+        if (!scheme.empty() && scheme != "file") return INET_E_INVALID_URL;
+        local = GetLocalPath(url);
+        FILE* file = OpenFileStream(local.c_str(), "rb");
+        if (!file) return INET_E_OBJECT_NOT_FOUND;
+        fclose(file);
+    }
+
+    // Look at the room before the way over the network.
+    if (local.size() >= pathSize) return E_INVALIDARG;
+    if (IsNetworkAddress(url)) {
+        HRESULT result = FetchToFile(url, local);
+        if (FAILED(result)) return result;
+    }
+    memcpy(path, local.c_str(), local.size() + 1);
+    return S_OK;
+}

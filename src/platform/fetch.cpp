@@ -1,0 +1,122 @@
+#include "platform/fetch.h"
+
+#include <curl/curl.h>
+
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "platform/address.h"
+#include "platform/download.h"
+#include "platform/files.h"
+
+bool IsNetworkAddress(const std::string& address) {
+    std::string scheme = GetScheme(address);
+    return scheme == "http" || scheme == "https" || scheme == "ftp";
+}
+
+std::string EscapeAddress(const std::string& address) {
+    std::string out;
+    for (unsigned char c : address) {
+        if (c > ' ' && c < 0x7F) {
+            out += char(c);
+        } else {
+            const char* digits = "0123456789ABCDEF";
+            out += {'%', digits[c >> 4], digits[c & 15]};
+        }
+    }
+    return out;
+}
+
+CZFetch::CZFetch(const std::string& address) : m_address(address) {
+    static std::once_flag started;
+    std::call_once(started, [] { curl_global_init(CURL_GLOBAL_DEFAULT); });
+    m_transfers = curl_multi_init();
+}
+
+CZFetch::~CZFetch() {
+    curl_multi_cleanup(m_transfers);
+}
+
+HRESULT CZFetch::Run(const Receiver& receive) {
+    return IsNetworkAddress(m_address) ? Transfer(receive) : ReadFile(receive);
+}
+
+void CZFetch::Cancel() {
+    m_cancelled = true;
+    curl_multi_wakeup(m_transfers);
+}
+
+HRESULT CZFetch::ReadFile(const Receiver& receive) {
+    std::unique_ptr<FILE, int (*)(FILE*)> file(OpenFileStream(GetLocalPath(m_address).c_str(), "rb"), fclose);
+    if (!file) return INET_E_OBJECT_NOT_FOUND;
+
+    std::vector<BYTE> piece(256 * 1024);
+    while (size_t size = fread(piece.data(), 1, piece.size(), file.get())) {
+        if (m_cancelled || !receive(piece.data(), size)) return E_ABORT;
+    }
+    return ferror(file.get()) ? INET_E_DOWNLOAD_FAILURE : S_OK;
+}
+
+static size_t ReceiveBytes(char* data, size_t, size_t size, void* receiver) {
+    const auto& receive = *static_cast<const CZFetch::Receiver*>(receiver);
+    return receive(reinterpret_cast<const BYTE*>(data), size) ? size : CURL_WRITEFUNC_ERROR;
+}
+
+static HRESULT ToResult(CURLcode code, CURL* transfer) {
+    long status = 0;
+    switch (code) {
+        case CURLE_OK:
+            return S_OK;
+        case CURLE_WRITE_ERROR:
+            return E_ABORT;
+        case CURLE_URL_MALFORMAT:
+        case CURLE_UNSUPPORTED_PROTOCOL:
+            return INET_E_INVALID_URL;
+        case CURLE_COULDNT_RESOLVE_HOST:
+        case CURLE_COULDNT_RESOLVE_PROXY:
+        case CURLE_COULDNT_CONNECT:
+            return INET_E_CANNOT_CONNECT;
+        case CURLE_REMOTE_FILE_NOT_FOUND:
+            return INET_E_OBJECT_NOT_FOUND;
+        case CURLE_HTTP_RETURNED_ERROR:
+            curl_easy_getinfo(transfer, CURLINFO_RESPONSE_CODE, &status);
+            return status == 404 || status == 410 ? INET_E_OBJECT_NOT_FOUND : INET_E_DOWNLOAD_FAILURE;
+        default:
+            return INET_E_DOWNLOAD_FAILURE;
+    }
+}
+
+HRESULT CZFetch::Transfer(const Receiver& receive) {
+    CURL* transfer = curl_easy_init();
+    if (!transfer || !m_transfers) return E_OUTOFMEMORY;
+    curl_easy_setopt(transfer, CURLOPT_URL, EscapeAddress(m_address).c_str());
+    curl_easy_setopt(transfer, CURLOPT_PROTOCOLS_STR, "http,https,ftp");
+    curl_easy_setopt(transfer, CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
+    curl_easy_setopt(transfer, CURLOPT_FOLLOWLOCATION, 1L);
+    curl_easy_setopt(transfer, CURLOPT_MAXREDIRS, 10L);
+    curl_easy_setopt(transfer, CURLOPT_FAILONERROR, 1L);
+    curl_easy_setopt(transfer, CURLOPT_NOSIGNAL, 1L);
+    curl_easy_setopt(transfer, CURLOPT_WRITEFUNCTION, ReceiveBytes);
+    curl_easy_setopt(transfer, CURLOPT_WRITEDATA, &receive);
+
+    // A server that doesn't answer, or says nothing for a minute, has failed.
+    curl_easy_setopt(transfer, CURLOPT_CONNECTTIMEOUT, 30L);
+    curl_easy_setopt(transfer, CURLOPT_LOW_SPEED_LIMIT, 1L);
+    curl_easy_setopt(transfer, CURLOPT_LOW_SPEED_TIME, 60L);
+
+    // Run it to its end, or until Cancel wakes the waiting.
+    curl_multi_add_handle(m_transfers, transfer);
+    int running = 1;
+    while (running && !m_cancelled) {
+        curl_multi_perform(m_transfers, &running);
+        if (running) curl_multi_poll(m_transfers, nullptr, 0, 1000, nullptr);
+    }
+
+    int left = 0;
+    const CURLMsg* message = curl_multi_info_read(m_transfers, &left);
+    HRESULT result = message && !m_cancelled ? ToResult(message->data.result, transfer) : E_ABORT;
+    curl_multi_remove_handle(m_transfers, transfer);
+    curl_easy_cleanup(transfer);
+    return result;
+}

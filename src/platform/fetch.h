@@ -1,0 +1,39 @@
+// Gets the bytes behind an address. For the platform itself.
+//
+// One object makes one transfer, on the thread that calls Run; any other thread may cancel it.
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <string>
+
+#include "platform/types.h"
+
+class CZFetch {
+public:
+    // An http, https or ftp address, a file address or a plain path.
+    explicit CZFetch(const std::string& address);
+    ~CZFetch();
+    CZFetch(const CZFetch&) = delete;
+    CZFetch& operator=(const CZFetch&) = delete;
+
+    // Hands the bytes over as they come, until there are no more or the receiver answers
+    // false. Answers S_OK, a failure of download.h, or E_ABORT when it was stopped.
+    using Receiver = std::function<bool(const BYTE* data, size_t size)>;
+    HRESULT Run(const Receiver& receive);
+    void Cancel();
+
+private:
+    HRESULT ReadFile(const Receiver& receive);
+    HRESULT Transfer(const Receiver& receive);
+
+    std::string m_address;
+    void* m_transfers;  // libcurl's, which Cancel wakes
+    std::atomic<bool> m_cancelled = false;
+};
+
+// Whether an address is fetched over the network.
+bool IsNetworkAddress(const std::string& address);
+// The address as it goes over the network: blanks and other characters that may not stand
+// there are escaped, escaped ones stay.
+std::string EscapeAddress(const std::string& address);

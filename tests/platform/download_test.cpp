@@ -1,0 +1,217 @@
+#include "platform/download.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <string>
+
+#include "platform/com/com_ptr.h"
+#include "platform/com/object.h"
+#include "platform/com/stream.h"
+#include "platform/loop_work.h"
+#include "platform/message_loop.h"
+#include "support/http_server.h"
+
+namespace {
+
+// Reads what arrives and records how the download went.
+class CZRecorder : public IBindStatusCallback, public CZComObject {
+public:
+    explicit CZRecorder(int* alive) : alive(alive) { ++*alive; }
+    ~CZRecorder() override { --*alive; }
+
+    HRESULT OnProgress(DWORD received) override {
+        EXPECT_GE(received, progress);
+        progress = received;
+        return S_OK;
+    }
+    HRESULT OnDataAvailable(DWORD received, IStream* stream) override {
+        EXPECT_FALSE(stopped);
+        calls++;
+        if (onData) return onData(received, stream);
+        ReadAll(stream);
+        EXPECT_EQ(received, bytes.size());
+        return S_FALSE;
+    }
+    HRESULT OnStopBinding(HRESULT answer) override {
+        EXPECT_FALSE(stopped);
+        stopped = true;
+        result = answer;
+        return S_OK;
+    }
+
+    void ReadAll(IStream* stream) {
+        char piece[700];
+        do {
+            ULONG read = 0;
+            lastRead = stream->Read(piece, sizeof piece, &read);
+            bytes.append(piece, read);
+            EXPECT_TRUE(lastRead != S_OK || read == sizeof piece);
+        } while (lastRead == S_OK);
+    }
+
+    std::function<HRESULT(DWORD, IStream*)> onData;
+    std::string bytes;
+    DWORD progress = 0;
+    int calls = 0;
+    HRESULT lastRead = S_OK;
+    HRESULT result = S_OK;
+    bool stopped = false;
+
+private:
+    void* FindInterface(const GUID& iid) override { return FindAmong<IBindStatusCallback>(this, iid); }
+    int* alive;
+};
+
+std::string MakeBytes(size_t size) {
+    std::string bytes(size, 0);
+    for (size_t i = 0; i < size; i++) bytes[i] = char(i * 7 + i / 251);
+    return bytes;
+}
+
+class Download : public testing::Test {
+protected:
+    void SetUp() override {
+        folder = std::filesystem::temp_directory_path() / ("download_test." + std::to_string(getpid()));
+        std::filesystem::create_directory(folder);
+        setenv("XDG_CACHE_HOME", folder.c_str(), true);
+        recorder = CZComPtr<CZRecorder>::Adopt(new CZRecorder(&alive));
+    }
+    void TearDown() override {
+        recorder.Reset();
+        EXPECT_EQ(alive, 0) << "a binding kept its callback";
+        EXPECT_FALSE(IsDownloadOpen());
+        std::filesystem::remove_all(folder);
+    }
+
+    void Run(const std::string& address) {
+        ASSERT_EQ(URLOpenPullStreamA(address.c_str(), recorder.Get()), MK_S_ASYNCHRONOUS);
+        EXPECT_TRUE(IsDownloadOpen());
+        EXPECT_EQ(recorder->calls, 0) << "data arrives from the message loop only";
+        EXPECT_TRUE(PumpUntil([this] { return recorder->stopped; }, 20'000));
+    }
+
+    int alive = 0;
+    std::filesystem::path folder;
+    CZHttpServer server;
+    CZComPtr<CZRecorder> recorder;
+};
+
+}  // namespace
+
+TEST_F(Download, ArrivesInPiecesThroughTheMessageLoop) {
+    const std::string bytes = MakeBytes(20'000);
+    server.Serve("/my%20scene", {.body = bytes, .pieceSize = 1000, .pauseMilliseconds = 2});
+    Run(server.GetAddress("/my scene"));
+    EXPECT_EQ(recorder->result, S_OK);
+    EXPECT_TRUE(recorder->bytes == bytes);
+    EXPECT_EQ(recorder->progress, bytes.size());
+    EXPECT_EQ(recorder->lastRead, S_FALSE) << "the stream has ended";
+    EXPECT_GT(recorder->calls, 2);
+}
+
+TEST_F(Download, FailuresStopTheBinding) {
+    server.Serve("/cut", {.body = MakeBytes(5000), .cutOffAt = 3000});
+    server.Serve("/error", {.body = "x", .status = 500});
+    server.Serve("/telnet", {.status = 302, .location = "telnet://127.0.0.1:1/"});
+    const struct {
+        std::string address;
+        HRESULT result;
+        size_t received;
+    } cases[] = {
+        {CZHttpServer::GetRefusedAddress(), INET_E_CANNOT_CONNECT, 0},
+        {server.GetAddress("/missing"), INET_E_OBJECT_NOT_FOUND, 0},
+        {server.GetAddress("/error"), INET_E_DOWNLOAD_FAILURE, 0},
+        {server.GetAddress("/cut"), INET_E_DOWNLOAD_FAILURE, 3000},
+        {server.GetAddress("/telnet"), INET_E_INVALID_URL, 0},
+        {"file:///no/such/file", INET_E_OBJECT_NOT_FOUND, 0},
+    };
+    for (const auto& c : cases) {
+        recorder = CZComPtr<CZRecorder>::Adopt(new CZRecorder(&alive));
+        Run(c.address);
+        EXPECT_EQ(recorder->result, c.result) << c.address;
+        EXPECT_EQ(recorder->bytes.size(), c.received) << c.address;
+    }
+}
+
+TEST_F(Download, TheCallbackCanEndIt) {
+    server.Serve("/long", {.body = MakeBytes(1'000'000), .pieceSize = 10, .pauseMilliseconds = 20});
+    recorder->onData = [](DWORD, IStream*) { return E_ABORT; };
+    Run(server.GetAddress("/long"));
+    EXPECT_EQ(recorder->calls, 1);
+    EXPECT_EQ(recorder->result, E_ABORT);
+}
+
+TEST_F(Download, UnreadBytesStayAndTheCallbackMayRunTheLoop) {
+    const std::string bytes = MakeBytes(3000);
+    server.Serve("/a", {.body = bytes, .pieceSize = 500, .pauseMilliseconds = 2});
+    int depth = 0;
+    recorder->onData = [&](DWORD received, IStream* stream) {
+        EXPECT_EQ(++depth, 1) << "calls don't nest";
+        PumpMessages(5);
+        if (received == bytes.size()) recorder->ReadAll(stream);
+        depth--;
+        return S_OK;
+    };
+    Run(server.GetAddress("/a"));
+    EXPECT_TRUE(recorder->bytes == bytes);
+}
+
+TEST_F(Download, LocalPathsArriveInsideTheCall) {
+    const std::string bytes = MakeBytes(600'000);
+    std::ofstream(folder / "a b.tks") << bytes;
+    std::string path = (folder / "a b.tks").string();
+
+    EXPECT_EQ(URLOpenPullStreamA(path.c_str(), recorder.Get()), S_OK);
+    EXPECT_TRUE(recorder->stopped);
+    EXPECT_TRUE(recorder->bytes == bytes);
+    EXPECT_FALSE(IsDownloadOpen());
+
+    // As an address it comes through the loop like any other.
+    recorder = CZComPtr<CZRecorder>::Adopt(new CZRecorder(&alive));
+    Run("file://" + folder.string() + "/a%20b.tks");
+    EXPECT_TRUE(recorder->bytes == bytes);
+}
+
+TEST_F(Download, CacheFilesHoldWhatTheServerSent) {
+    const std::string bytes = MakeBytes(5000);
+    server.Serve("/img/a.jpg", {.body = bytes});
+    server.Serve("/moved", {.status = 301, .location = "/img/a.jpg"});
+    server.Serve("/cut.jpg", {.body = bytes, .cutOffAt = 100});
+
+    char path[4096];
+    auto read = [&path] {
+        std::ifstream file(path, std::ios::binary);
+        return std::string(std::istreambuf_iterator<char>(file), {});
+    };
+    for (const char* name : {"/img/a.jpg", "/moved"}) {
+        ASSERT_EQ(URLDownloadToCacheFileA(server.GetAddress(name).c_str(), path, sizeof path), S_OK);
+        EXPECT_TRUE(std::string(path).starts_with(folder.string()));
+        EXPECT_TRUE(read() == bytes);
+    }
+    EXPECT_EQ(URLDownloadToCacheFileA(server.GetAddress("/img/a.jpg").c_str(), path, 20), E_INVALIDARG);
+    EXPECT_TRUE(FAILED(URLDownloadToCacheFileA(server.GetAddress("/none").c_str(), path, sizeof path)));
+    EXPECT_TRUE(FAILED(URLDownloadToCacheFileA(server.GetAddress("/cut.jpg").c_str(), path, sizeof path)));
+    EXPECT_TRUE(
+        FAILED(URLDownloadToCacheFileA(CZHttpServer::GetRefusedAddress().c_str(), path, sizeof path)));
+
+    // Failures leave nothing behind.
+    int files = 0;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(folder))
+        files += entry.is_regular_file();
+    EXPECT_EQ(files, 2);
+}
+
+TEST_F(Download, LocalFilesAreTheirOwnCacheFiles) {
+    std::ofstream(folder / "a b.jpg") << "x";
+    std::string expected = (folder / "a b.jpg").string();
+    char path[4096];
+    for (std::string address : {expected, "file://" + folder.string() + "/a%20b.jpg"}) {
+        ASSERT_EQ(URLDownloadToCacheFileA(address.c_str(), path, sizeof path), S_OK) << address;
+        EXPECT_EQ(path, expected);
+    }
+    EXPECT_TRUE(FAILED(URLDownloadToCacheFileA((expected + "x").c_str(), path, sizeof path)));
+}
