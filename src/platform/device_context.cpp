@@ -60,8 +60,6 @@ CZDrawSurface::CZDrawSurface(std::shared_ptr<CZBitmap> bitmap) {
 }
 
 CZDrawSurface::~CZDrawSurface() {
-    // The bitmap may live on: leave it with its last pixels.
-    BeforeAccess();
     m_hook.reset();
     m_bitmap->SetSurface(nullptr);
 }
@@ -151,7 +149,12 @@ HDC CreateCompatibleDC(HDC context) {
 
 BOOL DeleteDC(HDC context) {
     auto found = FindDeviceContext(context);
-    return found && found->isMemory && Contexts().Remove(context);
+    if (!found || !found->isMemory) return 0;
+    // The bitmap may live on: leave it with its last pixels.
+    found->surface->BeforeAccess();
+    found->surface->SetHook(nullptr);
+    Contexts().Remove(context);
+    return 1;
 }
 
 HWND WindowFromDC(HDC context) {
