@@ -172,7 +172,7 @@ public:
 
 private:
     bool AskOwner(int id, bool* allowed) const;
-    void MarkMatricesStale();
+    bool IsIdentity() const;
     void TakePoseFromMatrix(const CZVector3& signHint);
 
     CZVector3 m_position{0, 0, 0};

@@ -76,20 +76,19 @@ void CZEntity::DetachAllAddresses() {
 
 void CZEntity::NotifyParamRemoved(int id) {
     // Each reference leaves the list as it is detached, so walk from the end.
-    for (int i = m_addresses.GetCount() - 1; i >= 0; i--)
-        if (i < m_addresses.GetCount() && m_addresses[i]->m_paramId == id) m_addresses[i]->Detach();
+    ZForEachFromEnd(m_addresses, [id](CZEntityAddr* reference) {
+        if (reference->m_paramId == id) reference->Detach();
+    });
 }
 
 void CZEntity::NotifyParamElementRemoved(int id, int element) {
-    for (int i = m_addresses.GetCount() - 1; i >= 0; i--) {
-        if (i >= m_addresses.GetCount()) continue;
-        CZEntityAddr* reference = m_addresses[i];
-        if (reference->m_paramId != id) continue;
+    ZForEachFromEnd(m_addresses, [=](CZEntityAddr* reference) {
+        if (reference->m_paramId != id) return;
         if (reference->m_element == element)
             reference->Detach();
         else if (reference->m_element > element)
             reference->m_element--;
-    }
+    });
 }
 
 void CZEntity::ForgetParam(int id) {

@@ -40,6 +40,14 @@ constexpr int kZMainStreamMode = 1;     // the record in the interface block
 constexpr int kZUpdateStreamMode = 2;   // content that follows in a data block
 constexpr int kZContentStreamMode = 3;  // likewise
 
+// What GetParamUnit answers.
+enum EZParamUnit : int {
+    kZParamUnitNone = 0,
+    kZParamUnitLength = 1,
+    kZParamUnitScale = 8,
+    kZParamUnitAngle = 9,
+};
+
 // What a new entity is given by its creator and by its world.
 class IZEntityInit {
 public:
@@ -157,7 +165,7 @@ public:
     virtual void SetParamEntitiesAt(int id, int element, int qualifier, const CZPtrArray<CZVector3*>& list);
     virtual void SetParamEntities(int id, int qualifier, const CZPtrArray<CZVector3*>& list);
 
-    // How the value is shown: 0 plain, 1 length, 8 scale, 9 angles.
+    // How the value is shown: an EZParamUnit.
     virtual int GetParamUnit(int id) const { return 0; }
     // The point about which a parameter turns.
     virtual void GetParamPivotAt(int id, int element, int qualifier, CZVector3* pivot);

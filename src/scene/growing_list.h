@@ -27,3 +27,10 @@ void ZAppendOnce(CZFlexArray<T>* list, const T& value, int* index = nullptr) {
     else if (index)
         *index = present;
 }
+
+// Calls a function for each element, the last one first. The function may take elements out.
+template <class T, class TFunction>
+void ZForEachFromEnd(const CZFlexArray<T>& list, const TFunction& function) {
+    for (int i = list.GetCount() - 1; i >= 0; i--)
+        if (i < list.GetCount()) function(list[i]);
+}

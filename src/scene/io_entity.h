@@ -53,6 +53,7 @@ public:
 
 private:
     void NotifyLinked(const CZEntityAddr& reference, bool wholeParam);
+    void NotifyWatchers(const CZEntityAddr& reference, bool wholeParam);
 
     CZProcessorPtrFArray m_inputUsers;
     CZProcessorPtrFArray m_drivers;

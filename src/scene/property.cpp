@@ -1,0 +1,29 @@
+#include "scene/property.h"
+
+#include "scene/growing_list.h"
+
+bool CZProperty::IsKindOf(int classId) const {
+    return classId == kZClassProperty || CZIOEntity::IsKindOf(classId);
+}
+
+void CZProperty::AddOwner(CZEntity* owner, int* index) {
+    ZAppend(&m_owners, owner, index);
+}
+
+void CZProperty::InsertOwner(CZEntity* owner, int index) {
+    if (index < 0 || index > m_owners.GetCount()) return;
+    m_owners.InsertOneAt(index);
+    m_owners[index] = owner;
+}
+
+void CZProperty::SetOwner(int index, CZEntity* owner) {
+    m_owners.SetAt(index, owner);
+}
+
+void CZProperty::RemoveOwner(int index) {
+    m_owners.RemoveAt(index);
+}
+
+int CZProperty::FindOwner(const CZEntity* owner) const {
+    return ZFindFromEnd(m_owners, owner);
+}
