@@ -111,8 +111,9 @@ void CZOrientation::SetRotationBetween(const CZVector3& from, const CZVector3& t
     axis.SetCross(from, to);
     if (axis.IsZero()) {
         if (from.Dot(to) >= 0) return SetQuat({});
-        // Opposite directions: any axis across them turns one onto the other.
+        // Opposite directions: half a turn about any axis across them.
         axis = from.x != 0 || from.y != 0 ? CZVector3(-from.y, from.x, 0) : CZVector3(0, from.z, 0);
+        return SetAxisAngle(axis, kZPi);
     }
     SetAxisAngle(axis, ZVectorAngle(from, to));
 }

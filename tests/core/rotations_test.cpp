@@ -1,0 +1,278 @@
+// Quaternions, rotation matrices, Euler angles and the orientation that holds all three.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <iterator>
+
+#include "core/matrix3.h"
+#include "core/orientation.h"
+#include "core/quaternion.h"
+#include "core/random.h"
+#include "support/near.h"
+
+namespace {
+
+CZOrientation FromAngles(float x, float y, float z) {
+    CZOrientation orientation;
+    orientation.SetEulerAngles(x, y, z);
+    return orientation;
+}
+
+const CZQuat kQuarterZ = ZQuatFromAxisAngle(0, 0, 1, kZPi / 2);
+
+}  // namespace
+
+TEST(Quaternion, NormalizeGivesAUnitLength) {
+    CZQuat zero(0, 0, 0, 0), nearlyUnit(1.000001f, 0, 0, 0), twice(0, 0, 2, 0);
+    ZQuatNormalize(&zero);
+    ZQuatNormalize(&nearlyUnit);
+    ZQuatNormalize(&twice);
+    EXPECT_TRUE(ZQuatIsIdentity(zero));
+    EXPECT_TRUE(ZQuatIsIdentity(nearlyUnit));
+    EXPECT_TRUE(ZQuatEquals(twice, {0, 0, 1, 0}));
+}
+
+TEST(Quaternion, AProductTurnsByItsSecondFactorFirst) {
+    CZQuat quarterX = ZQuatFromAxisAngle(1, 0, 0, kZPi / 2);
+    CZQuat product = ZQuatMultiply(kQuarterZ, quarterX);
+    // +y goes to +z about X, and stays there about Z.
+    EXPECT_TRUE(Near(ZQuatRotateVectorTo(product, {0, 1, 0}), {0, 0, 1}));
+    EXPECT_TRUE(Near(ZQuatMultiplyInverse(product, quarterX), kQuarterZ));
+    EXPECT_TRUE(Near(ZQuatPureProduct({0, 0, 1}, {1, 0, 0, 0}), {0, 0, 0, 1}));
+}
+
+TEST(Quaternion, AxisAndAngleComeBack) {
+    EXPECT_TRUE(Near(ZQuatFromAxisAngle(0, 0, 2, kZPi), {0, 0, 0, 1}));
+    EXPECT_TRUE(ZQuatIsIdentity(ZQuatFromAxisAngle(0, 0, 0, 1)));
+    EXPECT_TRUE(Near(ZQuatFromAxisAndCos(0, 0, 3, std::cos(kZPi / 4)), kQuarterZ));
+    CZVector3 axis;
+    float angle;
+    ZQuatToAxisAngle(kQuarterZ, &axis, &angle);
+    EXPECT_TRUE(Near(axis, {0, 0, 1}));
+    EXPECT_NEAR(angle, kZPi / 2, 1e-6);
+    ZQuatToAxisAngle({}, &axis, &angle);
+    EXPECT_TRUE(axis.IsZero());
+}
+
+TEST(Quaternion, PowersScaleTheAngle) {
+    EXPECT_TRUE(Near(ZQuatPower(kQuarterZ, 2), {0, 0, 0, 1}));
+    EXPECT_TRUE(Near(ZQuatPower(kQuarterZ, 0), {}));
+    EXPECT_TRUE(Near(ZQuatExp(ZQuatLog(kQuarterZ)), kQuarterZ));
+    EXPECT_TRUE(ZQuatEquals(ZQuatLog({}), {0, 0, 0, 0}));
+    EXPECT_TRUE(ZQuatIsIdentity(ZQuatExp({0, 0, 0, 0})));
+}
+
+TEST(Quaternion, SlerpTakesTheAskedWay) {
+    CZQuat identity, negated;
+    ZQuatSetNegated(&negated, kQuarterZ);
+    EXPECT_TRUE(Near(ZQuatSlerp(identity, kQuarterZ, 0, true), identity));
+    EXPECT_TRUE(Near(ZQuatSlerp(identity, kQuarterZ, 1, true), kQuarterZ));
+    EXPECT_TRUE(Near(ZQuatSlerp(identity, kQuarterZ, 0.5f, true), ZQuatFromAxisAngle(0, 0, 1, kZPi / 4)));
+    // The other hemisphere: three quarters of a turn backwards, or the quarter.
+    EXPECT_TRUE(Near(ZQuatSlerp(identity, negated, 0.5f, false), ZQuatFromAxisAngle(0, 0, 1, -kZPi * 3 / 4)));
+    EXPECT_TRUE(Near(ZQuatSlerp(identity, negated, 0.5f, true), ZQuatFromAxisAngle(0, 0, 1, kZPi / 4)));
+    EXPECT_TRUE(Near(ZQuatSlerp(kQuarterZ, negated, 0.3f, true), kQuarterZ));
+}
+
+TEST(Quaternion, SquadPassesThroughItsEndsWhateverTheirSigns) {
+    CZQuat p, q = kQuarterZ, a = ZQuatFromAxisAngle(1, 0, 0, 0.2f), b = ZQuatFromAxisAngle(0, 1, 0, 0.4f);
+    CZQuat middle = ZQuatSquad(p, a, b, q, 0.5f);
+    EXPECT_TRUE(Near(ZQuatSquad(p, a, b, q, 0), p));
+    EXPECT_TRUE(Near(ZQuatSquad(p, a, b, q, 1), q));
+    ZQuatNegate(&a);
+    ZQuatNegate(&b);
+    EXPECT_TRUE(Near(ZQuatSquad(p, a, b, q, 0.5f), middle));
+}
+
+TEST(Quaternion, OrderCountsTheScalarBackwards) {
+    EXPECT_EQ(ZQuatCompare({1, 0, 0, 0}, {0.9f, 0.1f, 0, 0}), -1);
+    EXPECT_EQ(ZQuatCompare({0.5f, 0.2f, 0, 0}, {0.5f, 0.1f, 0, 0}), 1);
+    // No component on the same side: magnitudes count.
+    EXPECT_EQ(ZQuatCompare({-0.9f, 0, 0, 0}, {0.5f, 0, 0, 0}), -1);
+    EXPECT_EQ(ZQuatCompare({1, 0, 0, 0}, {-1, 0, 0, 0}), 0);
+}
+
+TEST(Rotations, AllFormsDescribeTheSameTurn) {
+    // One for each largest component of the quaternion, and some between.
+    const CZVector3 cases[] = {{0.3f, 0.2f, 0.1f}, {3, 0.1f, 0.2f},   {0.1f, 1.4f, 3},
+                               {0.1f, 0.2f, 3},    {-2, -1.2f, 2.5f}, {0, 3, 0}};
+    for (const CZVector3& angles : cases) {
+        SCOPED_TRACE(testing::Message() << angles.x << " " << angles.y << " " << angles.z);
+        CZMatrix3 m = ZMatrix3FromEuler(angles);
+        CZQuat q = ZQuatFromEuler(angles);
+        EXPECT_TRUE(Near(ZMatrix3FromQuat(q), m, 1e-6f));
+        EXPECT_TRUE(Near(ZMatrix3FromQuat(ZQuatFromMatrix3(m)), m, 1e-6f));
+        CZVector3 again = angles;
+        ZEulerFromMatrix3(m, &again);
+        EXPECT_TRUE(Near(again, angles, 1e-5f));
+        CZVector3 v;
+        v.SetMatrix3Product(m, {1, 2, 3});
+        EXPECT_TRUE(Near(ZQuatRotateVectorTo(q, {1, 2, 3}), v, 1e-5f));
+        v.MultiplyByTransposedMatrix3(m);
+        EXPECT_TRUE(Near(v, {1, 2, 3}, 1e-5f));
+    }
+}
+
+TEST(Rotations, EulerAnglesStayNearTheirReference) {
+    CZMatrix3 m = ZMatrix3FromEuler({0.3f, 0.2f, 0.1f});
+    CZVector3 angles(-2.8f, 2.9f, -3.0f);
+    ZEulerFromMatrix3(m, &angles);
+    EXPECT_TRUE(Near(angles, {0.3f - kZPi, kZPi - 0.2f, 0.1f - kZPi}));
+}
+
+TEST(Rotations, LookingStraightUpOrDownKeepsTheReferenceX) {
+    for (float y : {kZPi / 2, -kZPi / 2}) {
+        for (float x : {0.4f, kZPi / 2, kZPi / 2 - 1e-4f, -2.0f}) {
+            CZMatrix3 m = ZMatrix3FromEuler({0.7f, y, -1.1f});
+            CZVector3 angles(x, 0, 0);
+            ZEulerFromMatrix3(m, &angles);
+            EXPECT_EQ(angles.x, x);
+            EXPECT_TRUE(Near(ZMatrix3FromEuler(angles), m, 1e-5f)) << y << " " << x;
+        }
+    }
+}
+
+TEST(Orientation, ANewOneIsTheIdentityInEveryForm) {
+    CZOrientation orientation;
+    EXPECT_TRUE(orientation.IsIdentity());
+    EXPECT_TRUE(orientation.GetAngles().IsZero());
+    EXPECT_TRUE(ZQuatIsIdentity(orientation.GetQuat()));
+    EXPECT_TRUE(orientation.GetMatrix().IsIdentity());
+}
+
+TEST(Orientation, SetAnglesComeBackUnchanged) {
+    CZOrientation orientation = FromAngles(0, 2, 0);
+    orientation.UpdateQuat();
+    orientation.UpdateMatrix();
+    EXPECT_TRUE(orientation.GetAngles().Equals({0, 2, 0}));
+
+    // An identity changes nothing, and so keeps them too.
+    orientation.MultiplyBy(CZOrientation());
+    orientation.PreMultiplyBy(CZOrientation());
+    EXPECT_FALSE(orientation.AreAnglesStale());
+
+    // Once stale they come back near the old ones, not as (pi, pi - 2, pi).
+    orientation.MarkAnglesStale();
+    EXPECT_TRUE(Near(orientation.GetAngles(), {0, 2, 0}));
+}
+
+TEST(Orientation, StaleFormsLeaveTheAnglesAsTheSource) {
+    CZOrientation stale = FromAngles(0, 2, 0);
+    stale.MarkAnglesStale();
+    CZOrientation copy;
+    copy.Set(stale);
+    EXPECT_FALSE(stale.IsIdentity());
+    EXPECT_TRUE(copy.Equals(FromAngles(0, 2, 0)));
+    EXPECT_TRUE(copy.GetAngles().Equals({0, 2, 0}));
+}
+
+TEST(Orientation, ProductsAndInversesAgree) {
+    const CZOrientation a = FromAngles(0.3f, -0.4f, 1.2f), b = FromAngles(-1, 0.2f, 0.5f);
+    const CZVector3 v(1, 2, 3);
+    CZOrientation product, result;
+    product.SetProduct(a, b);
+    EXPECT_TRUE(Near(product.Rotate(v), a.Rotate(b.Rotate(v))));
+
+    result.SetRelative(product, b);
+    EXPECT_TRUE(Near(result.Rotate(v), a.Rotate(v)));
+    result.Set(b);
+    result.InvertAndPreMultiply(product);
+    EXPECT_TRUE(Near(result.Rotate(v), a.Rotate(v)));
+    result.Set(a);
+    result.MultiplyByInverse(a);
+    EXPECT_TRUE(result.IsNearIdentity(1e-3f));
+
+    // The inverse of each single form.
+    CZOrientation matrixOnly, quatOnly;
+    matrixOnly.SetMatrix(a.GetMatrix());
+    ZSetOrientationFromQuat(&quatOnly, a.GetQuat());
+    const CZOrientation* sources[] = {&a, &matrixOnly, &quatOnly};
+    for (const CZOrientation* source : sources) {
+        result.SetInverse(*source);
+        EXPECT_TRUE(Near(result.Rotate(a.Rotate(v)), v));
+        EXPECT_TRUE(Near(result.RotateVector(v), a.InverseRotate(v)));
+    }
+    EXPECT_TRUE(Near(a.RotateAbout({1, 0, 0}, {1, 0, 0}), {1, 0, 0}));
+}
+
+TEST(Orientation, TurnsOneDirectionOntoAnother) {
+    const CZVector3 pairs[][2] = {{{1, 0, 0}, {0, 5, 0}},    {{0.1f, 0.2f, 0.3f}, {0.1f, 0.2f, 0.3f}},
+                                  {{0, 0, 1}, {0, 0, -1}},   {{0, 0, -2}, {0, 0, 1}},
+                                  {{1, 2, 3}, {-1, -2, -3}}, {{3, -1, 2}, {-2, 4, 1}}};
+    for (auto& pair : pairs) {
+        CZOrientation orientation;
+        orientation.SetRotationBetween(pair[0], pair[1]);
+        CZVector3 from, to;
+        from.SetNormalized(pair[0]);
+        to.SetNormalized(pair[1]);
+        EXPECT_TRUE(Near(orientation.Rotate(from), to, 2e-4f));
+    }
+    CZOrientation same;
+    same.SetRotationBetween({0.1f, 0.2f, 0.3f}, {0.1f, 0.2f, 0.3f});
+    EXPECT_TRUE(same.IsIdentity());
+
+    CZOrientation turned = FromAngles(0.5f, 0.6f, 0.7f);
+    turned.PointAxisAt(1, {0, 0, 3});
+    EXPECT_TRUE(Near(turned.GetYAxis(), {0, 0, 1}, 1e-4f));
+}
+
+TEST(Orientation, InterpolationKeepsWholeTurns) {
+    CZOrientation start, end = FromAngles(0, 0, 4 * kZPi), middle;
+    middle.SetInterpolated(start, end, 0.25f);
+    EXPECT_TRUE(Near(middle.Rotate({1, 0, 0}), {-1, 0, 0}, 1e-4f));
+
+    end = FromAngles(0, 0, 1);
+    middle.SetInterpolated(start, end, 0.5f);
+    EXPECT_TRUE(Near(middle.GetAngles(), {0, 0, 0.5f}));
+}
+
+TEST(Orientation, NearCountsAlmostAFullTurn) {
+    CZOrientation almostFull;
+    almostFull.SetAxisAngle({0, 0, 1}, 359.9f * kZPi / 180);
+    EXPECT_TRUE(almostFull.IsNear(CZOrientation(), 0.01f));
+    EXPECT_TRUE(almostFull.IsNearIdentity(0.01f));
+    EXPECT_FALSE(almostFull.IsNear(FromAngles(0, 0, 0.1f), 0.01f));
+}
+
+TEST(Orientation, ComparesTheFormsThatBothHave) {
+    CZOrientation angles = FromAngles(0.1f, 0.2f, 0.3f), matrixOnly;
+    matrixOnly.SetMatrix(ZMatrix3FromQuat(angles.GetQuat()));
+    CZOrientation quatOnly;
+    ZSetOrientationFromQuat(&quatOnly, matrixOnly.GetQuat());
+    EXPECT_TRUE(quatOnly.Equals(matrixOnly));
+    EXPECT_FALSE(quatOnly.Equals(CZOrientation()));
+}
+
+TEST(Orientation, MaxAnglesMayBecomeTheIdentity) {
+    CZOrientation a = FromAngles(-1, 0, -2);
+    a.SetMaxAngles(FromAngles(0, -1, 0));
+    EXPECT_TRUE(a.IsIdentity());
+    EXPECT_FALSE(a.IsQuatStale() || a.AreAnglesStale());
+}
+
+TEST(Orientation, ThousandsOfSmallTurnsKeepItARotation) {
+    CZOrientation orientation;
+    CZRandom random;
+    auto small = [&random] { return (random.NextU32() * 0x1p-32f - 0.5f) * 0.1f; };
+    for (int i = 0; i < 10000; i++) {
+        CZOrientation turn = FromAngles(small(), small(), small());
+        orientation.PreMultiplyBy(turn);
+        const CZQuat& q = orientation.GetQuat();
+        ASSERT_NEAR(ZQuatDot(q, q), 1, 2e-5);
+        CZVector3 previous = orientation.GetAngles();
+        ASSERT_TRUE(Near(ZMatrix3FromEuler(previous), ZMatrix3FromQuat(q), 1e-3f)) << "after turn " << i;
+    }
+}
+
+TEST(PosOri, TakesPointsToTheWorldAndBack) {
+    CZPosOri pose;
+    pose.position = {1, 2, 3};
+    pose.orientation.SetEulerAngles(0, 0, kZPi / 2);
+    EXPECT_TRUE(Near(pose.LocalToWorld({1, 0, 0}), {1, 3, 3}));
+    EXPECT_TRUE(Near(pose.WorldToLocal({1, 3, 3}), {1, 0, 0}));
+    CZVector3 moved;
+    moved.SetTransformedPoint(pose.GetMatrix(), {1, 0, 0});
+    EXPECT_TRUE(Near(moved, {1, 3, 3}));
+    pose.SetIdentity();
+    EXPECT_TRUE(pose.position.IsZero() && pose.orientation.IsIdentity());
+}
