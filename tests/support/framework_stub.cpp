@@ -1,0 +1,598 @@
+#include "support/framework_stub.h"
+
+#include "animation/full_ks.h"
+#include "animation/pose_mixer.h"
+#include "core/status.h"
+#include "geometry/data_map.h"
+#include "material/texture_buffer.h"
+#include "persist/persist_context.h"
+#include "scene/pose_lookup.h"
+#include "scene/processor.h"
+#include "scene/register_classes.h"
+#include "scene/world.h"
+
+namespace {
+
+// Behaviours, actions and sensors begin with their entity.
+template <class T>
+CZEntity* AsEntity(T* part) {
+    return reinterpret_cast<CZEntity*>(part);
+}
+
+std::string ToText(int value) {
+    return std::to_string(value);
+}
+
+}  // namespace
+
+CZFrameworkStub::CZFrameworkStub() {
+    RegisterSceneClasses(factory);
+    factory.Register<CZFullKS>(kZClassFullKS);
+}
+
+CZFrameworkStub::~CZFrameworkStub() {
+    // What uses others lets go of them before those are gone.
+    const auto resetAll = [this](bool shared) {
+        for (size_t i = m_entities.size(); i-- > 0;)
+            if (m_entities[i] && (m_entities[i]->IsProperty() || m_entities[i]->IsDataMap()) == shared)
+                m_entities[i]->Reset();
+    };
+    resetAll(false);
+    resetAll(true);
+    for (CZEntity* entity : m_entities) delete entity;
+    for (auto& [name, buffer] : textureBuffers) buffer->Release();
+}
+
+void CZFrameworkStub::Record(const char* name, const std::string& arguments) {
+    calls.push_back(arguments.empty() ? name : std::string(name) + "(" + arguments + ")");
+}
+
+int CZFrameworkStub::CountCalls(std::string_view name) const {
+    int count = 0;
+    for (const std::string& call : calls)
+        if (call == name || (call.starts_with(name) && call[name.size()] == '(')) count++;
+    return count;
+}
+
+// ---- Entities
+
+void CZFrameworkStub::Keep(CZEntity* entity) {
+    entity->SetFramework(this);
+    m_places[entity] = m_entities.size();
+    m_entities.push_back(entity);
+}
+
+void CZFrameworkStub::Drop(CZEntity* entity) {
+    const auto place = m_places.find(entity);
+    if (place == m_places.end()) return;
+    m_entities[place->second] = nullptr;
+    m_places.erase(place);
+    std::erase_if(m_addresses, [entity](const auto& entry) { return entry.second == entity; });
+}
+
+void CZFrameworkStub::Free(CZEntity* entity) {
+    Drop(entity);
+    delete entity;
+}
+
+void CZFrameworkStub::Delete(CZEntity* entity) {
+    // Out of its world first: that needs what a reset takes away.
+    if (entity->IsKindOf(kZClassWorld))
+        universe.RemoveWorld(static_cast<CZWorld*>(entity));
+    else if (entity->IsObject())
+        universe.RemoveObject(static_cast<CZObject*>(entity));
+    else if (entity->IsProperty())
+        universe.RemoveProperty(static_cast<CZProperty*>(entity));
+    else if (entity->IsDataMap())
+        universe.RemoveDataMap(static_cast<CZDataMap*>(entity));
+    else if (entity->IsProcessor())
+        universe.RemoveProcessor(static_cast<CZProcessor*>(entity));
+    else if (entity->IsAction())
+        universe.RemoveAction(reinterpret_cast<CZAction*>(entity));
+    else if (entity->IsSensor())
+        universe.RemoveSensor(reinterpret_cast<CZSensor*>(entity));
+    else if (entity->IsBehavior())
+        universe.RemoveBehavior(reinterpret_cast<CZBehavior*>(entity));
+    entity->Reset();
+    Free(entity);
+}
+
+int CZFrameworkStub::AddWorld() {
+    CZWorld* world = Make<CZWorld>();
+    world->SetKS(Make<CZFullKS>());
+    return universe.AddWorld(world);
+}
+
+void CZFrameworkStub::DeleteEntityLater(CZEntity* entity) {
+    Record("DeleteEntityLater");
+    Delete(entity);
+}
+
+void CZFrameworkStub::OnParamsRemoved(CZEntity* entity, int firstParamId, int lastParamId) {
+    Record("OnParamsRemoved", ToText(firstParamId) + ", " + ToText(lastParamId));
+}
+
+CZObjectPtrFArray* CZFrameworkStub::GetMacroObjects() {
+    return universe.GetMacroObjects(universe.GetCurrentWorldIndex());
+}
+
+CZObject* CZFrameworkStub::CreateObject(int typeId) {
+    CZObject* object = factory.CreateObject(typeId);
+    if (object) Keep(object);
+    return object;
+}
+
+CZProcessor* CZFrameworkStub::CreateProcessor(int typeId) {
+    CZProcessor* processor = factory.CreateProcessor(typeId);
+    if (processor) Keep(processor);
+    return processor;
+}
+
+CZProperty* CZFrameworkStub::CreateProperty(int typeId) {
+    CZProperty* property = factory.CreateProperty(typeId);
+    if (property) Keep(property);
+    return property;
+}
+
+CZDataMap* CZFrameworkStub::CreateDataMap(int typeId) {
+    CZDataMap* dataMap = factory.CreateDataMap(typeId);
+    if (dataMap) Keep(dataMap);
+    return dataMap;
+}
+
+void CZFrameworkStub::DeleteProcessor(CZProcessor* processor) {
+    Record("DeleteProcessor");
+    Delete(processor);
+}
+
+void CZFrameworkStub::DeleteProperty(CZProperty* property) {
+    Record("DeleteProperty");
+    Delete(property);
+}
+
+void CZFrameworkStub::DeleteDataMap(CZDataMap* dataMap) {
+    Record("DeleteDataMap");
+    Delete(dataMap);
+}
+
+// ---- Processors
+
+CZProcessor* CZFrameworkStub::FindProcessorByType(int typeId) {
+    return universe.FindProcessorInWorld(typeId, universe.GetCurrentWorldIndex());
+}
+
+void CZFrameworkStub::AddProcessor(CZProcessor* processor, bool activate) {
+    AddProcessorToWorld(processor, universe.GetCurrentWorldIndex(), activate);
+}
+
+void CZFrameworkStub::OnProcessorActiveChanged(CZProcessor* processor, bool on) {
+    Record("OnProcessorActiveChanged", ToText(on));
+}
+
+void CZFrameworkStub::ActivateProcessor(CZProcessor* processor) {
+    Record("ActivateProcessor");
+    if (processor->IsActive()) return;
+    processor->SetActive(true);
+    processor->OnActivated();
+}
+
+void CZFrameworkStub::DeactivateProcessor(CZProcessor* processor) {
+    Record("DeactivateProcessor");
+    if (!processor->IsActive()) return;
+    processor->SetActive(false);
+    processor->OnDeactivated();
+}
+
+CZPoseMixer* CZFrameworkStub::GetPoseMixer(CZFullKS* state, int priority, bool create) {
+    CZPoseMixer* mixer = ZFindPoseMixer(state, priority);
+    if (mixer || !create) return mixer;
+    mixer = Make<CZPoseMixer>();
+    mixer->Attach(state, priority);
+    AddProcessor(mixer, true);
+    return mixer;
+}
+
+bool CZFrameworkStub::DeleteUnusedPoseMixers(CZEntity* entity) {
+    auto* linked = static_cast<CZIOEntity*>(entity);
+    bool deleted = false;
+    for (int i = linked->GetDrivers().GetCount() - 1; i >= 0; i--) {
+        CZProcessor* driver = linked->GetDrivers()[i];
+        if (!driver->IsKindOf(kZClassPoseMixer) || driver->GetDrivers().GetCount() > 0) continue;
+        Delete(driver);
+        deleted = true;
+    }
+    return deleted;
+}
+
+int CZFrameworkStub::AddUniverseProcessor(CZProcessor* processor) {
+    universe.AddUniverseProcessor(processor);
+    return kZDone;
+}
+
+CZProcessor* CZFrameworkStub::FindUniverseProcessorByType(int typeId) {
+    return universe.FindUniverseProcessorByType(typeId);
+}
+
+void CZFrameworkStub::RemoveUniverseProcessor(CZProcessor* processor) {
+    universe.RemoveUniverseProcessor(processor);
+}
+
+// ---- Worlds
+
+void CZFrameworkStub::AddPropertyToWorld(CZProperty* property, int worldIndex) {
+    universe.AddPropertyToWorld(property, worldIndex);
+}
+
+void CZFrameworkStub::AddDataMapToWorld(CZDataMap* dataMap, int worldIndex) {
+    universe.AddDataMapToWorld(dataMap, worldIndex);
+}
+
+void CZFrameworkStub::AddObjectToWorld(CZObject* object, int worldIndex) {
+    universe.AddObjectToWorld(object, worldIndex);
+}
+
+void CZFrameworkStub::AddProcessorToWorld(CZProcessor* processor, int worldIndex, bool activate) {
+    universe.AddProcessorToWorld(processor, worldIndex);
+    if (activate) ActivateProcessor(processor);
+}
+
+void CZFrameworkStub::AddActionToWorld(CZAction* action, int worldIndex) {
+    universe.AddActionToWorld(action, worldIndex);
+}
+
+void CZFrameworkStub::AddSensorToWorld(CZSensor* sensor, int worldIndex) {
+    universe.AddSensorToWorld(sensor, worldIndex);
+}
+
+void CZFrameworkStub::AddBehaviorToWorld(CZBehavior* behavior, int worldIndex) {
+    universe.AddBehaviorToWorld(behavior, worldIndex);
+}
+
+void CZFrameworkStub::ReserveObjects(int count, int worldIndex) {
+    universe.ReserveObjectsInWorld(count, worldIndex);
+}
+
+void CZFrameworkStub::ReserveProperties(int count, int worldIndex) {
+    universe.ReservePropertiesInWorld(count, worldIndex);
+}
+
+void CZFrameworkStub::ReserveDataMaps(int count, int worldIndex) {
+    universe.ReserveDataMapsInWorld(count, worldIndex);
+}
+
+void CZFrameworkStub::ReserveProcessors(int count, int worldIndex) {
+    universe.ReserveProcessorsInWorld(count, worldIndex);
+}
+
+void CZFrameworkStub::ReserveActions(int count, int worldIndex) {
+    universe.ReserveActionsInWorld(count, worldIndex);
+}
+
+void CZFrameworkStub::ReserveSensors(int count, int worldIndex) {
+    universe.ReserveSensorsInWorld(count, worldIndex);
+}
+
+void CZFrameworkStub::ReserveBehaviors(int count, int worldIndex) {
+    universe.ReserveBehaviorsInWorld(count, worldIndex);
+}
+
+// ---- Loading
+
+int CZFrameworkStub::CreateObjectFromTag(int tag, CZObject** object) {
+    const int status = factory.CreateObjectFromTag(tag, object);
+    if (*object) Keep(*object);
+    return status;
+}
+
+int CZFrameworkStub::CreatePropertyFromTag(int tag, CZProperty** property) {
+    const int status = factory.CreatePropertyFromTag(tag, property);
+    if (*property) Keep(*property);
+    return status;
+}
+
+int CZFrameworkStub::CreateDataMapFromTag(int tag, CZDataMap** dataMap) {
+    const int status = factory.CreateDataMapFromTag(tag, dataMap);
+    if (*dataMap) Keep(*dataMap);
+    return status;
+}
+
+int CZFrameworkStub::CreateProcessorFromTag(int tag, CZProcessor** processor) {
+    const int status = factory.CreateProcessorFromTag(tag, processor);
+    if (*processor) Keep(*processor);
+    return status;
+}
+
+int CZFrameworkStub::CreateActionFromTag(int tag, CZAction** action) {
+    const int status = factory.CreateActionFromTag(tag, action);
+    if (*action) Keep(AsEntity(*action));
+    return status;
+}
+
+int CZFrameworkStub::CreateSensorFromTag(int tag, CZSensor** sensor) {
+    const int status = factory.CreateSensorFromTag(tag, sensor);
+    if (*sensor) Keep(AsEntity(*sensor));
+    return status;
+}
+
+CZBehavior* CZFrameworkStub::CreateBehavior() {
+    CZBehavior* behavior = factory.CreateBehavior();
+    if (behavior) Keep(AsEntity(behavior));
+    return behavior;
+}
+
+void CZFrameworkStub::FreeObject(CZObject* object) {
+    Free(object);
+}
+
+void CZFrameworkStub::FreeProperty(CZProperty* property) {
+    Free(property);
+}
+
+void CZFrameworkStub::FreeDataMap(CZDataMap* dataMap) {
+    Free(dataMap);
+}
+
+void CZFrameworkStub::FreeProcessor(CZProcessor* processor) {
+    Free(processor);
+}
+
+void CZFrameworkStub::FreeAction(CZAction* action) {
+    Free(AsEntity(action));
+}
+
+void CZFrameworkStub::FreeSensor(CZSensor* sensor) {
+    Free(AsEntity(sensor));
+}
+
+void CZFrameworkStub::FreeBehavior(CZBehavior* behavior) {
+    Free(AsEntity(behavior));
+}
+
+void CZFrameworkStub::DeleteObject(CZObject* object, bool withChildren) {
+    Record("DeleteObject");
+    if (withChildren && object->IsCompositeObject()) {
+        auto* composite = static_cast<CZCompositeObject*>(object);
+        while (composite->GetChildCount() > 0) DeleteObject(composite->GetChildAt(0), true);
+    }
+    Delete(object);
+}
+
+void CZFrameworkStub::DeleteAction(CZAction* action) {
+    Record("DeleteAction");
+    Delete(AsEntity(action));
+}
+
+void CZFrameworkStub::DeleteSensor(CZSensor* sensor) {
+    Record("DeleteSensor");
+    Delete(AsEntity(sensor));
+}
+
+void CZFrameworkStub::DeleteBehavior(CZBehavior* behavior) {
+    Record("DeleteBehavior");
+    Delete(AsEntity(behavior));
+}
+
+void CZFrameworkStub::RetargetKSAnimDrivers(CZObject* object, CZObject* newParent) {
+    Record("RetargetKSAnimDrivers");
+}
+
+CZDataMap* CZFrameworkStub::FindMedia(const char* name) const {
+    const auto found = media.find(name ? name : "");
+    return found == media.end() ? nullptr : found->second;
+}
+
+int CZFrameworkStub::ReadViewerSetState(CZIStream& stream) {
+    int state = 0;
+    return stream.ReadLong(&state);
+}
+
+int CZFrameworkStub::WriteViewerSetState(CZOStream& stream) {
+    return stream.WriteLong(0);
+}
+
+int CZFrameworkStub::ReadWebState(CZIStream& stream, int loadMode, CZDownloadRequest* request) {
+    int count = 0;
+    return stream.ReadLong(&count);
+}
+
+int CZFrameworkStub::WriteWebState(CZOStream& stream) {
+    return stream.WriteLong(0);
+}
+
+int CZFrameworkStub::ReadGraph(CZIStream& stream) {
+    int length = 0;
+    const int status = stream.ReadCount(1, &length);
+    return ZFailed(status) ? status : stream.Seek(stream.Tell() + length);
+}
+
+int CZFrameworkStub::WriteGraph(CZOStream& stream) {
+    return stream.WriteLong(0);
+}
+
+// ---- References
+
+void CZFrameworkStub::AssignAddress(CZEntity* entity, int address) {
+    entity->SetStreamAddress(address);
+    m_addresses[address] = entity;
+}
+
+int CZFrameworkStub::WriteEntityRef(CZOStream& stream, const CZEntity* entity) {
+    return stream.WriteLong(entity ? entity->GetStreamAddress() : kZNoStreamAddress);
+}
+
+int CZFrameworkStub::ReadEntityRef(CZIStream& stream, int typeId, CZEntity** entity) {
+    *entity = nullptr;
+    int address = kZNoStreamAddress;
+    const int status = stream.ReadLong(&address);
+    if (ZFailed(status)) return status;
+    const auto found = m_addresses.find(address);
+    if (found == m_addresses.end() || !found->second->IsKindOf(typeId)) return kZBadStream;
+    *entity = found->second;
+    return status;
+}
+
+// ---- Settings of the current world
+
+void CZFrameworkStub::GetViewportSize(int* width, int* height) {
+    *width = viewportWidth;
+    *height = viewportHeight;
+}
+
+float CZFrameworkStub::GetLengthTolerance() {
+    const CZWorld* world = universe.GetCurrentWorld();
+    return world ? world->GetLengthTolerance() : 0.01f;
+}
+
+float CZFrameworkStub::GetWorldSettingA() {
+    const CZWorld* world = universe.GetCurrentWorld();
+    return world ? world->GetTextureScale() : 0;
+}
+
+int CZFrameworkStub::GetWorldModeSetting() {
+    const CZWorld* world = universe.GetCurrentWorld();
+    return world ? world->GetOrientationMode() : 5;
+}
+
+float CZFrameworkStub::GetWorldSettingB() {
+    const CZWorld* world = universe.GetCurrentWorld();
+    return world ? world->GetMergeTolerance() : -0.01f;
+}
+
+// ---- Media and OpenGL objects
+
+void CZFrameworkStub::ReleaseTextureLater(int textureId) {
+    Record("ReleaseTextureLater", ToText(textureId));
+}
+
+void CZFrameworkStub::ReleaseOffscreenTextureLater(int textureId) {
+    Record("ReleaseOffscreenTextureLater", ToText(textureId));
+}
+
+void CZFrameworkStub::ReleaseVertexBufferLater(unsigned* bufferId) {
+    Record("ReleaseVertexBufferLater", ToText(int(*bufferId)));
+    *bufferId = 0;
+}
+
+void CZFrameworkStub::ReleaseIndexBufferLater(unsigned* bufferId) {
+    Record("ReleaseIndexBufferLater", ToText(int(*bufferId)));
+    *bufferId = 0;
+}
+
+CZTextureBuffer* CZFrameworkStub::FindTextureBuffer(const char* name) {
+    const auto found = textureBuffers.find(name ? name : "");
+    if (found == textureBuffers.end()) return nullptr;
+    found->second->AddRef();
+    return found->second;
+}
+
+CZTextureBuffer* CZFrameworkStub::AddTextureBuffer(const char* name, CZTextureBuffer* buffer, int status) {
+    if (ZFailed(status)) {
+        buffer->Release();
+        return nullptr;
+    }
+    textureBuffers[name ? name : ""] = buffer;
+    buffer->AddRef();
+    return buffer;
+}
+
+CZTextureBuffer* CZFrameworkStub::GetTextureBufferFromMemory(const char* name, const uint8_t* bytes,
+                                                             size_t size, bool keepBytes) {
+    if (CZTextureBuffer* present = FindTextureBuffer(name)) return present;
+    auto* buffer = new CZTextureBuffer;
+    return AddTextureBuffer(name, buffer, buffer->LoadMemory(name, bytes, size, keepBytes));
+}
+
+CZTextureBuffer* CZFrameworkStub::GetTextureBufferFromFile(const char* name, const char* path) {
+    if (CZTextureBuffer* present = FindTextureBuffer(name)) return present;
+    auto* buffer = new CZTextureBuffer;
+    return AddTextureBuffer(name, buffer, buffer->LoadFile(name, path));
+}
+
+CZTextureBuffer* CZFrameworkStub::CreateTextureBuffer(const char* name, const uint8_t* pixels, int width,
+                                                      int height, int pixelType, float minAlpha,
+                                                      float maxAlpha) {
+    const size_t size = size_t(width) * size_t(height) * size_t(ZPixelTypeChannelCount(pixelType));
+    uint8_t* copy = nullptr;
+    ZAllocBuffer(&copy, size);
+    std::copy(pixels, pixels + size, copy);
+    auto* buffer = new CZTextureBuffer;
+    buffer->SetPixels(name, copy, width, height, pixelType, minAlpha, maxAlpha);
+    return AddTextureBuffer(name, buffer, kZDone);
+}
+
+int CZFrameworkStub::ReleaseTextureBuffer(CZTextureBuffer* buffer) {
+    // The last reference but the stub's own takes that one too.
+    if (buffer->GetRefCount() == 2) {
+        std::erase_if(textureBuffers, [buffer](const auto& entry) { return entry.second == buffer; });
+        buffer->Release();
+    }
+    return buffer->Release();
+}
+
+// ---- The page host
+
+void CZFrameworkStub::GetFolderPath(const char* path, CZString* result) {
+    *result = (folder + (path ? path : "")).c_str();
+}
+
+CZTriggerInfo* CZFrameworkStub::AddDelayedTrigger(CZActionTrigger* trigger, bool activate, float delay) {
+    Record("AddDelayedTrigger", ToText(activate) + ", " + std::to_string(delay));
+    return nullptr;
+}
+
+int CZFrameworkStub::ResolveURL(const char* address, CZString* resolved) {
+    *resolved = address;
+    return kZDone;
+}
+
+int CZFrameworkStub::RunScript(const char* script) {
+    Record("RunScript", script);
+    return kZDone;
+}
+
+void CZFrameworkStub::OpenURL(const char* address, bool newWindow, CZEntity* requester) {
+    Record("OpenURL", address);
+}
+
+int CZFrameworkStub::DownloadStream(const char* address, int readerMode, int option,
+                                    IZDownloadRequester* requester) {
+    Record("DownloadStream", std::string(address) + ", " + ToText(readerMode));
+    return kZDone;
+}
+
+int CZFrameworkStub::DownloadFile(const char* address, int kind, bool blocking,
+                                  IZDownloadRequester* requester) {
+    Record("DownloadFile", std::string(address) + ", " + ToText(kind));
+    return kZDone;
+}
+
+int CZFrameworkStub::CancelDownloadsOf(IZDownloadRequester* requester) {
+    Record("CancelDownloadsOf");
+    return kZDone;
+}
+
+int CZFrameworkStub::DetachRequester(IZDownloadRequester* requester) {
+    Record("DetachRequester");
+    return kZDone;
+}
+
+// ---- Light
+
+int CZFrameworkStub::OnShapeMaterialChanged(CZShape* shape, CZMaterial* material) {
+    Record("OnShapeMaterialChanged");
+    return kZDone;
+}
+
+int CZFrameworkStub::OnShapeGeometryChanged(CZShape* shape, CZGeometry* geometry) {
+    Record("OnShapeGeometryChanged");
+    return kZDone;
+}
+
+int CZFrameworkStub::OnMaterialEmitterChanged(CZMaterial* material) {
+    Record("OnMaterialEmitterChanged");
+    return kZDone;
+}
+
+void CZFrameworkStub::SetEmitterTracking(bool emitters, bool portals) {
+    Record("SetEmitterTracking", ToText(emitters) + ", " + ToText(portals));
+}
