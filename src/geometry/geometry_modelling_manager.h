@@ -26,6 +26,7 @@ public:
     // Called when a geometry joins or leaves a world.
     void AddGeometry(CZGeometry* geometry) { m_geometries.push_back(geometry); }
     void RemoveGeometry(CZGeometry* geometry);
+    const std::vector<CZGeometry*>& GetGeometries() const { return m_geometries; }
     // The first one of that name; null for none and for an empty name.
     CZGeometry* FindByName(const char* name) const;
 

@@ -152,6 +152,8 @@ public:
     void SetClipOn(bool on) { m_clipOn = on; }
 
     void SetKinematicState(CZFullKS* state, bool flag);
+    // A merge leaves out loaded cameras that carry this flag.
+    bool IsExcludedFromMerge() const { return m_stateFlag; }
     void CopySettingsFrom(const CZCamera& source);
 
     // The camera's place among those that viewers show; kept by the viewer set.

@@ -25,7 +25,7 @@ constexpr int kZParamTextureProjectionAxis = 20001511;
 
 enum EZTextureMode : int { kZTextureMultiply = 0, kZTextureReplace = 1, kZTextureBlend = 2 };
 
-enum EZUVProjection : int {
+enum EZTextureProjection : int {
     kZUVOfMesh = 0,
     kZUVDominantAxis = 1,
     kZUVBoxByExtents = 2,

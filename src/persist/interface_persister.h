@@ -17,21 +17,18 @@
 #include <vector>
 
 class CZBehavior;
-class CZCompositeObject;
 class CZDataMap;
 class CZDownloadRequest;
 class CZEntity;
-class CZFullKS;
 class CZIStream;
-class CZMaterial;
-class CZObject;
 class CZOStream;
-class CZProcessor;
+class CZObject;
 class CZSensor;
-class CZShape;
 class CZWorld;
+class IZDownloadRequester;
 class IZLoadHost;
 class IZRegistrationHost;
+struct CZEntityFamily;
 
 enum EZLoadMode : int {
     kZLoadNone = 0,
@@ -77,59 +74,44 @@ public:
     void SetGeometrySharing(bool on) { m_geometrySharing = on; }
 
 private:
-    // References may not move in memory, hence deques.
+    // References may not move in memory, hence a deque.
     using Table = std::deque<CZEntityAddr>;
-    static CZEntity* GetFromTable(const Table& table, int index);
-    template <class T>
-    static T* Get(const Table& table, int index) {
-        return static_cast<T*>(GetFromTable(table, index));
-    }
     static void ClearTable(Table& table);
-    const Table* FindTable(int kind) const;
 
-    // Reading (interface_persister_read.cpp).
-    int ReadInterfaceHeader(CZIStream& stream, bool skipUniverse, bool readUniverse, int* currentWorld,
+    // Reading (interface_persister_read.cpp). merging has a running clock go on.
+    int ReadInterfaceHeader(CZIStream& stream, bool readUniverse, bool merging, int* currentWorld,
                             CZDownloadRequest* request);
     int SkipUniverseChunk(CZIStream& stream);
     int ReadWorlds(CZIStream& stream);
     int ReadWorld(CZIStream& stream, CZWorld* world);
     int ReadWorldOld(CZIStream& stream, CZWorld* world);
     int ReadWorldRecord(CZIStream& stream, CZWorld* world);
-    template <class Family>
-    int ReadList(CZIStream& stream, Table& table, int pass);
-    template <class Family>
-    int ReadRecords(CZIStream& stream, Table& table, int count);
-    int ReadRecord(CZIStream& stream, CZEntity* entity);
+    void FinishWorld(CZWorld* world);
+    int ReadList(CZIStream& stream, Table& table, const CZEntityFamily& family, int pass);
     int ReadObjectList(CZIStream& stream);
-    int ReadRefs(CZIStream& stream, const Table& table);
+    int ReadRefs(CZIStream& stream, const Table& table, const CZEntityFamily& family);
     int ReadDataMapRefs(CZIStream& stream);
     int ReadProcessorRefs(CZIStream& stream);
-    int ConvertParticleSimulator(CZProcessor* simulator);
+    int ReadClassTag(CZIStream& stream, const CZEntityFamily& family, int* tag);
+    int ReadRecord(CZIStream& stream, CZEntity* entity);
+    int ReadEntityRefs(CZIStream& stream, CZEntity* entity, const CZEntityFamily& family);
 
-    // Writing (interface_persister_write.cpp).
-    int WriteWorlds(CZOStream& stream);
-    int WriteWorld(CZOStream& stream, CZWorld* world);
-    bool IsWritten(CZEntity* entity) const;
-    int WriteRecord(CZOStream& stream, CZEntity* entity) const;
-    template <class Array>
-    int WriteList(CZOStream& stream, const Array& entities, int worldId, EZEntityKind kind, int pass);
-    template <class Array>
-    int WriteRefs(CZOStream& stream, const Array& entities);
-    int PatchCount(CZOStream& stream, int64_t position, int counted, int written);
-
-    // Joining the scene (interface_load.cpp, interface_register.cpp, interface_connect.cpp).
+    // Joining the scene (interface_load.cpp).
     struct LoadRun;
-    int BeginLoad(LoadRun& run, CZIStream& stream, EZLoadMode mode, bool readUniverse,
-                  CZDownloadRequest* request);
-    int EndLoad(LoadRun& run, int status);
     void KeepDataMaps(CZLoadedDataMaps* dataMaps) const;
-    int ApplyOldStreamFixes(CZIStream& stream);
+    void MoveLoadWorldContents(CZWorld* world);
+    void DissolveLoadWorld();
+    void DiscardLoaded();
+    void Discard(Table& table, const CZEntityFamily& family);
+    void UpgradeOldScene(const CZIStream& stream);
+    void RegenerateGeometries();
 
-    bool IsDirect() const;
-    void RegisterAll(int worldIndex, bool keepAll, CZDownloadRequest* request);
+    // Registering what was loaded (interface_register.cpp). merging drops what the scene has already.
+    IZRegistrationHost* GetRegistrationHost() const;
+    void RegisterAll(int worldIndex, bool merging, CZDownloadRequest* request);
     void RegisterDataMaps(int worldIndex, bool mergeMedia);
-    void RegisterProperties(int worldIndex, bool keepAll);
-    void RegisterObjects(int worldIndex, bool keepAll, CZDownloadRequest* request);
+    void RegisterProperties(int worldIndex, bool merging);
+    void RegisterObjects(int worldIndex, bool merging, CZDownloadRequest* request);
     void RegisterProcessors(int worldIndex);
     void RegisterActions(int worldIndex);
     void RegisterSensors(int worldIndex, bool connect);
@@ -138,26 +120,15 @@ private:
     bool MergeMedia(CZDataMap* loaded);
     bool ShareGeometry(CZDataMap* loaded);
 
-    void MoveLoadWorldContents();
-    void DiscardLoaded();
-    void DiscardLoadWorld();
-    template <class T>
-    void Discard(Table& table, void (IZLoadHost::*free)(T*));
-
-    void ConnectTimeSensor(CZSensor* existing, CZSensor* loaded);
-    void ConnectBrowserSensor(CZSensor* existing, CZSensor* loaded);
-    void MergeBehaviorInto(CZBehavior* existing, CZBehavior* loaded);
-    bool ConnectByName(int firstNewObject);
-    void PrefixNames(CZObject* object);
+    // Connecting to what the scene has (interface_connect.cpp, behavior_connect.cpp).
+    void ConnectByName(CZWorld* world, int oldObjectCount);
+    void AttachRootFor(IZDownloadRequester* requester, CZObject* root);
     void AttachRoot(CZObject* target, CZObject* root);
-    void ApplyMaterial(CZObject* root, CZMaterial* material);
-    void CopyPoseConstraints(CZObject* from, CZObject* to);
-    void RegenerateGeometries();
+    bool ConnectSensor(CZSensor* loaded);
+    bool ConnectBehavior(CZBehavior* loaded);
     void AdoptUnownedInImplicitBehavior();
-    void ConvertOldParticleSystems();
 
     IZLoadHost* m_framework = nullptr;
-    std::vector<bool> m_processorsActive;  // as stored, one for each entry of the processor table
     bool m_isStreamFile = false;
     EZLoadMode m_loadMode = kZLoadNone;
     bool m_geometrySharing = false;
@@ -168,6 +139,7 @@ private:
     Table m_properties;
     Table m_objects;
     Table m_processors;
+    std::vector<bool> m_processorsActive;  // as stored, one for each processor
     Table m_actions;
     Table m_sensors;
     Table m_behaviors;

@@ -50,8 +50,8 @@ public:
 
 protected:
     // Brings the receive buffer up to the bytes that the present part needs: kZDone when all are there, 0
-    // when the source has no more for now. An implementation reads up to GetRoom() bytes to where
-    // AllocBuffer() answers and reports them with AddReceived, until one of the two answers is reached.
+    // when the source has no more for now. Read into the room that AllocBuffer gives and report it with
+    // AddReceived, until nothing is missing or the source is empty.
     virtual int EnsureBytes(int available, IStream* source, int* consumed) = 0;
 
     // The bytes that the present part still lacks.
@@ -64,24 +64,23 @@ protected:
     IZWebBrowser* GetOwner() const { return m_owner; }
 
 private:
-    enum EZParseState { kNew, kBannerTag, kVersionPart, kHeader, kBlockTable, kBlocks, kComplete };
+    enum EZParseState { kBannerTag, kVersionPart, kHeader, kBlockTable, kBlocks, kComplete };
 
-    int ParseStep(int available, IStream* source, int* consumed);
-    int ParseBlockTable();
-    int LoadNextBlock();
+    int ParsePart(CZDownloadRequest* request);
+    int LoadNextBlock(CZByteBlock bytes, CZDownloadRequest* request);
     int NotifyOwner(uint32_t blockIndex);
     void Need(size_t bytes, EZParseState state);
 
     IZWebBrowser* m_owner = nullptr;
     CZRefPtr<CZDownloadRequest> m_request;
-    uint64_t m_totalReceived = 0;
-    uint64_t m_expectedTotal = 0;
-    EZParseState m_parseState = kNew;
+    CZReaderZWS m_reader;
+    EZParseState m_parseState = kBannerTag;
     uint32_t m_blockIndex = 0;
     size_t m_bytesNeeded = CZFileHeaderReaderZWS::kTagSize;
     CZByteBlock m_buffer;
-    CZReaderZWS m_reader;
+    uint64_t m_totalReceived = 0;
+    uint64_t m_expectedTotal = 0;
     int m_state = kZRequestNew;
     bool m_parsing = false;
-    bool m_clockStarted = false;
+    bool m_clockStarted = false;  // in the present Parse
 };

@@ -10,8 +10,6 @@
 #include "persist/loaded_data_maps.h"
 #include "persist/stream_header.h"
 
-class CZDataMap;
-class CZWorld;
 class IZLoadHost;
 
 class CZReaderZWS : public CZFileHeaderReaderZWS {
@@ -31,10 +29,9 @@ public:
 private:
     int LoadInterfaceBlock(CZIStream& stream, IZLoadHost* framework, CZDownloadRequest* request);
     int ReadEntityRecords(CZIStream& stream, int kind, IZLoadHost* framework);
-    int ReadRecordInto(CZLoadedDataMap& loaded, CZIStream& stream, int kind, IZLoadHost* framework);
     CZLoadedDataMap* FindDataMap(int address);
-
-    bool MergeBySubstitution(IZLoadHost* framework, CZWorld* world, int oldCount);
+    int ReadRecord(CZIStream& stream, int mode, CZLoadedDataMap* dataMap, IZLoadHost* framework);
+    void MergeBySubstitution(IZLoadHost* framework, int oldCount);
 
     EZReaderMode m_mode = kZReaderModeReplace;
     CZLoadedDataMaps m_dataMaps;

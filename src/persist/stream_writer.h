@@ -45,24 +45,15 @@ public:
     static int WriteHeader(CZOStream& stream, const CZStreamHeader& header);
     static int WriteBlockInfo(CZOStream& stream, const CZStreamBlockInfo& info);
 
-protected:
-    IZLoadHost* GetFramework() const { return m_framework; }
-    int GetBlockCount() const { return m_blockCount; }
-
 private:
     int WriteToTempFile(const char* target, bool plainBanner, int firstValue, int secondValue);
-    int WriteSequentialFile(const char* path, bool plainBanner, int firstValue, int secondValue);
     int WriteInterfaceBlock(CZOStream& stream);
-    int WriteEntityPasses(CZOStream& stream, int kind);
     int WriteEntityBlocks(CZOStream& stream, int kind, int group);
     int WriteEntityBlock(CZOStream& stream, CZEntity* entity, int kind);
-    static int RewriteHeader(CZOStream& stream, const CZStreamHeader& header);
-    static int RewriteBlockInfo(int64_t position, CZOStream& stream, const CZStreamBlockInfo& info);
 
-    friend class CZWriterZWS_Browser;
-
+protected:
     IZLoadHost* m_framework = nullptr;
-    int m_blockCount = 0;
+    int m_blockCount = 0;  // written so far
 };
 
 // Writes streams for the page.
@@ -73,4 +64,7 @@ public:
 
     // The publishing stage: from the sequential arrangement to the one that is downloaded.
     int Publish(CZIStream& sequential, CZOStream& target, bool plainBanner);
+
+private:
+    int PublishBlock(CZIStream& sequential, CZOStream& target, int index, CZStreamBlockInfo* info);
 };

@@ -1,0 +1,28 @@
+// What the loader must know of each kind of entity: how one is created from its class tag, and how one
+// that was never placed in a world is freed.
+#pragma once
+
+#include "persist/load_host.h"
+
+class CZEntity;
+
+struct CZEntityFamily {
+    int (*create)(IZLoadHost* framework, int tag, CZEntity** entity);
+    void (*free)(IZLoadHost* framework, CZEntity* entity);
+    bool checksTag;  // refuses the tags that no class can have
+
+    static const CZEntityFamily kObjects;
+    static const CZEntityFamily kProperties;
+    static const CZEntityFamily kDataMaps;
+    static const CZEntityFamily kProcessors;
+    static const CZEntityFamily kActions;
+    static const CZEntityFamily kSensors;
+    static const CZEntityFamily kBehaviors;
+};
+
+// Entities are passed between their kinds and their common base. The bases of an entity begin with
+// CZEntity, so both stand at one address.
+template <class T>
+CZEntity* ZAsEntity(T* entity) {
+    return reinterpret_cast<CZEntity*>(entity);
+}

@@ -1,0 +1,152 @@
+// Putting loaded objects in the place, or beside, of objects that the scene has.
+#include "animation/constraint.h"
+#include "animation/full_ks.h"
+#include "animation/pose_mixer.h"
+#include "geometry/mesh_surface.h"
+#include "material/material.h"
+#include "persist/download_request.h"
+#include "persist/interface_persister.h"
+#include "persist/load_host.h"
+#include "scene/shape.h"
+#include "scene/world.h"
+
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+namespace {
+bool HasNameText(const CZObject* object) {
+    return object->HasName() && object->GetName()[0] != '\0';
+}
+
+// Calls visit once for an object and for each one below it, which can be reached in several ways.
+template <class Visit>
+void ForTree(CZObject* root, const Visit& visit) {
+    std::vector<CZObject*> pending = {root};
+    std::unordered_set<CZObject*> seen = {root};
+    while (!pending.empty()) {
+        CZObject* object = pending.back();
+        pending.pop_back();
+        visit(object);
+        if (!object->IsCompositeObject()) continue;
+        for (CZObject* child : static_cast<CZCompositeObject*>(object)->GetChildren())
+            if (seen.insert(child).second) pending.push_back(child);
+    }
+}
+
+// The material that stands for an object: a shape's own, or that of the first shape of a group.
+CZMaterial* FindMaterial(CZObject* object) {
+    if (object->IsCompositeObject()) {
+        auto* composite = static_cast<CZCompositeObject*>(object);
+        object = composite->GetChildCount() > 0 ? composite->GetChildAt(0) : nullptr;
+    }
+    return object && object->IsShape() ? object->GetMaterial() : nullptr;
+}
+
+// Gives the material to every shape that has none.
+void ApplyMaterial(CZObject* root, CZMaterial* material) {
+    ForTree(root, [material](CZObject* object) {
+        if (!object->IsShape() || object->GetMaterial()) return;
+        auto* shape = static_cast<CZShape*>(object);
+        shape->SetMaterial(material);
+
+        // Its mesh needs texture coordinates just when there is a picture to show.
+        CZGeometry* geometry = shape->GetGeometry();
+        if (!geometry || !geometry->IsKindOf(kZClassMeshSurface)) return;
+        auto* mesh = static_cast<CZMeshSurface*>(geometry);
+        if (!material->GetImageMap())
+            mesh->SetUVMode(kZUVNone);
+        else if (mesh->GetUVMode() == kZUVNone)
+            mesh->SetUVMode(kZUVPerVertex);
+    });
+}
+
+// Ties an object to whatever another one is tied to.
+void CopyPoseConstraints(const CZObject* from, const CZObject* to) {
+    if (!from->GetKS() || !to->GetKS()) return;
+
+    // A copy joins the scene at once, so the constraints are listed before the first is made.
+    std::vector<CZConstraint*> constraints;
+    for (CZProcessor* mixer : from->GetKS()->GetDrivers()) {
+        if (mixer->GetTypeId() != kZClassPoseMixer) continue;
+        for (CZProcessor* processor : mixer->GetDrivers())
+            if (processor->IsConstraint()) constraints.push_back(static_cast<CZConstraint*>(processor));
+    }
+    for (CZConstraint* constraint : constraints) constraint->CloneFor(to->GetKS());
+}
+
+// Puts "_" in front of the names, which belong to the older objects.
+void PrefixNames(CZObject* root) {
+    ForTree(root, [](CZObject* object) {
+        if (HasNameText(object)) object->SetName(("_" + std::string(object->GetName())).c_str());
+    });
+}
+}  // namespace
+
+void CZInterfacePersister::ConnectByName(CZWorld* world, int oldObjectCount) {
+    const CZObjectPtrFArray& objects = world->GetObjects();
+    std::unordered_map<std::string_view, CZObject*> existing;
+    for (int i = 0; i < oldObjectCount; ++i)
+        if (HasNameText(objects[i])) existing.emplace(objects[i]->GetName(), objects[i]);
+
+    for (int i = oldObjectCount; i < objects.GetCount(); ++i) {
+        CZObject* object = objects[i];
+        if (object->GetParentCount() != 1 || !object->GetParent()->IsWorld() || !HasNameText(object))
+            continue;
+        const auto match = existing.find(object->GetName());
+        if (match == existing.end()) continue;
+
+        // The new object takes the place of the old one, which stays.
+        CZObject* old = match->second;
+        if (object->GetKS() && old->GetKS()) object->GetKS()->CopyPose(*old->GetKS());
+        CZCompositeObject* parent = old->GetParent();
+        if (parent && !parent->IsWorld()) {
+            parent->AddChild(object);
+            m_framework->RetargetKSAnimDrivers(object, parent);
+        }
+        CopyPoseConstraints(old, object);
+        PrefixNames(object);
+    }
+}
+
+void CZInterfacePersister::AttachRootFor(IZDownloadRequester* requester, CZObject* root) {
+    // The requester may go together with the target, so it hears of the root first.
+    CZEntityAddr target;
+    requester->GetAttachTarget(&target);
+    requester->OnAttached(root);
+
+    CZEntity* entity = target.GetEntity();
+    target.Detach();
+    if (entity && entity->IsObject() && !static_cast<CZObject*>(entity)->IsWorld())
+        AttachRoot(static_cast<CZObject*>(entity), root);
+}
+
+void CZInterfacePersister::AttachRoot(CZObject* target, CZObject* root) {
+    // Carry the root and all that is below it to the target's pose.
+    if (target->GetKS() && root->GetKS()) {
+        CZMatrix4 move = target->GetKS()->GetMatrix();
+        move.Multiply(root->GetKS()->GetInverseMatrix());
+        const CZVector3 from = root->GetKS()->GetScale();
+        const CZVector3 to = target->GetKS()->GetScale();
+        const CZVector3 mirrored(from.x * to.x, from.y * to.y, from.z * to.z);
+        std::unordered_set<CZFullKS*> moved;  // objects can share a state
+        ForTree(root, [&](CZObject* object) {
+            CZFullKS* state = object->GetKS();
+            if (state && moved.insert(state).second) state->PreMultiplyByMatrix(move, &mirrored);
+        });
+        root->GetLocalBBoxRef();
+    }
+
+    CZCompositeObject* parent = target->GetParent();
+    if (parent && !parent->IsWorld()) {
+        parent->AddChild(root);
+        m_framework->RetargetKSAnimDrivers(root, parent);
+    }
+
+    CZMaterial* material = FindMaterial(target);
+    if (material && !material->IsDefaultMaterial()) ApplyMaterial(root, material);
+    CopyPoseConstraints(target, root);
+    m_framework->DeleteObject(target, true);
+}

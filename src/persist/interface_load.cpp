@@ -1,0 +1,256 @@
+// The ways in which a loaded world joins the scene.
+//
+// All of them read the interface block into a world of its own first, and touch the scene only when that
+// has succeeded. A Replace keeps the loaded world; the others move its contents into the current world.
+#include "animation/full_ks.h"
+#include "geometry/composite_geometry.h"
+#include "geometry/geometry.h"
+#include "geometry/geometry_modelling_manager.h"
+#include "persist/download_request.h"
+#include "persist/entity_family.h"
+#include "persist/interface_persister.h"
+#include "persist/load_host.h"
+#include "persist/persist_context.h"
+#include "scene/shape.h"
+#include "scene/universe.h"
+#include "scene/world.h"
+
+// One run of a load mode. Whichever way it ends, the processor graph works again and the persister is
+// idle.
+struct CZInterfacePersister::LoadRun {
+    LoadRun(CZInterfacePersister& persister, EZLoadMode mode) : persister(persister) {
+        persister.ClearTables();
+        persister.m_loadMode = mode;
+    }
+    ~LoadRun() {
+        persister.m_framework->SetGraphFrozen(false);
+        persister.m_loadMode = kZLoadNone;
+    }
+
+    // The block up to the evaluation order of the processors.
+    int Read(CZIStream& stream, bool readUniverse, bool merging, CZDownloadRequest* request);
+    // That order, which only an empty graph takes. The rest of the graph's record is skipped.
+    int ReadGraph(CZIStream& stream);
+
+    CZInterfacePersister& persister;
+};
+
+int CZInterfacePersister::LoadRun::Read(CZIStream& stream, bool readUniverse, bool merging,
+                                        CZDownloadRequest* request) {
+    IZLoadHost* framework = persister.m_framework;
+    int currentWorld = 0;  // of the universe that was written; the loaded world becomes the current one
+    bool hasOrder = false;
+    int status = persister.ReadInterfaceHeader(stream, readUniverse, merging, &currentWorld, request);
+    if (!ZFailed(status) && stream.IsVersionAtLeast(3, 0, 4)) status = stream.ReadBool(&hasOrder);
+
+    framework->SetGraphFrozen(hasOrder && persister.m_loadMode == kZLoadReplace && persister.m_isStreamFile &&
+                              framework->CanTakeGraphOrder());
+    return status;
+}
+
+int CZInterfacePersister::LoadRun::ReadGraph(CZIStream& stream) {
+    return stream.IsVersionAtLeast(3, 0, 4) ? persister.m_framework->ReadGraph(stream) : int(kZDone);
+}
+
+int CZInterfacePersister::LoadReplace(CZIStream& stream, CZLoadedDataMaps* dataMaps,
+                                      CZDownloadRequest* request) {
+    dataMaps->clear();
+    if (!m_framework) return kZNoScene;
+
+    LoadRun run(*this, kZLoadReplace);
+    int status = run.Read(stream, true, false, request);
+    if (ZFailed(status)) {
+        DiscardLoaded();
+        return status;
+    }
+
+    // The loaded world is the current one from now on, also when there was another.
+    CZUniverse* universe = m_framework->GetUniverse();
+    const int worldIndex = universe->AddWorld(m_loadWorld);
+    universe->SetCurrentWorldIndex(worldIndex);
+    RegisterAll(worldIndex, false, request);
+    RegisterConverted(worldIndex);
+    KeepDataMaps(dataMaps);
+
+    // The order names processors by the world's index in the stream, so that is kept until here.
+    status = run.ReadGraph(stream);
+    m_framework->SetGraphFrozen(false);
+    if (ZFailed(status)) return status;
+
+    UpgradeOldScene(stream);
+    universe->GetCurrentWorld()->ApplyEmitterLighting();
+    RegenerateGeometries();
+    return status;
+}
+
+int CZInterfacePersister::LoadMerge(CZIStream& stream, bool readUniverse, bool connect,
+                                    CZLoadedDataMaps* dataMaps, CZDownloadRequest* request) {
+    dataMaps->clear();
+    CZWorld* world = m_framework ? m_framework->GetUniverse()->GetCurrentWorld() : nullptr;
+    if (!world) return kZNoScene;
+
+    LoadRun run(*this, kZLoadMerge);
+    const int oldObjectCount = world->GetObjects().GetCount();
+    int status = run.Read(stream, readUniverse, true, request);
+    if (ZFailed(status)) {
+        DiscardLoaded();
+        return status;
+    }
+
+    RegisterAll(world->GetWorldIndex(), true, request);
+    MoveLoadWorldContents(world);
+    status = run.ReadGraph(stream);
+    KeepDataMaps(dataMaps);
+    ClearTables();
+    if (ZFailed(status)) return status;
+
+    if (connect) ConnectByName(world, oldObjectCount);
+    world->ApplyEmitterLighting();
+    return status;
+}
+
+int CZInterfacePersister::LoadSubstitute(CZIStream& stream, CZLoadedDataMaps* dataMaps,
+                                         CZDownloadRequest* request) {
+    dataMaps->clear();
+    CZWorld* world = m_framework ? m_framework->GetUniverse()->GetCurrentWorld() : nullptr;
+    if (!world) return kZNoScene;
+
+    LoadRun run(*this, kZLoadSubstitute);
+    int status = run.Read(stream, false, true, request);
+    if (ZFailed(status)) {
+        DiscardLoaded();
+        return status;
+    }
+
+    // Only the data maps stay; the stream reader has them stand in for older ones.
+    RegisterDataMaps(world->GetWorldIndex(), false);
+    status = run.ReadGraph(stream);
+    Discard(m_behaviors, CZEntityFamily::kBehaviors);
+    Discard(m_sensors, CZEntityFamily::kSensors);
+    Discard(m_actions, CZEntityFamily::kActions);
+    Discard(m_processors, CZEntityFamily::kProcessors);
+    for (const CZEntityAddr& entry : m_objects) {
+        auto* object = static_cast<CZObject*>(entry.GetEntity());
+        if (object && object->IsShape()) static_cast<CZShape*>(object)->ClearGeometry();
+    }
+    Discard(m_objects, CZEntityFamily::kObjects);
+    DissolveLoadWorld();
+    Discard(m_properties, CZEntityFamily::kProperties);
+
+    KeepDataMaps(dataMaps);
+    ClearTables();
+    if (!ZFailed(status)) world->ApplyEmitterLighting();
+    return status;
+}
+
+int CZInterfacePersister::LoadAttach(CZIStream& stream, bool readUniverse, CZLoadedDataMaps* dataMaps,
+                                     CZDownloadRequest* request) {
+    dataMaps->clear();
+    CZWorld* world = m_framework ? m_framework->GetUniverse()->GetCurrentWorld() : nullptr;
+    if (!world) return kZNoScene;
+
+    // Nobody knows where the stream belongs unless someone waits for it.
+    LoadRun run(*this, kZLoadAttach);
+    int status = run.Read(stream, readUniverse, true, request);
+    if (ZFailed(status) || !request || request->GetRequesterCount() == 0) {
+        DiscardLoaded();
+        return status;
+    }
+
+    RegisterAll(world->GetWorldIndex(), true, request);
+    const int oldChildCount = world->GetChildCount();
+    MoveLoadWorldContents(world);
+    status = run.ReadGraph(stream);
+    KeepDataMaps(dataMaps);
+    ClearTables();
+    if (ZFailed(status)) return status;
+
+    // The contents arrive in reverse order, so the loaded world's first object is now the last one.
+    const int childCount = world->GetChildCount();
+    if (childCount > oldChildCount && request->GetRequesterCount() > 0)
+        AttachRootFor(request->GetRequester(0), world->GetChildAt(childCount - 1));
+    world->ApplyEmitterLighting();
+    return status;
+}
+
+void CZInterfacePersister::KeepDataMaps(CZLoadedDataMaps* dataMaps) const {
+    for (const CZEntityAddr& entry : m_dataMaps) dataMaps->emplace_back().loaded.SetEntity(entry.GetEntity());
+}
+
+void CZInterfacePersister::ClearTables() {
+    for (Table* table : {&m_behaviors, &m_sensors, &m_actions, &m_processors, &m_objects, &m_properties,
+                         &m_dataMaps, &m_convertedDataMaps, &m_convertedProperties, &m_convertedObjects})
+        ClearTable(*table);
+    m_processorsActive.clear();
+    m_loadWorldId = kZNoWorldId;
+    m_loadWorld = nullptr;
+}
+
+void CZInterfacePersister::ClearTable(Table& table) {
+    for (CZEntityAddr& entry : table) entry.Detach();
+    table.clear();
+}
+
+void CZInterfacePersister::MoveLoadWorldContents(CZWorld* world) {
+    for (int i = m_loadWorld->GetChildCount() - 1; i >= 0; --i) {
+        CZObject* child = m_loadWorld->GetChildAt(i);
+        m_framework->RetargetKSAnimDrivers(child, world);
+        m_loadWorld->RemoveChildAt(i);
+        world->AddChild(child);
+    }
+    DissolveLoadWorld();
+}
+
+void CZInterfacePersister::DissolveLoadWorld() {
+    while (m_loadWorld->GetChildCount() > 0) m_loadWorld->RemoveChildAt(m_loadWorld->GetChildCount() - 1);
+    CZFullKS* state = m_loadWorld->GetKS();
+    CZCompositeGeom* geometry = m_loadWorld->GetCompositeGeom();
+    m_loadWorld->Reset();
+    m_framework->FreeObject(m_loadWorld);
+    m_loadWorld = nullptr;
+
+    // What the world alone used goes with it.
+    if (state && state->GetOwnerCount() == 0) m_framework->DeleteProperty(state);
+    if (geometry && geometry->GetOwnerCount() == 0) m_framework->DeleteDataMap(geometry);
+}
+
+void CZInterfacePersister::DiscardLoaded() {
+    if (m_loadWorld) {
+        Discard(m_behaviors, CZEntityFamily::kBehaviors);
+        Discard(m_sensors, CZEntityFamily::kSensors);
+        Discard(m_actions, CZEntityFamily::kActions);
+        Discard(m_processors, CZEntityFamily::kProcessors);
+        Discard(m_objects, CZEntityFamily::kObjects);
+        Discard(m_properties, CZEntityFamily::kProperties);
+        Discard(m_dataMaps, CZEntityFamily::kDataMaps);
+        Discard(m_convertedObjects, CZEntityFamily::kObjects);
+        Discard(m_convertedProperties, CZEntityFamily::kProperties);
+        Discard(m_convertedDataMaps, CZEntityFamily::kDataMaps);
+        m_loadWorld->Reset();
+        m_framework->FreeObject(m_loadWorld);
+    }
+    ClearTables();
+}
+
+void CZInterfacePersister::Discard(Table& table, const CZEntityFamily& family) {
+    for (CZEntityAddr& entry : table) {
+        CZEntity* entity = entry.GetEntity();
+        if (!entity) continue;
+        entity->Reset();
+        family.free(m_framework, entity);
+    }
+    ClearTable(table);
+}
+
+void CZInterfacePersister::UpgradeOldScene(const CZIStream& stream) {
+    if (stream.IsVersionAtMost(1, 5, 109)) AdoptUnownedInImplicitBehavior();
+    if (stream.IsVersionAtMost(3, 0, 38)) m_framework->EnsureSelectionInfo();
+}
+
+void CZInterfacePersister::RegenerateGeometries() {
+    // Building one can bring others along, so the walk follows a copy.
+    const std::vector<CZGeometry*> geometries = m_framework->GetGeomModelingMgr()->GetGeometries();
+    for (CZGeometry* geometry : geometries)
+        if (geometry->IsGenerated() && !geometry->IsFrozen()) geometry->Regenerate();
+    m_framework->ForceUpdate();
+}

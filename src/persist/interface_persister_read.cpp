@@ -1,0 +1,190 @@
+// Reading an interface block.
+//
+//   the clock, world count (1), world id, world body, index of the current world,
+//   state of the viewer set, state of the web integration manager
+//
+// The rest of the block, the evaluation order of the processors, is read by the load modes. A world
+// body holds each kind of entity as a list of records with the entities' own data, and then, in the
+// same order, records with their references to each other, which can thus name any entity.
+#include "persist/entity_family.h"
+#include "persist/interface_persister.h"
+#include "persist/load_host.h"
+#include "persist/persist_context.h"
+#include "scene/universe.h"
+#include "scene/world.h"
+
+namespace {
+// A record of an entity has at least its two tags and a byte between them.
+constexpr int kSmallestRecord = 5;
+constexpr int kSmallestClassTag = 100;
+
+enum EZPass : int { kData = 1, kRefs = 2, kDataAndRefs = 3 };
+}  // namespace
+
+int CZInterfacePersister::ReadInterfaceHeader(CZIStream& stream, bool readUniverse, bool merging,
+                                              int* currentWorld, CZDownloadRequest* request) {
+    m_isStreamFile = stream.GetMode() == 2;
+    int status =
+        readUniverse ? m_framework->GetUniverse()->ReadChunk(stream, merging) : SkipUniverseChunk(stream);
+    if (!ZFailed(status)) status = ReadWorlds(stream);
+    if (!ZFailed(status)) status = stream.ReadInt(currentWorld);
+    if (!ZFailed(status)) status = m_framework->ReadViewerSetState(stream);
+    if (!ZFailed(status)) status = m_framework->ReadWebState(stream, m_loadMode, request);
+    return status;
+}
+
+int CZInterfacePersister::SkipUniverseChunk(CZIStream& stream) {
+    stream.SetChunkTags(kZTagUniverse, kZTagUniverseEnd);
+    stream.SetChunkLengths(true);
+    int status = stream.ReadChunkBeginTag();
+    if (!ZFailed(status)) status = stream.ReadChunkLength();
+    if (!ZFailed(status)) status = stream.SkipToChunkEnd();
+    if (!ZFailed(status)) status = stream.ReadChunkEndTag();
+    stream.SetChunkLengths(false);
+    return status;
+}
+
+int CZInterfacePersister::ReadWorlds(CZIStream& stream) {
+    int count = 0;
+    int worldId = 0;
+    stream.ReadInt(&count);
+    const int status = stream.ReadInt(&worldId);
+    if (ZFailed(status)) return status;
+    if (count != 1 || worldId < 0 || worldId > kZMaxWorldId) return kZFailed;
+
+    m_loadWorld = static_cast<CZWorld*>(m_framework->CreateObject(kZClassWorld));
+    if (!m_loadWorld) return kZFailed;
+    m_loadWorldId = worldId;
+    return ReadWorld(stream, m_loadWorld);
+}
+
+int CZInterfacePersister::ReadWorld(CZIStream& stream, CZWorld* world) {
+    if (stream.IsVersionAtMost(1, 5, 109)) return ReadWorldOld(stream, world);
+
+    int status = ReadList(stream, m_dataMaps, CZEntityFamily::kDataMaps, kData);
+    if (!ZFailed(status)) status = ReadList(stream, m_processors, CZEntityFamily::kProcessors, kData);
+    if (!ZFailed(status)) status = ReadList(stream, m_actions, CZEntityFamily::kActions, kData);
+    if (!ZFailed(status)) status = ReadList(stream, m_sensors, CZEntityFamily::kSensors, kData);
+    if (!ZFailed(status)) status = ReadList(stream, m_behaviors, CZEntityFamily::kBehaviors, kData);
+    if (!ZFailed(status)) status = ReadList(stream, m_properties, CZEntityFamily::kProperties, kDataAndRefs);
+    if (!ZFailed(status)) status = ReadObjectList(stream);
+    if (!ZFailed(status)) status = ReadWorldRecord(stream, world);
+    if (!ZFailed(status)) status = ReadDataMapRefs(stream);
+    if (!ZFailed(status)) status = ReadProcessorRefs(stream);
+    if (!ZFailed(status)) status = ReadRefs(stream, m_actions, CZEntityFamily::kActions);
+    if (!ZFailed(status)) status = ReadRefs(stream, m_sensors, CZEntityFamily::kSensors);
+    if (!ZFailed(status)) status = ReadRefs(stream, m_behaviors, CZEntityFamily::kBehaviors);
+    if (!ZFailed(status)) FinishWorld(world);
+    return status;
+}
+
+// Up to version 1.5.109 each kind is complete before the next one begins, and there are no behaviours.
+int CZInterfacePersister::ReadWorldOld(CZIStream& stream, CZWorld* world) {
+    int status = ReadList(stream, m_dataMaps, CZEntityFamily::kDataMaps, kData);
+    if (!ZFailed(status)) status = ReadList(stream, m_properties, CZEntityFamily::kProperties, kDataAndRefs);
+    if (!ZFailed(status)) status = ReadObjectList(stream);
+    if (!ZFailed(status)) status = ReadWorldRecord(stream, world);
+    if (!ZFailed(status)) status = ReadList(stream, m_processors, CZEntityFamily::kProcessors, kData);
+    if (!ZFailed(status)) status = ReadProcessorRefs(stream);
+    if (!ZFailed(status)) status = ReadList(stream, m_actions, CZEntityFamily::kActions, kData);
+    if (!ZFailed(status)) status = ReadRefs(stream, m_actions, CZEntityFamily::kActions);
+    if (!ZFailed(status)) status = ReadList(stream, m_sensors, CZEntityFamily::kSensors, kDataAndRefs);
+    if (!ZFailed(status) && stream.IsVersionAfter(1, 0, 811)) status = ReadDataMapRefs(stream);
+    if (!ZFailed(status)) FinishWorld(world);
+    return status;
+}
+
+int CZInterfacePersister::ReadWorldRecord(CZIStream& stream, CZWorld* world) {
+    stream.SetPass(kDataAndRefs);
+    int tag = 0;
+    const int status = stream.ReadUShortToInt(&tag);
+    if (ZFailed(status)) return status;
+    return tag == kZTagWorld ? ReadRecord(stream, world) : int(kZFailed);
+}
+
+void CZInterfacePersister::FinishWorld(CZWorld* world) {
+    world->UpdateCompositeGeom();
+    world->ClearInheritedTransparency();
+}
+
+int CZInterfacePersister::ReadList(CZIStream& stream, Table& table, const CZEntityFamily& family, int pass) {
+    int count = 0;
+    int status = stream.ReadCount(kSmallestRecord, &count);
+    stream.SetPass(pass);
+    for (int i = 0; i < count && !ZFailed(status); ++i) {
+        int tag = 0;
+        status = ReadClassTag(stream, family, &tag);
+        if (ZFailed(status)) return status;
+
+        // A tag can be right and still stand for no entity; a record can't.
+        CZEntity* entity = nullptr;
+        status = family.create(m_framework, tag, &entity);
+        if (ZFailed(status)) return status;
+        if (!entity) return kZFailed;
+
+        status = ReadRecord(stream, entity);
+        if (ZFailed(status))
+            family.free(m_framework, entity);
+        else
+            table.emplace_back(entity);
+    }
+    return status;
+}
+
+int CZInterfacePersister::ReadClassTag(CZIStream& stream, const CZEntityFamily& family, int* tag) {
+    const int status = stream.ReadUShortToInt(tag);
+    if (ZFailed(status)) return status;
+    return family.checksTag && *tag < kSmallestClassTag ? int(kZFailed) : status;
+}
+
+int CZInterfacePersister::ReadRecord(CZIStream& stream, CZEntity* entity) {
+    return m_isStreamFile ? entity->ReadChunkForMode(stream, kZMainStreamMode, 0, 0)
+                          : entity->ReadChunkAndMarkLoaded(stream);
+}
+
+int CZInterfacePersister::ReadObjectList(CZIStream& stream) {
+    const int status = ReadList(stream, m_objects, CZEntityFamily::kObjects, kData);
+    return ZFailed(status) ? status : ReadRefs(stream, m_objects, CZEntityFamily::kObjects);
+}
+
+int CZInterfacePersister::ReadRefs(CZIStream& stream, const Table& table, const CZEntityFamily& family) {
+    stream.SetPass(kRefs);
+    for (const CZEntityAddr& entry : table) {
+        const int status = ReadEntityRefs(stream, entry.GetEntity(), family);
+        if (ZFailed(status)) return status;
+    }
+    return kZDone;
+}
+
+int CZInterfacePersister::ReadEntityRefs(CZIStream& stream, CZEntity* entity, const CZEntityFamily& family) {
+    int tag = 0;
+    const int status = ReadClassTag(stream, family, &tag);
+    if (ZFailed(status)) return status;
+    return entity ? ReadRecord(stream, entity) : int(kZFailed);
+}
+
+// Only script maps refer to others.
+int CZInterfacePersister::ReadDataMapRefs(CZIStream& stream) {
+    stream.SetPass(kRefs);
+    for (const CZEntityAddr& entry : m_dataMaps) {
+        bool hasRefs = false;
+        int status = stream.ReadBool(&hasRefs);
+        if (!ZFailed(status) && hasRefs)
+            status = ReadEntityRefs(stream, entry.GetEntity(), CZEntityFamily::kDataMaps);
+        if (ZFailed(status)) return status;
+    }
+    return kZDone;
+}
+
+int CZInterfacePersister::ReadProcessorRefs(CZIStream& stream) {
+    stream.SetPass(kRefs);
+    m_processorsActive.assign(m_processors.size(), false);
+    for (size_t i = 0; i < m_processors.size(); ++i) {
+        bool active = false;
+        int status = ReadEntityRefs(stream, m_processors[i].GetEntity(), CZEntityFamily::kProcessors);
+        if (!ZFailed(status)) status = stream.ReadBool(&active);
+        if (ZFailed(status)) return status;
+        m_processorsActive[i] = active;
+    }
+    return kZDone;
+}

@@ -1,0 +1,229 @@
+// Registering the loaded entities with the framework, and dropping those that the scene has already.
+#include "animation/pose_mixer.h"
+#include "geometry/geometry_modelling_manager.h"
+#include "geometry/mesh_surface.h"
+#include "geometry/mesh_utilities.h"
+#include "interaction/camera.h"
+#include "material/image.h"
+#include "material/material.h"
+#include "material/movie.h"
+#include "material/sound.h"
+#include "persist/download_request.h"
+#include "persist/interface_persister.h"
+#include "persist/load_host.h"
+#include "scene/lights.h"
+#include "scene/macro_object_info.h"
+#include "scene/shape.h"
+#include "scene/world.h"
+
+namespace {
+constexpr char kUnsharedPrefix[] = "Attachment_";
+
+// Calls add for every entity of a table that is still there. Some may go while others are registered.
+template <class T, class Table, class Add>
+void ForEach(const Table& table, Add add) {
+    for (const CZEntityAddr& entry : table)
+        if (entry.GetEntity()) add(reinterpret_cast<T*>(entry.GetEntity()));
+}
+
+// The picture, movie or sound of the scene that has the same source.
+CZDataMap* FindSameMedia(IZLoadHost* framework, CZDataMap* loaded) {
+    switch (loaded->GetTypeId()) {
+        case kZClassImage: {
+            auto* image = static_cast<CZImage*>(loaded);
+            return image->IsBySource() ? framework->FindImageByAddress(image->GetSource())
+                                       : framework->FindImageByFileName(image->GetFileName());
+        }
+        case kZClassMovie: {
+            auto* movie = static_cast<CZMovie*>(loaded);
+            return movie->IsURLMode() ? framework->FindMovieByAddress(movie->GetURL())
+                                      : framework->FindMovieByFileName(movie->GetFileName());
+        }
+        default:
+            return framework->FindSoundBySource(static_cast<CZSound*>(loaded)->GetSourceName());
+    }
+}
+
+bool IsMedia(const CZDataMap* dataMap) {
+    const int type = dataMap->GetTypeId();
+    return type == kZClassImage || type == kZClassMovie || type == kZClassSound;
+}
+}  // namespace
+
+// An authoring host takes the entities itself, but for a new scene.
+IZRegistrationHost* CZInterfacePersister::GetRegistrationHost() const {
+    if (m_loadMode == kZLoadReplace || m_framework->IsInteractive()) return nullptr;
+    return m_framework->GetRegistrationHost();
+}
+
+void CZInterfacePersister::RegisterAll(int worldIndex, bool merging, CZDownloadRequest* request) {
+    RegisterDataMaps(worldIndex, merging);
+    RegisterProperties(worldIndex, merging);
+    RegisterObjects(worldIndex, merging, request);
+    RegisterProcessors(worldIndex);
+    RegisterActions(worldIndex);
+    RegisterSensors(worldIndex, merging);
+    RegisterBehaviors(worldIndex, merging);
+}
+
+void CZInterfacePersister::RegisterDataMaps(int worldIndex, bool mergeMedia) {
+    IZRegistrationHost* host = GetRegistrationHost();
+    m_framework->ReserveDataMaps(int(m_dataMaps.size()), worldIndex);
+    ForEach<CZDataMap>(m_dataMaps, [&](CZDataMap* dataMap) {
+        const bool dropped = mergeMedia && IsMedia(dataMap) ? MergeMedia(dataMap) : ShareGeometry(dataMap);
+        if (dropped)
+            m_framework->DeleteDataMap(dataMap);
+        else if (host)
+            host->AddDataMap(dataMap, worldIndex, 0);
+        else
+            m_framework->AddDataMapToWorld(dataMap, worldIndex);
+    });
+}
+
+// Hands the users of a loaded picture, movie or sound over to the one that the scene has. Answers
+// whether nobody needs the loaded one.
+bool CZInterfacePersister::MergeMedia(CZDataMap* loaded) {
+    if (CZDataMap* existing = FindSameMedia(m_framework, loaded)) {
+        for (int i = loaded->GetOwnerCount() - 1; i >= 0; --i) {
+            if (i >= loaded->GetOwnerCount()) continue;
+            CZEntity* owner = loaded->GetOwner(i);
+            if (owner->GetTypeId() != kZClassMaterial) continue;
+            auto* material = static_cast<CZMaterial*>(owner);
+            if (material->GetImageMap() != loaded) continue;
+            material->DetachImageMap(loaded, false);
+            material->SetImageMap(static_cast<CZImageMap*>(existing));
+        }
+    }
+    return loaded->GetOwnerCount() == 0;
+}
+
+// The same for a mesh that has the name and the positions of one in the scene. A mesh whose vertices are
+// still to come is like no other.
+bool CZInterfacePersister::ShareGeometry(CZDataMap* loaded) {
+    if (!m_geometrySharing || loaded->GetTypeId() != kZClassMeshSurface) return false;
+    if (strncmp(loaded->GetName(), kUnsharedPrefix, strlen(kUnsharedPrefix)) == 0) return false;
+
+    auto* mesh = static_cast<CZMeshSurface*>(loaded);
+    CZGeometry* existing = m_framework->GetGeomModelingMgr()->FindByName(mesh->GetName());
+    if (!existing) return mesh->GetOwnerCount() == 0;
+    if (!existing->IsKindOf(kZClassMeshSurface) || mesh->GetVertexCount() == 0 ||
+        !ZGeometriesHaveSamePositions(existing, mesh))
+        return false;
+
+    for (int i = mesh->GetOwnerCount() - 1; i >= 0; --i) {
+        if (i >= mesh->GetOwnerCount()) continue;
+        CZEntity* owner = mesh->GetOwner(i);
+        if (owner->GetTypeId() == kZClassShape) static_cast<CZShape*>(owner)->SetGeometry(existing);
+    }
+    return mesh->GetOwnerCount() == 0;
+}
+
+void CZInterfacePersister::RegisterProperties(int worldIndex, bool merging) {
+    IZRegistrationHost* host = GetRegistrationHost();
+    m_framework->ReserveProperties(int(m_properties.size()), worldIndex);
+    ForEach<CZProperty>(m_properties, [&](CZProperty* property) {
+        // The scene has a default material of its own.
+        if (merging && property->GetTypeId() == kZClassMaterial &&
+            static_cast<CZMaterial*>(property)->IsDefaultMaterial())
+            m_framework->DeleteProperty(property);
+        else if (host)
+            host->AddProperty(property, worldIndex, 0);
+        else
+            m_framework->AddPropertyToWorld(property, worldIndex);
+    });
+}
+
+void CZInterfacePersister::RegisterObjects(int worldIndex, bool merging, CZDownloadRequest* request) {
+    IZRegistrationHost* host = GetRegistrationHost();
+    m_framework->ReserveObjects(int(m_objects.size()), worldIndex);
+    bool rootFound = false;
+    ForEach<CZObject>(m_objects, [&](CZObject* object) {
+        // Some cameras and lights, the 3D cursor and the selection serve only the scene they came with.
+        const bool dropped =
+            merging && ((object->IsCamera() && static_cast<CZCamera*>(object)->IsExcludedFromMerge()) ||
+                        (object->IsLight() && static_cast<CZLight*>(object)->IsExcludedFromMerge()) ||
+                        object->Is3DCursor() || object->IsSelectionInfo());
+        if (dropped) {
+            m_framework->DeleteObject(object, false);
+            return;
+        }
+        if (host)
+            host->AddObject(object, worldIndex, 0);
+        else
+            m_framework->AddObjectToWorld(object, worldIndex);
+
+        // The first group right below the world is the stream's root; the page gets to know its number.
+        if (rootFound || !object->IsCompositeObject() || object->GetParentCount() != 1 ||
+            object->GetParent() != m_loadWorld)
+            return;
+        rootFound = true;
+        CZMacroObjectInfo* info = object->IsMacroObject() ? object->GetMacroObjectInfo() : nullptr;
+        if (!info || !request) return;
+        request->SetRootMoid(info->GetMoid());
+        info->SetWebParamGroup(request->GetTagId());
+    });
+}
+
+void CZInterfacePersister::RegisterProcessors(int worldIndex) {
+    IZRegistrationHost* host = GetRegistrationHost();
+    m_framework->ReserveProcessors(int(m_processors.size()), worldIndex);
+
+    // The others write to the pose mixers, so those come first.
+    for (const bool mixers : {true, false}) {
+        for (size_t i = 0; i < m_processors.size(); ++i) {
+            auto* processor = static_cast<CZProcessor*>(m_processors[i].GetEntity());
+            if (!processor || (processor->GetTypeId() == kZClassPoseMixer) != mixers) continue;
+            if (host)
+                host->AddProcessor(processor, worldIndex, 0);
+            else
+                m_framework->AddProcessorToWorld(processor, worldIndex, m_processorsActive[i]);
+        }
+    }
+    m_processorsActive.clear();
+}
+
+void CZInterfacePersister::RegisterActions(int worldIndex) {
+    IZRegistrationHost* host = GetRegistrationHost();
+    m_framework->ReserveActions(int(m_actions.size()), worldIndex);
+    ForEach<CZAction>(m_actions, [&](CZAction* action) {
+        if (host)
+            host->AddAction(action, worldIndex, 0);
+        else
+            m_framework->AddActionToWorld(action, worldIndex);
+    });
+}
+
+void CZInterfacePersister::RegisterSensors(int worldIndex, bool connect) {
+    IZRegistrationHost* host = GetRegistrationHost();
+    m_framework->ReserveSensors(int(m_sensors.size()), worldIndex);
+    ForEach<CZSensor>(m_sensors, [&](CZSensor* sensor) {
+        if (connect && ConnectSensor(sensor))
+            m_framework->DeleteSensor(sensor);
+        else if (host)
+            host->AddSensor(sensor, worldIndex, 0);
+        else
+            m_framework->AddSensorToWorld(sensor, worldIndex);
+    });
+}
+
+void CZInterfacePersister::RegisterBehaviors(int worldIndex, bool connect) {
+    IZRegistrationHost* host = GetRegistrationHost();
+    m_framework->ReserveBehaviors(int(m_behaviors.size()), worldIndex);
+    ForEach<CZBehavior>(m_behaviors, [&](CZBehavior* behavior) {
+        if (connect && ConnectBehavior(behavior))
+            m_framework->DeleteBehavior(behavior);
+        else if (host)
+            host->AddBehavior(behavior, worldIndex, 0);
+        else
+            m_framework->AddBehaviorToWorld(behavior, worldIndex);
+    });
+}
+
+void CZInterfacePersister::RegisterConverted(int worldIndex) {
+    ForEach<CZDataMap>(m_convertedDataMaps,
+                       [&](CZDataMap* dataMap) { m_framework->AddDataMapToWorld(dataMap, worldIndex); });
+    ForEach<CZProperty>(m_convertedProperties,
+                        [&](CZProperty* property) { m_framework->AddPropertyToWorld(property, worldIndex); });
+    ForEach<CZObject>(m_convertedObjects,
+                      [&](CZObject* object) { m_framework->AddObjectToWorld(object, worldIndex); });
+}

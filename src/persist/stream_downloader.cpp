@@ -1,0 +1,161 @@
+#include "persist/stream_downloader.h"
+
+#include "core/message_box.h"
+#include "persist/byte_streams.h"
+#include "persist/load_host.h"
+#include "webhost/page_host.h"
+
+#include <algorithm>
+
+namespace {
+// A part that is announced as larger than this gets its room as it fills up.
+constexpr size_t kFirstRoom = 256 * 1024;
+constexpr int kNeedsBytes = 0;
+}  // namespace
+
+void CZDownloaderZWS::Start(IZWebBrowser* owner, CZDownloadRequest* request) {
+    m_owner = owner;
+    m_request = CZRefPtr<CZDownloadRequest>::Share(request);
+    m_reader.SetReaderMode(request ? request->GetReaderMode() : kZReaderModeReplace);
+    m_state = kZRequestStarted;
+}
+
+void CZDownloaderZWS::Cancel(bool forgetOwner) {
+    m_state = kZRequestCancelled;
+    if (forgetOwner) m_owner = nullptr;
+}
+
+void CZDownloaderZWS::Reset() {
+    m_owner = nullptr;
+    m_buffer = CZByteBlock();
+    m_request = nullptr;
+    m_state = kZRequestNew;
+}
+
+uint8_t* CZDownloaderZWS::AllocBuffer(size_t* room) {
+    const size_t size = m_buffer.GetSize();
+    if (size == m_buffer.GetCapacity())
+        m_buffer.Reserve(std::min(m_bytesNeeded, std::max(kFirstRoom, 2 * size)));
+    *room = m_buffer.GetCapacity() - size;
+    return m_buffer.GetData() + size;
+}
+
+void CZDownloaderZWS::AddReceived(size_t count, int* consumed) {
+    m_buffer.SetSize(m_buffer.GetSize() + count);
+    m_totalReceived += count;
+    *consumed += int(count);
+}
+
+int CZDownloaderZWS::Parse(int available, IStream* source, int* consumed) {
+    *consumed = 0;
+    if (available == 0 || IsComplete()) return kZDone;
+
+    // A notification or a message box can let more data arrive; that waits.
+    if (m_parsing) return kNeedsBytes;
+    m_parsing = true;
+    m_clockStarted = false;
+    const CZRefPtr<CZDownloadRequest> request = m_request;
+
+    int status = kZDone;
+    while (status == kZDone && !IsComplete()) {
+        if (GetBytesMissing() > 0) status = EnsureBytes(available, source, consumed);
+        if (status == kZDone) status = ParsePart(request.Get());
+    }
+
+    // The time spent loading doesn't count as one long frame.
+    if (m_clockStarted && m_owner && m_owner->GetFramework()) m_owner->GetFramework()->RestartFrameTiming();
+    m_parsing = false;
+    return status;
+}
+
+// Reads the part whose bytes are all there, and says what comes next.
+int CZDownloaderZWS::ParsePart(CZDownloadRequest* request) {
+    CZByteBlock bytes = std::move(m_buffer);
+    if (m_parseState == kBlocks) return LoadNextBlock(std::move(bytes), request);
+
+    CZIMemoryStream stream;
+    stream.SetView(bytes.GetData(), int64_t(bytes.GetSize()));
+    switch (m_parseState) {
+        case kBannerTag: {
+            const int status = m_reader.ReadTag(stream);
+            Need(CZFileHeaderReaderZWS::GetVersionPartSize(), kVersionPart);
+            return status;
+        }
+        case kVersionPart: {
+            const int status = m_reader.ReadBannerAndVersion(stream);
+            if (ZFailed(status)) return status;
+            if (m_reader.GetVersionLevel() == kZVersionTooOld)
+                ZMessageBox(
+                    kZMessageError,
+                    "The version of the file you are trying to load is no longer supported by the Orlyn 3D "
+                    "Viewer.",
+                    "Orlyn 3D Viewer");
+            if (m_reader.GetVersionLevel() != kZVersionSupported) return kZFailed;
+            Need(m_reader.GetHeaderSize(), kHeader);
+            return kZDone;
+        }
+        case kHeader: {
+            const int status = m_reader.ReadHeader(stream);
+            const CZStreamHeader& header = m_reader.GetHeader();
+            // A scene has at least its interface block.
+            if (!ZFailed(status) && header.m_blockCount == 0) return kZFailed;
+            Need(size_t(header.m_blockInfoSize) * header.m_blockCount, kBlockTable);
+            return status;
+        }
+        default: {
+            stream.SetStreamVersion(&m_reader.GetVersion());
+            const int status = m_reader.ReadBlockTable(stream);
+            m_expectedTotal = m_totalReceived;
+            for (const CZStreamBlockInfo& info : m_reader.GetBlockTable())
+                m_expectedTotal += info.m_storedSize;
+            Need(m_reader.GetBlockSize(0), kBlocks);
+            return status;
+        }
+    }
+}
+
+void CZDownloaderZWS::Need(size_t bytes, EZParseState state) {
+    m_bytesNeeded = bytes;
+    m_parseState = state;
+}
+
+int CZDownloaderZWS::LoadNextBlock(CZByteBlock bytes, CZDownloadRequest* request) {
+    const uint32_t index = m_blockIndex;
+    const bool replaces = m_reader.GetReaderMode() == kZReaderModeReplace;
+
+    // The framework exists from the first block on. Whoever is told something can cancel the download and
+    // take the owner or the framework away, so both are asked for every time.
+    if (replaces && index == 0 && m_owner) m_owner->ResetUniverse();
+    IZLoadHost* framework = m_owner ? m_owner->GetFramework() : nullptr;
+    int status = m_reader.LoadBlock(index, std::move(bytes), framework, false, request);
+    if (ZFailed(status)) return status;
+
+    if (replaces) {
+        status = NotifyOwner(index);
+        if (status != kZDone) return status;
+    }
+
+    m_blockIndex = index + 1;
+    if (m_blockIndex < m_reader.GetHeader().m_blockCount) {
+        Need(m_reader.GetBlockSize(m_blockIndex), kBlocks);
+    } else {
+        Need(1, kComplete);
+        m_state = kZRequestDone;
+    }
+    return kZDone;
+}
+
+int CZDownloaderZWS::NotifyOwner(uint32_t blockIndex) {
+    const CZStreamHeader& header = m_reader.GetHeader();
+    if (blockIndex == header.m_loadedBlock && m_owner) {
+        const int status = m_owner->OnUniverseLoaded();
+        if (status != kZDone) return status;
+    }
+    if (blockIndex == header.m_eventsBlock && m_owner) m_owner->ActivateEvents();
+    if (blockIndex == header.m_clockStartBlock && m_owner) {
+        m_owner->StartClock();
+        m_clockStarted = true;
+    }
+    if (blockIndex == 0 && m_owner) m_owner->OnInitialDownload();
+    return kZDone;
+}

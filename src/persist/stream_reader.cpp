@@ -1,0 +1,263 @@
+#include "persist/stream_reader.h"
+
+#include "core/engine_string.h"
+#include "core/message_box.h"
+#include "geometry/geometry_modelling_manager.h"
+#include "geometry/mesh_surface.h"
+#include "persist/byte_streams.h"
+#include "persist/entity_address.h"
+#include "persist/interface_persister.h"
+#include "persist/load_host.h"
+#include "scene/universe.h"
+#include "scene/world.h"
+
+#include <string_view>
+#include <unordered_map>
+
+#include <zlib.h>
+
+namespace {
+// Deflate makes nothing smaller than this.
+constexpr uint64_t kMaxCompression = 1032;
+
+// Entities keep the modes that they support in one byte.
+constexpr int kMaxStreamMode = 7;
+
+constexpr int kAddressSize = 4;
+constexpr int kLengthSize = 4;
+
+bool HasNameText(const CZEntity* entity) {
+    return entity->HasName() && entity->GetName()[0] != '\0';
+}
+
+// What a substitution tells the author of a scene. Frameworks of a control are silent.
+class SubstitutionReport {
+public:
+    explicit SubstitutionReport(IZLoadHost* framework) : m_framework(framework) {}
+
+    void AddClash(const char* name) {
+        if (!m_framework->HasModeFrameworks() || m_clashCount++ > 0) return;
+        CZString text;
+        text.Printf(
+            "%s in the downloaded stream has the same name as a different type of element in the current "
+            "world.&&%s",
+            name, kAdvice);
+        Show(text);
+    }
+
+    void Finish(bool substituted) {
+        if (!m_framework->HasModeFrameworks()) return;
+        CZString text;
+        if (m_clashCount > 1) {
+            text.Printf(
+                "%d other element(s) in the downloaded stream have the same name as different types of "
+                "elements in the current world.&&%s",
+                m_clashCount - 1, kAdvice);
+            Show(text);
+        }
+        if (!substituted) {
+            text.Printf(
+                "Element names in the downloaded stream do not match any names in the current world.&&%s",
+                kAdvice);
+            Show(text);
+        }
+    }
+
+private:
+    static constexpr char kAdvice[] = "Please verify names or change the reaction mode, then try again.";
+
+    void Show(const CZString& text) {
+        m_framework->PauseTimer();
+        ZMessageBox(kZMessageInfo, text.c_str(), "Orlyn 3D Viewer - Download Reaction [Substitution Mode]");
+        m_framework->ResumeTimer();
+    }
+
+    IZLoadHost* m_framework;
+    int m_clashCount = 0;
+};
+
+// Makes an old data map what a loaded one is. Only meshes pass for one another across classes.
+bool CopyInto(CZDataMap* old, CZDataMap* loaded) {
+    if (!loaded->IsCopyable()) return false;
+    if (old->GetTypeId() == loaded->GetTypeId()) {
+        old->CopyFrom(loaded);
+        return true;
+    }
+    if (!old->IsKindOf(kZClassMeshSurface) || !loaded->IsKindOf(kZClassMeshSurface)) return false;
+
+    // The mesh alone is copied, not the parameters that the old one was built from; frozen, it isn't
+    // built from them again.
+    auto* mesh = static_cast<CZMeshSurface*>(old);
+    static_cast<CZMeshSurface*>(loaded)->Regenerate();
+    mesh->CZMeshSurface::CopyFrom(loaded);
+    mesh->SetFrozen(true);
+    return true;
+}
+}  // namespace
+
+int CZReaderZWS::ReadAll(CZIStream& stream, IZLoadHost* framework, bool bannerForm,
+                         CZStreamVersion* version) {
+    if (bannerForm) stream.SetBannerFormI();
+    int status = ReadTag(stream);
+    if (!ZFailed(status)) status = ReadBannerAndVersion(stream);
+    *version = GetVersion();
+    if (ZFailed(status)) return status;
+    if (GetVersionLevel() != kZVersionSupported) return kZBadStream;
+
+    const int64_t headerStart = stream.Tell();
+    status = ReadHeader(stream);
+    if (!ZFailed(status)) status = stream.Seek(headerStart + GetHeaderSize());
+    if (!ZFailed(status)) status = ReadBlockTable(stream);
+
+    for (uint32_t i = 0; i < GetBlockTable().size() && !ZFailed(status); ++i) {
+        const uint32_t size = GetBlockSize(i);
+        if (size > stream.GetBytesLeft()) return stream.Fail();
+        CZByteBlock bytes;
+        bytes.Reserve(size);
+        bytes.SetSize(size);
+        status = stream.ReadBytes(bytes.GetData(), size);
+        if (!ZFailed(status)) status = LoadBlock(i, std::move(bytes), framework, bannerForm, nullptr);
+    }
+    return status;
+}
+
+int CZReaderZWS::LoadBlock(uint32_t index, CZByteBlock bytes, IZLoadHost* framework, bool bannerForm,
+                           CZDownloadRequest* request) {
+    if (index >= GetBlockTable().size()) return kZFailed;
+    if (!framework) return kZNoScene;
+    const CZStreamBlockInfo info = GetBlockTable()[index];
+    if (bytes.GetSize() == 0) return kZDone;
+
+    // The stored bytes go as soon as they are inflated.
+    if (info.IsCompressed()) {
+        CZByteBlock contents;
+        const int status = Inflate(bytes.GetData(), bytes.GetSize(), info.m_size, &contents);
+        if (ZFailed(status)) return status;
+        bytes = std::move(contents);
+    } else if (info.m_size != bytes.GetSize()) {
+        return kZFailed;
+    }
+
+    CZIMemoryStream stream;
+    stream.SetView(bytes.GetData(), int64_t(bytes.GetSize()));
+    stream.SetStreamVersion(&GetVersion());
+    stream.SetMode(2);
+    if (bannerForm) stream.SetBannerFormI();
+    return info.m_kind == kZInterfaceBlock ? LoadInterfaceBlock(stream, framework, request)
+                                           : ReadEntityRecords(stream, info.m_kind, framework);
+}
+
+int CZReaderZWS::Inflate(const uint8_t* stored, size_t storedSize, size_t size, CZByteBlock* out) {
+    if (size > storedSize * kMaxCompression) return kZFailed;
+    out->Reserve(size);
+    uLongf inflated = size;
+    if (uncompress(out->GetData(), &inflated, stored, storedSize) != Z_OK || inflated != size)
+        return kZFailed;
+    out->SetSize(size);
+    return kZDone;
+}
+
+int CZReaderZWS::LoadInterfaceBlock(CZIStream& stream, IZLoadHost* framework, CZDownloadRequest* request) {
+    CZInterfacePersister* persister = framework->GetInterfacePersister();
+    switch (m_mode) {
+        case kZReaderModeReplace: {
+            const int status = persister->LoadReplace(stream, &m_dataMaps, request);
+            if (!framework->HasModeFlag()) persister->ClearTables();
+            return status;
+        }
+        case kZReaderModeMerge:
+            return persister->LoadMerge(stream, false, false, &m_dataMaps, request);
+        case kZReaderModeMergeAndConnect:
+            return persister->LoadMerge(stream, false, true, &m_dataMaps, request);
+        case kZReaderModeAttach:
+            return persister->LoadAttach(stream, false, &m_dataMaps, request);
+        case kZReaderModeSubstitute: {
+            const CZWorld* world = framework->GetUniverse()->GetCurrentWorld();
+            const int oldCount = world ? world->GetDataMaps().GetCount() : 0;
+            const int status = persister->LoadSubstitute(stream, &m_dataMaps, request);
+            if (!ZFailed(status)) MergeBySubstitution(framework, oldCount);
+            return status;
+        }
+        default:
+            return kZDone;
+    }
+}
+
+// A data block: the number of records; for each one the address of its entity, its length, and what the
+// entity wrote for the stream mode that the block's kind names.
+int CZReaderZWS::ReadEntityRecords(CZIStream& stream, int kind, IZLoadHost* framework) {
+    const bool hasLengths = stream.IsVersionAfter(1, 5, 115);
+    int count = 0;
+    int status = stream.ReadCount(hasLengths ? kAddressSize + kLengthSize : kAddressSize, &count);
+
+    for (int i = 0; i < count && !ZFailed(status); ++i) {
+        int address = 0;
+        int length = 0;
+        status = stream.ReadEntityAddr(&address);
+        if (hasLengths && !ZFailed(status)) status = stream.ReadInt(&length);
+        if (ZFailed(status)) return status;
+        if (length < 0 || length > stream.GetBytesLeft()) return stream.Fail();
+        const int64_t end = stream.Tell() + length;
+
+        // What isn't there any more is passed over, when the stream says how long its record is.
+        CZLoadedDataMap* dataMap = FindDataMap(address);
+        if (dataMap)
+            status = ReadRecord(stream, kind, dataMap, framework);
+        else if (!hasLengths)
+            return kZFailed;
+        if (hasLengths && !ZFailed(status)) status = stream.Seek(end);
+    }
+    return ZFailed(status) ? status : int(kZDone);
+}
+
+CZLoadedDataMap* CZReaderZWS::FindDataMap(int address) {
+    const size_t serial = size_t(ZAddressSerial(address));
+    if (ZAddressKind(address) != kZKindDataMap || serial >= m_dataMaps.size()) return nullptr;
+    CZLoadedDataMap& dataMap = m_dataMaps[serial];
+    return dataMap.loaded.GetEntity() || dataMap.substitute.GetEntity() ? &dataMap : nullptr;
+}
+
+int CZReaderZWS::ReadRecord(CZIStream& stream, int mode, CZLoadedDataMap* dataMap, IZLoadHost* framework) {
+    auto* loaded = static_cast<CZDataMap*>(dataMap->loaded.GetEntity());
+    auto* substitute = static_cast<CZDataMap*>(dataMap->substitute.GetEntity());
+
+    // A substitute of the same class reads the record itself; one of another class takes it from the
+    // data map that the record was written for.
+    const bool direct = substitute && (!loaded || substitute->GetTypeId() == loaded->GetTypeId());
+    CZDataMap* reader = direct || !loaded ? substitute : loaded;
+    if (mode < 0 || mode > kMaxStreamMode) return kZNothingToDo;
+    const int status = reader->ReadChunkForMode(stream, mode, 0, 0);
+    if (ZFailed(status)) return status;
+    if (substitute && reader != substitute) CopyInto(substitute, reader);
+
+    for (CZDataMap* changed : {reader, substitute})
+        if (changed && changed->IsKindOf(kZClassGeometry))
+            framework->GetGeomModelingMgr()->MarkLinkedProcessorsDirty(changed);
+    return status;
+}
+
+// Has the data maps that the scene held before take over the contents of loaded ones of the same name.
+void CZReaderZWS::MergeBySubstitution(IZLoadHost* framework, int oldCount) {
+    const CZDataMapPtrFArray& dataMaps = framework->GetUniverse()->GetCurrentWorld()->GetDataMaps();
+    std::unordered_multimap<std::string_view, CZDataMap*> existing;
+    for (int i = 0; i < oldCount; ++i)
+        if (HasNameText(dataMaps[i])) existing.emplace(dataMaps[i]->GetName(), dataMaps[i]);
+
+    SubstitutionReport report(framework);
+    bool substituted = false;
+    for (CZLoadedDataMap& entry : m_dataMaps) {
+        auto* loaded = static_cast<CZDataMap*>(entry.loaded.GetEntity());
+        if (!loaded || !HasNameText(loaded)) continue;
+        const auto [first, last] = existing.equal_range(loaded->GetName());
+        for (auto match = first; match != last; ++match) {
+            CZDataMap* old = match->second;
+            if (CopyInto(old, loaded)) {
+                entry.substitute.SetEntity(old);
+                substituted = true;
+            } else {
+                report.AddClash(old->GetName());
+            }
+        }
+    }
+    report.Finish(substituted);
+}
