@@ -21,6 +21,8 @@ public:
     int ElapsedSeconds(const CZTimeStamp& other) const;  // rounded
 
 private:
+    int64_t Distance(const CZTimeStamp& other) const;  // milliseconds
+
     int m_seconds = 0;
     int16_t m_milliseconds = 0;
 };
