@@ -20,7 +20,6 @@ public:
     int GetKind() const override { return kZPortWindowed; }
     void Clear(int offscreenKind, bool clearDepth) override;
     int EndFrame(bool present) override;
-    void Finish() override;
     void SwapBuffers() override;
     void SetClearColor(float r, float g, float b) override;
     int Resize(int width, int height) override;
@@ -28,7 +27,6 @@ public:
 
 private:
     HWND m_window = nullptr;
-    bool m_initialised = false;
 };
 
 // Draws into a bitmap that is copied onto a page. With a transparent background the page shows through
@@ -44,7 +42,6 @@ public:
     int GetKind() const override { return kZPortWindowless; }
     void Clear(int offscreenKind, bool clearDepth) override;
     int EndFrame(bool present) override;
-    void Finish() override;
     void SwapBuffers() override;
     int Resize(int width, int height) override;
     bool IsPointOpaque(int x, int y) const override;
@@ -58,36 +55,25 @@ private:
     HDC m_maskDC = nullptr;
     HBITMAP m_maskBitmap = nullptr;  // one bit a pixel: 1 where the page shows through
     uint8_t m_colorKey[3] = {};      // the background as the frame holds it
-    bool m_initialised = false;
     bool m_frameReady = false;
     bool m_transparentBackground = true;
 };
 
-// Draws out of sight: for picking, prints and exported pictures.
+// Draws out of sight, into a bitmap: for picking, prints and exported pictures.
 class CZGraphPortMem_OGL : public CZGraphPort_OGL {
 public:
     ~CZGraphPortMem_OGL() override;
 
-    int Init(HWND besideWindow, int width, int height, int minSamples, int maxSamples,
-             IZGraphPort3D* hardwareShare, IZGraphPort3D* softwareShare, CZGraphicsSettings& settings);
+    int Init(int width, int height, IZGraphPort3D* softwareShare, CZGraphicsSettings& settings);
 
     int GetKind() const override { return kZPortMemory; }
     void Clear(int offscreenKind, bool clearDepth) override;
     int EndFrame(bool present) override;
-    void Finish() override;
     void SwapBuffers() override {}
     // Only answers whether the size is the current one; for another size the port is initialised again.
     int Resize(int width, int height) override;
     void Close() override;
 
 private:
-    enum Mode { kNone = 0, kOnWindow = 2, kOnBitmap = 3 };
-
-    bool InitOnWindow(int width, int height, IZGraphPort3D* hardwareShare, CZGraphicsSettings& settings);
-    bool InitOnBitmap(int width, int height, IZGraphPort3D* softwareShare, CZGraphicsSettings& settings);
-    bool InitContext(int width, int height, Mode mode, IZGraphPort3D* share, CZGraphicsSettings& settings);
-
-    Mode m_mode = kNone;
-    HWND m_hiddenWindow = nullptr;
     HGDIOBJ m_previousBitmap = nullptr;
 };

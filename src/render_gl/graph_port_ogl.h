@@ -2,7 +2,8 @@
 //
 // This class does everything but make a context: the windowed, windowless and memory ports derive from it
 // (graph_port_contexts.h). Its sources follow the groups below: graph_port_ogl the core, _state render
-// states, lights and material, _geometry vertices, _textures, and _frame matrices, pictures and picking.
+// states, lights and material, _geometry vertices, _textures, _frame the surface and the matrices, _images
+// and _picking.
 #pragma once
 
 #include <array>
@@ -15,12 +16,12 @@
 #include "core/rect.h"
 #include "render_gl/graph_port.h"
 #include "render_gl/shader_program_mgr.h"
+#include "render_gl/texture_params.h"
 #include "render_gl/vertex_cache.h"
 
 class CZGraphicsSettings;
 class CZOffscreenBuffer;
 struct CZGLEntryPoints;
-struct CZTextureParams;
 
 class CZGraphPort_OGL : public IZGraphPort3D {
 public:
@@ -47,6 +48,7 @@ public:
     bool UsesShaderPipeline() const override { return m_usesShaders; }
     int GetAntialiasMode() const override { return m_antialiasMode; }
     void SetAntialiasMode(int mode) override { m_antialiasMode = mode; }
+    void Finish() override;
     void SetClearColor(float r, float g, float b) override;
 
     void SetLighting(bool on) override;
@@ -204,7 +206,7 @@ public:
     int BeginPick(const CZPickRequest& request) override;
     void EndPick(std::vector<CZPickHit>* hits) override;
 
-    // Releases what the port has made in its context, which must be current.
+    // Releases all that the port has made, and its context. It can be initialised again.
     virtual void Close();
     virtual void BuildStippleTexture(int factor, uint16_t pattern);
     virtual void UploadDynamicVertices(const void* data, size_t size);
@@ -219,9 +221,10 @@ protected:
     // The steps in which a concrete port sets itself up.
     bool SetPixelFormat(HDC hdc, bool window, bool hardware, int accumPreference, int minSamples,
                         int maxSamples, CZGraphicsSettings& settings);
-    // Shares textures and buffers with an earlier port of the same kind of format; null shares nothing. Must
-    // come before the new context is first made current.
-    void ShareObjects(IZGraphPort3D* other);
+    // Makes the context and makes it current. It shares textures and buffers with an earlier port of the same
+    // kind of format, or with none.
+    int CreateContext(IZGraphPort3D* share);
+    void SetSurfaceSize(int width, int height);
     int InitCapabilities(CZGraphicsSettings& settings, int requestedSamples);
 
     void ApplyClearColor(float r, float g, float b, float a);
@@ -284,19 +287,22 @@ private:
     struct TextureUnit {
         int key = 0;
         int id = -1;
-        int envMode = -1;  // as OpenGL holds it; -1 unknown
+        int envMode = kZTextureModulate;
+        int deletions = 0;  // of textures, when this one was bound
     };
     struct ImageTexture {
         int width = 0;
         int height = 0;
+        int pixelType = 0;
         int id = -1;
     };
     // Where and how a picture is drawn.
     struct ImagePlacement {
-        bool textured;
-        float x, y, depth;                    // of its lower left corner, in pixels
-        int skipX, skipY;                     // pixels that lie outside on the left and below
-        bool lighting, dither, transparency;  // states to restore
+        bool textured;      // else as pixels
+        float x, y, depth;  // of its lower left corner: pixels, and normalised
+        int skipX, skipY;   // pixels that lie outside on the left and below
+        bool lighting;      // to be switched back on
+        bool blended;       // to be switched off
     };
     using MatrixStack = std::vector<CZMatrix4>;
 
@@ -305,11 +311,14 @@ private:
     void LoadEntryPoints(int requestedSamples);
     void ProbeOffscreenBuffer();
     void ApplyDefaultState();
-    void ApplyFixedDefaults();
+    void ApplyPipelineDefaults();
     void InitAntialiasMode();
+    void ReleaseObjects();
     void ResetToUnused();
 
     // Render states.
+    void SwitchGL(unsigned glSwitch, bool on);
+    void ApplyColorMask();
     void SetFixedSwitch(bool* state, bool on, unsigned glSwitch);
     void SetSwitch(bool* state, bool on, unsigned glSwitch);
     void StoreColor(const CZColor& color);
@@ -326,27 +335,33 @@ private:
     int BindExclusively(int key, int id);
     void DisableTarget(int key);
     void EnableTarget(int key);
-    void SetCombiner(int unit);
+    void SetReflectionCombiner();
+    void ReleaseUnit(int unit);
+    int NewTexture(int key);
     int FindTextureSize(int* width, int* height, int pixelType, bool cube);
     int UploadImage(unsigned target, int pixelType, int width, int height, const uint8_t* pixels,
                     bool buildMipmaps, bool keepSize);
     const ImageTexture* GetImageTexture(int width, int height, int pixelType);
-    CZTextureParams* GetBoundParams();
-    void SetTextureFilter(int minFilter, int magFilter, bool anisotropic);
+    CZTextureParams::Values* GetBoundParams();
+    void SetTextureFilter(int minFilter, int magFilter);
 
     // Frame.
     void ResetMatrixStacks();
     void LoadCurrentMatrix();
-    void Ortho(double left, double right, double bottom, double top, double nearPlane, double farPlane);
-    void GetDepthRange(float* nearPlane, float* farPlane) const;
+    void Ortho(float left, float right, float bottom, float top, float nearPlane, float farPlane);
+
+    // Pictures.
     bool BeginImage(int offsetX, int offsetY, int width, int height, int pixelType, const CZVector3& position,
                     ImagePlacement* placement);
     void EndImage(const ImagePlacement& placement);
     void DrawTexturedQuad(float left, float bottom, float right, float top, float depth, int width,
-                          int height, const uint8_t* pixels, int pixelType);
+                          int height, const uint8_t* pixels, int pixelType, int envMode);
     void DrawRaster(const ImagePlacement& placement, int width, int height, const uint8_t* pixels,
                     int pixelType);
+
+    // Picking.
     void SetPickColor(const CZColor& color);
+    void ApplyPickStates(bool on);
 
     std::unique_ptr<CZGLEntryPoints> m_gl;
     float m_version = 0;
@@ -380,6 +395,7 @@ private:
     int m_activeUnit = 0;
     std::array<ImageTexture, 4> m_imageTextures;  // one for each channel count
     int m_stippleTexture = -1;
+    int m_perspectiveHint = -1;
     // Wrap and filters of every texture; common to the ports that share their textures.
     std::shared_ptr<CZTextureParams> m_textureParams;
 
@@ -388,7 +404,6 @@ private:
     std::array<MatrixStack, 4> m_texture;
     MatrixStack* m_matrices = nullptr;  // of the current mode
 
-    CZRect m_previousClip;
     std::unique_ptr<float[]> m_accumulation;
     std::unique_ptr<float[]> m_accumScratch;
 

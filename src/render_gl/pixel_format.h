@@ -64,10 +64,9 @@ private:
         CZPixelFormatRequest request;
         int samples;
         int format;
-        CZPixelFormatDesc description;
     };
 
-    int Choose(HDC hdc, const CZPixelFormatRequest& request, CZPixelFormatDesc* description);
+    int Choose(HDC hdc, const CZPixelFormatRequest& request);
     void LearnEntryPoints();
     std::vector<int> Enumerate(HDC hdc, const CZPixelFormatRequest& request);
     bool Describe(HDC hdc, int format, CZPixelFormatDesc* description);

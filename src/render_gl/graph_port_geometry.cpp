@@ -1,0 +1,287 @@
+// Vertices on their way to OpenGL: immediate primitives, buffers, arrays and draw calls.
+//
+// The shader pipeline keeps data in buffer objects and feeds the attributes of the current program. The
+// fixed pipeline remembers the caller's memory instead and feeds the client arrays.
+#include <algorithm>
+#include <cmath>
+
+#include "core/matrix4.h"
+#include "render_gl/gl_codes.h"
+#include "render_gl/gl_entry_points.h"
+#include "render_gl/glsl_library.h"
+#include "render_gl/graph_port_ogl.h"
+
+namespace {
+
+enum Attribute {
+    kPosition = 0,
+    kNormal = 1,
+    kTexCoord = 2,
+    kNormal2 = 2,
+    kColor = 3,
+    kControl = 3,
+    kControl2 = 4
+};
+
+// Attribute sets up to 7 say with a bit each what a program reads beside positions; all others read
+// everything that there is.
+bool ReadsNormals(int attributeSet) {
+    return attributeSet > 7 || (attributeSet & 1);
+}
+bool ReadsColors(int attributeSet) {
+    return attributeSet > 7 || (attributeSet & 2);
+}
+bool ReadsTexCoords(int attributeSet) {
+    return attributeSet > 7 || (attributeSet & 4);
+}
+
+constexpr int kAllAttributes = 10;
+constexpr int kEdgeAttributes = 8;       // both normals and both control points
+constexpr int kEdgeOrthoAttributes = 9;  // both normals
+
+constexpr size_t kMinDynamicSize = 16384;
+
+// So many patterns of a stippled line lie between two points at a distance of 1.
+constexpr float kStipplesPerUnit = 2.2222222e-5f;
+
+void EnableClientArray(GLenum array, bool on) {
+    on ? glEnableClientState(array) : glDisableClientState(array);
+}
+
+}  // namespace
+
+// ---- Immediate primitives
+
+void CZGraphPort_OGL::End() {
+    uint32_t count = m_vertexCache.GetPrimitiveCount();
+    if (!count) return;
+    UnbindAllTextures();
+
+    // Choose the program.
+    int type = m_vertexCache.GetPrimitiveType();
+    bool isLine = type == kZPrimLines || type == kZPrimLineStrip || type == kZPrimLineLoop;
+    bool isStippled = m_usesShaders && isLine && m_state.lineStipple && m_state.stipplePattern != 0xFFFF;
+    bool hadDepthTest = m_state.depthTest;
+    if (isStippled) {
+        if (IZShaderProgram* program = SelectProgram(kZProgramStipple)) {
+            BindExclusively(kZTextureColor, m_stippleTexture);
+            program->SetInt(kZUniformColorTexture, GetTextureUnit(kZTextureColor));
+            program->SetFloat(kZUniformLineStippleFactor, float(m_state.stippleFactor));
+        }
+        ComputeStippleCoordinates();
+        DisableDepthTest();
+    } else if (m_usesShaders) {
+        SelectProgram(type == kZPrimPoints ? kZProgramColorPoints : kZProgramColor);
+    }
+
+    // Draw. A mesh that is being drawn keeps its own data.
+    const uint8_t* meshVertices = m_clientVertices;
+    CZVertexArrayLayout layout;
+    m_vertexCache.GetLayout(&layout);
+    UploadDynamicVertices(layout.data, layout.size);
+    SetVertexArrays(m_dynamicBuffer, layout.stride, layout.position, -1, layout.texCoord, layout.color);
+    DrawArrays(type, count);
+    EndVertexArrays();
+    m_clientVertices = meshVertices;
+    m_vertexCache.Empty();
+
+    if (isStippled && hadDepthTest) EnableDepthTest();
+}
+
+// The pattern runs on along the whole line.
+void CZGraphPort_OGL::ComputeStippleCoordinates() {
+    auto& vertices = m_vertexCache.GetVertices();
+    float along = 0;
+    for (size_t i = 1; i < vertices.size(); i++) {
+        CZVector3 step(vertices[i].x - vertices[i - 1].x, vertices[i].y - vertices[i - 1].y,
+                       vertices[i].z - vertices[i - 1].z);
+        along += step.Length() * kStipplesPerUnit;
+        vertices[i].u = along;
+        vertices[i].v = 0;
+    }
+}
+
+void CZGraphPort_OGL::UploadDynamicVertices(const void* data, size_t size) {
+    if (!m_usesShaders) {
+        m_clientVertices = static_cast<const uint8_t*>(data);
+        return;
+    }
+    if (!m_dynamicBuffer) m_gl->genBuffers(1, &m_dynamicBuffer);
+    m_gl->bindBuffer(GL_ARRAY_BUFFER, m_dynamicBuffer);
+    if (m_dynamicCapacity < size) {
+        m_dynamicCapacity = std::max(size, kMinDynamicSize);
+        m_gl->bufferData(GL_ARRAY_BUFFER, GLsizeiptr(m_dynamicCapacity), nullptr, GL_DYNAMIC_DRAW);
+    }
+    m_gl->bufferSubData(GL_ARRAY_BUFFER, 0, GLsizeiptr(size), data);
+    m_gl->bindBuffer(GL_ARRAY_BUFFER, 0);
+}
+
+// ---- Buffers
+
+void CZGraphPort_OGL::CreateVertexBuffer(const void* data, size_t size, unsigned* id) {
+    *id = 0;
+    if (!m_usesShaders) {
+        m_clientVertices = static_cast<const uint8_t*>(data);
+        return;
+    }
+    m_gl->genBuffers(1, id);
+    m_gl->bindBuffer(GL_ARRAY_BUFFER, *id);
+    m_gl->bufferData(GL_ARRAY_BUFFER, GLsizeiptr(size), data, GL_STATIC_DRAW);
+    m_gl->bindBuffer(GL_ARRAY_BUFFER, 0);
+}
+
+void CZGraphPort_OGL::DeleteVertexBuffer(unsigned* id) {
+    if (!m_usesShaders) {
+        m_clientVertices = nullptr;
+    } else if (*id) {
+        m_gl->deleteBuffers(1, id);
+    }
+    *id = 0;
+}
+
+void CZGraphPort_OGL::CreateIndexBuffer(const void* data, size_t size, unsigned* id) {
+    *id = 0;
+    if (!m_usesShaders) {
+        m_clientIndices = data;
+        return;
+    }
+    if (!data || !size) return;
+    m_gl->genBuffers(1, id);
+    m_gl->bindBuffer(GL_ELEMENT_ARRAY_BUFFER, *id);
+    m_gl->bufferData(GL_ELEMENT_ARRAY_BUFFER, GLsizeiptr(size), data, GL_STATIC_DRAW);
+    m_gl->bindBuffer(GL_ELEMENT_ARRAY_BUFFER, 0);
+}
+
+void CZGraphPort_OGL::DeleteIndexBuffer(unsigned* id) {
+    if (!m_usesShaders) {
+        m_clientIndices = nullptr;
+    } else if (*id) {
+        m_gl->deleteBuffers(1, id);
+    }
+    *id = 0;
+}
+
+// ---- Vertex arrays
+
+void CZGraphPort_OGL::EnableAttribute(int index, bool on) {
+    if (m_attributeEnabled[index] == on) return;
+    m_attributeEnabled[index] = on;
+    on ? m_gl->enableVertexAttribArray(GLuint(index)) : m_gl->disableVertexAttribArray(GLuint(index));
+}
+
+// Points an attribute at its offset in the bound buffer; false for an attribute that is absent.
+bool CZGraphPort_OGL::SetAttribute(int index, int components, int offset, int stride, bool bytes) {
+    if (offset < 0) return false;
+    m_gl->vertexAttribPointer(GLuint(index), components, bytes ? GL_UNSIGNED_BYTE : GL_FLOAT, bytes, stride,
+                              reinterpret_cast<const void*>(intptr_t(offset)));
+    return true;
+}
+
+void CZGraphPort_OGL::SetVertexArrays(unsigned bufferId, int stride, int position, int normal, int texCoord,
+                                      int color) {
+    if (m_usesShaders) {
+        const IZShaderProgram* program = GetCurrentProgram();
+        int set = program ? program->GetAttributeSet() : kAllAttributes;
+        m_gl->bindBuffer(GL_ARRAY_BUFFER, bufferId);
+        bool has = bufferId != 0;
+        EnableAttribute(kPosition, has && SetAttribute(kPosition, 3, position, stride));
+        EnableAttribute(kNormal, has && ReadsNormals(set) && SetAttribute(kNormal, 3, normal, stride));
+        EnableAttribute(kTexCoord,
+                        has && ReadsTexCoords(set) && SetAttribute(kTexCoord, 2, texCoord, stride));
+        EnableAttribute(kColor, has && ReadsColors(set) && SetAttribute(kColor, 4, color, stride, true));
+        EnableAttribute(kControl2, false);
+        return;
+    }
+
+    const uint8_t* data = m_clientVertices;
+    if (data && position >= 0) glVertexPointer(3, GL_FLOAT, stride, data + position);
+    if (data && normal >= 0) glNormalPointer(GL_FLOAT, stride, data + normal);
+    if (data && texCoord >= 0) glTexCoordPointer(2, GL_FLOAT, stride, data + texCoord);
+    if (data && color >= 0) glColorPointer(4, GL_UNSIGNED_BYTE, stride, data + color);
+    EnableClientArray(GL_VERTEX_ARRAY, data && position >= 0);
+    EnableClientArray(GL_NORMAL_ARRAY, data && normal >= 0);
+    EnableClientArray(GL_TEXTURE_COORD_ARRAY, data && texCoord >= 0);
+    EnableClientArray(GL_COLOR_ARRAY, data && color >= 0);
+}
+
+void CZGraphPort_OGL::SetEdgeVertexArrays(unsigned bufferId, const CZVertexArrayLayout& layout,
+                                          int attributeSet) {
+    if (!m_usesShaders) return;
+    m_gl->bindBuffer(GL_ARRAY_BUFFER, bufferId);
+    bool has = bufferId != 0;
+    int stride = layout.stride;
+    EnableAttribute(kPosition, has && SetAttribute(kPosition, 3, layout.position, stride));
+    EnableAttribute(kNormal,
+                    has && ReadsNormals(attributeSet) && SetAttribute(kNormal, 3, layout.normal, stride));
+
+    // The edge programs find other things in the places of texture coordinates and colours.
+    if (attributeSet == kEdgeAttributes || attributeSet == kEdgeOrthoAttributes) {
+        bool hasControls = has && attributeSet == kEdgeAttributes;
+        EnableAttribute(kNormal2, has && SetAttribute(kNormal2, 3, layout.normal2, stride));
+        EnableAttribute(kControl, hasControls && SetAttribute(kControl, 3, layout.controlPoint, stride));
+        EnableAttribute(kControl2, hasControls && SetAttribute(kControl2, 3, layout.controlPoint2, stride));
+    } else {
+        EnableAttribute(kTexCoord, has && ReadsTexCoords(attributeSet) &&
+                                       SetAttribute(kTexCoord, 2, layout.texCoord, stride));
+        EnableAttribute(
+            kColor, has && ReadsColors(attributeSet) && SetAttribute(kColor, 4, layout.color, stride, true));
+        EnableAttribute(kControl2, false);
+    }
+}
+
+void CZGraphPort_OGL::DisableVertexArrays() {
+    if (m_usesShaders) {
+        for (int i = 0; i < int(m_attributeEnabled.size()); i++) EnableAttribute(i, false);
+        m_gl->bindBuffer(GL_ARRAY_BUFFER, 0);
+        return;
+    }
+    for (GLenum array : {GL_VERTEX_ARRAY, GL_NORMAL_ARRAY, GL_TEXTURE_COORD_ARRAY, GL_COLOR_ARRAY}) {
+        glDisableClientState(array);
+    }
+}
+
+void CZGraphPort_OGL::BindIndexBuffer(unsigned id) {
+    if (m_usesShaders) m_gl->bindBuffer(GL_ELEMENT_ARRAY_BUFFER, id);
+}
+
+void CZGraphPort_OGL::UnbindIndexBuffer() {
+    BindIndexBuffer(0);
+}
+
+void CZGraphPort_OGL::EndVertexArrays() {
+    DisableVertexArrays();
+    UnbindIndexBuffer();
+}
+
+// ---- Draw calls
+
+// Gives the current program the matrices as they are now.
+void CZGraphPort_OGL::PrepareDraw(int primitiveType) {
+    IZShaderProgram* program = m_usesShaders ? GetCurrentProgram() : nullptr;
+    if (!program) return;
+    program->SetModelViewMatrix(GetModelViewMatrix());
+    CZMatrix4 projected = GetProjectionMatrix();
+    projected.Multiply(GetModelViewMatrix());
+    program->SetMatrix4(kZUniformProjectionModelView, projected);
+    if (primitiveType == kZPrimPoints) program->SetFloat(kZUniformPointSize, m_state.pointSize);
+}
+
+int CZGraphPort_OGL::DrawElements(int primitiveType, unsigned count, int indexType) {
+    uint32_t elements = ZGLElementCount(primitiveType, count);
+    int type = ZGLComponentType(indexType);
+    bool isIndexType = type == GL_UNSIGNED_BYTE || type == GL_UNSIGNED_SHORT || type == GL_UNSIGNED_INT;
+    if (!count || !elements || elements > INT32_MAX || !isIndexType) return int(elements);
+    if (!m_usesShaders && !m_clientIndices) return 0;
+    PrepareDraw(primitiveType);
+    glDrawElements(GLenum(ZGLPrimitiveMode(primitiveType)), GLsizei(elements), GLenum(type),
+                   m_usesShaders ? nullptr : m_clientIndices);
+    return 0;
+}
+
+int CZGraphPort_OGL::DrawArrays(int primitiveType, unsigned count) {
+    uint32_t elements = ZGLElementCount(primitiveType, count);
+    if (!count || !elements || elements > INT32_MAX) return int(elements);
+    PrepareDraw(primitiveType);
+    glDrawArrays(GLenum(ZGLPrimitiveMode(primitiveType)), 0, GLsizei(elements));
+    return int(elements);
+}

@@ -1,0 +1,279 @@
+// Pictures on the frame, and frames added up.
+//
+// The shader pipeline draws a picture as a quad with a texture, the fixed pipeline as pixels. A picture that
+// fills the surface is a quad in both.
+#include <algorithm>
+#include <cmath>
+#include <new>
+
+#include "core/status.h"
+#include "material/image_buffer.h"
+#include "render_gl/gl_codes.h"
+#include "render_gl/gl_entry_points.h"
+#include "render_gl/glsl_library.h"
+#include "render_gl/graph_port_ogl.h"
+
+namespace {
+
+constexpr CZColor kWhite(1, 1, 1, 1);
+
+// Pixels with their colours multiplied by one; OpenGL's own scale factors can't be relied on.
+std::vector<uint8_t> TintPixels(const uint8_t* pixels, int pixelType, size_t count, const CZColor& tint) {
+    std::vector<uint8_t> tinted(count * 4);
+    int channels = ZPixelTypeChannelCount(pixelType);
+    for (size_t i = 0; i < count; i++) {
+        const uint8_t* from = pixels + i * channels;
+        for (int c = 0; c < 3; c++) {
+            int value = pixelType == kZPixelRGBA ? from[c] : pixelType == kZPixelLuminanceAlpha ? from[0] : 0;
+            tinted[i * 4 + c] = uint8_t(std::lround(float(value) * tint[c]));
+        }
+        tinted[i * 4 + 3] = from[channels - 1];
+    }
+    return tinted;
+}
+
+}  // namespace
+
+// ---- At a projected point
+
+// Finds out where the picture lies and sets the port up to draw it in pixels.
+bool CZGraphPort_OGL::BeginImage(int offsetX, int offsetY, int width, int height, int pixelType,
+                                 const CZVector3& position, ImagePlacement* placement) {
+    if (width < 1 || height < 1 || m_width < 1 || m_height < 1) return false;
+    placement->textured =
+        m_hardwareAccelerated && m_usesShaders && std::max(width, height) <= m_maxTextureSize;
+
+    // The offset pixel lands on the position. What lies left of and below the surface is skipped: pixels
+    // can't be drawn from a point outside.
+    float x = position.x - float(std::clamp(offsetX, 0, width - 1)) * 2 / m_width;
+    float y = position.y - float(std::clamp(offsetY, 0, height - 1)) * 2 / m_height;
+    placement->skipX = placement->skipY = 0;
+    if (!placement->textured) {
+        auto skip = [](float* start, int size) {
+            if (*start >= -1) return 0;
+            float pixels = std::min((size * (-1 - *start) + 1) * 0.5f, 1e9f);
+            *start = -1;
+            return int(pixels);
+        };
+        placement->skipX = skip(&x, m_width);
+        placement->skipY = skip(&y, m_height);
+    }
+    if (placement->skipX >= width || placement->skipY >= height || !(x <= 1) || !(y <= 1)) return false;
+    placement->x = std::trunc(((m_width - 1) * (x + 1) + 1) * 0.5f);
+    placement->y = std::trunc(((m_height - 1) * (y + 1) + 1) * 0.5f);
+    placement->depth = std::clamp(position.z, -1.0f, 1.0f);
+    if (!placement->textured) {
+        placement->x = std::clamp(placement->x, 0.0f, float(m_width - 1));
+        placement->y = std::clamp(placement->y, 0.0f, float(m_height - 1));
+        // On the far plane itself, rounding could put the point outside.
+        placement->depth *= 0.99999f;
+    }
+
+    // Draw in pixels, with depths as they are.
+    MatrixModeProjection();
+    PushMatrix();
+    Ortho(0, float(m_width), 0, float(m_height), 1, -1);
+    MatrixModeModelView();
+    PushMatrix();
+    LoadIdentity();
+
+    placement->lighting = IsLighting();
+    SetLighting(false);
+    if (IsDither()) glDisable(GL_DITHER);
+    placement->blended = ZPixelTypeHasAlpha(pixelType) && !IsTransparency();
+    if (placement->blended) SetTransparency(true);
+    return true;
+}
+
+void CZGraphPort_OGL::EndImage(const ImagePlacement& placement) {
+    MatrixModeProjection();
+    PopMatrix();
+    MatrixModeModelView();
+    PopMatrix();
+    SetLighting(placement.lighting);
+    if (IsDither() && !IsPicking()) glEnable(GL_DITHER);
+    if (placement.blended) SetTransparency(false);
+}
+
+void CZGraphPort_OGL::DrawImage(int offsetX, int offsetY, int width, int height, const uint8_t* pixels,
+                                int pixelType, const CZVector3& position) {
+    ImagePlacement placement;
+    if (!BeginImage(offsetX, offsetY, width, height, pixelType, position, &placement)) return;
+    bool hasAlpha = ZPixelTypeHasAlpha(pixelType);
+    if (placement.textured) {
+        DrawTexturedQuad(placement.x, placement.y, placement.x + float(width), placement.y + float(height),
+                         placement.depth, width, height, pixels, pixelType,
+                         hasAlpha ? kZTextureModulate : kZTextureReplace);
+    } else if (hasAlpha && !m_color.Equals({1, 1, 1, m_color.a})) {
+        std::vector<uint8_t> tinted = TintPixels(pixels, pixelType, size_t(width) * height, m_color);
+        DrawRaster(placement, width, height, tinted.data(), kZPixelRGBA);
+    } else {
+        DrawRaster(placement, width, height, pixels, pixelType);
+    }
+    EndImage(placement);
+}
+
+void CZGraphPort_OGL::DrawPixels(int width, int height, const uint8_t* pixels, int pixelType,
+                                 const CZVector3& position) {
+    ImagePlacement placement;
+    if (!BeginImage(0, 0, width, height, pixelType, position, &placement)) return;
+    if (placement.textured) {
+        SetColor(kWhite);
+        DrawTexturedQuad(placement.x, placement.y, placement.x + float(width), placement.y + float(height),
+                         placement.depth, width, height, pixels, pixelType, kZTextureReplace);
+    } else {
+        DrawRaster(placement, width, height, pixels, pixelType);
+    }
+    EndImage(placement);
+}
+
+void CZGraphPort_OGL::DrawRaster(const ImagePlacement& placement, int width, int height,
+                                 const uint8_t* pixels, int pixelType) {
+    // OpenGL would draw the pixels with the current program and textures.
+    SelectProgram(0);
+    UnbindAllTextures();
+    glRasterPos3f(placement.x, placement.y, placement.depth);
+    if (placement.skipX > 0 || placement.skipY > 0) {
+        glBitmap(0, 0, 0, 0, float(-placement.skipX), float(-placement.skipY), nullptr);
+    }
+    glDrawPixels(width, height, GLenum(ZGLPixelFormat(pixelType)), GL_UNSIGNED_BYTE, pixels);
+}
+
+// Draws the picture between two corners in the current projection.
+void CZGraphPort_OGL::DrawTexturedQuad(float left, float bottom, float right, float top, float depth,
+                                       int width, int height, const uint8_t* pixels, int pixelType,
+                                       int envMode) {
+    // Put the picture into the lower left corner of a texture that is kept for such pictures.
+    const ImageTexture* texture = GetImageTexture(width, height, pixelType);
+    if (!texture || m_extensionError || BindExclusively(kZTextureColor, texture->id) != kZDone) return;
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, width, height, GLenum(ZGLPixelFormat(pixelType)),
+                    GL_UNSIGNED_BYTE, pixels);
+    SetTextureWrap(false, false);
+    SetTextureFilterNearest(false);
+
+    if (m_usesShaders) {
+        if (IZShaderProgram* program = SelectProgram(kZProgramImage)) {
+            program->SetInt(kZUniformColorTexture, GetTextureUnit(kZTextureColor));
+            program->SetColor(kZUniformFlatColor, m_color);
+        }
+    } else {
+        EnableTarget(kZTextureColor);
+        SetTextureEnvMode(envMode);
+        // The last mesh may have left a placement of its texture.
+        MatrixModeTexture();
+        PushMatrix();
+        LoadIdentity();
+    }
+
+    float u = float(width) / float(texture->width), v = float(height) / float(texture->height);
+    const float vertices[6][5] = {
+        {left, bottom, depth, 0, 0}, {right, bottom, depth, u, 0}, {right, top, depth, u, v},
+        {left, bottom, depth, 0, 0}, {right, top, depth, u, v},    {left, top, depth, 0, v},
+    };
+    const uint8_t* meshVertices = m_clientVertices;
+    UploadDynamicVertices(vertices, sizeof vertices);
+    SetVertexArrays(m_dynamicBuffer, sizeof vertices[0], 0, -1, 3 * sizeof(float), -1);
+    DrawArrays(kZPrimTriangles, 2);
+    EndVertexArrays();
+    m_clientVertices = meshVertices;
+
+    if (!m_usesShaders) {
+        PopMatrix();
+        MatrixModeModelView();
+    }
+    UnbindTexture(kZTextureColor);
+}
+
+// ---- Over the whole surface
+
+void CZGraphPort_OGL::DrawImageRecord(const CZPixelRecord& record, float depth) {
+    DrawBackgroundImage(record.width, record.height, record.pixels.data(), record.pixelType, depth);
+}
+
+int CZGraphPort_OGL::DrawBackgroundImage(int width, int height, const uint8_t* pixels, int pixelType,
+                                         float depth) {
+    depth = std::clamp(depth, -1.0f, 1.0f);
+    if (width < 1 || height < 1) return kZFailed;
+    if (std::max(width, height) > m_maxTextureSize) {
+        DrawPixels(width, height, pixels, pixelType, {-1, -1, depth});
+        return kZDone;
+    }
+
+    MatrixModeProjection();
+    PushMatrix();
+    LoadIdentity();
+    MatrixModeModelView();
+    PushMatrix();
+    LoadIdentity();
+    bool isBlended = ZPixelTypeHasAlpha(pixelType) && !IsTransparency();
+    if (isBlended) SetTransparency(true);
+
+    SetColor(kWhite);
+    DrawTexturedQuad(-1, -1, 1, 1, depth, width, height, pixels, pixelType, kZTextureReplace);
+
+    if (isBlended) SetTransparency(false);
+    MatrixModeProjection();
+    PopMatrix();
+    MatrixModeModelView();
+    PopMatrix();
+    return kZDone;
+}
+
+// ---- Accumulation
+
+// OpenGL's own accumulation buffer is used where there is one; else the sums are kept here, as three floats
+// for each pixel.
+
+void CZGraphPort_OGL::AccumLoad(float value) {
+    if (m_accumUsable) {
+        glAccum(GL_LOAD, value);
+        return;
+    }
+    size_t count = size_t(std::max(m_width, 0)) * size_t(std::max(m_height, 0)) * 3;
+    if (!m_accumulation) m_accumulation.reset(new (std::nothrow) float[count]);
+    if (!m_accumScratch) m_accumScratch.reset(new (std::nothrow) float[count]);
+    if (!m_accumulation || !m_accumScratch) {
+        FreeAccumulation();
+        return;
+    }
+    ReadPixels(0, 0, m_width, m_height, kZPixelRGB, kZComponentFloat, m_accumulation.get(),
+               count * sizeof(float));
+    if (value == 1) return;
+    for (size_t i = 0; i < count; i++) m_accumulation[i] *= value;
+}
+
+void CZGraphPort_OGL::Accumulate(float value) {
+    if (m_accumUsable) glAccum(GL_ACCUM, value);
+    if (m_accumUsable || !m_accumulation) return;
+    size_t count = size_t(m_width) * m_height * 3;
+    ReadPixels(0, 0, m_width, m_height, kZPixelRGB, kZComponentFloat, m_accumScratch.get(),
+               count * sizeof(float));
+    for (size_t i = 0; i < count; i++) m_accumulation[i] += m_accumScratch[i] * value;
+}
+
+void CZGraphPort_OGL::AccumReturn(float value) {
+    if (m_accumUsable) glAccum(GL_RETURN, value);
+    if (m_accumUsable || !m_accumulation) return;
+    const float* sum = m_accumulation.get();
+    if (value != 1) {
+        size_t count = size_t(m_width) * m_height * 3;
+        for (size_t i = 0; i < count; i++) m_accumScratch[i] = sum[i] * value;
+        sum = m_accumScratch.get();
+    }
+
+    // Pixels are drawn with the current program and textures: have none.
+    SelectProgram(0);
+    UnbindAllTextures();
+    MatrixModeProjection();
+    LoadIdentity();
+    MatrixModeModelView();
+    LoadIdentity();
+    glRasterPos3f(-1, -1, 0);
+    glClear(GL_DEPTH_BUFFER_BIT);
+    glDrawPixels(m_width, m_height, GL_RGB, GL_FLOAT, sum);
+}
+
+void CZGraphPort_OGL::FreeAccumulation() {
+    m_accumulation.reset();
+    m_accumScratch.reset();
+}
