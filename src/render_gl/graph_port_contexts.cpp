@@ -125,12 +125,13 @@ bool CZGraphPortWndless_OGL::CreateSurface(int width, int height) {
     size_t colors = bitsPerPixel <= 15 ? size_t(1) << bitsPerPixel : 0;
     std::vector<uint8_t> storage(sizeof(BITMAPINFO) + colors * sizeof(uint16_t));
     auto info = reinterpret_cast<BITMAPINFO*>(storage.data());
-    info->bmiHeader = {.biSize = sizeof(BITMAPINFOHEADER),
-                       .biWidth = width,
-                       .biHeight = height,
-                       .biPlanes = WORD(GetDeviceCaps(m_hdc, PLANES)),
-                       .biBitCount = WORD(bitsPerPixel),
-                       .biCompression = BI_RGB};
+    BITMAPINFOHEADER& header = info->bmiHeader;
+    header.biSize = sizeof header;
+    header.biWidth = width;
+    header.biHeight = height;
+    header.biPlanes = WORD(GetDeviceCaps(m_hdc, PLANES));
+    header.biBitCount = WORD(bitsPerPixel);
+    header.biCompression = BI_RGB;
     auto table = reinterpret_cast<uint16_t*>(info->bmiColors);
     for (size_t i = 0; i < colors; i++) table[i] = uint16_t(i);
 

@@ -12,6 +12,7 @@
 #include "render_gl/gl_entry_points.h"
 #include "render_gl/glsl_library.h"
 #include "render_gl/graph_port_ogl.h"
+#include "render_gl/shader_program.h"
 
 namespace {
 

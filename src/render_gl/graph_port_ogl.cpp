@@ -1,4 +1,5 @@
 #include "render_gl/graph_port_ogl.h"
+#include "render_gl/shader_program_ogl.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -34,9 +35,9 @@ void ClearGLErrors() {
 
 CZGraphPort_OGL::CZGraphPort_OGL()
     : m_gl(std::make_unique<CZGLEntryPoints>()),
+      m_textureParams(std::make_shared<CZTextureParams>()),
       m_modelView(1),
-      m_projection(1),
-      m_textureParams(std::make_shared<CZTextureParams>()) {
+      m_projection(1) {
     for (MatrixStack& stack : m_texture) stack.resize(1);
     m_matrices = &m_modelView;
 }

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "core/aligned_block.h"
 #include "core/status.h"
 #include "material/image_buffer.h"
 #include "material/image_resampling.h"
@@ -260,7 +261,7 @@ int CZGraphPort_OGL::UploadImage(unsigned target, int pixelType, int width, int 
         int status = pixels ? ZResampleBSpline(pixelType, width, height, pixels, newWidth, newHeight, &result)
                             : kZFailed;
         if (ZFailed(status)) return status;
-        if (rescaled) ZFreeBuffer(rescaled);
+        if (rescaled) ZFreeBuffer(&rescaled);
         pixels = rescaled = result;
         width = newWidth;
         height = newHeight;
@@ -293,7 +294,7 @@ int CZGraphPort_OGL::UploadImage(unsigned target, int pixelType, int width, int 
         glTexParameteri(target == GL_TEXTURE_2D ? GL_TEXTURE_2D : GL_TEXTURE_CUBE_MAP, GL_TEXTURE_MAX_LEVEL,
                         level);
     }
-    if (rescaled) ZFreeBuffer(rescaled);
+    if (rescaled) ZFreeBuffer(&rescaled);
     return status;
 }
 
