@@ -1,0 +1,60 @@
+#include "support/stream_builder.h"
+
+#include "persist/byte_streams.h"
+#include "persist/stream_writer.h"
+#include "support/memory_ostream.h"
+
+#include <zlib.h>
+
+void CZStreamBuilder::AddBlock(int kind, const std::string& contents, bool compressed) {
+    Block block;
+    block.info.m_kind = kind;
+    block.info.m_size = uint32_t(contents.size());
+    block.stored = contents;
+    if (compressed) {
+        uLongf size = compressBound(contents.size());
+        block.stored.resize(size);
+        compress(reinterpret_cast<Bytef*>(block.stored.data()), &size,
+                 reinterpret_cast<const Bytef*>(contents.data()), contents.size());
+        block.stored.resize(size);
+        block.info.m_flags = CZStreamBlockInfo::kCompressed;
+    }
+    block.info.m_storedSize = uint32_t(block.stored.size());
+    m_blocks.push_back(std::move(block));
+}
+
+std::string CZStreamBuilder::Build() const {
+    MemoryOStream stream;
+    stream.SetStreamVersion(&version);
+    stream.SetBannerForm(bannerFormI ? 1 : 0);
+    const bool hasFlags = stream.IsVersionAfter(1, 5, 101);
+
+    CZStreamHeader written = header;
+    written.m_blockCount = uint32_t(m_blocks.size());
+    written.m_blockInfoSize = uint32_t(hasFlags ? CZStreamBlockInfo::kSize : CZStreamBlockInfo::kOldSize);
+    CZWriterZWS_Base::WriteHeader(stream, written);
+    for (const Block& block : m_blocks) {
+        if (hasFlags) {
+            CZWriterZWS_Base::WriteBlockInfo(stream, block.info);
+            continue;
+        }
+        stream.WriteUInt(block.info.m_size);
+        stream.WriteUInt(block.info.m_storedSize);
+        stream.WriteUChar(block.info.m_kind);
+        stream.WriteFloats(block.info.m_reserved, 2);
+    }
+    for (const Block& block : m_blocks) stream.WriteBytes(block.stored.data(), int64_t(block.stored.size()));
+    return stream.GetBytes();
+}
+
+std::string WriteSceneStream(IZLoadHost* framework) {
+    CZWriterZWS_Browser writer;
+    writer.SetFramework(framework);
+    MemoryOStream sequential;
+    if (ZFailed(writer.WriteSequential(sequential, true, 0, 0))) return {};
+
+    CZIMemoryStream written;
+    sequential.OpenInput(&written);
+    MemoryOStream published;
+    return ZFailed(writer.Publish(written, published, true)) ? std::string() : published.GetBytes();
+}
