@@ -1,0 +1,116 @@
+// The windows as a person sees them, on a screen of the test's own.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <vector>
+
+#include "platform/cursor.h"
+#include "platform/gdi.h"
+#include "platform/loop_work.h"
+#include "platform/message_loop.h"
+#include "platform/window.h"
+#include "support/virtual_display.h"
+
+namespace {
+
+constexpr int kWidth = 320, kHeight = 240;
+constexpr DWORD kLongEnough = 10000;
+
+std::vector<std::pair<UINT, WPARAM>> g_seen;
+COLORREF g_topColor, g_childColor;
+
+LRESULT PaintInOneColor(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
+    g_seen.push_back({message, wParam});
+    if (message != WM_PAINT) return DefWindowProc(window, message, wParam, lParam);
+    PAINTSTRUCT paint;
+    HDC context = BeginPaint(window, &paint);
+    HBRUSH brush = CreateSolidBrush(GetParent(window) ? g_childColor : g_topColor);
+    FillRect(context, &paint.rcPaint, brush);
+    DeleteObject(brush);
+    EndPaint(window, &paint);
+    return 0;
+}
+
+HWND Make(HWND parent, int x, int y, int width, int height) {
+    return CreateWindowExA(0, "OneColor", "Test", WS_VISIBLE, x, y, width, height, parent, nullptr, nullptr,
+                           nullptr);
+}
+
+TEST(Display, ShowsWindowsAndTakesInput) {
+    VirtualDisplay screen(kWidth, kHeight);
+    ASSERT_TRUE(screen.IsRunning()) << "Xvfb is missing";
+    ASSERT_TRUE(ConnectDisplay());
+
+    RegisterWindowClass("OneColor", PaintInOneColor);
+    g_topColor = RGB(255, 0, 0);
+    g_childColor = RGB(0, 0, 255);
+    HWND top = Make(nullptr, 10, 20, 200, 100);
+    HWND child = Make(top, 50, 30, 40, 20);
+
+    // Whether the screen gets a colour at a point. Only the server knows when.
+    auto shows = [&](int x, int y, uint32_t color) {
+        for (DWORD start = timeGetTime(); timeGetTime() - start < kLongEnough; PumpMessages(1)) {
+            if (screen.TakeScreenshot()[size_t(y * kWidth + x)] == color) return true;
+        }
+        return false;
+    };
+    auto sees = [&](UINT message, WPARAM wParam) {
+        return PumpUntil([&] { return std::ranges::count(g_seen, std::pair(message, wParam)) > 0; },
+                         kLongEnough);
+    };
+
+    // The child lies on its parent, also after only the parent was painted.
+    EXPECT_TRUE(shows(10, 20, 0xFF0000));
+    EXPECT_TRUE(shows(60, 50, 0x0000FF));
+    g_topColor = RGB(0, 255, 0);
+    InvalidateRect(top, nullptr, 0);
+    EXPECT_TRUE(shows(209, 119, 0x00FF00));
+    EXPECT_TRUE(shows(59, 50, 0x00FF00));
+    EXPECT_TRUE(shows(99, 69, 0x0000FF));
+    EXPECT_TRUE(shows(100, 69, 0x00FF00));
+
+    // A part that is clipped away shows what lies below.
+    RECT clip{0, 0, 10, 10};
+    ClipWindow(child, &clip);
+    EXPECT_TRUE(shows(99, 69, 0x00FF00));
+    EXPECT_TRUE(shows(60, 50, 0x0000FF));
+    ClipWindow(child, nullptr);
+
+    // Mouse, wheel and keys reach the window under the pointer and the focus.
+    SetFocus(child);
+    screen.MovePointer(70, 60);
+    EXPECT_TRUE(sees(WM_MOUSEMOVE, 0));
+    POINT point;
+    EXPECT_TRUE(GetCursorPos(&point));
+    EXPECT_EQ(point.x, 70);
+    EXPECT_EQ(point.y, 60);
+    screen.PressButton(70, 60, 3, true);
+    EXPECT_TRUE(sees(WM_RBUTTONDOWN, MK_RBUTTON));
+    screen.PressButton(70, 60, 3, false);
+    screen.PressButton(70, 60, 4, true);
+    EXPECT_TRUE(sees(WM_MOUSEWHEEL, WPARAM(MAKELPARAM(0, WHEEL_DELTA))));
+    for (auto [name, key] : {std::pair{"a", int('A')},
+                             {"7", int('7')},
+                             {"Left", VK_LEFT},
+                             {"F12", VK_F12},
+                             {"KP_Add", VK_ADD},
+                             {"Control_L", VK_CONTROL}}) {
+        screen.PressKey(70, 60, name, true);
+        EXPECT_TRUE(sees(WM_KEYDOWN, WPARAM(key))) << name;
+        screen.PressKey(70, 60, name, false);
+        EXPECT_TRUE(sees(WM_KEYUP, WPARAM(key))) << name;
+    }
+
+    // The user makes the window larger, and closes it.
+    screen.ResizeWindow(15, 25, 300, 200);
+    EXPECT_TRUE(shows(309, 219, 0x00FF00));
+    RECT rect;
+    GetClientRect(top, &rect);
+    EXPECT_EQ(rect.right, 300);
+    screen.CloseWindow(15, 25);
+    EXPECT_TRUE(PumpUntil([&] { return !IsWindow(top); }, kLongEnough));
+    EXPECT_TRUE(shows(15, 25, 0));
+    DisconnectDisplay();
+}
+
+}  // namespace

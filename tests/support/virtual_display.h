@@ -1,0 +1,41 @@
+// A screen for tests that have to see windows: an X server of its own, without
+// a monitor, that ends with the object.
+#pragma once
+
+#include <sys/types.h>
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+class VirtualDisplay {
+public:
+    // Starts the server and makes it the display of this process.
+    VirtualDisplay(int width, int height);
+    ~VirtualDisplay();
+    VirtualDisplay(const VirtualDisplay&) = delete;
+
+    // False when the server couldn't be started; nothing else works then.
+    bool IsRunning() const { return m_connection != nullptr; }
+
+    // What is on the screen, 0xRRGGBB for each pixel, top row first.
+    std::vector<uint32_t> TakeScreenshot();
+
+    // The user's hand. Buttons count from 1; 4 and 5 turn the wheel. Keys are
+    // named as in "a", "Left" or "Control_L" and go to the window at that point.
+    void MovePointer(int x, int y);
+    void PressButton(int x, int y, int button, bool down);
+    void PressKey(int x, int y, const char* name, bool down);
+    // Closes or resizes the window at that point, as a window manager would.
+    void CloseWindow(int x, int y);
+    void ResizeWindow(int x, int y, int width, int height);
+
+private:
+    unsigned long FindWindowAt(int* x, int* y);
+
+    int m_width;
+    int m_height;
+    pid_t m_server = 0;
+    struct _XDisplay* m_connection = nullptr;
+    std::string m_previousDisplay;
+};
