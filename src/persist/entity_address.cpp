@@ -3,6 +3,7 @@
 #include "framework/clock.h"
 #include "persist/interface_persister.h"
 #include "persist/load_host.h"
+#include "persist/persist_context.h"
 #include "scene/universe.h"
 #include "scene/world.h"
 
@@ -49,4 +50,19 @@ CZEntity* CZInterfacePersister::FindEntity(int worldId, int kind, int serial) co
     }
     if (worldId != m_loadWorldId || serial < 0 || size_t(serial) >= table->size()) return nullptr;
     return (*table)[size_t(serial)].GetEntity();
+}
+
+int CZInterfacePersister::ReadEntityRef(CZIStream& stream, int classId, CZEntity** entity) const {
+    *entity = nullptr;
+    int address = kZNoStreamAddress;
+    const int status = stream.ReadEntityAddr(&address);
+    if (ZFailed(status)) return status;
+    CZEntity* found = address == kZNoStreamAddress ? nullptr : FindEntityByAddr(address);
+    if (!found || !found->IsKindOf(classId)) return kZBadStream;
+    *entity = found;
+    return status;
+}
+
+int CZInterfacePersister::WriteEntityRef(CZOStream& stream, const CZEntity* entity) {
+    return stream.WriteEntityAddr(unsigned(entity ? entity->GetStreamAddress() : kZNoStreamAddress));
 }

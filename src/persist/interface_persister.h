@@ -67,6 +67,11 @@ public:
     CZEntity* FindEntityByAddr(int address) const;
     CZEntity* FindEntity(int worldId, int kind, int serial) const;
 
+    // A reference between entities, as the framework reads it for them: kZBadStream for none, for one that
+    // isn't found and for one of another class.
+    int ReadEntityRef(CZIStream& stream, int classId, CZEntity** entity) const;
+    static int WriteEntityRef(CZOStream& stream, const CZEntity* entity);
+
     EZLoadMode GetLoadMode() const { return m_loadMode; }
 
     // Meshes of the same name and the same positions are kept once.

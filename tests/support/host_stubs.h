@@ -1,0 +1,88 @@
+// Stand in for the page and its window. They write down what they are told and answer what a test sets.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "core/engine_string.h"
+#include "core/rect.h"
+#include "core/status.h"
+#include "webhost/page_host.h"
+
+class CZWebBrowserStub : public IZWebBrowser {
+public:
+    // What it was told, as "ActivateEvents" or "RunScript(Go(1))".
+    std::vector<std::string> calls;
+    // Runs inside the call that it is named after, as a page would act there.
+    std::function<void(const std::string& call)> onCall = [](const std::string&) {};
+
+    // What it answers.
+    IZLoadHost* framework = nullptr;
+    int loadedStatus = kZDone;
+    int startStatus = kZDone;
+    bool downloading = false;
+    HWND window = nullptr;
+
+    int StartDownload(CZDownloadRequest* request) override { return Record("StartDownload"), startStatus; }
+    void CancelDownload(CZDownloadRequest* request) override { Record("CancelDownload"); }
+    int ReloadUniverse() override { return Record("ReloadUniverse"), 0; }
+    void OnInitialDownload() override { Record("OnInitialDownload"); }
+    void OnDownloadProgress(CZDownloadRequest* request, float fraction) override {}
+    void OnDataInFile(CZDownloadRequest* request, const char* path) override {
+        Record("OnDataInFile(" + std::string(path) + ")");
+    }
+    void OnDownloadComplete(CZDownloadRequest* request, int status) override {
+        Record("OnDownloadComplete(" + std::to_string(status) + ")");
+    }
+    bool IsDownloadInProgress() override { return downloading; }
+    int ResolveURL(const char* address, CZString* resolved) override {
+        *resolved = address;
+        return kZDone;
+    }
+    void OnFrameTick() override {}
+    int RunScript(const char* script) override {
+        return Record("RunScript(" + std::string(script) + ")"), kZDone;
+    }
+    int OnUniverseLoaded() override { return Record("OnUniverseLoaded"), loadedStatus; }
+    void StartClock() override { Record("StartClock"); }
+    void ActivateEvents() override { Record("ActivateEvents"); }
+    void ReleaseViewer() override { Record("ReleaseViewer"); }
+    void StopClock() override { Record("StopClock"); }
+    void ResetEvents() override { Record("ResetEvents"); }
+    void ResetUniverse() override { Record("ResetUniverse"); }
+    void TakeFocus(bool force) override { Record("TakeFocus"); }
+    IZLoadHost* GetFramework() override { return framework; }
+    HWND GetHostWindow() override { return window; }
+    HINSTANCE GetResourceInstance() override { return nullptr; }
+    void OpenURL(const char* address, bool newWindow) override {
+        Record((newWindow ? "OpenURL(new " : "OpenURL(") + std::string(address) + ")");
+    }
+
+private:
+    void Record(const std::string& call) {
+        calls.push_back(call);
+        onCall(call);
+    }
+};
+
+class CZViewer3DOwnerStub : public IZViewer3DOwner {
+public:
+    std::vector<std::string> calls;
+    CZRect clientRect;
+    int cursorX = 0;
+    int cursorY = 0;
+    bool mouseInside = true;
+
+    void SetMouseCapture(bool capture) override {
+        calls.push_back(capture ? "SetMouseCapture" : "ReleaseMouseCapture");
+    }
+    void InvalidateRect(const CZRect* rect, bool redrawNow) override { calls.push_back("InvalidateRect"); }
+    void GetClientRect(CZRect* rect) override { *rect = clientRect; }
+    int GetCursorPos(int* x, int* y) override {
+        *x = cursorX;
+        *y = cursorY;
+        return kZDone;
+    }
+    bool IsMouseInside() override { return mouseInside; }
+};
