@@ -41,8 +41,8 @@ private:
     void AcceptConnections();
     void Answer(int connection);
 
-    int m_listener;
     int m_port = 0;
+    int m_listener;  // opened on that port
     std::atomic<bool> m_stopping = false;
     mutable std::mutex m_mutex;  // guards the replies and the requests
     std::map<std::string, Reply> m_replies;
