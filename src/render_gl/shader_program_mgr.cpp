@@ -2,20 +2,22 @@
 
 #include "render_gl/glsl_library.h"
 #include "render_gl/graph_port_ogl.h"
+#include "render_gl/shader_entry_points.h"
 #include "render_gl/shader_program_ogl.h"
 
-CZShaderProgramMgr::CZShaderProgramMgr() = default;
+CZShaderProgramMgr::CZShaderProgramMgr() : m_gl(std::make_unique<CZShaderEntryPoints>()) {}
 
 CZShaderProgramMgr::~CZShaderProgramMgr() = default;
 
 void CZShaderProgramMgr::BuildLibrary() {
+    if (!m_gl->Load()) return;
     for (const CZProgramText& text : ZGetProgramLibrary()) {
-        m_programs[text.id] = std::make_unique<CZShaderProgram_OGL>(text);
+        m_programs[text.id] = std::make_unique<CZShaderProgram_OGL>(text, *m_gl);
     }
 }
 
 bool CZShaderProgramMgr::InitForPort(CZGraphPort_OGL* port) {
-    if (!port->HasCapability(kZPortGlslPrograms)) return false;
+    if (!port->HasCapability(kZPortGlslPrograms) || m_programs.empty()) return false;
 
     // A light of each kind, so that everything in the programs is compiled.
     port->SetLightCount(3);
@@ -39,7 +41,7 @@ bool CZShaderProgramMgr::InitForPort(CZGraphPort_OGL* port) {
             works = false;
         }
     }
-    CZShaderProgram_OGL::Unbind();
+    m_gl->useProgram(0);
     port->DisableLights();
     port->SetLightCount(0);
     return works;
@@ -48,7 +50,7 @@ bool CZShaderProgramMgr::InitForPort(CZGraphPort_OGL* port) {
 CZShaderProgram_OGL* CZShaderProgramMgr::SelectProgram(int id, CZGraphPort_OGL* port, bool locked,
                                                        const CZColor& color) {
     if (id == kZProgramNone) {
-        if (m_current) CZShaderProgram_OGL::Unbind();
+        if (m_current) m_gl->useProgram(0);
         m_current = nullptr;
         return nullptr;
     }
@@ -71,7 +73,7 @@ void CZShaderProgramMgr::InvalidateLights() {
 }
 
 void CZShaderProgramMgr::ReleaseAll() {
-    if (m_current) CZShaderProgram_OGL::Unbind();
+    if (m_current) m_gl->useProgram(0);
     m_current = nullptr;
     for (auto& [id, program] : m_programs) program->Release();
     m_programs.clear();

@@ -10,6 +10,7 @@
 struct CZColor;
 class CZGraphPort_OGL;
 class CZShaderProgram_OGL;
+struct CZShaderEntryPoints;
 
 class CZShaderProgramMgr {
 public:
@@ -27,6 +28,7 @@ public:
     void InvalidateLights();
 
 private:
+    std::unique_ptr<CZShaderEntryPoints> m_gl;
     std::map<int, std::unique_ptr<CZShaderProgram_OGL>> m_programs;
     CZShaderProgram_OGL* m_current = nullptr;
     bool m_currentLocked = false;

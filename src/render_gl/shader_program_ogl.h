@@ -6,17 +6,21 @@
 
 #include <array>
 
+#include "core/vectors.h"
 #include "render_gl/shader_program.h"
 
 class CZGraphPort_OGL;
+struct CZPortLight;
 struct CZProgramText;
+struct CZShaderEntryPoints;
 
 class CZShaderProgram_OGL : public IZShaderProgram {
 public:
-    // The text must outlive the program.
-    explicit CZShaderProgram_OGL(const CZProgramText& text);
+    // Text and entry points must outlive the program.
+    CZShaderProgram_OGL(const CZProgramText& text, const CZShaderEntryPoints& gl);
     CZShaderProgram_OGL(const CZShaderProgram_OGL&) = delete;
 
+    // The program must be bound while values are set.
     void SetColor(int uniform, const CZColor& value) override;
     void SetInt(int uniform, int value) override;
     void SetFloat(int uniform, float value) override;
@@ -36,13 +40,9 @@ public:
     // Deletes the OpenGL object; setters then only store.
     virtual void Release();
 
-    int GetId() const;
-    bool DeclaresUniform(int uniform) const { return m_uniforms[uniform].location >= 0; }
-
     // Builds the program when it must be, binds it and uploads the lights when they have changed. While it is
     // locked the flat colour belongs to a pick.
     bool Prepare(CZGraphPort_OGL* port, bool locked);
-    static void Unbind();
 
     void InvalidateLights() { m_lightsChanged = true; }
     bool NeedsLights() const { return m_lightsChanged && GetLightingMode() != kZLightingNone; }
@@ -51,9 +51,10 @@ public:
 
 private:
     struct Uniform {
-        int location = -1;  // -1 when the program has no such uniform, -2 after a release
-        std::array<float, 16> value{};
+        int location;
+        std::array<float, 16> value;
     };
+    // How many lights of each kind the program is built for.
     struct LightCounts {
         int directional = 0;
         int point = 0;
@@ -63,17 +64,20 @@ private:
     };
 
     static LightCounts CountLights(CZGraphPort_OGL* port);
-    bool Build(CZGraphPort_OGL* port);
+    bool Build();
+    unsigned Compile(unsigned kind, const char* defines, const char* text) const;
     bool Link(unsigned vertexShader, unsigned fragmentShader);
-    void FindUniforms();
     void UploadLights(CZGraphPort_OGL* port);
     void Set(int uniform, const float* value, int count);
     void Send(int uniform) const;
 
     const CZProgramText& m_text;
+    const CZShaderEntryPoints& m_gl;
     unsigned m_program = 0;
     std::array<Uniform, kZUniformCount> m_uniforms;
-    LightCounts m_lights;  // what the program is built for
+    LightCounts m_lights;
     bool m_lightsChanged = true;
     bool m_locked = false;
+    bool m_hasHalfVectors = false;  // for the lights that were uploaded last
+    CZVector3 m_toViewer;
 };
