@@ -66,6 +66,10 @@ constexpr int kZParamGeomStreamMode2 = 10300010;
 constexpr int kZParamGeomStreamGroup = 10300011;
 constexpr int kZParamGeomFrozen = 10300012;
 
+// Colours of vertices and faces, alpha included.
+CZColorBytes ZColorToBytes(const CZColor& color);
+CZColor ZColorFromBytes(const CZColorBytes& bytes);
+
 class CZGeometry : public CZDataMap {
 public:
     CZGeometry() = default;
@@ -209,17 +213,23 @@ public:
     void CopyGeometryFrom(CZGeometry* source);
 
 protected:
-    // Texture coordinates of vertices, as stored in records up to version 5.0.103.
-    int ReadOldRecord(CZIStream& stream, std::vector<CZVector2>* uvs);
-    // Writes this geometry's vertex data; a mesh hands in the stand-in of a reduced stream.
-    int WriteRecord(CZOStream& stream) const;
-    int ReadRecord(CZIStream& stream);
+    // The record behind the entity's own data. Streams up to version 5.0.103 have another one, which
+    // carries texture coordinates of the vertices too: they go into the list, if there is one.
+    int WriteRecord(CZOStream& stream);
+    int ReadRecord(CZIStream& stream, std::vector<CZVector2>* uvs, bool modeRecord);
+    int ReadOldRecord(CZIStream& stream, std::vector<CZVector2>* uvs, bool modeRecord);
+    int ReadVertexCount(CZIStream& stream, int vertexSize, int* count);
+    bool StartVertices(int count);
+    // Whether a stream file gets an empty stand-in now and the content of this geometry later.
+    bool IsContentStreamedLater(const CZOStream& stream) const;
+
     bool IsSwept() const;  // built from other shapes
     bool HasGenerator() const;
     // Data written by hand into a generated geometry stays from then on.
     void FreezeIfGenerated();
     void TellVerticesInserted(int count, int index);
     void TellVerticesRemoved(int count);
+    void NotifyVertexRemoved(int vertex);
 
     std::vector<CZVector3> m_positions;
     std::vector<CZVector3> m_restPositions;
@@ -229,9 +239,6 @@ protected:
     CZBox3D m_box;
     float m_volume = 0;
     CZVector3 m_centroid;
-
-    // Written in place of this geometry into a reduced stream.
-    CZGeometry* m_proxy = nullptr;
 
     bool m_hasColors = false;
     bool m_hasUVs = false;

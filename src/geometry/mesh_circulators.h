@@ -21,6 +21,12 @@ public:
     int GetTriangle() const { return m_current / 3; }
 
 protected:
+    // The half-edge of the same triangle on the other side of the vertex.
+    int OtherEdgeAtVertex(int halfEdge) const;
+    int GetEnd(int halfEdge) const;
+    int GetStart(int halfEdge) const;
+    bool TouchesVertex(int halfEdge) const;
+
     const CZHalfEdge* m_edges = nullptr;
     int m_current = -1;
     int m_vertex = -1;
@@ -115,13 +121,14 @@ public:
     // each triangle relative to the first toggles a flag whenever this answers true.
     bool IsFlipped() const { return m_flipped; }
 
-    // Splits the triangles around the vertex into runs that are joined by edges this walk may cross. A run
-    // that closes around the start is one fan.
-    void CollectFans(const CZMeshSurface& mesh, int vertex, std::vector<std::vector<int>>* fans) const;
+    // Lists the triangles around the vertex and the fan that each belongs to, and answers the number of
+    // fans: runs of triangles joined by edges that this walk may cross. A run that closes around the start
+    // is one fan.
+    int CollectFans(const CZMeshSurface& mesh, int vertex, std::vector<int>* triangles,
+                    std::vector<int>* fans) const;
 
 private:
-    int OtherEdgeAtVertex(int halfEdge) const;
-    bool CrossForward();
+    bool CrossForward(int halfEdge);
     void StepBackward();
 
     EZMeshCrossing m_crossing;
@@ -130,7 +137,7 @@ private:
     int m_orientation = 0;  // parity of the seams crossed forward; 2 once the walk runs backward
 };
 
-// Visits the half-edges that leave a vertex whose triangles agree in orientation.
+// Visits the neighbours of a vertex whose triangles agree in orientation: each half-edge ends at one.
 class CZMeshOutgoingCirculator : public CZMeshWalk {
 public:
     void Begin(const CZMeshSurface& mesh, int vertex, bool regular);

@@ -8,6 +8,8 @@
 
 class CZMeshPrimitive : public CZMeshSurface {
 public:
+    CZMeshPrimitive() { ForceRegeneration(); }  // by the first read access
+
     bool IsGenerated() const override { return true; }
     bool IsParamSettable(int id) const override;
     void CopyEntityDataFrom(CZEntity* source) override;
@@ -29,12 +31,14 @@ protected:
     // Counts are kept within a limit that depends on the other count.
     void SetBuildCount(int* param, int value, int atLeast, int otherCount);
 
+    // A count as a build uses it: at least the lowest that makes sense, whatever a stream said.
+    static int64_t GetBuildCount(int count, int atLeast);
     // Replaces the mesh: empties it, makes room for the vertices and opens the topology. False when there
-    // would be too many. The number of triangles is exact.
+    // would be too many.
     bool BeginRebuild(int64_t vertexCount, int64_t triangleCount);
-    void EndRebuild();
     void AddQuadFace(int a, int b, int c, int d);
     void AddTriangleFace(int a, int b, int c);
+    void AddRingFace(int segments, int first, int step, bool reversed);
 };
 
 enum EZGridPlane : int {

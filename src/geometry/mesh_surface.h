@@ -454,7 +454,7 @@ protected:
     int SplitVertices(std::vector<CZVertexSplit>* splits);
     void GrowParts(std::vector<bool>* flipped);
     void ReverseTriangle(int triangle);
-    bool ShouldReversePart(const std::vector<int>& triangles, const std::vector<int>& vertices,
+    bool ShouldReversePart(const int* triangles, int triangleCount, const int* vertices, int vertexCount,
                            int reversedCount) const;
     void OrderTrianglesForCache(bool smallCache, std::vector<int>* order) const;
     void OrderTrianglesByFans(int cacheSize, std::vector<int>* order) const;
@@ -464,11 +464,17 @@ protected:
                             const std::vector<int>& vertexOrder, const std::vector<int>& vertexMap,
                             std::vector<CZVertexSplit>* splits, std::vector<bool>* flipped);
 
-    // The record, in mesh_stream.
+    // The record, in mesh_stream and, for old streams, mesh_legacy_stream.
     int WriteMeshFields(CZOStream& stream);
     int ReadMeshFields(CZIStream& stream);
     int WritePackedMesh(CZOStream& stream);
     int ReadPackedMesh(CZIStream& stream);
+    int ReadHalfEdges(CZIStream& stream, int count, int edgeCode);
+    bool CompleteTopology();
+    bool HasStoredUVs() const;
+    int WriteUVs(CZOStream& stream) const;
+    int ReadUVs(CZIStream& stream);
+    int ReadLegacyFields(CZIStream& stream, const std::vector<CZVector2>& vertexUVs);
     int ReadLegacyFaceLists(CZIStream& stream, const std::vector<CZVector2>& vertexUVs);
 
     // Line lists, in mesh_edge_buffers.
@@ -477,7 +483,12 @@ protected:
 
     // Ray queries, in mesh_ray_queries.
     void BuildKdTree(CZKdTreeBuildBuffers* buffers, CZKdTreeBuildStats* stats);
+    void BuildMissingKdTree();
+    bool IsSideHit(const CZRTRay& ray, int triangle) const;
     bool IntersectTriangles(CZRTRay* ray, CZRTPixelHit* hit) const;
+    void GetHitSurface(const CZRTPixelHit& hit, bool uvs, bool derivatives, CZFullKS* state,
+                       CZHitAttributes* attributes) const;
+    float GetWorldArea(CZFullKS* state, int triangle) const;
 
     int m_normalMode;
     int m_uvMode;

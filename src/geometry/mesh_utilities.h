@@ -44,5 +44,7 @@ struct CZFaceSetAttribute {
 // index out of range or lists that don't fit together. In the first, -1 ends a face.
 int ZValidateIndexedFaceSet(int vertexCount, const int* indices, int indexCount,
                             const CZFaceSetAttribute* colors, const CZFaceSetAttribute* uvs, int* faceCount);
+// The optional flags mark triangles: all may be marked with allowSome, and only some of them with
+// allowPartly too.
 int ZValidateIndexedTriangleSet(int vertexCount, const int* indices, int triangleCount,
-                                const uint8_t* triangleFlags, bool allowAll, bool allowSome);
+                                const uint8_t* triangleFlags, bool allowPartly, bool allowSome);

@@ -59,9 +59,9 @@ int ZIntersectSegments2D(const CZVector3& p0, const CZVector3& p1, const CZVecto
                          bool allowOverlap, CZSegmentCrossing crossings[2]);
 
 // Counts the crossings of a segment with the polygon's edges and gives the one nearest to the start.
-// Without wholeLine the crossing has to lie strictly between the segment's ends.
+// Without endsCount the crossing has to lie strictly between the ends of the segment.
 bool ZIntersectSegmentWithPolygon(const CZVector3& start, const CZVector3& end, const CZVector3* polygon,
-                                  int count, bool stopAtFirst, bool wholeLine, CZVector3* hit, int* hitCount);
+                                  int count, bool stopAtFirst, bool endsCount, CZVector3* hit, int* hitCount);
 
 bool ZPolygonsIntersect(const CZVector3* a, int countA, const CZVector3* b, int countB);
 

@@ -34,8 +34,8 @@ public:
     void CopySurfaceFrom(CZSurface* source);
 
 protected:
-    // Like ReadData, for streams up to version 5.0.103.
-    int ReadLegacyData(CZIStream& stream, std::vector<CZVector2>* uvs);
+    // ReadData, with the texture coordinates that old streams store with the vertices.
+    int ReadSurfaceData(CZIStream& stream, std::vector<CZVector2>* uvs);
 
     bool m_singleSided = true;
 };

@@ -1,0 +1,524 @@
+#include "geometry/geometry.h"
+
+#include <algorithm>
+#include <climits>
+#include <cmath>
+
+#include "core/status.h"
+#include "framework/universe_mgr.h"
+#include "material/material.h"
+#include "scene/composite_object.h"
+#include "scene/shape.h"
+
+static uint8_t ToByte(float channel) {
+    return uint8_t(std::lrint(std::clamp(channel, 0.0f, 1.0f) * 255));
+}
+
+CZColorBytes ZColorToBytes(const CZColor& color) {
+    return {ToByte(color.r), ToByte(color.g), ToByte(color.b), ToByte(color.a)};
+}
+
+CZColor ZColorFromBytes(const CZColorBytes& bytes) {
+    return {float(bytes.r) / 255, float(bytes.g) / 255, float(bytes.b) / 255, float(bytes.a) / 255};
+}
+
+CZGeometry::~CZGeometry() = default;
+
+bool CZGeometry::IsKindOf(int classId) const {
+    return classId == kZClassGeometry || CZDataMap::IsKindOf(classId);
+}
+
+void CZGeometry::Reset() {
+    m_positions = {};
+    m_restPositions = {};
+    m_colors = {};
+    CZDataMap::Reset();
+}
+
+// ---- Accesses
+
+void CZGeometry::BeginAccess(unsigned mode) {
+    m_accesses.push_back(mode);
+
+    // A builder reads and writes the geometry itself: it finds the regenerating flag set.
+    if ((mode & kZGeomReadMask) && !m_regenerating && NeedsRegeneration()) Regenerate();
+}
+
+void CZGeometry::EndAccess() {
+    if (m_accesses.empty()) return;
+    const unsigned mode = m_accesses.back();
+
+    // Count what was written.
+    if (mode & (kZGeomWritePositions | kZGeomWriteTopology))
+        m_boxStale = m_volumeStale = m_centroidStale = true;
+    if (mode & kZGeomWritePositions) m_positionCount++;
+    if (mode & kZGeomWriteCreaseAngle) m_normalCount++;
+    if (mode & kZGeomWriteTopology) m_topologyCount++;
+    if (mode & kZGeomWriteBuildInputs) m_buildInputCount++;
+    if (mode & (kZGeomWriteVertexColors | kZGeomWriteFaceColors)) m_colorCount++;
+    if (mode & kZGeomWriteUVs) m_uvCount++;
+    if (mode & kZGeomWriteRenderModes) m_renderModeCount++;
+
+    m_accesses.pop_back();
+}
+
+// ---- Building
+
+bool CZGeometry::IsSwept() const {
+    return IsKindOf(kZClassMeshRevolution) || IsKindOf(kZClassMeshExtrusion);
+}
+
+bool CZGeometry::HasGenerator() const {
+    return FindDriverIndex(kZClassGeometryGenerator, kZNoParam, 0) >= 0;
+}
+
+void CZGeometry::Regenerate() {
+    // Swept meshes wait for the shapes that they are built from.
+    if (m_frozen || IsSwept()) return;
+    BeginRegeneration();
+    Rebuild();
+    EndRegeneration();
+}
+
+void CZGeometry::RegenerateFromInputs(CZObject* first, CZObject* second) {
+    if (m_frozen) return;
+    BeginRegeneration();
+    BuildFromInputs(first, second);
+    EndRegeneration();
+}
+
+void CZGeometry::BeginRegeneration() {
+    m_regenerating = true;
+}
+
+void CZGeometry::EndRegeneration() {
+    if (m_keepsRestPositions) SyncRestPositions();
+    m_regenerating = false;
+    m_regenerationForced = false;
+    m_regenerationCount++;
+    SnapshotCounters();
+}
+
+void CZGeometry::SnapshotCounters() {
+    m_seenPositionCount = m_positionCount;
+    m_seenTopologyCount = m_topologyCount;
+    m_seenBuildInputCount = m_buildInputCount;
+    m_seenColorCount = m_colorCount;
+    m_seenUVCount = m_uvCount;
+}
+
+void CZGeometry::SetFrozen(bool on) {
+    m_frozen = on;
+    if (!on) m_buildInputCount++;
+}
+
+void CZGeometry::FreezeIfGenerated() {
+    if (IsGenerated() && !m_frozen) SetFrozen(true);
+}
+
+// ---- Vertices
+
+void CZGeometry::TellVerticesInserted(int count, int index) {
+    // The primary owner counts the vertices into the groups above it.
+    CZEntity* owner = GetFirstOwner();
+    if (owner && owner->IsKindOf(kZClassShape)) {
+        CZShape* shape = static_cast<CZShape*>(owner);
+        for (int i = 0; i < shape->GetParentCount(); i++)
+            shape->GetParentAt(i)->AddShapeVertices(shape, count);
+    }
+
+    // References to later vertices move along.
+    ShiftParamElementRefs(kZParamGeomVertices, index, count);
+    ShiftParamElementRefs(kZParamGeomPosition, index, count);
+    if (m_hasColors) ShiftParamElementRefs(kZParamGeomVertexColor, index, count);
+    if (m_hasUVs) ShiftParamElementRefs(kZParamGeomUV, index, count);
+}
+
+void CZGeometry::TellVerticesRemoved(int count) {
+    CZEntity* owner = GetFirstOwner();
+    if (owner && owner->IsKindOf(kZClassShape)) {
+        CZShape* shape = static_cast<CZShape*>(owner);
+        for (int i = 0; i < shape->GetParentCount(); i++)
+            shape->GetParentAt(i)->RemoveShapeVertices(shape, count);
+    }
+}
+
+int CZGeometry::InsertVertices(int count, int index) {
+    const int old = GetVertexCount();
+    if (count < 0 || index < 0 || index > old || int64_t(old) + count > INT_MAX - 1) return kZFailed;
+
+    m_positions.insert(m_positions.begin() + index, size_t(count), CZVector3());
+    if (m_keepsRestPositions) {
+        const size_t place = std::min(size_t(index), m_restPositions.size());
+        m_restPositions.insert(m_restPositions.begin() + ptrdiff_t(place), size_t(count), CZVector3());
+    }
+    if (m_hasColors) {
+        CZColor color;
+        GetMaterialColor(&color);
+        const size_t place = std::min(size_t(index), m_colors.size());
+        m_colors.insert(m_colors.begin() + ptrdiff_t(place), size_t(count), ZColorToBytes(color));
+    }
+
+    TellVerticesInserted(count, index);
+    return kZDone;
+}
+
+int CZGeometry::DuplicateVertex(int vertex, int count, std::vector<int>* copies) {
+    copies->clear();
+    const int first = GetVertexCount();
+    const int status = InsertVertices(count, first);
+    if (status != kZDone) return status;
+
+    for (int i = first; i < first + count; i++) {
+        copies->push_back(i);
+        m_positions[i] = m_positions[vertex];
+        if (!m_restPositions.empty()) m_restPositions[i] = m_restPositions[vertex];
+        if (!m_colors.empty()) m_colors[i] = m_colors[vertex];
+    }
+    return status;
+}
+
+void CZGeometry::NotifyVertexRemoved(int vertex) {
+    NotifyParamElementRemoved(kZParamGeomVertices, vertex);
+    NotifyParamElementRemoved(kZParamGeomPosition, vertex);
+    if (m_hasColors) NotifyParamElementRemoved(kZParamGeomVertexColor, vertex);
+    if (m_hasUVs) NotifyParamElementRemoved(kZParamGeomUV, vertex);
+}
+
+void CZGeometry::RemoveVertex(int vertex) {
+    if (vertex < 0 || vertex >= GetVertexCount()) return;
+
+    TellVerticesRemoved(1);
+    NotifyVertexRemoved(vertex);
+
+    m_positions.erase(m_positions.begin() + vertex);
+    if (size_t(vertex) < m_restPositions.size()) m_restPositions.erase(m_restPositions.begin() + vertex);
+    if (size_t(vertex) < m_colors.size()) m_colors.erase(m_colors.begin() + vertex);
+}
+
+void CZGeometry::FreeVertexData() {
+    if (!m_positions.empty()) {
+        TellVerticesRemoved(GetVertexCount());
+        NotifyParamRemoved(kZParamGeomVertices);
+        NotifyParamRemoved(kZParamGeomPosition);
+        if (m_hasColors) NotifyParamRemoved(kZParamGeomVertexColor);
+        if (m_hasUVs) NotifyParamRemoved(kZParamGeomUV);
+    }
+    m_positions.clear();
+    m_restPositions.clear();
+    m_colors.clear();
+}
+
+void CZGeometry::Clear() {
+    FreeVertexData();
+    m_boxStale = m_volumeStale = m_centroidStale = true;
+    m_positionCount++;
+    m_topologyCount++;
+    m_colorCount++;
+    m_uvCount++;
+    m_hasColors = m_hasUVs = m_keepsRestPositions = m_frozen = m_reversed = false;
+}
+
+void CZGeometry::SetVertexPosition(int vertex, const CZVector3& position) {
+    if (vertex < 0 || vertex >= GetVertexCount()) return;
+    if (m_keepsRestPositions && size_t(vertex) < m_restPositions.size()) m_restPositions[vertex] = position;
+    m_positions[vertex] = position;
+}
+
+void CZGeometry::GetRestPosition(int vertex, CZVector3* position) const {
+    const bool kept = m_keepsRestPositions && size_t(vertex) < m_restPositions.size();
+    *position = kept ? m_restPositions[vertex] : m_positions[vertex];
+}
+
+int CZGeometry::FindVertex(const CZVector3& point, float tolerance) const {
+    for (int i = 0; i < GetVertexCount(); i++)
+        if (m_positions[i].NearlyEquals(point, tolerance)) return i;
+    return -1;
+}
+
+int CZGeometry::MergeVertices(float tolerance, int* removed, std::vector<int>* map) {
+    const int count = GetVertexCount();
+    *removed = 0;
+    map->resize(size_t(count));
+    for (int i = 0; i < count; i++) (*map)[i] = i;
+
+    // The tolerance is a fraction of the largest edge of the box.
+    if (tolerance < 0) tolerance = GetFramework() ? GetFramework()->GetWorldSettingB() : -1;
+    if (!(tolerance >= 0)) return kZNothingToDo;
+    const CZVector3 size = GetBoundingBox().GetSize();
+    const float distance = tolerance * std::max({size.x, size.y, size.z});
+
+    // Sorted by x, the vertices near another one stand beside it. Those without a position stand last.
+    std::vector<int> byX = *map;
+    std::vector<int> placeOf(static_cast<size_t>(count));
+    auto key = [this](int i) { return std::isnan(m_positions[i].x) ? INFINITY : m_positions[i].x; };
+    std::stable_sort(byX.begin(), byX.end(), [&](int a, int b) { return key(a) < key(b); });
+    for (int i = 0; i < count; i++) placeOf[byX[i]] = i;
+
+    // Every vertex that hasn't been taken yet takes the later ones around its old position.
+    const std::vector<CZVector3> old = m_positions;
+    std::vector<bool> merged(size_t(count), false);
+    std::vector<int> gathered;
+    int mergedCount = 0;
+    for (int i = 0; i < count; i++) {
+        if (merged[i]) {
+            mergedCount++;
+            continue;
+        }
+        (*map)[i] -= mergedCount;
+
+        gathered.clear();
+        auto take = [&](int j) {
+            if (j > i && !merged[j] && old[j].NearlyEquals(old[i], distance)) gathered.push_back(j);
+        };
+        for (int p = placeOf[i] - 1; p >= 0 && old[i].x - old[byX[p]].x < distance; p--) take(byX[p]);
+        for (int p = placeOf[i] + 1; p < count && old[byX[p]].x - old[i].x < distance; p++) take(byX[p]);
+        if (gathered.empty()) continue;
+        std::sort(gathered.begin(), gathered.end());
+
+        // It becomes their mean.
+        CZVector3 sum = old[i];
+        float red = 0, green = 0, blue = 0;
+        const bool hasColors = m_hasColors && m_colors.size() == size_t(count);
+        auto addColor = [&](int j) {
+            red += m_colors[j].r;
+            green += m_colors[j].g;
+            blue += m_colors[j].b;
+        };
+        if (hasColors) addColor(i);
+        for (int j : gathered) {
+            merged[j] = true;
+            (*map)[j] = (*map)[i];
+            sum += old[j];
+            if (hasColors) addColor(j);
+        }
+        const float n = float(gathered.size() + 1);
+        m_positions[i] = sum * (1 / n);
+        if (hasColors) {
+            m_colors[i] = {uint8_t(std::lrint(red / n)), uint8_t(std::lrint(green / n)),
+                           uint8_t(std::lrint(blue / n)), 255};
+        }
+    }
+    if (mergedCount == 0) return kZNothingToDo;
+
+    // Take the merged ones out, all at once.
+    TellVerticesRemoved(mergedCount);
+    for (int i = count - 1; i >= 0; i--)
+        if (merged[i]) NotifyVertexRemoved(i);
+    auto compact = [&merged](auto* values) {
+        if (values->size() != merged.size()) return;
+        size_t kept = 0;
+        for (size_t i = 0; i < merged.size(); i++)
+            if (!merged[i]) (*values)[kept++] = (*values)[i];
+        values->resize(kept);
+    };
+    compact(&m_positions);
+    compact(&m_restPositions);
+    compact(&m_colors);
+    *removed = mergedCount;
+    return kZDone;
+}
+
+// ---- Colours and texture coordinates
+
+void CZGeometry::GetVertexColor(int vertex, CZColor* color) const {
+    const bool present = m_hasColors && vertex >= 0 && size_t(vertex) < m_colors.size();
+    *color = present ? ZColorFromBytes(m_colors[vertex]) : CZColor(0, 0, 0, 1);
+}
+
+void CZGeometry::SetVertexColor(int vertex, const CZColor& color) {
+    if (!m_hasColors || vertex < 0 || size_t(vertex) >= m_colors.size()) return;
+    m_colors[vertex] = ZColorToBytes(color);
+}
+
+void CZGeometry::AllocateVertexColors() {
+    if (m_hasColors) return;
+    m_hasColors = true;
+    CZColor color;
+    GetMaterialColor(&color);
+    m_colors.resize(m_positions.size(), ZColorToBytes(color));
+}
+
+void CZGeometry::FreeVertexColors() {
+    if (!m_hasColors) return;
+    m_hasColors = false;
+    m_colors = {};
+    if (!m_positions.empty()) NotifyParamRemoved(kZParamGeomVertexColor);
+}
+
+void CZGeometry::ClearUVFlag() {
+    m_hasUVs = false;
+    if (!m_positions.empty()) NotifyParamRemoved(kZParamGeomUV);
+}
+
+// ---- The rest shape
+
+void CZGeometry::StoreRestPositions() {
+    m_keepsRestPositions = true;
+    CZGeometryAccess access(this, kZGeomReadPositions);
+    m_restPositions = m_positions;
+}
+
+void CZGeometry::ReleaseRestPositions() {
+    m_keepsRestPositions = false;
+    m_restPositions = {};
+}
+
+void CZGeometry::RestorePositions() {
+    if (m_positions.empty() || m_restPositions.size() != m_positions.size()) return;
+    CZGeometryAccess access(this, kZGeomWritePositions);
+    std::copy(m_restPositions.begin(), m_restPositions.end(), m_positions.begin());
+}
+
+void CZGeometry::SyncRestPositions() {
+    if (m_positions.empty() || m_restPositions.size() != m_positions.size()) return;
+    CZGeometryAccess access(this, kZGeomReadPositions);
+    std::copy(m_positions.begin(), m_positions.end(), m_restPositions.begin());
+}
+
+// ---- Measures
+
+void CZGeometry::UpdateBoundingBox() {
+    m_box.Clear();
+    if (!m_positions.empty()) {
+        m_box = CZBox3D(m_positions[0], m_positions[0]);
+        for (const CZVector3& p : m_positions) m_box.ExtendXYZ(p.x, p.y, p.z);
+    }
+    m_boxStale = false;
+}
+
+void CZGeometry::UpdateVolume() {
+    if (m_boxStale) UpdateBoundingBox();
+    const CZVector3 size = m_box.max - m_box.min;
+    m_volume = std::abs(size.x) * std::abs(size.y) * std::abs(size.z);
+    m_volumeStale = false;
+}
+
+void CZGeometry::UpdateCentroid() {
+    double x = 0, y = 0, z = 0;
+    for (const CZVector3& p : m_positions) {
+        x += p.x;
+        y += p.y;
+        z += p.z;
+    }
+    const double factor = m_positions.empty() ? 0 : 1.0 / double(m_positions.size());
+    m_centroid = {float(x * factor), float(y * factor), float(z * factor)};
+    m_centroidStale = false;
+}
+
+const CZBox3D& CZGeometry::GetBoundingBox() {
+    CZGeometryAccess access(this, kZGeomReadPositions);
+    if (m_boxStale) UpdateBoundingBox();
+    return m_box;
+}
+
+float CZGeometry::GetVolume() {
+    CZGeometryAccess access(this, kZGeomReadPositions);
+    if (m_volumeStale) UpdateVolume();
+    return m_volume;
+}
+
+void CZGeometry::GetCentroid(CZVector3* centroid) {
+    CZGeometryAccess access(this, kZGeomReadPositions);
+    if (m_centroidStale) UpdateCentroid();
+    *centroid = m_centroid;
+}
+
+bool CZGeometry::ComputePolygonNormal(CZVector3* normal) {
+    *normal = CZVector3();
+    CZGeometryAccess access(this, kZGeomReadPositions);
+    const int count = GetVertexCount();
+    if (count < 3) return false;
+
+    // The first edge from vertex 0 that isn't nearly zero, and the last vertex that spans an area with it.
+    const CZVector3& origin = m_positions[0];
+    int first = 1;
+    while (first < count && (m_positions[first] - origin).IsNearlyZero(0.01f)) first++;
+    if (first == count) return false;
+    const CZVector3 edge = m_positions[first] - origin;
+    for (int i = count - 1; i > 0; i--) {
+        normal->SetCross(edge, m_positions[i] - origin);
+        if (normal->LengthSquared() > 0.01f) break;
+    }
+    normal->Normalize();
+
+    // Whether the others lie in the plane.
+    for (int i = count - 2; i >= 2; i--) {
+        CZVector3 direction = m_positions[i] - origin;
+        direction.Normalize();
+        if (std::abs(direction.Dot(*normal)) >= 0.01f) return false;
+    }
+    return true;
+}
+
+// ---- The material
+
+CZMaterial* CZGeometry::GetMaterial() const {
+    CZMaterial* material = nullptr;
+    bool found = false;
+    for (int i = 0; i < GetOwnerCount(); i++) {
+        const CZEntity* owner = GetOwner(i);
+        if (!owner->IsKindOf(kZClassShape)) continue;
+        CZMaterial* other = static_cast<const CZShape*>(owner)->GetMaterial();
+        if (found && other != material) {
+            material = nullptr;
+            break;
+        }
+        material = other;
+        found = true;
+    }
+    if (material) return material;
+    return GetFramework() ? GetFramework()->GetDefaultMaterial() : nullptr;
+}
+
+void CZGeometry::GetMaterialColor(CZColor* color) const {
+    const CZMaterial* material = GetMaterial();
+    *color = material ? material->GetActiveColor() : CZColor(0.7f, 0.7f, 0.7f, 1);
+}
+
+// ---- Copies
+
+void CZGeometry::CopyGeometryData(const CZGeometry& source) {
+    if (this == &source) return;
+
+    // The copy counts as an insertion of the source's vertices.
+    const int old = GetVertexCount();
+    if (old > 0) TellVerticesRemoved(old);
+    m_positions = source.m_positions;
+    m_restPositions = source.m_restPositions;
+    m_colors = source.m_colors;
+    if (!m_positions.empty()) TellVerticesInserted(GetVertexCount(), 0);
+
+    m_box = source.m_box;
+    m_volume = source.m_volume;
+    m_centroid = source.m_centroid;
+    m_hasColors = source.m_hasColors;
+    m_hasUVs = source.m_hasUVs;
+    m_keepsRestPositions = source.m_keepsRestPositions;
+    m_frozen = source.m_frozen;
+    m_reversed = source.m_reversed;
+    m_boxStale = source.m_boxStale;
+    m_volumeStale = source.m_volumeStale;
+    m_centroidStale = source.m_centroidStale;
+    m_regenerationForced = source.m_regenerationForced;
+
+    // Whoever watches the counters sees a change, and no rebuild is due.
+    m_positionCount++;
+    m_normalCount++;
+    m_topologyCount++;
+    m_buildInputCount++;
+    m_colorCount++;
+    m_uvCount++;
+    m_renderModeCount++;
+    SnapshotCounters();
+}
+
+void CZGeometry::CopyGeometryFrom(CZGeometry* source) {
+    CopyBaseDataFrom(source);
+    CopyGeometryData(*source);
+}
+
+void CZGeometry::CopyEntityDataFrom(CZEntity* source) {
+    CZDataMap::CopyEntityDataFrom(source);
+    CopyGeometryData(*static_cast<CZGeometry*>(source));
+}

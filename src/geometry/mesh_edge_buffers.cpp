@@ -1,0 +1,218 @@
+// The lines with which a mesh is outlined: all its edges, the hard ones, and those where it turns away from
+// the camera. A list is made again only when something that it depends on has changed.
+#include <algorithm>
+
+#include "animation/full_ks.h"
+#include "core/orientation.h"
+#include "geometry/mesh_surface.h"
+#include "interaction/camera.h"
+#include "render_gl/graph_port.h"
+
+void CZMeshSurface::GetTriangleIndexBuffer(CZIndexBufferView* view) const {
+    *view = CZIndexBufferView();
+    view->changeCounter = m_indexCount;
+    if (!CanMakeLines(0) || m_renderIndices.empty()) return;
+    view->data = m_renderIndices.data();
+    view->byteSize = m_renderIndices.size() * sizeof(unsigned);
+    view->primitiveCount = GetTriangleCount();
+    view->elementType = kZComponentUInt;
+}
+
+// Lines need the render vertices, and what else the caller names.
+bool CZMeshSurface::CanMakeLines(uint8_t pending) const {
+    return !m_build && !(m_renderState & kLayoutStale) && !m_renderVertices.empty() && !(m_pending & pending);
+}
+
+void CZMeshSurface::AddEdgeLine(CZIndexBuffer* lines, int halfEdge) const {
+    // From corner k to the next one, the end first.
+    const unsigned* corners = &m_renderIndices[size_t(halfEdge / 3) * 3];
+    const int k = halfEdge % 3;
+    lines->AddLine(corners[(k + 1) % 3], corners[k]);
+}
+
+namespace {
+
+CZIndexBuffer* StartLines(std::unique_ptr<CZIndexBuffer>* lines, int renderVertexCount, int expectedLines) {
+    if (!*lines) *lines = std::make_unique<CZIndexBuffer>(false);
+    (*lines)->Clear();
+    (*lines)->SetMaxIndex(unsigned(renderVertexCount) - 1);
+    (*lines)->Reserve(unsigned(expectedLines) * 2);
+    return lines->get();
+}
+
+// The view of a list that may not exist yet. The counter is always there.
+void ExportLines(const CZIndexBuffer* lines, bool valid, int changeCounter, CZIndexBufferView* view) {
+    *view = CZIndexBufferView();
+    view->changeCounter = changeCounter;
+    if (valid && lines) lines->Export(view);
+}
+
+}  // namespace
+
+void CZMeshSurface::GetWireframeLines(CZIndexBufferView* view, std::vector<int>* partLineCounts) {
+    const bool valid = CanMakeLines(0);
+    if (valid && ((m_edgeDirty & kWireframeDirty) || !m_wireframeLines)) {
+        CZIndexBuffer* lines = StartLines(&m_wireframeLines, GetRenderVertexCount(), m_edgeCount);
+        m_partLineCounts.clear();
+        int h = 0;
+        for (const CZMeshPart& part : m_parts) {
+            const int before = lines->GetPrimitiveCount();
+            for (const int end = h + 3 * part.triangleCount; h < end; h++) {
+                const CZHalfEdge& edge = m_halfEdges[h];
+                const bool first = edge.twin < 0 || edge.twin > h;
+                if (first && !edge.Has(CZHalfEdge::kInternal)) AddEdgeLine(lines, h);
+            }
+            m_partLineCounts.push_back(lines->GetPrimitiveCount() - before);
+        }
+        m_edgeDirty &= ~kWireframeDirty;
+        m_wireframeCount++;
+    }
+    ExportLines(m_wireframeLines.get(), valid, m_wireframeCount, view);
+    if (partLineCounts) *partLineCounts = valid ? m_partLineCounts : std::vector<int>();
+}
+
+void CZMeshSurface::GetCreaseEdgeLines(CZIndexBufferView* view) {
+    const bool valid = CanMakeLines(kEdgeClassesPending);
+    if (valid && ((m_edgeDirty & kCreaseLinesDirty) || !m_creaseLines)) {
+        CZIndexBuffer* lines = StartLines(&m_creaseLines, GetRenderVertexCount(), m_hardEdgeCount);
+        for (int h = 0; h < GetHalfEdgeCount(); h++) {
+            const CZHalfEdge& edge = m_halfEdges[h];
+            if (edge.Has(CZHalfEdge::kHard) && edge.twin > h) AddEdgeLine(lines, h);
+        }
+        m_edgeDirty &= ~kCreaseLinesDirty;
+        m_creaseLineCount++;
+    }
+    ExportLines(m_creaseLines.get(), valid, m_creaseLineCount, view);
+}
+
+void CZMeshSurface::GetVisibleCreaseEdgeLines(CZCamera* camera, CZFullKS* state, CZIndexBufferView* view) {
+    const bool valid =
+        camera && camera->GetKS() && state && CanMakeLines(kFaceNormalsPending | kEdgeClassesPending);
+    if (valid) UpdateBackFacing(camera, state);
+    if (valid && ((m_edgeDirty & kVisibleCreasesDirty) || !m_visibleCreaseLines)) {
+        CZIndexBuffer* lines = StartLines(&m_visibleCreaseLines, GetRenderVertexCount(), m_hardEdgeCount);
+        for (int h = 0; h < GetHalfEdgeCount(); h++) {
+            const CZHalfEdge& edge = m_halfEdges[h];
+            if (edge.Has(CZHalfEdge::kHard) && edge.twin > h && !m_backFacing[h / 3] &&
+                !m_backFacing[edge.twin / 3])
+                AddEdgeLine(lines, h);
+        }
+        m_edgeDirty &= ~kVisibleCreasesDirty;
+        m_creaseLineCount++;
+    }
+    ExportLines(m_visibleCreaseLines.get(), valid, m_creaseLineCount, view);
+}
+
+void CZMeshSurface::GetSilhouetteEdgeLines(CZCamera* camera, CZFullKS* state, CZIndexBufferView* view) {
+    const bool valid = camera && camera->GetKS() && state && CanMakeLines(kFaceNormalsPending);
+    if (valid) {
+        UpdateBackFacing(camera, state);
+        const bool twoSided = camera->GetParamBool(kZParamCameraDoubleSided) || !m_singleSided;
+        const bool madeTwoSided = (m_edgeDirty & kSilhouettesTwoSided) != 0;
+        if ((m_edgeDirty & kSilhouettesDirty) || twoSided != madeTwoSided || !m_silhouetteLines) {
+            CZIndexBuffer* lines =
+                StartLines(&m_silhouetteLines, GetRenderVertexCount(), std::max(16, GetHalfEdgeCount() / 20));
+            for (int h = 0; h < GetHalfEdgeCount(); h++) {
+                const CZHalfEdge& edge = m_halfEdges[h];
+                if (edge.Has(CZHalfEdge::kInternal | CZHalfEdge::kSeam)) continue;
+                const bool front = !m_backFacing[h / 3];
+                // A border, or the front side of an edge behind which the surface turns away.
+                if (edge.twin < 0 ? twoSided || front : front && m_backFacing[edge.twin / 3])
+                    AddEdgeLine(lines, h);
+            }
+            m_edgeDirty &= ~(kSilhouettesDirty | kSilhouettesTwoSided);
+            if (twoSided) m_edgeDirty |= kSilhouettesTwoSided;
+            m_silhouetteCount++;
+        }
+    }
+    ExportLines(m_silhouetteLines.get(), valid, m_silhouetteCount, view);
+}
+
+void CZMeshSurface::GetSilhouetteEdgeVertices(CZVertexArrayLayout* layout, int* edgeCount) {
+    *layout = CZVertexArrayLayout();
+    *edgeCount = 0;
+    m_silhouetteCount++;
+    m_silhouetteVertices.clear();
+    if (!CanMakeLines(kFaceNormalsPending)) return;
+
+    m_silhouetteVertices.reserve(size_t(m_edgeCount) * 10);
+    auto renderPosition = [this](int triangle, int corner) {
+        return GetRenderPosition(int(m_renderIndices[size_t(triangle) * 3 + size_t(corner)]));
+    };
+    for (int h = 0; h < GetHalfEdgeCount(); h++) {
+        const CZHalfEdge& edge = m_halfEdges[h];
+        const bool first = edge.twin < 0 || edge.twin > h;
+        if (!first || edge.Has(CZHalfEdge::kInternal | CZHalfEdge::kSeam)) continue;
+
+        // Both ends of the edge, each with the normals of its two triangles and a point on each. A normal
+        // that no triangle has marks a border.
+        const int t = h / 3, k = h % 3;
+        const CZVector3 ends[2] = {renderPosition(t, k), renderPosition(t, (k + 1) % 3)};
+        const bool open = edge.twin < 0;
+        const CZVector3 border(5, 5, 5);
+        for (const CZVector3& end : ends) {
+            m_silhouetteVertices.push_back(end);
+            m_silhouetteVertices.push_back(open ? border : m_faceNormals[t]);
+            m_silhouetteVertices.push_back(open ? border : m_faceNormals[edge.twin / 3]);
+            m_silhouetteVertices.push_back(open ? ends[0] : renderPosition(t, 1));
+            m_silhouetteVertices.push_back(open ? ends[1] : renderPosition(edge.twin / 3, 1));
+        }
+        (*edgeCount)++;
+    }
+    if (*edgeCount == 0) return;
+    layout->data = m_silhouetteVertices.data();
+    layout->size = m_silhouetteVertices.size() * sizeof(CZVector3);
+    layout->stride = 60;
+    layout->position = 0;
+    layout->normal = 12;
+    layout->normal2 = 24;
+    layout->controlPoint = 36;
+    layout->controlPoint2 = 48;
+}
+
+void CZMeshSurface::UpdateBackFacing(CZCamera* camera, CZFullKS* state) {
+    if (m_build || !camera || !camera->GetKS() || !state) return;
+    const CZFullKS& pose = *camera->GetKS();
+    const int cameraCount = int(camera->GetProjectionChangeCount());
+    if (!(m_edgeDirty & kBackFacingDirty) && m_lastCamera.GetEntity() == camera &&
+        m_lastObject.GetEntity() == state && m_lastCameraCount == cameraCount &&
+        m_lastCameraPoseCount == pose.GetChangeCount() && m_lastObjectPoseCount == state->GetChangeCount())
+        return;
+
+    // Look at the triangles in the mesh's own frame. The axis goes there as a normal does not: it keeps
+    // pointing at the camera.
+    CZVector3 eye, axis;
+    state->InverseTransformPoint(pose.GetPosition(), &eye);
+    state->InverseTransformVector(pose.GetRotation().GetZAxis(), &axis);
+    m_backFacing.resize(size_t(GetTriangleCount()));
+    for (int t = 0; t < GetTriangleCount(); t++) {
+        const CZVector3& point = m_positions[m_halfEdges[3 * size_t(t)].GetVertex()];
+        const CZVector3 towardsEye = camera->IsOrthographic() ? axis : eye - point;
+        m_backFacing[t] = m_faceNormals[t].Dot(towardsEye) <= 0;
+    }
+
+    m_lastCamera.SetEntity(camera);
+    m_lastObject.SetEntity(state);
+    m_lastCameraCount = cameraCount;
+    m_lastCameraPoseCount = pose.GetChangeCount();
+    m_lastObjectPoseCount = state->GetChangeCount();
+    m_edgeDirty &= ~kBackFacingDirty;
+    m_edgeDirty |= kVisibleCreasesDirty | kSilhouettesDirty;
+}
+
+void CZMeshSurface::FreeEdgeData() {
+    m_silhouetteVertices = {};
+    m_wireframeLines.reset();
+    m_creaseLines.reset();
+    m_visibleCreaseLines.reset();
+    m_silhouetteLines.reset();
+    m_partLineCounts.clear();
+    m_backFacing = {};
+    m_wireframeCount++;
+    m_creaseLineCount++;
+    m_silhouetteCount++;
+    m_lastCamera.Detach();
+    m_lastObject.Detach();
+    m_lastCameraCount = m_lastCameraPoseCount = m_lastObjectPoseCount = -1;
+    m_edgeDirty = kAllEdgesDirty;
+}

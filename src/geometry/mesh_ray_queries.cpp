@@ -1,0 +1,229 @@
+// What rays find in a mesh: hits, what a hit looks like, and how much of the surface faces a direction.
+#include <cmath>
+
+#include "animation/full_ks.h"
+#include "core/hit_differentials.h"
+#include "geometry/mesh_surface.h"
+#include "geometry/polygon_2d.h"
+#include "raytracer/kd_tree.h"
+#include "raytracer/rt_ray.h"
+
+// ---- The tree
+
+void CZMeshSurface::PrepareKdTree(bool buildNow, const CZKdTreeParams* params, CZKdTreeBuildBuffers* buffers,
+                                  CZKdTreeBuildStats* stats) {
+    // A mesh that will be built again may grow, so it keeps the parameters whatever its size.
+    const bool large = params && unsigned(GetTriangleCount()) >= params->minPrimsPerTree;
+    m_kdTreeParams = large || (IsGenerated() && !m_frozen) ? params : nullptr;
+    if (buildNow && !m_kdTree && large) BuildKdTree(buffers, stats);
+}
+
+void CZMeshSurface::BuildKdTree(CZKdTreeBuildBuffers* buffers, CZKdTreeBuildStats* stats) {
+    m_kdTree = std::make_unique<CZKdTree>();
+    m_kdTree->SetMesh(this);
+    m_kdTree->BuildOverTriangles(*m_kdTreeParams, buffers, stats);
+}
+
+void CZMeshSurface::ReleaseKdTree() {
+    m_kdTree.reset();
+}
+
+void CZMeshSurface::ReleaseKdTreeSettings() {
+    ReleaseKdTree();
+    m_kdTreeParams = nullptr;
+}
+
+int CZMeshSurface::GetKdTreeDepth() const {
+    return m_kdTree ? m_kdTree->GetDepth() : 0;
+}
+
+// ---- Hits
+
+void CZMeshSurface::BuildMissingKdTree() {
+    if (m_kdTree || !m_kdTreeParams || unsigned(GetTriangleCount()) < m_kdTreeParams->minPrimsPerTree) return;
+    CZKdTreeBuildBuffers buffers;
+    buffers.Reserve(GetTriangleCount(), int(m_kdTreeParams->maxDepth));
+    BuildKdTree(&buffers, nullptr);
+}
+
+bool CZMeshSurface::IntersectRay(CZRTRay* ray, CZRTPixelHit* hit, CZKdTreeTraversalState* state) {
+    if (!state) BuildMissingKdTree();
+    if (!m_kdTree) return IntersectTriangles(ray, hit);
+    if (state) return m_kdTree->IntersectTriangles(ray, state, hit);
+    CZKdTreeTraversalState local;
+    return m_kdTree->IntersectTriangles(ray, &local, hit);
+}
+
+bool CZMeshSurface::IntersectShadowRay(CZRTRay* ray, CZKdTreeTraversalState* state) {
+    if (!state) BuildMissingKdTree();
+    if (!m_kdTree) return IntersectTriangles(ray, nullptr);
+    if (state) return m_kdTree->OccludedByTriangles(ray, state);
+    CZKdTreeTraversalState local;
+    return m_kdTree->OccludedByTriangles(ray, &local);
+}
+
+// Whether the ray may hit the side that the triangle turns to it.
+bool CZMeshSurface::IsSideHit(const CZRTRay& ray, int triangle) const {
+    if (ray.sideMode == kZSideBoth || !m_singleSided) return true;
+    const float d = m_faceNormals[triangle].Dot(ray.direction);
+    return ray.sideMode == kZSideBack ? d > 0 : d < 0;
+}
+
+bool CZMeshSurface::IntersectRayTriangle(CZRTRay* ray, CZRTPixelHit* hit) const {
+    const int triangle = hit->primitive;
+    if (triangle < 0 || triangle >= GetTriangleCount() || !IsSideHit(*ray, triangle)) return false;
+    int v[3];
+    GetTriangleVertices(triangle, v);
+    return ZIntersectRayTriangle(ray, m_positions[v[0]], m_positions[v[1]], m_positions[v[2]], hit);
+}
+
+// Without a tree every triangle is tested. The closest hit goes into the record; without one any hit does.
+bool CZMeshSurface::IntersectTriangles(CZRTRay* ray, CZRTPixelHit* hit) const {
+    bool found = false;
+    for (int t = 0; t < GetTriangleCount(); t++) {
+        if (t == ray->originPrimitive || !IsSideHit(*ray, t)) continue;
+        int v[3];
+        GetTriangleVertices(t, v);
+        if (!ZIntersectRayTriangle(ray, m_positions[v[0]], m_positions[v[1]], m_positions[v[2]], hit))
+            continue;
+        if (!hit) return true;
+        found = true;
+        hit->primitive = t;
+        hit->shape &= 0x7FFFFFFF;  // whatever shape it is, there is one
+        hit->reflectionShape = hit->transmissionShape = -1;
+    }
+    return found;
+}
+
+// ---- What a hit looks like
+
+namespace {
+
+template <class T>
+T Interpolate(const CZRTPixelHit& hit, const T& a, const T& b, const T& c) {
+    return a * (1 - hit.u - hit.v) + b * hit.u + c * hit.v;
+}
+
+// A frame around the normal.
+void SetTangents(CZHitAttributes* attributes) {
+    const CZVector3& n = attributes->normal;
+    if (std::abs(n.x) > std::abs(n.y))
+        attributes->tangent = CZVector3(-n.z, 0, n.x) * (1 / std::sqrt(n.x * n.x + n.z * n.z));
+    else
+        attributes->tangent = CZVector3(0, n.z, -n.y) * (1 / std::sqrt(n.y * n.y + n.z * n.z));
+    attributes->bitangent.SetCross(n, attributes->tangent);
+}
+
+}  // namespace
+
+// Position, texture coordinates and derivatives, all but the last step to world coordinates.
+void CZMeshSurface::GetHitSurface(const CZRTPixelHit& hit, bool uvs, bool derivatives, CZFullKS* state,
+                                  CZHitAttributes* attributes) const {
+    int v[3];
+    GetTriangleVertices(hit.primitive, v);
+    const CZVector3& c0 = m_positions[v[0]];
+    const CZVector3& c1 = m_positions[v[1]];
+    const CZVector3& c2 = m_positions[v[2]];
+    state->TransformPoint(Interpolate(hit, c0, c1, c2), &attributes->position);
+    if (!uvs && !derivatives) return;
+
+    const unsigned* r = &m_renderIndices[size_t(hit.primitive) * 3];
+    CZVector2 uv[3];
+    if (ZVertexFormatHasUV(m_renderFormat))
+        for (int k = 0; k < 3; k++) uv[k] = *GetRenderUV(int(r[k]));
+    const CZVector2 atHit = Interpolate(hit, uv[0], uv[1], uv[2]);
+    attributes->u = atHit.x;
+    attributes->v = atHit.y;
+    attributes->dPdu = attributes->dPdv = CZVector3();
+    if (!derivatives) return;
+
+    // How the position changes with the texture coordinates. Where they don't span an area the edges of
+    // the triangle do.
+    const CZVector3 e1 = c1 - c0, e2 = c2 - c0;
+    const CZVector2 d1 = uv[1] - uv[0], d2 = uv[2] - uv[0];
+    CZMatrix2 m{d1.x, d1.y, d2.x, d2.y};
+    if (ZInvertMatrix2(&m)) {
+        attributes->dPdu = e1 * m.a + e2 * m.b;
+        attributes->dPdv = e1 * m.c + e2 * m.d;
+    } else {
+        CZVector3 n = attributes->normal;
+        n.Normalize();
+        attributes->dPdu = e1;
+        attributes->dPdv.SetCross(n, e1);
+    }
+    state->TransformVectorInPlace(&attributes->dPdu);
+    state->TransformVectorInPlace(&attributes->dPdv);
+}
+
+void CZMeshSurface::GetHitAttributes(const CZRTPixelHit& hit, const CZRTRay* ray, bool uvs, bool derivatives,
+                                     CZFullKS* state, CZHitAttributes* attributes) const {
+    const unsigned* r = &m_renderIndices[size_t(hit.primitive) * 3];
+    const CZVector3& n0 = GetRenderNormal(int(r[0]));
+    if (m_normalMode == kZNormalsFaceted) {
+        attributes->normal = attributes->geometricNormal = n0;
+    } else {
+        attributes->geometricNormal = m_faceNormals[hit.primitive];
+        attributes->normal = Interpolate(hit, n0, GetRenderNormal(int(r[1])), GetRenderNormal(int(r[2])));
+        if (attributes->normal.IsZero()) attributes->normal = attributes->geometricNormal;
+    }
+    GetHitSurface(hit, uvs, derivatives, state, attributes);
+
+    // Both sides of a two-sided mesh are its outside.
+    for (CZVector3* normal : {&attributes->normal, &attributes->geometricNormal}) {
+        state->TransformNormalInPlace(normal);
+        normal->Normalize();
+        if (!m_singleSided && ray && normal->Dot(ray->direction) > 0) *normal = -*normal;
+    }
+    SetTangents(attributes);
+}
+
+void CZMeshSurface::GetPickAttributes(const CZRTPixelHit& hit, const CZRTRay* ray, bool uvs, bool derivatives,
+                                      CZFullKS* state, CZHitAttributes* attributes) const {
+    const unsigned corner = m_renderIndices[size_t(hit.primitive) * 3];
+    attributes->normal =
+        m_normalMode == kZNormalsFaceted ? GetRenderNormal(int(corner)) : m_faceNormals[hit.primitive];
+    GetHitSurface(hit, uvs, derivatives, state, attributes);
+    state->TransformNormalInPlace(&attributes->normal);
+    attributes->normal.Normalize();
+    if (!m_singleSided && ray && attributes->normal.Dot(ray->direction) > 0)
+        attributes->normal = -attributes->normal;
+    attributes->geometricNormal = attributes->normal;
+    SetTangents(attributes);
+}
+
+// ---- Areas
+
+float CZMeshSurface::GetWorldArea(CZFullKS* state, int triangle) const {
+    int v[3];
+    GetTriangleVertices(triangle, v);
+    CZVector3 a = m_positions[v[1]] - m_positions[v[0]];
+    CZVector3 b = m_positions[v[2]] - m_positions[v[0]];
+    state->TransformVectorInPlace(&a);
+    state->TransformVectorInPlace(&b);
+    a.Cross(b);
+    return a.Length() * 0.5f;
+}
+
+float CZMeshSurface::ComputeProjectedArea(CZFullKS* state, const CZVector3& direction) const {
+    double area = 0;
+    for (int t = 0; t < GetTriangleCount(); t++) {
+        CZVector3 normal = m_faceNormals[t];
+        state->TransformNormalInPlace(&normal);
+        normal.Normalize();
+        const float facing = normal.Dot(direction);
+        if (facing > 0) area += double(facing) * GetWorldArea(state, t);
+    }
+    return float(area);
+}
+
+float CZMeshSurface::ComputeAreaTable(CZFullKS* state, std::vector<float>* table) const {
+    table->resize(size_t(GetTriangleCount()));
+    double total = 0;
+    for (int t = 0; t < GetTriangleCount(); t++) {
+        total += GetWorldArea(state, t);
+        (*table)[t] = float(total);
+    }
+    if (total > 0)
+        for (float& share : *table) share = float(share / total);
+    return float(total);
+}

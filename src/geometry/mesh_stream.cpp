@@ -1,0 +1,440 @@
+// The stream record of meshes.
+//
+// It carries the finished topology, so that a loaded mesh needs no building: one entry for every edge, the
+// layout of the render vertices, and the render vertex of every triangle corner. Numbers are stored in the
+// narrowest width that holds all of their kind.
+//
+// Nothing of it is taken on trust. Whatever can be counted is counted, and a mesh whose record doesn't
+// hold together is emptied.
+#include <algorithm>
+#include <climits>
+#include <cstring>
+
+#include "core/status.h"
+#include "geometry/mesh_low_res.h"
+#include "geometry/mesh_surface.h"
+#include "persist/persist_context.h"
+
+namespace {
+
+int WidthCodeFor(int64_t count) {
+    return count < 256 ? 1 : count < 65536 ? 3 : count < 0x1000000 ? 5 : 7;
+}
+
+// The bytes of a number stored without a sign; 0 for codes that can't be.
+int WidthOf(int code) {
+    return code == 1 ? 1 : code == 3 ? 2 : code == 5 ? 3 : code == 7 ? 4 : 0;
+}
+
+// An array in one piece.
+int ReadWidthCodedArray(CZIStream& stream, int code, std::vector<unsigned>* values, size_t count) {
+    const size_t width = size_t(WidthOf(code));
+    std::vector<uint8_t> bytes(count * width + 4);
+    const int status = stream.ReadBytes(bytes.data(), int64_t(count * width));
+    if (ZFailed(status)) return status;
+    values->resize(count);
+    const unsigned mask = width == 4 ? ~0u : (1u << width * 8) - 1;
+    for (size_t i = 0; i < count; i++) {
+        unsigned value;
+        memcpy(&value, bytes.data() + i * width, 4);
+        (*values)[i] = value & mask;
+    }
+    return status;
+}
+
+int WriteWidthCodedArray(CZOStream& stream, int code, const std::vector<unsigned>& values) {
+    const size_t width = size_t(WidthOf(code));
+    std::vector<uint8_t> bytes(values.size() * width + 4);
+    for (size_t i = 0; i < values.size(); i++) memcpy(bytes.data() + i * width, &values[i], 4);
+    return stream.WriteBytes(bytes.data(), int64_t(values.size() * width));
+}
+
+}  // namespace
+
+// ---- The record around the packed block
+
+int CZMeshSurface::WriteData(CZOStream& stream) {
+    // In a stream file the content of some meshes comes in a block of its own. An empty mesh stands for it
+    // until then.
+    if (IsContentStreamedLater(stream)) {
+        CZMeshLowRes standIn;
+        standIn.SetFrozen(true);
+        if (m_keepsRestPositions) standIn.StoreRestPositions();
+        int status = CZDataMap::WriteData(stream);
+        if (!ZFailed(status)) status = standIn.WriteRecord(stream);
+        if (!ZFailed(status)) status = stream.WriteBool(m_singleSided);
+        return ZFailed(status) ? status : standIn.WriteMeshFields(stream);
+    }
+    const int status = CZSurface::WriteData(stream);
+    return ZFailed(status) ? status : WriteMeshFields(stream);
+}
+
+int CZMeshSurface::ReadData(CZIStream& stream) {
+    std::vector<CZVector2> vertexUVs;
+    const int status = ReadSurfaceData(stream, &vertexUVs);
+    if (ZFailed(status)) return status;
+    return stream.IsVersionAtMost(5, 0, 103) ? ReadLegacyFields(stream, vertexUVs) : ReadMeshFields(stream);
+}
+
+int CZMeshSurface::WriteModeData(CZOStream& stream, int mode, float a, float b, bool* flag) {
+    const int status = CZSurface::WriteModeData(stream, mode, a, b, flag);
+    return status != kZDone ? status : WriteMeshFields(stream);
+}
+
+int CZMeshSurface::ReadModeData(CZIStream& stream, int mode, float a, float b) {
+    if (mode != kZUpdateStreamMode) return kZNothingToDo;
+    Clear();
+    std::vector<CZVector2> vertexUVs;
+    int status = ReadRecord(stream, &vertexUVs, true);
+    if (ZFailed(status)) return status;
+    m_topologyCount++;
+
+    if (stream.IsVersionAtMost(5, 0, 103)) {
+        status = stream.ReadBoundedValue(3, &m_colorMode);
+        if (!ZFailed(status)) status = stream.ReadBoundedValue(4, &m_uvMode);
+        if (!ZFailed(status) && (m_frozen || !IsGenerated())) status = ReadLegacyFaceLists(stream, vertexUVs);
+    } else {
+        status = ReadMeshFields(stream);
+    }
+    if (!ZFailed(status) && GetTypeId() != kZClassTextGeom) MarkLoaded();
+    return status;
+}
+
+int CZMeshSurface::WriteMeshFields(CZOStream& stream) {
+    const bool hasData = m_frozen || !IsGenerated();
+    if (hasData) {
+        // Derive what will be written.
+        CZGeometryAccess access(this, kZGeomReadRenderLayout);
+    }
+    stream.WriteBoundedValue(3, unsigned(m_normalMode));
+    stream.WriteBoundedValue(4, unsigned(m_uvMode));
+    stream.WriteBoundedValue(3, unsigned(m_colorMode));
+    stream.WriteFloat(m_creaseAngle);
+    const int status = stream.WriteBools4(m_smoothShading, m_useCreaseAngle, m_ownUVs, hasData);
+    return ZFailed(status) || !hasData ? status : WritePackedMesh(stream);
+}
+
+int CZMeshSurface::ReadMeshFields(CZIStream& stream) {
+    int normalMode, uvMode, colorMode;
+    float creaseAngle = 0;
+    bool hasData = false;
+    stream.ReadBoundedValue(3, &normalMode);
+    stream.ReadBoundedValue(4, &uvMode);
+    stream.ReadBoundedValue(3, &colorMode);
+    stream.ReadFloat(&creaseAngle);
+    int status = stream.ReadBools4(&m_smoothShading, &m_useCreaseAngle, &m_ownUVs, &hasData);
+    if (ZFailed(status)) return status;
+    if (normalMode > kZNormalsCrease || uvMode > kZUVSeams || colorMode > kZColorPerVertex)
+        return stream.Fail();
+    m_normalMode = normalMode;
+    m_uvMode = uvMode;
+    m_colorMode = colorMode;
+    m_creaseAngle = creaseAngle;
+    if (m_colorMode == kZColorPerVertex) AllocateVertexColors();
+    if (!hasData) return status;
+
+    // Half a mesh is worse than none.
+    status = ReadPackedMesh(stream);
+    if (ZFailed(status)) FreeVertexData();
+    return status;
+}
+
+// ---- The packed block
+
+int CZMeshSurface::WritePackedMesh(CZOStream& stream) {
+    const int renderCount = GetRenderVertexCount();
+    const int vertexCode = WidthCodeFor(renderCount);
+    const int triangleCode = WidthCodeFor(GetTriangleCount());
+    const int edgeCode = WidthCodeFor(GetHalfEdgeCount());
+    for (int code : {vertexCode, triangleCode, edgeCode}) stream.WriteBoundedValue(8, unsigned(code));
+
+    stream.WriteLong(GetPartCount());
+    for (const CZMeshPart& part : m_parts) {
+        stream.WriteWidthCodedInt(triangleCode, part.seedTriangle);
+        stream.WriteWidthCodedInt(triangleCode, part.triangleCount);
+        stream.WriteWidthCodedUInt(vertexCode, part.vertexCount);
+        stream.WriteBools2(part.closed, part.consistent);
+    }
+    stream.WriteWidthCodedUInt(edgeCode, m_edgeCount);
+    stream.WriteWidthCodedUInt(edgeCode, m_openEdgeCount);
+    if (m_normalMode == kZNormalsCrease) {
+        stream.WriteWidthCodedUInt(edgeCode, m_hardEdgeCount);
+        stream.WriteWidthCodedUInt(vertexCode, m_hardVertexCount);
+        stream.WriteUInt(unsigned(m_hardVertexCorners));
+    }
+    stream.WriteWidthCodedUInt(vertexCode, m_isolatedVertexCount);
+
+    // Every edge once, at its first half-edge.
+    for (int h = 0; h < GetHalfEdgeCount(); h++) {
+        const CZHalfEdge& edge = m_halfEdges[h];
+        if (edge.twin >= 0 && edge.twin < h) continue;
+        stream.WriteBools4(edge.Has(CZHalfEdge::kSeam), edge.Has(CZHalfEdge::kInternal),
+                           edge.Has(CZHalfEdge::kHard), edge.twin >= 0);
+        if (edge.twin >= 0) stream.WriteWidthCodedUInt(edgeCode, edge.twin);
+    }
+
+    // The layout of the render vertices.
+    stream.WriteBoundedValue(9, unsigned(m_renderFormat));
+    stream.WriteUChar(m_renderStride);
+    stream.WriteUInt(unsigned(m_allocatedRenderCount));
+    stream.WriteWidthCodedUInt(vertexCode, renderCount);
+    stream.WriteFlagArray(this, renderCount,
+                          [](CZMeshSurface* mesh, int r) { return mesh->IsContinuation(r); });
+    WriteWidthCodedArray(stream, vertexCode, m_renderIndices);
+    if (m_uvMode == kZUVSeams)
+        stream.WriteFlagArray(this, GetVertexCount(),
+                              [](CZMeshSurface* mesh, int v) { return mesh->IsUVSeamVertex(v); });
+
+    if (HasStoredUVs()) WriteUVs(stream);
+    if (m_colorMode == kZColorPerFace)
+        stream.WriteBytes(m_faceColors.data(), int64_t(m_faceColors.size()) * 4);
+    return stream.GetStatus();
+}
+
+int CZMeshSurface::ReadPackedMesh(CZIStream& stream) {
+    const int vertexCount = GetVertexCount();
+    int vertexCode, triangleCode, edgeCode;
+    for (int* code : {&vertexCode, &triangleCode, &edgeCode}) {
+        const int status = stream.ReadBoundedValue(8, code);
+        if (ZFailed(status)) return status;
+        if (WidthOf(*code) == 0) return *code < 8 ? kZBadArguments : kZUnknownCommand;
+    }
+
+    // The parts tell how many triangles there are.
+    int partCount = 0;
+    int status = stream.ReadCount(4, &partCount);
+    if (ZFailed(status)) return status;
+    m_parts.resize(size_t(partCount));
+    int64_t triangleCount = 0;
+    for (CZMeshPart& part : m_parts) {
+        stream.ReadWidthCodedInt(triangleCode, &part.seedTriangle);
+        stream.ReadWidthCodedInt(triangleCode, &part.triangleCount);
+        stream.ReadWidthCodedUInt(vertexCode, &part.vertexCount);
+        status = stream.ReadBools2(&part.closed, &part.consistent);
+        if (ZFailed(status)) return status;
+        if (part.triangleCount < 0) return stream.Fail();
+        triangleCount += part.triangleCount;
+    }
+    if (triangleCount * 3 > INT_MAX || ZFailed(stream.CheckCount(triangleCount * 3, WidthOf(vertexCode))))
+        return stream.Fail();
+    for (const CZMeshPart& part : m_parts)
+        if (part.seedTriangle < 0 || part.seedTriangle >= triangleCount) return stream.Fail();
+
+    // Counts that follow from the rest.
+    int unused = 0;
+    stream.ReadWidthCodedUInt(edgeCode, &unused);
+    stream.ReadWidthCodedUInt(edgeCode, &unused);
+    if (m_normalMode == kZNormalsCrease) {
+        stream.ReadWidthCodedUInt(edgeCode, &unused);
+        stream.ReadWidthCodedUInt(vertexCode, &unused);
+        if (stream.IsVersionAtMost(6, 0, 1))
+            stream.ReadWidthCodedUInt(vertexCode, &unused);
+        else
+            stream.ReadInt(&unused);
+    }
+    status = stream.ReadWidthCodedUInt(vertexCode, &unused);
+    if (ZFailed(status)) return status;
+
+    status = ReadHalfEdges(stream, int(triangleCount) * 3, edgeCode);
+    if (ZFailed(status)) return status;
+
+    // The layout of the render vertices.
+    int format = 0;
+    uint8_t stride = 0;
+    unsigned allocatedCount = 0;
+    int renderCount = 0;
+    stream.ReadBoundedValue(9, &format);
+    stream.ReadUChar(&stride);
+    stream.ReadUInt(&allocatedCount);
+    status = stream.ReadWidthCodedUInt(vertexCode, &renderCount);
+    if (ZFailed(status)) return status;
+    if (format > kZVertexFormatSplitUVColor || stride != ZVertexFormatStride(format) ||
+        renderCount < vertexCount || renderCount > vertexCount + triangleCount * 3 ||
+        unsigned(renderCount) >= kZVertexRenderMask)
+        return stream.Fail();
+    m_renderFormat = format;
+    m_renderStride = stride;
+    m_allocatedRenderCount = int(std::min(allocatedCount, unsigned(INT_MAX)));
+    m_continuation.assign(size_t(renderCount), 0);
+    status = stream.ReadFlagArray(this, renderCount,
+                                  [](CZMeshSurface* mesh, int r, bool on) { mesh->m_continuation[r] = on; });
+    if (ZFailed(status)) return status;
+    m_renderVertices.assign(size_t(renderCount) * stride, 0);
+
+    // Each vertex takes a render vertex and those that continue it.
+    std::vector<int> vertexOf(static_cast<size_t>(renderCount));
+    int vertex = -1;
+    for (int r = 0; r < renderCount; r++) {
+        if (!m_continuation[r]) {
+            if (++vertex == vertexCount) return stream.Fail();
+            m_vertexWords[vertex] = (m_vertexWords[vertex] & ~kZVertexRenderMask) | unsigned(r);
+        } else if (vertex < 0) {
+            return stream.Fail();
+        }
+        vertexOf[r] = vertex;
+    }
+    if (vertex != vertexCount - 1) return stream.Fail();
+
+    // And so each triangle corner gets its vertex.
+    status = ReadWidthCodedArray(stream, vertexCode, &m_renderIndices, size_t(triangleCount) * 3);
+    if (ZFailed(status)) return status;
+    for (int t = 0; t < triangleCount; t++) {
+        int corners[3];
+        for (int k = 0; k < 3; k++) {
+            const unsigned r = m_renderIndices[3 * size_t(t) + size_t(k)];
+            if (r >= unsigned(renderCount)) return stream.Fail();
+            corners[k] = vertexOf[r];
+        }
+        if (corners[0] == corners[1] || corners[1] == corners[2] || corners[2] == corners[0])
+            return stream.Fail();
+        for (int k = 0; k < 3; k++) {
+            m_halfEdges[3 * size_t(t) + size_t(k)].SetVertex(corners[(k + 1) % 3]);
+            m_vertexHalfEdges[corners[k]] = 3 * t + k;
+        }
+    }
+    if (!CompleteTopology()) return stream.Fail();
+
+    if (m_uvMode == kZUVSeams) {
+        status = stream.ReadFlagArray(this, vertexCount,
+                                      [](CZMeshSurface* mesh, int v, bool on) { mesh->SetUVSeam(v, on); });
+        if (ZFailed(status)) return status;
+    }
+
+    // The positions, normals and colours of the render vertices follow from the mesh. A layout that has no
+    // room for what the mesh has is made anew.
+    m_renderCount++;
+    m_indexCount++;
+    m_renderState = kRenderFinal | kPositionsStale | kNormalsStale | kUVsStale | kColorsStale;
+    const int wanted = ChooseVertexFormat();
+    if (ZVertexFormatHasUV(format) != ZVertexFormatHasUV(wanted) ||
+        ZVertexFormatHasColor(format) != ZVertexFormatHasColor(wanted) || stride == 0)
+        m_renderState |= kLayoutStale;
+    m_pending = kAllPending;
+    if (m_normalMode == kZNormalsCrease) m_pending &= ~kEdgeClassesPending;
+    m_edgeDirty |= kAllEdgesDirty;
+
+    if (HasStoredUVs()) {
+        status = ReadUVs(stream);
+        if (ZFailed(status)) return status;
+        m_renderState &= ~kUVsStale;
+        m_pending &= ~kAutoUVPending;
+    }
+    if (m_colorMode == kZColorPerFace) {
+        if (ZFailed(stream.CheckCount(triangleCount, 4))) return stream.GetStatus();
+        m_faceColors.resize(size_t(triangleCount));
+        return stream.ReadBytes(m_faceColors.data(), triangleCount * 4);
+    }
+    return kZDone;
+}
+
+int CZMeshSurface::ReadHalfEdges(CZIStream& stream, int count, int edgeCode) {
+    m_halfEdges.assign(size_t(count), CZHalfEdge());
+    for (int h = 0; h < count; h++) {
+        CZHalfEdge& edge = m_halfEdges[h];
+        if (edge.twin >= 0) continue;  // came with its twin
+
+        // Seams are found from the corners.
+        bool seam, internal, hard, linked;
+        int status = stream.ReadBools4(&seam, &internal, &hard, &linked);
+        if (ZFailed(status)) return status;
+        if (internal) edge.word |= CZHalfEdge::kInternal;
+        if (hard && linked && m_normalMode == kZNormalsCrease) edge.word |= CZHalfEdge::kHard;
+        if (!linked) continue;
+
+        int twin = -1;
+        status = stream.ReadWidthCodedUInt(edgeCode, &twin);
+        if (ZFailed(status)) return status;
+        if (twin <= h || twin >= count || m_halfEdges[twin].twin >= 0) return stream.Fail();
+        edge.twin = twin;
+        m_halfEdges[twin].twin = h;
+        m_halfEdges[twin].word = edge.word;
+    }
+    return kZDone;
+}
+
+// Counts what can be counted and finds the orientation seams, once every half-edge has its vertex. False
+// when two half-edges are linked that aren't one edge.
+bool CZMeshSurface::CompleteTopology() {
+    m_consistent = true;
+    m_edgeCount = m_openEdgeCount = m_hardEdgeCount = 0;
+    m_hardVertexCount = m_hardVertexCorners = 0;
+    for (unsigned& word : m_vertexWords) word = (word & ~kZVertexHard) | kZVertexConsistent;
+
+    int h = 0;
+    for (CZMeshPart& part : m_parts) {
+        part.closed = part.consistent = true;
+        for (const int end = h + 3 * part.triangleCount; h < end; h++) {
+            CZHalfEdge& edge = m_halfEdges[h];
+            const int a = m_halfEdges[ZPrevHalfEdge(h)].GetVertex(), b = edge.GetVertex();
+            if (edge.twin < 0) {
+                m_edgeCount++;
+                m_openEdgeCount++;
+                part.closed = false;
+                continue;
+            }
+            const int c = m_halfEdges[ZPrevHalfEdge(edge.twin)].GetVertex();
+            const int d = m_halfEdges[edge.twin].GetVertex();
+            const bool seam = a == c && b == d;
+            if (!seam && !(a == d && b == c)) return false;
+            if (seam) {
+                edge.word |= CZHalfEdge::kSeam;
+                part.consistent = m_consistent = false;
+                m_vertexWords[a] &= ~kZVertexConsistent;
+                m_vertexWords[b] &= ~kZVertexConsistent;
+            }
+            if (edge.Has(CZHalfEdge::kHard)) m_vertexWords[a] |= kZVertexHard;
+            if (edge.twin < h) continue;
+            m_edgeCount++;
+            m_hardEdgeCount += edge.Has(CZHalfEdge::kHard);
+        }
+    }
+
+    m_isolatedVertexCount = 0;
+    for (int v = 0; v < GetVertexCount(); v++) {
+        m_isolatedVertexCount += m_vertexHalfEdges[v] < 0;
+        if (!IsHardVertex(v)) continue;
+        m_hardVertexCount++;
+        m_hardVertexCorners += CountVertexFan(v);
+    }
+    return true;
+}
+
+// ---- Texture coordinates
+
+bool CZMeshSurface::HasStoredUVs() const {
+    return m_ownUVs && m_uvMode != kZUVNone && !m_renderVertices.empty() &&
+           ZVertexFormatHasUV(m_renderFormat);
+}
+
+int CZMeshSurface::WriteUVs(CZOStream& stream) const {
+    std::vector<CZVector2> uvs;
+    if (m_uvMode == kZUVPerCorner) {
+        for (unsigned r : m_renderIndices) uvs.push_back(*GetRenderUV(int(r)));
+    } else {
+        // One for the vertex, or one for each of its render vertices.
+        int v = -1;
+        for (int r = 0; r < GetRenderVertexCount(); r++) {
+            v += !IsContinuation(r);
+            const bool each = m_uvMode == kZUVSeams && IsUVSeamVertex(v);
+            if (each || !IsContinuation(r)) uvs.push_back(*GetRenderUV(r));
+        }
+    }
+    return stream.WriteBytes(uvs.data(), int64_t(uvs.size()) * 8);
+}
+
+int CZMeshSurface::ReadUVs(CZIStream& stream) {
+    if (m_uvMode == kZUVPerCorner) {
+        for (unsigned r : m_renderIndices) stream.ReadBytes(GetRenderUV(int(r)), 8);
+    } else {
+        int v = -1;
+        for (int r = 0; r < GetRenderVertexCount(); r++) {
+            v += !IsContinuation(r);
+            const bool each = m_uvMode == kZUVSeams && IsUVSeamVertex(v);
+            if (each || !IsContinuation(r))
+                stream.ReadBytes(GetRenderUV(r), 8);
+            else
+                *GetRenderUV(r) = *GetRenderUV(r - 1);
+        }
+    }
+    return stream.GetStatus();
+}

@@ -1,0 +1,664 @@
+// Building meshes: linking new triangles to those that are there, repairing what isn't a surface, and
+// turning the parts so that their triangles agree.
+#include <algorithm>
+#include <climits>
+#include <numeric>
+
+#include "core/polygon_math.h"
+#include "core/status.h"
+#include "framework/universe_mgr.h"
+#include "geometry/mesh_circulators.h"
+#include "geometry/mesh_surface.h"
+#include "geometry/mesh_topology_build.h"
+#include "geometry/mesh_utilities.h"
+#include "geometry/polygon_2d.h"
+
+constexpr int kMaxVertices = 1 << 28;
+// Up to this size a mesh is worth the better, slower triangle order.
+constexpr int kSmallMesh = 2048;
+constexpr int kFanCacheSize = 12;
+
+using Build = CZMeshTopologyBuild;
+
+void CZMeshTopologyBuild::GetPairs(int vertex, std::vector<Pair>* list) const {
+    list->clear();
+    for (int p = fans[vertex].lastPair; p >= 0; p = pairs[p].previous) list->push_back(pairs[p]);
+    std::reverse(list->begin(), list->end());
+}
+
+// ---- Vertices
+
+int CZMeshSurface::InsertVertices(int count, int index) {
+    const int old = GetVertexCount();
+    if (count <= 0) return kZNothingToDo;
+    if (int64_t(old) + count >= kMaxVertices || index < 0 || index > old) return kZFailed;
+    if (m_build && index < old && GetTriangleCount() > 0) return kZFailed;
+    const int status = CZSurface::InsertVertices(count, index);
+    if (ZFailed(status)) return status;
+
+    m_vertexWords.resize(size_t(old), kZVertexNewWord);
+    m_vertexWords.insert(m_vertexWords.begin() + index, size_t(count), kZVertexNewWord);
+    m_vertexHalfEdges.resize(size_t(old), -1);
+    m_vertexHalfEdges.insert(m_vertexHalfEdges.begin() + index, size_t(count), -1);
+    if (m_build) m_build->fans.insert(m_build->fans.begin() + index, size_t(count), Build::Fan());
+
+    // The vertices behind them have new numbers.
+    if (index < old) {
+        for (CZHalfEdge& edge : m_halfEdges)
+            if (edge.GetVertex() >= index) edge.SetVertex(edge.GetVertex() + count);
+    }
+    return status;
+}
+
+int CZMeshSurface::DuplicateVertex(int vertex, int count, std::vector<int>* copies) {
+    const int status = CZSurface::DuplicateVertex(vertex, count, copies);
+    if (status != kZDone) return status;
+    for (int copy : *copies) m_vertexWords[copy] |= m_vertexWords[vertex] & kZVertexUVSeam;
+    return status;
+}
+
+// ---- Adding faces
+
+void CZMeshSurface::BeginTopology(int expectedTriangles) {
+    if (m_build) return;
+    ReleaseRenderData();
+    m_pending |= kAllPending;
+    m_build = std::make_unique<Build>();
+    RebuildVertexFans();
+    if (expectedTriangles <= 0) return;
+
+    const size_t total = size_t(GetTriangleCount()) + size_t(expectedTriangles);
+    m_halfEdges.reserve(total * 3);
+    m_build->pairs.reserve(total * 6);
+    if (m_colorMode == kZColorPerFace) m_faceColors.reserve(total);
+}
+
+void CZMeshSurface::RebuildVertexFans() {
+    m_build->fans.resize(m_positions.size());
+    m_build->pairs.reserve(m_halfEdges.size() * 2);
+    for (int h = 0; h < GetHalfEdgeCount(); h++) {
+        const int start = m_halfEdges[ZPrevHalfEdge(h)].GetVertex();
+        const int end = m_halfEdges[h].GetVertex();
+        m_build->AddPair(start, start, h);
+        m_build->AddPair(end, start, h);
+        m_build->fans[start].triangleCount++;
+    }
+}
+
+namespace {
+
+void SortTriple(int triple[3]) {
+    if (triple[0] > triple[1]) std::swap(triple[0], triple[1]);
+    if (triple[1] > triple[2]) std::swap(triple[1], triple[2]);
+    if (triple[0] > triple[1]) std::swap(triple[0], triple[1]);
+}
+
+}  // namespace
+
+int CZMeshSurface::AddTriangle(const int corners[3], bool flip) {
+    if (!m_build || int64_t(GetTriangleCount() + 1) * 3 > INT_MAX) return kZFailed;
+    const int c[3] = {corners[0], flip ? corners[2] : corners[1], flip ? corners[1] : corners[2]};
+    if (c[0] == c[1] || c[1] == c[2] || c[2] == c[0]) return kZFailed;
+    for (int corner : c)
+        if (corner < 0 || corner >= GetVertexCount()) return kZFailed;
+
+    // Look for its edges among those at its corners, the latest first.
+    int found[3];
+    for (int k = 0; k < 3; k++) {
+        const int a = c[k], b = c[(k + 1) % 3];
+        found[k] = -1;
+        for (int p = m_build->fans[a].lastPair; p >= 0; p = m_build->pairs[p].previous) {
+            const Build::Pair& pair = m_build->pairs[p];
+            const int end = m_halfEdges[pair.halfEdge].GetVertex();
+            if ((pair.origin == a && end == b) || (pair.origin == b && end == a)) {
+                found[k] = pair.halfEdge;
+                break;
+            }
+        }
+    }
+
+    // With all three there it may be a triangle that exists already. One that fills a hole is not.
+    if (found[0] >= 0 && found[1] >= 0 && found[2] >= 0) {
+        auto isOpen = [&](int k) { return m_halfEdges[found[k]].twin == kZTwinOpen; };
+        const int t0 = found[0] / 3, t1 = found[1] / 3, t2 = found[2] / 3;
+        const bool fillsHole = isOpen(0) && isOpen(1) && isOpen(2) && t0 != t1 && t1 != t2 && t2 != t0;
+        if (!fillsHole) {
+            int open = -1, linked = -1;
+            for (int k = 2; k >= 0; k--) {
+                if (isOpen(k)) open = k;
+                if (m_halfEdges[found[k]].twin >= 0) linked = k;
+            }
+            int candidates[2] = {-1, -1};
+            if (open >= 0) {
+                candidates[0] = found[open] / 3;
+            } else {
+                const int h = found[std::max(linked, 0)];
+                candidates[0] = h / 3;
+                if (m_halfEdges[h].twin >= 0) candidates[1] = m_halfEdges[h].twin / 3;
+            }
+
+            int triple[3] = {c[0], c[1], c[2]};
+            SortTriple(triple);
+            for (int candidate : candidates) {
+                if (candidate < 0) continue;
+                int other[3];
+                GetTriangleVertices(candidate, other);
+                SortTriple(other);
+                if (std::equal(triple, triple + 3, other)) return kZFailed;
+            }
+        }
+    }
+
+    // Link its half-edges.
+    const int first = GetHalfEdgeCount();
+    for (int k = 0; k < 3; k++) {
+        const int a = c[k], b = c[(k + 1) % 3];
+        CZHalfEdge edge;
+        edge.SetVertex(b);
+        if (found[k] >= 0) {
+            CZHalfEdge& other = m_halfEdges[found[k]];
+            Build::Fan* ends[] = {&m_build->fans[a], &m_build->fans[b]};
+            if (other.twin == kZTwinOpen) {
+                other.twin = first + k;
+                edge.twin = found[k];
+            } else if (other.twin == kZTwinNonManifold) {
+                edge.twin = kZTwinNonManifold;
+                for (Build::Fan* fan : ends) fan->nonManifoldCount++;
+            } else {
+                m_halfEdges[other.twin].twin = kZTwinNonManifold;
+                other.twin = edge.twin = kZTwinNonManifold;
+                for (Build::Fan* fan : ends) {
+                    fan->state = Build::kNonManifold;
+                    fan->nonManifoldCount += 3;
+                }
+            }
+        }
+        m_halfEdges.push_back(edge);
+        m_vertexHalfEdges[a] = first + k;
+    }
+
+    // Make them known at the corners.
+    for (int k = 0; k < 3; k++) {
+        const int previous = (k + 2) % 3;
+        m_build->fans[c[k]].triangleCount++;
+        m_build->AddPair(c[k], c[k], first + k);
+        m_build->AddPair(c[k], c[previous], first + previous);
+    }
+    if (m_colorMode == kZColorPerFace) m_faceColors.push_back({0, 0, 0, 1});
+    return kZDone;
+}
+
+namespace {
+
+void ReserveLists(int triangles, std::vector<bool>* added, std::vector<CZVector2>* triangleUVs) {
+    if (added) added->reserve(added->size() + size_t(triangles));
+    if (triangleUVs) triangleUVs->reserve(triangleUVs->size() + size_t(triangles) * 3);
+}
+
+}  // namespace
+
+int CZMeshSurface::AddQuad(const int corners[4], bool flip, bool keepFirstDiagonal,
+                           const CZVector2* cornerUVs, std::vector<bool>* added,
+                           std::vector<CZVector2>* triangleUVs) {
+    for (int i = 0; i < 4; i++)
+        if (corners[i] < 0 || corners[i] >= GetVertexCount()) return 0;
+    ReserveLists(2, added, triangleUVs);
+
+    // A concave quad is split at its reflex corner.
+    int f = 0;
+    if (!keepFirstDiagonal) {
+        f = ZQuadSplitVertex(&m_positions[corners[0]], &m_positions[corners[1]], &m_positions[corners[2]],
+                             &m_positions[corners[3]]);
+        f = std::max(f, 0);
+    }
+
+    // The edge between the two triangles is no edge of the quad.
+    int count = 0;
+    if (ZAddTriangleFromList(this, f, (f + 1) % 4, (f + 2) % 4, corners, flip, cornerUVs, added,
+                             triangleUVs)) {
+        m_halfEdges[m_halfEdges.size() - (flip ? 3 : 1)].word |= CZHalfEdge::kInternal;
+        count++;
+    }
+    if (ZAddTriangleFromList(this, f, (f + 2) % 4, (f + 3) % 4, corners, flip, cornerUVs, added,
+                             triangleUVs)) {
+        m_halfEdges[m_halfEdges.size() - (flip ? 1 : 3)].word |= CZHalfEdge::kInternal;
+        count++;
+    }
+    return count;
+}
+
+int CZMeshSurface::AddConvexPolygon(const int* corners, int count, bool flip, const CZVector2* cornerUVs,
+                                    std::vector<bool>* added, std::vector<CZVector2>* triangleUVs) {
+    if (count < 3) return 0;
+    ReserveLists(count - 2, added, triangleUVs);
+
+    // A zigzag strip: one corner is taken from the front of the list, the next from its back.
+    int addedCount = 0;
+    int front = 1, back = 0;
+    for (int i = 0; i < count - 2; i++) {
+        const int next = i % 2 == 0 ? front + 1 : (back + count - 1) % count;
+        addedCount +=
+            ZAddTriangleFromList(this, back, front, next, corners, flip, cornerUVs, added, triangleUVs);
+        (i % 2 == 0 ? front : back) = next;
+    }
+    return addedCount;
+}
+
+namespace {
+
+// How far ear clipping moves on after each ear, so that it doesn't cut a polygon into slivers from one
+// end. Any numbers do, if they stay the same.
+struct AdvanceTable {
+    int steps[100];
+    constexpr AdvanceTable() : steps() {
+        unsigned seed = 1;
+        for (int& step : steps) {
+            seed = seed * 1103515245u + 12345u;
+            step = int(seed >> 16 & 15);
+        }
+    }
+};
+constexpr AdvanceTable kAdvance;
+
+}  // namespace
+
+int CZMeshSurface::AddPolygon(const int* corners, int count, const CZVector3& normal, bool flip,
+                              const CZVector2* cornerUVs, std::vector<bool>* added,
+                              std::vector<CZVector2>* triangleUVs) {
+    if (count < 3) return 0;
+    for (int i = 0; i < count; i++)
+        if (corners[i] < 0 || corners[i] >= GetVertexCount()) return 0;
+    ReserveLists(count - 2, added, triangleUVs);
+
+    // Lay the polygon flat, as it is at rest.
+    std::vector<CZVector3> points(static_cast<size_t>(count));
+    std::vector<CZVector2> flat(static_cast<size_t>(count));
+    for (int i = 0; i < count; i++) GetRestPosition(corners[i], &points[i]);
+    bool clockwise = false;
+    ZProjectPolygonTo2D(count, points.data(), normal, flat.data(), &clockwise);
+
+    // The corners that remain, as a ring, and the reflex ones among them.
+    std::vector<int> next(static_cast<size_t>(count)), previous(static_cast<size_t>(count));
+    for (int i = 0; i < count; i++) {
+        next[i] = (i + 1) % count;
+        previous[i] = (i + count - 1) % count;
+    }
+    auto isReflex = [&](int i) { return ZCornerTest(flat[i], flat[previous[i]], flat[next[i]], clockwise); };
+    std::vector<int> reflex;
+    for (int i = 0; i < count; i++)
+        if (isReflex(i)) reflex.push_back(i);
+    auto dropIfConvex = [&](int i) {
+        const auto place = std::find(reflex.begin(), reflex.end(), i);
+        if (place != reflex.end() && !isReflex(i)) reflex.erase(place);
+    };
+
+    int addedCount = 0;
+    auto emit = [&](int a, int b, int c) {
+        addedCount += ZAddTriangleFromList(this, a, b, c, corners, flip, cornerUVs, added, triangleUVs);
+    };
+
+    // Cut off one ear after the other. When a whole round finds none, the polygon is degenerate and any
+    // corner has to do.
+    int current = 2;
+    int left = count;
+    int failures = 0;
+    while (left > 3) {
+        const int ear = previous[current];
+        if (failures < left &&
+            !ZIsEar(flat.data(), ear, previous[ear], current, reflex.data(), int(reflex.size()), clockwise)) {
+            current = next[current];
+            failures++;
+            continue;
+        }
+        const int before = previous[ear];
+        emit(current, before, ear);
+        next[before] = current;
+        previous[current] = before;
+        if (failures >= left) reflex.erase(std::remove(reflex.begin(), reflex.end(), ear), reflex.end());
+        left--;
+        failures = 0;
+        dropIfConvex(current);
+        dropIfConvex(before);
+        for (int steps = kAdvance.steps[left % 100] % left; steps > 0; steps--) current = next[current];
+    }
+    emit(current, next[current], previous[current]);
+    return addedCount;
+}
+
+// ---- Closing the build
+
+int CZMeshSurface::EndTopology() {
+    std::vector<int> vertexMap, triangleMap;
+    std::vector<CZVertexSplit> splits;
+    return EndTopology(&vertexMap, &triangleMap, &splits, nullptr, true);
+}
+
+int CZMeshSurface::EndTopology(std::vector<int>* vertexMap, std::vector<int>* triangleMap,
+                               std::vector<CZVertexSplit>* splits, std::vector<bool>* flipped,
+                               bool optimise) {
+    vertexMap->clear();
+    triangleMap->clear();
+    splits->clear();
+    if (flipped) flipped->clear();
+    if (!m_build) return kZNothingToDo;
+
+    // Make a surface of it: two triangles to an edge, one fan to a vertex.
+    PairNonManifoldEdges();
+    FindVerticesWithSeveralFans();
+    const int status = SplitVertices(splits);
+    if (ZFailed(status)) {
+        m_build.reset();
+        splits->clear();
+        ReleaseTopology();
+        ReleaseDerivedData();
+        m_vertexWords.assign(m_positions.size(), kZVertexNewWord);
+        return status;
+    }
+
+    GrowParts(flipped);
+
+    // Put the triangles into the order that suits the vertex cache, and the vertices into that of their
+    // first use.
+    std::vector<int> order(static_cast<size_t>(GetTriangleCount()));
+    if (!optimise)
+        std::iota(order.begin(), order.end(), 0);
+    else if (GetTriangleCount() < kSmallMesh)
+        OrderTrianglesForCache(true, &order);
+    else
+        OrderTrianglesByFans(kFanCacheSize, &order);
+    triangleMap->resize(order.size());
+    for (size_t i = 0; i < order.size(); i++) (*triangleMap)[order[i]] = int(i);
+    std::vector<int> vertexOrder;
+    OrderVerticesByFirstUse(order, &vertexOrder, vertexMap, &m_isolatedVertexCount);
+    ApplyTopologyOrder(order, *triangleMap, vertexOrder, *vertexMap, splits, flipped);
+
+    m_build.reset();
+    return kZDone;
+}
+
+void CZMeshSurface::PairNonManifoldEdges() {
+    std::vector<Build::Pair> pairs;
+    std::vector<bool> visited;
+    std::vector<int> work;
+    for (int first = 0; first < GetVertexCount(); first++) {
+        work.push_back(first);
+        while (!work.empty()) {
+            const int vertex = work.back();
+            work.pop_back();
+            if (m_build->fans[vertex].nonManifoldCount < 2) continue;
+            m_build->GetPairs(vertex, &pairs);
+            visited.assign(pairs.size(), false);
+
+            for (size_t i = 0; i + 1 < pairs.size(); i++) {
+                if (m_build->fans[vertex].nonManifoldCount < 2) break;
+                const int start = pairs[i].halfEdge;
+                if (visited[i] || m_halfEdges[start].twin != kZTwinNonManifold) continue;
+
+                // Walk from the edge over the linked triangles to the other border.
+                int steps = 0, last = start;
+                CZMeshVertexRing ring;
+                for (ring.Begin(*this, vertex, false, start); !ring.IsDone(); ring.Step()) {
+                    last = ring.GetHalfEdge();
+                    steps++;
+                }
+                for (size_t j = 0; j < pairs.size(); j++)
+                    if (pairs[j].halfEdge == last) visited[j] = true;
+
+                // The fan closes when that border is the same edge.
+                const int a = m_halfEdges[ZPrevHalfEdge(start)].GetVertex(),
+                          b = m_halfEdges[start].GetVertex();
+                const int c = m_halfEdges[ZPrevHalfEdge(last)].GetVertex(), d = m_halfEdges[last].GetVertex();
+                const bool sameEdge = (a == c && b == d) || (a == d && b == c);
+                if (steps <= 2 || m_halfEdges[last].twin != kZTwinNonManifold || !sameEdge) continue;
+                m_halfEdges[start].twin = last;
+                m_halfEdges[last].twin = start;
+                m_build->fans[a].nonManifoldCount -= 2;
+                m_build->fans[b].nonManifoldCount -= 2;
+                const int other = a == vertex ? b : a;
+                if (m_build->fans[other].nonManifoldCount >= 2) work.push_back(other);
+            }
+        }
+    }
+}
+
+void CZMeshSurface::FindVerticesWithSeveralFans() {
+    for (int v = 0; v < GetVertexCount(); v++) {
+        Build::Fan& fan = m_build->fans[v];
+        if (fan.state != Build::kOrdinary || fan.triangleCount == 0) continue;
+        int steps = 0;
+        CZMeshFanCirculator circulator;
+        for (circulator.Begin(*this, v, false); !circulator.IsDone(); circulator.Step()) steps++;
+        if (steps != fan.triangleCount) fan.state = Build::kSeveralFans;
+    }
+}
+
+int CZMeshSurface::SplitVertices(std::vector<CZVertexSplit>* splits) {
+    std::vector<Build::Pair> pairs;
+    std::vector<int> triangles;  // at the vertex, fan after fan
+    std::vector<int> fanEnds;
+    const int vertexCount = GetVertexCount();
+    for (int v = 0; v < vertexCount; v++) {
+        if (m_build->fans[v].state == Build::kOrdinary) continue;
+
+        // Walk from every triangle that no walk has reached yet.
+        const size_t triangleCount = size_t(m_build->fans[v].triangleCount);
+        m_build->GetPairs(v, &pairs);
+        triangles.clear();
+        fanEnds.clear();
+        for (const Build::Pair& pair : pairs) {
+            if (triangles.size() >= triangleCount) break;
+            if (pair.origin != v || m_halfEdges[pair.halfEdge].Has(CZHalfEdge::kMark)) continue;
+            CZMeshFanCirculator circulator;
+            for (circulator.Begin(*this, v, false, pair.halfEdge); !circulator.IsDone(); circulator.Step()) {
+                triangles.push_back(circulator.GetTriangle());
+                for (int h = 3 * triangles.back(); h < 3 * triangles.back() + 3; h++)
+                    m_halfEdges[h].word |= CZHalfEdge::kMark;
+            }
+            fanEnds.push_back(int(triangles.size()));
+        }
+        for (int t : triangles)
+            for (int h = 3 * t; h < 3 * t + 3; h++) m_halfEdges[h].word &= ~CZHalfEdge::kMark;
+        if (fanEnds.size() < 2) continue;
+
+        // The first fan keeps the vertex, each other one gets a copy.
+        CZVertexSplit split;
+        split.vertex = v;
+        const int status = DuplicateVertex(v, int(fanEnds.size()) - 1, &split.copies);
+        if (status != kZDone) return ZFailed(status) ? status : kZFailed;
+        for (size_t i = 0; i < fanEnds.size(); i++) {
+            const int begin = i == 0 ? 0 : fanEnds[i - 1];
+            const int owner = i == 0 ? v : split.copies[i - 1];
+            for (int j = begin; j < fanEnds[i]; j++) {
+                for (int h = 3 * triangles[j]; h < 3 * triangles[j] + 3; h++) {
+                    if (m_halfEdges[h].GetVertex() != v) continue;
+                    m_halfEdges[h].SetVertex(owner);
+                    if (j == begin || i > 0) m_vertexHalfEdges[owner] = ZNextHalfEdge(h);
+                }
+            }
+            m_build->fans[owner].triangleCount = fanEnds[i] - begin;
+        }
+        m_build->fans[v].lastPair = -1;
+        splits->push_back(std::move(split));
+    }
+
+    // What couldn't be paired is a border.
+    for (CZHalfEdge& edge : m_halfEdges)
+        if (edge.twin == kZTwinNonManifold) edge.twin = kZTwinOpen;
+    return kZDone;
+}
+
+// ---- Parts and their orientation
+
+// Exchanges corners 1 and 2. The first and the last edge of the triangle change places.
+void CZMeshSurface::ReverseTriangle(int triangle) {
+    CZHalfEdge* edges = &m_halfEdges[size_t(triangle) * 3];
+    int corners[3];
+    GetTriangleVertices(triangle, corners);
+    std::swap(edges[0], edges[2]);
+    edges[0].SetVertex(corners[2]);
+    edges[1].SetVertex(corners[1]);
+    edges[2].SetVertex(corners[0]);
+    for (int k : {0, 2})
+        if (edges[k].twin >= 0) m_halfEdges[edges[k].twin].twin = 3 * triangle + k;
+
+    // Vertices that leave by the turned edges leave by others now.
+    int& out1 = m_vertexHalfEdges[corners[1]];
+    if (out1 == 3 * triangle + 1) out1 = 3 * triangle + 2;
+    int& out2 = m_vertexHalfEdges[corners[2]];
+    if (out2 == 3 * triangle + 2) out2 = 3 * triangle + 1;
+}
+
+namespace {
+
+// Finds the next triangle that hasn't been taken yet, at or behind a place, without looking at long runs
+// of taken ones twice.
+class FreeTriangles {
+public:
+    explicit FreeTriangles(int count) : m_next(size_t(count) + 1) {
+        std::iota(m_next.begin(), m_next.end(), 0);
+    }
+    bool IsFree(int i) const { return m_next[i] == i; }
+    void Take(int i) { m_next[i] = i + 1; }
+    int Find(int i) {
+        while (m_next[i] != i) {
+            m_next[i] = m_next[m_next[i]];
+            i = m_next[i];
+        }
+        return i;
+    }
+
+private:
+    std::vector<int> m_next;
+};
+
+}  // namespace
+
+void CZMeshSurface::GrowParts(std::vector<bool>* flipped) {
+    for (unsigned& word : m_vertexWords) word = (word & kZVertexUVSeam) | kZVertexNewWord;
+    m_parts.clear();
+    m_consistent = true;
+    m_edgeCount = m_openEdgeCount = 0;
+
+    const int triangleCount = GetTriangleCount();
+    std::vector<int>& triangles = m_build->partTriangles;
+    std::vector<int>& vertices = m_build->partVertices;
+    triangles.reserve(size_t(triangleCount));
+    vertices.reserve(m_positions.size());
+    std::vector<bool> seenVertex(m_positions.size(), false);
+    std::vector<bool> taken(size_t(triangleCount), false);
+    FreeTriangles free(triangleCount);
+    bool allClosed = true;
+    int highest = -1;
+    while (int(triangles.size()) < triangleCount) {
+        // The next part begins behind the last one, if something is left there.
+        int seed = free.Find(highest + 1);
+        if (seed == triangleCount) seed = free.Find(0);
+        const size_t firstTriangle = triangles.size(), firstVertex = vertices.size();
+        CZMeshPart part;
+        part.seedTriangle = highest = seed;
+        int reversedCount = 0;
+        free.Take(seed);
+        triangles.push_back(seed);
+
+        // Breadth first over the linked edges.
+        for (size_t i = firstTriangle; i < triangles.size(); i++) {
+            const int triangle = triangles[i];
+            taken[triangle] = true;
+            highest = std::max(highest, triangle);
+            for (int h = 3 * triangle; h < 3 * triangle + 3; h++) {
+                CZHalfEdge& edge = m_halfEdges[h];
+                const int end = edge.GetVertex();
+                if (!seenVertex[end]) {
+                    seenVertex[end] = true;
+                    vertices.push_back(end);
+                }
+                if (edge.twin < 0) {
+                    m_edgeCount++;
+                    m_openEdgeCount++;
+                    part.closed = false;
+                    continue;
+                }
+
+                const int neighbour = edge.twin / 3;
+                if (!taken[neighbour]) m_edgeCount++;
+                const bool disagrees = m_halfEdges[edge.twin].GetVertex() == end;
+                if (free.IsFree(neighbour)) {
+                    // A new triangle is turned to agree with this one.
+                    if (disagrees) {
+                        ReverseTriangle(neighbour);
+                        reversedCount++;
+                        if (flipped) {
+                            flipped->resize(size_t(triangleCount), false);
+                            (*flipped)[neighbour] = true;
+                        }
+                    }
+                    free.Take(neighbour);
+                    triangles.push_back(neighbour);
+                } else if (disagrees && !edge.Has(CZHalfEdge::kSeam)) {
+                    // Both have their orientation already: the surface has one side only.
+                    edge.word |= CZHalfEdge::kSeam;
+                    m_halfEdges[edge.twin].word |= CZHalfEdge::kSeam;
+                    part.consistent = false;
+                    m_vertexWords[end] &= ~kZVertexConsistent;
+                    m_vertexWords[m_halfEdges[ZPrevHalfEdge(h)].GetVertex()] &= ~kZVertexConsistent;
+                }
+            }
+        }
+        part.triangleCount = int(triangles.size() - firstTriangle);
+        part.vertexCount = int(vertices.size() - firstVertex);
+
+        // Where something was turned, all of it may be turned back.
+        if (reversedCount > 0 && flipped &&
+            ShouldReversePart(&triangles[firstTriangle], part.triangleCount, &vertices[firstVertex],
+                              part.vertexCount, reversedCount)) {
+            for (size_t i = firstTriangle; i < triangles.size(); i++) {
+                ReverseTriangle(triangles[i]);
+                (*flipped)[triangles[i]] = !(*flipped)[triangles[i]];
+            }
+        }
+        m_consistent &= part.consistent;
+        allClosed &= part.closed;
+        m_parts.push_back(part);
+    }
+
+    // A surface whose outside is in doubt shows both sides.
+    if (!m_consistent || (flipped && !flipped->empty() && !allClosed)) m_singleSided = false;
+}
+
+// How the current world wants parts with turned triangles to face.
+enum EPartSide : int {
+    kSideOfMajority = 1,
+    kSideFarthest = 2,  // the triangle farthest from the middle faces outwards
+    kSideLargestX = 3,  // the same for the triangle that lies farthest along an axis
+    kSideLargestZ = 5,
+};
+
+bool CZMeshSurface::ShouldReversePart(const int* triangles, int triangleCount, const int* vertices,
+                                      int vertexCount, int reversedCount) const {
+    const int mode = GetFramework() ? GetFramework()->GetWorldModeSetting() : 0;
+    if (mode == kSideOfMajority) return double(reversedCount) >= 0.6 * triangleCount;
+    if (mode < kSideFarthest || mode > kSideLargestZ) return false;
+
+    double sum[3] = {};
+    for (int i = 0; i < vertexCount; i++)
+        for (int axis = 0; axis < 3; axis++) sum[axis] += m_positions[vertices[i]][axis];
+    const CZVector3 middle(float(sum[0] / vertexCount), float(sum[1] / vertexCount),
+                           float(sum[2] / vertexCount));
+
+    int outermost = triangles[0];
+    float best = 0;
+    CZVector3 bestCentroid;
+    for (int i = 0; i < triangleCount; i++) {
+        CZVector3 centroid;
+        GetTriangleCentroid(triangles[i], &centroid);
+        const float value =
+            mode == kSideFarthest ? (centroid - middle).LengthSquared() : centroid[mode - kSideLargestX];
+        if (i > 0 && value <= best) continue;
+        best = value;
+        outermost = triangles[i];
+        bestCentroid = centroid;
+    }
+    CZVector3 normal;
+    ComputeFaceNormal(outermost, &normal);
+    return normal.Dot(bestCentroid - middle) < 0;
+}

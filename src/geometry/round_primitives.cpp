@@ -1,0 +1,353 @@
+// The primitives that are turned about the y axis: cylinder, cone and sphere.
+//
+// Their vertices stand in columns around the axis. With only two columns they are flat.
+#include <cmath>
+
+#include "core/param_value.h"
+#include "core/scalar.h"
+#include "core/status.h"
+#include "geometry/mesh_primitives.h"
+#include "persist/persist_context.h"
+
+namespace {
+
+constexpr double kTwoPi = 6.283185307179586;
+
+// Columns of faces: the last one closes the round.
+int64_t GetFaceColumns(int64_t segments) {
+    return segments > 2 ? segments : 1;
+}
+
+int64_t GetCapTriangles(int64_t segments) {
+    return segments > 2 ? segments - 2 : 0;
+}
+
+}  // namespace
+
+// A polygon through one vertex of every column.
+void CZMeshPrimitive::AddRingFace(int segments, int first, int step, bool reversed) {
+    std::vector<int> ring(static_cast<size_t>(segments));
+    for (int j = 0; j < segments; j++) ring[j] = first + j * step;
+    AddConvexPolygon(ring.data(), segments, reversed);
+}
+
+// ---- Cylinder
+
+bool CZMeshCylinder::IsKindOf(int classId) const {
+    return classId == kZClassMeshCylinder || CZMeshPrimitive::IsKindOf(classId);
+}
+
+bool CZMeshCylinder::IsOwnParam(int id) const {
+    return id >= kZParamCylinderHeight && id <= kZParamCylinderBottomCap;
+}
+
+void CZMeshCylinder::CopyBuildParams(const CZMeshPrimitive& source) {
+    const CZMeshCylinder& cylinder = static_cast<const CZMeshCylinder&>(source);
+    m_height = cylinder.m_height;
+    m_diameter = cylinder.m_diameter;
+    m_segments = cylinder.m_segments;
+    m_heightSegments = cylinder.m_heightSegments;
+    m_topCap = cylinder.m_topCap;
+    m_bottomCap = cylinder.m_bottomCap;
+}
+
+int CZMeshCylinder::GetParamType(int id) const {
+    if (id == kZParamCylinderHeight || id == kZParamCylinderDiameter) return kZParamTypeFloat;
+    if (id == kZParamCylinderSegments || id == kZParamCylinderHeightSegments) return kZParamTypeLong;
+    if (id == kZParamCylinderTopCap || id == kZParamCylinderBottomCap) return kZParamTypeBool;
+    return CZMeshPrimitive::GetParamType(id);
+}
+
+bool CZMeshCylinder::GetParamBool(int id) {
+    if (id == kZParamCylinderTopCap) return m_topCap;
+    if (id == kZParamCylinderBottomCap) return m_bottomCap;
+    return CZMeshPrimitive::GetParamBool(id);
+}
+
+void CZMeshCylinder::SetParamBool(int id, bool value) {
+    if (id == kZParamCylinderTopCap)
+        SetBuildParam(&m_topCap, value);
+    else if (id == kZParamCylinderBottomCap)
+        SetBuildParam(&m_bottomCap, value);
+    else
+        CZMeshPrimitive::SetParamBool(id, value);
+}
+
+int CZMeshCylinder::GetParamLong(int id, int qualifier) {
+    if (id == kZParamCylinderSegments) return m_segments;
+    if (id == kZParamCylinderHeightSegments) return m_heightSegments;
+    return CZMeshPrimitive::GetParamLong(id, qualifier);
+}
+
+void CZMeshCylinder::SetParamLong(int id, int qualifier, int value) {
+    if (id == kZParamCylinderSegments)
+        SetBuildCount(&m_segments, value, 2, m_heightSegments);
+    else if (id == kZParamCylinderHeightSegments)
+        SetBuildCount(&m_heightSegments, value, 1, m_segments);
+    else
+        CZMeshPrimitive::SetParamLong(id, qualifier, value);
+}
+
+float CZMeshCylinder::GetParamFloat(int id, int qualifier) {
+    if (id == kZParamCylinderHeight) return m_height;
+    if (id == kZParamCylinderDiameter) return m_diameter;
+    return CZMeshPrimitive::GetParamFloat(id, qualifier);
+}
+
+void CZMeshCylinder::SetParamFloat(int id, int qualifier, float value) {
+    if (id == kZParamCylinderHeight)
+        SetBuildParam(&m_height, value);
+    else if (id == kZParamCylinderDiameter)
+        SetBuildParam(&m_diameter, value);
+    else
+        CZMeshPrimitive::SetParamFloat(id, qualifier, value);
+}
+
+int CZMeshCylinder::WriteData(CZOStream& stream) {
+    const int status = CZMeshPrimitive::WriteData(stream);
+    if (ZFailed(status)) return status;
+    stream.WriteFloat(m_height);
+    stream.WriteFloat(m_diameter);
+    stream.WriteLong(m_segments);
+    stream.WriteLong(m_heightSegments);
+    stream.WriteBool(m_topCap);
+    return stream.WriteBool(m_bottomCap);
+}
+
+int CZMeshCylinder::ReadData(CZIStream& stream) {
+    int status = CZMeshPrimitive::ReadData(stream);
+    if (!ZFailed(status)) status = stream.ReadFloat(&m_height);
+    if (!ZFailed(status)) status = stream.ReadFloat(&m_diameter);
+    if (!ZFailed(status)) status = stream.ReadLong(&m_segments);
+    if (!ZFailed(status)) status = stream.ReadLong(&m_heightSegments);
+    if (!ZFailed(status)) status = stream.ReadBool(&m_topCap);
+    return ZFailed(status) ? status : stream.ReadBool(&m_bottomCap);
+}
+
+void CZMeshCylinder::Rebuild() {
+    const int64_t n = GetBuildCount(m_segments, 2), h = GetBuildCount(m_heightSegments, 1);
+    const int64_t columns = GetFaceColumns(n), cap = GetCapTriangles(n);
+    CZGeometryAccess access(this, kZGeomWritePositions | kZGeomWriteTopology);
+    if (!BeginRebuild(n * (h + 1), 2 * h * columns + (int(m_topCap) + int(m_bottomCap)) * cap)) return;
+
+    // Column by column from the top down.
+    const int rings = int(h) + 1;
+    const float radius = m_diameter / 2;
+    const float step = float(kTwoPi / double(n));
+    for (int j = 0; j < n; j++) {
+        const float x = radius * std::cos(float(j) * step), z = radius * std::sin(float(j) * step);
+        for (int i = 0; i < rings; i++)
+            SetVertexPosition(j * rings + i, {x, m_height / 2 - float(i) * m_height / float(h), z});
+    }
+    if (m_topCap && n > 2) AddRingFace(int(n), 0, rings, !m_reversed);
+    if (m_bottomCap && n > 2) AddRingFace(int(n), int(h), rings, m_reversed);
+    for (int i = 0; i < h; i++) {
+        for (int j = 0; j < columns; j++) {
+            const int here = j * rings + i, next = (j + 1) % int(n) * rings + i;
+            AddQuadFace(here + 1, here, next, next + 1);
+        }
+    }
+    EndTopology();
+}
+
+void CZMeshCylinder::RegenerateCappedSmooth() {
+    MarkLoaded();
+    m_topCap = m_bottomCap = true;
+    SetUseCreaseAngle(true);
+    Regenerate();
+}
+
+// ---- Cone
+
+bool CZMeshCone::IsKindOf(int classId) const {
+    return classId == kZClassMeshCone || CZMeshPrimitive::IsKindOf(classId);
+}
+
+bool CZMeshCone::IsOwnParam(int id) const {
+    return id >= kZParamConeHeight && id <= kZParamConeHeightSegments;
+}
+
+void CZMeshCone::CopyBuildParams(const CZMeshPrimitive& source) {
+    const CZMeshCone& cone = static_cast<const CZMeshCone&>(source);
+    m_height = cone.m_height;
+    m_diameter = cone.m_diameter;
+    m_segments = cone.m_segments;
+    m_heightSegments = cone.m_heightSegments;
+}
+
+int CZMeshCone::GetParamType(int id) const {
+    if (id == kZParamConeHeight || id == kZParamConeDiameter) return kZParamTypeFloat;
+    return IsOwnParam(id) ? int(kZParamTypeLong) : CZMeshPrimitive::GetParamType(id);
+}
+
+int CZMeshCone::GetParamLong(int id, int qualifier) {
+    if (id == kZParamConeSegments) return m_segments;
+    if (id == kZParamConeHeightSegments) return m_heightSegments;
+    return CZMeshPrimitive::GetParamLong(id, qualifier);
+}
+
+void CZMeshCone::SetParamLong(int id, int qualifier, int value) {
+    if (id == kZParamConeSegments)
+        SetBuildCount(&m_segments, value, 2, m_heightSegments);
+    else if (id == kZParamConeHeightSegments)
+        SetBuildCount(&m_heightSegments, value, 1, m_segments);
+    else
+        CZMeshPrimitive::SetParamLong(id, qualifier, value);
+}
+
+float CZMeshCone::GetParamFloat(int id, int qualifier) {
+    if (id == kZParamConeHeight) return m_height;
+    if (id == kZParamConeDiameter) return m_diameter;
+    return CZMeshPrimitive::GetParamFloat(id, qualifier);
+}
+
+void CZMeshCone::SetParamFloat(int id, int qualifier, float value) {
+    if (id == kZParamConeHeight)
+        SetBuildParam(&m_height, value);
+    else if (id == kZParamConeDiameter)
+        SetBuildParam(&m_diameter, value);
+    else
+        CZMeshPrimitive::SetParamFloat(id, qualifier, value);
+}
+
+int CZMeshCone::WriteData(CZOStream& stream) {
+    const int status = CZMeshPrimitive::WriteData(stream);
+    if (ZFailed(status)) return status;
+    stream.WriteFloat(m_height);
+    stream.WriteFloat(m_diameter);
+    stream.WriteLong(m_segments);
+    return stream.WriteLong(m_heightSegments);
+}
+
+int CZMeshCone::ReadData(CZIStream& stream) {
+    int status = CZMeshPrimitive::ReadData(stream);
+    if (!ZFailed(status)) status = stream.ReadFloat(&m_height);
+    if (!ZFailed(status)) status = stream.ReadFloat(&m_diameter);
+    if (!ZFailed(status)) status = stream.ReadLong(&m_segments);
+    return ZFailed(status) ? status : stream.ReadLong(&m_heightSegments);
+}
+
+void CZMeshCone::Rebuild() {
+    const int64_t n = GetBuildCount(m_segments, 2), h = GetBuildCount(m_heightSegments, 1);
+    const int64_t columns = GetFaceColumns(n);
+    CZGeometryAccess access(this, kZGeomWritePositions | kZGeomWriteTopology);
+    if (!BeginRebuild(n * h + 1, columns + 2 * (h - 1) * columns + GetCapTriangles(n))) return;
+
+    // The tip, then column by column down to the rim.
+    const float radiusStep = m_diameter / 2 / float(h), heightStep = m_height / float(h);
+    const float step = float(kTwoPi / double(n));
+    SetVertexPosition(0, {0, m_height / 2, 0});
+    auto vertex = [h](int column, int ring) { return column * int(h) + ring; };
+    for (int j = 0; j < n; j++) {
+        const float x = std::cos(float(j) * step), z = std::sin(float(j) * step);
+        for (int i = 1; i <= h; i++) {
+            const float radius = float(i) * radiusStep;
+            SetVertexPosition(vertex(j, i), {radius * x, m_height / 2 - float(i) * heightStep, radius * z});
+        }
+    }
+    for (int j = 0; j < columns; j++) AddTriangleFace(0, vertex((j + 1) % int(n), 1), vertex(j, 1));
+    for (int i = 1; i < h; i++) {
+        for (int j = 0; j < columns; j++) {
+            const int next = (j + 1) % int(n);
+            AddQuadFace(vertex(j, i + 1), vertex(j, i), vertex(next, i), vertex(next, i + 1));
+        }
+    }
+    if (n > 2) AddRingFace(int(n), vertex(0, int(h)), int(h), m_reversed);
+    EndTopology();
+}
+
+// ---- Sphere
+
+bool CZMeshSphere::IsKindOf(int classId) const {
+    return classId == kZClassMeshSphere || CZMeshPrimitive::IsKindOf(classId);
+}
+
+bool CZMeshSphere::IsOwnParam(int id) const {
+    return id >= kZParamSphereRadius && id <= kZParamSphereBands;
+}
+
+void CZMeshSphere::CopyBuildParams(const CZMeshPrimitive& source) {
+    const CZMeshSphere& sphere = static_cast<const CZMeshSphere&>(source);
+    m_radius = sphere.m_radius;
+    m_segments = sphere.m_segments;
+    m_bands = sphere.m_bands;
+}
+
+int CZMeshSphere::GetParamType(int id) const {
+    if (id == kZParamSphereRadius) return kZParamTypeFloat;
+    return IsOwnParam(id) ? int(kZParamTypeLong) : CZMeshPrimitive::GetParamType(id);
+}
+
+int CZMeshSphere::GetParamLong(int id, int qualifier) {
+    if (id == kZParamSphereSegments) return m_segments;
+    if (id == kZParamSphereBands) return m_bands;
+    return CZMeshPrimitive::GetParamLong(id, qualifier);
+}
+
+void CZMeshSphere::SetParamLong(int id, int qualifier, int value) {
+    if (id == kZParamSphereSegments)
+        SetBuildCount(&m_segments, value, 2, m_bands);
+    else if (id == kZParamSphereBands)
+        SetBuildCount(&m_bands, value, 2, m_segments);
+    else
+        CZMeshPrimitive::SetParamLong(id, qualifier, value);
+}
+
+float CZMeshSphere::GetParamFloat(int id, int qualifier) {
+    return id == kZParamSphereRadius ? m_radius : CZMeshPrimitive::GetParamFloat(id, qualifier);
+}
+
+void CZMeshSphere::SetParamFloat(int id, int qualifier, float value) {
+    if (id == kZParamSphereRadius)
+        SetBuildParam(&m_radius, value);
+    else
+        CZMeshPrimitive::SetParamFloat(id, qualifier, value);
+}
+
+int CZMeshSphere::WriteData(CZOStream& stream) {
+    const int status = CZMeshPrimitive::WriteData(stream);
+    if (ZFailed(status)) return status;
+    stream.WriteFloat(m_radius);
+    stream.WriteLong(m_segments);
+    return stream.WriteLong(m_bands);
+}
+
+int CZMeshSphere::ReadData(CZIStream& stream) {
+    int status = CZMeshPrimitive::ReadData(stream);
+    if (!ZFailed(status)) status = stream.ReadFloat(&m_radius);
+    if (!ZFailed(status)) status = stream.ReadLong(&m_segments);
+    return ZFailed(status) ? status : stream.ReadLong(&m_bands);
+}
+
+void CZMeshSphere::Rebuild() {
+    const int64_t n = GetBuildCount(m_segments, 2), m = GetBuildCount(m_bands, 2);
+    const int64_t columns = GetFaceColumns(n);
+    CZGeometryAccess access(this, kZGeomWritePositions | kZGeomWriteTopology);
+    if (!BeginRebuild((m - 1) * n + 2, 2 * columns + 2 * (m - 2) * columns)) return;
+
+    // The north pole, column by column down, the south pole.
+    const float step = float(kTwoPi / double(n)), latitudeStep = float(kTwoPi / 2 / double(m));
+    const int southPole = GetVertexCount() - 1;
+    SetVertexPosition(0, {0, m_radius, 0});
+    SetVertexPosition(southPole, {0, -m_radius, 0});
+    auto vertex = [m](int column, int ring) { return column * int(m - 1) + ring; };
+    for (int j = 0; j < n; j++) {
+        const float x = m_radius * std::cos(float(j) * step), z = m_radius * std::sin(float(j) * step);
+        for (int i = 1; i < m; i++) {
+            const float latitude = float((double(m) * 0.5 - i) * double(latitudeStep));
+            const float c = std::cos(latitude);
+            SetVertexPosition(vertex(j, i), {x * c, m_radius * std::sin(latitude), z * c});
+        }
+    }
+    for (int j = 0; j < columns; j++) AddTriangleFace(0, vertex((j + 1) % int(n), 1), vertex(j, 1));
+    for (int i = 1; i < m - 1; i++) {
+        for (int j = 0; j < columns; j++) {
+            const int next = (j + 1) % int(n);
+            AddQuadFace(vertex(j, i + 1), vertex(j, i), vertex(next, i), vertex(next, i + 1));
+        }
+    }
+    const int last = int(m) - 1;
+    for (int j = 0; j < columns; j++)
+        AddTriangleFace(southPole, vertex(j, last), vertex((j + 1) % int(n), last));
+    EndTopology();
+}

@@ -1,0 +1,49 @@
+#include "geometry/surface.h"
+
+#include "core/param_value.h"
+#include "core/status.h"
+#include "persist/persist_context.h"
+
+bool CZSurface::IsKindOf(int classId) const {
+    return classId == kZClassSurface || CZGeometry::IsKindOf(classId);
+}
+
+void CZSurface::CopyEntityDataFrom(CZEntity* source) {
+    CZGeometry::CopyEntityDataFrom(source);
+    m_singleSided = static_cast<CZSurface*>(source)->m_singleSided;
+}
+
+void CZSurface::CopySurfaceFrom(CZSurface* source) {
+    CopyGeometryFrom(source);
+    m_singleSided = source->m_singleSided;
+}
+
+int CZSurface::GetParamType(int id) const {
+    return id == kZParamSurfaceSingleSided ? kZParamTypeBool : CZGeometry::GetParamType(id);
+}
+
+bool CZSurface::GetParamBool(int id) {
+    return id == kZParamSurfaceSingleSided ? m_singleSided : CZGeometry::GetParamBool(id);
+}
+
+void CZSurface::SetParamBool(int id, bool value) {
+    if (id == kZParamSurfaceSingleSided)
+        m_singleSided = value;
+    else
+        CZGeometry::SetParamBool(id, value);
+}
+
+int CZSurface::WriteData(CZOStream& stream) {
+    const int status = CZGeometry::WriteData(stream);
+    return ZFailed(status) ? status : stream.WriteBool(m_singleSided);
+}
+
+int CZSurface::ReadData(CZIStream& stream) {
+    return ReadSurfaceData(stream, nullptr);
+}
+
+int CZSurface::ReadSurfaceData(CZIStream& stream, std::vector<CZVector2>* uvs) {
+    int status = CZDataMap::ReadData(stream);
+    if (!ZFailed(status)) status = ReadRecord(stream, uvs, false);
+    return ZFailed(status) ? status : stream.ReadBool(&m_singleSided);
+}

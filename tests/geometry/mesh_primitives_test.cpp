@@ -1,0 +1,65 @@
+#include "geometry/mesh_primitives.h"
+
+#include <gtest/gtest.h>
+
+#include <memory>
+
+namespace {
+
+// Positive for a closed mesh whose faces look outwards.
+double GetSignedVolume(CZMeshSurface* mesh) {
+    CZGeometryAccess access(mesh, kZGeomReadPositions | kZGeomReadTopology);
+    double volume = 0;
+    for (int t = 0; t < mesh->GetTriangleCount(); t++) {
+        int v[3];
+        mesh->GetTriangleVertices(t, v);
+        CZVector3 cross;
+        cross.SetCross(mesh->GetPosition(v[1]), mesh->GetPosition(v[2]));
+        volume += mesh->GetPosition(v[0]).Dot(cross) / 6.0;
+    }
+    return volume;
+}
+
+struct PrimitiveCase {
+    const char* name;
+    CZMeshPrimitive* (*create)();
+    int vertices;
+    int triangles;
+    bool closed;
+    double volume;
+};
+
+CZMeshPrimitive* CreateCappedCylinder() {
+    CZMeshCylinder* cylinder = new CZMeshCylinder;
+    cylinder->SetParamBool(kZParamCylinderTopCap, true);
+    cylinder->SetParamBool(kZParamCylinderBottomCap, true);
+    return cylinder;
+}
+
+const PrimitiveCase kCases[] = {
+    {"grid", [] { return static_cast<CZMeshPrimitive*>(new CZMeshGrid); }, 121, 200, false, 0},
+    {"box", [] { return static_cast<CZMeshPrimitive*>(new CZMeshCube); }, 8, 12, true, 1},
+    {"cylinder", [] { return static_cast<CZMeshPrimitive*>(new CZMeshCylinder); }, 24, 24, false, 8},
+    {"capped cylinder", CreateCappedCylinder, 24, 44, true, 12},
+    {"cone", [] { return static_cast<CZMeshPrimitive*>(new CZMeshCone); }, 13, 22, true, 2},
+    {"sphere", [] { return static_cast<CZMeshPrimitive*>(new CZMeshSphere); }, 134, 264, true, 3.93},
+};
+
+}  // namespace
+
+TEST(MeshPrimitives, BuildThemselvesWithTheirFacesOutwards) {
+    for (const PrimitiveCase& c : kCases) {
+        SCOPED_TRACE(c.name);
+        std::unique_ptr<CZMeshPrimitive> mesh(c.create());
+        EXPECT_EQ(mesh->GetParamLong(kZParamGeomVertexCount, 0), c.vertices);
+        EXPECT_EQ(mesh->GetParamLong(kZParamMeshTriangleCount, 0), c.triangles);
+        EXPECT_EQ(mesh->GetParamBool(kZParamMeshClosed), c.closed);
+        EXPECT_TRUE(mesh->GetParamBool(kZParamMeshConsistent));
+        EXPECT_NEAR(GetSignedVolume(mesh.get()), c.volume, 0.01);
+
+        // A reversed one is its inside.
+        mesh->SetReversed(true);
+        mesh->ForceRegeneration();
+        EXPECT_NEAR(GetSignedVolume(mesh.get()), -c.volume, 0.01);
+    }
+}
