@@ -52,7 +52,7 @@ public:
     void AssignSubstring(const char* text, int start, int end);
     // count bytes from start; a negative start counts from the end of the text.
     void SetMid(const char* text, int start, int count);
-    // Answers false, and changes nothing, unless every character has a byte of its own.
+    // Into the system's code page; a character that it lacks becomes '?'. False for a null text.
     bool AssignWide(const char16_t* text);
 
     // Appending.

@@ -15,7 +15,7 @@ std::string NativePath(const char* path) {
     // There are no drives here: what follows the letter is the path.
     bool hasDrive = isalpha((unsigned char)path[0]) && (path[1] == ':' || path[1] == '|');
     std::string native = hasDrive ? path + 2 : path;
-    if (hasDrive && native.empty()) native = "/";
+    if (hasDrive && native.empty()) native.push_back('/');
 
     std::replace(native.begin(), native.end(), '\\', '/');
     return native;

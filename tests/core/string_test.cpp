@@ -74,6 +74,14 @@ TEST(String, TakesTheMiddleOfAText) {
     }
 }
 
+TEST(String, TakesWideTexts) {
+    CZString text;
+    EXPECT_TRUE(text.AssignWide(u"caf\u00E9 \u4E00"));
+    EXPECT_STREQ(text.c_str(), "caf\xE9 ?");
+    EXPECT_FALSE(text.AssignWide(nullptr));
+    EXPECT_EQ(text.GetLength(), 6);
+}
+
 TEST(String, Searches) {
     CZString text("abcbc");
     EXPECT_EQ(text.FindFrom("bc", 2), 3);
