@@ -5,7 +5,10 @@
 
 #include <cstdint>
 #include <memory>
+#include <string>
+#include <vector>
 
+class CZFontFace;
 struct IStream;
 
 // Each start gives a token for its own shutdown. Only version 1 exists.
@@ -49,14 +52,15 @@ public:
 
 private:
     friend class CZGdiplusFont;
+    friend class CZPictureReader;
     CZGdiplusBitmap(int width, int height, EZGdiplusPixelFormat format);
 
     int m_width;
     int m_height;
     int m_stride;
     EZGdiplusPixelFormat m_format;
-    std::unique_ptr<uint8_t[]> m_pixels;
-    std::unique_ptr<uint8_t[]> m_converted;  // while locked in the other format
+    std::vector<uint8_t> m_pixels;
+    std::vector<uint8_t> m_converted;  // while locked in the other format
 };
 
 enum EZGdiplusFontStyle : int {
@@ -80,9 +84,11 @@ public:
 
 private:
     friend class CZGdiplusFont;
-    struct Faces;
-    explicit CZGdiplusFontFamily(std::unique_ptr<Faces> faces);
-    std::unique_ptr<Faces> m_faces;
+    explicit CZGdiplusFontFamily(const char16_t* name);
+    const CZFontFace& GetFace(EZGdiplusFontStyle style) const;
+
+    std::u16string m_name;
+    mutable std::unique_ptr<CZFontFace> m_faces[4];  // by style, opened when asked for
 };
 
 struct CZGdiplusRect {
@@ -105,7 +111,6 @@ public:
                           float y, bool gridFit) const;
 
 private:
-    struct Face;
-    explicit CZGdiplusFont(std::unique_ptr<Face> face);
-    std::unique_ptr<Face> m_face;
+    explicit CZGdiplusFont(std::unique_ptr<CZFontFace> face);
+    std::unique_ptr<CZFontFace> m_face;
 };
