@@ -51,7 +51,7 @@ bool CZGraphPort_OGL::IsCurrent() const {
 }
 
 int CZGraphPort_OGL::MakeCurrent() {
-    return wglMakeCurrent(m_hdc, m_context) ? kZDone : kZFailed;
+    return m_context && wglMakeCurrent(m_hdc, m_context) ? kZDone : kZFailed;
 }
 
 int CZGraphPort_OGL::ReleaseCurrent() {
