@@ -64,6 +64,8 @@ public:
     void OnActiveCountChanged(CZProcessor* processor, bool on);
     void RequestUpdate() { m_forceUpdate = true; }
     void ForceUpdate(bool reapplyAll);
+    // One evaluation at the clock's present time.
+    void RunProcessors();
 
     CZProcessorGraph* GetGraph() const { return m_graph.get(); }
     void SetGraphFrozen(bool frozen);
@@ -99,7 +101,6 @@ private:
     void AdaptRate(float elapsed);
     void UpdateHover(float elapsed);
     void AdvanceClock(float elapsed);
-    void RunProcessors();
     void RunEvents(float elapsed);
     void DrawViewers(float elapsed);
     void UpdateMedia();

@@ -1,0 +1,77 @@
+// Plays the timed actions of a scene like a film, along a clock that may be moved freely.
+//
+// In timeline mode no input and no sensors run. The actions bound to the times of the time sensor are laid
+// out on the clock instead, as points where they start and stop. Each tick fires the points that the clock
+// has passed; when it went back, what was started is undone and the film runs again from its start.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "scene/entity_addr.h"
+
+class CZAction;
+class CZActionTrigger;
+class CZClock;
+class CZCompositeAction;
+class CZEventDispatcher;
+class CZUpdateScheduler;
+
+// One point of the film.
+class CZActionItem {
+public:
+    CZActionItem(CZAction* action, float time, bool start);
+
+    CZAction* GetAction() const;  // null when it has been deleted
+    float GetTime() const { return m_time; }
+    bool IsStart() const { return m_start; }
+    bool Equals(const CZActionItem& other) const;
+
+private:
+    CZEntityAddr m_action;
+    float m_time;
+    bool m_start;
+};
+
+class CZActionTimeline {
+public:
+    CZActionTimeline();
+    ~CZActionTimeline();
+    CZActionTimeline(const CZActionTimeline&) = delete;
+    CZActionTimeline& operator=(const CZActionTimeline&) = delete;
+
+    void Init(CZEventDispatcher* dispatcher, CZUpdateScheduler* scheduler, CZClock* clock);
+    void Tick();
+    // The next tick lays the film out anew; what has changed is played again from the start.
+    void RequestRebuild() { m_rebuildPending = true; }
+    void ClearItems();
+
+    int GetItemCount() const { return int(m_items.size()); }
+    const CZActionItem& GetItem(int index) const { return *m_items[size_t(index)]; }
+    int GetReplayCount() const { return m_replayCount; }
+
+private:
+    using ItemList = std::vector<std::unique_ptr<CZActionItem>>;
+
+    void BuildItems(float start, float end);
+    void AddTriggerItems(const CZActionTrigger* trigger, float time, float start, float end);
+    void AddCompositeItems(const CZCompositeAction* composite, float time, float start, float end);
+    void AddActionItems(CZAction* action, float time, float start, float end);
+    void InsertItem(CZAction* action, float time, bool start);
+    bool NeedsRebuild() const;
+    bool Rebuild();
+    void ApplyItem(const CZActionItem& item, bool firstOfGroup, bool* ranProcessors);
+    void FireItemsBetween(float from, float to);
+    static void RestoreItems(const ItemList& items, float from, float to);
+    static bool ItemsDiffer(const ItemList& a, const ItemList& b);
+
+    CZEventDispatcher* m_dispatcher = nullptr;
+    CZUpdateScheduler* m_scheduler = nullptr;
+    CZClock* m_clock = nullptr;
+    ItemList m_items;  // by time
+    ItemList m_previousItems;
+    float m_lastTime;
+    bool m_rebuildPending = false;
+    int m_replayCount = 0;
+    std::vector<const CZCompositeAction*> m_openComposites;  // while the film is laid out
+};

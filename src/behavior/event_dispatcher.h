@@ -1,0 +1,172 @@
+// The framework's registry of sensors, and the way of user input to them.
+//
+// It decides which mouse sensors see a click, a hover or a turn of the wheel: those of the picked object
+// and its parents, of the selection, of the world and of the whole view. A sensor that saw a button or a
+// key go down also gets its release, wherever the pointer is by then. Once per tick it fires the triggers
+// whose delay has passed and lets the time sensor and its like look for themselves. It also keeps a record
+// of the places that camera controllers and manipulators move, by which viewers tell whether the user is
+// at work.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "core/flex_array.h"
+#include "scene/entity_addr.h"
+
+class CZActionTrigger;
+class CZBehavior;
+class CZBrowserSensor;
+class CZFramework;
+class CZInputEvent;
+class CZKeyboardSensor;
+class CZMouseState;
+class CZSelectionSensor;
+class CZTimeSensor;
+class CZUniverseSensor;
+class CZViewer3D;
+class CZWorld;
+
+// A firing that waits for its time on the clock. It does nothing when the trigger has gone by then.
+class CZTriggerInfo {
+public:
+    CZTriggerInfo(CZActionTrigger* trigger, float due, bool activate);
+
+    CZActionTrigger* GetTrigger() const;
+    float GetDueTime() const { return m_due; }
+    bool IsDone() const { return m_done; }
+    void Fire(float late);
+
+private:
+    CZEntityAddr m_trigger;
+    float m_due;
+    bool m_activate;
+    bool m_done = false;
+};
+
+// A key that went down and fired.
+class CZKeyDownInfo {
+public:
+    CZKeyboardSensor* sensor;
+    int keyCode;
+};
+
+// A kinematic state that a controller or manipulator moves.
+class CZKSManipRecord {
+public:
+    CZKSManipRecord(CZProcessor* processor, CZFullKS* state);
+
+    bool IsDead() const { return !m_processor.GetEntity() || !m_state.GetEntity(); }
+    bool IsOf(const CZProcessor* processor) const;
+    CZFullKS* GetState() const;
+    bool HasChanged() const;  // since the record was made
+
+private:
+    CZEntityAddr m_processor;
+    CZEntityAddr m_state;
+    int m_changeCount;
+};
+
+class CZEventDispatcher {
+public:
+    CZEventDispatcher();
+    ~CZEventDispatcher();
+    CZEventDispatcher(const CZEventDispatcher&) = delete;
+    CZEventDispatcher& operator=(const CZEventDispatcher&) = delete;
+
+    void SetFramework(CZFramework* framework);
+    void DetachFramework();
+
+    // Nothing but registration works before Activate and after Reset. Suspend only holds back the input.
+    void Activate();
+    void Suspend();
+    void Resume();
+    void Reset();
+    bool IsActive() const { return m_active; }
+    bool IsInputEnabled() const { return m_inputEnabled; }
+
+    // Told by the framework as things enter and leave a world.
+    void RegisterSensor(CZSensor* sensor);
+    void UnregisterSensor(CZSensor* sensor);
+    void OnBehaviorAdded(CZBehavior* behavior);
+    void OnBehaviorRemoved(CZBehavior* behavior);
+    void OnObjectAdded(CZObject* object);
+    void OnObjectRemoved(CZObject* object);
+
+    // What has been registered; null when there is none.
+    CZTimeSensor* GetTimeSensor() const { return m_timeSensor; }
+    CZBrowserSensor* GetBrowserSensor() const { return m_browserSensor; }
+    CZSelectionSensor* GetSelectionSensor() const { return m_selectionSensor; }
+    int GetMouseSensorCount() const { return m_mouseSensors.GetCount(); }
+    CZBehavior* GetDefaultBehavior() const { return m_defaultBehavior; }
+    CZObject* Get3DCursor() const { return m_cursor; }
+
+    // Triggers that fire later; delay in seconds of the clock. The answer lives until the firing.
+    CZTriggerInfo* AddDelayedTrigger(CZActionTrigger* trigger, bool activate, float delay);
+    bool HasDelayedTriggers() const { return !m_delayedTriggers.empty(); }
+    void DropDelayedTriggers();
+
+    // Once per tick, in this order.
+    void FireDueTriggers();
+    void TestSensors();
+
+    // Input. Each answers whether a sensor consumed the event.
+    bool OnMouseButton(const CZInputEvent& event);
+    bool OnMouseMove(const CZInputEvent& event, CZEntity* underPointer);
+    bool OnWheel(const CZInputEvent& event);
+    bool OnKey(const CZInputEvent& event);
+    void RefreshCursor();
+    void ResetCursor();
+
+    // event is an EZBrowserSensorEvent.
+    void NotifyBrowserEvent(int event);
+
+    // What camera controllers and manipulators move.
+    void AddManipRecords(CZProcessor* processor);
+    void RemoveManipRecords(CZProcessor* processor);
+    void OnProcessorChanged(CZProcessor* processor);
+    void PruneManipRecords();
+    // Whether a recorded state has moved since its processor was last registered; cameraMoved tells
+    // whether one of them is a camera's.
+    bool HasManipulatedStateChanged(bool* cameraMoved);
+    bool WasMovedByManipulator(const CZEntity* entity);
+    // Rises whenever the set of records changes.
+    int GetManipulatorState() const { return m_manipulatorState; }
+
+private:
+    static constexpr int kButtonCount = 3;
+
+    void UnregisterMouseSensor(CZMouseSensor* sensor);
+    void DropDelayedTriggersOf(const CZSensor* sensor);
+
+    // Releases: a sensor that goes, is disabled or is cut off from input gets the end of what it saw begin.
+    void ReleaseAll();
+    void ReleaseButtons(const CZMouseSensor* only, bool disabledOnly);
+    void ReleaseHovers(const CZMouseSensor* only, bool disabledOnly);
+    void ReleaseKeys(const CZKeyboardSensor* only, bool disabledOnly);
+
+    bool OnButtonDown(const CZInputEvent& event);
+    bool OnButtonUp(const CZInputEvent& event);
+
+    CZFramework* m_framework = nullptr;
+    CZMouseState* m_mouse = nullptr;
+    bool m_active = false;
+    bool m_inputEnabled = false;
+    CZPtrArray<CZUniverseSensor*> m_universeSensors;
+    CZPtrArray<CZMouseSensor*> m_mouseSensors;
+    CZMouseSensor* m_viewBeforePick = nullptr;
+    CZMouseSensor* m_viewAfterPick = nullptr;
+    CZPtrArray<CZKeyboardSensor*> m_keyboardSensors;
+    CZTimeSensor* m_timeSensor = nullptr;
+    CZBrowserSensor* m_browserSensor = nullptr;
+    CZSelectionSensor* m_selectionSensor = nullptr;
+    CZBehavior* m_defaultBehavior = nullptr;
+    CZObject* m_cursor = nullptr;
+    CZMouseSensorPtrFArray m_pressed[kButtonCount];
+    CZMouseSensorPtrFArray m_hovered;
+    CZMouseSensor* m_cursorSensor = nullptr;  // its cursor is shown
+    std::vector<CZKeyDownInfo> m_keysDown;
+    std::vector<std::unique_ptr<CZTriggerInfo>> m_delayedTriggers;
+    std::vector<std::unique_ptr<CZKSManipRecord>> m_manipRecords;
+    int m_manipulatorState = 0;
+};

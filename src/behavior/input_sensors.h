@@ -1,0 +1,120 @@
+// The sensors for what users and the page do: the pointer on an entity or on the view, the keys of one
+// set, and the downloads of the page.
+//
+// The event dispatcher decides which of them sees an input event. Each maps it to one of its events; the
+// test operations answer whether a trigger fired.
+#pragma once
+
+#include "behavior/sensor.h"
+#include "framework/mouse_state.h"
+
+class CZInputEvent;
+
+constexpr int kZParamMouseCursor = 60004000;
+constexpr int kZParamMouseBeforePick = 60004001;
+
+enum EZMouseSensorScope : int {
+    kZMouseScopeTarget = 1,
+    kZMouseScopeViewBeforePick = 2,
+    kZMouseScopeViewAfterPick = 3,
+};
+
+enum EZMouseSensorEvent : int {
+    kZOnLeftClick = 0,
+    kZOnMiddleClick = 1,
+    kZOnRightClick = 2,
+    kZOnMouseOver = 3,
+    kZOnWheelForward = 4,
+    kZOnWheelBackward = 5,
+};
+
+class CZMouseSensor : public CZSensor {
+public:
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassMouseSensor; }
+    void Reset() override;
+    int GetChunkBeginTag() const override { return kZTagMouseSensor; }
+    int GetChunkEndTag() const override { return kZTagMouseSensorEnd; }
+    int GetParamType(int id) const override;
+    bool GetParamBool(int id) override;
+    void SetParamBool(int id, bool value) override;
+    int GetParamLong(int id, int qualifier) override;
+    void SetParamLong(int id, int qualifier, int value) override;
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+
+    int GetTargetCount() const override { return m_target ? 1 : 0; }
+    CZIOEntity* GetTarget(int index) const override { return index == 0 ? m_target : nullptr; }
+    // With the last trigger goes the cursor.
+    void RemoveTrigger(CZAction* action, int event) override;
+    void ClearTriggers(int event) override;
+
+    // Sets a new sensor up; target is null for the scopes of the whole view.
+    void SetTarget(int scope, CZIOEntity* target);
+    int GetScope() const { return m_scope; }
+    int GetCursorKind() const { return m_cursorKind; }  // an EZCursorKind, 0 for none
+    // For a sensor of the world: asked before the object under the pointer instead of after it.
+    bool IsBeforePick() const { return m_beforePick; }
+
+    bool TestButton(const CZInputEvent& event);
+    bool TestHover(const CZInputEvent& event);
+    bool TestWheel(const CZInputEvent& event);
+
+private:
+    CZIOEntity* m_target = nullptr;
+    int m_scope = 0;
+    int m_cursorKind = kZCursorArrow;
+    bool m_beforePick = false;
+};
+
+enum EZKeySet : int {
+    kZKeySetNone = 0,
+    kZKeySetLetters = 1,
+    kZKeySetArrows = 2,
+    kZKeySetDigits = 3,
+    kZKeySetKeypad = 4,
+    kZKeySetFunctionKeys = 5,
+    kZKeySetSpecialKeys = 6,
+};
+
+class CZKeyboardSensor : public CZSensor {
+public:
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassKeyboardSensor; }
+    void Reset() override;
+    int GetChunkBeginTag() const override { return kZTagKeyboardSensor; }
+    int GetChunkEndTag() const override { return kZTagKeyboardSensorEnd; }
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+
+    int GetTargetCount() const override { return 0; }
+    CZIOEntity* GetTarget(int index) const override { return nullptr; }
+
+    // Sets a new sensor up.
+    void SetKeySet(int keySet);
+    int GetKeySet() const { return m_keySet; }
+    bool TestKey(const CZInputEvent& event);
+
+private:
+    int m_keySet = kZKeySetNone;
+};
+
+enum EZBrowserSensorEvent : int { kZOnFinalDownload = 0, kZOnInitialDownload = 1 };
+
+class CZBrowserSensor : public CZSensor {
+public:
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassBrowserSensor; }
+    bool HasName() const override { return false; }
+    int GetChunkBeginTag() const override { return kZTagBrowserSensor; }
+    int GetChunkEndTag() const override { return kZTagBrowserSensorEnd; }
+
+    int GetTargetCount() const override { return 0; }
+    CZIOEntity* GetTarget(int index) const override { return nullptr; }
+
+    void SetUp();
+    bool Fire(int event);
+};

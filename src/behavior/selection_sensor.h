@@ -1,0 +1,84 @@
+// Lets the user select macro objects, by a click or by a rubber band around them, and reports every
+// change of the selection.
+//
+// The event dispatcher offers it the left button; whoever else changes the selection calls
+// FireSelectionEvent.
+#pragma once
+
+#include "behavior/sensor.h"
+#include "core/color.h"
+#include "framework/mouse_state.h"
+#include "scene/selection_info.h"
+
+class CZCameraOptions;
+class CZInputEvent;
+class IZGraphPort3D;
+
+constexpr int kZParamSelectionRubberBand = 60009000;
+constexpr int kZParamSelectionMode = 60009001;
+constexpr int kZParamSelectionCursor = 60009002;
+constexpr int kZParamSelectionBandColor = 60009003;
+
+enum EZSelectionEvent : int { kZOnSelectionChanged = 0, kZOnSelectionCleared = 1 };
+
+class CZSelectionSensor : public CZSensor {
+public:
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassSelectionSensor; }
+    void Reset() override;
+    bool HasName() const override { return false; }
+    int GetChunkBeginTag() const override { return kZTagSelectionSensor; }
+    int GetChunkEndTag() const override { return kZTagSelectionSensorEnd; }
+    int GetParamType(int id) const override;
+    bool GetParamBool(int id) override;
+    void SetParamBool(int id, bool value) override;
+    int GetParamLong(int id, int qualifier) override;
+    void SetParamLong(int id, int qualifier, int value) override;
+    void GetParamColor(int id, int qualifier, CZColor* value) override;
+    void SetParamColor(int id, int qualifier, const CZColor& value) override;
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+
+    int GetTargetCount() const override { return 1; }
+    CZIOEntity* GetTarget(int index) const override { return m_selection; }
+
+    // Sets a new sensor up for the selection of a scene.
+    void SetSelection(CZSelectionInfo* selection);
+    CZSelectionInfo* GetSelection() const { return m_selection; }
+    int GetMode() const { return m_mode; }  // an EZSelectMode
+    int GetCursorKind() const { return m_cursorKind; }
+    bool HasRubberBand() const { return m_rubberBand; }
+    const CZColor& GetHighlightColor() const { return m_color; }
+    bool IsDragging() const { return m_dragging; }
+    // A rubber band is to be seen: the sensor is enabled and one is being drawn up.
+    bool ShowsRubberBand() const { return IsEnabled() && m_rubberBand && m_dragging; }
+
+    // Reports what has changed in the selection since its change texts were emptied.
+    void FireSelectionEvent();
+    void ClearAndReport();
+    void SelectOneAndReport(CZObject* object);
+    void SelectManyAndReport(const CZObjectPtrFArray& objects);
+
+    // Both answer whether the sensor took the event. picked and the list may be null.
+    bool OnButtonDown(const CZInputEvent& event, CZEntity* picked);
+    bool OnButtonUp(const CZInputEvent& event, const CZEntityPtrFArray* picked);
+    // The band up to the event's place; false when there is none.
+    bool GetDragRect(const CZInputEvent& event, int* centerX, int* centerY, int* width, int* height) const;
+    void DrawRubberBand(const CZCameraOptions& options, IZGraphPort3D* port) const;
+
+private:
+    void SetDefaults();
+    bool ClickSelect(CZEntity* picked);
+    void ResolveDrag(const CZEntityPtrFArray* picked);
+
+    CZSelectionInfo* m_selection = nullptr;
+    int m_mode = kZSelectReplace;
+    int m_cursorKind = kZCursorArrow;
+    bool m_rubberBand = false;
+    CZColor m_color{0, 0, 0, 1};
+    bool m_dragging = false;
+    int16_t m_startX = 0;
+    int16_t m_startY = 0;
+};

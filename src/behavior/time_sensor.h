@@ -1,0 +1,48 @@
+// Fires an event when the running clock passes one of its times.
+//
+// Each time has an event of its own, "AtTime", at the same index.
+#pragma once
+
+#include "behavior/sensor.h"
+
+class CZTimeSensor : public CZUniverseSensor {
+public:
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassTimeSensor; }
+    void Reset() override;
+    bool HasName() const override { return false; }
+    int GetChunkBeginTag() const override { return kZTagTimeSensor; }
+    int GetChunkEndTag() const override { return kZTagTimeSensorEnd; }
+    int GetParamType(int id) const override;
+    float GetParamFloatAt(int id, int element, int qualifier) override;
+    void SetParamFloatAt(int id, int element, int qualifier, float value) override;
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+
+    int GetTargetCount() const override { return 0; }
+    CZIOEntity* GetTarget(int index) const override { return nullptr; }
+    // An event that loses its last trigger goes, unless it is the only one.
+    void RemoveTrigger(CZAction* action, int event) override;
+    void ClearTriggers(int event) override;
+    void Test() override;
+
+    // Times in seconds of the clock, in ascending order.
+    int GetTimeCount() const { return m_times.GetCount(); }
+    float GetTime(int index) const { return m_times[index]; }
+    // The last time that isn't later than t; -1 when there is none.
+    int FindInterval(float t) const;
+    // The index of the new event; with reuseEqual that of an equal time.
+    int InsertTime(float t, bool reuseEqual);
+    void SetTimeAt(int index, float t);
+    void RemoveTimeAt(int index);
+    void RemoveAll();
+    // A new time for the action; null when it refuses the trigger.
+    CZActionTrigger* AddTriggerAtTime(CZAction* action, float t);
+
+private:
+    void DropUnusedTime(int event);
+
+    CZPtrArray<float> m_times;
+    float m_lastTest = -10000;
+};
