@@ -1,0 +1,36 @@
+// Small meshes for tests.
+#pragma once
+
+#include <vector>
+
+#include "geometry/mesh_surface.h"
+
+struct TestFace {
+    std::vector<int> corners;  // three or four
+    bool flip = false;
+};
+
+// Builds a mesh and answers what EndTopology answers.
+inline int BuildMesh(CZMeshSurface* mesh, const std::vector<CZVector3>& positions,
+                     const std::vector<TestFace>& faces, std::vector<CZVertexSplit>* splits = nullptr,
+                     std::vector<bool>* flipped = nullptr) {
+    CZGeometryAccess access(mesh, kZGeomWritePositions | kZGeomWriteTopology);
+    const int first = mesh->GetVertexCount();
+    mesh->InsertVertices(int(positions.size()), first);
+    for (size_t i = 0; i < positions.size(); i++) mesh->SetVertexPosition(first + int(i), positions[i]);
+    mesh->BeginTopology(int(faces.size()) * 2);
+    for (const TestFace& face : faces) {
+        if (face.corners.size() == 3)
+            mesh->AddTriangle(face.corners.data(), face.flip);
+        else
+            mesh->AddQuad(face.corners.data(), face.flip, true);
+    }
+    std::vector<int> vertexMap, triangleMap;
+    std::vector<CZVertexSplit> localSplits;
+    return mesh->EndTopology(&vertexMap, &triangleMap, splits ? splits : &localSplits, flipped, true);
+}
+
+inline const std::vector<CZVector3> kCubeCorners = {{0, 0, 1}, {1, 0, 1}, {1, 1, 1}, {0, 1, 1},
+                                                    {0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}};
+inline const std::vector<TestFace> kCubeFaces = {{{0, 1, 2, 3}}, {{3, 2, 6, 7}}, {{7, 6, 5, 4}},
+                                                 {{4, 5, 1, 0}}, {{1, 5, 6, 2}}, {{4, 0, 3, 7}}};
