@@ -8,7 +8,6 @@
 #include "scene/object.h"
 
 class CZCompositeGeom;
-class CZShape;
 
 constexpr int kZParamCompositeUpdateStreamable = 30002004;
 constexpr int kZParamCompositeStreamGroup = 30002005;
@@ -78,17 +77,14 @@ public:
     void SetKSAndGeom(CZFullKS* state, CZCompositeGeom* geometry);
     void UpdateCompositeGeom();
 
-    // A shape below becomes, or stops being, the first owner of its geometry: its vertices are counted in
-    // or out, up to the root.
-    void AddShapeVertices(const CZShape* shape, int count);
-    void RemoveShapeVertices(const CZShape* shape, int count);
+    // The vertices that a child counts for have become more or less: tells the geometries up to the root.
+    void ChangeChildVertices(const CZObject* child, int difference);
 
 private:
-    static int GetElementCount(CZObject* child);
     void UpdateChildCount(CZCompositeObject* child);
     void TellParentsCountChanged();
-    void ChangeChildVertices(const CZObject* child, int difference);
     void SetFlagBelow(EZObjectFlag flag, bool on);
+    void SetRenderFlagBelow(bool on);
 
     CZObjectPtrFArray m_children;
     int m_membershipMode = kZMembershipExclusive;

@@ -16,3 +16,7 @@ void ZCollectObstacleBounds(const CZFullKS& reference, const CZFullKS& obstacle,
 // largest float where nothing is in the way. False for an object that isn't an obstacle itself.
 bool ZComputeFreeSpace(CZObject* object, const CZObjectPtrFArray& objects, float margin, CZVector3* minFree,
                        CZVector3* maxFree);
+
+// What the object's parameters answer: the way that is free on each side, or -1 for an object that has no
+// answer.
+void ZGetObjectFreeSpace(CZObject* object, CZVector3* minFree, CZVector3* maxFree);

@@ -172,6 +172,8 @@ public:
     float GetOwnTransparency() const { return m_ownTransparency; }
     float GetInheritedTransparency() const { return m_inheritedTransparency; }  // what drawing uses
     int GetInheritedDepth() const { return m_inheritedDepth; }
+    // Puts the transparency of the groups around the object in force, or its own when they have none.
+    void RestoreTransparency();
 
     // A text beside the object, drawn over the scene; null or empty removes it.
     void SetTooltip(const char* text);
@@ -192,15 +194,17 @@ public:
     bool IsExcludedFromLayers() const { return m_excludedFromLayers; }
     void SetExcludedFromLayers(bool on) { m_excludedFromLayers = on; }
 
+    // The distance that was measured last, by which objects are sorted; negative before the first time.
+    float GetStoredCameraDistance() const { return m_cameraDistance; }
+
 protected:
     // For objects that measure the distance in their own way.
     float StoreCameraDistance(float distance) { return m_cameraDistance = distance; }
-    float GetStoredCameraDistance() const { return m_cameraDistance; }
 
 private:
     friend void ZSetObjectTransparency(CZObject* object, float value);
-    void GetBoxCenter(CZVector3* center);
-    void GetFreeSpace(CZVector3* minFree, CZVector3* maxFree);
+    int ReadOldFlags(CZIStream& stream);
+    bool GetTooltipAnchor(const CZCameraOptions& options, const IZGraphPort3D* port, float* x, float* y);
 
     float m_cameraDistance = -1;  // negative: not measured yet
     int m_poseCountSeen = 0;

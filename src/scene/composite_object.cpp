@@ -1,0 +1,350 @@
+#include "scene/composite_object.h"
+
+#include <algorithm>
+
+#include "core/param_value.h"
+#include "geometry/composite_geometry.h"
+#include "scene/entity_refs.h"
+#include "scene/growing_list.h"
+#include "scene/macro_object_info.h"
+#include "scene/shape.h"
+
+bool CZCompositeObject::IsKindOf(int classId) const {
+    return classId == kZClassCompositeObject || CZObject::IsKindOf(classId);
+}
+
+int CZCompositeObject::GetChunkBeginTag() const {
+    if (m_membershipMode == kZMembershipExclusive) return kZTagCompositeObject;
+    return m_membershipMode == kZMembershipShared ? kZTagCompositeObjectShared : 0;
+}
+
+int CZCompositeObject::GetChunkEndTag() const {
+    if (m_membershipMode == kZMembershipExclusive) return kZTagCompositeObjectEnd;
+    return m_membershipMode == kZMembershipShared ? kZTagCompositeObjectSharedEnd : 0;
+}
+
+void CZCompositeObject::Reset() {
+    // The vertices go from the groups above, then the geometry that counts them.
+    if (m_geometry) {
+        for (int i = 0; i < GetParentCount(); i++)
+            GetParentAt(i)->ChangeChildVertices(this, -m_geometry->GetVertexCount());
+        m_geometry->AttachToObject(nullptr);
+        m_geometry = nullptr;
+    }
+
+    // The children stay in the scene.
+    for (CZObject* child : m_children) child->RemoveOwner(child->FindParent(this));
+    m_children.RemoveAll();
+    CZObject::Reset();
+}
+
+// ---- Children
+
+int CZCompositeObject::AddChild(CZObject* child, int* index) {
+    const int status = InsertChild(child, GetChildCount());
+    if (index) *index = ZFailed(status) ? -1 : GetChildCount() - 1;
+    return status;
+}
+
+int CZCompositeObject::InsertChild(CZObject* child, int index) {
+    if (!child || child == this || (child->IsCompositeObject() && HasAncestor(child))) return kZFailed;
+
+    // Take it out of where it can't stay: another place in this group, or a group of its own.
+    index = std::clamp(index, 0, GetChildCount());
+    if (child->FindParent(this) >= 0) {
+        const int present = IndexOfChild(child);
+        RemoveChildAt(present);
+        if (present < index) index--;
+    }
+    CZCompositeObject* parent = child->GetParent();
+    const bool exclusive = m_membershipMode == kZMembershipExclusive;
+    if (exclusive && parent && parent->m_membershipMode == kZMembershipExclusive)
+        parent->RemoveChildAt(parent->IndexOfChild(child));
+
+    ZAppend(&m_children, child);
+    m_children.MoveElement(GetChildCount() - 1, index);
+    if (m_geometry) m_geometry->InsertPart(CZCompositeGeom::VertexCountOf(child), index);
+    if (exclusive)
+        child->InsertOwner(this, 0);
+    else
+        child->AddOwner(this);
+    TellParentsCountChanged();
+
+    if (GetInheritedTransparency() > 0)
+        child->SetInheritedTransparency(GetInheritedTransparency(), GetInheritedDepth() + 1);
+    return kZDone;
+}
+
+void CZCompositeObject::RemoveChildAt(int index) {
+    if (index < 0 || index >= GetChildCount()) return;
+    CZObject* child = m_children[index];
+    m_children.RemoveAt(index);
+    if (m_geometry) m_geometry->RemovePart(index);
+    child->RemoveOwner(child->FindParent(this));
+    TellParentsCountChanged();
+    child->RestoreTransparency();
+}
+
+int CZCompositeObject::IndexOfChild(const CZObject* child) const {
+    return ZFindFromEnd(m_children, child);
+}
+
+bool CZCompositeObject::ContainsDescendant(const CZObject* object) const {
+    return object && object->HasAncestor(this);
+}
+
+int CZCompositeObject::CountDescendants() const {
+    int count = GetChildCount();
+    for (const CZObject* child : m_children)
+        if (child->IsCompositeObject())
+            count += static_cast<const CZCompositeObject*>(child)->CountDescendants();
+    return count;
+}
+
+// ---- The geometry over all children
+
+void CZCompositeObject::SetKSAndGeom(CZFullKS* state, CZCompositeGeom* geometry) {
+    SetKS(state);
+    if (geometry == m_geometry) return;
+    if (m_geometry) m_geometry->AttachToObject(nullptr);
+    m_geometry = geometry;
+    if (m_geometry) m_geometry->AttachToObject(this);
+}
+
+void CZCompositeObject::UpdateCompositeGeom() {
+    if (m_geometry) m_geometry->RebuildOffsets();
+}
+
+void CZCompositeObject::TellParentsCountChanged() {
+    for (int i = 0; i < GetParentCount(); i++) GetParentAt(i)->UpdateChildCount(this);
+}
+
+void CZCompositeObject::UpdateChildCount(CZCompositeObject* child) {
+    const int index = m_geometry ? IndexOfChild(child) : -1;
+    if (index < 0) return;
+    const int difference = CZCompositeGeom::VertexCountOf(child) - m_geometry->GetPartVertexCount(index);
+    if (difference != 0) ChangeChildVertices(child, difference);
+}
+
+void CZCompositeObject::ChangeChildVertices(const CZObject* child, int difference) {
+    const int index = m_geometry ? IndexOfChild(child) : -1;
+    if (index < 0) return;
+    if (difference > 0)
+        m_geometry->AddToOffsets(index, difference);
+    else
+        m_geometry->SubtractFromOffsets(index, -difference);
+    for (int i = 0; i < GetParentCount(); i++) GetParentAt(i)->ChangeChildVertices(this, difference);
+}
+
+void CZCompositeObject::GetLocalBBox(int mode, CZBox3D* box) {
+    if (m_geometry)
+        m_geometry->ComputeChildrenBox(mode, box);
+    else
+        box->Clear();
+}
+
+const CZBox3D* CZCompositeObject::GetLocalBBoxRef() {
+    static const CZBox3D empty;
+    return m_geometry ? &m_geometry->GetBoundingBox() : &empty;
+}
+
+const CZBoundingSphere* CZCompositeObject::GetBoundingSphere() {
+    return m_geometry ? &m_geometry->GetBoundingSphere() : nullptr;
+}
+
+// ---- What reaches everything in the group
+
+bool CZCompositeObject::IsSelected() const {
+    return CZObject::IsSelected() || std::any_of(m_children.begin(), m_children.end(),
+                                                 [](CZObject* child) { return child->IsSelected(); });
+}
+
+void CZCompositeObject::SetHierarchyMark(bool on) {
+    CZObject::SetHierarchyMark(on);
+    for (CZObject* child : m_children) child->SetHierarchyMark(on);
+}
+
+void CZCompositeObject::SetInheritedTransparency(float value, int depth) {
+    CZObject::SetInheritedTransparency(value, depth);
+    for (CZObject* child : m_children) child->SetInheritedTransparency(value, depth + 1);
+}
+
+void CZCompositeObject::ClearInheritedTransparency() {
+    CZObject::ClearInheritedTransparency();
+    for (CZObject* child : m_children) child->RestoreTransparency();
+}
+
+void CZCompositeObject::SetFlagBelow(EZObjectFlag flag, bool on) {
+    SetFlag(flag, on);
+    for (CZObject* child : m_children) {
+        if (child->IsCompositeObject())
+            static_cast<CZCompositeObject*>(child)->SetFlagBelow(flag, on);
+        else
+            child->SetFlag(flag, on);
+    }
+}
+
+void CZCompositeObject::SetRenderFlagBelow(bool on) {
+    SetRenderFlag(on);
+    for (CZObject* child : m_children) {
+        if (child->IsCompositeObject())
+            static_cast<CZCompositeObject*>(child)->SetRenderFlagBelow(on);
+        else
+            child->SetRenderFlag(on);
+    }
+}
+
+void CZCompositeObject::SetUpdateStreamable(bool on) {
+    SetStreamMode(kZUpdateStreamMode, on);
+    for (CZObject* child : m_children) {
+        if (child->IsCompositeObject())
+            static_cast<CZCompositeObject*>(child)->SetUpdateStreamable(on);
+        else if (child->IsShape())
+            static_cast<CZShape*>(child)->SetStreamFlagRecursive(on);
+    }
+}
+
+void CZCompositeObject::SetStreamGroup(int group) {
+    SetOwnStreamGroup(group);
+    for (CZObject* child : m_children) {
+        if (child->IsCompositeObject())
+            static_cast<CZCompositeObject*>(child)->SetStreamGroup(group);
+        else if (child->IsShape())
+            static_cast<CZShape*>(child)->SetStreamGroupRecursive(group);
+    }
+}
+
+// ---- Parameters
+
+int CZCompositeObject::GetParamType(int id) const {
+    switch (id) {
+        case kZParamCompositeUpdateStreamable:
+            return kZParamTypeBool;
+        case kZParamCompositeStreamGroup:
+        case kZParamCompositeDescendantCount:
+        case kZParamCompositeChildCount:
+            return kZParamTypeLong;
+        default:
+            return CZObject::GetParamType(id);
+    }
+}
+
+bool CZCompositeObject::IsParamSettable(int id) const {
+    if (id == kZParamCompositeDescendantCount || id == kZParamCompositeChildCount) return false;
+    return CZObject::IsParamSettable(id);
+}
+
+bool CZCompositeObject::IsParamAnimatable(int id) const {
+    switch (id) {
+        case kZParamCompositeUpdateStreamable:
+        case kZParamCompositeStreamGroup:
+        case kZParamCompositeDescendantCount:
+        case kZParamCompositeChildCount:
+            return false;
+        default:
+            return CZObject::IsParamAnimatable(id);
+    }
+}
+
+bool CZCompositeObject::GetParamBool(int id) {
+    if (id == kZParamCompositeUpdateStreamable) return (GetStreamModes() >> kZUpdateStreamMode & 1) != 0;
+    return CZObject::GetParamBool(id);
+}
+
+void CZCompositeObject::SetParamBool(int id, bool value) {
+    switch (id) {
+        case kZParamObjectVisible:
+            SetFlagBelow(kZObjectVisible, value);
+            break;
+        case kZParamObjectPickable:
+            SetFlagBelow(kZObjectPickable, value);
+            break;
+        case kZParamObjectRayTraced:
+            SetFlagBelow(kZObjectRayTraced, value);
+            break;
+        case kZParamObjectRenderFlag:
+            SetRenderFlagBelow(value);
+            break;
+        case kZParamCompositeUpdateStreamable:
+            SetUpdateStreamable(value);
+            if (value) SetStreamGroup(GetStreamGroup());
+            break;
+        default:
+            CZObject::SetParamBool(id, value);
+            break;
+    }
+}
+
+int CZCompositeObject::GetParamLong(int id, int qualifier) {
+    switch (id) {
+        case kZParamCompositeStreamGroup:
+            return GetStreamGroup();
+        case kZParamCompositeDescendantCount:
+            return CountDescendants();
+        case kZParamCompositeChildCount:
+            return GetChildCount();
+        default:
+            return CZObject::GetParamLong(id, qualifier);
+    }
+}
+
+void CZCompositeObject::SetParamLong(int id, int qualifier, int value) {
+    switch (id) {
+        case kZParamCompositeStreamGroup:
+            SetStreamGroup(value);
+            break;
+        case kZParamCompositeDescendantCount:
+        case kZParamCompositeChildCount:
+            break;
+        default:
+            CZObject::SetParamLong(id, qualifier, value);
+            break;
+    }
+}
+
+// ---- The record in a stream
+
+int CZCompositeObject::WriteRefs(CZOStream& stream) {
+    int status = CZObject::WriteRefs(stream);
+    if (!ZFailed(status)) status = ZWriteRef(*this, stream, m_geometry);
+    if (ZFailed(status)) return status;
+
+    // Children that aren't written leave the list, so its length is known at the end only.
+    const int64_t countPosition = stream.Tell();
+    status = stream.WriteLong(GetChildCount());
+    int written = 0;
+    for (int i = 0; i < GetChildCount() && !ZFailed(status); i++) {
+        if (m_children[i]->GetStreamAddress() == kZNoStreamAddress) continue;
+        status = ZWriteRef(*this, stream, m_children[i]);
+        written++;
+    }
+    if (!ZFailed(status) && written < GetChildCount()) status = stream.WriteLongAt(countPosition, written);
+    return status;
+}
+
+int CZCompositeObject::ReadRefs(CZIStream& stream) {
+    CZCompositeGeom* geometry = nullptr;
+    int count = 0;
+    int status = CZObject::ReadRefs(stream);
+    if (!ZFailed(status)) status = ZReadOptionalRef(*this, stream, kZClassCompositeGeom, &geometry);
+    if (!ZFailed(status)) SetKSAndGeom(GetKS(), geometry);
+    if (!ZFailed(status)) status = stream.ReadCount(sizeof(int), &count);
+    if (ZFailed(status)) return status;
+
+    // What resolves to no object, is listed twice, or would close the hierarchy to a ring, is left out.
+    m_children.Reserve(count);
+    for (int i = 0; i < count; i++) {
+        CZObject* child = nullptr;
+        status = ZReadOptionalRef(*this, stream, kZClassObject, &child);
+        if (ZFailed(status)) return status;
+        if (!child || child == this || child->FindParent(this) >= 0) continue;
+        if (child->IsCompositeObject() && HasAncestor(child)) continue;
+        m_children.Add(child);
+        if (m_membershipMode == kZMembershipExclusive)
+            child->InsertOwner(this, 0);
+        else
+            child->AddOwner(this);
+        if (m_geometry) m_geometry->AppendPart(0);
+    }
+    return status;
+}

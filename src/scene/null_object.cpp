@@ -1,0 +1,26 @@
+#include "scene/null_object.h"
+
+#include "render_gl/draw_helpers.h"
+
+bool CZNullObject::IsKindOf(int classId) const {
+    return classId == kZClassNullObject || CZUnitObject::IsKindOf(classId);
+}
+
+void CZNullObject::CopyFrom(CZEntity* source) {
+    if (source == this) return;
+    ClearCustomParams();
+    CopyObjectFrom(static_cast<CZObject*>(source));
+}
+
+void CZNullObject::Draw(const CZCameraOptions& options, IZGraphPort3D* port) {
+    ZDrawCross3D(port);
+}
+
+void CZNullObject::SetUnitBox() {
+    m_box = {{-0.5f, -0.5f, -0.5f}, {0.5f, 0.5f, 0.5f}};
+}
+
+void CZNullObject::SetKSAndUnitBox(CZFullKS* state) {
+    SetKS(state);
+    SetUnitBox();
+}

@@ -1,0 +1,379 @@
+#include "scene/object.h"
+
+#include <cmath>
+
+#include "animation/full_ks.h"
+#include "core/box.h"
+#include "core/param_value.h"
+#include "interaction/camera.h"
+#include "material/text_image.h"
+#include "scene/composite_object.h"
+#include "scene/entity_refs.h"
+#include "scene/free_space.h"
+#include "scene/growing_list.h"
+#include "scene/macro_object_info.h"
+
+namespace {
+
+float ClampToUnit(float value) {
+    return value > 0 ? std::min(value, 1.0f) : 0;  // a NaN becomes 0
+}
+
+template <class TList, class TOwner>
+void InsertInto(TList* list, TOwner* owner, int index) {
+    if (index < 0 || index > list->GetCount()) return;
+    list->InsertOneAt(index);
+    (*list)[index] = owner;
+}
+
+}  // namespace
+
+CZObject::CZObject() : m_tooltipTextColor(0, 0, 0, 1), m_tooltipBackgroundColor(1, 1, 0.8824f, 1) {}
+
+CZObject::~CZObject() = default;
+
+bool CZObject::IsKindOf(int classId) const {
+    return classId == kZClassObject || CZIOEntity::IsKindOf(classId);
+}
+
+void CZObject::Reset() {
+    // Leave the groups, the last one first.
+    while (m_parents.GetCount() > 0) {
+        const int last = m_parents.GetCount() - 1;
+        m_parents[last]->RemoveChildAt(m_parents[last]->IndexOfChild(this));
+        if (m_parents.GetCount() > last) m_parents.RemoveAt(last);
+    }
+
+    // Leave what is shared with others, and drop what is the object's own.
+    if (m_ks) m_ks->RemoveOwner(m_ks->FindOwner(this));
+    m_ks = nullptr;
+    SetMacroObject(false);
+    SetTooltip(nullptr);
+    CZIOEntity::Reset();
+}
+
+// ---- Groups
+
+void CZObject::AddOwner(CZCompositeObject* owner, int* index) {
+    m_parents.Add(owner, index);
+}
+
+void CZObject::InsertOwner(CZCompositeObject* owner, int index) {
+    InsertInto(&m_parents, owner, index);
+}
+
+void CZObject::SetOwner(int index, CZCompositeObject* owner) {
+    m_parents.SetAt(index, owner);
+}
+
+void CZObject::RemoveOwner(int index) {
+    m_parents.RemoveAt(index);
+}
+
+int CZObject::FindParent(const CZCompositeObject* parent) const {
+    return ZFindFromEnd(m_parents, parent);
+}
+
+bool CZObject::HasAncestor(const CZObject* other) const {
+    for (const CZCompositeObject* parent : m_parents)
+        if (parent == other || parent->HasAncestor(other)) return true;
+    return false;
+}
+
+// ---- Place
+
+void CZObject::SetKS(CZFullKS* state) {
+    MarkLoaded();
+    if (state == m_ks) return;
+    if (m_ks) m_ks->RemoveOwner(m_ks->FindOwner(this));
+    m_ks = state;
+    if (m_ks) m_ks->AddOwner(this);
+}
+
+void CZObject::GetLocalBBox(int mode, CZBox3D* box) {
+    const CZBox3D* own = GetLocalBBoxRef();
+    *box = own ? *own : CZBox3D();
+}
+
+float CZObject::GetDistanceToCamera(CZCamera* camera) {
+    const CZFullKS* cameraState = camera ? camera->GetKS() : nullptr;
+    if (!cameraState || !m_ks) return 0;
+
+    // Nothing has moved since the last time.
+    const int poseCount = m_ks->GetChangeCount(), cameraPoseCount = cameraState->GetChangeCount();
+    if (m_cameraSeen == camera && m_cameraDistance >= 0 && m_poseCountSeen == poseCount &&
+        m_cameraPoseCountSeen == cameraPoseCount)
+        return m_cameraDistance;
+
+    m_cameraSeen = camera;
+    m_poseCountSeen = poseCount;
+    m_cameraPoseCountSeen = cameraPoseCount;
+    m_cameraDistance = float(CZVector3::Distance(m_ks->GetPosition(), cameraState->GetPosition()));
+    return m_cameraDistance;
+}
+
+int CZObjectPtrFArray::CompareElements(CZObject* const* a, CZObject* const* b) const {
+    const float distanceA = (*a)->GetStoredCameraDistance(), distanceB = (*b)->GetStoredCameraDistance();
+    return distanceA > distanceB ? -1 : distanceA < distanceB ? 1 : 0;
+}
+
+// ---- Marks
+
+void CZObject::SetHierarchyMark(bool on) {
+    SetMark(kZMarkHierarchy, on);
+}
+
+void CZObject::SetRenderFlag(bool on) {
+    SetFlag(kZObjectRenderFlag, on);
+}
+
+bool CZObject::IsSelected() const {
+    return m_macroInfo && m_macroInfo->HasFlag(kZMOSelected);
+}
+
+// ---- Transparency
+
+void CZObject::SetInheritedTransparency(float value, int depth) {
+    m_inheritedTransparency = value;
+    m_inheritedDepth = depth;
+}
+
+void CZObject::ClearInheritedTransparency() {
+    m_inheritedTransparency = 0;
+    m_inheritedDepth = 0;
+}
+
+void CZObject::RestoreTransparency() {
+    // A group that is still around the object comes before the object itself.
+    for (const CZCompositeObject* parent : m_parents) {
+        if (parent->GetInheritedTransparency() > 0) {
+            SetInheritedTransparency(parent->GetInheritedTransparency(), parent->GetInheritedDepth() + 1);
+            return;
+        }
+    }
+    if (m_ownTransparency > 0)
+        SetInheritedTransparency(m_ownTransparency, 0);
+    else
+        ClearInheritedTransparency();
+}
+
+void ZSetObjectTransparency(CZObject* object, float value) {
+    value = ClampToUnit(value);
+    if (value == object->m_ownTransparency) return;
+    object->m_ownTransparency = value;
+    if (object->m_inheritedDepth != 0) return;
+    if (value > 0)
+        object->SetInheritedTransparency(value, 0);
+    else
+        object->ClearInheritedTransparency();
+}
+
+// ---- Macro objects
+
+void CZObject::SetMacroObject(bool on) {
+    if (IsMacroObject() == on) return;
+    IZUniverseMgr* framework = GetFramework();
+    if (on) {
+        auto* info = framework
+                         ? static_cast<CZMacroObjectInfo*>(framework->CreateProperty(kZClassMacroObjectInfo))
+                         : nullptr;
+        if (!info) return;
+        info->MarkLoaded();
+        info->AddOwner(this);
+        m_macroInfo = info;
+        info->SetSnapOwner(this);
+        if (GetWorldIndex() != kZNoWorld) framework->AddPropertyToWorld(info, GetWorldIndex());
+        SetFlag(kZObjectMacro, true);
+        framework->RegisterMacroObject(this);
+        return;
+    }
+
+    // The world finds the object's number in the information, which goes after that.
+    if (framework) framework->UnregisterMacroObject(this);
+    CZMacroObjectInfo* info = m_macroInfo;
+    m_macroInfo = nullptr;
+    SetFlag(kZObjectMacro, false);
+    if (!info) return;
+    info->RemoveOwner(info->FindOwner(this));
+    if (framework) framework->DeleteProperty(info);
+}
+
+void CZObject::ClearCustomParams() {
+    SetMacroObject(false);
+    CZIOEntity::ClearCustomParams();
+}
+
+// ---- Copies
+
+void CZObject::CopyObjectData(CZObject* source) {
+    m_modeValue = source->m_modeValue;
+    for (EZObjectFlag flag : {kZObjectVisible, kZObjectPickable, kZObjectSmoothEdges, kZObjectRayTraced})
+        SetFlag(flag, source->HasFlag(flag));
+    SetRenderFlag(source->HasFlag(kZObjectRenderFlag));
+    if (!source->m_macroInfo) return;
+    SetMacroObject(true);
+    if (m_macroInfo) m_macroInfo->CopyFrom(source->m_macroInfo);
+}
+
+void CZObject::CopyObjectFrom(CZObject* source) {
+    CopyBaseDataFrom(source);
+    CopyObjectData(source);
+}
+
+void CZObject::DuplicateFrom(CZObject* source, CZFullKS* state) {
+    CopyObjectFrom(source);
+    SetKS(state);
+}
+
+// ---- Parameters
+
+int CZObject::GetParamType(int id) const {
+    switch (id) {
+        case kZParamObjectVisible:
+        case kZParamObjectSmoothEdges:
+        case kZParamObjectDrawn:
+        case kZParamObjectPickable:
+        case kZParamObjectRayTraced:
+        case kZParamObjectRenderFlag:
+        case kZParamObjectIsMacroObject:
+            return kZParamTypeBool;
+        case kZParamObjectSize:
+        case kZParamObjectCenterOffset:
+        case kZParamObjectWorldCenter:
+        case kZParamObjectFreeSpaceMax:
+        case kZParamObjectFreeSpaceMin:
+            return kZParamTypeVct3;
+        case kZParamObjectTransparency:
+        case kZParamObjectEffectiveTransparency:
+            return kZParamTypeFloat;
+        default:
+            return CZIOEntity::GetParamType(id);
+    }
+}
+
+bool CZObject::IsParamSettable(int id) const {
+    switch (id) {
+        case kZParamObjectDrawn:
+        case kZParamObjectSize:
+        case kZParamObjectCenterOffset:
+        case kZParamObjectWorldCenter:
+        case kZParamObjectFreeSpaceMax:
+        case kZParamObjectFreeSpaceMin:
+        case kZParamObjectEffectiveTransparency:
+            return false;
+        default:
+            return CZIOEntity::IsParamSettable(id);
+    }
+}
+
+bool CZObject::IsParamAnimatable(int id) const {
+    return id != kZParamObjectIsMacroObject && CZObject::IsParamSettable(id);
+}
+
+bool CZObject::GetParamBool(int id) {
+    switch (id) {
+        case kZParamObjectVisible:
+            return HasFlag(kZObjectVisible);
+        case kZParamObjectSmoothEdges:
+            return HasFlag(kZObjectSmoothEdges);
+        case kZParamObjectDrawn:
+            return HasMark(kZMarkDrawn);
+        case kZParamObjectPickable:
+            return HasFlag(kZObjectPickable);
+        case kZParamObjectRayTraced:
+            return HasFlag(kZObjectRayTraced);
+        case kZParamObjectRenderFlag:
+            return HasFlag(kZObjectRenderFlag);
+        case kZParamObjectIsMacroObject:
+            return IsMacroObject();
+        default:
+            return CZIOEntity::GetParamBool(id);
+    }
+}
+
+void CZObject::SetParamBool(int id, bool value) {
+    switch (id) {
+        case kZParamObjectVisible:
+            SetFlag(kZObjectVisible, value);
+            break;
+        case kZParamObjectSmoothEdges:
+            SetFlag(kZObjectSmoothEdges, value);
+            break;
+        case kZParamObjectDrawn:
+            break;
+        case kZParamObjectPickable:
+            SetFlag(kZObjectPickable, value);
+            break;
+        case kZParamObjectRayTraced:
+            SetFlag(kZObjectRayTraced, value);
+            break;
+        case kZParamObjectRenderFlag:
+            SetRenderFlag(value);
+            break;
+        case kZParamObjectIsMacroObject:
+            // While a scene plays, its macro objects stay what they are.
+            if (value || (GetFramework() && GetFramework()->IsTimelineMode())) SetMacroObject(value);
+            break;
+        default:
+            CZIOEntity::SetParamBool(id, value);
+            break;
+    }
+}
+
+float CZObject::GetParamFloat(int id, int qualifier) {
+    if (id == kZParamObjectTransparency) return m_ownTransparency;
+    if (id == kZParamObjectEffectiveTransparency) return GetEffectiveTransparency();
+    return CZIOEntity::GetParamFloat(id, qualifier);
+}
+
+void CZObject::SetParamFloat(int id, int qualifier, float value) {
+    if (id == kZParamObjectTransparency)
+        ZSetObjectTransparency(this, value);
+    else if (id != kZParamObjectEffectiveTransparency)
+        CZIOEntity::SetParamFloat(id, qualifier, value);
+}
+
+void CZObject::GetParamVct3(int id, int qualifier, CZVector3* value) {
+    switch (id) {
+        case kZParamObjectSize: {
+            const CZBox3D* box = m_ks ? GetLocalBBoxRef() : nullptr;
+            *value = {0, 0, 0};
+            if (!box) break;
+            const CZVector3 size = box->GetSize(), scale = m_ks->GetScale();
+            *value = {std::abs(size.x * scale.x), std::abs(size.y * scale.y), std::abs(size.z * scale.z)};
+            break;
+        }
+        case kZParamObjectCenterOffset:
+        case kZParamObjectWorldCenter: {
+            const CZBox3D* box = m_ks ? GetLocalBBoxRef() : nullptr;
+            *value = {0, 0, 0};
+            if (!box) break;
+            m_ks->TransformPoint(box->GetCenter(), value);
+            if (id == kZParamObjectCenterOffset) *value -= m_ks->GetPosition();
+            break;
+        }
+        case kZParamObjectFreeSpaceMax: {
+            CZVector3 minFree;
+            ZGetObjectFreeSpace(this, &minFree, value);
+            break;
+        }
+        case kZParamObjectFreeSpaceMin: {
+            CZVector3 maxFree;
+            ZGetObjectFreeSpace(this, value, &maxFree);
+            break;
+        }
+        default:
+            CZIOEntity::GetParamVct3(id, qualifier, value);
+            break;
+    }
+}
+
+int CZObject::GetParamUnit(int id) const {
+    if (id == kZParamObjectSize) return kZParamUnitScale;
+    if (id == kZParamObjectCenterOffset || id == kZParamObjectWorldCenter) return kZParamUnitLength;
+    return CZIOEntity::GetParamUnit(id);
+}
+
+bool CZUnitObject::IsKindOf(int classId) const {
+    return classId == kZClassUnitObject || CZObject::IsKindOf(classId);
+}

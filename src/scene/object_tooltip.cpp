@@ -1,0 +1,78 @@
+// The text beside an object.
+
+#include "animation/full_ks.h"
+#include "core/status.h"
+#include "framework/mouse_state.h"
+#include "framework/universe_mgr.h"
+#include "interaction/camera.h"
+#include "material/text_image.h"
+#include "render_gl/draw_helpers.h"
+#include "render_gl/graph_port.h"
+#include "scene/camera_options.h"
+#include "scene/object.h"
+
+constexpr int kZTooltipPreset = 1;
+constexpr int kZTooltipLayer = 2;
+constexpr int kZCursorGap = 5;  // pixels between the 3D cursor and its text
+
+const char* CZObject::GetTooltip() const {
+    return m_tooltip.c_str();
+}
+
+void CZObject::SetTooltip(const char* text) {
+    m_tooltip = text ? text : "";
+    int status = kZFailed;
+    if (m_tooltip.HasText()) {
+        if (m_tooltipImage) {
+            status = m_tooltipImage->SetText(text);
+        } else {
+            m_tooltipImage = std::make_unique<CZTextImage>();
+            status = m_tooltipImage->Reset(kZTooltipPreset, text);
+        }
+    }
+    if (ZFailed(status)) m_tooltipImage.reset();
+}
+
+void CZObject::SetTooltipColors(const CZColor& text, const CZColor& background) {
+    m_tooltipTextColor = text;
+    m_tooltipTextColor.Clamp();
+    m_tooltipBackgroundColor = background;
+    m_tooltipBackgroundColor.Clamp();
+}
+
+// Where the text starts, in normalised device coordinates.
+bool CZObject::GetTooltipAnchor(const CZCameraOptions& options, const IZGraphPort3D* port, float* x,
+                                float* y) {
+    if (Is3DCursor()) {
+        const CZMouseState* mouse = GetFramework() ? GetFramework()->GetMouseState() : nullptr;
+        if (!mouse) return false;
+        const POINT position = mouse->GetPosition();
+        *x = 2.0f * float(position.x + kZCursorGap) / float(port->GetWidth()) - 1;
+        *y = -(2.0f * float(position.y - kZCursorGap) / float(port->GetHeight()) - 1);
+        return true;
+    }
+    if (!options.camera || !m_ks) return false;
+    CZVector3 point;
+    options.camera->ToNormalizedViewCoords(m_ks->GetPosition(), &point);
+    *x = point.x;
+    *y = point.y;
+    return true;
+}
+
+void CZObject::DrawTooltip(const CZCameraOptions& options, IZGraphPort3D* port) {
+    if (!m_tooltipImage) return;
+    const float width = float(m_tooltipImage->GetWidth()), height = float(m_tooltipImage->GetHeight());
+    const float halfPortWidth = float(port->GetWidth()) / 2, halfPortHeight = float(port->GetHeight()) / 2;
+    if (!(width > 0 && height > 0 && halfPortWidth > 0 && halfPortHeight > 0)) return;
+    float x, y;
+    if (!GetTooltipAnchor(options, port, &x, &y)) return;
+
+    // Half a letter of margin at the sides, a pixel above and below.
+    const float margin = width / 2 / (float(m_tooltip.GetLength()) * halfPortWidth);
+    const float line = 1 / halfPortHeight;
+    ZDrawScreenRect(port, x - margin, y - line, x + margin + width / halfPortWidth,
+                    y + line + height / halfPortHeight, kZTooltipLayer, true, true, m_tooltipTextColor,
+                    m_tooltipBackgroundColor);
+    port->SetColor(m_tooltipTextColor);
+    ZDrawTextAt3DPoint(port, m_tooltipImage.get(), x, y, kZTooltipLayer, false);
+}
