@@ -32,9 +32,13 @@ void CZCompositeObject::Reset() {
         m_geometry = nullptr;
     }
 
-    // The children stay in the scene.
-    for (CZObject* child : m_children) child->RemoveOwner(child->FindParent(this));
-    m_children.RemoveAll();
+    // The children stay in the scene, without the transparency that the group has given them.
+    while (GetChildCount() > 0) {
+        CZObject* child = m_children[GetChildCount() - 1];
+        m_children.RemoveAt(GetChildCount() - 1);
+        child->RemoveOwner(child->FindParent(this));
+        child->RestoreTransparency();
+    }
     CZObject::Reset();
 }
 

@@ -1,0 +1,263 @@
+#include "scene/world.h"
+
+#include "framework/universe_mgr.h"
+#include "geometry/data_map.h"
+#include "scene/entity_refs.h"
+#include "scene/growing_list.h"
+#include "scene/macro_object_info.h"
+#include "scene/processor.h"
+#include "scene/property.h"
+
+namespace {
+
+constexpr int kTableStep = 64;
+
+// Behaviours, actions and sensors begin with their entity.
+template <class T>
+CZEntity* AsEntity(T* part) {
+    return reinterpret_cast<CZEntity*>(part);
+}
+
+template <class T>
+void AddToTable(CZFlexArray<T*>* table, T* entry) {
+    if (table->GetCount() == table->GetCapacity()) table->Reserve(kTableStep);
+    table->Add(entry);
+}
+
+template <class T>
+void Register(CZFlexArray<T*>* table, T* part, CZEntity* entity, int worldIndex) {
+    if (!part) return;
+    AddToTable(table, part);
+    entity->SetWorldIndex(worldIndex);
+}
+
+template <class T>
+void Unregister(CZFlexArray<T*>* table, T* part, CZEntity* entity) {
+    if (!part) return;
+    table->RemoveAt(ZFindFromEnd(*table, part));
+    entity->SetWorldIndex(kZNoWorld);
+}
+
+template <class T>
+void ReserveMore(CZFlexArray<T*>* table, int count) {
+    if (count > 0) table->Reserve(count);
+}
+
+}  // namespace
+
+CZWorld::CZWorld() {
+    SetFlag(kZObjectVisible, false);
+}
+
+bool CZWorld::IsKindOf(int classId) const {
+    return classId == kZClassWorld || CZCompositeObject::IsKindOf(classId);
+}
+
+void CZWorld::Reset() {
+    m_moidTable.RemoveAll();
+    CZCompositeObject::Reset();
+}
+
+// ---- The tables
+
+void CZWorld::AddBehavior(CZBehavior* behavior) {
+    Register(&m_behaviors, behavior, AsEntity(behavior), GetWorldIndex());
+}
+
+void CZWorld::AddSensor(CZSensor* sensor) {
+    Register(&m_sensors, sensor, AsEntity(sensor), GetWorldIndex());
+}
+
+void CZWorld::AddAction(CZAction* action) {
+    Register(&m_actions, action, AsEntity(action), GetWorldIndex());
+}
+
+void CZWorld::AddProcessor(CZProcessor* processor) {
+    Register(&m_processors, processor, processor, GetWorldIndex());
+}
+
+void CZWorld::AddObject(CZObject* object) {
+    if (!object) return;
+    AddToTable<CZObject>(&m_objects, object);
+    RegisterMacroObject(object);
+    object->SetWorldIndex(GetWorldIndex());
+}
+
+void CZWorld::AddProperty(CZProperty* property) {
+    Register(&m_properties, property, property, GetWorldIndex());
+}
+
+void CZWorld::AddDataMap(CZDataMap* dataMap) {
+    Register(&m_dataMaps, dataMap, dataMap, GetWorldIndex());
+}
+
+void CZWorld::RemoveBehavior(CZBehavior* behavior) {
+    Unregister(&m_behaviors, behavior, AsEntity(behavior));
+}
+
+void CZWorld::RemoveSensor(CZSensor* sensor) {
+    Unregister(&m_sensors, sensor, AsEntity(sensor));
+}
+
+void CZWorld::RemoveAction(CZAction* action) {
+    Unregister(&m_actions, action, AsEntity(action));
+}
+
+void CZWorld::RemoveProcessor(CZProcessor* processor) {
+    Unregister(&m_processors, processor, processor);
+}
+
+void CZWorld::RemoveObject(CZObject* object) {
+    if (!object) return;
+    UnregisterMacroObject(object);
+    Unregister<CZObject>(&m_objects, object, object);
+}
+
+void CZWorld::RemoveProperty(CZProperty* property) {
+    Unregister(&m_properties, property, property);
+}
+
+void CZWorld::RemoveDataMap(CZDataMap* dataMap) {
+    Unregister(&m_dataMaps, dataMap, dataMap);
+}
+
+void CZWorld::ReserveBehaviors(int count) {
+    ReserveMore(&m_behaviors, count);
+}
+
+void CZWorld::ReserveSensors(int count) {
+    ReserveMore(&m_sensors, count);
+}
+
+void CZWorld::ReserveActions(int count) {
+    ReserveMore(&m_actions, count);
+}
+
+void CZWorld::ReserveProcessors(int count) {
+    ReserveMore(&m_processors, count);
+}
+
+void CZWorld::ReserveObjects(int count) {
+    ReserveMore<CZObject>(&m_objects, count);
+}
+
+void CZWorld::ReserveProperties(int count) {
+    ReserveMore(&m_properties, count);
+}
+
+void CZWorld::ReserveDataMaps(int count) {
+    ReserveMore(&m_dataMaps, count);
+}
+
+CZProcessor* CZWorld::FindProcessorByType(int classId) const {
+    for (int i = m_processors.GetCount() - 1; i >= 0; i--)
+        if (m_processors[i]->GetTypeId() == classId) return m_processors[i];
+    return nullptr;
+}
+
+void CZWorld::MoveToIndex(int index) {
+    SetWorldIndex(index);
+    const auto moveAll = [index](const auto& table) {
+        for (auto* part : table) AsEntity(part)->SetWorldIndex(index);
+    };
+    moveAll(m_behaviors);
+    moveAll(m_sensors);
+    moveAll(m_actions);
+    moveAll(m_processors);
+    moveAll(m_objects);
+    moveAll(m_properties);
+    moveAll(m_dataMaps);
+}
+
+// ---- Macro objects
+
+void CZWorld::AddMacroObject(CZObject* object) {
+    AddToTable<CZObject>(&m_macroObjects, object);
+    AddToTable<CZObject>(&m_moidTable, object);
+    if (object->GetMacroObjectInfo()) object->GetMacroObjectInfo()->SetMoid(m_moidTable.GetCount() - 1);
+}
+
+void CZWorld::RemoveMacroObject(CZObject* object) {
+    m_macroObjects.RemoveAt(ZFindFromEnd(m_macroObjects, object));
+
+    // The place stays empty, so that all other numbers stay what they are.
+    CZMacroObjectInfo* info = object->GetMacroObjectInfo();
+    int moid = info ? info->GetMoid() : -1;
+    if (GetMacroObject(moid) != object) moid = ZFindFromEnd(m_moidTable, object);
+    if (moid >= 0) m_moidTable[moid] = nullptr;
+    if (info) info->SetMoid(-1);
+}
+
+void CZWorld::RegisterMacroObject(CZObject* object) {
+    if (object->IsMacroObject()) AddMacroObject(object);
+}
+
+void CZWorld::UnregisterMacroObject(CZObject* object) {
+    if (object->IsMacroObject()) RemoveMacroObject(object);
+}
+
+CZObject* CZWorld::GetMacroObject(int moid) const {
+    return moid >= 0 && moid < m_moidTable.GetCount() ? m_moidTable[moid] : nullptr;
+}
+
+// ---- Sounds follow what is set for the whole world
+
+void CZWorld::SetUpdateStreamable(bool on) {
+    for (CZDataMap* dataMap : m_dataMaps)
+        if (dataMap->IsKindOf(kZClassSound)) dataMap->SetStreamMode(kZUpdateStreamMode, on);
+    CZCompositeObject::SetUpdateStreamable(on);
+}
+
+void CZWorld::SetStreamGroup(int group) {
+    for (CZDataMap* dataMap : m_dataMaps)
+        if (dataMap->IsKindOf(kZClassSound)) dataMap->SetOwnStreamGroup(group);
+    CZCompositeObject::SetStreamGroup(group);
+}
+
+// ---- The record in a stream
+
+constexpr int kZMaxOrientationMode = 5;
+
+int CZWorld::WriteData(CZOStream& stream) {
+    int status = CZCompositeObject::WriteData(stream);
+    if (!ZFailed(status)) status = stream.WriteFloat(m_lengthTolerance);
+    if (!ZFailed(status)) status = stream.WriteFloat(m_textureScale);
+    if (!ZFailed(status)) status = stream.WriteFloat(m_sceneRadius);
+    if (!ZFailed(status)) status = stream.WriteFloat(m_mergeTolerance);
+    if (!ZFailed(status)) status = stream.WriteBoundedValue(kZMaxOrientationMode + 1, m_orientationMode);
+    if (!ZFailed(status)) status = m_renderSettings.Write(stream);
+    if (!ZFailed(status)) status = m_lightTracingSettings.Write(stream);
+    if (!ZFailed(status)) status = m_samplingSettings.Write(stream);
+    if (!ZFailed(status)) status = m_toneMapSettings.Write(stream);
+    if (!ZFailed(status)) status = m_environmentSettings.Write(stream);
+    return status;
+}
+
+int CZWorld::ReadData(CZIStream& stream) {
+    int status = CZCompositeObject::ReadData(stream);
+    if (!ZFailed(status) && stream.IsVersionAtLeast(3, 0, 47)) {
+        status = stream.ReadFloat(&m_lengthTolerance);
+        if (!(m_lengthTolerance > kZMinLengthTolerance)) m_lengthTolerance = kZMinLengthTolerance;
+    }
+    if (!ZFailed(status) && stream.IsVersionAtLeast(4, 5, 7)) status = stream.ReadFloat(&m_textureScale);
+    if (!ZFailed(status) && stream.IsVersionAtLeast(5, 0, 9)) status = stream.ReadFloat(&m_sceneRadius);
+    if (!ZFailed(status) && stream.IsVersionAtLeast(5, 0, 105)) {
+        status = stream.ReadFloat(&m_mergeTolerance);
+        if (!ZFailed(status)) status = stream.ReadBoundedValue(kZMaxOrientationMode + 1, &m_orientationMode);
+        m_orientationMode = std::min(m_orientationMode, kZMaxOrientationMode);
+    }
+
+    // Each record of settings came with a version of its own.
+    if (!ZFailed(status) && stream.IsVersionBefore(3, 0, 51)) {
+        m_renderSettings.ResetForOldStream();
+        m_lightTracingSettings.ResetForOldStream();
+        return status;
+    }
+    if (!ZFailed(status)) status = m_renderSettings.Read(stream);
+    if (!ZFailed(status)) status = m_lightTracingSettings.Read(stream);
+    if (!ZFailed(status) && stream.IsVersionAtLeast(5, 0, 9)) status = m_samplingSettings.Read(stream);
+    if (!ZFailed(status) && stream.IsVersionAtLeast(5, 0, 92)) status = m_toneMapSettings.Read(stream);
+    if (!ZFailed(status) && (stream.IsVersionEqual(5, 0, 95) || stream.IsVersionAtLeast(5, 0, 97)))
+        status = m_environmentSettings.Read(stream);
+    return status;
+}
