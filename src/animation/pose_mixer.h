@@ -87,6 +87,7 @@ public:
     // The pose as it was, kept only by the mixer that settles changes.
     void CreateSnapshot();
     void DeleteSnapshot();
+    bool HasSnapshot() const { return m_snapshot != nullptr; }
 
 private:
     CZFullKS* m_state = nullptr;

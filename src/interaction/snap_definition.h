@@ -167,6 +167,11 @@ private:
     std::unique_ptr<CZQuad3D> m_face;
 };
 
+// Lists of names with blanks between them, such as snap types. Two lists match when they have a name in
+// common or are both empty.
+void ZSplitNames(const char* text, CZStringPtrFArray* names);
+bool ZHaveCommonName(const CZStringPtrFArray& a, const CZStringPtrFArray& b);
+
 // Names as pages write them, in any case. Unknown ones give -1, 0, kZSnapUnknown and kZSnapUnknown.
 int ZLookupSnapKey(const char* name);
 int ZLookupSnapNature(const char* name);

@@ -27,7 +27,7 @@ bool ZObjectBoxSeparation(const CZBox3D& boxA, const CZFullKS& stateA, const CZB
                           const CZFullKS& stateB, CZVector3* move);
 // The first box that overlaps by at least factor times the box's largest side; index -1 when none does.
 bool ZFindOverlappingBox(const CZBox3D& box, const CZBox3DPtrFArray& boxes, float factor, int* index);
-// Where a sphere touches a placed box, and the way out for the sphere.
+// Where a sphere touches a placed box, and the way out: the sphere is free of the box at point + push.
 bool ZSphereBoxContact(const CZBox3D& box, const CZFullKS& state, const CZVector3& point, float radius,
                        CZVector3* contact, CZVector3* push);
 

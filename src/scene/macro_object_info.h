@@ -126,6 +126,12 @@ public:
 private:
     using CZSnapList = std::vector<std::unique_ptr<CZSnapDefinition>>;
 
+    template <class TFunction>
+    void ForEachDefinition(const TFunction& function) const {
+        for (const CZSnapList* list : {&m_sources, &m_targets})
+            for (size_t i = 0; i < list->size(); i++) function((*list)[i].get());
+    }
+
     CZSnapDefinition* AddToList(std::unique_ptr<CZSnapDefinition> definition, int* element);
     void AssignSlot(int element);
     void ForgetSlotParams(int element);

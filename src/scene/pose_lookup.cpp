@@ -1,0 +1,187 @@
+#include "scene/pose_lookup.h"
+
+#include <algorithm>
+
+#include "animation/full_ks.h"
+#include "animation/pose_cns.h"
+#include "animation/pose_mixer.h"
+#include "core/param_value.h"
+#include "core/scalar.h"
+#include "scene/composite_object.h"
+#include "scene/growing_list.h"
+
+namespace {
+
+// Calls a function for each constraint that feeds a pose mixer of the state.
+template <class TFunction>
+void ForEachConstraint(const CZFullKS* state, const TFunction& function) {
+    for (CZProcessor* mixer : state->GetDrivers()) {
+        if (!mixer->IsKindOf(kZClassPoseMixer)) continue;
+        for (CZProcessor* feeder : mixer->GetDrivers())
+            if (feeder->IsKindOf(kZClassConstraint)) function(static_cast<CZConstraint*>(feeder));
+    }
+}
+
+CZProcessor* FindFeeder(const CZFullKS* state, int mixerPriority, int classId) {
+    const CZPoseMixer* mixer = ZFindPoseMixer(state, mixerPriority);
+    if (!mixer) return nullptr;
+    for (CZProcessor* feeder : mixer->GetDrivers())
+        if (feeder->IsKindOf(classId)) return feeder;
+    return nullptr;
+}
+
+CZObject* GetObjectOf(const CZFullKS* state) {
+    CZEntity* owner = state ? state->GetFirstOwner() : nullptr;
+    return owner && owner->IsObject() ? static_cast<CZObject*>(owner) : nullptr;
+}
+
+// Asks each active constraint. The answer of the only one that restricts the state is given; several can't
+// be told in one answer.
+int AskConstraints(const CZFullKS* state, int (CZConstraint::*getFreedom)(CZParamValue*),
+                   CZParamValue* value) {
+    int restricting = 0, freedom = kZFreedomFree;
+    value->SetType(kZParamTypeNone);
+    ForEachConstraint(state, [&](CZConstraint* constraint) {
+        if (!constraint->IsActive()) return;
+        CZParamValue answer;
+        const int code = (constraint->*getFreedom)(&answer);
+        if (code == kZFreedomFree) return;
+        restricting++;
+        freedom = code;
+        value->Assign(answer);
+    });
+    if (restricting <= 1) return freedom;
+    value->SetType(kZParamTypeNone);
+    return kZFreedomFree;
+}
+
+}  // namespace
+
+CZPoseMixer* ZFindPoseMixer(const CZFullKS* state, int priority) {
+    for (CZProcessor* driver : state->GetDrivers())
+        if (driver->IsKindOf(kZClassPoseMixer) && driver->GetPriority() == priority)
+            return static_cast<CZPoseMixer*>(driver);
+    return nullptr;
+}
+
+CZGroupCns* ZGetGroupCns(const CZFullKS* state) {
+    return static_cast<CZGroupCns*>(FindFeeder(state, kZMixerPriorityGroup, kZClassGroupCns));
+}
+
+CZCurveCns* ZGetCurveCns(const CZFullKS* state) {
+    CZProcessor* constraint = FindFeeder(state, kZMixerPriorityOrient, kZClassCurveCns);
+    if (!constraint) constraint = FindFeeder(state, kZMixerPriorityNormal, kZClassCurveCns);
+    return reinterpret_cast<CZCurveCns*>(constraint);  // a processor by its only base
+}
+
+void ZCollectJointConstraints(const CZFullKS* state, CZFlexArray<CZConstraint*>* constraints) {
+    ForEachConstraint(state, [&](CZConstraint* constraint) {
+        if (constraint->IsKindOf(kZClassJointCns)) constraints->Add(constraint);
+    });
+}
+
+void ZCollectStickyConstraints(const CZFullKS* state, CZFlexArray<CZConstraint*>* constraints) {
+    ForEachConstraint(state, [&](CZConstraint* constraint) {
+        if (constraint->IsSticky()) constraints->Add(constraint);
+    });
+}
+
+void ZReelectPoseOwner(CZFullKS* state, const CZProcessor* excluded) {
+    CZPoseMixer *candidate = nullptr, *owner = nullptr;
+    for (CZProcessor* driver : state->GetDrivers()) {
+        if (!driver->IsKindOf(kZClassPoseMixer)) continue;
+        auto* mixer = static_cast<CZPoseMixer*>(driver);
+        if (mixer->HasSnapshot()) owner = mixer;
+        if (driver == excluded) continue;
+        if (!candidate || driver->GetPriority() > candidate->GetPriority()) candidate = mixer;
+    }
+    if (candidate == owner) return;
+    if (owner) owner->DeleteSnapshot();
+    if (candidate) candidate->CreateSnapshot();
+}
+
+void ZCollectConstrainedGroup(CZObject* object, CZObjectPtrFArray* group) {
+    const CZFullKS* state = object->GetKS();
+    if (!state) return;
+    for (CZProcessor* reader : state->GetInputUsers()) {
+        if (!reader->IsKindOf(kZClassConstraint) || !reader->IsActive()) continue;
+        auto* constraint = static_cast<CZConstraint*>(reader);
+        const CZFullKS* constrained = constraint->GetConstrainedKS();
+        CZObject* follower = constrained == state ? nullptr : GetObjectOf(constrained);
+        CZParamValue value;
+        if (!follower || constraint->GetTranslationFreedom(&value) == kZFreedomFree) continue;
+
+        // What lies in the object moves with it anyway.
+        if (group->IndexOf(follower) >= 0 || follower->HasAncestor(object)) continue;
+        group->Add(follower);
+        ZCollectConstrainedGroup(follower, group);
+    }
+}
+
+int ZGetRotationFreedom(CZFullKS* state, CZParamValue* value) {
+    const int freedom = AskConstraints(state, &CZConstraint::GetRotationFreedom, value);
+    if (value->GetType() == kZParamTypeOri) {
+        CZOrientation local = value->GetOrientation();
+        CZOrientation inverse;
+        inverse.SetInverse(state->GetRotation());
+        local.PreMultiplyBy(inverse);
+        value->SetOrientation(local);
+    } else if (value->GetType() == kZParamTypeVct3) {
+        value->SetVector3(state->GetRotation().InverseRotate(value->GetVector3()));
+    }
+    return freedom;
+}
+
+int ZGetTranslationFreedom(CZFullKS* state, CZParamValue* value) {
+    const int freedom = AskConstraints(state, &CZConstraint::GetTranslationFreedom, value);
+    if (value->GetType() == kZParamTypeVct3) {
+        CZVector3 local = value->GetVector3();
+        if (freedom == kZFreedomFixed)
+            state->InverseTransformPointInPlace(&local);
+        else
+            state->GetRotation().InverseRotateInPlace(&local);
+        value->SetVector3(local);
+    } else if (value->GetType() == kZParamTypeBox) {
+        CZVector3 a = value->GetBox().min, b = value->GetBox().max;
+        state->InverseTransformPointInPlace(&a);
+        state->InverseTransformPointInPlace(&b);
+        CZBox3D local;
+        local.SetFromPoints(a, b);
+        value->SetBox(local);
+    }
+    return freedom;
+}
+
+void ZRebaseChildPoseConstraints(CZFullKS* state, const CZVector3& position, const CZOrientation& orientation,
+                                 const CZVector3& scale, int paramId) {
+    const bool turns =
+        paramId == kZParamKSOrientation || paramId == kZParamKSPositionOrientation || paramId == kZParamKSAll;
+    const bool scales =
+        paramId == kZParamKSScale || paramId == kZParamKSPositionScale || paramId == kZParamKSAll;
+    if (paramId != kZParamKSPosition && !turns && !scales) return;
+    CZObject* owner = GetObjectOf(state);
+    if (!owner || !owner->IsCompositeObject() || owner->IsWorld()) return;
+
+    // Where each child lies in its group depends on all of the group's new pose.
+    CZMatrix4 inverse;
+    inverse.SetInverseTransform(position, orientation, scale);
+    for (CZObject* child : static_cast<CZCompositeObject*>(owner)->GetChildren()) {
+        CZGroupCns* constraint = child->GetKS() ? ZGetGroupCns(child->GetKS()) : nullptr;
+        if (!constraint) continue;
+        const CZFullKS& childState = *child->GetKS();
+        CZVector3 offset = childState.GetPosition();
+        offset.TransformPoint(inverse);
+        constraint->SetPositionOffset(offset);
+        if (turns) {
+            CZOrientation relative, back;
+            back.SetInverse(orientation);
+            relative.SetProduct(back, childState.GetRotation());
+            constraint->SetParamOri(kZParamPoseCnsOrientationOffset, 0, relative);
+        }
+        if (scales) {
+            const CZVector3& own = childState.GetScale();
+            constraint->SetScale(
+                {ZDivideFloat(own.x, scale.x), ZDivideFloat(own.y, scale.y), ZDivideFloat(own.z, scale.z)});
+        }
+    }
+}
