@@ -6,6 +6,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 
 void* ZAllocate(size_t size);
 void* ZReallocate(void* block, size_t size);
@@ -14,6 +15,15 @@ void ZFree(void* block);
 // Pixel blocks and encoded image data that are handed from one owner to the next.
 uint8_t* ZAllocBuffer(uint8_t** buffer, size_t size);
 void ZFreeBuffer(uint8_t** buffer);
+
+// Owns such a block; release() hands it on.
+struct CZBufferDeleter {
+    void operator()(uint8_t* buffer) const { ZFree(buffer); }
+};
+using CZBufferPtr = std::unique_ptr<uint8_t[], CZBufferDeleter>;
+inline CZBufferPtr ZMakeBuffer(size_t size) {
+    return CZBufferPtr(static_cast<uint8_t*>(ZAllocate(size)));
+}
 
 // Hands out blocks whose address is a multiple of a power of two; an alignment of 0 or less means
 // plain blocks. Arrays that share one alignment point to one record and don't own it.

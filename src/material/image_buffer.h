@@ -7,6 +7,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "core/aligned_block.h"
+
 // What a pixel holds, one byte a channel.
 enum EZPixelType : int {
     kZPixelNone = 0,
@@ -24,6 +26,16 @@ enum EZPixelType : int {
 // Channels of a pixel type; -1 for a code that is none.
 int ZPixelTypeChannelCount(int type);
 bool ZPixelTypeHasAlpha(int type);
+// Whether a buffer can hold such pixels.
+bool ZIsBufferType(int type);
+
+// A picture as a decoder hands it over, the bottom row first.
+struct CZDecodedPicture {
+    CZBufferPtr pixels;
+    int width = 0;
+    int height = 0;
+    int type = kZPixelNone;
+};
 
 class CZImageBuffer {
 public:

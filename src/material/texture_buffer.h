@@ -33,12 +33,12 @@ public:
 
     // Textures made from the picture, one for each kind of port (hardware or software) and filtering;
     // -1 when there is none.
-    int GetTextureId(bool hardware, bool mipmapped) const;
-    int SetTextureId(bool hardware, bool mipmapped, int id);
-    bool HasTextureId(bool hardware, bool mipmapped) const;
+    int GetTextureId(bool hardware, bool mipMapped) const;
+    int SetTextureId(bool hardware, bool mipMapped, int id);
+    bool HasTextureId(bool hardware, bool mipMapped) const;
     // How many images draw with a texture. A caller that gets 0 back deletes it through its port's queue.
-    int AddTextureUse(bool hardware, bool mipmapped);
-    int ReleaseTextureUse(bool hardware, bool mipmapped);
+    int AddTextureUse(bool hardware, bool mipMapped);
+    int ReleaseTextureUse(bool hardware, bool mipMapped);
 
     // The file as it was loaded, when it was kept.
     bool GetFileBytes(const uint8_t** data, size_t* size) const;
@@ -47,7 +47,8 @@ public:
 private:
     void OnLastRelease() override { Clear(); }
     void ComputeAverageColor();
-    void ComputeBorderColor();
+    void ComputeFirstPixelColor();  // the border colour
+    void TakePicture(CZDecodedPicture* picture);
     void FinishLoading(const char* name);
 
     CZString m_name;

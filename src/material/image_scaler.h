@@ -1,0 +1,11 @@
+// Changes the size of a picture on request; what shrinks is averaged.
+#pragma once
+
+#include <cstdint>
+
+#include "core/aligned_block.h"
+
+// Crops the picture around its centre to the new shape and scales it. rowsAligned says that the rows are
+// padded to 4 bytes; the new ones never are.
+int ZScaleWithGDI(const uint8_t* pixels, int width, int height, int type, bool rowsAligned,
+                  CZBufferPtr* newPixels, int newWidth, int newHeight);
