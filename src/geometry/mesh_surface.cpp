@@ -145,6 +145,9 @@ void CZMeshSurface::EndAccess() {
 
 void CZMeshSurface::SetColorMode(int mode) {
     if (mode == m_colorMode) return;
+
+    // A mesh that has still to be built gets its triangles first: they are what is coloured.
+    CZGeometryAccess(this, kZGeomReadTopology).Close();
     FreeModeColors();
     m_renderState |= kLayoutStale;
     m_colorMode = mode;

@@ -7,8 +7,8 @@
 
 #include "core/status.h"
 #include "geometry/mesh_circulators.h"
-#include "geometry/mesh_primitives.h"
 #include "geometry/mesh_fixture.h"
+#include "geometry/mesh_primitives.h"
 #include "scene/world.h"
 #include "support/framework_stub.h"
 
