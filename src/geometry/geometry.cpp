@@ -124,7 +124,7 @@ void CZGeometry::TellVerticesInserted(int count, int index) {
     if (owner && owner->IsKindOf(kZClassShape)) {
         CZShape* shape = static_cast<CZShape*>(owner);
         for (int i = 0; i < shape->GetParentCount(); i++)
-            shape->GetParentAt(i)->AddShapeVertices(shape, count);
+            shape->GetParentAt(i)->ChangeChildVertices(shape, count);
     }
 
     // References to later vertices move along.
@@ -139,7 +139,7 @@ void CZGeometry::TellVerticesRemoved(int count) {
     if (owner && owner->IsKindOf(kZClassShape)) {
         CZShape* shape = static_cast<CZShape*>(owner);
         for (int i = 0; i < shape->GetParentCount(); i++)
-            shape->GetParentAt(i)->RemoveShapeVertices(shape, count);
+            shape->GetParentAt(i)->ChangeChildVertices(shape, -count);
     }
 }
 
