@@ -129,6 +129,7 @@ public:
     unsigned GetProjectionChangeCount() const { return m_projectionChangeCount; }
 
     // How the view is drawn.
+    bool IsDoubleSided() const { return m_doubleSided; }  // back faces show, whatever the mesh says
     int GetViewMode() const { return m_viewMode; }
     void SetViewMode(int mode);
     float GetFadeTime() const { return m_fadeTime; }

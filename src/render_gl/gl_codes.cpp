@@ -112,11 +112,11 @@ int ZChannelsOfPixelFormat(int pixelType) {
 
 int ZGLTextureEnvMode(int mode) {
     switch (mode) {
-        case kZTextureModulate:
+        case kZEnvModulate:
             return GL_MODULATE;
-        case kZTextureReplace:
+        case kZEnvReplace:
             return GL_REPLACE;
-        case kZTextureDecal:
+        case kZEnvDecal:
             return GL_DECAL;
         default:
             return -1;

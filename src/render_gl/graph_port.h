@@ -84,9 +84,9 @@ enum EZComponentType : int {
 
 // How a texture and the colour below it become one.
 enum EZTextureEnvMode : int {
-    kZTextureModulate = 0,
-    kZTextureReplace = 1,
-    kZTextureDecal = 2,
+    kZEnvModulate = 0,
+    kZEnvReplace = 1,
+    kZEnvDecal = 2,
 };
 
 enum EZPolygonMode : int {

@@ -104,7 +104,7 @@ void CZGraphPort_OGL::DrawImage(int offsetX, int offsetY, int width, int height,
     if (placement.textured) {
         DrawTexturedQuad(placement.x, placement.y, placement.x + float(width), placement.y + float(height),
                          placement.depth, width, height, pixels, pixelType,
-                         hasAlpha ? kZTextureModulate : kZTextureReplace);
+                         hasAlpha ? kZEnvModulate : kZEnvReplace);
     } else if (hasAlpha && !m_color.Equals({1, 1, 1, m_color.a})) {
         std::vector<uint8_t> tinted = TintPixels(pixels, pixelType, size_t(width) * height, m_color);
         DrawRaster(placement, width, height, tinted.data(), kZPixelRGBA);
@@ -121,7 +121,7 @@ void CZGraphPort_OGL::DrawPixels(int width, int height, const uint8_t* pixels, i
     if (placement.textured) {
         SetColor(kWhite);
         DrawTexturedQuad(placement.x, placement.y, placement.x + float(width), placement.y + float(height),
-                         placement.depth, width, height, pixels, pixelType, kZTextureReplace);
+                         placement.depth, width, height, pixels, pixelType, kZEnvReplace);
     } else {
         DrawRaster(placement, width, height, pixels, pixelType);
     }
@@ -210,7 +210,7 @@ int CZGraphPort_OGL::DrawBackgroundImage(int width, int height, const uint8_t* p
     if (isBlended) SetTransparency(true);
 
     SetColor(kWhite);
-    DrawTexturedQuad(-1, -1, 1, 1, depth, width, height, pixels, pixelType, kZTextureReplace);
+    DrawTexturedQuad(-1, -1, 1, 1, depth, width, height, pixels, pixelType, kZEnvReplace);
 
     if (isBlended) SetTransparency(false);
     MatrixModeProjection();

@@ -287,7 +287,7 @@ private:
     struct TextureUnit {
         int key = 0;
         int id = -1;
-        int envMode = kZTextureModulate;
+        int envMode = kZEnvModulate;
         int deletions = 0;  // of textures, when this one was bound
     };
     struct ImageTexture {

@@ -147,7 +147,7 @@ void CZGraphPort_OGL::EnableTarget(int key) {
 void CZGraphPort_OGL::DisableTarget(int key) {
     if (m_usesShaders) return;
     SetTextureEnvColor({0, 0, 0, 1});
-    SetTextureEnvMode(kZTextureModulate);
+    SetTextureEnvMode(kZEnvModulate);
     glDisable(GetTarget(key));
     SwitchGenerated(key, false);
 }

@@ -43,8 +43,5 @@ public:
     }
 
 protected:
-    // True when the camera allows it and the mesh shows one side only.
-    static bool UseBackFaceCulling(CZShape* shape, const CZCameraOptions& options);
-
     int m_mode = kZDisplayShaded;
 };

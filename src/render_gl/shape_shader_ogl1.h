@@ -5,9 +5,7 @@
 
 #include "render_gl/shape_shader.h"
 
-class CZMeshSurface;
 class CZToonShader;
-struct CZIndexBufferView;
 
 class CZShaderOGL1 : public CZShader {
 public:
@@ -24,10 +22,5 @@ public:
     void SetMode(int mode) override;
 
 private:
-    void DrawForPicking(CZShape* shape, const CZCameraOptions& options, IZGraphPort3D* port);
-    void DrawWireframe(CZShape* shape, const CZCameraOptions& options, IZGraphPort3D* port);
-    void DrawShaded(CZShape* shape, const CZCameraOptions& options, IZGraphPort3D* port);
-    void DrawFlatOutlined(CZShape* shape, const CZCameraOptions& options, IZGraphPort3D* port);
-
     std::unique_ptr<CZToonShader> m_toon;  // made by the first toon drawing
 };

@@ -8,9 +8,10 @@
 #include "render_gl/graph_port.h"
 #include "render_gl/shape_shader.h"
 
-class CZMaterial;
 class CZMeshSurface;
+class IZShaderProgram;
 struct CZIndexBufferView;
+struct CZShapeDrawing;
 
 class CZShaderOGL2 : public CZShader {
 public:
@@ -23,34 +24,40 @@ public:
     void Draw(CZShape* shape, const CZCameraOptions& options, IZGraphPort3D* port) override;
 
 private:
-    // Vertices, or the indices of lines or triangles, on the graphics card.
     struct VertexBuffer {
         unsigned id = 0;
-        int changeCount = -1;
+        int changeCount = 0;
         CZVertexArrayLayout layout;
     };
+    // The indices of lines or triangles.
     struct IndexBuffer {
         unsigned id = 0;
-        int changeCount = -1;
+        int changeCount = 0;
         int primitiveCount = 0;
         int elementType = 0;
     };
-    struct Frame;  // what the steps of one drawing have in common
 
-    void DrawForPicking(const Frame& frame);
-    void DrawFlat(const Frame& frame, bool white);
-    void DrawWireframe(const Frame& frame);
-    void DrawShaded(const Frame& frame);
-    void DrawToon(const Frame& frame);
-    void DrawOutlines(const Frame& frame, bool black);
-    void DrawProcessorSilhouettes(const Frame& frame, const CZColor& color);
-    void DrawGpuSilhouettes(const Frame& frame, const CZColor& color);
-    void ComputeToonColors(const Frame& frame);
+    void DrawForPicking(const CZShapeDrawing& d);
+    void DrawFlat(const CZShapeDrawing& d, bool white);
+    void DrawWireframe(const CZShapeDrawing& d);
+    void DrawShaded(const CZShapeDrawing& d);
+    void DrawToon(const CZShapeDrawing& d);
+    void DrawOutlines(const CZShapeDrawing& d, bool black);
+    void DrawProcessorSilhouettes(const CZShapeDrawing& d, const CZColor& color);
+    void DrawGpuSilhouettes(const CZShapeDrawing& d, const CZColor& color);
+    void ComputeToonColors(const CZShapeDrawing& d);
 
-    bool UpdateVertices(const Frame& frame);
-    bool UpdateIndices(const Frame& frame, IndexBuffer* buffer, const CZIndexBufferView& view);
-    void DrawIndexed(const Frame& frame, const IndexBuffer& buffer, int primitiveType);
-    void DeleteBuffers(IZGraphPort3D* port);
+    // Bring a buffer up to date; false when there is nothing in it.
+    bool UpdateVertices(const CZShapeDrawing& d);
+    bool UpdateTriangles(const CZShapeDrawing& d);
+    bool UpdateEdgeVertices(const CZShapeDrawing& d);
+    static bool UpdateIndices(IZGraphPort3D* port, const CZIndexBufferView& view, IndexBuffer* buffer);
+
+    void DrawTriangles(const CZShapeDrawing& d, IZShaderProgram* program);
+    void DrawIndexed(const CZShapeDrawing& d, IZShaderProgram* program, const IndexBuffer& buffer,
+                     int primitiveType);
+    void DrawLines(const CZShapeDrawing& d, const CZColor& color, const IndexBuffer& lines, float width);
+    void DrawEdgeVertices(const CZShapeDrawing& d, const CZColor& color, int programId, int primitiveType);
 
     VertexBuffer m_vertices;
     VertexBuffer m_edgeVertices;
@@ -59,11 +66,8 @@ private:
     IndexBuffer m_creases;
     IndexBuffer m_wireframe;
     IndexBuffer m_silhouettes;
-
     const CZMeshSurface* m_mesh = nullptr;  // what the buffers were made from; only compared
-    int m_meshMode = 0;
     bool m_visibleCreasesOnly = false;
-    bool m_outlineCacheValid = false;
 
     CZColor m_toonDark;
     CZColor m_toonBright;

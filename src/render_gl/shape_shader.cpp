@@ -1,0 +1,5 @@
+#include "render_gl/shape_shader.h"
+
+bool CZShader::IsKindOf(int classId) const {
+    return classId == kZClassShader || CZIdentifiedClass::IsKindOf(classId);
+}

@@ -1,0 +1,97 @@
+// Toon drawings in the fixed pipeline: faces in few flat colours, outlines drawn with a wide pen.
+//
+// The work is done here, not on the graphics card. The mesh is brought into camera space, every triangle is
+// told front from back, every vertex gets its place on the material's ramp of colours from the frame's
+// lights, and the edges that are worth a line are collected. All that stays until something it depends on
+// changes.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "core/matrix4.h"
+#include "core/vectors.h"
+
+struct CZShapeDrawing;
+
+class CZToonShader {
+public:
+    CZToonShader() = default;
+    CZToonShader(const CZToonShader&) = delete;
+
+    // Does again what has changed since the last call.
+    void Update(const CZShapeDrawing& d);
+    void Render(const CZShapeDrawing& d);
+
+    // Bit 0: the camera has moved. Bits 2 and 3: the lights have changed.
+    void SetChangeFlag(int bit) { m_changeFlags |= 1u << bit; }
+
+    int GetTriangleCount() const { return int(m_triangles.size() / 3); }
+    int GetSilhouetteCount() const { return int(m_silhouettes.size() / 2); }
+    int GetCreaseCount() const { return int(m_creases.size() / 2); }
+
+private:
+    // A vertex as the port draws it: in camera space, with its place on the ramp.
+    struct Vertex {
+        CZVector3 position;
+        float s = 0;
+        float t = 1;
+    };
+    // The first vertices are those of the mesh. One that needs several normals has copies, as a chain.
+    struct Side {
+        CZVector3 normal;
+        uint16_t next;     // the next copy, or a mark
+        bool isBack;       // made for a face turned away
+        uint8_t clipBits;  // the planes of the view volume that the vertex lies beyond
+    };
+    // What the geometry was made from.
+    struct Inputs {
+        const void* mesh = nullptr;
+        int topologyCount = -1;
+        int positionCount = -1;
+        int normalMode = -1;
+        float creaseAngle = -1;
+        bool culls = false;
+        CZMatrix4 modelView;
+        CZMatrix4 projection;
+    };
+    struct Light {
+        bool isDirectional;
+        bool isSpot;
+        CZVector3 position;
+        CZVector3 direction;
+        float attenuation[3];
+        float intensity;
+        float coneCosine;
+        float exponent;
+        bool operator==(const Light& other) const;
+    };
+
+    bool TakeInputs(const CZShapeDrawing& d);
+    bool TakeLights(const CZShapeDrawing& d);
+    void RebuildGeometry(const CZShapeDrawing& d);
+    bool PrepareBuffers(const CZShapeDrawing& d);
+    void TransformVertices(const CZShapeDrawing& d);
+    void ClassifyFaces(const CZShapeDrawing& d);
+    int GetToonVertex(const CZShapeDrawing& d, int vertex, bool isBack, bool* isNew);
+    CZVector3 GetCornerNormal(const CZShapeDrawing& d, int corner, int vertex, int toonVertex, bool isBack);
+    void ExtractEdges(const CZShapeDrawing& d);
+    void ComputeRampCoordinates();
+    float GetLightOnVertex(const Light& light, const CZVector3& position, CZVector3* towards) const;
+    void DrawFaces(const CZShapeDrawing& d);
+    void DrawEdges(const CZShapeDrawing& d, const std::vector<uint16_t>& edges, float lineWidth,
+                   float pointSize);
+
+    unsigned m_changeFlags = 0;
+    Inputs m_inputs;
+    std::vector<Light> m_lights;
+    float m_boundaries[2] = {-1, -1};  // of the ramp's colours
+
+    std::vector<Vertex> m_vertices;
+    std::vector<Side> m_sides;  // one for each vertex
+    size_t m_capacity = 0;
+    std::vector<uint16_t> m_triangles;
+    std::vector<uint16_t> m_silhouettes;
+    std::vector<uint16_t> m_creases;
+    std::vector<bool> m_isBackFace;
+};
