@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <map>
 #include <string>
 #include <tuple>
@@ -60,6 +61,7 @@ CZFoundFont FindFont(const std::string& family, bool bold, bool italic, CZFontFa
     // Ask for the family, for the one that stands for it and, where any will do, for the most
     // common one: the system's own choice for an unknown name can be anything.
     const char* substitute = FindSubstitute(family);
+    [[maybe_unused]] static const int closesAtExit = std::atexit(FcFini);
     FcPattern* wanted = FcPatternCreate();
     auto add = [wanted](const char* name) {
         FcPatternAddString(wanted, FC_FAMILY, reinterpret_cast<const FcChar8*>(name));

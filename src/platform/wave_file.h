@@ -19,7 +19,6 @@ using HMMIO = struct WaveFileHandle*;
 
 using MMRESULT = UINT;
 constexpr MMRESULT MMSYSERR_NOERROR = 0;
-constexpr MMRESULT MMIOERR_CANNOTSEEK = 259;
 constexpr MMRESULT MMIOERR_CHUNKNOTFOUND = 265;
 
 // Null when the file can't be opened. Memory is read in place and must outlive the handle.

@@ -1,0 +1,72 @@
+#include "platform/sound_output.h"
+
+#include <alsa/asoundlib.h>
+
+#include <chrono>
+
+using Clock = std::chrono::steady_clock;
+
+std::shared_ptr<CZSoundOutput> CZSoundOutput::Get() {
+    static std::weak_ptr<CZSoundOutput> shared;
+    auto output = shared.lock();
+    if (!output) {
+        output.reset(new CZSoundOutput);
+        shared = output;
+    }
+    return output;
+}
+
+CZSoundOutput::CZSoundOutput() : m_thread([this] { Run(); }) {}
+
+CZSoundOutput::~CZSoundOutput() {
+    m_mixer.EndWaiting();
+    m_thread.join();
+}
+
+// Keeps the library from printing what it can't open.
+static void IgnoreError(const char*, int, const char*, int, const char*, ...) {}
+
+// Null on a machine without sound.
+static snd_pcm_t* OpenDevice() {
+    constexpr unsigned kZLatency = 60'000;  // microseconds
+    snd_lib_error_set_handler(IgnoreError);
+    snd_pcm_t* device = nullptr;
+    if (snd_pcm_open(&device, "default", SND_PCM_STREAM_PLAYBACK, 0) < 0) return nullptr;
+    if (snd_pcm_set_params(device, SND_PCM_FORMAT_S16, SND_PCM_ACCESS_RW_INTERLEAVED, 2, CZSoundMixer::kZRate,
+                           1, kZLatency) < 0) {
+        snd_pcm_close(device);
+        return nullptr;
+    }
+    return device;
+}
+
+void CZSoundOutput::Run() {
+    constexpr int kZFrames = CZSoundMixer::kZRate / 100;
+    constexpr auto kZBlockTime = std::chrono::milliseconds(10);
+    constexpr auto kZLead = 4 * kZBlockTime;
+
+    snd_pcm_t* device = nullptr;
+    bool opened = false;
+    Clock::time_point due;
+    int16_t samples[kZFrames * 2];
+    while (m_mixer.WaitForSound()) {
+        if (!opened) device = OpenDevice();
+        opened = true;
+
+        // Keep time by the clock as well: without a device, and with one that swallows
+        // everything at once, sounds last as long as they should. After a silence time starts anew.
+        const Clock::time_point now = Clock::now();
+        if (due < now) due = now;
+        m_mixer.Mix(samples, kZFrames);
+        if (device) {
+            snd_pcm_sframes_t written = snd_pcm_writei(device, samples, kZFrames);
+            if (written < 0 && snd_pcm_recover(device, int(written), 1) < 0) {
+                snd_pcm_close(device);
+                device = nullptr;
+            }
+        }
+        due += kZBlockTime;
+        std::this_thread::sleep_until(device ? due - kZLead : due);
+    }
+    if (device) snd_pcm_close(device);
+}

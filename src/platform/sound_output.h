@@ -1,0 +1,23 @@
+// Plays what the mixer gives on the machine's sound device. For the platform itself.
+#pragma once
+
+#include <memory>
+#include <thread>
+
+#include "platform/sound_mixer.h"
+
+class CZSoundOutput {
+public:
+    // The one output that everybody shares; it ends with its last user.
+    static std::shared_ptr<CZSoundOutput> Get();
+    ~CZSoundOutput();
+
+    CZSoundMixer& GetMixer() { return m_mixer; }
+
+private:
+    CZSoundOutput();
+    void Run();
+
+    CZSoundMixer m_mixer;
+    std::thread m_thread;
+};
