@@ -79,4 +79,7 @@ public:
     bool IsLeftButtonDown() const { return IsButtonDown() && code == kZButtonLeft; }
     bool IsMiddleButtonDown() const { return IsButtonDown() && code == kZButtonMiddle; }
     bool IsRightButtonDown() const { return IsButtonDown() && code == kZButtonRight; }
+
+private:
+    void SetPointer(int kind, int action, int modifiers, float x, float y, double time);
 };

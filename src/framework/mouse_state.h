@@ -35,8 +35,8 @@ public:
     // The module whose cursor images are used.
     void SetModuleInstance(HINSTANCE module) { m_module = module; }
 
-    // client bounds the position only while clamping is on.
-    void SetPosition(const POINT& point, const RECT* client);
+    // client bounds the position only while clamping is on; it may be null.
+    void SetPosition(const POINT& point, const CZRect* client);
     POINT GetPosition() const { return {x, y}; }
 
     // Loads the cursor of another kind at once; ApplyCursor shows it.
@@ -62,7 +62,7 @@ private:
     bool m_changed = false;
     bool m_shared = false;  // a system cursor, never destroyed
     HCURSOR m_cursor = nullptr;
-    bool m_clamp = false;
+    bool m_clamp = false;  // no part of the engine turns it on
 };
 
 // The framework's record of keys. The modifiers are always read live.
