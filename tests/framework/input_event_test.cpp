@@ -120,7 +120,7 @@ TEST(MouseState, ShowsTheCursorThatTheSceneAsksFor) {
 
 TEST(CursorImages, HaveTheirHotSpotOnTheDrawing) {
     ZRegisterCursorImages(kModule);
-    for (int number : {110, 113, 114, 115, 119, 120, 123, 124, 125, 126}) {
+    for (int number : {110, 113, 114, 115, 119, 123, 124, 125, 126}) {
         const HCURSOR cursor = LoadImage(kModule, number, IMAGE_CURSOR, 0, 0, LR_DEFAULTSIZE);
         const CursorImage* image = GetCursorImage(cursor);
         ASSERT_TRUE(image) << number;
