@@ -118,29 +118,23 @@ void CZGeometry::FreezeIfGenerated() {
 
 // ---- Vertices
 
-void CZGeometry::TellVerticesInserted(int count, int index) {
+void CZGeometry::TellVertexCountChanged(int difference) {
     // The primary owner counts the vertices into the groups above it.
     CZEntity* owner = GetFirstOwner();
-    if (owner && owner->IsKindOf(kZClassShape)) {
-        CZShape* shape = static_cast<CZShape*>(owner);
-        for (int i = 0; i < shape->GetParentCount(); i++)
-            shape->GetParentAt(i)->ChangeChildVertices(shape, count);
-    }
+    if (!owner || !owner->IsKindOf(kZClassShape)) return;
+    const CZShape* shape = static_cast<const CZShape*>(owner);
+    for (int i = 0; i < shape->GetParentCount(); i++)
+        shape->GetParentAt(i)->ChangeChildVertices(shape, difference);
+}
+
+void CZGeometry::TellVerticesInserted(int count, int index) {
+    TellVertexCountChanged(count);
 
     // References to later vertices move along.
     ShiftParamElementRefs(kZParamGeomVertices, index, count);
     ShiftParamElementRefs(kZParamGeomPosition, index, count);
     if (m_hasColors) ShiftParamElementRefs(kZParamGeomVertexColor, index, count);
     if (m_hasUVs) ShiftParamElementRefs(kZParamGeomUV, index, count);
-}
-
-void CZGeometry::TellVerticesRemoved(int count) {
-    CZEntity* owner = GetFirstOwner();
-    if (owner && owner->IsKindOf(kZClassShape)) {
-        CZShape* shape = static_cast<CZShape*>(owner);
-        for (int i = 0; i < shape->GetParentCount(); i++)
-            shape->GetParentAt(i)->ChangeChildVertices(shape, -count);
-    }
 }
 
 int CZGeometry::InsertVertices(int count, int index) {
@@ -188,7 +182,7 @@ void CZGeometry::NotifyVertexRemoved(int vertex) {
 void CZGeometry::RemoveVertex(int vertex) {
     if (vertex < 0 || vertex >= GetVertexCount()) return;
 
-    TellVerticesRemoved(1);
+    TellVertexCountChanged(-1);
     NotifyVertexRemoved(vertex);
 
     m_positions.erase(m_positions.begin() + vertex);
@@ -198,7 +192,7 @@ void CZGeometry::RemoveVertex(int vertex) {
 
 void CZGeometry::FreeVertexData() {
     if (!m_positions.empty()) {
-        TellVerticesRemoved(GetVertexCount());
+        TellVertexCountChanged(-GetVertexCount());
         NotifyParamRemoved(kZParamGeomVertices);
         NotifyParamRemoved(kZParamGeomPosition);
         if (m_hasColors) NotifyParamRemoved(kZParamGeomVertexColor);
@@ -302,7 +296,7 @@ int CZGeometry::MergeVertices(float tolerance, int* removed, std::vector<int>* m
     if (mergedCount == 0) return kZNothingToDo;
 
     // Take the merged ones out, all at once.
-    TellVerticesRemoved(mergedCount);
+    TellVertexCountChanged(-mergedCount);
     for (int i = count - 1; i >= 0; i--)
         if (merged[i]) NotifyVertexRemoved(i);
     auto compact = [&merged](auto* values) {
@@ -483,7 +477,7 @@ void CZGeometry::CopyGeometryData(const CZGeometry& source) {
 
     // The copy counts as an insertion of the source's vertices.
     const int old = GetVertexCount();
-    if (old > 0) TellVerticesRemoved(old);
+    if (old > 0) TellVertexCountChanged(-old);
     m_positions = source.m_positions;
     m_restPositions = source.m_restPositions;
     m_colors = source.m_colors;

@@ -228,7 +228,7 @@ protected:
     // Data written by hand into a generated geometry stays from then on.
     void FreezeIfGenerated();
     void TellVerticesInserted(int count, int index);
-    void TellVerticesRemoved(int count);
+    void TellVertexCountChanged(int difference);
     void NotifyVertexRemoved(int vertex);
 
     std::vector<CZVector3> m_positions;
