@@ -23,7 +23,7 @@ constexpr int kZParamTextureMipMap = 20001509;
 constexpr int kZParamTextureUVProjection = 20001510;
 constexpr int kZParamTextureProjectionAxis = 20001511;
 
-enum EZTextureMode : int { kZTextureMultiply = 0, kZTextureReplace = 1, kZTextureBlend = 2 };
+enum EZTextureMode : int { kZPictureMultiplies = 0, kZPictureReplaces = 1, kZPictureBlends = 2 };
 
 enum EZTextureProjection : int {
     kZUVOfMesh = 0,
@@ -77,7 +77,7 @@ private:
     void KeepScaleFromZero();
 
     bool m_enabled = true;
-    int m_textureMode = kZTextureMultiply;
+    int m_textureMode = kZPictureMultiplies;
     bool m_tileHorizontally = true;
     bool m_tileVertically = true;
     bool m_smooth = true;
