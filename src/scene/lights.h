@@ -73,6 +73,8 @@ protected:
     const CZColor& GetOwnDiffuse() const { return m_diffuse; }
 
 private:
+    CZColor* FindColor(int id);  // null for the id of something else
+
     CZColor m_ambient;
     CZColor m_diffuse;
     CZColor m_specular;

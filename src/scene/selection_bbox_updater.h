@@ -25,6 +25,7 @@ public:
     void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
     void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
     int GetPriority() const override { return 11000; }
+    bool DependsOnParam(CZEntity* entity, int paramId) const override;
     void UnlinkInput(CZEntity* entity, int paramId) override;
     int Update() override;
 
@@ -37,6 +38,10 @@ private:
         CZGeometry* geometry;
     };
 
+    template <class TComposite, class TShape>
+    void ForEachSelected(const TComposite& onComposite, const TShape& onShape) const;
+    bool ReadsInput(const CZEntity* entity) const;
+    void Detach();
     void UnlinkInputs();
     void RebuildInputs();
     bool MatchesSelection() const;

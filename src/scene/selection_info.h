@@ -95,7 +95,7 @@ public:
     void SetHighlightMaterial(CZMaterial* material, bool keepOldLink = false);
 
 private:
-    void UpdateCurrentMoids();
+    const CZString* FindText(int id) const;  // null for the id of something else
     void UpdateCommonModes();
     void FollowBox(CZObject* composite);
     void DrawObjectBox(CZObject* object, bool cornersOnly, const CZMaterial* material, IZGraphPort3D* port);

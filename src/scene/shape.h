@@ -91,7 +91,7 @@ private:
     void MarkSpheresStale();
     bool IsExactSphereStale() const;
     void RebuildExactSphere();
-    void MoveExactSphere();
+    void UpdateExactSphere();
     bool UsesShader() const;
 
     CZGeometry* m_geometry = nullptr;

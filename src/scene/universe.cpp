@@ -1,5 +1,8 @@
 #include "scene/universe.h"
 
+#include "behavior/action.h"
+#include "behavior/behavior.h"
+#include "behavior/sensor.h"
 #include "core/status.h"
 #include "framework/clock.h"
 #include "framework/universe_mgr.h"
@@ -113,18 +116,12 @@ void CZUniverse::ReserveSensorsInWorld(int count, int worldIndex) {
     if (CZWorld* world = GetWorld(worldIndex)) world->ReserveSensors(count);
 }
 
-// Behaviours, actions and sensors begin with their entity.
-template <class T>
-static int GetWorldIndexOf(T* part) {
-    return reinterpret_cast<const CZEntity*>(part)->GetWorldIndex();
-}
-
 void CZUniverse::RemoveAction(CZAction* action) {
-    if (CZWorld* world = GetWorld(GetWorldIndexOf(action))) world->RemoveAction(action);
+    if (CZWorld* world = GetWorld(action->GetWorldIndex())) world->RemoveAction(action);
 }
 
 void CZUniverse::RemoveBehavior(CZBehavior* behavior) {
-    if (CZWorld* world = GetWorld(GetWorldIndexOf(behavior))) world->RemoveBehavior(behavior);
+    if (CZWorld* world = GetWorld(behavior->GetWorldIndex())) world->RemoveBehavior(behavior);
 }
 
 void CZUniverse::RemoveDataMap(CZDataMap* dataMap) {
@@ -144,7 +141,7 @@ void CZUniverse::RemoveProperty(CZProperty* property) {
 }
 
 void CZUniverse::RemoveSensor(CZSensor* sensor) {
-    if (CZWorld* world = GetWorld(GetWorldIndexOf(sensor))) world->RemoveSensor(sensor);
+    if (CZWorld* world = GetWorld(sensor->GetWorldIndex())) world->RemoveSensor(sensor);
 }
 
 void CZUniverse::RegisterMacroObject(CZObject* object) {

@@ -1,5 +1,8 @@
 #include "scene/world.h"
 
+#include "behavior/action.h"
+#include "behavior/behavior.h"
+#include "behavior/sensor.h"
 #include "framework/universe_mgr.h"
 #include "geometry/data_map.h"
 #include "scene/entity_refs.h"
@@ -12,12 +15,6 @@ namespace {
 
 constexpr int kTableStep = 64;
 
-// Behaviours, actions and sensors begin with their entity.
-template <class T>
-CZEntity* AsEntity(T* part) {
-    return reinterpret_cast<CZEntity*>(part);
-}
-
 template <class T>
 void AddToTable(CZFlexArray<T*>* table, T* entry) {
     if (table->GetCount() == table->GetCapacity()) table->Reserve(kTableStep);
@@ -25,17 +22,17 @@ void AddToTable(CZFlexArray<T*>* table, T* entry) {
 }
 
 template <class T>
-void Register(CZFlexArray<T*>* table, T* part, CZEntity* entity, int worldIndex) {
+void Register(CZFlexArray<T*>* table, T* part, int worldIndex) {
     if (!part) return;
     AddToTable(table, part);
-    entity->SetWorldIndex(worldIndex);
+    part->SetWorldIndex(worldIndex);
 }
 
 template <class T>
-void Unregister(CZFlexArray<T*>* table, T* part, CZEntity* entity) {
+void Unregister(CZFlexArray<T*>* table, T* part) {
     if (!part) return;
     table->RemoveAt(ZFindFromEnd(*table, part));
-    entity->SetWorldIndex(kZNoWorld);
+    part->SetWorldIndex(kZNoWorld);
 }
 
 template <class T>
@@ -61,19 +58,19 @@ void CZWorld::Reset() {
 // ---- The tables
 
 void CZWorld::AddBehavior(CZBehavior* behavior) {
-    Register(&m_behaviors, behavior, AsEntity(behavior), GetWorldIndex());
+    Register(&m_behaviors, behavior, GetWorldIndex());
 }
 
 void CZWorld::AddSensor(CZSensor* sensor) {
-    Register(&m_sensors, sensor, AsEntity(sensor), GetWorldIndex());
+    Register(&m_sensors, sensor, GetWorldIndex());
 }
 
 void CZWorld::AddAction(CZAction* action) {
-    Register(&m_actions, action, AsEntity(action), GetWorldIndex());
+    Register(&m_actions, action, GetWorldIndex());
 }
 
 void CZWorld::AddProcessor(CZProcessor* processor) {
-    Register(&m_processors, processor, processor, GetWorldIndex());
+    Register(&m_processors, processor, GetWorldIndex());
 }
 
 void CZWorld::AddObject(CZObject* object) {
@@ -84,41 +81,41 @@ void CZWorld::AddObject(CZObject* object) {
 }
 
 void CZWorld::AddProperty(CZProperty* property) {
-    Register(&m_properties, property, property, GetWorldIndex());
+    Register(&m_properties, property, GetWorldIndex());
 }
 
 void CZWorld::AddDataMap(CZDataMap* dataMap) {
-    Register(&m_dataMaps, dataMap, dataMap, GetWorldIndex());
+    Register(&m_dataMaps, dataMap, GetWorldIndex());
 }
 
 void CZWorld::RemoveBehavior(CZBehavior* behavior) {
-    Unregister(&m_behaviors, behavior, AsEntity(behavior));
+    Unregister(&m_behaviors, behavior);
 }
 
 void CZWorld::RemoveSensor(CZSensor* sensor) {
-    Unregister(&m_sensors, sensor, AsEntity(sensor));
+    Unregister(&m_sensors, sensor);
 }
 
 void CZWorld::RemoveAction(CZAction* action) {
-    Unregister(&m_actions, action, AsEntity(action));
+    Unregister(&m_actions, action);
 }
 
 void CZWorld::RemoveProcessor(CZProcessor* processor) {
-    Unregister(&m_processors, processor, processor);
+    Unregister(&m_processors, processor);
 }
 
 void CZWorld::RemoveObject(CZObject* object) {
     if (!object) return;
     UnregisterMacroObject(object);
-    Unregister<CZObject>(&m_objects, object, object);
+    Unregister<CZObject>(&m_objects, object);
 }
 
 void CZWorld::RemoveProperty(CZProperty* property) {
-    Unregister(&m_properties, property, property);
+    Unregister(&m_properties, property);
 }
 
 void CZWorld::RemoveDataMap(CZDataMap* dataMap) {
-    Unregister(&m_dataMaps, dataMap, dataMap);
+    Unregister(&m_dataMaps, dataMap);
 }
 
 void CZWorld::ReserveBehaviors(int count) {
@@ -158,7 +155,7 @@ CZProcessor* CZWorld::FindProcessorByType(int classId) const {
 void CZWorld::MoveToIndex(int index) {
     SetWorldIndex(index);
     const auto moveAll = [index](const auto& table) {
-        for (auto* part : table) AsEntity(part)->SetWorldIndex(index);
+        for (auto* part : table) part->SetWorldIndex(index);
     };
     moveAll(m_behaviors);
     moveAll(m_sensors);

@@ -2,6 +2,9 @@
 
 #include "animation/full_ks.h"
 #include "animation/pose_mixer.h"
+#include "behavior/action.h"
+#include "behavior/behavior.h"
+#include "behavior/sensor.h"
 #include "core/status.h"
 #include "geometry/data_map.h"
 #include "material/texture_buffer.h"
@@ -12,12 +15,6 @@
 #include "scene/world.h"
 
 namespace {
-
-// Behaviours, actions and sensors begin with their entity.
-template <class T>
-CZEntity* AsEntity(T* part) {
-    return reinterpret_cast<CZEntity*>(part);
-}
 
 std::string ToText(int value) {
     return std::to_string(value);
@@ -88,11 +85,11 @@ void CZFrameworkStub::Delete(CZEntity* entity) {
     else if (entity->IsProcessor())
         universe.RemoveProcessor(static_cast<CZProcessor*>(entity));
     else if (entity->IsAction())
-        universe.RemoveAction(reinterpret_cast<CZAction*>(entity));
+        universe.RemoveAction(static_cast<CZAction*>(entity));
     else if (entity->IsSensor())
-        universe.RemoveSensor(reinterpret_cast<CZSensor*>(entity));
+        universe.RemoveSensor(static_cast<CZSensor*>(entity));
     else if (entity->IsBehavior())
-        universe.RemoveBehavior(reinterpret_cast<CZBehavior*>(entity));
+        universe.RemoveBehavior(static_cast<CZBehavior*>(entity));
     entity->Reset();
     Free(entity);
 }
@@ -304,19 +301,19 @@ int CZFrameworkStub::CreateProcessorFromTag(int tag, CZProcessor** processor) {
 
 int CZFrameworkStub::CreateActionFromTag(int tag, CZAction** action) {
     const int status = factory.CreateActionFromTag(tag, action);
-    if (*action) Keep(AsEntity(*action));
+    if (*action) Keep(*action);
     return status;
 }
 
 int CZFrameworkStub::CreateSensorFromTag(int tag, CZSensor** sensor) {
     const int status = factory.CreateSensorFromTag(tag, sensor);
-    if (*sensor) Keep(AsEntity(*sensor));
+    if (*sensor) Keep(*sensor);
     return status;
 }
 
 CZBehavior* CZFrameworkStub::CreateBehavior() {
     CZBehavior* behavior = factory.CreateBehavior();
-    if (behavior) Keep(AsEntity(behavior));
+    if (behavior) Keep(behavior);
     return behavior;
 }
 
@@ -337,15 +334,15 @@ void CZFrameworkStub::FreeProcessor(CZProcessor* processor) {
 }
 
 void CZFrameworkStub::FreeAction(CZAction* action) {
-    Free(AsEntity(action));
+    Free(action);
 }
 
 void CZFrameworkStub::FreeSensor(CZSensor* sensor) {
-    Free(AsEntity(sensor));
+    Free(sensor);
 }
 
 void CZFrameworkStub::FreeBehavior(CZBehavior* behavior) {
-    Free(AsEntity(behavior));
+    Free(behavior);
 }
 
 void CZFrameworkStub::DeleteObject(CZObject* object, bool withChildren) {
@@ -359,17 +356,17 @@ void CZFrameworkStub::DeleteObject(CZObject* object, bool withChildren) {
 
 void CZFrameworkStub::DeleteAction(CZAction* action) {
     Record("DeleteAction");
-    Delete(AsEntity(action));
+    Delete(action);
 }
 
 void CZFrameworkStub::DeleteSensor(CZSensor* sensor) {
     Record("DeleteSensor");
-    Delete(AsEntity(sensor));
+    Delete(sensor);
 }
 
 void CZFrameworkStub::DeleteBehavior(CZBehavior* behavior) {
     Record("DeleteBehavior");
-    Delete(AsEntity(behavior));
+    Delete(behavior);
 }
 
 void CZFrameworkStub::RetargetKSAnimDrivers(CZObject* object, CZObject* newParent) {

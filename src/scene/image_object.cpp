@@ -1,0 +1,348 @@
+#include "scene/image_object.h"
+
+#include <algorithm>
+
+#include "animation/full_ks.h"
+#include "core/param_value.h"
+#include "core/scalar.h"
+#include "interaction/camera.h"
+#include "material/image_buffer.h"
+#include "material/image_map.h"
+#include "persist/entity_address.h"
+#include "render_gl/draw_helpers.h"
+#include "render_gl/graph_port.h"
+#include "scene/camera_options.h"
+#include "scene/entity_refs.h"
+
+constexpr unsigned kZMaxAlignment = 3;
+constexpr float kZSmallestDepth = 0.0001f;
+
+// Cameras of tools and editors belong to no world.
+static bool IsOutsideWorlds(const CZCamera* camera) {
+    return camera->GetWorldIndex() > kZMaxWorldId;
+}
+
+// A depth of nothing would divide by zero.
+static float LimitDepth(float depth) {
+    return ZIsNearlyZero(depth, 0.01f) ? kZSmallestDepth : depth;
+}
+
+bool CZImageObject::IsKindOf(int classId) const {
+    return classId == kZClassImageObject || CZUnitObject::IsKindOf(classId);
+}
+
+void CZImageObject::Reset() {
+    DetachImage();
+    CZUnitObject::Reset();
+}
+
+void CZImageObject::SetImage(CZImageMap* image) {
+    if (!image || image == m_image) return;
+    DetachImage();
+    m_image = image;
+    m_image->AddOwner(this);
+}
+
+void CZImageObject::DetachImage() {
+    if (m_image) m_image->RemoveOwner(m_image->FindOwner(this));
+    m_image = nullptr;
+    m_boundsStale = true;
+}
+
+bool CZImageObject::IsTransparent() const {
+    if (!m_image || !ZPixelTypeHasAlpha(m_image->GetPixelType())) return false;
+    CZColor average;
+    m_image->GetColor(false, &average);
+    return 1 - average.a >= 0.01f;
+}
+
+// ---- Where the picture is
+
+// Two opposite corners of the picture in the object's frame.
+void CZImageObject::GetCorners(CZCamera* camera, IZGraphPort3D* port, CZVector3 corners[2]) const {
+    const float width = float(m_image->GetWidth()), height = float(m_image->GetHeight());
+    const float left = m_horizontalAlignment == kZAlignCentered      ? -width / 2
+                       : m_horizontalAlignment == kZAlignLeftOrAbove ? -width
+                                                                     : 0;
+    const float bottom = m_verticalAlignment == kZAlignRightOrBelow ? -height
+                         : m_verticalAlignment == kZAlignCentered   ? -height / 2
+                                                                    : 0;
+
+    // A pixel's size on the near plane, and further away for a perspective camera.
+    const float viewHeight = camera->GetViewHeight();
+    float pixelWidth = ZDivideFloat(camera->GetAspect() * viewHeight, float(port->GetWidth()));
+    float pixelHeight = ZDivideFloat(viewHeight, float(port->GetHeight()));
+    if (!camera->IsOrthographic()) {
+        const float near = camera->GetNearDistance(),
+                    depth = m_worldAnchored ? m_computedDepth : m_depthOffset;
+        pixelWidth *= (near + depth) / near;
+        pixelHeight *= (near + depth) / near;
+    }
+    corners[0] = {left * pixelWidth, bottom * pixelHeight, 0};
+    corners[1] = {(left + width) * pixelWidth, (bottom + height) * pixelHeight, 0};
+}
+
+void CZImageObject::UpdateBounds(CZCamera* camera, IZGraphPort3D* port) {
+    m_boundsStale = false;
+    m_box.Clear();
+    m_sphere.Clear();
+    if (GetKS()) m_sphere.Set(GetKS()->GetPosition(), 0);
+    if (!GetKS() || !m_image || !camera || !port || IsOutsideWorlds(camera)) return;
+    CZVector3 corners[2];
+    GetCorners(camera, port, corners);
+    m_box.SetFromPoints(corners[0], corners[1]);
+    for (CZVector3& corner : corners) GetKS()->TransformPointInPlace(&corner);
+    m_sphere.Set((corners[0] + corners[1]) * 0.5f, float(CZVector3::Distance(corners[0], corners[1]) / 2));
+}
+
+void CZImageObject::UpdateStaleBounds() {
+    if (!m_boundsStale) return;
+    IZUniverseMgr* framework = GetFramework();
+    UpdateBounds(framework ? framework->GetActiveCamera() : nullptr,
+                 framework ? framework->GetActiveGraphPort() : nullptr);
+}
+
+const CZBox3D* CZImageObject::GetLocalBBoxRef() {
+    UpdateStaleBounds();
+    return &m_box;
+}
+
+const CZBoundingSphere* CZImageObject::GetBoundingSphere() {
+    UpdateStaleBounds();
+    return &m_sphere;
+}
+
+void CZImageObject::UpdatePlacement(CZCamera* camera, IZGraphPort3D* port) {
+    if (IsOutsideWorlds(camera) || !camera->GetKS() || !GetKS()) return;
+    const CZOrientation& rotation = camera->GetKS()->GetRotation();
+    const CZVector3 right = rotation.GetXAxis(), up = rotation.GetYAxis(), back = rotation.GetZAxis();
+    const CZVector3& eye = camera->GetKS()->GetPosition();
+    const float viewHeight = camera->GetViewHeight(), viewWidth = camera->GetAspect() * viewHeight;
+    const float near = camera->GetNearDistance();
+
+    if (m_worldAnchored) {
+        // The object stays; find its depth and its place on the screen.
+        const CZVector3 way = GetKS()->GetPosition() - eye;
+        m_computedDepth = LimitDepth(-way.Dot(back) - near);
+        const float factor = camera->IsOrthographic() ? 1 : ZDivideFloat(near, near + m_computedDepth);
+        m_screenPosition = {0.5f + ZDivideFloat(way.Dot(right) * factor, viewWidth),
+                            0.5f + ZDivideFloat(way.Dot(up) * factor, viewHeight)};
+    } else {
+        // The object goes to its place on the screen.
+        CZVector3 way = right * (viewWidth * (m_screenPosition.x - 0.5f)) +
+                        up * (viewHeight * (m_screenPosition.y - 0.5f));
+        if (camera->IsOrthographic())
+            way -= back * (near + m_depthOffset);
+        else
+            way = (way - back * near) * ((near + m_depthOffset) / near);
+        GetKS()->SetPosition(eye + way);
+    }
+    GetKS()->SetOrientation(rotation);
+    GetKS()->SetScale({1, 1, 1});
+    UpdateBounds(camera, port);
+}
+
+float CZImageObject::GetDistanceToCamera(CZCamera* camera) {
+    if (!camera || IsOutsideWorlds(camera) || !camera->GetKS() || !GetKS()) return GetStoredCameraDistance();
+    if (!m_worldAnchored || !m_trueDepth)
+        return StoreCameraDistance(camera->GetNearDistance() + m_depthOffset);
+    const CZVector3 way = GetKS()->GetPosition() - camera->GetKS()->GetPosition();
+    return StoreCameraDistance(LimitDepth(-way.Dot(camera->GetKS()->GetRotation().GetZAxis())));
+}
+
+// ---- Drawing
+
+void CZImageObject::Draw(const CZCameraOptions& options, IZGraphPort3D* port) {
+    CZCamera* camera = GetFramework() ? GetFramework()->GetRenderingCamera() : nullptr;
+    if (!camera || !m_image || !GetKS() || options.edgeOnly) return;
+    if (IsOutsideWorlds(camera)) {
+        ZDrawCross3D(port);
+        return;
+    }
+    m_image->EnsureLoaded();
+    CZVector3 corners[2];
+    GetCorners(camera, port, corners);
+    for (CZVector3& corner : corners) GetKS()->TransformPointInPlace(&corner);
+
+    // Without its true depth, the picture is brought in front of everything.
+    if (m_worldAnchored && !m_trueDepth) {
+        const float near = camera->GetNearDistance();
+        const float depth = m_depthOffset + near, trueDepth = m_computedDepth + near;
+        const CZVector3& position = GetKS()->GetPosition();
+        for (CZVector3& corner : corners) {
+            if (camera->IsOrthographic()) {
+                GetKS()->InverseTransformPointInPlace(&corner);
+                corner.z = -depth;
+                GetKS()->TransformPointInPlace(&corner);
+            } else {
+                corner = position + (corner - position) * (trueDepth > 0 ? depth / trueDepth : 0);
+            }
+        }
+    }
+
+    if (options.passIndex == 0) {
+        CZVector3 window;
+        if (!camera->WorldToScreen(corners[0], port, &window)) return;
+        m_image->ApplyColor(port);
+        m_image->DrawPixels(options, port,
+                            {2 * window.x / float(port->GetWidth()) - 1,
+                             2 * window.y / float(port->GetHeight()) - 1, 2 * window.z - 1});
+        return;
+    }
+
+    // For picking, a plain sheet of the same size.
+    for (CZVector3& corner : corners) GetKS()->InverseTransformPointInPlace(&corner);
+    const float z = std::max(corners[0].z, corners[1].z) - kZSmallestDepth;
+    port->BeginTriangleFan();
+    port->Vertex3f(corners[0].x, corners[0].y, z);
+    port->Vertex3f(corners[1].x, corners[0].y, z);
+    port->Vertex3f(corners[1].x, corners[1].y, z);
+    port->Vertex3f(corners[0].x, corners[1].y, z);
+    port->End();
+}
+
+// ---- Parameters
+
+int CZImageObject::GetParamType(int id) const {
+    switch (id) {
+        case kZParamImageWorldAnchored:
+        case kZParamImageTrueDepth:
+            return kZParamTypeBool;
+        case kZParamImageDepthOffset:
+        case kZParamImageComputedDepth:
+            return kZParamTypeFloat;
+        case kZParamImageScreenPosition:
+            return kZParamTypeVct2;
+        case kZParamImageHorizontalAlignment:
+        case kZParamImageVerticalAlignment:
+            return kZParamTypeLong;
+        default:
+            return CZUnitObject::GetParamType(id);
+    }
+}
+
+bool CZImageObject::IsParamSettable(int id) const {
+    switch (id) {
+        case kZParamImageDepthOffset:
+            return !(m_worldAnchored && m_trueDepth);
+        case kZParamImageScreenPosition:
+            return !m_worldAnchored;
+        case kZParamImageComputedDepth:
+            return false;
+        case kZParamImageTrueDepth:
+            return m_worldAnchored;
+        default:
+            return CZUnitObject::IsParamSettable(id);
+    }
+}
+
+bool CZImageObject::IsParamAnimatable(int id) const {
+    const bool isOwn = id >= kZParamImageWorldAnchored && id <= kZParamImageTrueDepth;
+    return isOwn ? IsParamSettable(id) : CZUnitObject::IsParamAnimatable(id);
+}
+
+bool CZImageObject::GetParamBool(int id) {
+    if (id == kZParamImageWorldAnchored) return m_worldAnchored;
+    if (id == kZParamImageTrueDepth) return m_trueDepth;
+    return CZUnitObject::GetParamBool(id);
+}
+
+void CZImageObject::SetParamBool(int id, bool value) {
+    if (id == kZParamImageWorldAnchored) {
+        m_worldAnchored = value;
+        m_trueDepth &= value;
+        m_boundsStale = true;
+    } else if (id == kZParamImageTrueDepth) {
+        if (m_worldAnchored) m_trueDepth = value;
+    } else {
+        CZUnitObject::SetParamBool(id, value);
+    }
+}
+
+int CZImageObject::GetParamLong(int id, int qualifier) {
+    if (id == kZParamImageHorizontalAlignment) return m_horizontalAlignment;
+    if (id == kZParamImageVerticalAlignment) return m_verticalAlignment;
+    return CZUnitObject::GetParamLong(id, qualifier);
+}
+
+void CZImageObject::SetParamLong(int id, int qualifier, int value) {
+    if (id != kZParamImageHorizontalAlignment && id != kZParamImageVerticalAlignment) {
+        CZUnitObject::SetParamLong(id, qualifier, value);
+        return;
+    }
+    int& alignment = id == kZParamImageHorizontalAlignment ? m_horizontalAlignment : m_verticalAlignment;
+    alignment = std::clamp(value, int(kZAlignRightOrBelow), int(kZAlignLeftOrAbove));
+    m_boundsStale = true;
+}
+
+float CZImageObject::GetParamFloat(int id, int qualifier) {
+    if (id == kZParamImageDepthOffset) return m_depthOffset;
+    if (id == kZParamImageComputedDepth) return m_computedDepth;
+    return CZUnitObject::GetParamFloat(id, qualifier);
+}
+
+void CZImageObject::SetParamFloat(int id, int qualifier, float value) {
+    if (id == kZParamImageDepthOffset)
+        m_depthOffset = value;
+    else if (id != kZParamImageComputedDepth)
+        CZUnitObject::SetParamFloat(id, qualifier, value);
+}
+
+void CZImageObject::GetParamVct2(int id, int qualifier, CZVector2* value) {
+    if (id == kZParamImageScreenPosition)
+        *value = m_screenPosition;
+    else
+        CZUnitObject::GetParamVct2(id, qualifier, value);
+}
+
+void CZImageObject::SetParamVct2(int id, int qualifier, const CZVector2& value) {
+    if (id == kZParamImageScreenPosition)
+        m_screenPosition = value;
+    else
+        CZUnitObject::SetParamVct2(id, qualifier, value);
+}
+
+int CZImageObject::GetParamUnit(int id) const {
+    return id == kZParamImageScreenPosition ? int(kZParamUnitLength) : CZUnitObject::GetParamUnit(id);
+}
+
+// ---- The record in a stream
+
+int CZImageObject::WriteData(CZOStream& stream) {
+    int status = CZUnitObject::WriteData(stream);
+    if (!ZFailed(status)) status = stream.WriteBools2(m_worldAnchored, m_trueDepth);
+    if (!ZFailed(status)) status = stream.WriteFloat(m_depthOffset);
+    if (!ZFailed(status)) status = m_screenPosition.Write(stream);
+    if (!ZFailed(status)) status = stream.WriteBoundedValue(kZMaxAlignment, unsigned(m_horizontalAlignment));
+    if (!ZFailed(status)) status = stream.WriteBoundedValue(kZMaxAlignment, unsigned(m_verticalAlignment));
+    return status;
+}
+
+int CZImageObject::ReadData(CZIStream& stream) {
+    m_boundsStale = true;
+    int status = CZUnitObject::ReadData(stream);
+    if (!ZFailed(status) && stream.IsVersionAtMost(3, 0, 29)) {
+        status = stream.ReadBool(&m_worldAnchored);
+        m_trueDepth = m_worldAnchored;
+    } else if (!ZFailed(status)) {
+        status = stream.ReadBools2(&m_worldAnchored, &m_trueDepth);
+    }
+    if (!ZFailed(status)) status = stream.ReadFloat(&m_depthOffset);
+    if (!ZFailed(status)) status = m_screenPosition.Read(stream);
+    if (!ZFailed(status)) status = stream.ReadBoundedValue(kZMaxAlignment, &m_horizontalAlignment);
+    if (!ZFailed(status)) status = stream.ReadBoundedValue(kZMaxAlignment, &m_verticalAlignment);
+    return status;
+}
+
+int CZImageObject::WriteRefs(CZOStream& stream) {
+    const int status = CZUnitObject::WriteRefs(stream);
+    return ZFailed(status) ? status : ZWriteRef(*this, stream, m_image);
+}
+
+int CZImageObject::ReadRefs(CZIStream& stream) {
+    CZImageMap* image = nullptr;
+    int status = CZUnitObject::ReadRefs(stream);
+    if (!ZFailed(status)) status = ZReadOptionalRef(*this, stream, kZClassImageMap, &image);
+    if (!ZFailed(status)) SetImage(image);
+    return status;
+}

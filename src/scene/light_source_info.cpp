@@ -1,0 +1,160 @@
+#include "scene/light_source_info.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "animation/full_ks.h"
+#include "core/color.h"
+#include "core/scalar.h"
+#include "interaction/camera.h"
+#include "material/material.h"
+#include "render_gl/graph_port.h"
+#include "scene/lights.h"
+#include "scene/shape.h"
+
+namespace {
+
+constexpr float kCosineExponent = 1.0f / 128;  // falls off with the cosine
+constexpr float kSampleRange = 50000;
+const CZVector3 kForwards{0, 0, -1};
+
+// Emitters have fallen to a tenth at three times their range.
+float GetEmitterAttenuation(float range) {
+    return 9 / (3 * range * 3 * range);
+}
+
+float GetLuminance(const CZVector3& color) {
+    return 0.212671f * color.x + 0.71516f * color.y + 0.072169f * color.z;
+}
+
+CZVector3 ToVector(const CZColor& color) {
+    return {color.r, color.g, color.b};
+}
+
+void GetColor(const CZVector3& source, CZColor* color, bool clamp) {
+    color->r = source.x;
+    color->g = source.y;
+    color->b = source.z;
+    if (clamp) color->ClampRGB();
+}
+
+}  // namespace
+
+// Adds how the source lies for the camera.
+void CZLightSourceInfo::PlaceFor(CZCamera* camera) {
+    cameraPosition = worldPosition;
+    cameraDirection = worldDirection;
+    if (!camera || !camera->GetKS()) return;
+    camera->GetKS()->InverseTransformPointInPlace(&cameraPosition);
+    camera->GetKS()->InverseTransformVectorInPlace(&cameraDirection);
+    cameraDirection.Normalize();
+}
+
+void CZLightSourceInfo::SetFromLight(CZLight* source, CZCamera* camera) {
+    *this = {};
+    light = source;
+    directional = source->IsKindOf(kZClassDirectionalLight);
+    positional = source->IsKindOf(kZClassPointLight);
+    spot = source->IsKindOf(kZClassSpotLight);
+    if (spot) {
+        const auto* spotLight = static_cast<CZSpotLight*>(source);
+        coneCosine = std::max(std::cos(spotLight->GetConeAngle() / 2), 0.0f);
+        exponent = 128 * spotLight->GetExponent();
+    }
+    CZColor color;
+    source->GetAmbientColor(&color, false);
+    ambient = ToVector(color);
+    source->GetDiffuseColor(&color, false);
+    diffuse = ToVector(color);
+    source->GetSpecularColor(&color, false);
+    specular = ToVector(color);
+    intensity = source->GetIntensity();
+
+    if (!source->GetKS()) return;
+    if (positional) {
+        worldPosition = source->GetKS()->GetPosition();
+        quadraticAttenuation = static_cast<CZPointLight*>(source)->GetQuadraticAttenuation();
+    }
+    if (spot || directional) {
+        ZTransformVectorByKS(*source->GetKS(), kForwards, &worldDirection);
+        worldDirection.Normalize();
+    }
+    PlaceFor(camera);
+}
+
+void CZLightSourceInfo::SetFromEmissiveShape(CZShape* shape, CZCamera* camera) {
+    *this = {};
+    const CZMaterial* material = shape->GetMaterial();
+    if (!material || !shape->GetKS()) return;
+    intensity = material->GetEmitterIntensity();
+    ambient = diffuse = specular = ToVector(material->GetEffectiveColor(true, 0)) * intensity;
+    positional = shape->GetEmissionSolidAngle() == 4 * kZPi;
+    spot = !positional;
+    quadraticAttenuation = GetEmitterAttenuation(material->GetEmitterRange());
+    exponent = shape->GetEmissionSolidAngle() == kZPi ? kCosineExponent : 0;
+
+    worldPosition = shape->GetKS()->GetPosition();
+    worldDirection = shape->GetEmitterNormal();
+    if (positional) {
+        ZTransformVectorByKS(*shape->GetKS(), {0, 0, 1}, &worldDirection);
+        worldDirection.Normalize();
+    }
+    PlaceFor(camera);
+}
+
+void CZLightSourceInfo::SetFromEmitterSample(CZShape* shape, CZCamera* camera, float weight,
+                                             const CZColor& color) {
+    *this = {};
+    spot = true;
+    quadraticAttenuation = GetEmitterAttenuation(kSampleRange);
+    exponent = kCosineExponent;
+    worldPosition = shape->GetEmitterCenter();
+    worldDirection = shape->GetEmitterNormal();
+    ambient = diffuse = specular = ToVector(color) * (weight * shape->GetProjectedArea(worldDirection));
+    intensity = GetLuminance(ToVector(color));
+    PlaceFor(camera);
+}
+
+void CZLightSourceInfo::SetFromSun(CZCamera* camera, const CZColor& color, float polarAngle, float azimuth) {
+    *this = {};
+    directional = true;
+    ambient = diffuse = specular = ToVector(color);
+    intensity = GetLuminance(diffuse);
+    worldDirection = {-std::cos(azimuth) * std::sin(polarAngle), -std::sin(azimuth) * std::sin(polarAngle),
+                      -std::cos(polarAngle)};
+    PlaceFor(camera);
+}
+
+void CZLightSourceInfo::GetRenderRecord(CZPortLight* record) const {
+    if (light) {
+        light->GetLightRecord(record);
+        return;
+    }
+    record->directional = directional;
+    record->point = positional;
+    record->spot = spot;
+    for (CZColor* color : {&record->ambient, &record->diffuse, &record->specular}) {
+        GetColor(diffuse, color, false);
+        color->a = 1;
+    }
+    record->attenuation[0] = 1;
+    record->attenuation[1] = 0;
+    record->attenuation[2] = quadraticAttenuation;
+    record->spotAngle = 2 * std::acos(coneCosine);
+    record->spotExponent = exponent;
+    record->position = worldPosition;
+    record->direction = worldDirection;
+    record->intensity = intensity;
+}
+
+void CZLightSourceInfo::GetAmbient(CZColor* color, bool clamp) const {
+    GetColor(ambient, color, clamp);
+}
+
+void CZLightSourceInfo::GetDiffuse(CZColor* color, bool clamp) const {
+    GetColor(diffuse, color, clamp);
+}
+
+void CZLightSourceInfo::GetSpecular(CZColor* color, bool clamp) const {
+    GetColor(specular, color, clamp);
+}

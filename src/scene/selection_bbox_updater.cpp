@@ -1,0 +1,169 @@
+#include "scene/selection_bbox_updater.h"
+
+#include <algorithm>
+
+#include "animation/full_ks.h"
+#include "core/status.h"
+#include "geometry/geometry.h"
+#include "scene/entity_refs.h"
+#include "scene/selection_info.h"
+#include "scene/shape.h"
+
+bool CZSelectionBBoxUpdater::IsKindOf(int classId) const {
+    return classId == kZClassSelectionBBoxUpdater || CZProcessor::IsKindOf(classId);
+}
+
+void CZSelectionBBoxUpdater::Reset() {
+    Detach();
+    CZProcessor::Reset();
+}
+
+void CZSelectionBBoxUpdater::Detach() {
+    UnlinkInputs();
+    if (!m_selection) return;
+    m_selection->RemoveInputUser(this);
+    m_selection->RemoveDriver(this);
+    m_selection = nullptr;
+}
+
+void CZSelectionBBoxUpdater::SetSelectionInfo(CZSelectionInfo* selection) {
+    MarkLoaded();
+    Detach();
+    m_selection = selection;
+    if (!selection) return;
+    RebuildInputs();
+    selection->AddInputUser(this);
+    selection->AddDriver(this);
+}
+
+// ---- What is selected: groups by their size, shapes by their state and geometry
+
+template <class TComposite, class TShape>
+void CZSelectionBBoxUpdater::ForEachSelected(const TComposite& onComposite, const TShape& onShape) const {
+    for (int i = 0; i < m_selection->GetCount(); i++) {
+        CZObject* object = m_selection->GetObject(i);
+        if (!object) continue;  // deleted, but selected until the next change
+        if (object->IsCompositeObject()) {
+            onComposite(object);
+        } else if (object->IsShape()) {
+            const CZSelectedShape shape{object->GetKS(), static_cast<CZShape*>(object)->GetGeometry()};
+            if (shape.state && shape.geometry) onShape(shape);
+        }
+    }
+}
+
+void CZSelectionBBoxUpdater::UnlinkInputs() {
+    for (CZObject* composite : m_composites) composite->RemoveInputUser(this);
+    for (const CZSelectedShape& shape : m_shapes) {
+        shape.state->RemoveInputUser(this);
+        shape.geometry->RemoveInputUser(this);
+    }
+    m_composites.clear();
+    m_shapes.clear();
+}
+
+void CZSelectionBBoxUpdater::RebuildInputs() {
+    UnlinkInputs();
+    ForEachSelected([this](CZObject* composite) { m_composites.push_back(composite); },
+                    [this](const CZSelectedShape& shape) { m_shapes.push_back(shape); });
+    for (CZObject* composite : m_composites) composite->AddInputUser(this);
+    for (const CZSelectedShape& shape : m_shapes) {
+        shape.state->AddInputUser(this);
+        shape.geometry->AddInputUser(this);
+    }
+}
+
+bool CZSelectionBBoxUpdater::MatchesSelection() const {
+    size_t composites = 0, shapes = 0;
+    bool matches = true;
+    ForEachSelected(
+        [&](CZObject* composite) {
+            matches &= composites < m_composites.size() && m_composites[composites] == composite;
+            composites++;
+        },
+        [&](const CZSelectedShape& shape) {
+            matches &= shapes < m_shapes.size() && m_shapes[shapes].state == shape.state &&
+                       m_shapes[shapes].geometry == shape.geometry;
+            shapes++;
+        });
+    return matches && composites == m_composites.size() && shapes == m_shapes.size();
+}
+
+int CZSelectionBBoxUpdater::Update() {
+    if (!m_selection) return kZNothingToDo;
+    if (!MatchesSelection()) {
+        RebuildInputs();
+        if (GetFramework()) GetFramework()->OnProcessorPriorityChanged(this);
+    }
+    m_selection->UpdateSelectionBox();
+    return kZDone;
+}
+
+// ---- Slots: the groups, then the states, then the geometries
+
+int CZSelectionBBoxUpdater::GetInputCount() const {
+    return int(m_composites.size() + 2 * m_shapes.size());
+}
+
+void CZSelectionBBoxUpdater::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
+    const int composites = int(m_composites.size()), shapes = int(m_shapes.size());
+    if (slot < composites) {
+        *entity = m_composites[slot];
+        *paramId = kZParamObjectSize;
+        return;
+    }
+    slot -= composites;
+    *paramId = kZWholeEntity;
+    if (slot < shapes)
+        *entity = m_shapes[slot].state;
+    else
+        *entity = m_shapes[slot - shapes].geometry;
+}
+
+void CZSelectionBBoxUpdater::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
+    static constexpr int kOutputs[] = {kZParamObjectSize, kZParamObjectWorldCenter,
+                                       kZParamObjectCenterOffset};
+    *entity = m_selection;
+    *paramId = kOutputs[slot];
+}
+
+bool CZSelectionBBoxUpdater::DependsOnParam(CZEntity* entity, int paramId) const {
+    return paramId == kZWholeEntity && entity == m_selection;
+}
+
+void CZSelectionBBoxUpdater::UnlinkInput(CZEntity* entity, int paramId) {
+    if (paramId != kZWholeEntity) return;
+    const size_t before = m_composites.size() + m_shapes.size();
+    std::erase(m_composites, entity);
+
+    // A shape without its state or its geometry has no box.
+    const std::vector<CZSelectedShape> shapes = m_shapes;
+    std::erase_if(m_shapes, [entity](const CZSelectedShape& shape) {
+        return shape.state == entity || shape.geometry == entity;
+    });
+    for (const CZSelectedShape& shape : shapes) {
+        if (!ReadsInput(shape.state)) shape.state->RemoveInputUser(this);
+        if (!ReadsInput(shape.geometry)) shape.geometry->RemoveInputUser(this);
+    }
+    if (m_composites.size() + m_shapes.size() != before && GetFramework())
+        GetFramework()->OnProcessorPriorityChanged(this);
+}
+
+bool CZSelectionBBoxUpdater::ReadsInput(const CZEntity* entity) const {
+    return std::any_of(m_shapes.begin(), m_shapes.end(), [entity](const CZSelectedShape& shape) {
+        return shape.state == entity || shape.geometry == entity;
+    });
+}
+
+// ---- The record in a stream
+
+int CZSelectionBBoxUpdater::WriteRefs(CZOStream& stream) {
+    return ZWriteRef(*this, stream, m_selection);
+}
+
+int CZSelectionBBoxUpdater::ReadRefs(CZIStream& stream) {
+    CZSelectionInfo* selection = nullptr;
+    const int status = ZReadRef(*this, stream, kZClassSelectionInfo, &selection);
+    if (!ZFailed(status)) SetSelectionInfo(selection);
+    return status;
+}

@@ -1,0 +1,396 @@
+#include "scene/selection_info.h"
+
+#include <algorithm>
+
+#include "animation/full_ks.h"
+#include "core/param_value.h"
+#include "geometry/bbox_updater.h"
+#include "material/material.h"
+#include "render_gl/draw_helpers.h"
+#include "render_gl/graph_port.h"
+#include "scene/box_helpers.h"
+#include "scene/camera_options.h"
+#include "scene/composite_object.h"
+#include "scene/entity_refs.h"
+#include "scene/macro_object_info.h"
+
+// Adds a word to a list with blanks between its words.
+static void AppendWord(CZString* text, const char* word) {
+    if (text->HasText()) text->AddChar(' ');
+    text->Append(word);
+}
+
+static void AppendMoid(CZString* text, const CZObject* object) {
+    CZString number;
+    number.Printf("%ld", object->GetMacroObjectInfo() ? object->GetMacroObjectInfo()->GetMoid() : -1);
+    AppendWord(text, number.c_str());
+}
+
+static void SetSelectedFlag(CZObject* object, bool on) {
+    if (object->GetMacroObjectInfo()) object->GetMacroObjectInfo()->SetFlag(kZMOSelected, on);
+}
+
+CZSelectionInfo::CZSelectionInfo() : m_color(1, 0, 0, 1) {}
+CZSelectionInfo::~CZSelectionInfo() = default;
+
+bool CZSelectionInfo::IsKindOf(int classId) const {
+    return classId == kZClassSelectionInfo || CZUnitObject::IsKindOf(classId);
+}
+
+void CZSelectionInfo::Reset() {
+    m_selection.clear();
+    SetHighlightMaterial(nullptr);
+    CZUnitObject::Reset();
+}
+
+void CZSelectionInfo::SetKS(CZFullKS* state) {
+    CZUnitObject::SetKS(state);
+    SetFlag(kZObjectPickable, false);
+}
+
+void CZSelectionInfo::SetHighlightMaterial(CZMaterial* material, bool keepOldLink) {
+    if (material == m_material) return;
+    if (m_material && !keepOldLink) m_material->RemoveOwner(m_material->FindOwner(this));
+    m_material = material;
+    if (material) material->AddOwner(this);
+}
+
+// ---- Selecting
+
+CZObject* CZSelectionInfo::GetObject(int index) const {
+    return static_cast<CZObject*>(m_selection[index]->GetEntity());
+}
+
+int CZSelectionInfo::IndexOf(const CZObject* object) const {
+    int index = GetCount() - 1;
+    while (index >= 0 && GetObject(index) != object) index--;
+    return index;
+}
+
+void CZSelectionInfo::Select(CZObject* object) {
+    if (!object->IsMacroObject()) return;
+    if (IndexOf(object) < 0) {
+        m_selection.push_back(std::make_unique<CZEntityAddr>(object));
+        AppendMoid(&m_currentMoids, object);
+        AppendMoid(&m_selectedMoids, object);
+        UpdateCommonModes();
+        if (object->IsCompositeObject()) FollowBox(object);
+    }
+    SetSelectedFlag(object, true);
+}
+
+// Has the box of a group kept current while it is selected.
+void CZSelectionInfo::FollowBox(CZObject* composite) {
+    if (!GetFramework() || composite->FindDriver(kZClassBBoxUpdater, kZNoParam)) return;
+    auto* updater = static_cast<CZBBoxUpdater*>(GetFramework()->CreateProcessor(kZClassBBoxUpdater));
+    if (!updater) return;
+    updater->SetComposite(static_cast<CZCompositeObject*>(composite));
+    GetFramework()->AddProcessor(updater, true);
+}
+
+void CZSelectionInfo::SelectList(const CZObjectPtrFArray& objects) {
+    for (CZObject* object : objects) Select(object);
+}
+
+void CZSelectionInfo::Unselect(CZObject* object) {
+    const int index = IndexOf(object);
+    if (index >= 0) {
+        m_selection.erase(m_selection.begin() + index);
+        m_currentMoids.Clear();
+        for (int i = 0; i < GetCount(); i++)
+            if (GetObject(i)) AppendMoid(&m_currentMoids, GetObject(i));
+        AppendMoid(&m_unselectedMoids, object);
+        UpdateCommonModes();
+    }
+    SetSelectedFlag(object, false);
+}
+
+void CZSelectionInfo::Clear() {
+    for (int i = GetCount() - 1; i >= 0; i--) {
+        CZObject* object = GetObject(i);
+        if (!object) continue;
+        SetSelectedFlag(object, false);
+        AppendMoid(&m_unselectedMoids, object);
+    }
+    m_selection.clear();
+    m_currentMoids.Clear();
+    m_translationModes.Clear();
+    m_rotationModes.Clear();
+}
+
+int CZSelectionInfo::SelectObject(CZObject* object, int mode) {
+    const bool selected = object->IsMacroObject() && object->CZObject::IsSelected();
+    switch (mode) {
+        case kZSelectReplace:
+            if (selected) break;
+            Clear();
+            Select(object);
+            break;
+        case kZSelectToggle:
+            if (selected)
+                Unselect(object);
+            else
+                Select(object);
+            break;
+        case kZSelectAdd:
+            Select(object);
+            break;
+        default:
+            return mode - kZSelectAdd;
+    }
+    return kZDone;
+}
+
+int CZSelectionInfo::SelectObjects(const CZObjectPtrFArray& objects, int mode) {
+    if (mode < kZSelectReplace || mode > kZSelectAdd) return mode - kZSelectAdd;
+    if (mode == kZSelectReplace) Clear();
+    for (CZObject* object : objects) SelectObject(object, mode == kZSelectToggle ? mode : int(kZSelectAdd));
+    return kZDone;
+}
+
+void CZSelectionInfo::ClearChangeLists() {
+    m_selectedMoids.Clear();
+    m_unselectedMoids.Clear();
+}
+
+// ---- What all selected objects allow
+
+// The codes of the first object that every other one has too, by their names.
+static void GetCommonModes(const std::vector<const CZIntFArray*>& lists, const int* codes,
+                           const char* const* names, CZString* text) {
+    text->Clear();
+    if (lists.empty()) return;
+    for (int code : *lists[0]) {
+        const bool common = std::all_of(lists.begin(), lists.end(),
+                                        [code](const CZIntFArray* list) { return list->IndexOf(code) >= 0; });
+        const int index = ZIndexOfInt(code, codes, kZModeCount);
+        if (common && index >= 0) AppendWord(text, names[index]);
+    }
+}
+
+void CZSelectionInfo::UpdateCommonModes() {
+    std::vector<const CZIntFArray*> translations, rotations;
+    for (int i = 0; i < GetCount(); i++) {
+        const CZMacroObjectInfo* info = GetObject(i) ? GetObject(i)->GetMacroObjectInfo() : nullptr;
+        if (!info) continue;
+        translations.push_back(&info->GetTranslationModes());
+        rotations.push_back(&info->GetRotationModes());
+    }
+    GetCommonModes(translations, kZTranslationModeCodes, kZTranslationModeNames, &m_translationModes);
+    GetCommonModes(rotations, kZRotationModeCodes, kZRotationModeNames, &m_rotationModes);
+}
+
+// ---- The boxes around the selected objects
+
+void CZSelectionInfo::UpdateSelectionBox() {
+    m_box.Clear();
+    for (int i = 0; i < GetCount(); i++) {
+        CZObject* object = GetObject(i);
+        if (object && object->GetKS())
+            ZExtendBoxByTransformedBox(object->GetLocalBBoxRef(), *object->GetKS(), &m_box);
+    }
+}
+
+static void DrawWireBox(const CZBox3D& box, IZGraphPort3D* port) {
+    if (box.IsEmpty()) return;
+    port->PushMatrix();
+    port->TranslateV(box.GetCenter());
+    port->ScaleV(box.GetSize());
+    ZDrawWireCube(port, 1);
+    port->PopMatrix();
+}
+
+void CZSelectionInfo::DrawObjectBox(CZObject* object, bool cornersOnly, const CZMaterial* material,
+                                    IZGraphPort3D* port) {
+    const CZBox3D* box = object->GetKS() ? object->GetLocalBBoxRef() : nullptr;
+    if (!box || box->IsEmpty()) return;
+    object->GetKS()->PushTransform(port);
+    const CZMacroObjectInfo* info = object->GetMacroObjectInfo();
+    const bool colliding = info && info->HasFlag(kZMOColliding);
+    port->SetColor(colliding || !material ? m_color : material->GetActiveColor());
+    if (cornersOnly)
+        ZDrawBoxCornersScaled(port, *box, 0.2f, 1.02f);
+    else
+        DrawWireBox(*box, port);
+    object->GetKS()->PopTransform(port);
+}
+
+void CZSelectionInfo::Draw(const CZCameraOptions& options, IZGraphPort3D* port) {
+    if (GetCount() == 0) return;
+    const CZMaterial* material = m_material ? m_material : options.defaultMaterial;
+    const float oldWidth = port->GetLineWidth();
+    const float width = std::max(material ? material->GetOutlineWidth() : 1, 1.0f);
+    port->SetLineWidth(options.edgeOnly ? width * 1.3f : width);
+
+    if (m_drawBox && GetCount() == 1) {
+        if (GetObject(0)) DrawObjectBox(GetObject(0), false, material, port);
+    } else if (m_drawBox) {
+        port->SetColor(material ? material->GetActiveColor() : m_color);
+        DrawWireBox(m_box, port);
+    }
+    if (m_drawObjectBoxes && GetCount() > 1) {
+        for (int i = 0; i < GetCount(); i++)
+            if (GetObject(i)) DrawObjectBox(GetObject(i), true, material, port);
+    }
+    port->SetLineWidth(oldWidth);
+}
+
+// ---- Parameters
+
+int CZSelectionInfo::GetParamType(int id) const {
+    switch (id) {
+        case kZParamSelectionCount:
+            return kZParamTypeLong;
+        case kZParamSelectionDrawBox:
+        case kZParamSelectionDrawObjectBoxes:
+            return kZParamTypeBool;
+        case kZParamSelectionColor:
+            return kZParamTypeColor;
+        default:
+            return FindText(id) ? int(kZParamTypeString) : CZUnitObject::GetParamType(id);
+    }
+}
+
+bool CZSelectionInfo::IsParamSettable(int id) const {
+    return id != kZParamSelectionCount && !FindText(id) && CZUnitObject::IsParamSettable(id);
+}
+
+bool CZSelectionInfo::IsParamAnimatable(int id) const {
+    return id != kZParamSelectionCount && !FindText(id) && CZUnitObject::IsParamAnimatable(id);
+}
+
+bool CZSelectionInfo::GetParamBool(int id) {
+    if (id == kZParamSelectionDrawBox) return m_drawBox;
+    if (id == kZParamSelectionDrawObjectBoxes) return m_drawObjectBoxes;
+    return CZUnitObject::GetParamBool(id);
+}
+
+void CZSelectionInfo::SetParamBool(int id, bool value) {
+    if (id == kZParamSelectionDrawBox)
+        m_drawBox = value;
+    else if (id == kZParamSelectionDrawObjectBoxes)
+        m_drawObjectBoxes = value;
+    else
+        CZUnitObject::SetParamBool(id, value);
+}
+
+int CZSelectionInfo::GetParamLong(int id, int qualifier) {
+    return id == kZParamSelectionCount ? GetCount() : CZUnitObject::GetParamLong(id, qualifier);
+}
+
+void CZSelectionInfo::GetParamColor(int id, int qualifier, CZColor* value) {
+    if (id == kZParamSelectionColor)
+        *value = m_color;
+    else
+        CZUnitObject::GetParamColor(id, qualifier, value);
+}
+
+void CZSelectionInfo::SetParamColor(int id, int qualifier, const CZColor& value) {
+    if (id == kZParamSelectionColor)
+        m_color = value;
+    else
+        CZUnitObject::SetParamColor(id, qualifier, value);
+}
+
+const CZString* CZSelectionInfo::FindText(int id) const {
+    switch (id) {
+        case kZParamSelectionMoids:
+            return &m_currentMoids;
+        case kZParamSelectionSelected:
+            return &m_selectedMoids;
+        case kZParamSelectionUnselected:
+            return &m_unselectedMoids;
+        case kZParamSelectionTranslationModes:
+            return &m_translationModes;
+        case kZParamSelectionRotationModes:
+            return &m_rotationModes;
+        default:
+            return nullptr;
+    }
+}
+
+const char* CZSelectionInfo::GetParamString(int id, int qualifier) {
+    const CZString* text = FindText(id);
+    return text ? text->c_str() : CZUnitObject::GetParamString(id, qualifier);
+}
+
+// ---- The record in a stream. What is selected isn't stored.
+
+int CZSelectionInfo::WriteData(CZOStream& stream) {
+    int status = CZUnitObject::WriteData(stream);
+    if (!ZFailed(status)) status = stream.WriteBools2(m_drawBox, m_drawObjectBoxes);
+    if (!ZFailed(status)) status = m_color.Write(stream);
+    return status;
+}
+
+int CZSelectionInfo::ReadData(CZIStream& stream) {
+    int status = CZUnitObject::ReadData(stream);
+    if (!ZFailed(status)) status = stream.ReadBools2(&m_drawBox, &m_drawObjectBoxes);
+    if (!ZFailed(status) && stream.IsVersionAtLeast(3, 0, 46)) status = m_color.Read(stream);
+    return status;
+}
+
+int CZSelectionInfo::WriteRefs(CZOStream& stream) {
+    int status = CZUnitObject::WriteRefs(stream);
+    if (!ZFailed(status)) status = stream.WriteBool(m_material != nullptr);
+    if (!ZFailed(status)) status = stream.WriteLong(0);  // not used
+    if (!ZFailed(status) && m_material) status = ZWriteRef(*this, stream, m_material);
+    return status;
+}
+
+int CZSelectionInfo::ReadRefs(CZIStream& stream) {
+    bool hasMaterial = false;
+    int unused = 0;
+    CZMaterial* material = nullptr;
+    int status = CZUnitObject::ReadRefs(stream);
+    if (!ZFailed(status)) status = stream.ReadBool(&hasMaterial);
+    if (!ZFailed(status)) status = stream.ReadLong(&unused);
+    if (!ZFailed(status) && hasMaterial) status = ZReadOptionalRef(*this, stream, kZClassMaterial, &material);
+    if (!ZFailed(status) && material) SetHighlightMaterial(material);
+    return status;
+}
+
+// ---- Which object a click means
+
+CZObject* ZFindSelectableMacroObject(CZEntity* entity) {
+    CZObject* object = entity && entity->IsObject() ? static_cast<CZObject*>(entity) : nullptr;
+    while (object && !(object->GetMacroObjectInfo() && object->GetMacroObjectInfo()->HasFlag(kZMOSelectable)))
+        object = object->GetParent();
+    return object;
+}
+
+bool ZFindSelectedMacroObject(CZObject* object, CZObject** found) {
+    while (object && !object->CZObject::IsSelected()) object = object->GetParent();
+    *found = object;
+    return object != nullptr;
+}
+
+CZObject* ZFindNextSelectableMacroObject(CZEntity* entity) {
+    CZObject* nearest = ZFindSelectableMacroObject(entity);
+    CZObject *candidate = nearest, *selected = nullptr;
+    while (candidate && ZFindSelectedMacroObject(candidate, &selected))
+        candidate = ZFindSelectableMacroObject(selected->GetParent());
+    return candidate ? candidate : nearest;
+}
+
+bool ZResolveSelectableObjects(const CZEntityPtrFArray& entities, bool next, CZObjectPtrFArray* objects) {
+    bool allFound = true;
+    for (CZEntity* entity : entities) {
+        CZObject* candidate =
+            next ? ZFindNextSelectableMacroObject(entity) : ZFindSelectableMacroObject(entity);
+        if (!candidate) {
+            allFound = false;
+            continue;
+        }
+
+        // Of objects that lie in one another, the outermost is taken.
+        const auto holdsCandidate = [candidate](const CZObject* object) {
+            return object == candidate || candidate->HasAncestor(object);
+        };
+        if (std::any_of(objects->begin(), objects->end(), holdsCandidate)) continue;
+        for (int i = objects->GetCount() - 1; i >= 0; i--)
+            if ((*objects)[i]->HasAncestor(candidate)) objects->RemoveAt(i);
+        objects->Add(candidate);
+    }
+    return allFound;
+}

@@ -1,0 +1,70 @@
+// A shape as a source of light.
+
+#include <algorithm>
+#include <cmath>
+
+#include "animation/full_ks.h"
+#include "core/hit_differentials.h"
+#include "core/scalar.h"
+#include "geometry/mesh_surface.h"
+#include "raytracer/rt_ray.h"
+#include "scene/shape.h"
+
+static CZMeshSurface* AsMesh(CZGeometry* geometry) {
+    return geometry && geometry->IsKindOf(kZClassMeshSurface) ? static_cast<CZMeshSurface*>(geometry)
+                                                              : nullptr;
+}
+
+void CZShape::UpdateEmission() {
+    CZMeshSurface* mesh = AsMesh(m_geometry);
+    CZFullKS* state = GetKS();
+    if (!mesh || !state) return;
+    CZGeometryAccess access(mesh, kZGeomReadPositions | kZGeomReadFaceNormals | kZGeomReadTopology);
+
+    // Both decisions go by the geometry's counter, so they are taken before it is stored.
+    const CZCountsSeen now{mesh->GetPositionChangeCount(), state->GetChangeCount(),
+                           state->GetScaleChangeCount()};
+    const bool reshaped = now.geometry != m_emissionSeen.geometry;
+    const bool resized = reshaped || now.scale != m_emissionSeen.scale;
+    const bool moved = reshaped || now.pose != m_emissionSeen.pose;
+    m_emissionSeen = now;
+
+    if (resized) m_totalArea = mesh->ComputeAreaTable(state, &m_areaTable);
+    if (!moved) return;
+    m_planar = mesh->IsPlanar(&m_emitterNormal);
+    state->TransformNormalInPlace(&m_emitterNormal);
+    m_emitterNormal.Normalize();
+    if (m_planar)
+        m_solidAngle = kZPi;
+    else
+        m_solidAngle = mesh->GetOpenEdgeCount() > 0 ? 2 * kZPi : 4 * kZPi;
+    mesh->GetCentroid(&m_emitterCenter);
+    state->TransformPointInPlace(&m_emitterCenter);
+}
+
+int CZShape::SampleEmitterPoint(float u1, float u2, float u3, CZHitAttributes* sample) {
+    CZMeshSurface* mesh = AsMesh(m_geometry);
+    const int count = int(m_areaTable.size());
+    if (!mesh || count == 0) return -1;
+
+    // The triangle in whose share of the area the first number lies. Triangles of a mesh have much the same
+    // size, so the search starts near it; rounding can leave the last share a little below 1.
+    int triangle = std::clamp(int(float(count) * u1), 0, count - 1);
+    while (triangle > 0 && m_areaTable[triangle - 1] >= u1) triangle--;
+    while (triangle < count - 1 && m_areaTable[triangle] < u1) triangle++;
+
+    CZRTPixelHit hit;
+    hit.primitive = triangle;
+    hit.u = 1 - std::sqrt(u2);
+    hit.v = std::sqrt(u2) * u3;
+    if (m_planar)
+        mesh->GetPickAttributes(hit, nullptr, false, false, GetKS(), sample);
+    else
+        mesh->GetHitAttributes(hit, nullptr, false, false, GetKS(), sample);
+    return triangle;
+}
+
+float CZShape::GetProjectedArea(const CZVector3& direction) {
+    const CZMeshSurface* mesh = AsMesh(m_geometry);
+    return mesh && GetKS() ? mesh->ComputeProjectedArea(GetKS(), direction) : 0;
+}
