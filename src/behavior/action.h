@@ -17,6 +17,7 @@ constexpr int kZParamActionRun = 50000001;
 
 class CZAction : public CZIOEntity {
 public:
+    ~CZAction() override;
     bool IsKindOf(int classId) const override;
     void Reset() override;
     bool IsSensor() const override { return false; }
@@ -29,8 +30,6 @@ public:
     int GetParamType(int id) const override;
     bool GetParamBool(int id) override;
     void SetParamBool(int id, bool value) override;
-    int WriteRefs(CZOStream& stream) override;
-    int ReadRefs(CZIStream& stream) override;
 
     virtual bool IsComposite() const { return false; }
 

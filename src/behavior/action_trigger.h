@@ -59,6 +59,7 @@ enum EZActionStopMode : int {
 
 class CZActionTrigger : public CZEntity {
 public:
+    ~CZActionTrigger() override;
     bool IsKindOf(int classId) const override;
     int GetTypeId() const override { return kZClassActionTrigger; }
     void Reset() override;
@@ -80,6 +81,7 @@ public:
     // Binds a new trigger and gives it the defaults of its action.
     void Attach(CZAction* action, IZActionTriggerSrc* source);
     CZAction* GetAction() const { return m_action; }
+    void ForgetAction() { m_action = nullptr; }  // it is gone
     IZActionTriggerSrc* GetSource() const { return m_source; }
     CZSensor* GetSourceSensor() const;  // null when the source isn't an event
 

@@ -1,8 +1,7 @@
 // An action that runs other actions: all of them, one at random, or the next one of the row.
 //
-// It owns a trigger for each sub-action, with a delay of its own. An action can't be added to a composite
-// that it contains; a damaged stream can still describe such a ring, and then it is cut where the composite
-// would run inside itself.
+// It owns a trigger for each sub-action, with a delay of its own. No composite action contains itself: what
+// would close such a ring is refused, also when it comes from a stream.
 #pragma once
 
 #include <memory>
@@ -18,6 +17,20 @@ enum EZCompositeRunMode : int {
     kZRunRandom = 2,
     kZRunNextStopAtLast = 3,
     kZRunNextCyclic = 4,
+};
+
+// Opened by everything that goes on from a composite action to those within it. Real scenes nest a few of
+// them; a damaged stream can nest them without end, and is followed only so far.
+class CZCompositeScope {
+public:
+    CZCompositeScope();
+    ~CZCompositeScope();
+    CZCompositeScope(const CZCompositeScope&) = delete;
+    CZCompositeScope& operator=(const CZCompositeScope&) = delete;
+    bool IsTooDeep() const { return m_tooDeep; }
+
+private:
+    bool m_tooDeep;
 };
 
 class CZCompositeAction : public CZAction, public IZActionTriggerSrc {
@@ -74,9 +87,9 @@ public:
 private:
     void Run(bool activate, float late);
     void FireSubTrigger(int index, bool activate, float late);
+    bool ClosesRing(const CZAction* action) const;
 
     std::vector<std::unique_ptr<CZActionTrigger>> m_subTriggers;
     int m_runMode = kZRunAll;
     int m_currentIndex = -1;
-    mutable bool m_visiting = false;  // this composite is being run or walked already
 };

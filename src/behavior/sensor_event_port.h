@@ -26,8 +26,8 @@ public:
 
     void Bind(CZSensor* sensor, const char* name);
     void SetName(const char* name) { m_name = name; }
-    const char* GetName() const;  // never null
-    void ClearName();             // also clears the selected flag
+    const char* GetName() const { return m_name.c_str(); }
+    void ClearName();  // also clears the selected flag
     bool IsSelected() const { return m_selected; }
     void SetSelected(bool on) { m_selected = on; }
 
@@ -59,8 +59,7 @@ public:
     CZCompositeAction* GetCompositeAction() const override { return nullptr; }
 
 private:
-    bool FireMatching(const int* keys, bool state, float late, IZUniverseMgr* manager);
-    void RemoveTriggerAt(int index);
+    bool FireMatching(int keyFilter, bool state, float late, IZUniverseMgr* manager);
 
     std::vector<std::unique_ptr<CZActionTrigger>> m_triggers;
     CZString m_name;

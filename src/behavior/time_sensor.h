@@ -18,7 +18,6 @@ public:
     void SetParamFloatAt(int id, int element, int qualifier, float value) override;
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
-    int ReadRefs(CZIStream& stream) override;
 
     int GetTargetCount() const override { return 0; }
     CZIOEntity* GetTarget(int index) const override { return nullptr; }

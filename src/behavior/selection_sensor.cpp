@@ -1,0 +1,239 @@
+#include "behavior/selection_sensor.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "core/param_value.h"
+#include "framework/input_event.h"
+#include "framework/universe_mgr.h"
+#include "persist/persist_context.h"
+#include "render_gl/draw_helpers.h"
+#include "render_gl/graph_port.h"
+
+namespace {
+
+constexpr int kSmallestBand = 4;  // pixels
+constexpr int kBandLayer = 3;
+
+}  // namespace
+
+bool CZSelectionSensor::IsKindOf(int classId) const {
+    return classId == kZClassSelectionSensor || CZSensor::IsKindOf(classId);
+}
+
+void CZSelectionSensor::Reset() {
+    if (m_selection) UnlinkFrom(m_selection);
+    m_selection = nullptr;
+    CZSensor::Reset();
+}
+
+void CZSelectionSensor::SetDefaults() {
+    m_mode = kZSelectReplace;
+    m_cursorKind = kZCursorArrow;
+    m_rubberBand = true;
+    m_color = CZColor(1, 1, 0, 1);
+}
+
+void CZSelectionSensor::SetSelection(CZSelectionInfo* selection) {
+    BeginSetUp();
+    SetDefaults();
+    m_selection = selection;
+    LinkTo(selection);
+    AddEvent("OnSelectionChanged");
+    AddEvent("OnSelectionCleared");
+    m_dragging = false;
+}
+
+// ---- Parameters
+
+int CZSelectionSensor::GetParamType(int id) const {
+    switch (id) {
+        case kZParamSelectionRubberBand:
+            return kZParamTypeBool;
+        case kZParamSelectionMode:
+        case kZParamSelectionCursor:
+            return kZParamTypeLong;
+        case kZParamSelectionBandColor:
+            return kZParamTypeColor;
+        default:
+            return CZSensor::GetParamType(id);
+    }
+}
+
+bool CZSelectionSensor::GetParamBool(int id) {
+    return id == kZParamSelectionRubberBand ? m_rubberBand : CZSensor::GetParamBool(id);
+}
+
+void CZSelectionSensor::SetParamBool(int id, bool value) {
+    if (id == kZParamSelectionRubberBand)
+        m_rubberBand = value;
+    else
+        CZSensor::SetParamBool(id, value);
+}
+
+int CZSelectionSensor::GetParamLong(int id, int qualifier) {
+    if (id == kZParamSelectionMode) return m_mode;
+    if (id == kZParamSelectionCursor) return m_cursorKind;
+    return CZSensor::GetParamLong(id, qualifier);
+}
+
+void CZSelectionSensor::SetParamLong(int id, int qualifier, int value) {
+    if (id == kZParamSelectionMode) {
+        if (value >= kZSelectReplace && value <= kZSelectAdd) m_mode = value;
+    } else if (id == kZParamSelectionCursor) {
+        if (value >= kZCursorGrab && value <= kZCursorArrowSelectPlus) m_cursorKind = value;
+    } else {
+        CZSensor::SetParamLong(id, qualifier, value);
+    }
+}
+
+void CZSelectionSensor::GetParamColor(int id, int qualifier, CZColor* value) {
+    if (id == kZParamSelectionBandColor)
+        *value = m_color;
+    else
+        CZSensor::GetParamColor(id, qualifier, value);
+}
+
+void CZSelectionSensor::SetParamColor(int id, int qualifier, const CZColor& value) {
+    if (id == kZParamSelectionBandColor)
+        m_color = value;
+    else
+        CZSensor::SetParamColor(id, qualifier, value);
+}
+
+// ---- Reports
+
+void CZSelectionSensor::FireSelectionEvent() {
+    if (!m_selection) return;
+    const bool selected = m_selection->GetSelectedMoids()[0];
+    const bool unselected = m_selection->GetUnselectedMoids()[0];
+    if (m_selection->GetCount() == 0 && unselected)
+        FireEvent(kZOnSelectionCleared, true, 0);
+    else if (selected || unselected)
+        FireEvent(kZOnSelectionChanged, true, 0);
+}
+
+void CZSelectionSensor::ClearAndReport() {
+    if (!m_selection) return;
+    m_selection->ClearChangeLists();
+    m_selection->Clear();
+    FireSelectionEvent();
+}
+
+void CZSelectionSensor::SelectOneAndReport(CZObject* object) {
+    if (!m_selection) return;
+    m_selection->ClearChangeLists();
+    m_selection->SelectObject(object, m_mode);
+    FireSelectionEvent();
+}
+
+void CZSelectionSensor::SelectManyAndReport(const CZObjectPtrFArray& objects) {
+    if (!m_selection) return;
+    m_selection->ClearChangeLists();
+    m_selection->SelectObjects(objects, m_mode);
+    FireSelectionEvent();
+}
+
+// ---- The left button
+
+bool CZSelectionSensor::OnButtonDown(const CZInputEvent& event, CZEntity* picked) {
+    if (event.code != kZButtonLeft || !IsEnabled()) return false;
+    if (ClickSelect(picked)) return true;
+
+    // Nothing to select there: the click takes the selection back, and a rubber band begins.
+    if (m_mode == kZSelectReplace) ClearAndReport();
+    if (!m_rubberBand) return false;
+    m_dragging = true;
+    m_startX = int16_t(int(event.x));
+    m_startY = int16_t(int(event.y));
+    return true;
+}
+
+// A click within what is selected selects the next group around it.
+bool CZSelectionSensor::ClickSelect(CZEntity* picked) {
+    CZObject* object = picked ? ZFindNextSelectableMacroObject(picked) : nullptr;
+    if (object) SelectOneAndReport(object);
+    return object != nullptr;
+}
+
+bool CZSelectionSensor::OnButtonUp(const CZInputEvent& event, const CZEntityPtrFArray* picked) {
+    if (event.code != kZButtonLeft) return false;
+    const bool wasDragging = m_dragging;
+    const bool resolves = ShowsRubberBand();
+    m_dragging = false;
+    if (resolves) ResolveDrag(picked);
+    return wasDragging;
+}
+
+void CZSelectionSensor::ResolveDrag(const CZEntityPtrFArray* picked) {
+    CZObjectPtrFArray objects;
+    if (picked) ZResolveSelectableObjects(*picked, false, &objects);
+    if (objects.GetCount())
+        SelectManyAndReport(objects);
+    else if (m_mode == kZSelectReplace)
+        ClearAndReport();
+}
+
+bool CZSelectionSensor::GetDragRect(const CZInputEvent& event, int* centerX, int* centerY, int* width,
+                                    int* height) const {
+    if (!ShowsRubberBand()) return false;
+    const int x = int(event.x);
+    const int y = int(event.y);
+    *centerX = (x + m_startX) / 2;
+    *centerY = (y + m_startY) / 2;
+    *width = std::max(std::abs(x - m_startX), kSmallestBand);
+    *height = std::max(std::abs(y - m_startY), kSmallestBand);
+    return true;
+}
+
+void CZSelectionSensor::DrawRubberBand(const CZCameraOptions& options, IZGraphPort3D* port) const {
+    const CZMouseState* mouse = GetFramework()->GetMouseState();
+    const int width = port->GetWidth();
+    const int height = port->GetHeight();
+    if (!ShowsRubberBand() || !mouse || width <= 0 || height <= 0) return;
+
+    // From pixels, counted from the top, to normalised device coordinates.
+    const auto toDeviceX = [=](int x) { return 2.0f * float(x) / float(width) - 1; };
+    const auto toDeviceY = [=](int y) { return 2.0f * float(height - y) / float(height) - 1; };
+    ZDrawScreenRect(port, toDeviceX(m_startX), toDeviceY(m_startY), toDeviceX(mouse->x), toDeviceY(mouse->y),
+                    kBandLayer, true, false, m_color, m_color);
+    port->SetColor4f(0, 0, 0, 1);
+}
+
+// ---- Record
+
+int CZSelectionSensor::WriteData(CZOStream& stream) {
+    int status = CZSensor::WriteData(stream);
+    if (!ZFailed(status)) status = stream.WriteBoundedValue(3, unsigned(m_mode));
+    if (!ZFailed(status)) status = stream.WriteBoundedValue(20, unsigned(m_cursorKind));
+    if (!ZFailed(status)) status = stream.WriteBool(m_rubberBand);
+    for (const float part : {m_color.r, m_color.g, m_color.b, m_color.a})
+        if (!ZFailed(status)) status = stream.WriteFloat(part);
+    return status;
+}
+
+int CZSelectionSensor::ReadData(CZIStream& stream) {
+    int status = CZSensor::ReadData(stream);
+    if (ZFailed(status)) return status;
+    stream.ReadBoundedValue(3, &m_mode);
+    stream.ReadBoundedValue(20, &m_cursorKind);
+    stream.ReadBool(&m_rubberBand);
+    for (float* part : {&m_color.r, &m_color.g, &m_color.b, &m_color.a}) status = stream.ReadFloat(part);
+    return status;
+}
+
+int CZSelectionSensor::WriteRefs(CZOStream& stream) {
+    int status = CZSensor::WriteRefs(stream);
+    if (!ZFailed(status)) status = GetFramework()->WriteEntityRef(stream, m_selection);
+    return status;
+}
+
+int CZSelectionSensor::ReadRefs(CZIStream& stream) {
+    int status = CZSensor::ReadRefs(stream);
+    CZEntity* selection = nullptr;
+    if (!ZFailed(status)) status = GetFramework()->ReadEntityRef(stream, kZClassSelectionInfo, &selection);
+    if (ZFailed(status)) return status;
+    m_selection = static_cast<CZSelectionInfo*>(selection);
+    LinkTo(m_selection);
+    return status;
+}
