@@ -6,8 +6,10 @@
 
 #include "platform/gdi.h"
 #include "platform/gl.h"
+#include "platform/message_loop.h"
 #include "platform/window.h"
 #include "support/picture.h"
+#include "support/virtual_display.h"
 
 namespace {
 
@@ -139,6 +141,38 @@ TEST(Wgl, AWindowShowsWhatWasSwapped) {
     EXPECT_TRUE(IsNear(picture.At(2, 47), kRed));
     EXPECT_TRUE(IsNear(picture.At(62, 2), kBlue));
     EXPECT_EQ(picture.Count(kBlack), 0);
+}
+
+TEST(Wgl, ASwappedPictureIsSeenOnTheScreen) {
+    VirtualDisplay screen(200, 100);
+    ASSERT_TRUE(screen.IsRunning()) << "Xvfb is missing";
+    ASSERT_TRUE(ConnectDisplay());
+    {
+        Window window;
+        ShowWindow(window.window, SW_SHOW);
+        ASSERT_TRUE(wglMakeCurrent(window.dc, window.context));
+        // Draws a frame and waits until the screen has its colours at the two points.
+        auto shows = [&](int x, int y, int otherX, int otherY) {
+            glClearColor(0, 0, 1, 1);
+            glClear(GL_COLOR_BUFFER_BIT);
+            glColor3f(1, 0, 0);
+            DrawTriangle();
+            SwapBuffers(window.dc);
+            for (DWORD start = timeGetTime(); timeGetTime() - start < 10000; PumpMessages(1)) {
+                std::vector<uint32_t> pixels = screen.TakeScreenshot();
+                if (pixels[size_t(y * 200 + x)] == 0xFF0000 &&
+                    pixels[size_t(otherY * 200 + otherX)] == 0x0000FF) {
+                    return true;
+                }
+            }
+            return false;
+        };
+        EXPECT_TRUE(shows(2, 27, 37, 2));
+        MoveWindow(window.window, 50, 10, 100, 80, false);
+        glViewport(0, 0, 100, 80);
+        EXPECT_TRUE(shows(52, 87, 147, 12));
+    }
+    DisconnectDisplay();
 }
 
 TEST(Wgl, AWindowTakesGlslPrograms) {
