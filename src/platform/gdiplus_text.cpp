@@ -64,7 +64,7 @@ std::unique_ptr<CZGdiplusFont> CZGdiplusFont::Create(const CZGdiplusFontFamily& 
 static bool ForEachGlyph(const CZFontFace& face, const char16_t* text, int length, bool gridFit,
                          FT_Vector origin, const std::function<void(FT_GlyphSlot)>& visit) {
     for (int i = 0; i < length; i++) {
-        if (!face.LoadOutline(text[i], gridFit ? FT_LOAD_DEFAULT : FT_LOAD_NO_HINTING)) return false;
+        if (!face.LoadOutline(text[i], gridFit ? FT_LOAD_FORCE_AUTOHINT : FT_LOAD_NO_HINTING)) return false;
         FT_GlyphSlot glyph = face.Get()->glyph;
         FT_Outline_Translate(&glyph->outline, origin.x, origin.y);
         visit(glyph);

@@ -112,9 +112,9 @@ TEST(JpegCodec, EncodesEveryTypeWithTheFirstRowOnTop) {
 TEST(JpegCodec, JoinsItsBlocks) {
     // Noise packs badly: the data fills many blocks and ends inside one.
     CZImageBuffer image;
-    std::vector<uint8_t> pixels(100 * 100 * 3);
-    for (size_t i = 0; i < pixels.size(); ++i) pixels[i] = uint8_t(i * i * 7919 >> 7);
-    image.Allocate(pixels.data(), 100, 100, kZPixelRGB, false, false);
+    std::vector<uint8_t> pixels(200 * 200 * 3);
+    for (size_t i = 0; i < pixels.size(); ++i) pixels[i] = uint8_t((i * 2654435761u) >> 13);
+    image.Allocate(pixels.data(), 200, 200, kZPixelRGB, false, false);
     int last = 1 << 30;
     for (const int level : {0, 1, 2, 3}) {
         uint8_t* data = nullptr;
