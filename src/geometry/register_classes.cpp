@@ -14,4 +14,6 @@ void RegisterGeometryClasses(CZEntityFactory& factory) {
     factory.Register<CZMeshCylinder>(kZClassMeshCylinder);
     factory.Register<CZMeshCone>(kZClassMeshCone);
     factory.Register<CZMeshSphere>(kZClassMeshSphere);
+    factory.Register<CZClipBox>(kZClassClipBox);
+    factory.Register<CZCompositeGeom>(kZClassCompositeGeom);
 }
