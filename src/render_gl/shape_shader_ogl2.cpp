@@ -31,13 +31,13 @@ int ChooseProgram(bool textured, int textureMode, bool cube, bool sphere, bool v
         return vertexColors ? kZProgramLitVertexColor : kZProgramLit;
     }
     switch (textureMode) {
-        case kZTextureMultiply:
+        case kZPictureMultiplies:
             if (cube) return vertexColors ? kZProgramModulateVertexColorCube : kZProgramModulateCube;
             if (sphere) return kZProgramModulateSphere;
             return vertexColors ? kZProgramModulateVertexColor : kZProgramModulate;
-        case kZTextureReplace:
+        case kZPictureReplaces:
             return cube ? kZProgramReplaceCube : sphere ? kZProgramReplaceSphere : kZProgramReplace;
-        case kZTextureBlend:
+        case kZPictureBlends:
             return cube ? kZProgramDecalCube : sphere ? kZProgramDecalSphere : kZProgramDecal;
         default:
             return kZProgramNone;
@@ -244,7 +244,7 @@ void CZShaderOGL2::DrawShaded(const CZShapeDrawing& d) {
 
     // Colours. A picture that replaces the colour is lit like white. Programs that take a colour from the
     // vertices don't declare the material's.
-    bool replaces = textured && textureMode == kZTextureReplace;
+    bool replaces = textured && textureMode == kZPictureReplaces;
     const CZColor white(1, 1, 1, 1);
     program->SetColor(kZUniformAmbient, replaces ? white : d.WithAlpha(material.GetAmbient()));
     program->SetColor(kZUniformDiffuse, replaces ? white : d.WithAlpha(material.GetDiffuse()));
