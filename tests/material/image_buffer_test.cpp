@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "core/status.h"
+#include "gif_file.h"
+#include "material/fallback_decoder.h"
 #include "material/texture_buffer.h"
 #include "picture_files.h"
 #include "support/near.h"
@@ -179,6 +181,64 @@ TEST_F(TextureBufferTest, LoadsWithTheFirstDecoderThatCan) {
     EXPECT_TRUE(buffer->IsLoaded());
     EXPECT_EQ(buffer->GetPixels(), nullptr);
     EXPECT_TRUE(Near(buffer->GetAverageColor(), CZColor(1, 1, 1, 1)));
+}
+
+// The first row of a BMP is the bottom one, that of a TIFF and a GIF the top one. Each shows red over green.
+TEST_F(TextureBufferTest, LeavesTheRestToTheSystem) {
+    const auto words = [](std::initializer_list<int> values) {
+        std::string text;
+        for (const int value : values) text += std::string{char(value), char(value >> 8)};
+        return text;
+    };
+    const std::string bmp =
+        "BM" + words({62, 0, 0, 0, 54, 0, 40, 0, 1, 0, 2, 0, 1, 24, 0, 0, 8, 0, 0, 0, 0, 0, 0, 0, 0, 0}) +
+        std::string("\0\xFF\0\0\0\0\xFF\0", 8);
+    // Width, height, bits, no compression, RGB, the place of the pixels, channels, rows, bytes.
+    std::string tiff = "II" + words({42, 8, 0, 10});
+    for (const auto& [tag, value] : std::initializer_list<std::pair<int, int>>{{256, 1},
+                                                                               {257, 2},
+                                                                               {258, 8},
+                                                                               {259, 1},
+                                                                               {262, 2},
+                                                                               {273, 134},
+                                                                               {277, 3},
+                                                                               {278, 2},
+                                                                               {279, 6},
+                                                                               {284, 1}})
+        tiff += words({tag, 3, 1, 0, value, 0});
+    tiff += std::string("\0\0\0\0\xFF\0\0\0\xFF\0", 10);
+    const std::string gif = MakeGif(1, 2, {{1, 2, {0, 1}}, {1, 2, {3, 3}}});
+
+    const uintptr_t token = ZGdiplusStartup();
+    TestFolder folder;
+    for (const std::string& file : {bmp, tiff, gif}) {
+        for (const bool fromFile : {false, true}) {
+            SCOPED_TRACE(file.substr(0, 3) + (fromFile ? " file" : ""));
+            buffer->Clear();
+            ASSERT_EQ(fromFile ? buffer->LoadFile("a", folder.Write("a", file).c_str())
+                               : buffer->LoadMemory("a", reinterpret_cast<const uint8_t*>(file.data()),
+                                                    file.size(), false),
+                      kZDone);
+            ASSERT_EQ(buffer->GetWidth(), 1);
+            ASSERT_EQ(buffer->GetHeight(), 2);
+            const uint8_t* pixels = buffer->GetPixels();
+            const int channels = ZPixelTypeChannelCount(buffer->GetType());
+            EXPECT_EQ(pixels[0], 0);
+            EXPECT_EQ(pixels[1], 255);
+            EXPECT_EQ(pixels[channels], 255);
+            EXPECT_EQ(pixels[channels + 1], 0);
+        }
+    }
+
+    // A photograph that was cut off shows what there is of it.
+    const std::string jpeg = MakeJpeg(64, 64);
+    const std::string cut = jpeg.substr(0, jpeg.size() / 2);
+    buffer->Clear();
+    ASSERT_EQ(buffer->LoadMemory("a", reinterpret_cast<const uint8_t*>(cut.data()), cut.size(), false),
+              kZDone);
+    EXPECT_EQ(buffer->GetWidth(), 64);
+    EXPECT_NEAR(buffer->GetPixels()[(63 * 64 + 63) * 3], 255, 10);
+    ZGdiplusShutdown(token);
 }
 
 TEST_F(TextureBufferTest, KeepsFileBytes) {
