@@ -231,13 +231,13 @@ TEST_F(TextureBufferTest, LeavesTheRestToTheSystem) {
     }
 
     // A photograph that was cut off shows what there is of it.
-    const std::string jpeg = MakeJpeg(64, 64);
+    const std::string jpeg = MakeJpeg(256, 256);
     const std::string cut = jpeg.substr(0, jpeg.size() / 2);
     buffer->Clear();
     ASSERT_EQ(buffer->LoadMemory("a", reinterpret_cast<const uint8_t*>(cut.data()), cut.size(), false),
               kZDone);
-    EXPECT_EQ(buffer->GetWidth(), 64);
-    EXPECT_NEAR(buffer->GetPixels()[(63 * 64 + 63) * 3], 255, 10);
+    EXPECT_EQ(buffer->GetWidth(), 256);
+    EXPECT_NEAR(buffer->GetPixels()[256 * 256 * 3 - 3], 255, 10);
     ZGdiplusShutdown(token);
 }
 
