@@ -6,6 +6,8 @@
 #include <cstdint>
 #include <vector>
 
+#include "material/gif_decoder.h"
+
 enum EZMovieKind : int {
     kZMovieUnknown = 0,
     kZMovieMov = 5,
@@ -78,4 +80,49 @@ public:
 
 private:
     bool m_loop = false;
+};
+
+// An animated GIF file. Its time is set from outside; playing is only a state that it keeps.
+class CZMovieBuffer_GIF : public IZMovieBuffer {
+public:
+    int Open(const char* path) override;
+    // Data in memory isn't played.
+    int OpenMemory(int size, const uint8_t* data, int kind) override;
+    int OpenURL(const char* address) override;
+    void Close() override;
+    int GetWidth() const override { return m_file.width; }
+    int GetHeight() const override { return m_file.height; }
+    float GetDuration() const override { return m_duration; }
+    // Powers of two, so that every port takes the frame as a texture.
+    int GetFrameWidth() const override { return m_frameWidth; }
+    int GetFrameHeight() const override { return m_frameHeight; }
+    const uint8_t* GetFrameBits() override;
+    bool IsValid() const override { return m_file.width > 0 && m_file.height > 0 && !m_file.frames.empty(); }
+    void Play() override { m_playing = true; }
+    void Stop() override { m_playing = false; }
+    void Pause() override { Stop(); }
+    void Resume() override { Play(); }
+    bool IsPlaying() const override { return m_playing; }
+    float GetTime() const override;
+    void SetTime(float seconds) override;
+    bool GetLoop() const override { return m_loop; }
+    void SetLoop(bool loop) override { m_loop = loop; }
+    void SetLevel(float level) override {}
+    bool HasOwnClock() const override { return false; }
+    void Update() override {}
+    void Tick() override {}
+
+private:
+    void StretchFrame(const CZGifFrame& frame);
+
+    CZGifFile m_file;
+    int m_frameWidth = 0;
+    int m_frameHeight = 0;
+    float m_duration = 0;
+    bool m_loop = false;
+    bool m_playing = false;
+    size_t m_current = 0;
+    // The frame as it was shown last.
+    std::vector<uint8_t> m_bits;
+    size_t m_stretched = SIZE_MAX;
 };

@@ -10,7 +10,7 @@ struct GifFrame {
     int width = 1;
     int height = 1;
     std::vector<uint8_t> indices = {};  // row by row, as stored
-    int delay = -1;                // hundredths of a second; -1 leaves the control block out
+    int delay = -1;                     // hundredths of a second; -1 leaves the control block out
     std::vector<uint8_t> palette = {};  // a local one: red, green, blue
     bool interlaced = false;
     std::string data = {};  // instead of the indices: the code size and what follows, without sub-blocks

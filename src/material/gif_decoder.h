@@ -1,0 +1,41 @@
+// Reads the frames of a GIF file.
+//
+// Frames stay as small as they are in the file: numbers of palette colours. Where a frame lies in the
+// picture, what is transparent in it and what happens to it afterwards is left out: each frame is shown
+// as a whole picture.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+struct CZGifColor {
+    uint8_t r = 0;
+    uint8_t g = 0;
+    uint8_t b = 0;
+};
+
+struct CZGifFrame {
+    int width = 0;
+    int height = 0;
+    bool interlaced = false;
+    int delay = 0;                 // milliseconds
+    std::vector<uint8_t> indices;  // in the order of the file, without what is missing at the end
+    std::vector<CZGifColor> palette;
+
+    // Colour numbers of a row, counted from the top; null when the data ended before it.
+    const uint8_t* GetRow(int y) const;
+    // Black for a number that the palette lacks.
+    CZGifColor GetColor(uint8_t index) const {
+        return index < palette.size() ? palette[index] : CZGifColor();
+    }
+};
+
+struct CZGifFile {
+    int width = 0;
+    int height = 0;
+    std::vector<CZGifFrame> frames;
+};
+
+// Answers the number of frames that could be read.
+int ZDecodeGif(const uint8_t* data, size_t size, CZGifFile* file);
