@@ -13,7 +13,6 @@
 class CZAction;
 class CZActionTrigger;
 class CZClock;
-class CZCompositeAction;
 class CZEventDispatcher;
 class CZUpdateScheduler;
 
@@ -53,17 +52,15 @@ public:
 private:
     using ItemList = std::vector<std::unique_ptr<CZActionItem>>;
 
-    void BuildItems(float start, float end);
-    void AddTriggerItems(const CZActionTrigger* trigger, float time, float start, float end);
-    void AddCompositeItems(const CZCompositeAction* composite, float time, float start, float end);
-    void AddActionItems(CZAction* action, float time, float start, float end);
+    void BuildItems();
+    void AddTriggerItems(const CZActionTrigger* trigger, float time);
+    void AddActionItems(CZAction* action, float time);
     void InsertItem(CZAction* action, float time, bool start);
     bool NeedsRebuild() const;
     bool Rebuild();
     void ApplyItem(const CZActionItem& item, bool firstOfGroup, bool* ranProcessors);
     void FireItemsBetween(float from, float to);
     static void RestoreItems(const ItemList& items, float from, float to);
-    static bool ItemsDiffer(const ItemList& a, const ItemList& b);
 
     CZEventDispatcher* m_dispatcher = nullptr;
     CZUpdateScheduler* m_scheduler = nullptr;
@@ -73,5 +70,4 @@ private:
     float m_lastTime;
     bool m_rebuildPending = false;
     int m_replayCount = 0;
-    std::vector<const CZCompositeAction*> m_openComposites;  // while the film is laid out
 };

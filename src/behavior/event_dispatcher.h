@@ -25,7 +25,6 @@ class CZSelectionSensor;
 class CZTimeSensor;
 class CZUniverseSensor;
 class CZViewer3D;
-class CZWorld;
 
 // A firing that waits for its time on the clock. It does nothing when the trigger has gone by then.
 class CZTriggerInfo {
@@ -34,14 +33,12 @@ public:
 
     CZActionTrigger* GetTrigger() const;
     float GetDueTime() const { return m_due; }
-    bool IsDone() const { return m_done; }
     void Fire(float late);
 
 private:
     CZEntityAddr m_trigger;
     float m_due;
     bool m_activate;
-    bool m_done = false;
 };
 
 // A key that went down and fired.
@@ -49,6 +46,7 @@ class CZKeyDownInfo {
 public:
     CZKeyboardSensor* sensor;
     int keyCode;
+    int modifiers;
 };
 
 // A kinematic state that a controller or manipulator moves.
@@ -136,17 +134,37 @@ public:
 private:
     static constexpr int kButtonCount = 3;
 
-    void UnregisterMouseSensor(CZMouseSensor* sensor);
+    // Which of the sensors that wait for an end get it now.
+    struct Release {
+        enum { kAll, kDisabled, kOne } which;
+        const CZSensor* sensor = nullptr;  // the one
+        bool Takes(const CZSensor* waiting) const;
+        bool Tells(const CZSensor* waiting) const;
+    };
+    void ReleaseSensors(const Release& release);
+    void ReleaseButtons(const Release& release);
+    void ReleaseHover(const Release& release);
+    void ReleaseKeys(const Release& release);
     void DropDelayedTriggersOf(const CZSensor* sensor);
 
-    // Releases: a sensor that goes, is disabled or is cut off from input gets the end of what it saw begin.
-    void ReleaseAll();
-    void ReleaseButtons(const CZMouseSensor* only, bool disabledOnly);
-    void ReleaseHovers(const CZMouseSensor* only, bool disabledOnly);
-    void ReleaseKeys(const CZKeyboardSensor* only, bool disabledOnly);
+    // Where a pointer event goes. Each answers whether a sensor fired.
+    enum EZWorldSensors : int { kBeforePick, kAfterPick };
+    bool TestPointer(CZMouseSensor* sensor, const CZInputEvent& event);
+    bool TestWorldSensors(EZWorldSensors which, const CZInputEvent& event);
+    bool TestEntitySensors(CZIOEntity* entity, const CZInputEvent& event, CZEntityAddr* cursorSensor);
+    bool TestPickedAndParents(CZEntity* picked, const CZInputEvent& event, CZEntityAddr* cursorSensor);
+    bool RouteToPicked(const CZInputEvent& event);
+    bool RoutePress(const CZInputEvent& event);
+    bool RouteRelease(const CZInputEvent& event);
+    bool IsPressed(const CZMouseSensor* sensor, const CZInputEvent& event) const;
+    bool OfferSelection(const CZInputEvent& event, CZEntity* picked);
+    bool EndSelectionDrag(const CZInputEvent& event);
 
-    bool OnButtonDown(const CZInputEvent& event);
-    bool OnButtonUp(const CZInputEvent& event);
+    CZViewer3D* GetActiveViewer() const;
+    CZIOEntity* GetShownWorld() const;
+    int ComputeCursorKind() const;
+    void ShowCursorOf(CZMouseSensor* sensor);
+    void RestoreCursor();
 
     CZFramework* m_framework = nullptr;
     CZMouseState* m_mouse = nullptr;

@@ -1,0 +1,188 @@
+#include "behavior/action_timeline.h"
+
+#include <algorithm>
+#include <cfloat>
+
+#include "behavior/action_trigger.h"
+#include "behavior/composite_action.h"
+#include "behavior/event_dispatcher.h"
+#include "behavior/time_sensor.h"
+#include "framework/clock.h"
+#include "framework/update_scheduler.h"
+
+CZActionItem::CZActionItem(CZAction* action, float time, bool start)
+    : m_action(action), m_time(time), m_start(start) {}
+
+CZAction* CZActionItem::GetAction() const {
+    return static_cast<CZAction*>(m_action.GetEntity());
+}
+
+bool CZActionItem::Equals(const CZActionItem& other) const {
+    return m_time == other.m_time && m_start == other.m_start && GetAction() &&
+           GetAction() == other.GetAction();
+}
+
+CZActionTimeline::CZActionTimeline() : m_lastTime(FLT_MAX) {}
+CZActionTimeline::~CZActionTimeline() = default;
+
+void CZActionTimeline::Init(CZEventDispatcher* dispatcher, CZUpdateScheduler* scheduler, CZClock* clock) {
+    m_dispatcher = dispatcher;
+    m_scheduler = scheduler;
+    m_clock = clock;
+    m_lastTime = clock->GetTime();
+    m_rebuildPending = true;
+}
+
+void CZActionTimeline::ClearItems() {
+    m_items.clear();
+    m_previousItems.clear();
+    m_rebuildPending = true;
+}
+
+// ---- Laying the film out
+
+// Conditions and modes of the triggers play no part: each is a point where its action starts.
+void CZActionTimeline::BuildItems() {
+    const CZTimeSensor* sensor = m_dispatcher->GetTimeSensor();
+    if (!sensor) return;
+    for (int i = 0; i < sensor->GetTimeCount() && sensor->GetTime(i) <= m_clock->GetEnd(); i++)
+        for (int k = 0; k < sensor->GetTriggerCount(i); k++)
+            AddTriggerItems(sensor->GetTrigger(k, i), sensor->GetTime(i));
+}
+
+void CZActionTimeline::AddTriggerItems(const CZActionTrigger* trigger, float time) {
+    CZAction* action = trigger->GetAction();
+    if (!action) return;
+    time += trigger->GetDelay();
+    if (!action->IsComposite()) return AddActionItems(action, time);
+
+    // Where a composite would choose, the film takes its first action.
+    const CZCompositeScope scope;
+    if (scope.IsTooDeep()) return;
+    const auto* composite = static_cast<const CZCompositeAction*>(action);
+    const int count = composite->GetRunMode() == kZRunAll ? composite->GetSubTriggerCount()
+                                                          : std::min(composite->GetSubTriggerCount(), 1);
+    for (int i = 0; i < count; i++) AddTriggerItems(composite->GetSubTrigger(i), time);
+}
+
+void CZActionTimeline::AddActionItems(CZAction* action, float time) {
+    if (!action->IsTimed()) return;
+    const float start = m_clock->GetStart();
+    const float end = m_clock->GetEnd();
+    if (time >= start && time <= end) InsertItem(action, time, true);
+
+    const float duration = action->GetDuration();
+    if (duration <= 0) return;
+    const float stop = std::min(time + duration, end);
+    if (stop >= start) InsertItem(action, stop, false);
+}
+
+// Points of equal time keep the order in which they come.
+void CZActionTimeline::InsertItem(CZAction* action, float time, bool start) {
+    const auto place = std::upper_bound(m_items.begin(), m_items.end(), time,
+                                        [](float t, const auto& item) { return t < item->GetTime(); });
+    m_items.insert(place, std::make_unique<CZActionItem>(action, time, start));
+}
+
+bool CZActionTimeline::NeedsRebuild() const {
+    return m_rebuildPending ||
+           std::any_of(m_items.begin(), m_items.end(), [](const auto& item) { return !item->GetAction(); });
+}
+
+// Answers whether the film has changed.
+bool CZActionTimeline::Rebuild() {
+    m_items.swap(m_previousItems);
+    if (m_scheduler->IsGraphDirty() && !m_scheduler->IsGraphHeld()) m_scheduler->RunProcessors();
+    m_items.clear();
+    BuildItems();
+    m_rebuildPending = false;
+    return !std::equal(m_items.begin(), m_items.end(), m_previousItems.begin(), m_previousItems.end(),
+                       [](const auto& a, const auto& b) { return a->Equals(*b); });
+}
+
+// ---- Playing it
+
+void CZActionTimeline::Tick() {
+    const float now = m_clock->GetTime();
+    if (NeedsRebuild() && Rebuild()) {
+        RestoreItems(m_previousItems, m_clock->GetStart(), m_lastTime);
+        FireItemsBetween(m_clock->GetStart(), now);
+    } else if (now > m_lastTime) {
+        FireItemsBetween(m_lastTime, now);
+    } else if (now < m_lastTime) {
+        RestoreItems(m_items, m_clock->GetStart(), m_lastTime);
+        FireItemsBetween(m_clock->GetStart(), now);
+    } else {
+        m_scheduler->RunProcessors();
+    }
+    m_lastTime = now;
+}
+
+void CZActionTimeline::ApplyItem(const CZActionItem& item, bool firstOfGroup, bool* ranProcessors) {
+    CZAction* action = item.GetAction();
+    if (!action || action->IsRunning() == item.IsStart()) return;
+
+    if (item.IsStart()) {
+        // The action begins with the scene as it is at this time.
+        if (firstOfGroup) {
+            m_scheduler->RunProcessors();
+            *ranProcessors = true;
+        }
+        if (item.GetAction()) item.GetAction()->Start(0);
+    } else if (action->GetTypeId() == kZClassPlaySoundAction ||
+               action->GetTypeId() == kZClassPlayMovieAction) {
+        // All others end by themselves.
+        action->Stop();
+    }
+}
+
+void CZActionTimeline::FireItemsBetween(float from, float to) {
+    // An edit that waits in the graph is for the present time only, so hold it back on the way there.
+    const float present = m_clock->GetTime();
+    const bool hold = m_scheduler->IsGraphDirty() && !m_scheduler->IsGraphHeld();
+    if (!m_items.empty()) {
+        m_replayCount++;
+        if (hold) m_scheduler->HoldGraph();
+    }
+
+    bool presentIsDone = false;
+    for (size_t i = 0; i < m_items.size();) {
+        const float time = m_items[i]->GetTime();
+        if (time < from || time > to) {
+            i++;
+            continue;
+        }
+
+        // Apply everything of one moment, then let the processors follow.
+        m_clock->SetTime(time);
+        bool ranProcessors = false;
+        bool needsPass = false;
+        for (; i < m_items.size() && m_items[i]->GetTime() == time; i++) {
+            ApplyItem(*m_items[i], !ranProcessors, &ranProcessors);
+            if (i >= m_items.size()) break;
+            const CZAction* action = m_items[i]->GetAction();
+            if (action && action->NeedsProcessorPass()) needsPass = true;
+        }
+        if (needsPass) {
+            m_scheduler->RunProcessors();
+            ranProcessors = true;
+        }
+        presentIsDone = i == m_items.size() && time == present && ranProcessors;
+    }
+
+    if (hold) m_scheduler->ReleaseGraph();
+    if (presentIsDone && !hold) return;
+    m_clock->SetTime(present);
+    m_scheduler->RunProcessors();
+}
+
+// Puts back what the start points of a range have begun, the last one first.
+void CZActionTimeline::RestoreItems(const ItemList& items, float from, float to) {
+    for (size_t i = items.size(); i-- > 0;) {
+        const CZActionItem& item = *items[i];
+        CZAction* action = item.GetAction();
+        if (!action || !item.IsStart() || item.GetTime() < from || item.GetTime() > to) continue;
+        if (action->IsRunning()) action->Stop();
+        action->RestoreInitialState();
+    }
+}

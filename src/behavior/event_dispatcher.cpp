@@ -1,0 +1,269 @@
+#include "behavior/event_dispatcher.h"
+
+#include "behavior/action_trigger.h"
+#include "behavior/behavior.h"
+#include "behavior/input_sensors.h"
+#include "behavior/selection_sensor.h"
+#include "behavior/time_sensor.h"
+#include "framework/clock.h"
+#include "framework/framework.h"
+#include "framework/input_event.h"
+#include "scene/growing_list.h"
+
+namespace {
+
+template <class T>
+void AddOnce(CZPtrArray<T*>* list, T* element) {
+    if (list->IndexOf(element) < 0) list->Add(element);
+}
+
+template <class T>
+void Remove(CZPtrArray<T*>* list, T* element) {
+    list->RemoveAt(list->IndexOf(element));
+}
+
+template <class T>
+void ClearSlot(T** slot, const CZSensor* sensor) {
+    if (*slot == sensor) *slot = nullptr;
+}
+
+}  // namespace
+
+CZEventDispatcher::CZEventDispatcher() = default;
+CZEventDispatcher::~CZEventDispatcher() = default;
+
+void CZEventDispatcher::SetFramework(CZFramework* framework) {
+    m_framework = framework;
+    m_mouse = framework->GetMouseState();
+}
+
+void CZEventDispatcher::DetachFramework() {
+    m_framework = nullptr;
+    m_mouse = nullptr;
+}
+
+// ---- Life
+
+void CZEventDispatcher::Activate() {
+    if (m_active) return;
+    m_active = true;
+    m_inputEnabled = true;
+}
+
+void CZEventDispatcher::Suspend() {
+    if (!m_active || !m_inputEnabled) return;
+    m_inputEnabled = false;
+    ReleaseSensors({Release::kAll});
+}
+
+void CZEventDispatcher::Resume() {
+    if (m_active) m_inputEnabled = true;
+}
+
+void CZEventDispatcher::Reset() {
+    if (!m_active) return;
+    m_active = false;
+    m_inputEnabled = false;
+    ReleaseSensors({Release::kAll});
+    DropDelayedTriggers();
+    if (!m_manipRecords.empty()) m_manipulatorState++;
+    m_manipRecords.clear();
+}
+
+// ---- Registration
+
+void CZEventDispatcher::RegisterSensor(CZSensor* sensor) {
+    if (sensor->IsKindOf(kZClassMouseSensor)) {
+        auto* mouseSensor = static_cast<CZMouseSensor*>(sensor);
+        AddOnce(&m_mouseSensors, mouseSensor);
+        if (mouseSensor->GetTargetCount()) return;
+        if (mouseSensor->GetScope() == kZMouseScopeViewAfterPick) m_viewAfterPick = mouseSensor;
+        if (mouseSensor->GetScope() == kZMouseScopeViewBeforePick) m_viewBeforePick = mouseSensor;
+    } else if (sensor->IsKindOf(kZClassTimeSensor)) {
+        m_timeSensor = static_cast<CZTimeSensor*>(sensor);
+    } else if (sensor->IsKindOf(kZClassUniverseSensor)) {
+        AddOnce(&m_universeSensors, static_cast<CZUniverseSensor*>(sensor));
+    } else if (sensor->IsKindOf(kZClassBrowserSensor)) {
+        m_browserSensor = static_cast<CZBrowserSensor*>(sensor);
+    } else if (sensor->IsKindOf(kZClassSelectionSensor)) {
+        m_selectionSensor = static_cast<CZSelectionSensor*>(sensor);
+    } else if (sensor->IsKindOf(kZClassKeyboardSensor)) {
+        AddOnce(&m_keyboardSensors, static_cast<CZKeyboardSensor*>(sensor));
+    }
+}
+
+// A sensor leaves only the slot that it holds itself: a scene may be dropping the doubles of a merged one.
+void CZEventDispatcher::UnregisterSensor(CZSensor* sensor) {
+    DropDelayedTriggersOf(sensor);
+    ReleaseSensors({Release::kOne, sensor});
+    if (sensor->IsKindOf(kZClassMouseSensor)) {
+        Remove(&m_mouseSensors, static_cast<CZMouseSensor*>(sensor));
+        ClearSlot(&m_viewBeforePick, sensor);
+        ClearSlot(&m_viewAfterPick, sensor);
+    } else if (sensor->IsKindOf(kZClassUniverseSensor)) {
+        ClearSlot(&m_timeSensor, sensor);
+        Remove(&m_universeSensors, static_cast<CZUniverseSensor*>(sensor));
+    } else if (sensor->IsKindOf(kZClassKeyboardSensor)) {
+        Remove(&m_keyboardSensors, static_cast<CZKeyboardSensor*>(sensor));
+    }
+    ClearSlot(&m_browserSensor, sensor);
+    ClearSlot(&m_selectionSensor, sensor);
+}
+
+void CZEventDispatcher::OnBehaviorAdded(CZBehavior* behavior) {
+    if (behavior->IsImplicit()) m_defaultBehavior = behavior;
+}
+
+void CZEventDispatcher::OnBehaviorRemoved(CZBehavior* behavior) {
+    if (m_defaultBehavior == behavior) m_defaultBehavior = nullptr;
+}
+
+void CZEventDispatcher::OnObjectAdded(CZObject* object) {
+    if (object->Is3DCursor()) m_cursor = object;
+}
+
+void CZEventDispatcher::OnObjectRemoved(CZObject* object) {
+    if (m_cursor == object) m_cursor = nullptr;
+}
+
+// ---- Delayed triggers
+
+CZTriggerInfo::CZTriggerInfo(CZActionTrigger* trigger, float due, bool activate)
+    : m_trigger(trigger), m_due(due), m_activate(activate) {}
+
+CZActionTrigger* CZTriggerInfo::GetTrigger() const {
+    return static_cast<CZActionTrigger*>(m_trigger.GetEntity());
+}
+
+void CZTriggerInfo::Fire(float late) {
+    CZActionTrigger* trigger = GetTrigger();
+    if (!trigger) return;
+    if (m_activate)
+        trigger->Activate(late);
+    else
+        trigger->Deactivate(late);
+}
+
+CZTriggerInfo* CZEventDispatcher::AddDelayedTrigger(CZActionTrigger* trigger, bool activate, float delay) {
+    const float due = m_framework->GetClock()->GetTime() + delay;
+    m_delayedTriggers.push_back(std::make_unique<CZTriggerInfo>(trigger, due, activate));
+    return m_delayedTriggers.back().get();
+}
+
+void CZEventDispatcher::DropDelayedTriggers() {
+    m_delayedTriggers.clear();
+}
+
+void CZEventDispatcher::DropDelayedTriggersOf(const CZSensor* sensor) {
+    std::erase_if(m_delayedTriggers, [sensor](const auto& info) {
+        return info && info->GetTrigger() && info->GetTrigger()->GetSourceSensor() == sensor;
+    });
+}
+
+void CZEventDispatcher::FireDueTriggers() {
+    if (!m_active || m_delayedTriggers.empty()) return;
+
+    // A firing can queue others, and through the page it can empty the list.
+    const float now = m_framework->GetClock()->GetTime();
+    for (size_t i = 0; i < m_delayedTriggers.size(); i++) {
+        if (!m_delayedTriggers[i] || now < m_delayedTriggers[i]->GetDueTime()) continue;
+        const std::unique_ptr<CZTriggerInfo> info = std::move(m_delayedTriggers[i]);
+        info->Fire(now - info->GetDueTime());
+    }
+    std::erase(m_delayedTriggers, nullptr);
+}
+
+// ---- Once per tick
+
+void CZEventDispatcher::TestSensors() {
+    if (!m_active) return;
+    ReleaseSensors({Release::kDisabled});
+
+    if (m_timeSensor && m_timeSensor->IsEnabled()) m_timeSensor->Test();
+    // What a sensor sets off can take sensors out of the list.
+    for (int i = 0; i < m_universeSensors.GetCount();) {
+        CZUniverseSensor* sensor = m_universeSensors[i];
+        if (sensor->IsEnabled()) sensor->Test();
+        if (i < m_universeSensors.GetCount() && m_universeSensors[i] == sensor) i++;
+    }
+}
+
+void CZEventDispatcher::NotifyBrowserEvent(int event) {
+    if (m_active && m_browserSensor && m_browserSensor->IsEnabled()) m_browserSensor->Fire(event);
+}
+
+// ---- Releases
+
+bool CZEventDispatcher::Release::Takes(const CZSensor* waiting) const {
+    switch (which) {
+        case kDisabled:
+            return !waiting->IsEnabled();
+        case kOne:
+            return waiting == sensor;
+        default:
+            return true;
+    }
+}
+
+// A sensor that was disabled before is told of the end by the next tick; one that goes isn't any more.
+bool CZEventDispatcher::Release::Tells(const CZSensor* waiting) const {
+    return which == kDisabled || waiting->IsEnabled();
+}
+
+void CZEventDispatcher::ReleaseSensors(const Release& release) {
+    ReleaseButtons(release);
+    ReleaseHover(release);
+    ReleaseKeys(release);
+}
+
+// Each waiting sensor leaves its list before it is told, so that the list may change meanwhile.
+
+void CZEventDispatcher::ReleaseButtons(const Release& release) {
+    for (int button = 0; button < kButtonCount; button++) {
+        CZMouseSensorPtrFArray& pressed = m_pressed[button];
+        for (int i = 0; i < pressed.GetCount();) {
+            CZMouseSensor* sensor = pressed[i];
+            if (!release.Takes(sensor)) {
+                i++;
+                continue;
+            }
+            pressed.RemoveAt(i);
+            if (!release.Tells(sensor)) continue;
+            CZInputEvent event;
+            event.SetButton(button, false, false, 0, m_mouse->GetPosition(), 0);
+            sensor->TestButton(event);
+        }
+    }
+}
+
+void CZEventDispatcher::ReleaseHover(const Release& release) {
+    for (int i = 0; i < m_hovered.GetCount();) {
+        CZMouseSensor* sensor = m_hovered[i];
+        if (!release.Takes(sensor)) {
+            i++;
+            continue;
+        }
+        m_hovered.RemoveAt(i);
+        if (!release.Tells(sensor)) continue;
+        CZInputEvent event;
+        event.SetCursorQuery(false, 0, m_mouse->GetPosition(), 0);
+        sensor->TestHover(event);
+    }
+    if (m_cursorSensor && release.Takes(m_cursorSensor)) RestoreCursor();
+}
+
+void CZEventDispatcher::ReleaseKeys(const Release& release) {
+    for (size_t i = 0; i < m_keysDown.size();) {
+        const CZKeyDownInfo key = m_keysDown[i];
+        if (!release.Takes(key.sensor)) {
+            i++;
+            continue;
+        }
+        m_keysDown.erase(m_keysDown.begin() + ptrdiff_t(i));
+        if (!release.Tells(key.sensor)) continue;
+        CZInputEvent event;
+        event.SetKey(key.keyCode, false, 0);
+        event.modifiers = key.modifiers;  // they tell the keypad's digits apart
+        key.sensor->TestKey(event);
+    }
+}

@@ -1,0 +1,335 @@
+// How the event dispatcher finds the sensors that an input event is for.
+#include "behavior/event_dispatcher.h"
+#include "behavior/input_sensors.h"
+#include "behavior/selection_sensor.h"
+#include "framework/framework.h"
+#include "framework/input_event.h"
+#include "framework/update_scheduler.h"
+#include "framework/viewer3d.h"
+#include "framework/viewer_set.h"
+#include "scene/composite_object.h"
+#include "scene/growing_list.h"
+#include "scene/world.h"
+
+namespace {
+
+constexpr int kPickSize = 4;  // pixels
+constexpr int kPickMode = 1;
+constexpr int kNoCursor = 0;
+
+bool IsOver(const CZInputEvent& event) {
+    return event.kind == kZInputMove && event.action == kZInputDown;
+}
+
+CZMouseSensor* AsSensor(const CZEntityAddr& reference) {
+    return static_cast<CZMouseSensor*>(reference.GetEntity());
+}
+
+// Calls visit for each enabled sensor. What one sets off can reach the page, and the page can delete
+// sensors and the entity that lists them.
+template <class Visit>
+void ForEnabledSensors(CZIOEntity* entity, const Visit& visit) {
+    const CZEntityAddr owner(entity);
+    const CZMouseSensorPtrFArray& sensors = entity->GetMouseSensors();
+    for (int i = 0; owner.GetEntity() && i < sensors.GetCount();) {
+        CZMouseSensor* sensor = sensors[i];
+        if (sensor->IsEnabled()) visit(sensor);
+        if (owner.GetEntity() && i < sensors.GetCount() && sensors[i] == sensor) i++;
+    }
+}
+
+}  // namespace
+
+CZViewer3D* CZEventDispatcher::GetActiveViewer() const {
+    const CZViewerSet* viewers = m_framework ? m_framework->GetViewerSet() : nullptr;
+    return viewers ? viewers->GetActiveViewer() : nullptr;
+}
+
+// A viewer shows the current world.
+CZIOEntity* CZEventDispatcher::GetShownWorld() const {
+    return GetActiveViewer() ? m_framework->GetCurrentWorld() : nullptr;
+}
+
+// ---- Sensors
+
+bool CZEventDispatcher::IsPressed(const CZMouseSensor* sensor, const CZInputEvent& event) const {
+    if (event.kind != kZInputButton || event.code < 0 || event.code >= kButtonCount) return false;
+    return ZFindFromEnd(m_pressed[event.code], sensor) >= 0;
+}
+
+// Offers a pointer event to one sensor. One that sees something begin is noted for its end; one that has
+// had that end already isn't asked again.
+bool CZEventDispatcher::TestPointer(CZMouseSensor* sensor, const CZInputEvent& event) {
+    if (event.kind == kZInputWheel) return sensor->TestWheel(event);
+
+    const CZEntityAddr alive(sensor);
+    if (event.kind == kZInputMove) {
+        const bool fired = sensor->TestHover(event);
+        if (fired && IsOver(event) && alive.GetEntity()) ZAppendOnce(&m_hovered, sensor);
+        return fired;
+    }
+    if (!event.IsButtonDown() && IsPressed(sensor, event)) return false;
+    const bool fired = sensor->TestButton(event);
+    if (fired && event.IsButtonDown() && alive.GetEntity()) ZAppendOnce(&m_pressed[event.code], sensor);
+    return fired;
+}
+
+bool CZEventDispatcher::TestWorldSensors(EZWorldSensors which, const CZInputEvent& event) {
+    CZIOEntity* world = GetShownWorld();
+    bool fired = false;
+    if (!world) return fired;
+    ForEnabledSensors(world, [&](CZMouseSensor* sensor) {
+        if (sensor->IsBeforePick() == (which == kBeforePick) && TestPointer(sensor, event)) fired = true;
+    });
+    return fired;
+}
+
+// The sensors of one entity. The first that asks for a cursor other than the arrow becomes cursorSensor.
+bool CZEventDispatcher::TestEntitySensors(CZIOEntity* entity, const CZInputEvent& event,
+                                          CZEntityAddr* cursorSensor) {
+    const bool isWorld = entity == GetShownWorld();
+    bool fired = false;
+    ForEnabledSensors(entity, [&](CZMouseSensor* sensor) {
+        // These sensors of the world have seen the click already.
+        if (isWorld && sensor->IsBeforePick() && event.kind != kZInputMove) return;
+
+        const CZEntityAddr alive(sensor);
+        if (TestPointer(sensor, event))
+            fired = true;
+        else if (event.kind == kZInputWheel)
+            fired = false;  // of the wheel the last sensor decides
+        if (!cursorSensor || !alive.GetEntity()) return;
+        if (event.kind == kZInputMove && !IsOver(event)) return;
+        const CZMouseSensor* candidate = AsSensor(*cursorSensor);
+        if ((!candidate || candidate->GetCursorKind() == kZCursorArrow) &&
+            sensor->GetCursorKind() != kNoCursor)
+            cursorSensor->SetEntity(sensor);
+    });
+    return fired;
+}
+
+bool CZEventDispatcher::TestPickedAndParents(CZEntity* picked, const CZInputEvent& event,
+                                             CZEntityAddr* cursorSensor) {
+    if (!picked || !picked->IsKindOf(kZClassIOEntity)) return false;
+    CZEntityAddr current(picked);
+    while (current.GetEntity()) {
+        if (TestEntitySensors(static_cast<CZIOEntity*>(current.GetEntity()), event, cursorSensor))
+            return true;
+        CZEntity* entity = current.GetEntity();
+        if (!entity || !entity->IsObject()) return false;
+        current.SetEntity(static_cast<CZObject*>(entity)->GetParent());
+    }
+    return false;
+}
+
+// ---- The picked object
+
+bool CZEventDispatcher::RouteToPicked(const CZInputEvent& event) {
+    // While a rubber band is drawn up, objects see nothing.
+    CZViewer3D* viewer = GetActiveViewer();
+    if (!viewer || (m_selectionSensor && m_selectionSensor->IsDragging())) return false;
+
+    viewer->Pick(m_framework->GetModeFlag(), m_framework->IsTimelineMode(), kPickMode, int(event.x),
+                 int(event.y), kPickSize, kPickSize);
+    const CZEntityAddr picked(viewer->GetPickedObject());
+    bool consumed = TestPickedAndParents(picked.GetEntity(), event, nullptr);
+    const bool selected = event.IsButtonDown() && OfferSelection(event, picked.GetEntity());
+
+    // What lies in the selection has the sensors of the selection too.
+    CZObject* group = nullptr;
+    CZSelectionInfo* selection = m_framework->GetSelectionInfo();
+    if (picked.GetEntity() && selection && m_selectionSensor && !m_selectionSensor->IsDragging() &&
+        ZFindSelectedMacroObject(static_cast<CZObject*>(picked.GetEntity()), &group)) {
+        CZEntityAddr cursorSensor;
+        const bool wantsCursor = event.kind == kZInputButton;
+        if (TestEntitySensors(selection, event, wantsCursor ? &cursorSensor : nullptr)) {
+            consumed = true;
+            if (selected && AsSensor(cursorSensor)) ShowCursorOf(AsSensor(cursorSensor));
+        }
+    }
+    return consumed || selected;
+}
+
+// Lets the selection sensor take a press, and redraws what it changed.
+bool CZEventDispatcher::OfferSelection(const CZInputEvent& event, CZEntity* picked) {
+    if (!m_selectionSensor || !m_selectionSensor->IsEnabled()) return false;
+    if (!m_selectionSensor->OnButtonDown(event, picked)) return false;
+    CZUpdateScheduler* scheduler = m_framework->GetUpdateScheduler();
+    scheduler->RequestUpdate();
+    scheduler->RequestRedraw();
+    if (m_selectionSensor && m_selectionSensor->IsDragging()) scheduler->SetPointerHeld(true);
+    return true;
+}
+
+bool CZEventDispatcher::EndSelectionDrag(const CZInputEvent& event) {
+    int x = 0, y = 0, width = 0, height = 0;
+    const CZEntityPtrFArray* picked = nullptr;
+    CZViewer3D* viewer = GetActiveViewer();
+    if (viewer && m_selectionSensor->GetDragRect(event, &x, &y, &width, &height)) {
+        viewer->Pick(m_framework->GetModeFlag(), m_framework->IsTimelineMode(), kPickMode, x, y, width,
+                     height);
+        picked = viewer->GetPickList();
+    }
+
+    const bool consumed = m_selectionSensor->OnButtonUp(event, picked);
+    CZUpdateScheduler* scheduler = m_framework->GetUpdateScheduler();
+    if (consumed) {
+        scheduler->RequestUpdate();
+        scheduler->RequestRedraw();
+    }
+    if (!m_selectionSensor || !m_selectionSensor->IsDragging()) scheduler->SetPointerHeld(false);
+    return consumed;
+}
+
+// ---- Buttons
+
+bool CZEventDispatcher::OnMouseButton(const CZInputEvent& event) {
+    if (!m_inputEnabled || event.code < 0 || event.code >= kButtonCount) return false;
+    return event.IsButtonDown() ? RoutePress(event) : RouteRelease(event);
+}
+
+// Some sensors see every press; the others stand in a row, and the first that fires ends it.
+bool CZEventDispatcher::RoutePress(const CZInputEvent& event) {
+    bool early = m_viewBeforePick && m_viewBeforePick->IsEnabled() && TestPointer(m_viewBeforePick, event);
+    if (TestWorldSensors(kBeforePick, event)) early = true;
+
+    if (RouteToPicked(event)) return true;
+    if (TestWorldSensors(kAfterPick, event)) return true;
+    if (m_viewAfterPick && m_viewAfterPick->IsEnabled() && TestPointer(m_viewAfterPick, event)) return true;
+    return early;
+}
+
+bool CZEventDispatcher::RouteRelease(const CZInputEvent& event) {
+    // Those that saw the press come first, wherever the pointer is now.
+    bool consumed = false;
+    const CZMouseSensorPtrFArray& pressed = m_pressed[event.code];
+    for (int i = 0; i < pressed.GetCount();) {
+        CZMouseSensor* sensor = pressed[i];
+        if (sensor->IsEnabled() && sensor->TestButton(event)) consumed = true;
+        if (i < pressed.GetCount() && pressed[i] == sensor) i++;
+    }
+    if (event.code == kZButtonLeft && m_selectionSensor && m_selectionSensor->IsDragging() &&
+        EndSelectionDrag(event))
+        consumed = true;
+
+    // The others see it as they see a press.
+    bool early = m_viewBeforePick && m_viewBeforePick->IsEnabled() && TestPointer(m_viewBeforePick, event);
+    if (TestWorldSensors(kBeforePick, event)) early = true;
+    if (!consumed) consumed = RouteToPicked(event);
+    if (!consumed) consumed = TestWorldSensors(kAfterPick, event);
+    if (!consumed && m_viewAfterPick && m_viewAfterPick->IsEnabled())
+        consumed = TestPointer(m_viewAfterPick, event);
+
+    m_pressed[event.code].RemoveAll();
+    return consumed || early;
+}
+
+// ---- Wheel
+
+// The wheel works while input is held back, too.
+bool CZEventDispatcher::OnWheel(const CZInputEvent& event) {
+    bool early = m_viewBeforePick && m_viewBeforePick->IsEnabled() && TestPointer(m_viewBeforePick, event);
+    if (TestWorldSensors(kBeforePick, event)) early = true;
+    if (RouteToPicked(event)) return true;
+    if (TestWorldSensors(kAfterPick, event)) return true;
+    if (m_viewAfterPick && m_viewAfterPick->IsEnabled() && TestPointer(m_viewAfterPick, event)) return true;
+    return early;
+}
+
+// ---- Hover
+
+bool CZEventDispatcher::OnMouseMove(const CZInputEvent& event, CZEntity* underPointer) {
+    if (!m_inputEnabled) return false;
+    const CZEntityAddr under(underPointer);
+    const bool over = IsOver(event);
+    bool fired = false;
+
+    // Those that saw the pointer come see it leave.
+    if (!over) {
+        while (m_hovered.GetCount()) {
+            CZMouseSensor* sensor = m_hovered[0];
+            m_hovered.RemoveAt(0);
+            if (sensor->IsEnabled() && sensor->TestHover(event)) fired = true;
+        }
+    }
+
+    // Ask the entity and its parents, then the selection.
+    CZEntityAddr cursorSensor;
+    if (!fired) fired = TestPickedAndParents(under.GetEntity(), event, &cursorSensor);
+    CZSelectionInfo* selection = m_framework->GetSelectionInfo();
+    if (!fired && under.GetEntity() && selection && m_selectionSensor && !m_selectionSensor->IsDragging() &&
+        ZFindSelectableMacroObject(under.GetEntity()))
+        fired = TestEntitySensors(selection, event, &cursorSensor);
+
+    if (over && AsSensor(cursorSensor))
+        ShowCursorOf(AsSensor(cursorSensor));
+    else if (m_cursorSensor)
+        RestoreCursor();
+    return fired;
+}
+
+// ---- Keys
+
+bool CZEventDispatcher::OnKey(const CZInputEvent& event) {
+    if (!m_inputEnabled) return false;
+    bool fired = false;
+
+    // A sensor that saw the key go down sees it come up, whatever is held with it now.
+    if (!event.IsKeyDown()) {
+        for (size_t i = 0; i < m_keysDown.size();) {
+            const CZKeyDownInfo key = m_keysDown[i];
+            if (key.keyCode != event.code) {
+                i++;
+                continue;
+            }
+            m_keysDown.erase(m_keysDown.begin() + ptrdiff_t(i));
+            if (key.sensor->IsEnabled() && key.sensor->TestKey(event)) fired = true;
+        }
+        if (fired) return true;
+    }
+
+    for (int i = 0; i < m_keyboardSensors.GetCount();) {
+        CZKeyboardSensor* sensor = m_keyboardSensors[i];
+        const bool sensorFired = sensor->IsEnabled() && sensor->TestKey(event);
+        if (sensorFired) fired = true;
+        if (i >= m_keyboardSensors.GetCount() || m_keyboardSensors[i] != sensor) continue;
+        if (sensorFired && event.IsKeyDown()) m_keysDown.push_back({sensor, event.code, event.modifiers});
+        i++;
+    }
+    return fired;
+}
+
+// ---- Cursor
+
+int CZEventDispatcher::ComputeCursorKind() const {
+    if (m_selectionSensor && m_selectionSensor->IsEnabled() &&
+        m_selectionSensor->GetCursorKind() != kZCursorArrow)
+        return m_selectionSensor->GetCursorKind();
+    if (const CZIOEntity* world = GetShownWorld()) {
+        for (const CZMouseSensor* sensor : world->GetMouseSensors()) {
+            const int kind = sensor->GetCursorKind();
+            if (sensor->IsEnabled() && kind != kNoCursor && kind != kZCursorArrow) return kind;
+        }
+    }
+    if (m_viewAfterPick && m_viewAfterPick->IsEnabled() && m_viewAfterPick->GetCursorKind() != kNoCursor)
+        return m_viewAfterPick->GetCursorKind();
+    return kZCursorArrow;
+}
+
+void CZEventDispatcher::ShowCursorOf(CZMouseSensor* sensor) {
+    m_mouse->SetCursorKind(sensor->GetCursorKind());
+    m_cursorSensor = sensor;
+}
+
+void CZEventDispatcher::RestoreCursor() {
+    m_cursorSensor = nullptr;
+    m_mouse->SetCursorKind(ComputeCursorKind());
+}
+
+void CZEventDispatcher::RefreshCursor() {
+    if (m_inputEnabled) m_mouse->SetCursorKind(ComputeCursorKind());
+}
+
+void CZEventDispatcher::ResetCursor() {
+    if (m_inputEnabled) m_mouse->SetCursorKind(kZCursorArrow);
+}

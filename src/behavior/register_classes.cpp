@@ -1,0 +1,20 @@
+#include "behavior/register_classes.h"
+
+#include "behavior/behavior.h"
+#include "behavior/composite_action.h"
+#include "behavior/input_sensors.h"
+#include "behavior/selection_sensor.h"
+#include "behavior/time_sensor.h"
+#include "persist/entity_factory.h"
+
+void RegisterBehaviorClasses(CZEntityFactory& factory) {
+    factory.Register<CZBehavior>(kZClassBehavior);
+
+    factory.Register<CZCompositeAction>(kZClassCompositeAction);
+
+    factory.Register<CZMouseSensor>(kZClassMouseSensor);
+    factory.Register<CZKeyboardSensor>(kZClassKeyboardSensor);
+    factory.Register<CZTimeSensor>(kZClassTimeSensor);
+    factory.Register<CZBrowserSensor>(kZClassBrowserSensor);
+    factory.Register<CZSelectionSensor>(kZClassSelectionSensor);
+}
