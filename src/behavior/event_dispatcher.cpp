@@ -33,12 +33,18 @@ CZEventDispatcher::CZEventDispatcher() = default;
 CZEventDispatcher::~CZEventDispatcher() = default;
 
 void CZEventDispatcher::SetFramework(CZFramework* framework) {
+    SetScene(framework, ZMakeEventView(framework));
+}
+
+void CZEventDispatcher::SetScene(IZLoadHost* framework, std::unique_ptr<IZEventView> view) {
     m_framework = framework;
+    m_view = std::move(view);
     m_mouse = framework->GetMouseState();
 }
 
 void CZEventDispatcher::DetachFramework() {
     m_framework = nullptr;
+    m_view.reset();
     m_mouse = nullptr;
 }
 

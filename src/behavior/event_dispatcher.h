@@ -11,6 +11,7 @@
 #include <memory>
 #include <vector>
 
+#include "behavior/event_view.h"
 #include "core/flex_array.h"
 #include "scene/entity_addr.h"
 
@@ -24,7 +25,7 @@ class CZMouseState;
 class CZSelectionSensor;
 class CZTimeSensor;
 class CZUniverseSensor;
-class CZViewer3D;
+class IZLoadHost;
 
 // A firing that waits for its time on the clock. It does nothing when the trigger has gone by then.
 class CZTriggerInfo {
@@ -73,6 +74,7 @@ public:
     CZEventDispatcher& operator=(const CZEventDispatcher&) = delete;
 
     void SetFramework(CZFramework* framework);
+    void SetScene(IZLoadHost* framework, std::unique_ptr<IZEventView> view);
     void DetachFramework();
 
     // Nothing but registration works before Activate and after Reset. Suspend only holds back the input.
@@ -160,13 +162,13 @@ private:
     bool OfferSelection(const CZInputEvent& event, CZEntity* picked);
     bool EndSelectionDrag(const CZInputEvent& event);
 
-    CZViewer3D* GetActiveViewer() const;
     CZIOEntity* GetShownWorld() const;
     int ComputeCursorKind() const;
     void ShowCursorOf(CZMouseSensor* sensor);
     void RestoreCursor();
 
-    CZFramework* m_framework = nullptr;
+    IZLoadHost* m_framework = nullptr;
+    std::unique_ptr<IZEventView> m_view;
     CZMouseState* m_mouse = nullptr;
     bool m_active = false;
     bool m_inputEnabled = false;

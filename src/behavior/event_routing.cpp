@@ -2,19 +2,15 @@
 #include "behavior/event_dispatcher.h"
 #include "behavior/input_sensors.h"
 #include "behavior/selection_sensor.h"
-#include "framework/framework.h"
 #include "framework/input_event.h"
-#include "framework/update_scheduler.h"
-#include "framework/viewer3d.h"
-#include "framework/viewer_set.h"
+#include "persist/load_host.h"
 #include "scene/composite_object.h"
 #include "scene/growing_list.h"
+#include "scene/universe.h"
 #include "scene/world.h"
 
 namespace {
 
-constexpr int kPickSize = 4;  // pixels
-constexpr int kPickMode = 1;
 constexpr int kNoCursor = 0;
 
 bool IsOver(const CZInputEvent& event) {
@@ -40,14 +36,9 @@ void ForEnabledSensors(CZIOEntity* entity, const Visit& visit) {
 
 }  // namespace
 
-CZViewer3D* CZEventDispatcher::GetActiveViewer() const {
-    const CZViewerSet* viewers = m_framework ? m_framework->GetViewerSet() : nullptr;
-    return viewers ? viewers->GetActiveViewer() : nullptr;
-}
-
 // A viewer shows the current world.
 CZIOEntity* CZEventDispatcher::GetShownWorld() const {
-    return GetActiveViewer() ? m_framework->GetCurrentWorld() : nullptr;
+    return m_view && m_view->IsShown() ? m_framework->GetUniverse()->GetCurrentWorld() : nullptr;
 }
 
 // ---- Sensors
@@ -126,19 +117,16 @@ bool CZEventDispatcher::TestPickedAndParents(CZEntity* picked, const CZInputEven
 
 bool CZEventDispatcher::RouteToPicked(const CZInputEvent& event) {
     // While a rubber band is drawn up, objects see nothing.
-    CZViewer3D* viewer = GetActiveViewer();
-    if (!viewer || (m_selectionSensor && m_selectionSensor->IsDragging())) return false;
+    if (!m_view->IsShown() || (m_selectionSensor && m_selectionSensor->IsDragging())) return false;
 
-    viewer->Pick(m_framework->GetModeFlag(), m_framework->IsTimelineMode(), kPickMode, int(event.x),
-                 int(event.y), kPickSize, kPickSize);
-    const CZEntityAddr picked(viewer->GetPickedObject());
+    const CZEntityAddr picked(m_view->PickObject(int(event.x), int(event.y)));
     bool consumed = TestPickedAndParents(picked.GetEntity(), event, nullptr);
     const bool selected = event.IsButtonDown() && OfferSelection(event, picked.GetEntity());
 
     // What lies in the selection has the sensors of the selection too.
     CZObject* group = nullptr;
-    CZSelectionInfo* selection = m_framework->GetSelectionInfo();
-    if (picked.GetEntity() && selection && m_selectionSensor && !m_selectionSensor->IsDragging() &&
+    CZSelectionInfo* selection = m_selectionSensor ? m_selectionSensor->GetSelection() : nullptr;
+    if (picked.GetEntity() && selection && !m_selectionSensor->IsDragging() &&
         ZFindSelectedMacroObject(static_cast<CZObject*>(picked.GetEntity()), &group)) {
         CZEntityAddr cursorSensor;
         const bool wantsCursor = event.kind == kZInputButton;
@@ -154,30 +142,18 @@ bool CZEventDispatcher::RouteToPicked(const CZInputEvent& event) {
 bool CZEventDispatcher::OfferSelection(const CZInputEvent& event, CZEntity* picked) {
     if (!m_selectionSensor || !m_selectionSensor->IsEnabled()) return false;
     if (!m_selectionSensor->OnButtonDown(event, picked)) return false;
-    CZUpdateScheduler* scheduler = m_framework->GetUpdateScheduler();
-    scheduler->RequestUpdate();
-    scheduler->RequestRedraw();
-    if (m_selectionSensor && m_selectionSensor->IsDragging()) scheduler->SetPointerHeld(true);
+    m_view->RequestRedraw();
+    if (m_selectionSensor && m_selectionSensor->IsDragging()) m_view->SetPointerHeld(true);
     return true;
 }
 
 bool CZEventDispatcher::EndSelectionDrag(const CZInputEvent& event) {
     int x = 0, y = 0, width = 0, height = 0;
-    const CZEntityPtrFArray* picked = nullptr;
-    CZViewer3D* viewer = GetActiveViewer();
-    if (viewer && m_selectionSensor->GetDragRect(event, &x, &y, &width, &height)) {
-        viewer->Pick(m_framework->GetModeFlag(), m_framework->IsTimelineMode(), kPickMode, x, y, width,
-                     height);
-        picked = viewer->GetPickList();
-    }
-
+    const bool hasBand = m_selectionSensor->GetDragRect(event, &x, &y, &width, &height);
+    const CZEntityPtrFArray* picked = hasBand ? m_view->PickAll(x, y, width, height) : nullptr;
     const bool consumed = m_selectionSensor->OnButtonUp(event, picked);
-    CZUpdateScheduler* scheduler = m_framework->GetUpdateScheduler();
-    if (consumed) {
-        scheduler->RequestUpdate();
-        scheduler->RequestRedraw();
-    }
-    if (!m_selectionSensor || !m_selectionSensor->IsDragging()) scheduler->SetPointerHeld(false);
+    if (consumed) m_view->RequestRedraw();
+    if (!m_selectionSensor || !m_selectionSensor->IsDragging()) m_view->SetPointerHeld(false);
     return consumed;
 }
 
@@ -256,8 +232,8 @@ bool CZEventDispatcher::OnMouseMove(const CZInputEvent& event, CZEntity* underPo
     // Ask the entity and its parents, then the selection.
     CZEntityAddr cursorSensor;
     if (!fired) fired = TestPickedAndParents(under.GetEntity(), event, &cursorSensor);
-    CZSelectionInfo* selection = m_framework->GetSelectionInfo();
-    if (!fired && under.GetEntity() && selection && m_selectionSensor && !m_selectionSensor->IsDragging() &&
+    CZSelectionInfo* selection = m_selectionSensor ? m_selectionSensor->GetSelection() : nullptr;
+    if (!fired && under.GetEntity() && selection && !m_selectionSensor->IsDragging() &&
         ZFindSelectableMacroObject(under.GetEntity()))
         fired = TestEntitySensors(selection, event, &cursorSensor);
 
