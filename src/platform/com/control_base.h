@@ -18,7 +18,7 @@
 constexpr DISPID kZExtentWidthProperty = -101;
 constexpr DISPID kZExtentHeightProperty = -102;
 struct CZControlProperty {
-    const char* name;
+    const OLECHAR* name;
     VARTYPE type;
     DISPID member;
     bool skipEmpty = false;  // an empty text isn't loaded
@@ -130,7 +130,6 @@ protected:
 
     // Only before activation.
     void SetWindowOnly(bool windowOnly) { m_windowOnly = windowOnly; }
-    void SetInitialExtent(const SIZE& extent) { m_extent = extent; }
 
     bool IsWindowOnly() const { return m_windowOnly; }
     bool IsInPlaceActive() const { return m_inPlaceActive; }
@@ -149,11 +148,11 @@ private:
     class EventConnectionPoint;
 
     static LRESULT WindowProcedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
-    HRESULT CreateControlWindow();
+    bool CreateControlWindow(HWND parent);
     HRESULT UIActivate();
     HRESULT GetProperty(const CZControlProperty& property, VARIANT* value);
-    HRESULT SetProperty(const CZControlProperty& property, const VARIANT& value);
-    bool IsSkipped(const CZControlProperty& property, const VARIANT& value) const;
+    HRESULT LoadProperty(const CZControlProperty& property, const VARIANT& value);
+    bool CanPut(DISPID member) const;
 
     const CZControlDescription& m_description;
     SIZE m_extent = {5080, 5080};

@@ -111,6 +111,7 @@ struct IPersistStorage : IPersist {
 };
 
 constexpr HRESULT CONNECT_E_NOCONNECTION = HRESULT(0x80040200);
+constexpr HRESULT CONNECT_E_CANNOTCONNECT = HRESULT(0x80040202);
 
 // Where sinks of one event interface connect.
 struct IConnectionPoint : virtual IUnknown {

@@ -89,10 +89,10 @@ constexpr VARIANT_BOOL VARIANT_FALSE = 0;
 struct VARIANT {
     VARTYPE vt = VT_EMPTY;
     union {
-        LONG lVal = 0;
+        BSTR bstrVal = nullptr;  // the widest: every other value starts as 0 as well
+        LONG lVal;
         DWORD ulVal;
         float fltVal;
-        BSTR bstrVal;
         VARIANT_BOOL boolVal;
     };
 };
