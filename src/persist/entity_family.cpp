@@ -1,5 +1,8 @@
 #include "persist/entity_family.h"
 
+#include "behavior/action.h"
+#include "behavior/behavior.h"
+#include "behavior/sensor.h"
 #include "core/status.h"
 #include "geometry/data_map.h"
 #include "scene/object.h"
@@ -11,18 +14,18 @@ template <class T, int (IZLoadHost::*create)(int, T**)>
 int Create(IZLoadHost* framework, int tag, CZEntity** entity) {
     T* created = nullptr;
     const int status = (framework->*create)(tag, &created);
-    *entity = ZAsEntity(created);
+    *entity = created;
     return status;
 }
 
 template <class T, void (IZLoadHost::*free)(T*)>
 void Free(IZLoadHost* framework, CZEntity* entity) {
-    (framework->*free)(reinterpret_cast<T*>(entity));
+    (framework->*free)(static_cast<T*>(entity));
 }
 
 // Behaviours are of one class, whatever the tag says.
 int CreateBehavior(IZLoadHost* framework, int tag, CZEntity** entity) {
-    *entity = ZAsEntity(framework->CreateBehavior());
+    *entity = framework->CreateBehavior();
     return *entity ? kZDone : kZBadArguments;
 }
 }  // namespace

@@ -19,10 +19,3 @@ struct CZEntityFamily {
     static const CZEntityFamily kSensors;
     static const CZEntityFamily kBehaviors;
 };
-
-// Entities are passed between their kinds and their common base. The bases of an entity begin with
-// CZEntity, so both stand at one address.
-template <class T>
-CZEntity* ZAsEntity(T* entity) {
-    return reinterpret_cast<CZEntity*>(entity);
-}

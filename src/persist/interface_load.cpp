@@ -15,6 +15,9 @@
 #include "scene/universe.h"
 #include "scene/world.h"
 
+#include <utility>
+#include <vector>
+
 // One run of a load mode. Whichever way it ends, the processor graph works again and the persister is
 // idle.
 struct CZInterfacePersister::LoadRun {
@@ -125,17 +128,13 @@ int CZInterfacePersister::LoadSubstitute(CZIStream& stream, CZLoadedDataMaps* da
     // Only the data maps stay; the stream reader has them stand in for older ones.
     RegisterDataMaps(world->GetWorldIndex(), false);
     status = run.ReadGraph(stream);
-    Discard(m_behaviors, CZEntityFamily::kBehaviors);
-    Discard(m_sensors, CZEntityFamily::kSensors);
-    Discard(m_actions, CZEntityFamily::kActions);
-    Discard(m_processors, CZEntityFamily::kProcessors);
     for (const CZEntityAddr& entry : m_objects) {
         auto* object = static_cast<CZObject*>(entry.GetEntity());
-        if (object && object->IsShape()) static_cast<CZShape*>(object)->ClearGeometry();
+        if (object->IsShape()) static_cast<CZShape*>(object)->ClearGeometry();
     }
-    Discard(m_objects, CZEntityFamily::kObjects);
-    DissolveLoadWorld();
-    Discard(m_properties, CZEntityFamily::kProperties);
+    CZCompositeGeom* worldGeometry = m_loadWorld->GetCompositeGeom();
+    DiscardEntities(false);
+    if (worldGeometry) m_framework->DeleteDataMap(worldGeometry);
 
     KeepDataMaps(dataMaps);
     ClearTables();
@@ -202,7 +201,6 @@ void CZInterfacePersister::MoveLoadWorldContents(CZWorld* world) {
 }
 
 void CZInterfacePersister::DissolveLoadWorld() {
-    while (m_loadWorld->GetChildCount() > 0) m_loadWorld->RemoveChildAt(m_loadWorld->GetChildCount() - 1);
     CZFullKS* state = m_loadWorld->GetKS();
     CZCompositeGeom* geometry = m_loadWorld->GetCompositeGeom();
     m_loadWorld->Reset();
@@ -215,31 +213,33 @@ void CZInterfacePersister::DissolveLoadWorld() {
 }
 
 void CZInterfacePersister::DiscardLoaded() {
-    if (m_loadWorld) {
-        Discard(m_behaviors, CZEntityFamily::kBehaviors);
-        Discard(m_sensors, CZEntityFamily::kSensors);
-        Discard(m_actions, CZEntityFamily::kActions);
-        Discard(m_processors, CZEntityFamily::kProcessors);
-        Discard(m_objects, CZEntityFamily::kObjects);
-        Discard(m_properties, CZEntityFamily::kProperties);
-        Discard(m_dataMaps, CZEntityFamily::kDataMaps);
-        Discard(m_convertedObjects, CZEntityFamily::kObjects);
-        Discard(m_convertedProperties, CZEntityFamily::kProperties);
-        Discard(m_convertedDataMaps, CZEntityFamily::kDataMaps);
-        m_loadWorld->Reset();
-        m_framework->FreeObject(m_loadWorld);
-    }
+    DiscardEntities(true);
     ClearTables();
 }
 
-void CZInterfacePersister::Discard(Table& table, const CZEntityFamily& family) {
-    for (CZEntityAddr& entry : table) {
-        CZEntity* entity = entry.GetEntity();
-        if (!entity) continue;
-        entity->Reset();
-        family.free(m_framework, entity);
+// Frees what was read. Entities know one another by plain pointers, so all of them let go first.
+void CZInterfacePersister::DiscardEntities(bool withDataMaps) {
+    std::vector<std::pair<CZEntity*, const CZEntityFamily*>> entities;
+    const auto add = [&entities](const Table& table, const CZEntityFamily& family) {
+        for (const CZEntityAddr& entry : table)
+            if (entry.GetEntity()) entities.emplace_back(entry.GetEntity(), &family);
+    };
+    add(m_behaviors, CZEntityFamily::kBehaviors);
+    add(m_sensors, CZEntityFamily::kSensors);
+    add(m_actions, CZEntityFamily::kActions);
+    add(m_processors, CZEntityFamily::kProcessors);
+    add(m_objects, CZEntityFamily::kObjects);
+    add(m_convertedObjects, CZEntityFamily::kObjects);
+    if (m_loadWorld) entities.emplace_back(m_loadWorld, &CZEntityFamily::kObjects);
+    add(m_properties, CZEntityFamily::kProperties);
+    add(m_convertedProperties, CZEntityFamily::kProperties);
+    if (withDataMaps) {
+        add(m_dataMaps, CZEntityFamily::kDataMaps);
+        add(m_convertedDataMaps, CZEntityFamily::kDataMaps);
     }
-    ClearTable(table);
+    for (const auto& [entity, family] : entities) entity->Reset();
+    for (const auto& [entity, family] : entities) family->free(m_framework, entity);
+    m_loadWorld = nullptr;
 }
 
 void CZInterfacePersister::UpgradeOldScene(const CZIStream& stream) {

@@ -14,12 +14,15 @@
 
 #include <cstdint>
 #include <deque>
+#include <string_view>
+#include <unordered_map>
 #include <vector>
 
 class CZBehavior;
 class CZDataMap;
 class CZDownloadRequest;
 class CZEntity;
+class CZGeometry;
 class CZIStream;
 class CZOStream;
 class CZObject;
@@ -107,7 +110,7 @@ private:
     void MoveLoadWorldContents(CZWorld* world);
     void DissolveLoadWorld();
     void DiscardLoaded();
-    void Discard(Table& table, const CZEntityFamily& family);
+    void DiscardEntities(bool withDataMaps);
     void UpgradeOldScene(const CZIStream& stream);
     void RegenerateGeometries();
 
@@ -123,7 +126,8 @@ private:
     void RegisterBehaviors(int worldIndex, bool connect);
     void RegisterConverted(int worldIndex);
     bool MergeMedia(CZDataMap* loaded);
-    bool ShareGeometry(CZDataMap* loaded);
+    using GeometryNames = std::unordered_map<std::string_view, CZGeometry*>;
+    bool ShareGeometry(CZDataMap* loaded, GeometryNames* names);
 
     // Connecting to what the scene has (interface_connect.cpp, behavior_connect.cpp).
     void ConnectByName(CZWorld* world, int oldObjectCount);

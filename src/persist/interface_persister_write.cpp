@@ -1,7 +1,9 @@
 // Writing an interface block: the mirror of interface_persister_read.cpp, always in the present layout.
+#include "behavior/action.h"
+#include "behavior/behavior.h"
+#include "behavior/sensor.h"
 #include "core/flex_array.h"
 #include "geometry/data_map.h"
-#include "persist/entity_family.h"
 #include "persist/interface_persister.h"
 #include "persist/load_host.h"
 #include "persist/persist_context.h"
@@ -26,8 +28,7 @@ public:
         m_stream.SetPass(pass);
 
         int written = 0;
-        for (T* member : entities) {
-            CZEntity* entity = ZAsEntity(member);
+        for (T* entity : entities) {
             if (!IsWritten(entity)) continue;
             if (written > kZMaxEntitySerial) return kZFailed;
             entity->SetStreamAddress(ZEntityAddress(m_worldId, kind, written++));
@@ -42,8 +43,8 @@ public:
     int WriteRefs(const CZFlexArray<T*>& entities, After after) {
         m_stream.SetPass(2);
         for (T* entity : entities) {
-            if (!IsWritten(ZAsEntity(entity))) continue;
-            int status = WriteRecord(ZAsEntity(entity));
+            if (!IsWritten(entity)) continue;
+            int status = WriteRecord(entity);
             if (!ZFailed(status)) status = after(entity);
             if (ZFailed(status)) return status;
         }

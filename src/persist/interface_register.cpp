@@ -1,5 +1,8 @@
 // Registering the loaded entities with the framework, and dropping those that the scene has already.
 #include "animation/pose_mixer.h"
+#include "behavior/action.h"
+#include "behavior/behavior.h"
+#include "behavior/sensor.h"
 #include "geometry/geometry_modelling_manager.h"
 #include "geometry/mesh_surface.h"
 #include "geometry/mesh_utilities.h"
@@ -23,7 +26,7 @@ constexpr char kUnsharedPrefix[] = "Attachment_";
 template <class T, class Table, class Add>
 void ForEach(const Table& table, Add add) {
     for (const CZEntityAddr& entry : table)
-        if (entry.GetEntity()) add(reinterpret_cast<T*>(entry.GetEntity()));
+        if (entry.GetEntity()) add(static_cast<T*>(entry.GetEntity()));
 }
 
 // The picture, movie or sound of the scene that has the same source.
@@ -69,8 +72,16 @@ void CZInterfacePersister::RegisterAll(int worldIndex, bool merging, CZDownloadR
 void CZInterfacePersister::RegisterDataMaps(int worldIndex, bool mergeMedia) {
     IZRegistrationHost* host = GetRegistrationHost();
     m_framework->ReserveDataMaps(int(m_dataMaps.size()), worldIndex);
+
+    // The first geometry of each name, those of the stream too as they join.
+    GeometryNames names;
+    if (m_geometrySharing)
+        for (CZGeometry* geometry : m_framework->GetGeomModelingMgr()->GetGeometries())
+            if (geometry->HasName()) names.emplace(geometry->GetName(), geometry);
+
     ForEach<CZDataMap>(m_dataMaps, [&](CZDataMap* dataMap) {
-        const bool dropped = mergeMedia && IsMedia(dataMap) ? MergeMedia(dataMap) : ShareGeometry(dataMap);
+        const bool dropped =
+            mergeMedia && IsMedia(dataMap) ? MergeMedia(dataMap) : ShareGeometry(dataMap, &names);
         if (dropped)
             m_framework->DeleteDataMap(dataMap);
         else if (host)
@@ -99,13 +110,18 @@ bool CZInterfacePersister::MergeMedia(CZDataMap* loaded) {
 
 // The same for a mesh that has the name and the positions of one in the scene. A mesh whose vertices are
 // still to come is like no other.
-bool CZInterfacePersister::ShareGeometry(CZDataMap* loaded) {
+bool CZInterfacePersister::ShareGeometry(CZDataMap* loaded, GeometryNames* names) {
     if (!m_geometrySharing || loaded->GetTypeId() != kZClassMeshSurface) return false;
     if (strncmp(loaded->GetName(), kUnsharedPrefix, strlen(kUnsharedPrefix)) == 0) return false;
 
     auto* mesh = static_cast<CZMeshSurface*>(loaded);
-    CZGeometry* existing = m_framework->GetGeomModelingMgr()->FindByName(mesh->GetName());
-    if (!existing) return mesh->GetOwnerCount() == 0;
+    const auto match = names->find(mesh->GetName());
+    if (match == names->end() || match->first.empty()) {
+        if (mesh->GetOwnerCount() == 0) return true;
+        names->emplace(mesh->GetName(), mesh);
+        return false;
+    }
+    CZGeometry* existing = match->second;
     if (!existing->IsKindOf(kZClassMeshSurface) || mesh->GetVertexCount() == 0 ||
         !ZGeometriesHaveSamePositions(existing, mesh))
         return false;

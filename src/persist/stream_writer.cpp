@@ -1,5 +1,7 @@
 #include "persist/stream_writer.h"
 
+#include "behavior/action.h"
+#include "behavior/sensor.h"
 #include "core/engine_string.h"
 #include "core/paths.h"
 #include "core/time_stamp.h"
@@ -8,7 +10,6 @@
 #include "material/texture_buffer.h"
 #include "persist/byte_block.h"
 #include "persist/byte_streams.h"
-#include "persist/entity_family.h"
 #include "persist/interface_persister.h"
 #include "persist/load_host.h"
 #include "scene/property.h"
@@ -219,8 +220,8 @@ void CZWriterZWS_Browser::SelectAll() {
     if (!world) return;
     for (CZDataMap* dataMap : world->GetDataMaps()) dataMap->SetPersistentFlag(true);
     for (CZProperty* property : world->GetProperties()) property->SetPersistentFlag(true);
-    for (CZAction* action : world->GetActions()) ZAsEntity(action)->SetPersistentFlag(true);
-    for (CZSensor* sensor : world->GetSensors()) ZAsEntity(sensor)->SetPersistentFlag(true);
+    for (CZAction* action : world->GetActions()) action->SetPersistentFlag(true);
+    for (CZSensor* sensor : world->GetSensors()) sensor->SetPersistentFlag(true);
 }
 
 int CZWriterZWS_Browser::Finish(const char* temporaryPath, const char* target, bool plainBanner) {

@@ -2,13 +2,16 @@
 #pragma once
 
 #include "framework/clock.h"
+#include "geometry/geometry.h"
 #include "geometry/geometry_modelling_manager.h"
 #include "geometry/register_classes.h"
 #include "material/register_classes.h"
 #include "persist/byte_streams.h"
 #include "persist/interface_persister.h"
-#include "persist/stream_reader.h"
+#include "persist/stream_downloader.h"
 #include "support/framework_stub.h"
+#include "support/host_stubs.h"
+#include "support/memory_ostream.h"
 #include "support/stream_builder.h"
 
 class CZLoadFramework : public CZFrameworkStub {
@@ -32,11 +35,29 @@ public:
         return reader.ReadAll(stream, this, false, &version);
     }
 
+    // The interface block that it would write, in hexadecimal digits.
+    std::string GetInterface() {
+        MemoryOStream stream;
+        stream.SetStreamVersion(&kZWriterVersion);
+        stream.SetMode(2);
+        return ZFailed(m_persister.WriteInterface(stream)) ? "failed" : stream.GetHex();
+    }
+
     int ReadEntityRef(CZIStream& stream, int classId, CZEntity** entity) override {
         return m_persister.ReadEntityRef(stream, classId, entity);
     }
     int WriteEntityRef(CZOStream& stream, const CZEntity* entity) override {
         return CZInterfacePersister::WriteEntityRef(stream, entity);
+    }
+
+    void AddDataMapToWorld(CZDataMap* dataMap, int worldIndex) override {
+        CZFrameworkStub::AddDataMapToWorld(dataMap, worldIndex);
+        if (dataMap->IsKindOf(kZClassGeometry)) m_geometries.AddGeometry(static_cast<CZGeometry*>(dataMap));
+    }
+    void DeleteDataMap(CZDataMap* dataMap) override {
+        if (dataMap->IsKindOf(kZClassGeometry))
+            m_geometries.RemoveGeometry(static_cast<CZGeometry*>(dataMap));
+        CZFrameworkStub::DeleteDataMap(dataMap);
     }
 
     // The page has no web parameters: their number, and an empty section of groups.
@@ -67,4 +88,40 @@ public:
 private:
     CZInterfacePersister m_persister;
     CZGeomModelingMgr m_geometries;
+};
+
+// Brings a stream in pieces.
+class PieceDownloader : public CZDownloaderZWS {
+public:
+    explicit PieceDownloader(std::string stream) : m_stream(std::move(stream)) {}
+
+    // Hands out the stream in pieces of the given size; answers the last status.
+    int Feed(size_t pieceSize) {
+        int status = 0;
+        while (m_arrived < m_stream.size() && !ZFailed(status)) {
+            const size_t piece = std::min(pieceSize, m_stream.size() - m_arrived);
+            m_arrived += piece;
+            int consumed = 0;
+            status = Parse(int(piece), nullptr, &consumed);
+        }
+        return status;
+    }
+
+protected:
+    int EnsureBytes(int available, IStream* source, int* consumed) override {
+        while (GetBytesMissing() > 0 && m_taken < m_arrived) {
+            size_t room = 0;
+            uint8_t* bytes = AllocBuffer(&room);
+            const size_t count = std::min(room, m_arrived - m_taken);
+            memcpy(bytes, m_stream.data() + m_taken, count);
+            m_taken += count;
+            AddReceived(count, consumed);
+        }
+        return GetBytesMissing() == 0 ? int(kZDone) : 0;
+    }
+
+private:
+    std::string m_stream;
+    size_t m_arrived = 0;
+    size_t m_taken = 0;
 };

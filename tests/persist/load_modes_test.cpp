@@ -1,0 +1,328 @@
+// The five ways in which a stream joins a scene.
+#include "animation/full_ks.h"
+#include "geometry/composite_geometry.h"
+#include "geometry/mesh_surface.h"
+#include "persist/load_fixture.h"
+#include "persist/smallest_scene.h"
+#include "scene/null_object.h"
+#include "scene/shape.h"
+#include "scene/world.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+using testing::ElementsAre;
+
+namespace {
+// A scene to load into, or to make a stream of.
+class Scene : public CZLoadFramework {
+public:
+    Scene() { EXPECT_EQ(Load(GetSmallestScene()), kZDone); }
+
+    template <class T>
+    T* Add(const char* name, const CZVector3& position, CZCompositeObject* parent = nullptr) {
+        T* object = Make<T>();
+        auto* state = Make<CZFullKS>();
+        state->SetPosition(position);
+        AddPropertyToWorld(state, 0);
+        object->SetKS(state);
+        object->SetName(name);
+        AddObjectToWorld(object, 0);
+        (parent ? parent : GetWorld())->AddChild(object);
+        return object;
+    }
+
+    CZCompositeObject* AddGroup(const char* name, const CZVector3& position) {
+        auto* group = Add<CZCompositeObject>(name, position);
+        auto* geometry = Make<CZCompositeGeom>();
+        AddDataMapToWorld(geometry, 0);
+        group->SetKSAndGeom(group->GetKS(), geometry);
+        return group;
+    }
+
+    // A shape whose mesh is one triangle. The vertices travel in a data block.
+    CZShape* AddShape(const char* name, const char* meshName, float size,
+                      CZCompositeObject* parent = nullptr) {
+        auto* mesh = Make<CZMeshSurface>();
+        mesh->SetName(meshName);
+        mesh->SetStreamMode(kZUpdateStreamMode, true);
+        mesh->MarkLoaded();
+        {
+            CZGeometryAccess access(mesh, kZGeomWritePositions | kZGeomWriteTopology);
+            mesh->InsertVertices(3, 0);
+            mesh->SetVertexPosition(0, {0, 0, 0});
+            mesh->SetVertexPosition(1, {size, 0, 0});
+            mesh->SetVertexPosition(2, {0, size, 0});
+            const int corners[] = {0, 1, 2};
+            mesh->BeginTopology(1);
+            mesh->AddTriangle(corners, false);
+            mesh->EndTopology();
+        }
+        AddDataMapToWorld(mesh, 0);
+        auto* shape = Add<CZShape>(name, {0, 0, 0}, parent);
+        shape->SetGeometry(mesh);
+        return shape;
+    }
+
+    CZObject* Find(const char* name) {
+        for (CZObject* object : GetWorld()->GetObjects())
+            if (strcmp(object->GetName(), name) == 0) return object;
+        return nullptr;
+    }
+    // The size that AddShape gave to the mesh of a shape; -1 without vertices.
+    float GetSize(const char* shapeName) {
+        auto* shape = static_cast<CZShape*>(Find(shapeName));
+        if (!shape || !shape->GetGeometry() || shape->GetGeometry()->GetVertexCount() != 3) return -1;
+        float size = 0;
+        for (int i = 0; i < 3; ++i) size = std::max(size, shape->GetGeometry()->GetPosition(i).x);
+        return size;
+    }
+    std::vector<std::string> GetNames(const CZCompositeObject* parent) {
+        std::vector<std::string> names;
+        for (CZObject* child : parent->GetChildren()) names.push_back(child->GetName());
+        return names;
+    }
+    std::vector<std::string> GetNames() { return GetNames(GetWorld()); }
+};
+
+CZRefPtr<CZDownloadRequest> MakeRequest(EZReaderMode mode, IZDownloadRequester* requester) {
+    auto request = ZMakeRef<CZDownloadRequest>();
+    request->Setup("a.tks", 1, false, mode, false, 0, nullptr, nullptr, requester, -1);
+    return request;
+}
+
+int LoadWith(Scene& scene, const std::string& stream, CZDownloadRequest* request) {
+    CZWebBrowserStub page;
+    page.framework = &scene;
+    PieceDownloader downloader(stream);
+    downloader.Start(&page, request);
+    return downloader.Feed(1000);
+}
+
+struct Attacher : IZDownloadRequester {
+    CZEntityAddr target;
+    CZObject* root = nullptr;
+
+    void OnStart(float value) override {}
+    void OnDataInMemory(const uint8_t* data, size_t size) override {}
+    void OnDataInFile(const char* path) override {}
+    void OnStatus(int status) override {}
+    void GetAttachTarget(CZEntityAddr* out) override { out->CopyFrom(target); }
+    void OnAttached(CZObject* object) override { root = object; }
+};
+}  // namespace
+
+TEST(LoadModes, ReplaceBringsTheBulkDataInBlocksOfItsOwn) {
+    Scene source;
+    CZCompositeObject* group = source.AddGroup("Group", {1, 2, 3});
+    source.AddShape("A", "MeshA", 2, group);
+    source.AddShape("B", "MeshB", 3);
+    const std::string stream = WriteSceneStream(&source);
+
+    // The interface block, and one for each mesh.
+    CZIMemoryStream input;
+    input.SetView(stream.data(), int64_t(stream.size()));
+    CZFileHeaderReaderZWS header;
+    header.ReadTag(input);
+    header.ReadBannerAndVersion(input);
+    header.ReadHeader(input);
+    EXPECT_EQ(header.GetHeader().m_blockCount, 3u);
+
+    CZLoadFramework empty;
+    ASSERT_EQ(empty.Load(stream), kZDone);
+    Scene full;
+    full.Add<CZNullObject>("Old", {0, 0, 0});
+    ASSERT_EQ(full.Load(stream), kZDone);
+    EXPECT_EQ(full.universe.GetWorldCount(), 2);
+    EXPECT_EQ(full.universe.GetCurrentWorldIndex(), 1);
+    EXPECT_EQ(full.universe.GetCurrentWorld()->GetObjects().GetCount(), 3);
+
+    // What was read is what was written.
+    EXPECT_EQ(empty.GetInterface(), source.GetInterface());
+    EXPECT_EQ(WriteSceneStream(&empty), stream);
+}
+
+TEST(LoadModes, MergeAddsToTheCurrentWorld) {
+    Scene source;
+    source.Add<CZNullObject>("First", {1, 0, 0});
+    source.AddShape("Second", "Mesh", 2);
+    const std::string stream = WriteSceneStream(&source);
+
+    Scene scene;
+    scene.Add<CZNullObject>("Old", {0, 0, 0});
+    const int dataMaps = scene.GetWorld()->GetDataMaps().GetCount();
+    ASSERT_EQ(scene.Load(stream, kZReaderModeMerge), kZDone);
+    EXPECT_THAT(scene.GetNames(), ElementsAre("Old", "Second", "First"));
+    EXPECT_EQ(scene.GetSize("Second"), 2);
+    EXPECT_EQ(scene.universe.GetWorldCount(), 1);
+    EXPECT_EQ(scene.GetWorld()->GetDataMaps().GetCount(), dataMaps + 1);  // the loaded world's own is gone
+
+    CZLoadFramework empty;
+    EXPECT_EQ(empty.Load(stream, kZReaderModeMerge), kZNoScene);
+}
+
+TEST(LoadModes, MergeAndConnectTakesThePlaceOfObjectsOfTheSameName) {
+    Scene source;
+    CZCompositeObject* group = source.AddGroup("Chair", {9, 9, 9});
+    source.AddShape("Leg", "Mesh", 2, group);
+    source.Add<CZNullObject>("", {0, 0, 0});
+    source.Add<CZNullObject>("Alone", {7, 0, 0});
+
+    Scene scene;
+    CZCompositeObject* room = scene.AddGroup("Room", {0, 0, 0});
+    scene.Add<CZNullObject>("Chair", {1, 2, 3}, room);
+    scene.Add<CZNullObject>("", {5, 5, 5});
+    ASSERT_EQ(scene.Load(WriteSceneStream(&source), kZReaderModeMergeAndConnect), kZDone);
+
+    EXPECT_THAT(scene.GetNames(room), ElementsAre("Chair", "_Chair"));
+    CZObject* chair = scene.Find("_Chair");
+    ASSERT_TRUE(chair);
+    EXPECT_EQ(chair->GetKS()->GetPosition().y, 2);
+    EXPECT_THAT(scene.GetNames(static_cast<CZCompositeObject*>(chair)), ElementsAre("_Leg"));
+    EXPECT_EQ(scene.Find("Alone")->GetKS()->GetPosition().x, 7);
+}
+
+TEST(LoadModes, SubstituteUpdatesDataOfTheSameName) {
+    Scene source;
+    source.AddShape("New", "Mesh", 5);
+    source.AddShape("Other", "OtherMesh", 6);
+
+    Scene scene;
+    scene.AddShape("A", "Mesh", 1);
+    scene.AddShape("B", "Mesh", 2);
+    scene.AddShape("C", "MESH", 3);
+    const int objects = scene.GetWorld()->GetObjects().GetCount();
+    ASSERT_EQ(scene.Load(WriteSceneStream(&source), kZReaderModeSubstitute), kZDone);
+    EXPECT_EQ(scene.GetWorld()->GetObjects().GetCount(), objects);
+    EXPECT_EQ(std::max(scene.GetSize("A"), scene.GetSize("B")), 5);  // the bulk data reaches one of them
+    EXPECT_EQ(scene.GetSize("C"), 3);
+}
+
+TEST(LoadModes, AttachPutsTheRootInThePlaceOfAnObject) {
+    Scene source;
+    source.AddShape("Root", "Mesh", 5)->GetKS()->SetPosition({1, 1, 1});
+
+    Scene scene;
+    CZCompositeObject* room = scene.AddGroup("Room", {0, 0, 0});
+    // Its deletion moves every data map behind it, those of the stream too.
+    CZShape* target = scene.AddShape("Target", "OldMesh", 1, room);
+    target->GetKS()->SetPosition({4, 5, 6});
+    target->GetKS()->SetScale({2, 2, -2});
+    Attacher attacher;
+    attacher.target.SetEntity(target);
+    const auto request = MakeRequest(kZReaderModeAttach, &attacher);
+    ASSERT_EQ(LoadWith(scene, WriteSceneStream(&source), request.Get()), kZDone);
+
+    EXPECT_EQ(attacher.root, scene.Find("Root"));
+    EXPECT_THAT(scene.GetNames(room), ElementsAre("Root"));
+    EXPECT_FALSE(scene.Find("Target"));
+    EXPECT_EQ(scene.GetSize("Root"), 5);
+    const CZFullKS* state = scene.Find("Root")->GetKS();
+    EXPECT_NEAR(state->GetPosition().z, 6, 1e-5f);
+    EXPECT_NEAR(state->GetScale().x, 2, 1e-5f);
+    EXPECT_NEAR(state->GetScale().z, -2, 1e-5f);
+
+    // Without anyone who waits for it the stream is dropped.
+    const std::string before = scene.GetInterface();
+    EXPECT_EQ(LoadWith(scene, WriteSceneStream(&source), MakeRequest(kZReaderModeAttach, nullptr).Get()),
+              kZDone);
+    EXPECT_EQ(scene.GetInterface(), before);
+}
+
+// Frames run between two blocks, and what they delete shifts the world's tables.
+TEST(LoadModes, BlocksFindTheirDataWhateverWasDeletedMeanwhile) {
+    Scene source;
+    source.AddShape("A", "MeshA", 2);
+    source.AddShape("B", "MeshB", 3);
+    source.AddShape("C", "MeshC", 4);
+    const std::string stream = WriteSceneStream(&source);
+
+    for (const EZReaderMode mode : {kZReaderModeReplace, kZReaderModeMerge}) {
+        Scene scene;
+        CZShape* old = scene.AddShape("Old", "OldMesh", 1);
+        CZIMemoryStream input;
+        input.SetView(stream.data(), int64_t(stream.size()));
+        CZReaderZWS reader;
+        reader.SetReaderMode(mode);
+        reader.ReadTag(input);
+        reader.ReadBannerAndVersion(input);
+        reader.ReadHeader(input);
+        ASSERT_EQ(reader.ReadBlockTable(input), kZDone);
+        for (uint32_t i = 0; i < reader.GetBlockTable().size(); ++i) {
+            CZByteBlock bytes;
+            bytes.Reserve(reader.GetBlockSize(i));
+            bytes.SetSize(reader.GetBlockSize(i));
+            input.ReadBytes(bytes.GetData(), int64_t(bytes.GetSize()));
+            ASSERT_EQ(reader.LoadBlock(i, std::move(bytes), &scene, false, nullptr), kZDone);
+            if (i > 0) continue;
+            CZGeometry* oldMesh = old->GetGeometry();
+            scene.Delete(old);
+            scene.Delete(oldMesh);
+            CZDataMap* gone = nullptr;
+            for (CZDataMap* dataMap : scene.universe.GetCurrentWorld()->GetDataMaps())
+                if (strcmp(dataMap->GetName(), "MeshA") == 0) gone = dataMap;
+            scene.Delete(gone->GetFirstOwner());
+            scene.Delete(gone);
+        }
+        for (CZDataMap* dataMap : scene.universe.GetCurrentWorld()->GetDataMaps()) {
+            if (!dataMap->IsKindOf(kZClassMeshSurface)) continue;
+            auto* mesh = static_cast<CZMeshSurface*>(dataMap);
+            ASSERT_EQ(mesh->GetVertexCount(), 3);
+            const float size = strcmp(mesh->GetName(), "MeshB") == 0 ? 3 : 4;
+            float largest = 0;
+            for (int i = 0; i < 3; ++i) largest = std::max(largest, mesh->GetPosition(i).x);
+            EXPECT_EQ(largest, size) << mesh->GetName();
+        }
+    }
+}
+
+TEST(LoadModes, AFailedLoadLeavesTheSceneAsItWas) {
+    Scene source;
+    source.AddShape("A", "Mesh", 2, source.AddGroup("Group", {1, 2, 3}));
+    const std::string stream = BytesFromHex(source.GetInterface().c_str());
+
+    Scene scene;
+    scene.AddShape("Old", "Mesh", 1);
+    const std::string before = scene.GetInterface();
+    const int entities = scene.GetEntityCount();
+    for (const EZReaderMode mode : {kZReaderModeReplace, kZReaderModeMerge, kZReaderModeSubstitute,
+                                    kZReaderModeMergeAndConnect, kZReaderModeAttach}) {
+        for (const size_t missing : {size_t(6), size_t(30), stream.size() / 2, stream.size() - 40}) {
+            CZStreamBuilder builder;
+            builder.AddBlock(kZInterfaceBlock, stream.substr(0, stream.size() - missing));
+            EXPECT_LT(scene.Load(builder.Build(), mode), 0) << mode << ", without the last " << missing;
+            EXPECT_EQ(scene.GetEntityCount(), entities);
+            EXPECT_EQ(scene.GetInterface(), before);
+            EXPECT_FALSE(scene.graphFrozen);
+        }
+    }
+}
+
+TEST(LoadModes, SharesEqualMeshesWhenAsked) {
+    Scene source;
+    source.AddShape("New", "Mesh", 1);
+    // All data in the interface block, so that there is something to compare.
+    for (CZDataMap* dataMap : source.GetWorld()->GetDataMaps())
+        dataMap->SetStreamMode(kZUpdateStreamMode, false);
+    const std::string stream = WriteSceneStream(&source);
+
+    const struct {
+        const char* name;
+        float size;
+        bool sharing;
+        bool shared;
+    } cases[] = {
+        {"Mesh", 1, true, true},
+        {"Mesh", 1, false, false},
+        {"Mesh", 2, true, false},
+        {"Other", 1, true, false},
+    };
+    for (const auto& test : cases) {
+        Scene scene;
+        const CZShape* old = scene.AddShape("Old", test.name, test.size);
+        scene.persister->SetGeometrySharing(test.sharing);
+        ASSERT_EQ(scene.Load(stream, kZReaderModeMerge), kZDone);
+        const auto* loaded = static_cast<CZShape*>(scene.Find("New"));
+        EXPECT_EQ(loaded->GetGeometry() == old->GetGeometry(), test.shared) << test.name << ' ' << test.size;
+    }
+}

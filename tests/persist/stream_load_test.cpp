@@ -1,0 +1,183 @@
+// Whole streams: read at once, as they arrive, and written again.
+#include "persist/load_fixture.h"
+#include "persist/smallest_scene.h"
+#include "persist/stream_writer.h"
+#include "scene/world.h"
+#include "support/host_stubs.h"
+#include "support/memory_ostream.h"
+#include "support/record_fuzzer.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+using testing::ElementsAre;
+
+namespace {
+std::string GetInterfaceOfSmallestScene() {
+    return HexFromBytes(GetSmallestScene().substr(28 + 41 + 18));
+}
+}  // namespace
+
+TEST(StreamLoad, ReadsTheSmallestSceneAndWritesItAgain) {
+    CZLoadFramework framework;
+    ASSERT_EQ(framework.Load(GetSmallestScene()), kZDone);
+    ASSERT_EQ(framework.universe.GetWorldCount(), 1);
+    EXPECT_EQ(framework.universe.GetCurrentWorldIndex(), 0);
+    const CZWorld* world = framework.GetWorld();
+    EXPECT_EQ(world->GetDataMaps().GetCount(), 1);
+    EXPECT_EQ(world->GetProperties().GetCount(), 1);
+    EXPECT_EQ(world->GetObjects().GetCount(), 0);
+    EXPECT_FALSE(framework.clock->IsRunning());
+    EXPECT_EQ(framework.clock->GetEnd(), 120.0f);
+    EXPECT_EQ(framework.GetInterface(), GetInterfaceOfSmallestScene());
+    EXPECT_FALSE(framework.graphFrozen);
+}
+
+TEST(StreamLoad, ReadsAStreamByteByByte) {
+    for (const size_t pieceSize : {size_t(1), size_t(100), size_t(10000)}) {
+        CZLoadFramework framework;
+        CZWebBrowserStub page;
+        page.framework = &framework;
+        PieceDownloader downloader(GetSmallestScene());
+        downloader.Start(&page, nullptr);
+        EXPECT_EQ(downloader.Feed(pieceSize), kZDone);
+        EXPECT_TRUE(downloader.IsComplete());
+        EXPECT_EQ(downloader.GetState(), kZRequestDone);
+        EXPECT_EQ(downloader.GetExpectedTotal(), GetSmallestScene().size());
+        EXPECT_EQ(framework.GetInterface(), GetInterfaceOfSmallestScene());
+        EXPECT_THAT(page.calls, ElementsAre("ResetUniverse", "OnUniverseLoaded", "ActivateEvents",
+                                            "StartClock", "OnInitialDownload"));
+        EXPECT_EQ(framework.CountCalls("RestartFrameTiming"), 1);
+    }
+}
+
+TEST(StreamLoad, TellsThePageAfterTheBlocksOfTheHeader) {
+    const std::string scene = GetSmallestScene().substr(28 + 41 + 18);
+    const std::string nothing(4, '\0');  // no records
+    CZStreamBuilder builder;
+    builder.header.m_loadedBlock = 1;
+    builder.header.m_eventsBlock = 2;
+    builder.header.m_clockStartBlock = 1;
+    builder.AddBlock(kZInterfaceBlock, scene);
+    builder.AddBlock(kZDataBlock, nothing);
+    builder.AddBlock(kZDataBlock, nothing, false);
+
+    CZLoadFramework framework;
+    CZWebBrowserStub page;
+    page.framework = &framework;
+    PieceDownloader downloader(builder.Build());
+    downloader.Start(&page, nullptr);
+    EXPECT_EQ(downloader.Feed(50), kZDone);
+    EXPECT_THAT(page.calls, ElementsAre("ResetUniverse", "OnInitialDownload", "OnUniverseLoaded",
+                                        "StartClock", "ActivateEvents"));
+
+    // A merge tells it nothing.
+    page.calls.clear();
+    const auto request = ZMakeRef<CZDownloadRequest>();
+    request->Setup("a.tks", 1, false, kZReaderModeMerge, false, 0, nullptr, nullptr, nullptr, -1);
+    PieceDownloader merged(builder.Build());
+    merged.Start(&page, request.Get());
+    EXPECT_EQ(merged.Feed(50), kZDone);
+    EXPECT_TRUE(page.calls.empty());
+}
+
+// The page can cancel the download or lose its framework whenever it is told something.
+TEST(StreamLoad, SurvivesWhatThePageDoesInItsNotifications) {
+    for (const bool cancels : {true, false}) {
+        CZLoadFramework framework;
+        CZWebBrowserStub page;
+        page.framework = &framework;
+        CZStreamBuilder builder;
+        builder.AddBlock(kZInterfaceBlock, GetSmallestScene().substr(28 + 41 + 18));
+        builder.AddBlock(kZDataBlock, std::string(4, '\0'));
+        PieceDownloader downloader(builder.Build());
+        downloader.Start(&page, nullptr);
+        page.onCall = [&](const std::string& call) {
+            int consumed = -1;
+            EXPECT_EQ(downloader.Parse(10, nullptr, &consumed), 0);  // arriving data waits
+            EXPECT_EQ(consumed, 0);
+            if (call != "ActivateEvents") return;
+            if (cancels) downloader.Cancel(true);
+            page.framework = nullptr;
+        };
+        EXPECT_EQ(downloader.Feed(10000), kZNoScene);
+        EXPECT_EQ(page.calls.size(), cancels ? 3u : 5u);
+    }
+
+    CZLoadFramework framework;
+    CZWebBrowserStub page;
+    page.framework = &framework;
+    page.loadedStatus = kZFailed;
+    PieceDownloader downloader(GetSmallestScene());
+    downloader.Start(&page, nullptr);
+    EXPECT_EQ(downloader.Feed(10000), kZFailed);
+    EXPECT_FALSE(downloader.IsComplete());
+}
+
+TEST(StreamLoad, RefusesWhatIsNoSceneOfItsTime) {
+    CZStreamBuilder empty;
+    CZStreamBuilder old;
+    old.version = {1, 0, 799, 0};
+    old.AddBlock(kZInterfaceBlock, "scene");
+    CZStreamBuilder tooNew;
+    tooNew.version = {6, 1, 1, 0};
+    tooNew.AddBlock(kZInterfaceBlock, "scene");
+    const struct {
+        const char* what;
+        std::string stream;
+        int status;
+        int statusAtOnce;
+    } cases[] = {
+        {"another file", "GIF89a and more", kZBadStream, kZBadStream},
+        {"no blocks", empty.Build(), kZFailed, kZDone},
+        {"too old", old.Build(), kZFailed, kZBadStream},
+        {"too new", tooNew.Build(), kZFailed, kZBadStream},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.what);
+        CZLoadFramework framework;
+        CZWebBrowserStub page;
+        page.framework = &framework;
+        PieceDownloader downloader(test.stream);
+        downloader.Start(&page, nullptr);
+        EXPECT_EQ(downloader.Feed(7), test.status);
+        EXPECT_NE(downloader.GetState(), kZRequestDone);
+        EXPECT_EQ(framework.Load(test.stream), test.statusAtOnce);
+        EXPECT_EQ(framework.universe.GetWorldCount(), 0);
+    }
+}
+
+// Whatever arrives, the reader ends soon, takes little and leaves a scene that can be taken down.
+TEST(StreamLoad, SurvivesDamagedStreams) {
+    FuzzRecord(GetSmallestScene(), [](const uint8_t* bytes, size_t size) {
+        CZLoadFramework framework;
+        framework.Load(std::string(reinterpret_cast<const char*>(bytes), size));
+    });
+}
+
+TEST(StreamWriter, LeavesNoFile) {
+    CZLoadFramework framework;
+    ASSERT_EQ(framework.Load(GetSmallestScene()), kZDone);
+    framework.clock->SetTime(3.27f);
+    CZWriterZWS_Browser writer;
+    EXPECT_EQ(writer.Write("scene.tks", true, true, 0, 0), kZFailed);
+    writer.SetFramework(&framework);
+    EXPECT_EQ(writer.Write("scene.tks", true, true, 0, 0), kZFailed);
+    EXPECT_FALSE(CZString("scene.tks").FileExists());
+
+    // The clock went to its start and back, both by tenths.
+    EXPECT_FLOAT_EQ(framework.clock->GetTime(), 3.3f);
+    EXPECT_EQ(framework.CountCalls("ForceUpdate"), 3);  // one by the load
+}
+
+TEST(StreamWriter, PublishesWhatItReads) {
+    CZLoadFramework framework;
+    ASSERT_EQ(framework.Load(GetSmallestScene()), kZDone);
+    const std::string stream = WriteSceneStream(&framework);
+    ASSERT_FALSE(stream.empty());
+    EXPECT_LT(stream.size(), GetSmallestScene().size());
+
+    CZLoadFramework other;
+    ASSERT_EQ(other.Load(stream), kZDone);
+    EXPECT_EQ(other.GetInterface(), GetInterfaceOfSmallestScene());
+}
