@@ -8,7 +8,7 @@
 #include "behavior/event_dispatcher.h"
 #include "behavior/time_sensor.h"
 #include "framework/clock.h"
-#include "framework/update_scheduler.h"
+#include "framework/processor_runner.h"
 
 CZActionItem::CZActionItem(CZAction* action, float time, bool start)
     : m_action(action), m_time(time), m_start(start) {}
@@ -25,9 +25,9 @@ bool CZActionItem::Equals(const CZActionItem& other) const {
 CZActionTimeline::CZActionTimeline() : m_lastTime(FLT_MAX) {}
 CZActionTimeline::~CZActionTimeline() = default;
 
-void CZActionTimeline::Init(CZEventDispatcher* dispatcher, CZUpdateScheduler* scheduler, CZClock* clock) {
+void CZActionTimeline::Init(CZEventDispatcher* dispatcher, IZProcessorRunner* processors, CZClock* clock) {
     m_dispatcher = dispatcher;
-    m_scheduler = scheduler;
+    m_processors = processors;
     m_clock = clock;
     m_lastTime = clock->GetTime();
     m_rebuildPending = true;
@@ -92,7 +92,7 @@ bool CZActionTimeline::NeedsRebuild() const {
 // Answers whether the film has changed.
 bool CZActionTimeline::Rebuild() {
     m_items.swap(m_previousItems);
-    if (m_scheduler->IsGraphDirty() && !m_scheduler->IsGraphHeld()) m_scheduler->RunProcessors();
+    if (m_processors->IsGraphDirty() && !m_processors->IsGraphHeld()) m_processors->RunProcessors();
     m_items.clear();
     BuildItems();
     m_rebuildPending = false;
@@ -113,7 +113,7 @@ void CZActionTimeline::Tick() {
         RestoreItems(m_items, m_clock->GetStart(), m_lastTime);
         FireItemsBetween(m_clock->GetStart(), now);
     } else {
-        m_scheduler->RunProcessors();
+        m_processors->RunProcessors();
     }
     m_lastTime = now;
 }
@@ -125,7 +125,7 @@ void CZActionTimeline::ApplyItem(const CZActionItem& item, bool firstOfGroup, bo
     if (item.IsStart()) {
         // The action begins with the scene as it is at this time.
         if (firstOfGroup) {
-            m_scheduler->RunProcessors();
+            m_processors->RunProcessors();
             *ranProcessors = true;
         }
         if (item.GetAction()) item.GetAction()->Start(0);
@@ -139,10 +139,10 @@ void CZActionTimeline::ApplyItem(const CZActionItem& item, bool firstOfGroup, bo
 void CZActionTimeline::FireItemsBetween(float from, float to) {
     // An edit that waits in the graph is for the present time only, so hold it back on the way there.
     const float present = m_clock->GetTime();
-    const bool hold = m_scheduler->IsGraphDirty() && !m_scheduler->IsGraphHeld();
+    const bool hold = m_processors->IsGraphDirty() && !m_processors->IsGraphHeld();
     if (!m_items.empty()) {
         m_replayCount++;
-        if (hold) m_scheduler->HoldGraph();
+        if (hold) m_processors->HoldGraph();
     }
 
     bool presentIsDone = false;
@@ -164,16 +164,16 @@ void CZActionTimeline::FireItemsBetween(float from, float to) {
             if (action && action->NeedsProcessorPass()) needsPass = true;
         }
         if (needsPass) {
-            m_scheduler->RunProcessors();
+            m_processors->RunProcessors();
             ranProcessors = true;
         }
         presentIsDone = i == m_items.size() && time == present && ranProcessors;
     }
 
-    if (hold) m_scheduler->ReleaseGraph();
+    if (hold) m_processors->ReleaseGraph();
     if (presentIsDone && !hold) return;
     m_clock->SetTime(present);
-    m_scheduler->RunProcessors();
+    m_processors->RunProcessors();
 }
 
 // Puts back what the start points of a range have begun, the last one first.

@@ -14,7 +14,7 @@ class CZAction;
 class CZActionTrigger;
 class CZClock;
 class CZEventDispatcher;
-class CZUpdateScheduler;
+class IZProcessorRunner;
 
 // One point of the film.
 class CZActionItem {
@@ -39,7 +39,7 @@ public:
     CZActionTimeline(const CZActionTimeline&) = delete;
     CZActionTimeline& operator=(const CZActionTimeline&) = delete;
 
-    void Init(CZEventDispatcher* dispatcher, CZUpdateScheduler* scheduler, CZClock* clock);
+    void Init(CZEventDispatcher* dispatcher, IZProcessorRunner* processors, CZClock* clock);
     void Tick();
     // The next tick lays the film out anew; what has changed is played again from the start.
     void RequestRebuild() { m_rebuildPending = true; }
@@ -63,7 +63,7 @@ private:
     static void RestoreItems(const ItemList& items, float from, float to);
 
     CZEventDispatcher* m_dispatcher = nullptr;
-    CZUpdateScheduler* m_scheduler = nullptr;
+    IZProcessorRunner* m_processors = nullptr;
     CZClock* m_clock = nullptr;
     ItemList m_items;  // by time
     ItemList m_previousItems;

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "core/real_time_timer.h"
+#include "framework/processor_runner.h"
 
 class CZActionTimeline;
 class CZClock;
@@ -22,7 +23,7 @@ class CZProcessor;
 class CZProcessorGraph;
 class CZViewer;
 
-class CZUpdateScheduler : public IZRealTimeTimerTarget {
+class CZUpdateScheduler : public IZRealTimeTimerTarget, public IZProcessorRunner {
 public:
     CZUpdateScheduler();
     ~CZUpdateScheduler();
@@ -64,16 +65,15 @@ public:
     void OnActiveCountChanged(CZProcessor* processor, bool on);
     void RequestUpdate() { m_forceUpdate = true; }
     void ForceUpdate(bool reapplyAll);
-    // One evaluation at the clock's present time.
-    void RunProcessors();
+    void RunProcessors() override;
 
     CZProcessorGraph* GetGraph() const { return m_graph.get(); }
     void SetGraphFrozen(bool frozen);
     bool IsGraphFrozen() const;
-    bool IsGraphDirty() const;
-    void HoldGraph();
-    void ReleaseGraph();
-    bool IsGraphHeld() const;
+    bool IsGraphDirty() const override;
+    void HoldGraph() override;
+    void ReleaseGraph() override;
+    bool IsGraphHeld() const override;
     // The stored evaluation order; -1 without a graph.
     int ReadGraph(CZIStream& stream);
     int WriteGraph(CZOStream& stream);
