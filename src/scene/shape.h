@@ -74,7 +74,8 @@ public:
     bool IsPlanarEmitter() const { return m_planar; }
     float GetEmissionSolidAngle() const { return m_solidAngle; }  // pi, 2 pi or 4 pi
     float GetEmissionArea() const { return m_totalArea; }
-    // A point on the surface for three random numbers in [0, 1). Answers its triangle.
+    // A point on the surface for three random numbers in [0, 1). Answers its triangle. The mesh's render
+    // vertices must be ready.
     int SampleEmitterPoint(float u1, float u2, float u3, CZHitAttributes* sample);
     // The area of what faces the direction, as seen from there.
     float GetProjectedArea(const CZVector3& direction);

@@ -72,7 +72,29 @@ void CZFrameworkStub::Free(CZEntity* entity) {
     delete entity;
 }
 
+// Deletes the processors that can't do without the entity, and has the others let go of it.
+void CZFrameworkStub::UnlinkProcessors(CZIOEntity* entity) {
+    while (entity->GetInputUsers().GetCount() > 0) {
+        CZProcessor* reader = entity->GetInputUsers()[entity->GetInputUsers().GetCount() - 1];
+        if (reader->DependsOnParam(entity, kZWholeEntity))
+            Delete(reader);
+        else
+            reader->UnlinkInput(entity, kZWholeEntity);
+        entity->RemoveInputUser(reader);
+    }
+    while (entity->GetDrivers().GetCount() > 0) {
+        CZProcessor* driver = entity->GetDrivers()[entity->GetDrivers().GetCount() - 1];
+        if (driver->DrivesParam(entity, kZWholeEntity))
+            Delete(driver);
+        else
+            driver->UnlinkOutput(entity, kZWholeEntity);
+        entity->RemoveDriver(driver);
+    }
+}
+
 void CZFrameworkStub::Delete(CZEntity* entity) {
+    if (entity->IsKindOf(kZClassIOEntity)) UnlinkProcessors(static_cast<CZIOEntity*>(entity));
+
     // Out of its world first: that needs what a reset takes away.
     if (entity->IsKindOf(kZClassWorld))
         universe.RemoveWorld(static_cast<CZWorld*>(entity));

@@ -25,6 +25,8 @@
 #include "scene/entity.h"
 #include "scene/universe.h"
 
+class CZIOEntity;
+
 class CZFrameworkStub : public IZLoadHost {
 public:
     CZFrameworkStub();
@@ -46,7 +48,7 @@ public:
     }
     int AddWorld();  // with its kinematic state; answers its index
     CZWorld* GetWorld(int index = 0) { return universe.GetWorld(index); }
-    // Unlinks nothing but what Reset does; takes it out of its world before.
+    // Unlinks the entity from processors, takes it out of its world, and resets it before.
     void Delete(CZEntity* entity);
     int GetEntityCount() const { return int(m_places.size()); }
 
@@ -252,6 +254,7 @@ private:
     // Takes an entity that is about to be deleted out of the records.
     void Drop(CZEntity* entity);
     void Free(CZEntity* entity);
+    void UnlinkProcessors(CZIOEntity* entity);
     CZDataMap* FindMedia(const char* name) const;
     CZTextureBuffer* AddTextureBuffer(const char* name, CZTextureBuffer* buffer, int status);
 

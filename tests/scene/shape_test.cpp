@@ -1,0 +1,174 @@
+#include "scene/shape.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <random>
+#include <vector>
+
+#include "animation/full_ks.h"
+#include "core/hit_differentials.h"
+#include "core/scalar.h"
+#include "core/status.h"
+#include "geometry/composite_geometry.h"
+#include "geometry/mesh_surface.h"
+#include "scene/composite_object.h"
+#include "support/framework_stub.h"
+#include "support/near.h"
+
+namespace {
+
+class ShapeTest : public testing::Test {
+protected:
+    CZFrameworkStub m_framework;
+    int m_world = m_framework.AddWorld();
+
+    CZMeshSurface* AddMesh(const std::vector<CZVector3>& points,
+                           const std::vector<std::vector<int>>& triangles) {
+        auto* mesh = m_framework.Make<CZMeshSurface>();
+        CZGeometryAccess access(mesh, kZGeomWritePositions | kZGeomWriteTopology);
+        mesh->InsertVertices(int(points.size()), 0);
+        for (size_t i = 0; i < points.size(); i++) mesh->SetVertexPosition(int(i), points[i]);
+        mesh->BeginTopology(int(triangles.size()));
+        for (const std::vector<int>& corners : triangles) mesh->AddTriangle(corners.data(), false);
+        mesh->EndTopology();
+        return mesh;
+    }
+
+    CZShape* AddShape(CZGeometry* geometry, CZCompositeObject* group = nullptr) {
+        auto* shape = m_framework.Make<CZShape>();
+        shape->SetKSAndGeometry(m_framework.Make<CZFullKS>(), geometry);
+        m_framework.AddObjectToWorld(shape, m_world);
+        if (group) group->AddChild(shape);
+        return shape;
+    }
+
+    CZCompositeObject* AddGroup(CZCompositeObject* group = nullptr) {
+        auto* composite = m_framework.Make<CZCompositeObject>();
+        composite->SetKSAndGeom(m_framework.Make<CZFullKS>(), m_framework.Make<CZCompositeGeom>());
+        if (group) group->AddChild(composite);
+        return composite;
+    }
+};
+
+const std::vector<CZVector3> kTetrahedron = {{0, 0, 0}, {1, 0, 0}, {0, 2, 0}, {0, 0, 3}};
+const std::vector<std::vector<int>> kTetrahedronFaces = {{0, 2, 1}, {0, 1, 3}, {1, 2, 3}, {0, 3, 2}};
+
+}  // namespace
+
+TEST_F(ShapeTest, ASphereHoldsItsMeshAndMovesWithIt) {
+    std::mt19937 random(3);
+    std::uniform_real_distribution<float> coordinate(-1, 1);
+    std::vector<CZVector3> points;
+    for (int i = 0; i < 301; i++)
+        points.push_back({coordinate(random), 3 * coordinate(random), coordinate(random)});
+    CZMeshSurface* mesh = AddMesh(points, {{0, 1, 2}});
+    CZShape* shape = AddShape(mesh);
+
+    CZOrientation turn;
+    turn.SetEulerAngles(1, 2, 3);
+    const CZVector3 scales[] = {{1, 1, 1}, {-2, -2, -2}, {1, -1, 1}, {3, 0.5f, 1}};
+    for (const CZVector3& scale : scales) {
+        shape->GetKS()->SetScale(scale);
+        const CZBoundingSphere* quick = shape->GetQuickBoundingSphere();
+        const float boxRadius = quick->radius;
+        const CZBoundingSphere* exact = shape->GetBoundingSphere();
+        EXPECT_NE(quick, exact);
+        EXPECT_LE(exact->radius, boxRadius + 1e-4f);
+
+        // Only the centre follows a move, to the last bit of the radius.
+        const float radius = exact->radius;
+        shape->GetKS()->SetOrientation(turn);
+        shape->GetKS()->SetPosition(shape->GetKS()->GetPosition() + CZVector3(5, 6, 7));
+        EXPECT_EQ(shape->GetQuickBoundingSphere(), exact);
+        EXPECT_EQ(shape->GetBoundingSphere()->radius, radius);
+        for (CZVector3 p : points) {
+            shape->GetKS()->TransformPointInPlace(&p);
+            ASSERT_LE(CZVector3::Distance(p, exact->centre), exact->radius + 1e-4f) << scale.x;
+        }
+    }
+    {
+        CZGeometryAccess access(mesh, kZGeomWritePositions);
+        mesh->SetVertexPosition(0, {50, 0, 0});
+    }
+    EXPECT_GT(shape->GetBoundingSphere()->radius, 20);
+}
+
+TEST_F(ShapeTest, AnEmptyShapeHasEmptyBounds) {
+    CZShape* shape = AddShape(nullptr);
+    EXPECT_TRUE(shape->GetLocalBBoxRef()->IsEmpty());
+    EXPECT_EQ(shape->GetBoundingSphere()->radius, 0);
+    CZShape* point = AddShape(AddMesh({{1, 2, 3}}, {}));
+    EXPECT_EQ(point->GetBoundingSphere()->radius, 0);
+    EXPECT_TRUE(Near(point->GetBoundingSphere()->centre, {1, 2, 3}));
+}
+
+// A shared mesh counts once, for the first of its shapes.
+TEST_F(ShapeTest, CountsSharedVerticesOnce) {
+    CZCompositeObject* outer = AddGroup();
+    CZCompositeObject* a = AddGroup(outer);
+    CZCompositeObject* b = AddGroup(outer);
+    CZMeshSurface* mesh = AddMesh(kTetrahedron, kTetrahedronFaces);
+    CZShape* first = AddShape(mesh, a);
+    CZShape* second = AddShape(mesh, b);
+    const auto counts = [&] {
+        return std::vector<int>{outer->GetCompositeGeom()->GetVertexCount(),
+                                a->GetCompositeGeom()->GetVertexCount(),
+                                b->GetCompositeGeom()->GetVertexCount()};
+    };
+    EXPECT_EQ(counts(), (std::vector<int>{4, 4, 0}));
+    EXPECT_TRUE(first->IsPrimaryGeometryOwner());
+
+    first->SetGeometry(AddMesh({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}}));
+    EXPECT_EQ(counts(), (std::vector<int>{7, 3, 4}));
+    EXPECT_TRUE(second->IsPrimaryGeometryOwner());
+    b->InsertChild(first, 0);
+    EXPECT_EQ(counts(), (std::vector<int>{7, 0, 7}));
+    m_framework.Delete(second);
+    EXPECT_EQ(counts(), (std::vector<int>{3, 0, 3}));
+    EXPECT_EQ(mesh->GetOwnerCount(), 0);
+    m_framework.Delete(b);
+    EXPECT_EQ(outer->GetCompositeGeom()->GetVertexCount(), 0);
+    EXPECT_EQ(first->GetParentCount(), 0);
+}
+
+TEST_F(ShapeTest, GivesLightFromItsWholeSurface) {
+    struct {
+        std::vector<std::vector<int>> faces;
+        float solidAngle, area;
+    } const cases[] = {
+        {{{0, 1, 2}}, kZPi, 1},
+        {{{0, 2, 1}, {0, 1, 3}}, 2 * kZPi, 2.5f},
+        {kTetrahedronFaces, 4 * kZPi, 9},  // 1 + 1.5 + 3 + 3.5
+    };
+    for (const auto& test : cases) {
+        CZShape* shape = AddShape(AddMesh(kTetrahedron, test.faces));
+        shape->UpdateEmission();
+        EXPECT_EQ(shape->GetEmissionSolidAngle(), test.solidAngle);
+        EXPECT_NEAR(shape->GetEmissionArea(), test.area, 1e-4f);
+        CZHitAttributes sample;
+        CZGeometryAccess access(shape->GetGeometry(), kZGeomReadRenderVertices);
+        for (float u : {0.0f, 0.3f, 0.999999f}) {
+            const int triangle = shape->SampleEmitterPoint(u, 0.5f, 0.5f, &sample);
+            EXPECT_GE(triangle, 0);
+            EXPECT_LT(triangle, int(test.faces.size()));
+        }
+    }
+
+    // An edited mesh has a new normal, a new centre and a new area.
+    CZMeshSurface* mesh = AddMesh({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}});
+    CZShape* shape = AddShape(mesh);
+    shape->GetKS()->SetScale({2, 2, 2});
+    shape->UpdateEmission();
+    EXPECT_TRUE(Near(shape->GetEmitterNormal(), {0, 0, 1}));
+    EXPECT_NEAR(shape->GetProjectedArea({0, 0, 1}), 2, 1e-5f);
+    {
+        CZGeometryAccess access(mesh, kZGeomWritePositions);
+        for (int i = 0; i < 3; i++)
+            if (mesh->GetPosition(i).y > 0) mesh->SetVertexPosition(i, {0, 0, 3});
+    }
+    shape->UpdateEmission();
+    EXPECT_TRUE(Near(shape->GetEmitterNormal(), {0, -1, 0}));
+    EXPECT_NEAR(shape->GetEmissionArea(), 6, 1e-5f);
+    EXPECT_TRUE(Near(shape->GetEmitterCenter(), {2.0f / 3, 0, 2}));
+}
