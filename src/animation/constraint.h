@@ -42,6 +42,8 @@ public:
     virtual void BeginManipulation(bool* remove);
     virtual void EndManipulation() {}
     virtual void ComputeGizmoBox();
+    // A joint that a kinematic chain solves doesn't count as a driver of its bone.
+    virtual bool IsOwnedByChain() const { return false; }
 
     const CZBox3D& GetGizmoBox();
     bool IsGizmoBoxStale() const { return m_gizmoBoxStale; }

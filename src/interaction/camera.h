@@ -63,6 +63,9 @@ constexpr int kZParamCameraDoubleSided = 30200016;
 constexpr int kZParamCameraLensTilt = 30200017;
 constexpr int kZParamCameraTwoPoint = 30200018;
 
+// Sides of the screen; y counts up.
+enum EZScreenSide : int { kZScreenLeft = 0, kZScreenRight = 1, kZScreenBottom = 2, kZScreenTop = 3 };
+
 class CZCamera : public CZUnitObject {
 public:
     CZCamera();
@@ -195,12 +198,13 @@ public:
     // What the camera can see.
     bool IsShapeInView(CZObject* object);
     bool IsSphereInView(const CZVector3& relativeCenter, float radius);
-    bool GetBoxScreenExtremeInViewport(const CZBox3D& box, const CZFullKS* state, const CZVector3& direction,
+    bool GetBoxScreenExtremeInViewport(const CZBox3D& box, const CZFullKS* state, EZScreenSide side,
                                        const CZRect& viewport, CZVector3* point);
-    bool GetBoxScreenExtreme(const CZBox3D& box, const CZFullKS* state, const CZVector3& direction,
+    bool GetBoxScreenExtreme(const CZBox3D& box, const CZFullKS* state, EZScreenSide side,
                              IZGraphPort3D* port, CZVector3* point);
 
 private:
+    int ReadSettings(CZIStream& stream);
     void UpdateLocalBox();
     void UpdateEffectiveAspect();
     void MarkProjectionChanged();
@@ -256,8 +260,8 @@ bool ZProjectToScreen(const CZVector3& point, const CZRect& viewport, const CZMa
                       CZVector3* out);
 bool ZUnprojectScreenPoint(float x, float y, const CZRect& viewport, const CZMatrix4& inverse,
                            CZVector3* out);
-// The screen rectangle of a box, and its outermost point in a direction. state may be null.
+// The screen rectangle of a box, and its outermost corner on a side. state may be null.
 bool ZProjectBoxToScreenRect(const CZBox3D& box, const CZFullKS* state, const CZRect& viewport,
                              const CZMatrix4& matrix, CZVector3* min, CZVector3* max);
-bool ZProjectBoxExtreme(const CZBox3D& box, const CZFullKS* state, const CZVector3& direction,
-                        const CZRect& viewport, const CZMatrix4& matrix, CZVector3* point);
+bool ZProjectBoxExtreme(const CZBox3D& box, const CZFullKS* state, EZScreenSide side, const CZRect& viewport,
+                        const CZMatrix4& matrix, CZVector3* point);
