@@ -57,7 +57,7 @@ void CZConstraint::BeginManipulation(bool* remove) {
 }
 
 void CZConstraint::ComputeGizmoBox() {
-    m_gizmoBox.SetEmpty();
+    m_gizmoBox.Clear();
     m_gizmoBoxStale = false;
 }
 

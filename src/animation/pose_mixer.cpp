@@ -2,6 +2,7 @@
 
 #include "animation/constraint.h"
 #include "animation/full_ks.h"
+#include "core/param_value.h"
 #include "core/status.h"
 #include "framework/universe_mgr.h"
 #include "persist/persist_context.h"
@@ -23,21 +24,36 @@ enum ChannelBit : unsigned {
 unsigned ChannelsOf(int id) {
     switch (id) {
         case kZRigidBodyForce:
-        case kZMixPosition: return kPosition;
-        case kZMixPositionOffset: return kPosition << kOffsetShift;
-        case kZMixOrientation: return kOrientation;
-        case kZMixOrientationOffset: return kOrientation << kOffsetShift;
-        case kZMixScale: return kScale;
-        case kZMixScaleFactor: return kScale << kOffsetShift;
-        case kZMixPosOri: return kPosition | kOrientation;
-        case kZMixPosScale: return kPosition | kScale;
-        case kZMixOriScale: return kOrientation | kScale;
-        case kZMixPosOriOffset: return (kPosition | kOrientation) << kOffsetShift;
-        case kZMixPosScaleOffset: return (kPosition | kScale) << kOffsetShift;
-        case kZMixOriScaleOffset: return (kOrientation | kScale) << kOffsetShift;
-        case kZMixAll: return kAbsolute;
-        case kZMixAllOffset: return kAbsolute << kOffsetShift;
-        default: return 0;
+        case kZMixPosition:
+            return kPosition;
+        case kZMixPositionOffset:
+            return kPosition << kOffsetShift;
+        case kZMixOrientation:
+            return kOrientation;
+        case kZMixOrientationOffset:
+            return kOrientation << kOffsetShift;
+        case kZMixScale:
+            return kScale;
+        case kZMixScaleFactor:
+            return kScale << kOffsetShift;
+        case kZMixPosOri:
+            return kPosition | kOrientation;
+        case kZMixPosScale:
+            return kPosition | kScale;
+        case kZMixOriScale:
+            return kOrientation | kScale;
+        case kZMixPosOriOffset:
+            return (kPosition | kOrientation) << kOffsetShift;
+        case kZMixPosScaleOffset:
+            return (kPosition | kScale) << kOffsetShift;
+        case kZMixOriScaleOffset:
+            return (kOrientation | kScale) << kOffsetShift;
+        case kZMixAll:
+            return kAbsolute;
+        case kZMixAllOffset:
+            return kAbsolute << kOffsetShift;
+        default:
+            return 0;
     }
 }
 
@@ -94,10 +110,13 @@ int CZPoseMixer::GetParamType(int id) const {
         case kZMixPosition:
         case kZMixPositionOffset:
         case kZMixScale:
-        case kZMixScaleFactor: return kZParamTypeVct3;
+        case kZMixScaleFactor:
+            return kZParamTypeVct3;
         case kZMixOrientation:
-        case kZMixOrientationOffset: return kZParamTypeOri;
-        default: return CZProcessor::GetParamType(id);
+        case kZMixOrientationOffset:
+            return kZParamTypeOri;
+        default:
+            return CZProcessor::GetParamType(id);
     }
 }
 

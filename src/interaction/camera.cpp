@@ -87,20 +87,26 @@ int CZCamera::GetParamType(int id) const {
         case kZParamCameraShown:
         case kZParamCameraStatistics:
         case kZParamCameraDoubleSided:
-        case kZParamCameraTwoPoint: return kZParamTypeBool;
+        case kZParamCameraTwoPoint:
+            return kZParamTypeBool;
         case kZParamCameraNearDistance:
         case kZParamCameraFarDistance:
         case kZParamCameraFocusDistance:
         case kZParamCameraViewHeight:
         case kZParamCameraFieldOfView:
         case kZParamCameraFadeTime:
-        case kZParamCameraProgress: return kZParamTypeFloat;
+        case kZParamCameraProgress:
+            return kZParamTypeFloat;
         case kZParamCameraViewMode:
         case kZParamCameraAntialiasing:
-        case kZParamCameraAccumulation: return kZParamTypeLong;
-        case kZParamCameraBackgroundColor: return kZParamTypeColor;
-        case kZParamCameraLensTilt: return kZParamTypeVct2;
-        default: return CZUnitObject::GetParamType(id);
+        case kZParamCameraAccumulation:
+            return kZParamTypeLong;
+        case kZParamCameraBackgroundColor:
+            return kZParamTypeColor;
+        case kZParamCameraLensTilt:
+            return kZParamTypeVct2;
+        default:
+            return CZUnitObject::GetParamType(id);
     }
 }
 
@@ -118,73 +124,127 @@ bool CZCamera::IsParamAnimatable(int id) const {
 
 bool CZCamera::GetParamBool(int id) {
     switch (id) {
-        case kZParamCameraOrthographic: return m_orthographic;
-        case kZParamCameraFlag30200001: return m_flag30200001;
-        case kZParamCameraByMaterial: return m_viewMode == kZViewByMaterial;
-        case kZParamCameraShown: return GetFramework() && GetFramework()->IsCameraShown(this);
-        case kZParamCameraStatistics: return m_options.HasDisplayFlag(kZDisplayStatistics);
-        case kZParamCameraDoubleSided: return m_doubleSided;
-        case kZParamCameraTwoPoint: return m_twoPoint;
-        default: return CZUnitObject::GetParamBool(id);
+        case kZParamCameraOrthographic:
+            return m_orthographic;
+        case kZParamCameraFlag30200001:
+            return m_flag30200001;
+        case kZParamCameraByMaterial:
+            return m_viewMode == kZViewByMaterial;
+        case kZParamCameraShown:
+            return GetFramework() && GetFramework()->IsCameraShown(this);
+        case kZParamCameraStatistics:
+            return m_options.HasDisplayFlag(kZDisplayStatistics);
+        case kZParamCameraDoubleSided:
+            return m_doubleSided;
+        case kZParamCameraTwoPoint:
+            return m_twoPoint;
+        default:
+            return CZUnitObject::GetParamBool(id);
     }
 }
 
 void CZCamera::SetParamBool(int id, bool value) {
     switch (id) {
-        case kZParamCameraOrthographic: SetOrthographic(value); break;
-        case kZParamCameraFlag30200001: m_flag30200001 = value; break;
-        case kZParamCameraByMaterial: SetViewMode(value ? kZViewByMaterial : kZViewDefault); break;
+        case kZParamCameraOrthographic:
+            SetOrthographic(value);
+            break;
+        case kZParamCameraFlag30200001:
+            m_flag30200001 = value;
+            break;
+        case kZParamCameraByMaterial:
+            SetViewMode(value ? kZViewByMaterial : kZViewDefault);
+            break;
         case kZParamCameraShown:
             if (value && GetFramework()) GetFramework()->SwitchCamera(this);
             break;
-        case kZParamCameraStatistics: SetDisplayFlag(kZDisplayStatistics, value); break;
-        case kZParamCameraDoubleSided: m_doubleSided = value; break;
-        case kZParamCameraTwoPoint: SetTwoPointPerspective(value); break;
-        default: CZUnitObject::SetParamBool(id, value);
+        case kZParamCameraStatistics:
+            SetDisplayFlag(kZDisplayStatistics, value);
+            break;
+        case kZParamCameraDoubleSided:
+            m_doubleSided = value;
+            break;
+        case kZParamCameraTwoPoint:
+            SetTwoPointPerspective(value);
+            break;
+        default:
+            CZUnitObject::SetParamBool(id, value);
     }
 }
 
 int CZCamera::GetParamLong(int id, int qualifier) {
     switch (id) {
-        case kZParamCameraViewMode: return kPageNumberOfMode[std::clamp(m_viewMode, 0, 8)];
-        case kZParamCameraAntialiasing: return m_antialiasing;
-        case kZParamCameraAccumulation: return m_accumulation;
-        default: return CZUnitObject::GetParamLong(id, qualifier);
+        case kZParamCameraViewMode:
+            return kPageNumberOfMode[std::clamp(m_viewMode, 0, 8)];
+        case kZParamCameraAntialiasing:
+            return m_antialiasing;
+        case kZParamCameraAccumulation:
+            return m_accumulation;
+        default:
+            return CZUnitObject::GetParamLong(id, qualifier);
     }
 }
 
 void CZCamera::SetParamLong(int id, int qualifier, int value) {
     switch (id) {
-        case kZParamCameraViewMode: SetViewMode(kModeOfPageNumber[std::clamp(value, 0, 8)]); break;
-        case kZParamCameraAntialiasing: SetAntialiasingMode(value); break;
-        case kZParamCameraAccumulation: SetAccumulationLevel(value); break;
-        default: CZUnitObject::SetParamLong(id, qualifier, value);
+        case kZParamCameraViewMode:
+            SetViewMode(kModeOfPageNumber[std::clamp(value, 0, 8)]);
+            break;
+        case kZParamCameraAntialiasing:
+            SetAntialiasingMode(value);
+            break;
+        case kZParamCameraAccumulation:
+            SetAccumulationLevel(value);
+            break;
+        default:
+            CZUnitObject::SetParamLong(id, qualifier, value);
     }
 }
 
 float CZCamera::GetParamFloat(int id, int qualifier) {
     switch (id) {
-        case kZParamCameraNearDistance: return m_near;
-        case kZParamCameraFarDistance: return m_far;
-        case kZParamCameraFocusDistance: return m_focus;
-        case kZParamCameraViewHeight: return m_viewHeight;
-        case kZParamCameraFieldOfView: return m_fieldOfView;
-        case kZParamCameraFadeTime: return m_fadeTime;
-        case kZParamCameraProgress: return m_rtProgress;
-        default: return CZUnitObject::GetParamFloat(id, qualifier);
+        case kZParamCameraNearDistance:
+            return m_near;
+        case kZParamCameraFarDistance:
+            return m_far;
+        case kZParamCameraFocusDistance:
+            return m_focus;
+        case kZParamCameraViewHeight:
+            return m_viewHeight;
+        case kZParamCameraFieldOfView:
+            return m_fieldOfView;
+        case kZParamCameraFadeTime:
+            return m_fadeTime;
+        case kZParamCameraProgress:
+            return m_rtProgress;
+        default:
+            return CZUnitObject::GetParamFloat(id, qualifier);
     }
 }
 
 void CZCamera::SetParamFloat(int id, int qualifier, float value) {
     switch (id) {
-        case kZParamCameraNearDistance: SetNearDistance(value); break;
-        case kZParamCameraFarDistance: SetFarDistance(value); break;
-        case kZParamCameraFocusDistance: SetFocusDistance(value); break;
-        case kZParamCameraViewHeight: SetViewHeight(value); break;
-        case kZParamCameraFieldOfView: SetFieldOfView(value); break;
-        case kZParamCameraFadeTime: m_fadeTime = value > 0 ? value : 0; break;
-        case kZParamCameraProgress: break;
-        default: CZUnitObject::SetParamFloat(id, qualifier, value);
+        case kZParamCameraNearDistance:
+            SetNearDistance(value);
+            break;
+        case kZParamCameraFarDistance:
+            SetFarDistance(value);
+            break;
+        case kZParamCameraFocusDistance:
+            SetFocusDistance(value);
+            break;
+        case kZParamCameraViewHeight:
+            SetViewHeight(value);
+            break;
+        case kZParamCameraFieldOfView:
+            SetFieldOfView(value);
+            break;
+        case kZParamCameraFadeTime:
+            m_fadeTime = value > 0 ? value : 0;
+            break;
+        case kZParamCameraProgress:
+            break;
+        default:
+            CZUnitObject::SetParamFloat(id, qualifier, value);
     }
 }
 
@@ -278,7 +338,8 @@ int CZCamera::ReadSettings(CZIStream& stream) {
     bool smooth = false;
     m_options.Read(stream, &smooth);
     if (!current) m_antialiasing = smooth ? 2 : 1;
-    if (stream.IsVersionBefore(1, 0, 819)) m_viewMode = m_options.mode == 1 ? kZViewDefault : kZViewByMaterial;
+    if (stream.IsVersionBefore(1, 0, 819))
+        m_viewMode = m_options.mode == 1 ? kZViewDefault : kZViewByMaterial;
     m_background.Read(stream);
     if (stream.IsVersionAtLeast(5, 0, 107)) m_lensTilt.Read(stream);
     if (m_viewMode < 0 || m_viewMode > 8 || m_viewMode == 7) m_viewMode = kZViewDefault;

@@ -347,7 +347,7 @@ void CZCamera::ToNormalizedViewCoords(const CZVector3& point, CZVector3* out) {
 bool CZCamera::IsShapeInView(CZObject* object) {
     if (!object->IsKindOf(kZClassShape) || object->IsTextShape()) return true;
     const CZBoundingSphere* sphere = object->GetBoundingSphere();
-    return !sphere || IsSphereInView(sphere->center - GetKS()->GetPosition(), sphere->radius);
+    return !sphere || IsSphereInView(sphere->centre - GetKS()->GetPosition(), sphere->radius);
 }
 
 bool CZCamera::IsSphereInView(const CZVector3& relativeCenter, float radius) {
@@ -361,8 +361,8 @@ bool CZCamera::IsSphereInView(const CZVector3& relativeCenter, float radius) {
     // The wider of both estimates: the angle alone falls short on a view that is taller than wide.
     float halfWidth = m_viewHeight * m_effectiveAspect / 2;
     if (!m_orthographic)
-        halfWidth = std::max(std::tan(m_fieldOfView * m_effectiveAspect / 2) * depth,
-                             m_effectiveAspect * halfHeight);
+        halfWidth =
+            std::max(std::tan(m_fieldOfView * m_effectiveAspect / 2) * depth, m_effectiveAspect * halfHeight);
     return std::abs(relativeCenter.Dot(rotation.GetXAxis())) - radius <= halfWidth;
 }
 
