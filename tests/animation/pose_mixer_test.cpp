@@ -180,7 +180,9 @@ TEST_F(PoseCnsTest, StoresWhatItHolds) {
     constraint->SetSticky(true);
     constraint->SetHoldDistances(2, 3);
     constraint->SetFollowScale(false);
+    const CZStreamVersion version{6, 1, 0, 32};
     MemoryOStream out;
+    out.SetStreamVersion(&version);
     ASSERT_FALSE(ZFailed(constraint->WriteData(out)));
 
     CZIMemoryStream in;

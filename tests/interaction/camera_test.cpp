@@ -140,7 +140,9 @@ TEST_F(CameraTest, IsStoredWhole) {
     camera->SetBackgroundColor({0.25f, 0.5f, 0.75f, 1});
     camera->SetTwoPointPerspective(true);
     camera->SetLensTilt({0.1f, 0.2f});
+    const CZStreamVersion version{6, 1, 0, 32};
     MemoryOStream out;
+    out.SetStreamVersion(&version);
     ASSERT_FALSE(ZFailed(camera->WriteData(out)));
     CZIMemoryStream in;
     out.OpenInput(&in);
