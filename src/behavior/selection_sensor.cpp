@@ -192,12 +192,16 @@ void CZSelectionSensor::DrawRubberBand(const CZCameraOptions& options, IZGraphPo
     const int height = port->GetHeight();
     if (!ShowsRubberBand() || !mouse || width <= 0 || height <= 0) return;
 
+    const bool lighting = port->IsLighting();
+    port->SetLighting(false);
+
     // From pixels, counted from the top, to normalised device coordinates.
     const auto toDeviceX = [=](int x) { return 2.0f * float(x) / float(width) - 1; };
     const auto toDeviceY = [=](int y) { return 2.0f * float(height - y) / float(height) - 1; };
     ZDrawScreenRect(port, toDeviceX(m_startX), toDeviceY(m_startY), toDeviceX(mouse->x), toDeviceY(mouse->y),
                     kBandLayer, true, false, m_color, m_color);
     port->SetColor4f(0, 0, 0, 1);
+    port->SetLighting(lighting);
 }
 
 // ---- Record
