@@ -1,8 +1,6 @@
 // A sound of a scene. Its data comes with the stream; only uncompressed WAV data plays.
 #pragma once
 
-#include <memory>
-
 #include "core/engine_string.h"
 #include "geometry/data_map.h"
 
@@ -17,7 +15,7 @@ constexpr int kZParamSoundDuration = 10400003;
 
 class CZSound : public CZDataMap {
 public:
-    CZSound();
+    CZSound() = default;
     ~CZSound() override;
 
     bool IsKindOf(int classId) const override;
@@ -49,6 +47,8 @@ public:
     bool IsPlaying() const;
     float GetDuration() const;
 
+    // Names the file that goes into the stream when the sound is written.
+    void SetFile(const char* path, int kind);
     void SetFromMemory(int size, const uint8_t* data);
     void Unload();
 
@@ -59,11 +59,12 @@ public:
 
 private:
     int WriteEmbeddedData(CZOStream& stream);
-    int ReadEmbeddedData(CZIStream& stream, bool compressed);
+    int ReadEmbeddedData(CZIStream& stream);
+    int ReadSourceName(CZIStream& stream);
 
     IZSoundBuffer* m_buffer = nullptr;  // made and freed by the framework's sound device
-    std::unique_ptr<CZString> m_path;
-    int m_kind = kZSoundUnknown;
+    CZString m_path;
+    int m_kind = kZSoundUnknown;  // an EZSoundKind
     int m_uncompressedSize = 0;
     CZString m_sourceName;
 };

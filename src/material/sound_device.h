@@ -2,10 +2,11 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
-#include "platform/types.h"
-
-struct IDirectSound;
+#include "platform/com/com_ptr.h"
+#include "platform/sound.h"
+#include "platform/wave_file.h"
 
 class IZSoundBuffer {
 public:
@@ -30,9 +31,44 @@ protected:
     ~IZSoundBuffer() = default;  // the device frees its buffers
 };
 
+// A PCM sound, its data kept beside the copy that the system plays.
+class CZSoundBuffer final : public IZSoundBuffer {
+public:
+    // kZBadStream for what is no PCM sound, kZFailed when it is damaged or can't be played.
+    int LoadMemory(IDirectSound* directSound, int size, const uint8_t* data);
+    int LoadFile(IDirectSound* directSound, const char* path);
+
+    void PlayFromStart(bool loop) override { PlayFrom(0, loop); }
+    void PlayFrom(float seconds, bool loop) override;
+    void Pause() override;
+    void Stop() override { Pause(); }
+    void Play(bool loop) override;
+    bool IsPlaying() override;
+    void Rewind() override;
+    void SetVolume(float volume) override;
+    void SetPan(float pan) override;
+    void Tick() override {}
+    float GetDuration() const override;
+    int GetSampleRate() const override { return int(m_format.nSamplesPerSec); }
+    int GetSampleCount() const override;
+    int GetChannelCount() const override { return m_format.nChannels; }
+    int GetBitsPerSample() const override { return m_format.wBitsPerSample; }
+    const uint8_t* GetData() const override { return m_data.data(); }
+
+private:
+    int Load(IDirectSound* directSound, HMMIO file);
+    int ReadWave(HMMIO file);
+    int CreatePlayer(IDirectSound* directSound);
+
+    WAVEFORMATEX m_format = {};
+    std::vector<uint8_t> m_data;
+    CZComPtr<IDirectSoundBuffer> m_player;
+};
+
 class CZSoundDevice {
 public:
     CZSoundDevice() = default;
+    ~CZSoundDevice() { Shutdown(); }
     CZSoundDevice(const CZSoundDevice&) = delete;
     CZSoundDevice& operator=(const CZSoundDevice&) = delete;
 
@@ -43,11 +79,12 @@ public:
     // Null when the data is no PCM sound or can't be played.
     IZSoundBuffer* CreateBufferFromMemory(int size, const uint8_t* data);
     IZSoundBuffer* CreateBufferFromFile(const char* path);
-    void FreeBuffer(IZSoundBuffer* buffer);
+    // Stops the sound. Needs no device: that may go before its buffers.
+    static void FreeBuffer(IZSoundBuffer* buffer);
 
     int useCount = 0;  // kept by the framework manager
 
 private:
-    IDirectSound* m_directSound = nullptr;
+    CZComPtr<IDirectSound> m_directSound;
     HWND m_window = nullptr;
 };

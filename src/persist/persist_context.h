@@ -30,6 +30,9 @@ struct CZStreamVersion {
 
 bool ZIsVersionBefore(const CZStreamVersion& version, int major, int minor, int build);
 
+// What a stream is written for: media are named in it, or carried by it.
+enum EZStreamUse : int { kZStreamOfNames = 1, kZStreamFile = 2 };
+
 // What a stream's version, kind and current place mean for the records in it.
 class CZPersistContext {
 public:
@@ -55,7 +58,7 @@ public:
     bool GetUseAlternate() const { return m_useAlternate; }
     void SetUseAlternate(bool use) { m_useAlternate = use; }
 
-    // 2 for a stream file.
+    // An EZStreamUse.
     int GetMode() const { return m_mode; }
     void SetMode(int mode) { m_mode = mode; }
 

@@ -1,0 +1,223 @@
+#include "material/sound.h"
+
+#include "core/param_value.h"
+#include "core/paths.h"
+#include "framework/universe_mgr.h"
+#include "material/packed_bytes.h"
+#include "material/sound_device.h"
+#include "persist/persist_context.h"
+
+CZSound::~CZSound() {
+    Unload();
+}
+
+bool CZSound::IsKindOf(int classId) const {
+    return classId == kZClassSound || CZDataMap::IsKindOf(classId);
+}
+
+void CZSound::Reset() {
+    Unload();
+    m_sourceName.Free();
+    CZDataMap::Reset();
+}
+
+void CZSound::Unload() {
+    m_path.Free();
+    CZSoundDevice::FreeBuffer(m_buffer);
+    m_buffer = nullptr;
+}
+
+void CZSound::SetFile(const char* path, int kind) {
+    m_path = path;
+    m_kind = kind;
+}
+
+void CZSound::SetFromMemory(int size, const uint8_t* data) {
+    Unload();
+    CZSoundDevice* device = GetFramework() ? GetFramework()->GetSoundDevice() : nullptr;
+    if (device && m_kind == kZSoundWav) m_buffer = device->CreateBufferFromMemory(size, data);
+}
+
+const char* CZSound::GetSourceName() const {
+    if (m_path.HasText()) return m_path.GetFileName();
+    return m_sourceName.HasText() ? m_sourceName.c_str() : nullptr;
+}
+
+// ---- Playing
+
+void CZSound::Play(bool loop) {
+    if (m_buffer) m_buffer->Play(loop);
+}
+
+void CZSound::PlayFrom(float seconds, bool loop) {
+    if (m_buffer) m_buffer->PlayFrom(seconds, loop);
+}
+
+void CZSound::Pause() {
+    if (m_buffer) m_buffer->Pause();
+}
+
+void CZSound::Stop() {
+    if (m_buffer) m_buffer->Stop();
+}
+
+void CZSound::Rewind() {
+    if (m_buffer) m_buffer->Rewind();
+}
+
+bool CZSound::IsPlaying() const {
+    return m_buffer && m_buffer->IsPlaying();
+}
+
+float CZSound::GetDuration() const {
+    return m_buffer ? m_buffer->GetDuration() : 0;
+}
+
+// ---- Parameters
+
+int CZSound::GetParamType(int id) const {
+    switch (id) {
+        case kZParamSoundPath:
+            return kZParamTypeString;
+        case kZParamSoundSeparate:
+            return kZParamTypeBool;
+        case kZParamSoundStreamGroup:
+            return kZParamTypeLong;
+        case kZParamSoundDuration:
+            return kZParamTypeFloat;
+    }
+    return CZDataMap::GetParamType(id);
+}
+
+bool CZSound::IsParamSettable(int id) const {
+    if (id == kZParamSoundPath || id == kZParamSoundDuration) return false;
+    return CZDataMap::IsParamSettable(id);
+}
+
+bool CZSound::IsParamAnimatable(int id) const {
+    return (id < kZParamSoundPath || id > kZParamSoundDuration) && CZDataMap::IsParamAnimatable(id);
+}
+
+bool CZSound::GetParamBool(int id) {
+    return id == kZParamSoundSeparate ? SupportsStreamMode(kZUpdateStreamMode) : CZDataMap::GetParamBool(id);
+}
+
+void CZSound::SetParamBool(int id, bool value) {
+    if (id == kZParamSoundSeparate)
+        SetStreamMode(kZUpdateStreamMode, value);
+    else
+        CZDataMap::SetParamBool(id, value);
+}
+
+int CZSound::GetParamLong(int id, int qualifier) {
+    return id == kZParamSoundStreamGroup ? GetStreamGroup() : CZDataMap::GetParamLong(id, qualifier);
+}
+
+void CZSound::SetParamLong(int id, int qualifier, int value) {
+    if (id == kZParamSoundStreamGroup)
+        SetOwnStreamGroup(value);
+    else
+        CZDataMap::SetParamLong(id, qualifier, value);
+}
+
+float CZSound::GetParamFloat(int id, int qualifier) {
+    return id == kZParamSoundDuration ? GetDuration() : CZDataMap::GetParamFloat(id, qualifier);
+}
+
+void CZSound::SetParamFloat(int id, int qualifier, float value) {
+    if (id != kZParamSoundDuration) CZDataMap::SetParamFloat(id, qualifier, value);
+}
+
+const char* CZSound::GetParamString(int id, int qualifier) {
+    return id == kZParamSoundPath ? m_path.c_str() : CZDataMap::GetParamString(id, qualifier);
+}
+
+// ---- The stream
+
+constexpr unsigned kLargestKind = 10;
+
+int CZSound::WriteData(CZOStream& stream) {
+    int status = CZDataMap::WriteData(stream);
+    if (!ZFailed(status)) status = stream.WriteBoundedValue(kLargestKind, unsigned(m_kind));
+    // A sound that came with a stream keeps the name by which it is found.
+    if (!ZFailed(status))
+        status = stream.WriteString(m_path.HasText() ? m_path.c_str() : m_sourceName.c_str());
+    if (ZFailed(status) || stream.GetMode() != kZStreamFile) return status;
+
+    status = stream.WriteLong(m_path.HasText() ? int(ZFileSize(m_path.c_str())) : m_uncompressedSize);
+    if (ZFailed(status) || SupportsStreamMode(kZUpdateStreamMode)) return status;
+    return WriteEmbeddedData(stream);
+}
+
+int CZSound::ReadData(CZIStream& stream) {
+    const bool isOld = stream.IsVersionAtMost(1, 5, 115);
+    const int mode = stream.GetMode();
+    if (mode == kZStreamOfNames && stream.IsVersionAtMost(1, 0, 530)) SetStreamMode(kZUpdateStreamMode, true);
+
+    int status = CZDataMap::ReadData(stream);
+    if (ZFailed(status)) return status;
+    m_kind = kZSoundWav;
+    if (!stream.IsVersionAtMost(1, 0, 830)) status = stream.ReadBoundedValue(kLargestKind, &m_kind);
+
+    // Old stream files have no name for the sound.
+    if (!ZFailed(status) && (!isOld || mode == kZStreamOfNames)) status = ReadSourceName(stream);
+    if (ZFailed(status)) return status;
+    if (mode != kZStreamFile) return isOld && mode != kZStreamOfNames ? kZBadArguments : status;
+
+    status = stream.ReadLong(&m_uncompressedSize);
+    if (ZFailed(status) || SupportsStreamMode(kZUpdateStreamMode)) return status;
+    return ReadEmbeddedData(stream);
+}
+
+int CZSound::ReadSourceName(CZIStream& stream) {
+    const char* path = nullptr;
+    const int status = stream.ReadString(&path);
+    if (!ZFailed(status)) ZGetFileName(path, &m_sourceName);
+    return status;
+}
+
+int CZSound::WriteEmbeddedData(CZOStream& stream) {
+    // Without a file, the size is 0.
+    int size = 0;
+    uint8_t* file = nullptr;
+    if (m_path.HasText()) ZReadWholeFile(m_path.c_str(), &size, &file);
+    CZBufferPtr data(file);
+    size_t storedSize = size_t(size);
+    if (m_kind == kZSoundWav && size > 0) {
+        const int status = ZPackBytes(file, size_t(size), &data, &storedSize);
+        if (ZFailed(status)) return status;
+    }
+    const int status = stream.WriteLong(int(storedSize));
+    return ZFailed(status) || storedSize == 0 ? status : stream.WriteBytes(data.get(), int64_t(storedSize));
+}
+
+int CZSound::ReadEmbeddedData(CZIStream& stream) {
+    int storedSize = 0;
+    int status = stream.ReadCount(1, &storedSize);
+    if (ZFailed(status) || storedSize == 0) return status;
+    // Only WAV sounds play.
+    if (m_kind != kZSoundWav) return stream.Seek(stream.Tell() + storedSize);
+
+    const CZBufferPtr stored = ZMakeBuffer(size_t(storedSize));
+    status = stream.ReadBytes(stored.get(), storedSize);
+    if (ZFailed(status)) return status;
+    if (m_uncompressedSize <= 0) return kZFailed;
+    CZBufferPtr file;
+    status = ZUnpackBytes(stored.get(), size_t(storedSize), size_t(m_uncompressedSize), &file);
+    if (ZFailed(status)) return status;
+    SetFromMemory(m_uncompressedSize, file.get());
+    return kZDone;
+}
+
+int CZSound::WriteModeData(CZOStream& stream, int mode, float a, float b, bool* flag) {
+    if (mode != kZUpdateStreamMode) return kZNothingToDo;
+    *flag = false;
+    return WriteEmbeddedData(stream);
+}
+
+int CZSound::ReadModeData(CZIStream& stream, int mode, float a, float b) {
+    if (mode != kZUpdateStreamMode) return kZNothingToDo;
+    const int status = ReadEmbeddedData(stream);
+    if (!ZFailed(status)) MarkLoaded();
+    return status;
+}
