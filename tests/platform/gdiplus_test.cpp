@@ -4,7 +4,12 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
 #include <string>
+
+#include <jpeglib.h>
 
 #include "platform/com/com_ptr.h"
 #include "platform/com/stream.h"
@@ -99,6 +104,37 @@ TEST_F(Gdiplus, KeepsWhatACutOffPictureHolds) {
     std::string bytes = Encode("bmp", false);
     for (int at : {20, 24}) bytes[size_t(at)] = bytes[size_t(at - 1)] = '\x7F';
     EXPECT_FALSE(Decode(bytes));
+}
+
+// Printers' colours: the page's picture is red where magenta and yellow are full.
+TEST_F(Gdiplus, ReadsCmykPictures) {
+    jpeg_compress_struct writer;
+    jpeg_error_mgr errors;
+    writer.err = jpeg_std_error(&errors);
+    jpeg_create_compress(&writer);
+    unsigned char* data = nullptr;
+    unsigned long size = 0;
+    jpeg_mem_dest(&writer, &data, &size);
+    writer.image_width = writer.image_height = 1;
+    writer.input_components = 4;
+    writer.in_color_space = JCS_CMYK;
+    jpeg_set_defaults(&writer);
+    writer.write_Adobe_marker = TRUE;
+    jpeg_start_compress(&writer, TRUE);
+    JSAMPLE inverted[4] = {255, 0, 0, 255};
+    JSAMPROW row = inverted;
+    jpeg_write_scanlines(&writer, &row, 1);
+    jpeg_finish_compress(&writer);
+    jpeg_destroy_compress(&writer);
+
+    auto bitmap = Decode(std::string(reinterpret_cast<char*>(data), size));
+    free(data);
+    ASSERT_TRUE(bitmap);
+    EXPECT_EQ(bitmap->GetFlags() & kZGdiplusImageHasAlpha, 0u);
+    CZGdiplusBitmap::LockedBits bits;
+    ASSERT_TRUE(bitmap->LockBits(Format::kZRGB24, &bits));
+    EXPECT_LT(bits.pixels[0], 5);
+    EXPECT_GT(bits.pixels[2], 250);
 }
 
 TEST_F(Gdiplus, TextIsDrawnWhereItWasMeasured) {
