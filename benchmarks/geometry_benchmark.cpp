@@ -1,0 +1,130 @@
+// Loading, building and deforming large meshes.
+#include <benchmark/benchmark.h>
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <memory>
+#include <random>
+#include <sstream>
+
+#include "geometry/mesh_primitives.h"
+#include "persist/byte_streams.h"
+
+namespace {
+
+constexpr CZStreamVersion kCurrent{6, 1, 0, 32};
+constexpr int kSide = 707;  // a million triangles
+
+void BuildShuffledGrid(CZMeshSurface* mesh) {
+    const int width = kSide + 1;
+    std::vector<std::array<int, 3>> triangles;
+    triangles.reserve(size_t(kSide) * kSide * 2);
+    for (int i = 0; i < kSide * kSide; i++) {
+        const int c = i / kSide * width + i % kSide;
+        triangles.push_back({c, c + 1, c + width + 1});
+        triangles.push_back({c, c + width + 1, c + width});
+    }
+    std::shuffle(triangles.begin(), triangles.end(), std::mt19937(1));
+
+    CZGeometryAccess access(mesh, kZGeomWritePositions | kZGeomWriteTopology);
+    mesh->InsertVertices(width * width, 0);
+    for (int i = 0; i < width * width; i++)
+        mesh->SetVertexPosition(i, {float(i % width), float(i / width), float(i % 7)});
+    mesh->BeginTopology(int(triangles.size()));
+    for (const auto& triangle : triangles) mesh->AddTriangle(triangle.data(), false);
+    mesh->EndTopology();
+}
+
+// Misses of a cache that drops its oldest vertex.
+double CountMisses(const CZMeshSurface& mesh) {
+    constexpr int cacheSize = 12;
+    std::vector<int> since(size_t(mesh.GetVertexCount()), -cacheSize);
+    int misses = 0;
+    for (int t = 0; t < mesh.GetTriangleCount(); t++) {
+        int corners[3];
+        mesh.GetTriangleVertices(t, corners);
+        for (int v : corners)
+            if (misses - since[v] >= cacheSize) since[v] = misses++;
+    }
+    return double(misses) / mesh.GetTriangleCount();
+}
+
+void BuildMesh(benchmark::State& state) {
+    for (auto _ : state) {
+        CZMeshSurface mesh;
+        BuildShuffledGrid(&mesh);
+        state.counters["misses per triangle"] = CountMisses(mesh);
+    }
+}
+BENCHMARK(BuildMesh)->Unit(benchmark::kMillisecond);
+
+class TextStream : public CZOStream {
+public:
+    TextStream() {
+        auto text = std::make_unique<std::ostringstream>();
+        m_text = text.get();
+        SetOutputStream(std::move(text));
+    }
+    std::string GetBytes() const { return m_text->str(); }
+
+private:
+    std::ostringstream* m_text;
+};
+
+std::string MakeRecord() {
+    CZMeshSurface mesh;
+    BuildShuffledGrid(&mesh);
+    TextStream stream;
+    stream.SetStreamVersion(&kCurrent);
+    mesh.WriteData(stream);
+    return stream.GetBytes();
+}
+
+void ReadMesh(benchmark::State& state) {
+    const std::string bytes = MakeRecord();
+    for (auto _ : state) {
+        CZIMemoryStream stream;
+        stream.SetView(bytes.data(), int64_t(bytes.size()));
+        stream.SetStreamVersion(&kCurrent);
+        CZMeshSurface mesh;
+        mesh.ReadData(stream);
+        benchmark::DoNotOptimize(mesh.GetTriangleCount());
+    }
+    state.SetBytesProcessed(state.iterations() * int64_t(bytes.size()));
+}
+BENCHMARK(ReadMesh)->Unit(benchmark::kMillisecond);
+
+void CopyTheSameBytes(benchmark::State& state) {
+    const std::string bytes = MakeRecord();
+    for (auto _ : state) {
+        std::vector<char> copy(bytes.size());
+        memcpy(copy.data(), bytes.data(), bytes.size());
+        benchmark::DoNotOptimize(copy.data());
+    }
+    state.SetBytesProcessed(state.iterations() * int64_t(bytes.size()));
+}
+BENCHMARK(CopyTheSameBytes)->Unit(benchmark::kMillisecond);
+
+// A deformed mesh in every frame: positions, normals and render vertices.
+void RefreshDeformedMesh(benchmark::State& state) {
+    CZMeshSurface mesh;
+    BuildShuffledGrid(&mesh);
+    mesh.SetNormalMode(int(state.range(0)));
+    CZGeometryAccess(&mesh, kZGeomReadRenderVertices).Close();
+    for (auto _ : state) {
+        {
+            CZGeometryAccess access(&mesh, kZGeomReadPositions | kZGeomWritePositions);
+            for (int v = 0; v < mesh.GetVertexCount(); v++) mesh.GetPositions()[v].z += 0.01f;
+        }
+        CZGeometryAccess access(&mesh, kZGeomReadRenderVertices);
+        benchmark::DoNotOptimize(mesh.GetRenderVertex(0));
+    }
+}
+BENCHMARK(RefreshDeformedMesh)
+    ->Arg(kZNormalsFaceted)
+    ->Arg(kZNormalsSmooth)
+    ->Arg(kZNormalsCrease)
+    ->Unit(benchmark::kMillisecond);
+
+}  // namespace
