@@ -39,13 +39,13 @@ void BuildShuffledGrid(CZMeshSurface* mesh) {
 // Misses of a cache that drops its oldest vertex.
 double CountMisses(const CZMeshSurface& mesh) {
     constexpr int cacheSize = 12;
-    std::vector<int> since(size_t(mesh.GetVertexCount()), -cacheSize);
+    std::vector<int> since(size_t(mesh.GetVertexCount()), -cacheSize - 1);
     int misses = 0;
     for (int t = 0; t < mesh.GetTriangleCount(); t++) {
         int corners[3];
         mesh.GetTriangleVertices(t, corners);
         for (int v : corners)
-            if (misses - since[v] >= cacheSize) since[v] = misses++;
+            if (misses - since[v] > cacheSize) since[v] = misses++;
     }
     return double(misses) / mesh.GetTriangleCount();
 }

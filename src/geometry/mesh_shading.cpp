@@ -170,9 +170,35 @@ void CZMeshSurface::ComputeVertexNormal(int vertex) {
 }
 
 void CZMeshSurface::BuildVertexNormals() {
-    m_vertexNormals.resize(m_positions.size());
-    for (int v = 0; v < GetVertexCount(); v++) ComputeVertexNormal(v);
     m_pending &= ~kVertexNormalsPending;
+    if (!m_consistent) {
+        m_vertexNormals.resize(m_positions.size());
+        for (int v = 0; v < GetVertexCount(); v++) ComputeVertexNormal(v);
+        return;
+    }
+
+    // Where all triangles agree there is no need to walk around the vertices: each triangle gives its part
+    // to its corners.
+    m_vertexNormals.assign(m_positions.size(), CZVector3());
+    for (int t = 0; t < GetTriangleCount(); t++) {
+        int v[3];
+        GetTriangleVertices(t, v);
+        const CZVector3 edges[3] = {m_positions[v[1]] - m_positions[v[0]],
+                                    m_positions[v[2]] - m_positions[v[1]],
+                                    m_positions[v[0]] - m_positions[v[2]]};
+        CZVector3 normal;
+        normal.SetCross(edges[0], edges[1]);
+        const float length = normal.Length();
+        if (length == 0) continue;
+        for (int k = 0; k < 3; k++) {
+            const float angle = std::atan2(length, -edges[k].Dot(edges[(k + 2) % 3]));
+            m_vertexNormals[v[k]] += normal * (angle / length);
+        }
+    }
+    for (int v = 0; v < GetVertexCount(); v++) {
+        if (m_vertexHalfEdges[v] < 0) m_vertexNormals[v] = {0, 0, 1};
+        m_vertexNormals[v].Normalize();
+    }
 }
 
 void CZMeshSurface::BuildCreaseNormals() {

@@ -22,7 +22,8 @@ using Build = CZMeshTopologyBuild;
 
 void CZMeshTopologyBuild::GetPairs(int vertex, std::vector<Pair>* list) const {
     list->clear();
-    for (int p = fans[vertex].lastPair; p >= 0; p = pairs[p].previous) list->push_back(pairs[p]);
+    for (int b = fans[vertex].lastBlock; b >= 0; b = blocks[b].previous)
+        for (int i = blocks[b].count - 1; i >= 0; i--) list->push_back(blocks[b].pairs[i]);
     std::reverse(list->begin(), list->end());
 }
 
@@ -69,17 +70,16 @@ void CZMeshSurface::BeginTopology(int expectedTriangles) {
 
     const size_t total = size_t(GetTriangleCount()) + size_t(expectedTriangles);
     m_halfEdges.reserve(total * 3);
-    m_build->pairs.reserve(total * 6);
+    m_build->blocks.reserve(total + total / 8);
     if (m_colorMode == kZColorPerFace) m_faceColors.reserve(total);
 }
 
 void CZMeshSurface::RebuildVertexFans() {
     m_build->fans.resize(m_positions.size());
-    m_build->pairs.reserve(m_halfEdges.size() * 2);
     for (int h = 0; h < GetHalfEdgeCount(); h++) {
         const int start = m_halfEdges[ZPrevHalfEdge(h)].GetVertex();
         const int end = m_halfEdges[h].GetVertex();
-        m_build->AddPair(start, start, h);
+        m_build->AddPair(start, end, h);
         m_build->AddPair(end, start, h);
         m_build->fans[start].triangleCount++;
     }
@@ -104,18 +104,7 @@ int CZMeshSurface::AddTriangle(const int corners[3], bool flip) {
 
     // Look for its edges among those at its corners, the latest first.
     int found[3];
-    for (int k = 0; k < 3; k++) {
-        const int a = c[k], b = c[(k + 1) % 3];
-        found[k] = -1;
-        for (int p = m_build->fans[a].lastPair; p >= 0; p = m_build->pairs[p].previous) {
-            const Build::Pair& pair = m_build->pairs[p];
-            const int end = m_halfEdges[pair.halfEdge].GetVertex();
-            if ((pair.origin == a && end == b) || (pair.origin == b && end == a)) {
-                found[k] = pair.halfEdge;
-                break;
-            }
-        }
-    }
+    for (int k = 0; k < 3; k++) found[k] = m_build->FindEdge(c[k], c[(k + 1) % 3]);
 
     // With all three there it may be a triangle that exists already. One that fills a hole is not.
     if (found[0] >= 0 && found[1] >= 0 && found[2] >= 0) {
@@ -181,7 +170,7 @@ int CZMeshSurface::AddTriangle(const int corners[3], bool flip) {
     for (int k = 0; k < 3; k++) {
         const int previous = (k + 2) % 3;
         m_build->fans[c[k]].triangleCount++;
-        m_build->AddPair(c[k], c[k], first + k);
+        m_build->AddPair(c[k], c[(k + 1) % 3], first + k);
         m_build->AddPair(c[k], c[previous], first + previous);
     }
     if (m_colorMode == kZColorPerFace) m_faceColors.push_back({0, 0, 0, 1});
@@ -447,7 +436,8 @@ int CZMeshSurface::SplitVertices(std::vector<CZVertexSplit>* splits) {
         fanEnds.clear();
         for (const Build::Pair& pair : pairs) {
             if (triangles.size() >= triangleCount) break;
-            if (pair.origin != v || m_halfEdges[pair.halfEdge].Has(CZHalfEdge::kMark)) continue;
+            const CZHalfEdge& edge = m_halfEdges[pair.halfEdge];
+            if (edge.GetVertex() == v || edge.Has(CZHalfEdge::kMark)) continue;
             CZMeshFanCirculator circulator;
             for (circulator.Begin(*this, v, false, pair.halfEdge); !circulator.IsDone(); circulator.Step()) {
                 triangles.push_back(circulator.GetTriangle());
@@ -477,7 +467,7 @@ int CZMeshSurface::SplitVertices(std::vector<CZVertexSplit>* splits) {
             }
             m_build->fans[owner].triangleCount = fanEnds[i] - begin;
         }
-        m_build->fans[v].lastPair = -1;
+        m_build->fans[v].lastBlock = -1;
         splits->push_back(std::move(split));
     }
 
