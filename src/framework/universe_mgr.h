@@ -84,14 +84,14 @@ public:
     virtual void ReleaseVertexBufferLater(unsigned* bufferId) = 0;
     virtual void ReleaseIndexBufferLater(unsigned* bufferId) = 0;
 
-    // Texture buffers by name; each answer carries one more reference.
+    // Texture buffers by name; each answer carries one more reference. CreateTextureBuffer takes over a
+    // block of ZAllocBuffer.
     virtual CZTextureBuffer* FindTextureBuffer(const char* name) = 0;
     virtual CZTextureBuffer* GetTextureBufferFromMemory(const char* name, const uint8_t* bytes, size_t size,
                                                         bool keepBytes) = 0;
     virtual CZTextureBuffer* GetTextureBufferFromFile(const char* name, const char* path) = 0;
-    virtual CZTextureBuffer* CreateTextureBuffer(const char* name, const uint8_t* pixels, int width,
-                                                 int height, int pixelType, float minAlpha,
-                                                 float maxAlpha) = 0;
+    virtual CZTextureBuffer* CreateTextureBuffer(const char* name, uint8_t* pixels, int width, int height,
+                                                 int pixelType, float minAlpha, float maxAlpha) = 0;
     virtual int ReleaseTextureBuffer(CZTextureBuffer* buffer) = 0;
 
     virtual void StartClock() = 0;

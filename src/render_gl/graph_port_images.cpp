@@ -33,6 +33,11 @@ std::vector<uint8_t> TintPixels(const uint8_t* pixels, int pixelType, size_t cou
     return tinted;
 }
 
+// On the far plane itself, a picture would be lost to rounding or to the depth of an empty frame.
+float KeepInside(float depth) {
+    return std::clamp(depth, -0.99999f, 0.99999f);
+}
+
 }  // namespace
 
 // ---- At a projected point
@@ -48,26 +53,22 @@ bool CZGraphPort_OGL::BeginImage(int offsetX, int offsetY, int width, int height
     // can't be drawn from a point outside.
     float x = position.x - float(std::clamp(offsetX, 0, width - 1)) * 2 / m_width;
     float y = position.y - float(std::clamp(offsetY, 0, height - 1)) * 2 / m_height;
-    placement->skipX = placement->skipY = 0;
-    if (!placement->textured) {
-        auto skip = [](float* start, int size) {
-            if (*start >= -1) return 0;
-            float pixels = std::min((size * (-1 - *start) + 1) * 0.5f, 1e9f);
-            *start = -1;
-            return int(pixels);
-        };
-        placement->skipX = skip(&x, m_width);
-        placement->skipY = skip(&y, m_height);
-    }
+    auto skip = [](float start, int size) {
+        return start < -1 ? int(std::min((float(size) * (-1 - start) + 1) * 0.5f, 1e9f)) : 0;
+    };
+    placement->skipX = skip(x, m_width);
+    placement->skipY = skip(y, m_height);
     if (placement->skipX >= width || placement->skipY >= height || !(x <= 1) || !(y <= 1)) return false;
-    placement->x = std::trunc(((m_width - 1) * (x + 1) + 1) * 0.5f);
-    placement->y = std::trunc(((m_height - 1) * (y + 1) + 1) * 0.5f);
-    placement->depth = std::clamp(position.z, -1.0f, 1.0f);
-    if (!placement->textured) {
-        placement->x = std::clamp(placement->x, 0.0f, float(m_width - 1));
-        placement->y = std::clamp(placement->y, 0.0f, float(m_height - 1));
-        // On the far plane itself, rounding could put the point outside.
-        placement->depth *= 0.99999f;
+    auto toPixel = [](float start, int size) {
+        return std::trunc((float(size - 1) * (std::max(start, -1.0f) + 1) + 1) * 0.5f);
+    };
+    placement->x = toPixel(x, m_width);
+    placement->y = toPixel(y, m_height);
+    placement->depth = KeepInside(position.z);
+    if (placement->textured) {
+        // A quad may begin outside.
+        placement->x -= float(placement->skipX);
+        placement->y -= float(placement->skipY);
     }
 
     // Draw in pixels, with depths as they are.
@@ -193,7 +194,6 @@ void CZGraphPort_OGL::DrawImageRecord(const CZPixelRecord& record, float depth) 
 
 int CZGraphPort_OGL::DrawBackgroundImage(int width, int height, const uint8_t* pixels, int pixelType,
                                          float depth) {
-    depth = std::clamp(depth, -1.0f, 1.0f);
     if (width < 1 || height < 1) return kZFailed;
     if (std::max(width, height) > m_maxTextureSize) {
         DrawPixels(width, height, pixels, pixelType, {-1, -1, depth});
@@ -210,7 +210,7 @@ int CZGraphPort_OGL::DrawBackgroundImage(int width, int height, const uint8_t* p
     if (isBlended) SetTransparency(true);
 
     SetColor(kWhite);
-    DrawTexturedQuad(-1, -1, 1, 1, depth, width, height, pixels, pixelType, kZEnvReplace);
+    DrawTexturedQuad(-1, -1, 1, 1, KeepInside(depth), width, height, pixels, pixelType, kZEnvReplace);
 
     if (isBlended) SetTransparency(false);
     MatrixModeProjection();

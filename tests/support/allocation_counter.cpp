@@ -91,6 +91,14 @@ void* operator new(size_t size) {
 void* operator new[](size_t size) {
     return operator new(size);
 }
+void* operator new(size_t size, const std::nothrow_t&) noexcept try {
+    return operator new(size);
+} catch (...) {
+    return nullptr;
+}
+void* operator new[](size_t size, const std::nothrow_t&) noexcept {
+    return operator new(size, std::nothrow);
+}
 void operator delete(void* block) noexcept {
     free(block);
 }

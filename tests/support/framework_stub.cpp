@@ -505,10 +505,8 @@ CZTextureBuffer* CZFrameworkStub::FindTextureBuffer(const char* name) {
 }
 
 CZTextureBuffer* CZFrameworkStub::AddTextureBuffer(const char* name, CZTextureBuffer* buffer, int status) {
-    if (ZFailed(status)) {
-        buffer->Release();
-        return nullptr;
-    }
+    // What can't be decoded is handed out all the same, without pixels and where nobody finds it by name.
+    if (ZFailed(status)) return buffer;
     textureBuffers[name ? name : ""] = buffer;
     buffer->AddRef();
     return buffer;
@@ -524,18 +522,14 @@ CZTextureBuffer* CZFrameworkStub::GetTextureBufferFromMemory(const char* name, c
 CZTextureBuffer* CZFrameworkStub::GetTextureBufferFromFile(const char* name, const char* path) {
     if (CZTextureBuffer* present = FindTextureBuffer(name)) return present;
     auto* buffer = new CZTextureBuffer;
-    return AddTextureBuffer(name, buffer, buffer->LoadFile(name, path));
+    return AddTextureBuffer(name, buffer, buffer->LoadFile(name, path ? path : name));
 }
 
-CZTextureBuffer* CZFrameworkStub::CreateTextureBuffer(const char* name, const uint8_t* pixels, int width,
+CZTextureBuffer* CZFrameworkStub::CreateTextureBuffer(const char* name, uint8_t* pixels, int width,
                                                       int height, int pixelType, float minAlpha,
                                                       float maxAlpha) {
-    const size_t size = size_t(width) * size_t(height) * size_t(ZPixelTypeChannelCount(pixelType));
-    uint8_t* copy = nullptr;
-    ZAllocBuffer(&copy, size);
-    std::copy(pixels, pixels + size, copy);
     auto* buffer = new CZTextureBuffer;
-    buffer->SetPixels(name, copy, width, height, pixelType, minAlpha, maxAlpha);
+    buffer->SetPixels(name, pixels, width, height, pixelType, minAlpha, maxAlpha);
     return AddTextureBuffer(name, buffer, kZDone);
 }
 
