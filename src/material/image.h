@@ -2,12 +2,11 @@
 // shares; they come from a local file, from an address, or from the stream itself.
 #pragma once
 
-#include <memory>
-
 #include "material/image_map.h"
 #include "persist/download_request.h"
 
 class CZTextureBuffer;
+class IZUniverseMgr;
 
 constexpr int kZParamImageFileName = 10200000;
 constexpr int kZParamImageWidth = 10200002;
@@ -23,7 +22,7 @@ constexpr int kZParamImageRayTrace = 10200020;
 
 class CZImage : public CZImageMap, public IZDownloadRequester {
 public:
-    CZImage();
+    CZImage() = default;
     ~CZImage() override;
 
     bool IsKindOf(int classId) const override;
@@ -101,12 +100,25 @@ public:
 private:
     void LoadFromFile();
     int Download();
+    // Takes over a reference. A buffer that came to nothing is given back.
+    void TakeBuffer(CZTextureBuffer* buffer);
     void ReleaseBuffer();
-    void ReleaseTextures(bool hardware);
-    // The image's texture for a key, shared through the buffer; make creates the first one.
-    int ShareTextureId(bool hardware, bool mipMapped);
-    int WritePixels(CZOStream& stream);
-    int ReadPixels(CZIStream& stream, bool sample);
+    // The name under which pixels from the stream are shared.
+    void GetBufferName(CZString* name) const;
+    // Shares the buffer's texture of that kind; false when nobody has made one yet.
+    bool ShareTexture(bool hardware, bool mipMapped);
+    // Gives a new texture to the buffer and to this image; false for -1.
+    bool AddTexture(bool hardware, bool mipMapped, int id);
+    // Drops both textures of a kind of port, and gives those that nobody else uses to release.
+    void DropTextures(bool hardware, void (IZUniverseMgr::*release)(int id));
+
+    int WriteEmbedded(CZOStream& stream);
+    int WriteSample(CZOStream& stream);
+    int WritePixelRecord(CZOStream& stream);
+    void SamplePixels(int columns, int rows, uint8_t* block) const;
+    int ReadEmbedded(CZIStream& stream);
+    int ReadSample(CZIStream& stream, const char* bufferName, int pixelType, float minAlpha, float maxAlpha);
+    int ReadPixelRecord(CZIStream& stream, int pixelType, float minAlpha, float maxAlpha);
 
     CZTextureBuffer* m_buffer = nullptr;  // one reference
     bool m_bySource = false;

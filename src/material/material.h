@@ -33,6 +33,8 @@ enum EZMaterialKind : int { kZMaterialOther = 1, kZMaterialMetal = 2, kZMaterial
 enum EZEmitterKind : int { kZEmitterInert = 0, kZEmitterLight = 1, kZEmitterPortal = 2 };
 
 constexpr int kZParamMaterialAmbient = 20001000;
+constexpr int kZParamMaterialUnused =
+    20001001;  // a colour that the material leaves to its user-defined parameters
 constexpr int kZParamMaterialSpecular = 20001002;
 constexpr int kZParamMaterialEmissive = 20001003;
 constexpr int kZParamMaterialShininess = 20001004;
@@ -68,7 +70,47 @@ constexpr int kZParamMaterialExtraVector = 20001037;
 constexpr int kZParamMaterialExtraScale = 20001038;
 constexpr int kZParamMaterialExtraWeight = 20001039;
 
-class CZMaterial : public CZProperty {
+// What a copy of a material takes over.
+class CZMaterialValues {
+protected:
+    int m_lightingModel = kZModelShaded;
+    bool m_explicitColors = false;
+    int m_kind = kZMaterialOther;
+    CZColor m_topColor{1.0f, 1.0f, 1.0f, 1.0f};
+    float m_roughness = 0.5f;
+    float m_topWeight = 0.04f;
+    bool m_doubleLayer = false;
+    CZColor m_color{1.0f, 200.0f / 255.0f, 0.0f, 1.0f};
+    float m_baseRoughness = 0.8f;
+    int m_reflectionLevel = 0;
+    bool m_rayTrace = true;
+    float m_luminosity = 0.0f;
+    bool m_spare = true;
+    float m_transmission = 0.0f;
+    float m_extraScale = 1.0f;
+    float m_extraWeight = 0.0f;
+    CZVector3 m_extraVector{1.0f, 1.0f, 1.0f};
+    int m_emitterKind = kZEmitterInert;
+    float m_emitterIntensity = 10.0f;
+    float m_emitterRange = 50000.0f;
+    bool m_emitterOn = false;
+    float m_emitterSoftness = 3000.0f;
+    CZColor m_ambient{0.0f, 0.0f, 0.0f, 1.0f};
+    CZColor m_diffuse{0.0f, 0.0f, 0.0f, 1.0f};
+    CZColor m_specular{0.0f, 0.0f, 0.0f, 1.0f};
+    CZColor m_emissive{0.0f, 0.0f, 0.0f, 1.0f};
+    float m_shininess = 0.0f;
+    bool m_transient = false;
+    float m_toonAngle = 1.5707964f;
+    CZColor m_outlineColor{0.0f, 0.0f, 0.0f, 1.0f};
+    float m_outlineWidth = 1.0f;
+    float m_outlineOffset = 0.0f;
+    bool m_silhouette = true;
+    bool m_jointPoints = true;
+    bool m_environmentMapOn = false;
+};
+
+class CZMaterial : public CZProperty, private CZMaterialValues {
 public:
     CZMaterial();
     ~CZMaterial() override;
@@ -130,6 +172,7 @@ public:
     void SetGloss(float gloss);
     float GetGlossFactor() const;  // the strength of reflections
     int GetKind() const { return m_kind; }
+    void SetKind(int kind);  // an EZMaterialKind
     bool GetRayTraceFlag() const { return m_rayTrace; }
     void SetRayTraceFlag(bool on);
     float GetExtraScale() const { return m_extraScale; }
@@ -137,6 +180,7 @@ public:
     float GetExtraWeight() const { return m_extraWeight; }
     void SetExtraWeight(float weight);
     const CZVector3& GetExtraVector() const { return m_extraVector; }
+    void SetExtraVector(const CZVector3& vector);
 
     // Light that the surface gives off.
     int GetEmitterType() const { return m_emitterKind; }
@@ -222,55 +266,30 @@ public:
     void ReleaseRenderCacheSoftwareTexture();
 
 private:
+    // Notes a change of value; false when it is the old one.
+    template <class T>
+    bool Change(T* value, const T& newValue);
+    void ChangeLook();  // a change that the toon ramp shows too
+    void ChangeExplicitColor(CZColor* color, const CZColor& newColor);
+    template <class T>
+    void ChangeEmitter(T* value, const T& newValue);
     void UpdateDerivedColors();
     void UpdateGLColors();
-    void NoteChange(bool invalidateRamp);
-    void ChangeEmitter(int kind, float intensity, float range);
-    void LinkImage(CZImageMap* map);
-    void UnlinkImage(CZImageMap* map);
+    void TakeColorFromGLColors();
+    void RegisterWithImageMap(CZImageMap* map);
+    void UnregisterFromImageMap(CZImageMap* map);
     int ReadOldRecord(CZIStream& stream);
     int ReadFlags(CZIStream& stream);
     int ReadColors(CZIStream& stream);
+    int ReadLayers(CZIStream& stream, float* pendingGloss);
+    int ReadOutline(CZIStream& stream);
+    bool HasTransparentPicture() const;
+    float GetPictureTransparency(float transparency, float alpha) const;
     bool BindImageTexture(int key, IZGraphPort3D* port);
     bool BindEnvironmentTexture(const CZCameraOptions& options, IZGraphPort3D* port);
 
-    int m_lightingModel = kZModelShaded;
-    bool m_explicitColors = false;
-    int m_kind = kZMaterialOther;
-    CZColor m_topColor{1.0f, 1.0f, 1.0f, 1.0f};
-    float m_roughness = 0.5f;
-    float m_topWeight = 0.04f;
-    bool m_doubleLayer = false;
-    CZColor m_color{1.0f, 200.0f / 255.0f, 0.0f, 1.0f};
-    float m_baseRoughness = 0.8f;
-    int m_reflectionLevel = 0;
-    bool m_rayTrace = true;
-    float m_luminosity = 0.0f;
-    bool m_spare = true;
-    float m_transmission = 0.0f;
-    float m_extraScale = 1.0f;
-    float m_extraWeight = 0.0f;
-    CZVector3 m_extraVector{1.0f, 1.0f, 1.0f};
-    int m_emitterKind = kZEmitterInert;
-    float m_emitterIntensity = 10.0f;
-    float m_emitterRange = 50000.0f;
-    bool m_emitterOn = false;
-    float m_emitterSoftness = 3000.0f;
-    CZColor m_ambient{0.0f, 0.0f, 0.0f, 1.0f};
-    CZColor m_diffuse{0.0f, 0.0f, 0.0f, 1.0f};
-    CZColor m_specular{0.0f, 0.0f, 0.0f, 1.0f};
-    CZColor m_emissive{0.0f, 0.0f, 0.0f, 1.0f};
-    float m_shininess = 0.0f;
-    bool m_transient = false;
-    float m_toonAngle = 1.5707964f;
-    CZColor m_outlineColor{0.0f, 0.0f, 0.0f, 1.0f};
-    float m_outlineWidth = 1.0f;
-    float m_outlineOffset = 0.0f;
-    bool m_silhouette = true;
-    bool m_jointPoints = true;
     CZTexturePlacement m_placement;
     CZImageMap* m_imageMap = nullptr;
-    bool m_environmentMapOn = false;
     CZImage* m_environmentImage = nullptr;
     std::unique_ptr<CZToonRamp> m_toonRamp;
     bool m_isDefault = false;

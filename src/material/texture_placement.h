@@ -66,15 +66,24 @@ public:
     // Hands mode, wrap, filters and the texture matrix to the port for the picture bound last.
     void Apply(IZGraphPort3D* port, bool mipMapped) const;
 
-    // Maps a hit's surface coordinate and its four derivatives.
-    void MapTexCoord(const CZHitAttributes& hit, CZVector2* mapped, float* d0, float* d1, float* d2,
-                     float* d3);
+    // Maps a hit's surface coordinate, and its change to the next pixel to the right and below. May be called
+    // from several threads.
+    void MapTexCoord(const CZHitAttributes& hit, CZVector2* mapped, CZVector2* alongX,
+                     CZVector2* alongY) const;
 
     int Read(CZIStream& stream);
     int Write(CZOStream& stream) const;
 
 private:
-    void KeepScaleFromZero();
+    // Notes a change of value; false when it is the old one.
+    template <class T>
+    bool Change(T* value, const T& newValue) {
+        if (*value == newValue) return false;
+        *value = newValue;
+        ++m_changeCounter;
+        return true;
+    }
+    void UpdateMatrix();
 
     bool m_enabled = true;
     int m_textureMode = kZPictureMultiplies;
@@ -87,7 +96,6 @@ private:
     CZVector2 m_position{0.0f, 0.0f};
     float m_orientation = 0.0f;
     CZVector2 m_scale{1.0f, 1.0f};
-    CZMatrix3 m_matrix;
-    bool m_matrixStale = true;
+    CZMatrix3 m_matrix;  // of position, orientation and scale
     unsigned m_changeCounter = 0;
 };

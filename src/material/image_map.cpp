@@ -1,0 +1,104 @@
+#include "material/image_map.h"
+
+#include "core/paths.h"
+#include "framework/universe_mgr.h"
+#include "material/material.h"
+#include "persist/persist_context.h"
+
+namespace {
+
+int KeyIndex(bool hardware, bool mipMapped) {
+    return (hardware ? 0 : 2) + (mipMapped ? 1 : 0);
+}
+
+}  // namespace
+
+bool CZImageMap::IsKindOf(int classId) const {
+    return classId == kZClassImageMap || CZDataMap::IsKindOf(classId);
+}
+
+void CZImageMap::Reset() {
+    // Materials drop their links; the list is shortened here, once for each.
+    while (GetOwnerCount() > 0) {
+        const int last = GetOwnerCount() - 1;
+        CZEntity* owner = GetOwner(last);
+        if (owner->IsKindOf(kZClassMaterial)) static_cast<CZMaterial*>(owner)->DetachImageMap(this, true);
+        RemoveOwner(last);
+    }
+    m_fileName.Free();
+    CZDataMap::Reset();
+    ++m_changeCounter;
+}
+
+// ---- The file name
+
+void CZImageMap::SetFileNameText(const char* name) {
+    if (!name) name = "";
+    if (ZCompareStrings(name, m_fileName.c_str()) == 0) return;
+    m_fileName = name;
+    ++m_changeCounter;
+}
+
+void CZImageMap::SetFileNameAndMarkLoaded(const char* name) {
+    MarkLoaded();
+    SetFileNameText(name);
+}
+
+void CZImageMap::SetImageFile(const char* name) {
+    SetFileNameText(name);
+    Unload();
+    m_needsUpdate = true;
+}
+
+// ---- Textures
+
+int CZImageMap::GetTextureId(bool hardware, bool mipMapped) const {
+    return m_textureIds[KeyIndex(hardware, mipMapped)];
+}
+
+int CZImageMap::SetTextureId(bool hardware, bool mipMapped, int id) {
+    return m_textureIds[KeyIndex(hardware, mipMapped)] = id;
+}
+
+void CZImageMap::ReleaseHardwareTextures() {
+    for (const bool mipMapped : {false, true}) {
+        const int id = GetTextureId(true, mipMapped);
+        if (id != -1) GetFramework()->ReleaseTextureLater(id);
+        SetTextureId(true, mipMapped, -1);
+    }
+}
+
+void CZImageMap::ReleaseSoftwareTextures() {
+    for (const bool mipMapped : {false, true}) {
+        const int id = GetTextureId(false, mipMapped);
+        if (id != -1) GetFramework()->ReleaseOffscreenTextureLater(id);
+        SetTextureId(false, mipMapped, -1);
+    }
+}
+
+void CZImageMap::Unload() {
+    if (GetTextureId(true, false) != -1 || GetTextureId(true, true) != -1) ReleaseHardwareTextures();
+    if (GetTextureId(false, false) != -1 || GetTextureId(false, true) != -1) ReleaseSoftwareTextures();
+}
+
+// ---- The stream
+
+int CZImageMap::WriteData(CZOStream& stream) {
+    const int status = CZDataMap::WriteData(stream);
+    return ZFailed(status) ? status : stream.WriteString(m_fileName.c_str());
+}
+
+int CZImageMap::ReadData(CZIStream& stream) {
+    ++m_changeCounter;
+    int status = CZDataMap::ReadData(stream);
+    // Old stream files name no file.
+    if (ZFailed(status) || (stream.IsVersionAtMost(1, 5, 115) && stream.GetMode() != kZStreamOfNames))
+        return status;
+    const char* path = nullptr;
+    status = stream.ReadString(&path);
+    if (ZFailed(status)) return status;
+    CZString name;
+    ZGetFileName(path, &name);
+    SetFileNameText(name.c_str());
+    return status;
+}

@@ -1,0 +1,263 @@
+// The record of a material in a stream, in all the forms that it had.
+#include <algorithm>
+
+#include "framework/universe_mgr.h"
+#include "material/image.h"
+#include "material/material.h"
+#include "material/material_optics.h"
+#include "persist/persist_context.h"
+
+namespace {
+
+// The ranges of the values that take one byte.
+constexpr unsigned kModelRange = 9;
+constexpr unsigned kKindRange = 4;
+constexpr unsigned kEmitterRange = 3;
+
+// Roughness used to spread highlights differently.
+float ConvertOldRoughness(float r) {
+    const float cube = r * r * r;
+    return (1 - cube) * r + 0.8f * r * cube;
+}
+
+}  // namespace
+
+int CZMaterial::ReadData(CZIStream& stream) {
+    ++m_changeCounter;
+    InvalidateRenderCache();
+    if (stream.IsVersionBefore(1, 0, 839)) return ReadOldRecord(stream);
+
+    m_extraScale = 1;
+    m_extraWeight = 0;
+    int status = CZProperty::ReadData(stream);
+    if (!ZFailed(status)) status = stream.ReadBoundedValue(kModelRange, &m_lightingModel);
+    if (!ZFailed(status) && stream.IsVersionAtLeast(3, 0, 35))
+        status = stream.ReadBoundedValue(kKindRange, &m_kind);
+    if (!ZFailed(status)) status = ReadFlags(stream);
+    if (!ZFailed(status) && stream.IsVersionAtLeast(5, 0, 103)) status = stream.ReadBool(&m_rayTrace);
+    if (!ZFailed(status)) status = ReadColors(stream);
+
+    float pendingGloss = -1;
+    if (!ZFailed(status)) status = ReadLayers(stream, &pendingGloss);
+    if (!ZFailed(status)) status = ReadOutline(stream);
+    if (pendingGloss >= 0) SetGloss(pendingGloss);
+    if (!ZFailed(status)) status = m_placement.Read(stream);
+    if (ZFailed(status)) return status;
+
+    if (m_explicitColors && !IsExplicitColorModel()) {
+        TakeColorFromGLColors();
+        m_explicitColors = false;
+    }
+    if (!m_explicitColors) UpdateDerivedColors();
+    return status;
+}
+
+// The flags moved from version to version.
+int CZMaterial::ReadFlags(CZIStream& stream) {
+    constexpr bool CZMaterialValues::*kUnused = nullptr;
+    struct Layout {
+        int major, minor, build;  // the last version that has it
+        bool CZMaterialValues::*flags[6];
+    };
+    static const Layout kLayouts[] = {
+        {1, 5, 117, {}},
+        {3, 0, 14, {&CZMaterial::m_jointPoints, &CZMaterial::m_silhouette}},
+        {3, 0, 33, {&CZMaterial::m_jointPoints, &CZMaterial::m_silhouette, &CZMaterial::m_spare}},
+        {3,
+         0,
+         49,
+         {&CZMaterial::m_jointPoints, &CZMaterial::m_silhouette, &CZMaterial::m_spare, kUnused,
+          &CZMaterial::m_doubleLayer}},
+        {4,
+         5,
+         7,
+         {&CZMaterial::m_jointPoints, &CZMaterial::m_silhouette, &CZMaterial::m_spare,
+          &CZMaterial::m_doubleLayer}},
+        {5,
+         0,
+         9,
+         {&CZMaterial::m_jointPoints, &CZMaterial::m_silhouette, &CZMaterial::m_spare,
+          &CZMaterial::m_doubleLayer, &CZMaterial::m_environmentMapOn}},
+        {INT16_MAX,
+         INT16_MAX,
+         INT16_MAX,
+         {&CZMaterial::m_jointPoints, &CZMaterial::m_silhouette, &CZMaterial::m_spare,
+          &CZMaterial::m_doubleLayer, &CZMaterial::m_environmentMapOn, &CZMaterial::m_emitterOn}},
+    };
+
+    uint8_t bits = 0;
+    const int status = stream.ReadByte(&bits);
+    if (ZFailed(status)) return status;
+    m_isDefault = bits & 1;
+    m_explicitColors = bits >> 1 & 1;
+    const Layout* layout = kLayouts;
+    while (!stream.IsVersionAtMost(layout->major, layout->minor, layout->build)) ++layout;
+    for (int i = 0; i < 6; ++i)
+        if (layout->flags[i]) this->*layout->flags[i] = bits >> (i + 2) & 1;
+    return status;
+}
+
+int CZMaterial::ReadColors(CZIStream& stream) {
+    if (m_explicitColors) {
+        int status = kZDone;
+        for (CZColor* color : {&m_ambient, &m_diffuse, &m_specular, &m_emissive})
+            if (!ZFailed(status)) status = color->Read(stream);
+        return status;
+    }
+    int status = m_color.Read(stream);
+    if (!ZFailed(status)) status = stream.ReadFloat(&m_luminosity);
+    if (ZFailed(status)) return status;
+
+    // An emitter was once known by its flag and strength alone; one version went back to that.
+    const bool hasKind = stream.IsVersionAtLeast(5, 0, 95) && !stream.IsVersionEqual(5, 0, 96);
+    m_emitterKind = kZEmitterInert;
+    if (hasKind) {
+        int kind = kZEmitterInert;
+        status = stream.ReadBoundedValue(kEmitterRange, &kind);
+        if (!ZFailed(status)) status = stream.ReadFloat(&m_emitterSoftness);
+        m_emitterKind = std::clamp<int>(kind, kZEmitterInert, kZEmitterPortal);
+    }
+    if (!ZFailed(status) && stream.IsVersionAtLeast(5, 0, 92)) {
+        status = stream.ReadFloat(&m_emitterIntensity);
+        if (!ZFailed(status)) status = stream.ReadFloat(&m_emitterRange);
+    }
+    if (!hasKind && m_emitterOn && m_emitterIntensity > 0 && m_emitterRange > 0)
+        m_emitterKind = kZEmitterLight;
+    return status;
+}
+
+// Roughness, coat and transparency.
+int CZMaterial::ReadLayers(CZIStream& stream, float* pendingGloss) {
+    const bool hasCoat = stream.IsVersionAfter(3, 0, 33);
+    const bool hasNewRoughness = stream.IsVersionAtLeast(5, 0, 103);
+    int status = kZDone;
+    if (hasCoat)
+        status = m_topColor.Read(stream);
+    else
+        m_topColor = {GetActiveColor().r, GetActiveColor().g, GetActiveColor().b, m_topColor.a};
+
+    // The shininess keeps to the roughness as it was read.
+    float value = 0;
+    if (!ZFailed(status)) status = stream.ReadFloat(&value);
+    if (ZFailed(status)) return status;
+    m_roughness = hasCoat ? value : ZRoughnessFromShininess(value);
+    m_shininess = hasCoat ? ZShininessFromRoughness(value) : value;
+    if (!hasNewRoughness) m_roughness = ConvertOldRoughness(m_roughness);
+
+    if (hasCoat) {
+        status = stream.ReadFloat(&m_topWeight);
+        if (!hasNewRoughness)
+            m_baseRoughness = ConvertOldRoughness(m_baseRoughness);
+        else if (!ZFailed(status))
+            status = stream.ReadFloat(&m_baseRoughness);
+        if (!ZFailed(status)) status = stream.ReadLong(&m_reflectionLevel);
+        m_reflectionLevel = std::max(m_reflectionLevel, 0);
+    } else if (stream.IsVersionAtLeast(3, 0, 15)) {
+        status = stream.ReadFloat(&value);
+        if (!ZFailed(status)) *pendingGloss = std::max(value, 0.0f);
+    }
+    if (!ZFailed(status) && stream.IsVersionAtLeast(3, 0, 16) && stream.IsVersionBefore(3, 0, 35)) {
+        float dropped[2];
+        status = stream.ReadFloats(dropped, 2);
+    }
+    if (!ZFailed(status)) status = stream.ReadFloat(&m_transmission);
+
+    if (!ZFailed(status) && stream.IsVersionAtLeast(5, 0, 109)) {
+        status = stream.ReadFloat(&m_extraScale);
+        if (!ZFailed(status)) status = stream.ReadFloat(&m_extraWeight);
+        if (!ZFailed(status)) status = m_extraVector.Read(stream);
+    }
+    return status;
+}
+
+int CZMaterial::ReadOutline(CZIStream& stream) {
+    int status = stream.ReadFloat(&m_toonAngle);
+    if (!ZFailed(status)) status = m_outlineColor.Read(stream);
+    if (!ZFailed(status)) status = stream.ReadFloat(&m_outlineWidth);
+    if (!ZFailed(status)) status = stream.ReadFloat(&m_outlineOffset);
+    return status;
+}
+
+// The first streams store lighting colours only, with the transparency in the diffuse one.
+int CZMaterial::ReadOldRecord(CZIStream& stream) {
+    const bool hasModel = stream.IsVersionAtLeast(1, 0, 819);
+    int status = CZProperty::ReadData(stream);
+    if (!ZFailed(status) && hasModel) status = stream.ReadBoundedValue(kModelRange, &m_lightingModel);
+    for (CZColor* color : {&m_ambient, &m_diffuse, &m_specular, &m_emissive})
+        if (!ZFailed(status)) status = color->Read(stream);
+    if (!ZFailed(status)) status = stream.ReadFloat(&m_shininess);
+    if (!ZFailed(status)) m_roughness = ZRoughnessFromShininess(m_shininess);
+    if (hasModel) {
+        if (!ZFailed(status)) status = ReadOutline(stream);
+        if (!ZFailed(status)) status = stream.ReadBools2(&m_isDefault, &m_explicitColors);
+    } else {
+        if (!ZFailed(status)) status = stream.ReadBool(&m_isDefault);
+        m_lightingModel = kZModelShaded;
+        m_explicitColors = false;
+    }
+    if (ZFailed(status)) return status;
+
+    if (!m_explicitColors) TakeColorFromGLColors();
+    m_topColor = {GetActiveColor().r, GetActiveColor().g, GetActiveColor().b, m_topColor.a};
+    m_transmission = 1 - m_diffuse.a;
+    m_diffuse.a = 1;
+    return m_placement.Read(stream);
+}
+
+int CZMaterial::WriteData(CZOStream& stream) {
+    int status = CZProperty::WriteData(stream);
+    if (!ZFailed(status)) status = stream.WriteBoundedValue(kModelRange, unsigned(m_lightingModel));
+    if (!ZFailed(status)) status = stream.WriteBoundedValue(kKindRange, unsigned(m_kind));
+    if (!ZFailed(status))
+        status = stream.WriteBools8(m_isDefault, m_explicitColors, m_jointPoints, m_silhouette, m_spare,
+                                    m_doubleLayer, m_environmentMapOn, m_emitterOn);
+    if (!ZFailed(status)) status = stream.WriteBool(m_rayTrace);
+
+    if (m_explicitColors) {
+        for (const CZColor* color : {&m_ambient, &m_diffuse, &m_specular, &m_emissive})
+            if (!ZFailed(status)) status = color->Write(stream);
+    } else {
+        if (!ZFailed(status)) status = m_color.Write(stream);
+        if (!ZFailed(status)) status = stream.WriteFloat(m_luminosity);
+        if (!ZFailed(status)) status = stream.WriteBoundedValue(kEmitterRange, unsigned(m_emitterKind));
+        const float emitter[] = {m_emitterSoftness, m_emitterIntensity, m_emitterRange};
+        if (!ZFailed(status)) status = stream.WriteFloats(emitter, 3);
+    }
+
+    if (!ZFailed(status)) status = m_topColor.Write(stream);
+    const float layers[] = {m_roughness, m_topWeight, m_baseRoughness};
+    if (!ZFailed(status)) status = stream.WriteFloats(layers, 3);
+    if (!ZFailed(status)) status = stream.WriteLong(m_reflectionLevel);
+    const float rest[] = {m_transmission, m_extraScale, m_extraWeight};
+    if (!ZFailed(status)) status = stream.WriteFloats(rest, 3);
+    if (!ZFailed(status)) status = m_extraVector.Write(stream);
+    if (!ZFailed(status)) status = stream.WriteFloat(m_toonAngle);
+    if (!ZFailed(status)) status = m_outlineColor.Write(stream);
+    if (!ZFailed(status)) status = stream.WriteFloat(m_outlineWidth);
+    if (!ZFailed(status)) status = stream.WriteFloat(m_outlineOffset);
+    return ZFailed(status) ? status : m_placement.Write(stream);
+}
+
+int CZMaterial::WriteRefs(CZOStream& stream) {
+    int status = stream.WriteBools2(m_imageMap != nullptr, m_environmentImage != nullptr);
+    if (!ZFailed(status) && m_imageMap) status = GetFramework()->WriteEntityRef(stream, m_imageMap);
+    if (!ZFailed(status) && m_environmentImage)
+        status = GetFramework()->WriteEntityRef(stream, m_environmentImage);
+    return status;
+}
+
+int CZMaterial::ReadRefs(CZIStream& stream) {
+    bool hasImageMap = false, hasEnvironment = false;
+    int status = stream.IsVersionBefore(5, 0, 0) ? stream.ReadBool(&hasImageMap)
+                                                 : stream.ReadBools2(&hasImageMap, &hasEnvironment);
+    CZEntity* image = nullptr;
+    if (!ZFailed(status) && hasImageMap) {
+        status = GetFramework()->ReadEntityRef(stream, kZClassImageMap, &image);
+        if (!ZFailed(status)) SetImageMap(static_cast<CZImageMap*>(image));
+    }
+    if (!ZFailed(status) && hasEnvironment) {
+        status = GetFramework()->ReadEntityRef(stream, kZClassImage, &image);
+        if (!ZFailed(status)) SetEnvironmentImage(static_cast<CZImage*>(image));
+    }
+    return status;
+}

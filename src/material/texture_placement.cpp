@@ -1,0 +1,168 @@
+#include "material/texture_placement.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "core/hit_differentials.h"
+#include "core/texture_transform.h"
+#include "persist/persist_context.h"
+#include "render_gl/graph_port.h"
+
+namespace {
+
+constexpr float kSmallestScale = 0.01f;
+
+// Pictures are divided by their scale.
+float KeepFromZero(float scale) {
+    return std::abs(scale) >= kSmallestScale ? scale : scale < 0 ? -kSmallestScale : kSmallestScale;
+}
+
+}  // namespace
+
+void CZTexturePlacement::SetEnabled(bool on) {
+    Change(&m_enabled, on);
+}
+
+void CZTexturePlacement::SetTextureMode(int mode) {
+    Change(&m_textureMode, std::clamp<int>(mode, kZPictureMultiplies, kZPictureBlends));
+}
+
+void CZTexturePlacement::SetTileHorizontally(bool on) {
+    Change(&m_tileHorizontally, on);
+}
+
+void CZTexturePlacement::SetTileVertically(bool on) {
+    Change(&m_tileVertically, on);
+}
+
+void CZTexturePlacement::SetSmooth(bool on) {
+    Change(&m_smooth, on);
+}
+
+void CZTexturePlacement::SetUVProjection(int projection) {
+    Change(&m_uvProjection, std::clamp<int>(projection, kZUVOfMesh, kZUVSphereMapping));
+}
+
+void CZTexturePlacement::SetProjectionAxis(int axis) {
+    Change(&m_projectionAxis, std::clamp(axis, 0, 7));
+}
+
+void CZTexturePlacement::SetMipMapped(bool on) {
+    Change(&m_mipMap, on);
+}
+
+void CZTexturePlacement::SetPosition(const CZVector2& position) {
+    if (position.Equals(m_position)) return;
+    m_position = position;
+    ++m_changeCounter;
+    UpdateMatrix();
+}
+
+void CZTexturePlacement::SetOrientation(float radians) {
+    if (Change(&m_orientation, radians)) UpdateMatrix();
+}
+
+void CZTexturePlacement::SetScale(const CZVector2& scale) {
+    const CZVector2 kept = {KeepFromZero(scale.x), KeepFromZero(scale.y)};
+    if (kept.Equals(m_scale)) return;
+    m_scale = kept;
+    ++m_changeCounter;
+    UpdateMatrix();
+}
+
+void CZTexturePlacement::UpdateMatrix() {
+    m_matrix = ZMatrix3From2DTransform(m_position, m_orientation, {1 / m_scale.x, 1 / m_scale.y});
+}
+
+void CZTexturePlacement::CopyFrom(const CZTexturePlacement& other) {
+    const unsigned counter = m_changeCounter;
+    *this = other;
+    m_changeCounter = counter + 1;
+}
+
+void CZTexturePlacement::Apply(IZGraphPort3D* port, bool mipMapped) const {
+    // The port remembers what each texture and unit has, and does nothing for what stays.
+    port->SetTextureEnvMode(m_textureMode);
+    port->SetTextureWrap(m_tileHorizontally, m_tileVertically);
+    if (m_smooth)
+        port->SetTextureFilterLinear(mipMapped);
+    else
+        port->SetTextureFilterNearest(mipMapped);
+
+    constexpr float kDegrees = 57.29578f;
+    port->MatrixModeTexture();
+    port->LoadIdentity();
+    port->Translate(m_position.x, m_position.y, 0);
+    port->Rotate(m_orientation * kDegrees, 0, 0, 1);
+    port->Scale(1 / m_scale.x, 1 / m_scale.y, 1);
+    port->MatrixModeModelView();
+}
+
+void CZTexturePlacement::MapTexCoord(const CZHitAttributes& hit, CZVector2* mapped, CZVector2* alongX,
+                                     CZVector2* alongY) const {
+    mapped->Transform(m_matrix, {hit.u, hit.v});
+
+    // Differences aren't moved, only turned and scaled.
+    const float* m = m_matrix.m;
+    *alongX = {m[0] * hit.dudx + m[3] * hit.dvdx, m[1] * hit.dudx + m[4] * hit.dvdx};
+    *alongY = {m[0] * hit.dudy + m[3] * hit.dvdy, m[1] * hit.dudy + m[4] * hit.dvdy};
+}
+
+// ---- The stream
+
+int CZTexturePlacement::Read(CZIStream& stream) {
+    ++m_changeCounter;
+    const bool isOld = stream.IsVersionBefore(1, 0, 805);
+    int mode = m_textureMode;
+    int status = stream.ReadBool(&m_enabled);
+    if (!ZFailed(status)) status = stream.ReadBoundedValue(3, &mode);
+    if (!ZFailed(status) && mode >= kZPictureMultiplies && mode <= kZPictureBlends) SetTextureMode(mode);
+    if (!ZFailed(status)) status = stream.ReadBool(&m_tileHorizontally);
+    if (!ZFailed(status)) status = stream.ReadBool(&m_tileVertically);
+    if (!ZFailed(status))
+        status = stream.IsVersionAtLeast(3, 0, 14) ? stream.ReadBools2(&m_smooth, &m_mipMap)
+                                                   : stream.ReadBool(&m_smooth);
+    if (stream.IsVersionAtMost(1, 0, 800)) m_smooth = true;
+    if (ZFailed(status)) return status;
+
+    // Before there were projections, a picture could only be sphere mapped.
+    int projection = kZUVOfMesh, axis = m_projectionAxis;
+    if (stream.IsVersionAtLeast(4, 5, 7)) {
+        status = stream.ReadBoundedValue(5, &projection);
+        if (!ZFailed(status)) status = stream.ReadBoundedValue(8, &axis);
+    } else {
+        bool isSphereMapped = false;
+        status = stream.ReadBool(&isSphereMapped);
+        if (isSphereMapped) projection = kZUVSphereMapping;
+    }
+    if (ZFailed(status)) return status;
+    SetUVProjection(projection);
+    SetProjectionAxis(axis);
+
+    // The first streams count how often the picture repeats.
+    status = m_position.Read(stream);
+    if (!ZFailed(status)) status = stream.ReadFloat(&m_orientation);
+    CZVector2 scale = m_scale;
+    if (!ZFailed(status)) status = scale.Read(stream);
+    if (isOld && !ZFailed(status)) {
+        if (scale.x != 0) scale.x = 1 / scale.x;
+        if (scale.y != 0) scale.y = 1 / scale.y;
+    }
+    SetScale(scale);
+    UpdateMatrix();
+    return status;
+}
+
+int CZTexturePlacement::Write(CZOStream& stream) const {
+    int status = stream.WriteBool(m_enabled);
+    if (!ZFailed(status)) status = stream.WriteBoundedValue(3, unsigned(m_textureMode));
+    if (!ZFailed(status)) status = stream.WriteBool(m_tileHorizontally);
+    if (!ZFailed(status)) status = stream.WriteBool(m_tileVertically);
+    if (!ZFailed(status)) status = stream.WriteBools2(m_smooth, m_mipMap);
+    if (!ZFailed(status)) status = stream.WriteBoundedValue(5, unsigned(m_uvProjection));
+    if (!ZFailed(status)) status = stream.WriteBoundedValue(8, unsigned(m_projectionAxis));
+    if (!ZFailed(status)) status = m_position.Write(stream);
+    if (!ZFailed(status)) status = stream.WriteFloat(m_orientation);
+    if (!ZFailed(status)) status = m_scale.Write(stream);
+    return status;
+}

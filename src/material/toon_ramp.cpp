@@ -1,0 +1,87 @@
+#include "material/toon_ramp.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "framework/universe_mgr.h"
+#include "material/image_buffer.h"
+#include "material/material.h"
+#include "render_gl/graph_port.h"
+#include "scene/camera_options.h"
+#include "scene/light_source_info.h"
+
+CZToonRamp::~CZToonRamp() {
+    ReleaseHardwareTexture();
+    ReleaseSoftwareTexture();
+}
+
+void CZToonRamp::ReleaseHardwareTexture() {
+    if (m_hardware.id != -1) m_framework->ReleaseTextureLater(m_hardware.id);
+    m_hardware.id = -1;
+}
+
+void CZToonRamp::ReleaseSoftwareTexture() {
+    if (m_software.id != -1) m_framework->ReleaseOffscreenTextureLater(m_software.id);
+    m_software.id = -1;
+}
+
+void CZToonRamp::Refresh(const CZMaterial& material, const CZCameraOptions& options) {
+    if (!m_dirty) return;
+
+    // What the lights make of the material, in the shadow, in the light and where they are mirrored.
+    CZColor dark = material.GetEmissive(), bright = dark, highlight = dark;
+    const auto add = [](const CZColor& light, const CZColor& surface, std::initializer_list<CZColor*> sums) {
+        CZColor lit = light;
+        lit.Multiply(surface);
+        for (CZColor* sum : sums) sum->Add(lit);
+    };
+    for (int i = 0; i < options.lightCount; ++i) {
+        CZColor ambient, diffuse, specular;
+        options.lights[i].GetAmbient(&ambient, true);
+        options.lights[i].GetDiffuse(&diffuse, true);
+        options.lights[i].GetSpecular(&specular, true);
+        add(ambient, material.GetAmbient(), {&dark, &bright, &highlight});
+        add(diffuse, material.GetDiffuse(), {&bright, &highlight});
+        add(specular, material.GetSpecular(), {&highlight});
+    }
+
+    // The angle moves the shadow's edge, the shininess that of the highlight.
+    const int shadowEnd = kSize / 2 - int(std::cos(material.GetToonAngle()) * 0.5f * kSize);
+    const int highlightStart = kSize - 1 - int((1 - double(material.GetShininess())) * kSize * 0.05);
+    Fill(0, shadowEnd, dark);
+    Fill(shadowEnd, highlightStart, bright);
+    Fill(highlightStart, kSize, highlight);
+    m_shadowBoundary = float(shadowEnd) / kSize;
+    m_highlightBoundary = float(highlightStart) / kSize;
+    m_hardware.stale = true;
+    m_software.stale = true;
+    m_dirty = false;
+}
+
+void CZToonRamp::Fill(int begin, int end, const CZColor& color) {
+    const CZColorBytes bytes = color.ToBytes();
+    for (int i = std::max(begin, 0); i < std::min(end, kSize); ++i) {
+        m_texels[i * 3] = bytes.r;
+        m_texels[i * 3 + 1] = bytes.g;
+        m_texels[i * 3 + 2] = bytes.b;
+    }
+}
+
+bool CZToonRamp::Bind(IZGraphPort3D* port) {
+    Texture& texture = port->IsHardwareAccelerated() ? m_hardware : m_software;
+    if (texture.id == -1)
+        texture.id = port->CreateTexture(kSize, 1, m_texels, kZPixelRGB, 3, false, false);
+    else if (texture.stale)
+        port->UpdateTexture(texture.id, kSize, 1, m_texels, kZPixelRGB);
+    if (texture.id == -1) return false;
+    texture.stale = false;
+
+    if (port->BindTexture(kZTextureColor, texture.id) < 0) return false;
+    port->SetTextureEnvMode(kZEnvReplace);
+    port->SetTextureWrap(false, false);
+    port->MatrixModeTexture();
+    port->LoadIdentity();
+    port->MatrixModeModelView();
+    port->SetTextureFilterNearest(false);
+    return true;
+}

@@ -1,0 +1,51 @@
+// The colours of a material from its darkest to its brightest light, in three steps. Toon drawing looks the
+// colour of each point up in it, as in a texture of one row.
+#pragma once
+
+#include <cstdint>
+
+#include "core/color.h"
+
+class CZCameraOptions;
+class CZMaterial;
+class IZGraphPort3D;
+class IZUniverseMgr;
+
+class CZToonRamp {
+public:
+    // The framework releases the textures.
+    explicit CZToonRamp(IZUniverseMgr* framework) : m_framework(framework) {}
+    ~CZToonRamp();
+    CZToonRamp(const CZToonRamp&) = delete;
+    CZToonRamp& operator=(const CZToonRamp&) = delete;
+
+    void Invalidate() { m_dirty = true; }
+    // Rebuilds an invalid ramp for the lights of a frame.
+    void Refresh(const CZMaterial& material, const CZCameraOptions& options);
+
+    bool Bind(IZGraphPort3D* port);
+    void ReleaseHardwareTexture();
+    void ReleaseSoftwareTexture();
+
+    // Where the second and the third colour begin, from 0 to 1; -1 before the first refresh.
+    float GetShadowBoundary() const { return m_shadowBoundary; }
+    float GetHighlightBoundary() const { return m_highlightBoundary; }
+
+private:
+    static constexpr int kSize = 128;
+
+    struct Texture {
+        int id = -1;
+        bool stale = true;
+    };
+
+    void Fill(int begin, int end, const CZColor& color);
+
+    IZUniverseMgr* m_framework;
+    uint8_t m_texels[kSize * 3] = {};
+    Texture m_hardware;
+    Texture m_software;
+    float m_shadowBoundary = -1;
+    float m_highlightBoundary = -1;
+    bool m_dirty = true;
+};
