@@ -1,0 +1,138 @@
+#include <gtest/gtest.h>
+
+#include "animation/full_ks.h"
+#include "core/rect.h"
+#include "geometry/clip_box.h"
+#include "geometry/mesh_fixture.h"
+#include "interaction/camera.h"
+#include "render_gl/graph_port.h"
+#include "scene/shape.h"
+#include "support/framework_stub.h"
+
+namespace {
+
+constexpr unsigned kLines = kZGeomReadTopology | kZGeomReadEdgeLines;
+
+class EdgeBuffers : public testing::Test {
+protected:
+    EdgeBuffers() {
+        camera = framework.Make<CZCamera>();
+        camera->SetKinematicState(framework.Make<CZFullKS>(), false);
+        camera->SetOrthographic(false);
+        state = framework.Make<CZFullKS>();
+    }
+    void LookFrom(const CZVector3& position) {
+        camera->GetKS()->SetPosition(position);
+        CZOrientation orientation;
+        orientation.PointAxisAt(2, position);  // the camera looks against its z axis
+        camera->GetKS()->SetOrientation(orientation);
+    }
+
+    CZFrameworkStub framework;
+    CZCamera* camera;
+    CZFullKS* state;
+};
+
+}  // namespace
+
+TEST_F(EdgeBuffers, OutlineABoxAsTheCameraSeesIt) {
+    struct Case {
+        const char* name;
+        CZVector3 position;
+        bool orthographic;
+        int silhouette;
+        int visibleCreases;
+    };
+    CZMeshCube* cube = framework.Make<CZMeshCube>();
+    cube->SetNormalMode(kZNormalsFaceted);
+    for (const Case& c : {Case{"one face", {0, 0, 5}, false, 4, 0}, Case{"a corner", {5, 5, 5}, false, 6, 3},
+                          Case{"an edge from far away", {5, 0.1f, 5}, true, 6, 3},
+                          Case{"an edge from near by", {5, 0.1f, 5}, false, 6, 1}}) {
+        SCOPED_TRACE(c.name);
+        camera->SetOrthographic(c.orthographic);
+        LookFrom(c.position);
+        CZGeometryAccess access(cube, kLines);
+        CZIndexBufferView view;
+        cube->GetSilhouetteEdgeLines(camera, state, &view);
+        EXPECT_EQ(view.primitiveCount, c.silhouette);
+        const int counter = view.changeCounter;
+        cube->GetVisibleCreaseEdgeLines(camera, state, &view);
+        EXPECT_EQ(view.primitiveCount, c.visibleCreases);
+
+        // Asked again, nothing is made anew; from elsewhere, it is.
+        cube->GetSilhouetteEdgeLines(camera, state, &view);
+        EXPECT_EQ(view.changeCounter, counter);
+        state->SetPosition(state->GetPosition() + CZVector3(0, 0, 0.01f));
+        cube->GetSilhouetteEdgeLines(camera, state, &view);
+        EXPECT_NE(view.changeCounter, counter);
+        state->SetPosition({0, 0, 0});
+    }
+}
+
+TEST_F(EdgeBuffers, OutlineAnOpenSheetFromItsFrontOnly) {
+    CZMeshGrid* sheet = framework.Make<CZMeshGrid>();
+    sheet->SetParamLong(kZParamGridDivisionsU, 0, 1);
+    sheet->SetParamLong(kZParamGridDivisionsV, 0, 1);
+    for (bool singleSided : {true, false}) {
+        sheet->SetParamBool(kZParamSurfaceSingleSided, singleSided);
+        for (float z : {5.0f, -5.0f}) {
+            LookFrom({0, 0, z});
+            CZGeometryAccess access(sheet, kLines);
+            CZIndexBufferView view;
+            sheet->GetSilhouetteEdgeLines(camera, state, &view);
+            EXPECT_EQ(view.primitiveCount, z > 0 || !singleSided ? 4 : 0);
+        }
+    }
+
+    // The stream for graphics cards marks the borders, and leaves out the diagonal.
+    CZGeometryAccess access(sheet, kLines);
+    CZVertexArrayLayout layout;
+    int edgeCount = 0;
+    sheet->GetSilhouetteEdgeVertices(&layout, &edgeCount);
+    EXPECT_EQ(edgeCount, 4);
+    ASSERT_EQ(layout.size, 4u * 2 * 60);
+    EXPECT_EQ(static_cast<const float*>(layout.data)[3], 5);
+}
+
+TEST_F(EdgeBuffers, CountWireframeLinesByPart) {
+    CZMeshSurface* mesh = framework.Make<CZMeshSurface>();
+    std::vector<CZVector3> positions = kCubeCorners;
+    std::vector<TestFace> faces = kCubeFaces;
+    positions.insert(positions.end(), {{5, 0, 0}, {6, 0, 0}, {5, 1, 0}});
+    faces.push_back({{8, 9, 10}});
+    BuildMesh(mesh, positions, faces);
+    CZGeometryAccess access(mesh, kLines);
+    CZIndexBufferView view;
+    std::vector<int> counts;
+    mesh->GetWireframeLines(&view, &counts);
+    EXPECT_EQ(view.primitiveCount, 15);
+    EXPECT_EQ(counts, (std::vector<int>{12, 3}));
+}
+
+TEST_F(EdgeBuffers, ClipBoxesCoverARectangleOfTheScreen) {
+    // 100 pixels for a view of 10 units: a box of 2 x 1 around the middle covers 20 x 10 of them.
+    const CZRect viewport(0, 0, 100, 100);
+    camera->SetOrthographic(true);
+    camera->SetViewHeight(10);
+    LookFrom({0, 0, 20});
+    CZClipBox* box = framework.Make<CZClipBox>();
+    box->SetParamFloat(kZParamCubeSizeX, 0, 2);
+    box->ComputeScreenRect(viewport, camera);
+    CZRect rect;
+    EXPECT_FALSE(box->GetScreenRect(&rect));  // nobody places it
+    EXPECT_TRUE(rect.IsEmpty());
+
+    CZShape* shape = framework.Make<CZShape>();
+    shape->SetKSAndGeometry(state, box);
+    box->ComputeScreenRect(viewport, camera);
+    EXPECT_TRUE(box->GetScreenRect(&rect));
+    EXPECT_NEAR(rect.x, 40, 1);
+    EXPECT_NEAR(rect.width, 21, 1);
+    EXPECT_NEAR(rect.y, 45, 1);
+    EXPECT_NEAR(rect.height, 11, 1);
+
+    state->SetPosition({0, 0, 50});  // behind the camera
+    box->ComputeScreenRect(viewport, camera);
+    EXPECT_FALSE(box->GetScreenRect(&rect));
+    EXPECT_TRUE(rect.IsEmpty());
+}
