@@ -1,0 +1,423 @@
+// Nodes, their links, and the order in which they run.
+#include "framework/processor_graph.h"
+
+#include "framework/universe_mgr.h"
+#include "scene/processor.h"
+
+#include <algorithm>
+
+namespace {
+
+// What a slot names: an entity, and one of its parameters.
+struct Slot {
+    CZIOEntity* entity = nullptr;
+    int paramId = kZNoParam;
+
+    bool Matches(const Slot& other) const {
+        return entity && entity == other.entity && entity->MatchParamId(paramId, other.paramId);
+    }
+};
+
+Slot GetInput(const CZProcessor* processor, int index) {
+    Slot slot;
+    processor->GetInput(index, &slot.entity, &slot.paramId);
+    return slot;
+}
+
+Slot GetOutput(const CZProcessor* processor, int index) {
+    Slot slot;
+    processor->GetOutput(index, &slot.entity, &slot.paramId);
+    return slot;
+}
+
+// A reader counts on the writers up to its own priority.
+void Link(CZPDGNode* writer, CZPDGNode* reader, int writerPriority, int readerPriority) {
+    const bool strong = readerPriority >= writerPriority;
+    writer->successors.push_back({reader, strong});
+    reader->predecessors.push_back({writer, strong});
+    writer->strongSuccessors += strong;
+    reader->strongPredecessors += strong;
+}
+
+// What came last tends to go first.
+void RemoveLink(std::vector<CZPDGLink>* links, const CZPDGNode* node, bool strong) {
+    for (size_t i = links->size(); i-- > 0;) {
+        if ((*links)[i].node != node || (*links)[i].strong != strong) continue;
+        links->erase(links->begin() + ptrdiff_t(i));
+        return;
+    }
+}
+
+bool IsConnected(const CZProcessor* processor) {
+    return processor->GetGraphNode() && processor->GetGraphNode()->connected && processor->IsActive();
+}
+
+}  // namespace
+
+CZProcessorGraph::~CZProcessorGraph() {
+    while (m_first) {
+        CZPDGNode* node = m_first;
+        m_first = node->next;
+        node->processor->SetGraphNode(nullptr);
+        delete node;
+    }
+}
+
+// ---- Processors
+
+void CZProcessorGraph::AddProcessor(CZProcessor* processor) {
+    if (m_frozen) {
+        m_deferred.push_back({processor, false});
+        return;
+    }
+
+    // The first interactive processor is the pending one; of the others only those that do their work at
+    // once are kept.
+    if (processor->IsInteractive()) {
+        if (!m_pending) {
+            m_pending = processor;
+            m_held = false;
+        } else if (processor->IsIdle()) {
+            m_heldProcessors.push_back(processor);
+        }
+    }
+
+    // What follows the user runs by itself, unless it is to take its turn among the others.
+    if (processor->IsIdle()) return;
+    if (processor->IsInteractive() && !processor->IsController() && !processor->IsDeformer() &&
+        !(processor->IsKindOf(kZClassMixableProcessor) &&
+          static_cast<CZMixableProcessor*>(processor)->IsScheduled()))
+        return;
+    AppendNode(new CZPDGNode(processor));
+}
+
+void CZProcessorGraph::ActivateProcessor(CZProcessor* processor) {
+    if (m_frozen)
+        DeferActivation(processor);
+    else
+        Activate(processor);
+    if (processor->IsTimeDependent()) ++m_timeDependentCount;
+}
+
+void CZProcessorGraph::Activate(CZProcessor* processor) {
+    CZPDGNode* node = processor->GetGraphNode();
+    if (!node) {
+        processor->SetActive(true);
+        m_interactionSetValid = false;
+    } else if (!processor->IsActive()) {
+        if (!node->suspended) processor->OnActivated();
+        processor->SetActive(true);
+        ++m_activeCount;
+        ConnectNode(node);
+        m_sorted = false;
+        m_interactionSetValid = false;
+        ForgetPoseOwners();
+        ResumeSuspended();
+    }
+    processor->SetUpdateRequested(true);
+
+    // What has the same aim as the user's hand starts from where that takes over.
+    if (processor != m_pending) return;
+    for (CZPDGNode* other = m_first; other; other = other->next)
+        if (other != node && other->processor->IsActive() &&
+            ZProcessorsConflict(m_pending, other->processor, true))
+            other->processor->ResetState();
+}
+
+void CZProcessorGraph::DeactivateProcessor(CZProcessor* processor) {
+    for (Deferred& entry : m_deferred)
+        if (entry.processor == processor) entry.active = false;
+    Deactivate(processor);
+    processor->SetAlwaysUpdate(false);
+    processor->SetUpdateRequested(false);
+    if (processor->IsTimeDependent()) --m_timeDependentCount;
+}
+
+void CZProcessorGraph::Deactivate(CZProcessor* processor) {
+    CZPDGNode* node = processor->GetGraphNode();
+    if (!node) {
+        processor->SetActive(false);
+        for (CZPDGNode* other = m_first; other; other = other->next)
+            if (other->processor->IsActive() && ZProcessorsConflict(processor, other->processor, true))
+                other->processor->RequestRefresh();
+        ClearInteractionSet();
+    } else if (processor->IsActive()) {
+        if (!node->suspended) processor->OnDeactivated();
+        processor->SetActive(false);
+        --m_activeCount;
+        DisconnectNode(node);
+        TakeFromOrder(node);
+        if (node->inInteractionSet) {
+            std::erase(m_interactionSet, node);
+            node->inInteractionSet = false;
+        }
+        m_sorted = false;
+    }
+    m_interactionSetValid = false;
+    ForgetPoseOwners();
+    ResumeSuspended();
+}
+
+void CZProcessorGraph::RemoveProcessor(CZProcessor* processor) {
+    if (processor->GetGraphNode()) DeleteNode(processor->GetGraphNode());
+    if (processor == m_pending) {
+        m_pending = nullptr;
+        m_held = false;
+    }
+    if (processor->IsIdle()) std::erase(m_heldProcessors, processor);
+    if (!m_deferred.empty())
+        std::erase_if(m_deferred,
+                      [processor](const Deferred& entry) { return entry.processor == processor; });
+}
+
+void CZProcessorGraph::OnPriorityChanged(CZProcessor* processor) {
+    if (m_frozen) return;
+    CZPDGNode* node = processor->GetGraphNode();
+    if (node && processor->IsActive()) {
+        DisconnectNode(node);
+        ConnectNode(node);
+        m_sorted = false;
+    } else if (!node && processor == m_pending) {
+        ForgetPoseOwners();
+    } else {
+        return;
+    }
+    m_interactionSetValid = false;
+    ResumeSuspended();
+}
+
+void CZProcessorGraph::OnTimeDependenceChanged(CZProcessor* processor, bool on) {
+    if (processor->IsActive()) m_timeDependentCount += on ? 1 : -1;
+}
+
+// ---- Nodes and links
+
+void CZProcessorGraph::AppendNode(CZPDGNode* node) {
+    node->processor->SetGraphNode(node);
+    node->previous = m_last;
+    (m_last ? m_last->next : m_first) = node;
+    m_last = node;
+    ++m_nodeCount;
+}
+
+void CZProcessorGraph::DeleteNode(CZPDGNode* node) {
+    // Nothing may point at it any more, not even when its processor goes while it is active.
+    if (node->processor->IsActive()) {
+        --m_activeCount;
+        m_sorted = false;
+    }
+    DisconnectNode(node);
+    TakeFromOrder(node);
+    std::erase(m_poseOwners, node);
+    if (node->inInteractionSet) std::erase(m_interactionSet, node);
+
+    (node->previous ? node->previous->next : m_first) = node->next;
+    (node->next ? node->next->previous : m_last) = node->previous;
+    --m_nodeCount;
+    node->processor->SetGraphNode(nullptr);
+    delete node;
+}
+
+void CZProcessorGraph::ConnectNode(CZPDGNode* node) {
+    LinkReaders(node);
+    LinkWriters(node);
+    node->connected = true;
+}
+
+// Links the node to every processor that reads one of its outputs.
+void CZProcessorGraph::LinkReaders(CZPDGNode* node) {
+    const CZProcessor* writer = node->processor;
+    for (int i = 0, count = writer->GetOutputCount(); i < count; ++i) {
+        const Slot output = GetOutput(writer, i);
+        if (!output.entity) continue;
+        const int priority = writer->GetPriorityFor(i);
+
+        const auto linkTo = [&](const CZProcessor* reader) {
+            if (!IsConnected(reader)) return;
+            for (int j = 0, inputs = reader->GetInputCount(); j < inputs; ++j)
+                if (reader->AcceptsEntity(j) && GetInput(reader, j).Matches(output))
+                    Link(node, reader->GetGraphNode(), priority, reader->GetSlotPriority(j));
+        };
+        if (output.entity->IsProcessor())
+            linkTo(static_cast<CZProcessor*>(output.entity));
+        else
+            for (const CZProcessor* reader : output.entity->GetInputUsers()) linkTo(reader);
+    }
+}
+
+// Links every processor that writes one of the node's inputs to it.
+void CZProcessorGraph::LinkWriters(CZPDGNode* node) {
+    const CZProcessor* reader = node->processor;
+    for (int i = 0, count = reader->GetInputCount(); i < count; ++i) {
+        const Slot input = GetInput(reader, i);
+        if (!input.entity) continue;
+        const int priority = reader->GetSlotPriority(i);
+
+        const auto linkFrom = [&](const CZProcessor* writer) {
+            if (!IsConnected(writer)) return;
+            for (int j = 0, outputs = writer->GetOutputCount(); j < outputs; ++j)
+                if (GetOutput(writer, j).Matches(input))
+                    Link(writer->GetGraphNode(), node, writer->GetPriorityFor(j), priority);
+        };
+        if (input.entity->IsProcessor())
+            linkFrom(static_cast<CZProcessor*>(input.entity));
+        else
+            for (const CZProcessor* writer : input.entity->GetDrivers()) linkFrom(writer);
+    }
+}
+
+void CZProcessorGraph::DisconnectNode(CZPDGNode* node) {
+    node->connected = false;
+    while (!node->predecessors.empty()) {
+        const CZPDGLink link = node->predecessors.back();
+        node->predecessors.pop_back();
+        RemoveLink(&link.node->successors, node, link.strong);
+        link.node->strongSuccessors -= link.strong;
+    }
+    while (!node->successors.empty()) {
+        const CZPDGLink link = node->successors.back();
+        node->successors.pop_back();
+        RemoveLink(&link.node->predecessors, node, link.strong);
+        link.node->strongPredecessors -= link.strong;
+    }
+    node->strongSuccessors = node->strongPredecessors = 0;
+}
+
+// ---- The order
+
+void CZProcessorGraph::Sort() {
+    m_order.clear();
+    m_order.reserve(size_t(m_activeCount));
+    for (CZPDGNode* node = m_first; node; node = node->next) {
+        node->orderIndex = -1;
+        node->releaseCount = 0;
+        node->streamIndex = -1;
+    }
+
+    // Everything goes behind what it depends on. Copied geometries have time until the others are placed.
+    for (const bool copies : {false, true})
+        for (CZPDGNode* node = m_first; node; node = node->next)
+            if (node->processor->IsActive() && node->orderIndex < 0 &&
+                node->releaseCount == node->strongPredecessors &&
+                (copies || node->processor->GetTypeId() != kZClassCopyGeometry))
+                Place(node);
+
+    // What is left depends on itself somewhere: cut such rings open one by one.
+    while (int(m_order.size()) < m_activeCount) {
+        CZPDGNode* node = ChooseFromCycle();
+        if (!node) break;
+        Place(node);
+    }
+    m_sorted = true;
+}
+
+// Appends a node, and behind it, depth first, all that it was the last to hold back.
+void CZProcessorGraph::Place(CZPDGNode* first) {
+    const auto append = [this](CZPDGNode* node) {
+        AppendToOrder(node);
+        m_releases.push_back({node, 0});
+    };
+    append(first);
+    while (!m_releases.empty()) {
+        Release& release = m_releases.back();
+        if (release.nextSuccessor == release.node->successors.size()) {
+            m_releases.pop_back();
+            continue;
+        }
+        const CZPDGLink link = release.node->successors[release.nextSuccessor++];
+        if (!link.strong) continue;
+        ++link.node->releaseCount;
+        if (link.node->orderIndex < 0 && link.node->releaseCount == link.node->strongPredecessors)
+            append(link.node);
+    }
+}
+
+void CZProcessorGraph::AppendToOrder(CZPDGNode* node) {
+    node->orderIndex = int(m_order.size());
+    m_order.push_back({node->processor, node});
+}
+
+// The node that most others wait for. A pose owner only sums up, so one of those that feed it goes first.
+CZPDGNode* CZProcessorGraph::ChooseFromCycle() const {
+    const auto isWaiting = [](const CZPDGNode* node) {
+        return node->orderIndex < 0 && node->processor->IsActive();
+    };
+    CZPDGNode* chosen = nullptr;
+    for (CZPDGNode* node = m_first; node; node = node->next)
+        if (isWaiting(node) && (!chosen || node->strongSuccessors > chosen->strongSuccessors)) chosen = node;
+    if (!chosen || !chosen->processor->IsPoseOwner()) return chosen;
+    for (const CZPDGLink& link : chosen->predecessors)
+        if (link.strong && link.node != chosen && isWaiting(link.node)) return link.node;
+    return chosen;
+}
+
+void CZProcessorGraph::TakeFromOrder(CZPDGNode* node) {
+    if (node->orderIndex >= 0) m_order[size_t(node->orderIndex)] = {};
+    node->orderIndex = -1;
+}
+
+void CZProcessorGraph::EvaluateNodes(IZUniverseMgr* framework, bool subStep) {
+    const bool interactive = framework->IsInteractive();
+    if (m_pending && !m_pending->GetGraphNode() && !m_held) EvaluatePending(framework);
+    if (!m_sorted) Sort();
+    if (!m_suspensionApplied && m_pending && m_pending->IsController() && !m_held) SuspendConflicting();
+
+    // An update may take any processor out of the order, its own too.
+    for (size_t i = 0; i < m_order.size(); ++i) {
+        const auto [processor, node] = m_order[i];
+        if (!processor) continue;
+        if ((subStep && !node->subStep) || (m_suspensionApplied && node->suspended)) continue;
+        if (!interactive && processor->IsInteractiveOnly()) continue;
+        const bool requested = processor->IsUpdateRequested();
+        if (!requested && !processor->IsAlwaysUpdated() && !processor->NeedsUpdate()) continue;
+        processor->Update();
+        if (i < m_order.size() && m_order[i].processor == processor && processor->IsUpdateRequested())
+            processor->SetUpdateRequested(false);
+    }
+
+    if (!m_held) DeleteTransientProcessors(framework);
+}
+
+void CZProcessorGraph::MarkSubStepNodes() {
+    // From every active simulation back to all that feeds it.
+    std::vector<CZPDGNode*> marked;
+    for (CZPDGNode* node = m_first; node; node = node->next) {
+        node->subStep = node->processor->IsActive() && node->processor->IsSimulation();
+        if (node->subStep) marked.push_back(node);
+    }
+    while (!marked.empty()) {
+        const CZPDGNode* node = marked.back();
+        marked.pop_back();
+        for (const CZPDGLink& link : node->predecessors) {
+            if (link.node->subStep || !link.node->processor->IsActive()) continue;
+            link.node->subStep = true;
+            marked.push_back(link.node);
+        }
+    }
+}
+
+bool ZProcessorsConflict(const CZProcessor* a, const CZProcessor* b, bool throughOwners) {
+    for (int i = 0, countA = a->GetOutputCount(); i < countA; ++i) {
+        const Slot outputA = GetOutput(a, i);
+        if (!outputA.entity) continue;
+        const int priority = a->GetPriorityFor(i);
+        for (int j = 0, countB = b->GetOutputCount(); j < countB; ++j) {
+            const Slot outputB = GetOutput(b, j);
+            if (!outputB.entity || b->GetPriorityFor(j) < priority) continue;
+            if (outputA.Matches(outputB)) return true;
+
+            // Two mixers of the same pose.
+            if (!throughOwners || outputA.entity == outputB.entity || !outputA.entity->IsProcessor() ||
+                !outputB.entity->IsProcessor())
+                continue;
+            const auto* ownerA = static_cast<const CZProcessor*>(outputA.entity);
+            const auto* ownerB = static_cast<const CZProcessor*>(outputB.entity);
+            if (!ownerA->IsPoseOwner() || !ownerB->IsPoseOwner()) continue;
+            const CZIOEntity* pose = GetOutput(ownerA, 0).entity;
+            if (pose && pose == GetOutput(ownerB, 0).entity &&
+                ownerA->MatchParamId(outputA.paramId, outputB.paramId))
+                return true;
+        }
+    }
+    return false;
+}

@@ -1,0 +1,186 @@
+// What the pending processor does to the others: it feeds pose owners out of turn, suspends what competes
+// with it, frees its object from constraints that no longer hold, and has the others take over the new
+// relation.
+#include "animation/constraint.h"
+#include "animation/pose_mixer.h"
+#include "core/flex_array.h"
+#include "core/status.h"
+#include "framework/processor_graph.h"
+#include "framework/universe_mgr.h"
+#include "scene/pose_lookup.h"
+
+#include <algorithm>
+
+namespace {
+
+// Which processors besides group constraints are recaptured.
+enum EZInteractionMode : int { kZRecaptureDrivers = 0x1, kZRecaptureOthers = 0x2 };
+
+CZIOEntity* GetOutputEntity(const CZProcessor* processor, int slot) {
+    CZIOEntity* entity = nullptr;
+    int paramId = kZNoParam;
+    processor->GetOutput(slot, &entity, &paramId);
+    return entity;
+}
+
+bool WantsUpdate(CZProcessor* processor) {
+    return processor->IsUpdateRequested() || processor->IsAlwaysUpdated() || processor->NeedsUpdate();
+}
+
+}  // namespace
+
+void CZProcessorGraph::EvaluatePending(IZUniverseMgr* framework) {
+    CZProcessor* pending = m_pending;
+    if (!WantsUpdate(pending)) return;
+
+    // The update may delete the processor.
+    int result = pending->Update();
+    if (m_pending != pending) return;
+    pending->SetUpdateRequested(false);
+    for (size_t i = 0; i < m_heldProcessors.size(); ++i) {
+        CZProcessor* held = m_heldProcessors[i];
+        result = held->Update();
+        if (i < m_heldProcessors.size() && m_heldProcessors[i] == held) held->SetUpdateRequested(false);
+    }
+
+    // The poses follow at once, so that the others see them.
+    if (!m_poseOwnersValid) FindPoseOwners();
+    for (size_t i = 0; i < m_poseOwners.size(); ++i) {
+        CZPDGNode* node = m_poseOwners[i];
+        if (!WantsUpdate(node->processor)) continue;
+        node->processor->Update();
+        if (i < m_poseOwners.size() && m_poseOwners[i] == node) node->processor->SetUpdateRequested(false);
+    }
+
+    if (result != kZDone || m_pending != pending) return;
+    ReleaseOverriddenConstraints(framework);
+    RecaptureInteractionSet();
+}
+
+void CZProcessorGraph::SuspendConflicting() {
+    for (CZPDGNode* node = m_first; node; node = node->next) {
+        CZProcessor* processor = node->processor;
+        if (processor == m_pending || node->suspended || !processor->IsActive() ||
+            !ZProcessorsConflict(m_pending, processor, false))
+            continue;
+        processor->OnDeactivated();
+        node->suspended = true;
+    }
+    m_suspensionApplied = true;
+}
+
+void CZProcessorGraph::ResumeSuspended() {
+    if (!m_suspensionApplied) return;
+    m_suspensionApplied = false;
+    for (CZPDGNode* node = m_first; node; node = node->next) {
+        if (!node->suspended) continue;
+        node->suspended = false;
+        if (node->processor->IsActive()) node->processor->OnActivated();
+    }
+}
+
+void CZProcessorGraph::FindPoseOwners() {
+    m_poseOwners.clear();
+    const auto addOwnersFedBy = [this](const CZProcessor* processor) {
+        for (int i = 0, count = processor->GetOutputCount(); i < count; ++i) {
+            const CZIOEntity* entity = GetOutputEntity(processor, i);
+            if (!entity || !entity->IsProcessor()) continue;
+            const auto* owner = static_cast<const CZProcessor*>(entity);
+            CZPDGNode* node = owner->GetGraphNode();
+            if (node && owner->IsActive() && owner->IsPoseOwner() &&
+                std::find(m_poseOwners.begin(), m_poseOwners.end(), node) == m_poseOwners.end())
+                m_poseOwners.push_back(node);
+        }
+    };
+    addOwnersFedBy(m_pending);
+    for (const CZProcessor* held : m_heldProcessors) addOwnersFedBy(held);
+    m_poseOwnersValid = true;
+}
+
+void CZProcessorGraph::ForgetPoseOwners() {
+    m_poseOwners.clear();
+    m_poseOwnersValid = false;
+}
+
+// Constraints that snapping left behind let go once the user has moved their object far enough.
+void CZProcessorGraph::ReleaseOverriddenConstraints(IZUniverseMgr* framework) {
+    CZConstraintPtrFArray constraints;
+    for (int i = 0, count = m_pending->GetOutputCount(); i < count; ++i) {
+        const CZIOEntity* entity = GetOutputEntity(m_pending, i);
+        if (!entity || !entity->IsKindOf(kZClassPoseMixer)) continue;
+        const CZFullKS* state = static_cast<const CZPoseMixer*>(entity)->GetKS();
+        if (state) ZCollectStickyConstraints(state, &constraints);
+    }
+    for (CZConstraint* constraint : constraints)
+        if (constraint->IsActive() && !constraint->IsHolding()) framework->DeactivateProcessor(constraint);
+}
+
+void CZProcessorGraph::RecaptureInteractionSet() {
+    if (m_pending->GetOutputCount() == 0) {
+        ClearInteractionSet();
+        return;
+    }
+    CZIOEntity* entity = nullptr;
+    int paramId = kZNoParam;
+    m_pending->GetOutput(0, &entity, &paramId);
+    if (!m_interactionSetValid) FindInteractionSet(paramId);
+    for (size_t i = 0; i < m_interactionSet.size(); ++i)
+        m_interactionSet[i]->processor->RecaptureOffsets(m_interactionMode, paramId);
+}
+
+void CZProcessorGraph::FindInteractionSet(int paramId) {
+    ClearInteractionSet();
+    for (CZPDGNode* node = m_first; node; node = node->next) {
+        const CZProcessor* processor = node->processor;
+        if (!processor->IsPoseContributor() || !ZProcessorsConflict(m_pending, processor, true)) continue;
+
+        const bool isDriver = processor->IsKindOf(kZClassAnimDriver);
+        const bool drivers = (m_interactionMode & kZRecaptureDrivers) != 0;
+        if (processor->IsGroupConstraint() || (drivers && isDriver))
+            AddToInteractionSet(node);
+        else if ((m_interactionMode & kZRecaptureOthers) && !isDriver &&
+                 (!drivers || !AddWithFeeders(node, paramId)))
+            AddToInteractionSet(node);
+    }
+    m_interactionSetValid = true;
+}
+
+void CZProcessorGraph::AddToInteractionSet(CZPDGNode* node) {
+    if (node->inInteractionSet) return;
+    node->inInteractionSet = true;
+    m_interactionSet.push_back(node);
+}
+
+// Adds a node whose edited parameter is fed by others, and those others. Answers whether it is in the set.
+bool CZProcessorGraph::AddWithFeeders(CZPDGNode* node, int paramId) {
+    const int edited = node->processor->GetEditParamFor(kZRecaptureDrivers, paramId);
+    if (edited == kZNoParam) return node->inInteractionSet;
+    for (const CZPDGLink& link : node->predecessors) {
+        const CZProcessor* feeder = link.node->processor;
+        if (!link.strong || link.node == node || link.node->inInteractionSet || !feeder->IsActive() ||
+            !feeder->IsPoseContributor() || feeder->FindOutputIndex(node->processor, edited) < 0)
+            continue;
+        AddToInteractionSet(link.node);
+        AddToInteractionSet(node);
+    }
+    return node->inInteractionSet;
+}
+
+void CZProcessorGraph::ClearInteractionSet() {
+    for (CZPDGNode* node : m_interactionSet) node->inInteractionSet = false;
+    m_interactionSet.clear();
+}
+
+void CZProcessorGraph::DeleteTransientProcessors(IZUniverseMgr* framework) {
+    // Each is out of the lists before it goes: the framework takes it out of the graph too.
+    if (m_pending && m_pending->IsIdle()) {
+        CZProcessor* pending = m_pending;
+        RemoveProcessor(pending);
+        framework->DeleteProcessor(pending);
+    }
+    while (!m_heldProcessors.empty()) {
+        CZProcessor* held = m_heldProcessors.front();
+        m_heldProcessors.erase(m_heldProcessors.begin());
+        framework->DeleteProcessor(held);
+    }
+}

@@ -1,0 +1,279 @@
+// The evaluation order in a stream.
+//
+//   int32 length of what follows, bool whether there is an order; if so:
+//   int32 node count, for each node: processor, 5 flags, int32 release count
+//   int32 length of the order, node indices
+//   int32 node count, for each node: uint16 weak and strong successor counts, node indices of both
+//   int32 interaction mode
+//
+// A node index takes 2 bytes below 65535 nodes, else 4.
+#include "framework/processor_graph.h"
+#include "framework/universe_mgr.h"
+#include "persist/persist_context.h"
+#include "scene/processor.h"
+
+#include <utility>
+
+namespace {
+
+constexpr int kStreamFile = 2;
+constexpr int kShortIndexEnd = 65535;
+constexpr int kMaxLinks = 65535;
+constexpr int kNoShortIndex = 65535;
+constexpr int kNoIndex = 0x7FFFFFFF;
+
+constexpr int kNodeSize = 9;
+constexpr int kLinkListSize = 4;
+
+}  // namespace
+
+// The record while it is read. Nothing in it is trusted: not its counts, and not that a node is named once.
+struct CZProcessorGraph::Record {
+    CZIStream& stream;
+    int64_t end;
+    bool shortIndices = false;
+    std::vector<CZPDGNode*> nodes;  // by index; null for a processor that isn't there
+
+    // A count of things of which each takes some bytes of the rest of the record.
+    int ReadCount(int size, int* count) {
+        int status = stream.ReadInt(count);
+        if (!ZFailed(status) && (*count < 0 || int64_t(*count) * size > end - stream.Tell()))
+            status = kZBadStream;
+        return status;
+    }
+    int GetIndexSize() const { return shortIndices ? 2 : 4; }
+    // Null for an index without a node.
+    int ReadNode(CZPDGNode** node) {
+        int index = 0;
+        const int status = shortIndices ? stream.ReadUShortToInt(&index) : stream.ReadInt(&index);
+        *node =
+            !ZFailed(status) && index >= 0 && size_t(index) < nodes.size() ? nodes[size_t(index)] : nullptr;
+        return status;
+    }
+
+    int ReadNodes(CZProcessorGraph* graph, IZUniverseMgr* framework);
+    int ReadOrder(CZProcessorGraph* graph);
+    int ReadLinks();
+};
+
+int CZProcessorGraph::Record::ReadNodes(CZProcessorGraph* graph, IZUniverseMgr* framework) {
+    int count = 0;
+    int status = ReadCount(kNodeSize, &count);
+    if (ZFailed(status)) return status;
+    shortIndices = count < kShortIndexEnd;
+    nodes.reserve(size_t(count));
+
+    for (int i = 0; i < count; ++i) {
+        CZEntity* entity = nullptr;
+        if (ZFailed(framework->ReadEntityRef(stream, kZClassProcessor, &entity))) entity = nullptr;
+        bool connected = false, inSet = false, subStep = false, active = false, alwaysUpdate = false;
+        int releaseCount = 0;
+        stream.ReadBools5(&connected, &inSet, &subStep, &active, &alwaysUpdate);
+        status = stream.ReadInt(&releaseCount);
+        if (ZFailed(status)) return status;
+
+        // A processor has one node, however often the record names it.
+        auto* processor = static_cast<CZProcessor*>(entity);
+        if (!processor || processor->GetGraphNode()) {
+            nodes.push_back(nullptr);
+            continue;
+        }
+        auto* node = new CZPDGNode(processor);
+        node->subStep = subStep;
+        node->releaseCount = releaseCount;
+        graph->AppendNode(node);
+        nodes.push_back(node);
+        if (active) {
+            processor->OnActivated();
+            processor->SetActive(true);
+            processor->SetUpdateRequested(true);
+            node->connected = connected;
+            ++graph->m_activeCount;
+        }
+        if (alwaysUpdate) processor->SetAlwaysUpdate(true);
+    }
+    return kZDone;
+}
+
+int CZProcessorGraph::Record::ReadOrder(CZProcessorGraph* graph) {
+    int count = 0;
+    int status = ReadCount(GetIndexSize(), &count);
+    if (ZFailed(status)) return status;
+    graph->m_order.reserve(size_t(graph->m_activeCount));
+    for (int i = 0; i < count && !ZFailed(status); ++i) {
+        CZPDGNode* node = nullptr;
+        status = ReadNode(&node);
+        if (!node || node->orderIndex >= 0 || !node->processor->IsActive()) continue;
+        graph->AppendToOrder(node);
+    }
+    return status;
+}
+
+int CZProcessorGraph::Record::ReadLinks() {
+    int count = 0;
+    int status = ReadCount(kLinkListSize, &count);
+    if (ZFailed(status)) return status;
+    if (size_t(count) != nodes.size()) return kZFailed;
+
+    for (CZPDGNode* node : nodes) {
+        int counts[2] = {0, 0};  // weak, strong
+        stream.ReadUShortToInt(&counts[0]);
+        status = stream.ReadUShortToInt(&counts[1]);
+        if (ZFailed(status)) return status;
+        for (const bool strong : {false, true}) {
+            for (int i = 0; i < counts[strong]; ++i) {
+                CZPDGNode* successor = nullptr;
+                status = ReadNode(&successor);
+                if (ZFailed(status)) return status;
+                if (!node || !successor || !node->connected || !successor->connected) continue;
+                node->successors.push_back({successor, strong});
+                successor->predecessors.push_back({node, strong});
+                node->strongSuccessors += strong;
+                successor->strongPredecessors += strong;
+            }
+        }
+    }
+    return kZDone;
+}
+
+int CZProcessorGraph::Read(CZIStream& stream, IZUniverseMgr* framework) {
+    int length = 0;
+    int status = stream.ReadInt(&length);
+    if (ZFailed(status)) return status;
+    const int64_t start = stream.Tell();
+    if (length < 0 || length > stream.GetBytesLeft()) return stream.Fail();
+    bool hasOrder = false;
+    status = stream.ReadBool(&hasOrder);
+    if (ZFailed(status)) return status;
+
+    Record record = {stream, start + length, false, {}};
+    if (!hasOrder || !m_frozen || stream.GetMode() != kStreamFile || m_nodeCount > 0)
+        return stream.Seek(record.end);
+
+    status = record.ReadNodes(this, framework);
+    if (!ZFailed(status)) status = record.ReadOrder(this);
+    if (!ZFailed(status)) status = record.ReadLinks();
+    if (!ZFailed(status)) status = stream.ReadInt(&m_interactionMode);
+    if (ZFailed(status)) {
+        // Half an order is none: all processors join the normal way.
+        DropNodes();
+        return status;
+    }
+
+    // Whatever the record left out or doubled is linked and sorted like a new one.
+    m_sorted = int(m_order.size()) == m_activeCount;
+    for (CZPDGNode* node = m_first; node; node = node->next) {
+        if (!node->processor->IsActive() || node->connected) continue;
+        ConnectNode(node);
+        m_sorted = false;
+    }
+    ForgetManipulation();
+    m_orderTaken = true;
+    return stream.Seek(record.end);
+}
+
+void CZProcessorGraph::ForgetManipulation() {
+    ClearInteractionSet();
+    m_interactionSetValid = false;
+    ForgetPoseOwners();
+    m_pending = nullptr;
+    m_heldProcessors.clear();
+    m_suspensionApplied = false;
+    m_held = false;
+}
+
+void CZProcessorGraph::DropNodes() {
+    while (m_last) {
+        CZProcessor* processor = m_last->processor;
+        if (processor->IsActive()) {
+            processor->OnDeactivated();
+            processor->SetAlwaysUpdate(false);
+        }
+        DeleteNode(m_last);
+        processor->SetActive(false);
+    }
+    m_order.clear();
+    m_interactionMode = 0;
+}
+
+// ---- Processors that come while the graph is frozen
+
+void CZProcessorGraph::DeferActivation(CZProcessor* processor) {
+    for (size_t i = m_deferred.size(); i-- > 0;) {
+        if (m_deferred[i].processor != processor) continue;
+        m_deferred[i].active = true;
+        return;
+    }
+    m_deferred.push_back({processor, true});
+}
+
+void CZProcessorGraph::SetFrozen(bool frozen) {
+    m_frozen = frozen;
+    if (!frozen) AddDeferred();
+}
+
+void CZProcessorGraph::AddDeferred() {
+    const std::vector<Deferred> deferred = std::exchange(m_deferred, {});
+    const bool orderTaken = std::exchange(m_orderTaken, false);
+    for (const Deferred& entry : deferred) {
+        CZProcessor* processor = entry.processor;
+
+        // The time-dependent ones were counted as they came, so only the difference to the order is made up.
+        if (processor->GetGraphNode()) {
+            if (entry.active && !processor->IsActive()) Activate(processor);
+            if (!entry.active && processor->IsActive()) Deactivate(processor);
+            continue;
+        }
+        // An order leaves out what follows the user.
+        if (orderTaken && processor->IsInteractive()) continue;
+        AddProcessor(processor);
+        if (entry.active) Activate(processor);
+    }
+}
+
+// ---- Writing
+
+int CZProcessorGraph::Write(CZOStream& stream, IZUniverseMgr* framework) {
+    const int64_t lengthPosition = stream.Tell();
+    stream.WriteInt(0);
+
+    // Links are counted in 16 bits; a graph with more of them at one node is built anew by its reader.
+    bool hasOrder = m_frozen && stream.GetMode() == kStreamFile;
+    for (const CZPDGNode* node = m_first; node && hasOrder; node = node->next)
+        hasOrder = node->successors.size() <= kMaxLinks;
+    stream.WriteBool(hasOrder);
+    if (!hasOrder) return stream.PatchLengthAt(lengthPosition);
+
+    if (!m_sorted) Sort();
+    int count = 0;
+    for (CZPDGNode* node = m_first; node; node = node->next) node->streamIndex = count++;
+    const bool shortIndices = count < kShortIndexEnd;
+    const auto writeIndex = [&](const CZPDGNode* node) {
+        if (shortIndices)
+            stream.WriteUShort(node ? node->streamIndex : kNoShortIndex);
+        else
+            stream.WriteInt(node ? node->streamIndex : kNoIndex);
+    };
+
+    stream.WriteInt(count);
+    for (const CZPDGNode* node = m_first; node; node = node->next) {
+        framework->WriteEntityRef(stream, node->processor);
+        stream.WriteBools5(node->connected, node->inInteractionSet, node->subStep,
+                           node->processor->IsActive(), node->processor->IsAlwaysUpdated());
+        stream.WriteInt(node->releaseCount);
+    }
+
+    stream.WriteInt(int(m_order.size()));
+    for (const Step& step : m_order) writeIndex(step.node);
+
+    stream.WriteInt(count);
+    for (const CZPDGNode* node = m_first; node; node = node->next) {
+        stream.WriteUShort(int(node->successors.size()) - node->strongSuccessors);
+        stream.WriteUShort(node->strongSuccessors);
+        for (const bool strong : {false, true})
+            for (const CZPDGLink& link : node->successors)
+                if (link.strong == strong) writeIndex(link.node);
+    }
+    stream.WriteInt(m_interactionMode);
+    return stream.PatchLengthAt(lengthPosition);
+}

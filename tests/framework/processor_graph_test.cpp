@@ -1,0 +1,349 @@
+#include "framework/processor_graph.h"
+
+#include "framework/stub_processor.h"
+#include "scene/null_object.h"
+#include "support/framework_stub.h"
+#include "support/memory_ostream.h"
+
+#include <gtest/gtest.h>
+
+#include <memory>
+
+namespace {
+
+class ProcessorGraph : public testing::Test {
+protected:
+    StubProcessor* Make(const char* name) { return m_framework.Make<StubProcessor>(name, &m_log); }
+    CZIOEntity* MakeEntity() { return m_framework.Make<CZNullObject>(); }
+    StubProcessor* Add(StubProcessor* processor, bool active = true) {
+        m_graph.AddProcessor(processor);
+        if (active) m_graph.ActivateProcessor(processor);
+        return processor;
+    }
+    // What runs in one evaluation, in order.
+    std::string Run(CZProcessorGraph& graph) {
+        m_log.clear();
+        graph.Evaluate(&m_framework);
+        if (!m_log.empty()) m_log.pop_back();
+        return m_log;
+    }
+    std::string Run() { return Run(m_graph); }
+
+    std::string m_log;
+    CZFrameworkStub m_framework;
+    CZProcessorGraph m_graph;
+};
+
+}  // namespace
+
+TEST_F(ProcessorGraph, RunsWritersBeforeReaders) {
+    CZIOEntity* a = MakeEntity();
+    CZIOEntity* b = MakeEntity();
+    StubProcessor* last = Make("last");
+    StubProcessor* middle = Make("middle");
+    StubProcessor* first = Make("first");
+    StubProcessor* other = Make("other");
+    last->Read(b);
+    middle->Read(a);
+    middle->Write(b);
+    first->Write(a);
+    other->Write(a, 2);  // another parameter: nobody reads it
+    for (StubProcessor* processor : {last, other, middle, first}) Add(processor);
+    EXPECT_EQ(Run(), "other first middle last");
+
+    // An inactive one isn't run, and holds nobody back.
+    m_graph.DeactivateProcessor(middle);
+    EXPECT_EQ(Run(), "last other first");
+    m_graph.ActivateProcessor(middle);
+    EXPECT_EQ(Run(), "other first middle last");
+
+    // What doesn't ask is left out, until someone else asks for it.
+    last->needsUpdate = first->needsUpdate = false;
+    EXPECT_EQ(Run(), "other middle");
+    last->SetUpdateRequested(true);
+    EXPECT_EQ(Run(), "other middle last");
+    EXPECT_EQ(Run(), "other middle");
+}
+
+TEST_F(ProcessorGraph, LinksProcessorsThatWriteToEachOther) {
+    CZIOEntity* pose = MakeEntity();
+    StubProcessor* mixer = Make("mixer");
+    StubProcessor* feeder = Make("feeder");
+    mixer->Read(mixer, kZWholeEntity);
+    mixer->Write(pose);
+    feeder->Write(mixer, 7);
+    Add(mixer);
+    Add(feeder);
+    EXPECT_EQ(Run(), "feeder mixer");
+}
+
+TEST_F(ProcessorGraph, KeepsTheOrderOfAdditionForWeakLinks) {
+    CZIOEntity* entity = MakeEntity();
+    StubProcessor* reader = Make("reader");
+    StubProcessor* writer = Make("writer");
+    reader->Read(entity, 1, 1000);
+    writer->Write(entity, 1, 2000);
+    Add(reader);
+    Add(writer);
+    EXPECT_EQ(Run(), "reader writer");
+}
+
+TEST_F(ProcessorGraph, CutsCyclesOpen) {
+    CZIOEntity* a = MakeEntity();
+    CZIOEntity* b = MakeEntity();
+    const auto makeRing = [&](bool ownerFirst) {
+        StubProcessor* x = Make("x");
+        StubProcessor* y = Make("y");
+        x->poseOwner = ownerFirst;
+        x->Read(a);
+        x->Write(b);
+        y->Read(b);
+        y->Write(a);
+        Add(x);
+        Add(y);
+        const std::string order = Run();
+        for (StubProcessor* processor : {x, y}) {
+            m_graph.DeactivateProcessor(processor);
+            m_graph.RemoveProcessor(processor);
+            processor->Reset();
+        }
+        return order;
+    };
+    EXPECT_EQ(makeRing(false), "x y");
+    EXPECT_EQ(makeRing(true), "y x");
+}
+
+TEST_F(ProcessorGraph, CopiesGeometriesAfterEverythingElseThatIsFree) {
+    StubProcessor* copy = Make("copy");
+    copy->typeId = kZClassCopyGeometry;
+    Add(copy);
+    Add(Make("other"));
+    EXPECT_EQ(Run(), "other copy");
+}
+
+TEST_F(ProcessorGraph, SurvivesProcessorsThatDeleteOthersOrThemselves) {
+    StubProcessor* first = Add(Make("first"));
+    StubProcessor* second = Add(Make("second"));
+    StubProcessor* third = Add(Make("third"));
+    Add(Make("last"));
+    const auto remove = [this](StubProcessor* processor) {
+        m_graph.DeactivateProcessor(processor);
+        m_graph.RemoveProcessor(processor);
+        m_framework.Delete(processor);
+    };
+    second->onUpdate = [=] {
+        const auto removeNow = remove;  // outlives the processor that holds this function
+        removeNow(first);
+        removeNow(third);
+        removeNow(second);
+    };
+    EXPECT_EQ(Run(), "first second -first -third -second last");
+    EXPECT_EQ(Run(), "last");
+}
+
+TEST_F(ProcessorGraph, CountsWhatTheClockDrives) {
+    StubProcessor* driver = Make("driver");
+    driver->timeDependent = true;
+    Add(driver, false);
+    EXPECT_EQ(m_graph.GetTimeDependentCount(), 0);
+    m_graph.ActivateProcessor(driver);
+    EXPECT_EQ(m_graph.GetTimeDependentCount(), 1);
+    m_graph.OnTimeDependenceChanged(driver, false);
+    m_graph.OnTimeDependenceChanged(driver, true);
+    m_graph.DeactivateProcessor(driver);
+    m_graph.OnTimeDependenceChanged(driver, true);
+    EXPECT_EQ(m_graph.GetTimeDependentCount(), 0);
+}
+
+TEST_F(ProcessorGraph, SubStepsRunSimulationsAndWhatFeedsThem) {
+    CZIOEntity* force = MakeEntity();
+    StubProcessor* simulation = Make("simulation");
+    StubProcessor* feeder = Make("feeder");
+    simulation->timeStep = 0.01f;
+    simulation->Read(force);
+    feeder->Write(force);
+    Add(Make("other"));
+    Add(simulation);
+    Add(feeder);
+    Run();
+    m_log.clear();
+    m_graph.EvaluateSubStep(&m_framework);
+    EXPECT_EQ(m_log, "");  // only marked ones run
+    m_graph.MarkSubStepNodes();
+    m_graph.EvaluateSubStep(&m_framework);
+    EXPECT_EQ(m_log, "feeder simulation ");
+}
+
+TEST_F(ProcessorGraph, RestsInteractiveProcessorsInAPassiveScene) {
+    Add(Make("interactive"))->SetInteractiveOnly(true);
+    Add(Make("other"));
+    m_framework.interactive = false;
+    EXPECT_EQ(Run(), "other");
+}
+
+// A manipulator that has no place in the order runs first and takes the poses that it writes along.
+TEST_F(ProcessorGraph, RunsTheUsersHandFirst) {
+    CZIOEntity* pose = MakeEntity();
+    StubProcessor* mixer = Make("mixer");
+    mixer->poseOwner = true;
+    mixer->Read(mixer, kZWholeEntity);
+    mixer->Write(pose);
+    StubProcessor* group = Make("group");
+    group->groupConstraint = true;
+    group->Write(mixer, 7);
+    Add(Make("other"));
+    Add(mixer);
+    Add(group);
+
+    StubProcessor* hand = Make("hand");
+    hand->interactive = true;
+    hand->SetScheduled(false);
+    hand->Write(mixer, 7);
+    m_log.clear();
+    Add(hand);
+    EXPECT_EQ(m_log, "!group ");
+    EXPECT_EQ(m_graph.GetPendingProcessor(), hand);
+    EXPECT_EQ(Run(), "hand mixer ?group other group mixer");
+
+    // While a film is replayed, the hand rests.
+    m_graph.SetHeld(true);
+    EXPECT_EQ(Run(), "other group mixer");
+    m_graph.SetHeld(false);
+
+    // One that takes over what it drives suspends what competes with it until it goes.
+    hand->SetController(true);
+    EXPECT_EQ(Run(), "hand mixer ?group -group other mixer");
+    EXPECT_EQ(Run(), "hand mixer ?group other mixer");
+    m_log.clear();
+    m_graph.DeactivateProcessor(hand);
+    EXPECT_EQ(m_log, "+group ");
+    m_graph.RemoveProcessor(hand);
+    EXPECT_EQ(Run(), "other group mixer");
+}
+
+TEST_F(ProcessorGraph, DeletesOneShotProcessorsAfterTheirPass) {
+    for (const char* name : {"first", "second"}) {
+        StubProcessor* edit = Make(name);
+        edit->interactive = edit->idle = true;
+        Add(edit);
+    }
+    const int count = m_framework.GetEntityCount();
+    EXPECT_EQ(Run(), "first second");
+    EXPECT_EQ(m_framework.GetEntityCount(), count - 2);
+    EXPECT_EQ(Run(), "");
+}
+
+// ---- The stored order
+
+namespace {
+
+// The ring x <-> y has an order that depends on how it was built, so a reader shows whose order it runs.
+class StoredOrder : public ProcessorGraph {
+protected:
+    StoredOrder() {
+        m_a = MakeEntity();
+        m_b = MakeEntity();
+        for (const char* name : {"x", "y", "z"}) {
+            m_processors.push_back(Make(name));
+            m_framework.AssignAddress(m_processors.back(), int(m_processors.size()));
+        }
+        m_processors[0]->Read(m_a);
+        m_processors[0]->Write(m_b);
+        m_processors[1]->Read(m_b);
+        m_processors[1]->Write(m_a);
+        m_processors[1]->timeDependent = true;
+    }
+
+    // Writes the order of a graph in which they were added the other way round.
+    std::string WriteOrder() {
+        for (int i : {2, 1, 0}) Add(m_processors[size_t(i)]);
+        EXPECT_EQ(Run(), "z y x");
+        m_stream.SetMode(2);
+        m_graph.SetFrozen(true);
+        EXPECT_FALSE(ZFailed(m_graph.Write(m_stream, &m_framework)));
+        m_graph.SetFrozen(false);
+        for (StubProcessor* processor : m_processors) {
+            m_graph.DeactivateProcessor(processor);
+            m_graph.RemoveProcessor(processor);
+        }
+        return m_stream.GetBytes();
+    }
+
+    // Loads the processors as the loader does, with the bytes for their order.
+    int Load(CZProcessorGraph* graph, const std::string& bytes) {
+        CZIMemoryStream input;
+        input.SetData(bytes.data(), int64_t(bytes.size()));
+        input.SetMode(2);
+        graph->SetFrozen(true);
+        for (StubProcessor* processor : m_processors) {
+            graph->AddProcessor(processor);
+            graph->ActivateProcessor(processor);
+        }
+        const int status = graph->Read(input, &m_framework);
+        graph->SetFrozen(false);
+        return status;
+    }
+    void Unload(CZProcessorGraph* graph) {
+        for (StubProcessor* processor : m_processors) {
+            graph->DeactivateProcessor(processor);
+            graph->RemoveProcessor(processor);
+        }
+    }
+
+    CZIOEntity* m_a;
+    CZIOEntity* m_b;
+    std::vector<StubProcessor*> m_processors;
+    MemoryOStream m_stream;
+};
+
+}  // namespace
+
+TEST_F(StoredOrder, IsTakenOverByAnEmptyGraph) {
+    const std::string bytes = WriteOrder();
+    CZProcessorGraph graph;
+    EXPECT_EQ(Load(&graph, bytes), kZDone);
+    EXPECT_EQ(Run(graph), "z y x");
+    EXPECT_EQ(graph.GetTimeDependentCount(), 1);
+
+    // The links came along: after a change the graph sorts by them.
+    graph.DeactivateProcessor(m_processors[0]);
+    graph.ActivateProcessor(m_processors[0]);
+    EXPECT_EQ(Run(graph), "z y x");
+    Unload(&graph);
+    EXPECT_EQ(graph.GetTimeDependentCount(), 0);
+
+    // A graph that isn't empty passes over the record, to its last byte.
+    StubProcessor* other = Make("other");
+    graph.AddProcessor(other);
+    CZIMemoryStream input;
+    input.SetData(bytes.data(), int64_t(bytes.size()));
+    input.SetMode(2);
+    graph.SetFrozen(true);
+    EXPECT_EQ(graph.Read(input, &m_framework), kZDone);
+    EXPECT_TRUE(input.IsAtEnd());
+    graph.SetFrozen(false);
+    EXPECT_EQ(graph.GetNodeCount(), 1);
+    graph.RemoveProcessor(other);
+}
+
+TEST_F(StoredOrder, DamageNeitherHangsNorStopsProcessors) {
+    const std::string bytes = WriteOrder();
+    const auto expectAllRun = [&](const std::string& damaged) {
+        CZProcessorGraph graph;
+        Load(&graph, damaged);
+        const std::string order = Run(graph);
+        for (const char* name : {"x", "y", "z"})
+            EXPECT_EQ(std::count(order.begin(), order.end(), name[0]), 1) << order;
+        EXPECT_EQ(graph.GetTimeDependentCount(), 1);
+        Unload(&graph);
+    };
+    // Every byte changed to several values, and every length.
+    for (size_t i = 0; i < bytes.size(); ++i) {
+        for (const int flip : {0x01, 0x02, 0x80, 0xFF}) {
+            std::string damaged = bytes;
+            damaged[i] = char(damaged[i] ^ flip);
+            expectAllRun(damaged);
+        }
+        expectAllRun(bytes.substr(0, i));
+    }
+}
