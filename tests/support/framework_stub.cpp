@@ -2,6 +2,7 @@
 
 #include "animation/full_ks.h"
 #include "animation/pose_mixer.h"
+#include "animation/register_classes.h"
 #include "behavior/action.h"
 #include "behavior/behavior.h"
 #include "behavior/sensor.h"
@@ -24,7 +25,7 @@ std::string ToText(int value) {
 
 CZFrameworkStub::CZFrameworkStub() {
     RegisterSceneClasses(factory);
-    factory.Register<CZFullKS>(kZClassFullKS);
+    RegisterAnimationClasses(factory);
 }
 
 CZFrameworkStub::~CZFrameworkStub() {

@@ -5,7 +5,7 @@
 //     auto* object = framework.Make<CZNullObject>();
 //     framework.AddObjectToWorld(object, framework.AddWorld());
 //
-// The classes of the scene room and the kinematic state are known to its factory; a test registers what
+// The classes of the scene and the animation room are known to its factory; a test registers what
 // else it creates by class id. Entities that are still there at the end are deleted. References in
 // streams go by stream address: see AssignAddress. What the framework answers about viewers and modes is
 // a field that a test sets.
