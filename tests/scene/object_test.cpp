@@ -10,12 +10,16 @@
 #include "core/box.h"
 #include "core/param_value.h"
 #include "core/status.h"
+#include "interaction/camera.h"
+#include "material/fallback_decoder.h"
+#include "scene/box_helpers.h"
 #include "scene/composite_object.h"
 #include "scene/macro_object_info.h"
 #include "scene/null_object.h"
 #include "scene/world.h"
 #include "support/framework_stub.h"
 #include "support/memory_ostream.h"
+#include "support/recording_port.h"
 
 namespace {
 
@@ -263,4 +267,50 @@ TEST_F(ObjectTest, WritesOnlyChildrenThatAreStored) {
     MemoryOStream out;
     ASSERT_FALSE(ZFailed(group->WriteRefs(out)));
     EXPECT_EQ(out.GetBytes(), BytesFromHex("01000000 ffffffff 01000000 02000000"));
+}
+
+TEST_F(ObjectTest, SortsByDistanceFromTheCamera) {
+    auto* near = Add();
+    auto* far = Add();
+    auto* camera = Add<CZCamera>();
+    far->GetKS()->SetPosition({0, 0, -9});
+    EXPECT_EQ(far->GetDistanceToCamera(camera), 9);
+    camera->GetKS()->SetPosition({0, 0, -7});
+    EXPECT_EQ(far->GetDistanceToCamera(camera), 2);
+    near->GetKS()->SetPosition({3, 4, -7});
+    CZObjectPtrFArray objects;
+    objects.Add(far);
+    objects.Add(near);
+    ZSortObjectsByCameraDistance(&objects, camera);
+    EXPECT_EQ(objects[0], near);
+    EXPECT_EQ(near->GetDistanceToCamera(camera), 5);
+}
+
+TEST_F(ObjectTest, DrawsItsTooltipWhereItIs) {
+    auto* object = Add();
+    auto* camera = Add<CZCamera>();
+    const uintptr_t textDrawing = ZGdiplusStartup();
+    object->SetTooltip("Door");
+    CZRecordingPort port;
+    CZCameraOptions options;
+    object->DrawTooltip(options, &port);
+    EXPECT_TRUE(port.primitives.empty());
+
+    // A frame around the text, which starts in the middle of the picture.
+    options.camera = camera;
+    object->DrawTooltip(options, &port);
+    ASSERT_FALSE(port.primitives.empty());
+    CZBox3D frame;
+    for (const CZVector3& p : port.primitives[0].placed) frame.Extend(p);
+    EXPECT_LT(frame.min.x, 0);
+    EXPECT_GT(frame.min.x, -0.2f);
+    EXPECT_GT(frame.max.x, 0.1f);
+    EXPECT_NEAR(frame.min.y, -0.02f, 1e-5f);
+    EXPECT_EQ(port.CountCalls("DrawImage") + port.CountCalls("DrawPixels"), 1);
+
+    port.Forget();
+    object->SetTooltip("");
+    object->DrawTooltip(options, &port);
+    EXPECT_TRUE(port.primitives.empty());
+    ZGdiplusShutdown(textDrawing);
 }
