@@ -149,6 +149,7 @@ private:
         Window window;
         RECT place;
         bool visible;
+        unsigned long resizeRequest = 0;  // the last one of the program's own
     };
 
     void CreateWindowFor(HWND window, const RECT& place);
@@ -224,6 +225,7 @@ void CZX11Display::WindowChanged(HWND window, const RECT& place, const char* tit
     }
     if (old.right - old.left != place.right - place.left ||
         old.bottom - old.top != place.bottom - place.top) {
+        shown.resizeRequest = NextRequest(m_display);
         XResizeWindow(m_display, shown.window, unsigned(std::max(place.right - place.left, 1)),
                       unsigned(std::max(place.bottom - place.top, 1)));
     }
@@ -339,6 +341,8 @@ void CZX11Display::HandleEvent(HWND window, XEvent& event) {
         case ConfigureNotify: {
             // Only the user's own resizing is news. The place on the screen stays as
             // the program knows it: all positions are relative to it.
+            // Reports from before the program's last resizing are out of date.
+            if (event.xconfigure.serial < m_windows[window].resizeRequest) break;
             RECT& place = m_windows[window].place;
             const int width = event.xconfigure.width, height = event.xconfigure.height;
             if (width == place.right - place.left && height == place.bottom - place.top) break;

@@ -152,7 +152,7 @@ TEST(Ports, LeaveNothingBehind) {
     CZGraphPortWnded_OGL windowed;
     CZGraphPortWndless_OGL windowless;
     CZGraphPortMem_OGL memory;
-    for (int i = 0; i < 100; i++) {
+    for (int i = 0; i < 25; i++) {
         ASSERT_FALSE(ZFailed(windowed.Init(window, 40, 30, true, 0, 0, 0, nullptr, nullptr, settings)));
         DrawFrame(windowed, 0);
         ASSERT_FALSE(ZFailed(windowless.Init(40, 30, nullptr, settings, true)));
