@@ -1,0 +1,381 @@
+#include "material/image.h"
+
+#include <gtest/gtest.h>
+
+#include "core/param_value.h"
+#include "material/packed_bytes.h"
+#include "material/texture_buffer.h"
+#include "picture_files.h"
+#include "records.h"
+#include "scene/camera_options.h"
+#include "scene/entity_addr.h"
+#include "support/allocation_counter.h"
+#include "support/near.h"
+#include "support/record_fuzzer.h"
+#include "support/recording_port.h"
+
+namespace {
+
+class ImageTest : public testing::Test {
+protected:
+    ImageTest() { framework.folder = folder.GetPath(); }
+
+    // An image that shows a file.
+    CZImage* MakeImage(const std::string& name, const std::string& contents) {
+        folder.Write(name, contents);
+        auto* made = framework.Make<CZImage>();
+        made->SetParamString(kZParamImageFileName, 0, name.c_str());
+        made->EnsureLoaded();
+        EXPECT_TRUE(made->IsLoaded());
+        return made;
+    }
+    // The same picture as a stream brings it to a scene that doesn't have it.
+    CZImage* SendImage(CZImage* sent) {
+        FileOStream written;
+        EXPECT_EQ(sent->WriteChunk(written), kZDone);
+        sent->Unload();
+        auto* received = ReadCopy<CZImage>(&framework, written, &status);
+        EXPECT_EQ(status, kZDone);
+        return received;
+    }
+
+    TestFolder folder;
+    CZFrameworkStub framework;
+    CZImage* image = framework.Make<CZImage>();
+    CZRecordingPort port;
+    int status = kZDone;
+};
+
+// 2 x 1 pixels: red and opaque, blue and invisible.
+std::string MakeSmallPng() {
+    return MakePng(2, 1, 8, PNG_COLOR_TYPE_RGB_ALPHA, {255, 0, 0, 255, 0, 0, 255, 0});
+}
+
+std::vector<uint8_t> GetPixels(const CZImage* image) {
+    const CZTextureBuffer* buffer = image->GetTextureBuffer();
+    if (!buffer) return {};
+    const int size = buffer->GetWidth() * buffer->GetHeight() * ZPixelTypeChannelCount(buffer->GetType());
+    return {buffer->GetPixels(), buffer->GetPixels() + size};
+}
+
+TEST_F(ImageTest, LoadsItsFileOnFirstUse) {
+    folder.Write("a.png", MakeSmallPng());
+    EXPECT_EQ(image->GetLoadState(), kZPicturePending);
+    image->SetParamString(kZParamImageFileName, 0, "a.png");
+    EXPECT_EQ(image->GetLoadState(), kZPicturePending);
+    EXPECT_EQ(image->GetParamLong(kZParamImageWidth, 0), 0);
+
+    CZColor color;
+    image->GetParamColor(kZParamImageAverageColor, 0, &color);
+    EXPECT_TRUE(Near(color, CZColor(0.5f, 0, 0.5f, 0.5f)));
+    EXPECT_EQ(image->GetLoadState(), kZPictureLoaded);
+    EXPECT_EQ(image->GetParamLong(kZParamImageWidth, 0), 2);
+    EXPECT_EQ(image->GetParamLong(kZParamImagePixelType, 0), kZPixelRGBA);
+    CZVector2 range;
+    image->GetParamVct2(kZParamImageTransparencyRange, 0, &range);
+    EXPECT_TRUE(Near(range, CZVector2(0, 1)));
+    EXPECT_TRUE(framework.IsModified());
+
+    // What isn't there, or is no picture, leaves the image white.
+    folder.Write("text.png", "This is no picture.");
+    for (const char* name : {"missing.png", "text.png"}) {
+        image->SetParamString(kZParamImageFileName, 0, name);
+        EXPECT_EQ(image->GetLoadState(), kZPicturePending);
+        image->GetParamColor(kZParamImageAverageColor, 0, &color);
+        EXPECT_TRUE(Near(color, CZColor(1, 1, 1, 1)));
+        EXPECT_EQ(image->GetLoadState(), kZNoPicture);
+        EXPECT_FALSE(image->BindTexture(kZTextureColor, &port, false));
+    }
+}
+
+TEST_F(ImageTest, DownloadsItsAddress) {
+    const char* address = "http://host/pictures/a.png";
+    image->SetParamString(kZParamImageSource, 0, address);
+    EXPECT_STREQ(image->GetSource(), "") << "not while it shows a file";
+    image->SetParamBool(kZParamImageBySource, true);
+    image->SetParamString(kZParamImageFileName, 0, "b.png");
+    image->SetParamString(kZParamImageSource, 0, address);
+    EXPECT_STREQ(image->GetFileName(), "a.png");
+    EXPECT_EQ(framework.CountCalls("DownloadFile"), 1);
+    EXPECT_EQ(image->GetLoadState(), kZPicturePending);
+    EXPECT_TRUE(image->IsDownloadPending());
+    image->EnsureLoaded();
+    EXPECT_EQ(framework.CountCalls("DownloadFile"), 1);
+
+    image->OnDataInFile(folder.Write("cached", MakeSmallPng()).c_str());
+    image->OnStatus(kZRequestDone);
+    EXPECT_EQ(image->GetLoadState(), kZPictureLoaded);
+    EXPECT_EQ(image->GetWidth(), 2);
+
+    // A second image of that address finds the picture; data that nobody waits for is ignored.
+    auto* second = framework.Make<CZImage>();
+    second->SetBySource(true);
+    second->SetSource(address);
+    EXPECT_EQ(framework.CountCalls("DownloadFile"), 1);
+    EXPECT_EQ(second->GetTextureBuffer(), image->GetTextureBuffer());
+    second->Unload();
+    const std::string png = MakeSmallPng();
+    second->OnDataInMemory(reinterpret_cast<const uint8_t*>(png.data()), png.size());
+    EXPECT_FALSE(second->HasPixels());
+
+    // A new address cancels what is under way.
+    second->SetSource("http://host/b.png");
+    second->SetSource("http://host/c.png");
+    EXPECT_EQ(framework.CountCalls("CancelDownloadsOf"), 1);
+    second->OnStatus(kZRequestFailed);
+    EXPECT_EQ(second->GetLoadState(), kZNoPicture);
+    second->SetSource("");
+    EXPECT_EQ(second->GetLoadState(), kZNoPicture);
+    CZEntityAddr target(image);
+    second->GetAttachTarget(&target);
+    EXPECT_EQ(target.GetEntity(), nullptr);
+}
+
+TEST_F(ImageTest, SharesTexturesWithItsBuffer) {
+    port.capabilities = 1 << kZPortAnyTextureSize;
+    CZImage* first = MakeImage("a.png", MakeSmallPng());
+    CZImage* second = MakeImage("a.png", MakeSmallPng());
+    ASSERT_TRUE(first->BindTexture(kZTextureColor, &port, false));
+    ASSERT_TRUE(second->BindTexture(kZTextureColor, &port, false));
+    ASSERT_TRUE(second->BindTexture(kZTextureColor, &port, false));
+    EXPECT_EQ(port.CountCalls("CreateTexture"), 1);
+    EXPECT_TRUE(port.WasCalled("CreateTexture(2, 1, 3, 0, 1)"));
+    EXPECT_TRUE(port.WasCalled("SetTextureBorderColor(1, 0, 0, 1)"));
+
+    // Another kind of port, and mipmaps, need textures of their own.
+    port.hardwareAccelerated = false;
+    ASSERT_TRUE(first->BindTexture(kZTextureColor, &port, true));
+    EXPECT_EQ(port.CountCalls("CreateTexture"), 2);
+
+    first->Unload();
+    EXPECT_EQ(framework.CountCalls("ReleaseTextureLater"), 0);
+    EXPECT_EQ(framework.CountCalls("ReleaseOffscreenTextureLater"), 1);
+    second->Unload();
+    EXPECT_EQ(framework.CountCalls("ReleaseTextureLater"), 1);
+    EXPECT_TRUE(framework.textureBuffers.empty());
+}
+
+TEST_F(ImageTest, MakesCubeMapsOfSixFaces) {
+    CZImage* faces = MakeImage("faces.png", MakePng(4, 24));
+    EXPECT_TRUE(faces->EnsureCubeMapTexture(&port, true));
+    EXPECT_TRUE(faces->EnsureCubeMapTexture(&port, true));
+    EXPECT_EQ(port.CountCalls("CreateCubeTexture"), 1);
+    EXPECT_TRUE(port.WasCalled("CreateCubeTexture(4, 2, 1, 0)"));
+    for (const int height : {4, 25}) {
+        CZImage* other = MakeImage("other" + std::to_string(height), MakePng(4, height));
+        EXPECT_FALSE(other->EnsureCubeMapTexture(&port, true));
+    }
+}
+
+TEST_F(ImageTest, DrawsItself) {
+    CZImage* drawn = MakeImage("a.png", MakeSmallPng());
+    drawn->DrawPixels(CZCameraOptions(), &port, {0.5f, 0, 1});
+    EXPECT_TRUE(port.WasCalled("DrawPixels(2, 1, 3, 0.5, 0, 1)"));
+}
+
+TEST_F(ImageTest, CopiesShareTheirPixels) {
+    CZImage* source = MakeImage("a.png", MakeSmallPng());
+    ASSERT_TRUE(image->IsCopyable());
+    const unsigned counter = image->GetChangeCounter();
+    image->CopyFrom(source);
+    EXPECT_STREQ(image->GetFileName(), "a.png");
+    EXPECT_EQ(image->GetTextureBuffer(), source->GetTextureBuffer());
+    EXPECT_GT(image->GetChangeCounter(), counter);
+    source->Reset();
+    EXPECT_EQ(GetPixels(image).size(), 8u);
+}
+
+TEST_F(ImageTest, KnowsWhichParametersMoveTogether) {
+    EXPECT_TRUE(image->MatchParamId(kZParamImageFileName, kZParamImageWidth));
+    EXPECT_TRUE(image->MatchParamId(kZParamImageAverageColor, kZParamImageSource));
+    EXPECT_FALSE(image->MatchParamId(kZParamImageFileName, kZParamImageSource));
+    EXPECT_FALSE(image->MatchParamId(kZParamImageWidth, kZParamImageHeight));
+    EXPECT_TRUE(image->IsParamSettable(kZParamImageFileName));
+    EXPECT_FALSE(image->IsParamSettable(kZParamImageSource));
+    EXPECT_FALSE(image->IsParamAnimatable(kZParamImageSeparate));
+    EXPECT_EQ(image->GetParamType(kZParamImageTransparencyRange), kZParamTypeVct2);
+}
+
+// ---- The stream
+
+TEST_F(ImageTest, TravelsInsideAStream) {
+    for (const auto& [name, file] : {std::pair{"a.png", MakeSmallPng()}, {"b.jpg", MakeJpeg(20, 10)}}) {
+        CZImage* sent = MakeImage(name, file);
+        const std::vector<uint8_t> pixels = GetPixels(sent);
+        const int type = sent->GetPixelType();
+        CZImage* received = SendImage(sent);
+        EXPECT_STREQ(received->GetFileName(), name);
+        EXPECT_EQ(received->GetPixelType(), type);
+        EXPECT_EQ(GetPixels(received), pixels);
+        EXPECT_EQ(received->GetLoadState(), kZPictureLoaded);
+    }
+}
+
+// The range of alpha that the stream tells holds, whatever the pixels say: sorting depends on it.
+TEST_F(ImageTest, KeepsTheStoredTransparencyRange) {
+    uint8_t* pixels = nullptr;
+    std::fill_n(ZAllocBuffer(&pixels, 4), 4, uint8_t(200));
+    framework.CreateTextureBuffer("a.png", pixels, 1, 1, kZPixelRGBA, 0.25f, 0.75f)->Release();
+    image->SetBySource(true);
+    image->SetSource("a.png");
+    image->EnsureLoaded();
+    image->SetBySource(false);
+    CZImage* received = SendImage(image);
+    CZVector2 range;
+    received->GetParamVct2(kZParamImageTransparencyRange, 0, &range);
+    EXPECT_TRUE(Near(range, CZVector2(0.25f, 0.75f)));
+}
+
+TEST_F(ImageTest, ShowsASampleUntilThePixelsCome) {
+    std::vector<uint8_t> pixels;
+    for (int y = 0; y < 8; ++y)
+        for (int x = 0; x < 10; ++x) pixels.insert(pixels.end(), {uint8_t(x), uint8_t(7 - y), 3});
+    CZImage* sent = MakeImage("a.png", MakePng(10, 8, 8, PNG_COLOR_TYPE_RGB, pixels));
+    const std::vector<uint8_t> whole = GetPixels(sent);
+    sent->SetParamBool(kZParamImageSeparate, true);
+    FileOStream data;
+    bool keepUncompressed = false;
+    ASSERT_EQ(sent->WriteChunkForMode(data, kZUpdateStreamMode, 0, 0, &keepUncompressed), kZDone);
+    EXPECT_TRUE(keepUncompressed);
+
+    CZImage* received = SendImage(sent);
+    EXPECT_EQ(received->GetLoadState(), kZPicturePending);
+    EXPECT_FALSE(static_cast<CZEntity*>(received)->IsLoaded());
+    const std::vector<uint8_t> sample = GetPixels(received);
+    ASSERT_EQ(sample.size(), 4u * 4 * 3);
+    const int columns[] = {0, 3, 6, 9}, rows[] = {0, 2, 4, 6};
+    for (int i = 0; i < 16; ++i) {
+        EXPECT_EQ(sample[size_t(i * 3)], columns[i % 4]);
+        EXPECT_EQ(sample[size_t(i * 3 + 1)], rows[i / 4]);
+    }
+
+    CZIMemoryStream stream;
+    data.OpenInput(&stream);
+    ASSERT_EQ(received->ReadChunkForMode(stream, kZUpdateStreamMode, 0, 0), kZDone);
+    EXPECT_EQ(GetPixels(received), whole);
+    EXPECT_EQ(received->GetLoadState(), kZPictureLoaded);
+    EXPECT_TRUE(static_cast<CZEntity*>(received)->IsLoaded());
+}
+
+TEST_F(ImageTest, FindsThePictureInTheScene) {
+    CZImage* sent = MakeImage("a.png", MakeSmallPng());
+    FileOStream written;
+    ASSERT_EQ(sent->WriteChunk(written), kZDone);
+    uint8_t* pixels = nullptr;
+    std::fill_n(ZAllocBuffer(&pixels, 3), 3, uint8_t(9));
+    CZTextureBuffer* present = framework.CreateTextureBuffer("a.png", pixels, 1, 1, kZPixelRGB, 1, 1);
+    const auto* received = ReadCopy<CZImage>(&framework, written, &status);
+    EXPECT_EQ(status, kZDone);
+    EXPECT_EQ(received->GetTextureBuffer(), present);
+    present->Release();
+}
+
+TEST_F(ImageTest, NamesItsAddressOnly) {
+    image->SetBySource(true);
+    image->SetSourcePath("http://host/a.png");
+    image->SetParamBool(kZParamImageSeparate, true);
+    EXPECT_FALSE(image->SupportsStreamMode(kZUpdateStreamMode));
+    const CZImage* received = SendImage(image);
+    EXPECT_TRUE(received->IsBySource());
+    EXPECT_STREQ(received->GetSource(), "http://host/a.png");
+    EXPECT_EQ(framework.CountCalls("DownloadFile"), 0);
+}
+
+std::string Bytes(std::initializer_list<int> values) {
+    return std::string(values.begin(), values.end());
+}
+std::string Long(int value) {
+    return std::string(reinterpret_cast<const char*>(&value), 4);
+}
+
+TEST_F(ImageTest, ReadsOldRecords) {
+    const std::string name = std::string("\0c:\\x\\a.png\0", 12), noName = Bytes({0});
+    const std::string twoPixels = Bytes({1, 2, 3, 9, 4, 5, 6, 9});
+    struct Case {
+        CZStreamVersion version;
+        int use;
+        std::string record;
+        const char* name;
+        std::vector<uint8_t> pixels;
+    };
+    for (const Case& c : {
+             // A bool, the type, a number and a raw block; the first streams have a fourth byte to skip.
+             Case{{1, 0, 800, 0},
+                  kZStreamFile,
+                  noName + Bytes({0, 2, 0}) + Long(2) + Long(1) + Long(8) + twoPixels,
+                  "",
+                  {1, 2, 3, 4, 5, 6}},
+             {{1, 0, 802, 0},
+              kZStreamFile,
+              noName + Bytes({0, 3, 0}) + Long(2) + Long(1) + Long(8) + twoPixels,
+              "",
+              {1, 2, 3, 9, 4, 5, 6, 9}},
+             {{1, 5, 110, 0}, kZStreamOfNames, name, "a.png", {}},
+             {{1, 5, 115, 0}, kZStreamOfNames, name + Bytes({0, 0}), "a.png", {}},
+             {{3, 0, 14, 0}, 3, name + Bytes({1}) + "b.png" + Bytes({0}), "b.png", {}},
+         }) {
+        SCOPED_TRACE(c.version.build);
+        auto* read = framework.Make<CZImage>();
+        read->SetStreamMode(kZUpdateStreamMode, true);
+        EXPECT_EQ(ReadDataOf(read, c.record, c.version, c.use), kZDone);
+        EXPECT_STREQ(read->GetFileName(), c.name);
+        EXPECT_EQ(GetPixels(read), c.pixels);
+    }
+}
+
+TEST_F(ImageTest, RefusesImpossibleSizes) {
+    const std::string head = Bytes({1, 0, 0, 2});  // no names, a file
+    const auto makeRecord = [&](int type, int width, int height, int storage, const std::string& data) {
+        return head + Bytes({type}) + std::string(8, '\0') + Long(width) + Long(height) + Bytes({storage}) +
+               Long(int(data.size())) + data;
+    };
+    const uint8_t pixel[3] = {1, 1, 1};
+    CZBufferPtr block;
+    size_t size = 0;
+    ASSERT_EQ(ZPackBytes(pixel, 3, &block, &size), kZDone);
+    const std::string packed(block.get(), block.get() + size);
+    struct Case {
+        std::string record;
+        int status;
+    };
+    for (const Case& c : {Case{makeRecord(2, 1, 1, 3, packed), kZDone},
+                          {makeRecord(0, 0, 0, 3, ""), kZDone},
+                          {makeRecord(0, 1, 1, 3, packed), kZFailed},
+                          {makeRecord(11, 1, 1, 3, packed), kZFailed},
+                          {makeRecord(2, -1, 1, 3, packed), kZFailed},
+                          {makeRecord(2, 1 << 20, 1 << 20, 3, packed), kZFailed},
+                          {makeRecord(2, 10000, 1000, 3, packed), kZFailed},
+                          {makeRecord(2, 1, 2, 3, packed), kZFailed},
+                          {makeRecord(2, 1, 1, 5, packed), kZFailed},
+                          {makeRecord(2, 1, 1, 3, packed).substr(0, 30), kZBadStream}}) {
+        AllocationCounter memory;
+        auto* read = framework.Make<CZImage>();
+        EXPECT_EQ(ReadDataOf(read, c.record, kZWriterVersion), c.status);
+        EXPECT_LT(memory.GetPeak(), 100000);
+        read->Unload();
+    }
+}
+
+TEST_F(ImageTest, SurvivesDamagedRecords) {
+    for (const bool separate : {false, true}) {
+        CZImage* sent = MakeImage(separate ? "a.png" : "a.jpg", separate ? MakeSmallPng() : MakeJpeg(9, 9));
+        sent->SetParamBool(kZParamImageSeparate, separate);
+        FileOStream written;
+        ASSERT_EQ(sent->WriteChunk(written), kZDone);
+        const std::string record = written.GetBytes().substr(2);  // without the opening tag
+        for (const CZStreamVersion& version : {kZWriterVersion, CZStreamVersion{1, 0, 800, 0}}) {
+            FuzzRecord(record, [&](const uint8_t* bytes, size_t size) {
+                CZImage copy;
+                copy.SetFramework(&framework);
+                CZIMemoryStream stream;
+                stream.SetView(bytes, int64_t(size));
+                stream.SetStreamVersion(&version);
+                stream.SetMode(kZStreamFile);
+                stream.SetPass(1);
+                copy.ReadChunk(stream);
+            });
+        }
+    }
+}
+
+}  // namespace
