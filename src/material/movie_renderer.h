@@ -1,0 +1,56 @@
+// Plays a movie in step with the clock of the scene, for the action that starts it.
+//
+// Each update puts the movie at the time that the clock has come to since the start, without the pauses. A
+// movie that keeps its own time is only put right when it drifts.
+#pragma once
+
+#include "scene/processor.h"
+
+class CZAction;
+class CZMovie;
+
+// What the renderer asks of its action: whether the movie repeats, and a level for its buffer.
+constexpr int kZParamPlayMovieLoop = 50012000;
+constexpr int kZParamPlayMovieBufferValue = 50012001;
+
+class CZMovieRenderer : public CZProcessor {
+public:
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassMovieRenderer; }
+    void Reset() override;
+    bool IsPersistent() const override { return false; }
+
+    int GetInputCount() const override { return 1; }
+    int GetOutputCount() const override { return 1; }
+    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
+    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    bool IsTimeDependent() const override { return true; }
+    void OnActivated() override;
+    int Update() override;
+
+    void SetMovie(CZAction* action, CZMovie* movie);
+    // Another movie for the same action.
+    void SetTarget(CZMovie* movie);
+
+    // The clock time at which the movie begins.
+    void SetStartTime(float time) { m_startTime = time; }
+    // The next update starts the movie.
+    void RequestPlay() { m_playRequest = true; }
+    void BeginPause();
+    void EndPause();
+    void ClearPlayState();
+
+    // For the moments at which the clock starts and stops.
+    void ResumeIfPausedByClock();
+    void PauseIfPlaying();
+
+private:
+    CZAction* m_action = nullptr;
+    CZMovie* m_movie = nullptr;
+    bool m_playRequest = false;
+    bool m_pausedByClock = false;
+    float m_lastTime = 3.4028235e38f;  // of the clock, at the last update
+    float m_startTime = 0;
+    float m_pausedTotal = 0;
+    float m_pauseStart = 0;
+};
