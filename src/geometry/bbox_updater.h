@@ -32,6 +32,7 @@ public:
 private:
     void Link();
     void RebuildLists();
+    void ClearLists();
     void AppendDescendants(CZCompositeObject* composite);
     // Whether the lists still match the hierarchy, from the given places on.
     bool MatchesDescendants(CZCompositeObject* composite, int* state, int* geometry) const;

@@ -19,6 +19,8 @@ constexpr int kZParamPushDepth = 40501002;
 
 class CZPushSurfaceDeform : public CZGeomModifier {
 public:
+    CZPushSurfaceDeform();
+
     bool IsKindOf(int classId) const override;
     int GetTypeId() const override { return kZClassPushSurfaceDeform; }
     void Reset() override;
@@ -63,7 +65,6 @@ private:
     void UpdateAmount();
     void UpdateToolPose();
     bool FindContact(float contactRadius, CZVector3* origin, CZVector3* direction) const;
-    CZVector3 NormalToWorld(const CZVector3& normal) const;
 
     CZShape* m_shape = nullptr;
     CZMeshSurface* m_mesh = nullptr;

@@ -1,9 +1,16 @@
 #include "geometry/register_classes.h"
 
+#include "geometry/bbox_updater.h"
+#include "geometry/bend_deform.h"
 #include "geometry/clip_box.h"
 #include "geometry/composite_geometry.h"
+#include "geometry/copy_geometry.h"
+#include "geometry/geometry_generator.h"
 #include "geometry/mesh_low_res.h"
 #include "geometry/mesh_primitives.h"
+#include "geometry/push_surface_deform.h"
+#include "geometry/skin_deformer.h"
+#include "geometry/wave_deformer.h"
 #include "persist/entity_factory.h"
 
 void RegisterGeometryClasses(CZEntityFactory& factory) {
@@ -16,4 +23,12 @@ void RegisterGeometryClasses(CZEntityFactory& factory) {
     factory.Register<CZMeshSphere>(kZClassMeshSphere);
     factory.Register<CZClipBox>(kZClassClipBox);
     factory.Register<CZCompositeGeom>(kZClassCompositeGeom);
+
+    factory.Register<CZCopyGeometry>(kZClassCopyGeometry);
+    factory.Register<CZGeometryGenerator>(kZClassGeometryGenerator);
+    factory.Register<CZBBoxUpdater>(kZClassBBoxUpdater);
+    factory.Register<CZPushSurfaceDeform>(kZClassPushSurfaceDeform);
+    factory.Register<CZWaveDeform>(kZClassWaveDeform);
+    factory.Register<CZBendDeform>(kZClassBendDeform);
+    factory.Register<CZSkinDeform>(kZClassSkinDeform);
 }
