@@ -1,7 +1,5 @@
 #include "behavior/sensor.h"
 
-#include <algorithm>
-
 #include "behavior/input_sensors.h"
 #include "behavior/selection_sensor.h"
 #include "behavior/sensor_event_port.h"
@@ -12,9 +10,8 @@
 #include "scene/composite_object.h"
 #include "scene/macro_object_info.h"
 #include "scene/null_object.h"
-#include "support/picture.h"
 #include "support/record_fuzzer.h"
-#include "support/test_port.h"
+#include "support/recording_port.h"
 
 class SensorTest : public BehaviorTest {
 protected:
@@ -276,28 +273,24 @@ TEST_F(SelectionSensorTest, RubberBandSelectsWhatLiesInIt) {
 TEST_F(SelectionSensorTest, RubberBandIsDrawnFromItsStartToThePointer) {
     CZMouseState mouse;
     framework.mouseState = &mouse;
-    CZTestPort port(kFixedPipeline, 100, 60);
-    ASSERT_TRUE(port.port);
-    port->SetClearColor(0, 0, 0);
-    port->Clear(0, true);
-    Press(nullptr, 10, 5);
-    mouse.x = 80;
-    mouse.y = 40;
-    sensor->DrawRubberBand(CZCameraOptions(), port.Get());
+    mouse.x = 75;
+    mouse.y = 50;
+    CZRecordingPort port;
+    port.SetLighting(true);
+    sensor->DrawRubberBand(CZCameraOptions(), &port);
+    EXPECT_TRUE(port.primitives.empty());
 
-    const CZPicture picture = CZPicture::FromPort(port.Get());
-    int left = 100, top = 60, right = 0, bottom = 0;
-    for (int y = 0; y < 60; y++)
-        for (int x = 0; x < 100; x++)
-            if (picture.At(x, y).r > 200 && picture.At(x, y).b < 50) {
-                left = std::min(left, x), right = std::max(right, x);
-                top = std::min(top, y), bottom = std::max(bottom, y);
-            }
-    EXPECT_NEAR(left, 10, 1);
-    EXPECT_NEAR(top, 5, 1);
-    EXPECT_NEAR(right, 80, 1);
-    EXPECT_NEAR(bottom, 40, 1);
-    EXPECT_NEAR(picture.Count({255, 255, 0}), 2 * (70 + 35), 4);
+    Press(nullptr, 25, 10);
+    sensor->DrawRubberBand(CZCameraOptions(), &port);
+    ASSERT_EQ(port.primitives.size(), 1u);
+    const CZRecordingPort::Primitive& band = port.primitives[0];
+    ASSERT_EQ(band.points.size(), 4u);
+    EXPECT_FLOAT_EQ(band.points[0].x, -0.5f);
+    EXPECT_FLOAT_EQ(band.points[0].y, 0.8f);
+    EXPECT_FLOAT_EQ(band.points[2].x, 0.5f);
+    EXPECT_FLOAT_EQ(band.points[2].y, 0);
+    EXPECT_TRUE(band.colors[0].Equals(CZColor(1, 1, 0, 1)));
+    EXPECT_TRUE(port.IsLighting());
 }
 
 // ---- Records
