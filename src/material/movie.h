@@ -3,11 +3,11 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include "material/image_map.h"
+#include "material/movie_buffer.h"
 #include "persist/download_request.h"
-
-class IZMovieBuffer;
 
 constexpr int kZParamMovieFileName = 10210000;
 constexpr int kZParamMovieWidth = 10210002;
@@ -20,7 +20,7 @@ constexpr int kZParamMovieURL = 10210008;
 
 class CZMovie : public CZImageMap, public IZDownloadRequester {
 public:
-    CZMovie();
+    CZMovie() = default;
     ~CZMovie() override;
 
     bool IsKindOf(int classId) const override;
@@ -58,6 +58,11 @@ public:
     void Unload() override;
 
     IZMovieBuffer* GetBuffer() const { return m_buffer.get(); }
+    void PlayBuffer();
+    void StopBuffer();
+    void PauseBuffer();
+    void ResumeBuffer();
+
     int OpenLocal();
     int OpenURL();
     int OpenFromMemory(int size, const uint8_t* data, int kind);
@@ -76,20 +81,28 @@ public:
 
     // IZDownloadRequester
     void OnStart(float value) override {}
-    void OnDataInMemory(const uint8_t* data, size_t size) override;
+    void OnDataInMemory(const uint8_t* data, size_t size) override {}
     void OnDataInFile(const char* path) override;
     void OnStatus(int status) override;
     void GetAttachTarget(CZEntityAddr* target) override;
     void OnAttached(CZObject* root) override {}
 
 private:
-    int OpenFile(const char* path);
+    // Opens a buffer of the movie's kind; the plain one takes over where that fails.
+    template <class Open>
+    int OpenBuffer(Open open);
     int WriteEmbeddedFile(CZOStream& stream);
     int ReadEmbeddedFile(CZIStream& stream, int kind);
 
     std::unique_ptr<IZMovieBuffer> m_buffer;
     CZString m_url;
-    int m_kind = 0;  // an EZMovieKind
+    int m_kind = kZMovieUnknown;  // an EZMovieKind
     bool m_urlMode = false;
     int m_downloadState = 0;
+
+    // A frame is known by its time: what the textures of hardware and software ports show, and what the
+    // pixels for drawing were made from.
+    float m_textureTimes[2] = {-1, -1};
+    float m_pixelsTime = -1;
+    std::vector<uint8_t> m_pixels;
 };

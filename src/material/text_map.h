@@ -62,7 +62,8 @@ private:
     int Render();
     void SetText(const char* text);
     void SetFontName(const char* name);
-    void NotePictureChange();
+    // The text must be rendered anew.
+    void ChangePicture();
 
     CZString m_text;
     CZString m_fontName;

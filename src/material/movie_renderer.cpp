@@ -1,0 +1,112 @@
+#include "material/movie_renderer.h"
+
+#include <cmath>
+
+#include "behavior/action.h"
+#include "core/status.h"
+#include "framework/clock.h"
+#include "framework/universe_mgr.h"
+#include "material/movie.h"
+
+bool CZMovieRenderer::IsKindOf(int classId) const {
+    return classId == kZClassMovieRenderer || CZProcessor::IsKindOf(classId);
+}
+
+void CZMovieRenderer::Reset() {
+    m_movie = nullptr;
+    CZProcessor::Reset();
+}
+
+void CZMovieRenderer::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
+    *entity = m_action;
+    *paramId = kZWholeEntity;
+}
+
+void CZMovieRenderer::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
+    *entity = m_movie;
+    *paramId = kZWholeEntity;
+}
+
+void CZMovieRenderer::SetMovie(CZAction* action, CZMovie* movie) {
+    MarkLoaded();
+    m_action = action;
+    m_movie = movie;
+}
+
+void CZMovieRenderer::SetTarget(CZMovie* movie) {
+    m_movie = movie;
+    GetFramework()->OnProcessorPriorityChanged(this);
+}
+
+// ---- Pauses
+
+void CZMovieRenderer::BeginPause() {
+    m_playRequest = false;
+    m_pauseStart = GetFramework()->GetClock()->GetTime();
+}
+
+void CZMovieRenderer::EndPause() {
+    m_pausedTotal += GetFramework()->GetClock()->GetTime() - m_pauseStart;
+    m_pauseStart = 0;
+}
+
+void CZMovieRenderer::ClearPlayState() {
+    m_playRequest = false;
+    m_pausedTotal = 0;
+    m_pauseStart = 0;
+}
+
+void CZMovieRenderer::ResumeIfPausedByClock() {
+    if (!m_pausedByClock) return;
+    if (m_movie) m_movie->ResumeBuffer();
+    m_pausedByClock = false;
+}
+
+void CZMovieRenderer::PauseIfPlaying() {
+    if (!m_movie || !m_movie->GetBuffer() || !m_movie->GetBuffer()->IsPlaying()) return;
+    m_movie->PauseBuffer();
+    m_pausedByClock = true;
+}
+
+// ---- Following the clock
+
+void CZMovieRenderer::OnActivated() {
+    m_lastTime = GetFramework()->GetClock()->GetTime();
+}
+
+int CZMovieRenderer::Update() {
+    if (!m_movie || !m_action) return kZDone;
+    const CZClock* clock = GetFramework()->GetClock();
+    const bool loops = m_action->GetParamBool(kZParamPlayMovieLoop);
+    m_movie->EnsureLoaded();
+    IZMovieBuffer* buffer = m_movie->GetBuffer();
+    if (buffer) {
+        buffer->SetLoop(loops);
+        buffer->SetLevel(m_action->GetParamFloat(kZParamPlayMovieBufferValue, 0));
+    }
+
+    const float now = clock->GetTime();
+    if (buffer && now != m_lastTime) {
+        float time = now - m_startTime - m_pausedTotal;
+        if (loops) time = float(std::fmod(double(time), double(buffer->GetDuration())));
+
+        // A buffer with a clock of its own goes on by itself while both run evenly.
+        constexpr float kLargestStep = 1, kLargestDrift = 0.1f;
+        const bool isOnTime = buffer->HasOwnClock() && clock->IsRunning() &&
+                              now <= m_lastTime + kLargestStep && clock->GetSpeed() == 1 &&
+                              std::abs(buffer->GetTime() - time) < kLargestDrift;
+        if (!isOnTime) buffer->SetTime(time);
+        buffer->Update();
+    }
+    m_lastTime = now;
+
+    if (!clock->IsRunning() || !clock->IsForward()) {
+        PauseIfPlaying();
+    } else if (m_playRequest) {
+        m_movie->PlayBuffer();
+        m_playRequest = false;
+    } else {
+        ResumeIfPausedByClock();
+    }
+    return kZDone;
+}

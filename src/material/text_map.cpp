@@ -1,0 +1,211 @@
+#include "material/text_map.h"
+
+#include "core/param_value.h"
+#include "core/status.h"
+#include "material/text_image.h"
+#include "persist/persist_context.h"
+#include "render_gl/graph_port.h"
+
+CZ2DText::CZ2DText() {
+    // There is nothing to render before there is a text.
+    m_needsUpdate = false;
+}
+
+CZ2DText::~CZ2DText() = default;
+
+bool CZ2DText::IsKindOf(int classId) const {
+    return classId == kZClass2DText || CZImageMap::IsKindOf(classId);
+}
+
+void CZ2DText::Reset() {
+    Unload();
+    m_text.Free();
+    m_fontName.Free();
+    CZImageMap::Reset();
+}
+
+void CZ2DText::CopyFrom(CZEntity* source) {
+    if (source == this) return;
+    auto* other = static_cast<CZ2DText*>(source);
+    Unload();
+    CopyBaseDataFrom(other);
+    m_text = other->m_text;
+    m_fontName = other->m_fontName;
+    m_style = other->m_style;
+    m_size = other->m_size;
+    m_color = other->m_color;
+    ++m_changeCounter;
+    Render();
+}
+
+// ---- The picture
+
+int CZ2DText::GetLoadState() const {
+    if (m_needsUpdate) return kZPicturePending;
+    return m_image ? kZPictureLoaded : kZNoPicture;
+}
+
+void CZ2DText::EnsureLoaded() {
+    if (!m_needsUpdate) return;
+    if (!m_image) Render();
+    m_needsUpdate = false;
+}
+
+int CZ2DText::Render() {
+    m_image = std::make_unique<CZTextImage>();
+    const int status = m_image->Set(m_fontName.c_str(), m_style, m_size, m_text.c_str(), kZPixelRGBA);
+    if (ZFailed(status)) m_image.reset();
+    return status;
+}
+
+void CZ2DText::Unload() {
+    m_image.reset();
+    CZImageMap::Unload();
+}
+
+int CZ2DText::GetWidth() const {
+    return m_image ? m_image->GetWidth() : 0;
+}
+
+int CZ2DText::GetHeight() const {
+    return m_image ? m_image->GetHeight() : 0;
+}
+
+int CZ2DText::GetOriginX() const {
+    return m_image ? m_image->GetBaselineX() : 0;
+}
+
+int CZ2DText::GetOriginY() const {
+    return m_image ? m_image->GetBaselineY() : 0;
+}
+
+int CZ2DText::GetPixelType() const {
+    return m_image ? m_image->GetPixelType() : 0;
+}
+
+float CZ2DText::GetMinAlpha() const {
+    return ZPixelTypeHasAlpha(GetPixelType()) ? 0 : 1;
+}
+
+void CZ2DText::GetColor(bool loadFirst, CZColor* color) {
+    *color = m_color;
+}
+
+void CZ2DText::ApplyColor(IZGraphPort3D* port) {
+    port->SetColor(m_color);
+}
+
+void CZ2DText::DrawPixels(const CZCameraOptions& options, IZGraphPort3D* port, const CZVector3& position) {
+    if (m_image && m_image->GetPixels())
+        port->DrawImage(0, 0, m_image->GetWidth(), m_image->GetHeight(), m_image->GetPixels(),
+                        m_image->GetPixelType(), position);
+}
+
+// ---- Changes
+
+void CZ2DText::ChangePicture() {
+    Unload();
+    ++m_changeCounter;
+    m_needsUpdate = true;
+}
+
+void CZ2DText::SetText(const char* text) {
+    if (ZCompareStrings(text ? text : "", m_text.c_str()) == 0) return;
+    m_text = text;
+    ChangePicture();
+}
+
+void CZ2DText::SetFontName(const char* name) {
+    if (ZCompareStrings(name ? name : "", m_fontName.c_str()) == 0) return;
+    m_fontName = name;
+    ++m_changeCounter;
+}
+
+int CZ2DText::GetParamType(int id) const {
+    switch (id) {
+        case kZParamTextMapText:
+        case kZParamTextMapFont:
+            return kZParamTypeString;
+        case kZParamTextMapSize:
+        case kZParamTextMapStyle:
+            return kZParamTypeLong;
+        case kZParamTextMapColor:
+            return kZParamTypeColor;
+    }
+    return CZImageMap::GetParamType(id);
+}
+
+bool CZ2DText::IsParamSettable(int id) const {
+    return id != kZParamTextMapFont && CZImageMap::IsParamSettable(id);
+}
+
+bool CZ2DText::IsParamAnimatable(int id) const {
+    return (id < kZParamTextMapFont || id > kZParamTextMapStyle) && CZImageMap::IsParamAnimatable(id);
+}
+
+int CZ2DText::GetParamLong(int id, int qualifier) {
+    if (id == kZParamTextMapSize) return m_size;
+    return id == kZParamTextMapStyle ? m_style : CZImageMap::GetParamLong(id, qualifier);
+}
+
+void CZ2DText::SetParamLong(int id, int qualifier, int value) {
+    int* field = id == kZParamTextMapSize ? &m_size : id == kZParamTextMapStyle ? &m_style : nullptr;
+    if (!field) return CZImageMap::SetParamLong(id, qualifier, value);
+    if (*field == value) return;
+    *field = value;
+    ChangePicture();
+}
+
+void CZ2DText::GetParamColor(int id, int qualifier, CZColor* value) {
+    if (id == kZParamTextMapColor)
+        *value = m_color;
+    else
+        CZImageMap::GetParamColor(id, qualifier, value);
+}
+
+void CZ2DText::SetParamColor(int id, int qualifier, const CZColor& value) {
+    if (id != kZParamTextMapColor) return CZImageMap::SetParamColor(id, qualifier, value);
+    if (m_color.Equals(value)) return;
+    m_color = value;
+    ++m_changeCounter;
+}
+
+const char* CZ2DText::GetParamString(int id, int qualifier) {
+    if (id == kZParamTextMapText) return m_text.c_str();
+    return id == kZParamTextMapFont ? m_fontName.c_str() : CZImageMap::GetParamString(id, qualifier);
+}
+
+void CZ2DText::SetParamString(int id, int qualifier, const char* value) {
+    if (id == kZParamTextMapText)
+        SetText(value);
+    else if (id == kZParamTextMapFont)
+        SetFontName(value);
+    else
+        CZImageMap::SetParamString(id, qualifier, value);
+}
+
+// ---- The stream
+
+constexpr unsigned kStyleRange = 4;
+
+int CZ2DText::WriteData(CZOStream& stream) {
+    int status = CZImageMap::WriteData(stream);
+    if (!ZFailed(status)) status = stream.WriteString(m_text.c_str());
+    if (!ZFailed(status)) status = stream.WriteString(m_fontName.c_str());
+    if (!ZFailed(status)) status = stream.WriteBoundedValue(kStyleRange, unsigned(m_style));
+    if (!ZFailed(status)) status = stream.WriteLong(m_size);
+    return ZFailed(status) ? status : m_color.Write(stream);
+}
+
+int CZ2DText::ReadData(CZIStream& stream) {
+    // A text lives until the next read only.
+    const char* text = nullptr;
+    int status = CZImageMap::ReadData(stream);
+    if (!ZFailed(status)) status = stream.ReadString(&text);
+    if (!ZFailed(status)) SetText(text);
+    if (!ZFailed(status)) status = stream.ReadString(&text);
+    if (!ZFailed(status)) SetFontName(text);
+    if (!ZFailed(status)) status = stream.ReadBoundedValue(kStyleRange, &m_style);
+    if (!ZFailed(status)) status = stream.ReadLong(&m_size);
+    return ZFailed(status) ? status : m_color.Read(stream);
+}
