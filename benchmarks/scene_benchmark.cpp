@@ -10,6 +10,7 @@
 #include "animation/full_ks.h"
 #include "geometry/composite_geometry.h"
 #include "geometry/mesh_surface.h"
+#include "material/material.h"
 #include "scene/shape.h"
 #include "scene/universe.h"
 #include "scene/world.h"
@@ -32,8 +33,8 @@ struct CZGroup {
 
 }  // namespace
 
-// Shapes in groups, all of them registered in one world and sharing one mesh. They go in the order in which
-// they came, or the last one first as the viewer does it.
+// Shapes in groups, all of them registered in one world and sharing one mesh and one material. They go in the
+// order in which they came, or the last one first as the viewer does it.
 static void BuildAndDeleteWorld(benchmark::State& state) {
     const bool lastFirst = state.range(0) != 0;
     size_t bytes = 0;
@@ -43,6 +44,7 @@ static void BuildAndDeleteWorld(benchmark::State& state) {
         CZWorld world;
         universe.AddWorld(&world);
         CZMeshSurface mesh;
+        CZMaterial material;
         std::vector<std::unique_ptr<CZGroup>> groups;
         for (int i = 0; i < kGroupCount; i++) {
             groups.push_back(std::make_unique<CZGroup>());
@@ -53,6 +55,7 @@ static void BuildAndDeleteWorld(benchmark::State& state) {
         std::vector<CZPlacedShape> shapes(kObjectCount);
         for (int i = 0; i < kObjectCount; i++) {
             shapes[i].shape->SetKSAndGeometry(shapes[i].state.get(), &mesh);
+            shapes[i].shape->SetMaterial(&material);
             world.AddObject(shapes[i].shape.get());
             groups[i % kGroupCount]->object.AddChild(shapes[i].shape.get());
         }

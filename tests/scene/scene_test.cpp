@@ -11,6 +11,8 @@
 #include "core/status.h"
 #include "geometry/composite_geometry.h"
 #include "geometry/mesh_surface.h"
+#include "material/image.h"
+#include "material/material.h"
 #include "scene/image_object.h"
 #include "scene/lights.h"
 #include "scene/macro_object_info.h"
@@ -67,19 +69,29 @@ public:
             for (const auto& triangle : corners) mesh->AddTriangle(triangle, false);
             mesh->EndTopology();
         }
+        auto* material = framework.Make<CZMaterial>();
+        material->SetTransmission(0.5f);
+        framework.AddPropertyToWorld(material, 0);
+        entities.push_back(material);
         CZCompositeObject* group = world;
         for (int i = 0; i < 3; i++) {
             auto* inner = AddObject(framework.Make<CZCompositeObject>(), group);
             inner->SetKSAndGeom(inner->GetKS(), Add(framework.Make<CZCompositeGeom>()));
             group = inner;
-            for (int j = 0; j < 2; j++) AddObject(framework.Make<CZShape>(), group)->SetGeometry(mesh);
+            for (int j = 0; j < 2; j++) {
+                auto* shape = AddObject(framework.Make<CZShape>(), group);
+                shape->SetGeometry(mesh);
+                shape->SetMaterial(material);
+            }
             MakeMacroObject(group);
         }
         ZSetObjectTransparency(group, 0.25f);
         AddObject(framework.Make<CZSpotLight>(), world)->SetRadius(5);
         AddObject(framework.Make<CZPointLight>(), world)->SetIntensity(2);
         AddObject(framework.Make<CZDirectionalLight>(), world);
-        AddObject(framework.Make<CZImageObject>(), world)->SetParamBool(kZParamImageWorldAnchored, true);
+        auto* picture = AddObject(framework.Make<CZImageObject>(), world);
+        picture->SetParamBool(kZParamImageWorldAnchored, true);
+        picture->SetImage(Add(framework.Make<CZImage>()));
         auto* marked = AddObject(framework.Make<CZNullObject>(), group);
         marked->SetName("marked");
         marked->SetParamFloat(marked->AddCustomParam("Weight", kZParamTypeFloat), 0, 2);
@@ -135,11 +147,21 @@ CZEntity* CreateLike(const CZEntity* original, int tag, CZFrameworkStub* framewo
         framework->CreateObjectFromTag(tag, &object);
         return object;
     }
+    switch (original->GetTypeId()) {
+        case kZClassMaterial:
+            return framework->Make<CZMaterial>();
+        case kZClassImage:
+            return framework->Make<CZImage>();
+        case kZClassMeshSurface:
+            return framework->Make<CZMeshSurface>();
+        case kZClassCompositeGeom:
+            return framework->Make<CZCompositeGeom>();
+        default:
+            break;
+    }
     CZProperty* property = nullptr;
-    if (original->IsProperty()) framework->CreatePropertyFromTag(tag, &property);
-    if (property) return property;
-    if (original->GetTypeId() == kZClassMeshSurface) return framework->Make<CZMeshSurface>();
-    return framework->Make<CZCompositeGeom>();
+    framework->CreatePropertyFromTag(tag, &property);
+    return property;
 }
 
 }  // namespace

@@ -12,7 +12,9 @@
 #include "core/status.h"
 #include "geometry/composite_geometry.h"
 #include "geometry/mesh_surface.h"
+#include "material/material.h"
 #include "scene/composite_object.h"
+#include "scene/light_source_info.h"
 #include "support/framework_stub.h"
 #include "support/near.h"
 
@@ -171,4 +173,38 @@ TEST_F(ShapeTest, GivesLightFromItsWholeSurface) {
     EXPECT_TRUE(Near(shape->GetEmitterNormal(), {0, -1, 0}));
     EXPECT_NEAR(shape->GetEmissionArea(), 6, 1e-5f);
     EXPECT_TRUE(Near(shape->GetEmitterCenter(), {2.0f / 3, 0, 2}));
+}
+
+TEST_F(ShapeTest, ShinesWithItsMaterial) {
+    auto* material = m_framework.Make<CZMaterial>();
+    material->SetActiveColor({1, 0.5f, 0});
+    material->SetEmitterIntensity(4);
+    CZShape* plate = AddShape(AddMesh({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}}));
+    CZShape* solid = AddShape(AddMesh(kTetrahedron, kTetrahedronFaces));
+    CZOrientation turn;
+    turn.SetEulerAngles(kZPi / 2, 0, 0);
+    CZLightSourceInfo info;
+    for (CZShape* shape : {plate, solid}) {
+        shape->SetMaterial(material);
+        shape->GetKS()->SetOrientation(turn);
+        shape->UpdateEmission();
+        info.SetFromEmissiveShape(shape, nullptr);
+        EXPECT_EQ(info.spot, shape == plate);
+        EXPECT_EQ(info.positional, shape == solid);
+        EXPECT_EQ(info.exponent, shape == plate ? 1.0f / 128 : 0);
+        EXPECT_TRUE(Near(info.worldDirection, {0, -1, 0}));
+        EXPECT_TRUE(Near(info.diffuse, {4, 2, 0}));
+        EXPECT_EQ(info.intensity, 4);
+    }
+    info.SetFromEmitterSample(plate, nullptr, 2, {1, 1, 1});
+    EXPECT_TRUE(Near(info.diffuse, {1, 1, 1}));  // twice the area of the plate
+
+    // What one sees through: the more transparent of shape and material.
+    material->SetTransmission(0.3f);
+    ZSetObjectTransparency(plate, 0.2f);
+    EXPECT_EQ(plate->GetEffectiveTransparency(), 0.3f);
+    ZSetObjectTransparency(plate, 0.6f);
+    EXPECT_EQ(plate->GetEffectiveTransparency(), 0.6f);
+    plate->SetMaterial(nullptr);
+    EXPECT_EQ(material->GetOwnerCount(), 1);
 }
