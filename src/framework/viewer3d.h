@@ -4,7 +4,7 @@
 // camera; from then on the frame loop draws it. It also hands out pictures, answers what lies under a
 // rectangle of the view, shows the progressive ray-traced image and fades from one view mode to another.
 // The sources follow these subjects: viewer3d, viewer3d_frame, viewer3d_passes, viewer3d_overlay,
-// viewer3d_raytraced.
+// viewer3d_still, viewer3d_raytraced.
 #pragma once
 
 #include <cstdint>
@@ -15,22 +15,24 @@
 #include "core/flex_array.h"
 #include "core/vectors.h"
 #include "framework/viewer.h"
-#include "material/image_buffer.h"
 #include "platform/types.h"
+#include "render_gl/graph_port.h"
 
 class CZCamera;
+class CZClipBox;
+class CZConstraint;
 class CZFramework;
 class CZImageBuffer;
 class CZLightSourceInfo;
 class CZMaterial;
 class CZObject;
 class CZRTController;
-class CZRect;
+class CZString;
 class CZTextImage;
 class CZUniverse;
 class CZViewerSet;
 class CZWorld;
-class IZGraphPort3D;
+struct CZRect;
 class IZViewer3DOwner;
 class CZCameraOptions;
 
@@ -114,7 +116,8 @@ public:
 
     // Pictures. Paint serves the window's paint message.
     void Paint(bool flagA, bool flagB, const CZRect* updateRect);
-    void PresentToDC(HDC dc, int destinationHeight, const RECT* rect);
+    // Copies the picture of a windowless viewer; the target rectangle counts from the bottom.
+    void PresentToDC(HDC dc, int targetHeight, const CZRect& targetRect);
     int RenderToImage(bool flagA, bool flagB, bool fresh, int quality, const uint8_t** pixels, int* width,
                       int* height, int* pixelType);
     int DrawImageToDC(bool flagA, bool flagB, HDC dc, int width, int height, int quality);
@@ -122,7 +125,7 @@ public:
     bool IsRefining() const;
 
     // One OpenGL frame.
-    void DrawScene(CZCameraOptions* options, const CZRect* updateRect, bool swap);
+    void DrawScene(CZCameraOptions* options, bool swap);
     void DrawContents(CZCameraOptions* options);
     void CollectLights(CZCameraOptions* options);
     void SendLights();
@@ -132,10 +135,12 @@ public:
     CZObject* GetPickedObject() const;
     CZEntityPtrFArray* GetPickList();
 
-    // The progressive ray-traced image.
+    // The progressive ray-traced image. RTSync answers kZDone for a finished picture, kZMoreWork, and kZBusy
+    // while the user moves something. A budget (milliseconds) of 0 is the world's.
     int RTSync(bool checkInput);
-    int RTStep(CZCameraOptions* options, const CZRect* rect, bool drawOverlay, int budget);
-    void PaintRayTraced(CZCameraOptions* options, const CZRect* rect, bool present);
+    int RTStep(CZCameraOptions* options, bool drawOverlay, unsigned budget);
+    void PaintRayTraced(CZCameraOptions* options, bool present);
+    // Draws ahead of a switch to ray tracing what is shown until there is a traced picture.
     void PrepareRayTracingMode();
 
     // Object passes; the picker uses the visibility test too.
@@ -143,71 +148,11 @@ public:
     CZMaterial* GetObjectMaterial(CZObject* object) const;
 
 protected:
-    // A picture kept between frames; its bytes are sized with the port.
-    struct PixelRecord {
-        std::vector<uint8_t> pixels;
-        int height = 0;
-        int width = 0;
-        int type = kZPixelNone;
-        bool IsEmpty() const { return pixels.empty(); }
-        void Clear();
-        void SizeTo(const IZGraphPort3D* port, int pixelType);
-    };
-
     CZWorld* GetCurrentWorld() const;
     // Fills the camera's options for a frame or a pick.
     CZCameraOptions* PrepareOptions(bool flagA, bool flagB, int passIndex);
     bool IsInternalView(const CZCameraOptions* options) const;
-
-    // Frame steps.
-    void ApplyCamera(CZCameraOptions* options);
-    void SetupFrame(CZCameraOptions* options);
-    void BeginLights(CZCameraOptions* options, bool lit);
-    void EndLights(bool lit);
-    void EndScene();
-    void DrawInteractiveFeedback(CZCameraOptions* options);
-    void UpdateClipRect(CZCameraOptions* options);
-    void NotifyOwner(bool flagA, int invalidation);
-    void ReadBack(PixelRecord* record, int pixelType);
-
-    // Object passes.
-    CZMaterial* ChooseMaterial(CZObject* object, bool selected, bool internalView) const;
-    int ClassifyObject(IZGraphPort3D* port, CZObject* object, CZMaterial* material) const;
-    bool UsesLighting(CZObject* object, CZMaterial* material, int worldViewMode) const;
-    bool UsesEdgeSmoothing(CZObject* object, int listMode) const;
-    void ApplyAutoProjection(CZObject* object, CZMaterial* material);
-    void DrawObjectsImmediate(CZCameraOptions* options, bool* hasTransparent);
-    void DrawEdgePass(CZCameraOptions* options);
-    void CollectTransparent();
-    void DrawObjectList(CZCameraOptions* options, const CZObjectPtrFArray& list, bool setLighting);
-    void SortObjects(CZCameraOptions* options, const CZObjectPtrFArray* source, CZObjectPtrFArray* opaque,
-                     CZObjectPtrFArray* transparent, CZObjectPtrFArray* invisible, CZObjectPtrFArray* other);
-    void DrawSortedObjects(CZCameraOptions* options, const CZObjectPtrFArray& opaque,
-                           const CZObjectPtrFArray& transparent, const CZObjectPtrFArray& invisible,
-                           const CZObjectPtrFArray& other);
-    void DrawListSolid(CZCameraOptions* options, const CZObjectPtrFArray& list, int mode);
-    void DrawListSurfacesAndEdges(CZCameraOptions* options, const CZObjectPtrFArray& list, int mode);
-
-    // Still image and transitions between view modes.
-    void AccumulateStill(CZCameraOptions* options, int quality, bool singlePass, bool swap);
-    void PaintStillMultisample(CZCameraOptions* options, const CZRect* rect);
-    void StartTransition(CZCameraOptions* options, double now);
-    void ContinueTransition(CZCameraOptions* options, const CZRect* rect, double now);
-    void EndTransition(CZCameraOptions* options, const CZRect* rect);
-    void Begin2DImageMode();
-    void End2DImageMode();
-    void DrawImageRecord(const PixelRecord& record, float depth);
-
-    // OpenGL parts around a ray-traced image.
-    bool DrawRTOverlayFrame(CZCameraOptions* options, const CZRect* rect, bool prepare, bool includeFlagged);
-    void DrawRTOverlayObjects(CZCameraOptions* options, const CZRect* rect, const CZObjectPtrFArray& first,
-                              const CZObjectPtrFArray& transparent, const CZObjectPtrFArray& opaque, bool lit,
-                              bool feedback, bool capture);
-    void DrawOverRTImage(CZCameraOptions* options, const CZRect* rect, bool interacting,
-                         bool captureWhenIdle);
-    void DrawDepthOnly(CZCameraOptions* options);
-    void CaptureOverlayImage();
-    void DrawRTProgressBar(bool translucent);
+    bool IsRayTracing() const;  // the camera lies in a world and is in ray-tracing mode
 
     CZFramework* m_framework = nullptr;
     CZUniverse* m_universe = nullptr;
@@ -216,6 +161,73 @@ protected:
     IZViewer3DOwner* m_owner = nullptr;
     int m_attachState = kZDetached;
     IZGraphPort3D* m_port = nullptr;  // owned through the viewer set
+
+private:
+    // Frame steps.
+    void ApplyCamera();
+    void SetupFrame(CZCameraOptions* options);
+    void BeginLights(CZCameraOptions* options, bool lit);
+    void EndLights(bool lit);
+    void EndScene();
+    void ClearFrame(bool clearDepth);
+    void DrawInteractiveFeedback(CZCameraOptions* options);
+    void DrawTargetBox(CZConstraint* constraint);
+    void UpdateClipRect();
+    void ClipToBox(CZClipBox* clipBox);
+    void NotifyOwner(const CZCameraOptions* options, int invalidation);
+    void SizeToPort(CZPixelRecord* record, int pixelType);
+    void ReadBack(CZPixelRecord* record, int pixelType);
+    int RenderStill(CZCameraOptions* options, bool fresh, int quality);
+
+    // The overlay.
+    void DrawStatistics(const CZCameraOptions* options);
+    void BuildStatisticsText(CZString* text);
+    CZColor GetStatisticsColor(const CZCameraOptions* options) const;
+    void DrawAxisTripod();
+    void DrawLoadingLine();
+
+    // Object passes.
+    CZMaterial* ChooseMaterial(CZObject* object, bool selected, bool internalView) const;
+    int ClassifyObject(CZObject* object, const CZMaterial* material) const;  // an EZObjectClass
+    bool UsesLighting(CZObject* object, const CZMaterial* material, int worldViewMode) const;
+    bool WantsSmoothEdges(const CZObject* object) const;
+    bool UsesEdgeSmoothing(CZObject* object, int listMode) const;
+    bool TestVisibility(const CZCameraOptions* options, CZObject* object, bool selected);
+    void BeginObject(CZObject* object);
+    void EndObject(CZObject* object);
+    void DrawObject(const CZCameraOptions& options, CZObject* object, CZMaterial* material,
+                    float transparency);
+    void DrawHiddenTooltip(const CZCameraOptions& options, CZObject* object);
+    void DrawObjectsImmediate(CZCameraOptions* options, bool* hasTransparent);
+    void DrawEdges(CZCameraOptions* options);
+    bool IsInEdgePass(CZObject* object, const CZMaterial* material) const;
+    void DrawTransparent(CZCameraOptions* options);
+    void DrawObjectList(const CZCameraOptions& options, const CZObjectPtrFArray& list);
+    void SortObjects(CZCameraOptions* options, const CZObjectPtrFArray* source);
+    void DrawSortedObjects(CZCameraOptions* options);
+    void DrawListSolid(const CZCameraOptions& options, const CZObjectPtrFArray& list, int mode);
+    void DrawListSurfacesAndEdges(const CZCameraOptions& options, const CZObjectPtrFArray& list, int mode);
+
+    // Still image and transitions between view modes.
+    bool HasStillImage(int quality) const;
+    void AccumulateStill(CZCameraOptions* options, int quality, bool singlePass, bool swap);
+    void PaintStillMultisample(CZCameraOptions* options);
+    bool PaintTransition(CZCameraOptions* options);  // false when none is to be seen
+    void StartTransition(CZCameraOptions* options, double now);
+    void ContinueTransition(CZCameraOptions* options, double now);
+    void DrawPictureOnly(int width, int height, const uint8_t* pixels, int pixelType);
+    void DrawImageOnly(const CZPixelRecord& image);
+
+    // OpenGL parts around a ray-traced image.
+    struct RTOverlay;
+    void SortRTOverlay(const CZCameraOptions* options, bool withTraced, bool withOthers, RTOverlay* parts);
+    bool DrawRTOverlayFrame(CZCameraOptions* options, bool prepare, bool includeFlagged);
+    void DrawRTOverlayObjects(CZCameraOptions* options, const RTOverlay& parts, bool lit, bool capture);
+    void DrawOverRTImage(CZCameraOptions* options, bool interacting, bool captureWhenIdle);
+    void DrawDepthOnly(CZCameraOptions* options);
+    void CaptureOverlayImage();
+    void DrawRTProgressBar();
+
     HWND m_window = nullptr;
     int m_width = 0;
     int m_height = 0;
@@ -224,8 +236,8 @@ protected:
     int m_minSamples = 0;
     int m_maxSamples = 0;
     int m_rtStepCount = 0;
-    PixelRecord m_overlayImage;
-    int m_overlayCaptureState = 0;
+    CZPixelRecord m_overlayImage;
+    int m_overlayCaptureState = 0;  // what manipulators had moved then
     bool m_overlayImageStale = true;
     bool m_activeMark = false;
     float m_loadingFraction = 0.0f;
@@ -235,9 +247,9 @@ protected:
     int m_accumulationPasses = 0;
     bool m_stillImageStale = true;
     int m_transitionSourceMode = 7;
-    double m_transitionStart = -1.0;
-    PixelRecord m_stillImage;
-    PixelRecord m_transitionImage;
+    double m_transitionStart = -1.0;  // seconds; negative while there is none
+    CZPixelRecord m_stillImage;
+    CZPixelRecord m_transitionImage;
     CZObjectPtrFArray m_transparentList;
     CZObjectPtrFArray m_invisibleList;
     CZObjectPtrFArray m_opaqueMeshList;
@@ -253,6 +265,11 @@ protected:
 // The lights that one frame can use.
 constexpr int kZMaxViewerLights = 64;
 
+// The camera's anti-aliasing mode in which a scene that stands still is drawn several times and averaged.
+constexpr int kZStillAntialiasing = 3;
+
+// Shows or hides the shape of the camera's clip box.
+void ZShowClipBox(CZCamera* camera, bool on);
 // Accumulated passes that an anti-aliasing quality needs.
 int ZStillPassCount(int quality);
 // Whether a view mode lights its objects; the world's mode counts while the camera ray traces.

@@ -22,6 +22,7 @@ class CZClipBox;
 class CZEntity;
 class CZFramework;
 class CZGeometry;
+class CZGraphicsSettings;
 class CZIStream;
 class CZImage;
 class CZMaterial;
@@ -34,6 +35,7 @@ class CZRTController;
 class CZShape;
 class CZTextureBuffer;
 class CZViewer3D;
+class CZWorld;
 class IZGraphPort3D;
 class IZViewerHook;
 
@@ -102,7 +104,9 @@ public:
     CZViewer3D* GetActiveViewer() const;  // null until it has a port
     void SetActiveViewer(CZViewer3D* viewer);
     CZViewer3D* GetRenderingViewer() const;
-    void SetRenderingViewer(CZViewer3D* viewer) { m_renderingViewer = viewer; }
+    void SetRenderingViewer(CZViewer3D* viewer);
+    // Both are made on first use. The offscreen viewer has no camera until it is given one; the
+    // measurement viewer brings its own, and is null without a current world.
     CZOffscreenViewer* GetOffscreenViewer();
     CZMeasurementViewer* GetMeasurementViewer();
     void SetDisplayFlags(unsigned mask, bool on);
@@ -117,6 +121,7 @@ public:
     CZRTController* GetOrCreateRTController(CZViewer3D* viewer);
     int ReleaseRTController(CZViewer3D* viewer);
     void ReleaseAllRTControllers();
+    // The controller of layer images, with a camera of its own; null without a current world.
     CZRTController* GetMultiLayerRTController();
     void EnterRayTracingView();
     void LeaveRayTracingView();
@@ -125,7 +130,7 @@ public:
     // Cameras.
     void AddSceneCamera(CZCamera* camera);
     void RemoveSceneCamera(CZCamera* camera);
-    CZCamera* GetFirstCamera() const;
+    CZCamera* GetFirstCamera() const;  // of the scene's own; null when there is none
     CZCamera* FindCameraByName(const char* name) const;
     void ShowFirstCamera(CZViewer3D* viewer);
     void SetViewerCamera(CZViewer3D* viewer, CZCamera* camera);
@@ -133,7 +138,7 @@ public:
     void DetachViewerCamera(CZViewer3D* viewer);
     void RetargetCursorUpdaters(CZCamera* camera);
     CZClipBox* GetClipBox() const;
-    void SetClipBox(CZClipBox* box);
+    void SetClipBox(CZClipBox* box);  // of every camera
     void LinkCamera(CZCamera* camera);
     void UnlinkCamera(CZCamera* camera);
 
@@ -167,20 +172,21 @@ public:
     CZTextureBuffer* GetTextureBufferFromFile(const char* name, const char* path);
     CZTextureBuffer* GetTextureBufferFromMemory(const char* name, const uint8_t* data, size_t size,
                                                 bool keepBytes);
+    // Takes over the pixels, a block of ZAllocBuffer.
     CZTextureBuffer* CreateTextureBuffer(const char* name, uint8_t* pixels, int width, int height,
                                          int pixelType, float minAlpha, float maxAlpha);
     int ReleaseTextureBuffer(CZTextureBuffer* buffer);
 
-    // What the page asks of the measurement viewer.
-    void SetMeasurementTextSettings(const char* fontName, int fontHeight, const CZColor& fontColor,
-                                    const char* fractionStyle, float formatScale, const char* unitSuffix);
-    void SetMeasurementPrintSize(int width, int height, float resolution, int antialias);
-    void SetMeasurementLayout(float stringSpacing, float stringHeight, const CZColor& lineColor,
-                              const CZColor& tickColor, const CZColor& backgroundColor);
-    void SetPrintViewpoint(const CZVector3& eye, const CZVector3& direction, const CZVector3& up,
-                           int pointCount, const CZVector3* points, float clip, bool doubleSided);
-    void SetMeasurements(const char* text);
-    void SetMeasuredMacroObjects(const char* text);
+    // What the page asks of the measurement viewer; kZFailed without a current world.
+    int SetMeasurementTextSettings(const char* fontName, int fontHeight, const CZColor& fontColor,
+                                   const char* fractionStyle, float formatScale, const char* unitSuffix);
+    int SetMeasurementPrintSize(int width, int height, float resolution, int antialias);
+    int SetMeasurementLayout(float stringSpacing, float stringHeight, const CZColor& lineColor,
+                             const CZColor& tickColor, const CZColor& backgroundColor);
+    int SetPrintViewpoint(const CZVector3& eye, const CZVector3& direction, const CZVector3& up,
+                          int pointCount, const CZVector3* points, float clip, bool doubleSided);
+    int SetMeasurements(const char* text);
+    int SetMeasuredMacroObjects(const char* text);
 
     // Smallest box that a page render must cover; empty without one.
     void SetMinRenderBox(const CZBox3D& box) { m_minRenderBox = box; }
@@ -193,57 +199,82 @@ public:
     int ReadViewerCamera(CZIStream& stream, CZViewer3D* viewer);
 
 private:
+    // What shading has seen last of something that gives light.
     struct LightSource {
         CZObject* object = nullptr;
         int poseCounter = -1;
         int lightCounter = -1;
     };
 
+    // Ports.
+    IZGraphPort3D* AddNewPort(std::unique_ptr<IZGraphPort3D> port, int status);
+    CZGraphicsSettings& GetGraphicsSettings() const;
     void UnregisterHardwarePort(IZGraphPort3D* port);
     void UnregisterSoftwarePort(IZGraphPort3D* port);
     void FlushHardwareQueues(IZGraphPort3D* port);
     void FlushSoftwareQueue(IZGraphPort3D* port);
+    void ReleaseWorldTextures(bool hardware);
+    void ReleaseWorldBuffers();
+
+    CZWorld* GetCurrentWorld() const;
+    int FindViewer(const CZViewer3D* viewer) const;  // -1 when it isn't registered
+    void DeleteViewer(CZViewer3D* viewer);
+    // A camera for the engine's own use, placed like the source when there is one.
+    CZCamera* CreateOwnCamera(CZEntityAddr* holder, CZCamera* source);
+    bool IsOwnCamera(const CZCamera* camera) const;
+
+    // Sources of light.
+    void AddLightSource(CZObject* object);
+    void RemoveLightSource(CZObject* object);
     void AddEmitterShape(CZShape* shape);
     void RemoveEmitterShape(CZShape* shape);
     void AddPortalShape(CZShape* shape);
     void RemovePortalShape(CZShape* shape);
-    void AddLightSource(CZObject* object);
-    void RemoveLightSource(CZObject* object);
-    void RefreshShadersForLights();
-    void RegisterTextureBuffer(CZTextureBuffer* buffer);
-    int FindViewer(const CZViewer3D* viewer) const;
+    void PlaceShape(CZShape* shape);  // in the list where it belongs now
+    bool HasShaderPipeline() const;
+    void RefreshShaders(bool cameraChanged, bool lightMoved, bool lightChanged);
 
-    std::vector<std::unique_ptr<CZLinkedCamera>> m_linkedCameras;
-    std::vector<LightSource> m_lightSources;
+    CZTextureBuffer* RegisterTextureBuffer(CZTextureBuffer* buffer);
+
+    CZFramework* m_framework = nullptr;
+    IZViewerHook* m_hook = nullptr;
+    bool m_shuttingDown = false;
+
     std::vector<CZViewer3D*> m_viewers;
     std::vector<std::unique_ptr<CZRTController>> m_rtControllers;  // parallel to the viewers
     std::unique_ptr<CZRTController> m_multiLayerController;
     CZViewer3D* m_activeViewer = nullptr;
     CZViewer3D* m_renderingViewer = nullptr;
     std::unique_ptr<CZPicker> m_picker;
+
     std::vector<IZGraphPort3D*> m_hardwarePorts;
     std::vector<IZGraphPort3D*> m_softwarePorts;
     CZReleaseQueue m_textureQueue;
     CZReleaseQueue m_softwareTextureQueue;
     CZReleaseQueue m_vertexBufferQueue;
     CZReleaseQueue m_indexBufferQueue;
+
+    std::vector<std::unique_ptr<CZLinkedCamera>> m_linkedCameras;
     std::vector<CZCamera*> m_sceneCameras;
-    std::vector<CZCamera*> m_privateCameras;
-    std::vector<CZCamera*> m_idlePrivateCameras;
+    // These live in the world that was current when they were made, and go with it.
+    CZEntityAddr m_measurementCamera;
+    CZEntityAddr m_multiLayerCamera;
+    CZEntityAddr m_clipBox;
+
+    std::vector<LightSource> m_lightSources;
     std::vector<CZObject*> m_lights;
     std::vector<CZShape*> m_emitterShapes;
     std::vector<CZShape*> m_portalShapes;
     bool m_portalTracking = false;
+    bool m_lightsChanged = false;  // since the last frame
+
     CZMaterial* m_defaultMaterial = nullptr;
     CZMaterial* m_contrastMaterial = nullptr;  // owned, deleted through the framework
     std::vector<CZMaterial*> m_materials;
     std::vector<CZImage*> m_images;
-    std::vector<CZTextureBuffer*> m_textureBuffers;
-    std::unordered_multimap<std::string, CZTextureBuffer*> m_textureBuffersByName;
     std::vector<CZ2DText*> m_texts;
-    CZEntityAddr m_clipBox;
-    CZFramework* m_framework = nullptr;
-    IZViewerHook* m_hook = nullptr;
-    bool m_shuttingDown = false;
+    std::unordered_map<std::string, std::vector<CZTextureBuffer*>> m_textureBuffers;  // by name
+    std::unordered_map<const CZTextureBuffer*, std::string> m_textureBufferNames;
+
     CZBox3D m_minRenderBox;
 };

@@ -8,7 +8,7 @@
 #include "platform/types.h"
 
 class CZDownloadRequest;
-class CZRect;
+struct CZRect;
 class CZString;
 class IZLoadHost;
 

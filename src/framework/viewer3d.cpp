@@ -1,0 +1,312 @@
+#include "framework/viewer3d.h"
+
+#include "core/rect.h"
+#include "core/status.h"
+#include "framework/framework.h"
+#include "framework/picker.h"
+#include "framework/viewer_set.h"
+#include "interaction/camera.h"
+#include "material/text_image.h"
+#include "persist/entity_address.h"
+#include "persist/persist_context.h"
+#include "raytracer/rt_controller.h"
+#include "scene/light_source_info.h"
+#include "scene/universe.h"
+#include "scene/world.h"
+#include "webhost/page_host.h"
+
+namespace {
+
+constexpr float kFramePeriod = 0.05f;
+constexpr int kGridRecordSize = 14;
+
+// A line of text in the default font, or null when it can't be made.
+std::unique_ptr<CZTextImage> MakeText(const char* fontName, int size, const char* text, int* status) {
+    auto image = std::make_unique<CZTextImage>();
+    int result =
+        fontName ? image->Set(fontName, kZTextRegular, size, text, kZPixelRGBA) : image->Reset(0, text);
+    *status = ZFailed(result) ? result : int(kZDone);
+    if (ZFailed(result)) image.reset();
+    return image;
+}
+
+}  // namespace
+
+CZViewer3D::CZViewer3D() : m_lights(kZMaxViewerLights) {}
+
+CZViewer3D::~CZViewer3D() = default;
+
+bool CZViewer3D::IsKindOf(int classId) const {
+    return classId == kZClassViewer3D || CZViewer::IsKindOf(classId);
+}
+
+int CZViewer3D::GetTypeId() const {
+    return kZClassViewer3D;
+}
+
+int CZViewer3D::Init(bool createAxisLabels, CZFramework* framework) {
+    SetClock(framework->GetUniverse()->GetClock());
+    m_framework = framework;
+    m_universe = framework->GetUniverse();
+    m_viewerSet = framework->GetViewerSet();
+    SetFramePeriod(kFramePeriod);
+
+    int status = kZDone;
+    if (createAxisLabels) {
+        constexpr const char* kLabels[] = {"x", "y", "z"};
+        for (int i = 0; i < 3; ++i) m_axisLabels[i] = MakeText(nullptr, 0, kLabels[i], &status);
+    }
+    m_statisticsText = MakeText("Arial", 12, "", &status);
+    m_loadingText = MakeText(nullptr, 0, "", &status);
+    return status;
+}
+
+void CZViewer3D::Release() {
+    m_framework = nullptr;
+    m_universe = nullptr;
+    m_viewerSet = nullptr;
+    m_camera = nullptr;
+    m_activeMark = false;
+    m_hook = nullptr;
+    for (CZObjectPtrFArray* list : {&m_transparentList, &m_invisibleList, &m_opaqueMeshList, &m_otherList})
+        list->RemoveAll();
+    for (auto& label : m_axisLabels) label.reset();
+    m_statisticsText.reset();
+    m_loadingText.reset();
+    ResetImageCaches();
+    CZViewer::Release();
+}
+
+// ---- Attachment
+
+int CZViewer3D::AttachWindowed(IZViewer3DOwner* owner, HWND window, int width, int height, bool noPort,
+                               bool hardwareAcceleration, int minSamples, int maxSamples) {
+    m_owner = owner;
+    m_window = window;
+    m_width = width;
+    m_height = height;
+    m_noPort = noPort;
+    m_hardwareAcceleration = hardwareAcceleration;
+    m_minSamples = minSamples;
+    m_maxSamples = maxSamples;
+    int status = CreateWindowedPort();
+    if (ZFailed(status)) {
+        m_owner = nullptr;
+        m_window = nullptr;
+        m_width = m_height = m_minSamples = m_maxSamples = 0;
+        m_noPort = m_hardwareAcceleration = false;
+    }
+    return status;
+}
+
+int CZViewer3D::CreateWindowedPort() {
+    if (!m_window || m_port || m_attachState != kZDetached) return kZDone;
+    if (!m_noPort) {
+        m_port = m_viewerSet->CreateWindowedPort(m_window, m_width, m_height, m_hardwareAcceleration,
+                                                 m_minSamples, m_maxSamples);
+    }
+    if (!m_port) return kZFailed;
+    m_attachState = kZAttachedWindowed;
+    SetReady();
+    return kZDone;
+}
+
+int CZViewer3D::AttachWindowless(IZViewer3DOwner* owner, int left, int top, int width, int height,
+                                 bool transparentBackground) {
+    m_owner = owner;
+    m_port = m_viewerSet->CreateWindowlessPort(width, height, transparentBackground);
+    if (!m_port) return kZFailed;
+    m_attachState = kZAttachedWindowless;
+    SetReady();
+    return kZDone;
+}
+
+void CZViewer3D::Detach() {
+    if (!m_port) return;
+    ClearReady();
+    if (m_attachState == kZAttachedWindowed) m_viewerSet->ReleasePort(m_port);
+    m_port = nullptr;
+    m_attachState = kZDetached;
+}
+
+void CZViewer3D::DetachWindowless() {
+    ClearReady();
+    if (m_port && m_attachState == kZAttachedWindowless) m_viewerSet->ReleasePort(m_port);
+    m_port = nullptr;
+    m_attachState = kZDetached;
+}
+
+int CZViewer3D::Resize(int width, int height) {
+    if (!m_port) return kZNothingToDo;
+    int status = m_port->MakeCurrent();
+    if (!ZFailed(status)) status = m_port->Resize(width, height);
+    if (status == kZNothingToDo) return status;
+    ResetImageCaches();
+    if (CZRTController* controller = m_viewerSet->GetRTController(this))
+        controller->SetImageSize(width, height);
+    return status;
+}
+
+void CZViewer3D::ResetImageCaches() {
+    for (CZPixelRecord* record : {&m_stillImage, &m_transitionImage, &m_overlayImage}) {
+        record->pixels.clear();
+        record->width = record->height = 0;
+        record->pixelType = kZPixelNone;
+    }
+    m_stillImageStale = true;
+    m_overlayImageStale = true;
+}
+
+HWND CZViewer3D::GetWindow() const {
+    return m_port ? m_port->GetWindow() : nullptr;
+}
+
+void CZViewer3D::GetPortSize(int* width, int* height) const {
+    *width = m_port ? m_port->GetWidth() : 0;
+    *height = m_port ? m_port->GetHeight() : 0;
+}
+
+void CZViewer3D::SetMouseCapture(bool capture) {
+    if (m_owner) m_owner->SetMouseCapture(capture);
+}
+
+bool CZViewer3D::IsPointOpaque(const POINT& point) const {
+    return !m_port || m_port->IsPointOpaque(point.x, point.y);
+}
+
+// ---- When it draws
+
+bool CZViewer3D::IsReadyToDraw() const {
+    return CZViewer::IsReadyToDraw() && m_camera;
+}
+
+void CZViewer3D::BeginDraw() {
+    if (!m_drawingEnabled && m_port) m_port->ReservedA();
+    CZViewer::BeginDraw();
+}
+
+void CZViewer3D::EndDraw() {
+    if (m_drawingEnabled && m_port) m_port->ReservedB();
+    CZViewer::EndDraw();
+}
+
+// ---- The camera and what it keeps for the viewer
+
+void CZViewer3D::SetCamera(CZCamera* camera) {
+    m_camera = camera;
+    InvalidateAccumulation();
+    if (CZRTController* controller = m_viewerSet ? m_viewerSet->GetRTController(this) : nullptr)
+        controller->SetCamera(camera);
+    if (!camera) return;
+    m_transitionSourceMode = camera->GetViewMode();
+    m_transitionStart = -1;
+    if (m_port) m_port->ResetClipRect();
+    m_overlayImageStale = true;
+}
+
+void CZViewer3D::InvalidateAccumulation() {
+    m_stillImageStale = true;
+    m_accumulationPasses = 0;
+}
+
+void CZViewer3D::SetBackgroundColor(const CZColor& color) {
+    if (m_camera) m_camera->SetBackgroundColor(color);
+}
+
+CZColor CZViewer3D::GetBackgroundColor() const {
+    return m_camera ? m_camera->GetBackgroundColor() : CZColor(0, 0, 0, 1);
+}
+
+void CZViewer3D::SetDisplayFlags(unsigned mask) {
+    if (m_camera) m_camera->SetDisplayFlag(mask, true);
+}
+
+void CZViewer3D::ClearDisplayFlags(unsigned mask) {
+    if (m_camera) m_camera->SetDisplayFlag(mask, false);
+}
+
+void CZViewer3D::ToggleDisplayFlags(unsigned mask) {
+    if (!m_camera) return;
+    unsigned flags = m_camera->GetDisplayOptions().displayFlags;
+    m_camera->SetDisplayFlag(mask & ~flags, true);
+    m_camera->SetDisplayFlag(mask & flags, false);
+}
+
+void CZViewer3D::EnableClipBox() {
+    if (m_camera) m_camera->SetClipOn(true);
+}
+
+// ---- What it draws
+
+CZWorld* CZViewer3D::GetCurrentWorld() const {
+    return m_universe ? m_universe->GetCurrentWorld() : nullptr;
+}
+
+int CZViewer3D::GetObjectCount() const {
+    const CZWorld* world = GetCurrentWorld();
+    return world ? world->GetObjects().GetCount() : 0;
+}
+
+CZObject* CZViewer3D::GetObject(int index) const {
+    const CZWorld* world = GetCurrentWorld();
+    return world && index >= 0 && index < world->GetObjects().GetCount() ? world->GetObjects().GetAt(index)
+                                                                         : nullptr;
+}
+
+CZCameraOptions* CZViewer3D::PrepareOptions(bool flagA, bool flagB, int passIndex) {
+    CZCameraOptions* options = m_camera->GetDisplaySettings();
+    options->flagA = flagA;
+    options->flagB = flagB;
+    options->passIndex = passIndex;
+    options->defaultMaterial = m_viewerSet->GetDefaultMaterial();
+    CZWorld* world = GetCurrentWorld();
+    options->worldViewMode = world ? int(world->GetRenderSettings().m_viewMode) : 0;
+    return options;
+}
+
+bool CZViewer3D::IsInternalView(const CZCameraOptions* options) const {
+    return m_camera->GetWorldIndex() > kZMaxWorldId || options->flagB;
+}
+
+bool CZViewer3D::IsRayTracing() const {
+    return m_camera->GetWorldIndex() <= kZMaxWorldId && m_camera->GetViewMode() == kZViewRayTraced;
+}
+
+// ---- Picking
+
+void CZViewer3D::Pick(bool flagA, bool flagB, int mode, int x, int y, int width, int height) {
+    CZPicker* picker = m_viewerSet ? m_viewerSet->GetPicker() : nullptr;
+    if (!picker || !m_camera) return;
+    picker->Pick(this, PrepareOptions(flagA, flagB, mode), int16_t(x), int16_t(y), int16_t(width),
+                 int16_t(height));
+}
+
+CZObject* CZViewer3D::GetPickedObject() const {
+    CZPicker* picker = m_viewerSet ? m_viewerSet->GetPicker() : nullptr;
+    return picker ? picker->GetObjectWithMostPixels() : nullptr;
+}
+
+CZEntityPtrFArray* CZViewer3D::GetPickList() {
+    CZPicker* picker = m_viewerSet ? m_viewerSet->GetPicker() : nullptr;
+    return picker ? picker->GetEntityList() : nullptr;
+}
+
+// ---- The viewer's settings in a stream
+
+int CZViewer3D::WriteSettings(CZOStream& stream) {
+    int status = stream.WriteBools2(false, m_camera != nullptr);
+    return ZFailed(status) || !m_camera ? status : m_viewerSet->WriteViewerCamera(stream, this);
+}
+
+int CZViewer3D::ReadSettings(CZIStream& stream) {
+    // Viewers had a grid of reference lines once.
+    bool hasGrid = false, hasCamera = false;
+    int status = stream.ReadBools2(&hasGrid, &hasCamera);
+    if (!ZFailed(status) && hasGrid) {
+        char grid[kGridRecordSize];
+        status = stream.ReadBytes(grid, sizeof grid);
+    }
+    if (!ZFailed(status) && hasCamera) status = m_viewerSet->ReadViewerCamera(stream, this);
+    if (!m_camera) m_viewerSet->ShowFirstCamera(this);
+    return status;
+}

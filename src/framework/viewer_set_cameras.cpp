@@ -1,0 +1,146 @@
+// The cameras of the viewer set: those of the scene, which of them are shown, and the clip box.
+#include <algorithm>
+
+#include "animation/full_ks.h"
+#include "framework/framework.h"
+#include "framework/update_scheduler.h"
+#include "framework/viewer3d.h"
+#include "framework/viewer_set.h"
+#include "geometry/clip_box.h"
+#include "interaction/camera.h"
+#include "interaction/camera_follower.h"
+#include "scene/processor.h"
+#include "scene/world.h"
+
+// ---- Cameras of the scene
+
+void CZViewerSet::AddSceneCamera(CZCamera* camera) {
+    if (!camera->GetClipBox() && GetClipBox()) camera->SetClipBox(GetClipBox());
+    m_sceneCameras.push_back(camera);
+    if (m_sceneCameras.size() == 1 && !IsOwnCamera(camera)) RetargetCursorUpdaters(camera);
+}
+
+void CZViewerSet::RemoveSceneCamera(CZCamera* camera) {
+    bool wasFirst = camera == GetFirstCamera();
+    auto found = std::find(m_sceneCameras.rbegin(), m_sceneCameras.rend(), camera);
+    if (found == m_sceneCameras.rend()) return;
+    m_sceneCameras.erase(std::next(found).base());
+
+    // Viewers that looked through it go on with the first of the others. The measurement viewer moves its
+    // camera about, and takes none that others use.
+    CZCamera* replacement = GetFirstCamera();
+    for (CZViewer3D* viewer : m_viewers) {
+        if (viewer->GetCamera() != camera) continue;
+        DetachViewerCamera(viewer);
+        if (replacement && viewer->GetTypeId() != kZClassMeasurementViewer)
+            SetViewerCamera(viewer, replacement);
+    }
+    camera->SetClipBox(nullptr);
+    if (wasFirst) RetargetCursorUpdaters(replacement);
+}
+
+CZCamera* CZViewerSet::GetFirstCamera() const {
+    auto found = std::find_if(m_sceneCameras.begin(), m_sceneCameras.end(),
+                              [this](const CZCamera* camera) { return !IsOwnCamera(camera); });
+    return found == m_sceneCameras.end() ? nullptr : *found;
+}
+
+CZCamera* CZViewerSet::FindCameraByName(const char* name) const {
+    if (!name || !*name) return nullptr;
+    for (CZCamera* camera : m_sceneCameras) {
+        if (strcmp(camera->GetName(), name) == 0) return camera;
+    }
+    return nullptr;
+}
+
+CZCamera* CZViewerSet::CreateOwnCamera(CZEntityAddr* holder, CZCamera* source) {
+    auto state = static_cast<CZFullKS*>(m_framework->CreateProperty(kZClassFullKS));
+    if (!state) return nullptr;
+    if (source && source->GetKS()) state->CopyFrom(source->GetKS());
+    state->MarkLoaded();
+    m_framework->AddPropertyToCurrentWorld(state);
+
+    auto camera = static_cast<CZCamera*>(m_framework->CreateObject(kZClassCamera));
+    if (!camera) return nullptr;
+    if (source) camera->CopySettingsFrom(*source);
+    camera->SetKinematicState(state, false);
+    camera->MarkLoaded();
+    holder->SetEntity(camera);
+    m_framework->AddObjectToCurrentWorld(camera);
+    return camera;
+}
+
+bool CZViewerSet::IsOwnCamera(const CZCamera* camera) const {
+    return camera == m_measurementCamera.GetEntity() || camera == m_multiLayerCamera.GetEntity();
+}
+
+// ---- What viewers show
+
+void CZViewerSet::ShowFirstCamera(CZViewer3D* viewer) {
+    if (CZCamera* camera = GetFirstCamera()) SetViewerCamera(viewer, camera);
+}
+
+void CZViewerSet::SetViewerCamera(CZViewer3D* viewer, CZCamera* camera) {
+    DetachViewerCamera(viewer);
+    viewer->SetCamera(camera);
+    LinkCamera(camera);
+    if (CZUpdateScheduler* scheduler = m_framework->GetUpdateScheduler()) {
+        scheduler->RequestUpdate();
+        scheduler->RequestRedraw();
+    }
+}
+
+void CZViewerSet::SwitchViewerCamera(CZViewer3D* viewer, CZCamera* camera) {
+    SetViewerCamera(viewer, camera);
+    RetargetCursorUpdaters(camera);
+}
+
+void CZViewerSet::DetachViewerCamera(CZViewer3D* viewer) {
+    CZCamera* camera = viewer ? viewer->GetCamera() : nullptr;
+    if (!camera) return;
+    viewer->SetCamera(nullptr);
+    UnlinkCamera(camera);
+}
+
+void CZViewerSet::RetargetCursorUpdaters(CZCamera* camera) {
+    CZWorld* world = GetCurrentWorld();
+    if (!world) return;
+    for (CZProcessor* processor : world->GetProcessors()) {
+        if (processor->GetTypeId() != kZClass3DCursorUpdater) continue;
+        auto follower = dynamic_cast<IZCameraFollower*>(processor);
+        if (follower && follower->GetFollowedCamera() != camera) follower->FollowCamera(camera);
+    }
+}
+
+void CZViewerSet::LinkCamera(CZCamera* camera) {
+    if (camera->GetLinkIndex() >= 0) {
+        ++m_linkedCameras[camera->GetLinkIndex()]->attachCount;
+        return;
+    }
+    camera->SetLinkIndex(int(m_linkedCameras.size()));
+    m_linkedCameras.push_back(std::make_unique<CZLinkedCamera>());
+    m_linkedCameras.back()->camera = camera;
+}
+
+void CZViewerSet::UnlinkCamera(CZCamera* camera) {
+    int index = camera->GetLinkIndex();
+    if (index < 0 || --m_linkedCameras[index]->attachCount > 0) return;
+    m_linkedCameras.erase(m_linkedCameras.begin() + index);
+    for (; index < int(m_linkedCameras.size()); ++index) m_linkedCameras[index]->camera->SetLinkIndex(index);
+    camera->SetLinkIndex(-1);
+}
+
+// ---- The clip box
+
+CZClipBox* CZViewerSet::GetClipBox() const {
+    if (CZEntity* box = m_clipBox.GetEntity()) return static_cast<CZClipBox*>(box);
+    for (auto camera = m_sceneCameras.rbegin(); camera != m_sceneCameras.rend(); ++camera) {
+        if (CZClipBox* box = (*camera)->GetClipBox()) return box;
+    }
+    return nullptr;
+}
+
+void CZViewerSet::SetClipBox(CZClipBox* box) {
+    m_clipBox.SetEntity(box);
+    for (CZCamera* camera : m_sceneCameras) camera->SetClipBox(box);
+}
