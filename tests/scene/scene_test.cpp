@@ -11,6 +11,7 @@
 #include "core/status.h"
 #include "geometry/composite_geometry.h"
 #include "geometry/mesh_surface.h"
+#include "interaction/camera.h"
 #include "material/image.h"
 #include "material/material.h"
 #include "scene/image_object.h"
@@ -21,6 +22,7 @@
 #include "scene/selection_info.h"
 #include "scene/shape.h"
 #include "scene/world.h"
+#include "support/allocation_counter.h"
 #include "support/framework_stub.h"
 #include "support/memory_ostream.h"
 
@@ -165,6 +167,140 @@ CZEntity* CreateLike(const CZEntity* original, int tag, CZFrameworkStub* framewo
 }
 
 }  // namespace
+
+TEST(Scene, AnswersEveryParameter) {
+    constexpr int kNone = kZParamTypeNone, kBool = kZParamTypeBool, kFloat = kZParamTypeFloat,
+                  kLong = kZParamTypeLong, kVct2 = kZParamTypeVct2, kVct3 = kZParamTypeVct3,
+                  kOri = kZParamTypeOri, kColor = kZParamTypeColor, kText = kZParamTypeString;
+    struct {
+        int classId, firstId, lastId, type;
+        bool settable, animatable;
+    } const cases[] = {
+        {kZClassFullKS, 20002000, 20002000, kVct3, true, true},
+        {kZClassFullKS, 20002001, 20002003, kFloat, true, true},
+        {kZClassFullKS, 20002004, 20002004, kOri, true, true},
+        {kZClassFullKS, 20002005, 20002005, kVct3, true, true},
+        {kZClassFullKS, 20002006, 20002008, kFloat, true, true},
+        {kZClassFullKS, 20002009, 20002009, kOri, true, true},
+        {kZClassMacroObjectInfo, 20003000, 20003000, kText, true, true},
+        {kZClassMacroObjectInfo, 20003001, 20003001, kBool, true, true},
+        {kZClassMacroObjectInfo, 20003002, 20003002, kBool, false, false},
+        {kZClassMacroObjectInfo, 20003003, 20003004, kText, true, true},
+        {kZClassMacroObjectInfo, 20003005, 20003005, kBool, true, true},
+        {kZClassMacroObjectInfo, 20003007, 20003007, kLong, false, false},
+        {kZClassMacroObjectInfo, 20003008, 20003008, kBool, false, false},
+        {kZClassCompositeObject, 30000016, 30000016, kFloat, true, true},
+        {kZClassCompositeObject, 30002004, 30002004, kBool, true, false},
+        {kZClassCompositeObject, 30002005, 30002005, kLong, true, false},
+        {kZClassCompositeObject, 30002006, 30002006, kNone, true, true},
+        {kZClassCompositeObject, 30002007, 30002008, kLong, false, false},
+        {kZClassWorld, 30003001, 30003002, kLong, false, true},
+        {kZClassWorld, 30003003, 30003003, kFloat, false, true},
+        {kZClassWorld, 30003004, 30003004, kFloat, true, true},
+        {kZClassWorld, 30003005, 30003005, kFloat, false, true},
+        {kZClassWorld, 30003006, 30003007, kFloat, true, true},
+        {kZClassWorld, 30003009, 30003009, kLong, true, true},
+        {kZClassWorld, 30003010, 30003010, kFloat, true, true},
+        {kZClassWorld, 30003101, 30003102, kLong, true, true},
+        {kZClassWorld, 30003103, 30003105, kBool, true, true},
+        {kZClassWorld, 30003106, 30003109, kLong, true, true},
+        {kZClassWorld, 30003110, 30003110, kFloat, true, true},
+        {kZClassWorld, 30003111, 30003112, kBool, true, true},
+        {kZClassWorld, 30003113, 30003114, kFloat, true, true},
+        {kZClassWorld, 30003115, 30003117, kBool, true, true},
+        {kZClassWorld, 30003201, 30003201, kBool, true, true},
+        {kZClassWorld, 30003202, 30003203, kLong, true, true},
+        {kZClassWorld, 30003204, 30003206, kFloat, true, true},
+        {kZClassWorld, 30003301, 30003301, kBool, true, true},
+        {kZClassWorld, 30003302, 30003302, kLong, true, true},
+        {kZClassWorld, 30003303, 30003304, kBool, true, true},
+        {kZClassWorld, 30003305, 30003305, kLong, true, true},
+        {kZClassWorld, 30003306, 30003306, kFloat, true, true},
+        {kZClassWorld, 30003307, 30003308, kLong, true, true},
+        {kZClassWorld, 30003309, 30003309, kFloat, true, true},
+        {kZClassWorld, 30003310, 30003310, kLong, true, true},
+        {kZClassWorld, 30003311, 30003311, kBool, true, true},
+        {kZClassWorld, 30003312, 30003312, kLong, true, true},
+        {kZClassWorld, 30003313, 30003314, kFloat, true, true},
+        {kZClassWorld, 30003315, 30003315, kBool, true, true},
+        {kZClassWorld, 30003401, 30003401, kLong, true, true},
+        {kZClassWorld, 30003402, 30003407, kFloat, true, true},
+        {kZClassWorld, 30003408, 30003408, kBool, true, true},
+        {kZClassWorld, 30003409, 30003410, kFloat, true, true},
+        {kZClassWorld, 30003501, 30003501, kBool, true, true},
+        {kZClassWorld, 30003502, 30003502, kColor, true, true},
+        {kZClassWorld, 30003503, 30003506, kFloat, true, true},
+        {kZClassWorld, 30003507, 30003508, kColor, true, true},
+        {kZClassWorld, 30003509, 30003509, kFloat, true, true},
+        {kZClassWorld, 30003510, 30003510, kColor, true, true},
+        {kZClassSelectionInfo, 30004000, 30004000, kLong, false, false},
+        {kZClassSelectionInfo, 30004001, 30004003, kText, false, false},
+        {kZClassSelectionInfo, 30004100, 30004101, kBool, true, true},
+        {kZClassSelectionInfo, 30004200, 30004201, kText, false, false},
+        {kZClassSelectionInfo, 30004202, 30004202, kColor, true, true},
+        {kZClassSpotLight, 30100000, 30100000, kBool, true, true},
+        {kZClassSpotLight, 30100002, 30100004, kColor, true, true},
+        {kZClassSpotLight, 30100005, 30100007, kFloat, true, true},
+        {kZClassSpotLight, 30101003, 30101003, kLong, true, true},
+        {kZClassSpotLight, 30101004, 30101005, kFloat, true, true},
+        {kZClassSpotLight, 30102000, 30102002, kFloat, true, true},
+        {kZClassSpotLight, 30102011, 30102011, kFloat, true, true},
+        {kZClassImageObject, 30500000, 30500000, kBool, true, true},
+        {kZClassImageObject, 30500001, 30500001, kFloat, true, true},
+        {kZClassImageObject, 30500002, 30500002, kVct2, false, false},  // it stands in the world
+        {kZClassImageObject, 30500003, 30500004, kLong, true, true},
+        {kZClassImageObject, 30500005, 30500005, kFloat, false, false},
+        {kZClassImageObject, 30500006, 30500006, kBool, true, true},
+    };
+    Scene scene;
+    scene.Build();
+    for (const auto& test : cases) {
+        // The last of its class: the states of the world and the selection let nothing be changed.
+        const CZEntity* entity = nullptr;
+        for (const CZEntity* candidate : scene.entities)
+            if (candidate->GetTypeId() == test.classId && candidate->IsParamSettable(kZParamKSPosition))
+                entity = candidate;
+        ASSERT_NE(entity, nullptr);
+        for (int id = test.firstId; id <= test.lastId; id++) {
+            EXPECT_EQ(entity->GetParamType(id), test.type) << id;
+            EXPECT_EQ(entity->IsParamSettable(id), test.settable) << id;
+            EXPECT_EQ(entity->IsParamAnimatable(id), test.animatable) << id;
+        }
+    }
+}
+
+// What runs in every frame asks for no memory.
+TEST(Scene, RunsWithoutAllocations) {
+    Scene scene;
+    scene.Build();
+    auto* shape = scene.framework.Make<CZShape>();
+    auto* state = scene.framework.Make<CZFullKS>();
+    auto* camera = scene.framework.Make<CZCamera>();
+    camera->SetKS(scene.framework.Make<CZFullKS>());
+    CZWorld* world = scene.framework.GetWorld();
+    for (CZEntity* entity : scene.entities)
+        if (entity->GetTypeId() == kZClassMeshSurface)
+            shape->SetKSAndGeometry(state, static_cast<CZGeometry*>(entity));
+    world->AddChild(shape);
+    shape->GetBoundingSphere();
+
+    AllocationCounter counter;
+    for (int i = 0; i < 10; i++) {
+        CZVector3 value{float(i), 0, 0};
+        state->SetParamVct3(kZParamKSPosition, 0, value);
+        state->SetParamFloat(kZParamKSPositionZ, 0, float(i));
+        state->GetParamVct3(kZParamKSPosition, 0, &value);
+        state->UpdateMatrices();
+        shape->SetParamFloat(kZParamObjectTransparency, 0, float(i) / 10);
+        shape->GetParamVct3(kZParamObjectWorldCenter, 0, &value);
+        shape->GetBoundingSphere();
+        shape->GetDistanceToCamera(camera);
+        world->GetParamLong(30003101, 0);
+        CZBox3D box;
+        for (int j = 0; j < world->GetChildCount(); j++) world->GetChildAt(j)->GetLocalBBox(kZBoxAll, &box);
+    }
+    EXPECT_EQ(counter.GetCount(), 0);
+}
 
 TEST(Scene, ComesBackAsItWasStored) {
     Scene scene, copy;

@@ -7,6 +7,7 @@
 #include "animation/full_ks.h"
 #include "core/param_value.h"
 #include "core/status.h"
+#include "scene/camera_options.h"
 #include "scene/null_object.h"
 #include "support/framework_stub.h"
 #include "support/memory_ostream.h"
@@ -100,6 +101,37 @@ TEST(World, ReadsRecordsOfAllVersions) {
     EXPECT_EQ(ancient->GetLengthTolerance(), 0.5f);
     EXPECT_EQ(ancient->GetRenderSettings().m_stepTime, 250u);
     EXPECT_EQ(ancient->GetLightTracingSettings().m_bounces, 10u);
+
+    // One version before the merge tolerance: three floats, then five records of settings.
+    constexpr int kSettingsSize = 31 + 17 + 41 + 67 + 85;
+    const std::string recent =
+        BytesFromHex("00 00 32 00000000 0000003f 0000803f 00004040") + std::string(kSettingsSize, 0);
+    const CZStreamVersion before{5, 0, 104, 0};
+    in.SetView(recent.data(), int64_t(recent.size()));
+    in.SetStreamVersion(&before);
+    auto* world = framework.Make<CZWorld>();
+    ASSERT_EQ(world->ReadData(in), kZDone);
+    EXPECT_TRUE(in.IsAtEnd());
+    EXPECT_EQ(world->GetSceneRadius(), 3);
+    EXPECT_EQ(world->GetMergeTolerance(), -0.01f);
+    EXPECT_EQ(world->GetOrientationMode(), 5);
+}
+
+TEST(CameraOptions, ReadRecordsOfAllVersions) {
+    const std::string bytes = BytesFromHex("02 03000000 01");
+    for (int build : {827, 828}) {
+        const CZStreamVersion version{1, 0, int16_t(build), 0};
+        CZIMemoryStream in;
+        in.SetView(bytes.data(), int64_t(bytes.size()));
+        in.SetStreamVersion(&version);
+        CZCameraOptions options;
+        bool legacyFlag = false;
+        ASSERT_FALSE(ZFailed(options.Read(in, &legacyFlag)));
+        EXPECT_EQ(in.IsAtEnd(), build == 827);
+        EXPECT_EQ(legacyFlag, build == 827);
+        EXPECT_EQ(options.mode, 2);
+        EXPECT_TRUE(options.HasDisplayFlag(kZDisplayCameras));
+    }
 }
 
 TEST(Universe, KeepsIndicesInStep) {
