@@ -6,6 +6,7 @@
 #include "material/movie_renderer.h"
 #include "material/sound.h"
 #include "material/text_map.h"
+#include "material/texture_projector.h"
 #include "persist/entity_factory.h"
 
 void RegisterMaterialClasses(CZEntityFactory& factory) {
@@ -15,4 +16,5 @@ void RegisterMaterialClasses(CZEntityFactory& factory) {
     factory.Register<CZ2DText>(kZClass2DText);
     factory.Register<CZSound>(kZClassSound);
     factory.Register<CZMovieRenderer>(kZClassMovieRenderer);
+    factory.Register<CZTextureProjector>(kZClassTextureProjector);
 }
