@@ -36,6 +36,10 @@ public:
     void BuildFromInputs(CZObject* profile, CZObject* path) override;
 
 private:
+    void CopyBuildParams(const CZMeshExtrusion& source);
+    template <class T>
+    void SetBuildParam(T* param, T value);
+
     int m_steps = 1;
     float m_length = 1;
     CZVector2 m_scale{1, 1};  // at the start and at the end

@@ -39,6 +39,11 @@ public:
     void BuildFromInputs(CZObject* profile, CZObject* unused) override;
 
 private:
+    void CopyBuildParams(const CZMeshRevolution& source);
+    template <class T>
+    void SetBuildParam(T* param, T value);
+    void SetAxis(const CZVector3& direction);
+
     CZPosOri m_axis;  // turns about its y axis
     int m_segments = 8;
     float m_sweep = 6.2831855f;

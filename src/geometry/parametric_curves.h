@@ -11,6 +11,8 @@ constexpr int kZParamRectangleHeight = 10303201;
 
 class CZCircleCurve : public CZSubdivCurve {
 public:
+    CZCircleCurve() { ForceRegeneration(); }  // by the first read access
+
     bool IsKindOf(int classId) const override;
     int GetTypeId() const override { return kZClassCircleCurve; }
     void CopyEntityDataFrom(CZEntity* source) override;
@@ -29,6 +31,10 @@ public:
     void Rebuild() override;
 
 private:
+    template <class T>
+    void SetBuildParam(T* param, T value);
+    void CopyBuildParams(const CZCircleCurve& source);
+
     int m_segments = 8;
     float m_radius = 1;
     float m_sweep = 6.2831855f;
@@ -36,6 +42,8 @@ private:
 
 class CZRectangleCurve : public CZSubdivCurve {
 public:
+    CZRectangleCurve() { ForceRegeneration(); }
+
     bool IsKindOf(int classId) const override;
     int GetTypeId() const override { return kZClassRectangleCurve; }
     void CopyEntityDataFrom(CZEntity* source) override;
@@ -52,6 +60,8 @@ public:
     void Rebuild() override;
 
 private:
+    void SetSize(float* size, float value);
+
     float m_width = 4;
     float m_height = 2;
 };

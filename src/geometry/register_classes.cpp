@@ -6,8 +6,11 @@
 #include "geometry/composite_geometry.h"
 #include "geometry/copy_geometry.h"
 #include "geometry/geometry_generator.h"
+#include "geometry/mesh_extrusion.h"
 #include "geometry/mesh_low_res.h"
 #include "geometry/mesh_primitives.h"
+#include "geometry/mesh_revolution.h"
+#include "geometry/parametric_curves.h"
 #include "geometry/push_surface_deform.h"
 #include "geometry/skin_deformer.h"
 #include "geometry/wave_deformer.h"
@@ -21,6 +24,11 @@ void RegisterGeometryClasses(CZEntityFactory& factory) {
     factory.Register<CZMeshCylinder>(kZClassMeshCylinder);
     factory.Register<CZMeshCone>(kZClassMeshCone);
     factory.Register<CZMeshSphere>(kZClassMeshSphere);
+    factory.Register<CZMeshRevolution>(kZClassMeshRevolution);
+    factory.Register<CZMeshExtrusion>(kZClassMeshExtrusion);
+    factory.Register<CZSubdivCurve>(kZClassSubdivCurve);
+    factory.Register<CZCircleCurve>(kZClassCircleCurve);
+    factory.Register<CZRectangleCurve>(kZClassRectangleCurve);
     factory.Register<CZClipBox>(kZClassClipBox);
     factory.Register<CZCompositeGeom>(kZClassCompositeGeom);
 

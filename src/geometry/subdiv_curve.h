@@ -10,6 +10,9 @@
 
 class CZOrientation;
 
+// The access under which the refined points are up to date.
+constexpr unsigned kZCurveReadPolyline = 0x00080000;
+
 constexpr int kZParamCurveLevel = 10303000;
 constexpr int kZParamCurveClosed = 10303001;
 
@@ -65,28 +68,45 @@ public:
     int GetOrderedVertexCount() const { return int(m_order.size()); }
     int GetOrderedVertexIndex(int place) const { return m_order[place]; }
     CZVector3 GetOrderedVertex(int place) const;
+    // The length at which a control point stands.
+    float GetOrderedVertexLength(int place);
     void AppendControlPoint(const CZVector3& position, int* vertex = nullptr);
 
     // A frame on the curve whose x axis runs along it, for sweeps.
     void EvaluateFrame(float length, CZVector3* position, CZOrientation* orientation);
 
 protected:
-    // A place on the refined polyline: the piece, the length before it and the length up to the place.
+    void SetClosed(bool on);
+
+private:
+    // A place on the refined polyline: the piece, the length up to its start, and the length up to the
+    // place itself. The piece behind the last one stands for what lies beyond the end.
     struct Spot {
         int piece = 0;
         float before = 0;
         float length = 0;
     };
+    // The nearest point of the polyline.
+    struct Nearest {
+        int piece = 0;
+        float distance = 0;  // from the start of the piece
+    };
 
-    void SetClosed(bool on);
+    void CopyCurveData(const CZSubdivCurve& source);
     void UpdatePolyline();
-    void DropCaches();
+    void MarkCachesStale();
+    std::vector<CZVector3> GetControlPoints(bool rest) const;
+
+    float WrapParam(float param) const;
     Spot LocateLength(float length) const;
     Spot LocateParam(float param) const;
+    bool HasLength() const { return m_points.size() >= 2 && m_totalLength > 0; }
+    // The piece at which a control point stands, and the length up to it.
+    int GetFirstPiece(int place) const;
+    float GetLengthTo(int place) const { return m_lengthsTo[GetFirstPiece(place)]; }
     CZVector3 GetPointAt(const Spot& spot) const;
     CZVector3 GetTangentAt(const Spot& spot, int side) const;
-    // The length of the curve from one control point to the next.
-    float GetSegmentLength(int segment) const;
+    Nearest FindNearestPiece(const CZVector3& point) const;
 
     std::vector<int> m_order;
     int m_level = 0;
@@ -96,8 +116,8 @@ protected:
     std::vector<float> m_lengths;     // of its pieces
     std::vector<float> m_lengthsTo;   // the length up to each of its points
     float m_totalLength = 0;
-    CZVector3 m_planeNormal;
+    int m_refinedLevel = 0;  // a segment has 2 to this power pieces
     bool m_polylineStale = true;
+    CZVector3 m_planeNormal;
     bool m_normalStale = true;
-    bool m_building = false;
 };

@@ -1,11 +1,16 @@
 // Builds the mesh of an extrusion: copies of a plane outline, ring by ring, joined by quads.
 #pragma once
 
-#include <vector>
-
 class CZFullKS;
 class CZMeshSurface;
 class CZObject;
+class CZSubdivCurve;
+
+// A mesh with more triangles than this isn't built; only a damaged stream asks for one.
+constexpr int kZMaxSweepFaces = 4000000;
+
+// The curve that a shape shows; null for none.
+CZSubdivCurve* ZGetShownCurve(CZObject* object);
 
 struct CZSweepOptions {
     int steps = 1;
