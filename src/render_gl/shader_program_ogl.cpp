@@ -71,14 +71,20 @@ constexpr AttributeInfo kEdgeAttributes[] = {
 constexpr int kFirstEdgeAttributeSet = 8;
 constexpr int kLastEdgeAttributeSet = 9;
 
+enum LightKind { kDirectional, kPoint, kSpot };
+
+LightKind GetKind(const CZPortLight& light) {
+    return light.directional ? kDirectional : light.point && !light.spot ? kPoint : kSpot;
+}
+
 // Calls a function for the port's lights in the order that the programs expect: directional, point, spot.
 template <class Function>
 void ForEachLight(CZGraphPort_OGL* port, Function function) {
     int index = 0;
-    for (int kind = 0; kind < 3; kind++) {
+    for (LightKind kind : {kDirectional, kPoint, kSpot}) {
         for (int i = 0; i < port->GetLightCount(); i++) {
             const CZPortLight& light = *port->GetLight(i);
-            if ((light.directional ? 0 : light.point ? 1 : 2) == kind) function(index++, light);
+            if (GetKind(light) == kind) function(index++, light);
         }
     }
 }
@@ -215,7 +221,8 @@ void CZShaderProgram_OGL::SetModelViewMatrix(const CZMatrix4& matrix) {
 CZShaderProgram_OGL::LightCounts CZShaderProgram_OGL::CountLights(CZGraphPort_OGL* port) {
     LightCounts counts;
     ForEachLight(port, [&](int, const CZPortLight& light) {
-        (light.directional ? counts.directional : light.point ? counts.point : counts.spot)++;
+        LightKind kind = GetKind(light);
+        (kind == kDirectional ? counts.directional : kind == kPoint ? counts.point : counts.spot)++;
     });
     return counts;
 }
@@ -324,7 +331,7 @@ void CZShaderProgram_OGL::UploadLights(CZGraphPort_OGL* port) {
         intensity[i] = light.intensity;
         if (light.directional) return;
         std::copy_n(light.attenuation, 3, attenuation[i]);
-        if (light.point) return;
+        if (GetKind(light) == kPoint) return;
         cosCutoff[i] = std::cos(std::clamp(light.spotAngle * 0.5f, 0.0f, kZPi / 2));
         exponent[i] = light.spotExponent * 128;
         std::copy_n(&light.eyeDirection.x, 3, spotDirection[i]);
