@@ -42,7 +42,8 @@ enum EZUniform : int {
     kZUniformSphereMap = 28,
     kZUniformLineStippleFactor = 29,
     kZUniformCameraPos = 30,
-    kZUniformCount = 31,
+    kZUniformEnvironmentMatrix = 31,  // turns reflections from eye space into the world
+    kZUniformCount = 32,
 };
 
 // Where a program's light counts are needed.

@@ -1,0 +1,203 @@
+// Materials as they look: shapes drawn by real graph ports.
+#include <gtest/gtest.h>
+
+#include "animation/full_ks.h"
+#include "geometry/mesh_primitives.h"
+#include "interaction/camera.h"
+#include "material/fallback_decoder.h"
+#include "material/image.h"
+#include "material/material.h"
+#include "material/text_map.h"
+#include "picture_files.h"
+#include "records.h"
+#include "scene/camera_options.h"
+#include "scene/shape.h"
+#include "support/picture.h"
+#include "support/test_port.h"
+
+namespace {
+
+const CZPixel kRed{255, 0, 0}, kGreen{0, 255, 0}, kBlue{0, 0, 255}, kWhite{255, 255, 255};
+constexpr int kSize = 64;
+
+// Red and green above blue and white.
+std::string MakeFourColors() {
+    return MakePng(2, 2, 8, PNG_COLOR_TYPE_RGB, {255, 0, 0, 0, 255, 0, 0, 0, 255, 255, 255, 255});
+}
+
+class TexturedShape : public testing::TestWithParam<EZTestPipeline> {
+protected:
+    TexturedShape() {
+        framework.folder = folder.GetPath();
+        framework.renderingCamera = camera;
+        options.camera = camera;
+        options.defaultMaterial = defaultMaterial;
+        // The view and the sheet in it are both 10 units large.
+        cameraKS->SetPosition({0, 0, 20});
+        camera->SetKS(cameraKS);
+        camera->SetViewMode(kZViewShaded);
+        shape->SetKS(framework.Make<CZFullKS>());
+        auto* grid = framework.Make<CZMeshGrid>();
+        grid->SetUVMode(kZUVPerVertex);
+        grid->SetAutoUVProjection(kZUVProjectDominantAxis, 0);
+        shape->SetGeometry(grid);
+    }
+    ~TexturedShape() override { shape->ReleaseShader(); }
+
+    CZMaterial* MakeMaterial(CZImageMap* picture, int mode, bool tiled) {
+        auto* material = framework.Make<CZMaterial>();
+        material->SetActiveColor({1, 0, 1, 1});
+        if (picture) material->SetImageMap(picture);
+        material->GetPlacement().SetTextureMode(mode);
+        material->GetPlacement().SetTileHorizontally(tiled);
+        material->GetPlacement().SetTileVertically(tiled);
+        material->GetPlacement().SetSmooth(false);
+        return material;
+    }
+
+    CZPicture Draw(CZTestPort& on, CZMaterial* material) {
+        shape->SetMaterial(material);
+        on->MakeCurrent();
+        camera->ApplyProjection(on.Get(), true);
+        on->LoadIdentity();
+        camera->ApplyViewRotation(on.Get());
+        on->SetClearColor(0, 0, 0);
+        on->Clear(kZOffscreenNone, true);
+        shape->GetKS()->PushTransform(on.Get());
+        material->SetupGL(on.Get(), 0);
+        shape->Draw(options, on.Get());
+        shape->GetKS()->PopTransform(on.Get());
+        camera->RestoreProjection(on.Get());
+        return CZPicture::FromPort(on.Get());
+    }
+
+    TestFolder folder;
+    CZFrameworkStub framework;
+    CZCameraOptions options;
+    CZCamera* camera = framework.Make<CZCamera>();
+    CZFullKS* cameraKS = framework.Make<CZFullKS>();
+    CZShape* shape = framework.Make<CZShape>();
+    CZMaterial* defaultMaterial = framework.Make<CZMaterial>();
+    CZTestPort port{GetParam(), kSize, kSize};
+};
+
+INSTANTIATE_TEST_SUITE_P(Pipelines, TexturedShape, testing::Values(kFixedPipeline, kGlslPipeline),
+                         GetPipelineName);
+
+TEST_P(TexturedShape, ShowsThePictureOfAStreamUpright) {
+    folder.Write("a.png", MakeFourColors());
+    auto* sent = framework.Make<CZImage>();
+    sent->SetImageFile("a.png");
+    FileOStream written;
+    ASSERT_EQ(sent->WriteChunk(written), kZDone);
+    sent->Unload();
+    int status = 0;
+    auto* received = ReadCopy<CZImage>(&framework, written, &status);
+    ASSERT_EQ(status, kZDone);
+    const CZPicture picture = Draw(port, MakeMaterial(received, kZPictureReplaces, true));
+    EXPECT_TRUE(IsNear(picture.At(5, 5), kRed));
+    EXPECT_TRUE(IsNear(picture.At(58, 5), kGreen));
+    EXPECT_TRUE(IsNear(picture.At(5, 58), kBlue));
+    EXPECT_TRUE(IsNear(picture.At(58, 58), kWhite));
+}
+
+// Two materials share a picture, and with it a texture, but not how they use it.
+TEST_P(TexturedShape, MaterialsKeepTheirLooks) {
+    folder.Write("a.png", MakeFourColors());
+    CZImage* images[2];
+    for (CZImage*& image : images) {
+        image = framework.Make<CZImage>();
+        image->SetImageFile("a.png");
+    }
+    CZMaterial* tiled = MakeMaterial(images[0], kZPictureReplaces, true);
+    CZMaterial* clamped = MakeMaterial(images[1], kZPictureMultiplies, false);
+    for (CZMaterial* material : {tiled, clamped}) material->GetPlacement().SetScale({0.5f, 0.5f});
+
+    CZTestPort second(GetParam(), kSize, kSize, port.Get());
+    const auto expectLooks = [&](CZTestPort& on) {
+        for (int frame = 0; frame < 3; ++frame) {
+            // Twice across; or once, its last pixels going on, in magenta light.
+            const CZPicture repeated = Draw(on, tiled);
+            EXPECT_TRUE(IsNear(repeated.At(5, 5), kRed));
+            EXPECT_TRUE(IsNear(repeated.At(37, 5), kRed));
+            EXPECT_TRUE(IsNear(repeated.At(5, 58), kBlue));
+            const CZPicture once = Draw(on, clamped);
+            EXPECT_TRUE(IsNear(once.At(5, 58), kBlue));
+            EXPECT_TRUE(IsNear(once.At(5, 5), kRed));
+            EXPECT_TRUE(IsNear(once.At(58, 58), {255, 0, 255}));
+            EXPECT_TRUE(IsNear(once.At(58, 5), {0, 0, 0}));
+        }
+    };
+    expectLooks(port);
+    images[0]->SetImageFile("a.png");
+    images[1]->SetImageFile("a.png");
+    expectLooks(port);
+    expectLooks(second);
+}
+
+// Each face of the surroundings has a colour of its own, from the top of the picture down.
+TEST_P(TexturedShape, ReflectsTheSurroundingsInTheirPlaces) {
+    struct Face {
+        CZPixel color;
+        CZVector3 shapeAngles;
+        bool fromBehind;
+    };
+    constexpr float kEighth = 0.78539816f;
+    const Face faces[] = {
+        {{255, 0, 0}, {0, kEighth, 0}, false},  {{0, 255, 0}, {0, -kEighth, 0}, false},     // +x, -x
+        {{0, 0, 255}, {-kEighth, 0, 0}, false}, {{255, 255, 0}, {kEighth, 0, 0}, false},    // +y, -y
+        {{0, 255, 255}, {0, 0, 0}, false},      {{255, 0, 255}, {0, 3.1415927f, 0}, true},  // +z, -z
+    };
+    std::vector<uint8_t> pixels;
+    for (const Face& face : faces)
+        for (int i = 0; i < 4 * 4; ++i)
+            pixels.insert(pixels.end(),
+                          {uint8_t(face.color.r), uint8_t(face.color.g), uint8_t(face.color.b)});
+    folder.Write("sky.png", MakePng(4, 24, 8, PNG_COLOR_TYPE_RGB, pixels));
+    auto* sky = framework.Make<CZImage>();
+    sky->SetImageFile("sky.png");
+    defaultMaterial->SetEnvironmentImage(sky);
+    defaultMaterial->SetEnvironmentMapOn(true);
+    CZMaterial* mirror = MakeMaterial(nullptr, kZPictureMultiplies, true);
+    mirror->SetRoughness(0);
+    mirror->SetReflectionLevel(1);
+
+    for (const Face& face : faces) {
+        CZOrientation turned;
+        turned.SetFromAngles(face.shapeAngles);
+        shape->GetKS()->SetOrientation(turned);
+        CZOrientation looking;
+        looking.SetEulerAngles(0, face.fromBehind ? 3.1415927f : 0, 0);
+        cameraKS->SetOrientation(looking);
+        cameraKS->SetPosition({0, 0, face.fromBehind ? -20.0f : 20.0f});
+        EXPECT_TRUE(IsNear(Draw(port, mirror).At(kSize / 2, kSize / 2), face.color, 4));
+    }
+}
+
+TEST_P(TexturedShape, WritesLabelsUpright) {
+    const uintptr_t token = ZGdiplusStartup();
+    auto* label = framework.Make<CZ2DText>();
+    label->SetParamString(kZParamTextMapText, 0, "\xC9L");
+    label->SetParamLong(kZParamTextMapSize, 0, 20);
+    label->SetParamColor(kZParamTextMapColor, 0, {1, 0, 0, 1});
+    label->EnsureLoaded();
+    port->SetClearColor(0, 0, 0);
+    port->Clear(kZOffscreenNone, true);
+    port->SetTransparency(true);
+    label->ApplyColor(port.Get());
+    label->DrawPixels(options, port.Get(), {-1, -1, 0});
+    const CZPicture picture = CZPicture::FromPort(port.Get());
+    if (const char* path = getenv("LABEL_PICTURE")) picture.SavePng(path);
+    ZGdiplusShutdown(token);
+
+    // The foot of the L is the lowest ink and runs to the right.
+    const int baseline = kSize - 1 - label->GetOriginY();
+    int rightmost = 0;
+    for (int x = 0; x < kSize; ++x)
+        if (picture.At(x, baseline - 2).r > 128) rightmost = x;
+    EXPECT_GT(rightmost, label->GetWidth() * 3 / 4);
+    EXPECT_EQ(picture.At(rightmost, baseline - 10).r, 0);
+    EXPECT_EQ(picture.Count({0, 255, 0}, 100), 0);
+}
+
+}  // namespace
