@@ -23,6 +23,7 @@ public:
     virtual bool IsReadyToDraw() const;
     virtual void PauseDrawing() { ++m_pauseCounter; }
     virtual void ResumeDrawing();
+    int GetPauseCount() const { return m_pauseCounter; }
     virtual void BeginDraw() { m_drawingEnabled = true; }
     virtual void EndDraw() { m_drawingEnabled = false; }
     virtual int GetMaxRenderTime() const { return 0; }  // milliseconds

@@ -83,6 +83,7 @@ public:
 
     int GetRequesterCount() const { return m_requesters.GetCount(); }
     IZDownloadRequester* GetRequester(int index) const { return m_requesters[index]; }
+    bool HasRequester(IZDownloadRequester* requester) const { return m_requesters.IndexOf(requester) >= 0; }
     void AddRequester(IZDownloadRequester* requester);
     void RemoveRequester(IZDownloadRequester* requester);
     void ClearRequesters() { m_requesters.RemoveAll(); }

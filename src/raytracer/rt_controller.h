@@ -100,6 +100,7 @@ public:
 
     // For the statistics line.
     unsigned GetRenderTime() const { return 0; }  // milliseconds spent on the present render
+    unsigned GetElapsedTime() const { return 0; }  // milliseconds since it began
     size_t GetKdTreeBytes() const { return 0; }
     void AppendToneMapStatus(CZString* text) const {}
 

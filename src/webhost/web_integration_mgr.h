@@ -1,26 +1,27 @@
 // The one entry through which the page talks to a running scene.
 //
 // The page sets and reads web parameters by name, singly or in a batch. The beginning of a name selects
-// a family of commands; any other name stands for a parameter of the scene. The manager also holds the
-// queue of downloads, and runs the page's scripts as far as they are one plain function call.
+// a family of commands. The manager also holds the queue of downloads, the web parameters that streams
+// bring along, and runs the page's scripts as far as they are one plain function call.
 //
 // Answers: the status of an operation is kept as the last status, and what the caller gets is its
 // reported form, in which failures read as 0 while error reporting is off.
 #pragma once
 
 #include "core/engine_string.h"
-#include "core/flex_array.h"
+#include "core/ref_counted.h"
 #include "core/status.h"
 #include "persist/download_request.h"
 
 #include <memory>
+#include <string>
 #include <vector>
 
 class CZFramework;
 class CZIStream;
 class CZOStream;
-class CZObject;
 class CZWebParam;
+class IZUniverseMgr;
 class IZWebBrowser;
 
 class CZWebIntegrationMgr {
@@ -39,7 +40,7 @@ public:
     IZWebBrowser* GetHost() const { return m_host; }
 
     // The page's three methods. An answer text is a new block of length bytes that the caller frees with
-    // ZFree, but for the by-reference image query, whose text stays the manager's.
+    // ZFree; null when there is none.
     int SetWebParam(const char* name, const char* value, CZFramework* framework);
     int GetWebParam(const char* name, char** text, int* length, CZFramework* framework);
     int ExecCmdBatch(const char* batch, char** text, int* length, CZFramework* framework);
@@ -49,22 +50,25 @@ public:
     int GetReportedStatus() const;
     void SetErrorReporting(bool on) { m_errorReporting = on; }
 
-    // Runs a script that is one call of a function whose name starts with a capital letter or "_".
+    // Runs a script that is one call of a function whose name starts with a capital letter or "_". For any
+    // other the page shows an alert.
     int RunScript(const char* script);
     void RequestFocus(bool force);
 
     // Web parameters that streams brought, and their groups.
     const std::vector<std::unique_ptr<CZWebParam>>& GetWebParams() const { return m_webParams; }
     int GetGroupCount() const { return int(m_groups.size()); }
+    const std::vector<CZWebParam*>& GetGroup(int index) const { return m_groups[size_t(index)]; }
     // Drops those whose entity has gone.
     void PruneWebParams();
     void ClearWebParams();
 
     // The manager's part of an interface block. loadMode is an EZLoadMode; the request may be null.
-    int ReadState(CZIStream& stream, CZFramework* framework, int loadMode, CZDownloadRequest* request);
-    int WriteState(CZOStream& stream, CZFramework* framework);
+    int ReadState(CZIStream& stream, IZUniverseMgr* framework, int loadMode, CZDownloadRequest* request);
+    int WriteState(CZOStream& stream, IZUniverseMgr* framework);
 
-    // Downloads. Requests wait in the queue until the next tick.
+    // Downloads. Requests wait in the queue until the next tick; a passive framework, which has none, starts
+    // them at once. kZFailed without a page and for an address that doesn't fit the kind.
     int RequestStreamDownload(const char* address, int parentMoid, EZReaderMode mode, int option,
                               IZDownloadRequester* requester, CZFramework* framework);
     int RequestDownload(const char* address, int kind, bool blocking, IZDownloadRequester* requester,
@@ -78,40 +82,45 @@ public:
     int CancelDownloadsOf(IZDownloadRequester* requester);
     int DetachRequester(IZDownloadRequester* requester);
 
-    // Reports of the page host.
+    // Reports of the page host. Requests that aren't queued are passed over.
     int OnRequestStart(CZDownloadRequest* request, float fraction);
     void OnRequestDataInFile(CZDownloadRequest* request, const char* path);
-    void OnRequestFinished(CZDownloadRequest* request, int status, CZFramework* framework);
+    void OnRequestFinished(CZDownloadRequest* request, int status);
 
     // Whether downloads may run side by side.
     bool GetParallelDownloads() const { return m_parallelDownloads; }
     void SetParallelDownloads(bool on) { m_parallelDownloads = on; }
 
+    // In image-server mode no timer runs: the page asks for every frame.
     bool IsImageServerMode() const { return m_imageServerMode; }
-    void SetImageServerMode(bool on) { m_imageServerMode = on; }
 
 private:
     using Group = std::vector<CZWebParam*>;
+    using Request = CZRefPtr<CZDownloadRequest>;
 
-    // Answers of single queries; false when the name isn't one of them.
-    bool AnswerQuery(const char* name, CZString* answer, int* status, CZFramework* framework);
-    // The parameters that a name stands for; temporary ones were made for this call only.
-    void ResolveWebParams(const char* name, std::vector<CZWebParam*>* found,
-                          std::unique_ptr<CZWebParam>* temporary, CZFramework* framework);
-    int DeliverText(const CZString& answer, char** text, int* length);
+    // The answer of a query; kZUnknownParam when there is none of that name.
+    int AnswerQuery(const char* name, CZString* answer, CZFramework* framework);
+    int ExecBatchItem(const char* text, std::string* answer, CZFramework* framework);
+    void CountDownloads(CZString* answer) const;
+    void ListDownloads(std::string* answer) const;
 
-    // The command families.
+    // Function commands.
     int ExecFunction(const char* name, const char* value, CZFramework* framework);
-    int SetDownloadTKSParam(const char* name, const char* value, CZFramework* framework);
-    int SetDownloadParam(const char* name, const char* value);
+    int ExecFunctionValue(const char* command, CZFramework* framework);
+    int SetImageServerMode(bool on, CZFramework* framework);
 
-    int ReadGroups(CZIStream& stream, int loadMode, CZDownloadRequest* request);
+    int ReadGroups(CZIStream& stream, CZDownloadRequest* request);
+    int WriteGroups(CZOStream& stream, bool withGroups) const;
 
-    void InsertRequest(CZDownloadRequest* request);
-    CZDownloadRequest* NextRequestToStart() const;
+    void InsertRequest(Request request);
+    // Requests that were made after the given serial id wait.
+    CZDownloadRequest* NextRequestToStart(int lastSerialId) const;
     bool HasWaitingRequest() const;
-    void FinishUnstartable(CZDownloadRequest* request);
-    void AttachLoadedRoot(CZFramework* framework, int childMoid, int parentMoid);
+    bool IsQueued(const CZDownloadRequest* request) const;
+    // False when it isn't there.
+    bool RemoveRequest(const CZDownloadRequest* request);
+    void CancelRequest(CZDownloadRequest* request);
+    int WithdrawRequester(IZDownloadRequester* requester, bool cancel);
 
     std::vector<std::unique_ptr<CZWebParam>> m_webParams;
     std::vector<Group> m_groups;
@@ -119,25 +128,12 @@ private:
     int m_lastStatus = kZDone;
     bool m_errorReporting = true;
 
-    // What the page asked for with its download parameters.
-    CZString m_streamAddress;
-    int m_parentMoid = -1;
-    EZReaderMode m_loadMode = kZReaderModeNone;
-    int m_priority = 0;
-    CZString m_successCallback;
-    CZString m_errorCallback;
-    CZString m_emptyBufferCallback;
-
-    // In ascending priority; each entry holds a reference, those of the started list hold none.
-    CZDownloadRequestPtrFArray m_queue;
-    CZDownloadRequestPtrFArray m_started;
-    bool m_queueReleased = true;
+    std::vector<Request> m_queue;               // not yet finished, in ascending priority
+    std::vector<CZDownloadRequest*> m_started;  // those of the queue that the page host has got
     bool m_processing = false;
     bool m_parallelDownloads = true;
 
     bool m_imageServerMode = false;
     CZString m_lastGeneratedImage;
     int m_imageQuality = 2;  // 0 highest, 1 high, 2 medium, 3 low
-    CZString m_imageReference;
-    std::vector<uint8_t> m_imageReferenceData;
 };

@@ -1,24 +1,23 @@
-// A name under which the page reads and changes one parameter of the scene.
+// A name under which the page reaches one parameter of the scene.
 //
-// Streams carry such names; a dotted path gives one for a single call. A web parameter whose entity has
-// gone is empty, and the web integration manager drops it.
+// Streams carry such names. A web parameter whose entity has gone is empty, and the web integration
+// manager drops it.
 #pragma once
 
 #include "core/engine_string.h"
 #include "scene/entity_addr.h"
 #include "scene/identified_class.h"
 
-class CZFramework;
 class CZIStream;
 class CZOStream;
-class CZParamValue;
+class IZUniverseMgr;
 
 class CZWebParam : public CZIdentifiedClass {
 public:
     bool IsKindOf(int classId) const override;
     int GetTypeId() const override { return kZClassWebParam; }
 
-    // kZFailed when the entity doesn't have the parameter. unitKind is an EZUnitKind.
+    // kZFailed when the entity doesn't have the parameter. unitKind is an EZUnitKind: how the page sees it.
     int Bind(CZEntity* entity, int paramId, int element, int unitKind);
     void Unbind();
 
@@ -27,13 +26,12 @@ public:
     CZEntity* GetEntity() const { return m_target.GetEntity(); }
     int GetParamId() const { return m_target.GetParamId(); }
     int GetElement() const { return m_target.GetElement(); }
+    int GetValueType() const { return m_valueType; }
+    int GetUnitKind() const { return m_unitKind; }
 
-    // In the units that the page sees.
-    int GetValue(CZParamValue* value) const;
-    int SetValue(const char* text, CZFramework* framework);
-
-    int ReadRecord(CZIStream& stream, CZFramework* framework);
-    int WriteRecord(CZOStream& stream, CZFramework* framework) const;
+    // A target that the stream doesn't resolve leaves the parameter empty.
+    int ReadRecord(CZIStream& stream, IZUniverseMgr* framework);
+    int WriteRecord(CZOStream& stream, IZUniverseMgr* framework) const;
 
 private:
     CZString m_name;

@@ -1,0 +1,220 @@
+#include "webhost/web_integration_mgr.h"
+
+#include "core/aligned_block.h"
+#include "core/script_call.h"
+#include "framework/framework.h"
+#include "framework/viewer3d.h"
+#include "framework/viewer_set.h"
+#include "raytracer/rt_controller.h"
+#include "render_gl/graph_port.h"
+#include "webhost/json_object.h"
+#include "webhost/page_host.h"
+#include "webhost/product_version.h"
+#include "webhost/web_param.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstring>
+#include <string>
+
+CZWebIntegrationMgr::CZWebIntegrationMgr() = default;
+CZWebIntegrationMgr::~CZWebIntegrationMgr() = default;
+
+void CZWebIntegrationMgr::Detach() {
+    ClearWebParams();
+    CancelQueue();
+    DetachHost();
+}
+
+static bool StartsWith(const char* text, const char* prefix) {
+    return strncmp(text, prefix, strlen(prefix)) == 0;
+}
+
+// ---- Statuses
+
+int CZWebIntegrationMgr::SetLastError(int status) {
+    m_lastStatus = status;
+    return GetReportedStatus();
+}
+
+int CZWebIntegrationMgr::GetReportedStatus() const {
+    return m_errorReporting || m_lastStatus == kZDone ? m_lastStatus : 0;
+}
+
+// ---- Setting and reading
+
+int CZWebIntegrationMgr::SetWebParam(const char* name, const char* value, CZFramework* framework) {
+    if (StartsWith(name, "ZFunction")) return SetLastError(ExecFunction(name, value, framework));
+    return SetLastError(kZUnknownParam);
+}
+
+// A new text for the caller.
+static void Deliver(const char* answer, size_t size, char** text, int* length) {
+    *text = static_cast<char*>(ZAllocate(size + 1));
+    memcpy(*text, answer, size);
+    (*text)[size] = '\0';
+    *length = int(size);
+}
+
+int CZWebIntegrationMgr::GetWebParam(const char* name, char** text, int* length, CZFramework* framework) {
+    *text = nullptr;
+    *length = 0;
+    CZString answer;
+    const int status = AnswerQuery(name, &answer, framework);
+    if (status == kZDone) Deliver(answer.c_str(), size_t(answer.GetLength()), text, length);
+    return SetLastError(status);
+}
+
+int CZWebIntegrationMgr::AnswerQuery(const char* name, CZString* answer, CZFramework* framework) {
+    const auto is = [name](const char* query) { return strcmp(name, query) == 0; };
+    if (is("ZLastError")) {
+        answer->Printf("%ld", m_lastStatus);
+    } else if (is("ZVersionInfo")) {
+        *answer = kZProductVersion;
+    } else if (is("ZBuildDate")) {
+        *answer = "Apr 15 2015, 07:31:40";
+    } else if (is("ZHardwareAccel")) {
+        const CZViewer3D* viewer = framework->GetViewerSet()->GetActiveViewer();
+        if (!viewer || !viewer->GetPort()) return kZFailed;
+        *answer = viewer->GetPort()->IsHardwareAccelerated() ? "Yes" : "No";
+    } else if (is("ZPerformanceStats")) {
+        const CZViewerSet* viewers = framework->GetViewerSet();
+        const CZRTController* controller = viewers->GetRTController(viewers->GetActiveViewer());
+        if (controller)
+            answer->Printf("RT time=%.1fs - Elapsed time=%.1fs", controller->GetRenderTime() * 0.001,
+                           controller->GetElapsedTime() * 0.001);
+        else
+            *answer = "none";
+    } else if (is("ZImageQuality")) {
+        constexpr const char* kLevels[] = {"Highest", "High", "Medium", "Low"};
+        *answer = kLevels[m_imageQuality];
+    } else if (is("ZLastGeneratedImage_JPEG")) {
+        if (!framework->IsAuthoringMode() || !m_lastGeneratedImage.FileExists()) return kZFailed;
+        *answer = m_lastGeneratedImage;
+    } else if (is("ZIsDownloadInProgress")) {
+        // Without ticks nobody else moves the queue on.
+        if (framework->IsPassive()) ProcessDownloadQueue();
+        *answer = IsDownloadInProgress() ? "Yes" : "No";
+    } else if (is("ZGetNbDownloadRequests")) {
+        CountDownloads(answer);
+    } else if (is("ZGetDownloadRequests")) {
+        std::string list;
+        ListDownloads(&list);
+        *answer = list.c_str();
+    } else if (is("ZGetCurRenderBox")) {
+        *answer = "0.01 0.00 0.00 -0.01 0.00 0.00";  // always empty
+    } else if (is("ZWPG.length")) {
+        answer->Printf("%ld", GetGroupCount());
+    } else {
+        return kZUnknownParam;
+    }
+    return kZDone;
+}
+
+// ---- Batches
+
+// The value to set as a text; false when it is none that a parameter can have.
+static bool GetBatchValue(const CZJsonObject& item, CZString* value) {
+    double number = 0;
+    bool flag = false;
+    if (item.GetString("value", value) == kZJsonFound) return true;
+    if (item.GetDouble("value", &number) == kZJsonFound) {
+        char digits[32];
+        const char* end =
+            std::to_chars(digits, digits + sizeof digits, number, std::chars_format::general, 15).ptr;
+        value->Assign(digits, int(end - digits));
+        return true;
+    }
+    if (item.GetBool("value", &flag) != kZJsonFound) return false;
+    *value = flag ? "true" : "false";
+    return true;
+}
+
+int CZWebIntegrationMgr::ExecCmdBatch(const char* batch, char** text, int* length, CZFramework* framework) {
+    CZJsonObject items;
+    const bool isArray = items.Parse(batch) == kZJsonArray;
+    const int count = isArray ? items.GetCount() : 0;
+    std::string answer = "[";
+    int batchStatus = kZDone;
+
+    char key[12] = "";
+    for (int i = 0; i < count; ++i) {
+        *std::to_chars(key, key + sizeof key - 1, i).ptr = '\0';
+        if (i > 0) answer += ',';
+        if (ZFailed(ExecBatchItem(items.GetRaw(key), &answer, framework))) batchStatus = kZBadArguments;
+    }
+
+    answer += ']';
+    Deliver(answer.data(), answer.size(), text, length);
+    return SetLastError(batchStatus);
+}
+
+// Appends the result of one command, and answers a failure when it counts as one.
+int CZWebIntegrationMgr::ExecBatchItem(const char* text, std::string* answer, CZFramework* framework) {
+    CZJsonObject item;
+    CZString command, name, value;
+    const bool isCommand = item.Parse(text) == kZJsonObject &&
+                           item.GetString("cmd", &command) == kZJsonFound &&
+                           item.GetString("name", &name) == kZJsonFound;
+
+    int status = kZBadArguments;
+    if (isCommand && command.EqualsText("SetWebParamValue")) {
+        if (GetBatchValue(item, &value)) status = SetWebParam(name.c_str(), value.c_str(), framework);
+    } else if (isCommand && command.EqualsText("GetWebParamValue")) {
+        char* found = nullptr;
+        int length = 0;
+        status = GetWebParam(name.c_str(), &found, &length, framework);
+        if (status > 0) {
+            // The length can be more than the text has; blanks in front make up for it.
+            const size_t size = strlen(found);
+            *answer += "{\"value\":\"";
+            answer->append(size_t(length) > size ? size_t(length) - size : 0, ' ');
+            answer->append(found, size);
+            *answer += "\",\"rc\":" + std::to_string(status) + "}";
+            ZFree(found);
+            return status;
+        }
+        ZFree(found);
+    }
+
+    // With error reporting off a failure reads as 0; a batch always tells what it was.
+    const bool isFailure = status <= 0;
+    if (status == 0) status = m_lastStatus;
+    *answer += "{\"rc\":" + std::to_string(status) + "}";
+    return isFailure ? int(kZBadArguments) : status;
+}
+
+// ---- Scripts and focus
+
+int CZWebIntegrationMgr::RunScript(const char* script) {
+    if (!m_host || !script || !*script) return kZFailed;
+    if (ZIsScriptCall(script)) return m_host->RunScript(script);
+
+    // Tell the user what was held back, without a character that could end the alert's own text.
+    constexpr size_t kShownLength = 50;
+    std::string shown(script, strnlen(script, kShownLength));
+    for (char& c : shown)
+        if (c == '"' || c == '\'' || c == '\\' || uint8_t(c) < ' ' || c == 0x7F) c = ' ';
+    if (strlen(script) > kShownLength) shown += "...";
+    const std::string alert =
+        "alert(\"Execution of this script was blocked by VrelPlayer:\\n" + shown + "\")";
+    m_host->RunScript(alert.c_str());
+    return kZFailed;
+}
+
+void CZWebIntegrationMgr::RequestFocus(bool force) {
+    if (m_host) m_host->TakeFocus(force);
+}
+
+// ---- Web parameters
+
+void CZWebIntegrationMgr::PruneWebParams() {
+    const auto isEmpty = [](const auto& param) { return !param->GetEntity(); };
+    for (Group& group : m_groups) std::erase_if(group, isEmpty);
+    std::erase_if(m_webParams, isEmpty);
+}
+
+void CZWebIntegrationMgr::ClearWebParams() {
+    m_groups.clear();
+    m_webParams.clear();
+}

@@ -1,0 +1,88 @@
+// The web integration manager's part of an interface block: the web parameters, then their groups.
+//
+// A group holds the names that came with one merged stream, so that several copies of a stream can be
+// told apart.
+#include "framework/universe_mgr.h"
+#include "persist/interface_persister.h"
+#include "persist/persist_context.h"
+#include "webhost/web_integration_mgr.h"
+#include "webhost/web_param.h"
+
+#include <unordered_map>
+
+namespace {
+constexpr int kSmallestWebParam = 14;  // an empty name, the unit and the target
+}
+
+int CZWebIntegrationMgr::ReadState(CZIStream& stream, IZUniverseMgr* framework, int loadMode,
+                                   CZDownloadRequest* request) {
+    int count = 0;
+    int status = stream.ReadCount(kSmallestWebParam, &count);
+    if (ZFailed(status)) return status;
+
+    // What is merged into the scene gets a group of its own.
+    const bool opensGroup = loadMode == kZLoadMerge && framework->IsInteractive();
+    if (opensGroup) {
+        m_groups.emplace_back();
+        if (request) request->SetTagId(GetGroupCount() - 1);
+    }
+    for (int i = 0; i < count; ++i) {
+        auto param = std::make_unique<CZWebParam>();
+        status = param->ReadRecord(stream, framework);
+        if (ZFailed(status)) return status;
+        if (opensGroup) m_groups.back().push_back(param.get());
+        m_webParams.push_back(std::move(param));
+    }
+    if (!stream.IsVersionAtLeast(3, 0, 5)) return status;
+
+    // The stream's own groups count only when it becomes the whole scene.
+    int length = 0;
+    status = stream.ReadInt(&length);
+    if (ZFailed(status)) return status;
+    if (length < 0) return stream.Fail();
+    if (loadMode != kZLoadReplace) return stream.Seek(stream.Tell() + length);
+    return ReadGroups(stream, request);
+}
+
+int CZWebIntegrationMgr::ReadGroups(CZIStream& stream, CZDownloadRequest* request) {
+    int groupCount = 0;
+    int status = stream.ReadCount(sizeof(int), &groupCount);
+    for (int i = 0; i < groupCount && !ZFailed(status); ++i) {
+        m_groups.emplace_back();
+        if (request) request->SetTagId(GetGroupCount() - 1);
+        int count = 0;
+        status = stream.ReadCount(sizeof(int), &count);
+        for (int j = 0; j < count && !ZFailed(status); ++j) {
+            int index = -1;
+            status = stream.ReadInt(&index);
+            if (index >= 0 && index < int(m_webParams.size()))
+                m_groups.back().push_back(m_webParams[size_t(index)].get());
+        }
+    }
+    return status;
+}
+
+int CZWebIntegrationMgr::WriteState(CZOStream& stream, IZUniverseMgr* framework) {
+    PruneWebParams();
+    int status = stream.WriteInt(int(m_webParams.size()));
+    for (const auto& param : m_webParams) {
+        status = param->WriteRecord(stream, framework);
+        if (ZFailed(status)) return status;
+    }
+    return ZFailed(status) ? status : WriteGroups(stream, framework->IsInteractive());
+}
+
+int CZWebIntegrationMgr::WriteGroups(CZOStream& stream, bool withGroups) const {
+    const int64_t lengthPosition = stream.Tell();
+    stream.WriteInt(0);
+    stream.WriteInt(withGroups ? GetGroupCount() : 0);
+    if (withGroups) {
+        std::unordered_map<const CZWebParam*, int> places;
+        for (const auto& param : m_webParams) places.emplace(param.get(), int(places.size()));
+        for (const Group& group : m_groups) {
+            stream.WriteInt(int(group.size()));
+            for (const CZWebParam* param : group) stream.WriteInt(places[param]);
+        }
+    }
+    return stream.PatchLengthAt(lengthPosition);
+}
