@@ -82,7 +82,8 @@ public:
     void Unlink();
     CZFullKS* GetKS() const { return m_state; }
     // Which parts of the pose active feeders write.
-    void GetDrivenChannels(bool skipChainJoints, bool* position, bool* orientation, bool* scale) const;
+    void GetDrivenChannels(bool skipChainJoints, bool* position, bool* orientation,
+                           bool* scale) const override;
 
     // The pose as it was, kept only by the mixer that settles changes.
     void CreateSnapshot();

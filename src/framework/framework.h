@@ -3,7 +3,8 @@
 // Entities, processors, sensors, actions, readers and viewers reach it as their IZUniverseMgr; the
 // loader reaches it as its IZLoadHost. Entities are deleted only through it: a deletion asks everything
 // that depends on the entity whether it can live without it, and takes along what nobody else uses.
-// The sources follow these subjects: framework, framework_services, entity_deletion.
+// The sources follow these subjects: framework, framework_entities, framework_services, framework_loading,
+// entity_deletion.
 #pragma once
 
 #include <memory>
@@ -42,14 +43,14 @@ public:
     virtual int ResolveURL(const char* address, CZString* resolved) = 0;
     virtual bool GetOptionA() = 0;
     virtual bool GetOptionB() = 0;
-    virtual void OnEntityDeleted(CZEntity* entity) = 0;
+    virtual void DeleteEntity(CZEntity* entity) = 0;  // in place of the framework
     virtual void OnParamsRemoved(CZEntity* entity, int firstParamId, int lastParamId) = 0;
 
 protected:
     ~IZFrameworkHost() = default;
 };
 
-class CZFramework : public IZLoadHost {
+class CZFramework final : public IZLoadHost {
 public:
     CZFramework(bool modeFlag, bool passive);
     ~CZFramework();
@@ -288,10 +289,22 @@ private:
         kZPriorityChanged = 4,
     };
 
-    template <class T>
-    T* GiveFramework(T* entity);
+    void RegisterClasses();
+    void NotifyClockSwitched(bool started);
     void UpdateGroupConstraints(CZProcessor* processor, EZGroupUpdate reason);
     void UpdateGroupConstraint(CZFullKS* state);
+
+    // Deletion. An entity that is on its way out already isn't deleted a second time by what depends on it.
+    class DeletionScope;
+    void RemoveDependents(CZEntity* entity);
+    void DeleteIfUnused(const CZEntityAddr& shared);
+    void DeleteInvalidEntities();
+    void Unregister(CZBehavior* behavior);
+    void Unregister(CZSensor* sensor);
+    void Unregister(CZProcessor* processor);
+    void Unregister(CZObject* object);
+    void Unregister(CZProperty* property);
+    void Unregister(CZDataMap* dataMap);
 
     std::unique_ptr<CZUniverse> m_universe;
     CZClock* m_clock = nullptr;  // owned, freed as a processor
@@ -311,6 +324,7 @@ private:
     std::unique_ptr<CZUpdateScheduler> m_scheduler;
     std::unique_ptr<CZInterfacePersister> m_persister;
     std::vector<std::unique_ptr<CZEntityAddr>> m_deferredDeletions;
+    std::vector<const CZEntity*> m_inDeletion;
     CZThreadingSettings m_threading;
     uintptr_t m_gdiplusToken = 0;
     bool m_modified = false;

@@ -18,6 +18,7 @@ class CZFramework;
 class CZInputEvent;
 class CZKeyboardState;
 class CZMouseState;
+class CZViewer3D;
 
 // Takes the input of a framework in timeline mode. The control gives none.
 class IZInputHost {
@@ -43,7 +44,7 @@ protected:
 
 class CZInputHandler {
 public:
-    CZInputHandler() = default;
+    CZInputHandler();
     ~CZInputHandler();
     CZInputHandler(const CZInputHandler&) = delete;
     CZInputHandler& operator=(const CZInputHandler&) = delete;
@@ -83,6 +84,11 @@ public:
 private:
     struct UniverseEventInfo;
 
+    CZViewer3D* GetActiveViewer() const;
+    int GetPointerModifiers(WPARAM keys) const;
+    void ReleaseLostButton(int button, bool held, bool down);
+    void SetCapture(bool capture);
+    void NotifyHover(bool enter, CZEntity* entity, int modifiers);
     bool RouteButton(const CZInputEvent& event);
     bool RouteKey(const CZInputEvent& event);
     bool RouteWheel(const CZInputEvent& event);

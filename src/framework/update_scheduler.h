@@ -77,7 +77,8 @@ public:
     // The stored evaluation order; -1 without a graph.
     int ReadGraph(CZIStream& stream);
     int WriteGraph(CZOStream& stream);
-    // mode is the mode of the stream's context.
+    // mode is the mode of the stream's context. Only stream files have an order.
+    static constexpr int kStreamFileMode = 2;
     bool CanWriteOrder(int mode) const;
     bool IsOrderPass(int mode) const;
     void SetKeepStreamOrder(bool keep);

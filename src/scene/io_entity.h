@@ -20,6 +20,10 @@ public:
     void NotifyParamElementRemoved(int id, int element) override;
     void NotifyParamRemoved(int id) override;
 
+    // Data that serves only entities like this one, such as the script of an expression. The framework
+    // deletes it with the last of them.
+    virtual CZIOEntity* GetHelper() const { return nullptr; }
+
     // Each list holds an element once: adding it again only answers its index. Removing answers -1 for an
     // element that isn't listed.
     void AddInputUser(CZProcessor* processor, int* index = nullptr);

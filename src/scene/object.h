@@ -112,6 +112,7 @@ public:
     virtual bool IsLight() const = 0;
     virtual bool IsShape() const = 0;
     virtual bool IsBone() const = 0;
+    virtual bool IsEndBone() const { return false; }  // the last one of a kinematic chain
     virtual bool IsUnitObject() const = 0;
     virtual bool IsCompositeObject() const = 0;
     virtual bool IsWorld() const = 0;

@@ -9,6 +9,7 @@
 #include "scene/io_entity.h"
 
 class CZCameraOptions;
+class CZFullKS;
 class CZPDGNode;
 class CZPoseMixer;
 class IZGraphPort3D;
@@ -82,6 +83,16 @@ public:
     // pose goes, -1 for none.
     virtual bool RecaptureOffsets(int flags, int paramId) { return false; }
     virtual int GetEditParamFor(int flags, int paramId) const { return -1; }
+
+    // Which parts of a pose the processor drives, as far as it stands in for a group constraint there. On
+    // request the joints of a chain's end bones don't count.
+    virtual void GetDrivenChannels(bool skipChainJoints, bool* position, bool* orientation,
+                                   bool* scale) const {
+        *position = *orientation = *scale = false;
+    }
+
+    // Animation of a pose: the frame that it is relative to; null for the world's.
+    virtual void SetReferenceKS(CZFullKS* state) {}
 
     // The first output slot that touches the parameter of the entity; -1 when there is none.
     int FindOutputIndex(const CZEntity* entity, int paramId) const;

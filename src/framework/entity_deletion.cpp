@@ -1,0 +1,482 @@
+// Deleting entities.
+//
+// Nothing is deleted by itself alone. Every sensor, action and processor that is linked to the entity is
+// asked whether it can live without it; it goes too, or drops the link. What served the entity alone goes
+// after it. Any of this may delete any other entity, so whatever is still needed afterwards is held by
+// references that notice.
+#include "animation/animation_mgr.h"
+#include "animation/full_ks.h"
+#include "behavior/behavior.h"
+#include "behavior/composite_action.h"
+#include "behavior/event_dispatcher.h"
+#include "behavior/selection_sensor.h"
+#include "framework/entity_snapshot.h"
+#include "framework/framework.h"
+#include "framework/update_scheduler.h"
+#include "framework/viewer_set.h"
+#include "geometry/composite_geometry.h"
+#include "geometry/geometry.h"
+#include "geometry/geometry_generator.h"
+#include "geometry/geometry_modelling_manager.h"
+#include "interaction/camera.h"
+#include "material/image.h"
+#include "material/material.h"
+#include "material/media_registry.h"
+#include "material/movie.h"
+#include "material/sound.h"
+#include "material/text_map.h"
+#include "scene/image_object.h"
+#include "scene/selection_info.h"
+#include "scene/shape.h"
+#include "scene/universe.h"
+#include "scene/world.h"
+#include "webhost/web_integration_mgr.h"
+
+namespace {
+
+bool IsInWorld(const CZEntity* entity) {
+    return entity->GetWorldIndex() != kZNoWorld;
+}
+
+bool HasObjectAmongOwners(const auto* shared) {
+    for (int i = 0; i < shared->GetOwnerCount(); ++i)
+        if (shared->GetOwner(i)->IsObject()) return true;
+    return false;
+}
+
+CZIOEntity* AsIOEntity(CZEntity* entity) {
+    return entity->IsKindOf(kZClassIOEntity) ? static_cast<CZIOEntity*>(entity) : nullptr;
+}
+
+template <class T>
+T* GetLast(const CZFlexArray<T*>& table) {
+    return table[table.GetCount() - 1];
+}
+
+// Has a function delete the last element again and again, until one stays.
+template <class T, class F>
+void EmptyTable(const CZFlexArray<T*>& table, const F& deleteEntity) {
+    while (table.GetCount() > 0) {
+        const int count = table.GetCount();
+        deleteEntity(GetLast(table));
+        if (table.GetCount() >= count) return;
+    }
+}
+
+}  // namespace
+
+// Marks an entity as being deleted. False when it is already.
+class CZFramework::DeletionScope {
+public:
+    DeletionScope(CZFramework* framework, const CZEntity* entity) : m_list(framework->m_inDeletion) {
+        for (const CZEntity* other : m_list)
+            if (other == entity) return;
+        m_list.push_back(entity);
+        m_entered = true;
+    }
+    ~DeletionScope() {
+        if (m_entered) m_list.pop_back();
+    }
+    DeletionScope(const DeletionScope&) = delete;
+    DeletionScope& operator=(const DeletionScope&) = delete;
+    explicit operator bool() const { return m_entered; }
+
+private:
+    std::vector<const CZEntity*>& m_list;
+    bool m_entered = false;
+};
+
+// ---- The queue
+
+void CZFramework::DeleteEntityLater(CZEntity* entity) {
+    if (entity && IsInteractive()) m_deferredDeletions.push_back(std::make_unique<CZEntityAddr>(entity));
+}
+
+void CZFramework::ProcessDeferredDeletions() {
+    if (m_deferredDeletions.empty()) return;
+    const CZEntityAddr selectionSensor(m_eventDispatcher->GetSelectionSensor());
+
+    // The page hears of selected objects that go as of a change of the selection.
+    bool selectionChanges = false;
+    for (const auto& entry : m_deferredDeletions) {
+        const CZEntity* entity = entry->GetEntity();
+        if (m_selectionInfo && entity && entity->IsObject() &&
+            static_cast<const CZObject*>(entity)->IsSelected())
+            selectionChanges = true;
+    }
+    if (selectionChanges) m_selectionInfo->ClearChangeLists();
+
+    // A deletion may add to the queue.
+    bool deleted = false;
+    for (size_t i = 0; i < m_deferredDeletions.size(); ++i) {
+        CZEntity* entity = m_deferredDeletions[i]->GetEntity();
+        if (!entity) continue;
+        m_deferredDeletions[i]->Detach();
+        deleted = true;
+        if (m_host)
+            m_host->DeleteEntity(entity);
+        else
+            DeleteEntity(entity);
+    }
+    m_deferredDeletions.clear();
+
+    auto* sensor = static_cast<CZSelectionSensor*>(selectionSensor.GetEntity());
+    if (selectionChanges && sensor && sensor->IsEnabled()) sensor->FireSelectionEvent();
+    if (deleted) DeleteInvalidEntities();
+}
+
+// What has nothing left to work on.
+void CZFramework::DeleteInvalidEntities() {
+    if (const CZWorld* world = GetCurrentWorld()) {
+        CZEntitySnapshot(world->GetActions()).ForEachFromEnd([this](CZAction* action) {
+            if (!action->IsValid()) DeleteAction(action);
+        });
+        CZEntitySnapshot(world->GetSensors()).ForEachFromEnd([this](CZSensor* sensor) {
+            if (!sensor->IsValid()) DeleteSensor(sensor);
+        });
+    }
+    m_webIntegrationMgr->PruneWebParams();
+}
+
+// ---- Dependents
+
+void CZFramework::OnParamsRemoved(CZEntity* entity, int firstParamId, int lastParamId) {
+    if (m_host) m_host->OnParamsRemoved(entity, firstParamId, lastParamId);
+    if (!AsIOEntity(entity)) return;
+    for (int paramId = firstParamId; paramId <= lastParamId; ++paramId) {
+        RemoveSensorDependents(entity, paramId);
+        RemoveActionDependents(entity, paramId);
+        RemoveProcessorDependents(entity, paramId);
+    }
+}
+
+void CZFramework::RemoveDependents(CZEntity* entity) {
+    RemoveSensorDependents(entity, kZWholeEntity);
+    RemoveActionDependents(entity, kZWholeEntity);
+    RemoveProcessorDependents(entity, kZWholeEntity);
+}
+
+void CZFramework::RemoveSensorDependents(CZEntity* entity, int paramId) {
+    const CZIOEntity* linked = AsIOEntity(entity);
+    if (!linked) return;
+    CZEntitySnapshot(linked->GetSensors()).ForEachFromEnd([=, this](CZSensor* sensor) {
+        if (sensor->DependsOn(entity, paramId))
+            DeleteSensor(sensor);
+        else
+            sensor->UnlinkEntity(entity, paramId);
+    });
+}
+
+void CZFramework::RemoveActionDependents(CZEntity* entity, int paramId) {
+    const CZIOEntity* linked = AsIOEntity(entity);
+    if (!linked) return;
+    for (const CZActionPtrFArray* list : {&linked->GetSourceActions(), &linked->GetTargetActions()})
+        CZEntitySnapshot(*list).ForEachFromEnd([=, this](CZAction* action) {
+            if (action->DependsOn(entity, paramId))
+                DeleteAction(action);
+            else
+                action->UnlinkEntity(entity, paramId);
+        });
+}
+
+void CZFramework::RemoveProcessorDependents(CZEntity* entity, int paramId) {
+    const CZIOEntity* linked = AsIOEntity(entity);
+    if (!linked) return;
+    CZEntitySnapshot(linked->GetDrivers()).ForEachFromEnd([=, this](CZProcessor* driver) {
+        if (driver->DrivesParam(entity, paramId))
+            DeleteProcessor(driver);
+        else
+            driver->UnlinkOutput(entity, paramId);
+    });
+    CZEntitySnapshot(linked->GetInputUsers()).ForEachFromEnd([=, this](CZProcessor* reader) {
+        if (reader->DependsOnParam(entity, paramId))
+            DeleteProcessor(reader);
+        else
+            reader->UnlinkInput(entity, paramId);
+    });
+}
+
+// Deletes a shared thing that nobody uses any more.
+void CZFramework::DeleteIfUnused(const CZEntityAddr& shared) {
+    CZEntity* entity = shared.GetEntity();
+    if (!entity) return;
+    if (entity->IsDataMap()) {
+        auto* dataMap = static_cast<CZDataMap*>(entity);
+        if (dataMap->GetOwnerCount() == 0) DeleteDataMap(dataMap);
+    } else if (entity->IsProperty()) {
+        auto* property = static_cast<CZProperty*>(entity);
+        if (property->GetOwnerCount() == 0) DeleteProperty(property);
+    }
+}
+
+// ---- One entity of each kind
+
+void CZFramework::DeleteEntity(CZEntity* entity) {
+    if (!entity) return;
+    if (entity->IsBehavior()) {
+        DeleteBehavior(static_cast<CZBehavior*>(entity));
+    } else if (entity->IsSensor()) {
+        DeleteSensor(static_cast<CZSensor*>(entity));
+    } else if (entity->IsAction()) {
+        DeleteAction(static_cast<CZAction*>(entity));
+    } else if (entity->IsProcessor()) {
+        DeleteProcessor(static_cast<CZProcessor*>(entity));
+    } else if (entity->IsObject()) {
+        DeleteObject(static_cast<CZObject*>(entity), true);
+    } else if (entity->IsProperty()) {
+        // Objects can do without a material, but not without a place or their geometry.
+        auto* property = static_cast<CZProperty*>(entity);
+        if (property->IsKindOf(kZClassMaterial) || !HasObjectAmongOwners(property)) DeleteProperty(property);
+    } else if (entity->IsDataMap()) {
+        auto* dataMap = static_cast<CZDataMap*>(entity);
+        if (!HasObjectAmongOwners(dataMap)) DeleteDataMap(dataMap);
+    }
+}
+
+void CZFramework::DeleteBehavior(CZBehavior* behavior) {
+    const DeletionScope scope(this, behavior);
+    if (!scope) return;
+    RemoveDependents(behavior);
+    Unregister(behavior);
+    behavior->Reset();
+    FreeBehavior(behavior);
+}
+
+void CZFramework::DeleteSensor(CZSensor* sensor) {
+    const DeletionScope scope(this, sensor);
+    if (!scope) return;
+    if (sensor->GetBehavior()) sensor->GetBehavior()->RemoveSensor(sensor);
+    RemoveDependents(sensor);
+
+    const CZEntityAddr helper(sensor->GetHelper());
+    Unregister(sensor);
+    sensor->Reset();
+    FreeSensor(sensor);
+    DeleteIfUnused(helper);
+}
+
+void CZFramework::DeleteAction(CZAction* action) {
+    const DeletionScope scope(this, action);
+    if (!scope) return;
+    if (action->IsComposite()) static_cast<CZCompositeAction*>(action)->RemoveAllSubActions();
+    while (action->GetBehaviors().GetCount() > 0) {
+        CZBehavior* behavior = GetLast(action->GetBehaviors());
+        if (!behavior->RemoveAction(action)) action->RemoveBehavior(behavior);
+    }
+    RemoveDependents(action);
+
+    // An animation is driven only for the actions that play it.
+    CZIOEntity* target = action->GetOutputCount() > 0 ? action->GetOutput(0) : nullptr;
+    const CZEntityAddr driver(target && target->IsKindOf(kZClassAnimDriver) ? target : nullptr);
+    const CZEntityAddr helper(action->GetHelper());
+    if (IsInWorld(action)) m_universe->RemoveAction(action);
+    action->Reset();
+    FreeAction(action);
+
+    if (auto* unused = static_cast<CZProcessor*>(driver.GetEntity());
+        unused && unused->GetSourceActions().GetCount() == 0 && unused->GetTargetActions().GetCount() == 0)
+        DeleteProcessor(unused);
+    DeleteIfUnused(helper);
+}
+
+void CZFramework::DeleteProcessor(CZProcessor* processor) {
+    const DeletionScope scope(this, processor);
+    if (!scope) return;
+    RemoveDependents(processor);
+
+    // A geometry keeps the shape that it was given last.
+    if (processor->IsKindOf(kZClassGeometryGenerator)) {
+        CZGeometry* geometry = static_cast<CZGeometryGenerator*>(processor)->GetTargetGeometry();
+        if (geometry && !geometry->IsFrozen()) geometry->SetFrozen(true);
+    }
+    const CZEntityAddr helper(processor->GetHelper());
+    Unregister(processor);
+    processor->Reset();
+    FreeProcessor(processor);
+    DeleteIfUnused(helper);
+}
+
+void CZFramework::DeleteObject(CZObject* object, bool withChildren) {
+    const DeletionScope scope(this, object);
+    if (!scope) return;
+    if (withChildren && object->IsCompositeObject()) {
+        const auto* composite = static_cast<const CZCompositeObject*>(object);
+        CZEntitySnapshot<CZObject>(composite->GetChildren()).ForEachFromEnd([this](CZObject* child) {
+            DeleteObject(child, true);
+        });
+    }
+    RemoveDependents(object);
+
+    // What it used goes with its last user.
+    const CZEntityAddr state(object->GetKS());
+    CZEntityAddr geometry, material;
+    if (object->IsShape()) {
+        geometry.SetEntity(static_cast<const CZShape*>(object)->GetGeometry());
+        material.SetEntity(object->GetMaterial());
+    } else if (object->IsCompositeObject()) {
+        geometry.SetEntity(static_cast<const CZCompositeObject*>(object)->GetCompositeGeom());
+    } else if (object->IsImageObject()) {
+        geometry.SetEntity(static_cast<const CZImageObject*>(object)->GetImage());
+    }
+
+    if (IsInteractive() && m_selectionInfo && object->IsMacroObject() && object->IsSelected())
+        m_selectionInfo->Unselect(object);
+    Unregister(object);
+    object->Reset();
+    FreeObject(object);
+
+    DeleteIfUnused(state);
+    DeleteIfUnused(geometry);
+    if (IsInteractive()) DeleteIfUnused(material);
+}
+
+void CZFramework::DeleteProperty(CZProperty* property) {
+    const DeletionScope scope(this, property);
+    if (!scope) return;
+    RemoveDependents(property);
+
+    const CZEntityAddr image(
+        property->IsKindOf(kZClassMaterial) ? static_cast<CZMaterial*>(property)->GetImageMap() : nullptr);
+    Unregister(property);
+    property->Reset();
+    FreeProperty(property);
+    if (IsInteractive()) DeleteIfUnused(image);
+}
+
+void CZFramework::DeleteDataMap(CZDataMap* dataMap) {
+    const DeletionScope scope(this, dataMap);
+    if (!scope) return;
+    RemoveDependents(dataMap);
+    Unregister(dataMap);
+    dataMap->Reset();
+    FreeDataMap(dataMap);
+}
+
+bool CZFramework::DeleteUnusedPoseMixers(CZEntity* entity) {
+    const CZIOEntity* linked = AsIOEntity(entity);
+    bool deleted = false;
+    for (int i = 0; linked && i < linked->GetDrivers().GetCount();) {
+        CZProcessor* mixer = linked->GetDrivers()[i];
+        const int count = linked->GetDrivers().GetCount();
+        if (mixer->IsKindOf(kZClassPoseMixer) && mixer->GetDrivers().GetCount() == 0) {
+            DeleteProcessor(mixer);
+            deleted = true;
+        }
+        if (linked->GetDrivers().GetCount() == count) ++i;
+    }
+    return deleted;
+}
+
+// ---- Out of the world and of the managers that know the entity
+
+void CZFramework::Unregister(CZBehavior* behavior) {
+    if (!IsInWorld(behavior)) return;
+    m_eventDispatcher->OnBehaviorRemoved(behavior);
+    m_universe->RemoveBehavior(behavior);
+}
+
+void CZFramework::Unregister(CZSensor* sensor) {
+    if (!IsInWorld(sensor)) return;
+    m_eventDispatcher->UnregisterSensor(sensor);
+    m_universe->RemoveSensor(sensor);
+}
+
+void CZFramework::Unregister(CZProcessor* processor) {
+    if (!IsInWorld(processor)) return;
+    const bool wasActive = processor->IsActive();
+    if (processor->IsKindOf(kZClassAnimDriver)) m_animationMgr->RemoveDriver(processor);
+    m_eventDispatcher->RemoveManipRecords(processor);
+    m_scheduler->RemoveProcessor(processor);
+    m_universe->RemoveProcessor(processor);
+    m_universe->RemoveUniverseProcessor(processor);
+    if (wasActive) m_geomModelingMgr->OnProcessorDeactivated(processor);
+    UpdateGroupConstraints(processor, kZProcessorRemoved);
+}
+
+void CZFramework::Unregister(CZObject* object) {
+    if (!IsInWorld(object)) return;
+    if (object->IsCamera())
+        m_viewerSet->RemoveSceneCamera(static_cast<CZCamera*>(object));
+    else if (object->IsLight())
+        m_viewerSet->RemoveLight(object);
+    else if (object->IsShape())
+        m_viewerSet->RemoveShape(static_cast<CZShape*>(object));
+    if (m_eventDispatcher) m_eventDispatcher->OnObjectRemoved(object);
+    if (object == m_selectionInfo) m_selectionInfo = nullptr;
+    m_universe->RemoveObject(object);
+}
+
+void CZFramework::Unregister(CZProperty* property) {
+    if (!IsInWorld(property)) return;
+    if (property->IsKindOf(kZClassMaterial)) m_viewerSet->RemoveMaterial(static_cast<CZMaterial*>(property));
+    m_universe->RemoveProperty(property);
+}
+
+void CZFramework::Unregister(CZDataMap* dataMap) {
+    if (!IsInWorld(dataMap)) return;
+    if (dataMap->IsKindOf(kZClassGeometry))
+        m_geomModelingMgr->RemoveGeometry(static_cast<CZGeometry*>(dataMap));
+    else if (dataMap->IsKindOf(kZClassAnimMap))
+        m_animationMgr->RemoveAnimationMap(dataMap);
+    else if (dataMap->IsKindOf(kZClassImage))
+        m_viewerSet->RemoveImage(static_cast<CZImage*>(dataMap));
+    else if (dataMap->IsKindOf(kZClass2DText))
+        m_viewerSet->Remove2DText(static_cast<CZ2DText*>(dataMap));
+    else if (dataMap->IsKindOf(kZClassMovie))
+        m_mediaRegistry->RemoveMovie(static_cast<CZMovie*>(dataMap));
+    else if (dataMap->IsKindOf(kZClassSound))
+        m_mediaRegistry->RemoveSound(static_cast<CZSound*>(dataMap));
+    m_universe->RemoveDataMap(dataMap);
+}
+
+// ---- A whole world
+
+void CZFramework::DeleteWorld(int worldIndex) {
+    CZWorld* world = m_universe->GetWorld(worldIndex);
+    if (!world) return;
+    m_webIntegrationMgr->ClearWebParams();
+
+    // The world itself uses these to the end.
+    CZFullKS* state = world->GetKS();
+    CZCompositeGeom* geometry = world->GetCompositeGeom();
+    if (state) Unregister(state);
+    if (geometry) Unregister(geometry);
+
+    // Behaviour first, then what computes, then what is seen. The tables are emptied from their ends, where
+    // an entity is found at once.
+    EmptyTable(world->GetBehaviors(), [this](CZBehavior* behavior) { DeleteBehavior(behavior); });
+    EmptyTable(world->GetSensors(), [this](CZSensor* sensor) { DeleteSensor(sensor); });
+    EmptyTable(world->GetActions(), [this](CZAction* action) { DeleteAction(action); });
+
+    std::vector<CZProcessor*> processors;
+    EmptyTable(world->GetProcessors(), [&](CZProcessor* processor) {
+        processors.push_back(processor);
+        Unregister(processor);
+    });
+    // One that went may have woken another; the scheduler may keep none.
+    for (CZProcessor* processor : processors)
+        if (processor->IsActive()) m_scheduler->RemoveProcessor(processor);
+    for (CZProcessor* processor : processors) processor->Reset();
+    for (CZProcessor* processor : processors) FreeProcessor(processor);
+
+    const auto remove = [this](auto* entity) {
+        Unregister(entity);
+        entity->Reset();
+        delete entity;
+    };
+    EmptyTable<CZObject>(world->GetObjects(), remove);
+    EmptyTable(world->GetProperties(), remove);
+    EmptyTable(world->GetDataMaps(), remove);
+
+    m_universe->RemoveWorld(world);
+    world->Reset();
+    FreeObject(world);
+    if (state) {
+        state->Reset();
+        FreeProperty(state);
+    }
+    if (geometry) {
+        geometry->Reset();
+        FreeDataMap(geometry);
+    }
+}

@@ -1,0 +1,169 @@
+// What the loader and the writers of streams need of the framework beyond the services to entities.
+#include "animation/full_ks.h"
+#include "animation/pose_mixer.h"
+#include "behavior/action.h"
+#include "behavior/behavior.h"
+#include "behavior/event_dispatcher.h"
+#include "behavior/input_sensors.h"
+#include "behavior/selection_sensor.h"
+#include "behavior/time_sensor.h"
+#include "core/status.h"
+#include "framework/framework.h"
+#include "framework/update_scheduler.h"
+#include "framework/viewer_set.h"
+#include "geometry/data_map.h"
+#include "material/image.h"
+#include "material/media_registry.h"
+#include "material/movie.h"
+#include "material/sound.h"
+#include "scene/composite_object.h"
+#include "scene/pose_lookup.h"
+#include "scene/property.h"
+#include "webhost/web_integration_mgr.h"
+
+// ---- Entities that were never placed
+
+void CZFramework::FreeAction(CZAction* action) {
+    delete action;
+}
+
+void CZFramework::FreeBehavior(CZBehavior* behavior) {
+    delete behavior;
+}
+
+void CZFramework::FreeDataMap(CZDataMap* dataMap) {
+    delete dataMap;
+}
+
+void CZFramework::FreeObject(CZObject* object) {
+    delete object;
+}
+
+void CZFramework::FreeProcessor(CZProcessor* processor) {
+    delete processor;
+}
+
+void CZFramework::FreeProperty(CZProperty* property) {
+    delete property;
+}
+
+void CZFramework::FreeSensor(CZSensor* sensor) {
+    delete sensor;
+}
+
+// ---- What the scene has already
+
+CZDataMap* CZFramework::FindImageByAddress(const char* address) {
+    return m_viewerSet->FindImageByName(address);
+}
+
+CZDataMap* CZFramework::FindImageByFileName(const char* fileName) {
+    return m_viewerSet->FindImageByMapName(fileName);
+}
+
+CZDataMap* CZFramework::FindMovieByAddress(const char* address) {
+    return m_mediaRegistry->FindMovieByURL(address);
+}
+
+CZDataMap* CZFramework::FindMovieByFileName(const char* fileName) {
+    return m_mediaRegistry->FindMovieByFileName(fileName);
+}
+
+CZDataMap* CZFramework::FindSoundBySource(const char* sourceName) {
+    return m_mediaRegistry->FindSound(sourceName);
+}
+
+CZSensor* CZFramework::GetTimeSensor() {
+    return m_eventDispatcher->GetTimeSensor();
+}
+
+CZSensor* CZFramework::GetBrowserSensor() {
+    return m_eventDispatcher->GetBrowserSensor();
+}
+
+CZSensor* CZFramework::GetSelectionSensor() {
+    return m_eventDispatcher->GetSelectionSensor();
+}
+
+// The object moved into a group that carries its contents along: animations play in the group's frame.
+void CZFramework::RetargetKSAnimDrivers(CZObject* object, CZObject* reference) {
+    if (!reference->IsCompositeObject() || !object->GetKS() ||
+        static_cast<const CZCompositeObject*>(reference)->GetMembershipMode() != kZMembershipExclusive)
+        return;
+    constexpr int kMixerPriorityAnimation = 5000;
+    for (const int priority : {int(kZMixerPriorityNormal), kMixerPriorityAnimation}) {
+        const CZPoseMixer* mixer = GetPoseMixer(object->GetKS(), priority, false);
+        if (!mixer) continue;
+
+        // A driver that gets a new frame is sorted anew, and may leave the mixer.
+        std::vector<CZProcessor*> drivers;
+        for (CZProcessor* driver : mixer->GetDrivers())
+            if (driver->IsKindOf(kZClassBaseKSAnimDriver)) drivers.push_back(driver);
+        for (CZProcessor* driver : drivers) driver->SetReferenceKS(reference->GetKS());
+    }
+}
+
+// ---- The managers' parts of a stream
+
+int CZFramework::ReadViewerSetState(CZIStream& stream) {
+    return m_viewerSet->ReadData(stream);
+}
+
+int CZFramework::WriteViewerSetState(CZOStream& stream) {
+    return m_viewerSet->WriteData(stream);
+}
+
+int CZFramework::ReadWebState(CZIStream& stream, int loadMode, CZDownloadRequest* request) {
+    return m_webIntegrationMgr->ReadState(stream, this, loadMode, request);
+}
+
+int CZFramework::WriteWebState(CZOStream& stream) {
+    return m_webIntegrationMgr->WriteState(stream, this);
+}
+
+// ---- The processor graph and the frame loop
+
+void CZFramework::SetGraphFrozen(bool frozen) {
+    m_scheduler->SetGraphFrozen(frozen);
+}
+
+bool CZFramework::CanTakeGraphOrder() {
+    return m_scheduler->CanWriteOrder(CZUpdateScheduler::kStreamFileMode);
+}
+
+bool CZFramework::WantsGraphOrderStored() {
+    return m_scheduler->GetKeepStreamOrder();
+}
+
+int CZFramework::ReadGraph(CZIStream& stream) {
+    return m_scheduler->ReadGraph(stream);
+}
+
+int CZFramework::WriteGraph(CZOStream& stream) {
+    return m_scheduler->WriteGraph(stream);
+}
+
+void CZFramework::ForceUpdate() {
+    m_scheduler->ForceUpdate(false);
+}
+
+void CZFramework::PauseViewers() {
+    m_scheduler->PauseViewers();
+}
+
+void CZFramework::ResumeViewers() {
+    m_scheduler->ResumeViewers();
+}
+
+void CZFramework::PauseTimer() {
+    m_scheduler->PauseTimer();
+}
+
+void CZFramework::ResumeTimer() {
+    m_scheduler->ResumeTimer();
+}
+
+void CZFramework::RestartFrameTiming() {
+    m_scheduler->ResetRateMeasurement();
+    m_scheduler->RestartTimer();
+}

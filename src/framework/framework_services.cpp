@@ -1,0 +1,333 @@
+// What entities ask of their framework: the clock, the viewers, settings, input, the page.
+#include "behavior/action.h"
+#include "behavior/event_dispatcher.h"
+#include "core/engine_string.h"
+#include "core/status.h"
+#include "framework/clock.h"
+#include "framework/entity_snapshot.h"
+#include "framework/framework.h"
+#include "framework/input_handler.h"
+#include "framework/update_scheduler.h"
+#include "framework/viewer3d.h"
+#include "framework/viewer_set.h"
+#include "interaction/camera.h"
+#include "persist/interface_persister.h"
+#include "scene/universe.h"
+#include "scene/world.h"
+#include "webhost/page_host.h"
+#include "webhost/web_integration_mgr.h"
+
+#include <cctype>
+#include <string>
+
+namespace {
+
+// The scheme of an address in lower case; "file" for a plain path and for one that begins with a drive.
+std::string GetScheme(const std::string& address) {
+    std::string scheme;
+    for (const char c : address) {
+        if (c == ':') return scheme.size() > 1 ? scheme : "file";
+        if (!isalnum(uint8_t(c)) && c != '+' && c != '-' && c != '.') break;
+        scheme += char(tolower(uint8_t(c)));
+    }
+    return "file";
+}
+
+// Browsers drop such characters, so that an address could become another one behind every test.
+bool HasControlCharacters(const std::string& address) {
+    for (const char c : address)
+        if (uint8_t(c) < ' ' || c == 0x7F) return true;
+    return false;
+}
+
+}  // namespace
+
+CZWorld* CZFramework::GetCurrentWorld() const {
+    return m_universe ? m_universe->GetCurrentWorld() : nullptr;
+}
+
+CZObjectPtrFArray* CZFramework::GetMacroObjects() {
+    return m_universe->GetMacroObjects(m_universe->GetCurrentWorldIndex());
+}
+
+// ---- The clock
+
+CZClock* CZFramework::GetClock() {
+    return m_universe ? m_universe->GetClock() : nullptr;
+}
+
+void CZFramework::StartClock() {
+    if (m_clock->IsRunning()) return;
+    m_clock->Run();
+    NotifyClockSwitched(true);
+}
+
+void CZFramework::StopClock() {
+    if (!m_clock->IsRunning()) return;
+    m_clock->Halt();
+    NotifyClockSwitched(false);
+}
+
+void CZFramework::NotifyClockSwitched(bool started) {
+    const CZWorld* world = GetCurrentWorld();
+    if (!world) return;
+    CZEntitySnapshot(world->GetActions()).ForEach([started](CZAction* action) {
+        if (started)
+            action->OnClockStarted();
+        else
+            action->OnClockStopped();
+    });
+}
+
+// ---- OpenGL objects and texture buffers, kept by the viewer set
+
+void CZFramework::ReleaseTextureLater(int textureId) {
+    m_viewerSet->QueueTextureRelease(textureId);
+}
+
+void CZFramework::ReleaseOffscreenTextureLater(int textureId) {
+    m_viewerSet->QueueSoftwareTextureRelease(textureId);
+}
+
+void CZFramework::ReleaseVertexBufferLater(unsigned* bufferId) {
+    m_viewerSet->QueueVertexBufferRelease(bufferId);
+}
+
+void CZFramework::ReleaseIndexBufferLater(unsigned* bufferId) {
+    m_viewerSet->QueueIndexBufferRelease(bufferId);
+}
+
+CZTextureBuffer* CZFramework::FindTextureBuffer(const char* name) {
+    return m_viewerSet->FindTextureBuffer(name);
+}
+
+CZTextureBuffer* CZFramework::GetTextureBufferFromMemory(const char* name, const uint8_t* bytes, size_t size,
+                                                         bool keepBytes) {
+    return m_viewerSet->GetTextureBufferFromMemory(name, bytes, size, keepBytes);
+}
+
+CZTextureBuffer* CZFramework::GetTextureBufferFromFile(const char* name, const char* path) {
+    return m_viewerSet->GetTextureBufferFromFile(name, path);
+}
+
+CZTextureBuffer* CZFramework::CreateTextureBuffer(const char* name, uint8_t* pixels, int width, int height,
+                                                  int pixelType, float minAlpha, float maxAlpha) {
+    return m_viewerSet->CreateTextureBuffer(name, pixels, width, height, pixelType, minAlpha, maxAlpha);
+}
+
+int CZFramework::ReleaseTextureBuffer(CZTextureBuffer* buffer) {
+    return m_viewerSet->ReleaseTextureBuffer(buffer);
+}
+
+// ---- References in streams
+
+int CZFramework::WriteEntityRef(CZOStream& stream, const CZEntity* entity) {
+    return CZInterfacePersister::WriteEntityRef(stream, entity);
+}
+
+int CZFramework::ReadEntityRef(CZIStream& stream, int typeId, CZEntity** entity) {
+    return m_persister->ReadEntityRef(stream, typeId, entity);
+}
+
+// ---- Viewers
+
+CZCamera* CZFramework::GetActiveCamera() {
+    const CZViewer3D* viewer = m_viewerSet->GetActiveViewer();
+    return viewer ? viewer->GetCamera() : nullptr;
+}
+
+float CZFramework::GetActiveCameraFactor() {
+    CZCamera* camera = GetActiveCamera();
+    return camera ? camera->GetParamFloat(kZParamCameraProgress, 0) : 0;
+}
+
+CZCamera* CZFramework::GetRenderingCamera() {
+    const CZViewer3D* viewer = m_viewerSet->GetRenderingViewer();
+    return viewer ? viewer->GetCamera() : nullptr;
+}
+
+IZGraphPort3D* CZFramework::GetActiveGraphPort() {
+    const CZViewer3D* viewer = m_viewerSet->GetActiveViewer();
+    return viewer ? viewer->GetPort() : nullptr;
+}
+
+float CZFramework::GetFrameRate() {
+    const CZViewer3D* viewer = m_viewerSet->GetActiveViewer();
+    return viewer ? viewer->GetMeasuredFrameRate() : 0;
+}
+
+void CZFramework::GetViewportSize(int* width, int* height) {
+    *width = *height = 0;
+    const CZViewer3D* viewer = m_viewerSet->GetActiveViewer();
+    if (viewer) viewer->GetPortSize(width, height);
+}
+
+bool CZFramework::IsCameraShown(CZCamera* camera) {
+    return m_viewerSet->IsCameraShown(camera);
+}
+
+void CZFramework::SwitchCamera(CZCamera* camera) {
+    CZViewer3D* viewer = m_viewerSet->GetActiveViewer();
+    if (!viewer) return;
+    m_viewerSet->SwitchViewerCamera(viewer, camera);
+    m_inputHandler->NoteCameraSwitched();
+}
+
+CZMaterial* CZFramework::GetDefaultMaterial() {
+    return m_viewerSet->GetDefaultMaterial();
+}
+
+int CZFramework::OnShapeMaterialChanged(CZShape* shape, CZMaterial* material) {
+    return m_viewerSet ? m_viewerSet->OnShapeMaterialChanged(shape, material) : int(kZNothingToDo);
+}
+
+int CZFramework::OnShapeGeometryChanged(CZShape* shape, CZGeometry* geometry) {
+    return m_viewerSet ? m_viewerSet->OnShapeGeometryChanged(shape, geometry) : int(kZNothingToDo);
+}
+
+int CZFramework::OnMaterialEmitterChanged(CZMaterial* material) {
+    return m_viewerSet ? m_viewerSet->OnMaterialEmitterChanged(material) : int(kZNothingToDo);
+}
+
+void CZFramework::SetEmitterTracking(bool emitters, bool portals) {
+    m_viewerSet->SetEmitterTracking(emitters, portals);
+}
+
+// ---- Settings of the current world
+
+float CZFramework::GetLengthTolerance() {
+    const CZWorld* world = GetCurrentWorld();
+    return world ? world->GetLengthTolerance() : 0.01f;
+}
+
+float CZFramework::GetWorldSettingA() {
+    const CZWorld* world = GetCurrentWorld();
+    return world ? world->GetTextureScale() : 0;
+}
+
+int CZFramework::GetWorldModeSetting() {
+    const CZWorld* world = GetCurrentWorld();
+    return world ? world->GetOrientationMode() : 5;
+}
+
+float CZFramework::GetWorldSettingB() {
+    const CZWorld* world = GetCurrentWorld();
+    return world ? world->GetMergeTolerance() : -0.01f;
+}
+
+// ---- Events and input
+
+CZObject* CZFramework::Get3DCursor() {
+    return m_eventDispatcher ? m_eventDispatcher->Get3DCursor() : nullptr;
+}
+
+CZBehavior* CZFramework::GetDefaultBehavior() {
+    return m_eventDispatcher ? m_eventDispatcher->GetDefaultBehavior() : nullptr;
+}
+
+bool CZFramework::WasMovedByManipulator(CZEntity* entity) {
+    return m_eventDispatcher && m_eventDispatcher->WasMovedByManipulator(entity);
+}
+
+CZTriggerInfo* CZFramework::AddDelayedTrigger(CZActionTrigger* trigger, bool activate, float delay) {
+    return m_eventDispatcher->AddDelayedTrigger(trigger, activate, delay);
+}
+
+void CZFramework::AddUniverseEventHandler(IZUniverseEventHandler* handler) {
+    if (m_inputHandler) m_inputHandler->AddUniverseEventHandler(handler);
+}
+
+void CZFramework::RemoveUniverseEventHandler(IZUniverseEventHandler* handler) {
+    if (m_inputHandler) m_inputHandler->RemoveUniverseEventHandler(handler);
+}
+
+void CZFramework::AddUniverseEventInfo(CZEntity* entity) {
+    if (m_inputHandler) m_inputHandler->AddUniverseEventInfo(entity);
+}
+
+bool CZFramework::IsTimelineMode() {
+    return m_inputHandler && m_inputHandler->IsTimelineMode();
+}
+
+bool CZFramework::IsInteractive() {
+    return m_inputHandler && m_inputHandler->IsInteractive();
+}
+
+void CZFramework::EnterTimelineMode() {
+    m_inputHandler->EnterTimelineMode();
+    m_viewerSet->ReleaseAllRTControllers();
+}
+
+void CZFramework::EnterInteractiveMode() {
+    m_inputHandler->EnterInteractiveMode();
+    m_viewerSet->ReleaseAllRTControllers();
+}
+
+void CZFramework::ReleaseGraphContents() {
+    if (m_scheduler) m_scheduler->ReleaseGraphContents();
+}
+
+// ---- The host and the page
+
+void CZFramework::GetFolderPath(const char* path, CZString* folder) {
+    if (m_host)
+        m_host->GetFolderPath(path, folder);
+    else
+        folder->SetPathTrimmed(path, false);
+}
+
+bool CZFramework::HostRequest(intptr_t a, intptr_t b, intptr_t c, intptr_t d, intptr_t e) {
+    return m_host && m_host->Request(a, b, c, d, e);
+}
+
+bool CZFramework::GetHostOptionA() {
+    return !m_host || m_host->GetOptionA();
+}
+
+bool CZFramework::GetHostOptionB() {
+    return !m_host || m_host->GetOptionB();
+}
+
+int CZFramework::ResolveURL(const char* address, CZString* resolved) {
+    if (m_host) return m_host->ResolveURL(address, resolved);
+    IZWebBrowser* browser = m_webIntegrationMgr ? m_webIntegrationMgr->GetHost() : nullptr;
+    return browser ? browser->ResolveURL(address, resolved) : int(kZFailed);
+}
+
+int CZFramework::RunScript(const char* script) {
+    return m_webIntegrationMgr->RunScript(script);
+}
+
+void CZFramework::OpenURL(const char* address, bool newWindow, CZEntity* requester) {
+    IZWebBrowser* browser = m_webIntegrationMgr->GetHost();
+    CZString resolved;
+    if (!browser || ZFailed(ResolveURL(address, &resolved)) || HasControlCharacters(resolved.c_str())) return;
+
+    // A scene may lead to other pages, but never run scripts or programs; to files only from a file.
+    const std::string scheme = GetScheme(resolved.c_str());
+    bool allowed = scheme == "http" || scheme == "https" || scheme == "ftp" || scheme == "mailto";
+    if (scheme == "file") {
+        CZString page;
+        allowed = !ZFailed(ResolveURL(".", &page)) && GetScheme(page.c_str()) == "file";
+    }
+    if (allowed) browser->OpenURL(resolved.c_str(), newWindow);
+}
+
+int CZFramework::DownloadStream(const char* address, int readerMode, int option,
+                                IZDownloadRequester* requester) {
+    constexpr int kNoParent = -1;
+    return m_webIntegrationMgr->RequestStreamDownload(address, kNoParent, EZReaderMode(readerMode), option,
+                                                      requester, this);
+}
+
+int CZFramework::DownloadFile(const char* address, int kind, bool blocking, IZDownloadRequester* requester) {
+    return m_webIntegrationMgr->RequestDownload(address, kind, blocking, requester, this);
+}
+
+int CZFramework::CancelDownloadsOf(IZDownloadRequester* requester) {
+    return m_webIntegrationMgr ? m_webIntegrationMgr->CancelDownloadsOf(requester) : int(kZFailed);
+}
+
+int CZFramework::DetachRequester(IZDownloadRequester* requester) {
+    return m_webIntegrationMgr ? m_webIntegrationMgr->DetachRequester(requester) : int(kZFailed);
+}

@@ -1,0 +1,452 @@
+#include "framework/update_scheduler.h"
+
+#include "behavior/action_timeline.h"
+#include "behavior/event_dispatcher.h"
+#include "core/rect.h"
+#include "core/status.h"
+#include "core/time_stamp.h"
+#include "framework/clock.h"
+#include "framework/framework.h"
+#include "framework/input_handler.h"
+#include "framework/mouse_state.h"
+#include "framework/processor_graph.h"
+#include "framework/viewer3d.h"
+#include "framework/viewer_set.h"
+#include "material/media_registry.h"
+#include "material/movie.h"
+#include "material/movie_buffer.h"
+#include "material/sound.h"
+#include "material/sound_device.h"
+#include "scene/universe.h"
+#include "webhost/page_host.h"
+#include "webhost/web_integration_mgr.h"
+
+#include <algorithm>
+#include <cfloat>
+#include <cmath>
+
+namespace {
+
+constexpr float kHoverPeriod = 0.05f;
+constexpr float kInputRefreshPeriod = 0.2f;
+constexpr float kAdaptationPeriod = 1.5f;
+constexpr float kSmallestAdaptedRate = 2;
+constexpr int kTicksPerMeasurement = 10;
+
+// A longer jump of the clock isn't simulated step by step.
+constexpr float kLongestSimulatedJump = 1;
+constexpr float kMostSubSteps = 10000;
+
+}  // namespace
+
+CZUpdateScheduler::CZUpdateScheduler() {
+    Reset();
+}
+
+CZUpdateScheduler::~CZUpdateScheduler() = default;
+
+void CZUpdateScheduler::Init(CZFramework* framework) {
+    m_timer = std::make_unique<CZRealTimeTimer>();
+    m_timer->Register();
+    m_graph = std::make_unique<CZProcessorGraph>();
+    m_framework = framework;
+    m_clock = framework->GetUniverse()->GetClock();
+    m_inputHandler = framework->GetInputHandler();
+    m_dispatcher = framework->GetEventDispatcher();
+    m_mouse = framework->GetMouseState();
+
+    m_smallestPeriod = m_smallestStep = FLT_MAX;
+    m_lastClockTime = -FLT_MAX;
+    m_forceRedraw = m_forceUpdate = true;
+    m_hoverPeriod = m_hoverAccumulator = kHoverPeriod;
+    m_refreshPeriod = m_refreshAccumulator = kInputRefreshPeriod;
+    if (framework->GetModeFlag()) {
+        m_timeline = std::make_unique<CZActionTimeline>();
+        m_timeline->Init(m_dispatcher, this, m_clock);
+    }
+    m_lastMeasurement = ZGetTimeSeconds();
+    m_tickCount = 0;
+}
+
+void CZUpdateScheduler::Reset() {
+    m_framework = nullptr;
+    m_clock = nullptr;
+    m_graph.reset();
+    m_inputHandler = nullptr;
+    m_dispatcher = nullptr;
+    m_mouse = nullptr;
+    m_timer.reset();
+    m_timeline.reset();
+    m_timerPauseCount = 0;
+    m_viewersPaused = false;
+    m_tickCount = 0;
+    m_inTick = false;
+    m_forceRedraw = m_forceUpdate = true;
+    m_pointerHeld = m_autoClock = false;
+    m_smallestPeriod = m_smallestStep = m_hoverPeriod = m_refreshPeriod = FLT_MAX;
+    m_lastClockTime = m_hoverAccumulator = m_refreshAccumulator = m_adaptationAccumulator = 0;
+    m_lastMeasurement = 0;
+    m_measuredRate = -1;
+    m_timerRate = 0;
+    m_rateAdaptation = false;
+}
+
+void CZUpdateScheduler::ReleaseGraphContents() {
+    if (m_graph) m_graph->DeleteTransientProcessors(m_framework);
+    if (m_timeline) m_timeline->ClearItems();
+}
+
+void CZUpdateScheduler::Shutdown() {
+    if (m_timer) {
+        m_timer->Stop();
+        m_timer->Unregister();
+    }
+    Reset();
+}
+
+// ---- The timer
+
+void CZUpdateScheduler::SetTimerPeriod(float period) {
+    if (m_timerPauseCount != 0 || !m_timer) return;
+    if (period < FLT_MAX) {
+        m_timer->Stop();
+        m_timerRate = 1 / period;
+        m_timer->Start(period, this, nullptr);
+    } else if (m_timer->IsRunning()) {
+        m_timerRate = 0;
+        m_timer->Stop();
+    }
+}
+
+void CZUpdateScheduler::UpdateTimerPeriod() {
+    m_smallestPeriod = FLT_MAX;
+    for (const CZViewer* viewer : m_viewers)
+        m_smallestPeriod = std::min(m_smallestPeriod, viewer->GetFramePeriod());
+    SetTimerPeriod(m_smallestPeriod);
+}
+
+void CZUpdateScheduler::RestartTimer() {
+    SetTimerPeriod(m_smallestPeriod);
+}
+
+void CZUpdateScheduler::ResetRateMeasurement() {
+    m_timerRate = m_smallestPeriod < FLT_MAX ? 1 / m_smallestPeriod : 0;
+    m_adaptationAccumulator = 0;
+    m_lastMeasurement = ZGetTimeSeconds();
+    m_tickCount = 0;
+    m_measuredRate = -1;
+}
+
+void CZUpdateScheduler::PauseTimer() {
+    ++m_timerPauseCount;
+    if (m_timer) m_timer->Stop();
+}
+
+void CZUpdateScheduler::ResumeTimer() {
+    m_timerPauseCount = std::max(m_timerPauseCount, 1) - 1;
+    if (m_timerPauseCount == 0) SetTimerPeriod(m_smallestPeriod);
+}
+
+// ---- Viewers
+
+void CZUpdateScheduler::AddViewer(CZViewer* viewer) {
+    if (m_viewersPaused) viewer->PauseDrawing();
+    m_viewers.push_back(viewer);
+    if (viewer->GetFramePeriod() < m_smallestPeriod) UpdateTimerPeriod();
+}
+
+void CZUpdateScheduler::RemoveViewer(CZViewer* viewer) {
+    std::erase(m_viewers, viewer);
+    if (viewer->GetFramePeriod() == m_smallestPeriod) UpdateTimerPeriod();
+}
+
+void CZUpdateScheduler::PauseViewers() {
+    m_viewersPaused = true;
+    for (CZViewer* viewer : m_viewers) viewer->PauseDrawing();
+}
+
+void CZUpdateScheduler::ResumeViewers() {
+    for (CZViewer* viewer : m_viewers) viewer->ResumeDrawing();
+    m_viewersPaused = false;
+}
+
+// ---- Processors
+
+void CZUpdateScheduler::AddProcessor(CZProcessor* processor, bool activate) {
+    m_graph->AddProcessor(processor);
+    if (activate) RegisterProcessor(processor);
+}
+
+void CZUpdateScheduler::RegisterProcessor(CZProcessor* processor) {
+    m_graph->ActivateProcessor(processor);
+    m_forceUpdate = true;
+    if (processor->IsSimulation()) m_simulators.push_back(processor);
+}
+
+void CZUpdateScheduler::UnregisterProcessor(CZProcessor* processor) {
+    m_graph->DeactivateProcessor(processor);
+    m_forceUpdate = true;
+    if (processor->IsSimulation()) std::erase(m_simulators, processor);
+}
+
+void CZUpdateScheduler::RemoveProcessor(CZProcessor* processor) {
+    if (processor->IsActive()) UnregisterProcessor(processor);
+    m_graph->RemoveProcessor(processor);
+}
+
+void CZUpdateScheduler::OnPriorityChanged(CZProcessor* processor) {
+    m_graph->OnPriorityChanged(processor);
+}
+
+void CZUpdateScheduler::OnActiveCountChanged(CZProcessor* processor, bool on) {
+    m_graph->OnTimeDependenceChanged(processor, on);
+}
+
+void CZUpdateScheduler::ForceUpdate(bool reapplyAll) {
+    m_forceUpdate = true;
+    if (!m_framework->IsTimelineMode()) {
+        RunProcessors();
+    } else if (m_timeline) {
+        if (reapplyAll) m_timeline->RequestRebuild();
+        m_timeline->Tick();
+    }
+}
+
+void CZUpdateScheduler::SetGraphFrozen(bool frozen) {
+    if (m_graph) m_graph->SetFrozen(frozen);
+}
+
+bool CZUpdateScheduler::IsGraphFrozen() const {
+    return m_graph && m_graph->IsFrozen();
+}
+
+bool CZUpdateScheduler::IsGraphDirty() const {
+    return m_graph && m_graph->GetPendingProcessor();
+}
+
+void CZUpdateScheduler::HoldGraph() {
+    if (m_graph) m_graph->SetHeld(true);
+}
+
+void CZUpdateScheduler::ReleaseGraph() {
+    if (m_graph) m_graph->SetHeld(false);
+}
+
+bool CZUpdateScheduler::IsGraphHeld() const {
+    return m_graph && m_graph->IsHeld();
+}
+
+int CZUpdateScheduler::ReadGraph(CZIStream& stream) {
+    return m_graph ? m_graph->Read(stream, m_framework) : int(kZFailed);
+}
+
+int CZUpdateScheduler::WriteGraph(CZOStream& stream) {
+    return m_graph ? m_graph->Write(stream, m_framework) : int(kZFailed);
+}
+
+bool CZUpdateScheduler::CanWriteOrder(int mode) const {
+    return IsOrderPass(mode) && m_graph->GetNodeCount() == 0;
+}
+
+bool CZUpdateScheduler::IsOrderPass(int mode) const {
+    return mode == kStreamFileMode && m_graph;
+}
+
+void CZUpdateScheduler::SetKeepStreamOrder(bool keep) {
+    if (m_graph) m_graph->SetKeepStreamOrder(keep);
+}
+
+bool CZUpdateScheduler::GetKeepStreamOrder() const {
+    return m_graph && m_graph->GetKeepStreamOrder();
+}
+
+void CZUpdateScheduler::DisableAutoClock() {
+    if (!m_autoClock) return;
+    m_autoClock = false;
+    if (!m_clock->IsRunning()) m_clock->Run();
+}
+
+void CZUpdateScheduler::AddTimerTarget(IZRealTimeTimerTarget* target) {
+    m_timerTargets.push_back(target);
+}
+
+bool CZUpdateScheduler::RemoveTimerTarget(IZRealTimeTimerTarget* target) {
+    return std::erase(m_timerTargets, target) > 0;
+}
+
+// ---- The tick
+
+void CZUpdateScheduler::OnTimerTick(float elapsed, bool fromTimer) {
+    // A message box or the like inside a tick lets the timer go on.
+    if (m_inTick) return;
+
+    // The page may ask for the end of all this; it comes when the tick is over, whichever way that ends.
+    const CZFramework::CallScope call(m_framework);
+    const struct TickScope {
+        explicit TickScope(bool* inTick) : inTick(inTick) { *inTick = true; }
+        ~TickScope() { *inTick = false; }
+        bool* inTick;
+    } tick(&m_inTick);
+    ++m_tickCount;
+
+    // A scene that starts over at its end is loaded anew.
+    const bool interactive = m_framework->IsInteractive();
+    CZWebIntegrationMgr* web = m_framework->GetWebIntegrationMgr();
+    if (interactive && m_clock->IsRunning() && m_clock->IsLooping() &&
+        m_clock->GetTime() + elapsed > m_clock->GetEnd()) {
+        if (web->GetHost()) web->GetHost()->ReloadUniverse();
+        return;
+    }
+
+    if (fromTimer && interactive) m_framework->ProcessDeferredDeletions();
+    if (web->ProcessDownloadQueue()) return;
+    for (size_t i = m_timerTargets.size(); i-- > 0;)
+        if (i < m_timerTargets.size()) m_timerTargets[i]->OnTimerTick(elapsed, false);
+
+    const bool passive = m_framework->IsPassive();
+    if (!passive) {
+        MeasureRate();
+        if (m_rateAdaptation) AdaptRate(elapsed);
+        UpdateHover(elapsed);
+    }
+
+    // Let the scene live on.
+    AdvanceClock(elapsed);
+    if (m_framework->IsInteractive()) {
+        RunProcessors();
+        RunEvents(elapsed);
+    } else if (m_timeline) {
+        m_timeline->Tick();
+    }
+
+    // Show it.
+    m_framework->GetViewerSet()->UpdateEmitterLinks();
+    if (!passive) DrawViewers(elapsed);
+    m_framework->GetViewerSet()->UpdatePorts();
+    if (!passive) UpdateMedia();
+    if (m_autoClock) UpdateClockActivity();
+}
+
+void CZUpdateScheduler::MeasureRate() {
+    if (m_tickCount % kTicksPerMeasurement != 0) return;
+    const double now = ZGetTimeSeconds();
+    if (now <= m_lastMeasurement) return;
+    m_measuredRate = float(kTicksPerMeasurement / (now - m_lastMeasurement));
+    m_lastMeasurement = now;
+}
+
+void CZUpdateScheduler::AdaptRate(float elapsed) {
+    m_adaptationAccumulator += elapsed;
+    if (m_adaptationAccumulator < kAdaptationPeriod) return;
+    m_adaptationAccumulator = 0;
+    if (m_smallestPeriod <= 0 || m_smallestPeriod >= FLT_MAX) return;
+
+    // Ask for no more than the machine gives, and try the full rate again when it gives that.
+    if (m_measuredRate > 0 && m_measuredRate < 0.9f * m_timerRate)
+        SetTimerPeriod(1 / std::max(m_measuredRate, kSmallestAdaptedRate));
+    else if (1 / m_smallestPeriod - 0.01f > m_timerRate)
+        SetTimerPeriod(m_smallestPeriod);
+}
+
+void CZUpdateScheduler::UpdateHover(float elapsed) {
+    m_hoverAccumulator += elapsed;
+    if (m_hoverAccumulator < m_hoverPeriod) return;
+
+    const CZViewer3D* viewer = m_framework->GetViewerSet()->GetActiveViewer();
+    IZViewer3DOwner* owner = viewer ? viewer->GetOwner() : nullptr;
+    int x = 0, y = 0;
+    if (owner && !ZFailed(owner->GetCursorPos(&x, &y))) {
+        CZRect client;
+        owner->GetClientRect(&client);
+        m_mouse->SetPosition({x, y}, &client);
+    }
+    m_inputHandler->ReleaseLostButtons();
+    m_mouse->ApplyCursor(false);
+    m_hoverAccumulator = 0;
+}
+
+void CZUpdateScheduler::AdvanceClock(float elapsed) {
+    if (!m_clock->IsRunning()) return;
+    m_clock->AddPendingDelta(elapsed);
+    m_clock->Update();
+}
+
+void CZUpdateScheduler::RunProcessors() {
+    const float jump = m_clock->GetTime() - m_lastClockTime;
+    m_smallestStep = FLT_MAX;
+    for (const CZProcessor* simulator : m_simulators)
+        m_smallestStep = std::min(m_smallestStep, simulator->GetMaxTimeStep());
+
+    if (m_smallestStep < FLT_MAX && m_smallestStep > 0 && m_clock->IsRunning() && m_clock->IsForward() &&
+        m_clock->GetSpeed() == 1 && jump > 0 && jump < kLongestSimulatedJump) {
+        // Simulations go the way in small steps, everything else comes along in the last one.
+        m_clock->SetTime(m_clock->GetTime() - jump);
+        const int stepCount = int(std::min(std::ceil(jump / m_smallestStep), kMostSubSteps));
+        const float step = jump / float(stepCount);
+        for (int i = 1; i < stepCount; ++i) {
+            AdvanceClock(step);
+            m_graph->EvaluateSubStep(m_framework);
+        }
+        AdvanceClock(step);
+        m_graph->Evaluate(m_framework);
+        m_inputHandler->DeliverUniverseEvents();
+    } else if (jump != 0 || m_forceUpdate || m_graph->GetPendingProcessor()) {
+        m_graph->Evaluate(m_framework);
+        m_inputHandler->DeliverUniverseEvents();
+    }
+    m_lastClockTime = m_clock->GetTime();
+    m_forceUpdate = false;
+}
+
+void CZUpdateScheduler::RunEvents(float elapsed) {
+    if (!m_dispatcher->IsActive()) return;
+    m_dispatcher->FireDueTriggers();
+    m_dispatcher->TestSensors();
+    if (!m_dispatcher->IsActive() || m_framework->IsPassive()) return;
+    m_refreshAccumulator += elapsed;
+    if (m_refreshAccumulator < m_refreshPeriod) return;
+    m_inputHandler->RefreshHover();
+    m_refreshAccumulator = 0;
+}
+
+// A scene in which nothing moves is drawn on few ticks only, and its viewers on different ones.
+void CZUpdateScheduler::DrawViewers(float elapsed) {
+    const CZViewer3D* active = m_framework->GetViewerSet()->GetActiveViewer();
+    int activeDivisor = 1, otherDivisor = 1;
+    if (!m_forceRedraw) {
+        const bool moving = m_clock->IsRunning() || m_graph->GetPendingProcessor() || m_pointerHeld;
+        otherDivisor = moving ? 2 : 20;
+        activeDivisor = moving || (active && active->IsRefining()) ? 1 : 10;
+    }
+
+    for (size_t i = 0; i < m_viewers.size(); ++i) {
+        CZViewer* viewer = m_viewers[i];
+        if (!viewer->IsReadyToDraw()) continue;
+        viewer->SetTimeSinceLastDraw(viewer->GetTimeSinceLastDraw() + elapsed);
+        if (viewer->GetTimeSinceLastDraw() < viewer->GetFramePeriod() && !m_forceRedraw) continue;
+        const bool isOther = viewer != active && viewer->IsKindOf(kZClassViewer3D);
+        if ((size_t(m_tickCount) + i) % size_t(isOther ? otherDivisor : activeDivisor) != 0) continue;
+
+        if (viewer->IsRateMeterRunning()) viewer->UpdateRateMeter();
+        viewer->RenderFrame(m_framework->GetModeFlag(), m_framework->IsTimelineMode(), 0);
+        viewer->SetTimeSinceLastDraw(0);
+    }
+    m_forceRedraw = false;
+}
+
+void CZUpdateScheduler::UpdateMedia() {
+    const CZMediaRegistry* media = m_framework->GetMediaRegistry();
+    for (CZMovie* movie : media->GetMovies())
+        if (IZMovieBuffer* buffer = movie->GetBuffer()) buffer->Tick();
+    for (CZSound* sound : media->GetSounds())
+        if (IZSoundBuffer* buffer = sound->GetBuffer()) buffer->Tick();
+}
+
+void CZUpdateScheduler::UpdateClockActivity() {
+    const bool needed = m_graph->GetTimeDependentCount() > 0 || m_dispatcher->HasDelayedTriggers();
+    if (needed == m_clock->IsRunning()) return;
+    if (needed)
+        m_clock->Run();
+    else
+        m_clock->Halt();
+}
