@@ -331,6 +331,7 @@ int CZCompositeObject::ReadRefs(CZIStream& stream) {
     int count = 0;
     int status = CZObject::ReadRefs(stream);
     if (!ZFailed(status)) status = ZReadOptionalRef(*this, stream, kZClassCompositeGeom, &geometry);
+    if (geometry && geometry->GetObject()) geometry = nullptr;  // it is another group's
     if (!ZFailed(status)) SetKSAndGeom(GetKS(), geometry);
     if (!ZFailed(status)) status = stream.ReadCount(sizeof(int), &count);
     if (ZFailed(status)) return status;

@@ -195,7 +195,7 @@ void CZObject::SetMacroObject(bool on) {
     SetFlag(kZObjectMacro, false);
     if (!info) return;
     info->RemoveOwner(info->FindOwner(this));
-    if (framework) framework->DeleteProperty(info);
+    if (framework && info->GetOwnerCount() == 0) framework->DeleteProperty(info);
 }
 
 void CZObject::ClearCustomParams() {

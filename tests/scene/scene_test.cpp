@@ -25,6 +25,7 @@
 #include "support/allocation_counter.h"
 #include "support/framework_stub.h"
 #include "support/memory_ostream.h"
+#include "support/record_fuzzer.h"
 
 namespace {
 
@@ -164,6 +165,24 @@ CZEntity* CreateLike(const CZEntity* original, int tag, CZFrameworkStub* framewo
     CZProperty* property = nullptr;
     framework->CreatePropertyFromTag(tag, &property);
     return property;
+}
+
+// Reads what Write has written of a scene; false at the first record that isn't as it should be.
+bool Read(CZIStream& in, const Scene& original, Scene* copy) {
+    for (int pass : {1, 2}) {
+        in.SetPass(pass);
+        for (size_t i = 0; i < original.entities.size(); i++) {
+            int tag = 0;
+            in.ReadUShortToInt(&tag);
+            if (tag != original.entities[i]->GetChunkBeginTag()) return false;
+            if (pass == 1) {
+                copy->entities.push_back(CreateLike(original.entities[i], tag, &copy->framework));
+                copy->framework.AssignAddress(copy->entities[i], int(i));
+            }
+            if (copy->entities[i]->ReadChunk(in) != kZDone) return false;
+        }
+    }
+    return true;
 }
 
 }  // namespace
@@ -310,20 +329,7 @@ TEST(Scene, ComesBackAsItWasStored) {
 
     CZIMemoryStream in;
     first.OpenInput(&in);
-    for (int pass : {1, 2}) {
-        in.SetPass(pass);
-        for (size_t i = 0; i < scene.entities.size(); i++) {
-            int tag = 0;
-            in.ReadUShortToInt(&tag);
-            ASSERT_EQ(tag, scene.entities[i]->GetChunkBeginTag());
-            if (pass == 1) {
-                copy.entities.push_back(CreateLike(scene.entities[i], tag, &copy.framework));
-                ASSERT_NE(copy.entities[i], nullptr);
-                copy.framework.AssignAddress(copy.entities[i], int(i));
-            }
-            ASSERT_EQ(copy.entities[i]->ReadChunk(in), kZDone) << scene.entities[i]->GetTypeId();
-        }
-    }
+    ASSERT_TRUE(Read(in, scene, &copy));
     EXPECT_TRUE(in.IsAtEnd());
     Write(&copy, &second);
     EXPECT_EQ(first.GetHex(), second.GetHex());
@@ -337,6 +343,23 @@ TEST(Scene, ComesBackAsItWasStored) {
         EXPECT_EQ(static_cast<CZObject*>(copy.entities[i])->GetInheritedTransparency(),
                   static_cast<CZObject*>(scene.entities[i])->GetInheritedTransparency());
     }
+}
+
+TEST(Scene, SurvivesDamagedStreams) {
+    Scene scene;
+    scene.Build();
+    MemoryOStream out;
+    Write(&scene, &out);
+    FuzzRecord(out.GetBytes(), [&](const uint8_t* bytes, size_t size) {
+        CZIMemoryStream in;
+        in.SetView(bytes, int64_t(size));
+        const CZStreamVersion version{6, 1, 0, 32};
+        in.SetStreamVersion(&version);
+        Scene copy;
+        Read(in, scene, &copy);
+        for (CZEntity* entity : copy.entities)
+            if (entity->IsObject()) static_cast<CZObject*>(entity)->GetBoundingSphere();
+    });
 }
 
 TEST(Scene, SurvivesDeletionInAnyOrder) {
