@@ -26,6 +26,7 @@
 #include "material/sound.h"
 #include "material/text_map.h"
 #include "scene/image_object.h"
+#include "scene/macro_object_info.h"
 #include "scene/selection_info.h"
 #include "scene/shape.h"
 #include "scene/universe.h"
@@ -148,6 +149,17 @@ void CZFramework::OnParamsRemoved(CZEntity* entity, int firstParamId, int lastPa
         RemoveActionDependents(entity, paramId);
         RemoveProcessorDependents(entity, paramId);
     }
+}
+
+void CZFramework::RemoveCustomParam(CZEntity* entity, int paramId) {
+    OnParamsRemoved(entity, paramId, paramId);
+    entity->RemoveCustomParam(paramId);
+}
+
+void CZFramework::RemoveMacroObjectItem(CZMacroObjectInfo* info, int element) {
+    int firstId = 0, lastId = 0;
+    if (info->FindSnapSlot(element, &firstId, &lastId)) OnParamsRemoved(info, firstId, lastId);
+    info->RemoveItem(element);
 }
 
 void CZFramework::RemoveDependents(CZEntity* entity) {

@@ -23,6 +23,7 @@ class CZEventDispatcher;
 class CZGeomModelingMgr;
 class CZInputHandler;
 class CZInterfacePersister;
+class CZMacroObjectInfo;
 class CZMediaRegistry;
 class CZSelectionInfo;
 class CZSensor;
@@ -113,6 +114,9 @@ public:
     CZSensor* CreateSensor(int typeId);
     CZAction* CreateAction(int typeId);
 
+    // An empty world with a place and a geometry of its own.
+    CZWorld* CreateWorld(int* worldIndex = nullptr);
+
     // Placing entities in a world, registered with the managers that must know them.
     void AddActionToWorld(CZAction* action, int worldIndex) override;
     void AddActionToCurrentWorld(CZAction* action);
@@ -160,6 +164,8 @@ public:
     void DeleteAction(CZAction* action) override;
     void DeleteObject(CZObject* object, bool withChildren) override;
     void DeleteWorld(int worldIndex);
+    void RemoveCustomParam(CZEntity* entity, int paramId);
+    void RemoveMacroObjectItem(CZMacroObjectInfo* info, int element);
     void RemoveSensorDependents(CZEntity* entity, int paramId);
     void RemoveActionDependents(CZEntity* entity, int paramId);
     void RemoveProcessorDependents(CZEntity* entity, int paramId);

@@ -12,6 +12,7 @@
 #include "framework/update_scheduler.h"
 #include "framework/viewer3d.h"
 #include "framework/viewer_set.h"
+#include "geometry/composite_geometry.h"
 #include "geometry/geometry.h"
 #include "geometry/geometry_modelling_manager.h"
 #include "material/image.h"
@@ -108,6 +109,22 @@ CZProperty* CZFramework::CreateProperty(int typeId) {
 
 CZDataMap* CZFramework::CreateDataMap(int typeId) {
     return GiveFramework(m_entityFactory->CreateDataMap(typeId), this);
+}
+
+CZWorld* CZFramework::CreateWorld(int* worldIndex) {
+    auto* geometry = static_cast<CZCompositeGeom*>(CreateDataMap(kZClassCompositeGeom));
+    auto* state = static_cast<CZFullKS*>(CreateProperty(kZClassFullKS));
+    auto* world = static_cast<CZWorld*>(CreateObject(kZClassWorld));
+    for (CZEntity* entity :
+         {static_cast<CZEntity*>(geometry), static_cast<CZEntity*>(state), static_cast<CZEntity*>(world)})
+        entity->MarkLoaded();
+    world->SetKSAndGeom(state, geometry);
+
+    const int index = m_universe->AddWorld(world);
+    AddDataMapToWorld(geometry, index);
+    AddPropertyToWorld(state, index);
+    if (worldIndex) *worldIndex = index;
+    return world;
 }
 
 // ---- Placing

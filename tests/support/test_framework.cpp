@@ -1,0 +1,70 @@
+#include "support/test_framework.h"
+
+#include "behavior/action.h"
+#include "behavior/behavior.h"
+#include "behavior/event_dispatcher.h"
+#include "behavior/sensor.h"
+#include "framework/framework_mgr.h"
+#include "framework/update_scheduler.h"
+#include "geometry/data_map.h"
+#include "platform/message_loop.h"
+#include "scene/universe.h"
+#include "webhost/web_integration_mgr.h"
+
+TestFramework::TestFramework(bool passive, bool modeFlag, IZInputHost* inputHost) {
+    UseManualClock(true);
+    m_framework = CZFrameworkMgr::Get()->CreateFramework(modeFlag, passive, nullptr);
+    m_framework->Init(nullptr, inputHost, nullptr, nullptr);
+    m_framework->GetWebIntegrationMgr()->AttachHost(&page);
+    m_framework->GetEventDispatcher()->Activate();
+    page.framework = m_framework;
+}
+
+TestFramework::~TestFramework() {
+    m_framework->GetWebIntegrationMgr()->DetachHost();
+    m_framework->Shutdown();
+    CZFrameworkMgr::Get()->ReleaseFramework(m_framework);
+    UseManualClock(false);
+}
+
+void TestFramework::Tick(float seconds, bool fromTimer) {
+    AdvanceClock(DWORD(seconds * 1000));
+    m_framework->GetUpdateScheduler()->OnTimerTick(seconds, fromTimer);
+}
+
+void TestFramework::Wait(float seconds) {
+    for (int milliseconds = int(seconds * 1000 + 0.5f); milliseconds > 0; --milliseconds) {
+        AdvanceClock(1);
+        while (PumpMessages()) {
+        }
+    }
+}
+
+void TestFramework::Place(CZObject* object) {
+    if (!object->GetKS()) object->SetKS(Add<CZFullKS>());
+    m_framework->AddObjectToCurrentWorld(object);
+}
+
+void TestFramework::Place(CZProcessor* processor) {
+    m_framework->AddProcessor(processor, true);
+}
+
+void TestFramework::Place(CZProperty* property) {
+    m_framework->AddPropertyToCurrentWorld(property);
+}
+
+void TestFramework::Place(CZDataMap* dataMap) {
+    m_framework->AddDataMapToWorld(dataMap, m_framework->GetUniverse()->GetCurrentWorldIndex());
+}
+
+void TestFramework::Place(CZSensor* sensor) {
+    m_framework->AddSensorToCurrentWorld(sensor);
+}
+
+void TestFramework::Place(CZAction* action) {
+    m_framework->AddActionToCurrentWorld(action);
+}
+
+void TestFramework::Place(CZBehavior* behavior) {
+    m_framework->AddBehaviorToCurrentWorld(behavior);
+}
