@@ -13,6 +13,7 @@
 #include "geometry/parametric_curves.h"
 #include "geometry/push_surface_deform.h"
 #include "geometry/skin_deformer.h"
+#include "geometry/text_geometry.h"
 #include "geometry/wave_deformer.h"
 #include "persist/entity_factory.h"
 
@@ -29,6 +30,7 @@ void RegisterGeometryClasses(CZEntityFactory& factory) {
     factory.Register<CZSubdivCurve>(kZClassSubdivCurve);
     factory.Register<CZCircleCurve>(kZClassCircleCurve);
     factory.Register<CZRectangleCurve>(kZClassRectangleCurve);
+    factory.Register<CZTextGeom>(kZClassTextGeom);
     factory.Register<CZClipBox>(kZClassClipBox);
     factory.Register<CZCompositeGeom>(kZClassCompositeGeom);
 

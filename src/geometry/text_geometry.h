@@ -76,10 +76,19 @@ public:
     bool IsAttached() const { return m_attached; }
 
 private:
+    template <class T>
+    void SetBuildParam(T* param, T value);
+    void SetStyle(int style);
+    void SetImageSize(int size);
+    void SetText(const char* text);
+    void SetLayer(int layer);
+    void CopyTextData(const CZTextGeom& source);
+
     void LoadOutlines();
+    void AddCharacter(const CZGlyphOutline& outline, const CZVector3& pen, int* firstVertex);
     void CreateImage();
-    void FreeImage();
-    CZVector3 GetAnchor(IZGraphPort3D* port) const;
+    float GetViewScale();
+    CZVector2 GetAnchor(const IZGraphPort3D* port) const;
     int WriteOutlines(CZOStream& stream) const;
     int ReadOutlines(CZIStream& stream);
 
@@ -100,7 +109,7 @@ private:
     int m_alignment = 0;
     bool m_scalesWithView = true;
     int m_lastViewHeight = 0;
-    bool m_outlinesPresent = false;
+    bool m_outlinesPresent = false;          // in the record that was written or read last
     std::vector<CZGlyphOutline> m_outlines;  // one a character
     std::unique_ptr<CZTextImage> m_image;
 };
