@@ -47,6 +47,18 @@ CZMeshSurface* MakeSquare(CZTestScene& scene) {
     return square;
 }
 
+// A dark ball with a white highlight.
+CZShape* AddBall(CZTestScene& scene) {
+    CZShape* ball = scene.AddShape(MakeSphere(scene));
+    ball->GetKS()->SetScale({2, 2, 2});
+    CZMaterial& material = *ball->GetMaterial();
+    material.SetExplicitColors(true);
+    material.SetActiveColor({0.4f, 0.2f, 0.1f});
+    material.SetExplicitSpecular({0.9f, 0.9f, 0.9f});
+    material.SetShininess(0.3f);
+    return ball;
+}
+
 // The middle of the brightest pixels.
 CZVector2 FindHighlight(const CZPicture& picture) {
     int brightest = 0, count = 0;
@@ -84,10 +96,7 @@ protected:
 };
 
 TEST_F(ShapeShader, PipelinesAgreeAboutLight) {
-    CZShape* ball = scene.AddShape(MakeSphere(scene));
-    ball->GetKS()->SetScale({2, 2, 2});
-    ball->GetMaterial()->SetActiveColor({0.5f, 0.3f, 0.2f});
-    ball->GetMaterial()->SetRoughness(0.3f);
+    AddBall(scene);
     auto* sun = scene.framework.Make<CZDirectionalLight>();
     auto* lamp = scene.framework.Make<CZPointLight>();
     auto* spot = scene.framework.Make<CZSpotLight>();
@@ -110,9 +119,7 @@ TEST_F(ShapeShader, PipelinesAgreeAboutLight) {
 
 TEST_F(ShapeShader, HighlightsFollowTheCameraInEveryFrame) {
     // One shape, one light, one program: nothing else would make the program take the lights anew.
-    CZShape* ball = scene.AddShape(MakeSphere(scene));
-    ball->GetKS()->SetScale({2, 2, 2});
-    ball->GetMaterial()->SetRoughness(0.3f);
+    AddBall(scene);
     scene.AddLight(scene.framework.Make<CZDirectionalLight>(), {0, 0, 6}, {0, 0, 0});
     for (CZTestPort* port : {&fixed, &programs}) {
         scene.ReleaseShaders();
