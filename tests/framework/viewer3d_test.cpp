@@ -1,0 +1,425 @@
+// What viewers show of a scene, in a window, on a page and in exported pictures.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "animation/full_ks.h"
+#include "core/status.h"
+#include "framework/clock.h"
+#include "framework/framework.h"
+#include "framework/offscreen_viewer.h"
+#include "framework/update_scheduler.h"
+#include "framework/viewer_set.h"
+#include "geometry/clip_box.h"
+#include "interaction/camera.h"
+#include "material/image.h"
+#include "material/image_buffer.h"
+#include "material/material.h"
+#include "persist/byte_streams.h"
+#include "platform/gdi.h"
+#include "platform/message_loop.h"
+#include "platform/system_info.h"
+#include "scene/light_source_info.h"
+#include "scene/lights.h"
+#include "scene/shape.h"
+#include "scene/universe.h"
+#include "scene/world.h"
+#include "support/host_stubs.h"
+#include "support/memory_ostream.h"
+#include "support/viewer_scene.h"
+
+namespace {
+
+const CZColor kGround(0.2f, 0.4f, 0.6f, 1);
+const CZPixel kGroundPixel{51, 102, 153};
+
+CZPixel ToPixel(const CZColor& color) {
+    auto channel = [](float value) { return int(std::clamp(value, 0.0f, 1.0f) * 255 + 0.5f); };
+    return {channel(color.r), channel(color.g), channel(color.b)};
+}
+
+// Of a surface that faces the light and the camera.
+CZColor GetLitColor(const CZMaterial& material) {
+    CZColor color;
+    for (int i = 0; i < 3; i++)
+        color[i] = material.GetEmissive()[i] + material.GetDiffuse()[i] + material.GetSpecular()[i];
+    return color;
+}
+
+// Covers fields of a picture exactly: 32 x 24 units in the middle of the view.
+CZShape* AddTexturedQuad(ViewerScene& scene) {
+    CZImage* image = scene.MakeImage("fields", {{1, 0, 0, 1}, {0, 1, 0, 1}, {0, 0, 1, 1}, {1, 1, 1, 1}});
+    CZShape* quad = scene.AddQuad({0, 0, 0}, 32, 24, {1, 1, 1, 1});
+    quad->GetMaterial()->SetImageMap(image);
+    CZTexturePlacement& placement = quad->GetMaterial()->GetPlacement();
+    placement.SetSmooth(false);
+    placement.SetMipMapped(false);
+    placement.SetUVProjection(kZUVBoxByExtents);
+    return quad;
+}
+
+class Viewer3D : public testing::Test {
+protected:
+    Viewer3D() { scene.camera->SetBackgroundColor(kGround); }
+
+    ViewerScene scene;
+};
+
+}  // namespace
+
+// ---- The picture of a scene
+
+TEST_F(Viewer3D, ShowsALitTexturedSurfaceInEveryKindOfView) {
+    CZShape* quad = AddTexturedQuad(scene);
+    scene.AddLight();
+    CZColor lit = GetLitColor(*quad->GetMaterial());
+    auto field = [&](float r, float g, float b) { return ToPixel({lit.r * r, lit.g * g, lit.b * b, 1}); };
+    auto check = [&](const CZPicture& picture, int scale) {
+        // The first field is the lower left one.
+        EXPECT_TRUE(IsNear(picture.At(24 * scale, 30 * scale), field(1, 0, 0), 3));
+        EXPECT_TRUE(IsNear(picture.At(40 * scale, 30 * scale), field(0, 1, 0), 3));
+        EXPECT_TRUE(IsNear(picture.At(24 * scale, 18 * scale), field(0, 0, 1), 3));
+        EXPECT_TRUE(IsNear(picture.At(40 * scale, 18 * scale), field(1, 1, 1), 3));
+        EXPECT_EQ(picture.Count(kGroundPixel), (64 * 48 - 32 * 24) * scale * scale);
+    };
+
+    CZViewer3D* page = scene.AddWindowlessViewer(64, 48);
+    CZPicture onPage = scene.Draw(page);
+    check(onPage, 1);
+    CZViewer3D* window = scene.AddWindowedViewer(64, 48);
+    CZPicture inWindow = scene.Draw(window);
+    check(inWindow, 1);
+    EXPECT_EQ(inWindow.Difference(onPage), 0);
+
+    // A larger picture beside them, and the page once more after it has gone.
+    CZOffscreenViewer* exported = scene.framework->GetViewerSet()->GetOffscreenViewer();
+    scene.framework->GetViewerSet()->SetViewerCamera(exported, scene.camera);
+    ASSERT_EQ(exported->AttachBeside(page->GetPort(), nullptr, 128, 96, 0, 0), kZDone);
+    check(scene.Draw(exported), 2);
+    exported->Detach();
+    EXPECT_EQ(scene.Draw(page).Difference(onPage), 0);
+}
+
+TEST_F(Viewer3D, DrawsWithProgramsAsWithoutThem) {
+    AddTexturedQuad(scene);
+    scene.AddLight();
+    CZPicture fixed = scene.Draw(scene.AddWindowedViewer(64, 48, true));
+    SetDisplayAdapter("PCI\\VEN_10DE&DEV_1234");
+    CZViewer3D* viewer = scene.AddWindowedViewer(64, 48, true);
+    SetDisplayAdapter(nullptr);
+    EXPECT_TRUE(viewer->GetPort()->UsesShaderPipeline());
+    EXPECT_EQ(scene.Draw(viewer).Difference(fixed, 6), 0) << "highlights lie on the picture or under it";
+}
+
+TEST_F(Viewer3D, ShowsOneWorldOnly) {
+    scene.AddQuad({0, 0, 0}, 64, 48, {1, 0, 0, 1});
+    CZViewer3D* viewer = scene.AddWindowlessViewer(64, 48);
+    EXPECT_EQ(scene.Draw(viewer).Count({255, 0, 0}), 64 * 48);
+    EXPECT_EQ(viewer->GetObject(-1), nullptr);
+    EXPECT_EQ(viewer->GetObject(viewer->GetObjectCount()), nullptr);
+
+    CZWorld second;
+    scene.framework->GetUniverse()->AddWorld(&second);
+    EXPECT_EQ(scene.Draw(viewer).Count(kGroundPixel), 64 * 48);
+    scene.framework->GetUniverse()->RemoveWorld(&second);
+
+    // A viewer that has lost its camera waits for another one.
+    scene.framework->DeleteWorld(0);
+    EXPECT_EQ(viewer->GetCamera(), nullptr);
+    EXPECT_EQ(viewer->GetObjectCount(), 0);
+    EXPECT_EQ(viewer->GetObject(0), nullptr);
+    EXPECT_FALSE(viewer->IsReadyToDraw());
+    viewer->RenderFrame(false, false, 0);
+}
+
+TEST_F(Viewer3D, LaysTransparentObjectsOverWhatIsBehindThem) {
+    struct Case {
+        float transmission;
+        bool isPrint;
+        CZPixel expected;
+    };
+    const Case cases[] = {
+        {0, false, {255, 0, 0}},      {0.5f, false, {128, 128, 0}},
+        {0.985f, false, {4, 251, 0}}, {0.995f, false, {0, 255, 0}},
+        {0.4f, true, {153, 102, 0}},  {0.5f, true, {0, 255, 0}},  // too faint for a print
+    };
+    scene.AddQuad({0, 0, 0}, 64, 48, {0, 1, 0, 1});
+    CZShape* front = scene.AddQuad({0, 0, 10}, 64, 48, {1, 0, 0, 1});
+    CZViewer3D* viewer = scene.AddWindowlessViewer(16, 12);
+    CZOffscreenViewer* print = scene.framework->GetViewerSet()->GetOffscreenViewer();
+    scene.framework->GetViewerSet()->SetViewerCamera(print, scene.camera);
+    ASSERT_EQ(print->AttachBeside(nullptr, nullptr, 16, 12, 0, 0), kZDone);
+    for (const Case& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.transmission << (c.isPrint ? " on a print" : ""));
+        front->GetMaterial()->SetTransmission(c.transmission);
+        for (int mode : {kZViewByMaterial, kZViewFlat}) {
+            scene.camera->SetViewMode(mode);
+            EXPECT_TRUE(IsNear(scene.Draw(c.isPrint ? print : viewer).At(8, 6), c.expected, 3)) << mode;
+        }
+    }
+    print->Detach();
+}
+
+TEST_F(Viewer3D, DrawsTheFarthestTransparentObjectFirst) {
+    CZShape* shapes[] = {scene.AddQuad({0, 0, 30}, 64, 48, {1, 0, 0, 1}),
+                         scene.AddQuad({0, 0, 10}, 64, 48, {0, 0, 1, 1}),
+                         scene.AddQuad({0, 0, 20}, 64, 48, {0, 1, 0, 1})};
+    for (CZShape* shape : shapes) shape->GetMaterial()->SetTransmission(0.5f);
+    scene.camera->SetBackgroundColor({0, 0, 0, 1});
+    CZViewer3D* viewer = scene.AddWindowlessViewer(16, 12);
+    EXPECT_TRUE(IsNear(scene.Draw(viewer).At(8, 6), {128, 64, 32}, 3));
+}
+
+TEST_F(Viewer3D, ShowsToolsOnlyWhereTheyAreWanted) {
+    struct Case {
+        unsigned flags;
+        bool isSelected;
+        bool lightShown, quadShown;
+    };
+    const Case cases[] = {{0, false, false, true},
+                          {kZDisplayLights, false, true, true},
+                          {kZDisplaySelectedOnly, false, false, false},
+                          {kZDisplaySelectedOnly, true, false, true}};
+    CZShape* quad = scene.AddQuad({0, 0, 0}, 8, 8, {1, 0, 0, 1});
+    CZDirectionalLight* light = scene.AddLight();
+    CZViewer3D* viewer = scene.AddWindowlessViewer(64, 48);
+    for (const Case& c : cases) {
+        SCOPED_TRACE(testing::Message() << "flags " << c.flags << ", selected " << c.isSelected);
+        scene.camera->SetDisplayFlag(~0u, false);
+        viewer->ToggleDisplayFlags(c.flags);
+        c.isSelected ? quad->SelectParam(kZWholeEntity) : quad->UnselectParam(kZWholeEntity);
+        scene.Draw(viewer);
+        EXPECT_EQ(light->HasMark(kZMarkDrawn), c.lightShown);
+        EXPECT_EQ(quad->HasMark(kZMarkDrawn), c.quadShown);
+    }
+}
+
+// ---- Lights
+
+TEST_F(Viewer3D, TakesNoMoreLightsThanItCanUse) {
+    CZDirectionalLight* first = scene.AddLight();
+    first->SetIntensity(0.00009f);
+    CZViewer3D* viewer = scene.AddWindowlessViewer(16, 12);
+    CZCameraOptions* options = scene.camera->GetDisplaySettings();
+    viewer->CollectLights(options);
+    EXPECT_EQ(options->lightCount, 0);
+    first->SetIntensity(0.0001f);
+    viewer->CollectLights(options);
+    EXPECT_EQ(options->lightCount, 1);
+
+    for (int i = 0; i < 69; i++) scene.AddLight();
+    viewer->CollectLights(options);
+    EXPECT_EQ(options->lightCandidates, 70);
+    EXPECT_EQ(options->lightCount, kZMaxViewerLights);
+    viewer->SendLights();
+    EXPECT_EQ(viewer->GetPort()->GetLightCount(), viewer->GetPort()->GetLightLimit());
+}
+
+TEST_F(Viewer3D, LightsTheSceneByShapesThatShine) {
+    scene.AddQuad({0, 0, 0}, 64, 48, {1, 1, 1, 1});
+    CZShape* lamp = scene.AddQuad({0, 0, 90}, 1, 1, {1, 1, 1, 1});
+    CZOrientation back;
+    back.SetEulerAngles(0, 3.1415927f, 0);
+    lamp->GetKS()->SetOrientation(back);
+    CZViewer3D* viewer = scene.AddWindowlessViewer(64, 48);
+    CZMaterial* material = lamp->GetMaterial();
+    material->SetEmitterIntensity(10);
+    material->SetEmitterType(kZEmitterLight);
+    CZCameraOptions* options = scene.camera->GetDisplaySettings();
+    viewer->CollectLights(options);
+    EXPECT_EQ(options->lightCandidates, 1);
+    EXPECT_EQ(options->lightCount, 0) << "it is off";
+    material->SetEmitterOn(true);
+    viewer->CollectLights(options);
+    EXPECT_EQ(options->lightCount, 1);
+
+    // An opening to the sky counts only while such openings are followed.
+    material->SetEmitterType(kZEmitterPortal);
+    scene.framework->SetEmitterTracking(false, false);
+    viewer->CollectLights(options);
+    EXPECT_EQ(options->lightCandidates, 0);
+    scene.framework->SetEmitterTracking(false, true);
+    viewer->CollectLights(options);
+    EXPECT_EQ(options->lightCount, 1);
+    EXPECT_GT(options->lights[0].diffuse.z, 0);
+}
+
+// ---- Life with a window
+
+TEST_F(Viewer3D, AsksItsOwnerToRepaintWhatHasChanged) {
+    CZViewer3DOwnerStub owner;
+    CZViewer3D viewer;
+    viewer.Init(false, scene.framework);
+    EXPECT_EQ(viewer.Resize(10, 10), kZNothingToDo);
+    EXPECT_EQ(viewer.AttachWindowed(&owner, nullptr, 64, 48, true, false, 0, 0), kZDone) << "no window yet";
+    ASSERT_EQ(viewer.AttachWindowless(&owner, 0, 0, 64, 48, true), kZDone);
+    scene.framework->AddViewer(&viewer);
+
+    viewer.RenderFrame(false, false, 0);
+    EXPECT_TRUE(owner.calls.empty()) << "there is no camera";
+    scene.framework->GetViewerSet()->ShowFirstCamera(&viewer);
+    viewer.RenderFrame(false, false, 0);
+    EXPECT_EQ(owner.calls, std::vector<std::string>{"InvalidateRect"});
+
+    // Paused twice, it waits for two resumes.
+    viewer.PauseDrawing();
+    viewer.PauseDrawing();
+    viewer.ResumeDrawing();
+    EXPECT_FALSE(viewer.IsReadyToDraw());
+    viewer.ResumeDrawing();
+    viewer.ResumeDrawing();
+    EXPECT_TRUE(viewer.IsReadyToDraw());
+    viewer.PauseDrawing();
+    EXPECT_FALSE(viewer.IsReadyToDraw());
+    viewer.ResumeDrawing();
+
+    EXPECT_EQ(viewer.Resize(64, 48), kZNothingToDo);
+    EXPECT_EQ(viewer.Resize(32, 20), kZDone);
+    int width, height;
+    viewer.GetPortSize(&width, &height);
+    EXPECT_EQ(width * 100 + height, 3220);
+
+    scene.framework->RemoveViewer(&viewer);
+    viewer.DetachWindowless();
+    EXPECT_FALSE(viewer.IsReady());
+    viewer.Release();
+}
+
+TEST_F(Viewer3D, MeasuresItsFrameRate) {
+    struct Case {
+        float period;
+        int window;
+    };
+    for (const Case& c : {Case{0.05f, 40}, Case{0.2f, 20}, Case{0, 20}, Case{0.0001f, 1000}}) {
+        SCOPED_TRACE(c.period);
+        CZViewer3D measured;
+        measured.Init(false, scene.framework);
+        measured.SetFramePeriod(c.period);
+        for (int i = 1; i < c.window; i++) {
+            AdvanceClock(10);
+            measured.UpdateRateMeter();
+        }
+        EXPECT_EQ(measured.GetMeasuredFrameRate(), 0);
+        AdvanceClock(10);
+        measured.UpdateRateMeter();
+        EXPECT_NEAR(measured.GetMeasuredFrameRate(), 100, 0.1f);
+        // Frames that take no time tell nothing.
+        for (int i = 0; i < c.window; i++) measured.UpdateRateMeter();
+        EXPECT_NEAR(measured.GetMeasuredFrameRate(), 100, 0.1f);
+    }
+}
+
+TEST_F(Viewer3D, StoresWhichCameraItShows) {
+    CZCamera* second = scene.AddCamera({5, 0, 100});
+    CZViewer3D* viewer = scene.AddWindowlessViewer(16, 12);
+    scene.framework->GetViewerSet()->SetViewerCamera(viewer, second);
+    second->SetStreamAddress(0x20001);
+    MemoryOStream stream;
+    ASSERT_EQ(viewer->WriteSettings(stream), kZDone);
+    std::string bytes = stream.GetBytes();
+    ASSERT_FALSE(bytes.empty());
+    EXPECT_EQ(bytes[0], 2) << "a camera and no grid";
+
+    // A grid of an old stream is passed over, and a viewer never stays without a camera.
+    bytes = std::string(1, '\1') + std::string(14, 'g');
+    scene.framework->GetViewerSet()->DetachViewerCamera(viewer);
+    CZIMemoryStream input;
+    input.SetData(bytes.data(), bytes.size());
+    EXPECT_EQ(viewer->ReadSettings(input), kZDone);
+    EXPECT_EQ(input.Tell(), 15);
+    EXPECT_EQ(viewer->GetCamera(), scene.camera);
+}
+
+// ---- Pictures that are kept
+
+TEST_F(Viewer3D, SmoothsStillImagesInSeveralPasses) {
+    // Its edges run through the middle of pixels.
+    scene.AddQuad({0.5f, 0.5f, 0}, 20, 20, {1, 1, 1, 1});
+    scene.camera->SetBackgroundColor({0, 0, 0, 1});
+    scene.camera->SetAntialiasingMode(kZStillAntialiasing);
+    CZViewer3D* viewer = scene.AddWindowlessViewer(64, 48);
+    if (viewer->GetPort()->SupportsMultisample()) GTEST_SKIP() << "the surface smooths by itself";
+    scene.camera->SetAccumulationLevel(3);
+    EXPECT_TRUE(viewer->IsRefining());
+    for (int quality = 1; quality <= 3; quality++) {
+        SCOPED_TRACE(quality);
+        CZPicture picture = scene.Draw(viewer, quality);
+        EXPECT_TRUE(IsNear(picture.At(32, 24), {255, 255, 255}));
+        CZPixel edge = picture.At(22, 24);
+        EXPECT_GT(edge.r, 60);
+        EXPECT_LT(edge.r, 200);
+    }
+    EXPECT_FALSE(viewer->IsRefining());
+    viewer->InvalidateAccumulation();
+    EXPECT_TRUE(viewer->IsRefining());
+}
+
+TEST_F(Viewer3D, FadesFromOneViewModeToTheNext) {
+    CZShape* quad = scene.AddQuad({0, 0, 0}, 64, 48, {1, 0, 0, 1});
+    quad->GetMaterial()->SetLightingModel(kZModelFlat);
+    CZViewer3D* viewer = scene.AddWindowedViewer(64, 48);
+    scene.camera->SetParamFloat(kZParamCameraFadeTime, 0, 0.5f);
+    auto paint = [&] {
+        viewer->Paint(false, false, nullptr);
+        HDC dc = GetDC(viewer->GetWindow());
+        CZPicture picture = CZPicture::FromDC(dc, 64, 48);
+        ReleaseDC(viewer->GetWindow(), dc);
+        return picture.At(32, 24);
+    };
+    EXPECT_TRUE(IsNear(paint(), {255, 0, 0}));
+
+    // Hidden lines are black on white.
+    scene.camera->SetViewMode(kZViewHiddenLine);
+    EXPECT_TRUE(IsNear(paint(), {255, 0, 0}));
+    EXPECT_TRUE(viewer->IsRefining());
+    AdvanceClock(250);
+    EXPECT_TRUE(IsNear(paint(), {255, 127, 127}, 3));
+    AdvanceClock(250);
+    EXPECT_TRUE(IsNear(paint(), {255, 255, 255}));
+    EXPECT_FALSE(viewer->IsRefining());
+}
+
+TEST_F(Viewer3D, DrawsOnOtherDeviceContexts) {
+    scene.AddQuad({0, 10, 0}, 5, 20, {1, 0.5f, 0, 1});  // the upper half of a narrow view
+    scene.camera->SetViewHeight(40);
+    CZViewer3D* viewer = scene.AddWindowlessViewer(5, 40);
+    HDC dc = CreateCompatibleDC(nullptr);
+    HBITMAP bitmap = CreateBitmap(10, 80, 1, 32, nullptr);
+    HGDIOBJ previous = SelectObject(dc, bitmap);
+    EXPECT_EQ(viewer->DrawImageToDC(false, false, dc, 10, 80, 0), kZDone);
+    CZPicture picture = CZPicture::FromDC(dc, 10, 80);
+    EXPECT_TRUE(IsNear(picture.At(5, 10), {255, 128, 0}));
+    EXPECT_TRUE(IsNear(picture.At(5, 70), kGroundPixel));
+    SelectObject(dc, previous);
+    DeleteObject(bitmap);
+    DeleteDC(dc);
+
+    CZImageBuffer image;
+    EXPECT_EQ(viewer->RenderRegionToImage(false, false, true, 0, &image), kZDone);
+    ASSERT_EQ(image.GetWidth() * image.GetHeight(), 200);
+    EXPECT_EQ(image.GetPixels()[0], 255) << "the top row comes first";
+}
+
+// ---- Ray tracing
+
+TEST_F(Viewer3D, ShowsWhatOpenGLDrawsWhileNothingIsTraced) {
+    scene.AddQuad({-16, 0, 0}, 32, 48, {1, 0, 0, 1});
+    CZViewer3D* viewer = scene.AddWindowedViewer(64, 48);
+    scene.framework->GetViewerSet()->EnterRayTracingView();
+    EXPECT_EQ(scene.camera->GetViewMode(), kZViewRayTraced);
+    viewer->RenderFrame(false, false, 0);
+    viewer->Paint(false, false, nullptr);
+    HDC dc = GetDC(viewer->GetWindow());
+    CZPicture picture = CZPicture::FromDC(dc, 64, 48);
+    ReleaseDC(viewer->GetWindow(), dc);
+    EXPECT_TRUE(IsNear(picture.At(16, 24), {255, 0, 0}));
+    EXPECT_TRUE(IsNear(picture.At(48, 24), kGroundPixel));
+
+    // A picture to be kept must be finished.
+    const uint8_t* pixels;
+    int width, height, type;
+    EXPECT_EQ(viewer->RenderToImage(false, false, true, 0, &pixels, &width, &height, &type), kZFailed);
+    EXPECT_EQ(pixels, nullptr);
+    scene.framework->GetViewerSet()->LeaveRayTracingView();
+    EXPECT_EQ(scene.camera->GetViewMode(), kZViewFlat);
+}
