@@ -73,22 +73,21 @@ CZQuat ZQuatFromMatrix3(const CZMatrix3& matrix) {
 
 void ZEulerFromMatrix3ForPitch(const CZMatrix3& matrix, double cosY, const CZVector3& reference,
                                CZVector3* result) {
+    // The elements from which X is told shrink with the cosine of Y. Where nothing but rounding is left of
+    // them the matrix looks straight up or down, and X stays.
+    constexpr double kStraight = 1e-6, kNearlyStraight = 1e-2;
     const float* m = matrix.m;
-    if (cosY != 0) {
-        // Both arguments of each arc tangent carry the cosine; only its sign matters.
-        double sign = cosY < 0 ? -1 : 1;
-        result->x = float(std::atan2(m[7] * sign, m[8] * sign));
+    const double sign = cosY < 0 ? -1 : 1;
+    const double size = cosY == 0 ? 0 : std::hypot(double(m[7]), double(m[8]));
+    result->x = size > kStraight ? float(std::atan2(m[7] * sign, m[8] * sign)) : reference.x;
+    if (size > kNearlyStraight) {
         result->z = float(std::atan2(m[3] * sign, m[0] * sign));
         return;
     }
 
-    // Looking straight up or down, X and Z turn about one axis: X stays, and Z makes up for it.
-    double sinY = -m[6];
-    double sinX = std::sin(double(reference.x)), cosX = std::cos(double(reference.x));
-    double cosZ = m[4] * cosX + m[1] * sinX * sinY;
-    double sinZ = m[4] * sinX * sinY - m[1] * cosX;
-    result->x = reference.x;
-    result->z = float(std::atan2(sinZ, cosZ));
+    // There X and Z turn about nearly the same axis: Z makes up for whatever X is.
+    const double sinX = std::sin(double(result->x)), cosX = std::cos(double(result->x));
+    result->z = float(std::atan2(m[2] * sinX - m[1] * cosX, m[4] * cosX - m[5] * sinX));
 }
 
 void ZEulerFromMatrix3(const CZMatrix3& matrix, CZVector3* angles) {

@@ -77,7 +77,7 @@ CZQuat ZQuatFromMatrix3(const CZMatrix3& m);
 void ZEulerFromMatrix3(const CZMatrix3& m, CZVector3* angles);
 void ZEulerFromQuat(const CZQuat& q, CZVector3* angles);
 // The angles x and z that go with a given cosine of y; the result's y stays as it is. When the cosine
-// is 0 only their combination is defined, and one of the reference angles stays.
+// is 0, but for rounding, only their combination is defined, and the reference's x stays.
 void ZEulerFromMatrix3ForPitch(const CZMatrix3& m, double cosY, const CZVector3& reference,
                                CZVector3* result);
 

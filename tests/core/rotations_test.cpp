@@ -132,6 +132,20 @@ TEST(Rotations, LookingStraightUpOrDownKeepsTheReferenceX) {
     }
 }
 
+TEST(Rotations, NearlyStraightUpTheAnglesStillDescribeTheTurn) {
+    // Rounding leaves the matrix of such a quaternion next to nothing to tell X and Z from.
+    for (float off : {0.0f, 1e-7f, 1e-6f, 1e-5f, 1e-4f, 1e-3f, 1e-2f}) {
+        for (float x = -3; x < 3; x += 0.37f) {
+            for (float side : {-1.0f, 1.0f}) {
+                CZQuat q = ZQuatFromEuler({x, side * (kZPi / 2 - off), 0.5f - x * x});
+                CZVector3 angles;
+                ZEulerFromQuat(q, &angles);
+                ASSERT_TRUE(Near(ZMatrix3FromEuler(angles), ZMatrix3FromQuat(q), 1e-3f)) << off << " " << x;
+            }
+        }
+    }
+}
+
 TEST(Orientation, ANewOneIsTheIdentityInEveryForm) {
     CZOrientation orientation;
     EXPECT_TRUE(orientation.IsIdentity());

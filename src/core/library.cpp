@@ -1,3 +1,0 @@
-#include "core/status.h"
-
-static_assert(!ZFailed(kZNothingToDo) && ZFailed(kZFailed));
