@@ -136,9 +136,9 @@ bool CZString::Format(const char* format, int formatLength, va_list arguments) {
                 if (!piece.length.empty()) return false;
                 length = snprintf(number, sizeof(number), (start + piece.conversion).c_str(),
                                   va_arg(arguments, double));
-                if (length < int(sizeof(number))) {
+                if (length >= 0 && length < int(sizeof(number))) {
                     UseDecimalPoint(number);
-                    if (length >= 0) length = int(strlen(number));
+                    length = int(strlen(number));
                 }
                 break;
             case 'c': {

@@ -26,7 +26,7 @@ void CZDimensionChain::Parse(const char* text) {
     CZStringPtrFArray tokens;
     SplitTokens(text, &tokens);
     for (int i = 0; i + 1 < tokens.GetCount(); i += 2) {
-        Segment segment{float(atof(tokens[i]->c_str())), float(atof(tokens[i + 1]->c_str()))};
+        Segment segment{tokens[i]->ScanFloat(), tokens[i + 1]->ScanFloat()};
         if (segment.length == 0) hasPointMark = true;
         segments.push_back(segment);
     }
@@ -44,7 +44,7 @@ void CZMeasurementRecord::ParseHeader(const char* text) {
     SplitTokens(text, &tokens);
     int count = tokens.GetCount();
     auto read = [&tokens](int index, float* value) {
-        if (tokens[index]->HasText()) *value = float(atof(tokens[index]->c_str()));
+        if (tokens[index]->HasText()) *value = tokens[index]->ScanFloat();
     };
     auto readFlag = [&tokens](int index, bool* value) {
         if (tokens[index]->HasText()) *value = atol(tokens[index]->c_str()) > 0;

@@ -6,6 +6,7 @@
 #include <functional>
 #include <string_view>
 
+#include "core/engine_string.h"
 #include "core/status.h"
 #include "core/system_info.h"
 #include "platform/gdi.h"
@@ -134,7 +135,7 @@ void CZGraphPort_OGL::LoadExtensionList() {
 
 int CZGraphPort_OGL::InitCapabilities(CZGraphicsSettings& settings, int requestedSamples) {
     auto version = reinterpret_cast<const char*>(glGetString(GL_VERSION));
-    m_version = version ? float(std::atof(version)) : 1.0f;
+    m_version = version ? CZString(version).ScanFloat() : 1.0f;
     LoadExtensionList();
     m_lights.assign(kDefaultLightCount, {});
     m_lightCount = 0;
