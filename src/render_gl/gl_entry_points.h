@@ -6,7 +6,6 @@
 
 struct CZGLEntryPoints {
     PFNGLACTIVETEXTUREPROC activeTexture = nullptr;
-    PFNGLBLENDCOLORPROC blendColor = nullptr;
     PFNGLVERTEXATTRIBPOINTERPROC vertexAttribPointer = nullptr;
     PFNGLDISABLEVERTEXATTRIBARRAYPROC disableVertexAttribArray = nullptr;
     PFNGLENABLEVERTEXATTRIBARRAYPROC enableVertexAttribArray = nullptr;

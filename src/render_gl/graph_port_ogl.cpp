@@ -220,12 +220,6 @@ void CZGraphPort_OGL::LoadEntryPoints(int requestedSamples) {
     m_clientIndices = nullptr;
     if (hasAttributes && hasBuffers) set(kZPortBufferObjects);
 
-    if (m_version >= 1.4f || HasExtension("GL_ARB_imaging")) {
-        ZLoadGL(&m_gl->blendColor, "glBlendColor");
-    } else if (HasExtension("GL_EXT_blend_color")) {
-        ZLoadGL(&m_gl->blendColor, "glBlendColorEXT");
-    }
-
     if (m_version >= 3.0f || (m_version >= 2.0f && HasExtension("GL_ARB_shader_objects"))) {
         set(kZPortGlslPrograms);
         m_lightLimit = kShaderLightLimit;
@@ -314,7 +308,6 @@ void CZGraphPort_OGL::ApplyPipelineDefaults() {
     }
     glLineWidth(1);
     glGetFloatv(m_usesShaders ? GL_ALIASED_POINT_SIZE_RANGE : GL_POINT_SIZE_RANGE, m_state.pointSizeRange);
-    if (m_usesShaders) m_maxVertexAttributes = GetGLInteger(GL_MAX_VERTEX_ATTRIBS);
     // Offscreen frames smooth edges in both pipelines.
     if (HasCapability(kZPortMultisampleOffscreen))
         m_maxSamples = std::min(GetGLInteger(GL_MAX_SAMPLES), kMaxSamples);

@@ -370,7 +370,6 @@ private:
     int m_antialiasMode = kZAntialiasNone;
     float m_maxAnisotropy = 0;
     int m_maxTextureSize = 0;
-    int m_maxVertexAttributes = 5;
     int m_maxSamples = 0;
     CZShaderProgramMgr m_programs;
 
