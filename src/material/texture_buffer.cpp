@@ -79,8 +79,9 @@ void ZComputeAlphaRange(const uint8_t* pixels, int width, int height, int type, 
     size_t next = 0;
     for (; next + kPieceSize <= size; next += kPieceSize) {
         for (size_t i = 0; i < kPieceSize; ++i) {
-            lowest[i] = std::min(lowest[i], pixels[next + i]);
-            highest[i] = std::max(highest[i], pixels[next + i]);
+            const uint8_t byte = pixels[next + i];
+            lowest[i] = byte < lowest[i] ? byte : lowest[i];
+            highest[i] = byte > highest[i] ? byte : highest[i];
         }
     }
     for (size_t i = 0; next < size; ++next, ++i) {
