@@ -1,0 +1,279 @@
+#include "webhost/web_browser.h"
+
+#include "behavior/event_dispatcher.h"
+#include "behavior/input_sensors.h"
+#include "core/media_url.h"
+#include "core/status.h"
+#include "core/time_stamp.h"
+#include "framework/clock.h"
+#include "framework/framework.h"
+#include "framework/framework_mgr.h"
+#include "framework/viewer3d.h"
+#include "framework/viewer_set.h"
+#include "persist/stream_downloader.h"
+#include "scene/camera_options.h"
+#include "scene/universe.h"
+#include "webhost/web_integration_mgr.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <ctime>
+#include <utility>
+
+CZWebBrowser::CZWebBrowser() {
+    srand(unsigned(time(nullptr)));
+}
+
+CZWebBrowser::~CZWebBrowser() = default;
+
+IZLoadHost* CZWebBrowser::GetFramework() {
+    return m_framework;
+}
+
+void CZWebBrowser::RunWhenIdle(Operation operation) {
+    struct Call {
+        CZWebBrowser* host;
+        Operation operation;
+    };
+    AddRef();
+    const auto run = [](void* context) {
+        const std::unique_ptr<Call> call(static_cast<Call*>(context));
+        (call->host->*call->operation)();
+        call->host->Release();
+    };
+    auto* call = new Call{this, operation};
+    if (m_framework)
+        m_framework->RunAfterCall(run, call);
+    else
+        run(call);
+}
+
+// ---- The page's methods
+
+int CZWebBrowser::ExecCmdBatch(const char* batch, char** answer, int* length) {
+    *answer = nullptr;
+    *length = 0;
+    if (!m_framework) return kZFailed;
+    const CZFramework::CallScope call(m_framework);
+    return m_framework->GetWebIntegrationMgr()->ExecCmdBatch(batch, answer, length, m_framework);
+}
+
+int CZWebBrowser::GetWebParam(const char* name, char** answer, int* length) {
+    *answer = nullptr;
+    *length = 0;
+    if (!m_framework) return kZFailed;
+    const CZFramework::CallScope call(m_framework);
+    return m_framework->GetWebIntegrationMgr()->GetWebParam(name, answer, length, m_framework);
+}
+
+int CZWebBrowser::SetWebParam(const char* name, const char* value) {
+    if (!m_framework || !name || !value) return kZFailed;
+    const CZFramework::CallScope call(m_framework);
+    return m_framework->GetWebIntegrationMgr()->SetWebParam(name, value, m_framework);
+}
+
+// ---- What the stream parser announces
+
+void CZWebBrowser::ResetUniverse() {
+    if (!m_framework) {
+        CreateFramework();
+        return;
+    }
+    ResetEvents();
+    StopClock();
+    ReleaseViewer();
+    if (m_framework->GetUniverse()->GetWorldCount() > 0) m_framework->DeleteWorld(0);
+}
+
+void CZWebBrowser::CreateFramework() {
+    m_framework = CZFrameworkMgr::Get()->CreateFramework(false, m_passive, GetHostWindow());
+    m_framework->Init(GetResourceInstance(), nullptr, nullptr, nullptr);
+    CZWebIntegrationMgr* manager = m_framework->GetWebIntegrationMgr();
+    manager->AttachHost(this);
+    manager->SetParallelDownloads(m_parallelDownload);
+    if (m_coreLoad != 100) m_framework->SetCoreLoad(m_coreLoad);
+}
+
+int CZWebBrowser::OnUniverseLoaded() {
+    CZClock* clock = m_framework->GetClock();
+    clock->SetTime(ZRoundToTenth(clock->GetStart()));
+    clock->Halt();
+
+    const int status = CreateViewer();
+    if (ZFailed(status)) RunWhenIdle(&CZWebBrowser::DestroyFramework);
+    return status;
+}
+
+int CZWebBrowser::CreateViewer() {
+    auto viewer = std::make_unique<CZViewer3D>();
+    viewer->Init(false, m_framework);
+    CZViewerSet* viewers = m_framework->GetViewerSet();
+    if (!viewer->GetCamera()) viewers->ShowFirstCamera(viewer.get());
+    const int status = AttachViewerToWindow(viewer.get());
+    if (ZFailed(status)) {
+        viewer->Release();
+        return status;
+    }
+
+    m_viewer = std::move(viewer);
+    m_framework->AddViewer(m_viewer.get());
+    m_viewer->ClearDisplayFlags(kZDisplayClipBox);
+    m_viewer->EnableClipBox();
+    if (m_backgroundColorSet) m_viewer->SetBackgroundColor(m_backgroundColor);
+    if (m_targetFrameRateSet) m_viewer->SetFramePeriod(1 / m_targetFrameRate);
+    viewers->SetActiveViewer(m_viewer.get());
+    return status;
+}
+
+void CZWebBrowser::ActivateEvents() {
+    const CZFramework::CallScope call(m_framework);
+    m_framework->GetEventDispatcher()->Activate();
+}
+
+void CZWebBrowser::StartClock() {
+    m_framework->GetClock()->Run();
+}
+
+void CZWebBrowser::OnInitialDownload() {
+    if (!m_framework) return;
+    const CZFramework::CallScope call(m_framework);
+    m_framework->GetEventDispatcher()->NotifyBrowserEvent(kZOnInitialDownload);
+}
+
+// ---- Taking a scene down
+
+void CZWebBrowser::ResetEvents() {
+    m_framework->GetEventDispatcher()->Reset();
+}
+
+void CZWebBrowser::StopClock() {
+    m_framework->GetClock()->Halt();
+}
+
+void CZWebBrowser::ReleaseViewer() {
+    if (!m_viewer) return;
+    CZViewerSet* viewers = m_framework->GetViewerSet();
+    if (viewers->GetActiveViewer() == m_viewer.get()) viewers->SetActiveViewer(nullptr);
+    m_framework->RemoveViewer(m_viewer.get());
+    DetachViewerFromWindow(m_viewer.get());
+    m_viewer->Release();
+    m_viewer.reset();
+}
+
+void CZWebBrowser::DestroyFramework() {
+    if (!m_framework) return;
+    m_framework->GetWebIntegrationMgr()->DetachHost();
+    ReleaseViewer();
+    m_framework->Shutdown();
+    CZFrameworkMgr::Get()->ReleaseFramework(std::exchange(m_framework, nullptr));
+}
+
+int CZWebBrowser::ReloadUniverse() {
+    if (!m_sceneAddress.HasText()) return 0;
+    m_reloadWanted = true;
+    RunWhenIdle(&CZWebBrowser::ReloadNow);
+    return 0;
+}
+
+void CZWebBrowser::ReloadNow() {
+    // The control may have been taken out of the page in the meantime.
+    if (!std::exchange(m_reloadWanted, false)) return;
+    if (m_framework) {
+        StopClock();
+        ResetEvents();
+    }
+    CancelAllDownloads();
+    DownloadUniverse();
+}
+
+// ---- Downloads
+
+void CZWebBrowser::DownloadUniverse() {
+    const Request request = ZMakeRef<CZDownloadRequest>();
+    request->Setup(m_sceneAddress.c_str(), kZMediaSceneStream, false, kZReaderModeReplace, m_passive, 0,
+                   nullptr, nullptr, nullptr, -1);
+    StartDownload(request.Get());
+}
+
+bool CZWebBrowser::CanStartDownload() const {
+    const bool isBlocked = std::any_of(m_requests.begin(), m_requests.end(),
+                                       [](const Request& request) { return request->IsViaCache(); });
+    const bool allowsSeveral = !m_framework || m_framework->GetWebIntegrationMgr()->GetParallelDownloads();
+    return !isBlocked && (allowsSeveral || m_requests.empty());
+}
+
+void CZWebBrowser::AddActiveDownload(CZDownloadRequest* request, IZDownloader* downloader) {
+    if (std::find(m_requests.begin(), m_requests.end(), request) == m_requests.end())
+        m_requests.push_back(Request::Share(request));
+    if (downloader) m_downloaders.push_back(downloader);
+}
+
+bool CZWebBrowser::RemoveDownload(const CZDownloadRequest* request, bool cancel) {
+    const auto downloader = std::find_if(m_downloaders.begin(), m_downloaders.end(),
+                                         [request](auto* other) { return other->GetRequest() == request; });
+    if (downloader != m_downloaders.end()) {
+        if (cancel) (*downloader)->Cancel(true);
+        m_downloaders.erase(downloader);
+    }
+    return std::erase(m_requests, request) > 0;
+}
+
+void CZWebBrowser::OnDownloadProgress(CZDownloadRequest* request, float fraction) {
+    SetProgress(fraction);
+    if (!m_framework) return;
+    const CZFramework::CallScope call(m_framework);
+    m_framework->GetWebIntegrationMgr()->OnRequestStart(request, fraction);
+}
+
+void CZWebBrowser::OnDataInFile(CZDownloadRequest* request, const char* path) {
+    SetProgress(1);
+    if (!m_framework) return;
+    const CZFramework::CallScope call(m_framework);
+    m_framework->GetWebIntegrationMgr()->OnRequestDataInFile(request, path);
+}
+
+void CZWebBrowser::OnDownloadComplete(CZDownloadRequest* request, int status) {
+    SetProgress(1);
+    const Request finished = Request::Share(request);
+    if (!RemoveDownload(request, false) || !m_framework) return;
+
+    const CZFramework::CallScope call(m_framework);
+    m_framework->GetWebIntegrationMgr()->OnRequestFinished(request, status);
+    if (status == kZRequestDone && !request->IsToRequesters())
+        m_framework->GetEventDispatcher()->NotifyBrowserEvent(kZOnFinalDownload);
+}
+
+void CZWebBrowser::CancelDownload(CZDownloadRequest* request) {
+    RemoveDownload(request, true);
+}
+
+void CZWebBrowser::CancelAllDownloads() {
+    m_reloadWanted = false;
+    for (IZDownloader* downloader : std::exchange(m_downloaders, {})) downloader->Cancel(true);
+    const std::vector<Request> requests = std::exchange(m_requests, {});
+    if (!m_framework) return;
+
+    const CZFramework::CallScope call(m_framework);
+    CZWebIntegrationMgr* manager = m_framework->GetWebIntegrationMgr();
+    for (size_t i = requests.size(); i-- > 0;)
+        manager->OnRequestFinished(requests[i].Get(), kZRequestCancelled);
+    manager->CancelQueue();
+}
+
+void CZWebBrowser::SetProgress(float fraction) {
+    // Less than before means that another download has begun.
+    m_loaderDue = fraction < m_progress;
+    m_progress = fraction;
+    if (!m_viewer) {
+        InvalidateRect(nullptr, false);
+        return;
+    }
+    m_viewer->SetLoadingFraction(fraction);
+    if (fraction >= 1) m_viewer->ClearDisplayFlags(kZDisplayLoading);
+}
+
+bool CZWebBrowser::TakeLoaderTurn() {
+    const bool isDue = m_loaderDue && !m_sceneAddress.Find("Loader");
+    if (isDue) m_loaderDue = false;
+    return isDue;
+}

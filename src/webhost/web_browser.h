@@ -1,0 +1,138 @@
+// The page host as the engine sees it, apart from what needs the page's site or window.
+//
+// It holds the control's properties until there is an engine to take them, makes the framework and the
+// 3D viewer when the stream parser says that a scene is there, takes them down again, and keeps the list
+// of downloads in progress. The control derives from it and supplies the rest.
+//
+// A script of the page can ask for a new scene, or for the end of the control, in the middle of a frame,
+// an input event or a command. Such a wish waits until that has ended, and the control lives until then.
+#pragma once
+
+#include "core/color.h"
+#include "core/engine_string.h"
+#include "core/ref_counted.h"
+#include "persist/download_request.h"
+#include "platform/com/types.h"
+#include "webhost/page_host.h"
+
+#include <memory>
+#include <vector>
+
+class CZFramework;
+class CZViewer3D;
+class IZDownloader;
+
+class CZWebBrowser : public IZWebBrowser, public IZViewer3DOwner, public virtual IUnknown {
+public:
+    CZWebBrowser(const CZWebBrowser&) = delete;
+    CZWebBrowser& operator=(const CZWebBrowser&) = delete;
+
+    // The page's methods: kZFailed while there is no scene. The answer texts are those of
+    // CZWebIntegrationMgr.
+    int ExecCmdBatch(const char* batch, char** answer, int* length);
+    int GetWebParam(const char* name, char** answer, int* length);
+    int SetWebParam(const char* name, const char* value);
+
+    // IZWebBrowser
+    void CancelDownload(CZDownloadRequest* request) override;
+    int ReloadUniverse() override;
+    void OnInitialDownload() override;
+    void OnDownloadProgress(CZDownloadRequest* request, float fraction) override;
+    void OnDataInFile(CZDownloadRequest* request, const char* path) override;
+    void OnDownloadComplete(CZDownloadRequest* request, int status) override;
+    bool IsDownloadInProgress() override { return !m_requests.empty(); }
+    void OnFrameTick() override {}
+    int OnUniverseLoaded() override;
+    void StartClock() override;
+    void ActivateEvents() override;
+    void ReleaseViewer() override;
+    void StopClock() override;
+    void ResetEvents() override;
+    void ResetUniverse() override;
+    IZLoadHost* GetFramework() override;
+
+protected:
+    CZWebBrowser();
+    ~CZWebBrowser();
+
+    // The viewer's place in the page.
+    virtual int AttachViewerToWindow(CZViewer3D* viewer) = 0;
+    virtual void DetachViewerFromWindow(CZViewer3D* viewer) = 0;
+
+    // Calls an operation of this object when the engine has returned from whatever it is doing, at once
+    // when that is nothing. The object lives until then.
+    using Operation = void (CZWebBrowser::*)();
+    void RunWhenIdle(Operation operation);
+    // For calls that can run code of the page.
+    void LiveUntilIdle() { RunWhenIdle(&CZWebBrowser::DoNothing); }
+
+    void DownloadUniverse();
+    void DestroyFramework();
+
+    // Downloads in progress: at most one of them is a blocking one. Cancelled downloaders report nothing
+    // any more. The downloader may be null.
+    void AddActiveDownload(CZDownloadRequest* request, IZDownloader* downloader);
+    void CancelAllDownloads();
+    bool CanStartDownload() const;
+
+    // Whether the label that a scene is loading is due; asking takes it.
+    bool TakeLoaderTurn();
+
+    // Properties. Each setter answers false when it comes too late to matter.
+    float GetTargetFrameRate() const;
+    void SetTargetFrameRate(float rate);
+    float GetRealFrameRate() const;
+    CZColor GetBackgroundColor() const;
+    void SetBackgroundColor(const CZColor& color);
+    bool GetHardwareAccel() const;
+    bool SetHardwareAccel(bool on);
+    int GetMinSamples() const { return m_minSamples; }
+    bool SetMinSamples(int samples);
+    int GetMaxSamples() const { return m_maxSamples; }
+    bool SetMaxSamples(int samples);
+    int GetCoreLoad() const;
+    void SetCoreLoad(int percent);
+    static bool GetAllowGLSL();
+    bool SetAllowGLSL(bool allow);
+    bool GetParallelDownload() const { return m_parallelDownload; }
+    void SetParallelDownload(bool on) { m_parallelDownload = on; }
+    const CZString& GetSceneAddress() const { return m_sceneAddress; }
+    void SetSceneAddress(const char* address) { m_sceneAddress = address; }
+
+    CZFramework* GetEngine() const { return m_framework; }
+    // Null until the scene can be shown.
+    CZViewer3D* GetViewer() const { return m_viewer.get(); }
+    bool IsPassive() const { return m_passive; }
+
+private:
+    using Request = CZRefPtr<CZDownloadRequest>;
+
+    void CreateFramework();
+    int CreateViewer();
+    void DoNothing() {}
+    void ReloadNow();
+    void SetProgress(float fraction);
+    // False when the request isn't in progress.
+    bool RemoveDownload(const CZDownloadRequest* request, bool cancel);
+
+    CZFramework* m_framework = nullptr;  // owned through the framework manager
+    std::unique_ptr<CZViewer3D> m_viewer;
+    std::vector<Request> m_requests;
+    std::vector<IZDownloader*> m_downloaders;
+    bool m_reloadWanted = false;
+    float m_progress = 0;
+    bool m_loaderDue = true;
+
+    // Properties
+    CZString m_sceneAddress;
+    float m_targetFrameRate = 20;
+    bool m_targetFrameRateSet = false;
+    bool m_passive = false;
+    CZColor m_backgroundColor = {0, 0, 0, 1};
+    bool m_backgroundColorSet = false;
+    bool m_hardwareAccel = false;
+    int m_minSamples = 2;
+    int m_maxSamples = 4;
+    bool m_parallelDownload = true;
+    int m_coreLoad = 100;
+};
