@@ -1,0 +1,57 @@
+#include "webhost/com/downloader_ax.h"
+
+#include "core/status.h"
+#include "platform/com/com_ptr.h"
+#include "platform/com/stream.h"
+#include "webhost/page_host.h"
+
+bool CZDownloaderZWS_AX::IsOver() {
+    return !GetOwner() || !GetRequest() || GetState() == kZRequestFailed || GetState() == kZRequestCancelled;
+}
+
+HRESULT CZDownloaderZWS_AX::OnProgress(DWORD received) {
+    if (IsOver()) return E_ABORT;
+    if (received > 0 && received <= GetExpectedTotal())
+        GetOwner()->OnDownloadProgress(GetRequest(), float(received) / float(GetExpectedTotal()));
+    return S_OK;
+}
+
+HRESULT CZDownloaderZWS_AX::OnDataAvailable(DWORD received, IStream* stream) {
+    if (IsOver()) return E_ABORT;
+    int consumed = 0;
+    const int status = Parse(int(received - GetTotalReceived()), stream, &consumed);
+    if (ZFailed(status)) {
+        Cancel(false);
+        return E_ABORT;
+    }
+
+    // What stands behind the scene is of no use.
+    if (IsComplete()) {
+        char rest[4096];
+        ULONG count = 0;
+        while (SUCCEEDED(stream->Read(rest, sizeof rest, &count)) && count > 0) {
+        }
+    }
+    return status == 0 ? S_FALSE : S_OK;
+}
+
+int CZDownloaderZWS_AX::EnsureBytes(int available, IStream* source, int* consumed) {
+    while (GetBytesMissing() > 0) {
+        size_t room = 0;
+        uint8_t* buffer = AllocBuffer(&room);
+        ULONG count = 0;
+        source->Read(buffer, ULONG(room), &count);
+        if (count == 0) return 0;
+        AddReceived(count, consumed);
+    }
+    return kZDone;
+}
+
+HRESULT CZDownloaderZWS_AX::OnStopBinding(HRESULT result) {
+    IZWebBrowser* owner = GetOwner();
+    if (!owner || !GetRequest()) return S_OK;
+    const int state = GetState();
+    const bool isFinal = state == kZRequestDone || state == kZRequestFailed || state == kZRequestCancelled;
+    owner->OnDownloadComplete(GetRequest(), isFinal ? state : int(kZRequestFailed));
+    return S_OK;
+}

@@ -1,0 +1,26 @@
+// Feeds a scene stream to its parser as the download brings it.
+#pragma once
+
+#include "persist/stream_downloader.h"
+#include "platform/com/object.h"
+#include "platform/download.h"
+#include "webhost/com/module.h"
+
+class CZDownloaderZWS_AX final : public IBindStatusCallback, public CZComObject, public CZDownloaderZWS {
+public:
+    // IBindStatusCallback
+    HRESULT OnProgress(DWORD received) override;
+    HRESULT OnDataAvailable(DWORD received, IStream* stream) override;
+    HRESULT OnStopBinding(HRESULT result) override;
+
+private:
+    ~CZDownloaderZWS_AX() override = default;
+    void* FindInterface(const GUID& interfaceId) override {
+        return FindAmong<IBindStatusCallback>(this, interfaceId);
+    }
+    int EnsureBytes(int available, IStream* source, int* consumed) override;
+    // Cancelled, or left by the page host.
+    bool IsOver();
+
+    CZModuleLock m_moduleLock;
+};

@@ -1,0 +1,168 @@
+// What scripts of the page call on the control.
+#include "core/aligned_block.h"
+#include "core/media_url.h"
+#include "core/status.h"
+#include "webhost/com/page_text.h"
+#include "webhost/com/web_browser_ax.h"
+#include "webhost/product_version.h"
+
+#include <cmath>
+#include <cstdio>
+
+HRESULT CZWebBrowserAX::GetIDsOfNames(const OLECHAR* name, DISPID* member) {
+    return DispatchGetIDsOfNames(kZControlInterfaceType, name, member);
+}
+
+HRESULT CZWebBrowserAX::Invoke(DISPID member, WORD kind, const DISPPARAMS* parameters, VARIANT* result) {
+    return DispatchInvoke(kZControlInterfaceType, this, member, kind, parameters, result);
+}
+
+// ---- Methods
+
+static HRESULT ToResult(int status) {
+    return ZFailed(status) ? E_FAIL : status == kZDone ? S_OK : S_FALSE;
+}
+
+// Hands an answer of the engine to the page.
+static BSTR TakeAnswer(char* answer, int length) {
+    if (!answer) return nullptr;
+    CZPageText text(answer, length);
+    ZFree(answer);
+    return text.Detach();
+}
+
+HRESULT CZWebBrowserAX::ExecCmdBatch(BSTR batch, BSTR* results) {
+    if (!results) return E_INVALIDARG;
+    char* answer = nullptr;
+    int length = 0;
+    const int status = CZWebBrowser::ExecCmdBatch(ZFromPageText(batch).c_str(), &answer, &length);
+    *results = TakeAnswer(answer, length);
+    return ToResult(status);
+}
+
+HRESULT CZWebBrowserAX::GetWebParam(BSTR name, BSTR* value) {
+    if (!value) return E_INVALIDARG;
+    char* answer = nullptr;
+    int length = 0;
+    const int status = CZWebBrowser::GetWebParam(ZFromPageText(name).c_str(), &answer, &length);
+    *value = TakeAnswer(answer, length);
+    return ToResult(status);
+}
+
+HRESULT CZWebBrowserAX::SetWebParam(BSTR name, BSTR value) {
+    return ToResult(CZWebBrowser::SetWebParam(ZFromPageText(name).c_str(), ZFromPageText(value).c_str()));
+}
+
+// ---- Properties
+
+template <class T, class Value>
+static HRESULT Answer(T* out, Value value) {
+    if (!out) return E_INVALIDARG;
+    *out = T(value);
+    return S_OK;
+}
+
+static HRESULT AnswerText(BSTR* out, const char* text) {
+    if (!out) return E_INVALIDARG;
+    *out = CZPageText(text).Detach();
+    return *out ? S_OK : E_OUTOFMEMORY;
+}
+
+static HRESULT Accepted(bool accepted) {
+    return accepted ? S_OK : E_FAIL;
+}
+
+HRESULT CZWebBrowserAX::get_TargetFrameRate(float* value) {
+    return Answer(value, GetTargetFrameRate());
+}
+HRESULT CZWebBrowserAX::put_TargetFrameRate(float value) {
+    SetTargetFrameRate(value);
+    return S_OK;
+}
+HRESULT CZWebBrowserAX::get_RealFrameRate(float* value) {
+    return Answer(value, GetRealFrameRate());
+}
+
+HRESULT CZWebBrowserAX::get_Windowless(LONG* value) {
+    return Answer(value, !IsWindowOnly());
+}
+HRESULT CZWebBrowserAX::put_Windowless(LONG value) {
+    if (IsInPlaceActive()) return E_FAIL;
+    SetWindowOnly(value == 0);
+    return S_OK;
+}
+
+HRESULT CZWebBrowserAX::get_UniverseURL(BSTR* value) {
+    return AnswerText(value, GetSceneAddress().c_str());
+}
+HRESULT CZWebBrowserAX::put_UniverseURL(BSTR value) {
+    const CZString address = ZFromPageText(value);
+    if (!ZIsValidMediaUrl(address.c_str(), kZMediaSceneStream)) return E_FAIL;
+    SetSceneAddress(address.c_str());
+    if (m_active) {
+        m_idle = false;
+        ReloadUniverse();
+    } else {
+        FireViewChange();
+    }
+    return S_OK;
+}
+
+HRESULT CZWebBrowserAX::get_BackgroundColor(BSTR* value) {
+    const CZColor color = GetBackgroundColor();
+    char text[8];
+    const auto toByte = [](float channel) { return unsigned(std::nearbyint(channel * 255)) & 0xFF; };
+    snprintf(text, sizeof text, "#%02X%02X%02X", toByte(color.r), toByte(color.g), toByte(color.b));
+    return AnswerText(value, text);
+}
+HRESULT CZWebBrowserAX::put_BackgroundColor(BSTR value) {
+    unsigned number = 0;
+    if (sscanf(ZFromPageText(value).c_str(), "#%X", &number) != 1) return E_INVALIDARG;
+    const auto channel = [number](int shift) { return float(number >> shift & 0xFF) / 255; };
+    SetBackgroundColor({channel(16), channel(8), channel(0)});
+    return S_OK;
+}
+
+HRESULT CZWebBrowserAX::get_HardwareAccel(LONG* value) {
+    return Answer(value, GetHardwareAccel());
+}
+HRESULT CZWebBrowserAX::put_HardwareAccel(LONG value) {
+    return Accepted(SetHardwareAccel(value == 1));
+}
+HRESULT CZWebBrowserAX::get_MinHWAASamples(LONG* value) {
+    return Answer(value, GetMinSamples());
+}
+HRESULT CZWebBrowserAX::put_MinHWAASamples(LONG value) {
+    return Accepted(SetMinSamples(value));
+}
+HRESULT CZWebBrowserAX::get_MaxHWAASamples(LONG* value) {
+    return Answer(value, GetMaxSamples());
+}
+HRESULT CZWebBrowserAX::put_MaxHWAASamples(LONG value) {
+    return Accepted(SetMaxSamples(value));
+}
+
+HRESULT CZWebBrowserAX::get_Version(BSTR* value) {
+    return AnswerText(value, kZProductVersion);
+}
+
+HRESULT CZWebBrowserAX::get_ParallelDownload(LONG* value) {
+    return Answer(value, GetParallelDownload());
+}
+HRESULT CZWebBrowserAX::put_ParallelDownload(LONG value) {
+    SetParallelDownload(value == 1);
+    return S_OK;
+}
+HRESULT CZWebBrowserAX::get_CoreLoad(LONG* value) {
+    return Answer(value, GetCoreLoad());
+}
+HRESULT CZWebBrowserAX::put_CoreLoad(LONG value) {
+    SetCoreLoad(value);
+    return S_OK;
+}
+HRESULT CZWebBrowserAX::get_AllowGLSL(LONG* value) {
+    return Answer(value, GetAllowGLSL());
+}
+HRESULT CZWebBrowserAX::put_AllowGLSL(LONG value) {
+    return Accepted(SetAllowGLSL(value == 1));
+}
