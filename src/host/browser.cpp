@@ -1,0 +1,165 @@
+#include "host/browser.h"
+
+#include "platform/com/object.h"
+#include "platform/window.h"
+#include "webhost/com/page_text.h"
+
+namespace {
+
+// The browser, its document and the document's window in one.
+class Browser final : public IWebBrowser2, public IHTMLDocument2, public IHTMLWindow2, public CZComObject {
+public:
+    explicit Browser(const CZBrowserSettings& settings) : m_settings(settings) {}
+
+    HRESULT get_LocationURL(BSTR* address) override {
+        *address = CZPageText(m_settings.pageAddress.c_str()).Detach();
+        return S_OK;
+    }
+    HRESULT get_Document(IDispatch** document) override {
+        *document = nullptr;
+        if (!m_settings.hasHtmlWindow) return E_FAIL;
+        *document = static_cast<IHTMLDocument2*>(this);
+        AddRef();
+        return S_OK;
+    }
+    HRESULT Navigate(BSTR address, BOOL newWindow) override {
+        m_settings.log(ToOneLine((newWindow ? "navigate new " : "navigate ") + ToBytes(address)));
+        return S_OK;
+    }
+
+    HRESULT get_parentWindow(IHTMLWindow2** window) override {
+        *window = this;
+        AddRef();
+        return S_OK;
+    }
+    HRESULT execScript(BSTR code, BSTR language, VARIANT* result) override {
+        m_settings.log("script " + ToOneLine(ToBytes(code)));
+        return S_OK;
+    }
+
+    HRESULT GetIDsOfNames(const OLECHAR* name, DISPID* member) override { return DISP_E_UNKNOWNNAME; }
+    HRESULT Invoke(DISPID member, WORD kind, const DISPPARAMS* parameters, VARIANT* result) override {
+        return DISP_E_MEMBERNOTFOUND;
+    }
+
+private:
+    void* FindInterface(const GUID& interfaceId) override {
+        return FindAmong<IWebBrowser2, IHTMLDocument2, IHTMLWindow2>(this, interfaceId);
+    }
+
+    const CZBrowserSettings m_settings;
+};
+
+class Site final : public IOleClientSite,
+                   public IOleInPlaceSiteWindowless,
+                   public IServiceProvider,
+                   public CZComObject {
+public:
+    Site(HWND window, const CZBrowserSettings& settings)
+        : m_window(window), m_browser(CZComPtr<Browser>::Adopt(new Browser(settings))) {}
+
+    HRESULT GetMoniker(DWORD assign, DWORD which, IMoniker** out) override { return E_NOTIMPL; }
+    HRESULT QueryService(const GUID& service, const GUID& interfaceId, void** out) override {
+        *out = nullptr;
+        return service == SID_SWebBrowserApp ? m_browser->QueryInterface(interfaceId, out) : E_NOINTERFACE;
+    }
+
+    HRESULT GetWindow(HWND* window) override {
+        *window = m_window;
+        return S_OK;
+    }
+    HRESULT GetWindowContext(RECT* position, RECT* clip) override {
+        GetClientRect(m_window, position);
+        *clip = *position;
+        return S_OK;
+    }
+    HRESULT CanWindowlessActivate() override { return S_OK; }
+    HRESULT CanInPlaceActivate() override { return S_OK; }
+    HRESULT OnInPlaceActivate() override { return S_OK; }
+    HRESULT OnUIActivate() override { return S_OK; }
+    HRESULT OnUIDeactivate() override { return S_OK; }
+    HRESULT OnInPlaceDeactivate() override { return S_OK; }
+
+    HRESULT SetCapture(BOOL capture) override {
+        if (capture)
+            ::SetCapture(m_window);
+        else
+            ReleaseCapture();
+        return S_OK;
+    }
+    HRESULT SetFocus(BOOL focus) override {
+        ::SetFocus(focus ? m_window : nullptr);
+        return S_OK;
+    }
+    HRESULT InvalidateRect(const RECT* rect, BOOL erase) override {
+        ::InvalidateRect(m_window, rect, erase);
+        return S_OK;
+    }
+
+private:
+    void* FindInterface(const GUID& interfaceId) override {
+        return FindAmong<IOleClientSite, IOleInPlaceSiteWindowless, IOleInPlaceSite, IOleWindow,
+                         IServiceProvider>(this, interfaceId);
+    }
+
+    const HWND m_window;
+    const CZComPtr<Browser> m_browser;
+};
+
+class PropertyBag final : public IPropertyBag, public CZComObject {
+public:
+    explicit PropertyBag(const std::map<std::string, std::string>& values) : m_values(values) {}
+
+    HRESULT Read(const OLECHAR* name, VARIANT* value) override {
+        CZString key;
+        key.AssignWide(name);
+        const auto found = m_values.find(key.c_str());
+        if (found == m_values.end()) return E_INVALIDARG;
+        const CZPageText text(found->second.c_str());
+        VARIANT given;
+        given.vt = VT_BSTR;
+        given.bstrVal = text.Get();
+        const VARTYPE type = value->vt;
+        *value = VARIANT();
+        return VariantChangeType(value, &given, type);
+    }
+    HRESULT Write(const OLECHAR* name, const VARIANT* value) override { return E_NOTIMPL; }
+
+private:
+    void* FindInterface(const GUID& interfaceId) override {
+        return FindAmong<IPropertyBag>(this, interfaceId);
+    }
+
+    const std::map<std::string, std::string> m_values;
+};
+
+class EventSink final : public IDispatch, public CZComObject {
+public:
+    explicit EventSink(const HostLog& log) : m_log(log) {}
+
+    HRESULT GetIDsOfNames(const OLECHAR* name, DISPID* member) override { return DISP_E_UNKNOWNNAME; }
+    HRESULT Invoke(DISPID member, WORD kind, const DISPPARAMS* parameters, VARIANT* result) override {
+        if (parameters->cArgs != 1 || parameters->rgvarg[0].vt != VT_BSTR) return DISP_E_BADPARAMCOUNT;
+        m_log("event " + ToOneLine(ToBytes(parameters->rgvarg[0].bstrVal)));
+        return S_OK;
+    }
+
+private:
+    void* FindInterface(const GUID& interfaceId) override { return FindAmong<IDispatch>(this, interfaceId); }
+
+    const HostLog m_log;
+};
+
+}  // namespace
+
+CZComPtr<IOleClientSite> MakeSite(HWND pageWindow, const CZBrowserSettings& settings) {
+    return CZComPtr<IOleClientSite>::Adopt(new Site(pageWindow, settings));
+}
+
+CZComPtr<IPropertyBag> MakePropertyBag(const std::map<std::string, std::string>& values) {
+    return CZComPtr<IPropertyBag>::Adopt(new PropertyBag(values));
+}
+
+CZComPtr<IDispatch> MakeEventSink(const HostLog& log) {
+    return CZComPtr<IDispatch>::Adopt(new EventSink(log));
+}

@@ -1,0 +1,24 @@
+// The browser around the page, as far as a control can ask for it: the place in the page's window, the
+// page's address and scripts, its param elements, and somebody who hears of events.
+//
+// There is no script engine. Scripts, events and navigation are written to the log and lead nowhere.
+#pragma once
+
+#include "host/text.h"
+#include "platform/com/com_ptr.h"
+#include "platform/com/site.h"
+
+#include <map>
+#include <string>
+
+struct CZBrowserSettings {
+    std::string pageAddress;
+    // Without an HTML window the control's scripts arrive as events.
+    bool hasHtmlWindow = true;
+    HostLog log;
+};
+
+// The control's place in the page's window; it fills the whole of it.
+CZComPtr<IOleClientSite> MakeSite(HWND pageWindow, const CZBrowserSettings& settings);
+CZComPtr<IPropertyBag> MakePropertyBag(const std::map<std::string, std::string>& values);
+CZComPtr<IDispatch> MakeEventSink(const HostLog& log);

@@ -1,0 +1,80 @@
+#include "host/commands.h"
+
+#include "host/page.h"
+
+#include <cstdio>
+#include <istream>
+
+namespace {
+
+std::string GetResultName(HRESULT result) {
+    switch (result) {
+        case S_OK:
+            return "S_OK";
+        case S_FALSE:
+            return "S_FALSE";
+        case E_FAIL:
+            return "E_FAIL";
+        case E_INVALIDARG:
+            return "E_INVALIDARG";
+    }
+    char digits[12];
+    snprintf(digits, sizeof digits, "%08X", unsigned(result));
+    return digits;
+}
+
+// Takes a word off the front of a text, or everything between two double quotes.
+std::string TakeWord(std::string* text) {
+    const bool isQuoted = text->starts_with('"');
+    const size_t start = isQuoted ? 1 : 0;
+    const size_t end = std::min(text->find(isQuoted ? '"' : ' ', start), text->size());
+    const std::string word = text->substr(start, end - start);
+    const size_t next = text->find_first_not_of(' ', std::min(end + start, text->size()));
+    text->erase(0, next);
+    return word;
+}
+
+// Runs one command and answers its line.
+std::string RunCommand(const std::string& line, CZPage& page, double longestWait) {
+    std::string rest = line, answer;
+    const std::string command = TakeWord(&rest);
+    HRESULT result = E_INVALIDARG;
+    if (command == "set") {
+        const std::string name = TakeWord(&rest);
+        result = page.Call("SetWebParam", {name, rest}, nullptr);
+    } else if (command == "get") {
+        result = page.Call("GetWebParam", {rest}, &answer);
+    } else if (command == "batch") {
+        result = page.Call("ExecCmdBatch", {rest}, &answer);
+    } else if (command == "prop") {
+        const std::string name = TakeWord(&rest);
+        result =
+            rest.empty() ? page.GetProperty(name.c_str(), &answer) : page.SetProperty(name.c_str(), rest);
+    } else if (command == "wait") {
+        if (rest.empty()) return GetStateName(page.Wait(longestWait));
+        page.Run(atof(rest.c_str()));
+        result = S_OK;
+    } else if (command == "save") {
+        result = page.SavePicture(rest) ? S_OK : E_FAIL;
+    } else if (command == "page") {
+        int red = 0, green = 0, blue = 0;
+        if (sscanf(rest.c_str(), "%d %d %d", &red, &green, &blue) == 3) {
+            page.SetBackground(RGB(red, green, blue));
+            result = S_OK;
+        }
+    } else {
+        answer = "unknown command " + command;
+    }
+    return GetResultName(result) + (answer.empty() ? "" : " " + ToOneLine(answer));
+}
+
+}  // namespace
+
+const char* GetStateName(EZPageState state) {
+    return state == kZPageLoaded ? "loaded" : state == kZPageFailed ? "failed" : "timeout";
+}
+
+void RunCommands(std::istream& commands, CZPage& page, double longestWait, const HostLog& log) {
+    for (std::string line; std::getline(commands, line);)
+        if (!line.empty()) log(RunCommand(line, page, longestWait));
+}

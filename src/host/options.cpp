@@ -1,0 +1,107 @@
+#include "host/options.h"
+
+#include "platform/url.h"
+
+#include <unistd.h>
+
+#include <cctype>
+#include <cstdio>
+#include <filesystem>
+
+const char kZHostUsage[] =
+    "host [OPTION]... [SCENE]\n"
+    "Shows a scene as a page would. SCENE is a path, or a file, http or https address.\n"
+    "\n"
+    "  -o FILE        wait for the scene, save what the control paints as PNG, end\n"
+    "  -c FILE        run the commands of FILE (\"-\": standard input), end\n"
+    "  -p NAME=VALUE  a param element of the page; may repeat\n"
+    "  -s WxH         size in pixels, 640x480\n"
+    "  -w             a window on the screen; the default without -o and -c\n"
+    "  -n             a page without an HTML window: scripts arrive as events\n"
+    "  -t SECONDS     longest wait, 30\n";
+
+namespace {
+
+// An address can hold printable ASCII only.
+std::string ToFileAddress(const std::string& path) {
+    std::string address = "file://";
+    for (const char c : std::filesystem::absolute(path).lexically_normal().string()) {
+        if (isalnum(uint8_t(c)) || std::string_view("/-._~").find(c) != std::string_view::npos) {
+            address += c;
+        } else {
+            char escaped[4];
+            snprintf(escaped, sizeof escaped, "%%%02X", uint8_t(c));
+            address += escaped;
+        }
+    }
+    return address;
+}
+
+bool Refuse(const std::string& message) {
+    fprintf(stderr, "host: %s\n", message.c_str());
+    return false;
+}
+
+}  // namespace
+
+bool ReadHostOptions(int count, char** arguments, CZHostOptions* options) {
+    CZPageSettings& page = options->page;
+    std::map<std::string, std::string> given;
+    opterr = 0;
+    optind = 1;
+    for (int option; (option = getopt(count, arguments, "o:c:p:s:wnt:")) != -1;) {
+        const std::string value = optarg ? optarg : "";
+        char rest = 0;
+        switch (option) {
+            case 'o':
+                options->pictureFile = value;
+                break;
+            case 'c':
+                options->commandFile = value;
+                break;
+            case 'p': {
+                const size_t equals = value.find('=');
+                if (equals == value.npos || equals == 0) return Refuse("-p takes NAME=VALUE");
+                given[value.substr(0, equals)] = value.substr(equals + 1);
+                break;
+            }
+            case 's':
+                if (sscanf(value.c_str(), "%dx%d%c", &page.width, &page.height, &rest) != 2 ||
+                    page.width < 1 || page.height < 1 || page.width > 8192 || page.height > 8192) {
+                    return Refuse("-s takes a width and a height from 1 to 8192, like 640x480");
+                }
+                break;
+            case 'w':
+                options->onScreen = true;
+                break;
+            case 'n':
+                page.browser.hasHtmlWindow = false;
+                break;
+            case 't':
+                if (sscanf(value.c_str(), "%lf%c", &options->longestWait, &rest) != 1 ||
+                    !(options->longestWait >= 0)) {
+                    return Refuse("-t takes a number of seconds");
+                }
+                break;
+            default:
+                return Refuse(std::string("-") + char(optopt) + " is no option, or lacks its value");
+        }
+    }
+    if (count - optind > 1) return Refuse("one scene at a time");
+    if (options->pictureFile.empty() && options->commandFile.empty()) options->onScreen = true;
+
+    // The page stands in the scene's folder, so that its pictures are found.
+    std::string address = ToFileAddress("./");
+    if (optind < count) {
+        options->scene = arguments[optind];
+        address = UrlIsA(arguments[optind]) ? options->scene : ToFileAddress(options->scene);
+        page.values["UniverseURL"] = address;
+    }
+    page.browser.pageAddress = address.substr(0, address.rfind('/') + 1);
+
+    // The default renderer has no extensions.
+    page.values["HardwareAccel"] = "1";
+    given.merge(page.values);
+    page.values = given;
+    return true;
+}

@@ -1,0 +1,270 @@
+#include "host/page.h"
+
+#include "core/status.h"
+#include "material/image_buffer.h"
+#include "material/png_codec.h"
+#include "platform/download.h"
+#include "platform/gdi.h"
+#include "platform/message_loop.h"
+#include "platform/window.h"
+#include "webhost/com/module.h"
+#include "webhost/com/page_text.h"
+
+#include <chrono>
+
+namespace {
+
+constexpr int kPixelsPerInch = 96;
+constexpr int kHimetricPerInch = 2540;
+constexpr int kPumpMilliseconds = 20;
+
+double GetSeconds() {
+    using namespace std::chrono;
+    return duration<double>(steady_clock::now().time_since_epoch()).count();
+}
+
+}  // namespace
+
+// ---- The page's window
+
+CZPage::CZPage(const CZPageSettings& settings) : m_settings(settings) {
+    CoInitialize();
+    m_module = AttachModule(kZControlModule);
+    if (m_module) kZControlModule.DllRegisterServer();
+
+    constexpr const char* kClassName = "Page";
+    RegisterWindowClass(kClassName, WindowProcedure);
+    m_window = CreateWindowExA(0, kClassName, "Orlyn 3D Viewer", WS_VISIBLE, 0, 0, settings.width,
+                               settings.height, nullptr, nullptr, nullptr, this);
+}
+
+CZPage::~CZPage() {
+    Close();
+    DestroyWindow(m_window);
+    CoUninitialize();
+}
+
+LRESULT CZPage::WindowProcedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
+    auto* page = static_cast<CZPage*>(GetWindowParameter(window));
+    return page && page->m_window ? page->OnMessage(message, wParam, lParam)
+                                  : DefWindowProc(window, message, wParam, lParam);
+}
+
+LRESULT CZPage::OnMessage(UINT message, WPARAM wParam, LPARAM lParam) {
+    switch (message) {
+        case WM_CLOSE:
+            m_closedByUser = true;
+            return 0;
+        case WM_PAINT:
+            Paint();
+            return 0;
+        case WM_SIZE:
+            if (const auto place = QueryFor<IOleInPlaceObject>(m_control.Get())) {
+                const RECT all = {0, 0, LOWORD(lParam), HIWORD(lParam)};
+                place->SetObjectRects(&all, &all);
+            }
+            break;
+        default:
+            // A control without a window gets the page's input.
+            LRESULT result = 0;
+            const auto control = QueryFor<IOleInPlaceObjectWindowless>(m_control.Get());
+            if (control && GetControlWindow() == m_window &&
+                control->OnWindowMessage(message, wParam, lParam, &result) == S_OK) {
+                return result;
+            }
+    }
+    return DefWindowProc(m_window, message, wParam, lParam);
+}
+
+void CZPage::Paint() {
+    PAINTSTRUCT paint = {};
+    HDC context = BeginPaint(m_window, &paint);
+    RECT all = {};
+    GetClientRect(m_window, &all);
+    HBRUSH brush = CreateSolidBrush(m_background);
+    FillRect(context, &all, brush);
+    DeleteObject(brush);
+    const auto view = QueryFor<IViewObject>(m_control.Get());
+    if (view && GetControlWindow() == m_window) view->Draw(DVASPECT_CONTENT, context, &all);
+    EndPaint(m_window, &paint);
+}
+
+void CZPage::SetBackground(COLORREF color) {
+    m_background = color;
+    InvalidateRect(m_window, nullptr, true);
+}
+
+HWND CZPage::GetControlWindow() const {
+    HWND window = nullptr;
+    const auto control = QueryFor<IOleInPlaceObject>(m_control.Get());
+    if (control) control->GetWindow(&window);
+    return window ? window : m_window;
+}
+
+// ---- The control's life
+
+HRESULT CZPage::Open() {
+    GUID classId;
+    HRESULT result = CLSIDFromProgID(kZControlProgId, &classId);
+    void* created = nullptr;
+    if (SUCCEEDED(result)) result = CoCreateInstance(classId, nullptr, IOleObject::iid, &created);
+    if (FAILED(result)) return result;
+    m_control = CZComPtr<IOleObject>::Adopt(static_cast<IOleObject*>(created));
+    m_control->SetClientSite(MakeSite(m_window, m_settings.browser).Get());
+
+    result = QueryFor<IPersistPropertyBag>(m_control.Get())->Load(MakePropertyBag(m_settings.values).Get());
+    if (FAILED(result)) return result;
+
+    CZComPtr<ITypeInfo> type;
+    GUID events = {};
+    CZComPtr<IConnectionPoint> point;
+    DWORD connection = 0;
+    QueryFor<IProvideClassInfo2>(m_control.Get())->GetGUID(GUIDKIND_DEFAULT_SOURCE_DISP_IID, &events);
+    QueryFor<IConnectionPointContainer>(m_control.Get())->FindConnectionPoint(events, point.Receive());
+    if (point) point->Advise(MakeEventSink(m_settings.browser.log).Get(), &connection);
+
+    const SIZE extent = {m_settings.width * kHimetricPerInch / kPixelsPerInch,
+                         m_settings.height * kHimetricPerInch / kPixelsPerInch};
+    m_control->SetExtent(DVASPECT_CONTENT, &extent);
+    return Activate();
+}
+
+HRESULT CZPage::Activate() {
+    return m_control->DoVerb(OLEIVERB_INPLACEACTIVATE, nullptr);
+}
+
+HRESULT CZPage::Deactivate() {
+    return QueryFor<IOleInPlaceObject>(m_control.Get())->InPlaceDeactivate();
+}
+
+bool CZPage::Close() {
+    if (m_control) {
+        m_control->Close();
+        m_control->SetClientSite(nullptr);
+        m_control.Reset();
+    }
+
+    // Downloads end in the message loop.
+    while (IsDownloadOpen()) PumpMessages(kPumpMilliseconds);
+    if (m_module && !DetachModule(m_module)) return false;
+    m_module = nullptr;
+    return true;
+}
+
+// ---- Waiting
+
+void CZPage::Run(double seconds) {
+    const double end = GetSeconds() + seconds;
+    while (GetSeconds() < end && !m_closedByUser) PumpMessages(kPumpMilliseconds);
+}
+
+EZPageState CZPage::Wait(double seconds) {
+    const double end = GetSeconds() + seconds;
+    do {
+        if (!IsDownloading()) {
+            if (!HasScene()) return kZPageFailed;
+            // Pictures are asked for when they are drawn first.
+            Call("SetWebParam", {"ZFunction", "ForceFullUpdateAndRedraw"}, nullptr);
+            if (!IsDownloading()) return kZPageLoaded;
+        }
+        PumpMessages(kPumpMilliseconds);
+    } while (GetSeconds() < end && !m_closedByUser);
+    return kZPageTimeout;
+}
+
+bool CZPage::IsDownloading() {
+    std::string answer;
+    // There is nobody to ask until the first part of the scene is there.
+    if (Call("GetWebParam", {"ZIsDownloadInProgress"}, &answer) != S_OK) return IsDownloadOpen();
+    return answer == "Yes";
+}
+
+bool CZPage::HasScene() {
+    return Call("GetWebParam", {"ZIsDownloadInProgress"}, nullptr) == S_OK;
+}
+
+// ---- Calls by name
+
+HRESULT CZPage::Call(const char* method, const std::vector<std::string>& arguments, std::string* answer) {
+    return Invoke(method, DISPATCH_METHOD, arguments, answer);
+}
+
+HRESULT CZPage::GetProperty(const char* name, std::string* value) {
+    return Invoke(name, DISPATCH_PROPERTYGET, {}, value);
+}
+
+HRESULT CZPage::SetProperty(const char* name, const std::string& value) {
+    return Invoke(name, DISPATCH_PROPERTYPUT, {value}, nullptr);
+}
+
+HRESULT CZPage::Invoke(const char* name, WORD kind, const std::vector<std::string>& arguments,
+                       std::string* answer) {
+    const auto control = QueryFor<IDispatch>(m_control.Get());
+    DISPID member = DISPID_UNKNOWN;
+    HRESULT result = control->GetIDsOfNames(CZPageText(name).Get(), &member);
+    if (FAILED(result)) return result;
+
+    // The last argument comes first.
+    std::vector<VARIANT> values(arguments.size());
+    for (size_t i = 0; i < arguments.size(); ++i) {
+        VARIANT& value = values[arguments.size() - 1 - i];
+        value.vt = VT_BSTR;
+        value.bstrVal = CZPageText(arguments[i].data(), int(arguments[i].size())).Detach();
+    }
+    const DISPPARAMS parameters = {values.data(), UINT(values.size())};
+    VARIANT returned;
+    result = control->Invoke(member, kind, &parameters, &returned);
+    for (VARIANT& value : values) VariantClear(&value);
+
+    if (answer) {
+        VariantChangeType(&returned, &returned, VT_BSTR);
+        *answer = returned.vt == VT_BSTR ? ToBytes(returned.bstrVal) : "";
+    }
+    VariantClear(&returned);
+    return result;
+}
+
+// ---- Pictures
+
+bool CZPage::SavePicture(const std::string& path) {
+    const HWND window = GetControlWindow();
+    // A control without a window draws its picture in a frame of its own and only copies it here.
+    if (window == m_window) Call("SetWebParam", {"ZFunction", "ForceFullUpdateAndRedraw"}, nullptr);
+    InvalidateRect(window, nullptr, false);
+    SendMessage(window, WM_PAINT, 0, 0);
+
+    // Copy the window's pixels.
+    RECT all = {};
+    GetClientRect(window, &all);
+    HDC context = GetDC(window);
+    HDC memory = CreateCompatibleDC(context);
+    HBITMAP bitmap = CreateCompatibleBitmap(context, all.right, all.bottom);
+    HGDIOBJ previous = SelectObject(memory, bitmap);
+    BitBlt(memory, 0, 0, all.right, all.bottom, context, 0, 0, SRCCOPY);
+    SelectObject(memory, previous);
+
+    // Turn them round: blue comes first there.
+    BITMAPINFO info = {};
+    info.bmiHeader.biSize = sizeof info.bmiHeader;
+    info.bmiHeader.biWidth = all.right;
+    info.bmiHeader.biHeight = all.bottom;
+    info.bmiHeader.biPlanes = 1;
+    info.bmiHeader.biBitCount = 32;
+    std::vector<uint8_t> pixels(size_t(all.right) * size_t(all.bottom) * 4);
+    const bool isCopied =
+        GetDIBits(memory, bitmap, 0, UINT(all.bottom), pixels.data(), &info, DIB_RGB_COLORS) == all.bottom;
+    DeleteDC(memory);
+    DeleteObject(bitmap);
+    ReleaseDC(window, context);
+    if (!isCopied || pixels.empty()) return false;
+    for (size_t from = 0, to = 0; from < pixels.size(); from += 4, to += 3) {
+        const uint8_t blue = pixels[from];
+        pixels[to] = pixels[from + 2];
+        pixels[to + 1] = pixels[from + 1];
+        pixels[to + 2] = blue;
+    }
+
+    CZImageBuffer picture;
+    picture.Allocate(pixels.data(), all.right, all.bottom, kZPixelRGB, false, false);
+    return !ZFailed(ZWritePNGFile(&picture, path.c_str()));
+}

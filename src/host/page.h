@@ -1,0 +1,71 @@
+// A page with the control on it, in a window that need not be on any screen.
+//
+//     CZPage page(settings);
+//     if (SUCCEEDED(page.Open()) && page.Wait(30) == kZPageLoaded) page.SavePicture("view.png");
+//
+// It drives the control as scripts of a page would, through its interfaces alone.
+#pragma once
+
+#include "host/browser.h"
+#include "platform/com/control_interfaces.h"
+
+#include <map>
+#include <string>
+#include <vector>
+
+struct CZPageSettings {
+    int width = 640;
+    int height = 480;
+    // The param elements.
+    std::map<std::string, std::string> values;
+    CZBrowserSettings browser;
+};
+
+enum EZPageState { kZPageLoaded, kZPageFailed, kZPageTimeout };
+
+class CZPage {
+public:
+    explicit CZPage(const CZPageSettings& settings);
+    CZPage(const CZPage&) = delete;
+    CZPage& operator=(const CZPage&) = delete;
+    ~CZPage();
+
+    // Makes the control, gives it its settings and activates it.
+    HRESULT Open();
+    HRESULT Activate();
+    HRESULT Deactivate();
+    // Lets go of the control. Answers whether nothing of it is left.
+    bool Close();
+    bool IsClosedByUser() const { return m_closedByUser; }
+
+    // Runs the page until its scene and all that belongs to it have arrived and are drawn.
+    EZPageState Wait(double seconds);
+    void Run(double seconds);
+
+    // Calls a method of the control by its name. answer receives the text that it answers.
+    HRESULT Call(const char* method, const std::vector<std::string>& arguments, std::string* answer);
+    HRESULT GetProperty(const char* name, std::string* value);
+    HRESULT SetProperty(const char* name, const std::string& value);
+
+    // What stands on the page where the control is. Works without a display.
+    bool SavePicture(const std::string& path);
+    void SetBackground(COLORREF color);
+
+private:
+    static LRESULT WindowProcedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
+    LRESULT OnMessage(UINT message, WPARAM wParam, LPARAM lParam);
+    void Paint();
+    HRESULT Invoke(const char* name, WORD kind, const std::vector<std::string>& arguments,
+                   std::string* answer);
+    bool IsDownloading();
+    bool HasScene();
+    // The window that shows the control: its own, or the page's.
+    HWND GetControlWindow() const;
+
+    const CZPageSettings m_settings;
+    HINSTANCE m_module = nullptr;
+    HWND m_window = nullptr;
+    CZComPtr<IOleObject> m_control;
+    COLORREF m_background = RGB(255, 255, 255);
+    bool m_closedByUser = false;
+};

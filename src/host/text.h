@@ -1,0 +1,16 @@
+// Texts of the control on their way to the terminal.
+#pragma once
+
+#include "platform/com/types.h"
+
+#include <functional>
+#include <string>
+#include <string_view>
+
+// Takes what the page has to say, line by line.
+using HostLog = std::function<void(const std::string& line)>;
+
+// A text on one line: backslashes, line ends and NULs as "\\", "\r", "\n" and "\0".
+std::string ToOneLine(std::string_view text);
+
+std::string ToBytes(BSTR text);
