@@ -122,16 +122,8 @@ int CZViewer3D::AttachWindowless(IZViewer3DOwner* owner, int left, int top, int 
 }
 
 void CZViewer3D::Detach() {
-    if (!m_port) return;
     ClearReady();
-    if (m_attachState == kZAttachedWindowed) m_viewerSet->ReleasePort(m_port);
-    m_port = nullptr;
-    m_attachState = kZDetached;
-}
-
-void CZViewer3D::DetachWindowless() {
-    ClearReady();
-    if (m_port && m_attachState == kZAttachedWindowless) m_viewerSet->ReleasePort(m_port);
+    if (m_port) m_viewerSet->ReleasePort(m_port);
     m_port = nullptr;
     m_attachState = kZDetached;
 }

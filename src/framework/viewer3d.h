@@ -85,8 +85,7 @@ public:
     int CreateWindowedPort();
     int AttachWindowless(IZViewer3DOwner* owner, int left, int top, int width, int height,
                          bool transparentBackground);
-    void Detach();
-    void DetachWindowless();
+    void Detach();  // from either
     int Resize(int width, int height);
     void ResetImageCaches();
 

@@ -257,7 +257,7 @@ int CZViewerSet::ReadData(CZIStream& stream) {
     int length = 0;
     status = stream.ReadInt(&length);
     if (ZFailed(status)) return status;
-    return stream.Seek(stream.Tell() + length);
+    return length < 0 ? int(kZBadStream) : stream.Seek(stream.Tell() + length);
 }
 
 int CZViewerSet::WriteViewerCamera(CZOStream& stream, CZViewer3D* viewer) {

@@ -280,7 +280,7 @@ TEST_F(Viewer3D, AsksItsOwnerToRepaintWhatHasChanged) {
     EXPECT_EQ(width * 100 + height, 3220);
 
     scene.framework->RemoveViewer(&viewer);
-    viewer.DetachWindowless();
+    viewer.Detach();
     EXPECT_FALSE(viewer.IsReady());
     viewer.Release();
 }

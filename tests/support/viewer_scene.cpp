@@ -172,7 +172,6 @@ void ViewerScene::RemoveViewer(CZViewer3D* viewer) {
                              [viewer](const View& other) { return other.viewer.get() == viewer; });
     framework->RemoveViewer(viewer);
     viewer->Detach();
-    viewer->DetachWindowless();
     viewer->Release();
     if (view->window) DestroyWindow(view->window);
     m_views.erase(view);

@@ -1,0 +1,118 @@
+// Which objects the user points at.
+#include <gtest/gtest.h>
+
+#include "animation/full_ks.h"
+#include "core/status.h"
+#include "framework/framework.h"
+#include "framework/viewer3d.h"
+#include "framework/viewer_set.h"
+#include "interaction/camera.h"
+#include "material/material.h"
+#include "scene/lights.h"
+#include "scene/shape.h"
+#include "support/viewer_scene.h"
+
+namespace {
+
+constexpr int kPickMode = 1;
+
+// A red quad in the middle, a larger one behind it that it covers in part, and nothing around them.
+class Picking : public testing::TestWithParam<bool> {
+protected:
+    Picking() {
+        back = scene.AddQuad({10, 0, 0}, 20, 20, {0, 0, 1, 1});   // x 32 to 51, y 14 to 33
+        front = scene.AddQuad({0, 0, 10}, 10, 10, {1, 0, 0, 1});  // x 27 to 36, y 19 to 28
+        viewer = GetParam() ? scene.AddWindowedViewer(64, 48, true) : scene.AddWindowlessViewer(64, 48);
+    }
+    // As a click does, with 4 x 4 pixels: two to the left of the pointer and one to the right, one above it
+    // and two below.
+    CZObject* PickAt(int x, int y) {
+        viewer->Pick(false, false, kPickMode, x, y, 4, 4);
+        return viewer->GetPickedObject();
+    }
+
+    ViewerScene scene;
+    CZShape* back;
+    CZShape* front;
+    CZViewer3D* viewer;
+};
+
+INSTANTIATE_TEST_SUITE_P(, Picking, testing::Bool(),
+                         [](const auto& info) { return info.param ? "OnAWindow" : "OnAPage"; });
+
+}  // namespace
+
+TEST_P(Picking, FindsTheObjectUnderThePointer) {
+    struct Case {
+        int x, y;
+        CZObject* expected;
+    };
+    const Case cases[] = {
+        // Across the middle: from the ground over the front quad and the rest of the other one.
+        {25, 24, nullptr},
+        {26, 24, front},
+        {36, 24, front},
+        {38, 24, back},
+        {53, 24, back},
+        {54, 24, nullptr},
+        // Down a column that both cover.
+        {34, 11, nullptr},
+        {34, 12, back},
+        {34, 17, back},
+        {34, 20, front},
+        {34, 27, front},
+        {34, 29, back},
+        {34, 34, back},
+        {34, 35, nullptr},
+    };
+    for (const Case& c : cases) EXPECT_EQ(PickAt(c.x, c.y), c.expected) << c.x << ", " << c.y;
+
+    // A rectangle over the whole view lists every object once.
+    viewer->Pick(false, false, kPickMode, 32, 24, 64, 48);
+    ASSERT_EQ(viewer->GetPickList()->GetCount(), 2);
+    EXPECT_EQ((*viewer->GetPickList())[0], back);
+    EXPECT_EQ((*viewer->GetPickList())[1], front);
+
+    // Twice the size: the picture grows with the view's height.
+    ASSERT_FALSE(ZFailed(viewer->Resize(128, 96)));
+    EXPECT_EQ(PickAt(54, 48), front);
+    EXPECT_EQ(PickAt(52, 48), nullptr);
+    EXPECT_EQ(PickAt(103, 48), back);
+}
+
+TEST_P(Picking, DoesNotDisturbTheView) {
+    CZPicture before = scene.Draw(viewer);
+    PickAt(30, 24);
+    EXPECT_TRUE(viewer->GetPort()->IsCurrent());
+    EXPECT_TRUE(viewer->GetPort()->IsScissor());
+    EXPECT_EQ(viewer->GetPort()->GetModelViewMatrix().e[0], 1);
+    EXPECT_EQ(scene.Draw(viewer).Difference(before), 0);
+    EXPECT_EQ(PickAt(30, 24), front) << "and works after a frame";
+}
+
+TEST_P(Picking, ForgetsWhatItFoundBefore) {
+    EXPECT_EQ(PickAt(30, 24), front);
+    // Nothing to pick in: the old object may be gone by now.
+    EXPECT_EQ(PickAt(1000, 24), nullptr);
+    EXPECT_EQ(viewer->GetPickList()->GetCount(), 0);
+    viewer->Pick(false, false, kPickMode, 30, 24, 0, 0);
+    EXPECT_EQ(viewer->GetPickedObject(), nullptr);
+}
+
+TEST_P(Picking, FindsWhatCanBePicked) {
+    front->GetMaterial()->SetTransmission(0.98f);
+    EXPECT_EQ(PickAt(30, 24), front) << "transparent, but there";
+    front->SetFlag(kZObjectPickable, false);
+    EXPECT_EQ(PickAt(34, 24), back);
+    scene.AddLight()->GetKS()->SetPosition({0, 0, 50});
+    EXPECT_EQ(PickAt(34, 24), back) << "lights aren't shown";
+}
+
+TEST(Picker, IsMissingInAPassiveFramework) {
+    ViewerScene scene(48, true);
+    scene.AddQuad({0, 0, 0}, 64, 48, {1, 0, 0, 1});
+    CZViewer3D* viewer = scene.AddWindowlessViewer(64, 48);
+    viewer->Pick(false, false, kPickMode, 32, 24, 4, 4);
+    EXPECT_EQ(viewer->GetPickedObject(), nullptr);
+    EXPECT_EQ(viewer->GetPickList(), nullptr);
+}
