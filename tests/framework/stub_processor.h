@@ -20,6 +20,9 @@ public:
     ~StubProcessor() override { UnlinkSlots(); }
 
     int GetTypeId() const override { return typeId; }
+    bool IsKindOf(int classId) const override {
+        return (animDriver && classId == kZClassAnimDriver) || CZMixableProcessor::IsKindOf(classId);
+    }
     bool IsInteractive() const override { return interactive; }
     bool IsIdle() const override { return idle; }
     bool IsPoseOwner() const override { return poseOwner; }
@@ -65,6 +68,7 @@ public:
     }
 
     int typeId = kZClassCustomRelation;
+    bool animDriver = false;
     bool interactive = false;
     bool idle = false;
     bool poseOwner = false;

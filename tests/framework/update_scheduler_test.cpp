@@ -1,0 +1,236 @@
+#include "framework/update_scheduler.h"
+
+#include "behavior/event_dispatcher.h"
+#include "framework/clock.h"
+#include "framework/processor_graph.h"
+#include "framework/stub_processor.h"
+#include "framework/viewer.h"
+#include "support/test_framework.h"
+#include "webhost/web_integration_mgr.h"
+
+#include <gtest/gtest.h>
+
+#include <cfloat>
+#include <new>
+
+namespace {
+
+// Counts its frames.
+class CountingViewer : public CZViewer {
+public:
+    explicit CountingViewer(float period) {
+        SetFramePeriod(period);
+        SetReady();
+    }
+    int GetTypeId() const override { return kZClassViewer; }
+    void RenderFrame(bool, bool, int) override { ++frames; }
+    int frames = 0;
+};
+
+class UpdateScheduler : public testing::Test {
+protected:
+    UpdateScheduler() {
+        m_framework->CreateWorld();
+        m_clock = m_framework->GetClock();
+        m_scheduler = m_framework->GetUpdateScheduler();
+    }
+    StubProcessor* Add(const char* name, float timeStep = 0) {
+        auto* processor = new StubProcessor(name, &m_log);
+        processor->timeStep = timeStep;
+        processor->SetFramework(m_framework);
+        m_framework->AddProcessor(processor, true);
+        return processor;
+    }
+    std::string TakeLog() { return std::exchange(m_log, {}); }
+
+    std::string m_log;
+    TestFramework m_framework;
+    CZClock* m_clock;
+    CZUpdateScheduler* m_scheduler;
+};
+
+}  // namespace
+
+TEST_F(UpdateScheduler, RunsTheSceneAlongItsClock) {
+    Add("p");
+    TakeLog();
+    m_framework.Tick(0.05f);
+    EXPECT_EQ(TakeLog(), "p ");
+
+    // Nothing runs while the clock stands, unless someone asks.
+    m_framework.Tick(0.05f);
+    EXPECT_EQ(TakeLog(), "");
+    m_scheduler->RequestUpdate();
+    m_framework.Tick(0.05f);
+    EXPECT_EQ(TakeLog(), "p ");
+    m_framework->StartClock();
+    m_framework.Tick(0.05f);
+    m_framework.Tick(0.25f);
+    EXPECT_EQ(TakeLog(), "p p ");
+    EXPECT_NEAR(m_clock->GetTime(), 0.3f, 1e-5f);
+}
+
+TEST_F(UpdateScheduler, SimulatesInSmallSteps) {
+    StubProcessor* simulation = Add("s", 0.01f);
+    std::vector<float> times;
+    simulation->onUpdate = [&] { times.push_back(m_clock->GetTime()); };
+    Add("p");
+    m_framework->StartClock();
+    m_framework.Tick(0.1f);  // the first pass is never divided
+    EXPECT_EQ(times.size(), 1u);
+    times.clear();
+    TakeLog();
+
+    // Only what a stream has marked runs in between.
+    m_framework.Tick(0.035f);
+    EXPECT_EQ(TakeLog(), "s p ");
+    m_scheduler->GetGraph()->MarkSubStepNodes();
+    times.clear();
+    m_framework.Tick(0.035f);
+    EXPECT_EQ(TakeLog(), "s s s s p ");
+    ASSERT_EQ(times.size(), 4u);
+    for (int i = 0; i < 4; ++i) EXPECT_NEAR(times[size_t(i)], 0.135f + 0.00875f * float(i + 1), 1e-5f);
+
+    // Long jumps, other speeds and the way back are done at once.
+    m_framework.Tick(1.5f);
+    m_clock->SetSpeed(2);
+    m_framework.Tick(0.035f);
+    m_clock->SetSpeed(1);
+    m_clock->SetForward(false);
+    m_framework.Tick(0.035f);
+    EXPECT_EQ(TakeLog(), "s p s p s p ");
+}
+
+TEST_F(UpdateScheduler, LoadsALoopingSceneAnewAtItsEnd) {
+    m_clock->SetTime(119.9f);
+    m_framework->StartClock();
+    Add("p");
+    TakeLog();
+    m_framework.Tick(0.2f);
+    EXPECT_EQ(m_framework.page.calls, std::vector<std::string>{"ReloadUniverse"});
+    EXPECT_EQ(TakeLog(), "");
+    EXPECT_FLOAT_EQ(m_clock->GetTime(), 119.9f);
+    m_clock->SetLooping(false);
+    m_framework.Tick(0.2f);
+    EXPECT_FLOAT_EQ(m_clock->GetTime(), 120);
+}
+
+TEST_F(UpdateScheduler, TicksOneAfterTheOther) {
+    StubProcessor* processor = Add("p");
+    processor->onUpdate = [&] { m_framework.Tick(0.05f); };
+    TakeLog();
+    m_framework.Tick(0.05f);
+    EXPECT_EQ(TakeLog(), "p ");
+
+    // What a tick throws ends it, but not the ones to come.
+    processor->onUpdate = [] { throw std::bad_alloc(); };
+    m_scheduler->RequestUpdate();
+    EXPECT_THROW(m_framework.Tick(0.05f), std::bad_alloc);
+    processor->onUpdate = [] {};
+    m_framework.Tick(0.05f);
+    EXPECT_EQ(TakeLog(), "p p ");
+}
+
+TEST_F(UpdateScheduler, DrawsAnIdleSceneRarely) {
+    CountingViewer viewer(0.05f);
+    m_framework->AddViewer(&viewer);
+    const auto count = [&](int ticks) {
+        viewer.frames = 0;
+        for (int i = 0; i < ticks; ++i) m_framework.Tick(0.05f);
+        return viewer.frames;
+    };
+    EXPECT_EQ(count(1), 1);  // the first tick draws everything
+    EXPECT_EQ(count(20), 2);
+    m_scheduler->SetPointerHeld(true);
+    EXPECT_EQ(count(20), 20);
+    m_scheduler->SetPointerHeld(false);
+    m_framework->StartClock();
+    EXPECT_EQ(count(20), 20);
+    viewer.SetFramePeriod(0.1f);
+    EXPECT_EQ(count(20), 10);
+    m_scheduler->PauseViewers();
+    EXPECT_EQ(count(20), 0);
+    m_scheduler->ResumeViewers();
+    m_framework->StopClock();
+    m_scheduler->RequestRedraw();
+    EXPECT_EQ(count(1), 1);
+    m_framework->RemoveViewer(&viewer);
+}
+
+TEST_F(UpdateScheduler, FollowsTheFastestViewer) {
+    CountingViewer slow(0.2f), fast(0.05f), never(FLT_MAX);
+    m_framework->StartClock();
+    const auto expectPassed = [&](float expected) {
+        const float before = m_clock->GetTime();
+        m_framework.Wait(1);
+        EXPECT_NEAR(m_clock->GetTime() - before, expected, 0.21f) << expected;
+    };
+    // Resuming without a viewer that wants frames starts no timer.
+    m_framework->Suspend();
+    m_framework->Resume();
+    m_framework->AddViewer(&never);
+    expectPassed(0);
+    m_framework->AddViewer(&slow);
+    m_framework->AddViewer(&fast);
+    slow.frames = fast.frames = 0;
+    expectPassed(1);
+    EXPECT_NEAR(fast.frames, 20, 1);
+    EXPECT_NEAR(slow.frames, 5, 1);
+    EXPECT_NEAR(m_scheduler->GetMeasuredRate(), 20, 0.5f);
+
+    // Pauses nest.
+    m_scheduler->PauseTimer();
+    m_scheduler->PauseTimer();
+    m_scheduler->ResumeTimer();
+    expectPassed(0);
+    m_scheduler->ResumeTimer();
+    expectPassed(1);
+    for (CZViewer* viewer : {&slow, &fast, &never}) m_framework->RemoveViewer(viewer);
+    expectPassed(0);
+}
+
+TEST_F(UpdateScheduler, RunsTheClockOnlyWhenNeeded) {
+    StubProcessor* driver = Add("d");
+    driver->timeDependent = true;
+    m_scheduler->OnActiveCountChanged(driver, true);
+    m_scheduler->EnableAutoClock();
+    m_framework.Tick(0.05f);
+    EXPECT_TRUE(m_clock->IsRunning());
+    m_scheduler->OnActiveCountChanged(driver, false);
+    m_framework.Tick(0.05f);
+    EXPECT_FALSE(m_clock->IsRunning());
+    m_scheduler->DisableAutoClock();
+    EXPECT_TRUE(m_clock->IsRunning());
+    driver->timeDependent = false;
+}
+
+TEST_F(UpdateScheduler, WaitsForDownloads) {
+    m_framework->StartClock();
+    m_framework.page.startStatus = kZBusy;
+    m_framework->GetWebIntegrationMgr()->RequestStreamDownload("http://host/scene.tks", -1, kZReaderModeMerge,
+                                                               0, nullptr, m_framework);
+    m_framework.Tick(0.05f);
+    EXPECT_EQ(m_clock->GetTime(), 0);
+    m_framework->GetWebIntegrationMgr()->CancelQueue();
+    m_framework.Tick(0.05f);
+    EXPECT_FLOAT_EQ(m_clock->GetTime(), 0.05f);
+}
+
+// The page removes the control from inside a tick.
+TEST(Framework, IsDestroyedAfterTheTickThatAsksForIt) {
+    auto framework = std::make_unique<TestFramework>();
+    (*framework)->CreateWorld();
+    auto* processor = framework->Add<StubProcessor>("", nullptr);
+    static bool stillThere;
+    stillThere = false;
+    processor->onUpdate = [&] {
+        (*framework)
+            ->RunAfterCall(
+                [](void* context) { static_cast<std::unique_ptr<TestFramework>*>(context)->reset(); },
+                &framework);
+        stillThere = framework != nullptr;
+    };
+    (*framework)->GetUpdateScheduler()->OnTimerTick(0.05f, true);
+    EXPECT_TRUE(stillThere);
+    EXPECT_FALSE(framework);
+}
