@@ -81,10 +81,7 @@ int CZWebBrowserAX::AttachViewerToWindow(CZViewer3D* viewer) {
 }
 
 void CZWebBrowserAX::DetachViewerFromWindow(CZViewer3D* viewer) {
-    if (IsWindowless())
-        viewer->DetachWindowless();
-    else
-        viewer->Detach();
+    viewer->Detach();
 }
 
 // ---- Messages
