@@ -1,0 +1,265 @@
+#include "framework/input_handler.h"
+
+#include "behavior/behavior_fixture.h"
+#include "behavior/event_dispatcher.h"
+#include "behavior/input_sensors.h"
+#include "framework/framework.h"
+#include "framework/input_event.h"
+#include "framework/mouse_state.h"
+#include "framework/update_scheduler.h"
+#include "framework/viewer3d.h"
+#include "framework/viewer_set.h"
+#include "platform/window.h"
+#include "scene/null_object.h"
+#include "scene/shape.h"
+#include "support/host_stubs.h"
+#include "support/viewer_scene.h"
+#include "webhost/web_integration_mgr.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr int kWidth = 64;
+constexpr int kHeight = 48;
+
+// Takes every event and writes it down.
+class InputHostStub : public IZInputHost {
+public:
+    bool OnButton(const CZInputEvent&) override { return log += "button ", true; }
+    bool OnWheel(const CZInputEvent&) override { return log += "wheel ", true; }
+    bool OnHover(const CZInputEvent&, CZEntity*) override { return log += "hover ", true; }
+    void OnPointerMove() override { log += "move "; }
+    std::string log;
+};
+
+// A quad in the middle of a view, with a sensor whose action logs "s" when it starts and "x" when it stops.
+class InputHandler : public testing::Test {
+protected:
+    InputHandler() : m_handler(*m_scene.framework->GetInputHandler()) {
+        CZFramework* framework = m_scene.framework;
+        framework->GetWebIntegrationMgr()->AttachHost(&m_page);
+        framework->GetEventDispatcher()->Activate();
+        m_quad = m_scene.AddQuad({0, 0, 0}, 20, 20, {1, 0, 0});
+
+        m_owner.clientRect = {0, 0, kWidth, kHeight};
+        m_viewer.Init(false, framework);
+        m_viewer.AttachWindowless(&m_owner, 0, 0, kWidth, kHeight, false);
+        framework->AddViewer(&m_viewer);
+        framework->GetViewerSet()->SetActiveViewer(&m_viewer);
+        framework->GetViewerSet()->ShowFirstCamera(&m_viewer);
+    }
+    ~InputHandler() override {
+        m_scene.framework->RemoveViewer(&m_viewer);
+        m_viewer.Detach();
+        m_viewer.Release();
+        m_scene.framework->GetWebIntegrationMgr()->DetachHost();
+    }
+
+    RecordingAction* Watch(CZIOEntity* target, int event, int cursorKind = kZCursorArrow) {
+        CZFramework* framework = m_scene.framework;
+        if (!m_behavior) framework->AddBehaviorToCurrentWorld(m_behavior = framework->CreateBehavior());
+        auto* sensor = static_cast<CZMouseSensor*>(framework->CreateSensor(kZClassMouseSensor));
+        sensor->SetTarget(kZMouseScopeTarget, target);
+        sensor->SetParamLong(kZParamMouseCursor, 0, cursorKind);
+        auto* action = new RecordingAction;
+        action->SetFramework(framework);
+        action->MarkLoaded();
+        m_behavior->AddSensor(sensor);
+        m_behavior->AddAction(action);
+        framework->AddSensorToCurrentWorld(sensor);
+        framework->AddActionToCurrentWorld(action);
+        sensor->AddTrigger(action, event);
+        return action;
+    }
+    bool Send(UINT message, WPARAM wParam, int x, int y) {
+        CZInputEvent event;
+        return m_handler.TranslateMessage(nullptr, message, wParam, MAKELPARAM(x, y), &event) &&
+               m_handler.HandleEvent(event);
+    }
+    std::vector<std::string> TakeCaptures() {
+        std::vector<std::string> captures;
+        for (const std::string& call : std::exchange(m_owner.calls, {}))
+            if (call.ends_with("MouseCapture")) captures.push_back(call);
+        return captures;
+    }
+
+    CZWebBrowserStub m_page;
+    CZViewer3DOwnerStub m_owner;
+    ViewerScene m_scene{float(kHeight)};
+    CZInputHandler& m_handler;
+    CZViewer3D m_viewer;
+    CZShape* m_quad;
+    CZBehavior* m_behavior = nullptr;
+};
+
+using Calls = std::vector<std::string>;
+
+}  // namespace
+
+TEST_F(InputHandler, TurnsMessagesIntoEvents) {
+    CZInputEvent event;
+    const auto translate = [&](UINT message, WPARAM wParam, LPARAM lParam) {
+        return m_handler.TranslateMessage(nullptr, message, wParam, lParam, &event);
+    };
+    // Dragged out to the left.
+    EXPECT_TRUE(translate(WM_MOUSEMOVE, MK_LBUTTON | MK_SHIFT, MAKELPARAM(-5, 7)));
+    EXPECT_EQ(event.kind, kZInputMove);
+    EXPECT_EQ(event.x, -5.0f);
+    EXPECT_EQ(event.modifiers, kZModifierShift);
+    const CZMouseState& mouse = *m_scene.framework->GetMouseState();
+    EXPECT_TRUE(mouse.leftDown && !mouse.rightDown && !mouse.middleDown);
+    EXPECT_TRUE(translate(WM_RBUTTONDBLCLK, MK_RBUTTON, MAKELPARAM(3, 4)));
+    EXPECT_TRUE(event.IsRightButtonDown() && event.doubleClick && mouse.rightDown);
+    EXPECT_TRUE(translate(WM_RBUTTONUP, 0, MAKELPARAM(3, 4)));
+    EXPECT_FALSE(event.IsButtonDown() || mouse.rightDown);
+    EXPECT_TRUE(translate(WM_MOUSEWHEEL, WPARAM(DWORD(-WHEEL_DELTA)) << 16 | MK_CONTROL, MAKELPARAM(3, 4)));
+    EXPECT_NEAR(event.wheelNotches, -1, 1e-6f);
+    EXPECT_EQ(event.modifiers, kZModifierControl);
+    EXPECT_TRUE(translate(WM_KEYDOWN, 'A', kKeyWasDown));
+    EXPECT_EQ(event.modifiers, kZModifierRepeat);
+    EXPECT_FALSE(translate(WM_PAINT, 0, 0));
+    m_scene.framework->GetViewerSet()->SetActiveViewer(nullptr);
+    EXPECT_FALSE(translate(WM_KEYDOWN, 'A', 0));
+}
+
+TEST_F(InputHandler, ClicksReachTheObjectUnderThePointer) {
+    RecordingAction* action = Watch(m_quad, kZOnLeftClick);
+
+    // Beside the object nobody takes the press, and so not the pointer.
+    EXPECT_FALSE(Send(WM_LBUTTONDOWN, MK_LBUTTON, 2, 2));
+    Send(WM_LBUTTONUP, 0, 2, 2);
+    EXPECT_EQ(TakeCaptures(), Calls{"ReleaseMouseCapture"});
+    EXPECT_EQ(action->TakeLog(), "");
+
+    EXPECT_TRUE(Send(WM_LBUTTONDOWN, MK_LBUTTON, 32, 24));
+    EXPECT_EQ(TakeCaptures(), Calls{"SetMouseCapture"});
+    EXPECT_TRUE(Send(WM_LBUTTONUP, 0, 2, 2));
+    EXPECT_EQ(TakeCaptures(), Calls{"ReleaseMouseCapture"});
+    EXPECT_EQ(action->TakeLog(), "sx");
+    EXPECT_EQ(m_page.calls, (Calls{"TakeFocus", "TakeFocus"}));
+}
+
+TEST_F(InputHandler, MakesUpForLostReleases) {
+    RecordingAction* action = Watch(m_quad, kZOnLeftClick);
+    Send(WM_LBUTTONDOWN, MK_LBUTTON, 32, 24);
+    TakeCaptures();
+    Send(WM_LBUTTONDOWN, MK_LBUTTON, 32, 24);
+    EXPECT_EQ(action->TakeLog(), "sxs");
+    EXPECT_EQ(TakeCaptures(), (Calls{"ReleaseMouseCapture", "SetMouseCapture"}));
+
+    // Released outside the window: the next move tells, and the frame loop sees to it.
+    m_handler.ReleaseLostButtons();
+    EXPECT_EQ(action->TakeLog(), "");
+    Send(WM_MOUSEMOVE, 0, 30, 24);
+    m_handler.ReleaseLostButtons();
+    EXPECT_EQ(action->TakeLog(), "x");
+}
+
+TEST_F(InputHandler, RestsWhileASceneArrives) {
+    RecordingAction* action = Watch(m_quad, kZOnLeftClick);
+    m_page.downloading = true;
+    EXPECT_FALSE(Send(WM_LBUTTONDOWN, MK_LBUTTON, 32, 24));
+    m_page.downloading = false;
+    m_scene.framework->GetEventDispatcher()->Suspend();
+    EXPECT_FALSE(Send(WM_LBUTTONDOWN, MK_LBUTTON, 32, 24));
+    EXPECT_EQ(action->TakeLog(), "");
+}
+
+TEST_F(InputHandler, FollowsThePointerOverTheScene) {
+    RecordingAction* action = Watch(m_quad, kZOnMouseOver, kZCursorHand);
+    const CZMouseState& mouse = *m_scene.framework->GetMouseState();
+    const auto hoverAt = [&](int x, int y) {
+        Send(WM_MOUSEMOVE, 0, x, y);
+        m_handler.RefreshHover();
+        return action->TakeLog();
+    };
+    EXPECT_EQ(hoverAt(32, 24), "s");
+    EXPECT_EQ(m_handler.GetHoveredEntity(), m_quad);
+    EXPECT_EQ(mouse.GetCursorKind(), kZCursorHand);
+    EXPECT_TRUE(Send(WM_SETCURSOR, 0, 0, 0));  // the scene shows its own cursor there
+    EXPECT_EQ(hoverAt(34, 24), "");
+    EXPECT_EQ(hoverAt(2, 2), "x");
+    EXPECT_EQ(mouse.GetCursorKind(), kZCursorArrow);
+
+    // Out of the view, and under another camera.
+    hoverAt(32, 24);
+    m_owner.mouseInside = false;
+    EXPECT_EQ(hoverAt(-1, 24), "x");
+    EXPECT_EQ(mouse.GetCursorKind(), kZCursorArrow);
+    m_owner.mouseInside = true;
+    EXPECT_EQ(hoverAt(32, 24), "s");
+    m_scene.framework->SwitchCamera(m_scene.framework->GetActiveCamera());
+    EXPECT_EQ(hoverAt(32, 24), "xs");
+
+    // Deleted under the pointer.
+    m_scene.framework->DeleteEntity(m_quad);
+    EXPECT_EQ(m_handler.GetHoveredEntity(), nullptr);
+    m_handler.RefreshHover();
+}
+
+TEST_F(InputHandler, DeliversWhatTheSceneReports) {
+    // Each handler logs its digit; what it does beside that is the test's.
+    struct Handler : IZUniverseEventHandler {
+        Handler(char digit, std::string* log) : digit(digit), log(log) {}
+        void OnUniverseEvent(CZEntity* entity) override {
+            *log += digit;
+            if (!entity) *log += '-';
+            act(entity);
+        }
+        char digit;
+        std::string* log;
+        std::function<void(CZEntity*)> act = [](CZEntity*) {};
+    };
+    std::string log;
+    Handler first('1', &log), second('2', &log);
+    for (Handler* handler : {&first, &second, &first}) m_handler.AddUniverseEventHandler(handler);
+    auto* object = new CZNullObject;
+    m_handler.AddUniverseEventInfo(object);
+    m_handler.DeliverUniverseEvents();
+    m_handler.DeliverUniverseEvents();
+    EXPECT_EQ(log, "21");
+
+    // One that deletes the entity is the last to hear of it, and what is queued meanwhile comes too.
+    log.clear();
+    m_handler.AddUniverseEventInfo(object);
+    second.act = [&](CZEntity* entity) {
+        if (entity == object) {
+            m_handler.AddUniverseEventInfo(m_quad);
+            delete object;
+        }
+    };
+    m_handler.DeliverUniverseEvents();
+    EXPECT_EQ(log, "221");
+
+    // One that leaves has the others told again.
+    log.clear();
+    second.act = [&](CZEntity*) { m_handler.RemoveUniverseEventHandler(&second); };
+    m_handler.AddUniverseEventInfo(m_quad);
+    m_handler.ClearUniverseEvents();
+    EXPECT_EQ(log, "1-2-1-");
+    m_handler.DeliverUniverseEvents();
+    EXPECT_EQ(log, "1-2-1-");
+    m_handler.RemoveUniverseEventHandler(&first);
+}
+
+TEST_F(InputHandler, HandsTheInputToItsHostInTimelineMode) {
+    CZFramework* framework = m_scene.framework;
+    framework->EnterTimelineMode();  // there is no host yet
+    EXPECT_TRUE(framework->IsInteractive());
+    InputHostStub host;
+    m_handler.Init(framework, &host);
+    RecordingAction* action = Watch(m_quad, kZOnLeftClick);
+    framework->EnterTimelineMode();
+    EXPECT_TRUE(framework->IsTimelineMode());
+    EXPECT_FALSE(framework->IsInteractive());
+    EXPECT_TRUE(Send(WM_LBUTTONDOWN, MK_LBUTTON, 32, 24));
+    Send(WM_MOUSEMOVE, 0, 32, 24);
+    EXPECT_TRUE(Send(WM_MOUSEWHEEL, 0, 32, 24));
+    EXPECT_EQ(host.log, "button move wheel ");
+    EXPECT_EQ(action->TakeLog(), "");
+    framework->EnterInteractiveMode();
+    EXPECT_FALSE(framework->IsTimelineMode());
+    EXPECT_TRUE(Send(WM_LBUTTONDOWN, MK_LBUTTON, 32, 24));
+    EXPECT_EQ(action->TakeLog(), "s");
+}
