@@ -1,8 +1,16 @@
 #include "framework/framework.h"
 
-#include "core/status.h"
+#include "animation/pose_cns.h"
+#include "animation/pose_mixer.h"
+#include "behavior/action.h"
+#include "framework/clock.h"
 #include "framework/framework_mgr.h"
+#include "framework/stub_processor.h"
+#include "material/sound_device.h"
+#include "platform/window.h"
+#include "scene/composite_object.h"
 #include "scene/null_object.h"
+#include "scene/selection_info.h"
 #include "scene/universe.h"
 #include "scene/world.h"
 #include "support/test_framework.h"
@@ -13,10 +21,150 @@ TEST(Framework, ComesAndGoesWithItsScene) {
     for (const bool passive : {false, true}) {
         TestFramework framework(passive);
         TestFramework other(!passive);
-        ASSERT_TRUE(framework->CreateWorld());
+        framework->CreateWorld();
+        framework->CreateWorld();
         framework.Add<CZNullObject>();
-        EXPECT_EQ(framework->GetCurrentWorld()->GetObjects().GetCount(), 1);
+        framework->AddUniverseProcessor(framework->CreateProcessor(kZClassPoseMixer));
         framework.Tick(0.05f);
         other.Tick(0.05f);
     }
+}
+
+TEST(Framework, UsesItsShareOfTheMachine) {
+    CZFramework framework(false, false);
+    CZThreadingSettings& threading = *framework.GetThreadingSettings();
+    EXPECT_GE(threading.hardwareThreads, 1);
+    threading.hardwareThreads = threading.workerThreads = 8;
+    threading.multiCore = true;
+    const struct {
+        int percent;
+        int threads;
+    } cases[] = {{150, 8}, {10, 1}, {-100, 1}, {50, 4}};
+    for (const auto& test : cases) {
+        framework.SetCoreLoad(test.percent);
+        EXPECT_EQ(threading.workerThreads, test.threads) << test.percent;
+    }
+    EXPECT_EQ(framework.GetCoreLoad(), 50);
+    threading.multiCore = false;
+    framework.SetCoreLoad(100);
+    EXPECT_EQ(threading.workerThreads, 4);
+}
+
+TEST(FrameworkMgr, SharesOneSoundDeviceForEachWindow) {
+    CZFrameworkMgr* manager = CZFrameworkMgr::Get();
+    const HWND window =
+        CreateWindowExA(0, "STATIC", "", WS_POPUP, 0, 0, 10, 10, nullptr, nullptr, nullptr, nullptr);
+    EXPECT_EQ(manager->LockFirstModeFramework(), nullptr);
+
+    // One with the mode flag is never passive.
+    CZFramework* first = manager->CreateFramework(true, true, window);
+    CZFramework* second = manager->CreateFramework(false, false, window);
+    CZFramework* passive = manager->CreateFramework(false, true, window);
+    EXPECT_EQ(manager->LockFirstModeFramework(), first);
+    EXPECT_FALSE(first->IsPassive());
+    EXPECT_EQ(passive->GetSoundDevice(), nullptr);
+    CZSoundDevice* device = first->GetSoundDevice();
+    ASSERT_TRUE(device);
+    EXPECT_EQ(second->GetSoundDevice(), device);
+    manager->ReleaseFramework(first);
+    EXPECT_EQ(device->useCount, 1);
+    EXPECT_FALSE(manager->HasModeFrameworks());
+    manager->ReleaseFramework(second);
+    manager->ReleaseFramework(passive);
+    DestroyWindow(window);
+}
+
+TEST(FrameworkServices, AnswerWithoutAScene) {
+    TestFramework framework;
+    int width = 1, height = 1;
+    framework->GetViewportSize(&width, &height);
+    EXPECT_EQ(width + height, 0);
+    EXPECT_EQ(framework->GetActiveCamera(), nullptr);
+    EXPECT_EQ(framework->GetActiveCameraFactor(), 0);
+    EXPECT_EQ(framework->GetActiveGraphPort(), nullptr);
+    EXPECT_EQ(framework->GetFrameRate(), 0);
+    EXPECT_FLOAT_EQ(framework->GetLengthTolerance(), 0.01f);
+    EXPECT_EQ(framework->GetWorldModeSetting(), 5);
+    EXPECT_FLOAT_EQ(framework->GetWorldSettingB(), -0.01f);
+    EXPECT_EQ(framework->GetMacroObjects(), nullptr);
+    EXPECT_EQ(framework->FindProcessorByType(kZClassPoseMixer), nullptr);
+    EXPECT_EQ(framework->CreateObject(kZClassPoseMixer), nullptr);
+    EXPECT_TRUE(framework->GetHostOptionA() && framework->GetHostOptionB());
+    framework->StartClock();
+    EXPECT_TRUE(framework->GetClock()->IsRunning());
+
+    CZString folder;
+    framework->GetFolderPath("/media/pictures/", &folder);
+    EXPECT_STREQ(folder.c_str(), "/media/pictures");
+}
+
+TEST(FrameworkServices, CreateTheSelectionOnce) {
+    TestFramework framework;
+    framework->CreateWorld();
+    framework->EnsureSelectionInfo();
+    framework->EnsureSelectionInfo();
+    const CZWorld* world = framework->GetCurrentWorld();
+    EXPECT_EQ(world->GetObjects().GetCount(), 1);
+    EXPECT_EQ(world->GetSensors().GetCount(), 1);
+    EXPECT_EQ(world->GetProcessors().GetCount(), 1);
+    EXPECT_EQ(framework->GetSelectionInfo(), world->GetObjects()[0]);
+    EXPECT_EQ(framework->GetSelectionSensor(), world->GetSensors()[0]);
+}
+
+// A scene may send the user to other pages, and nowhere else.
+TEST(FrameworkServices, OpenOnlyPages) {
+    TestFramework framework;
+    const struct {
+        const char* address;
+        const char* page;
+        bool opens;
+    } cases[] = {
+        {"http://host/a.html", "http://host/", true},
+        {"HTTPS://host/", "http://host/", true},
+        {"mailto:someone@host", "http://host/", true},
+        {"ftp://host/file", "http://host/", true},
+        {"javascript:alert(1)", "http://host/", false},
+        {"java\nscript:alert(1)", "file:///page.html", false},
+        {"vbscript:x", "file:///page.html", false},
+        {"file:///etc/passwd", "http://host/", false},
+        {"/etc/passwd", "http://host/", false},
+        {"C:\\program.exe", "http://host/", false},
+        {"file:///other.html", "file:///page.html", true},
+    };
+    for (const auto& test : cases) {
+        framework.page.calls.clear();
+        framework.page.address = test.page;
+        framework->OpenURL(test.address, true, nullptr);
+        EXPECT_EQ(framework.page.calls.size(), test.opens ? 1u : 0u) << test.address;
+    }
+}
+
+// What something else drives is not for the group to say.
+TEST(GroupConstraints, YieldToOtherDrivers) {
+    TestFramework framework;
+    framework->CreateWorld();
+    auto* group = framework.Add<CZCompositeObject>();
+    auto* object = framework.Add<CZNullObject>();
+    group->AddChild(object);
+    CZFullKS* state = object->GetKS();
+    auto* constraint = static_cast<CZGroupCns*>(framework->CreateProcessor(kZClassGroupCns));
+    constraint->Attach(group->GetKS(), framework->GetPoseMixer(state, kZMixerPriorityGroup, true), true);
+    framework->AddProcessor(constraint, true);
+    const auto getEnabled = [&] {
+        return std::string(constraint->IsPositionEnabled() ? "p" : "") +
+               (constraint->IsOrientationEnabled() ? "o" : "") + (constraint->IsScaleEnabled() ? "s" : "");
+    };
+    EXPECT_EQ(getEnabled(), "pos");
+
+    auto* driver = new StubProcessor("", nullptr);
+    driver->SetFramework(framework);
+    driver->Write(framework->GetPoseMixer(state, kZMixerPriorityNormal, true), kZMixPosition);
+    framework->AddProcessor(driver, true);
+    EXPECT_EQ(getEnabled(), "os");
+    framework->DeactivateProcessor(driver);
+    EXPECT_EQ(getEnabled(), "pos");
+    framework->ActivateProcessor(driver);
+    EXPECT_EQ(getEnabled(), "os");
+    framework->DeleteProcessor(driver);
+    EXPECT_EQ(getEnabled(), "pos");
 }

@@ -256,7 +256,8 @@ TEST_F(InputHandler, HandsTheInputToItsHostInTimelineMode) {
     EXPECT_TRUE(Send(WM_LBUTTONDOWN, MK_LBUTTON, 32, 24));
     Send(WM_MOUSEMOVE, 0, 32, 24);
     EXPECT_TRUE(Send(WM_MOUSEWHEEL, 0, 32, 24));
-    EXPECT_EQ(host.log, "button move wheel ");
+    Send(WM_LBUTTONUP, 0, 32, 24);
+    EXPECT_EQ(host.log, "button move wheel button ");
     EXPECT_EQ(action->TakeLog(), "");
     framework->EnterInteractiveMode();
     EXPECT_FALSE(framework->IsTimelineMode());

@@ -1,6 +1,7 @@
 // Stand in for the page and its window. They write down what they are told and answer what a test sets.
 #pragma once
 
+#include <cstring>
 #include <functional>
 #include <string>
 #include <vector>
@@ -23,6 +24,7 @@ public:
     int startStatus = kZDone;
     bool downloading = false;
     HWND window = nullptr;
+    std::string address;  // what "." resolves to
 
     int StartDownload(CZDownloadRequest* request) override { return Record("StartDownload"), startStatus; }
     void CancelDownload(CZDownloadRequest* request) override { Record("CancelDownload"); }
@@ -36,8 +38,8 @@ public:
         Record("OnDownloadComplete(" + std::to_string(status) + ")");
     }
     bool IsDownloadInProgress() override { return downloading; }
-    int ResolveURL(const char* address, CZString* resolved) override {
-        *resolved = address;
+    int ResolveURL(const char* relative, CZString* resolved) override {
+        *resolved = strcmp(relative, ".") == 0 ? address.c_str() : relative;
         return kZDone;
     }
     void OnFrameTick() override {}
