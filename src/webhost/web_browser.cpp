@@ -3,6 +3,7 @@
 #include "behavior/event_dispatcher.h"
 #include "behavior/input_sensors.h"
 #include "core/media_url.h"
+#include "core/random.h"
 #include "core/status.h"
 #include "core/time_stamp.h"
 #include "framework/clock.h"
@@ -21,7 +22,7 @@
 #include <utility>
 
 CZWebBrowser::CZWebBrowser() {
-    srand(unsigned(time(nullptr)));
+    ZSeedRand(unsigned(time(nullptr)));
 }
 
 CZWebBrowser::~CZWebBrowser() = default;
