@@ -31,13 +31,16 @@ int AnswerMessageBox(const char* text, const char* caption, UINT type) {
     return buttons == MB_YESNO || buttons == MB_YESNOCANCEL ? IDYES : IDOK;
 }
 
-int SavePicture(CZPage& page, const CZHostOptions& options) {
+int WaitForScene(CZPage& page, const CZHostOptions& options) {
     const EZPageState state = page.Wait(options.longestWait);
-    if (state != kZPageLoaded) {
-        Print(GetStateName(state));
-        return state == kZPageFailed ? Fail(kFailed, "the scene can't be loaded")
-                                     : Fail(kTimeout, "the scene takes too long");
-    }
+    if (state == kZPageLoaded) return kDone;
+    Print(GetStateName(state));
+    return state == kZPageFailed ? Fail(kFailed, "the scene can't be loaded")
+                                 : Fail(kTimeout, "the scene takes too long");
+}
+
+int SavePicture(CZPage& page, const CZHostOptions& options) {
+    if (const int status = WaitForScene(page, options)) return status;
     return page.SavePicture(options.pictureFile) ? kDone
                                                  : Fail(kFailed, "can't write " + options.pictureFile);
 }
@@ -51,9 +54,11 @@ int RunPage(CZPage& page, const CZHostOptions& options) {
         RunCommands(isInput ? std::cin : file, page, options.longestWait, Print);
     }
     if (!options.pictureFile.empty()) return SavePicture(page, options);
-    if (options.commandFile.empty()) {
-        while (!page.IsClosedByUser()) page.Run(1);
-    }
+    if (!options.commandFile.empty()) return kDone;
+
+    // A scene that takes long may still come.
+    if (!options.scene.empty() && WaitForScene(page, options) == kFailed) return kFailed;
+    while (!page.IsClosedByUser()) page.Run(1);
     return kDone;
 }
 

@@ -1,0 +1,184 @@
+#include "support/test_framework.h"
+#include "webhost/web_integration_mgr.h"
+
+#include "core/aligned_block.h"
+#include "core/media_url.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+using testing::ElementsAre;
+
+namespace {
+
+// A page that notes which addresses it is asked for.
+class Page : public CZWebBrowserStub {
+public:
+    std::vector<std::string> started;
+    std::vector<std::string> cancelled;
+    // Runs in each start and answers its status.
+    std::function<int(CZDownloadRequest*)> onStart = [](CZDownloadRequest*) { return int(kZDone); };
+
+    int StartDownload(CZDownloadRequest* request) override {
+        started.push_back(request->GetURL().c_str());
+        return onStart(request);
+    }
+    void CancelDownload(CZDownloadRequest* request) override {
+        cancelled.push_back(request->GetURL().c_str());
+    }
+};
+
+class Requester : public IZDownloadRequester {
+public:
+    std::string log;
+    std::function<void()> onStatus = [] {};
+
+    void OnStart(float value) override { log += "start "; }
+    void OnDataInMemory(const uint8_t* data, size_t size) override {}
+    void OnDataInFile(const char* path) override { log += std::string(path) + " "; }
+    void OnStatus(int status) override {
+        log += std::to_string(status) + " ";
+        onStatus();
+    }
+    void GetAttachTarget(CZEntityAddr* target) override {}
+    void OnAttached(CZObject* root) override {}
+};
+
+class DownloadQueue : public testing::Test {
+protected:
+    DownloadQueue() { manager->AttachHost(&page); }
+
+    int Request(const char* address, IZDownloadRequester* requester = nullptr) {
+        return manager->RequestDownload(address, kZMediaImage, false, requester, framework);
+    }
+    int RequestStream(const char* address) {
+        return manager->RequestStreamDownload(address, -1, kZReaderModeMerge, 0, nullptr, framework);
+    }
+    std::string Ask(const char* query) {
+        char* text = nullptr;
+        int length = 0;
+        manager->GetWebParam(query, &text, &length, framework);
+        const std::string answer = text ? text : "";
+        ZFree(text);
+        return answer;
+    }
+
+    TestFramework framework;
+    Page page;
+    CZWebIntegrationMgr* manager = framework->GetWebIntegrationMgr();
+};
+
+}  // namespace
+
+TEST_F(DownloadQueue, StartsTheOldestFirstAndOneDownloadForEachAddress) {
+    EXPECT_EQ(Request("a.png"), kZDone);
+    EXPECT_EQ(Request("b.png"), kZDone);
+    EXPECT_EQ(RequestStream("more.tks"), kZDone);
+    EXPECT_EQ(Request("scene.tks"), kZFailed);
+    EXPECT_EQ(RequestStream("a.png"), kZFailed);
+    EXPECT_TRUE(page.started.empty());
+    EXPECT_EQ(Ask("ZIsDownloadInProgress"), "Yes");
+    EXPECT_EQ(Ask("ZGetNbDownloadRequests"),
+              "{'StartedTks':'0','StartedMedia':'0','WaitingTks':'1','WaitingMedia':'2'}");
+
+    EXPECT_TRUE(manager->ProcessDownloadQueue());
+    EXPECT_THAT(page.started, ElementsAre("a.png", "b.png", "more.tks"));
+    EXPECT_EQ(Ask("ZIsDownloadInProgress"), "No") << "the page knows about what it has started";
+
+    // An address that is on its way waits.
+    EXPECT_EQ(Request("a.png"), kZDone);
+    EXPECT_TRUE(manager->ProcessDownloadQueue());
+    EXPECT_EQ(page.started.size(), 3u);
+    EXPECT_EQ(Ask("ZGetDownloadRequests"),
+              "[StartedRequests]more.tks;b.png;a.png;[NonStartedRequests]a.png;");
+}
+
+TEST_F(DownloadQueue, TellsEveryRequester) {
+    Requester first, second;
+    page.onStart = [this](CZDownloadRequest* request) {
+        manager->OnRequestStart(request, 0.5f);
+        manager->OnRequestDataInFile(request, "file");
+        manager->OnRequestFinished(request, kZRequestDone);
+        return int(kZDone);
+    };
+    Request("a.png", &first);
+    Request("a.png", &second);
+    Request("a.png", &second);
+    EXPECT_TRUE(manager->ProcessDownloadQueue());
+    EXPECT_EQ(page.started.size(), 1u);
+    EXPECT_EQ(first.log, "start file 3 ");
+    EXPECT_EQ(second.log, "start file 3 ");
+    EXPECT_FALSE(manager->ProcessDownloadQueue());
+}
+
+TEST_F(DownloadQueue, TriesAgainWhenThePageIsBusy) {
+    page.onStart = [this](CZDownloadRequest*) {
+        return page.started.size() == 2 ? int(kZBusy) : int(kZDone);
+    };
+    for (const char* address : {"a.png", "b.png", "c.png"}) Request(address);
+    EXPECT_TRUE(manager->ProcessDownloadQueue());
+    EXPECT_THAT(page.started, ElementsAre("a.png", "b.png"));
+    EXPECT_TRUE(manager->ProcessDownloadQueue());
+    EXPECT_THAT(page.started, ElementsAre("a.png", "b.png", "b.png", "c.png"));
+}
+
+TEST_F(DownloadQueue, EndsWhatCannotStart) {
+    Requester requester;
+    page.onStart = [](CZDownloadRequest*) { return int(kZFailed); };
+    Request("a.png", &requester);
+    EXPECT_FALSE(manager->ProcessDownloadQueue());
+    EXPECT_EQ(requester.log, "4 ");
+    EXPECT_EQ(Ask("ZGetDownloadRequests"), "[StartedRequests][NonStartedRequests]");
+}
+
+// Whoever asks again as soon as it failed would hold up the page for ever.
+TEST_F(DownloadQueue, LeavesNewRequestsToTheNextTick) {
+    Requester requester;
+    requester.onStatus = [&] { Request("a.png", &requester); };
+    page.onStart = [](CZDownloadRequest*) { return int(kZFailed); };
+    Request("a.png", &requester);
+    for (size_t tick = 1; tick <= 3; ++tick) {
+        EXPECT_TRUE(manager->ProcessDownloadQueue());
+        EXPECT_EQ(page.started.size(), tick);
+    }
+    requester.onStatus = [] {};
+}
+
+TEST_F(DownloadQueue, ForgetsRequestersThatGoAway) {
+    Requester first, second;
+    Request("a.png", &first);
+    Request("b.png", &first);
+    Request("b.png", &second);
+    manager->ProcessDownloadQueue();
+    Request("c.png", &first);
+
+    // What nobody waits for any more ends, started or not.
+    EXPECT_EQ(manager->CancelDownloadsOf(&first), kZDone);
+    EXPECT_EQ(manager->CancelDownloadsOf(&first), kZFailed);
+    EXPECT_THAT(page.cancelled, ElementsAre("a.png"));
+    EXPECT_EQ(Ask("ZGetDownloadRequests"), "[StartedRequests]b.png;[NonStartedRequests]");
+
+    EXPECT_EQ(manager->DetachRequester(&second), kZDone);
+    EXPECT_EQ(Ask("ZGetDownloadRequests"), "[StartedRequests]b.png;[NonStartedRequests]");
+    EXPECT_EQ(first.log + second.log, "");
+
+    Request("d.png", &second);
+    manager->CancelQueue();
+    EXPECT_THAT(page.cancelled, ElementsAre("a.png", "b.png"));
+    EXPECT_FALSE(manager->ProcessDownloadQueue());
+}
+
+// A framework that draws no frames of its own has no ticks either.
+TEST(DownloadQueueOfAPassiveFramework, StartsAtOnce) {
+    TestFramework framework(true);
+    Page page;
+    CZWebIntegrationMgr* manager = framework->GetWebIntegrationMgr();
+    manager->AttachHost(&page);
+    page.onStart = [](CZDownloadRequest* request) {
+        EXPECT_TRUE(request->IsViaCache());
+        return int(kZDone);
+    };
+    manager->RequestDownload("a.png", kZMediaImage, false, nullptr, framework);
+    manager->RequestStreamDownload("b.tks", -1, kZReaderModeMerge, 0, nullptr, framework);
+    EXPECT_THAT(page.started, ElementsAre("a.png", "b.tks"));
+}

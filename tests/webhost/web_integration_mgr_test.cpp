@@ -1,0 +1,170 @@
+#include "webhost/web_integration_mgr.h"
+
+#include "core/aligned_block.h"
+#include "framework/clock.h"
+#include "framework/viewer3d.h"
+#include "support/test_framework.h"
+#include "support/viewer_scene.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+using testing::ElementsAre;
+
+namespace {
+
+class WebIntegrationMgr : public testing::Test {
+protected:
+    int Set(const char* name, const char* value) { return manager->SetWebParam(name, value, framework); }
+    // The status, a blank and the answer.
+    std::string Get(const char* name) {
+        return Take(
+            [&](char** text, int* length) { return manager->GetWebParam(name, text, length, framework); });
+    }
+    std::string Run(const char* batch) {
+        return Take(
+            [&](char** text, int* length) { return manager->ExecCmdBatch(batch, text, length, framework); });
+    }
+
+    TestFramework framework;
+    CZWebIntegrationMgr* manager = framework->GetWebIntegrationMgr();
+
+private:
+    template <class Call>
+    static std::string Take(Call call) {
+        char* text = nullptr;
+        int length = 0;
+        const std::string status = std::to_string(call(&text, &length));
+        const std::string answer = text ? " " + std::string(text, size_t(length)) : "";
+        ZFree(text);
+        return status + answer;
+    }
+};
+
+}  // namespace
+
+TEST_F(WebIntegrationMgr, AnswersQueries) {
+    const struct {
+        const char* name;
+        const char* answer;
+    } cases[] = {
+        {"ZVersionInfo", "7 6.1.0.32"},
+        {"ZBuildDate", "7 Apr 15 2015, 07:31:40"},
+        {"ZHardwareAccel", "-1"},
+        {"ZPerformanceStats", "7 none"},
+        {"ZImageQuality", "7 Medium"},
+        {"ZLastGeneratedImage_JPEG", "-1"},
+        {"ZIsDownloadInProgress", "7 No"},
+        {"ZGetDownloadRequests", "7 [StartedRequests][NonStartedRequests]"},
+        {"ZGetCurRenderBox", "7 0.01 0.00 0.00 -0.01 0.00 0.00"},
+        {"ZWPG.length", "7 0"},
+        {"ZversionInfo", "-12345"},
+        {"", "-12345"},
+    };
+    for (const auto& test : cases) EXPECT_EQ(Get(test.name), test.answer) << test.name;
+}
+
+TEST_F(WebIntegrationMgr, KeepsTheLastErrorAndReportsItWhenAsked) {
+    EXPECT_EQ(Set("Nobody", "1"), kZUnknownParam);
+    EXPECT_EQ(Get("ZLastError"), "7 -12345");
+    EXPECT_EQ(Get("ZLastError"), "7 7");
+
+    // Without reports only a success is one.
+    EXPECT_EQ(Set("ZFunction", "StopErrorReport"), kZDone);
+    EXPECT_EQ(Set("ZFunctionTermImageServerMode", ""), 0);
+    EXPECT_EQ(Get("ZLastError"), "7 5555");
+    EXPECT_EQ(Set("ZFunction", "ForceImmediateUpdate"), kZDone);
+    EXPECT_EQ(Set("ZFunction", "StartErrorReport"), kZDone);
+    EXPECT_EQ(Set("ZFunction", "Sing"), kZUnknownCommand);
+}
+
+TEST_F(WebIntegrationMgr, RunsBatches) {
+    const struct {
+        const char* batch;
+        const char* answer;
+    } cases[] = {
+        {"[]", "7 []"},
+        {"{\"cmd\":1}", "7 []"},
+        {"nonsense", "7 []"},
+        {R"([{"cmd":"GetWebParamValue","name":"ZVersionInfo"},{"cmd":"SetWebParamValue","name":"ZFunction","value":"ForceImmediateUpdate"}])",
+         R"(7 [{"value":"6.1.0.32","rc":7},{"rc":7}])"},
+        {R"([{"cmd":"SetWebParamValue","name":"Nobody","value":2.5},{"cmd":"GetWebParamValue","name":"ZWPG.length"}])",
+         R"(-81 [{"rc":-12345},{"value":"0","rc":7}])"},
+        {R"([{"cmd":"SetWebParamValue","name":"ZFunction","value":null}])", R"(-81 [{"rc":-81}])"},
+        {R"([{"cmd":"Sing"},7,{},{"cmd":"GetWebParamValue"}])",
+         R"(-81 [{"rc":-81},{"rc":-81},{"rc":-81},{"rc":-81}])"},
+    };
+    for (const auto& test : cases) EXPECT_EQ(Run(test.batch), test.answer) << test.batch;
+
+    // The batch tells what went wrong, also while errors aren't reported.
+    Set("ZFunction", "StopErrorReport");
+    EXPECT_EQ(Run(R"([{"cmd":"SetWebParamValue","name":"ZFunctionTermImageServerMode","value":true}])"),
+              R"(0 [{"rc":5555}])");
+    EXPECT_EQ(Get("ZLastError"), "7 -81");
+}
+
+// A tick length of a million is no 1.
+TEST_F(WebIntegrationMgr, HandsNumbersOnAsTheyAre) {
+    framework->CreateWorld();
+    framework->GetClock()->SetEnd(1e9f);
+    framework->GetClock()->Run();
+    Run(R"([{"cmd":"SetWebParamValue","name":"ZFunctionForceFullUpdateAndRedrawWithDeltaRealTime","value":1000000}])");
+    EXPECT_EQ(framework->GetClock()->GetTime(), 1e6f);
+}
+
+TEST_F(WebIntegrationMgr, LetsOnlyCallsOfThePagesFunctionsThrough) {
+    for (const char* script : {"Go(1)", " _go('a;b') ; "}) {
+        framework.page.calls.clear();
+        EXPECT_EQ(manager->RunScript(script), kZDone) << script;
+        EXPECT_THAT(framework.page.calls, ElementsAre("RunScript(" + std::string(script) + ")"));
+    }
+
+    const std::string alert = "RunScript(alert(\"Execution of this script was blocked by VrelPlayer:\\n";
+    const std::string longScript = "go('\\')" + std::string(53, 'x');
+    const std::pair<std::string, std::string> refused[] = {
+        {"go(1)", "go(1)"},
+        {"Go(1);more()", "Go(1);more()"},
+        {"Go", "Go"},
+        {"a\n\"", "a  "},
+        {longScript, "go(   )" + std::string(43, 'x') + "..."}};
+    for (const auto& [script, shown] : refused) {
+        framework.page.calls.clear();
+        EXPECT_EQ(manager->RunScript(script.c_str()), kZFailed) << script;
+        EXPECT_THAT(framework.page.calls, ElementsAre(alert + shown + "\"))"));
+    }
+
+    framework.page.calls.clear();
+    EXPECT_EQ(manager->RunScript(""), kZFailed);
+    EXPECT_EQ(manager->RunScript(nullptr), kZFailed);
+    EXPECT_TRUE(framework.page.calls.empty());
+}
+
+TEST_F(WebIntegrationMgr, LeavesTheFramesToAnImageServer) {
+    EXPECT_EQ(Set("ZFunctionInitImageServerMode", ""), kZDone);
+    EXPECT_EQ(Set("ZFunctionInitImageServerMode", ""), kZNothingToDo);
+    EXPECT_TRUE(manager->IsImageServerMode());
+    framework->CreateWorld();
+    framework->GetClock()->Run();
+    framework.Wait(1);
+    EXPECT_EQ(framework->GetClock()->GetTime(), 0);
+    Set("ZFunctionForceFullUpdateAndRedrawWithDeltaRealTime", "5");
+    EXPECT_EQ(framework->GetClock()->GetTime(), 5);
+    EXPECT_EQ(Set("ZFunctionTermImageServerMode", ""), kZDone);
+    EXPECT_EQ(Set("ZFunctionTermImageServerMode", ""), kZNothingToDo);
+}
+
+TEST(FunctionCommands, PauseAndResumeDrawing) {
+    ViewerScene scene;
+    CZWebIntegrationMgr* manager = scene.framework->GetWebIntegrationMgr();
+    const auto run = [&](const char* command) {
+        return manager->SetWebParam("ZFunction", command, scene.framework);
+    };
+    EXPECT_EQ(run("PauseDrawing"), kZFailed);
+
+    const CZViewer3D* viewer = scene.AddWindowlessViewer(64, 48);
+    EXPECT_EQ(run("PauseDrawing"), kZDone);
+    EXPECT_EQ(run("PauseDrawing(now)"), kZDone);
+    EXPECT_FALSE(viewer->IsReadyToDraw());
+    for (const int status : {kZDone, kZDone, kZNothingToDo}) EXPECT_EQ(run("ResumeDrawing"), status);
+    EXPECT_TRUE(viewer->IsReadyToDraw());
+}
