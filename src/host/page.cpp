@@ -17,6 +17,7 @@ namespace {
 constexpr int kPixelsPerInch = 96;
 constexpr int kHimetricPerInch = 2540;
 constexpr int kPumpMilliseconds = 20;
+constexpr double kScreenGamma = 1 / 2.2;
 
 double GetSeconds() {
     using namespace std::chrono;
@@ -137,12 +138,15 @@ HRESULT CZPage::Deactivate() {
     return QueryFor<IOleInPlaceObject>(m_control.Get())->InPlaceDeactivate();
 }
 
+void CZPage::Remove() {
+    const CZComPtr<IOleObject> control = std::move(m_control);
+    if (!control) return;
+    control->Close();
+    control->SetClientSite(nullptr);
+}
+
 bool CZPage::Close() {
-    if (m_control) {
-        m_control->Close();
-        m_control->SetClientSite(nullptr);
-        m_control.Reset();
-    }
+    Remove();
 
     // Downloads end in the message loop.
     while (IsDownloadOpen()) PumpMessages(kPumpMilliseconds);
@@ -266,5 +270,5 @@ bool CZPage::SavePicture(const std::string& path) {
 
     CZImageBuffer picture;
     picture.Allocate(pixels.data(), all.right, all.bottom, kZPixelRGB, false, false);
-    return !ZFailed(ZWritePNGFile(&picture, path.c_str()));
+    return !ZFailed(ZWritePNGFile(&picture, path.c_str(), kScreenGamma));
 }

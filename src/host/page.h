@@ -34,8 +34,11 @@ public:
     HRESULT Open();
     HRESULT Activate();
     HRESULT Deactivate();
-    // Lets go of the control. Answers whether nothing of it is left.
+    // Takes the control out of the page.
+    void Remove();
+    // The same, and waits for the end of its downloads. Answers whether nothing of it is left.
     bool Close();
+    IOleObject* GetControl() const { return m_control.Get(); }
     bool IsClosedByUser() const { return m_closedByUser; }
 
     // Runs the page until its scene and all that belongs to it have arrived and are drawn.

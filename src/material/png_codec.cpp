@@ -123,13 +123,13 @@ int Decode(Reader* reader, size_t fileSize, CZDecodedPicture* picture) {
     return kZDone;
 }
 
-int WriteRows(png_structp png, png_infop info, FILE* file, const CZImageBuffer& image) {
+int WriteRows(png_structp png, png_infop info, FILE* file, const CZImageBuffer& image, double gamma) {
     if (setjmp(png_jmpbuf(png))) return kZFailed;
     png_init_io(png, file);
     png_set_IHDR(png, info, png_uint_32(image.GetWidth()), png_uint_32(image.GetHeight()), 8,
                  image.GetType() == kZPixelRGBA ? PNG_COLOR_TYPE_RGB_ALPHA : PNG_COLOR_TYPE_RGB,
                  PNG_INTERLACE_NONE, PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
-    png_set_gAMA(png, info, 1.0);
+    png_set_gAMA(png, info, gamma);
     png_write_info(png, info);
     const size_t rowSize = size_t(image.GetWidth()) * size_t(ZPixelTypeChannelCount(image.GetType()));
     for (int row = image.GetHeight() - 1; row >= 0; --row)
@@ -166,14 +166,14 @@ int ZDecodePNGMemory(const uint8_t* data, size_t size, CZDecodedPicture* picture
     return Decode(&reader, size, picture);
 }
 
-int ZWritePNGFile(const CZImageBuffer* image, const char* path) {
+int ZWritePNGFile(const CZImageBuffer* image, const char* path, double gamma) {
     const int type = image->GetType();
     if ((type != kZPixelRGB && type != kZPixelRGBA) || !image->GetPixels()) return kZBadStream;
 
     png_structp png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, OnError, OnWarning);
     png_infop info = png ? png_create_info_struct(png) : nullptr;
     FILE* file = info ? OpenFileStream(path, "wb") : nullptr;
-    int status = file ? WriteRows(png, info, file, *image) : kZFailed;
+    int status = file ? WriteRows(png, info, file, *image, gamma) : kZFailed;
     // The last bytes may still find a full disk.
     if (file && fclose(file) != 0) status = kZFailed;
     png_destroy_write_struct(&png, &info);

@@ -12,5 +12,6 @@ struct CZDecodedPicture;
 int ZDecodePNGFile(const char* path, CZDecodedPicture* picture);
 int ZDecodePNGMemory(const uint8_t* data, size_t size, CZDecodedPicture* picture);
 
-// Writes an RGB or RGBA buffer, its last row as the top; kZBadStream for other types.
-int ZWritePNGFile(const CZImageBuffer* image, const char* path);
+// Writes an RGB or RGBA buffer, its last row as the top; kZBadStream for other types. The gamma tells other
+// programs how to show the colours: 1 / 2.2 for those of a screen.
+int ZWritePNGFile(const CZImageBuffer* image, const char* path, double gamma = 1);

@@ -1,0 +1,330 @@
+// The control in a page: from its class to its picture, and back out of the page.
+#include "core/real_time_timer.h"
+#include "framework/framework.h"
+#include "framework/mouse_state.h"
+#include "framework/update_scheduler.h"
+#include "host/commands.h"
+#include "host/page.h"
+#include "interaction/camera.h"
+#include "platform/window.h"
+#include "support/http_server.h"
+#include "support/picture.h"
+#include "support/stream_builder.h"
+#include "support/viewer_scene.h"
+#include "webhost/com/web_browser_ax.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+using testing::ElementsAre;
+
+namespace {
+
+constexpr CZPixel kRed = {255, 0, 0}, kBlue = {0, 0, 255}, kWhite = {255, 255, 255};
+constexpr double kLongestWait = 20;
+
+// A red square before a blue background, in the middle of a view of 64 x 48.
+const std::string& GetScene() {
+    static const std::string stream = [] {
+        ViewerScene scene;
+        scene.AddQuad({0, 0, 0}, 20, 20, {1, 0, 0});
+        scene.camera->SetViewMode(kZViewFlat);
+        scene.camera->SetBackgroundColor({0, 0, 1});
+        return WriteSceneStream(scene.framework);
+    }();
+    return stream;
+}
+
+class ControlInPage : public testing::Test {
+protected:
+    ControlInPage() {
+        settings.width = 64;
+        settings.height = 48;
+        settings.values = {{"HardwareAccel", "1"}};
+        settings.browser.pageAddress = server.GetAddress("/");
+        settings.browser.log = [this](const std::string& line) {
+            log.push_back(line);
+            if (line.starts_with("script")) onScript();
+        };
+        server.Serve("/scene.tks", {.body = GetScene()});
+    }
+    CZPageSettings GetSettings(const char* path) {
+        CZPageSettings result = settings;
+        result.values["UniverseURL"] = server.GetAddress(path);
+        return result;
+    }
+    static CZPicture Look(CZPage& page) {
+        const std::string path = testing::TempDir() + "control.png";
+        EXPECT_TRUE(page.SavePicture(path));
+        CZPicture picture = CZPicture::FromPng(path);
+        std::filesystem::remove(path);
+        return picture;
+    }
+    static CZWebBrowserAX* GetControl(CZPage& page) {
+        return static_cast<CZWebBrowserAX*>(QueryFor<IZWebBrowserAX>(page.GetControl()).Get());
+    }
+    std::vector<std::string> Run(CZPage& page, const std::string& commands) {
+        log.clear();
+        std::istringstream stream(commands);
+        RunCommands(stream, page, kLongestWait, settings.browser.log);
+        return log;
+    }
+
+    CZHttpServer server;
+    CZPageSettings settings;
+    std::vector<std::string> log;
+    std::function<void()> onScript = [] {};
+};
+
+}  // namespace
+
+TEST_F(ControlInPage, ShowsASceneInItsWindow) {
+    CZPage page(GetSettings("/scene.tks"));
+    ASSERT_EQ(page.Open(), S_OK);
+    ASSERT_EQ(page.Wait(kLongestWait), kZPageLoaded);
+    const CZPicture picture = Look(page);
+    ASSERT_EQ(picture.GetWidth(), 64);
+    EXPECT_TRUE(IsNear(picture.At(32, 24), kRed));
+    EXPECT_TRUE(IsNear(picture.At(3, 3), kBlue));
+    EXPECT_TRUE(page.Close());
+}
+
+TEST_F(ControlInPage, ShowsASceneOnThePage) {
+    CZPageSettings windowless = GetSettings("/scene.tks");
+    windowless.values["Windowless"] = "1";
+    CZPage page(windowless);
+    ASSERT_EQ(page.Open(), S_OK);
+    ASSERT_EQ(page.Wait(kLongestWait), kZPageLoaded);
+    page.SetBackground(RGB(0, 128, 0));
+    const CZPicture picture = Look(page);
+    EXPECT_TRUE(IsNear(picture.At(32, 24), kRed));
+    EXPECT_TRUE(IsNear(picture.At(3, 3), {0, 128, 0}));
+    EXPECT_TRUE(page.Close());
+}
+
+TEST_F(ControlInPage, ShowsASceneThatArrivesSlowly) {
+    server.Serve("/slow.tks", {.body = GetScene(), .pieceSize = 100});
+    CZPage page(GetSettings("/slow.tks"));
+    ASSERT_EQ(page.Open(), S_OK);
+    ASSERT_EQ(page.Wait(kLongestWait), kZPageLoaded);
+    EXPECT_TRUE(IsNear(Look(page).At(32, 24), kRed));
+}
+
+TEST_F(ControlInPage, TellsThatASceneIsMissingOrDamaged) {
+    server.Serve("/cut.tks", {.body = GetScene().substr(0, 200)});
+    server.Serve("/other.tks", {.body = std::string(1000, 'x')});
+    for (const char* path : {"/cut.tks", "/other.tks", "/none.tks"}) {
+        CZPage page(GetSettings(path));
+        ASSERT_EQ(page.Open(), S_OK);
+        EXPECT_EQ(page.Wait(kLongestWait), kZPageFailed) << path;
+        EXPECT_TRUE(page.Close());
+    }
+}
+
+TEST_F(ControlInPage, AnswersThePage) {
+    CZPage page(GetSettings("/scene.tks"));
+    ASSERT_EQ(page.Open(), S_OK);
+    EXPECT_THAT(Run(page,
+                    "wait\n"
+                    "get ZVersionInfo\n"
+                    "batch [{\"cmd\":\"GetWebParamValue\",\"name\":\"ZVersionInfo\"}]\n"
+                    "set ZFunction ResumeDrawing\n"
+                    "set \"No body\" 1\n"
+                    "prop BackgroundColor\n"
+                    "prop BackgroundColor #102030\n"
+                    "prop MinHWAASamples 4\n"
+                    "prop AllowGLSL 0\n"
+                    "prop Windowless 1\n"
+                    "prop UniverseURL scene.txt\n"
+                    "prop Nothing\n"
+                    "jump\n"),
+                ElementsAre("loaded", "S_OK 6.1.0.32", "S_OK [{\"value\":\"6.1.0.32\",\"rc\":7}]", "S_FALSE",
+                            "E_FAIL", "S_OK #0000FF", "S_OK", "E_FAIL", "E_FAIL", "E_FAIL", "E_FAIL",
+                            "80020006", "E_INVALIDARG unknown command jump"));
+    EXPECT_TRUE(IsNear(Look(page).At(3, 3), {0x10, 0x20, 0x30}));
+}
+
+TEST_F(ControlInPage, IsIdleWithoutAScene) {
+    CZPage page(settings);
+    ASSERT_EQ(page.Open(), S_OK);
+    CZPicture placeholder = Look(page);
+    EXPECT_TRUE(IsNear(placeholder.At(32, 3), kWhite));
+    EXPECT_TRUE(IsNear(placeholder.At(0, 0), {0, 0, 0})) << "the diagonal";
+
+    // A scene brings it to life, as often as the page takes it out and in.
+    EXPECT_EQ(page.SetProperty("UniverseURL", server.GetAddress("/scene.tks")), S_OK);
+    EXPECT_EQ(page.Wait(kLongestWait), kZPageLoaded);
+    EXPECT_TRUE(IsNear(Look(page).At(32, 24), kRed));
+    EXPECT_EQ(page.Activate(), S_OK) << "nothing changes for an active control";
+    EXPECT_EQ(page.Wait(0), kZPageLoaded);
+
+    EXPECT_EQ(page.Deactivate(), S_OK);
+    EXPECT_EQ(page.Call("GetWebParam", {"ZVersionInfo"}, nullptr), E_FAIL);
+    EXPECT_EQ(page.Activate(), S_OK);
+    EXPECT_EQ(page.Wait(kLongestWait), kZPageLoaded);
+    EXPECT_TRUE(IsNear(Look(page).At(32, 24), kRed));
+    EXPECT_TRUE(page.Close());
+}
+
+// Another address takes the place of a scene, also of one that is only half there.
+TEST_F(ControlInPage, ReplacesTheScene) {
+    server.Serve("/slow.tks", {.body = GetScene(), .pieceSize = 50, .pauseMilliseconds = 20});
+    CZPage page(GetSettings("/slow.tks"));
+    ASSERT_EQ(page.Open(), S_OK);
+    for (int i = 0; i < 3; ++i) {
+        page.Run(0.05);
+        EXPECT_EQ(page.SetProperty("UniverseURL", server.GetAddress("/scene.tks")), S_OK);
+    }
+    EXPECT_EQ(page.Wait(kLongestWait), kZPageLoaded);
+    EXPECT_TRUE(IsNear(Look(page).At(32, 24), kRed));
+    EXPECT_TRUE(page.Close());
+}
+
+TEST_F(ControlInPage, KeepsPropertiesWithinTheirLimits) {
+    CZPage page(settings);
+    ASSERT_EQ(page.Open(), S_OK);
+    const struct {
+        const char* name;
+        const char* set;
+        const char* get;
+    } cases[] = {
+        {"TargetFrameRate", "500", "100"},
+        {"TargetFrameRate", "-3", "0.01"},
+        {"MinHWAASamples", "8", "8"},
+        {"MaxHWAASamples", nullptr, "8"},
+        {"MaxHWAASamples", "1", "1"},
+        {"MinHWAASamples", nullptr, "1"},
+        {"MaxHWAASamples", "1000", "256"},
+        {"MinHWAASamples", "-5", "0"},
+        {"CoreLoad", "150", "100"},
+        {"CoreLoad", "0", "1"},
+        {"CoreLoad", "2", "2"},
+        {"BackgroundColor", "#FFF", "#000FFF"},
+        {"BackgroundColor", "#1A2B3C4D", "#2B3C4D"},
+        {"BackgroundColor", "#7F7F7F", "#7F7F7F"},
+        {"ParallelDownload", "2", "0"},
+        {"HardwareAccel", "0", "0"},
+        {"RealFrameRate", nullptr, "0"},
+        {"Version", nullptr, "6.1.0.32"},
+    };
+    for (const auto& test : cases) {
+        if (test.set) {
+            EXPECT_EQ(page.SetProperty(test.name, test.set), S_OK) << test.name;
+        }
+        std::string value;
+        EXPECT_EQ(page.GetProperty(test.name, &value), S_OK) << test.name;
+        EXPECT_EQ(value, test.get) << test.name;
+    }
+    EXPECT_EQ(page.SetProperty("BackgroundColor", "red"), E_INVALIDARG);
+}
+
+TEST_F(ControlInPage, StopsAtTheFirstSettingThatItRefuses) {
+    settings.values = {{"UniverseURL", "scene.txt"}, {"CoreLoad", "50"}};
+    CZPage refused(settings);
+    EXPECT_EQ(refused.Open(), E_FAIL);
+    std::string value;
+    refused.GetProperty("CoreLoad", &value);
+    EXPECT_EQ(value, "100");
+}
+
+// The wheel tells its place on the screen, every other mouse message one in the page's window.
+TEST_F(ControlInPage, KnowsWhereThePointerIs) {
+    CZPageSettings windowless = GetSettings("/scene.tks");
+    windowless.values["Windowless"] = "1";
+    CZPage page(windowless);
+    ASSERT_EQ(page.Open(), S_OK);
+    ASSERT_EQ(page.Wait(kLongestWait), kZPageLoaded);
+    CZWebBrowserAX* control = GetControl(page);
+    const RECT place = {10, 5, 60, 45};
+    control->SetObjectRects(&place, &place);
+    MoveWindow(control->GetHostWindow(), 100, 50, 64, 48, true);
+    control->SetObjectRects(&place, &place);
+
+    LRESULT result = 0;
+    const CZMouseState* mouse = control->GetFramework()->GetMouseState();
+    control->OnWindowMessage(WM_MOUSEMOVE, 0, MAKELPARAM(31, 22), &result);
+    EXPECT_EQ(mouse->x, 21);
+    EXPECT_EQ(mouse->y, 17);
+    control->OnWindowMessage(WM_MOUSEWHEEL, 0, MAKELPARAM(130, 70), &result);
+    EXPECT_EQ(mouse->x, 20);
+    EXPECT_EQ(mouse->y, 15);
+    int width = 0, height = 0;
+    control->GetFramework()->GetViewportSize(&width, &height);
+    EXPECT_EQ(width, 50);
+    EXPECT_EQ(height, 40);
+}
+
+// A page can ask for no frames at all and have single ones drawn.
+TEST_F(ControlInPage, DrawsOnlyWhenAskedInAPassivePage) {
+    CZPageSettings passive = GetSettings("/scene.tks");
+    passive.values["TargetFrameRate"] = "0";
+    CZPage page(passive);
+    ASSERT_EQ(page.Open(), S_OK);
+    ASSERT_EQ(page.Wait(kLongestWait), kZPageLoaded);
+    EXPECT_TRUE(IsNear(Look(page).At(32, 24), kRed));
+    EXPECT_TRUE(page.Close());
+}
+
+// ---- The page's own code
+
+TEST_F(ControlInPage, RunsScriptsInThePageOrAsEvents) {
+    for (const bool hasHtmlWindow : {true, false}) {
+        CZPageSettings other = GetSettings("/scene.tks");
+        other.browser.hasHtmlWindow = hasHtmlWindow;
+        CZPage page(other);
+        ASSERT_EQ(page.Open(), S_OK);
+        ASSERT_EQ(page.Wait(kLongestWait), kZPageLoaded);
+        log.clear();
+        CZWebBrowserAX* control = GetControl(page);
+        auto* framework = static_cast<CZFramework*>(control->GetFramework());
+        EXPECT_EQ(framework->RunScript("Go('\xE4\n')"), kZFailed);
+        EXPECT_EQ(framework->RunScript("Go('\xE4')"), kZDone);
+        framework->OpenURL("other.html", true, nullptr);
+        framework->OpenURL("javascript:Go()", true, nullptr);
+        const std::string kind = hasHtmlWindow ? "script " : "event ";
+        EXPECT_THAT(log, ElementsAre(testing::StartsWith(kind + "alert("), kind + "Go('\xE4')",
+                                     "navigate new " + server.GetAddress("/other.html")));
+    }
+}
+
+namespace {
+// Calls a function of the page in the middle of a frame.
+class FrameScript : public IZRealTimeTimerTarget {
+public:
+    CZFramework* framework = nullptr;
+    bool done = false;
+    void OnTimerTick(float, bool) override {
+        if (std::exchange(done, true)) return;
+        framework->RunScript("Go()");
+        EXPECT_NE(framework->GetCurrentWorld(), nullptr) << "the scene lives until the frame is over";
+    }
+};
+}  // namespace
+
+TEST_F(ControlInPage, SurvivesItsEndInAScriptOfAFrame) {
+    for (const bool reloads : {false, true}) {
+        CZPage page(GetSettings("/scene.tks"));
+        ASSERT_EQ(page.Open(), S_OK);
+        ASSERT_EQ(page.Wait(kLongestWait), kZPageLoaded);
+        CZWebBrowserAX* control = GetControl(page);
+        FrameScript script;
+        script.framework = static_cast<CZFramework*>(control->GetFramework());
+        script.framework->GetUpdateScheduler()->AddTimerTarget(&script);
+        onScript = [&] {
+            if (reloads)
+                page.SetProperty("UniverseURL", server.GetAddress("/scene.tks"));
+            else
+                page.Remove();
+        };
+        while (!script.done) page.Run(0.05);
+        onScript = [] {};
+        if (reloads) {
+            EXPECT_EQ(page.Wait(kLongestWait), kZPageLoaded);
+        }
+        EXPECT_TRUE(page.Close());
+    }
+}
