@@ -223,7 +223,10 @@ void CZGraphPort_OGL::SetTextureFilter(int minFilter, int magFilter) {
 }
 
 void CZGraphPort_OGL::SetTextureBorderColor(const CZColor& color) {
-    if (!m_usesShaders) glTexParameterfv(GL_TEXTURE_2D, GL_TEXTURE_BORDER_COLOR, &color.r);
+    CZTextureParams::Values* params = m_usesShaders ? nullptr : GetBoundParams();
+    if (!params || params->border.Equals(color)) return;
+    params->border = color;
+    glTexParameterfv(GL_TEXTURE_2D, GL_TEXTURE_BORDER_COLOR, &color.r);
 }
 
 // ---- Making textures

@@ -1,9 +1,11 @@
-// The wrap and filter values that textures hold in OpenGL, by texture id.
+// The wrap, filter and border values that textures hold in OpenGL, by texture id.
 //
 // Ports that share their textures share one record, so that none repeats, or misses, what another has set.
 #pragma once
 
 #include <unordered_map>
+
+#include "core/color.h"
 
 struct CZTextureParams {
     // A new texture has these.
@@ -13,6 +15,7 @@ struct CZTextureParams {
         int minFilter = 0x2702;  // GL_NEAREST_MIPMAP_LINEAR
         int magFilter = 0x2601;  // GL_LINEAR
         float anisotropy = 1;
+        CZColor border{0, 0, 0, 0};
     };
     std::unordered_map<int, Values> byId;
     int deletions = 0;  // OpenGL may give the id of a deleted texture to a new one
