@@ -326,6 +326,19 @@ int CZCompositeObject::WriteRefs(CZOStream& stream) {
     return status;
 }
 
+// Every walk over a scene goes down all ways through its groups. False when a stream nests them so deeply,
+// or puts them into each other so often, that such a walk would not end well.
+bool CZCompositeObject::CountReadObjects(int objects, int levels) {
+    constexpr int kMaxObjects = 1 << 20;
+    constexpr int kMaxLevels = 256;
+    m_readObjects += objects;
+    m_readLevels = std::max(m_readLevels, levels);
+    if (m_readObjects > kMaxObjects || m_readLevels > kMaxLevels) return false;
+    for (int i = 0; i < GetParentCount(); i++)
+        if (!GetParentAt(i)->CountReadObjects(objects, m_readLevels + 1)) return false;
+    return true;
+}
+
 int CZCompositeObject::ReadRefs(CZIStream& stream) {
     CZCompositeGeom* geometry = nullptr;
     int count = 0;
@@ -343,7 +356,10 @@ int CZCompositeObject::ReadRefs(CZIStream& stream) {
         status = ZReadOptionalRef(*this, stream, kZClassObject, &child);
         if (ZFailed(status)) return status;
         if (!child || child == this || child->FindParent(this) >= 0) continue;
-        if (child->IsCompositeObject() && HasAncestor(child)) continue;
+        const auto* group = child->IsCompositeObject() ? static_cast<CZCompositeObject*>(child) : nullptr;
+        if (group && HasAncestor(child)) continue;
+        if (!CountReadObjects(group ? group->m_readObjects + 1 : 1, group ? group->m_readLevels + 1 : 1))
+            return stream.Fail();
         m_children.Add(child);
         if (m_membershipMode == kZMembershipExclusive)
             child->InsertOwner(this, 0);

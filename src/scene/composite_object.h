@@ -85,8 +85,12 @@ private:
     void TellParentsCountChanged();
     void SetFlagBelow(EZObjectFlag flag, bool on);
     void SetRenderFlagBelow(bool on);
+    bool CountReadObjects(int objects, int levels);
 
     CZObjectPtrFArray m_children;
     int m_membershipMode = kZMembershipExclusive;
     CZCompositeGeom* m_geometry = nullptr;
+    // What streams have put below the group: the objects on all ways down, and the levels of groups.
+    int m_readObjects = 0;
+    int m_readLevels = 0;
 };

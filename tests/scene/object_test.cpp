@@ -258,6 +258,39 @@ TEST_F(ObjectTest, ReadsGroupsWithoutRings) {
     }
 }
 
+TEST_F(ObjectTest, RefusesGroupsWithoutEnd) {
+    // Chains of groups, and pairs of groups that both lie in both groups of the pair above: read from the
+    // top or from the bottom, they must not be taken whole.
+    const auto readsAll = [this](int levels, int width, bool fromTop) {
+        m_framework.ForgetAddresses();
+        std::vector<CZCompositeObject*> groups;
+        for (int i = 0; i < levels * width; i++) {
+            groups.push_back(m_framework.Make<CZCompositeObject>(kZMembershipShared));
+            m_framework.AssignAddress(groups[i], i);
+        }
+        CZFullKS* state = m_framework.Make<CZFullKS>();
+        m_framework.AssignAddress(state, levels * width);
+        for (int i = 0; i < levels * width; i++) {
+            const int group = fromTop ? i : levels * width - 1 - i;
+            const int below = (group / width + 1) * width;
+            const int count = below < levels * width ? width : 0;
+            MemoryOStream out;
+            for (int value : {levels * width, -1, count}) out.WriteLong(value);
+            for (int child = 0; child < count; child++) out.WriteLong(below + child);
+            CZIMemoryStream in;
+            out.OpenInput(&in);
+            if (ZFailed(groups[group]->ReadRefs(in))) return false;
+        }
+        return true;
+    };
+    for (bool fromTop : {true, false}) {
+        EXPECT_TRUE(readsAll(100, 1, fromTop));
+        EXPECT_FALSE(readsAll(1000, 1, fromTop));
+        EXPECT_TRUE(readsAll(8, 2, fromTop));
+        EXPECT_FALSE(readsAll(60, 2, fromTop));
+    }
+}
+
 TEST_F(ObjectTest, WritesOnlyChildrenThatAreStored) {
     auto* group = Add<CZCompositeObject>();
     auto* stored = Add(group);
