@@ -7,6 +7,7 @@
 #include "core/param_value.h"
 #include "framework/universe_mgr.h"
 #include "geometry/clip_box.h"
+#include "persist/entity_address.h"
 #include "persist/persist_context.h"
 
 namespace {
@@ -37,6 +38,7 @@ void CZCamera::Reset() {
 }
 
 void CZCamera::CopyFrom(CZEntity* source) {
+    if (source == this) return;
     auto* camera = static_cast<CZCamera*>(source);
     ClearCustomParams();
     CopyObjectFrom(camera);
@@ -73,6 +75,7 @@ void CZCamera::CopySettingsFrom(const CZCamera& source) {
     m_background = source.m_background;
     m_clipOn = source.m_clipOn;
     m_stateFlag = false;
+    UpdateEffectiveAspect();
     MarkMatricesStale();
     m_localBoxStale = true;
 }
@@ -300,6 +303,7 @@ int CZCamera::ReadData(CZIStream& stream) {
     // The oldest streams show the clip box without saying so.
     if (stream.IsVersionAtMost(1, 0, 800)) m_options.displayFlags |= 1u << 2;
     m_options.camera = this;
+    UpdateEffectiveAspect();
     MarkMatricesStale();
     m_localBoxStale = true;
     return status;
@@ -367,7 +371,7 @@ int CZCamera::ReadRefs(CZIStream& stream) {
 }
 
 bool CZCamera::CanRotate() const {
-    return GetWorldIndex() <= 4092;
+    return GetWorldIndex() <= kZMaxWorldId;
 }
 
 // The projection's values and their limits.

@@ -86,7 +86,7 @@ CZVector3 CZCamera::GetNearPlaneCenter() const {
 void CZCamera::UpdateLensShift() {
     float s = std::sin(m_lensTilt.y);
     float c = std::cos(m_lensTilt.y);
-    if (m_twoPoint) {
+    if (m_twoPoint && GetKS()) {
         CZVector3 right, up, back;
         const float elevation = GetViewAxes(&right, &up, &back);
         const float level = std::sqrt(std::max(0.0f, 1 - elevation * elevation));
@@ -433,8 +433,8 @@ bool CZCamera::GetBoxScreenExtreme(const CZBox3D& box, const CZFullKS* state, EZ
 }
 
 void CZCamera::UpdateLocalBox() {
+    UpdateLensShift();  // a tilted lens moves the view
     if (!m_localBoxStale) return;
-    UpdateLensShift();
     m_localBox.Clear();
     for (const float distance : {m_near, m_far}) {
         float halfHeight = m_viewHeight / 2;
@@ -450,8 +450,8 @@ void CZCamera::UpdateLocalBox() {
             for (const float sy : {-1.0f, 1.0f})
                 m_localBox.Extend({x + sx * halfWidth, y + sy * halfHeight, -distance});
     }
-    m_localBox.min = m_localBox.min - CZVector3(0.5f, 0.5f, 0.5f);
-    m_localBox.max = m_localBox.max + CZVector3(0.5f, 0.5f, 0.5f);
+    m_localBox.Extend(-0.5f, -0.5f, -0.5f);  // the camera itself
+    m_localBox.Extend(0.5f, 0.5f, 0.5f);
     m_localBoxStale = false;
 }
 

@@ -134,6 +134,56 @@ TEST_F(CameraTest, SeesSpheresThatReachIntoTheView) {
     for (const auto& c : cases) EXPECT_EQ(camera->IsSphereInView(c.center, c.radius), c.seen) << &c - cases;
 }
 
+TEST_F(CameraTest, KnowsTheBoxOfItsView) {
+    const CZBox3D& box = *camera->GetLocalBBoxRef();
+    EXPECT_TRUE(Near(box.min, {-5, -5, -100}));
+    EXPECT_TRUE(Near(box.max, {5, 5, 0.5f})) << "the camera itself belongs to it";
+    camera->SetLensTilt({0, 0.1f});
+    EXPECT_LT(camera->GetLocalBBoxRef()->min.y, -10);
+}
+
+TEST_F(CameraTest, ReadsRecordsOfAllVersions) {
+    const std::string projection = "0000803f 0000c842 0000a041 00002041 0000003f";  // field of view 0.5
+    const std::string black = "00000000 00000000 00000000 00000000";
+    const struct {
+        CZStreamVersion version;
+        std::string settings;
+        int mode, antialiasing;
+        unsigned flags;
+    } cases[] = {
+        // The oldest ones tell the view mode by the options, which end with a flag for smooth pictures.
+        {{1, 0, 800, 0}, projection + "02 03 01 00000000 01" + black, kZViewDefault, 2, 4},
+        {{1, 0, 818, 0}, projection + "02 03 00 00000000 00" + black, kZViewByMaterial, 1, 0},
+        {{1, 0, 820, 0}, "01" + projection + "02 03 01 00000000 00" + black, kZViewDefault, 1, 0},
+        {{1, 0, 827, 0}, "01" + projection + "02 03 01 00000000 01" + black, kZViewWireframe, 2, 0},
+        {{1, 0, 828, 0}, "01 03" + projection + "02 03 01 00000000" + black, kZViewWireframe, 3, 0},
+        {{1, 5, 123, 0}, "02 00000000 01 02" + projection + "02 03 01 00000000" + black, kZViewShaded, 1, 0},
+        {{5, 0, 106, 0}, "02 00000000 01 02" + projection + "04 03 01 00000000" + black, kZViewShaded, 1, 0},
+        {{6, 1, 0, 0},
+         "02 00000000 01 02" + projection + "04 03 01 00000000" + black + "00000000 00000000",
+         kZViewShaded,
+         1,
+         0},
+    };
+    for (const auto& test : cases) {
+        // Before them, what every object has: no name, mode, flags and, since 3.0.43, transparency.
+        const std::string object = test.version.major < 5 ? "00 00 01" : "00 00 01 00000000";
+        const std::string bytes = BytesFromHex((object + test.settings).c_str());
+        CZIMemoryStream in;
+        in.SetView(bytes.data(), int64_t(bytes.size()));
+        in.SetStreamVersion(&test.version);
+        auto* read = framework.Make<CZCamera>();
+        ASSERT_FALSE(ZFailed(read->ReadData(in))) << test.version.build;
+        EXPECT_TRUE(in.IsAtEnd()) << test.version.build;
+        EXPECT_FALSE(read->IsOrthographic());
+        EXPECT_EQ(read->GetFieldOfView(), 0.5f);
+        EXPECT_EQ(read->GetStandardView(), kZStandardViewPerspective);
+        EXPECT_EQ(read->GetViewMode(), test.mode) << test.version.build;
+        EXPECT_EQ(read->GetAntialiasingMode(), test.antialiasing) << test.version.build;
+        EXPECT_EQ(read->GetDisplayOptions().displayFlags, test.flags);
+    }
+}
+
 TEST_F(CameraTest, IsStoredWhole) {
     MakePerspective(0.8f);
     camera->SetViewMode(kZViewShaded);
