@@ -69,7 +69,9 @@ void CZMacroObjectInfo::CopyInfo(CZMacroObjectInfo* source) {
     SetSnapTypes(source->GetSnapTypeText());
     SetTranslationModes(source->GetTranslationModeText());
     SetRotationModes(source->GetRotationModeText());
-    m_flags = source->m_flags;
+    // Whether an object is selected, or collides, is its own affair.
+    constexpr uint8_t kOwnFlags = kZMOSelected | kZMOColliding;
+    m_flags = (source->m_flags & ~kOwnFlags) | (m_flags & kOwnFlags);
     source->ForEachDefinition([this](CZSnapDefinition* definition) { AddSnapDefinitionCopy(*definition); });
 }
 

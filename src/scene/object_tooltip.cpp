@@ -24,10 +24,10 @@ void CZObject::SetTooltip(const char* text) {
     int status = kZFailed;
     if (m_tooltip.HasText()) {
         if (m_tooltipImage) {
-            status = m_tooltipImage->SetText(text);
+            status = m_tooltipImage->SetText(m_tooltip.c_str());
         } else {
             m_tooltipImage = std::make_unique<CZTextImage>();
-            status = m_tooltipImage->Reset(kZTooltipPreset, text);
+            status = m_tooltipImage->Reset(kZTooltipPreset, m_tooltip.c_str());
         }
     }
     if (ZFailed(status)) m_tooltipImage.reset();

@@ -134,6 +134,8 @@ bool CZSelectionBBoxUpdater::DependsOnParam(CZEntity* entity, int paramId) const
 void CZSelectionBBoxUpdater::UnlinkInput(CZEntity* entity, int paramId) {
     if (paramId != kZWholeEntity) return;
     const size_t before = m_composites.size() + m_shapes.size();
+    for (CZObject* composite : m_composites)
+        if (composite == entity) composite->RemoveInputUser(this);
     std::erase(m_composites, entity);
 
     // A shape without its state or its geometry has no box.

@@ -187,7 +187,7 @@ CZSetting<CZColor> FindColor(CZWorld& world, int id) {
 
 // The view modes that pages know, and those of the renderer.
 constexpr int kModeOfPage[] = {2, 3, 1, 1, 0, 5, 7, 7, 8};
-constexpr int kPageOfMode[] = {4, 3, 0, 1, 3, 5, 0, 7, 8};
+constexpr int kPageOfMode[] = {4, 3, 0, 1, 3, 5, 7, 7, 8};
 
 }  // namespace
 

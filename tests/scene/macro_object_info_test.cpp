@@ -77,10 +77,14 @@ TEST(MacroObjectInfo, KeepsParametersOfDefinitionsInPlace) {
     EXPECT_TRUE(info->HasSelectedParams());
     EXPECT_TRUE(info->IsParamSelected(kZParamMOSnapDefinitions, 1));
 
+    info->SetFlag(kZMOObstacle, true);
+    info->SetFlag(kZMOSelected, true);
     auto* copy = framework.Make<CZMacroObjectInfo>();
     copy->CopyFrom(info);
     copy->CopyFrom(copy);
     EXPECT_EQ(copy->GetSnapDefinitionCount(), 4);
+    EXPECT_TRUE(copy->HasFlag(kZMOObstacle));
+    EXPECT_FALSE(copy->HasFlag(kZMOSelected)) << "the copy of a selected object isn't selected";
     while (info->AddSnapDefinition(false)) continue;
     EXPECT_EQ(info->GetParamElementCount(kZParamMOSnapDefinitions), kZMaxSnapDefinitions);
 }
