@@ -217,6 +217,8 @@ public:
         shape->SetName(name);
         shape->SetKSAndGeometry(MakePlace(position, ToWorld({c, 0, -s}, {0, 1, 0}, {s, 0, c})), geometry);
         shape->SetMaterial(material);
+        // Its picture comes behind the scene, which shows before it is all there.
+        shape->SetStreamFlagRecursive(true);
         Place(shape);
     }
 
