@@ -4,6 +4,7 @@
 #include "animation/full_ks.h"
 #include "core/noise.h"
 #include "core/status.h"
+#include "framework/clock.h"
 #include "framework/framework.h"
 #include "framework/framework_mgr.h"
 #include "geometry/mesh_primitives.h"
@@ -272,6 +273,8 @@ private:
 
 void BuildFirstScene(CZFramework* framework) {
     Scene scene(framework);
+    // A clock that loops has the page load the scene anew at its end.
+    framework->GetClock()->SetLooping(false);
 
     auto* text = scene.AddGeometry<CZTextGeom>(kZClassTextGeom);
     text->SetParamBool(kZParamTextExtruded, true);

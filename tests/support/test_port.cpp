@@ -25,10 +25,3 @@ CZTestPort::~CZTestPort() {
     DestroyWindow(window);
     SetDisplayAdapter(nullptr);
 }
-
-#ifdef __SANITIZE_ADDRESS__
-// The system's loader keeps its list of the libraries that OpenGL brings.
-extern "C" const char* __lsan_default_suppressions() {
-    return "leak:add_to_global_resize\n";
-}
-#endif

@@ -170,6 +170,15 @@ TEST_F(ControlInPage, IsIdleWithoutAScene) {
     EXPECT_TRUE(page.Close());
 }
 
+TEST_F(ControlInPage, SurvivesTheEndOfItsWindow) {
+    CZPage page(GetSettings("/scene.tks"));
+    ASSERT_EQ(page.Open(), S_OK);
+    ASSERT_EQ(page.Wait(kLongestWait), kZPageLoaded);
+    DestroyWindow(GetControl(page)->GetHostWindow());
+    page.Run(0.2);
+    EXPECT_TRUE(page.Close());
+}
+
 // Another address takes the place of a scene, also of one that is only half there.
 TEST_F(ControlInPage, ReplacesTheScene) {
     server.Serve("/slow.tks", {.body = GetScene(), .pieceSize = 50, .pauseMilliseconds = 20});
