@@ -1,9 +1,15 @@
-// What the processor graph costs beside plain virtual calls over the same objects.
+// What the processor graph costs beside plain virtual calls over the same objects, and how long a whole scene
+// takes to go.
 #include "core/status.h"
 #include "framework/processor_graph.h"
+#include "geometry/mesh_surface.h"
+#include "material/material.h"
 #include "scene/null_object.h"
 #include "scene/processor.h"
+#include "scene/shape.h"
+#include "scene/world.h"
 #include "support/framework_stub.h"
+#include "support/test_framework.h"
 
 #include <benchmark/benchmark.h>
 
@@ -76,5 +82,26 @@ void BuildGraph(benchmark::State& state) {
     }
 }
 BENCHMARK(BuildGraph)->Unit(benchmark::kMicrosecond);
+
+// Shapes with a mesh and a material each, driven and read by a processor. The time for each shape is to stay
+// the same however many there are.
+void DeleteWorld(benchmark::State& state) {
+    TestFramework framework;
+    for (auto _ : state) {
+        state.PauseTiming();
+        framework->CreateWorld();
+        for (int i = 0; i < state.range(0); ++i) {
+            CZShape* shape = framework.Add<CZShape>();
+            shape->SetGeometry(framework.Add<CZMeshSurface>());
+            shape->SetMaterial(framework.Add<CZMaterial>());
+            framework->GetCurrentWorld()->AddChild(shape);
+            framework->GetPoseMixer(shape->GetKS(), 2000, true);
+        }
+        state.ResumeTiming();
+        framework->DeleteWorld(0);
+    }
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK(DeleteWorld)->RangeMultiplier(4)->Range(1000, 16000)->Unit(benchmark::kMillisecond);
 
 }  // namespace

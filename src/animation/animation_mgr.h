@@ -3,6 +3,8 @@
 
 #include <vector>
 
+#include "scene/growing_list.h"
+
 class CZDataMap;
 class CZProcessor;
 
@@ -15,9 +17,9 @@ public:
     }
 
     void AddAnimationMap(CZDataMap* map) { m_animationMaps.push_back(map); }
-    void RemoveAnimationMap(CZDataMap* map) { std::erase(m_animationMaps, map); }
+    void RemoveAnimationMap(CZDataMap* map) { ZEraseFromEnd(&m_animationMaps, map); }
     void AddDriver(CZProcessor* driver) { m_drivers.push_back(driver); }
-    void RemoveDriver(CZProcessor* driver) { std::erase(m_drivers, driver); }
+    void RemoveDriver(CZProcessor* driver) { ZEraseFromEnd(&m_drivers, driver); }
 
 private:
     std::vector<CZDataMap*> m_animationMaps;

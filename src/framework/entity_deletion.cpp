@@ -33,6 +33,8 @@
 #include "scene/world.h"
 #include "webhost/web_integration_mgr.h"
 
+#include <algorithm>
+
 namespace {
 
 bool IsInWorld(const CZEntity* entity) {
@@ -70,8 +72,7 @@ void EmptyTable(const CZFlexArray<T*>& table, const F& deleteEntity) {
 class CZFramework::DeletionScope {
 public:
     DeletionScope(CZFramework* framework, const CZEntity* entity) : m_list(framework->m_inDeletion) {
-        for (const CZEntity* other : m_list)
-            if (other == entity) return;
+        if (framework->IsInDeletion(entity)) return;
         m_list.push_back(entity);
         m_entered = true;
     }
@@ -86,6 +87,10 @@ private:
     std::vector<const CZEntity*>& m_list;
     bool m_entered = false;
 };
+
+bool CZFramework::IsInDeletion(const CZEntity* entity) const {
+    return std::find(m_inDeletion.begin(), m_inDeletion.end(), entity) != m_inDeletion.end();
+}
 
 // ---- The queue
 
@@ -168,12 +173,20 @@ void CZFramework::RemoveDependents(CZEntity* entity) {
     RemoveProcessorDependents(entity, kZWholeEntity);
 }
 
+// Where two depend on each other, the one that is going already drops its links before the other is gone.
+void CZFramework::DeleteDependent(CZEntity* dependent) {
+    if (IsInDeletion(dependent))
+        dependent->Reset();
+    else
+        DeleteEntity(dependent);
+}
+
 void CZFramework::RemoveSensorDependents(CZEntity* entity, int paramId) {
     const CZIOEntity* linked = AsIOEntity(entity);
     if (!linked) return;
     CZEntitySnapshot(linked->GetSensors()).ForEachFromEnd([=, this](CZSensor* sensor) {
         if (sensor->DependsOn(entity, paramId))
-            DeleteSensor(sensor);
+            DeleteDependent(sensor);
         else
             sensor->UnlinkEntity(entity, paramId);
     });
@@ -185,7 +198,7 @@ void CZFramework::RemoveActionDependents(CZEntity* entity, int paramId) {
     for (const CZActionPtrFArray* list : {&linked->GetSourceActions(), &linked->GetTargetActions()})
         CZEntitySnapshot(*list).ForEachFromEnd([=, this](CZAction* action) {
             if (action->DependsOn(entity, paramId))
-                DeleteAction(action);
+                DeleteDependent(action);
             else
                 action->UnlinkEntity(entity, paramId);
         });
@@ -196,13 +209,13 @@ void CZFramework::RemoveProcessorDependents(CZEntity* entity, int paramId) {
     if (!linked) return;
     CZEntitySnapshot(linked->GetDrivers()).ForEachFromEnd([=, this](CZProcessor* driver) {
         if (driver->DrivesParam(entity, paramId))
-            DeleteProcessor(driver);
+            DeleteDependent(driver);
         else
             driver->UnlinkOutput(entity, paramId);
     });
     CZEntitySnapshot(linked->GetInputUsers()).ForEachFromEnd([=, this](CZProcessor* reader) {
         if (reader->DependsOnParam(entity, paramId))
-            DeleteProcessor(reader);
+            DeleteDependent(reader);
         else
             reader->UnlinkInput(entity, paramId);
     });
@@ -257,10 +270,9 @@ void CZFramework::DeleteBehavior(CZBehavior* behavior) {
 void CZFramework::DeleteSensor(CZSensor* sensor) {
     const DeletionScope scope(this, sensor);
     if (!scope) return;
+    const CZEntityAddr helper(sensor->GetHelper());
     if (sensor->GetBehavior()) sensor->GetBehavior()->RemoveSensor(sensor);
     RemoveDependents(sensor);
-
-    const CZEntityAddr helper(sensor->GetHelper());
     Unregister(sensor);
     sensor->Reset();
     FreeSensor(sensor);
@@ -270,17 +282,18 @@ void CZFramework::DeleteSensor(CZSensor* sensor) {
 void CZFramework::DeleteAction(CZAction* action) {
     const DeletionScope scope(this, action);
     if (!scope) return;
+
+    // An animation is driven only for the actions that play it.
+    CZIOEntity* target = action->GetOutputCount() > 0 ? action->GetOutput(0) : nullptr;
+    const CZEntityAddr driver(target && target->IsKindOf(kZClassAnimDriver) ? target : nullptr);
+    const CZEntityAddr helper(action->GetHelper());
+
     if (action->IsComposite()) static_cast<CZCompositeAction*>(action)->RemoveAllSubActions();
     while (action->GetBehaviors().GetCount() > 0) {
         CZBehavior* behavior = GetLast(action->GetBehaviors());
         if (!behavior->RemoveAction(action)) action->RemoveBehavior(behavior);
     }
     RemoveDependents(action);
-
-    // An animation is driven only for the actions that play it.
-    CZIOEntity* target = action->GetOutputCount() > 0 ? action->GetOutput(0) : nullptr;
-    const CZEntityAddr driver(target && target->IsKindOf(kZClassAnimDriver) ? target : nullptr);
-    const CZEntityAddr helper(action->GetHelper());
     if (IsInWorld(action)) m_universe->RemoveAction(action);
     action->Reset();
     FreeAction(action);
@@ -294,6 +307,7 @@ void CZFramework::DeleteAction(CZAction* action) {
 void CZFramework::DeleteProcessor(CZProcessor* processor) {
     const DeletionScope scope(this, processor);
     if (!scope) return;
+    const CZEntityAddr helper(processor->GetHelper());
     RemoveDependents(processor);
 
     // A geometry keeps the shape that it was given last.
@@ -301,7 +315,6 @@ void CZFramework::DeleteProcessor(CZProcessor* processor) {
         CZGeometry* geometry = static_cast<CZGeometryGenerator*>(processor)->GetTargetGeometry();
         if (geometry && !geometry->IsFrozen()) geometry->SetFrozen(true);
     }
-    const CZEntityAddr helper(processor->GetHelper());
     Unregister(processor);
     processor->Reset();
     FreeProcessor(processor);

@@ -302,7 +302,9 @@ private:
 
     // Deletion. An entity that is on its way out already isn't deleted a second time by what depends on it.
     class DeletionScope;
+    bool IsInDeletion(const CZEntity* entity) const;
     void RemoveDependents(CZEntity* entity);
+    void DeleteDependent(CZEntity* dependent);
     void DeleteIfUnused(const CZEntityAddr& shared);
     void DeleteInvalidEntities();
     void Unregister(CZBehavior* behavior);

@@ -17,6 +17,7 @@
 #include "material/movie_buffer.h"
 #include "material/sound.h"
 #include "material/sound_device.h"
+#include "scene/growing_list.h"
 #include "scene/universe.h"
 #include "webhost/page_host.h"
 #include "webhost/web_integration_mgr.h"
@@ -186,7 +187,7 @@ void CZUpdateScheduler::RegisterProcessor(CZProcessor* processor) {
 void CZUpdateScheduler::UnregisterProcessor(CZProcessor* processor) {
     m_graph->DeactivateProcessor(processor);
     m_forceUpdate = true;
-    if (processor->IsSimulation()) std::erase(m_simulators, processor);
+    if (processor->IsSimulation()) ZEraseFromEnd(&m_simulators, processor);
 }
 
 void CZUpdateScheduler::RemoveProcessor(CZProcessor* processor) {

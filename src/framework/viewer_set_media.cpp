@@ -7,17 +7,7 @@
 #include "material/image.h"
 #include "material/material.h"
 #include "material/texture_buffer.h"
-
-namespace {
-
-// Worlds are emptied from the end, so what leaves is near the end.
-template <class T>
-void RemoveLast(std::vector<T*>* list, const T* element) {
-    auto found = std::find(list->rbegin(), list->rend(), element);
-    if (found != list->rend()) list->erase(std::next(found).base());
-}
-
-}  // namespace
+#include "scene/growing_list.h"
 
 void CZViewerSet::AddMaterial(CZMaterial* material) {
     m_materials.push_back(material);
@@ -25,7 +15,7 @@ void CZViewerSet::AddMaterial(CZMaterial* material) {
 }
 
 void CZViewerSet::RemoveMaterial(CZMaterial* material) {
-    RemoveLast(&m_materials, material);
+    ZEraseFromEnd(&m_materials, material);
     if (m_defaultMaterial == material) m_defaultMaterial = nullptr;
 }
 
@@ -34,7 +24,7 @@ void CZViewerSet::AddImage(CZImage* image) {
 }
 
 void CZViewerSet::RemoveImage(CZImage* image) {
-    RemoveLast(&m_images, image);
+    ZEraseFromEnd(&m_images, image);
 }
 
 void CZViewerSet::Add2DText(CZ2DText* text) {
@@ -42,7 +32,7 @@ void CZViewerSet::Add2DText(CZ2DText* text) {
 }
 
 void CZViewerSet::Remove2DText(CZ2DText* text) {
-    RemoveLast(&m_texts, text);
+    ZEraseFromEnd(&m_texts, text);
 }
 
 CZImage* CZViewerSet::FindImageByMapName(const char* name) const {

@@ -6,10 +6,10 @@
 #include "framework/universe_mgr.h"
 #include "geometry/geometry.h"
 #include "geometry/geometry_modifier.h"
+#include "scene/growing_list.h"
 
 void CZGeomModelingMgr::RemoveGeometry(CZGeometry* geometry) {
-    const auto place = std::find(m_geometries.begin(), m_geometries.end(), geometry);
-    if (place != m_geometries.end()) m_geometries.erase(place);
+    ZEraseFromEnd(&m_geometries, geometry);
 }
 
 CZGeometry* CZGeomModelingMgr::FindByName(const char* name) const {

@@ -2,6 +2,10 @@
 // get room for more, so that ten thousand owners of one material don't cost ten thousand copies.
 #pragma once
 
+#include <algorithm>
+#include <type_traits>
+#include <vector>
+
 #include "core/flex_array.h"
 
 template <class T>
@@ -16,6 +20,13 @@ int ZFindFromEnd(const CZFlexArray<T>& list, const TValue& value) {
     int index = list.GetCount() - 1;
     while (index >= 0 && list[index] != value) index--;
     return index;
+}
+
+// Takes out the value that came last; nothing when it isn't there.
+template <class T>
+void ZEraseFromEnd(std::vector<T>* list, const std::type_identity_t<T>& value) {
+    const auto found = std::find(list->rbegin(), list->rend(), value);
+    if (found != list->rend()) list->erase(std::next(found).base());
 }
 
 // Appends a value that isn't listed yet; the index of one that is stands in for its new one.
