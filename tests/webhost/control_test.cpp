@@ -58,7 +58,9 @@ protected:
         return result;
     }
     static CZPicture Look(CZPage& page) {
-        const std::string path = testing::TempDir() + "control.png";
+        // Tests run side by side.
+        const std::string name = testing::UnitTest::GetInstance()->current_test_info()->name();
+        const std::string path = testing::TempDir() + name + ".png";
         EXPECT_TRUE(page.SavePicture(path));
         CZPicture picture = CZPicture::FromPng(path);
         std::filesystem::remove(path);
