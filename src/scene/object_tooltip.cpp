@@ -12,7 +12,8 @@
 #include "scene/object.h"
 
 constexpr int kZTooltipPreset = 1;
-constexpr int kZTooltipLayer = 2;
+constexpr int kZTooltipLayer = 1;
+constexpr int kZTooltipTextLayer = 2;
 constexpr int kZCursorGap = 5;  // pixels between the 3D cursor and its text
 
 const char* CZObject::GetTooltip() const {
@@ -67,6 +68,11 @@ void CZObject::DrawTooltip(const CZCameraOptions& options, IZGraphPort3D* port) 
     float x, y;
     if (!GetTooltipAnchor(options, port, &x, &y)) return;
 
+    // The object that was drawn before has left its light and its textures.
+    const bool wasLit = port->IsLighting();
+    port->SetLighting(false);
+    port->UnbindAllTextures();
+
     // Half a letter of margin at the sides, a pixel above and below.
     const float margin = width / 2 / (float(m_tooltip.GetLength()) * halfPortWidth);
     const float line = 1 / halfPortHeight;
@@ -74,5 +80,6 @@ void CZObject::DrawTooltip(const CZCameraOptions& options, IZGraphPort3D* port) 
                     y + line + height / halfPortHeight, kZTooltipLayer, true, true, m_tooltipTextColor,
                     m_tooltipBackgroundColor);
     port->SetColor(m_tooltipTextColor);
-    ZDrawTextAt3DPoint(port, m_tooltipImage.get(), x, y, kZTooltipLayer, false);
+    ZDrawTextAt3DPoint(port, m_tooltipImage.get(), x, y, kZTooltipTextLayer, false);
+    port->SetLighting(wasLit);
 }
