@@ -208,6 +208,7 @@ private:
     void DrawListSurfacesAndEdges(const CZCameraOptions& options, const CZObjectPtrFArray& list, int mode);
 
     // Still image and transitions between view modes.
+    void CheckStillImage();  // whether it still shows the scene as it is
     bool HasStillImage(int quality) const;
     void AccumulateStill(CZCameraOptions* options, int quality, bool singlePass, bool swap);
     void PaintStillMultisample(CZCameraOptions* options);
@@ -248,6 +249,7 @@ private:
     int m_transitionSourceMode = 7;
     double m_transitionStart = -1.0;  // seconds; negative while there is none
     CZPixelRecord m_stillImage;
+    uint64_t m_stillImageStamp = 0;  // of the scene that it shows
     CZPixelRecord m_transitionImage;
     CZObjectPtrFArray m_transparentList;
     CZObjectPtrFArray m_invisibleList;

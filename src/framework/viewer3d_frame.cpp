@@ -88,6 +88,7 @@ void CZViewer3D::UpdateClipRect() {
         return;
     }
 
+    CheckStillImage();
     bool isFinished = m_camera->GetWorldIndex() <= kZMaxWorldId && !IsRayTracing() &&
                       m_camera->GetViewMode() == m_lastDrawnViewMode &&
                       m_camera->GetViewMode() == m_transitionSourceMode &&
@@ -138,6 +139,7 @@ void CZViewer3D::Paint(bool flagA, bool flagB, const CZRect* updateRect) {
                    m_camera->GetViewMode() == m_transitionSourceMode &&
                    m_camera->GetAntialiasingMode() == kZStillAntialiasing && quality != 0;
     if (isStill) {
+        CheckStillImage();
         m_port->SupportsMultisample() ? PaintStillMultisample(options)
                                       : AccumulateStill(options, quality, true, true);
         return;
@@ -385,6 +387,7 @@ int CZViewer3D::RenderToImage(bool flagA, bool flagB, bool fresh, int quality, c
 int CZViewer3D::RenderStill(CZCameraOptions* options, bool fresh, int quality) {
     bool isTraced = IsRayTracing();
     bool accumulates = !isTraced && quality != 0 && !m_port->SupportsMultisample();
+    CheckStillImage();
     if (accumulates && !fresh && HasStillImage(quality)) return kZDone;
 
     if (isTraced) {

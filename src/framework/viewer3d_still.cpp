@@ -2,6 +2,7 @@
 // the two that fade into each other when the view mode changes.
 #include "animation/full_ks.h"
 #include "core/time_stamp.h"
+#include "framework/scene_stamp.h"
 #include "framework/viewer3d.h"
 #include "interaction/camera.h"
 #include "material/image_buffer.h"
@@ -26,6 +27,11 @@ const Jitter* GetJitter(int passCount) {
 }  // namespace
 
 // ---- The still image
+
+void CZViewer3D::CheckStillImage() {
+    if (m_stillImageStale || m_stillImage.pixels.empty()) return;
+    if (ZGetSceneStamp(GetCurrentWorld(), *m_camera) != m_stillImageStamp) InvalidateAccumulation();
+}
 
 bool CZViewer3D::HasStillImage(int quality) const {
     return quality != 0 && !m_stillImageStale && !m_stillImage.pixels.empty() &&
@@ -61,6 +67,7 @@ void CZViewer3D::AccumulateStill(CZCameraOptions* options, int quality, bool sin
 
     // Draw the scene once for each sample, moved by a part of a pixel.
     SizeToPort(&m_stillImage, kZPixelRGB);
+    uint64_t stamp = ZGetSceneStamp(GetCurrentWorld(), *m_camera);
     m_accumulationPasses = 0;
     int antialiasing = m_camera->GetAntialiasingMode();
     m_camera->SetAntialiasingMode(2);
@@ -87,6 +94,7 @@ void CZViewer3D::AccumulateStill(CZCameraOptions* options, int quality, bool sin
     if (m_accumulationPasses == passCount) {
         ReadBack(&m_stillImage, kZPixelRGB);
         m_stillImageStale = false;
+        m_stillImageStamp = stamp;
     }
     m_port->EndFrame(swap);
     EndScene();
@@ -104,6 +112,7 @@ void CZViewer3D::PaintStillMultisample(CZCameraOptions* options) {
         DrawScene(options, false);
         ReadBack(&m_stillImage, kZPixelRGB);
         m_stillImageStale = false;
+        m_stillImageStamp = ZGetSceneStamp(GetCurrentWorld(), *m_camera);
         m_accumulationPasses = ZStillPassCount(m_camera->GetAccumulationLevel());
     }
     m_port->SwapBuffers();

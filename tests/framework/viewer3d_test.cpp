@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "animation/full_ks.h"
+#include "core/rect.h"
 #include "core/status.h"
 #include "framework/clock.h"
 #include "framework/framework.h"
@@ -354,6 +355,34 @@ TEST_F(Viewer3D, SmoothsStillImagesInSeveralPasses) {
     EXPECT_TRUE(viewer->IsRefining());
 }
 
+TEST_F(Viewer3D, KeepsAStillImageUntilTheSceneChanges) {
+    CZShape* quad = scene.AddQuad({0, 0, 0}, 64, 48, {1, 0, 0, 1});
+    scene.camera->SetAntialiasingMode(kZStillAntialiasing);
+    CZViewer3D* viewer = scene.AddWindowedViewer(64, 48, true);
+    ASSERT_TRUE(viewer->GetPort()->SupportsMultisample());
+    auto paint = [&] {
+        viewer->RenderFrame(false, false, 0);
+        CZRect clip;
+        viewer->GetPort()->GetClipRect(&clip);
+        viewer->Paint(false, false, nullptr);
+        HDC dc = GetDC(viewer->GetWindow());
+        CZPicture picture = CZPicture::FromDC(dc, 64, 48);
+        ReleaseDC(viewer->GetWindow(), dc);
+        return std::pair(picture.At(32, 24), clip.IsEmpty());
+    };
+    paint();
+    EXPECT_FALSE(viewer->IsRefining());
+    paint();
+    auto [color, isFinished] = paint();
+    EXPECT_TRUE(IsNear(color, {255, 0, 0}));
+    EXPECT_TRUE(isFinished) << "there is nothing to repaint";
+
+    quad->GetMaterial()->SetActiveColor({0, 1, 0, 1});
+    EXPECT_TRUE(IsNear(paint().first, {0, 255, 0}));
+    scene.camera->GetKS()->SetPosition({1000, 0, 100});
+    EXPECT_TRUE(IsNear(paint().first, kGroundPixel));
+}
+
 TEST_F(Viewer3D, FadesFromOneViewModeToTheNext) {
     CZShape* quad = scene.AddQuad({0, 0, 0}, 64, 48, {1, 0, 0, 1});
     quad->GetMaterial()->SetLightingModel(kZModelFlat);
@@ -422,4 +451,30 @@ TEST_F(Viewer3D, ShowsWhatOpenGLDrawsWhileNothingIsTraced) {
     EXPECT_EQ(pixels, nullptr);
     scene.framework->GetViewerSet()->LeaveRayTracingView();
     EXPECT_EQ(scene.camera->GetViewMode(), kZViewFlat);
+}
+
+// ---- In the box that limits a view
+
+TEST_F(Viewer3D, RedrawsOnlyTheClipBox) {
+    auto box = static_cast<CZClipBox*>(scene.framework->CreateDataMap(kZClassClipBox));
+    scene.framework->AddDataMapToWorld(box, 0);
+    for (int id : {kZParamCubeSizeX, kZParamCubeSizeY, kZParamCubeSizeZ}) box->SetParamFloat(id, 0, 20);
+    box->MarkLoaded();
+    CZShape* shape = scene.AddShape(box, nullptr, {10, 0, 0});  // x 32 to 51, y 14 to 33
+    scene.AddQuad({0, 0, 0}, 64, 48, {1, 0, 0, 1});
+    CZViewer3D* viewer = scene.AddWindowlessViewer(64, 48);
+    scene.framework->GetViewerSet()->SetClipBox(box);
+    viewer->EnableClipBox();
+    viewer->RenderFrame(false, false, 0);
+    CZRect clip;
+    viewer->GetPort()->GetClipRect(&clip);
+    EXPECT_NEAR(clip.x, 32, 1);
+    EXPECT_NEAR(clip.width, 20, 2);
+    EXPECT_NEAR(clip.y, 14, 1);
+    EXPECT_NEAR(clip.height, 20, 2);
+    EXPECT_TRUE(shape->IsVisible()) << "it was hidden for the frame only";
+
+    CZPicture picture = CZPicture::FromPort(viewer->GetPort());
+    EXPECT_TRUE(IsNear(picture.At(42, 24), {255, 0, 0}));
+    EXPECT_FALSE(IsNear(picture.At(10, 24), {255, 0, 0}));
 }

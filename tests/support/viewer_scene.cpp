@@ -7,7 +7,6 @@
 #include "animation/full_ks.h"
 #include "core/status.h"
 #include "framework/framework.h"
-#include "framework/framework_mgr.h"
 #include "framework/viewer3d.h"
 #include "framework/viewer_set.h"
 #include "geometry/mesh_fixture.h"
@@ -15,25 +14,18 @@
 #include "material/image.h"
 #include "material/image_buffer.h"
 #include "material/material.h"
-#include "platform/message_loop.h"
 #include "platform/window.h"
 #include "scene/lights.h"
 #include "scene/shape.h"
 #include "scene/universe.h"
 #include "scene/world.h"
 
-ViewerScene::ViewerScene(float height, bool passive)
-    : framework(CZFrameworkMgr::Get()->CreateFramework(false, passive, nullptr)), m_height(height) {
-    UseManualClock(true);
-    framework->Init(nullptr, nullptr, nullptr, nullptr);
+ViewerScene::ViewerScene(float height, bool passive) : framework(passive), m_height(height) {
     MakeWorld();
 }
 
 ViewerScene::~ViewerScene() {
     while (!m_views.empty()) RemoveViewer(m_views.back().viewer.get());
-    framework->Shutdown();
-    CZFrameworkMgr::Get()->ReleaseFramework(framework);
-    UseManualClock(false);
 }
 
 void ViewerScene::MakeWorld() {

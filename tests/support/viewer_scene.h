@@ -16,16 +16,14 @@
 #include "core/vectors.h"
 #include "platform/types.h"
 #include "support/picture.h"
+#include "support/test_framework.h"
 
 class CZCamera;
 class CZDirectionalLight;
-class CZFramework;
-class CZFullKS;
 class CZGeometry;
 class CZImage;
 class CZMaterial;
 class CZMeshSurface;
-class CZObject;
 class CZShape;
 class CZViewer3D;
 class CZWorld;
@@ -36,7 +34,7 @@ public:
     ~ViewerScene();
     ViewerScene(const ViewerScene&) = delete;
 
-    CZFramework* framework;
+    TestFramework framework;
     CZWorld* world = nullptr;
     CZCamera* camera = nullptr;
 

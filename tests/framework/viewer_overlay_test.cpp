@@ -1,0 +1,67 @@
+// What viewers draw over a scene.
+#include <gtest/gtest.h>
+
+#include "animation/full_ks.h"
+#include "framework/clock.h"
+#include "framework/framework.h"
+#include "framework/viewer3d.h"
+#include "framework/viewer_set.h"
+#include "interaction/camera.h"
+#include "scene/universe.h"
+#include "support/viewer_scene.h"
+
+namespace {
+
+const CZPixel kBlack{0, 0, 0};
+// The statistics line as the page sees it while nothing has been measured yet, and in editors.
+const CZPixel kSlow{255, 85, 85}, kActive{190, 231, 36}, kOther{227, 185, 35};
+
+class ViewerOverlay : public testing::Test {
+protected:
+    ViewerOverlay() {
+        scene.camera->SetBackgroundColor({0, 0, 0, 1});
+        viewer = scene.AddWindowlessViewer(400, 100);
+    }
+    CZPicture Draw(CZViewer3D* shown, unsigned displayFlags, bool internalView) {
+        scene.camera->SetDisplayFlag(~0u, false);
+        shown->SetDisplayFlags(displayFlags);
+        const uint8_t* pixels;
+        int width, height, type;
+        shown->RenderToImage(false, internalView, true, 0, &pixels, &width, &height, &type);
+        CZPicture picture(width, height);
+        for (int i = 0; i < width * height; i++, pixels += 3)
+            picture.Set(i % width, height - 1 - i / width, {pixels[0], pixels[1], pixels[2]});
+        return picture;
+    }
+
+    ViewerScene scene;
+    CZViewer3D* viewer;
+};
+
+}  // namespace
+
+TEST_F(ViewerOverlay, ShowsOnlyWhatIsAskedFor) {
+    EXPECT_EQ(Draw(viewer, 0, true).Count(kBlack), 400 * 100);
+    EXPECT_EQ(Draw(viewer, kZDisplayAxes, false).Count(kBlack), 400 * 100) << "only editors show axes";
+
+    // Each in its place: left below, across the bottom, and in the middle above it.
+    CZPicture axes = Draw(viewer, kZDisplayAxes, true);
+    EXPECT_TRUE(IsNear(axes.At(50, 62), {255, 0, 0}));
+    EXPECT_TRUE(IsNear(axes.At(37, 50), {0, 255, 0}));
+    EXPECT_EQ(axes.Count({0, 0, 255}), 0) << "this one points at the camera";
+    CZPicture statistics = Draw(viewer, kZDisplayStatistics, false);
+    EXPECT_GT(statistics.Count(kSlow), 50);
+    EXPECT_TRUE(IsNear(statistics.At(0, 99), {36, 36, 36}, 4));
+    viewer->SetLoadingFraction(0.5f);
+    CZPicture loading = Draw(viewer, kZDisplayLoading, false);
+    EXPECT_LT(loading.Count(kBlack), 400 * 100 - 50);
+    for (int x = 0; x < 150; x++) EXPECT_TRUE(IsNear(loading.At(x, 85), kBlack));
+}
+
+TEST_F(ViewerOverlay, ColoursItsStatistics) {
+    CZViewer3D* other = scene.AddWindowlessViewer(400, 100);
+    EXPECT_GT(Draw(viewer, kZDisplayStatistics, true).Count(kActive), 50);
+    EXPECT_GT(Draw(other, kZDisplayStatistics, true).Count(kOther), 50);
+    scene.framework->GetUniverse()->GetClock()->Run();
+    EXPECT_GT(Draw(viewer, kZDisplayStatistics, true).Count(kSlow), 50);
+}
