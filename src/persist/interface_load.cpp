@@ -217,27 +217,31 @@ void CZInterfacePersister::DiscardLoaded() {
     ClearTables();
 }
 
-// Frees what was read. Entities know one another by plain pointers, so all of them let go first.
+// Frees what was read. Entities know one another by plain pointers, so all of them let go first; some
+// take others along when they do, which leaves those entries empty.
 void CZInterfacePersister::DiscardEntities(bool withDataMaps) {
     std::vector<std::pair<CZEntity*, const CZEntityFamily*>> entities;
-    const auto add = [&entities](const Table& table, const CZEntityFamily& family) {
-        for (const CZEntityAddr& entry : table)
-            if (entry.GetEntity()) entities.emplace_back(entry.GetEntity(), &family);
+    const auto reset = [&entities](CZEntity* entity, const CZEntityFamily& family) {
+        entities.emplace_back(entity, &family);
+        entity->Reset();
     };
-    add(m_behaviors, CZEntityFamily::kBehaviors);
-    add(m_sensors, CZEntityFamily::kSensors);
-    add(m_actions, CZEntityFamily::kActions);
-    add(m_processors, CZEntityFamily::kProcessors);
-    add(m_objects, CZEntityFamily::kObjects);
-    add(m_convertedObjects, CZEntityFamily::kObjects);
-    if (m_loadWorld) entities.emplace_back(m_loadWorld, &CZEntityFamily::kObjects);
-    add(m_properties, CZEntityFamily::kProperties);
-    add(m_convertedProperties, CZEntityFamily::kProperties);
+    const auto resetAll = [&reset](const Table& table, const CZEntityFamily& family) {
+        for (const CZEntityAddr& entry : table)
+            if (entry.GetEntity()) reset(entry.GetEntity(), family);
+    };
+    resetAll(m_behaviors, CZEntityFamily::kBehaviors);
+    resetAll(m_sensors, CZEntityFamily::kSensors);
+    resetAll(m_actions, CZEntityFamily::kActions);
+    resetAll(m_processors, CZEntityFamily::kProcessors);
+    resetAll(m_objects, CZEntityFamily::kObjects);
+    resetAll(m_convertedObjects, CZEntityFamily::kObjects);
+    if (m_loadWorld) reset(m_loadWorld, CZEntityFamily::kObjects);
+    resetAll(m_properties, CZEntityFamily::kProperties);
+    resetAll(m_convertedProperties, CZEntityFamily::kProperties);
     if (withDataMaps) {
-        add(m_dataMaps, CZEntityFamily::kDataMaps);
-        add(m_convertedDataMaps, CZEntityFamily::kDataMaps);
+        resetAll(m_dataMaps, CZEntityFamily::kDataMaps);
+        resetAll(m_convertedDataMaps, CZEntityFamily::kDataMaps);
     }
-    for (const auto& [entity, family] : entities) entity->Reset();
     for (const auto& [entity, family] : entities) family->free(m_framework, entity);
     m_loadWorld = nullptr;
 }

@@ -1,11 +1,13 @@
 // A framework that reads and writes whole streams, for tests of loading.
 #pragma once
 
+#include "behavior/behavior.h"
+#include "behavior/register_classes.h"
+#include "behavior/sensor.h"
 #include "framework/clock.h"
 #include "geometry/geometry.h"
 #include "geometry/geometry_modelling_manager.h"
 #include "geometry/register_classes.h"
-#include "material/register_classes.h"
 #include "persist/byte_streams.h"
 #include "persist/interface_persister.h"
 #include "persist/stream_downloader.h"
@@ -18,6 +20,7 @@ class CZLoadFramework : public CZFrameworkStub {
 public:
     CZLoadFramework() {
         RegisterGeometryClasses(factory);
+        RegisterBehaviorClasses(factory);
         persister = &m_persister;
         geomModelingMgr = &m_geometries;
         m_persister.SetFramework(this);
@@ -58,6 +61,11 @@ public:
         if (dataMap->IsKindOf(kZClassGeometry))
             m_geometries.RemoveGeometry(static_cast<CZGeometry*>(dataMap));
         CZFrameworkStub::DeleteDataMap(dataMap);
+    }
+
+    void DeleteSensor(CZSensor* sensor) override {
+        if (sensor->GetBehavior()) sensor->GetBehavior()->RemoveSensor(sensor);
+        CZFrameworkStub::DeleteSensor(sensor);
     }
 
     // The page has no web parameters: their number, and an empty section of groups.

@@ -1,12 +1,18 @@
 // The five ways in which a stream joins a scene.
 #include "animation/full_ks.h"
+#include "behavior/action_trigger.h"
+#include "behavior/behavior.h"
+#include "behavior/composite_action.h"
+#include "behavior/time_sensor.h"
 #include "geometry/composite_geometry.h"
 #include "geometry/mesh_surface.h"
 #include "persist/load_fixture.h"
 #include "persist/smallest_scene.h"
+#include "scene/lights.h"
 #include "scene/null_object.h"
 #include "scene/shape.h"
 #include "scene/world.h"
+#include "support/record_fuzzer.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -62,6 +68,22 @@ public:
         auto* shape = Add<CZShape>(name, {0, 0, 0}, parent);
         shape->SetGeometry(mesh);
         return shape;
+    }
+
+    // An action that a time sensor sets off; both belong to a behaviour.
+    CZTimeSensor* AddTimedAction(const char* name, float time) {
+        auto* action = Make<CZCompositeAction>();
+        action->SetName(name);
+        action->MarkLoaded();
+        auto* sensor = Make<CZTimeSensor>();
+        auto* behavior = Make<CZBehavior>();
+        behavior->AddSensor(sensor);
+        behavior->AddAction(action);
+        EXPECT_TRUE(sensor->AddTriggerAtTime(action, time));
+        AddActionToWorld(action, 0);
+        AddSensorToWorld(sensor, 0);
+        AddBehaviorToWorld(behavior, 0);
+        return sensor;
     }
 
     CZObject* Find(const char* name) {
@@ -159,6 +181,28 @@ TEST(LoadModes, MergeAddsToTheCurrentWorld) {
 
     CZLoadFramework empty;
     EXPECT_EQ(empty.Load(stream, kZReaderModeMerge), kZNoScene);
+}
+
+TEST(LoadModes, MergeConnectsToTheSensorsThatASceneHasOnce) {
+    Scene source;
+    CZTimeSensor* loaded = source.AddTimedAction("New", 5);
+    loaded->GetTrigger(0, 0)->SetRepeatLimit(7);
+    const std::string stream = WriteSceneStream(&source);
+
+    for (const bool hasSensor : {true, false}) {
+        Scene scene;
+        CZTimeSensor* existing = scene.AddTimedAction("Old", 3);
+        scene.timeSensor = hasSensor ? existing : nullptr;
+        ASSERT_EQ(scene.Load(stream, kZReaderModeMerge), kZDone);
+        EXPECT_EQ(scene.GetWorld()->GetSensors().GetCount(), hasSensor ? 1 : 2);
+        EXPECT_EQ(scene.GetWorld()->GetActions().GetCount(), 2);
+        ASSERT_EQ(existing->GetTimeCount(), hasSensor ? 2 : 1);
+        if (!hasSensor) continue;
+        EXPECT_EQ(existing->GetTime(1), 5);
+        EXPECT_STREQ(existing->GetTriggerAction(0, 1)->GetName(), "New");
+        EXPECT_EQ(existing->GetTrigger(0, 1)->GetRepeatLimit(), 7);
+        EXPECT_EQ(existing->GetBehavior()->GetActions().GetCount(), 2);
+    }
 }
 
 TEST(LoadModes, MergeAndConnectTakesThePlaceOfObjectsOfTheSameName) {
@@ -325,4 +369,29 @@ TEST(LoadModes, SharesEqualMeshesWhenAsked) {
         const auto* loaded = static_cast<CZShape*>(scene.Find("New"));
         EXPECT_EQ(loaded->GetGeometry() == old->GetGeometry(), test.shared) << test.name << ' ' << test.size;
     }
+}
+
+// Whatever a stream holds, it joins the scene or leaves it alone, soon and with little memory.
+TEST(LoadModes, SurviveDamagedScenes) {
+    Scene source;
+    CZCompositeObject* group = source.AddGroup("Group", {1, 2, 3});
+    group->SetMacroObject(true);
+    source.AddShape("A", "Mesh", 2, group);
+    source.AddShape("B", "MeshB", 3, source.AddGroup("Inner", {0, 0, 0}));
+    source.Add<CZPointLight>("Light", {0, 0, 9});
+    source.AddTimedAction("Action", 3);
+    const std::string stream = StoreUncompressed(WriteSceneStream(&source));
+
+    int round = 0;
+    FuzzRecord(stream, [&round](const uint8_t* bytes, size_t size) {
+        Scene scene;
+        Attacher attacher;
+        attacher.target.SetEntity(scene.AddShape("A", "Mesh", 1, scene.AddGroup("Room", {0, 0, 0})));
+        scene.persister->SetGeometrySharing(round % 2 == 0);
+        const auto mode = EZReaderMode(round++ % 5);
+        LoadWith(scene, std::string(reinterpret_cast<const char*>(bytes), size),
+                 MakeRequest(mode, &attacher).Get());
+        scene.GetInterface();
+        attacher.target.Detach();
+    });
 }

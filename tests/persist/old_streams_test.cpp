@@ -70,6 +70,7 @@ TEST(OldStreams, AreReadInTheLayoutsOfTheirTime) {
         EXPECT_EQ(world->GetDataMaps().GetCount(), 1);
         EXPECT_TRUE(world->GetKS());
         EXPECT_EQ(world->GetRenderSettings().m_stepTime, test.stepTime);
+        EXPECT_EQ(world->GetBehaviors().GetCount(), test.version.major == 1 ? 1 : 0);
         EXPECT_EQ(framework.CountCalls("EnsureSelectionInfo"), test.hadSelection ? 0 : 1);
         if (test.version.major == 5) {
             EXPECT_EQ(world->GetToneMapSettings().m_operator, 2u);

@@ -1,6 +1,7 @@
 #include "support/stream_builder.h"
 
 #include "persist/byte_streams.h"
+#include "persist/stream_reader.h"
 #include "persist/stream_writer.h"
 #include "support/memory_ostream.h"
 
@@ -57,4 +58,30 @@ std::string WriteSceneStream(IZLoadHost* framework) {
     sequential.OpenInput(&written);
     MemoryOStream published;
     return ZFailed(writer.Publish(written, published, true)) ? std::string() : published.GetBytes();
+}
+
+std::string StoreUncompressed(const std::string& stream) {
+    CZIMemoryStream input;
+    input.SetView(stream.data(), int64_t(stream.size()));
+    CZFileHeaderReaderZWS reader;
+    reader.ReadTag(input);
+    reader.ReadBannerAndVersion(input);
+    reader.ReadHeader(input);
+    reader.ReadBlockTable(input);
+
+    CZStreamBuilder builder;
+    builder.version = reader.GetVersion();
+    builder.header = reader.GetHeader();
+    for (const CZStreamBlockInfo& info : reader.GetBlockTable()) {
+        std::string bytes(info.m_storedSize, '\0');
+        input.ReadBytes(bytes.data(), int64_t(bytes.size()));
+        if (info.IsCompressed()) {
+            CZByteBlock contents;
+            CZReaderZWS::Inflate(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size(), info.m_size,
+                                 &contents);
+            bytes.assign(reinterpret_cast<const char*>(contents.GetData()), contents.GetSize());
+        }
+        builder.AddBlock(info.m_kind, bytes, false);
+    }
+    return builder.Build();
 }

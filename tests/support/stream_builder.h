@@ -33,3 +33,5 @@ private:
 // The scene of a framework, with the bulk data of its data maps in blocks of their own. Empty when it
 // can't be written.
 std::string WriteSceneStream(IZLoadHost* framework);
+// The same stream with its blocks as they are, so that damage to it reaches the readers.
+std::string StoreUncompressed(const std::string& stream);
