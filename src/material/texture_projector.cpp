@@ -53,6 +53,10 @@ void CZTextureProjector::Link() {
     m_frame->AddInputUser(this);
 }
 
+CZIOEntity* CZTextureProjector::GetHelper() const {
+    return m_frame;
+}
+
 CZGeometry* CZTextureProjector::GetTargetGeometry() const {
     return m_mesh;
 }

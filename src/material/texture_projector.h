@@ -49,6 +49,7 @@ public:
     void OnDeactivated() override;
     void DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* port) override;
     CZGeometry* GetTargetGeometry() const override;
+    CZIOEntity* GetHelper() const override;  // the frame
 
     // The frame lies in the mesh's own frame, and is fitted to the mesh.
     void SetTarget(CZFullKS* frame, CZMeshSurface* mesh, int mode);

@@ -6,6 +6,7 @@
 #include "geometry/mesh_surface.h"
 #include "material/image.h"
 #include "material/material.h"
+#include "material/texture_projector.h"
 #include "scene/composite_object.h"
 #include "scene/null_object.h"
 #include "scene/selection_info.h"
@@ -156,6 +157,16 @@ TEST_F(EntityDeletion, LeavesWhatOthersUse) {
     EXPECT_EQ(Check({&meshRef, &materialRef, &imageRef, &state}), "1111");
     m_framework->DeleteObject(second, true);
     EXPECT_EQ(Check({&meshRef, &materialRef, &imageRef, &state}), "0000");
+}
+
+TEST_F(EntityDeletion, TakesTheFrameOfAProjection) {
+    auto* mesh = m_framework.Add<CZMeshSurface>();
+    auto* frame = m_framework.Add<CZFullKS>();
+    auto* projector = m_framework.Add<CZTextureProjector>();
+    projector->SetTarget(frame, mesh, 0);
+    const CZEntityAddr meshRef(mesh), frameRef(frame);
+    m_framework->DeleteProcessor(projector);
+    EXPECT_EQ(Check({&meshRef, &frameRef}), "10");
 }
 
 TEST_F(EntityDeletion, DeletesGroupsWithTheirContents) {
