@@ -118,6 +118,7 @@ TEST(ScenePicture, ShowsLightsPicturesSelectionAndTooltips) {
     const CZWorld* world = framework->GetCurrentWorld();
     ASSERT_NE(framework->GetSelectionInfo(), nullptr);
     framework->GetSelectionInfo()->Select(FindObject(world, "left"));
+    EXPECT_STREQ(framework->GetSelectionInfo()->GetCurrentMoids(), "0");
     FindObject(world, "right")->SetTooltip("Here");
     page.Run(0.2);
     const CZPicture marked = look("marked.png");
