@@ -32,8 +32,9 @@ struct CZInterfacePersister::LoadRun {
 
     // The block up to the evaluation order of the processors.
     int Read(CZIStream& stream, bool readUniverse, bool merging, CZDownloadRequest* request);
-    // That order, which only an empty graph takes. The rest of the graph's record is skipped.
-    int ReadGraph(CZIStream& stream);
+    // That order, which only an empty graph takes. It ends the block and saves the graph some work, no
+    // more: when it is damaged, the graph links and sorts the processors itself, and the load goes on.
+    void ReadGraph(CZIStream& stream);
 
     CZInterfacePersister& persister;
 };
@@ -51,8 +52,9 @@ int CZInterfacePersister::LoadRun::Read(CZIStream& stream, bool readUniverse, bo
     return status;
 }
 
-int CZInterfacePersister::LoadRun::ReadGraph(CZIStream& stream) {
-    return stream.IsVersionAtLeast(3, 0, 4) ? persister.m_framework->ReadGraph(stream) : int(kZDone);
+void CZInterfacePersister::LoadRun::ReadGraph(CZIStream& stream) {
+    if (stream.IsVersionAtLeast(3, 0, 4)) persister.m_framework->ReadGraph(stream);
+    persister.m_framework->SetGraphFrozen(false);
 }
 
 int CZInterfacePersister::LoadReplace(CZIStream& stream, CZLoadedDataMaps* dataMaps,
@@ -61,7 +63,7 @@ int CZInterfacePersister::LoadReplace(CZIStream& stream, CZLoadedDataMaps* dataM
     if (!m_framework) return kZNoScene;
 
     LoadRun run(*this, kZLoadReplace);
-    int status = run.Read(stream, true, false, request);
+    const int status = run.Read(stream, true, false, request);
     if (ZFailed(status)) {
         DiscardLoaded();
         return status;
@@ -76,9 +78,7 @@ int CZInterfacePersister::LoadReplace(CZIStream& stream, CZLoadedDataMaps* dataM
     KeepDataMaps(dataMaps);
 
     // The order names processors by the world's index in the stream, so that is kept until here.
-    status = run.ReadGraph(stream);
-    m_framework->SetGraphFrozen(false);
-    if (ZFailed(status)) return status;
+    run.ReadGraph(stream);
 
     UpgradeOldScene(stream);
     universe->GetCurrentWorld()->ApplyEmitterLighting();
@@ -94,7 +94,7 @@ int CZInterfacePersister::LoadMerge(CZIStream& stream, bool readUniverse, bool c
 
     LoadRun run(*this, kZLoadMerge);
     const int oldObjectCount = world->GetObjects().GetCount();
-    int status = run.Read(stream, readUniverse, true, request);
+    const int status = run.Read(stream, readUniverse, true, request);
     if (ZFailed(status)) {
         DiscardLoaded();
         return status;
@@ -102,10 +102,9 @@ int CZInterfacePersister::LoadMerge(CZIStream& stream, bool readUniverse, bool c
 
     RegisterAll(world->GetWorldIndex(), true, request);
     MoveLoadWorldContents(world);
-    status = run.ReadGraph(stream);
+    run.ReadGraph(stream);
     KeepDataMaps(dataMaps);
     ClearTables();
-    if (ZFailed(status)) return status;
 
     if (connect) ConnectByName(world, oldObjectCount);
     world->ApplyEmitterLighting();
@@ -119,7 +118,7 @@ int CZInterfacePersister::LoadSubstitute(CZIStream& stream, CZLoadedDataMaps* da
     if (!world) return kZNoScene;
 
     LoadRun run(*this, kZLoadSubstitute);
-    int status = run.Read(stream, false, true, request);
+    const int status = run.Read(stream, false, true, request);
     if (ZFailed(status)) {
         DiscardLoaded();
         return status;
@@ -127,7 +126,7 @@ int CZInterfacePersister::LoadSubstitute(CZIStream& stream, CZLoadedDataMaps* da
 
     // Only the data maps stay; the stream reader has them stand in for older ones.
     RegisterDataMaps(world->GetWorldIndex(), false);
-    status = run.ReadGraph(stream);
+    run.ReadGraph(stream);
     for (const CZEntityAddr& entry : m_objects) {
         auto* object = static_cast<CZObject*>(entry.GetEntity());
         if (object->IsShape()) static_cast<CZShape*>(object)->ClearGeometry();
@@ -138,7 +137,7 @@ int CZInterfacePersister::LoadSubstitute(CZIStream& stream, CZLoadedDataMaps* da
 
     KeepDataMaps(dataMaps);
     ClearTables();
-    if (!ZFailed(status)) world->ApplyEmitterLighting();
+    world->ApplyEmitterLighting();
     return status;
 }
 
@@ -150,7 +149,7 @@ int CZInterfacePersister::LoadAttach(CZIStream& stream, bool readUniverse, CZLoa
 
     // Nobody knows where the stream belongs unless someone waits for it.
     LoadRun run(*this, kZLoadAttach);
-    int status = run.Read(stream, readUniverse, true, request);
+    const int status = run.Read(stream, readUniverse, true, request);
     if (ZFailed(status) || !request || request->GetRequesterCount() == 0) {
         DiscardLoaded();
         return status;
@@ -159,10 +158,9 @@ int CZInterfacePersister::LoadAttach(CZIStream& stream, bool readUniverse, CZLoa
     RegisterAll(world->GetWorldIndex(), true, request);
     const int oldChildCount = world->GetChildCount();
     MoveLoadWorldContents(world);
-    status = run.ReadGraph(stream);
+    run.ReadGraph(stream);
     KeepDataMaps(dataMaps);
     ClearTables();
-    if (ZFailed(status)) return status;
 
     // The contents arrive in reverse order, so the loaded world's first object is now the last one.
     const int childCount = world->GetChildCount();

@@ -95,12 +95,13 @@ TEST(SceneLoading, DamagedOrderStopsNothing) {
     const std::string bytes = WriteScene(true);
     const std::string plain = WriteScene(false);
 
-    // The order stands at the end, behind all that both scenes have in common.
-    for (size_t i = plain.size(); i < bytes.size(); i += 3) {
+    // The order stands at the end, behind all that both scenes have in common: its length, and whether
+    // there is any. What follows the block in a stream needs the load to go on.
+    for (size_t i = plain.size() - 5; i < bytes.size(); i += 3) {
         std::string damaged = bytes;
         damaged[i] = char(~damaged[i]);
         TestFramework framework;
-        Load(framework, damaged);
+        EXPECT_EQ(Load(framework, damaged), kZDone) << i;
         framework.Tick(0.05f);
         ExpectRowFollows(framework);
     }

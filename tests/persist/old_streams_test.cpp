@@ -78,10 +78,11 @@ TEST(OldStreams, AreReadInTheLayoutsOfTheirTime) {
             EXPECT_EQ(world->GetEnvironmentSettings().m_skyIntensity, 1000.0f);
         }
 
-        // Every byte counts.
+        // Every byte counts, but for the record of the processors' order, which only saves work.
+        const size_t orderSize = ZIsVersionBefore(test.version, 3, 0, 4) ? 0 : 5;
         CZStreamBuilder shortened;
         shortened.version = test.version;
-        shortened.AddBlock(kZInterfaceBlock, block.substr(0, block.size() - 1));
+        shortened.AddBlock(kZInterfaceBlock, block.substr(0, block.size() - orderSize - 1));
         CZLoadFramework other;
         EXPECT_LT(other.Load(shortened.Build()), 0);
     }
