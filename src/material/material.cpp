@@ -407,6 +407,6 @@ void CZMaterial::SetEnvironmentMapOn(bool on) {
         SetEnvironmentImage(image);
     }
     // The next question for the revision finds a change.
-    ++m_seenChange;
+    m_seenChange = m_changeCounter - 1;
     m_environmentMapOn = on;
 }

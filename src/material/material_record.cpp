@@ -120,9 +120,9 @@ int CZMaterial::ReadColors(CZIStream& stream) {
     if (!ZFailed(status) && stream.IsVersionAtLeast(5, 0, 92)) {
         status = stream.ReadFloat(&m_emitterIntensity);
         if (!ZFailed(status)) status = stream.ReadFloat(&m_emitterRange);
+        if (!hasKind && m_emitterOn && m_emitterIntensity > 0 && m_emitterRange > 0)
+            m_emitterKind = kZEmitterLight;
     }
-    if (!hasKind && m_emitterOn && m_emitterIntensity > 0 && m_emitterRange > 0)
-        m_emitterKind = kZEmitterLight;
     return status;
 }
 

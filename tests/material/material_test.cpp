@@ -193,6 +193,9 @@ TEST_F(MaterialTest, CountsRevisions) {
     expectNew("its pixels");
     material->SetParamBool(kZParamMaterialEnvironmentMap, true);
     expectNew("reflections");
+    material->SetTransmission(0.6f);
+    material->SetParamBool(kZParamMaterialEnvironmentMap, false);
+    expectNew("two changes at once");
 }
 
 TEST_F(MaterialTest, MakesOneEnvironmentImage) {
@@ -313,6 +316,7 @@ TEST_F(MaterialTest, ReadsEveryLaterVersion) {
         {{3, 0, 40, 0}, Bytes({2, 1, 0x60}), layers, "d", convert(0.5f), 2, 0},
         {{4, 5, 7, 0}, Bytes({2, 1, 0x60}), layers, "d", convert(0.5f), 2, 0},
         {{5, 0, 9, 0}, Bytes({2, 1, 0xC0}), layers, "e", convert(0.5f), 2, 0},
+        {{5, 0, 91, 0}, Bytes({2, 1, 0x80}), layers, "", convert(0.5f), 2, 0},
         {{5, 0, 92, 0}, Bytes({2, 1, 0x80}), emitter + layers, "", convert(0.5f), 2, kZEmitterLight},
         {{5, 0, 95, 0}, Bytes({2, 1, 0x80}), emitterWithKind + layers, "", convert(0.5f), 2, kZEmitterPortal},
         {{5, 0, 96, 0}, Bytes({2, 1, 0x80}), emitter + layers, "", convert(0.5f), 2, kZEmitterLight},
