@@ -155,6 +155,8 @@ int ZDecodeGif(const uint8_t* data, size_t size, CZGifFile* file) {
             palette.push_back({uint8_t(i), uint8_t(i), uint8_t(i)});
     }
 
+    // Packed well, a small file could hold any amount of one colour.
+    size_t room = size_t(1) << 30;
     int delay = 0;
     while (!cursor.IsAtEnd()) {
         const int block = cursor.ReadByte();
@@ -177,8 +179,10 @@ int ZDecodeGif(const uint8_t* data, size_t size, CZGifFile* file) {
             frame.palette = flags & kHasPalette ? ReadPalette(&cursor, GetColorCount(flags)) : palette;
             const int codeSize = cursor.ReadByte();
             const size_t pixels = size_t(frame.width) * size_t(frame.height);
-            if (DecodeLzw(ReadSubBlocks(&cursor), codeSize, pixels, &frame.indices) && pixels > 0) {
+            const size_t limit = std::min(pixels, room);
+            if (DecodeLzw(ReadSubBlocks(&cursor), codeSize, limit, &frame.indices) && pixels > 0) {
                 frame.indices.shrink_to_fit();
+                room -= frame.indices.size();
                 file->frames.push_back(std::move(frame));
             }
         }

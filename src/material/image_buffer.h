@@ -29,6 +29,9 @@ bool ZPixelTypeHasAlpha(int type);
 // Whether a buffer can hold such pixels.
 bool ZIsBufferType(int type);
 
+// More pixels than any real picture has; a small file may claim them, and even hold them.
+constexpr int64_t kZMostPixels = int64_t(1) << 28;
+
 // A picture as a decoder hands it over, the bottom row first.
 struct CZDecodedPicture {
     CZBufferPtr pixels;

@@ -76,10 +76,10 @@ int Decode(FILE* file, const uint8_t* data, size_t size, CZDecodedPicture* pictu
 
     // A block of 8 x 8 grey pixels takes a bit at least: a file can't hold more than that, whatever its
     // header says.
-    const size_t pixelBytes = size_t(decoder.GetWidth()) * size_t(decoder.GetHeight()) * 3;
-    if (pixelBytes / (8 * 8 * 3 * 8) > size) return kZFailed;
+    const size_t pixelCount = size_t(decoder.GetWidth()) * size_t(decoder.GetHeight());
+    if (pixelCount > kZMostPixels || pixelCount / (8 * 8 * 8) > size) return kZFailed;
 
-    CZBufferPtr pixels = ZMakeBuffer(pixelBytes);
+    CZBufferPtr pixels = ZMakeBuffer(pixelCount * 3);
     if (ZFailed(decoder.ReadRows(pixels.get()))) return kZFailed;
     *picture = {std::move(pixels), decoder.GetWidth(), decoder.GetHeight(), kZPixelRGB};
     return kZDone;

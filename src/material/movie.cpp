@@ -328,7 +328,10 @@ int CZMovie::ReadEmbeddedFile(CZIStream& stream, int kind) {
     status = stream.ReadBytes(data.get(), size);
     if (ZFailed(status)) return status;
     // A movie that can't be shown doesn't keep the scene from loading.
-    if (ZFailed(OpenFromMemory(size, data.get(), kind))) Unload();
+    if (ZFailed(OpenFromMemory(size, data.get(), kind)))
+        Unload();
+    else
+        m_needsUpdate = false;
     return kZDone;
 }
 

@@ -78,7 +78,8 @@ int Reader::ReadHeader(size_t fileSize) {
     if (!m_info || setjmp(png_jmpbuf(m_png))) return kZFailed;
     png_read_info(m_png, m_info);
     const size_t stored = png_get_rowbytes(m_png, m_info) * png_get_image_height(m_png, m_info);
-    if (stored / kTightestPacking > fileSize) return kZFailed;
+    const int64_t pixelCount = int64_t(GetWidth()) * GetHeight();
+    if (stored / kTightestPacking > fileSize || pixelCount > kZMostPixels) return kZFailed;
 
     // Eight bits a channel, colours in place of palette entries and greys, alpha in place of a
     // transparent colour.

@@ -10,6 +10,15 @@
 #include "scene/camera_options.h"
 #include "scene/light_source_info.h"
 
+namespace {
+
+// A damaged material may have an angle or a shininess that is no number.
+int Truncate(double value) {
+    return std::abs(value) < INT16_MAX ? int(value) : 0;
+}
+
+}  // namespace
+
 CZToonRamp::~CZToonRamp() {
     ReleaseHardwareTexture();
     ReleaseSoftwareTexture();
@@ -46,8 +55,8 @@ void CZToonRamp::Refresh(const CZMaterial& material, const CZCameraOptions& opti
     }
 
     // The angle moves the shadow's edge, the shininess that of the highlight.
-    const int shadowEnd = kSize / 2 - int(std::cos(material.GetToonAngle()) * 0.5f * kSize);
-    const int highlightStart = kSize - 1 - int((1 - double(material.GetShininess())) * kSize * 0.05);
+    const int shadowEnd = kSize / 2 - Truncate(std::cos(material.GetToonAngle()) * 0.5f * kSize);
+    const int highlightStart = kSize - 1 - Truncate((1 - double(material.GetShininess())) * kSize * 0.05);
     Fill(0, shadowEnd, dark);
     Fill(shadowEnd, highlightStart, bright);
     Fill(highlightStart, kSize, highlight);

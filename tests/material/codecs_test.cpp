@@ -210,12 +210,17 @@ TEST(PngCodec, TellsWhyItFails) {
     const std::string good = MakePng(40, 30);
     std::string broken = good;
     broken[good.size() / 2] ^= 1;
+    // A few kilobytes that would fill most of a gigabyte.
+    constexpr int kHuge = (1 << 14) + 1;
+    const std::string huge =
+        MakePng(kHuge, kHuge, 1, PNG_COLOR_TYPE_GRAY, std::vector<uint8_t>(kHuge * (kHuge / 8 + 1)));
     struct Case {
         std::string file;
         int fromMemory, fromFile;
     };
     const Case cases[] = {{good.substr(0, good.size() / 2), kZReadPastEnd, kZFailed},
                           {broken, kZFailed, kZFailed},
+                          {huge, kZFailed, kZFailed},
                           {good.substr(0, 7), kZBadStream, kZBadStream},
                           {MakeJpeg(8, 8), kZBadStream, kZBadStream}};
     for (const Case& c : cases) {
