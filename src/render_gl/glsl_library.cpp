@@ -268,8 +268,7 @@ std::string MakeLitFragment(Material material, bool textured, Surroundings surro
     text += kLights;
     if (textured) text += "uniform sampler2D u_colorimagetex;\nvarying vec4 v_texture;\n";
     if (surroundings == Surroundings::kCube) {
-        text += "uniform samplerCube u_enviromentCubeMap;\nuniform mat3 u_matEnvironment;\n"
-                "uniform float u_fReflectionStrength;\n";
+        text += "uniform samplerCube u_enviromentCubeMap;\nuniform float u_fReflectionStrength;\n";
     } else if (surroundings != Surroundings::kNone) {
         text += "uniform sampler2D u_sphereMap;\nvarying vec2 v_sphere;\n";
     }
@@ -287,9 +286,10 @@ void main() {
 const char kClamp[] = "    color = clamp(color, 0.0, 1.0);\n";
 const char kDecal[] = "    color.rgb = mix(color.rgb, picture.rgb, picture.a);\n";
 const char kModulate[] = "    color *= picture;\n";
+// The surroundings stand around the camera: reflections don't change when it turns.
 const char kReflectCube[] = R"(
     if (u_fReflectionStrength > 0.0) {
-        vec3 reflection = textureCube(u_enviromentCubeMap, u_matEnvironment * reflect(v_vertex, n)).rgb;
+        vec3 reflection = textureCube(u_enviromentCubeMap, reflect(-v_vertex, n)).rgb;
         color.rgb = mix(color.rgb, reflection, u_fReflectionStrength);
     }
 )";

@@ -42,8 +42,7 @@ enum EZUniform : int {
     kZUniformSphereMap = 28,
     kZUniformLineStippleFactor = 29,
     kZUniformCameraPos = 30,
-    kZUniformEnvironmentMatrix = 31,  // turns reflections from eye space into the world
-    kZUniformCount = 32,
+    kZUniformCount = 31,
 };
 
 // Where a program's light counts are needed.

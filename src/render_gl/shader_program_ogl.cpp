@@ -57,7 +57,6 @@ constexpr UniformInfo kUniforms[kZUniformCount] = {
     {"u_sphereMap", kInt},
     {"u_fLineStippleFactor", kFloat},
     {"u_CameraPos", kVec3},
-    {"u_matEnvironment", kMat3},
 };
 
 // Where the vertex arrays find each attribute. A program that doesn't declare one isn't disturbed by it.

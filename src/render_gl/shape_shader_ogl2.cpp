@@ -236,9 +236,6 @@ void CZShaderOGL2::DrawShaded(const CZShapeDrawing& d) {
     if (cube) {
         float weight = material.IsDoubleLayer() ? material.GetTopWeight() : 1;
         program->SetInt(kZUniformEnvironmentCubeMap, port->GetTextureUnit(kZTextureCubeMap));
-        // Rows become columns on their way to the program; for a rotation that undoes the inverse.
-        program->SetMatrix3(kZUniformEnvironmentMatrix,
-                            port->GetTextureMatrix(kZTextureCubeMap).GetInverse3x3());
         program->SetFloat(kZUniformReflectionStrength,
                           std::clamp(weight * material.GetGlossFactor(), 0.0f, 1.0f));
     } else if (sphere) {

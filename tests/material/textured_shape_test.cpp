@@ -135,24 +135,17 @@ TEST_P(TexturedShape, MaterialsKeepTheirLooks) {
     expectLooks(second);
 }
 
-// Each face of the surroundings has a colour of its own, from the top of the picture down.
+// Each face of the surroundings has a colour of its own, from the top of the picture down. The fixed pipeline
+// shows what lies in the world where the view is thrown back to. Programs look the other way along that line,
+// and from the camera's point of view: its turns change nothing.
 TEST_P(TexturedShape, ReflectsTheSurroundingsInTheirPlaces) {
-    struct Face {
-        CZPixel color;
-        CZVector3 shapeAngles;
-        bool fromBehind;
-    };
-    constexpr float kEighth = 0.78539816f;
-    const Face faces[] = {
-        {{255, 0, 0}, {0, kEighth, 0}, false},  {{0, 255, 0}, {0, -kEighth, 0}, false},     // +x, -x
-        {{0, 0, 255}, {-kEighth, 0, 0}, false}, {{255, 255, 0}, {kEighth, 0, 0}, false},    // +y, -y
-        {{0, 255, 255}, {0, 0, 0}, false},      {{255, 0, 255}, {0, 3.1415927f, 0}, true},  // +z, -z
-    };
+    enum Face { kRight, kLeft, kTop, kBottom, kFront, kBack };
+    const CZPixel colors[] = {{255, 0, 0},   {0, 255, 0},   {0, 0, 255},
+                              {255, 255, 0}, {0, 255, 255}, {255, 0, 255}};
     std::vector<uint8_t> pixels;
-    for (const Face& face : faces)
+    for (const CZPixel& color : colors)
         for (int i = 0; i < 4 * 4; ++i)
-            pixels.insert(pixels.end(),
-                          {uint8_t(face.color.r), uint8_t(face.color.g), uint8_t(face.color.b)});
+            pixels.insert(pixels.end(), {uint8_t(color.r), uint8_t(color.g), uint8_t(color.b)});
     folder.Write("sky.png", MakePng(4, 24, 8, PNG_COLOR_TYPE_RGB, pixels));
     auto* sky = framework.Make<CZImage>();
     sky->SetImageFile("sky.png");
@@ -162,15 +155,30 @@ TEST_P(TexturedShape, ReflectsTheSurroundingsInTheirPlaces) {
     mirror->SetRoughness(0);
     mirror->SetReflectionLevel(1);
 
-    for (const Face& face : faces) {
+    constexpr float kEighth = 0.78539816f, kHalf = 4 * kEighth, kNearlyEdgeOn = 1.4f;
+    struct Case {
+        CZVector3 shapeAngles;
+        bool fromBehind;
+        Face fixed, programs;
+    };
+    const Case cases[] = {{{0, kEighth, 0}, false, kRight, kLeft},
+                          {{0, -kEighth, 0}, false, kLeft, kRight},
+                          {{-kEighth, 0, 0}, false, kTop, kBottom},
+                          {{kEighth, 0, 0}, false, kBottom, kTop},
+                          {{0, 0, 0}, false, kFront, kBack},
+                          {{0, kHalf, 0}, true, kBack, kBack},
+                          {{0, kNearlyEdgeOn, 0}, false, kBack, kFront}};
+    for (const Case& c : cases) {
+        SCOPED_TRACE(&c - cases);
         CZOrientation turned;
-        turned.SetFromAngles(face.shapeAngles);
+        turned.SetFromAngles(c.shapeAngles);
         shape->GetKS()->SetOrientation(turned);
         CZOrientation looking;
-        looking.SetEulerAngles(0, face.fromBehind ? 3.1415927f : 0, 0);
+        looking.SetEulerAngles(0, c.fromBehind ? kHalf : 0, 0);
         cameraKS->SetOrientation(looking);
-        cameraKS->SetPosition({0, 0, face.fromBehind ? -20.0f : 20.0f});
-        EXPECT_TRUE(IsNear(Draw(port, mirror).At(kSize / 2, kSize / 2), face.color, 4));
+        cameraKS->SetPosition({0, 0, c.fromBehind ? -20.0f : 20.0f});
+        const CZPixel& expected = colors[GetParam() == kGlslPipeline ? c.programs : c.fixed];
+        EXPECT_TRUE(IsNear(Draw(port, mirror).At(kSize / 2, kSize / 2), expected, 4));
     }
 }
 
