@@ -183,7 +183,7 @@ varying vec4 v_color;
         default:
             return R"(
 varying vec4 v_color;
-#define AMBIENT vec4(1.0)
+#define AMBIENT vec4(1.0, 1.0, 1.0, v_color.a)
 #define EMISSIVE vec4(0.0, 0.0, 0.0, 1.0)
 #define DIFFUSE vec4(1.0)
 )";

@@ -44,6 +44,7 @@ void CZGraphPort_OGL::GetPortRect(CZRect* rect) const {
 void CZGraphPort_OGL::RefreshSizeFromViewport() {
     GLint viewport[4] = {};
     glGetIntegerv(GL_VIEWPORT, viewport);
+    if (viewport[2] != m_width || viewport[3] != m_height) FreeAccumulation();
     m_width = viewport[2];
     m_height = viewport[3];
 }

@@ -67,7 +67,7 @@ int CZGraphPort_OGL::BindUnderKey(int key, int id) {
     if (ZFailed(ActivateUnit(unit))) return kZFailed;
 
     TextureUnit& held = m_textureUnits[unit];
-    if (held.key && held.key != key) ReleaseUnit(unit);
+    if (held.key && (held.key != key || id == -1)) ReleaseUnit(unit);
     // An id that was deleted, perhaps by another port, may be a new texture's by now.
     if (held.id != id || held.deletions != m_textureParams->deletions) {
         glBindTexture(GetTarget(key), id == -1 ? 0 : GLuint(id));

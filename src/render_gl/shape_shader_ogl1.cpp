@@ -218,7 +218,8 @@ void CZShaderOGL1::SetMode(int mode) {
 }
 
 void CZShaderOGL1::Prepare(CZShape* shape, const CZCameraOptions& options, IZGraphPort3D* port) {
-    if (m_mode != kZDisplayToon) return;
+    // A pick draws the mesh itself.
+    if (m_mode != kZDisplayToon || options.passIndex != 0) return;
     CZShapeDrawing d(shape, options, port);
     if (!d.mesh) return;
     if (!m_toon) m_toon = std::make_unique<CZToonShader>();

@@ -47,6 +47,13 @@ CZMeshSurface* MakeSquare(CZTestScene& scene) {
     return square;
 }
 
+// Vertex by vertex.
+void PaintBlue(CZMeshSurface* mesh) {
+    mesh->SetColorMode(kZColorPerVertex);
+    CZGeometryAccess access(mesh, kZGeomWriteVertexColors);
+    for (int i = 0; i < mesh->GetVertexCount(); i++) mesh->SetVertexColor(i, {0, 0, 1});
+}
+
 // A dark ball with a white highlight.
 CZShape* AddBall(CZTestScene& scene) {
     CZShape* ball = scene.AddShape(MakeSphere(scene));
@@ -192,11 +199,7 @@ TEST_F(ShapeShader, ShapesOfAllKindsStandSideBySide) {
     mirrored->GetKS()->SetScale({-2, 2, 2});
     mirrored->GetMaterial()->SetActiveColor({0, 1, 0});
     CZMeshSurface* coloredMesh = MakeSquare(scene);
-    coloredMesh->SetColorMode(kZColorPerVertex);
-    {
-        CZGeometryAccess access(coloredMesh, kZGeomWriteVertexColors);
-        for (int i = 0; i < coloredMesh->GetVertexCount(); i++) coloredMesh->SetVertexColor(i, {0, 0, 1});
-    }
+    PaintBlue(coloredMesh);
     CZShape* colored = scene.AddShape(coloredMesh, {-1.5f, 0, 0});
     colored->GetKS()->SetScale({2, 2, 2});
     colored->GetMaterial()->SetActiveColor({1, 1, 1});
@@ -239,6 +242,22 @@ TEST_F(ShapeShader, ShapesOfAllKindsStandSideBySide) {
     }
     EXPECT_LT(pictures[0].Difference(pictures[1], 30), 0.02);
     std::filesystem::remove(path);
+}
+
+// Colours of the vertices are as transparent as the shape.
+TEST_F(ShapeShader, ColouredVerticesLetTheBackgroundThrough) {
+    scene.background = {0, 1, 0};
+    scene.AddLight(scene.framework.Make<CZDirectionalLight>(), {0, 0, 5}, {0, 0, 0});
+    CZMeshSurface* mesh = MakeSquare(scene);
+    PaintBlue(mesh);
+    CZShape* shape = scene.AddShape(mesh);
+    shape->GetKS()->SetScale({4, 4, 4});
+    shape->GetMaterial()->SetTransmission(0.5f);
+    for (EZTestPipeline pipeline : {kFixedPipeline, kGlslPipeline}) {
+        CZPixel middle = Draw(pipeline, kZViewShaded).At(kWidth / 2, kHeight / 2);
+        // Transparent shapes are drawn in both passes here.
+        EXPECT_TRUE(IsNear(middle, {0, 64, 191}, 15)) << pipeline;
+    }
 }
 
 TEST_F(ShapeShader, BuffersStayUntilTheMeshChanges) {
