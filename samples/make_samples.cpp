@@ -298,6 +298,7 @@ void BuildFirstScene(CZFramework* framework) {
     auto* box = scene.AddGeometry<CZMeshCube>(kZClassMeshCube);
     for (const int id : {kZParamCubeSizeX, kZParamCubeSizeY, kZParamCubeSizeZ})
         box->SetParamFloat(id, 0, kBoxEdge);
+    Scene::SetCreased(box);
     SaveTexture("wood.jpg", 512, PaintWood);
     CZMaterial* wood = scene.AddMaterial({1, 1, 1}, "wood.jpg");
     wood->SetRoughness(0.8f);

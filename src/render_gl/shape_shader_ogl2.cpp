@@ -148,6 +148,16 @@ void CZShaderOGL2::DrawTriangles(const CZShapeDrawing& d, IZShaderProgram* progr
     ZEndFaces(d);
 }
 
+// Outlines lie on the faces' edges: push the faces back a little.
+void CZShaderOGL2::DrawBehindOutlines(const CZShapeDrawing& d, IZShaderProgram* program) {
+    if (d.hasLines && d.port->IsColorWrite()) {
+        d.port->SetPolygonOffsetEnabled(true);
+        d.port->SetPolygonOffset(d.material->GetOutlineOffset() + 1, 1);
+    }
+    DrawTriangles(d, program);
+    d.port->SetPolygonOffsetEnabled(false);
+}
+
 // ---- Ways of drawing
 
 void CZShaderOGL2::Draw(CZShape* shape, const CZCameraOptions& options, IZGraphPort3D* port) {
@@ -189,12 +199,7 @@ void CZShaderOGL2::DrawFlat(const CZShapeDrawing& d, bool white) {
     if (!program) return;
     program->SetColor(kZUniformFlatColor,
                       white ? d.WithAlpha({1, 1, 1}) : d.material->GetEffectiveColor(false, d.transparency));
-    if (d.hasLines && d.port->IsColorWrite()) {
-        d.port->SetPolygonOffsetEnabled(true);
-        d.port->SetPolygonOffset(d.material->GetOutlineOffset() + 1, 1);
-    }
-    DrawTriangles(d, program);
-    d.port->SetPolygonOffsetEnabled(false);
+    DrawBehindOutlines(d, program);
 }
 
 void CZShaderOGL2::DrawWireframe(const CZShapeDrawing& d) {
@@ -295,7 +300,7 @@ void CZShaderOGL2::DrawToon(const CZShapeDrawing& d) {
     } else {
         program->SetColor(kZUniformToonBrightColor, d.WithAlpha(d.material->GetAmbient()));
     }
-    DrawTriangles(d, program);
+    DrawBehindOutlines(d, program);
 }
 
 // ---- Outlines

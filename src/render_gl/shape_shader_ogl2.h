@@ -54,6 +54,7 @@ private:
     static bool UpdateIndices(IZGraphPort3D* port, const CZIndexBufferView& view, IndexBuffer* buffer);
 
     void DrawTriangles(const CZShapeDrawing& d, IZShaderProgram* program);
+    void DrawBehindOutlines(const CZShapeDrawing& d, IZShaderProgram* program);
     void DrawIndexed(const CZShapeDrawing& d, IZShaderProgram* program, const IndexBuffer& buffer,
                      int primitiveType);
     void DrawLines(const CZShapeDrawing& d, const CZColor& color, const IndexBuffer& lines, float width);

@@ -190,6 +190,23 @@ TEST_F(ShapeShader, OpenEdgesAreOutlined) {
     }
 }
 
+TEST_F(ShapeShader, OutlinesLieOnTheGround) {
+    scene.LookFrom({2, -6, 5});
+    CZShape* box = scene.AddShape(MakeCube(scene));
+    box->GetMaterial()->SetOutlineWidth(2);
+    CZShape* ground = scene.AddShape(MakeSquare(scene), {0, 0, -0.5f});
+    ground->GetKS()->SetScale({40, 40, 1});
+    for (int mode : {kZViewToon, kZViewFlat, kZViewHiddenLine}) {
+        for (EZTestPipeline pipeline : {kFixedPipeline, kGlslPipeline}) {
+            // Where the box meets the ground, the outer half of the line must not sink into it.
+            CZPicture picture = Draw(pipeline, mode);
+            int dark = 0;
+            for (int y = kHeight / 2 + 8; y < kHeight; y++) dark += picture.At(kWidth / 2, y).r < 100;
+            EXPECT_EQ(dark, 2) << "mode " << mode << ", pipeline " << pipeline;
+        }
+    }
+}
+
 TEST_F(ShapeShader, ShapesOfAllKindsStandSideBySide) {
     scene.LookFrom({0, 0, 16});
     scene.AddLight(scene.framework.Make<CZDirectionalLight>(), {0, 0, 5}, {0, 0, 0});
