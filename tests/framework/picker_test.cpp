@@ -1,13 +1,17 @@
 // Which objects the user points at.
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "animation/full_ks.h"
 #include "core/status.h"
 #include "framework/framework.h"
 #include "framework/viewer3d.h"
 #include "framework/viewer_set.h"
+#include "geometry/mesh_surface.h"
 #include "interaction/camera.h"
 #include "material/material.h"
+#include "platform/system_info.h"
 #include "scene/lights.h"
 #include "scene/shape.h"
 #include "support/viewer_scene.h"
@@ -106,6 +110,33 @@ TEST_P(Picking, FindsWhatCanBePicked) {
     EXPECT_EQ(PickAt(34, 24), back);
     scene.AddLight()->GetKS()->SetPosition({0, 0, 50});
     EXPECT_EQ(PickAt(34, 24), back) << "lights aren't shown";
+}
+
+TEST(Picker, TellsAThousandObjectsApart) {
+    ViewerScene scene;
+    std::vector<CZObject*> objects;
+    CZMeshSurface* mesh = scene.MakeQuadMesh(3, 3);
+    for (int i = 0; i < 1000; i++) {
+        const CZVector3 position(float(i % 40) * 4 - 78, float(i / 40) * 4 - 48, 0);
+        objects.push_back(scene.AddShape(mesh, nullptr, position));
+    }
+    scene.camera->SetViewHeight(120);
+    for (const char* adapter : {"PCI\\VEN_8086&DEV_1234", "PCI\\VEN_10DE&DEV_1234"}) {
+        SCOPED_TRACE(adapter);
+        SetDisplayAdapter(adapter);
+        CZViewer3D* viewer = scene.AddWindowedViewer(320, 240, true);
+        for (int i : {0, 39, 255, 256, 257, 511, 999}) {
+            const int x = 160 + 2 * (i % 40 * 4 - 78), y = 120 - 2 * (i / 40 * 4 - 48);
+            viewer->Pick(false, false, kPickMode, x, y, 4, 4);
+            EXPECT_EQ(viewer->GetPickedObject(), objects[size_t(i)]) << i;
+        }
+        viewer->Pick(false, false, kPickMode, 160, 120, 320, 240);
+        std::set<CZObject*> found;
+        for (int i = 0; i < viewer->GetPickList()->GetCount(); i++)
+            found.insert(static_cast<CZObject*>((*viewer->GetPickList())[i]));
+        EXPECT_EQ(found, std::set<CZObject*>(objects.begin(), objects.end()));
+    }
+    SetDisplayAdapter(nullptr);
 }
 
 TEST(Picker, IsMissingInAPassiveFramework) {

@@ -16,10 +16,12 @@
 #include "material/image.h"
 #include "material/image_buffer.h"
 #include "material/material.h"
+#include "material/text_map.h"
 #include "persist/byte_streams.h"
 #include "platform/gdi.h"
 #include "platform/message_loop.h"
 #include "platform/system_info.h"
+#include "scene/image_object.h"
 #include "scene/light_source_info.h"
 #include "scene/lights.h"
 #include "scene/shape.h"
@@ -110,6 +112,88 @@ TEST_F(Viewer3D, DrawsWithProgramsAsWithoutThem) {
     SetDisplayAdapter(nullptr);
     EXPECT_TRUE(viewer->GetPort()->UsesShaderPipeline());
     EXPECT_EQ(scene.Draw(viewer).Difference(fixed, 6), 0) << "highlights lie on the picture or under it";
+}
+
+// A scene can be exported from a window that draws it with the graphics card.
+TEST_F(Viewer3D, ExportsPicturesBesideItsWindow) {
+    constexpr int kScale = 4;
+    CZShape* fields = AddTexturedQuad(scene);
+    fields->GetKS()->SetPosition({-14, 0, 0});
+    scene.AddLight();
+    CZShape* tilted = scene.AddQuad({18, 8, 0}, 10, 10, {1, 1, 0, 1});
+    tilted->GetMaterial()->SetLightingModel(kZModelFlat);
+    CZOrientation turned;
+    turned.SetEulerAngles(0, 0, 0.3f);
+    tilted->GetKS()->SetOrientation(turned);
+
+    auto text = static_cast<CZ2DText*>(scene.framework->CreateDataMap(kZClass2DText));
+    scene.framework->AddDataMapToWorld(text, 0);
+    text->SetParamString(kZParamTextMapText, 0, "HI");
+    text->SetParamLong(kZParamTextMapSize, 0, 24);
+    text->SetParamColor(kZParamTextMapColor, 0, {1, 0, 1, 1});
+    text->MarkLoaded();
+    auto label = static_cast<CZImageObject*>(scene.framework->CreateObject(kZClassImageObject));
+    label->SetKS(scene.MakeState({0, 0, 0}));
+    label->SetImage(text);
+    label->SetParamVct2(kZParamImageScreenPosition, 0, {0.65f, 0.3f});
+    label->MarkLoaded();
+    scene.framework->AddObjectToCurrentWorld(label);
+    scene.world->AddChild(label);
+
+    SetDisplayAdapter("PCI\\VEN_10DE&DEV_1234");
+    CZViewer3D* viewer = scene.AddWindowedViewer(64 * kScale, 48 * kScale, true);
+    SetDisplayAdapter(nullptr);
+    ASSERT_TRUE(viewer->GetPort()->UsesShaderPipeline());
+    CZPicture before = scene.Draw(viewer);
+
+    CZOffscreenViewer* exported = scene.framework->GetViewerSet()->GetOffscreenViewer();
+    scene.framework->GetViewerSet()->SetViewerCamera(exported, scene.camera);
+    ASSERT_EQ(exported->AttachBeside(viewer->GetPort(), nullptr, 64 * kScale, 48 * kScale, 0, 0), kZDone);
+    CZPicture picture = scene.Draw(exported, 2);
+    exported->Detach();
+
+    for (int x : {10, 26}) {
+        for (int y : {18, 30}) {
+            EXPECT_TRUE(IsNear(picture.At(x * kScale, y * kScale), before.At(x * kScale, y * kScale), 6));
+        }
+    }
+    EXPECT_GT(picture.Count({255, 0, 255}, 60), 100) << "the text in its colour";
+    int mixed = 0;  // pixels on the edges of the tilted square
+    for (int y = 9 * kScale; y < 23 * kScale; y++) {
+        for (int x = 43 * kScale; x < 57 * kScale; x++) {
+            mixed +=
+                !IsNear(picture.At(x, y), {255, 255, 0}, 20) && !IsNear(picture.At(x, y), kGroundPixel, 20);
+        }
+    }
+    EXPECT_GT(mixed, 4 * 10 * kScale / 2);
+    EXPECT_EQ(scene.Draw(viewer).Difference(before), 0) << "its textures are still there";
+}
+
+TEST_F(Viewer3D, LetsThePageShowThroughItsBackground) {
+    scene.camera->SetBackgroundColor({0.5f, 0.5f, 0.5f, 1});
+    scene.AddQuad({0, 0, 0}, 32, 24, {1, 0, 0, 1});
+    CZViewer3D* viewer = scene.AddWindowlessViewer(64, 48);
+    HDC page = CreateCompatibleDC(nullptr);
+    HBITMAP bitmap = CreateBitmap(140, 100, 1, 32, nullptr);
+    HGDIOBJ previous = SelectObject(page, bitmap);
+    HBRUSH green = CreateSolidBrush(RGB(0, 255, 0));
+    for (int scale : {1, 2, 1}) {
+        viewer->Resize(64 * scale, 48 * scale);
+        const RECT all{0, 0, 140, 100};
+        FillRect(page, &all, green);
+        viewer->RenderFrame(false, false, 0);
+        viewer->PresentToDC(page, 100, {10, 4, 64 * scale, 48 * scale});
+        CZPicture picture = CZPicture::FromDC(page, 140, 100);
+        EXPECT_EQ(picture.Count({255, 0, 0}), 32 * 24 * scale * scale);
+        EXPECT_EQ(picture.Count({0, 255, 0}), 140 * 100 - 32 * 24 * scale * scale);
+        EXPECT_TRUE(IsNear(picture.At(10 + 32 * scale, 96 - 24 * scale), {255, 0, 0}));
+        EXPECT_TRUE(viewer->IsPointOpaque({17 * scale, 13 * scale}));
+        EXPECT_FALSE(viewer->IsPointOpaque({14 * scale, 13 * scale}));
+    }
+    DeleteObject(green);
+    SelectObject(page, previous);
+    DeleteObject(bitmap);
+    DeleteDC(page);
 }
 
 TEST_F(Viewer3D, ShowsOneWorldOnly) {
