@@ -3,15 +3,8 @@
 #include "core/paths.h"
 #include "framework/universe_mgr.h"
 #include "material/material.h"
+#include "material/texture_buffer.h"
 #include "persist/persist_context.h"
-
-namespace {
-
-int KeyIndex(bool hardware, bool mipMapped) {
-    return (hardware ? 0 : 2) + (mipMapped ? 1 : 0);
-}
-
-}  // namespace
 
 bool CZImageMap::IsKindOf(int classId) const {
     return classId == kZClassImageMap || CZDataMap::IsKindOf(classId);
@@ -53,11 +46,11 @@ void CZImageMap::SetImageFile(const char* name) {
 // ---- Textures
 
 int CZImageMap::GetTextureId(bool hardware, bool mipMapped) const {
-    return m_textureIds[KeyIndex(hardware, mipMapped)];
+    return m_textureIds[ZGetTextureKey(hardware, mipMapped)];
 }
 
 int CZImageMap::SetTextureId(bool hardware, bool mipMapped, int id) {
-    return m_textureIds[KeyIndex(hardware, mipMapped)] = id;
+    return m_textureIds[ZGetTextureKey(hardware, mipMapped)] = id;
 }
 
 void CZImageMap::ReleaseHardwareTextures() {

@@ -14,8 +14,7 @@ int ZPackBytes(const uint8_t* data, size_t size, CZBufferPtr* packed, size_t* pa
 }
 
 int ZUnpackBytes(const uint8_t* packed, size_t packedSize, size_t size, CZBufferPtr* data) {
-    constexpr size_t kTightestPacking = 1032;
-    if (size == 0 || size / kTightestPacking > packedSize) return kZFailed;
+    if (size == 0 || size / kZTightestPacking > packedSize) return kZFailed;
     CZBufferPtr bytes = ZMakeBuffer(size);
     uLongf unpacked = size;
     if (uncompress(bytes.get(), &unpacked, packed, packedSize) != Z_OK || unpacked != size) return kZFailed;

@@ -6,6 +6,9 @@
 
 #include "core/aligned_block.h"
 
+// zlib turns a byte into no more than this many.
+constexpr size_t kZTightestPacking = 1032;
+
 // Packs as tightly as possible.
 int ZPackBytes(const uint8_t* data, size_t size, CZBufferPtr* packed, size_t* packedSize);
 

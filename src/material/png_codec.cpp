@@ -10,14 +10,12 @@
 
 #include "core/status.h"
 #include "material/image_buffer.h"
+#include "material/packed_bytes.h"
 #include "platform/files.h"
 
 namespace {
 
 constexpr size_t kSignatureSize = 8;
-
-// zlib packs no tighter than this.
-constexpr size_t kTightestPacking = 1032;
 
 [[noreturn]] void OnError(png_structp png, png_const_charp) {
     png_longjmp(png, 1);
@@ -79,7 +77,7 @@ int Reader::ReadHeader(size_t fileSize) {
     png_read_info(m_png, m_info);
     const size_t stored = png_get_rowbytes(m_png, m_info) * png_get_image_height(m_png, m_info);
     const int64_t pixelCount = int64_t(GetWidth()) * GetHeight();
-    if (stored / kTightestPacking > fileSize || pixelCount > kZMostPixels) return kZFailed;
+    if (stored / kZTightestPacking > fileSize || pixelCount > kZMostPixels) return kZFailed;
 
     // Eight bits a channel, colours in place of palette entries and greys, alpha in place of a
     // transparent colour.

@@ -59,10 +59,6 @@ bool ColorFromChannels(int type, const float* c, CZColor* color) {
     return false;
 }
 
-int KeyIndex(bool hardware, bool mipMapped) {
-    return (hardware ? 0 : 2) + (mipMapped ? 1 : 0);
-}
-
 }  // namespace
 
 void ZComputeAlphaRange(const uint8_t* pixels, int width, int height, int type, float* min, float* max) {
@@ -216,11 +212,11 @@ void CZTextureBuffer::ComputeFirstPixelColor() {
 // ---- Textures
 
 int CZTextureBuffer::GetTextureId(bool hardware, bool mipMapped) const {
-    return m_textureIds[KeyIndex(hardware, mipMapped)];
+    return m_textureIds[ZGetTextureKey(hardware, mipMapped)];
 }
 
 int CZTextureBuffer::SetTextureId(bool hardware, bool mipMapped, int id) {
-    return m_textureIds[KeyIndex(hardware, mipMapped)] = id;
+    return m_textureIds[ZGetTextureKey(hardware, mipMapped)] = id;
 }
 
 bool CZTextureBuffer::HasTextureId(bool hardware, bool mipMapped) const {
@@ -228,11 +224,11 @@ bool CZTextureBuffer::HasTextureId(bool hardware, bool mipMapped) const {
 }
 
 int CZTextureBuffer::AddTextureUse(bool hardware, bool mipMapped) {
-    return ++m_useCounts[KeyIndex(hardware, mipMapped)];
+    return ++m_useCounts[ZGetTextureKey(hardware, mipMapped)];
 }
 
 int CZTextureBuffer::ReleaseTextureUse(bool hardware, bool mipMapped) {
-    const int key = KeyIndex(hardware, mipMapped);
+    const int key = ZGetTextureKey(hardware, mipMapped);
     if (m_useCounts[key] == 1) m_textureIds[key] = -1;
     return --m_useCounts[key];
 }

@@ -7,6 +7,11 @@
 #include "core/ref_counted.h"
 #include "material/image_buffer.h"
 
+// The place of a kind of port and filtering among the four textures of a picture.
+constexpr int ZGetTextureKey(bool hardware, bool mipMapped) {
+    return (hardware ? 0 : 2) + (mipMapped ? 1 : 0);
+}
+
 class CZTextureBuffer : public CZImageBuffer, public CZRefCounted {
 public:
     CZTextureBuffer() = default;
