@@ -34,6 +34,10 @@ constexpr float kAdaptationPeriod = 1.5f;
 constexpr float kSmallestAdaptedRate = 2;
 constexpr int kTicksPerMeasurement = 10;
 
+// Timers count whole milliseconds and aren't quite even. A frame that comes this much of its period after
+// the last one is no early one; else every second tick would go by without a frame.
+constexpr float kDuePart = 0.9f;
+
 // A longer jump of the clock isn't simulated step by step.
 constexpr float kLongestSimulatedJump = 1;
 constexpr float kMostSubSteps = 10000;
@@ -424,7 +428,7 @@ void CZUpdateScheduler::DrawViewers(float elapsed) {
         CZViewer* viewer = m_viewers[i];
         if (!viewer->IsReadyToDraw()) continue;
         viewer->SetTimeSinceLastDraw(viewer->GetTimeSinceLastDraw() + elapsed);
-        if (viewer->GetTimeSinceLastDraw() < viewer->GetFramePeriod() && !m_forceRedraw) continue;
+        if (viewer->GetTimeSinceLastDraw() < kDuePart * viewer->GetFramePeriod() && !m_forceRedraw) continue;
         const bool isOther = viewer != active && viewer->IsKindOf(kZClassViewer3D);
         if ((size_t(m_tickCount) + i) % size_t(isOther ? otherDivisor : activeDivisor) != 0) continue;
 

@@ -216,6 +216,16 @@ TEST_F(UpdateScheduler, WaitsForDownloads) {
     EXPECT_FLOAT_EQ(m_clock->GetTime(), 0.05f);
 }
 
+// The timer counts whole milliseconds, and a frame takes 33.3 of them.
+TEST_F(UpdateScheduler, DrawsOnEveryTickOfTheFastestViewer) {
+    CountingViewer viewer(1 / 30.0f);
+    m_framework->StartClock();
+    m_framework->AddViewer(&viewer);
+    m_framework.Wait(1);
+    EXPECT_NEAR(viewer.frames, 30, 1);
+    m_framework->RemoveViewer(&viewer);
+}
+
 // The page removes the control from inside a tick.
 TEST(Framework, IsDestroyedAfterTheTickThatAsksForIt) {
     auto framework = std::make_unique<TestFramework>();
