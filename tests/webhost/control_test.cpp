@@ -1,12 +1,18 @@
 // The control in a page: from its class to its picture, and back out of the page.
 #include "core/real_time_timer.h"
+#include "core/status.h"
+#include "framework/clock.h"
 #include "framework/framework.h"
+#include "framework/measurement_viewer.h"
 #include "framework/mouse_state.h"
 #include "framework/update_scheduler.h"
+#include "framework/viewer_set.h"
 #include "host/commands.h"
 #include "host/page.h"
 #include "interaction/camera.h"
+#include "material/image_buffer.h"
 #include "platform/window.h"
+#include "scene/world.h"
 #include "support/http_server.h"
 #include "support/picture.h"
 #include "support/stream_builder.h"
@@ -15,6 +21,7 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <filesystem>
 #include <fstream>
@@ -191,6 +198,44 @@ TEST_F(ControlInPage, ReplacesTheScene) {
         EXPECT_EQ(page.SetProperty("UniverseURL", server.GetAddress("/scene.tks")), S_OK);
     }
     EXPECT_EQ(page.Wait(kLongestWait), kZPageLoaded);
+    EXPECT_TRUE(IsNear(Look(page).At(32, 24), kRed));
+    EXPECT_TRUE(page.Close());
+}
+
+// A scene that loops is loaded anew at its end, for as long as the page is open. Prints between the rounds
+// use things that live in the scene.
+TEST_F(ControlInPage, StartsOverAtTheEndWithoutGrowing) {
+    constexpr int kFirstRounds = 10, kRounds = 30;
+    constexpr size_t kMostGrowth = 100000;
+    CZPage page(GetSettings("/scene.tks"));
+    ASSERT_EQ(page.Open(), S_OK);
+    ASSERT_EQ(page.Wait(kLongestWait), kZPageLoaded);
+    auto* framework = static_cast<CZFramework*>(GetControl(page)->GetFramework());
+    const auto getUsedMemory = [] {
+        const auto info = mallinfo2();
+        return info.uordblks + info.hblkhd;
+    };
+
+    size_t used = 0;
+    for (int round = 0; round < kRounds; ++round) {
+        if (round == kFirstRounds) used = getUsedMemory();
+        CZViewerSet* viewers = framework->GetViewerSet();
+        ASSERT_EQ(viewers->SetPrintViewpoint({0, 0, 500}, {0, 0, -1}, {0, 1, 0}, 0, nullptr, 0, false),
+                  kZDone);
+        CZMeasurementViewer* printer = viewers->GetMeasurementViewer();
+        ASSERT_EQ(printer->AttachBeside(nullptr, nullptr, 80, 60, 0, 0), kZDone);
+        CZImageBuffer print;
+        ASSERT_EQ(printer->RenderRegionToImage(false, false, true, 0, &print), kZDone);
+        printer->Detach();
+
+        const CZEntityAddr oldWorld(framework->GetCurrentWorld());
+        framework->GetClock()->SetTime(framework->GetClock()->GetEnd());
+        framework->GetClock()->Run();
+        for (int i = 0; i < 1000 && oldWorld.GetEntity(); ++i) page.Run(0.01);
+        ASSERT_EQ(page.Wait(kLongestWait), kZPageLoaded);
+        ASSERT_FALSE(oldWorld.GetEntity());
+    }
+    EXPECT_LT(getUsedMemory(), used + kMostGrowth);
     EXPECT_TRUE(IsNear(Look(page).At(32, 24), kRed));
     EXPECT_TRUE(page.Close());
 }
