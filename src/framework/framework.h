@@ -297,6 +297,7 @@ private:
 
     void RegisterClasses();
     void NotifyClockSwitched(bool started);
+    void OnProcessorJoined(CZProcessor* processor);
     void UpdateGroupConstraints(CZProcessor* processor, EZGroupUpdate reason);
     void UpdateGroupConstraint(CZFullKS* state);
 

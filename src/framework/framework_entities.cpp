@@ -15,6 +15,7 @@
 #include "geometry/composite_geometry.h"
 #include "geometry/geometry.h"
 #include "geometry/geometry_modelling_manager.h"
+#include "interaction/camera.h"
 #include "material/image.h"
 #include "material/material.h"
 #include "material/media_registry.h"
@@ -163,7 +164,7 @@ void CZFramework::AddObjectToWorld(CZObject* object, int worldIndex) {
     m_universe->AddObjectToWorld(object, worldIndex);
     if (object->IsSelectionInfo()) m_selectionInfo = static_cast<CZSelectionInfo*>(object);
     if (object->IsCamera())
-        m_viewerSet->AddSceneCamera(reinterpret_cast<CZCamera*>(object));
+        m_viewerSet->AddSceneCamera(static_cast<CZCamera*>(object));
     else if (object->IsLight())
         m_viewerSet->AddLight(object);
     else if (object->IsShape())
@@ -206,9 +207,12 @@ void CZFramework::AddProcessorToWorld(CZProcessor* processor, int worldIndex, bo
     if (processor->IsKindOf(kZClassAnimDriver)) m_animationMgr->AddDriver(processor);
     m_eventDispatcher->AddManipRecords(processor);
 
-    // A stored scene brings along what the rest would work out.
-    if (m_scheduler->IsGraphFrozen()) return;
-    if (activate) m_geomModelingMgr->OnProcessorActivated(processor);
+    // A stored order brings along what the rest would work out.
+    if (!m_scheduler->IsGraphFrozen()) OnProcessorJoined(processor);
+}
+
+void CZFramework::OnProcessorJoined(CZProcessor* processor) {
+    if (processor->IsActive()) m_geomModelingMgr->OnProcessorActivated(processor);
     UpdateGroupConstraints(processor, kZProcessorAdded);
 }
 

@@ -124,7 +124,7 @@ int CZFramework::WriteWebState(CZOStream& stream) {
 // ---- The processor graph and the frame loop
 
 void CZFramework::SetGraphFrozen(bool frozen) {
-    m_scheduler->SetGraphFrozen(frozen);
+    for (CZProcessor* processor : m_scheduler->SetGraphFrozen(frozen)) OnProcessorJoined(processor);
 }
 
 bool CZFramework::CanTakeGraphOrder() {

@@ -71,8 +71,8 @@ public:
     void DeleteTransientProcessors(IZUniverseMgr* framework);
 
     // While the graph is frozen, an order can be read into it or written. What is added meanwhile and isn't
-    // in the order that was read joins when the graph thaws.
-    void SetFrozen(bool frozen);
+    // in the order that was read joins when the graph thaws, and is answered then.
+    std::vector<CZProcessor*> SetFrozen(bool frozen);
     bool IsFrozen() const { return m_frozen; }
     int Read(CZIStream& stream, IZUniverseMgr* framework);
     int Write(CZOStream& stream, IZUniverseMgr* framework);
@@ -123,7 +123,7 @@ private:
 
     // The stored order (processor_graph_stream.cpp).
     void DeferActivation(CZProcessor* processor);
-    void AddDeferred();
+    std::vector<CZProcessor*> AddDeferred();
     void DropNodes();
     void ForgetManipulation();
 

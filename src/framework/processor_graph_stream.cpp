@@ -207,12 +207,13 @@ void CZProcessorGraph::DeferActivation(CZProcessor* processor) {
     m_deferred.push_back({processor, true});
 }
 
-void CZProcessorGraph::SetFrozen(bool frozen) {
+std::vector<CZProcessor*> CZProcessorGraph::SetFrozen(bool frozen) {
     m_frozen = frozen;
-    if (!frozen) AddDeferred();
+    return frozen ? std::vector<CZProcessor*>() : AddDeferred();
 }
 
-void CZProcessorGraph::AddDeferred() {
+std::vector<CZProcessor*> CZProcessorGraph::AddDeferred() {
+    std::vector<CZProcessor*> added;
     const std::vector<Deferred> deferred = std::exchange(m_deferred, {});
     const bool orderTaken = std::exchange(m_orderTaken, false);
     for (const Deferred& entry : deferred) {
@@ -228,7 +229,9 @@ void CZProcessorGraph::AddDeferred() {
         if (orderTaken && processor->IsInteractive()) continue;
         AddProcessor(processor);
         if (entry.active) Activate(processor);
+        added.push_back(processor);
     }
+    return added;
 }
 
 // ---- Writing

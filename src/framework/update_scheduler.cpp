@@ -217,8 +217,8 @@ void CZUpdateScheduler::ForceUpdate(bool reapplyAll) {
     }
 }
 
-void CZUpdateScheduler::SetGraphFrozen(bool frozen) {
-    if (m_graph) m_graph->SetFrozen(frozen);
+std::vector<CZProcessor*> CZUpdateScheduler::SetGraphFrozen(bool frozen) {
+    return m_graph ? m_graph->SetFrozen(frozen) : std::vector<CZProcessor*>();
 }
 
 bool CZUpdateScheduler::IsGraphFrozen() const {

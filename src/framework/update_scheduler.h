@@ -68,7 +68,8 @@ public:
     void RunProcessors() override;
 
     CZProcessorGraph* GetGraph() const { return m_graph.get(); }
-    void SetGraphFrozen(bool frozen);
+    // Answers what joins the graph when it thaws: processors that no stored order brought along.
+    std::vector<CZProcessor*> SetGraphFrozen(bool frozen);
     bool IsGraphFrozen() const;
     bool IsGraphDirty() const override;
     void HoldGraph() override;

@@ -167,4 +167,13 @@ TEST(GroupConstraints, YieldToOtherDrivers) {
     EXPECT_EQ(getEnabled(), "os");
     framework->DeleteProcessor(driver);
     EXPECT_EQ(getEnabled(), "pos");
+
+    // One that comes with a stored scene whose order can't be used.
+    framework->SetGraphFrozen(true);
+    driver = new StubProcessor("", nullptr);
+    driver->SetFramework(framework);
+    driver->Write(framework->GetPoseMixer(state, kZMixerPriorityNormal, true), kZMixPosition);
+    framework->AddProcessor(driver, true);
+    framework->SetGraphFrozen(false);
+    EXPECT_EQ(getEnabled(), "os");
 }
