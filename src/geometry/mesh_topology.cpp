@@ -20,11 +20,22 @@ constexpr int kFanCacheSize = 12;
 
 using Build = CZMeshTopologyBuild;
 
-void CZMeshTopologyBuild::GetPairs(int vertex, std::vector<Pair>* list) const {
+void CZMeshTopologyBuild::GetHalfEdgesAt(int vertex, const std::vector<CZHalfEdge>& halfEdges,
+                                         std::vector<int>* list) {
+    if (m_cornersFrom.empty()) {
+        m_cornersFrom.resize(fans.size() + 1, 0);
+        for (const CZHalfEdge& edge : halfEdges) m_cornersFrom[edge.GetVertex() + 1]++;
+        std::partial_sum(m_cornersFrom.begin(), m_cornersFrom.end(), m_cornersFrom.begin());
+        m_corners.resize(halfEdges.size());
+        std::vector<int> next(m_cornersFrom.begin(), m_cornersFrom.end() - 1);
+        for (int h = 0; h < int(halfEdges.size()); h++)
+            m_corners[next[halfEdges[ZPrevHalfEdge(h)].GetVertex()]++] = h;
+    }
     list->clear();
-    for (int b = fans[vertex].lastBlock; b >= 0; b = blocks[b].previous)
-        for (int i = blocks[b].count - 1; i >= 0; i--) list->push_back(blocks[b].pairs[i]);
-    std::reverse(list->begin(), list->end());
+    for (int i = m_cornersFrom[vertex]; i < m_cornersFrom[vertex + 1]; i++) {
+        list->push_back(m_corners[i]);
+        list->push_back(ZPrevHalfEdge(m_corners[i]));
+    }
 }
 
 // ---- Vertices
@@ -70,7 +81,7 @@ void CZMeshSurface::BeginTopology(int expectedTriangles) {
 
     const size_t total = size_t(GetTriangleCount()) + size_t(expectedTriangles);
     m_halfEdges.reserve(total * 3);
-    m_build->blocks.reserve(total + total / 8);
+    m_build->blocks.reserve(total * 5 / 8);
     if (m_colorMode == kZColorPerFace) m_faceColors.reserve(total);
 }
 
@@ -79,8 +90,7 @@ void CZMeshSurface::RebuildVertexFans() {
     for (int h = 0; h < GetHalfEdgeCount(); h++) {
         const int start = m_halfEdges[ZPrevHalfEdge(h)].GetVertex();
         const int end = m_halfEdges[h].GetVertex();
-        m_build->AddPair(start, end, h);
-        m_build->AddPair(end, start, h);
+        m_build->SetEdge(start, end, h);
         m_build->fans[start].triangleCount++;
     }
 }
@@ -168,10 +178,8 @@ int CZMeshSurface::AddTriangle(const int corners[3], bool flip) {
 
     // Make them known at the corners.
     for (int k = 0; k < 3; k++) {
-        const int previous = (k + 2) % 3;
         m_build->fans[c[k]].triangleCount++;
-        m_build->AddPair(c[k], c[(k + 1) % 3], first + k);
-        m_build->AddPair(c[k], c[previous], first + previous);
+        m_build->SetEdge(c[k], c[(k + 1) % 3], first + k);
     }
     if (m_colorMode == kZColorPerFace) m_faceColors.push_back({0, 0, 0, 1});
     return kZDone;
@@ -366,7 +374,7 @@ int CZMeshSurface::EndTopology(std::vector<int>* vertexMap, std::vector<int>* tr
 }
 
 void CZMeshSurface::PairNonManifoldEdges() {
-    std::vector<Build::Pair> pairs;
+    std::vector<int> halfEdges;
     std::vector<bool> visited;
     std::vector<int> work;
     for (int first = 0; first < GetVertexCount(); first++) {
@@ -375,12 +383,12 @@ void CZMeshSurface::PairNonManifoldEdges() {
             const int vertex = work.back();
             work.pop_back();
             if (m_build->fans[vertex].nonManifoldCount < 2) continue;
-            m_build->GetPairs(vertex, &pairs);
-            visited.assign(pairs.size(), false);
+            m_build->GetHalfEdgesAt(vertex, m_halfEdges, &halfEdges);
+            visited.assign(halfEdges.size(), false);
 
-            for (size_t i = 0; i + 1 < pairs.size(); i++) {
+            for (size_t i = 0; i + 1 < halfEdges.size(); i++) {
                 if (m_build->fans[vertex].nonManifoldCount < 2) break;
-                const int start = pairs[i].halfEdge;
+                const int start = halfEdges[i];
                 if (visited[i] || m_halfEdges[start].twin != kZTwinNonManifold) continue;
 
                 // Walk from the edge over the linked triangles to the other border.
@@ -390,8 +398,8 @@ void CZMeshSurface::PairNonManifoldEdges() {
                     last = ring.GetHalfEdge();
                     steps++;
                 }
-                for (size_t j = 0; j < pairs.size(); j++)
-                    if (pairs[j].halfEdge == last) visited[j] = true;
+                for (size_t j = 0; j < halfEdges.size(); j++)
+                    if (halfEdges[j] == last) visited[j] = true;
 
                 // The fan closes when that border is the same edge.
                 const int a = m_halfEdges[ZPrevHalfEdge(start)].GetVertex(),
@@ -422,7 +430,7 @@ void CZMeshSurface::FindVerticesWithSeveralFans() {
 }
 
 int CZMeshSurface::SplitVertices(std::vector<CZVertexSplit>* splits) {
-    std::vector<Build::Pair> pairs;
+    std::vector<int> halfEdges;
     std::vector<int> triangles;  // at the vertex, fan after fan
     std::vector<int> fanEnds;
     const int vertexCount = GetVertexCount();
@@ -431,15 +439,15 @@ int CZMeshSurface::SplitVertices(std::vector<CZVertexSplit>* splits) {
 
         // Walk from every triangle that no walk has reached yet.
         const size_t triangleCount = size_t(m_build->fans[v].triangleCount);
-        m_build->GetPairs(v, &pairs);
+        m_build->GetHalfEdgesAt(v, m_halfEdges, &halfEdges);
         triangles.clear();
         fanEnds.clear();
-        for (const Build::Pair& pair : pairs) {
+        for (const int start : halfEdges) {
             if (triangles.size() >= triangleCount) break;
-            const CZHalfEdge& edge = m_halfEdges[pair.halfEdge];
+            const CZHalfEdge& edge = m_halfEdges[start];
             if (edge.GetVertex() == v || edge.Has(CZHalfEdge::kMark)) continue;
             CZMeshFanCirculator circulator;
-            for (circulator.Begin(*this, v, false, pair.halfEdge); !circulator.IsDone(); circulator.Step()) {
+            for (circulator.Begin(*this, v, false, start); !circulator.IsDone(); circulator.Step()) {
                 triangles.push_back(circulator.GetTriangle());
                 for (int h = 3 * triangles.back(); h < 3 * triangles.back() + 3; h++)
                     m_halfEdges[h].word |= CZHalfEdge::kMark;
@@ -467,7 +475,6 @@ int CZMeshSurface::SplitVertices(std::vector<CZVertexSplit>* splits) {
             }
             m_build->fans[owner].triangleCount = fanEnds[i] - begin;
         }
-        m_build->fans[v].lastBlock = -1;
         splits->push_back(std::move(split));
     }
 

@@ -2,22 +2,24 @@
 // the parts that it falls into. Only the sources of CZMeshSurface include this.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <vector>
 
+#include "geometry/mesh_surface.h"
+
 struct CZMeshTopologyBuild {
-    // A half-edge that starts or ends at a vertex, and the vertex at its other end.
-    struct Pair {
+    // The edges from a vertex to those with higher numbers stand in a chain of small blocks, the latest
+    // first. Each edge has one entry, with the half-edge that was added last.
+    struct Edge {
         int other;
         int halfEdge;
     };
-
-    // The pairs of a vertex stand in a chain of blocks, the latest first. A block fills a line of the
-    // processor's cache.
-    struct PairBlock {
+    struct EdgeBlock {
+        static constexpr int kSize = 3;
         int previous;
         int count;
-        Pair pairs[7];
+        Edge edges[kSize];
     };
 
     enum EFanState : uint8_t {
@@ -33,28 +35,44 @@ struct CZMeshTopologyBuild {
         EFanState state = kOrdinary;
     };
 
-    void AddPair(int vertex, int other, int halfEdge) {
-        int& last = fans[vertex].lastBlock;
-        if (last < 0 || blocks[last].count == 7) {
+    // The half-edge added last between two vertices; -1 for none.
+    int FindEdge(int a, int b) {
+        const Edge* edge = FindEntry(a, b);
+        return edge ? edge->halfEdge : -1;
+    }
+    void SetEdge(int a, int b, int halfEdge) {
+        if (Edge* edge = FindEntry(a, b)) {
+            edge->halfEdge = halfEdge;
+            return;
+        }
+        int& last = fans[std::min(a, b)].lastBlock;
+        if (last < 0 || blocks[last].count == EdgeBlock::kSize) {
             blocks.push_back({last, 0, {}});
             last = int(blocks.size()) - 1;
         }
-        blocks[last].pairs[blocks[last].count++] = {other, halfEdge};
+        blocks[last].edges[blocks[last].count++] = {std::max(a, b), halfEdge};
     }
-    // The latest half-edge between two vertices; -1 for none.
-    int FindEdge(int vertex, int other) const {
-        for (int b = fans[vertex].lastBlock; b >= 0; b = blocks[b].previous)
-            for (int i = blocks[b].count - 1; i >= 0; i--)
-                if (blocks[b].pairs[i].other == other) return blocks[b].pairs[i].halfEdge;
-        return -1;
-    }
-    // The pairs of a vertex in the order in which they came.
-    void GetPairs(int vertex, std::vector<Pair>* list) const;
 
-    std::vector<PairBlock> blocks;
+    // The half-edges that start or end at a vertex, in the order of the triangles. Few vertices are ever
+    // asked for theirs. The lists are made by the first call, for the triangles as they are then.
+    void GetHalfEdgesAt(int vertex, const std::vector<CZHalfEdge>& halfEdges, std::vector<int>* list);
+
+    std::vector<EdgeBlock> blocks;
     std::vector<Fan> fans;  // one a vertex
 
     // The triangles and vertices of each part in the order of their discovery, part after part.
     std::vector<int> partTriangles;
     std::vector<int> partVertices;
+
+private:
+    Edge* FindEntry(int a, int b) {
+        const int other = std::max(a, b);
+        for (int i = fans[std::min(a, b)].lastBlock; i >= 0; i = blocks[i].previous)
+            for (int k = blocks[i].count - 1; k >= 0; k--)
+                if (blocks[i].edges[k].other == other) return &blocks[i].edges[k];
+        return nullptr;
+    }
+
+    std::vector<int> m_corners;      // the half-edges that leave each vertex, vertex after vertex
+    std::vector<int> m_cornersFrom;  // where those of each vertex begin
 };
