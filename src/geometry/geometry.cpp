@@ -72,6 +72,10 @@ bool CZGeometry::HasGenerator() const {
     return FindDriverIndex(kZClassGeometryGenerator, kZNoParam, 0) >= 0;
 }
 
+bool CZGeometry::IsStoredFrozen() const {
+    return m_frozen || (IsSwept() && !HasGenerator());
+}
+
 void CZGeometry::Regenerate() {
     // Swept meshes wait for the shapes that they are built from.
     if (m_frozen || IsSwept()) return;
@@ -108,6 +112,8 @@ void CZGeometry::SnapshotCounters() {
 }
 
 void CZGeometry::SetFrozen(bool on) {
+    // What stays is the shape that the parameters describe now, also when nobody has asked for it yet.
+    if (on && !m_frozen) CZGeometryAccess(this, kZGeomReadTopology).Close();
     m_frozen = on;
     if (!on) m_buildInputCount++;
 }
@@ -494,9 +500,9 @@ void CZGeometry::CopyGeometryData(const CZGeometry& source) {
     m_boxStale = source.m_boxStale;
     m_volumeStale = source.m_volumeStale;
     m_centroidStale = source.m_centroidStale;
-    m_regenerationForced = source.m_regenerationForced;
 
-    // Whoever watches the counters sees a change, and no rebuild is due.
+    // Whoever watches the counters sees a change. A rebuild is due only where the source hasn't had its own.
+    m_regenerationForced = source.m_regenerationForced || (source.NeedsRegeneration() && !source.IsSwept());
     m_positionCount++;
     m_normalCount++;
     m_topologyCount++;

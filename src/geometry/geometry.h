@@ -220,11 +220,13 @@ protected:
     int ReadOldRecord(CZIStream& stream, std::vector<CZVector2>* uvs, bool modeRecord);
     int ReadVertexCount(CZIStream& stream, int vertexSize, int* count);
     bool StartVertices(int count);
+    void MarkForRebuild(bool due);
     // Whether a stream file gets an empty stand-in now and the content of this geometry later.
     bool IsContentStreamedLater(const CZOStream& stream) const;
 
     bool IsSwept() const;  // built from other shapes
     bool HasGenerator() const;
+    bool IsStoredFrozen() const;  // nothing could build it again after loading
     // Data written by hand into a generated geometry stays from then on.
     void FreezeIfGenerated();
     void TellVerticesInserted(int count, int index);

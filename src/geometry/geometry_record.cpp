@@ -26,7 +26,7 @@ int CZGeometry::WriteRecord(CZOStream& stream) {
     CZGeometryAccess access(this, kZGeomReadPositions | kZGeomReadTopology | kZGeomReadVertexColors |
                                       kZGeomReadUVs | kZGeomReadFaceColors);
 
-    const bool frozen = m_frozen || (IsSwept() && !HasGenerator());
+    const bool frozen = IsStoredFrozen();
     const bool hasData = frozen || !IsGenerated();
     int status = stream.WriteBools6(m_hasColors, m_hasUVs, m_keepsRestPositions, frozen, m_reversed, hasData);
     if (ZFailed(status) || !hasData) return status;
@@ -56,6 +56,14 @@ int CZGeometry::ReadVertexCount(CZIStream& stream, int vertexSize, int* count) {
     return *count >= 1 << 28 ? stream.Fail() : kZDone;
 }
 
+// Whether the first reader has to build it.
+void CZGeometry::MarkForRebuild(bool due) {
+    if (due)
+        m_buildInputCount++;
+    else
+        m_regenerationForced = false;
+}
+
 // Replaces what was there by new vertices.
 bool CZGeometry::StartVertices(int count) {
     if (!m_positions.empty()) FreeVertexData();
@@ -73,7 +81,7 @@ int CZGeometry::ReadRecord(CZIStream& stream, std::vector<CZVector2>* uvs, bool 
     if (ZFailed(status)) return status;
     m_frozen = frozen;
     m_reversed = reversed;
-    if (!hasData || !m_frozen) m_buildInputCount++;
+    MarkForRebuild(!hasData || !m_frozen);
 
     if (hasData) {
         int count = 0;
@@ -107,7 +115,7 @@ int CZGeometry::ReadOldRecord(CZIStream& stream, std::vector<CZVector2>* uvs, bo
     if (modeRecord) hasData = frozen || !IsGenerated();
     m_frozen = frozen;
     m_reversed = reversed;
-    if (!hasData || !m_frozen) m_buildInputCount++;
+    MarkForRebuild(!hasData || !m_frozen);
 
     if (hasData) {
         int count = 0;

@@ -70,15 +70,22 @@ int CZMeshSurface::ReadLegacyFields(CZIStream& stream, const std::vector<CZVecto
     stream.ReadFloat(&creaseAngle);
     stream.ReadFloat(&unused);
     stream.ReadBools2(&m_smoothShading, &m_useCreaseAngle);
-    const int status = stream.ReadBool(&hasFaces);
+    int status = stream.ReadBool(&hasFaces);
+    if (!ZFailed(status)) status = CheckModes(stream);
     if (ZFailed(status)) return status;
-    if (m_normalMode > kZNormalsCrease) return stream.Fail();
     m_creaseAngle = creaseAngle;
     return hasFaces ? ReadLegacyFaceLists(stream, vertexUVs) : status;
 }
 
+// The bytes that hold the modes can hold more.
+int CZMeshSurface::CheckModes(CZIStream& stream) {
+    if (m_normalMode <= kZNormalsCrease && m_colorMode <= kZColorPerVertex && m_uvMode <= kZUVSeams)
+        return kZDone;
+    RestoreMeshDefaults();
+    return stream.Fail();
+}
+
 int CZMeshSurface::ReadLegacyFaceLists(CZIStream& stream, const std::vector<CZVector2>& vertexUVs) {
-    if (m_colorMode > kZColorPerVertex || m_uvMode > kZUVSeams) return stream.Fail();
     if (m_colorMode == kZColorPerVertex) AllocateVertexColors();
     const int vertexCount = GetVertexCount();
     const bool faceColors = m_colorMode == kZColorPerFace;

@@ -138,6 +138,8 @@ void CZMeshSurface::MergeRenderVertices() {
     m_renderState |= kRenderFinal;
     if (m_renderVertices.empty()) return;
 
+    if (IsFaceted() && m_facesBend) return;
+
     // Candidates are the vertices with several render vertices.
     const int vertexCount = GetVertexCount();
     const int oldCount = GetRenderVertexCount();

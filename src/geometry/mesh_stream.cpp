@@ -92,6 +92,7 @@ int CZMeshSurface::ReadModeData(CZIStream& stream, int mode, float a, float b) {
     if (stream.IsVersionAtMost(5, 0, 103)) {
         status = stream.ReadBoundedValue(3, &m_colorMode);
         if (!ZFailed(status)) status = stream.ReadBoundedValue(4, &m_uvMode);
+        if (!ZFailed(status)) status = CheckModes(stream);
         if (!ZFailed(status) && (m_frozen || !IsGenerated())) status = ReadLegacyFaceLists(stream, vertexUVs);
     } else {
         status = ReadMeshFields(stream);
@@ -101,7 +102,7 @@ int CZMeshSurface::ReadModeData(CZIStream& stream, int mode, float a, float b) {
 }
 
 int CZMeshSurface::WriteMeshFields(CZOStream& stream) {
-    const bool hasData = m_frozen || !IsGenerated();
+    const bool hasData = IsStoredFrozen() || !IsGenerated();
     if (hasData) {
         // Derive what will be written.
         CZGeometryAccess access(this, kZGeomReadRenderLayout);
@@ -382,7 +383,10 @@ bool CZMeshSurface::CompleteTopology() {
                 m_vertexWords[a] &= ~kZVertexConsistent;
                 m_vertexWords[b] &= ~kZVertexConsistent;
             }
-            if (edge.Has(CZHalfEdge::kHard)) m_vertexWords[a] |= kZVertexHard;
+            if (edge.Has(CZHalfEdge::kHard)) {
+                m_vertexWords[a] |= kZVertexHard;
+                m_vertexWords[b] |= kZVertexHard;
+            }
             if (edge.twin < h) continue;
             m_edgeCount++;
             m_hardEdgeCount += edge.Has(CZHalfEdge::kHard);

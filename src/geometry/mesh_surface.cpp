@@ -94,10 +94,15 @@ void CZMeshSurface::EndAccess() {
     const bool crease = m_normalMode == kZNormalsCrease;
 
     // Which writes change how many render vertices there are. Corners that were merged because their faces
-    // lay in one plane have to part when the faces bend.
+    // lay in one plane have to part when the faces bend, and then stay apart: a mesh that is deformed in
+    // every frame keeps its layout.
     const bool breaksAtCreases = crease && m_creaseAngle > 0 && m_creaseAngle < kZPi;
-    const bool faceted = m_normalMode == kZNormalsFaceted || (crease && m_creaseAngle <= 0);
-    const bool mergedFaces = faceted && GetRenderVertexCount() < GetHalfEdgeCount() + m_isolatedVertexCount;
+    const bool mergedFaces =
+        IsFaceted() && GetRenderVertexCount() < GetHalfEdgeCount() + m_isolatedVertexCount;
+    if (mode & kZGeomWriteTopology)
+        m_facesBend = false;
+    else if ((mode & kZGeomWritePositions) && GetRenderVertexCount() > 0)
+        m_facesBend = true;
     if ((mode & (kZGeomWriteTopology | kZGeomWriteNormalMode | kZGeomWriteUVMode | kZGeomWriteFaceColors)) ||
         ((mode & kZGeomWritePositions) && (breaksAtCreases || mergedFaces)) ||
         ((mode & kZGeomWriteCreaseAngle) && crease))
@@ -301,11 +306,10 @@ int CZMeshSurface::MergeVertices(float tolerance, int* removed, std::vector<int>
 // ---- Release
 
 void CZMeshSurface::SetFrozen(bool on) {
-    m_frozen = on;
+    CZSurface::SetFrozen(on);
     if (on) return;
 
     // The mesh that will be built next has the attributes of its builder.
-    m_buildInputCount++;
     SetColorMode(kZColorNone);
     if (m_uvMode == kZUVPerCorner || m_uvMode == kZUVSeams) SetUVMode(kZUVPerVertex);
 }

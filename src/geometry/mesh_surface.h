@@ -444,6 +444,10 @@ protected:
 
     // Render vertices, in mesh_render_vertices.
     bool CornerSplits(int vertex) const;
+    // Every corner shows the normal of its triangle.
+    bool IsFaceted() const {
+        return m_normalMode == kZNormalsFaceted || (m_normalMode == kZNormalsCrease && m_creaseAngle <= 0);
+    }
     void CarryOverRenderVertices(const std::vector<unsigned>& newIndices, int newFormat,
                                  std::vector<uint8_t>* newVertices) const;
 
@@ -474,6 +478,7 @@ protected:
     bool HasStoredUVs() const;
     int WriteUVs(CZOStream& stream) const;
     int ReadUVs(CZIStream& stream);
+    int CheckModes(CZIStream& stream);
     int ReadLegacyFields(CZIStream& stream, const std::vector<CZVector2>& vertexUVs);
     int ReadLegacyFaceLists(CZIStream& stream, const std::vector<CZVector2>& vertexUVs);
 
@@ -524,6 +529,7 @@ protected:
     std::vector<CZVector3> m_vertexNormals;
     std::vector<CZVector3> m_faceNormals;
     std::vector<CZColorBytes> m_faceColors;
+    bool m_facesBend = false;  // positions were written since the mesh was built
     uint8_t m_renderState = kLayoutStale | kContentsStale;
     uint8_t m_pending = kAllPending;
     float m_lastAlpha = -1;  // the alpha last written into the render vertices

@@ -197,6 +197,34 @@ TEST(Geometry, StoresItsRestShapeAndItsColours) {
     EXPECT_EQ(copy.ReadData(input), kZBadStream);
 }
 
+TEST(MeshPrimitives, AreBuiltBeforeTheirShapeIsKept) {
+    // Nobody has read them since their size was set.
+    struct Case {
+        const char* name;
+        void (*keep)(CZMeshCube* cube);
+    };
+    const Case cases[] = {{"frozen", [](CZMeshCube* cube) { cube->SetParamBool(kZParamGeomFrozen, true); }},
+                          {"edited",
+                           [](CZMeshCube* cube) {
+                               cube->SetParamVct3At(kZParamGeomPosition, 0, 0, {0, 0, 0});
+                           }},
+                          {"copied", [](CZMeshCube* cube) {
+                               CZMeshCube source;
+                               source.GetBoundingBox();
+                               source.SetParamFloat(kZParamCubeSizeX, 0, 4);
+                               cube->CopyFrom(&source);
+                           }}};
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.name);
+        CZMeshCube cube;
+        cube.SetParamFloat(kZParamCubeSizeX, 0, 4);
+        c.keep(&cube);
+        EXPECT_EQ(cube.GetParamLong(kZParamMeshTriangleCount, 0), 12);
+        EXPECT_EQ(cube.GetBoundingBox().GetSize().x, 4);
+        EXPECT_FALSE(cube.NeedsRegeneration());
+    }
+}
+
 TEST(MeshPrimitives, KeepTheirCountsWithinLimits) {
     CZMeshGrid grid;
     grid.SetParamLong(kZParamGridDivisionsV, 0, 100);

@@ -129,6 +129,24 @@ TEST(MeshStream, KeepsFrozenPrimitives) {
     }
 }
 
+TEST(MeshStream, KeepsHardEdgesOnAnOrientationSeam) {
+    // Five triangles in a ring with half a twist. One vertex has no other hard edge than the seam.
+    CZMeshSurface mesh;
+    BuildMesh(&mesh, {{1, 0, 1}, {2, 0, 1}, {1, 2, 0}, {0, 0, 1}, {0, 1, 0}},
+              {{{0, 1, 2}}, {{1, 2, 3}}, {{2, 3, 4}}, {{3, 4, 0}}, {{4, 0, 1}}});
+    ASSERT_FALSE(mesh.IsConsistent());
+    mesh.SetNormalMode(kZNormalsCrease);
+    mesh.SetCreaseAngle(0.5f);
+    MemoryOStream stream;
+    stream.SetStreamVersion(&kCurrent);
+    ASSERT_EQ(mesh.WriteData(stream), kZDone);
+    CZIMemoryStream input;
+    stream.OpenInput(&input);
+    CZMeshSurface copy;
+    ASSERT_EQ(copy.ReadData(input), kZDone);
+    ExpectSameMesh(&mesh, &copy);
+}
+
 TEST(MeshStream, LeavesBuildingToPrimitivesThatAreNotFrozen) {
     CZMeshSphere sphere;
     sphere.SetParamFloat(kZParamSphereRadius, 0, 2);

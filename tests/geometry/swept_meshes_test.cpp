@@ -119,6 +119,23 @@ TEST_F(SweptMeshes, DrawAnOutlineOutStraight) {
     EXPECT_GE(mesh->FindVertex({8, 1, 4}, 1e-4f), 0);
 }
 
+TEST_F(SweptMeshes, AreStoredWholeWithoutAGenerator) {
+    // Nothing would build it again.
+    constexpr CZStreamVersion version{6, 1, 0, 32};
+    CZMeshExtrusion* mesh = framework.Make<CZMeshExtrusion>();
+    mesh->RegenerateFromInputs(MakeShape(framework.Make<CZRectangleCurve>()), nullptr);
+    MemoryOStream stream;
+    stream.SetStreamVersion(&version);
+    ASSERT_EQ(mesh->WriteData(stream), kZDone);
+    CZIMemoryStream input;
+    stream.OpenInput(&input);
+    CZMeshExtrusion* copy = framework.Make<CZMeshExtrusion>();
+    ASSERT_EQ(copy->ReadData(input), kZDone);
+    EXPECT_TRUE(copy->IsFrozen());
+    EXPECT_EQ(copy->GetVertexCount(), 8);
+    EXPECT_EQ(copy->GetTriangleCount(), 8);
+}
+
 TEST_F(SweptMeshes, FollowAPath) {
     // Only a stream says so: the flag is the last byte of the record.
     constexpr CZStreamVersion version{6, 1, 0, 32};
