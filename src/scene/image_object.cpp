@@ -1,6 +1,7 @@
 #include "scene/image_object.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "animation/full_ks.h"
 #include "core/param_value.h"
@@ -25,6 +26,18 @@ static bool IsOutsideWorlds(const CZCamera* camera) {
 // A depth of nothing would divide by zero.
 static float LimitDepth(float depth) {
     return ZIsNearlyZero(depth, 0.01f) ? kZSmallestDepth : depth;
+}
+
+// Pictures stand right behind the near plane. Far from the world's origin, rounding would put some of them in
+// front of it: keep a corner behind, where it looks the same.
+static void KeepBehindNearPlane(const CZCamera* camera, CZVector3* corner) {
+    constexpr float kRounding = 1e-6f;
+    const CZVector3& eye = camera->GetKS()->GetPosition();
+    const CZVector3 back = camera->GetKS()->GetRotation().GetZAxis(), way = *corner - eye;
+    const float size = std::abs(corner->x) + std::abs(corner->y) + std::abs(corner->z);
+    const float depth = -way.Dot(back), nearest = camera->GetNearDistance() + size * kRounding;
+    if (depth <= 0 || depth >= nearest) return;
+    *corner = camera->IsOrthographic() ? *corner - back * (nearest - depth) : eye + way * (nearest / depth);
 }
 
 bool CZImageObject::IsKindOf(int classId) const {
@@ -164,21 +177,22 @@ void CZImageObject::Draw(const CZCameraOptions& options, IZGraphPort3D* port) {
     GetCorners(camera, port, corners);
     for (CZVector3& corner : corners) GetKS()->TransformPointInPlace(&corner);
 
-    // Without its true depth, the picture is brought in front of everything.
+    // Without its true depth, the picture is brought in front of everything, where it looks the same.
     if (m_worldAnchored && !m_trueDepth) {
         const float near = camera->GetNearDistance();
         const float depth = m_depthOffset + near, trueDepth = m_computedDepth + near;
-        const CZVector3& position = GetKS()->GetPosition();
+        const CZVector3& eye = camera->GetKS()->GetPosition();
+        if (trueDepth <= 0) return;
         for (CZVector3& corner : corners) {
             if (camera->IsOrthographic()) {
-                GetKS()->InverseTransformPointInPlace(&corner);
-                corner.z = -depth;
-                GetKS()->TransformPointInPlace(&corner);
+                corner += camera->GetKS()->GetRotation().GetZAxis() * (trueDepth - depth);
             } else {
-                corner = position + (corner - position) * (trueDepth > 0 ? depth / trueDepth : 0);
+                corner = eye + (corner - eye) * (depth / trueDepth);
             }
         }
     }
+
+    for (CZVector3& corner : corners) KeepBehindNearPlane(camera, &corner);
 
     if (options.passIndex == 0) {
         CZVector3 window;

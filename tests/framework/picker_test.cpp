@@ -10,10 +10,13 @@
 #include "framework/viewer_set.h"
 #include "geometry/mesh_surface.h"
 #include "interaction/camera.h"
+#include "material/image.h"
 #include "material/material.h"
 #include "platform/system_info.h"
+#include "scene/image_object.h"
 #include "scene/lights.h"
 #include "scene/shape.h"
+#include "scene/world.h"
 #include "support/viewer_scene.h"
 
 namespace {
@@ -137,6 +140,63 @@ TEST(Picker, TellsAThousandObjectsApart) {
         EXPECT_EQ(found, std::set<CZObject*>(objects.begin(), objects.end()));
     }
     SetDisplayAdapter(nullptr);
+}
+
+// Pictures face the viewer at their own size, wherever they are held. They are seen and picked in one place.
+TEST(Picker, FindsPicturesWhereTheyAreSeen) {
+    struct Case {
+        bool orthographic, anchored, trueDepth;
+        int alignment;
+    };
+    const Case cases[] = {{true, false, false, kZAlignCentered},    {false, false, false, kZAlignCentered},
+                          {true, true, false, kZAlignCentered},     {false, true, false, kZAlignCentered},
+                          {false, true, false, kZAlignLeftOrAbove}, {false, true, true, kZAlignCentered},
+                          {false, true, false, kZAlignRightOrBelow}};
+    ViewerScene scene;
+    auto* picture = static_cast<CZImageObject*>(scene.framework->CreateObject(kZClassImageObject));
+    picture->SetKS(scene.MakeState({0, 0, 0}));
+    picture->SetImage(scene.MakeImage("picture", {{1, 0, 0, 1}, {1, 0, 0, 1}, {1, 0, 0, 1}, {1, 0, 0, 1}}));
+    picture->SetParamVct2(kZParamImageScreenPosition, 0, {0.5f, 0.5f});
+    picture->MarkLoaded();
+    scene.framework->AddObjectToCurrentWorld(picture);
+    scene.world->AddChild(picture);
+    CZViewer3D* viewer = scene.AddWindowlessViewer(64, 48);
+
+    for (const Case& c : cases) {
+        // Large coordinates are rounded by more than a picture's distance from the near plane.
+        for (float offset : {0.0f, 4321.7f, 15432.1f}) {
+            SCOPED_TRACE(testing::Message() << "orthographic " << c.orthographic << ", anchored "
+                                            << c.anchored << ", true depth " << c.trueDepth << ", alignment "
+                                            << c.alignment << ", at " << offset);
+            scene.camera->SetOrthographic(c.orthographic);
+            if (!c.orthographic) scene.camera->SetFieldOfView(0.5f);
+            CZOrientation turned;
+            turned.SetEulerAngles(offset, offset / 2, 0);
+            CZFullKS* eye = scene.camera->GetKS();
+            eye->SetOrientation(turned);
+            eye->SetPosition({offset, -offset, offset / 3});
+            picture->SetParamBool(kZParamImageWorldAnchored, c.anchored);
+            picture->SetParamBool(kZParamImageTrueDepth, c.trueDepth);
+            picture->SetParamLong(kZParamImageHorizontalAlignment, 0, c.alignment);
+            picture->SetParamLong(kZParamImageVerticalAlignment, 0, kZAlignCentered);
+            if (c.anchored) picture->GetKS()->SetPosition(eye->GetPosition() - turned.GetZAxis() * 50);
+
+            // 16 x 16 pixels at the middle of the view.
+            int left = c.alignment == kZAlignCentered ? 24 : c.alignment == kZAlignLeftOrAbove ? 16 : 32;
+            CZPicture seen = scene.Draw(viewer);
+            EXPECT_EQ(seen.Count({255, 0, 0}), 256);
+            auto isHit = [&](int x, int y) {
+                viewer->Pick(false, false, kPickMode, x, y, 4, 4);
+                return viewer->GetPickedObject() == picture;
+            };
+            for (int x : {left + 3, left + 12}) {
+                EXPECT_TRUE(IsNear(seen.At(x, 24), {255, 0, 0}));
+                EXPECT_TRUE(isHit(x, 24));
+            }
+            EXPECT_FALSE(isHit(left - 5, 24));
+            EXPECT_FALSE(isHit(left + 21, 24));
+        }
+    }
 }
 
 TEST(Picker, IsMissingInAPassiveFramework) {
