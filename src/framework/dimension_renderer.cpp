@@ -112,7 +112,7 @@ void CZDimensionRenderer::PlaceText(IZGraphPort3D* port, float x, float y, Place
         switch (placement) {
             case kBefore:
                 x -= thirdAscent;
-                y += textWidth + m_halfTextWidth + 2;
+                y += textWidth + m_halfTick + 2;
                 break;
             case kCentered:
                 break;

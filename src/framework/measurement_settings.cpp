@@ -139,7 +139,7 @@ void CZMeasurementSettings::GetLayout(int* imageWidth, int* imageHeight, CZVecto
         float need = 0;
         for (size_t i = 0; i < record.chains.size(); ++i) {
             if (!record.chains[i].hasPointMark) continue;
-            float center = stringSpacing * (float(i) + 0.5f);
+            float center = stringSpacing * pixelsPerPoint * (float(i) + 0.5f);
             need = isAcross ? textHeight + 4 + center
                             : textWidth + center + (record.side == kZDimensionRight ? 4 : 6);
         }

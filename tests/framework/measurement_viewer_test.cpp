@@ -101,6 +101,35 @@ TEST(MeasurementViewer, FitsTheDrawingBetweenItsDimensions) {
     }
 }
 
+TEST(MeasurementViewer, SetsLevelsBesideTheirTicks) {
+    ViewerScene scene;
+    scene.AddQuad({0, 0, 0}, 4000, 2000, {0, 0, 1, 1})->SetMacroObject(true);
+    CZViewerSet* set = scene.framework->GetViewerSet();
+    set->SetPrintViewpoint({0, 0, 5000}, {0, 0, -1}, {0, 1, 0}, 0, nullptr, 0, false);
+    set->SetMeasurementLayout(14, 12, {0, 0, 0, 1}, {1, 0, 0, 1}, {1, 1, 1, 1});
+    set->SetMeasurementPrintSize(400, 300, 200, 0);
+    for (const char* level : {"500", "5"}) {
+        SCOPED_TRACE(level);
+        set->SetMeasurementTextSettings("Arial", 6, {0, 1, 0, 1}, "M.1", 1, "");
+        const std::string stack = std::string("stack=W -2000 0 0 1 1 1string=string=") + level + " 0";
+        set->SetMeasurements(stack.c_str());
+        CZPicture print = Print(set->GetMeasurementViewer());
+        Extent text = FindColor(print, {0, 255, 0}), ticks = FindColor(print, {255, 0, 0});
+        EXPECT_GE(ticks.left - text.right, 1);
+        EXPECT_LE(ticks.left - text.right, 5);
+    }
+
+    // They fit in, whatever the resolution.
+    const CZMeasurementSettings& settings = set->GetMeasurementViewer()->GetSettings();
+    CZDimensionRenderer renderer(settings);
+    renderer.FormatValue(999, kZPixelRGBA);
+    ASSERT_GT(renderer.GetText().GetWidth(), 0);
+    int width, height;
+    CZVector2 origin, size;
+    settings.GetLayout(&width, &height, &origin, &size);
+    EXPECT_GE(origin.x, float(renderer.GetText().GetWidth()) + (14 - 12 / 2 + 14) * settings.pixelsPerPoint);
+}
+
 TEST(MeasurementViewer, PrintsWhatIsThere) {
     ViewerScene scene;
     CZShape* left = scene.AddQuad({-50, 0, 0}, 40, 40, {1, 0, 0, 1});
