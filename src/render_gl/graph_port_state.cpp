@@ -87,7 +87,15 @@ void CZGraphPort_OGL::EnableLineSmooth(bool nicest) {
 }
 
 void CZGraphPort_OGL::DisableLineSmooth() {
+    if (!m_state.lineSmooth) return;
     SetFixedSwitch(&m_state.lineSmooth, false, GL_LINE_SMOOTH);
+    if (m_usesShaders) return;
+
+    // Mesa's software renderer draws the first primitive after smooth lines without polygon offset, and
+    // all that follow in the same states. Let it be one without an area.
+    glBegin(GL_TRIANGLES);
+    for (int i = 0; i < 3; ++i) glVertex3f(0, 0, 0);
+    glEnd();
 }
 
 void CZGraphPort_OGL::EnablePointSmooth(bool nicest) {

@@ -12,6 +12,7 @@
 #include "framework/update_scheduler.h"
 #include "framework/viewer_set.h"
 #include "geometry/clip_box.h"
+#include "geometry/mesh_primitives.h"
 #include "interaction/camera.h"
 #include "material/image.h"
 #include "material/image_buffer.h"
@@ -277,6 +278,30 @@ TEST_F(Viewer3D, ShowsToolsOnlyWhereTheyAreWanted) {
         EXPECT_EQ(light->HasMark(kZMarkDrawn), c.lightShown);
         EXPECT_EQ(quad->HasMark(kZMarkDrawn), c.quadShown);
     }
+}
+
+TEST_F(Viewer3D, DrawsWholeOutlinesInEveryFrame) {
+    constexpr CZPixel kBlack{0, 0, 0};
+    auto* cube = static_cast<CZMeshCube*>(scene.framework->CreateDataMap(kZClassMeshCube));
+    scene.framework->AddDataMapToWorld(cube, 0);
+    for (int id : {kZParamCubeSizeX, kZParamCubeSizeY, kZParamCubeSizeZ}) cube->SetParamFloat(id, 0, 20);
+    cube->MarkLoaded();
+    CZMaterial* material = scene.MakeMaterial({1, 1, 1, 1});
+    material->SetOutlineWidth(1);
+    CZOrientation turned;
+    turned.SetEulerAngles(0.4f, 0.5f, 0.1f);
+    scene.AddShape(cube, material, {0, 0, 0})->GetKS()->SetOrientation(turned);
+
+    // Smooth lines of one frame leave the next ones alone.
+    scene.camera->SetViewMode(kZViewFlat);
+    CZViewer3D* page = scene.AddWindowlessViewer(64, 48);
+    int outline = scene.Draw(page).Count(kBlack);
+    EXPECT_GT(outline, 80);
+    scene.camera->SetAntialiasingMode(0);
+    CZPicture smooth = scene.Draw(page);
+    EXPECT_EQ(scene.Draw(page).Difference(smooth), 0);
+    scene.camera->SetAntialiasingMode(1);
+    EXPECT_EQ(scene.Draw(page).Count(kBlack), outline);
 }
 
 // ---- Lights
