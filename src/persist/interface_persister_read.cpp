@@ -123,10 +123,12 @@ int CZInterfacePersister::ReadList(CZIStream& stream, Table& table, const CZEnti
         if (!entity) return kZFailed;
 
         status = ReadRecord(stream, entity);
-        if (ZFailed(status))
+        if (ZFailed(status)) {
+            entity->Reset();  // it may have joined others already
             family.free(m_framework, entity);
-        else
+        } else {
             table.emplace_back(entity);
+        }
     }
     return status;
 }

@@ -8,6 +8,7 @@
 #include "geometry/geometry.h"
 #include "geometry/geometry_modelling_manager.h"
 #include "geometry/register_classes.h"
+#include "material/register_classes.h"
 #include "persist/byte_streams.h"
 #include "persist/interface_persister.h"
 #include "persist/stream_downloader.h"
@@ -21,6 +22,7 @@ public:
     CZLoadFramework() {
         RegisterGeometryClasses(factory);
         RegisterBehaviorClasses(factory);
+        RegisterMaterialClasses(factory);
         persister = &m_persister;
         geomModelingMgr = &m_geometries;
         m_persister.SetFramework(this);

@@ -6,13 +6,17 @@
 #include "behavior/time_sensor.h"
 #include "geometry/composite_geometry.h"
 #include "geometry/mesh_surface.h"
+#include "material/image.h"
+#include "material/material.h"
 #include "persist/load_fixture.h"
 #include "persist/smallest_scene.h"
 #include "scene/lights.h"
 #include "scene/null_object.h"
 #include "scene/shape.h"
 #include "scene/world.h"
+#include "support/message_box_answers.h"
 #include "support/record_fuzzer.h"
+#include "support/test_framework.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -84,6 +88,25 @@ public:
         AddSensorToWorld(sensor, 0);
         AddBehaviorToWorld(behavior, 0);
         return sensor;
+    }
+
+    // A material that shows a picture from a file.
+    CZMaterial* AddMaterial(const char* name, const char* fileName) {
+        auto* image = Make<CZImage>();
+        image->SetName(fileName);
+        image->SetFileName(fileName);
+        AddDataMapToWorld(image, 0);
+        auto* material = Make<CZMaterial>();
+        material->SetName(name);
+        material->SetImageMap(image);
+        material->MarkLoaded();
+        AddPropertyToWorld(material, 0);
+        return material;
+    }
+    CZMaterial* FindMaterial(const char* name) {
+        for (CZProperty* property : GetWorld()->GetProperties())
+            if (strcmp(property->GetName(), name) == 0) return static_cast<CZMaterial*>(property);
+        return nullptr;
     }
 
     CZObject* Find(const char* name) {
@@ -181,6 +204,25 @@ TEST(LoadModes, MergeAddsToTheCurrentWorld) {
 
     CZLoadFramework empty;
     EXPECT_EQ(empty.Load(stream, kZReaderModeMerge), kZNoScene);
+}
+
+TEST(LoadModes, MergeShowsPicturesThatTheSceneHasAlready) {
+    Scene source;
+    source.AddShape("A", "Mesh", 1)->SetMaterial(source.AddMaterial("Wall", "wall.png"));
+    source.AddShape("B", "Mesh2", 1)->SetMaterial(source.AddMaterial("Floor", "floor.png"));
+    source.AddMaterial("Unused", "unused.png")
+        ->DetachImageMap(source.GetWorld()->GetDataMaps().end()[-1], false);
+    const std::string stream = WriteSceneStream(&source);
+
+    Scene scene;
+    CZImageMap* wall = scene.AddMaterial("Old", "wall.png")->GetImageMap();
+    scene.media["wall.png"] = wall;
+    ASSERT_EQ(scene.Load(stream, kZReaderModeMerge), kZDone);
+    EXPECT_EQ(scene.FindMaterial("Wall")->GetImageMap(), wall);
+    EXPECT_STREQ(scene.FindMaterial("Floor")->GetImageMap()->GetFileName(), "floor.png");
+    int images = 0;
+    for (CZDataMap* dataMap : scene.GetWorld()->GetDataMaps()) images += dataMap->IsKindOf(kZClassImage);
+    EXPECT_EQ(images, 2);
 }
 
 TEST(LoadModes, MergeConnectsToTheSensorsThatASceneHasOnce) {
@@ -322,7 +364,9 @@ TEST(LoadModes, BlocksFindTheirDataWhateverWasDeletedMeanwhile) {
 
 TEST(LoadModes, AFailedLoadLeavesTheSceneAsItWas) {
     Scene source;
-    source.AddShape("A", "Mesh", 2, source.AddGroup("Group", {1, 2, 3}));
+    source.AddShape("A", "Mesh", 2, source.AddGroup("Group", {1, 2, 3}))
+        ->SetMaterial(source.AddMaterial("Wall", "wall.png"));
+    source.AddTimedAction("Action", 3);
     const std::string stream = BytesFromHex(source.GetInterface().c_str());
 
     Scene scene;
@@ -331,12 +375,13 @@ TEST(LoadModes, AFailedLoadLeavesTheSceneAsItWas) {
     const int entities = scene.GetEntityCount();
     for (const EZReaderMode mode : {kZReaderModeReplace, kZReaderModeMerge, kZReaderModeSubstitute,
                                     kZReaderModeMergeAndConnect, kZReaderModeAttach}) {
-        for (const size_t missing : {size_t(6), size_t(30), stream.size() / 2, stream.size() - 40}) {
+        // The last five bytes are the order of the processors, which comes when all is in place.
+        for (size_t missing = 6; missing < stream.size(); missing += 23) {
             CZStreamBuilder builder;
             builder.AddBlock(kZInterfaceBlock, stream.substr(0, stream.size() - missing));
             EXPECT_LT(scene.Load(builder.Build(), mode), 0) << mode << ", without the last " << missing;
             EXPECT_EQ(scene.GetEntityCount(), entities);
-            EXPECT_EQ(scene.GetInterface(), before);
+            ASSERT_TRUE(scene.GetInterface() == before);
             EXPECT_FALSE(scene.graphFrozen);
         }
     }
@@ -371,17 +416,55 @@ TEST(LoadModes, SharesEqualMeshesWhenAsked) {
     }
 }
 
+// The same in a framework as a page has it, whose managers take part.
+TEST(LoadModes, JoinALivingFramework) {
+    Scene source;
+    source.AddShape("A", "Mesh", 2, source.AddGroup("Group", {1, 2, 3}))
+        ->SetMaterial(source.AddMaterial("Wall", "wall.png"));
+    source.AddTimedAction("Action", 3);
+    const std::string stream = WriteSceneStream(&source);
+
+    TestFramework framework;
+    const auto load = [&](EZReaderMode mode) {
+        CZIMemoryStream input;
+        input.SetView(stream.data(), int64_t(stream.size()));
+        CZStreamVersion version;
+        CZReaderZWS reader;
+        reader.SetReaderMode(mode);
+        const int status = reader.ReadAll(input, framework, false, &version);
+        framework.Tick(0.05f);
+        return status;
+    };
+    ASSERT_EQ(load(kZReaderModeReplace), kZDone);
+    const CZWorld* world = framework->GetCurrentWorld();
+    EXPECT_EQ(world->GetObjects().GetCount(), 2);
+    EXPECT_EQ(WriteSceneStream(framework), stream);
+
+    ASSERT_EQ(load(kZReaderModeMerge), kZDone);
+    EXPECT_EQ(world->GetObjects().GetCount(), 4);
+    EXPECT_EQ(world->GetSensors().GetCount(), 1);
+    int images = 0;
+    for (CZDataMap* dataMap : world->GetDataMaps()) images += dataMap->IsKindOf(kZClassImage);
+    EXPECT_EQ(images, 1);
+
+    ASSERT_EQ(load(kZReaderModeSubstitute), kZDone);
+    ASSERT_EQ(load(kZReaderModeMergeAndConnect), kZDone);
+    EXPECT_EQ(world->GetObjects().GetCount(), 6);
+}
+
 // Whatever a stream holds, it joins the scene or leaves it alone, soon and with little memory.
 TEST(LoadModes, SurviveDamagedScenes) {
     Scene source;
     CZCompositeObject* group = source.AddGroup("Group", {1, 2, 3});
     group->SetMacroObject(true);
     source.AddShape("A", "Mesh", 2, group);
-    source.AddShape("B", "MeshB", 3, source.AddGroup("Inner", {0, 0, 0}));
+    source.AddShape("B", "MeshB", 3, source.AddGroup("Inner", {0, 0, 0}))
+        ->SetMaterial(source.AddMaterial("Wall", "wall.png"));
     source.Add<CZPointLight>("Light", {0, 0, 9});
     source.AddTimedAction("Action", 3);
     const std::string stream = StoreUncompressed(WriteSceneStream(&source));
 
+    MessageBoxAnswers answers({IDOK});
     int round = 0;
     FuzzRecord(stream, [&round](const uint8_t* bytes, size_t size) {
         Scene scene;

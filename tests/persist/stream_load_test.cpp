@@ -5,6 +5,7 @@
 #include "scene/world.h"
 #include "support/host_stubs.h"
 #include "support/memory_ostream.h"
+#include "support/message_box_answers.h"
 #include "support/record_fuzzer.h"
 
 #include <gmock/gmock.h>
@@ -133,6 +134,7 @@ TEST(StreamLoad, RefusesWhatIsNoSceneOfItsTime) {
         {"too old", old.Build(), kZFailed, kZBadStream},
         {"too new", tooNew.Build(), kZFailed, kZBadStream},
     };
+    MessageBoxAnswers answers({IDOK});
     for (const auto& test : cases) {
         SCOPED_TRACE(test.what);
         CZLoadFramework framework;
@@ -145,10 +147,13 @@ TEST(StreamLoad, RefusesWhatIsNoSceneOfItsTime) {
         EXPECT_EQ(framework.Load(test.stream), test.statusAtOnce);
         EXPECT_EQ(framework.universe.GetWorldCount(), 0);
     }
+    ASSERT_EQ(answers.boxes.size(), 1u);
+    EXPECT_EQ(answers.boxes[0].caption, "Orlyn 3D Viewer");
 }
 
 // Whatever arrives, the reader ends soon, takes little and leaves a scene that can be taken down.
 TEST(StreamLoad, SurvivesDamagedStreams) {
+    MessageBoxAnswers answers({IDOK});
     FuzzRecord(GetSmallestScene(), [](const uint8_t* bytes, size_t size) {
         CZLoadFramework framework;
         framework.Load(std::string(reinterpret_cast<const char*>(bytes), size));
