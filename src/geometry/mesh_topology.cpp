@@ -295,13 +295,16 @@ int CZMeshSurface::AddPolygon(const int* corners, int count, const CZVector3& no
     };
 
     // Cut off one ear after the other. When a whole round finds none, the polygon is degenerate and any
-    // corner has to do.
+    // corner has to do; after a few such rounds nobody looks for ears any more.
+    constexpr int kMaxLostRounds = 8;
+    int lostRounds = 0;
     int current = 2;
     int left = count;
     int failures = 0;
     while (left > 3) {
         const int ear = previous[current];
-        if (failures < left &&
+        const bool anyCorner = failures >= left || lostRounds == kMaxLostRounds;
+        if (!anyCorner &&
             !ZIsEar(flat.data(), ear, previous[ear], current, reflex.data(), int(reflex.size()), clockwise)) {
             current = next[current];
             failures++;
@@ -311,7 +314,8 @@ int CZMeshSurface::AddPolygon(const int* corners, int count, const CZVector3& no
         emit(current, before, ear);
         next[before] = current;
         previous[current] = before;
-        if (failures >= left) reflex.erase(std::remove(reflex.begin(), reflex.end(), ear), reflex.end());
+        if (failures >= left) lostRounds++;
+        if (anyCorner) reflex.erase(std::remove(reflex.begin(), reflex.end(), ear), reflex.end());
         left--;
         failures = 0;
         dropIfConvex(current);

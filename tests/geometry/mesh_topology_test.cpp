@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <chrono>
 #include <numeric>
 #include <random>
 #include <set>
@@ -192,6 +193,20 @@ TEST(MeshTopology, RepairsEdgesOfMoreThanTwoTriangles) {
     EXPECT_EQ(leaves.GetTriangleCount(), 3);
 }
 
+TEST(MeshTopology, MakesASurfaceOfAnyTriangles) {
+    std::mt19937 random(1);
+    for (int round = 0; round < 500; round++) {
+        SCOPED_TRACE(round);
+        const unsigned vertices = 4 + random() % 12;
+        auto corner = [&] { return int(random() % vertices); };
+        std::vector<TestFace> faces;
+        for (size_t i = random() % 60 + 1; i > 0; i--) faces.push_back({{corner(), corner(), corner()}});
+        CZMeshSurface mesh;
+        BuildMesh(&mesh, std::vector<CZVector3>(vertices), faces);
+        ExpectSound(mesh);
+    }
+}
+
 TEST(MeshTopology, GoesOnWithAMeshThatIsThere) {
     CZMeshSurface mesh;
     BuildMesh(&mesh, {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}}, {{{0, 1, 2}}});
@@ -252,6 +267,21 @@ TEST(MeshTopology, CoversPolygonsOfAnyOutline) {
             EXPECT_NEAR(area, c.area, 1e-4);
         }
     }
+}
+
+TEST(MeshTopology, CutsPolygonsThatCrossThemselvesInAMoment) {
+    constexpr int count = 10000;
+    std::mt19937 random(1);
+    std::vector<int> corners(count);
+    std::iota(corners.begin(), corners.end(), 0);
+    CZMeshSurface mesh;
+    mesh.InsertVertices(count, 0);
+    for (int i = 0; i < count; i++)
+        mesh.SetVertexPosition(i, {float(random() % 10000), float(random() % 10000), 0});
+    mesh.BeginTopology(count);
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(mesh.AddPolygon(corners.data(), count, {0, 0, 1}, false), count - 2);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
 }
 
 TEST(MeshTopology, CutsConvexPolygonsFromBothEnds) {
