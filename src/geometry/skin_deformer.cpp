@@ -91,7 +91,12 @@ int CZSkinDeform::WriteData(CZOStream& stream) {
         if (!m_bonesMove) WriteMatrix(bone.matrix, stream);
     }
 
-    const int vertexCount = m_target ? m_target->GetVertexCount() : 0;
+    // Counting may have to build the target first.
+    int vertexCount = 0;
+    if (m_target) {
+        CZGeometryAccess access(m_target, kZGeomReadTopology);
+        vertexCount = m_target->GetVertexCount();
+    }
     stream.WriteLong(vertexCount);
     std::vector<float> weights;
     for (const Bone& bone : m_bones) {

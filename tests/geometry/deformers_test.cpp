@@ -167,6 +167,14 @@ TEST_F(Deformers, SkinFollowsItsBones) {
     copy->Update();
     skin->Update();
     for (int i = 0; i < count - 1; i++) EXPECT_TRUE(mesh->GetPosition(i).NearlyEquals(rest[i], 1e-5f));
+
+    // The weights are stored with a mesh that has still to be built, too.
+    mesh->FreeVertexData();
+    mesh->ForceRegeneration();
+    MemoryOStream stored;
+    stored.SetStreamVersion(&kCurrent);
+    ASSERT_EQ(skin->WriteData(stored), kZDone);
+    EXPECT_GT(stored.GetBytes().size(), size_t(count) * 8);
 }
 
 TEST_F(Deformers, BendWrapsAGeometryOntoAnArcAndBack) {
