@@ -1,14 +1,17 @@
 #include "framework/scene_stamp.h"
 
 #include <bit>
+#include <functional>
+#include <string_view>
 
 #include "animation/full_ks.h"
-#include "geometry/geometry.h"
+#include "geometry/text_geometry.h"
 #include "interaction/camera.h"
 #include "material/image_map.h"
 #include "material/material.h"
 #include "scene/image_object.h"
 #include "scene/lights.h"
+#include "scene/selection_info.h"
 #include "scene/shape.h"
 #include "scene/world.h"
 
@@ -22,6 +25,10 @@ public:
     }
     void Add(int number) { Add(uint64_t(unsigned(number))); }
     void Add(float number) { Add(uint64_t(std::bit_cast<uint32_t>(number))); }
+    void Add(const CZColor& color) {
+        for (int i = 0; i < 4; ++i) Add(color[i]);
+    }
+    void AddText(const char* text) { Add(uint64_t(std::hash<std::string_view>()(text ? text : ""))); }
     void Add(const void* address) { Add(uint64_t(reinterpret_cast<uintptr_t>(address))); }
     uint64_t Get() const { return m_value; }
 
@@ -39,6 +46,42 @@ void AddGeometry(const CZGeometry* geometry, Stamp* stamp) {
     }
 }
 
+// These change without counting it.
+void AddTexts(CZObject* object, Stamp* stamp) {
+    if (*object->GetTooltip()) {
+        stamp->AddText(object->GetTooltip());
+        stamp->Add(object->GetTooltipTextColor());
+        stamp->Add(object->GetTooltipBackgroundColor());
+    }
+    if (object->IsBillboard()) {
+        CZGeometry* text = static_cast<CZShape*>(object)->GetGeometry();
+        CZColor color;
+        CZVector2 position;
+        text->GetParamColor(kZParamTextColor, 0, &color);
+        text->GetParamVct2(kZParamTextScreenPosition, 0, &position);
+        stamp->AddText(text->GetParamString(kZParamTextText, 0));
+        stamp->Add(color);
+        stamp->Add(position.x);
+        stamp->Add(position.y);
+        stamp->Add(int(text->GetParamBool(kZParamTextAttached)));
+        stamp->Add(text->GetParamFloat(kZParamTextOverlayDepth, 0));
+    }
+}
+
+void AddSelection(CZObject* object, Stamp* stamp) {
+    CZColor color;
+    object->GetParamColor(kZParamSelectionColor, 0, &color);
+    stamp->Add(color);
+    stamp->AddText(object->GetParamString(kZParamSelectionMoids, 0));
+    for (int id : {kZParamSelectionDrawBox, kZParamSelectionDrawObjectBoxes})
+        stamp->Add(int(object->GetParamBool(id)));
+    const CZBox3D& box = *object->GetLocalBBoxRef();
+    for (int i = 0; i < 3; ++i) {
+        stamp->Add(box.min[i]);
+        stamp->Add(box.max[i]);
+    }
+}
+
 void AddObject(CZObject* object, Stamp* stamp) {
     stamp->Add(object);
     stamp->Add(int(object->GetFlags()));
@@ -50,6 +93,8 @@ void AddObject(CZObject* object, Stamp* stamp) {
         stamp->Add(int(material->GetRevision()));
     }
     if (object->IsShape()) AddGeometry(static_cast<CZShape*>(object)->GetGeometry(), stamp);
+    AddTexts(object, stamp);
+    if (object->IsSelectionInfo()) AddSelection(object, stamp);
     if (object->IsLight()) stamp->Add(static_cast<CZLight*>(object)->GetChangeCount());
     if (object->IsImageObject()) {
         const CZImageMap* image = static_cast<CZImageObject*>(object)->GetImage();

@@ -208,7 +208,8 @@ private:
     void DrawListSurfacesAndEdges(const CZCameraOptions& options, const CZObjectPtrFArray& list, int mode);
 
     // Still image and transitions between view modes.
-    void CheckStillImage();  // whether it still shows the scene as it is
+    void CheckStillImage();      // whether it still shows the scene as it is
+    uint64_t GetPictureStamp();  // of a picture drawn now
     bool HasStillImage(int quality) const;
     void AccumulateStill(CZCameraOptions* options, int quality, bool singlePass, bool swap);
     void PaintStillMultisample(CZCameraOptions* options);
@@ -250,6 +251,7 @@ private:
     double m_transitionStart = -1.0;  // seconds; negative while there is none
     CZPixelRecord m_stillImage;
     uint64_t m_stillImageStamp = 0;  // of the scene that it shows
+    uint64_t m_livePictures = 0;
     CZPixelRecord m_transitionImage;
     CZObjectPtrFArray m_transparentList;
     CZObjectPtrFArray m_invisibleList;

@@ -1,8 +1,12 @@
 // Pictures that a 3D viewer keeps between frames: the still image, drawn in several passes and averaged, and
 // the two that fade into each other when the view mode changes.
 #include "animation/full_ks.h"
+#include "behavior/selection_sensor.h"
 #include "core/time_stamp.h"
+#include "framework/framework.h"
+#include "framework/processor_graph.h"
 #include "framework/scene_stamp.h"
+#include "framework/update_scheduler.h"
 #include "framework/viewer3d.h"
 #include "interaction/camera.h"
 #include "material/image_buffer.h"
@@ -30,7 +34,17 @@ const Jitter* GetJitter(int passCount) {
 
 void CZViewer3D::CheckStillImage() {
     if (m_stillImageStale || m_stillImage.pixels.empty()) return;
-    if (ZGetSceneStamp(GetCurrentWorld(), *m_camera) != m_stillImageStamp) InvalidateAccumulation();
+    if (GetPictureStamp() != m_stillImageStamp) InvalidateAccumulation();
+}
+
+uint64_t CZViewer3D::GetPictureStamp() {
+    // What lies over the scene can change with every frame: such a picture is never the last one.
+    const auto* sensor = static_cast<const CZSelectionSensor*>(m_framework->GetSelectionSensor());
+    const CZCameraOptions& options = m_camera->GetDisplayOptions();
+    const bool isLive = options.HasDisplayFlag(kZDisplayStatistics) ||
+                        options.HasDisplayFlag(kZDisplayLoading) || (sensor && sensor->ShowsRubberBand()) ||
+                        m_framework->GetUpdateScheduler()->GetGraph()->GetPendingProcessor();
+    return isLive ? ++m_livePictures : ZGetSceneStamp(GetCurrentWorld(), *m_camera);
 }
 
 bool CZViewer3D::HasStillImage(int quality) const {
@@ -67,7 +81,7 @@ void CZViewer3D::AccumulateStill(CZCameraOptions* options, int quality, bool sin
 
     // Draw the scene once for each sample, moved by a part of a pixel.
     SizeToPort(&m_stillImage, kZPixelRGB);
-    uint64_t stamp = ZGetSceneStamp(GetCurrentWorld(), *m_camera);
+    uint64_t stamp = GetPictureStamp();
     m_accumulationPasses = 0;
     int antialiasing = m_camera->GetAntialiasingMode();
     m_camera->SetAntialiasingMode(2);
@@ -112,7 +126,7 @@ void CZViewer3D::PaintStillMultisample(CZCameraOptions* options) {
         DrawScene(options, false);
         ReadBack(&m_stillImage, kZPixelRGB);
         m_stillImageStale = false;
-        m_stillImageStamp = ZGetSceneStamp(GetCurrentWorld(), *m_camera);
+        m_stillImageStamp = GetPictureStamp();
         m_accumulationPasses = ZStillPassCount(m_camera->GetAccumulationLevel());
     }
     m_port->SwapBuffers();

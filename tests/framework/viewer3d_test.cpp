@@ -25,6 +25,7 @@
 #include "scene/image_object.h"
 #include "scene/light_source_info.h"
 #include "scene/lights.h"
+#include "scene/selection_info.h"
 #include "scene/shape.h"
 #include "scene/universe.h"
 #include "scene/world.h"
@@ -488,6 +489,31 @@ TEST_F(Viewer3D, KeepsAStillImageUntilTheSceneChanges) {
 
     quad->GetMaterial()->SetActiveColor({0, 1, 0, 1});
     EXPECT_TRUE(IsNear(paint().first, {0, 255, 0}));
+
+    // Texts and the marks of a selection belong to the picture, too.
+    paint();
+    quad->SetTooltip("A");
+    quad->SetTooltipColors({1, 1, 1, 1}, {1, 1, 1, 1});
+    EXPECT_FALSE(paint().second);
+    paint();
+    EXPECT_TRUE(paint().second);
+    quad->SetTooltip(nullptr);
+    EXPECT_FALSE(paint().second);
+    quad->SetMacroObject(true);
+    auto* selection = scene.framework.Add<CZSelectionInfo>();
+    paint();
+    paint();
+    EXPECT_TRUE(paint().second);
+    selection->Select(quad);
+    EXPECT_FALSE(paint().second);
+    paint();
+    EXPECT_TRUE(paint().second);
+
+    // The statistics are new in every frame.
+    viewer->SetDisplayFlags(kZDisplayStatistics);
+    for (int i = 0; i < 4; i++) EXPECT_FALSE(paint().second);
+    viewer->ClearDisplayFlags(kZDisplayStatistics);
+
     scene.camera->GetKS()->SetPosition({1000, 0, 100});
     EXPECT_TRUE(IsNear(paint().first, kGroundPixel));
 }
