@@ -74,7 +74,6 @@ int CZInterfacePersister::LoadReplace(CZIStream& stream, CZLoadedDataMaps* dataM
     const int worldIndex = universe->AddWorld(m_loadWorld);
     universe->SetCurrentWorldIndex(worldIndex);
     RegisterAll(worldIndex, false, request);
-    RegisterConverted(worldIndex);
     KeepDataMaps(dataMaps);
 
     // The order names processors by the world's index in the stream, so that is kept until here.
@@ -175,8 +174,8 @@ void CZInterfacePersister::KeepDataMaps(CZLoadedDataMaps* dataMaps) const {
 }
 
 void CZInterfacePersister::ClearTables() {
-    for (Table* table : {&m_behaviors, &m_sensors, &m_actions, &m_processors, &m_objects, &m_properties,
-                         &m_dataMaps, &m_convertedDataMaps, &m_convertedProperties, &m_convertedObjects})
+    for (Table* table :
+         {&m_behaviors, &m_sensors, &m_actions, &m_processors, &m_objects, &m_properties, &m_dataMaps})
         ClearTable(*table);
     m_processorsActive.clear();
     m_loadWorldId = kZNoWorldId;
@@ -232,14 +231,9 @@ void CZInterfacePersister::DiscardEntities(bool withDataMaps) {
     resetAll(m_actions, CZEntityFamily::kActions);
     resetAll(m_processors, CZEntityFamily::kProcessors);
     resetAll(m_objects, CZEntityFamily::kObjects);
-    resetAll(m_convertedObjects, CZEntityFamily::kObjects);
     if (m_loadWorld) reset(m_loadWorld, CZEntityFamily::kObjects);
     resetAll(m_properties, CZEntityFamily::kProperties);
-    resetAll(m_convertedProperties, CZEntityFamily::kProperties);
-    if (withDataMaps) {
-        resetAll(m_dataMaps, CZEntityFamily::kDataMaps);
-        resetAll(m_convertedDataMaps, CZEntityFamily::kDataMaps);
-    }
+    if (withDataMaps) resetAll(m_dataMaps, CZEntityFamily::kDataMaps);
     for (const auto& [entity, family] : entities) family->free(m_framework, entity);
     m_loadWorld = nullptr;
 }

@@ -124,7 +124,6 @@ private:
     void RegisterActions(int worldIndex);
     void RegisterSensors(int worldIndex, bool connect);
     void RegisterBehaviors(int worldIndex, bool connect);
-    void RegisterConverted(int worldIndex);
     bool MergeMedia(CZDataMap* loaded);
     using GeometryNames = std::unordered_map<std::string_view, CZGeometry*>;
     bool ShareGeometry(CZDataMap* loaded, GeometryNames* names);
@@ -152,9 +151,4 @@ private:
     Table m_actions;
     Table m_sensors;
     Table m_behaviors;
-
-    // Made in place of the particle simulators of old streams.
-    Table m_convertedDataMaps;
-    Table m_convertedProperties;
-    Table m_convertedObjects;
 };

@@ -1,4 +1,7 @@
 // Whole streams: read at once, as they arrive, and written again.
+#include "material/image.h"
+#include "material/picture_files.h"
+#include "material/texture_buffer.h"
 #include "persist/load_fixture.h"
 #include "persist/smallest_scene.h"
 #include "persist/stream_writer.h"
@@ -7,6 +10,10 @@
 #include "support/memory_ostream.h"
 #include "support/message_box_answers.h"
 #include "support/record_fuzzer.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -185,4 +192,53 @@ TEST(StreamWriter, PublishesWhatItReads) {
     CZLoadFramework other;
     ASSERT_EQ(other.Load(stream), kZDone);
     EXPECT_EQ(other.GetInterface(), GetInterfaceOfSmallestScene());
+}
+
+// The names come with a scene from anywhere: they may name a file in the folder, and nothing else.
+TEST(StreamWriter, CopiesPicturesIntoTheirFolderOnly) {
+    char root[] = "/tmp/picturesXXXXXX";
+    ASSERT_TRUE(mkdtemp(root));
+    const std::string folder = std::string(root) + "/scene/inner/";
+    std::filesystem::create_directories(folder);
+    const std::string picture = MakePng(4, 4);
+    const struct {
+        const char* fileName;
+        const char* written;  // null: refused
+    } cases[] = {
+        {"wall.png", "wall.png"},
+        {"..\\..\\up.png", "up.png"},
+        {"nameless.png:", nullptr},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.fileName);
+        CZLoadFramework framework;
+        ASSERT_EQ(framework.Load(GetSmallestScene()), kZDone);
+        framework.folder = folder;
+
+        // The picture is there, and its file's bytes were kept.
+        std::string path = folder + test.fileName;
+        framework
+            .GetTextureBufferFromMemory(path.c_str(), reinterpret_cast<const uint8_t*>(picture.data()),
+                                        picture.size(), true)
+            ->Release();
+        std::replace(path.begin(), path.end(), '\\', '/');
+        std::ofstream(path) << picture;
+        auto* image = framework.Make<CZImage>();
+        image->SetFileName(test.fileName);
+        ASSERT_TRUE(image->GetTextureBuffer());
+        framework.AddDataMapToWorld(image, 0);
+
+        const std::string target = std::string(root) + "/target/Textures";
+        std::filesystem::create_directory(std::string(root) + "/target");
+        CZWriterZWS_Browser writer;
+        writer.SetFramework(&framework);
+        EXPECT_EQ(writer.WriteTextureFiles(target.c_str()), test.written ? kZDone : kZFailed);
+        std::vector<std::string> written;
+        for (const auto& entry : std::filesystem::recursive_directory_iterator(std::string(root) + "/target"))
+            if (entry.is_regular_file()) written.push_back(entry.path());
+        EXPECT_EQ(written,
+                  test.written ? std::vector{target + "/" + test.written} : std::vector<std::string>());
+        std::filesystem::remove_all(std::string(root) + "/target");
+    }
+    std::filesystem::remove_all(root);
 }
