@@ -22,6 +22,8 @@ void CZMeshSurface::BuildKdTree(CZKdTreeBuildBuffers* buffers, CZKdTreeBuildStat
     m_kdTree = std::make_unique<CZKdTree>();
     m_kdTree->SetMesh(this);
     m_kdTree->BuildOverTriangles(*m_kdTreeParams, buffers, stats);
+    // Buffers that are too small build nothing. The triangles are then tested one by one.
+    if (m_kdTree->IsEmpty()) ReleaseKdTree();
 }
 
 void CZMeshSurface::ReleaseKdTree() {
@@ -48,49 +50,51 @@ void CZMeshSurface::BuildMissingKdTree() {
 
 bool CZMeshSurface::IntersectRay(CZRTRay* ray, CZRTPixelHit* hit, CZKdTreeTraversalState* state) {
     if (!state) BuildMissingKdTree();
-    if (!m_kdTree) return IntersectTriangles(ray, hit);
+    if (!m_kdTree) return IntersectTriangles(ray, false, hit);
     if (state) return m_kdTree->IntersectTriangles(ray, state, hit);
     CZKdTreeTraversalState local;
     return m_kdTree->IntersectTriangles(ray, &local, hit);
 }
 
-bool CZMeshSurface::IntersectShadowRay(CZRTRay* ray, CZKdTreeTraversalState* state) {
+bool CZMeshSurface::IntersectShadowRay(CZRTRay* ray, CZKdTreeTraversalState* state, CZRTPixelHit* hit) {
     if (!state) BuildMissingKdTree();
-    if (!m_kdTree) return IntersectTriangles(ray, nullptr);
-    if (state) return m_kdTree->OccludedByTriangles(ray, state);
+    if (!m_kdTree) return IntersectTriangles(ray, true, hit);
+    if (state) return m_kdTree->OccludedByTriangles(ray, state, hit);
     CZKdTreeTraversalState local;
-    return m_kdTree->OccludedByTriangles(ray, &local);
+    return m_kdTree->OccludedByTriangles(ray, &local, hit);
 }
 
-// Whether the ray may hit the side that the triangle turns to it.
-bool CZMeshSurface::IsSideHit(const CZRTRay& ray, int triangle) const {
-    if (ray.sideMode == kZSideBoth || !m_singleSided) return true;
-    const float d = m_faceNormals[triangle].Dot(ray.direction);
-    return ray.sideMode == kZSideBack ? d > 0 : d < 0;
+// One triangle, unless the ray may not hit the side that is turned to it or starts from it.
+bool CZMeshSurface::TestTriangle(CZRTRay* ray, int triangle, CZRTPixelHit* hit) const {
+    if (triangle == ray->originPrimitive) return false;
+    if (m_singleSided && ray->sideMode != kZSideBoth) {
+        const float d = m_faceNormals[triangle].Dot(ray->direction);
+        if (!(ray->sideMode == kZSideBack ? d > 0 : d < 0)) return false;
+    }
+    int v[3];
+    GetTriangleVertices(triangle, v);
+    if (!ZIntersectRayTriangle(ray, m_positions[v[0]], m_positions[v[1]], m_positions[v[2]], hit))
+        return false;
+    if (hit) {
+        hit->primitive = triangle;
+        hit->shape &= 0x7FFFFFFF;  // whatever shape it is, there is one
+        hit->reflectionShape = hit->transmissionShape = -1;
+    }
+    return true;
 }
 
 bool CZMeshSurface::IntersectRayTriangle(CZRTRay* ray, CZRTPixelHit* hit) const {
     const int triangle = hit->primitive;
-    if (triangle < 0 || triangle >= GetTriangleCount() || !IsSideHit(*ray, triangle)) return false;
-    int v[3];
-    GetTriangleVertices(triangle, v);
-    return ZIntersectRayTriangle(ray, m_positions[v[0]], m_positions[v[1]], m_positions[v[2]], hit);
+    return triangle >= 0 && triangle < GetTriangleCount() && TestTriangle(ray, triangle, hit);
 }
 
-// Without a tree every triangle is tested. The closest hit goes into the record; without one any hit does.
-bool CZMeshSurface::IntersectTriangles(CZRTRay* ray, CZRTPixelHit* hit) const {
+// Without a tree every triangle is tested.
+bool CZMeshSurface::IntersectTriangles(CZRTRay* ray, bool anyHit, CZRTPixelHit* hit) const {
     bool found = false;
     for (int t = 0; t < GetTriangleCount(); t++) {
-        if (t == ray->originPrimitive || !IsSideHit(*ray, t)) continue;
-        int v[3];
-        GetTriangleVertices(t, v);
-        if (!ZIntersectRayTriangle(ray, m_positions[v[0]], m_positions[v[1]], m_positions[v[2]], hit))
-            continue;
-        if (!hit) return true;
+        if (!TestTriangle(ray, t, hit)) continue;
         found = true;
-        hit->primitive = t;
-        hit->shape &= 0x7FFFFFFF;  // whatever shape it is, there is one
-        hit->reflectionShape = hit->transmissionShape = -1;
+        if (anyHit) break;
     }
     return found;
 }

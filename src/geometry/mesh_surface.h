@@ -365,7 +365,9 @@ public:
     // The closest hit, which shortens the ray, and any hit. Workers pass their traversal state. A query
     // without one comes from the user interface: it builds a missing tree first.
     bool IntersectRay(CZRTRay* ray, CZRTPixelHit* hit, CZKdTreeTraversalState* state = nullptr);
-    bool IntersectShadowRay(CZRTRay* ray, CZKdTreeTraversalState* state = nullptr);
+    // The record of any hit may be missing; the ray then keeps its length.
+    bool IntersectShadowRay(CZRTRay* ray, CZKdTreeTraversalState* state = nullptr,
+                            CZRTPixelHit* hit = nullptr);
     // Tests the triangle that the hit record names.
     bool IntersectRayTriangle(CZRTRay* ray, CZRTPixelHit* hit) const;
 
@@ -489,8 +491,8 @@ protected:
     // Ray queries, in mesh_ray_queries.
     void BuildKdTree(CZKdTreeBuildBuffers* buffers, CZKdTreeBuildStats* stats);
     void BuildMissingKdTree();
-    bool IsSideHit(const CZRTRay& ray, int triangle) const;
-    bool IntersectTriangles(CZRTRay* ray, CZRTPixelHit* hit) const;
+    bool TestTriangle(CZRTRay* ray, int triangle, CZRTPixelHit* hit) const;
+    bool IntersectTriangles(CZRTRay* ray, bool anyHit, CZRTPixelHit* hit) const;
     void GetHitSurface(const CZRTPixelHit& hit, bool uvs, bool derivatives, CZFullKS* state,
                        CZHitAttributes* attributes) const;
     float GetWorldArea(CZFullKS* state, int triangle) const;

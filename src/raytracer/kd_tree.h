@@ -5,7 +5,8 @@
 // are built by the same rule, the one that expects the least work for a random ray.
 //
 // A built tree is only read: any number of workers may query it at once, each with its own traversal
-// state. Build buffers belong to a worker too and serve one tree after the other.
+// state. Build buffers belong to a worker too and serve one tree after the other. A tree doesn't notice
+// when its triangles or objects move: whoever moves them has it built again.
 #pragma once
 
 #include <cstdint>
@@ -14,6 +15,7 @@
 #include "core/box.h"
 #include "core/vectors.h"
 
+class CZFullKS;
 class CZMeshSurface;
 class CZObject;
 struct CZRTPixelHit;
@@ -48,6 +50,7 @@ struct CZKdTreeBuildStats {
     void Merge(const CZKdTreeBuildStats& other);
 };
 
+// A ray that goes on from the scene tree into a mesh's tree counts in both.
 struct CZKdTreeTraversalStats {
     struct Counts {
         int64_t rays = 0;
@@ -67,7 +70,7 @@ class CZKdTreeBuildBuffers {
 public:
     // Makes room for a number of primitives and a depth; 0 is the depth that suits the number.
     void Reserve(int primitives, int depth);
-    void Release();
+    void Release() { *this = CZKdTreeBuildBuffers(); }
 
     int GetCapacity() const { return m_capacity; }
     int GetDepth() const { return m_depth; }
@@ -75,47 +78,33 @@ public:
 private:
     friend class CZKdTree;
 
-    // Where a primitive begins, lies flat or ends along an axis.
-    struct SplitEvent {
-        float position;
-        int primitive;
-        int type;
-    };
-
     int m_capacity = 0;
     int m_depth = 0;
-    std::vector<CZBox3D> m_boxes;
-    std::vector<SplitEvent> m_events[3];
-    std::vector<int> m_primitives;
-    std::vector<int> m_below;
-    std::vector<int> m_above;  // a list for each depth
+    // Where primitives begin and end along each axis, in order: the lists of a node and, behind them, of
+    // the upper children that wait.
+    std::vector<uint64_t> m_events[3];
+    std::vector<uint8_t> m_sides;  // on which sides of a split each primitive lies
 };
 
 // What one worker needs to follow a ray through the scene tree and, inside it, through a mesh tree.
 class CZKdTreeTraversalState {
 public:
-    // Call before a pass with the depths of the deepest trees; queries deepen the stacks only at need.
-    void Reserve(int sceneTreeDepth, int meshTreeDepth);
-
     CZKdTreeTraversalStats stats;
 
 private:
     friend class CZKdTree;
 
+    static constexpr int kMaxDepth = 64;  // of any tree
+
+    // A node that the ray reaches later, and where.
     struct Entry {
         uint32_t node;
         float enter;
         float exit;
     };
-    // The last few primitives tested: one that lies in several leaves isn't tested again.
-    struct Mailbox {
-        int primitives[8];
-        int first = 0;
-        int count = 0;
-    };
     struct Level {
-        std::vector<Entry> stack;
-        Mailbox mailbox;
+        Entry stack[kMaxDepth];
+        int mailbox[8];  // the last primitives tested: one that lies in several leaves isn't tested again
     };
 
     Level m_scene;
@@ -129,27 +118,27 @@ public:
     CZKdTree& operator=(const CZKdTree&) = delete;
 
     // Makes this the tree of a mesh.
-    void SetMesh(const CZMeshSurface* mesh);
+    void SetMesh(const CZMeshSurface* mesh) { m_mesh = mesh; }
 
     // Both answer the number of nodes. The triangles' positions must be up to date. Nothing is built when
-    // the buffers hold fewer primitives than there are. The statistics may be null.
+    // the buffers hold fewer primitives than there are. An object's index in hits is its place in the list.
+    // The statistics may be null.
     int BuildOverTriangles(const CZKdTreeParams& params, CZKdTreeBuildBuffers* buffers,
                            CZKdTreeBuildStats* stats);
     int BuildOverObjects(CZObject* const* objects, int count, const CZKdTreeParams& params,
                          CZKdTreeBuildBuffers* buffers, CZKdTreeBuildStats* stats);
 
-    // Closest hit and any hit. A closest hit shortens the ray's best distance and fills the hit record. The
-    // ray's side mode decides which faces of a single-sided mesh are hit: 1 both, 3 back faces only, any
-    // other front faces only.
+    // Closest hit and any hit. A hit shortens the ray's best distance and fills the hit record, which the
+    // any-hit queries can do without. The ray's side mode decides which faces of single-sided meshes are
+    // hit.
     bool IntersectTriangles(CZRTRay* ray, CZKdTreeTraversalState* state, CZRTPixelHit* hit) const;
-    bool OccludedByTriangles(CZRTRay* ray, CZKdTreeTraversalState* state) const;
+    bool OccludedByTriangles(CZRTRay* ray, CZKdTreeTraversalState* state, CZRTPixelHit* hit) const;
     bool IntersectObjects(CZRTRay* ray, bool shadowCastersOnly, CZKdTreeTraversalState* state,
                           CZRTPixelHit* hit) const;
+    // Only objects that cast shadows count, with both sides of their faces. Of the object that the ray
+    // leaves only the back faces do, and not the ray's origin triangle.
     bool OccludedByObjects(CZRTRay* ray, int originObject, CZKdTreeTraversalState* state,
                            CZRTPixelHit* hit) const;
-
-    // Takes the objects' local boxes again when the scene tree is kept for another render.
-    void RefreshObjectBoxes();
 
     // Empties the tree before a rebuild; Clear also forgets the mesh and gives the memory back.
     void Reset();
@@ -171,22 +160,28 @@ private:
             uint32_t primitives;
         };
     };
+    static constexpr uint32_t kLeaf = 0x80000000;
+    static constexpr uint32_t kRoot = 1;
+
     struct ObjectRecord {
-        CZObject* object;
-        const CZBox3D* localBox;
-        int index;
+        CZMeshSurface* mesh;
+        const CZFullKS* state;
         bool castsShadow;
     };
 
-    int Build(int count, const CZKdTreeParams& params, CZKdTreeBuildBuffers* buffers,
-              CZKdTreeBuildStats* stats);
+    class Builder;
 
-    std::vector<Node> m_nodes;  // the first one is unused
+    bool TestObject(CZRTRay* ray, int object, bool anyHit, int originObject, CZKdTreeTraversalState* state,
+                    CZRTPixelHit* hit) const;
+    template <class Test>
+    void Follow(const CZRTRay& ray, CZKdTreeTraversalState::Level* level,
+                CZKdTreeTraversalStats::Counts* counts, Test&& test) const;
+
+    std::vector<Node> m_nodes;  // the first one is unused, so that no two children straddle a cache line
     std::vector<int> m_leafPrimitives;
     std::vector<ObjectRecord> m_objects;
     int m_depth = 0;
     CZBox3D m_bounds;
     CZBox3D m_clipBox;  // a little larger, so that rays along a face aren't lost
     const CZMeshSurface* m_mesh = nullptr;
-    bool m_twoSided = false;
 };
