@@ -75,7 +75,7 @@ protected:
             description.lfHeight = -height;
             description.lfWeight = weight;
             description.lfItalic = italic;
-            strncpy(description.lfFaceName, face, LF_FACESIZE);
+            strncpy(description.lfFaceName, face, LF_FACESIZE - 1);
             created = CreateFontIndirectA(&description);
             ASSERT_TRUE(created) << face;
         }
