@@ -212,6 +212,7 @@ void CZMeshSurface::BuildCreaseNormals() {
     } else {
         CZMeshFanCirculator circulator(kZCrossSoftNotReversed);
         std::vector<int> triangles, fans;
+        std::vector<CZVector3> normals;  // one a fan
         for (int v = 0; v < GetVertexCount(); v++) {
             if (!IsHardVertex(v) && IsSmoothVertex(v)) {
                 int r = GetFirstRenderVertex(v);
@@ -222,16 +223,12 @@ void CZMeshSurface::BuildCreaseNormals() {
 
             // Between two hard edges the triangles share a normal.
             const int fanCount = circulator.CollectFans(*this, v, &triangles, &fans);
-            for (int fan = 0; fan < fanCount; fan++) {
-                CZVector3 normal;
-                for (size_t i = 0; i < triangles.size(); i++)
-                    if (fans[i] == fan) AddCornerNormal(v, triangles[i], false, &normal);
-                normal.Normalize();
-                for (size_t i = 0; i < triangles.size(); i++) {
-                    if (fans[i] == fan)
-                        setNormal(m_renderIndices[3 * triangles[i] + FindCorner(triangles[i], v)], normal);
-                }
-            }
+            normals.assign(size_t(fanCount), CZVector3());
+            for (size_t i = 0; i < triangles.size(); i++)
+                AddCornerNormal(v, triangles[i], false, &normals[fans[i]]);
+            for (CZVector3& normal : normals) normal.Normalize();
+            for (size_t i = 0; i < triangles.size(); i++)
+                setNormal(m_renderIndices[3 * triangles[i] + FindCorner(triangles[i], v)], normals[fans[i]]);
         }
     }
     m_renderState &= ~kNormalsStale;

@@ -10,13 +10,15 @@
 
 struct CZMeshTopologyBuild {
     // The edges from a vertex to those with higher numbers stand in a chain of small blocks, the latest
-    // first. Each edge has one entry, with the half-edge that was added last.
+    // first. Each edge has one entry, with the half-edge that was added last. Where very many edges meet, as
+    // at the tip of a cone, all but the first stand at their other ends.
     struct Edge {
         int other;
         int halfEdge;
     };
     struct EdgeBlock {
         static constexpr int kSize = 3;
+        static constexpr int kLongestChain = 16;
         int previous;
         int count;
         Edge edges[kSize];
@@ -37,20 +39,22 @@ struct CZMeshTopologyBuild {
 
     // The half-edge added last between two vertices; -1 for none.
     int FindEdge(int a, int b) {
-        const Edge* edge = FindEntry(a, b);
+        int vertex;
+        const Edge* edge = FindEntry(a, b, &vertex);
         return edge ? edge->halfEdge : -1;
     }
     void SetEdge(int a, int b, int halfEdge) {
-        if (Edge* edge = FindEntry(a, b)) {
+        int vertex;
+        if (Edge* edge = FindEntry(a, b, &vertex)) {
             edge->halfEdge = halfEdge;
             return;
         }
-        int& last = fans[std::min(a, b)].lastBlock;
+        int& last = fans[vertex].lastBlock;
         if (last < 0 || blocks[last].count == EdgeBlock::kSize) {
             blocks.push_back({last, 0, {}});
             last = int(blocks.size()) - 1;
         }
-        blocks[last].edges[blocks[last].count++] = {std::max(a, b), halfEdge};
+        blocks[last].edges[blocks[last].count++] = {vertex == a ? b : a, halfEdge};
     }
 
     // The half-edges that start or end at a vertex, in the order of the triangles. Few vertices are ever
@@ -65,12 +69,21 @@ struct CZMeshTopologyBuild {
     std::vector<int> partVertices;
 
 private:
-    Edge* FindEntry(int a, int b) {
-        const int other = std::max(a, b);
-        for (int i = fans[std::min(a, b)].lastBlock; i >= 0; i = blocks[i].previous)
+    Edge* FindInChain(int vertex, int other, int* length) {
+        *length = 0;
+        for (int i = fans[vertex].lastBlock; i >= 0; i = blocks[i].previous, ++*length)
             for (int k = blocks[i].count - 1; k >= 0; k--)
                 if (blocks[i].edges[k].other == other) return &blocks[i].edges[k];
         return nullptr;
+    }
+    // Null for an edge without an entry. The vertex is the one at which it stands, or has to stand.
+    Edge* FindEntry(int a, int b, int* vertex) {
+        int length;
+        *vertex = std::min(a, b);
+        Edge* edge = FindInChain(*vertex, std::max(a, b), &length);
+        if (edge || length < EdgeBlock::kLongestChain) return edge;
+        *vertex = std::max(a, b);
+        return FindInChain(*vertex, std::min(a, b), &length);
     }
 
     std::vector<int> m_corners;      // the half-edges that leave each vertex, vertex after vertex

@@ -4,6 +4,9 @@
 
 #include <memory>
 
+#include "core/status.h"
+#include "support/memory_ostream.h"
+
 namespace {
 
 // Positive for a closed mesh whose faces look outwards.
@@ -61,5 +64,34 @@ TEST(MeshPrimitives, BuildThemselvesWithTheirFacesOutwards) {
         mesh->SetReversed(true);
         mesh->ForceRegeneration();
         EXPECT_NEAR(GetSignedVolume(mesh.get()), -c.volume, 0.01);
+    }
+}
+
+TEST(MeshPrimitives, BuildWhatAStreamAsksForUpToALimit) {
+    // The counts are the last two numbers of the record, but for what stands behind them.
+    struct Case {
+        CZMeshPrimitive* (*create)();
+        int behind;
+        int counts[2];
+        int triangles;
+    };
+    constexpr CZStreamVersion version{6, 1, 0, 32};
+    for (const Case& c :
+         {Case{[] { return static_cast<CZMeshPrimitive*>(new CZMeshGrid); }, 1, {0, -7}, 2},
+          Case{[] { return static_cast<CZMeshPrimitive*>(new CZMeshGrid); }, 1, {1500, 1500}, 0},
+          Case{[] { return static_cast<CZMeshPrimitive*>(new CZMeshSphere); }, 0, {1 << 30, 1 << 30}, 0},
+          // All sides of a cone meet at its tip: that must not take a time that grows with their square.
+          Case{[] { return static_cast<CZMeshPrimitive*>(new CZMeshCone); }, 0, {200000, 1}, 399998}}) {
+        SCOPED_TRACE(c.counts[0]);
+        std::unique_ptr<CZMeshPrimitive> mesh(c.create());
+        MemoryOStream stream;
+        stream.SetStreamVersion(&version);
+        mesh->WriteData(stream);
+        stream.Seek(stream.Tell() - 8 - c.behind);
+        for (int count : c.counts) stream.WriteLong(count);
+        CZIMemoryStream input;
+        stream.OpenInput(&input);
+        ASSERT_EQ(mesh->ReadData(input), kZDone);
+        EXPECT_EQ(mesh->GetParamLong(kZParamMeshTriangleCount, 0), c.triangles);
     }
 }
