@@ -20,7 +20,7 @@ void CZBBoxUpdater::SetComposite(CZCompositeObject* composite) {
 
 void CZBBoxUpdater::Link() {
     RebuildLists();
-    m_composite->GetKS()->AddInputUser(this);
+    if (m_composite->GetKS()) m_composite->GetKS()->AddInputUser(this);
     m_composite->AddDriver(this);
 }
 
@@ -75,15 +75,14 @@ bool CZBBoxUpdater::DependsOnParam(CZEntity* entity, int paramId) const {
 
 void CZBBoxUpdater::UnlinkInput(CZEntity* entity, int paramId) {
     if (paramId != kZWholeEntity) return;
-    int index = -1;
-    if (entity->IsKindOf(kZClassFullKS)) {
-        index = m_states.IndexOf(static_cast<CZFullKS*>(entity));
-        if (index >= 0) RemoveStateAt(index);
-    } else if (entity->IsKindOf(kZClassGeometry)) {
-        index = m_geometries.IndexOf(static_cast<CZGeometry*>(entity));
-        if (index >= 0) RemoveGeometryAt(index);
-    }
-    if (index >= 0) GetFramework()->OnProcessorPriorityChanged(this);
+
+    // Objects may share what goes: it is asked for once and stands here once for each of them.
+    const int before = GetInputCount();
+    for (int i = m_states.GetCount() - 1; i >= 0; i--)
+        if (m_states[i] == entity) RemoveStateAt(i);
+    for (int i = m_geometries.GetCount() - 1; i >= 0; i--)
+        if (m_geometries[i] == entity) RemoveGeometryAt(i);
+    if (GetInputCount() != before) GetFramework()->OnProcessorPriorityChanged(this);
 }
 
 // ---- What lies below the composite

@@ -59,6 +59,15 @@ void CZBendDeform::Reset() {
     CZGeomModifier::Reset();
 }
 
+// The shape may have gone while others still show its geometry.
+CZFullKS* CZBendDeform::GetState() const {
+    for (int i = 0; m_target && i < m_target->GetOwnerCount(); i++) {
+        CZEntity* owner = m_target->GetOwner(i);
+        if (owner->IsObject() && static_cast<CZObject*>(owner)->GetKS() == m_state) return m_state;
+    }
+    return nullptr;
+}
+
 // ---- Parameters
 
 int CZBendDeform::GetParamType(int id) const {
@@ -133,7 +142,8 @@ void CZBendDeform::SetAngle(float angle) {
 void CZBendDeform::GetParamVct3(int id, int qualifier, CZVector3* value) {
     if (id == kZParamBendPivot) {
         *value = m_frame.position;
-        if (qualifier == kZWorldCoordinates && m_state) m_state->TransformPointInPlace(value);
+        CZFullKS* state = qualifier == kZWorldCoordinates ? GetState() : nullptr;
+        if (state) state->TransformPointInPlace(value);
     } else if (id == kZParamBendAxis) {
         *value = m_frame.orientation.GetZAxis();
     } else {
@@ -152,7 +162,8 @@ void CZBendDeform::SetParamVct3(int id, int qualifier, const CZVector3& value) {
 
 void CZBendDeform::SetPivot(int qualifier, const CZVector3& point) {
     m_frame.position = point;
-    if (qualifier == kZWorldCoordinates && m_state) m_state->InverseTransformPointInPlace(&m_frame.position);
+    CZFullKS* state = qualifier == kZWorldCoordinates ? GetState() : nullptr;
+    if (state) state->InverseTransformPointInPlace(&m_frame.position);
 }
 
 void CZBendDeform::SetBendDirection(const CZVector3& direction) {
@@ -309,8 +320,11 @@ int CZBendDeform::Update() {
     }
     if (m_length > 0 && std::abs(m_angle) >= kNoAngle) BendVertices();
 
-    // What was bent by parameters is done with until one of them changes.
-    if (!m_animated) SaveState();
+    // What was bent by parameters is done with until one of them changes. A rebuild that is due comes first.
+    if (!m_animated) {
+        CZGeometryAccess(m_target, kZGeomReadPositions).Close();
+        SaveState();
+    }
     return kZDone;
 }
 

@@ -76,6 +76,7 @@ private:
     };
 
     void Link(CZGeometry* target, CZFullKS* state);
+    CZFullKS* GetState() const;
     void SaveState();
     void SetAngle(float angle);
     void TrackMouse();
@@ -83,7 +84,7 @@ private:
     void BendVertices();
 
     CZGeometry* m_target = nullptr;
-    CZFullKS* m_state = nullptr;
+    CZFullKS* m_state = nullptr;  // of one of the shapes that show the target: see GetState
     CZPosOri m_frame;
     float m_angle = 0;
     float m_minimum;

@@ -184,7 +184,7 @@ public:
     void Regenerate();
     void RegenerateFromInputs(CZObject* first, CZObject* second);
     bool NeedsRegeneration() const {
-        return m_regenerationForced || m_buildInputCount != m_seenBuildInputCount;
+        return !m_frozen && (m_regenerationForced || m_buildInputCount != m_seenBuildInputCount);
     }
     void ForceRegeneration() { m_regenerationForced = true; }
     bool IsRegenerating() const { return m_regenerating; }

@@ -38,8 +38,8 @@ void CZPushSurfaceDeform::SetShape(CZShape* shape) {
 void CZPushSurfaceDeform::Link(CZShape* shape) {
     // Only a mesh has a surface to push.
     CZGeometry* geometry = shape->GetGeometry();
-    m_shape = shape;
     if (!geometry || !geometry->IsKindOf(kZClassMeshSurface) || !shape->GetKS()) return;
+    m_shape = shape;
     m_mesh = static_cast<CZMeshSurface*>(geometry);
     m_state = shape->GetKS();
     m_mesh->AddInputUser(this);

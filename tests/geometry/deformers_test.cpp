@@ -211,6 +211,12 @@ TEST_F(Deformers, BendWrapsAGeometryOntoAnArcAndBack) {
     for (size_t i = 0; i < rest.size(); i++) EXPECT_TRUE(mesh->GetPosition(int(i)).Equals(rest[i]));
     EXPECT_FALSE(bend->NeedsUpdate());
 
+    // A frozen box has nothing left to build, whatever its sizes say.
+    mesh->SetFrozen(true);
+    mesh->ForceRegeneration();
+    bend->Update();
+    EXPECT_FALSE(bend->NeedsUpdate());
+
     struct Case {
         int id;
         float value, stored;
@@ -226,6 +232,21 @@ TEST_F(Deformers, BendWrapsAGeometryOntoAnArcAndBack) {
     CZVector3 axis;
     bend->GetParamVct3(kZParamBendAxis, 0, &axis);
     EXPECT_TRUE(axis.NearlyEquals({0, -1, 0}, 1e-6f));
+}
+
+TEST_F(Deformers, BendOutlivesTheShapeThatItWasGiven) {
+    CZShape* other = framework.Make<CZShape>();
+    other->SetKSAndGeometry(framework.Make<CZFullKS>(), mesh);
+    CZBendDeform* bend = framework.Make<CZBendDeform>();
+    bend->SetShape(shape);
+    state->SetPosition({0, 0, 7});
+    CZVector3 pivot;
+    bend->GetParamVct3(kZParamBendPivot, kZWorldCoordinates, &pivot);
+    EXPECT_TRUE(pivot.Equals({0, 0, 7}));
+    framework.Delete(shape);
+    framework.Delete(state);
+    bend->GetParamVct3(kZParamBendPivot, kZWorldCoordinates, &pivot);
+    EXPECT_TRUE(pivot.IsZero());
 }
 
 TEST_F(Deformers, PushDentsTheMeshUnderTheMouse) {
@@ -319,8 +340,15 @@ TEST_F(Deformers, BoxUpdaterFollowsTheHierarchy) {
     updater->Update();
     EXPECT_EQ(updater->GetInputCount(), 4);
     EXPECT_EQ(framework.CountCalls("OnProcessorPriorityChanged"), 1);
+
+    // Two shapes of one geometry, which goes.
+    CZShape* twin = framework.Make<CZShape>();
+    twin->SetKSAndGeometry(framework.Make<CZFullKS>(), mesh);
+    inner->AddChild(twin);
+    updater->Update();
+    EXPECT_EQ(updater->GetInputCount(), 6);
     updater->UnlinkInput(mesh, kZWholeEntity);
-    EXPECT_EQ(updater->GetInputCount(), 3);
+    EXPECT_EQ(updater->GetInputCount(), 4);
     EXPECT_EQ(mesh->GetInputUsers().IndexOf(updater), -1);
     EXPECT_TRUE(updater->DependsOnParam(group->GetKS(), kZWholeEntity));
     EXPECT_FALSE(updater->DependsOnParam(state, kZWholeEntity));
