@@ -84,9 +84,10 @@ CZSubdivCurve::Spot CZSubdivCurve::LocateParam(float param) const {
         const float start = GetLengthTo(place);
         Spot spot;
         spot.length = (param - float(place)) * (GetLengthTo(place + 1) - start) + start;
-        spot.piece = GetFirstPiece(place);
-        while (spot.piece + 1 < int(m_lengths.size()) && m_lengthsTo[spot.piece + 1] < spot.length)
-            spot.piece++;
+        const auto first = m_lengthsTo.begin(), last = first + ptrdiff_t(m_lengths.size());
+        const auto end =
+            std::lower_bound(std::min(first + GetFirstPiece(place) + 1, last), last, spot.length);
+        spot.piece = int(end - first) - 1;
         spot.before = m_lengthsTo[spot.piece];
         return spot;
     }
@@ -268,7 +269,9 @@ float CZSubdivCurve::GetLengthBetween(float param1, float param2, bool forward) 
     CZGeometryAccess access(this, kEvaluate);
     if (GetOrderedVertexCount() < 2 || !HasLength()) return 0;
     auto lengthAt = [this](float param) {
-        return std::clamp(LocateParam(m_closed ? WrapParam(param) : param).length, 0.0f, m_totalLength);
+        // The end of a closed curve is a whole turn away from its start.
+        const bool wraps = m_closed && !(param >= 0 && param <= float(m_order.size()));
+        return std::clamp(LocateParam(wraps ? WrapParam(param) : param).length, 0.0f, m_totalLength);
     };
     const float way = lengthAt(param2) - lengthAt(param1);
     if (m_closed && way != 0 && (way < 0) == forward) return m_totalLength - std::abs(way);

@@ -9,6 +9,7 @@
 #include "core/scalar.h"
 #include "core/status.h"
 #include "geometry/curve_subdivision.h"
+#include "interaction/camera.h"
 #include "material/material.h"
 #include "persist/persist_context.h"
 #include "render_gl/graph_port.h"
@@ -244,7 +245,7 @@ bool CZSubdivCurve::Simplify(const std::vector<int>* vertices, float maxAngle, f
     CZGeometryAccess access(this, kEditAccess);
 
     // Every so many of the control points where the curve is nearly straight.
-    const int every = int(100 / std::min(percent, 100.0f));
+    const int every = int(std::min(100 / std::min(percent, 100.0f), 1e9f));
     int flat = 0;
     std::vector<int> removed;
     auto consider = [&](int vertex) {
@@ -270,7 +271,7 @@ bool CZSubdivCurve::Simplify(const std::vector<int>* vertices, float maxAngle, f
 
 void CZSubdivCurve::Draw(CZObject* owner, const CZCameraOptions& options, IZGraphPort3D* port) {
     const float oldWidth = port->GetLineWidth();
-    if (options.mode != 4) {
+    if (!options.camera || options.camera->GetViewMode() != kZViewDefault) {
         CZMaterial* material = owner && owner->GetMaterial() ? owner->GetMaterial() : options.defaultMaterial;
         const float width = std::max(1.0f, material ? material->GetOutlineWidth() : 1.0f);
         port->SetLineWidth(options.edgeOnly ? width * 1.3f : width);

@@ -7,6 +7,7 @@
 #include "core/scalar.h"
 #include "core/status.h"
 #include "geometry/parametric_curves.h"
+#include "interaction/camera.h"
 #include "scene/camera_options.h"
 #include "support/memory_ostream.h"
 #include "support/recording_port.h"
@@ -43,6 +44,17 @@ TEST(Curves, AreRefinedThroughTheirControlPoints) {
     ASSERT_EQ(points.size(), 5u);
     EXPECT_TRUE(points[1].NearlyEquals({0.4375f, -0.0625f, 0}, 1e-6f));
     EXPECT_TRUE(points[2].Equals({1, 0, 0}));
+
+    // The default view leaves the lines as the viewer has set them up.
+    CZCamera camera;
+    CZCameraOptions options;
+    options.camera = &camera;
+    port.SetLineWidth(0.5f);
+    for (auto [viewMode, width] : {std::pair(kZViewShaded, 1.0f), {kZViewDefault, 0.5f}}) {
+        camera.SetViewMode(viewMode);
+        curve.Draw(nullptr, options, &port);
+        EXPECT_EQ(port.primitives.back().lineWidth, width);
+    }
     curve.SetParamLong(kZParamCurveLevel, 0, 11);
     EXPECT_EQ(curve.GetParamLong(kZParamCurveLevel, 0), 10);
 }
@@ -124,6 +136,7 @@ TEST(Curves, AreWalkedByDistance) {
     EXPECT_FLOAT_EQ(square.GetLengthBetween(3.5f, 0.5f, true), 2);
     EXPECT_FLOAT_EQ(square.GetLengthBetween(3.5f, 0.5f, false), 6);
     EXPECT_FLOAT_EQ(square.GetLengthBetween(0.5f, 3.5f, true), 6);
+    EXPECT_FLOAT_EQ(square.GetLengthBetween(0, 4, true), 8);
 }
 
 TEST(Curves, AreEditedByTheirOrder) {
