@@ -108,7 +108,7 @@ private:
 
 class PropertyBag final : public IPropertyBag, public CZComObject {
 public:
-    explicit PropertyBag(const std::map<std::string, std::string>& values) : m_values(values) {}
+    explicit PropertyBag(const CZPageParams& values) : m_values(values) {}
 
     HRESULT Read(const OLECHAR* name, VARIANT* value) override {
         CZString key;
@@ -130,7 +130,7 @@ private:
         return FindAmong<IPropertyBag>(this, interfaceId);
     }
 
-    const std::map<std::string, std::string> m_values;
+    const CZPageParams m_values;
 };
 
 class EventSink final : public IDispatch, public CZComObject {
@@ -156,7 +156,7 @@ CZComPtr<IOleClientSite> MakeSite(HWND pageWindow, const CZBrowserSettings& sett
     return CZComPtr<IOleClientSite>::Adopt(new Site(pageWindow, settings));
 }
 
-CZComPtr<IPropertyBag> MakePropertyBag(const std::map<std::string, std::string>& values) {
+CZComPtr<IPropertyBag> MakePropertyBag(const CZPageParams& values) {
     return CZComPtr<IPropertyBag>::Adopt(new PropertyBag(values));
 }
 

@@ -8,8 +8,18 @@
 #include "platform/com/com_ptr.h"
 #include "platform/com/site.h"
 
+#include <strings.h>
+
 #include <map>
 #include <string>
+
+// The param elements by their names, in which capitals and small letters are the same.
+struct CZParamNameOrder {
+    bool operator()(const std::string& a, const std::string& b) const {
+        return strcasecmp(a.c_str(), b.c_str()) < 0;
+    }
+};
+using CZPageParams = std::map<std::string, std::string, CZParamNameOrder>;
 
 struct CZBrowserSettings {
     std::string pageAddress;
@@ -20,5 +30,5 @@ struct CZBrowserSettings {
 
 // The control's place in the page's window; it fills the whole of it.
 CZComPtr<IOleClientSite> MakeSite(HWND pageWindow, const CZBrowserSettings& settings);
-CZComPtr<IPropertyBag> MakePropertyBag(const std::map<std::string, std::string>& values);
+CZComPtr<IPropertyBag> MakePropertyBag(const CZPageParams& values);
 CZComPtr<IDispatch> MakeEventSink(const HostLog& log);

@@ -52,8 +52,11 @@ std::string RunCommand(const std::string& line, CZPage& page, double longestWait
             rest.empty() ? page.GetProperty(name.c_str(), &answer) : page.SetProperty(name.c_str(), rest);
     } else if (command == "wait") {
         if (rest.empty()) return GetStateName(page.Wait(longestWait));
-        page.Run(atof(rest.c_str()));
-        result = S_OK;
+        double seconds = 0;
+        if (sscanf(rest.c_str(), "%lf", &seconds) == 1) {
+            page.Run(seconds);
+            result = S_OK;
+        }
     } else if (command == "save") {
         result = page.SavePicture(rest) ? S_OK : E_FAIL;
     } else if (command == "page") {

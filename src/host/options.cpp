@@ -46,7 +46,7 @@ bool Refuse(const std::string& message) {
 
 bool ReadHostOptions(int count, char** arguments, CZHostOptions* options) {
     CZPageSettings& page = options->page;
-    std::map<std::string, std::string> given;
+    CZPageParams given;
     opterr = 0;
     optind = 1;
     for (int option; (option = getopt(count, arguments, "o:c:p:s:wnt:")) != -1;) {
@@ -88,6 +88,7 @@ bool ReadHostOptions(int count, char** arguments, CZHostOptions* options) {
         }
     }
     if (count - optind > 1) return Refuse("one scene at a time");
+    if (optind < count && !*arguments[optind]) return Refuse("the scene has no name");
     if (options->pictureFile.empty() && options->commandFile.empty()) options->onScreen = true;
 
     // The page stands in the scene's folder, so that its pictures are found.

@@ -9,15 +9,13 @@
 #include "host/browser.h"
 #include "platform/com/control_interfaces.h"
 
-#include <map>
 #include <string>
 #include <vector>
 
 struct CZPageSettings {
     int width = 640;
     int height = 480;
-    // The param elements.
-    std::map<std::string, std::string> values;
+    CZPageParams values;
     CZBrowserSettings browser;
 };
 

@@ -46,7 +46,7 @@ private:
     // On the user-interface thread.
     void Deliver();
     void DeliverArrived();
-    void TellCallback();
+    void TellCallback(bool hasNews);
     bool Abort(HRESULT answer);
     void Stop(HRESULT result);
 
@@ -183,11 +183,13 @@ void CZBinding::DeliverArrived() {
     // Sizes are told in 32 bits.
     if (m_received > UINT32_MAX) Abort(E_ABORT);
     m_ended = finished && SUCCEEDED(result);
-    if (!m_aborted && (anyArrived || m_ended)) TellCallback();
+    const bool hasNews = anyArrived || m_ended;
+    if (!m_aborted && (hasNews || !finished)) TellCallback(hasNews);
     if (finished) Stop(m_aborted ? E_ABORT : result);
 }
 
-void CZBinding::TellCallback() {
+// Also asked without news, so that a callback can end a download whose server says nothing.
+void CZBinding::TellCallback(bool hasNews) {
     if (!m_started) {
         m_started = true;
         LONG priority = 0;
@@ -198,7 +200,7 @@ void CZBinding::TellCallback() {
         }
     }
     if (Abort(m_callback->OnProgress(DWORD(m_received)))) return;
-    Abort(m_callback->OnDataAvailable(DWORD(m_received), this));
+    if (hasNews) Abort(m_callback->OnDataAvailable(DWORD(m_received), this));
 }
 
 bool CZBinding::Abort(HRESULT answer) {

@@ -29,7 +29,8 @@ struct IBindStatusCallback : virtual IUnknown {
     virtual HRESULT OnLowResource() { return E_NOTIMPL; }
     virtual HRESULT OnObjectAvailable(const GUID& interfaceId, IUnknown* object) { return E_NOTIMPL; }
 
-    // Both sizes count all bytes that have arrived so far.
+    // Both sizes count all bytes that have arrived so far. OnProgress also comes now and then
+    // while nothing arrives.
     virtual HRESULT OnProgress(DWORD received) = 0;
     // The stream answers S_OK, E_PENDING when it has no more bytes for now, and S_FALSE
     // at its end. What isn't read now stays for the next call.

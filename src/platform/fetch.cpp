@@ -106,11 +106,14 @@ HRESULT CZFetch::Transfer(const Receiver& receive) {
     curl_easy_setopt(transfer, CURLOPT_LOW_SPEED_TIME, 60L);
 
     // Run it to its end, or until Cancel wakes the waiting.
+    constexpr int kZSilence = 500;  // milliseconds
     curl_multi_add_handle(m_transfers, transfer);
     int running = 1;
     while (running && !m_cancelled) {
         curl_multi_perform(m_transfers, &running);
-        if (running) curl_multi_poll(m_transfers, nullptr, 0, 1000, nullptr);
+        int readyCount = 0;
+        if (running) curl_multi_poll(m_transfers, nullptr, 0, kZSilence, &readyCount);
+        if (running && readyCount == 0 && !receive(nullptr, 0)) break;
     }
 
     int left = 0;

@@ -18,7 +18,8 @@ public:
     CZFetch& operator=(const CZFetch&) = delete;
 
     // Hands the bytes over as they come, until there are no more or the receiver answers
-    // false. Answers S_OK, a failure of download.h, or E_ABORT when it was stopped.
+    // false. While a server says nothing, the receiver is called with no bytes now and then.
+    // Answers S_OK, a failure of download.h, or E_ABORT when it was stopped.
     using Receiver = std::function<bool(const BYTE* data, size_t size)>;
     HRESULT Run(const Receiver& receive);
     void Cancel();

@@ -150,6 +150,32 @@ TEST(ComObject, AnOuterObjectCountsAndAnswersForItsParts) {
     EXPECT_EQ(alive, 0);
 }
 
+namespace {
+// Hands itself to somebody else when nobody holds it any more.
+class CZSurvivor : public CZComObject {
+public:
+    CZSurvivor(CZComPtr<IUnknown>* keeper, int* alive) : keeper(keeper), alive(alive) { ++*alive; }
+    ~CZSurvivor() override { --*alive; }
+
+private:
+    void* FindInterface(const GUID&) override { return nullptr; }
+    void FinalRelease() override {
+        if (keeper) *std::exchange(keeper, nullptr) = this;
+    }
+    CZComPtr<IUnknown>* keeper;
+    int* alive;
+};
+}  // namespace
+
+TEST(ComObject, LivesOnWhenSomebodyTakesItAtItsEnd) {
+    int alive = 0;
+    CZComPtr<IUnknown> keeper;
+    EXPECT_EQ((new CZSurvivor(&keeper, &alive))->Release(), 1u);
+    EXPECT_EQ(alive, 1);
+    keeper.Reset();
+    EXPECT_EQ(alive, 0);
+}
+
 TEST(MemoryStream, ReadsAndWritesItsBlock) {
     HGLOBAL block = GlobalAlloc(GMEM_MOVEABLE, 4);
     CZComPtr<IStream> stream;

@@ -118,7 +118,8 @@ void CZHttpServer::Answer(int connection) {
     const size_t end = std::min(reply.body.size(), reply.cutOffAt);
     const size_t pieceSize = reply.pieceSize ? reply.pieceSize : end;
     for (size_t at = 0; at < end && !m_stopping; at += pieceSize) {
-        if (at > 0) std::this_thread::sleep_for(std::chrono::milliseconds(reply.pauseMilliseconds));
+        for (int left = at > 0 ? reply.pauseMilliseconds : 0; left > 0 && !m_stopping; left -= 20)
+            std::this_thread::sleep_for(std::chrono::milliseconds(std::min(left, 20)));
         if (!sendAll(reply.body.data() + at, std::min(pieceSize, end - at))) return;
     }
     shutdown(connection, SHUT_WR);

@@ -1,6 +1,7 @@
 // The control in a page: from its class to its picture, and back out of the page.
 #include "core/real_time_timer.h"
 #include "core/status.h"
+#include "core/time_stamp.h"
 #include "framework/clock.h"
 #include "framework/framework.h"
 #include "framework/measurement_viewer.h"
@@ -104,7 +105,7 @@ TEST_F(ControlInPage, ShowsASceneInItsWindow) {
 
 TEST_F(ControlInPage, ShowsASceneOnThePage) {
     CZPageSettings windowless = GetSettings("/scene.tks");
-    windowless.values["Windowless"] = "1";
+    windowless.values["WindowLess"] = "1";
     CZPage page(windowless);
     ASSERT_EQ(page.Open(), S_OK);
     ASSERT_EQ(page.Wait(kLongestWait), kZPageLoaded);
@@ -121,6 +122,17 @@ TEST_F(ControlInPage, ShowsASceneThatArrivesSlowly) {
     ASSERT_EQ(page.Open(), S_OK);
     ASSERT_EQ(page.Wait(kLongestWait), kZPageLoaded);
     EXPECT_TRUE(IsNear(Look(page).At(32, 24), kRed));
+}
+
+// A server that falls silent doesn't keep the control, nor the page that waits for its end.
+TEST_F(ControlInPage, LeavesASilentServer) {
+    server.Serve("/silent.tks", {.body = GetScene(), .pieceSize = 100, .pauseMilliseconds = 100'000});
+    CZPage page(GetSettings("/silent.tks"));
+    ASSERT_EQ(page.Open(), S_OK);
+    EXPECT_EQ(page.Wait(0.2), kZPageTimeout);
+    const double start = ZGetTimeSeconds();
+    EXPECT_TRUE(page.Close());
+    EXPECT_LT(ZGetTimeSeconds() - start, 10);
 }
 
 TEST_F(ControlInPage, TellsThatASceneIsMissingOrDamaged) {
@@ -362,7 +374,8 @@ public:
 }  // namespace
 
 TEST_F(ControlInPage, SurvivesItsEndInAScriptOfAFrame) {
-    for (const bool reloads : {false, true}) {
+    enum { kRemoves, kReloads, kPutsBack };
+    for (const int action : {kRemoves, kReloads, kPutsBack}) {
         CZPage page(GetSettings("/scene.tks"));
         ASSERT_EQ(page.Open(), S_OK);
         ASSERT_EQ(page.Wait(kLongestWait), kZPageLoaded);
@@ -371,14 +384,14 @@ TEST_F(ControlInPage, SurvivesItsEndInAScriptOfAFrame) {
         script.framework = static_cast<CZFramework*>(control->GetFramework());
         script.framework->GetUpdateScheduler()->AddTimerTarget(&script);
         onScript = [&] {
-            if (reloads)
-                page.SetProperty("UniverseURL", server.GetAddress("/scene.tks"));
-            else
-                page.Remove();
+            if (action == kReloads) page.SetProperty("UniverseURL", server.GetAddress("/scene.tks"));
+            if (action != kReloads) page.Deactivate();
+            if (action == kPutsBack) page.Activate();
+            if (action == kRemoves) page.Remove();
         };
         while (!script.done) page.Run(0.05);
         onScript = [] {};
-        if (reloads) {
+        if (action != kRemoves) {
             EXPECT_EQ(page.Wait(kLongestWait), kZPageLoaded);
         }
         EXPECT_TRUE(page.Close());

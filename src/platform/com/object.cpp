@@ -33,10 +33,15 @@ ULONG CZComObject::Inner::AddRef() {
 ULONG CZComObject::Inner::Release() {
     ULONG left = --m_object.m_references;
     if (left == 0) {
-        // Whatever the object does at its end may take and drop references on it once more.
+        // Whatever the object does at its end, up to its destructor, may take and drop references on it
+        // once more. One that stays after FinalRelease keeps the object alive until that goes, too.
         m_object.m_references = 1;
         m_object.FinalRelease();
-        delete &m_object;
+        left = m_object.m_references - 1;
+        if (left == 0)
+            delete &m_object;
+        else
+            m_object.m_references = left;
     }
     return left;
 }

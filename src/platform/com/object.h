@@ -32,7 +32,7 @@ protected:
     // IUnknown is answered before this is asked.
     virtual void* FindInterface(const GUID& interfaceId) = 0;
     // Runs when the last reference has gone and before the object is deleted, while
-    // references may still come and go.
+    // references may still come and go. One that stays puts the end off.
     virtual void FinalRelease() {}
 
     template <class... Interfaces, class Object>

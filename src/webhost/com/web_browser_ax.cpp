@@ -15,6 +15,8 @@
 #include "webhost/com/page_window.h"
 #include "webhost/com/property_map.h"
 
+#include <utility>
+
 CZWebBrowserAX::CZWebBrowserAX(IUnknown* outer) : CZControlBase(kZControlDescription, outer) {
     SetWindowOnly(true);
 }
@@ -27,6 +29,7 @@ void* CZWebBrowserAX::FindInterface(const GUID& interfaceId) {
 // ---- Activation
 
 HRESULT CZWebBrowserAX::InPlaceActivate(LONG verb, const RECT* position) {
+    m_leaving = false;
     const HRESULT result = CZControlBase::InPlaceActivate(verb, position);
     if (verb != OLEIVERB_INPLACEACTIVATE || m_active || !IsInPlaceActive()) return result;
     m_active = true;
@@ -50,11 +53,14 @@ void CZWebBrowserAX::StartUniverseDownload() {
 }
 
 HRESULT CZWebBrowserAX::InPlaceDeactivate() {
+    m_leaving = true;
     RunWhenIdle(static_cast<Operation>(&CZWebBrowserAX::Deactivate));
     return S_OK;
 }
 
 void CZWebBrowserAX::Deactivate() {
+    // A script may have put the control back in the meantime.
+    if (!std::exchange(m_leaving, false)) return;
     m_active = false;
     DestroyFramework();
     CancelAllDownloads();

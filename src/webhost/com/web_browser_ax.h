@@ -92,6 +92,7 @@ private:
 
     CZModuleLock m_moduleLock;
     bool m_active = false;
-    bool m_idle = false;  // there is nothing to show
+    bool m_leaving = false;  // the page wants it inactive
+    bool m_idle = false;     // there is nothing to show
     HWND m_siteWindow = nullptr;
 };
