@@ -11,8 +11,11 @@
 #include "host/commands.h"
 #include "host/page.h"
 #include "interaction/camera.h"
+#include "material/image.h"
 #include "material/image_buffer.h"
+#include "material/material.h"
 #include "platform/window.h"
+#include "scene/shape.h"
 #include "scene/world.h"
 #include "support/http_server.h"
 #include "support/picture.h"
@@ -24,6 +27,7 @@
 #include <gtest/gtest.h>
 #include <malloc.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
@@ -198,6 +202,40 @@ TEST_F(ControlInPage, SurvivesTheEndOfItsWindow) {
     DestroyWindow(GetControl(page)->GetHostWindow());
     page.Run(0.2);
     EXPECT_TRUE(page.Close());
+}
+
+// Pictures are asked for when they are drawn first. One that is missing is asked for once.
+TEST_F(ControlInPage, FetchesThePicturesOfAScene) {
+    CZPicture green(16, 16);
+    for (int i = 0; i < 256; ++i) green.Set(i % 16, i / 16, {0, 255, 0});
+    const std::string path = testing::TempDir() + "green.png";
+    ASSERT_TRUE(green.SavePng(path));
+    std::ifstream file(path, std::ios::binary);
+    server.Serve("/pictures/green.png", {.body = std::string(std::istreambuf_iterator<char>(file), {})});
+    std::filesystem::remove(path);
+    {
+        ViewerScene scene;
+        for (const char* source : {"pictures/green.png", "missing.png"}) {
+            CZImage* image = scene.MakeImage(source, {{1, 0, 0}, {1, 0, 0}, {1, 0, 0}, {1, 0, 0}});
+            image->SetSourcePath(source);
+            const float x = *source == 'p' ? -12 : 12;
+            scene.AddQuad({x, 0, 0}, 20, 20, {1, 1, 1})->GetMaterial()->SetImageMap(image);
+        }
+        scene.AddLight();
+        server.Serve("/pictures.tks", {.body = WriteSceneStream(scene.framework)});
+    }
+    for (const char* frameRate : {"20", "0"}) {
+        CZPageSettings withPictures = GetSettings("/pictures.tks");
+        withPictures.values["TargetFrameRate"] = frameRate;
+        CZPage page(withPictures);
+        ASSERT_EQ(page.Open(), S_OK);
+        ASSERT_EQ(page.Wait(kLongestWait), kZPageLoaded);
+        EXPECT_TRUE(IsNear(Look(page).At(20, 24), {0, 255, 0}, 10)) << frameRate;
+        page.Run(0.3);
+        EXPECT_TRUE(page.Close());
+    }
+    const std::vector<std::string> requests = server.GetRequests();
+    EXPECT_EQ(std::count(requests.begin(), requests.end(), "/missing.png"), 2) << "once for each page";
 }
 
 // Another address takes the place of a scene, also of one that is only half there.
