@@ -329,7 +329,7 @@ void CZViewer3D::CollectLights(CZCameraOptions* options) {
     });
     if (CZWorld* world = GetCurrentWorld(); world && !m_viewerSet->GetPortalShapes().empty()) {
         CZColor color = GetSkyColor(world->GetEnvironmentSettings());
-        float distance = world->GetSceneRadius();
+        float distance = std::max(world->GetSceneRadius(), 1.0f);
         float weight = 1 / (distance * distance);
         collect(m_viewerSet->GetPortalShapes(), [&](CZLightSourceInfo* light, CZShape* shape) {
             light->SetFromEmitterSample(shape, m_camera, weight, color);
