@@ -8,20 +8,25 @@
 #include <random>
 #include <sstream>
 
+#include "animation/full_ks.h"
+#include "geometry/bend_deform.h"
+#include "geometry/copy_geometry.h"
 #include "geometry/mesh_primitives.h"
 #include "persist/byte_streams.h"
+#include "scene/shape.h"
+#include "support/framework_stub.h"
 
 namespace {
 
 constexpr CZStreamVersion kCurrent{6, 1, 0, 32};
 constexpr int kSide = 707;  // a million triangles
 
-void BuildShuffledGrid(CZMeshSurface* mesh) {
-    const int width = kSide + 1;
+void BuildShuffledGrid(CZMeshSurface* mesh, int side = kSide) {
+    const int width = side + 1;
     std::vector<std::array<int, 3>> triangles;
-    triangles.reserve(size_t(kSide) * kSide * 2);
-    for (int i = 0; i < kSide * kSide; i++) {
-        const int c = i / kSide * width + i % kSide;
+    triangles.reserve(size_t(side) * side * 2);
+    for (int i = 0; i < side * side; i++) {
+        const int c = i / side * width + i % side;
         triangles.push_back({c, c + 1, c + width + 1});
         triangles.push_back({c, c + width + 1, c + width});
     }
@@ -126,5 +131,57 @@ BENCHMARK(RefreshDeformedMesh)
     ->Arg(kZNormalsSmooth)
     ->Arg(kZNormalsCrease)
     ->Unit(benchmark::kMillisecond);
+
+// What a bend costs in every frame, from the rest shape to the render vertices, and what it costs to copy
+// the same bytes: the rest positions and the render vertices.
+constexpr int kBentSide = 316;  // a hundred thousand vertices
+
+void BendMesh(benchmark::State& state) {
+    CZFrameworkStub framework;
+    CZMeshSurface* mesh = framework.Make<CZMeshSurface>();
+    BuildShuffledGrid(mesh, kBentSide);
+    mesh->StoreRestPositions();
+    CZShape* shape = framework.Make<CZShape>();
+    shape->SetKSAndGeometry(framework.Make<CZFullKS>(), mesh);
+    CZCopyGeometry* copy = framework.Make<CZCopyGeometry>();
+    CZBendDeform* bend = framework.Make<CZBendDeform>();
+    copy->SetShape(shape);
+    bend->SetShape(shape);
+    float angle = 0;
+    for (auto _ : state) {
+        bend->SetParamFloat(kZParamBendAngle, 0, angle = angle < 3 ? angle + 0.01f : 0.01f);
+        copy->Update();
+        bend->Update();
+        CZGeometryAccess access(mesh, kZGeomReadRenderVertices);
+        benchmark::DoNotOptimize(mesh->GetRenderVertex(0));
+    }
+}
+BENCHMARK(BendMesh)->Unit(benchmark::kMicrosecond);
+
+void CopyBentMesh(benchmark::State& state) {
+    constexpr size_t vertices = size_t(kBentSide + 1) * (kBentSide + 1);
+    const std::vector<char> from(vertices * (12 + 24));
+    std::vector<char> to(from.size());
+    for (auto _ : state) {
+        memcpy(to.data(), from.data(), from.size());
+        benchmark::DoNotOptimize(to.data());
+        benchmark::ClobberMemory();
+    }
+}
+BENCHMARK(CopyBentMesh)->Unit(benchmark::kMicrosecond);
+
+// One render vertex for every normal that a smooth surface with hard edges has.
+void BuildRenderVertices(benchmark::State& state) {
+    CZMeshSurface mesh;
+    BuildShuffledGrid(&mesh, kBentSide);  // two hundred thousand triangles
+    mesh.SetNormalMode(kZNormalsCrease);
+    for (auto _ : state) {
+        CZGeometryAccess(&mesh, kZGeomWriteNormalMode).Close();
+        CZGeometryAccess access(&mesh, kZGeomReadRenderVertices);
+        benchmark::DoNotOptimize(mesh.GetRenderVertex(0));
+    }
+    state.counters["render vertices"] = mesh.GetRenderVertexCount();
+}
+BENCHMARK(BuildRenderVertices)->Unit(benchmark::kMicrosecond);
 
 }  // namespace

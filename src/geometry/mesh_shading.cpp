@@ -138,6 +138,17 @@ void CZMeshSurface::MarkCreaseEdges() {
 
 // ---- Vertex normals
 
+// atan2 for a y that isn't negative, to 0.000002. Deformed meshes need it for every triangle in every frame.
+static inline float GetAngle(float y, float x) {
+    const float width = std::abs(x);
+    const float t = std::min(y, width) / std::max(y, width), s = t * t;
+    float series = 0;
+    for (float factor : {-0.01172120f, 0.05265332f, -0.11643287f, 0.19354346f, -0.33262347f, 0.99997726f})
+        series = series * s + factor;
+    const float angle = y > width ? kZPi / 2 - series * t : series * t;
+    return x < 0 ? kZPi - angle : angle;
+}
+
 // Each triangle counts by its angle at the vertex, so it doesn't matter how a face is cut into triangles.
 void CZMeshSurface::AddCornerNormal(int vertex, int triangle, bool negate, CZVector3* sum) const {
     int v[3];
@@ -150,7 +161,7 @@ void CZMeshSurface::AddCornerNormal(int vertex, int triangle, bool negate, CZVec
     normal.SetCross(e1, e2);
     const float length = normal.Length();
     if (length == 0) return;
-    const float weight = std::atan2(length, e1.Dot(e2)) / length;
+    const float weight = GetAngle(length, e1.Dot(e2)) / length;
     *sum += normal * (negate ? -weight : weight);
 }
 
@@ -190,10 +201,12 @@ void CZMeshSurface::BuildVertexNormals() {
         normal.SetCross(edges[0], edges[1]);
         const float length = normal.Length();
         if (length == 0) continue;
-        for (int k = 0; k < 3; k++) {
-            const float angle = std::atan2(length, -edges[k].Dot(edges[(k + 2) % 3]));
-            m_vertexNormals[v[k]] += normal * (angle / length);
-        }
+        const float first = GetAngle(length, -edges[0].Dot(edges[2]));
+        const float second = GetAngle(length, -edges[1].Dot(edges[0]));
+        normal *= 1 / length;
+        m_vertexNormals[v[0]] += normal * first;
+        m_vertexNormals[v[1]] += normal * second;
+        m_vertexNormals[v[2]] += normal * (kZPi - first - second);
     }
     for (int v = 0; v < GetVertexCount(); v++) {
         if (m_vertexHalfEdges[v] < 0) m_vertexNormals[v] = {0, 0, 1};
