@@ -35,7 +35,7 @@ void CZBBoxUpdater::Reset() {
 }
 
 int CZBBoxUpdater::WriteRefs(CZOStream& stream) {
-    return GetFramework()->WriteEntityRef(stream, m_composite);
+    return ZWriteRef(*this, stream, m_composite);
 }
 
 int CZBBoxUpdater::ReadRefs(CZIStream& stream) {

@@ -43,7 +43,7 @@ void CZBendDeform::SetShape(CZShape* shape) {
 
 void CZBendDeform::Link(CZGeometry* target, CZFullKS* state) {
     m_target = target;
-    m_state = state;
+    m_state.SetEntity(state);
     if (!target) return;
     target->AddInputUser(this);
     target->AddDriver(this);
@@ -55,17 +55,12 @@ void CZBendDeform::Reset() {
         m_target->RemoveDriver(this);
     }
     m_target = nullptr;
-    m_state = nullptr;
+    m_state.Detach();
     CZGeomModifier::Reset();
 }
 
-// The shape may have gone while others still show its geometry.
 CZFullKS* CZBendDeform::GetState() const {
-    for (int i = 0; m_target && i < m_target->GetOwnerCount(); i++) {
-        CZEntity* owner = m_target->GetOwner(i);
-        if (owner->IsObject() && static_cast<CZObject*>(owner)->GetKS() == m_state) return m_state;
-    }
-    return nullptr;
+    return static_cast<CZFullKS*>(m_state.GetEntity());
 }
 
 // ---- Parameters

@@ -7,6 +7,7 @@
 
 #include "core/orientation.h"
 #include "geometry/geometry_modifier.h"
+#include "scene/entity_addr.h"
 
 class CZFullKS;
 class CZShape;
@@ -76,7 +77,7 @@ private:
     };
 
     void Link(CZGeometry* target, CZFullKS* state);
-    CZFullKS* GetState() const;
+    CZFullKS* GetState() const;  // may be null
     void SaveState();
     void SetAngle(float angle);
     void TrackMouse();
@@ -84,7 +85,7 @@ private:
     void BendVertices();
 
     CZGeometry* m_target = nullptr;
-    CZFullKS* m_state = nullptr;  // of one of the shapes that show the target: see GetState
+    CZEntityAddr m_state;  // of the shape, which may go while others still show its geometry
     CZPosOri m_frame;
     float m_angle = 0;
     float m_minimum;

@@ -32,7 +32,7 @@ void CZCopyGeometry::Reset() {
 }
 
 int CZCopyGeometry::WriteRefs(CZOStream& stream) {
-    return GetFramework()->WriteEntityRef(stream, m_target);
+    return ZWriteRef(*this, stream, m_target);
 }
 
 int CZCopyGeometry::ReadRefs(CZIStream& stream) {

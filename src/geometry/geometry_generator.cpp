@@ -14,22 +14,22 @@ bool CZGeometryGenerator::IsKindOf(int classId) const {
 
 void CZGeometryGenerator::SetInputs(CZShape* target, CZShape* first, CZShape* second) {
     MarkLoaded();
-    m_targetShape = target;
-    m_sources[0].shape = first;
-    m_sources[1].shape = second;
-    Link();
+    Link(target, first, second);
 }
 
-void CZGeometryGenerator::Link() {
-    m_target = m_targetShape->GetGeometry();
+void CZGeometryGenerator::Link(CZShape* target, CZShape* first, CZShape* second) {
+    m_targetShape.SetEntity(target);
+    m_target = target->GetGeometry();
     if (m_target) {
         m_target->AddInputUser(this);
         m_target->AddDriver(this);
     }
     for (Source& source : m_sources) {
-        if (!source.shape) continue;
-        source.geometry = source.shape->GetGeometry();
-        source.state = source.shape->GetKS();
+        CZShape* shape = &source == m_sources ? first : second;
+        source.shape.SetEntity(shape);
+        if (!shape) continue;
+        source.geometry = shape->GetGeometry();
+        source.state = shape->GetKS();
         if (source.geometry) source.geometry->AddInputUser(this);
         if (source.state) source.state->AddInputUser(this);
     }
@@ -40,12 +40,12 @@ void CZGeometryGenerator::Reset() {
         m_target->RemoveInputUser(this);
         m_target->RemoveDriver(this);
     }
-    m_targetShape = nullptr;
+    m_targetShape.Detach();
     m_target = nullptr;
     for (Source& source : m_sources) {
         if (source.geometry) source.geometry->RemoveInputUser(this);
         if (source.state) source.state->RemoveInputUser(this);
-        source.shape = nullptr;
+        source.shape.Detach();
         source.geometry = nullptr;
         source.state = nullptr;
     }
@@ -53,21 +53,21 @@ void CZGeometryGenerator::Reset() {
 }
 
 int CZGeometryGenerator::WriteRefs(CZOStream& stream) {
-    IZUniverseMgr* framework = GetFramework();
-    int status = framework->WriteEntityRef(stream, m_targetShape);
-    if (!ZFailed(status)) status = framework->WriteEntityRef(stream, m_sources[0].shape);
-    if (!ZFailed(status)) status = stream.WriteBool(m_sources[1].shape != nullptr);
-    if (ZFailed(status) || !m_sources[1].shape) return status;
-    return framework->WriteEntityRef(stream, m_sources[1].shape);
+    const CZEntity* second = m_sources[1].shape.GetEntity();
+    int status = ZWriteRef(*this, stream, m_targetShape.GetEntity());
+    if (!ZFailed(status)) status = ZWriteRef(*this, stream, m_sources[0].shape.GetEntity());
+    if (!ZFailed(status)) status = stream.WriteBool(second != nullptr);
+    return ZFailed(status) || !second ? status : ZWriteRef(*this, stream, second);
 }
 
 int CZGeometryGenerator::ReadRefs(CZIStream& stream) {
+    CZShape *target = nullptr, *first = nullptr, *second = nullptr;
     bool hasSecond = false;
-    int status = ZReadRef(*this, stream, kZClassShape, &m_targetShape);
-    if (!ZFailed(status)) status = ZReadRef(*this, stream, kZClassShape, &m_sources[0].shape);
+    int status = ZReadRef(*this, stream, kZClassShape, &target);
+    if (!ZFailed(status)) status = ZReadRef(*this, stream, kZClassShape, &first);
     if (!ZFailed(status)) status = stream.ReadBool(&hasSecond);
-    if (!ZFailed(status) && hasSecond) status = ZReadRef(*this, stream, kZClassShape, &m_sources[1].shape);
-    if (!ZFailed(status)) Link();
+    if (!ZFailed(status) && hasSecond) status = ZReadRef(*this, stream, kZClassShape, &second);
+    if (!ZFailed(status)) Link(target, first, second);
     return status;
 }
 
@@ -106,7 +106,8 @@ int CZGeometryGenerator::Update() {
     }
     if (!due) return kZDone;
 
-    m_target->RegenerateFromInputs(m_sources[0].shape, m_sources[1].shape);
+    m_target->RegenerateFromInputs(static_cast<CZObject*>(m_sources[0].shape.GetEntity()),
+                                   static_cast<CZObject*>(m_sources[1].shape.GetEntity()));
     m_seenBuildInputs = m_target->GetBuildInputChangeCount();
     for (Source& source : m_sources) {
         if (source.geometry) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "geometry/geometry_modifier.h"
+#include "scene/entity_addr.h"
 
 class CZFullKS;
 class CZShape;
@@ -32,7 +33,7 @@ public:
 private:
     // A shape that the target is built from, and its state at the last build.
     struct Source {
-        CZShape* shape = nullptr;
+        CZEntityAddr shape;
         CZGeometry* geometry = nullptr;
         CZFullKS* state = nullptr;
         int seenPositions = 0;
@@ -40,9 +41,9 @@ private:
         int seenState = 0;
     };
 
-    void Link();
+    void Link(CZShape* target, CZShape* first, CZShape* second);
 
-    CZShape* m_targetShape = nullptr;
+    CZEntityAddr m_targetShape;
     CZGeometry* m_target = nullptr;
     int m_seenBuildInputs = 0;
     Source m_sources[2];

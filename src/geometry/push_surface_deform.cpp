@@ -39,7 +39,7 @@ void CZPushSurfaceDeform::Link(CZShape* shape) {
     // Only a mesh has a surface to push.
     CZGeometry* geometry = shape->GetGeometry();
     if (!geometry || !geometry->IsKindOf(kZClassMeshSurface) || !shape->GetKS()) return;
-    m_shape = shape;
+    m_shape.SetEntity(shape);
     m_mesh = static_cast<CZMeshSurface*>(geometry);
     m_state = shape->GetKS();
     m_mesh->AddInputUser(this);
@@ -53,7 +53,7 @@ void CZPushSurfaceDeform::Reset() {
         m_mesh->RemoveDriver(this);
         m_state->RemoveInputUser(this);
     }
-    m_shape = nullptr;
+    m_shape.Detach();
     m_mesh = nullptr;
     m_state = nullptr;
     m_affected = {};
@@ -118,7 +118,7 @@ int CZPushSurfaceDeform::ReadData(CZIStream& stream) {
 }
 
 int CZPushSurfaceDeform::WriteRefs(CZOStream& stream) {
-    return ZWriteRef(*this, stream, m_shape);
+    return ZWriteRef(*this, stream, m_shape.GetEntity());
 }
 
 int CZPushSurfaceDeform::ReadRefs(CZIStream& stream) {

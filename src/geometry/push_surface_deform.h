@@ -8,6 +8,7 @@
 
 #include "core/vectors.h"
 #include "geometry/geometry_modifier.h"
+#include "scene/entity_addr.h"
 
 class CZFullKS;
 class CZMeshSurface;
@@ -66,7 +67,7 @@ private:
     void UpdateToolPose();
     bool FindContact(float contactRadius, CZVector3* origin, CZVector3* direction) const;
 
-    CZShape* m_shape = nullptr;
+    CZEntityAddr m_shape;
     CZMeshSurface* m_mesh = nullptr;
     CZFullKS* m_state = nullptr;
     float m_contactRadius = 0.2f;

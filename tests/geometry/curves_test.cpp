@@ -139,6 +139,24 @@ TEST(Curves, AreWalkedByDistance) {
     EXPECT_FLOAT_EQ(square.GetLengthBetween(0, 4, true), 8);
 }
 
+TEST(Curves, LeadRoundARefinedLoopAtConstantSpeed) {
+    Curve loop({{0, 0, 0}, {4, 0, 0}, {5, 3, 1}, {0, 2, 0}}, true, 6);
+    const float length = loop.GetLengthBetween(0, 4, true), step = length / 100;
+    float param = 0;
+    for (int i = 0; i < 250; i++) {
+        const float next = loop.MoveParamByLength(param, step, true);
+        EXPECT_NEAR(loop.GetLengthBetween(param, next, true), step, 1e-4) << i;
+        CZVector3 point, there;
+        loop.GetPointAtParam(next, &point);
+        loop.GetPointAtLength(float(i + 1) / 100, &there);
+        EXPECT_TRUE(point.NearlyEquals(there, 1e-3f)) << i;
+        float found = -1;
+        loop.FindNearestParam(point, &found);
+        EXPECT_NEAR(std::remainder(found - next, 4), 0, 1e-3) << i;
+        param = next;
+    }
+}
+
 TEST(Curves, AreEditedByTheirOrder) {
     Curve curve(kLine);
     curve.InsertVertices(1, 1);
