@@ -26,19 +26,27 @@ int WidthOf(int code) {
     return code == 1 ? 1 : code == 3 ? 2 : code == 5 ? 3 : code == 7 ? 4 : 0;
 }
 
+// Spreads numbers of the given width over an array whose last bytes they fill.
+template <size_t width>
+void SpreadNumbers(std::vector<unsigned>* values) {
+    auto* bytes = reinterpret_cast<uint8_t*>(values->data());
+    const uint8_t* from = bytes + values->size() * (4 - width);
+    for (size_t i = 0; i < values->size(); i++) {
+        unsigned value = 0;
+        memcpy(&value, from + i * width, width);
+        memcpy(bytes + i * 4, &value, 4);
+    }
+}
+
 // An array in one piece.
 int ReadWidthCodedArray(CZIStream& stream, int code, std::vector<unsigned>* values, size_t count) {
     const size_t width = size_t(WidthOf(code));
-    std::vector<uint8_t> bytes(count * width + 4);
-    const int status = stream.ReadBytes(bytes.data(), int64_t(count * width));
-    if (ZFailed(status)) return status;
     values->resize(count);
-    const unsigned mask = width == 4 ? ~0u : (1u << width * 8) - 1;
-    for (size_t i = 0; i < count; i++) {
-        unsigned value;
-        memcpy(&value, bytes.data() + i * width, 4);
-        (*values)[i] = value & mask;
-    }
+    auto* end = reinterpret_cast<uint8_t*>(values->data() + count);
+    const int status = stream.ReadBytes(end - count * width, int64_t(count * width));
+    if (width == 1) SpreadNumbers<1>(values);
+    if (width == 2) SpreadNumbers<2>(values);
+    if (width == 3) SpreadNumbers<3>(values);
     return status;
 }
 
@@ -330,25 +338,26 @@ int CZMeshSurface::ReadPackedMesh(CZIStream& stream) {
 
 int CZMeshSurface::ReadHalfEdges(CZIStream& stream, int count, int edgeCode) {
     m_halfEdges.assign(size_t(count), CZHalfEdge());
+    CZHalfEdge* edges = m_halfEdges.data();
+    const int width = WidthOf(edgeCode);
     for (int h = 0; h < count; h++) {
-        CZHalfEdge& edge = m_halfEdges[h];
-        if (edge.twin >= 0) continue;  // came with its twin
+        if (edges[h].twin >= 0) continue;  // came with its twin
 
         // Seams are found from the corners.
-        bool seam, internal, hard, linked;
-        int status = stream.ReadBools4(&seam, &internal, &hard, &linked);
+        uint8_t flags = 0;
+        int status = stream.ReadByte(&flags);
         if (ZFailed(status)) return status;
-        if (internal) edge.word |= CZHalfEdge::kInternal;
-        if (hard && linked && m_normalMode == kZNormalsCrease) edge.word |= CZHalfEdge::kHard;
+        const bool internal = flags & 2, hard = flags & 4, linked = flags & 8;
+        if (internal) edges[h].word |= CZHalfEdge::kInternal;
         if (!linked) continue;
+        if (hard && m_normalMode == kZNormalsCrease) edges[h].word |= CZHalfEdge::kHard;
 
         int twin = -1;
-        status = stream.ReadWidthCodedUInt(edgeCode, &twin);
+        status = stream.ReadLow(&twin, width);
         if (ZFailed(status)) return status;
-        if (twin <= h || twin >= count || m_halfEdges[twin].twin >= 0) return stream.Fail();
-        edge.twin = twin;
-        m_halfEdges[twin].twin = h;
-        m_halfEdges[twin].word = edge.word;
+        if (twin <= h || twin >= count || edges[twin].twin >= 0) return stream.Fail();
+        edges[h].twin = twin;
+        edges[twin] = {edges[h].word, h};
     }
     return kZDone;
 }

@@ -147,6 +147,24 @@ public:
     int ReadUShort(uint16_t* value) { return ReadValue(value); }
     int ReadUShortToInt(int* value) { return ReadLow(value, 2); }
 
+    // The given number of low bytes of a 32-bit value, without a sign. Where four bytes stand there, all are
+    // taken and the others cut off: putting a value together from pieces takes several times as long.
+    template <class T>
+    int ReadLow(T* value, int size) {
+        static_assert(sizeof(T) == 4);
+        uint32_t low = 0;
+        int status = kZDone;
+        if (m_end - m_next >= 4) {
+            memcpy(&low, m_next, 4);
+            low &= ~0u >> (32 - 8 * size);
+            m_next += size;
+        } else {
+            status = ReadBytes(&low, size);
+        }
+        memcpy(value, &low, 4);
+        return status;
+    }
+
     // 24 bits; neither form extends the sign.
     int ReadInt24(int* value) { return ReadLow(value, 3); }
     int ReadUInt24(unsigned* value) { return ReadLow(value, 3); }
@@ -207,17 +225,6 @@ private:
         if (m_end - m_next < ptrdiff_t(sizeof(T))) return ReadSlowly(value, sizeof(T));
         memcpy(value, m_next, sizeof(T));
         m_next += sizeof(T);
-        return kZDone;
-    }
-
-    // The low bytes of a 32-bit value.
-    template <class T>
-    int ReadLow(T* value, int size) {
-        static_assert(sizeof(T) == 4);
-        *value = T();
-        if (m_end - m_next < size) return ReadSlowly(value, size);
-        memcpy(value, m_next, size_t(size));
-        m_next += size;
         return kZDone;
     }
 
