@@ -170,7 +170,11 @@ int CZInterfacePersister::LoadAttach(CZIStream& stream, bool readUniverse, CZLoa
 }
 
 void CZInterfacePersister::KeepDataMaps(CZLoadedDataMaps* dataMaps) const {
-    for (const CZEntityAddr& entry : m_dataMaps) dataMaps->emplace_back().loaded.SetEntity(entry.GetEntity());
+    for (const CZEntityAddr& entry : m_dataMaps) {
+        CZLoadedDataMap& dataMap = dataMaps->emplace_back();
+        dataMap.loaded.SetEntity(entry.GetEntity());
+        if (entry.GetEntity()) dataMap.classId = entry.GetEntity()->GetTypeId();
+    }
 }
 
 void CZInterfacePersister::ClearTables() {

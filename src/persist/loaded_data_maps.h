@@ -8,12 +8,15 @@
 #include "scene/entity_addr.h"
 
 #include <deque>
+#include <memory>
+#include <vector>
 
 struct CZLoadedDataMap {
     // What was loaded, and fills itself from the later blocks.
     CZEntityAddr loaded;
-    // An older data map of the same name that takes over what was loaded; empty without one.
-    CZEntityAddr substitute;
+    int classId = 0;  // of the loaded one, also when it is gone
+    // Older data maps of the same name that take over what was loaded.
+    std::vector<std::unique_ptr<CZEntityAddr>> substitutes;
 };
 
 // A deque, because a reference may not move in memory.

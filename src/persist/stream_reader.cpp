@@ -93,6 +93,18 @@ bool CopyInto(CZDataMap* old, CZDataMap* loaded) {
     mesh->SetFrozen(true);
     return true;
 }
+
+// Who reads the bulk data of a loaded data map: the last substitute that reads the very same records, else
+// the data map that they were written for. Null when both are gone.
+CZDataMap* FindReader(const CZLoadedDataMap& dataMap, int mode) {
+    auto* reader = static_cast<CZDataMap*>(dataMap.loaded.GetEntity());
+    for (const auto& entry : dataMap.substitutes) {
+        auto* substitute = static_cast<CZDataMap*>(entry->GetEntity());
+        if (substitute && substitute->GetTypeId() == dataMap.classId && substitute->SupportsStreamMode(mode))
+            reader = substitute;
+    }
+    return reader;
+}
 }  // namespace
 
 int CZReaderZWS::ReadAll(CZIStream& stream, IZLoadHost* framework, bool bannerForm,
@@ -186,6 +198,7 @@ int CZReaderZWS::LoadInterfaceBlock(CZIStream& stream, IZLoadHost* framework, CZ
 // A data block: the number of records; for each one the address of its entity, its length, and what the
 // entity wrote for the stream mode that the block's kind names.
 int CZReaderZWS::ReadEntityRecords(CZIStream& stream, int kind, IZLoadHost* framework) {
+    if (kind < 0 || kind > kMaxStreamMode) return kZDone;  // records that no entity reads
     const bool hasLengths = stream.IsVersionAfter(1, 5, 115);
     int count = 0;
     int status = stream.ReadCount(hasLengths ? kAddressSize + kLengthSize : kAddressSize, &count);
@@ -200,9 +213,10 @@ int CZReaderZWS::ReadEntityRecords(CZIStream& stream, int kind, IZLoadHost* fram
         const int64_t end = stream.Tell() + length;
 
         // What isn't there any more is passed over, when the stream says how long its record is.
-        CZLoadedDataMap* dataMap = FindDataMap(address);
-        if (dataMap)
-            status = ReadRecord(stream, kind, dataMap, framework);
+        const CZLoadedDataMap* dataMap = FindDataMap(address);
+        CZDataMap* reader = dataMap ? FindReader(*dataMap, kind) : nullptr;
+        if (reader)
+            status = ReadRecord(stream, kind, *dataMap, reader, framework);
         else if (!hasLengths)
             return kZFailed;
         if (hasLengths && !ZFailed(status)) status = stream.Seek(end);
@@ -210,49 +224,48 @@ int CZReaderZWS::ReadEntityRecords(CZIStream& stream, int kind, IZLoadHost* fram
     return ZFailed(status) ? status : int(kZDone);
 }
 
-CZLoadedDataMap* CZReaderZWS::FindDataMap(int address) {
+const CZLoadedDataMap* CZReaderZWS::FindDataMap(int address) const {
     const size_t serial = size_t(ZAddressSerial(address));
-    if (ZAddressKind(address) != kZKindDataMap || serial >= m_dataMaps.size()) return nullptr;
-    CZLoadedDataMap& dataMap = m_dataMaps[serial];
-    return dataMap.loaded.GetEntity() || dataMap.substitute.GetEntity() ? &dataMap : nullptr;
+    return ZAddressKind(address) == kZKindDataMap && serial < m_dataMaps.size() ? &m_dataMaps[serial]
+                                                                                : nullptr;
 }
 
-int CZReaderZWS::ReadRecord(CZIStream& stream, int mode, CZLoadedDataMap* dataMap, IZLoadHost* framework) {
-    auto* loaded = static_cast<CZDataMap*>(dataMap->loaded.GetEntity());
-    auto* substitute = static_cast<CZDataMap*>(dataMap->substitute.GetEntity());
-
-    // A substitute of the same class reads the record itself; one of another class takes it from the
-    // data map that the record was written for.
-    const bool direct = substitute && (!loaded || substitute->GetTypeId() == loaded->GetTypeId());
-    CZDataMap* reader = direct || !loaded ? substitute : loaded;
-    if (mode < 0 || mode > kMaxStreamMode) return kZNothingToDo;
+int CZReaderZWS::ReadRecord(CZIStream& stream, int mode, const CZLoadedDataMap& dataMap, CZDataMap* reader,
+                            IZLoadHost* framework) {
     const int status = reader->ReadChunkForMode(stream, mode, 0, 0);
-    if (ZFailed(status)) return status;
-    if (substitute && reader != substitute) CopyInto(substitute, reader);
+    if (status != kZDone) return status;
 
-    for (CZDataMap* changed : {reader, substitute})
-        if (changed && changed->IsKindOf(kZClassGeometry))
+    const auto tellProcessors = [framework](CZDataMap* changed) {
+        if (changed->IsKindOf(kZClassGeometry))
             framework->GetGeomModelingMgr()->MarkLinkedProcessorsDirty(changed);
+    };
+    tellProcessors(reader);
+    for (const auto& entry : dataMap.substitutes) {
+        auto* substitute = static_cast<CZDataMap*>(entry->GetEntity());
+        if (!substitute || substitute == reader) continue;
+        CopyInto(substitute, reader);
+        tellProcessors(substitute);
+    }
     return status;
 }
 
 // Has the data maps that the scene held before take over the contents of loaded ones of the same name.
 void CZReaderZWS::MergeBySubstitution(IZLoadHost* framework, int oldCount) {
     const CZDataMapPtrFArray& dataMaps = framework->GetUniverse()->GetCurrentWorld()->GetDataMaps();
-    std::unordered_multimap<std::string_view, CZDataMap*> existing;
+    std::unordered_map<std::string_view, std::vector<CZDataMap*>> existing;
     for (int i = 0; i < oldCount; ++i)
-        if (HasNameText(dataMaps[i])) existing.emplace(dataMaps[i]->GetName(), dataMaps[i]);
+        if (HasNameText(dataMaps[i])) existing[dataMaps[i]->GetName()].push_back(dataMaps[i]);
 
     SubstitutionReport report(framework);
     bool substituted = false;
     for (CZLoadedDataMap& entry : m_dataMaps) {
         auto* loaded = static_cast<CZDataMap*>(entry.loaded.GetEntity());
         if (!loaded || !HasNameText(loaded)) continue;
-        const auto [first, last] = existing.equal_range(loaded->GetName());
-        for (auto match = first; match != last; ++match) {
-            CZDataMap* old = match->second;
+        const auto match = existing.find(loaded->GetName());
+        if (match == existing.end()) continue;
+        for (CZDataMap* old : match->second) {
             if (CopyInto(old, loaded)) {
-                entry.substitute.SetEntity(old);
+                entry.substitutes.push_back(std::make_unique<CZEntityAddr>(old));
                 substituted = true;
             } else {
                 report.AddClash(old->GetName());

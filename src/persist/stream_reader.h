@@ -10,6 +10,7 @@
 #include "persist/loaded_data_maps.h"
 #include "persist/stream_header.h"
 
+class CZDataMap;
 class IZLoadHost;
 
 class CZReaderZWS : public CZFileHeaderReaderZWS {
@@ -29,8 +30,9 @@ public:
 private:
     int LoadInterfaceBlock(CZIStream& stream, IZLoadHost* framework, CZDownloadRequest* request);
     int ReadEntityRecords(CZIStream& stream, int kind, IZLoadHost* framework);
-    CZLoadedDataMap* FindDataMap(int address);
-    int ReadRecord(CZIStream& stream, int mode, CZLoadedDataMap* dataMap, IZLoadHost* framework);
+    const CZLoadedDataMap* FindDataMap(int address) const;
+    int ReadRecord(CZIStream& stream, int mode, const CZLoadedDataMap& dataMap, CZDataMap* reader,
+                   IZLoadHost* framework);
     void MergeBySubstitution(IZLoadHost* framework, int oldCount);
 
     EZReaderMode m_mode = kZReaderModeReplace;

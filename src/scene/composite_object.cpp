@@ -349,13 +349,14 @@ int CZCompositeObject::ReadRefs(CZIStream& stream) {
     if (!ZFailed(status)) status = stream.ReadCount(sizeof(int), &count);
     if (ZFailed(status)) return status;
 
-    // What resolves to no object, is listed twice, or would close the hierarchy to a ring, is left out.
+    // What resolves to no object, is listed twice, or would close the hierarchy to a ring, is left out. So
+    // is a world, which stands above all groups: in a merge it would be the running one.
     m_children.Reserve(count);
     for (int i = 0; i < count; i++) {
         CZObject* child = nullptr;
         status = ZReadOptionalRef(*this, stream, kZClassObject, &child);
         if (ZFailed(status)) return status;
-        if (!child || child == this || child->FindParent(this) >= 0) continue;
+        if (!child || child == this || child->IsWorld() || child->FindParent(this) >= 0) continue;
         const auto* group = child->IsCompositeObject() ? static_cast<CZCompositeObject*>(child) : nullptr;
         if (group && HasAncestor(child)) continue;
         if (!CountReadObjects(group ? group->m_readObjects + 1 : 1, group ? group->m_readLevels + 1 : 1))

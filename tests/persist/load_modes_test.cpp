@@ -276,11 +276,15 @@ TEST(LoadModes, SubstituteUpdatesDataOfTheSameName) {
     Scene scene;
     scene.AddShape("A", "Mesh", 1);
     scene.AddShape("B", "Mesh", 2);
+    // Its own data came with the scene, not in a block of its own.
+    scene.AddShape("Whole", "OtherMesh", 2)->GetGeometry()->SetStreamMode(kZUpdateStreamMode, false);
     scene.AddShape("C", "MESH", 3);
     const int objects = scene.GetWorld()->GetObjects().GetCount();
     ASSERT_EQ(scene.Load(WriteSceneStream(&source), kZReaderModeSubstitute), kZDone);
     EXPECT_EQ(scene.GetWorld()->GetObjects().GetCount(), objects);
-    EXPECT_EQ(std::max(scene.GetSize("A"), scene.GetSize("B")), 5);  // the bulk data reaches one of them
+    EXPECT_EQ(scene.GetSize("A"), 5);
+    EXPECT_EQ(scene.GetSize("B"), 5);
+    EXPECT_EQ(scene.GetSize("Whole"), 6);
     EXPECT_EQ(scene.GetSize("C"), 3);
 }
 
@@ -359,6 +363,21 @@ TEST(LoadModes, BlocksFindTheirDataWhateverWasDeletedMeanwhile) {
             for (int i = 0; i < 3; ++i) largest = std::max(largest, mesh->GetPosition(i).x);
             EXPECT_EQ(largest, size) << mesh->GetName();
         }
+    }
+}
+
+// A group that lists the world among its children would take the running one from its place.
+TEST(LoadModes, NoGroupTakesTheWorldIn) {
+    Scene source;
+    CZCompositeObject* group = source.AddGroup("Group", {0, 0, 0});
+    source.GetWorld()->RemoveChildAt(0);
+    group->AddChild(source.GetWorld());
+    const std::string stream = WriteSceneStream(&source);
+
+    for (const EZReaderMode mode : {kZReaderModeReplace, kZReaderModeMerge, kZReaderModeMergeAndConnect}) {
+        Scene scene;
+        ASSERT_EQ(scene.Load(stream, mode), kZDone);
+        EXPECT_EQ(scene.universe.GetCurrentWorld()->GetParentCount(), 0) << mode;
     }
 }
 

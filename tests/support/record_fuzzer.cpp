@@ -64,7 +64,7 @@ std::string Damage(std::string bytes, std::mt19937* random) {
         const size_t at = below(bytes.size());
         const uint32_t kWords[] = {0,          1,          0xFFFFFFFF, 0x7FFFFFFF,
                                    0x80000000, 0x10000000, 0x00FFFFFF, 0x7FC00000};
-        switch (below(4)) {
+        switch (below(5)) {
             case 0:
                 bytes[at] = char((*random)());
                 break;
@@ -83,6 +83,10 @@ std::string Damage(std::string bytes, std::mt19937* random) {
                 bytes.insert(at, bytes.substr(from, length));
                 break;
             }
+            case 4:
+                // One number, such as a reference, in the place of another.
+                bytes.replace(at, 4, bytes.substr(below(bytes.size()), 4));
+                break;
         }
     }
     return bytes;
