@@ -78,6 +78,7 @@ int CZDownloaderZWS::ParsePart(CZDownloadRequest* request) {
     switch (m_parseState) {
         case kBannerTag: {
             const int status = m_reader.ReadTag(stream);
+            if (ZFailed(status)) return status;
             Need(CZFileHeaderReaderZWS::GetVersionPartSize(), kVersionPart);
             return status;
         }
@@ -96,15 +97,17 @@ int CZDownloaderZWS::ParsePart(CZDownloadRequest* request) {
         }
         case kHeader: {
             const int status = m_reader.ReadHeader(stream);
-            const CZStreamHeader& header = m_reader.GetHeader();
+            if (ZFailed(status)) return status;
             // A scene has at least its interface block.
-            if (!ZFailed(status) && header.m_blockCount == 0) return kZFailed;
+            const CZStreamHeader& header = m_reader.GetHeader();
+            if (header.m_blockCount == 0) return kZFailed;
             Need(size_t(header.m_blockInfoSize) * header.m_blockCount, kBlockTable);
             return status;
         }
         default: {
             stream.SetStreamVersion(&m_reader.GetVersion());
             const int status = m_reader.ReadBlockTable(stream);
+            if (ZFailed(status)) return status;
             m_expectedTotal = m_totalReceived;
             for (const CZStreamBlockInfo& info : m_reader.GetBlockTable())
                 m_expectedTotal += info.m_storedSize;
