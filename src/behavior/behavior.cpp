@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr int kStreamFileMode = 2;
-
 // Calls visit for every action that a composite action can run, at any depth.
 template <class Visit>
 void ForSubActions(const CZAction* action, const Visit& visit) {
@@ -34,7 +32,7 @@ int WriteMembers(CZOStream& stream, IZUniverseMgr* manager, const CZFlexArray<T*
     int status = stream.WriteInt(0);
     for (T* member : members) {
         if (ZFailed(status)) return status;
-        if (stream.GetMode() == kStreamFileMode && !(member->IsPersistent() && member->GetPersistentFlag()))
+        if (stream.GetMode() == kZStreamFile && !(member->IsPersistent() && member->GetPersistentFlag()))
             continue;
         status = manager->WriteEntityRef(stream, member);
         count++;

@@ -16,6 +16,7 @@
 #include "material/media_registry.h"
 #include "material/movie.h"
 #include "material/sound.h"
+#include "persist/persist_context.h"
 #include "scene/composite_object.h"
 #include "scene/pose_lookup.h"
 #include "scene/property.h"
@@ -128,7 +129,7 @@ void CZFramework::SetGraphFrozen(bool frozen) {
 }
 
 bool CZFramework::CanTakeGraphOrder() {
-    return m_scheduler->CanWriteOrder(CZUpdateScheduler::kStreamFileMode);
+    return m_scheduler->CanWriteOrder(kZStreamFile);
 }
 
 bool CZFramework::WantsGraphOrderStored() {

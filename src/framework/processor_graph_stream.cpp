@@ -16,7 +16,6 @@
 
 namespace {
 
-constexpr int kStreamFile = 2;
 constexpr int kShortIndexEnd = 65535;
 constexpr int kMaxLinks = 65535;
 constexpr int kNoShortIndex = 65535;
@@ -147,7 +146,7 @@ int CZProcessorGraph::Read(CZIStream& stream, IZUniverseMgr* framework) {
     if (ZFailed(status)) return status;
 
     Record record = {stream, start + length, false, {}};
-    if (!hasOrder || !m_frozen || stream.GetMode() != kStreamFile || m_nodeCount > 0)
+    if (!hasOrder || !m_frozen || stream.GetMode() != kZStreamFile || m_nodeCount > 0)
         return stream.Seek(record.end);
 
     status = record.ReadNodes(this, framework);
@@ -241,7 +240,7 @@ int CZProcessorGraph::Write(CZOStream& stream, IZUniverseMgr* framework) {
     stream.WriteInt(0);
 
     // Links are counted in 16 bits; a graph with more of them at one node is built anew by its reader.
-    bool hasOrder = m_frozen && stream.GetMode() == kStreamFile;
+    bool hasOrder = m_frozen && stream.GetMode() == kZStreamFile;
     for (const CZPDGNode* node = m_first; node && hasOrder; node = node->next)
         hasOrder = node->successors.size() <= kMaxLinks;
     stream.WriteBool(hasOrder);

@@ -17,6 +17,7 @@
 #include "material/movie_buffer.h"
 #include "material/sound.h"
 #include "material/sound_device.h"
+#include "persist/persist_context.h"
 #include "scene/growing_list.h"
 #include "scene/universe.h"
 #include "webhost/page_host.h"
@@ -60,11 +61,11 @@ void CZUpdateScheduler::Init(CZFramework* framework) {
     m_dispatcher = framework->GetEventDispatcher();
     m_mouse = framework->GetMouseState();
 
-    m_smallestPeriod = m_smallestStep = FLT_MAX;
+    m_smallestPeriod = FLT_MAX;
     m_lastClockTime = -FLT_MAX;
     m_forceRedraw = m_forceUpdate = true;
-    m_hoverPeriod = m_hoverAccumulator = kHoverPeriod;
-    m_refreshPeriod = m_refreshAccumulator = kInputRefreshPeriod;
+    m_hoverAccumulator = kHoverPeriod;
+    m_refreshAccumulator = kInputRefreshPeriod;
     if (framework->GetModeFlag()) {
         m_timeline = std::make_unique<CZActionTimeline>();
         m_timeline->Init(m_dispatcher, this, m_clock);
@@ -88,7 +89,7 @@ void CZUpdateScheduler::Reset() {
     m_inTick = false;
     m_forceRedraw = m_forceUpdate = true;
     m_pointerHeld = m_autoClock = false;
-    m_smallestPeriod = m_smallestStep = m_hoverPeriod = m_refreshPeriod = FLT_MAX;
+    m_smallestPeriod = FLT_MAX;
     m_lastClockTime = m_hoverAccumulator = m_refreshAccumulator = m_adaptationAccumulator = 0;
     m_lastMeasurement = 0;
     m_measuredRate = -1;
@@ -254,7 +255,7 @@ bool CZUpdateScheduler::CanWriteOrder(int mode) const {
 }
 
 bool CZUpdateScheduler::IsOrderPass(int mode) const {
-    return mode == kStreamFileMode && m_graph;
+    return mode == kZStreamFile && m_graph;
 }
 
 void CZUpdateScheduler::SetKeepStreamOrder(bool keep) {
@@ -355,7 +356,7 @@ void CZUpdateScheduler::AdaptRate(float elapsed) {
 
 void CZUpdateScheduler::UpdateHover(float elapsed) {
     m_hoverAccumulator += elapsed;
-    if (m_hoverAccumulator < m_hoverPeriod) return;
+    if (m_hoverAccumulator < kHoverPeriod) return;
 
     const CZViewer3D* viewer = m_framework->GetViewerSet()->GetActiveViewer();
     IZViewer3DOwner* owner = viewer ? viewer->GetOwner() : nullptr;
@@ -378,15 +379,15 @@ void CZUpdateScheduler::AdvanceClock(float elapsed) {
 
 void CZUpdateScheduler::RunProcessors() {
     const float jump = m_clock->GetTime() - m_lastClockTime;
-    m_smallestStep = FLT_MAX;
+    float smallestStep = FLT_MAX;
     for (const CZProcessor* simulator : m_simulators)
-        m_smallestStep = std::min(m_smallestStep, simulator->GetMaxTimeStep());
+        smallestStep = std::min(smallestStep, simulator->GetMaxTimeStep());
 
-    if (m_smallestStep < FLT_MAX && m_smallestStep > 0 && m_clock->IsRunning() && m_clock->IsForward() &&
+    if (smallestStep < FLT_MAX && smallestStep > 0 && m_clock->IsRunning() && m_clock->IsForward() &&
         m_clock->GetSpeed() == 1 && jump > 0 && jump < kLongestSimulatedJump) {
         // Simulations go the way in small steps, everything else comes along in the last one.
         m_clock->SetTime(m_clock->GetTime() - jump);
-        const int stepCount = int(std::min(std::ceil(jump / m_smallestStep), kMostSubSteps));
+        const int stepCount = int(std::min(std::ceil(jump / smallestStep), kMostSubSteps));
         const float step = jump / float(stepCount);
         for (int i = 1; i < stepCount; ++i) {
             AdvanceClock(step);
@@ -409,7 +410,7 @@ void CZUpdateScheduler::RunEvents(float elapsed) {
     m_dispatcher->TestSensors();
     if (!m_dispatcher->IsActive() || m_framework->IsPassive()) return;
     m_refreshAccumulator += elapsed;
-    if (m_refreshAccumulator < m_refreshPeriod) return;
+    if (m_refreshAccumulator < kInputRefreshPeriod) return;
     m_inputHandler->RefreshHover();
     m_refreshAccumulator = 0;
 }

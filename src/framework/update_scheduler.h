@@ -78,8 +78,7 @@ public:
     // The stored evaluation order; -1 without a graph.
     int ReadGraph(CZIStream& stream);
     int WriteGraph(CZOStream& stream);
-    // mode is the mode of the stream's context. Only stream files have an order.
-    static constexpr int kStreamFileMode = 2;
+    // mode is that of the stream's context, an EZStreamUse. Only stream files have an order.
     bool CanWriteOrder(int mode) const;
     bool IsOrderPass(int mode) const;
     void SetKeepStreamOrder(bool keep);
@@ -128,11 +127,8 @@ private:
     bool m_autoClock = false;
     float m_smallestPeriod;
     float m_lastClockTime = 0.0f;
-    float m_smallestStep;
     float m_hoverAccumulator = 0.0f;
-    float m_hoverPeriod;
     float m_refreshAccumulator = 0.0f;
-    float m_refreshPeriod;
     float m_adaptationAccumulator = 0.0f;
     double m_lastMeasurement = 0.0;
     float m_measuredRate = -1.0f;

@@ -23,7 +23,7 @@ enum EZPass : int { kData = 1, kRefs = 2, kDataAndRefs = 3 };
 
 int CZInterfacePersister::ReadInterfaceHeader(CZIStream& stream, bool readUniverse, bool merging,
                                               int* currentWorld, CZDownloadRequest* request) {
-    m_isStreamFile = stream.GetMode() == 2;
+    m_isStreamFile = stream.GetMode() == kZStreamFile;
     int status =
         readUniverse ? m_framework->GetUniverse()->ReadChunk(stream, merging) : SkipUniverseChunk(stream);
     if (!ZFailed(status)) status = ReadWorlds(stream);

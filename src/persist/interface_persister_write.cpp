@@ -132,7 +132,7 @@ int WriteWorlds(CZOStream& stream, CZUniverse* universe, bool isStreamFile) {
 
 int CZInterfacePersister::WriteInterface(CZOStream& stream) {
     if (!m_framework) return kZNoScene;
-    m_isStreamFile = stream.GetMode() == 2;
+    m_isStreamFile = stream.GetMode() == kZStreamFile;
 
     CZUniverse* universe = m_framework->GetUniverse();
     int status = universe->WriteChunk(stream);

@@ -5,8 +5,6 @@
 #include "persist/persist_context.h"
 #include "scene/entity.h"
 
-// Names are stored only in this mode of a stream.
-constexpr int kZNamedParamsMode = 1;
 // An id, and a value that holds at least its type.
 constexpr int kZSmallestParamRecord = 8;
 
@@ -119,7 +117,7 @@ int CZCustomParamSet::Read(CZIStream& stream) {
     for (int i = 0; i < count && !ZFailed(status); i++) {
         auto param = std::make_unique<CZCustomParamInfo>();
         status = stream.ReadLong(&param->id);
-        if (!ZFailed(status) && stream.GetMode() == kZNamedParamsMode) {
+        if (!ZFailed(status) && stream.GetMode() == kZStreamOfNames) {
             const char* name = nullptr;
             status = stream.ReadString(&name);
             if (!ZFailed(status)) param->SetName(name);
@@ -138,7 +136,7 @@ int CZCustomParamSet::Write(CZOStream& stream) const {
     for (int i = 0; i < GetCount() && !ZFailed(status); i++) {
         const CZCustomParamInfo& param = *m_params[i];
         status = stream.WriteLong(param.id);
-        if (!ZFailed(status) && stream.GetMode() == kZNamedParamsMode)
+        if (!ZFailed(status) && stream.GetMode() == kZStreamOfNames)
             status = stream.WriteString(param.name.c_str());
         if (!ZFailed(status)) status = param.value.Write(stream);
     }

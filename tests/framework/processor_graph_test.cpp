@@ -258,7 +258,7 @@ protected:
     std::string WriteOrder() {
         for (int i : {2, 1, 0}) Add(m_processors[size_t(i)]);
         EXPECT_EQ(Run(), "z y x");
-        m_stream.SetMode(2);
+        m_stream.SetMode(kZStreamFile);
         m_graph.SetFrozen(true);
         EXPECT_FALSE(ZFailed(m_graph.Write(m_stream, &m_framework)));
         m_graph.SetFrozen(false);
@@ -273,7 +273,7 @@ protected:
     int Load(CZProcessorGraph* graph, const std::string& bytes) {
         CZIMemoryStream input;
         input.SetData(bytes.data(), int64_t(bytes.size()));
-        input.SetMode(2);
+        input.SetMode(kZStreamFile);
         graph->SetFrozen(true);
         for (StubProcessor* processor : m_processors) {
             graph->AddProcessor(processor);
@@ -317,7 +317,7 @@ TEST_F(StoredOrder, IsTakenOverByAnEmptyGraph) {
     graph.AddProcessor(other);
     CZIMemoryStream input;
     input.SetData(bytes.data(), int64_t(bytes.size()));
-    input.SetMode(2);
+    input.SetMode(kZStreamFile);
     graph.SetFrozen(true);
     EXPECT_EQ(graph.Read(input, &m_framework), kZDone);
     EXPECT_TRUE(input.IsAtEnd());

@@ -17,7 +17,6 @@
 
 namespace {
 
-constexpr int kStreamFile = 2;
 constexpr int kLinks = 5;
 
 // A row of objects in a group, of which each follows the one before it. The constraints are made in such an
@@ -44,7 +43,7 @@ std::string WriteScene(bool withOrder) {
     framework->GetUpdateScheduler()->SetKeepStreamOrder(withOrder);
     MemoryOStream stream;
     stream.SetStreamVersion(&kZWriterVersion);
-    stream.SetMode(kStreamFile);
+    stream.SetMode(kZStreamFile);
     EXPECT_FALSE(ZFailed(framework->GetInterfacePersister()->WriteInterface(stream)));
     return stream.GetBytes();
 }
@@ -53,7 +52,7 @@ int Load(CZFramework* framework, const std::string& bytes) {
     CZIMemoryStream stream;
     stream.SetView(bytes.data(), int64_t(bytes.size()));
     stream.SetStreamVersion(&kZWriterVersion);
-    stream.SetMode(kStreamFile);
+    stream.SetMode(kZStreamFile);
     CZLoadedDataMaps dataMaps;
     CZInterfacePersister* persister = framework->GetInterfacePersister();
     const int status = persister->LoadReplace(stream, &dataMaps, nullptr);
