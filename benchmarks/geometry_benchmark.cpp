@@ -4,17 +4,15 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
-#include <memory>
 #include <random>
-#include <sstream>
 
 #include "animation/full_ks.h"
 #include "geometry/bend_deform.h"
 #include "geometry/copy_geometry.h"
 #include "geometry/mesh_primitives.h"
-#include "persist/byte_streams.h"
 #include "scene/shape.h"
 #include "support/framework_stub.h"
+#include "support/memory_ostream.h"
 
 namespace {
 
@@ -64,23 +62,10 @@ void BuildMesh(benchmark::State& state) {
 }
 BENCHMARK(BuildMesh)->Unit(benchmark::kMillisecond);
 
-class TextStream : public CZOStream {
-public:
-    TextStream() {
-        auto text = std::make_unique<std::ostringstream>();
-        m_text = text.get();
-        SetOutputStream(std::move(text));
-    }
-    std::string GetBytes() const { return m_text->str(); }
-
-private:
-    std::ostringstream* m_text;
-};
-
 std::string MakeRecord() {
     CZMeshSurface mesh;
     BuildShuffledGrid(&mesh);
-    TextStream stream;
+    MemoryOStream stream;
     stream.SetStreamVersion(&kCurrent);
     mesh.WriteData(stream);
     return stream.GetBytes();

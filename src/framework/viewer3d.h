@@ -178,7 +178,8 @@ private:
     void ReadBack(CZPixelRecord* record, int pixelType);
     int RenderStill(CZCameraOptions* options, bool fresh, int quality);
 
-    // The overlay.
+    // The overlay. A view that is limited to its clip box can still show texts beside it.
+    bool DrawsBesideClipBox(const CZCameraOptions* options) const;
     void DrawStatistics(const CZCameraOptions* options);
     void BuildStatisticsText(CZString* text);
     CZColor GetStatisticsColor(const CZCameraOptions* options) const;
@@ -186,11 +187,12 @@ private:
     void DrawLoadingLine();
 
     // Object passes.
+    enum EZListMode : int { kWhole = 0, kTooltipsOnly = 1, kSurfacesOnly = 2, kEdgesOnly = 3 };
     CZMaterial* ChooseMaterial(CZObject* object, bool selected, bool internalView) const;
     int ClassifyObject(CZObject* object, const CZMaterial* material) const;  // an EZObjectClass
     bool UsesLighting(CZObject* object, const CZMaterial* material, int worldViewMode) const;
     bool WantsSmoothEdges(const CZObject* object) const;
-    bool UsesEdgeSmoothing(CZObject* object, int listMode) const;
+    bool UsesEdgeSmoothing(CZObject* object, EZListMode mode) const;
     bool TestVisibility(const CZCameraOptions* options, CZObject* object, bool selected);
     void BeginObject(CZObject* object);
     void EndObject(CZObject* object);
@@ -204,8 +206,9 @@ private:
     void DrawObjectList(const CZCameraOptions& options, const CZObjectPtrFArray& list);
     void SortObjects(CZCameraOptions* options, const CZObjectPtrFArray* source);
     void DrawSortedObjects(CZCameraOptions* options);
-    void DrawListSolid(const CZCameraOptions& options, const CZObjectPtrFArray& list, int mode);
-    void DrawListSurfacesAndEdges(const CZCameraOptions& options, const CZObjectPtrFArray& list, int mode);
+    void DrawListSolid(const CZCameraOptions& options, const CZObjectPtrFArray& list, EZListMode mode);
+    void DrawListSurfacesAndEdges(const CZCameraOptions& options, const CZObjectPtrFArray& list,
+                                  EZListMode mode);
 
     // Still image and transitions between view modes.
     void CheckStillImage();      // whether it still shows the scene as it is
@@ -236,7 +239,6 @@ private:
     bool m_hardwareAcceleration = false;
     int m_minSamples = 0;
     int m_maxSamples = 0;
-    int m_rtStepCount = 0;
     CZPixelRecord m_overlayImage;
     int m_overlayCaptureState = 0;  // what manipulators had moved then
     bool m_overlayImageStale = true;

@@ -112,10 +112,8 @@ void CZViewer3D::ClipToBox(CZClipBox* clipBox) {
 
 void CZViewer3D::NotifyOwner(const CZCameraOptions* options, int invalidation) {
     if (!m_owner) return;
-    bool isWhole = m_attachState == kZAttachedWindowed && m_camera->GetClipBox() &&
-                   (options->flagA || options->HasDisplayFlag(kZDisplayStatistics));
     CZRect rect;
-    if (isWhole) {
+    if (DrawsBesideClipBox(options)) {
         rect.Set(0, 0, m_port->GetWidth(), m_port->GetHeight());
     } else {
         m_port->GetClipRect(&rect);

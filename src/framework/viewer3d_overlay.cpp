@@ -13,6 +13,7 @@
 #include "raytracer/rt_controller.h"
 #include "render_gl/draw_helpers.h"
 #include "scene/world.h"
+#include "webhost/product_version.h"
 #include "webhost/web_integration_mgr.h"
 
 namespace {
@@ -31,10 +32,13 @@ void AppendNumber(CZString* text, const char* label, uint64_t value) {
 
 }  // namespace
 
+bool CZViewer3D::DrawsBesideClipBox(const CZCameraOptions* options) const {
+    return m_camera->GetClipBox() && m_attachState == kZAttachedWindowed &&
+           (options->flagA || options->HasDisplayFlag(kZDisplayStatistics));
+}
+
 void CZViewer3D::DrawOverlay(CZCameraOptions* options) {
-    // A view that is limited to its clip box still shows texts beside it.
-    bool isFull = m_camera->GetClipBox() && m_attachState == kZAttachedWindowed &&
-                  (options->flagA || options->HasDisplayFlag(kZDisplayStatistics));
+    bool isFull = DrawsBesideClipBox(options);
     bool testedDepth = m_port->IsDepthTest();
     if (isFull) m_port->DisableScissor();
     if (testedDepth) m_port->DisableDepthTest();
@@ -105,7 +109,8 @@ void CZViewer3D::BuildStatisticsText(CZString* text) {
     AppendNumber(text, "] [Obj: ", world ? uint64_t(world->GetObjects().GetCount()) : 0);
     AppendNumber(text, "] [Prc: ", world ? uint64_t(world->GetProcessors().GetCount()) : 0);
     AppendNumber(text, "] [Tri: ", uint64_t(m_cachedTriangleCount));
-    text->Append("] [Bld: v6.1.0.32, Apr 15 2015]");
+    piece.Printf("] [Bld: v%s, %s]", kZProductVersion, kZBuildDate);
+    text->AppendString(piece);
 }
 
 CZColor CZViewer3D::GetStatisticsColor(const CZCameraOptions* options) const {

@@ -26,14 +26,6 @@ enum EZObjectClass : int {
     kNotAShape = 4,
 };
 
-// What the batched pass does with a list.
-enum EZListMode : int {
-    kWhole = 0,
-    kTooltipsOnly = 1,
-    kSurfacesOnly = 2,
-    kEdgesOnly = 3,
-};
-
 constexpr float kBarelyTransparent = 0.01f;
 constexpr float kBarelyVisible = 0.99f;
 constexpr float kMostOnPrints = 0.5f;
@@ -153,8 +145,8 @@ bool CZViewer3D::WantsSmoothEdges(const CZObject* object) const {
     return mode == 0 || (mode == 2 && object->HasFlag(kZObjectSmoothEdges));
 }
 
-bool CZViewer3D::UsesEdgeSmoothing(CZObject* object, int listMode) const {
-    if (!WantsSmoothEdges(object) || (listMode != kWhole && listMode != kEdgesOnly)) return false;
+bool CZViewer3D::UsesEdgeSmoothing(CZObject* object, EZListMode mode) const {
+    if (!WantsSmoothEdges(object) || (mode != kWhole && mode != kEdgesOnly)) return false;
     if (object->IsSelectionInfo() || IsGeometry(object, kZClassCurve)) return true;
     return IsGeometry(object, kZClassSurface) && !IsGeometry(object, kZClassClipBox);
 }
@@ -349,7 +341,8 @@ void CZViewer3D::DrawSortedObjects(CZCameraOptions* options) {
     m_port->SetCulling(false);
 }
 
-void CZViewer3D::DrawListSolid(const CZCameraOptions& options, const CZObjectPtrFArray& list, int mode) {
+void CZViewer3D::DrawListSolid(const CZCameraOptions& options, const CZObjectPtrFArray& list,
+                               EZListMode mode) {
     bool internalView = IsInternalView(&options), wasBlending = m_port->IsTransparency();
     for (CZObject* object : list) {
         if (!object->HasMark(kZMarkDrawn)) {
@@ -378,7 +371,7 @@ void CZViewer3D::DrawListSolid(const CZCameraOptions& options, const CZObjectPtr
 }
 
 void CZViewer3D::DrawListSurfacesAndEdges(const CZCameraOptions& options, const CZObjectPtrFArray& list,
-                                          int mode) {
+                                          EZListMode mode) {
     CZCameraOptions passOptions;
     passOptions.CopyFrom(options);
     bool wasBlending = m_port->IsTransparency();

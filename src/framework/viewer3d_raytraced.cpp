@@ -29,7 +29,6 @@
 namespace {
 
 constexpr float kBarelyTransparent = 0.01f;
-constexpr int kWholeList = 0;  // the mode of DrawListSolid
 
 // Draws without the smoothing that the camera asks for.
 class PlainEdges {
@@ -116,11 +115,9 @@ int CZViewer3D::RTStep(CZCameraOptions* options, bool drawOverlay, unsigned budg
             DrawRTOverlayFrame(options, false, false);
         bool hasBackground = drawOverlay && !m_overlayImageStale && !m_overlayImage.pixels.empty();
         controller->RequestRestart();
-        m_rtStepCount = 1;
         return controller->StartRender(budget, hasBackground ? m_overlayImage.pixels.data() : nullptr);
     }
     if (controller->GetProgress() >= 1) return kZDone;
-    ++m_rtStepCount;
     return controller->ContinueRender(budget);
 }
 
@@ -242,7 +239,7 @@ void CZViewer3D::DrawRTOverlayObjects(CZCameraOptions* options, const RTOverlay&
         }
         ZSortObjectsByCameraDistance(&split.transparent, m_camera);
         if (lit) m_port->SetLighting(true);
-        DrawListSolid(*options, split.opaque, kWholeList);
+        DrawListSolid(*options, split.opaque, kWhole);
         if (split.transparent.GetCount() > 0) drawTransparent(split.transparent);
     }
     if (capture) CaptureOverlayImage();
@@ -255,7 +252,7 @@ void CZViewer3D::DrawRTOverlayObjects(CZCameraOptions* options, const RTOverlay&
     m_port->SetDepthFunc(kZDepthLessEqual);
     for (CZObject* object : parts.opaque)
         object->SetMark(kZMarkDrawn, IsObjectVisible(options, object, false, false));
-    DrawListSolid(*options, parts.opaque, kWholeList);
+    DrawListSolid(*options, parts.opaque, kWhole);
     if (parts.feedback) DrawInteractiveFeedback(options);
     m_port->SetDepthFunc(kZDepthLess);
 }

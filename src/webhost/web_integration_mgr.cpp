@@ -72,7 +72,7 @@ int CZWebIntegrationMgr::AnswerQuery(const char* name, CZString* answer, CZFrame
     } else if (is("ZVersionInfo")) {
         *answer = kZProductVersion;
     } else if (is("ZBuildDate")) {
-        *answer = "Apr 15 2015, 07:31:40";
+        answer->Printf("%s, 07:31:40", kZBuildDate);
     } else if (is("ZHardwareAccel")) {
         const CZViewer3D* viewer = framework->GetViewerSet()->GetActiveViewer();
         if (!viewer || !viewer->GetPort()) return kZFailed;

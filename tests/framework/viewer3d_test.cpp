@@ -66,6 +66,13 @@ CZShape* AddTexturedQuad(ViewerScene& scene) {
 class Viewer3D : public testing::Test {
 protected:
     Viewer3D() { scene.camera->SetBackgroundColor(kGround); }
+    // What stands in the window now, of 64 x 48 pixels.
+    static CZPicture LookAtWindow(const CZViewer3D* viewer) {
+        HDC dc = GetDC(viewer->GetWindow());
+        CZPicture picture = CZPicture::FromDC(dc, 64, 48);
+        ReleaseDC(viewer->GetWindow(), dc);
+        return picture;
+    }
 
     ViewerScene scene;
 };
@@ -475,10 +482,7 @@ TEST_F(Viewer3D, KeepsAStillImageUntilTheSceneChanges) {
         CZRect clip;
         viewer->GetPort()->GetClipRect(&clip);
         viewer->Paint(false, false, nullptr);
-        HDC dc = GetDC(viewer->GetWindow());
-        CZPicture picture = CZPicture::FromDC(dc, 64, 48);
-        ReleaseDC(viewer->GetWindow(), dc);
-        return std::pair(picture.At(32, 24), clip.IsEmpty());
+        return std::pair(LookAtWindow(viewer).At(32, 24), clip.IsEmpty());
     };
     paint();
     EXPECT_FALSE(viewer->IsRefining());
@@ -525,10 +529,7 @@ TEST_F(Viewer3D, FadesFromOneViewModeToTheNext) {
     scene.camera->SetParamFloat(kZParamCameraFadeTime, 0, 0.5f);
     auto paint = [&] {
         viewer->Paint(false, false, nullptr);
-        HDC dc = GetDC(viewer->GetWindow());
-        CZPicture picture = CZPicture::FromDC(dc, 64, 48);
-        ReleaseDC(viewer->GetWindow(), dc);
-        return picture.At(32, 24);
+        return LookAtWindow(viewer).At(32, 24);
     };
     EXPECT_TRUE(IsNear(paint(), {255, 0, 0}));
 
@@ -573,9 +574,7 @@ TEST_F(Viewer3D, ShowsWhatOpenGLDrawsWhileNothingIsTraced) {
     EXPECT_EQ(scene.camera->GetViewMode(), kZViewRayTraced);
     viewer->RenderFrame(false, false, 0);
     viewer->Paint(false, false, nullptr);
-    HDC dc = GetDC(viewer->GetWindow());
-    CZPicture picture = CZPicture::FromDC(dc, 64, 48);
-    ReleaseDC(viewer->GetWindow(), dc);
+    CZPicture picture = LookAtWindow(viewer);
     EXPECT_TRUE(IsNear(picture.At(16, 24), {255, 0, 0}));
     EXPECT_TRUE(IsNear(picture.At(48, 24), kGroundPixel));
 
