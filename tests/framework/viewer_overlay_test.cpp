@@ -22,16 +22,10 @@ protected:
         scene.camera->SetBackgroundColor({0, 0, 0, 1});
         viewer = scene.AddWindowlessViewer(400, 100);
     }
-    CZPicture Draw(CZViewer3D* shown, unsigned displayFlags, bool internalView) {
+    CZPicture Draw(CZViewer3D* shown, unsigned displayFlags, bool inEditor) {
         scene.camera->SetDisplayFlag(~0u, false);
         shown->SetDisplayFlags(displayFlags);
-        const uint8_t* pixels;
-        int width, height, type;
-        shown->RenderToImage(false, internalView, true, 0, &pixels, &width, &height, &type);
-        CZPicture picture(width, height);
-        for (int i = 0; i < width * height; i++, pixels += 3)
-            picture.Set(i % width, height - 1 - i / width, {pixels[0], pixels[1], pixels[2]});
-        return picture;
+        return scene.Draw(shown, 0, inEditor);
     }
 
     ViewerScene scene;

@@ -57,8 +57,8 @@ public:
     CZViewer3D* AddWindowedViewer(int width, int height, bool hardware = false, int samples = 0);
     void RemoveViewer(CZViewer3D* viewer);
 
-    // What the viewer shows, drawn anew. quality as for RenderToImage.
-    CZPicture Draw(CZViewer3D* viewer, int quality = 0);
+    // What the viewer shows, drawn anew. quality as for RenderToImage; editors see more than pages.
+    CZPicture Draw(CZViewer3D* viewer, int quality = 0, bool inEditor = false);
 
 private:
     void AddViewer(CZViewer3D* viewer);

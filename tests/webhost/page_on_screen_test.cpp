@@ -107,7 +107,6 @@ TEST(PageOnScreen, ShowsWhatItSavesWithoutAScreenAndFollowsItsSize) {
             ASSERT_EQ(page.Wait(kLongestWait), kZPageLoaded);
             ASSERT_TRUE(page.SavePicture(path));
             saved = CZPicture::FromPng(path);
-
             std::filesystem::remove(path);
         }
         EXPECT_TRUE(IsWhole(saved));
