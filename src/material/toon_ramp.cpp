@@ -19,6 +19,27 @@ int Truncate(double value) {
 
 }  // namespace
 
+CZToonColors::CZToonColors(const CZMaterial& material, const CZCameraOptions& options)
+    : dark(material.GetEmissive()), bright(dark), highlight(dark) {
+    const auto add = [](CZColor light, const CZColor& surface, std::initializer_list<CZColor*> sums) {
+        light.Multiply(surface);
+        for (CZColor* sum : sums) sum->Add(light);
+    };
+    for (int i = 0; i < options.lightCount; ++i) {
+        CZColor ambient, diffuse, specular;
+        options.lights[i].GetAmbient(&ambient, true);
+        options.lights[i].GetDiffuse(&diffuse, true);
+        options.lights[i].GetSpecular(&specular, true);
+        add(ambient, material.GetAmbient(), {&dark, &bright, &highlight});
+        add(diffuse, material.GetDiffuse(), {&bright, &highlight});
+        add(specular, material.GetSpecular(), {&highlight});
+    }
+
+    // The angle moves the shadow's edge, the shininess that of the highlight.
+    brightStart = kSteps / 2 - Truncate(std::cos(material.GetToonAngle()) * 0.5f * kSteps);
+    highlightStart = kSteps - 1 - Truncate((1 - double(material.GetShininess())) * kSteps * 0.05);
+}
+
 CZToonRamp::~CZToonRamp() {
     ReleaseHardwareTexture();
     ReleaseSoftwareTexture();
@@ -36,32 +57,12 @@ void CZToonRamp::ReleaseSoftwareTexture() {
 
 void CZToonRamp::Refresh(const CZMaterial& material, const CZCameraOptions& options) {
     if (!m_dirty) return;
-
-    // What the lights make of the material, in the shadow, in the light and where they are mirrored.
-    CZColor dark = material.GetEmissive(), bright = dark, highlight = dark;
-    const auto add = [](const CZColor& light, const CZColor& surface, std::initializer_list<CZColor*> sums) {
-        CZColor lit = light;
-        lit.Multiply(surface);
-        for (CZColor* sum : sums) sum->Add(lit);
-    };
-    for (int i = 0; i < options.lightCount; ++i) {
-        CZColor ambient, diffuse, specular;
-        options.lights[i].GetAmbient(&ambient, true);
-        options.lights[i].GetDiffuse(&diffuse, true);
-        options.lights[i].GetSpecular(&specular, true);
-        add(ambient, material.GetAmbient(), {&dark, &bright, &highlight});
-        add(diffuse, material.GetDiffuse(), {&bright, &highlight});
-        add(specular, material.GetSpecular(), {&highlight});
-    }
-
-    // The angle moves the shadow's edge, the shininess that of the highlight.
-    const int shadowEnd = kSize / 2 - Truncate(std::cos(material.GetToonAngle()) * 0.5f * kSize);
-    const int highlightStart = kSize - 1 - Truncate((1 - double(material.GetShininess())) * kSize * 0.05);
-    Fill(0, shadowEnd, dark);
-    Fill(shadowEnd, highlightStart, bright);
-    Fill(highlightStart, kSize, highlight);
-    m_shadowBoundary = float(shadowEnd) / kSize;
-    m_highlightBoundary = float(highlightStart) / kSize;
+    const CZToonColors colors(material, options);
+    Fill(0, colors.brightStart, colors.dark);
+    Fill(colors.brightStart, colors.highlightStart, colors.bright);
+    Fill(colors.highlightStart, kSize, colors.highlight);
+    m_shadowBoundary = float(colors.brightStart) / kSize;
+    m_highlightBoundary = float(colors.highlightStart) / kSize;
     m_hardware.stale = true;
     m_software.stale = true;
     m_dirty = false;

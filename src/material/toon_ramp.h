@@ -1,5 +1,7 @@
-// The colours of a material from its darkest to its brightest light, in three steps. Toon drawing looks the
-// colour of each point up in it, as in a texture of one row.
+// The three colours in which toon drawings show a material.
+//
+// GLSL programs take them as they are. The fixed pipeline looks the colour of each point up in a ramp from
+// the darkest to the brightest light, a texture of one row.
 #pragma once
 
 #include <cstdint>
@@ -10,6 +12,20 @@ class CZCameraOptions;
 class CZMaterial;
 class IZGraphPort3D;
 class IZUniverseMgr;
+
+// What the lights of a frame make of a material: in the shadow, in the light and where they are mirrored.
+struct CZToonColors {
+    CZToonColors(const CZMaterial& material, const CZCameraOptions& options);
+
+    CZColor dark;
+    CZColor bright;
+    CZColor highlight;
+    // Where the second and the third colour begin, in steps of brightness. May lie outside the steps.
+    int brightStart;
+    int highlightStart;
+
+    static constexpr int kSteps = 128;
+};
 
 class CZToonRamp {
 public:
@@ -32,7 +48,7 @@ public:
     float GetHighlightBoundary() const { return m_highlightBoundary; }
 
 private:
-    static constexpr int kSize = 128;
+    static constexpr int kSize = CZToonColors::kSteps;
 
     struct Texture {
         int id = -1;

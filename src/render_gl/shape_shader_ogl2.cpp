@@ -1,7 +1,6 @@
 #include "render_gl/shape_shader_ogl2.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "animation/full_ks.h"
 #include "core/matrix3.h"
@@ -10,11 +9,11 @@
 #include "geometry/mesh_surface.h"
 #include "interaction/camera.h"
 #include "material/material.h"
+#include "material/toon_ramp.h"
 #include "render_gl/glsl_library.h"
 #include "render_gl/shader_program.h"
 #include "render_gl/shape_drawing.h"
 #include "scene/camera_options.h"
-#include "scene/light_source_info.h"
 #include "scene/shape.h"
 
 namespace {
@@ -87,7 +86,6 @@ void CZShaderOGL2::Prepare(CZShape* shape, const CZCameraOptions& options, IZGra
         }
         m_mesh = d.mesh;
     }
-    if (m_mode == kZDisplayToon && !d.isPicking) ComputeToonColors(d);
 }
 
 bool CZShaderOGL2::UpdateVertices(const CZShapeDrawing& d) {
@@ -267,35 +265,17 @@ void CZShaderOGL2::DrawShaded(const CZShapeDrawing& d) {
 
 // ---- Toon drawings
 
-void CZShaderOGL2::ComputeToonColors(const CZShapeDrawing& d) {
-    const CZMaterial& material = *d.material;
-    m_toonDark = m_toonBright = m_toonHighlight = material.GetEmissive();
-    for (int i = 0; i < d.options.lightCount; i++) {
-        const CZLightSourceInfo& light = d.options.lights[i];
-        auto add = [](CZColor light, const CZColor& surface, std::initializer_list<CZColor*> sums) {
-            light.Multiply(surface);
-            for (CZColor* sum : sums) sum->Add(light);
-        };
-        CZColor ambient, diffuse, specular;
-        light.GetAmbient(&ambient, true);
-        light.GetDiffuse(&diffuse, true);
-        light.GetSpecular(&specular, true);
-        add(ambient, material.GetAmbient(), {&m_toonDark, &m_toonBright, &m_toonHighlight});
-        add(diffuse, material.GetDiffuse(), {&m_toonBright, &m_toonHighlight});
-        add(specular, material.GetSpecular(), {&m_toonHighlight});
-    }
-    m_toonRanges[0] = float(64 - int(std::cos(material.GetToonAngle()) * 0.5f * 128)) / 128 + 0.01f;
-    m_toonRanges[1] = float(127 - int((1 - material.GetShininess()) * 128 * 0.05f)) / 128;
-}
-
 void CZShaderOGL2::DrawToon(const CZShapeDrawing& d) {
     IZShaderProgram* program = UpdateTriangles(d) ? d.port->SelectProgram(kZProgramToon) : nullptr;
     if (!program) return;
     if (d.port->GetLightCount() > 0) {
-        program->SetColor(kZUniformToonDarkColor, d.WithAlpha(m_toonDark));
-        program->SetColor(kZUniformToonBrightColor, d.WithAlpha(m_toonBright));
-        program->SetColor(kZUniformToonHighLightColor, d.WithAlpha(m_toonHighlight));
-        program->SetVec2(kZUniformToonColorRanges, m_toonRanges[0], m_toonRanges[1]);
+        const CZToonColors colors(*d.material, d.options);
+        constexpr float kStep = 1.0f / CZToonColors::kSteps;
+        program->SetColor(kZUniformToonDarkColor, d.WithAlpha(colors.dark));
+        program->SetColor(kZUniformToonBrightColor, d.WithAlpha(colors.bright));
+        program->SetColor(kZUniformToonHighLightColor, d.WithAlpha(colors.highlight));
+        program->SetVec2(kZUniformToonColorRanges, float(colors.brightStart) * kStep + 0.01f,
+                         float(colors.highlightStart) * kStep);
         program->SetMatrix3(kZUniformNormalMatrix, d.port->GetModelViewMatrix().GetInverse3x3());
     } else {
         program->SetColor(kZUniformToonBrightColor, d.WithAlpha(d.material->GetAmbient()));

@@ -4,10 +4,10 @@
 // when the shape lets go of its shader.
 #pragma once
 
-#include "core/color.h"
 #include "render_gl/graph_port.h"
 #include "render_gl/shape_shader.h"
 
+struct CZColor;
 class CZMeshSurface;
 class IZShaderProgram;
 struct CZIndexBufferView;
@@ -45,7 +45,6 @@ private:
     void DrawOutlines(const CZShapeDrawing& d, bool black);
     void DrawProcessorSilhouettes(const CZShapeDrawing& d, const CZColor& color);
     void DrawGpuSilhouettes(const CZShapeDrawing& d, const CZColor& color);
-    void ComputeToonColors(const CZShapeDrawing& d);
 
     // Bring a buffer up to date; false when there is nothing in it.
     bool UpdateVertices(const CZShapeDrawing& d);
@@ -69,9 +68,4 @@ private:
     IndexBuffer m_silhouettes;
     const CZMeshSurface* m_mesh = nullptr;  // what the buffers were made from; only compared
     bool m_visibleCreasesOnly = false;
-
-    CZColor m_toonDark;
-    CZColor m_toonBright;
-    CZColor m_toonHighlight;
-    float m_toonRanges[2] = {};
 };
