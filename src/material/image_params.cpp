@@ -9,7 +9,8 @@ constexpr int kFirstImageParam = kZParamImageFileName;
 constexpr int kLastImageParam = kZParamImageRayTrace;
 
 // Parameters without data behind them: they read as fixed values and ignore what is set.
-constexpr int kParamFlags[] = {10200001, 10200004, 10200006, 10200007, 10200008, 10200013};
+constexpr int kParamFixedFlag = 10200004;  // not even to be set
+constexpr int kParamFlags[] = {10200001, kParamFixedFlag, 10200006, 10200007, 10200008, 10200013};
 constexpr int kParamNumber = 10200005;
 constexpr int kParamOffset = 10200009;
 constexpr int kParamAngle = 10200010;
@@ -74,14 +75,12 @@ int CZImage::GetParamType(int id) const {
 }
 
 bool CZImage::IsParamSettable(int id) const {
-    constexpr int kParamFixedFlag = 10200004;
     if (id == kZParamImageFileName) return !m_bySource;
     if (id == kZParamImageSource) return m_bySource;
     return !IsDerived(id) && id != kParamFixedFlag && CZImageMap::IsParamSettable(id);
 }
 
 bool CZImage::IsParamAnimatable(int id) const {
-    constexpr int kParamFixedFlag = 10200004;
     return !IsDerived(id) && id != kParamFixedFlag && id != kZParamImageSeparate &&
            id != kZParamImageStreamGroup && CZImageMap::IsParamAnimatable(id);
 }

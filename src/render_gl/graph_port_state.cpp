@@ -73,9 +73,7 @@ void CZGraphPort_OGL::SetLineStipple(int factor, uint16_t pattern) {
 
     // Programs draw the pattern as a texture. The factor only stretches it.
     factor = std::clamp(factor, 1, 255);
-    bool isNew = m_stippleTexture == -1;
-    if (isNew) m_stippleTexture = CreateTexture(128, 1, nullptr, kZPixelRGBA, 4, false, true);
-    if (isNew || pattern != m_state.stipplePattern) BuildStippleTexture(factor, pattern);
+    if (m_stippleTexture == -1 || pattern != m_state.stipplePattern) BuildStippleTexture(factor, pattern);
     m_state.stipplePattern = pattern;
     m_state.stippleFactor = factor;
 }

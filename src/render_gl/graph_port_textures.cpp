@@ -421,6 +421,8 @@ void CZGraphPort_OGL::BuildStippleTexture(int factor, uint16_t pattern) {
     for (int texel = 0; texel < kStippleSize; texel++) {
         if (pattern >> (texel / 8) & 1) std::fill_n(&mask[size_t(texel) * 4], 4, uint8_t(255));
     }
+    if (m_stippleTexture == -1)
+        m_stippleTexture = CreateTexture(kStippleSize, 1, nullptr, kZPixelRGBA, 4, false, true);
     BindExclusively(kZTextureColor, m_stippleTexture);
     SetTextureFilterNearest(false);
     SetTextureWrap(true, true);

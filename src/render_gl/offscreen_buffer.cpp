@@ -1,13 +1,11 @@
 #include "render_gl/offscreen_buffer.h"
 
 #include <string>
-#include <type_traits>
 
 #include "core/status.h"
 #include "material/image_buffer.h"
-#include "platform/gl.h"
-#include "platform/wgl.h"
 #include "render_gl/gl_codes.h"
+#include "render_gl/gl_entry_points.h"
 #include "render_gl/graph_port.h"
 
 struct CZOffscreenBuffer::EntryPoints {
@@ -26,11 +24,7 @@ struct CZOffscreenBuffer::EntryPoints {
     // All that a buffer with one sample needs. True when everything was found.
     bool LoadBase(const std::string& suffix) {
         bool found = true;
-        auto load = [&](auto* entry, const char* name) {
-            *entry = reinterpret_cast<std::remove_pointer_t<decltype(entry)>>(
-                wglGetProcAddress((name + suffix).c_str()));
-            found &= *entry != nullptr;
-        };
+        auto load = [&](auto* entry, const char* name) { found &= ZLoadGL(entry, (name + suffix).c_str()); };
         load(&genFramebuffers, "glGenFramebuffers");
         load(&genRenderbuffers, "glGenRenderbuffers");
         load(&bindFramebuffer, "glBindFramebuffer");
@@ -67,10 +61,8 @@ bool CZOffscreenBuffer::LoadEntryPoints(IZGraphPort3D* port) {
     if ((port->HasExtension("GL_EXT_framebuffer_multisample") &&
          port->HasExtension("GL_EXT_framebuffer_blit")) ||
         port->HasExtension("GL_CHROMIUM_framebuffer_multisample")) {
-        m_gl->renderbufferStorageMultisample = reinterpret_cast<PFNGLRENDERBUFFERSTORAGEMULTISAMPLEPROC>(
-            wglGetProcAddress("glRenderbufferStorageMultisampleEXT"));
-        m_gl->blitFramebuffer =
-            reinterpret_cast<PFNGLBLITFRAMEBUFFERPROC>(wglGetProcAddress("glBlitFramebufferEXT"));
+        ZLoadGL(&m_gl->renderbufferStorageMultisample, "glRenderbufferStorageMultisampleEXT");
+        ZLoadGL(&m_gl->blitFramebuffer, "glBlitFramebufferEXT");
     }
     m_complete = foundBase && m_gl->renderbufferStorageMultisample && m_gl->blitFramebuffer;
     return IsLoaded();

@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr float kMinLineWidth = 0.1f;
+constexpr float kInvisible = 0.999f;
 
 CZMeshSurface* GetMesh(CZShape* shape) {
     CZGeometry* geometry = shape->GetGeometry();
@@ -37,11 +37,12 @@ CZShapeDrawing::CZShapeDrawing(CZShape* newShape, const CZCameraOptions& newOpti
     transparency = shape->GetEffectiveTransparency();
     alpha = std::clamp(1 - transparency, 0.0f, 1.0f);
     isPicking = options.passIndex != 0;
+    canBePicked = transparency <= kInvisible;
     culls = !camera->IsDoubleSided() && mesh->IsSingleSided();
     const CZVector3& scale = state->GetScale();
     isMirrored = scale.x * scale.y * scale.z < 0;
     outlineWidth = material->GetOutlineWidth();
-    hasLines = outlineWidth >= kMinLineWidth;
+    hasLines = outlineWidth >= kZMinLineWidth;
     hasSilhouettes = hasLines && material->DrawsSilhouette();
 }
 
@@ -53,4 +54,12 @@ void ZBeginFaces(const CZShapeDrawing& d) {
 void ZEndFaces(const CZShapeDrawing& d) {
     d.port->SetCulling(false);
     d.port->SetFrontFaceCCW(true);
+}
+
+void ZGetCreases(const CZShapeDrawing& d, CZIndexBufferView* creases) {
+    if (d.culls) {
+        d.mesh->GetVisibleCreaseEdgeLines(d.camera, d.state, creases);
+    } else {
+        d.mesh->GetCreaseEdgeLines(creases);
+    }
 }

@@ -10,6 +10,9 @@ class CZMaterial;
 class CZMeshSurface;
 class CZShape;
 class IZGraphPort3D;
+struct CZIndexBufferView;
+
+constexpr float kZMinLineWidth = 0.1f;  // materials with thinner outlines have none
 
 struct CZShapeDrawing {
     CZShapeDrawing(CZShape* newShape, const CZCameraOptions& newOptions, IZGraphPort3D* newPort);
@@ -27,8 +30,9 @@ struct CZShapeDrawing {
     float transparency;  // of the whole shape
     float alpha;
     bool isPicking;
-    bool culls;       // back faces don't show
-    bool isMirrored;  // front faces run clockwise
+    bool canBePicked;  // not all but invisible
+    bool culls;        // back faces don't show
+    bool isMirrored;   // front faces run clockwise
     float outlineWidth;
     bool hasLines;        // the outlines are wide enough to see
     bool hasSilhouettes;  // and go around the shape, too
@@ -37,3 +41,6 @@ struct CZShapeDrawing {
 // Sets the port up for the shape's faces, and back.
 void ZBeginFaces(const CZShapeDrawing& d);
 void ZEndFaces(const CZShapeDrawing& d);
+
+// Asks the mesh for its creases; where back faces don't show, for those between two front faces.
+void ZGetCreases(const CZShapeDrawing& d, CZIndexBufferView* creases);

@@ -13,9 +13,6 @@
 
 namespace {
 
-constexpr float kInvisible = 0.999f;  // such a shape can't be picked
-constexpr float kMinLineWidth = 0.1f;
-
 // The mesh's vertices, in the port while this lives.
 class Vertices {
 public:
@@ -79,15 +76,6 @@ void DrawWireframe(const CZShapeDrawing& d) {
     d.port->SetLineWidth(1);
 }
 
-// Asks for the edges that can be seen: creases, and the outline against what lies behind.
-void GetCreases(const CZShapeDrawing& d, CZIndexBufferView* creases) {
-    if (d.culls) {
-        d.mesh->GetVisibleCreaseEdgeLines(d.camera, d.state, creases);
-    } else {
-        d.mesh->GetCreaseEdgeLines(creases);
-    }
-}
-
 void DrawShaded(const CZShapeDrawing& d) {
     IZGraphPort3D* port = d.port;
     int antialiasing = d.camera->GetAntialiasingMode();
@@ -102,7 +90,7 @@ void DrawShaded(const CZShapeDrawing& d) {
     d.mesh->GetRenderLayout(true, d.alpha, &layout);
     d.mesh->GetTriangleIndexBuffer(&triangles);
     if (drawsEdges) {
-        GetCreases(d, &creases);
+        ZGetCreases(d, &creases);
         d.mesh->GetSilhouetteEdgeLines(d.camera, d.state, &silhouettes);
     }
     if (!layout.data) return;
@@ -131,7 +119,7 @@ void DrawShaded(const CZShapeDrawing& d) {
             ZEndFaces(d);
         }
         if (drawsEdges) {
-            port->SetLineWidth(kMinLineWidth);
+            port->SetLineWidth(kZMinLineWidth);
             vertices.Draw(silhouettes, kZPrimLines);
             vertices.Draw(creases, kZPrimLines);
         }
@@ -171,13 +159,13 @@ void DrawFlatOutlined(const CZShapeDrawing& d, bool hiddenLine) {
 
     if (drawsEdges) {
         CZIndexBufferView creases, silhouettes;
-        GetCreases(d, &creases);
+        ZGetCreases(d, &creases);
         if (d.hasSilhouettes) d.mesh->GetSilhouetteEdgeLines(d.camera, d.state, &silhouettes);
         port->SetColor(hiddenLine ? CZColor(0, 0, 0) : d.WithAlpha(d.material->GetOutlineColor()));
 
         // Points close the gaps between wide lines.
         auto draw = [&](const CZIndexBufferView& lines, float width) {
-            port->SetLineWidth(std::max(width, kMinLineWidth));
+            port->SetLineWidth(std::max(width, kZMinLineWidth));
             vertices.Draw(lines, kZPrimLines);
             if (!d.material->DrawsJointPoints() || d.outlineWidth <= 1) return;
             port->SetPointSize(width * 0.7f);
@@ -230,7 +218,7 @@ void CZShaderOGL1::Draw(CZShape* shape, const CZCameraOptions& options, IZGraphP
     CZShapeDrawing d(shape, options, port);
     if (!d.mesh) return;
     if (d.isPicking) {
-        if (double(d.transparency) > kInvisible) return;
+        if (!d.canBePicked) return;
         m_mode == kZDisplayWireframe ? DrawWireframe(d) : DrawForPicking(d);
         return;
     }

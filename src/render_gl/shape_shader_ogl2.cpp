@@ -18,8 +18,6 @@
 
 namespace {
 
-constexpr float kInvisible = 0.999f;  // such a shape can't be picked
-constexpr float kMinLineWidth = 0.1f;
 constexpr unsigned kMeshAccess = kZGeomReadTopology | kZGeomReadEdgeLines | kZGeomReadRenderVertices;
 
 // The program for what lies on a surface: a picture, surroundings, colours of the vertices.
@@ -167,7 +165,7 @@ void CZShaderOGL2::Draw(CZShape* shape, const CZCameraOptions& options, IZGraphP
     if (!UpdateVertices(d)) return;
 
     if (d.isPicking) {
-        if (double(d.transparency) > kInvisible) return;
+        if (!d.canBePicked) return;
         m_mode == kZDisplayWireframe ? DrawWireframe(d) : DrawForPicking(d);
     } else if (!port->IsColorWrite()) {
         DrawFlat(d, false);
@@ -308,7 +306,7 @@ void CZShaderOGL2::DrawLines(const CZShapeDrawing& d, const CZColor& color, cons
         if (program) program->SetColor(kZUniformFlatColor, color);
         DrawIndexed(d, program, lines, primitiveType);
     };
-    d.port->SetLineWidth(std::max(width, kMinLineWidth));
+    d.port->SetLineWidth(std::max(width, kZMinLineWidth));
     draw(kZProgramFlat, kZPrimLines);
     if (!d.material->DrawsJointPoints() || d.outlineWidth <= 1) return;
     d.port->SetPointSize(width * 0.7f);
@@ -320,11 +318,7 @@ void CZShaderOGL2::DrawProcessorSilhouettes(const CZShapeDrawing& d, const CZCol
     CZIndexBufferView creases, silhouettes;
     if (d.culls != m_visibleCreasesOnly) d.port->DeleteIndexBuffer(&m_creases.id);
     m_visibleCreasesOnly = d.culls;
-    if (d.culls) {
-        d.mesh->GetVisibleCreaseEdgeLines(d.camera, d.state, &creases);
-    } else {
-        d.mesh->GetCreaseEdgeLines(&creases);
-    }
+    ZGetCreases(d, &creases);
     if (d.hasSilhouettes) d.mesh->GetSilhouetteEdgeLines(d.camera, d.state, &silhouettes);
     if (UpdateIndices(d.port, silhouettes, &m_silhouettes))
         DrawLines(d, color, m_silhouettes, d.outlineWidth);
@@ -340,7 +334,7 @@ void CZShaderOGL2::DrawGpuSilhouettes(const CZShapeDrawing& d, const CZColor& co
     if (!d.hasSilhouettes || !UpdateEdgeVertices(d)) return;
 
     bool orthographic = d.camera->IsOrthographic();
-    d.port->SetLineWidth(std::max(d.outlineWidth, kMinLineWidth));
+    d.port->SetLineWidth(std::max(d.outlineWidth, kZMinLineWidth));
     DrawEdgeVertices(d, color, orthographic ? kZProgramEdgesOrtho : kZProgramEdges, kZPrimLines);
     if (!d.material->DrawsJointPoints() || d.outlineWidth <= 1) return;
     d.port->SetPointSize(d.outlineWidth * 0.7f);

@@ -167,7 +167,7 @@ void CZToonShader::TransformVertices(const CZShapeDrawing& d) {
 }
 
 void CZToonShader::ClassifyFaces(const CZShapeDrawing& d) {
-    CZMatrix3 inverse = m_inputs.modelView.GetInverse3x3();
+    m_inverse = m_inputs.modelView.GetInverse3x3();
     bool isFlat = m_inputs.normalMode == kZNormalsFaceted ||
                   (m_inputs.normalMode == kZNormalsCrease && m_inputs.creaseAngle <= 0);
     for (int triangle = 0; triangle < d.mesh->GetTriangleCount(); triangle++) {
@@ -178,7 +178,7 @@ void CZToonShader::ClassifyFaces(const CZShapeDrawing& d) {
 
         // Front or back?
         CZVector3 normal = d.mesh->GetFaceNormal(triangle);
-        normal.MultiplyByTransposedMatrix3(inverse);
+        normal.MultiplyByTransposedMatrix3(m_inverse);
         bool isBack =
             d.camera->IsOrthographic() ? normal.z < 0 : m_vertices[corners[0]].position.Dot(normal) > 0;
         m_isBackFace[triangle] = isBack;
@@ -234,7 +234,7 @@ CZVector3 CZToonShader::GetCornerNormal(const CZShapeDrawing& d, int corner, int
     }
     CZVector3 normal = isSmooth ? d.mesh->GetVertexNormals()[vertex]
                                 : d.mesh->GetRenderNormal(int(d.mesh->GetRenderIndices()[corner]));
-    normal.MultiplyByTransposedMatrix3(m_inputs.modelView.GetInverse3x3());
+    normal.MultiplyByTransposedMatrix3(m_inverse);
     normal.Normalize();
     return isBack ? -normal : normal;
 }

@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "core/matrix3.h"
 #include "core/matrix4.h"
 #include "core/vectors.h"
 
@@ -84,6 +85,7 @@ private:
 
     unsigned m_changeFlags = 0;
     Inputs m_inputs;
+    CZMatrix3 m_inverse;  // of the model-view: what normals are transformed with
     std::vector<Light> m_lights;
     float m_boundaries[2] = {-1, -1};  // of the ramp's colours
 
