@@ -266,21 +266,8 @@ bool CZImage::EnsureCubeMapTexture(IZGraphPort3D* port, bool mipMapped) {
                                               mipMapped, false));
 }
 
-void CZImage::DropTextures(bool hardware, void (IZUniverseMgr::*release)(int id)) {
-    for (const bool mipMapped : {false, true}) {
-        const int id = GetTextureId(hardware, mipMapped);
-        if (id == -1) continue;
-        if (m_buffer && m_buffer->ReleaseTextureUse(hardware, mipMapped) == 0) (GetFramework()->*release)(id);
-        SetTextureId(hardware, mipMapped, -1);
-    }
-}
-
-void CZImage::ReleaseHardwareTextures() {
-    DropTextures(true, &IZUniverseMgr::ReleaseTextureLater);
-}
-
-void CZImage::ReleaseSoftwareTextures() {
-    DropTextures(false, &IZUniverseMgr::ReleaseOffscreenTextureLater);
+bool CZImage::DropTextureUse(bool hardware, bool mipMapped) {
+    return m_buffer && m_buffer->ReleaseTextureUse(hardware, mipMapped) == 0;
 }
 
 void CZImage::DrawPixels(const CZCameraOptions& options, IZGraphPort3D* port, const CZVector3& position) {

@@ -6,7 +6,6 @@
 #include "persist/download_request.h"
 
 class CZTextureBuffer;
-class IZUniverseMgr;
 
 constexpr int kZParamImageFileName = 10200000;
 constexpr int kZParamImageWidth = 10200002;
@@ -63,8 +62,6 @@ public:
     float GetMaxAlpha() const override;
     void GetColor(bool loadFirst, CZColor* color) override;
     bool BindTexture(int key, IZGraphPort3D* port, bool mipMapped) override;
-    void ReleaseHardwareTextures() override;
-    void ReleaseSoftwareTextures() override;
     CZImageBuffer* GetImageBuffer() override;
     void DrawPixels(const CZCameraOptions& options, IZGraphPort3D* port, const CZVector3& position) override;
     void Unload() override;
@@ -97,6 +94,9 @@ public:
     void GetAttachTarget(CZEntityAddr* target) override;
     void OnAttached(CZObject* root) override {}
 
+protected:
+    bool DropTextureUse(bool hardware, bool mipMapped) override;
+
 private:
     void LoadFromFile();
     int Download();
@@ -109,8 +109,6 @@ private:
     bool ShareTexture(bool hardware, bool mipMapped);
     // Gives a new texture to the buffer and to this image; false for -1.
     bool AddTexture(bool hardware, bool mipMapped, int id);
-    // Drops both textures of a kind of port, and gives those that nobody else uses to release.
-    void DropTextures(bool hardware, void (IZUniverseMgr::*release)(int id));
 
     int WriteEmbedded(CZOStream& stream);
     int WriteSample(CZOStream& stream);

@@ -53,25 +53,23 @@ int CZImageMap::SetTextureId(bool hardware, bool mipMapped, int id) {
     return m_textureIds[ZGetTextureKey(hardware, mipMapped)] = id;
 }
 
-void CZImageMap::ReleaseHardwareTextures() {
+void CZImageMap::ReleaseTextures(bool hardware) {
     for (const bool mipMapped : {false, true}) {
-        const int id = GetTextureId(true, mipMapped);
-        if (id != -1) GetFramework()->ReleaseTextureLater(id);
-        SetTextureId(true, mipMapped, -1);
-    }
-}
-
-void CZImageMap::ReleaseSoftwareTextures() {
-    for (const bool mipMapped : {false, true}) {
-        const int id = GetTextureId(false, mipMapped);
-        if (id != -1) GetFramework()->ReleaseOffscreenTextureLater(id);
-        SetTextureId(false, mipMapped, -1);
+        const int id = GetTextureId(hardware, mipMapped);
+        if (id == -1) continue;
+        if (DropTextureUse(hardware, mipMapped)) {
+            if (hardware)
+                GetFramework()->ReleaseTextureLater(id);
+            else
+                GetFramework()->ReleaseOffscreenTextureLater(id);
+        }
+        SetTextureId(hardware, mipMapped, -1);
     }
 }
 
 void CZImageMap::Unload() {
-    if (GetTextureId(true, false) != -1 || GetTextureId(true, true) != -1) ReleaseHardwareTextures();
-    if (GetTextureId(false, false) != -1 || GetTextureId(false, true) != -1) ReleaseSoftwareTextures();
+    ReleaseHardwareTextures();
+    ReleaseSoftwareTextures();
 }
 
 // ---- The stream

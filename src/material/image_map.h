@@ -37,8 +37,8 @@ public:
 
     // Drawing. BindTexture answers whether a texture is bound.
     virtual bool BindTexture(int key, IZGraphPort3D* port, bool mipMapped) = 0;
-    virtual void ReleaseHardwareTextures();
-    virtual void ReleaseSoftwareTextures();
+    void ReleaseHardwareTextures() { ReleaseTextures(true); }
+    void ReleaseSoftwareTextures() { ReleaseTextures(false); }
     virtual CZImageBuffer* GetImageBuffer() { return nullptr; }
     virtual void ApplyColor(IZGraphPort3D* port) {}
     virtual void DrawPixels(const CZCameraOptions& options, IZGraphPort3D* port, const CZVector3& position) {}
@@ -62,8 +62,14 @@ public:
     int ReadData(CZIStream& stream) override;
 
 protected:
+    // The picture no longer draws with a texture. True when nobody else does.
+    virtual bool DropTextureUse(bool hardware, bool mipMapped) { return true; }
+
     int m_textureIds[4] = {-1, -1, -1, -1};
     bool m_needsUpdate = true;
     unsigned m_changeCounter = 0;
     CZString m_fileName;
+
+private:
+    void ReleaseTextures(bool hardware);
 };
