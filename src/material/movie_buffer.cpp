@@ -1,5 +1,8 @@
 #include "material/movie_buffer.h"
 
+#include <algorithm>
+#include <bit>
+
 #include "core/aligned_block.h"
 #include "core/paths.h"
 #include "core/status.h"
@@ -14,11 +17,8 @@ float GetDelay(const CZGifFrame& frame) {
 
 // The smallest power of two that holds the size, up to the largest that every port takes.
 int GetTextureSize(int size) {
-    constexpr int kLargest = 512;
-    if (size <= 0) return 0;
-    int power = 1;
-    while (power < size && power < kLargest) power *= 2;
-    return power;
+    constexpr unsigned kLargest = 512;
+    return size > 0 ? int(std::min(std::bit_ceil(unsigned(size)), kLargest)) : 0;
 }
 
 // The pixel of a row of the given size that lies under pixel i of a row of another size.

@@ -5,7 +5,6 @@
 #include <cstring>
 #include <string>
 
-#include "core/aligned_block.h"
 #include "core/status.h"
 #include "platform/gdiplus.h"
 #include "platform/text.h"
@@ -59,10 +58,6 @@ std::unique_ptr<CZGdiplusFontFamily> FindFamily(const std::u16string& name) {
 
 }  // namespace
 
-CZTextImage::~CZTextImage() {
-    ZFreeBuffer(&m_pixels);
-}
-
 int CZTextImage::Set(const char* fontName, int style, int size, const char* text, int pixelType) {
     m_fontName = fontName;
     m_style = style;
@@ -84,7 +79,7 @@ int CZTextImage::SetText(const char* text) {
     m_text = kept;
     const int status = Render();
     if (ZFailed(status)) {
-        ZFreeBuffer(&m_pixels);
+        m_pixels.reset();
         m_width = 0;
         m_height = 0;
     }
@@ -93,7 +88,7 @@ int CZTextImage::SetText(const char* text) {
 
 void CZTextImage::ClearPixels() {
     m_text.Clear();
-    ZFreeBuffer(&m_pixels);
+    m_pixels.reset();
     m_width = 0;
     m_height = 0;
     m_baselineX = 0;
@@ -150,7 +145,8 @@ int CZTextImage::Render() {
     CZGdiplusBitmap::LockedBits bits;
     if (!bitmap->LockBits(format, &bits)) return kZFailed;
     const size_t rowSize = size_t(m_width) * size_t(ZPixelTypeChannelCount(m_pixelType));
-    uint8_t* row = ZAllocBuffer(&m_pixels, rowSize * size_t(m_height));
+    m_pixels = ZMakeBuffer(rowSize * size_t(m_height));
+    uint8_t* row = m_pixels.get();
     for (int y = m_height - 1; y >= 0; --y, row += rowSize)
         memcpy(row, bits.pixels + ptrdiff_t(bits.stride) * y, rowSize);
     bitmap->UnlockBits();
@@ -161,18 +157,16 @@ void CZTextImage::Rotate90(bool clockwise) {
     if (!m_pixels || m_width <= 0 || m_height <= 0) return;
     const size_t width = size_t(m_width), height = size_t(m_height);
     const size_t channels = size_t(ZPixelTypeChannelCount(m_pixelType));
-    uint8_t* turned = nullptr;
-    ZAllocBuffer(&turned, width * height * channels);
-    const uint8_t* pixel = m_pixels;
+    CZBufferPtr turned = ZMakeBuffer(width * height * channels);
+    const uint8_t* pixel = m_pixels.get();
     for (size_t y = 0; y < height; ++y) {
         for (size_t x = 0; x < width; ++x, pixel += channels) {
             const size_t newX = clockwise ? y : height - 1 - y;
             const size_t newY = clockwise ? width - 1 - x : x;
-            memcpy(turned + (newY * height + newX) * channels, pixel, channels);
+            memcpy(turned.get() + (newY * height + newX) * channels, pixel, channels);
         }
     }
-    ZFreeBuffer(&m_pixels);
-    m_pixels = turned;
+    m_pixels = std::move(turned);
 
     // The baseline point moves with its pixel.
     const int x = m_baselineX, y = m_baselineY;

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+#include "core/aligned_block.h"
 #include "core/engine_string.h"
 #include "material/image_buffer.h"
 
@@ -12,7 +13,6 @@ enum EZTextStyle : int { kZTextRegular = 0, kZTextItalic = 1, kZTextBold = 2, kZ
 class CZTextImage {
 public:
     CZTextImage() = default;
-    ~CZTextImage();
     CZTextImage(const CZTextImage&) = delete;
     CZTextImage& operator=(const CZTextImage&) = delete;
 
@@ -28,7 +28,7 @@ public:
     void Rotate90(bool clockwise);
 
     const char* GetText() const { return m_text.c_str(); }
-    const uint8_t* GetPixels() const { return m_pixels; }
+    const uint8_t* GetPixels() const { return m_pixels.get(); }
     int GetPixelType() const { return m_pixelType; }
     int GetWidth() const { return m_width; }
     int GetHeight() const { return m_height; }
@@ -44,7 +44,7 @@ private:
     CZString m_fontName;
     int m_style = kZTextRegular;
     int m_size = 8;  // points
-    uint8_t* m_pixels = nullptr;
+    CZBufferPtr m_pixels;
     int m_pixelType = kZPixelNone;
     int m_width = 0;
     int m_height = 0;
