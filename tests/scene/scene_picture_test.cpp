@@ -120,7 +120,7 @@ TEST(ScenePicture, ShowsLightsPicturesSelectionAndTooltips) {
     framework->GetSelectionInfo()->Select(FindObject(world, "left"));
     EXPECT_STREQ(framework->GetSelectionInfo()->GetCurrentMoids(), "0");
     FindObject(world, "right")->SetTooltip("Here");
-    page.Run(0.2);
+    ASSERT_EQ(page.Call("SetWebParam", {"ZFunction", "ForceFullUpdateAndRedraw"}, nullptr), S_OK);
     const CZPicture marked = look("marked.png");
     for (const auto& [x, y] : {std::pair(14, 55), {65, 55}, {40, 29}, {40, 80}})
         EXPECT_TRUE(IsNear(marked.At(x, y), {0, 255, 0})) << x << ", " << y;
