@@ -14,7 +14,7 @@ static bool HasOldRecords(const CZPersistContext& stream) {
 }
 
 bool CZGeometry::IsContentStreamedLater(const CZOStream& stream) const {
-    return stream.GetMode() == 2 && SupportsStreamMode(kZUpdateStreamMode);
+    return stream.GetMode() == kZStreamFile && SupportsStreamMode(kZUpdateStreamMode);
 }
 
 int CZGeometry::WriteData(CZOStream& stream) {

@@ -17,8 +17,6 @@ namespace {
 // A record of an entity has at least its two tags and a byte between them.
 constexpr int kSmallestRecord = 5;
 constexpr int kSmallestClassTag = 100;
-
-enum EZPass : int { kData = 1, kRefs = 2, kDataAndRefs = 3 };
 }  // namespace
 
 int CZInterfacePersister::ReadInterfaceHeader(CZIStream& stream, bool readUniverse, bool merging,
@@ -61,12 +59,13 @@ int CZInterfacePersister::ReadWorlds(CZIStream& stream) {
 int CZInterfacePersister::ReadWorld(CZIStream& stream, CZWorld* world) {
     if (stream.IsVersionAtMost(1, 5, 109)) return ReadWorldOld(stream, world);
 
-    int status = ReadList(stream, m_dataMaps, CZEntityFamily::kDataMaps, kData);
-    if (!ZFailed(status)) status = ReadList(stream, m_processors, CZEntityFamily::kProcessors, kData);
-    if (!ZFailed(status)) status = ReadList(stream, m_actions, CZEntityFamily::kActions, kData);
-    if (!ZFailed(status)) status = ReadList(stream, m_sensors, CZEntityFamily::kSensors, kData);
-    if (!ZFailed(status)) status = ReadList(stream, m_behaviors, CZEntityFamily::kBehaviors, kData);
-    if (!ZFailed(status)) status = ReadList(stream, m_properties, CZEntityFamily::kProperties, kDataAndRefs);
+    int status = ReadList(stream, m_dataMaps, CZEntityFamily::kDataMaps, kZDataPass);
+    if (!ZFailed(status)) status = ReadList(stream, m_processors, CZEntityFamily::kProcessors, kZDataPass);
+    if (!ZFailed(status)) status = ReadList(stream, m_actions, CZEntityFamily::kActions, kZDataPass);
+    if (!ZFailed(status)) status = ReadList(stream, m_sensors, CZEntityFamily::kSensors, kZDataPass);
+    if (!ZFailed(status)) status = ReadList(stream, m_behaviors, CZEntityFamily::kBehaviors, kZDataPass);
+    if (!ZFailed(status))
+        status = ReadList(stream, m_properties, CZEntityFamily::kProperties, kZDataAndRefsPass);
     if (!ZFailed(status)) status = ReadObjectList(stream);
     if (!ZFailed(status)) status = ReadWorldRecord(stream, world);
     if (!ZFailed(status)) status = ReadDataMapRefs(stream);
@@ -80,22 +79,23 @@ int CZInterfacePersister::ReadWorld(CZIStream& stream, CZWorld* world) {
 
 // Up to version 1.5.109 each kind is complete before the next one begins, and there are no behaviours.
 int CZInterfacePersister::ReadWorldOld(CZIStream& stream, CZWorld* world) {
-    int status = ReadList(stream, m_dataMaps, CZEntityFamily::kDataMaps, kData);
-    if (!ZFailed(status)) status = ReadList(stream, m_properties, CZEntityFamily::kProperties, kDataAndRefs);
+    int status = ReadList(stream, m_dataMaps, CZEntityFamily::kDataMaps, kZDataPass);
+    if (!ZFailed(status))
+        status = ReadList(stream, m_properties, CZEntityFamily::kProperties, kZDataAndRefsPass);
     if (!ZFailed(status)) status = ReadObjectList(stream);
     if (!ZFailed(status)) status = ReadWorldRecord(stream, world);
-    if (!ZFailed(status)) status = ReadList(stream, m_processors, CZEntityFamily::kProcessors, kData);
+    if (!ZFailed(status)) status = ReadList(stream, m_processors, CZEntityFamily::kProcessors, kZDataPass);
     if (!ZFailed(status)) status = ReadProcessorRefs(stream);
-    if (!ZFailed(status)) status = ReadList(stream, m_actions, CZEntityFamily::kActions, kData);
+    if (!ZFailed(status)) status = ReadList(stream, m_actions, CZEntityFamily::kActions, kZDataPass);
     if (!ZFailed(status)) status = ReadRefs(stream, m_actions, CZEntityFamily::kActions);
-    if (!ZFailed(status)) status = ReadList(stream, m_sensors, CZEntityFamily::kSensors, kDataAndRefs);
+    if (!ZFailed(status)) status = ReadList(stream, m_sensors, CZEntityFamily::kSensors, kZDataAndRefsPass);
     if (!ZFailed(status) && stream.IsVersionAfter(1, 0, 811)) status = ReadDataMapRefs(stream);
     if (!ZFailed(status)) FinishWorld(world);
     return status;
 }
 
 int CZInterfacePersister::ReadWorldRecord(CZIStream& stream, CZWorld* world) {
-    stream.SetPass(kDataAndRefs);
+    stream.SetPass(kZDataAndRefsPass);
     int tag = 0;
     const int status = stream.ReadUShortToInt(&tag);
     if (ZFailed(status)) return status;
@@ -145,12 +145,12 @@ int CZInterfacePersister::ReadRecord(CZIStream& stream, CZEntity* entity) {
 }
 
 int CZInterfacePersister::ReadObjectList(CZIStream& stream) {
-    const int status = ReadList(stream, m_objects, CZEntityFamily::kObjects, kData);
+    const int status = ReadList(stream, m_objects, CZEntityFamily::kObjects, kZDataPass);
     return ZFailed(status) ? status : ReadRefs(stream, m_objects, CZEntityFamily::kObjects);
 }
 
 int CZInterfacePersister::ReadRefs(CZIStream& stream, const Table& table, const CZEntityFamily& family) {
-    stream.SetPass(kRefs);
+    stream.SetPass(kZRefsPass);
     for (const CZEntityAddr& entry : table) {
         const int status = ReadEntityRefs(stream, entry.GetEntity(), family);
         if (ZFailed(status)) return status;
@@ -167,7 +167,7 @@ int CZInterfacePersister::ReadEntityRefs(CZIStream& stream, CZEntity* entity, co
 
 // Only script maps refer to others.
 int CZInterfacePersister::ReadDataMapRefs(CZIStream& stream) {
-    stream.SetPass(kRefs);
+    stream.SetPass(kZRefsPass);
     for (const CZEntityAddr& entry : m_dataMaps) {
         bool hasRefs = false;
         int status = stream.ReadBool(&hasRefs);
@@ -179,7 +179,7 @@ int CZInterfacePersister::ReadDataMapRefs(CZIStream& stream) {
 }
 
 int CZInterfacePersister::ReadProcessorRefs(CZIStream& stream) {
-    stream.SetPass(kRefs);
+    stream.SetPass(kZRefsPass);
     m_processorsActive.assign(m_processors.size(), false);
     for (size_t i = 0; i < m_processors.size(); ++i) {
         bool active = false;

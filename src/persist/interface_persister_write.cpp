@@ -41,7 +41,7 @@ public:
     // The references of the same entities, without a count. after writes what follows each record.
     template <class T, class After>
     int WriteRefs(const CZFlexArray<T*>& entities, After after) {
-        m_stream.SetPass(2);
+        m_stream.SetPass(kZRefsPass);
         for (T* entity : entities) {
             if (!IsWritten(entity)) continue;
             int status = WriteRecord(entity);
@@ -57,7 +57,7 @@ public:
 
     // Of the data maps only script maps refer to others.
     int WriteDataMapRefs(const CZDataMapPtrFArray& dataMaps) {
-        m_stream.SetPass(2);
+        m_stream.SetPass(kZRefsPass);
         for (CZDataMap* dataMap : dataMaps) {
             if (!IsWritten(dataMap)) continue;
             const bool hasRefs = dataMap->GetTypeId() == kZClassScriptMap;
@@ -88,16 +88,17 @@ private:
 
 int WriteWorldBody(CZOStream& stream, CZWorld* world, int worldId, bool isStreamFile) {
     WorldWriter writer(stream, worldId, isStreamFile);
-    int status = writer.WriteList(world->GetDataMaps(), kZKindDataMap, 1);
-    if (!ZFailed(status)) status = writer.WriteList(world->GetProcessors(), kZKindProcessor, 1);
-    if (!ZFailed(status)) status = writer.WriteList(world->GetActions(), kZKindAction, 1);
-    if (!ZFailed(status)) status = writer.WriteList(world->GetSensors(), kZKindSensor, 1);
-    if (!ZFailed(status)) status = writer.WriteList(world->GetBehaviors(), kZKindBehavior, 1);
-    if (!ZFailed(status)) status = writer.WriteList(world->GetProperties(), kZKindProperty, 3);
-    if (!ZFailed(status)) status = writer.WriteList(world->GetObjects(), kZKindObject, 1);
+    int status = writer.WriteList(world->GetDataMaps(), kZKindDataMap, kZDataPass);
+    if (!ZFailed(status)) status = writer.WriteList(world->GetProcessors(), kZKindProcessor, kZDataPass);
+    if (!ZFailed(status)) status = writer.WriteList(world->GetActions(), kZKindAction, kZDataPass);
+    if (!ZFailed(status)) status = writer.WriteList(world->GetSensors(), kZKindSensor, kZDataPass);
+    if (!ZFailed(status)) status = writer.WriteList(world->GetBehaviors(), kZKindBehavior, kZDataPass);
+    if (!ZFailed(status))
+        status = writer.WriteList(world->GetProperties(), kZKindProperty, kZDataAndRefsPass);
+    if (!ZFailed(status)) status = writer.WriteList(world->GetObjects(), kZKindObject, kZDataPass);
     if (!ZFailed(status)) status = writer.WriteRefs(world->GetObjects());
 
-    stream.SetPass(3);
+    stream.SetPass(kZDataAndRefsPass);
     if (!ZFailed(status)) status = writer.WriteRecord(world);
 
     if (!ZFailed(status)) status = writer.WriteDataMapRefs(world->GetDataMaps());

@@ -33,6 +33,9 @@ bool ZIsVersionBefore(const CZStreamVersion& version, int major, int minor, int 
 // What a stream is written for: media are named in it, or carried by it.
 enum EZStreamUse : int { kZStreamOfNames = 1, kZStreamFile = 2 };
 
+// What the records at hand hold: the entities' own data, their references to each other, or both.
+enum EZStreamPass : int { kZDataPass = 1, kZRefsPass = 2, kZDataAndRefsPass = kZDataPass | kZRefsPass };
+
 // What a stream's version, kind and current place mean for the records in it.
 class CZPersistContext {
 public:
@@ -62,7 +65,7 @@ public:
     int GetMode() const { return m_mode; }
     void SetMode(int mode) { m_mode = mode; }
 
-    // Bit 0: the entities' own data; bit 1: their references to each other.
+    // An EZStreamPass.
     int GetPass() const { return m_pass; }
     void SetPass(int pass) { m_pass = pass; }
 

@@ -26,7 +26,7 @@ int CZFileHeaderReaderZWS::ReadBannerAndVersion(CZIStream& stream) {
     if (ZFailed(status)) return status;
 
     stream.SetStreamVersion(&m_version);
-    stream.SetMode(2);
+    stream.SetMode(kZStreamFile);
     return stream.ReadUInt(&m_headerSize);
 }
 

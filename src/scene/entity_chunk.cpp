@@ -6,9 +6,6 @@
 #include "scene/custom_param_set.h"
 #include "scene/entity.h"
 
-constexpr int kZDataPass = 1;
-constexpr int kZRefsPass = 2;
-
 int CZEntity::WriteChunk(CZOStream& stream) {
     stream.SetChunkTags(GetChunkBeginTag(), GetChunkEndTag());
     int status = stream.WriteChunkTag(stream.GetBeginTag());
