@@ -10,8 +10,6 @@
 
 namespace {
 
-constexpr int kKeyFilterBits = 3;  // control and shift
-
 // The toggles that begin with an action that is on.
 bool StartsOn(int mode) {
     return mode == kZTriggerToggleRunFromOn || mode == kZTriggerToggleEnableFromOn;

@@ -59,6 +59,9 @@ enum EZActionStopMode : int {
 
 class CZActionTrigger : public CZEntity {
 public:
+    static constexpr int kKeyFilterBits = 3;  // control and shift
+    static constexpr int kRecordSize = 24;    // in a stream
+
     ~CZActionTrigger() override;
     bool IsKindOf(int classId) const override;
     int GetTypeId() const override { return kZClassActionTrigger; }

@@ -9,7 +9,6 @@
 
 namespace {
 
-constexpr int kTriggerRecordSize = 24;
 constexpr int kMaxDepth = 64;
 constexpr int kMaxComposites = 10000;  // followed from one outermost call
 
@@ -235,7 +234,7 @@ int CZCompositeAction::WriteRefs(CZOStream& stream) {
 
 int CZCompositeAction::ReadRefs(CZIStream& stream) {
     int count = 0;
-    int status = stream.ReadCount(kTriggerRecordSize, &count);
+    int status = stream.ReadCount(CZActionTrigger::kRecordSize, &count);
     for (int i = 0; i < count && !ZFailed(status); i++) {
         auto trigger = std::make_unique<CZActionTrigger>();
         status = trigger->ReadRecord(stream, this, GetFramework());

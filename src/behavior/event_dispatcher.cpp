@@ -13,12 +13,7 @@
 namespace {
 
 template <class T>
-void AddOnce(CZPtrArray<T*>* list, T* element) {
-    if (list->IndexOf(element) < 0) list->Add(element);
-}
-
-template <class T>
-void Remove(CZPtrArray<T*>* list, T* element) {
+void Remove(CZFlexArray<T*>* list, T* element) {
     list->RemoveAt(list->IndexOf(element));
 }
 
@@ -81,20 +76,20 @@ void CZEventDispatcher::Reset() {
 void CZEventDispatcher::RegisterSensor(CZSensor* sensor) {
     if (sensor->IsKindOf(kZClassMouseSensor)) {
         auto* mouseSensor = static_cast<CZMouseSensor*>(sensor);
-        AddOnce(&m_mouseSensors, mouseSensor);
+        ZAppendOnce(&m_mouseSensors, mouseSensor);
         if (mouseSensor->GetTargetCount()) return;
         if (mouseSensor->GetScope() == kZMouseScopeViewAfterPick) m_viewAfterPick = mouseSensor;
         if (mouseSensor->GetScope() == kZMouseScopeViewBeforePick) m_viewBeforePick = mouseSensor;
     } else if (sensor->IsKindOf(kZClassTimeSensor)) {
         m_timeSensor = static_cast<CZTimeSensor*>(sensor);
     } else if (sensor->IsKindOf(kZClassUniverseSensor)) {
-        AddOnce(&m_universeSensors, static_cast<CZUniverseSensor*>(sensor));
+        ZAppendOnce(&m_universeSensors, static_cast<CZUniverseSensor*>(sensor));
     } else if (sensor->IsKindOf(kZClassBrowserSensor)) {
         m_browserSensor = static_cast<CZBrowserSensor*>(sensor);
     } else if (sensor->IsKindOf(kZClassSelectionSensor)) {
         m_selectionSensor = static_cast<CZSelectionSensor*>(sensor);
     } else if (sensor->IsKindOf(kZClassKeyboardSensor)) {
-        AddOnce(&m_keyboardSensors, static_cast<CZKeyboardSensor*>(sensor));
+        ZAppendOnce(&m_keyboardSensors, static_cast<CZKeyboardSensor*>(sensor));
     }
 }
 

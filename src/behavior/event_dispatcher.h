@@ -156,7 +156,7 @@ private:
     bool TestEntitySensors(CZIOEntity* entity, const CZInputEvent& event, CZEntityAddr* cursorSensor);
     bool TestPickedAndParents(CZEntity* picked, const CZInputEvent& event, CZEntityAddr* cursorSensor);
     bool RouteToPicked(const CZInputEvent& event);
-    bool RoutePress(const CZInputEvent& event);
+    bool RouteInTurn(const CZInputEvent& event);
     bool RouteRelease(const CZInputEvent& event);
     bool IsPressed(const CZMouseSensor* sensor, const CZInputEvent& event) const;
     bool OfferSelection(const CZInputEvent& event, CZEntity* picked);
@@ -172,11 +172,11 @@ private:
     CZMouseState* m_mouse = nullptr;
     bool m_active = false;
     bool m_inputEnabled = false;
-    CZPtrArray<CZUniverseSensor*> m_universeSensors;
-    CZPtrArray<CZMouseSensor*> m_mouseSensors;
+    CZFlexArray<CZUniverseSensor*> m_universeSensors;
+    CZMouseSensorPtrFArray m_mouseSensors;
     CZMouseSensor* m_viewBeforePick = nullptr;
     CZMouseSensor* m_viewAfterPick = nullptr;
-    CZPtrArray<CZKeyboardSensor*> m_keyboardSensors;
+    CZFlexArray<CZKeyboardSensor*> m_keyboardSensors;
     CZTimeSensor* m_timeSensor = nullptr;
     CZBrowserSensor* m_browserSensor = nullptr;
     CZSelectionSensor* m_selectionSensor = nullptr;

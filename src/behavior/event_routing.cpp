@@ -161,11 +161,12 @@ bool CZEventDispatcher::EndSelectionDrag(const CZInputEvent& event) {
 
 bool CZEventDispatcher::OnMouseButton(const CZInputEvent& event) {
     if (!m_inputEnabled || event.code < 0 || event.code >= kButtonCount) return false;
-    return event.IsButtonDown() ? RoutePress(event) : RouteRelease(event);
+    return event.IsButtonDown() ? RouteInTurn(event) : RouteRelease(event);
 }
 
-// Some sensors see every press; the others stand in a row, and the first that fires ends it.
-bool CZEventDispatcher::RoutePress(const CZInputEvent& event) {
+// A press, or a turn of the wheel. Some sensors see every one; the others stand in a row, and the first that
+// fires ends it.
+bool CZEventDispatcher::RouteInTurn(const CZInputEvent& event) {
     bool early = m_viewBeforePick && m_viewBeforePick->IsEnabled() && TestPointer(m_viewBeforePick, event);
     if (TestWorldSensors(kBeforePick, event)) early = true;
 
@@ -204,12 +205,7 @@ bool CZEventDispatcher::RouteRelease(const CZInputEvent& event) {
 
 // The wheel works while input is held back, too.
 bool CZEventDispatcher::OnWheel(const CZInputEvent& event) {
-    bool early = m_viewBeforePick && m_viewBeforePick->IsEnabled() && TestPointer(m_viewBeforePick, event);
-    if (TestWorldSensors(kBeforePick, event)) early = true;
-    if (RouteToPicked(event)) return true;
-    if (TestWorldSensors(kAfterPick, event)) return true;
-    if (m_viewAfterPick && m_viewAfterPick->IsEnabled() && TestPointer(m_viewAfterPick, event)) return true;
-    return early;
+    return RouteInTurn(event);
 }
 
 // ---- Hover

@@ -6,8 +6,7 @@
 
 #include "core/param_value.h"
 #include "framework/input_event.h"
-#include "framework/universe_mgr.h"
-#include "persist/persist_context.h"
+#include "scene/entity_refs.h"
 
 namespace {
 
@@ -181,8 +180,7 @@ int CZMouseSensor::ReadData(CZIStream& stream) {
 
 int CZMouseSensor::WriteRefs(CZOStream& stream) {
     int status = CZSensor::WriteRefs(stream);
-    if (!ZFailed(status) && m_scope == kZMouseScopeTarget)
-        status = GetFramework()->WriteEntityRef(stream, m_target);
+    if (!ZFailed(status) && m_scope == kZMouseScopeTarget) status = ZWriteRef(*this, stream, m_target);
     return status;
 }
 
@@ -198,10 +196,10 @@ int CZMouseSensor::ReadRefs(CZIStream& stream) {
 
     m_target = nullptr;
     if (m_scope != kZMouseScopeTarget) return status;
-    CZEntity* target = nullptr;
-    status = GetFramework()->ReadEntityRef(stream, kZClassIOEntity, &target);
+    CZIOEntity* target = nullptr;
+    status = ZReadRef(*this, stream, kZClassIOEntity, &target);
     if (ZFailed(status)) return status;
-    m_target = static_cast<CZIOEntity*>(target);
+    m_target = target;
     LinkTo(m_target);
     return status;
 }

@@ -5,10 +5,9 @@
 
 #include "core/param_value.h"
 #include "framework/input_event.h"
-#include "framework/universe_mgr.h"
-#include "persist/persist_context.h"
 #include "render_gl/draw_helpers.h"
 #include "render_gl/graph_port.h"
+#include "scene/entity_refs.h"
 
 namespace {
 
@@ -211,8 +210,7 @@ int CZSelectionSensor::WriteData(CZOStream& stream) {
     if (!ZFailed(status)) status = stream.WriteBoundedValue(3, unsigned(m_mode));
     if (!ZFailed(status)) status = stream.WriteBoundedValue(20, unsigned(m_cursorKind));
     if (!ZFailed(status)) status = stream.WriteBool(m_rubberBand);
-    for (const float part : {m_color.r, m_color.g, m_color.b, m_color.a})
-        if (!ZFailed(status)) status = stream.WriteFloat(part);
+    if (!ZFailed(status)) status = m_color.Write(stream);
     return status;
 }
 
@@ -222,22 +220,21 @@ int CZSelectionSensor::ReadData(CZIStream& stream) {
     stream.ReadBoundedValue(3, &m_mode);
     stream.ReadBoundedValue(20, &m_cursorKind);
     stream.ReadBool(&m_rubberBand);
-    for (float* part : {&m_color.r, &m_color.g, &m_color.b, &m_color.a}) status = stream.ReadFloat(part);
-    return status;
+    return m_color.Read(stream);
 }
 
 int CZSelectionSensor::WriteRefs(CZOStream& stream) {
     int status = CZSensor::WriteRefs(stream);
-    if (!ZFailed(status)) status = GetFramework()->WriteEntityRef(stream, m_selection);
+    if (!ZFailed(status)) status = ZWriteRef(*this, stream, m_selection);
     return status;
 }
 
 int CZSelectionSensor::ReadRefs(CZIStream& stream) {
     int status = CZSensor::ReadRefs(stream);
-    CZEntity* selection = nullptr;
-    if (!ZFailed(status)) status = GetFramework()->ReadEntityRef(stream, kZClassSelectionInfo, &selection);
+    CZSelectionInfo* selection = nullptr;
+    if (!ZFailed(status)) status = ZReadRef(*this, stream, kZClassSelectionInfo, &selection);
     if (ZFailed(status)) return status;
-    m_selection = static_cast<CZSelectionInfo*>(selection);
+    m_selection = selection;
     LinkTo(m_selection);
     return status;
 }

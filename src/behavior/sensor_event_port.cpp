@@ -8,9 +8,7 @@
 
 namespace {
 
-constexpr int kKeyFilterBits = 3;  // control and shift
 constexpr int kAnyKeys = -1;
-constexpr int kTriggerRecordSize = 24;
 
 }  // namespace
 
@@ -84,7 +82,7 @@ bool CZSensorEventPort::Fire(bool state, float late, IZUniverseMgr* manager) {
 }
 
 bool CZSensorEventPort::FireFiltered(bool state, int modifiers, float late, IZUniverseMgr* manager) {
-    return FireMatching(modifiers & kKeyFilterBits, state, late, manager);
+    return FireMatching(modifiers & CZActionTrigger::kKeyFilterBits, state, late, manager);
 }
 
 bool CZSensorEventPort::FireMatching(int keyFilter, bool state, float late, IZUniverseMgr* manager) {
@@ -146,7 +144,7 @@ int CZSensorEventPort::WriteRecord(CZOStream& stream, IZUniverseMgr* manager) co
 
 int CZSensorEventPort::ReadRecord(CZIStream& stream, IZUniverseMgr* manager) {
     int count = 0;
-    int status = stream.ReadCount(kTriggerRecordSize, &count);
+    int status = stream.ReadCount(CZActionTrigger::kRecordSize, &count);
     for (int i = 0; i < count && !ZFailed(status); i++) {
         auto trigger = std::make_unique<CZActionTrigger>();
         status = trigger->ReadRecord(stream, this, manager);
