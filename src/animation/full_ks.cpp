@@ -60,21 +60,15 @@ bool IsPoseParam(int id) {
     return id >= kZParamKSPosition && id <= kZParamKSOrientation2;
 }
 
-// Keeps the sign; no part of an object is ever scaled to nothing.
-float LimitScale(float scale) {
-    if (std::abs(scale) >= kZMinKSScale) return scale;
-    return scale < 0 ? -kZMinKSScale : kZMinKSScale;
-}
-
-CZVector3 LimitScale(const CZVector3& scale) {
-    return {LimitScale(scale.x), LimitScale(scale.y), LimitScale(scale.z)};
-}
-
-CZVector3 MultiplyComponents(const CZVector3& a, const CZVector3& b) {
-    return {a.x * b.x, a.y * b.y, a.z * b.z};
-}
-
 }  // namespace
+
+CZVector3 ZLimitKSScale(const CZVector3& scale) {
+    const auto limit = [](float part) {
+        if (std::abs(part) >= kZMinKSScale) return part;
+        return part < 0 ? -kZMinKSScale : kZMinKSScale;
+    };
+    return {limit(scale.x), limit(scale.y), limit(scale.z)};
+}
 
 CZFullKS::CZFullKS() {
     SetIdentity();
@@ -269,9 +263,13 @@ int CZFullKS::ReadData(CZIStream& stream) {
     if (!ZFailed(status) && moves) status = m_angularMotion->Read(stream);
 
     // A state that was read in part is still a usable one.
-    m_scale = LimitScale(m_scale);
+    m_scale = ZLimitKSScale(m_scale);
     MarkScaleChanged();
     return status;
+}
+
+CZObject* CZFullKS::GetFirstObject() const {
+    return ZAsObject(GetFirstOwner());
 }
 
 // ---- The pose
@@ -334,7 +332,7 @@ void CZFullKS::SetOrientation(const CZOrientation& orientation) {
 }
 
 void CZFullKS::SetScale(const CZVector3& scale) {
-    const CZVector3 limited = LimitScale(scale);
+    const CZVector3 limited = ZLimitKSScale(scale);
     if (m_scale.Equals(limited)) return;
     m_scale = limited;
     MarkScaleChanged();
@@ -353,7 +351,7 @@ void CZFullKS::SetScaleZ(float z) {
 }
 
 void CZFullKS::ScaleBy(const CZVector3& factors) {
-    SetScale(MultiplyComponents(m_scale, factors));
+    SetScale(ZMultiplyEach(m_scale, factors));
 }
 
 void CZFullKS::CopyPose(const CZFullKS& source) {
@@ -419,13 +417,13 @@ bool CZFullKS::IsIdentity() const {
 }
 
 void CZFullKS::SetProduct(const CZFullKS& a, const CZFullKS& b) {
-    const CZVector3 signs = MultiplyComponents(a.m_scale, b.m_scale);
+    const CZVector3 signs = ZMultiplyEach(a.m_scale, b.m_scale);
     m_matrix.SetProduct(b.GetMatrix(), a.GetMatrix());
     TakePoseFromMatrix(signs);
 }
 
 void CZFullKS::SetRelative(const CZFullKS& a, const CZFullKS& b) {
-    const CZVector3 signs = MultiplyComponents(a.m_scale, b.m_scale);
+    const CZVector3 signs = ZMultiplyEach(a.m_scale, b.m_scale);
     m_matrix.SetProduct(b.GetInverseMatrix(), a.GetMatrix());
     TakePoseFromMatrix(signs);
 }
@@ -447,13 +445,13 @@ void CZFullKS::SetProductWithInverse(const CZFullKS& b) {
 }
 
 void CZFullKS::PreMultiplyByMatrix(const CZMatrix4& m, const CZVector3* signHint) {
-    const CZVector3 signs = signHint ? MultiplyComponents(m_scale, *signHint) : m_scale;
+    const CZVector3 signs = signHint ? ZMultiplyEach(m_scale, *signHint) : m_scale;
     m_matrix.SetProduct(GetMatrix(), m);
     TakePoseFromMatrix(signs);
 }
 
 void CZFullKS::SetProductWithMatrix(const CZFullKS& b, const CZMatrix4& m, const CZVector3* signHint) {
-    const CZVector3 signs = signHint ? MultiplyComponents(b.m_scale, *signHint) : b.m_scale;
+    const CZVector3 signs = signHint ? ZMultiplyEach(b.m_scale, *signHint) : b.m_scale;
     m_matrix.SetProduct(m, b.GetMatrix());
     TakePoseFromMatrix(signs);
 }
@@ -507,9 +505,9 @@ void CZFullKS::ScaleByDrag(const CZVector3& grabbed, const CZVector3& dragged, c
 
     if (!m_position.NearlyEquals(fixedPoint, kSamePlace)) {
         const CZVector3 arm = m_orientation.InverseRotate(m_position - fixedPoint);
-        m_position += m_orientation.Rotate(MultiplyComponents(arm, ratio));
+        m_position += m_orientation.Rotate(ZMultiplyEach(arm, ratio));
     }
-    m_scale = LimitScale(m_scale + MultiplyComponents(m_scale, ratio));
+    m_scale = ZLimitKSScale(m_scale + ZMultiplyEach(m_scale, ratio));
     MarkScaleChanged();
 }
 

@@ -35,7 +35,10 @@ constexpr int kZParamKSPositionScale = 20002011;
 constexpr int kZParamKSOrientationScale = 20002012;
 constexpr int kZParamKSAll = 20002013;
 
-constexpr float kZMinKSScale = 0.01f;  // the smallest magnitude of a scale component
+// No part of an object is ever scaled to nothing: the smallest magnitude of a scale component, and the way
+// to keep it. The sign stays; 0 counts as positive.
+constexpr float kZMinKSScale = 0.01f;
+CZVector3 ZLimitKSScale(const CZVector3& scale);
 
 class CZFullKS : public CZProperty {
 public:
@@ -64,6 +67,9 @@ public:
     void SetParamPivot(int id, int qualifier, const CZVector3& pivot) override;
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
+
+    // The object that the state places, or the first of several; null when there is none.
+    CZObject* GetFirstObject() const;
 
     const CZVector3& GetPosition() const { return m_position; }
     // The orientation with its Euler angles up to date. GetRotation gives it in whatever form it has.

@@ -1,40 +1,13 @@
 #include "animation/pose_cns.h"
 
-#include <cmath>
-
 #include "animation/full_ks.h"
 #include "animation/pose_mixer.h"
 #include "core/color.h"
 #include "core/param_value.h"
-#include "core/status.h"
-#include "framework/universe_mgr.h"
-#include "persist/persist_context.h"
 #include "render_gl/draw_helpers.h"
 #include "render_gl/graph_port.h"
+#include "scene/entity_refs.h"
 #include "scene/object.h"
-
-namespace {
-
-// The smallest scale ratio keeps its sign; 0 counts as positive.
-float KeepFromZero(float ratio) {
-    if (std::abs(ratio) >= kZMinKSScale) return ratio;
-    return ratio < 0 ? -kZMinKSScale : kZMinKSScale;
-}
-
-CZVector3 MultiplyEach(const CZVector3& a, const CZVector3& b) {
-    return {a.x * b.x, a.y * b.y, a.z * b.z};
-}
-
-CZVector3 DivideEach(const CZVector3& a, const CZVector3& b) {
-    return {ZDivideFloat(a.x, b.x), ZDivideFloat(a.y, b.y), ZDivideFloat(a.z, b.z)};
-}
-
-CZObject* GetFirstObject(const CZFullKS* state) {
-    CZEntity* owner = state ? state->GetFirstOwner() : nullptr;
-    return owner && owner->IsObject() ? static_cast<CZObject*>(owner) : nullptr;
-}
-
-}  // namespace
 
 // The common part.
 
@@ -171,20 +144,20 @@ int CZBasePoseCns::ReadData(CZIStream& stream) {
 
 int CZBasePoseCns::WriteRefs(CZOStream& stream) {
     int status = CZConstraint::WriteRefs(stream);
-    if (!ZFailed(status)) status = GetFramework()->WriteEntityRef(stream, m_reference);
-    if (!ZFailed(status)) status = GetFramework()->WriteEntityRef(stream, m_mixer);
+    if (!ZFailed(status)) status = ZWriteRef(*this, stream, m_reference);
+    if (!ZFailed(status)) status = ZWriteRef(*this, stream, m_mixer);
     return status;
 }
 
 int CZBasePoseCns::ReadRefs(CZIStream& stream) {
     int status = CZConstraint::ReadRefs(stream);
-    CZEntity* reference = nullptr;
-    CZEntity* mixer = nullptr;
-    if (!ZFailed(status)) status = GetFramework()->ReadEntityRef(stream, kZClassFullKS, &reference);
-    if (!ZFailed(status)) status = GetFramework()->ReadEntityRef(stream, kZClassPoseMixer, &mixer);
+    CZFullKS* reference = nullptr;
+    CZPoseMixer* mixer = nullptr;
+    if (!ZFailed(status)) status = ZReadRef(*this, stream, kZClassFullKS, &reference);
+    if (!ZFailed(status)) status = ZReadRef(*this, stream, kZClassPoseMixer, &mixer);
     if (ZFailed(status)) return status;
-    m_reference = static_cast<CZFullKS*>(reference);
-    m_mixer = static_cast<CZPoseMixer*>(mixer);
+    m_reference = reference;
+    m_mixer = mixer;
     Link();
     return status;
 }
@@ -203,11 +176,10 @@ void CZBasePoseCns::GetInput(int slot, CZIOEntity** entity, int* paramId) const 
     // Which part of the reference's pose the enabled parts follow. The position follows everything but
     // what it was told to ignore.
     *entity = m_reference;
-    const bool all = (m_mode & (kPosition | kOrientation | kScale)) == (kPosition | kOrientation | kScale);
-    bool position = IsPositionEnabled();
-    bool orientation = IsOrientationEnabled() || (position && !(m_mode & kIgnoreRotation));
-    bool scale = IsScaleEnabled() || (position && !(m_mode & kIgnoreScale));
-    if (all || (position && orientation && scale)) return;
+    const bool position = IsPositionEnabled();
+    const bool orientation = IsOrientationEnabled() || (position && !(m_mode & kIgnoreRotation));
+    const bool scale = IsScaleEnabled() || (position && !(m_mode & kIgnoreScale));
+    if (position && orientation && scale) return;
     if (position)
         *paramId = orientation ? kZParamKSPositionOrientation
                    : scale     ? kZParamKSPositionScale
@@ -231,7 +203,7 @@ int CZBasePoseCns::Update() {
     if (IsPositionEnabled()) m_mixer->AddPosition(ComputeTargetPosition(), weight);
     if (IsOrientationEnabled())
         m_mixer->AddOrientation(ComputeTargetOrientation(m_orientationOffset), weight);
-    if (IsScaleEnabled()) m_mixer->AddScale(MultiplyEach(m_scaleRatio, m_reference->GetScale()), weight);
+    if (IsScaleEnabled()) m_mixer->AddScale(ZMultiplyEach(m_scaleRatio, m_reference->GetScale()), weight);
     return kZDone;
 }
 
@@ -296,7 +268,7 @@ void CZBasePoseCns::RecapturePositionFrom(const CZVector3& position) {
             m_reference->InverseTransformPoint(position, &m_positionOffset);
             break;
         case kIgnoreRotation:
-            m_positionOffset = DivideEach(moved, m_reference->GetScale());
+            m_positionOffset = ZDivideEach(moved, m_reference->GetScale());
             break;
         case kIgnoreScale:
             m_positionOffset = m_reference->GetRotation().InverseRotate(moved);
@@ -315,7 +287,7 @@ CZVector3 CZBasePoseCns::ComputeTargetPosition() const {
             m_reference->TransformPoint(m_positionOffset, &target);
             return target;
         case kIgnoreRotation:
-            return MultiplyEach(m_positionOffset, m_reference->GetScale()) + origin;
+            return ZMultiplyEach(m_positionOffset, m_reference->GetScale()) + origin;
         case kIgnoreScale:
             return m_reference->GetRotation().Rotate(m_positionOffset) + origin;
         default:
@@ -341,7 +313,7 @@ CZOrientation CZBasePoseCns::ComputeTargetOrientation(const CZOrientation& offse
 
 void CZBasePoseCns::RecaptureScale() {
     if (!m_reference || !GetConstrainedKS()) return;
-    m_scaleRatio = DivideEach(GetConstrainedKS()->GetScale(), m_reference->GetScale());
+    m_scaleRatio = ZDivideEach(GetConstrainedKS()->GetScale(), m_reference->GetScale());
 }
 
 void CZBasePoseCns::RecaptureAll() {
@@ -402,7 +374,7 @@ void CZBasePoseCns::SetFollowScale(bool on) {
 }
 
 void CZBasePoseCns::SetScale(const CZVector3& ratio) {
-    m_scaleRatio = {KeepFromZero(ratio.x), KeepFromZero(ratio.y), KeepFromZero(ratio.z)};
+    m_scaleRatio = ZLimitKSScale(ratio);
 }
 
 // The ordinary constraint.
@@ -412,7 +384,8 @@ bool CZPoseCns::IsKindOf(int classId) const {
 }
 
 bool CZPoseCns::IsParamSettable(int id) const {
-    const CZObject* object = GetFirstObject(GetConstrainedKS());
+    const CZFullKS* state = GetConstrainedKS();
+    const CZObject* object = state ? state->GetFirstObject() : nullptr;
     switch (id) {
         case kZParamProcessorActive:
             return !IsInteractive();
@@ -428,7 +401,8 @@ bool CZPoseCns::IsParamSettable(int id) const {
 }
 
 int CZPoseCns::GetParamUnit(int id) const {
-    return id == kZParamPoseCnsPositionOffset ? 1 : id == kZParamPoseCnsOrientationOffset ? 9 : 0;
+    if (id == kZParamPoseCnsPositionOffset) return kZParamUnitLength;
+    return id == kZParamPoseCnsOrientationOffset ? kZParamUnitAngle : kZParamUnitNone;
 }
 
 void CZPoseCns::GetParamPivot(int id, int qualifier, CZVector3* pivot) {
@@ -472,7 +446,7 @@ void CZPoseCns::ComputeGizmoBox() {
 float CZPoseCns::GetGizmoSize() const {
     float sum = 0;
     for (const CZFullKS* state : {GetConstrainedKS(), m_reference}) {
-        CZObject* object = GetFirstObject(state);
+        CZObject* object = state ? state->GetFirstObject() : nullptr;
         const CZBox3D* box = object ? object->GetLocalBBoxRef() : nullptr;
         if (!box) continue;
         CZVector3 size = box->GetSize();

@@ -3,9 +3,7 @@
 #include "animation/constraint.h"
 #include "animation/full_ks.h"
 #include "core/param_value.h"
-#include "core/status.h"
-#include "framework/universe_mgr.h"
-#include "persist/persist_context.h"
+#include "scene/entity_refs.h"
 #include "scene/pose_lookup.h"
 
 namespace {
@@ -98,7 +96,6 @@ void CZPoseMixer::Reset() {
 }
 
 bool CZPoseMixer::MatchParamId(int a, int b) const {
-    if (a == b || a == kZWholeEntity || b == kZWholeEntity) return true;
     const unsigned channelsA = ChannelsOf(a);
     const unsigned channelsB = ChannelsOf(b);
     if (channelsA != 0 && channelsB != 0) return (channelsA & channelsB) != 0;
@@ -121,16 +118,16 @@ int CZPoseMixer::GetParamType(int id) const {
 }
 
 int CZPoseMixer::WriteRefs(CZOStream& stream) {
-    const int status = GetFramework()->WriteEntityRef(stream, m_state);
+    const int status = ZWriteRef(*this, stream, m_state);
     if (ZFailed(status)) return status;
     return stream.WriteInt(m_priority);
 }
 
 int CZPoseMixer::ReadRefs(CZIStream& stream) {
-    CZEntity* state = nullptr;
-    int status = GetFramework()->ReadEntityRef(stream, kZClassFullKS, &state);
+    CZFullKS* state = nullptr;
+    int status = ZReadRef(*this, stream, kZClassFullKS, &state);
     if (ZFailed(status)) return status;
-    m_state = static_cast<CZFullKS*>(state);
+    m_state = state;
     status = stream.ReadInt(&m_priority);
     if (!ZFailed(status)) Link();
     return status;
@@ -145,7 +142,7 @@ void CZPoseMixer::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
 
 void CZPoseMixer::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
     *entity = m_state;
-    *paramId = m_outputParam;
+    *paramId = kZWholeEntity;
 }
 
 int CZPoseMixer::GetSlotPriority(int slot) const {

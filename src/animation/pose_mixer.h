@@ -93,7 +93,6 @@ public:
 private:
     CZFullKS* m_state = nullptr;
     int m_priority = -1;
-    int m_outputParam = kZWholeEntity;
     CZVector3 m_position{0.0f, 0.0f, 0.0f};
     CZVector3 m_positionOffset{0.0f, 0.0f, 0.0f};
     float m_positionWeight = 0.0f;

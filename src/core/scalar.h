@@ -17,6 +17,11 @@ inline void ZClamp(double* value, double low, double high) {
     }
 }
 
+// Brings a value into a range; a NaN, which a damaged stream can hold, becomes the lowest.
+constexpr float ZLimit(float value, float low, float high) {
+    return value > low ? (value < high ? value : high) : low;
+}
+
 // The second solution of an arcsine.
 constexpr float ZSupplementAngle(float x) {
     return (x >= 0 ? kZPi : -kZPi) - x;

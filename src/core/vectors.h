@@ -277,6 +277,12 @@ bool ZInvertMatrix2(CZMatrix2* m);
 constexpr CZVector3 ZDivideVector(const CZVector3& v, float divisor) {
     return {ZDivideFloat(v.x, divisor), ZDivideFloat(v.y, divisor), ZDivideFloat(v.z, divisor)};
 }
+constexpr CZVector3 ZDivideEach(const CZVector3& a, const CZVector3& b) {
+    return {ZDivideFloat(a.x, b.x), ZDivideFloat(a.y, b.y), ZDivideFloat(a.z, b.z)};
+}
+constexpr CZVector3 ZMultiplyEach(const CZVector3& a, const CZVector3& b) {
+    return {a.x * b.x, a.y * b.y, a.z * b.z};
+}
 
 // Single numbers in a stream.
 int ZReadByte(uint8_t* value, CZIStream& stream);

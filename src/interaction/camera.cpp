@@ -5,10 +5,9 @@
 
 #include "animation/full_ks.h"
 #include "core/param_value.h"
-#include "framework/universe_mgr.h"
 #include "geometry/clip_box.h"
 #include "persist/entity_address.h"
-#include "persist/persist_context.h"
+#include "scene/entity_refs.h"
 
 namespace {
 
@@ -355,7 +354,7 @@ int CZCamera::WriteRefs(CZOStream& stream) {
     if (ZFailed(status)) return status;
     status = stream.WriteBool(GetClipBox() != nullptr);
     if (ZFailed(status) || !GetClipBox()) return status;
-    return GetFramework()->WriteEntityRef(stream, GetClipBox());
+    return ZWriteRef(*this, stream, GetClipBox());
 }
 
 int CZCamera::ReadRefs(CZIStream& stream) {
@@ -364,9 +363,9 @@ int CZCamera::ReadRefs(CZIStream& stream) {
     bool hasClipBox = false;
     status = stream.ReadBool(&hasClipBox);
     if (ZFailed(status) || !hasClipBox) return status;
-    CZEntity* box = nullptr;
-    status = GetFramework()->ReadEntityRef(stream, kZClassClipBox, &box);
-    if (!ZFailed(status)) SetClipBox(static_cast<CZClipBox*>(box));
+    CZClipBox* box = nullptr;
+    status = ZReadRef(*this, stream, kZClassClipBox, &box);
+    if (!ZFailed(status)) SetClipBox(box);
     return status;
 }
 

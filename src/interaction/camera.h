@@ -210,7 +210,6 @@ private:
     void MarkProjectionChanged();
     void MarkMatricesStale();
     void SetAspectOf(const CZRect& viewport);
-    bool IsViewStale(unsigned seenCount) const;
 
     int m_viewMode = kZViewDefault;
     float m_fadeTime = 0.0f;

@@ -18,8 +18,8 @@ struct Frustum {
     bool IsFlat() const { return top == bottom || right == left; }
 };
 
-float GetHalfWidthOrZero(float value, float half) {
-    return half > 0 ? value / half : 0;
+float DivideOrZero(float value, float size) {
+    return size > 0 ? value / size : 0;
 }
 
 // Counts are compared for inequality only.
@@ -337,8 +337,8 @@ void CZCamera::ToNormalizedViewCoords(const CZVector3& point, CZVector3* out) {
     }
     const CZOrientation& rotation = GetKS()->GetRotation();
     const CZVector3 d = onPlane - center;
-    *out = {GetHalfWidthOrZero(d.Dot(rotation.GetXAxis()), m_viewHeight * m_effectiveAspect / 2),
-            GetHalfWidthOrZero(d.Dot(rotation.GetYAxis()), m_viewHeight / 2),
+    *out = {DivideOrZero(d.Dot(rotation.GetXAxis()), m_viewHeight * m_effectiveAspect / 2),
+            DivideOrZero(d.Dot(rotation.GetYAxis()), m_viewHeight / 2),
             (point - GetKS()->GetPosition()).Dot(rotation.GetZAxis())};
 }
 

@@ -17,10 +17,6 @@
 #include <vector>
 
 namespace {
-bool HasNameText(const CZObject* object) {
-    return object->HasName() && object->GetName()[0] != '\0';
-}
-
 // Calls visit once for an object and for each one below it, which can be reached in several ways.
 template <class Visit>
 void ForTree(CZObject* root, const Visit& visit) {
@@ -80,7 +76,7 @@ void CopyPoseConstraints(const CZObject* from, const CZObject* to) {
 // Puts "_" in front of the names, which belong to the older objects.
 void PrefixNames(CZObject* root) {
     ForTree(root, [](CZObject* object) {
-        if (HasNameText(object)) object->SetName(("_" + std::string(object->GetName())).c_str());
+        if (object->IsNamed()) object->SetName(("_" + std::string(object->GetName())).c_str());
     });
 }
 }  // namespace
@@ -89,12 +85,11 @@ void CZInterfacePersister::ConnectByName(CZWorld* world, int oldObjectCount) {
     const CZObjectPtrFArray& objects = world->GetObjects();
     std::unordered_map<std::string_view, CZObject*> existing;
     for (int i = 0; i < oldObjectCount; ++i)
-        if (HasNameText(objects[i])) existing.emplace(objects[i]->GetName(), objects[i]);
+        if (objects[i]->IsNamed()) existing.emplace(objects[i]->GetName(), objects[i]);
 
     for (int i = oldObjectCount; i < objects.GetCount(); ++i) {
         CZObject* object = objects[i];
-        if (object->GetParentCount() != 1 || !object->GetParent()->IsWorld() || !HasNameText(object))
-            continue;
+        if (object->GetParentCount() != 1 || !object->GetParent()->IsWorld() || !object->IsNamed()) continue;
         const auto match = existing.find(object->GetName());
         if (match == existing.end()) continue;
 
@@ -128,9 +123,7 @@ void CZInterfacePersister::AttachRoot(CZObject* target, CZObject* root) {
     if (target->GetKS() && root->GetKS()) {
         CZMatrix4 move = target->GetKS()->GetMatrix();
         move.Multiply(root->GetKS()->GetInverseMatrix());
-        const CZVector3 from = root->GetKS()->GetScale();
-        const CZVector3 to = target->GetKS()->GetScale();
-        const CZVector3 mirrored(from.x * to.x, from.y * to.y, from.z * to.z);
+        const CZVector3 mirrored = ZMultiplyEach(root->GetKS()->GetScale(), target->GetKS()->GetScale());
         std::unordered_set<CZFullKS*> moved;  // objects can share a state
         ForTree(root, [&](CZObject* object) {
             CZFullKS* state = object->GetKS();

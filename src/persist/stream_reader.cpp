@@ -26,10 +26,6 @@ constexpr int kMaxStreamMode = 7;
 constexpr int kAddressSize = 4;
 constexpr int kLengthSize = 4;
 
-bool HasNameText(const CZEntity* entity) {
-    return entity->HasName() && entity->GetName()[0] != '\0';
-}
-
 // What a substitution tells the author of a scene. Frameworks of a control are silent.
 class SubstitutionReport {
 public:
@@ -153,7 +149,7 @@ int CZReaderZWS::LoadBlock(uint32_t index, CZByteBlock bytes, IZLoadHost* framew
     CZIMemoryStream stream;
     stream.SetView(bytes.GetData(), int64_t(bytes.GetSize()));
     stream.SetStreamVersion(&GetVersion());
-    stream.SetMode(2);
+    stream.SetMode(kZStreamFile);
     if (bannerForm) stream.SetBannerFormI();
     return info.m_kind == kZInterfaceBlock ? LoadInterfaceBlock(stream, framework, request)
                                            : ReadEntityRecords(stream, info.m_kind, framework);
@@ -254,13 +250,13 @@ void CZReaderZWS::MergeBySubstitution(IZLoadHost* framework, int oldCount) {
     const CZDataMapPtrFArray& dataMaps = framework->GetUniverse()->GetCurrentWorld()->GetDataMaps();
     std::unordered_map<std::string_view, std::vector<CZDataMap*>> existing;
     for (int i = 0; i < oldCount; ++i)
-        if (HasNameText(dataMaps[i])) existing[dataMaps[i]->GetName()].push_back(dataMaps[i]);
+        if (dataMaps[i]->IsNamed()) existing[dataMaps[i]->GetName()].push_back(dataMaps[i]);
 
     SubstitutionReport report(framework);
     bool substituted = false;
     for (CZLoadedDataMap& entry : m_dataMaps) {
         auto* loaded = static_cast<CZDataMap*>(entry.loaded.GetEntity());
-        if (!loaded || !HasNameText(loaded)) continue;
+        if (!loaded || !loaded->IsNamed()) continue;
         const auto match = existing.find(loaded->GetName());
         if (match == existing.end()) continue;
         for (CZDataMap* old : match->second) {

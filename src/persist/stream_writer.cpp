@@ -23,20 +23,18 @@ constexpr int kBannerSize = 16;
 constexpr int kStreamGroupCount = 3;  // entities of a later group are not written
 constexpr int kCompressionLevel = 9;
 
-int RewriteBlockInfo(CZOStream& stream, int64_t position, const CZStreamBlockInfo& info) {
+// Writes a part anew at its earlier position, and returns to the end.
+template <class TPart>
+int Rewrite(CZOStream& stream, int64_t position, int (*write)(CZOStream&, const TPart&), const TPart& part) {
     const int64_t end = stream.Tell();
     int status = stream.Seek(position);
-    if (!ZFailed(status)) status = CZWriterZWS_Base::WriteBlockInfo(stream, info);
+    if (!ZFailed(status)) status = write(stream, part);
     const int back = stream.Seek(end);
     return ZFailed(status) ? status : back;
 }
 
-int RewriteHeader(CZOStream& stream, const CZStreamHeader& header) {
-    const int64_t end = stream.Tell();
-    int status = stream.Seek(0);
-    if (!ZFailed(status)) status = CZWriterZWS_Base::WriteHeader(stream, header);
-    const int back = stream.Seek(end);
-    return ZFailed(status) ? status : back;
+int RewriteBlockInfo(CZOStream& stream, int64_t position, const CZStreamBlockInfo& info) {
+    return Rewrite(stream, position, CZWriterZWS_Base::WriteBlockInfo, info);
 }
 }  // namespace
 
@@ -79,7 +77,7 @@ int CZWriterZWS_Base::WriteToTempFile(const char* target, bool plainBanner, int 
 int CZWriterZWS_Base::WriteSequential(CZOStream& stream, bool plainBanner, int firstValue, int secondValue) {
     if (!m_framework) return kZFailed;
     stream.SetStreamVersion(&kZWriterVersion);
-    stream.SetMode(2);
+    stream.SetMode(kZStreamFile);
     stream.SetBannerForm(plainBanner ? 0 : 1);
     m_blockCount = 0;
 
@@ -97,7 +95,7 @@ int CZWriterZWS_Base::WriteSequential(CZOStream& stream, bool plainBanner, int f
     if (ZFailed(status)) return status;
 
     header.m_blockCount = uint32_t(m_blockCount);
-    return RewriteHeader(stream, header);
+    return Rewrite(stream, 0, WriteHeader, header);
 }
 
 int CZWriterZWS_Base::WriteHeader(CZOStream& stream, const CZStreamHeader& header) {
@@ -242,7 +240,7 @@ int CZWriterZWS_Browser::Publish(CZIStream& sequential, CZOStream& target, bool 
     if (!ZFailed(status)) status = reader.ReadHeader(sequential);
     if (ZFailed(status)) return status;
     target.SetStreamVersion(&reader.GetVersion());
-    target.SetMode(2);
+    target.SetMode(kZStreamFile);
     status = WriteHeader(target, reader.GetHeader());
 
     // The table gets its place now, and its entries once the blocks have been compressed.

@@ -13,14 +13,6 @@ void ReadMode(CZIStream& stream, uint32_t max, uint32_t* mode) {
     uint32_t value = 0;
     if (!ZFailed(stream.ReadBoundedValue(max, &value)) && value < max) *mode = value;
 }
-
-int ReadColor(CZIStream& stream, CZColor* color) {
-    return stream.ReadFloats(&color->r, 4);
-}
-
-int WriteColor(CZOStream& stream, const CZColor& color) {
-    return stream.WriteFloats(&color.r, 4);
-}
 }  // namespace
 
 // Render settings.
@@ -228,15 +220,15 @@ int CZRTToneMapSettings::Write(CZOStream& stream) const {
 int CZRTEnvironmentSettings::Read(CZIStream& stream) {
     ++m_changeCount;
     stream.ReadBool(&m_enabled);
-    ReadColor(stream, &m_sunColor);
+    m_sunColor.Read(stream);
     stream.ReadFloat(&m_sunIntensity);
     stream.ReadFloat(&m_sunSize);
     stream.ReadFloat(&m_sunAzimuth);
     stream.ReadFloat(&m_sunElevation);
-    ReadColor(stream, &m_skyColor);
-    ReadColor(stream, &m_horizonColor);
+    m_skyColor.Read(stream);
+    m_horizonColor.Read(stream);
     stream.ReadFloat(&m_skyIntensity);
-    const int status = ReadColor(stream, &m_groundColor);
+    const int status = m_groundColor.Read(stream);
 
     // One version stored the intensities in thousands.
     if (stream.IsVersionEqual(5, 0, 95)) {
@@ -248,13 +240,13 @@ int CZRTEnvironmentSettings::Read(CZIStream& stream) {
 
 int CZRTEnvironmentSettings::Write(CZOStream& stream) const {
     stream.WriteBool(m_enabled);
-    WriteColor(stream, m_sunColor);
+    m_sunColor.Write(stream);
     stream.WriteFloat(m_sunIntensity);
     stream.WriteFloat(m_sunSize);
     stream.WriteFloat(m_sunAzimuth);
     stream.WriteFloat(m_sunElevation);
-    WriteColor(stream, m_skyColor);
-    WriteColor(stream, m_horizonColor);
+    m_skyColor.Write(stream);
+    m_horizonColor.Write(stream);
     stream.WriteFloat(m_skyIntensity);
-    return WriteColor(stream, m_groundColor);
+    return m_groundColor.Write(stream);
 }

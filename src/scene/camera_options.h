@@ -28,8 +28,8 @@ class CZCameraOptions {
 public:
     int mode = 1;  // 0 to 4
     unsigned displayFlags = 0;
-    bool flagA = false;                   // the framework is in timeline mode
-    bool flagB = false;                   // the view is an internal one
+    bool flagA = false;                   // the mode flag of the framework
+    bool flagB = false;                   // it is in timeline mode, where every view is an internal one
     bool noOverlay = false;               // only what carries a ray-tracer mark is drawn, and no overlay
     int worldViewMode = 7;                // from the world; holds while the camera is ray tracing
     CZCamera* camera = nullptr;           // the one that draws

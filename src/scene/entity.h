@@ -222,6 +222,7 @@ public:
     IZUniverseMgr* GetFramework() const { return m_framework; }
     int GetWorldIndex() const { return m_worldIndex; }  // kZNoWorld when it is in none
     const char* GetName() const;                        // never null
+    bool IsNamed() const { return HasName() && m_name.HasText(); }
     int GetAddressCount() const { return m_addresses.GetCount(); }
     CZEntityAddr* GetAddressAt(int index) const { return m_addresses.GetAt(index); }
 

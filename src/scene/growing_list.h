@@ -14,6 +14,14 @@ void ZAppend(CZFlexArray<T>* list, const T& value, int* index = nullptr) {
     list->Add(value, index);
 }
 
+// Puts a value at an index; nothing when the list doesn't reach that far.
+template <class T>
+void ZInsert(CZFlexArray<T>* list, const T& value, int index) {
+    if (index < 0 || index > list->GetCount()) return;
+    list->InsertOneAt(index);
+    (*list)[index] = value;
+}
+
 // The last index of a value: what came last tends to go first. -1 when it isn't there.
 template <class T, class TValue>
 int ZFindFromEnd(const CZFlexArray<T>& list, const TValue& value) {

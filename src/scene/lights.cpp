@@ -9,11 +9,6 @@
 #include "render_gl/draw_helpers.h"
 #include "render_gl/graph_port.h"
 
-// A NaN, which a damaged stream can hold, becomes the lower limit.
-static float Limit(float value, float low, float high) {
-    return value > low ? std::min(value, high) : low;
-}
-
 // ---- What every light has
 
 CZLight::CZLight() : m_ambient(1, 1, 1, 1), m_diffuse(1, 1, 1, 1), m_specular(1, 1, 1, 1) {}
@@ -337,7 +332,7 @@ void CZSpotLight::UpdateExponent() {
 }
 
 void CZSpotLight::SetConeAngle(float angle) {
-    angle = Limit(angle, 0, kZPi);
+    angle = ZLimit(angle, 0, kZPi);
     if (angle == m_coneAngle) return;
     m_coneAngle = angle;
     m_innerAngle = std::min(m_innerAngle, angle);
@@ -347,7 +342,7 @@ void CZSpotLight::SetConeAngle(float angle) {
 }
 
 void CZSpotLight::SetInnerAngle(float angle) {
-    angle = Limit(angle, 0, m_coneAngle);
+    angle = ZLimit(angle, 0, m_coneAngle);
     if (angle == m_innerAngle) return;
     m_innerAngle = angle;
     MarkChanged();
@@ -355,7 +350,7 @@ void CZSpotLight::SetInnerAngle(float angle) {
 }
 
 void CZSpotLight::SetSoftness(float softness) {
-    softness = Limit(softness, 0, 1);
+    softness = ZLimit(softness, 0, 1);
     if (softness == m_softness) return;
     m_softness = softness;
     UpdateExponent();
@@ -364,7 +359,7 @@ void CZSpotLight::SetSoftness(float softness) {
 }
 
 void CZSpotLight::SetExponent(float exponent) {
-    exponent = Limit(exponent, 0, 1);
+    exponent = ZLimit(exponent, 0, 1);
     const double angle = exponent > 0 ? std::acos(std::pow(0.5, 1 / (128.0 * exponent))) : kRightAngle;
     const double share = (angle - kSharpestAngle) / (kRightAngle - kSharpestAngle);
     SetSoftness(float((1 - share) / (1 + 5 * share * (1 - m_coneAngle / kStraightAngle))));

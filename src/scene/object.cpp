@@ -5,6 +5,7 @@
 #include "animation/full_ks.h"
 #include "core/box.h"
 #include "core/param_value.h"
+#include "core/scalar.h"
 #include "interaction/camera.h"
 #include "material/text_image.h"
 #include "scene/composite_object.h"
@@ -12,21 +13,6 @@
 #include "scene/free_space.h"
 #include "scene/growing_list.h"
 #include "scene/macro_object_info.h"
-
-namespace {
-
-float ClampToUnit(float value) {
-    return value > 0 ? std::min(value, 1.0f) : 0;  // a NaN becomes 0
-}
-
-template <class TList, class TOwner>
-void InsertInto(TList* list, TOwner* owner, int index) {
-    if (index < 0 || index > list->GetCount()) return;
-    list->InsertOneAt(index);
-    (*list)[index] = owner;
-}
-
-}  // namespace
 
 CZObject::CZObject() : m_tooltipTextColor(0, 0, 0, 1), m_tooltipBackgroundColor(1, 1, 0.8824f, 1) {}
 
@@ -59,7 +45,7 @@ void CZObject::AddOwner(CZCompositeObject* owner, int* index) {
 }
 
 void CZObject::InsertOwner(CZCompositeObject* owner, int index) {
-    InsertInto(&m_parents, owner, index);
+    ZInsert(&m_parents, owner, index);
 }
 
 void CZObject::SetOwner(int index, CZCompositeObject* owner) {
@@ -158,7 +144,7 @@ void CZObject::RestoreTransparency() {
 }
 
 void ZSetObjectTransparency(CZObject* object, float value) {
-    value = ClampToUnit(value);
+    value = ZLimit(value, 0, 1);
     if (value == object->m_ownTransparency) return;
     object->m_ownTransparency = value;
     if (object->m_inheritedDepth != 0) return;

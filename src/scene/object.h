@@ -228,6 +228,11 @@ private:
     CZColor m_tooltipBackgroundColor;
 };
 
+// The entity as an object; null when it is none.
+inline CZObject* ZAsObject(CZEntity* entity) {
+    return entity && entity->IsObject() ? static_cast<CZObject*>(entity) : nullptr;
+}
+
 // Gives an object its own transparency, 0 opaque to 1 invisible. One that it inherits stays in force.
 void ZSetObjectTransparency(CZObject* object, float value);
 

@@ -1,6 +1,7 @@
 // The record of an object in a stream.
 
 #include "animation/full_ks.h"
+#include "core/scalar.h"
 #include "scene/entity_refs.h"
 #include "scene/macro_object_info.h"
 #include "scene/object.h"
@@ -42,7 +43,7 @@ int CZObject::ReadData(CZIStream& stream) {
     if (!ZFailed(status) && stream.IsVersionAtLeast(3, 0, 43)) {
         float transparency = 0;
         status = stream.ReadFloat(&transparency);
-        if (!ZFailed(status)) m_ownTransparency = transparency > 0 ? std::min(transparency, 1.0f) : 0;
+        if (!ZFailed(status)) m_ownTransparency = ZLimit(transparency, 0, 1);
     }
     return status;
 }

@@ -6,7 +6,6 @@
 #include "animation/pose_cns.h"
 #include "animation/pose_mixer.h"
 #include "core/param_value.h"
-#include "core/scalar.h"
 #include "scene/composite_object.h"
 #include "scene/growing_list.h"
 
@@ -28,11 +27,6 @@ CZProcessor* FindFeeder(const CZFullKS* state, int mixerPriority, int classId) {
     for (CZProcessor* feeder : mixer->GetDrivers())
         if (feeder->IsKindOf(classId)) return feeder;
     return nullptr;
-}
-
-CZObject* GetObjectOf(const CZFullKS* state) {
-    CZEntity* owner = state ? state->GetFirstOwner() : nullptr;
-    return owner && owner->IsObject() ? static_cast<CZObject*>(owner) : nullptr;
 }
 
 // Asks each active constraint. The answer of the only one that restricts the state is given; several can't
@@ -107,7 +101,7 @@ void ZCollectConstrainedGroup(CZObject* object, CZObjectPtrFArray* group) {
         if (!reader->IsKindOf(kZClassConstraint) || !reader->IsActive()) continue;
         auto* constraint = static_cast<CZConstraint*>(reader);
         const CZFullKS* constrained = constraint->GetConstrainedKS();
-        CZObject* follower = constrained == state ? nullptr : GetObjectOf(constrained);
+        CZObject* follower = constrained && constrained != state ? constrained->GetFirstObject() : nullptr;
         CZParamValue value;
         if (!follower || constraint->GetTranslationFreedom(&value) == kZFreedomFree) continue;
 
@@ -159,7 +153,7 @@ void ZRebaseChildPoseConstraints(CZFullKS* state, const CZVector3& position, con
     const bool scales =
         paramId == kZParamKSScale || paramId == kZParamKSPositionScale || paramId == kZParamKSAll;
     if (paramId != kZParamKSPosition && !turns && !scales) return;
-    CZObject* owner = GetObjectOf(state);
+    CZObject* owner = state->GetFirstObject();
     if (!owner || !owner->IsCompositeObject() || owner->IsWorld()) return;
 
     // Where each child lies in its group depends on all of the group's new pose.
@@ -178,10 +172,6 @@ void ZRebaseChildPoseConstraints(CZFullKS* state, const CZVector3& position, con
             relative.SetProduct(back, childState.GetRotation());
             constraint->SetParamOri(kZParamPoseCnsOrientationOffset, 0, relative);
         }
-        if (scales) {
-            const CZVector3& own = childState.GetScale();
-            constraint->SetScale(
-                {ZDivideFloat(own.x, scale.x), ZDivideFloat(own.y, scale.y), ZDivideFloat(own.z, scale.z)});
-        }
+        if (scales) constraint->SetScale(ZDivideEach(childState.GetScale(), scale));
     }
 }

@@ -11,9 +11,7 @@ void CZProperty::AddOwner(CZEntity* owner, int* index) {
 }
 
 void CZProperty::InsertOwner(CZEntity* owner, int index) {
-    if (index < 0 || index > m_owners.GetCount()) return;
-    m_owners.InsertOneAt(index);
-    m_owners[index] = owner;
+    ZInsert(&m_owners, owner, index);
 }
 
 void CZProperty::SetOwner(int index, CZEntity* owner) {

@@ -353,7 +353,7 @@ int CZSelectionInfo::ReadRefs(CZIStream& stream) {
 // ---- Which object a click means
 
 CZObject* ZFindSelectableMacroObject(CZEntity* entity) {
-    CZObject* object = entity && entity->IsObject() ? static_cast<CZObject*>(entity) : nullptr;
+    CZObject* object = ZAsObject(entity);
     while (object && !(object->GetMacroObjectInfo() && object->GetMacroObjectInfo()->HasFlag(kZMOSelectable)))
         object = object->GetParent();
     return object;

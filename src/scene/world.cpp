@@ -13,18 +13,10 @@
 
 namespace {
 
-constexpr int kTableStep = 64;
-
-template <class T>
-void AddToTable(CZFlexArray<T*>* table, T* entry) {
-    if (table->GetCount() == table->GetCapacity()) table->Reserve(kTableStep);
-    table->Add(entry);
-}
-
 template <class T>
 void Register(CZFlexArray<T*>* table, T* part, int worldIndex) {
     if (!part) return;
-    AddToTable(table, part);
+    ZAppend(table, part);
     part->SetWorldIndex(worldIndex);
 }
 
@@ -75,7 +67,7 @@ void CZWorld::AddProcessor(CZProcessor* processor) {
 
 void CZWorld::AddObject(CZObject* object) {
     if (!object) return;
-    AddToTable<CZObject>(&m_objects, object);
+    ZAppend(&m_objects, object);
     RegisterMacroObject(object);
     object->SetWorldIndex(GetWorldIndex());
 }
@@ -169,8 +161,8 @@ void CZWorld::MoveToIndex(int index) {
 // ---- Macro objects
 
 void CZWorld::AddMacroObject(CZObject* object) {
-    AddToTable<CZObject>(&m_macroObjects, object);
-    AddToTable<CZObject>(&m_moidTable, object);
+    ZAppend(&m_macroObjects, object);
+    ZAppend(&m_moidTable, object);
     if (object->GetMacroObjectInfo()) object->GetMacroObjectInfo()->SetMoid(m_moidTable.GetCount() - 1);
 }
 

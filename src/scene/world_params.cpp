@@ -4,6 +4,7 @@
 #include <climits>
 
 #include "core/param_value.h"
+#include "core/scalar.h"
 #include "framework/universe_mgr.h"
 #include "raytracer/sample_count.h"
 #include "scene/world.h"
@@ -315,16 +316,12 @@ float CZWorld::GetParamFloat(int id, int qualifier) {
 }
 
 void CZWorld::SetParamFloat(int id, int qualifier, float value) {
-    // A NaN becomes the lowest value.
-    const auto limit = [](float number, float low, float high) {
-        return number > low ? std::min(number, high) : low;
-    };
     switch (id) {
         case kZParamWorldFrameRate:
         case kZParamWorldCameraFactor:
             return;
         case kZParamWorldLengthTolerance:
-            m_lengthTolerance = limit(value, kZMinLengthTolerance, FLT_MAX);
+            m_lengthTolerance = ZLimit(value, kZMinLengthTolerance, FLT_MAX);
             return;
         case kZParamWorldTextureScale:
             m_textureScale = value;
@@ -333,7 +330,7 @@ void CZWorld::SetParamFloat(int id, int qualifier, float value) {
             m_sceneRadius = value;
             return;
         case kZParamWorldMergeTolerance:
-            m_mergeTolerance = limit(value, -0.01f, 1);
+            m_mergeTolerance = ZLimit(value, -0.01f, 1);
             return;
         default:
             break;
@@ -343,7 +340,7 @@ void CZWorld::SetParamFloat(int id, int qualifier, float value) {
         CZCompositeObject::SetParamFloat(id, qualifier, value);
         return;
     }
-    const float old = *setting.value, stored = limit(value, setting.low, setting.high);
+    const float old = *setting.value, stored = ZLimit(value, setting.low, setting.high);
     Store(setting, stored);
 
     // Light that goes out, or comes on, is the framework's business too.
