@@ -11,6 +11,7 @@
 #include <string>
 #include <thread>
 
+#include "platform/address.h"
 #include "platform/fetch.h"
 #include "platform/files.h"
 
@@ -39,7 +40,8 @@ BOOL SHGetSpecialFolderPathA(char* path, int folder) {
 }
 
 bool ShellExecuteA(const char* verb, const char* address) {
-    if (!verb || strcmp(verb, "open") != 0 || !address || !IsNetworkAddress(address)) return false;
+    if (!verb || strcmp(verb, "open") != 0 || !address) return false;
+    if (!IsNetworkAddress(address) && GetScheme(address) != "mailto") return false;
 
     // Start it without a shell, and let it neither write into this program's output nor read
     // its input.

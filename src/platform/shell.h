@@ -9,6 +9,6 @@ constexpr int CSIDL_INTERNET_CACHE = 0x20;
 // MAX_PATH characters.
 BOOL SHGetSpecialFolderPathA(char* path, int folder);
 
-// Opens an http, https or ftp address in the user's browser; "open" is the only verb.
-// False for any other address or when there is no browser to start.
+// Opens an http, https or ftp address in the user's browser, and a mailto address in the mail
+// program; "open" is the only verb. False for any other address or when nothing can be started.
 bool ShellExecuteA(const char* verb, const char* address);

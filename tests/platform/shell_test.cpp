@@ -8,10 +8,11 @@
 #include <filesystem>
 #include <fstream>
 #include <string>
+#include <utility>
 
 // A program that stands for the browser and writes down what it was asked to open into a pipe,
 // which the test can wait for.
-TEST(Shell, OpensNetworkAddressesWithTheBrowser) {
+TEST(Shell, OpensAddressesWithTheBrowser) {
     auto folder = std::filesystem::temp_directory_path() / ("shell_test." + std::to_string(getpid()));
     std::filesystem::create_directory(folder);
     const std::string pipe = (folder / "opened").string();
@@ -21,10 +22,14 @@ TEST(Shell, OpensNetworkAddressesWithTheBrowser) {
     const std::string oldPath = getenv("PATH");
     setenv("PATH", (folder.string() + ":" + oldPath).c_str(), true);
 
-    EXPECT_TRUE(ShellExecuteA("open", "http://a/b c;$(touch x)"));
-    std::string opened;
-    std::getline(std::ifstream(pipe), opened);
-    EXPECT_EQ(opened, "1:http://a/b%20c;$(touch%20x)");
+    for (auto [address, expected] :
+         {std::pair("http://a/b c;$(touch x)", "1:http://a/b%20c;$(touch%20x)"),
+          std::pair("mailto:me@a?subject=a b&body=`x`", "1:mailto:me@a?subject=a%20b&body=`x`")}) {
+        ASSERT_TRUE(ShellExecuteA("open", address)) << address;
+        std::string opened;
+        std::getline(std::ifstream(pipe), opened);
+        EXPECT_EQ(opened, expected);
+    }
 
     for (const char* address : {"", "file:///etc/passwd", "/bin/sh", "javascript:x()"}) {
         EXPECT_FALSE(ShellExecuteA("open", address)) << address;
