@@ -39,6 +39,7 @@ void DrawPixels(CZDeviceContext& context, const CZStretchAxis& horizontal, const
         horizontal.sourceLength > horizontal.targetLength || vertical.sourceLength > vertical.targetLength;
     const bool average = context.stretchMode == HALFTONE && shrinks;
     std::vector<int> columns;
+    std::vector<CZPixelCoverage> covered;
     std::vector<uint32_t> row;
 
     for (const RECT& part : area.GetRects()) {
@@ -48,13 +49,20 @@ void DrawPixels(CZDeviceContext& context, const CZStretchAxis& horizontal, const
         if (left >= right || top >= bottom) continue;
 
         columns.clear();
-        for (int x = left; x < right; x++) columns.push_back(horizontal.GetNearest(x));
-        row.resize(columns.size());
+        covered.clear();
+        for (int x = left; x < right; x++) {
+            if (average) {
+                covered.emplace_back(horizontal, x, source.pixels.width);
+            } else {
+                columns.push_back(horizontal.GetNearest(x));
+            }
+        }
+        row.resize(size_t(right - left));
 
         int rowInHand = -1;
         for (int y = top; y < bottom; y++) {
             if (average) {
-                AverageRow(source, horizontal, vertical, left, y, right - left, row.data());
+                AverageRow(source, CZPixelCoverage(vertical, y, source.pixels.height), covered, row.data());
             } else if (int nearest = vertical.GetNearest(y); nearest != rowInHand) {
                 source.ReadRow(nearest, columns, row.data());
                 rowInHand = nearest;

@@ -93,57 +93,38 @@ void CZStretchAxis::ClipToSource(int limit, int* first, int* end) const {
     while (*first < *end && GetNearest(*end - 1) >= limit) --*end;
 }
 
-namespace {
-
-// The source positions that a target position covers, with how much of the first
-// and the last; just the nearest one where the picture grows.
-struct Coverage {
-    int first;
-    int last;
-    float firstWeight;
-    float lastWeight;
-
-    Coverage(const CZStretchAxis& axis, int position, int limit) {
-        if (axis.sourceLength <= axis.targetLength) {
-            first = last = axis.GetNearest(position);
-            firstWeight = lastWeight = 1;
-            return;
-        }
-        double scale = double(axis.sourceLength) / axis.targetLength;
-        double from = axis.source + (double(position) - axis.target) * scale;
-        double to = from + scale;
-        first = int(std::floor(from));
-        last = int(to);
-        firstWeight = float(first + 1 - from);
-        lastWeight = float(to - last);
-        // Stay inside the picture; an end that is barely touched doesn't count.
-        if (last >= limit || lastWeight < 1e-4f) {
-            last = std::min(last, limit) - 1;
-            lastWeight = 1;
-        }
-        if (first < 0) {
-            first = 0;
-            firstWeight = 1;
-        }
+CZPixelCoverage::CZPixelCoverage(const CZStretchAxis& axis, int position, int limit) {
+    if (axis.sourceLength <= axis.targetLength) {
+        first = last = axis.GetNearest(position);
+        firstWeight = lastWeight = 1;
+        return;
     }
-
-    float GetWeight(int position) const {
-        return position == first ? firstWeight : position == last ? lastWeight : 1;
+    double scale = double(axis.sourceLength) / axis.targetLength;
+    double from = axis.source + (double(position) - axis.target) * scale;
+    double to = from + scale;
+    first = int(std::floor(from));
+    last = int(to);
+    firstWeight = float(first + 1 - from);
+    lastWeight = float(to - last);
+    // Stay inside the picture; an end that is barely touched doesn't count.
+    if (last >= limit || lastWeight < 1e-4f) {
+        last = std::min(last, limit) - 1;
+        lastWeight = 1;
     }
-};
+    if (first < 0) {
+        first = 0;
+        firstWeight = 1;
+    }
+}
 
-}  // namespace
-
-void AverageRow(const CZPixelSource& source, const CZStretchAxis& horizontal, const CZStretchAxis& vertical,
-                int x, int y, int count, uint32_t* out) {
-    const Coverage rows(vertical, y, source.pixels.height);
-    for (int i = 0; i < count; i++) {
-        const Coverage columns(horizontal, x + i, source.pixels.width);
+void AverageRow(const CZPixelSource& source, const CZPixelCoverage& rows,
+                const std::vector<CZPixelCoverage>& columns, uint32_t* out) {
+    for (const CZPixelCoverage& covered : columns) {
         float sums[4] = {};
         float total = 0;
         for (int row = rows.first; row <= rows.last; row++) {
-            for (int column = columns.first; column <= columns.last; column++) {
-                float weight = rows.GetWeight(row) * columns.GetWeight(column);
+            for (int column = covered.first; column <= covered.last; column++) {
+                float weight = rows.GetWeight(row) * covered.GetWeight(column);
                 uint32_t pixel = source.GetPixel(column, row);
                 for (int c = 0; c < 4; c++) sums[c] += weight * float(pixel >> (8 * c) & 0xFF);
                 total += weight;
@@ -151,6 +132,6 @@ void AverageRow(const CZPixelSource& source, const CZStretchAxis& horizontal, co
         }
         uint32_t pixel = 0;
         for (int c = 0; c < 4; c++) pixel |= uint32_t(sums[c] / total + 0.5f) << (8 * c);
-        out[i] = pixel;
+        *out++ = pixel;
     }
 }

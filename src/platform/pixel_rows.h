@@ -51,6 +51,22 @@ struct CZStretchAxis {
     void ClipToSource(int limit, int* first, int* end) const;
 };
 
-// The average of the source pixels that each target pixel of the row covers.
-void AverageRow(const CZPixelSource& source, const CZStretchAxis& horizontal, const CZStretchAxis& vertical,
-                int x, int y, int count, uint32_t* out);
+// The source positions that a target position covers, with how much of the first
+// and the last; just the nearest one where the picture grows.
+struct CZPixelCoverage {
+    int first;
+    int last;
+    float firstWeight;
+    float lastWeight;
+
+    // The source ends at the limit.
+    CZPixelCoverage(const CZStretchAxis& axis, int position, int limit);
+
+    float GetWeight(int position) const {
+        return position == first ? firstWeight : position == last ? lastWeight : 1;
+    }
+};
+
+// The averages of the source pixels that the target pixels of one row cover.
+void AverageRow(const CZPixelSource& source, const CZPixelCoverage& rows,
+                const std::vector<CZPixelCoverage>& columns, uint32_t* out);
