@@ -81,10 +81,12 @@ TEST_F(OutOfMemoryTest, AFailureWhileAskingThrowsAndTheQuestionComesOnceMore) {
 }
 
 TEST_F(OutOfMemoryTest, OtherThreadsShareTheAnswer) {
-    std::atomic<int> questions = 0, waiting = 0;
+    std::atomic<int> questions = 0, open = 0, waiting = 0;
     MessageBoxAnswer previous = SetMessageBoxAnswer([&](const char*, const char*, UINT) {
         questions++;
+        EXPECT_EQ(++open, 1);
         while (waiting < 3) std::this_thread::yield();
+        open--;
         return IDNO;
     });
     std::vector<std::thread> threads;

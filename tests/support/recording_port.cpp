@@ -90,7 +90,6 @@ bool CZRecordingPort::WasCalled(std::string_view text) const {
 void CZRecordingPort::Forget() {
     calls.clear();
     primitives.clear();
-    m_pickNames.clear();
 }
 
 int CZRecordingPort::MakeCurrent() {
@@ -379,7 +378,6 @@ int CZRecordingPort::Resize(int newWidth, int newHeight) {
 
 void CZRecordingPort::SetPickName(int kind, CZObject* object) {
     Record("SetPickName", {float(kind)});
-    m_pickNames.push_back({kind, object});
 }
 
 int CZRecordingPort::BeginPick(const CZPickRequest& request) {

@@ -262,7 +262,6 @@ public:
     void PopPickName() override { Record("PopPickName"); }
     int BeginPick(const CZPickRequest& request) override;
     void EndPick(std::vector<CZPickHit>* hits) override;
-    const std::vector<CZPickName>& GetPickNames() const { return m_pickNames; }  // all that were set
 
 private:
     void Record(const char* name, std::initializer_list<double> arguments = {});
@@ -283,6 +282,5 @@ private:
     std::vector<CZPortLight> m_lights;
     int m_lightCount = 0;
     CZRecordedProgram* m_program = nullptr;
-    std::vector<CZPickName> m_pickNames;
     bool m_current = false;
 };
