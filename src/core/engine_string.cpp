@@ -12,10 +12,7 @@
 
 namespace {
 
-// The ASCII classes; bytes of 128 and above belong to none.
-bool IsSpace(char c) {
-    return c == ' ' || (c >= '\t' && c <= '\r');
-}
+// ASCII letters only; bytes of 128 and above stay.
 char Lower(char c) {
     return c >= 'A' && c <= 'Z' ? char(c + ('a' - 'A')) : c;
 }
@@ -232,7 +229,7 @@ void CZString::ToUpper() {
 
 int CZString::TrimLeft() {
     int start = 0;
-    while (start < m_length && IsSpace(m_buffer[start])) ++start;
+    while (start < m_length && ZIsSpace(m_buffer[start])) ++start;
     if (start) {
         m_length -= start;
         memmove(m_buffer, m_buffer + start, size_t(m_length) + 1);
@@ -242,7 +239,7 @@ int CZString::TrimLeft() {
 
 void CZString::TrimRight() {
     if (!m_buffer) return;
-    while (m_length && IsSpace(m_buffer[m_length - 1])) --m_length;
+    while (m_length && ZIsSpace(m_buffer[m_length - 1])) --m_length;
     m_buffer[m_length] = 0;
 }
 

@@ -138,6 +138,11 @@ int ZStrNICmp(const char* a, const char* b, int length);
 char* ZStrCopy(char* destination, const char* source);
 void ZStrNCopy(char* destination, const char* source, int length);
 
+// White space in ASCII.
+constexpr bool ZIsSpace(char c) {
+    return c == ' ' || (c >= '\t' && c <= '\r');
+}
+
 inline int ZMinInt(int a, int b) {
     return a < b ? a : b;
 }

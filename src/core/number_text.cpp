@@ -76,7 +76,7 @@ void ZFormatDuration(unsigned milliseconds, CZString* text) {
 namespace {
 
 const char* SkipSpace(const char* text) {
-    while (*text == ' ' || (*text >= '\t' && *text <= '\r')) ++text;
+    while (ZIsSpace(*text)) ++text;
     return text;
 }
 

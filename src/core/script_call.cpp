@@ -1,13 +1,12 @@
 #include "core/script_call.h"
 
+#include "core/engine_string.h"
+
 #include <cstring>
 #include <initializer_list>
 
 namespace {
 
-bool IsSpace(char c) {
-    return c == ' ' || (c >= '\t' && c <= '\r');
-}
 bool IsDigit(char c) {
     return c >= '0' && c <= '9';
 }
@@ -55,7 +54,7 @@ private:
     static constexpr int kDeepestList = 100;
 
     void SkipSpace() {
-        while (IsSpace(*m_next)) ++m_next;
+        while (ZIsSpace(*m_next)) ++m_next;
     }
 
     bool TakeQuoted() {

@@ -26,8 +26,5 @@ std::string ToOneLine(std::string_view text) {
 }
 
 std::string ToBytes(BSTR text) {
-    const int length = int(SysStringLen(text));
-    std::string bytes(size_t(length), '\0');
-    WideCharToMultiByte(CP_ACP, text, length, bytes.data(), length);
-    return bytes;
+    return ToCodePage({text, SysStringLen(text)});
 }

@@ -4,6 +4,9 @@
 #include <string>
 #include <string_view>
 
+// Whether it starts with a drive: "C:" or "C|".
+bool HasDrive(std::string_view text);
+
 // The scheme in lower case, without its colon; empty for a path. A single letter is a drive.
 std::string GetScheme(std::string_view address);
 

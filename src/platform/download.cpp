@@ -48,6 +48,7 @@ private:
     void DeliverArrived();
     void TellCallback(bool hasNews);
     bool Abort(HRESULT answer);
+    void Cancel();
     void Stop(HRESULT result);
 
     CZFetch m_fetch;
@@ -110,13 +111,17 @@ HRESULT CZBinding::RunNow() {
     return m_aborted ? E_ABORT : result;
 }
 
-void CZBinding::EndThread() {
+void CZBinding::Cancel() {
     m_fetch.Cancel();
     {
         std::lock_guard lock(m_mutex);
         m_cancelled = true;
     }
     m_taken.notify_all();
+}
+
+void CZBinding::EndThread() {
+    Cancel();
     if (m_thread.joinable()) m_thread.join();
 }
 
@@ -206,12 +211,7 @@ void CZBinding::TellCallback(bool hasNews) {
 bool CZBinding::Abort(HRESULT answer) {
     if (answer != E_ABORT) return false;
     m_aborted = true;
-    m_fetch.Cancel();
-    {
-        std::lock_guard lock(m_mutex);
-        m_cancelled = true;
-    }
-    m_taken.notify_all();
+    Cancel();
     return true;
 }
 

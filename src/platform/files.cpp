@@ -5,15 +5,16 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cctype>
 #include <cstring>
 #include <filesystem>
+
+#include "platform/address.h"
 
 std::string NativePath(const char* path) {
     if (!path) return {};
 
     // There are no drives here: what follows the letter is the path.
-    bool hasDrive = isalpha((unsigned char)path[0]) && (path[1] == ':' || path[1] == '|');
+    const bool hasDrive = HasDrive(path);
     std::string native = hasDrive ? path + 2 : path;
     if (hasDrive && native.empty()) native.push_back('/');
 

@@ -3,7 +3,6 @@
 #include <cstring>
 #include <new>
 #include <set>
-#include <string>
 
 #include "platform/com/stream.h"
 #include "platform/files.h"
@@ -103,9 +102,7 @@ std::unique_ptr<CZGdiplusBitmap> CZPictureReader::Finish() {
 
 std::unique_ptr<CZGdiplusBitmap> CZGdiplusBitmap::FromFile(const char16_t* path) {
     if (!IsGdiplusRunning() || !path) return nullptr;
-    std::string bytes(std::char_traits<char16_t>::length(path), 0);
-    WideCharToMultiByte(CP_ACP, path, int(bytes.size()), bytes.data(), int(bytes.size()));
-    FILE* file = OpenFileStream(bytes.c_str(), "rb");
+    FILE* file = OpenFileStream(ToCodePage(path).c_str(), "rb");
     if (!file) return nullptr;
 
     CZPictureReader reader;

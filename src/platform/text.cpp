@@ -35,3 +35,9 @@ int MultiByteToWideChar(UINT codePage, const char* text, int length, char16_t* o
     }
     return length;
 }
+
+std::string ToCodePage(std::u16string_view text) {
+    std::string bytes(text.size(), 0);
+    for (size_t i = 0; i < text.size(); i++) bytes[i] = ToByte(text[i]);
+    return bytes;
+}

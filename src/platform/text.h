@@ -2,9 +2,12 @@
 //
 // The code page is 1252 everywhere: one byte for each character, and "?" for a
 // character that it lacks. The given length counts, a NUL inside is a character
-// like any other. Both functions answer the number of characters written; without
-// a buffer the number needed, and 0 when the buffer is too small.
+// like any other. The functions with a buffer answer the number of characters
+// written; without one the number needed, and 0 when it is too small.
 #pragma once
+
+#include <string>
+#include <string_view>
 
 #include "platform/types.h"
 
@@ -13,3 +16,6 @@ constexpr UINT CP_THREAD_ACP = 3;  // the thread's, which is the same
 
 int WideCharToMultiByte(UINT codePage, const char16_t* text, int length, char* out, int outSize);
 int MultiByteToWideChar(UINT codePage, const char* text, int length, char16_t* out, int outSize);
+
+// A whole text in the system's code page.
+std::string ToCodePage(std::u16string_view text);

@@ -14,10 +14,6 @@ namespace {
 
 constexpr std::string_view kZFileScheme = "file";
 
-bool IsDrive(std::string_view text) {
-    return text.size() >= 2 && isalpha((unsigned char)text[0]) && (text[1] == ':' || text[1] == '|');
-}
-
 // An address in its parts. File addresses have no query and no fragment: "?" and "#" are
 // characters of file names.
 struct Address {
@@ -59,7 +55,7 @@ Address Address::Parse(std::string_view text, bool isFile) {
         address.authority = address.path.substr(2, end - 2);
         address.path.erase(0, end);
         // "file://C|/x" has its drive where the host belongs.
-        if (isFile && IsDrive(*address.authority)) {
+        if (isFile && HasDrive(*address.authority)) {
             address.path = "/" + *address.authority + address.path;
             address.authority = "";
         }
@@ -78,7 +74,7 @@ std::string Address::ToText() const {
 
 // The drive at the start of a file address's path, with the slash before it.
 std::string_view GetDrivePrefix(std::string_view path) {
-    return path.starts_with('/') && IsDrive(path.substr(1)) ? path.substr(0, 3) : std::string_view();
+    return path.starts_with('/') && HasDrive(path.substr(1)) ? path.substr(0, 3) : std::string_view();
 }
 
 // Resolves "." and ".." in a path; ".." stops at the root and at a drive.
@@ -106,7 +102,7 @@ std::string RemoveDots(std::string_view path) {
 std::string PathToAddress(std::string path) {
     std::replace(path.begin(), path.end(), '\\', '/');
     if (path.starts_with("//")) return "file:" + path;
-    if (IsDrive(path)) {
+    if (HasDrive(path)) {
         path[1] = '|';
         return "file:///" + path;
     }
@@ -123,7 +119,7 @@ std::string Combine(const std::string& baseText, const std::string& relativeText
 
     // Paths of a drive or a network share stand for themselves.
     std::string target = relativeText;
-    if (IsDrive(target) || target.starts_with("\\\\")) target = PathToAddress(target);
+    if (HasDrive(target) || target.starts_with("\\\\")) target = PathToAddress(target);
     Address base = Address::Parse(GetScheme(baseText).empty() ? PathToAddress(baseText) : baseText, false);
     Address relative = Address::Parse(target, base.scheme == kZFileScheme);
 
@@ -168,6 +164,10 @@ std::string Unescape(const std::string& text) {
 }
 
 }  // namespace
+
+bool HasDrive(std::string_view text) {
+    return text.size() >= 2 && isalpha((unsigned char)text[0]) && (text[1] == ':' || text[1] == '|');
+}
 
 std::string GetScheme(std::string_view address) {
     size_t colon = address.find(':');

@@ -13,13 +13,9 @@
 
 // ---- Reading the text
 
-static bool IsSpace(char c) {
-    return c == ' ' || (c >= '\t' && c <= '\r');
-}
-
 static std::string_view Trim(std::string_view text) {
-    while (!text.empty() && IsSpace(text.front())) text.remove_prefix(1);
-    while (!text.empty() && IsSpace(text.back())) text.remove_suffix(1);
+    while (!text.empty() && ZIsSpace(text.front())) text.remove_prefix(1);
+    while (!text.empty() && ZIsSpace(text.back())) text.remove_suffix(1);
     return text;
 }
 

@@ -16,8 +16,7 @@
 // ---- Calls
 
 HRESULT DispatchGetIDsOfNames(const CZTypeDescription& type, const OLECHAR* name, DISPID* member) {
-    std::string bytes(std::char_traits<OLECHAR>::length(name), 0);
-    WideCharToMultiByte(CP_ACP, name, int(bytes.size()), bytes.data(), int(bytes.size()));
+    const std::string bytes = ToCodePage(name);
     for (int i = 0; i < type.memberCount; i++) {
         if (strcasecmp(type.members[i].name, bytes.c_str()) == 0) {
             *member = type.members[i].id;
@@ -28,16 +27,16 @@ HRESULT DispatchGetIDsOfNames(const CZTypeDescription& type, const OLECHAR* name
     return DISP_E_UNKNOWNNAME;
 }
 
-static const CZDispatchMember* FindMember(const CZTypeDescription& type, DISPID id, WORD kind) {
+const CZDispatchMember* FindDispatchMember(const CZTypeDescription& type, DISPID id, WORD kinds) {
     for (int i = 0; i < type.memberCount; i++) {
-        if (type.members[i].id == id && type.members[i].kind & kind) return &type.members[i];
+        if (type.members[i].id == id && type.members[i].kind & kinds) return &type.members[i];
     }
     return nullptr;
 }
 
 HRESULT DispatchInvoke(const CZTypeDescription& type, IDispatch* object, DISPID id, WORD kind,
                        const DISPPARAMS* parameters, VARIANT* result) {
-    const CZDispatchMember* member = FindMember(type, id, kind);
+    const CZDispatchMember* member = FindDispatchMember(type, id, kind);
     if (!member) return DISP_E_MEMBERNOTFOUND;
     const int count = parameters ? int(parameters->cArgs) : 0;
     if (count != member->paramCount) return DISP_E_BADPARAMCOUNT;
@@ -124,7 +123,7 @@ public:
     }
     HRESULT GetNames(DISPID id, BSTR* names, UINT room, UINT* count) override {
         *count = 0;
-        const CZDispatchMember* member = FindMember(m_type, id, 0xFFFF);
+        const CZDispatchMember* member = FindDispatchMember(m_type, id, 0xFFFF);
         if (!member) return DISP_E_MEMBERNOTFOUND;
         if (room > 0) names[(*count)++] = ToBstr(member->name);
         for (const char* name : member->paramNames) {
@@ -133,7 +132,7 @@ public:
         return S_OK;
     }
     HRESULT GetDocumentation(DISPID id, BSTR* name, BSTR* helpText) override {
-        const CZDispatchMember* member = FindMember(m_type, id, 0xFFFF);
+        const CZDispatchMember* member = FindDispatchMember(m_type, id, 0xFFFF);
         if (!member && id != MEMBERID_NIL) return DISP_E_MEMBERNOTFOUND;
         if (name) *name = ToBstr(member ? member->name : m_type.name);
         if (helpText) *helpText = ToBstr(member ? member->helpText : m_type.helpText);

@@ -52,6 +52,8 @@ struct CZTypeLibrary {
 HRESULT DispatchGetIDsOfNames(const CZTypeDescription& type, const OLECHAR* name, DISPID* member);
 HRESULT DispatchInvoke(const CZTypeDescription& type, IDispatch* object, DISPID member, WORD kind,
                        const DISPPARAMS* parameters, VARIANT* result);
+// The member of one of the kinds; null when there is none.
+const CZDispatchMember* FindDispatchMember(const CZTypeDescription& type, DISPID id, WORD kinds);
 
 // Writes the library's name and version into the registry, and removes them.
 HRESULT RegisterTypeLib(const CZTypeLibrary& library);

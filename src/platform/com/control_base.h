@@ -152,7 +152,6 @@ private:
     HRESULT UIActivate();
     HRESULT GetProperty(const CZControlProperty& property, VARIANT* value);
     HRESULT LoadProperty(const CZControlProperty& property, const VARIANT& value);
-    bool CanPut(DISPID member) const;
 
     const CZControlDescription& m_description;
     SIZE m_extent = {5080, 5080};

@@ -1,8 +1,5 @@
 // The stored state of a control: its property map in a property bag, a stream or a storage.
-#include <string>
-
 #include "platform/com/control_base.h"
-#include "platform/com/dispatch_member.h"
 #include "platform/com/stream.h"
 
 // ---- One property
@@ -18,14 +15,6 @@ HRESULT CZControlBase::GetProperty(const CZControlProperty& property, VARIANT* v
     return SUCCEEDED(result) ? VariantChangeType(value, value, property.type) : result;
 }
 
-bool CZControlBase::CanPut(DISPID member) const {
-    const CZTypeDescription& type = *m_description.dispatchType;
-    for (int i = 0; i < type.memberCount; i++) {
-        if (type.members[i].id == member && type.members[i].kind == DISPATCH_PROPERTYPUT) return true;
-    }
-    return false;
-}
-
 HRESULT CZControlBase::LoadProperty(const CZControlProperty& property, const VARIANT& value) {
     if (property.member == kZExtentWidthProperty || property.member == kZExtentHeightProperty) {
         VARIANT length;
@@ -37,7 +26,7 @@ HRESULT CZControlBase::LoadProperty(const CZControlProperty& property, const VAR
     }
 
     // A saved state holds all properties, also those that only the control itself changes.
-    if (!CanPut(property.member)) return S_OK;
+    if (!FindDispatchMember(*m_description.dispatchType, property.member, DISPATCH_PROPERTYPUT)) return S_OK;
     if (property.skipEmpty && value.vt == VT_BSTR && SysStringLen(value.bstrVal) == 0) return S_OK;
     VARIANT argument = value;
     const DISPPARAMS parameters = {&argument, 1};

@@ -50,9 +50,7 @@ HRESULT VariantClear(VARIANT* value) {
 namespace {
 
 std::string ToBytes(BSTR text) {
-    std::string bytes(SysStringLen(text), 0);
-    WideCharToMultiByte(CP_ACP, text, int(bytes.size()), bytes.data(), int(bytes.size()));
-    return bytes;
+    return ToCodePage({text, SysStringLen(text)});
 }
 
 // Reads a text that is one number and nothing else, blanks around it aside.
