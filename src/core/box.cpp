@@ -131,3 +131,9 @@ CZVector3 ZGetBoxFaceNormal(int face) {
     normal[face % 3] = face < 3 ? 1 : -1;
     return normal;
 }
+
+int ZFindBoxFace(const CZVector3& normal) {
+    int face = 0;
+    while (face < 6 && !normal.NearlyEquals(ZGetBoxFaceNormal(face), 0.001f)) face++;
+    return face;
+}

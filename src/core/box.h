@@ -92,3 +92,5 @@ private:
 
 // The unit normal of a box face.
 CZVector3 ZGetBoxFaceNormal(int face);
+// The face that has nearly this unit normal; 6 when none has.
+int ZFindBoxFace(const CZVector3& normal);

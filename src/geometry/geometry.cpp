@@ -6,6 +6,7 @@
 
 #include "core/status.h"
 #include "framework/universe_mgr.h"
+#include "geometry/polygon_2d.h"
 #include "material/material.h"
 #include "scene/composite_object.h"
 #include "scene/shape.h"
@@ -395,14 +396,7 @@ void CZGeometry::UpdateVolume() {
 }
 
 void CZGeometry::UpdateCentroid() {
-    double x = 0, y = 0, z = 0;
-    for (const CZVector3& p : m_positions) {
-        x += p.x;
-        y += p.y;
-        z += p.z;
-    }
-    const double factor = m_positions.empty() ? 0 : 1.0 / double(m_positions.size());
-    m_centroid = {float(x * factor), float(y * factor), float(z * factor)};
+    ZPointsCentroid(GetVertexCount(), m_positions.data(), &m_centroid);
     m_centroidStale = false;
 }
 

@@ -49,7 +49,6 @@ public:
     int GetCount() const { return m_count; }
     unsigned GetCapacity() const { return m_capacity; }
     int GetWidth() const { return m_width; }
-    unsigned GetMaxIndex() const { return m_maxIndex; }
     unsigned GetAt(int position) const;
     void SetAt(int position, unsigned index);
 

@@ -105,7 +105,6 @@ void CZMeshVertexRing::Begin(const CZMeshSurface& mesh, int vertex, bool regular
     // Regular walks stand on half-edges that leave the vertex.
     if (m_regular && GetEnd(m_start) == vertex) m_start = ZNextHalfEdge(m_start);
     m_current = m_start;
-    m_ringVertex = GetStart(m_start);
     m_done = false;
 }
 
@@ -115,7 +114,6 @@ void CZMeshVertexRing::Next() {
         const int twin = m_edges[m_current].twin;
         if (twin >= 0) {
             m_current = OtherEdgeAtVertex(twin);
-            m_ringVertex = GetStart(m_current);
             if (m_current == m_start) End();
             return;
         }
@@ -132,7 +130,6 @@ void CZMeshVertexRing::Next() {
         m_current = twin;
     else
         m_lastStep = true;
-    m_ringVertex = GetStart(m_current);
 }
 
 void CZMeshVertexRing::NextRegular() {
@@ -151,17 +148,15 @@ void CZMeshVertexRing::NextRegular() {
     if (m_lastStep) return End();
     m_current = ZPrevHalfEdge(m_current);
     const int twin = m_edges[m_current].twin;
-    if (twin >= 0) {
+    if (twin >= 0)
         m_current = twin;
-    } else {
+    else
         m_lastStep = true;
-        m_ringVertex = GetStart(m_current);
-    }
 }
 
 void CZMeshVertexRing::End() {
     m_done = true;
-    m_ringVertex = m_current = -1;
+    m_current = -1;
 }
 
 // ---- Fans

@@ -87,12 +87,6 @@ public:
     void Next();
     void NextRegular();
     void End();
-
-    // The start vertex of the current half-edge.
-    int GetRingVertex() const { return m_ringVertex; }
-
-private:
-    int m_ringVertex = -1;
 };
 
 // Which edges a fan walk may cross. Open edges are never crossed.

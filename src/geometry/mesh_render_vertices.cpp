@@ -4,7 +4,6 @@
 // it. They are laid out first, one for each triangle corner wherever corners may differ. Once their
 // contents are known, vertices whose corners turn out alike get a single one.
 #include <algorithm>
-#include <cmath>
 #include <cstring>
 
 #include "geometry/mesh_circulators.h"
@@ -278,7 +277,7 @@ void CZMeshSurface::RefreshRenderVertices() {
 }
 
 void CZMeshSurface::SetVertexAlpha(float alpha) {
-    const uint8_t value = uint8_t(std::lrint(std::clamp(alpha, 0.0f, 1.0f) * 255));
+    const uint8_t value = ZColorToBytes({0, 0, 0, alpha}).a;
     const int offset = ZVertexFormatColorOffset(m_renderFormat) + 3;
     for (int r = 0; r < GetRenderVertexCount(); r++) GetRenderVertex(r)[offset] = value;
     m_renderCount++;

@@ -12,7 +12,7 @@
 #include "persist/persist_context.h"
 #include "scene/object.h"
 
-constexpr int kFreeAxis = 6;
+constexpr int kFreeAxis = 6;  // an axis along none of the six directions
 constexpr int kAngleUnit = 10;
 constexpr float kFullTurn = kZTwoPi - 0.01f;
 
@@ -103,11 +103,8 @@ void CZMeshRevolution::SetParamBool(int id, bool value) {
 
 int CZMeshRevolution::GetParamLong(int id, int qualifier) {
     if (id == kZParamRevolutionSegments) return m_segments;
-    if (id != kZParamRevolutionAxisCode) return CZMeshSurface::GetParamLong(id, qualifier);
-    const CZVector3 axis = m_axis.orientation.GetYAxis();
-    for (int i = 0; i < kFreeAxis; i++)
-        if (axis.NearlyEquals(ZGetBoxFaceNormal(i), 0.001f)) return i;
-    return kFreeAxis;
+    if (id == kZParamRevolutionAxisCode) return ZFindBoxFace(m_axis.orientation.GetYAxis());
+    return CZMeshSurface::GetParamLong(id, qualifier);
 }
 
 void CZMeshRevolution::SetParamLong(int id, int qualifier, int value) {

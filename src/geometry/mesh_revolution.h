@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/orientation.h"
+#include "core/scalar.h"
 #include "geometry/mesh_surface.h"
 
 constexpr int kZParamRevolutionAxis = 10311001;
@@ -46,7 +47,7 @@ private:
 
     CZPosOri m_axis;  // turns about its y axis
     int m_segments = 8;
-    float m_sweep = 6.2831855f;
+    float m_sweep = kZTwoPi;
     bool m_firstCap = false;
     bool m_lastCap = false;
     bool m_closeSweep = false;

@@ -1,6 +1,7 @@
 // Curves that make their own control points: a circle or arc and a rectangle, in the plane z = 0.
 #pragma once
 
+#include "core/scalar.h"
 #include "geometry/subdiv_curve.h"
 
 constexpr int kZParamCircleSegments = 10303100;
@@ -37,7 +38,7 @@ private:
 
     int m_segments = 8;
     float m_radius = 1;
-    float m_sweep = 6.2831855f;
+    float m_sweep = kZTwoPi;
 };
 
 class CZRectangleCurve : public CZSubdivCurve {

@@ -145,7 +145,6 @@ public:
     void Clear();
 
     bool IsEmpty() const { return m_nodes.size() <= 1; }
-    bool IsMeshTree() const { return m_mesh != nullptr; }
     int GetDepth() const { return m_depth; }
     const CZBox3D& GetBounds() const { return m_bounds; }
 
