@@ -44,16 +44,11 @@ void CZBendDeform::SetShape(CZShape* shape) {
 void CZBendDeform::Link(CZGeometry* target, CZFullKS* state) {
     m_target = target;
     m_state.SetEntity(state);
-    if (!target) return;
-    target->AddInputUser(this);
-    target->AddDriver(this);
+    LinkTarget();
 }
 
 void CZBendDeform::Reset() {
-    if (m_target) {
-        m_target->RemoveInputUser(this);
-        m_target->RemoveDriver(this);
-    }
+    UnlinkTarget();
     m_target = nullptr;
     m_state.Detach();
     CZGeomModifier::Reset();
@@ -94,10 +89,7 @@ int CZBendDeform::GetParamUnit(int id) const {
 
 int CZBendDeform::GetParamLong(int id, int qualifier) {
     if (id != kZParamBendAxisPreset) return CZGeomModifier::GetParamLong(id, qualifier);
-    const CZVector3 axis = m_frame.orientation.GetZAxis();
-    for (int i = 0; i < kFreeAxis; i++)
-        if (axis.NearlyEquals(ZGetBoxFaceNormal(i), 0.001f)) return i;
-    return kFreeAxis;
+    return ZFindBoxFace(m_frame.orientation.GetZAxis());
 }
 
 void CZBendDeform::SetParamLong(int id, int qualifier, int value) {
@@ -198,8 +190,7 @@ int CZBendDeform::ReadRefs(CZIStream& stream) {
     CZGeometry* target = nullptr;
     const int status = ZReadRef(*this, stream, kZClassGeometry, &target);
     if (ZFailed(status)) return status;
-    CZEntity* owner = target->GetFirstOwner();
-    Link(target, owner && owner->IsObject() ? static_cast<CZObject*>(owner)->GetKS() : nullptr);
+    Link(target, target->GetOwnerKS());
     return status;
 }
 
@@ -208,12 +199,6 @@ int CZBendDeform::ReadRefs(CZIStream& stream) {
 void CZBendDeform::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
     if (slot < 0 || slot >= GetInputCount()) return;
     *entity = slot == 0 ? const_cast<CZBendDeform*>(this) : static_cast<CZIOEntity*>(m_target);
-    *paramId = kZWholeEntity;
-}
-
-void CZBendDeform::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
-    if (slot != 0) return;
-    *entity = m_target;
     *paramId = kZWholeEntity;
 }
 

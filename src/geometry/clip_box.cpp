@@ -47,9 +47,7 @@ void CZClipBox::ComputeScreenRect(const CZRect& viewport, CZCamera* camera) {
     // Reading builds the box at need, and that forgets the rectangle.
     CZGeometryAccess access(this, kZGeomReadPositions);
     ResetClipping();
-    const CZEntity* owner = GetFirstOwner();
-    const CZFullKS* state =
-        owner && owner->IsObject() ? static_cast<const CZObject*>(owner)->GetKS() : nullptr;
+    const CZFullKS* state = GetOwnerKS();
     if (!state || !camera) return;
 
     m_minX = viewport.width + 1;

@@ -17,17 +17,12 @@ void CZCopyGeometry::SetShape(CZShape* shape) {
 
 void CZCopyGeometry::SetTarget(CZGeometry* target) {
     m_target = target;
-    if (!target) return;
-    target->AddInputUser(this);
-    target->AddDriver(this);
+    LinkTarget();
 }
 
 void CZCopyGeometry::Reset() {
-    if (m_target) {
-        m_target->RemoveInputUser(this);
-        m_target->RemoveDriver(this);
-        m_target = nullptr;
-    }
+    UnlinkTarget();
+    m_target = nullptr;
     CZGeomModifier::Reset();
 }
 
@@ -44,12 +39,6 @@ int CZCopyGeometry::ReadRefs(CZIStream& stream) {
 
 void CZCopyGeometry::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
     GetOutput(slot, entity, paramId);
-}
-
-void CZCopyGeometry::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
-    if (slot != 0) return;
-    *entity = m_target;
-    *paramId = kZWholeEntity;
 }
 
 int CZCopyGeometry::GetSlotPriority(int slot) const {

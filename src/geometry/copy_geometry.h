@@ -20,9 +20,7 @@ public:
     // Needed when one of the geometry's deformers is, and then all of them are.
     bool NeedsUpdate() override;
     int GetInputCount() const override { return 1; }
-    int GetOutputCount() const override { return 1; }
     void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
-    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
     int GetPriority() const override { return 1100; }
     int GetSlotPriority(int slot) const override;
     int Update() override;

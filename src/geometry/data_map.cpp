@@ -1,6 +1,7 @@
 #include "geometry/data_map.h"
 
 #include "core/status.h"
+#include "scene/object.h"
 
 bool CZDataMap::IsKindOf(int classId) const {
     return classId == kZClassDataMap || CZIOEntity::IsKindOf(classId);
@@ -34,6 +35,11 @@ void CZDataMap::SetOwner(int index, CZEntity* owner) {
 
 void CZDataMap::RemoveOwner(int index) {
     m_owners.RemoveAt(index);
+}
+
+CZFullKS* CZDataMap::GetOwnerKS() const {
+    CZEntity* owner = GetFirstOwner();
+    return owner && owner->IsObject() ? static_cast<CZObject*>(owner)->GetKS() : nullptr;
 }
 
 int CZDataMap::FindOwner(const CZEntity* owner) const {

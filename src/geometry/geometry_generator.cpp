@@ -20,10 +20,7 @@ void CZGeometryGenerator::SetInputs(CZShape* target, CZShape* first, CZShape* se
 void CZGeometryGenerator::Link(CZShape* target, CZShape* first, CZShape* second) {
     m_targetShape.SetEntity(target);
     m_target = target->GetGeometry();
-    if (m_target) {
-        m_target->AddInputUser(this);
-        m_target->AddDriver(this);
-    }
+    LinkTarget();
     for (Source& source : m_sources) {
         CZShape* shape = &source == m_sources ? first : second;
         source.shape.SetEntity(shape);
@@ -36,10 +33,7 @@ void CZGeometryGenerator::Link(CZShape* target, CZShape* first, CZShape* second)
 }
 
 void CZGeometryGenerator::Reset() {
-    if (m_target) {
-        m_target->RemoveInputUser(this);
-        m_target->RemoveDriver(this);
-    }
+    UnlinkTarget();
     m_targetShape.Detach();
     m_target = nullptr;
     for (Source& source : m_sources) {
@@ -79,12 +73,6 @@ void CZGeometryGenerator::GetInput(int slot, CZIOEntity** entity, int* paramId) 
     *paramId = kZWholeEntity;
 }
 
-void CZGeometryGenerator::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
-    if (slot != 0) return;
-    *entity = m_target;
-    *paramId = kZWholeEntity;
-}
-
 int CZGeometryGenerator::GetSlotPriority(int slot) const {
     return slot == 4 ? GetPriority() - 1 : CZGeomModifier::GetSlotPriority(slot);
 }
@@ -92,9 +80,7 @@ int CZGeometryGenerator::GetSlotPriority(int slot) const {
 int CZGeometryGenerator::Update() {
     if (!m_target) return kZDone;
 
-    // Reading lets the sources build themselves first. The target is only held.
-    constexpr unsigned hold = 0x2000000;
-    CZGeometryAccess target(m_target, hold);
+    // Reading lets the sources build themselves first.
     bool due = m_target->GetBuildInputChangeCount() != m_seenBuildInputs;
     for (Source& source : m_sources) {
         if (source.geometry) {

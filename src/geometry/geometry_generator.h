@@ -19,9 +19,7 @@ public:
     int ReadRefs(CZIStream& stream) override;
 
     int GetInputCount() const override { return 5; }
-    int GetOutputCount() const override { return 1; }
     void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
-    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
     int GetPriority() const override { return 1000; }
     int GetSlotPriority(int slot) const override;
     int Update() override;

@@ -7,7 +7,6 @@
 #include "geometry/subdiv_curve.h"
 #include "geometry/sweep_builder.h"
 #include "persist/persist_context.h"
-#include "scene/object.h"
 
 constexpr int kAngleUnit = 10;
 
@@ -155,8 +154,6 @@ void CZMeshExtrusion::BuildFromInputs(CZObject* profile, CZObject* path) {
     CZGeometryAccess(curve, kZGeomReadPositions).Close();
     m_profileClosed = curve->IsClosed();
 
-    CZEntity* owner = GetFirstOwner();
-    CZFullKS* ownerState = owner && owner->IsObject() ? static_cast<CZObject*>(owner)->GetKS() : nullptr;
     CZSweepOptions options;
     options.steps = m_steps;
     options.length = m_length;
@@ -168,5 +165,5 @@ void CZMeshExtrusion::BuildFromInputs(CZObject* profile, CZObject* path) {
     options.capEnd = m_endCap;
     options.followPath = m_followPath;
     options.profileClosed = m_profileClosed;
-    ZBuildSweepMesh(this, ownerState, profile, path, options);
+    ZBuildSweepMesh(this, GetOwnerKS(), profile, path, options);
 }

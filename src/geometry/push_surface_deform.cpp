@@ -42,17 +42,13 @@ void CZPushSurfaceDeform::Link(CZShape* shape) {
     m_shape.SetEntity(shape);
     m_mesh = static_cast<CZMeshSurface*>(geometry);
     m_state = shape->GetKS();
-    m_mesh->AddInputUser(this);
-    m_mesh->AddDriver(this);
+    LinkTarget();
     m_state->AddInputUser(this);
 }
 
 void CZPushSurfaceDeform::Reset() {
-    if (m_mesh) {
-        m_mesh->RemoveInputUser(this);
-        m_mesh->RemoveDriver(this);
-        m_state->RemoveInputUser(this);
-    }
+    UnlinkTarget();
+    if (m_state) m_state->RemoveInputUser(this);
     m_shape.Detach();
     m_mesh = nullptr;
     m_state = nullptr;
@@ -135,12 +131,6 @@ void CZPushSurfaceDeform::GetInput(int slot, CZIOEntity** entity, int* paramId) 
     if (slot == 0) *entity = const_cast<CZPushSurfaceDeform*>(this);
     if (slot == 1) *entity = m_mesh;
     if (slot == 2) *entity = m_state;
-    *paramId = kZWholeEntity;
-}
-
-void CZPushSurfaceDeform::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
-    if (slot != 0) return;
-    *entity = m_mesh;
     *paramId = kZWholeEntity;
 }
 

@@ -39,9 +39,7 @@ public:
     bool IsDeformer() const override { return true; }
     bool NeedsUpdate() override { return m_mesh != nullptr; }
     int GetInputCount() const override { return 3; }
-    int GetOutputCount() const override { return 1; }
     void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
-    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
     int Update() override;
     CZGeometry* GetTargetGeometry() const override;
 

@@ -27,10 +27,7 @@ bool CZSkinDeform::IsKindOf(int classId) const {
 }
 
 void CZSkinDeform::Reset() {
-    if (m_target) {
-        m_target->RemoveInputUser(this);
-        m_target->RemoveDriver(this);
-    }
+    UnlinkTarget();
     if (m_objectState) m_objectState->RemoveInputUser(this);
     for (Bone& bone : m_bones)
         if (bone.state) bone.state->RemoveInputUser(this);
@@ -157,10 +154,7 @@ int CZSkinDeform::ReadRefs(CZIStream& stream) {
 
     m_target = m_shape->GetGeometry();
     m_objectState = m_shape->GetKS();
-    if (m_target) {
-        m_target->AddInputUser(this);
-        m_target->AddDriver(this);
-    }
+    LinkTarget();
     if (m_objectState) m_objectState->AddInputUser(this);
     for (Bone& bone : m_bones) bone.state->AddInputUser(this);
     return status;
@@ -182,12 +176,6 @@ void CZSkinDeform::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
         *entity = m_objectState;
     else
         *entity = m_bones[slot - 2].state;
-    *paramId = kZWholeEntity;
-}
-
-void CZSkinDeform::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
-    if (slot != 0) return;
-    *entity = m_target;
     *paramId = kZWholeEntity;
 }
 

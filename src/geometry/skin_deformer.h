@@ -35,9 +35,7 @@ public:
     bool IsDeformer() const override { return true; }
     bool NeedsUpdate() override;
     int GetInputCount() const override { return int(m_bones.size()) + 2; }
-    int GetOutputCount() const override { return 1; }
     void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
-    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
     int Update() override;
     CZGeometry* GetTargetGeometry() const override { return m_target; }
 

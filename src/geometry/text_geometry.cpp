@@ -14,7 +14,6 @@
 #include "render_gl/draw_helpers.h"
 #include "render_gl/graph_port.h"
 #include "scene/camera_options.h"
-#include "scene/object.h"
 
 // The em height of the font whose outlines are taken. Letters have a height of 1.
 constexpr int kFontHeight = 2048;
@@ -192,9 +191,7 @@ CZVector2 CZTextGeom::GetAnchor(const IZGraphPort3D* port) const {
     CZVector2 anchor(2 * m_screenPosition.x - 1, 2 * m_screenPosition.y - 1);
     if (m_attached) {
         CZCamera* camera = GetFramework() ? GetFramework()->GetRenderingCamera() : nullptr;
-        const CZEntity* owner = GetFirstOwner();
-        const CZFullKS* state =
-            owner && owner->IsObject() ? static_cast<const CZObject*>(owner)->GetKS() : nullptr;
+        const CZFullKS* state = GetOwnerKS();
         CZVector3 place;
         if (camera && state) camera->ToNormalizedViewCoords(state->GetPosition(), &place);
         anchor = {place.x, place.y};

@@ -19,10 +19,7 @@ bool CZWaveDeform::IsKindOf(int classId) const {
 }
 
 void CZWaveDeform::Reset() {
-    if (m_target) {
-        m_target->RemoveInputUser(this);
-        m_target->RemoveDriver(this);
-    }
+    UnlinkTarget();
     if (m_clock) m_clock->RemoveInputUser(this);
     m_shape = nullptr;
     m_target = nullptr;
@@ -83,10 +80,7 @@ int CZWaveDeform::ReadRefs(CZIStream& stream) {
     if (ZFailed(status)) return status;
     m_target = m_shape->GetGeometry();
     m_clock = GetFramework()->GetClock();
-    if (m_target) {
-        m_target->AddInputUser(this);
-        m_target->AddDriver(this);
-    }
+    LinkTarget();
     if (m_clock) m_clock->AddInputUser(this);
     return status;
 }
@@ -98,12 +92,6 @@ void CZWaveDeform::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
     if (slot == 0) *entity = const_cast<CZWaveDeform*>(this);
     if (slot == 1) *entity = m_target;
     if (slot == 2) *entity = m_clock;
-    *paramId = kZWholeEntity;
-}
-
-void CZWaveDeform::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
-    if (slot != 0) return;
-    *entity = m_target;
     *paramId = kZWholeEntity;
 }
 

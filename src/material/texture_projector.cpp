@@ -22,11 +22,8 @@ bool CZTextureProjector::IsKindOf(int classId) const {
 
 void CZTextureProjector::Reset() {
     DeleteGizmo();
-    if (m_mesh) {
-        m_mesh->RemoveInputUser(this);
-        m_mesh->RemoveDriver(this);
-        m_mesh = nullptr;
-    }
+    UnlinkTarget();
+    m_mesh = nullptr;
     if (m_frame) {
         m_frame->RemoveInputUser(this);
         m_frame->RemoveOwner(m_frame->FindOwner(this));
@@ -48,8 +45,7 @@ void CZTextureProjector::SetTarget(CZFullKS* frame, CZMeshSurface* mesh, int mod
 }
 
 void CZTextureProjector::Link() {
-    m_mesh->AddInputUser(this);
-    m_mesh->AddDriver(this);
+    LinkTarget();
     m_frame->AddInputUser(this);
 }
 
@@ -66,12 +62,6 @@ void CZTextureProjector::GetInput(int slot, CZIOEntity** entity, int* paramId) c
     if (slot == 0) *entity = const_cast<CZTextureProjector*>(this);
     if (slot == 1) *entity = m_mesh;
     if (slot == 2) *entity = m_frame;
-    *paramId = kZWholeEntity;
-}
-
-void CZTextureProjector::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
-    if (slot != 0) return;
-    *entity = m_mesh;
     *paramId = kZWholeEntity;
 }
 
@@ -192,8 +182,7 @@ const CZBox3D& CZTextureProjector::GetGizmoBox() const {
 }
 
 CZFullKS* CZTextureProjector::GetOwnerKS() const {
-    CZEntity* owner = m_mesh ? m_mesh->GetFirstOwner() : nullptr;
-    return owner && owner->IsObject() ? static_cast<CZObject*>(owner)->GetKS() : nullptr;
+    return m_mesh ? m_mesh->GetOwnerKS() : nullptr;
 }
 
 // The gizmo has been moved beside the mesh's owner: the frame follows in the mesh's own frame.

@@ -41,9 +41,7 @@ public:
     int ReadRefs(CZIStream& stream) override;
 
     int GetInputCount() const override { return 3; }
-    int GetOutputCount() const override { return 1; }
     void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
-    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
     int Update() override;
     // The projected coordinates stay with the mesh.
     void OnDeactivated() override;
