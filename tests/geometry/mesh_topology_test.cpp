@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <chrono>
+#include <ctime>
 #include <numeric>
 #include <random>
 #include <set>
@@ -279,9 +279,9 @@ TEST(MeshTopology, CutsPolygonsThatCrossThemselvesInAMoment) {
     for (int i = 0; i < count; i++)
         mesh.SetVertexPosition(i, {float(random() % 10000), float(random() % 10000), 0});
     mesh.BeginTopology(count);
-    const auto start = std::chrono::steady_clock::now();
+    const std::clock_t start = std::clock();  // the program's own time, however busy the machine is
     EXPECT_EQ(mesh.AddPolygon(corners.data(), count, {0, 0, 1}, false), count - 2);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+    EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC);
 }
 
 TEST(MeshTopology, CutsConvexPolygonsFromBothEnds) {
