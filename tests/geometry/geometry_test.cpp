@@ -4,7 +4,6 @@
 
 #include "core/param_value.h"
 #include "core/status.h"
-#include "geometry/mesh_primitives.h"
 #include "support/memory_ostream.h"
 
 namespace {
@@ -195,62 +194,4 @@ TEST(Geometry, StoresItsRestShapeAndItsColours) {
     const std::string bytes = BytesFromHex("00 20 ffffff0f 0000803f");
     input.SetData(bytes.data(), int64_t(bytes.size()));
     EXPECT_EQ(copy.ReadData(input), kZBadStream);
-}
-
-TEST(MeshPrimitives, AreBuiltBeforeTheirShapeIsKept) {
-    // Nobody has read them since their size was set.
-    struct Case {
-        const char* name;
-        void (*keep)(CZMeshCube* cube);
-    };
-    const Case cases[] = {{"frozen", [](CZMeshCube* cube) { cube->SetParamBool(kZParamGeomFrozen, true); }},
-                          {"edited",
-                           [](CZMeshCube* cube) {
-                               cube->SetParamVct3At(kZParamGeomPosition, 0, 0, {0, 0, 0});
-                           }},
-                          {"copied", [](CZMeshCube* cube) {
-                               CZMeshCube source;
-                               source.GetBoundingBox();
-                               source.SetParamFloat(kZParamCubeSizeX, 0, 4);
-                               cube->CopyFrom(&source);
-                           }}};
-    for (const Case& c : cases) {
-        SCOPED_TRACE(c.name);
-        CZMeshCube cube;
-        cube.SetParamFloat(kZParamCubeSizeX, 0, 4);
-        c.keep(&cube);
-        EXPECT_EQ(cube.GetParamLong(kZParamMeshTriangleCount, 0), 12);
-        EXPECT_EQ(cube.GetBoundingBox().GetSize().x, 4);
-        EXPECT_FALSE(cube.NeedsRegeneration());
-    }
-}
-
-TEST(MeshPrimitives, KeepTheirCountsWithinLimits) {
-    CZMeshGrid grid;
-    grid.SetParamLong(kZParamGridDivisionsV, 0, 100);
-    grid.SetParamLong(kZParamGridDivisionsU, 0, 1000);
-    EXPECT_EQ(grid.GetParamLong(kZParamGridDivisionsU, 0), 50);
-    grid.SetParamLong(kZParamGridDivisionsU, 0, -4);
-    EXPECT_EQ(grid.GetParamLong(kZParamGridDivisionsU, 0), 1);
-    grid.GetBoundingBox();
-    const int builds = grid.GetRegenerationCount();
-    grid.SetParamLong(kZParamGridDivisionsU, 0, 0);  // 1 again
-    grid.GetBoundingBox();
-    EXPECT_EQ(grid.GetRegenerationCount(), builds);
-
-    // A stream may hold any counts.
-    constexpr CZStreamVersion version{6, 1, 0, 32};
-    for (const auto& counts : {std::array{0, 0}, std::array{-5, 3}, std::array{0x7FFFFFFF, 0x7FFFFFFF}}) {
-        MemoryOStream stream;
-        stream.SetStreamVersion(&version);
-        CZMeshSphere().WriteData(stream);
-        stream.Seek(stream.Tell() - 8);
-        stream.WriteLong(counts[0]);
-        stream.WriteLong(counts[1]);
-        CZIMemoryStream input;
-        stream.OpenInput(&input);
-        CZMeshSphere sphere;
-        ASSERT_EQ(sphere.ReadData(input), kZDone);
-        EXPECT_EQ(sphere.GetParamLong(kZParamMeshTriangleCount, 0) > 0, counts[0] < 100);
-    }
 }

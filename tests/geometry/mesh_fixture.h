@@ -30,6 +30,20 @@ inline int BuildMesh(CZMeshSurface* mesh, const std::vector<CZVector3>& position
     return mesh->EndTopology(&vertexMap, &triangleMap, splits ? splits : &localSplits, flipped, true);
 }
 
+// Positive for a closed mesh whose faces look outwards.
+inline double GetSignedVolume(CZMeshSurface* mesh) {
+    CZGeometryAccess access(mesh, kZGeomReadPositions | kZGeomReadTopology);
+    double volume = 0;
+    for (int t = 0; t < mesh->GetTriangleCount(); t++) {
+        int v[3];
+        mesh->GetTriangleVertices(t, v);
+        CZVector3 cross;
+        cross.SetCross(mesh->GetPosition(v[1]), mesh->GetPosition(v[2]));
+        volume += mesh->GetPosition(v[0]).Dot(cross) / 6.0;
+    }
+    return volume;
+}
+
 inline const std::vector<CZVector3> kCubeCorners = {{0, 0, 1}, {1, 0, 1}, {1, 1, 1}, {0, 1, 1},
                                                     {0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}};
 inline const std::vector<TestFace> kCubeFaces = {{{0, 1, 2, 3}}, {{3, 2, 6, 7}}, {{7, 6, 5, 4}},

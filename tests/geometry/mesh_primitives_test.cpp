@@ -2,26 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include <climits>
 #include <memory>
 
 #include "core/status.h"
+#include "geometry/mesh_fixture.h"
 #include "support/memory_ostream.h"
 
 namespace {
-
-// Positive for a closed mesh whose faces look outwards.
-double GetSignedVolume(CZMeshSurface* mesh) {
-    CZGeometryAccess access(mesh, kZGeomReadPositions | kZGeomReadTopology);
-    double volume = 0;
-    for (int t = 0; t < mesh->GetTriangleCount(); t++) {
-        int v[3];
-        mesh->GetTriangleVertices(t, v);
-        CZVector3 cross;
-        cross.SetCross(mesh->GetPosition(v[1]), mesh->GetPosition(v[2]));
-        volume += mesh->GetPosition(v[0]).Dot(cross) / 6.0;
-    }
-    return volume;
-}
 
 struct PrimitiveCase {
     const char* name;
@@ -67,6 +55,48 @@ TEST(MeshPrimitives, BuildThemselvesWithTheirFacesOutwards) {
     }
 }
 
+TEST(MeshPrimitives, AreBuiltBeforeTheirShapeIsKept) {
+    // Nobody has read them since their size was set.
+    struct Case {
+        const char* name;
+        void (*keep)(CZMeshCube* cube);
+    };
+    const Case cases[] = {{"frozen", [](CZMeshCube* cube) { cube->SetParamBool(kZParamGeomFrozen, true); }},
+                          {"edited",
+                           [](CZMeshCube* cube) {
+                               cube->SetParamVct3At(kZParamGeomPosition, 0, 0, {0, 0, 0});
+                           }},
+                          {"copied", [](CZMeshCube* cube) {
+                               CZMeshCube source;
+                               source.GetBoundingBox();
+                               source.SetParamFloat(kZParamCubeSizeX, 0, 4);
+                               cube->CopyFrom(&source);
+                           }}};
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.name);
+        CZMeshCube cube;
+        cube.SetParamFloat(kZParamCubeSizeX, 0, 4);
+        c.keep(&cube);
+        EXPECT_EQ(cube.GetParamLong(kZParamMeshTriangleCount, 0), 12);
+        EXPECT_EQ(cube.GetBoundingBox().GetSize().x, 4);
+        EXPECT_FALSE(cube.NeedsRegeneration());
+    }
+}
+
+TEST(MeshPrimitives, KeepTheirCountsWithinLimits) {
+    CZMeshGrid grid;
+    grid.SetParamLong(kZParamGridDivisionsV, 0, 100);
+    grid.SetParamLong(kZParamGridDivisionsU, 0, 1000);
+    EXPECT_EQ(grid.GetParamLong(kZParamGridDivisionsU, 0), 50);
+    grid.SetParamLong(kZParamGridDivisionsU, 0, -4);
+    EXPECT_EQ(grid.GetParamLong(kZParamGridDivisionsU, 0), 1);
+    grid.GetBoundingBox();
+    const int builds = grid.GetRegenerationCount();
+    grid.SetParamLong(kZParamGridDivisionsU, 0, 0);  // 1 again
+    grid.GetBoundingBox();
+    EXPECT_EQ(grid.GetRegenerationCount(), builds);
+}
+
 TEST(MeshPrimitives, BuildWhatAStreamAsksForUpToALimit) {
     // The counts are the last two numbers of the record, but for what stands behind them.
     struct Case {
@@ -79,7 +109,10 @@ TEST(MeshPrimitives, BuildWhatAStreamAsksForUpToALimit) {
     for (const Case& c :
          {Case{[] { return static_cast<CZMeshPrimitive*>(new CZMeshGrid); }, 1, {0, -7}, 2},
           Case{[] { return static_cast<CZMeshPrimitive*>(new CZMeshGrid); }, 1, {1500, 1500}, 0},
+          Case{[] { return static_cast<CZMeshPrimitive*>(new CZMeshSphere); }, 0, {0, 0}, 2},
+          Case{[] { return static_cast<CZMeshPrimitive*>(new CZMeshSphere); }, 0, {-5, 3}, 4},
           Case{[] { return static_cast<CZMeshPrimitive*>(new CZMeshSphere); }, 0, {1 << 30, 1 << 30}, 0},
+          Case{[] { return static_cast<CZMeshPrimitive*>(new CZMeshSphere); }, 0, {INT_MAX, INT_MAX}, 0},
           // All sides of a cone meet at its tip: that must not take a time that grows with their square.
           Case{[] { return static_cast<CZMeshPrimitive*>(new CZMeshCone); }, 0, {200000, 1}, 399998}}) {
         SCOPED_TRACE(c.counts[0]);

@@ -7,6 +7,7 @@
 #include "core/status.h"
 #include "geometry/geometry_generator.h"
 #include "geometry/mesh_extrusion.h"
+#include "geometry/mesh_fixture.h"
 #include "geometry/mesh_primitives.h"
 #include "geometry/mesh_revolution.h"
 #include "geometry/parametric_curves.h"
@@ -27,17 +28,6 @@ protected:
         CZSubdivCurve* curve = framework.Make<CZSubdivCurve>();
         for (const CZVector3& point : points) curve->AppendControlPoint(point);
         return MakeShape(curve);
-    }
-    static double GetVolume(CZMeshSurface* mesh) {
-        double volume = 0;
-        for (int t = 0; t < mesh->GetTriangleCount(); t++) {
-            int v[3];
-            mesh->GetTriangleVertices(t, v);
-            CZVector3 cross;
-            cross.SetCross(mesh->GetPosition(v[1]), mesh->GetPosition(v[2]));
-            volume += mesh->GetPosition(v[0]).Dot(cross) / 6.0;
-        }
-        return volume;
     }
 
     CZFrameworkStub framework;
@@ -75,7 +65,7 @@ TEST_F(SweptMeshes, TurnAnOutlineAboutAnAxis) {
         EXPECT_EQ(mesh->GetTriangleCount(), c.triangles);
         EXPECT_EQ(mesh->IsClosed(), c.closed);
         if (!c.closed) continue;
-        EXPECT_NEAR(GetVolume(mesh), c.volume, 1e-3);
+        EXPECT_NEAR(GetSignedVolume(mesh), c.volume, 1e-3);
     }
 
     CZMeshRevolution* mesh = framework.Make<CZMeshRevolution>();
@@ -104,12 +94,12 @@ TEST_F(SweptMeshes, DrawAnOutlineOutStraight) {
     mesh->RegenerateFromInputs(outline, nullptr);
     EXPECT_EQ(mesh->GetTriangleCount(), 12);
     EXPECT_TRUE(mesh->IsClosed());
-    EXPECT_NEAR(GetVolume(mesh), 48, 1e-3);
+    EXPECT_NEAR(GetSignedVolume(mesh), 48, 1e-3);
 
     // To a point: a pyramid of the same height.
     mesh->SetParamVct2(kZParamExtrusionScale, 0, {1, 0});
     mesh->RegenerateFromInputs(outline, nullptr);
-    EXPECT_NEAR(GetVolume(mesh), 16, 1e-3);
+    EXPECT_NEAR(GetSignedVolume(mesh), 16, 1e-3);
     EXPECT_FLOAT_EQ(mesh->GetBoundingBox().max.z, 4);
 
     // A quarter turn on the way.
@@ -160,7 +150,7 @@ TEST_F(SweptMeshes, FollowAPath) {
     CZShape* outline = MakeShape(square);
     mesh->RegenerateFromInputs(outline, MakeCurve({{0, 0, 0}, {0, 0, 5}}));
     EXPECT_TRUE(mesh->IsClosed());
-    EXPECT_NEAR(std::abs(GetVolume(mesh)), 5, 1e-3);
+    EXPECT_NEAR(std::abs(GetSignedVolume(mesh)), 5, 1e-3);
 
     // Round a circle: a ring without ends.
     CZCircleCurve* circle = framework.Make<CZCircleCurve>();
@@ -169,7 +159,7 @@ TEST_F(SweptMeshes, FollowAPath) {
     mesh->RegenerateFromInputs(outline, MakeShape(circle));
     EXPECT_EQ(mesh->GetTriangleCount(), 800);
     EXPECT_TRUE(mesh->IsClosed());
-    EXPECT_NEAR(std::abs(GetVolume(mesh)), kZTwoPi * 10, 0.1);
+    EXPECT_NEAR(std::abs(GetSignedVolume(mesh)), kZTwoPi * 10, 0.1);
 
     mesh->RegenerateFromInputs(outline, MakeCurve({{0, 0, 0}}));
     EXPECT_EQ(mesh->GetTriangleCount(), 0);

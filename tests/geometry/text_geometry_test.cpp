@@ -5,6 +5,7 @@
 #include "animation/full_ks.h"
 #include "core/status.h"
 #include "geometry/glyph_font.h"
+#include "geometry/mesh_fixture.h"
 #include "geometry/text_geometry.h"
 #include "interaction/camera.h"
 #include "material/fallback_decoder.h"
@@ -41,20 +42,6 @@ double GetArea(const CZGlyphOutline& outline) {
         total += std::abs(area) / 2 * (contour.kind == kZContourOuter ? 1 : -1);
     }
     return total;
-}
-
-// Positive for a closed mesh whose faces look outwards.
-double GetEnclosedVolume(CZMeshSurface* mesh) {
-    CZGeometryAccess access(mesh, kZGeomReadPositions | kZGeomReadTopology);
-    double volume = 0;
-    for (int t = 0; t < mesh->GetTriangleCount(); t++) {
-        int v[3];
-        mesh->GetTriangleVertices(t, v);
-        CZVector3 cross = mesh->GetPosition(v[1]);
-        cross.Cross(mesh->GetPosition(v[2]));
-        volume += mesh->GetPosition(v[0]).Dot(cross) / 6;
-    }
-    return volume;
 }
 
 }  // namespace
@@ -133,7 +120,7 @@ TEST(TextGeometry, BuildsSolidLetters) {
         CZGeometryAccess access(&text, kZGeomReadTopology);
         EXPECT_TRUE(text.IsClosed());
         EXPECT_TRUE(text.IsConsistent());
-        EXPECT_NEAR(GetEnclosedVolume(&text), area * 0.25, 1e-4);
+        EXPECT_NEAR(GetSignedVolume(&text), area * 0.25, 1e-4);
         EXPECT_GT(text.GetBoundingBox().max.x, 1.5f);
         EXPECT_EQ(text.GetBoundingBox().min.z, -0.25f);
 
