@@ -143,7 +143,11 @@ TEST(Base64, StopsAtTheEnd) {
 
 TEST(Log, HasRoomForTwentyNames) {
     EXPECT_EQ(ZLogGetThreshold(), kZLogInfo);
-    for (int id = 7; id < 20; ++id) EXPECT_EQ(ZLogAddUserId("scene"), id);
+    // Names stay for good: a second run of this test finds them there.
+    for (int id = 7; id < 20; ++id) {
+        if (*ZLogGetName(id)) continue;
+        EXPECT_EQ(ZLogAddUserId("scene"), id);
+    }
     EXPECT_EQ(ZLogAddUserId("scene"), 0);
     EXPECT_STREQ(ZLogGetName(6), "Debug");
     EXPECT_STREQ(ZLogGetName(19), "scene");

@@ -42,6 +42,7 @@ TEST(Display, ShowsWindowsAndTakesInput) {
     ASSERT_TRUE(ConnectDisplay());
 
     RegisterWindowClass("OneColor", PaintInOneColor);
+    g_seen.clear();
     g_topColor = RGB(255, 0, 0);
     g_childColor = RGB(0, 0, 255);
     HWND top = Make(nullptr, 10, 20, 200, 100);
@@ -110,6 +111,7 @@ TEST(Display, ShowsWindowsAndTakesInput) {
     screen.CloseWindow(15, 25);
     EXPECT_TRUE(PumpUntil([&] { return !IsWindow(top); }, kLongEnough));
     EXPECT_TRUE(shows(15, 25, 0));
+    SetCursor(nullptr);
     DisconnectDisplay();
 }
 
