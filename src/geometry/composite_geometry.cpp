@@ -196,18 +196,18 @@ const CZBox3D& CZCompositeGeom::GetBoundingBox() {
     return m_box;
 }
 
-void CZCompositeGeom::ComputeChildrenBox(int kind, CZBox3D* box) const {
+void CZCompositeGeom::ComputeChildrenBox(int mode, CZBox3D* box) const {
     box->Clear();
     for (int i = 0; m_object && i < m_object->GetChildCount(); i++) {
         CZObject* child = m_object->GetChildAt(i);
         if (!IsShown(*child) || !child->GetKS()) continue;
         if (child->IsMacroObject()) {
-            if (kind == kZBoxWithoutMacroObjects) continue;
+            if (mode == kZBoxWithoutMacroObjects) continue;
             const CZMacroObjectInfo* info = child->GetMacroObjectInfo();
-            if (kind == kZBoxObstacles && !(info && info->HasFlag(kZMOObstacle))) continue;
+            if (mode == kZBoxObstacles && !(info && info->HasFlag(kZMOObstacle))) continue;
         }
         CZBox3D childBox;
-        child->GetLocalBBox(kind, &childBox);
+        child->GetLocalBBox(mode, &childBox);
         ZExtendBoxByTransformedBox(&childBox, *child->GetKS(), box);
     }
 }

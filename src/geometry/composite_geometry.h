@@ -66,8 +66,8 @@ public:
 
     // In the composite's frame, of what is visible.
     const CZBox3D& GetBoundingBox();
-    // Kind 1 leaves out macro objects, kind 2 takes only those that are marked for it.
-    void ComputeChildrenBox(int kind, CZBox3D* box) const;
+    // Of the objects that count in the mode, an EZBoxMode.
+    void ComputeChildrenBox(int mode, CZBox3D* box) const;
     const CZBoundingSphere& GetBoundingSphere();
 
 private:

@@ -33,7 +33,7 @@ int CZMeshSurface::GetParamType(int id) const {
 
 // Ids of meshes that can only be read.
 static bool IsReadOnly(int id) {
-    return id == kZParamMeshTriangleCount || id == kZParamMeshUVMode || id == 10305009 ||
+    return id == kZParamMeshTriangleCount || id == kZParamMeshUVMode || id == kZParamMeshUnused ||
            (id >= kZParamMeshVertexCount2 && id <= kZParamMeshConsistent);
 }
 

@@ -10,7 +10,9 @@
 #include "geometry/mesh_topology_build.h"
 #include "geometry/mesh_utilities.h"
 #include "geometry/polygon_2d.h"
+#include "interaction/camera.h"
 #include "raytracer/kd_tree.h"
+#include "render_gl/shape_shader.h"
 
 CZMeshSurface::CZMeshSurface() {
     RestoreMeshDefaults();
@@ -482,22 +484,25 @@ bool CZMeshSurface::IsPlanar(CZVector3* normal) {
     return planar;
 }
 
-int ZResolveDrawStyle(int globalStyle, int callStyle, int materialStyle) {
-    switch (globalStyle) {
-        case 0:
+int ZResolveDrawStyle(int viewMode, int worldViewMode, int materialStyle) {
+    constexpr int kNoStyle = 7;
+    switch (viewMode) {
+        case kZViewByMaterial:
             return materialStyle;
-        case 4:
-            return 1;
-        case 6:
-            if (materialStyle != 2) return materialStyle;
-            return callStyle != 0 && callStyle != 7 ? callStyle : 2;
-        case 1:
-        case 2:
-        case 3:
-        case 5:
-        case 8:
-            return globalStyle;
+        case kZViewDefault:
+            return kZDisplayWireframe;
+        case kZViewRayTraced:
+            // What is shaded stands in for the traced picture, in the way that the world asks for.
+            if (materialStyle != kZDisplayShaded) return materialStyle;
+            return worldViewMode != kZViewByMaterial && worldViewMode != kNoStyle ? worldViewMode
+                                                                                  : int(kZDisplayShaded);
+        case kZViewWireframe:
+        case kZViewShaded:
+        case kZViewToon:
+        case kZViewFlat:
+        case kZViewHiddenLine:
+            return viewMode;
         default:
-            return 7;
+            return kNoStyle;
     }
 }

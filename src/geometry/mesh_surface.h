@@ -50,6 +50,7 @@ constexpr int kZParamMeshCreaseAngle = 10305003;
 constexpr int kZParamMeshColorMode = 10305004;
 constexpr int kZParamMeshFaceColor = 10305005;  // of one triangle
 constexpr int kZParamMeshUVMode = 10305007;
+constexpr int kZParamMeshUnused = 10305009;  // has no value
 constexpr int kZParamMeshVertexCount2 = 10305013;
 constexpr int kZParamMeshTriangleCount2 = 10305014;
 constexpr int kZParamMeshZero = 10305015;  // always 0
@@ -558,5 +559,6 @@ protected:
     const CZKdTreeParams* m_kdTreeParams = nullptr;
 };
 
-// The style in which a shape is drawn, from those of the viewer, of the draw call and of its material.
-int ZResolveDrawStyle(int globalStyle, int callStyle, int materialStyle);
+// The display mode in which a shape is drawn, from the view modes of the camera and of the world and the
+// lighting model of its material.
+int ZResolveDrawStyle(int viewMode, int worldViewMode, int materialStyle);
