@@ -1,6 +1,6 @@
+// Makes this room's entity classes known to the factory that creates the entities of streams.
 #pragma once
 
 class CZEntityFactory;
 
-// Makes this room's entity classes known to the factory that creates the entities of streams.
 void RegisterAnimationClasses(CZEntityFactory& factory);

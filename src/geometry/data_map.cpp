@@ -38,8 +38,8 @@ void CZDataMap::RemoveOwner(int index) {
 }
 
 CZFullKS* CZDataMap::GetOwnerKS() const {
-    CZEntity* owner = GetFirstOwner();
-    return owner && owner->IsObject() ? static_cast<CZObject*>(owner)->GetKS() : nullptr;
+    const CZObject* owner = ZAsObject(GetFirstOwner());
+    return owner ? owner->GetKS() : nullptr;
 }
 
 int CZDataMap::FindOwner(const CZEntity* owner) const {

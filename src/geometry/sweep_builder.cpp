@@ -43,7 +43,7 @@ struct Profile {
         const CZVector3 scale = state ? state->GetScale() : CZVector3(1, 1, 1);
         for (CZVector3& p : points) {
             p -= centre;
-            p = toPlane.Rotate({p.x * scale.x, p.y * scale.y, p.z * scale.z});
+            p = toPlane.Rotate(ZMultiplyEach(p, scale));
         }
     }
 };

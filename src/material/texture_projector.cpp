@@ -214,7 +214,7 @@ void CZTextureProjector::PlaceGizmo(const CZFullKS& owner, CZFullKS* placed) con
     placed->SetPosition(position);
     placed->SetOrientation(turned);
     const CZVector3 &inner = m_frame->GetScale(), &outer = owner.GetScale();
-    placed->SetScale({inner.x * outer.x, inner.y * outer.y, inner.z * outer.z});
+    placed->SetScale(ZMultiplyEach(inner, outer));
 }
 
 namespace {

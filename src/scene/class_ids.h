@@ -1,7 +1,6 @@
-#pragma once
-
 // The numbers by which scene classes are known: class ids while the viewer runs, stream tags in a
 // stored scene. Both are part of the stream format and of what pages ask for; they never change.
+#pragma once
 
 // What a class answers from GetTypeId, and what IsKindOf is asked for.
 enum EZClassId : int {
