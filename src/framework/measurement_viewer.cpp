@@ -7,6 +7,7 @@
 #include "core/box.h"
 #include "core/status.h"
 #include "interaction/camera.h"
+#include "render_gl/draw_helpers.h"
 #include "scene/box_helpers.h"
 #include "scene/composite_object.h"
 #include "scene/world.h"
@@ -208,17 +209,7 @@ void CZMeasurementViewer::FrameMeasuredObjects() {
 
 void CZMeasurementViewer::DrawOverlay(CZCameraOptions* options) {
     IZGraphPort3D* port = GetPort();
-    port->MatrixModeProjection();
-    port->PushMatrix();
-    port->LoadIdentity();
-    port->MatrixModeModelView();
-    port->PushMatrix();
-    port->LoadIdentity();
-
+    ZBeginScreen(port);
     m_settings.Draw(port);
-
-    port->PopMatrix();
-    port->MatrixModeProjection();
-    port->PopMatrix();
-    port->MatrixModeModelView();
+    ZEndScreen(port);
 }

@@ -72,7 +72,7 @@ int CZWaveDeform::ReadData(CZIStream& stream) {
 }
 
 int CZWaveDeform::WriteRefs(CZOStream& stream) {
-    return GetFramework()->WriteEntityRef(stream, m_shape);
+    return ZWriteRef(*this, stream, m_shape);
 }
 
 int CZWaveDeform::ReadRefs(CZIStream& stream) {

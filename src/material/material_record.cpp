@@ -6,6 +6,7 @@
 #include "material/material.h"
 #include "material/material_optics.h"
 #include "persist/persist_context.h"
+#include "scene/entity_refs.h"
 
 namespace {
 
@@ -240,9 +241,8 @@ int CZMaterial::WriteData(CZOStream& stream) {
 
 int CZMaterial::WriteRefs(CZOStream& stream) {
     int status = stream.WriteBools2(m_imageMap != nullptr, m_environmentImage != nullptr);
-    if (!ZFailed(status) && m_imageMap) status = GetFramework()->WriteEntityRef(stream, m_imageMap);
-    if (!ZFailed(status) && m_environmentImage)
-        status = GetFramework()->WriteEntityRef(stream, m_environmentImage);
+    if (!ZFailed(status) && m_imageMap) status = ZWriteRef(*this, stream, m_imageMap);
+    if (!ZFailed(status) && m_environmentImage) status = ZWriteRef(*this, stream, m_environmentImage);
     return status;
 }
 
@@ -250,14 +250,15 @@ int CZMaterial::ReadRefs(CZIStream& stream) {
     bool hasImageMap = false, hasEnvironment = false;
     int status = stream.IsVersionBefore(5, 0, 0) ? stream.ReadBool(&hasImageMap)
                                                  : stream.ReadBools2(&hasImageMap, &hasEnvironment);
-    CZEntity* image = nullptr;
     if (!ZFailed(status) && hasImageMap) {
-        status = GetFramework()->ReadEntityRef(stream, kZClassImageMap, &image);
-        if (!ZFailed(status)) SetImageMap(static_cast<CZImageMap*>(image));
+        CZImageMap* map = nullptr;
+        status = ZReadRef(*this, stream, kZClassImageMap, &map);
+        if (!ZFailed(status)) SetImageMap(map);
     }
     if (!ZFailed(status) && hasEnvironment) {
-        status = GetFramework()->ReadEntityRef(stream, kZClassImage, &image);
-        if (!ZFailed(status)) SetEnvironmentImage(static_cast<CZImage*>(image));
+        CZImage* image = nullptr;
+        status = ZReadRef(*this, stream, kZClassImage, &image);
+        if (!ZFailed(status)) SetEnvironmentImage(image);
     }
     return status;
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include "scene/entity_refs.h"
 
 #include "animation/full_ks.h"
 #include "core/param_value.h"
@@ -337,20 +338,18 @@ int CZTextureProjector::ReadData(CZIStream& stream) {
 }
 
 int CZTextureProjector::WriteRefs(CZOStream& stream) {
-    const int status = GetFramework()->WriteEntityRef(stream, m_frame);
-    return ZFailed(status) ? status : GetFramework()->WriteEntityRef(stream, m_mesh);
+    const int status = ZWriteRef(*this, stream, m_frame);
+    return ZFailed(status) ? status : ZWriteRef(*this, stream, m_mesh);
 }
 
 int CZTextureProjector::ReadRefs(CZIStream& stream) {
-    CZEntity* frame = nullptr;
-    CZEntity* target = nullptr;
-    int status = GetFramework()->ReadEntityRef(stream, kZClassFullKS, &frame);
+    CZGeometry* target = nullptr;
+    int status = ZReadRef(*this, stream, kZClassFullKS, &m_frame);
     if (ZFailed(status)) return status;
-    m_frame = static_cast<CZFullKS*>(frame);
     m_frame->AddOwner(this);
 
     // Other geometries have no surface for a picture.
-    status = GetFramework()->ReadEntityRef(stream, kZClassGeometry, &target);
+    status = ZReadRef(*this, stream, kZClassGeometry, &target);
     if (ZFailed(status) || !target->IsKindOf(kZClassMeshSurface)) return status;
     m_mesh = static_cast<CZMeshSurface*>(target);
     Link();

@@ -285,10 +285,7 @@ void ZDrawTextAt3DPoint(IZGraphPort3D* port, const CZTextImage* image, float x, 
     ZDrawImageRecord(port, image, x, y, ZOverlayDepth(layer), anchorAtBaseline);
 }
 
-namespace {
-
-// With both matrices at identity, points are normalised device coordinates.
-void BeginScreen(IZGraphPort3D* port) {
+void ZBeginScreen(IZGraphPort3D* port) {
     port->MatrixModeProjection();
     port->PushMatrix();
     port->LoadIdentity();
@@ -297,25 +294,23 @@ void BeginScreen(IZGraphPort3D* port) {
     port->LoadIdentity();
 }
 
-void EndScreen(IZGraphPort3D* port) {
+void ZEndScreen(IZGraphPort3D* port) {
     port->PopMatrix();
     port->MatrixModeProjection();
     port->PopMatrix();
     port->MatrixModeModelView();
 }
-
-}  // namespace
 
 void ZDrawScreenLine(IZGraphPort3D* port, float x0, float y0, float x1, float y1, int layer,
                      const CZColor& color) {
     float depth = ZOverlayDepth(layer);
-    BeginScreen(port);
+    ZBeginScreen(port);
     port->SetColor(color);
     port->BeginLines();
     port->Vertex3f(x0, y0, depth);
     port->Vertex3f(x1, y1, depth);
     port->End();
-    EndScreen(port);
+    ZEndScreen(port);
 }
 
 void ZDrawScreenRect(IZGraphPort3D* port, float x0, float y0, float x1, float y1, int layer, bool drawFrame,
@@ -327,7 +322,7 @@ void ZDrawScreenRect(IZGraphPort3D* port, float x0, float y0, float x1, float y1
         port->Vertex3f(x0, y1, depth);
     };
     float depth = ZOverlayDepth(layer);
-    BeginScreen(port);
+    ZBeginScreen(port);
     if (drawFill) {
         port->SetColor(fillColor);
         port->BeginTriangleFan();
@@ -343,7 +338,7 @@ void ZDrawScreenRect(IZGraphPort3D* port, float x0, float y0, float x1, float y1
         addCorners(frameDepth);
         port->End();
     }
-    EndScreen(port);
+    ZEndScreen(port);
 }
 
 // ---- In a device context

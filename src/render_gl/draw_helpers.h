@@ -36,6 +36,9 @@ void ZDrawSelectionBox(IZGraphPort3D* port, const CZBox3D* box, bool highlighted
 
 // Overlays: positions in normalised device coordinates, layers 0 (behind the scene) to 3 (in front).
 float ZOverlayDepth(int layer);
+// Between the two, both matrices are identities and points are such coordinates.
+void ZBeginScreen(IZGraphPort3D* port);
+void ZEndScreen(IZGraphPort3D* port);
 void ZDrawImageRecord(IZGraphPort3D* port, const CZTextImage* image, float x, float y, float z,
                       bool anchorAtBaseline);
 void ZDrawTextAt3DPoint(IZGraphPort3D* port, const CZTextImage* image, float x, float y, int layer,
