@@ -5,15 +5,15 @@
 
 #include <vector>
 
-#include "animation/full_ks.h"
 #include "geometry/mesh_primitives.h"
-#include "interaction/camera.h"
 #include "material/material.h"
 #include "platform/gl.h"
 #include "platform/system_info.h"
 #include "platform/window.h"
 #include "render_gl/graph_port_contexts.h"
 #include "render_gl/pixel_format.h"
+#include "scene/camera.h"
+#include "scene/full_ks.h"
 #include "scene/light_source_info.h"
 #include "scene/lights.h"
 #include "scene/shape.h"

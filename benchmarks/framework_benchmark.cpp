@@ -1,11 +1,11 @@
 // What the processor graph costs beside plain virtual calls over the same objects, and how long a whole scene
 // takes to go.
 #include "core/status.h"
+#include "entity/processor.h"
 #include "framework/processor_graph.h"
 #include "geometry/mesh_surface.h"
 #include "material/material.h"
 #include "scene/null_object.h"
-#include "scene/processor.h"
 #include "scene/shape.h"
 #include "scene/world.h"
 #include "support/framework_stub.h"

@@ -6,10 +6,10 @@
 #include <cstring>
 #include <random>
 
-#include "animation/full_ks.h"
-#include "geometry/bend_deform.h"
-#include "geometry/copy_geometry.h"
 #include "geometry/mesh_primitives.h"
+#include "modelling/bend_deform.h"
+#include "modelling/copy_geometry.h"
+#include "scene/full_ks.h"
 #include "scene/shape.h"
 #include "support/framework_stub.h"
 #include "support/memory_ostream.h"

@@ -3,9 +3,9 @@
 
 #include <random>
 
+#include "core/rt_ray.h"
+#include "geometry/kd_tree.h"
 #include "geometry/mesh_primitives.h"
-#include "raytracer/kd_tree.h"
-#include "raytracer/rt_ray.h"
 
 namespace {
 

@@ -13,8 +13,8 @@
 #include <string>
 #include <vector>
 
-#include "material/packed_bytes.h"
-#include "material/paeth_filter.h"
+#include "image/packed_bytes.h"
+#include "image/paeth_filter.h"
 #include "material/texture_buffer.h"
 #include "platform/files.h"
 

@@ -7,10 +7,10 @@
 #include <memory>
 #include <vector>
 
-#include "animation/full_ks.h"
-#include "geometry/composite_geometry.h"
 #include "geometry/mesh_surface.h"
 #include "material/material.h"
+#include "modelling/composite_geometry.h"
+#include "scene/full_ks.h"
 #include "scene/shape.h"
 #include "scene/universe.h"
 #include "scene/world.h"

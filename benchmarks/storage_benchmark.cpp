@@ -1,7 +1,7 @@
 // What the engine's arrays, Base64 and stream primitives cost beside plain C++.
 #include "core/base64.h"
+#include "core/byte_streams.h"
 #include "core/flex_array.h"
-#include "persist/byte_streams.h"
 
 #include <benchmark/benchmark.h>
 

@@ -1,10 +1,10 @@
 // Loading is bound by inflating: reading the entities of a block should cost a fraction of that.
 //
 // InflateBlocks and LoadBlocks take the same stream of meshes, so their difference is what reading costs.
-#include "animation/full_ks.h"
 #include "geometry/mesh_surface.h"
 #include "persist/load_fixture.h"
 #include "persist/smallest_scene.h"
+#include "scene/full_ks.h"
 #include "scene/null_object.h"
 #include "scene/shape.h"
 #include "scene/world.h"

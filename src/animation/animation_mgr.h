@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "scene/growing_list.h"
+#include "entity/growing_list.h"
 
 class CZDataMap;
 class CZProcessor;

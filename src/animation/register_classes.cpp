@@ -1,9 +1,9 @@
 #include "animation/register_classes.h"
 
-#include "animation/full_ks.h"
-#include "animation/pose_cns.h"
-#include "animation/pose_mixer.h"
-#include "persist/entity_factory.h"
+#include "entity/entity_factory.h"
+#include "scene/full_ks.h"
+#include "scene/pose_cns.h"
+#include "scene/pose_mixer.h"
 
 void RegisterAnimationClasses(CZEntityFactory& factory) {
     factory.Register<CZFullKS>(kZClassFullKS);

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <cfloat>
 
-#include "behavior/action_trigger.h"
-#include "behavior/composite_action.h"
 #include "behavior/event_dispatcher.h"
 #include "behavior/time_sensor.h"
-#include "framework/clock.h"
+#include "entity/action_trigger.h"
+#include "entity/clock.h"
+#include "entity/composite_action.h"
 #include "framework/processor_runner.h"
 
 CZActionItem::CZActionItem(CZAction* action, float time, bool start)

@@ -8,7 +8,7 @@
 #include <memory>
 #include <vector>
 
-#include "scene/entity_addr.h"
+#include "entity/entity_addr.h"
 
 class CZAction;
 class CZActionTrigger;

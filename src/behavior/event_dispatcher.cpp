@@ -1,14 +1,14 @@
 #include "behavior/event_dispatcher.h"
 
-#include "behavior/action_trigger.h"
-#include "behavior/behavior.h"
 #include "behavior/input_sensors.h"
 #include "behavior/selection_sensor.h"
 #include "behavior/time_sensor.h"
-#include "framework/clock.h"
+#include "entity/action_trigger.h"
+#include "entity/behavior.h"
+#include "entity/clock.h"
+#include "entity/growing_list.h"
+#include "entity/input_event.h"
 #include "framework/framework.h"
-#include "framework/input_event.h"
-#include "scene/growing_list.h"
 
 namespace {
 

@@ -13,7 +13,7 @@
 
 #include "behavior/event_view.h"
 #include "core/flex_array.h"
-#include "scene/entity_addr.h"
+#include "entity/entity_addr.h"
 
 class CZActionTrigger;
 class CZBehavior;

@@ -2,10 +2,10 @@
 #include "behavior/event_dispatcher.h"
 #include "behavior/input_sensors.h"
 #include "behavior/selection_sensor.h"
-#include "framework/input_event.h"
-#include "persist/load_host.h"
+#include "entity/growing_list.h"
+#include "entity/input_event.h"
+#include "entity/load_host.h"
 #include "scene/composite_object.h"
-#include "scene/growing_list.h"
 #include "scene/universe.h"
 #include "scene/world.h"
 

@@ -5,8 +5,8 @@
 #include <iterator>
 
 #include "core/param_value.h"
-#include "framework/input_event.h"
-#include "scene/entity_refs.h"
+#include "entity/entity_refs.h"
+#include "entity/input_event.h"
 
 namespace {
 

@@ -5,8 +5,8 @@
 // test operations answer whether a trigger fired.
 #pragma once
 
-#include "behavior/sensor.h"
-#include "framework/mouse_state.h"
+#include "entity/mouse_state.h"
+#include "entity/sensor.h"
 
 class CZInputEvent;
 

@@ -1,8 +1,8 @@
 // The event dispatcher's record of what camera controllers and manipulators move.
-#include "animation/full_ks.h"
-#include "animation/pose_mixer.h"
 #include "behavior/event_dispatcher.h"
+#include "scene/full_ks.h"
 #include "scene/object.h"
+#include "scene/pose_mixer.h"
 
 namespace {
 

@@ -1,11 +1,11 @@
 #include "behavior/register_classes.h"
 
-#include "behavior/behavior.h"
-#include "behavior/composite_action.h"
 #include "behavior/input_sensors.h"
 #include "behavior/selection_sensor.h"
 #include "behavior/time_sensor.h"
-#include "persist/entity_factory.h"
+#include "entity/behavior.h"
+#include "entity/composite_action.h"
+#include "entity/entity_factory.h"
 
 void RegisterBehaviorClasses(CZEntityFactory& factory) {
     factory.Register<CZBehavior>(kZClassBehavior);

@@ -4,10 +4,10 @@
 #include <cstdlib>
 
 #include "core/param_value.h"
-#include "framework/input_event.h"
-#include "render_gl/draw_helpers.h"
+#include "entity/entity_refs.h"
+#include "entity/input_event.h"
 #include "render_gl/graph_port.h"
-#include "scene/entity_refs.h"
+#include "scene/draw_helpers.h"
 
 namespace {
 

@@ -5,9 +5,9 @@
 // FireSelectionEvent.
 #pragma once
 
-#include "behavior/sensor.h"
 #include "core/color.h"
-#include "framework/mouse_state.h"
+#include "entity/mouse_state.h"
+#include "entity/sensor.h"
 #include "scene/selection_info.h"
 
 class CZCameraOptions;

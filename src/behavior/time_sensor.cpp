@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "core/param_value.h"
+#include "core/persist_context.h"
 #include "core/time_stamp.h"
-#include "framework/clock.h"
-#include "framework/universe_mgr.h"
-#include "persist/persist_context.h"
+#include "entity/clock.h"
+#include "entity/universe_mgr.h"
 
 namespace {
 

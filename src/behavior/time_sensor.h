@@ -3,7 +3,7 @@
 // Each time has an event of its own, "AtTime", at the same index.
 #pragma once
 
-#include "behavior/sensor.h"
+#include "entity/sensor.h"
 
 class CZTimeSensor : public CZUniverseSensor {
 public:

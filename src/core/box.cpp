@@ -1,7 +1,7 @@
 #include "core/box.h"
 
-#include "persist/persist_context.h"
-#include "raytracer/rt_ray.h"
+#include "core/persist_context.h"
+#include "core/rt_ray.h"
 
 void CZBox3D::Union(const CZBox3D& other) {
     if (other.IsEmpty()) return;

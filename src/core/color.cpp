@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "persist/persist_context.h"
+#include "core/persist_context.h"
 
 namespace {
 

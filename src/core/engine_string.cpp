@@ -2,7 +2,7 @@
 
 #include "core/aligned_block.h"
 #include "core/number_text.h"
-#include "persist/persist_context.h"
+#include "core/persist_context.h"
 #include "platform/text.h"
 
 #include <climits>

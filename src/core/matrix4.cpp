@@ -1,7 +1,7 @@
 #include "core/matrix4.h"
 
 #include "core/orientation.h"
-#include "persist/persist_context.h"
+#include "core/persist_context.h"
 
 void CZMatrix4::SetTransform(const CZVector3& position, const CZOrientation& orientation,
                              const CZVector3& scale) {

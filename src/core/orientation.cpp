@@ -1,7 +1,7 @@
 #include "core/orientation.h"
 
 #include "core/matrix4.h"
-#include "persist/persist_context.h"
+#include "core/persist_context.h"
 
 namespace {
 

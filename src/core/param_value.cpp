@@ -1,6 +1,6 @@
 #include "core/param_value.h"
 
-#include "persist/persist_context.h"
+#include "core/persist_context.h"
 
 #include <cmath>
 #include <cstdlib>

@@ -1,6 +1,6 @@
 #include "core/plane_and_lines.h"
 
-#include "persist/persist_context.h"
+#include "core/persist_context.h"
 
 bool CZPlane::IntersectLine(const CZVector3& p, const CZVector3& v, CZVector3* hit) const {
     float slope = normal.Dot(v);

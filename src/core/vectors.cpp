@@ -1,6 +1,6 @@
 #include "core/vectors.h"
 
-#include "persist/persist_context.h"
+#include "core/persist_context.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "framework/measurement_settings.h"
-#include "material/text_image.h"
+#include "image/text_image.h"
 
 class CZDimensionRenderer {
 public:

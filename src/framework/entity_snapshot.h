@@ -5,7 +5,7 @@
 #include <deque>
 
 #include "core/flex_array.h"
-#include "scene/entity.h"
+#include "entity/entity.h"
 
 template <class T>
 class CZEntitySnapshot {

@@ -10,9 +10,9 @@
 #include <memory>
 #include <vector>
 
+#include "entity/load_host.h"
+#include "entity/universe_mgr.h"
 #include "framework/threading_settings.h"
-#include "framework/universe_mgr.h"
-#include "persist/load_host.h"
 #include "platform/types.h"
 
 class CZAction;

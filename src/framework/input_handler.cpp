@@ -2,14 +2,14 @@
 
 #include "behavior/event_dispatcher.h"
 #include "core/rect.h"
+#include "entity/input_event.h"
+#include "entity/mouse_state.h"
+#include "entity/page_host.h"
 #include "framework/framework.h"
-#include "framework/input_event.h"
-#include "framework/mouse_state.h"
 #include "framework/viewer3d.h"
 #include "framework/viewer_set.h"
 #include "platform/window.h"
 #include "scene/object.h"
-#include "webhost/page_host.h"
 #include "webhost/web_integration_mgr.h"
 
 #include <algorithm>

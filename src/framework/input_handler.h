@@ -9,8 +9,8 @@
 #include <memory>
 #include <vector>
 
+#include "entity/entity_addr.h"
 #include "platform/types.h"
-#include "scene/entity_addr.h"
 
 class CZEntity;
 class CZEventDispatcher;

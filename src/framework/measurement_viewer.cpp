@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <cmath>
 
-#include "animation/full_ks.h"
 #include "core/box.h"
 #include "core/status.h"
-#include "interaction/camera.h"
-#include "render_gl/draw_helpers.h"
 #include "scene/box_helpers.h"
+#include "scene/camera.h"
 #include "scene/composite_object.h"
+#include "scene/draw_helpers.h"
+#include "scene/full_ks.h"
 #include "scene/world.h"
 
 namespace {

@@ -8,9 +8,9 @@
 #include <memory>
 #include <vector>
 
+#include "entity/entity_addr.h"
 #include "framework/measurement_settings.h"
 #include "framework/offscreen_viewer.h"
-#include "scene/entity_addr.h"
 
 class CZCompositeObject;
 class CZFullKS;

@@ -2,17 +2,17 @@
 
 #include <algorithm>
 
-#include "animation/full_ks.h"
 #include "core/rect.h"
 #include "core/status.h"
+#include "entity/entity_address.h"
+#include "entity/page_host.h"
 #include "framework/framework.h"
 #include "framework/viewer3d.h"
 #include "framework/viewer_set.h"
-#include "interaction/camera.h"
-#include "persist/entity_address.h"
+#include "scene/camera.h"
+#include "scene/full_ks.h"
 #include "scene/universe.h"
 #include "scene/world.h"
-#include "webhost/page_host.h"
 #include "webhost/web_integration_mgr.h"
 
 namespace {

@@ -1,8 +1,8 @@
 // Nodes, their links, and the order in which they run.
 #include "framework/processor_graph.h"
 
-#include "framework/universe_mgr.h"
-#include "scene/processor.h"
+#include "entity/processor.h"
+#include "entity/universe_mgr.h"
 
 #include <algorithm>
 

@@ -1,13 +1,13 @@
 // What the pending processor does to the others: it feeds pose owners out of turn, suspends what competes
 // with it, frees its object from constraints that no longer hold, and has the others take over the new
 // relation.
-#include "animation/constraint.h"
-#include "animation/pose_mixer.h"
 #include "core/flex_array.h"
 #include "core/status.h"
+#include "entity/universe_mgr.h"
 #include "framework/processor_graph.h"
-#include "framework/universe_mgr.h"
+#include "scene/constraint.h"
 #include "scene/pose_lookup.h"
+#include "scene/pose_mixer.h"
 
 #include <algorithm>
 

@@ -7,10 +7,10 @@
 //   int32 interaction mode
 //
 // A node index takes 2 bytes below 65535 nodes, else 4.
+#include "core/persist_context.h"
+#include "entity/processor.h"
+#include "entity/universe_mgr.h"
 #include "framework/processor_graph.h"
-#include "framework/universe_mgr.h"
-#include "persist/persist_context.h"
-#include "scene/processor.h"
 
 #include <utility>
 

@@ -1,7 +1,7 @@
 #include "framework/register_classes.h"
 
-#include "framework/clock.h"
-#include "persist/entity_factory.h"
+#include "entity/clock.h"
+#include "entity/entity_factory.h"
 
 void RegisterFrameworkClasses(CZEntityFactory& factory) {
     factory.Register<CZClock>(kZClassClock);

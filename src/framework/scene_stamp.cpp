@@ -4,11 +4,11 @@
 #include <functional>
 #include <string_view>
 
-#include "animation/full_ks.h"
-#include "geometry/text_geometry.h"
-#include "interaction/camera.h"
 #include "material/image_map.h"
 #include "material/material.h"
+#include "modelling/text_geometry.h"
+#include "scene/camera.h"
+#include "scene/full_ks.h"
 #include "scene/image_object.h"
 #include "scene/lights.h"
 #include "scene/selection_info.h"

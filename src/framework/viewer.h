@@ -4,7 +4,7 @@
 // the last frame, whether it can draw at all) and measures the real frame rate.
 #pragma once
 
-#include "scene/identified_class.h"
+#include "entity/identified_class.h"
 
 class CZClock;
 class CZIStream;

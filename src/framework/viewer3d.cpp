@@ -1,19 +1,19 @@
 #include "framework/viewer3d.h"
 
+#include "core/persist_context.h"
 #include "core/rect.h"
 #include "core/status.h"
+#include "entity/entity_address.h"
+#include "entity/page_host.h"
 #include "framework/framework.h"
 #include "framework/picker.h"
 #include "framework/viewer_set.h"
-#include "interaction/camera.h"
-#include "material/text_image.h"
-#include "persist/entity_address.h"
-#include "persist/persist_context.h"
+#include "image/text_image.h"
 #include "raytracer/rt_controller.h"
+#include "scene/camera.h"
 #include "scene/light_source_info.h"
 #include "scene/universe.h"
 #include "scene/world.h"
-#include "webhost/page_host.h"
 
 namespace {
 

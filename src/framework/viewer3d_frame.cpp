@@ -2,29 +2,29 @@
 #include <algorithm>
 #include <cmath>
 
-#include "animation/constraint.h"
-#include "animation/full_ks.h"
 #include "core/rect.h"
 #include "core/status.h"
-#include "framework/clock.h"
+#include "entity/clock.h"
+#include "entity/entity_address.h"
+#include "entity/page_host.h"
 #include "framework/framework.h"
 #include "framework/processor_graph.h"
 #include "framework/update_scheduler.h"
 #include "framework/viewer3d.h"
 #include "framework/viewer_set.h"
-#include "geometry/clip_box.h"
-#include "interaction/camera.h"
-#include "material/image_buffer.h"
+#include "image/image_buffer.h"
 #include "material/material.h"
-#include "persist/entity_address.h"
 #include "platform/gdi.h"
-#include "render_gl/draw_helpers.h"
+#include "scene/camera.h"
+#include "scene/clip_box.h"
+#include "scene/constraint.h"
+#include "scene/draw_helpers.h"
+#include "scene/full_ks.h"
 #include "scene/light_source_info.h"
 #include "scene/lights.h"
 #include "scene/shape.h"
 #include "scene/universe.h"
 #include "scene/world.h"
-#include "webhost/page_host.h"
 
 namespace {
 

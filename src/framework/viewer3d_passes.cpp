@@ -2,15 +2,15 @@
 //
 // Most view modes use the immediate passes: opaque objects, smooth edges, transparent objects from the back.
 // The flat modes with outlines sort the objects first, and draw all surfaces before any edge.
-#include "animation/full_ks.h"
+#include "entity/entity_address.h"
 #include "framework/viewer3d.h"
 #include "framework/viewer_set.h"
 #include "geometry/mesh_surface.h"
-#include "interaction/camera.h"
 #include "material/image_map.h"
 #include "material/material.h"
-#include "persist/entity_address.h"
 #include "scene/box_helpers.h"
+#include "scene/camera.h"
+#include "scene/full_ks.h"
 #include "scene/image_object.h"
 #include "scene/shape.h"
 #include "scene/world.h"

@@ -1,6 +1,5 @@
 // Pictures that a 3D viewer keeps between frames: the still image, drawn in several passes and averaged, and
 // the two that fade into each other when the view mode changes.
-#include "animation/full_ks.h"
 #include "behavior/selection_sensor.h"
 #include "core/time_stamp.h"
 #include "framework/framework.h"
@@ -8,8 +7,9 @@
 #include "framework/scene_stamp.h"
 #include "framework/update_scheduler.h"
 #include "framework/viewer3d.h"
-#include "interaction/camera.h"
-#include "material/image_buffer.h"
+#include "image/image_buffer.h"
+#include "scene/camera.h"
+#include "scene/full_ks.h"
 
 namespace {
 

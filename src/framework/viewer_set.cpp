@@ -2,18 +2,18 @@
 
 #include <algorithm>
 
-#include "animation/full_ks.h"
+#include "core/persist_context.h"
 #include "core/status.h"
+#include "entity/entity_address.h"
 #include "framework/framework.h"
 #include "framework/measurement_viewer.h"
 #include "framework/offscreen_viewer.h"
 #include "framework/picker.h"
 #include "framework/update_scheduler.h"
-#include "interaction/camera.h"
 #include "material/material.h"
-#include "persist/entity_address.h"
-#include "persist/persist_context.h"
 #include "raytracer/rt_controller.h"
+#include "scene/camera.h"
+#include "scene/full_ks.h"
 #include "scene/universe.h"
 #include "scene/world.h"
 

@@ -13,8 +13,8 @@
 
 #include "core/box.h"
 #include "core/color.h"
+#include "entity/entity_addr.h"
 #include "platform/types.h"
-#include "scene/entity_addr.h"
 
 class CZ2DText;
 class CZCamera;

@@ -1,15 +1,15 @@
 // The cameras of the viewer set: those of the scene, which of them are shown, and the clip box.
 #include <algorithm>
 
-#include "animation/full_ks.h"
+#include "entity/processor.h"
 #include "framework/framework.h"
 #include "framework/update_scheduler.h"
 #include "framework/viewer3d.h"
 #include "framework/viewer_set.h"
-#include "geometry/clip_box.h"
-#include "interaction/camera.h"
-#include "interaction/camera_follower.h"
-#include "scene/processor.h"
+#include "scene/camera.h"
+#include "scene/camera_follower.h"
+#include "scene/clip_box.h"
+#include "scene/full_ks.h"
 #include "scene/world.h"
 
 // ---- Cameras of the scene

@@ -2,17 +2,17 @@
 // it has worked out, is told when some of it moves or changes.
 #include <algorithm>
 
-#include "animation/full_ks.h"
 #include "core/status.h"
 #include "framework/framework.h"
 #include "framework/viewer_set.h"
 #include "geometry/geometry.h"
-#include "interaction/camera.h"
 #include "material/material.h"
 #include "render_gl/graph_port.h"
-#include "render_gl/shape_shader.h"
+#include "scene/camera.h"
+#include "scene/full_ks.h"
 #include "scene/lights.h"
 #include "scene/shape.h"
+#include "scene/shape_shader.h"
 #include "scene/world.h"
 
 namespace {

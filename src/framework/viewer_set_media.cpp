@@ -3,11 +3,11 @@
 #include <cstring>
 
 #include "core/status.h"
+#include "entity/growing_list.h"
 #include "framework/viewer_set.h"
 #include "material/image.h"
 #include "material/material.h"
 #include "material/texture_buffer.h"
-#include "scene/growing_list.h"
 
 void CZViewerSet::AddMaterial(CZMaterial* material) {
     m_materials.push_back(material);

@@ -8,8 +8,8 @@
 #include "material/image_map.h"
 #include "material/material.h"
 #include "render_gl/graph_port_contexts.h"
-#include "render_gl/shape_shader.h"
 #include "scene/shape.h"
+#include "scene/shape_shader.h"
 #include "scene/world.h"
 
 // ---- Making ports

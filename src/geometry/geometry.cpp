@@ -5,7 +5,7 @@
 #include <cmath>
 
 #include "core/status.h"
-#include "framework/universe_mgr.h"
+#include "entity/universe_mgr.h"
 #include "geometry/polygon_2d.h"
 #include "material/material.h"
 #include "scene/composite_object.h"

@@ -16,7 +16,7 @@
 #include "core/box.h"
 #include "core/color.h"
 #include "core/vectors.h"
-#include "geometry/data_map.h"
+#include "entity/data_map.h"
 
 class CZCameraOptions;
 class CZMaterial;

@@ -2,9 +2,9 @@
 //
 // A flags byte tells what follows. Generated geometries that aren't frozen carry no vertices: they build
 // themselves again after loading.
+#include "core/persist_context.h"
 #include "core/status.h"
 #include "geometry/geometry.h"
-#include "persist/persist_context.h"
 
 static_assert(sizeof(CZVector3) == 12 && sizeof(CZColorBytes) == 4, "arrays are read and written whole");
 

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/persist_context.h"
 #include "core/status.h"
 #include "geometry/polygon_2d.h"
-#include "persist/persist_context.h"
 
 // ---- Building
 

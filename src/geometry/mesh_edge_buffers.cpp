@@ -2,11 +2,11 @@
 // the camera. A list is made again only when something that it depends on has changed.
 #include <algorithm>
 
-#include "animation/full_ks.h"
 #include "core/orientation.h"
 #include "geometry/mesh_surface.h"
-#include "interaction/camera.h"
 #include "render_gl/graph_port.h"
+#include "scene/camera.h"
+#include "scene/full_ks.h"
 
 void CZMeshSurface::GetTriangleIndexBuffer(CZIndexBufferView* view) const {
     *view = CZIndexBufferView();

@@ -1,10 +1,10 @@
 // Meshes in streams up to version 5.0.103: plain lists of triangles and quads, from which the mesh is built.
 #include <climits>
 
+#include "core/persist_context.h"
 #include "core/status.h"
 #include "geometry/mesh_surface.h"
 #include "geometry/mesh_utilities.h"
-#include "persist/persist_context.h"
 
 namespace {
 

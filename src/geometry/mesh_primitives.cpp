@@ -4,8 +4,8 @@
 #include <algorithm>
 
 #include "core/param_value.h"
+#include "core/persist_context.h"
 #include "core/status.h"
-#include "persist/persist_context.h"
 
 // Counts are set so that a primitive has about this many triangles at most. A stream may ask for more, up
 // to the second limit.

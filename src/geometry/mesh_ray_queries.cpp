@@ -1,12 +1,12 @@
 // What rays find in a mesh: hits, what a hit looks like, and how much of the surface faces a direction.
 #include <cmath>
 
-#include "animation/full_ks.h"
 #include "core/hit_differentials.h"
+#include "core/rt_ray.h"
+#include "geometry/kd_tree.h"
 #include "geometry/mesh_surface.h"
 #include "geometry/polygon_2d.h"
-#include "raytracer/kd_tree.h"
-#include "raytracer/rt_ray.h"
+#include "scene/full_ks.h"
 
 // ---- The tree
 

@@ -10,10 +10,10 @@
 #include <climits>
 #include <cstring>
 
+#include "core/persist_context.h"
 #include "core/status.h"
 #include "geometry/mesh_low_res.h"
 #include "geometry/mesh_surface.h"
-#include "persist/persist_context.h"
 
 namespace {
 

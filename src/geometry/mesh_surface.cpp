@@ -5,14 +5,14 @@
 
 #include "core/scalar.h"
 #include "core/status.h"
-#include "framework/universe_mgr.h"
+#include "entity/universe_mgr.h"
+#include "geometry/kd_tree.h"
 #include "geometry/mesh_circulators.h"
 #include "geometry/mesh_topology_build.h"
 #include "geometry/mesh_utilities.h"
 #include "geometry/polygon_2d.h"
-#include "interaction/camera.h"
-#include "raytracer/kd_tree.h"
-#include "render_gl/shape_shader.h"
+#include "scene/camera.h"
+#include "scene/shape_shader.h"
 
 CZMeshSurface::CZMeshSurface() {
     RestoreMeshDefaults();

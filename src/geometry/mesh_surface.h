@@ -24,10 +24,10 @@
 #include <memory>
 #include <vector>
 
+#include "entity/entity_addr.h"
 #include "geometry/index_buffer.h"
 #include "geometry/surface.h"
 #include "geometry/vertex_format.h"
-#include "scene/entity_addr.h"
 
 class CZCamera;
 class CZFullKS;

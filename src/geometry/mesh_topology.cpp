@@ -6,7 +6,7 @@
 
 #include "core/polygon_math.h"
 #include "core/status.h"
-#include "framework/universe_mgr.h"
+#include "entity/universe_mgr.h"
 #include "geometry/mesh_circulators.h"
 #include "geometry/mesh_surface.h"
 #include "geometry/mesh_topology_build.h"

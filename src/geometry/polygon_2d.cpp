@@ -6,7 +6,7 @@
 #include "core/orientation.h"
 #include "core/plane_and_lines.h"
 #include "core/polygon_math.h"
-#include "raytracer/rt_ray.h"
+#include "core/rt_ray.h"
 
 // Two directions count as parallel when the square of their cross product is this small for their lengths.
 constexpr double kParallel = 3e-10;

@@ -4,10 +4,10 @@
 #include <cmath>
 
 #include "core/param_value.h"
+#include "core/persist_context.h"
 #include "core/scalar.h"
 #include "core/status.h"
 #include "geometry/mesh_primitives.h"
-#include "persist/persist_context.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #include "geometry/surface.h"
 
 #include "core/param_value.h"
+#include "core/persist_context.h"
 #include "core/status.h"
-#include "persist/persist_context.h"
 
 bool CZSurface::IsKindOf(int classId) const {
     return classId == kZClassSurface || CZGeometry::IsKindOf(classId);

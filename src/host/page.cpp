@@ -1,8 +1,8 @@
 #include "host/page.h"
 
 #include "core/status.h"
-#include "material/image_buffer.h"
-#include "material/png_codec.h"
+#include "image/image_buffer.h"
+#include "image/png_codec.h"
 #include "platform/download.h"
 #include "platform/gdi.h"
 #include "platform/message_loop.h"

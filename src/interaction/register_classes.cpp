@@ -1,7 +1,7 @@
 #include "interaction/register_classes.h"
 
-#include "interaction/camera.h"
-#include "persist/entity_factory.h"
+#include "entity/entity_factory.h"
+#include "scene/camera.h"
 
 void RegisterInteractionClasses(CZEntityFactory& factory) {
     factory.Register<CZCamera>(kZClassCamera);

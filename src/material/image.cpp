@@ -1,12 +1,12 @@
 #include "material/image.h"
 
-#include "core/media_url.h"
 #include "core/paths.h"
 #include "core/status.h"
-#include "framework/universe_mgr.h"
+#include "entity/entity_addr.h"
+#include "entity/media_url.h"
+#include "entity/universe_mgr.h"
 #include "material/texture_buffer.h"
 #include "render_gl/graph_port.h"
-#include "scene/entity_addr.h"
 
 CZImage::~CZImage() {
     Unload();

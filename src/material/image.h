@@ -2,8 +2,8 @@
 // shares; they come from a local file, from an address, or from the stream itself.
 #pragma once
 
+#include "entity/download_request.h"
 #include "material/image_map.h"
-#include "persist/download_request.h"
 
 class CZTextureBuffer;
 

@@ -1,10 +1,10 @@
 #include "material/image_map.h"
 
 #include "core/paths.h"
-#include "framework/universe_mgr.h"
+#include "core/persist_context.h"
+#include "entity/universe_mgr.h"
 #include "material/material.h"
 #include "material/texture_buffer.h"
-#include "persist/persist_context.h"
 
 bool CZImageMap::IsKindOf(int classId) const {
     return classId == kZClassImageMap || CZDataMap::IsKindOf(classId);

@@ -6,7 +6,7 @@
 #pragma once
 
 #include "core/engine_string.h"
-#include "geometry/data_map.h"
+#include "entity/data_map.h"
 
 class IZGraphPort3D;
 class CZImageBuffer;

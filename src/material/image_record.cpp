@@ -5,12 +5,12 @@
 #include <algorithm>
 
 #include "core/paths.h"
-#include "framework/universe_mgr.h"
+#include "core/persist_context.h"
+#include "entity/universe_mgr.h"
+#include "image/packed_bytes.h"
+#include "image/paeth_filter.h"
 #include "material/image.h"
-#include "material/packed_bytes.h"
-#include "material/paeth_filter.h"
 #include "material/texture_buffer.h"
-#include "persist/persist_context.h"
 
 namespace {
 

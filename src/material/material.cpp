@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <cmath>
 
-#include "framework/universe_mgr.h"
+#include "entity/universe_mgr.h"
 #include "material/image.h"
 #include "material/material_optics.h"
-#include "material/toon_ramp.h"
 #include "scene/selection_info.h"
 #include "scene/shape.h"
+#include "scene/toon_ramp.h"
 
 namespace {
 

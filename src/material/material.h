@@ -11,8 +11,8 @@
 
 #include "core/color.h"
 #include "core/vectors.h"
+#include "entity/property.h"
 #include "material/texture_placement.h"
-#include "scene/property.h"
 
 class CZImage;
 class CZImageMap;

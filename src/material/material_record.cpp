@@ -1,12 +1,12 @@
 // The record of a material in a stream, in all the forms that it had.
 #include <algorithm>
 
-#include "framework/universe_mgr.h"
+#include "core/persist_context.h"
+#include "entity/entity_refs.h"
+#include "entity/universe_mgr.h"
 #include "material/image.h"
 #include "material/material.h"
 #include "material/material_optics.h"
-#include "persist/persist_context.h"
-#include "scene/entity_refs.h"
 
 namespace {
 

@@ -1,13 +1,13 @@
 #include "material/movie.h"
 
-#include "core/media_url.h"
 #include "core/paths.h"
+#include "core/persist_context.h"
 #include "core/status.h"
-#include "framework/universe_mgr.h"
-#include "material/image_buffer.h"
-#include "persist/persist_context.h"
+#include "entity/entity_addr.h"
+#include "entity/media_url.h"
+#include "entity/universe_mgr.h"
+#include "image/image_buffer.h"
 #include "render_gl/graph_port.h"
-#include "scene/entity_addr.h"
 
 CZMovie::~CZMovie() {
     Unload();

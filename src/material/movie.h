@@ -5,9 +5,9 @@
 #include <memory>
 #include <vector>
 
+#include "entity/download_request.h"
+#include "image/movie_buffer.h"
 #include "material/image_map.h"
-#include "material/movie_buffer.h"
-#include "persist/download_request.h"
 
 constexpr int kZParamMovieFileName = 10210000;
 constexpr int kZParamMovieWidth = 10210002;

@@ -2,10 +2,10 @@
 
 #include <cmath>
 
-#include "behavior/action.h"
 #include "core/status.h"
-#include "framework/clock.h"
-#include "framework/universe_mgr.h"
+#include "entity/action.h"
+#include "entity/clock.h"
+#include "entity/universe_mgr.h"
 #include "material/movie.h"
 
 bool CZMovieRenderer::IsKindOf(int classId) const {

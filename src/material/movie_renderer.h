@@ -4,7 +4,7 @@
 // movie that keeps its own time is only put right when it drifts.
 #pragma once
 
-#include "scene/processor.h"
+#include "entity/processor.h"
 
 class CZAction;
 class CZMovie;

@@ -1,13 +1,13 @@
 #include "material/register_classes.h"
 
+#include "entity/entity_factory.h"
 #include "material/image.h"
 #include "material/material.h"
 #include "material/movie.h"
 #include "material/movie_renderer.h"
 #include "material/sound.h"
 #include "material/text_map.h"
-#include "material/texture_projector.h"
-#include "persist/entity_factory.h"
+#include "scene/texture_projector.h"
 
 void RegisterMaterialClasses(CZEntityFactory& factory) {
     factory.Register<CZMaterial>(kZClassMaterial);

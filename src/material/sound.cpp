@@ -2,10 +2,10 @@
 
 #include "core/param_value.h"
 #include "core/paths.h"
-#include "framework/universe_mgr.h"
-#include "material/packed_bytes.h"
+#include "core/persist_context.h"
+#include "entity/universe_mgr.h"
+#include "image/packed_bytes.h"
 #include "material/sound_device.h"
-#include "persist/persist_context.h"
 
 CZSound::~CZSound() {
     Unload();

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "core/engine_string.h"
-#include "geometry/data_map.h"
+#include "entity/data_map.h"
 
 class IZSoundBuffer;
 

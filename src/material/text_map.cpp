@@ -1,9 +1,9 @@
 #include "material/text_map.h"
 
 #include "core/param_value.h"
+#include "core/persist_context.h"
 #include "core/status.h"
-#include "material/text_image.h"
-#include "persist/persist_context.h"
+#include "image/text_image.h"
 #include "render_gl/graph_port.h"
 
 CZ2DText::CZ2DText() {

@@ -4,9 +4,9 @@
 #include <cstring>
 
 #include "core/status.h"
-#include "material/fallback_decoder.h"
-#include "material/jpeg_codec.h"
-#include "material/png_codec.h"
+#include "image/fallback_decoder.h"
+#include "image/jpeg_codec.h"
+#include "image/png_codec.h"
 #include "platform/files.h"
 
 namespace {

@@ -5,7 +5,7 @@
 #include "core/color.h"
 #include "core/engine_string.h"
 #include "core/ref_counted.h"
-#include "material/image_buffer.h"
+#include "image/image_buffer.h"
 
 // The place of a kind of port and filtering among the four textures of a picture.
 constexpr int ZGetTextureKey(bool hardware, bool mipMapped) {

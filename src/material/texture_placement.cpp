@@ -4,8 +4,8 @@
 #include <cmath>
 
 #include "core/hit_differentials.h"
+#include "core/persist_context.h"
 #include "core/texture_transform.h"
-#include "persist/persist_context.h"
 #include "render_gl/graph_port.h"
 
 namespace {

@@ -1,11 +1,11 @@
 // Connecting loaded sensors and behaviours to those that a scene has only once.
-#include "behavior/action.h"
-#include "behavior/action_trigger.h"
-#include "behavior/behavior.h"
 #include "behavior/input_sensors.h"
 #include "behavior/time_sensor.h"
+#include "entity/action.h"
+#include "entity/action_trigger.h"
+#include "entity/behavior.h"
+#include "entity/load_host.h"
 #include "persist/interface_persister.h"
-#include "persist/load_host.h"
 #include "scene/universe.h"
 #include "scene/world.h"
 

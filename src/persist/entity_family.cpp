@@ -1,13 +1,13 @@
 #include "persist/entity_family.h"
 
-#include "behavior/action.h"
-#include "behavior/behavior.h"
-#include "behavior/sensor.h"
 #include "core/status.h"
-#include "geometry/data_map.h"
+#include "entity/action.h"
+#include "entity/behavior.h"
+#include "entity/data_map.h"
+#include "entity/processor.h"
+#include "entity/property.h"
+#include "entity/sensor.h"
 #include "scene/object.h"
-#include "scene/processor.h"
-#include "scene/property.h"
 
 namespace {
 template <class T, int (IZLoadHost::*create)(int, T**)>

@@ -2,7 +2,7 @@
 // that was never placed in a world is freed.
 #pragma once
 
-#include "persist/load_host.h"
+#include "entity/load_host.h"
 
 class CZEntity;
 

@@ -1,12 +1,12 @@
 // Putting loaded objects in the place, or beside, of objects that the scene has.
-#include "animation/constraint.h"
-#include "animation/full_ks.h"
-#include "animation/pose_mixer.h"
+#include "entity/download_request.h"
+#include "entity/load_host.h"
 #include "geometry/mesh_surface.h"
 #include "material/material.h"
-#include "persist/download_request.h"
 #include "persist/interface_persister.h"
-#include "persist/load_host.h"
+#include "scene/constraint.h"
+#include "scene/full_ks.h"
+#include "scene/pose_mixer.h"
 #include "scene/shape.h"
 #include "scene/world.h"
 

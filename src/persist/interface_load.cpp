@@ -2,15 +2,15 @@
 //
 // All of them read the interface block into a world of its own first, and touch the scene only when that
 // has succeeded. A Replace keeps the loaded world; the others move its contents into the current world.
-#include "animation/full_ks.h"
-#include "geometry/composite_geometry.h"
+#include "core/persist_context.h"
+#include "entity/download_request.h"
+#include "entity/load_host.h"
 #include "geometry/geometry.h"
-#include "geometry/geometry_modelling_manager.h"
-#include "persist/download_request.h"
+#include "modelling/composite_geometry.h"
+#include "modelling/geometry_modelling_manager.h"
 #include "persist/entity_family.h"
 #include "persist/interface_persister.h"
-#include "persist/load_host.h"
-#include "persist/persist_context.h"
+#include "scene/full_ks.h"
 #include "scene/shape.h"
 #include "scene/universe.h"
 #include "scene/world.h"

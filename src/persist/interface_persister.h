@@ -9,7 +9,7 @@
 // Each framework owns one persister. Only the stream reader, the writers and the framework call it.
 #pragma once
 
-#include "persist/entity_address.h"
+#include "entity/entity_address.h"
 #include "persist/loaded_data_maps.h"
 
 #include <cstdint>

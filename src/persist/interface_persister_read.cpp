@@ -6,10 +6,10 @@
 // The rest of the block, the evaluation order of the processors, is read by the load modes. A world
 // body holds each kind of entity as a list of records with the entities' own data, and then, in the
 // same order, records with their references to each other, which can thus name any entity.
+#include "core/persist_context.h"
+#include "entity/load_host.h"
 #include "persist/entity_family.h"
 #include "persist/interface_persister.h"
-#include "persist/load_host.h"
-#include "persist/persist_context.h"
 #include "scene/universe.h"
 #include "scene/world.h"
 

@@ -5,7 +5,7 @@
 // entry, and its bulk data is skipped.
 #pragma once
 
-#include "scene/entity_addr.h"
+#include "entity/entity_addr.h"
 
 #include <deque>
 #include <memory>

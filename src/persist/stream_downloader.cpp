@@ -1,9 +1,9 @@
 #include "persist/stream_downloader.h"
 
+#include "core/byte_streams.h"
 #include "core/message_box.h"
-#include "persist/byte_streams.h"
-#include "persist/load_host.h"
-#include "webhost/page_host.h"
+#include "entity/load_host.h"
+#include "entity/page_host.h"
 
 #include <algorithm>
 

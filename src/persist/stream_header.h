@@ -10,7 +10,7 @@
 // Each part says how long the next one is, so that a stream can be read while it arrives.
 #pragma once
 
-#include "persist/persist_context.h"
+#include "core/persist_context.h"
 
 #include <cstdint>
 #include <vector>

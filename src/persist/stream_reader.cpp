@@ -1,13 +1,13 @@
 #include "persist/stream_reader.h"
 
+#include "core/byte_streams.h"
 #include "core/engine_string.h"
 #include "core/message_box.h"
-#include "geometry/geometry_modelling_manager.h"
+#include "entity/entity_address.h"
+#include "entity/load_host.h"
 #include "geometry/mesh_surface.h"
-#include "persist/byte_streams.h"
-#include "persist/entity_address.h"
+#include "modelling/geometry_modelling_manager.h"
 #include "persist/interface_persister.h"
-#include "persist/load_host.h"
 #include "scene/universe.h"
 #include "scene/world.h"
 

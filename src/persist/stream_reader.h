@@ -5,8 +5,8 @@
 // sounds. Frames run between two blocks, so the reader follows the data maps by tracked references.
 #pragma once
 
-#include "persist/byte_block.h"
-#include "persist/download_request.h"
+#include "core/byte_block.h"
+#include "entity/download_request.h"
 #include "persist/loaded_data_maps.h"
 #include "persist/stream_header.h"
 

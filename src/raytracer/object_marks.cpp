@@ -1,9 +1,9 @@
 #include "raytracer/object_marks.h"
 
-#include "animation/full_ks.h"
 #include "geometry/geometry.h"
 #include "material/material.h"
 #include "scene/composite_object.h"
+#include "scene/full_ks.h"
 #include "scene/selection_info.h"
 #include "scene/shape.h"
 #include "scene/world.h"

@@ -2,7 +2,7 @@
 
 #include "core/status.h"
 #include "framework/framework.h"
-#include "interaction/camera.h"
+#include "scene/camera.h"
 #include "scene/universe.h"
 #include "scene/world.h"
 

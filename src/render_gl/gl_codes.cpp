@@ -1,6 +1,6 @@
 #include "render_gl/gl_codes.h"
 
-#include "material/image_buffer.h"
+#include "image/image_buffer.h"
 #include "platform/gl.h"
 #include "render_gl/graph_port.h"
 

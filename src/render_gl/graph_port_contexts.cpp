@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "core/status.h"
-#include "material/image_buffer.h"
+#include "image/image_buffer.h"
 #include "platform/gdi.h"
 #include "platform/gl.h"
 #include "platform/wgl.h"

@@ -7,7 +7,7 @@
 #include <new>
 
 #include "core/status.h"
-#include "material/image_buffer.h"
+#include "image/image_buffer.h"
 #include "render_gl/gl_codes.h"
 #include "render_gl/gl_entry_points.h"
 #include "render_gl/glsl_library.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "core/status.h"
-#include "material/image_buffer.h"
+#include "image/image_buffer.h"
 #include "render_gl/gl_entry_points.h"
 #include "render_gl/graph_port_ogl.h"
 

@@ -4,8 +4,8 @@
 
 #include "core/aligned_block.h"
 #include "core/status.h"
-#include "material/image_buffer.h"
-#include "material/image_resampling.h"
+#include "image/image_buffer.h"
+#include "image/image_resampling.h"
 #include "render_gl/gl_codes.h"
 #include "render_gl/gl_entry_points.h"
 #include "render_gl/graph_port_ogl.h"

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
-#include "animation/full_ks.h"
 #include "core/box.h"
 #include "core/plane_and_lines.h"
-#include "interaction/camera.h"
+#include "scene/camera.h"
+#include "scene/full_ks.h"
 #include "scene/object.h"
 
 // ---- Boxes in other frames

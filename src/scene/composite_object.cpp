@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "core/param_value.h"
-#include "geometry/composite_geometry.h"
-#include "scene/entity_refs.h"
-#include "scene/growing_list.h"
+#include "entity/entity_refs.h"
+#include "entity/growing_list.h"
+#include "modelling/composite_geometry.h"
 #include "scene/macro_object_info.h"
 #include "scene/shape.h"
 

@@ -5,12 +5,12 @@
 #include <cmath>
 #include <vector>
 
-#include "animation/full_ks.h"
 #include "core/box.h"
 #include "core/flex_array.h"
-#include "framework/universe_mgr.h"
+#include "entity/universe_mgr.h"
 #include "scene/box_helpers.h"
 #include "scene/composite_object.h"
+#include "scene/full_ks.h"
 #include "scene/macro_object_info.h"
 #include "scene/pose_lookup.h"
 

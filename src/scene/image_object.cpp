@@ -3,17 +3,17 @@
 #include <algorithm>
 #include <cmath>
 
-#include "animation/full_ks.h"
 #include "core/param_value.h"
 #include "core/scalar.h"
-#include "interaction/camera.h"
-#include "material/image_buffer.h"
+#include "entity/camera_options.h"
+#include "entity/entity_address.h"
+#include "entity/entity_refs.h"
+#include "image/image_buffer.h"
 #include "material/image_map.h"
-#include "persist/entity_address.h"
-#include "render_gl/draw_helpers.h"
 #include "render_gl/graph_port.h"
-#include "scene/camera_options.h"
-#include "scene/entity_refs.h"
+#include "scene/camera.h"
+#include "scene/draw_helpers.h"
+#include "scene/full_ks.h"
 
 constexpr unsigned kZMaxAlignment = 3;
 constexpr float kZSmallestDepth = 0.0001f;

@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <cmath>
 
-#include "animation/full_ks.h"
 #include "core/color.h"
 #include "core/scalar.h"
-#include "interaction/camera.h"
 #include "material/material.h"
 #include "render_gl/graph_port.h"
+#include "scene/camera.h"
+#include "scene/full_ks.h"
 #include "scene/lights.h"
 #include "scene/shape.h"
 

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <cmath>
 
-#include "animation/full_ks.h"
 #include "core/param_value.h"
 #include "core/scalar.h"
-#include "render_gl/draw_helpers.h"
 #include "render_gl/graph_port.h"
+#include "scene/draw_helpers.h"
+#include "scene/full_ks.h"
 
 // ---- What every light has
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "persist/persist_context.h"
+#include "core/persist_context.h"
 #include "scene/lights.h"
 
 constexpr unsigned kZMaxAttenuationMode = 3;

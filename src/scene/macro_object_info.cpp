@@ -1,9 +1,9 @@
 #include "scene/macro_object_info.h"
 
 #include "core/param_value.h"
+#include "core/persist_context.h"
 #include "core/status.h"
-#include "framework/universe_mgr.h"
-#include "persist/persist_context.h"
+#include "entity/universe_mgr.h"
 #include "scene/object.h"
 
 const int kZTranslationModeCodes[kZModeCount] = {9, 10, 11, 14, 3, 4, 5, 1};

@@ -12,8 +12,8 @@
 
 #include "core/engine_string.h"
 #include "core/string_array.h"
-#include "interaction/snap_definition.h"
-#include "scene/property.h"
+#include "entity/property.h"
+#include "scene/snap_definition.h"
 
 constexpr int kZParamMOSnapTypes = 20003000;
 constexpr int kZParamMOSelectable = 20003001;

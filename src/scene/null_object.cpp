@@ -1,6 +1,6 @@
 #include "scene/null_object.h"
 
-#include "render_gl/draw_helpers.h"
+#include "scene/draw_helpers.h"
 
 bool CZNullObject::IsKindOf(int classId) const {
     return classId == kZClassNullObject || CZUnitObject::IsKindOf(classId);

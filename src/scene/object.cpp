@@ -2,16 +2,16 @@
 
 #include <cmath>
 
-#include "animation/full_ks.h"
 #include "core/box.h"
 #include "core/param_value.h"
 #include "core/scalar.h"
-#include "interaction/camera.h"
-#include "material/text_image.h"
+#include "entity/entity_refs.h"
+#include "entity/growing_list.h"
+#include "image/text_image.h"
+#include "scene/camera.h"
 #include "scene/composite_object.h"
-#include "scene/entity_refs.h"
 #include "scene/free_space.h"
-#include "scene/growing_list.h"
+#include "scene/full_ks.h"
 #include "scene/macro_object_info.h"
 
 CZObject::CZObject() : m_tooltipTextColor(0, 0, 0, 1), m_tooltipBackgroundColor(1, 1, 0.8824f, 1) {}

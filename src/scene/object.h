@@ -10,7 +10,7 @@
 
 #include "core/color.h"
 #include "core/engine_string.h"
-#include "scene/io_entity.h"
+#include "entity/io_entity.h"
 
 struct CZBox3D;
 class CZCamera;

@@ -1,8 +1,8 @@
 // The record of an object in a stream.
 
-#include "animation/full_ks.h"
 #include "core/scalar.h"
-#include "scene/entity_refs.h"
+#include "entity/entity_refs.h"
+#include "scene/full_ks.h"
 #include "scene/macro_object_info.h"
 #include "scene/object.h"
 

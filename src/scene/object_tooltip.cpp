@@ -1,14 +1,14 @@
 // The text beside an object.
 
-#include "animation/full_ks.h"
 #include "core/status.h"
-#include "framework/mouse_state.h"
-#include "framework/universe_mgr.h"
-#include "interaction/camera.h"
-#include "material/text_image.h"
-#include "render_gl/draw_helpers.h"
+#include "entity/camera_options.h"
+#include "entity/mouse_state.h"
+#include "entity/universe_mgr.h"
+#include "image/text_image.h"
 #include "render_gl/graph_port.h"
-#include "scene/camera_options.h"
+#include "scene/camera.h"
+#include "scene/draw_helpers.h"
+#include "scene/full_ks.h"
 #include "scene/object.h"
 
 constexpr int kZTooltipPreset = 1;

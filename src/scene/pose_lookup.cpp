@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include "animation/full_ks.h"
-#include "animation/pose_cns.h"
-#include "animation/pose_mixer.h"
 #include "core/param_value.h"
+#include "entity/growing_list.h"
 #include "scene/composite_object.h"
-#include "scene/growing_list.h"
+#include "scene/full_ks.h"
+#include "scene/pose_cns.h"
+#include "scene/pose_mixer.h"
 
 namespace {
 

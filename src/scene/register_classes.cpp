@@ -1,6 +1,6 @@
 #include "scene/register_classes.h"
 
-#include "persist/entity_factory.h"
+#include "entity/entity_factory.h"
 #include "scene/composite_object.h"
 #include "scene/image_object.h"
 #include "scene/lights.h"

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "animation/full_ks.h"
 #include "core/status.h"
+#include "entity/entity_refs.h"
 #include "geometry/geometry.h"
-#include "scene/entity_refs.h"
+#include "scene/full_ks.h"
 #include "scene/selection_info.h"
 #include "scene/shape.h"
 

@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "scene/processor.h"
+#include "entity/processor.h"
 
 class CZFullKS;
 class CZGeometry;

@@ -2,16 +2,16 @@
 
 #include <algorithm>
 
-#include "animation/full_ks.h"
 #include "core/param_value.h"
-#include "geometry/bbox_updater.h"
+#include "entity/camera_options.h"
+#include "entity/entity_refs.h"
 #include "material/material.h"
-#include "render_gl/draw_helpers.h"
 #include "render_gl/graph_port.h"
+#include "scene/bbox_updater.h"
 #include "scene/box_helpers.h"
-#include "scene/camera_options.h"
 #include "scene/composite_object.h"
-#include "scene/entity_refs.h"
+#include "scene/draw_helpers.h"
+#include "scene/full_ks.h"
 #include "scene/macro_object_info.h"
 
 // Adds a word to a list with blanks between its words.

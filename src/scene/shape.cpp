@@ -2,18 +2,18 @@
 
 #include <algorithm>
 
-#include "animation/full_ks.h"
+#include "entity/camera_options.h"
+#include "entity/entity_refs.h"
 #include "geometry/mesh_surface.h"
-#include "geometry/text_geometry.h"
-#include "interaction/camera.h"
 #include "material/image_map.h"
 #include "material/material.h"
+#include "modelling/text_geometry.h"
 #include "render_gl/graph_port.h"
-#include "render_gl/shape_shader_ogl1.h"
-#include "render_gl/shape_shader_ogl2.h"
-#include "scene/camera_options.h"
+#include "scene/camera.h"
 #include "scene/composite_object.h"
-#include "scene/entity_refs.h"
+#include "scene/full_ks.h"
+#include "scene/shape_shader_ogl1.h"
+#include "scene/shape_shader_ogl2.h"
 
 CZShape::CZShape() = default;
 CZShape::~CZShape() = default;

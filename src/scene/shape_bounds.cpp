@@ -1,8 +1,8 @@
 // The bounds of a shape.
 
-#include "animation/full_ks.h"
 #include "geometry/geometry.h"
 #include "scene/box_helpers.h"
+#include "scene/full_ks.h"
 #include "scene/shape.h"
 
 namespace {

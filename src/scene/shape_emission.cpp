@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <cmath>
 
-#include "animation/full_ks.h"
 #include "core/hit_differentials.h"
+#include "core/rt_ray.h"
 #include "core/scalar.h"
 #include "geometry/mesh_surface.h"
-#include "raytracer/rt_ray.h"
+#include "scene/full_ks.h"
 #include "scene/shape.h"
 
 static CZMeshSurface* AsMesh(CZGeometry* geometry) {

@@ -1,11 +1,11 @@
 #include "scene/sticky_constraints.h"
 
-#include "animation/full_ks.h"
-#include "animation/pose_cns.h"
-#include "animation/pose_mixer.h"
-#include "framework/universe_mgr.h"
+#include "entity/universe_mgr.h"
+#include "scene/full_ks.h"
 #include "scene/object.h"
+#include "scene/pose_cns.h"
 #include "scene/pose_lookup.h"
+#include "scene/pose_mixer.h"
 
 CZConstraint* ZCreateStickyPoseCns(IZUniverseMgr* framework, CZObject* reference, CZObject* object) {
     if (!reference->GetKS() || !object->GetKS()) return nullptr;

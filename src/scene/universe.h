@@ -3,7 +3,7 @@
 #pragma once
 
 #include "core/flex_array.h"
-#include "scene/identified_class.h"
+#include "entity/identified_class.h"
 
 class CZClock;
 class CZIStream;

@@ -1,15 +1,15 @@
 #include "scene/world.h"
 
-#include "behavior/action.h"
-#include "behavior/behavior.h"
-#include "behavior/sensor.h"
-#include "framework/universe_mgr.h"
-#include "geometry/data_map.h"
-#include "scene/entity_refs.h"
-#include "scene/growing_list.h"
+#include "entity/action.h"
+#include "entity/behavior.h"
+#include "entity/data_map.h"
+#include "entity/entity_refs.h"
+#include "entity/growing_list.h"
+#include "entity/processor.h"
+#include "entity/property.h"
+#include "entity/sensor.h"
+#include "entity/universe_mgr.h"
 #include "scene/macro_object_info.h"
-#include "scene/processor.h"
-#include "scene/property.h"
 
 namespace {
 

@@ -6,8 +6,8 @@
 // change as parameters.
 #pragma once
 
-#include "persist/world_settings.h"
 #include "scene/composite_object.h"
+#include "scene/world_settings.h"
 
 class CZBehavior;
 class CZDataMap;

@@ -4,9 +4,9 @@
 #include <climits>
 
 #include "core/param_value.h"
+#include "core/sample_count.h"
 #include "core/scalar.h"
-#include "framework/universe_mgr.h"
-#include "raytracer/sample_count.h"
+#include "entity/universe_mgr.h"
 #include "scene/world.h"
 
 namespace {

@@ -2,9 +2,9 @@
 //
 // Every request waits in the queue until a tick hands it to the page host, the one of the highest
 // priority first and the oldest among equals. It stays queued until the host reports its end.
-#include "core/media_url.h"
+#include "entity/media_url.h"
+#include "entity/page_host.h"
 #include "framework/framework.h"
-#include "webhost/page_host.h"
 #include "webhost/web_integration_mgr.h"
 
 #include <algorithm>

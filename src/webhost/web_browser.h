@@ -11,9 +11,9 @@
 #include "core/color.h"
 #include "core/engine_string.h"
 #include "core/ref_counted.h"
-#include "persist/download_request.h"
+#include "entity/download_request.h"
+#include "entity/page_host.h"
 #include "platform/com/types.h"
-#include "webhost/page_host.h"
 
 #include <memory>
 #include <vector>

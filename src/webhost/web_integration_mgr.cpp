@@ -2,13 +2,13 @@
 
 #include "core/aligned_block.h"
 #include "core/script_call.h"
+#include "entity/page_host.h"
 #include "framework/framework.h"
 #include "framework/viewer3d.h"
 #include "framework/viewer_set.h"
 #include "raytracer/rt_controller.h"
 #include "render_gl/graph_port.h"
 #include "webhost/json_object.h"
-#include "webhost/page_host.h"
 #include "webhost/product_version.h"
 #include "webhost/web_param.h"
 

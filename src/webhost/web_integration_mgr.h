@@ -11,7 +11,7 @@
 #include "core/engine_string.h"
 #include "core/ref_counted.h"
 #include "core/status.h"
-#include "persist/download_request.h"
+#include "entity/download_request.h"
 
 #include <memory>
 #include <string>

@@ -1,9 +1,9 @@
 #include "webhost/web_param.h"
 
 #include "core/param_value.h"
+#include "core/persist_context.h"
 #include "core/status.h"
-#include "persist/persist_context.h"
-#include "scene/entity.h"
+#include "entity/entity.h"
 
 bool CZWebParam::IsKindOf(int classId) const {
     return classId == kZClassWebParam || CZIdentifiedClass::IsKindOf(classId);

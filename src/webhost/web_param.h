@@ -5,8 +5,8 @@
 #pragma once
 
 #include "core/engine_string.h"
-#include "scene/entity_addr.h"
-#include "scene/identified_class.h"
+#include "entity/entity_addr.h"
+#include "entity/identified_class.h"
 
 class CZIStream;
 class CZOStream;

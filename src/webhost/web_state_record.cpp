@@ -2,9 +2,9 @@
 //
 // A group holds the names that came with one merged stream, so that several copies of a stream can be
 // told apart.
-#include "framework/universe_mgr.h"
+#include "core/persist_context.h"
+#include "entity/universe_mgr.h"
 #include "persist/interface_persister.h"
-#include "persist/persist_context.h"
 #include "webhost/web_integration_mgr.h"
 #include "webhost/web_param.h"
 

@@ -1,8 +1,8 @@
-#include "behavior/action.h"
+#include "entity/action.h"
 
-#include "behavior/composite_action.h"
 #include "behavior/input_sensors.h"
 #include "behavior_fixture.h"
+#include "entity/composite_action.h"
 
 class CompositeActionTest : public BehaviorTest {
 protected:

@@ -1,8 +1,8 @@
-#include "behavior/action_trigger.h"
+#include "entity/action_trigger.h"
 
 #include "behavior/input_sensors.h"
-#include "behavior/sensor_event_port.h"
 #include "behavior_fixture.h"
+#include "entity/sensor_event_port.h"
 
 // A sensor with one event, and a trigger from it to a recording action.
 class TriggerTest : public BehaviorTest {

@@ -7,12 +7,12 @@
 #include <string>
 #include <utility>
 
-#include "behavior/action.h"
-#include "behavior/action_trigger.h"
-#include "behavior/behavior.h"
 #include "behavior/register_classes.h"
-#include "behavior/sensor.h"
-#include "framework/clock.h"
+#include "entity/action.h"
+#include "entity/action_trigger.h"
+#include "entity/behavior.h"
+#include "entity/clock.h"
+#include "entity/sensor.h"
 #include "support/framework_stub.h"
 #include "support/memory_ostream.h"
 

@@ -4,7 +4,7 @@
 #include "behavior/selection_sensor.h"
 #include "behavior/time_sensor.h"
 #include "behavior_fixture.h"
-#include "framework/input_event.h"
+#include "entity/input_event.h"
 #include "scene/composite_object.h"
 #include "scene/macro_object_info.h"
 #include "scene/null_object.h"

@@ -1,9 +1,9 @@
-#include "animation/full_ks.h"
-#include "animation/pose_mixer.h"
 #include "behavior/event_dispatcher.h"
 #include "behavior_fixture.h"
-#include "framework/mouse_state.h"
+#include "entity/mouse_state.h"
+#include "scene/full_ks.h"
 #include "scene/null_object.h"
+#include "scene/pose_mixer.h"
 
 class Manipulator : public CZProcessor {
 public:

@@ -2,9 +2,9 @@
 
 #include "core/aligned_block.h"
 #include "core/engine_string.h"
-#include "core/media_url.h"
 #include "core/script_call.h"
 #include "core/status.h"
+#include "entity/media_url.h"
 
 #include <gtest/gtest.h>
 #include <unistd.h>

@@ -6,7 +6,7 @@
 #include "core/box.h"
 #include "core/plane_and_lines.h"
 #include "core/quad.h"
-#include "raytracer/rt_ray.h"
+#include "core/rt_ray.h"
 #include "support/near.h"
 
 namespace {

@@ -1,15 +1,15 @@
 // Prints of dimensioned drawings.
 #include <gtest/gtest.h>
 
-#include "animation/full_ks.h"
 #include "core/status.h"
 #include "framework/dimension_renderer.h"
 #include "framework/framework.h"
 #include "framework/measurement_viewer.h"
 #include "framework/viewer_set.h"
-#include "interaction/camera.h"
-#include "material/image_buffer.h"
+#include "image/image_buffer.h"
 #include "material/material.h"
+#include "scene/camera.h"
+#include "scene/full_ks.h"
 #include "scene/shape.h"
 #include "scene/world.h"
 #include "support/viewer_scene.h"

@@ -3,16 +3,16 @@
 
 #include <set>
 
-#include "animation/full_ks.h"
 #include "core/status.h"
 #include "framework/framework.h"
 #include "framework/viewer3d.h"
 #include "framework/viewer_set.h"
 #include "geometry/mesh_surface.h"
-#include "interaction/camera.h"
 #include "material/image.h"
 #include "material/material.h"
 #include "platform/system_info.h"
+#include "scene/camera.h"
+#include "scene/full_ks.h"
 #include "scene/image_object.h"
 #include "scene/lights.h"
 #include "scene/shape.h"

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "core/status.h"
-#include "scene/processor.h"
+#include "entity/processor.h"
 
 class StubProcessor : public CZMixableProcessor {
 public:

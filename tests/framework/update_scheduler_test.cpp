@@ -1,7 +1,7 @@
 #include "framework/update_scheduler.h"
 
 #include "behavior/event_dispatcher.h"
-#include "framework/clock.h"
+#include "entity/clock.h"
 #include "framework/processor_graph.h"
 #include "framework/stub_processor.h"
 #include "framework/viewer.h"

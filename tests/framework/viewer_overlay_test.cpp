@@ -1,12 +1,12 @@
 // What viewers draw over a scene.
 #include <gtest/gtest.h>
 
-#include "animation/full_ks.h"
-#include "framework/clock.h"
+#include "entity/clock.h"
 #include "framework/framework.h"
 #include "framework/viewer3d.h"
 #include "framework/viewer_set.h"
-#include "interaction/camera.h"
+#include "scene/camera.h"
+#include "scene/full_ks.h"
 #include "scene/universe.h"
 #include "support/viewer_scene.h"
 

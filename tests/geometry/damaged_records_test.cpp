@@ -1,15 +1,15 @@
 // Damaged records of everything that builds, sweeps or deforms, each used after reading as a scene would.
 #include <gtest/gtest.h>
 
-#include "animation/full_ks.h"
 #include "core/status.h"
-#include "geometry/bend_deform.h"
-#include "geometry/mesh_extrusion.h"
 #include "geometry/mesh_primitives.h"
-#include "geometry/mesh_revolution.h"
-#include "geometry/parametric_curves.h"
-#include "geometry/push_surface_deform.h"
 #include "geometry/register_classes.h"
+#include "modelling/bend_deform.h"
+#include "modelling/mesh_extrusion.h"
+#include "modelling/mesh_revolution.h"
+#include "modelling/parametric_curves.h"
+#include "modelling/push_surface_deform.h"
+#include "scene/full_ks.h"
 #include "scene/shape.h"
 #include "support/framework_stub.h"
 #include "support/memory_ostream.h"

@@ -1,11 +1,11 @@
 #include <gtest/gtest.h>
 
-#include "animation/full_ks.h"
 #include "core/rect.h"
-#include "geometry/clip_box.h"
 #include "geometry/mesh_fixture.h"
-#include "interaction/camera.h"
 #include "render_gl/graph_port.h"
+#include "scene/camera.h"
+#include "scene/clip_box.h"
+#include "scene/full_ks.h"
 #include "scene/shape.h"
 #include "support/framework_stub.h"
 

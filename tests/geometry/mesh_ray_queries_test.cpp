@@ -1,10 +1,10 @@
 #include <gtest/gtest.h>
 
-#include "animation/full_ks.h"
 #include "core/hit_differentials.h"
+#include "core/rt_ray.h"
 #include "geometry/mesh_fixture.h"
 #include "geometry/mesh_primitives.h"
-#include "raytracer/rt_ray.h"
+#include "scene/full_ks.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 
 #include <cmath>
 
-#include "raytracer/rt_ray.h"
+#include "core/rt_ray.h"
 
 namespace {
 

@@ -3,16 +3,16 @@
 #include <gtest/gtest.h>
 
 #include "core/param_value.h"
-#include "material/packed_bytes.h"
+#include "entity/camera_options.h"
+#include "entity/entity_addr.h"
+#include "image/packed_bytes.h"
 #include "material/texture_buffer.h"
-#include "picture_files.h"
-#include "records.h"
-#include "scene/camera_options.h"
-#include "scene/entity_addr.h"
 #include "support/allocation_counter.h"
 #include "support/near.h"
+#include "support/picture_files.h"
 #include "support/record_fuzzer.h"
 #include "support/recording_port.h"
+#include "support/records.h"
 
 namespace {
 

@@ -8,12 +8,12 @@
 #include "material/image.h"
 #include "material/material_optics.h"
 #include "material/texture_buffer.h"
-#include "records.h"
 #include "scene/selection_info.h"
 #include "scene/shape.h"
 #include "scene/world.h"
 #include "support/near.h"
 #include "support/record_fuzzer.h"
+#include "support/records.h"
 
 namespace {
 

@@ -2,20 +2,20 @@
 
 #include <gtest/gtest.h>
 
-#include "behavior/action.h"
 #include "core/param_value.h"
-#include "framework/clock.h"
-#include "gif_file.h"
-#include "material/image_buffer.h"
+#include "entity/action.h"
+#include "entity/camera_options.h"
+#include "entity/clock.h"
+#include "image/image_buffer.h"
 #include "material/media_registry.h"
 #include "material/movie_renderer.h"
 #include "material/sound.h"
-#include "picture_files.h"
-#include "records.h"
-#include "scene/camera_options.h"
+#include "support/gif_file.h"
 #include "support/near.h"
+#include "support/picture_files.h"
 #include "support/record_fuzzer.h"
 #include "support/recording_port.h"
+#include "support/records.h"
 
 namespace {
 

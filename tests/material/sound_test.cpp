@@ -8,11 +8,11 @@
 
 #include "core/status.h"
 #include "material/sound_device.h"
-#include "picture_files.h"
 #include "platform/com/class_registry.h"
 #include "platform/com/object.h"
-#include "records.h"
+#include "support/picture_files.h"
 #include "support/record_fuzzer.h"
+#include "support/records.h"
 
 namespace {
 

@@ -3,13 +3,13 @@
 #include <gtest/gtest.h>
 
 #include "core/param_value.h"
-#include "material/fallback_decoder.h"
-#include "material/text_image.h"
-#include "records.h"
-#include "scene/camera_options.h"
+#include "entity/camera_options.h"
+#include "image/fallback_decoder.h"
+#include "image/text_image.h"
 #include "support/near.h"
 #include "support/record_fuzzer.h"
 #include "support/recording_port.h"
+#include "support/records.h"
 
 namespace {
 

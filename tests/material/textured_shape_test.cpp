@@ -1,18 +1,18 @@
 // Materials as they look: shapes drawn by real graph ports.
 #include <gtest/gtest.h>
 
-#include "animation/full_ks.h"
+#include "entity/camera_options.h"
 #include "geometry/mesh_primitives.h"
-#include "interaction/camera.h"
-#include "material/fallback_decoder.h"
+#include "image/fallback_decoder.h"
 #include "material/image.h"
 #include "material/material.h"
 #include "material/text_map.h"
-#include "picture_files.h"
-#include "records.h"
-#include "scene/camera_options.h"
+#include "scene/camera.h"
+#include "scene/full_ks.h"
 #include "scene/shape.h"
 #include "support/picture.h"
+#include "support/picture_files.h"
+#include "support/records.h"
 #include "support/test_port.h"
 
 namespace {

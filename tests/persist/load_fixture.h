@@ -1,15 +1,15 @@
 // A framework that reads and writes whole streams, for tests of loading.
 #pragma once
 
-#include "behavior/behavior.h"
 #include "behavior/register_classes.h"
-#include "behavior/sensor.h"
-#include "framework/clock.h"
+#include "core/byte_streams.h"
+#include "entity/behavior.h"
+#include "entity/clock.h"
+#include "entity/sensor.h"
 #include "geometry/geometry.h"
-#include "geometry/geometry_modelling_manager.h"
 #include "geometry/register_classes.h"
 #include "material/register_classes.h"
-#include "persist/byte_streams.h"
+#include "modelling/geometry_modelling_manager.h"
 #include "persist/interface_persister.h"
 #include "persist/stream_downloader.h"
 #include "support/framework_stub.h"

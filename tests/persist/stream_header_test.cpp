@@ -1,6 +1,6 @@
 #include "persist/stream_header.h"
 
-#include "persist/byte_streams.h"
+#include "core/byte_streams.h"
 #include "support/memory_ostream.h"
 #include "support/stream_builder.h"
 

@@ -1,6 +1,5 @@
 // Whole streams: read at once, as they arrive, and written again.
 #include "material/image.h"
-#include "material/picture_files.h"
 #include "material/texture_buffer.h"
 #include "persist/load_fixture.h"
 #include "persist/smallest_scene.h"
@@ -9,6 +8,7 @@
 #include "support/host_stubs.h"
 #include "support/memory_ostream.h"
 #include "support/message_box_answers.h"
+#include "support/picture_files.h"
 #include "support/record_fuzzer.h"
 
 #include <algorithm>

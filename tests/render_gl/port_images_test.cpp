@@ -2,7 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "core/status.h"
-#include "material/image_buffer.h"
+#include "image/image_buffer.h"
 #include "support/picture.h"
 #include "support/test_port.h"
 

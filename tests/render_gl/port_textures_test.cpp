@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "core/status.h"
-#include "material/image_buffer.h"
+#include "image/image_buffer.h"
 #include "platform/gl.h"
 #include "render_gl/glsl_library.h"
 #include "render_gl/shader_program.h"

@@ -4,9 +4,9 @@
 
 #include <cfloat>
 
-#include "animation/full_ks.h"
 #include "core/box.h"
 #include "core/scalar.h"
+#include "scene/full_ks.h"
 #include "scene/macro_object_info.h"
 #include "scene/null_object.h"
 #include "support/framework_stub.h"

@@ -4,12 +4,12 @@
 
 #include <vector>
 
-#include "animation/full_ks.h"
 #include "core/param_value.h"
 #include "core/status.h"
-#include "interaction/camera.h"
+#include "entity/camera_options.h"
 #include "material/image.h"
-#include "scene/camera_options.h"
+#include "scene/camera.h"
+#include "scene/full_ks.h"
 #include "support/framework_stub.h"
 #include "support/memory_ostream.h"
 #include "support/near.h"

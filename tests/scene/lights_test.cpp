@@ -4,12 +4,12 @@
 
 #include <cmath>
 
-#include "animation/full_ks.h"
 #include "core/param_value.h"
 #include "core/scalar.h"
 #include "core/status.h"
+#include "entity/camera_options.h"
 #include "render_gl/graph_port.h"
-#include "scene/camera_options.h"
+#include "scene/full_ks.h"
 #include "scene/light_source_info.h"
 #include "support/framework_stub.h"
 #include "support/memory_ostream.h"

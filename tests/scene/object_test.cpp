@@ -6,14 +6,14 @@
 #include <string>
 #include <vector>
 
-#include "animation/full_ks.h"
 #include "core/box.h"
 #include "core/param_value.h"
 #include "core/status.h"
-#include "interaction/camera.h"
-#include "material/fallback_decoder.h"
+#include "image/fallback_decoder.h"
 #include "scene/box_helpers.h"
+#include "scene/camera.h"
 #include "scene/composite_object.h"
+#include "scene/full_ks.h"
 #include "scene/macro_object_info.h"
 #include "scene/null_object.h"
 #include "scene/world.h"

@@ -2,14 +2,14 @@
 
 #include <gtest/gtest.h>
 
-#include "animation/full_ks.h"
-#include "animation/pose_cns.h"
-#include "animation/pose_mixer.h"
 #include "core/param_value.h"
 #include "core/scalar.h"
 #include "core/status.h"
 #include "scene/composite_object.h"
+#include "scene/full_ks.h"
 #include "scene/null_object.h"
+#include "scene/pose_cns.h"
+#include "scene/pose_mixer.h"
 #include "scene/sticky_constraints.h"
 #include "support/framework_stub.h"
 #include "support/near.h"

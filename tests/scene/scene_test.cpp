@@ -6,14 +6,14 @@
 #include <random>
 #include <vector>
 
-#include "animation/full_ks.h"
 #include "core/param_value.h"
 #include "core/status.h"
-#include "geometry/composite_geometry.h"
 #include "geometry/mesh_surface.h"
-#include "interaction/camera.h"
 #include "material/image.h"
 #include "material/material.h"
+#include "modelling/composite_geometry.h"
+#include "scene/camera.h"
+#include "scene/full_ks.h"
 #include "scene/image_object.h"
 #include "scene/lights.h"
 #include "scene/macro_object_info.h"

@@ -2,10 +2,10 @@
 
 #include <gtest/gtest.h>
 
-#include "animation/full_ks.h"
 #include "core/status.h"
-#include "scene/camera_options.h"
+#include "entity/camera_options.h"
 #include "scene/composite_object.h"
+#include "scene/full_ks.h"
 #include "scene/macro_object_info.h"
 #include "scene/null_object.h"
 #include "scene/selection_bbox_updater.h"

@@ -6,14 +6,14 @@
 #include <random>
 #include <vector>
 
-#include "animation/full_ks.h"
 #include "core/hit_differentials.h"
 #include "core/scalar.h"
 #include "core/status.h"
-#include "geometry/composite_geometry.h"
 #include "geometry/mesh_surface.h"
 #include "material/material.h"
+#include "modelling/composite_geometry.h"
 #include "scene/composite_object.h"
+#include "scene/full_ks.h"
 #include "scene/light_source_info.h"
 #include "support/framework_stub.h"
 #include "support/near.h"

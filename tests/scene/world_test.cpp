@@ -4,10 +4,10 @@
 
 #include <cmath>
 
-#include "animation/full_ks.h"
 #include "core/param_value.h"
 #include "core/status.h"
-#include "scene/camera_options.h"
+#include "entity/camera_options.h"
+#include "scene/full_ks.h"
 #include "scene/null_object.h"
 #include "support/framework_stub.h"
 #include "support/memory_ostream.h"

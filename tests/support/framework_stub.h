@@ -19,10 +19,10 @@
 
 #include "core/engine_string.h"
 #include "core/flex_array.h"
+#include "entity/entity.h"
+#include "entity/entity_factory.h"
+#include "entity/load_host.h"
 #include "framework/threading_settings.h"
-#include "persist/entity_factory.h"
-#include "persist/load_host.h"
-#include "scene/entity.h"
 #include "scene/universe.h"
 
 class CZIOEntity;

@@ -9,7 +9,7 @@
 #include "core/engine_string.h"
 #include "core/rect.h"
 #include "core/status.h"
-#include "webhost/page_host.h"
+#include "entity/page_host.h"
 
 class CZWebBrowserStub : public IZWebBrowser {
 public:

@@ -1,7 +1,7 @@
 // A stream that writes into memory, for tests that compare a record's bytes or read it back.
 #pragma once
 
-#include "persist/byte_streams.h"
+#include "core/byte_streams.h"
 
 #include <iosfwd>
 #include <string>

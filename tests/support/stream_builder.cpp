@@ -1,6 +1,6 @@
 #include "support/stream_builder.h"
 
-#include "persist/byte_streams.h"
+#include "core/byte_streams.h"
 #include "persist/stream_reader.h"
 #include "persist/stream_writer.h"
 #include "support/memory_ostream.h"

@@ -10,11 +10,11 @@
 
 #include <type_traits>
 
-#include "animation/full_ks.h"
+#include "entity/processor.h"
+#include "entity/property.h"
 #include "framework/framework.h"
+#include "scene/full_ks.h"
 #include "scene/object.h"
-#include "scene/processor.h"
-#include "scene/property.h"
 #include "support/host_stubs.h"
 
 class TestFramework {

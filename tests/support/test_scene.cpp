@@ -1,10 +1,10 @@
 #include "support/test_scene.h"
 
-#include "animation/full_ks.h"
 #include "geometry/mesh_surface.h"
-#include "interaction/camera.h"
 #include "material/material.h"
 #include "render_gl/graph_port.h"
+#include "scene/camera.h"
+#include "scene/full_ks.h"
 #include "scene/light_source_info.h"
 #include "scene/lights.h"
 #include "scene/shape.h"

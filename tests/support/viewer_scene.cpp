@@ -4,17 +4,17 @@
 
 #include <string>
 
-#include "animation/full_ks.h"
 #include "core/status.h"
 #include "framework/framework.h"
 #include "framework/viewer3d.h"
 #include "framework/viewer_set.h"
 #include "geometry/mesh_fixture.h"
-#include "interaction/camera.h"
+#include "image/image_buffer.h"
 #include "material/image.h"
-#include "material/image_buffer.h"
 #include "material/material.h"
 #include "platform/window.h"
+#include "scene/camera.h"
+#include "scene/full_ks.h"
 #include "scene/lights.h"
 #include "scene/shape.h"
 #include "scene/universe.h"

@@ -2,7 +2,7 @@
 #include "webhost/web_integration_mgr.h"
 
 #include "core/aligned_block.h"
-#include "core/media_url.h"
+#include "entity/media_url.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

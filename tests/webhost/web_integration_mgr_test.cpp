@@ -1,7 +1,7 @@
 #include "webhost/web_integration_mgr.h"
 
 #include "core/aligned_block.h"
-#include "framework/clock.h"
+#include "entity/clock.h"
 #include "framework/viewer3d.h"
 #include "support/test_framework.h"
 #include "support/viewer_scene.h"

@@ -1,5 +1,5 @@
 #include "core/param_value.h"
-#include "persist/download_request.h"
+#include "entity/download_request.h"
 #include "persist/interface_persister.h"
 #include "scene/null_object.h"
 #include "support/framework_stub.h"

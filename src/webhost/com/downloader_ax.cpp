@@ -1,9 +1,9 @@
 #include "webhost/com/downloader_ax.h"
 
 #include "core/status.h"
+#include "entity/page_host.h"
 #include "platform/com/com_ptr.h"
 #include "platform/com/stream.h"
-#include "webhost/page_host.h"
 
 bool CZDownloaderZWS_AX::IsOver() {
     return !GetOwner() || !GetRequest() || GetState() == kZRequestFailed || GetState() == kZRequestCancelled;

@@ -1,0 +1,120 @@
+// Something that a scene does when a trigger tells it to.
+//
+// The class gives the protocol by which triggers run an action, the questions that a new trigger asks
+// about the settings it can have, and the lists that tie the action into the scene: the triggers that
+// point at it, the composite actions that hold it, and its behaviours. Concrete actions override what they
+// need.
+#pragma once
+
+#include "entity/io_entity.h"
+
+class CZActionTrigger;
+class CZBehavior;
+class CZCompositeAction;
+
+// Writing it starts or stops the action; it always reads false.
+constexpr int kZParamActionRun = 50000001;
+
+class CZAction : public CZIOEntity {
+public:
+    ~CZAction() override;
+    bool IsKindOf(int classId) const override;
+    void Reset() override;
+    bool IsSensor() const override { return false; }
+    bool IsAction() const override { return true; }
+    bool IsProcessor() const override { return false; }
+    bool IsObject() const override { return false; }
+    bool IsProperty() const override { return false; }
+    bool IsDataMap() const override { return false; }
+    bool IsBehavior() const override { return false; }
+    int GetParamType(int id) const override;
+    bool GetParamBool(int id) override;
+    void SetParamBool(int id, bool value) override;
+
+    virtual bool IsComposite() const { return false; }
+
+    // Running. late tells by how many seconds the start comes after its moment.
+    virtual void Start(float late) = 0;
+    virtual void StartReverse() {}
+    virtual void Resume() {}
+    virtual void ResumeReverse() {}
+    virtual void Stop() {}
+    virtual void Pause() {}
+    virtual void GoToStart() {}
+    virtual void GoToEnd() {}
+    virtual float GetDuration() const { return 0; }
+    virtual bool IsRunning() const { return false; }
+    virtual bool IsPaused() const { return false; }
+    virtual void OnClockStarted() {}
+    virtual void OnClockStopped() {}
+
+    // The framework deletes an action that is valid no longer.
+    virtual bool IsValid() const { return true; }
+    // A parameter of a linked entity, or one element of it, has gone.
+    virtual void OnParamRemoved(const CZEntityAddr& reference, bool wholeParam) {}
+    // Whether the action goes with an entity (kZWholeEntity) or a parameter. One that stays is unlinked.
+    virtual bool DependsOn(const CZEntity* entity, int paramId) const { return paramId == kZWholeEntity; }
+    virtual void UnlinkEntity(CZEntity* entity, int paramId) {}
+
+    // What the action reads, and what it changes.
+    virtual int GetInputCount() const { return 0; }
+    virtual CZIOEntity* GetInput(int index) const { return nullptr; }
+    virtual int GetOutputCount() const { return 0; }
+    virtual CZIOEntity* GetOutput(int index) const { return nullptr; }
+
+    // The settings that a trigger to this action can have, and those it begins with.
+    virtual bool AcceptsCondition(int condition) const { return false; }
+    virtual bool AcceptsMode(int mode) const;
+    virtual bool AcceptsStartMode(int startMode) const;
+    virtual bool AcceptsStopMode(int stopMode) const { return false; }
+    virtual int DefaultCondition() const;
+    virtual int DefaultMode() const;
+    virtual int DefaultStartMode() const;
+    virtual int DefaultStopMode() const;
+
+    // The timeline: timed actions take part in it; they are put back when the clock jumps back over them.
+    virtual bool IsTimed() const { return false; }
+    virtual void RestoreInitialState() {}
+    // Whether processors compute the action's effect.
+    virtual bool NeedsProcessorPass() const { return false; }
+
+    // A disabled action isn't started or stopped by triggers.
+    bool IsEnabled() const { return m_enabled; }
+    void SetEnabledFlag() { m_enabled = true; }
+    void ClearEnabledFlag() { m_enabled = false; }
+
+    // The triggers that point here; kept by the triggers.
+    void AddTrigger(CZActionTrigger* trigger);
+    void RemoveTrigger(CZActionTrigger* trigger);
+    int GetTriggerCount() const { return m_triggers.GetCount(); }
+    CZActionTrigger* GetTrigger(int index) const { return m_triggers[index]; }
+    void DetachAllTriggers();  // deletes them
+
+    // The composite actions that hold this one; kept by them. Removing answers a negative status when the
+    // composite isn't listed.
+    void AddComposite(CZCompositeAction* composite);
+    int RemoveComposite(CZCompositeAction* composite);
+    int GetCompositeCount() const { return m_composites.GetCount(); }
+    CZCompositeAction* GetComposite(int index) const { return m_composites[index]; }
+    void LeaveComposites();
+
+    // The behaviours that the action belongs to; kept by them.
+    const CZBehaviorPtrFArray& GetBehaviors() const { return m_behaviors; }
+    void AddBehavior(CZBehavior* behavior);
+    void RemoveBehavior(CZBehavior* behavior);
+
+protected:
+    // Opens every set-up in code.
+    void BeginSetUp() { MarkLoaded(); }
+    // An entity tells the actions that read it, and those that change it, when it or a parameter goes.
+    void LinkSource(CZIOEntity* entity);
+    void UnlinkSource(CZIOEntity* entity);
+    void LinkTarget(CZIOEntity* entity);
+    void UnlinkTarget(CZIOEntity* entity);
+
+private:
+    CZPtrArray<CZActionTrigger*> m_triggers;
+    CZPtrArray<CZCompositeAction*> m_composites;
+    CZBehaviorPtrFArray m_behaviors;
+    bool m_enabled = true;
+};

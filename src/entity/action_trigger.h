@@ -1,0 +1,150 @@
+// Binds an event of a sensor, or a step of a composite action, to one action.
+//
+// When its source fires, the trigger applies its condition, delay, repeat limit and least interval, and
+// then starts, stops, enables or disables the action as its mode says. Which settings it can have is for
+// the action to say.
+#pragma once
+
+#include <cfloat>
+
+#include "entity/entity.h"
+
+class CZAction;
+class CZSensor;
+class IZActionTriggerSrc;
+
+constexpr int kZParamTriggerCondition = 70000001;
+constexpr int kZParamTriggerMode = 70000002;
+constexpr int kZParamTriggerStartMode = 70000003;
+constexpr int kZParamTriggerStopMode = 70000004;
+constexpr int kZParamTriggerKeyFilter = 70000005;
+constexpr int kZParamTriggerRepeatLimit = 70000006;
+constexpr int kZParamTriggerDelay = 70000007;
+constexpr int kZParamTriggerMinInterval = 70000008;
+
+enum EZActionTriggerCondition : int {
+    kZConditionAny = 0,         // a true event activates, a false one deactivates
+    kZConditionTrue = 1,        // a true event activates
+    kZConditionRisingEdge = 2,  // a true event activates when the last one wasn't; a false one deactivates
+    kZConditionFalse = 3,       // a false event activates
+};
+
+// What activating and deactivating do to the action.
+enum EZActionTriggerMode : int {
+    kZTriggerStartStop = 1,
+    kZTriggerStopStart = 2,
+    kZTriggerToggleRun = 3,
+    kZTriggerToggleRunFromOn = 4,  // the first firing stops it
+    kZTriggerEnableDisable = 5,
+    kZTriggerDisableEnable = 6,
+    kZTriggerToggleEnable = 7,
+    kZTriggerToggleEnableFromOn = 8,  // the first firing disables it
+};
+
+enum EZActionStartMode : int {
+    kZStartNone = 0,
+    kZStartFromBeginning = 1,
+    kZStartResume = 2,
+};
+
+enum EZActionStopMode : int {
+    kZStopNone = 0,
+    kZStopPause = 1,
+    kZStopStop = 2,
+    kZStopPauseReverse = 3,  // plays back from where it is
+    kZStopNotStoppable = 4,
+    kZStopGoToEnd = 5,
+    kZStopGoToStart = 6,
+};
+
+class CZActionTrigger : public CZEntity {
+public:
+    static constexpr int kKeyFilterBits = 3;  // control and shift
+    static constexpr int kRecordSize = 24;    // in a stream
+
+    ~CZActionTrigger() override;
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassActionTrigger; }
+    void Reset() override;
+    bool IsSensor() const override { return false; }
+    bool IsAction() const override { return false; }
+    bool IsProcessor() const override { return false; }
+    bool IsObject() const override { return false; }
+    bool IsProperty() const override { return false; }
+    bool IsDataMap() const override { return false; }
+    bool IsBehavior() const override { return false; }
+    bool IsOtherKind() const override { return false; }
+    bool HasName() const override { return false; }
+    int GetParamType(int id) const override;
+    int GetParamLong(int id, int qualifier) override;
+    void SetParamLong(int id, int qualifier, int value) override;
+    float GetParamFloat(int id, int qualifier) override;
+    void SetParamFloat(int id, int qualifier, float value) override;
+
+    // Binds a new trigger and gives it the defaults of its action.
+    void Attach(CZAction* action, IZActionTriggerSrc* source);
+    CZAction* GetAction() const { return m_action; }
+    void ForgetAction() { m_action = nullptr; }  // it is gone
+    IZActionTriggerSrc* GetSource() const { return m_source; }
+    CZSensor* GetSourceSensor() const;  // null when the source isn't an event
+
+    // A value that the action doesn't accept changes nothing.
+    void SetCondition(int condition);
+    void SetMode(int mode);
+    void SetStartMode(int startMode);
+    void SetStopMode(int stopMode);
+    void SetRepeatLimit(int limit);
+    void AddKeyFilter(int modifiers);
+    void SetDelay(float seconds);  // rounded to tenths
+    void SetMinInterval(float seconds);
+    void CopySettings(const CZActionTrigger& other);
+
+    int GetCondition() const { return m_condition; }
+    int GetMode() const { return m_mode; }
+    int GetStartMode() const { return m_startMode; }
+    int GetStopMode() const { return m_stopMode; }
+    int GetRepeatLimit() const { return m_repeatLimit; }
+    int GetKeyFilter() const { return m_keyFilter; }
+    float GetDelay() const { return m_delay; }
+    float GetMinInterval() const { return m_minInterval; }
+    bool IsOn() const { return m_on; }
+
+    // The two sides of a firing whose condition and delay have been met. Both answer whether it took
+    // effect. late tells by how many seconds the firing comes after its moment.
+    bool Activate(float late) { return Apply(true, late); }
+    bool Deactivate(float late) { return Apply(false, late); }
+    // The same, but a firing that comes before the delay has passed waits in the event dispatcher.
+    bool FireDelayed(bool activate, float late, IZUniverseMgr* manager);
+
+    // The record stands within that of the source.
+    int ReadRecord(CZIStream& stream, IZActionTriggerSrc* source, IZUniverseMgr* manager);
+    int WriteRecord(CZOStream& stream, IZUniverseMgr* manager) const;
+
+private:
+    // How often and when one side took effect.
+    struct History {
+        int count = 0;
+        float lastTime = FLT_MAX;
+    };
+
+    bool Apply(bool activate, float late);
+    void ResetOnFlag();
+    void StartAction(float late);
+    void StopAction();
+    void EnableAction();
+    void DisableAction();
+
+    int m_condition = kZConditionAny;
+    int m_mode = 0;
+    int m_startMode = kZStartNone;
+    int m_stopMode = kZStopNone;
+    int m_repeatLimit = 100000;
+    int m_keyFilter = 0;
+    float m_delay = 0;
+    float m_minInterval = 0;
+    CZAction* m_action = nullptr;
+    IZActionTriggerSrc* m_source = nullptr;
+    bool m_on = false;  // what the trigger takes the action to be; the toggles turn it over
+    History m_activations;
+    History m_deactivations;
+};

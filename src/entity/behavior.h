@@ -1,0 +1,69 @@
+// A group of sensors and actions that belong together.
+//
+// It switches its sensors on and off as one, and an event of a sensor can be bound only to actions of
+// the sensor's own behaviour. A sensor has at most one behaviour; an action can be in several. With a
+// composite action come all the actions that it runs. The behaviour owns none of them.
+#pragma once
+
+#include "entity/io_entity.h"
+
+class CZCompositeAction;
+
+constexpr int kZParamBehaviorEnabled = 70001000;
+
+class CZBehavior : public CZIOEntity {
+public:
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassBehavior; }
+    void Reset() override;
+    bool IsSensor() const override { return false; }
+    bool IsAction() const override { return false; }
+    bool IsProcessor() const override { return false; }
+    bool IsObject() const override { return false; }
+    bool IsProperty() const override { return false; }
+    bool IsDataMap() const override { return false; }
+    bool IsBehavior() const override { return true; }
+    bool HasName() const override { return !m_implicit; }
+    int GetChunkBeginTag() const override { return kZTagBehavior; }
+    int GetChunkEndTag() const override { return kZTagBehaviorEnd; }
+    int GetParamType(int id) const override;
+    bool GetParamBool(int id) override;
+    void SetParamBool(int id, bool value) override;
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+
+    // Adding answers whether the member was new, removing whether it was there.
+    bool AddSensor(CZSensor* sensor);
+    bool RemoveSensor(CZSensor* sensor);
+    bool RemoveSensorAt(int index);
+    bool AddAction(CZAction* action);
+    bool RemoveAction(CZAction* action);
+    void ReleaseAllSensors();
+    void ReleaseAllActions();
+    const CZSensorPtrFArray& GetSensors() const { return m_sensors; }
+    const CZActionPtrFArray& GetActions() const { return m_actions; }
+    // Appends the actions that are in no composite action.
+    void CollectRootActions(CZActionPtrFArray* list) const;
+
+    // Both pass the flag on to every sensor once; a sensor can be switched by itself afterwards.
+    void SetEnabled() { SwitchSensors(true); }
+    void SetDisabled() { SwitchSensors(false); }
+    bool IsEnabled() const { return m_enabled; }
+
+    // The loader made the behaviour itself. It is the default one: sensors and actions that no other
+    // behaviour owns join it.
+    void SetImplicit(bool on);
+    bool IsImplicit() const { return m_implicit; }
+
+private:
+    void SwitchSensors(bool on);
+    bool AddActionOnly(CZAction* action);
+    bool RemoveActionOnly(CZAction* action);
+
+    CZSensorPtrFArray m_sensors;
+    CZActionPtrFArray m_actions;
+    bool m_enabled = true;
+    bool m_implicit = false;
+};

@@ -1,0 +1,77 @@
+// The time of a universe: seconds, a speed and a direction, between a start and an end.
+//
+// The frame loop adds the time that has passed and runs the clock once a tick. A clock that loops starts
+// again behind its end, any other stands still there.
+#pragma once
+
+#include "entity/processor.h"
+
+constexpr int kZParamClockTime = 40002000;
+constexpr int kZParamClockStart = 40002001;
+constexpr int kZParamClockEnd = 40002002;
+constexpr int kZParamClockRunning = 40002003;
+constexpr int kZParamClockForward = 40002004;
+constexpr int kZParamClockLoop = 40002005;
+
+class CZClock : public CZProcessor {
+public:
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassClock; }
+    bool HasName() const override { return false; }
+    int GetChunkBeginTag() const override { return kZTagClock; }
+    int GetChunkEndTag() const override { return kZTagClockEnd; }
+
+    int GetParamType(int id) const override;
+    bool IsParamAnimatable(int id) const override;
+    bool GetParamBool(int id) override;
+    void SetParamBool(int id, bool value) override;
+    float GetParamFloat(int id, int qualifier) override;
+    void SetParamFloat(int id, int qualifier, float value) override;
+
+    int GetPriority() const override { return 2000; }
+    int GetOutputCount() const override { return 1; }
+    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    // Moves the time by what has passed; kZNothingToDo while the clock stands.
+    int Update() override;
+
+    float GetTime() const { return m_time; }
+    void SetTime(float time);
+    float GetStart() const { return m_start; }
+    void SetStart(float start);
+    float GetEnd() const { return m_end; }
+    void SetEnd(float end);
+    float GetSpeed() const { return m_speed; }
+    void SetSpeed(float speed) { m_speed = speed; }
+    float GetPendingDelta() const { return m_pendingDelta; }
+    void AddPendingDelta(float seconds) { m_pendingDelta += seconds; }
+    void SetPendingDelta(float seconds) { m_pendingDelta = seconds; }
+
+    bool IsRunning() const { return m_running; }
+    void Run() { SetRunning(true); }
+    void Halt() { SetRunning(false); }
+    void ToggleRunning() { SetRunning(!m_running); }
+    bool IsForward() const { return m_forward; }
+    void SetForward(bool on) { m_forward = on; }
+    bool IsLooping() const { return m_loop; }
+    void SetLooping(bool on) { m_loop = on; }
+
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override { return ReadClock(stream, false); }
+    // A merging read only widens the range of the clock.
+    int ReadClock(CZIStream& stream, bool merge);
+
+private:
+    void SetRunning(bool on) {
+        m_running = on;
+        m_pendingDelta = 0.0f;
+    }
+
+    float m_time = 0.0f;
+    float m_pendingDelta = 0.0f;
+    float m_speed = 1.0f;
+    bool m_running = false;
+    bool m_forward = true;
+    bool m_loop = true;
+    float m_start = 0.0f;
+    float m_end = 120.0f;
+};

@@ -1,0 +1,95 @@
+// An action that runs other actions: all of them, one at random, or the next one of the row.
+//
+// It owns a trigger for each sub-action, with a delay of its own. No composite action contains itself: what
+// would close such a ring is refused, also when it comes from a stream.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "entity/action.h"
+#include "entity/trigger_source.h"
+
+constexpr int kZParamCompositeRunMode = 50000500;
+
+enum EZCompositeRunMode : int {
+    kZRunAll = 1,
+    kZRunRandom = 2,
+    kZRunNextStopAtLast = 3,
+    kZRunNextCyclic = 4,
+};
+
+// Opened by everything that goes on from a composite action to those within it. Real scenes nest a few of
+// them; a damaged stream can nest them without end, and is followed only so far.
+class CZCompositeScope {
+public:
+    CZCompositeScope();
+    ~CZCompositeScope();
+    CZCompositeScope(const CZCompositeScope&) = delete;
+    CZCompositeScope& operator=(const CZCompositeScope&) = delete;
+    bool IsTooDeep() const { return m_tooDeep; }
+
+private:
+    bool m_tooDeep;
+};
+
+class CZCompositeAction : public CZAction, public IZActionTriggerSrc {
+public:
+    CZCompositeAction();
+    ~CZCompositeAction() override;
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassCompositeAction; }
+    void Reset() override;
+    int GetChunkBeginTag() const override { return kZTagCompositeAction; }
+    int GetChunkEndTag() const override { return kZTagCompositeActionEnd; }
+    int GetParamType(int id) const override;
+    int GetParamLong(int id, int qualifier) override;
+    void SetParamLong(int id, int qualifier, int value) override;
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+
+    bool IsComposite() const override { return true; }
+    void Start(float late) override { Run(true, late); }
+    void Stop() override { Run(false, 0); }
+    float GetDuration() const override;
+    bool IsRunning() const override;
+    bool AcceptsCondition(int condition) const override { return true; }
+    bool AcceptsMode(int mode) const override { return true; }
+    bool AcceptsStopMode(int stopMode) const override;
+    int DefaultStopMode() const override;
+    bool IsTimed() const override { return true; }
+
+    int GetRunMode() const { return m_runMode; }
+    void SetRunMode(int runMode);  // other values change nothing
+    int GetCurrentIndex() const { return m_currentIndex; }
+
+    // kZDone, or kZFailed for an action that is here already or would close a ring.
+    int AddSubAction(CZAction* action, float delay);
+    void RemoveSubTrigger(int index);
+    void RemoveAllSubActions();
+    int GetSubTriggerCount() const { return int(m_subTriggers.size()); }
+    CZActionTrigger* GetSubTrigger(int index) const;  // null when out of range
+    CZAction* GetSubAction(int index) const;          // null when out of range
+    int FindSubTrigger(const CZAction* action) const;
+    bool Contains(const CZAction* action) const;  // at any depth
+    int CountSubActions() const;                  // at every depth
+
+    // IZActionTriggerSrc
+    int FindTrigger(const CZActionTrigger* trigger) const override;
+    void RemoveTrigger(CZActionTrigger* trigger) override;
+    bool IsSensorEvent() const override { return false; }
+    int GetEventIndex() const override { return 0; }
+    CZSensor* GetSensor() const override { return nullptr; }
+    CZCompositeAction* GetCompositeAction() const override { return const_cast<CZCompositeAction*>(this); }
+
+private:
+    void Run(bool activate, float late);
+    void FireSubTrigger(int index, bool activate, float late);
+    bool ClosesRing(const CZAction* action) const;
+
+    std::vector<std::unique_ptr<CZActionTrigger>> m_subTriggers;
+    int m_runMode = kZRunAll;
+    int m_currentIndex = -1;
+};

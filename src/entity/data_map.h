@@ -1,0 +1,59 @@
+// Data that scene objects share: geometries, images, movies, sounds, animation and script maps.
+//
+// A data map belongs to its world and knows the entities that use it. The first of them is its primary
+// owner: the object in whose frame the data is shown where that matters.
+#pragma once
+
+#include "core/flex_array.h"
+#include "entity/io_entity.h"
+
+class CZFullKS;
+
+// The owner list, as the owners see it. An owner puts itself in and takes itself out.
+class IZDataMapOwners {
+public:
+    virtual void AddOwner(CZEntity* owner, int* index = nullptr) = 0;
+    virtual void InsertOwner(CZEntity* owner, int index) = 0;
+    virtual void SetOwner(int index, CZEntity* owner) = 0;
+    virtual void RemoveOwner(int index) = 0;
+
+protected:
+    ~IZDataMapOwners() = default;
+};
+
+class CZDataMap : public CZIOEntity, public IZDataMapOwners {
+public:
+    CZDataMap() = default;
+
+    bool IsKindOf(int classId) const override;
+    void Reset() override;
+
+    bool IsSensor() const override { return false; }
+    bool IsAction() const override { return false; }
+    bool IsProcessor() const override { return false; }
+    bool IsObject() const override { return false; }
+    bool IsProperty() const override { return false; }
+    bool IsDataMap() const override { return true; }
+    bool IsBehavior() const override { return false; }
+
+    int GetParamUnit(int id) const override { return 0; }
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+
+    // IZDataMapOwners
+    void AddOwner(CZEntity* owner, int* index = nullptr) override;
+    void InsertOwner(CZEntity* owner, int index) override;
+    void SetOwner(int index, CZEntity* owner) override;
+    void RemoveOwner(int index) override;
+
+    int GetOwnerCount() const { return m_owners.GetCount(); }
+    CZEntity* GetOwner(int index) const { return m_owners.GetAt(index); }
+    CZEntity* GetFirstOwner() const { return m_owners.GetCount() > 0 ? m_owners.GetAt(0) : nullptr; }
+    // The pose of the primary owner; null when that is no object.
+    CZFullKS* GetOwnerKS() const;
+    // Searches from the end, where those are that came last; -1 when it is no owner.
+    int FindOwner(const CZEntity* owner) const;
+
+private:
+    CZEntityPtrFArray m_owners;
+};

@@ -1,0 +1,106 @@
+#include "entity/entity_addr.h"
+
+#include "core/persist_context.h"
+#include "entity/data_map.h"
+#include "entity/entity.h"
+#include "entity/universe_mgr.h"
+#include "material/material.h"
+#include "scene/object.h"
+
+// Parameters of particle systems as they were addressed up to version 1.0.835, and as they are today.
+constexpr int kZLegacyParticleActive = 40000001;
+constexpr int kZParamParticleActive = 40301015;
+constexpr int kZLegacyParticleMaterial = 40301003;
+
+CZEntityAddr::CZEntityAddr(CZEntity* target, int paramId, int element) {
+    Set(target, paramId, element);
+}
+
+CZEntityAddr::~CZEntityAddr() {
+    Detach();
+}
+
+void CZEntityAddr::SetEntity(CZEntity* target) {
+    Set(target, kZNoParam, 0);
+}
+
+void CZEntityAddr::SetEntityParam(CZEntity* target, int paramId) {
+    Set(target, paramId, 0);
+}
+
+void CZEntityAddr::Set(CZEntity* target, int paramId, int element) {
+    Detach();
+    if (!target) return;
+    target->AddAddress(this);
+    m_target = target;
+    m_paramId = paramId;
+    m_element = element;
+}
+
+void CZEntityAddr::CopyFrom(const CZEntityAddr& other) {
+    if (this != &other) Set(other.m_target, other.m_paramId, other.m_element);
+}
+
+void CZEntityAddr::Detach() {
+    if (m_target) {
+        // The last references to come are the first to go.
+        int index = m_target->GetAddressCount() - 1;
+        while (index >= 0 && m_target->GetAddressAt(index) != this) index--;
+        if (index >= 0) m_target->RemoveAddressAt(index);
+    }
+    m_target = nullptr;
+    m_paramId = kZNoParam;
+    m_element = 0;
+}
+
+bool CZEntityAddr::Equals(const CZEntityAddr& other) const {
+    return m_target == other.m_target && m_paramId == other.m_paramId && m_element == other.m_element;
+}
+
+int CZEntityAddr::Read(CZIStream& stream, IZUniverseMgr* framework) {
+    Detach();
+
+    // A target that isn't in the stream is no reason to stop, as long as there is more to read.
+    CZEntity* target = nullptr;
+    int status = framework->ReadEntityRef(stream, kZClassEntity, &target);
+    if (status == kZBadStream && (ZFailed(stream.GetStatus()) || stream.IsAtEnd())) return status;
+    if (ZFailed(status) && status != kZBadStream) return status;
+    if (ZFailed(status)) target = nullptr;
+
+    int paramId = kZNoParam, element = 0;
+    status = stream.ReadLong(&paramId);
+    if (!ZFailed(status)) status = stream.ReadLong(&element);
+    if (ZFailed(status)) return status;
+
+    if (target) {
+        FixLegacyParamId(stream, &target, &paramId);
+        Set(target, paramId, element);
+    } else {
+        m_paramId = paramId;
+        m_element = element;
+    }
+    return status;
+}
+
+int CZEntityAddr::Write(CZOStream& stream, IZUniverseMgr* framework) const {
+    int status = framework->WriteEntityRef(stream, m_target);
+    if (!ZFailed(status)) status = stream.WriteLong(m_paramId);
+    if (!ZFailed(status)) status = stream.WriteLong(m_element);
+    return status;
+}
+
+void CZEntityAddr::FixLegacyParamId(const CZIStream& stream, CZEntity** entity, int* paramId) {
+    if (!stream.IsVersionAtMost(1, 0, 835) || !(*entity)->IsKindOf(kZClassParticleSystem)) return;
+
+    // The colour of the particles is that of the shape's material now.
+    if (*paramId == kZLegacyParticleMaterial) {
+        const CZEntity* owner = static_cast<CZDataMap*>(*entity)->GetFirstOwner();
+        if (!owner || !owner->IsKindOf(kZClassShape)) return;
+        CZMaterial* material = static_cast<const CZObject*>(owner)->GetMaterial();
+        if (!material) return;
+        *entity = material;
+        *paramId = kZParamMaterialColor;
+    } else if (*paramId == kZLegacyParticleActive) {
+        *paramId = kZParamParticleActive;
+    }
+}

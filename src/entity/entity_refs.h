@@ -1,0 +1,29 @@
+// References to other entities in an entity's record: each is the stream address of the other one.
+#pragma once
+
+#include "core/persist_context.h"
+#include "core/status.h"
+#include "entity/entity.h"
+#include "entity/universe_mgr.h"
+
+inline int ZWriteRef(const CZEntity& holder, CZOStream& stream, const CZEntity* target) {
+    return holder.GetFramework() ? holder.GetFramework()->WriteEntityRef(stream, target) : kZFailed;
+}
+
+// Reads one that the record can't do without: no entity, or one of another class, is a failure.
+template <class T>
+int ZReadRef(const CZEntity& holder, CZIStream& stream, int classId, T** target) {
+    *target = nullptr;
+    if (!holder.GetFramework()) return kZFailed;
+    CZEntity* entity = nullptr;
+    const int status = holder.GetFramework()->ReadEntityRef(stream, classId, &entity);
+    if (!ZFailed(status)) *target = static_cast<T*>(entity);
+    return status;
+}
+
+// Reads one that may be missing: then it is null, and reading goes on while the stream is good.
+template <class T>
+int ZReadOptionalRef(const CZEntity& holder, CZIStream& stream, int classId, T** target) {
+    const int status = ZReadRef(holder, stream, classId, target);
+    return status == kZBadStream && !ZFailed(stream.GetStatus()) ? int(kZDone) : status;
+}

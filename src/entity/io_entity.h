@@ -1,0 +1,68 @@
+// An entity that behaviour attaches to.
+//
+// It lists, without owning them, the processors that read it and those that write it, the actions that
+// use it or act on it, and the sensors that watch it. The links are made and broken by the other side.
+// All of them are told when one of the entity's parameters or elements goes away; they may unlink
+// themselves while they are told.
+#pragma once
+
+#include "entity/entity.h"
+
+class CZAction;
+class CZMouseSensor;
+class CZProcessor;
+class CZSensor;
+
+class CZIOEntity : public CZEntity {
+public:
+    bool IsKindOf(int classId) const override;
+    bool IsOtherKind() const override { return false; }
+    void NotifyParamElementRemoved(int id, int element) override;
+    void NotifyParamRemoved(int id) override;
+
+    // Data that serves only entities like this one, such as the script of an expression. The framework
+    // deletes it with the last of them.
+    virtual CZIOEntity* GetHelper() const { return nullptr; }
+
+    // Each list holds an element once: adding it again only answers its index. Removing answers -1 for an
+    // element that isn't listed.
+    void AddInputUser(CZProcessor* processor, int* index = nullptr);
+    void AddDriver(CZProcessor* processor, int* index = nullptr);
+    void AddSourceAction(CZAction* action, int* index = nullptr);
+    void AddTargetAction(CZAction* action, int* index = nullptr);
+    void AddSensor(CZSensor* sensor, int* index = nullptr);  // a mouse sensor joins its own list too
+    int RemoveInputUser(CZProcessor* processor);
+    int RemoveDriver(CZProcessor* processor);
+    int RemoveSourceAction(CZAction* action);
+    int RemoveTargetAction(CZAction* action);
+    int RemoveSensor(CZSensor* sensor);
+
+    // Processors that read this entity, processors that write it.
+    const CZProcessorPtrFArray& GetInputUsers() const { return m_inputUsers; }
+    const CZProcessorPtrFArray& GetDrivers() const { return m_drivers; }
+    // Actions that take their data from this entity, actions that act on it.
+    const CZActionPtrFArray& GetSourceActions() const { return m_sourceActions; }
+    const CZActionPtrFArray& GetTargetActions() const { return m_targetActions; }
+    const CZSensorPtrFArray& GetSensors() const { return m_sensors; }
+    const CZMouseSensorPtrFArray& GetMouseSensors() const { return m_mouseSensors; }
+
+    // The first processor of a class from the start index on that reads (writes) the parameter; kZNoParam
+    // asks for the class only. -1 when there is none.
+    int FindInputUserIndex(int classId, int paramId, int start) const;
+    int FindDriverIndex(int classId, int paramId, int start) const;
+    CZProcessor* FindDriver(int classId, int paramId) const;
+    // The first one of a class; null when there is none.
+    CZAction* FindSourceAction(int classId) const;
+    CZAction* FindTargetAction(int classId) const;
+
+private:
+    void NotifyLinked(const CZEntityAddr& reference, bool wholeParam);
+    void NotifyWatchers(const CZEntityAddr& reference, bool wholeParam);
+
+    CZProcessorPtrFArray m_inputUsers;
+    CZProcessorPtrFArray m_drivers;
+    CZActionPtrFArray m_sourceActions;
+    CZActionPtrFArray m_targetActions;
+    CZSensorPtrFArray m_sensors;
+    CZMouseSensorPtrFArray m_mouseSensors;
+};

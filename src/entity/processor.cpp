@@ -1,0 +1,89 @@
+#include "entity/processor.h"
+
+#include "core/param_value.h"
+#include "core/persist_context.h"
+#include "entity/universe_mgr.h"
+
+bool CZProcessor::IsKindOf(int classId) const {
+    return classId == kZClassProcessor || CZIOEntity::IsKindOf(classId);
+}
+
+int CZProcessor::GetParamType(int id) const {
+    if (id == kZParamProcessorActive || id == kZParamProcessorFlag) return kZParamTypeBool;
+    return CZIOEntity::GetParamType(id);
+}
+
+bool CZProcessor::IsParamSettable(int id) const {
+    // What follows the user is switched by the framework alone.
+    if (id == kZParamProcessorActive) return !IsInteractive();
+    return CZIOEntity::IsParamSettable(id);
+}
+
+bool CZProcessor::GetParamBool(int id) {
+    if (id == kZParamProcessorActive) return m_active;
+    if (id == kZParamProcessorFlag) return GetFlag40000003();
+    return CZIOEntity::GetParamBool(id);
+}
+
+void CZProcessor::SetParamBool(int id, bool value) {
+    if (id == kZParamProcessorActive) {
+        if (value == m_active || !GetFramework()) return;
+        if (value)
+            GetFramework()->ActivateProcessor(this);
+        else
+            GetFramework()->DeactivateProcessor(this);
+    } else if (id == kZParamProcessorFlag) {
+        m_flag40000003 = value;
+    } else {
+        CZIOEntity::SetParamBool(id, value);
+    }
+}
+
+int CZProcessor::WriteData(CZOStream& stream) {
+    const int status = CZIOEntity::WriteData(stream);
+    return ZFailed(status) ? status : stream.WriteBools2(m_interactiveOnly, m_flag40000003);
+}
+
+int CZProcessor::ReadData(CZIStream& stream) {
+    const int status = CZIOEntity::ReadData(stream);
+    return ZFailed(status) ? status : stream.ReadBools2(&m_interactiveOnly, &m_flag40000003);
+}
+
+int CZProcessor::FindOutputIndex(const CZEntity* entity, int paramId) const {
+    for (int slot = 0, count = GetOutputCount(); slot < count; slot++) {
+        CZIOEntity* output = nullptr;
+        int outputParam = kZNoParam;
+        GetOutput(slot, &output, &outputParam);
+        if (output && output == entity && entity->MatchParamId(outputParam, paramId)) return slot;
+    }
+    return -1;
+}
+
+bool CZMixableProcessor::IsKindOf(int classId) const {
+    return classId == kZClassMixableProcessor || CZProcessor::IsKindOf(classId);
+}
+
+int CZMixableProcessor::GetParamType(int id) const {
+    return id == kZParamMixableWeight ? kZParamTypeFloat : CZProcessor::GetParamType(id);
+}
+
+float CZMixableProcessor::GetParamFloat(int id, int qualifier) {
+    return id == kZParamMixableWeight ? m_weight : CZProcessor::GetParamFloat(id, qualifier);
+}
+
+void CZMixableProcessor::SetParamFloat(int id, int qualifier, float value) {
+    if (id == kZParamMixableWeight)
+        m_weight = value;
+    else
+        CZProcessor::SetParamFloat(id, qualifier, value);
+}
+
+int CZMixableProcessor::WriteData(CZOStream& stream) {
+    const int status = CZProcessor::WriteData(stream);
+    return ZFailed(status) ? status : stream.WriteFloat(m_weight);
+}
+
+int CZMixableProcessor::ReadData(CZIStream& stream) {
+    const int status = CZProcessor::ReadData(stream);
+    return ZFailed(status) ? status : stream.ReadFloat(&m_weight);
+}

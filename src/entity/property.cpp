@@ -1,0 +1,27 @@
+#include "entity/property.h"
+
+#include "entity/growing_list.h"
+
+bool CZProperty::IsKindOf(int classId) const {
+    return classId == kZClassProperty || CZIOEntity::IsKindOf(classId);
+}
+
+void CZProperty::AddOwner(CZEntity* owner, int* index) {
+    ZAppend(&m_owners, owner, index);
+}
+
+void CZProperty::InsertOwner(CZEntity* owner, int index) {
+    ZInsert(&m_owners, owner, index);
+}
+
+void CZProperty::SetOwner(int index, CZEntity* owner) {
+    m_owners.SetAt(index, owner);
+}
+
+void CZProperty::RemoveOwner(int index) {
+    m_owners.RemoveAt(index);
+}
+
+int CZProperty::FindOwner(const CZEntity* owner) const {
+    return ZFindFromEnd(m_owners, owner);
+}

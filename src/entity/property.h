@@ -1,0 +1,46 @@
+// Something that objects use rather than contain: the kinematic state that places an object, the
+// material that colours it, the information that makes it a macro object.
+//
+// One property can serve several objects. It lists them as its owners in the order in which they came;
+// they register and leave by themselves.
+#pragma once
+
+#include "entity/io_entity.h"
+
+class IZPropertyOwners {
+public:
+    virtual void AddOwner(CZEntity* owner, int* index = nullptr) = 0;
+    virtual void InsertOwner(CZEntity* owner, int index) = 0;
+    virtual void SetOwner(int index, CZEntity* owner) = 0;
+    virtual void RemoveOwner(int index) = 0;
+
+protected:
+    ~IZPropertyOwners() = default;
+};
+
+class CZProperty : public CZIOEntity, public IZPropertyOwners {
+public:
+    bool IsKindOf(int classId) const override;
+    bool IsSensor() const override { return false; }
+    bool IsAction() const override { return false; }
+    bool IsProcessor() const override { return false; }
+    bool IsObject() const override { return false; }
+    bool IsProperty() const override { return true; }
+    bool IsDataMap() const override { return false; }
+    bool IsBehavior() const override { return false; }
+
+    // IZPropertyOwners
+    void AddOwner(CZEntity* owner, int* index = nullptr) override;
+    void InsertOwner(CZEntity* owner, int index) override;
+    void SetOwner(int index, CZEntity* owner) override;
+    void RemoveOwner(int index) override;
+
+    int GetOwnerCount() const { return m_owners.GetCount(); }
+    CZEntity* GetOwner(int index) const { return m_owners.GetAt(index); }
+    CZEntity* GetFirstOwner() const { return m_owners.GetCount() > 0 ? m_owners.GetAt(0) : nullptr; }
+    // Searches from the end, where those are that came last.
+    int FindOwner(const CZEntity* owner) const;
+
+private:
+    CZEntityPtrFArray m_owners;
+};

@@ -1,0 +1,107 @@
+// A sensor watches one source of change and reports what it sees as named events.
+//
+// What it watches is the subclass's matter: the pointer on an object, the keyboard, the clock, the
+// selection, a parameter. Its events have fixed indices, and each owns the triggers that bind it to
+// actions. The event dispatcher routes input to the registered sensors; it leaves disabled ones out.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "entity/io_entity.h"
+
+class CZActionTrigger;
+class CZBehavior;
+class CZSensorEventPort;
+
+constexpr int kZParamSensorEvents = 60000002;  // one element for each event
+constexpr int kZParamSensorEnabled = 60000003;
+
+class CZSensor : public CZIOEntity {
+public:
+    CZSensor();
+    ~CZSensor() override;
+    bool IsKindOf(int classId) const override;
+    void Reset() override;
+    bool IsSensor() const override { return true; }
+    bool IsAction() const override { return false; }
+    bool IsProcessor() const override { return false; }
+    bool IsObject() const override { return false; }
+    bool IsProperty() const override { return false; }
+    bool IsDataMap() const override { return false; }
+    bool IsBehavior() const override { return false; }
+    int GetParamType(int id) const override;
+    bool IsParamAnimatable(int id) const override;
+    int GetParamElementCount(int id) const override;
+    bool GetParamBool(int id) override;
+    void SetParamBool(int id, bool value) override;
+    void SelectParam(int id, int element = 0) override;
+    void UnselectParam(int id, int element = 0) override;
+    bool IsParamSelected(int id, int element = 0) const override;
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+
+    // What it watches.
+    virtual int GetTargetCount() const = 0;
+    virtual CZIOEntity* GetTarget(int index) const = 0;  // null for other indices
+    // The framework deletes a sensor that is valid no longer.
+    virtual bool IsValid() const { return true; }
+    // A parameter of a watched entity, or one element of it, has gone.
+    virtual void OnParamRemoved(const CZEntityAddr& reference, bool wholeParam) {}
+    // Whether the sensor goes with an entity (kZWholeEntity) or a parameter. One that stays is unlinked.
+    virtual bool DependsOn(const CZEntity* entity, int paramId) const { return paramId == kZWholeEntity; }
+    virtual void UnlinkEntity(CZEntity* entity, int paramId) {}
+    virtual void RemoveTrigger(CZAction* action, int event);
+    virtual void ClearTriggers(int event);
+
+    bool IsEnabled() const { return m_enabled; }
+    void SetEnabled(bool on) { m_enabled = on; }
+    CZBehavior* GetBehavior() const { return m_behavior; }
+    void SetBehavior(CZBehavior* behavior) { m_behavior = behavior; }  // kept by CZBehavior
+
+    // Events. An index out of range gives "InvalidEvent", 0 or null, or does nothing.
+    int AddEvent(const char* name);
+    void InsertEvent(const char* name, int index);
+    void RemoveEvent(int index);
+    void MoveEvent(int from, int to);
+    void RemoveAllEvents();
+    int GetEventCount() const { return int(m_events.size()); }
+    const char* GetEventName(int event) const;
+    CZSensorEventPort* GetEvent(int event) const;
+    int FindEvent(const CZSensorEventPort* port) const;
+
+    // The triggers of an event.
+    int GetTriggerCount(int event) const;
+    CZActionTrigger* GetTrigger(int index, int event) const;
+    CZAction* GetTriggerAction(int index, int event) const;
+    CZActionTrigger* FindTrigger(const CZAction* action, int event) const;
+    bool HasTriggerTo(const CZAction* action, int event) const { return FindTrigger(action, event); }
+    bool HasAnyTrigger() const;
+    // Null when the action belongs to another behaviour or to a composite action, or is bound already.
+    CZActionTrigger* AddTrigger(CZAction* action, int event);
+
+    // Each answers whether a trigger fired; see CZSensorEventPort.
+    bool FireEvent(int event, bool state, float late);
+    bool FireEventFiltered(int event, bool state, int modifiers, float late);
+
+protected:
+    // The entity tells its linked sensors when it or a parameter goes.
+    void LinkTo(CZIOEntity* entity);
+    void UnlinkFrom(CZIOEntity* entity);
+    // Opens every set-up in code.
+    void BeginSetUp() { MarkLoaded(); }
+
+private:
+    bool m_enabled = true;
+    std::vector<std::unique_ptr<CZSensorEventPort>> m_events;
+    CZBehavior* m_behavior = nullptr;
+};
+
+// A sensor that looks for itself, once per tick.
+class CZUniverseSensor : public CZSensor {
+public:
+    bool IsKindOf(int classId) const override;
+    virtual void Test() = 0;
+};

@@ -1,0 +1,238 @@
+#include "modelling/composite_geometry.h"
+
+#include <algorithm>
+
+#include "core/param_value.h"
+#include "geometry/mesh_surface.h"
+#include "scene/box_helpers.h"
+#include "scene/composite_object.h"
+#include "scene/full_ks.h"
+#include "scene/macro_object_info.h"
+#include "scene/shape.h"
+
+bool CZCompositeGeom::IsKindOf(int classId) const {
+    return classId == kZClassCompositeGeom || CZDataMap::IsKindOf(classId);
+}
+
+// ---- Parameters
+
+static bool IsOwnParam(int id) {
+    return id >= kZParamCompositeVertexCount && id <= kZParamCompositeZero;
+}
+
+int CZCompositeGeom::GetParamType(int id) const {
+    return IsOwnParam(id) ? int(kZParamTypeLong) : CZDataMap::GetParamType(id);
+}
+
+bool CZCompositeGeom::IsParamSettable(int id) const {
+    return !IsOwnParam(id) && CZDataMap::IsParamSettable(id);
+}
+
+int CZCompositeGeom::GetParamLong(int id, int qualifier) {
+    if (id == kZParamCompositeVertexCount) return GetVertexCount();
+    if (id == kZParamCompositeTriangleCount) return CountTriangles();
+    return id == kZParamCompositeZero ? 0 : CZDataMap::GetParamLong(id, qualifier);
+}
+
+void CZCompositeGeom::SetParamLong(int id, int qualifier, int value) {
+    if (!IsOwnParam(id)) CZDataMap::SetParamLong(id, qualifier, value);
+}
+
+// ---- The parts
+
+void CZCompositeGeom::AttachToObject(CZCompositeObject* object) {
+    m_object = object;
+    if (object)
+        AddOwner(object);
+    else
+        RemoveOwner(0);
+}
+
+void CZCompositeGeom::AppendPart(int vertexCount) {
+    InsertPart(vertexCount, GetPartCount());
+}
+
+void CZCompositeGeom::InsertPart(int vertexCount, int at) {
+    at = std::clamp(at, 0, GetPartCount());
+    m_lastVertices.insert(m_lastVertices.begin() + at, at > 0 ? m_lastVertices[at - 1] : -1);
+    if (vertexCount > 0) AddToOffsets(at, vertexCount);
+}
+
+void CZCompositeGeom::RemovePart(int part) {
+    if (part < 0 || part >= GetPartCount()) return;
+    SubtractFromOffsets(part + 1, GetPartVertexCount(part));
+    m_lastVertices.erase(m_lastVertices.begin() + part);
+}
+
+void CZCompositeGeom::AddToOffsets(int from, int count) {
+    for (int i = std::max(from, 0); i < GetPartCount(); i++) m_lastVertices[i] += count;
+}
+
+void CZCompositeGeom::SubtractFromOffsets(int from, int count) {
+    AddToOffsets(from, -count);
+}
+
+void CZCompositeGeom::RebuildOffsets() {
+    m_lastVertices.clear();
+    if (!m_object) return;
+    int last = -1;
+    for (int i = 0; i < m_object->GetChildCount(); i++) {
+        CZObject* child = m_object->GetChildAt(i);
+        if (child->IsCompositeObject()) static_cast<CZCompositeObject*>(child)->UpdateCompositeGeom();
+        last += VertexCountOf(child);
+        m_lastVertices.push_back(last);
+    }
+}
+
+int CZCompositeGeom::VertexCountOf(CZObject* child) {
+    if (child->IsShape()) {
+        const CZShape* shape = static_cast<const CZShape*>(child);
+        if (!shape->GetGeometry() || !shape->IsPrimaryGeometryOwner()) return 0;
+        CZGeometryAccess access(shape->GetGeometry(), kZGeomReadTopology);
+        return shape->GetGeometry()->GetVertexCount();
+    }
+    if (child->IsCompositeObject()) {
+        const CZCompositeGeom* geometry = static_cast<const CZCompositeObject*>(child)->GetCompositeGeom();
+        return geometry ? geometry->GetVertexCount() : 0;
+    }
+    return 0;
+}
+
+int CZCompositeGeom::GetPartVertexCount(int part) const {
+    return m_lastVertices[part] - (part > 0 ? m_lastVertices[part - 1] : -1);
+}
+
+int CZCompositeGeom::CountTriangles() {
+    int count = 0;
+    for (int i = 0; m_object && i < m_object->GetChildCount(); i++) {
+        CZObject* child = m_object->GetChildAt(i);
+        if (child->IsCompositeObject()) {
+            CZCompositeGeom* geometry = static_cast<CZCompositeObject*>(child)->GetCompositeGeom();
+            if (geometry) count += geometry->CountTriangles();
+        } else if (child->IsShape()) {
+            CZGeometry* geometry = static_cast<CZShape*>(child)->GetGeometry();
+            if (!geometry || !geometry->IsKindOf(kZClassMeshSurface)) continue;
+            CZGeometryAccess access(geometry, kZGeomReadTopology);
+            count += static_cast<CZMeshSurface*>(geometry)->GetTriangleCount();
+        }
+    }
+    return count;
+}
+
+// ---- Vertices by their number in the group
+
+int CZCompositeGeom::FindPart(int vertex, int* localVertex) const {
+    if (vertex < 0 || vertex >= GetVertexCount()) return -1;
+    const auto place = std::lower_bound(m_lastVertices.begin(), m_lastVertices.end(), vertex);
+    const int part = int(place - m_lastVertices.begin());
+    *localVertex = part > 0 ? vertex - m_lastVertices[part - 1] - 1 : vertex;
+    return part;
+}
+
+CZGeometry* CZCompositeGeom::FindGeometry(int vertex, int* localVertex) const {
+    const CZCompositeGeom* group = this;
+    while (group && group->m_object) {
+        const int part = group->FindPart(vertex, localVertex);
+        if (part < 0 || part >= group->m_object->GetChildCount()) return nullptr;
+        CZObject* child = group->m_object->GetChildAt(part);
+        if (child->IsShape()) return static_cast<CZShape*>(child)->GetGeometry();
+        if (!child->IsCompositeObject()) return nullptr;
+        group = static_cast<CZCompositeObject*>(child)->GetCompositeGeom();
+        vertex = *localVertex;
+    }
+    return nullptr;
+}
+
+CZVector3* CZCompositeGeom::GetVertexPositionAddress(int vertex) const {
+    int local = 0;
+    CZGeometry* geometry = FindGeometry(vertex, &local);
+    return geometry && local < geometry->GetVertexCount() ? geometry->GetPositions() + local : nullptr;
+}
+
+void CZCompositeGeom::GetVertexPosition(int vertex, CZVector3* position) const {
+    const CZVector3* address = GetVertexPositionAddress(vertex);
+    *position = address ? *address : CZVector3();
+}
+
+void CZCompositeGeom::SetVertexPosition(int vertex, const CZVector3& position) {
+    int local = 0;
+    CZGeometry* geometry = FindGeometry(vertex, &local);
+    if (geometry) geometry->SetVertexPosition(local, position);
+}
+
+void CZCompositeGeom::GetVertexColor(int vertex, CZColor* color) const {
+    int local = 0;
+    const CZGeometry* geometry = FindGeometry(vertex, &local);
+    if (geometry)
+        geometry->GetVertexColor(local, color);
+    else
+        *color = CZColor(0, 0, 0, 1);
+}
+
+void CZCompositeGeom::SetVertexColor(int vertex, const CZColor& color) {
+    int local = 0;
+    CZGeometry* geometry = FindGeometry(vertex, &local);
+    if (geometry) geometry->SetVertexColor(local, color);
+}
+
+bool CZCompositeGeom::VertexNearlyEquals(int vertex, const CZVector3& point, float tolerance) const {
+    const CZVector3* address = GetVertexPositionAddress(vertex);
+    return address && address->NearlyEquals(point, tolerance);
+}
+
+// ---- Bounds
+
+namespace {
+
+// Groups always count; other objects while they are visible.
+bool IsShown(const CZObject& child) {
+    return child.IsCompositeObject() || (child.IsUnitObject() && child.IsVisible());
+}
+
+}  // namespace
+
+const CZBox3D& CZCompositeGeom::GetBoundingBox() {
+    ComputeChildrenBox(kZBoxAll, &m_box);
+    return m_box;
+}
+
+void CZCompositeGeom::ComputeChildrenBox(int mode, CZBox3D* box) const {
+    box->Clear();
+    for (int i = 0; m_object && i < m_object->GetChildCount(); i++) {
+        CZObject* child = m_object->GetChildAt(i);
+        if (!IsShown(*child) || !child->GetKS()) continue;
+        if (child->IsMacroObject()) {
+            if (mode == kZBoxWithoutMacroObjects) continue;
+            const CZMacroObjectInfo* info = child->GetMacroObjectInfo();
+            if (mode == kZBoxObstacles && !(info && info->HasFlag(kZMOObstacle))) continue;
+        }
+        CZBox3D childBox;
+        child->GetLocalBBox(mode, &childBox);
+        ZExtendBoxByTransformedBox(&childBox, *child->GetKS(), box);
+    }
+}
+
+const CZBoundingSphere& CZCompositeGeom::GetBoundingSphere() {
+    std::vector<const CZBoundingSphere*> spheres;
+    double centre[3] = {};
+    for (int i = 0; m_object && i < m_object->GetChildCount(); i++) {
+        CZObject* child = m_object->GetChildAt(i);
+        const CZBoundingSphere* sphere = IsShown(*child) ? child->GetBoundingSphere() : nullptr;
+        if (!sphere || !(sphere->radius > 0)) continue;
+        spheres.push_back(sphere);
+        for (int axis = 0; axis < 3; axis++) centre[axis] += sphere->centre[axis];
+    }
+    if (spheres.empty()) {
+        m_sphere.Set(m_object && m_object->GetKS() ? m_object->GetKS()->GetPosition() : CZVector3(), 0);
+        return m_sphere;
+    }
+
+    // Around the middle of all, as large as the farthest one needs.
+    const double n = double(spheres.size());
+    const CZVector3 middle(float(centre[0] / n), float(centre[1] / n), float(centre[2] / n));
+    double radius = 0;
+    for (const CZBoundingSphere* sphere : spheres)
+        radius = std::max(radius, CZVector3::Distance(middle, sphere->centre) + sphere->radius);
+    m_sphere.Set(middle, float(radius));
+    return m_sphere;
+}

@@ -1,0 +1,78 @@
+// Shows all geometries of a composite object as one: the vertices of its children are numbered one after
+// the other, and a number leads back to the shape and the vertex that it means.
+//
+// It holds no vertices itself. A child contributes the vertices of its geometry only where it is the
+// geometry's primary owner, so that shared geometries count once.
+#pragma once
+
+#include <vector>
+
+#include "core/box.h"
+#include "core/color.h"
+#include "core/plane_and_lines.h"
+#include "entity/data_map.h"
+
+class CZCompositeObject;
+class CZGeometry;
+class CZObject;
+
+constexpr int kZParamCompositeVertexCount = 10301000;
+constexpr int kZParamCompositeTriangleCount = 10301001;
+constexpr int kZParamCompositeZero = 10301002;  // always 0
+
+class CZCompositeGeom : public CZDataMap {
+public:
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassCompositeGeom; }
+    bool HasName() const override { return false; }
+    int GetChunkBeginTag() const override { return kZTagCompositeGeom; }
+    int GetChunkEndTag() const override { return kZTagCompositeGeomEnd; }
+    int GetParamType(int id) const override;
+    bool IsParamSettable(int id) const override;
+    int GetParamLong(int id, int qualifier) override;
+    void SetParamLong(int id, int qualifier, int value) override;
+
+    // Becomes the geometry of a composite object; null lets go of it.
+    void AttachToObject(CZCompositeObject* object);
+    CZCompositeObject* GetObject() const { return m_object; }
+
+    // The children's vertex counts, kept as the number of the last vertex of each child. The composite
+    // object calls these when its children or their vertices change.
+    void AppendPart(int vertexCount);
+    void InsertPart(int vertexCount, int at);
+    void RemovePart(int part);
+    void AddToOffsets(int from, int count);
+    void SubtractFromOffsets(int from, int count);
+    void RebuildOffsets();
+    static int VertexCountOf(CZObject* child);
+
+    int GetVertexCount() const { return m_lastVertices.empty() ? 0 : m_lastVertices.back() + 1; }
+    int GetPartCount() const { return int(m_lastVertices.size()); }
+    int GetPartVertexCount(int part) const;
+    int CountTriangles();
+    // The child in which a vertex lies and its number there; -1 for none.
+    int FindPart(int vertex, int* localVertex) const;
+    // The same down to the geometry that holds it; null for none.
+    CZGeometry* FindGeometry(int vertex, int* localVertex) const;
+
+    // By the number in the group. Out of range they give the zero point and opaque black, and write
+    // nothing.
+    void GetVertexPosition(int vertex, CZVector3* position) const;
+    CZVector3* GetVertexPositionAddress(int vertex) const;  // null out of range
+    void SetVertexPosition(int vertex, const CZVector3& position);
+    void GetVertexColor(int vertex, CZColor* color) const;
+    void SetVertexColor(int vertex, const CZColor& color);
+    bool VertexNearlyEquals(int vertex, const CZVector3& point, float tolerance) const;
+
+    // In the composite's frame, of what is visible.
+    const CZBox3D& GetBoundingBox();
+    // Of the objects that count in the mode, an EZBoxMode.
+    void ComputeChildrenBox(int mode, CZBox3D* box) const;
+    const CZBoundingSphere& GetBoundingSphere();
+
+private:
+    CZBox3D m_box;
+    CZBoundingSphere m_sphere;
+    std::vector<int> m_lastVertices;
+    CZCompositeObject* m_object = nullptr;
+};

@@ -1,0 +1,68 @@
+#include "modelling/copy_geometry.h"
+
+#include "core/status.h"
+#include "entity/entity_refs.h"
+#include "entity/universe_mgr.h"
+#include "geometry/geometry.h"
+#include "scene/shape.h"
+
+bool CZCopyGeometry::IsKindOf(int classId) const {
+    return classId == kZClassCopyGeometry || CZGeomModifier::IsKindOf(classId);
+}
+
+void CZCopyGeometry::SetShape(CZShape* shape) {
+    MarkLoaded();
+    SetTarget(shape->GetGeometry());
+}
+
+void CZCopyGeometry::SetTarget(CZGeometry* target) {
+    m_target = target;
+    LinkTarget();
+}
+
+void CZCopyGeometry::Reset() {
+    UnlinkTarget();
+    m_target = nullptr;
+    CZGeomModifier::Reset();
+}
+
+int CZCopyGeometry::WriteRefs(CZOStream& stream) {
+    return ZWriteRef(*this, stream, m_target);
+}
+
+int CZCopyGeometry::ReadRefs(CZIStream& stream) {
+    CZGeometry* target = nullptr;
+    const int status = ZReadRef(*this, stream, kZClassGeometry, &target);
+    if (!ZFailed(status)) SetTarget(target);
+    return status;
+}
+
+void CZCopyGeometry::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
+    GetOutput(slot, entity, paramId);
+}
+
+int CZCopyGeometry::GetSlotPriority(int slot) const {
+    // Whatever builds the geometry has run; the deformers haven't.
+    return slot == 0 ? GetPriority() - 1 : CZGeomModifier::GetSlotPriority(slot);
+}
+
+bool CZCopyGeometry::NeedsUpdate() {
+    if (!m_target) return false;
+    bool needed = false;
+    for (CZProcessor* driver : m_target->GetDrivers()) {
+        if (!driver->IsActive() || !driver->IsDeformer()) continue;
+        needed = driver->IsUpdateRequested() || driver->IsAlwaysUpdated() || driver->NeedsUpdate();
+        if (needed) break;
+    }
+    if (!needed) return false;
+
+    // With the rest shape back, all deformers have to add their part again.
+    for (CZProcessor* driver : m_target->GetDrivers())
+        if (driver->IsActive() && driver->IsDeformer()) driver->SetUpdateRequested(true);
+    return true;
+}
+
+int CZCopyGeometry::Update() {
+    if (m_target) m_target->RestorePositions();
+    return kZDone;
+}

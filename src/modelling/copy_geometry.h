@@ -1,0 +1,36 @@
+// Puts a geometry back into its rest shape before its deformers run, so that each of their updates starts
+// from the undeformed shape.
+#pragma once
+
+#include "scene/geometry_modifier.h"
+
+class CZShape;
+
+class CZCopyGeometry : public CZGeomModifier {
+public:
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassCopyGeometry; }
+    void Reset() override;
+    bool HasName() const override { return false; }
+    int GetChunkBeginTag() const override { return kZTagCopyGeometry; }
+    int GetChunkEndTag() const override { return kZTagCopyGeometryEnd; }
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+
+    // Needed when one of the geometry's deformers is, and then all of them are.
+    bool NeedsUpdate() override;
+    int GetInputCount() const override { return 1; }
+    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
+    int GetPriority() const override { return 1100; }
+    int GetSlotPriority(int slot) const override;
+    int Update() override;
+    CZGeometry* GetTargetGeometry() const override { return m_target; }
+
+    // Takes the shape's geometry as target.
+    void SetShape(CZShape* shape);
+
+private:
+    void SetTarget(CZGeometry* target);
+
+    CZGeometry* m_target = nullptr;
+};

@@ -1,0 +1,100 @@
+#include "modelling/geometry_modelling_manager.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "entity/growing_list.h"
+#include "entity/universe_mgr.h"
+#include "geometry/geometry.h"
+#include "scene/geometry_modifier.h"
+
+void CZGeomModelingMgr::RemoveGeometry(CZGeometry* geometry) {
+    ZEraseFromEnd(&m_geometries, geometry);
+}
+
+CZGeometry* CZGeomModelingMgr::FindByName(const char* name) const {
+    if (!name || !*name) return nullptr;
+    for (CZGeometry* geometry : m_geometries)
+        if (geometry->HasName() && strcmp(geometry->GetName(), name) == 0) return geometry;
+    return nullptr;
+}
+
+namespace {
+
+// The geometry about which processors have to agree; null for processors that don't take part.
+CZGeometry* GetContestedGeometry(const CZProcessor* processor) {
+    if (processor->IsKindOf(kZClassGeomAnimDriver)) {
+        CZIOEntity* target = nullptr;
+        int paramId = kZNoParam;
+        processor->GetOutput(0, &target, &paramId);
+        return target && target->IsKindOf(kZClassGeometry) ? static_cast<CZGeometry*>(target) : nullptr;
+    }
+    if (processor->IsKindOf(kZClassGeomModifier) && processor->IsDeformer())
+        return static_cast<const CZGeomModifier*>(processor)->GetTargetGeometry();
+    return nullptr;
+}
+
+struct ActiveDrivers {
+    int deformers = 0;
+    int animations = 0;  // in front of the first deformer
+
+    explicit ActiveDrivers(const CZGeometry& geometry) {
+        for (const CZProcessor* driver : geometry.GetDrivers()) {
+            if (!driver->IsActive()) continue;
+            if (driver->IsDeformer())
+                deformers++;
+            else if (deformers == 0 && driver->IsKindOf(kZClassGeomAnimDriver))
+                animations++;
+        }
+    }
+};
+
+// Activating a processor may change the list of drivers, so walk over a copy.
+std::vector<CZProcessor*> CopyDrivers(const CZGeometry& geometry) {
+    return {geometry.GetDrivers().begin(), geometry.GetDrivers().end()};
+}
+
+}  // namespace
+
+void CZGeomModelingMgr::OnProcessorActivated(CZProcessor* processor) {
+    const CZGeometry* geometry = GetContestedGeometry(processor);
+    if (!geometry) return;
+    const ActiveDrivers active(*geometry);
+    if (active.deformers == 0 || active.animations == 0) return;
+
+    // The animation gives a new shape every time: the deformers always follow, and nothing restores the
+    // rest shape in between.
+    for (CZProcessor* driver : CopyDrivers(*geometry)) {
+        if (!driver->IsActive()) continue;
+        if (driver->IsDeformer())
+            driver->SetAlwaysUpdate(true);
+        else if (driver->IsKindOf(kZClassCopyGeometry) && m_framework)
+            m_framework->DeactivateProcessor(driver);
+    }
+}
+
+void CZGeomModelingMgr::OnProcessorDeactivated(CZProcessor* processor) {
+    const CZGeometry* geometry = GetContestedGeometry(processor);
+    if (!geometry) return;
+    const ActiveDrivers active(*geometry);
+    for (CZProcessor* driver : CopyDrivers(*geometry)) {
+        if (driver->IsDeformer()) {
+            if (!driver->IsActive()) continue;
+            if (active.animations == 0) driver->SetAlwaysUpdate(false);
+            driver->SetUpdateRequested(true);
+        } else if (driver->IsKindOf(kZClassCopyGeometry)) {
+            // The rest shape is needed again for the deformers that are left, or once more after the last.
+            if (active.deformers > 0) {
+                if (active.animations == 0 && !driver->IsActive() && m_framework)
+                    m_framework->ActivateProcessor(driver);
+            } else if (driver->IsActive() && processor->IsDeformer()) {
+                driver->SetUpdateRequested(true);
+            }
+        }
+    }
+}
+
+void CZGeomModelingMgr::MarkLinkedProcessorsDirty(CZIOEntity* entity) {
+    for (CZProcessor* driver : entity->GetDrivers()) driver->SetUpdateRequested(true);
+    for (CZProcessor* user : entity->GetInputUsers()) user->SetUpdateRequested(true);
+}

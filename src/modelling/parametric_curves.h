@@ -1,0 +1,68 @@
+// Curves that make their own control points: a circle or arc and a rectangle, in the plane z = 0.
+#pragma once
+
+#include "core/scalar.h"
+#include "modelling/subdiv_curve.h"
+
+constexpr int kZParamCircleSegments = 10303100;
+constexpr int kZParamCircleRadius = 10303101;
+constexpr int kZParamCircleSweep = 10303102;
+constexpr int kZParamRectangleWidth = 10303200;
+constexpr int kZParamRectangleHeight = 10303201;
+
+class CZCircleCurve : public CZSubdivCurve {
+public:
+    CZCircleCurve() { ForceRegeneration(); }  // by the first read access
+
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassCircleCurve; }
+    void CopyEntityDataFrom(CZEntity* source) override;
+    void CopyFrom(CZEntity* source) override;
+    int GetChunkBeginTag() const override { return kZTagCircleCurve; }
+    int GetChunkEndTag() const override { return kZTagCircleCurveEnd; }
+    int GetParamType(int id) const override;
+    bool IsParamSettable(int id) const override;
+    int GetParamLong(int id, int qualifier) override;
+    void SetParamLong(int id, int qualifier, int value) override;
+    float GetParamFloat(int id, int qualifier) override;
+    void SetParamFloat(int id, int qualifier, float value) override;
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    bool IsGenerated() const override { return true; }
+    void Rebuild() override;
+
+private:
+    template <class T>
+    void SetBuildParam(T* param, T value);
+    void CopyBuildParams(const CZCircleCurve& source);
+
+    int m_segments = 8;
+    float m_radius = 1;
+    float m_sweep = kZTwoPi;
+};
+
+class CZRectangleCurve : public CZSubdivCurve {
+public:
+    CZRectangleCurve() { ForceRegeneration(); }
+
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassRectangleCurve; }
+    void CopyEntityDataFrom(CZEntity* source) override;
+    void CopyFrom(CZEntity* source) override;
+    int GetChunkBeginTag() const override { return kZTagRectangleCurve; }
+    int GetChunkEndTag() const override { return kZTagRectangleCurveEnd; }
+    int GetParamType(int id) const override;
+    bool IsParamSettable(int id) const override;
+    float GetParamFloat(int id, int qualifier) override;
+    void SetParamFloat(int id, int qualifier, float value) override;
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    bool IsGenerated() const override { return true; }
+    void Rebuild() override;
+
+private:
+    void SetSize(float* size, float value);
+
+    float m_width = 4;
+    float m_height = 2;
+};

@@ -1,0 +1,290 @@
+#include "modelling/push_surface_deform.h"
+
+#include <algorithm>
+#include <cfloat>
+#include <cmath>
+
+#include "core/param_value.h"
+#include "core/persist_context.h"
+#include "core/plane_and_lines.h"
+#include "core/scalar.h"
+#include "core/status.h"
+#include "core/time_stamp.h"
+#include "entity/entity_refs.h"
+#include "entity/mouse_state.h"
+#include "entity/universe_mgr.h"
+#include "geometry/mesh_surface.h"
+#include "scene/camera.h"
+#include "scene/full_ks.h"
+#include "scene/shape.h"
+
+constexpr float kMinRadius = 0.1f;
+
+CZPushSurfaceDeform::CZPushSurfaceDeform() : m_lastTime(DBL_MAX) {}
+
+bool CZPushSurfaceDeform::IsKindOf(int classId) const {
+    return classId == kZClassPushSurfaceDeform || CZGeomModifier::IsKindOf(classId);
+}
+
+CZGeometry* CZPushSurfaceDeform::GetTargetGeometry() const {
+    return m_mesh;
+}
+
+void CZPushSurfaceDeform::SetShape(CZShape* shape) {
+    MarkLoaded();
+    Link(shape);
+}
+
+void CZPushSurfaceDeform::Link(CZShape* shape) {
+    // Only a mesh has a surface to push.
+    CZGeometry* geometry = shape->GetGeometry();
+    if (!geometry || !geometry->IsKindOf(kZClassMeshSurface) || !shape->GetKS()) return;
+    m_shape.SetEntity(shape);
+    m_mesh = static_cast<CZMeshSurface*>(geometry);
+    m_state = shape->GetKS();
+    LinkTarget();
+    m_state->AddInputUser(this);
+}
+
+void CZPushSurfaceDeform::Reset() {
+    UnlinkTarget();
+    if (m_state) m_state->RemoveInputUser(this);
+    m_shape.Detach();
+    m_mesh = nullptr;
+    m_state = nullptr;
+    m_affected = {};
+    m_radial = {};
+    m_axial = {};
+    CZGeomModifier::Reset();
+}
+
+// ---- Parameters
+
+int CZPushSurfaceDeform::GetParamType(int id) const {
+    const bool own = id >= kZParamPushInfluenceRadius && id <= kZParamPushDepth;
+    return own ? int(kZParamTypeFloat) : CZGeomModifier::GetParamType(id);
+}
+
+float CZPushSurfaceDeform::GetParamFloat(int id, int qualifier) {
+    if (id == kZParamPushInfluenceRadius) return m_influenceRadius;
+    if (id == kZParamPushContactRadius) return m_contactRadius;
+    if (id == kZParamPushDepth) return m_depth;
+    return CZGeomModifier::GetParamFloat(id, qualifier);
+}
+
+void CZPushSurfaceDeform::SetParamFloat(int id, int qualifier, float value) {
+    if (id == kZParamPushInfluenceRadius)
+        SetInfluenceRadius(value);
+    else if (id == kZParamPushContactRadius)
+        SetContactRadius(value);
+    else if (id == kZParamPushDepth)
+        SetDepth(value);
+    else
+        CZGeomModifier::SetParamFloat(id, qualifier, value);
+}
+
+void CZPushSurfaceDeform::SetInfluenceRadius(float radius) {
+    m_influenceRadius = radius > kMinRadius ? radius : kMinRadius;
+}
+
+void CZPushSurfaceDeform::SetContactRadius(float radius) {
+    m_contactRadius = radius > kMinRadius ? radius : kMinRadius;
+}
+
+void CZPushSurfaceDeform::SetDepth(float depth) {
+    m_depth = depth > 0 ? depth : 0;
+}
+
+// ---- Stream
+
+int CZPushSurfaceDeform::WriteData(CZOStream& stream) {
+    const int status = CZGeomModifier::WriteData(stream);
+    if (ZFailed(status)) return status;
+    for (float value : {m_contactRadius, m_influenceRadius, m_depth, m_amount}) stream.WriteFloat(value);
+    m_toolPoint.Write(stream);
+    return m_toolDirection.Write(stream);
+}
+
+int CZPushSurfaceDeform::ReadData(CZIStream& stream) {
+    const int status = CZGeomModifier::ReadData(stream);
+    if (ZFailed(status)) return status;
+    for (float* value : {&m_contactRadius, &m_influenceRadius, &m_depth, &m_amount}) stream.ReadFloat(value);
+    m_toolPoint.Read(stream);
+    return m_toolDirection.Read(stream);
+}
+
+int CZPushSurfaceDeform::WriteRefs(CZOStream& stream) {
+    return ZWriteRef(*this, stream, m_shape.GetEntity());
+}
+
+int CZPushSurfaceDeform::ReadRefs(CZIStream& stream) {
+    CZShape* shape = nullptr;
+    const int status = ZReadRef(*this, stream, kZClassShape, &shape);
+    if (!ZFailed(status)) Link(shape);
+    return status;
+}
+
+// ---- Slots
+
+void CZPushSurfaceDeform::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
+    if (slot < 0 || slot >= GetInputCount()) return;
+    if (slot == 0) *entity = const_cast<CZPushSurfaceDeform*>(this);
+    if (slot == 1) *entity = m_mesh;
+    if (slot == 2) *entity = m_state;
+    *paramId = kZWholeEntity;
+}
+
+// ---- The course of a push
+
+void CZPushSurfaceDeform::StartPush() {
+    m_rate = m_pushSpeed;
+    m_poseFrozen = false;
+    m_atRest = false;
+}
+
+bool CZPushSurfaceDeform::StartRelease() {
+    m_rate = -m_releaseSpeed;
+    const bool nothingToRelease = !(m_amount > 0);
+    if (nothingToRelease)
+        m_atRest = true;
+    else
+        m_poseFrozen = true;
+    return nothingToRelease;
+}
+
+void CZPushSurfaceDeform::UpdateAmount() {
+    const double now = ZGetTimeSeconds();
+    if (now > m_lastTime) {
+        const float amount = m_amount + float(now - m_lastTime) * m_rate;
+        if (amount > 0) {
+            m_amount = std::min(amount, 1.0f);
+        } else {
+            if (m_amount > 0) {
+                m_poseFrozen = false;
+                m_atRest = true;
+                GetFramework()->AddUniverseEventInfo(this);
+            }
+            m_amount = 0;
+        }
+    }
+    m_lastTime = now;
+}
+
+void CZPushSurfaceDeform::UpdateToolPose() {
+    CZCamera* camera = GetFramework()->GetActiveCamera();
+    IZGraphPort3D* port = GetFramework()->GetActiveGraphPort();
+    const CZMouseState* mouse = GetFramework()->GetMouseState();
+    CZVector3 point;
+    if (m_poseFrozen || !camera || !camera->GetKS() || !port || !mouse ||
+        !camera->ScreenToWorld(float(int16_t(mouse->x)), float(int16_t(mouse->y)), port, &point))
+        return;
+    m_toolPoint = point;
+    m_toolDirection = camera->IsOrthographic() ? -camera->GetKS()->GetRotation().GetZAxis()
+                                               : point - camera->GetKS()->GetPosition();
+    m_toolDirection.Normalize();
+}
+
+// ---- Pushing
+
+// The point of the surface in front of the tool, and the way into it. False when the tool misses.
+bool CZPushSurfaceDeform::FindContact(float contactRadius, CZVector3* origin, CZVector3* direction) const {
+    CZVector3 sum, nearest;
+    float nearestDistance = FLT_MAX;
+    bool found = false;
+    for (int t = 0; t < m_mesh->GetTriangleCount(); t++) {
+        CZVector3 normal = m_mesh->GetFaceNormal(t);
+        m_state->TransformNormalInPlace(&normal);
+        if (!(normal.Dot(m_toolDirection) < 0)) continue;
+        CZVector3 centroid;
+        m_mesh->GetTriangleCentroid(t, &centroid);
+        m_state->TransformPointInPlace(&centroid);
+        const CZVector3 offset = centroid - m_toolPoint;
+        const float distance = (offset - m_toolDirection * offset.Dot(m_toolDirection)).Length();
+        if (distance < contactRadius) {
+            found = true;
+            sum += normal;
+        }
+        if (distance < nearestDistance) {
+            nearestDistance = distance;
+            nearest = centroid;
+        }
+    }
+    if (!found) return false;
+
+    // Along the mean normal, as far before the surface as the tool is.
+    sum.Normalize();
+    *direction = sum.Dot(m_toolDirection) > 0 ? sum : -sum;
+    CZPlane plane;
+    plane.SetFromPointNormal(nearest, *direction);
+    CZVector3 hit;
+    if (!plane.IntersectLine(m_toolPoint, m_toolDirection, &hit)) return false;
+    *origin = hit - *direction * (hit - m_toolPoint).Length();
+    return true;
+}
+
+int CZPushSurfaceDeform::Update() {
+    if (!m_mesh) return kZDone;
+    UpdateAmount();
+    if (m_amount <= 0) return kZDone;
+
+    // All sizes go by the diagonal of the mesh's box.
+    CZGeometryAccess reading(
+        m_mesh, kZGeomReadPositions | kZGeomReadTopology | kZGeomReadFaceNormals | kZGeomReadVertexNormals);
+    CZVector3 boxMin = m_mesh->GetBoundingBox().min, boxMax = m_mesh->GetBoundingBox().max;
+    m_state->TransformPointInPlace(&boxMin);
+    m_state->TransformPointInPlace(&boxMax);
+    const float diagonal = (boxMax - boxMin).Length();
+    const float depth = m_depth * m_amount * diagonal;
+    UpdateToolPose();
+    CZVector3 origin, direction;
+    if (!FindContact(m_contactRadius * diagonal, &origin, &direction)) return kZDone;
+    const float limit = std::max((boxMin - origin).Dot(direction), (boxMax - origin).Dot(direction)) + depth;
+
+    // Which vertices lie around the push and face it.
+    const int count = m_mesh->GetVertexCount();
+    if (int(m_affected.size()) < count) {
+        m_affected.resize(size_t(count));
+        m_radial.resize(size_t(count));
+        m_axial.resize(size_t(count));
+    }
+    const float influence = m_influenceRadius * diagonal;
+    float largest = 0;
+    bool anyAffected = false;
+    for (int i = 0; i < count; i++) {
+        CZVector3 position;
+        m_state->TransformPoint(m_mesh->GetPosition(i), &position);
+        const CZVector3 offset = position - origin;
+        m_axial[i] = offset.Dot(direction);
+        m_radial[i] = (offset - direction * m_axial[i]).Length();
+        m_affected[i] = false;
+        if (!(m_radial[i] < influence)) continue;
+        largest = std::max(largest, m_radial[i]);
+        if (!(m_axial[i] > 0)) continue;
+        CZVector3 normal = m_mesh->GetVertexNormals()[i];
+        m_state->TransformNormalInPlace(&normal);
+        m_affected[i] = normal.Dot(direction) < 0;
+        anyAffected |= m_affected[i] != 0;
+    }
+    reading.Close();
+    if (!anyAffected) return kZDone;
+
+    // Push them in, most in the middle, and a little apart.
+    CZGeometryAccess writing(m_mesh, kZGeomReadPositions | kZGeomWritePositions);
+    for (int i = 0; i < count; i++) {
+        if (!m_affected[i]) continue;
+        CZVector3 position;
+        m_state->TransformPoint(m_mesh->GetPosition(i), &position);
+        const CZVector3 outward = position - origin - direction * m_axial[i];
+        const float ratio = largest > 0 ? m_radial[i] / largest : 0;
+        const float push =
+            std::min((std::cos(kZPi * ratio) + 1) * 0.5f * depth, std::max(0.0f, limit - m_axial[i]));
+        position += direction * push;
+        if (m_radial[i] > 0) {
+            const float stretch = (std::sin(1.5f * kZPi * ratio) + 1) * 0.5f * (0.15f * largest * m_amount);
+            position += outward * (stretch / m_radial[i]);
+        }
+        m_state->InverseTransformPointInPlace(&position);
+        m_mesh->GetPositions()[i] = position;
+    }
+    return kZDone;
+}

@@ -1,0 +1,88 @@
+// Presses a dent into a mesh under the mouse.
+//
+// While a push runs, the vertices around the point under the mouse move along the surface normal, with a
+// smooth falloff. The push grows to full strength at one speed and goes back at another.
+#pragma once
+
+#include <vector>
+
+#include "core/vectors.h"
+#include "entity/entity_addr.h"
+#include "scene/geometry_modifier.h"
+
+class CZFullKS;
+class CZMeshSurface;
+class CZShape;
+
+constexpr int kZParamPushInfluenceRadius = 40501000;
+constexpr int kZParamPushContactRadius = 40501001;
+constexpr int kZParamPushDepth = 40501002;
+
+class CZPushSurfaceDeform : public CZGeomModifier {
+public:
+    CZPushSurfaceDeform();
+
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassPushSurfaceDeform; }
+    void Reset() override;
+    int GetChunkBeginTag() const override { return kZTagPushSurfaceDeform; }
+    int GetChunkEndTag() const override { return kZTagPushSurfaceDeformEnd; }
+    int GetParamType(int id) const override;
+    float GetParamFloat(int id, int qualifier) override;
+    void SetParamFloat(int id, int qualifier, float value) override;
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+
+    bool IsInteractive() const override { return true; }
+    bool IsDeformer() const override { return true; }
+    bool NeedsUpdate() override { return m_mesh != nullptr; }
+    int GetInputCount() const override { return 3; }
+    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
+    int Update() override;
+    CZGeometry* GetTargetGeometry() const override;
+
+    void SetShape(CZShape* shape);
+
+    // Fractions of the diagonal of the mesh's box.
+    void SetInfluenceRadius(float radius);
+    void SetContactRadius(float radius);
+    void SetDepth(float depth);
+    // Shares of the full strength per second.
+    void SetPushSpeed(float speed) { m_pushSpeed = speed; }
+    void SetReleaseSpeed(float speed) { m_releaseSpeed = speed; }
+
+    void StartPush();
+    // True when there is nothing to release.
+    bool StartRelease();
+    bool IsAtRest() const { return m_atRest; }
+    float GetAmount() const { return m_amount; }
+
+private:
+    void Link(CZShape* shape);
+    void UpdateAmount();
+    void UpdateToolPose();
+    bool FindContact(float contactRadius, CZVector3* origin, CZVector3* direction) const;
+
+    CZEntityAddr m_shape;
+    CZMeshSurface* m_mesh = nullptr;
+    CZFullKS* m_state = nullptr;
+    float m_contactRadius = 0.2f;
+    float m_influenceRadius = 0.2f;
+    float m_depth = 0.2f;
+    float m_pushSpeed = 0.5f;
+    float m_releaseSpeed = 0.5f;
+    double m_lastTime;
+    bool m_poseFrozen = false;
+    bool m_atRest = true;
+    float m_amount = 0;
+    float m_rate = 0;
+    CZVector3 m_toolPoint;
+    CZVector3 m_toolDirection{0, 0, -1};
+
+    // One entry a vertex, kept between updates.
+    std::vector<uint8_t> m_affected;
+    std::vector<float> m_radial;
+    std::vector<float> m_axial;
+};

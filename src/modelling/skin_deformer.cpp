@@ -1,0 +1,225 @@
+#include "modelling/skin_deformer.h"
+
+#include <algorithm>
+
+#include "core/param_value.h"
+#include "core/persist_context.h"
+#include "core/status.h"
+#include "entity/entity_refs.h"
+#include "entity/universe_mgr.h"
+#include "geometry/geometry.h"
+#include "scene/full_ks.h"
+#include "scene/shape.h"
+
+// Weights are percentages: below the first one a bone has no part in a vertex, from the second on it has
+// the vertex to itself.
+constexpr float kNoWeight = 0.001f;
+constexpr float kFullWeight = 99.999f;
+
+constexpr float kMatrixTolerance = 1e-5f;
+
+CZSkinDeform::CZSkinDeform() {
+    m_objectBind.SetZero();
+}
+
+bool CZSkinDeform::IsKindOf(int classId) const {
+    return classId == kZClassSkinDeform || CZGeomModifier::IsKindOf(classId);
+}
+
+void CZSkinDeform::Reset() {
+    UnlinkTarget();
+    if (m_objectState) m_objectState->RemoveInputUser(this);
+    for (Bone& bone : m_bones)
+        if (bone.state) bone.state->RemoveInputUser(this);
+    m_bones.clear();
+    m_shape = nullptr;
+    m_target = nullptr;
+    m_objectState = nullptr;
+    CZGeomModifier::Reset();
+}
+
+// ---- Parameters
+
+int CZSkinDeform::GetParamType(int id) const {
+    return id == kZParamSkinBonesMove ? int(kZParamTypeBool) : CZGeomModifier::GetParamType(id);
+}
+
+bool CZSkinDeform::IsParamSettable(int id) const {
+    return GetFramework() && GetFramework()->GetHostOptionA() && CZGeomModifier::IsParamSettable(id);
+}
+
+bool CZSkinDeform::GetParamBool(int id) {
+    return id == kZParamSkinBonesMove ? m_bonesMove : CZGeomModifier::GetParamBool(id);
+}
+
+void CZSkinDeform::SetParamBool(int id, bool value) {
+    if (id == kZParamSkinBonesMove)
+        m_bonesMove = value;
+    else
+        CZGeomModifier::SetParamBool(id, value);
+}
+
+// ---- Stream. Matrices are stored row by row.
+
+namespace {
+
+int WriteMatrix(const CZMatrix4& matrix, CZOStream& stream) {
+    CZMatrix4 rows;
+    rows.Transpose(matrix);
+    return stream.WriteFloats(rows.e, 16);
+}
+
+int ReadMatrix(CZMatrix4* matrix, CZIStream& stream) {
+    const int status = stream.ReadFloats(matrix->e, 16);
+    matrix->TransposeInPlace();
+    return status;
+}
+
+}  // namespace
+
+int CZSkinDeform::WriteData(CZOStream& stream) {
+    const int status = CZGeomModifier::WriteData(stream);
+    if (ZFailed(status)) return status;
+    WriteMatrix(m_objectBind, stream);
+    stream.WriteBool(m_bonesMove);
+    stream.WriteLong(int(m_bones.size()));
+    for (const Bone& bone : m_bones) {
+        WriteMatrix(bone.inverseBind, stream);
+        if (!m_bonesMove) WriteMatrix(bone.matrix, stream);
+    }
+
+    // Counting may have to build the target first.
+    int vertexCount = 0;
+    if (m_target) {
+        CZGeometryAccess access(m_target, kZGeomReadTopology);
+        vertexCount = m_target->GetVertexCount();
+    }
+    stream.WriteLong(vertexCount);
+    std::vector<float> weights;
+    for (const Bone& bone : m_bones) {
+        weights = bone.weights;
+        weights.resize(size_t(vertexCount), 0);
+        stream.WriteFloats(weights.data(), vertexCount);
+    }
+    return stream.GetStatus();
+}
+
+int CZSkinDeform::ReadData(CZIStream& stream) {
+    int status = CZGeomModifier::ReadData(stream);
+    if (!ZFailed(status)) status = ReadMatrix(&m_objectBind, stream);
+    m_bonesMove = true;
+    if (!ZFailed(status) && !stream.IsVersionBefore(3, 0, 1)) status = stream.ReadBool(&m_bonesMove);
+    int boneCount = 0;
+    if (!ZFailed(status)) status = stream.ReadCount(m_bonesMove ? 64 : 128, &boneCount);
+    if (ZFailed(status)) return status;
+    m_bones.clear();
+    m_bones.resize(size_t(boneCount));
+    for (Bone& bone : m_bones) {
+        ReadMatrix(&bone.inverseBind, stream);
+        if (!m_bonesMove) ReadMatrix(&bone.matrix, stream);
+    }
+
+    int vertexCount = 0;
+    status = stream.ReadLong(&vertexCount);
+    if (ZFailed(status) || boneCount == 0 || vertexCount == 0) return status;
+    if (vertexCount < 0 || ZFailed(stream.CheckCount(int64_t(boneCount) * vertexCount, 4)))
+        return stream.Fail();
+    for (Bone& bone : m_bones) {
+        bone.weights.resize(size_t(vertexCount));
+        stream.ReadFloats(bone.weights.data(), vertexCount);
+    }
+    return stream.GetStatus();
+}
+
+int CZSkinDeform::WriteRefs(CZOStream& stream) {
+    int status = ZWriteRef(*this, stream, m_shape);
+    if (!ZFailed(status)) status = stream.WriteLong(int(m_bones.size()));
+    for (size_t i = 0; i < m_bones.size() && !ZFailed(status); i++)
+        status = ZWriteRef(*this, stream, m_bones[i].state);
+    return status;
+}
+
+int CZSkinDeform::ReadRefs(CZIStream& stream) {
+    int count = 0;
+    int status = ZReadRef(*this, stream, kZClassShape, &m_shape);
+    if (!ZFailed(status)) status = stream.ReadCount(4, &count);
+    if (ZFailed(status)) return status;
+
+    // One for each bone of the data.
+    if (size_t(count) != m_bones.size()) return stream.Fail();
+    for (Bone& bone : m_bones) {
+        status = ZReadRef(*this, stream, kZClassFullKS, &bone.state);
+        if (ZFailed(status)) return status;
+    }
+
+    m_target = m_shape->GetGeometry();
+    m_objectState = m_shape->GetKS();
+    LinkTarget();
+    if (m_objectState) m_objectState->AddInputUser(this);
+    for (Bone& bone : m_bones) bone.state->AddInputUser(this);
+    return status;
+}
+
+void CZSkinDeform::SetBoneWeights(int bone, const float* weights) {
+    if (!m_target || bone < 0 || size_t(bone) >= m_bones.size()) return;
+    CZGeometryAccess access(m_target, kZGeomReadTopology);
+    m_bones[bone].weights.assign(weights, weights + m_target->GetVertexCount());
+}
+
+// ---- Deforming
+
+void CZSkinDeform::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
+    if (slot < 0 || slot >= GetInputCount()) return;
+    if (slot == 0)
+        *entity = m_target;
+    else if (slot == 1)
+        *entity = m_objectState;
+    else
+        *entity = m_bones[slot - 2].state;
+    *paramId = kZWholeEntity;
+}
+
+bool CZSkinDeform::NeedsUpdate() {
+    if (!m_target || !m_objectState) return false;
+    if (m_target->NeedsRegeneration() || m_target->GetRegenerationCount() != m_lastRegenerationCount)
+        return true;
+    if (!m_objectState->GetMatrix().NearlyEquals(m_lastObjectMatrix, kMatrixTolerance)) return true;
+    return m_bonesMove && std::any_of(m_bones.begin(), m_bones.end(), [](const Bone& bone) {
+               return bone.state && !bone.state->GetMatrix().NearlyEquals(bone.matrix, kMatrixTolerance);
+           });
+}
+
+int CZSkinDeform::Update() {
+    if (!m_target || !m_objectState) return kZDone;
+
+    // From the shape at bind time to the bone, along with the bone, and back into the shape of today.
+    m_lastObjectMatrix = m_objectState->GetMatrix();
+    const CZMatrix4& toObject = m_objectState->GetInverseMatrix();
+    for (Bone& bone : m_bones) {
+        if (m_bonesMove && bone.state) bone.matrix = bone.state->GetMatrix();
+        bone.skinning.SetProduct(m_objectBind, bone.inverseBind);
+        bone.skinning.PreMultiply(bone.matrix);
+        bone.skinning.PreMultiply(toObject);
+    }
+
+    CZGeometryAccess access(m_target, kZGeomReadPositions | kZGeomWritePositions);
+    CZVector3* positions = m_target->GetPositions();
+    for (size_t i = 0; i < size_t(m_target->GetVertexCount()); i++) {
+        const CZVector3 rest = positions[i];
+        CZVector3 moved = rest;
+        for (const Bone& bone : m_bones) {
+            const float weight = i < bone.weights.size() ? bone.weights[i] : 0;
+            if (!(weight >= kNoWeight)) continue;
+            CZVector3 byBone;
+            byBone.SetTransformedPoint(bone.skinning, rest);
+            if (weight >= kFullWeight) {
+                moved = byBone;
+                break;
+            }
+            moved += (byBone - rest) * (weight * 0.01f);
+        }
+        positions[i] = moved;
+    }
+    m_lastRegenerationCount = m_target->GetRegenerationCount();
+    return kZDone;
+}

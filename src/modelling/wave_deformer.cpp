@@ -1,0 +1,119 @@
+#include "modelling/wave_deformer.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "core/param_value.h"
+#include "core/persist_context.h"
+#include "core/status.h"
+#include "entity/clock.h"
+#include "entity/entity_refs.h"
+#include "entity/universe_mgr.h"
+#include "geometry/mesh_surface.h"
+#include "scene/shape.h"
+
+constexpr float kMinWavelength = 1e-4f;
+
+bool CZWaveDeform::IsKindOf(int classId) const {
+    return classId == kZClassWaveDeform || CZGeomModifier::IsKindOf(classId);
+}
+
+void CZWaveDeform::Reset() {
+    UnlinkTarget();
+    if (m_clock) m_clock->RemoveInputUser(this);
+    m_shape = nullptr;
+    m_target = nullptr;
+    m_clock = nullptr;
+    CZGeomModifier::Reset();
+}
+
+// ---- Parameters
+
+int CZWaveDeform::GetParamType(int id) const {
+    const bool own = id >= kZParamWaveAmplitude && id <= kZParamWaveLength;
+    return own ? int(kZParamTypeFloat) : CZGeomModifier::GetParamType(id);
+}
+
+float CZWaveDeform::GetParamFloat(int id, int qualifier) {
+    if (id == kZParamWaveAmplitude) return m_amplitude;
+    if (id == kZParamWaveFrequency) return m_frequency;
+    if (id == kZParamWaveLength) return m_wavelength;
+    return CZGeomModifier::GetParamFloat(id, qualifier);
+}
+
+void CZWaveDeform::SetParamFloat(int id, int qualifier, float value) {
+    if (id == kZParamWaveAmplitude)
+        m_amplitude = value > 0 ? value : 0;
+    else if (id == kZParamWaveFrequency)
+        m_frequency = value > 0 ? value : 0;
+    else if (id == kZParamWaveLength)
+        m_wavelength = value > kMinWavelength ? value : kMinWavelength;
+    else
+        CZGeomModifier::SetParamFloat(id, qualifier, value);
+}
+
+// ---- Stream
+
+int CZWaveDeform::WriteData(CZOStream& stream) {
+    const int status = CZGeomModifier::WriteData(stream);
+    if (ZFailed(status)) return status;
+    stream.WriteFloat(m_amplitude);
+    stream.WriteFloat(m_frequency);
+    return stream.WriteFloat(m_wavelength);
+}
+
+int CZWaveDeform::ReadData(CZIStream& stream) {
+    int status = CZGeomModifier::ReadData(stream);
+    if (!ZFailed(status)) status = stream.ReadFloat(&m_amplitude);
+    if (!ZFailed(status)) status = stream.ReadFloat(&m_frequency);
+    if (!ZFailed(status)) status = stream.ReadFloat(&m_wavelength);
+    if (!(m_wavelength > kMinWavelength)) m_wavelength = kMinWavelength;
+    return status;
+}
+
+int CZWaveDeform::WriteRefs(CZOStream& stream) {
+    return ZWriteRef(*this, stream, m_shape);
+}
+
+int CZWaveDeform::ReadRefs(CZIStream& stream) {
+    const int status = ZReadRef(*this, stream, kZClassShape, &m_shape);
+    if (ZFailed(status)) return status;
+    m_target = m_shape->GetGeometry();
+    m_clock = GetFramework()->GetClock();
+    LinkTarget();
+    if (m_clock) m_clock->AddInputUser(this);
+    return status;
+}
+
+// ---- Deforming
+
+void CZWaveDeform::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
+    if (slot < 0 || slot >= GetInputCount()) return;
+    if (slot == 0) *entity = const_cast<CZWaveDeform*>(this);
+    if (slot == 1) *entity = m_target;
+    if (slot == 2) *entity = m_clock;
+    *paramId = kZWholeEntity;
+}
+
+int CZWaveDeform::Update() {
+    if (!m_target || !m_clock) return kZDone;
+    constexpr double twoPi = 6.283185307179586;
+    const double perLength = twoPi / m_wavelength;
+    const double phase = twoPi * m_frequency * m_clock->GetTime();
+    const bool isMesh = m_target->IsKindOf(kZClassMeshSurface);
+
+    // The wave travels along x.
+    CZGeometryAccess access(m_target, kZGeomReadPositions | kZGeomWritePositions |
+                                          (isMesh ? kZGeomReadVertexNormals : kZGeomReadPositions));
+    const CZVector3* normals = isMesh ? static_cast<CZMeshSurface*>(m_target)->GetVertexNormals() : nullptr;
+    CZVector3* positions = m_target->GetPositions();
+    for (int i = 0; i < m_target->GetVertexCount(); i++) {
+        CZVector3& p = positions[i];
+        const float lift = float(m_amplitude * std::sin(perLength * p.x - phase));
+        if (normals)
+            p += normals[i] * lift;
+        else
+            p.z = lift;
+    }
+    return kZDone;
+}

@@ -1,0 +1,42 @@
+// Moves the vertices of a shape with a travelling sine wave: along their normals on a mesh, up and down on
+// any other geometry.
+#pragma once
+
+#include "scene/geometry_modifier.h"
+
+class CZClock;
+class CZShape;
+
+constexpr int kZParamWaveAmplitude = 40502000;
+constexpr int kZParamWaveFrequency = 40502001;
+constexpr int kZParamWaveLength = 40502002;
+
+class CZWaveDeform : public CZGeomModifier {
+public:
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassWaveDeform; }
+    void Reset() override;
+    int GetChunkBeginTag() const override { return kZTagWaveDeform; }
+    int GetChunkEndTag() const override { return kZTagWaveDeformEnd; }
+    int GetParamType(int id) const override;
+    float GetParamFloat(int id, int qualifier) override;
+    void SetParamFloat(int id, int qualifier, float value) override;
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+
+    bool IsDeformer() const override { return true; }
+    int GetInputCount() const override { return 3; }
+    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
+    int Update() override;
+    CZGeometry* GetTargetGeometry() const override { return m_target; }
+
+private:
+    CZShape* m_shape = nullptr;
+    CZGeometry* m_target = nullptr;
+    CZClock* m_clock = nullptr;
+    float m_amplitude = 0.35f;
+    float m_frequency = 0.2f;  // waves per second
+    float m_wavelength = 5;
+};

@@ -1,5 +1,0 @@
-#include "render_gl/shape_shader.h"
-
-bool CZShader::IsKindOf(int classId) const {
-    return classId == kZClassShader || CZIdentifiedClass::IsKindOf(classId);
-}

@@ -1,0 +1,45 @@
+// Makes whoever reads the box of a composite object run again when anything inside it moves or deforms.
+//
+// It computes no box. It is an input user of everything below the composite, and so the composite's box
+// parameters count as changed whenever one of those changes.
+#pragma once
+
+#include "entity/processor.h"
+
+class CZCompositeObject;
+
+class CZBBoxUpdater : public CZProcessor {
+public:
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassBBoxUpdater; }
+    void Reset() override;
+    int GetChunkBeginTag() const override { return kZTagBBoxUpdater; }
+    int GetChunkEndTag() const override { return kZTagBBoxUpdaterEnd; }
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+
+    int GetInputCount() const override;
+    int GetOutputCount() const override { return 3; }
+    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
+    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    int GetPriority() const override { return 11000; }
+    bool DependsOnParam(CZEntity* entity, int paramId) const override;
+    void UnlinkInput(CZEntity* entity, int paramId) override;
+    int Update() override;
+
+    void SetComposite(CZCompositeObject* composite);
+
+private:
+    void Link();
+    void RebuildLists();
+    void ClearLists();
+    void AppendDescendants(CZCompositeObject* composite);
+    // Whether the lists still match the hierarchy, from the given places on.
+    bool MatchesDescendants(CZCompositeObject* composite, int* state, int* geometry) const;
+    void RemoveStateAt(int index);
+    void RemoveGeometryAt(int index);
+
+    CZCompositeObject* m_composite = nullptr;
+    CZKSPtrFArray m_states;
+    CZGeometryPtrFArray m_geometries;
+};

@@ -1,0 +1,67 @@
+#include "scene/constraint.h"
+
+#include "core/orientation.h"
+#include "core/param_value.h"
+#include "core/persist_context.h"
+#include "core/status.h"
+#include "core/vectors.h"
+
+bool CZConstraint::IsKindOf(int classId) const {
+    return classId == kZClassConstraint || CZMixableProcessor::IsKindOf(classId);
+}
+
+int CZConstraint::WriteData(CZOStream& stream) {
+    int status = CZMixableProcessor::WriteData(stream);
+    if (!ZFailed(status)) status = stream.WriteBool(m_sticky);
+    for (float distance : m_holdDistances)
+        if (!ZFailed(status) && m_sticky) status = stream.WriteFloat(distance);
+    return status;
+}
+
+int CZConstraint::ReadData(CZIStream& stream) {
+    int status = CZMixableProcessor::ReadData(stream);
+
+    // Streams older than 3.0.38 know no sticky constraints, those older than 3.0.46 one distance only.
+    if (ZFailed(status) || stream.IsVersionBefore(3, 0, 38)) return status;
+    status = stream.ReadBool(&m_sticky);
+    if (ZFailed(status) || !m_sticky) return status;
+    status = stream.ReadFloat(&m_holdDistances[0]);
+    if (ZFailed(status)) return status;
+    if (stream.IsVersionBefore(3, 0, 46)) {
+        m_holdDistances[1] = m_holdDistances[0];
+        return status;
+    }
+    return stream.ReadFloat(&m_holdDistances[1]);
+}
+
+void CZConstraint::GetGizmoPosition(CZVector3* position) {
+    *position = {0, 0, 0};
+}
+
+void CZConstraint::GetGizmoOrientation(CZOrientation* orientation) {
+    orientation->SetIdentity();
+}
+
+int CZConstraint::GetRotationFreedom(CZParamValue* value) {
+    value->SetType(kZParamTypeNone);
+    return kZFreedomFree;
+}
+
+int CZConstraint::GetTranslationFreedom(CZParamValue* value) {
+    value->SetType(kZParamTypeNone);
+    return kZFreedomFree;
+}
+
+void CZConstraint::BeginManipulation(bool* remove) {
+    *remove = false;
+}
+
+void CZConstraint::ComputeGizmoBox() {
+    m_gizmoBox.Clear();
+    m_gizmoBoxStale = false;
+}
+
+const CZBox3D& CZConstraint::GetGizmoBox() {
+    if (m_gizmoBoxStale) ComputeGizmoBox();
+    return m_gizmoBox;
+}

@@ -1,0 +1,69 @@
+// The base of every geometric constraint and joint: a processor that works out where its object should be
+// from one or more others, and adds that to the object's pose mixer.
+//
+// A sticky constraint was made by snapping; it lets go when something moves its object far enough.
+#pragma once
+
+#include "core/box.h"
+#include "entity/processor.h"
+
+class CZFullKS;
+class CZOrientation;
+class CZParamValue;
+class CZVector3;
+
+// What a constraint leaves to its object.
+enum EZFreedom : int {
+    kZFreedomFixed = 0,
+    kZFreedomAxis = 1,   // along or about one axis, or along a curve
+    kZFreedomPlane = 2,  // in a plane or on a surface
+    kZFreedomFree = 3,
+};
+
+class CZConstraint : public CZMixableProcessor {
+public:
+    bool IsKindOf(int classId) const override;
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    bool IsConstraint() const override { return true; }
+
+    // A constraint of the same kind and settings for another object, active; null when there is none.
+    virtual CZConstraint* CloneFor(CZFullKS* state) { return nullptr; }
+    virtual void GetGizmoPosition(CZVector3* position);
+    virtual void GetGizmoOrientation(CZOrientation* orientation);
+    virtual CZFullKS* GetConstrainedKS() const = 0;
+    virtual CZFullKS* GetReferenceKS() const = 0;
+    // An EZFreedom, and the value that restricts the object, in the parent frame of its state.
+    virtual int GetRotationFreedom(CZParamValue* value);
+    virtual int GetTranslationFreedom(CZParamValue* value);
+    virtual bool IsHolding() { return true; }
+    virtual void Recapture() {}
+    // Whether the constraint is to be deleted when the user takes hold of its object.
+    virtual void BeginManipulation(bool* remove);
+    virtual void EndManipulation() {}
+    virtual void ComputeGizmoBox();
+    // A joint that a kinematic chain solves doesn't count as a driver of its bone.
+    virtual bool IsOwnedByChain() const { return false; }
+
+    const CZBox3D& GetGizmoBox();
+    bool IsGizmoBoxStale() const { return m_gizmoBoxStale; }
+    void InvalidateGizmoBox() { m_gizmoBoxStale = true; }
+    void ClearGizmoBoxStale() { m_gizmoBoxStale = false; }
+
+    bool IsSticky() const { return m_sticky; }
+    void SetSticky(bool on) { m_sticky = on; }
+    float GetFirstHoldDistance() const { return m_holdDistances[0]; }
+    float GetSecondHoldDistance() const { return m_holdDistances[1]; }
+    void SetHoldDistances(float first, float second) {
+        m_holdDistances[0] = first;
+        m_holdDistances[1] = second;
+    }
+
+protected:
+    CZBox3D m_gizmoBox;
+    bool m_gizmoBoxStale = true;
+
+private:
+    bool m_sticky = false;
+    float m_holdDistances[2] = {0.0f, 0.0f};
+};

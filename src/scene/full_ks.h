@@ -1,0 +1,211 @@
+// The kinematic state of an object: where its local frame lies in the frame around it.
+//
+// It holds position, orientation and scale, and keeps the matrix of that pose and its inverse, which are
+// rebuilt only when somebody needs them after a change. Two counters tell observers that the pose moved:
+// compare them for inequality with the values seen last. Points and directions go from one frame to
+// another through it; "local" is the object's own frame, "parent" the frame that contains it.
+//
+// A transform may rebuild a matrix. Code that calls them from several threads brings the matrices up to
+// date first (UpdateMatrices).
+#pragma once
+
+#include <memory>
+
+#include "core/matrix4.h"
+#include "core/orientation.h"
+#include "core/vectors.h"
+#include "entity/property.h"
+
+class IZGraphPort3D;
+struct CZRTRay;
+
+constexpr int kZParamKSPosition = 20002000;
+constexpr int kZParamKSPositionX = 20002001;
+constexpr int kZParamKSPositionY = 20002002;
+constexpr int kZParamKSPositionZ = 20002003;
+constexpr int kZParamKSOrientation = 20002004;
+constexpr int kZParamKSScale = 20002005;
+constexpr int kZParamKSScaleX = 20002006;
+constexpr int kZParamKSScaleY = 20002007;
+constexpr int kZParamKSScaleZ = 20002008;
+constexpr int kZParamKSOrientation2 = 20002009;  // has no value of its own
+// What processors name when they touch more than one part of the pose; no value stands under them.
+constexpr int kZParamKSPositionOrientation = 20002010;
+constexpr int kZParamKSPositionScale = 20002011;
+constexpr int kZParamKSOrientationScale = 20002012;
+constexpr int kZParamKSAll = 20002013;
+
+// No part of an object is ever scaled to nothing: the smallest magnitude of a scale component, and the way
+// to keep it. The sign stays; 0 counts as positive.
+constexpr float kZMinKSScale = 0.01f;
+CZVector3 ZLimitKSScale(const CZVector3& scale);
+
+class CZFullKS : public CZProperty {
+public:
+    CZFullKS();
+    ~CZFullKS() override;
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassFullKS; }
+    bool IsCopyable() const override { return true; }
+    void CopyEntityDataFrom(CZEntity* source) override;  // source is a CZFullKS, as in CopyFrom
+    void CopyFrom(CZEntity* source) override;
+    bool HasName() const override { return false; }
+    int GetChunkBeginTag() const override { return kZTagFullKS; }
+    int GetChunkEndTag() const override { return kZTagFullKSEnd; }
+    bool MatchParamId(int a, int b) const override;
+    int GetParamType(int id) const override;
+    bool IsParamSettable(int id) const override;
+    bool IsParamAnimatable(int id) const override;
+    float GetParamFloat(int id, int qualifier) override;
+    void SetParamFloat(int id, int qualifier, float value) override;
+    void GetParamVct3(int id, int qualifier, CZVector3* value) override;
+    void SetParamVct3(int id, int qualifier, const CZVector3& value) override;
+    void GetParamOri(int id, int qualifier, CZOrientation* value) override;
+    void SetParamOri(int id, int qualifier, const CZOrientation& value) override;
+    int GetParamUnit(int id) const override;
+    void GetParamPivot(int id, int qualifier, CZVector3* pivot) override;
+    void SetParamPivot(int id, int qualifier, const CZVector3& pivot) override;
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+
+    // The object that the state places, or the first of several; null when there is none.
+    CZObject* GetFirstObject() const;
+
+    const CZVector3& GetPosition() const { return m_position; }
+    // The orientation with its Euler angles up to date. GetRotation gives it in whatever form it has.
+    const CZOrientation& GetOrientation() const;
+    const CZOrientation& GetRotation() const { return m_orientation; }
+    const CZQuat& GetQuaternion() const;
+    const CZVector3& GetScale() const { return m_scale; }
+    float GetScaleX() const { return m_scale.x; }
+    float GetScaleY() const { return m_scale.y; }
+    float GetScaleZ() const { return m_scale.z; }
+    const CZMatrix4& GetMatrix() const;         // local to parent
+    const CZMatrix4& GetInverseMatrix() const;  // parent to local
+    void UpdateMatrices() const;
+
+    // Moves with every change of the pose; moves with the scale only.
+    int GetChangeCount() const { return m_changeCount; }
+    int GetScaleChangeCount() const { return m_scaleChangeCount; }
+    // For the pose owner, which takes a change back that was too small to matter.
+    void RestoreChangeCounts(int changeCount, int scaleChangeCount);
+
+    // A value equal to the present one changes nothing.
+    void SetIdentity();  // moves no counter
+    void SetPosition(const CZVector3& position);
+    void SetPositionX(float x);
+    void SetPositionY(float y);
+    void SetPositionZ(float z);
+    void SetOrientation(const CZOrientation& orientation);
+    void SetScale(const CZVector3& scale);
+    void SetScaleX(float x);
+    void SetScaleY(float y);
+    void SetScaleZ(float z);
+    void ScaleBy(const CZVector3& factors);
+    void MarkChanged();
+    void MarkScaleChanged();
+    void CopyPose(const CZFullKS& source);  // without the motion
+
+    // Velocity and acceleration of the position and of the rotation, while a simulation moves the object.
+    // Both records exist or none.
+    CZVector3Pair* GetLinearMotion() const { return m_linearMotion.get(); }
+    CZVector3Pair* GetAngularMotion() const { return m_angularMotion.get(); }
+    CZVector3Pair* CreateLinearMotion();
+    CZVector3Pair* CreateAngularMotion();
+    void DeleteLinearMotion() { m_linearMotion.reset(); }
+    void DeleteAngularMotion() { m_angularMotion.reset(); }
+    void DeleteMotion();
+    CZVector3 GetLinearVelocity() const;
+    CZVector3 GetAngularVelocity() const;
+    CZVector3 GetPointVelocity(const CZVector3& parentPoint) const;
+
+    // Points are moved, turned and scaled; vectors are turned and scaled; normals stay perpendicular to
+    // the surfaces that go with them, and aren't normalised.
+    void TransformPoint(const CZVector3& in, CZVector3* out) const;
+    void TransformPointInPlace(CZVector3* p) const;
+    void InverseTransformPoint(const CZVector3& in, CZVector3* out) const;
+    void InverseTransformPointInPlace(CZVector3* p) const;
+    void TransformVectorInPlace(CZVector3* v) const;
+    void InverseTransformVector(const CZVector3& in, CZVector3* out) const;
+    void InverseTransformVectorInPlace(CZVector3* v) const;
+    void TransformNormal(const CZVector3& in, CZVector3* out) const;
+    void TransformNormalInPlace(CZVector3* n) const;
+    void InverseTransformNormalInPlace(CZVector3* n) const;
+
+    // Between the local frames of two states that are placed in the same parent frame. "From" comes from
+    // the other state's frame into this one, "To" goes the other way.
+    void TransformPointFrom(const CZVector3& in, const CZFullKS& other, CZVector3* out) const;
+    void TransformPointTo(const CZVector3& in, CZVector3* out, const CZFullKS& other) const;
+    void TransformVectorFrom(const CZVector3& in, const CZFullKS& other, CZVector3* out) const;
+    void TransformVectorTo(const CZVector3& in, CZVector3* out, const CZFullKS& other) const;
+    void TransformNormalFrom(const CZVector3& in, const CZFullKS& other, CZVector3* out) const;
+    void TransformNormalFromInPlace(CZVector3* n, const CZFullKS& other) const;
+    void TransformNormalTo(const CZVector3& in, CZVector3* out, const CZFullKS& other) const;
+
+    // Rays of the ray tracer. The direction keeps the length that the scale gives it; the range of the
+    // ray is kept, a hit that it holds is not.
+    void RayToLocal(const CZRTRay& in, CZRTRay* out) const;
+    void RayToLocalInPlace(CZRTRay* ray) const;
+    void RayToParent(const CZRTRay& in, CZRTRay* out) const;
+    void RayToParentInPlace(CZRTRay* ray) const;
+    void RayFrom(const CZRTRay& in, const CZFullKS& other, CZRTRay* out) const;
+    void RayTo(const CZRTRay& in, CZRTRay* out, const CZFullKS& other) const;
+
+    // New poses from products of old ones; the right factor applies first.
+    void SetProduct(const CZFullKS& a, const CZFullKS& b);   // a b
+    void SetRelative(const CZFullKS& a, const CZFullKS& b);  // a b^-1
+    void MultiplyBy(const CZFullKS& b);                      // this b
+    void MultiplyByInverse(const CZFullKS& b);               // this b^-1
+    void PreMultiplyBy(const CZFullKS& b);                   // b this
+    void SetProductWithInverse(const CZFullKS& b);           // b this^-1
+    // A matrix doesn't say which axes are mirrored: signHint does, by the signs of its components.
+    void PreMultiplyByMatrix(const CZMatrix4& m, const CZVector3* signHint = nullptr);  // m this
+    void SetProductWithMatrix(const CZFullKS& b, const CZMatrix4& m,
+                              const CZVector3* signHint = nullptr);  // b m
+    void SetFromMatrix(const CZMatrix4& m);
+
+    // Turn the object about a point of the parent frame, of another state's frame, or of its own.
+    void RotateAbout(const CZOrientation& rotation, const CZVector3& pivot);
+    void RotateAboutPointOf(const CZOrientation& rotation, const CZVector3& point, const CZFullKS& other);
+    void RotateAboutLocalPoint(const CZOrientation& rotation, const CZVector3& localPoint);
+    // Scales by dragging the grabbed point while the fixed one stays, all in the parent frame.
+    void ScaleByDrag(const CZVector3& grabbed, const CZVector3& dragged, const CZVector3& fixedPoint);
+
+    // Drawing of what lies in the local frame goes between the two.
+    void PushTransform(IZGraphPort3D* port) const;
+    void PopTransform(IZGraphPort3D* port) const;
+    void DrawAxes(IZGraphPort3D* port) const;
+
+private:
+    bool AskOwner(int id, bool* allowed) const;
+    bool IsIdentity() const;
+    void TakePoseFromMatrix(const CZVector3& signHint);
+
+    CZVector3 m_position{0, 0, 0};
+    mutable CZOrientation m_orientation;
+    CZVector3 m_scale{1, 1, 1};
+    mutable CZMatrix4 m_matrix;
+    mutable CZMatrix4 m_inverse;
+    std::unique_ptr<CZVector3Pair> m_linearMotion;
+    std::unique_ptr<CZVector3Pair> m_angularMotion;
+    mutable bool m_matrixStale = true;
+    mutable bool m_inverseStale = true;
+    int m_changeCount = 0;
+    int m_scaleChangeCount = 0;
+};
+
+// Turns and scales a vector from the state's local frame into its parent frame.
+void ZTransformVectorByKS(const CZFullKS& state, const CZVector3& in, CZVector3* out);
+
+// The pose as the processor that owns it saw it last, to tell real moves from the noise of solving.
+struct CZKSSnapshot {
+    CZVector3 position{0, 0, 0};
+    CZQuat quaternion;
+    CZVector3 scale{1, 1, 1};
+    int changeCount = 0;
+    int scaleChangeCount = 0;
+
+    void Capture(const CZFullKS& state);
+    // The counter has moved, but the pose hardly has.
+    bool IsNegligibleChange(const CZFullKS& state) const;
+};

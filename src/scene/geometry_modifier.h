@@ -1,0 +1,23 @@
+// The base of processors that write the vertices of one geometry.
+#pragma once
+
+#include "entity/processor.h"
+
+class CZGeometry;
+
+class CZGeomModifier : public CZProcessor {
+public:
+    bool IsKindOf(int classId) const override;
+
+    // What it writes; null while it has no target.
+    virtual CZGeometry* GetTargetGeometry() const = 0;
+
+    // The target, as a whole.
+    int GetOutputCount() const override { return 1; }
+    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+
+protected:
+    // Tell the target, if there is one, that this processor reads and writes it, or no longer does.
+    void LinkTarget();
+    void UnlinkTarget();
+};

@@ -1,0 +1,520 @@
+#include "scene/pose_cns.h"
+
+#include "core/color.h"
+#include "core/param_value.h"
+#include "entity/entity_refs.h"
+#include "render_gl/graph_port.h"
+#include "scene/draw_helpers.h"
+#include "scene/full_ks.h"
+#include "scene/object.h"
+#include "scene/pose_mixer.h"
+
+// The common part.
+
+bool CZBasePoseCns::IsKindOf(int classId) const {
+    return classId == kZClassBasePoseCns || CZConstraint::IsKindOf(classId);
+}
+
+void CZBasePoseCns::Reset() {
+    Unlink();
+    m_reference = nullptr;
+    m_mixer = nullptr;
+    CZConstraint::Reset();
+}
+
+int CZBasePoseCns::GetParamType(int id) const {
+    switch (id) {
+        case kZParamPoseCnsPositionOffset:
+        case kZParamPoseCnsScaleRatio:
+            return kZParamTypeVct3;
+        case kZParamPoseCnsOrientationOffset:
+            return kZParamTypeOri;
+        case kZParamPoseCnsPosition:
+        case kZParamPoseCnsOrientation:
+        case kZParamPoseCnsScale:
+        case kZParamPoseCnsFollowRotation:
+        case kZParamPoseCnsFollowScale:
+            return kZParamTypeBool;
+        default:
+            return CZConstraint::GetParamType(id);
+    }
+}
+
+bool CZBasePoseCns::GetParamBool(int id) {
+    switch (id) {
+        case kZParamPoseCnsPosition:
+            return IsPositionEnabled();
+        case kZParamPoseCnsOrientation:
+            return IsOrientationEnabled();
+        case kZParamPoseCnsScale:
+            return IsScaleEnabled();
+        case kZParamPoseCnsFollowRotation:
+            return (m_mode & kIgnoreRotation) == 0;
+        case kZParamPoseCnsFollowScale:
+            return (m_mode & kIgnoreScale) == 0;
+        default:
+            return CZConstraint::GetParamBool(id);
+    }
+}
+
+void CZBasePoseCns::SetParamBool(int id, bool value) {
+    switch (id) {
+        case kZParamPoseCnsPosition:
+            SetPositionEnabled(value);
+            break;
+        case kZParamPoseCnsOrientation:
+            SetOrientationEnabled(value);
+            break;
+        case kZParamPoseCnsScale:
+            SetScaleEnabled(value);
+            break;
+        case kZParamPoseCnsFollowRotation:
+            SetFollowRotation(value);
+            break;
+        case kZParamPoseCnsFollowScale:
+            SetFollowScale(value);
+            break;
+        default:
+            CZConstraint::SetParamBool(id, value);
+    }
+}
+
+void CZBasePoseCns::GetParamVct3(int id, int qualifier, CZVector3* value) {
+    if (id == kZParamPoseCnsPositionOffset)
+        *value = qualifier == kZWorldCoordinates ? ComputeTargetPosition() : m_positionOffset;
+    else if (id == kZParamPoseCnsScaleRatio)
+        *value = m_scaleRatio;
+    else
+        CZConstraint::GetParamVct3(id, qualifier, value);
+}
+
+void CZBasePoseCns::SetParamVct3(int id, int qualifier, const CZVector3& value) {
+    if (id == kZParamPoseCnsScaleRatio) {
+        SetScale(value);
+    } else if (id != kZParamPoseCnsPositionOffset) {
+        CZConstraint::SetParamVct3(id, qualifier, value);
+    } else if (qualifier == kZWorldCoordinates) {
+        RecapturePositionFrom(value);
+    } else {
+        m_positionOffset = value;
+    }
+}
+
+void CZBasePoseCns::GetParamOri(int id, int qualifier, CZOrientation* value) {
+    if (id != kZParamPoseCnsOrientationOffset)
+        CZConstraint::GetParamOri(id, qualifier, value);
+    else if (qualifier == kZWorldCoordinates)
+        *value = ComputeTargetOrientation(m_orientationOffset);
+    else
+        value->Set(m_orientationOffset);
+}
+
+void CZBasePoseCns::SetParamOri(int id, int qualifier, const CZOrientation& value) {
+    if (id != kZParamPoseCnsOrientationOffset) {
+        CZConstraint::SetParamOri(id, qualifier, value);
+    } else if (qualifier == kZWorldCoordinates && m_reference) {
+        CZOrientation inverse;
+        inverse.SetInverse(m_reference->GetRotation());
+        m_orientationOffset.SetProduct(inverse, value);
+    } else {
+        m_orientationOffset.Set(value);
+    }
+}
+
+int CZBasePoseCns::WriteData(CZOStream& stream) {
+    CZConstraint::WriteData(stream);
+    m_positionOffset.Write(stream);
+    m_orientationOffset.Write(stream);
+    m_scaleRatio.Write(stream);
+    stream.WriteUChar(uint8_t(m_mode));
+    return stream.GetStatus();
+}
+
+int CZBasePoseCns::ReadData(CZIStream& stream) {
+    const int status = CZConstraint::ReadData(stream);
+    if (ZFailed(status)) return status;
+    uint8_t mode = 0;
+    m_positionOffset.Read(stream);
+    m_orientationOffset.Read(stream);
+    m_scaleRatio.Read(stream);
+    stream.ReadUChar(&mode);
+    m_mode = mode;
+    return stream.GetStatus();
+}
+
+int CZBasePoseCns::WriteRefs(CZOStream& stream) {
+    int status = CZConstraint::WriteRefs(stream);
+    if (!ZFailed(status)) status = ZWriteRef(*this, stream, m_reference);
+    if (!ZFailed(status)) status = ZWriteRef(*this, stream, m_mixer);
+    return status;
+}
+
+int CZBasePoseCns::ReadRefs(CZIStream& stream) {
+    int status = CZConstraint::ReadRefs(stream);
+    CZFullKS* reference = nullptr;
+    CZPoseMixer* mixer = nullptr;
+    if (!ZFailed(status)) status = ZReadRef(*this, stream, kZClassFullKS, &reference);
+    if (!ZFailed(status)) status = ZReadRef(*this, stream, kZClassPoseMixer, &mixer);
+    if (ZFailed(status)) return status;
+    m_reference = reference;
+    m_mixer = mixer;
+    Link();
+    return status;
+}
+
+int CZBasePoseCns::GetInputCount() const {
+    return m_mode & (kPosition | kOrientation | kScale) ? 2 : 0;
+}
+
+void CZBasePoseCns::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
+    *paramId = kZWholeEntity;
+    if (slot == 0) {
+        *entity = const_cast<CZBasePoseCns*>(this);
+        return;
+    }
+
+    // Which part of the reference's pose the enabled parts follow. The position follows everything but
+    // what it was told to ignore.
+    *entity = m_reference;
+    const bool position = IsPositionEnabled();
+    const bool orientation = IsOrientationEnabled() || (position && !(m_mode & kIgnoreRotation));
+    const bool scale = IsScaleEnabled() || (position && !(m_mode & kIgnoreScale));
+    if (position && orientation && scale) return;
+    if (position)
+        *paramId = orientation ? kZParamKSPositionOrientation
+                   : scale     ? kZParamKSPositionScale
+                               : kZParamKSPosition;
+    else if (orientation)
+        *paramId = scale ? kZParamKSOrientationScale : kZParamKSOrientation;
+    else if (scale)
+        *paramId = kZParamKSScale;
+}
+
+void CZBasePoseCns::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
+    static constexpr int kChannels[] = {-1,         kZMixPosition, kZMixOrientation, kZMixPosOri,
+                                        kZMixScale, kZMixPosScale, kZMixOriScale,    kZMixAll};
+    *entity = m_mixer;
+    *paramId = kChannels[m_mode & (kPosition | kOrientation | kScale)];
+}
+
+int CZBasePoseCns::Update() {
+    if (!(m_mode & (kPosition | kOrientation | kScale)) || !m_reference || !m_mixer) return kZNothingToDo;
+    const float weight = GetWeight();
+    if (IsPositionEnabled()) m_mixer->AddPosition(ComputeTargetPosition(), weight);
+    if (IsOrientationEnabled())
+        m_mixer->AddOrientation(ComputeTargetOrientation(m_orientationOffset), weight);
+    if (IsScaleEnabled()) m_mixer->AddScale(ZMultiplyEach(m_scaleRatio, m_reference->GetScale()), weight);
+    return kZDone;
+}
+
+bool CZBasePoseCns::RecaptureOffsets(int flags, int paramId) {
+    if (!m_mixer) return false;
+    const bool position = IsPositionEnabled() && m_mixer->MatchParamId(paramId, kZMixPosition);
+    const bool orientation = IsOrientationEnabled() && m_mixer->MatchParamId(paramId, kZMixOrientation);
+    const bool scale = IsScaleEnabled() && m_mixer->MatchParamId(paramId, kZMixScale);
+    if (position) RecapturePosition();
+    if (orientation) RecaptureOrientation();
+    if (scale) RecaptureScale();
+    return position || orientation || scale;
+}
+
+bool CZBasePoseCns::SetPoseMixer(CZPoseMixer* oldMixer, CZPoseMixer* newMixer) {
+    if (m_mixer) m_mixer->RemoveDriver(this);
+    m_mixer = newMixer;
+    if (m_mixer) m_mixer->AddDriver(this);
+    return true;
+}
+
+CZFullKS* CZBasePoseCns::GetConstrainedKS() const {
+    return m_mixer ? m_mixer->GetKS() : nullptr;
+}
+
+int CZBasePoseCns::GetTranslationFreedom(CZParamValue* value) {
+    if (!IsPositionEnabled()) return CZConstraint::GetTranslationFreedom(value);
+    value->SetVector3(ComputeTargetPosition());
+    return kZFreedomFixed;
+}
+
+void CZBasePoseCns::Attach(CZFullKS* reference, CZPoseMixer* mixer, bool recapture) {
+    MarkLoaded();
+    m_reference = reference;
+    m_mixer = mixer;
+    Link();
+    m_mode = kPosition | kOrientation | kScale;
+    if (recapture) RecaptureOffsets(2, kZWholeEntity);
+}
+
+void CZBasePoseCns::Link() {
+    if (m_reference) m_reference->AddInputUser(this);
+    if (m_mixer) m_mixer->AddDriver(this);
+}
+
+void CZBasePoseCns::Unlink() {
+    if (m_reference) m_reference->RemoveInputUser(this);
+    if (m_mixer) m_mixer->RemoveDriver(this);
+}
+
+// Offsets.
+
+void CZBasePoseCns::RecapturePosition() {
+    if (GetConstrainedKS()) RecapturePositionFrom(GetConstrainedKS()->GetPosition());
+}
+
+void CZBasePoseCns::RecapturePositionFrom(const CZVector3& position) {
+    if (!m_reference) return;
+    const CZVector3 moved = position - m_reference->GetPosition();
+    switch (m_mode & (kIgnoreRotation | kIgnoreScale)) {
+        case 0:
+            m_reference->InverseTransformPoint(position, &m_positionOffset);
+            break;
+        case kIgnoreRotation:
+            m_positionOffset = ZDivideEach(moved, m_reference->GetScale());
+            break;
+        case kIgnoreScale:
+            m_positionOffset = m_reference->GetRotation().InverseRotate(moved);
+            break;
+        default:
+            m_positionOffset = moved;
+    }
+}
+
+CZVector3 CZBasePoseCns::ComputeTargetPosition() const {
+    if (!m_reference) return m_positionOffset;
+    const CZVector3& origin = m_reference->GetPosition();
+    CZVector3 target;
+    switch (m_mode & (kIgnoreRotation | kIgnoreScale)) {
+        case 0:
+            m_reference->TransformPoint(m_positionOffset, &target);
+            return target;
+        case kIgnoreRotation:
+            return ZMultiplyEach(m_positionOffset, m_reference->GetScale()) + origin;
+        case kIgnoreScale:
+            return m_reference->GetRotation().Rotate(m_positionOffset) + origin;
+        default:
+            return m_positionOffset + origin;
+    }
+}
+
+void CZBasePoseCns::RecaptureOrientation() {
+    if (!m_reference || !GetConstrainedKS()) return;
+    CZOrientation inverse;
+    inverse.SetInverse(m_reference->GetRotation());
+    m_orientationOffset.SetProduct(inverse, GetConstrainedKS()->GetOrientation());
+}
+
+CZOrientation CZBasePoseCns::ComputeTargetOrientation(const CZOrientation& offset) const {
+    CZOrientation target;
+    if (m_reference)
+        target.SetProduct(m_reference->GetRotation(), offset);
+    else
+        target.Set(offset);
+    return target;
+}
+
+void CZBasePoseCns::RecaptureScale() {
+    if (!m_reference || !GetConstrainedKS()) return;
+    m_scaleRatio = ZDivideEach(GetConstrainedKS()->GetScale(), m_reference->GetScale());
+}
+
+void CZBasePoseCns::RecaptureAll() {
+    RecapturePosition();
+    RecaptureOrientation();
+    RecaptureScale();
+}
+
+void CZBasePoseCns::RecaptureForParam(int stateParamId) {
+    const bool all = stateParamId == kZWholeEntity;
+    if (all || (stateParamId >= kZParamKSPosition && stateParamId <= kZParamKSPositionZ) ||
+        stateParamId == kZParamKSPositionOrientation || stateParamId == kZParamKSPositionScale)
+        RecapturePosition();
+    if (all || stateParamId == kZParamKSOrientation || stateParamId == kZParamKSPositionOrientation ||
+        stateParamId == kZParamKSOrientationScale)
+        RecaptureOrientation();
+    if (all || (stateParamId >= kZParamKSScale && stateParamId <= kZParamKSScaleZ) ||
+        stateParamId == kZParamKSPositionScale || stateParamId == kZParamKSOrientationScale)
+        RecaptureScale();
+}
+
+// A part that is switched on starts from where the object is now.
+void CZBasePoseCns::SetEnabled(Mode bit, bool on) {
+    if (((m_mode & bit) != 0) == on) return;
+    m_mode ^= bit;
+    if (on && bit == kPosition) RecapturePosition();
+    if (on && bit == kOrientation) RecaptureOrientation();
+    if (on && bit == kScale) RecaptureScale();
+    if (GetFramework()) GetFramework()->OnProcessorPriorityChanged(this);
+}
+
+void CZBasePoseCns::SetPositionEnabled(bool on) {
+    SetEnabled(kPosition, on);
+}
+
+void CZBasePoseCns::SetOrientationEnabled(bool on) {
+    SetEnabled(kOrientation, on);
+}
+
+void CZBasePoseCns::SetScaleEnabled(bool on) {
+    SetEnabled(kScale, on);
+}
+
+void CZBasePoseCns::SetFollow(Mode ignoreBit, bool on) {
+    if (((m_mode & ignoreBit) == 0) == on) return;
+    m_mode ^= ignoreBit;
+    if (!IsPositionEnabled()) return;
+    RecapturePosition();
+    if (GetFramework()) GetFramework()->OnProcessorPriorityChanged(this);
+}
+
+void CZBasePoseCns::SetFollowRotation(bool on) {
+    SetFollow(kIgnoreRotation, on);
+}
+
+void CZBasePoseCns::SetFollowScale(bool on) {
+    SetFollow(kIgnoreScale, on);
+}
+
+void CZBasePoseCns::SetScale(const CZVector3& ratio) {
+    m_scaleRatio = ZLimitKSScale(ratio);
+}
+
+// The ordinary constraint.
+
+bool CZPoseCns::IsKindOf(int classId) const {
+    return classId == kZClassPoseCns || CZBasePoseCns::IsKindOf(classId);
+}
+
+bool CZPoseCns::IsParamSettable(int id) const {
+    const CZFullKS* state = GetConstrainedKS();
+    const CZObject* object = state ? state->GetFirstObject() : nullptr;
+    switch (id) {
+        case kZParamProcessorActive:
+            return !IsInteractive();
+        case kZParamPoseCnsPositionOffset:
+            return !object || object->CanMove();
+        case kZParamPoseCnsOrientationOffset:
+            return !object || object->CanRotate();
+        case kZParamPoseCnsScaleRatio:
+            return !object || object->CanScale();
+        default:
+            return id != kZWholeEntity;
+    }
+}
+
+int CZPoseCns::GetParamUnit(int id) const {
+    if (id == kZParamPoseCnsPositionOffset) return kZParamUnitLength;
+    return id == kZParamPoseCnsOrientationOffset ? kZParamUnitAngle : kZParamUnitNone;
+}
+
+void CZPoseCns::GetParamPivot(int id, int qualifier, CZVector3* pivot) {
+    if (id == kZParamPoseCnsOrientationOffset) GetParamVct3(kZParamPoseCnsPositionOffset, qualifier, pivot);
+}
+
+void CZPoseCns::SetParamPivot(int id, int qualifier, const CZVector3& pivot) {
+    if (id == kZParamPoseCnsOrientationOffset) SetParamVct3(kZParamPoseCnsPositionOffset, qualifier, pivot);
+}
+
+void CZPoseCns::GetGizmoPosition(CZVector3* position) {
+    if (m_reference && GetConstrainedKS())
+        *position = (GetConstrainedKS()->GetPosition() + m_reference->GetPosition()) * 0.5f;
+}
+
+void CZPoseCns::GetGizmoOrientation(CZOrientation* orientation) {
+    orientation->SetIdentity();
+    if (!m_reference || !GetConstrainedKS()) return;
+    const CZVector3 along = m_reference->GetPosition() - GetConstrainedKS()->GetPosition();
+    if (!along.Equals({0, 0, 0})) orientation->SetRotationBetween({0, 1, 0}, along);
+}
+
+void CZPoseCns::Recapture() {
+    RecaptureOffsets(2, kZWholeEntity);
+}
+
+void CZPoseCns::BeginManipulation(bool* remove) {
+    *remove = true;
+}
+
+// A thin box along the line between the two objects. It stays stale: the objects may move at any time.
+void CZPoseCns::ComputeGizmoBox() {
+    m_gizmoBox.Clear();
+    if (!m_reference || !GetConstrainedKS()) return;
+    const float half = (m_reference->GetPosition() - GetConstrainedKS()->GetPosition()).Length() / 2;
+    m_gizmoBox.Extend({0.05f * half, half, 0.05f * half});
+    m_gizmoBox.Extend({-0.05f * half, -half, -0.05f * half});
+}
+
+// The gizmo is as large as the objects that it stands between.
+float CZPoseCns::GetGizmoSize() const {
+    float sum = 0;
+    for (const CZFullKS* state : {GetConstrainedKS(), m_reference}) {
+        CZObject* object = state ? state->GetFirstObject() : nullptr;
+        const CZBox3D* box = object ? object->GetLocalBBoxRef() : nullptr;
+        if (!box) continue;
+        CZVector3 size = box->GetSize();
+        state->TransformVectorInPlace(&size);
+        sum += size.Length();
+    }
+    return sum == 0 ? 1 : 0.15f * sum;
+}
+
+void CZPoseCns::DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* port) {
+    if (!m_reference || !GetConstrainedKS()) return;
+    const float size = GetGizmoSize();
+    const CZVector3& position = GetConstrainedKS()->GetPosition();
+    const bool positionSelected = IsPositionEnabled() && IsParamSelected(kZParamPoseCnsPositionOffset);
+
+    // The line from the reference.
+    port->SetColor(positionSelected ? CZColor(1, 0.5f, 0, 1) : CZColor(0.5f, 1, 1, 1));
+    ZDrawLine(port, m_reference->GetPosition(), position);
+
+    // The frame in which the object is held.
+    CZMatrix4 frame;
+    frame.SetTransform(position, ComputeTargetOrientation(m_orientationOffset), {1, 1, 1});
+    port->PushMatrix();
+    port->MultMatrix(frame);
+    if (positionSelected) ZDrawWireCube(port, 0.2f * size);
+    if (IsOrientationEnabled())
+        ZDrawAxisTripod(port, 0.8f * size, 0, IsParamSelected(kZParamPoseCnsOrientationOffset));
+    port->PopMatrix();
+}
+
+CZConstraint* CZPoseCns::CloneFor(CZFullKS* state) {
+    CZPoseMixer* mixer = GetFramework()->GetPoseMixer(state, kZMixerPriorityNormal, true);
+    auto* clone = static_cast<CZPoseCns*>(GetFramework()->CreateProcessor(kZClassPoseCns));
+    if (!clone) return nullptr;
+    clone->Attach(m_reference, mixer, true);
+    clone->SetPositionEnabled(IsPositionEnabled());
+    clone->SetOrientationEnabled(IsOrientationEnabled());
+    clone->SetScaleEnabled(IsScaleEnabled());
+    GetFramework()->AddProcessor(clone, true);
+    return clone;
+}
+
+// The tie to a group.
+
+bool CZGroupCns::IsKindOf(int classId) const {
+    return classId == kZClassGroupCns || CZBasePoseCns::IsKindOf(classId);
+}
+
+bool CZGroupCns::IsParamSettable(int id) const {
+    if (id >= kZParamPoseCnsPositionOffset && id <= kZParamPoseCnsFollowScale) return false;
+    return CZBasePoseCns::IsParamSettable(id);
+}
+
+CZConstraint* CZGroupCns::CloneFor(CZFullKS* state) {
+    CZPoseMixer* mixer = GetFramework()->GetPoseMixer(state, kZMixerPriorityGroup, true);
+    auto* clone = static_cast<CZGroupCns*>(GetFramework()->CreateProcessor(kZClassGroupCns));
+    if (!clone) return nullptr;
+    clone->Attach(m_reference, mixer, true);
+    clone->m_mode = m_mode;
+    GetFramework()->AddProcessor(clone, true);
+    return clone;
+}
+
+void CZGroupCns::SetReference(CZFullKS* reference) {
+    if (reference == m_reference) return;
+    if (m_reference) m_reference->RemoveInputUser(this);
+    m_reference = reference;
+    if (m_reference) m_reference->AddInputUser(this);
+    RecaptureOffsets(2, kZWholeEntity);
+    if (GetFramework()) GetFramework()->OnProcessorPriorityChanged(this);
+}

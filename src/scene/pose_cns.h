@@ -1,0 +1,136 @@
+// Constraints that keep an object in the pose it had relative to another one.
+//
+// Position, orientation and scale can be switched on and off by themselves. The offsets are taken from the
+// present poses when a part is switched on and whenever the object's pose is edited, so that editing moves
+// the object instead of fighting the constraint.
+#pragma once
+
+#include "core/orientation.h"
+#include "core/vectors.h"
+#include "scene/constraint.h"
+
+class CZPoseMixer;
+
+constexpr int kZParamPoseCnsPositionOffset = 40206000;
+constexpr int kZParamPoseCnsOrientationOffset = 40206001;
+constexpr int kZParamPoseCnsScaleRatio = 40206002;
+constexpr int kZParamPoseCnsPosition = 40206003;
+constexpr int kZParamPoseCnsOrientation = 40206004;
+constexpr int kZParamPoseCnsScale = 40206005;
+constexpr int kZParamPoseCnsFollowRotation = 40206006;
+constexpr int kZParamPoseCnsFollowScale = 40206007;
+
+class CZBasePoseCns : public CZConstraint {
+public:
+    bool IsKindOf(int classId) const override;
+    void Reset() override;
+    int GetParamType(int id) const override;
+    bool GetParamBool(int id) override;
+    void SetParamBool(int id, bool value) override;
+    void GetParamVct3(int id, int qualifier, CZVector3* value) override;
+    void SetParamVct3(int id, int qualifier, const CZVector3& value) override;
+    void GetParamOri(int id, int qualifier, CZOrientation* value) override;
+    void SetParamOri(int id, int qualifier, const CZOrientation& value) override;
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+
+    bool IsPoseContributor() const override { return true; }
+    int GetInputCount() const override;
+    int GetOutputCount() const override { return 1; }
+    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
+    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    int Update() override;
+    bool RecaptureOffsets(int flags, int paramId) override;
+    bool SetPoseMixer(CZPoseMixer* oldMixer, CZPoseMixer* newMixer) override;
+    CZFullKS* GetConstrainedKS() const override;
+    CZFullKS* GetReferenceKS() const override { return m_reference; }
+    int GetTranslationFreedom(CZParamValue* value) override;
+
+    void Attach(CZFullKS* reference, CZPoseMixer* mixer, bool recapture);
+    void Link();
+    void Unlink();
+
+    void RecapturePosition();
+    void RecapturePositionFrom(const CZVector3& position);
+    void RecaptureOrientation();
+    void RecaptureScale();
+    void RecaptureAll();
+    // After an edit of one parameter of the object's kinematic state.
+    void RecaptureForParam(int stateParamId);
+
+    bool IsPositionEnabled() const { return (m_mode & kPosition) != 0; }
+    void SetPositionEnabled(bool on);
+    bool IsOrientationEnabled() const { return (m_mode & kOrientation) != 0; }
+    void SetOrientationEnabled(bool on);
+    bool IsScaleEnabled() const { return (m_mode & kScale) != 0; }
+    void SetScaleEnabled(bool on);
+    void SetFollowRotation(bool on);
+    void SetFollowScale(bool on);
+
+    const CZVector3& GetPositionOffset() const { return m_positionOffset; }
+    void SetPositionOffset(const CZVector3& offset) { m_positionOffset = offset; }
+    void SetScale(const CZVector3& ratio);
+    CZVector3 ComputeTargetPosition() const;
+    CZOrientation ComputeTargetOrientation(const CZOrientation& offset) const;
+
+protected:
+    enum Mode : unsigned {
+        kPosition = 1,
+        kOrientation = 2,
+        kScale = 4,
+        kIgnoreRotation = 0x10,
+        kIgnoreScale = 0x20,
+    };
+    void SetEnabled(Mode bit, bool on);
+    void SetFollow(Mode ignoreBit, bool on);
+
+    CZFullKS* m_reference = nullptr;
+    CZPoseMixer* m_mixer = nullptr;
+    CZVector3 m_positionOffset{0.0f, 0.0f, 0.0f};
+    CZOrientation m_orientationOffset;
+    CZVector3 m_scaleRatio{1.0f, 1.0f, 1.0f};
+    unsigned m_mode = kPosition | kOrientation | kScale;
+};
+
+// An ordinary constraint, with a gizmo; snapping makes it too.
+class CZPoseCns : public CZBasePoseCns {
+public:
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassPoseCns; }
+    int GetChunkBeginTag() const override { return kZTagPoseCns; }
+    int GetChunkEndTag() const override { return kZTagPoseCnsEnd; }
+    bool IsParamSettable(int id) const override;
+    int GetParamUnit(int id) const override;
+    void GetParamPivot(int id, int qualifier, CZVector3* pivot) override;
+    void SetParamPivot(int id, int qualifier, const CZVector3& pivot) override;
+    void DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* port) override;
+    int GetPriority() const override { return 2000; }
+    CZConstraint* CloneFor(CZFullKS* state) override;
+    void GetGizmoPosition(CZVector3* position) override;
+    void GetGizmoOrientation(CZOrientation* orientation) override;
+    void Recapture() override;
+    void BeginManipulation(bool* remove) override;
+    void ComputeGizmoBox() override;
+
+private:
+    float GetGizmoSize() const;
+};
+
+// Ties an object to its group, in what nothing else drives.
+class CZGroupCns : public CZBasePoseCns {
+public:
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassGroupCns; }
+    bool HasName() const override { return false; }
+    int GetChunkBeginTag() const override { return kZTagGroupCns; }
+    int GetChunkEndTag() const override { return kZTagGroupCnsEnd; }
+    bool IsParamSettable(int id) const override;
+    bool IsGroupConstraint() const override { return true; }
+    bool GetFlag40000003() const override { return false; }
+    int GetPriority() const override { return 1000; }
+    CZConstraint* CloneFor(CZFullKS* state) override;
+
+    void SetReference(CZFullKS* reference);
+};

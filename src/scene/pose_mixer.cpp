@@ -1,0 +1,327 @@
+#include "scene/pose_mixer.h"
+
+#include "core/param_value.h"
+#include "entity/entity_refs.h"
+#include "scene/constraint.h"
+#include "scene/full_ks.h"
+#include "scene/pose_lookup.h"
+
+namespace {
+
+constexpr int kZRigidBodyForce = 40302000;  // pushes the absolute position
+
+enum ChannelBit : unsigned {
+    kPosition = 1,
+    kOrientation = 2,
+    kScale = 4,
+    kOffsetShift = 3,  // the offset channels stand above the absolute ones
+    kAbsolute = kPosition | kOrientation | kScale,
+};
+
+// The channels that an id names; 0 for an id that is none of them.
+unsigned ChannelsOf(int id) {
+    switch (id) {
+        case kZRigidBodyForce:
+        case kZMixPosition:
+            return kPosition;
+        case kZMixPositionOffset:
+            return kPosition << kOffsetShift;
+        case kZMixOrientation:
+            return kOrientation;
+        case kZMixOrientationOffset:
+            return kOrientation << kOffsetShift;
+        case kZMixScale:
+            return kScale;
+        case kZMixScaleFactor:
+            return kScale << kOffsetShift;
+        case kZMixPosOri:
+            return kPosition | kOrientation;
+        case kZMixPosScale:
+            return kPosition | kScale;
+        case kZMixOriScale:
+            return kOrientation | kScale;
+        case kZMixPosOriOffset:
+            return (kPosition | kOrientation) << kOffsetShift;
+        case kZMixPosScaleOffset:
+            return (kPosition | kScale) << kOffsetShift;
+        case kZMixOriScaleOffset:
+            return (kOrientation | kScale) << kOffsetShift;
+        case kZMixAll:
+            return kAbsolute;
+        case kZMixAllOffset:
+            return kAbsolute << kOffsetShift;
+        default:
+            return 0;
+    }
+}
+
+// The running weighted mean of absolute wishes.
+void AddToMean(const CZVector3& wish, float weight, CZVector3* value, float* total) {
+    if (!(weight > 0)) return;
+    if (*total == 0) {
+        *value = wish;
+        *total = weight;
+        return;
+    }
+    *total += weight;
+    *value += (wish - *value) * (weight / *total);
+}
+
+// The weighted sum of offsets, divided by the total weight from the second one on.
+void AddToOffset(const CZVector3& wish, float weight, CZVector3* value, float* total) {
+    if (!(weight > 0)) return;
+    if (*total == 0) {
+        *value = wish * weight;
+        *total = weight;
+        return;
+    }
+    *total += weight;
+    *value = (*value + wish * weight) * (1.0f / *total);
+}
+
+}  // namespace
+
+CZPoseMixer::CZPoseMixer() = default;
+CZPoseMixer::~CZPoseMixer() = default;
+
+bool CZPoseMixer::IsKindOf(int classId) const {
+    return classId == kZClassPoseMixer || CZProcessor::IsKindOf(classId);
+}
+
+void CZPoseMixer::Reset() {
+    Unlink();
+    m_state = nullptr;
+    DeleteSnapshot();
+    CZProcessor::Reset();
+}
+
+bool CZPoseMixer::MatchParamId(int a, int b) const {
+    const unsigned channelsA = ChannelsOf(a);
+    const unsigned channelsB = ChannelsOf(b);
+    if (channelsA != 0 && channelsB != 0) return (channelsA & channelsB) != 0;
+    return CZProcessor::MatchParamId(a, b);
+}
+
+int CZPoseMixer::GetParamType(int id) const {
+    switch (id) {
+        case kZMixPosition:
+        case kZMixPositionOffset:
+        case kZMixScale:
+        case kZMixScaleFactor:
+            return kZParamTypeVct3;
+        case kZMixOrientation:
+        case kZMixOrientationOffset:
+            return kZParamTypeOri;
+        default:
+            return CZProcessor::GetParamType(id);
+    }
+}
+
+int CZPoseMixer::WriteRefs(CZOStream& stream) {
+    const int status = ZWriteRef(*this, stream, m_state);
+    if (ZFailed(status)) return status;
+    return stream.WriteInt(m_priority);
+}
+
+int CZPoseMixer::ReadRefs(CZIStream& stream) {
+    CZFullKS* state = nullptr;
+    int status = ZReadRef(*this, stream, kZClassFullKS, &state);
+    if (ZFailed(status)) return status;
+    m_state = state;
+    status = stream.ReadInt(&m_priority);
+    if (!ZFailed(status)) Link();
+    return status;
+}
+
+// The first input is the mixer itself, which its feeders write. A mixer above the group priority reads the
+// state too, so that the lower ones have written it before.
+void CZPoseMixer::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
+    *entity = slot == 0 ? const_cast<CZPoseMixer*>(this) : static_cast<CZIOEntity*>(m_state);
+    *paramId = kZWholeEntity;
+}
+
+void CZPoseMixer::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
+    *entity = m_state;
+    *paramId = kZWholeEntity;
+}
+
+int CZPoseMixer::GetSlotPriority(int slot) const {
+    return slot == 0 ? 1000000 : m_priority - 1;
+}
+
+void CZPoseMixer::OnActivated() {
+    if (m_state) ZReelectPoseOwner(m_state, nullptr);
+}
+
+void CZPoseMixer::OnDeactivated() {
+    if (m_state) ZReelectPoseOwner(m_state, this);
+}
+
+int CZPoseMixer::Update() {
+    if (!m_state) return kZDone;
+
+    // Each channel is applied when it has a wish, the offsets upon the absolute values, and emptied.
+    if (m_positionWeight > 0) {
+        m_state->SetPosition(m_position);
+        m_position = {0, 0, 0};
+        m_positionWeight = 0;
+    }
+    if (m_positionOffsetWeight > 0) {
+        m_state->SetPosition(m_state->GetPosition() + m_positionOffset);
+        m_positionOffset = {0, 0, 0};
+        m_positionOffsetWeight = 0;
+    }
+    if (m_orientationWeight > 0) {
+        m_state->SetOrientation(m_orientation);
+        m_orientation.SetIdentity();
+        m_orientationWeight = 0;
+    }
+    if (m_orientationOffsetWeight > 0) {
+        if (!m_orientationOffset.IsIdentity()) {
+            CZOrientation turned;
+            turned.SetProduct(m_orientationOffset, m_state->GetRotation());
+            m_state->SetOrientation(turned);
+        }
+        m_orientationOffset.SetIdentity();
+        m_orientationOffsetWeight = 0;
+    }
+    if (m_scaleWeight > 0) {
+        m_state->SetScale(m_scale);
+        m_scale = {1, 1, 1};
+        m_scaleWeight = 0;
+    }
+    if (m_scaleFactorWeight > 0) {
+        m_state->ScaleBy(m_scaleFactor);
+        m_scaleFactor = {1, 1, 1};
+        m_scaleFactorWeight = 0;
+    }
+
+    // Jitter below the tolerances, measured from the last pose that was reported, never reaches observers.
+    if (m_snapshot) {
+        if (m_snapshot->IsNegligibleChange(*m_state))
+            m_state->RestoreChangeCounts(m_snapshot->changeCount, m_snapshot->scaleChangeCount);
+        else
+            m_snapshot->Capture(*m_state);
+    }
+    return kZDone;
+}
+
+void CZPoseMixer::AddPosition(const CZVector3& position, float weight) {
+    AddToMean(position, weight, &m_position, &m_positionWeight);
+}
+
+void CZPoseMixer::AddPositionOffset(const CZVector3& offset, float weight) {
+    AddToOffset(offset, weight, &m_positionOffset, &m_positionOffsetWeight);
+}
+
+void CZPoseMixer::AddOrientation(const CZOrientation& orientation, float weight) {
+    if (!(weight > 0)) return;
+    if (m_orientationWeight == 0) {
+        m_orientation.Set(orientation);
+        m_orientationWeight = weight;
+        return;
+    }
+    m_orientationWeight += weight;
+    const CZQuat blend =
+        ZQuatSlerp(m_orientation.GetQuat(), orientation.GetQuat(), weight / m_orientationWeight, true);
+    ZSetOrientationFromQuat(&m_orientation, blend);
+}
+
+void CZPoseMixer::AddOrientationQuat(const CZQuat& quat, float weight) {
+    CZOrientation orientation;
+    ZSetOrientationFromQuat(&orientation, quat);
+    AddOrientation(orientation, weight);
+}
+
+void CZPoseMixer::AddOrientationEuler(float x, float y, float z, float weight) {
+    CZOrientation orientation;
+    orientation.SetEulerAngles(x, y, z);
+    AddOrientation(orientation, weight);
+}
+
+void CZPoseMixer::AddOrientationAxisAngle(const CZVector3& axis, float angle, float weight) {
+    AddOrientationQuat(ZQuatFromAxisAngleVector(axis, angle), weight);
+}
+
+void CZPoseMixer::AddOrientationOffset(const CZOrientation& rotation, float weight) {
+    if (!(weight > 0)) return;
+    CZOrientation wish;
+    wish.Set(rotation);
+    if (weight < 1) wish.SetPower(rotation, weight);
+    if (m_orientationOffsetWeight == 0) {
+        m_orientationOffset.Set(wish);
+        m_orientationOffsetWeight = weight;
+        return;
+    }
+    m_orientationOffsetWeight += weight;
+    CZOrientation sum;
+    sum.SetProduct(wish, m_orientationOffset);
+    m_orientationOffset.SetPower(sum, 1.0f / m_orientationOffsetWeight);
+}
+
+void CZPoseMixer::AddOrientationOffsetQuat(const CZQuat& quat, float weight) {
+    CZOrientation rotation;
+    ZSetOrientationFromQuat(&rotation, quat);
+    AddOrientationOffset(rotation, weight);
+}
+
+void CZPoseMixer::AddScale(const CZVector3& scale, float weight) {
+    AddToMean(scale, weight, &m_scale, &m_scaleWeight);
+}
+
+void CZPoseMixer::AddScaleFactor(const CZVector3& factor, float weight) {
+    AddToOffset(factor, weight, &m_scaleFactor, &m_scaleFactorWeight);
+}
+
+void CZPoseMixer::Attach(CZFullKS* state, int priority) {
+    MarkLoaded();
+    m_state = state;
+    m_priority = priority;
+    Link();
+}
+
+void CZPoseMixer::Link() {
+    if (!m_state) return;
+    m_state->AddInputUser(this);
+    m_state->AddDriver(this);
+}
+
+void CZPoseMixer::Unlink() {
+    if (!m_state) return;
+    m_state->RemoveInputUser(this);
+    m_state->RemoveDriver(this);
+}
+
+void CZPoseMixer::GetDrivenChannels(bool skipChainJoints, bool* position, bool* orientation,
+                                    bool* scale) const {
+    unsigned driven = 0;
+    const CZProcessorPtrFArray& feeders = GetDrivers();
+    for (int i = 0; i < feeders.GetCount() && driven != kAbsolute; ++i) {
+        const CZProcessor* feeder = feeders.GetAt(i);
+        if (!feeder->IsActive()) continue;
+        if (skipChainJoints && feeder->IsConstraint() &&
+            static_cast<const CZConstraint*>(feeder)->IsOwnedByChain())
+            continue;
+        for (int slot = 0; slot < feeder->GetOutputCount(); ++slot) {
+            CZIOEntity* entity = nullptr;
+            int paramId = kZNoParam;
+            feeder->GetOutput(slot, &entity, &paramId);
+            if (entity != this) continue;
+            const unsigned channels = paramId == kZWholeEntity ? kAbsolute : ChannelsOf(paramId);
+            driven |= (channels | channels >> kOffsetShift) & kAbsolute;
+        }
+    }
+    *position = (driven & kPosition) != 0;
+    *orientation = (driven & kOrientation) != 0;
+    *scale = (driven & kScale) != 0;
+}
+
+void CZPoseMixer::CreateSnapshot() {
+    if (m_snapshot || !m_state) return;
+    m_snapshot = std::make_unique<CZKSSnapshot>();
+    m_snapshot->Capture(*m_state);
+}
+
+void CZPoseMixer::DeleteSnapshot() {
+    m_snapshot.reset();
+}

@@ -1,0 +1,65 @@
+#include "scene/shape_drawing.h"
+
+#include <algorithm>
+
+#include "entity/camera_options.h"
+#include "geometry/mesh_surface.h"
+#include "material/material.h"
+#include "render_gl/graph_port.h"
+#include "scene/camera.h"
+#include "scene/full_ks.h"
+#include "scene/shape.h"
+
+namespace {
+
+constexpr float kInvisible = 0.999f;
+
+CZMeshSurface* GetMesh(CZShape* shape) {
+    CZGeometry* geometry = shape->GetGeometry();
+    return geometry && geometry->IsKindOf(kZClassMeshSurface) ? static_cast<CZMeshSurface*>(geometry)
+                                                              : nullptr;
+}
+
+}  // namespace
+
+CZShapeDrawing::CZShapeDrawing(CZShape* newShape, const CZCameraOptions& newOptions, IZGraphPort3D* newPort)
+    : shape(newShape),
+      options(newOptions),
+      port(newPort),
+      camera(options.camera),
+      mesh(GetMesh(shape)),
+      material(shape->GetMaterial() ? shape->GetMaterial() : options.defaultMaterial),
+      state(shape->GetKS()) {
+    // Without one of these there is nothing to draw, or to draw it with.
+    if (!camera || !material || !state) mesh = nullptr;
+    if (!mesh) return;
+
+    transparency = shape->GetEffectiveTransparency();
+    alpha = std::clamp(1 - transparency, 0.0f, 1.0f);
+    isPicking = options.passIndex != 0;
+    canBePicked = transparency <= kInvisible;
+    culls = !camera->IsDoubleSided() && mesh->IsSingleSided();
+    const CZVector3& scale = state->GetScale();
+    isMirrored = scale.x * scale.y * scale.z < 0;
+    outlineWidth = material->GetOutlineWidth();
+    hasLines = outlineWidth >= kZMinLineWidth;
+    hasSilhouettes = hasLines && material->DrawsSilhouette();
+}
+
+void ZBeginFaces(const CZShapeDrawing& d) {
+    d.port->SetCulling(d.culls);
+    d.port->SetFrontFaceCCW(!d.isMirrored);
+}
+
+void ZEndFaces(const CZShapeDrawing& d) {
+    d.port->SetCulling(false);
+    d.port->SetFrontFaceCCW(true);
+}
+
+void ZGetCreases(const CZShapeDrawing& d, CZIndexBufferView* creases) {
+    if (d.culls) {
+        d.mesh->GetVisibleCreaseEdgeLines(d.camera, d.state, creases);
+    } else {
+        d.mesh->GetCreaseEdgeLines(creases);
+    }
+}

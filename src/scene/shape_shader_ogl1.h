@@ -1,0 +1,26 @@
+// Draws a shape's mesh with the fixed pipeline, from temporary buffers.
+#pragma once
+
+#include <memory>
+
+#include "scene/shape_shader.h"
+
+class CZToonShader;
+
+class CZShaderOGL1 : public CZShader {
+public:
+    CZShaderOGL1();
+    ~CZShaderOGL1() override;
+
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override;
+
+    void ReleaseResources(IZUniverseMgr* framework) override;
+    void SetOutlineFlag(int bit) override;
+    void Prepare(CZShape* shape, const CZCameraOptions& options, IZGraphPort3D* port) override;
+    void Draw(CZShape* shape, const CZCameraOptions& options, IZGraphPort3D* port) override;
+    void SetMode(int mode) override;
+
+private:
+    std::unique_ptr<CZToonShader> m_toon;  // made by the first toon drawing
+};

@@ -1,0 +1,590 @@
+#include "scene/snap_definition.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "core/param_value.h"
+#include "core/persist_context.h"
+#include "core/status.h"
+#include "scene/full_ks.h"
+#include "scene/macro_object_info.h"
+#include "scene/object.h"
+
+namespace {
+
+constexpr int kFaceCount = 6;
+constexpr int kAxisCount = 3;
+constexpr int kFirstKeyWithoutName = 20100009;
+constexpr int kLastKeyWithoutName = 20100019;
+// The largest values that the bytes of the record may hold.
+constexpr int kNatureBound = 13;
+constexpr int kFaceBound = 8;
+
+struct CZSnapKey {
+    const char* name;
+    int id;
+    int type;
+};
+constexpr CZSnapKey kKeys[] = {
+    {"SnapType", kZParamSnapType, kZParamTypeString},
+    {"Nature", kZParamSnapNature, kZParamTypeLong},
+    {"BBoxFace", kZParamSnapFace, kZParamTypeLong},
+    {"EdgeDir", kZParamSnapEdgeDir, kZParamTypeLong},
+    {"BBoxFace1", kZParamSnapFace1, kZParamTypeLong},
+    {"BBoxFace2", kZParamSnapFace2, kZParamTypeLong},
+    {"PointPos", kZParamSnapPointPos, kZParamTypeVct3},
+    {"PointOri", kZParamSnapPointOri, kZParamTypeOri},
+    {"OriOnly", kZParamSnapOriOnly, kZParamTypeBool},
+    {"Sticky", kZParamSnapSticky, kZParamTypeBool},
+    {"Mandatory", kZParamSnapMandatory, kZParamTypeBool},
+    {"FarSearch", kZParamSnapFarSearch, kZParamTypeBool},
+    {"SnapDist", kZParamSnapDist, kZParamTypeFloat},
+    {"DistRange", kZParamSnapDistRange, kZParamTypeFloat},
+    {"UnsnapDist", kZParamSnapUnsnapDist, kZParamTypeFloat},
+};
+
+constexpr const char* kNatureNames[] = {
+    "Point_AllCorners",    "Point_FaceCorners", "Point_FaceMidEdges4", "Point_FaceMidEdges2",
+    "Point_SingleMidEdge", "Point_FaceCenter",  "Point_Custom",        "Line_FaceEdges4",
+    "Line_FaceEdges2",     "Line_SingleEdge",   "Line_FaceMiddleEdge", "Face_SingleFace",
+};
+constexpr const char* kFaceNames[kFaceCount] = {"+X", "+Y", "+Z", "-X", "-Y", "-Z"};
+constexpr const char* kAxisNames[kAxisCount] = {"X", "Y", "Z"};
+
+template <size_t N>
+int FindName(const char* const (&names)[N], const char* name) {
+    for (size_t i = 0; i < N; i++)
+        if (ZCompareStringsNoCase(names[i], name) == 0) return int(i);
+    return -1;
+}
+
+// The next axis, for a direction or face that must not lie on the given face's own.
+int GetOtherAxis(int face) {
+    return (face + 1) % kAxisCount;
+}
+
+bool IsOnAxisOf(int faceOrAxis, int face) {
+    return faceOrAxis % kAxisCount == face % kAxisCount;
+}
+
+}  // namespace
+
+CZSnapDefinition::CZSnapDefinition(bool target) : m_flags(target ? kZSnapFlagTarget : 0) {}
+
+CZSnapDefinition::~CZSnapDefinition() = default;
+
+CZSnapDefinition::EZNatureData CZSnapDefinition::GetNatureData(int nature) {
+    switch (nature) {
+        case kZSnapPointFaceCorners:
+        case kZSnapPointFaceMidEdges4:
+        case kZSnapPointFaceCenter:
+        case kZSnapLineFaceEdges4:
+        case kZSnapFaceSingleFace:
+            return kOneFace;
+        case kZSnapPointFaceMidEdges2:
+        case kZSnapLineFaceEdges2:
+        case kZSnapLineFaceMiddleEdge:
+            return kFaceAndEdge;
+        case kZSnapPointSingleMidEdge:
+        case kZSnapLineSingleEdge:
+            return kTwoFaces;
+        case kZSnapPointCustom:
+            return kCustomPose;
+        default:
+            return kNoData;
+    }
+}
+
+void CZSnapDefinition::SetSelected(bool on) {
+    m_flags = on ? m_flags | kZSnapFlagSelected : m_flags & ~kZSnapFlagSelected;
+}
+
+// ---- The owner
+
+void CZSnapDefinition::SetOwnerObject(CZObject* object) {
+    if (object == m_owner) return;
+    m_owner = object;
+    m_ownerInfo = object ? object->GetMacroObjectInfo() : nullptr;
+    FreeGeometry();
+}
+
+void CZSnapDefinition::DetachOwner() {
+    SetOwnerObject(nullptr);
+}
+
+// ---- Copy and record
+
+void CZSnapDefinition::CopyFrom(const CZSnapDefinition& source) {
+    if (&source == this) return;
+    FreeGeometry();
+    m_flags = source.m_flags;
+    SetSnapType(kZParamSnapType, source.m_snapTypeText.c_str());
+    m_nature = source.m_nature;
+    m_dataA = source.m_dataA;
+    m_dataB = source.m_dataB;
+    m_customPose = source.m_customPose ? std::make_unique<CZPosOri>(*source.m_customPose) : nullptr;
+    m_snapDist = source.m_snapDist;
+    m_unsnapDist = source.m_unsnapDist;
+    m_distRange = source.m_distRange;
+}
+
+int CZSnapDefinition::Write(CZOStream& stream) const {
+    const EZNatureData data = GetNatureData(m_nature);
+    const bool hasFace = data == kOneFace || data == kFaceAndEdge || data == kTwoFaces;
+    const bool hasSecond = data == kFaceAndEdge || data == kTwoFaces;
+    int status = stream.WriteByte(m_flags);
+    if (!ZFailed(status)) status = m_snapTypeText.Write(stream);
+    if (!ZFailed(status)) status = stream.WriteBoundedValue(kNatureBound, unsigned(m_nature));
+    if (!ZFailed(status) && hasFace) status = stream.WriteBoundedValue(kFaceBound, unsigned(m_dataA));
+    if (!ZFailed(status) && hasSecond) status = stream.WriteBoundedValue(kFaceBound, unsigned(m_dataB));
+    if (!ZFailed(status) && m_customPose) status = m_customPose->Write(stream);
+    if (IsTarget()) return status;
+    if (!ZFailed(status)) status = stream.WriteFloat(m_snapDist);
+    if (!ZFailed(status)) status = stream.WriteFloat(m_distRange);
+    if (!ZFailed(status)) status = stream.WriteFloat(m_unsnapDist);
+    return status;
+}
+
+int CZSnapDefinition::Read(CZIStream& stream) {
+    FreeGeometry();
+    int status = stream.ReadByte(&m_flags);
+    SetSelected(false);
+    if (!ZFailed(status)) status = m_snapTypeText.Read(stream);
+    ZSplitNames(m_snapTypeText.c_str(), &m_snapTypes);
+
+    int nature = kZSnapNone;
+    if (!ZFailed(status)) status = stream.ReadBoundedValue(kNatureBound, &nature);
+    if (!ZFailed(status) && nature > kZSnapFaceSingleFace) status = stream.Fail();
+    if (ZFailed(status)) return status;
+    m_nature = nature;
+    SetDefaultNatureData();
+
+    // Faces and directions that a box doesn't have would lead beyond its corners.
+    const EZNatureData data = GetNatureData(m_nature);
+    if (data == kOneFace || data == kFaceAndEdge || data == kTwoFaces) {
+        status = stream.ReadBoundedValue(kFaceBound, &m_dataA);
+        m_dataA = std::min(m_dataA, kFaceCount - 1);
+    }
+    if (!ZFailed(status) && (data == kFaceAndEdge || data == kTwoFaces)) {
+        status = stream.ReadBoundedValue(kFaceBound, &m_dataB);
+        m_dataB = std::min(m_dataB, data == kTwoFaces ? kFaceCount - 1 : kAxisCount - 1);
+    }
+    if (!ZFailed(status) && m_customPose) status = m_customPose->Read(stream);
+    if (IsTarget()) return status;
+
+    // Distances came in two steps.
+    if (!ZFailed(status) && stream.IsVersionAtLeast(3, 0, 37)) {
+        status = stream.ReadFloat(&m_snapDist);
+        if (!ZFailed(status)) status = stream.ReadFloat(&m_distRange);
+    }
+    if (!ZFailed(status) && stream.IsVersionAtLeast(3, 0, 46))
+        status = stream.ReadFloat(&m_unsnapDist);
+    else
+        m_unsnapDist = m_snapDist;
+    return status;
+}
+
+// ---- Nature
+
+void CZSnapDefinition::SetNature(int nature) {
+    if (nature == m_nature || nature <= kZSnapNone || nature > kZSnapFaceSingleFace) return;
+    if (m_ownerInfo) m_ownerInfo->OnSnapParamsRemoved(this, kZParamSnapFace, kZParamSnapOriOnly);
+    FreeGeometry();
+    m_nature = nature;
+    SetDefaultNatureData();
+}
+
+void CZSnapDefinition::SetDefaultNatureData() {
+    const EZNatureData data = GetNatureData(m_nature);
+    m_dataA = 0;
+    m_dataB = data == kFaceAndEdge || data == kTwoFaces ? 1 : 0;
+    m_customPose = data == kCustomPose ? std::make_unique<CZPosOri>() : nullptr;
+    if (m_customPose) m_customPose->SetIdentity();
+}
+
+bool CZSnapDefinition::TypesMatch(const CZSnapDefinition& other) const {
+    return ZHaveCommonName(m_snapTypes, other.m_snapTypes);
+}
+
+// ---- Parameters
+
+int CZSnapDefinition::GetParamType(int id) const {
+    for (const CZSnapKey& key : kKeys)
+        if (key.id == id) return key.type;
+    return kZParamTypeNone;
+}
+
+bool CZSnapDefinition::IsParamSettable(int id) const {
+    return id < kFirstKeyWithoutName || id > kLastKeyWithoutName;
+}
+
+bool CZSnapDefinition::IsParamAnimatable(int id) const {
+    return id != kZParamSnapNature && IsParamSettable(id);
+}
+
+// The bit of a flag parameter, when this entry has it: stickiness is offered by targets, the rest belongs to
+// what snaps.
+static int GetFlagBit(int id) {
+    switch (id) {
+        case kZParamSnapOriOnly:
+            return kZSnapFlagOriOnly;
+        case kZParamSnapSticky:
+            return kZSnapFlagSticky;
+        case kZParamSnapMandatory:
+            return kZSnapFlagMandatory;
+        case kZParamSnapFarSearch:
+            return kZSnapFlagFarSearch;
+        default:
+            return 0;
+    }
+}
+
+bool CZSnapDefinition::GetFlag(int id) const {
+    return (m_flags & GetFlagBit(id)) != 0;
+}
+
+void CZSnapDefinition::SetFlag(int id, bool on) {
+    if (IsTarget() != (id == kZParamSnapSticky)) return;
+    m_flags = on ? m_flags | GetFlagBit(id) : m_flags & ~GetFlagBit(id);
+}
+
+float CZSnapDefinition::GetDistance(int id) const {
+    switch (id) {
+        case kZParamSnapDist:
+            return m_snapDist;
+        case kZParamSnapDistRange:
+            return m_distRange;
+        case kZParamSnapUnsnapDist:
+            return m_unsnapDist;
+        default:
+            return 0;
+    }
+}
+
+void CZSnapDefinition::SetDistance(int id, float distance) {
+    if (IsTarget()) return;
+    distance = distance > 0 ? distance : 0;
+    if (id == kZParamSnapDist) m_snapDist = distance;
+    if (id == kZParamSnapDistRange) m_distRange = distance;
+    if (id == kZParamSnapUnsnapDist) m_unsnapDist = distance;
+}
+
+int CZSnapDefinition::GetEnumParam(int id) const {
+    const EZNatureData data = GetNatureData(m_nature);
+    switch (id) {
+        case kZParamSnapNature:
+            return m_nature;
+        case kZParamSnapFace:
+            return data == kOneFace || data == kFaceAndEdge ? m_dataA : kZSnapUnknown;
+        case kZParamSnapEdgeDir:
+            return data == kFaceAndEdge ? m_dataB : kZSnapUnknown;
+        case kZParamSnapFace1:
+            return data == kTwoFaces ? m_dataA : kZSnapUnknown;
+        case kZParamSnapFace2:
+            return data == kTwoFaces ? m_dataB : kZSnapUnknown;
+        default:
+            return kZSnapUnknown;
+    }
+}
+
+void CZSnapDefinition::SetEnumParam(int id, int value) {
+    if (id == kZParamSnapNature) {
+        SetNature(value);
+        return;
+    }
+    if (GetEnumParam(id) == kZSnapUnknown) return;
+
+    // The second value gives way when both would lie on one axis.
+    if (id == kZParamSnapFace || id == kZParamSnapFace1)
+        m_dataA = std::clamp(value, 0, kFaceCount - 1);
+    else
+        m_dataB = std::clamp(value, 0, (id == kZParamSnapEdgeDir ? kAxisCount : kFaceCount) - 1);
+    if (GetNatureData(m_nature) != kOneFace && IsOnAxisOf(m_dataB, m_dataA)) m_dataB = GetOtherAxis(m_dataA);
+}
+
+const char* CZSnapDefinition::GetSnapType(int id) const {
+    return id == kZParamSnapType ? m_snapTypeText.c_str() : "<Unknown>";
+}
+
+void CZSnapDefinition::SetSnapType(int id, const char* text) {
+    if (id != kZParamSnapType) return;
+    m_snapTypeText = text ? text : "";
+    ZSplitNames(m_snapTypeText.c_str(), &m_snapTypes);
+}
+
+void CZSnapDefinition::GetPointPos(int id, CZVector3* position) const {
+    *position = id == kZParamSnapPointPos && m_customPose ? m_customPose->position : CZVector3();
+}
+
+void CZSnapDefinition::GetPointOri(int id, CZOrientation* orientation) const {
+    if (id == kZParamSnapPointOri && m_customPose)
+        *orientation = m_customPose->orientation;
+    else
+        orientation->SetIdentity();
+}
+
+void CZSnapDefinition::SetPointPos(int id, const CZVector3& position) {
+    if (id == kZParamSnapPointPos && m_customPose) m_customPose->position = position;
+}
+
+void CZSnapDefinition::SetPointOri(int id, const CZOrientation& orientation) {
+    if (id == kZParamSnapPointOri && m_customPose) m_customPose->orientation = orientation;
+}
+
+void CZSnapDefinition::SetParamValue(int id, const CZParamValue& value) {
+    switch (value.GetType()) {
+        case kZParamTypeBool:
+            SetFlag(id, value.GetBool());
+            break;
+        case kZParamTypeFloat:
+            SetDistance(id, value.GetFloat());
+            break;
+        case kZParamTypeLong:
+            SetEnumParam(id, value.GetLong());
+            break;
+        case kZParamTypeVct3:
+            SetPointPos(id, value.GetVector3());
+            break;
+        case kZParamTypeOri:
+            SetPointOri(id, value.GetOrientation());
+            break;
+        case kZParamTypeString:
+            SetSnapType(id, value.GetString());
+            break;
+        default:
+            break;
+    }
+}
+
+// ---- The feature in the world
+
+void CZSnapDefinition::FreeGeometry() {
+    m_pointCount = m_segmentCount = 0;
+    m_faceValid = false;
+    m_points = {};
+    m_segments = {};
+    m_face.reset();
+}
+
+void CZSnapDefinition::BuildSnapGeometry(const CZBox3D* box) {
+    const bool hasBox = box && (!box->IsEmpty() || m_nature == kZSnapPointCustom);
+    if (!hasBox || !m_owner || !m_owner->GetKS()) {
+        FreeGeometry();
+        return;
+    }
+    if (m_nature == kZSnapFaceSingleFace)
+        BuildFace(*box);
+    else if (m_nature >= kZSnapLineFaceEdges4)
+        BuildSegments(*box);
+    else if (m_nature != kZSnapNone)
+        BuildPoints(*box);
+}
+
+// Corners are placed in the world before anything is measured between them.
+static void Place(const CZObject* owner, CZVector3* points, int count) {
+    for (int i = 0; i < count; i++) owner->GetKS()->TransformPointInPlace(&points[i]);
+}
+
+static CZVector3 GetMiddle(const CZVector3& a, const CZVector3& b) {
+    return (a + b) * 0.5f;
+}
+
+void CZSnapDefinition::BuildPoints(const CZBox3D& box) {
+    static constexpr uint8_t kPointCounts[] = {0, 8, 4, 4, 2, 1, 1, 1};
+    m_points.resize(kPointCounts[m_nature]);
+    CZVector3 corners[4];
+    switch (m_nature) {
+        case kZSnapPointAllCorners:
+            box.GetCorners(m_points.data());
+            Place(m_owner, m_points.data(), 8);
+            break;
+        case kZSnapPointFaceCorners:
+            box.GetFaceCorners(m_dataA, m_points.data());
+            Place(m_owner, m_points.data(), 4);
+            break;
+        case kZSnapPointFaceMidEdges4:
+            box.GetFaceCorners(m_dataA, corners);
+            Place(m_owner, corners, 4);
+            for (int i = 0; i < 4; i++) m_points[i] = GetMiddle(corners[i], corners[(i + 1) % 4]);
+            break;
+        case kZSnapPointFaceMidEdges2:
+            box.GetFaceEdges(m_dataA, m_dataB, corners);
+            Place(m_owner, corners, 4);
+            m_points[0] = GetMiddle(corners[0], corners[1]);
+            m_points[1] = GetMiddle(corners[2], corners[3]);
+            break;
+        case kZSnapPointSingleMidEdge:
+            if (!box.GetSharedEdge(m_dataA, m_dataB, corners)) m_points.clear();
+            Place(m_owner, corners, 2);
+            if (!m_points.empty()) m_points[0] = GetMiddle(corners[0], corners[1]);
+            break;
+        case kZSnapPointFaceCenter:
+            box.GetFaceCorners(m_dataA, corners);
+            Place(m_owner, corners, 4);
+            m_points[0] = GetMiddle(GetMiddle(corners[0], corners[1]), GetMiddle(corners[2], corners[3]));
+            break;
+        default:
+            m_points[0] = m_customPose->position;
+            Place(m_owner, m_points.data(), 1);
+            break;
+    }
+    m_pointCount = uint8_t(m_points.size());
+}
+
+void CZSnapDefinition::BuildSegments(const CZBox3D& box) {
+    static constexpr uint8_t kSegmentCounts[] = {4, 2, 1, 1};
+    m_segments.resize(kSegmentCounts[m_nature - kZSnapLineFaceEdges4]);
+    m_segmentCount = 0;
+
+    // An edge that a flat box doesn't have is left out.
+    const auto add = [this](const CZVector3& a, const CZVector3& b) {
+        CZLine& segment = m_segments[m_segmentCount];
+        segment.Set(a, b);
+        if (segment.GetLengthSquared() > 0) m_segmentCount++;
+    };
+    CZVector3 corners[4];
+    if (m_nature == kZSnapLineSingleEdge) {
+        if (!box.GetSharedEdge(m_dataA, m_dataB, corners)) return;
+        Place(m_owner, corners, 2);
+        add(corners[0], corners[1]);
+    } else if (m_nature == kZSnapLineFaceEdges4) {
+        box.GetFaceCorners(m_dataA, corners);
+        Place(m_owner, corners, 4);
+        for (int i = 0; i < 4; i++) add(corners[i], corners[(i + 1) % 4]);
+    } else {
+        box.GetFaceEdges(m_dataA, m_dataB, corners);
+        Place(m_owner, corners, 4);
+        if (m_nature == kZSnapLineFaceEdges2) {
+            add(corners[0], corners[1]);
+            add(corners[2], corners[3]);
+        } else {
+            add(GetMiddle(corners[0], corners[2]), GetMiddle(corners[1], corners[3]));
+        }
+    }
+}
+
+void CZSnapDefinition::BuildFace(const CZBox3D& box) {
+    if (!m_face) m_face = std::make_unique<CZQuad3D>();
+    CZVector3 corners[4];
+    box.GetFaceCorners(m_dataA, corners);
+    Place(m_owner, corners, 4);
+    m_faceValid = m_face->Set(corners[0], corners[1], corners[2], corners[3]);
+}
+
+// ---- Names
+
+void ZSplitNames(const char* text, CZStringPtrFArray* names) {
+    names->Split(text, " ");
+    for (int i = names->GetCount() - 1; i >= 0; i--) {
+        if ((*names)[i]->HasText()) continue;
+        delete (*names)[i];
+        names->RemoveAt(i);
+    }
+}
+
+bool ZHaveCommonName(const CZStringPtrFArray& a, const CZStringPtrFArray& b) {
+    if (a.GetCount() == 0 && b.GetCount() == 0) return true;
+    for (const CZString* name : a)
+        for (const CZString* other : b)
+            if (ZCompareStrings(name->c_str(), other->c_str()) == 0) return true;
+    return false;
+}
+
+int ZLookupSnapKey(const char* name) {
+    for (const CZSnapKey& key : kKeys)
+        if (ZCompareStringsNoCase(key.name, name) == 0) return key.id;
+    return -1;
+}
+
+int ZLookupSnapNature(const char* name) {
+    return FindName(kNatureNames, name) + 1;
+}
+
+int ZLookupSnapFace(const char* name) {
+    const int face = FindName(kFaceNames, name);
+    return face < 0 ? kZSnapUnknown : face;
+}
+
+int ZLookupSnapEdgeDir(const char* name) {
+    const int axis = FindName(kAxisNames, name);
+    return axis < 0 ? kZSnapUnknown : axis;
+}
+
+// Applies one "key=value"; false for a mistake.
+static bool ApplyKeyValue(CZSnapDefinition* definition, const char* text) {
+    CZStringPtrFArray parts;
+    if (parts.Split(text, "=") != 2) return false;
+    const char* valueText = parts[1]->c_str();
+    const int id = ZLookupSnapKey(parts[0]->c_str());
+    CZParamValue value(definition->GetParamType(id));
+    if (value.GetType() == kZParamTypeNone) return false;
+
+    // Faces and directions go by their names.
+    const bool isFace = id == kZParamSnapFace || id == kZParamSnapFace1 || id == kZParamSnapFace2;
+    if (isFace || id == kZParamSnapEdgeDir) {
+        const int code = isFace ? ZLookupSnapFace(valueText) : ZLookupSnapEdgeDir(valueText);
+        if (code == kZSnapUnknown) return false;
+        value.SetLong(code);
+    } else {
+        if (!value.FromText(valueText)) return false;
+        if (value.GetType() == kZParamTypeOri) ZParamValueFromUserUnits(&value, kZUnitDegrees);
+    }
+    definition->SetParamValue(id, value);
+    return true;
+}
+
+int ZParseSnapKeyValues(CZSnapDefinition* definition, CZStringPtrFArray* texts) {
+    // The nature comes first, since it decides what else there is.
+    constexpr char kNatureKey[] = "Nature=";
+    constexpr int kNatureKeyLength = std::size(kNatureKey) - 1;
+    for (int i = 0; i < texts->GetCount(); i++) {
+        CZString* text = (*texts)[i];
+        if (ZStrNICmp(text->c_str(), kNatureKey, kNatureKeyLength) != 0) continue;
+        const int nature = ZLookupSnapNature(text->c_str() + kNatureKeyLength);
+        delete text;
+        texts->RemoveAt(i);
+        if (nature == kZSnapNone) return kZFailed;
+        definition->SetNature(nature);
+        break;
+    }
+    for (int i = texts->GetCount() - 1; i >= 0; i--)
+        if (!ApplyKeyValue(definition, (*texts)[i]->c_str())) return kZFailed;
+    return kZDone;
+}
+
+// ---- Lists of objects
+
+template <class TFunction>
+static void ForEachVisibleMacroObject(const CZObjectPtrFArray& objects, const TFunction& function) {
+    for (CZObject* object : objects)
+        if (object->IsVisible() && object->GetMacroObjectInfo())
+            function(object, object->GetMacroObjectInfo());
+}
+
+void ZRefreshSnapBoxes(const CZObjectPtrFArray& objects) {
+    ForEachVisibleMacroObject(objects, [](CZObject* object, CZMacroObjectInfo* info) {
+        if (info->GetSnapDefinitionCount() == 0) return;
+        CZBox3D box;
+        object->GetLocalBBox(kZBoxObstacles, &box);
+        info->ForEachSnapItem(&box);
+    });
+}
+
+void ZFilterObjectsBySnapType(const CZObjectPtrFArray& objects, const char* snapTypes,
+                              CZObjectPtrFArray* matching) {
+    CZStringPtrFArray names;
+    ZSplitNames(snapTypes, &names);
+    ForEachVisibleMacroObject(objects, [&](CZObject* object, const CZMacroObjectInfo* info) {
+        if (ZHaveCommonName(names, info->GetSnapTypes())) matching->Add(object);
+    });
+}
+
+void ZCollectStickyTargets(const CZObjectPtrFArray& objects, CZObjectPtrFArray* targets) {
+    ForEachVisibleMacroObject(objects, [&](CZObject* object, const CZMacroObjectInfo* info) {
+        for (int i = 0; i < info->GetTargetCount(); i++) {
+            if (!info->GetTarget(i)->HasFlag(kZSnapFlagSticky)) continue;
+            targets->Add(object);
+            return;
+        }
+    });
+}

@@ -1,0 +1,84 @@
+// Keeps the picture on a mesh where a frame puts it: around it, through it, or onto its sides.
+//
+// It projects anew whenever the mesh or the frame changes. While a scene is edited it shows the frame as a
+// wire shape, the gizmo; moving that moves the picture.
+#pragma once
+
+#include "core/vectors.h"
+#include "scene/geometry_modifier.h"
+
+struct CZBox3D;
+class CZFullKS;
+class CZMeshSurface;
+
+constexpr int kZParamProjectorShowGizmo = 40503000;
+constexpr int kZParamProjectorMode = 40503001;
+constexpr int kZParamProjectorScale = 40503002;
+
+enum EZTextureProjectorMode : int { kZProjectCylinder = 0, kZProjectPlane = 1, kZProjectBox = 2 };
+
+class CZTextureProjector : public CZGeomModifier {
+public:
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassTextureProjector; }
+    void Reset() override;
+    int GetChunkBeginTag() const override { return kZTagTextureProjector; }
+    int GetChunkEndTag() const override { return kZTagTextureProjectorEnd; }
+
+    int GetParamType(int id) const override;
+    bool IsParamAnimatable(int id) const override;
+    bool GetParamBool(int id) override;
+    void SetParamBool(int id, bool value) override;
+    int GetParamLong(int id, int qualifier) override;
+    void SetParamLong(int id, int qualifier, int value) override;
+    void GetParamVct2(int id, int qualifier, CZVector2* value) override;
+    void SetParamVct2(int id, int qualifier, const CZVector2& value) override;
+    bool GetFlag40000003() const override { return m_showGizmo; }
+
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+
+    int GetInputCount() const override { return 3; }
+    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
+    int Update() override;
+    // The projected coordinates stay with the mesh.
+    void OnDeactivated() override;
+    void DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* port) override;
+    CZGeometry* GetTargetGeometry() const override;
+    CZIOEntity* GetHelper() const override;  // the frame
+
+    // The frame lies in the mesh's own frame, and is fitted to the mesh.
+    void SetTarget(CZFullKS* frame, CZMeshSurface* mesh, int mode);
+    // The placement by which the gizmo is moved: the frame beside the mesh's first owner.
+    CZFullKS* GetGizmoKS() const { return m_gizmoKS; }
+    const CZBox3D& GetGizmoBox() const;
+
+private:
+    void SetMode(int mode);
+    void BuildGizmo();
+    void DeleteGizmo();
+    void Link();
+    void FitToMesh();
+    CZFullKS* GetOwnerKS() const;
+    void TakeFrameFromGizmo();
+    void PlaceGizmo(const CZFullKS& owner, CZFullKS* placed) const;
+    void Project();
+
+    CZMeshSurface* m_gizmo = nullptr;  // these three are deleted through the framework
+    CZFullKS* m_drawingKS = nullptr;
+    CZFullKS* m_gizmoKS = nullptr;
+    CZMeshSurface* m_mesh = nullptr;
+    CZFullKS* m_frame = nullptr;
+    int m_mode = kZProjectPlane;
+    bool m_showGizmo = true;
+    CZVector2 m_scale{1, 1};
+
+    // What has changed since the last projection.
+    bool m_dirty = true;
+    int m_seenGizmo = 0;
+    int m_seenPositions = 0;
+    int m_seenTopology = 0;
+    int m_seenFrame = 0;
+};

@@ -1,0 +1,78 @@
+#include "entity/entity_factory.h"
+
+#include "behavior/register_classes.h"
+#include "core/status.h"
+#include "entity/data_map.h"
+#include "entity/property.h"
+#include "geometry/register_classes.h"
+#include "persist/load_fixture.h"
+#include "persist/smallest_scene.h"
+#include "scene/composite_object.h"
+#include "scene/register_classes.h"
+#include "scene/world.h"
+
+#include <gtest/gtest.h>
+
+TEST(EntityFactory, CreatesTheClassOfATag) {
+    CZEntityFactory factory;
+    RegisterSceneClasses(factory);
+    RegisterGeometryClasses(factory);
+    CZDataMap* const unset = reinterpret_cast<CZDataMap*>(1);
+    const struct {
+        int tag;
+        int classId;  // 0: refused
+    } cases[] = {
+        {kZTagMeshSurface, kZClassMeshSurface},
+        {0x10000 + kZTagMeshSurface, kZClassMeshSurface},  // only 16 bits count
+        {kZTagMeshSurfaceEnd, 0},
+        {kZTagNullObject, 0},  // another family
+        {kZTagMovie, 0},       // not registered
+        {0, 0},
+    };
+    for (const auto& test : cases) {
+        CZDataMap* dataMap = unset;
+        EXPECT_EQ(factory.CreateDataMapFromTag(test.tag, &dataMap), test.classId ? kZDone : kZBadArguments);
+        EXPECT_EQ(dataMap ? dataMap->GetTypeId() : 0, test.classId) << test.tag;
+        delete dataMap;
+    }
+    EXPECT_EQ(factory.CreateDataMap(-1), nullptr);
+    EXPECT_EQ(factory.CreateDataMap(1000), nullptr);
+}
+
+TEST(EntityFactory, KnowsTheTagsOfGroupsAndWorlds) {
+    CZEntityFactory factory;
+    RegisterSceneClasses(factory);
+    for (const int tag : {kZTagCompositeObject, kZTagCompositeObjectShared}) {
+        CZObject* object = nullptr;
+        ASSERT_EQ(factory.CreateObjectFromTag(tag, &object), kZDone);
+        EXPECT_EQ(object->GetChunkBeginTag(), tag);
+        delete object;
+    }
+
+    CZObject* object = reinterpret_cast<CZObject*>(1);
+    EXPECT_EQ(factory.CreateObjectFromTag(kZTagWorld, &object), kZBadArguments);
+    EXPECT_EQ(object, reinterpret_cast<CZObject*>(1));
+    EXPECT_EQ(factory.CreateObjectFromTag(kZTagUniverse, &object), kZDone);
+    EXPECT_EQ(object, nullptr);
+}
+
+TEST(EntityAddress, FindsWhatIsBeingLoadedAndTheClock) {
+    CZLoadFramework framework;
+    CZInterfacePersister& persister = *framework.persister;
+    EXPECT_EQ(persister.FindEntityByAddr(kZClockAddress), framework.clock);
+    EXPECT_EQ(uint32_t(kZClockAddress), 0xFFD20000u);
+
+    // A framework for authoring keeps the tables of a load.
+    framework.modeFlag = true;
+    ASSERT_EQ(framework.Load(GetSmallestScene()), kZDone);
+    CZWorld* world = framework.GetWorld();
+    EXPECT_EQ(persister.FindEntityByAddr(ZWorldAddress(0)), world);
+    EXPECT_EQ(persister.FindEntity(0, kZKindDataMap, 0), world->GetDataMaps()[0]);
+    EXPECT_EQ(persister.FindEntity(0, kZKindProperty, 0), world->GetProperties()[0]);
+    for (const int address : {ZEntityAddress(0, kZKindDataMap, 1), ZEntityAddress(1, kZKindDataMap, 0),
+                              ZEntityAddress(0, EZEntityKind(4), 0), ZWorldAddress(1), -1})
+        EXPECT_EQ(persister.FindEntityByAddr(address), nullptr) << std::hex << address;
+
+    persister.ClearTables();
+    EXPECT_EQ(persister.FindEntity(0, kZKindDataMap, 0), nullptr);
+}
