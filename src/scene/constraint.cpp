@@ -5,6 +5,8 @@
 #include "core/persist_context.h"
 #include "core/status.h"
 #include "core/vectors.h"
+#include "scene/full_ks.h"
+#include "scene/object.h"
 
 bool CZConstraint::IsKindOf(int classId) const {
     return classId == kZClassConstraint || CZMixableProcessor::IsKindOf(classId);
@@ -64,4 +66,26 @@ void CZConstraint::ComputeGizmoBox() {
 const CZBox3D& CZConstraint::GetGizmoBox() {
     if (m_gizmoBoxStale) ComputeGizmoBox();
     return m_gizmoBox;
+}
+
+float ZGetGizmoSizeBetween(const CZFullKS* a, const CZFullKS* b) {
+    float sum = 0;
+    for (const CZFullKS* state : {a, b}) {
+        CZObject* object = state ? state->GetFirstObject() : nullptr;
+        const CZBox3D* box = object ? object->GetLocalBBoxRef() : nullptr;
+        if (!box) continue;
+        CZVector3 size = box->GetSize();
+        state->TransformVectorInPlace(&size);
+        sum += size.Length();
+    }
+    return sum == 0 ? 1 : 0.15f * sum;
+}
+
+CZBox3D ZGetGizmoBoxBetween(const CZFullKS* a, const CZFullKS* b) {
+    CZBox3D box;
+    if (!a || !b) return box;
+    const float half = (b->GetPosition() - a->GetPosition()).Length() / 2;
+    box.Extend({0.05f * half, half, 0.05f * half});
+    box.Extend({-0.05f * half, -half, -0.05f * half});
+    return box;
 }

@@ -435,30 +435,12 @@ void CZPoseCns::BeginManipulation(bool* remove) {
 
 // A thin box along the line between the two objects. It stays stale: the objects may move at any time.
 void CZPoseCns::ComputeGizmoBox() {
-    m_gizmoBox.Clear();
-    if (!m_reference || !GetConstrainedKS()) return;
-    const float half = (m_reference->GetPosition() - GetConstrainedKS()->GetPosition()).Length() / 2;
-    m_gizmoBox.Extend({0.05f * half, half, 0.05f * half});
-    m_gizmoBox.Extend({-0.05f * half, -half, -0.05f * half});
-}
-
-// The gizmo is as large as the objects that it stands between.
-float CZPoseCns::GetGizmoSize() const {
-    float sum = 0;
-    for (const CZFullKS* state : {GetConstrainedKS(), m_reference}) {
-        CZObject* object = state ? state->GetFirstObject() : nullptr;
-        const CZBox3D* box = object ? object->GetLocalBBoxRef() : nullptr;
-        if (!box) continue;
-        CZVector3 size = box->GetSize();
-        state->TransformVectorInPlace(&size);
-        sum += size.Length();
-    }
-    return sum == 0 ? 1 : 0.15f * sum;
+    m_gizmoBox = ZGetGizmoBoxBetween(GetConstrainedKS(), m_reference);
 }
 
 void CZPoseCns::DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* port) {
     if (!m_reference || !GetConstrainedKS()) return;
-    const float size = GetGizmoSize();
+    const float size = ZGetGizmoSizeBetween(GetConstrainedKS(), m_reference);
     const CZVector3& position = GetConstrainedKS()->GetPosition();
     const bool positionSelected = IsPositionEnabled() && IsParamSelected(kZParamPoseCnsPositionOffset);
 

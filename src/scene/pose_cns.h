@@ -113,9 +113,6 @@ public:
     void Recapture() override;
     void BeginManipulation(bool* remove) override;
     void ComputeGizmoBox() override;
-
-private:
-    float GetGizmoSize() const;
 };
 
 // Ties an object to its group, in what nothing else drives.

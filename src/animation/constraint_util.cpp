@@ -1,0 +1,47 @@
+#include "animation/constraint_util.h"
+
+#include <cmath>
+
+#include "core/box.h"
+#include "core/orientation.h"
+#include "scene/full_ks.h"
+
+void ZSetAxisPreset(int preset, CZVector3* axis) {
+    if (preset >= 0 && preset < 6)
+        *axis = ZGetBoxFaceNormal(preset);
+    else if (preset == 6 && ZFindBoxFace(*axis) < 6)
+        *axis = {1, 1, 1};
+}
+
+bool ZMakeFrameFromUp(const CZVector3& along, const CZVector3& up, CZOrientation* frame) {
+    CZVector3 side;
+    side.SetCross(along, up);
+    side.Normalize();
+    if (!(std::fabs(1 - side.Length()) <= 0.001f)) return false;
+    CZVector3 leveled;
+    leveled.SetCross(side, along);
+    frame->SetAxes(along, leveled, side);
+    return true;
+}
+
+bool ZAimWithUp(const CZVector3& direction, const CZVector3& up, const CZVector3& axis,
+                const CZVector3& upAxis, CZOrientation* orientation) {
+    CZVector3 unitAxis = axis;
+    unitAxis.Normalize();
+    CZOrientation target;
+    CZOrientation own;
+    if (!ZMakeFrameFromUp(direction, up, &target) || !ZMakeFrameFromUp(unitAxis, upAxis, &own)) return false;
+    orientation->SetRelative(target, own);
+    return true;
+}
+
+bool ZAimShortestWay(CZFullKS& state, const CZVector3& axis, const CZVector3& direction,
+                     CZOrientation* orientation) {
+    if (axis.Equals({0, 0, 0}) || direction.Equals({0, 0, 0})) return false;
+    CZVector3 present = axis;
+    state.TransformVectorInPlace(&present);
+    CZOrientation turn;
+    turn.SetRotationBetween(present, direction);
+    orientation->SetProduct(turn, state.GetOrientation());
+    return true;
+}

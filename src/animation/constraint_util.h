@@ -1,0 +1,32 @@
+// What several constraints share: axes chosen by number, and turning an object so that one of its axes
+// points somewhere.
+#pragma once
+
+class CZFullKS;
+class CZOrientation;
+struct CZVector3;
+
+// Which "up" keeps an aimed object from rolling.
+enum EZCurveUpMode : int {
+    kZUpNone = 0,
+    kZUpTowardPoint = 1,
+    kZUpAlongVector = 2,
+};
+
+// An axis as a parameter: 0 to 5 for +X, +Y, +Z, -X, -Y, -Z, and 6 for any other (ZFindBoxFace reads it).
+// Writing 6 leaves the presets, and does nothing when the axis is none of them. Other numbers are ignored.
+void ZSetAxisPreset(int preset, CZVector3* axis);
+
+// The frame whose X axis is the unit vector along and whose Y axis lies as near to up as that allows;
+// false, with nothing written, when they are parallel or one is zero.
+bool ZMakeFrameFromUp(const CZVector3& along, const CZVector3& up, CZOrientation* frame);
+
+// The orientation in which the object's axis points along the unit vector direction, and its upAxis as
+// near to up as that allows; false, with nothing written, when either pair is parallel.
+bool ZAimWithUp(const CZVector3& direction, const CZVector3& up, const CZVector3& axis,
+                const CZVector3& upAxis, CZOrientation* orientation);
+
+// The object's present orientation, turned the shortest way that brings its axis onto the direction.
+// False, with nothing written, when one of the two is zero.
+bool ZAimShortestWay(CZFullKS& state, const CZVector3& axis, const CZVector3& direction,
+                     CZOrientation* orientation);
