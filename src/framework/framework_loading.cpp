@@ -91,8 +91,7 @@ void CZFramework::RetargetKSAnimDrivers(CZObject* object, CZObject* reference) {
     if (!reference->IsCompositeObject() || !object->GetKS() ||
         static_cast<const CZCompositeObject*>(reference)->GetMembershipMode() != kZMembershipExclusive)
         return;
-    constexpr int kMixerPriorityAnimation = 5000;
-    for (const int priority : {int(kZMixerPriorityNormal), kMixerPriorityAnimation}) {
+    for (const int priority : {kZMixerPriorityNormal, kZMixerPriorityTurn}) {
         const CZPoseMixer* mixer = GetPoseMixer(object->GetKS(), priority, false);
         if (!mixer) continue;
 

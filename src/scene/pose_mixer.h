@@ -19,7 +19,11 @@ class CZKSSnapshot;
 constexpr int kZMixerPriorityGroup = 1000;  // group constraints and one-shot edits
 constexpr int kZMixerPriorityNormal = 2000;
 constexpr int kZMixerPriorityBounds = 4000;
-constexpr int kZMixerPriorityOrient = 6000;
+constexpr int kZMixerPriorityTurn = 5000;    // what animates orientations
+constexpr int kZMixerPriorityOrient = 6000;  // constraints that turn their object
+constexpr int kZMixerPriorityPhysics = 8000;
+constexpr int kZPriorityChain = 9000;  // what solves kinematic chains: it writes joints, and no mixer
+constexpr int kZMixerPriorityJoint = 10000;
 
 // What feeders name as their outputs. The offset forms never match the absolute ones.
 enum EZMixChannel : int {
