@@ -8,9 +8,10 @@
 #include "entity/processor.h"
 
 class CZFullKS;
+class CZObject;
 class CZOrientation;
 class CZParamValue;
-class CZVector3;
+struct CZVector3;
 
 // What a constraint leaves to its object.
 enum EZFreedom : int {
@@ -42,6 +43,9 @@ public:
     virtual void BeginManipulation(bool* remove);
     virtual void EndManipulation() {}
     virtual void ComputeGizmoBox();
+    // How far an object that the constraint places can be moved along each of its axes, towards minus and
+    // towards plus; false when it can't tell.
+    virtual bool GetMoveLimits(CZObject* object, CZVector3* minFree, CZVector3* maxFree) { return false; }
     // A joint that a kinematic chain solves doesn't count as a driver of its bone.
     virtual bool IsOwnedByChain() const { return false; }
 

@@ -10,6 +10,7 @@
 #include "entity/universe_mgr.h"
 #include "scene/box_helpers.h"
 #include "scene/composite_object.h"
+#include "scene/constraint.h"
 #include "scene/full_ks.h"
 #include "scene/macro_object_info.h"
 #include "scene/pose_lookup.h"
@@ -112,6 +113,15 @@ bool ZComputeFreeSpace(CZObject* object, const CZObjectPtrFArray& objects, float
 }
 
 void ZGetObjectFreeSpace(CZObject* object, CZVector3* minFree, CZVector3* maxFree) {
+    // A constraint that places the object among others on a curve knows what is left of the curve.
+    CZConstraint* curve = object->GetKS() ? ZGetCurveCns(object->GetKS()) : nullptr;
+    const CZFullKS* placed = curve ? curve->GetConstrainedKS() : nullptr;
+    if (placed && placed != object->GetKS()) {
+        if (!object->IsVisible() || !curve->GetMoveLimits(object, minFree, maxFree))
+            *minFree = *maxFree = {-1, -1, -1};
+        return;
+    }
+
     IZUniverseMgr* framework = object->GetFramework();
     const CZObjectPtrFArray* objects = framework ? framework->GetMacroObjects() : nullptr;
     if (objects && ZComputeFreeSpace(object, *objects, framework->GetLengthTolerance(), minFree, maxFree))

@@ -62,10 +62,10 @@ CZGroupCns* ZGetGroupCns(const CZFullKS* state) {
     return static_cast<CZGroupCns*>(FindFeeder(state, kZMixerPriorityGroup, kZClassGroupCns));
 }
 
-CZCurveCns* ZGetCurveCns(const CZFullKS* state) {
+CZConstraint* ZGetCurveCns(const CZFullKS* state) {
     CZProcessor* constraint = FindFeeder(state, kZMixerPriorityOrient, kZClassCurveCns);
     if (!constraint) constraint = FindFeeder(state, kZMixerPriorityNormal, kZClassCurveCns);
-    return reinterpret_cast<CZCurveCns*>(constraint);  // a processor by its only base
+    return static_cast<CZConstraint*>(constraint);
 }
 
 void ZCollectJointConstraints(const CZFullKS* state, CZFlexArray<CZConstraint*>* constraints) {

@@ -3,7 +3,6 @@
 #pragma once
 
 class CZConstraint;
-class CZCurveCns;
 class CZFullKS;
 class CZGroupCns;
 class CZObject;
@@ -19,7 +18,7 @@ class CZFlexArray;
 // Null when there is none.
 CZPoseMixer* ZFindPoseMixer(const CZFullKS* state, int priority);
 CZGroupCns* ZGetGroupCns(const CZFullKS* state);  // the one that keeps an object in its group
-CZCurveCns* ZGetCurveCns(const CZFullKS* state);
+CZConstraint* ZGetCurveCns(const CZFullKS* state);  // the one that keeps it on a curve
 
 // Append to the list: the joints, and the constraints that snapping made.
 void ZCollectJointConstraints(const CZFullKS* state, CZFlexArray<CZConstraint*>* constraints);

@@ -10,7 +10,7 @@
 #include "scene/null_object.h"
 #include "scene/pose_cns.h"
 #include "scene/pose_mixer.h"
-#include "scene/sticky_constraints.h"
+#include "animation/sticky_constraints.h"
 #include "support/framework_stub.h"
 #include "support/near.h"
 

@@ -1,4 +1,4 @@
-#include "scene/sticky_constraints.h"
+#include "animation/sticky_constraints.h"
 
 #include "entity/universe_mgr.h"
 #include "scene/full_ks.h"

@@ -1,0 +1,40 @@
+// Pushes a polygon in the plane out of another one, or back into it.
+//
+// Both polygons are given in a common frame, of which x and y count, and run counter-clockwise. A push
+// depends on nothing but the polygons and the mode; a collider that is kept saves the allocations.
+#pragma once
+
+#include <vector>
+
+#include "core/vectors.h"
+
+class CZFootprintCollider {
+public:
+    // Whether the moving polygon has to end up inside the obstacle instead of outside.
+    void SetInsideMode(bool inside) { m_inside = inside; }
+
+    // The way that frees the moving polygon. The size is that of its object: what lies wholly on the wrong
+    // side is pushed beyond the border by a thousandth of it.
+    void ComputePushOut(const CZVector3* moving, int movingCount, float size, const CZVector3* obstacle,
+                        int obstacleCount, CZVector3* push);
+
+private:
+    struct Polygon {
+        std::vector<CZVector3> points;
+        std::vector<char> wrong;         // whether the point is where it may not be
+        std::vector<CZVector3> anchors;  // of each edge: where it leaves the wrong side
+
+        int GetCount() const { return int(points.size()); }
+        void Classify(int wrongClass, const Polygon& other);
+        bool FindWayOut(int vertex, CZVector3* direction) const;
+    };
+
+    bool Pass(float size, CZVector3* push);
+    CZVector3 FindWayForVertex(int vertex) const;
+    CZVector3 FindWayForWhole(float size, float* squared) const;
+    CZVector3 FindWayForCorner(int corner) const;
+
+    bool m_inside = false;
+    Polygon m_moving;
+    Polygon m_obstacle;
+};
