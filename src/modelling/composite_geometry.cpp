@@ -198,6 +198,8 @@ const CZBox3D& CZCompositeGeom::GetBoundingBox() {
 
 void CZCompositeGeom::ComputeChildrenBox(int mode, CZBox3D* box) const {
     box->Clear();
+    // Objects are placed in the world, the group's box in its own frame.
+    const CZFullKS* frame = m_object ? m_object->GetKS() : nullptr;
     for (int i = 0; m_object && i < m_object->GetChildCount(); i++) {
         CZObject* child = m_object->GetChildAt(i);
         if (!IsShown(*child) || !child->GetKS()) continue;
@@ -208,7 +210,7 @@ void CZCompositeGeom::ComputeChildrenBox(int mode, CZBox3D* box) const {
         }
         CZBox3D childBox;
         child->GetLocalBBox(mode, &childBox);
-        ZExtendBoxByTransformedBox(&childBox, *child->GetKS(), box);
+        ZExtendBoxByTransformedBox(&childBox, *child->GetKS(), box, frame);
     }
 }
 

@@ -169,7 +169,7 @@ const CZMatrix4& CZCamera::GetInverseProjection(const CZRect* viewport) {
     const Frustum b = GetFrustum(*this, m_pixelOffsetOn ? &m_pixelOffset : nullptr, viewport);
     const float n = m_near;
     const float f = m_far;
-    if (f == 0 || n == 0) return m_inverseProjection;
+    if (!m_orthographic && (f == 0 || n == 0)) return m_inverseProjection;
 
     m_inverseProjection.SetZero();
     float* e = m_inverseProjection.e;

@@ -87,7 +87,7 @@ public:
     // Moves with every change of the pose; moves with the scale only.
     int GetChangeCount() const { return m_changeCount; }
     int GetScaleChangeCount() const { return m_scaleChangeCount; }
-    // For the pose owner, which takes a change back that was too small to matter.
+    // For a pose owner that takes back a change, and an object that goes on with this state.
     void RestoreChangeCounts(int changeCount, int scaleChangeCount);
 
     // A value equal to the present one changes nothing.

@@ -1,5 +1,6 @@
 #include "scene/object.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "core/box.h"
@@ -71,7 +72,14 @@ bool CZObject::HasAncestor(const CZObject* other) const {
 void CZObject::SetKS(CZFullKS* state) {
     MarkLoaded();
     if (state == m_ks) return;
-    if (m_ks) m_ks->RemoveOwner(m_ks->FindOwner(this));
+    if (m_ks) {
+        // Whoever remembers the counts of the old state finds that the object has moved.
+        if (state)
+            state->RestoreChangeCounts(
+                std::max(state->GetChangeCount(), m_ks->GetChangeCount()) + 1,
+                std::max(state->GetScaleChangeCount(), m_ks->GetScaleChangeCount()) + 1);
+        m_ks->RemoveOwner(m_ks->FindOwner(this));
+    }
     m_ks = state;
     if (m_ks) m_ks->AddOwner(this);
 }

@@ -73,6 +73,12 @@ bool CZShape::IsPrimaryGeometryOwner() const {
     return m_geometry && m_geometry->GetFirstOwner() == this;
 }
 
+// A pending rebuild tells the first owner of the new vertices, so it must be over before a shape becomes that
+// and counts them all.
+static void BringUpToDate(CZGeometry* geometry) {
+    CZGeometryAccess(geometry, kZGeomReadTopology).Close();
+}
+
 // Counts the vertices of the geometry into, or out of, the groups above.
 void CZShape::CountVertices(bool add) {
     if (GetParentCount() == 0) return;
@@ -84,7 +90,9 @@ void CZShape::CountVertices(bool add) {
 
 void CZShape::DetachGeometry() {
     if (!m_geometry) return;
+    ReleaseShader();  // its buffers are the geometry's
     const bool wasPrimary = IsPrimaryGeometryOwner();
+    if (wasPrimary && m_geometry->GetOwnerCount() > 1) BringUpToDate(m_geometry);
     if (wasPrimary) CountVertices(false);
     CZGeometry* geometry = m_geometry;
     geometry->RemoveOwner(geometry->FindOwner(this));
@@ -100,6 +108,7 @@ void CZShape::SetGeometry(CZGeometry* geometry) {
         ClearGeometry();
         return;
     }
+    if (GetParentCount() > 0) BringUpToDate(geometry);
     CZGeometry* old = m_geometry;
     DetachGeometry();
     m_geometry = geometry;

@@ -70,6 +70,10 @@ void CZWorld::AddObject(CZObject* object) {
     ZAppend(&m_objects, object);
     RegisterMacroObject(object);
     object->SetWorldIndex(GetWorldIndex());
+
+    // What was made a macro object before brings its information along.
+    CZMacroObjectInfo* info = object->GetMacroObjectInfo();
+    if (info && info->GetWorldIndex() == kZNoWorld) AddProperty(info);
 }
 
 void CZWorld::AddProperty(CZProperty* property) {

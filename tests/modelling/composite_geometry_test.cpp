@@ -100,7 +100,7 @@ TEST_F(CompositeGeometry, BoundsWhatIsVisible) {
     right->GetKS()->SetPosition({5, 0, 0});
     group->AddChild(left);
     group->AddChild(right);
-    EXPECT_TRUE(geometry->GetBoundingBox().NearlyEquals({{-5.5f, -0.5f, -0.5f}, {5.5f, 0.5f, 0.5f}}, 1e-5f));
+    EXPECT_TRUE(geometry->GetBoundingBox().NearlyEquals({{-5.5f, -0.5f, -9.5f}, {5.5f, 0.5f, -8.5f}}, 1e-5f));
     const CZBoundingSphere& sphere = geometry->GetBoundingSphere();
     EXPECT_TRUE(sphere.centre.NearlyEquals({0, 0, 0}, 1e-5f));
     EXPECT_NEAR(sphere.radius, 5 + 0.866f, 1e-3);

@@ -82,6 +82,14 @@ TEST_F(CameraTest, FindsPointsOnTheScreenAndBack) {
         ASSERT_TRUE(camera->ProjectOntoViewPlane(lower, {0, 0, 0}, &lower));
         EXPECT_NEAR(lower.z, 0, 1e-4f);
     }
+
+    // A view from the side can begin at the camera itself.
+    camera->SetOrthographic(true);
+    camera->SetNearDistance(0);
+    CZVector3 p;
+    ASSERT_TRUE(camera->ScreenToWorldInViewport(480, 239, viewport, &p));
+    EXPECT_NEAR(p.x, camera->GetViewHeight() * camera->GetEffectiveAspect() / 4, 1e-3f);
+    EXPECT_NEAR(p.z, 10, 1e-3f);
 }
 
 TEST_F(CameraTest, KeepsVerticalLinesVertical) {

@@ -214,6 +214,13 @@ TEST_F(ObjectTest, NumbersMacroObjectsForLife) {
     EXPECT_EQ(objects[3]->GetMacroObjectInfo()->GetMoid(), 3);
     EXPECT_EQ(world->GetMacroObject(-1), nullptr);
     EXPECT_EQ(world->GetMacroObject(5), nullptr);
+
+    // What an object has become before it joins the world is stored with it.
+    auto* early = m_framework.Make<CZNullObject>();
+    early->SetMacroObject(true);
+    m_framework.AddObjectToWorld(early, m_world);
+    EXPECT_GE(world->GetProperties().IndexOf(early->GetMacroObjectInfo()), 0);
+    EXPECT_EQ(early->GetMacroObjectInfo()->GetWorldIndex(), m_world);
 }
 
 TEST_F(ObjectTest, LeavesOldStates) {

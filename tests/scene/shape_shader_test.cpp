@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <memory>
 #include <string>
 
 #include "geometry/mesh_fixture.h"
@@ -296,6 +297,14 @@ TEST_F(ShapeShader, BuffersStayUntilTheMeshChanges) {
         scene.LookFrom({1, 2, 3});
         EXPECT_EQ(count(), 0) << "the graphics card finds the silhouettes";
     }
+
+    // A new mesh that lies where the old one was, with the same history, gets buffers of its own.
+    box->ClearGeometry();
+    std::destroy_at(mesh);
+    std::construct_at(mesh)->SetNormalMode(kZNormalsFaceted);
+    mesh->SetFramework(&scene.framework);
+    box->SetGeometry(mesh);
+    EXPECT_GT(count(), 0);
     mesh->SetParamFloat(kZParamCubeSizeZ, 0, 3);
     EXPECT_GT(count(), 0);
     EXPECT_EQ(count(), 0);

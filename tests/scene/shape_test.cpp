@@ -9,9 +9,11 @@
 #include "core/hit_differentials.h"
 #include "core/scalar.h"
 #include "core/status.h"
+#include "geometry/mesh_primitives.h"
 #include "geometry/mesh_surface.h"
 #include "material/material.h"
 #include "modelling/composite_geometry.h"
+#include "scene/camera.h"
 #include "scene/composite_object.h"
 #include "scene/full_ks.h"
 #include "scene/light_source_info.h"
@@ -94,6 +96,19 @@ TEST_F(ShapeTest, ASphereHoldsItsMeshAndMovesWithIt) {
         mesh->SetVertexPosition(0, {50, 0, 0});
     }
     EXPECT_GT(shape->GetBoundingSphere()->radius, 20);
+
+    // Another state places it anew, however often it has changed itself.
+    auto* camera = m_framework.Make<CZCamera>();
+    camera->SetKS(m_framework.Make<CZFullKS>());
+    CZFullKS* states[] = {m_framework.Make<CZFullKS>(), m_framework.Make<CZFullKS>()};
+    for (int i = 0; i < 2; i++) {
+        states[i]->SetPosition({100 + 100.0f * float(i), 0, 0});
+        shape->SetKS(states[i]);
+        CZVector3 centre;
+        states[i]->TransformPoint(mesh->GetBoundingBox().GetCenter(), &centre);
+        EXPECT_LT(CZVector3::Distance(shape->GetBoundingSphere()->centre, centre), 20);
+        EXPECT_EQ(shape->GetDistanceToCamera(camera), 100 + 100.0f * float(i));
+    }
 }
 
 TEST_F(ShapeTest, AnEmptyShapeHasEmptyBounds) {
@@ -129,6 +144,16 @@ TEST_F(ShapeTest, CountsSharedVerticesOnce) {
     m_framework.Delete(second);
     EXPECT_EQ(counts(), (std::vector<int>{3, 0, 3}));
     EXPECT_EQ(mesh->GetOwnerCount(), 0);
+
+    // So does one that is built only when somebody reads it, here when a shape takes it over.
+    auto* sphere = m_framework.Make<CZMeshSphere>();
+    first->SetGeometry(sphere);
+    EXPECT_EQ(counts(), std::vector<int>({sphere->GetVertexCount(), 0, sphere->GetVertexCount()}));
+    CZShape* outside = AddShape(m_framework.Make<CZMeshSphere>());
+    first->SetGeometry(outside->GetGeometry());
+    outside->ClearGeometry();
+    EXPECT_EQ(counts(), std::vector<int>({sphere->GetVertexCount(), 0, sphere->GetVertexCount()}));
+
     m_framework.Delete(b);
     EXPECT_EQ(outer->GetCompositeGeom()->GetVertexCount(), 0);
     EXPECT_EQ(first->GetParentCount(), 0);
