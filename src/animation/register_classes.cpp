@@ -1,5 +1,6 @@
 #include "animation/register_classes.h"
 
+#include "animation/curve_cns.h"
 #include "entity/entity_factory.h"
 #include "scene/full_ks.h"
 #include "scene/pose_cns.h"
@@ -10,4 +11,5 @@ void RegisterAnimationClasses(CZEntityFactory& factory) {
     factory.Register<CZPoseMixer>(kZClassPoseMixer);
     factory.Register<CZPoseCns>(kZClassPoseCns);
     factory.Register<CZGroupCns>(kZClassGroupCns);
+    factory.Register<CZCurveCns>(kZClassCurveCns);
 }

@@ -1,4 +1,5 @@
 // Putting loaded objects in the place, or beside, of objects that the scene has.
+#include "animation/curve_cns.h"
 #include "entity/download_request.h"
 #include "entity/load_host.h"
 #include "geometry/mesh_surface.h"
@@ -59,6 +60,12 @@ void ApplyMaterial(CZObject* root, CZMaterial* material) {
     });
 }
 
+// A curve along which the children of a group stand takes a new child by itself.
+bool PlacesChildren(const CZConstraint* constraint) {
+    return constraint->IsKindOf(kZClassCurveCns) &&
+           static_cast<const CZCurveCns*>(constraint)->IsMultiObject();
+}
+
 // Ties an object to whatever another one is tied to.
 void CopyPoseConstraints(const CZObject* from, const CZObject* to) {
     if (!from->GetKS() || !to->GetKS()) return;
@@ -70,7 +77,8 @@ void CopyPoseConstraints(const CZObject* from, const CZObject* to) {
         for (CZProcessor* processor : mixer->GetDrivers())
             if (processor->IsConstraint()) constraints.push_back(static_cast<CZConstraint*>(processor));
     }
-    for (CZConstraint* constraint : constraints) constraint->CloneFor(to->GetKS());
+    for (CZConstraint* constraint : constraints)
+        if (!PlacesChildren(constraint)) constraint->CloneFor(to->GetKS());
 }
 
 // Puts "_" in front of the names, which belong to the older objects.

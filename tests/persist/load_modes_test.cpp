@@ -1,4 +1,5 @@
 // The five ways in which a stream joins a scene.
+#include "animation/curve_cns.h"
 #include "behavior/time_sensor.h"
 #include "entity/action_trigger.h"
 #include "entity/behavior.h"
@@ -298,10 +299,17 @@ TEST(LoadModes, AttachPutsTheRootInThePlaceOfAnObject) {
     CZShape* target = scene.AddShape("Target", "OldMesh", 1, room);
     target->GetKS()->SetPosition({4, 5, 6});
     target->GetKS()->SetScale({2, 2, -2});
+    // What places the children of the group isn't copied for the new one.
+    auto* curve = static_cast<CZCurveCns*>(scene.CreateProcessor(kZClassCurveCns));
+    curve->Attach(room->GetKS(), nullptr, scene.GetPoseMixer(room->GetKS(), 2000, true));
+    curve->SetParamBool(kZParamCurveCnsMultiObject, true);
+    scene.AddProcessor(curve, true);
     Attacher attacher;
     attacher.target.SetEntity(target);
     const auto request = MakeRequest(kZReaderModeAttach, &attacher);
     ASSERT_EQ(LoadWith(scene, WriteSceneStream(&source), request.Get()), kZDone);
+    for (const CZProcessor* processor : scene.GetWorld()->GetProcessors())
+        EXPECT_TRUE(processor == curve || !processor->IsConstraint());
 
     EXPECT_EQ(attacher.root, scene.Find("Root"));
     EXPECT_THAT(scene.GetNames(room), ElementsAre("Root"));

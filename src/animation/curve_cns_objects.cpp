@@ -1,0 +1,388 @@
+// Several objects along one curve.
+#include "animation/curve_cns_objects.h"
+
+#include <algorithm>
+#include <cfloat>
+#include <cmath>
+
+#include "animation/curve_cns.h"
+#include "core/status.h"
+#include "entity/universe_mgr.h"
+#include "modelling/subdiv_curve.h"
+#include "scene/box_helpers.h"
+#include "scene/composite_object.h"
+#include "scene/free_space.h"
+#include "scene/full_ks.h"
+#include "scene/pose_mixer.h"
+
+constexpr float kSamePlace = 0.0001f;     // in control points
+constexpr float kSmallestStep = 0.0001f;  // along the curve
+constexpr float kMostSteps = 10000;
+constexpr float kOverlapPart = 0.0001f;   // of a box, up to which boxes may overlap
+constexpr float kStraight = 0.08726646f;  // 5 degrees
+
+CZCurveCnsedObjInfo::CZCurveCnsedObjInfo(CZObject* newObject, CZPoseMixer* newMixer)
+    : object(newObject),
+      state(newObject->GetKS()),
+      mixer(newMixer),
+      inversePlacement(newObject->GetKS()->GetInverseMatrix()),
+      visible(newObject->IsVisible()) {}
+
+CZObject* CZCurveCnsedObjInfo::GetObject() const {
+    return static_cast<CZObject*>(object.GetEntity());
+}
+
+CZFullKS* CZCurveCnsedObjInfo::GetKS() const {
+    return static_cast<CZFullKS*>(state.GetEntity());
+}
+
+CZPoseMixer* CZCurveCnsedObjInfo::GetMixer() const {
+    return static_cast<CZPoseMixer*>(mixer.GetEntity());
+}
+
+// ---- The list
+
+CZCompositeObject* CZCurveCns::GetGroup() const {
+    CZObject* object = m_state ? m_state->GetFirstObject() : nullptr;
+    return object && object->IsCompositeObject() ? static_cast<CZCompositeObject*>(object) : nullptr;
+}
+
+int CZCurveCns::CountLiveInfos() const {
+    return int(
+        std::count_if(m_infos.begin(), m_infos.end(), [](const auto& info) { return info->IsAlive(); }));
+}
+
+CZCurveCns::Info* CZCurveCns::GetLiveInfo(int index) const {
+    for (const auto& info : m_infos)
+        if (info->IsAlive() && index-- == 0) return info.get();
+    return nullptr;
+}
+
+CZCurveCns::Info* CZCurveCns::FindInfo(const CZEntity* stateOrMixer) const {
+    for (const auto& info : m_infos)
+        if (stateOrMixer &&
+            (info->state.GetEntity() == stateOrMixer || info->mixer.GetEntity() == stateOrMixer))
+            return info.get();
+    return nullptr;
+}
+
+void CZCurveCns::InsertInfo(CZObject* child, size_t index) {
+    CZPoseMixer* mixer = GetFramework()->GetPoseMixer(child->GetKS(), m_priority, true);
+    m_infos.insert(m_infos.begin() + ptrdiff_t(index), std::make_unique<Info>(child, mixer));
+    child->GetKS()->AddInputUser(this);
+    if (mixer) mixer->AddDriver(this);
+}
+
+void CZCurveCns::RemoveInfo(size_t index, bool dropMixers) {
+    // Out of the list first: dropping mixers asks the constraint for its slots.
+    const std::unique_ptr<Info> info = std::move(m_infos[index]);
+    m_infos.erase(m_infos.begin() + ptrdiff_t(index));
+    if (info->GetKS()) info->GetKS()->RemoveInputUser(this);
+    if (info->GetMixer()) info->GetMixer()->RemoveDriver(this);
+    if (dropMixers && info->GetKS()) GetFramework()->DeleteUnusedPoseMixers(info->GetKS());
+}
+
+void CZCurveCns::RemoveAllInfos(bool dropMixers) {
+    while (!m_infos.empty()) RemoveInfo(m_infos.size() - 1, dropMixers);
+}
+
+// One record for each child that has a place, in the order of the group.
+bool CZCurveCns::SyncInfos() {
+    const CZCompositeObject* group = m_settings.multiObject ? GetGroup() : nullptr;
+    bool changed = false;
+    for (size_t i = m_infos.size(); i-- > 0;) {
+        const Info& info = *m_infos[i];
+        if (group && info.IsAlive() && info.GetObject()->GetKS() == info.GetKS() &&
+            group->IndexOfChild(info.GetObject()) >= 0)
+            continue;
+        RemoveInfo(i, true);
+        changed = true;
+    }
+    if (!group) return changed;
+
+    size_t count = 0;
+    for (CZObject* child : group->GetChildren()) {
+        if (!child->GetKS()) continue;
+        if (count == m_infos.size() || m_infos[count]->GetObject() != child) {
+            InsertInfo(child, count);
+            changed = true;
+        }
+        count++;
+    }
+    while (m_infos.size() > count) RemoveInfo(m_infos.size() - 1, true);
+    return changed;
+}
+
+// ---- The update
+
+int CZCurveCns::UpdateObjects() {
+    const bool listChanged = SyncInfos();
+    if (HasCurve()) {
+        const bool curveChanged = NoticeCurveChange();
+        for (const auto& info : m_infos) NoticeChanges(*info, curveChanged);
+        if (m_settings.keepApart)
+            PlaceApart();
+        else
+            for (const auto& info : m_infos)
+                if (info->visible) info->place = PlaceAt(*info, info->place.param);
+        for (const auto& info : m_infos) SubmitPlace(*info);
+    }
+    if (listChanged) TellSlotsChanged();
+    return kZDone;
+}
+
+bool CZCurveCns::NoticeCurveChange() {
+    const int positions = m_curve->GetPositionChangeCount(), topology = m_curve->GetTopologyChangeCount();
+    const int pose = m_target->GetChangeCount();
+    const bool changed = positions != m_seenPositions || topology != m_seenTopology || pose != m_seenPose;
+    m_seenPositions = positions;
+    m_seenTopology = topology;
+    m_seenPose = pose;
+    return changed;
+}
+
+// Whatever may have moved an object into another one has it placed again.
+void CZCurveCns::NoticeChanges(Info& info, bool curveChanged) {
+    const bool visible = info.GetObject()->IsVisible();
+    if (m_settings.keepApart && visible) {
+        bool changed = curveChanged || !info.visible;
+        if (info.localBox.IsEmpty() || !m_settings.cacheBoxes) {
+            const CZBox3D box = TakeLocalBox(info);
+            changed |= !box.NearlyEquals(info.localBox, 0.00001f);
+            info.localBox = box;
+        }
+        if (changed) {
+            info.needsPlacement = true;
+            info.lastFreeParam = -1;
+        }
+    }
+    info.visible = visible;
+
+    const float param = FindNearest(info.GetKS()->GetPosition(), false);
+    if (std::fabs(param - info.place.param) < kSamePlace) return;
+    info.place.param = param;
+    info.needsPlacement = m_settings.keepApart;
+}
+
+// A group that is being dragged is still measured where it was: its box has to come along.
+CZBox3D CZCurveCns::TakeLocalBox(const Info& info) const {
+    const CZBox3D* own = info.GetObject()->GetLocalBBoxRef();
+    if (!own) return {};
+    if (own->IsEmpty() || info.localBox.IsEmpty() || !info.GetObject()->IsCompositeObject() ||
+        !GetFramework()->WasMovedByManipulator(info.GetObject()))
+        return *own;
+    CZMatrix4 carried;
+    carried.SetProduct(info.GetKS()->GetMatrix(), info.inversePlacement);
+    CZBox3D box;
+    ZTransformBox(*own, carried, &box);
+    return box;
+}
+
+void CZCurveCns::SubmitPlace(Info& info) {
+    const CZFullKS& state = *info.GetKS();
+    if (!info.visible) {
+        info.inversePlacement = state.GetInverseMatrix();
+        return;
+    }
+    info.inversePlacement.SetInverseTransform(info.place.position, info.place.orientation, state.GetScale());
+    info.GetMixer()->AddPosition(info.place.position, GetWeight());
+    if (m_settings.orient) info.GetMixer()->AddOrientation(info.place.orientation, GetWeight());
+}
+
+// ---- Apart from each other
+
+static bool IsFree(const CZBox3D& box, const CZBox3DPtrFArray& boxes, int* met = nullptr) {
+    int index = -1;
+    const bool overlaps = ZFindOverlappingBox(box, boxes, kOverlapPart, &index);
+    if (met) *met = index;
+    return !overlaps;
+}
+
+void CZCurveCns::PlaceApart() {
+    // What stands well stays there; the others look for a place among them, one after the other.
+    CZBox3DPtrFArray boxes;
+    for (const auto& info : m_infos) {
+        if (!info->visible || info->needsPlacement || info->localBox.IsEmpty()) continue;
+        info->place = PlaceAt(*info, info->place.param);
+        boxes.Add(&info->place.box);
+    }
+    for (const auto& info : m_infos) {
+        if (!info->visible || !info->needsPlacement) continue;
+        info->place = PlaceAt(*info, info->place.param);
+        if (info->localBox.IsEmpty()) continue;
+        info->needsPlacement = !PlaceAmong(*info, boxes);
+        boxes.Add(&info->place.box);
+    }
+}
+
+// False when there is no free place: then the object stays where it was last, and tries again.
+bool CZCurveCns::PlaceAmong(Info& info, const CZBox3DPtrFArray& boxes) {
+    const auto take = [&](const Info::Place& place) {
+        if (!IsFree(place.box, boxes)) return false;
+        info.place = place;
+        info.lastFreeParam = place.param;
+        return true;
+    };
+    int met = -1;
+    if (IsFree(info.place.box, boxes, &met)) return take(info.place);
+
+    // Push it off the one that it meets.
+    CZVector3 push;
+    ZBoxSeparation(info.place.box, *boxes[met], &push);
+    if (take(PlaceAt(info, FindNearest(info.GetKS()->GetPosition() - push, false)))) return true;
+
+    if (m_settings.resolveOverlaps) {
+        // Back to where it was, when that is near; else on to the nearest free place.
+        if (info.lastFreeParam >= 0 && m_settings.snapBackDistance > 0) {
+            const float way =
+                std::min(m_curve->GetLengthBetween(info.place.param, info.lastFreeParam, true),
+                         m_curve->GetLengthBetween(info.place.param, info.lastFreeParam, false));
+            if (m_settings.snapBackDistance > way * GetCurveScale() &&
+                take(PlaceAt(info, info.lastFreeParam)))
+                return true;
+        }
+        Info::Place place;
+        if (FindFreePlace(info, boxes, &place)) return take(place);
+    }
+    if (info.lastFreeParam >= 0) info.place = PlaceAt(info, info.lastFreeParam);
+    return false;
+}
+
+CZCurveCns::Info::Place CZCurveCns::PlaceAt(const Info& info, float param) const {
+    Info::Place place;
+    place.param = param;
+    CZFullKS* state = info.GetKS();
+    bool oriented = false;
+    ComputeTarget(state, param, false, &place.position, &place.orientation, &oriented);
+    if (!oriented) place.orientation = state->GetOrientation();
+    CZMatrix4 pose;
+    pose.SetTransform(place.position, place.orientation, state->GetScale());
+    ZTransformBox(info.localBox, pose, &place.box);
+    return place;
+}
+
+float CZCurveCns::GetCurveScale() const {
+    const CZVector3& scale = m_target->GetScale();
+    return (std::fabs(scale.x) + std::fabs(scale.y) + std::fabs(scale.z)) / 3;
+}
+
+bool CZCurveCns::FindFreePlace(const Info& info, const CZBox3DPtrFArray& boxes, Info::Place* place) const {
+    const float step = (m_settings.searchStep > 0 ? m_settings.searchStep : 1) / GetCurveScale();
+    if (!(step >= kSmallestStep)) return false;
+    Info::Place ahead, behind;
+    const bool foundAhead = SearchFreePlace(info, boxes, step, true, &ahead);
+    const bool foundBehind = SearchFreePlace(info, boxes, step, false, &behind);
+    if (!foundAhead && !foundBehind) return false;
+    const auto wayTo = [&](const Info::Place& found, bool forward) {
+        return m_curve->GetLengthBetween(info.place.param, found.param, forward);
+    };
+    const bool goAhead = foundAhead && (!foundBehind || wayTo(ahead, true) < wayTo(behind, false));
+    *place = goAhead ? ahead : behind;
+    return true;
+}
+
+// Tries the places of a grid that starts at the control point behind the object: once around a closed
+// curve, or up to the end of an open one, that end itself, and the other end.
+bool CZCurveCns::SearchFreePlace(const Info& info, const CZBox3DPtrFArray& boxes, float step, bool forward,
+                                 Info::Place* place) const {
+    const auto isFreeAt = [&](float param) {
+        *place = PlaceAt(info, param);
+        return IsFree(place->box, boxes);
+    };
+    const int count = m_curve->GetVertexCount();
+    const bool closed = m_curve->IsClosed();
+    const float end = float(closed ? count : count - 1);
+    const float param = info.place.param, anchor = forward ? std::floor(param) : std::ceil(param);
+    const float start = std::floor(m_curve->GetLengthBetween(anchor, param, forward) / step) * step;
+    const float way = closed ? m_curve->GetLengthBetween(0, end, true)
+                             : m_curve->GetLengthBetween(anchor, forward ? end : 0, forward) - start;
+    for (float i = 1; i * step < way && i <= kMostSteps; i++)
+        if (isFreeAt(m_curve->MoveParamByLength(anchor, start + i * step, forward))) return true;
+    return !closed && (isFreeAt(forward ? end : 0) || isFreeAt(forward ? 0 : end));
+}
+
+// ---- The way that is left
+
+// The control points up to which the curve goes on straight from a place, and where they are.
+bool CZCurveCns::FindStraightStretch(float param, int* first, int* last, CZVector3 ends[2]) const {
+    if (!m_curve->IsKindOf(kZClassSubdivCurve)) return false;
+    auto* curve = static_cast<CZSubdivCurve*>(m_curve);
+    CZGeometryAccess access(curve, kZGeomReadPositions);
+    const int count = curve->GetOrderedVertexCount();
+    if (count < 2) return false;
+
+    const auto run = [&](int from, int step) {
+        const auto next = [&](int i) {
+            return curve->IsClosed() ? (i + step + count) % count : std::clamp(i + step, 0, count - 1);
+        };
+        int previous = from, end = next(from);
+        for (int i = next(end); i != end && i != from; i = next(end)) {
+            const CZVector3 corner = curve->GetOrderedVertex(end);
+            if (ZVectorAngle(corner - curve->GetOrderedVertex(previous),
+                             curve->GetOrderedVertex(i) - corner) > kStraight)
+                break;
+            previous = end;
+            end = i;
+        }
+        return end;
+    };
+    const int before = std::clamp(int(param), 0, count - 1);
+    const int behind = int(std::ceil(param));
+    *last = run(before, 1);
+    *first = run(curve->IsClosed() ? behind % count : std::clamp(behind, 0, count - 1), -1);
+    ends[0] = curve->GetOrderedVertex(*first);
+    ends[1] = curve->GetOrderedVertex(*last);
+    return true;
+}
+
+bool CZCurveCns::GetMoveLimits(CZObject* object, CZVector3* minFree, CZVector3* maxFree) {
+    if (!m_settings.multiObject || !m_settings.keepApart || !HasCurve()) return false;
+    const auto found = std::find_if(m_infos.begin(), m_infos.end(), [object](const auto& info) {
+        return info->IsAlive() && info->GetObject() == object;
+    });
+    const CZBox3D* box = object->GetLocalBBoxRef();
+    int first = 0, last = 0;
+    CZVector3 ends[2];
+    if (found == m_infos.end() || !(*found)->visible || !box || box->IsEmpty() ||
+        !FindStraightStretch((*found)->place.param, &first, &last, ends))
+        return false;
+
+    // Between the ends of the stretch, but across the plane of the curve nothing ends.
+    const CZFullKS& state = *(*found)->GetKS();
+    for (CZVector3& end : ends) state.TransformPointFrom(CZVector3(end), *m_target, &end);
+    CZVector3 lower = ends[0], upper = ends[0];
+    lower.SetMin(ends[1]);
+    upper.SetMax(ends[1]);
+    CZVector3 normal;
+    m_curve->GetPlaneNormal(&normal);
+    state.TransformNormalFromInPlace(&normal, *m_target);
+    const int across = normal.GetDominantAxis();
+    lower[across] = -FLT_MAX;
+    upper[across] = FLT_MAX;
+
+    // And between the neighbours there.
+    CZVector3 margin = box->GetSize() * kOverlapPart;
+    margin.SetMax({0.0001f, 0.0001f, 0.0001f});
+    const auto isOnStretch = [&](float param) {
+        const bool behindFirst = param >= float(first), beforeLast = param <= float(last);
+        return first <= last ? behindFirst && beforeLast : behindFirst || beforeLast;
+    };
+    for (const auto& other : m_infos) {
+        if (other == *found || !other->IsAlive() || !other->visible || !isOnStretch(other->place.param))
+            continue;
+        const CZBox3D* otherBox = other->GetObject()->GetLocalBBoxRef();
+        if (otherBox && !otherBox->IsEmpty())
+            ZCollectObstacleBounds(state, *other->GetKS(), *otherBox, box->min, box->max, margin, &lower,
+                                   &upper);
+    }
+
+    // As lengths in the world.
+    for (int axis = 0; axis < 3; axis++) {
+        const auto toWorld = [&](float room) {
+            return std::max(room, 0.0f) * std::fabs(state.GetScale()[axis]);
+        };
+        (*minFree)[axis] = lower[axis] > -FLT_MAX ? toWorld(box->min[axis] - lower[axis]) : FLT_MAX;
+        (*maxFree)[axis] = upper[axis] < FLT_MAX ? toWorld(upper[axis] - box->max[axis]) : FLT_MAX;
+    }
+    return true;
+}
