@@ -1,6 +1,10 @@
 #include "animation/register_classes.h"
 
 #include "animation/curve_cns.h"
+#include "animation/ks_anim_drivers.h"
+#include "animation/ks_edit_driver.h"
+#include "animation/shape_mixer.h"
+#include "animation/value_anim_drivers.h"
 #include "entity/entity_factory.h"
 #include "scene/full_ks.h"
 #include "scene/pose_cns.h"
@@ -12,4 +16,26 @@ void RegisterAnimationClasses(CZEntityFactory& factory) {
     factory.Register<CZPoseCns>(kZClassPoseCns);
     factory.Register<CZGroupCns>(kZClassGroupCns);
     factory.Register<CZCurveCns>(kZClassCurveCns);
+
+    factory.Register<CZKeyedAnimMap_Float>(kZClassKeyedAnimMap_Float);
+    factory.Register<CZKeyedAnimMap_Bool>(kZClassKeyedAnimMap_Bool);
+    factory.Register<CZKeyedAnimMap_Long>(kZClassKeyedAnimMap_Long);
+    factory.Register<CZKeyedAnimMap_Vct2>(kZClassKeyedAnimMap_Vct2);
+    factory.Register<CZKeyedAnimMap_Vct3>(kZClassKeyedAnimMap_Vct3);
+    factory.Register<CZKeyedAnimMap_Ori>(kZClassKeyedAnimMap_Ori);
+    factory.Register<CZKeyedAnimMap_Geom>(kZClassKeyedAnimMap_Geom);
+    factory.Register<CZKeyedAnimMap_Color>(kZClassKeyedAnimMap_Color);
+    factory.Register<CZFloatAnimDriver>(kZClassFloatAnimDriver);
+    factory.Register<CZBoolAnimDriver>(kZClassBoolAnimDriver);
+    factory.Register<CZLongAnimDriver>(kZClassLongAnimDriver);
+    factory.Register<CZVct2AnimDriver>(kZClassVct2AnimDriver);
+    factory.Register<CZVct3AnimDriver>(kZClassVct3AnimDriver);
+    factory.Register<CZOriAnimDriver>(kZClassOriAnimDriver);
+    factory.Register<CZGeomAnimDriver>(kZClassGeomAnimDriver);
+    factory.Register<CZColorAnimDriver>(kZClassColorAnimDriver);
+    factory.Register<CZKSPosAnimDriver>(kZClassKSPosAnimDriver);
+    factory.Register<CZKSOriAnimDriver>(kZClassKSOriAnimDriver);
+    factory.Register<CZKSSclAnimDriver>(kZClassKSSclAnimDriver);
+    factory.Register<CZKSEditDriver>(kZClassKSEditDriver);
+    factory.Register<CZShapeMixer>(kZClassShapeMixer);
 }

@@ -1,0 +1,345 @@
+#include "animation/anim_driver.h"
+
+#include <cfloat>
+#include <cmath>
+
+#include "core/param_value.h"
+#include "entity/clock.h"
+#include "entity/entity_refs.h"
+
+namespace {
+
+constexpr float kSmallestSpeed = 0.01f;
+constexpr float kEndTolerance = 0.0001f;
+
+// The largest values for which the bytes of a record have room.
+constexpr unsigned kInterpBound = 5;
+constexpr unsigned kModeBound = 6;
+
+}  // namespace
+
+bool CZAnimDriver::IsKindOf(int classId) const {
+    return classId == kZClassAnimDriver || CZMixableProcessor::IsKindOf(classId);
+}
+
+void CZAnimDriver::Reset() {
+    Disconnect();
+    m_timeSource = nullptr;
+    m_timeParamId = kZNoParam;
+    m_map = nullptr;
+    m_target = nullptr;
+    m_forward = true;
+    m_paused = false;
+    m_speed = 1;
+    m_startTime = m_pausedTime = m_pauseOffset = m_lastTime = 0;
+    m_interp = kZInterpLinear;
+    m_beforeMode = m_afterMode = kZAnimIgnore;
+    CZMixableProcessor::Reset();
+}
+
+// ---- Links
+
+void CZAnimDriver::Play(CZIOEntity* timeSource, int timeParamId, CZKeyedAnimMap* map, CZIOEntity* target) {
+    MarkLoaded();
+    const bool isTime = timeSource && timeSource->GetParamType(timeParamId) == kZParamTypeFloat;
+    m_timeSource = isTime ? timeSource : GetFramework()->GetClock();
+    m_timeParamId = isTime ? timeParamId : kZParamClockTime;
+    m_map = map;
+    m_target = target;
+    Connect();
+}
+
+void CZAnimDriver::Connect() {
+    if (m_timeSource) m_timeSource->AddInputUser(this);
+    if (m_target) m_target->AddDriver(this);
+    if (!m_map) return;
+    m_map->AddInputUser(this);
+    m_map->AddOwner(this);
+}
+
+void CZAnimDriver::Disconnect() {
+    if (m_timeSource) m_timeSource->RemoveInputUser(this);
+    if (m_target) m_target->RemoveDriver(this);
+    if (!m_map) return;
+    m_map->RemoveInputUser(this);
+    m_map->RemoveOwner(m_map->FindOwner(this));
+}
+
+void CZAnimDriver::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
+    if (slot == 0) {
+        *entity = m_timeSource;
+        *paramId = m_timeParamId;
+    } else if (slot == 1) {
+        *entity = m_map;
+        *paramId = kZWholeEntity;
+    } else if (slot == 2) {
+        *entity = m_target;
+        *paramId = GetTargetParamId();
+    }
+}
+
+void CZAnimDriver::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
+    if (slot != 0) return;
+    *entity = m_target;
+    *paramId = GetTargetParamId();
+}
+
+bool CZAnimDriver::DrivesParam(CZEntity* entity, int paramId) const {
+    return entity == m_target && m_target && m_target->MatchParamId(paramId, GetTargetParamId());
+}
+
+bool CZAnimDriver::DependsOnParam(CZEntity* entity, int paramId) const {
+    return (entity == m_timeSource || entity == m_map) && paramId == kZWholeEntity;
+}
+
+// ---- Streams
+
+int CZAnimDriver::WriteData(CZOStream& stream) {
+    const int status = CZMixableProcessor::WriteData(stream);
+    if (ZFailed(status)) return status;
+    const bool isClock = m_timeSource && m_timeSource->IsKindOf(kZClassClock);
+    stream.WriteFloat(m_speed);
+    stream.WriteFloat(m_startTime);
+    stream.WriteBools3(m_forward, m_additive, m_excluded);
+    stream.WriteLong(isClock ? kZNoParam : m_timeParamId);
+    stream.WriteBoundedValue(kInterpBound, unsigned(m_interp));
+    stream.WriteBoundedValue(kModeBound, unsigned(m_afterMode));
+    return stream.WriteBoundedValue(kModeBound, unsigned(m_beforeMode));
+}
+
+int CZAnimDriver::ReadData(CZIStream& stream) {
+    const int status = CZMixableProcessor::ReadData(stream);
+    if (ZFailed(status)) return status;
+    stream.ReadFloat(&m_speed);
+    stream.ReadFloat(&m_startTime);
+    stream.ReadBools3(&m_forward, &m_additive, &m_excluded);
+    stream.ReadLong(&m_timeParamId);
+    stream.ReadBoundedValue(kInterpBound, &m_interp);
+    stream.ReadBoundedValue(kModeBound, &m_afterMode);
+    stream.ReadBoundedValue(kModeBound, &m_beforeMode);
+    return stream.GetStatus();
+}
+
+int CZAnimDriver::WriteRefs(CZOStream& stream) {
+    // The clock needs no reference.
+    const int status = CZMixableProcessor::WriteRefs(stream);
+    if (ZFailed(status) || !m_timeSource || m_timeSource->IsKindOf(kZClassClock)) return status;
+    return ZWriteRef(*this, stream, m_timeSource);
+}
+
+int CZAnimDriver::ReadRefs(CZIStream& stream) {
+    int status = CZMixableProcessor::ReadRefs(stream);
+    CZIOEntity* timeSource = nullptr;
+    if (ZFailed(status)) return status;
+    if (m_timeParamId == kZNoParam) {
+        timeSource = GetFramework()->GetClock();
+        m_timeParamId = kZParamClockTime;
+    } else {
+        status = ZReadRef(*this, stream, kZClassIOEntity, &timeSource);
+    }
+    if (!ZFailed(status)) status = ReadLinks(stream);
+    if (ZFailed(status)) return status;
+    m_timeSource = timeSource;
+    Connect();
+    return status;
+}
+
+// ---- Time
+
+float CZAnimDriver::GetSourceTime() const {
+    return m_timeSource ? m_timeSource->GetParamFloatAt(m_timeParamId, 0, 0) : 0;
+}
+
+float CZAnimDriver::SourceToLocal(float sourceTime) const {
+    const float played = (sourceTime - m_startTime) * m_speed;
+    return m_forward ? played : GetEndTime() - GetStartTime() - played;
+}
+
+// Not quite the way back when it plays backward: only differences of two such times count there.
+float CZAnimDriver::LocalToSource(float localTime) const {
+    if (m_forward) return localTime / m_speed + m_startTime;
+    return (localTime - (GetEndTime() - GetStartTime())) / m_speed - m_startTime;
+}
+
+// Brings the time back into the map's range where it loops.
+float CZAnimDriver::WrapTime(float t) const {
+    const float start = GetStartTime(), end = GetEndTime();
+    if (t < start) {
+        if (m_beforeMode != kZAnimLoop) return t;
+        return start == end ? start : end - ZFmodF((m_forward ? start : end) - t, end - start);
+    }
+    if (t > end) {
+        if (m_afterMode != kZAnimLoop) return t;
+        return start == end ? end : start + ZFmodF(t - (m_forward ? end : start), end - start);
+    }
+    return t;
+}
+
+float CZAnimDriver::GetPlayStartTime() const {
+    return LocalToSource(m_beforeMode == kZAnimIgnore ? GetStartTime() : 0);
+}
+
+float CZAnimDriver::GetPlayEndTime() const {
+    if (m_afterMode == kZAnimIgnore) return LocalToSource(GetEndTime() + m_pauseOffset);
+    return GetFramework()->GetClock()->GetEnd();
+}
+
+void CZAnimDriver::Pause() {
+    m_paused = true;
+    m_pausedTime = SourceToLocal(GetSourceTime()) - m_pauseOffset;
+}
+
+void CZAnimDriver::Resume(bool keepTime) {
+    m_paused = false;
+    m_pauseOffset = keepTime ? SourceToLocal(GetSourceTime()) - m_pausedTime : 0;
+}
+
+void CZAnimDriver::SetSpeed(float speed) {
+    m_speed = speed < kSmallestSpeed ? kSmallestSpeed : speed;
+}
+
+void CZAnimDriver::SetAdditive(bool on) {
+    if (on == m_additive) return;
+    m_additive = on;
+    if (GetFramework()) GetFramework()->OnProcessorPriorityChanged(this);
+}
+
+// ---- Playing
+
+void CZAnimDriver::OnActivated() {
+    m_lastTime = -FLT_MAX;
+}
+
+int CZAnimDriver::Update() {
+    const float t = WrapTime(m_paused ? m_pausedTime : SourceToLocal(GetSourceTime()) - m_pauseOffset);
+    ApplyAtTime(t, m_beforeMode, m_afterMode);
+    if (!m_paused) CheckEndOfPlay(t);
+    m_lastTime = t;
+    return kZDone;
+}
+
+void CZAnimDriver::CheckEndOfPlay(float t) {
+    // Before its time has come the driver says so again and again.
+    if (m_startTime > GetSourceTime()) return GetFramework()->AddUniverseEventInfo(this);
+    if (m_afterMode != kZAnimIgnore) return;
+
+    // The step that crosses an end of the range is the last one. The end itself was hardly hit by it.
+    const float end = GetEndTime() + kEndTolerance, start = GetStartTime() - kEndTolerance;
+    if (t > end) {
+        if (m_lastTime > end) return;
+        if (GetFramework()->IsInteractive()) ApplyAtEnd();
+        GetFramework()->AddUniverseEventInfo(this);
+    } else if (t < start && m_lastTime >= start) {
+        GetFramework()->AddUniverseEventInfo(this);
+    }
+}
+
+// The page's host may store the edited value in the map.
+bool CZAnimDriver::RecaptureOffsets(int flags, int paramId) {
+    if (!m_map) return false;
+    return GetFramework()->HostRequest(intptr_t(this), intptr_t(m_map), intptr_t(m_target),
+                                       GetTargetParamId(), 0);
+}
+
+// ---- Parameters
+
+int CZAnimDriver::GetParamType(int id) const {
+    switch (id) {
+        case kZParamAnimInterp:
+        case kZParamAnimEndMode:
+            return kZParamTypeLong;
+        case kZParamAnimTension:
+        case kZParamAnimSpeed:
+        case kZParamAnimStartTime:
+            return kZParamTypeFloat;
+        case kZParamAnimAdditive:
+        case kZParamAnimLoop:
+        case kZParamAnimForward:
+        case kZParamAnimPaused:
+            return kZParamTypeBool;
+        default:
+            return CZMixableProcessor::GetParamType(id);
+    }
+}
+
+bool CZAnimDriver::GetParamBool(int id) {
+    switch (id) {
+        case kZParamAnimAdditive:
+            return m_additive;
+        case kZParamAnimLoop:
+            return m_afterMode == kZAnimLoop;
+        case kZParamAnimForward:
+            return m_forward;
+        case kZParamAnimPaused:
+            return m_paused;
+        default:
+            return CZMixableProcessor::GetParamBool(id);
+    }
+}
+
+void CZAnimDriver::SetParamBool(int id, bool value) {
+    switch (id) {
+        case kZParamAnimAdditive:
+            SetAdditive(value);
+            break;
+        case kZParamAnimLoop:
+            m_beforeMode = m_afterMode = value ? kZAnimLoop : kZAnimHold;
+            break;
+        case kZParamAnimForward:
+            SetForward(value);
+            break;
+        case kZParamAnimPaused:
+            if (value == m_paused) break;
+            if (value)
+                Pause();
+            else
+                Resume(true);
+            break;
+        default:
+            CZMixableProcessor::SetParamBool(id, value);
+    }
+}
+
+int CZAnimDriver::GetParamLong(int id, int qualifier) {
+    if (id == kZParamAnimInterp) return m_interp;
+    return id == kZParamAnimEndMode ? m_afterMode : CZMixableProcessor::GetParamLong(id, qualifier);
+}
+
+void CZAnimDriver::SetParamLong(int id, int qualifier, int value) {
+    if (id == kZParamAnimInterp) {
+        if (AcceptsInterpolation(value)) m_interp = value;
+    } else if (id == kZParamAnimEndMode) {
+        if (value >= kZAnimHold && value <= kZAnimIgnore) m_beforeMode = m_afterMode = value;
+    } else {
+        CZMixableProcessor::SetParamLong(id, qualifier, value);
+    }
+}
+
+float CZAnimDriver::GetParamFloat(int id, int qualifier) {
+    switch (id) {
+        case kZParamAnimTension:
+            return m_map ? m_map->GetTension() : 0;
+        case kZParamAnimSpeed:
+            return m_speed;
+        case kZParamAnimStartTime:
+            return m_startTime;
+        default:
+            return CZMixableProcessor::GetParamFloat(id, qualifier);
+    }
+}
+
+void CZAnimDriver::SetParamFloat(int id, int qualifier, float value) {
+    switch (id) {
+        case kZParamAnimTension:
+            if (m_map) m_map->SetTension(value);
+            break;
+        case kZParamAnimSpeed:
+            SetSpeed(value);
+            break;
+        case kZParamAnimStartTime:
+            SetStartTime(value);
+            break;
+        default:
+            CZMixableProcessor::SetParamFloat(id, qualifier, value);
+    }
+}

@@ -1,0 +1,155 @@
+// Plays a keyed map: the base of all processors that do.
+//
+// In every update the driver reads a time from its time source, the scene's clock as a rule, turns it into a
+// local time on the map's own axis, and applies the map's value there. What it writes, a parameter or an
+// object's pose, is up to its subclass. It runs while it is active; when the play is over, handlers of
+// universe events hear of the driver.
+//
+//     forward:   local time = (source time - start time) * speed
+//     backward:  local time = duration - (source time - start time) * speed
+#pragma once
+
+#include "animation/keyed_anim_map.h"
+#include "entity/processor.h"
+
+constexpr int kZParamAnimInterp = 40100000;
+constexpr int kZParamAnimTension = 40100001;  // the map's
+constexpr int kZParamAnimAdditive = 40100002;
+constexpr int kZParamAnimLoop = 40100003;
+constexpr int kZParamAnimSpeed = 40100004;
+constexpr int kZParamAnimStartTime = 40100005;
+constexpr int kZParamAnimForward = 40100006;
+constexpr int kZParamAnimPaused = 40100007;
+constexpr int kZParamAnimEndMode = 40100008;  // at both ends
+
+class CZAnimDriver : public CZMixableProcessor {
+public:
+    bool IsKindOf(int classId) const override;
+    void Reset() override;
+    int GetParamType(int id) const override;
+    bool GetParamBool(int id) override;
+    void SetParamBool(int id, bool value) override;
+    int GetParamLong(int id, int qualifier) override;
+    void SetParamLong(int id, int qualifier, int value) override;
+    float GetParamFloat(int id, int qualifier) override;
+    void SetParamFloat(int id, int qualifier, float value) override;
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+    CZIOEntity* GetHelper() const override { return m_map; }
+
+    // Inputs: the time, the map, and what an additive driver adds to. Output: what it writes.
+    bool IsPoseContributor() const override { return !m_excluded; }
+    int GetInputCount() const override { return m_additive ? 3 : 2; }
+    int GetOutputCount() const override { return 1; }
+    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
+    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    bool DrivesParam(CZEntity* entity, int paramId) const override;
+    bool DependsOnParam(CZEntity* entity, int paramId) const override;
+    bool IsTimeDependent() const override { return true; }
+    void OnActivated() override;
+    int Update() override;
+    bool RecaptureOffsets(int flags, int paramId) override;
+
+    CZKeyedAnimMap* GetAnimMap() const { return m_map; }
+    // What it writes: an entity and its parameter, or a pose mixer and its channel.
+    CZIOEntity* GetTarget() const { return m_target; }
+    virtual int GetTargetParamId() const = 0;
+
+    // Applies the value at a local time, without moving the play. The end modes are EZAnimEndModes.
+    virtual void ApplyAtTime(float localTime, int beforeMode, int afterMode) = 0;
+    void ApplyAtStart() { ApplyAtTime(GetStartTime(), m_beforeMode, m_afterMode); }
+    void ApplyAtEnd() { ApplyAtTime(GetEndTime(), m_beforeMode, m_afterMode); }
+
+    // The range of the map, in local time.
+    float GetStartTime() const { return m_map ? m_map->GetStartTime() : 0; }
+    float GetEndTime() const { return m_map ? m_map->GetEndTime() : 0; }
+    // When the play begins and ends, in the time of the source.
+    float GetPlayStartTime() const;
+    float GetPlayEndTime() const;
+    float GetPlayDuration() const { return GetPlayEndTime() - GetPlayStartTime(); }
+
+    // Resume goes on from where the play was paused, or jumps to where it would be without the pause.
+    void Pause();
+    void Resume(bool keepTime);
+    bool IsPaused() const { return m_paused; }
+    bool IsForward() const { return m_forward; }
+    void SetForward(bool on) { m_forward = on; }
+    float GetSpeed() const { return m_speed; }
+    void SetSpeed(float speed);
+    void SetStartTime(float sourceTime) { m_startTime = sourceTime; }
+    int GetInterpolation() const { return m_interp; }  // an EZAnimInterp
+    void SetInterpolation(int interp) { m_interp = interp; }
+    int GetBeforeMode() const { return m_beforeMode; }
+    void SetBeforeMode(int mode) { m_beforeMode = mode; }
+    int GetAfterMode() const { return m_afterMode; }
+    void SetAfterMode(int mode) { m_afterMode = mode; }
+    // Adds the value to the target's instead of replacing it.
+    bool IsAdditive() const { return m_additive; }
+    void SetAdditive(bool on);
+    // Takes no part when edits are recaptured.
+    bool IsExcluded() const { return m_excluded; }
+    void SetExcluded(bool on) { m_excluded = on; }
+
+protected:
+    // Sets the driver up. The clock stands in for a time source whose parameter is no Float.
+    void Play(CZIOEntity* timeSource, int timeParamId, CZKeyedAnimMap* map, CZIOEntity* target);
+    virtual void Connect();
+    virtual void Disconnect();
+
+    // The rest of the references. On success it sets map and target, on failure nothing.
+    virtual int ReadLinks(CZIStream& stream) = 0;
+    virtual bool AcceptsInterpolation(int interp) const { return interp >= 0 && interp <= kZInterpLast; }
+    static bool IsWithoutCurve(int interp) {
+        return interp == kZInterpStep || interp == kZInterpLinear || interp == kZInterpEased;
+    }
+
+    // The map's value at a local time; false when the end modes leave nothing to apply.
+    template <class TMap>
+    bool Evaluate(float localTime, int beforeMode, int afterMode, typename TMap::Value* value) const;
+
+    CZKeyedAnimMap* m_map = nullptr;
+    CZIOEntity* m_target = nullptr;
+
+private:
+    float GetSourceTime() const;
+    float SourceToLocal(float sourceTime) const;
+    float LocalToSource(float localTime) const;
+    float WrapTime(float localTime) const;
+    void CheckEndOfPlay(float localTime);
+
+    CZIOEntity* m_timeSource = nullptr;
+    int m_timeParamId = kZNoParam;
+    bool m_additive = false;
+    bool m_forward = true;
+    bool m_paused = false;
+    bool m_excluded = false;
+    float m_speed = 1;
+    float m_startTime = 0;  // where the source's time is local time 0
+    int m_interp = kZInterpLinear;
+    int m_beforeMode = kZAnimIgnore;
+    int m_afterMode = kZAnimIgnore;
+    float m_pausedTime = 0;   // the local time at which it stands
+    float m_pauseOffset = 0;  // how far it lags behind for having stood
+    float m_lastTime = 0;     // the local time that was applied last
+};
+
+template <class TMap>
+bool CZAnimDriver::Evaluate(float localTime, int beforeMode, int afterMode,
+                            typename TMap::Value* value) const {
+    if (!m_map || !m_target) return false;
+    const TMap& map = static_cast<const TMap&>(*m_map);
+    if (localTime < map.GetStartTime()) {
+        if (beforeMode != kZAnimHold) return false;
+        *value = map.GetFirstValue();
+    } else if (localTime > map.GetEndTime()) {
+        if (afterMode != kZAnimHold) return false;
+        *value = map.GetLastValue();
+    } else if constexpr (requires { map.GetValueAt(localTime); }) {
+        *value = map.GetValueAt(localTime);
+    } else {
+        *value = map.GetValueAt(localTime, m_interp, beforeMode, afterMode);
+    }
+    return true;
+}

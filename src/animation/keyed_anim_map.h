@@ -1,0 +1,270 @@
+// Values as functions of time, from which drivers animate the scene.
+//
+// A keyed map holds keys in the order of their times and works out the values between them: in steps,
+// straight, eased or along a curve. There is one class for each type of value. Several drivers can play
+// the same map.
+//
+//     const CZVector3 position = map->GetValueAt(1.5f, kZInterpLinear, kZAnimHold, kZAnimHold);
+//
+// The curves bend by the values of the neighbouring keys and the map's tension, whatever the times are.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "animation/anim_key.h"
+#include "entity/data_map.h"
+
+class CZGeometry;
+class CZParamValue;
+
+// How a value between two keys is found. Every other number steps; 4 goes straight, too.
+enum EZAnimInterp : int {
+    kZInterpStep = 0,
+    kZInterpLinear = 1,
+    kZInterpBezier = 2,  // orientations follow a spherical curve; colours and geometries step
+    kZInterpEased = 3,
+    kZInterpLast = 4,
+};
+
+// What a driver does before the first key and behind the last one. 1, 3 and 4 apply nothing, as 5 does.
+enum EZAnimEndMode : int {
+    kZAnimHold = 0,
+    kZAnimLoop = 2,
+    kZAnimIgnore = 5,  // the animation is over there
+};
+
+// Of keyed maps. Those of keys have one element for each key.
+constexpr int kZParamAnimMapReserved = 10100000;
+constexpr int kZParamAnimKey = 10100001;  // the time, and the numbers of the value behind it
+constexpr int kZParamAnimKeyTime = 10100002;
+constexpr int kZParamAnimKeyValue = 10100003;
+constexpr int kZParamAnimMapTension = 10100004;
+
+class CZAnimMap : public CZDataMap {
+public:
+    bool IsKindOf(int classId) const override;
+
+    virtual float GetStartTime() const { return 0; }
+    virtual float GetEndTime() const { return 0; }
+    virtual float GetDuration() const { return 0; }
+};
+
+class CZKeyedAnimMap : public CZAnimMap {
+public:
+    bool IsKindOf(int classId) const override;
+    void Reset() override;
+
+    int GetParamType(int id) const override;
+    bool IsParamAnimatable(int id) const override { return false; }
+    int GetParamElementCount(int id) const override;
+    bool GetParamBoolAt(int id, int element) override;
+    void SetParamBoolAt(int id, int element, bool value) override;
+    int GetParamLongAt(int id, int element, int qualifier) override;
+    void SetParamLongAt(int id, int element, int qualifier, int value) override;
+    float GetParamFloatAt(int id, int element, int qualifier) override;
+    void SetParamFloatAt(int id, int element, int qualifier, float value) override;
+    void GetParamVct2At(int id, int element, int qualifier, CZVector2* value) override;
+    void SetParamVct2At(int id, int element, int qualifier, const CZVector2& value) override;
+    void GetParamVct3At(int id, int element, int qualifier, CZVector3* value) override;
+    void SetParamVct3At(int id, int element, int qualifier, const CZVector3& value) override;
+    void GetParamVct4At(int id, int element, int qualifier, CZVector4* value) override;
+    void SetParamVct4At(int id, int element, int qualifier, const CZVector4& value) override;
+    void GetParamOriAt(int id, int element, int qualifier, CZOrientation* value) override;
+    void SetParamOriAt(int id, int element, int qualifier, const CZOrientation& value) override;
+    void GetParamColorAt(int id, int element, int qualifier, CZColor* value) override;
+    void SetParamColorAt(int id, int element, int qualifier, const CZColor& value) override;
+    void SelectParam(int id, int element = 0) override;
+    void UnselectParam(int id, int element = 0) override;
+    bool IsParamSelected(int id, int element = 0) const override;
+
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+
+    // The times of the first and the last key, and what lies between; 0 without keys.
+    float GetStartTime() const override;
+    float GetEndTime() const override;
+    float GetDuration() const override;
+
+    int GetKeyCount() const { return int(m_keys.size()); }
+    float GetKeyTime(int index) const { return m_keys[size_t(index)]->time; }
+    bool IsKeyIndexValid(int paramId, int index) const;
+    // Moves a key, which may change its index; references to it follow. Rounding is to a tenth of a second.
+    // False, with nothing changed, when another key has that time.
+    bool SetKeyTime(int index, float time, bool round);
+    // Adds a key of value 0 at a time rounded to a tenth of a second. When a key is there already, answers
+    // that one or -1.
+    int CreateKeyAt(float time, bool returnExisting);
+    void RemoveKey(int index);
+    void ClearKeys();
+
+    // The last key at or before a time; -1 before the first one. Starts from the key that it found last.
+    int FindKey(float time) const;
+
+    // How far the curves swing out, 0 to 1.
+    float GetTension() const { return m_tension; }
+    void SetTension(float tension);
+
+protected:
+    virtual std::unique_ptr<CZAnimKey> CreateKey() const = 0;
+    virtual void ComputeKeyTangents(int index) {}
+    virtual void ComputeStartTangent() {}
+    virtual void ComputeEndTangent() {}
+
+    // The value of a key as a parameter.
+    virtual int GetValueType() const = 0;
+    virtual void GetKeyParam(int index, CZParamValue* value) const {}
+    virtual void SetKeyParam(int index, const CZParamValue& value) {}
+
+    CZAnimKey* GetBaseKey(int index) const { return m_keys[size_t(index)].get(); }
+    int GetPrevKeyIndex(int index, bool wrapped) const;
+    int GetNextKeyIndex(int index, bool wrapped) const;
+    void RefreshAfterValueChange(int index);
+
+    // Where a time lies: the key before it, and how far it has come to the next one, eased on request. A
+    // part of 0 means the key's own value. No key before the first one.
+    struct Place {
+        int key;
+        float part;
+    };
+    Place FindPlace(float time, int interp) const;
+
+private:
+    bool IsInKeyInterval(int index, float time) const;
+    bool IsFreeBehind(int index, float time) const;
+    void RefreshAfterInsert(int index);
+    void RefreshAfterRemove(int index);
+    void RecomputeAllTangents();
+
+    // Answer false when the id and the element don't ask for a key's value of that type, or for a key with
+    // so many numbers.
+    template <class T>
+    bool GetKeyValueOf(int id, int element, T* value) const;
+    template <class T>
+    bool SetKeyValueOf(int id, int element, const T& value);
+    bool GetKeyNumbers(int id, int element, int count, float* numbers) const;
+    bool SetKeyNumbers(int id, int element, int count, const float* numbers);
+
+    std::vector<std::unique_ptr<CZAnimKey>> m_keys;
+    int m_reserved = 0;  // only kept, 0 to 10
+    float m_tension = 0.25f;
+    mutable int m_lastFound = 0;
+};
+
+// What all types of value have in common.
+template <class TKey, EZClassId kClassId, EZStreamTag kTag>
+class CZTypedKeyedAnimMap : public CZKeyedAnimMap {
+public:
+    static constexpr EZClassId kClass = kClassId;
+    using Value = typename TKey::Value;
+
+    bool IsKindOf(int classId) const override {
+        return classId == kClassId || CZKeyedAnimMap::IsKindOf(classId);
+    }
+    int GetTypeId() const override { return kClassId; }
+    int GetChunkBeginTag() const override { return kTag; }
+    int GetChunkEndTag() const override { return kTag + 1; }
+
+    // The zero of the type without keys.
+    Value GetFirstValue() const { return GetKeyCount() > 0 ? GetKeyValue(0) : Value(); }
+    Value GetLastValue() const { return GetKeyCount() > 0 ? GetKeyValue(GetKeyCount() - 1) : Value(); }
+    const Value& GetKeyValue(int index) const { return GetKey(index).value; }
+    // False for a key that names an entry of a palette, and for one that isn't there.
+    bool SetKeyValue(int index, const Value& value);
+
+protected:
+    std::unique_ptr<CZAnimKey> CreateKey() const override { return std::make_unique<TKey>(); }
+    int GetValueType() const override;
+    void GetKeyParam(int index, CZParamValue* value) const override;
+    void SetKeyParam(int index, const CZParamValue& value) override;
+    TKey& GetKey(int index) const { return static_cast<TKey&>(*GetBaseKey(index)); }
+};
+
+// Numbers and vectors. The end modes matter for curves only: one that loops runs on smoothly into itself.
+template <class TKey, EZClassId kClassId, EZStreamTag kTag>
+class CZCurveKeyedAnimMap : public CZTypedKeyedAnimMap<TKey, kClassId, kTag> {
+public:
+    using Value = typename TKey::Value;
+    Value GetValueAt(float time, int interp, int beforeMode, int afterMode) const;
+
+protected:
+    void ComputeKeyTangents(int index) override;
+    void ComputeStartTangent() override;
+    void ComputeEndTangent() override;
+
+private:
+    Value m_startControl{};
+    Value m_endControl{};
+};
+
+using CZKeyedAnimMap_Float =
+    CZCurveKeyedAnimMap<CZAnimKey_Float, kZClassKeyedAnimMap_Float, kZTagKeyedAnimMap_Float>;
+using CZKeyedAnimMap_Long =
+    CZCurveKeyedAnimMap<CZAnimKey_Long, kZClassKeyedAnimMap_Long, kZTagKeyedAnimMap_Long>;
+using CZKeyedAnimMap_Vct2 =
+    CZCurveKeyedAnimMap<CZAnimKey_Vct2, kZClassKeyedAnimMap_Vct2, kZTagKeyedAnimMap_Vct2>;
+using CZKeyedAnimMap_Vct3 =
+    CZCurveKeyedAnimMap<CZAnimKey_Vct3, kZClassKeyedAnimMap_Vct3, kZTagKeyedAnimMap_Vct3>;
+
+// Always steps.
+class CZKeyedAnimMap_Bool
+    : public CZTypedKeyedAnimMap<CZAnimKey_Bool, kZClassKeyedAnimMap_Bool, kZTagKeyedAnimMap_Bool> {
+public:
+    bool GetValueAt(float time) const;
+};
+
+class CZKeyedAnimMap_Color
+    : public CZTypedKeyedAnimMap<CZAnimKey_Color, kZClassKeyedAnimMap_Color, kZTagKeyedAnimMap_Color> {
+public:
+    CZColor GetValueAt(float time, int interp, int beforeMode, int afterMode) const;
+};
+
+class CZKeyedAnimMap_Ori
+    : public CZTypedKeyedAnimMap<CZAnimKey_Ori, kZClassKeyedAnimMap_Ori, kZTagKeyedAnimMap_Ori> {
+public:
+    CZKeyedAnimMap_Ori() { SetTension(1); }
+    CZOrientation GetValueAt(float time, int interp, int beforeMode, int afterMode) const;
+
+protected:
+    void ComputeKeyTangents(int index) override;
+    void ComputeStartTangent() override;
+    void ComputeEndTangent() override;
+
+private:
+    CZQuat ComputeSquadControl(int previous, int index, int next) const;
+
+    CZQuat m_startControl;
+    CZQuat m_endControl;
+};
+
+// The positions of vertices, which it writes into a geometry: in place of those that are there, or added to
+// them. Vertices that a key doesn't have stay.
+class CZKeyedAnimMap_Geom : public CZKeyedAnimMap {
+public:
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassKeyedAnimMap_Geom; }
+    int GetChunkBeginTag() const override { return kZTagKeyedAnimMap_Geom; }
+    int GetChunkEndTag() const override { return kZTagKeyedAnimMap_GeomEnd; }
+    void GetParamEntitiesAt(int id, int element, int qualifier, CZPtrArray<CZVector3*>* list) override;
+    // Only for as many vertices as the key has.
+    void SetParamEntitiesAt(int id, int element, int qualifier, const CZPtrArray<CZVector3*>& list) override;
+
+    void ApplyAt(float time, int interp, int beforeMode, int afterMode, bool additive,
+                 CZGeometry* target) const;
+    void ApplyFirst(bool additive, CZGeometry* target) const { ApplyKey(0, additive, target); }
+    void ApplyLast(bool additive, CZGeometry* target) const { ApplyKey(GetKeyCount() - 1, additive, target); }
+    void ApplyKey(int index, bool additive, CZGeometry* target) const;
+    bool CaptureKeyFromGeometry(int index, CZGeometry* geometry);
+
+protected:
+    std::unique_ptr<CZAnimKey> CreateKey() const override { return std::make_unique<CZAnimKey_Geom>(); }
+    int GetValueType() const override;
+
+private:
+    std::vector<CZVector3>& GetPositions(int index) const {
+        return static_cast<CZAnimKey_Geom*>(GetBaseKey(index))->value;
+    }
+};
+
+// A number without its fraction; the nearest integer when it is out of range, 0 for a NaN.
+int ZTruncateToLong(double value);

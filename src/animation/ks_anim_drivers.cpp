@@ -1,0 +1,208 @@
+#include "animation/ks_anim_drivers.h"
+
+#include "core/param_value.h"
+#include "entity/entity_refs.h"
+#include "scene/full_ks.h"
+#include "scene/pose_mixer.h"
+
+bool CZBaseKSAnimDriver::IsKindOf(int classId) const {
+    return classId == kZClassBaseKSAnimDriver || CZAnimDriver::IsKindOf(classId);
+}
+
+void CZBaseKSAnimDriver::Reset() {
+    CZAnimDriver::Reset();
+    m_reference = nullptr;
+}
+
+// ---- Links
+
+CZPoseMixer* CZBaseKSAnimDriver::GetMixer() const {
+    return static_cast<CZPoseMixer*>(m_target);
+}
+
+void CZBaseKSAnimDriver::PlayPose(CZIOEntity* timeSource, int timeParamId, CZPoseMixer* mixer,
+                                  CZFullKS* reference, CZKeyedAnimMap* map) {
+    m_reference = reference;
+    m_relative = reference != nullptr;
+    Play(timeSource, timeParamId, map, mixer);
+}
+
+void CZBaseKSAnimDriver::Connect() {
+    CZAnimDriver::Connect();
+    if (m_reference) m_reference->AddInputUser(this);
+}
+
+void CZBaseKSAnimDriver::Disconnect() {
+    CZAnimDriver::Disconnect();
+    if (m_reference) m_reference->RemoveInputUser(this);
+}
+
+bool CZBaseKSAnimDriver::SetPoseMixer(CZPoseMixer* oldMixer, CZPoseMixer* newMixer) {
+    if (m_target) m_target->RemoveDriver(this);
+    m_target = newMixer;
+    if (m_target) m_target->AddDriver(this);
+    return true;
+}
+
+void CZBaseKSAnimDriver::SetReferenceKS(CZFullKS* state) {
+    if (state == m_reference) return;
+    if (m_reference) m_reference->RemoveInputUser(this);
+    if (!state) SetRelative(false);
+    m_reference = state;
+    if (m_reference) m_reference->AddInputUser(this);
+    if (GetFramework()) GetFramework()->OnProcessorPriorityChanged(this);
+}
+
+void CZBaseKSAnimDriver::SetRelative(bool on) {
+    if (on == m_relative || (on && !m_reference)) return;
+    m_relative = on;
+    if (GetFramework()) GetFramework()->OnProcessorPriorityChanged(this);
+}
+
+void CZBaseKSAnimDriver::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
+    if (slot < 2) return CZAnimDriver::GetInput(slot, entity, paramId);
+    if (slot == 2 && m_relative) {
+        *entity = m_reference;
+        *paramId = kZWholeEntity;
+    } else if (slot <= 3) {
+        // An offset is added to what the others want.
+        *entity = m_target;
+        *paramId = GetTargetParamId();
+    }
+}
+
+void CZBaseKSAnimDriver::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
+    // Behind each absolute channel stands that of its offsets.
+    static_assert(kZMixPositionOffset == kZMixPosition + 1 && kZMixScaleFactor == kZMixScale + 1 &&
+                  kZMixOrientationOffset == kZMixOrientation + 1);
+    *entity = m_target;
+    *paramId = GetTargetParamId() + IsAdditive();
+}
+
+bool CZBaseKSAnimDriver::DependsOnParam(CZEntity* entity, int paramId) const {
+    return CZAnimDriver::DependsOnParam(entity, paramId) ||
+           (entity == m_reference && paramId == kZWholeEntity);
+}
+
+// ---- Parameters
+
+int CZBaseKSAnimDriver::GetParamType(int id) const {
+    return id == kZParamAnimRelative ? int(kZParamTypeBool) : CZAnimDriver::GetParamType(id);
+}
+
+bool CZBaseKSAnimDriver::IsParamSettable(int id) const {
+    return id == kZParamAnimRelative ? m_reference != nullptr : CZAnimDriver::IsParamSettable(id);
+}
+
+bool CZBaseKSAnimDriver::GetParamBool(int id) {
+    return id == kZParamAnimRelative ? m_relative : CZAnimDriver::GetParamBool(id);
+}
+
+void CZBaseKSAnimDriver::SetParamBool(int id, bool value) {
+    if (id == kZParamAnimRelative)
+        SetRelative(value);
+    else
+        CZAnimDriver::SetParamBool(id, value);
+}
+
+// ---- Streams
+
+int CZBaseKSAnimDriver::WriteData(CZOStream& stream) {
+    const int status = CZAnimDriver::WriteData(stream);
+    return ZFailed(status) ? status : stream.WriteBool(m_relative);
+}
+
+int CZBaseKSAnimDriver::ReadData(CZIStream& stream) {
+    const int status = CZAnimDriver::ReadData(stream);
+    return ZFailed(status) ? status : stream.ReadBool(&m_relative);
+}
+
+int CZBaseKSAnimDriver::WriteRefs(CZOStream& stream) {
+    int status = CZAnimDriver::WriteRefs(stream);
+    if (!ZFailed(status)) status = ZWriteRef(*this, stream, m_target);
+    if (!ZFailed(status)) status = stream.WriteBool(m_reference != nullptr);
+    if (!ZFailed(status) && m_reference) status = ZWriteRef(*this, stream, m_reference);
+    return ZFailed(status) ? status : ZWriteRef(*this, stream, m_map);
+}
+
+int CZBaseKSAnimDriver::ReadLinks(CZIStream& stream) {
+    CZPoseMixer* mixer = nullptr;
+    CZFullKS* reference = nullptr;
+    CZKeyedAnimMap* map = nullptr;
+    bool hasReference = false;
+    int status = ZReadRef(*this, stream, kZClassPoseMixer, &mixer);
+    if (!ZFailed(status)) status = stream.ReadBool(&hasReference);
+    if (!ZFailed(status) && hasReference) status = ZReadRef(*this, stream, kZClassFullKS, &reference);
+    if (!ZFailed(status)) status = ZReadRef(*this, stream, GetMapClassId(), &map);
+    if (ZFailed(status)) return status;
+    m_target = mixer;
+    m_reference = reference;
+    m_map = map;
+    return status;
+}
+
+// ---- The channels
+
+bool CZKSPosAnimDriver::IsKindOf(int classId) const {
+    return classId == kZClassKSPosAnimDriver || CZBaseKSAnimDriver::IsKindOf(classId);
+}
+
+int CZKSPosAnimDriver::GetTargetParamId() const {
+    return kZMixPosition;
+}
+
+void CZKSPosAnimDriver::ApplyAtTime(float localTime, int beforeMode, int afterMode) {
+    CZVector3 position;
+    if (!Evaluate<CZKeyedAnimMap_Vct3>(localTime, beforeMode, afterMode, &position)) return;
+    if (GetFrame()) GetFrame()->TransformPointInPlace(&position);
+    if (IsAdditive())
+        GetMixer()->AddPositionOffset(position, GetWeight());
+    else
+        GetMixer()->AddPosition(position, GetWeight());
+}
+
+bool CZKSOriAnimDriver::IsKindOf(int classId) const {
+    return classId == kZClassKSOriAnimDriver || CZBaseKSAnimDriver::IsKindOf(classId);
+}
+
+int CZKSOriAnimDriver::GetPriority() const {
+    return kZMixerPriorityTurn;
+}
+
+int CZKSOriAnimDriver::ReadData(CZIStream& stream) {
+    const int status = CZBaseKSAnimDriver::ReadData(stream);
+    if (GetInterpolation() == kZInterpBezier) SetInterpolation(kZInterpLinear);
+    return status;
+}
+
+int CZKSOriAnimDriver::GetTargetParamId() const {
+    return kZMixOrientation;
+}
+
+void CZKSOriAnimDriver::ApplyAtTime(float localTime, int beforeMode, int afterMode) {
+    CZOrientation orientation;
+    if (!Evaluate<CZKeyedAnimMap_Ori>(localTime, beforeMode, afterMode, &orientation)) return;
+    if (GetFrame()) orientation.PreMultiplyBy(GetFrame()->GetRotation());
+    if (IsAdditive())
+        GetMixer()->AddOrientationOffset(orientation, GetWeight());
+    else
+        GetMixer()->AddOrientation(orientation, GetWeight());
+}
+
+bool CZKSSclAnimDriver::IsKindOf(int classId) const {
+    return classId == kZClassKSSclAnimDriver || CZBaseKSAnimDriver::IsKindOf(classId);
+}
+
+int CZKSSclAnimDriver::GetTargetParamId() const {
+    return kZMixScale;
+}
+
+void CZKSSclAnimDriver::ApplyAtTime(float localTime, int beforeMode, int afterMode) {
+    CZVector3 scale;
+    if (!Evaluate<CZKeyedAnimMap_Vct3>(localTime, beforeMode, afterMode, &scale)) return;
+    if (GetFrame()) scale = ZMultiplyEach(scale, GetFrame()->GetScale());
+    if (IsAdditive())
+        GetMixer()->AddScaleFactor(scale, GetWeight());
+    else
+        GetMixer()->AddScale(ZLimitKSScale(scale), GetWeight());
+}

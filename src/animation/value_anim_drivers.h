@@ -1,0 +1,73 @@
+// Drivers that write one parameter of one entity: there is one for each type of keyed map.
+//
+// An additive driver adds to what the parameter holds, and so adds again in every update.
+#pragma once
+
+#include "animation/anim_driver.h"
+
+class CZGeometry;
+
+template <class TMap, EZClassId kClassId, EZStreamTag kTag>
+class CZValueAnimDriver : public CZAnimDriver {
+public:
+    CZValueAnimDriver();
+    bool IsKindOf(int classId) const override {
+        return classId == kClassId || CZAnimDriver::IsKindOf(classId);
+    }
+    int GetTypeId() const override { return kClassId; }
+    void Reset() override;
+    int GetChunkBeginTag() const override { return kTag; }
+    int GetChunkEndTag() const override { return kTag + 1; }
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    int WriteRefs(CZOStream& stream) override;
+
+    int GetTargetParamId() const override { return m_targetParamId; }
+    void ApplyAtTime(float localTime, int beforeMode, int afterMode) override;
+
+    // Without a time source the clock gives the time.
+    void Init(CZIOEntity* timeSource, int timeParamId, TMap* map, CZIOEntity* target, int targetParamId) {
+        m_targetParamId = targetParamId;
+        Play(timeSource, timeParamId, map, target);
+    }
+
+protected:
+    int ReadLinks(CZIStream& stream) override;
+    bool AcceptsInterpolation(int interp) const override;
+
+private:
+    static constexpr int kDefaultQualifier = 2;
+
+    int m_targetParamId = kZNoParam;
+    int m_qualifier = kDefaultQualifier;  // handed on with the values of vectors, colours and orientations
+};
+
+using CZFloatAnimDriver =
+    CZValueAnimDriver<CZKeyedAnimMap_Float, kZClassFloatAnimDriver, kZTagFloatAnimDriver>;
+using CZLongAnimDriver = CZValueAnimDriver<CZKeyedAnimMap_Long, kZClassLongAnimDriver, kZTagLongAnimDriver>;
+using CZBoolAnimDriver = CZValueAnimDriver<CZKeyedAnimMap_Bool, kZClassBoolAnimDriver, kZTagBoolAnimDriver>;
+using CZVct2AnimDriver = CZValueAnimDriver<CZKeyedAnimMap_Vct2, kZClassVct2AnimDriver, kZTagVct2AnimDriver>;
+using CZVct3AnimDriver = CZValueAnimDriver<CZKeyedAnimMap_Vct3, kZClassVct3AnimDriver, kZTagVct3AnimDriver>;
+using CZOriAnimDriver = CZValueAnimDriver<CZKeyedAnimMap_Ori, kZClassOriAnimDriver, kZTagOriAnimDriver>;
+using CZColorAnimDriver =
+    CZValueAnimDriver<CZKeyedAnimMap_Color, kZClassColorAnimDriver, kZTagColorAnimDriver>;
+
+// Moves the vertices of a geometry.
+class CZGeomAnimDriver : public CZAnimDriver {
+public:
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassGeomAnimDriver; }
+    int GetChunkBeginTag() const override { return kZTagGeomAnimDriver; }
+    int GetChunkEndTag() const override { return kZTagGeomAnimDriverEnd; }
+    int WriteRefs(CZOStream& stream) override;
+
+    int GetInputCount() const override { return 3; }
+    int GetTargetParamId() const override;
+    void ApplyAtTime(float localTime, int beforeMode, int afterMode) override;
+
+    void Init(CZIOEntity* timeSource, int timeParamId, CZKeyedAnimMap_Geom* map, CZGeometry* target);
+
+protected:
+    int ReadLinks(CZIStream& stream) override;
+    bool AcceptsInterpolation(int interp) const override { return IsWithoutCurve(interp); }
+};

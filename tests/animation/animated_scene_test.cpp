@@ -1,0 +1,335 @@
+// Keyed animation in a running scene: read from a stream, played, edited and deleted.
+#include <gtest/gtest.h>
+
+#include "animation/ks_anim_drivers.h"
+#include "animation/ks_edit_driver.h"
+#include "animation/shape_mixer.h"
+#include "animation/value_anim_drivers.h"
+#include "core/status.h"
+#include "entity/clock.h"
+#include "framework/input_handler.h"
+#include "framework/update_scheduler.h"
+#include "geometry/mesh_primitives.h"
+#include "material/material.h"
+#include "modelling/composite_geometry.h"
+#include "persist/stream_reader.h"
+#include "scene/composite_object.h"
+#include "scene/null_object.h"
+#include "scene/pose_cns.h"
+#include "scene/pose_lookup.h"
+#include "scene/pose_mixer.h"
+#include "scene/shape.h"
+#include "scene/universe.h"
+#include "scene/world.h"
+#include "support/memory_ostream.h"
+#include "support/near.h"
+#include "support/records.h"
+#include "support/stream_builder.h"
+#include "support/test_framework.h"
+
+namespace {
+
+template <class TMap>
+TMap* MakeMap(TestFramework& framework, const std::vector<std::pair<float, typename TMap::Value>>& keys) {
+    auto* map = framework.Add<TMap>();
+    for (const auto& [time, value] : keys) map->SetKeyValue(map->CreateKeyAt(time, false), value);
+    return map;
+}
+
+template <class TDriver, class TMap>
+TDriver* AnimatePose(TestFramework& framework, CZObject* object, CZFullKS* reference, TMap* map) {
+    auto* driver = static_cast<TDriver*>(framework->CreateProcessor(TDriver().GetTypeId()));
+    CZPoseMixer* mixer = framework->GetPoseMixer(object->GetKS(), driver->GetPriority(), true);
+    driver->Init(nullptr, 0, mixer, reference, map);
+    framework->AddProcessor(driver, true);
+    return driver;
+}
+
+CZOrientation Turn(float z) {
+    CZOrientation orientation;
+    orientation.SetEulerAngles(0, 0, z);
+    return orientation;
+}
+
+// A path from (0, 0, 0) to (4, 0, 0) in four seconds, with a quarter turn on the way.
+std::string WritePathScene() {
+    TestFramework framework;
+    CZWorld* world = framework->CreateWorld();
+    auto* object = framework.Add<CZNullObject>();
+    object->SetName("wanderer");
+    world->AddChild(object);
+    AnimatePose<CZKSPosAnimDriver>(framework, object, nullptr,
+                                   MakeMap<CZKeyedAnimMap_Vct3>(framework, {{0, {0, 0, 0}}, {4, {4, 0, 0}}}));
+    AnimatePose<CZKSOriAnimDriver>(framework, object, nullptr,
+                                   MakeMap<CZKeyedAnimMap_Ori>(framework, {{0, Turn(0)}, {4, Turn(1.5f)}}));
+    return WriteSceneStream(framework);
+}
+
+void Load(TestFramework& framework, const std::string& bytes) {
+    CZIMemoryStream stream;
+    stream.SetView(bytes.data(), int64_t(bytes.size()));
+    CZStreamVersion version;
+    CZReaderZWS reader;
+    reader.SetReaderMode(kZReaderModeReplace);
+    ASSERT_EQ(reader.ReadAll(stream, framework, false, &version), kZDone);
+    framework->GetClock()->SetLooping(false);
+    framework->GetClock()->Run();
+}
+
+CZObject* FindObject(CZFramework* framework, const char* name) {
+    for (CZObject* object : framework->GetCurrentWorld()->GetObjects())
+        if (strcmp(object->GetName(), name) == 0) return object;
+    return nullptr;
+}
+
+class EndWatcher : public IZUniverseEventHandler {
+public:
+    explicit EndWatcher(CZFramework* framework) : m_framework(framework) {
+        framework->AddUniverseEventHandler(this);
+    }
+    ~EndWatcher() { m_framework->RemoveUniverseEventHandler(this); }
+    void OnUniverseEvent(CZEntity* entity) override { ended.push_back(entity); }
+    std::vector<CZEntity*> ended;
+
+private:
+    CZFramework* m_framework;
+};
+
+}  // namespace
+
+TEST(AnimatedScene, PlaysFromAStreamToItsEnd) {
+    const std::string stream = WritePathScene();
+    TestFramework framework;
+    Load(framework, stream);
+    CZObject* object = FindObject(framework, "wanderer");
+    ASSERT_TRUE(object);
+    const CZFullKS& state = *object->GetKS();
+    auto* driver = static_cast<CZKSPosAnimDriver*>(framework->FindProcessorByType(kZClassKSPosAnimDriver));
+    ASSERT_TRUE(driver);
+    const auto run = [&](int ticks) {
+        for (int i = 0; i < ticks; i++) framework.Tick(0.1f);
+        return state.GetPosition().x;
+    };
+
+    // Forward, and back again.
+    for (int second = 1; second <= 3; second++) {
+        EXPECT_NEAR(run(10), float(second), 1e-3f);
+        EXPECT_NEAR(state.GetOrientation().GetAngles().z, 0.375f * float(second), 1e-3f);
+    }
+    driver->SetForward(false);
+    EXPECT_NEAR(run(5), 0.5f, 1e-3f);
+
+    // Standing, and on from there.
+    driver->SetForward(true);
+    driver->SetStartTime(3);
+    EXPECT_NEAR(run(5), 1, 1e-3f);
+    driver->Pause();
+    EXPECT_NEAR(run(20), 1, 1e-3f);
+    driver->Resume(true);
+    EXPECT_NEAR(run(10), 2, 1e-3f);
+
+    // To the end, which it tells once, and round and round.
+    EndWatcher watcher(framework);
+    EXPECT_FLOAT_EQ(run(40), 4);
+    EXPECT_EQ(std::count(watcher.ended.begin(), watcher.ended.end(), driver), 1);
+    driver->SetParamBool(kZParamAnimLoop, true);
+    driver->Resume(false);
+    driver->SetStartTime(framework->GetClock()->GetTime());
+    EXPECT_NEAR(run(90), 1, 1e-3f);
+    EXPECT_EQ(std::count(watcher.ended.begin(), watcher.ended.end(), driver), 1);
+}
+
+TEST(AnimatedScene, PathsFollowAMovingGroup) {
+    TestFramework framework;
+    CZWorld* world = framework->CreateWorld();
+    auto* group = framework.Add<CZCompositeObject>();
+    auto* object = framework.Add<CZNullObject>();
+    world->AddChild(group);
+    group->AddChild(object);
+    auto* driver = AnimatePose<CZKSPosAnimDriver>(framework, object, nullptr,
+                                                  MakeMap<CZKeyedAnimMap_Vct3>(framework, {{0, {1, 0, 0}}}));
+    driver->SetParamBool(kZParamAnimLoop, false);
+
+    framework->RetargetKSAnimDrivers(object, group);
+    EXPECT_EQ(driver->GetReferenceKS(), group->GetKS());
+    driver->SetRelative(true);
+    group->GetKS()->SetPosition({5, 0, 0});
+    framework->GetUpdateScheduler()->RequestUpdate();
+    framework.Tick(0.1f);
+    EXPECT_TRUE(Near(object->GetKS()->GetPosition(), {6, 0, 0}));
+}
+
+// A child of a group is moved, and moves with the group from its new place. What wasn't set for one of two
+// objects stays.
+TEST(AnimatedScene, EditsOfPosesStay) {
+    TestFramework framework;
+    CZWorld* world = framework->CreateWorld();
+    auto* group = framework.Add<CZCompositeObject>();
+    world->AddChild(group);
+    CZObject* children[2];
+    for (CZObject*& child : children) {
+        child = framework.Add<CZNullObject>();
+        child->GetKS()->SetPosition({1, 1, 1});
+        group->AddChild(child);
+        auto* constraint = static_cast<CZGroupCns*>(framework->CreateProcessor(kZClassGroupCns));
+        constraint->Attach(group->GetKS(),
+                           framework->GetPoseMixer(child->GetKS(), kZMixerPriorityGroup, true), true);
+        framework->AddProcessor(constraint, true);
+    }
+    framework.Tick(0.1f);
+
+    auto* edit = static_cast<CZKSEditDriver*>(framework->CreateProcessor(kZClassKSEditDriver));
+    edit->ClearEdits();
+    for (CZObject* child : children)
+        edit->AddTarget(framework->GetPoseMixer(child->GetKS(), kZMixerPriorityGroup, true));
+    edit->SetPosition(0, {3, 0, 0});
+    edit->SetOrientationAngles(1, {0, 0, 1});
+    edit->SetScale(2, {9, 9, 9});
+    CZIOEntity* entity = nullptr;
+    int paramId = 0;
+    edit->GetOutput(1, &entity, &paramId);
+    EXPECT_EQ(paramId, kZMixPosOri);
+    const CZEntityAddr alive(edit);
+    framework->AddProcessor(edit, true);
+    framework.Tick(0.1f);
+    EXPECT_EQ(alive.GetEntity(), nullptr);
+
+    for (const float moved : {0.0f, 10.0f}) {
+        group->GetKS()->SetPosition({moved, 0, 0});
+        framework->GetUpdateScheduler()->RequestUpdate();
+        framework.Tick(0.1f);
+        EXPECT_TRUE(Near(children[0]->GetKS()->GetPosition(), {moved + 3, 0, 0}));
+        EXPECT_TRUE(Near(children[1]->GetKS()->GetPosition(), {moved + 1, 1, 1}));
+        EXPECT_TRUE(Near(children[1]->GetKS()->GetOrientation().GetAngles(), {0, 0, 1}));
+    }
+}
+
+TEST(ShapeMixer, BlendsTheVerticesThatAllHave) {
+    CZFrameworkStub framework;
+    CZShape* shapes[3];
+    for (int i = 0; i < 3; i++) {
+        auto* mesh = framework.Make<CZMeshGrid>();
+        mesh->SetParamLong(kZParamGridDivisionsU, 0, i + 1);
+        mesh->GetBoundingBox();
+        for (int v = 0; v < mesh->GetVertexCount(); v++) mesh->GetPositions()[v] = {float(i), float(v), 0};
+        shapes[i] = framework.Make<CZShape>();
+        shapes[i]->SetKSAndGeometry(framework.Make<CZFullKS>(), mesh);
+    }
+    auto* mixer = framework.Make<CZShapeMixer>();
+    mixer->Attach(shapes[0], shapes[1], shapes[2]);
+    shapes[0]->GetKS()->SetPosition({1, 0, 0});
+    shapes[1]->GetKS()->SetPosition({-3, 0, 0});
+    CZGeometry* output = shapes[2]->GetGeometry();
+    const int common = shapes[0]->GetGeometry()->GetVertexCount();
+    ASSERT_LT(common, output->GetVertexCount());
+
+    const int changes = output->GetPositionChangeCount();
+    EXPECT_EQ(mixer->Update(), kZDone);
+    EXPECT_NE(output->GetPositionChangeCount(), changes);
+    EXPECT_TRUE(Near(output->GetPosition(common - 1), {0.25f, float(common - 1), 0}));
+    EXPECT_TRUE(Near(output->GetPosition(common), {2, float(common), 0}));
+
+    mixer->SetAutomatic(false);
+    const struct {
+        float factor, weight;
+        int status;
+    } cases[] = {{1.5f, 1, kZDone}, {-1, 1, kZNothingToDo}, {0.3f, 0.3f, kZDone}};
+    for (const auto& c : cases) {
+        mixer->SetParamFloat(0, 0, c.factor);
+        EXPECT_EQ(mixer->Update(), c.status);
+        EXPECT_FLOAT_EQ(mixer->GetParamFloat(0, 0), c.weight);
+        EXPECT_TRUE(Near(output->GetPosition(0), {1 - c.weight, 0, 0}));
+    }
+
+    for (int i = 0; i < 3; i++) framework.AssignAddress(shapes[i], i + 1);
+    FileOStream written, again;
+    ASSERT_EQ(mixer->WriteChunk(written), kZDone);
+    int status = 0;
+    auto* copy = ReadCopy<CZShapeMixer>(&framework, written, &status);
+    ASSERT_EQ(status, kZDone);
+    copy->WriteChunk(again);
+    EXPECT_EQ(again.GetHex(), written.GetHex());
+    framework.Delete(shapes[0]);
+    mixer->Update();
+}
+
+// Whatever goes while the scene runs takes along what can't do without it, and no more is touched.
+TEST(AnimatedScene, AnythingCanBeDeletedWhileItRuns) {
+    struct Scene {
+        TestFramework framework;
+        std::vector<CZEntity*> entities;
+    };
+    const auto build = [](Scene* scene) {
+        TestFramework& framework = scene->framework;
+        CZWorld* world = framework->CreateWorld();
+        std::vector<CZShape*> shapes;
+        for (int i = 0; i < 4; i++) {
+            auto* shape = framework.Add<CZShape>();
+            shape->SetGeometry(framework.Add<CZMeshGrid>());
+            shape->SetMaterial(framework.Add<CZMaterial>());
+            world->AddChild(shape);
+            shapes.push_back(shape);
+        }
+        auto* path = MakeMap<CZKeyedAnimMap_Vct3>(framework, {{0, {0, 0, 0}}, {2, {1, 1, 1}}});
+        for (CZShape* shape : {shapes[0], shapes[1]})
+            AnimatePose<CZKSPosAnimDriver>(framework, shape, shapes[3]->GetKS(), path);
+        AnimatePose<CZKSOriAnimDriver>(framework, shapes[0], nullptr,
+                                       MakeMap<CZKeyedAnimMap_Ori>(framework, {{0, Turn(0)}, {2, Turn(1)}}));
+        auto* color = static_cast<CZColorAnimDriver*>(framework->CreateProcessor(kZClassColorAnimDriver));
+        color->Init(shapes[3]->GetKS(), kZParamKSPositionX,
+                    MakeMap<CZKeyedAnimMap_Color>(framework, {{0, {1, 0, 0}}}), shapes[0]->GetMaterial(),
+                    kZParamMaterialColor);
+        framework->AddProcessor(color, true);
+        auto* morph = static_cast<CZGeomAnimDriver*>(framework->CreateProcessor(kZClassGeomAnimDriver));
+        auto* forms = framework.Add<CZKeyedAnimMap_Geom>();
+        forms->CaptureKeyFromGeometry(forms->CreateKeyAt(0, false), shapes[1]->GetGeometry());
+        morph->Init(nullptr, 0, forms, shapes[1]->GetGeometry());
+        framework->AddProcessor(morph, true);
+        auto* mixer = static_cast<CZShapeMixer*>(framework->CreateProcessor(kZClassShapeMixer));
+        mixer->Attach(shapes[0], shapes[1], shapes[2]);
+        framework->AddProcessor(mixer, true);
+        framework->GetClock()->Run();
+        framework.Tick(0.1f);
+
+        const auto add = [scene](const auto& list) {
+            scene->entities.insert(scene->entities.end(), list.begin(), list.end());
+        };
+        add(world->GetObjects());
+        add(world->GetProperties());
+        add(world->GetDataMaps());
+        add(world->GetProcessors());
+    };
+
+    size_t count = 1;
+    for (size_t i = 0; i < count; i++) {
+        Scene scene;
+        build(&scene);
+        count = scene.entities.size();
+        CZEntity* entity = scene.entities[i];
+        SCOPED_TRACE(entity->GetTypeId());
+        if (entity == scene.framework->GetCurrentWorld() ||
+            entity == scene.framework->GetCurrentWorld()->GetKS() ||
+            entity == scene.framework->GetCurrentWorld()->GetCompositeGeom())
+            continue;
+        scene.framework->DeleteEntityLater(entity);
+        for (int tick = 0; tick < 3; tick++) scene.framework.Tick(0.1f);
+        scene.framework->DeleteWorld(0);
+        scene.framework.Tick(0.1f);
+    }
+    EXPECT_GT(count, 25u);
+}
+
+// Nobody else needs a map whose last driver has gone.
+TEST(AnimatedScene, MapsGoWithTheirLastDriver) {
+    TestFramework framework;
+    framework->CreateWorld();
+    auto* path = MakeMap<CZKeyedAnimMap_Vct3>(framework, {{0, {0, 0, 0}}});
+    const CZEntityAddr alive(path);
+    CZKSPosAnimDriver* drivers[2];
+    for (auto*& driver : drivers)
+        driver = AnimatePose<CZKSPosAnimDriver>(framework, framework.Add<CZNullObject>(), nullptr, path);
+    framework->DeleteProcessor(drivers[0]);
+    EXPECT_EQ(alive.GetEntity(), path);
+    framework->DeleteProcessor(drivers[1]);
+    EXPECT_EQ(alive.GetEntity(), nullptr);
+}
