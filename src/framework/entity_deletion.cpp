@@ -47,6 +47,11 @@ bool HasObjectAmongOwners(const auto* shared) {
     return false;
 }
 
+// Worlds go as a whole, with everything in them.
+bool IsWorld(const CZEntity* entity) {
+    return entity->IsObject() && static_cast<const CZObject*>(entity)->IsWorld();
+}
+
 CZIOEntity* AsIOEntity(CZEntity* entity) {
     return entity->IsKindOf(kZClassIOEntity) ? static_cast<CZIOEntity*>(entity) : nullptr;
 }
@@ -95,7 +100,8 @@ bool CZFramework::IsInDeletion(const CZEntity* entity) const {
 // ---- The queue
 
 void CZFramework::DeleteEntityLater(CZEntity* entity) {
-    if (entity && IsInteractive()) m_deferredDeletions.push_back(std::make_unique<CZEntityAddr>(entity));
+    if (entity && !IsWorld(entity) && IsInteractive())
+        m_deferredDeletions.push_back(std::make_unique<CZEntityAddr>(entity));
 }
 
 void CZFramework::ProcessDeferredDeletions() {
@@ -322,6 +328,7 @@ void CZFramework::DeleteProcessor(CZProcessor* processor) {
 }
 
 void CZFramework::DeleteObject(CZObject* object, bool withChildren) {
+    if (IsWorld(object)) return;
     const DeletionScope scope(this, object);
     if (!scope) return;
     if (withChildren && object->IsCompositeObject()) {
@@ -460,6 +467,9 @@ void CZFramework::DeleteWorld(int worldIndex) {
     CZWorld* world = m_universe->GetWorld(worldIndex);
     if (!world) return;
     m_webIntegrationMgr->ClearWebParams();
+
+    // What makes the world a macro object stands in its own tables.
+    world->SetMacroObject(false);
 
     // The world itself uses these to the end.
     CZFullKS* state = world->GetKS();

@@ -186,6 +186,7 @@ void CZFramework::AddPropertyToCurrentWorld(CZProperty* property) {
 }
 
 void CZFramework::AddDataMapToWorld(CZDataMap* dataMap, int worldIndex) {
+    if (!m_universe->GetWorld(worldIndex)) return;
     m_universe->AddDataMapToWorld(dataMap, worldIndex);
     if (dataMap->IsKindOf(kZClassGeometry))
         m_geomModelingMgr->AddGeometry(static_cast<CZGeometry*>(dataMap));

@@ -268,7 +268,12 @@ bool CZViewer3D::IsRayTracing() const {
 
 void CZViewer3D::Pick(bool flagA, bool flagB, int mode, int x, int y, int width, int height) {
     CZPicker* picker = m_viewerSet ? m_viewerSet->GetPicker() : nullptr;
-    if (!picker || !m_camera) return;
+    if (!picker) return;
+    if (!m_camera) {
+        // Nothing is in sight, and the objects of the last pick may be gone.
+        picker->Reset();
+        return;
+    }
     picker->Pick(this, PrepareOptions(flagA, flagB, mode), int16_t(x), int16_t(y), int16_t(width),
                  int16_t(height));
 }

@@ -21,7 +21,7 @@ bool CZWaveDeform::IsKindOf(int classId) const {
 void CZWaveDeform::Reset() {
     UnlinkTarget();
     if (m_clock) m_clock->RemoveInputUser(this);
-    m_shape = nullptr;
+    m_shape.Detach();
     m_target = nullptr;
     m_clock = nullptr;
     CZGeomModifier::Reset();
@@ -72,13 +72,15 @@ int CZWaveDeform::ReadData(CZIStream& stream) {
 }
 
 int CZWaveDeform::WriteRefs(CZOStream& stream) {
-    return ZWriteRef(*this, stream, m_shape);
+    return ZWriteRef(*this, stream, m_shape.GetEntity());
 }
 
 int CZWaveDeform::ReadRefs(CZIStream& stream) {
-    const int status = ZReadRef(*this, stream, kZClassShape, &m_shape);
+    CZShape* shape = nullptr;
+    const int status = ZReadRef(*this, stream, kZClassShape, &shape);
     if (ZFailed(status)) return status;
-    m_target = m_shape->GetGeometry();
+    m_shape.SetEntity(shape);
+    m_target = shape->GetGeometry();
     m_clock = GetFramework()->GetClock();
     LinkTarget();
     if (m_clock) m_clock->AddInputUser(this);

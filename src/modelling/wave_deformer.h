@@ -2,10 +2,10 @@
 // any other geometry.
 #pragma once
 
+#include "entity/entity_addr.h"
 #include "scene/geometry_modifier.h"
 
 class CZClock;
-class CZShape;
 
 constexpr int kZParamWaveAmplitude = 40502000;
 constexpr int kZParamWaveFrequency = 40502001;
@@ -33,7 +33,7 @@ public:
     CZGeometry* GetTargetGeometry() const override { return m_target; }
 
 private:
-    CZShape* m_shape = nullptr;
+    CZEntityAddr m_shape;  // may go before this
     CZGeometry* m_target = nullptr;
     CZClock* m_clock = nullptr;
     float m_amplitude = 0.35f;

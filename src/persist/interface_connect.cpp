@@ -115,14 +115,15 @@ void CZInterfacePersister::ConnectByName(CZWorld* world, int oldObjectCount) {
 }
 
 void CZInterfacePersister::AttachRootFor(IZDownloadRequester* requester, CZObject* root) {
-    // The requester may go together with the target, so it hears of the root first.
+    // The requester may go together with the target, so it hears of the root first. It may delete that.
     CZEntityAddr target;
+    const CZEntityAddr arrived(root);
     requester->GetAttachTarget(&target);
     requester->OnAttached(root);
 
     CZEntity* entity = target.GetEntity();
     target.Detach();
-    if (entity && entity->IsObject() && !static_cast<CZObject*>(entity)->IsWorld())
+    if (arrived.GetEntity() && entity && entity->IsObject() && !static_cast<CZObject*>(entity)->IsWorld())
         AttachRoot(static_cast<CZObject*>(entity), root);
 }
 

@@ -65,6 +65,8 @@ int CZObject::ReadRefs(CZIStream& stream) {
     CZMacroObjectInfo* info = nullptr;
     status = ZReadRef(*this, stream, kZClassMacroObjectInfo, &info);
     if (ZFailed(status)) return status;
+    // Its definitions know one owner only, so for a second object there is none.
+    if (info->GetOwnerCount() > 0 && info->GetFirstOwner() != this) return kZBadStream;
     info->AddOwner(this);
     m_macroInfo = info;
     info->SetSnapOwner(this);

@@ -120,6 +120,7 @@ void CZShape::SetGeometry(CZGeometry* geometry) {
     else
         geometry->InsertOwner(this, 0);
     MarkSpheresStale();
+    MarkEmissionStale();
     if (IsPrimaryGeometryOwner()) CountVertices(true);
     if (GetFramework() && GetWorldIndex() != kZNoWorld) GetFramework()->OnShapeGeometryChanged(this, old);
 }
@@ -128,14 +129,13 @@ void CZShape::ClearGeometry() {
     CZGeometry* old = m_geometry;
     DetachGeometry();
     MarkSpheresStale();
+    MarkEmissionStale();
     if (GetFramework() && GetWorldIndex() != kZNoWorld) GetFramework()->OnShapeGeometryChanged(this, old);
 }
 
 void CZShape::SetKSAndGeometry(CZFullKS* state, CZGeometry* geometry) {
     SetKS(state);
     SetGeometry(geometry);
-    m_emissionSeen = {};
-    m_planar = false;
 }
 
 // ---- Material

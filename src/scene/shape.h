@@ -90,6 +90,7 @@ private:
     void DetachGeometry();
     void CountVertices(bool add);
     void MarkSpheresStale();
+    void MarkEmissionStale();
     bool IsExactSphereStale() const;
     void RebuildExactSphere();
     void UpdateExactSphere();

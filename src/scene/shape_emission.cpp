@@ -15,6 +15,11 @@ static CZMeshSurface* AsMesh(CZGeometry* geometry) {
                                                               : nullptr;
 }
 
+void CZShape::MarkEmissionStale() {
+    m_emissionSeen = {};
+    m_planar = false;
+}
+
 void CZShape::UpdateEmission() {
     CZMeshSurface* mesh = AsMesh(m_geometry);
     CZFullKS* state = GetKS();

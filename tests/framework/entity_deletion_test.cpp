@@ -6,6 +6,7 @@
 #include "material/image.h"
 #include "material/material.h"
 #include "scene/composite_object.h"
+#include "scene/macro_object_info.h"
 #include "scene/null_object.h"
 #include "scene/pose_mixer.h"
 #include "scene/selection_info.h"
@@ -238,10 +239,21 @@ TEST_F(EntityDeletion, EmptiesWholeWorlds) {
     m_framework.Add<LinkedAction>(shape);
     AddProcessor()->Read(shape);
     AddProcessor()->Write(shape);
+    GetWorld()->SetMacroObject(true);
     m_framework->CreateWorld();
-    const CZEntityAddr meshRef(mesh), shapeRef(shape);
+    const CZEntityAddr meshRef(mesh), shapeRef(shape), worldInfo(GetWorld()->GetMacroObjectInfo());
     m_framework->DeleteWorld(0);
-    EXPECT_EQ(Check({&meshRef, &shapeRef}), "00");
+    EXPECT_EQ(Check({&meshRef, &shapeRef, &worldInfo}), "000");
     EXPECT_EQ(m_framework->GetUniverse()->GetWorldCount(), 1);
     m_framework.Tick(0.05f);
+}
+
+// Actions and pages can name a world as they name any object.
+TEST_F(EntityDeletion, LeavesWorldsInTheUniverse) {
+    const CZEntityAddr world(GetWorld());
+    m_framework->DeleteEntity(GetWorld());
+    m_framework->DeleteObject(GetWorld(), true);
+    m_framework->DeleteEntityLater(GetWorld());
+    m_framework.Tick(0.05f);
+    EXPECT_EQ(Check({&world}), "1");
 }

@@ -4,6 +4,7 @@
 #include "entity/clock.h"
 #include "framework/framework_mgr.h"
 #include "framework/stub_processor.h"
+#include "material/image.h"
 #include "material/sound_device.h"
 #include "platform/window.h"
 #include "scene/composite_object.h"
@@ -96,6 +97,13 @@ TEST(FrameworkServices, AnswerWithoutAScene) {
     CZString folder;
     framework->GetFolderPath("/media/pictures/", &folder);
     EXPECT_STREQ(folder.c_str(), "/media/pictures");
+
+    // No world takes the picture, so nobody else may know it either.
+    auto* image = static_cast<CZImage*>(framework->CreateDataMap(kZClassImage));
+    image->SetFileName("wall.png");
+    framework->AddDataMapToWorld(image, 0);
+    EXPECT_EQ(framework->FindImageByFileName("wall.png"), nullptr);
+    framework->DeleteDataMap(image);
 }
 
 TEST(FrameworkServices, CreateTheSelectionOnce) {

@@ -104,6 +104,11 @@ TEST_P(Picking, ForgetsWhatItFoundBefore) {
     EXPECT_EQ(viewer->GetPickList()->GetCount(), 0);
     viewer->Pick(false, false, kPickMode, 30, 24, 0, 0);
     EXPECT_EQ(viewer->GetPickedObject(), nullptr);
+
+    EXPECT_EQ(PickAt(30, 24), front);
+    scene.framework->DeleteObject(scene.camera, true);
+    ASSERT_EQ(viewer->GetCamera(), nullptr);
+    EXPECT_EQ(PickAt(30, 24), nullptr);
 }
 
 TEST_P(Picking, FindsWhatCanBePicked) {

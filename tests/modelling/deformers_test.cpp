@@ -113,6 +113,12 @@ TEST_F(Deformers, WavesTravelAndLeaveNoTrace) {
     for (size_t i = 0; i < rest.size(); i++) EXPECT_TRUE(mesh->GetPosition(int(i)).Equals(rest[i]));
     settings.SetParamFloat(kZParamWaveLength, 0, 0);
     EXPECT_EQ(settings.GetParamFloat(kZParamWaveLength, 0), 1e-4f);
+
+    // The shape may go and leave its mesh to others.
+    framework.Delete(shape);
+    MemoryOStream stream;
+    wave->WriteRefs(stream);
+    EXPECT_EQ(stream.GetBytes(), BytesFromHex("ffffffff"));
 }
 
 TEST_F(Deformers, SkinFollowsItsBones) {

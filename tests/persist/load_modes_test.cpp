@@ -148,13 +148,17 @@ int LoadWith(Scene& scene, const std::string& stream, CZDownloadRequest* request
 struct Attacher : IZDownloadRequester {
     CZEntityAddr target;
     CZObject* root = nullptr;
+    std::function<void()> onAttached = [] {};
 
     void OnStart(float value) override {}
     void OnDataInMemory(const uint8_t* data, size_t size) override {}
     void OnDataInFile(const char* path) override {}
     void OnStatus(int status) override {}
     void GetAttachTarget(CZEntityAddr* out) override { out->CopyFrom(target); }
-    void OnAttached(CZObject* object) override { root = object; }
+    void OnAttached(CZObject* object) override {
+        root = object;
+        onAttached();
+    }
 };
 }  // namespace
 
@@ -319,6 +323,13 @@ TEST(LoadModes, AttachPutsTheRootInThePlaceOfAnObject) {
     EXPECT_NEAR(state->GetPosition().z, 6, 1e-5f);
     EXPECT_NEAR(state->GetScale().x, 2, 1e-5f);
     EXPECT_NEAR(state->GetScale().z, -2, 1e-5f);
+
+    // The page can delete the root as soon as it hears of it. Then the object stays.
+    attacher.target.SetEntity(scene.AddShape("Other", "OtherMesh", 1, room));
+    attacher.onAttached = [&] { scene.Delete(attacher.root); };
+    ASSERT_EQ(LoadWith(scene, WriteSceneStream(&source), MakeRequest(kZReaderModeAttach, &attacher).Get()),
+              kZDone);
+    EXPECT_THAT(scene.GetNames(room), ElementsAre("Root", "Other"));
 
     // Without anyone who waits for it the stream is dropped.
     const std::string before = scene.GetInterface();

@@ -223,6 +223,21 @@ TEST_F(ObjectTest, NumbersMacroObjectsForLife) {
     EXPECT_EQ(early->GetMacroObjectInfo()->GetWorldIndex(), m_world);
 }
 
+// Snap definitions know one object only, whatever a stream says.
+TEST_F(ObjectTest, SharesNoMacroObjectInformation) {
+    m_framework.AssignAddress(m_framework.Make<CZFullKS>(), 1);
+    m_framework.AssignAddress(m_framework.Make<CZMacroObjectInfo>(), 2);
+    for (const bool isFirst : {true, false}) {
+        CZNullObject* object = Add();
+        object->SetFlag(kZObjectMacro, true);
+        const std::string bytes = BytesFromHex("01000000 02000000");
+        CZIMemoryStream in;
+        in.SetView(bytes.data(), int64_t(bytes.size()));
+        EXPECT_EQ(ZFailed(object->ReadRefs(in)), !isFirst);
+        EXPECT_EQ(object->GetMacroObjectInfo() != nullptr, isFirst);
+    }
+}
+
 TEST_F(ObjectTest, LeavesOldStates) {
     auto* object = Add();
     CZFullKS* old = object->GetKS();

@@ -168,8 +168,10 @@ TEST_F(ShapeTest, GivesLightFromItsWholeSurface) {
         {{{0, 2, 1}, {0, 1, 3}}, 2 * kZPi, 2.5f},
         {kTetrahedronFaces, 4 * kZPi, 9},  // 1 + 1.5 + 3 + 3.5
     };
+    CZShape* shape = AddShape(nullptr);
     for (const auto& test : cases) {
-        CZShape* shape = AddShape(AddMesh(kTetrahedron, test.faces));
+        // Meshes that were made alike have the same counts of changes.
+        shape->SetGeometry(AddMesh(kTetrahedron, test.faces));
         shape->UpdateEmission();
         EXPECT_EQ(shape->GetEmissionSolidAngle(), test.solidAngle);
         EXPECT_NEAR(shape->GetEmissionArea(), test.area, 1e-4f);
@@ -184,7 +186,7 @@ TEST_F(ShapeTest, GivesLightFromItsWholeSurface) {
 
     // An edited mesh has a new normal, a new centre and a new area.
     CZMeshSurface* mesh = AddMesh({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}});
-    CZShape* shape = AddShape(mesh);
+    shape = AddShape(mesh);
     shape->GetKS()->SetScale({2, 2, 2});
     shape->UpdateEmission();
     EXPECT_TRUE(Near(shape->GetEmitterNormal(), {0, 0, 1}));
