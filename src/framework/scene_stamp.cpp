@@ -4,6 +4,7 @@
 #include <functional>
 #include <string_view>
 
+#include "geometry/surface.h"
 #include "material/image_map.h"
 #include "material/material.h"
 #include "modelling/text_geometry.h"
@@ -41,9 +42,12 @@ void AddGeometry(const CZGeometry* geometry, Stamp* stamp) {
     if (!geometry) return;
     for (int count : {geometry->GetPositionChangeCount(), geometry->GetNormalChangeCount(),
                       geometry->GetTopologyChangeCount(), geometry->GetBuildInputChangeCount(),
-                      geometry->GetColorChangeCount(), geometry->GetUVChangeCount()}) {
+                      geometry->GetColorChangeCount(), geometry->GetUVChangeCount(),
+                      geometry->GetRenderModeChangeCount()}) {
         stamp->Add(count);
     }
+    if (geometry->IsKindOf(kZClassSurface))
+        stamp->Add(int(static_cast<const CZSurface*>(geometry)->IsSingleSided()));
 }
 
 // These change without counting it.
@@ -91,6 +95,8 @@ void AddObject(CZObject* object, Stamp* stamp) {
     if (CZMaterial* material = object->GetMaterial()) {
         stamp->Add(material);
         stamp->Add(int(material->GetRevision()));
+        stamp->Add(material->GetRoughness());  // the gloss changes it without counting
+        stamp->Add(material->GetReflectionLevel());
     }
     if (object->IsShape()) AddGeometry(static_cast<CZShape*>(object)->GetGeometry(), stamp);
     AddTexts(object, stamp);
@@ -110,6 +116,10 @@ uint64_t ZGetSceneStamp(const CZWorld* world, const CZCamera& camera) {
     stamp.Add(&camera);
     if (camera.GetKS()) stamp.Add(camera.GetKS()->GetChangeCount());
     stamp.Add(int(camera.GetProjectionChangeCount()));
+    stamp.Add(camera.GetLensTilt().x);
+    stamp.Add(camera.GetLensTilt().y);
+    stamp.Add(int(camera.IsTwoPointPerspective()));
+    stamp.Add(int(camera.IsDoubleSided()));
     stamp.Add(camera.GetViewMode());
     stamp.Add(int(camera.GetDisplayOptions().displayFlags));
     for (int i = 0; i < 3; ++i) stamp.Add(camera.GetBackgroundColor()[i]);

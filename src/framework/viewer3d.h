@@ -172,6 +172,7 @@ private:
     void DrawInteractiveFeedback(CZCameraOptions* options);
     void DrawTargetBox(CZConstraint* constraint);
     void UpdateClipRect();
+    void ResetEmptyClipRect();
     void ClipToBox(CZClipBox* clipBox);
     void NotifyOwner(const CZCameraOptions* options, int invalidation);
     void SizeToPort(CZPixelRecord* record, int pixelType);
@@ -224,6 +225,7 @@ private:
 
     // OpenGL parts around a ray-traced image.
     struct RTOverlay;
+    void StepRayTracing(CZCameraOptions* options);
     void SortRTOverlay(const CZCameraOptions* options, bool withTraced, bool withOthers, RTOverlay* parts);
     bool DrawRTOverlayFrame(CZCameraOptions* options, bool prepare, bool includeFlagged);
     void DrawRTOverlayObjects(CZCameraOptions* options, const RTOverlay& parts, bool lit, bool capture);

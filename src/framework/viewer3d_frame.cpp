@@ -66,14 +66,24 @@ void CZViewer3D::RenderFrame(bool flagA, bool flagB, int invalidation) {
     CZCameraOptions* options = PrepareOptions(flagA, flagB, 0);
     if (m_attachState == kZAttachedWindowless) {
         if (ZFailed(m_port->MakeCurrent())) return;
-        DrawScene(options, true);
+        if (IsRayTracing()) {
+            UpdateClipRect();
+            StepRayTracing(options);
+            PaintRayTraced(options, true);
+        } else {
+            DrawScene(options, true);
+        }
         NotifyOwner(options, invalidation);
     } else if (m_attachState == kZAttachedWindowed) {
         // The window draws when it is told to paint. Say what, and let the ray tracer go on.
         UpdateClipRect();
-        if (IsRayTracing() && RTSync(!IsOffscreen()) == kZMoreWork) RTStep(options, !IsOffscreen(), 0);
+        if (IsRayTracing()) StepRayTracing(options);
         NotifyOwner(options, invalidation);
     }
+}
+
+void CZViewer3D::StepRayTracing(CZCameraOptions* options) {
+    if (RTSync(!IsOffscreen()) == kZMoreWork) RTStep(options, !IsOffscreen(), 0);
 }
 
 // The port's clip rectangle is what has to be painted again.
@@ -101,6 +111,11 @@ void CZViewer3D::UpdateClipRect() {
     }
 }
 
+// The last frame had nothing to repaint, but now the window asks for a new picture.
+void CZViewer3D::ResetEmptyClipRect() {
+    if (!m_camera->IsClipOn() || !m_camera->GetClipBox()) m_port->ResetClipRect();
+}
+
 void CZViewer3D::ClipToBox(CZClipBox* clipBox) {
     CZRect viewport, rect;
     m_port->GetPortRect(&viewport);
@@ -126,6 +141,7 @@ void CZViewer3D::Paint(bool flagA, bool flagB, const CZRect* updateRect) {
     CZCameraOptions* options = PrepareOptions(flagA, flagB, 0);
     if (!m_port || ZFailed(m_port->MakeCurrent())) return;
     if (IsRayTracing()) {
+        ResetEmptyClipRect();
         PaintRayTraced(options, true);
         return;
     }
@@ -138,10 +154,12 @@ void CZViewer3D::Paint(bool flagA, bool flagB, const CZRect* updateRect) {
                    m_camera->GetAntialiasingMode() == kZStillAntialiasing && quality != 0;
     if (isStill) {
         CheckStillImage();
+        if (!m_port->SupportsMultisample() || !HasStillImage(quality)) ResetEmptyClipRect();
         m_port->SupportsMultisample() ? PaintStillMultisample(options)
                                       : AccumulateStill(options, quality, true, true);
         return;
     }
+    ResetEmptyClipRect();
     if (!PaintTransition(options)) {
         m_transitionSourceMode = m_camera->GetViewMode();
         m_transitionStart = -1;

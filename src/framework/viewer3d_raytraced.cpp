@@ -197,7 +197,7 @@ bool CZViewer3D::DrawRTOverlayFrame(CZCameraOptions* options, bool prepare, bool
     if (prepare) ZMarkObjectsForRayTracing(world, m_viewerSet->GetDefaultMaterial());
     RTOverlay parts;
     SortRTOverlay(options, true, includeFlagged, &parts);
-    if (parts.IsEmpty()) return true;
+    if (parts.IsEmpty() && !prepare) return true;  // a frame to be shown has its background at least
 
     // Draw them in the world's mode for such views.
     bool lit = ZViewModeUsesLights(options, viewMode, worldViewMode);

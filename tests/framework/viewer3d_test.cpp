@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <functional>
 
 #include "core/byte_streams.h"
 #include "core/rect.h"
@@ -518,6 +519,36 @@ TEST_F(Viewer3D, KeepsAStillImageUntilTheSceneChanges) {
     for (int i = 0; i < 4; i++) EXPECT_FALSE(paint().second);
     viewer->ClearDisplayFlags(kZDisplayStatistics);
 
+    // A window that is uncovered after a change of view mode draws the scene, not the ground alone.
+    paint();
+    paint();
+    EXPECT_TRUE(paint().second);
+    scene.camera->SetViewMode(kZViewFlat);
+    viewer->Paint(false, false, nullptr);
+    EXPECT_TRUE(IsNear(LookAtWindow(viewer).At(32, 24), {0, 255, 0}));
+    scene.camera->SetViewMode(kZViewShaded);
+    paint();
+
+    // Settings that nothing counts.
+    auto* mesh = static_cast<CZMeshSurface*>(quad->GetGeometry());
+    const std::function<void()> settings[] = {
+        [&] { scene.camera->SetParamBool(kZParamCameraDoubleSided, true); },
+        [&] {
+            scene.camera->SetLensTilt({0.1f, 0});
+        },
+        [&] { scene.camera->SetTwoPointPerspective(true); },
+        [&] { quad->GetMaterial()->SetGloss(0.8f); },
+        [&] { mesh->SetParamBool(kZParamSurfaceSingleSided, !mesh->IsSingleSided()); },
+        [&] { mesh->SetSmoothShading(!mesh->GetParamBool(kZParamMeshSmoothShading)); },
+    };
+    for (const auto& change : settings) {
+        paint();
+        paint();
+        EXPECT_TRUE(paint().second);
+        change();
+        EXPECT_FALSE(paint().second) << &change - settings;
+    }
+
     scene.camera->GetKS()->SetPosition({1000, 0, 100});
     EXPECT_TRUE(IsNear(paint().first, kGroundPixel));
 }
@@ -568,7 +599,18 @@ TEST_F(Viewer3D, DrawsOnOtherDeviceContexts) {
 // ---- Ray tracing
 
 TEST_F(Viewer3D, ShowsWhatOpenGLDrawsWhileNothingIsTraced) {
-    scene.AddQuad({-16, 0, 0}, 32, 48, {1, 0, 0, 1});
+    CZShape* quad = scene.AddQuad({-16, 0, 0}, 32, 48, {1, 0, 0, 1});
+    CZViewer3D* windowless = scene.AddWindowlessViewer(64, 48);
+    scene.camera->SetViewMode(kZViewRayTraced);
+    for (bool shown : {true, false, true}) {
+        quad->SetFlag(kZObjectVisible, shown);
+        windowless->RenderFrame(false, false, 0);
+        EXPECT_EQ(windowless->IsPointOpaque({16, 24}), shown);
+        EXPECT_FALSE(windowless->IsPointOpaque({48, 24}));
+    }
+    EXPECT_TRUE(IsNear(CZPicture::FromPort(windowless->GetPort()).At(16, 24), {255, 0, 0}));
+    scene.camera->SetViewMode(kZViewFlat);
+
     CZViewer3D* viewer = scene.AddWindowedViewer(64, 48);
     scene.framework->GetViewerSet()->EnterRayTracingView();
     EXPECT_EQ(scene.camera->GetViewMode(), kZViewRayTraced);
