@@ -18,6 +18,7 @@ enum EZDisplayFlag : unsigned {
     kZDisplayCameras = 1u << 1,       // cameras are drawn as objects
     kZDisplayClipBox = 1u << 5,       // the clip box's own shape is shown
     kZDisplaySelectedOnly = 1u << 6,  // only selected objects are drawn
+    kZDisplayGuides = 1u << 8,        // what pushes particles is shown
     kZDisplayTargetBox = 1u << 16,    // the box around what is being manipulated
     kZDisplayAxes = 1u << 24,         // the axis tripod of internal views
     kZDisplayStatistics = 1u << 26,

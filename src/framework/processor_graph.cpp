@@ -259,7 +259,8 @@ void CZProcessorGraph::LinkWriters(CZPDGNode* node) {
                 if (GetOutput(writer, j).Matches(input))
                     Link(writer->GetGraphNode(), node, writer->GetPriorityFor(j), priority);
         };
-        if (input.entity->IsProcessor())
+        // A processor that others feed reads itself: they may have been linked before it.
+        if (input.entity->IsProcessor() && input.entity != reader)
             linkFrom(static_cast<CZProcessor*>(input.entity));
         else
             for (const CZProcessor* writer : input.entity->GetDrivers()) linkFrom(writer);

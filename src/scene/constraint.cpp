@@ -68,7 +68,7 @@ const CZBox3D& CZConstraint::GetGizmoBox() {
     return m_gizmoBox;
 }
 
-float ZGetGizmoSizeBetween(const CZFullKS* a, const CZFullKS* b) {
+float ZGetGizmoSizeBetween(const CZFullKS* a, const CZFullKS* b, float share) {
     float sum = 0;
     for (const CZFullKS* state : {a, b}) {
         CZObject* object = state ? state->GetFirstObject() : nullptr;
@@ -78,7 +78,7 @@ float ZGetGizmoSizeBetween(const CZFullKS* a, const CZFullKS* b) {
         state->TransformVectorInPlace(&size);
         sum += size.Length();
     }
-    return sum == 0 ? 1 : 0.15f * sum;
+    return sum == 0 ? 1 : share * sum;
 }
 
 CZBox3D ZGetGizmoBoxBetween(const CZFullKS* a, const CZFullKS* b) {

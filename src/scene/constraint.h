@@ -72,7 +72,7 @@ private:
     float m_holdDistances[2] = {0.0f, 0.0f};
 };
 
-// The size of a gizmo that stands between two objects, by their boxes; 1 without any.
-float ZGetGizmoSizeBetween(const CZFullKS* a, const CZFullKS* b);
+// The size of a gizmo that stands between two objects: a share of that of their boxes; 1 without any.
+float ZGetGizmoSizeBetween(const CZFullKS* a, const CZFullKS* b, float share = 0.15f);
 // A thin box from one object to the other, upright, with its middle at the origin. Empty without both.
 CZBox3D ZGetGizmoBoxBetween(const CZFullKS* a, const CZFullKS* b);

@@ -81,13 +81,13 @@ void ZCollectStickyConstraints(const CZFullKS* state, CZFlexArray<CZConstraint*>
 }
 
 void ZReelectPoseOwner(CZFullKS* state, const CZProcessor* excluded) {
-    CZPoseMixer *candidate = nullptr, *owner = nullptr;
+    CZPoseOwner *candidate = nullptr, *owner = nullptr;
     for (CZProcessor* driver : state->GetDrivers()) {
-        if (!driver->IsKindOf(kZClassPoseMixer)) continue;
-        auto* mixer = static_cast<CZPoseMixer*>(driver);
-        if (mixer->HasSnapshot()) owner = mixer;
+        if (!driver->IsKindOf(kZClassPoseMixer) && !driver->IsKindOf(kZClassRigidBodySimulator)) continue;
+        auto* writer = static_cast<CZPoseOwner*>(driver);
+        if (writer->HasSnapshot()) owner = writer;
         if (driver == excluded) continue;
-        if (!candidate || driver->GetPriority() > candidate->GetPriority()) candidate = mixer;
+        if (!candidate || driver->GetPriority() > candidate->GetPriority()) candidate = writer;
     }
     if (candidate == owner) return;
     if (owner) owner->DeleteSnapshot();

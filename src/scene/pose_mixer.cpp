@@ -4,11 +4,8 @@
 #include "entity/entity_refs.h"
 #include "scene/constraint.h"
 #include "scene/full_ks.h"
-#include "scene/pose_lookup.h"
 
 namespace {
-
-constexpr int kZRigidBodyForce = 40302000;  // pushes the absolute position
 
 enum ChannelBit : unsigned {
     kPosition = 1,
@@ -21,7 +18,7 @@ enum ChannelBit : unsigned {
 // The channels that an id names; 0 for an id that is none of them.
 unsigned ChannelsOf(int id) {
     switch (id) {
-        case kZRigidBodyForce:
+        case kZParamRigidForce:
         case kZMixPosition:
             return kPosition;
         case kZMixPositionOffset:
@@ -81,18 +78,13 @@ void AddToOffset(const CZVector3& wish, float weight, CZVector3* value, float* t
 
 }  // namespace
 
-CZPoseMixer::CZPoseMixer() = default;
-CZPoseMixer::~CZPoseMixer() = default;
-
 bool CZPoseMixer::IsKindOf(int classId) const {
-    return classId == kZClassPoseMixer || CZProcessor::IsKindOf(classId);
+    return classId == kZClassPoseMixer || CZPoseOwner::IsKindOf(classId);
 }
 
 void CZPoseMixer::Reset() {
     Unlink();
-    m_state = nullptr;
-    DeleteSnapshot();
-    CZProcessor::Reset();
+    CZPoseOwner::Reset();
 }
 
 bool CZPoseMixer::MatchParamId(int a, int b) const {
@@ -149,14 +141,6 @@ int CZPoseMixer::GetSlotPriority(int slot) const {
     return slot == 0 ? 1000000 : m_priority - 1;
 }
 
-void CZPoseMixer::OnActivated() {
-    if (m_state) ZReelectPoseOwner(m_state, nullptr);
-}
-
-void CZPoseMixer::OnDeactivated() {
-    if (m_state) ZReelectPoseOwner(m_state, this);
-}
-
 int CZPoseMixer::Update() {
     if (!m_state) return kZDone;
 
@@ -196,13 +180,7 @@ int CZPoseMixer::Update() {
         m_scaleFactorWeight = 0;
     }
 
-    // Jitter below the tolerances, measured from the last pose that was reported, never reaches observers.
-    if (m_snapshot) {
-        if (m_snapshot->IsNegligibleChange(*m_state))
-            m_state->RestoreChangeCounts(m_snapshot->changeCount, m_snapshot->scaleChangeCount);
-        else
-            m_snapshot->Capture(*m_state);
-    }
+    SettleSnapshot();
     return kZDone;
 }
 
@@ -314,14 +292,4 @@ void CZPoseMixer::GetDrivenChannels(bool skipChainJoints, bool* position, bool* 
     *position = (driven & kPosition) != 0;
     *orientation = (driven & kOrientation) != 0;
     *scale = (driven & kScale) != 0;
-}
-
-void CZPoseMixer::CreateSnapshot() {
-    if (m_snapshot || !m_state) return;
-    m_snapshot = std::make_unique<CZKSSnapshot>();
-    m_snapshot->Capture(*m_state);
-}
-
-void CZPoseMixer::DeleteSnapshot() {
-    m_snapshot.reset();
 }

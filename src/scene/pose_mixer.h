@@ -6,14 +6,9 @@
 // and settles whether the pose really changed.
 #pragma once
 
-#include <memory>
-
 #include "core/orientation.h"
 #include "core/vectors.h"
-#include "entity/processor.h"
-
-class CZFullKS;
-class CZKSSnapshot;
+#include "scene/pose_owner.h"
 
 // The priorities in use.
 constexpr int kZMixerPriorityGroup = 1000;  // group constraints and one-shot edits
@@ -43,10 +38,8 @@ enum EZMixChannel : int {
     kZMixAllOffset = 40400013,
 };
 
-class CZPoseMixer : public CZProcessor {
+class CZPoseMixer : public CZPoseOwner {
 public:
-    CZPoseMixer();
-    ~CZPoseMixer() override;
     bool IsKindOf(int classId) const override;
     int GetTypeId() const override { return kZClassPoseMixer; }
     void Reset() override;
@@ -58,16 +51,13 @@ public:
     int WriteRefs(CZOStream& stream) override;
     int ReadRefs(CZIStream& stream) override;
 
-    bool IsPoseOwner() const override { return true; }
     int GetInputCount() const override { return m_priority <= kZMixerPriorityGroup ? 1 : 2; }
     int GetOutputCount() const override { return 1; }
     void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
     void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
     int GetPriority() const override { return m_priority; }
     int GetSlotPriority(int slot) const override;
-    void OnActivated() override;
     int Update() override;
-    void OnDeactivated() override;
 
     // Wishes, added by the feeders in their own update. A weight of 0 or less is ignored.
     void AddPosition(const CZVector3& position, float weight);
@@ -84,18 +74,11 @@ public:
     void Attach(CZFullKS* state, int priority);
     void Link();
     void Unlink();
-    CZFullKS* GetKS() const { return m_state; }
     // Which parts of the pose active feeders write.
     void GetDrivenChannels(bool skipChainJoints, bool* position, bool* orientation,
                            bool* scale) const override;
 
-    // The pose as it was, kept only by the mixer that settles changes.
-    void CreateSnapshot();
-    void DeleteSnapshot();
-    bool HasSnapshot() const { return m_snapshot != nullptr; }
-
 private:
-    CZFullKS* m_state = nullptr;
     int m_priority = -1;
     CZVector3 m_position{0.0f, 0.0f, 0.0f};
     CZVector3 m_positionOffset{0.0f, 0.0f, 0.0f};
@@ -109,5 +92,4 @@ private:
     CZVector3 m_scaleFactor{1.0f, 1.0f, 1.0f};
     float m_scaleWeight = 0.0f;
     float m_scaleFactorWeight = 0.0f;
-    std::unique_ptr<CZKSSnapshot> m_snapshot;
 };

@@ -75,6 +75,16 @@ TEST_F(ProcessorGraph, LinksProcessorsThatWriteToEachOther) {
     Add(mixer);
     Add(feeder);
     EXPECT_EQ(Run(), "feeder mixer");
+
+    // Whichever comes last.
+    StubProcessor* other = Make("other");
+    StubProcessor* reader = Make("reader");
+    reader->Read(reader, kZWholeEntity);
+    other->Write(reader, 7);
+    Add(reader, false);
+    Add(other);
+    m_graph.ActivateProcessor(reader);
+    EXPECT_EQ(Run(), "feeder mixer other reader");
 }
 
 TEST_F(ProcessorGraph, KeepsTheOrderOfAdditionForWeakLinks) {
