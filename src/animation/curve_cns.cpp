@@ -30,7 +30,7 @@ void CZCurveCns::Attach(CZFullKS* state, CZShape* curveShape, CZPoseMixer* mixer
 
 void CZCurveCns::TakeCurve(CZShape* shape) {
     m_shape.SetEntity(shape);
-    CZGeometry* geometry = shape ? shape->GetGeometry() : nullptr;
+    CZGeometry* geometry = GetGeometryOf(shape);
     m_curve = geometry && geometry->IsKindOf(kZClassCurve) ? static_cast<CZCurve*>(geometry) : nullptr;
     m_target = shape ? shape->GetKS() : nullptr;
 }
@@ -95,7 +95,7 @@ bool CZCurveCns::DrivesParam(CZEntity* entity, int paramId) const {
 }
 
 bool CZCurveCns::DependsOnParam(CZEntity* entity, int paramId) const {
-    return paramId == kZWholeEntity && (entity == m_state || entity == m_curve || entity == m_target);
+    return CZTargetCns::DependsOnParam(entity, paramId) || (paramId == kZWholeEntity && entity == m_curve);
 }
 
 void CZCurveCns::UnlinkOutput(CZEntity* entity, int paramId) {
@@ -107,7 +107,7 @@ void CZCurveCns::UnlinkOutput(CZEntity* entity, int paramId) {
 
 void CZCurveCns::UnlinkInput(CZEntity* entity, int paramId) {
     Info* info = paramId == kZWholeEntity ? FindInfo(entity) : nullptr;
-    if (!info || info->state.GetEntity() != entity) return;
+    if (!info || info->state.GetEntity() != entity) return CZTargetCns::UnlinkInput(entity, paramId);
     info->GetKS()->RemoveInputUser(this);
     info->state.Detach();
 }
@@ -416,11 +416,8 @@ void CZCurveCns::SetKeepApart(bool on) {
 
 // ---- One object on the curve
 
-// A curve whose points haven't been made gives no place.
 bool CZCurveCns::HasCurve() const {
-    if (!m_curve || !m_target) return false;
-    CZGeometryAccess access(m_curve, kZGeomReadPositions);
-    return m_curve->GetVertexCount() > 0;
+    return m_target && HasContent(m_curve);
 }
 
 float CZCurveCns::FindNearest(const CZVector3& worldPoint, bool byLength) const {

@@ -18,6 +18,7 @@
 #include "geometry/curve.h"
 
 class CZCompositeObject;
+class CZShape;
 
 constexpr int kZParamCurveCnsProject = 40200000;
 constexpr int kZParamCurveCnsPosition = 40200001;

@@ -164,17 +164,14 @@ void CZCurveCns::NoticeChanges(Info& info, bool curveChanged) {
     info.needsPlacement = m_settings.keepApart;
 }
 
-// A group that is being dragged is still measured where it was: its box has to come along.
 CZBox3D CZCurveCns::TakeLocalBox(const Info& info) const {
     const CZBox3D* own = info.GetObject()->GetLocalBBoxRef();
     if (!own) return {};
     if (own->IsEmpty() || info.localBox.IsEmpty() || !info.GetObject()->IsCompositeObject() ||
         !GetFramework()->WasMovedByManipulator(info.GetObject()))
         return *own;
-    CZMatrix4 carried;
-    carried.SetProduct(info.GetKS()->GetMatrix(), info.inversePlacement);
     CZBox3D box;
-    ZTransformBox(*own, carried, &box);
+    ZTransformBox(*own, GetDrag(*info.GetKS(), info.inversePlacement), &box);
     return box;
 }
 

@@ -1,9 +1,12 @@
 #include "animation/register_classes.h"
 
+#include "animation/bounding_cns.h"
+#include "animation/contour_cns.h"
 #include "animation/curve_cns.h"
 #include "animation/ks_anim_drivers.h"
 #include "animation/ks_edit_driver.h"
 #include "animation/shape_mixer.h"
+#include "animation/surface_cns.h"
 #include "animation/value_anim_drivers.h"
 #include "entity/entity_factory.h"
 #include "scene/full_ks.h"
@@ -16,6 +19,10 @@ void RegisterAnimationClasses(CZEntityFactory& factory) {
     factory.Register<CZPoseCns>(kZClassPoseCns);
     factory.Register<CZGroupCns>(kZClassGroupCns);
     factory.Register<CZCurveCns>(kZClassCurveCns);
+    factory.Register<CZSurfaceCns>(kZClassSurfaceCns);
+    factory.Register<CZContourCns>(kZClassContourCns);
+    factory.Register<CZBoundingSphereCns>(kZClassBoundingSphereCns);
+    factory.Register<CZBoundingBoxCns>(kZClassBoundingBoxCns);
 
     factory.Register<CZKeyedAnimMap_Float>(kZClassKeyedAnimMap_Float);
     factory.Register<CZKeyedAnimMap_Bool>(kZClassKeyedAnimMap_Bool);

@@ -1,5 +1,6 @@
 #include "animation/sticky_constraints.h"
 
+#include "animation/contour_cns.h"
 #include "entity/universe_mgr.h"
 #include "scene/full_ks.h"
 #include "scene/object.h"
@@ -14,6 +15,24 @@ CZConstraint* ZCreateStickyPoseCns(IZUniverseMgr* framework, CZObject* reference
     CZPoseMixer* mixer = framework->GetPoseMixer(object->GetKS(), kZMixerPriorityNormal, true);
     constraint->Attach(reference->GetKS(), mixer, true);
     constraint->SetSticky(true);
+    framework->AddProcessor(constraint, true);
+    return constraint;
+}
+
+CZConstraint* ZCreateStickyContourCns(IZUniverseMgr* framework, CZObject* contour, CZObject* object, int face,
+                                      float snapDistance, float unsnapDistance) {
+    if (!contour->GetKS() || !object->GetKS()) return nullptr;
+    auto* constraint = static_cast<CZContourCns*>(framework->CreateProcessor(kZClassContourCns));
+    if (!constraint) return nullptr;
+    constraint->Attach(object->GetKS(), contour,
+                       framework->GetPoseMixer(object->GetKS(), kZMixerPriorityNormal, true));
+
+    // The object rides on the face, where it has snapped to; it isn't pushed off when it is dragged next.
+    constraint->SetAxis(face);
+    constraint->SetIgnoreOffset(true);
+    constraint->SetSlide(false);
+    constraint->SetSticky(true);
+    constraint->SetHoldDistances(snapDistance, unsnapDistance);
     framework->AddProcessor(constraint, true);
     return constraint;
 }

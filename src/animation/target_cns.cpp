@@ -1,8 +1,12 @@
 #include "animation/target_cns.h"
 
+#include <algorithm>
+
 #include "entity/entity_refs.h"
+#include "geometry/geometry.h"
 #include "scene/full_ks.h"
 #include "scene/pose_mixer.h"
+#include "scene/shape.h"
 
 void CZTargetCns::Reset() {
     Unlink();
@@ -11,30 +15,51 @@ void CZTargetCns::Reset() {
     CZConstraint::Reset();
 }
 
+// ---- Links
+
+void CZTargetCns::ListenTo(CZIOEntity* entity) {
+    if (!entity || entity == this || std::find(m_linked.begin(), m_linked.end(), entity) != m_linked.end())
+        return;
+    entity->AddInputUser(this);
+    m_linked.push_back(entity);
+}
+
 void CZTargetCns::Link() {
     for (int i = 0; i < GetInputCount(); i++) {
         CZIOEntity* entity = nullptr;
         int paramId = kZNoParam;
         GetInput(i, &entity, &paramId);
-        if (entity && entity != this) entity->AddInputUser(this);
+        ListenTo(entity);
     }
-    if (m_state) m_state->AddInputUser(this);
+    ListenTo(m_state);
     if (m_mixer) m_mixer->AddDriver(this);
 }
 
 void CZTargetCns::Unlink() {
-    for (int i = 0; i < GetInputCount(); i++) {
-        CZIOEntity* entity = nullptr;
-        int paramId = kZNoParam;
-        GetInput(i, &entity, &paramId);
-        if (entity && entity != this) entity->RemoveInputUser(this);
-    }
-    if (m_state) m_state->RemoveInputUser(this);
+    for (CZIOEntity* entity : m_linked) entity->RemoveInputUser(this);
+    m_linked.clear();
     if (m_mixer) m_mixer->RemoveDriver(this);
+}
+
+void CZTargetCns::Relink() {
+    Unlink();
+    Link();
+    TellSlotsChanged();
 }
 
 void CZTargetCns::TellSlotsChanged() {
     if (GetFramework()) GetFramework()->OnProcessorPriorityChanged(this);
+}
+
+bool CZTargetCns::DependsOnParam(CZEntity* entity, int paramId) const {
+    return paramId == kZWholeEntity && (entity == m_state || entity == m_target);
+}
+
+void CZTargetCns::UnlinkInput(CZEntity* entity, int paramId) {
+    const auto found = std::find(m_linked.begin(), m_linked.end(), entity);
+    if (paramId != kZWholeEntity || found == m_linked.end()) return;
+    (*found)->RemoveInputUser(this);
+    m_linked.erase(found);
 }
 
 bool CZTargetCns::SetPoseMixer(CZPoseMixer* oldMixer, CZPoseMixer* newMixer) {
@@ -66,4 +91,22 @@ int CZTargetCns::ReadLinks(CZIStream& stream, int targetClass, CZEntity** target
     m_state = state;
     m_mixer = mixer;
     return status;
+}
+
+// ---- What the target and the object are
+
+CZGeometry* CZTargetCns::GetGeometryOf(const CZObject* object) {
+    return object && object->IsShape() ? static_cast<const CZShape*>(object)->GetGeometry() : nullptr;
+}
+
+bool CZTargetCns::HasContent(CZGeometry* geometry) {
+    if (!geometry) return false;
+    CZGeometryAccess access(geometry, kZGeomReadPositions);
+    return geometry->GetVertexCount() > 0;
+}
+
+CZMatrix4 CZTargetCns::GetDrag(const CZFullKS& state, const CZMatrix4& inversePlacement) {
+    CZMatrix4 drag;
+    drag.SetProduct(state.GetMatrix(), inversePlacement);
+    return drag;
 }

@@ -1,27 +1,44 @@
 // What constraints have in common that hold one object by a target: the poses of both, the mixer to which
 // the wish goes, and how they are linked.
 //
-// What a constraint reads and writes it names in its slots; the links follow from them.
+// What a constraint reads and writes it names in its slots; the links follow from them. It can't live
+// without the two poses and the mixer. Whatever else it reads may go, and the framework then asks it to
+// drop the link.
 #pragma once
 
+#include <vector>
+
+#include "core/matrix4.h"
 #include "scene/constraint.h"
 
-class CZShape;
+class CZGeometry;
 
 class CZTargetCns : public CZConstraint {
 public:
     void Reset() override;
-    bool SetPoseMixer(CZPoseMixer* oldMixer, CZPoseMixer* newMixer) override;
     int GetOutputCount() const override { return 1; }
+    bool DependsOnParam(CZEntity* entity, int paramId) const override;
+    void UnlinkInput(CZEntity* entity, int paramId) override;
+    bool SetPoseMixer(CZPoseMixer* oldMixer, CZPoseMixer* newMixer) override;
     CZFullKS* GetConstrainedKS() const override { return m_state; }
     CZFullKS* GetReferenceKS() const override { return m_target; }
 
 protected:
-    // Before a change of the slots, and after it.
-    virtual void Unlink();
-    virtual void Link();
-    // The framework sorts the constraint in anew.
+    // The geometry of a shape; null for other objects.
+    static CZGeometry* GetGeometryOf(const CZObject* object);
+    // Whether a geometry is there with its vertices, which streams may bring later. Until then it holds
+    // nothing anywhere.
+    static bool HasContent(CZGeometry* geometry);
+    // A group that is being dragged is measured by its children, which are still where it was placed last.
+    // Its box is right once this has carried it.
+    static CZMatrix4 GetDrag(const CZFullKS& state, const CZMatrix4& inversePlacement);
+
+    void Link();
+    void Unlink();
+    // What the slots answer has changed.
+    void Relink();
     void TellSlotsChanged();
+
     // A new processor of the same class and the mixer for another state; null when there is none.
     template <class T>
     T* MakeClone(CZFullKS* state, CZPoseMixer** mixer) const {
@@ -37,5 +54,8 @@ protected:
     CZPoseMixer* m_mixer = nullptr;
 
 private:
+    void ListenTo(CZIOEntity* entity);
     CZProcessor* MakeProcessorFor(CZFullKS* state, CZPoseMixer** mixer) const;
+
+    std::vector<CZIOEntity*> m_linked;  // all that lists the constraint among its readers
 };

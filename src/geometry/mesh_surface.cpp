@@ -462,6 +462,10 @@ void CZMeshSurface::FindNearestLocation(const CZVector3& point, CZVector3* locat
     for (int t = 0; t < GetTriangleCount() && best > 0; t++) {
         int v[3];
         GetTriangleVertices(t, v);
+
+        // Most triangles lie in planes that are too far away already.
+        const float height = m_faceNormals[t].Dot(point - m_positions[v[0]]);
+        if (location->x >= 0 && height * height >= best) continue;
         float weights[3] = {};
         const float distance = ZNearestPointOnTriangleSquared(point, m_positions[v[0]], m_positions[v[1]],
                                                               m_positions[v[2]], m_faceNormals[t], weights);

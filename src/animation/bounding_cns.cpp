@@ -1,0 +1,306 @@
+#include "animation/bounding_cns.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "core/param_value.h"
+#include "core/plane_and_lines.h"
+#include "core/scalar.h"
+#include "entity/entity_refs.h"
+#include "geometry/geometry.h"
+#include "render_gl/graph_port.h"
+#include "scene/box_helpers.h"
+#include "scene/draw_helpers.h"
+#include "scene/full_ks.h"
+#include "scene/object.h"
+#include "scene/pose_mixer.h"
+
+// ---- Links
+
+void CZBoundingCns::Attach(CZFullKS* state, CZFullKS* target, CZPoseMixer* mixer) {
+    MarkLoaded();
+    m_state = state;
+    m_target = target;
+    m_mixer = mixer;
+    Link();
+}
+
+CZObject* CZBoundingCns::GetObject() const {
+    return m_state ? m_state->GetFirstObject() : nullptr;
+}
+
+CZObject* CZBoundingCns::GetTargetObject() const {
+    return m_target ? m_target->GetFirstObject() : nullptr;
+}
+
+int CZBoundingCns::GetInputCount() const {
+    return 3 + (m_useShape && GetGeometryOf(GetObject())) + (GetGeometryOf(GetTargetObject()) != nullptr);
+}
+
+void CZBoundingCns::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
+    CZGeometry* const own = m_useShape ? GetGeometryOf(GetObject()) : nullptr;
+    CZGeometry* const target = GetGeometryOf(GetTargetObject());
+    switch (slot) {
+        case 0:
+            *entity = const_cast<CZBoundingCns*>(this);
+            *paramId = kZWholeEntity;
+            break;
+        case 1:
+            *entity = m_state;
+            *paramId = own ? kZWholeEntity : kZParamKSPosition;
+            break;
+        case 2:
+            *entity = m_target;
+            *paramId = target ? kZWholeEntity : kZParamKSPosition;
+            break;
+        default:
+            *entity = slot == 3 && own ? own : target;
+            *paramId = kZParamGeomVertices;
+    }
+}
+
+void CZBoundingCns::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
+    *entity = m_mixer;
+    *paramId = kZMixPosition;
+}
+
+int CZBoundingCns::GetSlotPriority(int slot) const {
+    return slot == 1 ? GetPriority() - 1 : CZTargetCns::GetSlotPriority(slot);
+}
+
+CZConstraint* CZBoundingCns::CloneFor(CZFullKS* state) {
+    CZPoseMixer* mixer = nullptr;
+    auto* clone = MakeClone<CZBoundingCns>(state, &mixer);
+    if (!clone) return nullptr;
+    clone->m_inside = m_inside;
+    clone->m_useShape = m_useShape;
+    clone->Attach(state, m_target, mixer);
+    GetFramework()->AddProcessor(clone, true);
+    return clone;
+}
+
+// ---- The record and the parameters
+
+int CZBoundingCns::WriteData(CZOStream& stream) {
+    const int status = CZTargetCns::WriteData(stream);
+    return ZFailed(status) ? status : stream.WriteBools2(m_inside, m_useShape);
+}
+
+int CZBoundingCns::ReadData(CZIStream& stream) {
+    const int status = CZTargetCns::ReadData(stream);
+    return ZFailed(status) ? status : stream.ReadBools2(&m_inside, &m_useShape);
+}
+
+int CZBoundingCns::WriteRefs(CZOStream& stream) {
+    const int status = CZTargetCns::WriteRefs(stream);
+    return ZFailed(status) ? status : WriteLinks(stream, m_target);
+}
+
+int CZBoundingCns::ReadRefs(CZIStream& stream) {
+    int status = CZTargetCns::ReadRefs(stream);
+    CZEntity* target = nullptr;
+    if (!ZFailed(status)) status = ReadLinks(stream, kZClassFullKS, &target);
+    if (ZFailed(status)) return status;
+    m_target = static_cast<CZFullKS*>(target);
+    Link();
+    return status;
+}
+
+int CZBoundingCns::GetParamType(int id) const {
+    return id == m_insideParam || id == m_useShapeParam ? int(kZParamTypeBool)
+                                                        : CZTargetCns::GetParamType(id);
+}
+
+bool CZBoundingCns::GetParamBool(int id) {
+    if (id == m_insideParam) return m_inside;
+    return id == m_useShapeParam ? m_useShape : CZTargetCns::GetParamBool(id);
+}
+
+void CZBoundingCns::SetParamBool(int id, bool value) {
+    if (id == m_insideParam) {
+        m_inside = value;
+    } else if (id != m_useShapeParam) {
+        CZTargetCns::SetParamBool(id, value);
+    } else if (value != m_useShape) {
+        m_useShape = value;
+        if (GetGeometryOf(GetObject())) Relink();
+    }
+}
+
+// ---- The update
+
+const CZBoundingSphere* CZBoundingCns::GetObjectSphere() const {
+    CZObject* object = m_useShape ? GetObject() : nullptr;
+    const CZBoundingSphere* sphere = object ? object->GetBoundingSphere() : nullptr;
+    return sphere && sphere->radius > 0 ? sphere : nullptr;
+}
+
+int CZBoundingCns::Update() {
+    if (!m_state || !m_target || !m_mixer) return kZNothingToDo;
+    CZVector3 position;
+    const bool moves = Solve(&position);
+    OnPlaced(moves ? &position : nullptr);
+    if (!moves) return kZNothingToDo;
+    m_mixer->AddPosition(position, GetWeight());
+    return kZDone;
+}
+
+bool CZBoundingSphereCns::IsKindOf(int classId) const {
+    return classId == kZClassBoundingSphereCns || CZBoundingCns::IsKindOf(classId);
+}
+
+bool CZBoundingSphereCns::SolvePoint(const CZVector3& point, const CZVector3& center, float radius,
+                                     CZVector3* solved) const {
+    const CZVector3 away = point - center;
+    const float distance = away.Length();
+    if (m_inside ? radius >= distance && radius > 0 : radius <= distance) return false;
+    *solved = center + (distance > 0 ? away * (radius / distance) : CZVector3(radius, 0, 0));
+    return true;
+}
+
+bool CZBoundingSphereCns::Solve(CZVector3* position) {
+    const CZVector3& present = m_state->GetPosition();
+    CZObject* target = GetTargetObject();
+    const CZBoundingSphere* volume = target ? target->GetBoundingSphere() : nullptr;
+    if (!volume || !(volume->radius > 0))
+        return m_inside && SolvePoint(present, m_target->GetPosition(), 0, position);
+
+    const CZBoundingSphere* own = GetObjectSphere();
+    if (!own) return SolvePoint(present, volume->centre, volume->radius, position);
+    const float radius =
+        m_inside ? std::max(volume->radius - own->radius, 0.0f) : volume->radius + own->radius;
+    CZVector3 center;
+    if (!SolvePoint(own->centre, volume->centre, radius, &center)) return false;
+    *position = present + center - own->centre;
+    return true;
+}
+
+bool CZBoundingBoxCns::IsKindOf(int classId) const {
+    return classId == kZClassBoundingBoxCns || CZBoundingCns::IsKindOf(classId);
+}
+
+const CZBox3D* CZBoundingBoxCns::GetTargetBox() const {
+    CZObject* target = GetTargetObject();
+    const CZBox3D* box = target ? target->GetLocalBBoxRef() : nullptr;
+    return box && !box->IsEmpty() ? box : nullptr;
+}
+
+bool CZBoundingBoxCns::SolvePoint(const CZBox3D& box, const CZVector3& point, float margin,
+                                  CZVector3* solved) const {
+    if (!m_inside) {
+        CZVector3 contact, push;
+        if (!ZSphereBoxContact(box, *m_target, point, margin, &contact, &push) || push.IsZero()) return false;
+        *solved = point + push;
+        return true;
+    }
+
+    // Into the box that the margin leaves, seen from its middle.
+    CZVector3 center;
+    m_target->TransformPoint(box.GetCenter(), &center);
+    const CZVector3 local = m_target->GetRotation().InverseRotate(point - center);
+    const CZVector3 size = ZMultiplyEach(box.GetSize(), m_target->GetScale());
+    CZVector3 clamped;
+    for (int i = 0; i < 3; i++) {
+        const float half = std::max(std::fabs(size[i]) / 2 - margin, 0.0f);
+        clamped[i] = std::clamp(local[i], -half, half);
+    }
+    *solved = center + m_target->GetRotation().Rotate(clamped);
+    return !clamped.Equals(local);
+}
+
+bool CZBoundingBoxCns::Solve(CZVector3* position) {
+    const CZVector3& present = m_state->GetPosition();
+    const CZBox3D* volume = GetTargetBox();
+    if (!volume) {
+        *position = m_target->GetPosition();
+        return m_inside;
+    }
+
+    if (!m_placed) m_inversePlacement = m_state->GetInverseMatrix();
+    CZObject* object = m_useShape ? GetObject() : nullptr;
+    const bool isGroup = object && object->IsCompositeObject();
+    const CZBox3D* own = object && !m_inside ? object->GetLocalBBoxRef() : nullptr;
+    if (own && !own->IsEmpty()) {
+        CZBox3D box = *own;
+        if (isGroup) ZTransformBox(*own, GetDrag(*m_state, m_inversePlacement), &box);
+        CZVector3 move;
+        if (!ZObjectBoxSeparation(box, *m_state, *volume, *m_target, &move) || move.IsZero()) return false;
+        *position = present - move;
+        return true;
+    }
+
+    const CZBoundingSphere* sphere = m_inside ? GetObjectSphere() : nullptr;
+    if (!sphere) return SolvePoint(*volume, present, 0, position);
+    CZVector3 from = sphere->centre, to;
+    if (isGroup) {
+        from.TransformPoint(m_inversePlacement);
+        m_state->TransformPointInPlace(&from);
+    }
+    if (!SolvePoint(*volume, from, sphere->radius, &to)) return false;
+    *position = present + to - from;
+    return true;
+}
+
+void CZBoundingBoxCns::OnPlaced(const CZVector3* position) {
+    m_placed = true;
+    if (position)
+        m_inversePlacement.SetInverseTransform(*position, m_state->GetRotation(), m_state->GetScale());
+    else
+        m_inversePlacement = m_state->GetInverseMatrix();
+}
+
+// ---- The gizmo
+
+static void DrawSphere(IZGraphPort3D* port, const CZBoundingSphere& sphere) {
+    port->PushMatrix();
+    port->TranslateV(sphere.centre);
+    ZDrawWireSphere(port, sphere.radius);
+    port->PopMatrix();
+}
+
+bool CZBoundingSphereCns::DrawTarget(IZGraphPort3D* port, CZVector3* center) {
+    CZObject* target = GetTargetObject();
+    const CZBoundingSphere* volume = target ? target->GetBoundingSphere() : nullptr;
+    if (!volume || !(volume->radius > 0)) return false;
+    *center = volume->centre;
+    DrawSphere(port, *volume);
+    return true;
+}
+
+bool CZBoundingBoxCns::DrawTarget(IZGraphPort3D* port, CZVector3* center) {
+    const CZBox3D* box = GetTargetBox();
+    if (!box) return false;
+    m_target->TransformPoint(box->GetCenter(), center);
+    CZMatrix4 pose = m_target->GetMatrix();
+    pose.SetColumn(3, *center);
+    port->PushMatrix();
+    port->MultMatrix(pose);
+    port->ScaleV(box->GetSize());
+    ZDrawWireCube(port, 1);
+    port->PopMatrix();
+    return true;
+}
+
+// The volumes, and an arrow from the object to the target that it has to keep away from.
+void CZBoundingCns::DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* port) {
+    if (!m_state || !m_target) return;
+    port->SetColor4f(0.5f, 1, 1, 1);
+    const CZBoundingSphere* own = GetObjectSphere();
+    if (own) DrawSphere(port, *own);
+    CZVector3 to;
+    if (!DrawTarget(port, &to) || m_inside) return;
+
+    const CZVector3 from = own ? own->centre : m_state->GetPosition();
+    const CZVector3 way = to - from;
+    const float size = own ? 2 * own->radius : 0.3f * way.Length();
+    ZDrawLine(port, from, to);
+    if (way.IsZero()) return;
+    CZOrientation turn;
+    turn.SetRotationBetween({0, 1, 0}, way);
+    port->PushMatrix();
+    port->TranslateV((from + to) * 0.5f);
+    port->RotateV(turn.GetAngle() * 180 / kZPi, turn.GetRotationAxis());
+    port->Scale(0.5f, 1, 0.5f);
+    ZDrawArrowHead(port, 0.3f * size);
+    port->PopMatrix();
+}

@@ -1,0 +1,97 @@
+// Keep an object inside or outside of the bounding sphere or the bounding box of another one.
+//
+// The object counts as its own bounding volume, or as its origin alone. While it is where it may be, the
+// constraint leaves it to others.
+#pragma once
+
+#include "animation/target_cns.h"
+
+struct CZBoundingSphere;
+
+constexpr int kZParamSphereCnsInside = 40208000;
+constexpr int kZParamSphereCnsUseShape = 40208001;
+constexpr int kZParamBoxCnsInside = 40209000;
+constexpr int kZParamBoxCnsUseShape = 40209001;
+
+class CZBoundingCns : public CZTargetCns {
+public:
+    int GetParamType(int id) const override;
+    bool GetParamBool(int id) override;
+    void SetParamBool(int id, bool value) override;
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+
+    void DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* port) override;
+    int GetInputCount() const override;
+    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
+    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    int GetPriority() const override { return 4000; }
+    int GetSlotPriority(int slot) const override;
+    int Update() override;
+    CZConstraint* CloneFor(CZFullKS* state) override;
+
+    void Attach(CZFullKS* state, CZFullKS* target, CZPoseMixer* mixer);
+
+protected:
+    CZBoundingCns(int insideParam, int useShapeParam)
+        : m_insideParam(insideParam), m_useShapeParam(useShapeParam) {}
+
+    // The place to which the object has to go; false when it is where it may be.
+    virtual bool Solve(CZVector3* position) = 0;
+    // Draws the target's volume and gives its middle; false when it has none.
+    virtual bool DrawTarget(IZGraphPort3D* port, CZVector3* center) = 0;
+    // After each update, with the position that was wished for or null.
+    virtual void OnPlaced(const CZVector3* position) {}
+
+    CZObject* GetObject() const;
+    CZObject* GetTargetObject() const;
+    // The sphere around the object when its shape counts; null when it is to be taken for a point.
+    const CZBoundingSphere* GetObjectSphere() const;
+
+    bool m_inside = false;
+    bool m_useShape = true;
+
+private:
+    const int m_insideParam;
+    const int m_useShapeParam;
+};
+
+class CZBoundingSphereCns : public CZBoundingCns {
+public:
+    CZBoundingSphereCns() : CZBoundingCns(kZParamSphereCnsInside, kZParamSphereCnsUseShape) {}
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassBoundingSphereCns; }
+    int GetChunkBeginTag() const override { return kZTagBoundingSphereCns; }
+    int GetChunkEndTag() const override { return kZTagBoundingSphereCnsEnd; }
+
+protected:
+    bool Solve(CZVector3* position) override;
+    bool DrawTarget(IZGraphPort3D* port, CZVector3* center) override;
+
+private:
+    bool SolvePoint(const CZVector3& point, const CZVector3& center, float radius, CZVector3* solved) const;
+};
+
+class CZBoundingBoxCns : public CZBoundingCns {
+public:
+    CZBoundingBoxCns() : CZBoundingCns(kZParamBoxCnsInside, kZParamBoxCnsUseShape) {}
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassBoundingBoxCns; }
+    int GetChunkBeginTag() const override { return kZTagBoundingBoxCns; }
+    int GetChunkEndTag() const override { return kZTagBoundingBoxCnsEnd; }
+
+protected:
+    bool Solve(CZVector3* position) override;
+    bool DrawTarget(IZGraphPort3D* port, CZVector3* center) override;
+    void OnPlaced(const CZVector3* position) override;
+
+private:
+    const CZBox3D* GetTargetBox() const;
+    // The margin is the radius of the sphere around the point that counts.
+    bool SolvePoint(const CZBox3D& box, const CZVector3& point, float margin, CZVector3* solved) const;
+
+    CZMatrix4 m_inversePlacement;  // of the pose in which the object was placed last
+    bool m_placed = false;
+};

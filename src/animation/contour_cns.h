@@ -1,0 +1,103 @@
+// Keeps an object inside or outside of a flat contour on another one: a closed curve, or a face of its box.
+//
+// While it slides, the object is pushed back over the border whenever it has left its side. Otherwise it
+// rides on the target, at the place where it was when sliding ended, until the contour changes its size.
+// Taking hold of the object lets it slide. Snapping makes such constraints, to keep a picture on its wall.
+#pragma once
+
+#include <vector>
+
+#include "animation/target_cns.h"
+#include "core/orientation.h"
+#include "core/plane_and_lines.h"
+#include "entity/entity_addr.h"
+#include "geometry/footprint_collider.h"
+
+class CZSubdivCurve;
+
+constexpr int kZParamContourCnsInside = 40214000;
+constexpr int kZParamContourCnsUseShape = 40214001;
+constexpr int kZParamContourCnsIgnoreOffset = 40214002;
+constexpr int kZParamContourCnsAxis = 40214003;
+constexpr int kZParamContourCnsSlide = 40214004;
+
+class CZContourCns : public CZTargetCns {
+public:
+    CZContourCns() { m_collider.SetInsideMode(m_inside); }
+
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassContourCns; }
+    void Reset() override;
+    int GetChunkBeginTag() const override { return kZTagContourCns; }
+    int GetChunkEndTag() const override { return kZTagContourCnsEnd; }
+    int GetParamType(int id) const override;
+    bool IsParamSettable(int id) const override;
+    bool GetParamBool(int id) override;
+    void SetParamBool(int id, bool value) override;
+    int GetParamLong(int id, int qualifier) override;
+    void SetParamLong(int id, int qualifier, int value) override;
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+
+    bool IsPoseContributor() const override { return true; }
+    int GetInputCount() const override;
+    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
+    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    int GetPriority() const override { return 2000; }
+    int GetSlotPriority(int slot) const override;
+    bool DependsOnParam(CZEntity* entity, int paramId) const override;
+    int Update() override;
+    bool RecaptureOffsets(int flags, int paramId) override;
+    CZConstraint* CloneFor(CZFullKS* state) override;
+    int GetTranslationFreedom(CZParamValue* value) override;
+    bool IsHolding() override;
+    void Recapture() override;
+    void BeginManipulation(bool* remove) override;
+    void EndManipulation() override { SetSlide(false); }
+
+    void Attach(CZFullKS* state, CZObject* target, CZPoseMixer* mixer);
+    void SetInside(bool on);
+    void SetUseShape(bool on);
+    // The object keeps its distance from the plane of the contour.
+    void SetIgnoreOffset(bool on) { m_ignoreOffset = on; }
+    void SetAxis(int face);  // of the target's box
+    void SetSlide(bool on);
+
+private:
+    // The contour as it is now. Its points, in m_contour, are turned so that they lie level.
+    struct Frame {
+        CZVector3 normal;
+        CZOrientation rotation;  // turns the normal up
+        CZVector3 centroid;
+        CZVector2 size;  // of the face; zero for a curve
+    };
+
+    void TakeTarget(CZObject* target);
+    CZObject* GetTargetObject() const;
+    bool BuildContour(Frame* frame);
+    CZVector3 Flatten(const Frame& frame, const CZVector3& point) const;
+    int BuildFootprint(const Frame& frame, CZVector3 footprint[4], float* size) const;
+    CZVector3 Solve(const Frame& frame);
+    void Slide(const Frame& frame);
+    void Ride(const Frame& frame);
+    void CaptureOffsets(const Frame& frame, const CZVector3& position);
+
+    bool m_inside = true;
+    bool m_useShape = true;
+    bool m_ignoreOffset = false;
+    bool m_slide = true;
+    int m_axis = 0;
+
+    // Where the object rides, from the contour's centroid in the target's rotation.
+    CZVector3 m_offset{0, 0, 0};
+    CZOrientation m_turn;
+    CZVector2 m_size{0, 0};
+
+    CZEntityAddr m_targetObject;
+    CZSubdivCurve* m_curve = nullptr;
+    CZMatrix4 m_inversePlacement;
+    std::vector<CZVector3> m_contour;
+    CZFootprintCollider m_collider;
+};

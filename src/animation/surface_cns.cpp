@@ -1,0 +1,270 @@
+#include "animation/surface_cns.h"
+
+#include <algorithm>
+
+#include "animation/constraint_util.h"
+#include "core/param_value.h"
+#include "entity/entity_refs.h"
+#include "geometry/surface.h"
+#include "scene/full_ks.h"
+#include "scene/pose_mixer.h"
+#include "scene/shape.h"
+
+bool CZSurfaceCns::IsKindOf(int classId) const {
+    return classId == kZClassSurfaceCns || CZTargetCns::IsKindOf(classId);
+}
+
+// ---- Links
+
+void CZSurfaceCns::Attach(CZFullKS* state, CZShape* surfaceShape, CZPoseMixer* mixer) {
+    MarkLoaded();
+    m_state = state;
+    m_mixer = mixer;
+    TakeSurface(surfaceShape);
+    Link();
+}
+
+void CZSurfaceCns::TakeSurface(CZShape* shape) {
+    m_shape.SetEntity(shape);
+    CZGeometry* geometry = GetGeometryOf(shape);
+    m_surface = geometry && geometry->IsKindOf(kZClassSurface) ? static_cast<CZSurface*>(geometry) : nullptr;
+    m_target = shape ? shape->GetKS() : nullptr;
+}
+
+void CZSurfaceCns::Reset() {
+    Unlink();
+    m_shape.Detach();
+    m_surface = nullptr;
+    CZTargetCns::Reset();
+}
+
+void CZSurfaceCns::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
+    CZIOEntity* const inputs[] = {const_cast<CZSurfaceCns*>(this), m_surface, m_target, m_state};
+    *entity = inputs[slot];
+    *paramId = slot == 3 ? kZParamKSPosition : kZWholeEntity;
+}
+
+void CZSurfaceCns::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
+    if (slot == 0) {
+        *entity = m_mixer;
+        *paramId = m_settings.align ? kZMixPosOri : kZMixPosition;
+    } else {
+        *entity = const_cast<CZSurfaceCns*>(this);
+        *paramId = kZParamSurfaceCnsLocation;
+    }
+}
+
+bool CZSurfaceCns::DependsOnParam(CZEntity* entity, int paramId) const {
+    return CZTargetCns::DependsOnParam(entity, paramId) || (paramId == kZWholeEntity && entity == m_surface);
+}
+
+int CZSurfaceCns::GetSlotPriority(int slot) const {
+    return slot == 3 ? m_priority - 1 : CZTargetCns::GetSlotPriority(slot);
+}
+
+CZConstraint* CZSurfaceCns::CloneFor(CZFullKS* state) {
+    CZPoseMixer* mixer = nullptr;
+    auto* clone = MakeClone<CZSurfaceCns>(state, &mixer);
+    if (!clone) return nullptr;
+    clone->Attach(state, static_cast<CZShape*>(m_shape.GetEntity()), mixer);
+    clone->m_settings = m_settings;
+    clone->m_priority = m_priority;
+    GetFramework()->AddProcessor(clone, true);
+    return clone;
+}
+
+// ---- The record
+
+int CZSurfaceCns::WriteData(CZOStream& stream) {
+    const int status = CZTargetCns::WriteData(stream);
+    if (ZFailed(status)) return status;
+    for (const CZVector3& v : {m_settings.point, m_settings.axis, m_settings.location}) v.Write(stream);
+    stream.WriteBools2(m_settings.align, m_settings.project);
+    stream.WriteFloat(m_settings.stepLimit);
+    return stream.WriteLong(m_priority);
+}
+
+int CZSurfaceCns::ReadData(CZIStream& stream) {
+    const int status = CZTargetCns::ReadData(stream);
+    if (ZFailed(status)) return status;
+    for (CZVector3* v : {&m_settings.point, &m_settings.axis, &m_settings.location}) v->Read(stream);
+    stream.ReadBools2(&m_settings.align, &m_settings.project);
+    stream.ReadFloat(&m_settings.stepLimit);
+    return stream.ReadLong(&m_priority);
+}
+
+int CZSurfaceCns::WriteRefs(CZOStream& stream) {
+    const int status = CZTargetCns::WriteRefs(stream);
+    return ZFailed(status) ? status : WriteLinks(stream, m_shape.GetEntity());
+}
+
+int CZSurfaceCns::ReadRefs(CZIStream& stream) {
+    int status = CZTargetCns::ReadRefs(stream);
+    CZEntity* shape = nullptr;
+    if (!ZFailed(status)) status = ReadLinks(stream, kZClassShape, &shape);
+    if (ZFailed(status)) return status;
+    TakeSurface(static_cast<CZShape*>(shape));
+    Link();
+    return status;
+}
+
+// ---- Parameters
+
+int CZSurfaceCns::GetParamType(int id) const {
+    switch (id) {
+        case kZParamSurfaceCnsPoint:
+        case kZParamSurfaceCnsAxis:
+        case kZParamSurfaceCnsLocation:
+            return kZParamTypeVct3;
+        case kZParamSurfaceCnsAxisPreset:
+            return kZParamTypeLong;
+        case kZParamSurfaceCnsStepLimit:
+            return kZParamTypeFloat;
+        case kZParamSurfaceCnsAlign:
+        case kZParamSurfaceCnsProject:
+            return kZParamTypeBool;
+        default:
+            return CZTargetCns::GetParamType(id);
+    }
+}
+
+bool CZSurfaceCns::IsParamSettable(int id) const {
+    if (id < kZParamSurfaceCnsPoint || id > kZParamSurfaceCnsProject) return CZTargetCns::IsParamSettable(id);
+    return id == kZParamSurfaceCnsPoint || id == kZParamSurfaceCnsStepLimit;
+}
+
+bool CZSurfaceCns::IsParamAnimatable(int id) const {
+    if (id < kZParamSurfaceCnsPoint || id > kZParamSurfaceCnsProject)
+        return CZTargetCns::IsParamAnimatable(id);
+    return IsParamSettable(id);
+}
+
+bool CZSurfaceCns::GetParamBool(int id) {
+    if (id == kZParamSurfaceCnsAlign) return m_settings.align;
+    return id == kZParamSurfaceCnsProject ? m_settings.project : CZTargetCns::GetParamBool(id);
+}
+
+void CZSurfaceCns::SetParamBool(int id, bool value) {
+    if (id == kZParamSurfaceCnsAlign) {
+        SetAlign(value);
+    } else if (id != kZParamSurfaceCnsProject) {
+        CZTargetCns::SetParamBool(id, value);
+    } else if (value != m_settings.project) {
+        m_settings.project = value;
+        TellSlotsChanged();
+    }
+}
+
+void CZSurfaceCns::SetAlign(bool on) {
+    if (on == m_settings.align) return;
+    m_settings.align = on;
+    m_priority = on ? kZMixerPriorityOrient : kZMixerPriorityNormal;
+    TellSlotsChanged();
+}
+
+int CZSurfaceCns::GetParamLong(int id, int qualifier) {
+    return id == kZParamSurfaceCnsAxisPreset ? ZFindBoxFace(m_settings.axis)
+                                             : CZTargetCns::GetParamLong(id, qualifier);
+}
+
+void CZSurfaceCns::SetParamLong(int id, int qualifier, int value) {
+    if (id == kZParamSurfaceCnsAxisPreset)
+        ZSetAxisPreset(value, &m_settings.axis);
+    else
+        CZTargetCns::SetParamLong(id, qualifier, value);
+}
+
+float CZSurfaceCns::GetParamFloat(int id, int qualifier) {
+    return id == kZParamSurfaceCnsStepLimit ? m_settings.stepLimit
+                                            : CZTargetCns::GetParamFloat(id, qualifier);
+}
+
+void CZSurfaceCns::SetParamFloat(int id, int qualifier, float value) {
+    if (id == kZParamSurfaceCnsStepLimit)
+        m_settings.stepLimit = std::max(value, 0.0f);
+    else
+        CZTargetCns::SetParamFloat(id, qualifier, value);
+}
+
+void CZSurfaceCns::GetParamVct3(int id, int qualifier, CZVector3* value) {
+    const bool inWorld = qualifier == kZWorldCoordinates && m_state;
+    if (id == kZParamSurfaceCnsPoint) {
+        *value = inWorld ? GetWorldPoint() : m_settings.point;
+    } else if (id == kZParamSurfaceCnsAxis) {
+        *value = m_settings.axis;
+        if (inWorld) m_state->TransformNormalInPlace(value);
+    } else if (id == kZParamSurfaceCnsLocation) {
+        *value = m_settings.location;
+    } else {
+        CZTargetCns::GetParamVct3(id, qualifier, value);
+    }
+}
+
+void CZSurfaceCns::SetParamVct3(int id, int qualifier, const CZVector3& value) {
+    const bool inWorld = qualifier == kZWorldCoordinates && m_state;
+    if (id == kZParamSurfaceCnsPoint) {
+        m_settings.point = value;
+        if (inWorld) m_state->InverseTransformPointInPlace(&m_settings.point);
+    } else if (id == kZParamSurfaceCnsAxis) {
+        CZVector3 axis = value;
+        if (inWorld) m_state->InverseTransformNormalInPlace(&axis);
+        if (!axis.IsZero()) m_settings.axis = axis;
+    } else if (id == kZParamSurfaceCnsLocation) {
+        m_settings.location = value;
+        m_settings.locationSet = true;
+    } else {
+        CZTargetCns::SetParamVct3(id, qualifier, value);
+    }
+}
+
+// ---- On the surface
+
+CZVector3 CZSurfaceCns::GetWorldPoint() const {
+    CZVector3 point;
+    m_state->TransformPoint(m_settings.point, &point);
+    return point;
+}
+
+int CZSurfaceCns::GetTranslationFreedom(CZParamValue* value) {
+    value->SetType(kZParamTypeNone);
+    if (m_settings.project) return kZFreedomPlane;
+    if (m_state) value->SetVector3(GetWorldPoint());
+    return kZFreedomFixed;
+}
+
+void CZSurfaceCns::UpdateProjection(const CZVector3& worldPoint) {
+    if (m_settings.project && !m_settings.locationSet) {
+        CZVector3 local;
+        m_target->InverseTransformPoint(worldPoint, &local);
+        m_surface->FindNearestLocation(local, &m_settings.location);
+    }
+    m_settings.locationSet = false;
+}
+
+int CZSurfaceCns::Update() {
+    if (!m_state || !m_mixer || !m_target || !HasContent(m_surface)) return kZDone;
+    const CZVector3 present = GetWorldPoint();
+    UpdateProjection(present);
+    CZVector3 target, normal;
+    m_surface->GetPointAndNormalAtLocation(m_settings.location, &target, &normal);
+    m_target->TransformPointInPlace(&target);
+
+    // With a limit the point goes one step, and stops where less than a step is left.
+    CZVector3 way = target - present;
+    const float distance = way.Length(), limit = m_settings.stepLimit;
+    if (limit > 0) way *= distance > limit && distance > 0.0001f ? limit / distance : 0;
+    m_mixer->AddPosition(m_state->GetPosition() + way, GetWeight());
+    if (m_settings.align) Align(normal);
+    return kZDone;
+}
+
+void CZSurfaceCns::Align(const CZVector3& localNormal) {
+    CZVector3 normal, axis;
+    m_target->TransformNormal(localNormal, &normal);
+    m_state->TransformNormal(m_settings.axis, &axis);
+    if (normal.IsZero() || axis.IsZero()) return;
+    CZOrientation turn, orientation;
+    turn.SetRotationBetween(axis, normal);
+    orientation.SetProduct(turn, m_state->GetOrientation());
+    m_mixer->AddOrientation(orientation, GetWeight());
+}

@@ -1,0 +1,79 @@
+// Keeps a point of an object on the surface of another shape.
+//
+// The point goes to the nearest place of the surface, or to one that is set, at once or in steps, and the
+// object can turn one of its axes along the surface's normal.
+#pragma once
+
+#include "animation/target_cns.h"
+#include "core/vectors.h"
+#include "entity/entity_addr.h"
+
+class CZShape;
+class CZSurface;
+
+constexpr int kZParamSurfaceCnsPoint = 40213000;
+constexpr int kZParamSurfaceCnsAxis = 40213001;
+constexpr int kZParamSurfaceCnsAxisPreset = 40213002;
+constexpr int kZParamSurfaceCnsAlign = 40213003;
+constexpr int kZParamSurfaceCnsStepLimit = 40213004;
+constexpr int kZParamSurfaceCnsLocation = 40213005;
+constexpr int kZParamSurfaceCnsProject = 40213006;
+
+class CZSurfaceCns : public CZTargetCns {
+public:
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassSurfaceCns; }
+    void Reset() override;
+    int GetChunkBeginTag() const override { return kZTagSurfaceCns; }
+    int GetChunkEndTag() const override { return kZTagSurfaceCnsEnd; }
+    int GetParamType(int id) const override;
+    bool IsParamSettable(int id) const override;
+    bool IsParamAnimatable(int id) const override;
+    bool GetParamBool(int id) override;
+    void SetParamBool(int id, bool value) override;
+    int GetParamLong(int id, int qualifier) override;
+    void SetParamLong(int id, int qualifier, int value) override;
+    float GetParamFloat(int id, int qualifier) override;
+    void SetParamFloat(int id, int qualifier, float value) override;
+    void GetParamVct3(int id, int qualifier, CZVector3* value) override;
+    void SetParamVct3(int id, int qualifier, const CZVector3& value) override;
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+
+    int GetInputCount() const override { return 4; }
+    int GetOutputCount() const override { return m_settings.project ? 2 : 1; }
+    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
+    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    int GetPriority() const override { return m_priority; }
+    int GetSlotPriority(int slot) const override;
+    bool DependsOnParam(CZEntity* entity, int paramId) const override;
+    int Update() override;
+    CZConstraint* CloneFor(CZFullKS* state) override;
+    int GetTranslationFreedom(CZParamValue* value) override;
+
+    void Attach(CZFullKS* state, CZShape* surfaceShape, CZPoseMixer* mixer);
+
+private:
+    struct Settings {
+        CZVector3 point{0, 0, 0};  // this and the axis in the object's frame
+        CZVector3 axis{1, 0, 0};
+        CZVector3 location{0, 0, 0};  // as surfaces count them
+        bool locationSet = false;     // since the last update, which then doesn't project
+        bool align = false;
+        float stepLimit = 0;  // 0 for none
+        bool project = true;
+    };
+
+    void TakeSurface(CZShape* shape);
+    CZVector3 GetWorldPoint() const;
+    void SetAlign(bool on);
+    void UpdateProjection(const CZVector3& worldPoint);
+    void Align(const CZVector3& localNormal);
+
+    Settings m_settings;
+    int m_priority = 2000;
+    CZEntityAddr m_shape;
+    CZSurface* m_surface = nullptr;
+};

@@ -1,0 +1,96 @@
+#include "animation/bounding_cns.h"
+
+#include <gtest/gtest.h>
+
+#include "animation/constraint_scene.h"
+#include "core/plane_and_lines.h"
+#include "core/status.h"
+#include "entity/camera_options.h"
+#include "support/near.h"
+#include "support/recording_port.h"
+
+namespace {
+
+class BoundingCns : public testing::Test, public ConstraintScene {
+protected:
+    CZShape* m_target = AddBox({8, 6, 4}, {1, 0, 0});
+    CZShape* m_box = AddBox({2, 2, 2}, {0, 0, 0});
+};
+
+}  // namespace
+
+TEST_F(BoundingCns, KeepsToTheBox) {
+    auto* constraint = Constrain<CZBoundingBoxCns>(m_box, m_target->GetKS(), kZMixerPriorityBounds);
+    struct Case {
+        bool inside, useShape;
+        CZVector3 from, to;
+    };
+    for (const Case& c : {
+             Case{false, false, {9, 0, 0}, {9, 0, 0}},
+             Case{false, false, {4, 0, 0}, {5, 0, 0}},
+             Case{false, true, {5.5f, 0, 0}, {6, 0, 0}},
+             Case{false, true, {0, 0, -2.5f}, {0, 0, -3}},
+             Case{true, false, {2, 1, 1}, {2, 1, 1}},
+             Case{true, false, {9, -8, 1}, {5, -3, 1}},
+         }) {
+        constraint->SetParamBool(kZParamBoxCnsInside, c.inside);
+        constraint->SetParamBool(kZParamBoxCnsUseShape, c.useShape);
+        m_box->GetKS()->SetPosition(c.from);
+        EXPECT_EQ(constraint->Update(), c.from.Equals(c.to) ? kZNothingToDo : kZDone);
+        Tick(2);
+        EXPECT_TRUE(Near(m_box->GetKS()->GetPosition(), c.to, 1e-4f));
+    }
+
+    // Inside, the sphere around the object counts.
+    constraint->SetParamBool(kZParamBoxCnsUseShape, true);
+    m_box->GetKS()->SetPosition({9, 0, 0});
+    Tick(2);
+    EXPECT_NEAR(m_box->GetBoundingSphere()->centre.x + m_box->GetBoundingSphere()->radius, 5, 1e-4f);
+}
+
+TEST_F(BoundingCns, KeepsToTheSphere) {
+    auto* constraint = Constrain<CZBoundingSphereCns>(m_box, m_target->GetKS(), kZMixerPriorityBounds);
+    const CZBoundingSphere volume = *m_target->GetBoundingSphere();
+    for (bool inside : {false, true}) {
+        for (bool useShape : {false, true}) {
+            constraint->SetParamBool(kZParamSphereCnsInside, inside);
+            constraint->SetParamBool(kZParamSphereCnsUseShape, useShape);
+
+            // From the wrong side straight to the border, and then it stays.
+            m_box->GetKS()->SetPosition(inside ? CZVector3(20, 5, 0) : CZVector3(3, 1, 0));
+            EXPECT_EQ(constraint->Update(), kZDone);
+            Tick(2);
+            const CZBoundingSphere own = *m_box->GetBoundingSphere();
+            const CZVector3 middle = useShape ? own.centre : m_box->GetKS()->GetPosition();
+            const float radius = useShape ? (inside ? -own.radius : own.radius) : 0;
+            EXPECT_NEAR((middle - volume.centre).Length(), volume.radius + radius, 0.001f);
+            m_box->GetKS()->SetPosition(inside ? CZVector3(1, 1, 0) : CZVector3(20, 5, 0));
+            EXPECT_EQ(constraint->Update(), kZNothingToDo);
+        }
+    }
+
+    // Exactly in the middle there is no way that is shorter than another.
+    constraint->SetParamBool(kZParamSphereCnsInside, false);
+    constraint->SetParamBool(kZParamSphereCnsUseShape, false);
+    m_box->GetKS()->SetPosition(volume.centre);
+    Tick(2);
+    EXPECT_TRUE(Near(m_box->GetKS()->GetPosition(), volume.centre + CZVector3(volume.radius, 0, 0)));
+}
+
+// The two volumes in the world, and an arrow from one to the other.
+TEST_F(BoundingCns, DrawsWhatItGoesBy) {
+    m_box->GetKS()->SetPosition({1, 10, 0});
+    auto* constraint = Constrain<CZBoundingBoxCns>(m_box, m_target->GetKS(), kZMixerPriorityBounds);
+    CZRecordingPort port;
+    constraint->DrawGizmo({}, &port);
+    CZBox3D all;
+    for (const auto& primitive : port.primitives)
+        for (const CZVector3& point : primitive.placed) all.Extend(point);
+    EXPECT_TRUE(Near(all.min, {-3, -3, -2}, 0.1f));
+    EXPECT_TRUE(Near(all.max, {5, 10 + std::sqrt(3.0f), 2}, 0.1f));
+    const size_t withArrow = port.primitives.size();
+    constraint->SetParamBool(kZParamBoxCnsInside, true);
+    port.Forget();
+    constraint->DrawGizmo({}, &port);
+    EXPECT_LT(port.primitives.size(), withArrow);
+}
