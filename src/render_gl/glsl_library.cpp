@@ -124,7 +124,7 @@ enum class Material {
     kWhite,        // the vertex colour tints what the light makes of white
 };
 // How the surroundings are looked up.
-enum class Surroundings { kNone, kCube, kSphere, kNegatedSphere };
+enum class Surroundings { kNone, kCube, kSphere };
 
 std::string MakeLitVertex(Material material, bool textured, Surroundings surroundings) {
     std::string text = R"(
@@ -151,11 +151,10 @@ void main() {
         text += "attribute vec4 a_color;\nvarying vec4 v_color;\n";
         body += "    v_color = a_color;\n";
     }
-    if (surroundings == Surroundings::kSphere || surroundings == Surroundings::kNegatedSphere) {
+    if (surroundings == Surroundings::kSphere) {
         text += "varying vec2 v_sphere;\n";
-        body += "    vec3 r = reflect(normalize(v_vertex), normalize(v_normal));\n";
-        if (surroundings == Surroundings::kNegatedSphere) body += "    r = -r;\n";
-        body += R"(    float m = 2.0 * sqrt(r.x * r.x + r.y * r.y + (r.z + 1.0) * (r.z + 1.0));
+        body += R"(    vec3 r = reflect(normalize(v_vertex), normalize(v_normal));
+    float m = 2.0 * sqrt(r.x * r.x + r.y * r.y + (r.z + 1.0) * (r.z + 1.0));
     v_sphere = r.xy / m + 0.5;
 )";
     }
@@ -441,7 +440,7 @@ std::vector<CZProgramText> MakeLibrary() {
     add(kZProgramColorPoints, 2, kZLightingNone, kColorPointsVertex, kColorFragment);
     add(kZProgramStipple, 6, kZLightingNone, kStippleVertex, kStippleFragment);
 
-    addLit(kZProgramDecal, 5, uniforms, true, kNone, clamp + kDecal);
+    addLit(kZProgramDecal, 5, uniforms, true, kNone, clamp + kDecal + kMaterialAlpha);
     addLit(kZProgramDecalCube, 5, uniforms, true, kCube, clamp + kDecal + kReflectCube + kMaterialAlpha);
     addLit(kZProgramDecalSphere, 5, uniforms, true, kSphere,
            clamp + kDecal + kReflectSphere + kMaterialAlpha);
@@ -450,9 +449,10 @@ std::vector<CZProgramText> MakeLibrary() {
     }
     addLit(kZProgramModulateVertexColor, 7, vertexColor, true, kNone,
            clamp + kModulate + kMaterialAlphaTimesPicture);
-    for (int id : {kZProgramModulateCube, kZProgramReplaceCube}) {
-        addLit(id, 5, uniforms, true, kCube, clamp + kModulate + kReflectCube + kMaterialAlpha);
-    }
+    addLit(kZProgramModulateCube, 5, uniforms, true, kCube,
+           clamp + kModulate + kReflectCube + kMaterialAlpha);
+    addLit(kZProgramReplaceCube, 5, uniforms, true, kCube,
+           clamp + kModulate + kReflectCube + kMaterialAlphaTimesPicture);
     addLit(kZProgramModulateVertexColorCube, 7, vertexColor, true, kCube,
            clamp + kModulate + kReflectCube + kMaterialAlpha);
     addLit(kZProgramModulateSphere, 5, uniforms, true, kSphere,
@@ -460,7 +460,7 @@ std::vector<CZProgramText> MakeLibrary() {
     addLit(kZProgramReplaceSphere, 5, uniforms, true, kSphere, clamp + kModulate + kReflectSphere);
     addLit(kZProgramLit, 1, uniforms, false, kNone, kMaterialAlpha + clamp);
     addLit(kZProgramLitCube, 1, uniforms, false, kCube, std::string(kMaterialAlpha) + kReflectCube + kClamp);
-    addLit(kZProgramLitSphere, 1, uniforms, false, kNegatedSphere,
+    addLit(kZProgramLitSphere, 1, uniforms, false, kSphere,
            std::string(kReflectSphere) + kMaterialAlpha + kClamp);
     addLit(kZProgramLitVertexColor, 3, Material::kWhite, false, kNone,
            std::string(kMaterialAlpha) + kTint + kClamp);

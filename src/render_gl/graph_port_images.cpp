@@ -1,7 +1,7 @@
 // Pictures on the frame, and frames added up.
 //
-// The shader pipeline draws a picture as a quad with a texture, the fixed pipeline as pixels. A picture that
-// fills the surface is a quad in both.
+// The shader pipeline draws a picture as a quad with a texture, and so does the fixed pipeline where pixels
+// have several samples; elsewhere it draws pixels. A picture that fills the surface is always a quad.
 #include <algorithm>
 #include <cmath>
 #include <new>
@@ -46,8 +46,9 @@ float KeepInside(float depth) {
 bool CZGraphPort_OGL::BeginImage(int offsetX, int offsetY, int width, int height, int pixelType,
                                  const CZVector3& position, ImagePlacement* placement) {
     if (width < 1 || height < 1 || m_width < 1 || m_height < 1) return false;
-    placement->textured =
-        m_hardwareAccelerated && m_usesShaders && std::max(width, height) <= m_maxTextureSize;
+    // Pixels would write the depth of one sample only.
+    placement->textured = m_hardwareAccelerated && (m_usesShaders || SupportsMultisample()) &&
+                          std::max(width, height) <= m_maxTextureSize;
 
     // The offset pixel lands on the position. What lies left of and below the surface is skipped: pixels
     // can't be drawn from a point outside.

@@ -231,6 +231,8 @@ void CZGraphPort_OGL::SetTextureBorderColor(const CZColor& color) {
 
 // ---- Making textures
 
+// What has only been filled isn't bound afterwards: it would keep unit 0 from the key that it is used under.
+
 // Finds the size, of powers of two, that OpenGL accepts for a picture.
 int CZGraphPort_OGL::FindTextureSize(int* width, int* height, int pixelType, bool cube) {
     if (*width < 1 || *height < 1 || (cube && !HasCapability(kZPortCubeMaps))) return kZFailed;
@@ -323,6 +325,7 @@ int CZGraphPort_OGL::CreateTexture(int width, int height, const uint8_t* pixels,
         return -1;
     }
     if (mipmap && canGenerate) m_gl->generateMipmap(GL_TEXTURE_2D);
+    UnbindTexture(kZTextureColor);
     return id;
 }
 
@@ -330,6 +333,7 @@ int CZGraphPort_OGL::CreateTextureBGR(int width, int height, const uint8_t* pixe
     int id = NewTexture(kZTextureColor);
     if (id == -1) return -1;
     glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, width, height, 0, GL_BGR, GL_UNSIGNED_BYTE, pixels);
+    UnbindTexture(kZTextureColor);
     return id;
 }
 
@@ -355,6 +359,7 @@ int CZGraphPort_OGL::CreateCubeTexture(int size, const uint8_t* pixels, int pixe
     for (GLenum wrap : {GL_TEXTURE_WRAP_S, GL_TEXTURE_WRAP_T, GL_TEXTURE_WRAP_R}) {
         glTexParameteri(GL_TEXTURE_CUBE_MAP, wrap, clamp);
     }
+    UnbindTexture(kZTextureCubeMap);
     return id;
 }
 
@@ -379,6 +384,7 @@ int CZGraphPort_OGL::UpdateTexture(int id, int width, int height, const uint8_t*
     if (ZFailed(status)) return status;
     glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, width, height, GLenum(ZGLPixelFormat(pixelType)),
                     GL_UNSIGNED_BYTE, pixels);
+    UnbindTexture(kZTextureColor);
     return 0;
 }
 
@@ -387,6 +393,7 @@ int CZGraphPort_OGL::UpdateTextureBGR(int id, int width, int height, const uint8
     int status = BindUnderKey(kZTextureColor, id);
     if (ZFailed(status)) return status;
     glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, width, height, GL_BGR, GL_UNSIGNED_BYTE, pixels);
+    UnbindTexture(kZTextureColor);
     return 0;
 }
 

@@ -7,6 +7,8 @@
 #include "entity/camera_options.h"
 #include "entity/universe_mgr.h"
 #include "geometry/mesh_surface.h"
+#include "image/image_buffer.h"
+#include "material/image_map.h"
 #include "material/material.h"
 #include "render_gl/glsl_library.h"
 #include "render_gl/shader_program.h"
@@ -243,10 +245,11 @@ void CZShaderOGL2::DrawShaded(const CZShapeDrawing& d) {
         program->SetInt(kZUniformSphereMap, port->GetTextureUnit(kZTextureSphereMap));
     }
 
-    // Colours. A picture that replaces the colour is lit like white. Programs that take a colour from the
-    // vertices don't declare the material's.
+    // Colours. A picture that replaces the colour is lit like white, and its alpha, where it has one,
+    // replaces that of the shape. Programs that take a colour from the vertices don't declare the material's.
     bool replaces = textured && textureMode == kZPictureReplaces;
-    const CZColor white(1, 1, 1, 1);
+    bool replacesAlpha = replaces && ZPixelTypeHasAlpha(material.GetImageMap()->GetPixelType());
+    const CZColor white = replacesAlpha ? CZColor(1, 1, 1, 1) : d.WithAlpha({1, 1, 1});
     program->SetColor(kZUniformAmbient, replaces ? white : d.WithAlpha(material.GetAmbient()));
     program->SetColor(kZUniformDiffuse, replaces ? white : d.WithAlpha(material.GetDiffuse()));
     program->SetColor(kZUniformEmissive, d.WithAlpha(material.GetEmissive()));

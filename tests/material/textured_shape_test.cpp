@@ -182,6 +182,54 @@ TEST_P(TexturedShape, ReflectsTheSurroundingsInTheirPlaces) {
     }
 }
 
+// Half of the surface shows what lies behind it, unless the picture has an alpha of its own to put there.
+TEST_P(TexturedShape, TransparentSurfacesKeepTheirAlphaUnderAPicture) {
+    folder.Write("red.png", MakePng(1, 1, 8, PNG_COLOR_TYPE_RGB, {255, 0, 0}));
+    folder.Write("faint.png", MakePng(1, 1, 8, PNG_COLOR_TYPE_RGB_ALPHA, {255, 0, 0, 51}));
+    const struct {
+        const char* file;
+        int mode, red;
+    } cases[] = {{"red.png", kZPictureReplaces, 128},
+                 {"red.png", kZPictureBlends, 128},
+                 {"faint.png", kZPictureReplaces, 51}};
+    port->SetTransparency(true);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        auto* picture = framework.Make<CZImage>();
+        picture->SetImageFile(c.file);
+        CZMaterial* material = MakeMaterial(picture, c.mode, true);
+        material->SetTransmission(0.5f);
+        EXPECT_TRUE(IsNear(Draw(port, material).At(32, 32), {c.red, 0, 0}));
+    }
+    port->SetTransparency(false);
+}
+
+// A ball reflects what the map has in its middle towards the viewer, and its rim from all around. The first
+// frame, for which the texture is made, looks like those that follow.
+TEST_P(TexturedShape, WearsSphereMaps) {
+    std::vector<uint8_t> pixels;
+    for (int i = 0; i < 64 * 64; ++i) {
+        const bool isMiddle = std::hypot(i % 64 - 31.5, i / 64 - 31.5) < 16;
+        pixels.insert(pixels.end(), {uint8_t(isMiddle ? 255 : 0), uint8_t(isMiddle ? 0 : 255), 0});
+    }
+    folder.Write("ball.png", MakePng(64, 64, 8, PNG_COLOR_TYPE_RGB, pixels));
+    auto* map = framework.Make<CZImage>();
+    map->SetImageFile("ball.png");
+    CZMaterial* material = MakeMaterial(map, kZPictureMultiplies, true);
+    material->SetActiveColor({1, 1, 1, 1});
+    material->GetPlacement().SetUVProjection(kZUVSphereMapping);
+    shape->SetGeometry(framework.Make<CZMeshSphere>());
+    shape->GetKS()->SetScale({8, 8, 8});
+    for (int frame = 0; frame < 2; ++frame) {
+        const CZPicture picture = Draw(port, material);
+        if (const char* path = getenv("SPHERE_PICTURE")) picture.SavePng(path);
+        EXPECT_GT(picture.At(32, 32).r, 200) << frame;
+        EXPECT_EQ(picture.At(32, 32).g, 0);
+        EXPECT_EQ(picture.At(10, 32).r, 0);
+        EXPECT_GT(picture.At(10, 32).g, 200);
+    }
+}
+
 TEST_P(TexturedShape, WritesLabelsUpright) {
     const uintptr_t token = ZGdiplusStartup();
     auto* label = framework.Make<CZ2DText>();

@@ -141,6 +141,23 @@ TEST_P(PortImages, OffscreenFramesSmoothEdges) {
     if (mixed < 20 && canSmooth) picture.SavePng("smooth.png");
 }
 
+TEST_P(PortImages, APictureHidesWhatIsDrawnBehindItLater) {
+    std::vector<uint8_t> pixels = MakePicture(8, 8), text = MakePicture(8, 8, 4);
+    port->Clear(kZOffscreenMultisample, true);
+    port->DrawPixels(8, 8, pixels.data(), kZPixelRGB, {-1, -1, 0});
+    port->SetColor4f(1, 1, 1, 1);
+    port->DrawImage(0, 0, 8, 8, text.data(), kZPixelRGBA, {0, 0, 0});
+    port->SetColor4f(0, 0, 0, 1);
+    port->BeginTriangles();
+    for (int i = 0; i < 3; i++) port->Vertex3f(i == 1 ? 3 : -1, i == 2 ? 3 : -1, 0.5f);
+    port->End();
+    port->EndFrame(false);
+    CZPicture picture = Look();
+    EXPECT_EQ(picture.Count(kGreen), 2 * 60);
+    EXPECT_EQ(picture.Count(kRed), 2 * 4);
+    EXPECT_EQ(picture.Count(kBlack), 40 * 30 - 2 * 64);
+}
+
 TEST_P(PortImages, APlainOffscreenFrameLeavesThePictureAlone) {
     port->SetClearColor(1, 0, 0);
     port->Clear(kZOffscreenPlain, true);

@@ -55,7 +55,6 @@ TEST_P(PortTextures, PicturesKeepTheirSizeRepeatAndChange) {
     const uint8_t row[] = {255, 0, 0, 0, 255, 0, 0, 0, 255};
     int id = port->CreateTexture(3, 1, row, kZPixelRGB, 3, false, true);
     ASSERT_GT(id, 0);
-    EXPECT_TRUE(port->IsTextureBound(kZTextureColor));
     port->BindTexture(kZTextureColor, id);
     port->SetTextureFilterNearest(false);
     port->SetTextureWrap(true, true);
@@ -117,9 +116,12 @@ TEST_P(PortTextures, KeysFindTheirUnits) {
     int id = CreateSolid(port, kRed);
     std::vector<uint8_t> faces(6 * 3, 255);
     bool hasUnits = GetParam() != kSystemRenderer;
-    EXPECT_EQ(port->GetTextureUnit(kZTextureColor), 0);
     int cube = port->CreateCubeTexture(1, faces.data(), kZPixelRGB, 3, false, true);
     EXPECT_EQ(cube != -1, hasUnits);
+    EXPECT_EQ(port->CountBoundTextures(), 0);
+    port->BindTexture(kZTextureColor, id);
+    if (hasUnits) port->BindTexture(kZTextureCubeMap, cube);
+    EXPECT_EQ(port->GetTextureUnit(kZTextureColor), 0);
     EXPECT_EQ(port->GetTextureUnit(kZTextureCubeMap), hasUnits ? 1 : -1);
     EXPECT_EQ(port->CountBoundTextures(), hasUnits ? 2 : 1);
 
