@@ -6,11 +6,10 @@
 #include "core/orientation.h"
 #include "scene/full_ks.h"
 
-void ZSetAxisPreset(int preset, CZVector3* axis) {
-    if (preset >= 0 && preset < 6)
-        *axis = ZGetBoxFaceNormal(preset);
-    else if (preset == 6 && ZFindBoxFace(*axis) < 6)
-        *axis = {1, 1, 1};
+bool ZSetAxisPreset(int preset, CZVector3* axis) {
+    if (preset < 0 || preset > 6 || (preset == 6 && ZFindBoxFace(*axis) == 6)) return false;
+    *axis = preset < 6 ? ZGetBoxFaceNormal(preset) : CZVector3(1, 1, 1);
+    return true;
 }
 
 bool ZMakeFrameFromUp(const CZVector3& along, const CZVector3& up, CZOrientation* frame) {

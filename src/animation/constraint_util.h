@@ -15,7 +15,8 @@ enum EZCurveUpMode : int {
 
 // An axis as a parameter: 0 to 5 for +X, +Y, +Z, -X, -Y, -Z, and 6 for any other (ZFindBoxFace reads it).
 // Writing 6 leaves the presets, and does nothing when the axis is none of them. Other numbers are ignored.
-void ZSetAxisPreset(int preset, CZVector3* axis);
+// Answers whether the number chose an axis.
+bool ZSetAxisPreset(int preset, CZVector3* axis);
 
 // The frame whose X axis is the unit vector along and whose Y axis lies as near to up as that allows;
 // false, with nothing written, when they are parallel or one is zero.

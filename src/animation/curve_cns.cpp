@@ -334,9 +334,11 @@ void CZCurveCns::SetParamLong(int id, int qualifier, int value) {
         case kZParamCurveCnsParamMode:
             return SetPositionMode(value == 0);
         case kZParamCurveCnsAxisPreset:
-            return ZSetAxisPreset(value, &m_settings.axis);
+            ZSetAxisPreset(value, &m_settings.axis);
+            return;
         case kZParamCurveCnsUpAxisPreset:
-            return ZSetAxisPreset(value, &m_settings.upAxis);
+            ZSetAxisPreset(value, &m_settings.upAxis);
+            return;
         case kZParamCurveCnsUpMode:
             m_settings.upMode = std::clamp(value, 0, kLastUpMode);
             return;

@@ -1,11 +1,17 @@
 #include "animation/register_classes.h"
 
+#include "animation/ball_joint_cns.h"
 #include "animation/bounding_cns.h"
 #include "animation/contour_cns.h"
 #include "animation/curve_cns.h"
+#include "animation/kine_chain.h"
+#include "animation/kine_chain_bone.h"
+#include "animation/kine_chain_updater.h"
 #include "animation/ks_anim_drivers.h"
 #include "animation/ks_edit_driver.h"
+#include "animation/pin_joint_cns.h"
 #include "animation/shape_mixer.h"
+#include "animation/slider_joint_cns.h"
 #include "animation/surface_cns.h"
 #include "animation/value_anim_drivers.h"
 #include "entity/entity_factory.h"
@@ -45,4 +51,13 @@ void RegisterAnimationClasses(CZEntityFactory& factory) {
     factory.Register<CZKSSclAnimDriver>(kZClassKSSclAnimDriver);
     factory.Register<CZKSEditDriver>(kZClassKSEditDriver);
     factory.Register<CZShapeMixer>(kZClassShapeMixer);
+
+    factory.Register<CZPinJointCns>(kZClassPinJointCns);
+    factory.Register<CZBallJointCns>(kZClassBallJointCns);
+    factory.Register<CZSliderJointCns>(kZClassSliderJointCns);
+    factory.Register<CZKineChain_B>(kZClassKineChain_B);
+    factory.Register<CZKineChain_BP>(kZClassKineChain_BP);
+    factory.Register<CZKineChainBone>(kZClassKineChainBone);
+    factory.Register<CZKineChainUpdater_B>(kZClassKineChainUpdater_B);
+    factory.Register<CZKineChainUpdater_BP>(kZClassKineChainUpdater_BP);
 }

@@ -1,10 +1,14 @@
 #include "scene/constraint.h"
 
+#include <algorithm>
+
+#include "core/matrix4.h"
 #include "core/orientation.h"
 #include "core/param_value.h"
 #include "core/persist_context.h"
 #include "core/status.h"
 #include "core/vectors.h"
+#include "render_gl/graph_port.h"
 #include "scene/full_ks.h"
 #include "scene/object.h"
 
@@ -66,6 +70,20 @@ void CZConstraint::ComputeGizmoBox() {
 const CZBox3D& CZConstraint::GetGizmoBox() {
     if (m_gizmoBoxStale) ComputeGizmoBox();
     return m_gizmoBox;
+}
+
+void CZConstraint::SetGizmoColor(IZGraphPort3D* port, std::initializer_list<int> paramIds,
+                                 const CZColor& color) const {
+    const bool selected = std::any_of(paramIds.begin(), paramIds.end(),
+                                      [this](int paramId) { return IsParamSelected(paramId); });
+    port->SetColor(selected ? CZColor(1, 0.5f, 0, 1) : color);
+}
+
+void CZConstraint::EnterGizmoFrame(IZGraphPort3D* port) {
+    CZPosOri frame;
+    GetGizmoPosition(&frame.position);
+    GetGizmoOrientation(&frame.orientation);
+    port->MultMatrix(frame.GetMatrix());
 }
 
 float ZGetGizmoSizeBetween(const CZFullKS* a, const CZFullKS* b, float share) {

@@ -4,7 +4,10 @@
 // A sticky constraint was made by snapping; it lets go when something moves its object far enough.
 #pragma once
 
+#include <initializer_list>
+
 #include "core/box.h"
+#include "core/color.h"
 #include "entity/processor.h"
 
 class CZFullKS;
@@ -64,6 +67,12 @@ public:
     }
 
 protected:
+    // The colour of a part of the gizmo, which stands out while one of its parameters is selected.
+    void SetGizmoColor(IZGraphPort3D* port, std::initializer_list<int> paramIds,
+                       const CZColor& color = {0.5f, 1, 1, 1}) const;
+    // Moves the port's matrix to where the gizmo is drawn; the caller has pushed it.
+    void EnterGizmoFrame(IZGraphPort3D* port);
+
     CZBox3D m_gizmoBox;
     bool m_gizmoBoxStale = true;
 

@@ -1,9 +1,14 @@
 // The commands by which the page drives the frame loop and the drawing.
+#include "animation/constraint_info.h"
+#include "animation/pin_joint_cns.h"
 #include "core/number_text.h"
 #include "framework/framework.h"
 #include "framework/update_scheduler.h"
 #include "framework/viewer3d.h"
 #include "framework/viewer_set.h"
+#include "scene/full_ks.h"
+#include "scene/pose_mixer.h"
+#include "scene/world.h"
 #include "webhost/web_integration_mgr.h"
 
 #include <cstring>
@@ -28,6 +33,36 @@ int UpdateFully(CZFramework* framework, float tick, bool redraw) {
     return kZDone;
 }
 
+CZFullKS* GetPlaceOfMacroObject(const CZString& moid, const CZFramework* framework) {
+    int number = 0;
+    const CZWorld* world = framework->GetCurrentWorld();
+    const CZObject* object =
+        world && ZScanLongs(moid.c_str(), &number, 1) == 1 ? world->GetMacroObject(number) : nullptr;
+    return object ? object->GetKS() : nullptr;
+}
+
+// Hangs one macro object on another, as they stand. A description that names no two of them does nothing.
+void AddHinge(const char* description, CZFramework* framework) {
+    CZConstraintInfo info;
+    info.Parse(description);
+    CZFullKS* child = GetPlaceOfMacroObject(info.to, framework);
+    CZFullKS* parent = GetPlaceOfMacroObject(info.from, framework);
+    if (!child || !parent || child == parent) return;
+
+    auto* hinge = static_cast<CZPinJointCns*>(framework->CreateProcessor(kZClassPinJointCns));
+    hinge->Setup(child, parent, framework->GetPoseMixer(child, kZMixerPriorityJoint, true), false);
+    CZOrientation orientation;
+    orientation.SetFromAngles(info.orientation * (kZPi / 180));
+    hinge->SetAnchorPosition(info.position);
+    hinge->SetAnchorOrientation(orientation);
+    framework->AddProcessor(hinge, true);
+
+    hinge->SetFree(info.free);
+    hinge->SetLimited(true);
+    hinge->SetMinAngle(0);
+    hinge->SetMaxAngle(float(info.range) * (kZPi / 180));
+}
+
 }  // namespace
 
 int CZWebIntegrationMgr::ExecFunction(const char* name, const char* value, CZFramework* framework) {
@@ -40,6 +75,10 @@ int CZWebIntegrationMgr::ExecFunction(const char* name, const char* value, CZFra
         float tick = 0;
         ZScanFloats(value, &tick, 1);
         return UpdateFully(framework, tick, true);
+    }
+    if (is("AddHinge") || is("AddSlider")) {
+        AddHinge(value, framework);
+        return kZDone;
     }
     return kZUnknownCommand;
 }

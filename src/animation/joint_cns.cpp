@@ -1,0 +1,298 @@
+#include "animation/joint_cns.h"
+
+#include <utility>
+
+#include "animation/constraint_util.h"
+#include "core/param_value.h"
+#include "entity/entity_refs.h"
+#include "scene/full_ks.h"
+#include "scene/pose_mixer.h"
+
+// ---- From an object's frame to the world and back
+
+CZVector3 ZPointToWorld(const CZFullKS* state, CZVector3 point) {
+    if (state) state->TransformPointInPlace(&point);
+    return point;
+}
+
+CZVector3 ZPointToLocal(const CZFullKS* state, CZVector3 point) {
+    if (state) state->InverseTransformPointInPlace(&point);
+    return point;
+}
+
+CZOrientation ZTurnToWorld(const CZFullKS* state, const CZOrientation& orientation) {
+    if (!state) return orientation;
+    CZOrientation turned;
+    turned.SetProduct(state->GetRotation(), orientation);
+    return turned;
+}
+
+CZOrientation ZTurnToLocal(const CZFullKS* state, const CZOrientation& orientation) {
+    if (!state) return orientation;
+    CZOrientation turned;
+    turned.SetInverse(state->GetRotation());
+    turned.MultiplyBy(orientation);
+    return turned;
+}
+
+// ---- Links
+
+bool CZJointCns::IsKindOf(int classId) const {
+    return classId == kZClassJointCns || CZConstraint::IsKindOf(classId);
+}
+
+void CZJointCns::Reset() {
+    Unlink();
+    m_child = nullptr;
+    m_parent = nullptr;
+    m_mixer = nullptr;
+    CZConstraint::Reset();
+}
+
+void CZJointCns::Link() {
+    if (m_child) m_child->AddInputUser(this);
+    if (m_parent) m_parent->AddInputUser(this);
+    if (m_mixer) m_mixer->AddDriver(this);
+}
+
+void CZJointCns::Unlink() {
+    if (m_child) m_child->RemoveInputUser(this);
+    if (m_parent) m_parent->RemoveInputUser(this);
+    if (m_mixer) m_mixer->RemoveDriver(this);
+}
+
+void CZJointCns::Setup(CZFullKS* child, CZFullKS* parent, CZPoseMixer* mixer, bool placeAnchors) {
+    MarkLoaded();
+    m_child = child;
+    m_parent = parent;
+    m_mixer = mixer;
+    Link();
+    if (!placeAnchors) return;
+    SetAnchorPosition((child->GetPosition() + parent->GetPosition()) * 0.5f);
+    SetAnchorOrientation({});
+}
+
+bool CZJointCns::SetPoseMixer(CZPoseMixer* oldMixer, CZPoseMixer* newMixer) {
+    if (m_mixer) m_mixer->RemoveDriver(this);
+    m_mixer = newMixer;
+    if (m_mixer) m_mixer->AddDriver(this);
+    return true;
+}
+
+void CZJointCns::SwapParentChild(CZPoseMixer* newMixer) {
+    std::swap(m_child, m_parent);
+    std::swap(m_childAnchor.position, m_parentAnchor.position);
+    SetPoseMixer(m_mixer, newMixer);
+    if (GetFramework()) GetFramework()->OnProcessorPriorityChanged(this);
+}
+
+void CZJointCns::SetFree(bool on) {
+    if (on == m_free) return;
+    m_free = on;
+    // It has one output more, or less.
+    if (GetFramework()) GetFramework()->OnProcessorPriorityChanged(this);
+}
+
+// ---- The record in a stream
+
+int CZJointCns::WriteData(CZOStream& stream) {
+    const int status = CZConstraint::WriteData(stream);
+    return ZFailed(status) ? status : stream.WriteBool(m_ownedByChain);
+}
+
+int CZJointCns::ReadData(CZIStream& stream) {
+    const int status = CZConstraint::ReadData(stream);
+    return ZFailed(status) ? status : stream.ReadBool(&m_ownedByChain);
+}
+
+int CZJointCns::WriteRefs(CZOStream& stream) {
+    const bool parentFirst = ListsParentFirst();
+    int status = CZConstraint::WriteRefs(stream);
+    if (!ZFailed(status)) status = ZWriteRef(*this, stream, parentFirst ? m_parent : m_child);
+    if (!ZFailed(status)) status = ZWriteRef(*this, stream, parentFirst ? m_child : m_parent);
+    if (!ZFailed(status)) status = ZWriteRef(*this, stream, m_mixer);
+    return status;
+}
+
+int CZJointCns::ReadRefs(CZIStream& stream) {
+    CZFullKS *first = nullptr, *second = nullptr;
+    CZPoseMixer* mixer = nullptr;
+    int status = CZConstraint::ReadRefs(stream);
+    if (!ZFailed(status)) status = ZReadRef(*this, stream, kZClassFullKS, &first);
+    if (!ZFailed(status)) status = ZReadRef(*this, stream, kZClassFullKS, &second);
+    if (!ZFailed(status)) status = ZReadRef(*this, stream, kZClassPoseMixer, &mixer);
+    if (ZFailed(status)) return status;
+    m_child = ListsParentFirst() ? second : first;
+    m_parent = ListsParentFirst() ? first : second;
+    m_mixer = mixer;
+    Link();
+    return status;
+}
+
+// ---- The processor
+
+void CZJointCns::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
+    *entity =
+        slot == 0 ? const_cast<CZJointCns*>(this) : static_cast<CZIOEntity*>(slot == 1 ? m_parent : m_child);
+    *paramId = kZWholeEntity;
+}
+
+void CZJointCns::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
+    *entity = slot == 0 ? m_mixer : static_cast<CZIOEntity*>(const_cast<CZJointCns*>(this));
+    *paramId = slot == 0 ? int(kZMixPosOri) : GetValueParam();
+}
+
+int CZJointCns::GetPriority() const {
+    return kZMixerPriorityJoint;
+}
+
+// Everything else that moves the child has done so before the joint looks at it.
+int CZJointCns::GetSlotPriority(int slot) const {
+    return slot == 2 ? kZMixerPriorityJoint - 1 : CZConstraint::GetSlotPriority(slot);
+}
+
+int CZJointCns::Update() {
+    if (!m_child || !m_parent || !m_mixer) return kZNothingToDo;
+    UpdateValue();
+    const CZOrientation orientation = GetWantedOrientation();
+    const CZVector3 arm = ZMultiplyEach(m_childAnchor.position, m_child->GetScale());
+    m_mixer->AddPosition(GetWantedAnchor() - orientation.Rotate(arm), GetWeight());
+    m_mixer->AddOrientation(orientation, GetWeight());
+    return kZDone;
+}
+
+bool CZJointCns::RecaptureOffsets(int flags, int paramId) {
+    if (!m_child || !m_parent || !m_mixer) return false;
+    if (flags & 1) {
+        UpdateValue();
+        return true;
+    }
+    if (!(flags & 2) || IsOwnedByChain()) return false;
+    if (!m_mixer->MatchParamId(paramId, kZMixAll)) return false;
+    RecaptureChildPosition();
+    if (m_mixer->MatchParamId(paramId, kZMixOrientation)) RecaptureChildOrientation();
+    return true;
+}
+
+int CZJointCns::GetEditParamFor(int flags, int paramId) const {
+    return flags & 1 ? GetValueParam() : kZNoParam;
+}
+
+int CZJointCns::GetTranslationFreedom(CZParamValue* value) {
+    value->SetVector3(ZPointToWorld(m_child, m_childAnchor.position));
+    return kZFreedomFixed;
+}
+
+// ---- Anchors
+
+CZVector3 CZJointCns::GetAnchorPosition() const {
+    return ZPointToWorld(m_parent, m_parentAnchor.position);
+}
+
+CZOrientation CZJointCns::GetAnchorOrientation() const {
+    return ZTurnToWorld(m_parent, m_parentAnchor.orientation);
+}
+
+void CZJointCns::SetAnchorPosition(const CZVector3& position) {
+    m_parentAnchor.position = ZPointToLocal(m_parent, position);
+    RecaptureChildPosition();
+}
+
+void CZJointCns::SetAnchorOrientation(const CZOrientation& orientation) {
+    m_parentAnchor.orientation = ZTurnToLocal(m_parent, orientation);
+    OnAnchorTurned();
+}
+
+void CZJointCns::SetAxis(const CZVector3& axis) {
+    if (axis.IsZero()) return;
+    m_parentAnchor.orientation.PointAxisAt(0, m_parent ? m_parent->GetRotation().InverseRotate(axis) : axis);
+    OnAnchorTurned();
+}
+
+void CZJointCns::RecaptureChildPosition() {
+    m_childAnchor.position = ZPointToLocal(m_child, GetWantedAnchor());
+}
+
+// ---- Joints with an axis
+
+int CZAxisJointCns::WriteData(CZOStream& stream) {
+    const int status = CZJointCns::WriteData(stream);
+    if (ZFailed(status)) return status;
+    m_parentAnchor.Write(stream);
+    m_childAnchor.Write(stream);
+    stream.WriteFloat(m_value);
+    stream.WriteBool(m_free);
+    stream.WriteBool(m_limited);
+    stream.WriteFloat(m_min);
+    stream.WriteFloat(m_max);
+    return stream.GetStatus();
+}
+
+int CZAxisJointCns::ReadData(CZIStream& stream) {
+    const int status = CZJointCns::ReadData(stream);
+    if (ZFailed(status)) return status;
+    m_parentAnchor.Read(stream);
+    m_childAnchor.Read(stream);
+    stream.ReadFloat(&m_value);
+    float unused = 0;
+    if (stream.IsVersionAtMost(1, 0, 813)) stream.ReadFloat(&unused);
+    stream.ReadBool(&m_free);
+    stream.ReadBool(&m_limited);
+    stream.ReadFloat(&m_min);
+    stream.ReadFloat(&m_max);
+    return stream.GetStatus();
+}
+
+CZConstraint* CZAxisJointCns::CloneFor(CZFullKS* state) {
+    CZPoseMixer* mixer = GetFramework()->GetPoseMixer(state, kZMixerPriorityJoint, true);
+    auto* clone = static_cast<CZAxisJointCns*>(GetFramework()->CreateProcessor(GetTypeId()));
+    if (!clone) return nullptr;
+    clone->Setup(state, m_parent, mixer, false);
+    clone->m_parentAnchor = m_parentAnchor;
+    clone->m_childAnchor = m_childAnchor;
+    clone->m_free = m_free;
+    clone->m_valueSet = m_valueSet;
+    clone->m_value = m_value;
+    clone->m_limited = m_limited;
+    clone->m_min = m_min;
+    clone->m_max = m_max;
+    clone->m_atLimit = m_atLimit;
+    GetFramework()->AddProcessor(clone, true);
+    return clone;
+}
+
+void CZAxisJointCns::SwapParentChild(CZPoseMixer* newMixer) {
+    std::swap(m_childAnchor.orientation, m_parentAnchor.orientation);
+    CZJointCns::SwapParentChild(newMixer);
+}
+
+float CZAxisJointCns::GetNumber(EZJointParam param) const {
+    return param == EZJointParam::kValue ? m_value : CZJointCns::GetNumber(param);
+}
+
+int CZAxisJointCns::GetAxisCode() const {
+    return ZFindBoxFace(m_parentAnchor.orientation.GetXAxis());
+}
+
+// The code is read in the parent's frame and written in the world's, as scenes expect it.
+void CZAxisJointCns::SetAxisCode(int code) {
+    CZVector3 axis = m_parentAnchor.orientation.GetXAxis();
+    if (ZSetAxisPreset(code, &axis)) SetAxis(axis);
+}
+
+// The orientation of the anchor on the parent, with the turn that the joint gives.
+CZOrientation CZAxisJointCns::GetTurnedAnchor() const {
+    CZOrientation turned = GetAnchorOrientation();
+    turned.MultiplyBy(GetTurn());
+    return turned;
+}
+
+CZOrientation CZAxisJointCns::GetWantedOrientation() const {
+    CZOrientation wanted = GetTurnedAnchor();
+    wanted.MultiplyByInverse(m_childAnchor.orientation);
+    return wanted;
+}
+
+void CZAxisJointCns::RecaptureChildOrientation() {
+    m_childAnchor.orientation = ZTurnToLocal(m_child, GetTurnedAnchor());
+}

@@ -1,0 +1,48 @@
+// A bone of a kinematic chain. It draws nothing; shapes follow it by constraints.
+#pragma once
+
+#include "core/box.h"
+#include "core/plane_and_lines.h"
+#include "scene/object.h"
+
+// By what the bone hangs on, and what hangs on it.
+enum EZBoneKind : int {
+    kZBoneBase = 0,
+    kZBoneBallMid = 1,
+    kZBonePinEnd = 2,
+    kZBoneBallToPin = 3,
+    kZBoneBallEnd = 4,
+};
+
+class CZKineChainBone : public CZUnitObject {
+public:
+    explicit CZKineChainBone(int kind = kZBoneBase) : m_kind(kind) {}
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassKineChainBone; }
+    int GetChunkBeginTag() const override { return kZTagKineChainBone; }
+    int GetChunkEndTag() const override { return kZTagKineChainBoneEnd; }
+    bool IsParamSettable(int id) const override;
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+
+    bool IsCamera() const override { return false; }
+    bool IsLight() const override { return false; }
+    bool IsShape() const override { return false; }
+    bool IsBone() const override { return true; }
+    bool IsEndBone() const override { return m_kind == kZBonePinEnd || m_kind == kZBoneBallEnd; }
+    bool CanMove() const override;
+    bool CanRotate() const override { return CanMove(); }
+    bool CanScale() const override { return CanMove(); }
+    const CZBox3D* GetLocalBBoxRef() override;
+    const CZBoundingSphere* GetBoundingSphere() override;
+
+    int GetKind() const { return m_kind; }
+    // Where the bone hangs and where the next one does, in its own frame. False for a bone without a chain,
+    // or without the joints that tell.
+    bool GetEnds(CZVector3* root, CZVector3* tip) const;
+
+private:
+    int m_kind;
+    CZBox3D m_box;
+    CZBoundingSphere m_sphere;
+};

@@ -1,0 +1,71 @@
+// Solves a kinematic chain once per update.
+//
+// It copies the stored pose into the chain's joints, or turns them so that the chain reaches for its end
+// bone, or rests, as the chain's mode says. The joints then place the bones.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "entity/entity_addr.h"
+#include "entity/processor.h"
+
+class CZKineChain;
+
+class CZKineChainUpdater : public CZProcessor {
+public:
+    void Reset() override;
+    bool HasName() const override { return false; }
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+
+    // The chain, its base, each bone, and the joint of each bone. All but the joints are only read.
+    int GetInputCount() const override { return 2 + 2 * GetBoneCount(); }
+    int GetOutputCount() const override { return GetBoneCount(); }
+    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
+    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    int GetPriority() const override;
+    int GetSlotPriority(int slot) const override;
+    void OnActivated() override;
+    int Update() override;
+
+    void Setup(CZKineChain* chain);
+
+protected:
+    virtual int GetBoneCount() const = 0;
+    virtual int GetChainClass() const = 0;
+    virtual bool Aim(CZKineChain* chain) = 0;  // false when a bone or joint is missing
+
+private:
+    void Link();
+    void Unlink();
+
+    CZKineChain* m_chain = nullptr;
+    std::vector<std::unique_ptr<CZEntityAddr>> m_linked;  // what it has registered with
+};
+
+class CZKineChainUpdater_B : public CZKineChainUpdater {
+public:
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassKineChainUpdater_B; }
+    int GetChunkBeginTag() const override { return kZTagKineChainUpdater_B; }
+    int GetChunkEndTag() const override { return kZTagKineChainUpdater_BEnd; }
+
+protected:
+    int GetBoneCount() const override { return 1; }
+    int GetChainClass() const override { return kZClassKineChain_B; }
+    bool Aim(CZKineChain* chain) override;
+};
+
+class CZKineChainUpdater_BP : public CZKineChainUpdater {
+public:
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassKineChainUpdater_BP; }
+    int GetChunkBeginTag() const override { return kZTagKineChainUpdater_BP; }
+    int GetChunkEndTag() const override { return kZTagKineChainUpdater_BPEnd; }
+
+protected:
+    int GetBoneCount() const override { return 2; }
+    int GetChainClass() const override { return kZClassKineChain_BP; }
+    bool Aim(CZKineChain* chain) override;
+};
