@@ -3,7 +3,6 @@
 #include "core/param_value.h"
 #include "entity/entity_refs.h"
 #include "scene/full_ks.h"
-#include "scene/pose_mixer.h"
 
 bool CZBaseKSAnimDriver::IsKindOf(int classId) const {
     return classId == kZClassBaseKSAnimDriver || CZAnimDriver::IsKindOf(classId);
@@ -143,30 +142,12 @@ int CZBaseKSAnimDriver::ReadLinks(CZIStream& stream) {
 
 // ---- The channels
 
-bool CZKSPosAnimDriver::IsKindOf(int classId) const {
-    return classId == kZClassKSPosAnimDriver || CZBaseKSAnimDriver::IsKindOf(classId);
-}
-
-int CZKSPosAnimDriver::GetTargetParamId() const {
-    return kZMixPosition;
-}
-
-void CZKSPosAnimDriver::ApplyAtTime(float localTime, int beforeMode, int afterMode) {
-    CZVector3 position;
-    if (!Evaluate<CZKeyedAnimMap_Vct3>(localTime, beforeMode, afterMode, &position)) return;
-    if (GetFrame()) GetFrame()->TransformPointInPlace(&position);
+void CZKSPosAnimDriver::AddWish(CZVector3* position) {
+    if (GetFrame()) GetFrame()->TransformPointInPlace(position);
     if (IsAdditive())
-        GetMixer()->AddPositionOffset(position, GetWeight());
+        GetMixer()->AddPositionOffset(*position, GetWeight());
     else
-        GetMixer()->AddPosition(position, GetWeight());
-}
-
-bool CZKSOriAnimDriver::IsKindOf(int classId) const {
-    return classId == kZClassKSOriAnimDriver || CZBaseKSAnimDriver::IsKindOf(classId);
-}
-
-int CZKSOriAnimDriver::GetPriority() const {
-    return kZMixerPriorityTurn;
+        GetMixer()->AddPosition(*position, GetWeight());
 }
 
 int CZKSOriAnimDriver::ReadData(CZIStream& stream) {
@@ -175,34 +156,18 @@ int CZKSOriAnimDriver::ReadData(CZIStream& stream) {
     return status;
 }
 
-int CZKSOriAnimDriver::GetTargetParamId() const {
-    return kZMixOrientation;
-}
-
-void CZKSOriAnimDriver::ApplyAtTime(float localTime, int beforeMode, int afterMode) {
-    CZOrientation orientation;
-    if (!Evaluate<CZKeyedAnimMap_Ori>(localTime, beforeMode, afterMode, &orientation)) return;
-    if (GetFrame()) orientation.PreMultiplyBy(GetFrame()->GetRotation());
+void CZKSOriAnimDriver::AddWish(CZOrientation* orientation) {
+    if (GetFrame()) orientation->PreMultiplyBy(GetFrame()->GetRotation());
     if (IsAdditive())
-        GetMixer()->AddOrientationOffset(orientation, GetWeight());
+        GetMixer()->AddOrientationOffset(*orientation, GetWeight());
     else
-        GetMixer()->AddOrientation(orientation, GetWeight());
+        GetMixer()->AddOrientation(*orientation, GetWeight());
 }
 
-bool CZKSSclAnimDriver::IsKindOf(int classId) const {
-    return classId == kZClassKSSclAnimDriver || CZBaseKSAnimDriver::IsKindOf(classId);
-}
-
-int CZKSSclAnimDriver::GetTargetParamId() const {
-    return kZMixScale;
-}
-
-void CZKSSclAnimDriver::ApplyAtTime(float localTime, int beforeMode, int afterMode) {
-    CZVector3 scale;
-    if (!Evaluate<CZKeyedAnimMap_Vct3>(localTime, beforeMode, afterMode, &scale)) return;
-    if (GetFrame()) scale = ZMultiplyEach(scale, GetFrame()->GetScale());
+void CZKSSclAnimDriver::AddWish(CZVector3* scale) {
+    if (GetFrame()) *scale = ZMultiplyEach(*scale, GetFrame()->GetScale());
     if (IsAdditive())
-        GetMixer()->AddScaleFactor(scale, GetWeight());
+        GetMixer()->AddScaleFactor(*scale, GetWeight());
     else
-        GetMixer()->AddScale(ZLimitKSScale(scale), GetWeight());
+        GetMixer()->AddScale(ZLimitKSScale(*scale), GetWeight());
 }

@@ -6,9 +6,9 @@
 #pragma once
 
 #include "animation/anim_driver.h"
+#include "scene/pose_mixer.h"
 
 class CZFullKS;
-class CZPoseMixer;
 
 constexpr int kZParamAnimRelative = 40101000;
 
@@ -37,7 +37,6 @@ public:
     void SetRelative(bool on);
 
 protected:
-    // With a reference the driver is relative to it.
     void PlayPose(CZIOEntity* timeSource, int timeParamId, CZPoseMixer* mixer, CZFullKS* reference,
                   CZKeyedAnimMap* map);
     void Connect() override;
@@ -53,60 +52,52 @@ private:
     bool m_relative = false;
 };
 
-// The position, as a point.
-class CZKSPosAnimDriver : public CZBaseKSAnimDriver {
+// One channel of the pose, with a map for its values.
+template <class TMap, EZClassId kClassId, EZStreamTag kTag, EZMixChannel kChannel>
+class CZKSChannelAnimDriver : public CZBaseKSAnimDriver {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassKSPosAnimDriver; }
-    int GetChunkBeginTag() const override { return kZTagKSPosAnimDriver; }
-    int GetChunkEndTag() const override { return kZTagKSPosAnimDriverEnd; }
-    int GetTargetParamId() const override;
-    void ApplyAtTime(float localTime, int beforeMode, int afterMode) override;
+    bool IsKindOf(int classId) const override {
+        return classId == kClassId || CZBaseKSAnimDriver::IsKindOf(classId);
+    }
+    int GetTypeId() const override { return kClassId; }
+    int GetChunkBeginTag() const override { return kTag; }
+    int GetChunkEndTag() const override { return kTag + 1; }
+    int GetTargetParamId() const override { return kChannel; }
+    void ApplyAtTime(float localTime, int beforeMode, int afterMode) override {
+        typename TMap::Value value{};
+        if (Evaluate<TMap>(localTime, beforeMode, afterMode, &value)) AddWish(&value);
+    }
 
-    void Init(CZIOEntity* timeSource, int timeParamId, CZPoseMixer* mixer, CZFullKS* reference,
-              CZKeyedAnimMap_Vct3* map) {
+    // Without a time source the clock gives the time. With a reference the driver is relative to it.
+    void Init(CZIOEntity* timeSource, int timeParamId, CZPoseMixer* mixer, CZFullKS* reference, TMap* map) {
         PlayPose(timeSource, timeParamId, mixer, reference, map);
     }
 
 protected:
-    int GetMapClassId() const override { return kZClassKeyedAnimMap_Vct3; }
+    int GetMapClassId() const override { return TMap::kClass; }
+    // Brings the value out of the reference's frame and hands it to the mixer.
+    virtual void AddWish(typename TMap::Value* value) = 0;
 };
 
-class CZKSOriAnimDriver : public CZBaseKSAnimDriver {
+class CZKSPosAnimDriver : public CZKSChannelAnimDriver<CZKeyedAnimMap_Vct3, kZClassKSPosAnimDriver,
+                                                       kZTagKSPosAnimDriver, kZMixPosition> {
+protected:
+    void AddWish(CZVector3* position) override;
+};
+
+class CZKSOriAnimDriver : public CZKSChannelAnimDriver<CZKeyedAnimMap_Ori, kZClassKSOriAnimDriver,
+                                                       kZTagKSOriAnimDriver, kZMixOrientation> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassKSOriAnimDriver; }
-    int GetChunkBeginTag() const override { return kZTagKSOriAnimDriver; }
-    int GetChunkEndTag() const override { return kZTagKSOriAnimDriverEnd; }
-    int GetPriority() const override;
+    int GetPriority() const override { return kZMixerPriorityTurn; }
     int ReadData(CZIStream& stream) override;
-    int GetTargetParamId() const override;
-    void ApplyAtTime(float localTime, int beforeMode, int afterMode) override;
-
-    void Init(CZIOEntity* timeSource, int timeParamId, CZPoseMixer* mixer, CZFullKS* reference,
-              CZKeyedAnimMap_Ori* map) {
-        PlayPose(timeSource, timeParamId, mixer, reference, map);
-    }
 
 protected:
-    int GetMapClassId() const override { return kZClassKeyedAnimMap_Ori; }
     bool AcceptsInterpolation(int interp) const override { return IsWithoutCurve(interp); }
+    void AddWish(CZOrientation* orientation) override;
 };
 
-class CZKSSclAnimDriver : public CZBaseKSAnimDriver {
-public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassKSSclAnimDriver; }
-    int GetChunkBeginTag() const override { return kZTagKSSclAnimDriver; }
-    int GetChunkEndTag() const override { return kZTagKSSclAnimDriverEnd; }
-    int GetTargetParamId() const override;
-    void ApplyAtTime(float localTime, int beforeMode, int afterMode) override;
-
-    void Init(CZIOEntity* timeSource, int timeParamId, CZPoseMixer* mixer, CZFullKS* reference,
-              CZKeyedAnimMap_Vct3* map) {
-        PlayPose(timeSource, timeParamId, mixer, reference, map);
-    }
-
+class CZKSSclAnimDriver : public CZKSChannelAnimDriver<CZKeyedAnimMap_Vct3, kZClassKSSclAnimDriver,
+                                                       kZTagKSSclAnimDriver, kZMixScale> {
 protected:
-    int GetMapClassId() const override { return kZClassKeyedAnimMap_Vct3; }
+    void AddWish(CZVector3* scale) override;
 };

@@ -10,6 +10,7 @@
 #include "scene/full_ks.h"
 #include "scene/pose_mixer.h"
 #include "support/near.h"
+#include "support/record_fuzzer.h"
 #include "support/records.h"
 
 namespace {
@@ -288,4 +289,30 @@ TEST_F(PoseDrivers, RecordsComeBackByteForByte) {
     auto* vertices = framework.Make<CZGeomAnimDriver>();
     vertices->Init(nullptr, 0, framework.Make<CZKeyedAnimMap_Geom>(), framework.Make<CZMeshGrid>());
     check(vertices);
+}
+
+TEST_F(PoseDrivers, DamagedRecordsDoNoHarm) {
+    const auto fuzz = [this]<class TDriver>(TDriver* driver) {
+        int address = 1;
+        for (CZEntity* entity : std::initializer_list<CZEntity*>{driver->GetAnimMap(), driver->GetTarget(),
+                                                                 parent, clock, state})
+            framework.AssignAddress(entity, address++);
+        FileOStream record;
+        driver->WriteData(record);
+        driver->WriteRefs(record);
+        FuzzRecord(record.GetBytes(), [&](const uint8_t* bytes, size_t size) {
+            CZIMemoryStream stream;
+            stream.SetView(bytes, int64_t(size));
+            stream.SetStreamVersion(&kZWriterVersion);
+            auto* read = framework.Make<TDriver>();
+            if (!ZFailed(read->ReadData(stream))) read->ReadRefs(stream);
+            read->OnActivated();
+            read->Update();
+            framework.Delete(read);
+        });
+        framework.ForgetAddresses();
+        EXPECT_EQ(driver->GetAnimMap()->GetOwnerCount(), 1);
+    };
+    fuzz(Play<CZKSPosAnimDriver>(parent, MakeMap<CZKeyedAnimMap_Vct3>({{0, {1, 2, 3}}, {1, {0, 0, 0}}})));
+    fuzz(MakeRamp(0, 4));
 }
