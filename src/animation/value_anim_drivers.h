@@ -62,6 +62,10 @@ public:
     int WriteRefs(CZOStream& stream) override;
 
     int GetInputCount() const override { return 3; }
+    // Whatever builds the geometry has run; the deformers haven't.
+    int GetSlotPriority(int slot) const override {
+        return slot == 2 ? GetPriority() - 1 : CZAnimDriver::GetSlotPriority(slot);
+    }
     int GetTargetParamId() const override;
     void ApplyAtTime(float localTime, int beforeMode, int afterMode) override;
 

@@ -12,6 +12,7 @@
 #include "geometry/mesh_primitives.h"
 #include "material/material.h"
 #include "modelling/composite_geometry.h"
+#include "modelling/copy_geometry.h"
 #include "persist/stream_reader.h"
 #include "scene/composite_object.h"
 #include "scene/null_object.h"
@@ -93,6 +94,32 @@ public:
 
 private:
     CZFramework* m_framework;
+};
+
+// A deformer that lifts the first vertex by one.
+class Lift : public CZGeomModifier {
+public:
+    explicit Lift(CZGeometry* target) : m_target(target) { LinkTarget(); }
+    int GetTypeId() const override { return kZClassGeomModifier; }
+    void Reset() override {
+        UnlinkTarget();
+        m_target = nullptr;
+        CZGeomModifier::Reset();
+    }
+    bool IsDeformer() const override { return true; }
+    int GetInputCount() const override { return 1; }
+    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override {
+        GetOutput(slot, entity, paramId);
+    }
+    CZGeometry* GetTargetGeometry() const override { return m_target; }
+    int Update() override {
+        const CZGeometryAccess access(m_target, kZGeomReadPositions | kZGeomWritePositions);
+        m_target->GetPositions()[0].z += 1;
+        return kZDone;
+    }
+
+private:
+    CZGeometry* m_target;
 };
 
 }  // namespace
@@ -317,6 +344,48 @@ TEST(AnimatedScene, AnythingCanBeDeletedWhileItRuns) {
         scene.framework.Tick(0.1f);
     }
     EXPECT_GT(count, 25u);
+}
+
+// Deformers bend what the animation gives them, whichever of the two came first; the rest shape takes no part
+// until the animation ends.
+TEST(AnimatedScene, DeformersBendAnimatedGeometries) {
+    for (const bool deformerFirst : {true, false}) {
+        TestFramework framework;
+        CZWorld* world = framework->CreateWorld();
+        auto* mesh = framework.Add<CZMeshGrid>();
+        mesh->GetBoundingBox();
+        mesh->SetFrozen(true);
+        mesh->StoreRestPositions();
+        auto* shape = framework.Add<CZShape>();
+        shape->SetGeometry(mesh);
+        world->AddChild(shape);
+
+        const CZVector3 corner = mesh->GetPosition(0);
+        auto* forms = framework.Add<CZKeyedAnimMap_Geom>();
+        mesh->GetPositions()[0] = corner + CZVector3(0, 5, 0);
+        forms->CaptureKeyFromGeometry(forms->CreateKeyAt(0, false), mesh);
+        mesh->RestorePositions();
+
+        auto* copy = static_cast<CZCopyGeometry*>(framework->CreateProcessor(kZClassCopyGeometry));
+        copy->SetShape(shape);
+        framework->AddProcessor(copy, true);
+        auto* driver = static_cast<CZGeomAnimDriver*>(framework->CreateProcessor(kZClassGeomAnimDriver));
+        driver->Init(nullptr, 0, forms, mesh);
+        driver->SetParamBool(kZParamAnimLoop, false);
+        if (deformerFirst) framework.Add<Lift>(mesh);
+        framework->AddProcessor(driver, true);
+        if (!deformerFirst) framework.Add<Lift>(mesh);
+        EXPECT_FALSE(copy->IsActive());
+        for (int tick = 0; tick < 3; tick++) {
+            framework->GetUpdateScheduler()->RequestUpdate();
+            framework.Tick(0.1f);
+            EXPECT_TRUE(Near(mesh->GetPosition(0), corner + CZVector3(0, 5, 1))) << deformerFirst;
+        }
+        framework->DeactivateProcessor(driver);
+        EXPECT_TRUE(copy->IsActive());
+        framework.Tick(0.1f);
+        EXPECT_TRUE(Near(mesh->GetPosition(0), corner + CZVector3(0, 0, 1))) << deformerFirst;
+    }
 }
 
 // Nobody else needs a map whose last driver has gone.
