@@ -38,6 +38,9 @@ public:
     virtual void ResetEvents() = 0;
     // Makes the framework, or empties the one there is, for a new scene.
     virtual void ResetUniverse() = 0;
+    // While the engine is in a tick, an input event or a page command, the scene can't be taken down. Then
+    // this answers true, and the action runs once when that has ended.
+    virtual bool WaitForCall(void (*action)(void* context), void* context) = 0;
 
     virtual void TakeFocus(bool force) = 0;
     // Null while there is none. CZFramework implements IZLoadHost.

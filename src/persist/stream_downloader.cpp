@@ -48,7 +48,7 @@ void CZDownloaderZWS::AddReceived(size_t count, int* consumed) {
 
 int CZDownloaderZWS::Parse(int available, IStream* source, int* consumed) {
     *consumed = 0;
-    if (available == 0 || IsComplete()) return kZDone;
+    if (IsComplete() || (available == 0 && GetBytesMissing() > 0)) return kZDone;
 
     // A notification or a message box can let more data arrive; that waits.
     if (m_parsing) return kNeedsBytes;
@@ -59,6 +59,7 @@ int CZDownloaderZWS::Parse(int available, IStream* source, int* consumed) {
     int status = kZDone;
     while (status == kZDone && !IsComplete()) {
         if (GetBytesMissing() > 0) status = EnsureBytes(available, source, consumed);
+        if (status == kZDone && MustWait()) status = kNeedsBytes;
         if (status == kZDone) status = ParsePart(request.Get());
     }
 
@@ -66,6 +67,14 @@ int CZDownloaderZWS::Parse(int available, IStream* source, int* consumed) {
     if (m_clockStarted && m_owner && m_owner->GetFramework()) m_owner->GetFramework()->RestartFrameTiming();
     m_parsing = false;
     return status;
+}
+
+// The first block of a new scene takes the old one down.
+bool CZDownloaderZWS::MustWait() {
+    if (m_parseState != kBlocks || m_blockIndex > 0 || m_reader.GetReaderMode() != kZReaderModeReplace)
+        return false;
+    if (!m_waiting && m_owner) m_waiting = StartWaiting();
+    return m_waiting;
 }
 
 // Reads the part whose bytes are all there, and says what comes next.

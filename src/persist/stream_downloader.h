@@ -54,6 +54,13 @@ protected:
     // AddReceived, until nothing is missing or the source is empty.
     virtual int EnsureBytes(int available, IStream* source, int* consumed) = 0;
 
+    // Asked before a stream takes the old scene down. True when that has to wait: then Parse goes on as
+    // soon as it is called after EndWaiting, also without new bytes.
+    virtual bool StartWaiting() { return false; }
+    void EndWaiting() { m_waiting = false; }
+    // Whether bytes that have arrived are still to be parsed.
+    bool IsBusy() const { return m_parsing || m_waiting; }
+
     // The bytes that the present part still lacks.
     size_t GetBytesMissing() const { return m_bytesNeeded - m_buffer.GetSize(); }
     // Where the next bytes go, and how many have room there: never more than are missing. The buffer
@@ -66,6 +73,7 @@ protected:
 private:
     enum EZParseState { kBannerTag, kVersionPart, kHeader, kBlockTable, kBlocks, kComplete };
 
+    bool MustWait();
     int ParsePart(CZDownloadRequest* request);
     int LoadNextBlock(CZByteBlock bytes, CZDownloadRequest* request);
     int NotifyOwner(uint32_t blockIndex);
@@ -82,5 +90,6 @@ private:
     uint64_t m_expectedTotal = 0;
     int m_state = kZRequestNew;
     bool m_parsing = false;
+    bool m_waiting = false;
     bool m_clockStarted = false;  // in the present Parse
 };

@@ -34,8 +34,9 @@ static HRESULT FetchToFile(const std::string& address, const std::string& path) 
     const std::string partPath = path + "." + std::to_string(getpid());
     FILE* file = fopen(partPath.c_str(), "wb");
     if (!file) return E_FAIL;
+    // A silent transfer asks with empty pieces whether to go on.
     HRESULT result = CZFetch(address).Run(
-        [file](const BYTE* data, size_t size) { return fwrite(data, 1, size, file) == size; });
+        [file](const BYTE* data, size_t size) { return size == 0 || fwrite(data, 1, size, file) == size; });
     if (fclose(file) != 0 && SUCCEEDED(result)) result = E_FAIL;
     if (SUCCEEDED(result) && rename(partPath.c_str(), path.c_str()) != 0) result = E_FAIL;
     if (FAILED(result)) unlink(partPath.c_str());

@@ -37,16 +37,23 @@ void GdiplusShutdown(uintptr_t token) {
 
 // More pixels than any real picture has; a damaged header may ask for them.
 static constexpr int64_t kZMaxPixels = int64_t(1) << 28;
+// Large pictures must hold something: packed as tightly as can be, a byte makes 1032, each of them eight
+// pixels of two colours. Smaller ones can be stored as a blank page in next to nothing.
+static constexpr int64_t kZMaxBlankPixels = 16'000'000;
+static constexpr int64_t kZMaxPixelsPerByte = 1032 * 8;
 
 // Feeds a picture's bytes to the decoder. What a cut-off file holds is kept.
 class CZPictureReader {
 public:
-    CZPictureReader() : m_loader(gdk_pixbuf_loader_new()) {
-        auto checkSize = [](GdkPixbufLoader* loader, int width, int height, void*) {
+    explicit CZPictureReader(int64_t fileSize) : m_loader(gdk_pixbuf_loader_new()), m_fileSize(fileSize) {
+        auto checkSize = [](GdkPixbufLoader* loader, int width, int height, void* self) {
+            const int64_t pixels = int64_t(width) * height;
+            const int64_t fileSize = static_cast<CZPictureReader*>(self)->m_fileSize;
             // A size of 0 makes the decoder stop.
-            if (int64_t(width) * height > kZMaxPixels) gdk_pixbuf_loader_set_size(loader, 0, 0);
+            if (pixels > kZMaxPixels || (pixels > kZMaxBlankPixels && pixels / kZMaxPixelsPerByte > fileSize))
+                gdk_pixbuf_loader_set_size(loader, 0, 0);
         };
-        g_signal_connect(m_loader, "size-prepared", G_CALLBACK(+checkSize), nullptr);
+        g_signal_connect(m_loader, "size-prepared", G_CALLBACK(+checkSize), this);
     }
     ~CZPictureReader() {
         if (!m_closed) gdk_pixbuf_loader_close(m_loader, nullptr);
@@ -63,6 +70,7 @@ public:
 
 private:
     GdkPixbufLoader* m_loader;
+    int64_t m_fileSize;
     bool m_closed = false;
 };
 
@@ -105,7 +113,9 @@ std::unique_ptr<CZGdiplusBitmap> CZGdiplusBitmap::FromFile(const char16_t* path)
     FILE* file = OpenFileStream(ToCodePage(path).c_str(), "rb");
     if (!file) return nullptr;
 
-    CZPictureReader reader;
+    fseek(file, 0, SEEK_END);
+    CZPictureReader reader(ftell(file));
+    rewind(file);
     uint8_t piece[16384];
     for (size_t size; (size = fread(piece, 1, sizeof piece, file)) > 0 && reader.Add(piece, size);) {
     }
@@ -114,9 +124,12 @@ std::unique_ptr<CZGdiplusBitmap> CZGdiplusBitmap::FromFile(const char16_t* path)
 }
 
 std::unique_ptr<CZGdiplusBitmap> CZGdiplusBitmap::FromStream(IStream* stream) {
-    if (!IsGdiplusRunning() || !stream || FAILED(stream->Seek(0, STREAM_SEEK_SET, nullptr))) return nullptr;
+    uint64_t streamSize = 0;
+    if (!IsGdiplusRunning() || !stream || FAILED(stream->Seek(0, STREAM_SEEK_END, &streamSize)) ||
+        FAILED(stream->Seek(0, STREAM_SEEK_SET, nullptr)))
+        return nullptr;
 
-    CZPictureReader reader;
+    CZPictureReader reader{int64_t(streamSize)};
     uint8_t piece[16384];
     for (ULONG size = 0; SUCCEEDED(stream->Read(piece, sizeof piece, &size)) && size > 0;) {
         if (!reader.Add(piece, size)) break;

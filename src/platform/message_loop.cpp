@@ -8,8 +8,8 @@
 #include <atomic>
 #include <chrono>
 #include <deque>
+#include <list>
 #include <mutex>
-#include <vector>
 
 #include "platform/display.h"
 #include "platform/loop_work.h"
@@ -64,7 +64,10 @@ struct Loop {
     std::deque<std::function<void()>> work;
     int wakeFile = eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC);
 
-    std::vector<Timer> timers;
+    // Guards the timers: the out-of-memory handler stops and starts them from any thread. Nothing is
+    // allocated while it is held, as that could end up in the handler too.
+    std::mutex timerMutex;
+    std::list<Timer> timers;
     uintptr_t lastOwnTimerId = kFirstOwnTimerId;
 };
 
@@ -72,6 +75,11 @@ struct Loop {
 Loop& TheLoop() {
     static Loop& loop = *new Loop;
     return loop;
+}
+
+void WakeLoop() {
+    uint64_t wake = 1;
+    [[maybe_unused]] ssize_t put = write(TheLoop().wakeFile, &wake, sizeof wake);
 }
 
 // ---- One turn
@@ -91,29 +99,33 @@ bool RunWork() {
     return true;
 }
 
+bool TakeDueTimer(int64_t now, Timer* timer) {
+    Loop& loop = TheLoop();
+    std::lock_guard lock(loop.timerMutex);
+    auto next = std::min_element(loop.timers.begin(), loop.timers.end(),
+                                 [](const Timer& a, const Timer& b) { return a.due < b.due; });
+    if (next == loop.timers.end() || next->due > now) return false;
+
+    // Keep the rhythm, but don't catch up on what was missed.
+    next->due += next->period;
+    if (next->due <= now) next->due = now + next->period;
+    *timer = *next;
+    return true;
+}
+
 // Each due timer fires once. A call may start and stop timers and run the loop
 // again, so the list is searched anew after each.
 bool RunTimers() {
-    std::vector<Timer>& timers = TheLoop().timers;
     const int64_t now = ClockTime();
     bool any = false;
-    for (;;) {
-        auto next = std::min_element(timers.begin(), timers.end(),
-                                     [](const Timer& a, const Timer& b) { return a.due < b.due; });
-        if (next == timers.end() || next->due > now) return any;
-
-        // Keep the rhythm, but don't catch up on what was missed.
-        next->due += next->period;
-        if (next->due <= now) next->due = now + next->period;
-
-        Timer timer = *next;
-        any = true;
+    for (Timer timer; TakeDueTimer(now, &timer); any = true) {
         if (timer.procedure) {
             timer.procedure(timer.window, WM_TIMER, timer.id, DWORD(ClockTime()));
         } else {
             SendMessage(timer.window, WM_TIMER, timer.id, 0);
         }
     }
+    return any;
 }
 
 bool RunTurn() {
@@ -132,6 +144,7 @@ void WaitUntil(int64_t deadline) {
     Loop& loop = TheLoop();
     int64_t wait = deadline - RealTime();
     if (g_stoppedTime < 0) {
+        std::lock_guard lock(loop.timerMutex);
         for (const Timer& timer : loop.timers) wait = std::min(wait, timer.due - ClockTime());
     }
     wait = std::clamp<int64_t>(wait, 0, 60'000);
@@ -168,22 +181,34 @@ void AdvanceClock(DWORD milliseconds) {
 
 uintptr_t SetTimer(HWND window, uintptr_t id, UINT milliseconds, TIMERPROC procedure) {
     if (window ? !IsWindow(window) : !procedure) return 0;
-    Loop& loop = TheLoop();
-    if (!window) id = ++loop.lastOwnTimerId;
     if (id == 0) id = 1;
-    KillTimer(window, id);
-    int64_t period = std::max<int64_t>(milliseconds, 1);
-    loop.timers.push_back({window, id, period, ClockTime() + period, procedure});
+    const int64_t period = std::max<int64_t>(milliseconds, 1);
+    std::list<Timer> added;
+    added.push_back({window, id, period, ClockTime() + period, procedure});
+    if (window) KillTimer(window, id);
+
+    Loop& loop = TheLoop();
+    {
+        std::lock_guard lock(loop.timerMutex);
+        if (!window) added.front().id = id = ++loop.lastOwnTimerId;
+        loop.timers.splice(loop.timers.end(), added);
+    }
+    // It may be due before the loop would look again.
+    WakeLoop();
     return id;
 }
 
 BOOL KillTimer(HWND window, uintptr_t id) {
-    return std::erase_if(TheLoop().timers,
+    Loop& loop = TheLoop();
+    std::lock_guard lock(loop.timerMutex);
+    return std::erase_if(loop.timers,
                          [&](const Timer& timer) { return timer.window == window && timer.id == id; }) > 0;
 }
 
 void KillWindowTimers(HWND window) {
-    std::erase_if(TheLoop().timers, [&](const Timer& timer) { return timer.window == window; });
+    Loop& loop = TheLoop();
+    std::lock_guard lock(loop.timerMutex);
+    std::erase_if(loop.timers, [&](const Timer& timer) { return timer.window == window; });
 }
 
 void PostToLoop(std::function<void()> work) {
@@ -192,8 +217,7 @@ void PostToLoop(std::function<void()> work) {
         std::lock_guard lock(loop.mutex);
         loop.work.push_back(std::move(work));
     }
-    uint64_t wake = 1;
-    [[maybe_unused]] ssize_t put = write(loop.wakeFile, &wake, sizeof wake);
+    WakeLoop();
 }
 
 bool PumpMessages(int longestWait) {

@@ -19,6 +19,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <ctime>
+#include <optional>
 #include <utility>
 
 CZWebBrowser::CZWebBrowser() {
@@ -47,6 +48,12 @@ void CZWebBrowser::RunWhenIdle(Operation operation) {
         m_framework->RunAfterCall(run, call);
     else
         run(call);
+}
+
+bool CZWebBrowser::WaitForCall(void (*action)(void* context), void* context) {
+    if (!m_framework || !m_framework->IsInCall()) return false;
+    m_framework->RunAfterCall(action, context);
+    return true;
 }
 
 // ---- The page's methods
@@ -80,6 +87,8 @@ void CZWebBrowser::ResetUniverse() {
         CreateFramework();
         return;
     }
+    // Events that end now can run functions of the page. Those may want the control to end, too.
+    const CZFramework::CallScope call(m_framework);
     ResetEvents();
     StopClock();
     ReleaseViewer();
@@ -179,12 +188,17 @@ int CZWebBrowser::ReloadUniverse() {
 void CZWebBrowser::ReloadNow() {
     // The control may have been taken out of the page in the meantime.
     if (!std::exchange(m_reloadWanted, false)) return;
+
+    // The ends of events and of downloads can run functions of the page. What those do to the control waits
+    // for the end of this.
+    std::optional<CZFramework::CallScope> call;
     if (m_framework) {
+        call.emplace(m_framework);
         StopClock();
         ResetEvents();
     }
     CancelAllDownloads();
-    DownloadUniverse();
+    if (!m_reloadWanted && !IsLeavingPage()) DownloadUniverse();
 }
 
 // ---- Downloads

@@ -49,6 +49,7 @@ public:
     void StopClock() override;
     void ResetEvents() override;
     void ResetUniverse() override;
+    bool WaitForCall(void (*action)(void* context), void* context) override;
     IZLoadHost* GetFramework() override;
 
 protected:
@@ -58,6 +59,8 @@ protected:
     // The viewer's place in the page.
     virtual int AttachViewerToWindow(CZViewer3D* viewer) = 0;
     virtual void DetachViewerFromWindow(CZViewer3D* viewer) = 0;
+    // Whether the page has taken the control out, which happens when the engine is idle.
+    virtual bool IsLeavingPage() const = 0;
 
     // Calls an operation of this object when the engine has returned from whatever it is doing, at once
     // when that is nothing. The object lives until then.

@@ -187,7 +187,9 @@ TEST_F(Download, CacheFilesHoldWhatTheServerSent) {
         std::ifstream file(path, std::ios::binary);
         return std::string(std::istreambuf_iterator<char>(file), {});
     };
-    for (const char* name : {"/img/a.jpg", "/moved"}) {
+    // One server falls silent halfway.
+    server.Serve("/slow.jpg", {.body = bytes, .pieceSize = 2500, .pauseMilliseconds = 700});
+    for (const char* name : {"/img/a.jpg", "/moved", "/slow.jpg"}) {
         ASSERT_EQ(URLDownloadToCacheFileA(server.GetAddress(name).c_str(), path, sizeof path), S_OK);
         EXPECT_TRUE(std::string(path).starts_with(folder.string()));
         EXPECT_TRUE(read() == bytes);
@@ -202,7 +204,7 @@ TEST_F(Download, CacheFilesHoldWhatTheServerSent) {
     int files = 0;
     for (const auto& entry : std::filesystem::recursive_directory_iterator(folder))
         files += entry.is_regular_file();
-    EXPECT_EQ(files, 2);
+    EXPECT_EQ(files, 3);
 }
 
 TEST_F(Download, LocalFilesAreTheirOwnCacheFiles) {

@@ -104,6 +104,16 @@ TEST_F(Gdiplus, KeepsWhatACutOffPictureHolds) {
     std::string bytes = Encode("bmp", false);
     for (int at : {20, 24}) bytes[size_t(at)] = bytes[size_t(at - 1)] = '\x7F';
     EXPECT_FALSE(Decode(bytes));
+
+    // A large one that the file can't hold, and a smaller one that may be blank.
+    for (const int size : {16384, 4000}) {
+        for (int at : {18, 22}) {
+            bytes[size_t(at)] = char(size);
+            bytes[size_t(at + 1)] = char(size >> 8);
+            bytes[size_t(at + 2)] = bytes[size_t(at + 3)] = 0;
+        }
+        EXPECT_EQ(Decode(bytes) != nullptr, size == 4000);
+    }
 }
 
 // Printers' colours: the page's picture is red where magenta and yellow are full.

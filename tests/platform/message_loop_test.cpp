@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <thread>
 #include <vector>
 
@@ -122,6 +123,31 @@ TEST(MessageLoop, RealTimersWakeAWaitingLoop) {
     KillTimer(nullptr, id);
     EXPECT_GE(timeGetTime() - start, 40u);
     EXPECT_LT(timeGetTime() - start, 5000u);
+}
+
+// Whoever finds no memory stops all timers and starts them again, also on other threads.
+TEST(MessageLoop, TimersMayBeSetOnAnyThread) {
+    std::atomic<bool> done = false;
+    std::thread worker([&] {
+        for (int i = 0; i < 20000; i++) KillTimer(nullptr, SetTimer(nullptr, 0, 1000, NoteTick));
+        done = true;
+    });
+    while (!done) {
+        uintptr_t ids[10];
+        for (uintptr_t& id : ids) id = SetTimer(nullptr, 0, 1000, NoteTick);
+        PumpMessages();
+        for (uintptr_t id : ids) EXPECT_TRUE(KillTimer(nullptr, id));
+    }
+    worker.join();
+
+    // A waiting loop hears of a new one.
+    g_ticks.clear();
+    std::thread other([] { SetTimer(nullptr, 0, 20, NoteTick); });
+    const DWORD start = timeGetTime();
+    EXPECT_TRUE(PumpMessages(10000));
+    EXPECT_LT(timeGetTime() - start, 5000u);
+    other.join();
+    KillTimer(nullptr, g_ticks.at(0).id);
 }
 
 TEST(MessageLoop, RunsWorkOfOtherThreadsInOrderOnItsOwn) {

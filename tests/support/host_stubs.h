@@ -9,6 +9,7 @@
 #include "core/engine_string.h"
 #include "core/rect.h"
 #include "core/status.h"
+#include "entity/download_request.h"
 #include "entity/page_host.h"
 
 class CZWebBrowserStub : public IZWebBrowser {
@@ -53,6 +54,7 @@ public:
     void StopClock() override { Record("StopClock"); }
     void ResetEvents() override { Record("ResetEvents"); }
     void ResetUniverse() override { Record("ResetUniverse"); }
+    bool WaitForCall(void (*)(void*), void*) override { return false; }
     void TakeFocus(bool force) override { Record("TakeFocus"); }
     IZLoadHost* GetFramework() override { return framework; }
     HWND GetHostWindow() override { return window; }
@@ -87,4 +89,21 @@ public:
         return kZDone;
     }
     bool IsMouseInside() override { return mouseInside; }
+};
+
+// Notes what a download tells it, as "start file.png 3 ".
+class CZDownloadRequesterStub : public IZDownloadRequester {
+public:
+    std::string log;
+    std::function<void()> onStatus = [] {};
+
+    void OnStart(float value) override { log += "start "; }
+    void OnDataInMemory(const uint8_t* data, size_t size) override {}
+    void OnDataInFile(const char* path) override { log += std::string(path) + " "; }
+    void OnStatus(int status) override {
+        log += std::to_string(status) + " ";
+        onStatus();
+    }
+    void GetAttachTarget(CZEntityAddr* target) override {}
+    void OnAttached(CZObject* root) override {}
 };

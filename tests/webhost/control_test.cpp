@@ -1,8 +1,12 @@
 // The control in a page: from its class to its picture, and back out of the page.
+#include "behavior/behavior_fixture.h"
+#include "behavior/event_dispatcher.h"
+#include "behavior/input_sensors.h"
 #include "core/real_time_timer.h"
 #include "core/status.h"
 #include "core/time_stamp.h"
 #include "entity/clock.h"
+#include "entity/input_event.h"
 #include "entity/mouse_state.h"
 #include "framework/framework.h"
 #include "framework/measurement_viewer.h"
@@ -13,10 +17,12 @@
 #include "image/image_buffer.h"
 #include "material/image.h"
 #include "material/material.h"
+#include "platform/download.h"
 #include "platform/window.h"
 #include "scene/camera.h"
 #include "scene/shape.h"
 #include "scene/world.h"
+#include "support/host_stubs.h"
 #include "support/http_server.h"
 #include "support/picture.h"
 #include "support/stream_builder.h"
@@ -372,6 +378,14 @@ TEST_F(ControlInPage, DrawsOnlyWhenAskedInAPassivePage) {
     ASSERT_EQ(page.Open(), S_OK);
     ASSERT_EQ(page.Wait(kLongestWait), kZPageLoaded);
     EXPECT_TRUE(IsNear(Look(page).At(32, 24), kRed));
+
+    // The next scene arrives within the call that asks for it.
+    const CZEntityAddr oldWorld(
+        static_cast<CZFramework*>(GetControl(page)->GetFramework())->GetCurrentWorld());
+    EXPECT_EQ(page.SetProperty("UniverseURL", server.GetAddress("/scene.tks")), S_OK);
+    EXPECT_FALSE(oldWorld.GetEntity());
+    EXPECT_EQ(page.Wait(0), kZPageLoaded);
+    EXPECT_TRUE(IsNear(Look(page).At(32, 24), kRed));
     EXPECT_TRUE(page.Close());
 }
 
@@ -433,5 +447,96 @@ TEST_F(ControlInPage, SurvivesItsEndInAScriptOfAFrame) {
             EXPECT_EQ(page.Wait(kLongestWait), kZPageLoaded);
         }
         EXPECT_TRUE(page.Close());
+    }
+}
+
+// A function of the page that shows a message lets everything go on that comes from the message loop.
+TEST_F(ControlInPage, KeepsTheSceneOfAFrameInWhichTheNextOneArrives) {
+    CZPage page(GetSettings("/scene.tks"));
+    ASSERT_EQ(page.Open(), S_OK);
+    ASSERT_EQ(page.Wait(kLongestWait), kZPageLoaded);
+    FrameScript script;
+    script.framework = static_cast<CZFramework*>(GetControl(page)->GetFramework());
+    CZUpdateScheduler* scheduler = script.framework->GetUpdateScheduler();
+    scheduler->AddTimerTarget(&script);
+    const CZEntityAddr oldWorld(script.framework->GetCurrentWorld());
+    onScript = [&] {
+        while (IsDownloadOpen()) page.Run(0.01);
+        EXPECT_TRUE(oldWorld.GetEntity());
+    };
+    page.SetProperty("UniverseURL", server.GetAddress("/scene.tks"));
+    scheduler->OnTimerTick(0.05f, true);
+    EXPECT_TRUE(script.done);
+
+    // All of the stream had come by then.
+    EXPECT_FALSE(oldWorld.GetEntity());
+    EXPECT_EQ(page.Wait(0), kZPageLoaded);
+    EXPECT_TRUE(IsNear(Look(page).At(32, 24), kRed));
+    EXPECT_TRUE(page.Close());
+}
+
+namespace {
+class ActionWithEnd : public RecordingAction {
+public:
+    std::function<void()> onStop;
+    void Stop() override { onStop(); }
+};
+}  // namespace
+
+// A reload ends the events and the downloads of the old scene. Both can run functions of the page.
+TEST_F(ControlInPage, MindsWhatThePageDoesInAReload) {
+    server.Serve("/silent.tks", {.body = GetScene(), .pieceSize = 100, .pauseMilliseconds = 100'000});
+    server.Serve("/next.tks", {.body = GetScene()});
+    enum { kAtKeyUp, kAtCancel };
+    enum { kReloads, kLeaves, kIsRemoved };
+    for (const int moment : {kAtKeyUp, kAtCancel}) {
+        for (const int action : {kReloads, kLeaves, kIsRemoved}) {
+            SCOPED_TRACE(testing::Message() << "moment " << moment << ", action " << action);
+            CZPage page(GetSettings("/scene.tks"));
+            ASSERT_EQ(page.Open(), S_OK);
+            ASSERT_EQ(page.Wait(kLongestWait), kZPageLoaded);
+            auto* framework = static_cast<CZFramework*>(GetControl(page)->GetFramework());
+            bool done = false;
+            const auto act = [&] {
+                done = true;
+                if (action == kReloads) page.SetProperty("UniverseURL", server.GetAddress("/next.tks"));
+                if (action == kLeaves) page.Deactivate();
+                if (action == kIsRemoved) page.Remove();
+            };
+
+            // Something that ends with the scene.
+            CZDownloadRequesterStub requester;
+            if (moment == kAtCancel) {
+                requester.onStatus = act;
+                framework->DownloadStream(server.GetAddress("/silent.tks").c_str(), kZReaderModeMerge, 0,
+                                          &requester);
+                while (server.GetRequests().back() != "/silent.tks") page.Run(0.01);
+            } else {
+                auto* untilKeyUp = new ActionWithEnd;
+                untilKeyUp->SetFramework(framework);
+                untilKeyUp->onStop = act;
+                framework->AddActionToCurrentWorld(untilKeyUp);
+                CZBehavior* behavior = framework->CreateBehavior();
+                behavior->AddAction(untilKeyUp);
+                framework->AddBehaviorToCurrentWorld(behavior);
+                auto* keys = static_cast<CZKeyboardSensor*>(framework->CreateSensor(kZClassKeyboardSensor));
+                keys->SetKeySet(kZKeySetLetters);
+                framework->AddSensorToCurrentWorld(keys);
+                behavior->AddSensor(keys);
+                keys->AddTrigger(untilKeyUp, 0);
+                CZInputEvent key;
+                key.SetKey(kZKeyA, true, 0);
+                ASSERT_TRUE(framework->GetEventDispatcher()->OnKey(key));
+            }
+
+            const size_t requestCount = server.GetRequests().size();
+            page.SetProperty("UniverseURL", server.GetAddress("/next.tks"));
+            EXPECT_TRUE(done);
+            if (action == kReloads) {
+                EXPECT_EQ(page.Wait(kLongestWait), kZPageLoaded);
+            }
+            EXPECT_TRUE(page.Close());
+            EXPECT_EQ(server.GetRequests().size() - requestCount, action == kReloads ? 1u : 0u);
+        }
     }
 }

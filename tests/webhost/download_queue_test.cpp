@@ -28,21 +28,7 @@ public:
     }
 };
 
-class Requester : public IZDownloadRequester {
-public:
-    std::string log;
-    std::function<void()> onStatus = [] {};
-
-    void OnStart(float value) override { log += "start "; }
-    void OnDataInMemory(const uint8_t* data, size_t size) override {}
-    void OnDataInFile(const char* path) override { log += std::string(path) + " "; }
-    void OnStatus(int status) override {
-        log += std::to_string(status) + " ";
-        onStatus();
-    }
-    void GetAttachTarget(CZEntityAddr* target) override {}
-    void OnAttached(CZObject* root) override {}
-};
+using Requester = CZDownloadRequesterStub;
 
 class DownloadQueue : public testing::Test {
 protected:

@@ -2,8 +2,6 @@
 
 #include "core/status.h"
 #include "entity/page_host.h"
-#include "platform/com/com_ptr.h"
-#include "platform/com/stream.h"
 
 bool CZDownloaderZWS_AX::IsOver() {
     return !GetOwner() || !GetRequest() || GetState() == kZRequestFailed || GetState() == kZRequestCancelled;
@@ -18,6 +16,8 @@ HRESULT CZDownloaderZWS_AX::OnProgress(DWORD received) {
 
 HRESULT CZDownloaderZWS_AX::OnDataAvailable(DWORD received, IStream* stream) {
     if (IsOver()) return E_ABORT;
+    m_stream = stream;
+    m_received = received;
     int consumed = 0;
     const int status = Parse(int(received - GetTotalReceived()), stream, &consumed);
     if (ZFailed(status)) {
@@ -35,6 +35,25 @@ HRESULT CZDownloaderZWS_AX::OnDataAvailable(DWORD received, IStream* stream) {
     return status == 0 ? S_FALSE : S_OK;
 }
 
+// A function of the page can let the stream arrive in the middle of a tick of the old scene.
+bool CZDownloaderZWS_AX::StartWaiting() {
+    const auto goOn = [](void* context) {
+        static_cast<CZDownloaderZWS_AX*>(context)->GoOn();
+        static_cast<CZDownloaderZWS_AX*>(context)->Release();
+    };
+    AddRef();
+    if (GetOwner()->WaitForCall(goOn, this)) return true;
+    Release();
+    return false;
+}
+
+void CZDownloaderZWS_AX::GoOn() {
+    EndWaiting();
+    const CZComPtr<IStream> stream = m_stream;
+    OnDataAvailable(m_received, stream.Get());
+    if (m_stopped) OnStopBinding(S_OK);
+}
+
 int CZDownloaderZWS_AX::EnsureBytes(int available, IStream* source, int* consumed) {
     while (GetBytesMissing() > 0) {
         size_t room = 0;
@@ -48,6 +67,9 @@ int CZDownloaderZWS_AX::EnsureBytes(int available, IStream* source, int* consume
 }
 
 HRESULT CZDownloaderZWS_AX::OnStopBinding(HRESULT result) {
+    m_stopped = true;
+    if (IsBusy()) return S_OK;
+    m_stream.Reset();
     IZWebBrowser* owner = GetOwner();
     if (!owner || !GetRequest()) return S_OK;
     const int state = GetState();

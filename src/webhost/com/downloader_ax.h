@@ -2,7 +2,9 @@
 #pragma once
 
 #include "persist/stream_downloader.h"
+#include "platform/com/com_ptr.h"
 #include "platform/com/object.h"
+#include "platform/com/stream.h"
 #include "platform/download.h"
 #include "webhost/com/module.h"
 
@@ -19,8 +21,15 @@ private:
         return FindAmong<IBindStatusCallback>(this, interfaceId);
     }
     int EnsureBytes(int available, IStream* source, int* consumed) override;
+    bool StartWaiting() override;
+    void GoOn();
     // Cancelled, or left by the page host.
     bool IsOver();
 
     CZModuleLock m_moduleLock;
+
+    // What came while the parser had to wait.
+    CZComPtr<IStream> m_stream;
+    DWORD m_received = 0;
+    bool m_stopped = false;
 };

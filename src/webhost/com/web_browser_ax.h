@@ -78,6 +78,7 @@ private:
     // CZWebBrowser
     int AttachViewerToWindow(CZViewer3D* viewer) override;
     void DetachViewerFromWindow(CZViewer3D* viewer) override;
+    bool IsLeavingPage() const override { return m_leaving; }
 
     void StartUniverseDownload();
     void Deactivate();
