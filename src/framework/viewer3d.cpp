@@ -68,7 +68,8 @@ void CZViewer3D::Release() {
     m_camera = nullptr;
     m_activeMark = false;
     m_hook = nullptr;
-    for (CZObjectPtrFArray* list : {&m_transparentList, &m_invisibleList, &m_opaqueMeshList, &m_otherList})
+    for (CZObjectPtrFArray* list : {&m_transparentList, &m_invisibleList, &m_opaqueMeshList, &m_otherList,
+                                    &m_backTextList, &m_frontTextList})
         list->RemoveAll();
     for (auto& label : m_axisLabels) label.reset();
     m_statisticsText.reset();

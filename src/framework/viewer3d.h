@@ -199,6 +199,7 @@ private:
     void EndObject(CZObject* object);
     void DrawObject(const CZCameraOptions& options, CZObject* object, CZMaterial* material,
                     float transparency);
+    bool HasLinePass(const CZCameraOptions& options, CZObject* object, const CZMaterial* material) const;
     void DrawHiddenTooltip(const CZCameraOptions& options, CZObject* object);
     void DrawObjectsImmediate(CZCameraOptions* options, bool* hasTransparent);
     void DrawEdges(CZCameraOptions* options);
@@ -261,6 +262,8 @@ private:
     CZObjectPtrFArray m_invisibleList;
     CZObjectPtrFArray m_opaqueMeshList;
     CZObjectPtrFArray m_otherList;
+    CZObjectPtrFArray m_backTextList;
+    CZObjectPtrFArray m_frontTextList;
     int m_cachedItemCount = -1;
     int m_cachedTriangleCount = -1;
     IZViewerHook* m_hook = nullptr;

@@ -262,10 +262,10 @@ void CZViewer3D::DrawContents(CZCameraOptions* options) {
     } else {
         bool hasTransparent = false;
         DrawObjectsImmediate(options, &hasTransparent);
-        if (viewMode != kZViewDefault) {
-            DrawEdges(options);
-            if (hasTransparent) DrawTransparent(options);
-        }
+        if (viewMode != kZViewDefault) DrawEdges(options);
+        DrawListSolid(*options, m_backTextList, kWhole);
+        if (viewMode != kZViewDefault && hasTransparent) DrawTransparent(options);
+        DrawListSolid(*options, m_frontTextList, kWhole);
     }
 
     if (!options->noOverlay) DrawInteractiveFeedback(options);

@@ -1,13 +1,16 @@
 // The passes in which a frame draws the objects of the world.
 //
 // Most view modes use the immediate passes: opaque objects, smooth edges, transparent objects from the back.
-// The flat modes with outlines sort the objects first, and draw all surfaces before any edge.
+// The flat modes with outlines sort the objects first, and draw all surfaces before any edge. Texts on the
+// screen hide nothing that comes after them, so those at the back wait for all opaque objects, and those in
+// front for everything.
 #include "entity/entity_address.h"
 #include "framework/viewer3d.h"
 #include "framework/viewer_set.h"
 #include "geometry/mesh_surface.h"
 #include "material/image_map.h"
 #include "material/material.h"
+#include "modelling/text_geometry.h"
 #include "scene/box_helpers.h"
 #include "scene/camera.h"
 #include "scene/full_ks.h"
@@ -24,6 +27,8 @@ enum EZObjectClass : int {
     kTransparent = 2,
     kTooTransparent = 3,
     kNotAShape = 4,
+    kBackText = 5,
+    kFrontText = 6,
 };
 
 constexpr float kBarelyTransparent = 0.01f;
@@ -104,6 +109,10 @@ CZMaterial* CZViewer3D::ChooseMaterial(CZObject* object, bool selected, bool int
 }
 
 int CZViewer3D::ClassifyObject(CZObject* object, const CZMaterial* material) const {
+    if (object->IsBillboard()) {
+        CZGeometry* text = static_cast<CZShape*>(object)->GetGeometry();
+        return text->GetParamLong(kZParamTextLayer, 0) == kZTextLayerBack ? kBackText : kFrontText;
+    }
     if (m_camera->GetViewMode() == kZViewDefault) return kOpaque;
     if (object->IsImageObject()) {
         const CZImageMap* image = static_cast<CZImageObject*>(object)->GetImage();
@@ -119,7 +128,7 @@ int CZViewer3D::ClassifyObject(CZObject* object, const CZMaterial* material) con
     if (!object->IsShape()) return kNotAShape;
 
     if (!GetGeometry(object)) return kNoGeometry;
-    if (object->IsBillboard() || IsGeometry(object, kZClassClipBox)) return kOpaque;
+    if (IsGeometry(object, kZClassClipBox)) return kOpaque;
     float transparency = object->GetEffectiveTransparency();
     float most = material ? material->GetMaxTransparency(transparency) : transparency;
     float least = material ? material->GetMinTransparency(transparency) : transparency;
@@ -184,7 +193,27 @@ void CZViewer3D::DrawObject(const CZCameraOptions& options, CZObject* object, CZ
     if (material) material->SetupGL(m_port, transparency);
     ApplyAutoProjection(object, material);
     object->Draw(options, m_port);
+    if (HasLinePass(options, object, material)) {
+        CZCameraOptions lineOptions;
+        lineOptions.CopyFrom(options);
+        lineOptions.edgeSubPass = 1;
+        object->Draw(lineOptions, m_port);
+    }
     EndObject(object);
+}
+
+// Programs draw the outlines of flat surfaces together with the faces. Without them they are drawn apart,
+// which the batched passes do for all objects.
+bool CZViewer3D::HasLinePass(const CZCameraOptions& options, CZObject* object,
+                             const CZMaterial* material) const {
+    if (m_port->UsesShaderPipeline() || options.passIndex != 0 || !material) return false;
+    if (!IsGeometry(object, kZClassMeshSurface) || IsGeometry(object, kZClassClipBox) ||
+        object->IsBillboard())
+        return false;
+    int viewMode = m_camera->GetViewMode();
+    if (viewMode == kZViewRayTraced) viewMode = options.worldViewMode;
+    int model = material->GetLightingModel();
+    return viewMode == kZViewByMaterial && (model == kZModelFlat || model == kZModelHiddenLine);
 }
 
 void CZViewer3D::DrawHiddenTooltip(const CZCameraOptions& options, CZObject* object) {
@@ -195,6 +224,8 @@ void CZViewer3D::DrawHiddenTooltip(const CZCameraOptions& options, CZObject* obj
 
 void CZViewer3D::DrawObjectsImmediate(CZCameraOptions* options, bool* hasTransparent) {
     bool internalView = IsInternalView(options);
+    m_backTextList.RemoveAll();
+    m_frontTextList.RemoveAll();
     for (CZObject* object : GetCurrentWorld()->GetObjects()) {
         bool selected = IsSelected(object);
         if (!TestVisibility(options, object, selected)) {
@@ -204,6 +235,8 @@ void CZViewer3D::DrawObjectsImmediate(CZCameraOptions* options, bool* hasTranspa
         CZMaterial* material = ChooseMaterial(object, selected, internalView);
         int objectClass = ClassifyObject(object, material);
         if (objectClass == kTransparent) *hasTransparent = true;
+        if (objectClass == kBackText) m_backTextList.Add(object);
+        if (objectClass == kFrontText) m_frontTextList.Add(object);
         if (objectClass != kOpaque && objectClass != kNotAShape) continue;
         m_port->SetLighting(UsesLighting(object, material, options->worldViewMode));
         DrawObject(*options, object, material, 0);
@@ -286,6 +319,8 @@ void CZViewer3D::SortObjects(CZCameraOptions* options, const CZObjectPtrFArray* 
         list->RemoveAll();
         list->Reserve(count);
     }
+    m_backTextList.RemoveAll();
+    m_frontTextList.RemoveAll();
 
     for (int i = 0; i < count; ++i) {
         CZObject* object = source ? source->GetAt(i) : GetObject(i);
@@ -308,6 +343,12 @@ void CZViewer3D::SortObjects(CZCameraOptions* options, const CZObjectPtrFArray* 
             case kNotAShape:
                 m_otherList.Add(object);
                 break;
+            case kBackText:
+                m_backTextList.Add(object);
+                break;
+            case kFrontText:
+                m_frontTextList.Add(object);
+                break;
         }
     }
     ZSortObjectsByCameraDistance(&m_transparentList, m_camera);
@@ -327,11 +368,13 @@ void CZViewer3D::DrawSortedObjects(CZCameraOptions* options) {
 
     if (wroteDepth) m_port->DisableDepthWrite();
     DrawListSurfacesAndEdges(*options, m_opaqueMeshList, kEdgesOnly);
+    DrawListSolid(*options, m_backTextList, kWhole);
     if (m_transparentList.GetCount() > 0) {
         m_port->SetTransparency(true);
         DrawListSurfacesAndEdges(*options, m_transparentList, kWhole);
         m_port->SetTransparency(wasBlending);
     }
+    DrawListSolid(*options, m_frontTextList, kWhole);
     if (wroteDepth) m_port->EnableDepthWrite();
 
     m_port->UnbindAllTextures();

@@ -172,14 +172,18 @@ void CZViewer3D::PaintRayTraced(CZCameraOptions* options, bool present) {
 // Sorts what is left to OpenGL, and with withTraced what stands in for the traced objects.
 void CZViewer3D::SortRTOverlay(const CZCameraOptions* options, bool withTraced, bool withOthers,
                                RTOverlay* parts) {
+    CZObjectPtrFArray texts;  // on the screen, drawn last
     for (CZObject* object : GetCurrentWorld()->GetObjects()) {
         if (object->HasMark(kZMarkInShapeList)) {
             if (withTraced) parts->first.Add(object);
         } else if (withOthers && object->HasMark(kZMarkRayTraced)) {
-            (IsTransparent(object, GetObjectMaterial(object)) ? parts->transparent : parts->opaque)
+            (object->IsBillboard()                              ? texts
+             : IsTransparent(object, GetObjectMaterial(object)) ? parts->transparent
+                                                                : parts->opaque)
                 .Add(object);
         }
     }
+    for (CZObject* text : texts) parts->opaque.Add(text);
     ZSortObjectsByCameraDistance(&parts->transparent, m_camera);
     if (!withOthers) return;
     parts->feedback = m_framework->GetUpdateScheduler()->GetGraph()->GetPendingProcessor() != nullptr;
@@ -232,15 +236,20 @@ void CZViewer3D::DrawRTOverlayObjects(CZCameraOptions* options, const RTOverlay&
         DrawSortedObjects(options);
     } else if (parts.first.GetCount() > 0) {
         RTOverlay split;
+        CZObjectPtrFArray texts;
         for (CZObject* object : parts.first) {
             object->SetMark(kZMarkDrawn, IsObjectVisible(options, object, false, false));
             if (!object->HasMark(kZMarkDrawn)) continue;
-            (IsTransparent(object, GetObjectMaterial(object)) ? split.transparent : split.opaque).Add(object);
+            (object->IsBillboard()                              ? texts
+             : IsTransparent(object, GetObjectMaterial(object)) ? split.transparent
+                                                                : split.opaque)
+                .Add(object);
         }
         ZSortObjectsByCameraDistance(&split.transparent, m_camera);
         if (lit) m_port->SetLighting(true);
         DrawListSolid(*options, split.opaque, kWhole);
         if (split.transparent.GetCount() > 0) drawTransparent(split.transparent);
+        DrawListSolid(*options, texts, kWhole);
     }
     if (capture) CaptureOverlayImage();
 

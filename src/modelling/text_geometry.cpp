@@ -246,7 +246,12 @@ void CZTextGeom::Draw(CZObject* owner, const CZCameraOptions& options, IZGraphPo
     }
     const CZVector2 anchor = GetAnchor(port);
     port->SetColor(m_color);
+
+    // Its transparent part must not hide what is drawn later.
+    const bool wroteDepth = port->IsDepthWrite();
+    port->DisableDepthWrite();
     ZDrawImageRecord(port, m_image.get(), anchor.x, anchor.y, m_overlayDepth, true);
+    if (wroteDepth) port->EnableDepthWrite();
 }
 
 // ---- Stream

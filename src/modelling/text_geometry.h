@@ -24,9 +24,12 @@ constexpr int kZParamTextOverlayDepth = 10313008;
 constexpr int kZParamTextScreenPosition = 10313009;
 constexpr int kZParamTextDepth = 10313010;
 constexpr int kZParamTextStoreOutlines = 10313011;
-constexpr int kZParamTextLayer = 10313012;
+constexpr int kZParamTextLayer = 10313012;  // an EZTextLayer
 constexpr int kZParamTextColor = 10313013;
 constexpr int kZParamTextAlignment = 10313014;
+
+// Where a text on the screen lies: before the scene or behind it.
+enum EZTextLayer : int { kZTextLayerFront = 0, kZTextLayerBack = 1 };
 
 class CZTextGeom : public CZMeshSurface {
 public:

@@ -106,8 +106,8 @@ void CZTextGeom::SetText(const char* text) {
 }
 
 void CZTextGeom::SetLayer(int layer) {
-    m_layer = std::clamp(layer, 0, 1);
-    m_overlayDepth = m_layer == 0 ? kNearestDepth : kFarthestDepth;
+    m_layer = std::clamp<int>(layer, kZTextLayerFront, kZTextLayerBack);
+    m_overlayDepth = m_layer == kZTextLayerFront ? kNearestDepth : kFarthestDepth;
     MarkBoundingBoxStale();
 }
 

@@ -14,9 +14,11 @@
 #include "framework/viewer_set.h"
 #include "geometry/mesh_primitives.h"
 #include "image/image_buffer.h"
+#include "image/text_image.h"
 #include "material/image.h"
 #include "material/material.h"
 #include "material/text_map.h"
+#include "modelling/text_geometry.h"
 #include "platform/gdi.h"
 #include "platform/message_loop.h"
 #include "platform/system_info.h"
@@ -253,6 +255,65 @@ TEST_F(Viewer3D, LaysTransparentObjectsOverWhatIsBehindThem) {
         }
     }
     print->Detach();
+}
+
+// Whatever comes after it in the world, a text on the screen has no sheet around it. One in front covers all
+// shapes; one at the back is seen where only transparent shapes are.
+TEST_F(Viewer3D, WritesOnTheScreenWithoutLeavingHoles) {
+    auto text = static_cast<CZTextGeom*>(scene.framework->CreateDataMap(kZClassTextGeom));
+    text->SetAll("HH", "Arial", kZTextRegular, 80, true);
+    text->SetParamBool(kZParamTextAttached, false);
+    text->SetParamVct2(kZParamTextScreenPosition, 0, {0.1f, 0.3f});
+    text->SetParamColor(kZParamTextColor, 0, {0, 0, 1, 1});
+    scene.framework->AddDataMapToWorld(text, 0);
+    scene.AddShape(text, nullptr, {0, 0, 0});
+    scene.AddQuad({0, 12, 0}, 64, 24, {1, 0, 0, 1});  // the upper half
+    scene.AddQuad({0, 0, 10}, 64, 48, {0, 1, 0, 1})->GetMaterial()->SetTransmission(0.5f);
+
+    SetDisplayAdapter("PCI\\VEN_10DE&DEV_1234");
+    CZViewer3D* programs = scene.AddWindowedViewer(256, 192, true);
+    SetDisplayAdapter(nullptr);
+    const CZPixel kBlue{0, 0, 255}, kGlassOverRed{128, 128, 0}, kGlassOverGround{26, 179, 77};
+    for (CZViewer3D* viewer : {programs, scene.AddWindowedViewer(256, 192, true)}) {
+        for (int mode : {kZViewByMaterial, kZViewFlat}) {
+            SCOPED_TRACE(testing::Message() << viewer->GetPort()->UsesShaderPipeline() << " " << mode);
+            scene.camera->SetViewMode(mode);
+            text->SetParamLong(kZParamTextLayer, 0, kZTextLayerFront);
+            CZPicture picture = scene.Draw(viewer);
+            const int ink = picture.Count(kBlue);
+            EXPECT_GT(ink, 500);
+            EXPECT_EQ(picture.Count(kGroundPixel), 0);
+            EXPECT_EQ(picture.Count({255, 0, 0}), 0);
+
+            text->SetParamLong(kZParamTextLayer, 0, kZTextLayerBack);
+            picture = scene.Draw(viewer);
+            EXPECT_EQ(picture.Count(kGlassOverRed, 3), 256 * 96) << "nothing shows through";
+            EXPECT_GT(picture.Count({0, 128, 128}, 3), ink / 4);
+            EXPECT_GT(picture.Count(kGlassOverGround, 3), 256 * 48);
+        }
+    }
+}
+
+TEST_F(Viewer3D, OutlinesFlatMaterialsAmongOthers) {
+    scene.AddQuad({0, 0, -1}, 64, 48, {1, 0, 0, 1});
+    CZMaterial* material = scene.AddQuad({0, 0, 0}, 32, 24, {0, 1, 0, 1})->GetMaterial();
+    material->SetOutlineWidth(2);
+    scene.camera->SetViewMode(kZViewByMaterial);
+    SetDisplayAdapter("PCI\\VEN_10DE&DEV_1234");
+    CZViewer3D* programs = scene.AddWindowedViewer(64, 48, true);
+    SetDisplayAdapter(nullptr);
+    for (CZViewer3D* viewer :
+         {programs, scene.AddWindowedViewer(64, 48, true), scene.AddWindowlessViewer(64, 48)}) {
+        for (int model : {kZModelFlat, kZModelHiddenLine}) {
+            material->SetLightingModel(model);
+            CZPicture picture = scene.Draw(viewer);
+            int dark = 0;
+            for (int x = 12; x < 20; x++) dark += picture.At(x, 24).r + picture.At(x, 24).g < 100;
+            EXPECT_GE(dark, 1) << model;
+            EXPECT_TRUE(IsNear(picture.At(32, 24),
+                               model == kZModelFlat ? CZPixel{0, 255, 0} : CZPixel{255, 255, 255}));
+        }
+    }
 }
 
 TEST_F(Viewer3D, DrawsTheFarthestTransparentObjectFirst) {

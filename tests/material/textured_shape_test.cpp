@@ -222,7 +222,6 @@ TEST_P(TexturedShape, WearsSphereMaps) {
     shape->GetKS()->SetScale({8, 8, 8});
     for (int frame = 0; frame < 2; ++frame) {
         const CZPicture picture = Draw(port, material);
-        if (const char* path = getenv("SPHERE_PICTURE")) picture.SavePng(path);
         EXPECT_GT(picture.At(32, 32).r, 200) << frame;
         EXPECT_EQ(picture.At(32, 32).g, 0);
         EXPECT_EQ(picture.At(10, 32).r, 0);
