@@ -18,11 +18,11 @@
 // ---- Links
 
 void CZBoundingCns::Attach(CZFullKS* state, CZFullKS* target, CZPoseMixer* mixer) {
-    MarkLoaded();
-    m_state = state;
-    m_target = target;
-    m_mixer = mixer;
-    Link();
+    AttachTo(state, target, mixer);
+}
+
+void CZBoundingCns::TakeTarget(CZEntity* target) {
+    m_target = static_cast<CZFullKS*>(target);
 }
 
 CZObject* CZBoundingCns::GetObject() const {
@@ -89,21 +89,6 @@ int CZBoundingCns::WriteData(CZOStream& stream) {
 int CZBoundingCns::ReadData(CZIStream& stream) {
     const int status = CZTargetCns::ReadData(stream);
     return ZFailed(status) ? status : stream.ReadBools2(&m_inside, &m_useShape);
-}
-
-int CZBoundingCns::WriteRefs(CZOStream& stream) {
-    const int status = CZTargetCns::WriteRefs(stream);
-    return ZFailed(status) ? status : WriteLinks(stream, m_target);
-}
-
-int CZBoundingCns::ReadRefs(CZIStream& stream) {
-    int status = CZTargetCns::ReadRefs(stream);
-    CZEntity* target = nullptr;
-    if (!ZFailed(status)) status = ReadLinks(stream, kZClassFullKS, &target);
-    if (ZFailed(status)) return status;
-    m_target = static_cast<CZFullKS*>(target);
-    Link();
-    return status;
 }
 
 int CZBoundingCns::GetParamType(int id) const {

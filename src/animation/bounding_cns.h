@@ -20,8 +20,6 @@ public:
     void SetParamBool(int id, bool value) override;
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
-    int WriteRefs(CZOStream& stream) override;
-    int ReadRefs(CZIStream& stream) override;
 
     void DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* port) override;
     int GetInputCount() const override;
@@ -37,6 +35,8 @@ public:
 protected:
     CZBoundingCns(int insideParam, int useShapeParam)
         : m_insideParam(insideParam), m_useShapeParam(useShapeParam) {}
+    int GetTargetClass() const override { return kZClassFullKS; }
+    void TakeTarget(CZEntity* target) override;
 
     // The place to which the object has to go; false when it is where it may be.
     virtual bool Solve(CZVector3* position) = 0;

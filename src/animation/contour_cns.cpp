@@ -20,17 +20,13 @@ bool CZContourCns::IsKindOf(int classId) const {
 // ---- Links
 
 void CZContourCns::Attach(CZFullKS* state, CZObject* target, CZPoseMixer* mixer) {
-    MarkLoaded();
-    m_state = state;
-    m_mixer = mixer;
-    TakeTarget(target);
-    Link();
+    AttachTo(state, target, mixer);
 }
 
-void CZContourCns::TakeTarget(CZObject* target) {
-    m_targetObject.SetEntity(target);
-    m_target = target ? target->GetKS() : nullptr;
-    CZGeometry* geometry = GetGeometryOf(target);
+void CZContourCns::TakeTarget(CZEntity* target) {
+    const auto* object = static_cast<CZObject*>(target);
+    m_target = object ? object->GetKS() : nullptr;
+    CZGeometry* geometry = GetGeometryOf(object);
     m_curve =
         geometry && geometry->IsKindOf(kZClassSubdivCurve) ? static_cast<CZSubdivCurve*>(geometry) : nullptr;
     if (m_state) m_inversePlacement = m_state->GetInverseMatrix();
@@ -38,14 +34,13 @@ void CZContourCns::TakeTarget(CZObject* target) {
 
 void CZContourCns::Reset() {
     Unlink();
-    m_targetObject.Detach();
     m_curve = nullptr;
     m_contour.clear();
     CZTargetCns::Reset();
 }
 
 CZObject* CZContourCns::GetTargetObject() const {
-    return static_cast<CZObject*>(m_targetObject.GetEntity());
+    return static_cast<CZObject*>(GetTarget());
 }
 
 int CZContourCns::GetInputCount() const {
@@ -152,21 +147,6 @@ int CZContourCns::ReadData(CZIStream& stream) {
     m_offset.Read(stream);
     m_turn.Read(stream);
     return m_size.Read(stream);
-}
-
-int CZContourCns::WriteRefs(CZOStream& stream) {
-    const int status = CZTargetCns::WriteRefs(stream);
-    return ZFailed(status) ? status : WriteLinks(stream, GetTargetObject());
-}
-
-int CZContourCns::ReadRefs(CZIStream& stream) {
-    int status = CZTargetCns::ReadRefs(stream);
-    CZEntity* target = nullptr;
-    if (!ZFailed(status)) status = ReadLinks(stream, kZClassObject, &target);
-    if (ZFailed(status)) return status;
-    TakeTarget(static_cast<CZObject*>(target));
-    Link();
-    return status;
 }
 
 // ---- Parameters

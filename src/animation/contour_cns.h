@@ -10,7 +10,6 @@
 #include "animation/target_cns.h"
 #include "core/orientation.h"
 #include "core/plane_and_lines.h"
-#include "entity/entity_addr.h"
 #include "geometry/footprint_collider.h"
 
 class CZSubdivCurve;
@@ -38,8 +37,6 @@ public:
     void SetParamLong(int id, int qualifier, int value) override;
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
-    int WriteRefs(CZOStream& stream) override;
-    int ReadRefs(CZIStream& stream) override;
 
     bool IsPoseContributor() const override { return true; }
     int GetInputCount() const override;
@@ -65,6 +62,10 @@ public:
     void SetAxis(int face);  // of the target's box
     void SetSlide(bool on);
 
+protected:
+    int GetTargetClass() const override { return kZClassObject; }
+    void TakeTarget(CZEntity* target) override;
+
 private:
     // The contour as it is now. Its points, in m_contour, are turned so that they lie level.
     struct Frame {
@@ -74,7 +75,6 @@ private:
         CZVector2 size;  // of the face; zero for a curve
     };
 
-    void TakeTarget(CZObject* target);
     CZObject* GetTargetObject() const;
     bool BuildContour(Frame* frame);
     CZVector3 Flatten(const Frame& frame, const CZVector3& point) const;
@@ -95,7 +95,6 @@ private:
     CZOrientation m_turn;
     CZVector2 m_size{0, 0};
 
-    CZEntityAddr m_targetObject;
     CZSubdivCurve* m_curve = nullptr;
     CZMatrix4 m_inversePlacement;
     std::vector<CZVector3> m_contour;

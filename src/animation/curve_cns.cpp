@@ -21,15 +21,11 @@ bool CZCurveCns::IsKindOf(int classId) const {
 // ---- Links
 
 void CZCurveCns::Attach(CZFullKS* state, CZShape* curveShape, CZPoseMixer* mixer) {
-    MarkLoaded();
-    m_state = state;
-    m_mixer = mixer;
-    TakeCurve(curveShape);
-    Link();
+    AttachTo(state, curveShape, mixer);
 }
 
-void CZCurveCns::TakeCurve(CZShape* shape) {
-    m_shape.SetEntity(shape);
+void CZCurveCns::TakeTarget(CZEntity* target) {
+    const auto* shape = static_cast<CZShape*>(target);
     CZGeometry* geometry = GetGeometryOf(shape);
     m_curve = geometry && geometry->IsKindOf(kZClassCurve) ? static_cast<CZCurve*>(geometry) : nullptr;
     m_target = shape ? shape->GetKS() : nullptr;
@@ -38,7 +34,6 @@ void CZCurveCns::TakeCurve(CZShape* shape) {
 void CZCurveCns::Reset() {
     Unlink();
     RemoveAllInfos(false);
-    m_shape.Detach();
     m_curve = nullptr;
     CZTargetCns::Reset();
 }
@@ -126,7 +121,7 @@ CZConstraint* CZCurveCns::CloneFor(CZFullKS* state) {
     CZPoseMixer* mixer = nullptr;
     auto* clone = MakeClone<CZCurveCns>(state, &mixer);
     if (!clone) return nullptr;
-    clone->Attach(state, static_cast<CZShape*>(m_shape.GetEntity()), mixer);
+    clone->Attach(state, static_cast<CZShape*>(GetTarget()), mixer);
     clone->m_settings = m_settings;
     clone->m_priority = m_priority;
     if (clone->m_settings.multiObject) {
@@ -207,21 +202,6 @@ int CZCurveCns::ReadData(CZIStream& stream) {
     if (stream.IsVersionAfter(1, 5, 106)) return stream.ReadLong(&m_priority);
     m_priority = s.orient ? kZMixerPriorityTurn : kZMixerPriorityNormal;
     return stream.GetStatus();
-}
-
-int CZCurveCns::WriteRefs(CZOStream& stream) {
-    const int status = CZTargetCns::WriteRefs(stream);
-    return ZFailed(status) ? status : WriteLinks(stream, m_shape.GetEntity());
-}
-
-int CZCurveCns::ReadRefs(CZIStream& stream) {
-    int status = CZTargetCns::ReadRefs(stream);
-    CZEntity* shape = nullptr;
-    if (!ZFailed(status)) status = ReadLinks(stream, kZClassShape, &shape);
-    if (ZFailed(status)) return status;
-    TakeCurve(static_cast<CZShape*>(shape));
-    Link();
-    return status;
 }
 
 // ---- Parameters

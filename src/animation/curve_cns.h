@@ -60,8 +60,6 @@ public:
     void SetParamVct3(int id, int qualifier, const CZVector3& value) override;
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
-    int WriteRefs(CZOStream& stream) override;
-    int ReadRefs(CZIStream& stream) override;
 
     bool IsPoseContributor() const override { return true; }
     int GetInputCount() const override;
@@ -86,6 +84,10 @@ public:
 
     void Attach(CZFullKS* state, CZShape* curveShape, CZPoseMixer* mixer);
     bool IsMultiObject() const { return m_settings.multiObject; }
+
+protected:
+    int GetTargetClass() const override { return kZClassShape; }
+    void TakeTarget(CZEntity* target) override;
 
 private:
     using Info = CZCurveCnsedObjInfo;
@@ -117,7 +119,6 @@ private:
     static float Settings::*FindNumber(int id);
     static CZVector3 Settings::*FindVector(int id);
 
-    void TakeCurve(CZShape* shape);
     bool HasCurve() const;
     int GetChannel() const;
     float FindNearest(const CZVector3& worldPoint, bool byLength) const;
@@ -157,7 +158,6 @@ private:
 
     Settings m_settings;
     int m_priority = 2000;
-    CZEntityAddr m_shape;
     CZCurve* m_curve = nullptr;
     std::vector<std::unique_ptr<Info>> m_infos;
     int m_seenPositions = -1;

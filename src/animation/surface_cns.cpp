@@ -17,15 +17,11 @@ bool CZSurfaceCns::IsKindOf(int classId) const {
 // ---- Links
 
 void CZSurfaceCns::Attach(CZFullKS* state, CZShape* surfaceShape, CZPoseMixer* mixer) {
-    MarkLoaded();
-    m_state = state;
-    m_mixer = mixer;
-    TakeSurface(surfaceShape);
-    Link();
+    AttachTo(state, surfaceShape, mixer);
 }
 
-void CZSurfaceCns::TakeSurface(CZShape* shape) {
-    m_shape.SetEntity(shape);
+void CZSurfaceCns::TakeTarget(CZEntity* target) {
+    const auto* shape = static_cast<CZShape*>(target);
     CZGeometry* geometry = GetGeometryOf(shape);
     m_surface = geometry && geometry->IsKindOf(kZClassSurface) ? static_cast<CZSurface*>(geometry) : nullptr;
     m_target = shape ? shape->GetKS() : nullptr;
@@ -33,7 +29,6 @@ void CZSurfaceCns::TakeSurface(CZShape* shape) {
 
 void CZSurfaceCns::Reset() {
     Unlink();
-    m_shape.Detach();
     m_surface = nullptr;
     CZTargetCns::Reset();
 }
@@ -66,7 +61,7 @@ CZConstraint* CZSurfaceCns::CloneFor(CZFullKS* state) {
     CZPoseMixer* mixer = nullptr;
     auto* clone = MakeClone<CZSurfaceCns>(state, &mixer);
     if (!clone) return nullptr;
-    clone->Attach(state, static_cast<CZShape*>(m_shape.GetEntity()), mixer);
+    clone->Attach(state, static_cast<CZShape*>(GetTarget()), mixer);
     clone->m_settings = m_settings;
     clone->m_priority = m_priority;
     GetFramework()->AddProcessor(clone, true);
@@ -91,21 +86,6 @@ int CZSurfaceCns::ReadData(CZIStream& stream) {
     stream.ReadBools2(&m_settings.align, &m_settings.project);
     stream.ReadFloat(&m_settings.stepLimit);
     return stream.ReadLong(&m_priority);
-}
-
-int CZSurfaceCns::WriteRefs(CZOStream& stream) {
-    const int status = CZTargetCns::WriteRefs(stream);
-    return ZFailed(status) ? status : WriteLinks(stream, m_shape.GetEntity());
-}
-
-int CZSurfaceCns::ReadRefs(CZIStream& stream) {
-    int status = CZTargetCns::ReadRefs(stream);
-    CZEntity* shape = nullptr;
-    if (!ZFailed(status)) status = ReadLinks(stream, kZClassShape, &shape);
-    if (ZFailed(status)) return status;
-    TakeSurface(static_cast<CZShape*>(shape));
-    Link();
-    return status;
 }
 
 // ---- Parameters

@@ -6,7 +6,6 @@
 
 #include "animation/target_cns.h"
 #include "core/vectors.h"
-#include "entity/entity_addr.h"
 
 class CZShape;
 class CZSurface;
@@ -39,8 +38,6 @@ public:
     void SetParamVct3(int id, int qualifier, const CZVector3& value) override;
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
-    int WriteRefs(CZOStream& stream) override;
-    int ReadRefs(CZIStream& stream) override;
 
     int GetInputCount() const override { return 4; }
     int GetOutputCount() const override { return m_settings.project ? 2 : 1; }
@@ -55,6 +52,10 @@ public:
 
     void Attach(CZFullKS* state, CZShape* surfaceShape, CZPoseMixer* mixer);
 
+protected:
+    int GetTargetClass() const override { return kZClassShape; }
+    void TakeTarget(CZEntity* target) override;
+
 private:
     struct Settings {
         CZVector3 point{0, 0, 0};  // this and the axis in the object's frame
@@ -66,7 +67,6 @@ private:
         bool project = true;
     };
 
-    void TakeSurface(CZShape* shape);
     CZVector3 GetWorldPoint() const;
     void SetAlign(bool on);
     void UpdateProjection(const CZVector3& worldPoint);
@@ -74,6 +74,5 @@ private:
 
     Settings m_settings;
     int m_priority = 2000;
-    CZEntityAddr m_shape;
     CZSurface* m_surface = nullptr;
 };

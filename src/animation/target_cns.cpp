@@ -10,12 +10,22 @@
 
 void CZTargetCns::Reset() {
     Unlink();
+    m_targetEntity.Detach();
     m_state = m_target = nullptr;
     m_mixer = nullptr;
     CZConstraint::Reset();
 }
 
 // ---- Links
+
+void CZTargetCns::AttachTo(CZFullKS* state, CZEntity* target, CZPoseMixer* mixer) {
+    MarkLoaded();
+    m_state = state;
+    m_mixer = mixer;
+    m_targetEntity.SetEntity(target);
+    TakeTarget(target);
+    Link();
+}
 
 void CZTargetCns::ListenTo(CZIOEntity* entity) {
     if (!entity || entity == this || std::find(m_linked.begin(), m_linked.end(), entity) != m_linked.end())
@@ -74,22 +84,24 @@ CZProcessor* CZTargetCns::MakeProcessorFor(CZFullKS* state, CZPoseMixer** mixer)
     return GetFramework()->CreateProcessor(GetTypeId());
 }
 
-int CZTargetCns::WriteLinks(CZOStream& stream, const CZEntity* target) {
-    int status = ZWriteRef(*this, stream, m_state);
-    if (!ZFailed(status)) status = ZWriteRef(*this, stream, target);
-    if (!ZFailed(status)) status = ZWriteRef(*this, stream, m_mixer);
+int CZTargetCns::WriteRefs(CZOStream& stream) {
+    int status = CZConstraint::WriteRefs(stream);
+    for (const CZEntity* entity :
+         {static_cast<CZEntity*>(m_state), GetTarget(), static_cast<CZEntity*>(m_mixer)})
+        if (!ZFailed(status)) status = ZWriteRef(*this, stream, entity);
     return status;
 }
 
-int CZTargetCns::ReadLinks(CZIStream& stream, int targetClass, CZEntity** target) {
+// A target that has gone leaves the constraint without one, and the stream readable.
+int CZTargetCns::ReadRefs(CZIStream& stream) {
     CZFullKS* state = nullptr;
+    CZEntity* target = nullptr;
     CZPoseMixer* mixer = nullptr;
-    int status = ZReadRef(*this, stream, kZClassFullKS, &state);
-    if (!ZFailed(status)) status = ZReadOptionalRef(*this, stream, targetClass, target);
+    int status = CZConstraint::ReadRefs(stream);
+    if (!ZFailed(status)) status = ZReadRef(*this, stream, kZClassFullKS, &state);
+    if (!ZFailed(status)) status = ZReadOptionalRef(*this, stream, GetTargetClass(), &target);
     if (!ZFailed(status)) status = ZReadRef(*this, stream, kZClassPoseMixer, &mixer);
-    if (ZFailed(status)) return status;
-    m_state = state;
-    m_mixer = mixer;
+    if (!ZFailed(status)) AttachTo(state, target, mixer);
     return status;
 }
 

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "core/matrix4.h"
+#include "entity/entity_addr.h"
 #include "scene/constraint.h"
 
 class CZGeometry;
@@ -16,6 +17,8 @@ class CZGeometry;
 class CZTargetCns : public CZConstraint {
 public:
     void Reset() override;
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
     int GetOutputCount() const override { return 1; }
     bool DependsOnParam(CZEntity* entity, int paramId) const override;
     void UnlinkInput(CZEntity* entity, int paramId) override;
@@ -24,6 +27,14 @@ public:
     CZFullKS* GetReferenceKS() const override { return m_target; }
 
 protected:
+    // What the constraint is attached to, as streams name it: a shape, an object or a state. Null once it
+    // has gone while others still use its pose.
+    CZEntity* GetTarget() const { return m_targetEntity.GetEntity(); }
+    virtual int GetTargetClass() const = 0;
+    // Finds in it what the constraint goes by; m_target above all.
+    virtual void TakeTarget(CZEntity* target) = 0;
+    void AttachTo(CZFullKS* state, CZEntity* target, CZPoseMixer* mixer);
+
     // The geometry of a shape; null for other objects.
     static CZGeometry* GetGeometryOf(const CZObject* object);
     // Whether a geometry is there with its vertices, which streams may bring later. Until then it holds
@@ -44,11 +55,6 @@ protected:
     T* MakeClone(CZFullKS* state, CZPoseMixer** mixer) const {
         return static_cast<T*>(MakeProcessorFor(state, mixer));
     }
-    // The references of the record: the object's state, the target, the mixer. A target that has gone
-    // since leaves the constraint without one, and the stream readable.
-    int WriteLinks(CZOStream& stream, const CZEntity* target);
-    int ReadLinks(CZIStream& stream, int targetClass, CZEntity** target);
-
     CZFullKS* m_state = nullptr;
     CZFullKS* m_target = nullptr;
     CZPoseMixer* m_mixer = nullptr;
@@ -57,5 +63,6 @@ private:
     void ListenTo(CZIOEntity* entity);
     CZProcessor* MakeProcessorFor(CZFullKS* state, CZPoseMixer** mixer) const;
 
+    CZEntityAddr m_targetEntity;
     std::vector<CZIOEntity*> m_linked;  // all that lists the constraint among its readers
 };
