@@ -129,9 +129,9 @@ void CZBallJointCns::UpdateValue() {
     if (m_free && !m_valueSet) {
         // The child's rotation, once its anchor is turned back onto the parent's.
         CZOrientation swing;
-        ZRotationBetweenPoints(m_parentAnchor.position, *m_parent, m_childAnchor.position, *m_child, &swing);
-        swing.MultiplyBy(m_child->GetRotation());
-        m_rotation = ZTurnToLocal(m_parent, swing);
+        ZRotationBetweenPoints(m_parentAnchor.position, *m_target, m_childAnchor.position, *m_state, &swing);
+        swing.MultiplyBy(m_state->GetRotation());
+        m_rotation = ZTurnToLocal(m_target, swing);
     }
     m_valueSet = false;
     if (m_limited) ApplyConeLimit();
@@ -140,7 +140,7 @@ void CZBallJointCns::UpdateValue() {
 // Turns the child back until its axis lies on the cone.
 void CZBallJointCns::ApplyConeLimit() {
     CZVector3 coneAxis = m_parentAnchor.orientation.GetXAxis();
-    m_parent->TransformVectorInPlace(&coneAxis);
+    m_target->TransformVectorInPlace(&coneAxis);
     CZOrientation turned = GetWantedOrientation();
     const CZVector3 childAxis = turned.Rotate(m_childAnchor.orientation.GetXAxis());
     const float excess = ZVectorAngle(coneAxis, childAxis) - m_coneAngle / 2;
@@ -148,25 +148,25 @@ void CZBallJointCns::ApplyConeLimit() {
     CZVector3 axis;
     axis.SetCross(coneAxis, childAxis);
     turned.PreMultiplyByQuat(ZQuatFromAxisAngleVector(axis, -excess));
-    m_rotation = ZTurnToLocal(m_parent, turned);
+    m_rotation = ZTurnToLocal(m_target, turned);
 }
 
 CZOrientation CZBallJointCns::GetWantedOrientation() const {
-    return ZTurnToWorld(m_parent, m_rotation);
+    return ZTurnToWorld(m_target, m_rotation);
 }
 
 // The axis that the cone bounds stays where it is while the child turns below it.
 void CZBallJointCns::RecaptureChildOrientation() {
     CZOrientation frame = GetWantedOrientation();
     frame.MultiplyBy(m_childAnchor.orientation);
-    m_childAnchor.orientation = ZTurnToLocal(m_child, frame);
+    m_childAnchor.orientation = ZTurnToLocal(m_state, frame);
 }
 
 // ---- The gizmo: a globe without the cone that is left to the child
 
 void CZBallJointCns::DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* port) {
     const CZColor axisColor(0.5f, 1, 1, 1), limitColor(1, 1, 0, 1);
-    const float size = ZGetGizmoSizeBetween(m_child, m_parent);
+    const float size = ZGetGizmoSizeBetween(m_state, m_target);
     const float half = m_limited ? m_coneAngle / 2 : 0, height = std::cos(half);
     port->PushMatrix();
     EnterGizmoFrame(port);
@@ -206,7 +206,7 @@ void CZBallJointCns::DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* po
     // The axis that stays in the cone.
     if (m_limited && !IsOwnedByChain()) {
         SetGizmoColor(port, {kZParamBallChildFrameX}, axisColor);
-        const CZVector3 axis = ZTurnToWorld(m_child, m_childAnchor.orientation).GetXAxis();
+        const CZVector3 axis = ZTurnToWorld(m_state, m_childAnchor.orientation).GetXAxis();
         const CZVector3 tip = GetAnchorOrientation().InverseRotate(axis) * 3;
         ZDrawLine(port, {0, 0, 0}, tip);
         ZDrawArrowHead(port, tip, tip, 0.2f, 0.4f);
@@ -215,6 +215,6 @@ void CZBallJointCns::DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* po
 }
 
 void CZBallJointCns::ComputeGizmoBox() {
-    const float size = ZGetGizmoSizeBetween(m_child, m_parent);
+    const float size = ZGetGizmoSizeBetween(m_state, m_target);
     m_gizmoBox = CZBox3D({-size, -size, -size}, {size, size, size});
 }

@@ -4,7 +4,9 @@
 
 #include "animation/constraint_util.h"
 #include "core/param_value.h"
-#include "entity/entity_refs.h"
+#include "core/persist_context.h"
+#include "core/status.h"
+#include "entity/universe_mgr.h"
 #include "scene/full_ks.h"
 #include "scene/pose_mixer.h"
 
@@ -38,104 +40,43 @@ CZOrientation ZTurnToLocal(const CZFullKS* state, const CZOrientation& orientati
 // ---- Links
 
 bool CZJointCns::IsKindOf(int classId) const {
-    return classId == kZClassJointCns || CZConstraint::IsKindOf(classId);
-}
-
-void CZJointCns::Reset() {
-    Unlink();
-    m_child = nullptr;
-    m_parent = nullptr;
-    m_mixer = nullptr;
-    CZConstraint::Reset();
-}
-
-void CZJointCns::Link() {
-    if (m_child) m_child->AddInputUser(this);
-    if (m_parent) m_parent->AddInputUser(this);
-    if (m_mixer) m_mixer->AddDriver(this);
-}
-
-void CZJointCns::Unlink() {
-    if (m_child) m_child->RemoveInputUser(this);
-    if (m_parent) m_parent->RemoveInputUser(this);
-    if (m_mixer) m_mixer->RemoveDriver(this);
+    return classId == kZClassJointCns || CZPairCns::IsKindOf(classId);
 }
 
 void CZJointCns::Setup(CZFullKS* child, CZFullKS* parent, CZPoseMixer* mixer, bool placeAnchors) {
-    MarkLoaded();
-    m_child = child;
-    m_parent = parent;
-    m_mixer = mixer;
-    Link();
+    Attach(child, parent, mixer);
     if (!placeAnchors) return;
     SetAnchorPosition((child->GetPosition() + parent->GetPosition()) * 0.5f);
     SetAnchorOrientation({});
 }
 
-bool CZJointCns::SetPoseMixer(CZPoseMixer* oldMixer, CZPoseMixer* newMixer) {
-    if (m_mixer) m_mixer->RemoveDriver(this);
-    m_mixer = newMixer;
-    if (m_mixer) m_mixer->AddDriver(this);
-    return true;
-}
-
 void CZJointCns::SwapParentChild(CZPoseMixer* newMixer) {
-    std::swap(m_child, m_parent);
+    std::swap(m_state, m_target);
     std::swap(m_childAnchor.position, m_parentAnchor.position);
     SetPoseMixer(m_mixer, newMixer);
-    if (GetFramework()) GetFramework()->OnProcessorPriorityChanged(this);
+    TellSlotsChanged();
 }
 
 void CZJointCns::SetFree(bool on) {
     if (on == m_free) return;
     m_free = on;
     // It has one output more, or less.
-    if (GetFramework()) GetFramework()->OnProcessorPriorityChanged(this);
+    TellSlotsChanged();
 }
 
 // ---- The record in a stream
 
 int CZJointCns::WriteData(CZOStream& stream) {
-    const int status = CZConstraint::WriteData(stream);
+    const int status = CZPairCns::WriteData(stream);
     return ZFailed(status) ? status : stream.WriteBool(m_ownedByChain);
 }
 
 int CZJointCns::ReadData(CZIStream& stream) {
-    const int status = CZConstraint::ReadData(stream);
+    const int status = CZPairCns::ReadData(stream);
     return ZFailed(status) ? status : stream.ReadBool(&m_ownedByChain);
 }
 
-int CZJointCns::WriteRefs(CZOStream& stream) {
-    const bool parentFirst = ListsParentFirst();
-    int status = CZConstraint::WriteRefs(stream);
-    if (!ZFailed(status)) status = ZWriteRef(*this, stream, parentFirst ? m_parent : m_child);
-    if (!ZFailed(status)) status = ZWriteRef(*this, stream, parentFirst ? m_child : m_parent);
-    if (!ZFailed(status)) status = ZWriteRef(*this, stream, m_mixer);
-    return status;
-}
-
-int CZJointCns::ReadRefs(CZIStream& stream) {
-    CZFullKS *first = nullptr, *second = nullptr;
-    CZPoseMixer* mixer = nullptr;
-    int status = CZConstraint::ReadRefs(stream);
-    if (!ZFailed(status)) status = ZReadRef(*this, stream, kZClassFullKS, &first);
-    if (!ZFailed(status)) status = ZReadRef(*this, stream, kZClassFullKS, &second);
-    if (!ZFailed(status)) status = ZReadRef(*this, stream, kZClassPoseMixer, &mixer);
-    if (ZFailed(status)) return status;
-    m_child = ListsParentFirst() ? second : first;
-    m_parent = ListsParentFirst() ? first : second;
-    m_mixer = mixer;
-    Link();
-    return status;
-}
-
 // ---- The processor
-
-void CZJointCns::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
-    *entity =
-        slot == 0 ? const_cast<CZJointCns*>(this) : static_cast<CZIOEntity*>(slot == 1 ? m_parent : m_child);
-    *paramId = kZWholeEntity;
-}
 
 void CZJointCns::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
     *entity = slot == 0 ? m_mixer : static_cast<CZIOEntity*>(const_cast<CZJointCns*>(this));
@@ -146,23 +87,18 @@ int CZJointCns::GetPriority() const {
     return kZMixerPriorityJoint;
 }
 
-// Everything else that moves the child has done so before the joint looks at it.
-int CZJointCns::GetSlotPriority(int slot) const {
-    return slot == 2 ? kZMixerPriorityJoint - 1 : CZConstraint::GetSlotPriority(slot);
-}
-
 int CZJointCns::Update() {
-    if (!m_child || !m_parent || !m_mixer) return kZNothingToDo;
+    if (!IsAttached()) return kZNothingToDo;
     UpdateValue();
     const CZOrientation orientation = GetWantedOrientation();
-    const CZVector3 arm = ZMultiplyEach(m_childAnchor.position, m_child->GetScale());
+    const CZVector3 arm = ZMultiplyEach(m_childAnchor.position, m_state->GetScale());
     m_mixer->AddPosition(GetWantedAnchor() - orientation.Rotate(arm), GetWeight());
     m_mixer->AddOrientation(orientation, GetWeight());
     return kZDone;
 }
 
 bool CZJointCns::RecaptureOffsets(int flags, int paramId) {
-    if (!m_child || !m_parent || !m_mixer) return false;
+    if (!IsAttached()) return false;
     if (flags & 1) {
         UpdateValue();
         return true;
@@ -179,38 +115,38 @@ int CZJointCns::GetEditParamFor(int flags, int paramId) const {
 }
 
 int CZJointCns::GetTranslationFreedom(CZParamValue* value) {
-    value->SetVector3(ZPointToWorld(m_child, m_childAnchor.position));
+    value->SetVector3(ZPointToWorld(m_state, m_childAnchor.position));
     return kZFreedomFixed;
 }
 
 // ---- Anchors
 
 CZVector3 CZJointCns::GetAnchorPosition() const {
-    return ZPointToWorld(m_parent, m_parentAnchor.position);
+    return ZPointToWorld(m_target, m_parentAnchor.position);
 }
 
 CZOrientation CZJointCns::GetAnchorOrientation() const {
-    return ZTurnToWorld(m_parent, m_parentAnchor.orientation);
+    return ZTurnToWorld(m_target, m_parentAnchor.orientation);
 }
 
 void CZJointCns::SetAnchorPosition(const CZVector3& position) {
-    m_parentAnchor.position = ZPointToLocal(m_parent, position);
+    m_parentAnchor.position = ZPointToLocal(m_target, position);
     RecaptureChildPosition();
 }
 
 void CZJointCns::SetAnchorOrientation(const CZOrientation& orientation) {
-    m_parentAnchor.orientation = ZTurnToLocal(m_parent, orientation);
+    m_parentAnchor.orientation = ZTurnToLocal(m_target, orientation);
     OnAnchorTurned();
 }
 
 void CZJointCns::SetAxis(const CZVector3& axis) {
     if (axis.IsZero()) return;
-    m_parentAnchor.orientation.PointAxisAt(0, m_parent ? m_parent->GetRotation().InverseRotate(axis) : axis);
+    m_parentAnchor.orientation.PointAxisAt(0, m_target ? m_target->GetRotation().InverseRotate(axis) : axis);
     OnAnchorTurned();
 }
 
 void CZJointCns::RecaptureChildPosition() {
-    m_childAnchor.position = ZPointToLocal(m_child, GetWantedAnchor());
+    m_childAnchor.position = ZPointToLocal(m_state, GetWantedAnchor());
 }
 
 // ---- Joints with an axis
@@ -244,10 +180,10 @@ int CZAxisJointCns::ReadData(CZIStream& stream) {
 }
 
 CZConstraint* CZAxisJointCns::CloneFor(CZFullKS* state) {
-    CZPoseMixer* mixer = GetFramework()->GetPoseMixer(state, kZMixerPriorityJoint, true);
-    auto* clone = static_cast<CZAxisJointCns*>(GetFramework()->CreateProcessor(GetTypeId()));
+    CZPoseMixer* mixer = nullptr;
+    auto* clone = MakeClone<CZAxisJointCns>(state, &mixer);
     if (!clone) return nullptr;
-    clone->Setup(state, m_parent, mixer, false);
+    clone->Setup(state, m_target, mixer, false);
     clone->m_parentAnchor = m_parentAnchor;
     clone->m_childAnchor = m_childAnchor;
     clone->m_free = m_free;
@@ -294,5 +230,5 @@ CZOrientation CZAxisJointCns::GetWantedOrientation() const {
 }
 
 void CZAxisJointCns::RecaptureChildOrientation() {
-    m_childAnchor.orientation = ZTurnToLocal(m_child, GetTurnedAnchor());
+    m_childAnchor.orientation = ZTurnToLocal(m_state, GetTurnedAnchor());
 }

@@ -1,5 +1,7 @@
 // Joints: constraints that tie a child object to a parent by a pair of anchors, one in each object's frame.
 //
+// Among constraints, the child is the constrained object and the parent its target.
+//
 // A free joint measures its value (an angle, a rotation or a distance) from the present poses before it puts
 // the child where it belongs, so it follows whatever else moves the child. Otherwise the value drives the
 // child. A value that was set counts once in any case.
@@ -9,8 +11,8 @@
 
 #include <span>
 
+#include "animation/pair_cns.h"
 #include "core/orientation.h"
-#include "scene/constraint.h"
 
 class CZPoseMixer;
 
@@ -44,10 +46,9 @@ struct CZJointParamId {
     EZJointParam param;
 };
 
-class CZJointCns : public CZConstraint {
+class CZJointCns : public CZPairCns {
 public:
     bool IsKindOf(int classId) const override;
-    void Reset() override;
     int GetParamType(int id) const override;
     bool IsParamSettable(int id) const override;
     bool IsParamShown(int id) const override;
@@ -68,24 +69,15 @@ public:
     void SetParamPivot(int id, int qualifier, const CZVector3& pivot) override;
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
-    int WriteRefs(CZOStream& stream) override;
-    int ReadRefs(CZIStream& stream) override;
 
-    bool IsPoseContributor() const override { return true; }
-    int GetInputCount() const override { return 3; }
     int GetOutputCount() const override { return m_free ? 2 : 1; }
-    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
     void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
     int GetPriority() const override;
-    int GetSlotPriority(int slot) const override;
     int Update() override;
     bool RecaptureOffsets(int flags, int paramId) override;
     int GetEditParamFor(int flags, int paramId) const override;
-    bool SetPoseMixer(CZPoseMixer* oldMixer, CZPoseMixer* newMixer) override;
     void GetGizmoPosition(CZVector3* position) override { *position = GetAnchorPosition(); }
     void GetGizmoOrientation(CZOrientation* orientation) override { *orientation = GetAnchorOrientation(); }
-    CZFullKS* GetConstrainedKS() const override { return m_child; }
-    CZFullKS* GetReferenceKS() const override { return m_parent; }
     int GetTranslationFreedom(CZParamValue* value) override;
     bool IsOwnedByChain() const override { return m_ownedByChain; }
     void SetOwnedByChain(bool on) { m_ownedByChain = on; }
@@ -130,13 +122,9 @@ protected:
     virtual CZOrientation GetWantedOrientation() const = 0;
     virtual void RecaptureChildOrientation() = 0;
     virtual void OnAnchorTurned() {}
-    virtual bool ListsParentFirst() const { return false; }  // in streams
 
     void RecaptureChildPosition();
-    void Unlink();
 
-    CZFullKS* m_child = nullptr;
-    CZFullKS* m_parent = nullptr;
     CZPosOri m_parentAnchor;
     CZPosOri m_childAnchor;
     bool m_free = true;
@@ -150,9 +138,7 @@ private:
     bool GetVector(EZJointParam param, int qualifier, CZVector3* value) const;
     bool SetVector(EZJointParam param, int qualifier, const CZVector3& value);
     EZJointParam FindPivot(int id) const;
-    void Link();
 
-    CZPoseMixer* m_mixer = nullptr;
     bool m_ownedByChain = false;
 };
 
@@ -163,7 +149,6 @@ public:
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
     CZConstraint* CloneFor(CZFullKS* state) override;
-
     void SwapParentChild(CZPoseMixer* newMixer) override;
 
     float GetMin() const { return m_min; }

@@ -15,7 +15,7 @@ EZJointParam CZJointCns::FindParam(int id) const {
 int CZJointCns::GetParamType(int id) const {
     switch (FindParam(id)) {
         case kNone:
-            return CZConstraint::GetParamType(id);
+            return CZPairCns::GetParamType(id);
         case kParentPosition:
         case kParentAxisX:
         case kParentAxisY:
@@ -48,7 +48,7 @@ int CZJointCns::GetParamType(int id) const {
 
 bool CZJointCns::IsParamSettable(int id) const {
     if (!GetFramework() || !GetFramework()->GetHostOptionA()) return false;
-    return FindParam(id) != kNone || CZConstraint::IsParamSettable(id);
+    return FindParam(id) != kNone || CZPairCns::IsParamSettable(id);
 }
 
 // The child's anchor follows from the parent's.
@@ -78,7 +78,7 @@ int CZJointCns::GetParamUnit(int id) const {
 bool CZJointCns::GetParamBool(int id) {
     const EZJointParam param = FindParam(id);
     if (param == kFree) return m_free;
-    return param == kLimited ? m_limited : CZConstraint::GetParamBool(id);
+    return param == kLimited ? m_limited : CZPairCns::GetParamBool(id);
 }
 
 void CZJointCns::SetParamBool(int id, bool value) {
@@ -88,18 +88,18 @@ void CZJointCns::SetParamBool(int id, bool value) {
     else if (param == kLimited)
         SetLimited(value);
     else
-        CZConstraint::SetParamBool(id, value);
+        CZPairCns::SetParamBool(id, value);
 }
 
 int CZJointCns::GetParamLong(int id, int qualifier) {
-    return FindParam(id) == kAxisCode ? GetAxisCode() : CZConstraint::GetParamLong(id, qualifier);
+    return FindParam(id) == kAxisCode ? GetAxisCode() : CZPairCns::GetParamLong(id, qualifier);
 }
 
 void CZJointCns::SetParamLong(int id, int qualifier, int value) {
     if (FindParam(id) == kAxisCode)
         SetAxisCode(value);
     else
-        CZConstraint::SetParamLong(id, qualifier, value);
+        CZPairCns::SetParamLong(id, qualifier, value);
 }
 
 float CZJointCns::GetNumber(EZJointParam param) const {
@@ -108,13 +108,13 @@ float CZJointCns::GetNumber(EZJointParam param) const {
 
 float CZJointCns::GetParamFloat(int id, int qualifier) {
     if (GetParamType(id) != kZParamTypeFloat || FindParam(id) == kNone)
-        return CZConstraint::GetParamFloat(id, qualifier);
+        return CZPairCns::GetParamFloat(id, qualifier);
     return GetNumber(FindParam(id));
 }
 
 void CZJointCns::SetParamFloat(int id, int qualifier, float value) {
     if (GetParamType(id) != kZParamTypeFloat || FindParam(id) == kNone)
-        CZConstraint::SetParamFloat(id, qualifier, value);
+        CZPairCns::SetParamFloat(id, qualifier, value);
     else
         SetNumber(FindParam(id), value);
 }
@@ -123,11 +123,11 @@ void CZJointCns::GetParamVct2(int id, int qualifier, CZVector2* value) {
     if (FindParam(id) == kRange)
         *value = {m_min, m_max};
     else
-        CZConstraint::GetParamVct2(id, qualifier, value);
+        CZPairCns::GetParamVct2(id, qualifier, value);
 }
 
 void CZJointCns::SetParamVct2(int id, int qualifier, const CZVector2& value) {
-    if (FindParam(id) != kRange) return CZConstraint::SetParamVct2(id, qualifier, value);
+    if (FindParam(id) != kRange) return CZPairCns::SetParamVct2(id, qualifier, value);
     SetNumber(kMin, value.x);
     SetNumber(kMax, value.y);
 }
@@ -153,7 +153,7 @@ bool IsOfChild(EZJointParam param) {
 // False for a parameter that is no point or direction.
 bool CZJointCns::GetVector(EZJointParam param, int qualifier, CZVector3* value) const {
     const CZPosOri& anchor = IsOfChild(param) ? m_childAnchor : m_parentAnchor;
-    const CZFullKS* state = qualifier != kZWorldCoordinates ? nullptr : IsOfChild(param) ? m_child : m_parent;
+    const CZFullKS* state = qualifier != kZWorldCoordinates ? nullptr : IsOfChild(param) ? m_state : m_target;
     if (param == kParentPosition || param == kChildPosition) {
         *value = ZPointToWorld(state, anchor.position);
     } else if (IsAxis(param)) {
@@ -171,7 +171,7 @@ bool CZJointCns::GetVector(EZJointParam param, int qualifier, CZVector3* value) 
 
 bool CZJointCns::SetVector(EZJointParam param, int qualifier, const CZVector3& value) {
     CZPosOri& anchor = IsOfChild(param) ? m_childAnchor : m_parentAnchor;
-    const CZFullKS* state = qualifier != kZWorldCoordinates ? nullptr : IsOfChild(param) ? m_child : m_parent;
+    const CZFullKS* state = qualifier != kZWorldCoordinates ? nullptr : IsOfChild(param) ? m_state : m_target;
     if (param == kParentPosition || param == kChildPosition) {
         anchor.position = ZPointToLocal(state, value);
     } else if (IsAxis(param)) {
@@ -189,37 +189,37 @@ bool CZJointCns::SetVector(EZJointParam param, int qualifier, const CZVector3& v
 }
 
 void CZJointCns::GetParamVct3(int id, int qualifier, CZVector3* value) {
-    if (!GetVector(FindParam(id), qualifier, value)) CZConstraint::GetParamVct3(id, qualifier, value);
+    if (!GetVector(FindParam(id), qualifier, value)) CZPairCns::GetParamVct3(id, qualifier, value);
 }
 
 void CZJointCns::SetParamVct3(int id, int qualifier, const CZVector3& value) {
-    if (!SetVector(FindParam(id), qualifier, value)) CZConstraint::SetParamVct3(id, qualifier, value);
+    if (!SetVector(FindParam(id), qualifier, value)) CZPairCns::SetParamVct3(id, qualifier, value);
 }
 
 void CZJointCns::GetParamOri(int id, int qualifier, CZOrientation* value) {
     const EZJointParam param = FindParam(id);
     const bool world = qualifier == kZWorldCoordinates;
     if (param == kParentOrientation)
-        *value = ZTurnToWorld(world ? m_parent : nullptr, m_parentAnchor.orientation);
+        *value = ZTurnToWorld(world ? m_target : nullptr, m_parentAnchor.orientation);
     else if (param == kChildOrientation)
-        *value = ZTurnToWorld(world ? m_child : nullptr, m_childAnchor.orientation);
+        *value = ZTurnToWorld(world ? m_state : nullptr, m_childAnchor.orientation);
     else if (param == kAnchorOrientation)
         *value = GetAnchorOrientation();
     else
-        CZConstraint::GetParamOri(id, qualifier, value);
+        CZPairCns::GetParamOri(id, qualifier, value);
 }
 
 void CZJointCns::SetParamOri(int id, int qualifier, const CZOrientation& value) {
     const EZJointParam param = FindParam(id);
     const bool world = qualifier == kZWorldCoordinates;
     if (param == kParentOrientation)
-        m_parentAnchor.orientation = ZTurnToLocal(world ? m_parent : nullptr, value);
+        m_parentAnchor.orientation = ZTurnToLocal(world ? m_target : nullptr, value);
     else if (param == kChildOrientation)
-        m_childAnchor.orientation = ZTurnToLocal(world ? m_child : nullptr, value);
+        m_childAnchor.orientation = ZTurnToLocal(world ? m_state : nullptr, value);
     else if (param == kAnchorOrientation)
         SetAnchorOrientation(value);
     else
-        CZConstraint::SetParamOri(id, qualifier, value);
+        CZPairCns::SetParamOri(id, qualifier, value);
 }
 
 // ---- What orientations turn about
@@ -239,9 +239,9 @@ EZJointParam CZJointCns::FindPivot(int id) const {
 }
 
 void CZJointCns::GetParamPivot(int id, int qualifier, CZVector3* pivot) {
-    if (!GetVector(FindPivot(id), qualifier, pivot)) CZConstraint::GetParamPivot(id, qualifier, pivot);
+    if (!GetVector(FindPivot(id), qualifier, pivot)) CZPairCns::GetParamPivot(id, qualifier, pivot);
 }
 
 void CZJointCns::SetParamPivot(int id, int qualifier, const CZVector3& pivot) {
-    if (!SetVector(FindPivot(id), qualifier, pivot)) CZConstraint::SetParamPivot(id, qualifier, pivot);
+    if (!SetVector(FindPivot(id), qualifier, pivot)) CZPairCns::SetParamPivot(id, qualifier, pivot);
 }

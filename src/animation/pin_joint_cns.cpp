@@ -102,9 +102,9 @@ CZOrientation CZPinJointCns::GetTurn() const {
 // How far the child's anchor is turned about the axis, once the child is back on the hinge.
 float CZPinJointCns::MeasureAngle() const {
     const CZOrientation parent = GetAnchorOrientation();
-    CZOrientation child = ZTurnToWorld(m_child, m_childAnchor.orientation);
+    CZOrientation child = ZTurnToWorld(m_state, m_childAnchor.orientation);
     CZOrientation swing;
-    ZRotationBetweenPoints(m_parentAnchor.position, *m_parent, m_childAnchor.position, *m_child, &swing);
+    ZRotationBetweenPoints(m_parentAnchor.position, *m_target, m_childAnchor.position, *m_state, &swing);
     child.PreMultiplyBy(swing);
     child.PointAxisAt(0, parent.GetXAxis());
     const float angle = ZSignedVectorAngle(parent.GetYAxis(), child.GetYAxis(), parent.GetXAxis());
@@ -146,7 +146,7 @@ void CZPinJointCns::SwapParentChild(CZPoseMixer* newMixer) {
 
 int CZPinJointCns::GetRotationFreedom(CZParamValue* value) {
     CZVector3 axis = m_childAnchor.orientation.GetXAxis();
-    if (m_child) m_child->TransformVectorInPlace(&axis);
+    if (m_state) m_state->TransformVectorInPlace(&axis);
     value->SetVector3(axis);
     return kZFreedomAxis;
 }
@@ -154,7 +154,7 @@ int CZPinJointCns::GetRotationFreedom(CZParamValue* value) {
 // ---- The gizmo: a barrel along the axis, and the angle and its limits as hands
 
 void CZPinJointCns::DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* port) {
-    const float size = ZGetGizmoSizeBetween(m_child, m_parent, 0.3f);
+    const float size = ZGetGizmoSizeBetween(m_state, m_target, 0.3f);
     const CZColor axisColor(0.5f, 1, 1, 1), angleColor(1, 0.5f, 1, 1), limitColor(1, 1, 0, 1);
     port->PushMatrix();
     EnterGizmoFrame(port);
@@ -188,7 +188,7 @@ void CZPinJointCns::DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* por
     // Where the angle is 0, and where the child is.
     SetGizmoColor(port, {kZParamPinAngle}, angleColor);
     ZDrawLine(port, {0, 0, 0}, {0, 0.5f * size, 0});
-    const CZVector3 hand = ZTurnToWorld(m_child, m_childAnchor.orientation).GetYAxis();
+    const CZVector3 hand = ZTurnToWorld(m_state, m_childAnchor.orientation).GetYAxis();
     ZDrawLine(port, {0, 0, 0}, GetAnchorOrientation().InverseRotate(hand) * (0.5f * size));
 
     // Arcs lie in the XY plane.
@@ -212,7 +212,7 @@ void CZPinJointCns::DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* por
 
 // It stays stale, as the boxes of all joints: the objects may move at any time.
 void CZPinJointCns::ComputeGizmoBox() {
-    const float size = ZGetGizmoSizeBetween(m_child, m_parent, 0.3f);
+    const float size = ZGetGizmoSizeBetween(m_state, m_target, 0.3f);
     const float half = (m_limited ? 0.75f : 0.5f) * size;
     const CZVector3 corner(IsOwnedByChain() ? 0.1f * half : 1.1f * size, half, half);
     m_gizmoBox = CZBox3D(-corner, corner);

@@ -4,6 +4,8 @@
 #include "animation/bounding_cns.h"
 #include "animation/contour_cns.h"
 #include "animation/curve_cns.h"
+#include "animation/direction_cns.h"
+#include "animation/dist_cns.h"
 #include "animation/kine_chain.h"
 #include "animation/kine_chain_bone.h"
 #include "animation/kine_chain_updater.h"
@@ -12,6 +14,7 @@
 #include "animation/pin_joint_cns.h"
 #include "animation/shape_mixer.h"
 #include "animation/slider_joint_cns.h"
+#include "animation/snap_to_point_cns.h"
 #include "animation/surface_cns.h"
 #include "animation/value_anim_drivers.h"
 #include "entity/entity_factory.h"
@@ -52,6 +55,9 @@ void RegisterAnimationClasses(CZEntityFactory& factory) {
     factory.Register<CZKSEditDriver>(kZClassKSEditDriver);
     factory.Register<CZShapeMixer>(kZClassShapeMixer);
 
+    factory.Register<CZDistCns>(kZClassDistCns);
+    factory.Register<CZDirectionCns>(kZClassDirectionCns);
+    factory.Register<CZSnapToPointCns>(kZClassSnapToPointCns);
     factory.Register<CZPinJointCns>(kZClassPinJointCns);
     factory.Register<CZBallJointCns>(kZClassBallJointCns);
     factory.Register<CZSliderJointCns>(kZClassSliderJointCns);

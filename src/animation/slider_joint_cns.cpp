@@ -75,7 +75,7 @@ void CZSliderJointCns::SetMax(float max) {
 
 void CZSliderJointCns::UpdateValue() {
     if (m_free && !m_valueSet) {
-        const CZVector3 away = ZPointToWorld(m_child, m_childAnchor.position) - GetAnchorPosition();
+        const CZVector3 away = ZPointToWorld(m_state, m_childAnchor.position) - GetAnchorPosition();
         m_value = GetAxis().Dot(away);
         ApplyLimits();
     }
@@ -98,7 +98,7 @@ int CZSliderJointCns::GetRotationFreedom(CZParamValue* value) {
 
 int CZSliderJointCns::GetTranslationFreedom(CZParamValue* value) {
     if (m_free) {
-        value->SetVector3(ZTurnToWorld(m_child, m_childAnchor.orientation).GetXAxis());
+        value->SetVector3(ZTurnToWorld(m_state, m_childAnchor.orientation).GetXAxis());
         return kZFreedomAxis;
     }
     value->SetVector3(GetAnchorPosition());
@@ -113,7 +113,7 @@ void CZSliderJointCns::GetDrawnRange(float size, float* low, float* high) const 
 }
 
 void CZSliderJointCns::DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* port) {
-    const float size = ZGetGizmoSizeBetween(m_child, m_parent, 0.3f);
+    const float size = ZGetGizmoSizeBetween(m_state, m_target, 0.3f);
     const float half = 0.5f * size, thickness = 0.05f * size;
     float low = 0, high = 0;
     GetDrawnRange(size, &low, &high);
@@ -160,7 +160,7 @@ void CZSliderJointCns::DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* 
 }
 
 void CZSliderJointCns::ComputeGizmoBox() {
-    const float size = ZGetGizmoSizeBetween(m_child, m_parent, 0.3f);
+    const float size = ZGetGizmoSizeBetween(m_state, m_target, 0.3f);
     const float margin = m_limited ? 0.05f * size : 0;
     float low = 0, high = 0;
     GetDrawnRange(size, &low, &high);

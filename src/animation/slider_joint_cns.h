@@ -47,7 +47,7 @@ protected:
     int GetValueParam() const override { return kZParamSliderPosition; }
     CZVector3 GetWantedAnchor() const override;
     void OnAnchorTurned() override;
-    bool ListsParentFirst() const override { return true; }
+    bool ListsTargetFirst() const override { return true; }
 
 private:
     void ApplyLimits();

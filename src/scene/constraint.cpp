@@ -76,6 +76,10 @@ void CZConstraint::SetGizmoColor(IZGraphPort3D* port, std::initializer_list<int>
                                  const CZColor& color) const {
     const bool selected = std::any_of(paramIds.begin(), paramIds.end(),
                                       [this](int paramId) { return IsParamSelected(paramId); });
+    SetGizmoColor(port, selected, color);
+}
+
+void CZConstraint::SetGizmoColor(IZGraphPort3D* port, bool selected, const CZColor& color) {
     port->SetColor(selected ? CZColor(1, 0.5f, 0, 1) : color);
 }
 
@@ -97,6 +101,15 @@ float ZGetGizmoSizeBetween(const CZFullKS* a, const CZFullKS* b, float share) {
         sum += size.Length();
     }
     return sum == 0 ? 1 : share * sum;
+}
+
+CZPosOri ZGetGizmoFrameBetween(const CZFullKS* a, const CZFullKS* b) {
+    CZPosOri frame;
+    if (!a || !b) return frame;
+    const CZVector3 along = b->GetPosition() - a->GetPosition();
+    frame.position = a->GetPosition() + along * 0.5f;
+    if (!along.IsZero()) frame.orientation.SetRotationBetween({0, 1, 0}, along);
+    return frame;
 }
 
 CZBox3D ZGetGizmoBoxBetween(const CZFullKS* a, const CZFullKS* b) {

@@ -14,6 +14,7 @@ class CZFullKS;
 class CZObject;
 class CZOrientation;
 class CZParamValue;
+struct CZPosOri;
 struct CZVector3;
 
 // What a constraint leaves to its object.
@@ -70,6 +71,7 @@ protected:
     // The colour of a part of the gizmo, which stands out while one of its parameters is selected.
     void SetGizmoColor(IZGraphPort3D* port, std::initializer_list<int> paramIds,
                        const CZColor& color = {0.5f, 1, 1, 1}) const;
+    static void SetGizmoColor(IZGraphPort3D* port, bool selected, const CZColor& color = {0.5f, 1, 1, 1});
     // Moves the port's matrix to where the gizmo is drawn; the caller has pushed it.
     void EnterGizmoFrame(IZGraphPort3D* port);
 
@@ -83,5 +85,7 @@ private:
 
 // The size of a gizmo that stands between two objects: a share of that of their boxes; 1 without any.
 float ZGetGizmoSizeBetween(const CZFullKS* a, const CZFullKS* b, float share = 0.15f);
+// Halfway between two objects, with the Y axis along the line from the first to the second.
+CZPosOri ZGetGizmoFrameBetween(const CZFullKS* a, const CZFullKS* b);
 // A thin box from one object to the other, upright, with its middle at the origin. Empty without both.
 CZBox3D ZGetGizmoBoxBetween(const CZFullKS* a, const CZFullKS* b);

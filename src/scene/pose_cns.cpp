@@ -414,15 +414,11 @@ void CZPoseCns::SetParamPivot(int id, int qualifier, const CZVector3& pivot) {
 }
 
 void CZPoseCns::GetGizmoPosition(CZVector3* position) {
-    if (m_reference && GetConstrainedKS())
-        *position = (GetConstrainedKS()->GetPosition() + m_reference->GetPosition()) * 0.5f;
+    *position = ZGetGizmoFrameBetween(GetConstrainedKS(), m_reference).position;
 }
 
 void CZPoseCns::GetGizmoOrientation(CZOrientation* orientation) {
-    orientation->SetIdentity();
-    if (!m_reference || !GetConstrainedKS()) return;
-    const CZVector3 along = m_reference->GetPosition() - GetConstrainedKS()->GetPosition();
-    if (!along.Equals({0, 0, 0})) orientation->SetRotationBetween({0, 1, 0}, along);
+    *orientation = ZGetGizmoFrameBetween(GetConstrainedKS(), m_reference).orientation;
 }
 
 void CZPoseCns::Recapture() {
@@ -445,7 +441,7 @@ void CZPoseCns::DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* port) {
     const bool positionSelected = IsPositionEnabled() && IsParamSelected(kZParamPoseCnsPositionOffset);
 
     // The line from the reference.
-    port->SetColor(positionSelected ? CZColor(1, 0.5f, 0, 1) : CZColor(0.5f, 1, 1, 1));
+    SetGizmoColor(port, positionSelected);
     ZDrawLine(port, m_reference->GetPosition(), position);
 
     // The frame in which the object is held.

@@ -1,0 +1,58 @@
+// Turns an object so that one of its axes points at another object.
+//
+// An up vector can keep it from rolling: towards a point of the world, or along a direction. Without one, or
+// where that says nothing, the object turns the shortest way.
+#pragma once
+
+#include "animation/constraint_util.h"
+#include "animation/pair_cns.h"
+#include "core/vectors.h"
+#include "scene/full_ks.h"
+#include "scene/pose_mixer.h"
+
+constexpr int kZParamDirectionCnsAxis = 40201000;
+constexpr int kZParamDirectionCnsAxisPreset = 40201003;
+constexpr int kZParamDirectionCnsUpAxis = 40201004;
+constexpr int kZParamDirectionCnsUpAxisPreset = 40201005;
+constexpr int kZParamDirectionCnsUpMode = 40201006;
+constexpr int kZParamDirectionCnsUpPoint = 40201007;
+constexpr int kZParamDirectionCnsUpVector = 40201008;
+
+class CZDirectionCns : public CZPairCns {
+public:
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassDirectionCns; }
+    int GetChunkBeginTag() const override { return kZTagDirectionCns; }
+    int GetChunkEndTag() const override { return kZTagDirectionCnsEnd; }
+    int GetParamType(int id) const override;
+    int GetParamLong(int id, int qualifier) override;
+    void SetParamLong(int id, int qualifier, int value) override;
+    void GetParamVct3(int id, int qualifier, CZVector3* value) override;
+    void SetParamVct3(int id, int qualifier, const CZVector3& value) override;
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+
+    void DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* port) override;
+    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    int GetPriority() const override { return m_priority; }
+    int Update() override;
+    bool RecaptureOffsets(int flags, int paramId) override;
+
+    // The axis that points at the target now is captured, or it is +Y.
+    void Attach(CZFullKS* state, CZFullKS* target, CZPoseMixer* mixer, bool captureAxis);
+
+protected:
+    int GetTargetParam() const override { return kZParamKSPosition; }
+    int GetStateParam() const override { return kZParamKSPositionOrientation; }
+
+private:
+    CZVector3* FindVector(int id);
+    bool CaptureAxis();
+
+    int m_priority = kZMixerPriorityOrient;
+    CZVector3 m_axis{1, 0, 0};  // this and the up axis in the object's frame
+    CZVector3 m_upAxis{0, 1, 0};
+    int m_upMode = kZUpNone;
+    CZVector3 m_upPoint;
+    CZVector3 m_upVector{0, 1, 0};
+};

@@ -1,0 +1,90 @@
+#include "animation/dist_cns.h"
+
+#include "core/orientation.h"
+#include "core/param_value.h"
+#include "core/persist_context.h"
+#include "core/status.h"
+#include "render_gl/graph_port.h"
+#include "scene/draw_helpers.h"
+#include "scene/full_ks.h"
+#include "scene/pose_mixer.h"
+
+bool CZDistCns::IsKindOf(int classId) const {
+    return classId == kZClassDistCns || CZPairCns::IsKindOf(classId);
+}
+
+void CZDistCns::Attach(CZFullKS* state, CZFullKS* reference, CZPoseMixer* mixer, bool capture) {
+    CZPairCns::Attach(state, reference, mixer);
+    m_distance = capture ? (state->GetPosition() - reference->GetPosition()).Length() : 1;
+}
+
+// ---- The processor
+
+void CZDistCns::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
+    *entity = m_mixer;
+    *paramId = kZMixPosition;
+}
+
+int CZDistCns::Update() {
+    if (!IsAttached()) return kZNothingToDo;
+    CZVector3 away = m_state->GetPosition() - m_target->GetPosition();
+    if (away.IsNearlyZero(1e-6f))
+        away = m_lastDirection;
+    else
+        m_lastDirection = away;
+    const float length = away.Length();
+    if (length != 0) away *= m_distance / length;
+    m_mixer->AddPosition(m_target->GetPosition() + away, GetWeight());
+    return kZDone;
+}
+
+bool CZDistCns::RecaptureOffsets(int flags, int paramId) {
+    if (!IsAttached() || !m_mixer->MatchParamId(paramId, kZMixPosition)) return false;
+    m_distance = (m_state->GetPosition() - m_target->GetPosition()).Length();
+    return true;
+}
+
+// ---- Parameters and record
+
+int CZDistCns::GetParamType(int id) const {
+    return id == kZParamDistCnsDistance ? int(kZParamTypeFloat) : CZPairCns::GetParamType(id);
+}
+
+float CZDistCns::GetParamFloat(int id, int qualifier) {
+    return id == kZParamDistCnsDistance ? m_distance : CZPairCns::GetParamFloat(id, qualifier);
+}
+
+void CZDistCns::SetParamFloat(int id, int qualifier, float value) {
+    if (id == kZParamDistCnsDistance)
+        SetDistance(value);
+    else
+        CZPairCns::SetParamFloat(id, qualifier, value);
+}
+
+int CZDistCns::WriteData(CZOStream& stream) {
+    int status = CZPairCns::WriteData(stream);
+    if (!ZFailed(status)) status = stream.WriteFloat(m_distance);
+    return ZFailed(status) ? status : m_lastDirection.Write(stream);
+}
+
+int CZDistCns::ReadData(CZIStream& stream) {
+    int status = CZPairCns::ReadData(stream);
+    if (!ZFailed(status)) status = stream.ReadFloat(&m_distance);
+    SetDistance(m_distance);
+    return ZFailed(status) ? status : m_lastDirection.Read(stream);
+}
+
+// ---- The gizmo: a line with two arrow heads that point apart
+
+void CZDistCns::DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* port) {
+    if (!m_state || !m_target) return;
+    SetGizmoColor(port, {kZParamDistCnsDistance});
+    ZDrawLine(port, m_state->GetPosition(), m_target->GetPosition());
+    const CZVector3 way = m_target->GetPosition() - m_state->GetPosition();
+    if (way.IsZero()) return;
+    CZVector3 middle;
+    GetGizmoPosition(&middle);
+    const float size = 0.1f * way.Length();
+    ZDrawArrowHead(port, middle + way * 0.15f, way, size / 2, size);
+    ZDrawArrowHead(port, middle - way * 0.15f, -way, size / 2, size);
+}

@@ -1,0 +1,41 @@
+// Keeps an object at a fixed distance from another one, in the direction in which it lies.
+//
+// Where the two meet, the last direction goes on to count.
+#pragma once
+
+#include "animation/pair_cns.h"
+#include "core/vectors.h"
+#include "scene/full_ks.h"
+
+constexpr int kZParamDistCnsDistance = 40202000;
+
+class CZDistCns : public CZPairCns {
+public:
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassDistCns; }
+    int GetChunkBeginTag() const override { return kZTagDistCns; }
+    int GetChunkEndTag() const override { return kZTagDistCnsEnd; }
+    int GetParamType(int id) const override;
+    float GetParamFloat(int id, int qualifier) override;
+    void SetParamFloat(int id, int qualifier, float value) override;
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+
+    void DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* port) override;
+    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    int Update() override;
+    bool RecaptureOffsets(int flags, int paramId) override;
+
+    // The present distance is captured, or it is 1.
+    void Attach(CZFullKS* state, CZFullKS* reference, CZPoseMixer* mixer, bool capture);
+    float GetDistance() const { return m_distance; }
+    void SetDistance(float distance) { m_distance = distance > 0 ? distance : 0; }
+
+protected:
+    int GetTargetParam() const override { return kZParamKSPosition; }
+    int GetStateParam() const override { return kZParamKSPosition; }
+
+private:
+    float m_distance = 0;
+    CZVector3 m_lastDirection{1, 0, 0};  // of any length
+};

@@ -1,0 +1,268 @@
+// Constraints that keep an object at a distance, turn it towards another, or snap it to a point.
+#include <gtest/gtest.h>
+
+#include "animation/direction_cns.h"
+#include "animation/dist_cns.h"
+#include "animation/snap_to_point_cns.h"
+#include "core/param_value.h"
+#include "entity/camera_options.h"
+#include "entity/clock.h"
+#include "scene/null_object.h"
+#include "support/near.h"
+#include "support/record_fuzzer.h"
+#include "support/recording_port.h"
+#include "support/records.h"
+
+namespace {
+
+CZOrientation Turned(const CZVector3& axis, float angle) {
+    CZOrientation orientation;
+    orientation.SetAxisAngle(axis, angle);
+    return orientation;
+}
+
+class Following : public testing::Test {
+protected:
+    CZFullKS* Add(const CZVector3& position) {
+        auto* object = framework.Make<CZNullObject>();
+        object->SetKSAndUnitBox(framework.Make<CZFullKS>());
+        object->GetKS()->SetPosition(position);
+        return object->GetKS();
+    }
+
+    int Run(CZConstraint* constraint, int priority) {
+        const int status = constraint->Update();
+        framework.GetPoseMixer(state, priority, true)->Update();
+        return status;
+    }
+
+    CZFrameworkStub framework;
+    int world = framework.AddWorld();
+    CZFullKS* state = Add({0, 3, 0});
+    CZFullKS* target = Add({0, 0, 0});
+};
+
+// Writes the record, reads it into a new constraint, and writes that.
+template <class T>
+void ExpectRecordComesBack(CZFrameworkStub& framework, T* constraint) {
+    FileOStream written;
+    ASSERT_EQ(constraint->WriteChunk(written), kZDone);
+    int status = 0;
+    T* copy = ReadCopy<T>(&framework, written, &status);
+    EXPECT_EQ(status, kZDone);
+    FileOStream again;
+    copy->WriteChunk(again);
+    EXPECT_EQ(again.GetHex(), written.GetHex());
+
+    FuzzRecord(written.GetBytes().substr(2),
+               [](const uint8_t* bytes, size_t size) {
+                   CZFrameworkStub scene;
+                   CZIMemoryStream stream;
+                   stream.SetView(bytes, int64_t(size));
+                   stream.SetStreamVersion(&kZWriterVersion);
+                   T* damaged = scene.Make<T>();
+                   damaged->ReadData(stream);
+                   damaged->ReadRefs(stream);
+                   damaged->Update();
+                   damaged->GetSlotPriority(2);
+               },
+               {.rounds = 300});
+}
+
+}  // namespace
+
+TEST_F(Following, KeepsItsDistance) {
+    auto* constraint = framework.Make<CZDistCns>();
+    constraint->Attach(state, target, framework.GetPoseMixer(state, kZMixerPriorityNormal, true), true);
+    EXPECT_EQ(constraint->GetDistance(), 3);
+    constraint->SetDistance(2);
+    Run(constraint, kZMixerPriorityNormal);
+    EXPECT_TRUE(Near(state->GetPosition(), {0, 2, 0}));
+
+    // On the target itself it leaves as it came.
+    state->SetPosition({0, 0, 0});
+    Run(constraint, kZMixerPriorityNormal);
+    EXPECT_TRUE(Near(state->GetPosition(), {0, 2, 0}));
+
+    EXPECT_FALSE(constraint->RecaptureOffsets(2, kZMixOrientation));
+    state->SetPosition({0, 0, 7});
+    EXPECT_TRUE(constraint->RecaptureOffsets(2, kZMixAll));
+    EXPECT_EQ(constraint->GetDistance(), 7);
+    constraint->SetParamFloat(kZParamDistCnsDistance, 0, -5);
+    EXPECT_EQ(constraint->GetParamFloat(kZParamDistCnsDistance, 0), 0);
+}
+
+TEST_F(Following, PointsAtItsTarget) {
+    auto* constraint = framework.Make<CZDirectionCns>();
+    constraint->Attach(state, target, framework.GetPoseMixer(state, kZMixerPriorityOrient, true), false);
+    const auto look = [&](const CZVector3& at) {
+        target->SetPosition(at);
+        return Run(constraint, kZMixerPriorityOrient);
+    };
+    state->SetPosition({0, 0, 0});
+    EXPECT_EQ(look({0, 0, 0}), kZNothingToDo);
+    EXPECT_EQ(look({0, 9, 0}), kZDone);
+    EXPECT_TRUE(state->GetRotation().IsNearIdentity(1e-3f));
+    look({4, 0, 0});
+    EXPECT_TRUE(Near(state->GetRotation().GetYAxis(), {1, 0, 0}));
+
+    // With an up vector it doesn't roll, however it was turned before.
+    state->SetOrientation(Turned({1, 2, 3}, 1));
+    constraint->SetParamLong(kZParamDirectionCnsAxisPreset, 0, 2);
+    constraint->SetParamLong(kZParamDirectionCnsUpMode, 0, 9);
+    EXPECT_EQ(constraint->GetParamLong(kZParamDirectionCnsUpMode, 0), kZUpAlongVector);
+    look({1, 0, 1});
+    EXPECT_TRUE(Near(state->GetRotation().GetZAxis(), {std::sqrt(0.5f), 0, std::sqrt(0.5f)}));
+    EXPECT_TRUE(Near(state->GetRotation().GetYAxis(), {0, 1, 0}));
+    look({0, 5, 0});  // along the up vector: the shortest way counts
+    EXPECT_TRUE(Near(state->GetRotation().GetZAxis(), {0, 1, 0}));
+    constraint->SetParamLong(kZParamDirectionCnsUpMode, 0, kZUpTowardPoint);
+    constraint->SetParamVct3(kZParamDirectionCnsUpPoint, 0, {0, 0, 8});
+    look({1, 0, 0});
+    EXPECT_TRUE(Near(state->GetRotation().GetYAxis(), {0, 0, 1}));
+
+    // Turned by hand, it takes the axis that points there then.
+    state->SetOrientation(Turned({0, 0, 1}, kZPi / 2));
+    EXPECT_TRUE(constraint->RecaptureOffsets(2, kZMixOrientation));
+    CZVector3 axis;
+    constraint->GetParamVct3(kZParamDirectionCnsAxis, 0, &axis);
+    EXPECT_TRUE(Near(axis, {0, -1, 0}));
+    constraint->SetParamVct3(kZParamDirectionCnsAxis, 0, {0, 0, 0});
+    constraint->GetParamVct3(kZParamDirectionCnsAxis, kZWorldCoordinates, &axis);
+    EXPECT_TRUE(Near(axis, {1, 0, 0}));
+}
+
+TEST_F(Following, ReadsOldDirections) {
+    const struct {
+        CZStreamVersion version;
+        int priority;
+    } cases[] = {{{1, 5, 106, 0}, 5000}, {{1, 5, 123, 0}, 6000}};
+    for (const auto& test : cases) {
+        FileOStream record;
+        record.SetStreamVersion(&test.version);
+        framework.Make<CZDistCns>()->CZMixableProcessor::WriteData(record);
+        record.WriteFloat(7);
+        record.WriteByte(7);
+        CZVector3(0, 0, 1).Write(record);
+        if (test.priority == 6000) record.WriteInt(6000);
+        auto* constraint = framework.Make<CZDirectionCns>();
+        EXPECT_EQ(ReadDataOf(constraint, record.GetBytes(), test.version), kZDone);
+        EXPECT_EQ(constraint->GetPriority(), test.priority);
+        EXPECT_EQ(constraint->GetParamLong(kZParamDirectionCnsAxisPreset, 0), 2);
+    }
+    EXPECT_EQ(framework.Make<CZDirectionCns>()->GetPriority(), 6000);
+}
+
+TEST_F(Following, SnapsToTheNearestPoint) {
+    framework.clock = framework.Make<CZClock>();
+    CZFullKS* far = Add({10, 0, 0});
+    auto* constraint = framework.Make<CZSnapToPointCns>();
+    constraint->Attach(state, framework.GetPoseMixer(state, kZMixerPriorityNormal, true));
+    const auto run = [&](float time) {
+        framework.clock->SetTime(time);
+        return Run(constraint, kZMixerPriorityNormal);
+    };
+    EXPECT_EQ(run(0), kZNothingToDo);
+    constraint->AddTarget(far, {0, 1, 0});
+    constraint->AddTarget(target, {0, 1, 0}, ZQuatFromAxisAngle(0, 0, 1, kZPi / 2));
+    constraint->SetPoint({1, 0, 0});
+    constraint->SetParamFloat(kZParamSnapCnsBlendTime, 0, 1);
+    constraint->OnActivated();
+    state->SetPosition({0, 3, 0});
+
+    // The first update chooses; then the object eases in, turning about its point.
+    run(1);
+    EXPECT_EQ(constraint->GetCurrentIndex(), 1);
+    EXPECT_TRUE(Near(state->GetPosition(), {0, 3, 0}));
+    run(1);
+    EXPECT_TRUE(Near(state->GetPosition(), {0, 3, 0}));
+    run(1.5f);
+    CZVector3 point;
+    state->TransformPoint({1, 0, 0}, &point);
+    EXPECT_TRUE(Near(point, {0.5f, 2, 0}, 1e-3f));
+    EXPECT_TRUE(state->GetRotation().IsNear(Turned({0, 0, 1}, kZPi / 4), 1e-2f));
+    run(2);
+    state->TransformPoint({1, 0, 0}, &point);
+    EXPECT_TRUE(Near(point, {0, 1, 0}, 1e-4f));
+    EXPECT_TRUE(state->GetRotation().IsNear(Turned({0, 0, 1}, kZPi / 2), 1e-2f));
+
+    // It keeps its choice, unless the user has taken hold of the object. Without a blend time it jumps.
+    constraint->SetParamFloat(kZParamSnapCnsBlendTime, 0, -1);
+    state->SetPosition({9, 1, 0});
+    run(2);
+    EXPECT_EQ(constraint->GetCurrentIndex(), 1);
+    constraint->ResetState();
+    state->SetPosition({9, 1, 0});
+    run(2);
+    EXPECT_EQ(constraint->GetCurrentIndex(), 0);
+    state->TransformPoint({1, 0, 0}, &point);
+    EXPECT_TRUE(Near(point, {10, 1, 0}, 1e-4f));
+
+    // The choice stays the same point when others go.
+    constraint->AddTarget(target);
+    constraint->RemoveTarget(1);
+    EXPECT_EQ(constraint->GetCurrentIndex(), 0);
+    EXPECT_GE(constraint->FindTarget(target), 0);
+    constraint->RemoveTarget(0);
+    EXPECT_EQ(constraint->GetCurrentIndex(), -1);
+    EXPECT_EQ(far->GetInputUsers().GetCount(), 0);
+    EXPECT_EQ(target->GetInputUsers().GetCount(), 1);
+}
+
+TEST_F(Following, AnswersEachSnapPoint) {
+    auto* constraint = framework.Make<CZSnapToPointCns>();
+    constraint->Attach(state, framework.GetPoseMixer(state, kZMixerPriorityNormal, true));
+    target->SetPosition({1, 0, 0});
+    target->SetOrientation(Turned({0, 0, 1}, kZPi / 2));
+    constraint->AddTarget(target, {1, 0, 0});
+    constraint->AddTarget(target, {2, 0, 0});
+    EXPECT_EQ(constraint->GetParamElementCount(kZParamSnapCnsTargetPoints), 2);
+
+    CZVector3 point;
+    constraint->GetParamVct3At(kZParamSnapCnsTargetPoints, 1, kZWorldCoordinates, &point);
+    EXPECT_TRUE(Near(point, {1, 2, 0}));
+    constraint->SetParamVct3At(kZParamSnapCnsTargetPoints, 1, kZWorldCoordinates, {1, 5, 0});
+    constraint->GetParamPivotAt(kZParamSnapCnsTargetOrientations, 1, 0, &point);
+    EXPECT_TRUE(Near(point, {5, 0, 0}));
+    CZOrientation orientation;
+    constraint->GetParamOriAt(kZParamSnapCnsTargetOrientations, 1, kZWorldCoordinates, &orientation);
+    EXPECT_TRUE(orientation.IsNear(target->GetRotation(), 1e-3f));
+    constraint->SetParamOriAt(kZParamSnapCnsTargetOrientations, 1, kZWorldCoordinates, orientation);
+    constraint->GetParamOriAt(kZParamSnapCnsTargetOrientations, 1, 0, &orientation);
+    EXPECT_TRUE(orientation.IsNearIdentity(1e-3f));
+
+    constraint->SelectParam(kZParamSnapCnsTargetPoints, 1);
+    EXPECT_TRUE(constraint->HasSelectedParams());
+    EXPECT_FALSE(constraint->IsParamSelected(kZParamSnapCnsTargetPoints, 0));
+    EXPECT_TRUE(constraint->IsParamSelected(kZParamSnapCnsTargetPoints, 1));
+    constraint->UnselectParam(kZParamSnapCnsTargetPoints, 1);
+    EXPECT_FALSE(constraint->HasSelectedParams());
+}
+
+TEST_F(Following, RecordsComeBackAndGizmosAreDrawn) {
+    CZPoseMixer* mixer = framework.GetPoseMixer(state, kZMixerPriorityNormal, true);
+    int address = 1;
+    for (CZEntity* entity :
+         {static_cast<CZEntity*>(state), static_cast<CZEntity*>(target), static_cast<CZEntity*>(mixer)})
+        framework.AssignAddress(entity, address++);
+    auto* distance = framework.Make<CZDistCns>();
+    distance->Attach(state, target, mixer, true);
+    ExpectRecordComesBack(framework, distance);
+    auto* direction = framework.Make<CZDirectionCns>();
+    direction->Attach(state, target, mixer, true);
+    ExpectRecordComesBack(framework, direction);
+    auto* snap = framework.Make<CZSnapToPointCns>();
+    snap->Attach(state, mixer);
+    snap->AddTarget(target, {1, 2, 3}, ZQuatFromAxisAngle(0, 1, 0, 1));
+    snap->AddTarget(target);
+    ExpectRecordComesBack(framework, snap);
+
+    for (CZConstraint* constraint :
+         {static_cast<CZConstraint*>(distance), static_cast<CZConstraint*>(direction),
+          static_cast<CZConstraint*>(snap)}) {
+        CZRecordingPort port;
+        constraint->DrawGizmo(CZCameraOptions(), &port);
+        EXPECT_GE(port.primitives.size(), 3u);
+        EXPECT_EQ(port.GetMatrixDepth(), 1);
+    }
+}
