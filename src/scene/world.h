@@ -6,6 +6,7 @@
 // change as parameters.
 #pragma once
 
+#include "entity/param_table.h"
 #include "scene/composite_object.h"
 #include "scene/world_settings.h"
 
@@ -33,8 +34,9 @@ constexpr int kZParamWorldSkyIntensity = 30003509;
 
 constexpr float kZMinLengthTolerance = 0.0001f;
 
-class CZWorld : public CZCompositeObject {
+class CZWorld : public CZTabledParams<CZWorld, CZCompositeObject> {
 public:
+    static const CZParamRow* FindParam(int id);
     CZWorld();
     bool IsKindOf(int classId) const override;
     int GetTypeId() const override { return kZClassWorld; }
@@ -42,16 +44,6 @@ public:
     bool HasName() const override { return false; }
     int GetChunkBeginTag() const override { return kZTagWorld; }
     int GetChunkEndTag() const override { return kZTagWorldEnd; }
-    int GetParamType(int id) const override;
-    bool IsParamSettable(int id) const override;
-    bool GetParamBool(int id) override;
-    void SetParamBool(int id, bool value) override;
-    int GetParamLong(int id, int qualifier) override;
-    void SetParamLong(int id, int qualifier, int value) override;
-    float GetParamFloat(int id, int qualifier) override;
-    void SetParamFloat(int id, int qualifier, float value) override;
-    void GetParamColor(int id, int qualifier, CZColor* value) override;
-    void SetParamColor(int id, int qualifier, const CZColor& value) override;
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
 

@@ -3,367 +3,217 @@
 #include <algorithm>
 #include <climits>
 
-#include "core/param_value.h"
 #include "core/sample_count.h"
 #include "core/scalar.h"
+#include "entity/param_table.h"
 #include "entity/universe_mgr.h"
 #include "scene/world.h"
 
 namespace {
 
-// A setting: where it stands, what it may be, and the counter that moves when it changes.
+constexpr int kNoLimit = INT_MAX;
+
+// The record in which a setting stands.
 template <class T>
-struct CZSetting {
-    T* value = nullptr;
-    uint32_t* changeCount = nullptr;
-    T low{};
-    T high{};
-};
+T& GetRecord(CZWorld& world) {
+    if constexpr (std::is_same_v<T, CZRTRenderSettings>)
+        return world.GetRenderSettings();
+    else if constexpr (std::is_same_v<T, CZRTLightTracingSettings>)
+        return world.GetLightTracingSettings();
+    else if constexpr (std::is_same_v<T, CZRTSamplingSettings>)
+        return world.GetSamplingSettings();
+    else if constexpr (std::is_same_v<T, CZRTToneMapSettings>)
+        return world.GetToneMapSettings();
+    else
+        return world.GetEnvironmentSettings();
+}
+template <auto value>
+using RecordOf = typename param_table::Owner<std::remove_const_t<decltype(value)>>::Type;
 
-template <class T>
-void Store(const CZSetting<T>& setting, const T& value) {
-    if (*setting.value == value) return;
-    *setting.value = value;
-    if (setting.changeCount) ++*setting.changeCount;
+template <auto value>
+const auto& Get(CZWorld& world) {
+    return GetRecord<RecordOf<value>>(world).*value;
 }
 
-CZSetting<bool> FindFlag(CZWorld& world, int id) {
-    CZRTRenderSettings& render = world.GetRenderSettings();
-    CZRTLightTracingSettings& light = world.GetLightTracingSettings();
-    CZRTSamplingSettings& sampling = world.GetSamplingSettings();
-    CZRTToneMapSettings& tone = world.GetToneMapSettings();
-    CZRTEnvironmentSettings& environment = world.GetEnvironmentSettings();
-    switch (id) {
-        case 30003103:
-            return {&render.m_antiAliasingShadows, &render.m_changeCount};
-        case 30003104:
-            return {&render.m_showUnfinished, &render.m_secondChangeCount};
-        case 30003105:
-            return {&render.m_showProgressBar, &render.m_secondChangeCount};
-        case 30003111:
-            return {&render.m_objectLighting, &render.m_secondChangeCount};
-        case 30003112:
-            return {&render.m_shadowTests, &render.m_changeCount};
-        case 30003115:
-            return {&render.m_panoramic, &render.m_changeCount};
-        case 30003116:
-            return {&render.m_smartUpdate, &render.m_secondChangeCount};
-        case 30003117:
-            return {&render.m_legacyMode, &render.m_secondChangeCount};
-        case 30003201:
-            return {&light.m_enabled, &light.m_changeCount};
-        case 30003301:
-            return {&sampling.m_multiPass, &sampling.m_changeCount};
-        case 30003303:
-            return {&sampling.m_filter, &sampling.m_changeCount};
-        case 30003304:
-            return {&sampling.m_rotation, &sampling.m_changeCount};
-        case 30003311:
-            return {&sampling.m_twoLuminanceLayers, &sampling.m_changeCount};
-        case 30003315:
-            return {&sampling.m_pageOption, &sampling.m_changeCount};
-        case 30003408:
-            return {&tone.m_locked, &tone.m_changeCount};
-        case kZParamWorldEnvironment:
-            return {&environment.m_enabled, &environment.m_changeCount};
-        default:
-            return {};
-    }
+bool AreEqual(const auto& a, const auto& b) {
+    return a == b;
+}
+bool AreEqual(const CZColor& a, const CZColor& b) {
+    return a.Equals(b);
 }
 
-CZSetting<uint32_t> FindCount(CZWorld& world, int id) {
-    constexpr uint32_t kNoLimit = INT_MAX;
-    CZRTRenderSettings& render = world.GetRenderSettings();
-    CZRTLightTracingSettings& light = world.GetLightTracingSettings();
-    CZRTSamplingSettings& sampling = world.GetSamplingSettings();
-    CZRTToneMapSettings& tone = world.GetToneMapSettings();
-    switch (id) {
-        case 30003101:
-            return {&render.m_transmissionDepth, &render.m_changeCount, 0, 10};
-        case 30003102:
-            return {&render.m_reflectionDepth, &render.m_changeCount, 0, 10};
-        case 30003107:
-            return {&render.m_stepTime, &render.m_secondChangeCount, 50, kNoLimit};
-        case kZParamWorldAntiAliasing:
-            return {&render.m_antiAliasingMode, &render.m_changeCount, 1, 3};
-        case kZParamWorldSamples:
-            return {&render.m_samplesPerPixel, &render.m_changeCount, 0, kNoLimit};
-        case 30003202:
-            return {&light.m_lightPaths, &light.m_changeCount, 1000, kNoLimit};
-        case 30003203:
-            return {&light.m_bounces, &light.m_changeCount, 1, kNoLimit};
-        case 30003302:
-            return {&sampling.m_rounds, &sampling.m_changeCount, 1, 1000};
-        case 30003305:
-            return {&sampling.m_lightSamples, &sampling.m_changeCount, 0, 1000};
-        case 30003307:
-            return {&sampling.m_occlusionSamples, &sampling.m_changeCount, 0, 250};
-        case 30003308:
-            return {&sampling.m_occlusionSetting, &sampling.m_changeCount, 1, 250};
-        case 30003310:
-            return {&sampling.m_reflectionSamples, &sampling.m_changeCount, 0, 500};
-        case 30003312:
-            return {&sampling.m_blendRounds, &sampling.m_changeCount, 0, 1000};
-        case kZParamWorldToneMapper:
-            return {&tone.m_operator, &tone.m_changeCount, 0, 3};
-        default:
-            return {};
-    }
+// Answers whether the value changed, and counts it then.
+template <auto value, auto changeCount = &RecordOf<value>::m_changeCount, class T>
+bool Store(CZWorld& world, const T& given) {
+    auto& record = GetRecord<RecordOf<value>>(world);
+    if (AreEqual(record.*value, given)) return false;
+    record.*value = given;
+    ++(record.*changeCount);
+    return true;
 }
 
-CZSetting<float> FindFloat(CZWorld& world, int id) {
-    constexpr float kNoLimit = FLT_MAX;
-    CZRTRenderSettings& render = world.GetRenderSettings();
-    CZRTLightTracingSettings& light = world.GetLightTracingSettings();
-    CZRTSamplingSettings& sampling = world.GetSamplingSettings();
-    CZRTToneMapSettings& tone = world.GetToneMapSettings();
-    CZRTEnvironmentSettings& environment = world.GetEnvironmentSettings();
-    switch (id) {
-        case 30003110:
-            return {&render.m_antiAliasingThreshold, &render.m_changeCount, 0, 1};
-        case 30003113:
-            return {&render.m_brightShare, &render.m_changeCount, 0, 1};
-        case 30003114:
-            return {&render.m_renderDistance, &render.m_changeCount, 0, kNoLimit};
-        case 30003204:
-            return {&light.m_resolution, &light.m_changeCount, 0, 1};
-        case 30003205:
-            return {&light.m_colorShare, &light.m_changeCount, 0, 1};
-        case 30003206:
-            return {&light.m_brightness, &light.m_changeCount, 0, kNoLimit};
-        case 30003306:
-            return {&sampling.m_defaultLightSize, &sampling.m_changeCount, 0, kNoLimit};
-        case 30003309:
-            return {&sampling.m_occlusionDistance, &sampling.m_changeCount, 0.1f, kNoLimit};
-        case 30003313:
-            return {&sampling.m_occlusionStrength, &sampling.m_changeCount, 0, 1};
-        case 30003314:
-            return {&sampling.m_scale, &sampling.m_changeCount, 0.25f, 5};
-        case 30003402:
-            return {&tone.m_exposure, &tone.m_changeCount, -8, 8};
-        case 30003403:
-            return {&tone.m_contrast, &tone.m_changeCount, 0, 1};
-        case 30003404:
-            return {&tone.m_lightAdaptation, &tone.m_changeCount, 0, 1};
-        case 30003405:
-            return {&tone.m_chromaticAdaptation, &tone.m_changeCount, 0, 1};
-        case 30003406:
-            return {&tone.m_lowThreshold, &tone.m_changeCount, 0, 1};
-        case 30003407:
-            return {&tone.m_highThreshold, &tone.m_changeCount, 0, 1};
-        case 30003409:
-            return {&tone.m_toeStrength, &tone.m_changeCount, 0, 1};
-        case 30003410:
-            return {&tone.m_toeEnd, &tone.m_changeCount, 0, 1};
-        case kZParamWorldSunIntensity:
-            return {&environment.m_sunIntensity, &environment.m_changeCount, 0, kNoLimit};
-        case 30003504:
-            return {&environment.m_sunSize, &environment.m_changeCount, 0, kNoLimit};
-        case 30003505:
-            return {&environment.m_sunAzimuth, &environment.m_changeCount, -180, 180};
-        case 30003506:
-            return {&environment.m_sunElevation, &environment.m_changeCount, 0, 90};
-        case kZParamWorldSkyIntensity:
-            return {&environment.m_skyIntensity, &environment.m_changeCount, 0, kNoLimit};
-        default:
-            return {};
-    }
+// A setting that is kept within limits.
+template <auto value, auto low = 0, auto high = kNoLimit, auto changeCount = &RecordOf<value>::m_changeCount>
+constexpr CZParamRow Setting(int id) {
+    constexpr auto set = [](CZWorld& world, const auto& given) {
+        using T = std::remove_cvref_t<decltype(Get<value>(world))>;
+        if constexpr (std::is_same_v<T, uint32_t>)
+            Store<value, changeCount>(world, uint32_t(std::clamp(int(given), int(low), int(high))));
+        else if constexpr (std::is_same_v<T, float>)
+            Store<value, changeCount>(world, ZLimit(given, low, high == kNoLimit ? FLT_MAX : float(high)));
+        else
+            Store<value, changeCount>(world, given);
+    };
+    return ZParam<&Get<value>, set>(id);
 }
 
-CZSetting<CZColor> FindColor(CZWorld& world, int id) {
-    CZRTEnvironmentSettings& environment = world.GetEnvironmentSettings();
-    switch (id) {
-        case 30003502:
-            return {&environment.m_sunColor, &environment.m_changeCount};
-        case 30003507:
-            return {&environment.m_skyColor, &environment.m_changeCount};
-        case 30003508:
-            return {&environment.m_horizonColor, &environment.m_changeCount};
-        case 30003510:
-            return {&environment.m_groundColor, &environment.m_changeCount};
-        default:
-            return {};
-    }
+// One that changes how the picture is made or shown, but not what is traced.
+template <auto value, auto low = 0, auto high = kNoLimit>
+constexpr CZParamRow Display(int id) {
+    return Setting<value, low, high, &CZRTRenderSettings::m_secondChangeCount>(id);
+}
+
+// A code, which is taken as it is or not at all.
+template <auto value, int low, int high>
+constexpr CZParamRow Code(int id) {
+    constexpr auto set = [](CZWorld& world, int given) {
+        if (given >= low && given <= high) Store<value>(world, uint32_t(given));
+    };
+    return ZParam<&Get<value>, set>(id);
+}
+
+// Light that goes out, or comes on, is the framework's business too.
+template <auto value>
+constexpr CZParamRow Source(int id) {
+    constexpr auto set = [](CZWorld& world, auto given) {
+        if constexpr (std::is_same_v<decltype(given), float>) given = ZLimit(given, 0, FLT_MAX);
+        const auto old = Get<value>(world);
+        const bool mattered = world.GetEnvironmentSettings().m_enabled;
+        if (!Store<value>(world, given)) return;
+        const bool matters = world.GetEnvironmentSettings().m_enabled;
+        if ((mattered || matters) && !old != !given) world.ApplyEmitterLighting();
+    };
+    return ZParam<&Get<value>, set>(id);
 }
 
 // The view modes that pages know, and those of the renderer.
 constexpr int kModeOfPage[] = {2, 3, 1, 1, 0, 5, 7, 7, 8};
 constexpr int kPageOfMode[] = {4, 3, 0, 1, 3, 5, 7, 7, 8};
 
+int GetViewMode(CZWorld& world) {
+    const uint32_t mode = world.GetRenderSettings().m_viewMode;
+    return mode < std::size(kPageOfMode) ? kPageOfMode[mode] : 0;
+}
+void SetViewMode(CZWorld& world, int mode) {
+    world.GetRenderSettings().SetMode(uint32_t(kModeOfPage[std::clamp(mode, 0, 8)]));
+}
+
+void SetSamples(CZWorld& world, int count) {
+    Store<&CZRTRenderSettings::m_samplesPerPixel>(world,
+                                                  uint32_t(ZRTQuantizeSampleCount(std::max(count, 0))));
+}
+
+int GetViewportSide(CZWorld& world, bool wantsHeight) {
+    int width = 0, height = 0;
+    if (world.GetFramework()) world.GetFramework()->GetViewportSize(&width, &height);
+    return wantsHeight ? height : width;
+}
+int GetViewportWidth(CZWorld& world) {
+    return GetViewportSide(world, false);
+}
+int GetViewportHeight(CZWorld& world) {
+    return GetViewportSide(world, true);
+}
+float GetFrameRate(CZWorld& world) {
+    return world.GetFramework() ? world.GetFramework()->GetFrameRate() : 0;
+}
+float GetCameraFactor(CZWorld& world) {
+    return world.GetFramework() ? world.GetFramework()->GetActiveCameraFactor() : 0;
+}
+
 }  // namespace
 
-int CZWorld::GetParamType(int id) const {
-    switch (id) {
-        case kZParamWorldViewportWidth:
-        case kZParamWorldViewportHeight:
-        case kZParamWorldOrientationMode:
-        case kZParamWorldViewMode:
-            return kZParamTypeLong;
-        case kZParamWorldFrameRate:
-        case kZParamWorldLengthTolerance:
-        case kZParamWorldCameraFactor:
-        case kZParamWorldTextureScale:
-        case kZParamWorldSceneRadius:
-        case kZParamWorldMergeTolerance:
-            return kZParamTypeFloat;
-        default:
-            break;
-    }
-    CZWorld& world = const_cast<CZWorld&>(*this);  // to look a setting up, not to change it
-    if (FindFlag(world, id).value) return kZParamTypeBool;
-    if (FindCount(world, id).value) return kZParamTypeLong;
-    if (FindFloat(world, id).value) return kZParamTypeFloat;
-    if (FindColor(world, id).value) return kZParamTypeColor;
-    return CZCompositeObject::GetParamType(id);
-}
+const CZParamRow* CZWorld::FindParam(int id) {
+    constexpr auto setLengthTolerance = [](CZWorld& world, float value) {
+        world.m_lengthTolerance = ZLimit(value, kZMinLengthTolerance, FLT_MAX);
+    };
+    constexpr auto setMergeTolerance = [](CZWorld& world, float value) {
+        world.m_mergeTolerance = ZLimit(value, -0.01f, 1);
+    };
+    constexpr auto setOrientationMode = [](CZWorld& world, int value) {
+        world.m_orientationMode = std::clamp(value, 0, 5);
+    };
+    static constexpr CZParamRow kRows[] = {
+        ZParam<GetViewportWidth>(kZParamWorldViewportWidth).NotSettable(),
+        ZParam<GetViewportHeight>(kZParamWorldViewportHeight).NotSettable(),
+        ZParam<GetFrameRate>(kZParamWorldFrameRate).NotSettable(),
+        ZParam<&CZWorld::m_lengthTolerance, setLengthTolerance>(kZParamWorldLengthTolerance),
+        ZParam<GetCameraFactor>(kZParamWorldCameraFactor).NotSettable(),
+        ZParam<&CZWorld::m_textureScale>(kZParamWorldTextureScale),
+        ZParam<&CZWorld::m_sceneRadius>(kZParamWorldSceneRadius),
+        ZParam<&CZWorld::m_orientationMode, setOrientationMode>(kZParamWorldOrientationMode),
+        ZParam<&CZWorld::m_mergeTolerance, setMergeTolerance>(kZParamWorldMergeTolerance),
 
-bool CZWorld::IsParamSettable(int id) const {
-    switch (id) {
-        case kZParamWorldViewportWidth:
-        case kZParamWorldViewportHeight:
-        case kZParamWorldFrameRate:
-        case kZParamWorldCameraFactor:
-            return false;
-        default:
-            return CZCompositeObject::IsParamSettable(id);
-    }
-}
-
-bool CZWorld::GetParamBool(int id) {
-    const CZSetting<bool> flag = FindFlag(*this, id);
-    return flag.value ? *flag.value : CZCompositeObject::GetParamBool(id);
-}
-
-void CZWorld::SetParamBool(int id, bool value) {
-    const CZSetting<bool> flag = FindFlag(*this, id);
-    if (!flag.value) {
-        CZCompositeObject::SetParamBool(id, value);
-        return;
-    }
-    const bool changes = *flag.value != value;
-    Store(flag, value);
-    if (changes && id == kZParamWorldEnvironment) ApplyEmitterLighting();
-}
-
-int CZWorld::GetParamLong(int id, int qualifier) {
-    switch (id) {
-        case kZParamWorldViewportWidth:
-        case kZParamWorldViewportHeight: {
-            int width = 0, height = 0;
-            if (GetFramework()) GetFramework()->GetViewportSize(&width, &height);
-            return id == kZParamWorldViewportWidth ? width : height;
-        }
-        case kZParamWorldOrientationMode:
-            return m_orientationMode;
-        case kZParamWorldViewMode: {
-            const uint32_t mode = m_renderSettings.m_viewMode;
-            return mode < std::size(kPageOfMode) ? kPageOfMode[mode] : 0;
-        }
-        default:
-            break;
-    }
-    const CZSetting<uint32_t> count = FindCount(*this, id);
-    return count.value ? int(*count.value) : CZCompositeObject::GetParamLong(id, qualifier);
-}
-
-void CZWorld::SetParamLong(int id, int qualifier, int value) {
-    switch (id) {
-        case kZParamWorldViewportWidth:
-        case kZParamWorldViewportHeight:
-            return;
-        case kZParamWorldOrientationMode:
-            m_orientationMode = std::clamp(value, 0, 5);
-            return;
-        case kZParamWorldViewMode:
-            m_renderSettings.SetMode(uint32_t(kModeOfPage[std::clamp(value, 0, 8)]));
-            return;
-        default:
-            break;
-    }
-    const CZSetting<uint32_t> count = FindCount(*this, id);
-    if (!count.value) {
-        CZCompositeObject::SetParamLong(id, qualifier, value);
-        return;
-    }
-
-    // Codes are taken as they are or not at all, numbers are brought into their range.
-    uint32_t stored = uint32_t(std::max(value, 0));
-    const bool isCode = id == kZParamWorldAntiAliasing || id == kZParamWorldToneMapper;
-    if (isCode && (value < int(count.low) || value > int(count.high))) return;
-    if (id == kZParamWorldSamples) stored = uint32_t(ZRTQuantizeSampleCount(int(stored)));
-    Store(count, std::clamp(stored, count.low, count.high));
-}
-
-float CZWorld::GetParamFloat(int id, int qualifier) {
-    switch (id) {
-        case kZParamWorldFrameRate:
-            return GetFramework() ? GetFramework()->GetFrameRate() : 0;
-        case kZParamWorldCameraFactor:
-            return GetFramework() ? GetFramework()->GetActiveCameraFactor() : 0;
-        case kZParamWorldLengthTolerance:
-            return m_lengthTolerance;
-        case kZParamWorldTextureScale:
-            return m_textureScale;
-        case kZParamWorldSceneRadius:
-            return m_sceneRadius;
-        case kZParamWorldMergeTolerance:
-            return m_mergeTolerance;
-        default:
-            break;
-    }
-    const CZSetting<float> setting = FindFloat(*this, id);
-    return setting.value ? *setting.value : CZCompositeObject::GetParamFloat(id, qualifier);
-}
-
-void CZWorld::SetParamFloat(int id, int qualifier, float value) {
-    switch (id) {
-        case kZParamWorldFrameRate:
-        case kZParamWorldCameraFactor:
-            return;
-        case kZParamWorldLengthTolerance:
-            m_lengthTolerance = ZLimit(value, kZMinLengthTolerance, FLT_MAX);
-            return;
-        case kZParamWorldTextureScale:
-            m_textureScale = value;
-            return;
-        case kZParamWorldSceneRadius:
-            m_sceneRadius = value;
-            return;
-        case kZParamWorldMergeTolerance:
-            m_mergeTolerance = ZLimit(value, -0.01f, 1);
-            return;
-        default:
-            break;
-    }
-    const CZSetting<float> setting = FindFloat(*this, id);
-    if (!setting.value) {
-        CZCompositeObject::SetParamFloat(id, qualifier, value);
-        return;
-    }
-    const float old = *setting.value, stored = ZLimit(value, setting.low, setting.high);
-    Store(setting, stored);
-
-    // Light that goes out, or comes on, is the framework's business too.
-    const bool isSource = id == kZParamWorldSunIntensity || id == kZParamWorldSkyIntensity;
-    if (isSource && m_environmentSettings.m_enabled && (old == 0) != (stored == 0)) ApplyEmitterLighting();
-}
-
-void CZWorld::GetParamColor(int id, int qualifier, CZColor* value) {
-    const CZSetting<CZColor> setting = FindColor(*this, id);
-    if (setting.value)
-        *value = *setting.value;
-    else
-        CZCompositeObject::GetParamColor(id, qualifier, value);
-}
-
-void CZWorld::SetParamColor(int id, int qualifier, const CZColor& value) {
-    const CZSetting<CZColor> setting = FindColor(*this, id);
-    if (!setting.value)
-        CZCompositeObject::SetParamColor(id, qualifier, value);
-    else if (!setting.value->Equals(value)) {
-        *setting.value = value;
-        ++*setting.changeCount;
-    }
+        Setting<&CZRTRenderSettings::m_transmissionDepth, 0, 10>(30003101),
+        Setting<&CZRTRenderSettings::m_reflectionDepth, 0, 10>(30003102),
+        Setting<&CZRTRenderSettings::m_antiAliasingShadows>(30003103),
+        Display<&CZRTRenderSettings::m_showUnfinished>(30003104),
+        Display<&CZRTRenderSettings::m_showProgressBar>(30003105),
+        ZParam<GetViewMode, SetViewMode>(kZParamWorldViewMode),
+        Display<&CZRTRenderSettings::m_stepTime, 50, kNoLimit>(30003107),
+        Code<&CZRTRenderSettings::m_antiAliasingMode, 1, 3>(kZParamWorldAntiAliasing),
+        ZParam<Get<&CZRTRenderSettings::m_samplesPerPixel>, SetSamples>(kZParamWorldSamples),
+        Setting<&CZRTRenderSettings::m_antiAliasingThreshold, 0, 1>(30003110),
+        Display<&CZRTRenderSettings::m_objectLighting>(30003111),
+        Setting<&CZRTRenderSettings::m_shadowTests>(30003112),
+        Setting<&CZRTRenderSettings::m_brightShare, 0, 1>(30003113),
+        Setting<&CZRTRenderSettings::m_renderDistance, 0, kNoLimit>(30003114),
+        Setting<&CZRTRenderSettings::m_panoramic>(30003115),
+        Display<&CZRTRenderSettings::m_smartUpdate>(30003116),
+        Display<&CZRTRenderSettings::m_legacyMode>(30003117),
+        Setting<&CZRTLightTracingSettings::m_enabled>(30003201),
+        Setting<&CZRTLightTracingSettings::m_lightPaths, 1000, kNoLimit>(30003202),
+        Setting<&CZRTLightTracingSettings::m_bounces, 1, kNoLimit>(30003203),
+        Setting<&CZRTLightTracingSettings::m_resolution, 0, 1>(30003204),
+        Setting<&CZRTLightTracingSettings::m_colorShare, 0, 1>(30003205),
+        Setting<&CZRTLightTracingSettings::m_brightness, 0, kNoLimit>(30003206),
+        Setting<&CZRTSamplingSettings::m_multiPass>(30003301),
+        Setting<&CZRTSamplingSettings::m_rounds, 1, 1000>(30003302),
+        Setting<&CZRTSamplingSettings::m_filter>(30003303),
+        Setting<&CZRTSamplingSettings::m_rotation>(30003304),
+        Setting<&CZRTSamplingSettings::m_lightSamples, 0, 1000>(30003305),
+        Setting<&CZRTSamplingSettings::m_defaultLightSize, 0, kNoLimit>(30003306),
+        Setting<&CZRTSamplingSettings::m_occlusionSamples, 0, 250>(30003307),
+        Setting<&CZRTSamplingSettings::m_occlusionSetting, 1, 250>(30003308),
+        Setting<&CZRTSamplingSettings::m_occlusionDistance, 0.1f, kNoLimit>(30003309),
+        Setting<&CZRTSamplingSettings::m_reflectionSamples, 0, 500>(30003310),
+        Setting<&CZRTSamplingSettings::m_twoLuminanceLayers>(30003311),
+        Setting<&CZRTSamplingSettings::m_blendRounds, 0, 1000>(30003312),
+        Setting<&CZRTSamplingSettings::m_occlusionStrength, 0, 1>(30003313),
+        Setting<&CZRTSamplingSettings::m_scale, 0.25f, 5>(30003314),
+        Setting<&CZRTSamplingSettings::m_pageOption>(30003315),
+        Code<&CZRTToneMapSettings::m_operator, 0, 3>(kZParamWorldToneMapper),
+        Setting<&CZRTToneMapSettings::m_exposure, -8, 8>(30003402),
+        Setting<&CZRTToneMapSettings::m_contrast, 0, 1>(30003403),
+        Setting<&CZRTToneMapSettings::m_lightAdaptation, 0, 1>(30003404),
+        Setting<&CZRTToneMapSettings::m_chromaticAdaptation, 0, 1>(30003405),
+        Setting<&CZRTToneMapSettings::m_lowThreshold, 0, 1>(30003406),
+        Setting<&CZRTToneMapSettings::m_highThreshold, 0, 1>(30003407),
+        Setting<&CZRTToneMapSettings::m_locked>(30003408),
+        Setting<&CZRTToneMapSettings::m_toeStrength, 0, 1>(30003409),
+        Setting<&CZRTToneMapSettings::m_toeEnd, 0, 1>(30003410),
+        Source<&CZRTEnvironmentSettings::m_enabled>(kZParamWorldEnvironment),
+        Setting<&CZRTEnvironmentSettings::m_sunColor>(30003502),
+        Source<&CZRTEnvironmentSettings::m_sunIntensity>(kZParamWorldSunIntensity),
+        Setting<&CZRTEnvironmentSettings::m_sunSize, 0, kNoLimit>(30003504),
+        Setting<&CZRTEnvironmentSettings::m_sunAzimuth, -180, 180>(30003505),
+        Setting<&CZRTEnvironmentSettings::m_sunElevation, 0, 90>(30003506),
+        Setting<&CZRTEnvironmentSettings::m_skyColor>(30003507),
+        Setting<&CZRTEnvironmentSettings::m_horizonColor>(30003508),
+        Source<&CZRTEnvironmentSettings::m_skyIntensity>(kZParamWorldSkyIntensity),
+        Setting<&CZRTEnvironmentSettings::m_groundColor>(30003510),
+    };
+    return ZFindParam<kRows>(id);
 }
 
 void CZWorld::ApplyEmitterLighting() {
