@@ -78,32 +78,37 @@ void CZIStream::CloseInput() {
     m_failed = false;
 }
 
-int CZIStream::Fail() {
+int CZIStream::Fail(std::source_location source) {
+    if (!m_failed) m_failurePlace = {source, GetBeginTag(), Tell()};
     m_failed = true;
     m_next = m_end;
     return kZBadStream;
 }
 
-int CZIStream::Seek(int64_t position) {
+CZStreamPlace CZIStream::GetFailurePlace() const {
+    return m_failed ? m_failurePlace : CZStreamPlace{{}, GetBeginTag(), Tell()};
+}
+
+int CZIStream::Seek(int64_t position, std::source_location source) {
     const int64_t size = m_file ? m_fileSize : m_end - m_begin;
-    if (m_failed || position < 0 || position > size) return Fail();
+    if (m_failed || position < 0 || position > size) return Fail(source);
     if (!m_file) {
         m_next = m_begin + position;
         return kZDone;
     }
     m_fileNext = position;
-    return fseek(m_file, long(position), SEEK_SET) == 0 ? int(kZDone) : Fail();
+    return fseek(m_file, long(position), SEEK_SET) == 0 ? int(kZDone) : Fail(source);
 }
 
-int CZIStream::CheckCount(int64_t count, int smallestElementSize) {
+int CZIStream::CheckCount(int64_t count, int smallestElementSize, std::source_location source) {
     if (m_failed || count < 0 || count > GetBytesLeft() / (smallestElementSize > 0 ? smallestElementSize : 1))
-        return Fail();
+        return Fail(source);
     return kZDone;
 }
 
-int CZIStream::ReadCount(int smallestElementSize, int* count) {
+int CZIStream::ReadCount(int smallestElementSize, int* count, std::source_location source) {
     int status = ReadLong(count);
-    if (!ZFailed(status)) status = CheckCount(*count, smallestElementSize);
+    if (!ZFailed(status)) status = CheckCount(*count, smallestElementSize, source);
     if (ZFailed(status)) *count = 0;
     return status;
 }

@@ -14,6 +14,7 @@
 #include <cstring>
 #include <iosfwd>
 #include <memory>
+#include <source_location>
 #include <type_traits>
 
 static_assert(std::endian::native == std::endian::little, "streams are read and written in place");
@@ -96,6 +97,13 @@ private:
     uint16_t m_endTag = 0;
 };
 
+// Where a stream failed: the code that found it out, the begin tag of the chunk at hand, and the position.
+struct CZStreamPlace {
+    std::source_location source;  // of line 0 when the stream itself hasn't failed
+    int chunk = 0;
+    int64_t position = 0;
+};
+
 // Reads a stream. A subclass gives it its bytes: a block of memory, which the primitives read
 // directly, or an open file.
 class CZIStream : public CZPersistContext {
@@ -106,17 +114,21 @@ public:
     // kZDone, or kZBadStream once a read or seek has failed.
     int GetStatus() const { return m_failed ? kZBadStream : kZDone; }
     // Makes every further read fail; for readers that find a value that can't be.
-    int Fail();
+    int Fail(std::source_location source = std::source_location::current());
+    // The first failure; before there is one, the place that was reached.
+    CZStreamPlace GetFailurePlace() const;
 
     int64_t Tell() const { return m_file ? m_fileNext : m_next - m_begin; }
-    int Seek(int64_t position);
+    int Seek(int64_t position, std::source_location source = std::source_location::current());
     int64_t GetBytesLeft() const { return m_failed ? 0 : m_file ? m_fileSize - m_fileNext : m_end - m_next; }
     bool IsAtEnd() const { return GetBytesLeft() == 0; }
 
     // Reads an element count, and fails when it is negative or when so many elements of the given
     // smallest size can't follow. CheckCount tests a count that was read in another way.
-    int ReadCount(int smallestElementSize, int* count);
-    int CheckCount(int64_t count, int smallestElementSize);
+    int ReadCount(int smallestElementSize, int* count,
+                  std::source_location source = std::source_location::current());
+    int CheckCount(int64_t count, int smallestElementSize,
+                   std::source_location source = std::source_location::current());
 
     // 8 bits.
     int ReadByte(uint8_t* value) { return ReadValue(value); }
@@ -247,6 +259,7 @@ private:
     const uint8_t* m_next = nullptr;
     const uint8_t* m_end = nullptr;
     bool m_failed = false;
+    CZStreamPlace m_failurePlace;
     FILE* m_file = nullptr;
     int64_t m_fileNext = 0;
     int64_t m_fileSize = 0;

@@ -1,6 +1,5 @@
 #include "host/browser.h"
 
-#include "platform/com/object.h"
 #include "platform/window.h"
 #include "webhost/com/page_text.h"
 
@@ -106,33 +105,6 @@ private:
     const CZComPtr<Browser> m_browser;
 };
 
-class PropertyBag final : public IPropertyBag, public CZComObject {
-public:
-    explicit PropertyBag(const CZPageParams& values) : m_values(values) {}
-
-    HRESULT Read(const OLECHAR* name, VARIANT* value) override {
-        CZString key;
-        key.AssignWide(name);
-        const auto found = m_values.find(key.c_str());
-        if (found == m_values.end()) return E_INVALIDARG;
-        const CZPageText text(found->second.c_str());
-        VARIANT given;
-        given.vt = VT_BSTR;
-        given.bstrVal = text.Get();
-        const VARTYPE type = value->vt;
-        *value = VARIANT();
-        return VariantChangeType(value, &given, type);
-    }
-    HRESULT Write(const OLECHAR* name, const VARIANT* value) override { return E_NOTIMPL; }
-
-private:
-    void* FindInterface(const GUID& interfaceId) override {
-        return FindAmong<IPropertyBag>(this, interfaceId);
-    }
-
-    const CZPageParams m_values;
-};
-
 class EventSink final : public IDispatch, public CZComObject {
 public:
     explicit EventSink(const HostLog& log) : m_log(log) {}
@@ -150,14 +122,47 @@ private:
     const HostLog m_log;
 };
 
+std::string Refuse(const std::string& name, const std::string& value) {
+    return ToOneLine(name + " can't be \"" + value + "\"");
+}
+
 }  // namespace
+
+HRESULT CZParamBag::Read(const OLECHAR* name, VARIANT* value) {
+    CZString key;
+    key.AssignWide(name);
+    const auto found = m_values.find(key.c_str());
+    if (found == m_values.end()) return E_INVALIDARG;
+    m_taken.insert(found->first);
+
+    const CZPageText text(found->second.c_str());
+    VARIANT given;
+    given.vt = VT_BSTR;
+    given.bstrVal = text.Get();
+    const VARTYPE type = value->vt;
+    *value = VARIANT();
+    const HRESULT result = VariantChangeType(value, &given, type);
+    if (FAILED(result))
+        m_mistakes.push_back(Refuse(found->first, found->second));
+    else
+        m_lastTaken = found->first;
+    return result;
+}
+
+std::vector<std::string> CZParamBag::GetMistakes(HRESULT loaded) const {
+    // It stops at the first value that it refuses.
+    std::vector<std::string> mistakes = m_mistakes;
+    if (FAILED(loaded)) {
+        if (!m_lastTaken.empty()) mistakes.push_back(Refuse(m_lastTaken, m_values.at(m_lastTaken)));
+        return mistakes;
+    }
+    for (const auto& [name, value] : m_values)
+        if (!m_taken.contains(name)) mistakes.push_back(ToOneLine("there is no property " + name));
+    return mistakes;
+}
 
 CZComPtr<IOleClientSite> MakeSite(HWND pageWindow, const CZBrowserSettings& settings) {
     return CZComPtr<IOleClientSite>::Adopt(new Site(pageWindow, settings));
-}
-
-CZComPtr<IPropertyBag> MakePropertyBag(const CZPageParams& values) {
-    return CZComPtr<IPropertyBag>::Adopt(new PropertyBag(values));
 }
 
 CZComPtr<IDispatch> MakeEventSink(const HostLog& log) {

@@ -6,12 +6,15 @@
 
 #include "host/text.h"
 #include "platform/com/com_ptr.h"
+#include "platform/com/object.h"
 #include "platform/com/site.h"
 
 #include <strings.h>
 
 #include <map>
+#include <set>
 #include <string>
+#include <vector>
 
 // The param elements by their names, in which capitals and small letters are the same.
 struct CZParamNameOrder {
@@ -28,7 +31,28 @@ struct CZBrowserSettings {
     HostLog log;
 };
 
+// Hands the param elements to the control, and keeps account of what it makes of them.
+class CZParamBag final : public IPropertyBag, public CZComObject {
+public:
+    explicit CZParamBag(const CZPageParams& values) : m_values(values) {}
+
+    HRESULT Read(const OLECHAR* name, VARIANT* value) override;
+    HRESULT Write(const OLECHAR* name, const VARIANT* value) override { return E_NOTIMPL; }
+
+    // A line for each element that the control has no use for. loaded is what it answered to the bag.
+    std::vector<std::string> GetMistakes(HRESULT loaded) const;
+
+private:
+    void* FindInterface(const GUID& interfaceId) override {
+        return FindAmong<IPropertyBag>(this, interfaceId);
+    }
+
+    const CZPageParams m_values;
+    std::set<std::string, CZParamNameOrder> m_taken;
+    std::vector<std::string> m_mistakes;
+    std::string m_lastTaken;
+};
+
 // The control's place in the page's window; it fills the whole of it.
 CZComPtr<IOleClientSite> MakeSite(HWND pageWindow, const CZBrowserSettings& settings);
-CZComPtr<IPropertyBag> MakePropertyBag(const CZPageParams& values);
 CZComPtr<IDispatch> MakeEventSink(const HostLog& log);

@@ -71,6 +71,14 @@ std::string RunCommand(const std::string& line, CZPage& page, double longestWait
     return GetResultName(result) + (answer.empty() ? "" : " " + ToOneLine(answer));
 }
 
+// Files of other systems end their lines with a carriage return, and some are indented.
+void RunLine(const std::string& line, CZPage& page, double longestWait, const HostLog& log) {
+    const size_t start = line.find_first_not_of(" \t\r");
+    if (start == line.npos) return;
+    const size_t end = line.ends_with('\r') ? line.size() - 1 : line.size();
+    log(RunCommand(line.substr(start, end - start), page, longestWait));
+}
+
 }  // namespace
 
 const char* GetStateName(EZPageState state) {
@@ -78,6 +86,19 @@ const char* GetStateName(EZPageState state) {
 }
 
 void RunCommands(std::istream& commands, CZPage& page, double longestWait, const HostLog& log) {
-    for (std::string line; std::getline(commands, line);)
-        if (!line.empty()) log(RunCommand(line, page, longestWait));
+    for (std::string line; !page.IsClosedByUser() && std::getline(commands, line);)
+        RunLine(line, page, longestWait, log);
+}
+
+void RunTypedCommands(CZLineInput& commands, CZPage& page, double longestWait, const HostLog& log) {
+    constexpr double kPause = 0.02;
+    std::string line;
+    while (!page.IsClosedByUser()) {
+        const EZLineState state = commands.Read(&line);
+        if (state == kZLineEnd) return;
+        if (state == kZLineRead)
+            RunLine(line, page, longestWait, log);
+        else
+            page.Run(kPause);
+    }
 }

@@ -1,4 +1,5 @@
 // Plays the page and the browser around the control.
+#include "core/failure_report.h"
 #include "host/commands.h"
 #include "host/options.h"
 #include "host/page.h"
@@ -8,7 +9,6 @@
 #include <cstdio>
 #include <cstring>
 #include <fstream>
-#include <iostream>
 
 namespace {
 
@@ -19,8 +19,12 @@ void Print(const std::string& line) {
     fflush(stdout);
 }
 
-int Fail(EZExitStatus status, const std::string& message) {
+void Complain(const std::string& message) {
     fprintf(stderr, "host: %s\n", message.c_str());
+}
+
+int Fail(EZExitStatus status, const std::string& message) {
+    Complain(message);
     return status;
 }
 
@@ -31,36 +35,69 @@ int AnswerMessageBox(const char* text, const char* caption, UINT type) {
     return buttons == MB_YESNO || buttons == MB_YESNOCANCEL ? IDYES : IDOK;
 }
 
-int WaitForScene(CZPage& page, const CZHostOptions& options) {
-    const EZPageState state = page.Wait(options.longestWait);
-    if (state == kZPageLoaded) return kDone;
-    Print(GetStateName(state));
-    return state == kZPageFailed ? Fail(kFailed, "the scene can't be loaded")
-                                 : Fail(kTimeout, "the scene takes too long");
-}
-
-int SavePicture(CZPage& page, const CZHostOptions& options) {
-    if (const int status = WaitForScene(page, options)) return status;
-    return page.SavePicture(options.pictureFile) ? kDone
-                                                 : Fail(kFailed, "can't write " + options.pictureFile);
-}
-
-int RunPage(CZPage& page, const CZHostOptions& options) {
-    if (!options.commandFile.empty()) {
-        std::ifstream file;
-        const bool isInput = options.commandFile == "-";
-        if (!isInput) file.open(options.commandFile);
-        if (!isInput && !file) return Fail(kWrongUsage, "can't read " + options.commandFile);
-        RunCommands(isInput ? std::cin : file, page, options.longestWait, Print);
+// Runs the page as the options want it.
+class Program {
+public:
+    explicit Program(const CZHostOptions& options) : m_options(options), m_page(options.page) {
+        ZSetFailureListener([this](const std::string& text) {
+            m_hasFailed = true;
+            Complain(text);
+        });
     }
-    if (!options.pictureFile.empty()) return SavePicture(page, options);
-    if (!options.commandFile.empty()) return kDone;
+    ~Program() { ZSetFailureListener(nullptr); }
 
-    // A scene that takes long may still come.
-    if (!options.scene.empty() && WaitForScene(page, options) == kFailed) return kFailed;
-    while (!page.IsClosedByUser()) page.Run(1);
-    return kDone;
-}
+    int Run() {
+        const HRESULT opened = m_page.Open();
+        for (const std::string& mistake : m_page.GetMistakes()) Complain(mistake);
+        if (!m_page.GetMistakes().empty()) return kWrongUsage;
+        if (FAILED(opened)) return Fail(kFailed, "the control can't be opened");
+
+        // A scene that isn't whole has been told of already.
+        int status = m_options.commandFile.empty() ? kDone : RunCommandFile();
+        if (status == kDone && !m_options.pictureFile.empty())
+            status = SavePicture();
+        else if (status == kDone && m_options.commandFile.empty())
+            status = ShowWindow();
+        if (!m_page.Close()) return Fail(kFailed, "a part of the control is left");
+        return status == kDone && m_hasFailed ? int(kFailed) : status;
+    }
+
+private:
+    int RunCommandFile() {
+        if (m_options.commandFile == "-") {
+            CZLineInput input(kStandardInput);
+            RunTypedCommands(input, m_page, m_options.longestWait, Print);
+            return kDone;
+        }
+        std::ifstream file(m_options.commandFile);
+        if (!file) return Fail(kWrongUsage, "can't read " + m_options.commandFile);
+        RunCommands(file, m_page, m_options.longestWait, Print);
+        return kDone;
+    }
+
+    int SavePicture() {
+        const EZPageState state = m_page.Wait(m_options.longestWait);
+        if (m_page.IsClosedByUser()) return kFailed;
+        if (state == kZPageFailed) return FailWithoutScene();
+        if (state == kZPageTimeout) return Fail(kTimeout, "the scene takes too long; -t gives it more time");
+        return m_page.SavePicture(m_options.pictureFile)
+                   ? kDone
+                   : Fail(kFailed, "can't write " + m_options.pictureFile);
+    }
+
+    // Until the user closes it. A scene that takes long may still come.
+    int ShowWindow() {
+        if (m_page.Wait(m_options.longestWait) == kZPageFailed) return FailWithoutScene();
+        while (!m_page.IsClosedByUser()) m_page.Run(1);
+        return kDone;
+    }
+
+    int FailWithoutScene() { return m_hasFailed ? int(kFailed) : Fail(kFailed, "there is nothing to show"); }
+
+    const CZHostOptions& m_options;
+    CZPage m_page;
+    bool m_hasFailed = false;
+};
 
 }  // namespace
 
@@ -70,19 +107,10 @@ int main(int argc, char** argv) {
         return kDone;
     }
     CZHostOptions options;
-    if (!ReadHostOptions(argc, argv, &options)) {
-        fputs(kZHostUsage, stderr);
-        return kWrongUsage;
-    }
+    if (!ReadHostOptions(argc, argv, &options)) return kWrongUsage;
     if (options.onScreen && !ConnectDisplay())
         return Fail(kFailed, "there is no display; -o FILE saves a picture");
     SetMessageBoxAnswer(AnswerMessageBox);
     options.page.browser.log = Print;
-
-    CZPage page(options.page);
-    if (FAILED(page.Open()))
-        return Fail(kWrongUsage, "the control refuses the scene's address or a -p value");
-    const int status = RunPage(page, options);
-    if (!page.Close()) return Fail(kFailed, "a part of the control is left");
-    return status;
+    return Program(options).Run();
 }

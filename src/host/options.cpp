@@ -1,5 +1,6 @@
 #include "host/options.h"
 
+#include "entity/media_url.h"
 #include "platform/url.h"
 
 #include <unistd.h>
@@ -10,7 +11,7 @@
 
 const char kZHostUsage[] =
     "host [OPTION]... [SCENE]\n"
-    "Shows a scene as a page would. SCENE is a path, or a file, http or https address.\n"
+    "Shows a scene as a page would. SCENE is a path, or a file, http or https address, and ends in .tks.\n"
     "\n"
     "  -o FILE        wait for the scene, save what the control paints as PNG, end\n"
     "  -c FILE        run the commands of FILE (\"-\": standard input), end\n"
@@ -38,7 +39,7 @@ std::string ToFileAddress(const std::string& path) {
 }
 
 bool Refuse(const std::string& message) {
-    fprintf(stderr, "host: %s\n", message.c_str());
+    fprintf(stderr, "host: %s; --help tells more\n", message.c_str());
     return false;
 }
 
@@ -89,13 +90,19 @@ bool ReadHostOptions(int count, char** arguments, CZHostOptions* options) {
     }
     if (count - optind > 1) return Refuse("one scene at a time");
     if (optind < count && !*arguments[optind]) return Refuse("the scene has no name");
+    const bool namesScene = optind < count || given.contains("UniverseURL") || given.contains("Src");
+    if (!namesScene && options->commandFile.empty()) return Refuse("no scene is given");
     if (options->pictureFile.empty() && options->commandFile.empty()) options->onScreen = true;
 
     // The page stands in the scene's folder, so that its pictures are found.
     std::string address = ToFileAddress("./");
     if (optind < count) {
-        options->scene = arguments[optind];
-        address = UrlIsA(arguments[optind]) ? options->scene : ToFileAddress(options->scene);
+        const std::string scene = arguments[optind];
+        const bool isAddress = UrlIsA(scene.c_str());
+        if (!isAddress && !std::filesystem::exists(scene)) return Refuse("there is no file " + scene);
+        address = isAddress ? scene : ToFileAddress(scene);
+        if (!ZIsValidMediaUrl(address.c_str(), kZMediaSceneStream))
+            return Refuse(scene + " is no scene: its name has to end in .tks");
         page.values["UniverseURL"] = address;
     }
     page.browser.pageAddress = address.substr(0, address.rfind('/') + 1);

@@ -6,7 +6,6 @@
 #include <string>
 
 struct CZHostOptions {
-    std::string scene;
     std::string pictureFile;
     std::string commandFile;
     bool onScreen = false;

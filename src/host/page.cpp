@@ -113,7 +113,9 @@ HRESULT CZPage::Open() {
     m_control = CZComPtr<IOleObject>::Adopt(static_cast<IOleObject*>(created));
     m_control->SetClientSite(MakeSite(m_window, m_settings.browser).Get());
 
-    result = QueryFor<IPersistPropertyBag>(m_control.Get())->Load(MakePropertyBag(m_settings.values).Get());
+    const auto params = CZComPtr<CZParamBag>::Adopt(new CZParamBag(m_settings.values));
+    result = QueryFor<IPersistPropertyBag>(m_control.Get())->Load(params.Get());
+    m_mistakes = params->GetMistakes(result);
     if (FAILED(result)) return result;
 
     CZComPtr<ITypeInfo> type;
@@ -183,8 +185,9 @@ bool CZPage::IsDownloading() {
     return answer == "Yes";
 }
 
+// Only a scene that is shown is drawn in some way.
 bool CZPage::HasScene() {
-    return Call("GetWebParam", {"ZIsDownloadInProgress"}, nullptr) == S_OK;
+    return Call("GetWebParam", {"ZHardwareAccel"}, nullptr) == S_OK;
 }
 
 // ---- Calls by name

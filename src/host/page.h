@@ -30,6 +30,8 @@ public:
 
     // Makes the control, gives it its settings and activates it.
     HRESULT Open();
+    // What the control made nothing of among them, a line each.
+    const std::vector<std::string>& GetMistakes() const { return m_mistakes; }
     HRESULT Activate();
     HRESULT Deactivate();
     // Takes the control out of the page.
@@ -68,5 +70,6 @@ private:
     HWND m_window = nullptr;
     CZComPtr<IOleObject> m_control;
     COLORREF m_background = RGB(255, 255, 255);
+    std::vector<std::string> m_mistakes;
     bool m_closedByUser = false;
 };

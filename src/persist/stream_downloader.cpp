@@ -1,11 +1,14 @@
 #include "persist/stream_downloader.h"
 
 #include "core/byte_streams.h"
+#include "core/failure_report.h"
 #include "core/message_box.h"
 #include "entity/load_host.h"
 #include "entity/page_host.h"
+#include "scene/universe.h"
 
 #include <algorithm>
+#include <filesystem>
 
 namespace {
 // A part that is announced as larger than this gets its room as it fills up.
@@ -66,6 +69,7 @@ int CZDownloaderZWS::Parse(int available, IStream* source, int* consumed) {
     // The time spent loading doesn't count as one long frame.
     if (m_clockStarted && m_owner && m_owner->GetFramework()) m_owner->GetFramework()->RestartFrameTiming();
     m_parsing = false;
+    if (ZFailed(status)) ReportFailure(DescribeFailure(status));
     return status;
 }
 
@@ -137,13 +141,17 @@ int CZDownloaderZWS::LoadNextBlock(CZByteBlock bytes, CZDownloadRequest* request
 
     // The framework exists from the first block on. Whoever is told something can cancel the download and
     // take the owner or the framework away, so both are asked for every time.
-    if (replaces && index == 0 && m_owner) m_owner->ResetUniverse();
+    if (replaces && index == 0 && m_owner) {
+        m_tookSceneDown = true;
+        m_owner->ResetUniverse();
+    }
     IZLoadHost* framework = m_owner ? m_owner->GetFramework() : nullptr;
     int status = m_reader.LoadBlock(index, std::move(bytes), framework, false, request);
     if (ZFailed(status)) return status;
 
     if (replaces) {
         status = NotifyOwner(index);
+        if (ZFailed(status)) ReportFailure("can't be shown here (status " + std::to_string(status) + ")");
         if (status != kZDone) return status;
     }
 
@@ -153,6 +161,7 @@ int CZDownloaderZWS::LoadNextBlock(CZByteBlock bytes, CZDownloadRequest* request
     } else {
         Need(1, kComplete);
         m_state = kZRequestDone;
+        if (replaces && !m_isShown) ReportFailure("has no block after which it is to be shown");
     }
     return kZDone;
 }
@@ -162,6 +171,7 @@ int CZDownloaderZWS::NotifyOwner(uint32_t blockIndex) {
     if (blockIndex == header.m_loadedBlock && m_owner) {
         const int status = m_owner->OnUniverseLoaded();
         if (status != kZDone) return status;
+        m_isShown = true;
     }
     if (blockIndex == header.m_eventsBlock && m_owner) m_owner->ActivateEvents();
     if (blockIndex == header.m_clockStartBlock && m_owner) {
@@ -170,4 +180,56 @@ int CZDownloaderZWS::NotifyOwner(uint32_t blockIndex) {
     }
     if (blockIndex == 0 && m_owner) m_owner->OnInitialDownload();
     return kZDone;
+}
+
+// ---- Failures
+
+void CZDownloaderZWS::EndOfSource(const char* reason) {
+    if (IsComplete()) return;
+    if (reason) return ReportFailure(reason);
+    std::string text = "ends after " + std::to_string(m_totalReceived);
+    if (m_expectedTotal > 0) text += " of " + std::to_string(m_expectedTotal);
+    ReportFailure(text + " bytes");
+}
+
+std::string CZDownloaderZWS::DescribeFailure(int status) const {
+    if (status == kZNoScene) return "finds no scene that it could join";
+    const std::string number = "status " + std::to_string(status);
+    switch (m_parseState) {
+        case kBannerTag:
+            return "is no scene";
+        case kVersionPart: {
+            const CZStreamVersion& version = m_reader.GetVersion();
+            if (status == kZBadStream) return "is no scene";
+            return "is of version " + std::to_string(version.major) + "." + std::to_string(version.minor) +
+                   "." + std::to_string(version.build) + ", which can't be read";
+        }
+        case kBlocks:
+            break;
+        default:
+            return "has a damaged header (" + number + ")";
+    }
+
+    const CZStreamPlace& place = m_reader.GetFailurePlace();
+    std::string text = "has a damaged block, " + std::to_string(m_blockIndex + 1) + " of " +
+                       std::to_string(m_reader.GetHeader().m_blockCount) + " (" + number;
+    if (place.position < 0) return text + ", it can't be unpacked)";
+    text += ", byte " + std::to_string(place.position);
+    if (place.chunk != 0) text += ", chunk " + std::to_string(place.chunk);
+    if (place.source.line() != 0)
+        text += ", " + std::filesystem::path(place.source.file_name()).filename().string() + ":" +
+                std::to_string(place.source.line());
+    return text + ")";
+}
+
+// Tells the first failure, unless the download was given up.
+void CZDownloaderZWS::ReportFailure(const std::string& text) {
+    if (!m_owner || m_state == kZRequestCancelled || std::exchange(m_failureReported, true)) return;
+
+    IZLoadHost* framework = m_owner->GetFramework();
+    const bool hasWorld = framework && framework->GetUniverse()->GetWorldCount() > 0;
+    const bool leavesScene = hasWorld && (m_isShown || !m_tookSceneDown);
+    const std::string address = m_request ? m_request->GetURL().c_str() : "the scene";
+    ZReportFailure(address + " " + text +
+                   (leavesScene ? "; what is there stays" : "; there is nothing to show"));
 }

@@ -8,6 +8,8 @@
 #include "core/ref_counted.h"
 #include "persist/stream_reader.h"
 
+#include <string>
+
 class IZWebBrowser;
 struct IStream;
 
@@ -42,6 +44,9 @@ public:
     // failure. consumed receives the number of bytes taken from the source. A call from inside a call
     // takes nothing and answers 0.
     int Parse(int available, IStream* source, int* consumed);
+
+    // The source has no more bytes. Says what is missing, for the reason given, or because it ended.
+    void EndOfSource(const char* reason = nullptr);
 
     bool IsComplete() const { return m_parseState == kComplete; }
     uint64_t GetTotalReceived() const { return m_totalReceived; }
@@ -78,6 +83,8 @@ private:
     int LoadNextBlock(CZByteBlock bytes, CZDownloadRequest* request);
     int NotifyOwner(uint32_t blockIndex);
     void Need(size_t bytes, EZParseState state);
+    std::string DescribeFailure(int status) const;
+    void ReportFailure(const std::string& text);
 
     IZWebBrowser* m_owner = nullptr;
     CZRefPtr<CZDownloadRequest> m_request;
@@ -92,4 +99,7 @@ private:
     bool m_parsing = false;
     bool m_waiting = false;
     bool m_clockStarted = false;  // in the present Parse
+    bool m_tookSceneDown = false;
+    bool m_isShown = false;
+    bool m_failureReported = false;
 };

@@ -131,6 +131,7 @@ int CZReaderZWS::ReadAll(CZIStream& stream, IZLoadHost* framework, bool bannerFo
 
 int CZReaderZWS::LoadBlock(uint32_t index, CZByteBlock bytes, IZLoadHost* framework, bool bannerForm,
                            CZDownloadRequest* request) {
+    m_failurePlace = {{}, 0, -1};
     if (index >= GetBlockTable().size()) return kZFailed;
     if (!framework) return kZNoScene;
     const CZStreamBlockInfo info = GetBlockTable()[index];
@@ -151,8 +152,10 @@ int CZReaderZWS::LoadBlock(uint32_t index, CZByteBlock bytes, IZLoadHost* framew
     stream.SetStreamVersion(&GetVersion());
     stream.SetMode(kZStreamFile);
     if (bannerForm) stream.SetBannerFormI();
-    return info.m_kind == kZInterfaceBlock ? LoadInterfaceBlock(stream, framework, request)
-                                           : ReadEntityRecords(stream, info.m_kind, framework);
+    const int status = info.m_kind == kZInterfaceBlock ? LoadInterfaceBlock(stream, framework, request)
+                                                       : ReadEntityRecords(stream, info.m_kind, framework);
+    if (ZFailed(status)) m_failurePlace = stream.GetFailurePlace();
+    return status;
 }
 
 int CZReaderZWS::Inflate(const uint8_t* stored, size_t storedSize, size_t size, CZByteBlock* out) {

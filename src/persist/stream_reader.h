@@ -21,6 +21,8 @@ public:
     // Loads a block from its stored bytes. The request may be null.
     int LoadBlock(uint32_t index, CZByteBlock bytes, IZLoadHost* framework, bool bannerForm,
                   CZDownloadRequest* request);
+    // Where the last block failed to load, in its contents; of position -1 when it couldn't be unpacked.
+    const CZStreamPlace& GetFailurePlace() const { return m_failurePlace; }
     // Loads a whole stream.
     int ReadAll(CZIStream& stream, IZLoadHost* framework, bool bannerForm, CZStreamVersion* version);
 
@@ -37,4 +39,5 @@ private:
 
     EZReaderMode m_mode = kZReaderModeReplace;
     CZLoadedDataMaps m_dataMaps;
+    CZStreamPlace m_failurePlace;
 };

@@ -66,12 +66,32 @@ int CZDownloaderZWS_AX::EnsureBytes(int available, IStream* source, int* consume
     return kZDone;
 }
 
+static const char* GetReason(HRESULT result) {
+    switch (result) {
+        case S_OK:
+            return nullptr;
+        case INET_E_INVALID_URL:
+            return "is no address that can be fetched";
+        case INET_E_CANNOT_CONNECT:
+            return "can't be reached";
+        case INET_E_OBJECT_NOT_FOUND:
+            return "isn't there";
+        default:
+            return "can't be fetched to its end";
+    }
+}
+
+void CZDownloaderZWS_AX::TellEnd(HRESULT result) {
+    EndOfSource(GetReason(result));
+}
+
 HRESULT CZDownloaderZWS_AX::OnStopBinding(HRESULT result) {
     m_stopped = true;
     if (IsBusy()) return S_OK;
     m_stream.Reset();
     IZWebBrowser* owner = GetOwner();
     if (!owner || !GetRequest()) return S_OK;
+    TellEnd(result);
     const int state = GetState();
     const bool isFinal = state == kZRequestDone || state == kZRequestFailed || state == kZRequestCancelled;
     owner->OnDownloadComplete(GetRequest(), isFinal ? state : int(kZRequestFailed));

@@ -15,6 +15,9 @@ public:
     HRESULT OnDataAvailable(DWORD received, IStream* stream) override;
     HRESULT OnStopBinding(HRESULT result) override;
 
+    // Says why the stream isn't whole, if it isn't; for downloads that end before they begin.
+    void TellEnd(HRESULT result);
+
 private:
     ~CZDownloaderZWS_AX() override = default;
     void* FindInterface(const GUID& interfaceId) override {

@@ -307,6 +307,7 @@ int CZWebBrowserAX::StartPullDownload(CZDownloadRequest* request) {
         result = URLOpenPullStreamA(address.c_str(), downloader.Get());
         if (result == S_OK || result == MK_S_ASYNCHRONOUS) return kZDone;
     }
+    downloader->TellEnd(result);
     OnDownloadComplete(request, kZRequestFailed);
     return kZFailed;
 }

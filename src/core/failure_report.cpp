@@ -1,0 +1,16 @@
+#include "core/failure_report.h"
+
+#include <utility>
+
+static CZFailureListener& GetListener() {
+    static CZFailureListener listener;
+    return listener;
+}
+
+CZFailureListener ZSetFailureListener(CZFailureListener listener) {
+    return std::exchange(GetListener(), std::move(listener));
+}
+
+void ZReportFailure(const std::string& text) {
+    if (const CZFailureListener& listener = GetListener()) listener(text);
+}

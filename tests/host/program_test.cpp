@@ -1,0 +1,172 @@
+// The program as somebody uses it who wrote none of it.
+#include "host/commands.h"
+#include "host/page.h"
+#include "persist/smallest_scene.h"
+#include "platform/message_loop.h"
+#include "platform/window.h"
+#include "support/stream_builder.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+namespace {
+
+std::string GetInterface() {
+    return GetSmallestScene().substr(28 + CZStreamHeader::kSize + CZStreamBlockInfo::kSize);
+}
+
+// The smallest scene, and a block behind it.
+std::string MakeStream(const std::string& interface, const std::string& data) {
+    CZStreamBuilder builder;
+    builder.AddBlock(kZInterfaceBlock, interface);
+    builder.AddBlock(kZDataBlock, data);
+    return builder.Build();
+}
+
+class Program : public testing::Test {
+protected:
+    Program() { std::filesystem::create_directory(folder); }
+    ~Program() override { std::filesystem::remove_all(folder); }
+
+    struct Result {
+        int status = -1;
+        std::string output;  // and errors
+    };
+    // Runs it in the folder.
+    Result Run(const std::string& arguments) const {
+        const std::string command = "cd '" + folder +
+                                    "' && ASAN_OPTIONS=intercept_tls_get_addr=0 DISPLAY= '" + HOST_PROGRAM +
+                                    "' " + arguments + " 2>&1";
+        Result result;
+        FILE* output = popen(command.c_str(), "r");
+        for (int c; (c = getc(output)) != EOF;) result.output += char(c);
+        const int status = pclose(output);
+        if (WIFEXITED(status)) result.status = WEXITSTATUS(status);
+        return result;
+    }
+    void Write(const char* name, const std::string& bytes) const {
+        std::ofstream(folder + name, std::ios::binary) << bytes;
+    }
+
+    const std::string folder =
+        testing::TempDir() + testing::UnitTest::GetInstance()->current_test_info()->name() + "/";
+};
+
+}  // namespace
+
+TEST_F(Program, SaysInOneLineWhatIsWrongWithAScene) {
+    const std::string interface = GetInterface(), nothing(4, '\0');
+    const std::string sound = MakeStream(interface, nothing);
+    std::string damaged = interface;
+    for (int i = 20; i < 60; ++i) damaged[size_t(i)] = '\xFF';
+    std::string unpackable = sound;
+    unpackable[unpackable.size() - 8] ^= 0x55;
+    CZStreamBuilder hidden;
+    hidden.header.m_loadedBlock = 1;
+    hidden.AddBlock(kZInterfaceBlock, interface);
+    const struct {
+        const char* what;
+        std::string stream;
+        const char* says;  // null: nothing
+        bool isShown;
+    } cases[] = {
+        {"sound", sound, nullptr, true},
+        {"cut off in the scene", sound.substr(0, 150), "ends after 150 of", false},
+        {"cut off later", sound.substr(0, sound.size() - 1), "; what is there stays", true},
+        {"a damaged scene", MakeStream(damaged, nothing), "damaged block, 1 of 2", false},
+        {"a damaged block", MakeStream(interface, "\xFF\xFF\xFF\xFF"), "stream_reader.cpp", true},
+        {"a damaged packing", unpackable, "can't be unpacked", true},
+        {"another file", "GIF89a and more", "is no scene", false},
+        {"never to be shown", hidden.Build(), "there is nothing to show", false},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.what);
+        Write("a.tks", test.stream);
+        const Result result = Run("a.tks -o a.png");
+        EXPECT_EQ(result.status, test.says ? 1 : 0);
+        EXPECT_THAT(result.output, HasSubstr(test.says ? test.says : ""));
+        EXPECT_EQ(std::count(result.output.begin(), result.output.end(), '\n'), test.says ? 1 : 0)
+            << result.output;
+        EXPECT_EQ(std::filesystem::remove(folder + "a.png"), test.isShown);
+    }
+}
+
+TEST_F(Program, NamesWhatIsWrongWithItsArguments) {
+    Write("a.tks", GetSmallestScene());
+    Write("a.txt", "");
+    const struct {
+        const char* arguments;
+        int status;
+        const char* says;
+    } cases[] = {
+        {"-o a.png", 2, "host: no scene is given"},
+        {"-o a.png none.tks", 2, "host: there is no file none.tks"},
+        {"-o a.png a.txt", 2, "host: a.txt is no scene: its name has to end in .tks"},
+        {"-o a.png file:///none/a.tks", 1, "host: file:///none/a.tks isn't there"},
+        {"-o a.png a.tks -p Windowles=1", 2, "host: there is no property Windowles\n"},
+        {"-o a.png a.tks -p TargetFrameRate=fast", 2, "host: TargetFrameRate can't be \"fast\"\n"},
+        {"-o a.png a.tks -p hardwareaccel=yes", 2, "host: hardwareaccel can't be \"yes\"\n"},
+        {"-o a.png a.tks -p BackgroundColor=red", 2, "host: BackgroundColor can't be \"red\"\n"},
+        {"-c none a.tks", 2, "host: can't read none"},
+        {"a.tks", 1, "host: there is no display"},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.arguments);
+        const Result result = Run(test.arguments);
+        EXPECT_EQ(result.status, test.status);
+        EXPECT_THAT(result.output, StartsWith(test.says));
+        EXPECT_FALSE(std::filesystem::exists(folder + "a.png"));
+    }
+}
+
+TEST_F(Program, TakesCommandsFromOtherSystemsAndWithoutALastLineEnd) {
+    Write("a.tks", GetSmallestScene());
+    Write("commands", "  wait\r\n\r\n\tget ZVersionInfo\r\nprop CoreLoad");
+    for (const char* arguments : {"a.tks -c commands", "a.tks -c - < commands"}) {
+        const Result result = Run(arguments);
+        EXPECT_EQ(result.status, 0);
+        EXPECT_EQ(result.output, "loaded\nS_OK 6.1.0.32\nS_OK 100\n") << arguments;
+    }
+}
+
+// Whoever types the next command can wait for the page to act first, or close its window.
+TEST(TypedCommands, LeaveThePageAliveWhileTheyAreAwaited) {
+    static int typist;
+    static HWND window;
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    typist = ends[1];
+    std::vector<std::string> log;
+    CZPageSettings settings;
+    settings.browser.log = [&log](const std::string& line) { log.push_back(line); };
+    CZPage page(settings);
+    ASSERT_EQ(page.Open(), S_OK);
+    QueryFor<IOleInPlaceObject>(page.GetControl())->GetWindow(&window);
+
+    const auto type = [](HWND, UINT, uintptr_t id, DWORD) {
+        EXPECT_EQ(write(typist, "prop Version\n", 13), 13);
+        KillTimer(nullptr, id);
+        SetTimer(nullptr, 0, 100, [](HWND, UINT, uintptr_t closing, DWORD) {
+            PostMessage(GetTopLevelWindow(window), WM_CLOSE, 0, 0);
+            KillTimer(nullptr, closing);
+        });
+    };
+    SetTimer(nullptr, 0, 1, type);
+    CZLineInput input(ends[0]);
+    RunTypedCommands(input, page, 1, settings.browser.log);
+    EXPECT_TRUE(page.IsClosedByUser());
+    EXPECT_THAT(log, ElementsAre("S_OK 6.1.0.32"));
+    close(ends[0]);
+    close(ends[1]);
+}
