@@ -21,10 +21,6 @@ void CZBoundingCns::Attach(CZFullKS* state, CZFullKS* target, CZPoseMixer* mixer
     AttachTo(state, target, mixer);
 }
 
-void CZBoundingCns::TakeTarget(CZEntity* target) {
-    m_target = static_cast<CZFullKS*>(target);
-}
-
 CZObject* CZBoundingCns::GetObject() const {
     return m_state ? m_state->GetFirstObject() : nullptr;
 }

@@ -35,8 +35,6 @@ public:
 protected:
     CZBoundingCns(int insideParam, int useShapeParam)
         : m_insideParam(insideParam), m_useShapeParam(useShapeParam) {}
-    int GetTargetClass() const override { return kZClassFullKS; }
-    void TakeTarget(CZEntity* target) override;
 
     // The place to which the object has to go; false when it is where it may be.
     virtual bool Solve(CZVector3* position) = 0;

@@ -16,7 +16,7 @@ bool CZDirectionCns::IsKindOf(int classId) const {
 }
 
 void CZDirectionCns::Attach(CZFullKS* state, CZFullKS* target, CZPoseMixer* mixer, bool captureAxis) {
-    CZPairCns::Attach(state, target, mixer);
+    AttachTo(state, target, mixer);
     if (!captureAxis || !CaptureAxis()) m_axis = {0, 1, 0};
 }
 

@@ -14,7 +14,7 @@ bool CZDistCns::IsKindOf(int classId) const {
 }
 
 void CZDistCns::Attach(CZFullKS* state, CZFullKS* reference, CZPoseMixer* mixer, bool capture) {
-    CZPairCns::Attach(state, reference, mixer);
+    AttachTo(state, reference, mixer);
     m_distance = capture ? (state->GetPosition() - reference->GetPosition()).Length() : 1;
 }
 

@@ -44,16 +44,16 @@ bool CZJointCns::IsKindOf(int classId) const {
 }
 
 void CZJointCns::Setup(CZFullKS* child, CZFullKS* parent, CZPoseMixer* mixer, bool placeAnchors) {
-    Attach(child, parent, mixer);
+    AttachTo(child, parent, mixer);
     if (!placeAnchors) return;
     SetAnchorPosition((child->GetPosition() + parent->GetPosition()) * 0.5f);
     SetAnchorOrientation({});
 }
 
 void CZJointCns::SwapParentChild(CZPoseMixer* newMixer) {
-    std::swap(m_state, m_target);
     std::swap(m_childAnchor.position, m_parentAnchor.position);
-    SetPoseMixer(m_mixer, newMixer);
+    Unlink();
+    AttachTo(m_target, m_state, newMixer);
     TellSlotsChanged();
 }
 

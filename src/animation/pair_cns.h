@@ -5,9 +5,6 @@
 
 class CZPairCns : public CZTargetCns {
 public:
-    int WriteRefs(CZOStream& stream) override;
-    int ReadRefs(CZIStream& stream) override;
-
     bool IsPoseContributor() const override { return true; }
     // The constraint itself, the target, and the object as everything else has placed it.
     int GetInputCount() const override { return 3; }
@@ -19,11 +16,9 @@ public:
     void ComputeGizmoBox() override;
 
 protected:
-    void Attach(CZFullKS* state, CZFullKS* target, CZPoseMixer* mixer);
     bool IsAttached() const { return m_state && m_target && m_mixer; }
 
     // The parts of the poses that count.
     virtual int GetTargetParam() const { return kZWholeEntity; }
     virtual int GetStateParam() const { return kZWholeEntity; }
-    virtual bool ListsTargetFirst() const { return false; }  // in streams
 };

@@ -4,9 +4,11 @@
 
 #include "core/color.h"
 #include "core/param_value.h"
+#include "entity/entity_refs.h"
 #include "render_gl/graph_port.h"
 #include "scene/draw_helpers.h"
 #include "scene/full_ks.h"
+#include "scene/pose_mixer.h"
 
 bool CZSliderJointCns::IsKindOf(int classId) const {
     return classId == kZClassSliderJointCns || CZAxisJointCns::IsKindOf(classId);
@@ -40,6 +42,24 @@ void CZSliderJointCns::SetNumber(EZJointParam param, float value) {
         SetMin(value);
     else
         SetMax(value);
+}
+
+// ---- The references of a record: the parent comes first
+
+int CZSliderJointCns::WriteRefs(CZOStream& stream) {
+    int status = CZConstraint::WriteRefs(stream);
+    for (const CZEntity* entity :
+         {static_cast<CZEntity*>(m_target), static_cast<CZEntity*>(m_state), static_cast<CZEntity*>(m_mixer)})
+        if (!ZFailed(status)) status = ZWriteRef(*this, stream, entity);
+    return status;
+}
+
+int CZSliderJointCns::ReadRefs(CZIStream& stream) {
+    const int status = CZAxisJointCns::ReadRefs(stream);
+    if (ZFailed(status)) return status;
+    Unlink();
+    AttachTo(m_target, m_state, m_mixer);
+    return status;
 }
 
 // ---- The position

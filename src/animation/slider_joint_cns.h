@@ -26,6 +26,9 @@ public:
     int GetChunkBeginTag() const override { return kZTagSliderJointCns; }
     int GetChunkEndTag() const override { return kZTagSliderJointCnsEnd; }
 
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+
     bool IsOwnedByChain() const override { return false; }  // chains have none
     int GetRotationFreedom(CZParamValue* value) override;
     int GetTranslationFreedom(CZParamValue* value) override;
@@ -47,7 +50,6 @@ protected:
     int GetValueParam() const override { return kZParamSliderPosition; }
     CZVector3 GetWantedAnchor() const override;
     void OnAnchorTurned() override;
-    bool ListsTargetFirst() const override { return true; }
 
 private:
     void ApplyLimits();

@@ -391,7 +391,7 @@ int CZSnapToPointCns::ReadData(CZIStream& stream) {
 }
 
 int CZSnapToPointCns::WriteRefs(CZOStream& stream) {
-    int status = CZTargetCns::WriteRefs(stream);
+    int status = CZConstraint::WriteRefs(stream);
     if (!ZFailed(status)) status = ZWriteRef(*this, stream, m_state);
     if (!ZFailed(status)) status = ZWriteRef(*this, stream, m_mixer);
     for (const Point& point : m_points)
@@ -402,7 +402,7 @@ int CZSnapToPointCns::WriteRefs(CZOStream& stream) {
 int CZSnapToPointCns::ReadRefs(CZIStream& stream) {
     CZFullKS* state = nullptr;
     CZPoseMixer* mixer = nullptr;
-    int status = CZTargetCns::ReadRefs(stream);
+    int status = CZConstraint::ReadRefs(stream);
     if (!ZFailed(status)) status = ZReadRef(*this, stream, kZClassFullKS, &state);
     if (!ZFailed(status)) status = ZReadRef(*this, stream, kZClassPoseMixer, &mixer);
     for (Point& point : m_points)

@@ -27,6 +27,14 @@ void CZTargetCns::AttachTo(CZFullKS* state, CZEntity* target, CZPoseMixer* mixer
     Link();
 }
 
+int CZTargetCns::GetTargetClass() const {
+    return kZClassFullKS;
+}
+
+void CZTargetCns::TakeTarget(CZEntity* target) {
+    m_target = static_cast<CZFullKS*>(target);
+}
+
 void CZTargetCns::ListenTo(CZIOEntity* entity) {
     if (!entity || entity == this || std::find(m_linked.begin(), m_linked.end(), entity) != m_linked.end())
         return;

@@ -27,12 +27,12 @@ public:
     CZFullKS* GetReferenceKS() const override { return m_target; }
 
 protected:
-    // What the constraint is attached to, as streams name it: a shape, an object or a state. Null once it
+    // What the constraint is attached to, as streams name it: a state, unless it says otherwise. Null once it
     // has gone while others still use its pose.
     CZEntity* GetTarget() const { return m_targetEntity.GetEntity(); }
-    virtual int GetTargetClass() const = 0;
+    virtual int GetTargetClass() const;
     // Finds in it what the constraint goes by; m_target above all.
-    virtual void TakeTarget(CZEntity* target) = 0;
+    virtual void TakeTarget(CZEntity* target);
     void AttachTo(CZFullKS* state, CZEntity* target, CZPoseMixer* mixer);
 
     // The geometry of a shape; null for other objects.

@@ -67,12 +67,7 @@ std::string WritePathScene() {
 }
 
 void Load(TestFramework& framework, const std::string& bytes) {
-    CZIMemoryStream stream;
-    stream.SetView(bytes.data(), int64_t(bytes.size()));
-    CZStreamVersion version;
-    CZReaderZWS reader;
-    reader.SetReaderMode(kZReaderModeReplace);
-    ASSERT_EQ(reader.ReadAll(stream, framework, false, &version), kZDone);
+    ASSERT_EQ(ReadSceneStream(framework, bytes), kZDone);
     framework->GetClock()->SetLooping(false);
     framework->GetClock()->Run();
 }

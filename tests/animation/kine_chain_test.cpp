@@ -8,16 +8,17 @@
 #include "animation/kine_chain_bone.h"
 #include "animation/kine_chain_updater.h"
 #include "animation/pin_joint_cns.h"
-#include "core/byte_streams.h"
 #include "core/param_value.h"
+#include "core/status.h"
 #include "framework/update_scheduler.h"
-#include "persist/stream_reader.h"
 #include "scene/null_object.h"
 #include "scene/pose_cns.h"
 #include "scene/pose_mixer.h"
 #include "scene/world.h"
 #include "support/memory_ostream.h"
+#include "support/message_box_answers.h"
 #include "support/near.h"
+#include "support/record_fuzzer.h"
 #include "support/stream_builder.h"
 #include "support/test_framework.h"
 
@@ -199,24 +200,16 @@ TEST(KineChain, BoxesLieAroundTheBones) {
 }
 
 TEST(KineChain, GoesThroughAStream) {
-    const auto load = [](TestFramework& framework, const std::string& bytes) {
-        CZIMemoryStream stream;
-        stream.SetView(bytes.data(), int64_t(bytes.size()));
-        CZStreamVersion version;
-        CZReaderZWS reader;
-        reader.SetReaderMode(kZReaderModeReplace);
-        ASSERT_EQ(reader.ReadAll(stream, framework, false, &version), kZDone);
-    };
     Arm source;
     Update(source.framework);
     const std::string written = WriteSceneStream(source.framework);
     TestFramework framework, second;
-    load(framework, written);
+    ASSERT_EQ(ReadSceneStream(framework, written), kZDone);
 
     // Loading puts the mixers first; after that every byte comes back.
     const std::string again = StoreUncompressed(WriteSceneStream(framework));
     EXPECT_EQ(again.size(), StoreUncompressed(written).size());
-    load(second, again);
+    ASSERT_EQ(ReadSceneStream(second, again), kZDone);
     EXPECT_EQ(HexFromBytes(StoreUncompressed(WriteSceneStream(second))), HexFromBytes(again));
 
     CZKineChain_BP* chain = nullptr;
@@ -227,6 +220,42 @@ TEST(KineChain, GoesThroughAStream) {
     }
     ASSERT_TRUE(chain && ball);
     ExpectReaches(framework, ball->GetKS(), chain);
+}
+
+// A group holds its members in what nothing else moves. The joints of its own chain don't count for the end
+// bone, so the point to reach for comes along.
+TEST(KineChain, TakesItsTargetAlong) {
+    Arm arm;
+    arm.framework->DeleteProcessor(arm.follower);
+    for (CZKineChainBone* bone : arm.bones) {
+        auto* group = static_cast<CZGroupCns*>(arm.framework->CreateProcessor(kZClassGroupCns));
+        group->Attach(arm.chain->GetKS(),
+                      arm.framework->GetPoseMixer(bone->GetKS(), kZMixerPriorityGroup, true), true);
+        arm.framework->AddProcessor(group, true);
+        arm.framework->OnProcessorPriorityChanged(group);
+        EXPECT_EQ(group->IsPositionEnabled(), bone != arm.bones[1]);
+    }
+    arm.chain->SetEffectorPosition({1, 1, 1});
+    Update(arm.framework);
+    EXPECT_TRUE(Near(arm.bones[2]->GetKS()->GetPosition(), {1, 1, 1}, 1e-3f));
+    arm.chain->GetKS()->SetPosition({0, 0, 5});
+    Update(arm.framework);
+    EXPECT_TRUE(Near(arm.bones[2]->GetKS()->GetPosition(), {1, 1, 6}, 1e-3f));
+    EXPECT_TRUE(Near(arm.bones[1]->GetKS()->GetPosition(), {0, 0, 6}, 1e-3f));
+}
+
+TEST(KineChain, SurvivesDamagedStreams) {
+    Arm source;
+    Update(source.framework);
+    MessageBoxAnswers answers({IDOK});
+    FuzzRecord(StoreUncompressed(WriteSceneStream(source.framework)),
+               [](const uint8_t* bytes, size_t size) {
+                   TestFramework framework;
+                   ReadSceneStream(framework, std::string(reinterpret_cast<const char*>(bytes), size));
+                   Update(framework);
+                   Update(framework);
+               },
+               {.rounds = 1000});
 }
 
 // Whatever goes while the arm moves, the rest runs on.

@@ -60,6 +60,15 @@ std::string WriteSceneStream(IZLoadHost* framework) {
     return ZFailed(writer.Publish(written, published, true)) ? std::string() : published.GetBytes();
 }
 
+int ReadSceneStream(IZLoadHost* framework, const std::string& stream) {
+    CZIMemoryStream input;
+    input.SetView(stream.data(), int64_t(stream.size()));
+    CZStreamVersion version;
+    CZReaderZWS reader;
+    reader.SetReaderMode(kZReaderModeReplace);
+    return reader.ReadAll(input, framework, false, &version);
+}
+
 std::string StoreUncompressed(const std::string& stream) {
     CZIMemoryStream input;
     input.SetView(stream.data(), int64_t(stream.size()));

@@ -33,5 +33,7 @@ private:
 // The scene of a framework, with the bulk data of its data maps in blocks of their own. Empty when it
 // can't be written.
 std::string WriteSceneStream(IZLoadHost* framework);
+// Reads one in place of what the framework holds; answers the status of the first block that failed.
+int ReadSceneStream(IZLoadHost* framework, const std::string& stream);
 // The same stream with its blocks as they are, so that damage to it reaches the readers.
 std::string StoreUncompressed(const std::string& stream);
