@@ -11,6 +11,19 @@
 #include "scene/draw_helpers.h"
 #include "scene/full_ks.h"
 
+namespace {
+
+// A zero vector is no direction.
+void SetDirection(CZVector3* direction, const CZVector3& value) {
+    if (!value.IsZero()) *direction = value;
+}
+
+int LimitUpMode(int mode) {
+    return std::clamp(mode, int(kZUpNone), int(kZUpAlongVector));
+}
+
+}  // namespace
+
 bool CZDirectionCns::IsKindOf(int classId) const {
     return classId == kZClassDirectionCns || CZPairCns::IsKindOf(classId);
 }
@@ -55,82 +68,39 @@ bool CZDirectionCns::RecaptureOffsets(int flags, int paramId) {
 
 // ---- Parameters
 
-CZVector3* CZDirectionCns::FindVector(int id) {
-    switch (id) {
-        case kZParamDirectionCnsAxis:
-            return &m_axis;
-        case kZParamDirectionCnsUpAxis:
-            return &m_upAxis;
-        case kZParamDirectionCnsUpPoint:
-            return &m_upPoint;
-        case kZParamDirectionCnsUpVector:
-            return &m_upVector;
-        default:
-            return nullptr;
-    }
+const CZParamRow* CZDirectionCns::FindParam(int id) {
+    using T = CZDirectionCns;
+    static constexpr CZParamRow kRows[] = {
+        ZParam<&T::GetAxis, &T::SetAxis>(kZParamDirectionCnsAxis),
+        ZParam<[](const T& self) { return ZFindBoxFace(self.m_axis); },
+               [](T& self, int preset) { ZSetAxisPreset(preset, &self.m_axis); }>(
+            kZParamDirectionCnsAxisPreset),
+        ZParam<[](const T& self) { return self.m_upAxis; },
+               [](T& self, const CZVector3& axis) { SetDirection(&self.m_upAxis, axis); }>(
+            kZParamDirectionCnsUpAxis),
+        ZParam<[](const T& self) { return ZFindBoxFace(self.m_upAxis); },
+               [](T& self, int preset) { ZSetAxisPreset(preset, &self.m_upAxis); }>(
+            kZParamDirectionCnsUpAxisPreset),
+        ZParam<[](const T& self) { return self.m_upMode; },
+               [](T& self, int mode) { self.m_upMode = LimitUpMode(mode); }>(kZParamDirectionCnsUpMode),
+        ZParam<&T::m_upPoint>(kZParamDirectionCnsUpPoint),
+        ZParam<[](const T& self) { return self.m_upVector; },
+               [](T& self, const CZVector3& up) { SetDirection(&self.m_upVector, up); }>(
+            kZParamDirectionCnsUpVector),
+    };
+    return ZFindParam<kRows>(id);
 }
 
-int CZDirectionCns::GetParamType(int id) const {
-    switch (id) {
-        case kZParamDirectionCnsAxis:
-        case kZParamDirectionCnsUpAxis:
-        case kZParamDirectionCnsUpPoint:
-        case kZParamDirectionCnsUpVector:
-            return kZParamTypeVct3;
-        case kZParamDirectionCnsAxisPreset:
-        case kZParamDirectionCnsUpAxisPreset:
-        case kZParamDirectionCnsUpMode:
-            return kZParamTypeLong;
-        default:
-            return CZPairCns::GetParamType(id);
-    }
+CZVector3 CZDirectionCns::GetAxis(int qualifier) const {
+    CZVector3 axis = m_axis;
+    if (qualifier == kZWorldCoordinates && m_state) m_state->TransformVectorInPlace(&axis);
+    return axis;
 }
 
-int CZDirectionCns::GetParamLong(int id, int qualifier) {
-    switch (id) {
-        case kZParamDirectionCnsAxisPreset:
-            return ZFindBoxFace(m_axis);
-        case kZParamDirectionCnsUpAxisPreset:
-            return ZFindBoxFace(m_upAxis);
-        case kZParamDirectionCnsUpMode:
-            return m_upMode;
-        default:
-            return CZPairCns::GetParamLong(id, qualifier);
-    }
-}
-
-void CZDirectionCns::SetParamLong(int id, int qualifier, int value) {
-    switch (id) {
-        case kZParamDirectionCnsAxisPreset:
-            ZSetAxisPreset(value, &m_axis);
-            break;
-        case kZParamDirectionCnsUpAxisPreset:
-            ZSetAxisPreset(value, &m_upAxis);
-            break;
-        case kZParamDirectionCnsUpMode:
-            m_upMode = std::clamp(value, int(kZUpNone), int(kZUpAlongVector));
-            break;
-        default:
-            CZPairCns::SetParamLong(id, qualifier, value);
-    }
-}
-
-void CZDirectionCns::GetParamVct3(int id, int qualifier, CZVector3* value) {
-    const CZVector3* vector = FindVector(id);
-    if (!vector) return CZPairCns::GetParamVct3(id, qualifier, value);
-    *value = *vector;
-    if (id == kZParamDirectionCnsAxis && qualifier == kZWorldCoordinates && m_state)
-        m_state->TransformVectorInPlace(value);
-}
-
-// A direction can't be zero; a point can.
-void CZDirectionCns::SetParamVct3(int id, int qualifier, const CZVector3& value) {
-    CZVector3* vector = FindVector(id);
-    if (!vector) return CZPairCns::SetParamVct3(id, qualifier, value);
-    if (value.IsZero() && id != kZParamDirectionCnsUpPoint) return;
-    *vector = value;
-    if (id == kZParamDirectionCnsAxis && qualifier == kZWorldCoordinates && m_state)
-        m_state->InverseTransformVectorInPlace(vector);
+void CZDirectionCns::SetAxis(int qualifier, const CZVector3& axis) {
+    CZVector3 local = axis;
+    if (qualifier == kZWorldCoordinates && m_state) m_state->InverseTransformVectorInPlace(&local);
+    SetDirection(&m_axis, local);
 }
 
 // ---- The record in a stream
@@ -158,7 +128,7 @@ int CZDirectionCns::ReadData(CZIStream& stream) {
     } else {
         for (CZVector3* vector : {&m_axis, &m_upAxis, &m_upPoint, &m_upVector}) vector->Read(stream);
         stream.ReadBoundedValue(4, &m_upMode);
-        m_upMode = std::clamp(m_upMode, int(kZUpNone), int(kZUpAlongVector));
+        m_upMode = LimitUpMode(m_upMode);
     }
     if (!stream.IsVersionAtMost(1, 5, 106)) stream.ReadInt(&m_priority);
     m_priority = std::max(m_priority, 0);

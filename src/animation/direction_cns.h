@@ -7,6 +7,7 @@
 #include "animation/constraint_util.h"
 #include "animation/pair_cns.h"
 #include "core/vectors.h"
+#include "entity/param_table.h"
 #include "scene/full_ks.h"
 #include "scene/pose_mixer.h"
 
@@ -18,17 +19,13 @@ constexpr int kZParamDirectionCnsUpMode = 40201006;
 constexpr int kZParamDirectionCnsUpPoint = 40201007;
 constexpr int kZParamDirectionCnsUpVector = 40201008;
 
-class CZDirectionCns : public CZPairCns {
+class CZDirectionCns : public CZTabledParams<CZDirectionCns, CZPairCns> {
 public:
+    static const CZParamRow* FindParam(int id);
     bool IsKindOf(int classId) const override;
     int GetTypeId() const override { return kZClassDirectionCns; }
     int GetChunkBeginTag() const override { return kZTagDirectionCns; }
     int GetChunkEndTag() const override { return kZTagDirectionCnsEnd; }
-    int GetParamType(int id) const override;
-    int GetParamLong(int id, int qualifier) override;
-    void SetParamLong(int id, int qualifier, int value) override;
-    void GetParamVct3(int id, int qualifier, CZVector3* value) override;
-    void SetParamVct3(int id, int qualifier, const CZVector3& value) override;
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
 
@@ -46,7 +43,8 @@ protected:
     int GetStateParam() const override { return kZParamKSPositionOrientation; }
 
 private:
-    CZVector3* FindVector(int id);
+    CZVector3 GetAxis(int qualifier) const;
+    void SetAxis(int qualifier, const CZVector3& axis);
     bool CaptureAxis();
 
     int m_priority = kZMixerPriorityOrient;

@@ -46,19 +46,10 @@ bool CZDistCns::RecaptureOffsets(int flags, int paramId) {
 
 // ---- Parameters and record
 
-int CZDistCns::GetParamType(int id) const {
-    return id == kZParamDistCnsDistance ? int(kZParamTypeFloat) : CZPairCns::GetParamType(id);
-}
-
-float CZDistCns::GetParamFloat(int id, int qualifier) {
-    return id == kZParamDistCnsDistance ? m_distance : CZPairCns::GetParamFloat(id, qualifier);
-}
-
-void CZDistCns::SetParamFloat(int id, int qualifier, float value) {
-    if (id == kZParamDistCnsDistance)
-        SetDistance(value);
-    else
-        CZPairCns::SetParamFloat(id, qualifier, value);
+const CZParamRow* CZDistCns::FindParam(int id) {
+    static constexpr CZParamRow kRows[] = {
+        ZParam<&CZDistCns::GetDistance, &CZDistCns::SetDistance>(kZParamDistCnsDistance)};
+    return ZFindParam<kRows>(id);
 }
 
 int CZDistCns::WriteData(CZOStream& stream) {

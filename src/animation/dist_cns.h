@@ -5,19 +5,18 @@
 
 #include "animation/pair_cns.h"
 #include "core/vectors.h"
+#include "entity/param_table.h"
 #include "scene/full_ks.h"
 
 constexpr int kZParamDistCnsDistance = 40202000;
 
-class CZDistCns : public CZPairCns {
+class CZDistCns : public CZTabledParams<CZDistCns, CZPairCns> {
 public:
+    static const CZParamRow* FindParam(int id);
     bool IsKindOf(int classId) const override;
     int GetTypeId() const override { return kZClassDistCns; }
     int GetChunkBeginTag() const override { return kZTagDistCns; }
     int GetChunkEndTag() const override { return kZTagDistCnsEnd; }
-    int GetParamType(int id) const override;
-    float GetParamFloat(int id, int qualifier) override;
-    void SetParamFloat(int id, int qualifier, float value) override;
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
 
