@@ -5,6 +5,12 @@
 #include <vector>
 
 #include "animation/keyed_anim_map.h"
+#include "animation/particle_simulator.h"
+#include "animation/particle_system.h"
+#include "entity/clock.h"
+#include "scene/full_ks.h"
+#include "scene/shape.h"
+#include "support/framework_stub.h"
 
 namespace {
 
@@ -52,3 +58,58 @@ static void BinarySearch(benchmark::State& state) {
     });
 }
 BENCHMARK(BinarySearch);
+
+// ---- Particles
+
+namespace {
+
+constexpr int kParticleCount = 5000;
+constexpr float kShortStep = 0.0001f;  // short enough that all of them live through it
+
+// As many particles as there can be, all alive.
+struct FullFountain {
+    FullFountain() {
+        framework.clock = framework.Make<CZClock>();
+        framework.clock->SetEnd(1e6f);
+        framework.clock->Run();
+        shape->SetKSAndGeometry(framework.Make<CZFullKS>(), system);
+        system->SetParamFloat(kZParamParticleMaxLifetime, 0, 50);
+        system->SetParamFloat(kZParamParticleMinLifetime, 0, 50);
+        simulator->Attach(system);
+        simulator->OnActivated();
+        for (int i = 0; i < 60; ++i) Step(0.9f);
+    }
+    void Step(float seconds) {
+        framework.clock->SetTime(framework.clock->GetTime() + seconds);
+        simulator->Update();
+    }
+
+    CZFrameworkStub framework;
+    CZShape* shape = framework.Make<CZShape>();
+    CZParticleSystem* system = framework.Make<CZParticleSystem>();
+    CZParticleSimulator* simulator = framework.Make<CZParticleSimulator>();
+};
+
+}  // namespace
+
+static void StepParticles(benchmark::State& state) {
+    FullFountain fountain;
+    for (auto _ : state) fountain.Step(kShortStep);
+    state.SetItemsProcessed(state.iterations() * kParticleCount);
+}
+BENCHMARK(StepParticles);
+
+// The least that a step can cost.
+static void ReadAndWriteParticles(benchmark::State& state) {
+    std::vector<CZParticle> particles(kParticleCount);
+    for (auto _ : state) {
+        for (CZParticle& particle : particles) {
+            float* const values = &particle.position.x;
+            for (size_t i = 0; i < sizeof(CZParticle) / sizeof(float); ++i) values[i] += 1;
+        }
+        benchmark::DoNotOptimize(particles.data());
+        benchmark::ClobberMemory();
+    }
+    state.SetItemsProcessed(state.iterations() * kParticleCount);
+}
+BENCHMARK(ReadAndWriteParticles);

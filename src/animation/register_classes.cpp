@@ -11,10 +11,14 @@
 #include "animation/kine_chain_updater.h"
 #include "animation/ks_anim_drivers.h"
 #include "animation/ks_edit_driver.h"
+#include "animation/particle_simulator.h"
+#include "animation/particle_system.h"
 #include "animation/pin_joint_cns.h"
+#include "animation/rigid_body_simulator.h"
 #include "animation/shape_mixer.h"
 #include "animation/slider_joint_cns.h"
 #include "animation/snap_to_point_cns.h"
+#include "animation/spring_damper.h"
 #include "animation/surface_cns.h"
 #include "animation/value_anim_drivers.h"
 #include "entity/entity_factory.h"
@@ -66,4 +70,8 @@ void RegisterAnimationClasses(CZEntityFactory& factory) {
     factory.Register<CZKineChainBone>(kZClassKineChainBone);
     factory.Register<CZKineChainUpdater_B>(kZClassKineChainUpdater_B);
     factory.Register<CZKineChainUpdater_BP>(kZClassKineChainUpdater_BP);
+    factory.Register<CZParticleSystem>(kZClassParticleSystem);
+    factory.Register<CZParticleSimulator>(kZClassParticleSimulator);
+    factory.Register<CZRigidBodySimulator>(kZClassRigidBodySimulator);
+    factory.Register<CZSpringDamper>(kZClassSpringDamper);
 }

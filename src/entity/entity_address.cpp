@@ -1,5 +1,7 @@
 #include "entity/entity_address.h"
 
+#include "animation/particle_simulator.h"
+#include "animation/particle_system.h"
 #include "core/persist_context.h"
 #include "entity/clock.h"
 #include "entity/load_host.h"
@@ -59,6 +61,12 @@ int CZInterfacePersister::ReadEntityRef(CZIStream& stream, int classId, CZEntity
     if (ZFailed(status)) return status;
     CZEntity* found = address == kZNoStreamAddress ? nullptr : FindEntityByAddr(address);
     if (!found || !found->IsKindOf(classId)) return kZBadStream;
+
+    // Old streams name the simulator where they mean its particles.
+    if (stream.IsVersionAtMost(1, 0, 835) && found->IsKindOf(kZClassParticleSimulator)) {
+        CZEntity* system = static_cast<CZParticleSimulator*>(found)->GetParticleSystem();
+        if (system && system->IsKindOf(classId)) found = system;
+    }
     *entity = found;
     return status;
 }

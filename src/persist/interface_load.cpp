@@ -2,6 +2,8 @@
 //
 // All of them read the interface block into a world of its own first, and touch the scene only when that
 // has succeeded. A Replace keeps the loaded world; the others move its contents into the current world.
+#include "animation/particle_simulator.h"
+#include "animation/particle_system.h"
 #include "core/persist_context.h"
 #include "entity/download_request.h"
 #include "entity/load_host.h"
@@ -11,6 +13,8 @@
 #include "persist/entity_family.h"
 #include "persist/interface_persister.h"
 #include "scene/full_ks.h"
+#include "scene/pose_cns.h"
+#include "scene/pose_mixer.h"
 #include "scene/shape.h"
 #include "scene/universe.h"
 #include "scene/world.h"
@@ -74,6 +78,7 @@ int CZInterfacePersister::LoadReplace(CZIStream& stream, CZLoadedDataMaps* dataM
     const int worldIndex = universe->AddWorld(m_loadWorld);
     universe->SetCurrentWorldIndex(worldIndex);
     RegisterAll(worldIndex, false, request);
+    RegisterConverted(worldIndex);
     KeepDataMaps(dataMaps);
 
     // The order names processors by the world's index in the stream, so that is kept until here.
@@ -103,6 +108,7 @@ int CZInterfacePersister::LoadMerge(CZIStream& stream, bool readUniverse, bool c
     MoveLoadWorldContents(world);
     run.ReadGraph(stream);
     KeepDataMaps(dataMaps);
+    DeleteConverted();
     ClearTables();
 
     if (connect) ConnectByName(world, oldObjectCount);
@@ -159,6 +165,7 @@ int CZInterfacePersister::LoadAttach(CZIStream& stream, bool readUniverse, CZLoa
     MoveLoadWorldContents(world);
     run.ReadGraph(stream);
     KeepDataMaps(dataMaps);
+    DeleteConverted();
     ClearTables();
 
     // The contents arrive in reverse order, so the loaded world's first object is now the last one.
@@ -178,8 +185,8 @@ void CZInterfacePersister::KeepDataMaps(CZLoadedDataMaps* dataMaps) const {
 }
 
 void CZInterfacePersister::ClearTables() {
-    for (Table* table :
-         {&m_behaviors, &m_sensors, &m_actions, &m_processors, &m_objects, &m_properties, &m_dataMaps})
+    for (Table* table : {&m_behaviors, &m_sensors, &m_actions, &m_processors, &m_objects, &m_properties,
+                         &m_dataMaps, &m_convertedObjects, &m_convertedProperties, &m_convertedDataMaps})
         ClearTable(*table);
     m_processorsActive.clear();
     m_loadWorldId = kZNoWorldId;
@@ -238,13 +245,54 @@ void CZInterfacePersister::DiscardEntities(bool withDataMaps) {
     if (m_loadWorld) reset(m_loadWorld, CZEntityFamily::kObjects);
     resetAll(m_properties, CZEntityFamily::kProperties);
     if (withDataMaps) resetAll(m_dataMaps, CZEntityFamily::kDataMaps);
+    resetAll(m_convertedObjects, CZEntityFamily::kObjects);
+    resetAll(m_convertedProperties, CZEntityFamily::kProperties);
+    resetAll(m_convertedDataMaps, CZEntityFamily::kDataMaps);
     for (const auto& [entity, family] : entities) family->free(m_framework, entity);
     m_loadWorld = nullptr;
 }
 
+// Only a new scene shows particles of old streams. Their simulators go with the shapes that they emit from.
+void CZInterfacePersister::DeleteConverted() {
+    for (const CZEntityAddr& entry : m_convertedObjects)
+        if (entry.GetEntity()) m_framework->DeleteObject(static_cast<CZObject*>(entry.GetEntity()), true);
+    for (const CZEntityAddr& entry : m_convertedProperties)
+        if (entry.GetEntity()) m_framework->DeleteProperty(static_cast<CZProperty*>(entry.GetEntity()));
+    for (const CZEntityAddr& entry : m_convertedDataMaps)
+        if (entry.GetEntity()) m_framework->DeleteDataMap(static_cast<CZDataMap*>(entry.GetEntity()));
+}
+
 void CZInterfacePersister::UpgradeOldScene(const CZIStream& stream) {
+    if (stream.IsVersionAtMost(1, 0, 835)) PlaceOldParticleSystems();
     if (stream.IsVersionAtMost(1, 5, 109)) AdoptUnownedInImplicitBehavior();
     if (stream.IsVersionAtMost(3, 0, 38)) m_framework->EnsureSelectionInfo();
+}
+
+// Particles used to come from an object of the scene. Their own shape follows it now.
+void CZInterfacePersister::PlaceOldParticleSystems() {
+    CZWorld* world = m_framework->GetUniverse()->GetCurrentWorld();
+    std::vector<CZParticleSimulator*> simulators;
+    for (CZProcessor* processor : world->GetProcessors())
+        if (processor->GetTypeId() == kZClassParticleSimulator)
+            simulators.push_back(static_cast<CZParticleSimulator*>(processor));
+
+    for (const CZParticleSimulator* simulator : simulators) {
+        const CZParticleSystem* system = simulator->GetParticleSystem();
+        CZFullKS* state = system ? system->GetEmitterKS() : nullptr;
+        if (!state) continue;
+        auto* shape = static_cast<CZShape*>(system->GetFirstOwner());
+        world->AddChild(shape);
+
+        if (!simulator->GetOldReference()) continue;
+        CZPoseMixer* mixer = m_framework->GetPoseMixer(state, kZMixerPriorityNormal, true);
+        auto* constraint = static_cast<CZPoseCns*>(m_framework->CreateProcessor(kZClassPoseCns));
+        if (!mixer || !constraint) continue;
+        constraint->Attach(simulator->GetOldReference(), mixer, false);
+        constraint->SetPositionEnabled(shape->CanMove());
+        constraint->SetOrientationEnabled(shape->CanRotate());
+        constraint->SetScaleEnabled(false);
+        m_framework->AddProcessor(constraint, true);
+    }
 }
 
 void CZInterfacePersister::RegenerateGeometries() {

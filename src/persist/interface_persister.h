@@ -26,6 +26,7 @@ class CZGeometry;
 class CZIStream;
 class CZOStream;
 class CZObject;
+class CZParticleSimulator;
 class CZSensor;
 class CZWorld;
 class IZDownloadRequester;
@@ -103,6 +104,7 @@ private:
     int ReadClassTag(CZIStream& stream, const CZEntityFamily& family, int* tag);
     int ReadRecord(CZIStream& stream, CZEntity* entity);
     int ReadEntityRefs(CZIStream& stream, CZEntity* entity, const CZEntityFamily& family);
+    void ConvertParticleSimulator(CZParticleSimulator* simulator);
 
     // Joining the scene (interface_load.cpp).
     struct LoadRun;
@@ -111,7 +113,9 @@ private:
     void DissolveLoadWorld();
     void DiscardLoaded();
     void DiscardEntities(bool withDataMaps);
+    void DeleteConverted();
     void UpgradeOldScene(const CZIStream& stream);
+    void PlaceOldParticleSystems();
     void RegenerateGeometries();
 
     // Registering what was loaded (interface_register.cpp). merging drops what the scene has already.
@@ -124,6 +128,7 @@ private:
     void RegisterActions(int worldIndex);
     void RegisterSensors(int worldIndex, bool connect);
     void RegisterBehaviors(int worldIndex, bool connect);
+    void RegisterConverted(int worldIndex);
     bool MergeMedia(CZDataMap* loaded);
     using GeometryNames = std::unordered_map<std::string_view, CZGeometry*>;
     bool ShareGeometry(CZDataMap* loaded, GeometryNames* names);
@@ -151,4 +156,9 @@ private:
     Table m_actions;
     Table m_sensors;
     Table m_behaviors;
+
+    // What shows the particles of streams up to version 1.0.835, in which their simulator was all there was.
+    Table m_convertedDataMaps;
+    Table m_convertedProperties;
+    Table m_convertedObjects;
 };

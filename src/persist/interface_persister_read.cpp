@@ -6,10 +6,15 @@
 // The rest of the block, the evaluation order of the processors, is read by the load modes. A world
 // body holds each kind of entity as a list of records with the entities' own data, and then, in the
 // same order, records with their references to each other, which can thus name any entity.
+#include "animation/particle_simulator.h"
+#include "animation/particle_system.h"
 #include "core/persist_context.h"
 #include "entity/load_host.h"
+#include "material/material.h"
 #include "persist/entity_family.h"
 #include "persist/interface_persister.h"
+#include "scene/full_ks.h"
+#include "scene/shape.h"
 #include "scene/universe.h"
 #include "scene/world.h"
 
@@ -121,6 +126,8 @@ int CZInterfacePersister::ReadList(CZIStream& stream, Table& table, const CZEnti
         status = family.create(m_framework, tag, &entity);
         if (ZFailed(status)) return status;
         if (!entity) return kZFailed;
+        if (entity->GetTypeId() == kZClassParticleSimulator && stream.IsVersionAtMost(1, 0, 835))
+            ConvertParticleSimulator(static_cast<CZParticleSimulator*>(entity));
 
         status = ReadRecord(stream, entity);
         if (ZFailed(status)) {
@@ -131,6 +138,28 @@ int CZInterfacePersister::ReadList(CZIStream& stream, Table& table, const CZEnti
         }
     }
     return status;
+}
+
+// Gives the simulator what its particles are shown by today: a shape with a place, a material, and a particle
+// system, which takes the settings that follow in the record.
+void CZInterfacePersister::ConvertParticleSimulator(CZParticleSimulator* simulator) {
+    const auto keep = [](CZEntity* entity, Table& table) {
+        if (!entity) return false;
+        entity->MarkLoaded();
+        table.emplace_back(entity);
+        return true;
+    };
+    auto* system = static_cast<CZParticleSystem*>(m_framework->CreateDataMap(kZClassParticleSystem));
+    auto* state = static_cast<CZFullKS*>(m_framework->CreateProperty(kZClassFullKS));
+    auto* material = static_cast<CZMaterial*>(m_framework->CreateProperty(kZClassMaterial));
+    auto* shape = static_cast<CZShape*>(m_framework->CreateObject(kZClassShape));
+    const bool areMade = keep(system, m_convertedDataMaps) & keep(state, m_convertedProperties) &
+                         keep(material, m_convertedProperties) & keep(shape, m_convertedObjects);
+    if (!areMade) return;
+    material->SetDefaultFlag(false);
+    shape->SetKSAndGeometry(state, system);
+    shape->SetMaterial(material);
+    simulator->SetParticleSystem(system);
 }
 
 int CZInterfacePersister::ReadClassTag(CZIStream& stream, const CZEntityFamily& family, int* tag) {

@@ -234,3 +234,12 @@ void CZInterfacePersister::RegisterBehaviors(int worldIndex, bool connect) {
             m_framework->AddBehaviorToWorld(behavior, worldIndex);
     });
 }
+
+void CZInterfacePersister::RegisterConverted(int worldIndex) {
+    ForEach<CZDataMap>(m_convertedDataMaps,
+                       [&](CZDataMap* dataMap) { m_framework->AddDataMapToWorld(dataMap, worldIndex); });
+    ForEach<CZProperty>(m_convertedProperties,
+                        [&](CZProperty* property) { m_framework->AddPropertyToWorld(property, worldIndex); });
+    ForEach<CZObject>(m_convertedObjects,
+                      [&](CZObject* object) { m_framework->AddObjectToWorld(object, worldIndex); });
+}

@@ -1,6 +1,10 @@
 // Scenes in the layouts of their time.
+#include "animation/particle_simulator.h"
+#include "animation/particle_system.h"
+#include "framework/viewer3d.h"
 #include "persist/load_fixture.h"
 #include "scene/world.h"
+#include "support/viewer_scene.h"
 
 #include <gtest/gtest.h>
 
@@ -86,4 +90,94 @@ TEST(OldStreams, AreReadInTheLayoutsOfTheirTime) {
         CZLoadFramework other;
         EXPECT_LT(other.Load(shortened.Build()), 0);
     }
+}
+
+// Up to version 1.0.835 a particle simulator was all there was of a fountain: no shape, and settings and a
+// colour of its own.
+namespace {
+
+constexpr CZStreamVersion kParticleVersion{1, 0, 835, 0};
+
+std::string MakeOldFountain() {
+    MemoryOStream record;
+    record.SetStreamVersion(&kParticleVersion);
+    const auto writeFloats = [&record](std::initializer_list<float> values) {
+        for (const float value : values) record.WriteFloat(value);
+    };
+    record.WriteInt(1);
+    record.WriteChunkTag(kZTagParticleSimulator);
+    record.WriteByte(2);
+    record.WriteBool(false);
+    record.WriteBools2(false, false);
+    writeFloats({200, 3, 5});      // rate, lifetimes
+    writeFloats({1, 0, 1, 1});     // colour
+    writeFloats({0.5f, 1, 0.5f});  // speeds, inheritance
+    record.WriteBool(true);
+    writeFloats({3});
+    record.WriteInt(1);
+    writeFloats({60, 0});    // size, spin
+    writeFloats({0, 0, 0});  // gravity
+    record.WriteBoundedValue(7, 7);
+    record.WriteChunkTag(kZTagParticleSimulatorEnd);
+
+    // It comes from the second of two places, and is active.
+    record.WriteChunkTag(kZTagParticleSimulator);
+    record.WriteByte(2);
+    record.WriteEntityAddr(unsigned(ZEntityAddress(0, kZKindProperty, 1)));
+    record.WriteBool(false);
+    record.WriteChunkTag(kZTagParticleSimulatorEnd);
+    record.WriteBool(true);
+
+    const std::string place = std::string(kWorldState).substr(9);
+    std::string moved = place;
+    moved.replace(moved.find("000000000000000000000000"), 24, "000080410000000000000000");  // x = 16
+    return BytesFromHex((std::string(kClock) + "01000000 00000000" + kWorldGeometry + "02000000" + place +
+                         moved + kNone + "6a00 0200 00 01" + kWorldRefs)
+                            .c_str()) +
+           record.GetBytes() +
+           BytesFromHex((std::string(kNone) + kNone + "00" + kNone + kNone + kNone).c_str());
+}
+
+}  // namespace
+
+TEST(OldStreams, ShowTheirParticles) {
+    CZStreamBuilder builder;
+    builder.version = kParticleVersion;
+    builder.AddBlock(kZInterfaceBlock, MakeOldFountain());
+    const std::string bytes = builder.Build();
+    const auto load = [&bytes](CZFramework* framework, EZReaderMode mode) {
+        CZIMemoryStream stream;
+        stream.SetView(bytes.data(), int64_t(bytes.size()));
+        CZStreamVersion version;
+        CZReaderZWS reader;
+        reader.SetReaderMode(mode);
+        return reader.ReadAll(stream, framework, false, &version);
+    };
+    const auto findSimulator = [](CZFramework* framework) {
+        return static_cast<CZParticleSimulator*>(framework->FindProcessorByType(kZClassParticleSimulator));
+    };
+
+    ViewerScene scene;
+    scene.framework->DeleteWorld(0);
+    ASSERT_EQ(load(scene.framework, kZReaderModeReplace), kZDone);
+    scene.world = scene.framework->GetCurrentWorld();
+    scene.camera = scene.AddCamera({0, 0, 100});
+    CZViewer3D* viewer = scene.AddWindowlessViewer(64, 48);
+    const CZParticleSimulator* simulator = findSimulator(scene.framework);
+    ASSERT_TRUE(simulator && simulator->GetParticleSystem());
+    EXPECT_EQ(simulator->GetParticleSystem()->GetSettings().shape, 6) << "the last one there is";
+
+    scene.framework->GetClock()->Run();
+    for (int i = 0; i < 10; ++i) scene.framework.Tick(0.05f);
+    const CZPicture picture = scene.Draw(viewer);
+    EXPECT_GT(picture.Count({255, 0, 255}), 50);
+    EXPECT_TRUE(IsNear(picture.At(32 + 16, 24), {255, 0, 255})) << "where the second place is";
+
+    // Added to a scene, they have no place in it.
+    ASSERT_EQ(load(scene.framework, kZReaderModeMerge), kZDone);
+    int count = 0;
+    for (const CZProcessor* processor : scene.framework->GetCurrentWorld()->GetProcessors())
+        count += processor->GetTypeId() == kZClassParticleSimulator;
+    EXPECT_EQ(count, 1);
+    for (int i = 0; i < 3; ++i) scene.framework.Tick(0.05f);
 }

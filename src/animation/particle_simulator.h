@@ -1,0 +1,122 @@
+// Brings a particle system to life: emits particles from the object that shows the system, moves them under
+// gravity, lets them die, and has force fields push them.
+//
+// A force field is the sphere around a shape. When a rigid-body simulator moves that shape, it is pushed
+// back. Particles live in the frame that the emitter is placed in, so those that have left it stay behind.
+#pragma once
+
+#include <vector>
+
+#include "animation/simulation_time.h"
+#include "core/color.h"
+#include "core/random.h"
+#include "core/vectors.h"
+#include "entity/processor.h"
+
+class CZGeometry;
+class CZParticleSystem;
+class CZRigidBodySimulator;
+class CZShape;
+struct CZBoundingSphere;
+
+struct CZParticle {
+    CZVector3 position;
+    CZVector3 velocity;
+    CZVector3 force;  // acts in the next step
+    CZVector3 spinAxis;
+    float angle = 15;  // in degrees
+    float spinSpeed = 0;
+    float age = 0;
+    float lifetime = 0;
+    float size = 1;
+    CZColor color{1, 1, 1, 1};
+    bool alive = false;
+};
+
+class CZParticleSimulator : public CZProcessor {
+public:
+    struct ForceField {
+        CZShape* shape;
+        CZFullKS* state;
+        CZGeometry* geometry;  // that the simulator is registered with; the shape may have another by now
+        CZRigidBodySimulator* body;  // null when nothing simulates the shape
+    };
+
+    CZParticleSimulator();
+    ~CZParticleSimulator() override;
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassParticleSimulator; }
+    void Reset() override;
+    bool HasName() const override { return false; }
+    int GetChunkBeginTag() const override { return kZTagParticleSimulator; }
+    int GetChunkEndTag() const override { return kZTagParticleSimulatorEnd; }
+    int ReadData(CZIStream& stream) override;
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+
+    int GetInputCount() const override { return int(2 * m_fields.size()) + 3; }
+    int GetOutputCount() const override;
+    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
+    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    int GetPriority() const override { return 2000; }
+    bool DrivesParam(CZEntity* entity, int paramId) const override { return false; }
+    bool DependsOnParam(CZEntity* entity, int paramId) const override;
+    void UnlinkOutput(CZEntity* entity, int paramId) override;
+    void UnlinkInput(CZEntity* entity, int paramId) override;
+    bool IsSimulation() const override { return true; }
+    float GetMaxTimeStep() const override;
+    void OnActivated() override;
+    int Update() override;
+
+    // The system must be shown by a shape already.
+    void Attach(CZParticleSystem* system);
+    // Ties both to each other, and nothing else.
+    void SetParticleSystem(CZParticleSystem* system);
+    CZParticleSystem* GetParticleSystem() const { return m_system; }
+
+    void AddForceField(CZShape* shape);
+    const std::vector<ForceField>& GetForceFields() const { return m_fields; }
+    // Null when the field has no extent.
+    static const CZBoundingSphere* GetFieldSphere(const ForceField& field);
+
+    const std::vector<CZParticle>& GetParticles() const { return m_particles; }
+    // Somebody has written the vertices that stand for the particles.
+    void SetPositionsEdited(bool edited) { m_positionsEdited = edited; }
+
+    // What the particles of streams up to version 1.0.835 come from, which had no shape of their own; null
+    // in all others.
+    CZFullKS* GetOldReference() const;
+
+private:
+    void Link();
+    void Unlink();
+    void ListForceField(CZShape* shape);
+    template <class TPredicate>
+    void RemoveForceFields(const TPredicate& isGone);
+    void FollowSwitchedGeometries();
+
+    void MoveParticles(float seconds);
+    void GrowPool();
+    void UpdateEmitterVelocity();
+    void Emit();
+    CZColor GetNewColor() const;
+    float GetRandom() { return float(m_random.NextU32()) * 0x1p-32f; }
+    CZVector3 GetRandomDirection(float coneCosine);
+    void ApplyForceField(const ForceField& field);
+
+    std::vector<CZParticle> m_particles;  // only grows
+    CZParticleSystem* m_system = nullptr;
+    bool m_positionsEdited = false;
+    CZClock* m_clock = nullptr;
+    CZFullKS* m_emitter = nullptr;
+    CZEntityAddr m_oldReference;
+    std::vector<ForceField> m_fields;
+    CZSimulationTime m_steps;
+
+    // How fast the emitter moves, measured every now and then.
+    float m_sampleTime = 0;
+    CZVector3 m_samplePosition;
+    CZVector3 m_emitterVelocity;
+    float m_owed = 0;  // of what the emission rate counts, not emitted yet
+    CZRandom m_random;
+};

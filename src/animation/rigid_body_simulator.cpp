@@ -1,0 +1,186 @@
+#include "animation/rigid_body_simulator.h"
+
+#include <cfloat>
+
+#include "entity/clock.h"
+#include "entity/entity_refs.h"
+#include "scene/full_ks.h"
+#include "scene/object.h"
+#include "scene/pose_mixer.h"
+
+namespace {
+
+constexpr float kLongestStep = 0.01f;
+constexpr float kAtRest = 0.01f;
+
+}  // namespace
+
+CZRigidBodySimulator* ZFindRigidBodySimulator(const CZObject* object) {
+    const CZFullKS* state = object ? object->GetKS() : nullptr;
+    return state ? static_cast<CZRigidBodySimulator*>(
+                       state->FindDriver(kZClassRigidBodySimulator, kZWholeEntity))
+                 : nullptr;
+}
+
+bool CZRigidBodySimulator::IsKindOf(int classId) const {
+    return classId == kZClassRigidBodySimulator || CZPoseOwner::IsKindOf(classId);
+}
+
+void CZRigidBodySimulator::Reset() {
+    Unlink();
+    m_clock = nullptr;
+    CZPoseOwner::Reset();
+}
+
+// Forces push what position wishes place.
+bool CZRigidBodySimulator::MatchParamId(int a, int b) const {
+    switch (a) {
+        case kZParamRigidForce:
+            if (b == kZParamRigidForceTorque || b == kZMixPosition) return true;
+            break;
+        case kZMixPosition:
+            if (b == kZParamRigidForce || b == kZParamRigidForceTorque) return true;
+            break;
+        case kZParamRigidTorque:
+            if (b == kZParamRigidForceTorque) return true;
+            break;
+        case kZParamRigidForceTorque:
+            if (b == kZParamRigidForce || b == kZParamRigidTorque) return true;
+            break;
+    }
+    return CZPoseOwner::MatchParamId(a, b);
+}
+
+int CZRigidBodySimulator::WriteData(CZOStream& stream) {
+    CZPoseOwner::WriteData(stream);
+    m_gravity.Write(stream);
+    stream.WriteFloat(m_mass);
+    stream.WriteFloat(m_linearDamping);
+    stream.WriteFloat(m_angularDamping);
+    return stream.GetStatus();
+}
+
+int CZRigidBodySimulator::ReadData(CZIStream& stream) {
+    const int status = CZPoseOwner::ReadData(stream);
+    if (ZFailed(status)) return status;
+    float mass = 0;
+    m_gravity.Read(stream);
+    if (!ZFailed(stream.ReadFloat(&mass))) SetMass(mass);
+    stream.ReadFloat(&m_linearDamping);
+    stream.ReadFloat(&m_angularDamping);
+    return stream.GetStatus();
+}
+
+int CZRigidBodySimulator::WriteRefs(CZOStream& stream) {
+    return ZWriteRef(*this, stream, m_state);
+}
+
+int CZRigidBodySimulator::ReadRefs(CZIStream& stream) {
+    CZFullKS* state = nullptr;
+    const int status = ZReadRef(*this, stream, kZClassFullKS, &state);
+    if (ZFailed(status)) return status;
+    m_state = state;
+    m_clock = GetFramework()->GetClock();
+    Link();
+    return status;
+}
+
+// The first input is the simulator itself: what adds forces runs before it.
+void CZRigidBodySimulator::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
+    *entity = slot == 0   ? const_cast<CZRigidBodySimulator*>(this)
+              : slot == 1 ? static_cast<CZIOEntity*>(m_clock)
+                          : static_cast<CZIOEntity*>(m_state);
+    *paramId = kZWholeEntity;
+}
+
+void CZRigidBodySimulator::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
+    *entity = m_state;
+    *paramId = kZWholeEntity;
+}
+
+int CZRigidBodySimulator::GetPriority() const {
+    return kZMixerPriorityPhysics;
+}
+
+int CZRigidBodySimulator::GetSlotPriority(int slot) const {
+    return slot == 2 ? kZMixerPriorityPhysics - 1 : 1000000;
+}
+
+float CZRigidBodySimulator::GetMaxTimeStep() const {
+    const bool rests = !m_state || (m_state->GetLinearVelocity().IsNearlyZero(kAtRest) &&
+                                    m_state->GetAngularVelocity().IsNearlyZero(kAtRest));
+    return rests ? FLT_MAX : kLongestStep;
+}
+
+void CZRigidBodySimulator::OnActivated() {
+    m_steps.Restart(m_clock);
+    m_force = {0, 0, 0};
+    if (m_state && !m_state->GetLinearMotion()) {
+        m_state->CreateLinearMotion();
+        m_state->CreateAngularMotion();
+    }
+    CZPoseOwner::OnActivated();
+}
+
+int CZRigidBodySimulator::Update() {
+    const float seconds = m_steps.Advance(m_clock);
+    const bool moves = m_state && seconds > 0;
+    if (moves) Step(seconds);
+    SettleSnapshot();
+    return moves ? kZDone : kZNothingToDo;
+}
+
+// The position moves with the velocity before the step.
+void CZRigidBodySimulator::Step(float seconds) {
+    const CZVector3 acceleration = m_gravity + m_force * m_inverseMass;
+    m_force = {0, 0, 0};
+    CZVector3Pair* motion = m_state->GetLinearMotion();
+    if (!motion) return;
+    motion->second = acceleration;
+    m_state->SetPosition(m_state->GetPosition() + motion->first * seconds);
+    motion->first = (motion->first + acceleration * seconds) * m_linearDamping;
+}
+
+void CZRigidBodySimulator::GetDrivenChannels(bool skipChainJoints, bool* position, bool* orientation,
+                                             bool* scale) const {
+    *position = *orientation = *scale = false;
+    for (const CZProcessor* driver : GetDrivers()) {
+        if (!driver->IsActive()) continue;
+        for (int slot = 0; slot < driver->GetOutputCount(); ++slot) {
+            CZIOEntity* entity = nullptr;
+            int paramId = kZNoParam;
+            driver->GetOutput(slot, &entity, &paramId);
+            if (entity != this) continue;
+            const bool all = paramId == kZWholeEntity, both = all || paramId == kZParamRigidForceTorque;
+            *position |= both || paramId == kZParamRigidForce;
+            *orientation |= both || paramId == kZParamRigidTorque;
+            *scale |= all;
+        }
+    }
+}
+
+void CZRigidBodySimulator::Attach(CZObject* object) {
+    MarkLoaded();
+    m_clock = GetFramework()->GetClock();
+    m_state = object->GetKS();
+    Link();
+}
+
+void CZRigidBodySimulator::Link() {
+    if (m_clock) m_clock->AddInputUser(this);
+    if (!m_state) return;
+    m_state->AddInputUser(this);
+    m_state->AddDriver(this);
+}
+
+void CZRigidBodySimulator::Unlink() {
+    if (m_clock) m_clock->RemoveInputUser(this);
+    if (!m_state) return;
+    m_state->RemoveInputUser(this);
+    m_state->RemoveDriver(this);
+}
+
+void CZRigidBodySimulator::SetMass(float mass) {
+    m_mass = mass;
+    if (mass != 0) m_inverseMass = 1 / mass;
+}

@@ -1,0 +1,70 @@
+// Moves one object as a point of mass, under gravity and the forces that springs and particles add to it.
+//
+// Its velocity lives in the motion record of the kinematic state, which it writes itself, above every pose
+// mixer. The framework keeps its steps short while the object moves.
+#pragma once
+
+#include "animation/simulation_time.h"
+#include "core/vectors.h"
+#include "scene/pose_owner.h"
+
+class CZClock;
+class CZObject;
+
+class CZRigidBodySimulator : public CZPoseOwner {
+public:
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassRigidBodySimulator; }
+    void Reset() override;
+    bool HasName() const override { return false; }
+    int GetChunkBeginTag() const override { return kZTagRigidBodySimulator; }
+    int GetChunkEndTag() const override { return kZTagRigidBodySimulatorEnd; }
+    bool MatchParamId(int a, int b) const override;
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+
+    int GetInputCount() const override { return 3; }
+    int GetOutputCount() const override { return 1; }
+    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
+    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    int GetPriority() const override;
+    int GetSlotPriority(int slot) const override;
+    bool IsSimulation() const override { return true; }
+    float GetMaxTimeStep() const override;
+    void OnActivated() override;
+    int Update() override;
+    void GetDrivenChannels(bool skipChainJoints, bool* position, bool* orientation,
+                           bool* scale) const override;
+
+    void Attach(CZObject* object);
+    void Link();
+    void Unlink();
+
+    // Acts in the next step only.
+    void AddForce(const CZVector3& force) { m_force += force; }
+
+    const CZVector3& GetGravity() const { return m_gravity; }
+    void SetGravity(const CZVector3& gravity) { m_gravity = gravity; }
+    float GetMass() const { return m_mass; }
+    void SetMass(float mass);
+    // What is left of the velocity after each step.
+    float GetLinearDamping() const { return m_linearDamping; }
+    void SetLinearDamping(float damping) { m_linearDamping = damping; }
+
+private:
+    void Step(float seconds);
+
+    CZClock* m_clock = nullptr;
+    CZVector3 m_gravity;
+    float m_mass = 1;
+    float m_inverseMass = 1;
+    float m_linearDamping = 1;
+    float m_angularDamping = 1;  // stored only: nothing makes the object turn
+    CZVector3 m_force;
+    CZSimulationTime m_steps;
+};
+
+// The simulator that moves the object; null when there is none.
+CZRigidBodySimulator* ZFindRigidBodySimulator(const CZObject* object);

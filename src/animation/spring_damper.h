@@ -1,0 +1,69 @@
+// A damped spring between two objects. It pulls on the first one, which a rigid-body simulator moves; the
+// second may be moved by anything.
+#pragma once
+
+#include "animation/simulation_time.h"
+#include "entity/param_table.h"
+#include "scene/constraint.h"
+
+class CZRigidBodySimulator;
+
+constexpr int kZParamSpringRestLength = 40300000;
+constexpr int kZParamSpringStiffness = 40300001;
+constexpr int kZParamSpringDamping = 40300002;
+
+class CZSpringDamper : public CZTabledParams<CZSpringDamper, CZConstraint> {
+public:
+    static const CZParamRow* FindParam(int id);
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassSpringDamper; }
+    void Reset() override;
+    int GetChunkBeginTag() const override { return kZTagSpringDamper; }
+    int GetChunkEndTag() const override { return kZTagSpringDamperEnd; }
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+
+    bool IsPoseContributor() const override { return true; }
+    void DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* port) override;
+    int GetInputCount() const override { return 4; }
+    int GetOutputCount() const override { return m_simulatorB ? 2 : 1; }
+    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
+    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    int GetPriority() const override;
+    int GetSlotPriority(int slot) const override;
+    void OnActivated() override;
+    int Update() override;
+    bool RecaptureOffsets(int flags, int paramId) override;
+    void GetGizmoPosition(CZVector3* position) override;
+    void GetGizmoOrientation(CZOrientation* orientation) override;
+    CZFullKS* GetConstrainedKS() const override { return m_stateA; }
+    CZFullKS* GetReferenceKS() const override { return m_stateB; }
+    void ComputeGizmoBox() override;
+
+    // The second simulator may be null. The rest length is the present distance or 1.
+    void Attach(CZFullKS* stateA, CZRigidBodySimulator* simulatorA, CZFullKS* stateB,
+                CZRigidBodySimulator* simulatorB, bool captureLength);
+    void Link();
+    void Unlink();
+
+    void SetRestLength(float length);
+    void SetStiffness(float stiffness);
+    void SetDamping(float damping);
+
+private:
+    CZVector3 GetSpan() const;  // from the second object to the first
+    float GetGizmoSize() const { return ZGetGizmoSizeBetween(m_stateA, m_stateB, 0.3f); }
+
+    CZFullKS* m_stateA = nullptr;
+    CZRigidBodySimulator* m_simulatorA = nullptr;
+    CZFullKS* m_stateB = nullptr;
+    CZRigidBodySimulator* m_simulatorB = nullptr;
+    CZClock* m_clock = nullptr;
+    float m_stiffness = 150;
+    float m_damping = 10;
+    float m_restLength = 0;
+    double m_lastLength = 0;
+    CZSimulationTime m_steps;
+};

@@ -1,0 +1,260 @@
+// Bodies under gravity, and springs that pull at them.
+#include "animation/rigid_body_simulator.h"
+
+#include <gtest/gtest.h>
+
+#include <cfloat>
+
+#include "animation/spring_damper.h"
+#include "core/status.h"
+#include "entity/camera_options.h"
+#include "entity/clock.h"
+#include "framework/update_scheduler.h"
+#include "scene/null_object.h"
+#include "scene/pose_mixer.h"
+#include "scene/world.h"
+#include "support/near.h"
+#include "support/recording_port.h"
+#include "support/records.h"
+#include "support/test_framework.h"
+
+namespace {
+
+// A body that only the test moves on.
+class RigidBody : public testing::Test {
+protected:
+    RigidBody() {
+        framework.clock = framework.Make<CZClock>();
+        object->SetKS(framework.Make<CZFullKS>());
+        framework.clock->SetEnd(1000);
+        framework.clock->Run();
+        body->Attach(object);
+        body->OnActivated();
+    }
+    int Step(float seconds) {
+        framework.clock->SetTime(framework.clock->GetTime() + seconds);
+        return body->Update();
+    }
+    const CZVector3& GetPosition() { return object->GetKS()->GetPosition(); }
+    CZVector3 GetVelocity() { return object->GetKS()->GetLinearVelocity(); }
+
+    CZFrameworkStub framework;
+    CZNullObject* object = framework.Make<CZNullObject>();
+    CZRigidBodySimulator* body = framework.Make<CZRigidBodySimulator>();
+};
+
+// A mass on a spring in a running scene, 1 below the place that it hangs from.
+struct HangingMass {
+    HangingMass() {
+        CZWorld* world = framework->GetCurrentWorld();
+        framework->GetClock()->SetEnd(1000);
+        framework->GetClock()->SetLooping(false);
+        for (CZNullObject* object : {hook, mass}) world->AddChild(object);
+        mass->GetKS()->SetPosition({0, -1, 0});
+
+        // The spring comes first, as it may in a stream.
+        body = static_cast<CZRigidBodySimulator*>(framework->CreateProcessor(kZClassRigidBodySimulator));
+        body->Attach(mass);
+        body->SetGravity({0, -9.81f, 0});
+        spring = static_cast<CZSpringDamper*>(framework->CreateProcessor(kZClassSpringDamper));
+        spring->Attach(mass->GetKS(), body, hook->GetKS(), nullptr, false);
+        framework->AddProcessor(spring, true);
+        framework->AddProcessor(body, true);
+    }
+    void Run(int steps) {
+        for (int i = 0; i < steps; ++i) framework.Tick(0.01f);
+    }
+
+    TestFramework framework;
+    CZNullObject* hook = Make();
+    CZNullObject* mass = Make();
+    CZRigidBodySimulator* body;
+    CZSpringDamper* spring;
+
+private:
+    CZNullObject* Make() {
+        if (!framework->GetCurrentWorld()) framework->CreateWorld();
+        return framework.Add<CZNullObject>();
+    }
+};
+
+}  // namespace
+
+TEST_F(RigidBody, MovesWithTheVelocityBeforeTheStep) {
+    body->SetGravity({0, -9.81f, 0});
+    EXPECT_EQ(Step(0.1f), kZDone);
+    EXPECT_TRUE(Near(GetPosition(), {0, 0, 0}));
+    EXPECT_TRUE(Near(GetVelocity(), {0, -0.981f, 0}));
+    EXPECT_EQ(Step(0.1f), kZDone);
+    EXPECT_TRUE(Near(GetPosition(), {0, -0.0981f, 0}));
+}
+
+TEST_F(RigidBody, TakesEachForceOnce) {
+    body->SetMass(2);
+    body->AddForce({2, 0, 0});
+    Step(0.1f);
+    EXPECT_TRUE(Near(GetVelocity(), {0.1f, 0, 0}));
+    Step(0.1f);
+    EXPECT_TRUE(Near(GetVelocity(), {0.1f, 0, 0}));
+    body->SetLinearDamping(0.5f);
+    Step(0.1f);
+    EXPECT_TRUE(Near(GetVelocity(), {0.05f, 0, 0}));
+}
+
+TEST_F(RigidBody, RestsWhileTheClockDoesntRunForward) {
+    object->GetKS()->GetLinearMotion()->first = {1, 0, 0};
+    EXPECT_EQ(Step(1.5f), kZNothingToDo) << "no motion is that fast";
+    framework.clock->SetForward(false);
+    EXPECT_EQ(Step(0.1f), kZNothingToDo);
+    framework.clock->SetForward(true);
+    framework.clock->Halt();
+    EXPECT_EQ(Step(0.1f), kZNothingToDo);
+    framework.clock->Run();
+    EXPECT_EQ(Step(0.1f), kZDone);
+    EXPECT_NEAR(GetPosition().x, 0.1f, 1e-5f) << "the time until now is passed over";
+}
+
+TEST_F(RigidBody, WantsShortStepsWhileItMoves) {
+    EXPECT_EQ(body->GetMaxTimeStep(), FLT_MAX);
+    object->GetKS()->GetLinearMotion()->first = {0.02f, 0, 0};
+    EXPECT_EQ(body->GetMaxTimeStep(), 0.01f);
+}
+
+TEST_F(RigidBody, OwnsThePoseWhileItIsActive) {
+    CZPoseMixer* mixer = framework.Make<CZPoseMixer>();
+    mixer->Attach(object->GetKS(), kZMixerPriorityNormal);
+    mixer->OnActivated();
+    EXPECT_TRUE(body->HasSnapshot());
+    EXPECT_FALSE(mixer->HasSnapshot());
+    body->OnDeactivated();
+    EXPECT_FALSE(body->HasSnapshot());
+    EXPECT_TRUE(mixer->HasSnapshot());
+    EXPECT_EQ(ZFindRigidBodySimulator(object), body);
+}
+
+TEST_F(RigidBody, SaysWhatDrivesIt) {
+    CZSpringDamper* spring = framework.Make<CZSpringDamper>();
+    bool position = true, orientation = true, scale = true;
+    spring->Attach(object->GetKS(), body, framework.Make<CZFullKS>(), nullptr, false);
+    body->GetDrivenChannels(false, &position, &orientation, &scale);
+    EXPECT_FALSE(position || orientation || scale) << "a spring that isn't active";
+    spring->SetActive(true);
+    body->GetDrivenChannels(false, &position, &orientation, &scale);
+    EXPECT_TRUE(position && !orientation && !scale);
+}
+
+TEST_F(RigidBody, StandsInStreamsAsItIs) {
+    body->SetGravity({1, 2, 3});
+    body->SetMass(4);
+    body->SetLinearDamping(0.9f);
+    CZSpringDamper* spring = framework.Make<CZSpringDamper>();
+    CZFullKS* other = framework.Make<CZFullKS>();
+    spring->Attach(object->GetKS(), body, other, body, false);
+    spring->SetParamFloat(kZParamSpringStiffness, 0, 20);
+
+    int address = 0;
+    for (CZEntity* entity : std::initializer_list<CZEntity*>{object->GetKS(), other, body})
+        framework.AssignAddress(entity, ++address);
+
+    int status = 0;
+    FileOStream bodyRecord, bodyAgain, springRecord, springAgain;
+    ASSERT_EQ(body->WriteChunk(bodyRecord), kZDone);
+    auto* bodyCopy = ReadCopy<CZRigidBodySimulator>(&framework, bodyRecord, &status);
+    ASSERT_EQ(status, kZDone);
+    bodyCopy->WriteChunk(bodyAgain);
+    EXPECT_EQ(bodyAgain.GetHex(), bodyRecord.GetHex());
+    EXPECT_EQ(bodyCopy->GetMass(), 4);
+
+    ASSERT_EQ(spring->WriteChunk(springRecord), kZDone);
+    auto* springCopy = ReadCopy<CZSpringDamper>(&framework, springRecord, &status);
+    ASSERT_EQ(status, kZDone);
+    springCopy->WriteChunk(springAgain);
+    EXPECT_EQ(springAgain.GetHex(), springRecord.GetHex());
+    EXPECT_EQ(springCopy->GetOutputCount(), 2);
+}
+
+// ---- Springs
+
+TEST_F(RigidBody, IsPulledByASpring) {
+    CZFullKS* other = framework.Make<CZFullKS>();
+    object->GetKS()->SetPosition({3, 0, 0});
+    CZSpringDamper* spring = framework.Make<CZSpringDamper>();
+    spring->Attach(object->GetKS(), body, other, nullptr, false);
+    spring->OnActivated();
+    const auto pull = [&](float seconds) {
+        framework.clock->SetTime(framework.clock->GetTime() + seconds);
+        const int status = spring->Update();
+        object->GetKS()->GetLinearMotion()->first = {0, 0, 0};
+        body->Update();
+        EXPECT_EQ(status, kZDone);
+        return GetVelocity().x / seconds;  // of a mass of 1
+    };
+
+    // Damping counts from the rest length first, and then from the length before.
+    spring->SetParamFloat(kZParamSpringDamping, 0, 0);
+    EXPECT_NEAR(pull(0.1f), -150, 1e-2f);
+    spring->SetParamFloat(kZParamSpringDamping, 0, 10);
+    object->GetKS()->SetPosition({2.9f, 0, 0});
+    pull(0.1f);
+    object->GetKS()->SetPosition({3, 0, 0});
+    EXPECT_NEAR(pull(0.1f), -155, 1e-2f);
+
+    object->GetKS()->SetPosition({0, 0, 0});
+    framework.clock->SetTime(framework.clock->GetTime() + 0.1f);
+    EXPECT_EQ(spring->Update(), kZNothingToDo) << "there is no direction to pull in";
+}
+
+TEST_F(RigidBody, HasSpringsWithinLimits) {
+    CZSpringDamper* spring = framework.Make<CZSpringDamper>();
+    const struct {
+        int id;
+        float written, read;
+    } cases[] = {{kZParamSpringStiffness, 5000, 1000}, {kZParamSpringStiffness, -1, 0},
+                 {kZParamSpringDamping, -1, 0},        {kZParamSpringDamping, 300, 200},
+                 {kZParamSpringRestLength, -2, 0},     {kZParamSpringRestLength, 2, 2}};
+    for (const auto& c : cases) {
+        spring->SetParamFloat(c.id, 0, c.written);
+        EXPECT_EQ(spring->GetParamFloat(c.id, 0), c.read);
+    }
+
+    // An edit of the object gives it a new rest length.
+    object->GetKS()->SetPosition({0, 3, 0});
+    spring->Attach(object->GetKS(), body, framework.Make<CZFullKS>(), nullptr, false);
+    EXPECT_FALSE(spring->RecaptureOffsets(0, kZMixOrientation));
+    EXPECT_EQ(spring->GetParamFloat(kZParamSpringRestLength, 0), 1);
+    EXPECT_TRUE(spring->RecaptureOffsets(0, kZMixPosition));
+    EXPECT_EQ(spring->GetParamFloat(kZParamSpringRestLength, 0), 3);
+}
+
+TEST_F(RigidBody, ShowsItsSpringAsACoil) {
+    CZSpringDamper* spring = framework.Make<CZSpringDamper>();
+    object->GetKS()->SetPosition({10, 0, 0});
+    spring->Attach(object->GetKS(), body, framework.Make<CZFullKS>(), nullptr, false);
+    CZRecordingPort port;
+    spring->DrawGizmo(CZCameraOptions(), &port);
+    ASSERT_EQ(port.primitives.size(), 7u);
+    EXPECT_TRUE(Near(port.primitives[0].placed[1], {6, 0, 0}));
+    EXPECT_TRUE(Near(port.primitives[1].placed[0], {4, 0, 0}));
+    const auto& lastTurn = port.primitives.back().placed;
+    EXPECT_NEAR(port.primitives[2].placed.front().x, 6, 1e-3f);
+    EXPECT_NEAR(lastTurn.back().x, 4, 1e-3f);
+}
+
+TEST(HangingMass, ComesToRestWhereTheSpringBearsIt) {
+    HangingMass scene;
+    scene.Run(300);
+    EXPECT_EQ(scene.mass->GetKS()->GetPosition().y, -1) << "it moved while the clock stood";
+
+    scene.framework->GetClock()->Run();
+    scene.Run(30);
+    EXPECT_LT(scene.mass->GetKS()->GetPosition().y, -1.01f);
+    scene.Run(2000);
+    EXPECT_NEAR(scene.mass->GetKS()->GetPosition().y, -1.1308f, 1e-3f);
+
+    // Whatever goes, the rest lives on.
+    scene.framework->DeleteObject(scene.hook, true);
+    EXPECT_EQ(scene.body->GetDrivers().GetCount(), 0) << "the spring went with the hook";
+    scene.Run(10);
+    scene.framework->DeleteObject(scene.mass, true);
+    scene.Run(10);
+}
