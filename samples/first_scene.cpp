@@ -1,0 +1,161 @@
+// The first scene: a wooden box, a ball and solid letters on a round floor.
+//
+// Everything comes out of this file: the shapes, the wood of the box, and the shadows that lie on the floor.
+#include "core/noise.h"
+#include "entity/clock.h"
+#include "geometry/mesh_surface.h"
+#include "image/text_image.h"
+#include "modelling/text_geometry.h"
+#include "sample_scene.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+// ---- What stands where
+
+constexpr float kFloorDiameter = 11;
+constexpr float kFloorHeight = 0.2f;
+constexpr float kBoxEdge = 2;
+constexpr float kBoxAngle = 0.5f;
+constexpr CZVector3 kBoxPosition{-1.6f, 1, -0.4f};
+constexpr float kBallRadius = 0.85f;
+constexpr CZVector3 kBallPosition{1.5f, kBallRadius, -0.1f};
+constexpr CZVector3 kTextPosition{-2.45f, 0, 2.2f};
+constexpr float kTextDepth = 0.22f;
+constexpr CZVector3 kSunDirection{0.55f, 1.25f, 0.7f};  // towards the sun
+
+// ---- Pictures
+
+// A crate: upright planks in a frame of boards.
+CZColor PaintWood(float u, float v) {
+    constexpr float kFrame = 0.13f;
+    constexpr float kPlanks = 5;
+    const float edge = std::min({u, v, 1 - u, 1 - v});
+    const bool isFrame = edge < kFrame;
+    const bool runsAcross = isFrame && std::min(v, 1 - v) < std::min(u, 1 - u);
+    const float along = runsAcross ? u : v, across = runsAcross ? v : u;
+    const float plank = isFrame ? 20 + std::floor(across * 2) + 3 * runsAcross
+                                : std::floor((u - kFrame) / (1 - 2 * kFrame) * kPlanks);
+
+    // Long fibres, wavy year rings, and a tone of its own for each board.
+    const float fibres = ZFractalNoise2(across * 90 + plank * 17, along * 4 + plank * 5, 3);
+    const float rings =
+        std::sin(40 * (across + 0.06f * ZFractalNoise2(along * 3 + plank * 7, across * 5, 2)));
+    const float tone = 0.86f + 0.07f * std::sin(plank * 2.4f) + 0.07f * fibres + 0.05f * rings;
+
+    // Gaps between the boards, and the shadow of the frame.
+    const float inPlank = isFrame ? 0.5f : (u - kFrame) / (1 - 2 * kFrame) * kPlanks - plank;
+    const float gap = std::min(1.f, std::min(inPlank, 1 - inPlank) / 0.045f);
+    const float recess =
+        isFrame ? std::min(1.f, (kFrame - edge) / 0.006f) : std::min(1.f, (edge - kFrame) / 0.035f);
+    const float light = tone * (0.45f + 0.55f * gap) * (0.6f + 0.4f * recess) * (isFrame ? 1.06f : 0.94f);
+    return {0.86f * light, 0.61f * light, 0.36f * light};
+}
+
+// The front of the text, seen from the front.
+struct Letters {
+    explicit Letters(CZMeshSurface* text) {
+        const CZGeometryAccess access(text, kZGeomReadPositions | kZGeomReadFaceNormals | kZGeomReadTopology);
+        for (int i = 0; i < text->GetTriangleCount(); ++i) {
+            int corners[3];
+            text->GetTriangleVertices(i, corners);
+            if (text->GetFaceNormal(i).z < 0.9f) continue;
+            for (const int corner : corners) points.push_back(text->GetPosition(corner) + kTextPosition);
+        }
+    }
+    bool Contains(float x, float y) const {
+        if (y < 0 || y > 1) return false;
+        for (size_t i = 0; i < points.size(); i += 3) {
+            const auto side = [&](const CZVector3& a, const CZVector3& b) {
+                return (b.x - a.x) * (y - a.y) - (b.y - a.y) * (x - a.x);
+            };
+            const float a = side(points[i], points[i + 1]), b = side(points[i + 1], points[i + 2]),
+                        c = side(points[i + 2], points[i]);
+            if ((a >= 0 && b >= 0 && c >= 0) || (a <= 0 && b <= 0 && c <= 0)) return true;
+        }
+        return false;
+    }
+    std::vector<CZVector3> points;
+};
+
+// Whether something stands between a point of the floor and the sun.
+bool IsShaded(const CZVector3& point, const CZVector3& sun, const Letters& letters) {
+    constexpr int kSlices = 6;
+    for (int i = 0; i < kSlices; ++i) {
+        const float depth = kTextDepth * float(i) / (kSlices - 1);
+        const float distance = (kTextPosition.z - depth - point.z) / sun.z;
+        if (distance > 0 && letters.Contains(point.x + distance * sun.x, distance * sun.y)) return true;
+    }
+
+    const CZVector3 toBall = kBallPosition - point;
+    const float along = toBall.Dot(sun);
+    if (along > 0 && toBall.Dot(toBall) - along * along < kBallRadius * kBallRadius) return true;
+
+    // The box in its own directions.
+    const float c = std::cos(kBoxAngle), s = std::sin(kBoxAngle);
+    const auto turn = [c, s](const CZVector3& v) {
+        return CZVector3{c * v.x - s * v.z, v.y, s * v.x + c * v.z};
+    };
+    const CZVector3 start = turn(point - kBoxPosition), direction = turn(sun);
+    float enter = 0, leave = 100;
+    for (int axis = 0; axis < 3; ++axis) {
+        const float a = (-kBoxEdge / 2 - start[axis]) / direction[axis];
+        const float b = (kBoxEdge / 2 - start[axis]) / direction[axis];
+        enter = std::max(enter, std::min(a, b));
+        leave = std::min(leave, std::max(a, b));
+    }
+    return enter < leave;
+}
+
+// Pale boards with the soft shadows of what stands on them.
+CZColor PaintFloor(float u, float v, const Letters& letters) {
+    constexpr int kRays = 10;
+    const CZVector3 point{(u - 0.5f) * kFloorDiameter, 0, (v - 0.5f) * kFloorDiameter};
+    int shaded = 0;
+    for (int i = 0; i < kRays; ++i) {
+        for (int j = 0; j < kRays; ++j) {
+            CZVector3 sun = kSunDirection;
+            sun.x += 0.16f * (float(i) / (kRays - 1) - 0.5f);
+            sun.z += 0.16f * (float(j) / (kRays - 1) - 0.5f);
+            sun.Normalize();
+            shaded += IsShaded(point, sun, letters);
+        }
+    }
+    const float light = 1 - 0.45f * float(shaded) / (kRays * kRays);
+    const float grain = 1 + 0.008f * ZFractalNoise2(u * 200, v * 200, 2);
+    return {0.93f * light * grain, 0.92f * light * grain, 0.90f * (0.08f + 0.92f * light) * grain};
+}
+
+}  // namespace
+
+void BuildFirstScene(CZFramework* framework) {
+    SampleScene scene(framework);
+    // A clock that loops has the page load the scene anew at its end.
+    framework->GetClock()->SetLooping(false);
+
+    auto* text = scene.AddGeometry<CZTextGeom>(kZClassTextGeom);
+    text->SetParamBool(kZParamTextExtruded, true);
+    text->SetParamFloat(kZParamTextDepth, 0, kTextDepth);
+    text->SetParamBool(kZParamTextStoreOutlines, true);
+    text->SetAll("ORLYN 3D", "Arial", kZTextBold, 8, false);
+    SampleScene::SetCreased(text);
+    scene.AddShape("Text", text, scene.AddMaterial({0.85f, 0.22f, 0.12f}, 0.4f), kTextPosition);
+
+    const Letters letters(text);
+    SaveTexture("floor.jpg", 512, [&letters](float u, float v) { return PaintFloor(u, v, letters); });
+    scene.AddShape("Floor", scene.AddCylinder(kFloorDiameter, 0.01f),
+                   scene.AddMaterial({1, 1, 1}, 1, "floor.jpg"), {0, -0.005f, 0});
+    scene.AddShape("Plinth", scene.AddCylinder(kFloorDiameter, kFloorHeight),
+                   scene.AddMaterial({0.8f, 0.79f, 0.77f}, 1), {0, -0.01f - kFloorHeight / 2, 0});
+
+    SaveTexture("wood.jpg", 512, PaintWood);
+    scene.AddShape("Box", scene.AddBox({kBoxEdge, kBoxEdge, kBoxEdge}),
+                   scene.AddMaterial({1, 1, 1}, 0.8f, "wood.jpg"), kBoxPosition, kBoxAngle);
+    scene.AddShape("Ball", scene.AddBall(kBallRadius), scene.AddMaterial({0.05f, 0.45f, 0.62f}, 0.05f),
+                   kBallPosition);
+
+    scene.AddLights(kSunDirection);
+    scene.AddCamera({0.9f, 3.6f, 9.5f}, {0, 0.9f, 0.3f});
+}

@@ -1,0 +1,157 @@
+#include "sample_scene.h"
+
+#include "geometry/mesh_primitives.h"
+#include "image/image_buffer.h"
+#include "material/image.h"
+#include "material/material.h"
+#include "scene/camera.h"
+#include "scene/full_ks.h"
+#include "scene/lights.h"
+#include "scene/shape.h"
+#include "scene/world.h"
+
+#include <algorithm>
+#include <cmath>
+#include <fstream>
+
+void SaveTexture(const char* name, int size, const CZPainter& paint) {
+    uint8_t* pixels = nullptr;
+    uint8_t* next = ZAllocBuffer(&pixels, size_t(size) * size_t(size) * 3);
+    for (int row = 0; row < size; ++row) {
+        for (int column = 0; column < size; ++column) {
+            const float u = (float(column) + 0.5f) / float(size), v = 1 - (float(row) + 0.5f) / float(size);
+            const CZColor color = paint(u, v);
+            for (int i = 0; i < 3; ++i) *next++ = uint8_t(std::clamp(color[i], 0.f, 1.f) * 255 + 0.5f);
+        }
+    }
+    CZImageBuffer picture;
+    picture.SetPixels(pixels, size, size, kZPixelRGB);
+    uint8_t* file = nullptr;
+    int fileSize = 0;
+    picture.EncodeJPEG(0, &file, &fileSize);
+    std::ofstream(name, std::ios::binary).write(reinterpret_cast<const char*>(file), fileSize);
+    ZFreeBuffer(&file);
+}
+
+SampleScene::SampleScene(CZFramework* framework)
+    : m_framework(framework), m_world(framework->CreateWorld()) {}
+
+// ---- What is seen
+
+void SampleScene::SetCreased(CZGeometry* mesh) {
+    mesh->SetParamBool(kZParamMeshSmoothShading, true);
+    mesh->SetParamBool(kZParamMeshUseCreaseAngle, true);
+    mesh->SetParamFloat(kZParamMeshCreaseAngle, 0, 0.7f);
+}
+
+CZGeometry* SampleScene::AddBall(float radius, int segments) {
+    auto* ball = AddGeometry<CZMeshSphere>(kZClassMeshSphere);
+    ball->SetParamFloat(kZParamSphereRadius, 0, radius);
+    ball->SetParamLong(kZParamSphereSegments, 0, segments);
+    ball->SetParamLong(kZParamSphereBands, 0, segments * 3 / 4);
+    return ball;
+}
+
+CZGeometry* SampleScene::AddBox(const CZVector3& size) {
+    auto* box = AddGeometry<CZMeshCube>(kZClassMeshCube);
+    box->SetParamFloat(kZParamCubeSizeX, 0, size.x);
+    box->SetParamFloat(kZParamCubeSizeY, 0, size.y);
+    box->SetParamFloat(kZParamCubeSizeZ, 0, size.z);
+    SetCreased(box);
+    return box;
+}
+
+CZGeometry* SampleScene::AddCylinder(float diameter, float height) {
+    auto* cylinder = AddGeometry<CZMeshCylinder>(kZClassMeshCylinder);
+    cylinder->SetParamFloat(kZParamCylinderHeight, 0, height);
+    cylinder->SetParamFloat(kZParamCylinderDiameter, 0, diameter);
+    cylinder->SetParamLong(kZParamCylinderSegments, 0, 96);
+    cylinder->SetParamBool(kZParamCylinderTopCap, true);
+    SetCreased(cylinder);
+    return cylinder;
+}
+
+CZMaterial* SampleScene::AddMaterial(const CZColor& color, float roughness, const char* textureFile) {
+    auto* material = static_cast<CZMaterial*>(m_framework->CreateProperty(kZClassMaterial));
+    material->MarkLoaded();
+    material->SetDefaultFlag(false);
+    material->SetActiveColor(color);
+    material->SetRoughness(roughness);
+    m_framework->AddPropertyToCurrentWorld(material);
+    if (textureFile) {
+        auto* image = AddGeometry<CZImage>(kZClassImage);
+        image->SetImageFile(textureFile);
+        image->EnsureLoaded();
+        material->SetImageMap(image);
+        material->GetPlacement().SetUVProjection(kZUVPlanar);
+        material->GetPlacement().SetMipMapped(true);
+    }
+    return material;
+}
+
+// ---- Where it stands
+
+static CZOrientation ToWorld(const CZVector3& x, const CZVector3& y, const CZVector3& z) {
+    CZOrientation orientation;
+    orientation.SetAxes(SampleScene::ToWorld(x), SampleScene::ToWorld(y), SampleScene::ToWorld(z));
+    return orientation;
+}
+
+CZShape* SampleScene::AddShape(const char* name, CZGeometry* geometry, CZMaterial* material,
+                               const CZVector3& position, float angle) {
+    auto* shape = static_cast<CZShape*>(m_framework->CreateObject(kZClassShape));
+    const float c = std::cos(angle), s = std::sin(angle);
+    shape->SetName(name);
+    shape->SetKSAndGeometry(MakePlace(position, ::ToWorld({c, 0, -s}, {0, 1, 0}, {s, 0, c})), geometry);
+    shape->SetMaterial(material);
+    // Its picture comes behind the scene, which shows before it is all there.
+    shape->SetStreamFlagRecursive(true);
+    Place(shape);
+    return shape;
+}
+
+void SampleScene::AddLights(const CZVector3& towardsSun) {
+    AddPointing<CZDirectionalLight>("Sun", kZClassDirectionalLight, towardsSun * 8, {0, 0, 0});
+    auto* fill = AddPointing<CZPointLight>("Lamp", kZClassPointLight, {-6, 5, 7}, {0, 0, 0});
+    fill->SetIntensity(0.35f);
+}
+
+void SampleScene::AddCamera(const CZVector3& position, const CZVector3& target) {
+    auto* camera = AddPointing<CZCamera>("Camera", kZClassCamera, position, target);
+    camera->SetOrthographic(false);
+    camera->SetFieldOfView(0.64f);
+    camera->SetNearDistance(0.5f);
+    camera->SetFarDistance(100);
+    camera->SetBackgroundColor({0.62f, 0.72f, 0.80f});
+    camera->SetViewMode(kZViewByMaterial);
+    camera->SetAccumulationLevel(2);
+}
+
+CZFullKS* SampleScene::MakePlace(const CZVector3& position, const CZOrientation& orientation) {
+    auto* place = static_cast<CZFullKS*>(m_framework->CreateProperty(kZClassFullKS));
+    place->MarkLoaded();
+    place->SetPosition(ToWorld(position));
+    place->SetOrientation(orientation);
+    m_framework->AddPropertyToCurrentWorld(place);
+    return place;
+}
+
+CZFullKS* SampleScene::MakePointingPlace(const CZVector3& position, const CZVector3& target) {
+    CZVector3 back = position - target, right, up;
+    back.Normalize();
+    right.SetCross({0, 1, 0}, back);
+    right.Normalize();
+    up.SetCross(back, right);
+    return MakePlace(position, ::ToWorld(right, up, back));
+}
+
+void SampleScene::Place(CZObject* object) {
+    object->MarkLoaded();
+    m_framework->AddObjectToCurrentWorld(object);
+    m_world->AddChild(object);
+}
+
+void SampleScene::Place(CZDataMap* dataMap) {
+    dataMap->MarkLoaded();
+    m_framework->AddDataMapToWorld(dataMap, 0);
+}

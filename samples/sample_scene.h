@@ -1,0 +1,72 @@
+// What the sample scenes are built with.
+//
+// Everything is laid out with y up; the world's own up is z.
+#pragma once
+
+#include "core/color.h"
+#include "core/orientation.h"
+#include "core/vectors.h"
+#include "framework/framework.h"
+
+#include <functional>
+
+class CZFullKS;
+class CZGeometry;
+class CZMaterial;
+class CZShape;
+class CZWorld;
+
+// The colour of a picture at (u, v), v up.
+using CZPainter = std::function<CZColor(float u, float v)>;
+// Paints a square picture and stores it as a JPEG file.
+void SaveTexture(const char* name, int size, const CZPainter& paint);
+
+class SampleScene {
+public:
+    explicit SampleScene(CZFramework* framework);
+
+    // Edges sharper than 40 degrees stay edges.
+    static void SetCreased(CZGeometry* mesh);
+    static CZVector3 ToWorld(const CZVector3& v) { return {v.x, -v.z, v.y}; }
+
+    template <class T>
+    T* AddGeometry(int classId) {
+        auto* geometry = static_cast<T*>(m_framework->CreateDataMap(classId));
+        Place(geometry);
+        return geometry;
+    }
+    CZGeometry* AddBall(float radius, int segments = 64);
+    CZGeometry* AddBox(const CZVector3& size);
+    CZGeometry* AddCylinder(float diameter, float height);
+    CZMaterial* AddMaterial(const CZColor& color, float roughness, const char* textureFile = nullptr);
+
+    // The angle turns it about the vertical.
+    CZShape* AddShape(const char* name, CZGeometry* geometry, CZMaterial* material, const CZVector3& position,
+                      float angle = 0);
+
+    // Cameras and lights point against their z axis.
+    template <class T>
+    T* AddPointing(const char* name, int classId, const CZVector3& position, const CZVector3& target) {
+        auto* object = static_cast<T*>(m_framework->CreateObject(classId));
+        object->SetName(name);
+        object->SetKS(MakePointingPlace(position, target));
+        Place(object);
+        return object;
+    }
+    // The sun, and a lamp from the other side.
+    void AddLights(const CZVector3& towardsSun);
+    void AddCamera(const CZVector3& position, const CZVector3& target);
+
+private:
+    CZFullKS* MakePlace(const CZVector3& position, const CZOrientation& orientation);
+    CZFullKS* MakePointingPlace(const CZVector3& position, const CZVector3& target);
+    void Place(CZObject* object);
+    void Place(CZDataMap* dataMap);
+
+    CZFramework* m_framework;
+    CZWorld* m_world;
+};
+
+// The scenes. The working folder is theirs for pictures.
+void BuildFirstScene(CZFramework* framework);
+void BuildForcesScene(CZFramework* framework);
