@@ -151,57 +151,22 @@ int CZContourCns::ReadData(CZIStream& stream) {
 
 // ---- Parameters
 
-int CZContourCns::GetParamType(int id) const {
-    if (id == kZParamContourCnsAxis) return kZParamTypeLong;
-    const bool own = id >= kZParamContourCnsInside && id <= kZParamContourCnsSlide;
-    return own ? int(kZParamTypeBool) : CZTargetCns::GetParamType(id);
+const CZParamRow* CZContourCns::FindParam(int id) {
+    using T = CZContourCns;
+    static constexpr CZParamRow kRows[] = {
+        ZParam<[](const T& self) { return self.m_inside; }, &T::SetInside>(kZParamContourCnsInside),
+        ZParam<[](const T& self) { return self.m_useShape; }, &T::SetUseShape>(kZParamContourCnsUseShape),
+        ZParam<&T::m_ignoreOffset>(kZParamContourCnsIgnoreOffset),
+        ZParam<[](const T& self) { return self.m_axis; }, &T::SetAxis>(kZParamContourCnsAxis),
+        ZParam<[](const T& self) { return self.m_slide; }, &T::SetSlide>(kZParamContourCnsSlide),
+    };
+    return ZFindParam<kRows>(id);
 }
 
 // What sliding goes by stays as it is while the object rides.
 bool CZContourCns::IsParamSettable(int id) const {
     const bool forSliding = id >= kZParamContourCnsInside && id <= kZParamContourCnsIgnoreOffset;
-    return forSliding ? m_slide : CZTargetCns::IsParamSettable(id);
-}
-
-bool CZContourCns::GetParamBool(int id) {
-    switch (id) {
-        case kZParamContourCnsInside:
-            return m_inside;
-        case kZParamContourCnsUseShape:
-            return m_useShape;
-        case kZParamContourCnsIgnoreOffset:
-            return m_ignoreOffset;
-        case kZParamContourCnsSlide:
-            return m_slide;
-        default:
-            return CZTargetCns::GetParamBool(id);
-    }
-}
-
-void CZContourCns::SetParamBool(int id, bool value) {
-    switch (id) {
-        case kZParamContourCnsInside:
-            return SetInside(value);
-        case kZParamContourCnsUseShape:
-            return SetUseShape(value);
-        case kZParamContourCnsIgnoreOffset:
-            return SetIgnoreOffset(value);
-        case kZParamContourCnsSlide:
-            return SetSlide(value);
-        default:
-            return CZTargetCns::SetParamBool(id, value);
-    }
-}
-
-int CZContourCns::GetParamLong(int id, int qualifier) {
-    return id == kZParamContourCnsAxis ? m_axis : CZTargetCns::GetParamLong(id, qualifier);
-}
-
-void CZContourCns::SetParamLong(int id, int qualifier, int value) {
-    if (id == kZParamContourCnsAxis)
-        SetAxis(value);
-    else
-        CZTargetCns::SetParamLong(id, qualifier, value);
+    return forSliding ? m_slide : CZTabledParams::IsParamSettable(id);
 }
 
 void CZContourCns::SetInside(bool on) {

@@ -10,6 +10,7 @@
 #include "animation/target_cns.h"
 #include "core/orientation.h"
 #include "core/plane_and_lines.h"
+#include "entity/param_table.h"
 #include "geometry/footprint_collider.h"
 
 class CZSubdivCurve;
@@ -20,7 +21,7 @@ constexpr int kZParamContourCnsIgnoreOffset = 40214002;
 constexpr int kZParamContourCnsAxis = 40214003;
 constexpr int kZParamContourCnsSlide = 40214004;
 
-class CZContourCns : public CZTargetCns {
+class CZContourCns : public CZTabledParams<CZContourCns, CZTargetCns> {
 public:
     CZContourCns() { m_collider.SetInsideMode(m_inside); }
 
@@ -29,12 +30,8 @@ public:
     void Reset() override;
     int GetChunkBeginTag() const override { return kZTagContourCns; }
     int GetChunkEndTag() const override { return kZTagContourCnsEnd; }
-    int GetParamType(int id) const override;
+    static const CZParamRow* FindParam(int id);
     bool IsParamSettable(int id) const override;
-    bool GetParamBool(int id) override;
-    void SetParamBool(int id, bool value) override;
-    int GetParamLong(int id, int qualifier) override;
-    void SetParamLong(int id, int qualifier, int value) override;
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
 

@@ -206,158 +206,86 @@ int CZCurveCns::ReadData(CZIStream& stream) {
 
 // ---- Parameters
 
-bool CZCurveCns::Settings::*CZCurveCns::FindFlag(int id) {
-    switch (id) {
-        case kZParamCurveCnsProject:
-            return &Settings::project;
-        case kZParamCurveCnsOrient:
-            return &Settings::orient;
-        case kZParamCurveCnsCacheBoxes:
-            return &Settings::cacheBoxes;
-        case kZParamCurveCnsMultiObject:
-            return &Settings::multiObject;
-        case kZParamCurveCnsKeepApart:
-            return &Settings::keepApart;
-        case kZParamCurveCnsResolveOverlaps:
-            return &Settings::resolveOverlaps;
-        default:
-            return nullptr;
-    }
+// Zero is no direction.
+static void SetDirection(CZVector3* direction, const CZVector3& value) {
+    if (!value.IsZero()) *direction = value;
 }
 
-float CZCurveCns::Settings::*CZCurveCns::FindNumber(int id) {
-    switch (id) {
-        case kZParamCurveCnsPosition:
-            return &Settings::position;
-        case kZParamCurveCnsTolerance:
-            return &Settings::tolerance;
-        case kZParamCurveCnsSearchStep:
-            return &Settings::searchStep;
-        case kZParamCurveCnsSnapBackDistance:
-            return &Settings::snapBackDistance;
-        case kZParamCurveCnsSpare:
-            return &Settings::spare;
-        default:
-            return nullptr;
-    }
+const CZParamRow* CZCurveCns::FindParam(int id) {
+    using T = CZCurveCns;
+    static constexpr CZParamRow kRows[] = {
+        ZParam<[](const T& self) { return self.m_settings.project; }, &T::SetProject>(kZParamCurveCnsProject),
+        ZParam<[](const T& self) { return self.m_settings.position; },
+               [](T& self, float position) {
+                   self.m_settings.position = position;
+                   self.m_settings.positionSet = true;
+               }>(kZParamCurveCnsPosition),
+        ZParam<[](const T& self) { return self.m_settings.tolerance; },
+               [](T& self, float value) { self.m_settings.tolerance = std::max(value, 0.0f); }>(
+            kZParamCurveCnsTolerance),
+        ZParam<[](const T& self) { return self.m_settings.orient; }, &T::SetOrient>(kZParamCurveCnsOrient),
+        ZParam<&T::GetAxis, &T::SetAxis>(kZParamCurveCnsAxis),
+        ZParam<[](const T& self) { return self.m_settings.byLength ? 0 : 1; },
+               [](T& self, int mode) { self.SetPositionMode(mode == 0); }>(kZParamCurveCnsParamMode)
+            .NotAnimatable(),
+        ZParam<[](const T& self) { return self.m_settings.spare; },
+               [](T& self, float value) { self.m_settings.spare = value; }>(kZParamCurveCnsSpare),
+        ZParam<[](const T& self) { return ZFindBoxFace(self.m_settings.axis); },
+               [](T& self, int preset) { ZSetAxisPreset(preset, &self.m_settings.axis); }>(
+            kZParamCurveCnsAxisPreset),
+        ZParam<[](const T& self) { return self.m_settings.cacheBoxes; },
+               [](T& self, bool on) { self.m_settings.cacheBoxes = on; }>(kZParamCurveCnsCacheBoxes),
+        ZParam<&T::IsMultiObject, &T::SetMultiObject>(kZParamCurveCnsMultiObject),
+        ZParam<[](const T& self) { return self.m_settings.keepApart; }, &T::SetKeepApart>(
+            kZParamCurveCnsKeepApart),
+        ZParam<[](const T& self) { return self.m_settings.upMode; },
+               [](T& self, int mode) { self.m_settings.upMode = std::clamp(mode, 0, kLastUpMode); }>(
+            kZParamCurveCnsUpMode),
+        ZParam<[](const T& self) { return self.m_settings.upAxis; },
+               [](T& self, const CZVector3& axis) { SetDirection(&self.m_settings.upAxis, axis); }>(
+            kZParamCurveCnsUpAxis),
+        ZParam<[](const T& self) { return ZFindBoxFace(self.m_settings.upAxis); },
+               [](T& self, int preset) { ZSetAxisPreset(preset, &self.m_settings.upAxis); }>(
+            kZParamCurveCnsUpAxisPreset),
+        ZParam<[](const T& self) { return self.m_settings.upPoint; },
+               [](T& self, const CZVector3& point) { self.m_settings.upPoint = point; }>(
+            kZParamCurveCnsUpPoint),
+        ZParam<[](const T& self) { return self.m_settings.upVector; },
+               [](T& self, const CZVector3& up) { SetDirection(&self.m_settings.upVector, up); }>(
+            kZParamCurveCnsUpVector),
+        ZParam<[](const T& self) { return self.m_settings.cornerTangent; },
+               [](T& self, int side) {
+                   self.m_settings.cornerTangent = std::clamp(side, 0, kLastCornerTangent);
+               }>(kZParamCurveCnsCornerTangent),
+        ZParam<[](const T& self) { return self.m_settings.searchStep; },
+               [](T& self, float step) { self.m_settings.searchStep = std::max(step, 0.0f); }>(
+            kZParamCurveCnsSearchStep),
+        ZParam<[](const T& self) { return self.m_settings.snapBackDistance; },
+               [](T& self, float distance) { self.m_settings.snapBackDistance = distance; }>(
+            kZParamCurveCnsSnapBackDistance),
+        ZParam<[](const T& self) { return self.m_settings.resolveOverlaps; },
+               [](T& self, bool on) { self.m_settings.resolveOverlaps = on; }>(
+            kZParamCurveCnsResolveOverlaps),
+    };
+    return ZFindParam<kRows>(id);
 }
 
-CZVector3 CZCurveCns::Settings::*CZCurveCns::FindVector(int id) {
-    switch (id) {
-        case kZParamCurveCnsAxis:
-            return &Settings::axis;
-        case kZParamCurveCnsUpAxis:
-            return &Settings::upAxis;
-        case kZParamCurveCnsUpPoint:
-            return &Settings::upPoint;
-        case kZParamCurveCnsUpVector:
-            return &Settings::upVector;
-        default:
-            return nullptr;
-    }
+CZVector3 CZCurveCns::GetAxis(int qualifier) const {
+    CZVector3 axis = m_settings.axis;
+    if (qualifier == kZWorldCoordinates && m_state) m_state->TransformVectorInPlace(&axis);
+    return axis;
 }
 
-int CZCurveCns::GetParamType(int id) const {
-    if (FindFlag(id)) return kZParamTypeBool;
-    if (FindNumber(id)) return kZParamTypeFloat;
-    if (FindVector(id)) return kZParamTypeVct3;
-    for (int number : {kZParamCurveCnsParamMode, kZParamCurveCnsAxisPreset, kZParamCurveCnsUpAxisPreset,
-                       kZParamCurveCnsUpMode, kZParamCurveCnsCornerTangent})
-        if (id == number) return kZParamTypeLong;
-    return CZTargetCns::GetParamType(id);
+void CZCurveCns::SetAxis(int qualifier, const CZVector3& axis) {
+    CZVector3 local = axis;
+    if (qualifier == kZWorldCoordinates && m_state) m_state->InverseTransformVectorInPlace(&local);
+    SetDirection(&m_settings.axis, local);
 }
 
-bool CZCurveCns::IsParamAnimatable(int id) const {
-    return id != kZParamCurveCnsParamMode && id != kZWholeEntity;
-}
-
-bool CZCurveCns::GetParamBool(int id) {
-    const auto flag = FindFlag(id);
-    return flag ? m_settings.*flag : CZTargetCns::GetParamBool(id);
-}
-
-void CZCurveCns::SetParamBool(int id, bool value) {
-    const auto flag = FindFlag(id);
-    if (!flag)
-        CZTargetCns::SetParamBool(id, value);
-    else if (id == kZParamCurveCnsOrient)
-        SetOrient(value);
-    else if (id == kZParamCurveCnsMultiObject)
-        SetMultiObject(value);
-    else if (id == kZParamCurveCnsKeepApart)
-        SetKeepApart(value);
-    else if (m_settings.*flag != value) {
-        m_settings.*flag = value;
-        if (id == kZParamCurveCnsProject) TellSlotsChanged();
-    }
-}
-
-int CZCurveCns::GetParamLong(int id, int qualifier) {
-    switch (id) {
-        case kZParamCurveCnsParamMode:
-            return m_settings.byLength ? 0 : 1;
-        case kZParamCurveCnsAxisPreset:
-            return ZFindBoxFace(m_settings.axis);
-        case kZParamCurveCnsUpAxisPreset:
-            return ZFindBoxFace(m_settings.upAxis);
-        case kZParamCurveCnsUpMode:
-            return m_settings.upMode;
-        case kZParamCurveCnsCornerTangent:
-            return m_settings.cornerTangent;
-        default:
-            return CZTargetCns::GetParamLong(id, qualifier);
-    }
-}
-
-void CZCurveCns::SetParamLong(int id, int qualifier, int value) {
-    switch (id) {
-        case kZParamCurveCnsParamMode:
-            return SetPositionMode(value == 0);
-        case kZParamCurveCnsAxisPreset:
-            ZSetAxisPreset(value, &m_settings.axis);
-            return;
-        case kZParamCurveCnsUpAxisPreset:
-            ZSetAxisPreset(value, &m_settings.upAxis);
-            return;
-        case kZParamCurveCnsUpMode:
-            m_settings.upMode = std::clamp(value, 0, kLastUpMode);
-            return;
-        case kZParamCurveCnsCornerTangent:
-            m_settings.cornerTangent = std::clamp(value, 0, kLastCornerTangent);
-            return;
-        default:
-            return CZTargetCns::SetParamLong(id, qualifier, value);
-    }
-}
-
-float CZCurveCns::GetParamFloat(int id, int qualifier) {
-    const auto number = FindNumber(id);
-    return number ? m_settings.*number : CZTargetCns::GetParamFloat(id, qualifier);
-}
-
-void CZCurveCns::SetParamFloat(int id, int qualifier, float value) {
-    const auto number = FindNumber(id);
-    if (!number) return CZTargetCns::SetParamFloat(id, qualifier, value);
-    const bool isLength = id == kZParamCurveCnsTolerance || id == kZParamCurveCnsSearchStep;
-    m_settings.*number = isLength ? std::max(value, 0.0f) : value;
-    if (id == kZParamCurveCnsPosition) m_settings.positionSet = true;
-}
-
-void CZCurveCns::GetParamVct3(int id, int qualifier, CZVector3* value) {
-    const auto vector = FindVector(id);
-    if (!vector) return CZTargetCns::GetParamVct3(id, qualifier, value);
-    *value = m_settings.*vector;
-    if (id == kZParamCurveCnsAxis && qualifier == kZWorldCoordinates && m_state)
-        m_state->TransformVectorInPlace(value);
-}
-
-void CZCurveCns::SetParamVct3(int id, int qualifier, const CZVector3& value) {
-    const auto vector = FindVector(id);
-    if (!vector) return CZTargetCns::SetParamVct3(id, qualifier, value);
-    if (value.IsZero() && id != kZParamCurveCnsUpPoint) return;
-    m_settings.*vector = value;
-    if (id == kZParamCurveCnsAxis && qualifier == kZWorldCoordinates && m_state)
-        m_state->InverseTransformVectorInPlace(&m_settings.axis);
+void CZCurveCns::SetProject(bool on) {
+    if (on == m_settings.project) return;
+    m_settings.project = on;
+    TellSlotsChanged();
 }
 
 void CZCurveCns::SetOrient(bool on) {

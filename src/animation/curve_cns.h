@@ -15,6 +15,7 @@
 #include "animation/curve_cns_objects.h"
 #include "animation/target_cns.h"
 #include "core/flex_array.h"
+#include "entity/param_table.h"
 #include "geometry/curve.h"
 
 class CZCompositeObject;
@@ -41,23 +42,14 @@ constexpr int kZParamCurveCnsSearchStep = 40200019;
 constexpr int kZParamCurveCnsSnapBackDistance = 40200020;
 constexpr int kZParamCurveCnsResolveOverlaps = 40200021;
 
-class CZCurveCns : public CZTargetCns {
+class CZCurveCns : public CZTabledParams<CZCurveCns, CZTargetCns> {
 public:
     bool IsKindOf(int classId) const override;
     int GetTypeId() const override { return kZClassCurveCns; }
     void Reset() override;
     int GetChunkBeginTag() const override { return kZTagCurveCns; }
     int GetChunkEndTag() const override { return kZTagCurveCnsEnd; }
-    int GetParamType(int id) const override;
-    bool IsParamAnimatable(int id) const override;
-    bool GetParamBool(int id) override;
-    void SetParamBool(int id, bool value) override;
-    int GetParamLong(int id, int qualifier) override;
-    void SetParamLong(int id, int qualifier, int value) override;
-    float GetParamFloat(int id, int qualifier) override;
-    void SetParamFloat(int id, int qualifier, float value) override;
-    void GetParamVct3(int id, int qualifier, CZVector3* value) override;
-    void SetParamVct3(int id, int qualifier, const CZVector3& value) override;
+    static const CZParamRow* FindParam(int id);
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
 
@@ -114,11 +106,6 @@ private:
         float spare = 0;  // kept for what stored it
     };
 
-    // The values behind the parameters; null for other ids.
-    static bool Settings::*FindFlag(int id);
-    static float Settings::*FindNumber(int id);
-    static CZVector3 Settings::*FindVector(int id);
-
     bool HasCurve() const;
     int GetChannel() const;
     float FindNearest(const CZVector3& worldPoint, bool byLength) const;
@@ -128,6 +115,9 @@ private:
     CZVector3 KeepNear(const CZVector3& curvePoint, const CZVector3& position) const;
     bool CaptureAxis();
 
+    CZVector3 GetAxis(int qualifier) const;
+    void SetAxis(int qualifier, const CZVector3& axis);
+    void SetProject(bool on);
     void SetOrient(bool on);
     void SetPositionMode(bool byLength);
     void SetMultiObject(bool on);

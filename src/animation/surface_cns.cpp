@@ -90,49 +90,58 @@ int CZSurfaceCns::ReadData(CZIStream& stream) {
 
 // ---- Parameters
 
-int CZSurfaceCns::GetParamType(int id) const {
-    switch (id) {
-        case kZParamSurfaceCnsPoint:
-        case kZParamSurfaceCnsAxis:
-        case kZParamSurfaceCnsLocation:
-            return kZParamTypeVct3;
-        case kZParamSurfaceCnsAxisPreset:
-            return kZParamTypeLong;
-        case kZParamSurfaceCnsStepLimit:
-            return kZParamTypeFloat;
-        case kZParamSurfaceCnsAlign:
-        case kZParamSurfaceCnsProject:
-            return kZParamTypeBool;
-        default:
-            return CZTargetCns::GetParamType(id);
-    }
+const CZParamRow* CZSurfaceCns::FindParam(int id) {
+    using T = CZSurfaceCns;
+    static constexpr CZParamRow kRows[] = {
+        ZParam<&T::GetPoint, &T::SetPoint>(kZParamSurfaceCnsPoint),
+        ZParam<&T::GetAxis, &T::SetAxis>(kZParamSurfaceCnsAxis).NotSettable().NotAnimatable(),
+        ZParam<[](const T& self) { return ZFindBoxFace(self.m_settings.axis); },
+               [](T& self, int preset) { ZSetAxisPreset(preset, &self.m_settings.axis); }>(
+            kZParamSurfaceCnsAxisPreset)
+            .NotSettable()
+            .NotAnimatable(),
+        ZParam<[](const T& self) { return self.m_settings.align; }, &T::SetAlign>(kZParamSurfaceCnsAlign)
+            .NotSettable()
+            .NotAnimatable(),
+        ZParam<[](const T& self) { return self.m_settings.stepLimit; },
+               [](T& self, float limit) { self.m_settings.stepLimit = std::max(limit, 0.0f); }>(
+            kZParamSurfaceCnsStepLimit),
+        ZParam<[](const T& self) { return self.m_settings.location; }, &T::SetLocation>(
+            kZParamSurfaceCnsLocation)
+            .NotSettable()
+            .NotAnimatable(),
+        ZParam<[](const T& self) { return self.m_settings.project; }, &T::SetProject>(
+            kZParamSurfaceCnsProject)
+            .NotSettable()
+            .NotAnimatable(),
+    };
+    return ZFindParam<kRows>(id);
 }
 
-bool CZSurfaceCns::IsParamSettable(int id) const {
-    if (id < kZParamSurfaceCnsPoint || id > kZParamSurfaceCnsProject) return CZTargetCns::IsParamSettable(id);
-    return id == kZParamSurfaceCnsPoint || id == kZParamSurfaceCnsStepLimit;
+CZVector3 CZSurfaceCns::GetPoint(int qualifier) const {
+    return qualifier == kZWorldCoordinates && m_state ? GetWorldPoint() : m_settings.point;
 }
 
-bool CZSurfaceCns::IsParamAnimatable(int id) const {
-    if (id < kZParamSurfaceCnsPoint || id > kZParamSurfaceCnsProject)
-        return CZTargetCns::IsParamAnimatable(id);
-    return IsParamSettable(id);
+void CZSurfaceCns::SetPoint(int qualifier, const CZVector3& point) {
+    m_settings.point = point;
+    if (qualifier == kZWorldCoordinates && m_state) m_state->InverseTransformPointInPlace(&m_settings.point);
 }
 
-bool CZSurfaceCns::GetParamBool(int id) {
-    if (id == kZParamSurfaceCnsAlign) return m_settings.align;
-    return id == kZParamSurfaceCnsProject ? m_settings.project : CZTargetCns::GetParamBool(id);
+CZVector3 CZSurfaceCns::GetAxis(int qualifier) const {
+    CZVector3 axis = m_settings.axis;
+    if (qualifier == kZWorldCoordinates && m_state) m_state->TransformNormalInPlace(&axis);
+    return axis;
 }
 
-void CZSurfaceCns::SetParamBool(int id, bool value) {
-    if (id == kZParamSurfaceCnsAlign) {
-        SetAlign(value);
-    } else if (id != kZParamSurfaceCnsProject) {
-        CZTargetCns::SetParamBool(id, value);
-    } else if (value != m_settings.project) {
-        m_settings.project = value;
-        TellSlotsChanged();
-    }
+void CZSurfaceCns::SetAxis(int qualifier, const CZVector3& axis) {
+    CZVector3 local = axis;
+    if (qualifier == kZWorldCoordinates && m_state) m_state->InverseTransformNormalInPlace(&local);
+    if (!local.IsZero()) m_settings.axis = local;
+}
+
+void CZSurfaceCns::SetLocation(const CZVector3& location) {
+    m_settings.location = location;
+    m_settings.locationSet = true;
 }
 
 void CZSurfaceCns::SetAlign(bool on) {
@@ -142,59 +151,10 @@ void CZSurfaceCns::SetAlign(bool on) {
     TellSlotsChanged();
 }
 
-int CZSurfaceCns::GetParamLong(int id, int qualifier) {
-    return id == kZParamSurfaceCnsAxisPreset ? ZFindBoxFace(m_settings.axis)
-                                             : CZTargetCns::GetParamLong(id, qualifier);
-}
-
-void CZSurfaceCns::SetParamLong(int id, int qualifier, int value) {
-    if (id == kZParamSurfaceCnsAxisPreset)
-        ZSetAxisPreset(value, &m_settings.axis);
-    else
-        CZTargetCns::SetParamLong(id, qualifier, value);
-}
-
-float CZSurfaceCns::GetParamFloat(int id, int qualifier) {
-    return id == kZParamSurfaceCnsStepLimit ? m_settings.stepLimit
-                                            : CZTargetCns::GetParamFloat(id, qualifier);
-}
-
-void CZSurfaceCns::SetParamFloat(int id, int qualifier, float value) {
-    if (id == kZParamSurfaceCnsStepLimit)
-        m_settings.stepLimit = std::max(value, 0.0f);
-    else
-        CZTargetCns::SetParamFloat(id, qualifier, value);
-}
-
-void CZSurfaceCns::GetParamVct3(int id, int qualifier, CZVector3* value) {
-    const bool inWorld = qualifier == kZWorldCoordinates && m_state;
-    if (id == kZParamSurfaceCnsPoint) {
-        *value = inWorld ? GetWorldPoint() : m_settings.point;
-    } else if (id == kZParamSurfaceCnsAxis) {
-        *value = m_settings.axis;
-        if (inWorld) m_state->TransformNormalInPlace(value);
-    } else if (id == kZParamSurfaceCnsLocation) {
-        *value = m_settings.location;
-    } else {
-        CZTargetCns::GetParamVct3(id, qualifier, value);
-    }
-}
-
-void CZSurfaceCns::SetParamVct3(int id, int qualifier, const CZVector3& value) {
-    const bool inWorld = qualifier == kZWorldCoordinates && m_state;
-    if (id == kZParamSurfaceCnsPoint) {
-        m_settings.point = value;
-        if (inWorld) m_state->InverseTransformPointInPlace(&m_settings.point);
-    } else if (id == kZParamSurfaceCnsAxis) {
-        CZVector3 axis = value;
-        if (inWorld) m_state->InverseTransformNormalInPlace(&axis);
-        if (!axis.IsZero()) m_settings.axis = axis;
-    } else if (id == kZParamSurfaceCnsLocation) {
-        m_settings.location = value;
-        m_settings.locationSet = true;
-    } else {
-        CZTargetCns::SetParamVct3(id, qualifier, value);
-    }
+void CZSurfaceCns::SetProject(bool on) {
+    if (on == m_settings.project) return;
+    m_settings.project = on;
+    TellSlotsChanged();
 }
 
 // ---- On the surface

@@ -6,6 +6,7 @@
 
 #include "animation/target_cns.h"
 #include "core/vectors.h"
+#include "entity/param_table.h"
 
 class CZShape;
 class CZSurface;
@@ -18,24 +19,14 @@ constexpr int kZParamSurfaceCnsStepLimit = 40213004;
 constexpr int kZParamSurfaceCnsLocation = 40213005;
 constexpr int kZParamSurfaceCnsProject = 40213006;
 
-class CZSurfaceCns : public CZTargetCns {
+class CZSurfaceCns : public CZTabledParams<CZSurfaceCns, CZTargetCns> {
 public:
     bool IsKindOf(int classId) const override;
     int GetTypeId() const override { return kZClassSurfaceCns; }
     void Reset() override;
     int GetChunkBeginTag() const override { return kZTagSurfaceCns; }
     int GetChunkEndTag() const override { return kZTagSurfaceCnsEnd; }
-    int GetParamType(int id) const override;
-    bool IsParamSettable(int id) const override;
-    bool IsParamAnimatable(int id) const override;
-    bool GetParamBool(int id) override;
-    void SetParamBool(int id, bool value) override;
-    int GetParamLong(int id, int qualifier) override;
-    void SetParamLong(int id, int qualifier, int value) override;
-    float GetParamFloat(int id, int qualifier) override;
-    void SetParamFloat(int id, int qualifier, float value) override;
-    void GetParamVct3(int id, int qualifier, CZVector3* value) override;
-    void SetParamVct3(int id, int qualifier, const CZVector3& value) override;
+    static const CZParamRow* FindParam(int id);
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
 
@@ -68,7 +59,13 @@ private:
     };
 
     CZVector3 GetWorldPoint() const;
+    CZVector3 GetPoint(int qualifier) const;
+    void SetPoint(int qualifier, const CZVector3& point);
+    CZVector3 GetAxis(int qualifier) const;
+    void SetAxis(int qualifier, const CZVector3& axis);
+    void SetLocation(const CZVector3& location);
     void SetAlign(bool on);
+    void SetProject(bool on);
     void UpdateProjection(const CZVector3& worldPoint);
     void Align(const CZVector3& localNormal);
 
