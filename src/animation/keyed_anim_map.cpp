@@ -233,7 +233,7 @@ int CZKeyedAnimMap::CreateKeyAt(float time, bool returnExisting) {
     std::unique_ptr<CZAnimKey> key = CreateKey();
     key->paletteIndex = kZKeyOwnValue;
     key->time = time;
-    m_keys.insert(m_keys.begin() + before + 1, std::move(key));
+    m_keys.insert(m_keys.begin() + (before + 1), std::move(key));
     for (const int id : kKeyParams) InsertParamElementRefs(id, before + 1);
     RefreshAfterInsert(before + 1);
     return before + 1;
