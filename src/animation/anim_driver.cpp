@@ -3,7 +3,6 @@
 #include <cfloat>
 #include <cmath>
 
-#include "core/param_value.h"
 #include "entity/clock.h"
 #include "entity/entity_refs.h"
 
@@ -194,6 +193,14 @@ void CZAnimDriver::Resume(bool keepTime) {
     m_pauseOffset = keepTime ? SourceToLocal(GetSourceTime()) - m_pausedTime : 0;
 }
 
+void CZAnimDriver::SetPaused(bool on) {
+    if (on == m_paused) return;
+    if (on)
+        Pause();
+    else
+        Resume(true);
+}
+
 void CZAnimDriver::SetSpeed(float speed) {
     m_speed = speed < kSmallestSpeed ? kSmallestSpeed : speed;
 }
@@ -243,103 +250,35 @@ bool CZAnimDriver::RecaptureOffsets(int flags, int paramId) {
 
 // ---- Parameters
 
-int CZAnimDriver::GetParamType(int id) const {
-    switch (id) {
-        case kZParamAnimInterp:
-        case kZParamAnimEndMode:
-            return kZParamTypeLong;
-        case kZParamAnimTension:
-        case kZParamAnimSpeed:
-        case kZParamAnimStartTime:
-            return kZParamTypeFloat;
-        case kZParamAnimAdditive:
-        case kZParamAnimLoop:
-        case kZParamAnimForward:
-        case kZParamAnimPaused:
-            return kZParamTypeBool;
-        default:
-            return CZMixableProcessor::GetParamType(id);
-    }
-}
-
-bool CZAnimDriver::GetParamBool(int id) {
-    switch (id) {
-        case kZParamAnimAdditive:
-            return m_additive;
-        case kZParamAnimLoop:
-            return m_afterMode == kZAnimLoop;
-        case kZParamAnimForward:
-            return m_forward;
-        case kZParamAnimPaused:
-            return m_paused;
-        default:
-            return CZMixableProcessor::GetParamBool(id);
-    }
-}
-
-void CZAnimDriver::SetParamBool(int id, bool value) {
-    switch (id) {
-        case kZParamAnimAdditive:
-            SetAdditive(value);
-            break;
-        case kZParamAnimLoop:
-            m_beforeMode = m_afterMode = value ? kZAnimLoop : kZAnimHold;
-            break;
-        case kZParamAnimForward:
-            SetForward(value);
-            break;
-        case kZParamAnimPaused:
-            if (value == m_paused) break;
-            if (value)
-                Pause();
-            else
-                Resume(true);
-            break;
-        default:
-            CZMixableProcessor::SetParamBool(id, value);
-    }
-}
-
-int CZAnimDriver::GetParamLong(int id, int qualifier) {
-    if (id == kZParamAnimInterp) return m_interp;
-    return id == kZParamAnimEndMode ? m_afterMode : CZMixableProcessor::GetParamLong(id, qualifier);
-}
-
-void CZAnimDriver::SetParamLong(int id, int qualifier, int value) {
-    if (id == kZParamAnimInterp) {
-        if (AcceptsInterpolation(value)) m_interp = value;
-    } else if (id == kZParamAnimEndMode) {
-        if (value >= kZAnimHold && value <= kZAnimIgnore) m_beforeMode = m_afterMode = value;
-    } else {
-        CZMixableProcessor::SetParamLong(id, qualifier, value);
-    }
-}
-
-float CZAnimDriver::GetParamFloat(int id, int qualifier) {
-    switch (id) {
-        case kZParamAnimTension:
-            return m_map ? m_map->GetTension() : 0;
-        case kZParamAnimSpeed:
-            return m_speed;
-        case kZParamAnimStartTime:
-            return m_startTime;
-        default:
-            return CZMixableProcessor::GetParamFloat(id, qualifier);
-    }
-}
-
-void CZAnimDriver::SetParamFloat(int id, int qualifier, float value) {
-    switch (id) {
-        case kZParamAnimTension:
-            if (m_map) m_map->SetTension(value);
-            break;
-        case kZParamAnimSpeed:
-            SetSpeed(value);
-            break;
-        case kZParamAnimStartTime:
-            SetStartTime(value);
-            break;
-        default:
-            CZMixableProcessor::SetParamFloat(id, qualifier, value);
-    }
+const CZParamRow* CZAnimDriver::FindParam(int id) {
+    static constexpr auto setInterpolation = [](CZAnimDriver& driver, int interp) {
+        if (driver.AcceptsInterpolation(interp)) driver.m_interp = interp;
+    };
+    static constexpr auto getTension = [](const CZAnimDriver& driver) {
+        return driver.m_map ? driver.m_map->GetTension() : 0.0f;
+    };
+    static constexpr auto setTension = [](CZAnimDriver& driver, float tension) {
+        if (driver.m_map) driver.m_map->SetTension(tension);
+    };
+    static constexpr auto isLooping = [](const CZAnimDriver& driver) {
+        return driver.m_afterMode == kZAnimLoop;
+    };
+    static constexpr auto setLooping = [](CZAnimDriver& driver, bool on) {
+        driver.SetEndModes(on ? kZAnimLoop : kZAnimHold);
+    };
+    static constexpr auto setEndMode = [](CZAnimDriver& driver, int mode) {
+        if (mode >= kZAnimHold && mode <= kZAnimIgnore) driver.SetEndModes(mode);
+    };
+    static constexpr CZParamRow kRows[] = {
+        ZParam<&CZAnimDriver::m_interp, setInterpolation>(kZParamAnimInterp),
+        ZParam<getTension, setTension>(kZParamAnimTension),
+        ZParam<&CZAnimDriver::m_additive, &CZAnimDriver::SetAdditive>(kZParamAnimAdditive),
+        ZParam<isLooping, setLooping>(kZParamAnimLoop),
+        ZParam<&CZAnimDriver::m_speed, &CZAnimDriver::SetSpeed>(kZParamAnimSpeed),
+        ZParam<&CZAnimDriver::m_startTime>(kZParamAnimStartTime),
+        ZParam<&CZAnimDriver::m_forward>(kZParamAnimForward),
+        ZParam<&CZAnimDriver::m_paused, &CZAnimDriver::SetPaused>(kZParamAnimPaused),
+        ZParam<&CZAnimDriver::m_afterMode, setEndMode>(kZParamAnimEndMode),
+    };
+    return ZFindParam<kRows>(id);
 }

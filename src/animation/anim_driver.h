@@ -10,6 +10,7 @@
 #pragma once
 
 #include "animation/keyed_anim_map.h"
+#include "entity/param_table.h"
 #include "entity/processor.h"
 
 constexpr int kZParamAnimInterp = 40100000;
@@ -22,17 +23,11 @@ constexpr int kZParamAnimForward = 40100006;
 constexpr int kZParamAnimPaused = 40100007;
 constexpr int kZParamAnimEndMode = 40100008;  // at both ends
 
-class CZAnimDriver : public CZMixableProcessor {
+class CZAnimDriver : public CZTabledParams<CZAnimDriver, CZMixableProcessor> {
 public:
+    static const CZParamRow* FindParam(int id);
     bool IsKindOf(int classId) const override;
     void Reset() override;
-    int GetParamType(int id) const override;
-    bool GetParamBool(int id) override;
-    void SetParamBool(int id, bool value) override;
-    int GetParamLong(int id, int qualifier) override;
-    void SetParamLong(int id, int qualifier, int value) override;
-    float GetParamFloat(int id, int qualifier) override;
-    void SetParamFloat(int id, int qualifier, float value) override;
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
     int WriteRefs(CZOStream& stream) override;
@@ -74,6 +69,7 @@ public:
     void Pause();
     void Resume(bool keepTime);
     bool IsPaused() const { return m_paused; }
+    void SetPaused(bool on);  // resumes where it was paused
     bool IsForward() const { return m_forward; }
     void SetForward(bool on) { m_forward = on; }
     float GetSpeed() const { return m_speed; }
@@ -85,6 +81,7 @@ public:
     void SetBeforeMode(int mode) { m_beforeMode = mode; }
     int GetAfterMode() const { return m_afterMode; }
     void SetAfterMode(int mode) { m_afterMode = mode; }
+    void SetEndModes(int mode) { m_beforeMode = m_afterMode = mode; }
     // Adds the value to the target's instead of replacing it.
     bool IsAdditive() const { return m_additive; }
     void SetAdditive(bool on);

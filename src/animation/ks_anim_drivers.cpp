@@ -1,6 +1,5 @@
 #include "animation/ks_anim_drivers.h"
 
-#include "core/param_value.h"
 #include "entity/entity_refs.h"
 #include "scene/full_ks.h"
 
@@ -85,23 +84,14 @@ bool CZBaseKSAnimDriver::DependsOnParam(CZEntity* entity, int paramId) const {
 
 // ---- Parameters
 
-int CZBaseKSAnimDriver::GetParamType(int id) const {
-    return id == kZParamAnimRelative ? int(kZParamTypeBool) : CZAnimDriver::GetParamType(id);
+const CZParamRow* CZBaseKSAnimDriver::FindParam(int id) {
+    static constexpr CZParamRow kRows[] = {
+        ZParam<&CZBaseKSAnimDriver::m_relative, &CZBaseKSAnimDriver::SetRelative>(kZParamAnimRelative)};
+    return ZFindParam<kRows>(id);
 }
 
 bool CZBaseKSAnimDriver::IsParamSettable(int id) const {
     return id == kZParamAnimRelative ? m_reference != nullptr : CZAnimDriver::IsParamSettable(id);
-}
-
-bool CZBaseKSAnimDriver::GetParamBool(int id) {
-    return id == kZParamAnimRelative ? m_relative : CZAnimDriver::GetParamBool(id);
-}
-
-void CZBaseKSAnimDriver::SetParamBool(int id, bool value) {
-    if (id == kZParamAnimRelative)
-        SetRelative(value);
-    else
-        CZAnimDriver::SetParamBool(id, value);
 }
 
 // ---- Streams

@@ -12,14 +12,12 @@ class CZFullKS;
 
 constexpr int kZParamAnimRelative = 40101000;
 
-class CZBaseKSAnimDriver : public CZAnimDriver {
+class CZBaseKSAnimDriver : public CZTabledParams<CZBaseKSAnimDriver, CZAnimDriver> {
 public:
+    static const CZParamRow* FindParam(int id);
     bool IsKindOf(int classId) const override;
     void Reset() override;
-    int GetParamType(int id) const override;
     bool IsParamSettable(int id) const override;
-    bool GetParamBool(int id) override;
-    void SetParamBool(int id, bool value) override;
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
     int WriteRefs(CZOStream& stream) override;
