@@ -1,0 +1,80 @@
+// Keeps dragged objects out of others.
+//
+// The set holds moving objects and obstacles, each as a tree of oriented boxes. A test places the moving
+// trees where a drag would bring them and asks whether one of them overlaps an obstacle; from that follow how
+// far a move may go and how far a turn. Obstacles stand where they stood when they were collected. Objects
+// that are deleted meanwhile take no part any more.
+//
+//     CZCollisionSet set;
+//     set.SetTolerance(framework);
+//     set.AddMovingObject(object);
+//     set.CollectObstacles(framework);
+//     set.RespondTranslation(startPositions, &displacement);
+#pragma once
+
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "core/orientation.h"
+#include "core/vectors.h"
+
+class CZObject;
+class IZUniverseMgr;
+
+// Where the moving objects stood when the drag began, one entry for each in their order.
+struct CZRotationStart {
+    std::span<const CZVector3> positions;
+    std::span<const CZOrientation> orientations;
+};
+
+// A turn of the moving objects: about a common centre, or each about its own position.
+struct CZOrbit {
+    bool on = false;
+    CZVector3 centre;
+};
+
+class CZCollisionSet {
+public:
+    CZCollisionSet();
+    CZCollisionSet(const CZCollisionSet&) = delete;
+    CZCollisionSet& operator=(const CZCollisionSet&) = delete;
+    ~CZCollisionSet();
+
+    void SetTolerance(IZUniverseMgr* framework);
+    void AddMovingObject(CZObject* object);
+    void RemoveMovingAt(int index);
+    int GetMovingCount() const;
+    CZObject* GetMovingObject(int index) const;  // null when it is gone
+    int FindMoving(const CZObject* object) const;
+    // The topmost macro objects that are obstacles, but for the moving objects and what holds them.
+    void CollectObstacles(IZUniverseMgr* framework);
+    int GetObstacleCount() const;
+    void ClearMoving();
+    void ClearObstacles();
+    void Clear();
+
+    // Placing the moving objects for a test. Lists of another length place nothing.
+    void PlaceTranslated(std::span<const CZVector3> startPositions, const CZVector3& displacement);
+    void PlaceRotated(const CZRotationStart& start, const CZOrbit& orbit, const CZOrientation& rotation);
+    void PlaceMoving(int index, const CZVector3& position, const CZOrientation& orientation);
+
+    // Whether a moving object, as it is placed, overlaps an obstacle.
+    bool Collides() const;
+    // Marks the moving objects that collide (kZMOColliding); pairwise also with each other.
+    void UpdateCollisionFlags(bool pairwise);
+
+    // Shortens a displacement until it is free, and slides on along the obstacle. One that starts in an
+    // obstacle stays as it is.
+    void RespondTranslation(std::span<const CZVector3> startPositions, CZVector3* displacement);
+    // Turns as far as the way is free, in steps of the angle (in radians) when that is above 0.
+    void ApproachRotation(const CZRotationStart& start, const CZOrbit& orbit, float angleStep,
+                          CZOrientation* rotation);
+
+private:
+    struct Member;
+
+    std::vector<std::unique_ptr<Member>> m_moving;
+    std::vector<std::unique_ptr<Member>> m_obstacles;
+    float m_tolerance = 0.01f;
+};

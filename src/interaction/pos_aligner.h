@@ -1,0 +1,102 @@
+// Finds how a macro object snaps to others from where it is now.
+//
+// Each search compares the source entries of the moving object with the target entries of the candidates.
+// What fits together is a match: a point on a point, a point on a line, a face on a face. Matches that
+// contradict each other or make the object collide are dropped; the others add up to one correction of the
+// object's pose. Nothing is moved here: who searches decides what becomes of the answer.
+//
+//     CZPosAligner aligner;
+//     aligner.SetTolerance(framework);
+//     aligner.SetMovingObject(object);
+//     aligner.SetCandidates(candidates);  // after ZRefreshSnapBoxes
+//     aligner.FindMatches(eye, false);
+//     aligner.GetSnapResult(true, &result);
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "core/engine_string.h"
+#include "core/flex_array.h"
+#include "core/orientation.h"
+#include "core/ref_counted.h"
+#include "core/vectors.h"
+#include "entity/entity_addr.h"
+#include "geometry/footprint_collider.h"
+
+class CZCameraOptions;
+class CZCollisionSet;
+class CZObject;
+class CZSnapResult;
+class IZGraphPort3D;
+class IZUniverseMgr;
+struct CZColor;
+
+enum EZMatchKind : int { kZMatchPointOnLine = 1, kZMatchPointOnPoint = 2, kZMatchFaceOnFace = 3 };
+
+class CZPosAlignMatch;
+
+// In the order in which matches win over each other.
+class CZPosAlignMatchPtrFArray : public CZFlexArray<CZPosAlignMatch*> {
+public:
+    int CompareElements(CZPosAlignMatch* const* a, CZPosAlignMatch* const* b) const override;
+
+    CZVector3 eye;
+    float tolerance = 0.01f;
+    float toleranceSquared = 1e-4f;
+};
+
+// How the pose of the moving object is to change: a turn about the pivot first, then a move.
+struct CZSnapCorrection {
+    bool hasTranslation = false;
+    bool hasRotation = false;
+    CZVector3 translation;
+    CZOrientation rotation;
+    CZVector3 pivot;
+};
+
+class CZPosAligner {
+public:
+    CZPosAligner();
+    CZPosAligner(const CZPosAligner&) = delete;
+    CZPosAligner& operator=(const CZPosAligner&) = delete;
+    ~CZPosAligner();
+    void Reset();
+
+    void SetTolerance(IZUniverseMgr* framework);
+    void SetMovingObject(CZObject* object);
+    CZObject* GetMovingObject() const;
+    // Keeps the visible ones. Their snap geometry must be up to date.
+    void SetCandidates(const CZObjectPtrFArray& candidates);
+    // With collision on, no match is kept with which the object would stand in an obstacle of the set.
+    void SetCollisionSet(CZCollisionSet* set) { m_collisionSet = set; }
+    void SetCollisionOn(bool on) { m_collisionOn = on; }
+
+    void FindMatches(const CZVector3& eye, bool stickyTargetsOnly);
+    const CZPosAlignMatchPtrFArray& GetMatches() const { return m_matches; }
+    // Whether a source entry that must snap has found nothing.
+    bool IsMandatoryUnmet() const { return m_mandatoryUnmet; }
+    // Whether the last search came out otherwise than the one before.
+    bool HasSnapStateChanged() const { return m_snapStateChanged; }
+
+    void GetSnapCorrection(CZSnapCorrection* correction) const;
+    // The pose after the correction; the answers tell which part of it differs from the present one.
+    void GetSnappedPose(CZVector3* position, bool* moved, CZOrientation* orientation, bool* turned) const;
+    void GetSnapResult(bool withStickyInfo, CZSnapResult* result) const;
+
+    // Shows the matches: what meets what, and with lines also the ways there.
+    void DrawFeedback(const CZCameraOptions& options, IZGraphPort3D* port, bool lines,
+                      const CZColor& color) const;
+
+private:
+    CZEntityAddr m_movingObject;
+    CZVector3 m_pivot;
+    std::vector<std::unique_ptr<CZEntityAddr>> m_candidates;
+    CZPosAlignMatchPtrFArray m_matches;
+    CZString m_matchKey;
+    bool m_snapStateChanged = false;
+    bool m_mandatoryUnmet = false;
+    CZFootprintCollider m_collider;
+    CZCollisionSet* m_collisionSet = nullptr;
+    bool m_collisionOn = false;
+};
