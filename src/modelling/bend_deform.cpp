@@ -188,9 +188,8 @@ int CZBendDeform::WriteRefs(CZOStream& stream) {
 
 int CZBendDeform::ReadRefs(CZIStream& stream) {
     CZGeometry* target = nullptr;
-    const int status = ZReadRef(*this, stream, kZClassGeometry, &target);
-    if (ZFailed(status)) return status;
-    Link(target, target->GetOwnerKS());
+    const int status = ZReadOptionalRef(*this, stream, kZClassGeometry, &target);
+    if (target) Link(target, target->GetOwnerKS());
     return status;
 }
 

@@ -32,8 +32,8 @@ int CZCopyGeometry::WriteRefs(CZOStream& stream) {
 
 int CZCopyGeometry::ReadRefs(CZIStream& stream) {
     CZGeometry* target = nullptr;
-    const int status = ZReadRef(*this, stream, kZClassGeometry, &target);
-    if (!ZFailed(status)) SetTarget(target);
+    const int status = ZReadOptionalRef(*this, stream, kZClassGeometry, &target);
+    if (target) SetTarget(target);
     return status;
 }
 

@@ -57,11 +57,11 @@ int CZGeometryGenerator::WriteRefs(CZOStream& stream) {
 int CZGeometryGenerator::ReadRefs(CZIStream& stream) {
     CZShape *target = nullptr, *first = nullptr, *second = nullptr;
     bool hasSecond = false;
-    int status = ZReadRef(*this, stream, kZClassShape, &target);
-    if (!ZFailed(status)) status = ZReadRef(*this, stream, kZClassShape, &first);
+    int status = ZReadOptionalRef(*this, stream, kZClassShape, &target);
+    if (!ZFailed(status)) status = ZReadOptionalRef(*this, stream, kZClassShape, &first);
     if (!ZFailed(status)) status = stream.ReadBool(&hasSecond);
     if (!ZFailed(status) && hasSecond) status = ZReadRef(*this, stream, kZClassShape, &second);
-    if (!ZFailed(status)) Link(target, first, second);
+    if (!ZFailed(status) && target) Link(target, first, second);
     return status;
 }
 

@@ -119,8 +119,8 @@ int CZPushSurfaceDeform::WriteRefs(CZOStream& stream) {
 
 int CZPushSurfaceDeform::ReadRefs(CZIStream& stream) {
     CZShape* shape = nullptr;
-    const int status = ZReadRef(*this, stream, kZClassShape, &shape);
-    if (!ZFailed(status)) Link(shape);
+    const int status = ZReadOptionalRef(*this, stream, kZClassShape, &shape);
+    if (shape) Link(shape);
     return status;
 }
 

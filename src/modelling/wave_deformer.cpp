@@ -77,8 +77,8 @@ int CZWaveDeform::WriteRefs(CZOStream& stream) {
 
 int CZWaveDeform::ReadRefs(CZIStream& stream) {
     CZShape* shape = nullptr;
-    const int status = ZReadRef(*this, stream, kZClassShape, &shape);
-    if (ZFailed(status)) return status;
+    const int status = ZReadOptionalRef(*this, stream, kZClassShape, &shape);
+    if (!shape) return status;
     m_shape.SetEntity(shape);
     m_target = shape->GetGeometry();
     m_clock = GetFramework()->GetClock();

@@ -19,6 +19,14 @@ namespace {
 
 constexpr int kLinks = 5;
 
+std::string Write(CZFramework* framework) {
+    MemoryOStream stream;
+    stream.SetStreamVersion(&kZWriterVersion);
+    stream.SetMode(kZStreamFile);
+    EXPECT_FALSE(ZFailed(framework->GetInterfacePersister()->WriteInterface(stream)));
+    return stream.GetBytes();
+}
+
 // A row of objects in a group, of which each follows the one before it. The constraints are made in such an
 // order that the graph has to sort them.
 std::string WriteScene(bool withOrder) {
@@ -41,11 +49,7 @@ std::string WriteScene(bool withOrder) {
     framework.Tick(0.05f);
 
     framework->GetUpdateScheduler()->SetKeepStreamOrder(withOrder);
-    MemoryOStream stream;
-    stream.SetStreamVersion(&kZWriterVersion);
-    stream.SetMode(kZStreamFile);
-    EXPECT_FALSE(ZFailed(framework->GetInterfacePersister()->WriteInterface(stream)));
-    return stream.GetBytes();
+    return Write(framework);
 }
 
 int Load(CZFramework* framework, const std::string& bytes) {
@@ -104,6 +108,24 @@ TEST(SceneLoading, DamagedOrderStopsNothing) {
         framework.Tick(0.05f);
         ExpectRowFollows(framework);
     }
+}
+
+// What they worked on has been deleted, or was never given.
+TEST(SceneLoading, ProcessorsComeBackWithoutATarget) {
+    constexpr int kTypes[] = {kZClassPushSurfaceDeform, kZClassBendDeform, kZClassWaveDeform,
+                              kZClassCopyGeometry, kZClassGeometryGenerator};
+    std::string bytes;
+    {
+        TestFramework framework;
+        framework->CreateWorld();
+        framework.Add<CZNullObject>();
+        for (int type : kTypes) framework->AddProcessor(framework->CreateProcessor(type), true);
+        bytes = Write(framework);
+    }
+    TestFramework framework;
+    ASSERT_EQ(Load(framework, bytes), kZDone);
+    for (int type : kTypes) EXPECT_NE(framework->FindProcessorByType(type), nullptr) << type;
+    framework.Tick(0.05f);
 }
 
 // As the page does at the end of a scene that loops.
