@@ -7,6 +7,8 @@
 #include "entity/media_url.h"
 #include "entity/universe_mgr.h"
 #include "image/image_buffer.h"
+#include "platform/download.h"
+#include "platform/files.h"
 #include "render_gl/graph_port.h"
 
 CZMovie::~CZMovie() {
@@ -102,10 +104,10 @@ int CZMovie::OpenURL() {
 
     constexpr char kFileScheme[] = "file://";
     if (ZStrNICmp(address.c_str(), kFileScheme, int(sizeof(kFileScheme) - 1)) == 0) {
-        CZString path;
-        const int status = ZFileUrlToPath(address.c_str(), &path);
-        if (ZFailed(status)) return status;
-        return OpenBuffer([&](IZMovieBuffer* buffer) { return buffer->Open(path.c_str()); });
+        // The platform finds local files as it does for downloads.
+        char path[MAX_PATH];
+        if (FAILED(URLDownloadToCacheFileA(address.c_str(), path, sizeof path))) return kZFailed;
+        return OpenBuffer([&](IZMovieBuffer* buffer) { return buffer->Open(path); });
     }
 
     // Only what can be shown is fetched.

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <spawn.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -15,26 +16,44 @@
 #include "platform/fetch.h"
 #include "platform/files.h"
 
-BOOL SHGetSpecialFolderPathA(char* path, int folder) {
-    if (folder != CSIDL_INTERNET_CACHE) return false;
-
-    // The user's cache folder, and a folder in it for this program.
+// This program's folder in the user's cache folder. Empty when there is none that can be written.
+static std::string MakeUserCacheFolder() {
     const char* cache = getenv("XDG_CACHE_HOME");
     const char* home = getenv("HOME");
-    std::string text;
+    std::string path;
     if (cache && *cache == '/') {
-        text = cache;
+        path = cache;
     } else if (home && *home == '/') {
-        text = std::string(home) + "/.cache";
+        path = std::string(home) + "/.cache";
     } else {
-        return false;
+        return {};
     }
-    text += "/viewer3d";
-    if (text.size() >= MAX_PATH) return false;
-
+    path += "/viewer3d";
     std::error_code error;
-    std::filesystem::create_directories(text, error);
-    if (error) return false;
+    std::filesystem::create_directories(path, error);
+    const bool isUsable = !error && path.size() < MAX_PATH && access(path.c_str(), W_OK | X_OK) == 0;
+    return isUsable ? path : std::string();
+}
+
+// One below the system's temporary folder, where everybody may write: it must be the user's own, and closed
+// to all others.
+static std::string MakePrivateFolder() {
+    std::error_code error;
+    std::string path = std::filesystem::temp_directory_path(error).string();
+    if (error) return {};
+    path += "/viewer3d-" + std::to_string(geteuid());
+    mkdir(path.c_str(), S_IRWXU);
+    struct stat status;
+    const bool isPrivate = lstat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode) &&
+                           status.st_uid == geteuid() && (status.st_mode & (S_IRWXG | S_IRWXO)) == 0;
+    return isPrivate && path.size() < MAX_PATH ? path : std::string();
+}
+
+BOOL SHGetSpecialFolderPathA(char* path, int folder) {
+    if (folder != CSIDL_INTERNET_CACHE) return false;
+    std::string text = MakeUserCacheFolder();
+    if (text.empty()) text = MakePrivateFolder();  // services have no home
+    if (text.empty()) return false;
     memcpy(path, text.c_str(), text.size() + 1);
     return true;
 }

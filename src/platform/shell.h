@@ -5,8 +5,8 @@
 
 constexpr int CSIDL_INTERNET_CACHE = 0x20;
 
-// The folder that downloads are cached in, made when it is missing. The buffer holds
-// MAX_PATH characters.
+// The folder that downloads are cached in, made when it is missing; a private temporary one where the user's
+// can't be written. The buffer holds MAX_PATH characters.
 BOOL SHGetSpecialFolderPathA(char* path, int folder);
 
 // Opens an http, https or ftp address in the user's browser, and a mailto address in the mail

@@ -81,10 +81,12 @@ TEST_F(MovieTest, DownloadsItsAddress) {
     movie->SetURL("http://host/a.mov");
     movie->EnsureLoaded();
     EXPECT_EQ(movie->GetLoadState(), kZNoPicture);
-    movie->SetURL(("file://" + folder.GetPath() + "cached.gif").c_str());
-    folder.Write("cached.gif", MakeMovie());
-    movie->EnsureLoaded();
-    EXPECT_TRUE(movie->HasPixels());
+    folder.Write("odd (1) \xC3\xB6.gif", MakeMovie());
+    for (const char* name : {"odd%20%281%29%20%C3%B6.gif", "odd (1) \xC3\xB6.gif"}) {
+        movie->SetURL(("file://" + folder.GetPath() + name).c_str());
+        movie->EnsureLoaded();
+        EXPECT_TRUE(movie->HasPixels()) << name;
+    }
     EXPECT_EQ(framework.CountCalls("DownloadFile"), 1);
 }
 

@@ -10,6 +10,8 @@
 #include <string>
 #include <utility>
 
+#include "platform/files.h"
+
 // A program that stands for the browser and writes down what it was asked to open into a pipe,
 // which the test can wait for.
 TEST(Shell, OpensAddressesWithTheBrowser) {
@@ -39,5 +41,32 @@ TEST(Shell, OpensAddressesWithTheBrowser) {
     EXPECT_FALSE(ShellExecuteA("open", "http://a/")) << "no browser is installed";
 
     setenv("PATH", oldPath.c_str(), true);
+    std::filesystem::remove_all(folder);
+}
+
+// Services have no home, or one that they can't write to.
+TEST(Shell, FindsAPlaceForItsCache) {
+    const auto folder = std::filesystem::temp_directory_path() / ("cache_test." + std::to_string(getpid()));
+    std::filesystem::create_directory(folder);
+    const std::string own = folder / ("viewer3d-" + std::to_string(geteuid())), file = folder / "file";
+    std::ofstream(file) << "no folder";
+    std::string old[3];
+    const char* const names[] = {"HOME", "XDG_CACHE_HOME", "TMPDIR"};
+    for (int i = 0; i < 3; i++) old[i] = getenv(names[i]) ? getenv(names[i]) : "";
+    setenv("TMPDIR", folder.c_str(), true);
+
+    char path[MAX_PATH] = "";
+    for (const std::string& home : {folder.string(), std::string(), file}) {
+        setenv("XDG_CACHE_HOME", "", true);
+        setenv("HOME", home.c_str(), true);
+        ASSERT_TRUE(SHGetSpecialFolderPathA(path, CSIDL_INTERNET_CACHE)) << home;
+        EXPECT_EQ(path, home == folder ? home + "/.cache/viewer3d" : own);
+        EXPECT_TRUE(std::filesystem::is_directory(path));
+    }
+
+    // A folder that others can reach isn't trusted.
+    chmod(own.c_str(), 0777);
+    EXPECT_FALSE(SHGetSpecialFolderPathA(path, CSIDL_INTERNET_CACHE));
+    for (int i = 0; i < 3; i++) old[i].empty() ? unsetenv(names[i]) : setenv(names[i], old[i].c_str(), true);
     std::filesystem::remove_all(folder);
 }
