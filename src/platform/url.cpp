@@ -193,9 +193,16 @@ std::string GetLocalPath(const std::string& address) {
     return PathExists(path.c_str()) ? path : Unescape(path);
 }
 
+// Pages and scenes are written by hand: blanks around an address don't belong to it.
+static std::string TrimBlanks(std::string_view text) {
+    constexpr char kBlanks[] = " \t\r\n\f\v";
+    const size_t start = std::min(text.find_first_not_of(kBlanks), text.size());
+    return std::string(text.substr(start, text.find_last_not_of(kBlanks) + 1 - start));
+}
+
 DWORD InternetCombineUrlA(const char* base, const char* relative, char* out, DWORD* size, DWORD flags) {
     if (!relative || !size) return ERROR_INVALID_PARAMETER;
-    std::string text = Combine(base ? base : "", relative);
+    std::string text = Combine(TrimBlanks(base ? base : ""), TrimBlanks(relative));
 
     if (base && *base && !(flags & ICU_NO_ENCODE)) {
         for (size_t at = 0; (at = text.find(' ', at)) != text.npos;) text.replace(at, 1, "%20");

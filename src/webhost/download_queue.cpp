@@ -34,7 +34,8 @@ int CZWebIntegrationMgr::RequestStreamDownload(const char* address, int parentMo
 int CZWebIntegrationMgr::RequestDownload(const char* address, int kind, bool blocking,
                                          IZDownloadRequester* requester, CZFramework* framework) {
     if (!m_host || !ZIsValidMediaUrl(address, kind)) return kZFailed;
-    const CZString wanted = address;
+    CZString wanted = address;
+    wanted.Trim();
     const auto waiting = std::find_if(m_queue.begin(), m_queue.end(), [&wanted](const Request& request) {
         return request->IsToRequesters() && request->GetState() == kZRequestQueued &&
                IsSameAddress(request->GetURL(), wanted);
@@ -43,7 +44,7 @@ int CZWebIntegrationMgr::RequestDownload(const char* address, int kind, bool blo
         (*waiting)->AddRequester(requester);
     } else {
         Request request = ZMakeRef<CZDownloadRequest>();
-        request->Setup(address, kind, true, kZReaderModeNone, blocking || framework->IsPassive(),
+        request->Setup(wanted.c_str(), kind, true, kZReaderModeNone, blocking || framework->IsPassive(),
                        kNormalPriority, nullptr, nullptr, requester, -1);
         InsertRequest(std::move(request));
     }

@@ -50,6 +50,9 @@ TEST(Url, CombinesAddresses) {
         {"/home/me/", "a.tks", "file:///home/me/a.tks"},
         {"C:\\data\\", "a.tks", "file:///C|/data/a.tks"},
         {"", "img/a b.jpg", "img/a b.jpg"},
+        {" http://a/b\n", "\t c d ", "http://a/c d"},
+        {"", " http://a/b ", "http://a/b"},
+        {http, "  ", http},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(Combine(c.base, c.relative), c.expected) << c.base << " + " << c.relative;

@@ -89,9 +89,9 @@ TEST_F(DownloadQueue, TellsEveryRequester) {
     };
     Request("a.png", &first);
     Request("a.png", &second);
-    Request("a.png", &second);
+    Request(" a.png ", &second);
     EXPECT_TRUE(manager->ProcessDownloadQueue());
-    EXPECT_EQ(page.started.size(), 1u);
+    EXPECT_THAT(page.started, ElementsAre("a.png"));
     EXPECT_EQ(first.log, "start file 3 ");
     EXPECT_EQ(second.log, "start file 3 ");
     EXPECT_FALSE(manager->ProcessDownloadQueue());

@@ -60,7 +60,11 @@ int ZResolvePageURL(IOleClientSite* site, const char* address, const char* scene
         browser->get_LocationURL(page.Receive());
         return ZCombineUrl(address, ZFromPageText(page.Get()).c_str(), resolved, false);
     }
-    if (ZIsRelativePath(address) && ResolveAlone(site, address, sceneAddress, resolved) == kZDone)
+    CZString trimmed(address), trimmedScene(sceneAddress);
+    trimmed.Trim();
+    trimmedScene.Trim();
+    if (ZIsRelativePath(trimmed.c_str()) &&
+        ResolveAlone(site, trimmed.c_str(), trimmedScene.c_str(), resolved) == kZDone)
         return kZDone;
     return ZCombineUrl(address, "", resolved, true);
 }
