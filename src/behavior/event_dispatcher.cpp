@@ -10,6 +10,8 @@
 #include "entity/input_event.h"
 #include "framework/framework.h"
 
+#include <utility>
+
 namespace {
 
 template <class T>
@@ -61,8 +63,24 @@ void CZEventDispatcher::Resume() {
     if (m_active) m_inputEnabled = true;
 }
 
-void CZEventDispatcher::Reset() {
+void CZEventDispatcher::Pause() {
     if (!m_active) return;
+    m_paused = true;
+    m_inputBeforePause = m_inputEnabled;
+    m_active = false;
+    m_inputEnabled = false;
+    ReleaseSensors({Release::kAll});
+}
+
+void CZEventDispatcher::Continue() {
+    if (!std::exchange(m_paused, false)) return;
+    m_active = true;
+    m_inputEnabled = m_inputBeforePause;
+}
+
+void CZEventDispatcher::Reset() {
+    const bool wasPaused = std::exchange(m_paused, false);
+    if (!m_active && !wasPaused) return;
     m_active = false;
     m_inputEnabled = false;
     ReleaseSensors({Release::kAll});

@@ -78,9 +78,12 @@ public:
     void DetachFramework();
 
     // Nothing but registration works before Activate and after Reset. Suspend only holds back the input.
+    // Pause stops as much as Reset does, but forgets nothing: Continue takes everything up again.
     void Activate();
     void Suspend();
     void Resume();
+    void Pause();
+    void Continue();
     void Reset();
     bool IsActive() const { return m_active; }
     bool IsInputEnabled() const { return m_inputEnabled; }
@@ -172,6 +175,8 @@ private:
     CZMouseState* m_mouse = nullptr;
     bool m_active = false;
     bool m_inputEnabled = false;
+    bool m_paused = false;
+    bool m_inputBeforePause = false;
     CZFlexArray<CZUniverseSensor*> m_universeSensors;
     CZMouseSensorPtrFArray m_mouseSensors;
     CZMouseSensor* m_viewBeforePick = nullptr;

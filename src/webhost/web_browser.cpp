@@ -89,6 +89,7 @@ void CZWebBrowser::ResetUniverse() {
     }
     // Events that end now can run functions of the page. Those may want the control to end, too.
     const CZFramework::CallScope call(m_framework);
+    m_scenePaused = m_roundOver = false;
     ResetEvents();
     StopClock();
     ReleaseViewer();
@@ -173,12 +174,18 @@ void CZWebBrowser::ReleaseViewer() {
 void CZWebBrowser::DestroyFramework() {
     if (!m_framework) return;
     m_framework->GetWebIntegrationMgr()->DetachHost();
+    m_scenePaused = m_roundOver = false;
     ReleaseViewer();
     m_framework->Shutdown();
     CZFrameworkMgr::Get()->ReleaseFramework(std::exchange(m_framework, nullptr));
 }
 
 int CZWebBrowser::ReloadUniverse() {
+    m_roundOver = m_sceneAddress.HasText();
+    return RequestReload();
+}
+
+int CZWebBrowser::RequestReload() {
     if (!m_sceneAddress.HasText()) return 0;
     m_reloadWanted = true;
     RunWhenIdle(&CZWebBrowser::ReloadNow);
@@ -194,11 +201,35 @@ void CZWebBrowser::ReloadNow() {
     std::optional<CZFramework::CallScope> call;
     if (m_framework) {
         call.emplace(m_framework);
-        StopClock();
-        ResetEvents();
+        PauseScene();
     }
     CancelAllDownloads();
-    if (!m_reloadWanted && !IsLeavingPage()) DownloadUniverse();
+    if (m_reloadWanted || IsLeavingPage()) return;
+    DownloadUniverse();
+    ContinueSceneWithoutSuccessor();
+}
+
+// The old scene stands still until the new one takes its place.
+void CZWebBrowser::PauseScene() {
+    if (!std::exchange(m_scenePaused, true)) m_clockRanBeforePause = m_framework->GetClock()->IsRunning();
+    StopClock();
+    m_framework->GetEventDispatcher()->Pause();
+}
+
+// When the new scene doesn't come, the old one goes on.
+void CZWebBrowser::ContinueSceneWithoutSuccessor() {
+    const bool isSuccessorOnItsWay =
+        m_reloadWanted || std::any_of(m_requests.begin(), m_requests.end(), [](const Request& request) {
+            return request->GetReaderMode() == kZReaderModeReplace;
+        });
+    if (!m_framework || !m_scenePaused || isSuccessorOnItsWay || IsLeavingPage()) return;
+    m_scenePaused = false;
+
+    // At its end, the scene would ask for the stream again in every tick.
+    CZClock* clock = m_framework->GetClock();
+    if (std::exchange(m_roundOver, false)) clock->SetTime(clock->GetStart());
+    if (m_clockRanBeforePause) StartClock();
+    m_framework->GetEventDispatcher()->Continue();
 }
 
 // ---- Downloads
@@ -254,12 +285,14 @@ void CZWebBrowser::OnDownloadComplete(CZDownloadRequest* request, int status) {
 
     const CZFramework::CallScope call(m_framework);
     m_framework->GetWebIntegrationMgr()->OnRequestFinished(request, status);
+    ContinueSceneWithoutSuccessor();
     if (status == kZRequestDone && !request->IsToRequesters())
         m_framework->GetEventDispatcher()->NotifyBrowserEvent(kZOnFinalDownload);
 }
 
 void CZWebBrowser::CancelDownload(CZDownloadRequest* request) {
     RemoveDownload(request, true);
+    ContinueSceneWithoutSuccessor();
 }
 
 void CZWebBrowser::CancelAllDownloads() {

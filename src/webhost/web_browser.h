@@ -35,7 +35,7 @@ public:
 
     // IZWebBrowser
     void CancelDownload(CZDownloadRequest* request) override;
-    int ReloadUniverse() override;
+    int ReloadUniverse() override;  // at the end of a scene that loops
     void OnInitialDownload() override;
     void OnDownloadProgress(CZDownloadRequest* request, float fraction) override;
     void OnDataInFile(CZDownloadRequest* request, const char* path) override;
@@ -70,6 +70,7 @@ protected:
     void LiveUntilIdle() { RunWhenIdle(&CZWebBrowser::DoNothing); }
 
     void DownloadUniverse();
+    int RequestReload();  // a new scene in place of the old one
     void DestroyFramework();
 
     // Downloads in progress: at most one of them is a blocking one. Cancelled downloaders report nothing
@@ -114,6 +115,8 @@ private:
     int CreateViewer();
     void DoNothing() {}
     void ReloadNow();
+    void PauseScene();
+    void ContinueSceneWithoutSuccessor();
     void SetProgress(float fraction);
     // False when the request isn't in progress.
     bool RemoveDownload(const CZDownloadRequest* request, bool cancel);
@@ -123,6 +126,9 @@ private:
     std::vector<Request> m_requests;
     std::vector<IZDownloader*> m_downloaders;
     bool m_reloadWanted = false;
+    bool m_scenePaused = false;  // by a reload
+    bool m_clockRanBeforePause = false;
+    bool m_roundOver = false;  // and the scene was to begin anew
     float m_progress = 0;
     bool m_loaderDue = true;
 

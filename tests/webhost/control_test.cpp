@@ -475,6 +475,49 @@ TEST_F(ControlInPage, KeepsTheSceneOfAFrameInWhichTheNextOneArrives) {
     EXPECT_TRUE(page.Close());
 }
 
+// A short outage doesn't end a scene that starts over every two minutes.
+TEST_F(ControlInPage, GoesOnWithTheOldSceneWhenTheNextOneFails) {
+    server.Serve("/broken.tks", {.body = GetScene().substr(0, 100)});
+    CZPage page(GetSettings("/scene.tks"));
+    ASSERT_EQ(page.Open(), S_OK);
+    ASSERT_EQ(page.Wait(kLongestWait), kZPageLoaded);
+    auto* framework = static_cast<CZFramework*>(GetControl(page)->GetFramework());
+    CZClock* clock = framework->GetClock();
+    const CZEntityAddr world(framework->GetCurrentWorld());
+    const auto waitForDownload = [&](size_t requestCount) {
+        while (server.GetRequests().size() <= requestCount || IsDownloadOpen()) page.Run(0.01);
+    };
+    for (const char* path : {"/missing.tks", "/broken.tks"}) {
+        SCOPED_TRACE(path);
+        clock->SetTime(30);
+        clock->Run();
+        size_t requestCount = server.GetRequests().size();
+        page.SetProperty("UniverseURL", server.GetAddress(path));
+        EXPECT_FALSE(clock->IsRunning());
+        waitForDownload(requestCount);
+        EXPECT_TRUE(clock->IsRunning());
+        EXPECT_GE(clock->GetTime(), 30);
+        EXPECT_TRUE(framework->GetEventDispatcher()->IsInputEnabled());
+
+        // At its end it asks once, and begins a new round.
+        requestCount = server.GetRequests().size();
+        clock->SetTime(clock->GetEnd() - 0.001f);
+        waitForDownload(requestCount);
+        page.Run(0.3);
+        EXPECT_TRUE(clock->IsRunning());
+        EXPECT_LT(clock->GetTime(), 60);
+        EXPECT_EQ(server.GetRequests().size(), requestCount + 1);
+    }
+    EXPECT_TRUE(world.GetEntity());
+    EXPECT_TRUE(IsNear(Look(page).At(32, 24), kRed));
+
+    // Once the old scene is gone, there is nothing to go on with.
+    page.SetProperty("UniverseURL", server.GetAddress("/scene.tks"));
+    EXPECT_EQ(page.Wait(kLongestWait), kZPageLoaded);
+    EXPECT_FALSE(world.GetEntity());
+    EXPECT_TRUE(page.Close());
+}
+
 namespace {
 class ActionWithEnd : public RecordingAction {
 public:

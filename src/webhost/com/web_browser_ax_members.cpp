@@ -101,7 +101,7 @@ HRESULT CZWebBrowserAX::put_UniverseURL(BSTR value) {
     SetSceneAddress(address.c_str());
     if (m_active) {
         m_idle = false;
-        ReloadUniverse();
+        RequestReload();
     } else {
         FireViewChange();
     }
