@@ -18,6 +18,7 @@
 
 #include "core/orientation.h"
 #include "core/vectors.h"
+#include "interaction/obb_tree.h"
 
 class CZObject;
 class IZUniverseMgr;
@@ -74,7 +75,22 @@ public:
 private:
     struct Member;
 
+    template <class F>
+    void ForEachPair(const F& function) const;
+    void Sweep(const CZVector3& way);
+    bool IsBlocked(double length) const;
+    double BackOff() const;
+    double Advance() const;
+    template <class F>
+    double Bisect(double free, double blocked, double tolerance, const F& isBlocked) const;
+    void GetSlideAxes(CZVector3 axes[3]) const;
+    double GetFreeAngle(const CZOrbit& orbit) const;
+
     std::vector<std::unique_ptr<Member>> m_moving;
     std::vector<std::unique_ptr<Member>> m_obstacles;
     float m_tolerance = 0.01f;
+
+    // Of the last sweep: its length, and where the moving objects overlap obstacles on the way.
+    double m_length = 0;
+    std::vector<CZSpan> m_overlaps;
 };

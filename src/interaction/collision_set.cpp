@@ -1,0 +1,346 @@
+#include "interaction/collision_set.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "core/flex_array.h"
+#include "core/scalar.h"
+#include "entity/entity_addr.h"
+#include "entity/universe_mgr.h"
+#include "scene/composite_object.h"
+#include "scene/full_ks.h"
+#include "scene/macro_object_info.h"
+
+namespace {
+
+constexpr float kMinTolerance = 1e-6f;
+constexpr double kStepsPerTolerance = 100;     // a move is shortened or lengthened by so many tolerances
+constexpr float kSameAngle = 0.0017453292f;    // 0.1 degree
+constexpr double kMinAngleStep = 1.7453e-5;    // 0.001 degree
+constexpr double kFreeAngleStep = 0.06981317;  // 4 degrees, where no step is asked for
+
+bool IsObstacle(const CZObject* object) {
+    const CZMacroObjectInfo* info = object ? object->GetMacroObjectInfo() : nullptr;
+    return info && info->HasFlag(kZMOObstacle);
+}
+
+bool IsTopmostMacroObject(const CZObject* object) {
+    if (!object->IsMacroObject()) return false;
+    for (const CZObject* parent = object->GetParent(); parent; parent = parent->GetParent())
+        if (parent->IsMacroObject()) return false;
+    return true;
+}
+
+CZVector3 Along(const CZVector3& way, double length, double part) {
+    const double factor = length > 0 ? part / length : 0;
+    return {float(way.x * factor), float(way.y * factor), float(way.z * factor)};
+}
+
+double GetLength(const CZVector3& v) {
+    return CZVector3::Distance(v, {});
+}
+
+}  // namespace
+
+struct CZCollisionSet::Member {
+    explicit Member(CZObject* newObject) : object(newObject), tree(newObject) {}
+    CZObject* GetObject() const { return static_cast<CZObject*>(object.GetEntity()); }
+    const CZFullKS* GetKS() const { return GetObject() ? GetObject()->GetKS() : nullptr; }
+
+    CZEntityAddr object;
+    CZOBBNode tree;
+};
+
+CZCollisionSet::CZCollisionSet() = default;
+CZCollisionSet::~CZCollisionSet() = default;
+
+void CZCollisionSet::SetTolerance(IZUniverseMgr* framework) {
+    m_tolerance = std::max(kMinTolerance, framework->GetLengthTolerance());
+}
+
+// ---- The objects
+
+void CZCollisionSet::AddMovingObject(CZObject* object) {
+    m_moving.push_back(std::make_unique<Member>(object));
+}
+
+void CZCollisionSet::RemoveMovingAt(int index) {
+    if (index >= 0 && index < GetMovingCount()) m_moving.erase(m_moving.begin() + index);
+}
+
+int CZCollisionSet::GetMovingCount() const {
+    return int(m_moving.size());
+}
+
+CZObject* CZCollisionSet::GetMovingObject(int index) const {
+    return m_moving[size_t(index)]->GetObject();
+}
+
+int CZCollisionSet::FindMoving(const CZObject* object) const {
+    for (int i = 0; i < GetMovingCount(); i++)
+        if (GetMovingObject(i) == object) return i;
+    return -1;
+}
+
+void CZCollisionSet::CollectObstacles(IZUniverseMgr* framework) {
+    ClearObstacles();
+    const CZObjectPtrFArray* macroObjects = m_moving.empty() ? nullptr : framework->GetMacroObjects();
+    if (!macroObjects) return;
+    for (CZObject* object : *macroObjects) {
+        if (!IsObstacle(object) || !IsTopmostMacroObject(object)) continue;
+        const bool moves = std::any_of(m_moving.begin(), m_moving.end(), [object](const auto& member) {
+            const CZObject* moving = member->GetObject();
+            return moving == object || (moving && moving->HasAncestor(object));
+        });
+        if (!moves) m_obstacles.push_back(std::make_unique<Member>(object));
+    }
+}
+
+int CZCollisionSet::GetObstacleCount() const {
+    return int(m_obstacles.size());
+}
+
+void CZCollisionSet::ClearMoving() {
+    m_moving.clear();
+}
+
+void CZCollisionSet::ClearObstacles() {
+    m_obstacles.clear();
+}
+
+void CZCollisionSet::Clear() {
+    ClearMoving();
+    ClearObstacles();
+}
+
+// ---- Placing
+
+void CZCollisionSet::PlaceTranslated(std::span<const CZVector3> startPositions,
+                                     const CZVector3& displacement) {
+    if (startPositions.size() != m_moving.size()) return;
+    for (size_t i = 0; i < m_moving.size(); i++)
+        if (const CZFullKS* state = m_moving[i]->GetKS())
+            m_moving[i]->tree.Place(startPositions[i] + displacement, state->GetRotation().GetMatrix());
+}
+
+void CZCollisionSet::PlaceRotated(const CZRotationStart& start, const CZOrbit& orbit,
+                                  const CZOrientation& rotation) {
+    if (start.positions.size() != m_moving.size() || start.orientations.size() != m_moving.size()) return;
+    for (size_t i = 0; i < m_moving.size(); i++) {
+        const CZFullKS* state = m_moving[i]->GetKS();
+        if (!state) continue;
+        CZOrientation orientation;
+        orientation.SetProduct(rotation, start.orientations[i]);
+        m_moving[i]->tree.Place(
+            orbit.on ? rotation.RotateAbout(start.positions[i], orbit.centre) : state->GetPosition(),
+            orientation.GetMatrix());
+    }
+}
+
+void CZCollisionSet::PlaceMoving(int index, const CZVector3& position, const CZOrientation& orientation) {
+    m_moving[size_t(index)]->tree.Place(position, orientation.GetMatrix());
+}
+
+// ---- Testing
+
+// Until the function answers true. What has been deleted takes no part.
+template <class F>
+void CZCollisionSet::ForEachPair(const F& function) const {
+    for (const auto& moving : m_moving) {
+        if (!moving->GetKS() || !moving->tree.HasBox()) continue;
+        for (const auto& obstacle : m_obstacles)
+            if (obstacle->GetObject() && function(*moving, *obstacle)) return;
+    }
+}
+
+bool CZCollisionSet::Collides() const {
+    bool collides = false;
+    ForEachPair([&](const Member& moving, const Member& obstacle) {
+        return collides = ZTreesOverlap(moving.tree, obstacle.tree, m_tolerance);
+    });
+    return collides;
+}
+
+void CZCollisionSet::UpdateCollisionFlags(bool pairwise) {
+    auto mark = [](const Member& member, bool on) {
+        member.GetObject()->GetMacroObjectInfo()->SetFlag(kZMOColliding, on);
+    };
+    for (const auto& moving : m_moving) {
+        if (!IsObstacle(moving->GetObject())) continue;
+        mark(*moving, std::any_of(m_obstacles.begin(), m_obstacles.end(), [&](const auto& obstacle) {
+            return obstacle->GetObject() && ZTreesOverlap(moving->tree, obstacle->tree, m_tolerance);
+        }));
+    }
+    if (!pairwise) return;
+    for (size_t i = 0; i < m_moving.size(); i++) {
+        const CZObject* object = m_moving[i]->GetObject();
+        if (!IsObstacle(object) || object->GetMacroObjectInfo()->HasFlag(kZMOColliding)) continue;
+        for (size_t j = i + 1; j < m_moving.size(); j++) {
+            if (!IsObstacle(m_moving[j]->GetObject()) ||
+                !ZTreesOverlap(m_moving[i]->tree, m_moving[j]->tree, m_tolerance))
+                continue;
+            mark(*m_moving[i], true);
+            mark(*m_moving[j], true);
+            break;
+        }
+    }
+}
+
+// ---- How far a move may go
+//
+// While objects are only moved, two boxes overlap along one stretch of the way, which follows from their
+// axes. So the way is looked at once. The lengths that are tried then cost next to nothing, and those within
+// a stretch are jumped over.
+
+void CZCollisionSet::Sweep(const CZVector3& way) {
+    m_length = GetLength(way);
+    m_overlaps.clear();
+    if (!(m_length > 0)) return;
+    const double direction[3] = {way.x / m_length, way.y / m_length, way.z / m_length};
+    ForEachPair([&](const Member& moving, const Member& obstacle) {
+        ZSweepTree(moving.tree, obstacle.tree, m_tolerance, direction, m_length, &m_overlaps);
+        return false;
+    });
+}
+
+bool CZCollisionSet::IsBlocked(double length) const {
+    return std::any_of(m_overlaps.begin(), m_overlaps.end(),
+                       [length](const CZSpan& span) { return span.low <= length && length <= span.high; });
+}
+
+// Closes in on the last free length or angle.
+template <class F>
+double CZCollisionSet::Bisect(double free, double blocked, double tolerance, const F& isBlocked) const {
+    while (blocked - free >= tolerance) {
+        const double middle = (free + blocked) / 2;
+        if (middle == free || middle == blocked) break;
+        (isBlocked(middle) ? blocked : free) = middle;
+    }
+    return free;
+}
+
+// Shortens the whole way step by step until it is free; negative when it is blocked from the start.
+double CZCollisionSet::BackOff() const {
+    const double step = m_tolerance * kStepsPerTolerance;
+    double length = m_length, blocked = m_length;
+    while (IsBlocked(length)) {
+        if (length <= 0) return -1;
+        double low = length;
+        for (const CZSpan& span : m_overlaps)
+            if (span.low <= length && length <= span.high) low = std::min(low, span.low);
+        const double steps = std::floor((m_length - low) / step) + 1;
+        blocked = m_length - (steps - 1) * step;
+        length = std::max(0.0, std::min(m_length - steps * step, std::nextafter(low, -1)));
+    }
+    return length < m_length ? Bisect(length, blocked, m_tolerance, [this](double l) { return IsBlocked(l); })
+                             : length;
+}
+
+// Lengthens the way step by step, as long as it is free.
+double CZCollisionSet::Advance() const {
+    const double step = m_tolerance * kStepsPerTolerance;
+    double blocked = HUGE_VAL, free = m_length;
+    for (const CZSpan& span : m_overlaps) {
+        const double steps = std::max(1.0, std::ceil(span.low / step));
+        const double length = std::min(steps * step, m_length);
+        if (length < span.low || length > span.high || length >= blocked) continue;
+        blocked = length;
+        free = (steps - 1) * step;
+    }
+    if (blocked == HUGE_VAL) return m_length;
+    return Bisect(free, blocked, m_tolerance, [this](double length) { return IsBlocked(length); });
+}
+
+// Those that the moving objects have in common, else the world's.
+void CZCollisionSet::GetSlideAxes(CZVector3 axes[3]) const {
+    const CZFullKS* first = nullptr;
+    bool alike = true;
+    for (const auto& member : m_moving) {
+        const CZFullKS* state = member->GetKS();
+        if (!state) continue;
+        if (!first) first = state;
+        alike = alike && state->GetRotation().IsNear(first->GetRotation(), kSameAngle);
+    }
+    const CZOrientation world;
+    const CZOrientation& frame = first && alike ? first->GetRotation() : world;
+    for (int i = 0; i < 3; i++) axes[i] = frame.GetAxis(i);
+}
+
+void CZCollisionSet::RespondTranslation(std::span<const CZVector3> startPositions, CZVector3* displacement) {
+    const CZVector3 wanted = *displacement;
+
+    // Go back to where the way is free.
+    PlaceTranslated(startPositions, {});
+    Sweep(wanted);
+    if (!IsBlocked(m_length)) return;
+    double free = BackOff();
+    if (free < 0 && Collides()) return;
+    free = std::max(free, 0.0);
+    const CZVector3 reached = Along(wanted, m_length, free);
+
+    // From there slide along the axis that leads farthest.
+    PlaceTranslated(startPositions, reached);
+    CZVector3 slide;
+    if (!Collides()) {
+        const CZVector3 rest = wanted - reached;
+        CZVector3 axes[3];
+        GetSlideAxes(axes);
+        for (const CZVector3& axis : axes) {
+            const CZVector3 way = axis * axis.Dot(rest);
+            if (way.IsZero() || !(ZVectorAngle(way, rest) > kSameAngle)) continue;
+            Sweep(way);
+            const CZVector3 part = Along(way, m_length, Advance());
+            if (part.LengthSquared() > slide.LengthSquared()) slide = part;
+        }
+    }
+    *displacement = reached + slide;
+}
+
+// ---- How far a turn may go
+
+// By how much the moving objects can turn on, from where they are placed, without reaching an obstacle. No
+// point of an object moves farther than the angle times its distance from the centre.
+double CZCollisionSet::GetFreeAngle(const CZOrbit& orbit) const {
+    double angle = HUGE_VAL;
+    ForEachPair([&](const Member& moving, const Member& obstacle) {
+        const CZVector3& centre = orbit.on ? orbit.centre : moving.GetKS()->GetPosition();
+        const double reach = CZVector3::Distance(moving.tree.GetCentre(), centre) + moving.tree.GetRadius();
+        const double clearance = ZGetTreeClearance(moving.tree, obstacle.tree, m_tolerance);
+        angle = std::min(angle, clearance / reach);
+        return angle <= 0;
+    });
+    return std::max(angle, 0.0);
+}
+
+void CZCollisionSet::ApproachRotation(const CZRotationStart& start, const CZOrbit& orbit, float angleStep,
+                                      CZOrientation* rotation) {
+    const bool stepped = angleStep >= kMinAngleStep;
+    const double step = stepped ? angleStep : kFreeAngleStep;
+    CZVector3 axis;
+    float wanted = 0;
+    ZQuatToAxisAngle(rotation->GetQuat(), &axis, &wanted);
+    const double end = stepped ? std::floor(wanted / step + 0.5) * step : wanted;
+
+    auto isBlocked = [&](double angle) {
+        CZOrientation turn;
+        turn.SetAxisAngle(axis, float(angle));
+        PlaceRotated(start, orbit, turn);
+        return Collides();
+    };
+    if (isBlocked(0)) return rotation->SetIdentity();
+
+    // Try one step after the other; those that can't reach anything are left out.
+    double angle = 0;
+    for (double steps = 0; angle < end;) {
+        steps = std::max(steps, std::floor((angle + 0.999 * std::min(GetFreeAngle(orbit), end)) / step));
+        const double next = std::min((steps + 1) * step, end);
+        if (isBlocked(next)) {
+            angle = std::min(steps * step, end);
+            if (!stepped) angle = Bisect(angle, next, kSameAngle, isBlocked);
+            break;
+        }
+        angle = next;
+        steps++;
+    }
+    if (angle != wanted) rotation->SetAxisAngle(axis, float(angle));
+}
