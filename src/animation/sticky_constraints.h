@@ -3,7 +3,6 @@
 
 class CZConstraint;
 class CZObject;
-class CZSnapResult;
 class IZUniverseMgr;
 
 // Null when the constraint can't be made.
@@ -13,8 +12,4 @@ CZConstraint* ZCreateStickyPoseCns(IZUniverseMgr* framework, CZObject* reference
 CZConstraint* ZCreateStickyContourCns(IZUniverseMgr* framework, CZObject* contour, CZObject* object, int face,
                                       float snapDistance, float unsnapDistance);
 
-// After a drag: replaces the object's sticky constraints by what it has snapped to, or keeps or drops
-// the old ones as the result asks. Without keep and a new match nothing changes.
-void ZApplyStickyConstraints(IZUniverseMgr* framework, CZObject* object, const CZSnapResult& result,
-                             bool keep);
 void ZDeleteStickyConstraints(IZUniverseMgr* framework, CZObject* object);

@@ -19,32 +19,20 @@
 #include "core/engine_string.h"
 #include "core/flex_array.h"
 #include "core/orientation.h"
-#include "core/ref_counted.h"
 #include "core/vectors.h"
 #include "entity/entity_addr.h"
 #include "geometry/footprint_collider.h"
+#include "interaction/pos_align_match.h"
 
 class CZCameraOptions;
 class CZCollisionSet;
-class CZObject;
+class CZMacroObjectInfo;
+class CZSnapDefinition;
 class CZSnapResult;
 class IZGraphPort3D;
 class IZUniverseMgr;
 struct CZColor;
-
-enum EZMatchKind : int { kZMatchPointOnLine = 1, kZMatchPointOnPoint = 2, kZMatchFaceOnFace = 3 };
-
-class CZPosAlignMatch;
-
-// In the order in which matches win over each other.
-class CZPosAlignMatchPtrFArray : public CZFlexArray<CZPosAlignMatch*> {
-public:
-    int CompareElements(CZPosAlignMatch* const* a, CZPosAlignMatch* const* b) const override;
-
-    CZVector3 eye;
-    float tolerance = 0.01f;
-    float toleranceSquared = 1e-4f;
-};
+struct CZQuad3D;
 
 // How the pose of the moving object is to change: a turn about the pivot first, then a move.
 struct CZSnapCorrection {
@@ -89,10 +77,42 @@ public:
                       const CZColor& color) const;
 
 private:
+    struct Source {
+        const CZSnapDefinition* definition;
+        int entry;
+        float reach;  // how far away a target can be
+    };
+    struct Target {
+        const CZSnapDefinition* definition;
+        int object;  // among the candidates
+        int entry;
+    };
+
+    CZMacroObjectInfo* PlaceSources();
+    void CollectTargetsInReach(const std::vector<Source>& sources, bool stickyTargetsOnly);
+    static CZPosAlignMatch DescribeMatch(EZMatchKind kind, const Source& source, const Target& target);
+    void MatchPoints(const Source& source, const Target& target);
+    void MatchLines(const Source& source, const Target& target);
+    void MatchFaces(const Source& source, const Target& target);
+    void AlignFaces(const CZQuad3D& source, const CZQuad3D& target, CZPosAlignMatch* match);
+    void DropCollidingMatches();
+    void UpdateSnapState(const CZMacroObjectInfo* info);
+
+    CZObject* GetCandidate(int index) const;  // null when it is gone
+    void ReleaseMatches();
+
     CZEntityAddr m_movingObject;
-    CZVector3 m_pivot;
+    CZVector3 m_pivot;  // the middle of the moving object's box
     std::vector<std::unique_ptr<CZEntityAddr>> m_candidates;
+
+    std::vector<Target> m_targets;  // those in reach
+
+    // The matches: all that were found, and those of them that hold.
+    std::vector<CZPosAlignMatch> m_found;
     CZPosAlignMatchPtrFArray m_matches;
+    CZPosAlignMatch m_pointMatch;  // the nearest pair of points
+    float m_nearest = 0;           // its squared distance
+
     CZString m_matchKey;
     bool m_snapStateChanged = false;
     bool m_mandatoryUnmet = false;

@@ -9,6 +9,7 @@
 #include "core/vectors.h"
 
 class CZObject;
+class IZUniverseMgr;
 
 // The constraint that holds a snapped object: none, a pose constraint for a point (kZClassPoseCns), a contour
 // constraint for a face (kZClassContourCns).
@@ -56,3 +57,8 @@ private:
     CZOrientation m_orientation;
     CZStickyInfo m_sticky;
 };
+
+// After a drag: replaces the object's sticky constraints by what it has snapped to. Without such a match, and
+// with keep, an undone drag gives the old ones back, and any other drops them.
+void ZApplyStickyConstraints(IZUniverseMgr* framework, CZObject* object, const CZSnapResult& result,
+                             bool keep);

@@ -364,6 +364,7 @@ void CZSnapDefinition::FreeGeometry() {
     m_points = {};
     m_segments = {};
     m_face.reset();
+    m_bounds.Clear();
 }
 
 void CZSnapDefinition::BuildSnapGeometry(const CZBox3D* box) {
@@ -378,6 +379,18 @@ void CZSnapDefinition::BuildSnapGeometry(const CZBox3D* box) {
         BuildSegments(*box);
     else if (m_nature != kZSnapNone)
         BuildPoints(*box);
+    UpdateBounds();
+}
+
+void CZSnapDefinition::UpdateBounds() {
+    m_bounds.Clear();
+    for (int i = 0; i < m_pointCount; i++) m_bounds.Extend(m_points[i]);
+    for (int i = 0; i < m_segmentCount; i++) {
+        m_bounds.Extend(m_segments[i].GetP0());
+        m_bounds.Extend(m_segments[i].GetP1());
+    }
+    if (!m_faceValid) return;
+    for (const CZVector3& corner : m_face->corners) m_bounds.Extend(corner);
 }
 
 // Corners are placed in the world before anything is measured between them.

@@ -11,6 +11,7 @@
 #include <memory>
 #include <vector>
 
+#include "core/box.h"
 #include "core/engine_string.h"
 #include "core/plane_and_lines.h"
 #include "core/quad.h"
@@ -25,7 +26,6 @@ class CZObjectPtrFArray;
 class CZOrientation;
 class CZParamValue;
 class CZSnapDefinition;
-struct CZBox3D;
 struct CZPosOri;
 
 constexpr int kZParamSnapType = 20100000;
@@ -135,6 +135,7 @@ public:
     int GetSegmentCount() const { return m_segmentCount; }
     const CZLine& GetSegment(int index) const { return m_segments[index]; }
     const CZQuad3D* GetFace() const { return m_faceValid ? m_face.get() : nullptr; }
+    const CZBox3D& GetBounds() const { return m_bounds; }  // of all that was built
 
 private:
     // What a nature needs to know beside the box.
@@ -145,6 +146,7 @@ private:
     void BuildPoints(const CZBox3D& box);
     void BuildSegments(const CZBox3D& box);
     void BuildFace(const CZBox3D& box);
+    void UpdateBounds();
 
     CZString m_snapTypeText;
     CZStringPtrFArray m_snapTypes;
@@ -165,6 +167,7 @@ private:
     std::vector<CZVector3> m_points;
     std::vector<CZLine> m_segments;
     std::unique_ptr<CZQuad3D> m_face;
+    CZBox3D m_bounds;
 };
 
 // Lists of names with blanks between them, such as snap types. Two lists match when they have a name in
