@@ -7,11 +7,14 @@
 #include "core/param_value.h"
 #include "entity/camera_options.h"
 #include "entity/clock.h"
+#include "framework/update_scheduler.h"
 #include "scene/null_object.h"
+#include "scene/world.h"
 #include "support/near.h"
 #include "support/record_fuzzer.h"
 #include "support/recording_port.h"
 #include "support/records.h"
+#include "support/test_framework.h"
 
 namespace {
 
@@ -265,4 +268,44 @@ TEST_F(Following, RecordsComeBackAndGizmosAreDrawn) {
         EXPECT_GE(port.primitives.size(), 3u);
         EXPECT_EQ(port.GetMatrixDepth(), 1);
     }
+}
+
+// In a running scene: an object that goes takes its snap points with it, and the constraints on it.
+TEST(RunningFollowers, OutliveWhatTheyFollow) {
+    TestFramework scene;
+    scene->CreateWorld();
+    std::vector<CZNullObject*> objects;
+    for (int i = 0; i < 4; ++i) {
+        objects.push_back(scene.Add<CZNullObject>());
+        objects.back()->GetKS()->SetPosition({float(i), 0, 0});
+        scene->GetCurrentWorld()->AddChild(objects.back());
+    }
+    CZFullKS* state = objects[0]->GetKS();
+    auto* snap = static_cast<CZSnapToPointCns*>(scene->CreateProcessor(kZClassSnapToPointCns));
+    snap->Attach(state, scene->GetPoseMixer(state, kZMixerPriorityNormal, true));
+    for (int i : {1, 2, 1}) snap->AddTarget(objects[size_t(i)]->GetKS());
+    snap->SetParamFloat(kZParamSnapCnsBlendTime, 0, 0);
+    scene->AddProcessor(snap, true);
+    auto* aim = static_cast<CZDirectionCns*>(scene->CreateProcessor(kZClassDirectionCns));
+    aim->Attach(state, objects[3]->GetKS(), scene->GetPoseMixer(state, kZMixerPriorityOrient, true), false);
+    scene->AddProcessor(aim, true);
+    const CZEntityAddr aimed(aim), snapped(snap);
+    const auto update = [&] {
+        scene->GetUpdateScheduler()->RequestUpdate();
+        scene.Tick(0.05f);
+    };
+    update();
+    EXPECT_TRUE(Near(state->GetPosition(), {1, 0, 0}));
+    EXPECT_TRUE(Near(state->GetRotation().GetYAxis(), {1, 0, 0}));
+
+    scene->DeleteEntity(objects[1]);
+    scene->DeleteEntity(objects[3]);
+    update();
+    EXPECT_EQ(aimed.GetEntity(), nullptr);
+    ASSERT_EQ(snapped.GetEntity(), snap);
+    EXPECT_EQ(snap->GetTargetCount(), 1);
+    EXPECT_TRUE(Near(state->GetPosition(), {2, 0, 0}));
+    scene->DeleteEntity(objects[0]);
+    update();
+    EXPECT_EQ(snapped.GetEntity(), nullptr);
 }
