@@ -58,7 +58,29 @@ enum EZPivotMode : int {
     kZPivotAutomatic = 5,  // the point in a single target's frame, else the centre of the box
 };
 
-class CZKSManipulator : public CZMixableProcessor {
+// What a drag starts from unless its action sets it.
+struct CZManipulatorSettings {
+    int m_translationMode = kZTranslateFree;
+    CZVector3 m_translationAxis;
+    int m_rotationMode = kZTrackballViewZ;
+    CZVector3 m_rotationAxis;
+    int m_scaleMode = kZScaleFree;
+    int m_pivotMode = kZPivotAutomatic;
+    CZVector3 m_pivotPoint;
+    CZColor m_feedbackColor{1, 1, 1, 1};
+    CZColor m_guideFillColor{1, 1, 1, 1};
+    CZColor m_guideOutlineColor{1, 1, 1, 1};
+    float m_dragTransparency = 0;
+    float m_guideTransparency = 0.5f;
+    float m_guidePeriod = 1;
+    bool m_trackballOption = false;
+    bool m_keepVolume = false;
+    bool m_collisionOn = false;
+    bool m_alignOn = false;
+    bool m_showGuides = true;
+};
+
+class CZKSManipulator : public CZMixableProcessor, private CZManipulatorSettings {
 public:
     CZKSManipulator();
     ~CZKSManipulator() override;
@@ -108,7 +130,7 @@ public:
     bool AddTarget(CZPoseMixer* mixer);
     void RemoveTarget(CZPoseMixer* mixer);
     int GetTargetCount() const { return int(m_targets.size()); }
-    static CZObject* GetTargetObject(const CZFullKS* state);
+    static CZObject* GetTargetObject(const CZFullKS* state);  // null when it places none
 
     void BeginDrag();
     void EndDrag() { m_dragging = false; }
@@ -119,51 +141,110 @@ public:
 
 private:
     struct Target {
+        Target(CZPoseMixer* newMixer, CZObject* newObject);
+        void TakeStart();  // the present pose
+        CZPoseMixer* GetMixer() const;
+        CZObject* GetObject() const;
+
         CZEntityAddr mixer;
         CZEntityAddr object;
-        CZVector3 startPosition;      // from which displacements count
-        CZVector3 dragStartPosition;  // where the user took hold of it
-        CZVector3 lastPosition;       // the last ones without a collision
+        CZVector3 startPosition;  // from which displacements count
         CZOrientation startOrientation;
-        CZOrientation lastOrientation;
         CZVector3 startScale;
+        CZVector3 dragStartPosition;  // where the user took hold of it
+        CZVector3 lastPosition;       // the last pose without a collision
+        CZOrientation lastOrientation;
         bool collidable = false;
-        float guideStart = 0;  // in the scene's time
-        bool transparencySet = false;
-        float ownTransparency = 0;  // from before the drag
+        float guideStart = 0;         // in the scene's time
+        float ownTransparency = 0;    // from before the drag
+        float givenTransparency = 0;  // 0 when it has its own
+    };
+    // The mouse in the active view.
+    struct Pointer {
+        CZCamera* camera = nullptr;
+        int x = 0;
+        int y = 0;
+        CZVector3 point;  // on the near plane
     };
 
-    // Where the drawing of the guides stands (snap_guides.cpp).
-    void DrawGuides(IZGraphPort3D* port);
+    // The targets and what accompanies them.
+    void ForgetDrag();
+    void ReleaseTarget(Target* target);
+    void ShowTransparency(Target* target) const;
+    void AddCollidable(Target* target);
+    void CreateAligner(CZObject* object);
+    template <class F>
+    void ChangeTimeDependence(const F& change);
+
+    // The drag (object_manipulator_drag.cpp).
+    bool FindPointer(Pointer* pointer) const;
+    bool IsPointerNearStart(const Pointer& pointer, int pixels) const;
+    void FindTargetsBox();
+    bool PrepareCollision();
+    void CollectCollisionStarts();
+    void ReturnToLastFree();
+
+    bool BeginTranslation(const Pointer& pointer);
+    void UpdateTranslation(const Pointer& pointer);
+    bool IsAxisMode() const;
+    bool IsFloorMode() const;
+    bool GetDisplacement(const Target& target, const CZCamera& camera, CZVector3* displacement) const;
+    bool GetFloorDisplacement(const CZCamera& camera, CZVector3* displacement) const;
+    bool FindFloorHit(const CZCamera& camera, const CZVector3& point, CZVector3* hit) const;
+    CZVector3 GetWayToEye(const CZCamera& camera, const CZVector3& point) const;
+    float GetFloorTilt(const CZVector3& wayToEye) const;
+    bool KeepMoveFree(const CZCamera& camera, CZVector3* displacement);
+    void MeasureVelocity(const CZVector3* displacement);
+
+    void BeginRotation(const Pointer& pointer);
+    void UpdateRotation(const Pointer& pointer);
+    bool IsOrbiting() const;
+    CZVector3 GetRotationCentre() const;
+    bool KeepTurnFree(CZOrientation* rotation);
+
+    bool BeginScaling(const Pointer& pointer);
+    void UpdateScaling(const Pointer& pointer);
+    int GetScaleAxis() const;
+    CZVector3 GetScaleFactors(const CZOrientation& frame, const CZVector3& centre);
+    void KeepVolume(const CZVector3& startScale, CZVector3* scale) const;
+
+    void DrawGuides(IZGraphPort3D* port);  // snap_guides.cpp
 
     std::vector<std::unique_ptr<Target>> m_targets;
     int m_channel = -1;
-    int m_translationMode = kZTranslateFree;
-    CZVector3 m_translationAxis;
-    int m_rotationMode = kZTrackballViewZ;
-    CZVector3 m_rotationAxis;
-    int m_scaleMode = kZScaleFree;
-    int m_pivotMode = kZPivotAutomatic;
-    CZVector3 m_pivotPoint;
-    CZColor m_feedbackColor{1, 1, 1, 1};
-    CZColor m_guideFillColor{1, 1, 1, 1};
-    CZColor m_guideOutlineColor{1, 1, 1, 1};
-    float m_dragTransparency = 0;
     float m_step = 0;
     float m_angleDivisor = 1;
-    float m_guideTransparency = 0.5f;
-    float m_guidePeriod = 1;
-    bool m_trackballOption = false;
-    bool m_keepVolume = false;
-    bool m_collisionOn = false;
-    bool m_alignOn = false;
-    bool m_showGuides = true;
 
     bool m_dragging = false;
     bool m_collisionReady = false;  // the set has moving objects
+    bool m_obstaclesDirty = false;  // they must be collected before the next test
     bool m_alignerReady = false;    // there is one for the only target
     bool m_dragStarted = false;     // the mouse has left the place where it began
     std::unique_ptr<CZCollisionSet> m_collisionSet;
     std::unique_ptr<CZPosAligner> m_aligner;
+    // The start poses of the targets in the collision set, in its order.
+    std::vector<CZVector3> m_collisionPositions;
+    std::vector<CZOrientation> m_collisionOrientations;
+
+    // Where the mouse is and was, in window pixels and as points on the surface over which it drags.
+    int m_startX = 0;
+    int m_startY = 0;
+    CZVector3 m_dragStartPoint;
+    CZVector3 m_lastFreePoint;
+    CZVector3 m_currentPoint;
+
+    CZVector3 m_referencePoint;  // the middle of the targets that are moved
+    CZPlane m_floor;             // over which they go to the front and back
+    CZVector3 m_floorAnchor;     // where the mouse took hold above it
+    CZVector3 m_floorHit;        // of the drag start point
+    float m_leastTilt = 0;
+
+    CZTrackball m_trackball;
+    CZVector3 m_boxSize;  // of the targets that are turned or scaled
+    CZVector3 m_boxCentre;
+    CZVector3 m_scaleDirection;  // zero until the mouse has moved
+
+    float m_sampleTime = 0;
+    CZVector3 m_sampleDisplacement;
     CZVector3 m_velocity;
 };

@@ -58,6 +58,14 @@ public:
     void GetOrientation(CZOrientation* orientation) const { *orientation = m_result; }
 
 private:
+    void SetAxis(const CZOrientation& frame, int index);
+    CZVector3 GetSightLine(const CZVector3& worldPoint) const;
+    CZVector3 GetDragVector(const CZVector3& worldPoint) const;
+    void PickRingAxis();
+    void ChooseAxis(const CZVector3& move);
+    void ComputeFreeAxis();
+    CZVector3 ProjectOntoSphere(const CZVector3& point) const;
+
     int m_mode = kZTrackballFree;
     CZOrientation m_startOrientation;
     CZVector3 m_centre;
