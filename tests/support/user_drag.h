@@ -1,0 +1,62 @@
+// A user who drags objects with the mouse, in the active view of a real framework.
+//
+//     UserDrag drag(scene.framework, {quad}, {.mode = kZTranslateHorizontal}, 32, 24);
+//     drag.MoveTo(40, 24);
+//     drag.Release();
+//
+// It starts and ends a drag as the actions of a scene do. The frame loop runs once for each place of the
+// mouse. When the manipulator is deleted during the drag, moving and releasing do nothing more.
+#pragma once
+
+#include <vector>
+
+#include "core/vectors.h"
+#include "entity/entity_addr.h"
+#include "interaction/object_manipulator.h"
+#include "interaction/snap_result.h"
+#include "scene/full_ks.h"
+
+class TestFramework;
+
+// The mouse in window pixels, y from the top, for one tick.
+void MoveMouse(TestFramework& framework, int x, int y, float seconds = 0.05f);
+
+struct UserDragSettings {
+    int channel = kZParamKSPosition;
+    int mode = 1;  // of the channel
+    int pivotMode = kZPivotAutomatic;
+    CZVector3 pivotPoint = {};
+    float step = 0;
+    float transparency = 0;
+    bool keepVolume = false;
+    bool collision = false;
+    bool align = false;
+    bool controller = false;
+    bool scheduled = false;
+};
+
+class UserDrag {
+public:
+    UserDrag(TestFramework& framework, std::vector<CZObject*> objects, const UserDragSettings& settings,
+             int x, int y);
+    // Lets go where the mouse is.
+    ~UserDrag() { Release(); }
+    UserDrag(const UserDrag&) = delete;
+
+    void MoveTo(int x, int y) { MoveMouse(m_framework, x, y); }
+    // Answers what the last object has snapped to.
+    CZSnapResult Release();
+
+    // Null when nothing is dragged.
+    CZKSManipulator* GetManipulator() const {
+        return static_cast<CZKSManipulator*>(m_manipulator.GetEntity());
+    }
+
+private:
+    void ReleaseSticky(CZObject* object);
+    void ChooseMode(CZKSManipulator* manipulator, const UserDragSettings& settings);
+
+    TestFramework& m_framework;
+    std::vector<std::unique_ptr<CZEntityAddr>> m_objects;
+    CZEntityAddr m_manipulator;
+};
