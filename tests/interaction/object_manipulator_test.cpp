@@ -3,9 +3,17 @@
 
 #include <gtest/gtest.h>
 
+#include "animation/pin_joint_cns.h"
 #include "core/scalar.h"
+#include "framework/viewer_set.h"
 #include "geometry/mesh_primitives.h"
+#include "modelling/composite_geometry.h"
 #include "scene/camera.h"
+#include "scene/composite_object.h"
+#include "scene/constraint.h"
+#include "scene/macro_object_info.h"
+#include "scene/pose_lookup.h"
+#include "scene/pose_mixer.h"
 #include "scene/shape.h"
 #include "scene/world.h"
 #include "support/near.h"
@@ -23,6 +31,24 @@ protected:
         CZShape* box = scene.AddShape(scene.framework.Add<CZMeshCube>(), scene.MakeMaterial(color), position);
         box->GetKS()->SetScale(size);
         return box;
+    }
+    CZShape* AddObstacle(const CZVector3& position, const CZVector3& size, const CZColor& color = {1, 0, 0}) {
+        CZShape* box = AddBox(position, size, color);
+        box->SetMacroObject(true);
+        box->GetMacroObjectInfo()->SetFlag(kZMOObstacle, true);
+        return box;
+    }
+    static void AddSnapEntry(CZObject* object, bool target, const char* text) {
+        CZStringPtrFArray texts;
+        texts.Split(text, "&");
+        object->SetMacroObject(true);
+        ZParseSnapKeyValues(object->GetMacroObjectInfo()->AddSnapDefinition(target), &texts);
+    }
+    // Draws the view, which is when the manipulator looks for what an object snaps to.
+    CZPicture Look(const char* name) {
+        CZPicture picture = scene.Draw(viewer);
+        picture.SavePng(testing::TempDir() + name + ".png");
+        return picture;
     }
 
     ViewerScene scene;
@@ -65,6 +91,315 @@ TEST_F(ObjectManipulator, MovesObjectsInEveryMode) {
             EXPECT_TRUE(Near(box->GetKS()->GetPosition(), c.moved, 1e-3f)) << "mode " << c.mode;
             drag.MoveTo(32, 24);
             EXPECT_TRUE(Near(box->GetKS()->GetPosition(), {0, 0, 0}, 1e-3f)) << "mode " << c.mode;
+        }
+    }
+}
+
+TEST_F(ObjectManipulator, MovesToTheFrontAndBack) {
+    // Seen from above at an angle, with the floor at z = 0.
+    scene.camera->SetOrthographic(false);
+    scene.camera->SetFieldOfView(0.4f);
+    scene.camera->GetKS()->SetPosition({0, -100, 60});
+    scene.camera->GetKS()->SetOrientation(MakeTurn({1, 0, 0}, 60));
+    for (const int mode : {kZTranslateFrontBack, kZTranslateBackFront}) {
+        CZShape* box = AddBox({0, 0, 0}, {4, 4, 4});
+        UserDrag drag(scene.framework, {box}, {.mode = mode}, 32, 24);
+        drag.MoveTo(32, 18);
+        const CZVector3 up = box->GetKS()->GetPosition();
+        drag.MoveTo(32, 30);
+        const CZVector3 down = box->GetKS()->GetPosition();
+        EXPECT_NEAR(up.z, 0, 1e-3f);
+        EXPECT_NEAR(up.x, 0, 0.1f);
+        if (mode == kZTranslateFrontBack) {
+            EXPECT_GT(up.y, 3);
+            EXPECT_LT(down.y, -3);
+        } else {
+            EXPECT_LT(up.y, -3);
+            EXPECT_GT(down.y, 3);
+        }
+    }
+}
+
+TEST_F(ObjectManipulator, TurnsObjectsAboutTheirPivot) {
+    enum { kStays, kTurnsAbout };
+    struct Case {
+        int pivotMode;
+        CZVector3 point;
+        int alone, together;
+        CZVector3 aloneCentre = {}, togetherCentre = {};
+    };
+    // The first object lies on its side, so that its x axis points up; its own units are four long.
+    const Case cases[] = {
+        {kZPivotOwnOrigin, {1, 0, 0}, kStays, kStays},
+        {kZPivotBoxCentre, {1, 0, 0}, kStays, kTurnsAbout, {}, {0, 4, 0}},
+        {kZPivotLocalPoint, {1, 0, 0}, kTurnsAbout, kStays, {10, 8, 0}},
+        {kZPivotWorldPoint, {1, 0, 0}, kTurnsAbout, kTurnsAbout, {1, 0, 0}, {1, 0, 0}},
+        {kZPivotAutomatic, {0, 0, 0}, kStays, kTurnsAbout, {}, {0, 4, 0}},
+        {kZPivotAutomatic, {1, 0, 0}, kTurnsAbout, kTurnsAbout, {10, 8, 0}, {0, 4, 0}},
+    };
+    CZShape *first = AddBox({}, {4, 4, 4}), *second = AddBox({}, {4, 4, 4});
+    for (const Case& c : cases) {
+        for (const bool together : {false, true}) {
+            const CZVector3 starts[] = {{10, 4, 0}, {-10, 4, 0}};
+            std::vector<CZObject*> objects = {first};
+            if (together) objects.push_back(second);
+            for (size_t i = 0; i < objects.size(); i++) {
+                objects[i]->GetKS()->SetPosition(starts[i]);
+                objects[i]->GetKS()->SetOrientation(MakeTurn({0, 0, 1}, 90));
+            }
+            UserDrag drag(scene.framework, objects,
+                          {.channel = kZParamKSOrientation,
+                           .mode = kZTrackballViewZ,
+                           .pivotMode = c.pivotMode,
+                           .pivotPoint = c.point},
+                          50, 20);
+            drag.MoveTo(50, 17);
+            for (size_t i = 0; i < objects.size(); i++) {
+                CZOrientation turn;
+                turn.SetRelative(objects[i]->GetKS()->GetOrientation(), MakeTurn({0, 0, 1}, 90));
+                EXPECT_GT(turn.GetAngle(), 0.1f);
+                CZVector3 expected = starts[i];
+                if ((together ? c.together : c.alone) == kTurnsAbout)
+                    expected = turn.RotateAbout(starts[i], together ? c.togetherCentre : c.aloneCentre);
+                EXPECT_TRUE(Near(objects[i]->GetKS()->GetPosition(), expected, 1e-3f))
+                    << "pivot mode " << c.pivotMode << (together ? ", together" : "");
+            }
+        }
+    }
+}
+
+TEST_F(ObjectManipulator, TurnsADoorOnItsHinge) {
+    CZShape *frame = AddBox({0, 0, 0}, {2, 20, 2}), *door = AddBox({10, 0, 0}, {16, 18, 1});
+    auto* hinge = static_cast<CZPinJointCns*>(scene.framework->CreateProcessor(kZClassPinJointCns));
+    hinge->Setup(door->GetKS(), frame->GetKS(),
+                 scene.framework->GetPoseMixer(door->GetKS(), hinge->GetPriority(), true), true);
+    hinge->SetAnchorPosition({1, 0, 0});
+    hinge->SetAxis({0, 1, 0});
+    scene.framework->AddProcessor(hinge, true);
+    scene.framework.Tick(0.05f);
+
+    UserDrag drag(scene.framework, {door}, {.channel = kZParamKSOrientation}, 42, 24);
+    drag.MoveTo(40, 20);
+    drag.MoveTo(36, 14);
+    drag.Release();
+    scene.framework.Tick(0.05f);
+    const CZFullKS& state = *door->GetKS();
+    EXPECT_TRUE(Near(state.GetRotation().GetYAxis(), {0, 1, 0}, 1e-3f));
+    EXPECT_GT(std::abs(state.GetRotation().GetXAxis().z), 0.1f);
+    EXPECT_TRUE(Near(state.GetPosition(), CZVector3{1, 0, 0} + state.GetRotation().GetXAxis() * 9, 0.01f));
+}
+
+TEST_F(ObjectManipulator, ScalesObjectsInEveryMode) {
+    struct Case {
+        int mode;
+        CZVector3 from, to;
+        CZVector3 scale;
+        bool keepVolume = false;
+        float step = 0;
+    };
+    const Case cases[] = {
+        {kZScaleFree, {2, 0, 0}, {4, 0, 0}, {6, 4, 4}},
+        {kZScaleFree, {-2, -2, 0}, {-4, -3, 0}, {6, 5, 4}},
+        {kZScaleUniform, {2, 0, 0}, {5, 0, 0}, {5, 5, 5}},
+        {kZScaleX, {2, 0, 0}, {4, 0, 0}, {6, 4, 4}},
+        {kZScaleY, {2, 0, 0}, {4, 0, 0}, {4, 6, 4}},  // any direction will do
+        {kZScaleZ, {2, 0, 0}, {1, 0, 0}, {4, 4, 3}},
+        {kZScaleX, {2, 0, 0}, {14, 0, 0}, {16, 2, 2}, true},
+        {kZScaleX, {2, 0, 0}, {20, 0, 0}, {24, 4, 4}, false, 2.5f},
+        {kZScaleX, {20, 0, 0}, {1, 0, 0}, {0.01f, 4, 4}},
+    };
+    CZShape *box = AddBox({0, 0, 0}, {4, 4, 4}), *left = AddBox({}, {4, 4, 4});
+    for (const Case& c : cases) {
+        box->GetKS()->SetScale({4, 4, 4});
+        UserDrag drag(scene.framework, {box},
+                      {.channel = kZParamKSScale, .mode = c.mode, .step = c.step, .keepVolume = c.keepVolume},
+                      int(32 + c.from.x), int(24 - c.from.y));
+        drag.MoveTo(int(32 + c.to.x), int(24 - c.to.y));
+        EXPECT_TRUE(Near(box->GetKS()->GetScale(), c.scale, 1e-3f)) << "mode " << c.mode;
+        EXPECT_TRUE(Near(box->GetKS()->GetPosition(), {0, 0, 0}, 1e-3f));
+    }
+
+    // Several grow about their common middle, each along its own axes.
+    box->GetKS()->SetScale({4, 4, 4});
+    box->GetKS()->SetPosition({10, 0, 0});
+    left->GetKS()->SetPosition({-10, 0, 0});
+    left->GetKS()->SetOrientation(MakeTurn({0, 0, 1}, 90));
+    UserDrag drag(scene.framework, {box, left}, {.channel = kZParamKSScale, .mode = kZScaleX}, 44, 24);
+    drag.MoveTo(56, 24);
+    EXPECT_TRUE(Near(box->GetKS()->GetPosition(), {15, 0, 0}, 1e-3f));
+    EXPECT_TRUE(Near(left->GetKS()->GetPosition(), {-15, 0, 0}, 1e-3f));
+    EXPECT_TRUE(Near(box->GetKS()->GetScale(), {6, 4, 4}, 1e-3f));
+    EXPECT_TRUE(Near(left->GetKS()->GetScale(), {4, 6, 4}, 1e-3f));
+}
+
+TEST_F(ObjectManipulator, KeepsObstaclesApart) {
+    CZShape* box = AddObstacle({-20, 0, 0}, {4, 4, 4});
+    CZShape* wall = AddObstacle({0, 0, 0}, {4, 20, 20}, {0, 1, 0});
+    const CZFullKS& state = *box->GetKS();
+    UserDrag drag(scene.framework, {box}, {.collision = true}, 12, 24);
+    drag.MoveTo(20, 24);
+    EXPECT_TRUE(Near(state.GetPosition(), {-12, 0, 0}, 1e-3f));
+    drag.MoveTo(31, 24);
+    EXPECT_NEAR(state.GetPosition().x, -4, 0.03f);
+    drag.MoveTo(31, 18);  // along the wall
+    EXPECT_TRUE(Near(state.GetPosition(), {-4, 6, 0}, 0.03f));
+    EXPECT_FALSE(box->GetMacroObjectInfo()->HasFlag(kZMOColliding));
+    const CZPicture stopped = Look("stopped_drag");
+    EXPECT_GT(stopped.At(28, 18).r, 20);
+    EXPECT_GT(stopped.At(31, 18).g, 20);
+    drag.MoveTo(24, 18);
+    EXPECT_TRUE(Near(state.GetPosition(), {-8, 6, 0}, 1e-2f));
+    drag.Release();
+
+    // A group that has been moved: it can be entered where it is empty.
+    scene.framework->DeleteEntity(wall);
+    auto* group = scene.framework.Add<CZCompositeObject>();
+    group->SetKSAndGeom(group->GetKS(), scene.framework.Add<CZCompositeGeom>());
+    scene.world->AddChild(group);
+    for (const CZVector3& corner : {CZVector3(4, -4, 0), CZVector3(12, 4, 0)}) {
+        CZShape* part = AddObstacle(corner, {8, 8, 8}, {0, 0, 1});
+        scene.world->RemoveChildAt(scene.world->IndexOfChild(part));
+        group->AddChild(part);
+    }
+    group->GetKS()->SetPosition({8, 0, 0});
+    group->SetMacroObject(true);
+    group->GetMacroObjectInfo()->SetFlag(kZMOObstacle, true);
+    box->GetKS()->SetPosition({-10, 4, 0});
+    UserDrag again(scene.framework, {box}, {.collision = true}, 22, 20);
+    again.MoveTo(37, 20);
+    EXPECT_TRUE(Near(state.GetPosition(), {5, 4, 0}, 1e-2f));
+    again.MoveTo(44, 20);
+    EXPECT_NEAR(state.GetPosition().x, 6, 0.03f);
+    Look("drag_into_group");
+}
+
+TEST_F(ObjectManipulator, TurnsUntilSomethingIsInTheWay) {
+    CZShape* bar = AddObstacle({0, 0, 0}, {40, 2, 2});
+    AddObstacle({0, 15, 0}, {4, 4, 4});
+    struct Case {
+        float step, degrees;
+    };
+    for (const Case& c : {Case{0, 75}, Case{30, 60}}) {
+        bar->GetKS()->SetOrientation({});
+        UserDrag drag(
+            scene.framework, {bar},
+            {.channel = kZParamKSOrientation, .mode = kZTrackballViewZ, .step = c.step, .collision = true},
+            52, 24);
+        for (int y = 24; y > 1; y--) drag.MoveTo(52, y);
+        EXPECT_NEAR(bar->GetKS()->GetOrientation().GetAngles().z * 180 / kZPi, c.degrees, 3);
+    }
+}
+
+TEST_F(ObjectManipulator, MeasuresHowFastItMoves) {
+    scene.framework->StartClock();
+    CZShape* box = AddObstacle({-20, 0, 0}, {4, 4, 4});
+    AddObstacle({10, 0, 0}, {4, 40, 40});
+    UserDrag drag(scene.framework, {box}, {.collision = true}, 12, 24);
+    for (int i = 1; i <= 8; i++) drag.MoveTo(12 + i, 24);
+    EXPECT_TRUE(Near(drag.GetManipulator()->GetDragVelocity(), {20, 0, 0}, 1));
+
+    // Held up by the wall it stands still, although the start of the drag has moved on.
+    for (int i = 0; i < 12; i++) drag.MoveTo(42, 24);
+    EXPECT_TRUE(Near(drag.GetManipulator()->GetDragVelocity(), {0, 0, 0}, 0.5f));
+}
+
+// ---- Snapping
+
+TEST_F(ObjectManipulator, ShowsWhereAnObjectSnapsAndLeavesItThere) {
+    scene.framework->StartClock();
+    CZShape* wall = AddBox({-16, 0, 0}, {12, 40, 40}, {0, 0, 1});
+    CZShape* box = AddBox({20, 0, 0}, {8, 8, 8});
+    AddSnapEntry(wall, true, "Nature=Face_SingleFace&BBoxFace=+X&Sticky=1");
+    AddSnapEntry(box, false, "Nature=Face_SingleFace&BBoxFace=-X&SnapDist=5&UnsnapDist=5");
+    box->GetKS()->SetOrientation(MakeTurn({0, 0, 1}, 5));
+
+    UserDrag drag(scene.framework, {box}, {.align = true}, 52, 24);
+    drag.MoveTo(50, 24);
+    Look("before_guide");
+    drag.MoveTo(30, 24);
+    EXPECT_TRUE(Near(box->GetKS()->GetPosition(), {-2, 0, 0}, 1e-3f));
+    Look("guide_starts");
+    for (int i = 0; i < 30; i++) drag.MoveTo(30, 24);  // the guide has reached its place
+    const CZPicture guide = Look("guide");
+    EXPECT_TRUE(Near(box->GetKS()->GetPosition(), {-2, 0, 0}, 1e-3f));
+    EXPECT_GT(guide.At(23, 24).r, 80);  // beside the box, flush with the wall
+    EXPECT_LT(guide.At(20, 24).r, 20);
+
+    EXPECT_TRUE(drag.Release().HasStickyInfo());
+    for (int i = 0; i < 3; i++) scene.framework.Tick(0.05f);
+    EXPECT_TRUE(Near(box->GetKS()->GetPosition(), {-6, 0, 0}, 0.02f));
+    EXPECT_TRUE(box->GetKS()->GetOrientation().IsNearIdentity(0.01f));
+    CZConstraintPtrFArray sticky;
+    ZCollectStickyConstraints(box->GetKS(), &sticky);
+    ASSERT_EQ(sticky.GetCount(), 1);
+    EXPECT_EQ(sticky[0]->GetTypeId(), kZClassContourCns);
+
+    // An entry that must snap and can't: the drag is undone, and the constraint holds as before.
+    const CZVector3 held = box->GetKS()->GetPosition();
+    box->GetMacroObjectInfo()->GetSource(0)->SetFlag(kZParamSnapMandatory, true);
+    wall->GetMacroObjectInfo()->GetTarget(0)->SetSnapType(kZParamSnapType, "other");
+    UserDrag undone(scene.framework, {box}, {.align = true}, 26, 24);
+    undone.MoveTo(40, 24);
+    undone.MoveTo(54, 20);
+    Look("undone");
+    EXPECT_GT(box->GetKS()->GetPosition().x, 10);
+    EXPECT_TRUE(undone.Release().IsRevert());
+    for (int i = 0; i < 5; i++) scene.framework.Tick(0.05f);
+    EXPECT_TRUE(Near(box->GetKS()->GetPosition(), held, 0.02f));
+    wall->GetKS()->SetPosition({-12, 0, 0});
+    for (int i = 0; i < 3; i++) scene.framework.Tick(0.05f);
+    EXPECT_TRUE(Near(box->GetKS()->GetPosition(), held + CZVector3{4, 0, 0}, 0.02f));
+}
+
+// ---- What goes during a drag
+
+TEST_F(ObjectManipulator, SurvivesDeletionsAndGivesTransparencyBack) {
+    scene.framework->StartClock();
+    enum { kDragged, kOther, kObstacle, kTarget, kCamera, kMixer, kNothing, kCount };
+    for (const int channel : {kZParamKSPosition, kZParamKSOrientation, kZParamKSScale}) {
+        for (int deleted = 0; deleted < kCount; deleted++) {
+            for (const bool single : {true, false}) {
+                CZShape *dragged = AddObstacle({-20, 0, 0}, {4, 4, 4}),
+                        *other = AddObstacle({-20, 8, 0}, {4, 4, 4});
+                CZShape *obstacle = AddObstacle({0, 0, 0}, {4, 40, 4}),
+                        *target = AddBox({4, 0, 0}, {4, 4, 4});
+                AddSnapEntry(dragged, false, "Nature=Point_AllCorners&SnapDist=100");
+                AddSnapEntry(target, true, "Nature=Point_AllCorners&Sticky=1");
+                ZSetObjectTransparency(other, 0.25f);
+                CZEntityAddr draggedAddress(dragged), otherAddress(other);
+
+                std::vector<CZObject*> objects = {dragged};
+                if (!single) objects.push_back(other);
+                UserDrag drag(scene.framework, objects,
+                              {.channel = channel, .transparency = 0.5f, .collision = true, .align = true},
+                              12, 24);
+                drag.MoveTo(20, 22);
+                EXPECT_EQ(dragged->GetOwnTransparency(), 0.5f);
+                scene.Draw(viewer);
+
+                CZEntity* entities[kCount] = {
+                    dragged,      other,
+                    obstacle,     target,
+                    scene.camera, ZFindPoseMixer(dragged->GetKS(), drag.GetManipulator()->GetPriority()),
+                    nullptr};
+                if (entities[deleted]) scene.framework->DeleteEntity(entities[deleted]);
+                if (deleted == kCamera) scene.camera = scene.AddCamera({0, 0, 100});
+                drag.MoveTo(32, 20);
+                scene.framework->GetViewerSet()->SetViewerCamera(viewer, scene.camera);
+                drag.MoveTo(33, 20);
+                scene.Draw(viewer);
+                drag.Release();
+                scene.framework.Tick(0.05f);
+
+                if (draggedAddress.GetEntity()) {
+                    EXPECT_EQ(dragged->GetOwnTransparency(), 0) << deleted;
+                }
+                if (otherAddress.GetEntity()) {
+                    EXPECT_EQ(other->GetOwnTransparency(), 0.25f) << deleted;
+                }
+                for (CZObject* object : {dragged, other, obstacle, target})
+                    if (object != entities[deleted]) scene.framework->DeleteEntity(object);
+            }
         }
     }
 }
