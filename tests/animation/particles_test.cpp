@@ -9,6 +9,7 @@
 
 #include "animation/particle_system.h"
 #include "animation/rigid_body_simulator.h"
+#include "animation/spring_damper.h"
 #include "core/status.h"
 #include "entity/camera_options.h"
 #include "entity/clock.h"
@@ -16,6 +17,7 @@
 #include "geometry/mesh_primitives.h"
 #include "material/image.h"
 #include "material/material.h"
+#include "persist/stream_reader.h"
 #include "platform/system_info.h"
 #include "scene/camera.h"
 #include "scene/full_ks.h"
@@ -24,6 +26,7 @@
 #include "support/record_fuzzer.h"
 #include "support/recording_port.h"
 #include "support/records.h"
+#include "support/stream_builder.h"
 #include "support/viewer_scene.h"
 
 namespace {
@@ -285,25 +288,16 @@ TEST_F(Particles, StandInStreamsAsTheyAre) {
     simulator->AddForceField(ball);
     framework.AssignAddress(system, 1);
     framework.AssignAddress(ball, 2);
-    int status = 0;
-    FileOStream systemRecord, systemAgain, record, again;
-    ASSERT_EQ(system->WriteChunk(systemRecord), kZDone);
-    auto* copy = ReadCopy<CZParticleSystem>(&framework, systemRecord, &status);
-    ASSERT_EQ(status, kZDone);
-    copy->WriteChunk(systemAgain);
-    EXPECT_EQ(systemAgain.GetHex(), systemRecord.GetHex());
-    EXPECT_EQ(copy->GetParamLong(kZParamParticleShape, 0), 3);
-
-    ASSERT_EQ(simulator->WriteChunk(record), kZDone);
-    auto* simulatorCopy = ReadCopy<CZParticleSimulator>(&framework, record, &status);
-    ASSERT_EQ(status, kZDone);
-    simulatorCopy->WriteChunk(again);
-    EXPECT_EQ(again.GetHex(), record.GetHex());
-    EXPECT_EQ(system->GetSimulator(), simulatorCopy);
+    EXPECT_EQ(ExpectSameRecord(&framework, system)->GetParamLong(kZParamParticleShape, 0), 3);
+    const CZParticleSimulator* copy = ExpectSameRecord(&framework, simulator);
+    EXPECT_EQ(system->GetSimulator(), copy);
     EXPECT_EQ(simulator->GetParticleSystem(), nullptr) << "a system has one simulator";
 
+    FileOStream record;
+    system->WriteChunk(record);
+
     // Damaged settings are as bad as they are, but harmless.
-    FuzzRecord(systemRecord.GetBytes(), [this](const uint8_t* bytes, size_t size) {
+    FuzzRecord(record.GetBytes(), [this](const uint8_t* bytes, size_t size) {
         CZIMemoryStream stream;
         stream.SetView(bytes, int64_t(size));
         stream.SetStreamVersion(&kZWriterVersion);
@@ -352,6 +346,9 @@ struct Fountain {
             static_cast<CZRigidBodySimulator*>(scene.framework->CreateProcessor(kZClassRigidBodySimulator));
         body->Attach(ball);
         scene.framework->AddProcessor(body, true);
+        auto* spring = static_cast<CZSpringDamper*>(scene.framework->CreateProcessor(kZClassSpringDamper));
+        spring->Attach(ball->GetKS(), body, shape->GetKS(), nullptr, true);
+        scene.framework->AddProcessor(spring, true);
     }
     void Run(int ticks) {
         for (int i = 0; i < ticks; ++i) scene.framework.Tick(0.02f);
@@ -410,4 +407,38 @@ TEST(Fountain, LosesAnythingWithoutHarm) {
         fountain.Run(3);
         fountain.scene.Draw(viewer);
     }
+}
+
+TEST(Fountain, RunsOnFromAStreamHoweverDamaged) {
+    std::string stream;
+    {
+        Fountain fountain;
+        fountain.Run(10);
+        stream = StoreUncompressed(WriteSceneStream(fountain.scene.framework));
+    }
+    const auto play = [](TestFramework& framework, const uint8_t* bytes, size_t size) {
+        CZIMemoryStream input;
+        input.SetView(bytes, int64_t(size));
+        CZStreamVersion version;
+        CZReaderZWS reader;
+        const int status = reader.ReadAll(input, framework, false, &version);
+        framework->StartClock();
+        for (int i = 0; i < 5; ++i) framework.Tick(0.04f);
+        return status;
+    };
+
+    TestFramework framework;
+    ASSERT_EQ(play(framework, reinterpret_cast<const uint8_t*>(stream.data()), stream.size()), kZDone);
+    const auto* simulator =
+        static_cast<CZParticleSimulator*>(framework->FindProcessorByType(kZClassParticleSimulator));
+    ASSERT_TRUE(simulator);
+    EXPECT_EQ(simulator->GetOutputCount(), 2) << "the body that is pushed, and the particles";
+    EXPECT_GT(std::count_if(simulator->GetParticles().begin(), simulator->GetParticles().end(),
+                            [](const CZParticle& particle) { return particle.alive; }),
+              10);
+
+    FuzzRecord(stream, [&play](const uint8_t* bytes, size_t size) {
+        TestFramework damaged;
+        play(damaged, bytes, size);
+    });
 }

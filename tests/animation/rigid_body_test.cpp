@@ -156,21 +156,8 @@ TEST_F(RigidBody, StandsInStreamsAsItIs) {
     for (CZEntity* entity : std::initializer_list<CZEntity*>{object->GetKS(), other, body})
         framework.AssignAddress(entity, ++address);
 
-    int status = 0;
-    FileOStream bodyRecord, bodyAgain, springRecord, springAgain;
-    ASSERT_EQ(body->WriteChunk(bodyRecord), kZDone);
-    auto* bodyCopy = ReadCopy<CZRigidBodySimulator>(&framework, bodyRecord, &status);
-    ASSERT_EQ(status, kZDone);
-    bodyCopy->WriteChunk(bodyAgain);
-    EXPECT_EQ(bodyAgain.GetHex(), bodyRecord.GetHex());
-    EXPECT_EQ(bodyCopy->GetMass(), 4);
-
-    ASSERT_EQ(spring->WriteChunk(springRecord), kZDone);
-    auto* springCopy = ReadCopy<CZSpringDamper>(&framework, springRecord, &status);
-    ASSERT_EQ(status, kZDone);
-    springCopy->WriteChunk(springAgain);
-    EXPECT_EQ(springAgain.GetHex(), springRecord.GetHex());
-    EXPECT_EQ(springCopy->GetOutputCount(), 2);
+    EXPECT_EQ(ExpectSameRecord(&framework, body)->GetMass(), 4);
+    EXPECT_EQ(ExpectSameRecord(&framework, spring)->GetOutputCount(), 2);
 }
 
 // ---- Springs

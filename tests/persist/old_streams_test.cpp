@@ -4,6 +4,7 @@
 #include "framework/viewer3d.h"
 #include "persist/load_fixture.h"
 #include "scene/world.h"
+#include "support/record_fuzzer.h"
 #include "support/viewer_scene.h"
 
 #include <gtest/gtest.h>
@@ -141,11 +142,12 @@ std::string MakeOldFountain() {
 }  // namespace
 
 TEST(OldStreams, ShowTheirParticles) {
-    CZStreamBuilder builder;
-    builder.version = kParticleVersion;
-    builder.AddBlock(kZInterfaceBlock, MakeOldFountain());
-    const std::string bytes = builder.Build();
-    const auto load = [&bytes](CZFramework* framework, EZReaderMode mode) {
+    const std::string good = MakeOldFountain();
+    const auto load = [](CZFramework* framework, const std::string& block, EZReaderMode mode) {
+        CZStreamBuilder builder;
+        builder.version = kParticleVersion;
+        builder.AddBlock(kZInterfaceBlock, block);
+        const std::string bytes = builder.Build();
         CZIMemoryStream stream;
         stream.SetView(bytes.data(), int64_t(bytes.size()));
         CZStreamVersion version;
@@ -159,7 +161,7 @@ TEST(OldStreams, ShowTheirParticles) {
 
     ViewerScene scene;
     scene.framework->DeleteWorld(0);
-    ASSERT_EQ(load(scene.framework, kZReaderModeReplace), kZDone);
+    ASSERT_EQ(load(scene.framework, good, kZReaderModeReplace), kZDone);
     scene.world = scene.framework->GetCurrentWorld();
     scene.camera = scene.AddCamera({0, 0, 100});
     CZViewer3D* viewer = scene.AddWindowlessViewer(64, 48);
@@ -174,10 +176,20 @@ TEST(OldStreams, ShowTheirParticles) {
     EXPECT_TRUE(IsNear(picture.At(32 + 16, 24), {255, 0, 255})) << "where the second place is";
 
     // Added to a scene, they have no place in it.
-    ASSERT_EQ(load(scene.framework, kZReaderModeMerge), kZDone);
+    ASSERT_EQ(load(scene.framework, good, kZReaderModeMerge), kZDone);
     int count = 0;
     for (const CZProcessor* processor : scene.framework->GetCurrentWorld()->GetProcessors())
         count += processor->GetTypeId() == kZClassParticleSimulator;
     EXPECT_EQ(count, 1);
     for (int i = 0; i < 3; ++i) scene.framework.Tick(0.05f);
+
+    // Damage does no harm, whichever way they come.
+    int round = 0;
+    FuzzRecord(good, [&](const uint8_t* bytes, size_t size) {
+        TestFramework framework;
+        framework->CreateWorld();
+        load(framework, std::string(reinterpret_cast<const char*>(bytes), size), EZReaderMode(round++ % 5));
+        framework->StartClock();
+        for (int i = 0; i < 3; ++i) framework.Tick(0.05f);
+    });
 }

@@ -1,6 +1,9 @@
 // Records of entities as they stand in a stream file.
 #pragma once
 
+#include <gtest/gtest.h>
+
+#include "core/status.h"
 #include "persist/stream_header.h"
 #include "support/framework_stub.h"
 #include "support/memory_ostream.h"
@@ -25,6 +28,19 @@ T* ReadCopy(CZFrameworkStub* framework, const MemoryOStream& written, int* statu
     *status = tag == entity->GetChunkBeginTag() ? entity->ReadChunkForMode(stream, kZMainStreamMode, 0, 0)
                                                 : kZBadStream;
     return entity;
+}
+
+// Expects an entity to come back from its chunk as it was; answers the one that came back.
+template <class T>
+T* ExpectSameRecord(CZFrameworkStub* framework, T* entity) {
+    FileOStream written, again;
+    EXPECT_EQ(entity->WriteChunk(written), kZDone);
+    int status = 0;
+    T* copy = ReadCopy<T>(framework, written, &status);
+    EXPECT_EQ(status, kZDone);
+    copy->WriteChunk(again);
+    EXPECT_EQ(again.GetHex(), written.GetHex());
+    return copy;
 }
 
 // Reads data alone, as a stream of some version and use holds it.
