@@ -219,6 +219,9 @@ void CZKSManipulator::ReleaseTarget(Target* target) {
 void CZKSManipulator::GetSnapResult(CZPoseMixer* mixer, CZSnapResult* result) const {
     result->Clear();
     if (!m_alignOn || !m_alignerReady || !m_aligner) return;
+
+    // The object may have moved since the last picture.
+    if (m_dragStarted && m_aligner->IsOutdated()) FindSnaps(GetFramework()->GetActiveCamera());
     for (const auto& target : m_targets) {
         if (target->GetMixer() != mixer) continue;
         if (m_aligner->IsMandatoryUnmet()) {

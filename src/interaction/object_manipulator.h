@@ -208,7 +208,9 @@ private:
     CZVector3 GetScaleFactors(const CZOrientation& frame, const CZVector3& centre);
     void KeepVolume(const CZVector3& startScale, CZVector3* scale) const;
 
-    void DrawGuides(IZGraphPort3D* port);  // snap_guides.cpp
+    // In snap_guides.cpp.
+    void FindSnaps(const CZCamera* camera) const;
+    void DrawGuides(IZGraphPort3D* port);
 
     std::vector<std::unique_ptr<Target>> m_targets;
     int m_channel = -1;

@@ -39,6 +39,7 @@ void CZPosAligner::SetMovingObject(CZObject* object) {
     m_matchKey.Clear();
     m_snapStateChanged = m_mandatoryUnmet = false;
     m_movingObject.SetEntity(object);
+    m_searchedPose = -1;
 }
 
 CZObject* CZPosAligner::GetMovingObject() const {
@@ -99,12 +100,18 @@ void CZPosAligner::FindMatches(const CZVector3& eye, bool stickyTargetsOnly) {
     UpdateSnapState(info);
 }
 
+bool CZPosAligner::IsOutdated() const {
+    const CZObject* object = GetMovingObject();
+    return object && object->GetKS() && object->GetKS()->GetChangeCount() != m_searchedPose;
+}
+
 // Builds the snap geometry of the moving object where it is now.
 CZMacroObjectInfo* CZPosAligner::PlaceSources() {
     CZObject* object = GetMovingObject();
     if (!object || !object->GetKS()) return nullptr;
     CZBox3D box;
     object->GetLocalBBox(kZBoxObstacles, &box);
+    m_searchedPose = object->GetKS()->GetChangeCount();
     m_pivot = box.GetCenter();
     object->GetKS()->TransformPointInPlace(&m_pivot);
     CZMacroObjectInfo* info = object->GetMacroObjectInfo();

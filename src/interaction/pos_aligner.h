@@ -61,6 +61,8 @@ public:
     void SetCollisionOn(bool on) { m_collisionOn = on; }
 
     void FindMatches(const CZVector3& eye, bool stickyTargetsOnly);
+    // Whether the object has moved since the last search, or there was none.
+    bool IsOutdated() const;
     const CZPosAlignMatchPtrFArray& GetMatches() const { return m_matches; }
     // Whether a source entry that must snap has found nothing.
     bool IsMandatoryUnmet() const { return m_mandatoryUnmet; }
@@ -102,7 +104,8 @@ private:
     void ReleaseMatches();
 
     CZEntityAddr m_movingObject;
-    CZVector3 m_pivot;  // the middle of the moving object's box
+    CZVector3 m_pivot;        // the middle of the moving object's box
+    int m_searchedPose = -1;  // the object's change count in the last search
     std::vector<std::unique_ptr<CZEntityAddr>> m_candidates;
 
     std::vector<Target> m_targets;  // those in reach

@@ -25,14 +25,19 @@ constexpr int kPeriodsPerGuide = 3;
 
 // ---- The guides of the manipulator
 
-// The correction is found here, once for each picture of the scene, and not in the manipulator's updates.
+void CZKSManipulator::FindSnaps(const CZCamera* camera) const {
+    if (!camera || !camera->GetKS()) return;
+    m_aligner->SetCollisionOn(m_collisionOn && m_collisionReady && m_collisionSet);
+    m_aligner->FindMatches(camera->GetKS()->GetPosition(), false);
+}
+
+// During the drag only pictures of the scene ask for a search: the guides start anew when it comes out
+// otherwise than the one before.
 void CZKSManipulator::DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* port) {
     const bool isAligning =
         m_channel == kZParamKSPosition && m_alignOn && m_alignerReady && m_aligner && m_dragStarted;
-    if (options.passIndex != 0 || !isAligning || !options.camera || !options.camera->GetKS()) return;
-
-    m_aligner->SetCollisionOn(m_collisionOn && m_collisionReady && m_collisionSet);
-    m_aligner->FindMatches(options.camera->GetKS()->GetPosition(), false);
+    if (options.passIndex != 0 || !isAligning) return;
+    FindSnaps(options.camera);
     if (m_showGuides) DrawGuides(port);
     if (!m_aligner->IsMandatoryUnmet())
         m_aligner->DrawFeedback(options, port, !m_showGuides, m_feedbackColor);
@@ -46,7 +51,7 @@ void CZKSManipulator::DrawGuides(IZGraphPort3D* port) {
 
     port->SetLineWidth(2);
     for (const std::unique_ptr<Target>& target : m_targets) {
-        auto* object = static_cast<CZObject*>(target->object.GetEntity());
+        CZObject* object = target->GetObject();
         const CZFullKS* state = object ? object->GetKS() : nullptr;
         CZBox3D box;
         if (state) object->GetLocalBBox(kZBoxObstacles, &box);
