@@ -164,6 +164,10 @@ public:
     virtual int OnMaterialEmitterChanged(CZMaterial* material) = 0;
     virtual void SetEmitterTracking(bool emitters, bool portals) = 0;
 
+    // The triangles of all meshes that build themselves have a limit together. False when more of them would
+    // pass it; then they aren't counted.
+    virtual bool CountGeneratedTriangles(int64_t change) = 0;
+
     virtual void SetModified() = 0;
 
 protected:

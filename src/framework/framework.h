@@ -283,6 +283,7 @@ public:
     int OnShapeGeometryChanged(CZShape* shape, CZGeometry* geometry) override;
     int OnMaterialEmitterChanged(CZMaterial* material) override;
     void SetEmitterTracking(bool emitters, bool portals) override;
+    bool CountGeneratedTriangles(int64_t change) override;
     void SetModified() override { m_modified = true; }
 
 private:
@@ -337,6 +338,7 @@ private:
     CZThreadingSettings m_threading;
     uintptr_t m_gdiplusToken = 0;
     bool m_modified = false;
+    int64_t m_generatedTriangles = 0;
 
     struct PendingAction {
         void (*action)(void* context);

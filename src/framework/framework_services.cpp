@@ -193,6 +193,15 @@ void CZFramework::SetEmitterTracking(bool emitters, bool portals) {
     m_viewerSet->SetEmitterTracking(emitters, portals);
 }
 
+// Each mesh has a limit of its own, but a small stream can ask for any number of meshes. Scenes that somebody
+// made stay far below this one.
+bool CZFramework::CountGeneratedTriangles(int64_t change) {
+    constexpr int64_t kMost = 16'000'000;
+    if (change > 0 && m_generatedTriangles + change > kMost) return false;
+    m_generatedTriangles += change;
+    return true;
+}
+
 // ---- Settings of the current world
 
 float CZFramework::GetLengthTolerance() {

@@ -38,7 +38,7 @@ int64_t CZMeshPrimitive::GetBuildCount(int count, int atLeast) {
 bool CZMeshPrimitive::BeginRebuild(int64_t vertexCount, int64_t triangleCount) {
     FreeVertexData();
     if (vertexCount >= 1 << 28 || triangleCount > kBuildLimit) return false;
-    if (InsertVertices(int(vertexCount), 0) != kZDone) return false;
+    if (!ReserveGenerated(triangleCount) || InsertVertices(int(vertexCount), 0) != kZDone) return false;
     BeginTopology(int(triangleCount));
     return true;
 }

@@ -347,6 +347,15 @@ void CZMeshSurface::FreeMeshData() {
     m_build.reset();
     FreeEdgeData();
     ReleaseKdTree();
+    if (m_generatedTriangles > 0 && GetFramework())
+        GetFramework()->CountGeneratedTriangles(-m_generatedTriangles);
+    m_generatedTriangles = 0;
+}
+
+bool CZMeshSurface::ReserveGenerated(int64_t triangles) {
+    if (GetFramework() && !GetFramework()->CountGeneratedTriangles(triangles)) return false;
+    m_generatedTriangles += triangles;
+    return true;
 }
 
 void CZMeshSurface::FreeVertexData() {

@@ -193,6 +193,9 @@ public:
 
     // Triangles may be added to those that are there already. Does nothing while a build is open.
     void BeginTopology(int expectedTriangles);
+    // For a mesh that builds itself from parameters: asked before it takes memory. False when the scene's
+    // generated meshes would have too many triangles together. They count until the mesh is emptied.
+    bool ReserveGenerated(int64_t triangles);
     // kZDone, or -1 for a triangle with equal corners or one that is there already. Flip turns it over.
     int AddTriangle(const int corners[3], bool flip);
     // These answer how many triangles they added. The optional lists run along: a texture coordinate for
@@ -555,6 +558,7 @@ protected:
     int m_lastObjectPoseCount = -1;
     uint8_t m_edgeDirty = kAllEdgesDirty;
 
+    int64_t m_generatedTriangles = 0;  // as the framework counts them
     std::unique_ptr<CZKdTree> m_kdTree;
     const CZKdTreeParams* m_kdTreeParams = nullptr;
 };

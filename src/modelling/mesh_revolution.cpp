@@ -193,7 +193,8 @@ void CZMeshRevolution::BuildFromInputs(CZObject* profileObject, CZObject* unused
     const bool closedProfile = profile->IsClosed();
     const bool mayHaveCaps = !closedProfile && (full || m_closeSweep) && columns >= 3;
     const int64_t faces = 2 * points * columns;
-    if (points < 2 || faces > kZMaxSweepFaces || InsertVertices(int(rings * points), 0) != kZDone) return;
+    if (points < 2 || faces > kZMaxSweepFaces || !ReserveGenerated(faces)) return;
+    if (InsertVertices(int(rings * points), 0) != kZDone) return;
 
     // Turn the outline about the axis.
     const float step = m_sweep / float(segments);

@@ -125,7 +125,7 @@ void ZBuildSweepMesh(CZMeshSurface* mesh, CZFullKS* ownerState, CZObject* profil
     const int64_t edges = options.profileClosed ? n : n - 1;
     const int64_t quads = edges * (closedPath ? steps + 1 : steps);
     const bool mayHaveCaps = options.profileClosed && !closedPath && n >= 3;
-    if (2 * quads > kZMaxSweepFaces) return;
+    if (2 * quads > kZMaxSweepFaces || !mesh->ReserveGenerated(2 * quads)) return;
 
     CZGeometryAccess access(mesh, kZGeomReadPositions | kZGeomWritePositions | kZGeomWriteTopology);
     const int first = mesh->GetVertexCount();

@@ -18,6 +18,14 @@
 // The em height of the font whose outlines are taken. Letters have a height of 1.
 constexpr int kFontHeight = 2048;
 constexpr int64_t kMostTriangles = 4000000;
+// Joining holes and filling outlines takes the square of their size. Ornamental letters have some thousands.
+constexpr size_t kMostNodesInLetter = 20000;
+
+static bool IsTooLarge(const CZGlyphOutline& letter) {
+    size_t nodes = 0;
+    for (const CZGlyphContour& contour : letter.GetContours()) nodes += contour.nodes.size();
+    return nodes > kMostNodesInLetter;
+}
 
 CZTextGeom::CZTextGeom() = default;
 CZTextGeom::~CZTextGeom() = default;
@@ -120,7 +128,9 @@ void CZTextGeom::Rebuild() {
     std::vector<CZGlyphOutline> letters(length);
     int64_t points = 0, triangles = 0;
     for (size_t i = 0; i < length; i++) {
+        if (IsTooLarge(m_outlines[i])) return;
         ZFlattenGlyphOutline(m_outlines[i], tolerance, &letters[i]);
+        if (IsTooLarge(letters[i])) return;
         ZBridgeGlyphHoles(&letters[i]);
         for (const CZGlyphContour& contour : letters[i].GetContours()) {
             points += int64_t(contour.nodes.size());
@@ -131,7 +141,8 @@ void CZTextGeom::Rebuild() {
         triangles = 2 * triangles + 2 * points;
         points *= 2;
     }
-    if (triangles > kMostTriangles || InsertVertices(int(points), 0) != kZDone) return;
+    if (triangles > kMostTriangles || !ReserveGenerated(triangles)) return;
+    if (InsertVertices(int(points), 0) != kZDone) return;
 
     // Write one letter behind the other.
     BeginTopology(int(triangles));

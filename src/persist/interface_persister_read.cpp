@@ -115,6 +115,7 @@ void CZInterfacePersister::FinishWorld(CZWorld* world) {
 int CZInterfacePersister::ReadList(CZIStream& stream, Table& table, const CZEntityFamily& family, int pass) {
     int count = 0;
     int status = stream.ReadCount(kSmallestRecord, &count);
+    if (!ZFailed(status) && count > kZMaxEntitySerial + 1) return stream.Fail();
     stream.SetPass(pass);
     for (int i = 0; i < count && !ZFailed(status); ++i) {
         int tag = 0;

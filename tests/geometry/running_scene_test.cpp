@@ -273,3 +273,34 @@ TEST(RunningScene, ShowsABoxWithSharpAndRoundedEdges) {
         EXPECT_EQ(shades.size() > 10, mode == kZNormalsSmooth) << shades.size();
     }
 }
+
+// Each mesh stays below its own limit, but a stream can ask for any number of them.
+TEST(RunningScene, BuildsOnlySoManyTriangles) {
+    constexpr int64_t kLimit = 16'000'000;
+    ViewerScene scene;
+    CZFramework* framework = scene.framework;
+    ASSERT_TRUE(framework->CountGeneratedTriangles(kLimit - 1000));
+    const auto build = [&](int classId) {
+        auto* mesh = MakeGeometry<CZMeshSurface>(&scene, classId);
+        if (classId == kZClassTextGeom)
+            static_cast<CZTextGeom*>(mesh)->SetAll("Eight of them", "DejaVu Sans", kZFontRegular, 8, false);
+        CZGeometryAccess(mesh, kZGeomReadTopology).Close();
+        return mesh;
+    };
+    for (const int classId : {kZClassMeshGrid, kZClassMeshSphere, kZClassTextGeom}) {
+        // What is deleted counts no more.
+        for (int round = 0; round < 20; round++) {
+            CZMeshSurface* mesh = build(classId);
+            EXPECT_GT(mesh->GetTriangleCount(), 0);
+            framework->DeleteDataMap(mesh);
+        }
+        int count = 0;
+        std::vector<CZMeshSurface*> meshes;
+        do {
+            meshes.push_back(build(classId));
+            count += meshes.back()->GetTriangleCount();
+        } while (meshes.back()->GetTriangleCount() > 0 && count <= 1000);
+        EXPECT_LE(count, 1000);
+        for (CZMeshSurface* mesh : meshes) framework->DeleteDataMap(mesh);
+    }
+}

@@ -171,6 +171,49 @@ TEST(TextGeometry, KeepsStoredOutlinesWithoutTheirFont) {
     }
 }
 
+// A stored letter may be any outline. One of thousands of holes would take minutes to fill.
+TEST(TextGeometry, BuildsNoLettersWithoutEnd) {
+    CZTextGeom text;
+    text.SetParamBool(kZParamTextStoreOutlines, true);
+    text.SetAll("I", "DejaVu Sans", kZFontRegular, 8, false);
+    MemoryOStream record, letter;
+    record.SetStreamVersion(&kCurrent);
+    ASSERT_EQ(text.WriteData(record), kZDone);
+    LoadGlyph("DejaVu Sans", 'I').Write(letter);
+
+    for (const int holeCount : {100, 5000}) {
+        // A sheet with a row of holes, in place of the letter.
+        CZGlyphOutline sheet;
+        sheet.SetOuterCounterClockwise(true);
+        sheet.BeginContour({-1, -1});
+        sheet.LineTo({2 * float(holeCount), -1});
+        sheet.LineTo({2 * float(holeCount), 2});
+        sheet.LineTo({-1, 2});
+        for (int i = 0; i < holeCount; i++) {
+            const float x = 2 * float(i);
+            sheet.BeginContour({x, 0});
+            sheet.LineTo({x, 1});
+            sheet.LineTo({x + 1, 1});
+            sheet.LineTo({x + 1, 0});
+        }
+        sheet.Finish();
+        MemoryOStream stored;
+        sheet.Write(stored);
+        const std::string bytes =
+            record.GetBytes().substr(0, record.GetBytes().size() - letter.GetBytes().size()) +
+            stored.GetBytes();
+
+        CZIMemoryStream input;
+        input.SetView(bytes.data(), int64_t(bytes.size()));
+        input.SetStreamVersion(&kCurrent);
+        CZTextGeom read;
+        ASSERT_EQ(read.ReadData(input), kZDone);
+        EXPECT_TRUE(input.IsAtEnd());
+        CZGeometryAccess access(&read, kZGeomReadTopology);
+        EXPECT_EQ(read.GetTriangleCount(), holeCount == 100 ? 2 + 6 * holeCount : 0);
+    }
+}
+
 TEST(TextGeometry, LimitsItsParameters) {
     CZTextGeom text;
     for (auto [set, get] : {std::pair(1.0f, 1.0f), {0.75f, 0.75f}, {0.0f, 0.0f}, {-1.0f, 0.0f}}) {

@@ -158,6 +158,27 @@ TEST(StreamLoad, RefusesWhatIsNoSceneOfItsTime) {
     EXPECT_EQ(answers.boxes[0].caption, "Orlyn 3D Viewer");
 }
 
+// Addresses can't name more entities of a kind, so there are never more in one world.
+TEST(StreamLoad, RefusesMoreEntitiesThanAddressesCanName) {
+    const std::string scene = GetSmallestScene().substr(28 + 41 + 18);
+    const std::string record = BytesFromHex("fa4e 0200 fb4e");  // a data map
+    const size_t list = scene.find(BytesFromHex("01000000") + record),
+                 refs = scene.find(BytesFromHex("6b00")) + 2;
+    for (const int count : {0x10000, 0x10001}) {
+        MemoryOStream block;
+        block.WriteBytes(scene.data(), int64_t(list));
+        block.WriteInt(count);
+        for (int i = 0; i < count; ++i) block.WriteBytes(record.data(), int64_t(record.size()));
+        block.WriteBytes(&scene[list + 4 + record.size()], int64_t(refs - list - 4 - record.size()));
+        for (int i = 1; i < count; ++i) block.WriteBool(false);
+        block.WriteBytes(&scene[refs], int64_t(scene.size() - refs));
+        CZStreamBuilder builder;
+        builder.AddBlock(kZInterfaceBlock, block.GetBytes());
+        CZLoadFramework framework;
+        EXPECT_EQ(ZFailed(framework.Load(builder.Build())), count > 0x10000);
+    }
+}
+
 // Whatever arrives, the reader ends soon, takes little and leaves a scene that can be taken down.
 TEST(StreamLoad, SurvivesDamagedStreams) {
     MessageBoxAnswers answers({IDOK});

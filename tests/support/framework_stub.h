@@ -180,6 +180,7 @@ public:
     int OnShapeMaterialChanged(CZShape* shape, CZMaterial* material) override;
     int OnShapeGeometryChanged(CZShape* shape, CZGeometry* geometry) override;
     int OnMaterialEmitterChanged(CZMaterial* material) override;
+    bool CountGeneratedTriangles(int64_t change) override { return true; }
     void SetEmitterTracking(bool emitters, bool portals) override;
     void SetModified() override { m_modified = true; }
 
