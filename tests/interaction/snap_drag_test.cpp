@@ -8,9 +8,14 @@
 #include "interaction/pos_aligner.h"
 #include "interaction/snap_boxes.h"
 #include "material/material.h"
+#include "modelling/composite_geometry.h"
+#include "scene/composite_object.h"
 #include "scene/constraint.h"
+#include "scene/pose_cns.h"
 #include "scene/pose_lookup.h"
+#include "scene/pose_mixer.h"
 #include "scene/shape.h"
+#include "scene/world.h"
 #include "support/near.h"
 #include "support/user_drag.h"
 #include "support/viewer_scene.h"
@@ -135,6 +140,33 @@ TEST_F(SnapDrag, UndoesADragThatMustSnapAndCannot) {
     wall->GetKS()->SetPosition({0, 80, 0});
     for (int i = 0; i < 3; i++) scene.framework.Tick(0.05f);
     EXPECT_TRUE(Near(box->GetKS()->GetPosition(), {-50, 50, 0}, 0.01f));
+}
+
+TEST_F(SnapDrag, TakesAGroupToTheWallWithAllThatIsInIt) {
+    auto* group = scene.framework.Add<CZCompositeObject>();
+    group->SetKSAndGeom(group->GetKS(), scene.framework.Add<CZCompositeGeom>());
+    scene.world->AddChild(group);
+    scene.world->RemoveChildAt(scene.world->IndexOfChild(box));
+    group->AddChild(box);
+    group->SetMacroObject(true);
+    box->SetMacroObject(false);
+    auto* constraint = static_cast<CZGroupCns*>(scene.framework->CreateProcessor(kZClassGroupCns));
+    constraint->Attach(group->GetKS(),
+                       scene.framework->GetPoseMixer(box->GetKS(), kZMixerPriorityGroup, true), true);
+    scene.framework->AddProcessor(constraint, true);
+    SnapBoxes::AddEntry(wall, true, "Nature=Face_SingleFace&BBoxFace=-Y&Sticky=1");
+    SnapBoxes::AddEntry(group, false, "Nature=Face_SingleFace&BBoxFace=+Y&SnapDist=20");
+    TurnBy(group, 0.1f);
+    scene.framework.Tick(0.05f);
+
+    Drag(group, 30, 55, {.align = true})->Release();
+    for (const float wallAt : {100.0f, 80.0f}) {
+        wall->GetKS()->SetPosition({0, wallAt, 0});
+        for (int i = 0; i < 3; i++) scene.framework.Tick(0.05f);
+        EXPECT_TRUE(Near(group->GetKS()->GetPosition(), {30, wallAt - 30, 0}, 0.1f));
+        EXPECT_TRUE(Near(box->GetKS()->GetPosition(), {30, wallAt - 30, 0}, 0.1f));
+        EXPECT_TRUE(box->GetKS()->GetOrientation().IsNearIdentity(0.002f));
+    }
 }
 
 TEST_F(SnapDrag, SnapsFromWhereTheMouseLetsGo) {
