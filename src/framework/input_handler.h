@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "entity/entity_addr.h"
+#include "entity/universe_event_handler.h"
 #include "platform/types.h"
 
 class CZEntity;
@@ -30,16 +31,6 @@ public:
 
 protected:
     ~IZInputHost() = default;
-};
-
-// Told of the entities that a scene reports; null when the pending ones were dropped or the input
-// changed hands. A handler may leave the list inside the call.
-class IZUniverseEventHandler {
-public:
-    virtual void OnUniverseEvent(CZEntity* entity) = 0;
-
-protected:
-    ~IZUniverseEventHandler() = default;
 };
 
 class CZInputHandler {

@@ -1,0 +1,103 @@
+#include "behavior/action_util.h"
+
+#include <algorithm>
+
+#include "animation/anim_driver.h"
+#include "entity/action.h"
+#include "entity/clock.h"
+#include "entity/universe_mgr.h"
+#include "scene/full_ks.h"
+#include "scene/pose_cns.h"
+#include "scene/pose_lookup.h"
+
+namespace {
+
+void RecaptureGroupCns(CZEntity* entity, int paramId) {
+    if (!entity || !entity->IsKindOf(kZClassFullKS)) return;
+    if (CZGroupCns* constraint = ZGetGroupCns(static_cast<CZFullKS*>(entity)))
+        constraint->RecaptureForParam(paramId);
+}
+
+CZKeyedAnimMap* GetTwoKeyMap(const CZAnimDriver* driver) {
+    CZKeyedAnimMap* map = driver ? driver->GetAnimMap() : nullptr;
+    return map && map->GetKeyCount() == 2 ? map : nullptr;
+}
+
+}  // namespace
+
+void ZApplyParam(CZEntity* entity, int paramId, int element, const CZParamValue& value) {
+    const CZEntityAddr target(entity);
+    entity->SetParamAt(paramId, element, value);
+    RecaptureGroupCns(target.GetEntity(), paramId);
+}
+
+void ZApplyParamOffset(CZEntity* entity, int paramId, int element, const CZParamValue& offset) {
+    const CZEntityAddr target(entity);
+    entity->OffsetParamAt(paramId, element, offset);
+    RecaptureGroupCns(target.GetEntity(), paramId);
+}
+
+// ---- Playing a driver
+
+void CZDriverPlay::SetDriver(CZAnimDriver* driver) {
+    m_driver.SetEntity(driver);
+    if (driver && driver->IsActive()) m_action->GetFramework()->DeactivateProcessor(driver);
+}
+
+CZAnimDriver* CZDriverPlay::GetDriver() const {
+    return static_cast<CZAnimDriver*>(m_driver.GetEntity());
+}
+
+void CZDriverPlay::Start(bool forward, float late) {
+    CZAnimDriver* driver = GetDriver();
+    if (!driver) return;
+    IZUniverseMgr* framework = m_action->GetFramework();
+
+    driver->Resume(false);
+    driver->SetForward(forward);
+    driver->SetStartTime(framework->GetClock()->GetTime() - late);
+    if (!driver->IsActive()) framework->ActivateProcessor(driver);
+    framework->AddUniverseEventHandler(this);
+    m_running = true;
+}
+
+void CZDriverPlay::Stop() {
+    IZUniverseMgr* framework = m_action->GetFramework();
+    CZAnimDriver* driver = GetDriver();
+    if (driver && m_running) {
+        driver->Pause();
+        framework->DeactivateProcessor(driver);
+    }
+    m_running = false;
+    framework->RemoveUniverseEventHandler(this);
+}
+
+void CZDriverPlay::OnUniverseEvent(CZEntity* entity) {
+    if (m_running && (!entity || entity == m_driver.GetEntity()))
+        m_action->Stop();
+    else if (!entity)
+        m_action->GetFramework()->RemoveUniverseEventHandler(this);
+}
+
+bool CZGoalPlay::SetDriver(CZAnimDriver* driver) {
+    const bool fits = GetTwoKeyMap(driver);
+    CZDriverPlay::SetDriver(fits ? driver : nullptr);
+    return fits;
+}
+
+void CZGoalPlay::Start(const CZParamValue& from, const CZParamValue& to, float duration, int interp,
+                       float late) {
+    CZAnimDriver* driver = GetDriver();
+    CZKeyedAnimMap* map = GetTwoKeyMap(driver);
+    if (!map) return;
+
+    // Keep the keys in their order while their times change.
+    map->SetKeyTime(1, std::max(map->GetKeyTime(1), duration) + 1, false);
+    map->SetKeyTime(0, 0, false);
+    map->SetKeyTime(1, duration, false);
+    map->SetParamAt(kZParamAnimKeyValue, 0, from);
+    map->SetParamAt(kZParamAnimKeyValue, 1, to);
+
+    driver->SetInterpolation(interp);
+    CZDriverPlay::Start(true, late);
+}
