@@ -24,7 +24,6 @@ constexpr float kBallRadius = 0.85f;
 constexpr CZVector3 kBallPosition{1.5f, kBallRadius, -0.1f};
 constexpr CZVector3 kTextPosition{-2.45f, 0, 2.2f};
 constexpr float kTextDepth = 0.22f;
-constexpr CZVector3 kSunDirection{0.55f, 1.25f, 0.7f};  // towards the sun
 
 // ---- Pictures
 
@@ -156,6 +155,6 @@ void BuildFirstScene(CZFramework* framework) {
     scene.AddShape("Ball", scene.AddBall(kBallRadius), scene.AddMaterial({0.05f, 0.45f, 0.62f}, 0.05f),
                    kBallPosition);
 
-    scene.AddLights(kSunDirection);
+    scene.AddLights();
     scene.AddCamera({0.9f, 3.6f, 9.5f}, {0, 0.9f, 0.3f});
 }

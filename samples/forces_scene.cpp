@@ -5,12 +5,10 @@
 #include "animation/rigid_body_simulator.h"
 #include "animation/spring_damper.h"
 #include "core/noise.h"
-#include "entity/clock.h"
 #include "material/material.h"
 #include "sample_scene.h"
 #include "scene/full_ks.h"
 #include "scene/pose_cns.h"
-#include "scene/pose_mixer.h"
 #include "scene/shape.h"
 #include "support/picture.h"
 
@@ -19,10 +17,7 @@
 
 namespace {
 
-constexpr float kDay = 24 * 60 * 60;
-
 constexpr float kFloorDiameter = 11;
-constexpr CZVector3 kSunDirection{0.55f, 1.25f, 0.7f};
 
 constexpr CZVector3 kFountain{-1.9f, 0, 0.3f};
 constexpr float kBasinDiameter = 2.6f;
@@ -37,14 +32,6 @@ constexpr CZVector3 kWeight{1.1f, 1.7f, 0.6f};  // where it is let go
 constexpr int kLinks = 16;
 
 // ---- Pictures
-
-// A disc of shade on the floor, soft at its edge.
-float GetShade(const CZVector3& point, const CZVector3& thing, float radius, float softness) {
-    const float x = point.x - thing.x + thing.y * kSunDirection.x / kSunDirection.y;
-    const float z = point.z - thing.z + thing.y * kSunDirection.z / kSunDirection.y;
-    const float edge = std::clamp((radius + softness - std::hypot(x, z)) / (2 * softness), 0.0f, 1.0f);
-    return edge * edge * (3 - 2 * edge);
-}
 
 // Pale stone with the shades of what stands still.
 CZColor PaintFloor(float u, float v) {
@@ -80,21 +67,15 @@ public:
     explicit ForcesScene(CZFramework* framework) : m_framework(framework), m_scene(framework) {}
 
     void Build() {
-        m_framework->GetClock()->SetLooping(false);
-        m_framework->GetClock()->SetEnd(kDay);
+        m_scene.SetLongClock();
         AddFloor();
         AddFountain();
         AddWeight();
-        m_scene.AddLights(kSunDirection);
+        m_scene.AddLights();
         m_scene.AddCamera({0.7f, 3.4f, 11}, {0.25f, 1.65f, 0});
     }
 
 private:
-    template <class T>
-    T* Make(int classId) {
-        return static_cast<T*>(m_framework->CreateProcessor(classId));
-    }
-
     void AddFloor() {
         SaveTexture("floor.jpg", 512, PaintFloor);
         m_scene.AddShape("Floor", m_scene.AddCylinder(kFloorDiameter, 0.01f),
@@ -131,7 +112,7 @@ private:
         water->GetPlacement().SetMipMapped(false);
         m_scene.AddShape("Fountain", drops, water, at(kNozzleHeight));
 
-        auto* simulator = Make<CZParticleSimulator>(kZClassParticleSimulator);
+        auto* simulator = m_scene.MakeProcessor<CZParticleSimulator>();
         simulator->Attach(drops);
         simulator->AddForceField(ball);
         m_framework->AddProcessor(simulator, true);
@@ -148,11 +129,11 @@ private:
         CZShape* weight = m_scene.AddShape("Weight", m_scene.AddBall(0.34f),
                                            m_scene.AddMaterial({0.75f, 0.1f, 0.1f}, 0.2f), kWeight);
 
-        auto* body = Make<CZRigidBodySimulator>(kZClassRigidBodySimulator);
+        auto* body = m_scene.MakeProcessor<CZRigidBodySimulator>();
         body->Attach(weight);
         body->SetGravity(SampleScene::ToWorld({0, -9.81f, 0}));
         body->SetLinearDamping(0.992f);
-        auto* spring = Make<CZSpringDamper>(kZClassSpringDamper);
+        auto* spring = m_scene.MakeProcessor<CZSpringDamper>();
         spring->Attach(weight->GetKS(), body, hook->GetKS(), nullptr, false);
         spring->SetStiffness(45);
         spring->SetDamping(2.5f);
@@ -165,19 +146,16 @@ private:
         for (int i = 1; i <= kLinks; ++i) {
             const float share = float(i) / (kLinks + 1);
             const CZShape* shape = m_scene.AddShape("Link", link, steel, kHook + (kWeight - kHook) * share);
-            Follow(shape, hook, 1 - share);
-            Follow(shape, weight, share);
+            KeepShare(shape, hook, 1 - share);
+            KeepShare(shape, weight, share);
         }
     }
 
-    void Follow(const CZShape* shape, const CZShape* target, float weight) {
-        auto* constraint = Make<CZPoseCns>(kZClassPoseCns);
-        constraint->Attach(target->GetKS(),
-                           m_framework->GetPoseMixer(shape->GetKS(), kZMixerPriorityNormal, true), false);
+    void KeepShare(const CZShape* shape, const CZShape* target, float weight) {
+        CZPoseCns* constraint = m_scene.Follow(shape, target);
+        constraint->SetParamVct3(kZParamPoseCnsPositionOffset, 0, {0, 0, 0});
         constraint->SetOrientationEnabled(false);
-        constraint->SetScaleEnabled(false);
         constraint->SetWeight(weight);
-        m_framework->AddProcessor(constraint, true);
     }
 
     CZFramework* m_framework;

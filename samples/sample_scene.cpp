@@ -1,5 +1,6 @@
 #include "sample_scene.h"
 
+#include "entity/clock.h"
 #include "geometry/mesh_primitives.h"
 #include "image/image_buffer.h"
 #include "material/image.h"
@@ -7,6 +8,8 @@
 #include "scene/camera.h"
 #include "scene/full_ks.h"
 #include "scene/lights.h"
+#include "scene/pose_cns.h"
+#include "scene/pose_mixer.h"
 #include "scene/shape.h"
 #include "scene/world.h"
 
@@ -31,6 +34,13 @@ void SaveTexture(const char* name, int size, const CZPainter& paint) {
     picture.EncodeJPEG(0, &file, &fileSize);
     std::ofstream(name, std::ios::binary).write(reinterpret_cast<const char*>(file), fileSize);
     ZFreeBuffer(&file);
+}
+
+float GetShade(const CZVector3& floorPoint, const CZVector3& ball, float radius, float softness) {
+    const float x = floorPoint.x - ball.x + ball.y * kSunDirection.x / kSunDirection.y;
+    const float z = floorPoint.z - ball.z + ball.y * kSunDirection.z / kSunDirection.y;
+    const float edge = std::clamp((radius + softness - std::hypot(x, z)) / (2 * softness), 0.0f, 1.0f);
+    return edge * edge * (3 - 2 * edge);
 }
 
 SampleScene::SampleScene(CZFramework* framework)
@@ -97,12 +107,16 @@ static CZOrientation ToWorld(const CZVector3& x, const CZVector3& y, const CZVec
     return orientation;
 }
 
+CZFullKS* SampleScene::MakePlace(const CZVector3& position, float angle) {
+    const float c = std::cos(angle), s = std::sin(angle);
+    return MakeTurnedPlace(position, ::ToWorld({c, 0, -s}, {0, 1, 0}, {s, 0, c}));
+}
+
 CZShape* SampleScene::AddShape(const char* name, CZGeometry* geometry, CZMaterial* material,
                                const CZVector3& position, float angle) {
     auto* shape = static_cast<CZShape*>(m_framework->CreateObject(kZClassShape));
-    const float c = std::cos(angle), s = std::sin(angle);
     shape->SetName(name);
-    shape->SetKSAndGeometry(MakePlace(position, ::ToWorld({c, 0, -s}, {0, 1, 0}, {s, 0, c})), geometry);
+    shape->SetKSAndGeometry(MakePlace(position, angle), geometry);
     shape->SetMaterial(material);
     // Its picture comes behind the scene, which shows before it is all there.
     shape->SetStreamFlagRecursive(true);
@@ -110,8 +124,8 @@ CZShape* SampleScene::AddShape(const char* name, CZGeometry* geometry, CZMateria
     return shape;
 }
 
-void SampleScene::AddLights(const CZVector3& towardsSun) {
-    AddPointing<CZDirectionalLight>("Sun", kZClassDirectionalLight, towardsSun * 8, {0, 0, 0});
+void SampleScene::AddLights() {
+    AddPointing<CZDirectionalLight>("Sun", kZClassDirectionalLight, kSunDirection * 8, {0, 0, 0});
     auto* fill = AddPointing<CZPointLight>("Lamp", kZClassPointLight, {-6, 5, 7}, {0, 0, 0});
     fill->SetIntensity(0.35f);
 }
@@ -127,7 +141,7 @@ void SampleScene::AddCamera(const CZVector3& position, const CZVector3& target) 
     camera->SetAccumulationLevel(2);
 }
 
-CZFullKS* SampleScene::MakePlace(const CZVector3& position, const CZOrientation& orientation) {
+CZFullKS* SampleScene::MakeTurnedPlace(const CZVector3& position, const CZOrientation& orientation) {
     auto* place = static_cast<CZFullKS*>(m_framework->CreateProperty(kZClassFullKS));
     place->MarkLoaded();
     place->SetPosition(ToWorld(position));
@@ -142,7 +156,7 @@ CZFullKS* SampleScene::MakePointingPlace(const CZVector3& position, const CZVect
     right.SetCross({0, 1, 0}, back);
     right.Normalize();
     up.SetCross(back, right);
-    return MakePlace(position, ::ToWorld(right, up, back));
+    return MakeTurnedPlace(position, ::ToWorld(right, up, back));
 }
 
 void SampleScene::Place(CZObject* object) {
@@ -154,4 +168,21 @@ void SampleScene::Place(CZObject* object) {
 void SampleScene::Place(CZDataMap* dataMap) {
     dataMap->MarkLoaded();
     m_framework->AddDataMapToWorld(dataMap, 0);
+}
+
+// ---- What moves
+
+void SampleScene::SetLongClock() {
+    constexpr float kDay = 24 * 60 * 60;
+    m_framework->GetClock()->SetLooping(false);
+    m_framework->GetClock()->SetEnd(kDay);
+}
+
+CZPoseCns* SampleScene::Follow(const CZObject* object, const CZObject* target) {
+    auto* constraint = MakeProcessor<CZPoseCns>();
+    constraint->Attach(target->GetKS(),
+                       m_framework->GetPoseMixer(object->GetKS(), kZMixerPriorityNormal, true), true);
+    constraint->SetScaleEnabled(false);
+    m_framework->AddProcessor(constraint, true);
+    return constraint;
 }

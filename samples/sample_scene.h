@@ -13,6 +13,7 @@
 class CZFullKS;
 class CZGeometry;
 class CZMaterial;
+class CZPoseCns;
 class CZShape;
 class CZWorld;
 
@@ -20,6 +21,10 @@ class CZWorld;
 using CZPainter = std::function<CZColor(float u, float v)>;
 // Paints a square picture and stores it as a JPEG file.
 void SaveTexture(const char* name, int size, const CZPainter& paint);
+
+constexpr CZVector3 kSunDirection{0.55f, 1.25f, 0.7f};  // towards the sun
+// The shade of a ball on a floor at height 0: from 0 to 1, soft at its edge.
+float GetShade(const CZVector3& floorPoint, const CZVector3& ball, float radius, float softness);
 
 class SampleScene {
 public:
@@ -40,6 +45,7 @@ public:
     CZGeometry* AddCylinder(float diameter, float height);
     CZMaterial* AddMaterial(const CZColor& color, float roughness, const char* textureFile = nullptr);
 
+    CZFullKS* MakePlace(const CZVector3& position, float angle = 0);
     // The angle turns it about the vertical.
     CZShape* AddShape(const char* name, CZGeometry* geometry, CZMaterial* material, const CZVector3& position,
                       float angle = 0);
@@ -54,11 +60,20 @@ public:
         return object;
     }
     // The sun, and a lamp from the other side.
-    void AddLights(const CZVector3& towardsSun);
+    void AddLights();
     void AddCamera(const CZVector3& position, const CZVector3& target);
 
+    // What moves. The clock runs for a day; one that loops has the page load the scene anew at its end.
+    void SetLongClock();
+    template <class T>
+    T* MakeProcessor() {
+        return static_cast<T*>(m_framework->CreateProcessor(T().GetTypeId()));
+    }
+    // The object goes along with another one, as it stands to it now.
+    CZPoseCns* Follow(const CZObject* object, const CZObject* target);
+
 private:
-    CZFullKS* MakePlace(const CZVector3& position, const CZOrientation& orientation);
+    CZFullKS* MakeTurnedPlace(const CZVector3& position, const CZOrientation& orientation);
     CZFullKS* MakePointingPlace(const CZVector3& position, const CZVector3& target);
     void Place(CZObject* object);
     void Place(CZDataMap* dataMap);
@@ -70,3 +85,4 @@ private:
 // The scenes. The working folder is theirs for pictures.
 void BuildFirstScene(CZFramework* framework);
 void BuildForcesScene(CZFramework* framework);
+void BuildMotionScene(CZFramework* framework);

@@ -108,6 +108,19 @@ void CZBallJointCns::SetParamOri(int id, int qualifier, const CZOrientation& val
         SetRotation(qualifier == kZWorldCoordinates ? ZTurnToLocal(GetReferenceKS(), value) : value);
 }
 
+// The child's frame turns about the parent's anchor, too.
+static int GetPivotOwner(int id) {
+    return id == kZParamBallChildFrame ? kZParamBallConeFrame : id;
+}
+
+void CZBallJointCns::GetParamPivot(int id, int qualifier, CZVector3* pivot) {
+    CZJointCns::GetParamPivot(GetPivotOwner(id), qualifier, pivot);
+}
+
+void CZBallJointCns::SetParamPivot(int id, int qualifier, const CZVector3& pivot) {
+    CZJointCns::SetParamPivot(GetPivotOwner(id), qualifier, pivot);
+}
+
 // The code names the child's axis that the cone bounds.
 int CZBallJointCns::GetAxisCode() const {
     return ZFindBoxFace(m_childAnchor.orientation.GetXAxis());

@@ -37,6 +37,8 @@ public:
 
     void GetParamOri(int id, int qualifier, CZOrientation* value) override;
     void SetParamOri(int id, int qualifier, const CZOrientation& value) override;
+    void GetParamPivot(int id, int qualifier, CZVector3* pivot) override;
+    void SetParamPivot(int id, int qualifier, const CZVector3& pivot) override;
     void DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* port) override;
     void ComputeGizmoBox() override;
 

@@ -232,6 +232,14 @@ TEST_F(Joints, AnswerTheirAnchorsInEitherFrame) {
     hinge->SetParamLong(kZParamPinAxisCode, 0, 6);
     EXPECT_TRUE(Near(tilted, {0.57735f, 0.57735f, 0.57735f}));
     EXPECT_TRUE(Near(hinge->GetAxis(), tilted));
+
+    // A ball joint turns the frames of both objects about the parent's anchor.
+    auto* ball = Join<CZBallJointCns>();
+    for (int id : {kZParamBallConeFrame, kZParamBallChildFrame}) {
+        ball->SetParamPivot(id, 0, {float(id % 100), 0, 0});
+        ball->GetParamVct3(kZParamBallParentAnchorPos, 0, &value);
+        EXPECT_EQ(value.x, float(id % 100));
+    }
 }
 
 TEST_F(Joints, CloneForAnotherChild) {
