@@ -47,7 +47,7 @@ int CZJointCns::GetParamType(int id) const {
 }
 
 bool CZJointCns::IsParamSettable(int id) const {
-    if (!GetFramework() || !GetFramework()->GetHostOptionA()) return false;
+    if (!GetFramework() || !GetFramework()->AllowsJointEditing()) return false;
     return FindParam(id) != kNone || CZPairCns::IsParamSettable(id);
 }
 

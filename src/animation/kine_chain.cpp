@@ -173,7 +173,7 @@ bool CZKineChain::ApplyTarget() {
 // ---- Parameters
 
 bool CZKineChain::CanMove() const {
-    return GetFramework() && GetFramework()->GetHostOptionA();
+    return GetFramework() && GetFramework()->AllowsJointEditing();
 }
 
 int CZKineChain::GetParamType(int id) const {

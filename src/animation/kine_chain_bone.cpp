@@ -12,7 +12,7 @@ bool CZKineChainBone::IsKindOf(int classId) const {
 }
 
 bool CZKineChainBone::CanMove() const {
-    return GetFramework() && GetFramework()->GetHostOptionA();
+    return GetFramework() && GetFramework()->AllowsJointEditing();
 }
 
 bool CZKineChainBone::IsParamSettable(int id) const {

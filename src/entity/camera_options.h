@@ -12,6 +12,19 @@ class CZLightSourceInfo;
 class CZMaterial;
 class CZOStream;
 
+// How a view is drawn. Pages number these modes in another way: parameter 30200009.
+enum EZCameraViewMode : int {
+    kZViewByMaterial = 0,
+    kZViewWireframe = 1,
+    kZViewShaded = 2,
+    kZViewToon = 3,
+    kZViewDefault = 4,
+    kZViewFlat = 5,
+    kZViewRayTraced = 6,
+    kZViewNothing = 7,  // beside a traced picture: a setting of worlds, not of cameras
+    kZViewHiddenLine = 8,
+};
+
 // The display flags.
 enum EZDisplayFlag : unsigned {
     kZDisplayLights = 1u << 0,        // lights are drawn as objects
@@ -29,10 +42,10 @@ class CZCameraOptions {
 public:
     int mode = 1;  // 0 to 4
     unsigned displayFlags = 0;
-    bool flagA = false;                   // the mode flag of the framework
-    bool flagB = false;                   // it is in timeline mode, where every view is an internal one
+    bool hasTimeline = false;             // the framework has one: it wasn't made by a page's control
+    bool inTimeline = false;              // and shows it, where every view is an internal one
     bool noOverlay = false;               // only what carries a ray-tracer mark is drawn, and no overlay
-    int worldViewMode = 7;                // from the world; holds while the camera is ray tracing
+    int worldViewMode = kZViewNothing;    // from the world; holds while the camera is ray tracing
     CZCamera* camera = nullptr;           // the one that draws
     int lightCandidates = 0;              // examined for this frame
     CZLightSourceInfo* lights = nullptr;  // of the viewer, the first lightCount in use

@@ -202,12 +202,12 @@ public:
 
     virtual bool IsPersistent() const { return true; }
 
-    // Content that is streamed apart from the main chunk. What the two numbers and the flag mean is a
-    // matter between the block writer and the class.
-    virtual int WriteModeData(CZOStream& stream, int mode, float a, float b, bool* flag);
-    virtual int WriteModeRefs(CZOStream& stream, int mode, float a, float b);
-    virtual int ReadModeData(CZIStream& stream, int mode, float a, float b);
-    virtual int ReadModeRefs(CZIStream& stream, int mode, float a, float b);
+    // Content that is streamed apart from the main chunk. The writer's flag asks for a block that isn't
+    // compressed, because its content is already.
+    virtual int WriteModeData(CZOStream& stream, int mode, bool* keepUncompressed);
+    virtual int WriteModeRefs(CZOStream& stream, int mode);
+    virtual int ReadModeData(CZIStream& stream, int mode);
+    virtual int ReadModeRefs(CZIStream& stream, int mode);
 
     // IZEntityInit
     void SetFramework(IZUniverseMgr* framework) override { m_framework = framework; }
@@ -273,8 +273,8 @@ public:
     int ReadChunkAndMarkLoaded(CZIStream& stream);
     // The chunk of any mode: kZNothingToDo when the entity has none for it. Modes other than the main one
     // read their opening tag too.
-    int WriteChunkForMode(CZOStream& stream, int mode, float a, float b, bool* flag);
-    int ReadChunkForMode(CZIStream& stream, int mode, float a, float b);
+    int WriteChunkForMode(CZOStream& stream, int mode, bool* keepUncompressed);
+    int ReadChunkForMode(CZIStream& stream, int mode);
 
 private:
     CZCustomParamSet& NeedCustomParams();

@@ -44,20 +44,20 @@ int CZEntity::ReadChunkAndMarkLoaded(CZIStream& stream) {
     return status;
 }
 
-int CZEntity::WriteChunkForMode(CZOStream& stream, int mode, float a, float b, bool* flag) {
+int CZEntity::WriteChunkForMode(CZOStream& stream, int mode, bool* keepUncompressed) {
     if (!SupportsStreamMode(mode)) return kZNothingToDo;
     if (mode == kZMainStreamMode) return WriteChunk(stream);
 
     stream.SetChunkTags(GetChunkBeginTag(), GetChunkEndTag());
     int status = stream.WriteChunkTag(stream.GetBeginTag());
-    if (!ZFailed(status)) status = WriteModeData(stream, mode, a, b, flag);
-    if (!ZFailed(status)) status = WriteModeRefs(stream, mode, a, b);
+    if (!ZFailed(status)) status = WriteModeData(stream, mode, keepUncompressed);
+    if (!ZFailed(status)) status = WriteModeRefs(stream, mode);
     if (!ZFailed(status)) status = stream.WriteChunkTag(stream.GetEndTag());
     stream.SetChunkTags(0, 0);
     return ZFailed(status) ? status : kZDone;
 }
 
-int CZEntity::ReadChunkForMode(CZIStream& stream, int mode, float a, float b) {
+int CZEntity::ReadChunkForMode(CZIStream& stream, int mode) {
     if (!SupportsStreamMode(mode)) return kZNothingToDo;
 
     // The main chunk completes an entity unless more content follows.
@@ -71,8 +71,8 @@ int CZEntity::ReadChunkForMode(CZIStream& stream, int mode, float a, float b) {
 
     stream.SetChunkTags(GetChunkBeginTag(), GetChunkEndTag());
     int status = stream.ReadChunkBeginTag();
-    if (!ZFailed(status)) status = ReadModeData(stream, mode, a, b);
-    if (!ZFailed(status)) status = ReadModeRefs(stream, mode, a, b);
+    if (!ZFailed(status)) status = ReadModeData(stream, mode);
+    if (!ZFailed(status)) status = ReadModeRefs(stream, mode);
     if (!ZFailed(status)) status = stream.ReadChunkEndTag();
     return ZFailed(status) ? status : kZDone;
 }
@@ -107,15 +107,15 @@ int CZEntity::WriteRefs(CZOStream& stream) {
 int CZEntity::ReadRefs(CZIStream& stream) {
     return kZNothingToDo;
 }
-int CZEntity::WriteModeData(CZOStream& stream, int mode, float a, float b, bool* flag) {
+int CZEntity::WriteModeData(CZOStream& stream, int mode, bool* keepUncompressed) {
     return kZNothingToDo;
 }
-int CZEntity::WriteModeRefs(CZOStream& stream, int mode, float a, float b) {
+int CZEntity::WriteModeRefs(CZOStream& stream, int mode) {
     return kZNothingToDo;
 }
-int CZEntity::ReadModeData(CZIStream& stream, int mode, float a, float b) {
+int CZEntity::ReadModeData(CZIStream& stream, int mode) {
     return kZNothingToDo;
 }
-int CZEntity::ReadModeRefs(CZIStream& stream, int mode, float a, float b) {
+int CZEntity::ReadModeRefs(CZIStream& stream, int mode) {
     return kZNothingToDo;
 }

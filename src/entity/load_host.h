@@ -38,8 +38,8 @@ public:
     virtual IZRegistrationHost* GetRegistrationHost() { return nullptr; }
 
     // Whether this framework was created for authoring, and whether any in this process was.
-    virtual bool HasModeFlag() = 0;
-    virtual bool HasModeFrameworks() = 0;
+    virtual bool HasTimeline() = 0;
+    virtual bool HasTimelineFrameworks() = 0;
 
     // Creation by the class tag of a stream record: kZBadArguments for an unknown tag. The answer can
     // be a success without an entity.

@@ -9,7 +9,7 @@ bool CZProcessor::IsKindOf(int classId) const {
 }
 
 int CZProcessor::GetParamType(int id) const {
-    if (id == kZParamProcessorActive || id == kZParamProcessorFlag) return kZParamTypeBool;
+    if (id == kZParamProcessorActive || id == kZParamProcessorShowGizmo) return kZParamTypeBool;
     return CZIOEntity::GetParamType(id);
 }
 
@@ -21,7 +21,7 @@ bool CZProcessor::IsParamSettable(int id) const {
 
 bool CZProcessor::GetParamBool(int id) {
     if (id == kZParamProcessorActive) return m_active;
-    if (id == kZParamProcessorFlag) return GetFlag40000003();
+    if (id == kZParamProcessorShowGizmo) return ShowsGizmo();
     return CZIOEntity::GetParamBool(id);
 }
 
@@ -32,8 +32,8 @@ void CZProcessor::SetParamBool(int id, bool value) {
             GetFramework()->ActivateProcessor(this);
         else
             GetFramework()->DeactivateProcessor(this);
-    } else if (id == kZParamProcessorFlag) {
-        m_flag40000003 = value;
+    } else if (id == kZParamProcessorShowGizmo) {
+        m_showsGizmo = value;
     } else {
         CZIOEntity::SetParamBool(id, value);
     }
@@ -41,12 +41,12 @@ void CZProcessor::SetParamBool(int id, bool value) {
 
 int CZProcessor::WriteData(CZOStream& stream) {
     const int status = CZIOEntity::WriteData(stream);
-    return ZFailed(status) ? status : stream.WriteBools2(m_interactiveOnly, m_flag40000003);
+    return ZFailed(status) ? status : stream.WriteBools2(m_interactiveOnly, m_showsGizmo);
 }
 
 int CZProcessor::ReadData(CZIStream& stream) {
     const int status = CZIOEntity::ReadData(stream);
-    return ZFailed(status) ? status : stream.ReadBools2(&m_interactiveOnly, &m_flag40000003);
+    return ZFailed(status) ? status : stream.ReadBools2(&m_interactiveOnly, &m_showsGizmo);
 }
 
 int CZProcessor::FindOutputIndex(const CZEntity* entity, int paramId) const {

@@ -15,7 +15,7 @@ class CZPoseMixer;
 class IZGraphPort3D;
 
 constexpr int kZParamProcessorActive = 40000001;
-constexpr int kZParamProcessorFlag = 40000003;
+constexpr int kZParamProcessorShowGizmo = 40000003;
 constexpr int kZParamMixableWeight = 40001000;
 
 class CZProcessor : public CZIOEntity {
@@ -52,7 +52,7 @@ public:
     // A parameter (or one element of it) of a linked entity has gone.
     virtual void OnLinkedParamRemoved(const CZEntityAddr& reference, bool wholeParam) {}
     virtual void DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* port) {}
-    virtual bool GetFlag40000003() const { return m_flag40000003; }
+    virtual bool ShowsGizmo() const { return m_showsGizmo; }
 
     // The slots.
     virtual int GetInputCount() const { return 0; }
@@ -119,7 +119,7 @@ private:
     bool m_active = false;
     bool m_controller = false;
     bool m_interactiveOnly = false;
-    bool m_flag40000003 = false;
+    bool m_showsGizmo = false;
     bool m_updateRequested = false;
     bool m_alwaysUpdate = false;
 };

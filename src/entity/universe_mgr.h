@@ -113,9 +113,9 @@ public:
 
     // Settings of the current world, with their defaults when there is none.
     virtual float GetLengthTolerance() = 0;
-    virtual float GetWorldSettingA() = 0;
-    virtual int GetWorldModeSetting() = 0;
-    virtual float GetWorldSettingB() = 0;
+    virtual float GetTextureScale() = 0;
+    virtual int GetOrientationMode() = 0;
+    virtual float GetMergeTolerance() = 0;
 
     virtual bool IsModified() = 0;
     virtual void ClearModified() = 0;
@@ -154,8 +154,8 @@ public:
 
     virtual bool IsTimelineMode() = 0;
     virtual bool IsInteractive() = 0;
-    virtual bool GetHostOptionA() = 0;
-    virtual bool GetHostOptionB() = 0;
+    virtual bool AllowsJointEditing() = 0;
+    virtual bool AllowsScriptEditing() = 0;
     virtual bool IsAuthoringMode() = 0;
 
     // Shapes that give light are followed by the viewer set.

@@ -37,9 +37,9 @@ constexpr int kSecondAlignment = 16;
 
 }  // namespace
 
-CZFramework::CZFramework(bool modeFlag, bool passive) {
-    m_threading.modeFlag = modeFlag;
-    m_threading.passive = passive && !modeFlag;
+CZFramework::CZFramework(bool hasTimeline, bool passive) {
+    m_threading.hasTimeline = hasTimeline;
+    m_threading.passive = passive && !hasTimeline;
 
     // The machine may not tell how many threads it has.
     m_threading.hardwareThreads = std::max(1, int(std::thread::hardware_concurrency()));
@@ -172,8 +172,8 @@ int CZFramework::GetCoreLoad() const {
     return m_threading.workerThreads * 100 / m_threading.hardwareThreads;
 }
 
-bool CZFramework::HasModeFrameworks() {
-    return CZFrameworkMgr::Get()->HasModeFrameworks();
+bool CZFramework::HasTimelineFrameworks() {
+    return CZFrameworkMgr::Get()->HasTimelineFrameworks();
 }
 
 // ---- What waits for the end of a call

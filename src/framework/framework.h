@@ -42,8 +42,8 @@ public:
     virtual void GetFolderPath(const char* path, CZString* folder) = 0;
     virtual bool Request(intptr_t a, intptr_t b, intptr_t c, intptr_t d, intptr_t e) = 0;
     virtual int ResolveURL(const char* address, CZString* resolved) = 0;
-    virtual bool GetOptionA() = 0;
-    virtual bool GetOptionB() = 0;
+    virtual bool AllowsJointEditing() = 0;
+    virtual bool AllowsScriptEditing() = 0;
     virtual void DeleteEntity(CZEntity* entity) = 0;  // in place of the framework
     virtual void OnParamsRemoved(CZEntity* entity, int firstParamId, int lastParamId) = 0;
 
@@ -53,7 +53,7 @@ protected:
 
 class CZFramework final : public IZLoadHost {
 public:
-    CZFramework(bool modeFlag, bool passive);
+    CZFramework(bool hasTimeline, bool passive);
     ~CZFramework();
     CZFramework(const CZFramework&) = delete;
     CZFramework& operator=(const CZFramework&) = delete;
@@ -69,7 +69,7 @@ public:
     int GetCoreLoad() const;
     void SetSoundDevice(CZSoundDevice* device) { m_soundDevice = device; }
     bool IsPassive() const { return m_threading.passive; }
-    bool GetModeFlag() const { return m_threading.modeFlag; }
+    bool HasTimeline() const { return m_threading.hasTimeline; }
 
     // A destruction that is asked for inside a tick, an input event or a page command waits until the
     // outermost of these calls has ended.
@@ -171,8 +171,8 @@ public:
     void RemoveProcessorDependents(CZEntity* entity, int paramId);
 
     // IZLoadHost.
-    bool HasModeFlag() override { return m_threading.modeFlag; }
-    bool HasModeFrameworks() override;
+    bool HasTimeline() override { return m_threading.hasTimeline; }
+    bool HasTimelineFrameworks() override;
     CZDataMap* FindImageByAddress(const char* address) override;
     CZDataMap* FindImageByFileName(const char* fileName) override;
     CZDataMap* FindMovieByAddress(const char* address) override;
@@ -246,9 +246,9 @@ public:
     bool IsCameraShown(CZCamera* camera) override;
     bool WasMovedByManipulator(CZEntity* entity) override;
     float GetLengthTolerance() override;
-    float GetWorldSettingA() override;
-    int GetWorldModeSetting() override;
-    float GetWorldSettingB() override;
+    float GetTextureScale() override;
+    int GetOrientationMode() override;
+    float GetMergeTolerance() override;
     bool IsModified() override { return m_modified; }
     void ClearModified() override { m_modified = false; }
     CZClock* GetClock() override;
@@ -276,8 +276,8 @@ public:
     int DetachRequester(IZDownloadRequester* requester) override;
     bool IsTimelineMode() override;
     bool IsInteractive() override;
-    bool GetHostOptionA() override;
-    bool GetHostOptionB() override;
+    bool AllowsJointEditing() override;
+    bool AllowsScriptEditing() override;
     bool IsAuthoringMode() override { return m_threading.authoring; }
     int OnShapeMaterialChanged(CZShape* shape, CZMaterial* material) override;
     int OnShapeGeometryChanged(CZShape* shape, CZGeometry* geometry) override;

@@ -25,11 +25,11 @@ CZFrameworkMgr::~CZFrameworkMgr() {
     ZSetFrameworkMgr(nullptr);
 }
 
-CZFramework* CZFrameworkMgr::CreateFramework(bool modeFlag, bool passive, HWND soundWindow) {
-    auto* framework = new CZFramework(modeFlag, passive);
+CZFramework* CZFrameworkMgr::CreateFramework(bool hasTimeline, bool passive, HWND soundWindow) {
+    auto* framework = new CZFramework(hasTimeline, passive);
     {
         CZLockScope lock(&s_lock);
-        (modeFlag ? m_modeFrameworks : m_otherFrameworks).push_back(framework);
+        (hasTimeline ? m_timelineFrameworks : m_otherFrameworks).push_back(framework);
     }
     if (soundWindow && !framework->IsPassive()) framework->SetSoundDevice(AcquireSoundDevice(soundWindow));
     return framework;
@@ -38,7 +38,7 @@ CZFramework* CZFrameworkMgr::CreateFramework(bool modeFlag, bool passive, HWND s
 void CZFrameworkMgr::ReleaseFramework(CZFramework* framework) {
     {
         CZLockScope lock(&s_lock);
-        std::erase(framework->GetModeFlag() ? m_modeFrameworks : m_otherFrameworks, framework);
+        std::erase(framework->HasTimeline() ? m_timelineFrameworks : m_otherFrameworks, framework);
     }
     CZSoundDevice* device = framework->GetSoundDevice();
     framework->SetSoundDevice(nullptr);
@@ -46,9 +46,9 @@ void CZFrameworkMgr::ReleaseFramework(CZFramework* framework) {
     delete framework;
 }
 
-CZFramework* CZFrameworkMgr::LockFirstModeFramework() {
+CZFramework* CZFrameworkMgr::LockFirstTimelineFramework() {
     CZLockScope lock(&s_lock);
-    return m_modeFrameworks.empty() ? nullptr : m_modeFrameworks.front();
+    return m_timelineFrameworks.empty() ? nullptr : m_timelineFrameworks.front();
 }
 
 CZSoundDevice* CZFrameworkMgr::AcquireSoundDevice(HWND window) {
@@ -76,12 +76,12 @@ void CZFrameworkMgr::ReleaseSoundDevice(CZSoundDevice* device) {
 
 void CZFrameworkMgr::PauseAllTimers() {
     CZLockScope lock(&s_lock);
-    for (CZFramework* framework : m_modeFrameworks) framework->Suspend();
+    for (CZFramework* framework : m_timelineFrameworks) framework->Suspend();
     for (CZFramework* framework : m_otherFrameworks) framework->Suspend();
 }
 
 void CZFrameworkMgr::ResumeAllTimers() {
     CZLockScope lock(&s_lock);
-    for (CZFramework* framework : m_modeFrameworks) framework->Resume();
+    for (CZFramework* framework : m_timelineFrameworks) framework->Resume();
     for (CZFramework* framework : m_otherFrameworks) framework->Resume();
 }

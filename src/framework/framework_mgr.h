@@ -23,13 +23,13 @@ public:
     CZFrameworkMgr(const CZFrameworkMgr&) = delete;
     CZFrameworkMgr& operator=(const CZFrameworkMgr&) = delete;
 
-    // Makes a framework that the caller initialises next. A framework with the mode flag is never passive;
+    // Makes a framework that the caller initialises next. One with a timeline is never passive;
     // soundWindow may be null.
-    CZFramework* CreateFramework(bool modeFlag, bool passive, HWND soundWindow);
+    CZFramework* CreateFramework(bool hasTimeline, bool passive, HWND soundWindow);
     // Takes a framework that was shut down out of the lists and frees it.
     void ReleaseFramework(CZFramework* framework);
-    bool HasModeFrameworks() const { return !m_modeFrameworks.empty(); }
-    CZFramework* LockFirstModeFramework();
+    bool HasTimelineFrameworks() const { return !m_timelineFrameworks.empty(); }
+    CZFramework* LockFirstTimelineFramework();
 
     // One device for each window; null when none can be made.
     CZSoundDevice* AcquireSoundDevice(HWND window);
@@ -41,7 +41,7 @@ public:
     void ResumeAllTimers() override;
 
 private:
-    std::vector<CZFramework*> m_modeFrameworks;
+    std::vector<CZFramework*> m_timelineFrameworks;
     std::vector<CZFramework*> m_otherFrameworks;
     std::vector<CZSoundDevice*> m_soundDevices;
     CZGraphicsSettings m_graphicsSettings;

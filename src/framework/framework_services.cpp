@@ -209,17 +209,17 @@ float CZFramework::GetLengthTolerance() {
     return world ? world->GetLengthTolerance() : 0.01f;
 }
 
-float CZFramework::GetWorldSettingA() {
+float CZFramework::GetTextureScale() {
     const CZWorld* world = GetCurrentWorld();
     return world ? world->GetTextureScale() : 0;
 }
 
-int CZFramework::GetWorldModeSetting() {
+int CZFramework::GetOrientationMode() {
     const CZWorld* world = GetCurrentWorld();
     return world ? world->GetOrientationMode() : 5;
 }
 
-float CZFramework::GetWorldSettingB() {
+float CZFramework::GetMergeTolerance() {
     const CZWorld* world = GetCurrentWorld();
     return world ? world->GetMergeTolerance() : -0.01f;
 }
@@ -289,12 +289,12 @@ bool CZFramework::HostRequest(intptr_t a, intptr_t b, intptr_t c, intptr_t d, in
     return m_host && m_host->Request(a, b, c, d, e);
 }
 
-bool CZFramework::GetHostOptionA() {
-    return !m_host || m_host->GetOptionA();
+bool CZFramework::AllowsJointEditing() {
+    return !m_host || m_host->AllowsJointEditing();
 }
 
-bool CZFramework::GetHostOptionB() {
-    return !m_host || m_host->GetOptionB();
+bool CZFramework::AllowsScriptEditing() {
+    return !m_host || m_host->AllowsScriptEditing();
 }
 
 int CZFramework::ResolveURL(const char* address, CZString* resolved) {

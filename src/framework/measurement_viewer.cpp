@@ -12,12 +12,7 @@
 #include "scene/full_ks.h"
 #include "scene/world.h"
 
-namespace {
-
-constexpr int kSmoothAntialiasing = 3;  // a still image of several passes
-constexpr int kPlainAntialiasing = 1;
-
-}  // namespace
+namespace {}  // namespace
 
 bool CZMeasurementViewer::IsKindOf(int classId) const {
     return classId == kZClassMeasurementViewer || CZOffscreenViewer::IsKindOf(classId);
@@ -74,7 +69,7 @@ void CZMeasurementViewer::ApplyPrintOptions() {
     camera->SetBackgroundColor(m_background);
     if (camera->IsDoubleSided() != m_doubleSided)
         camera->SetParamBool(kZParamCameraDoubleSided, m_doubleSided);
-    int mode = m_antialias ? kSmoothAntialiasing : kPlainAntialiasing;
+    int mode = m_antialias ? kZCameraSmoothStill : kZCameraSmoothNothing;
     if (camera->GetAntialiasingMode() != mode) camera->SetAntialiasingMode(mode);
     if (m_antialias >= 1 && m_antialias <= 3 && camera->GetAccumulationLevel() != m_antialias)
         camera->SetAccumulationLevel(m_antialias);
@@ -133,14 +128,14 @@ void CZMeasurementViewer::CollectFromGroup(const CZCompositeObject* group) {
 
 // ---- The print
 
-int CZMeasurementViewer::RenderRegionToImage(bool flagA, bool flagB, bool fresh, int quality,
+int CZMeasurementViewer::RenderRegionToImage(bool hasTimeline, bool inTimeline, bool fresh, int quality,
                                              CZImageBuffer* image) {
     if (!GetPort() || !GetCamera() || !GetCamera()->GetKS()) return kZFailed;
     if (!m_listComplete) CollectMeasuredObjects();
     std::erase_if(m_measured, [](const auto& reference) { return !reference->GetEntity(); });
 
     FrameMeasuredObjects();
-    int status = CZOffscreenViewer::RenderRegionToImage(flagA, flagB, fresh, quality, image);
+    int status = CZOffscreenViewer::RenderRegionToImage(hasTimeline, inTimeline, fresh, quality, image);
     ClearMeasuredObjects();
     return status;
 }

@@ -22,7 +22,8 @@ public:
     int GetTypeId() const override { return kZClassMeasurementViewer; }
 
     void Release() override;
-    int RenderRegionToImage(bool flagA, bool flagB, bool fresh, int quality, CZImageBuffer* image) override;
+    int RenderRegionToImage(bool hasTimeline, bool inTimeline, bool fresh, int quality,
+                            CZImageBuffer* image) override;
     void DrawOverlay(CZCameraOptions* options) override;
     int GetObjectCount() const override { return int(m_measured.size()); }
     CZObject* GetObject(int index) const override;

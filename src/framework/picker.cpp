@@ -118,7 +118,7 @@ void CZPicker::DrawPickables(CZViewer3D* viewer, CZCameraOptions* options, IZGra
     const CZWorld* world = universe->GetCurrentWorld();
     if (universe->GetWorldCount() != 1 || !world) return;
     CZCamera* camera = options->camera;
-    bool internalView = camera->GetWorldIndex() > kZMaxWorldId || options->flagB;
+    bool internalView = camera->GetWorldIndex() > kZMaxWorldId || options->inTimeline;
 
     port->PushPickName();
     for (CZObject* object : world->GetObjects()) {

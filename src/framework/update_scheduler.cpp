@@ -66,7 +66,7 @@ void CZUpdateScheduler::Init(CZFramework* framework) {
     m_forceRedraw = m_forceUpdate = true;
     m_hoverAccumulator = kHoverPeriod;
     m_refreshAccumulator = kInputRefreshPeriod;
-    if (framework->GetModeFlag()) {
+    if (framework->HasTimeline()) {
         m_timeline = std::make_unique<CZActionTimeline>();
         m_timeline->Init(m_dispatcher, this, m_clock);
     }
@@ -434,7 +434,7 @@ void CZUpdateScheduler::DrawViewers(float elapsed) {
         if ((size_t(m_tickCount) + i) % size_t(isOther ? otherDivisor : activeDivisor) != 0) continue;
 
         if (viewer->IsRateMeterRunning()) viewer->UpdateRateMeter();
-        viewer->RenderFrame(m_framework->GetModeFlag(), m_framework->IsTimelineMode(), 0);
+        viewer->RenderFrame(m_framework->HasTimeline(), m_framework->IsTimelineMode(), 0);
         viewer->SetTimeSinceLastDraw(0);
     }
     m_forceRedraw = false;

@@ -29,9 +29,9 @@ public:
     virtual int GetMaxRenderTime() const { return 0; }  // milliseconds
     virtual int WriteSettings(CZOStream& stream);
     virtual int ReadSettings(CZIStream& stream);
-    // flagA and flagB are the framework's mode flag and whether it is in timeline mode. invalidation goes
+    // hasTimeline and inTimeline are what the framework answers. invalidation goes
     // back to the viewer's owner; 1 asks it to redraw at once.
-    virtual void RenderFrame(bool flagA, bool flagB, int invalidation) = 0;
+    virtual void RenderFrame(bool hasTimeline, bool inTimeline, int invalidation) = 0;
 
     void SetClock(CZClock* clock);
     CZClock* GetClock() const { return m_clock; }

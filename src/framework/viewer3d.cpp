@@ -246,10 +246,10 @@ CZObject* CZViewer3D::GetObject(int index) const {
                                                                          : nullptr;
 }
 
-CZCameraOptions* CZViewer3D::PrepareOptions(bool flagA, bool flagB, int passIndex) {
+CZCameraOptions* CZViewer3D::PrepareOptions(bool hasTimeline, bool inTimeline, int passIndex) {
     CZCameraOptions* options = m_camera->GetDisplaySettings();
-    options->flagA = flagA;
-    options->flagB = flagB;
+    options->hasTimeline = hasTimeline;
+    options->inTimeline = inTimeline;
     options->passIndex = passIndex;
     options->defaultMaterial = m_viewerSet->GetDefaultMaterial();
     CZWorld* world = GetCurrentWorld();
@@ -258,7 +258,7 @@ CZCameraOptions* CZViewer3D::PrepareOptions(bool flagA, bool flagB, int passInde
 }
 
 bool CZViewer3D::IsInternalView(const CZCameraOptions* options) const {
-    return m_camera->GetWorldIndex() > kZMaxWorldId || options->flagB;
+    return m_camera->GetWorldIndex() > kZMaxWorldId || options->inTimeline;
 }
 
 bool CZViewer3D::IsRayTracing() const {
@@ -267,7 +267,7 @@ bool CZViewer3D::IsRayTracing() const {
 
 // ---- Picking
 
-void CZViewer3D::Pick(bool flagA, bool flagB, int mode, int x, int y, int width, int height) {
+void CZViewer3D::Pick(bool hasTimeline, bool inTimeline, int mode, int x, int y, int width, int height) {
     CZPicker* picker = m_viewerSet ? m_viewerSet->GetPicker() : nullptr;
     if (!picker) return;
     if (!m_camera) {
@@ -275,7 +275,7 @@ void CZViewer3D::Pick(bool flagA, bool flagB, int mode, int x, int y, int width,
         picker->Reset();
         return;
     }
-    picker->Pick(this, PrepareOptions(flagA, flagB, mode), int16_t(x), int16_t(y), int16_t(width),
+    picker->Pick(this, PrepareOptions(hasTimeline, inTimeline, mode), int16_t(x), int16_t(y), int16_t(width),
                  int16_t(height));
 }
 

@@ -14,6 +14,7 @@
 #include "core/color.h"
 #include "core/flex_array.h"
 #include "core/vectors.h"
+#include "entity/camera_options.h"
 #include "framework/viewer.h"
 #include "platform/types.h"
 #include "render_gl/graph_port.h"
@@ -68,11 +69,12 @@ public:
     int GetMaxRenderTime() const override { return 30000; }
     int WriteSettings(CZOStream& stream) override;
     int ReadSettings(CZIStream& stream) override;
-    void RenderFrame(bool flagA, bool flagB, int invalidation) override;
+    void RenderFrame(bool hasTimeline, bool inTimeline, int invalidation) override;
 
     virtual bool IsOffscreen() const { return false; }
     // Renders and copies the picture, its top row first.
-    virtual int RenderRegionToImage(bool flagA, bool flagB, bool fresh, int quality, CZImageBuffer* image);
+    virtual int RenderRegionToImage(bool hasTimeline, bool inTimeline, bool fresh, int quality,
+                                    CZImageBuffer* image);
     virtual void DrawOverlay(CZCameraOptions* options);
     // The objects that the batched pass draws.
     virtual int GetObjectCount() const;
@@ -114,12 +116,12 @@ public:
     void SetLoadingFraction(float fraction) { m_loadingFraction = fraction; }
 
     // Pictures. Paint serves the window's paint message.
-    void Paint(bool flagA, bool flagB, const CZRect* updateRect);
+    void Paint(bool hasTimeline, bool inTimeline, const CZRect* updateRect);
     // Copies the picture of a windowless viewer; the target rectangle counts from the bottom.
     void PresentToDC(HDC dc, int targetHeight, const CZRect& targetRect);
-    int RenderToImage(bool flagA, bool flagB, bool fresh, int quality, const uint8_t** pixels, int* width,
-                      int* height, int* pixelType);
-    int DrawImageToDC(bool flagA, bool flagB, HDC dc, int width, int height, int quality);
+    int RenderToImage(bool hasTimeline, bool inTimeline, bool fresh, int quality, const uint8_t** pixels,
+                      int* width, int* height, int* pixelType);
+    int DrawImageToDC(bool hasTimeline, bool inTimeline, HDC dc, int width, int height, int quality);
     void InvalidateAccumulation();
     bool IsRefining() const;
 
@@ -130,7 +132,7 @@ public:
     void SendLights();
 
     // What lies under a rectangle around (x, y), in pixels counted from the top.
-    void Pick(bool flagA, bool flagB, int mode, int x, int y, int width, int height);
+    void Pick(bool hasTimeline, bool inTimeline, int mode, int x, int y, int width, int height);
     CZObject* GetPickedObject() const;
     CZEntityPtrFArray* GetPickList();
 
@@ -149,7 +151,7 @@ public:
 protected:
     CZWorld* GetCurrentWorld() const;
     // Fills the camera's options for a frame or a pick.
-    CZCameraOptions* PrepareOptions(bool flagA, bool flagB, int passIndex);
+    CZCameraOptions* PrepareOptions(bool hasTimeline, bool inTimeline, int passIndex);
     bool IsInternalView(const CZCameraOptions* options) const;
     bool IsRayTracing() const;  // the camera lies in a world and is in ray-tracing mode
 
@@ -249,7 +251,7 @@ private:
     float m_loadingFraction = 0.0f;
     std::vector<CZLightSourceInfo> m_lights;  // kZMaxViewerLights records
     int m_lightCount = 0;
-    int m_lastDrawnViewMode = 7;
+    int m_lastDrawnViewMode = kZViewNothing;
     int m_accumulationPasses = 0;
     bool m_stillImageStale = true;
     int m_transitionSourceMode = 7;
@@ -274,9 +276,6 @@ private:
 
 // The lights that one frame can use.
 constexpr int kZMaxViewerLights = 64;
-
-// The camera's anti-aliasing mode in which a scene that stands still is drawn several times and averaged.
-constexpr int kZStillAntialiasing = 3;
 
 // Shows or hides the shape of the camera's clip box.
 void ZShowClipBox(CZCamera* camera, bool on);

@@ -61,9 +61,9 @@ bool ZViewModeUsesLights(const CZCameraOptions* options, int viewMode, int world
 
 // ---- Who asks for a frame
 
-void CZViewer3D::RenderFrame(bool flagA, bool flagB, int invalidation) {
+void CZViewer3D::RenderFrame(bool hasTimeline, bool inTimeline, int invalidation) {
     if (!IsReadyToDraw()) return;
-    CZCameraOptions* options = PrepareOptions(flagA, flagB, 0);
+    CZCameraOptions* options = PrepareOptions(hasTimeline, inTimeline, 0);
     if (m_attachState == kZAttachedWindowless) {
         if (ZFailed(m_port->MakeCurrent())) return;
         if (IsRayTracing()) {
@@ -102,7 +102,7 @@ void CZViewer3D::UpdateClipRect() {
     bool isFinished = m_camera->GetWorldIndex() <= kZMaxWorldId && !IsRayTracing() &&
                       m_camera->GetViewMode() == m_lastDrawnViewMode &&
                       m_camera->GetViewMode() == m_transitionSourceMode &&
-                      m_camera->GetAntialiasingMode() == kZStillAntialiasing &&
+                      m_camera->GetAntialiasingMode() == kZCameraSmoothStill &&
                       HasStillImage(m_camera->GetAccumulationLevel());
     if (isFinished) {
         m_port->SetClipRect({});
@@ -136,9 +136,9 @@ void CZViewer3D::NotifyOwner(const CZCameraOptions* options, int invalidation) {
     m_owner->InvalidateRect(&rect, invalidation != 0);
 }
 
-void CZViewer3D::Paint(bool flagA, bool flagB, const CZRect* updateRect) {
+void CZViewer3D::Paint(bool hasTimeline, bool inTimeline, const CZRect* updateRect) {
     if (!IsReadyToDraw()) return;
-    CZCameraOptions* options = PrepareOptions(flagA, flagB, 0);
+    CZCameraOptions* options = PrepareOptions(hasTimeline, inTimeline, 0);
     if (!m_port || ZFailed(m_port->MakeCurrent())) return;
     if (IsRayTracing()) {
         ResetEmptyClipRect();
@@ -151,7 +151,7 @@ void CZViewer3D::Paint(bool flagA, bool flagB, const CZRect* updateRect) {
     int quality = m_camera->GetAccumulationLevel();
     bool isStill = !isMoving && m_camera->GetWorldIndex() <= kZMaxWorldId &&
                    m_camera->GetViewMode() == m_transitionSourceMode &&
-                   m_camera->GetAntialiasingMode() == kZStillAntialiasing && quality != 0;
+                   m_camera->GetAntialiasingMode() == kZCameraSmoothStill && quality != 0;
     if (isStill) {
         CheckStillImage();
         if (!m_port->SupportsMultisample() || !HasStillImage(quality)) ResetEmptyClipRect();
@@ -173,7 +173,7 @@ bool CZViewer3D::IsRefining() const {
     if (m_camera->GetWorldIndex() > kZMaxWorldId) return false;
     if (IsRayTracing()) return true;
     int quality = m_camera->GetAccumulationLevel();
-    return m_camera->GetAntialiasingMode() == kZStillAntialiasing && quality != 0 &&
+    return m_camera->GetAntialiasingMode() == kZCameraSmoothStill && quality != 0 &&
            (m_stillImage.pixels.empty() || m_accumulationPasses < ZStillPassCount(quality));
 }
 
@@ -269,7 +269,7 @@ void CZViewer3D::DrawContents(CZCameraOptions* options) {
     }
 
     if (!options->noOverlay) DrawInteractiveFeedback(options);
-    if (m_hook && m_activeMark && options->flagB) m_hook->Draw(options, m_port);
+    if (m_hook && m_activeMark && options->inTimeline) m_hook->Draw(options, m_port);
 }
 
 void CZViewer3D::DrawInteractiveFeedback(CZCameraOptions* options) {
@@ -386,11 +386,12 @@ void CZViewer3D::SizeToPort(CZPixelRecord* record, int pixelType) {
                           size_t(ZPixelTypeChannelCount(pixelType)));
 }
 
-int CZViewer3D::RenderToImage(bool flagA, bool flagB, bool fresh, int quality, const uint8_t** pixels,
-                              int* width, int* height, int* pixelType) {
+int CZViewer3D::RenderToImage(bool hasTimeline, bool inTimeline, bool fresh, int quality,
+                              const uint8_t** pixels, int* width, int* height, int* pixelType) {
     *pixels = nullptr;
     *width = *height = *pixelType = 0;
-    int status = m_port && m_camera ? RenderStill(PrepareOptions(flagA, flagB, 0), fresh, quality) : kZFailed;
+    int status = m_port && m_camera ? RenderStill(PrepareOptions(hasTimeline, inTimeline, 0), fresh, quality)
+                                    : kZFailed;
     if (ZFailed(status)) return status;
     *pixels = m_stillImage.pixels.data();
     *width = m_stillImage.width;
@@ -429,19 +430,20 @@ int CZViewer3D::RenderStill(CZCameraOptions* options, bool fresh, int quality) {
     return ZFailed(status) ? status : int(kZDone);
 }
 
-int CZViewer3D::RenderRegionToImage(bool flagA, bool flagB, bool fresh, int quality, CZImageBuffer* image) {
+int CZViewer3D::RenderRegionToImage(bool hasTimeline, bool inTimeline, bool fresh, int quality,
+                                    CZImageBuffer* image) {
     const uint8_t* pixels;
     int width, height, pixelType;
-    int status = RenderToImage(flagA, flagB, fresh, quality, &pixels, &width, &height, &pixelType);
+    int status = RenderToImage(hasTimeline, inTimeline, fresh, quality, &pixels, &width, &height, &pixelType);
     if (!ZFailed(status)) image->Allocate(pixels, width, height, pixelType, true, false);
     return status;
 }
 
-int CZViewer3D::DrawImageToDC(bool flagA, bool flagB, HDC dc, int width, int height, int quality) {
+int CZViewer3D::DrawImageToDC(bool hasTimeline, bool inTimeline, HDC dc, int width, int height, int quality) {
     const uint8_t* pixels;
     int sourceWidth, sourceHeight, pixelType;
-    int status =
-        RenderToImage(flagA, flagB, false, quality, &pixels, &sourceWidth, &sourceHeight, &pixelType);
+    int status = RenderToImage(hasTimeline, inTimeline, false, quality, &pixels, &sourceWidth, &sourceHeight,
+                               &pixelType);
     if (ZFailed(status)) return kZFailed;
 
     // GDI wants blue first, and rows of whole words.

@@ -34,7 +34,7 @@ void AppendNumber(CZString* text, const char* label, uint64_t value) {
 
 bool CZViewer3D::DrawsBesideClipBox(const CZCameraOptions* options) const {
     return m_camera->GetClipBox() && m_attachState == kZAttachedWindowed &&
-           (options->flagA || options->HasDisplayFlag(kZDisplayStatistics));
+           (options->hasTimeline || options->HasDisplayFlag(kZDisplayStatistics));
 }
 
 void CZViewer3D::DrawOverlay(CZCameraOptions* options) {
@@ -47,7 +47,7 @@ void CZViewer3D::DrawOverlay(CZCameraOptions* options) {
     if (options->HasDisplayFlag(kZDisplayAxes) && IsInternalView(options)) DrawAxisTripod();
     if (options->HasDisplayFlag(kZDisplayLoading)) DrawLoadingLine();
     auto sensor = static_cast<CZSelectionSensor*>(m_framework->GetSelectionSensor());
-    if (sensor && !options->flagB && sensor->ShowsRubberBand()) sensor->DrawRubberBand(*options, m_port);
+    if (sensor && !options->inTimeline && sensor->ShowsRubberBand()) sensor->DrawRubberBand(*options, m_port);
 
     if (testedDepth) m_port->EnableDepthTest();
     if (isFull) m_port->EnableScissor();
@@ -117,7 +117,7 @@ CZColor CZViewer3D::GetStatisticsColor(const CZCameraOptions* options) const {
     auto color = [](int r, int g, int b) {
         return CZColor(float(r) / 255, float(g) / 255, float(b) / 255, 1);
     };
-    bool showsRate = !options->flagB || (m_clock && m_clock->IsRunning());
+    bool showsRate = !options->inTimeline || (m_clock && m_clock->IsRunning());
     if (!showsRate) return m_activeMark ? color(190, 231, 36) : color(227, 185, 35);
     if (m_measuredFrameRate >= 15) return color(80, 190, 80);
     if (m_measuredFrameRate >= 10) return color(187, 202, 0);

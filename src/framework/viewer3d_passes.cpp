@@ -151,7 +151,8 @@ bool CZViewer3D::UsesLighting(CZObject* object, const CZMaterial* material, int 
 
 bool CZViewer3D::WantsSmoothEdges(const CZObject* object) const {
     int mode = m_camera->GetAntialiasingMode();
-    return mode == 0 || (mode == 2 && object->HasFlag(kZObjectSmoothEdges));
+    return mode == kZCameraSmoothEdges ||
+           (mode == kZCameraSmoothMarkedEdges && object->HasFlag(kZObjectSmoothEdges));
 }
 
 bool CZViewer3D::UsesEdgeSmoothing(CZObject* object, EZListMode mode) const {
@@ -248,7 +249,9 @@ void CZViewer3D::DrawObjectsImmediate(CZCameraOptions* options, bool* hasTranspa
 
 void CZViewer3D::DrawEdges(CZCameraOptions* options) {
     int antialiasing = m_camera->GetAntialiasingMode();
-    if (m_port->SupportsMultisample() || (antialiasing != 0 && antialiasing != 2)) return;
+    if (m_port->SupportsMultisample() ||
+        (antialiasing != kZCameraSmoothEdges && antialiasing != kZCameraSmoothMarkedEdges))
+        return;
 
     CZCameraOptions edgeOptions;
     edgeOptions.CopyFrom(*options);

@@ -34,7 +34,7 @@ constexpr float kBarelyTransparent = 0.01f;
 class PlainEdges {
 public:
     explicit PlainEdges(CZCamera* camera) : m_camera(camera), m_mode(camera->GetAntialiasingMode()) {
-        camera->SetAntialiasingMode(0);
+        camera->SetAntialiasingMode(kZCameraSmoothEdges);
     }
     PlainEdges(const PlainEdges&) = delete;
     ~PlainEdges() { m_camera->SetAntialiasingMode(m_mode); }
@@ -52,7 +52,7 @@ bool IsTransparent(CZObject* object, const CZMaterial* material) {
 
 // Modes of the world in which nothing is drawn beside the traced picture.
 bool ShowsNothing(int worldViewMode) {
-    return worldViewMode == kZViewRayTraced || worldViewMode == 7;
+    return worldViewMode == kZViewRayTraced || worldViewMode == kZViewNothing;
 }
 
 }  // namespace
@@ -123,7 +123,7 @@ int CZViewer3D::RTStep(CZCameraOptions* options, bool drawOverlay, unsigned budg
 
 void CZViewer3D::PrepareRayTracingMode() {
     if (!IsReadyToDraw() || !m_port || m_camera->GetWorldIndex() > kZMaxWorldId || IsRayTracing()) return;
-    CZCameraOptions* options = PrepareOptions(m_framework->GetModeFlag(), m_framework->IsTimelineMode(), 0);
+    CZCameraOptions* options = PrepareOptions(m_framework->HasTimeline(), m_framework->IsTimelineMode(), 0);
     DrawRTOverlayFrame(options, true, true);
 }
 
@@ -189,7 +189,7 @@ void CZViewer3D::SortRTOverlay(const CZCameraOptions* options, bool withTraced, 
     parts->feedback = m_framework->GetUpdateScheduler()->GetGraph()->GetPendingProcessor() != nullptr;
     auto sensor = static_cast<CZSelectionSensor*>(m_framework->GetSelectionSensor());
     parts->texts = options->HasDisplayFlag(kZDisplayStatistics) ||
-                   (sensor && !options->flagB && sensor->ShowsRubberBand());
+                   (sensor && !options->inTimeline && sensor->ShowsRubberBand());
 }
 
 bool CZViewer3D::DrawRTOverlayFrame(CZCameraOptions* options, bool prepare, bool includeFlagged) {

@@ -84,7 +84,7 @@ void CZViewer3D::AccumulateStill(CZCameraOptions* options, int quality, bool sin
     uint64_t stamp = GetPictureStamp();
     m_accumulationPasses = 0;
     int antialiasing = m_camera->GetAntialiasingMode();
-    m_camera->SetAntialiasingMode(2);
+    m_camera->SetAntialiasingMode(kZCameraSmoothMarkedEdges);
     m_camera->EnablePixelOffset(true);
     bool lit = ZViewModeUsesLights(options, m_camera->GetViewMode(), options->worldViewMode);
     SetupFrame(options);

@@ -244,7 +244,7 @@ int CZGeometry::MergeVertices(float tolerance, int* removed, std::vector<int>* m
     for (int i = 0; i < count; i++) (*map)[i] = i;
 
     // The tolerance is a fraction of the largest edge of the box.
-    if (tolerance < 0) tolerance = GetFramework() ? GetFramework()->GetWorldSettingB() : -1;
+    if (tolerance < 0) tolerance = GetFramework() ? GetFramework()->GetMergeTolerance() : -1;
     if (!(tolerance >= 0)) return kZNothingToDo;
     const CZVector3 size = GetBoundingBox().GetSize();
     const float distance = tolerance * std::max({size.x, size.y, size.z});

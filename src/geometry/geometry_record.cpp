@@ -150,13 +150,13 @@ int CZGeometry::ReadOldRecord(CZIStream& stream, std::vector<CZVector2>* uvs, bo
     return kZDone;
 }
 
-int CZGeometry::WriteModeData(CZOStream& stream, int mode, float a, float b, bool* flag) {
+int CZGeometry::WriteModeData(CZOStream& stream, int mode, bool* keepUncompressed) {
     if (mode != kZUpdateStreamMode) return kZNothingToDo;
-    if (flag) *flag = false;  // no references follow
+    if (keepUncompressed) *keepUncompressed = false;  // no references follow
     return WriteRecord(stream);
 }
 
-int CZGeometry::ReadModeData(CZIStream& stream, int mode, float a, float b) {
+int CZGeometry::ReadModeData(CZIStream& stream, int mode) {
     if (mode != kZUpdateStreamMode) return kZNothingToDo;
     ReleaseRestPositions();
     const int status = ReadRecord(stream, nullptr, true);

@@ -84,12 +84,12 @@ int CZMeshSurface::ReadData(CZIStream& stream) {
     return stream.IsVersionAtMost(5, 0, 103) ? ReadLegacyFields(stream, vertexUVs) : ReadMeshFields(stream);
 }
 
-int CZMeshSurface::WriteModeData(CZOStream& stream, int mode, float a, float b, bool* flag) {
-    const int status = CZSurface::WriteModeData(stream, mode, a, b, flag);
+int CZMeshSurface::WriteModeData(CZOStream& stream, int mode, bool* keepUncompressed) {
+    const int status = CZSurface::WriteModeData(stream, mode, keepUncompressed);
     return status != kZDone ? status : WriteMeshFields(stream);
 }
 
-int CZMeshSurface::ReadModeData(CZIStream& stream, int mode, float a, float b) {
+int CZMeshSurface::ReadModeData(CZIStream& stream, int mode) {
     if (mode != kZUpdateStreamMode) return kZNothingToDo;
     Clear();
     std::vector<CZVector2> vertexUVs;

@@ -254,7 +254,7 @@ void CZMeshSurface::SetAutoUVProjection(int projection, int axis) {
 }
 
 void CZMeshSurface::ComputeAutoUV() {
-    const float textureSize = GetFramework() ? GetFramework()->GetWorldSettingA() : 0;
+    const float textureSize = GetFramework() ? GetFramework()->GetTextureScale() : 0;
     if (m_uvProjection == kZUVProjectDominantAxis) {
         SetUVMode(kZUVPerVertex);
         ZProjectUVDominantAxis(this, textureSize);
@@ -498,7 +498,6 @@ bool CZMeshSurface::IsPlanar(CZVector3* normal) {
 }
 
 int ZResolveDrawStyle(int viewMode, int worldViewMode, int materialStyle) {
-    constexpr int kNoStyle = 7;
     switch (viewMode) {
         case kZViewByMaterial:
             return materialStyle;
@@ -507,8 +506,8 @@ int ZResolveDrawStyle(int viewMode, int worldViewMode, int materialStyle) {
         case kZViewRayTraced:
             // What is shaded stands in for the traced picture, in the way that the world asks for.
             if (materialStyle != kZDisplayShaded) return materialStyle;
-            return worldViewMode != kZViewByMaterial && worldViewMode != kNoStyle ? worldViewMode
-                                                                                  : int(kZDisplayShaded);
+            return worldViewMode != kZViewByMaterial && worldViewMode != kZViewNothing ? worldViewMode
+                                                                                       : int(kZDisplayShaded);
         case kZViewWireframe:
         case kZViewShaded:
         case kZViewToon:
@@ -516,6 +515,6 @@ int ZResolveDrawStyle(int viewMode, int worldViewMode, int materialStyle) {
         case kZViewHiddenLine:
             return viewMode;
         default:
-            return kNoStyle;
+            return kZViewNothing;
     }
 }

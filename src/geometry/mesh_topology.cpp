@@ -636,7 +636,7 @@ enum EPartSide : int {
 
 bool CZMeshSurface::ShouldReversePart(const int* triangles, int triangleCount, const int* vertices,
                                       int vertexCount, int reversedCount) const {
-    const int mode = GetFramework() ? GetFramework()->GetWorldModeSetting() : 0;
+    const int mode = GetFramework() ? GetFramework()->GetOrientationMode() : 0;
     if (mode == kSideOfMajority) return double(reversedCount) >= 0.6 * triangleCount;
     if (mode < kSideFarthest || mode > kSideLargestZ) return false;
 

@@ -59,13 +59,13 @@ int CZImage::ReadData(CZIStream& stream) {
     return isFile ? ReadEmbedded(stream) : status;
 }
 
-int CZImage::WriteModeData(CZOStream& stream, int mode, float a, float b, bool* flag) {
+int CZImage::WriteModeData(CZOStream& stream, int mode, bool* keepUncompressed) {
     if (mode != kZUpdateStreamMode) return kZNothingToDo;
-    *flag = true;  // the pixels are packed already
+    *keepUncompressed = true;  // the pixels are packed already
     return WritePixelRecord(stream);
 }
 
-int CZImage::ReadModeData(CZIStream& stream, int mode, float a, float b) {
+int CZImage::ReadModeData(CZIStream& stream, int mode) {
     if (mode != kZUpdateStreamMode) return kZNothingToDo;
     // The sample tells what the pixels mean.
     const int status = ReadPixelRecord(stream, GetPixelType(), GetMinAlpha(), GetMaxAlpha());

@@ -337,13 +337,13 @@ int CZMovie::ReadEmbeddedFile(CZIStream& stream, int kind) {
     return kZDone;
 }
 
-int CZMovie::WriteModeData(CZOStream& stream, int mode, float a, float b, bool* flag) {
+int CZMovie::WriteModeData(CZOStream& stream, int mode, bool* keepUncompressed) {
     if (mode != kZUpdateStreamMode) return kZNothingToDo;
-    *flag = m_kind == kZMovieAvi || m_kind == kZMovieSwf;  // packed already
+    *keepUncompressed = m_kind == kZMovieAvi || m_kind == kZMovieSwf;  // packed already
     return WriteEmbeddedFile(stream);
 }
 
-int CZMovie::ReadModeData(CZIStream& stream, int mode, float a, float b) {
+int CZMovie::ReadModeData(CZIStream& stream, int mode) {
     if (mode != kZUpdateStreamMode) return kZNothingToDo;
     const int status = ReadEmbeddedFile(stream, m_kind);
     if (!ZFailed(status)) MarkLoaded();

@@ -76,8 +76,8 @@ public:
 
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
-    int WriteModeData(CZOStream& stream, int mode, float a, float b, bool* flag) override;
-    int ReadModeData(CZIStream& stream, int mode, float a, float b) override;
+    int WriteModeData(CZOStream& stream, int mode, bool* keepUncompressed) override;
+    int ReadModeData(CZIStream& stream, int mode) override;
 
     // IZDownloadRequester
     void OnStart(float value) override {}

@@ -209,13 +209,13 @@ int CZSound::ReadEmbeddedData(CZIStream& stream) {
     return kZDone;
 }
 
-int CZSound::WriteModeData(CZOStream& stream, int mode, float a, float b, bool* flag) {
+int CZSound::WriteModeData(CZOStream& stream, int mode, bool* keepUncompressed) {
     if (mode != kZUpdateStreamMode) return kZNothingToDo;
-    *flag = false;
+    *keepUncompressed = false;
     return WriteEmbeddedData(stream);
 }
 
-int CZSound::ReadModeData(CZIStream& stream, int mode, float a, float b) {
+int CZSound::ReadModeData(CZIStream& stream, int mode) {
     if (mode != kZUpdateStreamMode) return kZNothingToDo;
     const int status = ReadEmbeddedData(stream);
     if (!ZFailed(status)) MarkLoaded();

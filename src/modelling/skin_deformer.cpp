@@ -45,7 +45,7 @@ int CZSkinDeform::GetParamType(int id) const {
 }
 
 bool CZSkinDeform::IsParamSettable(int id) const {
-    return GetFramework() && GetFramework()->GetHostOptionA() && CZGeomModifier::IsParamSettable(id);
+    return GetFramework() && GetFramework()->AllowsJointEditing() && CZGeomModifier::IsParamSettable(id);
 }
 
 bool CZSkinDeform::GetParamBool(int id) {

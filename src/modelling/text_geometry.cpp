@@ -355,13 +355,13 @@ int CZTextGeom::ReadData(CZIStream& stream) {
     return kZDone;
 }
 
-int CZTextGeom::WriteModeData(CZOStream& stream, int mode, float a, float b, bool* flag) {
-    const int status = CZMeshSurface::WriteModeData(stream, mode, a, b, flag);
+int CZTextGeom::WriteModeData(CZOStream& stream, int mode, bool* keepUncompressed) {
+    const int status = CZMeshSurface::WriteModeData(stream, mode, keepUncompressed);
     return status == kZDone && m_outlinesPresent ? WriteOutlines(stream) : status;
 }
 
-int CZTextGeom::ReadModeData(CZIStream& stream, int mode, float a, float b) {
-    int status = CZMeshSurface::ReadModeData(stream, mode, a, b);
+int CZTextGeom::ReadModeData(CZIStream& stream, int mode) {
+    int status = CZMeshSurface::ReadModeData(stream, mode);
     if (status != kZDone) return status;
     if (m_outlinesPresent) status = ReadOutlines(stream);
     if (ZFailed(status)) return status;

@@ -62,8 +62,8 @@ public:
     void ClearCustomParams() override;
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
-    int WriteModeData(CZOStream& stream, int mode, float a, float b, bool* flag) override;
-    int ReadModeData(CZIStream& stream, int mode, float a, float b) override;
+    int WriteModeData(CZOStream& stream, int mode, bool* keepUncompressed) override;
+    int ReadModeData(CZIStream& stream, int mode) override;
 
     void Draw(CZObject* owner, const CZCameraOptions& options, IZGraphPort3D* port) override;
     bool IsGenerated() const override { return !m_is2D; }

@@ -170,7 +170,7 @@ int CZInterfacePersister::ReadClassTag(CZIStream& stream, const CZEntityFamily& 
 }
 
 int CZInterfacePersister::ReadRecord(CZIStream& stream, CZEntity* entity) {
-    return m_isStreamFile ? entity->ReadChunkForMode(stream, kZMainStreamMode, 0, 0)
+    return m_isStreamFile ? entity->ReadChunkForMode(stream, kZMainStreamMode)
                           : entity->ReadChunkAndMarkLoaded(stream);
 }
 

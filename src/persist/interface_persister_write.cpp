@@ -70,7 +70,7 @@ public:
 
     int WriteRecord(CZEntity* entity) {
         bool keepUncompressed = false;
-        return m_isStreamFile ? entity->WriteChunkForMode(m_stream, kZMainStreamMode, 0, 0, &keepUncompressed)
+        return m_isStreamFile ? entity->WriteChunkForMode(m_stream, kZMainStreamMode, &keepUncompressed)
                               : entity->WriteChunk(m_stream);
     }
 

@@ -32,7 +32,7 @@ public:
     explicit SubstitutionReport(IZLoadHost* framework) : m_framework(framework) {}
 
     void AddClash(const char* name) {
-        if (!m_framework->HasModeFrameworks() || m_clashCount++ > 0) return;
+        if (!m_framework->HasTimelineFrameworks() || m_clashCount++ > 0) return;
         CZString text;
         text.Printf(
             "%s in the downloaded stream has the same name as a different type of element in the current "
@@ -42,7 +42,7 @@ public:
     }
 
     void Finish(bool substituted) {
-        if (!m_framework->HasModeFrameworks()) return;
+        if (!m_framework->HasTimelineFrameworks()) return;
         CZString text;
         if (m_clashCount > 1) {
             text.Printf(
@@ -173,7 +173,7 @@ int CZReaderZWS::LoadInterfaceBlock(CZIStream& stream, IZLoadHost* framework, CZ
     switch (m_mode) {
         case kZReaderModeReplace: {
             const int status = persister->LoadReplace(stream, &m_dataMaps, request);
-            if (!framework->HasModeFlag()) persister->ClearTables();
+            if (!framework->HasTimeline()) persister->ClearTables();
             return status;
         }
         case kZReaderModeMerge:
@@ -231,7 +231,7 @@ const CZLoadedDataMap* CZReaderZWS::FindDataMap(int address) const {
 
 int CZReaderZWS::ReadRecord(CZIStream& stream, int mode, const CZLoadedDataMap& dataMap, CZDataMap* reader,
                             IZLoadHost* framework) {
-    const int status = reader->ReadChunkForMode(stream, mode, 0, 0);
+    const int status = reader->ReadChunkForMode(stream, mode);
     if (status != kZDone) return status;
 
     const auto tellProcessors = [framework](CZDataMap* changed) {

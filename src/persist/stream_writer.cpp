@@ -177,7 +177,7 @@ int CZWriterZWS_Base::WriteEntityBlock(CZOStream& stream, CZEntity* entity, int 
 
     // Some data is compressed already.
     bool keepUncompressed = false;
-    if (!ZFailed(status)) status = entity->WriteChunkForMode(stream, kind, 0, 0, &keepUncompressed);
+    if (!ZFailed(status)) status = entity->WriteChunkForMode(stream, kind, &keepUncompressed);
     if (!ZFailed(status)) status = stream.PatchLengthAt(lengthPosition);
     if (ZFailed(status)) return status;
 

@@ -419,6 +419,14 @@ void main() {
 }
 )";
 
+// What the programs read of a vertex beside its position.
+constexpr int kPlain = 0;
+constexpr int kLit = kZAttributeNormal;
+constexpr int kColored = kZAttributeColor;
+constexpr int kTextured = kZAttributeTexCoord;
+constexpr int kLitColored = kLit | kColored;
+constexpr int kLitTextured = kLit | kTextured;
+
 std::vector<CZProgramText> MakeLibrary() {
     std::vector<CZProgramText> library;
     auto add = [&](int id, int attributeSet, int lightingMode, std::string vertex, std::string fragment) {
@@ -433,44 +441,48 @@ std::vector<CZProgramText> MakeLibrary() {
     const Material uniforms = Material::kUniforms, vertexColor = Material::kVertexColor;
     const std::string clamp = kClamp;
 
-    add(kZProgramFlat, 0, kZLightingNone, kFlatVertex, kFlatFragment);
-    add(kZProgramColor, 2, kZLightingNone, kColorVertex, kColorFragment);
-    add(kZProgramImage, 4, kZLightingNone, kImageVertex, kImageFragment);
-    add(kZProgramFlatPoints, 0, kZLightingNone, kFlatPointsVertex, kColorFragment);
-    add(kZProgramColorPoints, 2, kZLightingNone, kColorPointsVertex, kColorFragment);
-    add(kZProgramStipple, 6, kZLightingNone, kStippleVertex, kStippleFragment);
+    add(kZProgramFlat, kPlain, kZLightingNone, kFlatVertex, kFlatFragment);
+    add(kZProgramColor, kColored, kZLightingNone, kColorVertex, kColorFragment);
+    add(kZProgramImage, kTextured, kZLightingNone, kImageVertex, kImageFragment);
+    add(kZProgramFlatPoints, kPlain, kZLightingNone, kFlatPointsVertex, kColorFragment);
+    add(kZProgramColorPoints, kColored, kZLightingNone, kColorPointsVertex, kColorFragment);
+    add(kZProgramStipple, kColored | kTextured, kZLightingNone, kStippleVertex, kStippleFragment);
 
-    addLit(kZProgramDecal, 5, uniforms, true, kNone, clamp + kDecal + kMaterialAlpha);
-    addLit(kZProgramDecalCube, 5, uniforms, true, kCube, clamp + kDecal + kReflectCube + kMaterialAlpha);
-    addLit(kZProgramDecalSphere, 5, uniforms, true, kSphere,
+    addLit(kZProgramDecal, kLitTextured, uniforms, true, kNone, clamp + kDecal + kMaterialAlpha);
+    addLit(kZProgramDecalCube, kLitTextured, uniforms, true, kCube,
+           clamp + kDecal + kReflectCube + kMaterialAlpha);
+    addLit(kZProgramDecalSphere, kLitTextured, uniforms, true, kSphere,
            clamp + kDecal + kReflectSphere + kMaterialAlpha);
     for (int id : {kZProgramModulate, kZProgramReplace}) {
-        addLit(id, 5, uniforms, true, kNone, clamp + kModulate + kMaterialAlphaTimesPicture);
+        addLit(id, kLitTextured, uniforms, true, kNone, clamp + kModulate + kMaterialAlphaTimesPicture);
     }
-    addLit(kZProgramModulateVertexColor, 7, vertexColor, true, kNone,
+    addLit(kZProgramModulateVertexColor, kLitTextured | kColored, vertexColor, true, kNone,
            clamp + kModulate + kMaterialAlphaTimesPicture);
-    addLit(kZProgramModulateCube, 5, uniforms, true, kCube,
+    addLit(kZProgramModulateCube, kLitTextured, uniforms, true, kCube,
            clamp + kModulate + kReflectCube + kMaterialAlpha);
-    addLit(kZProgramReplaceCube, 5, uniforms, true, kCube,
+    addLit(kZProgramReplaceCube, kLitTextured, uniforms, true, kCube,
            clamp + kModulate + kReflectCube + kMaterialAlphaTimesPicture);
-    addLit(kZProgramModulateVertexColorCube, 7, vertexColor, true, kCube,
+    addLit(kZProgramModulateVertexColorCube, kLitTextured | kColored, vertexColor, true, kCube,
            clamp + kModulate + kReflectCube + kMaterialAlpha);
-    addLit(kZProgramModulateSphere, 5, uniforms, true, kSphere,
+    addLit(kZProgramModulateSphere, kLitTextured, uniforms, true, kSphere,
            clamp + kModulate + kReflectSphere + kMaterialAlpha);
-    addLit(kZProgramReplaceSphere, 5, uniforms, true, kSphere, clamp + kModulate + kReflectSphere);
-    addLit(kZProgramLit, 1, uniforms, false, kNone, kMaterialAlpha + clamp);
-    addLit(kZProgramLitCube, 1, uniforms, false, kCube, std::string(kMaterialAlpha) + kReflectCube + kClamp);
-    addLit(kZProgramLitSphere, 1, uniforms, false, kSphere,
+    addLit(kZProgramReplaceSphere, kLitTextured, uniforms, true, kSphere, clamp + kModulate + kReflectSphere);
+    addLit(kZProgramLit, kLit, uniforms, false, kNone, kMaterialAlpha + clamp);
+    addLit(kZProgramLitCube, kLit, uniforms, false, kCube,
+           std::string(kMaterialAlpha) + kReflectCube + kClamp);
+    addLit(kZProgramLitSphere, kLit, uniforms, false, kSphere,
            std::string(kReflectSphere) + kMaterialAlpha + kClamp);
-    addLit(kZProgramLitVertexColor, 3, Material::kWhite, false, kNone,
+    addLit(kZProgramLitVertexColor, kLitColored, Material::kWhite, false, kNone,
            std::string(kMaterialAlpha) + kTint + kClamp);
 
-    add(kZProgramToon, 1, kZLightingToon, kToonVertex, kToonFragment);
+    add(kZProgramToon, kLit, kZLightingToon, kToonVertex, kToonFragment);
 
-    add(kZProgramEdges, 8, kZLightingNone, MakeEdgeVertex(false, false), kEdgeFragment);
-    add(kZProgramEdgePoints, 8, kZLightingNone, MakeEdgeVertex(false, true), kEdgeFragment);
-    add(kZProgramEdgesOrtho, 9, kZLightingNone, MakeEdgeVertex(true, false), kEdgeFragment);
-    add(kZProgramEdgePointsOrtho, 9, kZLightingNone, MakeEdgeVertex(true, true), kEdgeFragment);
+    add(kZProgramEdges, kZAttributesEdge, kZLightingNone, MakeEdgeVertex(false, false), kEdgeFragment);
+    add(kZProgramEdgePoints, kZAttributesEdge, kZLightingNone, MakeEdgeVertex(false, true), kEdgeFragment);
+    add(kZProgramEdgesOrtho, kZAttributesEdgeOrtho, kZLightingNone, MakeEdgeVertex(true, false),
+        kEdgeFragment);
+    add(kZProgramEdgePointsOrtho, kZAttributesEdgeOrtho, kZLightingNone, MakeEdgeVertex(true, true),
+        kEdgeFragment);
     return library;
 }
 

@@ -24,21 +24,16 @@ enum Attribute {
     kControl2 = 4
 };
 
-// Attribute sets up to 7 say with a bit each what a program reads beside positions; all others read
-// everything that there is.
+// A set that isn't a sum reads everything that there is.
 bool ReadsNormals(int attributeSet) {
-    return attributeSet > 7 || (attributeSet & 1);
+    return attributeSet >= kZAttributesEdge || (attributeSet & kZAttributeNormal);
 }
 bool ReadsColors(int attributeSet) {
-    return attributeSet > 7 || (attributeSet & 2);
+    return attributeSet >= kZAttributesEdge || (attributeSet & kZAttributeColor);
 }
 bool ReadsTexCoords(int attributeSet) {
-    return attributeSet > 7 || (attributeSet & 4);
+    return attributeSet >= kZAttributesEdge || (attributeSet & kZAttributeTexCoord);
 }
-
-constexpr int kAllAttributes = 10;
-constexpr int kEdgeAttributes = 8;       // both normals and both control points
-constexpr int kEdgeOrthoAttributes = 9;  // both normals
 
 constexpr size_t kMinDynamicSize = 16384;
 
@@ -182,7 +177,7 @@ void CZGraphPort_OGL::SetVertexArrays(unsigned bufferId, int stride, int positio
                                       int color) {
     if (m_usesShaders) {
         const IZShaderProgram* program = GetCurrentProgram();
-        int set = program ? program->GetAttributeSet() : kAllAttributes;
+        int set = program ? program->GetAttributeSet() : int(kZAttributesAll);
         m_gl->bindBuffer(GL_ARRAY_BUFFER, bufferId);
         bool has = bufferId != 0;
         EnableAttribute(kPosition, has && SetAttribute(kPosition, 3, position, stride));
@@ -216,8 +211,8 @@ void CZGraphPort_OGL::SetEdgeVertexArrays(unsigned bufferId, const CZVertexArray
                     has && ReadsNormals(attributeSet) && SetAttribute(kNormal, 3, layout.normal, stride));
 
     // The edge programs find other things in the places of texture coordinates and colours.
-    if (attributeSet == kEdgeAttributes || attributeSet == kEdgeOrthoAttributes) {
-        bool hasControls = has && attributeSet == kEdgeAttributes;
+    if (attributeSet == kZAttributesEdge || attributeSet == kZAttributesEdgeOrtho) {
+        bool hasControls = has && attributeSet == kZAttributesEdge;
         EnableAttribute(kNormal2, has && SetAttribute(kNormal2, 3, layout.normal2, stride));
         EnableAttribute(kControl, hasControls && SetAttribute(kControl, 3, layout.controlPoint, stride));
         EnableAttribute(kControl2, hasControls && SetAttribute(kControl2, 3, layout.controlPoint2, stride));

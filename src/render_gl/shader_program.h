@@ -53,6 +53,16 @@ enum EZLightingMode : int {
     kZLightingFragment = 4,
 };
 
+// What a program reads of each vertex beside its position: a sum of the first three, or a set of its own.
+enum EZAttributeSet : int {
+    kZAttributeNormal = 1,
+    kZAttributeColor = 2,
+    kZAttributeTexCoord = 4,
+    kZAttributesEdge = 8,       // both normals and both control points
+    kZAttributesEdgeOrtho = 9,  // both normals
+    kZAttributesAll = 10,
+};
+
 class IZShaderProgram {
 public:
     virtual ~IZShaderProgram() = default;

@@ -68,8 +68,6 @@ constexpr AttributeInfo kMeshAttributes[] = {
     {0, "a_position"}, {1, "a_normal"}, {2, "a_texture0"}, {3, "a_color"}};
 constexpr AttributeInfo kEdgeAttributes[] = {
     {0, "a_position"}, {1, "a_normal"}, {2, "a_normal2"}, {3, "a_ctl"}, {4, "a_ctl2"}};
-constexpr int kFirstEdgeAttributeSet = 8;
-constexpr int kLastEdgeAttributeSet = 9;
 
 enum LightKind { kDirectional, kPoint, kSpot };
 
@@ -292,7 +290,7 @@ bool CZShaderProgram_OGL::Link(unsigned vertexShader, unsigned fragmentShader) {
     auto bind = [this](const AttributeInfo& attribute) {
         m_gl.bindAttribLocation(m_program, GLuint(attribute.location), attribute.name);
     };
-    if (GetAttributeSet() >= kFirstEdgeAttributeSet && GetAttributeSet() <= kLastEdgeAttributeSet) {
+    if (GetAttributeSet() == kZAttributesEdge || GetAttributeSet() == kZAttributesEdgeOrtho) {
         std::for_each(std::begin(kEdgeAttributes), std::end(kEdgeAttributes), bind);
     } else {
         std::for_each(std::begin(kMeshAttributes), std::end(kMeshAttributes), bind);

@@ -314,7 +314,7 @@ int CZCamera::ReadSettings(CZIStream& stream) {
     // How the view is drawn.
     if (stream.IsVersionAtLeast(1, 0, 819)) {
         stream.ReadBoundedValue(9, &m_viewMode);
-        if (stream.IsVersionBefore(1, 0, 823) && m_viewMode == 1) m_viewMode = kZViewDefault;
+        if (stream.IsVersionBefore(1, 0, 823) && m_viewMode == kZViewWireframe) m_viewMode = kZViewDefault;
     }
     if (current) {
         m_fadeTime = 0;
@@ -340,12 +340,12 @@ int CZCamera::ReadSettings(CZIStream& stream) {
     // Options and colour. Old options carry the anti-aliasing as a flag, the oldest the view mode too.
     bool smooth = false;
     m_options.Read(stream, &smooth);
-    if (!current) m_antialiasing = smooth ? 2 : 1;
+    if (!current) m_antialiasing = smooth ? kZCameraSmoothMarkedEdges : kZCameraSmoothNothing;
     if (stream.IsVersionBefore(1, 0, 819))
         m_viewMode = m_options.mode == 1 ? kZViewDefault : kZViewByMaterial;
     m_background.Read(stream);
     if (stream.IsVersionAtLeast(5, 0, 107)) m_lensTilt.Read(stream);
-    if (m_viewMode < 0 || m_viewMode > 8 || m_viewMode == 7) m_viewMode = kZViewDefault;
+    if (m_viewMode < 0 || m_viewMode > 8 || m_viewMode == kZViewNothing) m_viewMode = kZViewDefault;
     return stream.GetStatus();
 }
 
@@ -475,11 +475,11 @@ void CZCamera::SetPixelOffset(float x, float y) {
 // The view.
 
 void CZCamera::SetViewMode(int mode) {
-    if (mode >= 0 && mode <= 8 && mode != 7) m_viewMode = mode;
+    if (mode >= 0 && mode <= 8 && mode != kZViewNothing) m_viewMode = mode;
 }
 
 void CZCamera::SetAntialiasingMode(int mode) {
-    m_antialiasing = std::clamp(mode, 0, 3);
+    m_antialiasing = std::clamp(mode, int(kZCameraSmoothEdges), int(kZCameraSmoothStill));
 }
 
 void CZCamera::SetAccumulationLevel(int level) {

@@ -23,16 +23,12 @@ constexpr float kZCameraMinFieldOfView = 0.017453292f;  // 1 degree
 constexpr float kZCameraMaxFieldOfView = 2.9670596f;    // 170 degrees
 constexpr float kZCameraMinDepthGap = 0.1f;             // between near and far
 
-// How a view is drawn. Pages number these modes in another way: parameter 30200009.
-enum EZCameraViewMode : int {
-    kZViewByMaterial = 0,
-    kZViewWireframe = 1,
-    kZViewShaded = 2,
-    kZViewToon = 3,
-    kZViewDefault = 4,
-    kZViewFlat = 5,
-    kZViewRayTraced = 6,
-    kZViewHiddenLine = 8,
+// What a camera has smoothed.
+enum EZCameraAntialiasing : int {
+    kZCameraSmoothEdges = 0,  // the edges of all shapes
+    kZCameraSmoothNothing = 1,
+    kZCameraSmoothMarkedEdges = 2,  // the edges of shapes that have kZObjectSmoothEdges
+    kZCameraSmoothStill = 3,        // a scene that stands still is drawn several times and averaged
 };
 
 enum EZCameraStandardView : int {
@@ -213,7 +209,7 @@ private:
 
     int m_viewMode = kZViewDefault;
     float m_fadeTime = 0.0f;
-    int m_antialiasing = 2;
+    int m_antialiasing = kZCameraSmoothMarkedEdges;
     int m_accumulation = 1;
     float m_near = 1.0f;
     float m_far = 100.0f;

@@ -125,7 +125,7 @@ public:
     int GetChunkEndTag() const override { return kZTagGroupCnsEnd; }
     bool IsParamSettable(int id) const override;
     bool IsGroupConstraint() const override { return true; }
-    bool GetFlag40000003() const override { return false; }
+    bool ShowsGizmo() const override { return false; }
     int GetPriority() const override { return 1000; }
     CZConstraint* CloneFor(CZFullKS* state) override;
 

@@ -79,7 +79,8 @@ void DrawWireframe(const CZShapeDrawing& d) {
 void DrawShaded(const CZShapeDrawing& d) {
     IZGraphPort3D* port = d.port;
     int antialiasing = d.camera->GetAntialiasingMode();
-    bool wantsEdges = antialiasing == 0 || (antialiasing == 2 && d.shape->HasFlag(kZObjectSmoothEdges));
+    bool wantsEdges = antialiasing == kZCameraSmoothEdges ||
+                      (antialiasing == kZCameraSmoothMarkedEdges && d.shape->HasFlag(kZObjectSmoothEdges));
     bool drawsEdges = d.options.edgeOnly && wantsEdges;
 
     // The mesh's data.

@@ -120,8 +120,8 @@ void CZSnapDefinition::CopyFrom(const CZSnapDefinition& source) {
     m_flags = source.m_flags;
     SetSnapType(kZParamSnapType, source.m_snapTypeText.c_str());
     m_nature = source.m_nature;
-    m_dataA = source.m_dataA;
-    m_dataB = source.m_dataB;
+    m_faceIndex = source.m_faceIndex;
+    m_edgeOrFace = source.m_edgeOrFace;
     m_customPose = source.m_customPose ? std::make_unique<CZPosOri>(*source.m_customPose) : nullptr;
     m_snapDist = source.m_snapDist;
     m_unsnapDist = source.m_unsnapDist;
@@ -135,8 +135,8 @@ int CZSnapDefinition::Write(CZOStream& stream) const {
     int status = stream.WriteByte(m_flags);
     if (!ZFailed(status)) status = m_snapTypeText.Write(stream);
     if (!ZFailed(status)) status = stream.WriteBoundedValue(kNatureBound, unsigned(m_nature));
-    if (!ZFailed(status) && hasFace) status = stream.WriteBoundedValue(kFaceBound, unsigned(m_dataA));
-    if (!ZFailed(status) && hasSecond) status = stream.WriteBoundedValue(kFaceBound, unsigned(m_dataB));
+    if (!ZFailed(status) && hasFace) status = stream.WriteBoundedValue(kFaceBound, unsigned(m_faceIndex));
+    if (!ZFailed(status) && hasSecond) status = stream.WriteBoundedValue(kFaceBound, unsigned(m_edgeOrFace));
     if (!ZFailed(status) && m_customPose) status = m_customPose->Write(stream);
     if (IsTarget()) return status;
     if (!ZFailed(status)) status = stream.WriteFloat(m_snapDist);
@@ -162,12 +162,12 @@ int CZSnapDefinition::Read(CZIStream& stream) {
     // Faces and directions that a box doesn't have would lead beyond its corners.
     const EZNatureData data = GetNatureData(m_nature);
     if (data == kOneFace || data == kFaceAndEdge || data == kTwoFaces) {
-        status = stream.ReadBoundedValue(kFaceBound, &m_dataA);
-        m_dataA = std::min(m_dataA, kFaceCount - 1);
+        status = stream.ReadBoundedValue(kFaceBound, &m_faceIndex);
+        m_faceIndex = std::min(m_faceIndex, kFaceCount - 1);
     }
     if (!ZFailed(status) && (data == kFaceAndEdge || data == kTwoFaces)) {
-        status = stream.ReadBoundedValue(kFaceBound, &m_dataB);
-        m_dataB = std::min(m_dataB, data == kTwoFaces ? kFaceCount - 1 : kAxisCount - 1);
+        status = stream.ReadBoundedValue(kFaceBound, &m_edgeOrFace);
+        m_edgeOrFace = std::min(m_edgeOrFace, data == kTwoFaces ? kFaceCount - 1 : kAxisCount - 1);
     }
     if (!ZFailed(status) && m_customPose) status = m_customPose->Read(stream);
     if (IsTarget()) return status;
@@ -196,8 +196,8 @@ void CZSnapDefinition::SetNature(int nature) {
 
 void CZSnapDefinition::SetDefaultNatureData() {
     const EZNatureData data = GetNatureData(m_nature);
-    m_dataA = 0;
-    m_dataB = data == kFaceAndEdge || data == kTwoFaces ? 1 : 0;
+    m_faceIndex = 0;
+    m_edgeOrFace = data == kFaceAndEdge || data == kTwoFaces ? 1 : 0;
     m_customPose = data == kCustomPose ? std::make_unique<CZPosOri>() : nullptr;
     if (m_customPose) m_customPose->SetIdentity();
 }
@@ -275,13 +275,13 @@ int CZSnapDefinition::GetEnumParam(int id) const {
         case kZParamSnapNature:
             return m_nature;
         case kZParamSnapFace:
-            return data == kOneFace || data == kFaceAndEdge ? m_dataA : kZSnapUnknown;
+            return data == kOneFace || data == kFaceAndEdge ? m_faceIndex : kZSnapUnknown;
         case kZParamSnapEdgeDir:
-            return data == kFaceAndEdge ? m_dataB : kZSnapUnknown;
+            return data == kFaceAndEdge ? m_edgeOrFace : kZSnapUnknown;
         case kZParamSnapFace1:
-            return data == kTwoFaces ? m_dataA : kZSnapUnknown;
+            return data == kTwoFaces ? m_faceIndex : kZSnapUnknown;
         case kZParamSnapFace2:
-            return data == kTwoFaces ? m_dataB : kZSnapUnknown;
+            return data == kTwoFaces ? m_edgeOrFace : kZSnapUnknown;
         default:
             return kZSnapUnknown;
     }
@@ -296,10 +296,11 @@ void CZSnapDefinition::SetEnumParam(int id, int value) {
 
     // The second value gives way when both would lie on one axis.
     if (id == kZParamSnapFace || id == kZParamSnapFace1)
-        m_dataA = std::clamp(value, 0, kFaceCount - 1);
+        m_faceIndex = std::clamp(value, 0, kFaceCount - 1);
     else
-        m_dataB = std::clamp(value, 0, (id == kZParamSnapEdgeDir ? kAxisCount : kFaceCount) - 1);
-    if (GetNatureData(m_nature) != kOneFace && IsOnAxisOf(m_dataB, m_dataA)) m_dataB = GetOtherAxis(m_dataA);
+        m_edgeOrFace = std::clamp(value, 0, (id == kZParamSnapEdgeDir ? kAxisCount : kFaceCount) - 1);
+    if (GetNatureData(m_nature) != kOneFace && IsOnAxisOf(m_edgeOrFace, m_faceIndex))
+        m_edgeOrFace = GetOtherAxis(m_faceIndex);
 }
 
 const char* CZSnapDefinition::GetSnapType(int id) const {
@@ -412,27 +413,27 @@ void CZSnapDefinition::BuildPoints(const CZBox3D& box) {
             Place(m_owner, m_points.data(), 8);
             break;
         case kZSnapPointFaceCorners:
-            box.GetFaceCorners(m_dataA, m_points.data());
+            box.GetFaceCorners(m_faceIndex, m_points.data());
             Place(m_owner, m_points.data(), 4);
             break;
         case kZSnapPointFaceMidEdges4:
-            box.GetFaceCorners(m_dataA, corners);
+            box.GetFaceCorners(m_faceIndex, corners);
             Place(m_owner, corners, 4);
             for (int i = 0; i < 4; i++) m_points[i] = GetMiddle(corners[i], corners[(i + 1) % 4]);
             break;
         case kZSnapPointFaceMidEdges2:
-            box.GetFaceEdges(m_dataA, m_dataB, corners);
+            box.GetFaceEdges(m_faceIndex, m_edgeOrFace, corners);
             Place(m_owner, corners, 4);
             m_points[0] = GetMiddle(corners[0], corners[1]);
             m_points[1] = GetMiddle(corners[2], corners[3]);
             break;
         case kZSnapPointSingleMidEdge:
-            if (!box.GetSharedEdge(m_dataA, m_dataB, corners)) m_points.clear();
+            if (!box.GetSharedEdge(m_faceIndex, m_edgeOrFace, corners)) m_points.clear();
             Place(m_owner, corners, 2);
             if (!m_points.empty()) m_points[0] = GetMiddle(corners[0], corners[1]);
             break;
         case kZSnapPointFaceCenter:
-            box.GetFaceCorners(m_dataA, corners);
+            box.GetFaceCorners(m_faceIndex, corners);
             Place(m_owner, corners, 4);
             m_points[0] = GetMiddle(GetMiddle(corners[0], corners[1]), GetMiddle(corners[2], corners[3]));
             break;
@@ -457,15 +458,15 @@ void CZSnapDefinition::BuildSegments(const CZBox3D& box) {
     };
     CZVector3 corners[4];
     if (m_nature == kZSnapLineSingleEdge) {
-        if (!box.GetSharedEdge(m_dataA, m_dataB, corners)) return;
+        if (!box.GetSharedEdge(m_faceIndex, m_edgeOrFace, corners)) return;
         Place(m_owner, corners, 2);
         add(corners[0], corners[1]);
     } else if (m_nature == kZSnapLineFaceEdges4) {
-        box.GetFaceCorners(m_dataA, corners);
+        box.GetFaceCorners(m_faceIndex, corners);
         Place(m_owner, corners, 4);
         for (int i = 0; i < 4; i++) add(corners[i], corners[(i + 1) % 4]);
     } else {
-        box.GetFaceEdges(m_dataA, m_dataB, corners);
+        box.GetFaceEdges(m_faceIndex, m_edgeOrFace, corners);
         Place(m_owner, corners, 4);
         if (m_nature == kZSnapLineFaceEdges2) {
             add(corners[0], corners[1]);
@@ -479,7 +480,7 @@ void CZSnapDefinition::BuildSegments(const CZBox3D& box) {
 void CZSnapDefinition::BuildFace(const CZBox3D& box) {
     if (!m_face) m_face = std::make_unique<CZQuad3D>();
     CZVector3 corners[4];
-    box.GetFaceCorners(m_dataA, corners);
+    box.GetFaceCorners(m_faceIndex, corners);
     Place(m_owner, corners, 4);
     m_faceValid = m_face->Set(corners[0], corners[1], corners[2], corners[3]);
 }

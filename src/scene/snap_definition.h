@@ -152,8 +152,8 @@ private:
     CZStringPtrFArray m_snapTypes;
     uint8_t m_flags;
     int m_nature = kZSnapNone;
-    int m_dataA = 0;                         // the face, or the first one
-    int m_dataB = 0;                         // the edge direction, or the second face
+    int m_faceIndex = 0;                     // the face, or the first one
+    int m_edgeOrFace = 0;                    // the edge direction, or the second face
     std::unique_ptr<CZPosOri> m_customPose;  // of the custom nature only
     float m_snapDist = 1;
     float m_unsnapDist = 1;

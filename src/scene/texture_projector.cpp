@@ -237,7 +237,7 @@ void DrawEdges(CZMeshSurface* mesh, IZGraphPort3D* port) {
 
 void CZTextureProjector::DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* port) {
     const bool isInternalView =
-        options.flagB || (options.camera && options.camera->GetWorldIndex() > kZMaxWorldId);
+        options.inTimeline || (options.camera && options.camera->GetWorldIndex() > kZMaxWorldId);
     if (!m_showGizmo || !isInternalView || !m_mesh || !m_frame || !m_gizmo) return;
     TakeFrameFromGizmo();
     const bool isSelected = HasSelectedParams() || m_frame->HasSelectedParams();
@@ -282,7 +282,7 @@ bool CZTextureProjector::IsParamAnimatable(int id) const {
 }
 
 bool CZTextureProjector::GetParamBool(int id) {
-    if (id == kZParamProjectorShowGizmo || id == kZParamProcessorFlag) return m_showGizmo;
+    if (id == kZParamProjectorShowGizmo || id == kZParamProcessorShowGizmo) return m_showGizmo;
     return CZGeomModifier::GetParamBool(id);
 }
 

@@ -33,7 +33,7 @@ public:
     void SetParamLong(int id, int qualifier, int value) override;
     void GetParamVct2(int id, int qualifier, CZVector2* value) override;
     void SetParamVct2(int id, int qualifier, const CZVector2& value) override;
-    bool GetFlag40000003() const override { return m_showGizmo; }
+    bool ShowsGizmo() const override { return m_showGizmo; }
 
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;

@@ -24,13 +24,6 @@ constexpr int kZParamWorldTextureScale = 30003006;     // of automatic texture c
 constexpr int kZParamWorldSceneRadius = 30003007;      // read by the ray tracer
 constexpr int kZParamWorldOrientationMode = 30003009;  // how meshes that are partly reversed are turned
 constexpr int kZParamWorldMergeTolerance = 30003010;   // for vertices, negative for none
-constexpr int kZParamWorldViewMode = 30003106;
-constexpr int kZParamWorldAntiAliasing = 30003108;
-constexpr int kZParamWorldSamples = 30003109;
-constexpr int kZParamWorldToneMapper = 30003401;
-constexpr int kZParamWorldEnvironment = 30003501;  // sun and sky
-constexpr int kZParamWorldSunIntensity = 30003503;
-constexpr int kZParamWorldSkyIntensity = 30003509;
 
 constexpr float kZMinLengthTolerance = 0.0001f;
 

@@ -18,7 +18,7 @@ void ReadMode(CZIStream& stream, uint32_t max, uint32_t* mode) {
 // Render settings.
 
 void CZRTRenderSettings::SetMode(uint32_t mode) {
-    if (mode == m_viewMode || mode == 4 || mode == 6) return;
+    if (mode == m_viewMode || mode == kZViewDefault || mode == kZViewRayTraced) return;
     m_viewMode = mode;
     ++m_secondChangeCount;
 }
@@ -48,7 +48,7 @@ void CZRTRenderSettings::ResetForOldStream() {
     m_showProgressBar = false;
     m_objectLighting = false;
     m_smartUpdate = true;
-    m_viewMode = 5;
+    m_viewMode = kZViewFlat;
     m_stepTime = 250;
 }
 

@@ -5,12 +5,73 @@
 // outside of what the ray tracer takes; it applies its own limits.
 #pragma once
 
-#include "core/color.h"
-
 #include <cstdint>
+
+#include "core/color.h"
+#include "entity/camera_options.h"
 
 class CZIStream;
 class CZOStream;
+
+// The parameters of a world by which pages reach the values below, in the same five groups.
+constexpr int kZParamWorldTransmissionDepth = 30003101;
+constexpr int kZParamWorldReflectionDepth = 30003102;
+constexpr int kZParamWorldAntiAliasingShadows = 30003103;
+constexpr int kZParamWorldShowUnfinished = 30003104;
+constexpr int kZParamWorldShowProgressBar = 30003105;
+constexpr int kZParamWorldViewMode = 30003106;
+constexpr int kZParamWorldStepTime = 30003107;
+constexpr int kZParamWorldAntiAliasing = 30003108;
+constexpr int kZParamWorldSamples = 30003109;
+constexpr int kZParamWorldAntiAliasingThreshold = 30003110;
+constexpr int kZParamWorldObjectLighting = 30003111;
+constexpr int kZParamWorldShadowTests = 30003112;
+constexpr int kZParamWorldBrightShare = 30003113;
+constexpr int kZParamWorldRenderDistance = 30003114;
+constexpr int kZParamWorldPanoramic = 30003115;
+constexpr int kZParamWorldSmartUpdate = 30003116;
+constexpr int kZParamWorldLegacyMode = 30003117;
+constexpr int kZParamWorldLightTracing = 30003201;
+constexpr int kZParamWorldLightPaths = 30003202;
+constexpr int kZParamWorldLightBounces = 30003203;
+constexpr int kZParamWorldLightResolution = 30003204;
+constexpr int kZParamWorldLightColorShare = 30003205;
+constexpr int kZParamWorldLightBrightness = 30003206;
+constexpr int kZParamWorldMultiPass = 30003301;
+constexpr int kZParamWorldSamplingRounds = 30003302;
+constexpr int kZParamWorldSamplingFilter = 30003303;
+constexpr int kZParamWorldSamplingRotation = 30003304;
+constexpr int kZParamWorldLightSamples = 30003305;
+constexpr int kZParamWorldDefaultLightSize = 30003306;
+constexpr int kZParamWorldOcclusionSamples = 30003307;
+constexpr int kZParamWorldOcclusionSetting = 30003308;
+constexpr int kZParamWorldOcclusionDistance = 30003309;
+constexpr int kZParamWorldReflectionSamples = 30003310;
+constexpr int kZParamWorldTwoLuminanceLayers = 30003311;
+constexpr int kZParamWorldBlendRounds = 30003312;
+constexpr int kZParamWorldOcclusionStrength = 30003313;
+constexpr int kZParamWorldSamplingScale = 30003314;
+constexpr int kZParamWorldPageOption = 30003315;
+constexpr int kZParamWorldToneMapper = 30003401;
+constexpr int kZParamWorldExposure = 30003402;
+constexpr int kZParamWorldContrast = 30003403;
+constexpr int kZParamWorldLightAdaptation = 30003404;
+constexpr int kZParamWorldChromaticAdaptation = 30003405;
+constexpr int kZParamWorldLowThreshold = 30003406;
+constexpr int kZParamWorldHighThreshold = 30003407;
+constexpr int kZParamWorldToneMapperLocked = 30003408;
+constexpr int kZParamWorldToeStrength = 30003409;
+constexpr int kZParamWorldToeEnd = 30003410;
+constexpr int kZParamWorldEnvironment = 30003501;
+constexpr int kZParamWorldSunColor = 30003502;
+constexpr int kZParamWorldSunIntensity = 30003503;
+constexpr int kZParamWorldSunSize = 30003504;
+constexpr int kZParamWorldSunAzimuth = 30003505;
+constexpr int kZParamWorldSunElevation = 30003506;
+constexpr int kZParamWorldSkyColor = 30003507;
+constexpr int kZParamWorldHorizonColor = 30003508;
+constexpr int kZParamWorldSkyIntensity = 30003509;
+constexpr int kZParamWorldGroundColor = 30003510;
 
 struct CZRTRenderSettings {
     bool m_shadowTests = true;
@@ -26,8 +87,8 @@ struct CZRTRenderSettings {
     bool m_legacyMode = false;     // exposure model instead of the tone mapper; not stored
     bool m_showUnfinished = true;  // show the image before it is valid
     bool m_showProgressBar = false;
-    uint32_t m_viewMode = 5;    // of what is drawn with OpenGL beside the traced image
-    uint32_t m_stepTime = 500;  // milliseconds
+    uint32_t m_viewMode = kZViewFlat;  // of what is drawn with OpenGL beside the traced image
+    uint32_t m_stepTime = 500;         // milliseconds
     bool m_objectLighting = true;
     bool m_smartUpdate = true;  // not stored
 
@@ -35,7 +96,7 @@ struct CZRTRenderSettings {
     uint32_t m_changeCount = 0;
     uint32_t m_secondChangeCount = 0;
 
-    // Refuses the modes 4 and 6.
+    // Refuses the modes that only cameras have: default and ray traced.
     void SetMode(uint32_t mode);
     // Clamps into [0, 1].
     void SetBrightShare(float share);

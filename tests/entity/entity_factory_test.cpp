@@ -63,7 +63,7 @@ TEST(EntityAddress, FindsWhatIsBeingLoadedAndTheClock) {
     EXPECT_EQ(uint32_t(kZClockAddress), 0xFFD20000u);
 
     // A framework for authoring keeps the tables of a load.
-    framework.modeFlag = true;
+    framework.hasTimeline = true;
     ASSERT_EQ(framework.Load(GetSmallestScene()), kZDone);
     CZWorld* world = framework.GetWorld();
     EXPECT_EQ(persister.FindEntityByAddr(ZWorldAddress(0)), world);

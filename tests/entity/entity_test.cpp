@@ -34,10 +34,10 @@ public:
     int GetChunkEndTag() const override { return 0x1111; }
     int WriteData(CZOStream& stream) override { return stream.WriteBytes(data.data(), int64_t(data.size())); }
     int ReadData(CZIStream& stream) override { return stream.ReadBytes(data.data(), int64_t(data.size())); }
-    int WriteModeData(CZOStream& stream, int mode, float a, float b, bool* flag) override {
+    int WriteModeData(CZOStream& stream, int mode, bool* keepUncompressed) override {
         return stream.WriteByte(mode);
     }
-    int ReadModeData(CZIStream& stream, int mode, float a, float b) override {
+    int ReadModeData(CZIStream& stream, int mode) override {
         uint8_t byte = 0;
         const int status = stream.ReadByte(&byte);
         return byte == mode ? status : stream.Fail();
@@ -154,7 +154,7 @@ TEST(Entity, FramesItsRecord) {
         int tag = 0;
         in.ReadUShortToInt(&tag);
         read.data = "..........";
-        EXPECT_EQ(read.ReadChunkForMode(in, kZMainStreamMode, 0, 0), kZDone);
+        EXPECT_EQ(read.ReadChunkForMode(in, kZMainStreamMode), kZDone);
         EXPECT_EQ(read.data, test.pass == 1 ? written.data : "..........");
         EXPECT_TRUE(read.IsLoaded());
     }
@@ -164,22 +164,22 @@ TEST(Entity, StreamsFurtherContentApart) {
     Record entity;
     MemoryOStream out;
     bool flag = false;
-    EXPECT_EQ(entity.WriteChunkForMode(out, 2, 0, 0, &flag), kZNothingToDo);
+    EXPECT_EQ(entity.WriteChunkForMode(out, 2, &flag), kZNothingToDo);
     EXPECT_EQ(out.GetBytes(), "");
 
     // With more to come, the main record doesn't complete the entity.
     entity.SetStreamMode(2, true);
     out.SetPass(1);
-    EXPECT_EQ(entity.WriteChunkForMode(out, kZMainStreamMode, 0, 0, &flag), kZDone);
-    EXPECT_EQ(entity.WriteChunkForMode(out, 2, 0, 0, &flag), kZDone);
+    EXPECT_EQ(entity.WriteChunkForMode(out, kZMainStreamMode, &flag), kZDone);
+    EXPECT_EQ(entity.WriteChunkForMode(out, 2, &flag), kZDone);
     Record read;
     CZIMemoryStream in;
     out.OpenInput(&in);
     int tag = 0;
     in.ReadUShortToInt(&tag);
-    EXPECT_EQ(read.ReadChunkForMode(in, kZMainStreamMode, 0, 0), kZDone);
+    EXPECT_EQ(read.ReadChunkForMode(in, kZMainStreamMode), kZDone);
     EXPECT_FALSE(read.IsLoaded());
-    EXPECT_EQ(read.ReadChunkForMode(in, 2, 0, 0), kZDone);
+    EXPECT_EQ(read.ReadChunkForMode(in, 2), kZDone);
 
     // A class that reads too little is found out by the closing tag.
     read.data = "12345";
@@ -297,7 +297,7 @@ TEST(Processor, IsSwitchedByTheFramework) {
     EXPECT_TRUE(worker->IsParamSettable(kZParamProcessorActive));
     worker->interactive = true;
     EXPECT_FALSE(worker->IsParamSettable(kZParamProcessorActive));
-    EXPECT_TRUE(worker->IsParamSettable(kZParamProcessorFlag));
+    EXPECT_TRUE(worker->IsParamSettable(kZParamProcessorShowGizmo));
 
     worker->SetInteractiveOnly(true);
     worker->SetParamFloat(kZParamMixableWeight, 0, -0.5f);

@@ -55,13 +55,13 @@ TEST(FrameworkMgr, SharesOneSoundDeviceForEachWindow) {
     CZFrameworkMgr* manager = CZFrameworkMgr::Get();
     const HWND window =
         CreateWindowExA(0, "STATIC", "", WS_POPUP, 0, 0, 10, 10, nullptr, nullptr, nullptr, nullptr);
-    EXPECT_EQ(manager->LockFirstModeFramework(), nullptr);
+    EXPECT_EQ(manager->LockFirstTimelineFramework(), nullptr);
 
-    // One with the mode flag is never passive.
+    // One with a timeline is never passive.
     CZFramework* first = manager->CreateFramework(true, true, window);
     CZFramework* second = manager->CreateFramework(false, false, window);
     CZFramework* passive = manager->CreateFramework(false, true, window);
-    EXPECT_EQ(manager->LockFirstModeFramework(), first);
+    EXPECT_EQ(manager->LockFirstTimelineFramework(), first);
     EXPECT_FALSE(first->IsPassive());
     EXPECT_EQ(passive->GetSoundDevice(), nullptr);
     CZSoundDevice* device = first->GetSoundDevice();
@@ -69,7 +69,7 @@ TEST(FrameworkMgr, SharesOneSoundDeviceForEachWindow) {
     EXPECT_EQ(second->GetSoundDevice(), device);
     manager->ReleaseFramework(first);
     EXPECT_EQ(device->useCount, 1);
-    EXPECT_FALSE(manager->HasModeFrameworks());
+    EXPECT_FALSE(manager->HasTimelineFrameworks());
     manager->ReleaseFramework(second);
     manager->ReleaseFramework(passive);
     DestroyWindow(window);
@@ -85,12 +85,12 @@ TEST(FrameworkServices, AnswerWithoutAScene) {
     EXPECT_EQ(framework->GetActiveGraphPort(), nullptr);
     EXPECT_EQ(framework->GetFrameRate(), 0);
     EXPECT_FLOAT_EQ(framework->GetLengthTolerance(), 0.01f);
-    EXPECT_EQ(framework->GetWorldModeSetting(), 5);
-    EXPECT_FLOAT_EQ(framework->GetWorldSettingB(), -0.01f);
+    EXPECT_EQ(framework->GetOrientationMode(), 5);
+    EXPECT_FLOAT_EQ(framework->GetMergeTolerance(), -0.01f);
     EXPECT_EQ(framework->GetMacroObjects(), nullptr);
     EXPECT_EQ(framework->FindProcessorByType(kZClassPoseMixer), nullptr);
     EXPECT_EQ(framework->CreateObject(kZClassPoseMixer), nullptr);
-    EXPECT_TRUE(framework->GetHostOptionA() && framework->GetHostOptionB());
+    EXPECT_TRUE(framework->AllowsJointEditing() && framework->AllowsScriptEditing());
     framework->StartClock();
     EXPECT_TRUE(framework->GetClock()->IsRunning());
 

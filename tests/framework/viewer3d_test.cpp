@@ -367,10 +367,10 @@ TEST_F(Viewer3D, DrawsWholeOutlinesInEveryFrame) {
     CZViewer3D* page = scene.AddWindowlessViewer(64, 48);
     int outline = scene.Draw(page).Count(kBlack);
     EXPECT_GT(outline, 80);
-    scene.camera->SetAntialiasingMode(0);
+    scene.camera->SetAntialiasingMode(kZCameraSmoothEdges);
     CZPicture smooth = scene.Draw(page);
     EXPECT_EQ(scene.Draw(page).Difference(smooth), 0);
-    scene.camera->SetAntialiasingMode(1);
+    scene.camera->SetAntialiasingMode(kZCameraSmoothNothing);
     EXPECT_EQ(scene.Draw(page).Count(kBlack), outline);
 }
 
@@ -516,7 +516,7 @@ TEST_F(Viewer3D, SmoothsStillImagesInSeveralPasses) {
     // Its edges run through the middle of pixels.
     scene.AddQuad({0.5f, 0.5f, 0}, 20, 20, {1, 1, 1, 1});
     scene.camera->SetBackgroundColor({0, 0, 0, 1});
-    scene.camera->SetAntialiasingMode(kZStillAntialiasing);
+    scene.camera->SetAntialiasingMode(kZCameraSmoothStill);
     CZViewer3D* viewer = scene.AddWindowlessViewer(64, 48);
     if (viewer->GetPort()->SupportsMultisample()) GTEST_SKIP() << "the surface smooths by itself";
     scene.camera->SetAccumulationLevel(3);
@@ -536,7 +536,7 @@ TEST_F(Viewer3D, SmoothsStillImagesInSeveralPasses) {
 
 TEST_F(Viewer3D, KeepsAStillImageUntilTheSceneChanges) {
     CZShape* quad = scene.AddQuad({0, 0, 0}, 64, 48, {1, 0, 0, 1});
-    scene.camera->SetAntialiasingMode(kZStillAntialiasing);
+    scene.camera->SetAntialiasingMode(kZCameraSmoothStill);
     CZViewer3D* viewer = scene.AddWindowedViewer(64, 48, true);
     ASSERT_TRUE(viewer->GetPort()->SupportsMultisample());
     auto paint = [&] {

@@ -22,7 +22,7 @@ int ReadContent(CZMeshSurface* mesh, const void* bytes, size_t size) {
     CZIMemoryStream stream;
     stream.SetView(bytes, int64_t(size));
     stream.SetStreamVersion(&kCurrent);
-    return mesh->ReadModeData(stream, kZUpdateStreamMode, 0, 0);
+    return mesh->ReadModeData(stream, kZUpdateStreamMode);
 }
 
 void ExpectSameMesh(CZMeshSurface* a, CZMeshSurface* b) {
@@ -80,7 +80,7 @@ TEST(MeshStream, ReadsAMeshAndWritesTheSameBytes) {
     MemoryOStream stream;
     stream.SetStreamVersion(&kCurrent);
     bool hasRefs = true;
-    EXPECT_EQ(mesh.WriteModeData(stream, kZUpdateStreamMode, 0, 0, &hasRefs), kZDone);
+    EXPECT_EQ(mesh.WriteModeData(stream, kZUpdateStreamMode, &hasRefs), kZDone);
     EXPECT_FALSE(hasRefs);
     EXPECT_EQ(stream.GetHex(), HexFromBytes(bytes));
 }
@@ -181,7 +181,7 @@ TEST(MeshStream, StandsInForContentThatFollows) {
     MemoryOStream content;
     content.SetStreamVersion(&kCurrent);
     content.SetMode(2);
-    ASSERT_EQ(mesh.WriteModeData(content, kZUpdateStreamMode, 0, 0, nullptr), kZDone);
+    ASSERT_EQ(mesh.WriteModeData(content, kZUpdateStreamMode, nullptr), kZDone);
     const std::string bytes = content.GetBytes();
     ASSERT_EQ(ReadContent(&copy, bytes.data(), bytes.size()), kZDone);
     ExpectSameMesh(&mesh, &copy);
@@ -293,7 +293,7 @@ TEST(MeshStream, SurvivesDamagedRecords) {
     sphere.SetFrozen(true);
     MemoryOStream stream;
     stream.SetStreamVersion(&kCurrent);
-    sphere.WriteModeData(stream, kZUpdateStreamMode, 0, 0, nullptr);
+    sphere.WriteModeData(stream, kZUpdateStreamMode, nullptr);
     FuzzLimits limits;
     limits.rounds = 3000;
     FuzzRecord(stream.GetBytes(), use, limits);

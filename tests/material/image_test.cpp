@@ -235,7 +235,7 @@ TEST_F(ImageTest, ShowsASampleUntilThePixelsCome) {
     sent->SetParamBool(kZParamImageSeparate, true);
     FileOStream data;
     bool keepUncompressed = false;
-    ASSERT_EQ(sent->WriteChunkForMode(data, kZUpdateStreamMode, 0, 0, &keepUncompressed), kZDone);
+    ASSERT_EQ(sent->WriteChunkForMode(data, kZUpdateStreamMode, &keepUncompressed), kZDone);
     EXPECT_TRUE(keepUncompressed);
 
     CZImage* received = SendImage(sent);
@@ -251,7 +251,7 @@ TEST_F(ImageTest, ShowsASampleUntilThePixelsCome) {
 
     CZIMemoryStream stream;
     data.OpenInput(&stream);
-    ASSERT_EQ(received->ReadChunkForMode(stream, kZUpdateStreamMode, 0, 0), kZDone);
+    ASSERT_EQ(received->ReadChunkForMode(stream, kZUpdateStreamMode), kZDone);
     EXPECT_EQ(GetPixels(received), whole);
     EXPECT_EQ(received->GetLoadState(), kZPictureLoaded);
     EXPECT_TRUE(static_cast<CZEntity*>(received)->IsLoaded());

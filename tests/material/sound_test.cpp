@@ -232,7 +232,7 @@ TEST_F(SoundTest, FollowsInABlockOfItsOwn) {
     FileOStream written, data;
     bool keepUncompressed = true;
     ASSERT_EQ(sound->WriteChunk(written), kZDone);
-    ASSERT_EQ(sound->WriteChunkForMode(data, kZUpdateStreamMode, 0, 0, &keepUncompressed), kZDone);
+    ASSERT_EQ(sound->WriteChunkForMode(data, kZUpdateStreamMode, &keepUncompressed), kZDone);
     EXPECT_FALSE(keepUncompressed);
 
     CZSound* copy = Read(written);
@@ -242,7 +242,7 @@ TEST_F(SoundTest, FollowsInABlockOfItsOwn) {
     EXPECT_FALSE(copy->IsLoaded());
     CZIMemoryStream stream;
     data.OpenInput(&stream);
-    EXPECT_EQ(copy->ReadChunkForMode(stream, kZUpdateStreamMode, 0, 0), kZDone);
+    EXPECT_EQ(copy->ReadChunkForMode(stream, kZUpdateStreamMode), kZDone);
     EXPECT_NE(copy->GetBuffer(), nullptr);
     EXPECT_TRUE(copy->IsLoaded());
 }
@@ -266,7 +266,7 @@ TEST_F(SoundTest, ReadsOldRecords) {
     source->SetFile(path.c_str(), kZSoundWav);
     MemoryOStream data;
     bool keepUncompressed = false;
-    ASSERT_EQ(source->WriteModeData(data, kZUpdateStreamMode, 0, 0, &keepUncompressed), kZDone);
+    ASSERT_EQ(source->WriteModeData(data, kZUpdateStreamMode, &keepUncompressed), kZDone);
 
     struct Case {
         CZStreamVersion version;

@@ -140,7 +140,7 @@ TEST_F(TextureProjectorTest, FollowsItsGizmo) {
     projector->SetTarget(frame, cylinder, kZProjectCylinder);
     projector->DrawGizmo(options, &port);
     EXPECT_TRUE(port.primitives.empty()) << "only views of an editor show it";
-    options.flagB = true;
+    options.inTimeline = true;
     projector->DrawGizmo(options, &port);
     ASSERT_EQ(port.primitives.size(), 1u);
     EXPECT_EQ(port.GetMatrixDepth(), 1);
@@ -195,7 +195,7 @@ TEST_F(TextureProjectorTest, TravelsInAStream) {
     EXPECT_EQ(status, kZDone);
     EXPECT_EQ(copy->GetTargetGeometry(), cylinder);
     EXPECT_EQ(copy->GetParamLong(kZParamProjectorMode, 0), kZProjectCylinder);
-    EXPECT_FALSE(copy->GetParamBool(kZParamProcessorFlag));
+    EXPECT_FALSE(copy->GetParamBool(kZParamProcessorShowGizmo));
     EXPECT_EQ(frame->GetOwnerCount(), 2);
     framework.ForgetAddresses();
     ReadCopy<CZTextureProjector>(&framework, written, &status);

@@ -463,17 +463,17 @@ float CZFrameworkStub::GetLengthTolerance() {
     return world ? world->GetLengthTolerance() : 0.01f;
 }
 
-float CZFrameworkStub::GetWorldSettingA() {
+float CZFrameworkStub::GetTextureScale() {
     const CZWorld* world = universe.GetCurrentWorld();
     return world ? world->GetTextureScale() : 0;
 }
 
-int CZFrameworkStub::GetWorldModeSetting() {
+int CZFrameworkStub::GetOrientationMode() {
     const CZWorld* world = universe.GetCurrentWorld();
     return world ? world->GetOrientationMode() : 5;
 }
 
-float CZFrameworkStub::GetWorldSettingB() {
+float CZFrameworkStub::GetMergeTolerance() {
     const CZWorld* world = universe.GetCurrentWorld();
     return world ? world->GetMergeTolerance() : -0.01f;
 }

@@ -67,10 +67,10 @@ public:
     bool cameraShown = false;
     bool timelineMode = false;
     bool interactive = true;
-    bool hostOptionA = false;
-    bool hostOptionB = false;
+    bool allowsJointEditing = false;
+    bool allowsScriptEditing = false;
     bool authoringMode = false;
-    bool modeFlag = false;
+    bool hasTimeline = false;
     bool graphFrozen = false;
     CZClock* clock = nullptr;
     CZObject* cursor = nullptr;
@@ -140,9 +140,9 @@ public:
     bool IsCameraShown(CZCamera* camera) override { return cameraShown; }
     bool WasMovedByManipulator(CZEntity* entity) override { return false; }
     float GetLengthTolerance() override;
-    float GetWorldSettingA() override;
-    int GetWorldModeSetting() override;
-    float GetWorldSettingB() override;
+    float GetTextureScale() override;
+    int GetOrientationMode() override;
+    float GetMergeTolerance() override;
     bool IsModified() override { return m_modified; }
     void ClearModified() override { m_modified = false; }
     CZClock* GetClock() override { return clock; }
@@ -174,8 +174,8 @@ public:
     int DetachRequester(IZDownloadRequester* requester) override;
     bool IsTimelineMode() override { return timelineMode; }
     bool IsInteractive() override { return interactive; }
-    bool GetHostOptionA() override { return hostOptionA; }
-    bool GetHostOptionB() override { return hostOptionB; }
+    bool AllowsJointEditing() override { return allowsJointEditing; }
+    bool AllowsScriptEditing() override { return allowsScriptEditing; }
     bool IsAuthoringMode() override { return authoringMode; }
     int OnShapeMaterialChanged(CZShape* shape, CZMaterial* material) override;
     int OnShapeGeometryChanged(CZShape* shape, CZGeometry* geometry) override;
@@ -189,8 +189,8 @@ public:
     CZInterfacePersister* GetInterfacePersister() override { return persister; }
     CZGeomModelingMgr* GetGeomModelingMgr() override { return geomModelingMgr; }
     IZRegistrationHost* GetRegistrationHost() override { return registrationHost; }
-    bool HasModeFlag() override { return modeFlag; }
-    bool HasModeFrameworks() override { return modeFlag; }
+    bool HasTimeline() override { return hasTimeline; }
+    bool HasTimelineFrameworks() override { return hasTimeline; }
     int CreateObjectFromTag(int tag, CZObject** object) override;
     int CreatePropertyFromTag(int tag, CZProperty** property) override;
     int CreateDataMapFromTag(int tag, CZDataMap** dataMap) override;

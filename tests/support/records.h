@@ -25,8 +25,8 @@ T* ReadCopy(CZFrameworkStub* framework, const MemoryOStream& written, int* statu
     written.OpenInput(&stream);
     uint16_t tag = 0;
     stream.ReadUShort(&tag);
-    *status = tag == entity->GetChunkBeginTag() ? entity->ReadChunkForMode(stream, kZMainStreamMode, 0, 0)
-                                                : kZBadStream;
+    *status =
+        tag == entity->GetChunkBeginTag() ? entity->ReadChunkForMode(stream, kZMainStreamMode) : kZBadStream;
     return entity;
 }
 

@@ -11,9 +11,9 @@
 #include "scene/universe.h"
 #include "webhost/web_integration_mgr.h"
 
-TestFramework::TestFramework(bool passive, bool modeFlag, IZInputHost* inputHost) {
+TestFramework::TestFramework(bool passive, bool hasTimeline, IZInputHost* inputHost) {
     UseManualClock(true);
-    m_framework = CZFrameworkMgr::Get()->CreateFramework(modeFlag, passive, nullptr);
+    m_framework = CZFrameworkMgr::Get()->CreateFramework(hasTimeline, passive, nullptr);
     m_framework->Init(nullptr, inputHost, nullptr, nullptr);
     m_framework->GetWebIntegrationMgr()->AttachHost(&page);
     m_framework->GetEventDispatcher()->Activate();

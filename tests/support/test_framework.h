@@ -19,7 +19,7 @@
 
 class TestFramework {
 public:
-    explicit TestFramework(bool passive = false, bool modeFlag = false, IZInputHost* inputHost = nullptr);
+    explicit TestFramework(bool passive = false, bool hasTimeline = false, IZInputHost* inputHost = nullptr);
     ~TestFramework();
     TestFramework(const TestFramework&) = delete;
     TestFramework& operator=(const TestFramework&) = delete;

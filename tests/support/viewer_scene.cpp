@@ -123,7 +123,7 @@ CZCamera* ViewerScene::AddCamera(const CZVector3& position) {
     added->SetFarDistance(1000);
     added->SetViewHeight(m_height);
     added->SetViewMode(kZViewByMaterial);
-    added->SetAntialiasingMode(1);
+    added->SetAntialiasingMode(kZCameraSmoothNothing);
     added->MarkLoaded();
     framework->AddObjectToCurrentWorld(added);
     world->AddChild(added);

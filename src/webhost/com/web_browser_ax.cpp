@@ -166,7 +166,7 @@ HRESULT CZWebBrowserAX::OnDraw(HDC context, const RECT& bounds) {
     if (IsWindowless())
         viewer->PresentToDC(context, height, flipped);
     else if (WindowFromDC(context) == viewer->GetWindow())
-        viewer->Paint(engine->GetModeFlag(), engine->IsTimelineMode(), &flipped);
+        viewer->Paint(engine->HasTimeline(), engine->IsTimelineMode(), &flipped);
     return S_OK;
 }
 
@@ -183,7 +183,7 @@ void CZWebBrowserAX::InvalidateRect(const CZRect* rect, bool redrawNow) {
     if (HWND window = GetControlWindow()) {
         ::InvalidateRect(window, rect ? &area : nullptr, false);
         if (CZViewer3D* viewer = GetViewer(); viewer && redrawNow)
-            viewer->Paint(GetEngine()->GetModeFlag(), GetEngine()->IsTimelineMode(), rect);
+            viewer->Paint(GetEngine()->HasTimeline(), GetEngine()->IsTimelineMode(), rect);
     } else if (IOleInPlaceSiteWindowless* site = GetWindowlessSite()) {
         const LONG left = GetPosition().left, top = GetPosition().top;
         area = {area.left + left, area.top + top, area.right + left, area.bottom + top};
