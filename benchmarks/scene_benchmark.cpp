@@ -9,7 +9,7 @@
 
 #include "geometry/mesh_surface.h"
 #include "material/material.h"
-#include "modelling/composite_geometry.h"
+#include "scene/composite_geometry.h"
 #include "scene/full_ks.h"
 #include "scene/shape.h"
 #include "scene/universe.h"

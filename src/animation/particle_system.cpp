@@ -72,6 +72,19 @@ void CZParticleSystem::ClearCustomParams() {
 
 // ---- The record. Values are stored as they were read, whatever the setters would make of them.
 
+// Up to version 1.0.835 a system was switched on like a processor, and had a colour of its own. The colour is
+// that of the shape's material now.
+CZEntity* CZParticleSystem::FindParamOfOldStream(const CZIStream& stream, int* id) {
+    constexpr int kOldColor = 40301003;
+    if (!stream.IsVersionAtMost(1, 0, 835)) return this;
+    if (*id == kZParamProcessorActive) *id = kZParamParticleActive;
+    const CZEntity* owner = GetFirstOwner();
+    CZMaterial* material = *id == kOldColor && owner ? owner->GetMaterial() : nullptr;
+    if (!material) return this;
+    *id = kZParamMaterialColor;
+    return material;
+}
+
 int CZParticleSystem::WriteData(CZOStream& stream) {
     const int status = CZGeometry::WriteData(stream);
     if (ZFailed(status)) return status;

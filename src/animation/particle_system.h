@@ -58,6 +58,7 @@ public:
     void CopyEntityDataFrom(CZEntity* source) override;
     void CopyFrom(CZEntity* source) override;
     void ClearCustomParams() override;
+    CZEntity* FindParamOfOldStream(const CZIStream& stream, int* id) override;
     int GetChunkBeginTag() const override { return kZTagParticleSystem; }
     int GetChunkEndTag() const override { return kZTagParticleSystemEnd; }
     int WriteData(CZOStream& stream) override;

@@ -22,15 +22,8 @@
 #include "animation/surface_cns.h"
 #include "animation/value_anim_drivers.h"
 #include "entity/entity_factory.h"
-#include "scene/full_ks.h"
-#include "scene/pose_cns.h"
-#include "scene/pose_mixer.h"
 
 void RegisterAnimationClasses(CZEntityFactory& factory) {
-    factory.Register<CZFullKS>(kZClassFullKS);
-    factory.Register<CZPoseMixer>(kZClassPoseMixer);
-    factory.Register<CZPoseCns>(kZClassPoseCns);
-    factory.Register<CZGroupCns>(kZClassGroupCns);
     factory.Register<CZCurveCns>(kZClassCurveCns);
     factory.Register<CZSurfaceCns>(kZClassSurfaceCns);
     factory.Register<CZContourCns>(kZClassContourCns);

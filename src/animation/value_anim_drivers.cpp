@@ -125,11 +125,8 @@ int CZValueAnimDriver<TMap, kClassId, kTag>::ReadLinks(CZIStream& stream) {
     if (!ZFailed(status)) status = ZReadRef(*this, stream, kZClassIOEntity, &target);
     if (ZFailed(status)) return status;
 
-    // The two of which old particle systems had parameters.
-    if (std::is_same_v<typename TMap::Value, CZColor> || std::is_same_v<typename TMap::Value, bool>)
-        CZEntityAddr::FixLegacyParamId(stream, &target, &m_targetParamId);
     m_map = map;
-    m_target = static_cast<CZIOEntity*>(target);
+    m_target = static_cast<CZIOEntity*>(target->FindParamOfOldStream(stream, &m_targetParamId));
     return status;
 }
 

@@ -4,11 +4,11 @@
 #include <cfloat>
 
 #include "behavior/event_dispatcher.h"
+#include "behavior/processor_runner.h"
 #include "behavior/time_sensor.h"
 #include "entity/action_trigger.h"
 #include "entity/clock.h"
 #include "entity/composite_action.h"
-#include "framework/processor_runner.h"
 
 CZActionItem::CZActionItem(CZAction* action, float time, bool start)
     : m_action(action), m_time(time), m_start(start) {}

@@ -8,7 +8,7 @@
 #include "entity/clock.h"
 #include "entity/growing_list.h"
 #include "entity/input_event.h"
-#include "framework/framework.h"
+#include "entity/load_host.h"
 
 #include <utility>
 
@@ -28,10 +28,6 @@ void ClearSlot(T** slot, const CZSensor* sensor) {
 
 CZEventDispatcher::CZEventDispatcher() = default;
 CZEventDispatcher::~CZEventDispatcher() = default;
-
-void CZEventDispatcher::SetFramework(CZFramework* framework) {
-    SetScene(framework, ZMakeEventView(framework));
-}
 
 void CZEventDispatcher::SetScene(IZLoadHost* framework, std::unique_ptr<IZEventView> view) {
     m_framework = framework;

@@ -18,7 +18,6 @@
 class CZActionTrigger;
 class CZBehavior;
 class CZBrowserSensor;
-class CZFramework;
 class CZInputEvent;
 class CZKeyboardSensor;
 class CZMouseState;
@@ -73,7 +72,6 @@ public:
     CZEventDispatcher(const CZEventDispatcher&) = delete;
     CZEventDispatcher& operator=(const CZEventDispatcher&) = delete;
 
-    void SetFramework(CZFramework* framework);
     void SetScene(IZLoadHost* framework, std::unique_ptr<IZEventView> view);
     void DetachFramework();
 

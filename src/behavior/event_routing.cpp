@@ -26,9 +26,9 @@ CZMouseSensor* AsSensor(const CZEntityAddr& reference) {
 template <class Visit>
 void ForEnabledSensors(CZIOEntity* entity, const Visit& visit) {
     const CZEntityAddr owner(entity);
-    const CZMouseSensorPtrFArray& sensors = entity->GetMouseSensors();
+    const CZSensorPtrFArray& sensors = entity->GetMouseSensors();
     for (int i = 0; owner.GetEntity() && i < sensors.GetCount();) {
-        CZMouseSensor* sensor = sensors[i];
+        auto* sensor = static_cast<CZMouseSensor*>(sensors[i]);
         if (sensor->IsEnabled()) visit(sensor);
         if (owner.GetEntity() && i < sensors.GetCount() && sensors[i] == sensor) i++;
     }
@@ -278,8 +278,8 @@ int CZEventDispatcher::ComputeCursorKind() const {
         m_selectionSensor->GetCursorKind() != kZCursorArrow)
         return m_selectionSensor->GetCursorKind();
     if (const CZIOEntity* world = GetShownWorld()) {
-        for (const CZMouseSensor* sensor : world->GetMouseSensors()) {
-            const int kind = sensor->GetCursorKind();
+        for (const CZSensor* sensor : world->GetMouseSensors()) {
+            const int kind = static_cast<const CZMouseSensor*>(sensor)->GetCursorKind();
             if (sensor->IsEnabled() && kind != kNoCursor && kind != kZCursorArrow) return kind;
         }
     }

@@ -2,11 +2,7 @@
 // and to have it redrawn.
 #pragma once
 
-#include <memory>
-
 #include "core/flex_array.h"
-
-class CZFramework;
 
 class IZEventView {
 public:
@@ -23,6 +19,3 @@ public:
     // While the pointer is held, the view is drawn as often as a moving one.
     virtual void SetPointerHeld(bool held) = 0;
 };
-
-// The active viewer of a framework.
-std::unique_ptr<IZEventView> ZMakeEventView(CZFramework* framework);

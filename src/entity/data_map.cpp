@@ -1,7 +1,6 @@
 #include "entity/data_map.h"
 
 #include "core/status.h"
-#include "scene/object.h"
 
 bool CZDataMap::IsKindOf(int classId) const {
     return classId == kZClassDataMap || CZIOEntity::IsKindOf(classId);
@@ -35,11 +34,6 @@ void CZDataMap::SetOwner(int index, CZEntity* owner) {
 
 void CZDataMap::RemoveOwner(int index) {
     m_owners.RemoveAt(index);
-}
-
-CZFullKS* CZDataMap::GetOwnerKS() const {
-    const CZObject* owner = ZAsObject(GetFirstOwner());
-    return owner ? owner->GetKS() : nullptr;
 }
 
 int CZDataMap::FindOwner(const CZEntity* owner) const {

@@ -7,8 +7,6 @@
 #include "core/flex_array.h"
 #include "entity/io_entity.h"
 
-class CZFullKS;
-
 // The owner list, as the owners see it. An owner puts itself in and takes itself out.
 class IZDataMapOwners {
 public:
@@ -49,8 +47,6 @@ public:
     int GetOwnerCount() const { return m_owners.GetCount(); }
     CZEntity* GetOwner(int index) const { return m_owners.GetAt(index); }
     CZEntity* GetFirstOwner() const { return m_owners.GetCount() > 0 ? m_owners.GetAt(0) : nullptr; }
-    // The pose of the primary owner; null when that is no object.
-    CZFullKS* GetOwnerKS() const;
     // Searches from the end, where those are that came last; -1 when it is no owner.
     int FindOwner(const CZEntity* owner) const;
 

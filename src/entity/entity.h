@@ -23,6 +23,7 @@
 struct CZColor;
 class CZCustomParamSet;
 class CZIStream;
+class CZMaterial;
 class CZOStream;
 class CZOrientation;
 class CZParamValue;
@@ -104,6 +105,9 @@ public:
     virtual int GetParamType(int id) const;  // an EZParamType
     virtual bool IsParamSettable(int id) const { return id != kZWholeEntity; }
     virtual bool IsParamAnimatable(int id) const { return id != kZWholeEntity; }
+    // Where a parameter has gone that a reference in an old stream names: the entity that has it today, and
+    // its id there.
+    virtual CZEntity* FindParamOfOldStream(const CZIStream& stream, int* id) { return this; }
     virtual int GetParamElementCountAt(int id, int element) const { return GetParamElementCount(id); }
     virtual int GetParamElementCount(int id) const { return 1; }
 
@@ -174,6 +178,11 @@ public:
     virtual void SetParamPivot(int id, int qualifier, const CZVector3& pivot) {}
 
     virtual bool IsPickable() const { return false; }
+
+    // What the materials and geometries that an entity uses ask and tell it. Shapes answer.
+    virtual CZMaterial* GetMaterial() const { return nullptr; }
+    virtual void DropMaterial() {}  // it is being deleted
+    virtual void OnVertexCountChanged(int difference) {}
 
     // Selected parameters are those being edited; kZWholeEntity selects the entity as a whole.
     virtual void SelectParam(int id, int element = 0);

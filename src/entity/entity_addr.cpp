@@ -1,16 +1,8 @@
 #include "entity/entity_addr.h"
 
 #include "core/persist_context.h"
-#include "entity/data_map.h"
 #include "entity/entity.h"
 #include "entity/universe_mgr.h"
-#include "material/material.h"
-#include "scene/object.h"
-
-// Parameters of particle systems as they were addressed up to version 1.0.835, and as they are today.
-constexpr int kZLegacyParticleActive = 40000001;
-constexpr int kZParamParticleActive = 40301015;
-constexpr int kZLegacyParticleMaterial = 40301003;
 
 CZEntityAddr::CZEntityAddr(CZEntity* target, int paramId, int element) {
     Set(target, paramId, element);
@@ -73,7 +65,7 @@ int CZEntityAddr::Read(CZIStream& stream, IZUniverseMgr* framework) {
     if (ZFailed(status)) return status;
 
     if (target) {
-        FixLegacyParamId(stream, &target, &paramId);
+        target = target->FindParamOfOldStream(stream, &paramId);
         Set(target, paramId, element);
     } else {
         m_paramId = paramId;
@@ -87,20 +79,4 @@ int CZEntityAddr::Write(CZOStream& stream, IZUniverseMgr* framework) const {
     if (!ZFailed(status)) status = stream.WriteLong(m_paramId);
     if (!ZFailed(status)) status = stream.WriteLong(m_element);
     return status;
-}
-
-void CZEntityAddr::FixLegacyParamId(const CZIStream& stream, CZEntity** entity, int* paramId) {
-    if (!stream.IsVersionAtMost(1, 0, 835) || !(*entity)->IsKindOf(kZClassParticleSystem)) return;
-
-    // The colour of the particles is that of the shape's material now.
-    if (*paramId == kZLegacyParticleMaterial) {
-        const CZEntity* owner = static_cast<CZDataMap*>(*entity)->GetFirstOwner();
-        if (!owner || !owner->IsKindOf(kZClassShape)) return;
-        CZMaterial* material = static_cast<const CZObject*>(owner)->GetMaterial();
-        if (!material) return;
-        *entity = material;
-        *paramId = kZParamMaterialColor;
-    } else if (*paramId == kZLegacyParticleActive) {
-        *paramId = kZParamParticleActive;
-    }
 }

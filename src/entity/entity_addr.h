@@ -39,10 +39,6 @@ public:
     int Read(CZIStream& stream, IZUniverseMgr* framework);
     int Write(CZOStream& stream, IZUniverseMgr* framework) const;
 
-    // Old streams address parameters of particle systems by ids that have moved since. Gives the entity
-    // and the id of today; leaves everything else as it is.
-    static void FixLegacyParamId(const CZIStream& stream, CZEntity** entity, int* paramId);
-
 private:
     friend class CZEntity;  // renumbers and empties the references that point at it
 

@@ -2,7 +2,6 @@
 
 #include "core/status.h"
 #include "entity/class_ids.h"
-#include "scene/composite_object.h"
 
 #include <algorithm>
 #include <iterator>
@@ -161,9 +160,9 @@ int Deliver(T* created, T** out) {
 }  // namespace
 
 template <class T>
-T* CZEntityFactory::Creators<T>::Create(int classId) const {
+T* CZEntityFactory::Creators<T>::Create(int classId, int tag) const {
     if (classId < 0 || classId >= kClassIdCount || !byClassId[classId]) return nullptr;
-    return byClassId[classId]();
+    return byClassId[classId](tag);
 }
 
 CZEntityFactory::CZEntityFactory() = default;
@@ -185,13 +184,7 @@ int CZEntityFactory::CreateObjectFromTag(int tag, CZObject** object) const {
     }
     if (tag == kZTagWorld) return kZBadArguments;
 
-    const int status = Deliver(CreateObject(FindClass(kObjects, tag)), object);
-
-    // One class has two tags, for the two ways in which it holds its children.
-    if (*object && (tag == kZTagCompositeObject || tag == kZTagCompositeObjectShared))
-        static_cast<CZCompositeObject*>(*object)->SetMembershipMode(
-            tag == kZTagCompositeObject ? kZMembershipExclusive : kZMembershipShared);
-    return status;
+    return Deliver(m_objects.Create(FindClass(kObjects, tag), tag), object);
 }
 
 int CZEntityFactory::CreateProcessorFromTag(int tag, CZProcessor** processor) const {
@@ -231,5 +224,5 @@ CZSensor* CZEntityFactory::CreateSensor(int classId) const {
 }
 
 CZBehavior* CZEntityFactory::CreateBehavior() const {
-    return m_behavior ? m_behavior() : nullptr;
+    return m_behavior ? m_behavior(0) : nullptr;
 }

@@ -41,16 +41,20 @@ public:
     CZSensor* CreateSensor(int classId) const;
     CZBehavior* CreateBehavior() const;
 
-    // Makes a class known: factory.Register<CZImage>(kZClassImage). The class's own header is needed.
+    // Makes a class known: factory.Register<CZImage>(kZClassImage). The class's own header is needed. A
+    // class that has several tags is told the one it was created by: SetChunkTag(tag), 0 for none.
     template <class T>
     void Register(int classId) {
-        Set(classId, static_cast<typename FamilyOf<T>::Creator>(
-                         []() -> typename FamilyOf<T>::Type* { return new T(); }));
+        Set(classId, static_cast<typename FamilyOf<T>::Creator>([](int tag) -> typename FamilyOf<T>::Type* {
+                T* entity = new T();
+                if constexpr (requires { entity->SetChunkTag(tag); }) entity->SetChunkTag(tag);
+                return entity;
+            }));
     }
 
 private:
     template <class T>
-    using CreatorOf = T* (*)();
+    using CreatorOf = T* (*)(int tag);
 
     // The family that a class belongs to, found from its base.
     template <class F>
@@ -72,7 +76,7 @@ private:
     template <class T>
     struct Creators {
         CreatorOf<T> byClassId[kClassIdCount] = {};
-        T* Create(int classId) const;
+        T* Create(int classId, int tag = 0) const;
     };
 
     void Set(int classId, CreatorOf<CZAction> creator) { m_actions.byClassId[classId] = creator; }

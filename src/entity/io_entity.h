@@ -9,7 +9,6 @@
 #include "entity/entity.h"
 
 class CZAction;
-class CZMouseSensor;
 class CZProcessor;
 class CZSensor;
 
@@ -44,7 +43,7 @@ public:
     const CZActionPtrFArray& GetSourceActions() const { return m_sourceActions; }
     const CZActionPtrFArray& GetTargetActions() const { return m_targetActions; }
     const CZSensorPtrFArray& GetSensors() const { return m_sensors; }
-    const CZMouseSensorPtrFArray& GetMouseSensors() const { return m_mouseSensors; }
+    const CZSensorPtrFArray& GetMouseSensors() const { return m_mouseSensors; }
 
     // The first processor of a class from the start index on that reads (writes) the parameter; kZNoParam
     // asks for the class only. -1 when there is none.
@@ -64,5 +63,5 @@ private:
     CZActionPtrFArray m_sourceActions;
     CZActionPtrFArray m_targetActions;
     CZSensorPtrFArray m_sensors;
-    CZMouseSensorPtrFArray m_mouseSensors;
+    CZSensorPtrFArray m_mouseSensors;
 };

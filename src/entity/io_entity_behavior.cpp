@@ -1,6 +1,5 @@
 // The actions and sensors that are linked to an entity.
 
-#include "behavior/input_sensors.h"
 #include "core/status.h"
 #include "entity/action.h"
 #include "entity/growing_list.h"
@@ -9,8 +8,7 @@
 
 void CZIOEntity::AddSensor(CZSensor* sensor, int* index) {
     ZAppendOnce(&m_sensors, sensor, index);
-    if (sensor->IsKindOf(kZClassMouseSensor))
-        ZAppendOnce(&m_mouseSensors, static_cast<CZMouseSensor*>(sensor));
+    if (sensor->IsKindOf(kZClassMouseSensor)) ZAppendOnce(&m_mouseSensors, sensor);
 }
 
 int CZIOEntity::RemoveSensor(CZSensor* sensor) {

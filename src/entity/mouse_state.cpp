@@ -1,7 +1,6 @@
 #include "entity/mouse_state.h"
 
 #include "entity/input_event.h"
-#include "framework/cursor_images.h"
 #include "platform/cursor.h"
 #include "platform/window.h"
 

@@ -26,6 +26,21 @@ enum EZCursorKind : int {
     kZCursorArrowSelectPlus = 19,
 };
 
+// The cursors that the control's module brings along, by their numbers in it.
+enum EZCursorImage : int {
+    kZCursorImageHidden = 108,
+    kZCursorImageEye = 110,
+    kZCursorImageTurn = 113,
+    kZCursorImageExclamation = 114,
+    kZCursorImageTarget = 115,
+    kZCursorImageGrab = 119,
+    kZCursorImageMagnifier = 120,
+    kZCursorImageArrowSelectPlus = 123,
+    kZCursorImageArrow = 124,
+    kZCursorImageArrowPlus = 125,
+    kZCursorImageArrowSelect = 126,
+};
+
 class CZMouseState {
 public:
     CZMouseState() = default;

@@ -1,16 +1,22 @@
-// The two interfaces by which the engine reaches the page that holds it.
+// The interfaces by which the engine reaches the page that holds it.
 //
 // IZWebBrowser is the page host as the framework, the stream parser and the downloads see it;
 // IZViewer3DOwner is the window side of the 3D viewer. CZWebBrowser implements both, and the control
-// supplies what needs the page's site or window.
+// supplies what needs the page's site or window. IZWebIntegration is the framework's own side of the
+// page: its queue of downloads and the parameters that streams bring for pages.
 #pragma once
 
 #include "platform/types.h"
 
 class CZDownloadRequest;
+class CZIStream;
+class CZOStream;
 struct CZRect;
 class CZString;
+class IZDownloadRequester;
 class IZLoadHost;
+class IZUniverseMgr;
+enum EZReaderMode : int;
 
 class IZWebBrowser {
 public:
@@ -66,4 +72,31 @@ public:
 
 protected:
     ~IZViewer3DOwner() = default;
+};
+
+// CZWebIntegrationMgr implements it and says more of each.
+class IZWebIntegration {
+public:
+    virtual IZWebBrowser* GetHost() const = 0;  // null without a page
+    virtual int RunScript(const char* script) = 0;
+    virtual void RequestFocus(bool force) = 0;
+
+    virtual int RequestStreamDownload(const char* address, int parentMoid, EZReaderMode mode, int option,
+                                      IZDownloadRequester* requester, IZUniverseMgr* framework) = 0;
+    virtual int RequestDownload(const char* address, int kind, bool blocking, IZDownloadRequester* requester,
+                                IZUniverseMgr* framework) = 0;
+    virtual bool ProcessDownloadQueue() = 0;
+    virtual bool IsDownloadInProgress() const = 0;
+    virtual int CancelDownloadsOf(IZDownloadRequester* requester) = 0;
+    virtual int DetachRequester(IZDownloadRequester* requester) = 0;
+
+    virtual int GetGroupCount() const = 0;
+    virtual void PruneWebParams() = 0;
+    virtual void ClearWebParams() = 0;
+    virtual int ReadState(CZIStream& stream, IZUniverseMgr* framework, int loadMode,
+                          CZDownloadRequest* request) = 0;
+    virtual int WriteState(CZOStream& stream, IZUniverseMgr* framework) = 0;
+
+protected:
+    ~IZWebIntegration() = default;
 };

@@ -1,6 +1,7 @@
 // The drawings: "#" is a black pixel, "o" a white one; everything else shows what lies below.
 #include "framework/cursor_images.h"
 
+#include "entity/mouse_state.h"
 #include "platform/cursor.h"
 
 #include <array>

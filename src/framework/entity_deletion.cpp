@@ -9,6 +9,7 @@
 #include "behavior/selection_sensor.h"
 #include "entity/behavior.h"
 #include "entity/composite_action.h"
+#include "entity/page_host.h"
 #include "framework/entity_snapshot.h"
 #include "framework/framework.h"
 #include "framework/update_scheduler.h"
@@ -20,10 +21,10 @@
 #include "material/movie.h"
 #include "material/sound.h"
 #include "material/text_map.h"
-#include "modelling/composite_geometry.h"
 #include "modelling/geometry_generator.h"
 #include "modelling/geometry_modelling_manager.h"
 #include "scene/camera.h"
+#include "scene/composite_geometry.h"
 #include "scene/full_ks.h"
 #include "scene/image_object.h"
 #include "scene/macro_object_info.h"
@@ -31,7 +32,6 @@
 #include "scene/shape.h"
 #include "scene/universe.h"
 #include "scene/world.h"
-#include "webhost/web_integration_mgr.h"
 
 #include <algorithm>
 
@@ -147,7 +147,7 @@ void CZFramework::DeleteInvalidEntities() {
             if (!sensor->IsValid()) DeleteSensor(sensor);
         });
     }
-    m_webIntegrationMgr->PruneWebParams();
+    GetWebIntegration()->PruneWebParams();
 }
 
 // ---- Dependents
@@ -466,7 +466,7 @@ void CZFramework::Unregister(CZDataMap* dataMap) {
 void CZFramework::DeleteWorld(int worldIndex) {
     CZWorld* world = m_universe->GetWorld(worldIndex);
     if (!world) return;
-    m_webIntegrationMgr->ClearWebParams();
+    GetWebIntegration()->ClearWebParams();
 
     // What makes the world a macro object stands in its own tables.
     world->SetMacroObject(false);

@@ -10,6 +10,7 @@
 #include "entity/clock.h"
 #include "entity/entity_factory.h"
 #include "entity/mouse_state.h"
+#include "framework/active_event_view.h"
 #include "framework/framework_mgr.h"
 #include "framework/input_handler.h"
 #include "framework/register_classes.h"
@@ -20,6 +21,7 @@
 #include "material/media_registry.h"
 #include "material/register_classes.h"
 #include "modelling/geometry_modelling_manager.h"
+#include "modelling/register_classes.h"
 #include "persist/interface_persister.h"
 #include "platform/gdiplus.h"
 #include "scene/register_classes.h"
@@ -77,7 +79,7 @@ void CZFramework::Init(HINSTANCE module, IZInputHost* inputHost, IZViewerHook* v
     m_mediaRegistry->Init();
 
     m_eventDispatcher = std::make_unique<CZEventDispatcher>();
-    m_eventDispatcher->SetFramework(this);
+    m_eventDispatcher->SetScene(this, ZMakeEventView(this));
     m_webIntegrationMgr = std::make_unique<CZWebIntegrationMgr>();
     m_webIntegrationMgr->Initialize();
     m_inputHandler = std::make_unique<CZInputHandler>();
@@ -89,11 +91,16 @@ void CZFramework::Init(HINSTANCE module, IZInputHost* inputHost, IZViewerHook* v
     m_persister->SetFramework(this);
 }
 
+IZWebIntegration* CZFramework::GetWebIntegration() const {
+    return m_webIntegrationMgr.get();
+}
+
 // Every room knows its own classes.
 void CZFramework::RegisterClasses() {
-    RegisterSceneClasses(*m_entityFactory);
-    RegisterGeometryClasses(*m_entityFactory);
     RegisterMaterialClasses(*m_entityFactory);
+    RegisterGeometryClasses(*m_entityFactory);
+    RegisterSceneClasses(*m_entityFactory);
+    RegisterModellingClasses(*m_entityFactory);
     RegisterAnimationClasses(*m_entityFactory);
     RegisterBehaviorClasses(*m_entityFactory);
     RegisterInteractionClasses(*m_entityFactory);

@@ -32,6 +32,7 @@ class CZUpdateScheduler;
 class CZViewer;
 class CZViewerSet;
 class CZWebIntegrationMgr;
+class IZWebIntegration;
 class CZWorld;
 class IZInputHost;
 class IZViewerHook;
@@ -69,7 +70,6 @@ public:
     int GetCoreLoad() const;
     void SetSoundDevice(CZSoundDevice* device) { m_soundDevice = device; }
     bool IsPassive() const { return m_threading.passive; }
-    bool HasTimeline() const { return m_threading.hasTimeline; }
 
     // A destruction that is asked for inside a tick, an input event or a page command waits until the
     // outermost of these calls has ended.
@@ -95,7 +95,9 @@ public:
     CZAnimationMgr* GetAnimationMgr() const { return m_animationMgr.get(); }
     CZGeomModelingMgr* GetGeomModelingMgr() override { return m_geomModelingMgr.get(); }
     CZEventDispatcher* GetEventDispatcher() const { return m_eventDispatcher.get(); }
+    // The same, as the web host knows it and as this room does.
     CZWebIntegrationMgr* GetWebIntegrationMgr() const { return m_webIntegrationMgr.get(); }
+    IZWebIntegration* GetWebIntegration() const;
     CZEntityFactory* GetEntityFactory() const { return m_entityFactory.get(); }
     CZInputHandler* GetInputHandler() const { return m_inputHandler.get(); }
     CZUpdateScheduler* GetUpdateScheduler() const { return m_scheduler.get(); }

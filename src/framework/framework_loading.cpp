@@ -8,6 +8,7 @@
 #include "entity/action.h"
 #include "entity/behavior.h"
 #include "entity/data_map.h"
+#include "entity/page_host.h"
 #include "entity/property.h"
 #include "framework/framework.h"
 #include "framework/update_scheduler.h"
@@ -20,7 +21,6 @@
 #include "scene/full_ks.h"
 #include "scene/pose_lookup.h"
 #include "scene/pose_mixer.h"
-#include "webhost/web_integration_mgr.h"
 
 // ---- Entities that were never placed
 
@@ -114,11 +114,11 @@ int CZFramework::WriteViewerSetState(CZOStream& stream) {
 }
 
 int CZFramework::ReadWebState(CZIStream& stream, int loadMode, CZDownloadRequest* request) {
-    return m_webIntegrationMgr->ReadState(stream, this, loadMode, request);
+    return GetWebIntegration()->ReadState(stream, this, loadMode, request);
 }
 
 int CZFramework::WriteWebState(CZOStream& stream) {
-    return m_webIntegrationMgr->WriteState(stream, this);
+    return GetWebIntegration()->WriteState(stream, this);
 }
 
 // ---- The processor graph and the frame loop

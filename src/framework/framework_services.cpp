@@ -15,7 +15,6 @@
 #include "scene/camera.h"
 #include "scene/universe.h"
 #include "scene/world.h"
-#include "webhost/web_integration_mgr.h"
 
 #include <cctype>
 #include <string>
@@ -299,16 +298,16 @@ bool CZFramework::AllowsScriptEditing() {
 
 int CZFramework::ResolveURL(const char* address, CZString* resolved) {
     if (m_host) return m_host->ResolveURL(address, resolved);
-    IZWebBrowser* browser = m_webIntegrationMgr ? m_webIntegrationMgr->GetHost() : nullptr;
+    IZWebBrowser* browser = GetWebIntegration() ? GetWebIntegration()->GetHost() : nullptr;
     return browser ? browser->ResolveURL(address, resolved) : int(kZFailed);
 }
 
 int CZFramework::RunScript(const char* script) {
-    return m_webIntegrationMgr->RunScript(script);
+    return GetWebIntegration()->RunScript(script);
 }
 
 void CZFramework::OpenURL(const char* address, bool newWindow, CZEntity* requester) {
-    IZWebBrowser* browser = m_webIntegrationMgr->GetHost();
+    IZWebBrowser* browser = GetWebIntegration()->GetHost();
     CZString resolved;
     if (!browser || ZFailed(ResolveURL(address, &resolved)) || HasControlCharacters(resolved.c_str())) return;
 
@@ -325,18 +324,18 @@ void CZFramework::OpenURL(const char* address, bool newWindow, CZEntity* request
 int CZFramework::DownloadStream(const char* address, int readerMode, int option,
                                 IZDownloadRequester* requester) {
     constexpr int kNoParent = -1;
-    return m_webIntegrationMgr->RequestStreamDownload(address, kNoParent, EZReaderMode(readerMode), option,
+    return GetWebIntegration()->RequestStreamDownload(address, kNoParent, EZReaderMode(readerMode), option,
                                                       requester, this);
 }
 
 int CZFramework::DownloadFile(const char* address, int kind, bool blocking, IZDownloadRequester* requester) {
-    return m_webIntegrationMgr->RequestDownload(address, kind, blocking, requester, this);
+    return GetWebIntegration()->RequestDownload(address, kind, blocking, requester, this);
 }
 
 int CZFramework::CancelDownloadsOf(IZDownloadRequester* requester) {
-    return m_webIntegrationMgr ? m_webIntegrationMgr->CancelDownloadsOf(requester) : int(kZFailed);
+    return GetWebIntegration() ? GetWebIntegration()->CancelDownloadsOf(requester) : int(kZFailed);
 }
 
 int CZFramework::DetachRequester(IZDownloadRequester* requester) {
-    return m_webIntegrationMgr ? m_webIntegrationMgr->DetachRequester(requester) : int(kZFailed);
+    return GetWebIntegration() ? GetWebIntegration()->DetachRequester(requester) : int(kZFailed);
 }

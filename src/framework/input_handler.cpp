@@ -10,7 +10,6 @@
 #include "framework/viewer_set.h"
 #include "platform/window.h"
 #include "scene/object.h"
-#include "webhost/web_integration_mgr.h"
 
 #include <algorithm>
 
@@ -138,7 +137,7 @@ bool CZInputHandler::TranslateMessage(HWND /*window*/, UINT message, WPARAM wPar
 
 bool CZInputHandler::HandleEvent(const CZInputEvent& event) {
     if (!m_framework || !m_mouse || !m_keyboard || m_framework->IsPassive()) return false;
-    if (m_framework->GetWebIntegrationMgr()->IsDownloadInProgress()) return false;
+    if (m_framework->GetWebIntegration()->IsDownloadInProgress()) return false;
     if (m_interactive && !m_dispatcher->IsInputEnabled()) return false;
 
     // What the event sets off may ask for the end of the framework.
@@ -192,7 +191,7 @@ bool CZInputHandler::RouteButton(const CZInputEvent& event) {
     bool* held = GetHeldFlag(event.code);
     const bool isPress = event.action == kZInputDown;
     if (isPress) {
-        m_framework->GetWebIntegrationMgr()->RequestFocus(true);
+        m_framework->GetWebIntegration()->RequestFocus(true);
     } else {
         if (held) *held = false;
         m_heldCount = std::max(m_heldCount - 1, 0);

@@ -13,7 +13,6 @@
 #include "scene/full_ks.h"
 #include "scene/universe.h"
 #include "scene/world.h"
-#include "webhost/web_integration_mgr.h"
 
 namespace {
 
@@ -98,7 +97,7 @@ IZGraphPort3D* CZPicker::ChoosePort(CZViewer3D* viewer, int* clearKind) {
     }
 
     *clearKind = kZOffscreenNone;
-    IZWebBrowser* host = m_framework->GetWebIntegrationMgr()->GetHost();
+    IZWebBrowser* host = m_framework->GetWebIntegration()->GetHost();
     HWND window = host ? host->GetHostWindow() : nullptr;
     int width = own->GetWidth(), height = own->GetHeight();
     if (!m_memoryPort) {

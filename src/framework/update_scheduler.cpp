@@ -21,7 +21,6 @@
 #include "material/sound.h"
 #include "material/sound_device.h"
 #include "scene/universe.h"
-#include "webhost/web_integration_mgr.h"
 
 #include <algorithm>
 #include <cfloat>
@@ -297,7 +296,7 @@ void CZUpdateScheduler::OnTimerTick(float elapsed, bool fromTimer) {
 
     // A scene that starts over at its end is loaded anew.
     const bool interactive = m_framework->IsInteractive();
-    CZWebIntegrationMgr* web = m_framework->GetWebIntegrationMgr();
+    IZWebIntegration* web = m_framework->GetWebIntegration();
     if (interactive && m_clock->IsRunning() && m_clock->IsLooping() &&
         m_clock->GetTime() + elapsed > m_clock->GetEnd()) {
         if (web->GetHost()) web->GetHost()->ReloadUniverse();

@@ -8,8 +8,8 @@
 #include <memory>
 #include <vector>
 
+#include "behavior/processor_runner.h"
 #include "core/real_time_timer.h"
-#include "framework/processor_runner.h"
 
 class CZActionTimeline;
 class CZClock;

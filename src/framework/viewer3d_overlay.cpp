@@ -2,19 +2,20 @@
 // and the rubber band of a selection.
 #include "behavior/selection_sensor.h"
 #include "core/number_text.h"
+#include "core/product_version.h"
+#include "core/status.h"
 #include "entity/clock.h"
+#include "entity/page_host.h"
 #include "framework/framework.h"
 #include "framework/viewer3d.h"
 #include "framework/viewer_set.h"
 #include "image/text_image.h"
-#include "modelling/composite_geometry.h"
 #include "raytracer/rt_controller.h"
 #include "scene/camera.h"
+#include "scene/composite_geometry.h"
 #include "scene/draw_helpers.h"
 #include "scene/full_ks.h"
 #include "scene/world.h"
-#include "webhost/product_version.h"
-#include "webhost/web_integration_mgr.h"
 
 namespace {
 
@@ -99,7 +100,7 @@ void CZViewer3D::BuildStatisticsText(CZString* text) {
 
     // What the scene holds. Triangles are counted again when a part has been loaded into it.
     CZWorld* world = GetCurrentWorld();
-    int itemCount = m_framework->GetWebIntegrationMgr()->GetGroupCount();
+    int itemCount = m_framework->GetWebIntegration()->GetGroupCount();
     if (m_cachedItemCount < 0 || m_cachedTriangleCount < 0 || m_cachedItemCount != itemCount) {
         m_cachedItemCount = itemCount;
         m_cachedTriangleCount =

@@ -16,6 +16,7 @@
 #include "scene/full_ks.h"
 #include "scene/image_object.h"
 #include "scene/shape.h"
+#include "scene/shape_shader.h"
 #include "scene/world.h"
 
 namespace {

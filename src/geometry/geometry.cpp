@@ -8,8 +8,6 @@
 #include "entity/universe_mgr.h"
 #include "geometry/polygon_2d.h"
 #include "material/material.h"
-#include "scene/composite_object.h"
-#include "scene/shape.h"
 
 static uint8_t ToByte(float channel) {
     return uint8_t(std::lrint(std::clamp(channel, 0.0f, 1.0f) * 255));
@@ -127,11 +125,7 @@ void CZGeometry::FreezeIfGenerated() {
 
 void CZGeometry::TellVertexCountChanged(int difference) {
     // The primary owner counts the vertices into the groups above it.
-    CZEntity* owner = GetFirstOwner();
-    if (!owner || !owner->IsKindOf(kZClassShape)) return;
-    const CZShape* shape = static_cast<const CZShape*>(owner);
-    for (int i = 0; i < shape->GetParentCount(); i++)
-        shape->GetParentAt(i)->ChangeChildVertices(shape, difference);
+    if (CZEntity* owner = GetFirstOwner()) owner->OnVertexCountChanged(difference);
 }
 
 void CZGeometry::TellVerticesInserted(int count, int index) {
@@ -453,7 +447,7 @@ CZMaterial* CZGeometry::GetMaterial() const {
     for (int i = 0; i < GetOwnerCount(); i++) {
         const CZEntity* owner = GetOwner(i);
         if (!owner->IsKindOf(kZClassShape)) continue;
-        CZMaterial* other = static_cast<const CZShape*>(owner)->GetMaterial();
+        CZMaterial* other = owner->GetMaterial();
         if (found && other != material) {
             material = nullptr;
             break;

@@ -110,6 +110,9 @@ public:
     // current world's. The map gives the new index of every old vertex.
     virtual int MergeVertices(float tolerance, int* removed, std::vector<int>* map);
     virtual void Draw(CZObject* owner, const CZCameraOptions& options, IZGraphPort3D* port) {}
+    // A picture that always faces the viewer, and whether what is shown goes where the object goes.
+    virtual bool IsBillboard() const { return false; }
+    virtual bool FollowsObject() const { return true; }
     virtual void Subdivide(int unused, int enable) {}
     virtual bool CanSubdivide() { return true; }
     // Removes vertices where the outline is nearly straight; all are candidates when the list is null.
@@ -176,7 +179,7 @@ public:
     bool ComputePolygonNormal(CZVector3* normal);
 
     // The material that all shapes with this geometry share, else the framework's default; may be null.
-    CZMaterial* GetMaterial() const;
+    CZMaterial* GetMaterial() const override;
     void GetMaterialColor(CZColor* color) const;
 
     // ---- Building.

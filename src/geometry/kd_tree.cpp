@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "core/local_frame.h"
 #include "core/rt_ray.h"
 #include "geometry/mesh_surface.h"
-#include "scene/full_ks.h"
 
 void CZKdTreeTraversalStats::Merge(const CZKdTreeTraversalStats& other) {
     for (auto [counts, more] :
@@ -114,10 +114,10 @@ bool CZKdTree::OccludedByTriangles(CZRTRay* ray, CZKdTreeTraversalState* state, 
 // Carries the ray into the object's frame, where distances along it stay the same, and asks its mesh.
 bool CZKdTree::TestObject(CZRTRay* ray, int object, bool anyHit, int originObject,
                           CZKdTreeTraversalState* state, CZRTPixelHit* hit) const {
-    const ObjectRecord& record = m_objects[object];
+    const CZKdTreeObject& record = m_objects[object];
     const bool isOrigin = object == originObject;
     CZRTRay local;
-    record.state->RayToLocal(*ray, &local);
+    record.frame->RayToLocal(*ray, &local);
     local.originPrimitive = isOrigin ? ray->originPrimitive : -1;
 
     bool found;

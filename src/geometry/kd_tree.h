@@ -15,9 +15,8 @@
 #include "core/box.h"
 #include "core/vectors.h"
 
-class CZFullKS;
+class CZLocalFrame;
 class CZMeshSurface;
-class CZObject;
 struct CZRTPixelHit;
 struct CZRTRay;
 
@@ -111,6 +110,14 @@ private:
     Level m_mesh;
 };
 
+// A placed mesh. Without a mesh, or with an empty box, nothing can be hit.
+struct CZKdTreeObject {
+    CZMeshSurface* mesh = nullptr;
+    const CZLocalFrame* frame = nullptr;  // with its matrices up to date, for workers on several threads
+    bool castsShadow = false;
+    CZBox3D box;  // in the scene's frame
+};
+
 class CZKdTree {
 public:
     CZKdTree() = default;
@@ -125,7 +132,7 @@ public:
     // The statistics may be null.
     int BuildOverTriangles(const CZKdTreeParams& params, CZKdTreeBuildBuffers* buffers,
                            CZKdTreeBuildStats* stats);
-    int BuildOverObjects(CZObject* const* objects, int count, const CZKdTreeParams& params,
+    int BuildOverObjects(std::vector<CZKdTreeObject> objects, const CZKdTreeParams& params,
                          CZKdTreeBuildBuffers* buffers, CZKdTreeBuildStats* stats);
 
     // Closest hit and any hit. A hit shortens the ray's best distance and fills the hit record, which the
@@ -162,12 +169,6 @@ private:
     static constexpr uint32_t kLeaf = 0x80000000;
     static constexpr uint32_t kRoot = 1;
 
-    struct ObjectRecord {
-        CZMeshSurface* mesh;
-        const CZFullKS* state;
-        bool castsShadow;
-    };
-
     class Builder;
 
     bool TestObject(CZRTRay* ray, int object, bool anyHit, int originObject, CZKdTreeTraversalState* state,
@@ -178,7 +179,7 @@ private:
 
     std::vector<Node> m_nodes;  // the first one is unused, so that no two children straddle a cache line
     std::vector<int> m_leafPrimitives;
-    std::vector<ObjectRecord> m_objects;
+    std::vector<CZKdTreeObject> m_objects;
     int m_depth = 0;
     CZBox3D m_bounds;
     CZBox3D m_clipBox;  // a little larger, so that rays along a face aren't lost

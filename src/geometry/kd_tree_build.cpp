@@ -9,13 +9,10 @@
 #include <cfloat>
 #include <chrono>
 #include <cmath>
+#include <utility>
 
 #include "geometry/kd_tree.h"
 #include "geometry/mesh_surface.h"
-#include "material/material.h"
-#include "scene/box_helpers.h"
-#include "scene/full_ks.h"
-#include "scene/shape.h"
 
 namespace {
 
@@ -184,7 +181,7 @@ int CZKdTree::Builder::Build(CZKdTreeBuildStats* stats) {
         m_stats.buildTimeMs = unsigned(std::chrono::duration_cast<std::chrono::milliseconds>(time).count());
         m_stats.memoryUsed =
             int64_t(m_tree->m_nodes.size() * sizeof(Node) + m_tree->m_leafPrimitives.size() * sizeof(int) +
-                    m_tree->m_objects.size() * sizeof(ObjectRecord));
+                    m_tree->m_objects.size() * sizeof(CZKdTreeObject));
         m_stats.maxDepth = m_tree->m_depth;
         m_stats.depthSum = m_tree->m_depth;
         m_stats.fillSum = double(m_stats.interiorNodes) / (std::exp2(double(m_tree->m_depth)) - 1);
@@ -375,30 +372,15 @@ int CZKdTree::BuildOverTriangles(const CZKdTreeParams& params, CZKdTreeBuildBuff
     return builder.Build(stats);
 }
 
-int CZKdTree::BuildOverObjects(CZObject* const* objects, int count, const CZKdTreeParams& params,
+int CZKdTree::BuildOverObjects(std::vector<CZKdTreeObject> objects, const CZKdTreeParams& params,
                                CZKdTreeBuildBuffers* buffers, CZKdTreeBuildStats* stats) {
     Reset();
-    if (count <= 0 || count > buffers->GetCapacity()) return 0;
+    const int count = int(objects.size());
+    if (count == 0 || count > buffers->GetCapacity()) return 0;
 
+    m_objects = std::move(objects);
     Builder builder(this, params, buffers, count);
-    m_objects.resize(size_t(count));
-    for (int i = 0; i < count; i++) {
-        // Only what has a mesh and a place can be hit.
-        CZObject* object = objects[i];
-        CZGeometry* geometry = object->IsShape() ? static_cast<CZShape*>(object)->GetGeometry() : nullptr;
-        if (!geometry || !geometry->IsKindOf(kZClassMeshSurface) || !object->GetKS()) continue;
-
-        const CZMaterial* material = object->GetMaterial();
-        m_objects[i] = {
-            static_cast<CZMeshSurface*>(geometry), object->GetKS(),
-            object->HasFlag(kZObjectRenderFlag) && (!material || material->GetTransmission() <= 0.5f)};
-        // The workers that follow rays find both matrices up to date.
-        object->GetKS()->UpdateMatrices();
-        const CZBox3D* localBox = object->GetLocalBBoxRef();
-        if (!localBox || localBox->IsEmpty()) continue;
-        CZBox3D box;
-        ZTransformBox(*localBox, object->GetKS()->GetMatrix(), &box);
-        builder.Add(i, box);
-    }
+    for (int i = 0; i < count; i++)
+        if (m_objects[i].mesh && !m_objects[i].box.IsEmpty()) builder.Add(i, m_objects[i].box);
     return builder.Build(stats);
 }

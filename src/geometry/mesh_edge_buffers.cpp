@@ -2,11 +2,8 @@
 // the camera. A list is made again only when something that it depends on has changed.
 #include <algorithm>
 
-#include "core/orientation.h"
 #include "geometry/mesh_surface.h"
 #include "render_gl/graph_port.h"
-#include "scene/camera.h"
-#include "scene/full_ks.h"
 
 void CZMeshSurface::GetTriangleIndexBuffer(CZIndexBufferView* view) const {
     *view = CZIndexBufferView();
@@ -85,10 +82,9 @@ void CZMeshSurface::GetCreaseEdgeLines(CZIndexBufferView* view) {
     ExportLines(m_creaseLines.get(), valid, m_creaseLineCount, view);
 }
 
-void CZMeshSurface::GetVisibleCreaseEdgeLines(CZCamera* camera, CZFullKS* state, CZIndexBufferView* view) {
-    const bool valid =
-        camera && camera->GetKS() && state && CanMakeLines(kFaceNormalsPending | kEdgeClassesPending);
-    if (valid) UpdateBackFacing(camera, state);
+void CZMeshSurface::GetVisibleCreaseEdgeLines(const CZMeshView& from, CZIndexBufferView* view) {
+    const bool valid = CanMakeLines(kFaceNormalsPending | kEdgeClassesPending);
+    if (valid) UpdateBackFacing(from);
     if (valid && ((m_edgeDirty & kVisibleCreasesDirty) || !m_visibleCreaseLines)) {
         CZIndexBuffer* lines = StartLines(&m_visibleCreaseLines, GetRenderVertexCount(), m_hardEdgeCount);
         for (int h = 0; h < GetHalfEdgeCount(); h++) {
@@ -103,11 +99,11 @@ void CZMeshSurface::GetVisibleCreaseEdgeLines(CZCamera* camera, CZFullKS* state,
     ExportLines(m_visibleCreaseLines.get(), valid, m_creaseLineCount, view);
 }
 
-void CZMeshSurface::GetSilhouetteEdgeLines(CZCamera* camera, CZFullKS* state, CZIndexBufferView* view) {
-    const bool valid = camera && camera->GetKS() && state && CanMakeLines(kFaceNormalsPending);
+void CZMeshSurface::GetSilhouetteEdgeLines(const CZMeshView& from, CZIndexBufferView* view) {
+    const bool valid = CanMakeLines(kFaceNormalsPending);
     if (valid) {
-        UpdateBackFacing(camera, state);
-        const bool twoSided = camera->GetParamBool(kZParamCameraDoubleSided) || !m_singleSided;
+        UpdateBackFacing(from);
+        const bool twoSided = from.isTwoSided || !m_singleSided;
         const bool madeTwoSided = (m_edgeDirty & kSilhouettesTwoSided) != 0;
         if ((m_edgeDirty & kSilhouettesDirty) || twoSided != madeTwoSided || !m_silhouetteLines) {
             CZIndexBuffer* lines =
@@ -170,32 +166,15 @@ void CZMeshSurface::GetSilhouetteEdgeVertices(CZVertexArrayLayout* layout, int* 
     layout->controlPoint2 = 48;
 }
 
-void CZMeshSurface::UpdateBackFacing(CZCamera* camera, CZFullKS* state) {
-    if (m_build || !camera || !camera->GetKS() || !state) return;
-    const CZFullKS& pose = *camera->GetKS();
-    const int cameraCount = int(camera->GetProjectionChangeCount());
-    if (!(m_edgeDirty & kBackFacingDirty) && m_lastCamera.GetEntity() == camera &&
-        m_lastObject.GetEntity() == state && m_lastCameraCount == cameraCount &&
-        m_lastCameraPoseCount == pose.GetChangeCount() && m_lastObjectPoseCount == state->GetChangeCount())
-        return;
-
-    // Look at the triangles in the mesh's own frame. The axis goes there as a normal does not: it keeps
-    // pointing at the camera.
-    CZVector3 eye, axis;
-    state->InverseTransformPoint(pose.GetPosition(), &eye);
-    state->InverseTransformVector(pose.GetRotation().GetZAxis(), &axis);
+void CZMeshSurface::UpdateBackFacing(const CZMeshView& from) {
+    if (m_build || (!(m_edgeDirty & kBackFacingDirty) && m_backFacingFrom.IsSamePlace(from))) return;
     m_backFacing.resize(size_t(GetTriangleCount()));
     for (int t = 0; t < GetTriangleCount(); t++) {
         const CZVector3& point = m_positions[m_halfEdges[3 * size_t(t)].GetVertex()];
-        const CZVector3 towardsEye = camera->IsOrthographic() ? axis : eye - point;
-        m_backFacing[t] = m_faceNormals[t].Dot(towardsEye) <= 0;
+        const CZVector3 towardsViewer = from.isParallel ? from.towardsViewer : from.eye - point;
+        m_backFacing[t] = m_faceNormals[t].Dot(towardsViewer) <= 0;
     }
-
-    m_lastCamera.SetEntity(camera);
-    m_lastObject.SetEntity(state);
-    m_lastCameraCount = cameraCount;
-    m_lastCameraPoseCount = pose.GetChangeCount();
-    m_lastObjectPoseCount = state->GetChangeCount();
+    m_backFacingFrom = from;
     m_edgeDirty &= ~kBackFacingDirty;
     m_edgeDirty |= kVisibleCreasesDirty | kSilhouettesDirty;
 }
@@ -211,8 +190,5 @@ void CZMeshSurface::FreeEdgeData() {
     m_wireframeCount++;
     m_creaseLineCount++;
     m_silhouetteCount++;
-    m_lastCamera.Detach();
-    m_lastObject.Detach();
-    m_lastCameraCount = m_lastCameraPoseCount = m_lastObjectPoseCount = -1;
     m_edgeDirty = kAllEdgesDirty;
 }

@@ -2,11 +2,11 @@
 #include <cmath>
 
 #include "core/hit_differentials.h"
+#include "core/local_frame.h"
 #include "core/rt_ray.h"
 #include "geometry/kd_tree.h"
 #include "geometry/mesh_surface.h"
 #include "geometry/polygon_2d.h"
-#include "scene/full_ks.h"
 
 // ---- The tree
 
@@ -121,8 +121,8 @@ void SetTangents(CZHitAttributes* attributes) {
 }  // namespace
 
 // Position, texture coordinates and derivatives, all but the last step to world coordinates.
-void CZMeshSurface::GetHitSurface(const CZRTPixelHit& hit, bool uvs, bool derivatives, CZFullKS* state,
-                                  CZHitAttributes* attributes) const {
+void CZMeshSurface::GetHitSurface(const CZRTPixelHit& hit, bool uvs, bool derivatives,
+                                  const CZLocalFrame* state, CZHitAttributes* attributes) const {
     int v[3];
     GetTriangleVertices(hit.primitive, v);
     const CZVector3& c0 = m_positions[v[0]];
@@ -160,7 +160,7 @@ void CZMeshSurface::GetHitSurface(const CZRTPixelHit& hit, bool uvs, bool deriva
 }
 
 void CZMeshSurface::GetHitAttributes(const CZRTPixelHit& hit, const CZRTRay* ray, bool uvs, bool derivatives,
-                                     CZFullKS* state, CZHitAttributes* attributes) const {
+                                     const CZLocalFrame* state, CZHitAttributes* attributes) const {
     const unsigned* r = &m_renderIndices[size_t(hit.primitive) * 3];
     const CZVector3& n0 = GetRenderNormal(int(r[0]));
     if (m_normalMode == kZNormalsFaceted) {
@@ -182,7 +182,7 @@ void CZMeshSurface::GetHitAttributes(const CZRTPixelHit& hit, const CZRTRay* ray
 }
 
 void CZMeshSurface::GetPickAttributes(const CZRTPixelHit& hit, const CZRTRay* ray, bool uvs, bool derivatives,
-                                      CZFullKS* state, CZHitAttributes* attributes) const {
+                                      const CZLocalFrame* state, CZHitAttributes* attributes) const {
     const unsigned corner = m_renderIndices[size_t(hit.primitive) * 3];
     attributes->normal =
         m_normalMode == kZNormalsFaceted ? GetRenderNormal(int(corner)) : m_faceNormals[hit.primitive];
@@ -197,7 +197,7 @@ void CZMeshSurface::GetPickAttributes(const CZRTPixelHit& hit, const CZRTRay* ra
 
 // ---- Areas
 
-float CZMeshSurface::GetWorldArea(CZFullKS* state, int triangle) const {
+float CZMeshSurface::GetWorldArea(const CZLocalFrame* state, int triangle) const {
     int v[3];
     GetTriangleVertices(triangle, v);
     CZVector3 a = m_positions[v[1]] - m_positions[v[0]];
@@ -208,7 +208,7 @@ float CZMeshSurface::GetWorldArea(CZFullKS* state, int triangle) const {
     return a.Length() * 0.5f;
 }
 
-float CZMeshSurface::ComputeProjectedArea(CZFullKS* state, const CZVector3& direction) const {
+float CZMeshSurface::ComputeProjectedArea(const CZLocalFrame* state, const CZVector3& direction) const {
     double area = 0;
     for (int t = 0; t < GetTriangleCount(); t++) {
         CZVector3 normal = m_faceNormals[t];
@@ -220,7 +220,7 @@ float CZMeshSurface::ComputeProjectedArea(CZFullKS* state, const CZVector3& dire
     return float(area);
 }
 
-float CZMeshSurface::ComputeAreaTable(CZFullKS* state, std::vector<float>* table) const {
+float CZMeshSurface::ComputeAreaTable(const CZLocalFrame* state, std::vector<float>* table) const {
     table->resize(size_t(GetTriangleCount()));
     double total = 0;
     for (int t = 0; t < GetTriangleCount(); t++) {

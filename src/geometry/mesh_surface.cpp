@@ -11,8 +11,6 @@
 #include "geometry/mesh_topology_build.h"
 #include "geometry/mesh_utilities.h"
 #include "geometry/polygon_2d.h"
-#include "scene/camera.h"
-#include "scene/shape_shader.h"
 
 CZMeshSurface::CZMeshSurface() {
     RestoreMeshDefaults();
@@ -495,26 +493,4 @@ bool CZMeshSurface::IsPlanar(CZVector3* normal) {
     *normal = sum.IsZero() ? CZVector3(0, 0, 1) : sum;
     normal->Normalize();
     return planar;
-}
-
-int ZResolveDrawStyle(int viewMode, int worldViewMode, int materialStyle) {
-    switch (viewMode) {
-        case kZViewByMaterial:
-            return materialStyle;
-        case kZViewDefault:
-            return kZDisplayWireframe;
-        case kZViewRayTraced:
-            // What is shaded stands in for the traced picture, in the way that the world asks for.
-            if (materialStyle != kZDisplayShaded) return materialStyle;
-            return worldViewMode != kZViewByMaterial && worldViewMode != kZViewNothing ? worldViewMode
-                                                                                       : int(kZDisplayShaded);
-        case kZViewWireframe:
-        case kZViewShaded:
-        case kZViewToon:
-        case kZViewFlat:
-        case kZViewHiddenLine:
-            return viewMode;
-        default:
-            return kZViewNothing;
-    }
 }

@@ -29,8 +29,7 @@
 #include "geometry/surface.h"
 #include "geometry/vertex_format.h"
 
-class CZCamera;
-class CZFullKS;
+class CZLocalFrame;
 class CZKdTree;
 class CZKdTreeBuildBuffers;
 class CZKdTreeTraversalState;
@@ -134,6 +133,19 @@ struct CZMeshPart {
 struct CZVertexSplit {
     int vertex = 0;
     std::vector<int> copies;
+};
+
+// From where a mesh is seen, in its own frame.
+struct CZMeshView {
+    CZVector3 eye{0, 0, 0};
+    CZVector3 towardsViewer{0, 0, 1};  // in parallel views
+    bool isParallel = false;
+    bool isTwoSided = false;  // back faces show
+
+    bool IsSamePlace(const CZMeshView& other) const {
+        return isParallel == other.isParallel && eye.Equals(other.eye) &&
+               towardsViewer.Equals(other.towardsViewer);
+    }
 };
 
 class CZMeshSurface : public CZSurface {
@@ -346,12 +358,12 @@ public:
     void GetWireframeLines(CZIndexBufferView* view, std::vector<int>* partLineCounts = nullptr);
     void GetCreaseEdgeLines(CZIndexBufferView* view);
     // Hard edges whose two triangles face the camera, and the edges of the outline.
-    void GetVisibleCreaseEdgeLines(CZCamera* camera, CZFullKS* state, CZIndexBufferView* view);
-    void GetSilhouetteEdgeLines(CZCamera* camera, CZFullKS* state, CZIndexBufferView* view);
+    void GetVisibleCreaseEdgeLines(const CZMeshView& from, CZIndexBufferView* view);
+    void GetSilhouetteEdgeLines(const CZMeshView& from, CZIndexBufferView* view);
     // Two vertices an edge, from which a graphics card finds the outline by itself. Built on every call.
     void GetSilhouetteEdgeVertices(CZVertexArrayLayout* layout, int* edgeCount);
     int GetSilhouetteChangeCount() const { return m_silhouetteCount; }
-    void UpdateBackFacing(CZCamera* camera, CZFullKS* state);
+    void UpdateBackFacing(const CZMeshView& from);
     void FreeEdgeData();
 
     // ---- Ray queries, in the mesh's own frame. Open an access for positions, face normals and render
@@ -378,14 +390,14 @@ public:
     // What a hit looks like in world coordinates. The ray may be null; two-sided meshes turn their normals
     // towards it. Picking wants one normal only.
     void GetHitAttributes(const CZRTPixelHit& hit, const CZRTRay* ray, bool uvs, bool derivatives,
-                          CZFullKS* state, CZHitAttributes* attributes) const;
+                          const CZLocalFrame* state, CZHitAttributes* attributes) const;
     void GetPickAttributes(const CZRTPixelHit& hit, const CZRTRay* ray, bool uvs, bool derivatives,
-                           CZFullKS* state, CZHitAttributes* attributes) const;
+                           const CZLocalFrame* state, CZHitAttributes* attributes) const;
 
     // The area seen from a direction. The table gives, for each triangle, the share of the total area up
     // to and with it; the answer is the total.
-    float ComputeProjectedArea(CZFullKS* state, const CZVector3& direction) const;
-    float ComputeAreaTable(CZFullKS* state, std::vector<float>* table) const;
+    float ComputeProjectedArea(const CZLocalFrame* state, const CZVector3& direction) const;
+    float ComputeAreaTable(const CZLocalFrame* state, std::vector<float>* table) const;
 
     // ---- Derivation and release, called by accesses and by builders.
 
@@ -497,9 +509,9 @@ protected:
     void BuildMissingKdTree();
     bool TestTriangle(CZRTRay* ray, int triangle, CZRTPixelHit* hit) const;
     bool IntersectTriangles(CZRTRay* ray, bool anyHit, CZRTPixelHit* hit) const;
-    void GetHitSurface(const CZRTPixelHit& hit, bool uvs, bool derivatives, CZFullKS* state,
+    void GetHitSurface(const CZRTPixelHit& hit, bool uvs, bool derivatives, const CZLocalFrame* state,
                        CZHitAttributes* attributes) const;
-    float GetWorldArea(CZFullKS* state, int triangle) const;
+    float GetWorldArea(const CZLocalFrame* state, int triangle) const;
 
     int m_normalMode;
     int m_uvMode;
@@ -551,18 +563,10 @@ protected:
     int m_wireframeCount = 0;
     int m_creaseLineCount = 0;
     int m_silhouetteCount = 0;
-    CZEntityAddr m_lastCamera;
-    CZEntityAddr m_lastObject;
-    int m_lastCameraCount = -1;
-    int m_lastCameraPoseCount = -1;
-    int m_lastObjectPoseCount = -1;
+    CZMeshView m_backFacingFrom;
     uint8_t m_edgeDirty = kAllEdgesDirty;
 
     int64_t m_generatedTriangles = 0;  // as the framework counts them
     std::unique_ptr<CZKdTree> m_kdTree;
     const CZKdTreeParams* m_kdTreeParams = nullptr;
 };
-
-// The display mode in which a shape is drawn, from the view modes of the camera and of the world and the
-// lighting model of its material.
-int ZResolveDrawStyle(int viewMode, int worldViewMode, int materialStyle);

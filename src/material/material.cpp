@@ -6,9 +6,7 @@
 #include "entity/universe_mgr.h"
 #include "material/image.h"
 #include "material/material_optics.h"
-#include "scene/selection_info.h"
-#include "scene/shape.h"
-#include "scene/toon_ramp.h"
+#include "material/toon_ramp.h"
 
 namespace {
 
@@ -49,11 +47,7 @@ void CZMaterial::Reset() {
     // Whoever uses the material drops it; the list is shortened here, once for each.
     while (GetOwnerCount() > 0) {
         const int last = GetOwnerCount() - 1;
-        CZEntity* owner = GetOwner(last);
-        if (owner->IsKindOf(kZClassShape))
-            static_cast<CZShape*>(owner)->SetMaterial(nullptr, true);
-        else if (owner->IsKindOf(kZClassSelectionInfo))
-            static_cast<CZSelectionInfo*>(owner)->SetHighlightMaterial(nullptr, true);
+        GetOwner(last)->DropMaterial();
         RemoveOwner(last);
     }
 

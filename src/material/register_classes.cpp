@@ -7,7 +7,6 @@
 #include "material/movie_renderer.h"
 #include "material/sound.h"
 #include "material/text_map.h"
-#include "scene/texture_projector.h"
 
 void RegisterMaterialClasses(CZEntityFactory& factory) {
     factory.Register<CZMaterial>(kZClassMaterial);
@@ -16,5 +15,4 @@ void RegisterMaterialClasses(CZEntityFactory& factory) {
     factory.Register<CZ2DText>(kZClass2DText);
     factory.Register<CZSound>(kZClassSound);
     factory.Register<CZMovieRenderer>(kZClassMovieRenderer);
-    factory.Register<CZTextureProjector>(kZClassTextureProjector);
 }

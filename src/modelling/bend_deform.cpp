@@ -189,7 +189,7 @@ int CZBendDeform::WriteRefs(CZOStream& stream) {
 int CZBendDeform::ReadRefs(CZIStream& stream) {
     CZGeometry* target = nullptr;
     const int status = ZReadOptionalRef(*this, stream, kZClassGeometry, &target);
-    if (target) Link(target, target->GetOwnerKS());
+    if (target) Link(target, ZGetOwnerKS(*target));
     return status;
 }
 

@@ -7,6 +7,7 @@
 #include "core/status.h"
 #include "modelling/subdiv_curve.h"
 #include "modelling/sweep_builder.h"
+#include "scene/object.h"
 
 constexpr int kAngleUnit = 10;
 
@@ -165,5 +166,5 @@ void CZMeshExtrusion::BuildFromInputs(CZObject* profile, CZObject* path) {
     options.capEnd = m_endCap;
     options.followPath = m_followPath;
     options.profileClosed = m_profileClosed;
-    ZBuildSweepMesh(this, GetOwnerKS(), profile, path, options);
+    ZBuildSweepMesh(this, ZGetOwnerKS(*this), profile, path, options);
 }

@@ -14,6 +14,7 @@
 #include "scene/camera.h"
 #include "scene/draw_helpers.h"
 #include "scene/full_ks.h"
+#include "scene/object.h"
 
 // The em height of the font whose outlines are taken. Letters have a height of 1.
 constexpr int kFontHeight = 2048;
@@ -202,7 +203,7 @@ CZVector2 CZTextGeom::GetAnchor(const IZGraphPort3D* port) const {
     CZVector2 anchor(2 * m_screenPosition.x - 1, 2 * m_screenPosition.y - 1);
     if (m_attached) {
         CZCamera* camera = GetFramework() ? GetFramework()->GetRenderingCamera() : nullptr;
-        const CZFullKS* state = GetOwnerKS();
+        const CZFullKS* state = ZGetOwnerKS(*this);
         CZVector3 place;
         if (camera && state) camera->ToNormalizedViewCoords(state->GetPosition(), &place);
         anchor = {place.x, place.y};

@@ -74,9 +74,8 @@ public:
     // Sets the whole text and builds it at once.
     void SetAll(const char* text, const char* font, int style, int imageSize, bool is2D);
 
-    bool Is2D() const { return m_is2D; }
-    // In 2D mode: the text follows the object that shows it.
-    bool IsAttached() const { return m_attached; }
+    bool IsBillboard() const override { return m_is2D; }
+    bool FollowsObject() const override { return !m_is2D || m_attached; }
 
 private:
     template <class T>

@@ -1,12 +1,12 @@
 #include "raytracer/rt_controller.h"
 
 #include "core/status.h"
-#include "framework/framework.h"
+#include "entity/load_host.h"
 #include "scene/camera.h"
 #include "scene/universe.h"
 #include "scene/world.h"
 
-void CZRTController::Bind(CZFramework* framework) {
+void CZRTController::Bind(IZLoadHost* framework) {
     m_framework = framework;
     m_state = kZRTStateRestartPending;
     m_qualityMode = 0;

@@ -12,7 +12,7 @@
 #include <cstdint>
 
 class CZCamera;
-class CZFramework;
+class IZLoadHost;
 class CZImageBuffer;
 class CZObjectPtrFArray;
 class CZString;
@@ -53,7 +53,7 @@ public:
     CZRTController& operator=(const CZRTController&) = delete;
 
     // Bind it before everything else, unbind it before it is deleted.
-    void Bind(CZFramework* framework);
+    void Bind(IZLoadHost* framework);
     void Unbind();
 
     void SetViewProperties(int width, int height, CZCamera* camera);
@@ -99,7 +99,7 @@ public:
     void DisableSmartUpdate() { SetSmartUpdate(false); }
 
     // For the statistics line.
-    unsigned GetRenderTime() const { return 0; }  // milliseconds spent on the present render
+    unsigned GetRenderTime() const { return 0; }   // milliseconds spent on the present render
     unsigned GetElapsedTime() const { return 0; }  // milliseconds since it began
     size_t GetKdTreeBytes() const { return 0; }
     void AppendToneMapStatus(CZString* text) const {}
@@ -109,7 +109,7 @@ private:
     void SetLegacyMode(bool on);
     void SetSmartUpdate(bool on);
 
-    CZFramework* m_framework = nullptr;
+    IZLoadHost* m_framework = nullptr;
     CZCamera* m_camera = nullptr;
     int m_width = 0;
     int m_height = 0;

@@ -6,6 +6,7 @@
 #include "render_gl/graph_port.h"
 #include "scene/camera.h"
 #include "scene/full_ks.h"
+#include "scene/object.h"
 
 bool CZClipBox::IsKindOf(int classId) const {
     return classId == kZClassClipBox || CZMeshCube::IsKindOf(classId);
@@ -47,7 +48,7 @@ void CZClipBox::ComputeScreenRect(const CZRect& viewport, CZCamera* camera) {
     // Reading builds the box at need, and that forgets the rectangle.
     CZGeometryAccess access(this, kZGeomReadPositions);
     ResetClipping();
-    const CZFullKS* state = GetOwnerKS();
+    const CZFullKS* state = ZGetOwnerKS(*this);
     if (!state || !camera) return;
 
     m_minX = viewport.width + 1;

@@ -5,7 +5,7 @@
 #include "core/param_value.h"
 #include "entity/entity_refs.h"
 #include "entity/growing_list.h"
-#include "modelling/composite_geometry.h"
+#include "scene/composite_geometry.h"
 #include "scene/macro_object_info.h"
 #include "scene/shape.h"
 

@@ -72,6 +72,10 @@ public:
 
     int GetMembershipMode() const { return m_membershipMode; }
     void SetMembershipMode(int mode) { m_membershipMode = mode; }
+    // Each of the two ways in which a group holds its children has a tag of its own.
+    void SetChunkTag(int tag) {
+        if (tag == kZTagCompositeObjectShared) m_membershipMode = kZMembershipShared;
+    }
 
     CZCompositeGeom* GetCompositeGeom() const { return m_geometry; }
     void SetKSAndGeom(CZFullKS* state, CZCompositeGeom* geometry);

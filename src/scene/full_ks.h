@@ -1,23 +1,16 @@
 // The kinematic state of an object: where its local frame lies in the frame around it.
 //
-// It holds position, orientation and scale, and keeps the matrix of that pose and its inverse, which are
-// rebuilt only when somebody needs them after a change. Two counters tell observers that the pose moved:
-// compare them for inequality with the values seen last. Points and directions go from one frame to
-// another through it; "local" is the object's own frame, "parent" the frame that contains it.
-//
-// A transform may rebuild a matrix. Code that calls them from several threads brings the matrices up to
-// date first (UpdateMatrices).
+// It holds position, orientation and scale as parameters. Two counters tell observers that the pose moved:
+// compare them for inequality with the values seen last. CZLocalFrame carries points and directions from
+// one frame to another.
 #pragma once
 
 #include <memory>
 
-#include "core/matrix4.h"
-#include "core/orientation.h"
-#include "core/vectors.h"
+#include "core/local_frame.h"
 #include "entity/property.h"
 
 class IZGraphPort3D;
-struct CZRTRay;
 
 constexpr int kZParamKSPosition = 20002000;
 constexpr int kZParamKSPositionX = 20002001;
@@ -40,7 +33,7 @@ constexpr int kZParamKSAll = 20002013;
 constexpr float kZMinKSScale = 0.01f;
 CZVector3 ZLimitKSScale(const CZVector3& scale);
 
-class CZFullKS : public CZProperty {
+class CZFullKS : public CZProperty, public CZLocalFrame {
 public:
     CZFullKS();
     ~CZFullKS() override;
@@ -71,18 +64,13 @@ public:
     // The object that the state places, or the first of several; null when there is none.
     CZObject* GetFirstObject() const;
 
-    const CZVector3& GetPosition() const { return m_position; }
     // The orientation with its Euler angles up to date. GetRotation gives it in whatever form it has.
     const CZOrientation& GetOrientation() const;
     const CZOrientation& GetRotation() const { return m_orientation; }
     const CZQuat& GetQuaternion() const;
-    const CZVector3& GetScale() const { return m_scale; }
     float GetScaleX() const { return m_scale.x; }
     float GetScaleY() const { return m_scale.y; }
     float GetScaleZ() const { return m_scale.z; }
-    const CZMatrix4& GetMatrix() const;         // local to parent
-    const CZMatrix4& GetInverseMatrix() const;  // parent to local
-    void UpdateMatrices() const;
 
     // Moves with every change of the pose; moves with the scale only.
     int GetChangeCount() const { return m_changeCount; }
@@ -119,38 +107,6 @@ public:
     CZVector3 GetAngularVelocity() const;
     CZVector3 GetPointVelocity(const CZVector3& parentPoint) const;
 
-    // Points are moved, turned and scaled; vectors are turned and scaled; normals stay perpendicular to
-    // the surfaces that go with them, and aren't normalised.
-    void TransformPoint(const CZVector3& in, CZVector3* out) const;
-    void TransformPointInPlace(CZVector3* p) const;
-    void InverseTransformPoint(const CZVector3& in, CZVector3* out) const;
-    void InverseTransformPointInPlace(CZVector3* p) const;
-    void TransformVectorInPlace(CZVector3* v) const;
-    void InverseTransformVector(const CZVector3& in, CZVector3* out) const;
-    void InverseTransformVectorInPlace(CZVector3* v) const;
-    void TransformNormal(const CZVector3& in, CZVector3* out) const;
-    void TransformNormalInPlace(CZVector3* n) const;
-    void InverseTransformNormalInPlace(CZVector3* n) const;
-
-    // Between the local frames of two states that are placed in the same parent frame. "From" comes from
-    // the other state's frame into this one, "To" goes the other way.
-    void TransformPointFrom(const CZVector3& in, const CZFullKS& other, CZVector3* out) const;
-    void TransformPointTo(const CZVector3& in, CZVector3* out, const CZFullKS& other) const;
-    void TransformVectorFrom(const CZVector3& in, const CZFullKS& other, CZVector3* out) const;
-    void TransformVectorTo(const CZVector3& in, CZVector3* out, const CZFullKS& other) const;
-    void TransformNormalFrom(const CZVector3& in, const CZFullKS& other, CZVector3* out) const;
-    void TransformNormalFromInPlace(CZVector3* n, const CZFullKS& other) const;
-    void TransformNormalTo(const CZVector3& in, CZVector3* out, const CZFullKS& other) const;
-
-    // Rays of the ray tracer. The direction keeps the length that the scale gives it; the range of the
-    // ray is kept, a hit that it holds is not.
-    void RayToLocal(const CZRTRay& in, CZRTRay* out) const;
-    void RayToLocalInPlace(CZRTRay* ray) const;
-    void RayToParent(const CZRTRay& in, CZRTRay* out) const;
-    void RayToParentInPlace(CZRTRay* ray) const;
-    void RayFrom(const CZRTRay& in, const CZFullKS& other, CZRTRay* out) const;
-    void RayTo(const CZRTRay& in, CZRTRay* out, const CZFullKS& other) const;
-
     // New poses from products of old ones; the right factor applies first.
     void SetProduct(const CZFullKS& a, const CZFullKS& b);   // a b
     void SetRelative(const CZFullKS& a, const CZFullKS& b);  // a b^-1
@@ -181,21 +137,11 @@ private:
     bool IsIdentity() const;
     void TakePoseFromMatrix(const CZVector3& signHint);
 
-    CZVector3 m_position{0, 0, 0};
-    mutable CZOrientation m_orientation;
-    CZVector3 m_scale{1, 1, 1};
-    mutable CZMatrix4 m_matrix;
-    mutable CZMatrix4 m_inverse;
     std::unique_ptr<CZVector3Pair> m_linearMotion;
     std::unique_ptr<CZVector3Pair> m_angularMotion;
-    mutable bool m_matrixStale = true;
-    mutable bool m_inverseStale = true;
     int m_changeCount = 0;
     int m_scaleChangeCount = 0;
 };
-
-// Turns and scales a vector from the state's local frame into its parent frame.
-void ZTransformVectorByKS(const CZFullKS& state, const CZVector3& in, CZVector3* out);
 
 // The pose as the processor that owns it saw it last, to tell real moves from the noise of solving.
 struct CZKSSnapshot {

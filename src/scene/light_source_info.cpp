@@ -5,7 +5,9 @@
 
 #include "core/color.h"
 #include "core/scalar.h"
+#include "entity/camera_options.h"
 #include "material/material.h"
+#include "material/toon_ramp.h"
 #include "render_gl/graph_port.h"
 #include "scene/camera.h"
 #include "scene/full_ks.h"
@@ -157,4 +159,35 @@ void CZLightSourceInfo::GetDiffuse(CZColor* color, bool clamp) const {
 
 void CZLightSourceInfo::GetSpecular(CZColor* color, bool clamp) const {
     GetColor(specular, color, clamp);
+}
+
+// ---- Toon drawings
+
+// A damaged material may have an angle or a shininess that is no number.
+static int Truncate(double value) {
+    return std::abs(value) < INT16_MAX ? int(value) : 0;
+}
+
+CZToonColors ZGetToonColors(const CZMaterial& material, const CZCameraOptions& options) {
+    constexpr int kSteps = CZToonColors::kSteps;
+    CZToonColors colors;
+    colors.dark = colors.bright = colors.highlight = material.GetEmissive();
+    const auto add = [](CZColor light, const CZColor& surface, std::initializer_list<CZColor*> sums) {
+        light.Multiply(surface);
+        for (CZColor* sum : sums) sum->Add(light);
+    };
+    for (int i = 0; i < options.lightCount; ++i) {
+        CZColor ambient, diffuse, specular;
+        options.lights[i].GetAmbient(&ambient, true);
+        options.lights[i].GetDiffuse(&diffuse, true);
+        options.lights[i].GetSpecular(&specular, true);
+        add(ambient, material.GetAmbient(), {&colors.dark, &colors.bright, &colors.highlight});
+        add(diffuse, material.GetDiffuse(), {&colors.bright, &colors.highlight});
+        add(specular, material.GetSpecular(), {&colors.highlight});
+    }
+
+    // The angle moves the shadow's edge, the shininess that of the highlight.
+    colors.brightStart = kSteps / 2 - Truncate(std::cos(material.GetToonAngle()) * 0.5f * kSteps);
+    colors.highlightStart = kSteps - 1 - Truncate((1 - double(material.GetShininess())) * kSteps * 0.05);
+    return colors;
 }

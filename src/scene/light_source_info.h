@@ -5,10 +5,13 @@
 #include "core/vectors.h"
 
 class CZCamera;
+class CZCameraOptions;
 struct CZColor;
 class CZLight;
+class CZMaterial;
 class CZShape;
 struct CZPortLight;
+struct CZToonColors;
 
 class CZLightSourceInfo {
 public:
@@ -43,3 +46,6 @@ public:
 private:
     void PlaceFor(CZCamera* camera);
 };
+
+// What the lights of a frame make of a material in toon drawings.
+CZToonColors ZGetToonColors(const CZMaterial& material, const CZCameraOptions& options);

@@ -7,10 +7,11 @@
 #include "image/image_buffer.h"
 #include "material/image.h"
 #include "material/material.h"
+#include "material/toon_ramp.h"
 #include "render_gl/graph_port.h"
 #include "scene/camera.h"
 #include "scene/full_ks.h"
-#include "scene/toon_ramp.h"
+#include "scene/light_source_info.h"
 
 namespace {
 
@@ -181,7 +182,7 @@ bool CZMaterial::BindEnvironmentTexture(const CZCameraOptions& options, IZGraphP
 
 void CZMaterial::UpdateRenderCache(const CZCameraOptions& options) {
     if (!m_toonRamp) m_toonRamp = std::make_unique<CZToonRamp>(GetFramework());
-    m_toonRamp->Refresh(*this, options);
+    if (!m_toonRamp->IsValid()) m_toonRamp->SetColors(ZGetToonColors(*this, options));
 }
 
 void CZMaterial::InvalidateRenderCache() {

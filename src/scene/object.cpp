@@ -6,6 +6,7 @@
 #include "core/box.h"
 #include "core/param_value.h"
 #include "core/scalar.h"
+#include "entity/data_map.h"
 #include "entity/entity_refs.h"
 #include "entity/growing_list.h"
 #include "image/text_image.h"
@@ -370,4 +371,9 @@ int CZObject::GetParamUnit(int id) const {
 
 bool CZUnitObject::IsKindOf(int classId) const {
     return classId == kZClassUnitObject || CZObject::IsKindOf(classId);
+}
+
+CZFullKS* ZGetOwnerKS(const CZDataMap& data) {
+    const CZObject* owner = ZAsObject(data.GetFirstOwner());
+    return owner ? owner->GetKS() : nullptr;
 }

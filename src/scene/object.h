@@ -16,6 +16,7 @@ struct CZBox3D;
 class CZCamera;
 class CZCameraOptions;
 class CZCompositeObject;
+class CZDataMap;
 class CZFullKS;
 class CZMacroObjectInfo;
 class CZMaterial;
@@ -138,7 +139,6 @@ public:
     virtual bool IsBillboard() const { return false; }
     virtual float GetEffectiveTransparency() const { return 0; }
     virtual float GetDistanceToCamera(CZCamera* camera);
-    virtual CZMaterial* GetMaterial() const { return nullptr; }
     // Depth 0 is the object's own transparency, n that of the ancestor n levels up.
     virtual void SetInheritedTransparency(float value, int depth);
     virtual void ClearInheritedTransparency();
@@ -232,6 +232,9 @@ private:
 inline CZObject* ZAsObject(CZEntity* entity) {
     return entity && entity->IsObject() ? static_cast<CZObject*>(entity) : nullptr;
 }
+
+// The pose of the primary owner, in whose frame data is shown; null when that is no object.
+CZFullKS* ZGetOwnerKS(const CZDataMap& data);
 
 // Gives an object its own transparency, 0 opaque to 1 invisible. One that it inherits stays in force.
 void ZSetObjectTransparency(CZObject* object, float value);

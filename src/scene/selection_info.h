@@ -92,6 +92,7 @@ public:
 
     void UpdateSelectionBox();
     CZMaterial* GetHighlightMaterial() const { return m_material; }
+    void DropMaterial() override { SetHighlightMaterial(nullptr, true); }
     void SetHighlightMaterial(CZMaterial* material, bool keepOldLink = false);
 
 private:

@@ -7,7 +7,6 @@
 #include "geometry/mesh_surface.h"
 #include "material/image_map.h"
 #include "material/material.h"
-#include "modelling/text_geometry.h"
 #include "render_gl/graph_port.h"
 #include "scene/camera.h"
 #include "scene/composite_object.h"
@@ -52,11 +51,11 @@ bool CZShape::IsTextShape() const {
 }
 
 bool CZShape::IsBillboard() const {
-    return IsTextShape() && static_cast<const CZTextGeom*>(m_geometry)->Is2D();
+    return m_geometry && m_geometry->IsBillboard();
 }
 
 bool CZShape::CanMove() const {
-    return !IsBillboard() || static_cast<const CZTextGeom*>(m_geometry)->IsAttached();
+    return !m_geometry || m_geometry->FollowsObject();
 }
 
 bool CZShape::CanRotate() const {
@@ -79,13 +78,16 @@ static void BringUpToDate(CZGeometry* geometry) {
     CZGeometryAccess(geometry, kZGeomReadTopology).Close();
 }
 
+void CZShape::OnVertexCountChanged(int difference) {
+    for (int i = 0; i < GetParentCount(); i++) GetParentAt(i)->ChangeChildVertices(this, difference);
+}
+
 // Counts the vertices of the geometry into, or out of, the groups above.
 void CZShape::CountVertices(bool add) {
     if (GetParentCount() == 0) return;
     CZGeometryAccess access(m_geometry, kZGeomReadTopology);
     const int count = m_geometry->GetVertexCount();
-    for (int i = 0; i < GetParentCount(); i++)
-        GetParentAt(i)->ChangeChildVertices(this, add ? count : -count);
+    OnVertexCountChanged(add ? count : -count);
 }
 
 void CZShape::DetachGeometry() {

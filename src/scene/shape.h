@@ -47,6 +47,8 @@ public:
     bool IsBillboard() const override;
     float GetEffectiveTransparency() const override;
     CZMaterial* GetMaterial() const override { return m_material; }
+    void DropMaterial() override { SetMaterial(nullptr, true); }
+    void OnVertexCountChanged(int difference) override;
 
     CZGeometry* GetGeometry() const { return m_geometry; }
     void SetGeometry(CZGeometry* geometry);

@@ -46,6 +46,22 @@ CZShapeDrawing::CZShapeDrawing(CZShape* newShape, const CZCameraOptions& newOpti
     hasSilhouettes = hasLines && material->DrawsSilhouette();
 }
 
+CZMeshView ZGetMeshView(const CZCamera& camera, const CZFullKS* state) {
+    CZMeshView view;
+    if (const CZFullKS* pose = camera.GetKS()) {
+        view.eye = pose->GetPosition();
+        view.towardsViewer = pose->GetRotation().GetZAxis();
+    }
+    // The axis goes into the frame as a normal does not: it keeps pointing at the camera.
+    if (state) {
+        state->InverseTransformPointInPlace(&view.eye);
+        state->InverseTransformVectorInPlace(&view.towardsViewer);
+    }
+    view.isParallel = camera.IsOrthographic();
+    view.isTwoSided = camera.IsDoubleSided();
+    return view;
+}
+
 void ZBeginFaces(const CZShapeDrawing& d) {
     d.port->SetCulling(d.culls);
     d.port->SetFrontFaceCCW(!d.isMirrored);
@@ -58,7 +74,7 @@ void ZEndFaces(const CZShapeDrawing& d) {
 
 void ZGetCreases(const CZShapeDrawing& d, CZIndexBufferView* creases) {
     if (d.culls) {
-        d.mesh->GetVisibleCreaseEdgeLines(d.camera, d.state, creases);
+        d.mesh->GetVisibleCreaseEdgeLines(ZGetMeshView(*d.camera, d.state), creases);
     } else {
         d.mesh->GetCreaseEdgeLines(creases);
     }

@@ -11,6 +11,7 @@ class CZMeshSurface;
 class CZShape;
 class IZGraphPort3D;
 struct CZIndexBufferView;
+struct CZMeshView;
 
 constexpr float kZMinLineWidth = 0.1f;  // materials with thinner outlines have none
 
@@ -37,6 +38,9 @@ struct CZShapeDrawing {
     bool hasLines;        // the outlines are wide enough to see
     bool hasSilhouettes;  // and go around the shape, too
 };
+
+// From where the camera sees what lies in a state's frame.
+CZMeshView ZGetMeshView(const CZCamera& camera, const CZFullKS* state);
 
 // Sets the port up for the shape's faces, and back.
 void ZBeginFaces(const CZShapeDrawing& d);

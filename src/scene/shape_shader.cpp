@@ -1,5 +1,29 @@
 #include "scene/shape_shader.h"
 
+#include "entity/camera_options.h"
+
 bool CZShader::IsKindOf(int classId) const {
     return classId == kZClassShader || CZIdentifiedClass::IsKindOf(classId);
+}
+
+int ZResolveDrawStyle(int viewMode, int worldViewMode, int materialStyle) {
+    switch (viewMode) {
+        case kZViewByMaterial:
+            return materialStyle;
+        case kZViewDefault:
+            return kZDisplayWireframe;
+        case kZViewRayTraced:
+            // What is shaded stands in for the traced picture, in the way that the world asks for.
+            if (materialStyle != kZDisplayShaded) return materialStyle;
+            return worldViewMode != kZViewByMaterial && worldViewMode != kZViewNothing ? worldViewMode
+                                                                                       : int(kZDisplayShaded);
+        case kZViewWireframe:
+        case kZViewShaded:
+        case kZViewToon:
+        case kZViewFlat:
+        case kZViewHiddenLine:
+            return viewMode;
+        default:
+            return kZViewNothing;
+    }
 }

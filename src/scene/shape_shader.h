@@ -45,3 +45,7 @@ public:
 protected:
     int m_mode = kZDisplayShaded;
 };
+
+// The display mode in which a shape is drawn, from the view modes of the camera and of the world and the
+// lighting model of its material.
+int ZResolveDrawStyle(int viewMode, int worldViewMode, int materialStyle);

@@ -92,7 +92,7 @@ void DrawShaded(const CZShapeDrawing& d) {
     d.mesh->GetTriangleIndexBuffer(&triangles);
     if (drawsEdges) {
         ZGetCreases(d, &creases);
-        d.mesh->GetSilhouetteEdgeLines(d.camera, d.state, &silhouettes);
+        d.mesh->GetSilhouetteEdgeLines(ZGetMeshView(*d.camera, d.state), &silhouettes);
     }
     if (!layout.data) return;
 
@@ -161,7 +161,7 @@ void DrawFlatOutlined(const CZShapeDrawing& d, bool hiddenLine) {
     if (drawsEdges) {
         CZIndexBufferView creases, silhouettes;
         ZGetCreases(d, &creases);
-        if (d.hasSilhouettes) d.mesh->GetSilhouetteEdgeLines(d.camera, d.state, &silhouettes);
+        if (d.hasSilhouettes) d.mesh->GetSilhouetteEdgeLines(ZGetMeshView(*d.camera, d.state), &silhouettes);
         port->SetColor(hiddenLine ? CZColor(0, 0, 0) : d.WithAlpha(d.material->GetOutlineColor()));
 
         // Points close the gaps between wide lines.

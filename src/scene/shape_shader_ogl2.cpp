@@ -10,13 +10,14 @@
 #include "image/image_buffer.h"
 #include "material/image_map.h"
 #include "material/material.h"
+#include "material/toon_ramp.h"
 #include "render_gl/glsl_library.h"
 #include "render_gl/shader_program.h"
 #include "scene/camera.h"
 #include "scene/full_ks.h"
+#include "scene/light_source_info.h"
 #include "scene/shape.h"
 #include "scene/shape_drawing.h"
-#include "scene/toon_ramp.h"
 
 namespace {
 
@@ -270,7 +271,7 @@ void CZShaderOGL2::DrawToon(const CZShapeDrawing& d) {
     IZShaderProgram* program = UpdateTriangles(d) ? d.port->SelectProgram(kZProgramToon) : nullptr;
     if (!program) return;
     if (d.port->GetLightCount() > 0) {
-        const CZToonColors colors(*d.material, d.options);
+        const CZToonColors colors = ZGetToonColors(*d.material, d.options);
         constexpr float kStep = 1.0f / CZToonColors::kSteps;
         program->SetColor(kZUniformToonDarkColor, d.WithAlpha(colors.dark));
         program->SetColor(kZUniformToonBrightColor, d.WithAlpha(colors.bright));
@@ -322,7 +323,7 @@ void CZShaderOGL2::DrawProcessorSilhouettes(const CZShapeDrawing& d, const CZCol
     if (d.culls != m_visibleCreasesOnly) d.port->DeleteIndexBuffer(&m_creases.id);
     m_visibleCreasesOnly = d.culls;
     ZGetCreases(d, &creases);
-    if (d.hasSilhouettes) d.mesh->GetSilhouetteEdgeLines(d.camera, d.state, &silhouettes);
+    if (d.hasSilhouettes) d.mesh->GetSilhouetteEdgeLines(ZGetMeshView(*d.camera, d.state), &silhouettes);
     if (UpdateIndices(d.port, silhouettes, &m_silhouettes))
         DrawLines(d, color, m_silhouettes, d.outlineWidth);
     if (UpdateIndices(d.port, creases, &m_creases)) DrawLines(d, color, m_creases, d.outlineWidth * 0.5f);

@@ -183,7 +183,7 @@ const CZBox3D& CZTextureProjector::GetGizmoBox() const {
 }
 
 CZFullKS* CZTextureProjector::GetOwnerKS() const {
-    return m_mesh ? m_mesh->GetOwnerKS() : nullptr;
+    return m_mesh ? ZGetOwnerKS(*m_mesh) : nullptr;
 }
 
 // The gizmo has been moved beside the mesh's owner: the frame follows in the mesh's own frame.

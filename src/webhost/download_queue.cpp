@@ -4,7 +4,8 @@
 // priority first and the oldest among equals. It stays queued until the host reports its end.
 #include "entity/media_url.h"
 #include "entity/page_host.h"
-#include "framework/framework.h"
+#include "entity/universe_mgr.h"
+#include "framework/threading_settings.h"
 #include "webhost/web_integration_mgr.h"
 
 #include <algorithm>
@@ -16,13 +17,18 @@ static bool IsSameAddress(const CZString& a, const CZString& b) {
     return a.GetLength() == b.GetLength() && a.EqualsText(b.c_str());
 }
 
+// Without a frame loop nobody would start what waits.
+static bool IsPassive(IZUniverseMgr* framework) {
+    return framework->GetThreadingSettings()->passive;
+}
+
 // ---- Requests
 
 int CZWebIntegrationMgr::RequestStreamDownload(const char* address, int parentMoid, EZReaderMode mode,
                                                int option, IZDownloadRequester* requester,
-                                               CZFramework* framework) {
+                                               IZUniverseMgr* framework) {
     if (!m_host || !ZIsValidMediaUrl(address, kZMediaSceneStream)) return kZFailed;
-    const bool atOnce = framework->IsPassive() && mode != kZReaderModeReplace;
+    const bool atOnce = IsPassive(framework) && mode != kZReaderModeReplace;
     Request request = ZMakeRef<CZDownloadRequest>();
     request->Setup(address, kZMediaSceneStream, false, mode, atOnce, kNormalPriority, nullptr, nullptr,
                    requester, parentMoid);
@@ -32,7 +38,7 @@ int CZWebIntegrationMgr::RequestStreamDownload(const char* address, int parentMo
 }
 
 int CZWebIntegrationMgr::RequestDownload(const char* address, int kind, bool blocking,
-                                         IZDownloadRequester* requester, CZFramework* framework) {
+                                         IZDownloadRequester* requester, IZUniverseMgr* framework) {
     if (!m_host || !ZIsValidMediaUrl(address, kind)) return kZFailed;
     CZString wanted = address;
     wanted.Trim();
@@ -44,11 +50,11 @@ int CZWebIntegrationMgr::RequestDownload(const char* address, int kind, bool blo
         (*waiting)->AddRequester(requester);
     } else {
         Request request = ZMakeRef<CZDownloadRequest>();
-        request->Setup(wanted.c_str(), kind, true, kZReaderModeNone, blocking || framework->IsPassive(),
+        request->Setup(wanted.c_str(), kind, true, kZReaderModeNone, blocking || IsPassive(framework),
                        kNormalPriority, nullptr, nullptr, requester, -1);
         InsertRequest(std::move(request));
     }
-    if (framework->IsPassive()) ProcessDownloadQueue();
+    if (IsPassive(framework)) ProcessDownloadQueue();
     return kZDone;
 }
 

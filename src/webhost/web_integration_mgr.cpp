@@ -1,6 +1,7 @@
 #include "webhost/web_integration_mgr.h"
 
 #include "core/aligned_block.h"
+#include "core/product_version.h"
 #include "core/script_call.h"
 #include "entity/page_host.h"
 #include "framework/framework.h"
@@ -9,7 +10,6 @@
 #include "raytracer/rt_controller.h"
 #include "render_gl/graph_port.h"
 #include "webhost/json_object.h"
-#include "webhost/product_version.h"
 #include "webhost/web_param.h"
 
 #include <algorithm>

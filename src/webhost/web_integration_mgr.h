@@ -12,6 +12,7 @@
 #include "core/ref_counted.h"
 #include "core/status.h"
 #include "entity/download_request.h"
+#include "entity/page_host.h"
 
 #include <memory>
 #include <string>
@@ -21,10 +22,8 @@ class CZFramework;
 class CZIStream;
 class CZOStream;
 class CZWebParam;
-class IZUniverseMgr;
-class IZWebBrowser;
 
-class CZWebIntegrationMgr {
+class CZWebIntegrationMgr : public IZWebIntegration {
 public:
     CZWebIntegrationMgr();
     CZWebIntegrationMgr(const CZWebIntegrationMgr&) = delete;
@@ -37,7 +36,7 @@ public:
 
     void AttachHost(IZWebBrowser* host) { m_host = host; }
     void DetachHost() { m_host = nullptr; }
-    IZWebBrowser* GetHost() const { return m_host; }
+    IZWebBrowser* GetHost() const override { return m_host; }
 
     // The page's three methods. An answer text is a new block of length bytes that the caller frees with
     // ZFree; null when there is none.
@@ -52,35 +51,36 @@ public:
 
     // Runs a script that is one call of a function whose name starts with a capital letter or "_". For any
     // other the page shows an alert.
-    int RunScript(const char* script);
-    void RequestFocus(bool force);
+    int RunScript(const char* script) override;
+    void RequestFocus(bool force) override;
 
     // Web parameters that streams brought, and their groups.
     const std::vector<std::unique_ptr<CZWebParam>>& GetWebParams() const { return m_webParams; }
-    int GetGroupCount() const { return int(m_groups.size()); }
+    int GetGroupCount() const override { return int(m_groups.size()); }
     const std::vector<CZWebParam*>& GetGroup(int index) const { return m_groups[size_t(index)]; }
     // Drops those whose entity has gone.
-    void PruneWebParams();
-    void ClearWebParams();
+    void PruneWebParams() override;
+    void ClearWebParams() override;
 
     // The manager's part of an interface block. loadMode is an EZLoadMode; the request may be null.
-    int ReadState(CZIStream& stream, IZUniverseMgr* framework, int loadMode, CZDownloadRequest* request);
-    int WriteState(CZOStream& stream, IZUniverseMgr* framework);
+    int ReadState(CZIStream& stream, IZUniverseMgr* framework, int loadMode,
+                  CZDownloadRequest* request) override;
+    int WriteState(CZOStream& stream, IZUniverseMgr* framework) override;
 
     // Downloads. Requests wait in the queue until the next tick; a passive framework, which has none, starts
     // them at once. kZFailed without a page and for an address that doesn't fit the kind.
     int RequestStreamDownload(const char* address, int parentMoid, EZReaderMode mode, int option,
-                              IZDownloadRequester* requester, CZFramework* framework);
+                              IZDownloadRequester* requester, IZUniverseMgr* framework) override;
     int RequestDownload(const char* address, int kind, bool blocking, IZDownloadRequester* requester,
-                        CZFramework* framework);
+                        IZUniverseMgr* framework) override;
     // Once per tick: whether a download was started or one is waiting.
-    bool ProcessDownloadQueue();
-    bool IsDownloadInProgress() const;
+    bool ProcessDownloadQueue() override;
+    bool IsDownloadInProgress() const override;
     void CancelQueue();
     // For a requester that goes away: kZDone when it was waiting for something, else kZFailed. Cancelling
     // ends the requests that nobody waits for any more.
-    int CancelDownloadsOf(IZDownloadRequester* requester);
-    int DetachRequester(IZDownloadRequester* requester);
+    int CancelDownloadsOf(IZDownloadRequester* requester) override;
+    int DetachRequester(IZDownloadRequester* requester) override;
 
     // Reports of the page host. Requests that aren't queued are passed over.
     int OnRequestStart(CZDownloadRequest* request, float fraction);

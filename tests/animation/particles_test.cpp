@@ -305,7 +305,7 @@ TEST_F(Particles, StandInStreamsAsTheyAre) {
         stream.SetPass(3);
         uint16_t tag = 0;
         stream.ReadUShort(&tag);
-        system->ReadChunkForMode(stream, kZMainStreamMode, 0, 0);
+        system->ReadChunkForMode(stream, kZMainStreamMode);
         simulator->SetParticleSystem(system);
         Step(0.1f);
         EXPECT_LE(simulator->GetParticles().size(), 5000u);

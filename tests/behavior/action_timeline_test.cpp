@@ -1,11 +1,11 @@
 #include "behavior/action_timeline.h"
 
 #include "behavior/event_dispatcher.h"
+#include "behavior/processor_runner.h"
 #include "behavior/time_sensor.h"
 #include "behavior_fixture.h"
 #include "entity/composite_action.h"
 #include "entity/mouse_state.h"
-#include "framework/processor_runner.h"
 
 // Writes "(time)" for each evaluation, with a "h" while the graph is held.
 class CZProcessorRunnerStub : public IZProcessorRunner {

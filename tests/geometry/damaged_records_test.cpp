@@ -9,6 +9,7 @@
 #include "modelling/mesh_revolution.h"
 #include "modelling/parametric_curves.h"
 #include "modelling/push_surface_deform.h"
+#include "modelling/register_classes.h"
 #include "scene/full_ks.h"
 #include "scene/shape.h"
 #include "support/framework_stub.h"
@@ -87,6 +88,7 @@ void Use(CZGeometry* geometry) {
 TEST(DamagedRecords, OfGeometriesThatBuildThemselves) {
     CZFrameworkStub framework;
     RegisterGeometryClasses(framework.factory);
+    RegisterModellingClasses(framework.factory);
     CZShape* outline = Show(&framework, framework.Make<CZRectangleCurve>());
     for (const BuiltClass& built : kBuiltClasses) {
         SCOPED_TRACE(built.classId);

@@ -7,6 +7,7 @@
 #include "scene/clip_box.h"
 #include "scene/full_ks.h"
 #include "scene/shape.h"
+#include "scene/shape_drawing.h"
 #include "support/framework_stub.h"
 
 namespace {
@@ -53,17 +54,17 @@ TEST_F(EdgeBuffers, OutlineABoxAsTheCameraSeesIt) {
         LookFrom(c.position);
         CZGeometryAccess access(cube, kLines);
         CZIndexBufferView view;
-        cube->GetSilhouetteEdgeLines(camera, state, &view);
+        cube->GetSilhouetteEdgeLines(ZGetMeshView(*camera, state), &view);
         EXPECT_EQ(view.primitiveCount, c.silhouette);
         const int counter = view.changeCounter;
-        cube->GetVisibleCreaseEdgeLines(camera, state, &view);
+        cube->GetVisibleCreaseEdgeLines(ZGetMeshView(*camera, state), &view);
         EXPECT_EQ(view.primitiveCount, c.visibleCreases);
 
         // Asked again, nothing is made anew; from elsewhere, it is.
-        cube->GetSilhouetteEdgeLines(camera, state, &view);
+        cube->GetSilhouetteEdgeLines(ZGetMeshView(*camera, state), &view);
         EXPECT_EQ(view.changeCounter, counter);
         state->SetPosition(state->GetPosition() + CZVector3(0, 0, 0.01f));
-        cube->GetSilhouetteEdgeLines(camera, state, &view);
+        cube->GetSilhouetteEdgeLines(ZGetMeshView(*camera, state), &view);
         EXPECT_NE(view.changeCounter, counter);
         state->SetPosition({0, 0, 0});
     }
@@ -79,7 +80,7 @@ TEST_F(EdgeBuffers, OutlineAnOpenSheetFromItsFrontOnly) {
             LookFrom({0, 0, z});
             CZGeometryAccess access(sheet, kLines);
             CZIndexBufferView view;
-            sheet->GetSilhouetteEdgeLines(camera, state, &view);
+            sheet->GetSilhouetteEdgeLines(ZGetMeshView(*camera, state), &view);
             EXPECT_EQ(view.primitiveCount, z > 0 || !singleSided ? 4 : 0);
         }
     }

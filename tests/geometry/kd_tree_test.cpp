@@ -11,6 +11,7 @@
 #include "geometry/mesh_primitives.h"
 #include "material/material.h"
 #include "scene/full_ks.h"
+#include "scene/ray_objects.h"
 #include "scene/shape.h"
 #include "support/allocation_counter.h"
 #include "support/framework_stub.h"
@@ -326,7 +327,7 @@ protected:
         params.intersectionCost = 20;
         CZKdTreeBuildBuffers buffers;
         buffers.Reserve(count, int(params.maxDepth));
-        return m_tree.BuildOverObjects(m_objects.data(), count, params, &buffers, nullptr);
+        return m_tree.BuildOverObjects(ZGetRayObjects(m_objects.data(), count), params, &buffers, nullptr);
     }
 };
 

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/random.h"
-#include "modelling/composite_geometry.h"
+#include "scene/composite_geometry.h"
 #include "scene/composite_object.h"
 #include "scene/full_ks.h"
 #include "scene/macro_object_info.h"

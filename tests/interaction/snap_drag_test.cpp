@@ -8,7 +8,7 @@
 #include "interaction/pos_aligner.h"
 #include "interaction/snap_boxes.h"
 #include "material/material.h"
-#include "modelling/composite_geometry.h"
+#include "scene/composite_geometry.h"
 #include "scene/composite_object.h"
 #include "scene/constraint.h"
 #include "scene/pose_cns.h"

@@ -10,6 +10,7 @@
 #include "geometry/register_classes.h"
 #include "material/register_classes.h"
 #include "modelling/geometry_modelling_manager.h"
+#include "modelling/register_classes.h"
 #include "persist/interface_persister.h"
 #include "persist/stream_downloader.h"
 #include "support/framework_stub.h"
@@ -21,6 +22,7 @@ class CZLoadFramework : public CZFrameworkStub {
 public:
     CZLoadFramework() {
         RegisterGeometryClasses(factory);
+        RegisterModellingClasses(factory);
         RegisterBehaviorClasses(factory);
         RegisterMaterialClasses(factory);
         persister = &m_persister;

@@ -8,6 +8,7 @@
 #include "entity/camera_options.h"
 #include "geometry/mesh_primitives.h"
 #include "geometry/register_classes.h"
+#include "modelling/register_classes.h"
 #include "scene/full_ks.h"
 #include "scene/shape.h"
 #include "support/near.h"
@@ -20,6 +21,7 @@ class TextureProjectorTest : public testing::Test {
 protected:
     TextureProjectorTest() {
         RegisterGeometryClasses(framework.factory);
+        RegisterModellingClasses(framework.factory);
         shape->SetKS(framework.Make<CZFullKS>());
         shape->SetGeometry(cylinder);
         cylinder->SetParamFloat(kZParamCylinderHeight, 0, 1);

@@ -8,6 +8,7 @@
 #include "scene/light_source_info.h"
 #include "scene/lights.h"
 #include "scene/shape.h"
+#include "scene/shape_shader.h"
 
 namespace {
 

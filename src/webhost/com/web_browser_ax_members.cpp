@@ -1,10 +1,10 @@
 // What scripts of the page call on the control.
 #include "core/aligned_block.h"
+#include "core/product_version.h"
 #include "core/status.h"
 #include "entity/media_url.h"
 #include "webhost/com/page_text.h"
 #include "webhost/com/web_browser_ax.h"
-#include "webhost/product_version.h"
 
 #include <cmath>
 #include <cstdio>

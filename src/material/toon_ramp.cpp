@@ -1,44 +1,10 @@
-#include "scene/toon_ramp.h"
+#include "material/toon_ramp.h"
 
 #include <algorithm>
-#include <cmath>
 
-#include "entity/camera_options.h"
 #include "entity/universe_mgr.h"
 #include "image/image_buffer.h"
-#include "material/material.h"
 #include "render_gl/graph_port.h"
-#include "scene/light_source_info.h"
-
-namespace {
-
-// A damaged material may have an angle or a shininess that is no number.
-int Truncate(double value) {
-    return std::abs(value) < INT16_MAX ? int(value) : 0;
-}
-
-}  // namespace
-
-CZToonColors::CZToonColors(const CZMaterial& material, const CZCameraOptions& options)
-    : dark(material.GetEmissive()), bright(dark), highlight(dark) {
-    const auto add = [](CZColor light, const CZColor& surface, std::initializer_list<CZColor*> sums) {
-        light.Multiply(surface);
-        for (CZColor* sum : sums) sum->Add(light);
-    };
-    for (int i = 0; i < options.lightCount; ++i) {
-        CZColor ambient, diffuse, specular;
-        options.lights[i].GetAmbient(&ambient, true);
-        options.lights[i].GetDiffuse(&diffuse, true);
-        options.lights[i].GetSpecular(&specular, true);
-        add(ambient, material.GetAmbient(), {&dark, &bright, &highlight});
-        add(diffuse, material.GetDiffuse(), {&bright, &highlight});
-        add(specular, material.GetSpecular(), {&highlight});
-    }
-
-    // The angle moves the shadow's edge, the shininess that of the highlight.
-    brightStart = kSteps / 2 - Truncate(std::cos(material.GetToonAngle()) * 0.5f * kSteps);
-    highlightStart = kSteps - 1 - Truncate((1 - double(material.GetShininess())) * kSteps * 0.05);
-}
 
 CZToonRamp::~CZToonRamp() {
     ReleaseHardwareTexture();
@@ -55,9 +21,7 @@ void CZToonRamp::ReleaseSoftwareTexture() {
     m_software.id = -1;
 }
 
-void CZToonRamp::Refresh(const CZMaterial& material, const CZCameraOptions& options) {
-    if (!m_dirty) return;
-    const CZToonColors colors(material, options);
+void CZToonRamp::SetColors(const CZToonColors& colors) {
     Fill(0, colors.brightStart, colors.dark);
     Fill(colors.brightStart, colors.highlightStart, colors.bright);
     Fill(colors.highlightStart, kSize, colors.highlight);

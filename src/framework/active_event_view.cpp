@@ -1,5 +1,6 @@
-#include "behavior/event_view.h"
+#include "framework/active_event_view.h"
 
+#include "behavior/event_view.h"
 #include "framework/framework.h"
 #include "framework/update_scheduler.h"
 #include "framework/viewer3d.h"

@@ -1,4 +1,4 @@
-#include "entity/entity_address.h"
+// How the references in a stream find the entities that they mean.
 
 #include "animation/particle_simulator.h"
 #include "animation/particle_system.h"

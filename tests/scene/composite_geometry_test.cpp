@@ -1,4 +1,4 @@
-#include "modelling/composite_geometry.h"
+#include "scene/composite_geometry.h"
 
 #include <gtest/gtest.h>
 

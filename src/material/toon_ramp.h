@@ -8,21 +8,17 @@
 
 #include "core/color.h"
 
-class CZCameraOptions;
-class CZMaterial;
 class IZGraphPort3D;
 class IZUniverseMgr;
 
 // What the lights of a frame make of a material: in the shadow, in the light and where they are mirrored.
 struct CZToonColors {
-    CZToonColors(const CZMaterial& material, const CZCameraOptions& options);
-
     CZColor dark;
     CZColor bright;
     CZColor highlight;
     // Where the second and the third colour begin, in steps of brightness. May lie outside the steps.
-    int brightStart;
-    int highlightStart;
+    int brightStart = 0;
+    int highlightStart = 0;
 
     static constexpr int kSteps = 128;
 };
@@ -36,14 +32,14 @@ public:
     CZToonRamp& operator=(const CZToonRamp&) = delete;
 
     void Invalidate() { m_dirty = true; }
-    // Rebuilds an invalid ramp for the lights of a frame.
-    void Refresh(const CZMaterial& material, const CZCameraOptions& options);
+    bool IsValid() const { return !m_dirty; }
+    void SetColors(const CZToonColors& colors);
 
     bool Bind(IZGraphPort3D* port);
     void ReleaseHardwareTexture();
     void ReleaseSoftwareTexture();
 
-    // Where the second and the third colour begin, from 0 to 1; -1 before the first refresh.
+    // Where the second and the third colour begin, from 0 to 1; -1 without colours.
     float GetShadowBoundary() const { return m_shadowBoundary; }
     float GetHighlightBoundary() const { return m_highlightBoundary; }
 
