@@ -34,6 +34,43 @@ std::string TakeWord(std::string* text) {
     return word;
 }
 
+// "down X Y", "up X Y", "move X Y" or "wheel X Y NOTCHES"; a button other than the left one follows.
+HRESULT PlayMouse(const std::string& text, CZPage& page) {
+    char action[6] = "", button[7] = "left";
+    int x = 0, y = 0, notches = 0;
+    if (sscanf(text.c_str(), "%5s %d %d", action, &x, &y) != 3) return E_INVALIDARG;
+    const std::string what = action;
+    if (what == "move") {
+        page.MoveMouse(x, y);
+    } else if (what == "wheel") {
+        if (sscanf(text.c_str(), "%*s %*d %*d %d", &notches) != 1) return E_INVALIDARG;
+        page.TurnWheel(x, y, notches);
+    } else if (what == "down" || what == "up") {
+        sscanf(text.c_str(), "%*s %*d %*d %6s", button);
+        const std::string name = button;
+        if (name != "left" && name != "right" && name != "middle") return E_INVALIDARG;
+        page.PressButton(x, y,
+                         name == "left"    ? kZPointerLeft
+                         : name == "right" ? kZPointerRight
+                                           : kZPointerMiddle,
+                         what == "down");
+    } else {
+        return E_INVALIDARG;
+    }
+    return S_OK;
+}
+
+// "down CODE" or "up CODE".
+HRESULT PlayKey(const std::string& text, CZPage& page) {
+    char action[5] = "";
+    int code = 0;
+    if (sscanf(text.c_str(), "%4s %i", action, &code) != 2 || code <= 0 || code > 255) return E_INVALIDARG;
+    const bool down = std::string(action) == "down";
+    if (!down && std::string(action) != "up") return E_INVALIDARG;
+    page.PressKey(code, down);
+    return S_OK;
+}
+
 // Runs one command and answers its line.
 std::string RunCommand(const std::string& line, CZPage& page, double longestWait) {
     std::string rest = line, answer;
@@ -57,6 +94,10 @@ std::string RunCommand(const std::string& line, CZPage& page, double longestWait
             page.Run(seconds);
             result = S_OK;
         }
+    } else if (command == "mouse") {
+        result = PlayMouse(rest, page);
+    } else if (command == "key") {
+        result = PlayKey(rest, page);
     } else if (command == "save") {
         result = page.SavePicture(rest) ? S_OK : E_FAIL;
     } else if (command == "page") {

@@ -231,6 +231,25 @@ HRESULT CZPage::Invoke(const char* name, WORD kind, const std::vector<std::strin
     return result;
 }
 
+// ---- Input
+
+void CZPage::MoveMouse(int x, int y) {
+    ReportPointerMove(m_window, x, y);
+}
+
+void CZPage::PressButton(int x, int y, EZPointerButton button, bool down) {
+    ReportPointerButton(m_window, x, y, button, down, DWORD(int64_t(GetSeconds() * 1000)));
+}
+
+void CZPage::TurnWheel(int x, int y, int notches) {
+    ReportWheel(m_window, x, y, notches * WHEEL_DELTA);
+}
+
+void CZPage::PressKey(int virtualKey, bool down) {
+    if (!GetFocus()) SetFocus(GetControlWindow());
+    ReportKey(virtualKey, down);
+}
+
 // ---- Pictures
 
 bool CZPage::SavePicture(const std::string& path) {

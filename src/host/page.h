@@ -8,6 +8,7 @@
 
 #include "host/browser.h"
 #include "platform/com/control_interfaces.h"
+#include "platform/display.h"
 
 #include <string>
 #include <vector>
@@ -49,6 +50,12 @@ public:
     HRESULT Call(const char* method, const std::vector<std::string>& arguments, std::string* answer);
     HRESULT GetProperty(const char* name, std::string* value);
     HRESULT SetProperty(const char* name, const std::string& value);
+
+    // What a user does with the mouse and the keyboard. Points are in the page's window.
+    void MoveMouse(int x, int y);
+    void PressButton(int x, int y, EZPointerButton button, bool down);
+    void TurnWheel(int x, int y, int notches);  // away from the user
+    void PressKey(int virtualKey, bool down);
 
     // What stands on the page where the control is. Works without a display.
     bool SavePicture(const std::string& path);

@@ -15,6 +15,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <sstream>
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -169,4 +170,44 @@ TEST(TypedCommands, LeaveThePageAliveWhileTheyAreAwaited) {
     EXPECT_THAT(log, ElementsAre("S_OK 6.1.0.32"));
     close(ends[0]);
     close(ends[1]);
+}
+
+TEST(InputCommands, MoveTheMouseAndPressButtonsAndKeys) {
+    CZPageSettings settings;
+    std::vector<std::string> log;
+    settings.browser.log = [&log](const std::string& line) { log.push_back(line); };
+    CZPage page(settings);
+    ASSERT_EQ(page.Open(), S_OK);
+    const auto run = [&](const char* line) {
+        log.clear();
+        std::istringstream commands(line);
+        RunCommands(commands, page, 1, settings.browser.log);
+        return log.empty() ? "" : log.back();
+    };
+
+    EXPECT_EQ(run("mouse move 30 40"), "S_OK");
+    POINT point = {};
+    GetCursorPos(&point);
+    EXPECT_EQ(point.x, 30);
+    EXPECT_EQ(point.y, 40);
+    EXPECT_EQ(run("mouse wheel 30 40 -2"), "S_OK");
+
+    const struct {
+        const char *down, *up;
+        int key;
+    } kCases[] = {
+        {"mouse down 30 40", "mouse up 30 40", VK_LBUTTON},
+        {"mouse down 30 40 right", "mouse up 30 40 right", VK_RBUTTON},
+        {"mouse down 30 40 middle", "mouse up 30 40 middle", VK_MBUTTON},
+        {"key down 65", "key up 65", 65},
+    };
+    for (const auto& test : kCases) {
+        EXPECT_EQ(run(test.down), "S_OK");
+        EXPECT_TRUE(GetKeyState(test.key) < 0) << test.down;
+        EXPECT_EQ(run(test.up), "S_OK");
+        EXPECT_EQ(GetKeyState(test.key), 0) << test.up;
+    }
+    for (const char* wrong : {"mouse", "mouse down 30", "mouse wheel 1 1", "mouse jump 1 1",
+                              "mouse down 1 1 green", "key 65", "key down", "key down 256"})
+        EXPECT_EQ(run(wrong), "E_INVALIDARG") << wrong;
 }
