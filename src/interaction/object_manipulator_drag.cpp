@@ -79,7 +79,7 @@ void CZKSManipulator::BeginDrag() {
 
 int CZKSManipulator::Update() {
     Pointer pointer;
-    if (!m_dragging || !FindPointer(&pointer)) return kZDone;
+    if (!m_dragging || m_targets.empty() || !FindPointer(&pointer)) return kZDone;
     if (m_channel == kZParamKSPosition)
         UpdateTranslation(pointer);
     else if (m_channel == kZParamKSOrientation)

@@ -16,6 +16,7 @@
 #include "scene/pose_mixer.h"
 #include "scene/shape.h"
 #include "scene/world.h"
+#include "support/allocation_counter.h"
 #include "support/near.h"
 #include "support/user_drag.h"
 #include "support/viewer_scene.h"
@@ -301,6 +302,18 @@ TEST_F(ObjectManipulator, MeasuresHowFastItMoves) {
     // Held up by the wall it stands still, although the start of the drag has moved on.
     for (int i = 0; i < 12; i++) drag.MoveTo(42, 24);
     EXPECT_TRUE(Near(drag.GetManipulator()->GetDragVelocity(), {0, 0, 0}, 0.5f));
+}
+
+TEST_F(ObjectManipulator, TakesNoMemoryWhileItMoves) {
+    std::vector<CZObject*> objects;
+    for (int i = 0; i < 10; i++) objects.push_back(AddBox({float(i * 3), 0, 0}, {1, 1, 1}));
+    for (const int channel : {kZParamKSPosition, kZParamKSOrientation, kZParamKSScale}) {
+        UserDrag drag(scene.framework, objects, {.channel = channel}, 32, 24);
+        drag.MoveTo(40, 20);
+        const AllocationCounter counter;
+        drag.GetManipulator()->Update();
+        EXPECT_EQ(counter.GetCount(), 0) << channel;
+    }
 }
 
 // ---- Snapping
