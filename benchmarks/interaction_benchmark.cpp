@@ -1,10 +1,97 @@
-// What dragging asks for in every frame.
+// How long a drag waits for the objects around it: those in its way, and those to which it can snap.
 #include <benchmark/benchmark.h>
 
+#include <cmath>
+
+#include "interaction/collision_set.h"
 #include "interaction/pos_aligner.h"
 #include "interaction/snap_boxes.h"
+#include "scene/full_ks.h"
+#include "scene/macro_object_info.h"
+#include "scene/null_object.h"
+#include "support/test_framework.h"
 
 namespace {
+
+// A thousand boxes that are turned in many ways, a row of them across the way.
+class ObstacleField {
+public:
+    ObstacleField() {
+        framework->CreateWorld();
+        for (int i = 0; i < 1000; i++) {
+            CZObject* obstacle = AddBox({float(i % 25 * 4), float(i / 25 * 4 - 80), 0});
+            CZOrientation turn;
+            turn.SetEulerAngles(float(i), float(i * 2), float(i * 3));
+            obstacle->GetKS()->SetOrientation(turn);
+            obstacle->GetKS()->SetScale({3.9f, 2, 2});
+        }
+        start = {-10, 0.5f, 0};
+        moving = AddBox(start);
+        set.AddMovingObject(moving);
+        set.CollectObstacles(framework);
+    }
+    CZObject* AddBox(const CZVector3& position) {
+        auto* box = framework.Add<CZNullObject>();
+        box->SetUnitBox();
+        box->GetKS()->SetPosition(position);
+        box->SetMacroObject(true);
+        box->GetMacroObjectInfo()->SetFlag(kZMOObstacle, true);
+        return box;
+    }
+
+    TestFramework framework;
+    CZCollisionSet set;
+    CZObject* moving = nullptr;
+    CZVector3 start;
+};
+
+// The whole response in one frame: back off, then slide along each axis.
+void BM_BlockedDrag(benchmark::State& state) {
+    ObstacleField field;
+    for (auto _ : state) {
+        CZVector3 displacement{20, 3, 0};
+        field.set.RespondTranslation({&field.start, 1}, &displacement);
+        benchmark::DoNotOptimize(displacement);
+    }
+}
+BENCHMARK(BM_BlockedDrag);
+
+// Bare arithmetic to compare with: all axes of the pairs that are near the way, once.
+void BM_FifteenAxesOfNearPairs(benchmark::State& state) {
+    ObstacleField field;
+    const CZOBBNode moving(field.moving);
+    std::vector<CZOBBNode> near;
+    for (CZObject* object : *field.framework->GetMacroObjects()) {
+        const CZVector3& position = object->GetKS()->GetPosition();
+        if (object != field.moving && position.x < 14 && std::abs(position.y - 2) < 6)
+            near.emplace_back(object);
+    }
+    state.counters["pairs"] = double(near.size());
+    for (auto _ : state) {
+        float least = 0;
+        for (const CZOBBNode& node : near) {
+            const CZVector3 way = node.GetCentre() - moving.GetCentre();
+            CZVector3 axes[15];
+            for (int i = 0; i < 3; i++) {
+                axes[i] = moving.GetAxes().GetColumn(i);
+                axes[3 + i] = node.GetAxes().GetColumn(i);
+            }
+            for (int i = 0; i < 9; i++) {
+                axes[6 + i].SetCross(axes[i / 3], axes[3 + i % 3]);
+                axes[6 + i].Normalize();
+            }
+            for (const CZVector3& axis : axes) {
+                float reach = 0;
+                for (int i = 0; i < 3; i++)
+                    reach += std::abs(axis.Dot(axes[i])) * moving.GetHalfExtents()[i] +
+                             std::abs(axis.Dot(axes[3 + i])) * node.GetHalfExtents()[i];
+                least = std::min(least, std::abs(way.Dot(axis)) - reach);
+            }
+        }
+        benchmark::DoNotOptimize(least);
+    }
+}
+BENCHMARK(BM_FifteenAxesOfNearPairs);
 
 // A box among a thousand others, in a room that is full of them. Each offers its corners, an edge and two
 // faces.

@@ -14,6 +14,7 @@
 namespace {
 
 constexpr float kMinTolerance = 1e-6f;
+constexpr double kRoundingReserve = 1.0001;    // for distances in single precision
 constexpr double kStepsPerTolerance = 100;     // a move is shortened or lengthened by so many tolerances
 constexpr float kSameAngle = 0.0017453292f;    // 0.1 degree
 constexpr double kMinAngleStep = 1.7453e-5;    // 0.001 degree
@@ -94,6 +95,10 @@ void CZCollisionSet::CollectObstacles(IZUniverseMgr* framework) {
         });
         if (!moves) m_obstacles.push_back(std::make_unique<Member>(object));
     }
+    for (const auto& obstacle : m_obstacles) {
+        m_obstacleSpheres.emplace_back();
+        m_obstacleSpheres.back().Set(obstacle->tree.GetCentre(), obstacle->tree.GetRadius());
+    }
 }
 
 int CZCollisionSet::GetObstacleCount() const {
@@ -106,6 +111,7 @@ void CZCollisionSet::ClearMoving() {
 
 void CZCollisionSet::ClearObstacles() {
     m_obstacles.clear();
+    m_obstacleSpheres.clear();
 }
 
 void CZCollisionSet::Clear() {
@@ -143,19 +149,25 @@ void CZCollisionSet::PlaceMoving(int index, const CZVector3& position, const CZO
 
 // ---- Testing
 
-// Until the function answers true. What has been deleted takes no part.
+// Goes through the pairs that come within a distance of each other, until the function answers true. What is
+// far away costs no more than that distance. What has been deleted takes no part.
 template <class F>
-void CZCollisionSet::ForEachPair(const F& function) const {
+void CZCollisionSet::ForEachPair(double distance, const F& function) const {
     for (const auto& moving : m_moving) {
         if (!moving->GetKS() || !moving->tree.HasBox()) continue;
-        for (const auto& obstacle : m_obstacles)
-            if (obstacle->GetObject() && function(*moving, *obstacle)) return;
+        const CZVector3 centre = moving->tree.GetCentre();
+        const float reach = float((moving->tree.GetRadius() + m_tolerance + distance) * kRoundingReserve);
+        for (size_t i = 0; i < m_obstacles.size(); i++) {
+            const float apart = reach + m_obstacleSpheres[i].radius;
+            if ((m_obstacleSpheres[i].centre - centre).LengthSquared() > apart * apart) continue;
+            if (m_obstacles[i]->GetObject() && function(*moving, *m_obstacles[i])) return;
+        }
     }
 }
 
 bool CZCollisionSet::Collides() const {
     bool collides = false;
-    ForEachPair([&](const Member& moving, const Member& obstacle) {
+    ForEachPair(0, [&](const Member& moving, const Member& obstacle) {
         return collides = ZTreesOverlap(moving.tree, obstacle.tree, m_tolerance);
     });
     return collides;
@@ -163,14 +175,14 @@ bool CZCollisionSet::Collides() const {
 
 void CZCollisionSet::UpdateCollisionFlags(bool pairwise) {
     auto mark = [](const Member& member, bool on) {
-        member.GetObject()->GetMacroObjectInfo()->SetFlag(kZMOColliding, on);
+        if (IsObstacle(member.GetObject()))
+            member.GetObject()->GetMacroObjectInfo()->SetFlag(kZMOColliding, on);
     };
-    for (const auto& moving : m_moving) {
-        if (!IsObstacle(moving->GetObject())) continue;
-        mark(*moving, std::any_of(m_obstacles.begin(), m_obstacles.end(), [&](const auto& obstacle) {
-            return obstacle->GetObject() && ZTreesOverlap(moving->tree, obstacle->tree, m_tolerance);
-        }));
-    }
+    for (const auto& moving : m_moving) mark(*moving, false);
+    ForEachPair(0, [&](const Member& moving, const Member& obstacle) {
+        if (ZTreesOverlap(moving.tree, obstacle.tree, m_tolerance)) mark(moving, true);
+        return false;
+    });
     if (!pairwise) return;
     for (size_t i = 0; i < m_moving.size(); i++) {
         const CZObject* object = m_moving[i]->GetObject();
@@ -197,7 +209,7 @@ void CZCollisionSet::Sweep(const CZVector3& way) {
     m_overlaps.clear();
     if (!(m_length > 0)) return;
     const double direction[3] = {way.x / m_length, way.y / m_length, way.z / m_length};
-    ForEachPair([&](const Member& moving, const Member& obstacle) {
+    ForEachPair(m_length, [&](const Member& moving, const Member& obstacle) {
         ZSweepTree(moving.tree, obstacle.tree, m_tolerance, direction, m_length, &m_overlaps);
         return false;
     });
@@ -302,7 +314,7 @@ void CZCollisionSet::RespondTranslation(std::span<const CZVector3> startPosition
 // point of an object moves farther than the angle times its distance from the centre.
 double CZCollisionSet::GetFreeAngle(const CZOrbit& orbit) const {
     double angle = HUGE_VAL;
-    ForEachPair([&](const Member& moving, const Member& obstacle) {
+    ForEachPair(HUGE_VAL, [&](const Member& moving, const Member& obstacle) {
         const CZVector3& centre = orbit.on ? orbit.centre : moving.GetKS()->GetPosition();
         const double reach = CZVector3::Distance(moving.tree.GetCentre(), centre) + moving.tree.GetRadius();
         const double clearance = ZGetTreeClearance(moving.tree, obstacle.tree, m_tolerance);

@@ -17,6 +17,7 @@
 #include <vector>
 
 #include "core/orientation.h"
+#include "core/plane_and_lines.h"
 #include "core/vectors.h"
 #include "interaction/obb_tree.h"
 
@@ -76,7 +77,7 @@ private:
     struct Member;
 
     template <class F>
-    void ForEachPair(const F& function) const;
+    void ForEachPair(double distance, const F& function) const;
     void Sweep(const CZVector3& way);
     bool IsBlocked(double length) const;
     double BackOff() const;
@@ -88,6 +89,7 @@ private:
 
     std::vector<std::unique_ptr<Member>> m_moving;
     std::vector<std::unique_ptr<Member>> m_obstacles;
+    std::vector<CZBoundingSphere> m_obstacleSpheres;  // around their boxes
     float m_tolerance = 0.01f;
 
     // Of the last sweep: its length, and where the moving objects overlap obstacles on the way.
