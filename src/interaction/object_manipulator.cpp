@@ -206,6 +206,9 @@ void CZKSManipulator::RemoveTarget(CZPoseMixer* mixer) {
         ReleaseTarget(found->get());
         m_targets.erase(found);
     });
+
+    // Its group holds the object again.
+    GetFramework()->OnProcessorPriorityChanged(mixer);
 }
 
 // The target may be half gone already.

@@ -12,6 +12,7 @@
 #include "scene/composite_object.h"
 #include "scene/constraint.h"
 #include "scene/macro_object_info.h"
+#include "scene/pose_cns.h"
 #include "scene/pose_lookup.h"
 #include "scene/pose_mixer.h"
 #include "scene/shape.h"
@@ -93,6 +94,39 @@ TEST_F(ObjectManipulator, MovesObjectsInEveryMode) {
             drag.MoveTo(32, 24);
             EXPECT_TRUE(Near(box->GetKS()->GetPosition(), {0, 0, 0}, 1e-3f)) << "mode " << c.mode;
         }
+    }
+}
+
+// By itself, as a controller or in its turn among the other processors; with a group all that is in it goes.
+TEST_F(ObjectManipulator, MovesGroupsHoweverItRuns) {
+    auto* group = scene.framework.Add<CZCompositeObject>();
+    group->SetKSAndGeom(group->GetKS(), scene.framework.Add<CZCompositeGeom>());
+    scene.world->AddChild(group);
+    CZShape* part = AddBox({5, 0, 0}, {4, 4, 4});
+    scene.world->RemoveChildAt(scene.world->IndexOfChild(part));
+    group->AddChild(part);
+    auto* constraint = static_cast<CZGroupCns*>(scene.framework->CreateProcessor(kZClassGroupCns));
+    constraint->Attach(group->GetKS(),
+                       scene.framework->GetPoseMixer(part->GetKS(), kZMixerPriorityGroup, true), true);
+    scene.framework->AddProcessor(constraint, true);
+    for (int i = 0; i < 3; i++) {
+        const CZVector3 groupStart = group->GetKS()->GetPosition(), partStart = part->GetKS()->GetPosition();
+        {
+            UserDrag drag(scene.framework, {group}, {.controller = i == 1, .scheduled = i == 2}, 32, 24);
+            drag.MoveTo(35, 20);
+            drag.MoveTo(36, 22);
+            scene.framework.Tick(0.05f);
+        }
+        scene.framework.Tick(0.05f);
+        EXPECT_TRUE(Near(group->GetKS()->GetPosition(), groupStart + CZVector3(4, 2, 0), 1e-3f)) << i;
+        EXPECT_TRUE(Near(part->GetKS()->GetPosition(), partStart + CZVector3(4, 2, 0), 1e-3f)) << i;
+
+        // A part is taken out of its place, and keeps the new one.
+        UserDrag drag(scene.framework, {part}, {.controller = i == 1, .scheduled = i == 2}, 32, 24);
+        drag.MoveTo(34, 24);
+        drag.Release();
+        scene.framework.Tick(0.05f);
+        EXPECT_TRUE(Near(part->GetKS()->GetPosition(), partStart + CZVector3(6, 2, 0), 1e-3f)) << i;
     }
 }
 
