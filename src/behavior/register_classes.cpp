@@ -1,6 +1,7 @@
 #include "behavior/register_classes.h"
 
 #include "behavior/input_sensors.h"
+#include "behavior/script_holders.h"
 #include "behavior/selection_sensor.h"
 #include "behavior/time_sensor.h"
 #include "entity/behavior.h"
@@ -9,6 +10,11 @@
 
 void RegisterBehaviorClasses(CZEntityFactory& factory) {
     factory.Register<CZBehavior>(kZClassBehavior);
+
+    factory.Register<CZScriptMap>(kZClassScriptMap);
+    factory.Register<CZCustomRelation>(kZClassCustomRelation);
+    factory.Register<CZCustomSensor>(kZClassCustomSensor);
+    factory.Register<CZCustomAction>(kZClassCustomAction);
 
     factory.Register<CZCompositeAction>(kZClassCompositeAction);
 

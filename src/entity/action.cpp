@@ -14,6 +14,7 @@ bool CZAction::IsKindOf(int classId) const {
 }
 
 void CZAction::Reset() {
+    m_inRunWrite = false;
     DetachAllTriggers();
     LeaveComposites();
     CZIOEntity::Reset();
@@ -28,12 +29,15 @@ bool CZAction::GetParamBool(int id) {
 }
 
 void CZAction::SetParamBool(int id, bool value) {
-    if (id != kZParamActionRun)
-        CZIOEntity::SetParamBool(id, value);
-    else if (value)
+    if (id != kZParamActionRun) return CZIOEntity::SetParamBool(id, value);
+    if (m_inRunWrite) return;
+    m_inRunWrite = true;
+    const CZEntityAddr self(this);
+    if (value)
         Start(0);
     else if (AcceptsStopMode(kZStopStop))
         Stop();
+    if (self.GetEntity()) m_inRunWrite = false;
 }
 
 // ---- What triggers ask

@@ -12,7 +12,8 @@ class CZActionTrigger;
 class CZBehavior;
 class CZCompositeAction;
 
-// Writing it starts or stops the action; it always reads false.
+// Writing it starts or stops the action; it always reads false. While that goes on the action can't write it
+// to itself again, also not through others.
 constexpr int kZParamActionRun = 50000001;
 
 class CZAction : public CZIOEntity {
@@ -117,4 +118,5 @@ private:
     CZPtrArray<CZCompositeAction*> m_composites;
     CZBehaviorPtrFArray m_behaviors;
     bool m_enabled = true;
+    bool m_inRunWrite = false;
 };

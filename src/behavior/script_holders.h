@@ -1,0 +1,142 @@
+// What puts an expression to work: a relation writes its value in every pass, a sensor watches its truth,
+// and an action writes it once.
+//
+// All of them stay when something that the expression reads is deleted, and do nothing any more. The
+// relation and the action go with the parameter that they write.
+#pragma once
+
+#include "behavior/script_map.h"
+#include "entity/action.h"
+#include "entity/processor.h"
+#include "entity/sensor.h"
+
+class CZPoseMixer;
+
+// Where an expression's value goes: a parameter, or a channel of a pose mixer.
+class CZScriptTarget {
+public:
+    CZIOEntity* entity = nullptr;
+    int paramId = kZNoParam;
+    int element = 0;
+    int unit = kZUnitNone;  // an EZUnitKind, in which the expression gives the value
+
+    bool Matches(const CZEntity* other, int otherParam) const {
+        return entity && entity == other && entity->MatchParamId(otherParam, paramId);
+    }
+};
+
+class CZCustomRelation : public CZMixableProcessor, public CZScriptHolder {
+public:
+    CZCustomRelation() : CZScriptHolder(this) {}
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassCustomRelation; }
+    void Reset() override;
+    int GetChunkBeginTag() const override { return kZTagCustomRelation; }
+    int GetChunkEndTag() const override { return kZTagCustomRelationEnd; }
+    bool IsParamSettable(int id) const override;
+    CZIOEntity* GetHelper() const override { return GetScriptMap(); }
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+
+    bool CanProcess() override { return HasValidScript() && m_target.entity; }
+    int GetInputCount() const override;
+    int GetOutputCount() const override { return m_target.entity ? 1 : 0; }
+    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
+    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    int GetPriority() const override;
+    // A relation that reads what it writes runs after everything before it, and not after itself.
+    int GetSlotPriority(int slot) const override;
+    bool DrivesParam(CZEntity* entity, int paramId) const override;
+    bool DependsOnParam(CZEntity* entity, int paramId) const override { return false; }
+    void UnlinkOutput(CZEntity* entity, int paramId) override { DropExpressionOf(entity, paramId); }
+    void UnlinkInput(CZEntity* entity, int paramId) override { DropExpressionOf(entity, paramId); }
+    void OnLinkedParamRemoved(const CZEntityAddr& reference, bool wholeParam) override;
+    bool SetPoseMixer(CZPoseMixer* oldMixer, CZPoseMixer* newMixer) override;
+    // When it reads the clock. One that reads the date only runs with the rest of the scene.
+    bool IsTimeDependent() const override { return m_timeDependent; }
+    void OnActivated() override;
+    int Update() override;
+
+    void Init(CZScriptMap* map, CZIOEntity* entity, int paramId, int element, EZUnitKind unit);
+    void Init(CZScriptMap* map, CZPoseMixer* mixer, int channel, EZUnitKind unit);
+
+private:
+    void LinkRead(CZIOEntity* entity) override;
+    void UnlinkRead(CZIOEntity* entity) override;
+    void OnExpressionChanged() override;
+    void SetTarget(const CZScriptTarget& target);
+    CZPoseMixer* GetMixer() const;
+    bool ReadsTime() const;
+    bool IsOwnInput(const CZIOEntity* entity, int paramId) const;
+
+    CZScriptTarget m_target;
+    bool m_timeDependent = false;
+};
+
+class CZCustomSensor : public CZUniverseSensor, public CZScriptHolder {
+public:
+    CZCustomSensor() : CZScriptHolder(this) {}
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassCustomSensor; }
+    void Reset() override;
+    int GetChunkBeginTag() const override { return kZTagCustomSensor; }
+    int GetChunkEndTag() const override { return kZTagCustomSensorEnd; }
+    bool IsParamSettable(int id) const override;
+    CZIOEntity* GetHelper() const override { return GetScriptMap(); }
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+
+    int GetTargetCount() const override;
+    CZIOEntity* GetTarget(int index) const override;
+    bool IsValid() const override { return HasValidScript(); }
+    void OnParamRemoved(const CZEntityAddr& reference, bool wholeParam) override;
+    bool DependsOn(const CZEntity* entity, int paramId) const override { return false; }
+    void UnlinkEntity(CZEntity* entity, int paramId) override { DropExpressionOf(entity, paramId); }
+    void Test() override;
+
+    void Init(CZScriptMap* map);
+
+private:
+    void LinkRead(CZIOEntity* entity) override { LinkTo(entity); }
+    void UnlinkRead(CZIOEntity* entity) override { UnlinkFrom(entity); }
+    void OnExpressionChanged() override { m_isFirstTest = true; }
+
+    bool m_lastTruth = false;
+    bool m_isFirstTest = true;
+};
+
+class CZCustomAction : public CZAction, public CZScriptHolder {
+public:
+    CZCustomAction() : CZScriptHolder(this) {}
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassCustomAction; }
+    void Reset() override;
+    int GetChunkBeginTag() const override { return kZTagCustomAction; }
+    int GetChunkEndTag() const override { return kZTagCustomActionEnd; }
+    bool IsParamSettable(int id) const override;
+    CZIOEntity* GetHelper() const override { return GetScriptMap(); }
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+
+    void Start(float late) override;
+    bool IsValid() const override { return HasValidScript() && m_target.entity; }
+    void OnParamRemoved(const CZEntityAddr& reference, bool wholeParam) override;
+    bool DependsOn(const CZEntity* entity, int paramId) const override {
+        return m_target.Matches(entity, paramId);
+    }
+    void UnlinkEntity(CZEntity* entity, int paramId) override { DropExpressionOf(entity, paramId); }
+    int GetOutputCount() const override { return 1; }
+    CZIOEntity* GetOutput(int index) const override { return m_target.entity; }
+    bool AcceptsCondition(int condition) const override;
+    bool AcceptsStopMode(int stopMode) const override;
+    int DefaultStopMode() const override;
+
+    void Init(CZScriptMap* map, CZIOEntity* entity, int paramId, int element, EZUnitKind unit);
+
+private:
+    void LinkRead(CZIOEntity* entity) override { LinkSource(entity); }
+    void UnlinkRead(CZIOEntity* entity) override { UnlinkSource(entity); }
+    void SetTarget(const CZScriptTarget& target);
+
+    CZScriptTarget m_target;
+};

@@ -1,0 +1,280 @@
+// Expressions at work in a scene: custom relations, sensors and actions, and what becomes of them when
+// something goes.
+#include "behavior/script_holders.h"
+
+#include "behavior_fixture.h"
+#include "scene/null_object.h"
+#include "scene/pose_mixer.h"
+#include "scene/world.h"
+#include "support/near.h"
+#include "support/record_fuzzer.h"
+#include "support/records.h"
+#include "support/script_parser.h"
+#include "support/test_framework.h"
+
+namespace {
+
+// A scene with an object whose parameter x is read, and an object whose result and pose are written.
+class ScriptScene : public testing::Test {
+protected:
+    ScriptScene() {
+        world = framework->CreateWorld();
+        framework->StartClock();
+        source = MakeObject();
+        target = MakeObject();
+        x = source->AddCustomParam("x", kZParamTypeFloat);
+        result = target->AddCustomParam("result", kZParamTypeFloat);
+        names["x"] = {source, x};
+        names["result"] = {target, result};
+        behavior = framework.Add<CZBehavior>();
+    }
+
+    CZObject* MakeObject() {
+        CZObject* object = framework.Add<CZNullObject>();
+        world->AddChild(object);
+        return object;
+    }
+    CZScriptMap* MakeMap(const char* text) {
+        auto* map = framework.Add<CZScriptMap>();
+        map->SetTree(ParseScript(text, names));
+        return map;
+    }
+    CZCustomRelation* MakeRelation(const char* text) {
+        auto* relation = static_cast<CZCustomRelation*>(framework->CreateProcessor(kZClassCustomRelation));
+        relation->Init(MakeMap(text), target, result, 0, kZUnitNone);
+        framework->AddProcessor(relation, true);
+        return relation;
+    }
+    // Every event gets an action that notes it: t, f or c.
+    CZCustomSensor* MakeSensor(const char* text) {
+        auto* sensor = framework.Add<CZCustomSensor>();
+        sensor->Init(MakeMap(text));
+        behavior->AddSensor(sensor);
+        for (int event = 0; event < 3; event++) {
+            auto* action = MakeAction<RecordingAction>();
+            action->name = "tfc"[event];
+            action->sharedLog = &log;
+            sensor->AddTrigger(action, event);
+        }
+        return sensor;
+    }
+    template <class T>
+    T* MakeAction() {
+        T* action = framework.Add<T>();
+        behavior->AddAction(action);
+        return action;
+    }
+    float GetResult(float newX) {
+        source->SetParamFloat(x, 0, newX);
+        framework.Tick(0.1f);
+        return target->GetParamFloat(result, 0);
+    }
+    std::string TakeLog(float newX) {
+        GetResult(newX);
+        return std::exchange(log, {});
+    }
+
+    TestFramework framework;
+    CZWorld* world;
+    CZObject* source;
+    CZObject* target;
+    CZBehavior* behavior;
+    int x, result;
+    ScriptNames names;
+    std::string log;
+};
+
+}  // namespace
+
+TEST_F(ScriptScene, RelationsWriteParametersAndPoses) {
+    MakeRelation("x * 2 + 1");
+    EXPECT_EQ(GetResult(3), 7);
+    EXPECT_EQ(GetResult(4), 9);
+
+    // A hand of a clock, in degrees.
+    auto* relation = static_cast<CZCustomRelation*>(framework->CreateProcessor(kZClassCustomRelation));
+    CZPoseMixer* mixer = framework->GetPoseMixer(target->GetKS(), relation->GetPriority(), true);
+    relation->Init(MakeMap("makeOrientation(0, 0, clockTime() * 10)"), mixer, kZMixOrientation,
+                   kZUnitDegrees);
+    framework->AddProcessor(relation, true);
+    framework.Tick(0.1f);
+    EXPECT_TRUE(Near(target->GetKS()->GetOrientation().GetAngles(),
+                     {0, 0, framework->GetClock()->GetTime() * 10 * kZPi / 180}));
+}
+
+TEST_F(ScriptScene, RelationsKnowWhatTheyDependOn) {
+    CZCustomRelation* relation = MakeRelation("result + x");
+    EXPECT_FALSE(relation->IsTimeDependent());
+    EXPECT_EQ(relation->GetSlotPriority(0), relation->GetPriority() - 1);
+    EXPECT_EQ(relation->GetSlotPriority(1), 1000000);
+    relation->GetScriptMap()->SetTree(ParseScript("clockTime()"));
+    EXPECT_TRUE(relation->IsTimeDependent());
+    EXPECT_EQ(source->GetInputUsers().GetCount(), 0);
+    relation->GetScriptMap()->SetTree(ParseScript("seconds()"));
+    EXPECT_FALSE(relation->IsTimeDependent());
+}
+
+TEST_F(ScriptScene, SensorsFireWhenTheTruthChanges) {
+    MakeSensor("x > 1");
+    EXPECT_EQ(TakeLog(2), "t");
+    EXPECT_EQ(TakeLog(3), "");
+    EXPECT_EQ(TakeLog(0), "fc");
+    EXPECT_EQ(TakeLog(5), "tc");
+}
+
+TEST_F(ScriptScene, ActionsWriteOnce) {
+    auto* action = MakeAction<CZCustomAction>();
+    action->Init(MakeMap("result + x"), target, result, 0, kZUnitNone);
+    GetResult(3);
+    action->Start(0);
+    action->Start(0);
+    EXPECT_EQ(GetResult(3), 6);
+
+    // One that would start itself runs once, also by way of another one.
+    auto* other = MakeAction<RecordingAction>();
+    auto* starter = MakeAction<CZCustomAction>();
+    starter->Init(MakeMap("true"), other, kZParamActionRun, 0, kZUnitNone);
+    other->onStart = [=] { starter->SetParamBool(kZParamActionRun, true); };
+    starter->SetParamBool(kZParamActionRun, true);
+    EXPECT_EQ(other->TakeLog(), "s");
+    starter->SetParamBool(kZParamActionRun, true);
+    EXPECT_EQ(other->TakeLog(), "s");
+}
+
+// What reads a deleted object stops, and everything else goes on.
+TEST_F(ScriptScene, StopWhenWhatTheyReadIsDeleted) {
+    CZObject* other = MakeObject();
+    const int y = other->AddCustomParam("y", kZParamTypeFloat);
+    names["y"] = {other, y};
+    const CZEntityAddr relation(MakeRelation("x + y"));
+    const CZEntityAddr sensor(MakeSensor("x > y"));
+    auto* action = MakeAction<CZCustomAction>();
+    action->Init(MakeMap("y"), target, result, 0, kZUnitNone);
+    const CZEntityAddr unrelated(MakeSensor("x > 10"));
+    other->SetParamFloat(y, 0, 5);
+    EXPECT_EQ(TakeLog(1), "ff");
+    EXPECT_EQ(GetResult(1), 6);
+
+    const int count = world->GetObjects().GetCount();
+    framework->DeleteEntityLater(other);
+    framework.Tick(0.1f);
+    EXPECT_EQ(world->GetObjects().GetCount(), count - 1);
+    EXPECT_TRUE(relation.GetEntity() && sensor.GetEntity());
+    EXPECT_EQ(GetResult(7), 6);
+    EXPECT_EQ(TakeLog(8), "");
+    action->Start(0);
+    EXPECT_EQ(GetResult(8), 6);
+    EXPECT_EQ(source->GetInputUsers().GetCount(), 0);
+    EXPECT_EQ(source->GetSensors().GetCount(), 1);
+    EXPECT_EQ(TakeLog(11), "tc");
+
+    // A parameter of its own counts as much as the whole object.
+    framework->RemoveCustomParam(source, x);
+    EXPECT_FALSE(static_cast<CZCustomSensor*>(unrelated.GetEntity())->GetScriptMap()->HasTree());
+}
+
+TEST_F(ScriptScene, GoWithWhatTheyWrite) {
+    CZCustomRelation* relation = MakeRelation("x");
+    const CZEntityAddr gone(relation), map(relation->GetScriptMap());
+    framework->DeleteObject(target, true);
+    EXPECT_EQ(gone.GetEntity(), nullptr);
+    EXPECT_EQ(map.GetEntity(), nullptr);
+}
+
+TEST_F(ScriptScene, OutliveTheirMap) {
+    CZCustomRelation* relation = MakeRelation("x");
+    CZCustomSensor* sensor = MakeSensor("x");
+    framework->DeleteEntity(relation->GetScriptMap());
+    framework->DeleteEntity(sensor->GetScriptMap());
+    EXPECT_EQ(relation->Update(), kZNothingToDo);
+    EXPECT_EQ(TakeLog(1), "");
+    EXPECT_EQ(source->GetInputUsers().GetCount() + source->GetSensors().GetCount(), 0);
+}
+
+// An action can reach the page, and the page can delete the sensor.
+TEST_F(ScriptScene, SensorsCanGoWhileTheyFire) {
+    CZCustomSensor* sensor = MakeSensor("x");
+    EXPECT_EQ(TakeLog(1), "t");
+    static_cast<RecordingAction*>(sensor->GetTriggerAction(0, 1))->onStart = [=, this] {
+        framework->DeleteSensor(sensor);
+    };
+    EXPECT_EQ(TakeLog(0), "f");
+}
+
+// ---- Streams
+
+class ScriptRecords : public BehaviorTest {
+protected:
+    ScriptRecords() {
+        object = framework.Make<CZNullObject>();
+        object->AddCustomParam("x", kZParamTypeFloat);
+        framework.AssignAddress(object, 1);
+        framework.AssignAddress(clock, 3);
+        map = framework.Make<CZScriptMap>();
+        map->SetTree(
+            ParseScript("x + clockTime()", {{"x", {object, kZFirstCustomParam, 0, kZComponentFloat}}}));
+        framework.AssignAddress(map, 2);
+    }
+
+    CZNullObject* object;
+    CZScriptMap* map;
+};
+
+TEST_F(ScriptRecords, ComeBackAsTheyWere) {
+    map->SetUserUnits(false);
+    CZScriptMap* copy = ExpectSameRecord(&framework, map);
+    EXPECT_EQ(copy->GetInputCount(), 2);
+    EXPECT_TRUE(copy->ReadsParam(object, kZFirstCustomParam));
+    EXPECT_FALSE(copy->UsesUserUnits());
+
+    auto* relation = framework.Make<CZCustomRelation>();
+    relation->Init(map, object, kZFirstCustomParam, 0, kZUnitDegrees);
+    EXPECT_TRUE(ExpectSameRecord(&framework, relation)->IsTimeDependent());
+    auto* sensor = framework.Make<CZCustomSensor>();
+    sensor->Init(map);
+    EXPECT_EQ(ExpectSameRecord(&framework, sensor)->GetTargetCount(), 2);
+    auto* action = framework.Make<CZCustomAction>();
+    action->Init(map, object, kZFirstCustomParam, 0, kZUnitPercent);
+    EXPECT_EQ(ExpectSameRecord(&framework, action)->GetOutput(0), object);
+
+    // The expression reads something that isn't written: it stays behind.
+    map->SetTree(ParseScript("x", {{"x", {nullptr, 1}}}));
+    EXPECT_FALSE(ExpectSameRecord(&framework, map)->HasTree());
+}
+
+TEST_F(ScriptRecords, AreReadInOldForms) {
+    const CZStreamVersion version = {4, 5, 3, 0};
+    EXPECT_EQ(ReadDataOf(map, BytesFromHex("01 e24f 03000000 07000000 e34f"), version), kZBadArguments);
+    EXPECT_EQ(ReadDataOf(map, BytesFromHex("01 0250 03000000 07000000 0350"), version), kZDone);
+    CZParamValue value;
+    EXPECT_TRUE(map->Evaluate(&value));
+    EXPECT_EQ(value.GetLong(), 7);
+    EXPECT_TRUE(map->UsesUserUnits());
+    EXPECT_EQ(ReadDataOf(map, BytesFromHex("6100 00"), {6, 1, 0, 0}, kZStreamOfNames), kZDone);
+    EXPECT_STREQ(map->GetSourceText(), "a");
+
+    // A relation of 1.5.113 has an entity exactly when it has no mixer.
+    auto* relation = framework.Make<CZCustomRelation>();
+    CZIMemoryStream stream;
+    const std::string record = BytesFromHex("02000000 00 01000000 a037a000 00000000 03");
+    stream.SetData(record.data(), int64_t(record.size()));
+    const CZStreamVersion oldVersion = {1, 5, 113, 0};
+    stream.SetStreamVersion(&oldVersion);
+    EXPECT_EQ(relation->ReadRefs(stream), kZDone);
+    EXPECT_TRUE(stream.IsAtEnd());
+    EXPECT_TRUE(relation->DrivesParam(object, kZFirstCustomParam));
+}
+
+TEST_F(ScriptRecords, SurviveDamage) {
+    FileOStream written;
+    map->WriteChunk(written);
+    FuzzRecord(written.GetBytes(), [this](const uint8_t* bytes, size_t size) {
+        FileOStream damaged;
+        damaged.WriteBytes(bytes, int64_t(size));
+        int status = 0;
+        auto* copy = ReadCopy<CZScriptMap>(&framework, damaged, &status);
+        CZParamValue value;
+        copy->Evaluate(&value);
+        framework.Delete(copy);
+    });
+}
