@@ -3,6 +3,7 @@
 #include "behavior/input_sensors.h"
 #include "behavior/script_holders.h"
 #include "behavior/selection_sensor.h"
+#include "behavior/state_sensors.h"
 #include "behavior/time_sensor.h"
 #include "entity/behavior.h"
 #include "entity/composite_action.h"
@@ -23,4 +24,12 @@ void RegisterBehaviorClasses(CZEntityFactory& factory) {
     factory.Register<CZTimeSensor>(kZClassTimeSensor);
     factory.Register<CZBrowserSensor>(kZClassBrowserSensor);
     factory.Register<CZSelectionSensor>(kZClassSelectionSensor);
+    factory.Register<CZProximitySensor>(kZClassProximitySensor);
+    factory.Register<CZPositionSensor>(kZClassPositionSensor);
+    factory.Register<CZOrientationSensor>(kZClassOrientationSensor);
+    factory.Register<CZDownloadSensor>(kZClassDownloadSensor);
+    factory.Register<CZTimePulseSensor>(kZClassTimePulseSensor);
+    factory.Register<CZFrameRateSensor>(kZClassFrameRateSensor);
+    factory.Register<CZParamChangeSensor>(kZClassParamChangeSensor);
+    factory.Register<CZParamRangeSensor>(kZClassParamRangeSensor);
 }

@@ -1,0 +1,99 @@
+// What behaviour costs in every tick.
+#include <benchmark/benchmark.h>
+
+#include "behavior/event_dispatcher.h"
+#include "behavior/state_sensors.h"
+#include "scene/null_object.h"
+#include "support/script_parser.h"
+#include "support/test_framework.h"
+
+namespace {
+
+struct Scene {
+    Scene() {
+        framework->CreateWorld();
+        object = framework.Add<CZNullObject>();
+        x = object->AddCustomParam("x", kZParamTypeFloat);
+        object->SetParamFloat(x, 0, 1.5f);
+    }
+
+    TestFramework framework;
+    CZObject* object;
+    int x;
+};
+
+// Thirty nodes: fourteen operators, a sign, fourteen numbers and a parameter.
+void BM_Expression(benchmark::State& state) {
+    Scene scene;
+    const CZJSNode::Ptr root = ParseScript(
+        "-(x * 2.0 + 1.0 - 3.0 * 0.5 + 2.0 * 4.0 - 1.5 / 3.0 + 0.25 * 8.0 - 6.0 + 7.0 / 2.0 - 5.0)",
+        {{"x", {scene.object, scene.x}}});
+    CZParamValue value;
+    for (auto _ : state) {
+        root->Evaluate({scene.framework}, &value);
+        benchmark::DoNotOptimize(value);
+    }
+}
+BENCHMARK(BM_Expression);
+
+// The same steps, written out.
+void BM_ExpressionInCode(benchmark::State& state) {
+    Scene scene;
+    const auto number = [](float f) {
+        CZParamValue value;
+        value.SetFloat(f);
+        return value;
+    };
+    const auto product = [&](float a, float b) {
+        CZParamValue value = number(a);
+        value.Multiply(number(b));
+        return value;
+    };
+    const auto quotient = [&](float a, float b) {
+        CZParamValue value = number(a);
+        value.Divide(number(b));
+        return value;
+    };
+    for (auto _ : state) {
+        CZParamValue value;
+        scene.object->GetParamAt(scene.x, 0, &value);
+        value.Multiply(number(2));
+        value.Add(number(1));
+        value.Subtract(product(3, 0.5f));
+        value.Add(product(2, 4));
+        value.Subtract(quotient(1.5f, 3));
+        value.Add(product(0.25f, 8));
+        value.Subtract(number(6));
+        value.Add(quotient(7, 2));
+        value.Subtract(number(5));
+        value.Scale(-1);
+        benchmark::DoNotOptimize(value);
+    }
+}
+BENCHMARK(BM_ExpressionInCode);
+
+constexpr int kSensorCount = 10000;
+
+// One tick of the dispatcher in which no sensor fires.
+void BM_QuietSensors(benchmark::State& state) {
+    Scene scene;
+    for (int i = 0; i < kSensorCount; i++)
+        scene.framework.Add<CZParamChangeSensor>()->Init(scene.object, scene.x, 0);
+    CZEventDispatcher* dispatcher = scene.framework->GetEventDispatcher();
+    for (auto _ : state) dispatcher->TestSensors();
+}
+BENCHMARK(BM_QuietSensors)->Unit(benchmark::kMicrosecond);
+
+void BM_ReadParameters(benchmark::State& state) {
+    Scene scene;
+    for (auto _ : state) {
+        for (int i = 0; i < kSensorCount; i++) {
+            CZParamValue value;
+            scene.object->GetParamAt(scene.x, 0, &value);
+            benchmark::DoNotOptimize(value);
+        }
+    }
+}
+BENCHMARK(BM_ReadParameters)->Unit(benchmark::kMicrosecond);
+
+}  // namespace

@@ -1,0 +1,263 @@
+// Sensors that look at a state of the scene once per tick, and fire when it crosses a boundary: poses, the
+// frame rate, the clock, parameters, and downloads.
+//
+// In code, Init says what a sensor watches and gives it its events. Of two events that tell of a boundary the
+// first is for entering. A sensor goes with what it watches.
+#pragma once
+
+#include "core/orientation.h"
+#include "core/param_value.h"
+#include "core/vectors.h"
+#include "entity/param_table.h"
+#include "entity/sensor.h"
+
+class CZFullKS;
+
+constexpr int kZParamProximityDistance = 60001000;
+constexpr int kZParamPositionTarget = 60002000;
+constexpr int kZParamPositionTolerance = 60002001;
+constexpr int kZParamOrientationTarget = 60003000;
+constexpr int kZParamOrientationTolerance = 60003001;
+constexpr int kZParamFrameRateTarget = 60005000;
+constexpr int kZParamPulseStart = 60006000;
+constexpr int kZParamPulseEnd = 60006001;
+constexpr int kZParamPulsePeriod = 60006002;
+constexpr int kZParamPulseSingle = 60006003;
+constexpr int kZParamChangeTolerance = 60007000;
+constexpr int kZParamRangeMinimum = 60008000;  // values of any type
+constexpr int kZParamRangeMaximum = 60008001;
+
+// ---- Poses
+
+// Two objects come nearer to each other than a distance, by their positions in their own groups.
+class CZProximitySensor : public CZTabledParams<CZProximitySensor, CZUniverseSensor> {
+public:
+    static const CZParamRow* FindParam(int id);
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassProximitySensor; }
+    void Reset() override;
+    int GetChunkBeginTag() const override { return kZTagProximitySensor; }
+    int GetChunkEndTag() const override { return kZTagProximitySensorEnd; }
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+    int GetTargetCount() const override { return m_first && m_second ? 2 : 0; }
+    CZIOEntity* GetTarget(int index) const override;
+    void Test() override;
+
+    void Init(CZFullKS* first, CZFullKS* second, float distance);
+
+private:
+    void Watch(CZFullKS* first, CZFullKS* second);
+    bool IsInside() const;
+
+    CZFullKS* m_first = nullptr;
+    CZFullKS* m_second = nullptr;
+    float m_distance = 0;
+    bool m_isInside = false;
+};
+
+// One object reaches a pose, or leaves it.
+class CZPoseSensor : public CZUniverseSensor {
+public:
+    void Reset() override;
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+    int GetTargetCount() const override { return m_state ? 1 : 0; }
+    CZIOEntity* GetTarget(int index) const override;
+    void Test() override;
+
+protected:
+    void Watch(CZFullKS* state);
+    virtual bool IsInside(const CZFullKS& state) const = 0;
+
+    CZFullKS* m_state = nullptr;
+    bool m_isInside = false;
+};
+
+class CZPositionSensor : public CZTabledParams<CZPositionSensor, CZPoseSensor> {
+public:
+    static const CZParamRow* FindParam(int id);
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassPositionSensor; }
+    void Reset() override;
+    int GetChunkBeginTag() const override { return kZTagPositionSensor; }
+    int GetChunkEndTag() const override { return kZTagPositionSensorEnd; }
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+
+    // At first the position to reach is the present one.
+    void Init(CZFullKS* state);
+
+private:
+    bool IsInside(const CZFullKS& state) const override;
+
+    CZVector3 m_position{0, 0, 0};
+    float m_tolerance = 0.01f;
+};
+
+class CZOrientationSensor : public CZTabledParams<CZOrientationSensor, CZPoseSensor> {
+public:
+    static const CZParamRow* FindParam(int id);
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassOrientationSensor; }
+    void Reset() override;
+    int GetChunkBeginTag() const override { return kZTagOrientationSensor; }
+    int GetChunkEndTag() const override { return kZTagOrientationSensorEnd; }
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+
+    void Init(CZFullKS* state);
+
+private:
+    bool IsInside(const CZFullKS& state) const override;
+
+    CZOrientation m_orientation;
+    float m_tolerance = 0.017453292f;  // a degree
+};
+
+// ---- Downloads, the frame rate and the clock
+
+// An entity has been loaded completely.
+class CZDownloadSensor : public CZUniverseSensor {
+public:
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassDownloadSensor; }
+    void Reset() override;
+    int GetChunkBeginTag() const override { return kZTagDownloadSensor; }
+    int GetChunkEndTag() const override { return kZTagDownloadSensorEnd; }
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+    int GetTargetCount() const override { return m_entity ? 1 : 0; }
+    CZIOEntity* GetTarget(int index) const override { return index == 0 ? m_entity : nullptr; }
+    void Test() override;
+
+    void Init(CZIOEntity* entity);
+
+private:
+    void Watch(CZIOEntity* entity);
+
+    CZIOEntity* m_entity = nullptr;
+    bool m_wasLoaded = false;
+};
+
+// The frame rate rises to a frame above its target, or falls below a frame under it.
+class CZFrameRateSensor : public CZTabledParams<CZFrameRateSensor, CZUniverseSensor> {
+public:
+    static const CZParamRow* FindParam(int id);
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassFrameRateSensor; }
+    int GetChunkBeginTag() const override { return kZTagFrameRateSensor; }
+    int GetChunkEndTag() const override { return kZTagFrameRateSensorEnd; }
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    int GetTargetCount() const override { return 0; }
+    CZIOEntity* GetTarget(int index) const override { return nullptr; }
+    void Test() override;
+
+    void Init();
+
+private:
+    float m_target = 20;
+    bool m_isAbove = false;
+    bool m_isFirstTest = true;
+};
+
+// The clock enters an interval, passes the periods in it, and leaves it. Every event comes with "OnPulse".
+class CZTimePulseSensor : public CZTabledParams<CZTimePulseSensor, CZUniverseSensor> {
+public:
+    static const CZParamRow* FindParam(int id);
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassTimePulseSensor; }
+    int GetChunkBeginTag() const override { return kZTagTimePulseSensor; }
+    int GetChunkEndTag() const override { return kZTagTimePulseSensorEnd; }
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    int GetTargetCount() const override { return 0; }
+    CZIOEntity* GetTarget(int index) const override { return nullptr; }
+    void Test() override;
+
+    void Init();
+
+    // The interval stays a whole number of periods. Times that would leave none are ignored.
+    void SetStart(float start);
+    void SetEnd(float end);
+    void SetPeriod(float period);
+
+private:
+    float GetWholePeriods(float length) const;
+
+    float m_start = 0;
+    float m_end = 100;
+    float m_period = 10;
+    bool m_isSingle = true;  // one pulse for all periods that have passed since the last test
+    bool m_isInside = false;
+    double m_count = 0;  // the periods that have passed in this interval
+};
+
+// ---- Parameters
+
+class CZParamSensor : public CZUniverseSensor {
+public:
+    void Reset() override;
+    bool IsPersistent() const override { return m_watched.GetEntity(); }
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+    int GetTargetCount() const override { return m_watched.GetEntity() ? 1 : 0; }
+    CZIOEntity* GetTarget(int index) const override;
+    bool IsValid() const override { return m_watched.GetEntity(); }
+    void OnParamRemoved(const CZEntityAddr& reference, bool wholeParam) override;
+    bool DependsOn(const CZEntity* entity, int paramId) const override;
+
+protected:
+    void Watch(CZIOEntity* entity, int paramId, int element);
+    // False when there is no such parameter any more.
+    bool ReadParam(CZParamValue* value) const;
+
+    bool m_isFirstTest = true;  // which only looks
+
+private:
+    CZEntityAddr m_watched;
+};
+
+class CZParamChangeSensor : public CZTabledParams<CZParamChangeSensor, CZParamSensor> {
+public:
+    static const CZParamRow* FindParam(int id);
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassParamChangeSensor; }
+    int GetChunkBeginTag() const override { return kZTagParamChangeSensor; }
+    int GetChunkEndTag() const override { return kZTagParamChangeSensorEnd; }
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    void Test() override;
+
+    void Init(CZIOEntity* entity, int paramId, int element);
+
+private:
+    float m_tolerance = 0;
+    CZParamValue m_last;
+};
+
+// The limits need the type of the parameter: nothing is between others.
+class CZParamRangeSensor : public CZParamSensor {
+public:
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassParamRangeSensor; }
+    int GetChunkBeginTag() const override { return kZTagParamRangeSensor; }
+    int GetChunkEndTag() const override { return kZTagParamRangeSensorEnd; }
+    int GetParamType(int id) const override;
+    int GetParamValue(int id, CZParamValue* value) override;
+    int SetParamValue(int id, const CZParamValue& value) override;
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    void Test() override;
+
+    // At first both limits are the present value.
+    void Init(CZIOEntity* entity, int paramId, int element);
+
+private:
+    CZParamValue m_minimum;
+    CZParamValue m_maximum;
+    bool m_isInside = true;
+};
