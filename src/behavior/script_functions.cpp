@@ -95,6 +95,16 @@ bool ComputePower(float base, float exponent, float* result) {
     return true;
 }
 
+// The type in which the functions of any number or vector take a value; none when they don't take it.
+int GetArgumentType(int function, int type) {
+    if (function == kZFuncLength) {
+        if (type == kZParamTypeQuat) return kZParamTypeOri;
+        return ZScriptCanConvert(type, kZParamTypeString) ? type : int(kZParamTypeNone);
+    }
+    if (type == kZParamTypeQuat || type == kZParamTypeOri) return kZParamTypeVct3;
+    return ZScriptSignType(type);
+}
+
 // Whether the text stays within its limits when all occurrences are replaced.
 bool CanReplace(const CZString& text, const char* find, const char* replacement) {
     const int growth = ZStrLen(replacement) - ZStrLen(find);
@@ -136,32 +146,6 @@ int ZScriptGetArgumentCount(int function) {
             return -1;
         default:
             return 1;
-    }
-}
-
-int ZScriptFunctionArgType(int function, int type) {
-    switch (function) {
-        case kZFuncLength:
-            if (type == kZParamTypeQuat) return kZParamTypeOri;
-            return ZScriptCanConvert(type, kZParamTypeString) ? type : int(kZParamTypeNone);
-        case kZFuncAbs:
-        case kZFuncCeil:
-        case kZFuncFloor:
-        case kZFuncRound:
-            if (type == kZParamTypeQuat || type == kZParamTypeOri) return kZParamTypeVct3;
-            return ZScriptSignType(type);
-        case kZFuncAcos:
-        case kZFuncAsin:
-        case kZFuncAtan:
-        case kZFuncCos:
-        case kZFuncExp:
-        case kZFuncLog:
-        case kZFuncSin:
-        case kZFuncSqrt:
-        case kZFuncTan:
-            return kZParamTypeFloat;
-        default:
-            return kZParamTypeNone;
     }
 }
 
@@ -227,7 +211,7 @@ bool CZJSNode_PredefFunc::EvaluateUnary(const CZScriptContext& context, CZParamV
         case kZFuncCeil:
         case kZFuncFloor:
         case kZFuncRound: {
-            const int type = ZScriptFunctionArgType(m_operator, value->GetType());
+            const int type = GetArgumentType(m_operator, value->GetType());
             if (!type) return false;
             ZScriptConvert(value, type);
             CZParamValue argument;

@@ -73,5 +73,3 @@ private:
 
 // How many nodes follow a function in a stream; -1 for one that says so itself.
 int ZScriptGetArgumentCount(int function);
-// The type in which a function takes a value of a type; none when it doesn't take it.
-int ZScriptFunctionArgType(int function, int type);

@@ -13,8 +13,7 @@
 class CZPoseMixer;
 
 // Where an expression's value goes: a parameter, or a channel of a pose mixer.
-class CZScriptTarget {
-public:
+struct CZScriptTarget {
     CZIOEntity* entity = nullptr;
     int paramId = kZNoParam;
     int element = 0;

@@ -157,11 +157,6 @@ bool CZJSNode::IsKindOf(int classId) const {
     return classId == kZClassJSNode || CZIdentifiedClass::IsKindOf(classId);
 }
 
-int CZJSNode::GetResultType(IZUniverseMgr* framework) {
-    CZParamValue value;
-    return Evaluate({framework}, &value) ? value.GetType() : int(kZParamTypeNone);
-}
-
 bool CZJSNode::IsValid() const {
     for (const Ptr& child : m_children)
         if (!child->IsValid()) return false;

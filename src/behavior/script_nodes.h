@@ -98,8 +98,6 @@ public:
 
     // Answers whether there is a value.
     virtual bool Evaluate(const CZScriptContext& context, CZParamValue* value) { return false; }
-    // Of the value that the node gives at present; none without one.
-    int GetResultType(IZUniverseMgr* framework);
     // Whether every parameter that it reads is there.
     virtual bool IsValid() const;
     // Forgets what value caches remember.

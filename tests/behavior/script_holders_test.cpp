@@ -2,14 +2,17 @@
 // something goes.
 #include "behavior/script_holders.h"
 
+#include "behavior/event_dispatcher.h"
 #include "behavior_fixture.h"
 #include "scene/null_object.h"
 #include "scene/pose_mixer.h"
 #include "scene/world.h"
+#include "support/allocation_counter.h"
 #include "support/near.h"
 #include "support/record_fuzzer.h"
 #include "support/records.h"
 #include "support/script_parser.h"
+#include "support/stream_builder.h"
 #include "support/test_framework.h"
 
 namespace {
@@ -199,6 +202,44 @@ TEST_F(ScriptScene, SensorsCanGoWhileTheyFire) {
         framework->DeleteSensor(sensor);
     };
     EXPECT_EQ(TakeLog(0), "f");
+}
+
+TEST_F(ScriptScene, NeedNoMemoryInAQuietTick) {
+    MakeSensor("x * 2 > clockTime() + 1000");
+    MakeRelation("x + clockTime()");
+    GetResult(1);
+    const AllocationCounter allocations;
+    framework->GetEventDispatcher()->TestSensors();
+    framework->FindProcessorByType(kZClassCustomRelation)->Update();
+    EXPECT_EQ(allocations.GetCount(), 0);
+}
+
+TEST_F(ScriptScene, WorkInALoadedScene) {
+    source->SetName("source");
+    target->SetName("target");
+    MakeRelation("x * 2 + 1");
+    MakeSensor("x > 1");
+    source->SetParamFloat(x, 0, 4);
+    // What notes the events can't be written.
+    while (world->GetActions().GetCount() > 0) framework->DeleteAction(world->GetActions()[0]);
+    const std::string stream = WriteSceneStream(framework);
+
+    TestFramework loaded;
+    ASSERT_EQ(ReadSceneStream(loaded, stream), kZDone);
+    loaded->StartClock();
+    loaded.Tick(0.1f);
+    const CZWorld* copy = loaded->GetCurrentWorld();
+    std::map<std::string, CZObject*> objects;
+    for (CZObject* object : copy->GetObjects()) objects[object->GetName()] = object;
+    ASSERT_TRUE(objects["source"] && objects["target"]);
+    EXPECT_EQ(objects["target"]->GetParamFloat(result, 0), 9);
+    ASSERT_EQ(copy->GetSensors().GetCount(), 1);
+    EXPECT_EQ(copy->GetSensors()[0]->GetTarget(0), objects["source"]);
+
+    loaded->DeleteObject(objects["source"], true);
+    loaded.Tick(0.1f);
+    EXPECT_EQ(objects["target"]->GetParamFloat(result, 0), 9);
+    EXPECT_EQ(copy->GetSensors().GetCount(), 1);
 }
 
 // ---- Streams

@@ -4,6 +4,7 @@
 #include "scene/full_ks.h"
 #include "scene/null_object.h"
 #include "scene/world.h"
+#include "support/allocation_counter.h"
 #include "support/record_fuzzer.h"
 #include "support/records.h"
 #include "support/test_framework.h"
@@ -206,6 +207,24 @@ TEST_F(StateSensorTest, RecordsComeBackAndSurviveDamage) {
     auto* range = framework.Make<CZParamRangeSensor>();
     object->AddCustomParam("x", kZParamTypeVct2);
     check(range, object, kZFirstCustomParam, 0);
+}
+
+TEST_F(StateSensorTest, NeedNoMemoryWhileNothingFires) {
+    auto* object = framework.Make<CZNullObject>();
+    object->AddCustomParam("x", kZParamTypeOri);
+    auto* change = framework.Make<CZParamChangeSensor>();
+    change->Init(object, kZFirstCustomParam, 0);
+    auto* range = framework.Make<CZParamRangeSensor>();
+    range->Init(object, kZFirstCustomParam, 0);
+    auto* pulse = framework.Make<CZTimePulseSensor>();
+    pulse->Init();
+    clock->Run();
+    for (int tick = 0; tick < 2; tick++) {
+        const AllocationCounter allocations;
+        for (CZUniverseSensor* sensor : std::initializer_list<CZUniverseSensor*>{change, range, pulse})
+            sensor->Test();
+        EXPECT_TRUE(tick == 0 || allocations.GetCount() == 0);
+    }
 }
 
 // An action can reach the page, and the page can delete the sensor; what is watched takes it along, too.
