@@ -103,8 +103,33 @@ bool SelectComponent(int selector, CZParamValue* value) {
     }
 }
 
+void Apply(EZScriptOperation operation, CZParamValue* left, const CZParamValue& right) {
+    switch (operation) {
+        case kZScriptAdd:
+            left->Add(right);
+            break;
+        case kZScriptSubtract:
+            left->Subtract(right);
+            break;
+        case kZScriptMultiply:
+            left->Multiply(right);
+            break;
+        case kZScriptDivide:
+            left->Divide(right);
+            break;
+        case kZScriptModulo:
+            left->Modulo(right);
+            break;
+    }
+}
+
 // left = left op right, in the types that the operator asks for.
 bool Compute(EZScriptOperation operation, CZParamValue* left, CZParamValue* right) {
+    const int type = left->GetType();
+    if (type == right->GetType() && (type == kZParamTypeFloat || type == kZParamTypeLong)) {
+        Apply(operation, left, *right);
+        return true;
+    }
     int leftType = 0, rightType = 0;
     if (!ZScriptArithmeticTypes(operation, left->GetType(), right->GetType(), &leftType, &rightType))
         return false;
@@ -122,23 +147,7 @@ bool Compute(EZScriptOperation operation, CZParamValue* left, CZParamValue* righ
             operation = kZScriptAdd;
         }
     }
-    switch (operation) {
-        case kZScriptAdd:
-            left->Add(*right);
-            break;
-        case kZScriptSubtract:
-            left->Subtract(*right);
-            break;
-        case kZScriptMultiply:
-            left->Multiply(*right);
-            break;
-        case kZScriptDivide:
-            left->Divide(*right);
-            break;
-        case kZScriptModulo:
-            left->Modulo(*right);
-            break;
-    }
+    Apply(operation, left, *right);
     return true;
 }
 
@@ -294,9 +303,13 @@ bool CZJSNode_Literal::Evaluate(const CZScriptContext& context, CZParamValue* va
     const int type = m_value.GetType();
     int count = 0;
     switch (type) {
-        case kZParamTypeBool:
         case kZParamTypeFloat:
+            value->SetFloat(m_value.GetFloat());
+            return true;
         case kZParamTypeLong:
+            value->SetLong(m_value.GetLong());
+            return true;
+        case kZParamTypeBool:
         case kZParamTypeString:
             *value = m_value;
             return true;
