@@ -76,10 +76,6 @@ const CZParamRow* CZProximitySensor::FindParam(int id) {
     return ZFindParam<kRows>(id);
 }
 
-bool CZProximitySensor::IsKindOf(int classId) const {
-    return classId == kZClassProximitySensor || CZUniverseSensor::IsKindOf(classId);
-}
-
 void CZProximitySensor::Watch(CZFullKS* first, CZFullKS* second) {
     for (CZFullKS* state : {m_first, m_second})
         if (state) UnlinkFrom(state);
@@ -190,10 +186,6 @@ const CZParamRow* CZPositionSensor::FindParam(int id) {
     return ZFindParam<kRows>(id);
 }
 
-bool CZPositionSensor::IsKindOf(int classId) const {
-    return classId == kZClassPositionSensor || CZPoseSensor::IsKindOf(classId);
-}
-
 void CZPositionSensor::Init(CZFullKS* state) {
     BeginSetUp();
     AddEvents(this, {"OnEnterPos", "OnExitPos"});
@@ -239,10 +231,6 @@ const CZParamRow* CZOrientationSensor::FindParam(int id) {
     return ZFindParam<kRows>(id);
 }
 
-bool CZOrientationSensor::IsKindOf(int classId) const {
-    return classId == kZClassOrientationSensor || CZPoseSensor::IsKindOf(classId);
-}
-
 void CZOrientationSensor::Init(CZFullKS* state) {
     BeginSetUp();
     AddEvents(this, {"OnEnterOri", "OnExitOri"});
@@ -278,10 +266,6 @@ int CZOrientationSensor::ReadData(CZIStream& stream) {
 }
 
 // ---- Downloads
-
-bool CZDownloadSensor::IsKindOf(int classId) const {
-    return classId == kZClassDownloadSensor || CZUniverseSensor::IsKindOf(classId);
-}
 
 // Only what is complete from now on counts.
 void CZDownloadSensor::Watch(CZIOEntity* entity) {
@@ -333,10 +317,6 @@ const CZParamRow* CZFrameRateSensor::FindParam(int id) {
     return ZFindParam<kRows>(id);
 }
 
-bool CZFrameRateSensor::IsKindOf(int classId) const {
-    return classId == kZClassFrameRateSensor || CZUniverseSensor::IsKindOf(classId);
-}
-
 void CZFrameRateSensor::Init() {
     BeginSetUp();
     AddEvents(this, {"OnAboveTarget", "OnBelowTarget"});
@@ -373,10 +353,6 @@ const CZParamRow* CZTimePulseSensor::FindParam(int id) {
         ZParam<&CZTimePulseSensor::m_isSingle>(kZParamPulseSingle),
     };
     return ZFindParam<kRows>(id);
-}
-
-bool CZTimePulseSensor::IsKindOf(int classId) const {
-    return classId == kZClassTimePulseSensor || CZUniverseSensor::IsKindOf(classId);
 }
 
 void CZTimePulseSensor::Init() {
@@ -524,10 +500,6 @@ const CZParamRow* CZParamChangeSensor::FindParam(int id) {
     return ZFindParam<kRows>(id);
 }
 
-bool CZParamChangeSensor::IsKindOf(int classId) const {
-    return classId == kZClassParamChangeSensor || CZParamSensor::IsKindOf(classId);
-}
-
 void CZParamChangeSensor::Init(CZIOEntity* entity, int paramId, int element) {
     BeginSetUp();
     AddEvents(this, {"OnParamChange"});
@@ -553,10 +525,6 @@ int CZParamChangeSensor::WriteData(CZOStream& stream) {
 int CZParamChangeSensor::ReadData(CZIStream& stream) {
     const int status = CZParamSensor::ReadData(stream);
     return ZFailed(status) ? status : stream.ReadFloat(&m_tolerance);
-}
-
-bool CZParamRangeSensor::IsKindOf(int classId) const {
-    return classId == kZClassParamRangeSensor || CZParamSensor::IsKindOf(classId);
 }
 
 void CZParamRangeSensor::Init(CZIOEntity* entity, int paramId, int element) {

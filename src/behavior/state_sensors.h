@@ -27,17 +27,24 @@ constexpr int kZParamChangeTolerance = 60007000;
 constexpr int kZParamRangeMinimum = 60008000;  // values of any type
 constexpr int kZParamRangeMaximum = 60008001;
 
+template <class Base, EZClassId kClassId, EZStreamTag kTag>
+class CZTypedSensor : public Base {
+public:
+    bool IsKindOf(int classId) const override { return classId == kClassId || Base::IsKindOf(classId); }
+    int GetTypeId() const override { return kClassId; }
+    int GetChunkBeginTag() const override { return kTag; }
+    int GetChunkEndTag() const override { return kTag + 1; }
+};
+
 // ---- Poses
 
 // Two objects come nearer to each other than a distance, by their positions in their own groups.
-class CZProximitySensor : public CZTabledParams<CZProximitySensor, CZUniverseSensor> {
+class CZProximitySensor
+    : public CZTabledParams<CZProximitySensor,
+                            CZTypedSensor<CZUniverseSensor, kZClassProximitySensor, kZTagProximitySensor>> {
 public:
     static const CZParamRow* FindParam(int id);
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassProximitySensor; }
     void Reset() override;
-    int GetChunkBeginTag() const override { return kZTagProximitySensor; }
-    int GetChunkEndTag() const override { return kZTagProximitySensorEnd; }
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
     int WriteRefs(CZOStream& stream) override;
@@ -76,14 +83,12 @@ protected:
     bool m_isInside = false;
 };
 
-class CZPositionSensor : public CZTabledParams<CZPositionSensor, CZPoseSensor> {
+class CZPositionSensor
+    : public CZTabledParams<CZPositionSensor,
+                            CZTypedSensor<CZPoseSensor, kZClassPositionSensor, kZTagPositionSensor>> {
 public:
     static const CZParamRow* FindParam(int id);
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassPositionSensor; }
     void Reset() override;
-    int GetChunkBeginTag() const override { return kZTagPositionSensor; }
-    int GetChunkEndTag() const override { return kZTagPositionSensorEnd; }
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
 
@@ -97,14 +102,12 @@ private:
     float m_tolerance = 0.01f;
 };
 
-class CZOrientationSensor : public CZTabledParams<CZOrientationSensor, CZPoseSensor> {
+class CZOrientationSensor
+    : public CZTabledParams<CZOrientationSensor,
+                            CZTypedSensor<CZPoseSensor, kZClassOrientationSensor, kZTagOrientationSensor>> {
 public:
     static const CZParamRow* FindParam(int id);
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassOrientationSensor; }
     void Reset() override;
-    int GetChunkBeginTag() const override { return kZTagOrientationSensor; }
-    int GetChunkEndTag() const override { return kZTagOrientationSensorEnd; }
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
 
@@ -120,13 +123,9 @@ private:
 // ---- Downloads, the frame rate and the clock
 
 // An entity has been loaded completely.
-class CZDownloadSensor : public CZUniverseSensor {
+class CZDownloadSensor : public CZTypedSensor<CZUniverseSensor, kZClassDownloadSensor, kZTagDownloadSensor> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassDownloadSensor; }
     void Reset() override;
-    int GetChunkBeginTag() const override { return kZTagDownloadSensor; }
-    int GetChunkEndTag() const override { return kZTagDownloadSensorEnd; }
     int WriteRefs(CZOStream& stream) override;
     int ReadRefs(CZIStream& stream) override;
     int GetTargetCount() const override { return m_entity ? 1 : 0; }
@@ -143,13 +142,11 @@ private:
 };
 
 // The frame rate rises to a frame above its target, or falls below a frame under it.
-class CZFrameRateSensor : public CZTabledParams<CZFrameRateSensor, CZUniverseSensor> {
+class CZFrameRateSensor
+    : public CZTabledParams<CZFrameRateSensor,
+                            CZTypedSensor<CZUniverseSensor, kZClassFrameRateSensor, kZTagFrameRateSensor>> {
 public:
     static const CZParamRow* FindParam(int id);
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassFrameRateSensor; }
-    int GetChunkBeginTag() const override { return kZTagFrameRateSensor; }
-    int GetChunkEndTag() const override { return kZTagFrameRateSensorEnd; }
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
     int GetTargetCount() const override { return 0; }
@@ -165,13 +162,11 @@ private:
 };
 
 // The clock enters an interval, passes the periods in it, and leaves it. Every event comes with "OnPulse".
-class CZTimePulseSensor : public CZTabledParams<CZTimePulseSensor, CZUniverseSensor> {
+class CZTimePulseSensor
+    : public CZTabledParams<CZTimePulseSensor,
+                            CZTypedSensor<CZUniverseSensor, kZClassTimePulseSensor, kZTagTimePulseSensor>> {
 public:
     static const CZParamRow* FindParam(int id);
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassTimePulseSensor; }
-    int GetChunkBeginTag() const override { return kZTagTimePulseSensor; }
-    int GetChunkEndTag() const override { return kZTagTimePulseSensorEnd; }
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
     int GetTargetCount() const override { return 0; }
@@ -221,13 +216,11 @@ private:
     CZEntityAddr m_watched;
 };
 
-class CZParamChangeSensor : public CZTabledParams<CZParamChangeSensor, CZParamSensor> {
+class CZParamChangeSensor
+    : public CZTabledParams<CZParamChangeSensor,
+                            CZTypedSensor<CZParamSensor, kZClassParamChangeSensor, kZTagParamChangeSensor>> {
 public:
     static const CZParamRow* FindParam(int id);
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassParamChangeSensor; }
-    int GetChunkBeginTag() const override { return kZTagParamChangeSensor; }
-    int GetChunkEndTag() const override { return kZTagParamChangeSensorEnd; }
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
     void Test() override;
@@ -240,12 +233,9 @@ private:
 };
 
 // The limits need the type of the parameter: nothing is between others.
-class CZParamRangeSensor : public CZParamSensor {
+class CZParamRangeSensor
+    : public CZTypedSensor<CZParamSensor, kZClassParamRangeSensor, kZTagParamRangeSensor> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassParamRangeSensor; }
-    int GetChunkBeginTag() const override { return kZTagParamRangeSensor; }
-    int GetChunkEndTag() const override { return kZTagParamRangeSensorEnd; }
     int GetParamType(int id) const override;
     int GetParamValue(int id, CZParamValue* value) override;
     int SetParamValue(int id, const CZParamValue& value) override;

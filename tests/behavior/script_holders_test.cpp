@@ -294,6 +294,24 @@ TEST_F(ScriptRecords, AreReadInOldForms) {
     EXPECT_EQ(ReadDataOf(map, BytesFromHex("6100 00"), {6, 1, 0, 0}, kZStreamOfNames), kZDone);
     EXPECT_STREQ(map->GetSourceText(), "a");
 
+    // What a formula reads got its component, its unit and its place in the source text one by one.
+    const std::string target = "01000000 a037a000 00000000";
+    const std::pair<CZStreamVersion, std::string> cases[] = {{{1, 0, 812, 0}, ""},
+                                                             {{1, 5, 104, 0}, "02"},
+                                                             {{1, 5, 108, 0}, "0a 02"},
+                                                             {{1, 5, 109, 0}, "0a 02 00000000 01000000"}};
+    for (const auto& [old, rest] : cases) {
+        map->SetTree(std::make_unique<CZJSNode_WorldIdentifier>());
+        const std::string refs = BytesFromHex((target + rest).c_str());
+        CZIMemoryStream input;
+        input.SetData(refs.data(), int64_t(refs.size()));
+        input.SetStreamVersion(&old);
+        input.SetMode(kZStreamOfNames);
+        EXPECT_EQ(map->ReadRefs(input), kZDone);
+        EXPECT_TRUE(input.IsAtEnd()) << old.build;
+        EXPECT_TRUE(map->ReadsParam(object, kZFirstCustomParam));
+    }
+
     // A relation of 1.5.113 has an entity exactly when it has no mixer.
     auto* relation = framework.Make<CZCustomRelation>();
     CZIMemoryStream stream;
