@@ -14,11 +14,6 @@ constexpr unsigned kUnitBound = 10;
 
 enum EZCustomEvent : int { kTrueEvent = 0, kFalseEvent = 1, kChangedEvent = 2 };
 
-// Expressions are changed by an author's tool, not by the page.
-bool IsAuthorsTurn(const CZEntity& holder) {
-    return holder.GetFramework() && holder.GetFramework()->GetHostOptionB();
-}
-
 int WriteParamTarget(const CZEntity& holder, CZOStream& stream, const CZScriptTarget& target) {
     const int status = ZWriteRef(holder, stream, target.entity);
     if (ZFailed(status)) return status;
@@ -78,7 +73,7 @@ CZPoseMixer* CZCustomRelation::GetMixer() const {
 }
 
 bool CZCustomRelation::IsParamSettable(int id) const {
-    return IsAuthorsTurn(*this) && CZMixableProcessor::IsParamSettable(id);
+    return GetFramework()->AllowsScriptEditing() && CZMixableProcessor::IsParamSettable(id);
 }
 
 int CZCustomRelation::GetInputCount() const {
@@ -255,7 +250,7 @@ void CZCustomSensor::Reset() {
 }
 
 bool CZCustomSensor::IsParamSettable(int id) const {
-    return IsAuthorsTurn(*this) && id != kZWholeEntity;
+    return GetFramework()->AllowsScriptEditing() && id != kZWholeEntity;
 }
 
 int CZCustomSensor::GetTargetCount() const {
@@ -329,7 +324,7 @@ void CZCustomAction::SetTarget(const CZScriptTarget& target) {
 }
 
 bool CZCustomAction::IsParamSettable(int id) const {
-    return IsAuthorsTurn(*this) && id != kZWholeEntity;
+    return GetFramework()->AllowsScriptEditing() && id != kZWholeEntity;
 }
 
 void CZCustomAction::OnParamRemoved(const CZEntityAddr& reference, bool wholeParam) {
