@@ -67,7 +67,6 @@ int CZParticleSimulator::WriteRefs(CZOStream& stream) {
 }
 
 int CZParticleSimulator::ReadRefs(CZIStream& stream) {
-    constexpr int kReferenceSize = 4;
     int status = kZDone;
     if (stream.IsVersionAfter(1, 0, 835)) {
         CZParticleSystem* system = nullptr;
@@ -82,7 +81,7 @@ int CZParticleSimulator::ReadRefs(CZIStream& stream) {
     bool hasFields = false;
     int count = 0;
     if (!ZFailed(status)) status = stream.ReadBool(&hasFields);
-    if (!ZFailed(status) && hasFields) status = stream.ReadCount(kReferenceSize, &count);
+    if (!ZFailed(status) && hasFields) status = stream.ReadCount(kZEntityRefSize, &count);
     for (int i = 0; i < count && !ZFailed(status); ++i) {
         CZShape* shape = nullptr;
         status = ZReadOptionalRef(*this, stream, kZClassShape, &shape);

@@ -6,6 +6,8 @@
 #include "entity/entity.h"
 #include "entity/universe_mgr.h"
 
+constexpr int kZEntityRefSize = 4;  // in bytes
+
 inline int ZWriteRef(const CZEntity& holder, CZOStream& stream, const CZEntity* target) {
     return holder.GetFramework() ? holder.GetFramework()->WriteEntityRef(stream, target) : kZFailed;
 }

@@ -21,7 +21,9 @@ void CZViewerSet::AddSceneCamera(CZCamera* camera) {
 }
 
 void CZViewerSet::RemoveSceneCamera(CZCamera* camera) {
-    bool wasFirst = camera == GetFirstCamera();
+    // The cursor of the scene goes with what the user sees.
+    const bool wasFollowed =
+        camera == GetFirstCamera() || (GetActiveViewer() && GetActiveViewer()->GetCamera() == camera);
     auto found = std::find(m_sceneCameras.rbegin(), m_sceneCameras.rend(), camera);
     if (found == m_sceneCameras.rend()) return;
     m_sceneCameras.erase(std::next(found).base());
@@ -36,7 +38,7 @@ void CZViewerSet::RemoveSceneCamera(CZCamera* camera) {
             SetViewerCamera(viewer, replacement);
     }
     camera->SetClipBox(nullptr);
-    if (wasFirst) RetargetCursorUpdaters(replacement);
+    if (wasFollowed) RetargetCursorUpdaters(replacement);
 }
 
 CZCamera* CZViewerSet::GetFirstCamera() const {

@@ -56,6 +56,10 @@ public:
     // What the drag has turned so far, and the start orientation turned by it.
     void GetRotation(CZOrientation* rotation) const { *rotation = m_rotation; }
     void GetOrientation(CZOrientation* orientation) const { *orientation = m_result; }
+    // The rotation as an axis and an angle, which goes on counting behind a whole turn. The angle is 0 while
+    // there is no axis.
+    const CZVector3& GetAxis() const { return m_axis; }
+    float GetAngle() const { return m_angle; }
 
 private:
     void SetAxis(const CZOrientation& frame, int index);

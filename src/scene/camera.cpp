@@ -23,6 +23,10 @@ const float kTan85Degrees = std::tan(kZCameraMaxFieldOfView / 2);
 CZCamera::CZCamera() : m_fieldOfView(2 * std::atan2(m_viewHeight / 2, m_near)) {
     SetFlag(kZObjectVisible, false);
     m_options.camera = this;
+    // A view that can't be computed maps no point at all.
+    for (CZMatrix4* matrix :
+         {&m_projection, &m_inverseProjection, &m_viewProjection, &m_inverseViewProjection})
+        matrix->SetZero();
 }
 
 CZCamera::~CZCamera() = default;

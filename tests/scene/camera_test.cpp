@@ -7,6 +7,7 @@
 #include "support/framework_stub.h"
 #include "support/memory_ostream.h"
 #include "support/near.h"
+#include "support/records.h"
 
 namespace {
 
@@ -90,6 +91,24 @@ TEST_F(CameraTest, FindsPointsOnTheScreenAndBack) {
     ASSERT_TRUE(camera->ScreenToWorldInViewport(480, 239, viewport, &p));
     EXPECT_NEAR(p.x, camera->GetViewHeight() * camera->GetEffectiveAspect() / 4, 1e-3f);
     EXPECT_NEAR(p.z, 10, 1e-3f);
+}
+
+TEST_F(CameraTest, MapsNoPointWhenItsViewCantBeComputed) {
+    // In perspective nothing begins at the camera itself, but a damaged stream can say so.
+    MakePerspective(0.5f);
+    camera->SetNearDistance(1.25f);
+    MemoryOStream out;
+    ASSERT_FALSE(ZFailed(camera->WriteData(out)));
+    std::string record = out.GetBytes();
+    const size_t place = record.find(BytesFromHex("0000a03f"));
+    ASSERT_NE(place, std::string::npos);
+    record.replace(place, 4, 4, '\0');
+    auto* damaged = framework.Make<CZCamera>();
+    damaged->SetKS(state);
+    ASSERT_EQ(ReadDataOf(damaged, record, kZWriterVersion), kZDone);
+    CZVector3 p{1, 2, 3};
+    EXPECT_FALSE(damaged->ScreenToWorldInViewport(320, 239, viewport, &p));
+    EXPECT_TRUE(Near(p, {0, 0, 0}));
 }
 
 TEST_F(CameraTest, KeepsVerticalLinesVertical) {

@@ -60,12 +60,12 @@ std::string WriteSceneStream(IZLoadHost* framework) {
     return ZFailed(writer.Publish(written, published, true)) ? std::string() : published.GetBytes();
 }
 
-int ReadSceneStream(IZLoadHost* framework, const std::string& stream) {
+int ReadSceneStream(IZLoadHost* framework, const std::string& stream, EZReaderMode mode) {
     CZIMemoryStream input;
     input.SetView(stream.data(), int64_t(stream.size()));
     CZStreamVersion version;
     CZReaderZWS reader;
-    reader.SetReaderMode(kZReaderModeReplace);
+    reader.SetReaderMode(mode);
     return reader.ReadAll(input, framework, false, &version);
 }
 

@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "entity/download_request.h"
 #include "persist/stream_header.h"
 
 class IZLoadHost;
@@ -33,7 +34,9 @@ private:
 // The scene of a framework, with the bulk data of its data maps in blocks of their own. Empty when it
 // can't be written.
 std::string WriteSceneStream(IZLoadHost* framework);
-// Reads one in place of what the framework holds; answers the status of the first block that failed.
-int ReadSceneStream(IZLoadHost* framework, const std::string& stream);
+// Reads one, in place of what the framework holds unless told otherwise; answers the status of the first
+// block that failed.
+int ReadSceneStream(IZLoadHost* framework, const std::string& stream,
+                    EZReaderMode mode = kZReaderModeReplace);
 // The same stream with its blocks as they are, so that damage to it reaches the readers.
 std::string StoreUncompressed(const std::string& stream);

@@ -1,0 +1,238 @@
+#include "interaction/camera_controllers.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "core/status.h"
+#include "entity/mouse_state.h"
+#include "entity/universe_mgr.h"
+#include "render_gl/graph_port.h"
+#include "scene/camera.h"
+#include "scene/full_ks.h"
+#include "scene/pose_mixer.h"
+
+// ---- What they have in common
+
+void CZCameraController::Reset() {
+    if (m_mixer) m_mixer->RemoveDriver(this);
+    m_mixer = nullptr;
+    m_camera.Detach();
+    m_dragging = false;
+    CZMixableProcessor::Reset();
+}
+
+void CZCameraController::Setup(bool controller, bool scheduled) {
+    MarkLoaded();
+    SetController(controller);
+    SetScheduled(scheduled);
+}
+
+int CZCameraController::GetPriority() const {
+    return IsController() || IsScheduled() ? kZMixerPriorityNormal : kZMixerPriorityGroup;
+}
+
+void CZCameraController::SetCameraAndMixer(CZCamera* camera, CZPoseMixer* mixer) {
+    if (m_mixer) m_mixer->RemoveDriver(this);
+    m_camera.SetEntity(camera);
+    m_mixer = mixer;
+    if (m_mixer) m_mixer->AddDriver(this);
+}
+
+CZCamera* CZCameraController::GetCamera() const {
+    return static_cast<CZCamera*>(m_camera.GetEntity());
+}
+
+const CZMouseState* CZCameraController::GetMouse() const {
+    return GetFramework() ? GetFramework()->GetMouseState() : nullptr;
+}
+
+void CZViewDragController::SetTargets(CZCamera* camera, CZPoseMixer* mixer, IZGraphPort3D* port) {
+    SetCameraAndMixer(camera, mixer);
+    m_port = port;
+}
+
+bool CZViewDragController::TakeView() {
+    CZCamera* camera = GetCamera();
+    if (!camera || !camera->GetKS() || !m_mixer || !m_port) return false;
+    m_port->GetPortRect(&m_viewport);
+    m_port = nullptr;
+    m_inverseViewProjection = camera->GetInverseViewProjection(m_viewport);
+    m_startPosition = camera->GetKS()->GetPosition();
+    return true;
+}
+
+bool CZViewDragController::GetMousePoint(CZVector3* point) const {
+    const CZMouseState* mouse = GetMouse();
+    return mouse && ZUnprojectScreenPoint(float(mouse->x), float(mouse->y), m_viewport,
+                                          m_inverseViewProjection, point);
+}
+
+// ---- Zoom
+
+bool CZZoomCamera::IsKindOf(int classId) const {
+    return classId == kZClassZoomCamera || CZCameraController::IsKindOf(classId);
+}
+
+void CZZoomCamera::Reset() {
+    if (GetCamera()) GetCamera()->RemoveDriver(this);
+    CZCameraController::Reset();
+}
+
+void CZZoomCamera::Setup(bool controller, bool scheduled, float speed) {
+    CZCameraController::Setup(controller, scheduled);
+    m_speed = speed;
+}
+
+void CZZoomCamera::SetTargets(CZCamera* camera, CZPoseMixer* mixer) {
+    if (GetCamera()) GetCamera()->RemoveDriver(this);
+    SetCameraAndMixer(camera, mixer);
+    if (camera) camera->AddDriver(this);
+}
+
+void CZZoomCamera::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
+    *entity = slot == 0 ? static_cast<CZIOEntity*>(GetCamera()) : m_mixer;
+    *paramId = slot == 0 ? kZWholeEntity : kZMixPosition;
+}
+
+void CZZoomCamera::BeginZoom() {
+    const CZCamera* camera = GetCamera();
+    const CZMouseState* mouse = GetMouse();
+    if (!camera || !camera->GetKS() || !m_mixer || !mouse) return;
+    m_startViewHeight = camera->GetViewHeight();
+    m_startPosition = camera->GetKS()->GetPosition();
+    m_startFocus = camera->GetFocusDistance();
+    m_startFar = camera->GetFarDistance();
+    m_startY = mouse->y;
+    m_dragging = true;
+}
+
+int CZZoomCamera::Update() {
+    constexpr float kSmallestView = 0.5f;
+    CZCamera* camera = GetCamera();
+    const CZMouseState* mouse = GetMouse();
+    int width = 0, height = 0;
+    if (m_dragging && camera && mouse) GetFramework()->GetViewportSize(&width, &height);
+    if (height <= 0) return kZNothingToDo;
+
+    const float factor = float(m_startY - mouse->y) / float(height) * m_speed + 1;
+    if (camera->IsOrthographic()) {
+        camera->SetViewHeight(std::max(factor * m_startViewHeight, kSmallestView));
+        return kZDone;
+    }
+    const float focus = std::max(factor * m_startFocus, camera->GetNearDistance());
+    const float farther = focus - m_startFocus;
+    camera->SetFarDistance(m_startFar + farther);
+    camera->SetFocusDistance(focus);
+    m_mixer->AddPosition(m_startPosition + camera->GetKS()->GetRotation().GetZAxis() * farther, GetWeight());
+    return kZDone;
+}
+
+// ---- Pan
+
+bool CZPanCamera::IsKindOf(int classId) const {
+    return classId == kZClassPanCamera || CZViewDragController::IsKindOf(classId);
+}
+
+void CZPanCamera::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
+    *entity = m_mixer;
+    *paramId = kZMixPosition;
+}
+
+void CZPanCamera::BeginPan() {
+    if (!TakeView()) return;
+    const CZCamera* camera = GetCamera();
+    m_perspective = !camera->IsOrthographic();
+    m_startDirection = camera->GetKS()->GetRotation().GetZAxis();
+    m_dragPlane.SetFromPointNormal(camera->GetFocusPoint(), m_startDirection);
+    m_dragging = MouseToDragPlane(&m_grabPoint);
+}
+
+bool CZPanCamera::MouseToDragPlane(CZVector3* point) const {
+    CZVector3 onNearPlane;
+    if (!GetMousePoint(&onNearPlane)) return false;
+    const CZVector3 sight = m_perspective ? onNearPlane - m_startPosition : m_startDirection;
+    return m_dragPlane.IntersectLine(onNearPlane, sight, point);
+}
+
+int CZPanCamera::Update() {
+    const CZCamera* camera = GetCamera();
+    CZVector3 point;
+    if (!m_dragging || !camera || !MouseToDragPlane(&point)) return kZNothingToDo;
+
+    const CZVector3 drag = point - m_grabPoint;
+    const CZOrientation& orientation = camera->GetKS()->GetRotation();
+    CZVector3 move;
+    if (m_mode == kZPanFree) {
+        move = drag;
+    } else if (m_mode == kZPanAlongX || m_mode == kZPanAlongY) {
+        const CZVector3 axis = orientation.GetAxis(m_mode - kZPanAlongX);
+        move = axis * drag.Dot(axis);
+    } else if (m_mode == kZPanAlongZ) {
+        move = orientation.GetZAxis() * (drag.x + drag.y);
+    }
+    m_mixer->AddPosition(m_startPosition - move, GetWeight());
+    return kZDone;
+}
+
+// ---- Orbit
+
+bool CZOrbitCamera::IsKindOf(int classId) const {
+    return classId == kZClassOrbitCamera || CZViewDragController::IsKindOf(classId);
+}
+
+void CZOrbitCamera::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
+    *entity = m_mixer;
+    *paramId = m_inPlace ? kZMixOrientation : kZMixPosOri;
+}
+
+int CZOrbitCamera::GetPriority() const {
+    return IsController() || IsScheduled() ? kZMixerPriorityTurn : kZMixerPriorityGroup;
+}
+
+void CZOrbitCamera::BeginOrbit() {
+    constexpr float kBallSize = 0.3f, kSmallestBall = 1e-4f;
+    if (!TakeView()) return;
+    const CZCamera* camera = GetCamera();
+    m_startOrientation = camera->GetKS()->GetOrientation();
+
+    // On the spot the ball is as large as the view, else it lies around the focus point.
+    const float viewHeight = camera->GetViewHeight();
+    const float size = m_inPlace ? std::min(viewHeight, viewHeight * camera->GetEffectiveAspect())
+                                 : camera->GetFocusDistance();
+    m_trackball.Init(m_startOrientation, m_inPlace ? camera->GetNearPlaneCenter() : camera->GetFocusPoint(),
+                     0, 1);
+    m_trackball.SetViewer(!camera->IsOrthographic(), m_startPosition, m_startOrientation);
+    m_trackball.SetMode(m_mode);
+    m_trackball.SetRadius(std::max(kBallSize * size, kSmallestBall));
+
+    CZVector3 point;
+    if (!GetMousePoint(&point)) return;
+    m_startX = GetMouse()->x;
+    m_startY = GetMouse()->y;
+    m_trackball.BeginDrag(point);
+    m_dragging = true;
+}
+
+void CZOrbitCamera::EndOrbit() {
+    m_trackball.Reset();
+    m_dragging = false;
+}
+
+int CZOrbitCamera::Update() {
+    constexpr int kLeastMove = 4;  // in pixels, before its direction counts
+    CZVector3 point;
+    if (!m_dragging || !GetCamera() || !GetMousePoint(&point)) return kZNothingToDo;
+    const CZMouseState* mouse = GetMouse();
+    if (m_trackball.IsAxisPending() && std::abs(mouse->x - m_startX) <= kLeastMove &&
+        std::abs(mouse->y - m_startY) <= kLeastMove)
+        return kZNothingToDo;
+
+    m_trackball.Drag(point);
+    CZOrientation turn, orientation;
+    turn.SetAxisAngle(m_trackball.GetAxis(), -m_trackball.GetAngle() / 2);
+    orientation.SetProduct(turn, m_startOrientation);
+    m_mixer->AddOrientation(orientation, GetWeight());
+    if (!m_inPlace)
+        m_mixer->AddPosition(turn.RotateAbout(m_startPosition, m_trackball.GetCentre()), GetWeight());
+    return kZDone;
+}

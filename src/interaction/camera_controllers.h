@@ -1,0 +1,149 @@
+// Move the camera while the user drags the mouse: closer or farther, sideways, or around what it looks at.
+//
+// A controller lives for one drag. Each update computes the camera's pose anew from where the drag began and
+// hands it to the camera's pose mixer, so nothing adds up and other wishes don't feed back.
+//
+//     auto* pan = static_cast<CZPanCamera*>(framework->CreateProcessor(kZClassPanCamera));
+//     pan->Setup(false, false);
+//     pan->SetTargets(camera, framework->GetPoseMixer(camera->GetKS(), pan->GetPriority(), true), port);
+//     framework->AddProcessor(pan, true);
+//     pan->BeginPan();
+//     ...
+//     pan->EndPan();
+//     framework->DeleteProcessor(pan);
+#pragma once
+
+#include "core/matrix4.h"
+#include "core/orientation.h"
+#include "core/plane_and_lines.h"
+#include "core/rect.h"
+#include "core/vectors.h"
+#include "entity/entity_addr.h"
+#include "entity/processor.h"
+#include "interaction/trackball.h"
+
+class CZCamera;
+class CZMouseState;
+
+// What they have in common.
+class CZCameraController : public CZMixableProcessor {
+public:
+    void Reset() override;
+    bool HasName() const override { return false; }
+    bool IsPersistent() const override { return false; }
+    int GetChunkBeginTag() const override { return 1; }
+    int GetChunkEndTag() const override { return 1; }
+    bool IsInteractive() const override { return true; }
+    int GetOutputCount() const override { return 1; }
+    int GetPriority() const override;
+
+    // Whether it takes over from what else moves the camera, and whether it takes its turn among the others.
+    void Setup(bool controller, bool scheduled);
+
+protected:
+    void SetCameraAndMixer(CZCamera* camera, CZPoseMixer* mixer);
+    CZCamera* GetCamera() const;  // null when it has gone
+    const CZMouseState* GetMouse() const;
+
+    CZPoseMixer* m_mixer = nullptr;
+    bool m_dragging = false;
+
+private:
+    CZEntityAddr m_camera;
+};
+
+// One whose drag happens in the view as it was at the start.
+class CZViewDragController : public CZCameraController {
+public:
+    void SetTargets(CZCamera* camera, CZPoseMixer* mixer, IZGraphPort3D* port);
+
+protected:
+    // False when there is no view.
+    bool TakeView();
+    // The point of the near plane under the mouse.
+    bool GetMousePoint(CZVector3* point) const;
+
+    CZVector3 m_startPosition;
+
+private:
+    IZGraphPort3D* m_port = nullptr;  // only until the drag begins
+    CZRect m_viewport;
+    CZMatrix4 m_inverseViewProjection;
+};
+
+// Up to zoom out, down to zoom in. The point at the focus distance stays where it is.
+class CZZoomCamera : public CZCameraController {
+public:
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassZoomCamera; }
+    void Reset() override;
+    int GetOutputCount() const override { return 2; }
+    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    int Update() override;
+
+    void Setup(bool controller, bool scheduled, float speed);
+    void SetTargets(CZCamera* camera, CZPoseMixer* mixer);
+    void BeginZoom();
+    void EndZoom() { m_dragging = false; }
+
+private:
+    float m_speed = 1;
+    float m_startViewHeight = 0;
+    CZVector3 m_startPosition;
+    float m_startFocus = 0;
+    float m_startFar = 0;
+    int m_startY = 0;
+};
+
+enum EZPanMode : int {
+    kZPanFree = 1,
+    kZPanNone = 2,
+    kZPanAlongX = 3,  // the camera's own axes
+    kZPanAlongY = 4,
+    kZPanAlongZ = 5,
+};
+
+// The point that was grabbed stays under the mouse.
+class CZPanCamera : public CZViewDragController {
+public:
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassPanCamera; }
+    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    int Update() override;
+
+    void SetMode(int mode) { m_mode = mode; }
+    void BeginPan();
+    void EndPan() { m_dragging = false; }
+
+private:
+    bool MouseToDragPlane(CZVector3* point) const;
+
+    int m_mode = kZPanFree;
+    CZVector3 m_startDirection;
+    bool m_perspective = false;
+    CZPlane m_dragPlane;  // through the focus point
+    CZVector3 m_grabPoint;
+};
+
+// Turns the camera about its focus point, or on the spot, against the turn of the ball that is dragged.
+class CZOrbitCamera : public CZViewDragController {
+public:
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassOrbitCamera; }
+    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    int GetPriority() const override;
+    int Update() override;
+
+    void SetMode(int mode) { m_mode = mode; }  // an EZTrackballMode
+    void SetRotateInPlace(bool on) { m_inPlace = on; }
+    void BeginOrbit();
+    void EndOrbit();
+
+private:
+    int m_mode = kZTrackballFree;
+    bool m_inPlace = false;
+    CZTrackball m_trackball;
+    CZOrientation m_startOrientation;
+    int m_startX = 0;
+    int m_startY = 0;
+};

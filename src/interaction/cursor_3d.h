@@ -1,0 +1,117 @@
+// Things that follow the pointer.
+//
+// A 3D cursor lies under the mouse on the near plane of the view. Kinematic states are attached to it that
+// follow the mouse too, each at a depth of its own; constraints carry objects along with them. The updater is
+// the processor that moves all of it. It takes the depth of each attached state from a source state.
+//
+//     cursor->AttachState(attached);
+//     updater->Attach(cursor, camera, {source});
+//     framework->AddProcessor(updater, true);
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "entity/param_table.h"
+#include "entity/processor.h"
+#include "scene/camera_follower.h"
+#include "scene/null_object.h"
+
+class CZFullKS;
+
+constexpr int kZParamCursorDepthFactor = 30300000;  // one element for each attached state
+constexpr int kZParamCursorPosition = 30300001;     // in the viewport, from 0 to 1, y up
+
+class CZ3DCursor : public CZTabledParams<CZ3DCursor, CZNullObject> {
+public:
+    static const CZParamRow* FindParam(int id);
+
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClass3DCursor; }
+    void Reset() override;
+    bool IsCopyable() const override { return false; }
+    void CopyFrom(CZEntity* source) override {}
+    bool HasName() const override { return false; }
+    int GetChunkBeginTag() const override { return kZTag3DCursor; }
+    int GetChunkEndTag() const override { return kZTag3DCursorEnd; }
+
+    int GetParamElementCount(int id) const override;
+    float GetParamFloatAt(int id, int element, int qualifier) override;
+    void SetParamFloatAt(int id, int element, int qualifier, float value) override;
+    void SelectParam(int id, int element = 0) override;
+    void UnselectParam(int id, int element = 0) override;
+    bool IsParamSelected(int id, int element = 0) const override;
+    bool HasSelectedParams() const override;
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+
+    bool Is3DCursor() const override { return true; }
+    bool CanMove() const override { return false; }
+    bool CanRotate() const override { return false; }
+    bool CanScale() const override { return false; }
+    void Draw(const CZCameraOptions& options, IZGraphPort3D* port) override {}
+
+    // The cursor owns the state from now on. The factor says how deep it lies: 0 on the near plane, 1 as deep
+    // as its source.
+    void AttachState(CZFullKS* state, float factor = 1);
+    // Deletes the state too, unless something else uses it.
+    void DetachObject(int index);
+    int GetAttachedCount() const { return int(m_attached.size()); }
+    CZFullKS* GetAttachedState(int index) const;  // null when there is none
+    float GetFactor(int index) const;
+    void SetFactor(int index, float factor);
+
+private:
+    struct Attached {
+        CZEntityAddr state;
+        float factor = 1;
+        bool selected = false;
+    };
+    Attached* FindAttached(int index) const;
+    void ReleaseState(int index);
+    CZVector2 GetMousePosition() const;
+
+    std::vector<std::unique_ptr<Attached>> m_attached;
+};
+
+class CZ3DCursorUpdater : public CZProcessor, public IZCameraFollower {
+public:
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClass3DCursorUpdater; }
+    void Reset() override;
+    int GetChunkBeginTag() const override { return kZTag3DCursorUpdater; }
+    int GetChunkEndTag() const override { return kZTag3DCursorUpdaterEnd; }
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+
+    int GetInputCount() const override;
+    int GetOutputCount() const override;
+    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
+    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    int GetSlotPriority(int slot) const override;
+    bool DependsOnParam(CZEntity* entity, int paramId) const override;
+    void UnlinkInput(CZEntity* entity, int paramId) override;
+    int Update() override;
+
+    // The sources go with the cursor's attached states, in their order.
+    void Attach(CZ3DCursor* cursor, CZCamera* camera, const std::vector<CZFullKS*>& sources);
+
+    // IZCameraFollower. The cursor rests while the user looks through another camera.
+    CZCamera* GetFollowedCamera() const override { return m_camera; }
+    void FollowCamera(CZCamera* camera) override;
+
+private:
+    CZFullKS* GetSource(int index) const;
+    // How many attached states have a source.
+    int GetFollowerCount() const;
+    void Link();
+    void Unlink();
+    void TellSlotsChanged();
+
+    CZ3DCursor* m_cursor = nullptr;
+    CZCamera* m_camera = nullptr;
+    CZFullKS* m_cameraState = nullptr;
+    std::vector<std::unique_ptr<CZEntityAddr>> m_sources;
+};
