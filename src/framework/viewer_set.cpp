@@ -176,6 +176,18 @@ void CZViewerSet::UpdateContrastMaterial(const CZColor& background) {
 
 // ---- Ray tracing
 
+int CZViewerSet::GetHardwareThreads() const {
+    return m_framework->GetThreadingSettings()->hardwareThreads;
+}
+
+int CZViewerSet::GetWorkerThreads() const {
+    return m_framework->GetThreadingSettings()->workerThreads;
+}
+
+int CZViewerSet::GetAlignment() const {
+    return m_framework->GetThreadingSettings()->allocationAlignment;
+}
+
 CZRTController* CZViewerSet::GetRTController(const CZViewer3D* viewer) const {
     int index = FindViewer(viewer);
     return index < 0 ? nullptr : m_rtControllers[index].get();
@@ -187,7 +199,7 @@ CZRTController* CZViewerSet::GetOrCreateRTController(CZViewer3D* viewer) {
     auto& controller = m_rtControllers[index];
     if (!controller) {
         controller = std::make_unique<CZRTController>();
-        controller->Bind(m_framework);
+        controller->Bind(this);
     }
     return controller.get();
 }
@@ -211,7 +223,7 @@ CZRTController* CZViewerSet::GetMultiLayerRTController() {
     if (!GetCurrentWorld()) return nullptr;
     if (!m_multiLayerController) {
         m_multiLayerController = std::make_unique<CZRTController>();
-        m_multiLayerController->Bind(m_framework);
+        m_multiLayerController->Bind(this);
         m_multiLayerCamera.Detach();
     }
 

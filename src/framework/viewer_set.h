@@ -15,6 +15,7 @@
 #include "core/color.h"
 #include "entity/entity_addr.h"
 #include "platform/types.h"
+#include "raytracer/scene_source.h"
 
 class CZ2DText;
 class CZCamera;
@@ -65,7 +66,7 @@ private:
     std::unordered_set<unsigned> m_known;
 };
 
-class CZViewerSet {
+class CZViewerSet : public IZRTSceneSource {
 public:
     CZViewerSet();
     ~CZViewerSet();
@@ -75,7 +76,7 @@ public:
     void Init(CZFramework* framework, IZViewerHook* hook);
     void PrepareShutdown();
     void Shutdown();
-    bool IsShuttingDown() const { return m_shuttingDown; }
+    bool IsShuttingDown() const override { return m_shuttingDown; }
 
     // Ports. Null when a port can't be initialised.
     IZGraphPort3D* CreateWindowedPort(HWND window, int width, int height, bool hardwareAcceleration,
@@ -116,7 +117,11 @@ public:
     CZMaterial* GetContrastMaterial() const { return m_contrastMaterial; }
     CZPicker* GetPicker() const { return m_picker.get(); }
 
-    // Ray tracing.
+    // Ray tracing. The set is also what controllers ask of the scene.
+    CZWorld* GetCurrentWorld() const override;
+    int GetHardwareThreads() const override;
+    int GetWorkerThreads() const override;
+    int GetAlignment() const override;
     CZRTController* GetRTController(const CZViewer3D* viewer) const;
     CZRTController* GetOrCreateRTController(CZViewer3D* viewer);
     int ReleaseRTController(CZViewer3D* viewer);
@@ -152,14 +157,14 @@ public:
     int OnMaterialEmitterChanged(CZMaterial* material);
     void SetEmitterTracking(bool emitters, bool portals);
     void UpdateEmitterLinks();
-    const std::vector<CZObject*>& GetLights() const { return m_lights; }
-    const std::vector<CZShape*>& GetEmitterShapes() const { return m_emitterShapes; }
-    const std::vector<CZShape*>& GetPortalShapes() const { return m_portalShapes; }
+    const std::vector<CZObject*>& GetLights() const override { return m_lights; }
+    const std::vector<CZShape*>& GetEmitterShapes() const override { return m_emitterShapes; }
+    const std::vector<CZShape*>& GetPortalShapes() const override { return m_portalShapes; }
 
     // Materials, images, texts and texture buffers.
     void AddMaterial(CZMaterial* material);
     void RemoveMaterial(CZMaterial* material);
-    CZMaterial* GetDefaultMaterial() const { return m_defaultMaterial; }
+    CZMaterial* GetDefaultMaterial() const override { return m_defaultMaterial; }
     const std::vector<CZMaterial*>& GetMaterials() const { return m_materials; }
     void AddImage(CZImage* image);
     void RemoveImage(CZImage* image);
@@ -168,14 +173,14 @@ public:
     void Remove2DText(CZ2DText* text);
     CZImage* FindImageByMapName(const char* name) const;  // pictures of files
     CZImage* FindImageByName(const char* source) const;   // pictures of addresses
-    CZTextureBuffer* FindTextureBuffer(const char* name);
+    CZTextureBuffer* FindTextureBuffer(const char* name) override;
     CZTextureBuffer* GetTextureBufferFromFile(const char* name, const char* path);
     CZTextureBuffer* GetTextureBufferFromMemory(const char* name, const uint8_t* data, size_t size,
                                                 bool keepBytes);
     // Takes over the pixels, a block of ZAllocBuffer.
     CZTextureBuffer* CreateTextureBuffer(const char* name, uint8_t* pixels, int width, int height,
                                          int pixelType, float minAlpha, float maxAlpha);
-    int ReleaseTextureBuffer(CZTextureBuffer* buffer);
+    int ReleaseTextureBuffer(CZTextureBuffer* buffer) override;
 
     // What the page asks of the measurement viewer; kZFailed without a current world.
     int SetMeasurementTextSettings(const char* fontName, int fontHeight, const CZColor& fontColor,
@@ -216,7 +221,6 @@ private:
     void ReleaseWorldTextures(bool hardware);
     void ReleaseWorldBuffers();
 
-    CZWorld* GetCurrentWorld() const;
     int FindViewer(const CZViewer3D* viewer) const;  // -1 when it isn't registered
     void DeleteViewer(CZViewer3D* viewer);
     // A camera for the engine's own use, placed like the source when there is one.

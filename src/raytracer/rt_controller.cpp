@@ -1,13 +1,12 @@
 #include "raytracer/rt_controller.h"
 
 #include "core/status.h"
-#include "entity/load_host.h"
+#include "raytracer/scene_source.h"
 #include "scene/camera.h"
-#include "scene/universe.h"
 #include "scene/world.h"
 
-void CZRTController::Bind(IZLoadHost* framework) {
-    m_framework = framework;
+void CZRTController::Bind(IZRTSceneSource* scene) {
+    m_scene = scene;
     m_state = kZRTStateRestartPending;
     m_qualityMode = 0;
     m_layerRequest = 0;
@@ -17,7 +16,7 @@ void CZRTController::Bind(IZLoadHost* framework) {
 
 void CZRTController::Unbind() {
     m_camera = nullptr;
-    m_framework = nullptr;
+    m_scene = nullptr;
 }
 
 void CZRTController::SetViewProperties(int width, int height, CZCamera* camera) {
@@ -94,7 +93,7 @@ int CZRTController::GetLayerImage(CZImageBuffer* image, int layer) const {
 // ---- Settings
 
 CZWorld* CZRTController::GetWorld() const {
-    return m_framework ? m_framework->GetUniverse()->GetCurrentWorld() : nullptr;
+    return m_scene ? m_scene->GetCurrentWorld() : nullptr;
 }
 
 void CZRTController::SetQualityMode(bool redoSamples, int quality) {

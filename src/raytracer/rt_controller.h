@@ -12,11 +12,11 @@
 #include <cstdint>
 
 class CZCamera;
-class IZLoadHost;
 class CZImageBuffer;
 class CZObjectPtrFArray;
 class CZString;
 class CZWorld;
+class IZRTSceneSource;
 
 // The state of a render: none, or the pass that is being run.
 enum EZRTPassState : int {
@@ -53,7 +53,7 @@ public:
     CZRTController& operator=(const CZRTController&) = delete;
 
     // Bind it before everything else, unbind it before it is deleted.
-    void Bind(IZLoadHost* framework);
+    void Bind(IZRTSceneSource* scene);
     void Unbind();
 
     void SetViewProperties(int width, int height, CZCamera* camera);
@@ -109,7 +109,7 @@ private:
     void SetLegacyMode(bool on);
     void SetSmartUpdate(bool on);
 
-    IZLoadHost* m_framework = nullptr;
+    IZRTSceneSource* m_scene = nullptr;
     CZCamera* m_camera = nullptr;
     int m_width = 0;
     int m_height = 0;

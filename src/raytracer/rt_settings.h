@@ -63,3 +63,16 @@ struct CZRTSettings {
 // The settings that the records of the world ask for, within their limits; the defaults without a world. The
 // tone mapper's two, the filter of the light cache and the quality mode have no record and stay as they are.
 void ZReadRTSettings(CZWorld* world, CZRTSettings* settings);
+
+// How the samples of a multi-pass render are shared out over its rounds; all 0 without one.
+struct CZRTSampleCounts {
+    int lightPerRound = 0;  // of one light
+    int lightTotal = 0;
+    int occlusionPerRound = 0;
+    int occlusionSpan = 0;  // table entries that all rounds use
+    int reflectionPerRound = 0;
+    int reflectionTotal = 0;
+
+    int GetTableSize(const CZRTSettings& settings) const;
+};
+CZRTSampleCounts ZCountRTSamples(const CZRTSettings& settings, int lightCount);

@@ -13,7 +13,7 @@ class CZWorld;
 
 class IZRTSceneSource {
 public:
-    virtual CZWorld* GetCurrentWorld() = 0;  // null when there is none
+    virtual CZWorld* GetCurrentWorld() const = 0;  // null when there is none
     virtual const std::vector<CZObject*>& GetLights() const = 0;
     virtual const std::vector<CZShape*>& GetEmitterShapes() const = 0;
     virtual const std::vector<CZShape*>& GetPortalShapes() const = 0;

@@ -1,0 +1,64 @@
+// What a render has gathered so far: named layers of samples, and the way from them to a picture.
+//
+// Layers are addressed by the index that adding them answers; -1 stands for no layer.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "core/vectors.h"
+#include "raytracer/sample_buffer.h"
+#include "raytracer/tone_mapper.h"
+
+class CZImageBuffer;
+
+// How the values of a layer become displayed ones.
+struct CZRTLayerMode {
+    bool gammaEncoded = false;
+    bool toneMapped = false;
+    bool inverted = false;
+};
+
+class CZRTFilm {
+public:
+    // Finds the layer of this kind and name, or makes it. A layer that is there keeps its content unless its
+    // filter changes.
+    int AddColorLayer(const char* name, bool filter, const CZRTLayerMode& mode);
+    int AddGrayLayer(const char* name, bool filter, const CZRTLayerMode& mode);
+    void DeleteLayers();
+    int GetLayerCount() const { return int(m_layers.size()); }
+    CZRTSampleBuffer* GetLayer(int index) const { return m_layers[index].get(); }
+
+    // Tiles start in the given column and row (0 to 7).
+    void Resize(int width, int height, int tileColumn, int tileRow);
+    int GetWidth() const { return m_width; }
+    int GetHeight() const { return m_height; }
+
+    // What one pixel of a layer shows. The luminance of a mask dims it before it is tone-mapped; a cut-out
+    // multiplies it in the end.
+    CZVector3 GetLayerColor(int layer, int mask, float maskStrength, int cutOut, int x, int y) const;
+    float GetLayerValue(int layer, int mask, float maskStrength, int cutOut, int x, int y) const;
+    // A mix of two layers with a mask each: a at share 0, b at 1.
+    CZVector3 BlendLayers(int a, int b, int maskA, int maskB, int cutOut, float share, float maskStrength,
+                          int x, int y) const;
+    void GetPixelRGB8(int layer, int x, int y, uint8_t rgb[3]) const;
+
+    // Writes a whole layer into an image, as RGB or as one alpha channel, the last row first when flipped.
+    int ExportColorLayer(int layer, int mask, float maskStrength, int cutOut, bool flip,
+                         CZImageBuffer* image) const;
+    int ExportGrayLayer(int layer, int mask, float maskStrength, int cutOut, bool flip,
+                        CZImageBuffer* image) const;
+
+    CZRTToneMapper toneMapper;
+
+private:
+    std::vector<std::unique_ptr<CZRTSampleBuffer>> m_layers;
+    int m_width = 0;
+    int m_height = 0;
+    int m_tileColumn = 0;
+    int m_tileRow = 0;
+};
+
+// A displayed colour as bytes, rounded to the nearest.
+void ZWriteRGB8(const CZVector3& color, uint8_t rgb[3]);

@@ -1,0 +1,68 @@
+// An estimate of the light that reaches surfaces after its first bounce.
+//
+// Photons are traced from every light through the scene and leave their power in a coarse grid, which is then
+// refined and smoothed. Shading asks the fine grid for the light at a point. Building it belongs to the
+// thread of the scene; any number of workers may call Lookup afterwards.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "core/box.h"
+#include "core/random.h"
+#include "core/vectors.h"
+#include "raytracer/samplers.h"
+
+class CZKdTree;
+class CZKdTreeTraversalState;
+class CZRTLight;
+class CZRTShape;
+struct CZRTSettings;
+
+// Six directions of light in each cell: towards -X, +X, -Y, +Y, -Z and +Z.
+struct CZRTLightCacheCell {
+    CZVector3 light[6];
+};
+
+struct CZRTLightCacheGrid {
+    std::vector<CZRTLightCacheCell> cells;
+    int counts[3] = {0, 0, 0};
+    float cellSize = 1;
+    float inverseCellSize = 1;
+    CZVector3 origin;  // in cells
+};
+
+class CZRTLightCache {
+public:
+    // In this order: begin, trace each light, finish. The shapes, lights and the tree must stay meanwhile.
+    void Begin(const CZRTSettings& settings, const std::vector<std::unique_ptr<CZRTShape>>& shapes,
+               const std::vector<std::unique_ptr<CZRTLight>>& lights, const CZKdTree& sceneTree,
+               CZKdTreeTraversalState* state, float startDistance);
+    void TraceLight(CZRTLight* light);
+    void Finish(const CZRTSettings& settings);  // refines the grid too
+
+    // The light that surfaces with this normal get at a point, before the lights' own; black while there is
+    // no grid.
+    CZVector3 Lookup(const CZVector3& point, const CZVector3& normal) const;
+    void SetBrightness(float brightness);  // a factor; 0 counts as 1
+    const CZVector3& GetAmbient() const { return m_ambient; }
+    const CZBox3D& GetBox() const { return m_box; }
+    void Release();
+
+private:
+    const std::vector<std::unique_ptr<CZRTShape>>* m_shapes = nullptr;
+    const CZKdTree* m_sceneTree = nullptr;
+    CZKdTreeTraversalState* m_state = nullptr;
+    float m_startDistance = 0;
+    int m_bounces = 4;
+    float m_colorShare = 0.5f;
+    CZBox3D m_box;
+    CZRTLightCacheGrid m_coarse;
+    CZRTLightCacheGrid m_fine;
+    CZVector3 m_ambient;
+    float m_lookupFactor = 1;
+    float m_splatScale = 1;
+    float m_inverseSceneRadius = 1;
+    CZRandom m_random;
+    CZHalton m_sequence;
+};

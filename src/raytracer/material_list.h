@@ -1,0 +1,46 @@
+// The copies of materials and textures that the shapes of a render share.
+//
+// The list holds one reference to each copy; a copy that nobody else holds is spare and is dropped when the
+// list is told to.
+#pragma once
+
+#include <vector>
+
+#include "core/ref_counted.h"
+#include "raytracer/rt_material.h"
+#include "raytracer/rt_texture.h"
+
+class CZImage;
+class CZImageMap;
+class CZMaterial;
+class IZRTSceneSource;
+
+class CZRTMaterialList {
+public:
+    explicit CZRTMaterialList(IZRTSceneSource* scene = nullptr) : m_scene(scene) {}
+    ~CZRTMaterialList() { Clear(); }
+    CZRTMaterialList(const CZRTMaterialList&) = delete;
+    CZRTMaterialList& operator=(const CZRTMaterialList&) = delete;
+
+    void SetScene(IZRTSceneSource* scene) { m_scene = scene; }
+
+    // The shared copies, made when there is none. A texture shows the image, or the colour of the material
+    // when the image is null or has no buffer.
+    CZRefPtr<CZRTMaterial> FindOrCreateMaterial(CZMaterial* material);
+    CZRefPtr<CZRTTexture> FindOrCreateTexture(CZMaterial* material, const CZImage* image);
+
+    const std::vector<CZRefPtr<CZRTMaterial>>& GetMaterials() const { return m_materials; }
+    const std::vector<CZRefPtr<CZRTTexture>>& GetTextures() const { return m_textures; }
+
+    void ReleaseSpareMaterials();
+    void ReleaseSpareTextures();
+    void Clear();
+
+private:
+    IZRTSceneSource* m_scene;
+    std::vector<CZRefPtr<CZRTMaterial>> m_materials;
+    std::vector<CZRefPtr<CZRTTexture>> m_textures;
+};
+
+// The picture that the ray tracer shows on a material; null when it shows none.
+CZImage* ZGetRayTracedImage(const CZMaterial& material);

@@ -1,0 +1,89 @@
+// One source of light as the ray tracer uses it: a light of the scene, a shape that shines, or the sun or the
+// sky behind a portal.
+//
+// The thread of the scene sets lights up and emits photons; workers ask for light and shadow rays, and only
+// read.
+#pragma once
+
+#include "core/random.h"
+#include "core/vectors.h"
+#include "entity/entity_addr.h"
+#include "scene/light_source_info.h"
+
+class CZCamera;
+class CZHalton;
+class CZKdTreeTraversalState;
+class CZObject;
+class CZRTSampler;
+class CZRTShape;
+class CZRTSunSky;
+class CZRTThreadContext;
+struct CZHitAttributes;
+struct CZRTRay;
+struct CZRTSettings;
+
+// Lengths that follow from the largest side of the scene's box.
+struct CZRTSceneExtent {
+    float smallMargin = 1e-6f;   // where secondary rays start
+    float shadowMargin = 1e-4f;  // how far before a point its shadow rays end
+    float reach = 100;           // beyond everything
+};
+
+// Pixel records have a bit for each light.
+constexpr int kZMaxRTLights = 29;
+
+class CZRTLight {
+public:
+    // A light of the scene; a shape that shines; a portal that lets the sun or the sky in.
+    explicit CZRTLight(CZObject* light);
+    explicit CZRTLight(CZRTShape* emitter);
+    CZRTLight(CZRTShape* portal, const CZRTSunSky* sunSky, bool isSun);
+
+    CZObject* GetSource() const;  // null once it is gone
+    CZRTShape* GetShape() const { return m_shape; }
+    bool IsEmitter() const { return m_shape && !m_sunSky; }
+    bool IsPortal() const { return m_sunSky != nullptr; }
+    bool IsSun() const { return m_isSun; }
+    bool CastsShadow() const;
+
+    // Before each render that rebuilds the lights: set all up, then share the light paths by their power.
+    void Setup(const CZRTSettings& settings, CZCamera* camera, const CZRTSceneExtent& extent);
+    float GetAveragePower() const { return m_averagePower; }
+    void SetPathShare(float totalPower, int paths);
+    int GetPathBudget() const { return m_pathBudget; }
+
+    // Whether the source has changed since Setup: its place, shape, size, cone or shadow; its colour or
+    // power.
+    bool HasMoved() const;
+    bool HasChanged() const;
+
+    // ---- Light tracing
+
+    int photonsEmitted = 0;  // reset before each
+    void EmitPhoton(CZHalton* sequence, float nearLimit, CZRTRay* ray);
+
+    // ---- Shading
+
+    // What arrives at a point from the light's centre, from where (a unit vector towards the light) and how
+    // large the light appears there. False for nothing.
+    bool Illuminate(const CZVector3& point, CZVector3* radiance, CZVector3* direction, float* weight) const;
+    // A ray from the light to the point; false when the point can't get any light. cull leaves out lights
+    // behind the surface.
+    bool MakeShadowRay(const CZHitAttributes& hit, bool cull, CZRTRay* ray,
+                       CZKdTreeTraversalState* state) const;
+    // The same from sampled points of the light, into the context's batch. Answers their number.
+    int MakeLightSampleRays(const CZHitAttributes& hit, bool cull, int round, int samplerIndex,
+                            CZRTThreadContext* context, CZKdTreeTraversalState* state) const;
+    // The colour and the weight of such a ray that reaches its point.
+    bool IlluminateRay(CZRTRay* ray) const;
+
+private:
+    CZEntityAddr m_source;
+    CZLightSourceInfo m_info;
+    CZRTShape* m_shape = nullptr;
+    const CZRTSunSky* m_sunSky = nullptr;
+    bool m_isSun = false;
+    float m_averagePower = 0;
+    int m_pathBudget = 0;
+    CZRandom m_random;
+};

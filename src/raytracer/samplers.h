@@ -1,0 +1,80 @@
+// Where the ray tracer gets its sample positions from: sequences that cover the unit square and its higher
+// relatives evenly.
+//
+// Light tracing draws from a Halton sequence of its own. The pixels of a picture share one table of
+// four-dimensional Halton points and read it through a CZRTSampler each, shifted by an offset that depends on
+// the pixel, so that neighbours don't show the same noise.
+#pragma once
+
+#include <cstdint>
+
+class CZRandom;
+
+// The radical inverse of an index of 0 or more in a base of at least 2, in [0, 1). Each digit is rotated by
+// its position, so that index 0 doesn't give 0.
+double ZRadicalInverse(int index, int base);
+
+// A uniform number from 0 to 1, both included.
+float ZNextUniform(CZRandom* random);
+
+// The prime numbers that serve as bases, 2 to 1511.
+constexpr int kZHaltonPrimeCount = 240;
+
+class CZHalton {
+public:
+    void Init();   // before the first point
+    void Reset();  // to the next point
+
+    // The next coordinates of the present point.
+    float Next1D();
+    void Next2D(float* u, float* v);
+
+    // The next point's first coordinates; Next1D and Next2D go on with the others.
+    void NextPoint2D(float* u, float* v);
+    void NextPoint3D(float* u, float* v, float* w);
+    void NextPoint4D(float* a, float* b, float* c, float* d);
+
+private:
+    int m_index = 0;
+    int m_dimension = 0;
+};
+
+// The same for a number of points that is known beforehand: the first coordinate runs evenly through it.
+class CZHammersley {
+public:
+    void Init(int pointCount);
+    void Reset();
+    float Next1D();
+    void Next2D(float* u, float* v);
+    void NextPoint2D(float* u, float* v);
+
+private:
+    int m_pointCount = 1;
+    int m_index = 0;
+    int m_dimension = 0;
+};
+
+// One point of the shared table: a position in the picture and one on a light.
+struct CZRTSampleTableEntry {
+    float image[2];
+    float light[2];
+};
+
+// One pixel's view of the shared table. Past its end the numbers are random.
+class CZRTSampler {
+public:
+    // x and y count from the picture's first pixel. Table and generator must outlive the use.
+    void SetPixel(int x, int y, const CZRTSampleTableEntry* table, int tableSize, CZRandom* random,
+                  bool rotate);
+
+    void GetImageSample(int index, float* u, float* v) const;
+    void GetLightSample(int index, float* u, float* v) const;
+
+private:
+    float m_imageOffset = 0;
+    float m_lightOffset = 0;
+    const CZRTSampleTableEntry* m_table = nullptr;
+    int m_tableSize = 0;
+    bool m_rotate = false;
+    CZRandom* m_random = nullptr;
+};
