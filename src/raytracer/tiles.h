@@ -38,3 +38,48 @@ struct CZRTTileRef {
 
     int GetPixelCount() const { return width * height; }
 };
+
+// The rectangle of a picture that is rendered, both ends included.
+struct CZRTPixelBox {
+    int x0 = 0;
+    int x1 = -1;
+    int y0 = 0;
+    int y1 = -1;
+
+    bool IsEmpty() const { return x1 < x0 || y1 < y0; }
+    bool operator==(const CZRTPixelBox&) const = default;
+};
+
+class CZRTTiles {
+public:
+    // Cuts the box into tiles without samples or flags.
+    void Build(const CZRTPixelBox& box);
+    void Clear() { Build({}); }
+
+    const CZRTPixelBox& GetBox() const { return m_box; }
+    int GetCount() const { return m_across * m_down; }
+    int GetAcross() const { return m_across; }
+    int GetDown() const { return m_down; }
+    // An index outside gives an empty reference.
+    CZRTTileRef GetTile(int index);
+
+    uint8_t& GetFlags(int index) { return m_flags[index]; }
+    void ClearFlags();
+    // Marks the tiles that a rectangle of pixels touches.
+    void MarkPixels(int x0, int y0, int x1, int y1, uint8_t flags);
+
+    // Every second tile of every second row, by which the brightness of a picture is estimated.
+    int GetHalfAcross() const { return (m_across + 1) / 2; }
+    int GetHalfDown() const { return (m_down + 1) / 2; }
+    int GetHalfGridTile(int position) const {
+        return 2 * (position % GetHalfAcross()) + 2 * (position / GetHalfAcross()) * m_across;
+    }
+
+private:
+    CZRTPixelBox m_box;
+    int m_across = 0;
+    int m_down = 0;
+    std::vector<CZRTPixelHit> m_hits;
+    std::vector<CZRTTileAA> m_aa;
+    std::vector<uint8_t> m_flags;
+};
