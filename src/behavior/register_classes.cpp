@@ -1,6 +1,8 @@
 #include "behavior/register_classes.h"
 
 #include "behavior/input_sensors.h"
+#include "behavior/manip_camera_action.h"
+#include "behavior/manip_object_action.h"
 #include "behavior/script_holders.h"
 #include "behavior/selection_sensor.h"
 #include "behavior/state_sensors.h"
@@ -18,6 +20,9 @@ void RegisterBehaviorClasses(CZEntityFactory& factory) {
     factory.Register<CZCustomAction>(kZClassCustomAction);
 
     factory.Register<CZCompositeAction>(kZClassCompositeAction);
+    factory.Register<CZManipObjectAction>(kZClassManipObjectAction);
+    factory.Register<CZManipSelectionAction>(kZClassManipSelectionAction);
+    factory.Register<CZManipCameraAction>(kZClassManipCameraAction);
 
     factory.Register<CZMouseSensor>(kZClassMouseSensor);
     factory.Register<CZKeyboardSensor>(kZClassKeyboardSensor);

@@ -104,6 +104,10 @@ public:
     // kZParamKSScale. The step is a length, an angle in degrees or a factor; 0 for none.
     void Setup(int channel, bool controller, bool scheduled, float step, float angleDivisor);
     int GetChannel() const { return m_channel; }
+    // All at once, before the first target.
+    void SetSettings(const CZManipulatorSettings& settings) {
+        static_cast<CZManipulatorSettings&>(*this) = settings;
+    }
 
     // The axes, and the point of kZPivotLocalPoint and kZPivotAutomatic, are in the target's own frame.
     void SetTranslationMode(int mode) { m_translationMode = mode; }

@@ -1,0 +1,29 @@
+// What actions have in common that follow the mouse from the press of a button to its release.
+#pragma once
+
+#include "entity/action.h"
+#include "entity/action_trigger.h"
+
+class CZDragAction : public CZAction {
+public:
+    bool AcceptsStopMode(int stopMode) const override { return stopMode == kZStopStop; }
+    int DefaultCondition() const override { return kZConditionRisingEdge; }
+    int DefaultStartMode() const override { return kZStartFromBeginning; }
+    int DefaultStopMode() const override { return kZStopStop; }
+
+protected:
+    // How the drag gets on with what else moves the same thing: it takes over, or takes its turn among the
+    // others. With neither it goes first.
+    void SetController(bool on) {
+        m_controller = on;
+        if (on) m_scheduled = false;
+    }
+    void SetScheduled(bool on) {
+        m_scheduled = on;
+        if (on) m_controller = false;
+    }
+
+    bool m_controller = false;
+    bool m_scheduled = false;
+    float m_weight = 1;
+};

@@ -1,0 +1,136 @@
+// Let the user drag objects with the mouse: one that the scene names, or those that are selected.
+//
+// A mouse sensor starts the action when a button goes down and stops it when the button comes up. In between
+// a manipulator moves, turns or scales the objects. Actions that drag at the same time share one, with the
+// settings of the first. When an object is let go, it snaps to what the manipulator has found, or flies on.
+//
+//     auto* drag = static_cast<CZManipObjectAction*>(framework->CreateAction(kZClassManipObjectAction));
+//     drag->Init(object, kZParamKSPosition);
+//     drag->SetParamLong(kZParamManipTranslationMode, 0, kZTranslateFrontBack);
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "behavior/drag_action.h"
+#include "entity/param_table.h"
+#include "interaction/object_manipulator.h"
+
+class CZFullKS;
+class CZSelectionInfo;
+
+constexpr int kZParamManipTranslationMode = 50006000;  // an EZTranslationMode
+constexpr int kZParamManipRotationMode = 50006001;     // an EZTrackballMode
+constexpr int kZParamManipScaleMode = 50006002;        // an EZScaleMode
+constexpr int kZParamManipKeepVolume = 50006003;
+constexpr int kZParamManipPivotPoint = 50006004;
+constexpr int kZParamManipController = 50006005;
+constexpr int kZParamManipScheduled = 50006006;
+constexpr int kZParamManipWeight = 50006007;
+constexpr int kZParamManipReverseJoints = 50006008;
+constexpr int kZParamManipThrow = 50006009;
+constexpr int kZParamManipThrowFriction = 50006010;
+constexpr int kZParamManipStep = 50006011;
+constexpr int kZParamManipPivotMode = 50006012;  // an EZPivotMode
+constexpr int kZParamManipDragTransparency = 50006013;
+constexpr int kZParamManipCollision = 50006014;
+constexpr int kZParamManipAlign = 50006015;
+constexpr int kZParamManipFeedbackColor = 50006016;
+constexpr int kZParamManipShowGuides = 50006017;
+constexpr int kZParamManipGuideFillColor = 50006018;
+constexpr int kZParamManipGuideTransparency = 50006019;
+constexpr int kZParamManipGuidePeriod = 50006020;
+constexpr int kZParamManipGuideOutlineColor = 50006021;
+constexpr int kZParamManipTrackballOption = 50006022;
+
+class CZManipObjectAction : public CZTabledParams<CZManipObjectAction, CZDragAction> {
+public:
+    CZManipObjectAction() { m_settings.m_rotationMode = kZTrackballFree; }
+    static const CZParamRow* FindParam(int id);
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassManipObjectAction; }
+    void Reset() override;
+    int GetChunkBeginTag() const override { return kZTagManipObjectAction; }
+    int GetChunkEndTag() const override { return kZTagManipObjectActionEnd; }
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+
+    void Start(float late) override;
+    void Stop() override;
+    bool IsRunning() const override { return m_manipulator.GetEntity() != nullptr; }
+    bool AcceptsCondition(int condition) const override;
+    int GetOutputCount() const override { return GetTargetCount(); }
+    CZIOEntity* GetOutput(int index) const override;
+
+    // For a new action. The channel is the part of the pose that is dragged: kZParamKSPosition,
+    // kZParamKSOrientation or kZParamKSScale.
+    void Init(CZObject* object, int channel);
+
+    virtual CZObject* GetSubject() const;  // what the scene names
+    virtual int GetTargetCount() const { return GetSubject() ? 1 : 0; }
+    virtual CZObject* GetTarget(int index) const { return GetSubject(); }
+
+protected:
+    void LetGo(CZObject* object);  // without snapping or a throw
+
+    int m_channel = -1;
+    CZManipulatorSettings m_settings;
+
+private:
+    struct Params;
+
+    CZKSManipulator* GetManipulator() const {
+        return static_cast<CZKSManipulator*>(m_manipulator.GetEntity());
+    }
+    CZVector3 GetPivotPoint(int qualifier) const;
+    void SetPivotPoint(int qualifier, const CZVector3& point);
+    const CZFullKS* GetPivotFrame(int qualifier) const;
+
+    void ReleaseSticky(const CZObject* object);
+    void ReverseJoints(CZFullKS* state);
+    CZKSManipulator* CreateManipulator();
+    CZManipulatorSettings GetDragSettings() const;
+    void Throw(CZObject* object, const CZVector3& velocity);
+    void KeepSnap(CZObject* object, const CZSnapResult& result);
+    void ApplySnaps();
+    void EndDrag(CZKSManipulator* manipulator);
+
+    CZEntityAddr m_target;
+    CZEntityAddr m_manipulator;  // while the user drags
+    float m_step = 0;
+    bool m_reverseJoints = false;
+    bool m_throws = false;
+    float m_throwFriction = 0.05f;  // the part of the velocity that each step of the simulation takes
+};
+
+class CZManipSelectionAction : public CZManipObjectAction {
+public:
+    CZManipSelectionAction() { m_settings.m_pivotMode = kZPivotBoxCentre; }
+    bool IsKindOf(int classId) const override;
+    int GetTypeId() const override { return kZClassManipSelectionAction; }
+    void Reset() override;
+    int GetChunkBeginTag() const override { return kZTagManipSelectionAction; }
+    int GetChunkEndTag() const override { return kZTagManipSelectionActionEnd; }
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+
+    void Start(float late) override;
+    void Stop() override;
+    // It outlives the objects that it happens to drag.
+    bool DependsOn(const CZEntity* entity, int paramId) const override { return false; }
+    void UnlinkEntity(CZEntity* entity, int paramId) override;
+
+    void Init(CZSelectionInfo* selection, int channel);
+
+    CZObject* GetSubject() const override;
+    int GetTargetCount() const override { return int(m_objects.size()); }
+    CZObject* GetTarget(int index) const override;
+
+private:
+    bool CanDrag(const CZObject* object) const;
+
+    CZEntityAddr m_selection;
+    std::vector<std::unique_ptr<CZEntityAddr>> m_objects;  // from start to stop
+};
