@@ -6,6 +6,7 @@
 #include "entity/entity_addr.h"
 #include "raytracer/rt_material.h"
 
+class CZFullKS;
 class CZMeshSurface;
 class CZRTLight;
 class CZRTMaterialList;
@@ -41,7 +42,9 @@ public:
     bool isExcludedFromLayers = false;
     bool castsShadow = true;
 
-    // The change counters of what a render took over, -1 before.
+    // What the render took over: the mesh, its place, and their change counters, -1 before.
+    const CZMeshSurface* mesh = nullptr;
+    const CZFullKS* pose = nullptr;
     int poseCount = -1;
     int materialRevision = -1;
 

@@ -78,6 +78,7 @@ public:
     CZRandom random;
     CZRTSampler samplers[kZRTTilePixels];
     CZRTShadowSums shadowSums[kZRTTilePixels];
+    std::vector<CZVector2> places;        // in the picture, of the first level's rays
     std::vector<CZRTPixelHit> occluders;  // what blocked each light last
     std::vector<CZRTRay> lightRays;       // at least one
     std::vector<CZRTPixelHit> lightHits;  // one for each of them

@@ -1,0 +1,225 @@
+// What comes through a surface and what it reflects: the rays of the next level of recursion.
+//
+// One level serves the transmissions of its parents first and their reflections after that.
+#include <algorithm>
+#include <cfloat>
+#include <cmath>
+
+#include "geometry/mesh_surface.h"
+#include "raytracer/light_cache.h"
+#include "raytracer/rt_settings.h"
+#include "raytracer/scene_copy.h"
+#include "raytracer/shading.h"
+#include "raytracer/worker_threads.h"
+#include "scene/full_ks.h"
+#include "scene/shape.h"
+
+// A ray that leaves the hit of its parent.
+static CZRTRay* AddRay(const CZRTLevel& level, int parent, const CZVector3& direction, float nearLimit,
+                       CZRTLevel* next, int index) {
+    const CZRTRay& from = level.rays[parent];
+    const CZRTPixelHit& hit = level.hits[parent];
+    CZRTRay* ray = &next->rays[index];
+    ray->Aim(level.attributes[parent].position, direction);
+    ray->nearLimit = nearLimit;
+    ray->farLimit = ray->hitDistance = FLT_MAX;
+    ray->sideMode = from.sideMode;
+    ray->originObject = hit.shape;
+    ray->originPrimitive = hit.primitive;
+    ray->samplerIndex = from.samplerIndex;
+    ray->parentIndex = parent;
+    next->hits[index] = CZRTPixelHit();
+    next->hits[index].pixelKey = parent;
+    return ray;
+}
+
+// ---- Tracing
+
+void CZRTShading::Trace(CZRTRay* ray, CZRTPixelHit* hit, CZRTWorker* worker) const {
+    if (!scene->GetSceneTree().IntersectObjects(ray, false, &worker->traversal, hit)) {
+        hit->shape = hit->primitive = -1;
+        return;
+    }
+    if (scene->GetShapes()[hit->shape]->GetMesh()->IsSingleSided())
+        hit->flags |= kZPixelSingleSided;
+    else
+        hit->flags &= ~uint32_t(kZPixelSingleSided);
+}
+
+// The ray of a pixel mostly hits what it hit in the last render, so that shape is tried alone.
+void CZRTShading::TraceCached(CZRTRay* ray, int* cachedShape, CZRTPixelHit* hit, CZRTWorker* worker) const {
+    if (cachedShape && *cachedShape >= 0) {
+        const CZRTShape& shape = *scene->GetShapes()[*cachedShape];
+        CZRTRay local;
+        shape.GetObject()->GetKS()->RayToLocal(*ray, &local);
+        local.originPrimitive = *cachedShape == ray->originObject ? ray->originPrimitive : -1;
+        local.sideMode = ray->sideMode;
+        if (shape.GetMesh()->IntersectRay(&local, hit, &worker->traversal)) {
+            ray->hitDistance = local.hitDistance;
+            hit->shape = *cachedShape;
+            if (shape.GetMesh()->IsSingleSided()) hit->flags |= kZPixelSingleSided;
+            return;
+        }
+    }
+    Trace(ray, hit, worker);
+    if (cachedShape) *cachedShape = hit->shape;
+}
+
+void CZRTShading::GetAttributes(const CZRTRay& ray, const CZRTPixelHit& hit,
+                                CZHitAttributes* attributes) const {
+    const CZRTShape& shape = *scene->GetShapes()[hit.shape];
+    shape.GetMesh()->GetHitAttributes(hit, &ray, shape.NeedsTextureCoordinates(), false,
+                                      shape.GetObject()->GetKS(), attributes);
+    attributes->withoutDifferentials = true;
+}
+
+// Shades the next level once its rays are traced.
+void CZRTShading::FinishLevel(int count, int depth, CZRTWorker* worker) const {
+    CZRTLevel& next = worker->context.GetLevel(depth + 1);
+    next.count = count;
+    for (int i = 0; i < count; i++)
+        if (next.hits[i].shape >= 0) GetAttributes(next.rays[i], next.hits[i], &next.attributes[i]);
+    if (settings->shadowTests && round < 1) ComputeLightVisibility(count, depth + 1, worker);
+    ShadeBatch(count, depth + 1, worker);
+}
+
+// ---- Transmission
+
+void CZRTShading::AddTransmissions(int count, int depth, CZRTWorker* worker) const {
+    CZRTLevel& level = worker->context.GetLevel(depth);
+    CZRTLevel& next = worker->context.GetLevel(depth + 1);
+    const bool usesCache = depth == 0 && round <= kZRTRoundMain && settings->smartUpdate;
+    int children = 0;
+    for (int i = 0; i < count; i++) {
+        if (!(level.rays[i].flags & kZRayWantsTransmission)) continue;
+        CZRTRay* ray =
+            AddRay(level, i, level.rays[i].direction, scene->GetExtent().smallMargin, &next, children);
+        TraceCached(ray, usesCache ? &level.hits[i].transmissionShape : nullptr, &next.hits[children],
+                    worker);
+        children++;
+    }
+    FinishLevel(children, depth, worker);
+
+    for (int i = 0; i < children; i++) {
+        const CZRTRay& child = next.rays[i];
+        CZRTRay& parent = level.rays[child.parentIndex];
+        parent.color += ZMultiplyEach(parent.transmissionColor, child.color);
+        parent.occlusion += ZGetMean(parent.transmissionColor) * child.occlusion;
+    }
+}
+
+// ---- Reflection
+
+bool CZRTShading::TracesGlossy() const {
+    return round > 0 && settings->reflectionSamples > 0 && counts->reflectionPerRound > 0;
+}
+
+// How much of a reflection comes from the light cache instead of from what the ray hit: the more the farther
+// that is.
+float CZRTShading::FadeReflection(const CZRTRay& parent, CZRTRay* ray, CZRTPixelHit* hit) const {
+    float fade = 1;
+    if (hit->shape >= 0 && ray->hitDistance < parent.reflectionDistance)
+        fade = std::sqrt(ray->hitDistance / parent.reflectionDistance);
+    if (fade >= 1) hit->shape = hit->primitive = -1;
+    return fade;
+}
+
+static CZVector3 GetMirrorDirection(const CZVector3& direction, const CZVector3& normal) {
+    return direction - normal * (2 * direction.Dot(normal));
+}
+
+void CZRTShading::AddMirrorReflections(int count, int depth, CZRTWorker* worker) const {
+    CZRTLevel& level = worker->context.GetLevel(depth);
+    CZRTLevel& next = worker->context.GetLevel(depth + 1);
+    const bool usesCache = depth == 0 && round <= kZRTRoundMain && settings->smartUpdate;
+    int children = 0;
+    for (int i = 0; i < count; i++) {
+        CZRTRay& parent = level.rays[i];
+        if (!(parent.flags & kZRayWantsReflection)) continue;
+        CZRTRay* ray = AddRay(level, i, GetMirrorDirection(parent.direction, level.attributes[i].normal),
+                              scene->GetExtent().smallMargin, &next, children);
+        ray->flags |= kZRayIsReflection;
+        CZRTPixelHit* hit = &next.hits[children++];
+        TraceCached(ray, usesCache ? &level.hits[i].reflectionShape : nullptr, hit, worker);
+
+        const float fade = FadeReflection(parent, ray, hit);
+        if (lightCache)
+            parent.color +=
+                ZMultiplyEach(lightCache->Lookup(ray->origin, ray->direction), parent.reflectionColor) * fade;
+        parent.reflectionColor *= 1 - fade;
+    }
+    FinishLevel(children, depth, worker);
+
+    for (int i = 0; i < children; i++) {
+        const CZRTRay& child = next.rays[i];
+        CZRTRay& parent = level.rays[child.parentIndex];
+        parent.color += ZMultiplyEach(parent.reflectionColor, child.color);
+        parent.occlusion += ZGetMean(parent.reflectionColor) * child.occlusion;
+    }
+}
+
+// Several rays around the mirror direction where reflections reach without bounds, else the mirror ray alone.
+int CZRTShading::MakeGlossyRays(int index, int depth, int first, CZRTWorker* worker) const {
+    CZRTLevel& level = worker->context.GetLevel(depth);
+    CZRTLevel& next = worker->context.GetLevel(depth + 1);
+    const CZRTRay& parent = level.rays[index];
+    const CZHitAttributes& attributes = level.attributes[index];
+    const float margin = scene->GetExtent().smallMargin;
+    auto finish = [&](CZRTRay* ray, int count) {
+        ray->flags |= kZRayIsReflection;
+        ray->reflectionWeight = 1 / float(count);
+    };
+    if (!(parent.flags & kZRayUnboundedReflection)) {
+        finish(AddRay(level, index, GetMirrorDirection(parent.direction, attributes.normal), margin, &next,
+                      first),
+               1);
+        return 1;
+    }
+
+    // A wide lobe takes more rays.
+    const CZRTMaterial& material = *scene->GetShapes()[level.hits[index].shape]->GetMaterial();
+    int count = 1;
+    if (depth == 0) {
+        const float wish = std::ceil(material.GetLobeSolidAngle() / settings->sampleScaleInverse /
+                                     float(settings->multiPassCount));
+        count = int(std::clamp(wish, 1.0f, float(counts->reflectionPerRound)));
+    }
+    count = std::min(count, int(next.rays.size()) - first);
+    for (int i = 0; i < count; i++) {
+        float u, v;
+        worker->context.samplers[parent.samplerIndex].GetLightSample(i + (round - 1) * count, &u, &v);
+        CZVector3 direction;
+        material.SampleGlossyDirection(attributes, parent.direction, 1, u, v, &direction);
+        finish(AddRay(level, index, direction, margin, &next, first + i), count);
+    }
+    return count;
+}
+
+void CZRTShading::AddGlossyReflections(int count, int depth, CZRTWorker* worker) const {
+    CZRTLevel& level = worker->context.GetLevel(depth);
+    CZRTLevel& next = worker->context.GetLevel(depth + 1);
+    int children = 0;
+    for (int i = 0; i < count; i++)
+        if (level.rays[i].flags & kZRayWantsReflection)
+            children += MakeGlossyRays(i, depth, children, worker);
+
+    for (int i = 0; i < children; i++) {
+        CZRTRay* ray = &next.rays[i];
+        CZRTRay& parent = level.rays[ray->parentIndex];
+        Trace(ray, &next.hits[i], worker);
+        if (parent.flags & kZRayUnboundedReflection) continue;
+        const float fade = FadeReflection(parent, ray, &next.hits[i]);
+        if (lightCache)
+            parent.color +=
+                ZMultiplyEach(lightCache->Lookup(ray->origin, ray->direction), parent.reflectionColor) * fade;
+        parent.reflectionColor *= 1 - fade;
+    }
+    FinishLevel(children, depth, worker);
+
+    for (int i = 0; i < children; i++) {
+        const CZRTRay& child = next.rays[i];
+        CZRTRay& parent = level.rays[child.parentIndex];
+        parent.color += ZMultiplyEach(parent.reflectionColor, child.color) * child.reflectionWeight;
+        parent.occlusion += ZGetMean(parent.reflectionColor) * child.reflectionWeight * child.occlusion;
+    }
+}

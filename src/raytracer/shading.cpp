@@ -1,0 +1,350 @@
+// The light that a surface sends towards the eye: what it gives off itself and what the lights of the scene
+// make of it. What comes through it or is reflected is left to secondary_rays.
+#include "raytracer/shading.h"
+
+#include <algorithm>
+#include <cfloat>
+#include <cmath>
+
+#include "core/scalar.h"
+#include "geometry/mesh_surface.h"
+#include "raytracer/light_cache.h"
+#include "raytracer/rt_settings.h"
+#include "raytracer/scene_copy.h"
+#include "raytracer/worker_threads.h"
+#include "scene/full_ks.h"
+#include "scene/shape.h"
+
+// One hit while it is shaded.
+struct CZRTShading::Surface {
+    const CZHitAttributes& attributes;
+    const CZRTShape& shape;
+    const CZRTMaterial& material;
+    bool isTwoSided;
+    CZVector3 albedo;
+    float coverage;
+    CZVector3 view;  // towards the eye
+
+    // Into the frame that has the normal as its z.
+    CZVector3 ToLocal(const CZVector3& v) const {
+        return {v.Dot(attributes.tangent), v.Dot(attributes.bitangent), v.Dot(attributes.normal)};
+    }
+};
+
+bool CZRTShading::IsExcluded(int shape) const {
+    return scene->GetShapes()[shape]->isExcludedFromLayers;
+}
+
+// ---- Shadows
+
+// A light is mostly blocked by what blocked it last, so that triangle is tried first.
+bool CZRTShading::IsOccluded(CZRTRay* ray, const CZRTPixelHit& from, CZRTPixelHit* occluder,
+                             CZRTWorker* worker) const {
+    ray->originObject = from.shape;
+    ray->originPrimitive = from.primitive;
+    if (occluder->shape >= 0) {
+        const CZRTShape& shape = *scene->GetShapes()[occluder->shape];
+        const bool isOrigin = occluder->shape == from.shape;
+        CZRTRay local;
+        shape.GetObject()->GetKS()->RayToLocal(*ray, &local);
+        local.originPrimitive = isOrigin ? from.primitive : -1;
+        local.sideMode = isOrigin ? kZSideBack : kZSideBoth;
+        CZRTPixelHit hit = *occluder;
+        if (shape.GetMesh()->IntersectRayTriangle(&local, &hit)) return true;
+    }
+    CZRTPixelHit hit;
+    if (scene->GetSceneTree().OccludedByObjects(ray, from.shape, &worker->traversal, &hit)) {
+        *occluder = hit;
+        return true;
+    }
+    occluder->shape = occluder->primitive = -1;
+    return false;
+}
+
+void CZRTShading::ComputeLightVisibility(int count, int depth, CZRTWorker* worker) const {
+    CZRTLevel& level = worker->context.GetLevel(depth);
+    for (int i = 0; i < count; i++) level.hits[i].flags &= ~uint32_t(kZPixelLightBits);
+
+    const auto& lights = scene->GetLights();
+    for (size_t l = 0; l < lights.size(); l++) {
+        const CZRTLight& light = *lights[l];
+        const bool castsShadow = light.CastsShadow();
+        const uint32_t bit = 1u << l;
+        for (int i = 0; i < count; i++) {
+            CZRTPixelHit& hit = level.hits[i];
+            if (hit.shape >= 0 && castsShadow) {
+                CZRTRay ray;
+                if (!light.MakeShadowRay(level.attributes[i], (hit.flags & kZPixelSingleSided) != 0, &ray,
+                                         &worker->traversal) ||
+                    IsOccluded(&ray, hit, &worker->context.occluders[l], worker))
+                    continue;
+            }
+            hit.flags |= bit;
+        }
+    }
+}
+
+// Fills the worker's batch with rays from points of the light. Those that reach the surface carry their share
+// of the light; the others have a record of what blocked them.
+int CZRTShading::SampleLight(const CZRTLight& light, const CZHitAttributes& attributes,
+                             const CZRTPixelHit& hit, int samplerIndex, CZRTPixelHit* occluder,
+                             CZRTWorker* worker) const {
+    CZRTThreadContext& context = worker->context;
+    const int count = light.MakeLightSampleRays(attributes, (hit.flags & kZPixelSingleSided) != 0, round,
+                                                samplerIndex, &context, &worker->traversal);
+    for (int i = 0; i < count; i++) {
+        CZRTRay& ray = context.lightRays[i];
+        const float distance = ray.hitDistance;
+        context.lightHits[i].shape = -1;
+        if (settings->shadowTests && light.CastsShadow() && IsOccluded(&ray, hit, occluder, worker)) {
+            context.lightHits[i] = *occluder;
+            continue;
+        }
+        ray.hitDistance = distance;
+        light.IlluminateRay(&ray);
+        ray.color *= 1 / float(count);
+    }
+    return count;
+}
+
+// Whether an object that the layers leave out lies on a ray, other than the one where the ray ends.
+bool CZRTShading::HasExcludedShapeOnSegment(const CZRTRay& ray, int skippedShape, CZRTWorker* worker) const {
+    constexpr int kMostHits = 64;
+    CZRTRay part = ray;
+    part.sideMode = kZSideBoth;
+    part.originObject = part.originPrimitive = -1;
+    for (int i = 0; i < kMostHits; i++) {
+        part.hitDistance = ray.farLimit;
+        CZRTPixelHit hit;
+        if (!scene->GetSceneTree().IntersectObjects(&part, true, &worker->traversal, &hit)) return false;
+        if (hit.shape != skippedShape && IsExcluded(hit.shape)) return true;
+        part.nearLimit = part.hitDistance + scene->GetExtent().shadowMargin;
+    }
+    return false;
+}
+
+// ---- The lights' part
+
+template <bool kLegacy>
+static CZVector3 Evaluate(const CZRTMaterial& material, const CZVector3& l, const CZVector3& v,
+                          const CZVector3& albedo, bool isTwoSided, float spread, float specularFactor) {
+    if constexpr (kLegacy)
+        return material.EvaluateBRDFLegacy(l, v, albedo, isTwoSided) * std::abs(l.z);
+    else
+        return material.EvaluateBRDF(l, v, albedo, isTwoSided, spread, specularFactor);
+}
+
+template <bool kLegacy>
+void CZRTShading::AddVisibleLights(const Surface& surface, int depth, uint32_t visible,
+                                   CZRTRay* sample) const {
+    const auto& lights = scene->GetLights();
+    for (size_t i = 0; i < lights.size(); i++) {
+        if (settings->shadowTests && !(visible >> i & 1)) continue;
+        CZVector3 radiance, direction;
+        float spread = 1;
+        if (!lights[i]->Illuminate(surface.attributes.position, &radiance, &direction, &spread)) continue;
+        // What shines is seen in the reflection itself.
+        const float specular =
+            depth > 0 && lights[i]->IsEmitter() ? 1 - surface.material.GetMirrorSharpness() : 1;
+        const CZVector3 share = Evaluate<kLegacy>(surface.material, surface.ToLocal(direction), surface.view,
+                                                  surface.albedo, surface.isTwoSided, spread, specular);
+        sample->color += ZMultiplyEach(share, radiance) * surface.coverage;
+    }
+}
+
+template <bool kLegacy>
+void CZRTShading::AddSampledLights(const Surface& surface, int depth, const CZRTPixelHit& hit,
+                                   CZRTRay* sample, CZRTWorker* worker) const {
+    CZRTThreadContext& context = worker->context;
+    const bool seesEmitters = depth == 0 && counts->lightTotal > 0 && counts->reflectionTotal > 0;
+    const bool countsShadows = !kLegacy && withShadowLayer && depth == 0;
+    const auto& lights = scene->GetLights();
+    for (size_t l = 0; l < lights.size(); l++) {
+        const float specular =
+            seesEmitters && lights[l]->IsEmitter() ? 1 - surface.material.GetMirrorSharpness() : 1;
+        const int count = SampleLight(*lights[l], surface.attributes, hit, sample->samplerIndex,
+                                      &context.occluders[l], worker);
+        for (int i = 0; i < count; i++) {
+            const CZRTRay& ray = context.lightRays[i];
+            const int occluder = context.lightHits[i].shape;
+            if (occluder < 0) {
+                const CZVector3 share =
+                    Evaluate<kLegacy>(surface.material, surface.ToLocal(-ray.direction), surface.view,
+                                      surface.albedo, surface.isTwoSided, ray.weight, specular);
+                sample->color += ZMultiplyEach(share, ray.color) * surface.coverage;
+            }
+            // The layer holds the shadows that objects of the layers cast on the others.
+            if (!countsShadows) continue;
+            CZRTShadowSums& sums = context.shadowSums[sample->samplerIndex];
+            sums.lightCount++;
+            if (occluder >= 0 && !IsExcluded(occluder) && surface.shape.isExcludedFromLayers &&
+                !HasExcludedShapeOnSegment(ray, hit.shape, worker))
+                sums.lightSum += 1;
+        }
+    }
+}
+
+// How much of what is around the surface is near. A bright surface shows less of it.
+void CZRTShading::AddOcclusion(const Surface& surface, int depth, CZRTRay* sample, CZRTWorker* worker) const {
+    const CZHitAttributes& at = surface.attributes;
+    CZRTThreadContext& context = worker->context;
+    const float margin = scene->GetExtent().smallMargin;
+    const float reach = settings->occlusionDistance + margin + 1;
+    const float strength = 1 - std::min(ZGetMean(sample->color), 1.0f);
+    const bool countsShadows = withShadowLayer && depth == 0 && round > 0 && !settings->legacyMode;
+    const int count = counts->occlusionPerRound;
+
+    float open = 0;
+    for (int i = 0; i < count; i++) {
+        float u, v;
+        context.samplers[sample->samplerIndex].GetLightSample(i + round * count, &u, &v);
+        const float z = 1 - u, r = std::sqrt(std::max(0.0f, 1 - z * z)), phi = kZTwoPi * v;
+        CZRTRay ray;
+        ray.Aim(at.position + at.normal * margin,
+                at.normal * z + at.bitangent * (r * std::sin(phi)) + at.tangent * (r * std::cos(phi)));
+        ray.farLimit = ray.hitDistance = reach;
+        CZRTPixelHit hit;
+        const bool isHit = scene->GetSceneTree().OccludedByObjects(&ray, -1, &worker->traversal, &hit);
+        const float distance = isHit ? std::min(ray.hitDistance / reach, 1.0f) : 1;
+        open += distance;
+        if (!countsShadows) continue;
+        CZRTShadowSums& sums = context.shadowSums[sample->samplerIndex];
+        sums.occlusionCount++;
+        if (isHit && !IsExcluded(hit.shape) && surface.shape.isExcludedFromLayers)
+            sums.occlusionSum += (1 - distance) * strength;
+    }
+    sample->occlusion = (1 - open / float(count)) * strength;
+}
+
+// ---- One hit
+
+template <bool kLegacy>
+void CZRTShading::ShadeHit(int index, int depth, const Wanted& wanted, CZRTLevel* level,
+                           CZRTWorker* worker) const {
+    CZRTRay* sample = &level->rays[index];
+    const CZRTPixelHit& hit = level->hits[index];
+    sample->occlusion = 0;
+    const bool isReflection = (sample->flags & kZRayIsReflection) != 0;
+    sample->flags &= ~(kZRayWantsReflection | kZRayWantsTransmission | kZRayUnboundedReflection);
+    if (hit.shape < 0) {
+        sample->color = background;
+        return;
+    }
+    sample->color = {};
+
+    // The surface at the hit.
+    const CZRTShape& shape = *scene->GetShapes()[hit.shape];
+    const CZHitAttributes& attributes = level->attributes[index];
+    const CZRTMaterial* material = shape.GetMaterial();
+    if (!material) return;
+    Surface surface{attributes, shape, *material, !shape.GetMesh()->IsSingleSided(), {}, 1, {}};
+    surface.coverage = shape.GetSurfaceColor(attributes, &surface.albedo);
+    if (!kLegacy && !material->IsMetal())
+        surface.albedo = surface.albedo * 0.869f + CZVector3(0.031f, 0.031f, 0.031f);
+    auto wantTransmission = [&](const CZVector3& color) {
+        sample->flags |= kZRayWantsTransmission;
+        sample->transmissionColor = color;
+        ++*wanted.transmissions;
+    };
+    if (surface.coverage == 0) {
+        if (wanted.transmissions) wantTransmission({1, 1, 1});
+        return;
+    }
+    surface.view = surface.ToLocal(-sample->direction);
+
+    // What it gives off, and the light that others have scattered onto it.
+    if (round != kZRTRoundToneMap) {
+        sample->color = material->GetEmission(surface.albedo, shape.GetEmittingArea());
+        if (!kLegacy && isReflection && material->GetEmitterKind() == 1)
+            sample->color *= 1 + material->GetMirrorSharpness();
+    }
+    CZVector3 indirect;
+    if (lightCache) {
+        indirect = lightCache->Lookup(attributes.position, attributes.normal);
+        sample->color +=
+            ZMultiplyEach(surface.albedo, indirect) * (material->GetTotalReflectance() * surface.coverage);
+    }
+    if (withOcclusion && counts->occlusionPerRound > 0) AddOcclusion(surface, depth, sample, worker);
+
+    // What shines through the material, or past it where its picture has holes.
+    if (wanted.transmissions) {
+        const float hole = 1 - surface.coverage;
+        CZVector3 color;
+        if (material->IsTransmissive() &&
+            (kLegacy ? material->GetTransmissionLegacy(surface.view, surface.albedo, &color)
+                     : material->GetTransmission(surface.view, surface.albedo, &color))) {
+            wantTransmission(color + (CZVector3(1, 1, 1) - color) * hole);
+            sample->occlusion *= 1 - ZGetMean(sample->transmissionColor);
+        } else if (hole != 0) {
+            wantTransmission({hole, hole, hole});
+            sample->occlusion *= surface.coverage;
+        }
+    }
+
+    // What it reflects. Far things come from the light cache, all of them where no more rays are allowed.
+    if (material->GetReflectionLevel() >= 1) {
+        float factor = 0;
+        CZVector3 color = kLegacy ? material->GetReflectionLegacy(surface.view, surface.albedo, &factor)
+                                  : material->GetReflection(surface.view, surface.albedo, &factor);
+        color *= surface.coverage;
+        sample->reflectionColor = color;
+        if (!wanted.reflections) {
+            sample->color += ZMultiplyEach(indirect, color);
+        } else {
+            sample->flags |= kZRayWantsReflection;
+            constexpr float kUnbounded = 1e15f;
+            float distance = kUnbounded;
+            if (material->HasUnboundedReflections() && TracesGlossy()) {
+                sample->flags |= kZRayUnboundedReflection;
+            } else if (kLegacy) {
+                // The default distance of old scenes stood for another one.
+                const float range = settings->renderDistance == 16000 ? 170688 : settings->renderDistance;
+                const float mirror = material->GetMirrorWeight();
+                distance = range * 100 * 0.5625f * factor / std::max(1 - factor, 1e-6f) +
+                           range * 0.5625f * mirror / std::max(1 - mirror, 1e-6f);
+            } else {
+                const float range = (std::sqrt(0.1f / std::max(material->GetRoughness(), 1e-8f)) + 1) *
+                                    settings->renderDistance * 0.5f;
+                distance = range * 100 * factor + range;
+            }
+            sample->reflectionDistance = std::min(distance, kUnbounded);
+            sample->occlusion *= 1 - ZGetMean(color);
+            ++*wanted.reflections;
+        }
+    }
+
+    if (round < 1)
+        AddVisibleLights<kLegacy>(surface, depth, hit.flags, sample);
+    else if (counts->lightPerRound > 0)
+        AddSampledLights<kLegacy>(surface, depth, hit, sample, worker);
+}
+
+template <bool kLegacy>
+void CZRTShading::ShadeHits(int count, int depth, const Wanted& wanted, CZRTWorker* worker) const {
+    CZRTLevel& level = worker->context.GetLevel(depth);
+    for (int i = 0; i < count; i++) ShadeHit<kLegacy>(i, depth, wanted, &level, worker);
+}
+
+void CZRTShading::ShadeBatch(int count, int depth, CZRTWorker* worker) const {
+    int transmissions = 0, reflections = 0;
+    const Wanted wanted{depth < settings->transmissionDepth ? &transmissions : nullptr,
+                        depth < settings->reflectionDepth ? &reflections : nullptr};
+    if (settings->legacyMode)
+        ShadeHits<true>(count, depth, wanted, worker);
+    else
+        ShadeHits<false>(count, depth, wanted, worker);
+
+    if (transmissions > 0) AddTransmissions(count, depth, worker);
+    if (reflections > 0 && TracesGlossy())
+        AddGlossyReflections(count, depth, worker);
+    else if (reflections > 0)
+        AddMirrorReflections(count, depth, worker);
+
+    // A number that isn't one would spread over the picture.
+    CZRTLevel& level = worker->context.GetLevel(depth);
+    for (int i = 0; i < count; i++) {
+        CZRTRay& sample = level.rays[i];
+        if (!std::isfinite(sample.color.x + sample.color.y + sample.color.z)) sample.color = {};
+        if (!std::isfinite(sample.occlusion)) sample.occlusion = 0;
+    }
+}

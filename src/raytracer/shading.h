@@ -1,0 +1,93 @@
+// Turns what rays hit into colours.
+//
+// A pass fills the first level of a worker's context with rays and their hits and has them shaded. Shading
+// adds up what the surface gives off, the light of the scene, and what comes through the surface or is
+// reflected by it; for the last two it traces the rays of the next level and shades them in the same way.
+//
+// One object serves all workers of a launch. It only reads the scene; everything that is written belongs to
+// the worker.
+#pragma once
+
+#include <cstdint>
+
+#include "core/vectors.h"
+
+class CZRTLight;
+class CZRTLightCache;
+class CZRTSceneCopy;
+class CZRTShape;
+class CZRTThreadContext;
+struct CZHitAttributes;
+struct CZRTLevel;
+struct CZRTPixelHit;
+struct CZRTRay;
+struct CZRTSampleCounts;
+struct CZRTSettings;
+struct CZRTWorker;
+
+// The round of a multi-pass render, from 1; before the rounds lights are tested once for each pixel.
+constexpr int kZRTRoundToneMap = -1;
+constexpr int kZRTRoundMain = 0;
+
+// The mean of a colour's channels.
+constexpr float ZGetMean(const CZVector3& color) {
+    return (color.x + color.y + color.z) * (1 / 3.0f);
+}
+
+class CZRTShading {
+public:
+    const CZRTSettings* settings = nullptr;
+    const CZRTSampleCounts* counts = nullptr;
+    const CZRTSceneCopy* scene = nullptr;
+    const CZRTLightCache* lightCache = nullptr;  // null when there is none
+    CZVector3 background;                        // as the scene's light, before tone mapping
+    int round = kZRTRoundMain;
+    bool withOcclusion = false;
+    bool withShadowLayer = false;
+
+    // The closest hit of a ray, in a record that is reset before.
+    void Trace(CZRTRay* ray, CZRTPixelHit* hit, CZRTWorker* worker) const;
+
+    // Which lights reach the first hits of a level, as bits of their records.
+    void ComputeLightVisibility(int count, int depth, CZRTWorker* worker) const;
+
+    // Colours the first records of a level.
+    void ShadeBatch(int count, int depth, CZRTWorker* worker) const;
+
+private:
+    // How many records want a ray of each kind; null where no further level is allowed.
+    struct Wanted {
+        int* transmissions;
+        int* reflections;
+    };
+    struct Surface;
+
+    template <bool kLegacy>
+    void ShadeHits(int count, int depth, const Wanted& wanted, CZRTWorker* worker) const;
+    template <bool kLegacy>
+    void ShadeHit(int index, int depth, const Wanted& wanted, CZRTLevel* level, CZRTWorker* worker) const;
+    void AddOcclusion(const Surface& surface, int depth, CZRTRay* sample, CZRTWorker* worker) const;
+    template <bool kLegacy>
+    void AddVisibleLights(const Surface& surface, int depth, uint32_t visible, CZRTRay* sample) const;
+    template <bool kLegacy>
+    void AddSampledLights(const Surface& surface, int depth, const CZRTPixelHit& hit, CZRTRay* sample,
+                          CZRTWorker* worker) const;
+
+    // Shadows.
+    bool IsOccluded(CZRTRay* ray, const CZRTPixelHit& from, CZRTPixelHit* occluder, CZRTWorker* worker) const;
+    int SampleLight(const CZRTLight& light, const CZHitAttributes& attributes, const CZRTPixelHit& hit,
+                    int samplerIndex, CZRTPixelHit* occluder, CZRTWorker* worker) const;
+    bool HasExcludedShapeOnSegment(const CZRTRay& ray, int skippedShape, CZRTWorker* worker) const;
+    bool IsExcluded(int shape) const;
+
+    // The next level.
+    void AddTransmissions(int count, int depth, CZRTWorker* worker) const;
+    void AddMirrorReflections(int count, int depth, CZRTWorker* worker) const;
+    void AddGlossyReflections(int count, int depth, CZRTWorker* worker) const;
+    void TraceCached(CZRTRay* ray, int* cachedShape, CZRTPixelHit* hit, CZRTWorker* worker) const;
+    void FinishLevel(int count, int depth, CZRTWorker* worker) const;
+    float FadeReflection(const CZRTRay& parent, CZRTRay* ray, CZRTPixelHit* hit) const;
+    int MakeGlossyRays(int index, int depth, int first, CZRTWorker* worker) const;
+    void GetAttributes(const CZRTRay& ray, const CZRTPixelHit& hit, CZHitAttributes* attributes) const;
+    bool TracesGlossy() const;
+};
