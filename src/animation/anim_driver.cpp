@@ -193,6 +193,16 @@ void CZAnimDriver::Resume(bool keepTime) {
     m_pauseOffset = keepTime ? SourceToLocal(GetSourceTime()) - m_pausedTime : 0;
 }
 
+float CZAnimDriver::GetLocalTime() const {
+    return m_paused ? m_pausedTime : SourceToLocal(GetSourceTime()) - m_pauseOffset;
+}
+
+bool CZAnimDriver::IsOver() const {
+    const float t = GetLocalTime();
+    return m_forward ? m_afterMode != kZAnimLoop && t > GetEndTime()
+                     : m_beforeMode != kZAnimLoop && t < GetStartTime();
+}
+
 void CZAnimDriver::SetPaused(bool on) {
     if (on == m_paused) return;
     if (on)
@@ -218,7 +228,7 @@ void CZAnimDriver::OnActivated() {
 }
 
 int CZAnimDriver::Update() {
-    const float t = WrapTime(m_paused ? m_pausedTime : SourceToLocal(GetSourceTime()) - m_pauseOffset);
+    const float t = WrapTime(GetLocalTime());
     ApplyAtTime(t, m_beforeMode, m_afterMode);
     if (!m_paused) CheckEndOfPlay(t);
     m_lastTime = t;

@@ -70,6 +70,8 @@ public:
     void Resume(bool keepTime);
     bool IsPaused() const { return m_paused; }
     void SetPaused(bool on);  // resumes where it was paused
+    // Whether it has come out of its map, where nothing more is going to happen.
+    bool IsOver() const;
     bool IsForward() const { return m_forward; }
     void SetForward(bool on) { m_forward = on; }
     float GetSpeed() const { return m_speed; }
@@ -111,6 +113,7 @@ protected:
 
 private:
     float GetSourceTime() const;
+    float GetLocalTime() const;  // not brought into the map's range
     float SourceToLocal(float sourceTime) const;
     float LocalToSource(float localTime) const;
     float WrapTime(float localTime) const;

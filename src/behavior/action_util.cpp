@@ -1,8 +1,10 @@
 #include "behavior/action_util.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "animation/anim_driver.h"
+#include "core/persist_context.h"
 #include "entity/action.h"
 #include "entity/clock.h"
 #include "entity/universe_mgr.h"
@@ -35,6 +37,38 @@ void ZApplyParamOffset(CZEntity* entity, int paramId, int element, const CZParam
     const CZEntityAddr target(entity);
     entity->OffsetParamAt(paramId, element, offset);
     RecaptureGroupCns(target.GetEntity(), paramId);
+}
+
+// ---- Putting parameters back
+
+void CZSavedParam::Save(CZEntity* entity, int paramId, int element) {
+    m_value.SetType(kZParamTypeNone);  // asks for the parameter's own type
+    entity->GetParamAt(paramId, element, &m_value);
+    m_saved = true;
+}
+
+void CZSavedParam::Restore(CZEntity* entity, int paramId, int element) {
+    if (!entity || !std::exchange(m_saved, false)) return;
+    const CZParamValue value = m_value;
+    ZApplyParam(entity, paramId, element, value);
+}
+
+bool ZHasSavedState(const CZPersistContext& stream) {
+    return stream.GetMode() == kZStreamOfNames && stream.IsVersionAtLeast(1, 0, 838);
+}
+
+int CZSavedParam::Write(CZOStream& stream) const {
+    if (!ZHasSavedState(stream)) return kZDone;
+    const int status = stream.WriteBool(m_saved);
+    if (!ZFailed(status) && m_saved) m_value.Write(stream);
+    return stream.GetStatus();
+}
+
+int CZSavedParam::Read(CZIStream& stream) {
+    if (!ZHasSavedState(stream)) return kZDone;
+    const int status = stream.ReadBool(&m_saved);
+    if (!ZFailed(status) && m_saved) m_saved = !ZFailed(m_value.Read(stream));
+    return stream.GetStatus();
 }
 
 // ---- Playing a driver

@@ -8,12 +8,34 @@
 
 class CZAction;
 class CZAnimDriver;
+class CZPersistContext;
 
 // Write one element of a parameter, or add to it. An object that this moves stays there: the constraint to
 // its group takes the new pose as its own. The write can reach the page, so the entity, and the action that
 // asked for it, may be gone afterwards.
 void ZApplyParam(CZEntity* entity, int paramId, int element, const CZParamValue& value);
 void ZApplyParamOffset(CZEntity* entity, int paramId, int element, const CZParamValue& offset);
+
+// The value that a parameter had before an action changed it.
+class CZSavedParam {
+public:
+    void Save(CZEntity* entity, int paramId, int element);
+    // Writes the value back, once. The action may be gone afterwards.
+    void Restore(CZEntity* entity, int paramId, int element);
+    void Clear() { m_saved = false; }
+    const CZParamValue& GetValue() const { return m_value; }
+
+    // Streams of names hold it; stream files and old streams don't. A value without a stream form is lost.
+    int Write(CZOStream& stream) const;
+    int Read(CZIStream& stream);
+
+private:
+    CZParamValue m_value;
+    bool m_saved = false;
+};
+
+// Whether a stream holds what actions put back.
+bool ZHasSavedState(const CZPersistContext& stream);
 
 // An animation driver that an action plays. When the driver reports its end, the action's Stop is called,
 // which calls Stop here. Call Stop in the action's Reset, too. The driver may go at any time.

@@ -1,11 +1,16 @@
 #include "behavior/register_classes.h"
 
+#include "behavior/deform_actions.h"
 #include "behavior/input_sensors.h"
 #include "behavior/manip_camera_action.h"
 #include "behavior/manip_object_action.h"
+#include "behavior/page_actions.h"
+#include "behavior/param_actions.h"
+#include "behavior/playback_actions.h"
 #include "behavior/script_holders.h"
 #include "behavior/selection_sensor.h"
 #include "behavior/state_sensors.h"
+#include "behavior/switch_actions.h"
 #include "behavior/time_sensor.h"
 #include "entity/behavior.h"
 #include "entity/composite_action.h"
@@ -23,6 +28,24 @@ void RegisterBehaviorClasses(CZEntityFactory& factory) {
     factory.Register<CZManipObjectAction>(kZClassManipObjectAction);
     factory.Register<CZManipSelectionAction>(kZClassManipSelectionAction);
     factory.Register<CZManipCameraAction>(kZClassManipCameraAction);
+    factory.Register<CZPlayAnimAction>(kZClassPlayAnimAction);
+    factory.Register<CZPlayMovieAction>(kZClassPlayMovieAction);
+    factory.Register<CZPlaySoundAction>(kZClassPlaySoundAction);
+    factory.Register<CZToggleParamAction>(kZClassToggleParamAction);
+    factory.Register<CZSetParamValAction>(kZClassSetParamValAction);
+    factory.Register<CZColorShiftAction>(kZClassColorShiftAction);
+    factory.Register<CZGeomSwitchAction>(kZClassGeomSwitchAction);
+    factory.Register<CZMaterialSwitchAction>(kZClassMaterialSwitchAction);
+    factory.Register<CZCameraSwitchAction>(kZClassCameraSwitchAction);
+    factory.Register<CZPoseSwitchAction>(kZClassPoseSwitchAction);
+    factory.Register<CZPushSurfaceAction>(kZClassPushSurfaceAction);
+    factory.Register<CZBendDeformAction>(kZClassBendDeformAction);
+    factory.Register<CZHyperlinkAction>(kZClassHyperlinkAction);
+    factory.Register<CZTooltipTextAction>(kZClassTooltipTextAction);
+    factory.Register<CZGotoTimeAction>(kZClassGotoTimeAction);
+    factory.Register<CZControlTimeAction>(kZClassControlTimeAction);
+    factory.Register<CZDownloadZWSAction>(kZClassDownloadZWSAction);
+    factory.Register<CZDeleteAction>(kZClassDeleteAction);
 
     factory.Register<CZMouseSensor>(kZClassMouseSensor);
     factory.Register<CZKeyboardSensor>(kZClassKeyboardSensor);

@@ -285,13 +285,20 @@ void CZFramework::DeleteSensor(CZSensor* sensor) {
     DeleteIfUnused(helper);
 }
 
+// The animation that an action plays: what it reads, or what it acts on. Null when it plays none.
+static CZIOEntity* GetPlayedDriver(const CZAction& action) {
+    for (CZIOEntity* linked : {action.GetInputCount() > 0 ? action.GetInput(0) : nullptr,
+                               action.GetOutputCount() > 0 ? action.GetOutput(0) : nullptr})
+        if (linked && linked->IsKindOf(kZClassAnimDriver)) return linked;
+    return nullptr;
+}
+
 void CZFramework::DeleteAction(CZAction* action) {
     const DeletionScope scope(this, action);
     if (!scope) return;
 
     // An animation is driven only for the actions that play it.
-    CZIOEntity* target = action->GetOutputCount() > 0 ? action->GetOutput(0) : nullptr;
-    const CZEntityAddr driver(target && target->IsKindOf(kZClassAnimDriver) ? target : nullptr);
+    const CZEntityAddr driver(GetPlayedDriver(*action));
     const CZEntityAddr helper(action->GetHelper());
 
     if (action->IsComposite()) static_cast<CZCompositeAction*>(action)->RemoveAllSubActions();

@@ -1,5 +1,5 @@
 // Registering the loaded entities with the framework, and dropping those that the scene has already.
-#include "entity/action.h"
+#include "behavior/playback_actions.h"
 #include "entity/behavior.h"
 #include "entity/download_request.h"
 #include "entity/load_host.h"
@@ -45,6 +45,27 @@ CZDataMap* FindSameMedia(IZLoadHost* framework, CZDataMap* loaded) {
         default:
             return framework->FindSoundBySource(static_cast<CZSound*>(loaded)->GetSourceName());
     }
+}
+
+// Has a user of a picture, movie or sound use another one of the same kind.
+void GiveOtherMedia(CZEntity* user, CZDataMap* old, CZDataMap* other) {
+    if (user->GetTypeId() == kZClassPlayMovieAction) {
+        static_cast<CZPlayMovieAction*>(user)->SetMovie(static_cast<CZMovie*>(other));
+    } else if (user->GetTypeId() == kZClassPlaySoundAction) {
+        static_cast<CZPlaySoundAction*>(user)->SetSound(static_cast<CZSound*>(other));
+    } else if (user->GetTypeId() == kZClassMaterial) {
+        auto* material = static_cast<CZMaterial*>(user);
+        if (material->GetImageMap() != old) return;
+        material->DetachImageMap(old, false);
+        material->SetImageMap(static_cast<CZImageMap*>(other));
+    }
+}
+
+// An animation that an action plays rests until then.
+bool IsPlayedByAction(const CZProcessor* processor) {
+    return processor->IsKindOf(kZClassAnimDriver) && (processor->FindSourceAction(kZClassPlayAnimAction) ||
+                                                      processor->FindSourceAction(kZClassSetParamValAction) ||
+                                                      processor->FindSourceAction(kZClassPoseSwitchAction));
 }
 
 bool IsMedia(const CZDataMap* dataMap) {
@@ -97,12 +118,7 @@ bool CZInterfacePersister::MergeMedia(CZDataMap* loaded) {
     if (CZDataMap* existing = FindSameMedia(m_framework, loaded)) {
         for (int i = loaded->GetOwnerCount() - 1; i >= 0; --i) {
             if (i >= loaded->GetOwnerCount()) continue;
-            CZEntity* owner = loaded->GetOwner(i);
-            if (owner->GetTypeId() != kZClassMaterial) continue;
-            auto* material = static_cast<CZMaterial*>(owner);
-            if (material->GetImageMap() != loaded) continue;
-            material->DetachImageMap(loaded, false);
-            material->SetImageMap(static_cast<CZImageMap*>(existing));
+            GiveOtherMedia(loaded->GetOwner(i), loaded, existing);
         }
     }
     return loaded->GetOwnerCount() == 0;
@@ -114,10 +130,14 @@ bool CZInterfacePersister::ShareGeometry(CZDataMap* loaded, GeometryNames* names
     if (!m_geometrySharing || loaded->GetTypeId() != kZClassMeshSurface) return false;
     if (strncmp(loaded->GetName(), kUnsharedPrefix, strlen(kUnsharedPrefix)) == 0) return false;
 
+    // An action may have it ready for a shape.
     auto* mesh = static_cast<CZMeshSurface*>(loaded);
+    const auto isUnused = [mesh] {
+        return mesh->GetOwnerCount() == 0 && mesh->GetSourceActions().GetCount() == 0;
+    };
     const auto match = names->find(mesh->GetName());
     if (match == names->end() || match->first.empty()) {
-        if (mesh->GetOwnerCount() == 0) return true;
+        if (isUnused()) return true;
         names->emplace(mesh->GetName(), mesh);
         return false;
     }
@@ -131,7 +151,7 @@ bool CZInterfacePersister::ShareGeometry(CZDataMap* loaded, GeometryNames* names
         CZEntity* owner = mesh->GetOwner(i);
         if (owner->GetTypeId() == kZClassShape) static_cast<CZShape*>(owner)->SetGeometry(existing);
     }
-    return mesh->GetOwnerCount() == 0;
+    return isUnused();
 }
 
 void CZInterfacePersister::RegisterProperties(int worldIndex, bool merging) {
@@ -192,7 +212,8 @@ void CZInterfacePersister::RegisterProcessors(int worldIndex) {
             if (host)
                 host->AddProcessor(processor, worldIndex, 0);
             else
-                m_framework->AddProcessorToWorld(processor, worldIndex, m_processorsActive[i]);
+                m_framework->AddProcessorToWorld(processor, worldIndex,
+                                                 m_processorsActive[i] && !IsPlayedByAction(processor));
         }
     }
     m_processorsActive.clear();

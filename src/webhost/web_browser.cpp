@@ -142,7 +142,7 @@ void CZWebBrowser::ActivateEvents() {
 }
 
 void CZWebBrowser::StartClock() {
-    m_framework->GetClock()->Run();
+    m_framework->StartClock();
 }
 
 void CZWebBrowser::OnInitialDownload() {
@@ -158,7 +158,7 @@ void CZWebBrowser::ResetEvents() {
 }
 
 void CZWebBrowser::StopClock() {
-    m_framework->GetClock()->Halt();
+    m_framework->StopClock();
 }
 
 void CZWebBrowser::ReleaseViewer() {

@@ -1,0 +1,117 @@
+// Actions that deform a shape under the mouse: a dent that is pressed in, or a bend.
+//
+// The deformer exists from the start of the action until the shape has come back to rest, some time after its
+// stop. Deformers work on the rest shape of a geometry, so one that keeps none gets it for that time.
+#pragma once
+
+#include "behavior/action_kinds.h"
+#include "core/scalar.h"
+#include "core/vectors.h"
+#include "entity/param_table.h"
+#include "entity/universe_event_handler.h"
+
+class CZGeomModifier;
+class CZGeometry;
+class CZShape;
+
+constexpr int kZParamPushActionRadius = 50008000;
+constexpr int kZParamPushActionDistance = 50008001;
+constexpr int kZParamPushActionDepth = 50008002;
+constexpr int kZParamPushActionRate = 50008003;
+constexpr int kZParamPushActionReleaseRate = 50008004;
+
+constexpr int kZParamBendActionPivot = 50007000;
+constexpr int kZParamBendActionDirection = 50007001;
+constexpr int kZParamBendActionExtent = 50007004;
+constexpr int kZParamBendActionRate = 50007005;
+constexpr int kZParamBendActionBackRate = 50007006;
+constexpr int kZParamBendActionMinAngle = 50007007;
+constexpr int kZParamBendActionMaxAngle = 50007008;
+constexpr int kZParamBendActionAxis = 50007009;
+
+class CZDeformAction : public CZLinkedAction, public IZUniverseEventHandler {
+public:
+    void Reset() override;
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+    void Start(float late) override;
+    void Stop() override;
+    int GetOutputCount() const override { return m_shape.GetEntity() ? 1 : 0; }
+    CZIOEntity* GetOutput(int index) const override { return ZGetLinked<CZIOEntity>(m_shape); }
+    bool AcceptsCondition(int condition) const override { return condition == kZConditionRisingEdge; }
+    int DefaultCondition() const override { return kZConditionRisingEdge; }
+    void OnUniverseEvent(CZEntity* entity) override;
+
+protected:
+    CZShape* GetShape() const;
+    // A deformer of the shape with the settings of the action, which has not begun yet.
+    virtual CZGeomModifier* CreateDeformer() const = 0;
+    virtual void Begin(CZGeomModifier* deformer) const = 0;
+    // Answers whether it is at rest already.
+    virtual bool Release(CZGeomModifier* deformer) const = 0;
+
+    CZEntityAddr m_shape;
+
+private:
+    CZGeomModifier* GetDeformer() const;
+    void KeepRestShape(CZGeometry* geometry);
+    void Finish();
+
+    CZEntityAddr m_deformer;
+    CZEntityAddr m_geometry;  // the one that is deformed: the shape may have got another one since
+    bool m_releasing = false;
+};
+
+class CZPushSurfaceAction
+    : public CZTabledParams<CZPushSurfaceAction, CZStoppableAction<kZClassPushSurfaceAction,
+                                                                   kZTagPushSurfaceAction, CZDeformAction>> {
+public:
+    static const CZParamRow* FindParam(int id);
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+
+    void SetUp(CZShape* shape, float depth, float distance, float radius);
+
+protected:
+    CZGeomModifier* CreateDeformer() const override;
+    void Begin(CZGeomModifier* deformer) const override;
+    bool Release(CZGeomModifier* deformer) const override;
+
+private:
+    float m_radius = 0.2f;
+    float m_distance = 0.2f;
+    float m_depth = 0.2f;
+    float m_rate = 0.5f;
+    float m_releaseRate = 0.5f;
+};
+
+class CZBendDeformAction
+    : public CZTabledParams<CZBendDeformAction, CZStoppableAction<kZClassBendDeformAction,
+                                                                  kZTagBendDeformAction, CZDeformAction>> {
+public:
+    static const CZParamRow* FindParam(int id);
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+
+    // What lies up to the top of the shape bends.
+    void SetShape(CZShape* shape);
+
+protected:
+    CZGeomModifier* CreateDeformer() const override;
+    void Begin(CZGeomModifier* deformer) const override;
+    bool Release(CZGeomModifier* deformer) const override;
+
+private:
+    void SetDirection(const CZVector3& direction);
+    // The direction as the number of a box face; 6 for any other one.
+    int GetAxis() const;
+    void SetAxis(int axis);
+
+    CZVector3 m_pivot{0, 0, 0};
+    CZVector3 m_direction{0, 0, 1};
+    float m_minAngle = -kZTwoPi;
+    float m_maxAngle = kZTwoPi;
+    float m_extent = 0;
+    float m_rate = 0.5f;
+    float m_backRate = 0.5f;
+};

@@ -1,0 +1,117 @@
+// Actions that write a value: a parameter of any entity, or the colour of a material.
+#pragma once
+
+#include "behavior/gradual_action.h"
+#include "core/color.h"
+#include "entity/param_table.h"
+
+class CZMaterial;
+
+constexpr int kZParamToggleStartValue = 50003000;
+constexpr int kZParamToggleStopValue = 50003001;
+
+constexpr int kZParamSetValValue = 50004000;
+constexpr int kZParamSetValRelative = 50004001;
+constexpr int kZParamSetValDuration = 50004002;
+constexpr int kZParamSetValInterp = 50004003;
+
+// An action on one element of a parameter. It is of no use without it.
+class CZParamAction : public CZLinkedAction {
+public:
+    void Reset() override;
+    bool IsPersistent() const override { return m_target.GetEntity() != nullptr; }
+    bool IsValid() const override { return m_target.GetEntity() != nullptr; }
+    bool DependsOn(const CZEntity* entity, int paramId) const override;
+    void OnParamRemoved(const CZEntityAddr& reference, bool wholeParam) override;
+    int GetOutputCount() const override { return m_target.GetEntity() ? 1 : 0; }
+    CZIOEntity* GetOutput(int index) const override { return ZGetLinked<CZIOEntity>(m_target); }
+    bool IsTimed() const override { return true; }
+    void RestoreInitialState() override;
+
+protected:
+    void SetTargetParam(CZIOEntity* entity, int paramId, int element);
+    int ReadTarget(CZIStream& stream);
+    int WriteTarget(CZOStream& stream) const { return m_target.Write(stream, GetFramework()); }
+    void SaveTarget();
+    // These can reach the page, so the action may be gone afterwards.
+    void ApplyToTarget(const CZParamValue& value);
+    void AddToTarget(const CZParamValue& offset);
+
+    CZEntityAddr m_target;
+    CZSavedParam m_before;
+};
+
+// Sets a parameter to one value when it starts and to another when it stops.
+class CZToggleParamAction
+    : public CZStoppableAction<kZClassToggleParamAction, kZTagToggleParamAction, CZParamAction> {
+public:
+    int GetParamType(int id) const override;
+    int GetParamValue(int id, CZParamValue* value) override;
+    int SetParamValue(int id, const CZParamValue& value) override;
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    int WriteRefs(CZOStream& stream) override { return WriteTarget(stream); }
+    int ReadRefs(CZIStream& stream) override { return ReadTarget(stream); }
+
+    void Start(float late) override;
+    void Stop() override;
+    int DefaultMode() const override { return kZTriggerToggleRun; }
+
+    void SetValues(const CZParamValue& start, const CZParamValue& stop);
+    // The parameter takes the stop value at once.
+    void SetTargetAndStop(CZIOEntity* entity, int paramId, int element);
+
+private:
+    CZParamValue* FindValue(int id);
+
+    CZParamValue m_startValue;
+    CZParamValue m_stopValue;
+    float m_unused = 0;  // only kept
+};
+
+// Sets a parameter, or adds to it: at once, or over a time when it has a driver for that.
+class CZSetParamValAction
+    : public CZTabledParams<CZSetParamValAction,
+                            CZStoppableAction<kZClassSetParamValAction, kZTagSetParamValAction,
+                                              CZGradualAction<CZParamAction>>> {
+public:
+    static const CZParamRow* FindParam(int id);
+    void Reset() override;
+    int GetParamType(int id) const override;
+    int GetParamValue(int id, CZParamValue* value) override;
+    int SetParamValue(int id, const CZParamValue& value) override;
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+
+    void Start(float late) override;
+    void OnParamRemoved(const CZEntityAddr& reference, bool wholeParam) override;
+
+    // The driver may be null; one without a keyed map of two keys is left out.
+    void SetUp(CZIOEntity* entity, int paramId, int element, CZAnimDriver* driver);
+
+private:
+    CZParamValue m_value;
+    bool m_relative = false;
+};
+
+// Gives a material another colour while it runs. No stream holds it.
+class CZColorShiftAction : public CZStoppableAction<kZClassColorShiftAction, 0> {
+public:
+    void Reset() override;
+    void Start(float late) override;
+    void Stop() override;
+    int GetOutputCount() const override { return m_material.GetEntity() ? 1 : 0; }
+    CZIOEntity* GetOutput(int index) const override { return ZGetLinked<CZIOEntity>(m_material); }
+    bool IsTimed() const override { return true; }
+
+    void SetMaterial(CZMaterial* material);
+
+private:
+    CZMaterial* GetMaterial() const;
+
+    CZEntityAddr m_material;
+    CZColor m_shift{0.2f, 0.2f, 0.2f, 1};
+    CZColor m_before{0.2f, 0.2f, 0.2f, 1};
+};

@@ -1,0 +1,502 @@
+#include "behavior/playback_actions.h"
+
+#include <algorithm>
+#include <array>
+
+#include "animation/ks_anim_drivers.h"
+#include "core/persist_context.h"
+#include "entity/clock.h"
+#include "entity/entity_refs.h"
+#include "material/movie.h"
+#include "material/sound.h"
+#include "material/sound_device.h"
+#include "scene/full_ks.h"
+
+namespace {
+
+// What a media action can't do is to play backward or to show its end.
+bool AcceptsMediaStop(int stopMode) {
+    return stopMode != kZStopNone && stopMode != kZStopPauseReverse && stopMode != kZStopGoToEnd;
+}
+
+// Data maps know their users, so that a merged stream can give these another one.
+void AddToOwners(CZDataMap* media, CZAction* action) {
+    if (media) media->AddOwner(action);
+}
+
+void RemoveFromOwners(CZDataMap* media, CZAction* action) {
+    const int index = media ? media->FindOwner(action) : -1;
+    if (index >= 0) media->RemoveOwner(index);
+}
+
+}  // namespace
+
+// ---- Animations
+
+namespace {
+
+// The driver's parameter behind one of the action's; the id itself when there is none.
+int MapDriverParam(int id) {
+    constexpr std::array kDriverParams = {kZParamAnimInterp, kZParamAnimEndMode,   kZParamAnimAdditive,
+                                          kZParamAnimSpeed,  kZParamMixableWeight, kZParamAnimRelative};
+    const size_t index = size_t(id) - kZParamPlayAnimInterp;
+    return index < kDriverParams.size() ? kDriverParams[index] : id;
+}
+
+bool IsDriverParam(int id) {
+    return MapDriverParam(id) != id;
+}
+
+}  // namespace
+
+void CZPlayAnimAction::SetDriver(CZAnimDriver* driver) {
+    BeginSetUp();
+    Link(driver);
+}
+
+void CZPlayAnimAction::Link(CZAnimDriver* driver) {
+    if (GetDriver()) UnlinkSource(GetDriver());
+    m_play.SetDriver(driver);
+    if (driver) LinkSource(driver);
+    SetTarget(&m_target, driver ? driver->GetTarget() : nullptr);
+}
+
+void CZPlayAnimAction::Reset() {
+    m_play.Stop();
+    Link(nullptr);
+    m_before.Clear();
+    CZActionOf::Reset();
+}
+
+void CZPlayAnimAction::Start(float late) {
+    int paramId = kZNoParam;
+    CZEntity* driven = GetDrivenParam(&paramId);
+    if (driven && GetFramework()->IsTimelineMode()) m_before.Save(driven, paramId, 0);
+    m_play.Start(true, late);
+}
+
+void CZPlayAnimAction::ResumeTowards(bool forward) {
+    CZAnimDriver* driver = GetDriver();
+    if (!driver) return;
+    if (!m_play.IsRunning() || driver->IsOver()) return m_play.Start(forward, 0);
+    if (!driver->IsPaused()) {
+        if (driver->IsForward() == forward) return;
+        driver->Pause();
+    }
+    // In this order it goes on from where it stands.
+    driver->SetForward(forward);
+    driver->Resume(true);
+}
+
+void CZPlayAnimAction::Pause() {
+    if (IsRunning() && !IsPaused() && GetDriver()) GetDriver()->Pause();
+}
+
+bool CZPlayAnimAction::IsPaused() const {
+    return IsRunning() && GetDriver() && GetDriver()->IsPaused();
+}
+
+void CZPlayAnimAction::GoToStart() {
+    if (GetDriver()) GetDriver()->ApplyAtStart();
+}
+
+void CZPlayAnimAction::GoToEnd() {
+    if (GetDriver()) GetDriver()->ApplyAtEnd();
+}
+
+float CZPlayAnimAction::GetDuration() const {
+    return GetDriver() ? GetDriver()->GetPlayDuration() : 0;
+}
+
+CZIOEntity* CZPlayAnimAction::GetInput(int index) const {
+    return GetDriver();
+}
+
+bool CZPlayAnimAction::DependsOn(const CZEntity* entity, int paramId) const {
+    const CZAnimDriver* driver = GetDriver();
+    if (!driver) return false;
+    if (entity == driver) return paramId == kZWholeEntity;
+    return entity == driver->GetTarget() && entity->MatchParamId(paramId, driver->GetTargetParamId());
+}
+
+CZEntity* CZPlayAnimAction::GetDrivenParam(int* paramId) const {
+    const CZAnimDriver* driver = GetDriver();
+    CZIOEntity* target = driver ? driver->GetTarget() : nullptr;
+    if (!target) return nullptr;
+    *paramId = driver->GetTargetParamId();
+    if (!target->IsKindOf(kZClassPoseMixer)) return target;
+
+    if (*paramId == kZMixPosition) *paramId = kZParamKSPosition;
+    if (*paramId == kZMixOrientation) *paramId = kZParamKSOrientation;
+    if (*paramId == kZMixScale) *paramId = kZParamKSScale;
+    return static_cast<CZPoseMixer*>(target)->GetKS();
+}
+
+void CZPlayAnimAction::RestoreInitialState() {
+    int paramId = kZNoParam;
+    CZEntity* driven = GetDrivenParam(&paramId);
+    m_before.Restore(driven, paramId, 0);
+}
+
+// ---- Its parameters are those of the driver
+
+int CZPlayAnimAction::GetParamType(int id) const {
+    if (id == kZParamPlayAnimExcluded) return kZParamTypeBool;
+    if (!IsDriverParam(id)) return CZActionOf::GetParamType(id);
+    return GetDriver() ? GetDriver()->GetParamType(MapDriverParam(id)) : kZParamTypeNone;
+}
+
+bool CZPlayAnimAction::IsParamAnimatable(int id) const {
+    if (!IsDriverParam(id)) return CZActionOf::IsParamAnimatable(id);
+    return GetDriver() && GetDriver()->IsParamAnimatable(MapDriverParam(id));
+}
+
+bool CZPlayAnimAction::GetParamBool(int id) {
+    CZAnimDriver* driver = GetDriver();
+    if (id == kZParamPlayAnimExcluded) return driver && !driver->IsPoseContributor();
+    if (!IsDriverParam(id)) return CZActionOf::GetParamBool(id);
+    return driver && driver->GetParamBool(MapDriverParam(id));
+}
+
+void CZPlayAnimAction::SetParamBool(int id, bool value) {
+    CZAnimDriver* driver = GetDriver();
+    if (id != kZParamPlayAnimExcluded && !IsDriverParam(id)) return CZActionOf::SetParamBool(id, value);
+    if (!driver) return;
+    if (id == kZParamPlayAnimExcluded)
+        driver->SetExcluded(value);
+    else
+        driver->SetParamBool(MapDriverParam(id), value);
+}
+
+int CZPlayAnimAction::GetParamLong(int id, int qualifier) {
+    if (!IsDriverParam(id)) return CZActionOf::GetParamLong(id, qualifier);
+    return GetDriver() ? GetDriver()->GetParamLong(MapDriverParam(id), qualifier) : 0;
+}
+
+void CZPlayAnimAction::SetParamLong(int id, int qualifier, int value) {
+    if (!IsDriverParam(id)) return CZActionOf::SetParamLong(id, qualifier, value);
+    if (GetDriver()) GetDriver()->SetParamLong(MapDriverParam(id), qualifier, value);
+}
+
+float CZPlayAnimAction::GetParamFloat(int id, int qualifier) {
+    if (!IsDriverParam(id)) return CZActionOf::GetParamFloat(id, qualifier);
+    return GetDriver() ? GetDriver()->GetParamFloat(MapDriverParam(id), qualifier) : 0;
+}
+
+void CZPlayAnimAction::SetParamFloat(int id, int qualifier, float value) {
+    if (!IsDriverParam(id)) return CZActionOf::SetParamFloat(id, qualifier, value);
+    if (GetDriver()) GetDriver()->SetParamFloat(MapDriverParam(id), qualifier, value);
+}
+
+// ---- Its record
+
+int CZPlayAnimAction::WriteData(CZOStream& stream) {
+    const int status = CZActionOf::WriteData(stream);
+    return ZFailed(status) ? status : m_before.Write(stream);
+}
+
+int CZPlayAnimAction::ReadData(CZIStream& stream) {
+    const int status = CZActionOf::ReadData(stream);
+    return ZFailed(status) ? status : m_before.Read(stream);
+}
+
+int CZPlayAnimAction::WriteRefs(CZOStream& stream) {
+    return ZWriteRef(*this, stream, GetDriver());
+}
+
+int CZPlayAnimAction::ReadRefs(CZIStream& stream) {
+    CZAnimDriver* driver = nullptr;
+    const int status = ZReadRef(*this, stream, kZClassAnimDriver, &driver);
+    if (ZFailed(status)) return status;
+
+    // Drivers that held their ends went on holding them after the play.
+    if (stream.IsVersionAtMost(1, 0, 831)) {
+        if (driver->GetBeforeMode() == kZAnimHold) driver->SetBeforeMode(kZAnimIgnore);
+        if (driver->GetAfterMode() == kZAnimHold) driver->SetAfterMode(kZAnimIgnore);
+    }
+    Link(driver);
+    return status;
+}
+
+// ---- Movies
+
+const CZParamRow* CZPlayMovieAction::FindParam(int id) {
+    static constexpr CZParamRow kRows[] = {
+        ZParam<&CZPlayMovieAction::m_loop>(kZParamPlayMovieLoop),
+        ZParam<&CZPlayMovieAction::m_bufferValue>(kZParamPlayMovieBufferValue),
+    };
+    return ZFindParam<kRows>(id);
+}
+
+CZMovie* CZPlayMovieAction::GetMovie() const {
+    return ZGetLinked<CZMovie>(m_movie);
+}
+
+void CZPlayMovieAction::SetUp(CZMovie* movie) {
+    BeginSetUp();
+    SetMovie(movie);
+}
+
+void CZPlayMovieAction::SetMovie(CZMovie* movie) {
+    RemoveFromOwners(GetMovie(), this);
+    SetSource(&m_movie, movie);
+    AddToOwners(movie, this);
+    if (GetRenderer()) GetRenderer()->SetTarget(movie);
+}
+
+void CZPlayMovieAction::Reset() {
+    if (GetRenderer()) GetFramework()->DeleteProcessor(GetRenderer());
+    SetMovie(nullptr);
+    m_paused = false;
+    CZTabledParams::Reset();
+}
+
+CZMovieRenderer* CZPlayMovieAction::NeedRenderer() {
+    if (GetRenderer()) return GetRenderer();
+    auto* renderer = static_cast<CZMovieRenderer*>(GetFramework()->CreateProcessor(kZClassMovieRenderer));
+    renderer->SetMovie(this, GetMovie());
+    m_renderer.SetEntity(renderer);
+    GetFramework()->AddProcessor(renderer, true);
+    return renderer;
+}
+
+void CZPlayMovieAction::Start(float late) {
+    if (!GetMovie()) return;
+    m_paused = false;
+    CZMovieRenderer* renderer = NeedRenderer();
+    renderer->ClearPlayState();
+    renderer->RequestPlay();
+    renderer->SetStartTime(GetFramework()->GetClock()->GetTime() - late);
+    GetFramework()->ActivateProcessor(renderer);
+}
+
+void CZPlayMovieAction::Resume() {
+    if (!GetMovie()) return;
+    if (!GetRenderer() || (!m_paused && !IsRunning())) return Start(0);
+    if (m_paused) {
+        GetRenderer()->EndPause();
+        GetMovie()->ResumeBuffer();
+    }
+    m_paused = false;
+    GetFramework()->ActivateProcessor(GetRenderer());
+}
+
+void CZPlayMovieAction::Pause() {
+    if (GetMovie()) {
+        GetMovie()->PauseBuffer();
+        m_paused = true;
+    }
+    if (!GetRenderer()) return;
+    GetRenderer()->BeginPause();
+    GetFramework()->DeactivateProcessor(GetRenderer());
+}
+
+void CZPlayMovieAction::Stop() {
+    if (GetMovie()) GetMovie()->StopBuffer();
+    m_paused = false;
+    if (!GetRenderer()) return;
+    GetRenderer()->ClearPlayState();
+    GetFramework()->DeactivateProcessor(GetRenderer());
+}
+
+float CZPlayMovieAction::GetDuration() const {
+    if (!GetMovie()) return 0;
+    if (m_loop) return GetFramework()->GetClock()->GetEnd();
+    return GetMovie()->GetBuffer() ? GetMovie()->GetBuffer()->GetDuration() : 0;
+}
+
+bool CZPlayMovieAction::IsRunning() const {
+    return GetRenderer() && GetRenderer()->IsActive();
+}
+
+void CZPlayMovieAction::OnClockStarted() {
+    if (GetRenderer()) GetRenderer()->ResumeIfPausedByClock();
+}
+
+void CZPlayMovieAction::OnClockStopped() {
+    if (GetRenderer()) GetRenderer()->PauseIfPlaying();
+}
+
+bool CZPlayMovieAction::AcceptsStopMode(int stopMode) const {
+    return AcceptsMediaStop(stopMode);
+}
+
+int CZPlayMovieAction::WriteData(CZOStream& stream) {
+    int status = CZTabledParams::WriteData(stream);
+    if (!ZFailed(status)) status = stream.WriteBool(m_loop);
+    if (!ZFailed(status)) status = stream.WriteFloat(m_bufferValue);
+    return status;
+}
+
+int CZPlayMovieAction::ReadData(CZIStream& stream) {
+    int status = CZTabledParams::ReadData(stream);
+    if (!ZFailed(status)) status = stream.ReadBool(&m_loop);
+    if (!ZFailed(status) && stream.IsVersionAfter(1, 0, 834)) status = stream.ReadFloat(&m_bufferValue);
+    return status;
+}
+
+int CZPlayMovieAction::WriteRefs(CZOStream& stream) {
+    return ZWriteRef(*this, stream, GetMovie());
+}
+
+int CZPlayMovieAction::ReadRefs(CZIStream& stream) {
+    CZMovie* movie = nullptr;
+    const int status = ZReadRef(*this, stream, kZClassMovie, &movie);
+    if (!ZFailed(status)) SetMovie(movie);
+    return status;
+}
+
+// ---- Sounds
+
+const CZParamRow* CZPlaySoundAction::FindParam(int id) {
+    static constexpr CZParamRow kRows[] = {
+        ZParam<&CZPlaySoundAction::m_loop>(kZParamPlaySoundLoop),
+        ZParam<&CZPlaySoundAction::m_volume, &CZPlaySoundAction::SetVolume>(kZParamPlaySoundVolume),
+        ZParam<&CZPlaySoundAction::m_pan, &CZPlaySoundAction::SetPan>(kZParamPlaySoundPan),
+    };
+    return ZFindParam<kRows>(id);
+}
+
+CZSound* CZPlaySoundAction::GetSound() const {
+    return ZGetLinked<CZSound>(m_sound);
+}
+
+void CZPlaySoundAction::SetUp(CZSound* sound) {
+    BeginSetUp();
+    SetSound(sound);
+}
+
+void CZPlaySoundAction::SetSound(CZSound* sound) {
+    RemoveFromOwners(GetSound(), this);
+    SetSource(&m_sound, sound);
+    AddToOwners(sound, this);
+}
+
+void CZPlaySoundAction::Reset() {
+    SetSound(nullptr);
+    m_wanted = kZSoundStopped;
+    m_paused = m_startPending = false;
+    CZTabledParams::Reset();
+}
+
+void CZPlaySoundAction::SetVolume(float volume) {
+    m_volume = std::clamp(volume, 0.0f, 1.0f);
+    if (GetSound() && GetSound()->GetBuffer()) GetSound()->GetBuffer()->SetVolume(m_volume);
+}
+
+void CZPlaySoundAction::SetPan(float pan) {
+    m_pan = std::clamp(pan, -1.0f, 1.0f);
+    if (GetSound() && GetSound()->GetBuffer()) GetSound()->GetBuffer()->SetPan(m_pan);
+}
+
+CZSound* CZPlaySoundAction::GetAudible() const {
+    return GetFramework()->GetClock()->IsRunning() ? GetSound() : nullptr;
+}
+
+void CZPlaySoundAction::ApplyLevels(CZSound* sound) const {
+    if (!sound->GetBuffer()) return;
+    sound->GetBuffer()->SetVolume(m_volume);
+    sound->GetBuffer()->SetPan(m_pan);
+}
+
+void CZPlaySoundAction::Start(float late) {
+    const CZClock* clock = GetFramework()->GetClock();
+    if (CZSound* sound = GetAudible()) {
+        ApplyLevels(sound);
+        if (GetFramework()->IsInteractive())
+            sound->PlayFrom(late, m_loop);
+        else if (clock->IsForward())
+            sound->PlayFrom(late, false);
+        m_paused = false;
+    }
+    m_wanted = kZSoundStarted;
+    m_pendingLate = late;
+    m_startPending = !clock->IsRunning();
+}
+
+void CZPlaySoundAction::Resume() {
+    if (CZSound* sound = GetAudible()) {
+        ApplyLevels(sound);
+        sound->Play(GetFramework()->IsInteractive() && m_loop);
+        m_paused = false;
+    }
+    m_wanted = kZSoundStarted;
+}
+
+void CZPlaySoundAction::Pause() {
+    if (CZSound* sound = GetAudible()) {
+        sound->Stop();
+        m_paused = true;
+    }
+    m_wanted = kZSoundPaused;
+}
+
+void CZPlaySoundAction::Stop() {
+    if (CZSound* sound = GetAudible()) {
+        sound->Pause();
+        m_paused = false;
+    }
+    m_wanted = kZSoundStopped;
+}
+
+void CZPlaySoundAction::GoToStart() {
+    if (GetSound()) GetSound()->Rewind();
+}
+
+float CZPlaySoundAction::GetDuration() const {
+    if (!GetSound()) return 0;
+    return m_loop ? GetFramework()->GetClock()->GetEnd() : GetSound()->GetDuration();
+}
+
+bool CZPlaySoundAction::IsRunning() const {
+    return GetSound() && GetSound()->IsPlaying();
+}
+
+void CZPlaySoundAction::OnClockStarted() {
+    if (m_wanted == kZSoundStopped) return Stop();
+    if (m_wanted == kZSoundPaused) return Pause();
+    if (m_startPending)
+        Start(m_pendingLate);
+    else
+        Resume();
+}
+
+// What was asked for stays, so that the sound goes on with the clock. One that has come to its end doesn't.
+void CZPlaySoundAction::OnClockStopped() {
+    if (IsRunning()) {
+        if (!m_paused) GetSound()->Stop();
+    } else if (GetSound() && GetSound()->GetBuffer() && m_wanted == kZSoundStarted) {
+        m_wanted = kZSoundStopped;
+    }
+}
+
+bool CZPlaySoundAction::AcceptsStopMode(int stopMode) const {
+    return AcceptsMediaStop(stopMode);
+}
+
+int CZPlaySoundAction::WriteData(CZOStream& stream) {
+    int status = CZTabledParams::WriteData(stream);
+    if (!ZFailed(status)) status = stream.WriteBool(m_loop);
+    if (!ZFailed(status)) status = stream.WriteFloat(m_volume);
+    if (!ZFailed(status)) status = stream.WriteFloat(m_pan);
+    return status;
+}
+
+int CZPlaySoundAction::ReadData(CZIStream& stream) {
+    int status = CZTabledParams::ReadData(stream);
+    if (!ZFailed(status)) status = stream.ReadBool(&m_loop);
+    if (ZFailed(status) || stream.IsVersionAtMost(1, 0, 815)) return status;
+    status = stream.ReadFloat(&m_volume);
+    return ZFailed(status) ? status : stream.ReadFloat(&m_pan);
+}
+
+int CZPlaySoundAction::WriteRefs(CZOStream& stream) {
+    return ZWriteRef(*this, stream, GetSound());
+}
+
+int CZPlaySoundAction::ReadRefs(CZIStream& stream) {
+    CZSound* sound = nullptr;
+    const int status = ZReadRef(*this, stream, kZClassSound, &sound);
+    if (!ZFailed(status)) SetSound(sound);
+    return status;
+}

@@ -1,0 +1,173 @@
+// Actions that play something as time goes by: an animation, a movie, a sound.
+#pragma once
+
+#include "behavior/action_kinds.h"
+#include "behavior/action_util.h"
+#include "entity/param_table.h"
+#include "material/movie_renderer.h"
+
+class CZMovie;
+class CZSound;
+
+// The driver's own parameters, as parameters of the action.
+constexpr int kZParamPlayAnimInterp = 50014000;
+constexpr int kZParamPlayAnimEndModes = 50014001;
+constexpr int kZParamPlayAnimAdditive = 50014002;
+constexpr int kZParamPlayAnimSpeed = 50014003;
+constexpr int kZParamPlayAnimWeight = 50014004;
+constexpr int kZParamPlayAnimRelative = 50014005;
+constexpr int kZParamPlayAnimExcluded = 50014006;
+
+constexpr int kZParamPlaySoundLoop = 50009000;
+constexpr int kZParamPlaySoundVolume = 50009001;
+constexpr int kZParamPlaySoundPan = 50009002;
+
+// Plays an animation driver, forward and backward. It ends when the driver does.
+class CZPlayAnimAction : public CZActionOf<kZClassPlayAnimAction, kZTagPlayAnimAction> {
+public:
+    void Reset() override;
+    int GetParamType(int id) const override;
+    bool IsParamAnimatable(int id) const override;
+    bool GetParamBool(int id) override;
+    void SetParamBool(int id, bool value) override;
+    int GetParamLong(int id, int qualifier) override;
+    void SetParamLong(int id, int qualifier, int value) override;
+    float GetParamFloat(int id, int qualifier) override;
+    void SetParamFloat(int id, int qualifier, float value) override;
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+
+    void Start(float late) override;
+    void StartReverse() override { m_play.Start(false, 0); }
+    // Go on from where it is; one that isn't running, or is over, begins anew.
+    void Resume() override { ResumeTowards(true); }
+    void ResumeReverse() override { ResumeTowards(false); }
+    void Stop() override { m_play.Stop(); }
+    void Pause() override;
+    void GoToStart() override;
+    void GoToEnd() override;
+    float GetDuration() const override;
+    bool IsRunning() const override { return m_play.IsRunning(); }
+    bool IsPaused() const override;
+    bool DependsOn(const CZEntity* entity, int paramId) const override;
+    int GetInputCount() const override { return GetDriver() ? 1 : 0; }
+    CZIOEntity* GetInput(int index) const override;
+    int GetOutputCount() const override { return m_target.GetEntity() ? 1 : 0; }
+    CZIOEntity* GetOutput(int index) const override { return ZGetLinked<CZIOEntity>(m_target); }
+    bool AcceptsStartMode(int startMode) const override { return true; }
+    bool AcceptsStopMode(int stopMode) const override { return true; }
+    bool IsTimed() const override { return true; }
+    void RestoreInitialState() override;
+    bool NeedsProcessorPass() const override { return true; }
+
+    // The driver rests until the action plays it.
+    void SetDriver(CZAnimDriver* driver);
+    CZAnimDriver* GetDriver() const { return m_play.GetDriver(); }
+
+private:
+    void Link(CZAnimDriver* driver);
+    void ResumeTowards(bool forward);
+    // The parameter that the animation changes; that of the object behind a pose mixer.
+    CZEntity* GetDrivenParam(int* paramId) const;
+
+    CZDriverPlay m_play{this};
+    CZEntityAddr m_target;
+    CZSavedParam m_before;
+};
+
+// Plays a movie in step with the clock.
+class CZPlayMovieAction
+    : public CZTabledParams<CZPlayMovieAction, CZActionOf<kZClassPlayMovieAction, kZTagPlayMovieAction>> {
+public:
+    static const CZParamRow* FindParam(int id);
+    void Reset() override;
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+
+    void Start(float late) override;
+    void Resume() override;
+    void Stop() override;
+    void Pause() override;
+    float GetDuration() const override;
+    bool IsRunning() const override;
+    bool IsPaused() const override { return m_paused; }
+    void OnClockStarted() override;
+    void OnClockStopped() override;
+    int GetInputCount() const override { return m_movie.GetEntity() ? 1 : 0; }
+    CZIOEntity* GetInput(int index) const override { return ZGetLinked<CZIOEntity>(m_movie); }
+    bool AcceptsStartMode(int startMode) const override { return true; }
+    bool AcceptsStopMode(int stopMode) const override;
+    int DefaultStopMode() const override { return kZStopStop; }
+    bool IsTimed() const override { return true; }
+    bool NeedsProcessorPass() const override { return true; }
+
+    void SetUp(CZMovie* movie);
+    // Another movie in place of this one; the play goes on.
+    void SetMovie(CZMovie* movie);
+    CZMovie* GetMovie() const;
+
+private:
+    CZMovieRenderer* GetRenderer() const { return ZGetLinked<CZMovieRenderer>(m_renderer); }
+    CZMovieRenderer* NeedRenderer();
+
+    CZEntityAddr m_movie;
+    CZEntityAddr m_renderer;
+    bool m_loop = true;
+    float m_bufferValue = 1;
+    bool m_paused = false;
+};
+
+// Plays a sound. Sounds are heard only while the clock runs; one that was wanted before begins with it.
+class CZPlaySoundAction
+    : public CZTabledParams<CZPlaySoundAction, CZActionOf<kZClassPlaySoundAction, kZTagPlaySoundAction>> {
+public:
+    static const CZParamRow* FindParam(int id);
+    void Reset() override;
+    int WriteData(CZOStream& stream) override;
+    int ReadData(CZIStream& stream) override;
+    int WriteRefs(CZOStream& stream) override;
+    int ReadRefs(CZIStream& stream) override;
+
+    void Start(float late) override;
+    void Resume() override;
+    void Stop() override;
+    void Pause() override;
+    void GoToStart() override;
+    float GetDuration() const override;
+    bool IsRunning() const override;
+    bool IsPaused() const override { return m_paused; }
+    void OnClockStarted() override;
+    void OnClockStopped() override;
+    int GetInputCount() const override { return m_sound.GetEntity() ? 1 : 0; }
+    CZIOEntity* GetInput(int index) const override { return ZGetLinked<CZIOEntity>(m_sound); }
+    bool AcceptsStartMode(int startMode) const override { return true; }
+    bool AcceptsStopMode(int stopMode) const override;
+    int DefaultStopMode() const override { return kZStopStop; }
+    bool IsTimed() const override { return true; }
+
+    void SetUp(CZSound* sound);
+    void SetSound(CZSound* sound);
+    CZSound* GetSound() const;
+    void SetVolume(float volume);  // 0 to 1
+    void SetPan(float pan);        // -1 left to 1 right
+
+private:
+    enum EZPlaySoundState { kZSoundStopped, kZSoundStarted, kZSoundPaused };
+
+    // The sound while it can be heard, else null.
+    CZSound* GetAudible() const;
+    void ApplyLevels(CZSound* sound) const;
+
+    CZEntityAddr m_sound;
+    float m_volume = 1;
+    float m_pan = 0;
+    bool m_loop = false;
+    bool m_paused = false;
+    EZPlaySoundState m_wanted = kZSoundStopped;  // what was asked for last
+    bool m_startPending = false;
+    float m_pendingLate = 0;
+};
