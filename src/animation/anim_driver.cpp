@@ -247,6 +247,7 @@ void CZAnimDriver::CheckEndOfPlay(float t) {
         if (GetFramework()->IsInteractive()) ApplyAtEnd();
         GetFramework()->AddUniverseEventInfo(this);
     } else if (t < start && m_lastTime >= start) {
+        if (GetFramework()->IsInteractive()) ApplyAtStart();
         GetFramework()->AddUniverseEventInfo(this);
     }
 }

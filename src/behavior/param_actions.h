@@ -76,7 +76,6 @@ class CZSetParamValAction
                                               CZGradualAction<CZParamAction>>> {
 public:
     static const CZParamRow* FindParam(int id);
-    void Reset() override;
     int GetParamType(int id) const override;
     int GetParamValue(int id, CZParamValue* value) override;
     int SetParamValue(int id, const CZParamValue& value) override;

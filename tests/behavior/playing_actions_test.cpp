@@ -1,0 +1,423 @@
+// Actions that change a scene as time goes by: animations, movies, sounds, parameters and poses.
+#include "animation/ks_anim_drivers.h"
+#include "animation/value_anim_drivers.h"
+#include "behavior/event_dispatcher.h"
+#include "behavior/param_actions.h"
+#include "behavior/playback_actions.h"
+#include "behavior/switch_actions.h"
+#include "behavior/time_sensor.h"
+#include "behavior_fixture.h"
+#include "entity/composite_action.h"
+#include "framework/input_handler.h"
+#include "material/material.h"
+#include "material/movie.h"
+#include "material/sound.h"
+#include "material/sound_device.h"
+#include "platform/window.h"
+#include "scene/null_object.h"
+#include "scene/pose_mixer.h"
+#include "scene/shape.h"
+#include "scene/world.h"
+#include "support/gif_file.h"
+#include "support/near.h"
+#include "support/picture_files.h"
+#include "support/test_framework.h"
+#include "support/wave_bytes.h"
+
+namespace {
+
+class TimelineHost : public IZInputHost {
+public:
+    bool OnButton(const CZInputEvent& event) override { return false; }
+    bool OnWheel(const CZInputEvent& event) override { return false; }
+    bool OnHover(const CZInputEvent& notice, CZEntity* entity) override { return false; }
+    void OnPointerMove() override {}
+};
+
+class PlayingScene : public testing::Test {
+protected:
+    explicit PlayingScene(bool hasTimeline = false) : framework(false, hasTimeline, &host) {
+        world = framework->CreateWorld();
+        framework->StartClock();
+        behavior = framework.Add<CZBehavior>();
+        object = MakeObject();
+    }
+
+    CZNullObject* MakeObject() {
+        auto* made = framework.Add<CZNullObject>();
+        world->AddChild(made);
+        return made;
+    }
+    template <class T>
+    T* MakeAction() {
+        T* action = framework.Add<T>();
+        behavior->AddAction(action);
+        return action;
+    }
+    CZTimeSensor* MakeTimeSensor() {
+        auto* sensor = framework.Add<CZTimeSensor>();
+        behavior->AddSensor(sensor);
+        return sensor;
+    }
+    // Takes an object from x = 0 to 10 in two seconds.
+    CZAnimDriver* MakeDriver(CZObject* moved) {
+        auto* map = framework.Add<CZKeyedAnimMap_Vct3>();
+        map->CreateKeyAt(0, false);
+        map->SetKeyValue(map->CreateKeyAt(2, false), {10, 0, 0});
+        auto* driver = static_cast<CZKSPosAnimDriver*>(framework->CreateProcessor(kZClassKSPosAnimDriver));
+        driver->Init(nullptr, 0, framework->GetPoseMixer(moved->GetKS(), driver->GetPriority(), true),
+                     nullptr, map);
+        framework->AddProcessor(driver, true);
+        return driver;
+    }
+    CZPlayAnimAction* MakePlay(CZObject* moved) {
+        auto* action = MakeAction<CZPlayAnimAction>();
+        action->SetDriver(MakeDriver(moved));
+        return action;
+    }
+    float Run(float seconds) {
+        for (int i = 0; i < int(seconds * 20 + 0.5f); i++) framework.Tick(0.05f);
+        return object->GetKS()->GetPosition().x;
+    }
+    CZParamValue Number(float value) {
+        CZParamValue number;
+        number.SetFloat(value);
+        return number;
+    }
+
+    TimelineHost host;
+    TestFramework framework;
+    CZWorld* world;
+    CZBehavior* behavior;
+    CZNullObject* object;
+};
+
+// A framework that can be taken back in time.
+class Timeline : public PlayingScene {
+protected:
+    Timeline() : PlayingScene(true) { framework->EnterTimelineMode(); }
+};
+
+}  // namespace
+
+TEST_F(PlayingScene, AnimationsTurnBackWhereTheyAre) {
+    CZPlayAnimAction* play = MakePlay(object);
+    EXPECT_FALSE(play->GetDriver()->IsActive());
+    play->Pause();
+    EXPECT_EQ(Run(0.5f), 0);
+
+    play->Start(0.3f);
+    EXPECT_NEAR(Run(0.5f), 4, 0.01f);
+    play->Resume();
+    EXPECT_NEAR(Run(0.2f), 5, 0.01f);
+    play->ResumeReverse();
+    EXPECT_NEAR(Run(0.4f), 3, 0.01f);
+    play->Pause();
+    play->Pause();
+    EXPECT_TRUE(play->IsPaused());
+    EXPECT_NEAR(Run(1), 3, 0.01f);
+    play->Resume();
+    EXPECT_NEAR(Run(0.2f), 4, 0.01f);
+
+    // It ends by itself, quite at its end, and goes all the way back.
+    EXPECT_EQ(Run(2), 10);
+    EXPECT_FALSE(play->IsRunning());
+    EXPECT_FALSE(play->GetDriver()->IsActive());
+    play->ResumeReverse();
+    EXPECT_NEAR(Run(0.5f), 7.5f, 0.01f);
+    EXPECT_EQ(Run(2), 0);
+    EXPECT_FALSE(play->IsRunning());
+
+    // One that holds its end is over there, too.
+    play->SetParamLong(kZParamPlayAnimEndModes, 0, kZAnimHold);
+    play->Start(0);
+    EXPECT_EQ(Run(5), 10);
+    EXPECT_TRUE(play->IsRunning());
+    play->ResumeReverse();
+    EXPECT_NEAR(Run(0.5f), 7.5f, 0.01f);
+}
+
+TEST_F(PlayingScene, AnimationsGoWithTheirActions) {
+    CZPlayAnimAction* play = MakePlay(object);
+    CZPlayAnimAction* second = MakeAction<CZPlayAnimAction>();
+    second->SetDriver(play->GetDriver());
+    const CZEntityAddr driver(play->GetDriver()), map(play->GetDriver()->GetAnimMap());
+    play->Start(0);
+    framework->DeleteAction(play);
+    EXPECT_TRUE(driver.GetEntity());
+    Run(3);
+    framework->DeleteAction(second);
+    EXPECT_FALSE(driver.GetEntity() || map.GetEntity());
+
+    // Actions go with what they play, and one without a driver does nothing.
+    const CZEntityAddr other(MakePlay(object));
+    framework->DeleteObject(object, true);
+    EXPECT_FALSE(other.GetEntity());
+    object = MakeObject();
+    auto* empty = MakeAction<CZPlayAnimAction>();
+    empty->Start(0);
+    empty->ResumeReverse();
+    empty->GoToEnd();
+    EXPECT_FALSE(empty->IsRunning());
+    EXPECT_EQ(empty->GetParamType(kZParamPlayAnimSpeed), kZParamTypeNone);
+    empty->SetParamFloat(kZParamPlayAnimSpeed, 0, 2);
+}
+
+TEST_F(PlayingScene, ATimeSensorStartsAnimationsOneAfterAnother) {
+    auto* composite = MakeAction<CZCompositeAction>();
+    std::vector<CZObject*> objects;
+    for (const float delay : {0.0f, 0.3f, 0.8f}) {
+        objects.push_back(MakeObject());
+        CZPlayAnimAction* play = MakePlay(objects.back());
+        play->GetDriver()->SetEndModes(kZAnimHold);
+        EXPECT_EQ(composite->AddSubAction(play, delay), kZDone);
+    }
+    auto* sensor = MakeTimeSensor();
+    ASSERT_TRUE(sensor->AddTriggerAtTime(composite, 0.5f));
+
+    for (const float step : {0.13f, 0.02f, 0.41f, 0.09f, 0.3f, 0.01f, 0.57f, 0.2f, 0.04f}) {
+        framework.Tick(step);
+        const float now = framework->GetClock()->GetTime();
+        for (size_t i = 0; i < objects.size(); i++) {
+            const float start = 0.5f + (i == 0 ? 0 : i == 1 ? 0.3f : 0.8f);
+            // What starts in this tick moves from the next one on.
+            if (now - step > start) {
+                EXPECT_NEAR(objects[i]->GetKS()->GetPosition().x, std::min((now - start) * 5, 10.0f), 0.02f)
+                    << i << " at " << now;
+            } else if (now < start) {
+                EXPECT_EQ(objects[i]->GetKS()->GetPosition().x, 0) << i << " at " << now;
+            }
+        }
+    }
+}
+
+TEST_F(Timeline, JumpsBackToTheValuesOfThen) {
+    const int level = object->AddCustomParam("level", kZParamTypeFloat);
+    object->SetParamFloat(level, 0, 5);
+    auto* toggle = MakeAction<CZToggleParamAction>();
+    toggle->SetValues(Number(7), Number(5));
+    toggle->SetTargetAndStop(object, level, 0);
+    auto* add = MakeAction<CZSetParamValAction>();
+    add->SetUp(object, level, 0, nullptr);
+    add->SetParamValue(kZParamSetValValue, Number(1));
+    add->SetParamBool(kZParamSetValRelative, true);
+    auto* play = MakePlay(object);
+
+    auto* sensor = MakeTimeSensor();
+    ASSERT_TRUE(sensor->AddTriggerAtTime(toggle, 1) && sensor->AddTriggerAtTime(add, 2) &&
+                sensor->AddTriggerAtTime(play, 2));
+    CZClock* clock = framework->GetClock();
+    const auto jump = [&](float time) {
+        clock->SetTime(time);
+        framework.Tick(0.01f);
+        return object->GetParamFloat(level, 0);
+    };
+    EXPECT_EQ(jump(0.5f), 5);
+    EXPECT_EQ(jump(1.5f), 7);
+    EXPECT_EQ(jump(2.5f), 8);
+    EXPECT_GT(object->GetKS()->GetPosition().x, 2);
+    EXPECT_EQ(jump(1.5f), 7);
+    EXPECT_EQ(object->GetKS()->GetPosition().x, 0);
+    EXPECT_EQ(jump(3), 8);
+    EXPECT_EQ(jump(0), 5);
+}
+
+TEST_F(PlayingScene, SetsParametersAtOnceOrOverATime) {
+    const int level = object->AddCustomParam("level", kZParamTypeFloat);
+    object->SetParamFloat(level, 0, 5);
+    auto* map = framework.Add<CZKeyedAnimMap_Float>();
+    map->CreateKeyAt(0, false);
+    map->CreateKeyAt(1, false);
+    auto* driver = static_cast<CZFloatAnimDriver*>(framework->CreateProcessor(kZClassFloatAnimDriver));
+    driver->Init(nullptr, 0, map, object, level);
+    framework->AddProcessor(driver, true);
+
+    auto* action = MakeAction<CZSetParamValAction>();
+    action->SetUp(object, level, 0, nullptr);
+    action->SetParamValue(kZParamSetValValue, Number(1));
+    action->SetParamBool(kZParamSetValRelative, true);
+    action->SetParamFloat(kZParamSetValDuration, 0, 2);
+    EXPECT_EQ(action->GetDuration(), 0);
+    action->Start(0);
+    EXPECT_EQ(object->GetParamFloat(level, 0), 6);
+    action->Stop();
+    EXPECT_EQ(object->GetParamFloat(level, 0), 5);
+
+    action->SetUp(object, level, 0, driver);
+    for (const auto& [wanted, stored] : {std::pair{2.34f, 2.3f}, {2.35f, 2.4f}, {1, 1}}) {
+        action->SetParamFloat(kZParamSetValDuration, 0, wanted);
+        EXPECT_EQ(action->GetDuration(), stored);
+    }
+    action->SetParamLong(kZParamSetValInterp, 0, kZInterpLinear);
+    action->SetParamLong(kZParamSetValInterp, 0, kZInterpBezier);
+    EXPECT_EQ(action->GetParamLong(kZParamSetValInterp, 0), kZInterpLinear);
+    action->Start(0);
+    Run(0.5f);
+    EXPECT_NEAR(object->GetParamFloat(level, 0), 5.5f, 0.01f);
+    Run(1);
+    EXPECT_EQ(object->GetParamFloat(level, 0), 6);
+    action->Stop();
+    EXPECT_EQ(object->GetParamFloat(level, 0), 6);
+
+    // It goes with its parameter, and that with nothing else.
+    const CZEntityAddr gone(action), other(MakePlay(object));
+    framework->RemoveCustomParam(object, level);
+    EXPECT_FALSE(gone.GetEntity());
+    EXPECT_TRUE(other.GetEntity());
+}
+
+TEST_F(PlayingScene, SwitchesPoses) {
+    const auto isAt = [this](const CZVector3& position) {
+        return Near(object->GetKS()->GetPosition(), position);
+    };
+    CZFullKS* state = object->GetKS();
+    state->SetPosition({1, 0, 0});
+    auto* action = MakeAction<CZPoseSwitchAction>();
+    action->SetUp(state, kZParamKSPosition, nullptr);
+    action->SetParamBool(kZParamPoseSwitchRelative, true);
+    state->SetPosition({2, 3, 4});
+    action->Start(0);
+    EXPECT_TRUE(isAt({3, 3, 4}));
+    action->Stop();
+    EXPECT_TRUE(isAt({2, 3, 4}));
+
+    // Along the object's own x axis, in its own measure.
+    CZOrientation quarter;
+    quarter.SetEulerAngles(0, 0, kZPi / 2);
+    state->SetOrientation(quarter);
+    state->SetScale({2, 2, 2});
+    action->SetParamBool(kZParamPoseSwitchLocal, true);
+    EXPECT_FALSE(action->IsParamSettable(kZParamPoseSwitchRelative));
+    action->Start(0);
+    EXPECT_TRUE(isAt({2, 5, 4}));
+
+    // Smoothly, to a place that stays.
+    action->SetUp(state, kZParamKSPosition, MakeDriver(object));
+    action->SetParamBool(kZParamPoseSwitchLocal, false);
+    action->SetParamBool(kZParamPoseSwitchRelative, false);
+    action->SetParamVct3(kZParamPoseSwitchPosition, 0, {4, 5, 4});
+    action->SetParamFloat(kZParamPoseSwitchDuration, 0, 1);
+    action->Start(0);
+    Run(0.5f);
+    EXPECT_TRUE(isAt({3, 5, 4}));
+    Run(1);
+    EXPECT_TRUE(isAt({4, 5, 4}));
+    action->Stop();
+    EXPECT_TRUE(isAt({4, 5, 4}));
+}
+
+TEST_F(PlayingScene, BringsBackWhatWasReplaced) {
+    auto* shape = framework.Add<CZShape>();
+    auto* material = framework.Add<CZMaterial>();
+    auto* other = framework.Add<CZMaterial>();
+    auto* action = MakeAction<CZMaterialSwitchAction>();
+    action->SetUp(shape, other);
+    action->Start(0);
+    EXPECT_EQ(shape->GetMaterial(), other);
+    action->Stop();
+    EXPECT_FALSE(shape->GetMaterial());
+    shape->SetMaterial(material);
+    action->Start(0);
+    action->Stop();
+    EXPECT_EQ(shape->GetMaterial(), material);
+
+    // What has gone meanwhile doesn't come back.
+    action->Start(0);
+    framework->DeleteProperty(material);
+    action->Stop();
+    EXPECT_EQ(shape->GetMaterial(), other);
+
+    auto* shift = MakeAction<CZColorShiftAction>();
+    shift->SetMaterial(other);
+    const CZColor before = other->GetActiveColor();
+    shift->Start(0);
+    EXPECT_EQ(other->GetActiveColor().g, 0.2f);
+    shift->Stop();
+    EXPECT_EQ(other->GetActiveColor().g, before.g);
+}
+
+TEST_F(PlayingScene, MoviesFollowTheClockWithoutTheirPauses) {
+    TestFolder folder;
+    const std::string path =
+        folder.Write("a.gif", MakeGif(2, 1, {{1, 1, {0}, 100}, {1, 1, {1}, 100}, {1, 1, {2}, 100}}));
+    auto* movie = framework.Add<CZMovie>();
+    movie->SetImageFile(path.c_str());
+    auto* action = MakeAction<CZPlayMovieAction>();
+    action->Start(0);
+    EXPECT_FALSE(action->IsRunning());
+    action->SetUp(movie);
+    action->SetParamBool(kZParamPlayMovieLoop, false);
+    action->Start(0);
+    Run(1.5f);
+    ASSERT_TRUE(movie->GetBuffer());
+    EXPECT_EQ(action->GetDuration(), 3);
+    EXPECT_EQ(movie->GetBuffer()->GetTime(), 1);
+    action->Pause();
+    Run(5);
+    EXPECT_EQ(movie->GetBuffer()->GetTime(), 1);
+    action->Resume();
+    Run(0.2f);
+    EXPECT_EQ(movie->GetBuffer()->GetTime(), 1);
+    EXPECT_TRUE(movie->GetBuffer()->IsPlaying());
+    Run(0.5f);
+    EXPECT_EQ(movie->GetBuffer()->GetTime(), 2);
+
+    // A new start knows nothing of the pause.
+    action->Start(0);
+    Run(1.5f);
+    EXPECT_EQ(movie->GetBuffer()->GetTime(), 1);
+    action->Stop();
+    EXPECT_FALSE(action->IsRunning());
+    action->Resume();
+    Run(0.5f);
+    EXPECT_EQ(movie->GetBuffer()->GetTime(), 0);
+
+    const CZEntityAddr gone(action);
+    framework->DeleteDataMap(movie);
+    EXPECT_FALSE(gone.GetEntity());
+    EXPECT_FALSE(framework->FindProcessorByType(kZClassMovieRenderer));
+}
+
+TEST_F(PlayingScene, SoundsAreHeardWhileTheClockRuns) {
+    setenv("ALSA_CONFIG_PATH", "/dev/null", true);  // no test makes a noise
+    const HWND window = CreateWindowExA(0, "STATIC", "", 0, 0, 0, 8, 8, nullptr, nullptr, nullptr, nullptr);
+    CZSoundDevice device;
+    ASSERT_EQ(device.Init(window), kZDone);
+    framework->SetSoundDevice(&device);
+    auto* sound = framework.Add<CZSound>();
+    sound->SetFile("a.wav", kZSoundWav);
+    const std::string wave = MakeWave(176400 * 10);
+    sound->SetFromMemory(int(wave.size()), reinterpret_cast<const uint8_t*>(wave.data()));
+    ASSERT_TRUE(sound->GetBuffer());
+
+    auto* action = MakeAction<CZPlaySoundAction>();
+    action->SetUp(sound);
+    action->SetParamFloat(kZParamPlaySoundVolume, 0, 1.5f);
+    action->SetParamFloat(kZParamPlaySoundPan, 0, -3);
+    EXPECT_EQ(action->GetParamFloat(kZParamPlaySoundVolume, 0), 1);
+    EXPECT_EQ(action->GetParamFloat(kZParamPlaySoundPan, 0), -1);
+    EXPECT_EQ(action->GetDuration(), 10);
+    action->SetParamBool(kZParamPlaySoundLoop, true);
+    EXPECT_EQ(action->GetDuration(), framework->GetClock()->GetEnd());
+    action->SetParamBool(kZParamPlaySoundLoop, false);
+
+    framework->StopClock();
+    action->Start(0);
+    EXPECT_FALSE(action->IsRunning());
+    framework->StartClock();
+    EXPECT_TRUE(action->IsRunning());
+    framework->StopClock();
+    EXPECT_FALSE(action->IsRunning());
+    framework->StartClock();
+    EXPECT_TRUE(action->IsRunning());
+
+    // One that has come to its end doesn't begin again with the clock.
+    sound->GetBuffer()->Stop();
+    framework->StopClock();
+    framework->StartClock();
+    EXPECT_FALSE(action->IsRunning());
+    framework->DeleteDataMap(sound);
+    framework->SetSoundDevice(nullptr);
+    device.Shutdown();
+    DestroyWindow(window);
+}
