@@ -1,7 +1,7 @@
 // The growable arrays in which the engine keeps almost every list.
 //
-// CZFlexArray has a capacity and grows to exactly the size asked for, so code that appends many
-// elements reserves first. CZPtrArray has none: it reallocates on every insertion and serves short
+// CZFlexArray has a capacity and grows to exactly the size asked for, unless elements come by Append;
+// code that adds many reserves first. CZPtrArray has none: it reallocates on every insertion and serves short
 // lists that rarely change. Elements are plain values or pointers, moved byte by byte; pointers are
 // never owned, but in CZStringPtrFArray.
 #pragma once
@@ -114,6 +114,14 @@ public:
         InsertAt(1, m_count);
         m_data[m_count - 1] = added;
         if (index) *index = m_count - 1;
+    }
+
+    // The same for lists that can become long: makes room for half as many again, so that ten thousand
+    // elements don't cost ten thousand copies.
+    void Append(const T& value, int* index = nullptr) {
+        const T added = value;
+        if (m_count == m_capacity && m_count >= 4) Reserve(m_count / 2);
+        Add(added, index);
     }
 
     // Appends n uninitialised slots; index receives the first of them.

@@ -94,7 +94,7 @@ void CZBehavior::SetImplicit(bool on) {
 bool CZBehavior::AddSensor(CZSensor* sensor) {
     if (sensor->GetBehavior() == this) return false;
     if (sensor->GetBehavior()) sensor->GetBehavior()->RemoveSensor(sensor);
-    ZAppend(&m_sensors, sensor);
+    m_sensors.Append(sensor);
     sensor->SetBehavior(this);
     return true;
 }
@@ -112,7 +112,7 @@ bool CZBehavior::RemoveSensorAt(int index) {
 
 bool CZBehavior::AddActionOnly(CZAction* action) {
     if (action->GetBehaviors().IndexOf(this) >= 0) return false;
-    ZAppend(&m_actions, action);
+    m_actions.Append(action);
     action->AddBehavior(this);
     return true;
 }
@@ -149,7 +149,7 @@ void CZBehavior::ReleaseAllActions() {
 
 void CZBehavior::CollectRootActions(CZActionPtrFArray* list) const {
     for (CZAction* action : m_actions)
-        if (!action->GetCompositeCount()) ZAppend(list, action);
+        if (!action->GetCompositeCount()) list->Append(action);
 }
 
 // ---- Record

@@ -54,7 +54,7 @@ void CZEntity::SetStreamMode(int mode, bool on) {
 // ---- The references that point here
 
 void CZEntity::AddAddress(CZEntityAddr* reference, int* index) {
-    ZAppend(&m_addresses, reference, index);
+    m_addresses.Append(reference, index);
 }
 
 void CZEntity::SetAddressAt(int index, CZEntityAddr* reference) {

@@ -1,5 +1,4 @@
-// Appending to lists that can become long. The engine's arrays grow to just the size asked for; here they
-// get room for more, so that ten thousand owners of one material don't cost ten thousand copies.
+// What entities do with the lists of those that are linked to them.
 #pragma once
 
 #include <algorithm>
@@ -7,12 +6,6 @@
 #include <vector>
 
 #include "core/flex_array.h"
-
-template <class T>
-void ZAppend(CZFlexArray<T>* list, const T& value, int* index = nullptr) {
-    if (list->GetCount() == list->GetCapacity() && list->GetCount() >= 4) list->Reserve(list->GetCount() / 2);
-    list->Add(value, index);
-}
 
 // Puts a value at an index; nothing when the list doesn't reach that far.
 template <class T>
@@ -42,7 +35,7 @@ template <class T>
 void ZAppendOnce(CZFlexArray<T>* list, const T& value, int* index = nullptr) {
     const int present = ZFindFromEnd(*list, value);
     if (present < 0)
-        ZAppend(list, value, index);
+        list->Append(value, index);
     else if (index)
         *index = present;
 }

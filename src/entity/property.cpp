@@ -7,7 +7,7 @@ bool CZProperty::IsKindOf(int classId) const {
 }
 
 void CZProperty::AddOwner(CZEntity* owner, int* index) {
-    ZAppend(&m_owners, owner, index);
+    m_owners.Append(owner, index);
 }
 
 void CZProperty::InsertOwner(CZEntity* owner, int index) {

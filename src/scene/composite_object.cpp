@@ -65,7 +65,7 @@ int CZCompositeObject::InsertChild(CZObject* child, int index) {
     if (exclusive && parent && parent->m_membershipMode == kZMembershipExclusive)
         parent->RemoveChildAt(parent->IndexOfChild(child));
 
-    ZAppend(&m_children, child);
+    m_children.Append(child);
     m_children.MoveElement(GetChildCount() - 1, index);
     if (m_geometry) m_geometry->InsertPart(CZCompositeGeom::VertexCountOf(child), index);
     if (exclusive)

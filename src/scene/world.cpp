@@ -16,7 +16,7 @@ namespace {
 template <class T>
 void Register(CZFlexArray<T*>* table, T* part, int worldIndex) {
     if (!part) return;
-    ZAppend(table, part);
+    table->Append(part);
     part->SetWorldIndex(worldIndex);
 }
 
@@ -67,7 +67,7 @@ void CZWorld::AddProcessor(CZProcessor* processor) {
 
 void CZWorld::AddObject(CZObject* object) {
     if (!object) return;
-    ZAppend(&m_objects, object);
+    m_objects.Append(object);
     RegisterMacroObject(object);
     object->SetWorldIndex(GetWorldIndex());
 
@@ -165,8 +165,8 @@ void CZWorld::MoveToIndex(int index) {
 // ---- Macro objects
 
 void CZWorld::AddMacroObject(CZObject* object) {
-    ZAppend(&m_macroObjects, object);
-    ZAppend(&m_moidTable, object);
+    m_macroObjects.Append(object);
+    m_moidTable.Append(object);
     if (object->GetMacroObjectInfo()) object->GetMacroObjectInfo()->SetMoid(m_moidTable.GetCount() - 1);
 }
 
