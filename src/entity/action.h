@@ -21,13 +21,7 @@ public:
     ~CZAction() override;
     bool IsKindOf(int classId) const override;
     void Reset() override;
-    bool IsSensor() const override { return false; }
-    bool IsAction() const override { return true; }
-    bool IsProcessor() const override { return false; }
-    bool IsObject() const override { return false; }
-    bool IsProperty() const override { return false; }
-    bool IsDataMap() const override { return false; }
-    bool IsBehavior() const override { return false; }
+    EZFamily GetFamily() const override { return kZFamilyAction; }
     int GetParamType(int id) const override;
     bool GetParamBool(int id) override;
     void SetParamBool(int id, bool value) override;

@@ -66,14 +66,7 @@ public:
     bool IsKindOf(int classId) const override;
     int GetTypeId() const override { return kZClassActionTrigger; }
     void Reset() override;
-    bool IsSensor() const override { return false; }
-    bool IsAction() const override { return false; }
-    bool IsProcessor() const override { return false; }
-    bool IsObject() const override { return false; }
-    bool IsProperty() const override { return false; }
-    bool IsDataMap() const override { return false; }
-    bool IsBehavior() const override { return false; }
-    bool IsOtherKind() const override { return false; }
+    EZFamily GetFamily() const override { return kZFamilyNone; }
     bool HasName() const override { return false; }
     int GetParamType(int id) const override;
     int GetParamLong(int id, int qualifier) override;

@@ -16,13 +16,7 @@ public:
     bool IsKindOf(int classId) const override;
     int GetTypeId() const override { return kZClassBehavior; }
     void Reset() override;
-    bool IsSensor() const override { return false; }
-    bool IsAction() const override { return false; }
-    bool IsProcessor() const override { return false; }
-    bool IsObject() const override { return false; }
-    bool IsProperty() const override { return false; }
-    bool IsDataMap() const override { return false; }
-    bool IsBehavior() const override { return true; }
+    EZFamily GetFamily() const override { return kZFamilyBehavior; }
     bool HasName() const override { return !m_implicit; }
     int GetChunkBeginTag() const override { return kZTagBehavior; }
     int GetChunkEndTag() const override { return kZTagBehaviorEnd; }

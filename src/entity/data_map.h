@@ -26,13 +26,7 @@ public:
     bool IsKindOf(int classId) const override;
     void Reset() override;
 
-    bool IsSensor() const override { return false; }
-    bool IsAction() const override { return false; }
-    bool IsProcessor() const override { return false; }
-    bool IsObject() const override { return false; }
-    bool IsProperty() const override { return false; }
-    bool IsDataMap() const override { return true; }
-    bool IsBehavior() const override { return false; }
+    EZFamily GetFamily() const override { return kZFamilyDataMap; }
 
     int GetParamUnit(int id) const override { return 0; }
     int WriteRefs(CZOStream& stream) override;

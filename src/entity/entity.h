@@ -41,6 +41,18 @@ constexpr int kZMainStreamMode = 1;     // the record in the interface block
 constexpr int kZUpdateStreamMode = 2;   // content that follows in a data block
 constexpr int kZContentStreamMode = 3;  // likewise
 
+// What an entity is: worlds, streams and the factory keep each family apart.
+enum EZFamily : uint8_t {
+    kZFamilyNone,  // part of another entity, such as an action's trigger
+    kZFamilySensor,
+    kZFamilyAction,
+    kZFamilyProcessor,
+    kZFamilyObject,
+    kZFamilyProperty,
+    kZFamilyDataMap,
+    kZFamilyBehavior,
+};
+
 // What GetParamUnit answers.
 enum EZParamUnit : int {
     kZParamUnitNone = 0,
@@ -85,15 +97,15 @@ public:
     // Replaces the whole content; does nothing in classes that can't be copied.
     virtual void CopyFrom(CZEntity* source) {}
 
-    // The family: each base class of one answers true to its own question.
-    virtual bool IsSensor() const = 0;
-    virtual bool IsAction() const = 0;
-    virtual bool IsProcessor() const = 0;
-    virtual bool IsObject() const = 0;
-    virtual bool IsProperty() const = 0;
-    virtual bool IsDataMap() const = 0;
-    virtual bool IsBehavior() const = 0;
-    virtual bool IsOtherKind() const = 0;
+    // Answered once in the base class of each family.
+    virtual EZFamily GetFamily() const = 0;
+    bool IsSensor() const { return GetFamily() == kZFamilySensor; }
+    bool IsAction() const { return GetFamily() == kZFamilyAction; }
+    bool IsProcessor() const { return GetFamily() == kZFamilyProcessor; }
+    bool IsObject() const { return GetFamily() == kZFamilyObject; }
+    bool IsProperty() const { return GetFamily() == kZFamilyProperty; }
+    bool IsDataMap() const { return GetFamily() == kZFamilyDataMap; }
+    bool IsBehavior() const { return GetFamily() == kZFamilyBehavior; }
 
     virtual bool HasName() const { return true; }
     virtual int GetChunkBeginTag() const { return 0; }

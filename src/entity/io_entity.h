@@ -15,7 +15,6 @@ class CZSensor;
 class CZIOEntity : public CZEntity {
 public:
     bool IsKindOf(int classId) const override;
-    bool IsOtherKind() const override { return false; }
     void NotifyParamElementRemoved(int id, int element) override;
     void NotifyParamRemoved(int id) override;
 

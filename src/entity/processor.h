@@ -21,13 +21,7 @@ constexpr int kZParamMixableWeight = 40001000;
 class CZProcessor : public CZIOEntity {
 public:
     bool IsKindOf(int classId) const override;
-    bool IsSensor() const override { return false; }
-    bool IsAction() const override { return false; }
-    bool IsProcessor() const override { return true; }
-    bool IsObject() const override { return false; }
-    bool IsProperty() const override { return false; }
-    bool IsDataMap() const override { return false; }
-    bool IsBehavior() const override { return false; }
+    EZFamily GetFamily() const override { return kZFamilyProcessor; }
 
     int GetParamType(int id) const override;
     bool IsParamSettable(int id) const override;

@@ -21,13 +21,7 @@ protected:
 class CZProperty : public CZIOEntity, public IZPropertyOwners {
 public:
     bool IsKindOf(int classId) const override;
-    bool IsSensor() const override { return false; }
-    bool IsAction() const override { return false; }
-    bool IsProcessor() const override { return false; }
-    bool IsObject() const override { return false; }
-    bool IsProperty() const override { return true; }
-    bool IsDataMap() const override { return false; }
-    bool IsBehavior() const override { return false; }
+    EZFamily GetFamily() const override { return kZFamilyProperty; }
 
     // IZPropertyOwners
     void AddOwner(CZEntity* owner, int* index = nullptr) override;

@@ -23,13 +23,7 @@ public:
     ~CZSensor() override;
     bool IsKindOf(int classId) const override;
     void Reset() override;
-    bool IsSensor() const override { return true; }
-    bool IsAction() const override { return false; }
-    bool IsProcessor() const override { return false; }
-    bool IsObject() const override { return false; }
-    bool IsProperty() const override { return false; }
-    bool IsDataMap() const override { return false; }
-    bool IsBehavior() const override { return false; }
+    EZFamily GetFamily() const override { return kZFamilySensor; }
     int GetParamType(int id) const override;
     bool IsParamAnimatable(int id) const override;
     int GetParamElementCount(int id) const override;

@@ -83,13 +83,7 @@ public:
     ~CZObject() override;
     bool IsKindOf(int classId) const override;
     void Reset() override;
-    bool IsSensor() const override { return false; }
-    bool IsAction() const override { return false; }
-    bool IsProcessor() const override { return false; }
-    bool IsObject() const override { return true; }
-    bool IsProperty() const override { return false; }
-    bool IsDataMap() const override { return false; }
-    bool IsBehavior() const override { return false; }
+    EZFamily GetFamily() const override { return kZFamilyObject; }
     int GetParamType(int id) const override;
     bool IsParamSettable(int id) const override;
     bool IsParamAnimatable(int id) const override;

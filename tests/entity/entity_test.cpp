@@ -22,13 +22,7 @@ public:
     std::string data = "0123456789";
 
     int GetTypeId() const override { return 9999; }
-    bool IsSensor() const override { return false; }
-    bool IsAction() const override { return false; }
-    bool IsProcessor() const override { return false; }
-    bool IsObject() const override { return false; }
-    bool IsProperty() const override { return false; }
-    bool IsDataMap() const override { return false; }
-    bool IsBehavior() const override { return false; }
+    EZFamily GetFamily() const override { return kZFamilyNone; }
     bool HasName() const override { return named; }
     int GetChunkBeginTag() const override { return 0x1110; }
     int GetChunkEndTag() const override { return 0x1111; }
