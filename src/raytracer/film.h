@@ -53,6 +53,12 @@ public:
     CZRTToneMapper toneMapper;
 
 private:
+    int AddLayer(bool isColor, const char* name, bool filter, const CZRTLayerMode& mode);
+    CZVector3 GetMasked(int layer, int mask, float maskStrength, int x, int y) const;
+    CZVector3 Display(const CZVector3& light, bool toneMap, bool gamma, int cutOut, int x, int y) const;
+    template <class TWrite>
+    int Export(int layer, int pixelType, bool flip, CZImageBuffer* image, TWrite&& write) const;
+
     std::vector<std::unique_ptr<CZRTSampleBuffer>> m_layers;
     int m_width = 0;
     int m_height = 0;

@@ -32,7 +32,7 @@ public:
     // Tiles start in the given column and row (0 to 7). Both operations clear the layer when they change it.
     void Resize(int width, int height, int tileColumn, int tileRow);
     void SetFilter(bool on);
-    bool HasFilter() const { return m_hasFilter; }
+    bool HasFilter() const { return m_border != 0; }
 
     void Clear();
     void ClearTile(int x, int y);  // the one that holds the pixel
@@ -57,12 +57,41 @@ public:
     bool isInverted = false;
 
 private:
+    // The sum of the weights, and of each channel times its weight.
+    struct Sums {
+        float weight = 0;
+        CZVector3 value;
+    };
+
+    void Allocate();
+    int GetChannels() const { return m_isColor ? 3 : 1; }
+    int GetRowFloats() const { return (kZRTTileSize + 2 * m_border) * (1 + GetChannels()); }
+    size_t GetTileFloats() const { return size_t(kZRTTileSize + 2 * m_border) * GetRowFloats(); }
+    // What a tile has gathered for a pixel of its own or of its border (-1 and 8).
+    const float* GetTilePixel(int column, int row, int x, int y) const {
+        return m_values.data() + (size_t(row) * m_across + column) * GetTileFloats() +
+               (y + m_border) * GetRowFloats() + (x + m_border) * (1 + GetChannels());
+    }
+    float* GetPixel(int x, int y) {
+        x += m_shiftX;
+        y += m_shiftY;
+        return const_cast<float*>(
+            GetTilePixel(x / kZRTTileSize, y / kZRTTileSize, x % kZRTTileSize, y % kZRTTileSize));
+    }
+    void Write(float* pixel, float weight, const CZVector3& color) const;
+    void Spread(int x, int y, const CZVector3& color, float offsetX, float offsetY);
+    void Accumulate(const float* pixel, Sums* sums) const;
+    Sums GetSums(int x, int y) const;
+
     bool m_isColor;
-    bool m_hasFilter = false;
     CZString m_name;
     int m_width = 0;
     int m_height = 0;
-    int m_tileColumn = 0;
-    int m_tileRow = 0;
-    std::vector<float> m_values;  // tile by tile: weight and channels of each pixel
+    int m_border = 0;  // of each tile: 1 with the filter
+    // How much of the first tile lies outside of the picture.
+    int m_shiftX = 0;
+    int m_shiftY = 0;
+    int m_across = 0;
+    int m_down = 0;
+    std::vector<float> m_values;  // tile by tile: weight and weighted channels of each pixel
 };

@@ -71,10 +71,11 @@ public:
     void GetLightSample(int index, float* u, float* v) const;
 
 private:
+    void Get(int index, float (CZRTSampleTableEntry::*pair)[2], float offset, float* u, float* v) const;
+
     float m_imageOffset = 0;
     float m_lightOffset = 0;
     const CZRTSampleTableEntry* m_table = nullptr;
     int m_tableSize = 0;
-    bool m_rotate = false;
     CZRandom* m_random = nullptr;
 };

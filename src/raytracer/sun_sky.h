@@ -38,6 +38,8 @@ public:
     CZVector3 GetSkyRadiance(const CZVector3& direction) const;
 
 private:
+    void UpdateAngles();
+
     CZRTEnvironmentSettings m_settings;
     float m_solidAngle = 0;
     float m_cosHalfAngle = 1;

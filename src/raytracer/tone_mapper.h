@@ -4,13 +4,14 @@
 // then maps every pixel. Locked, it keeps its parameters whatever the scene does.
 #pragma once
 
+#include <cstdint>
 #include <vector>
 
 #include "core/vectors.h"
+#include "scene/world_settings.h"
 
 class CZString;
 class CZWorld;
-struct CZRTToneMapSettings;
 
 class CZRTToneMapper {
 public:
@@ -41,6 +42,55 @@ public:
     void GetStatusText(CZString* text, unsigned timeMs) const;
 
 private:
+    // What the picture's samples say, as logarithms of their luminance.
+    struct Statistics {
+        int count = 0;
+        float min = 0;
+        float max = 0;
+        float average = 0;  // of the operator in use
+        float logMin = 0;
+        float logStep = 0;  // of a bin of the histogram
+        std::vector<float> logs;
+        std::vector<int> histogram;
+        std::vector<float> shares;  // of the samples up to each bin
+        CZVector3 meanColor;
+        float meanLuminance = 0;
+    };
+
+    // What maps a pixel. A locked mapper keeps it.
+    struct Curve {
+        uint32_t toneOperator = 0;
+        float exposureFactor = 1;
+        CZVector3 adaptationColor;
+        float whiteSquared = 0;  // 0 for no curve
+        float scale = 0;
+        float chromaticAdaptation = 0;
+        float lightAdaptation = 0;
+        float intensityFactor = 0;
+        float contrast = 0;
+    };
+
+    void FilterSamples();
+    void BuildHistogram();
+    void FindRange(float* low, float* high) const;
+    void ComputePhotographic(float key, float white);
+    void ComputePhotographicByRange();
+    void ComputePhotoreceptor();
+    float EstimateWhite() const;
+    bool HasCurve() const;
+
     int m_changeCount = -1;
     bool m_isLocked = false;
+    bool m_seenLock = false;  // in the record
+
+    CZRTToneMapSettings m_settings;
+    float m_brightShare = 0.05f;
+
+    int m_gridWidth = 0;
+    int m_gridHeight = 0;
+    std::vector<CZVector3> m_samples;
+    Statistics m_statistics;
+    Curve m_curve;
+    float m_key = 0;
+    float m_white = 0;
 };
