@@ -84,15 +84,33 @@ private:
     CZRefPtr<CZRTTexture> m_texture;
     bool m_needsTextureCheck = true;
 
+    void UpdateColors(const CZMaterial& material, const CZRTSettings& settings);
+    void UpdateWeights(const CZMaterial& material);
+    void UpdateWeightsLegacy(const CZMaterial& material);
+
     bool m_isMetal = false;
+    bool m_isCoated = false;  // with a clear top layer over the base
     bool m_isTransmissive = false;
     bool m_isMostlyTransmissive = false;
     bool m_hasUnboundedReflections = false;
     int m_reflectionLevel = 0;
     int m_emitterKind = 0;
+    const CZRTSunSky* m_sunSky = nullptr;
     CZVector3 m_baseColor;
+    CZVector3 m_topColor;
+    float m_emission = 0;  // of an emitter with an area of 1
+
+    // Roughness runs on beyond 1, where the surface scatters light like plaster.
     float m_roughness = 0;
+    float m_baseRoughness = 0;
+    float m_transmission = 0;
+    float m_baseShare = 0;  // of the legacy model
+    // How much of the light goes into each lobe.
+    float m_diffuseWeight = 0;
+    float m_glossyWeight = 0;
     float m_mirrorWeight = 0;
+    float m_baseDiffuseWeight = 0;
+    float m_baseGlossyWeight = 0;
     float m_mirrorSharpness = 0;
     float m_totalReflectance = 0;
     float m_lobeSolidAngle = 0;

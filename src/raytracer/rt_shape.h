@@ -24,7 +24,7 @@ public:
 
     // Whether the object has got another material since, and the way to take it over. Answers false when the
     // material still needs a texture that may not be made now.
-    bool IsMaterialStale(const CZMaterial* defaultMaterial) const;
+    bool IsMaterialStale(CZMaterial* defaultMaterial) const;
     bool UpdateMaterial(CZRTMaterialList* materials, CZMaterial* defaultMaterial, bool mayCreateTexture);
 
     // Works out the flags and the emitting area below. Call it on the scene's thread before a render.

@@ -1,0 +1,94 @@
+#include "raytracer/rt_shape.h"
+
+#include "core/hit_differentials.h"
+#include "geometry/mesh_surface.h"
+#include "material/material.h"
+#include "raytracer/material_list.h"
+#include "scene/shape.h"
+
+CZRTShape::CZRTShape(CZShape* object, CZRTMaterialList* materials, CZMaterial* defaultMaterial)
+    : m_object(object) {
+    UpdateMaterial(materials, defaultMaterial, false);
+}
+
+CZShape* CZRTShape::GetObject() const {
+    return static_cast<CZShape*>(m_object.GetEntity());
+}
+
+CZMeshSurface* CZRTShape::GetMesh() const {
+    const CZShape* object = GetObject();
+    CZGeometry* geometry = object ? object->GetGeometry() : nullptr;
+    return geometry && geometry->IsKindOf(kZClassMeshSurface) ? static_cast<CZMeshSurface*>(geometry)
+                                                              : nullptr;
+}
+
+// ---- Its material
+
+bool CZRTShape::IsMaterialStale(CZMaterial* defaultMaterial) const {
+    const CZShape* object = GetObject();
+    if (!object) return false;
+    CZMaterial* wanted = object->GetMaterial() ? object->GetMaterial() : defaultMaterial;
+    return !wanted || !m_material || m_material->GetMaterial() != wanted;
+}
+
+bool CZRTShape::UpdateMaterial(CZRTMaterialList* materials, CZMaterial* defaultMaterial,
+                               bool mayCreateTexture) {
+    const CZShape* object = GetObject();
+    if (!object) return true;
+    if (IsMaterialStale(defaultMaterial)) {
+        m_material =
+            materials->FindOrCreateMaterial(object->GetMaterial() ? object->GetMaterial() : defaultMaterial);
+        materialRevision = -1;
+        return !m_material || m_material->GetTexture();
+    }
+    if (m_material->NeedsTextureCheck()) m_material->RefreshTexture(materials, mayCreateTexture);
+    if (m_material->GetTexture()) return true;
+    materialRevision = -1;
+    return false;
+}
+
+// ---- For a render
+
+void CZRTShape::Prepare() {
+    m_isTextured = m_needsTextureCoordinates = false;
+    m_emittingArea = 0;
+    CZShape* object = GetObject();
+    const CZMeshSurface* mesh = GetMesh();
+    const CZMaterial* material = m_material ? m_material->GetMaterial() : nullptr;
+    if (!mesh || !material) return;
+    if (const CZRTTexture* texture = m_material->GetTexture(); texture && texture->IsReady()) {
+        const bool isSphereMapped = material->GetPlacement().GetUVProjection() == kZUVSphereMapping;
+        m_needsTextureCoordinates = !isSphereMapped && mesh->HasUVs();
+        m_isTextured = isSphereMapped || mesh->HasUVs();
+    }
+    if (m_material->GetEmitterKind() == kZEmitterLight) {
+        object->UpdateEmission();
+        m_emittingArea = object->GetEmissionArea();
+    }
+}
+
+float CZRTShape::GetSurfaceColor(const CZHitAttributes& hit, CZVector3* color) const {
+    if (m_material->IsMostlyTransmissive()) return 0;
+    const CZVector3& base = m_material->GetBaseColor();
+    *color = base;
+    if (!m_isTextured) return 1;
+
+    CZVector4 texel;
+    bool hasAlpha;
+    const int mode = m_material->GetTextureColor(hit, &texel, &hasAlpha);
+    const CZVector3 picture(texel.x, texel.y, texel.z);
+    const float alpha = hasAlpha ? texel.w : 1;
+    switch (mode) {
+        case kZPictureMultiplies:
+            *color = ZMultiplyEach(base, picture);
+            return alpha;
+        case kZPictureReplaces:
+            *color = picture;
+            return alpha;
+        case kZPictureBlends:
+            *color = picture * alpha + base * (1 - alpha);
+            return 1;
+        default:
+            return 1;
+    }
+}
