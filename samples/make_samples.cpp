@@ -16,8 +16,10 @@ namespace {
 constexpr struct {
     const char* name;
     void (*build)(CZFramework* framework);
-} kScenes[] = {
-    {"first.tks", BuildFirstScene}, {"motion.tks", BuildMotionScene}, {"forces.tks", BuildForcesScene}};
+} kScenes[] = {{"first.tks", BuildFirstScene},
+               {"motion.tks", BuildMotionScene},
+               {"forces.tks", BuildForcesScene},
+               {"pointer.tks", BuildPointerScene}};
 
 std::string MakeStream(void (*build)(CZFramework* framework)) {
     CZFramework* framework = CZFrameworkMgr::Get()->CreateFramework(false, true, nullptr);

@@ -130,7 +130,7 @@ void SampleScene::AddLights() {
     fill->SetIntensity(0.35f);
 }
 
-void SampleScene::AddCamera(const CZVector3& position, const CZVector3& target) {
+CZCamera* SampleScene::AddCamera(const CZVector3& position, const CZVector3& target) {
     auto* camera = AddPointing<CZCamera>("Camera", kZClassCamera, position, target);
     camera->SetOrthographic(false);
     camera->SetFieldOfView(0.64f);
@@ -139,6 +139,7 @@ void SampleScene::AddCamera(const CZVector3& position, const CZVector3& target) 
     camera->SetBackgroundColor({0.62f, 0.72f, 0.80f});
     camera->SetViewMode(kZViewByMaterial);
     camera->SetAccumulationLevel(2);
+    return camera;
 }
 
 CZFullKS* SampleScene::MakeTurnedPlace(const CZVector3& position, const CZOrientation& orientation) {
@@ -179,9 +180,12 @@ void SampleScene::SetLongClock() {
 }
 
 CZPoseCns* SampleScene::Follow(const CZObject* object, const CZObject* target) {
+    return Follow(object, target->GetKS());
+}
+
+CZPoseCns* SampleScene::Follow(const CZObject* object, CZFullKS* target) {
     auto* constraint = MakeProcessor<CZPoseCns>();
-    constraint->Attach(target->GetKS(),
-                       m_framework->GetPoseMixer(object->GetKS(), kZMixerPriorityNormal, true), true);
+    constraint->Attach(target, m_framework->GetPoseMixer(object->GetKS(), kZMixerPriorityNormal, true), true);
     constraint->SetScaleEnabled(false);
     m_framework->AddProcessor(constraint, true);
     return constraint;

@@ -50,6 +50,15 @@ public:
     CZShape* AddShape(const char* name, CZGeometry* geometry, CZMaterial* material, const CZVector3& position,
                       float angle = 0);
 
+    // One that isn't seen itself.
+    template <class T>
+    T* AddObject(int classId, const CZVector3& position) {
+        auto* object = static_cast<T*>(m_framework->CreateObject(classId));
+        object->SetKS(MakePlace(position));
+        Place(object);
+        return object;
+    }
+
     // Cameras and lights point against their z axis.
     template <class T>
     T* AddPointing(const char* name, int classId, const CZVector3& position, const CZVector3& target) {
@@ -61,7 +70,7 @@ public:
     }
     // The sun, and a lamp from the other side.
     void AddLights();
-    void AddCamera(const CZVector3& position, const CZVector3& target);
+    CZCamera* AddCamera(const CZVector3& position, const CZVector3& target);
 
     // What moves. The clock runs for a day; one that loops has the page load the scene anew at its end.
     void SetLongClock();
@@ -71,6 +80,7 @@ public:
     }
     // The object goes along with another one, as it stands to it now.
     CZPoseCns* Follow(const CZObject* object, const CZObject* target);
+    CZPoseCns* Follow(const CZObject* object, CZFullKS* target);
 
 private:
     CZFullKS* MakeTurnedPlace(const CZVector3& position, const CZOrientation& orientation);
@@ -86,3 +96,4 @@ private:
 void BuildFirstScene(CZFramework* framework);
 void BuildForcesScene(CZFramework* framework);
 void BuildMotionScene(CZFramework* framework);
+void BuildPointerScene(CZFramework* framework);

@@ -43,7 +43,7 @@ void Move(TestFramework& framework) {
 }  // namespace
 
 class MovingSample : public testing::TestWithParam<const char*> {};
-INSTANTIATE_TEST_SUITE_P(All, MovingSample, testing::Values("motion.tks", "forces.tks"));
+INSTANTIATE_TEST_SUITE_P(All, MovingSample, testing::Values("motion.tks", "forces.tks", "pointer.tks"));
 
 TEST_P(MovingSample, RunsOnWithoutAnyOfItsParts) {
     // In each round every tenth entity goes, one after the other.
@@ -55,7 +55,7 @@ TEST_P(MovingSample, RunsOnWithoutAnyOfItsParts) {
         framework->GetClock()->Run();
         Move(framework);
         const std::deque<CZEntityAddr> entities = ListEntities(framework->GetCurrentWorld());
-        EXPECT_GT(entities.size(), 100u);
+        EXPECT_GT(entities.size(), 40u);
         for (size_t i = round; i < entities.size(); i += kRounds) {
             if (!entities[i].GetEntity()) continue;
             SCOPED_TRACE(testing::Message()

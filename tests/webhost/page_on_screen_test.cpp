@@ -1,4 +1,5 @@
 // The page and its control in a window that a user sees.
+#include "core/vectors.h"
 #include "framework/framework.h"
 #include "geometry/mesh_surface.h"
 #include "host/page.h"
@@ -18,7 +19,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 #include <filesystem>
+#include <fstream>
 
 namespace {
 
@@ -136,4 +139,62 @@ TEST(PageOnScreen, ShowsWhatItSavesWithoutAScreenAndFollowsItsSize) {
         DisconnectDisplay();
     }
     SetDisplayAdapter(nullptr);
+}
+
+TEST(PageOnScreen, HasThingsFollowThePointer) {
+    std::ifstream file(std::filesystem::path(SAMPLE_FOLDER) / "pointer.tks", std::ios::binary);
+    CZHttpServer server;
+    server.Serve("/pointer.tks", {.body = {std::istreambuf_iterator<char>(file), {}}});
+    CZPageSettings settings;
+    settings.width = kScreenWidth;
+    settings.height = kScreenHeight;
+    settings.values = {{"UniverseURL", server.GetAddress("/pointer.tks")}};
+    settings.browser.pageAddress = server.GetAddress("/");
+    settings.browser.log = [](const std::string&) {};
+
+    // The ball, the box and the letters by their colours.
+    using Test = bool (*)(const CZPixel&);
+    constexpr Test kThings[] = {[](const CZPixel& p) { return p.b > p.r + 60; },
+                                [](const CZPixel& p) { return p.r > 190 && p.g > 110 && p.b < 70; },
+                                [](const CZPixel& p) { return p.r > 150 && p.g < 90; }};
+    const auto findMiddle = [](const CZPicture& picture, Test isPart) {
+        float x = 0, y = 0, count = 0;
+        for (int row = 0; row < kScreenHeight; ++row) {
+            for (int column = 0; column < kScreenWidth; ++column) {
+                if (!isPart(picture.At(column, row))) continue;
+                x += float(column);
+                y += float(row);
+                ++count;
+            }
+        }
+        return count > 100 ? CZVector2{x / count, y / count} : CZVector2{-1000, -1000};
+    };
+
+    VirtualDisplay screen(kScreenWidth, kScreenHeight);
+    ASSERT_TRUE(screen.IsRunning()) << "Xvfb is missing";
+    ASSERT_TRUE(ConnectDisplay());
+    {
+        CZPage page(settings);
+        ASSERT_EQ(page.Open(), S_OK);
+        ASSERT_EQ(page.Wait(kLongestWait), kZPageLoaded);
+        const CZVector2 middles[] = {{154, 177}, {253, 188}, {200, 124}};  // for the pointer at (200, 150)
+        for (const POINT& pointer : {POINT{200, 150}, POINT{205, 90}, POINT{190, 200}}) {
+            screen.MovePointer(int(pointer.x), int(pointer.y));
+            CZPicture picture;
+            const auto isThere = [&](size_t i) {
+                const CZVector2 moved = findMiddle(picture, kThings[i]) - middles[i];
+                return std::abs(moved.x - float(pointer.x - 200)) < 8 &&
+                       std::abs(moved.y - float(pointer.y - 150)) < 4;
+            };
+            for (int i = 0; i < 200 && !(isThere(0) && isThere(1) && isThere(2)); ++i) {
+                page.Run(0.05);
+                picture = TakePicture(screen, kScreenWidth, kScreenHeight);
+            }
+            for (const size_t i : {0, 1, 2})
+                EXPECT_TRUE(isThere(i)) << i << " is at " << findMiddle(picture, kThings[i]).x << ", "
+                                        << findMiddle(picture, kThings[i]).y;
+            picture.SavePng(testing::TempDir() + "pointer.png");
+        }
+    }
+    DisconnectDisplay();
 }
