@@ -58,6 +58,12 @@ CZVector3 GetFresnel(const CZVector3& straight, float power5) {
     return straight + (kWhite - straight) * power5;
 }
 
+// The unit vector between two directions.
+CZVector3 GetHalf(const CZVector3& a, const CZVector3& b) {
+    const CZVector3 sum = a + b;
+    return sum * (1 / std::sqrt(std::max(sum.LengthSquared(), 1e-20f)));
+}
+
 float GetGeometry(float cosine, float roughness) {
     return cosine / (roughness - roughness * cosine + cosine);
 }
@@ -249,8 +255,7 @@ CZVector3 CZRTMaterial::EvaluateBRDF(const CZVector3& l, const CZVector3& v, con
                                      bool twoSided, float spread, float specularFactor) const {
     const float cl = twoSided ? std::abs(l.z) : l.z, cv = std::abs(v.z);
     if (!(cl > 0) || !(cv > 0)) return {};
-    CZVector3 half = l + v;
-    half.Normalize();
+    const CZVector3 half = GetHalf(l, v);
     const float ch = half.z, f5 = GetPower5(1 - l.Dot(half));
     const float scale = 4 / (cv + cl - cv * cl + 0.0001f) * cl * kZPi;
     const CZVector3 fresnel = GetFresnel(albedo, f5);
@@ -295,8 +300,7 @@ CZVector3 CZRTMaterial::EvaluateBRDFLegacy(const CZVector3& l, const CZVector3& 
                                            bool twoSided) const {
     const float cl = twoSided ? std::abs(l.z) : l.z, cv = std::abs(v.z);
     if (!(cl > 0) || !(cv > 0)) return {};
-    CZVector3 half = l + v;
-    half.Normalize();
+    const CZVector3 half = GetHalf(l, v);
     const float f5 = GetPower5(1 - l.Dot(half)), r = std::min(m_roughness, 1.0f);
     const float lobe = GetGeometry(cv, r) * GetGeometry(cl, r) * GetDistribution(half.z, r) * kZPi * cl /
                        (4 * (cv + cl - cv * cl) + 0.0001f);
@@ -364,8 +368,7 @@ bool CZRTMaterial::SampleDirection(const CZHitAttributes& hit, const CZVector3& 
 
     const CZVector3 lobe = SampleLobe(m_roughness, u1, u2);
     if (!PlaceOutside(lobe, Mirror(direction, hit.normal), hit, newDirection)) return false;
-    CZVector3 half = *newDirection - direction;
-    half.Normalize();
+    const CZVector3 half = GetHalf(*newDirection, -direction);
     const CZVector3 fresnel = GetFresnel(albedo, GetPower5(1 - newDirection->Dot(half)));
     return goOn(fresnel, diffuse < 1 ? (u - diffuse) / (1 - diffuse) : 0);
 }
