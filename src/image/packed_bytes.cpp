@@ -1,5 +1,6 @@
 #include "image/packed_bytes.h"
 
+#include <libdeflate.h>
 #include <zlib.h>
 
 #include "core/status.h"
@@ -16,8 +17,18 @@ int ZPackBytes(const uint8_t* data, size_t size, CZBufferPtr* packed, size_t* pa
 int ZUnpackBytes(const uint8_t* packed, size_t packedSize, size_t size, CZBufferPtr* data) {
     if (size == 0 || size / kZTightestPacking > packedSize) return kZFailed;
     CZBufferPtr bytes = ZMakeBuffer(size);
-    uLongf unpacked = size;
-    if (uncompress(bytes.get(), &unpacked, packed, packedSize) != Z_OK || unpacked != size) return kZFailed;
-    *data = std::move(bytes);
-    return kZDone;
+    const int status = ZUnpackBytesTo(bytes.get(), size, packed, packedSize);
+    if (!ZFailed(status)) *data = std::move(bytes);
+    return status;
+}
+
+int ZUnpackBytesTo(uint8_t* data, size_t size, const uint8_t* packed, size_t packedSize) {
+    const std::unique_ptr<libdeflate_decompressor, decltype(&libdeflate_free_decompressor)> decompressor(
+        libdeflate_alloc_decompressor(), libdeflate_free_decompressor);
+    if (!decompressor) return kZFailed;
+    // Without a place for the length, any other than the given one is a failure.
+    return libdeflate_zlib_decompress(decompressor.get(), packed, packedSize, data, size, nullptr) ==
+                   LIBDEFLATE_SUCCESS
+               ? kZDone
+               : kZFailed;
 }

@@ -15,3 +15,5 @@ int ZPackBytes(const uint8_t* data, size_t size, CZBufferPtr* packed, size_t* pa
 // Unpacks bytes that must give exactly the size. A size that so few bytes can't hold is refused before any
 // memory is taken for it.
 int ZUnpackBytes(const uint8_t* packed, size_t packedSize, size_t size, CZBufferPtr* data);
+// The same into memory that is there.
+int ZUnpackBytesTo(uint8_t* data, size_t size, const uint8_t* packed, size_t packedSize);

@@ -14,6 +14,7 @@ namespace {
 // A part that is announced as larger than this gets its room as it fills up.
 constexpr size_t kFirstRoom = 256 * 1024;
 constexpr int kNeedsBytes = 0;
+constexpr size_t kBlocksAtOnce = 2;
 }  // namespace
 
 void CZDownloaderZWS::Start(IZWebBrowser* owner, CZDownloadRequest* request) {
@@ -31,6 +32,7 @@ void CZDownloaderZWS::Cancel(bool forgetOwner) {
 void CZDownloaderZWS::Reset() {
     m_owner = nullptr;
     m_buffer = CZByteBlock();
+    m_blocks.clear();
     m_request = nullptr;
     m_state = kZRequestNew;
 }
@@ -51,7 +53,7 @@ void CZDownloaderZWS::AddReceived(size_t count, int* consumed) {
 
 int CZDownloaderZWS::Parse(int available, IStream* source, int* consumed) {
     *consumed = 0;
-    if (IsComplete() || (available == 0 && GetBytesMissing() > 0)) return kZDone;
+    if (IsComplete() || (available == 0 && GetBytesMissing() > 0 && m_blocks.empty())) return kZDone;
 
     // A notification or a message box can let more data arrive; that waits.
     if (m_parsing) return kNeedsBytes;
@@ -61,9 +63,17 @@ int CZDownloaderZWS::Parse(int available, IStream* source, int* consumed) {
 
     int status = kZDone;
     while (status == kZDone && !IsComplete()) {
-        if (GetBytesMissing() > 0) status = EnsureBytes(available, source, consumed);
-        if (status == kZDone && MustWait()) status = kNeedsBytes;
-        if (status == kZDone) status = ParsePart(request.Get());
+        // Blocks are taken one ahead, so that the next is unpacked while the present one is loaded. None
+        // waits for bytes that haven't come.
+        if (m_blocks.size() < kBlocksAtOnce && !HasAllBlocks()) {
+            const int arrived =
+                GetBytesMissing() > 0 ? EnsureBytes(available, source, consumed) : int(kZDone);
+            if (arrived == kZDone || m_blocks.empty()) {
+                status = arrived == kZDone ? ParsePart() : arrived;
+                continue;
+            }
+        }
+        status = MustWait() ? kNeedsBytes : LoadNextBlock(request.Get());
     }
 
     // The time spent loading doesn't count as one long frame.
@@ -73,18 +83,26 @@ int CZDownloaderZWS::Parse(int available, IStream* source, int* consumed) {
     return status;
 }
 
+bool CZDownloaderZWS::HasAllBlocks() const {
+    return m_parseState == kBlocks && m_blockIndex + m_blocks.size() == m_reader.GetHeader().m_blockCount;
+}
+
 // The first block of a new scene takes the old one down.
 bool CZDownloaderZWS::MustWait() {
-    if (m_parseState != kBlocks || m_blockIndex > 0 || m_reader.GetReaderMode() != kZReaderModeReplace)
-        return false;
+    if (m_blockIndex > 0 || m_reader.GetReaderMode() != kZReaderModeReplace) return false;
     if (!m_waiting && m_owner) m_waiting = StartWaiting();
     return m_waiting;
 }
 
 // Reads the part whose bytes are all there, and says what comes next.
-int CZDownloaderZWS::ParsePart(CZDownloadRequest* request) {
+int CZDownloaderZWS::ParsePart() {
     CZByteBlock bytes = std::move(m_buffer);
-    if (m_parseState == kBlocks) return LoadNextBlock(std::move(bytes), request);
+    if (m_parseState == kBlocks) {
+        const uint32_t index = m_blockIndex + uint32_t(m_blocks.size());
+        m_blocks.push_back(m_reader.Unpack(index, std::move(bytes)));
+        Need(m_reader.GetBlockSize(index + 1), kBlocks);
+        return kZDone;
+    }
 
     CZIMemoryStream stream;
     stream.SetView(bytes.GetData(), int64_t(bytes.GetSize()));
@@ -135,7 +153,7 @@ void CZDownloaderZWS::Need(size_t bytes, EZParseState state) {
     m_parseState = state;
 }
 
-int CZDownloaderZWS::LoadNextBlock(CZByteBlock bytes, CZDownloadRequest* request) {
+int CZDownloaderZWS::LoadNextBlock(CZDownloadRequest* request) {
     const uint32_t index = m_blockIndex;
     const bool replaces = m_reader.GetReaderMode() == kZReaderModeReplace;
 
@@ -146,7 +164,7 @@ int CZDownloaderZWS::LoadNextBlock(CZByteBlock bytes, CZDownloadRequest* request
         m_owner->ResetUniverse();
     }
     IZLoadHost* framework = m_owner ? m_owner->GetFramework() : nullptr;
-    int status = m_reader.LoadBlock(index, std::move(bytes), framework, false, request);
+    int status = m_reader.LoadBlock(index, std::move(m_blocks.front()), framework, false, request);
     if (ZFailed(status)) return status;
 
     if (replaces) {
@@ -155,10 +173,9 @@ int CZDownloaderZWS::LoadNextBlock(CZByteBlock bytes, CZDownloadRequest* request
         if (status != kZDone) return status;
     }
 
+    m_blocks.pop_front();
     m_blockIndex = index + 1;
-    if (m_blockIndex < m_reader.GetHeader().m_blockCount) {
-        Need(m_reader.GetBlockSize(m_blockIndex), kBlocks);
-    } else {
+    if (m_blockIndex == m_reader.GetHeader().m_blockCount) {
         Need(1, kComplete);
         m_state = kZRequestDone;
         if (replaces && !m_isShown) ReportFailure("has no block after which it is to be shown");

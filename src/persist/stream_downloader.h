@@ -8,6 +8,7 @@
 #include "core/ref_counted.h"
 #include "persist/stream_reader.h"
 
+#include <deque>
 #include <string>
 
 class IZWebBrowser;
@@ -79,8 +80,9 @@ private:
     enum EZParseState { kBannerTag, kVersionPart, kHeader, kBlockTable, kBlocks, kComplete };
 
     bool MustWait();
-    int ParsePart(CZDownloadRequest* request);
-    int LoadNextBlock(CZByteBlock bytes, CZDownloadRequest* request);
+    bool HasAllBlocks() const;
+    int ParsePart();
+    int LoadNextBlock(CZDownloadRequest* request);
     int NotifyOwner(uint32_t blockIndex);
     void Need(size_t bytes, EZParseState state);
     std::string DescribeFailure(int status) const;
@@ -90,7 +92,8 @@ private:
     CZRefPtr<CZDownloadRequest> m_request;
     CZReaderZWS m_reader;
     EZParseState m_parseState = kBannerTag;
-    uint32_t m_blockIndex = 0;
+    uint32_t m_blockIndex = 0;             // of the block to be loaded
+    std::deque<CZBlockContents> m_blocks;  // this and the next one, as far as they are there
     size_t m_bytesNeeded = CZFileHeaderReaderZWS::kTagSize;
     CZByteBlock m_buffer;
     uint64_t m_totalReceived = 0;

@@ -11,15 +11,11 @@
 #include "scene/universe.h"
 #include "scene/world.h"
 
+#include <deque>
 #include <string_view>
 #include <unordered_map>
 
-#include <zlib.h>
-
 namespace {
-// Deflate makes nothing smaller than this.
-constexpr uint64_t kMaxCompression = 1032;
-
 // Entities keep the modes that they support in one byte.
 constexpr int kMaxStreamMode = 7;
 
@@ -117,35 +113,44 @@ int CZReaderZWS::ReadAll(CZIStream& stream, IZLoadHost* framework, bool bannerFo
     if (!ZFailed(status)) status = stream.Seek(headerStart + GetHeaderSize());
     if (!ZFailed(status)) status = ReadBlockTable(stream);
 
-    for (uint32_t i = 0; i < GetBlockTable().size() && !ZFailed(status); ++i) {
-        const uint32_t size = GetBlockSize(i);
-        if (size > stream.GetBytesLeft()) return stream.Fail();
-        CZByteBlock bytes;
-        bytes.Reserve(size);
-        bytes.SetSize(size);
-        status = stream.ReadBytes(bytes.GetData(), size);
-        if (!ZFailed(status)) status = LoadBlock(i, std::move(bytes), framework, bannerForm, nullptr);
+    // While a block is loaded, the next one is unpacked.
+    const uint32_t count = uint32_t(GetBlockTable().size());
+    std::deque<CZBlockContents> ahead;
+    uint32_t loaded = 0;
+    while (loaded < count && !ZFailed(status)) {
+        int readStatus = kZDone;
+        for (uint32_t i = loaded + uint32_t(ahead.size()); i < count && ahead.size() < 2; ++i) {
+            CZByteBlock bytes;
+            readStatus = ReadStoredBytes(stream, i, &bytes);
+            if (ZFailed(readStatus)) break;
+            ahead.push_back(Unpack(i, std::move(bytes)));
+        }
+        if (ahead.empty()) return readStatus;
+        CZBlockContents contents = std::move(ahead.front());
+        ahead.pop_front();
+        status = LoadBlock(loaded++, std::move(contents), framework, bannerForm, nullptr);
     }
     return status;
 }
 
-int CZReaderZWS::LoadBlock(uint32_t index, CZByteBlock bytes, IZLoadHost* framework, bool bannerForm,
+int CZReaderZWS::ReadStoredBytes(CZIStream& stream, uint32_t index, CZByteBlock* bytes) const {
+    const uint32_t size = GetBlockSize(index);
+    if (size > stream.GetBytesLeft()) return stream.Fail();
+    bytes->Reserve(size);
+    bytes->SetSize(size);
+    return stream.ReadBytes(bytes->GetData(), size);
+}
+
+int CZReaderZWS::LoadBlock(uint32_t index, CZBlockContents contents, IZLoadHost* framework, bool bannerForm,
                            CZDownloadRequest* request) {
     m_failurePlace = {{}, 0, -1};
     if (index >= GetBlockTable().size()) return kZFailed;
     if (!framework) return kZNoScene;
     const CZStreamBlockInfo info = GetBlockTable()[index];
-    if (bytes.GetSize() == 0) return kZDone;
-
-    // The stored bytes go as soon as they are inflated.
-    if (info.IsCompressed()) {
-        CZByteBlock contents;
-        const int status = Inflate(bytes.GetData(), bytes.GetSize(), info.m_size, &contents);
-        if (ZFailed(status)) return status;
-        bytes = std::move(contents);
-    } else if (info.m_size != bytes.GetSize()) {
-        return kZFailed;
-    }
+    if (info.m_storedSize == 0) return kZDone;
+    CZByteBlock bytes;
+    const int unpacked = contents.Take(&bytes);
+    if (ZFailed(unpacked)) return unpacked;
 
     CZIMemoryStream stream;
     stream.SetView(bytes.GetData(), int64_t(bytes.GetSize()));
@@ -156,16 +161,6 @@ int CZReaderZWS::LoadBlock(uint32_t index, CZByteBlock bytes, IZLoadHost* framew
                                                        : ReadEntityRecords(stream, info.m_kind, framework);
     if (ZFailed(status)) m_failurePlace = stream.GetFailurePlace();
     return status;
-}
-
-int CZReaderZWS::Inflate(const uint8_t* stored, size_t storedSize, size_t size, CZByteBlock* out) {
-    if (size > storedSize * kMaxCompression) return kZFailed;
-    out->Reserve(size);
-    uLongf inflated = size;
-    if (uncompress(out->GetData(), &inflated, stored, storedSize) != Z_OK || inflated != size)
-        return kZFailed;
-    out->SetSize(size);
-    return kZDone;
 }
 
 int CZReaderZWS::LoadInterfaceBlock(CZIStream& stream, IZLoadHost* framework, CZDownloadRequest* request) {

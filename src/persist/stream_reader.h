@@ -5,8 +5,8 @@
 // sounds. Frames run between two blocks, so the reader follows the data maps by tracked references.
 #pragma once
 
-#include "core/byte_block.h"
 #include "entity/download_request.h"
+#include "persist/block_contents.h"
 #include "persist/loaded_data_maps.h"
 #include "persist/stream_header.h"
 
@@ -18,18 +18,20 @@ public:
     EZReaderMode GetReaderMode() const { return m_mode; }
     void SetReaderMode(EZReaderMode mode) { m_mode = mode; }
 
-    // Loads a block from its stored bytes. The request may be null.
-    int LoadBlock(uint32_t index, CZByteBlock bytes, IZLoadHost* framework, bool bannerForm,
+    // The contents of a block, from its stored bytes.
+    CZBlockContents Unpack(uint32_t index, CZByteBlock stored) const {
+        return {GetBlockTable()[index], std::move(stored)};
+    }
+    // Loads a block. The request may be null.
+    int LoadBlock(uint32_t index, CZBlockContents contents, IZLoadHost* framework, bool bannerForm,
                   CZDownloadRequest* request);
     // Where the last block failed to load, in its contents; of position -1 when it couldn't be unpacked.
     const CZStreamPlace& GetFailurePlace() const { return m_failurePlace; }
     // Loads a whole stream.
     int ReadAll(CZIStream& stream, IZLoadHost* framework, bool bannerForm, CZStreamVersion* version);
 
-    // kZDone only when the bytes inflate to exactly the given size.
-    static int Inflate(const uint8_t* stored, size_t storedSize, size_t size, CZByteBlock* out);
-
 private:
+    int ReadStoredBytes(CZIStream& stream, uint32_t index, CZByteBlock* bytes) const;
     int LoadInterfaceBlock(CZIStream& stream, IZLoadHost* framework, CZDownloadRequest* request);
     int ReadEntityRecords(CZIStream& stream, int kind, IZLoadHost* framework);
     const CZLoadedDataMap* FindDataMap(int address) const;

@@ -362,7 +362,7 @@ TEST(LoadModes, BlocksFindTheirDataWhateverWasDeletedMeanwhile) {
             bytes.Reserve(reader.GetBlockSize(i));
             bytes.SetSize(reader.GetBlockSize(i));
             input.ReadBytes(bytes.GetData(), int64_t(bytes.GetSize()));
-            ASSERT_EQ(reader.LoadBlock(i, std::move(bytes), &scene, false, nullptr), kZDone);
+            ASSERT_EQ(reader.LoadBlock(i, reader.Unpack(i, std::move(bytes)), &scene, false, nullptr), kZDone);
             if (i > 0) continue;
             CZGeometry* oldMesh = old->GetGeometry();
             scene.Delete(old);

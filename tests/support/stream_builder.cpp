@@ -82,15 +82,14 @@ std::string StoreUncompressed(const std::string& stream) {
     builder.version = reader.GetVersion();
     builder.header = reader.GetHeader();
     for (const CZStreamBlockInfo& info : reader.GetBlockTable()) {
-        std::string bytes(info.m_storedSize, '\0');
-        input.ReadBytes(bytes.data(), int64_t(bytes.size()));
-        if (info.IsCompressed()) {
-            CZByteBlock contents;
-            CZReaderZWS::Inflate(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size(), info.m_size,
-                                 &contents);
-            bytes.assign(reinterpret_cast<const char*>(contents.GetData()), contents.GetSize());
-        }
-        builder.AddBlock(info.m_kind, bytes, false);
+        CZByteBlock bytes;
+        bytes.Reserve(info.m_storedSize);
+        bytes.SetSize(info.m_storedSize);
+        input.ReadBytes(bytes.GetData(), int64_t(bytes.GetSize()));
+        CZByteBlock contents;
+        CZBlockContents(info, std::move(bytes)).Take(&contents);
+        builder.AddBlock(info.m_kind, {reinterpret_cast<const char*>(contents.GetData()), contents.GetSize()},
+                         false);
     }
     return builder.Build();
 }
