@@ -231,6 +231,25 @@ private:
         m_capacity = int(capacity);
     }
 
+    // The median of nine elements, spread over the range: values that rise and then fall, as distances along a
+    // ring do, would deceive fewer.
+    template <class TCompare>
+    const T* FindPivot(int first, int last, const TCompare& compare) const {
+        constexpr int kSamples = 9;
+        constexpr int kWorthSampling = 40;
+        const int length = last - first;
+        if (length < kWorthSampling) return m_data + first + length / 2;
+        const T* samples[kSamples];
+        for (int i = 0; i < kSamples; ++i) {
+            const T* sample = m_data + first + int64_t(length) * i / (kSamples - 1);
+            int place = i;
+            for (; place > 0 && compare(samples[place - 1], sample) > 0; --place)
+                samples[place] = samples[place - 1];
+            samples[place] = sample;
+        }
+        return samples[kSamples / 2];
+    }
+
     template <class TCompare>
     void SortRange(int first, int last, const TCompare& compare) {
         while (first < last) {
@@ -239,8 +258,8 @@ private:
                 return;
             }
 
-            // Part the range into elements before, equal to and after the middle one.
-            const T pivot = m_data[first + (last - first) / 2];
+            // Part the range into elements before, equal to and after one that is about in their middle.
+            const T pivot = *FindPivot(first, last, compare);
             int before = first - 1, i = first, after = last + 1;
             while (i < after) {
                 const int order = compare(&m_data[i], &pivot);

@@ -97,6 +97,27 @@ TEST(FlexArray, SortsEveryOrder) {
     EXPECT_EQ(Elements(array), (std::vector{9, 1, 2, 3, 0}));
 }
 
+// Transparent objects in a ring are as far away as this, in every frame.
+TEST(FlexArray, SortsWhatRisesAndFallsWithFewComparisons) {
+    struct Counting : CZLongFArray {
+        mutable int64_t comparisons = 0;
+        int CompareElements(const int* a, const int* b) const override {
+            ++comparisons;
+            return (*a > *b) - (*a < *b);
+        }
+    };
+    constexpr int kCount = 10000;
+    for (const int period : {kCount, kCount / 3, 100}) {
+        for (const int sign : {1, -1}) {
+            Counting array;
+            for (int i = 0; i < kCount; ++i) array.Add(sign * std::abs(i % period - period / 2));
+            array.Sort();
+            EXPECT_TRUE(std::is_sorted(array.begin(), array.end()));
+            EXPECT_LT(array.comparisons, 25 * kCount) << period;
+        }
+    }
+}
+
 // A comparison that answers nonsense must neither hang the sort nor lose an element.
 TEST(FlexArray, SortSurvivesElementsWithoutAnOrder) {
     struct Unordered : CZLongFArray {
