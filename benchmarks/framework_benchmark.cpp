@@ -1,18 +1,25 @@
 // What the processor graph costs beside plain virtual calls over the same objects, and how long a whole scene
 // takes to go.
+#include "core/byte_streams.h"
 #include "core/status.h"
 #include "entity/processor.h"
 #include "framework/processor_graph.h"
 #include "geometry/mesh_surface.h"
 #include "material/material.h"
+#include "persist/stream_reader.h"
 #include "scene/null_object.h"
+#include "scene/selection_info.h"
 #include "scene/shape.h"
 #include "scene/world.h"
 #include "support/framework_stub.h"
+#include "support/stream_builder.h"
 #include "support/test_framework.h"
 
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
+#include <random>
+#include <string>
 #include <vector>
 
 namespace {
@@ -83,8 +90,103 @@ void BuildGraph(benchmark::State& state) {
 }
 BENCHMARK(BuildGraph)->Unit(benchmark::kMicrosecond);
 
-// Shapes with a mesh and a material each, driven and read by a processor. The time for each shape is to stay
-// the same however many there are.
+// In all that follows, the time for each object is to stay the same however many there are.
+
+std::vector<CZObject*> AddObjects(TestFramework& framework, int64_t count) {
+    std::vector<CZObject*> objects;
+    auto* material = framework.Add<CZMaterial>();
+    for (int i = 0; i < count; ++i) {
+        CZShape* shape = framework.Add<CZShape>();
+        shape->SetGeometry(framework.Add<CZMeshSurface>());
+        shape->SetMaterial(material);
+        shape->SetName(std::to_string(i).c_str());
+        framework->GetCurrentWorld()->AddChild(shape);
+        objects.push_back(shape);
+    }
+    return objects;
+}
+
+void DeleteFromFirstToLast(benchmark::State& state) {
+    TestFramework framework;
+    for (auto _ : state) {
+        state.PauseTiming();
+        framework->CreateWorld();
+        const std::vector<CZObject*> objects = AddObjects(framework, state.range(0));
+        state.ResumeTiming();
+        for (CZObject* object : objects) framework->DeleteObject(object, true);
+        state.PauseTiming();
+        framework->DeleteWorld(0);
+        state.ResumeTiming();
+    }
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK(DeleteFromFirstToLast)->RangeMultiplier(5)->Range(2000, 50000)->Unit(benchmark::kMillisecond);
+
+void DeleteInAnyOrder(benchmark::State& state) {
+    TestFramework framework;
+    for (auto _ : state) {
+        state.PauseTiming();
+        framework->CreateWorld();
+        std::vector<CZObject*> objects = AddObjects(framework, state.range(0));
+        std::shuffle(objects.begin(), objects.end(), std::mt19937(1));
+        state.ResumeTiming();
+        for (CZObject* object : objects) framework->DeleteObject(object, true);
+        state.PauseTiming();
+        framework->DeleteWorld(0);
+        state.ResumeTiming();
+    }
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK(DeleteInAnyOrder)->RangeMultiplier(5)->Range(2000, 50000)->Unit(benchmark::kMillisecond);
+
+void UnselectOneByOne(benchmark::State& state) {
+    TestFramework framework;
+    framework->CreateWorld();
+    framework->EnsureSelectionInfo();
+    const std::vector<CZObject*> objects = AddObjects(framework, state.range(0));
+    for (CZObject* object : objects) object->SetMacroObject(true);
+    CZSelectionInfo* selection = framework->GetSelectionInfo();
+    for (auto _ : state) {
+        for (CZObject* object : objects) selection->Select(object);
+        for (CZObject* object : objects) selection->Unselect(object);
+        selection->ClearChangeLists();
+    }
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK(UnselectOneByOne)->RangeMultiplier(4)->Range(1000, 16000)->Unit(benchmark::kMillisecond);
+
+// The same objects join, or stand in for, those that are there; then all go.
+void LoadAgainAndDeleteWorld(benchmark::State& state, EZReaderMode mode) {
+    TestFramework framework;
+    const auto load = [&](const std::string& stream, EZReaderMode how) {
+        CZIMemoryStream input;
+        input.SetView(stream.data(), int64_t(stream.size()));
+        CZStreamVersion version;
+        CZReaderZWS reader;
+        reader.SetReaderMode(how);
+        if (reader.ReadAll(input, framework, false, &version) != kZDone) state.SkipWithError("not loaded");
+    };
+    framework->CreateWorld();
+    AddObjects(framework, state.range(0));
+    const std::string stream = WriteSceneStream(framework);
+    framework->DeleteWorld(0);
+    for (auto _ : state) {
+        load(stream, kZReaderModeReplace);
+        load(stream, mode);
+        framework->DeleteWorld(0);
+    }
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK_CAPTURE(LoadAgainAndDeleteWorld, Merge, kZReaderModeMerge)
+    ->RangeMultiplier(5)
+    ->Range(2000, 50000)
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(LoadAgainAndDeleteWorld, Substitute, kZReaderModeSubstitute)
+    ->RangeMultiplier(5)
+    ->Range(2000, 50000)
+    ->Unit(benchmark::kMillisecond);
+
+// Shapes with a mesh and a material each, driven and read by a processor.
 void DeleteWorld(benchmark::State& state) {
     TestFramework framework;
     for (auto _ : state) {

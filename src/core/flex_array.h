@@ -202,6 +202,14 @@ public:
     // The order in which Sort puts elements: -1, 0 or 1.
     virtual int CompareElements(const T* a, const T* b) const { return CompareValues(*a, *b); }
 
+protected:
+    // Leaves so many slots at the front out, or takes them back. The block has to be whole again before it
+    // grows or goes.
+    void MoveFront(int slots) {
+        m_data += slots;
+        m_capacity -= slots;
+    }
+
 private:
     static int CompareValues(const T& a, const T& b) {
         if constexpr (std::is_scalar_v<T>)

@@ -19,17 +19,15 @@ int CZDataMap::ReadRefs(CZIStream& stream) {
 }
 
 void CZDataMap::AddOwner(CZEntity* owner, int* index) {
-    m_owners.Add(owner, index);
+    m_owners.Append(owner, index);
 }
 
 void CZDataMap::InsertOwner(CZEntity* owner, int index) {
-    if (index < 0 || index > m_owners.GetCount()) return;
-    m_owners.InsertOneAt(index);
-    m_owners[index] = owner;
+    m_owners.Insert(owner, index);
 }
 
 void CZDataMap::SetOwner(int index, CZEntity* owner) {
-    if (index >= 0 && index < m_owners.GetCount()) m_owners[index] = owner;
+    m_owners.SetAt(index, owner);
 }
 
 void CZDataMap::RemoveOwner(int index) {
@@ -37,7 +35,5 @@ void CZDataMap::RemoveOwner(int index) {
 }
 
 int CZDataMap::FindOwner(const CZEntity* owner) const {
-    for (int i = m_owners.GetCount() - 1; i >= 0; i--)
-        if (m_owners[i] == owner) return i;
-    return -1;
+    return m_owners.Find(const_cast<CZEntity*>(owner));
 }

@@ -4,7 +4,7 @@
 // owner: the object in whose frame the data is shown where that matters.
 #pragma once
 
-#include "core/flex_array.h"
+#include "core/long_list.h"
 #include "entity/io_entity.h"
 
 // The owner list, as the owners see it. An owner puts itself in and takes itself out.
@@ -39,11 +39,11 @@ public:
     void RemoveOwner(int index) override;
 
     int GetOwnerCount() const { return m_owners.GetCount(); }
-    CZEntity* GetOwner(int index) const { return m_owners.GetAt(index); }
-    CZEntity* GetFirstOwner() const { return m_owners.GetCount() > 0 ? m_owners.GetAt(0) : nullptr; }
+    CZEntity* GetOwner(int index) const { return m_owners[index]; }
+    CZEntity* GetFirstOwner() const { return m_owners.GetCount() > 0 ? m_owners[0] : nullptr; }
     // Searches from the end, where those are that came last; -1 when it is no owner.
     int FindOwner(const CZEntity* owner) const;
 
 private:
-    CZEntityPtrFArray m_owners;
+    CZLongList<CZEntityPtrFArray> m_owners;
 };

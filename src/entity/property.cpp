@@ -1,7 +1,5 @@
 #include "entity/property.h"
 
-#include "entity/growing_list.h"
-
 bool CZProperty::IsKindOf(int classId) const {
     return classId == kZClassProperty || CZIOEntity::IsKindOf(classId);
 }
@@ -11,7 +9,7 @@ void CZProperty::AddOwner(CZEntity* owner, int* index) {
 }
 
 void CZProperty::InsertOwner(CZEntity* owner, int index) {
-    ZInsert(&m_owners, owner, index);
+    m_owners.Insert(owner, index);
 }
 
 void CZProperty::SetOwner(int index, CZEntity* owner) {
@@ -23,5 +21,5 @@ void CZProperty::RemoveOwner(int index) {
 }
 
 int CZProperty::FindOwner(const CZEntity* owner) const {
-    return ZFindFromEnd(m_owners, owner);
+    return m_owners.Find(const_cast<CZEntity*>(owner));
 }

@@ -5,6 +5,7 @@
 // they register and leave by themselves.
 #pragma once
 
+#include "core/long_list.h"
 #include "entity/io_entity.h"
 
 class IZPropertyOwners {
@@ -30,11 +31,11 @@ public:
     void RemoveOwner(int index) override;
 
     int GetOwnerCount() const { return m_owners.GetCount(); }
-    CZEntity* GetOwner(int index) const { return m_owners.GetAt(index); }
-    CZEntity* GetFirstOwner() const { return m_owners.GetCount() > 0 ? m_owners.GetAt(0) : nullptr; }
+    CZEntity* GetOwner(int index) const { return m_owners[index]; }
+    CZEntity* GetFirstOwner() const { return m_owners.GetCount() > 0 ? m_owners[0] : nullptr; }
     // Searches from the end, where those are that came last.
     int FindOwner(const CZEntity* owner) const;
 
 private:
-    CZEntityPtrFArray m_owners;
+    CZLongList<CZEntityPtrFArray> m_owners;
 };

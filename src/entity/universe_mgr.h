@@ -49,7 +49,7 @@ public:
     virtual void RegisterMacroObject(CZObject* object) = 0;
     // The macro objects of the current world without gaps (look a MOID up with CZWorld::GetMacroObject);
     // null without a current world.
-    virtual CZObjectPtrFArray* GetMacroObjects() = 0;
+    virtual const CZObjectPtrFArray* GetMacroObjects() = 0;
 
     // Creation by class id: null for an unknown one. The entity is in no world yet.
     virtual CZObject* CreateObject(int typeId) = 0;

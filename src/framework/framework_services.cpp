@@ -45,7 +45,7 @@ CZWorld* CZFramework::GetCurrentWorld() const {
     return m_universe ? m_universe->GetCurrentWorld() : nullptr;
 }
 
-CZObjectPtrFArray* CZFramework::GetMacroObjects() {
+const CZObjectPtrFArray* CZFramework::GetMacroObjects() {
     return m_universe->GetMacroObjects(m_universe->GetCurrentWorldIndex());
 }
 

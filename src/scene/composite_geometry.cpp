@@ -1,6 +1,7 @@
 #include "scene/composite_geometry.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include "core/param_value.h"
 #include "geometry/mesh_surface.h"
@@ -53,34 +54,34 @@ void CZCompositeGeom::AppendPart(int vertexCount) {
 }
 
 void CZCompositeGeom::InsertPart(int vertexCount, int at) {
-    at = std::clamp(at, 0, GetPartCount());
-    m_lastVertices.insert(m_lastVertices.begin() + at, at > 0 ? m_lastVertices[at - 1] : -1);
-    if (vertexCount > 0) AddToOffsets(at, vertexCount);
+    vertexCount = std::max(vertexCount, 0);
+    m_parts.Insert(vertexCount, std::clamp(at, 0, GetPartCount()));
+    m_vertexCount += vertexCount;
+    m_ends.clear();
 }
 
 void CZCompositeGeom::RemovePart(int part) {
     if (part < 0 || part >= GetPartCount()) return;
-    SubtractFromOffsets(part + 1, GetPartVertexCount(part));
-    m_lastVertices.erase(m_lastVertices.begin() + part);
+    m_vertexCount -= m_parts[part];
+    m_parts.RemoveAt(part);
+    m_ends.clear();
 }
 
-void CZCompositeGeom::AddToOffsets(int from, int count) {
-    for (int i = std::max(from, 0); i < GetPartCount(); i++) m_lastVertices[i] += count;
+void CZCompositeGeom::ChangePart(int part, int difference) {
+    if (part < 0 || part >= GetPartCount()) return;
+    m_parts.SetAt(part, m_parts[part] + difference);
+    m_vertexCount += difference;
+    m_ends.clear();
 }
 
-void CZCompositeGeom::SubtractFromOffsets(int from, int count) {
-    AddToOffsets(from, -count);
-}
-
-void CZCompositeGeom::RebuildOffsets() {
-    m_lastVertices.clear();
-    if (!m_object) return;
-    int last = -1;
-    for (int i = 0; i < m_object->GetChildCount(); i++) {
+void CZCompositeGeom::RebuildParts() {
+    m_parts.RemoveAll();
+    m_vertexCount = 0;
+    m_ends.clear();
+    for (int i = 0; m_object && i < m_object->GetChildCount(); i++) {
         CZObject* child = m_object->GetChildAt(i);
         if (child->IsCompositeObject()) static_cast<CZCompositeObject*>(child)->UpdateCompositeGeom();
-        last += VertexCountOf(child);
-        m_lastVertices.push_back(last);
+        AppendPart(VertexCountOf(child));
     }
 }
 
@@ -96,10 +97,6 @@ int CZCompositeGeom::VertexCountOf(CZObject* child) {
         return geometry ? geometry->GetVertexCount() : 0;
     }
     return 0;
-}
-
-int CZCompositeGeom::GetPartVertexCount(int part) const {
-    return m_lastVertices[part] - (part > 0 ? m_lastVertices[part - 1] : -1);
 }
 
 int CZCompositeGeom::CountTriangles() {
@@ -123,9 +120,12 @@ int CZCompositeGeom::CountTriangles() {
 
 int CZCompositeGeom::FindPart(int vertex, int* localVertex) const {
     if (vertex < 0 || vertex >= GetVertexCount()) return -1;
-    const auto place = std::lower_bound(m_lastVertices.begin(), m_lastVertices.end(), vertex);
-    const int part = int(place - m_lastVertices.begin());
-    *localVertex = part > 0 ? vertex - m_lastVertices[part - 1] - 1 : vertex;
+    if (m_ends.empty()) {
+        m_ends.resize(size_t(GetPartCount()));
+        std::partial_sum(m_parts.begin(), m_parts.end(), m_ends.begin());
+    }
+    const int part = int(std::upper_bound(m_ends.begin(), m_ends.end(), vertex) - m_ends.begin());
+    *localVertex = vertex - (m_ends[size_t(part)] - m_parts[part]);
     return part;
 }
 

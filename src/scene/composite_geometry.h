@@ -36,19 +36,18 @@ public:
     void AttachToObject(CZCompositeObject* object);
     CZCompositeObject* GetObject() const { return m_object; }
 
-    // The children's vertex counts, kept as the number of the last vertex of each child. The composite
-    // object calls these when its children or their vertices change.
+    // The children's vertex counts. The composite object calls these when its children or their vertices
+    // change.
     void AppendPart(int vertexCount);
     void InsertPart(int vertexCount, int at);
     void RemovePart(int part);
-    void AddToOffsets(int from, int count);
-    void SubtractFromOffsets(int from, int count);
-    void RebuildOffsets();
+    void ChangePart(int part, int difference);
+    void RebuildParts();
     static int VertexCountOf(CZObject* child);
 
-    int GetVertexCount() const { return m_lastVertices.empty() ? 0 : m_lastVertices.back() + 1; }
-    int GetPartCount() const { return int(m_lastVertices.size()); }
-    int GetPartVertexCount(int part) const;
+    int GetVertexCount() const { return m_vertexCount; }
+    int GetPartCount() const { return m_parts.GetCount(); }
+    int GetPartVertexCount(int part) const { return m_parts[part]; }
     int CountTriangles();
     // The child in which a vertex lies and its number there; -1 for none.
     int FindPart(int vertex, int* localVertex) const;
@@ -73,6 +72,9 @@ public:
 private:
     CZBox3D m_box;
     CZBoundingSphere m_sphere;
-    std::vector<int> m_lastVertices;
+    CZLongList<CZIntFArray> m_parts;  // vertices of each child
+    int m_vertexCount = 0;
+    // The number behind the last vertex of each child; put together when a vertex is looked for.
+    mutable std::vector<int> m_ends;
     CZCompositeObject* m_object = nullptr;
 };

@@ -4,7 +4,6 @@
 
 #include "core/param_value.h"
 #include "entity/entity_refs.h"
-#include "entity/growing_list.h"
 #include "scene/composite_geometry.h"
 #include "scene/macro_object_info.h"
 #include "scene/shape.h"
@@ -65,8 +64,7 @@ int CZCompositeObject::InsertChild(CZObject* child, int index) {
     if (exclusive && parent && parent->m_membershipMode == kZMembershipExclusive)
         parent->RemoveChildAt(parent->IndexOfChild(child));
 
-    m_children.Append(child);
-    m_children.MoveElement(GetChildCount() - 1, index);
+    m_children.Insert(child, index);
     if (m_geometry) m_geometry->InsertPart(CZCompositeGeom::VertexCountOf(child), index);
     if (exclusive)
         child->InsertOwner(this, 0);
@@ -90,7 +88,7 @@ void CZCompositeObject::RemoveChildAt(int index) {
 }
 
 int CZCompositeObject::IndexOfChild(const CZObject* child) const {
-    return ZFindFromEnd(m_children, child);
+    return m_children.Find(const_cast<CZObject*>(child));
 }
 
 bool CZCompositeObject::ContainsDescendant(const CZObject* object) const {
@@ -116,7 +114,7 @@ void CZCompositeObject::SetKSAndGeom(CZFullKS* state, CZCompositeGeom* geometry)
 }
 
 void CZCompositeObject::UpdateCompositeGeom() {
-    if (m_geometry) m_geometry->RebuildOffsets();
+    if (m_geometry) m_geometry->RebuildParts();
 }
 
 void CZCompositeObject::TellParentsCountChanged() {
@@ -133,10 +131,7 @@ void CZCompositeObject::UpdateChildCount(CZCompositeObject* child) {
 void CZCompositeObject::ChangeChildVertices(const CZObject* child, int difference) {
     const int index = m_geometry ? IndexOfChild(child) : -1;
     if (index < 0) return;
-    if (difference > 0)
-        m_geometry->AddToOffsets(index, difference);
-    else
-        m_geometry->SubtractFromOffsets(index, -difference);
+    m_geometry->ChangePart(index, difference);
     for (int i = 0; i < GetParentCount(); i++) GetParentAt(i)->ChangeChildVertices(this, difference);
 }
 
@@ -361,7 +356,7 @@ int CZCompositeObject::ReadRefs(CZIStream& stream) {
         if (group && HasAncestor(child)) continue;
         if (!CountReadObjects(group ? group->m_readObjects + 1 : 1, group ? group->m_readLevels + 1 : 1))
             return stream.Fail();
-        m_children.Add(child);
+        m_children.Append(child);
         if (m_membershipMode == kZMembershipExclusive)
             child->InsertOwner(this, 0);
         else

@@ -5,6 +5,7 @@
 // itself: viewers draw the leaves from the world's table.
 #pragma once
 
+#include "core/long_list.h"
 #include "scene/object.h"
 
 class CZCompositeGeom;
@@ -60,8 +61,8 @@ public:
     virtual void SetStreamGroup(int group);
 
     int GetChildCount() const { return m_children.GetCount(); }
-    CZObject* GetChildAt(int index) const { return m_children.GetAt(index); }
-    const CZObjectPtrFArray& GetChildren() const { return m_children; }
+    CZObject* GetChildAt(int index) const { return m_children[index]; }
+    const CZObjectPtrFArray& GetChildren() const { return m_children.GetArray(); }
     // kZFailed for the composite itself and for one that contains it.
     int AddChild(CZObject* child, int* index = nullptr);
     int InsertChild(CZObject* child, int index);
@@ -91,7 +92,7 @@ private:
     void SetRenderFlagBelow(bool on);
     bool CountReadObjects(int objects, int levels);
 
-    CZObjectPtrFArray m_children;
+    CZLongList<CZObjectPtrFArray> m_children;
     int m_membershipMode = kZMembershipExclusive;
     CZCompositeGeom* m_geometry = nullptr;
     // What streams have put below the group: the objects on all ways down, and the levels of groups.

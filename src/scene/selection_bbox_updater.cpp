@@ -139,11 +139,13 @@ void CZSelectionBBoxUpdater::UnlinkInput(CZEntity* entity, int paramId) {
     std::erase(m_composites, entity);
 
     // A shape without its state or its geometry has no box.
-    const std::vector<CZSelectedShape> shapes = m_shapes;
-    std::erase_if(m_shapes, [entity](const CZSelectedShape& shape) {
-        return shape.state == entity || shape.geometry == entity;
+    std::vector<CZSelectedShape> left;
+    std::erase_if(m_shapes, [entity, &left](const CZSelectedShape& shape) {
+        const bool leaves = shape.state == entity || shape.geometry == entity;
+        if (leaves) left.push_back(shape);
+        return leaves;
     });
-    for (const CZSelectedShape& shape : shapes) {
+    for (const CZSelectedShape& shape : left) {
         if (!ReadsInput(shape.state)) shape.state->RemoveInputUser(this);
         if (!ReadsInput(shape.geometry)) shape.geometry->RemoveInputUser(this);
     }

@@ -1,6 +1,8 @@
 #include "scene/selection_info.h"
 
 #include <algorithm>
+#include <utility>
+#include <vector>
 
 #include "core/param_value.h"
 #include "entity/camera_options.h"
@@ -39,6 +41,7 @@ bool CZSelectionInfo::IsKindOf(int classId) const {
 
 void CZSelectionInfo::Reset() {
     m_selection.clear();
+    m_numbers.clear();
     SetHighlightMaterial(nullptr);
     CZUnitObject::Reset();
 }
@@ -58,22 +61,28 @@ void CZSelectionInfo::SetHighlightMaterial(CZMaterial* material, bool keepOldLin
 // ---- Selecting
 
 CZObject* CZSelectionInfo::GetObject(int index) const {
-    return static_cast<CZObject*>(m_selection[index]->GetEntity());
+    return static_cast<CZObject*>(m_selection[size_t(index)]->object.GetEntity());
 }
 
 int CZSelectionInfo::IndexOf(const CZObject* object) const {
-    int index = GetCount() - 1;
-    while (index >= 0 && GetObject(index) != object) index--;
-    return index;
+    const auto found = m_numbers.find(object);
+    if (found == m_numbers.end()) return -1;
+    const auto place =
+        std::lower_bound(m_selection.begin(), m_selection.end(), found->second,
+                         [](const auto& entry, int64_t number) { return entry->number < number; });
+    // One that has been deleted leaves its number, and its place in memory to another.
+    const bool isThere = place != m_selection.end() && (*place)->object.GetEntity() == object;
+    return isThere ? int(place - m_selection.begin()) : -1;
 }
 
 void CZSelectionInfo::Select(CZObject* object) {
     if (!object->IsMacroObject()) return;
     if (IndexOf(object) < 0) {
-        m_selection.push_back(std::make_unique<CZEntityAddr>(object));
-        AppendMoid(&m_currentMoids, object);
+        m_numbers[object] = m_nextNumber;
+        m_selection.push_back(std::make_unique<Selected>(object, m_nextNumber++));
+        if (!m_moidsAreOld) AppendMoid(&m_currentMoids, object);
         AppendMoid(&m_selectedMoids, object);
-        UpdateCommonModes();
+        m_modesAreOld = true;
         if (object->IsCompositeObject()) FollowBox(object);
     }
     SetSelectedFlag(object, true);
@@ -96,11 +105,9 @@ void CZSelectionInfo::Unselect(CZObject* object) {
     const int index = IndexOf(object);
     if (index >= 0) {
         m_selection.erase(m_selection.begin() + index);
-        m_currentMoids.Clear();
-        for (int i = 0; i < GetCount(); i++)
-            if (GetObject(i)) AppendMoid(&m_currentMoids, GetObject(i));
+        m_numbers.erase(object);
         AppendMoid(&m_unselectedMoids, object);
-        UpdateCommonModes();
+        m_moidsAreOld = m_modesAreOld = true;
     }
     SetSelectedFlag(object, false);
 }
@@ -113,9 +120,8 @@ void CZSelectionInfo::Clear() {
         AppendMoid(&m_unselectedMoids, object);
     }
     m_selection.clear();
-    m_currentMoids.Clear();
-    m_translationModes.Clear();
-    m_rotationModes.Clear();
+    m_numbers.clear();
+    m_moidsAreOld = m_modesAreOld = true;
 }
 
 int CZSelectionInfo::SelectObject(CZObject* object, int mode) {
@@ -168,7 +174,15 @@ static void GetCommonModes(const std::vector<const CZIntFArray*>& lists, const i
     }
 }
 
-void CZSelectionInfo::UpdateCommonModes() {
+void CZSelectionInfo::UpdateCurrentMoids() const {
+    if (!std::exchange(m_moidsAreOld, false)) return;
+    m_currentMoids.Clear();
+    for (int i = 0; i < GetCount(); i++)
+        if (GetObject(i)) AppendMoid(&m_currentMoids, GetObject(i));
+}
+
+void CZSelectionInfo::UpdateCommonModes() const {
+    if (!std::exchange(m_modesAreOld, false)) return;
     std::vector<const CZIntFArray*> translations, rotations;
     for (int i = 0; i < GetCount(); i++) {
         const CZMacroObjectInfo* info = GetObject(i) ? GetObject(i)->GetMacroObjectInfo() : nullptr;
@@ -295,14 +309,17 @@ void CZSelectionInfo::SetParamColor(int id, int qualifier, const CZColor& value)
 const CZString* CZSelectionInfo::FindText(int id) const {
     switch (id) {
         case kZParamSelectionMoids:
+            UpdateCurrentMoids();
             return &m_currentMoids;
         case kZParamSelectionSelected:
             return &m_selectedMoids;
         case kZParamSelectionUnselected:
             return &m_unselectedMoids;
         case kZParamSelectionTranslationModes:
+            UpdateCommonModes();
             return &m_translationModes;
         case kZParamSelectionRotationModes:
+            UpdateCommonModes();
             return &m_rotationModes;
         default:
             return nullptr;

@@ -5,12 +5,14 @@
 // and the ways to move and to turn that all selected objects allow.
 #pragma once
 
+#include <deque>
 #include <memory>
-#include <vector>
+#include <unordered_map>
 
 #include "core/box.h"
 #include "core/color.h"
 #include "core/engine_string.h"
+#include "entity/entity_addr.h"
 #include "scene/object.h"
 
 constexpr int kZParamSelectionCount = 30004000;
@@ -83,12 +85,12 @@ public:
     int IndexOf(const CZObject* object) const;
 
     // MOIDs and names with one blank between them.
-    const char* GetCurrentMoids() const { return m_currentMoids.c_str(); }
+    const char* GetCurrentMoids() const { return FindText(kZParamSelectionMoids)->c_str(); }
     const char* GetSelectedMoids() const { return m_selectedMoids.c_str(); }
     const char* GetUnselectedMoids() const { return m_unselectedMoids.c_str(); }
     void ClearChangeLists();
-    const char* GetTranslationModes() const { return m_translationModes.c_str(); }
-    const char* GetRotationModes() const { return m_rotationModes.c_str(); }
+    const char* GetTranslationModes() const { return FindText(kZParamSelectionTranslationModes)->c_str(); }
+    const char* GetRotationModes() const { return FindText(kZParamSelectionRotationModes)->c_str(); }
 
     void UpdateSelectionBox();
     CZMaterial* GetHighlightMaterial() const { return m_material; }
@@ -97,16 +99,28 @@ public:
 
 private:
     const CZString* FindText(int id) const;  // null for the id of something else
-    void UpdateCommonModes();
+    void UpdateCurrentMoids() const;
+    void UpdateCommonModes() const;
     void FollowBox(CZObject* composite);
     void DrawObjectBox(CZObject* object, bool cornersOnly, const CZMaterial* material, IZGraphPort3D* port);
 
-    std::vector<std::unique_ptr<CZEntityAddr>> m_selection;
-    CZString m_currentMoids;
+    // Numbered in their order, so that an object leaves thousands without a walk over them.
+    struct Selected {
+        Selected(CZObject* object, int64_t number) : object(object), number(number) {}
+        CZEntityAddr object;
+        int64_t number;
+    };
+    std::deque<std::unique_ptr<Selected>> m_selection;
+    std::unordered_map<const CZObject*, int64_t> m_numbers;
+    int64_t m_nextNumber = 0;
+    // Of these texts, the ones that are marked are put together when they are asked for.
+    mutable CZString m_currentMoids;
+    mutable bool m_moidsAreOld = false;
+    mutable bool m_modesAreOld = false;
     CZString m_selectedMoids;
     CZString m_unselectedMoids;
-    CZString m_translationModes;
-    CZString m_rotationModes;
+    mutable CZString m_translationModes;
+    mutable CZString m_rotationModes;
     CZColor m_color;
     bool m_drawBox = true;
     bool m_drawObjectBoxes = true;

@@ -48,7 +48,7 @@ CZWorld* CZUniverse::GetWorld(int index) const {
     return index >= 0 && index < m_worlds.GetCount() ? m_worlds[index] : nullptr;
 }
 
-CZObjectPtrFArray* CZUniverse::GetMacroObjects(int worldIndex) const {
+const CZObjectPtrFArray* CZUniverse::GetMacroObjects(int worldIndex) const {
     CZWorld* world = GetWorld(worldIndex);
     return world ? &world->GetMacroObjects() : nullptr;
 }

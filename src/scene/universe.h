@@ -25,7 +25,7 @@ public:
     int GetCurrentWorldIndex() const { return m_currentWorld; }  // kZNoWorld when there is none
     void SetCurrentWorldIndex(int index) { m_currentWorld = index; }
     CZWorld* GetCurrentWorld() const { return GetWorld(m_currentWorld); }
-    CZObjectPtrFArray* GetMacroObjects(int worldIndex) const;  // null without such a world
+    const CZObjectPtrFArray* GetMacroObjects(int worldIndex) const;  // null without such a world
     CZProcessor* FindProcessorInWorld(int classId, int worldIndex) const;
 
     void AddActionToWorld(CZAction* action, int worldIndex);

@@ -13,22 +13,22 @@
 
 namespace {
 
-template <class T>
-void Register(CZFlexArray<T*>* table, T* part, int worldIndex) {
+template <class TArray, class T>
+void Register(CZLongList<TArray>* table, T* part, int worldIndex) {
     if (!part) return;
     table->Append(part);
     part->SetWorldIndex(worldIndex);
 }
 
-template <class T>
-void Unregister(CZFlexArray<T*>* table, T* part) {
+template <class TArray, class T>
+void Unregister(CZLongList<TArray>* table, T* part) {
     if (!part) return;
-    table->RemoveAt(ZFindFromEnd(*table, part));
+    table->RemoveAt(table->Find(part));
     part->SetWorldIndex(kZNoWorld);
 }
 
-template <class T>
-void ReserveMore(CZFlexArray<T*>* table, int count) {
+template <class TArray>
+void ReserveMore(CZLongList<TArray>* table, int count) {
     if (count > 0) table->Reserve(count);
 }
 
@@ -103,7 +103,7 @@ void CZWorld::RemoveProcessor(CZProcessor* processor) {
 void CZWorld::RemoveObject(CZObject* object) {
     if (!object) return;
     UnregisterMacroObject(object);
-    Unregister<CZObject>(&m_objects, object);
+    Unregister(&m_objects, object);
 }
 
 void CZWorld::RemoveProperty(CZProperty* property) {
@@ -131,7 +131,7 @@ void CZWorld::ReserveProcessors(int count) {
 }
 
 void CZWorld::ReserveObjects(int count) {
-    ReserveMore<CZObject>(&m_objects, count);
+    ReserveMore(&m_objects, count);
 }
 
 void CZWorld::ReserveProperties(int count) {
@@ -171,7 +171,7 @@ void CZWorld::AddMacroObject(CZObject* object) {
 }
 
 void CZWorld::RemoveMacroObject(CZObject* object) {
-    m_macroObjects.RemoveAt(ZFindFromEnd(m_macroObjects, object));
+    m_macroObjects.RemoveAt(m_macroObjects.Find(object));
 
     // The place stays empty, so that all other numbers stay what they are.
     CZMacroObjectInfo* info = object->GetMacroObjectInfo();

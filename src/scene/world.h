@@ -72,13 +72,13 @@ public:
     void ReserveProperties(int count);
     void ReserveDataMaps(int count);
 
-    const CZBehaviorPtrFArray& GetBehaviors() const { return m_behaviors; }
-    const CZSensorPtrFArray& GetSensors() const { return m_sensors; }
-    const CZActionPtrFArray& GetActions() const { return m_actions; }
-    const CZProcessorPtrFArray& GetProcessors() const { return m_processors; }
-    const CZObjectPtrFArray& GetObjects() const { return m_objects; }
-    const CZPropertyPtrFArray& GetProperties() const { return m_properties; }
-    const CZDataMapPtrFArray& GetDataMaps() const { return m_dataMaps; }
+    const CZBehaviorPtrFArray& GetBehaviors() const { return m_behaviors.GetArray(); }
+    const CZSensorPtrFArray& GetSensors() const { return m_sensors.GetArray(); }
+    const CZActionPtrFArray& GetActions() const { return m_actions.GetArray(); }
+    const CZProcessorPtrFArray& GetProcessors() const { return m_processors.GetArray(); }
+    const CZObjectPtrFArray& GetObjects() const { return m_objects.GetArray(); }
+    const CZPropertyPtrFArray& GetProperties() const { return m_properties.GetArray(); }
+    const CZDataMapPtrFArray& GetDataMaps() const { return m_dataMaps.GetArray(); }
     // The last one registered; null when there is none.
     CZProcessor* FindProcessorByType(int classId) const;
 
@@ -89,8 +89,7 @@ public:
     void UnregisterMacroObject(CZObject* object);
     CZObject* GetMacroObject(int moid) const;  // null for a number that is free or unknown
     int GetMoidCount() const { return m_moidTable.GetCount(); }
-    const CZObjectPtrFArray& GetMacroObjects() const { return m_macroObjects; }  // without gaps
-    CZObjectPtrFArray& GetMacroObjects() { return m_macroObjects; }
+    const CZObjectPtrFArray& GetMacroObjects() const { return m_macroObjects.GetArray(); }  // without gaps
 
     float GetLengthTolerance() const { return m_lengthTolerance; }
     float GetTextureScale() const { return m_textureScale; }
@@ -112,14 +111,14 @@ public:
     void MoveToIndex(int index);
 
 private:
-    CZBehaviorPtrFArray m_behaviors;
-    CZSensorPtrFArray m_sensors;
-    CZActionPtrFArray m_actions;
-    CZProcessorPtrFArray m_processors;
-    CZObjectPtrFArray m_objects;
-    CZPropertyPtrFArray m_properties;
-    CZDataMapPtrFArray m_dataMaps;
-    CZObjectPtrFArray m_macroObjects;
+    CZLongList<CZBehaviorPtrFArray> m_behaviors;
+    CZLongList<CZSensorPtrFArray> m_sensors;
+    CZLongList<CZActionPtrFArray> m_actions;
+    CZLongList<CZProcessorPtrFArray> m_processors;
+    CZLongList<CZObjectPtrFArray> m_objects;
+    CZLongList<CZPropertyPtrFArray> m_properties;
+    CZLongList<CZDataMapPtrFArray> m_dataMaps;
+    CZLongList<CZObjectPtrFArray> m_macroObjects;
     CZObjectPtrFArray m_moidTable;
     float m_lengthTolerance = 0.01f;
     float m_textureScale = 0;

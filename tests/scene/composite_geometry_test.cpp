@@ -69,7 +69,7 @@ TEST_F(CompositeGeometry, NumbersTheVerticesOfAllShapes) {
     EXPECT_EQ(geometry->GetVertexCount(), 5);
     EXPECT_EQ(inner->GetCompositeGeom()->GetVertexCount(), 0);
     outer->RemoveChildAt(0);
-    geometry->RebuildOffsets();
+    geometry->RebuildParts();
     EXPECT_EQ(geometry->GetVertexCount(), 0);
 }
 

@@ -132,7 +132,7 @@ void CZFrameworkStub::OnParamsRemoved(CZEntity* entity, int firstParamId, int la
     Record("OnParamsRemoved", ToText(firstParamId) + ", " + ToText(lastParamId));
 }
 
-CZObjectPtrFArray* CZFrameworkStub::GetMacroObjects() {
+const CZObjectPtrFArray* CZFrameworkStub::GetMacroObjects() {
     return universe.GetMacroObjects(universe.GetCurrentWorldIndex());
 }
 

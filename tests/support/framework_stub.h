@@ -95,7 +95,7 @@ public:
     void OnParamsRemoved(CZEntity* entity, int firstParamId, int lastParamId) override;
     void UnregisterMacroObject(CZObject* object) override { universe.UnregisterMacroObject(object); }
     void RegisterMacroObject(CZObject* object) override { universe.RegisterMacroObject(object); }
-    CZObjectPtrFArray* GetMacroObjects() override;
+    const CZObjectPtrFArray* GetMacroObjects() override;
     CZObject* CreateObject(int typeId) override;
     CZProcessor* FindProcessorByType(int typeId) override;
     CZProcessor* CreateProcessor(int typeId) override;
