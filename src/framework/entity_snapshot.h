@@ -2,7 +2,7 @@
 // passed over.
 #pragma once
 
-#include <deque>
+#include <memory>
 
 #include "core/flex_array.h"
 #include "entity/entity.h"
@@ -10,17 +10,19 @@
 template <class T>
 class CZEntitySnapshot {
 public:
-    explicit CZEntitySnapshot(const CZFlexArray<T*>& list) {
-        for (T* entity : list) m_entities.emplace_back(entity);
+    explicit CZEntitySnapshot(const CZFlexArray<T*>& list) : m_count(size_t(list.GetCount())) {
+        if (m_count == 0) return;  // most lists of links are empty
+        m_entities = std::make_unique<CZEntityAddr[]>(m_count);
+        for (size_t i = 0; i < m_count; ++i) m_entities[i].SetEntity(list[int(i)]);
     }
 
     template <class F>
     void ForEach(const F& function) {
-        for (CZEntityAddr& entry : m_entities) Visit(&entry, function);
+        for (size_t i = 0; i < m_count; ++i) Visit(&m_entities[i], function);
     }
     template <class F>
     void ForEachFromEnd(const F& function) {
-        for (size_t i = m_entities.size(); i-- > 0;) Visit(&m_entities[i], function);
+        for (size_t i = m_count; i-- > 0;) Visit(&m_entities[i], function);
     }
 
 private:
@@ -32,5 +34,6 @@ private:
         function(entity);
     }
 
-    std::deque<CZEntityAddr> m_entities;
+    std::unique_ptr<CZEntityAddr[]> m_entities;
+    size_t m_count;
 };

@@ -13,6 +13,7 @@
 
 #include "core/box.h"
 #include "core/color.h"
+#include "core/long_list.h"
 #include "entity/entity_addr.h"
 #include "platform/types.h"
 #include "raytracer/scene_source.h"
@@ -165,7 +166,7 @@ public:
     void AddMaterial(CZMaterial* material);
     void RemoveMaterial(CZMaterial* material);
     CZMaterial* GetDefaultMaterial() const override { return m_defaultMaterial; }
-    const std::vector<CZMaterial*>& GetMaterials() const { return m_materials; }
+    const CZFlexArray<CZMaterial*>& GetMaterials() const { return m_materials.GetArray(); }
     void AddImage(CZImage* image);
     void RemoveImage(CZImage* image);
     const std::vector<CZImage*>& GetImages() const { return m_images; }
@@ -274,7 +275,7 @@ private:
 
     CZMaterial* m_defaultMaterial = nullptr;
     CZMaterial* m_contrastMaterial = nullptr;  // owned, deleted through the framework
-    std::vector<CZMaterial*> m_materials;
+    CZLongList<CZFlexArray<CZMaterial*>> m_materials;
     std::vector<CZImage*> m_images;
     std::vector<CZ2DText*> m_texts;
     std::unordered_map<std::string, std::vector<CZTextureBuffer*>> m_textureBuffers;  // by name

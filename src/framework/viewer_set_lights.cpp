@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/status.h"
+#include "entity/growing_list.h"
 #include "framework/framework.h"
 #include "framework/viewer_set.h"
 #include "geometry/geometry.h"
@@ -139,14 +140,14 @@ void CZViewerSet::SetEmitterTracking(bool emitters, bool portals) {
         while (!m_portalShapes.empty()) RemovePortalShape(m_portalShapes.back());
         return;
     }
-    for (auto material = m_materials.rbegin(); material != m_materials.rend(); ++material) {
-        if ((*material)->GetEmitterType() != kZEmitterPortal) continue;
-        for (int i = (*material)->GetOwnerCount() - 1; i >= 0; --i) {
-            CZEntity* owner = (*material)->GetOwner(i);
+    ZForEachFromEnd(m_materials.GetArray(), [this](CZMaterial* material) {
+        if (material->GetEmitterType() != kZEmitterPortal) return;
+        for (int i = material->GetOwnerCount() - 1; i >= 0; --i) {
+            CZEntity* owner = material->GetOwner(i);
             if (owner->IsKindOf(kZClassShape) && owner->GetWorldIndex() != kZNoWorld)
                 PlaceShape(static_cast<CZShape*>(owner));
         }
-    }
+    });
 }
 
 // ---- Telling the shading

@@ -10,12 +10,12 @@
 #include "material/texture_buffer.h"
 
 void CZViewerSet::AddMaterial(CZMaterial* material) {
-    m_materials.push_back(material);
+    m_materials.Append(material);
     if (material->IsDefaultMaterial()) m_defaultMaterial = material;
 }
 
 void CZViewerSet::RemoveMaterial(CZMaterial* material) {
-    ZEraseFromEnd(&m_materials, material);
+    m_materials.RemoveAt(m_materials.Find(material));
     if (m_defaultMaterial == material) m_defaultMaterial = nullptr;
 }
 

@@ -3,13 +3,12 @@
 #include <algorithm>
 #include <cstring>
 
-#include "entity/growing_list.h"
 #include "entity/universe_mgr.h"
 #include "geometry/geometry.h"
 #include "scene/geometry_modifier.h"
 
 void CZGeomModelingMgr::RemoveGeometry(CZGeometry* geometry) {
-    ZEraseFromEnd(&m_geometries, geometry);
+    m_geometries.RemoveAt(m_geometries.Find(geometry));
 }
 
 CZGeometry* CZGeomModelingMgr::FindByName(const char* name) const {

@@ -6,7 +6,7 @@
 // its result, so the copy processor rests.
 #pragma once
 
-#include <vector>
+#include "core/long_list.h"
 
 class CZGeometry;
 class CZIOEntity;
@@ -24,9 +24,9 @@ public:
     void ClearFramework() { m_framework = nullptr; }
 
     // Called when a geometry joins or leaves a world.
-    void AddGeometry(CZGeometry* geometry) { m_geometries.push_back(geometry); }
+    void AddGeometry(CZGeometry* geometry) { m_geometries.Append(geometry); }
     void RemoveGeometry(CZGeometry* geometry);
-    const std::vector<CZGeometry*>& GetGeometries() const { return m_geometries; }
+    const CZGeometryPtrFArray& GetGeometries() const { return m_geometries.GetArray(); }
     // The first one of that name; null for none and for an empty name.
     CZGeometry* FindByName(const char* name) const;
 
@@ -38,5 +38,5 @@ public:
 
 private:
     IZUniverseMgr* m_framework = nullptr;
-    std::vector<CZGeometry*> m_geometries;
+    CZLongList<CZGeometryPtrFArray> m_geometries;
 };

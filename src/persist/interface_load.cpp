@@ -297,7 +297,8 @@ void CZInterfacePersister::PlaceOldParticleSystems() {
 
 void CZInterfacePersister::RegenerateGeometries() {
     // Building one can bring others along, so the walk follows a copy.
-    const std::vector<CZGeometry*> geometries = m_framework->GetGeomModelingMgr()->GetGeometries();
+    const CZGeometryPtrFArray& present = m_framework->GetGeomModelingMgr()->GetGeometries();
+    const std::vector<CZGeometry*> geometries(present.begin(), present.end());
     for (CZGeometry* geometry : geometries)
         if (geometry->IsGenerated() && !geometry->IsFrozen()) geometry->Regenerate();
     m_framework->ForceUpdate();
