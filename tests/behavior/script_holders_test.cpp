@@ -325,15 +325,30 @@ TEST_F(ScriptRecords, AreReadInOldForms) {
 }
 
 TEST_F(ScriptRecords, SurviveDamage) {
-    FileOStream written;
-    map->WriteChunk(written);
-    FuzzRecord(written.GetBytes(), [this](const uint8_t* bytes, size_t size) {
-        FileOStream damaged;
-        damaged.WriteBytes(bytes, int64_t(size));
-        int status = 0;
-        auto* copy = ReadCopy<CZScriptMap>(&framework, damaged, &status);
+    const auto damage = [this](auto* entity, const auto& use) {
+        using T = std::remove_pointer_t<decltype(entity)>;
+        FileOStream written;
+        entity->WriteChunk(written);
+        FuzzRecord(written.GetBytes(), [&](const uint8_t* bytes, size_t size) {
+            FileOStream damaged;
+            damaged.WriteBytes(bytes, int64_t(size));
+            int status = 0;
+            T* copy = ReadCopy<T>(&framework, damaged, &status);
+            use(copy);
+            framework.Delete(copy);
+        });
+    };
+    damage(map, [](CZScriptMap* copy) {
         CZParamValue value;
         copy->Evaluate(&value);
-        framework.Delete(copy);
     });
+    auto* relation = framework.Make<CZCustomRelation>();
+    relation->Init(map, object, kZFirstCustomParam, 0, kZUnitDegrees);
+    damage(relation, [](CZCustomRelation* copy) { copy->Update(); });
+    auto* sensor = framework.Make<CZCustomSensor>();
+    sensor->Init(map);
+    damage(sensor, [](CZCustomSensor* copy) { copy->Test(); });
+    auto* action = framework.Make<CZCustomAction>();
+    action->Init(map, object, kZFirstCustomParam, 0, kZUnitPercent);
+    damage(action, [](CZCustomAction* copy) { copy->Start(0); });
 }
