@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 
 #include <ctime>
-#include <regex>
 
 #include "behavior/script_functions.h"
 #include "behavior/script_values.h"
@@ -25,6 +24,19 @@ public:
     }
     void GetParamQuat(int id, int qualifier, CZQuat* value) override { *value = {0, 0, 0, 1}; }
 };
+
+// In "[...]" what is all but zero shows as 0.
+std::string ShowZeros(std::string text) {
+    for (size_t start = 1, end; text[0] == '[' && start < text.size();
+         start = text.find_first_not_of(" ]", end)) {
+        end = text.find_first_of(" ]", start);
+        const std::string number = text.substr(start, end - start);
+        if (number != "-0" && number.find("e-0") == std::string::npos) continue;
+        text.replace(start, number.size(), "0");
+        end = start + 1;
+    }
+    return text;
+}
 
 class ScriptExpressions : public testing::Test {
 protected:
@@ -59,9 +71,7 @@ protected:
             {kZParamTypeColor, "color "}, {kZParamTypeString, "text "}};
         CZString result;
         if (value.GetType()) ZScriptFormatValue(value, &result, false);
-        // What is all but zero shows as 0.
-        static const std::regex zero("-0(?=[ \\]])|-?[0-9.]+e-0[89]");
-        return types.at(value.GetType()) + std::regex_replace(result.c_str(), zero, "0");
+        return types.at(value.GetType()) + ShowZeros(result.c_str());
     }
 
     CZFrameworkStub framework;
