@@ -27,32 +27,6 @@ constexpr float kTextDepth = 0.22f;
 
 // ---- Pictures
 
-// A crate: upright planks in a frame of boards.
-CZColor PaintWood(float u, float v) {
-    constexpr float kFrame = 0.13f;
-    constexpr float kPlanks = 5;
-    const float edge = std::min({u, v, 1 - u, 1 - v});
-    const bool isFrame = edge < kFrame;
-    const bool runsAcross = isFrame && std::min(v, 1 - v) < std::min(u, 1 - u);
-    const float along = runsAcross ? u : v, across = runsAcross ? v : u;
-    const float plank = isFrame ? 20 + std::floor(across * 2) + 3 * runsAcross
-                                : std::floor((u - kFrame) / (1 - 2 * kFrame) * kPlanks);
-
-    // Long fibres, wavy year rings, and a tone of its own for each board.
-    const float fibres = ZFractalNoise2(across * 90 + plank * 17, along * 4 + plank * 5, 3);
-    const float rings =
-        std::sin(40 * (across + 0.06f * ZFractalNoise2(along * 3 + plank * 7, across * 5, 2)));
-    const float tone = 0.86f + 0.07f * std::sin(plank * 2.4f) + 0.07f * fibres + 0.05f * rings;
-
-    // Gaps between the boards, and the shadow of the frame.
-    const float inPlank = isFrame ? 0.5f : (u - kFrame) / (1 - 2 * kFrame) * kPlanks - plank;
-    const float gap = std::min(1.f, std::min(inPlank, 1 - inPlank) / 0.045f);
-    const float recess =
-        isFrame ? std::min(1.f, (kFrame - edge) / 0.006f) : std::min(1.f, (edge - kFrame) / 0.035f);
-    const float light = tone * (0.45f + 0.55f * gap) * (0.6f + 0.4f * recess) * (isFrame ? 1.06f : 0.94f);
-    return {0.86f * light, 0.61f * light, 0.36f * light};
-}
-
 // The front of the text, seen from the front.
 struct Letters {
     explicit Letters(CZMeshSurface* text) {
@@ -149,7 +123,7 @@ void BuildFirstScene(CZFramework* framework) {
     scene.AddShape("Plinth", scene.AddCylinder(kFloorDiameter, kFloorHeight),
                    scene.AddMaterial({0.8f, 0.79f, 0.77f}, 1), {0, -0.01f - kFloorHeight / 2, 0});
 
-    SaveTexture("wood.jpg", 512, PaintWood);
+    SaveTexture("wood.jpg", 512, PaintCrate);
     scene.AddShape("Box", scene.AddBox({kBoxEdge, kBoxEdge, kBoxEdge}),
                    scene.AddMaterial({1, 1, 1}, 0.8f, "wood.jpg"), kBoxPosition, kBoxAngle);
     scene.AddShape("Ball", scene.AddBall(kBallRadius), scene.AddMaterial({0.05f, 0.45f, 0.62f}, 0.05f),

@@ -16,10 +16,11 @@ namespace {
 constexpr struct {
     const char* name;
     void (*build)(CZFramework* framework);
-} kScenes[] = {{"first.tks", BuildFirstScene},
-               {"motion.tks", BuildMotionScene},
-               {"forces.tks", BuildForcesScene},
-               {"pointer.tks", BuildPointerScene}};
+} kScenes[] = {
+    {"first.tks", BuildFirstScene},     {"motion.tks", BuildMotionScene},
+    {"forces.tks", BuildForcesScene},   {"clockwork.tks", BuildClockworkScene},
+    {"pointer.tks", BuildPointerScene}, {"touch.tks", BuildTouchScene},
+};
 
 std::string MakeStream(void (*build)(CZFramework* framework)) {
     CZFramework* framework = CZFrameworkMgr::Get()->CreateFramework(false, true, nullptr);

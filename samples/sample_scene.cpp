@@ -1,11 +1,17 @@
 #include "sample_scene.h"
 
+#include "core/noise.h"
+#include "entity/action.h"
+#include "entity/behavior.h"
 #include "entity/clock.h"
+#include "entity/sensor.h"
 #include "geometry/mesh_primitives.h"
 #include "image/image_buffer.h"
 #include "material/image.h"
 #include "material/material.h"
 #include "scene/camera.h"
+#include "scene/composite_geometry.h"
+#include "scene/composite_object.h"
 #include "scene/full_ks.h"
 #include "scene/lights.h"
 #include "scene/pose_cns.h"
@@ -34,6 +40,31 @@ void SaveTexture(const char* name, int size, const CZPainter& paint) {
     picture.EncodeJPEG(0, &file, &fileSize);
     std::ofstream(name, std::ios::binary).write(reinterpret_cast<const char*>(file), fileSize);
     ZFreeBuffer(&file);
+}
+
+CZColor PaintCrate(float u, float v) {
+    constexpr float kFrame = 0.13f;
+    constexpr float kPlanks = 5;
+    const float edge = std::min({u, v, 1 - u, 1 - v});
+    const bool isFrame = edge < kFrame;
+    const bool runsAcross = isFrame && std::min(v, 1 - v) < std::min(u, 1 - u);
+    const float along = runsAcross ? u : v, across = runsAcross ? v : u;
+    const float plank = isFrame ? 20 + std::floor(across * 2) + 3 * runsAcross
+                                : std::floor((u - kFrame) / (1 - 2 * kFrame) * kPlanks);
+
+    // Long fibres, wavy year rings, and a tone of its own for each board.
+    const float fibres = ZFractalNoise2(across * 90 + plank * 17, along * 4 + plank * 5, 3);
+    const float rings =
+        std::sin(40 * (across + 0.06f * ZFractalNoise2(along * 3 + plank * 7, across * 5, 2)));
+    const float tone = 0.86f + 0.07f * std::sin(plank * 2.4f) + 0.07f * fibres + 0.05f * rings;
+
+    // Gaps between the boards, and the shadow of the frame.
+    const float inPlank = isFrame ? 0.5f : (u - kFrame) / (1 - 2 * kFrame) * kPlanks - plank;
+    const float gap = std::min(1.f, std::min(inPlank, 1 - inPlank) / 0.045f);
+    const float recess =
+        isFrame ? std::min(1.f, (kFrame - edge) / 0.006f) : std::min(1.f, (edge - kFrame) / 0.035f);
+    const float light = tone * (0.45f + 0.55f * gap) * (0.6f + 0.4f * recess) * (isFrame ? 1.06f : 0.94f);
+    return {0.86f * light, 0.61f * light, 0.36f * light};
 }
 
 float GetShade(const CZVector3& floorPoint, const CZVector3& ball, float radius, float softness) {
@@ -124,6 +155,19 @@ CZShape* SampleScene::AddShape(const char* name, CZGeometry* geometry, CZMateria
     return shape;
 }
 
+CZCompositeObject* SampleScene::AddGroup(const char* name, const CZVector3& position) {
+    auto* group = static_cast<CZCompositeObject*>(m_framework->CreateObject(kZClassCompositeObject));
+    group->SetName(name);
+    group->SetKSAndGeom(MakePlace(position), AddGeometry<CZCompositeGeom>(kZClassCompositeGeom));
+    Place(group);
+    return group;
+}
+
+void SampleScene::MoveInto(CZCompositeObject* group, CZObject* object) {
+    m_world->RemoveChildAt(m_world->IndexOfChild(object));
+    group->AddChild(object);
+}
+
 void SampleScene::AddLights() {
     AddPointing<CZDirectionalLight>("Sun", kZClassDirectionalLight, kSunDirection * 8, {0, 0, 0});
     auto* fill = AddPointing<CZPointLight>("Lamp", kZClassPointLight, {-6, 5, 7}, {0, 0, 0});
@@ -169,6 +213,27 @@ void SampleScene::Place(CZObject* object) {
 void SampleScene::Place(CZDataMap* dataMap) {
     dataMap->MarkLoaded();
     m_framework->AddDataMapToWorld(dataMap, 0);
+}
+
+CZBehavior* SampleScene::GetBehavior() {
+    if (!m_behavior) {
+        m_behavior = m_framework->CreateBehavior();
+        m_behavior->MarkLoaded();
+        m_framework->AddBehaviorToCurrentWorld(m_behavior);
+    }
+    return m_behavior;
+}
+
+void SampleScene::Place(CZSensor* sensor) {
+    sensor->MarkLoaded();
+    m_framework->AddSensorToCurrentWorld(sensor);
+    GetBehavior()->AddSensor(sensor);
+}
+
+void SampleScene::Place(CZAction* action) {
+    action->MarkLoaded();
+    m_framework->AddActionToCurrentWorld(action);
+    GetBehavior()->AddAction(action);
 }
 
 // ---- What moves

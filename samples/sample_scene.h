@@ -10,6 +10,9 @@
 
 #include <functional>
 
+class CZBehavior;
+class CZCamera;
+class CZCompositeObject;
 class CZFullKS;
 class CZGeometry;
 class CZMaterial;
@@ -21,6 +24,8 @@ class CZWorld;
 using CZPainter = std::function<CZColor(float u, float v)>;
 // Paints a square picture and stores it as a JPEG file.
 void SaveTexture(const char* name, int size, const CZPainter& paint);
+// A side of a crate: upright planks in a frame of boards.
+CZColor PaintCrate(float u, float v);
 
 constexpr CZVector3 kSunDirection{0.55f, 1.25f, 0.7f};  // towards the sun
 // The shade of a ball on a floor at height 0: from 0 to 1, soft at its edge.
@@ -59,6 +64,10 @@ public:
         return object;
     }
 
+    // Objects that are touched as one. What belongs to it is placed in the world as before.
+    CZCompositeObject* AddGroup(const char* name, const CZVector3& position);
+    void MoveInto(CZCompositeObject* group, CZObject* object);
+
     // Cameras and lights point against their z axis.
     template <class T>
     T* AddPointing(const char* name, int classId, const CZVector3& position, const CZVector3& target) {
@@ -82,18 +91,38 @@ public:
     CZPoseCns* Follow(const CZObject* object, const CZObject* target);
     CZPoseCns* Follow(const CZObject* object, CZFullKS* target);
 
+    // What watches and what acts; all of it belongs together.
+    template <class T>
+    T* AddSensor() {
+        auto* sensor = static_cast<T*>(m_framework->CreateSensor(T().GetTypeId()));
+        Place(sensor);
+        return sensor;
+    }
+    template <class T>
+    T* AddAction() {
+        auto* action = static_cast<T*>(m_framework->CreateAction(T().GetTypeId()));
+        Place(action);
+        return action;
+    }
+
 private:
     CZFullKS* MakeTurnedPlace(const CZVector3& position, const CZOrientation& orientation);
     CZFullKS* MakePointingPlace(const CZVector3& position, const CZVector3& target);
     void Place(CZObject* object);
     void Place(CZDataMap* dataMap);
+    CZBehavior* GetBehavior();
+    void Place(CZSensor* sensor);
+    void Place(CZAction* action);
 
     CZFramework* m_framework;
     CZWorld* m_world;
+    CZBehavior* m_behavior = nullptr;
 };
 
 // The scenes. The working folder is theirs for pictures.
+void BuildClockworkScene(CZFramework* framework);
 void BuildFirstScene(CZFramework* framework);
 void BuildForcesScene(CZFramework* framework);
 void BuildMotionScene(CZFramework* framework);
 void BuildPointerScene(CZFramework* framework);
+void BuildTouchScene(CZFramework* framework);

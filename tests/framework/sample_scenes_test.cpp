@@ -1,0 +1,256 @@
+// The sample scenes that move and react, as their user meets them, and without some of their parts.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstring>
+#include <deque>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+#include "behavior/event_dispatcher.h"
+#include "core/status.h"
+#include "entity/action.h"
+#include "entity/behavior.h"
+#include "entity/clock.h"
+#include "entity/data_map.h"
+#include "entity/entity_addr.h"
+#include "entity/input_event.h"
+#include "entity/sensor.h"
+#include "framework/input_handler.h"
+#include "framework/viewer3d.h"
+#include "framework/viewer_set.h"
+#include "material/material.h"
+#include "platform/window.h"
+#include "scene/camera.h"
+#include "scene/lights.h"
+#include "scene/shape.h"
+#include "scene/world.h"
+#include "support/near.h"
+#include "support/stream_builder.h"
+#include "support/test_framework.h"
+
+namespace {
+
+constexpr int kWidth = 640, kHeight = 480;
+
+std::string ReadSample(const char* name) {
+    std::ifstream file(std::filesystem::path(SAMPLE_FOLDER) / name, std::ios::binary);
+    std::ostringstream bytes;
+    bytes << file.rdbuf();
+    return bytes.str();
+}
+
+// References, since others go along with what is deleted.
+std::deque<CZEntityAddr> ListEntities(const CZWorld* world) {
+    std::deque<CZEntityAddr> entities;
+    const auto append = [&](const auto& list) {
+        for (CZEntity* entity : list) entities.emplace_back(entity);
+    };
+    append(world->GetObjects());
+    append(world->GetProcessors());
+    append(world->GetProperties());
+    append(world->GetDataMaps());
+    append(world->GetSensors());
+    append(world->GetActions());
+    append(world->GetBehaviors());
+    return entities;
+}
+
+void Move(TestFramework& framework) {
+    for (int i = 0; i < 3; ++i) framework.Tick(0.04f);
+}
+
+// A scene in a view, with a mouse and keys.
+class ShownSample {
+public:
+    explicit ShownSample(const std::string& stream) {
+        EXPECT_EQ(ReadSceneStream(framework, stream), kZDone);
+        owner.clientRect = {0, 0, kWidth, kHeight};
+        viewer.Init(false, framework);
+        viewer.AttachWindowless(&owner, 0, 0, kWidth, kHeight, false);
+        framework->AddViewer(&viewer);
+        framework->GetViewerSet()->SetActiveViewer(&viewer);
+        framework->GetViewerSet()->ShowFirstCamera(&viewer);
+        framework->StartClock();
+        Pass(0.1f);
+    }
+    ~ShownSample() {
+        framework->RemoveViewer(&viewer);
+        viewer.Detach();
+        viewer.Release();
+    }
+
+    void Pass(float seconds) {
+        for (; seconds > 0; seconds -= 0.05f) framework.Tick(0.05f);
+    }
+    CZShape* Find(const char* name) {
+        for (CZObject* object : framework->GetCurrentWorld()->GetObjects())
+            if (object->IsShape() && strcmp(object->GetName(), name) == 0)
+                return static_cast<CZShape*>(object);
+        ADD_FAILURE() << "no " << name;
+        return nullptr;
+    }
+    CZVector3 GetPlace(const char* name) { return Find(name)->GetKS()->GetPosition(); }
+
+    void Send(UINT message, WPARAM keys) {
+        CZInputEvent event;
+        if (framework->GetInputHandler()->TranslateMessage(nullptr, message, keys, MAKELPARAM(x, y), &event))
+            framework->GetInputHandler()->HandleEvent(event);
+    }
+    void MoveTo(int newX, int newY, WPARAM buttons = 0) {
+        owner.cursorX = x = newX;
+        owner.cursorY = y = newY;
+        Send(WM_MOUSEMOVE, buttons);
+        framework->GetInputHandler()->RefreshHover();
+        Pass(0.05f);
+    }
+    void PointAt(const char* name) {
+        CZVector3 point;
+        framework->GetActiveCamera()->ToNormalizedViewCoords(GetPlace(name), &point);
+        MoveTo(int((point.x + 1) * kWidth / 2), int((1 - point.y) * kHeight / 2));
+    }
+    void Click(const char* name) {
+        PointAt(name);
+        Send(WM_LBUTTONDOWN, MK_LBUTTON);
+        Send(WM_LBUTTONUP, 0);
+    }
+
+    TestFramework framework;
+    CZViewer3DOwnerStub owner;
+    CZViewer3D viewer;
+    int x = 0, y = 0;
+};
+
+// As it is, and written and read once more.
+class SampleScenes : public testing::TestWithParam<bool> {
+protected:
+    std::string Load(const char* name) const {
+        const std::string sample = ReadSample(name);
+        if (!GetParam()) return sample;
+        TestFramework framework;
+        EXPECT_EQ(ReadSceneStream(framework, sample), kZDone);
+        return WriteSceneStream(framework);
+    }
+};
+INSTANTIATE_TEST_SUITE_P(All, SampleScenes, testing::Bool());
+
+}  // namespace
+
+TEST_P(SampleScenes, ReactToTheMouseAndTheKeys) {
+    ShownSample scene(Load("touch.tks"));
+    const CZFullKS* lid = scene.Find("Lid")->GetKS();
+    const auto getOpening = [&] { return std::acos(lid->GetRotation().GetYAxis().z); };
+
+    // A second click turns the lid round where it is.
+    const float closed = getOpening();
+    scene.Click("Front");
+    scene.Pass(0.6f);
+    const float halfOpen = getOpening();
+    EXPECT_GT(halfOpen, closed + 0.3f);
+    EXPECT_LT(halfOpen, 1.6f);
+    scene.Click("Front");
+    scene.Pass(0.2f);
+    EXPECT_LT(getOpening(), halfOpen);
+    EXPECT_GT(getOpening(), closed + 0.05f);
+    scene.Pass(1);
+    EXPECT_NEAR(getOpening(), closed, 0.01f);
+    scene.Click("Front");
+    scene.Pass(1.5f);
+    EXPECT_NEAR(getOpening(), 1.9f, 0.01f);
+
+    CZShape* ball = scene.Find("Ball");
+    const CZMaterial* blue = ball->GetMaterial();
+    scene.PointAt("Ball");
+    EXPECT_NE(ball->GetMaterial(), blue);
+    EXPECT_STREQ(ball->GetTooltip(), "A ball");
+    scene.MoveTo(5, 5);
+    EXPECT_EQ(ball->GetMaterial(), blue);
+    EXPECT_STREQ(ball->GetTooltip(), "");
+
+    // The crate stays on the floor, and out of the cushion.
+    const CZVector3 start = scene.GetPlace("Crate");
+    scene.PointAt("Crate");
+    scene.Send(WM_LBUTTONDOWN, MK_LBUTTON);
+    scene.MoveTo(scene.x - 20, scene.y + 40, MK_LBUTTON);
+    const CZVector3 moved = scene.GetPlace("Crate");
+    EXPECT_GT((moved - start).Length(), 0.5f);
+    EXPECT_NEAR(moved.z, start.z, 1e-3f);
+    for (int i = 0; i < 15; i++) scene.MoveTo(scene.x - 10, scene.y - 4, MK_LBUTTON);
+    scene.Send(WM_LBUTTONUP, 0);
+    EXPECT_GT((scene.GetPlace("Crate") - scene.GetPlace("Cushion")).Length(), 1);
+    const CZVector3 left = scene.GetPlace("Crate");
+    scene.MoveTo(600, 400);
+    EXPECT_TRUE(Near(scene.GetPlace("Crate"), left));
+
+    scene.Click("Board");
+    EXPECT_EQ(scene.framework.page.calls.back(), "OpenURL(new https://example.org/)");
+
+    // The view.
+    const CZCamera* camera = scene.framework->GetActiveCamera();
+    const CZVector3 eye = camera->GetKS()->GetPosition();
+    scene.MoveTo(100, 60);
+    scene.Send(WM_RBUTTONDOWN, MK_RBUTTON);
+    for (int i = 0; i < 5; i++) scene.MoveTo(scene.x + 20, scene.y, MK_RBUTTON);
+    scene.Send(WM_RBUTTONUP, 0);
+    EXPECT_GT((camera->GetKS()->GetPosition() - eye).Length(), 1);
+    EXPECT_NEAR(camera->GetKS()->GetPosition().z, eye.z, 0.01f);
+    for (const int key : {'2', '1'}) {
+        scene.Send(WM_KEYDOWN, WPARAM(key));
+        scene.Send(WM_KEYUP, WPARAM(key));
+        scene.Pass(0.1f);
+        EXPECT_EQ(scene.framework->GetActiveCamera() == camera, key == '1');
+    }
+}
+
+TEST_P(SampleScenes, RunByFormulas) {
+    ShownSample scene(Load("clockwork.tks"));
+    const CZLight* light = nullptr;
+    for (const CZObject* object : scene.framework->GetCurrentWorld()->GetObjects())
+        if (strcmp(object->GetName(), "Bulb light") == 0) light = static_cast<const CZLight*>(object);
+    ASSERT_TRUE(light);
+    const float inside = scene.GetPlace("Bird").y;
+    int changes = 0, calls = 0;
+    bool wasRight = false, wasOut = false;
+    for (int i = 0; i < 250; i++) {
+        scene.framework.Tick(0.1f);
+        const float x = scene.GetPlace("Weight").x;
+        if (std::fabs(x) > 0.1f) {
+            EXPECT_EQ(light->IsOn(), x > 0) << i;
+        }
+        changes += (x > 0) != wasRight;
+        wasRight = x > 0;
+        const bool isOut = scene.GetPlace("Bird").y < inside - 0.3f;
+        calls += isOut && !wasOut;
+        wasOut = isOut;
+    }
+    EXPECT_NEAR(changes, 25, 1);
+    EXPECT_EQ(calls, 3);
+}
+
+class MovingSample : public testing::TestWithParam<const char*> {};
+INSTANTIATE_TEST_SUITE_P(All, MovingSample,
+                         testing::Values("motion.tks", "forces.tks", "pointer.tks", "touch.tks",
+                                         "clockwork.tks"));
+
+TEST_P(MovingSample, RunsOnWithoutAnyOfItsParts) {
+    // In each round every tenth entity goes, one after the other.
+    constexpr size_t kRounds = 10;
+    const std::string sample = ReadSample(GetParam());
+    for (size_t round = 0; round < kRounds; ++round) {
+        TestFramework framework;
+        ASSERT_EQ(ReadSceneStream(framework, sample), kZDone);
+        framework->GetClock()->Run();
+        Move(framework);
+        const std::deque<CZEntityAddr> entities = ListEntities(framework->GetCurrentWorld());
+        EXPECT_GT(entities.size(), 40u);
+        for (size_t i = round; i < entities.size(); i += kRounds) {
+            if (!entities[i].GetEntity()) continue;
+            SCOPED_TRACE(testing::Message()
+                         << "without " << i << ", of class " << entities[i].GetEntity()->GetTypeId());
+            framework->DeleteEntity(entities[i].GetEntity());
+            Move(framework);
+        }
+        EXPECT_FALSE(WriteSceneStream(framework).empty());
+    }
+}
