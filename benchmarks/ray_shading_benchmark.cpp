@@ -6,6 +6,7 @@
 #include <cmath>
 #include <vector>
 
+#include "core/random.h"
 #include "image/image_buffer.h"
 #include "material/material.h"
 #include "raytracer/film.h"

@@ -15,8 +15,6 @@
 namespace {
 
 constexpr CZVector3 kWhite(1, 1, 1);
-// A screen's white is this much light.
-constexpr float kWhiteLight = 40.74367f;
 constexpr float kSmoothest = 1e-8f;
 
 CZVector3 Linearize(const CZVector3& color) {
@@ -164,9 +162,9 @@ void CZRTMaterial::UpdateColors(const CZMaterial& material, const CZRTSettings& 
     if (m_emitterKind == kZEmitterPortal && settings.legacyMode) m_emitterKind = kZEmitterInert;
     if (m_emitterKind == kZEmitterLight) {
         const float range = material.GetEmitterRange();
-        m_emission = 0.5f * range * range * material.GetEmitterIntensity() * kWhiteLight * kZTwoPi;
+        m_emission = 0.5f * range * range * material.GetEmitterIntensity() * kZRTWhiteLight * kZTwoPi;
     } else {
-        m_emission = material.GetLuminosity() * kWhiteLight;
+        m_emission = material.GetLuminosity() * kZRTWhiteLight;
     }
 }
 

@@ -10,7 +10,7 @@ namespace {
 
 // A number that isn't one counts as the default, which the field still holds.
 void Take(float value, float low, float high, float* field) {
-    if (!std::isnan(value)) *field = std::clamp(value, low, high);
+    *field = ZKeepWithin(value, low, high, *field);
 }
 
 void Take(uint32_t value, int low, int high, int* field) {

@@ -5,9 +5,20 @@
 // change between two steps only.
 #pragma once
 
+#include <algorithm>
+#include <cmath>
+
 #include "core/vectors.h"
 
 class CZWorld;
+
+// The light that a screen shows as white, 128 / pi, before anything is known of the picture.
+constexpr float kZRTWhiteLight = 40.74367f;
+
+// Brings a value of a record within its limits. A number that isn't one counts as the default.
+inline float ZKeepWithin(float value, float low, float high, float otherwise) {
+    return std::isnan(value) ? otherwise : std::clamp(value, low, high);
+}
 
 enum EZRTAntiAliasing : int {
     kZRTAntiAliasingNone = 1,

@@ -4,16 +4,12 @@
 #include <cmath>
 
 #include "core/scalar.h"
+#include "raytracer/rt_settings.h"
 #include "scene/world.h"
 
 namespace {
 
 constexpr float kRadians = kZPi / 180;
-
-// A number that isn't one counts as the default.
-float Keep(float value, float low, float high, float otherwise) {
-    return std::isnan(value) ? otherwise : std::clamp(value, low, high);
-}
 
 CZVector3 Scale(const CZColor& color, float factor) {
     return CZVector3(color.r, color.g, color.b) * factor;
@@ -47,11 +43,11 @@ bool CZRTSunSky::ReadFromWorld(CZWorld* world) {
     const CZRTEnvironmentSettings old = m_settings, defaults;
     m_settings = world->GetEnvironmentSettings();
     CZRTEnvironmentSettings& s = m_settings;
-    s.m_sunSize = Keep(s.m_sunSize, 1, 10000, defaults.m_sunSize);
-    s.m_sunAzimuth = Keep(s.m_sunAzimuth, -180, 180, defaults.m_sunAzimuth);
-    s.m_sunElevation = Keep(s.m_sunElevation, 0, 90, defaults.m_sunElevation);
-    s.m_sunIntensity = Keep(s.m_sunIntensity, 0, kBrightest, defaults.m_sunIntensity);
-    s.m_skyIntensity = Keep(s.m_skyIntensity, 0, kBrightest, defaults.m_skyIntensity);
+    s.m_sunSize = ZKeepWithin(s.m_sunSize, 1, 10000, defaults.m_sunSize);
+    s.m_sunAzimuth = ZKeepWithin(s.m_sunAzimuth, -180, 180, defaults.m_sunAzimuth);
+    s.m_sunElevation = ZKeepWithin(s.m_sunElevation, 0, 90, defaults.m_sunElevation);
+    s.m_sunIntensity = ZKeepWithin(s.m_sunIntensity, 0, kBrightest, defaults.m_sunIntensity);
+    s.m_skyIntensity = ZKeepWithin(s.m_skyIntensity, 0, kBrightest, defaults.m_skyIntensity);
     UpdateAngles();
 
     // Whatever changes in the dark doesn't show.

@@ -6,6 +6,7 @@
 
 #include "core/engine_string.h"
 #include "core/scalar.h"
+#include "raytracer/rt_settings.h"
 #include "raytracer/sample_buffer.h"
 #include "scene/world.h"
 
@@ -20,17 +21,10 @@ enum EZToneOperator : uint32_t {
 constexpr int kBins = 100;
 constexpr float kDarkest = 0.001f;
 constexpr float kDarkestSample = 0.040743675f;
-// A screen's white is this much light.
-constexpr float kWhiteLight = 40.74367f;
-constexpr float kDisplayScale = 1 / kWhiteLight;
+constexpr float kDisplayScale = 1 / kZRTWhiteLight;
 
 float GetLog(float luminance) {
     return std::log(std::max(luminance, kDarkestSample));
-}
-
-// A number that isn't one counts as the default.
-float Keep(float value, float low, float high, float otherwise) {
-    return std::isnan(value) ? otherwise : std::clamp(value, low, high);
 }
 
 }  // namespace
@@ -51,15 +45,15 @@ void CZRTToneMapper::ReadSettings(CZWorld* world, bool legacyMode) {
 
         CZRTToneMapSettings* s = &m_settings;
         s->m_operator = record.m_operator;
-        s->m_exposure = Keep(record.m_exposure, -8, 8, 0);
-        s->m_contrast = Keep(record.m_contrast, 0, 1, 0);
-        s->m_lightAdaptation = Keep(record.m_lightAdaptation, 0, 1, 0);
-        s->m_chromaticAdaptation = Keep(record.m_chromaticAdaptation, 0, 1, 0);
-        s->m_lowThreshold = Keep(record.m_lowThreshold, 0, 1, 0);
-        s->m_highThreshold = Keep(record.m_highThreshold, 0, 1, 0);
-        s->m_toeStrength = Keep(record.m_toeStrength, 0, 1, 0.7f);
-        s->m_toeEnd = Keep(record.m_toeEnd, 0, 1, 0.6f);
-        m_brightShare = Keep(world->GetRenderSettings().m_brightShare, 0, 1, 0.05f);
+        s->m_exposure = ZKeepWithin(record.m_exposure, -8, 8, 0);
+        s->m_contrast = ZKeepWithin(record.m_contrast, 0, 1, 0);
+        s->m_lightAdaptation = ZKeepWithin(record.m_lightAdaptation, 0, 1, 0);
+        s->m_chromaticAdaptation = ZKeepWithin(record.m_chromaticAdaptation, 0, 1, 0);
+        s->m_lowThreshold = ZKeepWithin(record.m_lowThreshold, 0, 1, 0);
+        s->m_highThreshold = ZKeepWithin(record.m_highThreshold, 0, 1, 0);
+        s->m_toeStrength = ZKeepWithin(record.m_toeStrength, 0, 1, 0.7f);
+        s->m_toeEnd = ZKeepWithin(record.m_toeEnd, 0, 1, 0.6f);
+        m_brightShare = ZKeepWithin(world->GetRenderSettings().m_brightShare, 0, 1, 0.05f);
     }
     if (legacyMode) {
         m_settings.m_toeStrength = 0;
@@ -83,14 +77,14 @@ void CZRTToneMapper::Store(CZRTToneMapSettings* record) const {
 bool CZRTToneMapper::Load(const CZRTToneMapSettings& record) {
     if (!m_isLocked) return false;
     // A stream may hold anything; a curve that isn't one leaves the exposure alone.
-    auto take = [](float value) { return Keep(value, 0, 1e15f, 0); };
+    auto take = [](float value) { return ZKeepWithin(value, 0, 1e15f, 0); };
     m_curve.toneOperator = record.m_storedOperator;
-    m_curve.exposureFactor = Keep(record.m_storedExposureFactor, 0, 256, 1);
+    m_curve.exposureFactor = ZKeepWithin(record.m_storedExposureFactor, 0, 256, 1);
     for (int i = 0; i < 3; i++) m_curve.adaptationColor[i] = take(record.m_storedAdaptationColor[i]);
     m_curve.whiteSquared = take(record.m_storedWhiteSquared);
     m_curve.scale = take(record.m_storedScale);
-    m_curve.chromaticAdaptation = Keep(record.m_storedChromaticAdaptation, 0, 1, 0);
-    m_curve.lightAdaptation = Keep(record.m_storedLightAdaptation, 0, 1, 0);
+    m_curve.chromaticAdaptation = ZKeepWithin(record.m_storedChromaticAdaptation, 0, 1, 0);
+    m_curve.lightAdaptation = ZKeepWithin(record.m_storedLightAdaptation, 0, 1, 0);
     m_curve.intensityFactor = take(record.m_storedIntensityFactor);
     m_curve.contrast = take(record.m_storedContrast);
     return true;
@@ -338,7 +332,7 @@ CZVector3 CZRTToneMapper::GetSceneColor(const CZVector3& displayed) const {
         return displayed * (2 / (less + root) / m_curve.scale);
     }
     if (m_curve.toneOperator == kZPhotoreceptor && m_statistics.max > 0) return displayed * m_statistics.max;
-    return displayed * (kWhiteLight / std::max(m_curve.exposureFactor, FLT_MIN));
+    return displayed * (kZRTWhiteLight / std::max(m_curve.exposureFactor, FLT_MIN));
 }
 
 void CZRTToneMapper::GetStatusText(CZString* text, unsigned timeMs) const {
