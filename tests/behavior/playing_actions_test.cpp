@@ -21,6 +21,7 @@
 #include "support/gif_file.h"
 #include "support/near.h"
 #include "support/picture_files.h"
+#include "support/stream_builder.h"
 #include "support/test_framework.h"
 #include "support/wave_bytes.h"
 
@@ -161,6 +162,25 @@ TEST_F(PlayingScene, AnimationsGoWithTheirActions) {
     EXPECT_FALSE(empty->IsRunning());
     EXPECT_EQ(empty->GetParamType(kZParamPlayAnimSpeed), kZParamTypeNone);
     empty->SetParamFloat(kZParamPlayAnimSpeed, 0, 2);
+}
+
+// What plays when a scene is written rests in the copy until its action starts it.
+TEST_F(PlayingScene, AnimationsRestInALoadedScene) {
+    MakePlay(object)->Start(0);
+    Run(1);
+    const std::string stream = WriteSceneStream(framework);
+    TestFramework loaded;
+    ASSERT_EQ(ReadSceneStream(loaded, stream), kZDone);
+    loaded->StartClock();
+    const CZWorld* copy = loaded->GetCurrentWorld();
+    ASSERT_EQ(copy->GetActions().GetCount(), 1);
+    const CZFullKS* state = copy->GetChildAt(0)->GetKS();
+    const float before = state->GetPosition().x;
+    loaded.Tick(0.5f);
+    EXPECT_EQ(state->GetPosition().x, before);
+    copy->GetActions()[0]->Start(0);
+    loaded.Tick(0.5f);
+    EXPECT_NEAR(state->GetPosition().x, 2.5f, 0.01f);
 }
 
 TEST_F(PlayingScene, ATimeSensorStartsAnimationsOneAfterAnother) {

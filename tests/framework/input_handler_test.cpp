@@ -3,6 +3,7 @@
 #include "behavior/behavior_fixture.h"
 #include "behavior/event_dispatcher.h"
 #include "behavior/input_sensors.h"
+#include "behavior/page_actions.h"
 #include "entity/input_event.h"
 #include "entity/mouse_state.h"
 #include "framework/framework.h"
@@ -10,8 +11,10 @@
 #include "framework/viewer3d.h"
 #include "framework/viewer_set.h"
 #include "platform/window.h"
+#include "scene/composite_object.h"
 #include "scene/null_object.h"
 #include "scene/shape.h"
+#include "scene/world.h"
 #include "support/host_stubs.h"
 #include "support/viewer_scene.h"
 #include "webhost/web_integration_mgr.h"
@@ -138,6 +141,33 @@ TEST_F(InputHandler, ClicksReachTheObjectUnderThePointer) {
     EXPECT_EQ(TakeCaptures(), Calls{"ReleaseMouseCapture"});
     EXPECT_EQ(action->TakeLog(), "sx");
     EXPECT_EQ(m_page.calls, (Calls{"TakeFocus", "TakeFocus"}));
+}
+
+// A click calls the page, and the page deletes what was clicked and all that belongs to it.
+TEST_F(InputHandler, AClickCanDeleteWhatWasClicked) {
+    CZFramework* framework = m_scene.framework;
+    auto* group = m_scene.framework.Add<CZCompositeObject>();
+    m_scene.world->AddChild(group);
+    group->AddChild(m_quad);
+    RecordingAction* other = Watch(m_quad, kZOnLeftClick);
+    auto* call = m_scene.framework.Add<CZHyperlinkAction>();
+    call->SetParamString(kZParamHyperlinkText, 0, "Remove()");
+    call->SetParamBool(kZParamHyperlinkFunction, true);
+    m_behavior->AddAction(call);
+    CZSensor* sensor = m_quad->GetSensors()[0];
+    ASSERT_TRUE(sensor->AddTrigger(call, kZOnLeftClick));
+
+    const CZEntityAddr quad(m_quad), parent(group), watcher(sensor), caller(call);
+    m_page.onCall = [&](const std::string& script) {
+        if (script != "RunScript(Remove())") return;
+        framework->DeleteAction(call);
+        framework->DeleteSensor(sensor);
+        framework->DeleteObject(group, true);
+    };
+    Send(WM_LBUTTONDOWN, MK_LBUTTON, 32, 24);
+    EXPECT_FALSE(quad.GetEntity() || parent.GetEntity() || watcher.GetEntity() || caller.GetEntity());
+    Send(WM_LBUTTONUP, 0, 32, 24);
+    EXPECT_EQ(other->TakeLog(), "s");
 }
 
 TEST_F(InputHandler, MakesUpForLostReleases) {

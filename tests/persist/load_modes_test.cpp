@@ -1,5 +1,7 @@
 // The five ways in which a stream joins a scene.
 #include "animation/curve_cns.h"
+#include "behavior/page_actions.h"
+#include "behavior/playback_actions.h"
 #include "behavior/time_sensor.h"
 #include "entity/action_trigger.h"
 #include "entity/behavior.h"
@@ -7,6 +9,8 @@
 #include "geometry/mesh_surface.h"
 #include "material/image.h"
 #include "material/material.h"
+#include "material/movie.h"
+#include "material/sound.h"
 #include "persist/load_fixture.h"
 #include "persist/smallest_scene.h"
 #include "scene/composite_geometry.h"
@@ -230,6 +234,38 @@ TEST(LoadModes, MergeShowsPicturesThatTheSceneHasAlready) {
     EXPECT_EQ(images, 2);
 }
 
+TEST(LoadModes, MergePlaysMoviesAndSoundsThatTheSceneHasAlready) {
+    Scene source, scene;
+    const auto addMovie = [](Scene& to) {
+        auto* movie = to.Make<CZMovie>();
+        movie->SetImageFile("sea.gif");
+        to.AddDataMapToWorld(movie, 0);
+        return movie;
+    };
+    const auto addSound = [](Scene& to) {
+        auto* sound = to.Make<CZSound>();
+        sound->SetFile("sea.mp3", kZSoundMp3);
+        to.AddDataMapToWorld(sound, 0);
+        return sound;
+    };
+    auto* playMovie = source.Make<CZPlayMovieAction>();
+    playMovie->SetUp(addMovie(source));
+    source.AddActionToWorld(playMovie, 0);
+    auto* playSound = source.Make<CZPlaySoundAction>();
+    playSound->SetUp(addSound(source));
+    source.AddActionToWorld(playSound, 0);
+
+    scene.media["sea.gif"] = addMovie(scene);
+    scene.media["sea.mp3"] = addSound(scene);
+    const int dataMaps = scene.GetWorld()->GetDataMaps().GetCount();
+    ASSERT_EQ(scene.Load(WriteSceneStream(&source), kZReaderModeMerge), kZDone);
+    const CZActionPtrFArray& actions = scene.GetWorld()->GetActions();
+    ASSERT_EQ(actions.GetCount(), 2);
+    EXPECT_EQ(actions[0]->GetInput(0), scene.media["sea.gif"]);
+    EXPECT_EQ(actions[1]->GetInput(0), scene.media["sea.mp3"]);
+    EXPECT_EQ(scene.GetWorld()->GetDataMaps().GetCount(), dataMaps);
+}
+
 TEST(LoadModes, MergeConnectsToTheSensorsThatASceneHasOnce) {
     Scene source;
     CZTimeSensor* loaded = source.AddTimedAction("New", 5);
@@ -336,6 +372,33 @@ TEST(LoadModes, AttachPutsTheRootInThePlaceOfAnObject) {
     EXPECT_EQ(LoadWith(scene, WriteSceneStream(&source), MakeRequest(kZReaderModeAttach, nullptr).Get()),
               kZDone);
     EXPECT_EQ(scene.GetInterface(), before);
+}
+
+// The action then belongs to what has come, and can bring the next one.
+TEST(LoadModes, ADownloadActionHasTheStreamTakeThePlaceOfItsObject) {
+    Scene source;
+    source.AddShape("Root", "Mesh", 5);
+    Scene scene;
+    CZCompositeObject* room = scene.AddGroup("Room", {0, 0, 0});
+    auto* action = scene.Make<CZDownloadZWSAction>();
+    const std::string record = BytesFromHex("00 612e746b7300 04 00");
+    CZIMemoryStream input;
+    input.SetData(record.data(), int64_t(record.size()));
+    input.SetStreamVersion(&kZWriterVersion);
+    ASSERT_EQ(action->ReadData(input), kZDone);
+    action->OnAttached(scene.AddShape("Target", "OldMesh", 1, room));
+
+    for (int round = 0; round < 2; round++) {
+        action->Start(0);
+        const auto request = MakeRequest(kZReaderModeAttach, action);
+        request->SetStatus(kZRequestStarted);
+        ASSERT_EQ(LoadWith(scene, WriteSceneStream(&source), request.Get()), kZDone);
+        request->NotifyComplete(kZRequestDone);
+        EXPECT_EQ(scene.CountCalls("DownloadStream(a.tks, 4)"), round + 1);
+        EXPECT_THAT(scene.GetNames(room), ElementsAre("Root"));
+        EXPECT_EQ(action->GetOutput(0), scene.Find("Root"));
+        EXPECT_EQ(action->GetParamLong(kZParamDownloadState, 0), CZDownloadZWSAction::kZDownloadIdle);
+    }
 }
 
 // Frames run between two blocks, and what they delete shifts the world's tables.
