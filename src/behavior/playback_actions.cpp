@@ -12,25 +12,6 @@
 #include "material/sound_device.h"
 #include "scene/full_ks.h"
 
-namespace {
-
-// What a media action can't do is to play backward or to show its end.
-bool AcceptsMediaStop(int stopMode) {
-    return stopMode != kZStopNone && stopMode != kZStopPauseReverse && stopMode != kZStopGoToEnd;
-}
-
-// Data maps know their users, so that a merged stream can give these another one.
-void AddToOwners(CZDataMap* media, CZAction* action) {
-    if (media) media->AddOwner(action);
-}
-
-void RemoveFromOwners(CZDataMap* media, CZAction* action) {
-    const int index = media ? media->FindOwner(action) : -1;
-    if (index >= 0) media->RemoveOwner(index);
-}
-
-}  // namespace
-
 // ---- Animations
 
 namespace {
@@ -218,6 +199,29 @@ int CZPlayAnimAction::ReadRefs(CZIStream& stream) {
     return status;
 }
 
+// ---- Movies and sounds
+
+void CZMediaAction::SetMedia(CZDataMap* media) {
+    if (auto* old = ZGetLinked<CZDataMap>(m_media)) old->RemoveOwner(old->FindOwner(this));
+    SetSource(&m_media, media);
+    if (media) media->AddOwner(this);
+}
+
+void CZMediaAction::Reset() {
+    SetMedia(nullptr);
+    m_paused = false;
+    CZLinkedAction::Reset();
+}
+
+// They can't play backward or show their end.
+bool CZMediaAction::AcceptsStopMode(int stopMode) const {
+    return stopMode != kZStopNone && stopMode != kZStopPauseReverse && stopMode != kZStopGoToEnd;
+}
+
+int CZMediaAction::WriteRefs(CZOStream& stream) {
+    return ZWriteRef(*this, stream, m_media.GetEntity());
+}
+
 // ---- Movies
 
 const CZParamRow* CZPlayMovieAction::FindParam(int id) {
@@ -229,7 +233,7 @@ const CZParamRow* CZPlayMovieAction::FindParam(int id) {
 }
 
 CZMovie* CZPlayMovieAction::GetMovie() const {
-    return ZGetLinked<CZMovie>(m_movie);
+    return ZGetLinked<CZMovie>(m_media);
 }
 
 void CZPlayMovieAction::SetUp(CZMovie* movie) {
@@ -238,16 +242,12 @@ void CZPlayMovieAction::SetUp(CZMovie* movie) {
 }
 
 void CZPlayMovieAction::SetMovie(CZMovie* movie) {
-    RemoveFromOwners(GetMovie(), this);
-    SetSource(&m_movie, movie);
-    AddToOwners(movie, this);
+    SetMedia(movie);
     if (GetRenderer()) GetRenderer()->SetTarget(movie);
 }
 
 void CZPlayMovieAction::Reset() {
     if (GetRenderer()) GetFramework()->DeleteProcessor(GetRenderer());
-    SetMovie(nullptr);
-    m_paused = false;
     CZTabledParams::Reset();
 }
 
@@ -317,10 +317,6 @@ void CZPlayMovieAction::OnClockStopped() {
     if (GetRenderer()) GetRenderer()->PauseIfPlaying();
 }
 
-bool CZPlayMovieAction::AcceptsStopMode(int stopMode) const {
-    return AcceptsMediaStop(stopMode);
-}
-
 int CZPlayMovieAction::WriteData(CZOStream& stream) {
     int status = CZTabledParams::WriteData(stream);
     if (!ZFailed(status)) status = stream.WriteBool(m_loop);
@@ -333,10 +329,6 @@ int CZPlayMovieAction::ReadData(CZIStream& stream) {
     if (!ZFailed(status)) status = stream.ReadBool(&m_loop);
     if (!ZFailed(status) && stream.IsVersionAfter(1, 0, 834)) status = stream.ReadFloat(&m_bufferValue);
     return status;
-}
-
-int CZPlayMovieAction::WriteRefs(CZOStream& stream) {
-    return ZWriteRef(*this, stream, GetMovie());
 }
 
 int CZPlayMovieAction::ReadRefs(CZIStream& stream) {
@@ -358,7 +350,7 @@ const CZParamRow* CZPlaySoundAction::FindParam(int id) {
 }
 
 CZSound* CZPlaySoundAction::GetSound() const {
-    return ZGetLinked<CZSound>(m_sound);
+    return ZGetLinked<CZSound>(m_media);
 }
 
 void CZPlaySoundAction::SetUp(CZSound* sound) {
@@ -367,15 +359,12 @@ void CZPlaySoundAction::SetUp(CZSound* sound) {
 }
 
 void CZPlaySoundAction::SetSound(CZSound* sound) {
-    RemoveFromOwners(GetSound(), this);
-    SetSource(&m_sound, sound);
-    AddToOwners(sound, this);
+    SetMedia(sound);
 }
 
 void CZPlaySoundAction::Reset() {
-    SetSound(nullptr);
     m_wanted = kZSoundStopped;
-    m_paused = m_startPending = false;
+    m_startPending = false;
     CZTabledParams::Reset();
 }
 
@@ -470,10 +459,6 @@ void CZPlaySoundAction::OnClockStopped() {
     }
 }
 
-bool CZPlaySoundAction::AcceptsStopMode(int stopMode) const {
-    return AcceptsMediaStop(stopMode);
-}
-
 int CZPlaySoundAction::WriteData(CZOStream& stream) {
     int status = CZTabledParams::WriteData(stream);
     if (!ZFailed(status)) status = stream.WriteBool(m_loop);
@@ -488,10 +473,6 @@ int CZPlaySoundAction::ReadData(CZIStream& stream) {
     if (ZFailed(status) || stream.IsVersionAtMost(1, 0, 815)) return status;
     status = stream.ReadFloat(&m_volume);
     return ZFailed(status) ? status : stream.ReadFloat(&m_pan);
-}
-
-int CZPlaySoundAction::WriteRefs(CZOStream& stream) {
-    return ZWriteRef(*this, stream, GetSound());
 }
 
 int CZPlaySoundAction::ReadRefs(CZIStream& stream) {

@@ -77,15 +77,36 @@ private:
     CZSavedParam m_before;
 };
 
+// An action that plays what others may show or play, too.
+class CZMediaAction : public CZLinkedAction {
+public:
+    void Reset() override;
+    int WriteRefs(CZOStream& stream) override;
+    bool IsPaused() const override { return m_paused; }
+    int GetInputCount() const override { return m_media.GetEntity() ? 1 : 0; }
+    CZIOEntity* GetInput(int index) const override { return ZGetLinked<CZIOEntity>(m_media); }
+    bool AcceptsStartMode(int startMode) const override { return true; }
+    bool AcceptsStopMode(int stopMode) const override;
+    int DefaultStopMode() const override { return kZStopStop; }
+    bool IsTimed() const override { return true; }
+
+protected:
+    // The data map knows its users, so that a merged stream can give them another one.
+    void SetMedia(CZDataMap* media);
+
+    CZEntityAddr m_media;
+    bool m_paused = false;
+};
+
 // Plays a movie in step with the clock.
 class CZPlayMovieAction
-    : public CZTabledParams<CZPlayMovieAction, CZActionOf<kZClassPlayMovieAction, kZTagPlayMovieAction>> {
+    : public CZTabledParams<CZPlayMovieAction,
+                            CZActionOf<kZClassPlayMovieAction, kZTagPlayMovieAction, CZMediaAction>> {
 public:
     static const CZParamRow* FindParam(int id);
     void Reset() override;
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
-    int WriteRefs(CZOStream& stream) override;
     int ReadRefs(CZIStream& stream) override;
 
     void Start(float late) override;
@@ -94,15 +115,8 @@ public:
     void Pause() override;
     float GetDuration() const override;
     bool IsRunning() const override;
-    bool IsPaused() const override { return m_paused; }
     void OnClockStarted() override;
     void OnClockStopped() override;
-    int GetInputCount() const override { return m_movie.GetEntity() ? 1 : 0; }
-    CZIOEntity* GetInput(int index) const override { return ZGetLinked<CZIOEntity>(m_movie); }
-    bool AcceptsStartMode(int startMode) const override { return true; }
-    bool AcceptsStopMode(int stopMode) const override;
-    int DefaultStopMode() const override { return kZStopStop; }
-    bool IsTimed() const override { return true; }
     bool NeedsProcessorPass() const override { return true; }
 
     void SetUp(CZMovie* movie);
@@ -114,22 +128,20 @@ private:
     CZMovieRenderer* GetRenderer() const { return ZGetLinked<CZMovieRenderer>(m_renderer); }
     CZMovieRenderer* NeedRenderer();
 
-    CZEntityAddr m_movie;
     CZEntityAddr m_renderer;
     bool m_loop = true;
     float m_bufferValue = 1;
-    bool m_paused = false;
 };
 
 // Plays a sound. Sounds are heard only while the clock runs; one that was wanted before begins with it.
 class CZPlaySoundAction
-    : public CZTabledParams<CZPlaySoundAction, CZActionOf<kZClassPlaySoundAction, kZTagPlaySoundAction>> {
+    : public CZTabledParams<CZPlaySoundAction,
+                            CZActionOf<kZClassPlaySoundAction, kZTagPlaySoundAction, CZMediaAction>> {
 public:
     static const CZParamRow* FindParam(int id);
     void Reset() override;
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
-    int WriteRefs(CZOStream& stream) override;
     int ReadRefs(CZIStream& stream) override;
 
     void Start(float late) override;
@@ -139,15 +151,8 @@ public:
     void GoToStart() override;
     float GetDuration() const override;
     bool IsRunning() const override;
-    bool IsPaused() const override { return m_paused; }
     void OnClockStarted() override;
     void OnClockStopped() override;
-    int GetInputCount() const override { return m_sound.GetEntity() ? 1 : 0; }
-    CZIOEntity* GetInput(int index) const override { return ZGetLinked<CZIOEntity>(m_sound); }
-    bool AcceptsStartMode(int startMode) const override { return true; }
-    bool AcceptsStopMode(int stopMode) const override;
-    int DefaultStopMode() const override { return kZStopStop; }
-    bool IsTimed() const override { return true; }
 
     void SetUp(CZSound* sound);
     void SetSound(CZSound* sound);
@@ -162,11 +167,9 @@ private:
     CZSound* GetAudible() const;
     void ApplyLevels(CZSound* sound) const;
 
-    CZEntityAddr m_sound;
     float m_volume = 1;
     float m_pan = 0;
     bool m_loop = false;
-    bool m_paused = false;
     EZPlaySoundState m_wanted = kZSoundStopped;  // what was asked for last
     bool m_startPending = false;
     float m_pendingLate = 0;
