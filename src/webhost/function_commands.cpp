@@ -65,6 +65,10 @@ void AddHinge(const char* description, CZFramework* framework) {
 
 }  // namespace
 
+int CZWebIntegrationMgr::SetFunctionParam(const char* name, const char* value, CZFramework* framework) {
+    return SetLastError(ExecFunction(name, value, framework));
+}
+
 int CZWebIntegrationMgr::ExecFunction(const char* name, const char* value, CZFramework* framework) {
     const char* function = name + strlen("ZFunction");
     const auto is = [function](const char* command) { return strcmp(function, command) == 0; };

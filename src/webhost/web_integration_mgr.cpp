@@ -43,25 +43,42 @@ int CZWebIntegrationMgr::GetReportedStatus() const {
 
 // ---- Setting and reading
 
+// The families of names, each with what sets and what reads its names. The first one whose prefix fits takes
+// the call: it stores the status itself and answers what the page gets.
+const CZWebIntegrationMgr::Family CZWebIntegrationMgr::kFamilies[] = {
+    {"ZFunction", &CZWebIntegrationMgr::SetFunctionParam, nullptr},
+    {"ZDownloadTKS_", nullptr, nullptr},
+    {"ZDownload_", nullptr, nullptr},
+    {"ZMeasurements_", nullptr, nullptr},
+    {"ZMultiLayers_", nullptr, nullptr},
+    {"ZMO", &CZWebIntegrationMgr::SetMacroObjectParam, &CZWebIntegrationMgr::GetMacroObjectParam},
+    {"ZGetImageStream_JPEG", nullptr, nullptr},
+    {"ZGetImageDataByRef_JPEG", nullptr, nullptr},
+};
+
 int CZWebIntegrationMgr::SetWebParam(const char* name, const char* value, CZFramework* framework) {
-    if (StartsWith(name, "ZFunction")) return SetLastError(ExecFunction(name, value, framework));
+    for (const Family& family : kFamilies)
+        if (family.set && StartsWith(name, family.prefix)) return (this->*family.set)(name, value, framework);
     return SetLastError(kZUnknownParam);
 }
 
-// A new text for the caller.
-static void Deliver(const char* answer, size_t size, char** text, int* length) {
-    *text = static_cast<char*>(ZAllocate(size + 1));
-    memcpy(*text, answer, size);
-    (*text)[size] = '\0';
-    *length = int(size);
+void ZDeliverText(std::string_view answer, char** text, int* length) {
+    *text = static_cast<char*>(ZAllocate(answer.size() + 1));
+    memcpy(*text, answer.data(), answer.size());
+    (*text)[answer.size()] = '\0';
+    *length = int(answer.size());
 }
 
 int CZWebIntegrationMgr::GetWebParam(const char* name, char** text, int* length, CZFramework* framework) {
     *text = nullptr;
     *length = 0;
+    for (const Family& family : kFamilies)
+        if (family.get && StartsWith(name, family.prefix))
+            return (this->*family.get)(name, text, length, framework);
+
     CZString answer;
     const int status = AnswerQuery(name, &answer, framework);
-    if (status == kZDone) Deliver(answer.c_str(), size_t(answer.GetLength()), text, length);
+    if (status == kZDone) ZDeliverText(answer.c_str(), text, length);
     return SetLastError(status);
 }
 
@@ -145,7 +162,7 @@ int CZWebIntegrationMgr::ExecCmdBatch(const char* batch, char** text, int* lengt
     }
 
     answer += ']';
-    Deliver(answer.data(), answer.size(), text, length);
+    ZDeliverText(answer, text, length);
     return SetLastError(batchStatus);
 }
 

@@ -16,12 +16,16 @@
 
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
 class CZFramework;
 class CZIStream;
 class CZOStream;
 class CZWebParam;
+
+// Hands a text to a caller of the page's methods, who frees it with ZFree.
+void ZDeliverText(std::string_view answer, char** text, int* length);
 
 class CZWebIntegrationMgr : public IZWebIntegration {
 public:
@@ -98,13 +102,26 @@ private:
     using Group = std::vector<CZWebParam*>;
     using Request = CZRefPtr<CZDownloadRequest>;
 
+    // Names that begin alike. A family may lack one of the ways.
+    struct Family {
+        const char* prefix;
+        int (CZWebIntegrationMgr::*set)(const char* name, const char* value, CZFramework* framework);
+        int (CZWebIntegrationMgr::*get)(const char* name, char** text, int* length, CZFramework* framework);
+    };
+    static const Family kFamilies[];
+
     // The answer of a query; kZUnknownParam when there is none of that name.
     int AnswerQuery(const char* name, CZString* answer, CZFramework* framework);
     int ExecBatchItem(const char* text, std::string* answer, CZFramework* framework);
     void CountDownloads(CZString* answer) const;
     void ListDownloads(std::string* answer) const;
 
+    // Macro objects.
+    int SetMacroObjectParam(const char* name, const char* value, CZFramework* framework);
+    int GetMacroObjectParam(const char* name, char** text, int* length, CZFramework* framework);
+
     // Function commands.
+    int SetFunctionParam(const char* name, const char* value, CZFramework* framework);
     int ExecFunction(const char* name, const char* value, CZFramework* framework);
     int ExecFunctionValue(const char* command, CZFramework* framework);
     int SetImageServerMode(bool on, CZFramework* framework);

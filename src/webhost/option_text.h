@@ -1,0 +1,30 @@
+// Argument texts of the page's commands: options joined by "&", and lists of macro objects.
+//
+//     for (const std::string& option : ZSplitOptions("Size=800 600&Camera=Top"))
+//         if (const char* name = ZFindOptionValue(option, "Camera=")) ...
+#pragma once
+
+#include <string>
+#include <vector>
+
+class CZObject;
+class CZWorld;
+
+// The pieces between the "&", as they stand. An empty text has none.
+std::vector<std::string> ZSplitOptions(const char* text);
+
+// What follows the key, which is compared without regard to case; null when the option has another one.
+const char* ZFindOptionValue(const std::string& option, const char* key);
+
+// Macro objects by their MOIDs, with blanks between them: "3 5 8".
+struct CZMacroObjectList {
+    std::vector<CZObject*> objects;  // those that exist, in order
+    bool hasInvalid = false;         // an entry is no number, or no macro object has it
+
+    bool IsEmpty() const { return objects.empty() && !hasInvalid; }
+};
+// Without a world every entry is invalid.
+CZMacroObjectList ZReadMacroObjects(const char* text, const CZWorld* world);
+
+// The macro object of the number at the start of a text; null when there is none.
+CZObject* ZReadMacroObject(const char* text, const CZWorld* world);
