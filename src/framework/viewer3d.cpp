@@ -173,16 +173,6 @@ bool CZViewer3D::IsReadyToDraw() const {
     return CZViewer::IsReadyToDraw() && m_camera;
 }
 
-void CZViewer3D::BeginDraw() {
-    if (!m_drawingEnabled && m_port) m_port->ReservedA();
-    CZViewer::BeginDraw();
-}
-
-void CZViewer3D::EndDraw() {
-    if (m_drawingEnabled && m_port) m_port->ReservedB();
-    CZViewer::EndDraw();
-}
-
 // ---- The camera and what it keeps for the viewer
 
 void CZViewer3D::SetCamera(CZCamera* camera) {

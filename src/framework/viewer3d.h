@@ -64,8 +64,6 @@ public:
 
     void Release() override;
     bool IsReadyToDraw() const override;
-    void BeginDraw() override;
-    void EndDraw() override;
     int GetMaxRenderTime() const override { return 30000; }
     int WriteSettings(CZOStream& stream) override;
     int ReadSettings(CZIStream& stream) override;

@@ -176,8 +176,6 @@ public:
     // Copies the finished picture of a windowless port onto a page; targetRect counts from the bottom of
     // the target.
     virtual void PresentToDC(HDC hdc, int targetHeight, const CZRect& targetRect) {}
-    virtual void ReservedA() {}
-    virtual void ReservedB() {}
     virtual int GetKind() const = 0;
     virtual HGLRC GetContext() const = 0;
 
@@ -250,7 +248,6 @@ public:
     // Stretches the picture over the whole surface.
     virtual int DrawBackgroundImage(int width, int height, const uint8_t* pixels, int pixelType,
                                     float depth) = 0;
-    virtual void ReservedC(int a, int b, int c) {}
 
     // Immediate primitives: begin one, add its vertices in the current colour, end it.
     virtual void BeginLineLoop() = 0;
