@@ -1,22 +1,58 @@
 #include "raytracer/rt_controller.h"
 
+#include <algorithm>
+#include <climits>
+#include <cstring>
+
+#include "core/engine_string.h"
 #include "core/status.h"
 #include "raytracer/scene_source.h"
 #include "scene/camera.h"
+#include "scene/full_ks.h"
 #include "scene/world.h"
+
+CZRTController::CZRTController() = default;
+
+CZRTController::~CZRTController() {
+    Unbind();
+}
 
 void CZRTController::Bind(IZRTSceneSource* scene) {
     m_scene = scene;
-    m_state = kZRTStateRestartPending;
-    m_qualityMode = 0;
-    m_layerRequest = 0;
-    m_premultBaseAlpha = true;
-    m_width = m_height = 0;
+    m_copy.Bind(scene);
+    m_threads =
+        std::make_unique<CZRTThreadData>(std::max(scene->GetHardwareThreads(), 1), scene->GetAlignment());
+
+    CZWorld* world = GetWorld();
+    m_settings = m_worldSettings = CZRTSettings();
+    ZReadRTSettings(world, &m_settings);
+    m_worldSettings = m_settings;
+    m_lightCache.SetBrightness(m_settings.lightBrightness);
+    m_film.toneMapper.ReadSettings(world, m_settings.legacyMode);
+    m_film.toneMapper.Clear();
+    m_sunSky.ReadFromWorld(world);
 }
 
 void CZRTController::Unbind() {
-    m_camera = nullptr;
+    if (!m_scene) return;
+    StopRender();
+    m_camera.Detach();
+    m_copy.Release();
+    m_lightCache.Release();
+    m_film.DeleteLayers();
+    m_image.Clear();
+    m_tiles.Clear();
+    m_sampleTable.clear();
+    m_threads.reset();
     m_scene = nullptr;
+}
+
+CZWorld* CZRTController::GetWorld() const {
+    return m_scene ? m_scene->GetCurrentWorld() : nullptr;
+}
+
+CZCamera* CZRTController::GetCamera() const {
+    return static_cast<CZCamera*>(m_camera.GetEntity());
 }
 
 void CZRTController::SetViewProperties(int width, int height, CZCamera* camera) {
@@ -24,92 +60,246 @@ void CZRTController::SetViewProperties(int width, int height, CZCamera* camera) 
     SetImageSize(width, height);
 }
 
-void CZRTController::SetImageSize(int width, int height) {
-    if (!m_camera || (width == m_width && height == m_height)) return;
-    InvalidateRender(true);
-    m_width = width;
-    m_height = height;
-}
-
-void CZRTController::SetCamera(CZCamera* camera) {
-    if (camera == m_camera) return;
-    InvalidateRender(true);
-    m_camera = camera;
-    if (camera) camera->SetRayTracingProgress(0);
-}
-
-bool CZRTController::SyncWithScene(bool* imageDiscarded) {
-    *imageDiscarded = false;
-    return false;
-}
-
-bool CZRTController::CollectMovedObjects(CZObjectPtrFArray* objects) const {
-    objects->RemoveAll();
-    return false;
-}
-
 // ---- Rendering
 
 int CZRTController::StartRender(unsigned budget, const uint8_t* background) {
-    return m_state >= kZRTStatePrepare ? kZBusy : kZFailed;
+    if (m_state >= kZRTStatePrepare) return kZBusy;
+    if (!m_scene || m_scene->IsShuttingDown() || m_state != kZRTStateRestartPending || !GetCamera() ||
+        !m_image.GetPixels())
+        return kZFailed;
+
+    const size_t size = size_t(m_width) * m_height * 3;
+    if (background)
+        std::memcpy(m_image.GetPixels(), background, size);
+    else
+        std::memset(m_image.GetPixels(), 0, size);
+    m_hasBackground = background != nullptr;
+
+    m_startTime.SetNow();
+    EstimateWork();
+    AdvanceState();
+    m_stats.totalTime = 0;
+    return RunStep(budget);
 }
 
 int CZRTController::ContinueRender(unsigned budget) {
-    return m_state == kZRTStateFinished ? kZDone : kZFailed;
+    if (m_state == kZRTStateFinished) return kZDone;
+    return m_state < kZRTStatePrepare ? int(kZFailed) : RunStep(budget);
 }
 
 void CZRTController::RequestRestart() {
     StopRender();
     m_state = kZRTStateRestartPending;
-    if (m_camera) m_camera->SetRayTracingProgress(0);
+    m_toneMapperOnly = false;
+    if (CZCamera* camera = GetCamera()) camera->SetRayTracingProgress(0);
 }
 
 void CZRTController::InvalidateRender(bool clearCompletion) {
-    if (m_state >= kZRTStatePrepare) StopRender();
-    if (m_state == kZRTStateFinished) RequestRestart();
+    if (m_state >= kZRTStatePrepare)
+        StopRender();
+    else if (m_state == kZRTStateFinished)
+        RequestRestart();
+    if (clearCompletion) m_imageValid = m_mainSamplesComplete = m_renderComplete = false;
 }
 
 void CZRTController::StopRender() {
     if (m_state < kZRTStatePrepare) return;
+    CZTimeStamp now;
+    now.SetNow();
+    m_stats.elapsedTime = unsigned(now.ElapsedMs(m_startTime));
     m_state = kZRTStateStopped;
-    if (m_camera) m_camera->SetRayTracingProgress(0);
+    if (CZCamera* camera = GetCamera()) camera->SetRayTracingProgress(0);
 }
 
-void CZRTController::ForceEarlyComplete() {}
+void CZRTController::ForceEarlyComplete() {
+    if (!m_settings.multiPass || m_state < kZRTStatePrepare || m_state > kZRTStateMultiPass) return;
+    m_stopRounds = true;
+    if (m_state == kZRTStateMultiPass) m_queue.Clear();
+}
 
 int CZRTController::ComputeAndLockToneMapper(unsigned budget) {
     RequestRestart();
-    return StartRender(budget, nullptr);
+    m_toneMapperOnly = true;
+    const int status = StartRender(budget, nullptr);
+    FinishToneMapperStep(status);
+    return status;
 }
 
 int CZRTController::ContinueComputeAndLockToneMapper(unsigned budget) {
-    return ContinueRender(budget);
+    const int status = ContinueRender(budget);
+    FinishToneMapperStep(status);
+    return status;
 }
 
-int CZRTController::GetLayerImage(CZImageBuffer* image, int layer) const {
-    return kZFailed;
+void CZRTController::FinishToneMapperStep(int status) {
+    if (status == kZMoreWork) return;
+    if (!ZFailed(status)) m_film.toneMapper.SetLocked(true);
+    m_toneMapperOnly = false;
 }
 
-// ---- Settings
+// ---- Steps
 
-CZWorld* CZRTController::GetWorld() const {
-    return m_scene ? m_scene->GetCurrentWorld() : nullptr;
+int CZRTController::RunStep(unsigned budget) {
+    CZTimeStamp start;
+    start.SetNow();
+    m_deadline = start;
+    m_deadline.AddMs(int(std::min(budget, unsigned(INT_MAX))));
+    m_timedOut = false;
+
+    // Whatever goes wrong, the meshes are closed again and the render doesn't go on.
+    try {
+        RunPasses();
+    } catch (...) {
+        m_copy.CloseMeshes();
+        ForgetScene();
+        throw;
+    }
+    m_copy.CloseMeshes();
+
+    CZTimeStamp now;
+    now.SetNow();
+    m_stats.totalTime += unsigned(now.ElapsedMs(start));
+    m_stats.elapsedTime = unsigned(now.ElapsedMs(m_startTime));
+    if (m_state == kZRTStateStopped) return kZFailed;
+    GetCamera()->SetRayTracingProgress(GetProgress());
+    return m_state == kZRTStateFinished ? kZDone : kZMoreWork;
 }
 
-void CZRTController::SetQualityMode(bool redoSamples, int quality) {
-    m_qualityMode = quality > 0;
+// What was taken from the scene isn't there any more, or is something else.
+void CZRTController::ForgetScene() {
+    StopRender();
+    m_redo = Redo();
+    m_mainChanges = m_aaChanges = {};
+    m_imageValid = m_mainSamplesComplete = m_renderComplete = false;
 }
 
-void CZRTController::SetLegacyMode(bool on) {
-    CZWorld* world = GetWorld();
-    if (!world || world->GetRenderSettings().m_legacyMode == on) return;
-    world->GetRenderSettings().m_legacyMode = on;
-    ++world->GetRenderSettings().m_secondChangeCount;
+void CZRTController::RunPasses() {
+    if (!GetCamera() || !GetCamera()->GetKS()) return ForgetScene();
+    if (m_state == kZRTStatePrepare) PassPrepare();
+    if (!m_copy.IsIntact()) return ForgetScene();
+    if (m_state == kZRTStateLayers) PassLayers();
+    if (m_state <= kZRTStateLayers) return;
+
+    // Workers read meshes and matrices, so both are made ready for them.
+    m_copy.OpenMeshes();
+    m_copy.UpdateMatrices();
+    if (m_state == kZRTStateKdTrees) PassKdTrees();
+    if (!m_copy.AreTreesCurrent()) return ForgetScene();
+    if (m_state == kZRTStateLights) PassLights();
+    if (!m_timedOut && m_state == kZRTStateLightTracing) PassLightTracing();
+    if (!m_timedOut && m_state == kZRTStateToneMapData) PassToneMapData();
+    if (!m_timedOut && m_state == kZRTStateMainSamples) PassMainSamples();
+    if (!m_timedOut && m_state == kZRTStateSelectAA) PassSelectAA();
+    if (!m_timedOut && m_state == kZRTStateAASamples) PassAASamples();
+    if (!m_timedOut && m_state == kZRTStateMultiPass) PassMultiPass();
+    if (m_state == kZRTStateFinish) PassFinish();
 }
 
-void CZRTController::SetSmartUpdate(bool on) {
-    CZWorld* world = GetWorld();
-    if (!world || world->GetRenderSettings().m_smartUpdate == on) return;
-    world->GetRenderSettings().m_smartUpdate = on;
-    ++world->GetRenderSettings().m_secondChangeCount;
+void CZRTController::AdvanceState() {
+    m_subState = 0;
+    switch (m_state) {
+        case kZRTStateStopped:
+        case kZRTStateFinished:
+            return;
+        case kZRTStateRestartPending:
+            m_state = kZRTStatePrepare;
+            return;
+        case kZRTStateFinish:
+            m_state = kZRTStateFinished;
+            return;
+        case kZRTStateLightTracing:
+            m_qualityMode = 0;
+            break;
+        case kZRTStateToneMapData:
+            if (m_toneMapperOnly) m_state = kZRTStateMultiPass;
+            break;
+        case kZRTStateMainSamples:
+            MarkMainSamplesComplete();
+            break;
+        case kZRTStateAASamples:
+            if (!m_settings.multiPass) m_state = kZRTStateMultiPass;
+            break;
+    }
+    if (m_state == kZRTStateMultiPass && !m_toneMapperOnly) MarkRenderComplete();
+    m_state++;
+}
+
+void CZRTController::MarkMainSamplesComplete() {
+    m_imageValid = m_mainSamplesComplete = true;
+    m_mainChanges = {};
+}
+
+void CZRTController::MarkRenderComplete() {
+    m_renderComplete = m_imageValid = true;
+    m_tiles.ClearFlags();
+    m_redo.shading = m_redo.directLight = false;
+    m_aaChanges = {};
+}
+
+void CZRTController::CheckDeadline() {
+    CZTimeStamp now;
+    now.SetNow();
+    m_timedOut =
+        now.GetSeconds() > m_deadline.GetSeconds() ||
+        (now.GetSeconds() == m_deadline.GetSeconds() && now.GetMilliseconds() > m_deadline.GetMilliseconds());
+}
+
+// ---- Progress
+
+void CZRTController::EstimateWork() {
+    m_stats.Reset(true);
+    const int64_t tiles = m_tiles.GetCount();
+    m_mainSteps = m_redo.mainSamples ? 60 : 20;
+    m_stats.stepsTotal = m_mainSteps * tiles;
+    if (m_settings.multiPass) m_stats.stepsTotal += 20 * tiles * m_settings.multiPassCount;
+    m_aaSteps = 0;
+    if (m_settings.antiAliasing != kZRTAntiAliasingNone && m_settings.samplesPerPixel > 1) {
+        if (m_settings.antiAliasing == kZRTAntiAliasingAdaptive && m_redo.aaSelection)
+            m_stats.stepsTotal += tiles;
+        m_aaSteps = m_redo.aaSamples ? 105 : 35;
+        m_stats.stepsTotal += m_aaSteps * tiles;
+    }
+    m_stats.stepsTotal++;
+}
+
+float CZRTController::GetProgress() const {
+    if (m_state == kZRTStateFinished) return 1;
+    if (m_stats.stepsTotal == 0) return 0;
+    return std::min(float(m_stats.stepsDone) / float(m_stats.stepsTotal), 0.999f);
+}
+
+// ---- Workers
+
+void CZRTController::BindWorker(CZRTWorker* worker) {
+    worker->context.Bind(m_settings, m_counts, int(m_copy.GetLights().size()), m_sampleTable.data(),
+                         int(m_sampleTable.size()));
+}
+
+void CZRTController::RunWorkers(const std::function<void(CZRTWorker*)>& run) {
+    ZRunRTWorkers(m_workerCount, [&](int index) {
+        CZRTWorker* worker = &m_threads->GetWorker(index);
+        BindWorker(worker);
+        run(worker);
+    });
+    MergeWorkerStats();
+}
+
+void CZRTController::MergeWorkerStats() {
+    for (int i = 0; i < m_threads->GetCount(); i++) {
+        CZRTStats& stats = m_threads->GetWorker(i).context.stats;
+        m_stats.Merge(stats);
+        stats.Reset(true);
+    }
+}
+
+// ---- Statistics
+
+size_t CZRTController::GetKdTreeBytes() const {
+    return size_t(m_sceneTreeStats.memoryUsed + m_meshTreeStats.memoryUsed);
+}
+
+void CZRTController::AppendToneMapStatus(CZString* text) const {
+    CZString status;
+    m_film.toneMapper.GetStatusText(&status, 0);
+    text->AppendString(status);
 }

@@ -4,15 +4,36 @@
 // (SyncWithScene), and drives it in steps of limited time: RequestRestart and StartRender, then
 // ContinueRender until the picture is finished. Viewers show the picture as it grows.
 //
-// The tracing itself isn't part of the engine yet: no render can be started, and there is never a picture.
-// Views in ray-tracing mode show what OpenGL draws.
+// A render is a row of passes. Each ends or stops when the step's time is over, and goes on in the next step:
+// preparation (preparation_passes), then the samples (sampling_passes, aa_selection). What a change of the
+// scene or of the settings leaves valid is kept; scene_sync and setting_changes say what has to be done
+// again.
+//
+// Everything here belongs to the thread of the scene. Workers live only within a step.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "core/rect.h"
+#include "core/time_stamp.h"
+#include "entity/entity_addr.h"
+#include "image/image_buffer.h"
+#include "raytracer/camera_rays.h"
+#include "raytracer/film.h"
+#include "raytracer/light_cache.h"
+#include "raytracer/rt_settings.h"
+#include "raytracer/scene_copy.h"
+#include "raytracer/shading.h"
+#include "raytracer/sun_sky.h"
+#include "raytracer/tiles.h"
+#include "raytracer/work_queue.h"
+#include "raytracer/worker_threads.h"
 
 class CZCamera;
-class CZImageBuffer;
 class CZObjectPtrFArray;
 class CZString;
 class CZWorld;
@@ -48,7 +69,8 @@ enum EZRTLayer : int {
 
 class CZRTController {
 public:
-    CZRTController() = default;
+    CZRTController();
+    ~CZRTController();
     CZRTController(const CZRTController&) = delete;
     CZRTController& operator=(const CZRTController&) = delete;
 
@@ -56,10 +78,11 @@ public:
     void Bind(IZRTSceneSource* scene);
     void Unbind();
 
+    // Both do nothing for what they have already.
     void SetViewProperties(int width, int height, CZCamera* camera);
     void SetImageSize(int width, int height);
     void SetCamera(CZCamera* camera);
-    CZCamera* GetCamera() const { return m_camera; }
+    CZCamera* GetCamera() const;
 
     // Whether the scene has changed. imageDiscarded tells that nothing of the previous picture can be kept.
     bool SyncWithScene(bool* imageDiscarded);
@@ -73,48 +96,241 @@ public:
     void RequestRestart();
     void InvalidateRender(bool clearCompletion);
     void StopRender();
+    // Lets the present round of a multi-pass render be the last.
     void ForceEarlyComplete();
+    // Renders as far as the brightness of the picture is known, and keeps the tone mapper like that.
     int ComputeAndLockToneMapper(unsigned budget);
     int ContinueComputeAndLockToneMapper(unsigned budget);
 
     int GetState() const { return m_state; }
-    float GetProgress() const { return 0; }
+    float GetProgress() const;  // 1 only for a finished picture
     // Three bytes a pixel, bottom row first; null while there is none. It is valid once it shows the whole
     // view.
-    const CZImageBuffer* GetImage() const { return nullptr; }
-    bool IsImageValid() const { return false; }
+    const CZImageBuffer* GetImage() const { return m_image.GetPixels() ? &m_image : nullptr; }
+    bool IsImageValid() const { return m_imageValid; }
 
     // The layers of the next render.
     void SetLayerRequest(int layers) { m_layerRequest = layers; }
     int GetLayerRequest() const { return m_layerRequest; }
     void SetPremultBaseAlpha(bool on) { m_premultBaseAlpha = on; }
-    void RefreshLayerExclusion() {}
+    void RefreshLayerExclusion();
     int GetLayerImage(CZImageBuffer* image, int layer) const;
 
-    // Quality 0 is normal, everything above it high. The switches belong to the current world.
+    // Quality 0 is normal, everything above it high for one render. The switches belong to the current world.
     void SetQualityMode(bool redoSamples, int quality);
+    void SetToneMapKey(float key);
     void EnableLegacyMode() { SetLegacyMode(true); }
     void DisableLegacyMode() { SetLegacyMode(false); }
     void EnableSmartUpdate() { SetSmartUpdate(true); }
     void DisableSmartUpdate() { SetSmartUpdate(false); }
+    const CZRTSettings& GetSettings() const { return m_settings; }
 
     // For the statistics line.
-    unsigned GetRenderTime() const { return 0; }   // milliseconds spent on the present render
-    unsigned GetElapsedTime() const { return 0; }  // milliseconds since it began
-    size_t GetKdTreeBytes() const { return 0; }
-    void AppendToneMapStatus(CZString* text) const {}
+    unsigned GetRenderTime() const { return m_stats.totalTime; }  // milliseconds spent on the present render
+    unsigned GetElapsedTime() const { return m_stats.elapsedTime; }  // milliseconds since it began
+    const CZRTStats& GetStats() const { return m_stats; }
+    size_t GetKdTreeBytes() const;
+    void AppendToneMapStatus(CZString* text) const;
 
 private:
+    // What the next render has to work out again.
+    struct Redo {
+        bool scene = true;
+        bool sceneTree = true;
+        bool meshTrees = true;
+        bool lights = true;
+        bool lightCache = true;
+        bool toneMapData = true;
+        bool mainSamples = true;
+        bool aaSelection = true;
+        bool aaSamples = true;
+        bool materials = false;
+        // Of every sample: its shading, and its shadows.
+        bool shading = false;
+        bool directLight = false;
+    };
+    // While the rest of the last picture is kept: what has changed in the tiles that are marked.
+    struct TileChanges {
+        bool materials = false;
+        bool objects = false;
+        bool Any() const { return materials || objects; }
+    };
+    // Places in the film, -1 for none.
+    struct Layers {
+        int luminance1 = -1;
+        int luminance2 = -1;
+        int occlusion = -1;
+        int base = -1;
+        int alpha = -1;
+        int shadow = -1;
+        int reflection = -1;
+        int reflectAlpha = -1;
+        int reflectance = -1;
+    };
+    // How far the record of a world was when it was read last.
+    struct SettingsSeen {
+        int64_t render = -1;
+        int64_t lightTracing = -1;
+        int64_t sampling = -1;
+    };
+    struct ViewSeen {
+        int64_t camera = -1;
+        int64_t pose = -1;
+        CZVector3 background;
+    };
+    // What has to be done in a tile.
+    struct TileWork {
+        bool trace;
+        bool light;
+        bool shade;
+    };
+
     CZWorld* GetWorld() const;
+
+    // ---- The states (rt_controller)
+    int RunStep(unsigned budget);
+    void RunPasses();
+    void AdvanceState();
+    void MarkMainSamplesComplete();
+    void MarkRenderComplete();
+    void EstimateWork();
+    void CheckDeadline();
+    void ForgetScene();
+    void FinishToneMapperStep(int status);
+
+    // ---- Workers
+    int GetWorkerCount() const { return m_workerCount; }
+    void RunWorkers(const std::function<void(CZRTWorker*)>& run);
+    void BindWorker(CZRTWorker* worker);
+    void MergeWorkerStats();
+
+    // ---- Preparation (preparation_passes)
+    void PassPrepare();
+    void PassLayers();
+    void PassKdTrees();
+    void PassLights();
+    void PassLightTracing();
+    void PassToneMapData();
+    void BuildMeshTrees();
+    void FillSampleTable();
+    void SampleToneMapBlock(int block, CZRTWorker* worker);
+    CZRTShading MakeShading(int round) const;
+
+    // ---- Samples (sampling_passes)
+    void PassMainSamples();
+    void PassAASamples();
+    void PassMultiPass();
+    void PassFinish();
+    void LaunchTiles(const std::function<bool(CZRTWorker*)>& renderTile,
+                     const std::function<void(int x, int y, uint8_t rgb[3])>& getPixel);
+    void WritePixels(int first, int end, const std::function<void(int x, int y, uint8_t rgb[3])>& getPixel);
+    TileWork GetMainWork(uint8_t flags) const;
+    TileWork GetAAWork(uint8_t flags) const;
+    bool RenderMainSamples(const CZRTShading& shading, CZRTWorker* worker);
+    bool RenderAASamples(const CZRTShading& shading, CZRTWorker* worker);
+    bool RenderRound(const CZRTShading& shading, CZRTWorker* worker);
+    void MakeRay(float x, float y, int pixel, int index, CZRTThreadContext* context) const;
+    void TraceLevel(const CZRTShading& shading, int count, CZRTWorker* worker) const;
+    void GetHitAttributes(int count, bool differentials, CZRTWorker* worker) const;
+    bool KeepsAASamples() const;
+
+    // ---- Anti-aliasing (aa_selection)
+    void PassSelectAA();
+    void ResetAASelection(bool all);
+    void CompareForAA(const CZRTTileRef& a, const CZRTTileRef& b, int ax, int ay, int bx, int by);
+
+    // ---- Layers (layer_images)
+    void AddOutputLayers();
+    void SplatLayers(CZRTWorker* worker);
+
+    // ---- Changes of the scene (scene_sync)
+    bool CheckView(bool* imageDiscarded);
+    bool CheckObjectSet(bool* imageDiscarded);
+    bool CheckMovedObjects();
+    bool CheckShadows();
+    bool CheckLights();
+    bool CheckMaterials(bool* imageDiscarded);
+    void TakeViewSnapshot();
+    void UpdateRenderBox();
+    void MarkViewWork();
+    void UpdateShapeList();
+    void RemapPixelHits(const std::vector<int>& map);
+    void MarkTilesOfShape(const CZRTShape& shape);
+    void MarkTilesOfShapes(const std::vector<bool>& shapes);
+    bool HasAASamples() const;
+
+    // ---- Changes of the settings (setting_changes)
+    bool ReadSettingsFromWorld();
+    void ApplySettings(const CZRTSettings& settings);
+    void ApplyQualityMode();
     void SetLegacyMode(bool on);
     void SetSmartUpdate(bool on);
 
     IZRTSceneSource* m_scene = nullptr;
-    CZCamera* m_camera = nullptr;
+    CZEntityAddr m_camera;
+
+    CZRTSettings m_settings;
+    CZRTSettings m_worldSettings;  // without what the quality mode changes
+    SettingsSeen m_settingsSeen;
+    int m_qualityMode = 0;         // asked for
+    int m_appliedQualityMode = 0;  // in force
+    CZRTSunSky m_sunSky;
+
+    // The picture.
     int m_width = 0;
     int m_height = 0;
-    int m_state = kZRTStateRestartPending;
+    CZImageBuffer m_image;
+    CZRTFilm m_film;
+    Layers m_layers;
     int m_layerRequest = 0;
     bool m_premultBaseAlpha = true;
-    int m_qualityMode = 0;
+    CZRTTiles m_tiles;
+
+    // The view as it was taken over.
+    ViewSeen m_viewSeen;
+    CZMatrix4 m_viewProjection;
+    CZRTCameraRays m_rays;
+    CZVector3 m_background;       // linear
+    CZVector3 m_sceneBackground;  // the light that the tone mapper shows as it
+
+    // The scene as it was taken over.
+    CZRTSceneCopy m_copy;
+    CZRTLightCache m_lightCache;
+    bool m_posesUnrecorded = true;
+    bool m_materialsUnrecorded = true;
+    CZKdTreeBuildStats m_sceneTreeStats;
+    CZKdTreeBuildStats m_meshTreeStats;
+
+    // The samples of a multi-pass render.
+    CZRTSampleCounts m_counts;
+    std::vector<CZRTSampleTableEntry> m_sampleTable;
+    int m_round = 0;
+    bool m_stopRounds = false;
+
+    // Workers.
+    std::unique_ptr<CZRTThreadData> m_threads;
+    int m_workerCount = 1;
+    CZRTWorkQueue m_queue;
+    std::vector<uint8_t> m_renderedTiles;  // in the present launch
+
+    // Where the render stands.
+    int m_state = kZRTStateRestartPending;
+    int m_subState = 0;  // 0 when a pass starts
+    int m_nextItem = 0;
+    bool m_timedOut = false;
+    CZTimeStamp m_deadline;
+    CZTimeStamp m_startTime;
+    CZRTStats m_stats;
+    bool m_toneMapperOnly = false;
+    bool m_hasBackground = false;  // the picture that the render started on
+    // Steps of progress for each tile, as they were planned.
+    int m_mainSteps = 0;
+    int m_aaSteps = 0;
+
+    Redo m_redo;
+    TileChanges m_mainChanges;
+    TileChanges m_aaChanges;
+    bool m_imageValid = false;
+    bool m_mainSamplesComplete = false;
+    bool m_renderComplete = false;
 };

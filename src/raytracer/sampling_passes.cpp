@@ -1,0 +1,361 @@
+// The passes that compute the picture, tile by tile on all workers: one sample for each pixel, further ones
+// at edges, and the rounds that add soft shadows, occlusion and glossy reflections.
+#include <algorithm>
+#include <cstring>
+
+#include "core/hit_differentials.h"
+#include "geometry/mesh_surface.h"
+#include "raytracer/aa_selection.h"
+#include "raytracer/rt_controller.h"
+#include "scene/full_ks.h"
+#include "scene/shape.h"
+
+// ---- What all passes do
+
+// Hands out tiles until none is left or the time is over. A worker renders the tile of its context and
+// answers whether that has changed the film. getPixel tells what a pixel shows then.
+void CZRTController::LaunchTiles(const std::function<bool(CZRTWorker*)>& renderTile,
+                                 const std::function<void(int x, int y, uint8_t rgb[3])>& getPixel) {
+    constexpr int kTilesPerWorker = 50;
+    const int count = m_tiles.GetCount();
+    while (!m_timedOut && m_nextItem < count) {
+        const int end = std::min(m_nextItem + kTilesPerWorker * m_workerCount, count);
+        m_renderedTiles.assign(size_t(count), 0);
+        m_queue.Reserve(end - m_nextItem);
+        for (int t = m_nextItem; t < end; t++) m_queue.Push(t);
+        RunWorkers([&](CZRTWorker* worker) {
+            for (int t; m_queue.Pop(&t);) {
+                worker->context.tile = m_tiles.GetTile(t);
+                m_renderedTiles[t] = renderTile(worker);
+            }
+        });
+        WritePixels(m_nextItem, end, getPixel);
+        m_nextItem = end;
+        CheckDeadline();
+    }
+}
+
+// Samples reach one pixel beyond their tile, so pixels are written when all tiles of a launch are done: those
+// of the rendered tiles, and the neighbours' next to them.
+void CZRTController::WritePixels(int first, int end,
+                                 const std::function<void(int x, int y, uint8_t rgb[3])>& getPixel) {
+    const int across = m_tiles.GetAcross(), down = m_tiles.GetDown();
+    const int firstRow = std::max(first / across - 1, 0),
+              lastRow = std::min((end - 1) / across + 1, down - 1);
+    auto isRendered = [&](int column, int row) {
+        return column >= 0 && column < across && row >= 0 && row < down &&
+               m_renderedTiles[size_t(row) * across + column];
+    };
+    std::vector<int> tiles;
+    for (int row = firstRow; row <= lastRow; row++) {
+        for (int column = 0; column < across; column++) {
+            bool touched = false;
+            for (int dy = -1; dy <= 1; dy++)
+                for (int dx = -1; dx <= 1; dx++) touched |= isRendered(column + dx, row + dy);
+            if (touched) tiles.push_back(row * across + column);
+        }
+    }
+    if (tiles.empty()) return;
+
+    m_queue.Reserve(int(tiles.size()));
+    for (int t : tiles) m_queue.Push(t);
+    ZRunRTWorkers(std::min(m_workerCount, int(tiles.size() + 7) / 8), [&](int) {
+        for (int t; m_queue.Pop(&t);) {
+            const CZRTTileRef tile = m_tiles.GetTile(t);
+            const int column = t % across, row = t / across;
+            const bool whole = isRendered(column, row);
+            for (int y = 0; y < tile.height; y++) {
+                const int dy = y == 0 ? -1 : y == tile.height - 1 ? 1 : 0;
+                for (int x = 0; x < tile.width; x++) {
+                    const int dx = x == 0 ? -1 : x == tile.width - 1 ? 1 : 0;
+                    if (!whole && !isRendered(column + dx, row) && !isRendered(column, row + dy) &&
+                        !isRendered(column + dx, row + dy))
+                        continue;
+                    getPixel(tile.x + x, tile.y + y,
+                             m_image.GetPixels() + (size_t(tile.y + y) * m_width + tile.x + x) * 3);
+                }
+            }
+        }
+    });
+}
+
+// Sets up a ray of the first level through a point of the picture, for one pixel of the tile.
+void CZRTController::MakeRay(float x, float y, int pixel, int index, CZRTThreadContext* context) const {
+    if (int(context->places.size()) <= index) context->places.resize(size_t(context->GetCapacity()));
+    const CZVector2 place(x / float(m_width), y / float(m_height));
+    context->places[index] = place;
+    CZRTRay* ray = &context->GetLevel(0).rays[index];
+    m_rays.MakeRay(place.x, place.y, ray);
+    ray->samplerIndex = pixel;
+}
+
+void CZRTController::TraceLevel(const CZRTShading& shading, int count, CZRTWorker* worker) const {
+    CZRTLevel& level = worker->context.GetLevel(0);
+    for (int i = 0; i < count; i++) {
+        level.hits[i] = CZRTPixelHit();
+        shading.Trace(&level.rays[i], &level.hits[i], worker);
+    }
+}
+
+// Pictures on a surface are filtered by how much of them a pixel covers.
+void CZRTController::GetHitAttributes(int count, bool differentials, CZRTWorker* worker) const {
+    CZRTLevel& level = worker->context.GetLevel(0);
+    for (int i = 0; i < count; i++) {
+        const CZRTPixelHit& hit = level.hits[i];
+        if (hit.shape < 0) continue;
+        const CZRTShape& shape = *m_copy.GetShapes()[hit.shape];
+        const bool hasUVs = shape.NeedsTextureCoordinates();
+        CZHitAttributes* attributes = &level.attributes[i];
+        shape.GetMesh()->GetHitAttributes(hit, &level.rays[i], hasUVs, hasUVs && differentials,
+                                          shape.GetObject()->GetKS(), attributes);
+        attributes->withoutDifferentials = true;
+        if (!hasUVs || !differentials) continue;
+        CZOffsetRay neighbours[2];
+        m_rays.MakeNeighbours(worker->context.places[i].x, worker->context.places[i].y, neighbours);
+        ZComputeHitDifferentials(attributes, neighbours, true);
+    }
+}
+
+// ---- 6: one sample for each pixel
+
+// What the last render left valid is kept.
+CZRTController::TileWork CZRTController::GetMainWork(uint8_t flags) const {
+    const bool keepsOthers = m_settings.smartUpdate && m_mainChanges.Any();
+    TileWork work;
+    work.trace = m_redo.mainSamples && (!keepsOthers || (flags & kZTileTraceMain));
+    work.light = m_settings.shadowTests && (work.trace || m_redo.directLight);
+    work.shade = work.trace || work.light || m_redo.shading || !m_settings.smartUpdate ||
+                 (m_mainChanges.materials && (flags & kZTileShade)) ||
+                 (m_mainChanges.objects && (flags & kZTileTraceMain)) || GetAAWork(flags).shade;
+    return work;
+}
+
+void CZRTController::PassMainSamples() {
+    if (m_subState == 0) {
+        m_round = kZRTRoundMain;
+        m_nextItem = 0;
+        m_subState = 1;
+    }
+    const CZRTShading shading = MakeShading(kZRTRoundMain);
+    LaunchTiles([&](CZRTWorker* worker) { return RenderMainSamples(shading, worker); },
+                [&](int x, int y, uint8_t rgb[3]) { m_film.GetPixelRGB8(m_layers.luminance1, x, y, rgb); });
+    if (m_nextItem < m_tiles.GetCount()) return;
+    m_redo.mainSamples = false;
+    AdvanceState();
+}
+
+bool CZRTController::RenderMainSamples(const CZRTShading& shading, CZRTWorker* worker) {
+    CZRTThreadContext& context = worker->context;
+    const CZRTTileRef& tile = context.tile;
+    const int count = tile.GetPixelCount();
+    context.stats.stepsDone += m_mainSteps;
+    context.stats.computedPixels += count;
+    const TileWork work = GetMainWork(*tile.flags);
+    if (!work.shade) return !m_hasBackground;
+
+    CZRTLevel& level = context.GetLevel(0);
+    level.hits = tile.hits;
+    if (m_settings.multiPass) context.SetupPixelSamplers();
+    for (int i = 0; i < count; i++) {
+        MakeRay(float(tile.x + i % tile.width), float(tile.y + i / tile.width), i, i, &context);
+    }
+    if (work.trace) TraceLevel(shading, count, worker);
+    GetHitAttributes(count, true, worker);
+    if (work.light) shading.ComputeLightVisibility(count, 0, worker);
+    shading.ShadeBatch(count, 0, worker);
+
+    // The film starts the tile anew, so its other samples have to be shaded again too.
+    *tile.flags |= kZTileMainReplaced;
+    CZRTSampleBuffer* luminance = m_film.GetLayer(m_layers.luminance1);
+    CZRTSampleBuffer* occlusion = m_layers.occlusion < 0 ? nullptr : m_film.GetLayer(m_layers.occlusion);
+    luminance->ClearTile(tile.x, tile.y);
+    if (occlusion) occlusion->ClearTile(tile.x, tile.y);
+    for (int i = 0; i < count; i++) {
+        const int x = tile.x + i % tile.width, y = tile.y + i / tile.width;
+        luminance->Set(x, y, level.rays[i].color);
+        if (occlusion) occlusion->SetScalar(x, y, level.rays[i].occlusion);
+    }
+    return true;
+}
+
+// ---- 8: further samples at edges
+
+bool CZRTController::HasAASamples() const {
+    return m_settings.antiAliasing != kZRTAntiAliasingNone && m_settings.samplesPerPixel > 1;
+}
+
+// Beyond a size that no one has memory for, samples are traced again in each render.
+bool CZRTController::KeepsAASamples() const {
+    constexpr int64_t kMostBytes = int64_t(1) << 30;
+    return int64_t(m_tiles.GetCount()) * kZRTTilePixels * (m_settings.samplesPerPixel - 1) *
+               int64_t(sizeof(CZRTPixelHit)) <=
+           kMostBytes;
+}
+
+CZRTController::TileWork CZRTController::GetAAWork(uint8_t flags) const {
+    if (!HasAASamples()) return {false, false, false};
+    const bool keepsOthers = m_settings.smartUpdate && !m_redo.directLight && m_aaChanges.Any();
+    TileWork work;
+    work.trace = (m_redo.aaSamples && (!keepsOthers || (flags & kZTileTraceAA))) || !KeepsAASamples();
+    work.light = m_settings.shadowTests && (work.trace || m_redo.directLight);
+    work.shade = work.trace || work.light || m_redo.shading || !m_settings.smartUpdate ||
+                 (m_aaChanges.materials && (flags & kZTileShade)) ||
+                 (m_aaChanges.objects && (flags & kZTileTraceMain)) || (flags & kZTileMainReplaced);
+    return work;
+}
+
+void CZRTController::PassAASamples() {
+    if (m_subState == 0) {
+        m_nextItem = HasAASamples() ? 0 : m_tiles.GetCount();
+        m_subState = 1;
+        ZGetAAOffsets(m_settings.samplesPerPixel);
+    }
+    CZRTShading shading = MakeShading(kZRTRoundMain);
+    shading.withOcclusion = false;
+    LaunchTiles([&](CZRTWorker* worker) { return RenderAASamples(shading, worker); },
+                [&](int x, int y, uint8_t rgb[3]) { m_film.GetPixelRGB8(m_layers.luminance1, x, y, rgb); });
+    if (m_nextItem < m_tiles.GetCount()) return;
+    m_redo.aaSamples = false;
+    AdvanceState();
+}
+
+bool CZRTController::RenderAASamples(const CZRTShading& shading, CZRTWorker* worker) {
+    CZRTThreadContext& context = worker->context;
+    const CZRTTileRef& tile = context.tile;
+    context.stats.stepsDone += m_aaSteps;
+    const bool all = m_settings.antiAliasing == kZRTAntiAliasingAll;
+    const int pixels = all ? tile.GetPixelCount() : tile.aa->selectedPixels;
+    const int perPixel = m_settings.samplesPerPixel - 1, count = pixels * perPixel;
+    TileWork work = GetAAWork(*tile.flags);
+    if (!work.shade || count == 0) return false;
+
+    // The samples of the last render, or room for new ones.
+    CZRTLevel& level = context.GetLevel(0);
+    if (!KeepsAASamples()) {
+        tile.aa->samples = {};
+        level.hits = level.ownHits.data();
+    } else {
+        if (int(tile.aa->samples.size()) != count) {
+            tile.aa->samples.resize(size_t(count));
+            work.trace = true;
+            work.light = m_settings.shadowTests;
+        }
+        level.hits = tile.aa->samples.data();
+    }
+
+    if (m_settings.multiPass) context.SetupPixelSamplers();
+    const CZVector2* offsets = ZGetAAOffsets(m_settings.samplesPerPixel);
+    int sample = 0;
+    for (int i = 0; i < tile.GetPixelCount(); i++) {
+        if (!all && !(tile.hits[i].flags & kZPixelAntiAliased)) continue;
+        const float x = float(tile.x + i % tile.width) - 0.5f, y = float(tile.y + i / tile.width) - 0.5f;
+        for (int k = 0; k < perPixel; k++, sample++) {
+            MakeRay(x + offsets[k].x, y + offsets[k].y, i, sample, &context);
+        }
+    }
+    if (work.trace) TraceLevel(shading, count, worker);
+    GetHitAttributes(count, true, worker);
+    if (work.light && !m_settings.reuseShadows) {
+        shading.ComputeLightVisibility(count, 0, worker);
+    } else if (work.light) {
+        for (int i = 0; i < count; i++) {
+            const uint32_t lights = tile.hits[level.rays[i].samplerIndex].flags & kZPixelLightBits;
+            level.hits[i].flags = (level.hits[i].flags & ~uint32_t(kZPixelLightBits)) | lights;
+        }
+    }
+    shading.ShadeBatch(count, 0, worker);
+
+    CZRTSampleBuffer* luminance = m_film.GetLayer(m_layers.luminance1);
+    for (int i = 0; i < count; i++) {
+        const int pixel = level.rays[i].samplerIndex;
+        const int x = tile.x + pixel % tile.width, y = tile.y + pixel / tile.width;
+        const CZVector2& offset = offsets[i % perPixel];
+        if (luminance->HasFilter())
+            luminance->Splat(x, y, level.rays[i].color, offset.x - 0.5f, offset.y - 0.5f);
+        else
+            luminance->Add(x, y, level.rays[i].color);
+    }
+    context.stats.antiAliasedPixels += pixels;
+    return true;
+}
+
+// ---- 9: rounds
+
+void CZRTController::PassMultiPass() {
+    if (m_subState == 0) {
+        m_subState = 1;
+        m_nextItem = 0;
+        m_round = 1;
+        if (m_layers.luminance2 >= 0) m_film.GetLayer(m_layers.luminance2)->Clear();
+        for (int layer : {m_layers.base, m_layers.alpha, m_layers.shadow, m_layers.reflection,
+                          m_layers.reflectAlpha, m_layers.reflectance})
+            if (layer >= 0) m_film.GetLayer(layer)->Clear();
+    }
+    while (!m_timedOut && m_round <= m_settings.multiPassCount) {
+        if (m_stopRounds) {
+            m_stopRounds = false;
+            m_round = m_settings.multiPassCount + 1;
+            break;
+        }
+        const CZRTShading shading = MakeShading(m_round);
+        const float share = std::min(1.0f, float(m_round) / float(std::max(m_settings.blendPasses, 1)));
+        const Layers& l = m_layers;
+        LaunchTiles([&](CZRTWorker* worker) { return RenderRound(shading, worker); },
+                    [&](int x, int y, uint8_t rgb[3]) {
+                        ZWriteRGB8(l.luminance2 >= 0
+                                       ? m_film.BlendLayers(l.luminance1, l.luminance2, -1, l.occlusion, -1,
+                                                            share, m_settings.occlusionStrength, x, y)
+                                       : m_film.GetLayerColor(l.luminance1, l.occlusion,
+                                                              m_settings.occlusionStrength, -1, x, y),
+                                   rgb);
+                    });
+        if (m_nextItem < m_tiles.GetCount()) continue;
+        m_round++;
+        m_nextItem = 0;
+    }
+    if (m_round > m_settings.multiPassCount) AdvanceState();
+}
+
+bool CZRTController::RenderRound(const CZRTShading& shading, CZRTWorker* worker) {
+    CZRTThreadContext& context = worker->context;
+    const CZRTTileRef& tile = context.tile;
+    const int count = tile.GetPixelCount();
+    CZRTLevel& level = context.GetLevel(0);
+    level.hits = level.ownHits.data();
+
+    context.SetupPixelSamplers();
+    CZVector2 places[kZRTTilePixels];  // within the pixel
+    for (int i = 0; i < count; i++) {
+        context.samplers[i].GetImageSample(m_round, &places[i].x, &places[i].y);
+        MakeRay(float(tile.x + i % tile.width) - 0.5f + places[i].x,
+                float(tile.y + i / tile.width) - 0.5f + places[i].y, i, i, &context);
+    }
+    TraceLevel(shading, count, worker);
+    GetHitAttributes(count, false, worker);
+    std::fill(std::begin(context.shadowSums), std::end(context.shadowSums), CZRTShadowSums());
+    shading.ShadeBatch(count, 0, worker);
+
+    CZRTSampleBuffer* luminance =
+        m_film.GetLayer(m_layers.luminance2 >= 0 ? m_layers.luminance2 : m_layers.luminance1);
+    CZRTSampleBuffer* occlusion = m_layers.occlusion < 0 ? nullptr : m_film.GetLayer(m_layers.occlusion);
+    for (int i = 0; i < count; i++) {
+        const int x = tile.x + i % tile.width, y = tile.y + i / tile.width;
+        const CZVector2 offset = m_settings.filmFilter ? places[i] - CZVector2(0.5f, 0.5f) : CZVector2();
+        if (luminance->HasFilter())
+            luminance->Splat(x, y, level.rays[i].color, offset.x, offset.y);
+        else
+            luminance->Add(x, y, level.rays[i].color);
+        if (occlusion) occlusion->SplatScalar(x, y, level.rays[i].occlusion, offset.x, offset.y);
+    }
+    if (m_layerRequest != 0) SplatLayers(worker);
+    context.stats.stepsDone += 20;
+    context.stats.computedPixels += count;
+    return true;
+}
+
+// ---- 10: the end
+
+void CZRTController::PassFinish() {
+    m_stats.stepsDone = m_stats.stepsTotal;
+    AdvanceState();
+}
