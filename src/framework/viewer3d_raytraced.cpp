@@ -82,8 +82,8 @@ int CZViewer3D::RTSync(bool checkInput) {
         controller = m_viewerSet->GetOrCreateRTController(this);
         m_stillImageStale = true;
         if (!controller) return kZFailed;
-        controller->SetViewProperties(m_port->GetWidth(), m_port->GetHeight(), m_camera);
     }
+    controller->SetViewProperties(m_port->GetWidth(), m_port->GetHeight(), m_camera);
     bool cameraMoved = false;
     if (checkInput && m_framework->GetEventDispatcher()->HasManipulatedStateChanged(&cameraMoved)) {
         m_stillImageStale = true;

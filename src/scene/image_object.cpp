@@ -63,10 +63,7 @@ void CZImageObject::DetachImage() {
 }
 
 bool CZImageObject::IsTransparent() const {
-    if (!m_image || !ZPixelTypeHasAlpha(m_image->GetPixelType())) return false;
-    CZColor average;
-    m_image->GetColor(false, &average);
-    return 1 - average.a >= 0.01f;
+    return m_image && ZPixelTypeHasAlpha(m_image->GetPixelType()) && 1 - m_image->GetMinAlpha() >= 0.01f;
 }
 
 // ---- Where the picture is

@@ -659,8 +659,9 @@ TEST_F(Viewer3D, DrawsOnOtherDeviceContexts) {
 
 // ---- Ray tracing
 
-TEST_F(Viewer3D, ShowsWhatOpenGLDrawsWhileNothingIsTraced) {
+TEST_F(Viewer3D, ShowsWhatOpenGLDrawsUntilSomethingIsTraced) {
     CZShape* quad = scene.AddQuad({-16, 0, 0}, 32, 48, {1, 0, 0, 1});
+    quad->GetMaterial()->SetLuminosity(1);
     CZViewer3D* windowless = scene.AddWindowlessViewer(64, 48);
     scene.camera->SetViewMode(kZViewRayTraced);
     for (bool shown : {true, false, true}) {
@@ -669,7 +670,6 @@ TEST_F(Viewer3D, ShowsWhatOpenGLDrawsWhileNothingIsTraced) {
         EXPECT_EQ(windowless->IsPointOpaque({16, 24}), shown);
         EXPECT_FALSE(windowless->IsPointOpaque({48, 24}));
     }
-    EXPECT_TRUE(IsNear(CZPicture::FromPort(windowless->GetPort()).At(16, 24), {255, 0, 0}));
     scene.camera->SetViewMode(kZViewFlat);
 
     CZViewer3D* viewer = scene.AddWindowedViewer(64, 48);
@@ -681,11 +681,22 @@ TEST_F(Viewer3D, ShowsWhatOpenGLDrawsWhileNothingIsTraced) {
     EXPECT_TRUE(IsNear(picture.At(16, 24), {255, 0, 0}));
     EXPECT_TRUE(IsNear(picture.At(48, 24), kGroundPixel));
 
-    // A picture to be kept must be finished.
-    const uint8_t* pixels;
-    int width, height, type;
-    EXPECT_EQ(viewer->RenderToImage(false, false, true, 0, &pixels, &width, &height, &type), kZFailed);
-    EXPECT_EQ(pixels, nullptr);
+    // Then the traced picture takes over, in windows, in views without one and in pictures to be kept.
+    auto isTraced = [](const CZPicture& traced) {
+        const CZPixel quadPixel = traced.At(16, 24);
+        return quadPixel.r > 150 && quadPixel.g > 10 && quadPixel.g < 120 &&
+               IsNear(traced.At(48, 24), kGroundPixel, 3);
+    };
+    for (int frame = 0; frame < 2; frame++) {
+        viewer->RenderFrame(false, false, 0);
+        viewer->Paint(false, false, nullptr);
+        windowless->RenderFrame(false, false, 0);
+    }
+    EXPECT_TRUE(isTraced(LookAtWindow(viewer)));
+    EXPECT_FALSE(windowless->IsPointOpaque({48, 24}));
+    EXPECT_TRUE(IsNear(CZPicture::FromPort(windowless->GetPort()).At(16, 24), {243, 53, 53}, 30));
+    EXPECT_TRUE(isTraced(scene.Draw(viewer)));
+    EXPECT_TRUE(isTraced(scene.Draw(windowless)));
     scene.framework->GetViewerSet()->LeaveRayTracingView();
     EXPECT_EQ(scene.camera->GetViewMode(), kZViewFlat);
 }

@@ -1,0 +1,304 @@
+// Whole renders: what the picture shows, and what a change makes the next one do again.
+#include "raytracer/rt_controller.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <limits>
+
+#include "core/flex_array.h"
+#include "framework/viewer3d.h"
+#include "platform/message_loop.h"
+#include "raytracer/rt_scene.h"
+#include "scene/universe.h"
+
+namespace {
+
+// The pixels that differ by more than rounding, as the smallest rectangle around them.
+struct Difference {
+    int x0 = 1000000, y0 = 1000000, x1 = -1, y1 = -1, count = 0;
+};
+
+Difference Compare(const CZPicture& a, const CZPicture& b, int tolerance = 1) {
+    Difference difference;
+    for (int y = 0; y < a.GetHeight(); y++) {
+        for (int x = 0; x < a.GetWidth(); x++) {
+            if (IsNear(a.At(x, y), b.At(x, y), tolerance)) continue;
+            difference.count++;
+            difference.x0 = std::min(difference.x0, x);
+            difference.y0 = std::min(difference.y0, y);
+            difference.x1 = std::max(difference.x1, x);
+            difference.y1 = std::max(difference.y1, y);
+        }
+    }
+    return difference;
+}
+
+int GetBrightness(const CZPicture& picture) {
+    int64_t sum = 0;
+    for (int y = 0; y < picture.GetHeight(); y++)
+        for (int x = 0; x < picture.GetWidth(); x++) {
+            const CZPixel p = picture.At(x, y);
+            sum += p.r + p.g + p.b;
+        }
+    return int(sum / (3 * picture.GetWidth() * picture.GetHeight()));
+}
+
+bool ContainsPixel(const CZPicture& picture, int x, int y) {
+    const CZPixel p = picture.At(x, y);
+    return p.r + p.g + p.b > 60;
+}
+
+}  // namespace
+
+TEST(RTController, ShowsAGlowingQuadOnTheBackground) {
+    RTScene scene(61, 45);
+    scene.camera->SetBackgroundColor({0, 0, 1});
+    scene.AddShining({0, 0, 0}, 20, 10, {1, 0, 0});
+    const CZPicture picture = scene.Render();
+    EXPECT_TRUE(IsNear(picture.At(30, 22), {244, 52, 52}, 12));
+    EXPECT_TRUE(IsNear(picture.At(2, 2), {0, 0, 255}, 3));
+    EXPECT_EQ(scene.controller.GetProgress(), 1);
+    EXPECT_TRUE(scene.controller.IsImageValid());
+}
+
+// States, answers and budgets.
+TEST(RTController, GoesThroughItsStates) {
+    RTScene scene(64, 48);
+    CZRTController& controller = scene.controller;
+    controller.Bind(scene.framework->GetViewerSet());
+    EXPECT_EQ(controller.StartRender(100, nullptr), kZFailed) << "no picture yet";
+    controller.SetViewProperties(64, 48, scene.camera);
+    EXPECT_EQ(controller.ContinueRender(100), kZFailed) << "nothing was started";
+    scene.AddShining({0, 0, 0}, 20, 10, {1, 0, 0});
+
+    // With time running, a budget of nothing still gets on.
+    scene.world->GetRenderSettings().m_antiAliasingMode = kZRTAntiAliasingAll;
+    scene.world->GetRenderSettings().m_samplesPerPixel = 16;
+    bool discarded;
+    controller.SyncWithScene(&discarded);
+    EXPECT_TRUE(discarded);
+    UseManualClock(false);
+    int status = controller.StartRender(0, nullptr);
+    if (status == kZMoreWork) {
+        EXPECT_EQ(controller.StartRender(0, nullptr), kZBusy);
+        EXPECT_LT(controller.GetProgress(), 1);
+    }
+    for (int i = 0; i < 10000 && status == kZMoreWork; i++) status = controller.ContinueRender(0);
+    UseManualClock(true);
+    EXPECT_EQ(status, kZDone);
+    EXPECT_EQ(controller.ContinueRender(0), kZDone);
+    EXPECT_EQ(controller.StartRender(0, nullptr), kZFailed) << "a finished picture has to be asked for again";
+    EXPECT_FALSE(controller.SyncWithScene(&discarded));
+
+    // A moved camera ends it at once.
+    controller.RequestRestart();
+    scene.camera->GetKS()->SetPositionX(3);
+    EXPECT_TRUE(controller.SyncWithScene(&discarded));
+    EXPECT_TRUE(discarded);
+    EXPECT_EQ(controller.GetState(), kZRTStateRestartPending);
+}
+
+// Objects stand where OpenGL draws them.
+TEST(RTController, SeesTheSceneAsOpenGLDoes) {
+    for (const bool perspective : {false, true}) {
+        RTScene scene(80, 60);
+        scene.AddShining({-18, 9, 0}, 20, 10, {1, 1, 1});
+        scene.AddShining({12, -12, 5}, 14, 14, {1, 1, 1});
+        if (perspective) scene.LookFrom({20, 30, 60}, {0, 0, 0});
+        const CZPicture traced = scene.Render();
+        scene.camera->SetViewMode(kZViewFlat);
+        const CZPicture drawn = scene.Draw(scene.AddWindowlessViewer(80, 60));
+
+        // Each pixel has one of its kind within two pixels of the other picture.
+        int strays = 0, shown = 0;
+        for (int y = 2; y < 58; y++) {
+            for (int x = 2; x < 78; x++) {
+                const bool isShown = ContainsPixel(traced, x, y);
+                const CZPixel ground = drawn.At(0, 0);
+                bool found = false;
+                for (int dy = -2; dy <= 2; dy++)
+                    for (int dx = -2; dx <= 2; dx++)
+                        found |= !IsNear(drawn.At(x + dx, y + dy), ground, 30) == isShown;
+                strays += !found;
+                shown += isShown;
+            }
+        }
+        EXPECT_EQ(strays, 0) << perspective;
+        EXPECT_GT(shown, 200) << perspective;
+    }
+}
+
+// A changed colour concerns only the tiles that show it.
+TEST(RTController, KeepsWhatAChangeDoesNotConcern) {
+    for (const bool withBackground : {false, true}) {
+        RTScene scene(96, 64);
+        scene.AddSun();
+        scene.AddQuad({0, 0, -20}, 96, 64, {0.5f, 0.5f, 0.6f});
+        CZShape* small = scene.AddShining({20, 10, 0}, 6, 6, {1, 0, 0});
+        const CZPicture before = scene.Render();
+        std::vector<uint8_t> background(scene.controller.GetImage()->GetPixels(),
+                                        scene.controller.GetImage()->GetPixels() + 96 * 64 * 3);
+
+        small->GetMaterial()->SetActiveColor({0, 1, 0});
+        const CZPicture after = scene.Render(withBackground ? background.data() : nullptr);
+        EXPECT_FALSE(scene.imageDiscarded);
+        const Difference difference = Compare(before, after, 0);
+        // The quad covers columns 65 to 71 and rows 19 to 25; its tiles and their border are a little larger.
+        EXPECT_GT(difference.count, 20);
+        EXPECT_GE(difference.x0, 63);
+        EXPECT_LE(difference.x1, 72);
+        EXPECT_GE(difference.y0, 15);
+        EXPECT_LE(difference.y1, 32);
+
+        // Hidden, it leaves the wall behind.
+        small->SetFlag(kZObjectVisible, false);
+        const CZPicture without = scene.Render(scene.controller.GetImage()->GetPixels());
+        EXPECT_TRUE(IsNear(without.At(68, 22), without.At(20, 22), 2));
+        small->SetFlag(kZObjectVisible, true);
+        EXPECT_EQ(Compare(after, scene.Render(), 1).count, 0) << "it is back";
+    }
+}
+
+// What casts a shadow, and what doesn't any more.
+TEST(RTController, UpdatesShadows) {
+    RTScene scene(64, 48);
+    CZDirectionalLight* sun = scene.AddSun();
+    CZOrientation slanted;
+    slanted.PointAxisAt(2, {1, 0, 1});
+    sun->GetKS()->SetOrientation(slanted);
+    scene.AddQuad({0, 0, 0}, 64, 48, {1, 1, 1});
+    CZShape* cube = scene.AddBox({0, -5, 5}, {8, 8, 8}, {1, 0, 0});
+    const int lit = scene.Render().At(60, 24).g, shadow = scene.GetPicture().At(26, 26).g;
+    EXPECT_GT(lit, 100);
+    EXPECT_LT(shadow, lit / 3);
+
+    cube->SetFlag(kZObjectRenderFlag, false);
+    EXPECT_NEAR(scene.Render().At(26, 26).g, lit, 2);
+    cube->SetFlag(kZObjectRenderFlag, true);
+    EXPECT_NEAR(scene.Render().At(26, 26).g, shadow, 2);
+    cube->GetMaterial()->SetTransmission(0.6f);
+    EXPECT_NEAR(scene.Render().At(26, 26).g, lit, 2) << "glass casts none";
+
+    // An edited mesh is noticed too.
+    cube->GetMaterial()->SetTransmission(0);
+    {
+        auto mesh = static_cast<CZMeshSurface*>(cube->GetGeometry());
+        CZGeometryAccess access(mesh, kZGeomWritePositions);
+        for (int i = 0; i < mesh->GetVertexCount(); i++)
+            mesh->SetVertexPosition(i, mesh->GetPosition(i) + CZVector3(0, 14, 0));
+    }
+    const CZPicture moved = scene.Render();
+    EXPECT_NEAR(moved.At(26, 26).g, lit, 2);
+    EXPECT_LT(moved.At(26, 12).g, lit / 3);
+}
+
+// A scene with dimmed lights stays visible with the default tone mapper.
+TEST(RTController, KeepsDimScenesVisible) {
+    int brightness[2];
+    for (int dim = 0; dim < 2; dim++) {
+        RTScene scene(64, 48);
+        scene.world->GetToneMapSettings().m_operator = 1;
+        scene.AddSun(dim ? 4 : 40);
+        scene.AddQuad({0, 0, 0}, 64, 48, {0.8f, 0.8f, 0.8f});
+        scene.AddQuad({0, 0, 5}, 20, 20, {0.2f, 0.2f, 0.2f});
+        brightness[dim] = GetBrightness(scene.Render());
+    }
+    EXPECT_GT(brightness[0], 60);
+    EXPECT_LT(brightness[1], brightness[0]);
+    EXPECT_GT(brightness[1], 15);
+}
+
+// Any number of workers gives the same picture.
+TEST(RTController, RendersTheSameWithAnyNumberOfWorkers) {
+    for (const bool multiPass : {false, true}) {
+        CZPicture pictures[2];
+        for (int i = 0; i < 2; i++) {
+            RTScene scene(64, 48);
+            scene.framework->GetThreadingSettings()->hardwareThreads = 8;
+            scene.framework->GetThreadingSettings()->workerThreads = i ? 8 : 1;
+            scene.world->GetLightTracingSettings().m_enabled = true;
+            scene.world->GetLightTracingSettings().m_lightPaths = 1000;
+            scene.world->GetSamplingSettings().m_multiPass = multiPass;
+            scene.world->GetSamplingSettings().m_rounds = 8;
+            scene.AddSun();
+            scene.AddQuad({0, 0, 0}, 60, 40, {0.8f, 0.8f, 0.8f});
+            scene.AddBox({-10, -5, 5}, {10, 10, 10}, {1, 0.5f, 0})->GetMaterial()->SetRoughness(0.1f);
+            pictures[i] = scene.Render();
+        }
+        EXPECT_LT(pictures[0].Difference(pictures[1], multiPass ? 12 : 1), multiPass ? 0.02 : 1e-9) << multiPass;
+    }
+}
+
+// The scene may lose anything between two steps.
+TEST(RTController, StopsWhenTheSceneGoes) {
+    RTScene scene(64, 48);
+    scene.world->GetSamplingSettings().m_multiPass = true;
+    auto light = scene.AddSun();
+    CZShape* quad = scene.AddQuad({0, 0, 0}, 60, 40, {0.8f, 0.8f, 0.8f});
+    CZShape* other = scene.AddShining({0, 0, 4}, 20, 20, {1, 1, 0});
+    other->GetMaterial()->SetEmitterType(kZEmitterLight);
+    other->GetMaterial()->SetEmitterOn(true);
+
+    // Each stops a render that has come as far as a step without time does.
+    auto expectStop = [&](const char* what, auto&& change) {
+        UseManualClock(false);
+        ASSERT_EQ(scene.Start(0), kZMoreWork) << what;
+        change();
+        EXPECT_EQ(scene.controller.ContinueRender(0), kZFailed) << what;
+        EXPECT_EQ(scene.controller.GetState(), kZRTStateStopped) << what;
+        UseManualClock(true);
+        scene.Render();
+    };
+    expectStop("geometry", [&] { quad->SetGeometry(scene.MakeQuadMesh(10, 10)); });
+    expectStop("topology", [&] {
+        auto mesh = static_cast<CZMeshSurface*>(quad->GetGeometry());
+        mesh->Clear();
+        BuildMesh(mesh, {{0, 0, 0}, {9, 0, 0}, {9, 9, 0}}, {{{0, 1, 2}}});
+    });
+    expectStop("emitter", [&] { scene.framework->DeleteObject(other, false); });
+    expectStop("light", [&] { scene.framework->DeleteObject(light, false); });
+    expectStop("object", [&] { scene.framework->DeleteObject(quad, false); });
+    UseManualClock(false);
+    scene.AddQuad({0, 0, 0}, 60, 40, {0.8f, 0.8f, 0.8f});
+    ASSERT_EQ(scene.Start(0), kZMoreWork);
+    scene.framework->DeleteObject(scene.camera, false);
+    EXPECT_EQ(scene.controller.ContinueRender(0), kZFailed);
+    UseManualClock(true);
+}
+
+// A stream can hold any number in the records of a world.
+TEST(RTController, RendersWithDamagedSettings) {
+    const float kNaN = std::numeric_limits<float>::quiet_NaN(), kInf = std::numeric_limits<float>::infinity();
+    for (const float number : {kNaN, kInf, -kInf, 0.0f, -1e30f, 1e38f}) {
+        for (const uint32_t count : {0u, 7u, 0xFFFFFFFFu, 0x80000000u}) {
+            RTScene scene(9, 9);
+            CZRTRenderSettings& render = scene.world->GetRenderSettings();
+            render.m_transmissionDepth = render.m_reflectionDepth = render.m_antiAliasingMode = count;
+            render.m_samplesPerPixel = count == 0xFFFFFFFFu ? 7 : count;
+            render.m_renderDistance = render.m_antiAliasingThreshold = render.m_brightShare = number;
+            CZRTSamplingSettings& sampling = scene.world->GetSamplingSettings();
+            sampling.m_multiPass = true;
+            // The most rounds are many.
+            sampling.m_rounds = count > 7 ? 4 : count;
+            sampling.m_lightSamples = sampling.m_occlusionSamples = sampling.m_reflectionSamples = count;
+            sampling.m_occlusionSetting = sampling.m_blendRounds = count;
+            sampling.m_defaultLightSize = sampling.m_occlusionDistance = sampling.m_occlusionStrength =
+                sampling.m_scale = number;
+            CZRTLightTracingSettings& light = scene.world->GetLightTracingSettings();
+            light.m_enabled = true;
+            light.m_lightPaths = std::min(count, 1000u);
+            light.m_bounces = count;
+            light.m_resolution = std::min(number, 0.1f);
+            light.m_colorShare = light.m_brightness = number;
+            CZRTToneMapSettings& toneMap = scene.world->GetToneMapSettings();
+            toneMap.m_operator = count;
+            toneMap.m_exposure = toneMap.m_contrast = toneMap.m_toeEnd = toneMap.m_toeStrength = number;
+            scene.world->SetParamFloat(kZParamWorldSceneRadius, 0, number);
+            scene.AddSun();
+            scene.AddShining({0, 0, 0}, 6, 6, {1, 1, 1});
+            scene.Render();
+            EXPECT_EQ(scene.controller.GetState(), kZRTStateFinished) << number << ", " << count;
+        }
+    }
+}
