@@ -17,6 +17,8 @@ class CZKdTree;
 class CZKdTreeTraversalState;
 class CZRTLight;
 class CZRTShape;
+struct CZRTPixelHit;
+struct CZRTRay;
 struct CZRTSettings;
 
 // Six directions of light in each cell: towards -X, +X, -Y, +Y, -Z and +Z.
@@ -28,8 +30,12 @@ struct CZRTLightCacheGrid {
     std::vector<CZRTLightCacheCell> cells;
     int counts[3] = {0, 0, 0};
     float cellSize = 1;
-    float inverseCellSize = 1;
-    CZVector3 origin;  // in cells
+    CZVector3 origin;  // where the first sample lies
+
+    void Resize(const int newCounts[3]);
+    int GetIndex(int x, int y, int z) const { return (z * counts[1] + y) * counts[0] + x; }
+    // The sample below a point on each axis, and how far the point lies from it, in cells.
+    void Locate(const CZVector3& point, int index[3], float share[3]) const;
 };
 
 class CZRTLightCache {
@@ -50,19 +56,25 @@ public:
     void Release();
 
 private:
+    void BuildGrid(float resolution);
+    void Splat(const CZVector3& point, const CZVector3& direction, const CZVector3& power);
+    bool Bounce(CZRTRay* ray, const CZRTPixelHit& hit, int bounce);
+    bool BounceOffBox(CZRTRay* ray, int bounce);
+    void Refine(int level);
+
     const std::vector<std::unique_ptr<CZRTShape>>* m_shapes = nullptr;
     const CZKdTree* m_sceneTree = nullptr;
     CZKdTreeTraversalState* m_state = nullptr;
     float m_startDistance = 0;
     int m_bounces = 4;
     float m_colorShare = 0.5f;
+    float m_sceneRadius = 1;
     CZBox3D m_box;
     CZRTLightCacheGrid m_coarse;
     CZRTLightCacheGrid m_fine;
     CZVector3 m_ambient;
     float m_lookupFactor = 1;
     float m_splatScale = 1;
-    float m_inverseSceneRadius = 1;
     CZRandom m_random;
     CZHalton m_sequence;
 };

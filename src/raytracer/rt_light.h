@@ -41,9 +41,9 @@ public:
 
     CZObject* GetSource() const;  // null once it is gone
     CZRTShape* GetShape() const { return m_shape; }
-    bool IsEmitter() const { return m_shape && !m_sunSky; }
-    bool IsPortal() const { return m_sunSky != nullptr; }
-    bool IsSun() const { return m_isSun; }
+    bool IsEmitter() const { return m_kind == kEmitter; }
+    bool IsPortal() const { return m_kind >= kSun; }
+    bool IsSun() const { return m_kind == kSun; }
     bool CastsShadow() const;
 
     // Before each render that rebuilds the lights: set all up, then share the light paths by their power.
@@ -78,12 +78,65 @@ public:
     bool IlluminateRay(CZRTRay* ray) const;
 
 private:
+    enum EKind { kPoint, kSpot, kDirectional, kEmitter, kSun, kSky };
+
+    // What the change counters were at Setup.
+    struct Seen {
+        int pose = -1;
+        int geometry = -1;
+        int look = -1;
+        float cone = -1;
+        float size = -1;
+        bool castsShadow = false;
+        CZVector3 direction;
+        bool operator==(const Seen& other) const;
+    };
+    Seen Look() const;
+
+    void SetupLight(const CZRTSettings& settings, CZCamera* camera);
+    void SetupEmitter(CZCamera* camera);
+    void SetupPortal(CZCamera* camera);
+    // How much the light gives at a distance from which it was described, and how large it looks.
+    void SetAppearance(float distance, float distanceFactor, float area);
+
+    // The share of a half sphere that the light covers at a distance.
+    float GetCover(float distance) const;
+    // How much of the base power arrives at a distance, and the weight that goes with it.
+    float GetScale(float distance, float* weight) const;
+    float GetConeShare(float cosine) const;  // 0 outside of a spot's cone
+    bool MakeEmitterRay(const CZHitAttributes& hit, bool cull, CZRTRay* ray,
+                        CZKdTreeTraversalState* state) const;
+    bool MakePortalRay(const CZHitAttributes& hit, bool cull, CZRTRay* ray,
+                       CZKdTreeTraversalState* state) const;
+    // Where a ray from a point meets the front of the light's own shape; false when it doesn't.
+    bool HitShape(const CZVector3& from, const CZVector3& direction, CZKdTreeTraversalState* state,
+                  float* distance, CZHitAttributes* hit) const;
+    void Emit(const CZVector3& from, const CZVector3& direction, float nearLimit, const CZVector3& power,
+              CZRTRay* ray);
+    void EmitFromShape(CZHalton* sequence, float nearLimit, CZRTRay* ray);
+
     CZEntityAddr m_source;
+    EKind m_kind;
     CZLightSourceInfo m_info;
     CZRTShape* m_shape = nullptr;
     const CZRTSunSky* m_sunSky = nullptr;
-    bool m_isSun = false;
+    Seen m_seen;
+
+    float m_radiusSquared = 1;  // of the scene
+    float m_reach = 100;
+    float m_margin = 1e-4f;
+    float m_size = 0;
+    float m_innerCosine = 1;
+    bool m_isFlat = false;
+    float m_apparentArea = 0;  // 0 for a point
+    float m_normalizer = 1;
+    CZVector3 m_basePower;
+
+    // Photons. The sky's power depends on where they come from: zenith, horizon or ground.
+    CZVector3 m_power;
     float m_averagePower = 0;
+    CZVector3 m_pathPower;
+    CZVector3 m_skyPathPower[3];
     int m_pathBudget = 0;
     CZRandom m_random;
 };

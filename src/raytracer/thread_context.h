@@ -80,7 +80,8 @@ public:
     CZRTShadowSums shadowSums[kZRTTilePixels];
     std::vector<CZVector2> places;        // in the picture, of the first level's rays
     std::vector<CZRTPixelHit> occluders;  // what blocked each light last
-    std::vector<CZRTRay> lightRays;       // at least one
+    int lightSamples = 1;                 // of each light in a round
+    std::vector<CZRTRay> lightRays;       // at least as many
     std::vector<CZRTPixelHit> lightHits;  // one for each of them
 
 private:

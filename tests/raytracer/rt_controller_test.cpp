@@ -44,9 +44,10 @@ int GetBrightness(const CZPicture& picture) {
     return int(sum / (3 * picture.GetWidth() * picture.GetHeight()));
 }
 
+// Whether something white covers half of the pixel.
 bool ContainsPixel(const CZPicture& picture, int x, int y) {
     const CZPixel p = picture.At(x, y);
-    return p.r + p.g + p.b > 60;
+    return p.r > 180;
 }
 
 }  // namespace

@@ -56,6 +56,7 @@ public:
         std::vector<CZVector3> corners = kCubeCorners;
         for (CZVector3& point : corners) point = ZMultiplyEach(point, size);
         BuildMesh(mesh, corners, kCubeFaces);
+        mesh->SetNormalMode(kZNormalsFaceted);
         mesh->MarkLoaded();
         return AddShape(mesh, MakeMaterial(color), corner);
     }
@@ -67,8 +68,13 @@ public:
 
     // Looks from a point at another one, with perspective.
     void LookFrom(const CZVector3& eye, const CZVector3& at) {
+        CZVector3 right, up, back;
+        back.SetNormalized(eye - at);
+        right.SetCross(std::abs(back.z) < 0.99f ? CZVector3(0, 0, 1) : CZVector3(0, 1, 0), back);
+        right.Normalize();
+        up.SetCross(back, right);
         CZOrientation orientation;
-        orientation.PointAxisAt(2, eye - at);
+        orientation.SetAxes(right, up, back);
         camera->SetOrthographic(false);
         camera->SetFieldOfView(0.8f);
         camera->GetKS()->SetPosition(eye);

@@ -1,0 +1,239 @@
+// What lights are and how they send photons. How they light a point stands in light_sampling.
+#include "raytracer/rt_light.h"
+
+#include <algorithm>
+#include <cfloat>
+#include <cmath>
+
+#include "core/hit_differentials.h"
+#include "core/rt_ray.h"
+#include "core/scalar.h"
+#include "geometry/mesh_surface.h"
+#include "material/material.h"
+#include "raytracer/orthonormal_frame.h"
+#include "raytracer/rt_settings.h"
+#include "raytracer/rt_shape.h"
+#include "raytracer/samplers.h"
+#include "raytracer/sun_sky.h"
+#include "scene/full_ks.h"
+#include "scene/lights.h"
+#include "scene/shape.h"
+
+namespace {
+
+constexpr float kPowerUnit = 128 / kZPi;
+
+}  // namespace
+
+CZRTLight::CZRTLight(CZObject* light) : m_source(light) {
+    m_kind = light->IsKindOf(kZClassSpotLight)          ? kSpot
+             : light->IsKindOf(kZClassDirectionalLight) ? kDirectional
+                                                        : kPoint;
+    m_random.Seed(2105472, 33565824, 1208516706);
+}
+
+CZRTLight::CZRTLight(CZRTShape* emitter)
+    : m_source(emitter->GetObject()), m_kind(kEmitter), m_shape(emitter) {
+    m_random.Seed(2105472, 33565824, 1208516706);
+}
+
+CZRTLight::CZRTLight(CZRTShape* portal, const CZRTSunSky* sunSky, bool isSun) : CZRTLight(portal) {
+    m_kind = isSun ? kSun : kSky;
+    m_sunSky = sunSky;
+}
+
+CZObject* CZRTLight::GetSource() const {
+    return static_cast<CZObject*>(m_source.GetEntity());
+}
+
+bool CZRTLight::CastsShadow() const {
+    if (m_shape) return m_kind != kSky;
+    return GetSource()->HasFlag(kZObjectRenderFlag);
+}
+
+// ---- Changes
+
+bool CZRTLight::Seen::operator==(const Seen& other) const {
+    return pose == other.pose && geometry == other.geometry && cone == other.cone && size == other.size &&
+           castsShadow == other.castsShadow && direction.Equals(other.direction);
+}
+
+CZRTLight::Seen CZRTLight::Look() const {
+    Seen seen;
+    CZObject* source = GetSource();
+    if (!source || !source->GetKS()) return seen;
+    seen.pose = source->GetKS()->GetChangeCount();
+    seen.castsShadow = CastsShadow();
+    if (!m_shape) {
+        const auto* light = static_cast<const CZLight*>(source);
+        seen.look = light->GetChangeCount();
+        seen.size = light->GetSize();
+        if (m_kind == kSpot) seen.cone = static_cast<const CZSpotLight*>(light)->GetConeAngle();
+        return seen;
+    }
+    if (CZMeshSurface* mesh = m_shape->GetMesh()) {
+        CZGeometryAccess access(mesh, kZGeomReadPositions);
+        seen.geometry = mesh->GetPositionChangeCount();
+    }
+    if (CZMaterial* material = source->GetMaterial()) seen.look = int(material->GetRevision());
+    if (m_kind == kSun) seen.direction = {m_sunSky->GetPolarAngle(), m_sunSky->GetAzimuth(), 0};
+    return seen;
+}
+
+bool CZRTLight::HasMoved() const {
+    return !(Look() == m_seen);
+}
+
+bool CZRTLight::HasChanged() const {
+    return Look().look != m_seen.look;
+}
+
+// ---- Set-up
+
+void CZRTLight::Setup(const CZRTSettings& settings, CZCamera* camera, const CZRTSceneExtent& extent) {
+    m_radiusSquared = settings.sceneRadiusSquared;
+    m_reach = extent.reach;
+    m_margin = extent.shadowMargin;
+    if (!m_shape)
+        SetupLight(settings, camera);
+    else if (m_kind == kEmitter)
+        SetupEmitter(camera);
+    else
+        SetupPortal(camera);
+    m_averagePower = m_kind == kDirectional ? 0 : (m_power.x + m_power.y + m_power.z) / 3;
+    m_seen = Look();
+}
+
+void CZRTLight::SetupLight(const CZRTSettings& settings, CZCamera* camera) {
+    auto* light = static_cast<CZLight*>(GetSource());
+    m_info.SetFromLight(light, camera);
+    m_size = light->GetSize();
+    if (m_size == 0 && !settings.legacyMode) m_size = settings.defaultLightSize;
+    if (m_kind == kDirectional) {
+        m_apparentArea = 0;
+        m_basePower = m_power = m_info.diffuse * kPowerUnit;
+        return;
+    }
+    const float radius = static_cast<CZPointLight*>(light)->GetRadius();
+    SetAppearance(radius, radius * radius * 0.5f / m_radiusSquared, kZPi * m_size * m_size);
+    if (m_kind == kSpot) m_innerCosine = std::cos(static_cast<CZSpotLight*>(light)->GetInnerAngle() / 2);
+    m_power = m_basePower * (m_kind == kSpot ? kZTwoPi * (1 - m_info.coneCosine) : 2 * kZTwoPi);
+}
+
+void CZRTLight::SetupEmitter(CZCamera* camera) {
+    CZShape* shape = m_shape->GetObject();
+    shape->UpdateEmission();
+    m_info.SetFromEmissiveShape(shape, camera);
+    m_info.worldPosition = shape->GetEmitterCenter();
+    m_isFlat = shape->IsPlanarEmitter();
+    const float solidAngle = shape->GetEmissionSolidAngle();
+    const float area = m_isFlat ? shape->GetProjectedArea(shape->GetEmitterNormal())
+                                : shape->GetEmissionArea() * (solidAngle == kZTwoPi ? 0.5f : 0.25f);
+    const CZMaterial* material = shape->GetMaterial();
+    const float range = material ? material->GetEmitterRange() : 0;
+    SetAppearance(range, range * range * 0.5f / m_radiusSquared, area);
+    m_power = m_basePower * solidAngle;
+}
+
+void CZRTLight::SetupPortal(CZCamera* camera) {
+    CZShape* shape = m_shape->GetObject();
+    shape->UpdateEmission();
+    m_isFlat = shape->IsPlanarEmitter();
+    constexpr CZColor kWhite(1, 1, 1);
+    if (m_kind == kSun) {
+        m_info.SetFromSun(camera, kWhite, m_sunSky->GetPolarAngle(), m_sunSky->GetAzimuth());
+        m_apparentArea = shape->GetProjectedArea(m_info.worldDirection);
+        m_power = m_sunSky->GetSunRadiance() * (m_apparentArea / m_radiusSquared);
+        return;
+    }
+    m_info.SetFromEmitterSample(shape, camera, 1, kWhite);
+    m_apparentArea = shape->GetProjectedArea(m_info.worldDirection);
+    m_power = m_sunSky->GetMeanRadiance() * (m_apparentArea / m_radiusSquared);
+}
+
+void CZRTLight::SetAppearance(float distance, float distanceFactor, float area) {
+    m_basePower = m_info.diffuse * (distanceFactor * kPowerUnit);
+    m_apparentArea = area;
+    const float solidAngle = GetCover(distance) * kZTwoPi * distanceFactor;
+    if (solidAngle > 0 && std::isfinite(solidAngle))
+        m_normalizer = kZPi / solidAngle;
+    else
+        m_apparentArea = 0;
+}
+
+void CZRTLight::SetPathShare(float totalPower, int paths) {
+    const float share = totalPower > 0 && std::isfinite(totalPower) ? m_averagePower / totalPower : 0;
+    m_pathBudget = int(float(paths) * std::clamp(share, 0.0f, 1.0f));
+    if (m_pathBudget <= 0) return;
+    const float perPath = 1 / float(m_pathBudget);
+    m_pathPower = m_power * perPath;
+    if (m_kind != kSky) return;
+    const float scale = perPath * m_apparentArea / m_radiusSquared;
+    m_skyPathPower[0] = m_sunSky->GetZenithRadiance() * scale;
+    m_skyPathPower[1] = m_sunSky->GetHorizonRadiance() * scale;
+    m_skyPathPower[2] = m_sunSky->GetGroundRadiance() * scale;
+}
+
+// ---- Photons
+
+void CZRTLight::Emit(const CZVector3& from, const CZVector3& direction, float nearLimit,
+                     const CZVector3& power, CZRTRay* ray) {
+    ray->Aim(from, direction);
+    ray->nearLimit = nearLimit;
+    ray->farLimit = ray->hitDistance = FLT_MAX;
+    ray->color = power;
+    photonsEmitted++;
+}
+
+void CZRTLight::EmitPhoton(CZHalton* sequence, float nearLimit, CZRTRay* ray) {
+    if (m_shape) return EmitFromShape(sequence, nearLimit, ray);
+    if (m_kind == kDirectional) return Emit({}, m_info.worldDirection, nearLimit, m_pathPower, ray);
+
+    float u, v;
+    sequence->NextPoint2D(&u, &v);
+    const float phi = kZTwoPi * v;
+    if (m_kind == kPoint) {
+        const float z = 1 - 2 * u, r = std::sqrt(std::max(0.0f, 1 - z * z));
+        return Emit(m_info.worldPosition, {r * std::cos(phi), r * std::sin(phi), z}, nearLimit, m_pathPower,
+                    ray);
+    }
+    const float cosine = (m_info.coneCosine - 1) * u + 1, r = std::sqrt(std::max(0.0f, 1 - cosine * cosine));
+    CZVector3 direction(std::cos(phi) * r, std::sin(phi) * r, -cosine);
+    GetSource()->GetKS()->TransformVectorInPlace(&direction);
+    direction.Normalize();
+    Emit(m_info.worldPosition, direction, nearLimit, m_pathPower * GetConeShare(cosine), ray);
+}
+
+void CZRTLight::EmitFromShape(CZHalton* sequence, float nearLimit, CZRTRay* ray) {
+    CZHitAttributes from;
+    float u1, u2, u3, w1, w2;
+    if (m_kind == kSun) {
+        sequence->NextPoint2D(&u2, &u3);
+        u1 = ZNextUniform(&m_random);
+    } else {
+        sequence->NextPoint3D(&u1, &u2, &u3);
+    }
+    m_shape->GetObject()->SampleEmitterPoint(u1, u2, u3, &from);
+    sequence->Next2D(&w1, &w2);
+
+    // The sun's light is nearly parallel, other light spreads by the cosine.
+    const bool isSun = m_kind == kSun;
+    const float z = isSun ? (m_sunSky->GetSunCosine() - 1) * w1 + 1 : std::sqrt(w1);
+    const float r = std::sqrt(std::max(0.0f, 1 - z * z)), phi = kZTwoPi * w2;
+    const CZOrthonormalFrame frame(isSun ? m_info.worldDirection : from.normal);
+    CZVector3 direction = frame.ToWorld({r * std::sin(phi), r * std::cos(phi), z});
+    direction.Normalize();
+
+    // Nothing leaves the back.
+    const float facing = from.geometricNormal.Dot(direction);
+    CZVector3 power;
+    if (facing > 0 && m_kind != kSky) power = m_pathPower;
+    if (facing > 0 && m_kind == kSky)
+        power = direction.z < 0 ? m_skyPathPower[2]
+                                : m_skyPathPower[0] * direction.z + m_skyPathPower[1] * (1 - direction.z);
+    if (IsPortal() && facing > 0) {
+        const CZMaterial* material = m_shape->GetObject()->GetMaterial();
+        nearLimit = material ? material->GetEmitterSoftness() / facing : nearLimit;
+    }
+    Emit(from.position, direction, nearLimit, power, ray);
+}

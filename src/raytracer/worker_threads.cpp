@@ -1,0 +1,43 @@
+#include "raytracer/worker_threads.h"
+
+#include <algorithm>
+#include <exception>
+#include <new>
+#include <thread>
+
+#include "core/aligned_block.h"
+
+void ZRunRTWorkers(int count, const std::function<void(int worker)>& run) {
+    // Of several exceptions the one of the first worker comes out.
+    std::vector<std::exception_ptr> failures(size_t(std::max(count, 1)));
+    auto runOne = [&](int worker) {
+        try {
+            run(worker);
+        } catch (...) {
+            failures[worker] = std::current_exception();
+        }
+    };
+    {
+        std::vector<std::jthread> threads;
+        threads.reserve(failures.size());
+        for (int i = 1; i < count; i++) threads.emplace_back(runOne, i);
+        runOne(0);
+    }
+    for (const std::exception_ptr& failure : failures)
+        if (failure) std::rethrow_exception(failure);
+}
+
+CZRTThreadData::CZRTThreadData(int count, int alignment) : m_alignment(alignment) {
+    // What a record is aligned to by its type is the least.
+    const CZAlignment blocks(std::max(alignment, int(alignof(CZRTWorker))));
+    m_workers.reserve(size_t(count));
+    for (int i = 0; i < count; i++) m_workers.push_back(new (blocks.Allocate(sizeof(CZRTWorker))) CZRTWorker);
+}
+
+CZRTThreadData::~CZRTThreadData() {
+    const CZAlignment blocks(std::max(m_alignment, int(alignof(CZRTWorker))));
+    for (CZRTWorker* worker : m_workers) {
+        worker->~CZRTWorker();
+        blocks.Free(worker);
+    }
+}
