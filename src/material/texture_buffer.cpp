@@ -16,14 +16,18 @@ constexpr int kPieceSize = 48;
 
 // Adds up each channel of a row of pixels.
 void SumChannels(const uint8_t* bytes, size_t size, int channels, uint64_t sums[4]) {
-    while (size >= kPieceSize) {
-        // As many pieces as 16 bits can count.
+    // Four pieces for each visit to the sums, and as many visits as 16 bits can count.
+    constexpr size_t kStep = 4 * kPieceSize;
+    constexpr size_t kMostSteps = UINT16_MAX / (4 * UINT8_MAX);
+    while (size >= kStep) {
         uint16_t partial[kPieceSize] = {};
-        const size_t pieces = std::min<size_t>(size / kPieceSize, 257);
-        for (size_t piece = 0; piece < pieces; ++piece, bytes += kPieceSize)
-            for (int i = 0; i < kPieceSize; ++i) partial[i] = uint16_t(partial[i] + bytes[i]);
+        const size_t steps = std::min(size / kStep, kMostSteps);
+        for (size_t step = 0; step < steps; ++step, bytes += kStep)
+            for (int i = 0; i < kPieceSize; ++i)
+                partial[i] = uint16_t(partial[i] + bytes[i] + bytes[i + kPieceSize] +
+                                      bytes[i + 2 * kPieceSize] + bytes[i + 3 * kPieceSize]);
         for (int i = 0; i < kPieceSize; ++i) sums[i % channels] += partial[i];
-        size -= pieces * kPieceSize;
+        size -= steps * kStep;
     }
     for (size_t i = 0; i < size; ++i) sums[i % size_t(channels)] += bytes[i];
 }

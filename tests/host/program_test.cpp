@@ -4,7 +4,9 @@
 #include "persist/smallest_scene.h"
 #include "platform/message_loop.h"
 #include "platform/window.h"
+#include "support/http_server.h"
 #include "support/stream_builder.h"
+#include "support/virtual_display.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -12,6 +14,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -44,13 +47,15 @@ protected:
         int status = -1;
         std::string output;  // and errors
     };
-    // Runs it in the folder.
-    Result Run(const std::string& arguments) const {
-        const std::string command = "cd '" + folder +
-                                    "' && ASAN_OPTIONS=intercept_tls_get_addr=0 DISPLAY= '" + HOST_PROGRAM +
-                                    "' " + arguments + " 2>&1";
+    // Runs it in the folder, without a display.
+    Result Run(const std::string& arguments) const { return End(Start(arguments, "DISPLAY=")); }
+    FILE* Start(const std::string& arguments, const char* environment = "") const {
+        const std::string command = "cd '" + folder + "' && ASAN_OPTIONS=intercept_tls_get_addr=0 " +
+                                    environment + " '" + HOST_PROGRAM + "' " + arguments + " 2>&1";
+        return popen(command.c_str(), "r");
+    }
+    static Result End(FILE* output) {
         Result result;
-        FILE* output = popen(command.c_str(), "r");
         for (int c; (c = getc(output)) != EOF;) result.output += char(c);
         const int status = pclose(output);
         if (WIFEXITED(status)) result.status = WEXITSTATUS(status);
@@ -139,6 +144,27 @@ TEST_F(Program, TakesCommandsFromOtherSystemsAndWithoutALastLineEnd) {
         EXPECT_EQ(result.status, 0);
         EXPECT_EQ(result.output, "loaded\nS_OK 6.1.0.32\nS_OK 100\n") << arguments;
     }
+}
+
+// A scene that takes its time is no failure, and neither is a user who doesn't wait for it.
+TEST_F(Program, EndsQuietlyWhenItsWindowIsClosedBeforeTheSceneIsThere) {
+    CZHttpServer server;
+    server.Serve("/a.tks", {.body = GetSmallestScene(), .pieceSize = 100, .pauseMilliseconds = 100'000});
+    VirtualDisplay screen(200, 200);
+    ASSERT_TRUE(screen.IsRunning()) << "Xvfb is missing";
+    FILE* output = Start("-t 0 " + server.GetAddress("/a.tks"));
+
+    // The empty screen is black.
+    const auto isShown = [&screen] {
+        const std::vector<uint32_t> pixels = screen.TakeScreenshot();
+        return std::any_of(pixels.begin(), pixels.end(), [](uint32_t pixel) { return pixel != 0; });
+    };
+    while (server.GetRequests().empty() || !isShown()) {
+    }
+    screen.CloseWindow(5, 5);
+    const Result result = End(output);
+    EXPECT_EQ(result.status, 0);
+    EXPECT_EQ(result.output, "");
 }
 
 // Whoever types the next command can wait for the page to act first, or close its window.
