@@ -40,7 +40,10 @@ std::string MakeStream(const std::string& interface, const std::string& data) {
 
 class Program : public testing::Test {
 protected:
-    Program() { std::filesystem::create_directory(folder); }
+    Program() {
+        if (!mkdtemp(folder.data())) abort();
+        folder += '/';
+    }
     ~Program() override { std::filesystem::remove_all(folder); }
 
     struct Result {
@@ -65,8 +68,7 @@ protected:
         std::ofstream(folder + name, std::ios::binary) << bytes;
     }
 
-    const std::string folder =
-        testing::TempDir() + testing::UnitTest::GetInstance()->current_test_info()->name() + "/";
+    std::string folder = testing::TempDir() + "host_XXXXXX";
 };
 
 }  // namespace
