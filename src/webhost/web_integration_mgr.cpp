@@ -1,6 +1,7 @@
 #include "webhost/web_integration_mgr.h"
 
 #include "core/aligned_block.h"
+#include "core/param_value.h"
 #include "core/product_version.h"
 #include "core/script_call.h"
 #include "entity/page_host.h"
@@ -10,6 +11,7 @@
 #include "raytracer/rt_controller.h"
 #include "render_gl/graph_port.h"
 #include "webhost/json_object.h"
+#include "webhost/param_path.h"
 #include "webhost/web_param.h"
 
 #include <algorithm>
@@ -59,7 +61,7 @@ const CZWebIntegrationMgr::Family CZWebIntegrationMgr::kFamilies[] = {
 int CZWebIntegrationMgr::SetWebParam(const char* name, const char* value, CZFramework* framework) {
     for (const Family& family : kFamilies)
         if (family.set && StartsWith(name, family.prefix)) return (this->*family.set)(name, value, framework);
-    return SetLastError(kZUnknownParam);
+    return SetLastError(SetNamedParam(name, value, framework));
 }
 
 void ZDeliverText(std::string_view answer, char** text, int* length) {
@@ -123,7 +125,7 @@ int CZWebIntegrationMgr::AnswerQuery(const char* name, CZString* answer, CZFrame
     } else if (is("ZWPG.length")) {
         answer->Printf("%ld", GetGroupCount());
     } else {
-        return kZUnknownParam;
+        return GetNamedParam(name, answer, framework);
     }
     return kZDone;
 }
@@ -225,13 +227,64 @@ void CZWebIntegrationMgr::RequestFocus(bool force) {
 
 // ---- Web parameters
 
+int CZWebIntegrationMgr::AddGroup() {
+    m_groups.emplace_back();
+    return GetGroupCount() - 1;
+}
+
+void CZWebIntegrationMgr::AddWebParam(std::shared_ptr<CZWebParam> param, int group) {
+    if (group >= 0 && group < GetGroupCount()) m_groups[size_t(group)].Add(param);
+    m_webParams.Add(std::move(param));
+}
+
 void CZWebIntegrationMgr::PruneWebParams() {
-    const auto isEmpty = [](const auto& param) { return !param->GetEntity(); };
-    for (Group& group : m_groups) std::erase_if(group, isEmpty);
-    std::erase_if(m_webParams, isEmpty);
+    for (CZWebParamList& group : m_groups) group.Prune();
+    m_webParams.Prune();
 }
 
 void CZWebIntegrationMgr::ClearWebParams() {
     m_groups.clear();
-    m_webParams.clear();
+    m_webParams.Clear();
+}
+
+std::vector<std::shared_ptr<CZWebParam>> CZWebIntegrationMgr::ResolveWebParams(
+    const char* name, const CZFramework* framework) const {
+    std::string_view text(name);
+    std::shared_ptr<CZWebParam> found;
+    const size_t point = text.find('.');
+    if (point == std::string_view::npos) {
+        const int index = ZCutIndex(&text);
+        if (index < 0) return m_webParams.Find(text);
+        found = m_webParams.Find(text, size_t(index));
+    } else if (text.starts_with("ZWPG")) {
+        std::string_view groupName = text.substr(0, point);
+        const int group = ZCutIndex(&groupName);
+        if (group >= 0 && group < GetGroupCount())
+            found = m_groups[size_t(group)].Find(text.substr(point + 1), 0);
+    } else if (CZWorld* world = framework->GetCurrentWorld()) {
+        found = ZFindParamByPath(world, text);
+    }
+    if (!found) return {};
+    return {std::move(found)};
+}
+
+// Every one of the name gets the value; the first failure is the answer.
+int CZWebIntegrationMgr::SetNamedParam(const char* name, const char* value, CZFramework* framework) {
+    const auto params = ResolveWebParams(name, framework);
+    int answer = params.empty() ? int(kZUnknownParam) : int(kZDone);
+    for (const auto& param : params) {
+        const int status = param->SetValue(value, framework);
+        if (ZFailed(status) && !ZFailed(answer)) answer = status;
+    }
+    return answer;
+}
+
+int CZWebIntegrationMgr::GetNamedParam(const char* name, CZString* answer,
+                                       const CZFramework* framework) const {
+    const auto params = ResolveWebParams(name, framework);
+    if (params.empty()) return kZUnknownParam;
+    CZParamValue value;
+    if (ZFailed(params.front()->GetValue(&value))) return kZFailed;
+    value.ToText(answer);
+    return kZDone;
 }

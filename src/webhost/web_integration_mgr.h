@@ -13,6 +13,7 @@
 #include "core/status.h"
 #include "entity/download_request.h"
 #include "entity/page_host.h"
+#include "webhost/web_param_list.h"
 
 #include <memory>
 #include <string>
@@ -26,6 +27,8 @@ class CZWebParam;
 
 // Hands a text to a caller of the page's methods, who frees it with ZFree.
 void ZDeliverText(std::string_view answer, char** text, int* length);
+
+constexpr int kZNoGroup = -1;
 
 class CZWebIntegrationMgr : public IZWebIntegration {
 public:
@@ -59,9 +62,16 @@ public:
     void RequestFocus(bool force) override;
 
     // Web parameters that streams brought, and their groups.
-    const std::vector<std::unique_ptr<CZWebParam>>& GetWebParams() const { return m_webParams; }
+    const CZWebParamList& GetWebParams() const { return m_webParams; }
     int GetGroupCount() const override { return int(m_groups.size()); }
-    const std::vector<CZWebParam*>& GetGroup(int index) const { return m_groups[size_t(index)]; }
+    const CZWebParamList& GetGroup(int index) const { return m_groups[size_t(index)]; }
+    // A group of its own keeps the names of one stream apart from the same names of others.
+    int AddGroup();
+    void AddWebParam(std::shared_ptr<CZWebParam> param, int group = kZNoGroup);
+    // The parameters that a name means: one that a stream brought ("Color", "Color[1]"; "Color[-1]" for all
+    // of that name), one of a group ("ZWPG[2].Color"), or a path (webhost/param_path.h).
+    std::vector<std::shared_ptr<CZWebParam>> ResolveWebParams(const char* name,
+                                                              const CZFramework* framework) const;
     // Drops those whose entity has gone.
     void PruneWebParams() override;
     void ClearWebParams() override;
@@ -99,7 +109,6 @@ public:
     bool IsImageServerMode() const { return m_imageServerMode; }
 
 private:
-    using Group = std::vector<CZWebParam*>;
     using Request = CZRefPtr<CZDownloadRequest>;
 
     // Names that begin alike. A family may lack one of the ways.
@@ -109,6 +118,9 @@ private:
         int (CZWebIntegrationMgr::*get)(const char* name, char** text, int* length, CZFramework* framework);
     };
     static const Family kFamilies[];
+
+    int SetNamedParam(const char* name, const char* value, CZFramework* framework);
+    int GetNamedParam(const char* name, CZString* answer, const CZFramework* framework) const;
 
     // The answer of a query; kZUnknownParam when there is none of that name.
     int AnswerQuery(const char* name, CZString* answer, CZFramework* framework);
@@ -139,8 +151,8 @@ private:
     void CancelRequest(CZDownloadRequest* request);
     int WithdrawRequester(IZDownloadRequester* requester, bool cancel);
 
-    std::vector<std::unique_ptr<CZWebParam>> m_webParams;
-    std::vector<Group> m_groups;
+    CZWebParamList m_webParams;
+    std::vector<CZWebParamList> m_groups;
     IZWebBrowser* m_host = nullptr;
     int m_lastStatus = kZDone;
     bool m_errorReporting = true;

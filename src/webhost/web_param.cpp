@@ -1,9 +1,14 @@
 #include "webhost/web_param.h"
 
+#include "animation/ks_edit_driver.h"
 #include "core/param_value.h"
 #include "core/persist_context.h"
 #include "core/status.h"
+#include "entity/action.h"
 #include "entity/entity.h"
+#include "framework/framework.h"
+#include "scene/full_ks.h"
+#include "scene/pose_mixer.h"
 
 bool CZWebParam::IsKindOf(int classId) const {
     return classId == kZClassWebParam || CZIdentifiedClass::IsKindOf(classId);
@@ -22,6 +27,56 @@ void CZWebParam::Unbind() {
     m_name.Clear();
     m_target.Detach();
 }
+
+// ---- Values
+
+int CZWebParam::GetValue(CZParamValue* value) const {
+    CZEntity* entity = GetEntity();
+    if (!entity) return kZFailed;
+    value->SetType(kZParamTypeNone);
+    entity->GetParamAt(GetParamId(), GetElement(), value);
+    if (value->GetType() == kZParamTypeNone) return kZUnknownCommand;
+    if (m_unitKind != kZUnitNone) ZParamValueToUserUnits(value, m_unitKind);
+    return kZDone;
+}
+
+// What drives the object would take it back to its old pose, unless it learns of the new one.
+static void DriveTo(CZFullKS* state, int paramId, const CZParamValue& value, CZFramework* framework) {
+    const int type = value.GetType();
+    const bool isVector = type == kZParamTypeVct3;
+    if (!(paramId == kZParamKSPosition && isVector) && !(paramId == kZParamKSScale && isVector) &&
+        !(paramId == kZParamKSOrientation && type == kZParamTypeOri))
+        return;
+
+    auto* driver = static_cast<CZKSEditDriver*>(framework->CreateProcessor(kZClassKSEditDriver));
+    driver->ClearEdits();
+    const int target = driver->AddTarget(framework->GetPoseMixer(state, kZMixerPriorityGroup, true));
+    if (paramId == kZParamKSPosition) driver->SetPosition(target, value.GetVector3());
+    if (paramId == kZParamKSOrientation) driver->SetOrientation(target, value.GetOrientation());
+    if (paramId == kZParamKSScale) driver->SetScale(target, value.GetVector3());
+    framework->AddProcessor(driver, true);
+    framework->ForceUpdate();
+}
+
+int CZWebParam::SetValue(const char* text, CZFramework* framework) {
+    CZEntity* entity = GetEntity();
+    if (!entity) return kZFailed;
+    const int paramId = GetParamId();
+    // Actions are started and stopped by a parameter that scenes can't set.
+    if (paramId != kZParamActionRun && !entity->IsParamSettable(paramId)) return kZWriteFailed;
+    CZParamValue value(m_valueType);
+    if (!value.FromText(text)) return kZBadStream;
+    if (m_unitKind != kZUnitNone) ZParamValueFromUserUnits(&value, m_unitKind);
+
+    // Setting it can run a function of the page, which may delete the entity.
+    const CZEntityAddr target(entity);
+    entity->SetParamAt(paramId, GetElement(), value);
+    if (target.GetEntity() && entity->IsKindOf(kZClassFullKS))
+        DriveTo(static_cast<CZFullKS*>(entity), paramId, value, framework);
+    return kZDone;
+}
+
+// ---- Streams
 
 int CZWebParam::ReadRecord(CZIStream& stream, IZUniverseMgr* framework) {
     const char* name = nullptr;

@@ -8,8 +8,10 @@
 #include "entity/entity_addr.h"
 #include "entity/identified_class.h"
 
+class CZFramework;
 class CZIStream;
 class CZOStream;
+class CZParamValue;
 class IZUniverseMgr;
 
 class CZWebParam : public CZIdentifiedClass {
@@ -20,6 +22,11 @@ public:
     // kZFailed when the entity doesn't have the parameter. unitKind is an EZUnitKind: how the page sees it.
     int Bind(CZEntity* entity, int paramId, int element, int unitKind);
     void Unbind();
+
+    // The value as the page sees it. kZFailed without an entity.
+    int GetValue(CZParamValue* value) const;
+    // From the page's text. A pose is also carried past what drives the object.
+    int SetValue(const char* text, CZFramework* framework);
 
     const CZString& GetName() const { return m_name; }
     void SetName(const char* name) { m_name = name; }

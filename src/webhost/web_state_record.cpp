@@ -22,16 +22,13 @@ int CZWebIntegrationMgr::ReadState(CZIStream& stream, IZUniverseMgr* framework, 
 
     // What is merged into the scene gets a group of its own.
     const bool opensGroup = loadMode == kZLoadMerge && framework->IsInteractive();
-    if (opensGroup) {
-        m_groups.emplace_back();
-        if (request) request->SetTagId(GetGroupCount() - 1);
-    }
+    const int group = opensGroup ? AddGroup() : kZNoGroup;
+    if (opensGroup && request) request->SetTagId(group);
     for (int i = 0; i < count; ++i) {
-        auto param = std::make_unique<CZWebParam>();
+        auto param = std::make_shared<CZWebParam>();
         status = param->ReadRecord(stream, framework);
         if (ZFailed(status)) return status;
-        if (opensGroup) m_groups.back().push_back(param.get());
-        m_webParams.push_back(std::move(param));
+        AddWebParam(std::move(param), group);
     }
     if (!stream.IsVersionAtLeast(3, 0, 5)) return status;
 
@@ -48,15 +45,15 @@ int CZWebIntegrationMgr::ReadGroups(CZIStream& stream, CZDownloadRequest* reques
     int groupCount = 0;
     int status = stream.ReadCount(sizeof(int), &groupCount);
     for (int i = 0; i < groupCount && !ZFailed(status); ++i) {
-        m_groups.emplace_back();
-        if (request) request->SetTagId(GetGroupCount() - 1);
+        const int group = AddGroup();
+        if (request) request->SetTagId(group);
         int count = 0;
         status = stream.ReadCount(sizeof(int), &count);
         for (int j = 0; j < count && !ZFailed(status); ++j) {
             int index = -1;
             status = stream.ReadInt(&index);
             if (index >= 0 && index < int(m_webParams.size()))
-                m_groups.back().push_back(m_webParams[size_t(index)].get());
+                m_groups.back().Add(m_webParams[size_t(index)]);
         }
     }
     return status;
@@ -79,9 +76,9 @@ int CZWebIntegrationMgr::WriteGroups(CZOStream& stream, bool withGroups) const {
     if (withGroups) {
         std::unordered_map<const CZWebParam*, int> places;
         for (const auto& param : m_webParams) places.emplace(param.get(), int(places.size()));
-        for (const Group& group : m_groups) {
+        for (const CZWebParamList& group : m_groups) {
             stream.WriteInt(int(group.size()));
-            for (const CZWebParam* param : group) stream.WriteInt(places[param]);
+            for (const auto& param : group) stream.WriteInt(places[param.get()]);
         }
     }
     return stream.PatchLengthAt(lengthPosition);

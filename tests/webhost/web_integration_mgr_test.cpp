@@ -1,8 +1,8 @@
 #include "webhost/web_integration_mgr.h"
 
-#include "core/aligned_block.h"
 #include "entity/clock.h"
 #include "framework/viewer3d.h"
+#include "support/page_commands.h"
 #include "support/test_framework.h"
 #include "support/viewer_scene.h"
 
@@ -15,30 +15,13 @@ namespace {
 
 class WebIntegrationMgr : public testing::Test {
 protected:
-    int Set(const char* name, const char* value) { return manager->SetWebParam(name, value, framework); }
-    // The status, a blank and the answer.
-    std::string Get(const char* name) {
-        return Take(
-            [&](char** text, int* length) { return manager->GetWebParam(name, text, length, framework); });
-    }
-    std::string Run(const char* batch) {
-        return Take(
-            [&](char** text, int* length) { return manager->ExecCmdBatch(batch, text, length, framework); });
-    }
+    int Set(const char* name, const char* value) { return page.Set(name, value); }
+    std::string Get(const char* name) { return page.Get(name); }
+    std::string Run(const char* batch) { return page.Run(batch); }
 
     TestFramework framework;
     CZWebIntegrationMgr* manager = framework->GetWebIntegrationMgr();
-
-private:
-    template <class Call>
-    static std::string Take(Call call) {
-        char* text = nullptr;
-        int length = 0;
-        const std::string status = std::to_string(call(&text, &length));
-        const std::string answer = text ? " " + std::string(text, size_t(length)) : "";
-        ZFree(text);
-        return status + answer;
-    }
+    PageCommands page{framework};
 };
 
 }  // namespace

@@ -58,7 +58,7 @@ TEST_F(WebStateRecord, BringsNamesAndTheirGroups) {
     ASSERT_EQ(manager.GetGroupCount(), 2);
     EXPECT_TRUE(manager.GetGroup(0).empty());
     ASSERT_EQ(manager.GetGroup(1).size(), 1u) << "an index without a parameter is left out";
-    EXPECT_EQ(manager.GetGroup(1)[0], &param);
+    EXPECT_EQ(manager.GetGroup(1)[0].get(), &param);
     EXPECT_EQ(request->GetTagId(), 1);
 }
 
@@ -77,7 +77,7 @@ TEST_F(WebStateRecord, PutsWhatIsMergedIntoAGroupOfItsOwn) {
     CZWebIntegrationMgr other;
     ASSERT_EQ(Read(&other, written.GetBytes(), kZLoadReplace, nullptr), kZDone);
     ASSERT_EQ(other.GetGroupCount(), 2);
-    EXPECT_EQ(other.GetGroup(1)[1], other.GetWebParams()[3].get());
+    EXPECT_EQ(other.GetGroup(1)[1], other.GetWebParams()[3]);
 
     // Names go with their entity.
     framework.Delete(object);
