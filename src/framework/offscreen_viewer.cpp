@@ -18,6 +18,7 @@ int CZOffscreenViewer::Init(bool createAxisLabels, CZFramework* framework) {
 int CZOffscreenViewer::AttachBeside(IZGraphPort3D* besidePort, HWND besideWindow, int width, int height,
                                     int minSamples, int maxSamples) {
     m_owner = nullptr;
+    m_besidePort = besidePort;
     if (besidePort) {
         m_savedAntialiasMode = besidePort->GetAntialiasMode();
         if (besidePort->HasCapability(kZPortMultisampleBuffer))
@@ -32,11 +33,9 @@ int CZOffscreenViewer::AttachBeside(IZGraphPort3D* besidePort, HWND besideWindow
 
 void CZOffscreenViewer::Detach() {
     ClearReady();
-    if (m_port && m_attachState == kZAttachedMemory) {
-        m_viewerSet->ReleasePort(m_port);
-    } else if (m_port) {
-        m_port->SetAntialiasMode(m_savedAntialiasMode);
-    }
+    if (m_port) m_viewerSet->ReleasePort(m_port);
     m_port = nullptr;
+    if (m_besidePort) m_besidePort->SetAntialiasMode(m_savedAntialiasMode);
+    m_besidePort = nullptr;
     m_attachState = kZDetached;
 }

@@ -11,11 +11,13 @@ public:
     bool IsOffscreen() const override { return true; }
 
     int Init(bool createAxisLabels, CZFramework* framework);
-    // Makes a memory port. besidePort, which may be null, is that of the viewer whose scene is drawn.
+    // Makes a memory port. besidePort, which may be null, is that of the viewer whose scene is drawn;
+    // it has to last until Detach.
     int AttachBeside(IZGraphPort3D* besidePort, HWND besideWindow, int width, int height, int minSamples,
                      int maxSamples);
     void Detach();
 
 private:
-    int m_savedAntialiasMode = 0;
+    IZGraphPort3D* m_besidePort = nullptr;
+    int m_savedAntialiasMode = 0;  // of that port
 };

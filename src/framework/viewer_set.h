@@ -143,6 +143,8 @@ public:
     void SwitchViewerCamera(CZViewer3D* viewer, CZCamera* camera);
     void DetachViewerCamera(CZViewer3D* viewer);
     void RetargetCursorUpdaters(CZCamera* camera);
+    // A camera for the engine's own use, placed like the source when there is one.
+    CZCamera* CreateOwnCamera(CZEntityAddr* holder, CZCamera* source);
     CZClipBox* GetClipBox() const;
     void SetClipBox(CZClipBox* box);  // of every camera
     void LinkCamera(CZCamera* camera);
@@ -224,8 +226,6 @@ private:
 
     int FindViewer(const CZViewer3D* viewer) const;  // -1 when it isn't registered
     void DeleteViewer(CZViewer3D* viewer);
-    // A camera for the engine's own use, placed like the source when there is one.
-    CZCamera* CreateOwnCamera(CZEntityAddr* holder, CZCamera* source);
     bool IsOwnCamera(const CZCamera* camera) const;
 
     // Sources of light.

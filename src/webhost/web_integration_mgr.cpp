@@ -51,11 +51,11 @@ const CZWebIntegrationMgr::Family CZWebIntegrationMgr::kFamilies[] = {
     {"ZFunction", &CZWebIntegrationMgr::SetFunctionParam, nullptr},
     {"ZDownloadTKS_", nullptr, nullptr},
     {"ZDownload_", nullptr, nullptr},
-    {"ZMeasurements_", nullptr, nullptr},
+    {"ZMeasurements_", nullptr, &CZWebIntegrationMgr::GetMeasurementPrintImage},
     {"ZMultiLayers_", nullptr, nullptr},
     {"ZMO", &CZWebIntegrationMgr::SetMacroObjectParam, &CZWebIntegrationMgr::GetMacroObjectParam},
-    {"ZGetImageStream_JPEG", nullptr, nullptr},
-    {"ZGetImageDataByRef_JPEG", nullptr, nullptr},
+    {"ZGetImageStream_JPEG", nullptr, &CZWebIntegrationMgr::GetImageStreamParam},
+    {"ZGetImageDataByRef_JPEG", nullptr, &CZWebIntegrationMgr::GetImageDataByRefParam},
 };
 
 int CZWebIntegrationMgr::SetWebParam(const char* name, const char* value, CZFramework* framework) {
@@ -105,8 +105,7 @@ int CZWebIntegrationMgr::AnswerQuery(const char* name, CZString* answer, CZFrame
         else
             *answer = "none";
     } else if (is("ZImageQuality")) {
-        constexpr const char* kLevels[] = {"Highest", "High", "Medium", "Low"};
-        *answer = kLevels[m_imageQuality];
+        *answer = kZImageQualities[m_imageQuality];
     } else if (is("ZLastGeneratedImage_JPEG")) {
         if (!framework->IsAuthoringMode() || !m_lastGeneratedImage.FileExists()) return kZFailed;
         *answer = m_lastGeneratedImage;

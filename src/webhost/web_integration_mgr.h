@@ -8,6 +8,7 @@
 // reported form, in which failures read as 0 while error reporting is off.
 #pragma once
 
+#include "core/aligned_block.h"
 #include "core/engine_string.h"
 #include "core/ref_counted.h"
 #include "core/status.h"
@@ -22,6 +23,7 @@
 
 class CZFramework;
 class CZIStream;
+class CZImageBuffer;
 class CZOStream;
 class CZWebParam;
 
@@ -29,6 +31,9 @@ class CZWebParam;
 void ZDeliverText(std::string_view answer, char** text, int* length);
 
 constexpr int kZNoGroup = -1;
+
+// How the page names the qualities of the pictures that it gets.
+constexpr const char* kZImageQualities[] = {"Highest", "High", "Medium", "Low"};
 
 class CZWebIntegrationMgr : public IZWebIntegration {
 public:
@@ -108,6 +113,9 @@ public:
     // In image-server mode no timer runs: the page asks for every frame.
     bool IsImageServerMode() const { return m_imageServerMode; }
 
+    // A picture as the page gets it: Base64 text of a JPEG file. Its length counts the terminator.
+    int DeliverImage(const CZImageBuffer& image, char** text, int* length) const;
+
 private:
     using Request = CZRefPtr<CZDownloadRequest>;
 
@@ -137,6 +145,17 @@ private:
     int ExecFunction(const char* name, const char* value, CZFramework* framework);
     int ExecFunctionValue(const char* command, CZFramework* framework);
     int SetImageServerMode(bool on, CZFramework* framework);
+    void SetImageQuality(const char* level);
+
+    // Pictures of the scene; a print is the measurement viewer's, and has no options.
+    int RenderImage(CZFramework* framework, const char* options, CZImageBuffer* image, bool isPrint);
+    int GetImageStream(const char* options, char** text, int* length, CZFramework* framework, bool isPrint);
+    int GetImageDataByRef(const char* options, char** text, int* length, CZFramework* framework,
+                          bool isPrint);
+    int GetMeasurementPrintImage(const char* name, char** text, int* length, CZFramework* framework);
+    int GenerateImageFile(const char* path, const char* options, CZFramework* framework);
+    int GetImageStreamParam(const char* name, char** text, int* length, CZFramework* framework);
+    int GetImageDataByRefParam(const char* name, char** text, int* length, CZFramework* framework);
 
     int ReadGroups(CZIStream& stream, CZDownloadRequest* request);
     int WriteGroups(CZOStream& stream, bool withGroups) const;
@@ -164,5 +183,6 @@ private:
 
     bool m_imageServerMode = false;
     CZString m_lastGeneratedImage;
-    int m_imageQuality = 2;  // 0 highest, 1 high, 2 medium, 3 low
+    CZBufferPtr m_referencedImage;  // a JPEG file that the page reads by its address
+    int m_imageQuality = 2;         // an index into kZImageQualities
 };

@@ -1,0 +1,311 @@
+// Pictures of the scene for the page: the current view or that of a named camera, in any size, or the
+// measurement viewer's print. They leave as Base64 text, as bytes that stay here, or as a file.
+#include "core/base64.h"
+#include "core/number_text.h"
+#include "entity/entity_address.h"
+#include "framework/framework.h"
+#include "framework/measurement_viewer.h"
+#include "framework/offscreen_viewer.h"
+#include "framework/update_scheduler.h"
+#include "framework/viewer_set.h"
+#include "image/image_buffer.h"
+#include "platform/files.h"
+#include "platform/shell.h"
+#include "scene/camera.h"
+#include "scene/world.h"
+#include "scene/world_settings.h"
+#include "webhost/option_text.h"
+#include "webhost/web_integration_mgr.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
+namespace {
+
+constexpr int kLargestSide = 8192;
+constexpr float kImageServerTick = 5;  // seconds
+constexpr int kFewestSamples = 2;
+constexpr int kMostSamples = 4;
+
+bool IsSide(int length) {
+    return length >= 1 && length <= kLargestSide;
+}
+
+// ---- What the page wants
+
+struct Wanted {
+    int width = 1;
+    int height = 1;
+    int sampling = 1;  // how many times larger the picture is drawn
+    CZCamera* camera = nullptr;
+};
+
+// "(800,600)". Without numbers the size stays; one alone is an error.
+bool ReadSizePair(const char* text, Wanted* wanted) {
+    int width = 0, height = 0;
+    if (ZScanLongs(++text, &width, 1) == 0) return true;
+    text += strcspn(text, ",)");
+    if (*text != ',' || ZScanLongs(text + 1, &height, 1) == 0) return false;
+    wanted->width = width;
+    wanted->height = height;
+    return true;
+}
+
+bool ReadOption(const std::string& option, const CZViewerSet* viewers, Wanted* wanted) {
+    if (const char* size = ZFindOptionValue(option, "Size=")) {
+        int sides[2];
+        if (ZScanLongs(size, sides, 2) < 2 || !IsSide(sides[0]) || !IsSide(sides[1])) return false;
+        wanted->width = sides[0];
+        wanted->height = sides[1];
+    } else if (const char* sampling = ZFindOptionValue(option, "Sampling=")) {
+        return ZScanLongs(sampling, &wanted->sampling, 1) == 1 && wanted->sampling >= 1;
+    } else if (const char* name = ZFindOptionValue(option, "Camera=")) {
+        wanted->camera = viewers->FindCameraByName(name);
+    } else if (const char* offscreen = ZFindOptionValue(option, "OffscreenRender=")) {
+        // Where to draw is decided here; older pages still say it.
+        return *offscreen && strchr("01NYny", *offscreen);
+    }
+    return true;
+}
+
+bool ReadWanted(const char* text, const CZViewerSet* viewers, Wanted* wanted) {
+    const size_t length = text ? strlen(text) : 0;
+    if (length < 2 || text[0] != '(' || text[length - 1] != ')') return true;
+    if (strchr(text, ',')) return ReadSizePair(text, wanted);
+    const std::vector<std::string> options = ZSplitOptions(std::string(text + 1, length - 2).c_str());
+    return std::all_of(options.begin(), options.end(),
+                       [&](const std::string& option) { return ReadOption(option, viewers, wanted); });
+}
+
+// ---- Drawing it
+
+// How often a picture can be drawn larger in each direction.
+int LimitSampling(const Wanted& wanted) {
+    int sampling = wanted.sampling;
+    for (const int side : {wanted.width, wanted.height}) {
+        const int64_t drawn = std::min<int64_t>(int64_t(sampling) * side, kLargestSide);
+        sampling = std::max(1, std::min(sampling, int(drawn / side)));
+    }
+    return sampling;
+}
+
+// Has an offscreen viewer look as a camera does, and gives everything back at its end.
+class TemporaryView {
+public:
+    TemporaryView(CZFramework* framework, CZCamera* source)
+        : m_framework(framework), m_viewer(framework->GetViewerSet()->GetOffscreenViewer()) {
+        CZViewerSet* viewers = framework->GetViewerSet();
+        CZCamera* camera = viewers->CreateOwnCamera(&m_camera, source);
+        if (camera) viewers->SetViewerCamera(m_viewer, camera);
+    }
+    ~TemporaryView() {
+        CZViewerSet* viewers = m_framework->GetViewerSet();
+        viewers->ReleaseRTController(m_viewer);
+        // A viewer whose camera is deleted is given another one.
+        viewers->DetachViewerCamera(m_viewer);
+        if (m_camera.GetEntity())
+            m_framework->DeleteObject(static_cast<CZObject*>(m_camera.GetEntity()), true);
+    }
+    TemporaryView(const TemporaryView&) = delete;
+    TemporaryView& operator=(const TemporaryView&) = delete;
+
+    CZOffscreenViewer* GetViewer() const { return m_viewer; }
+
+private:
+    CZFramework* m_framework;
+    CZOffscreenViewer* m_viewer;
+    CZEntityAddr m_camera;
+};
+
+int Render(CZFramework* framework, CZViewer3D* viewer, int quality, CZImageBuffer* image) {
+    return viewer->RenderRegionToImage(framework->HasTimeline(), framework->IsTimelineMode(), true, quality,
+                                       image);
+}
+
+// beside is the viewer whose scene is drawn, if it has one on the screen.
+int RenderOffscreen(CZFramework* framework, CZOffscreenViewer* viewer, const CZViewer3D* beside, int width,
+                    int height, int quality, CZImageBuffer* image) {
+    IZWebBrowser* host = framework->GetWebIntegration()->GetHost();
+    const bool isSmooth = quality != 0;
+    int status =
+        viewer->AttachBeside(beside ? beside->GetPort() : nullptr, host ? host->GetHostWindow() : nullptr,
+                             width, height, isSmooth ? kFewestSamples : 0, isSmooth ? kMostSamples : 0);
+    if (!ZFailed(status)) status = Render(framework, viewer, quality, image);
+    viewer->Detach();
+    return status;
+}
+
+// An image server waits for its pictures, so their edges are as smooth as the camera asks for.
+int GetServerQuality(const CZCamera* camera) {
+    return camera->GetAntialiasingMode() == kZCameraSmoothStill ? 2 : 0;
+}
+
+int RenderPrint(CZFramework* framework, bool isServer, CZImageBuffer* image) {
+    auto* viewer = static_cast<CZMeasurementViewer*>(
+        framework->GetViewerSet()->FindViewerByType(kZClassMeasurementViewer));
+    const CZCamera* camera = viewer ? viewer->GetCamera() : nullptr;
+    if (!camera) return kZFailed;
+    int width = 0, height = 0;
+    viewer->GetPrintSize(&width, &height);
+    if (!IsSide(width) || !IsSide(height)) return kZFailed;
+    const int quality = isServer ? GetServerQuality(camera)
+                        : camera->GetAntialiasingMode() == kZCameraSmoothNothing
+                            ? 0
+                            : camera->GetAccumulationLevel();
+    return RenderOffscreen(framework, viewer, nullptr, width, height, quality, image);
+}
+
+int RenderView(CZFramework* framework, const char* options, bool isServer, CZImageBuffer* image) {
+    const CZViewerSet* viewers = framework->GetViewerSet();
+    CZViewer3D* viewer = viewers->FindViewerByType(kZClassViewer3D);
+    Wanted wanted;
+    if (viewer) {
+        viewer->GetPortSize(&wanted.width, &wanted.height);
+        wanted.camera = viewer->GetCamera();
+    }
+    CZWorld* world = framework->GetCurrentWorld();
+    if (!ReadWanted(options, viewers, &wanted) || !world || !wanted.camera || !IsSide(wanted.width) ||
+        !IsSide(wanted.height))
+        return kZFailed;
+
+    // What the tracer renders in layers has its samples already.
+    const CZCamera* camera = wanted.camera;
+    const bool isTraced = camera->GetViewMode() == kZViewRayTraced;
+    if (isTraced && world->GetParamBool(kZParamWorldMultiPass)) wanted.sampling = 1;
+
+    // The traced picture on the screen serves when it is large enough.
+    int portWidth = 0, portHeight = 0;
+    if (viewer) viewer->GetPortSize(&portWidth, &portHeight);
+    const bool isOnScreen = isTraced && viewer && camera->GetWorldIndex() <= kZMaxWorldId &&
+                            camera == viewer->GetCamera() &&
+                            portWidth >= int64_t(wanted.sampling) * wanted.width &&
+                            portHeight >= int64_t(wanted.sampling) * wanted.height;
+    int status = kZFailed;
+    if (isOnScreen) {
+        const bool isStill = camera->GetAntialiasingMode() == kZCameraSmoothStill;
+        const int quality = isServer                          ? GetServerQuality(camera)
+                            : wanted.sampling == 1 && isStill ? camera->GetAccumulationLevel()
+                                                              : 0;
+        status = Render(framework, viewer, quality, image);
+    } else {
+        const int sampling = LimitSampling(wanted);
+        const int quality = isServer ? GetServerQuality(camera) : sampling > 1 ? 0 : 3;
+        const TemporaryView view(framework, wanted.camera);
+        status = RenderOffscreen(framework, view.GetViewer(), viewer, sampling * wanted.width,
+                                 sampling * wanted.height, quality, image);
+    }
+    return ZFailed(status) ? status : image->Resize(wanted.width, wanted.height);
+}
+
+// ---- Files
+
+// Where a picture goes that the page gives no name: the first of the temporary folders that is there.
+bool FindTemporaryFile(CZString* path) {
+    char cache[MAX_PATH] = "";
+    if (!SHGetSpecialFolderPathA(cache, CSIDL_INTERNET_CACHE)) *cache = '\0';
+    const char* const folders[] = {cache, getenv("TMP"), getenv("TEMP")};
+    for (const char* folder : folders) {
+        if (!folder || !*folder || !PathExists(folder)) continue;
+        CZString trimmed;
+        trimmed.SetPathTrimmed(folder, false);
+        path->JoinPath(trimmed, "VrelRP_TempGeneratedImage", ".jpg");
+        return true;
+    }
+    return false;
+}
+
+}  // namespace
+
+// ---- What the page gets
+
+int CZWebIntegrationMgr::RenderImage(CZFramework* framework, const char* options, CZImageBuffer* image,
+                                     bool isPrint) {
+    if (m_imageServerMode) {
+        CZUpdateScheduler* scheduler = framework->GetUpdateScheduler();
+        scheduler->RequestUpdate();
+        scheduler->OnTimerTick(kImageServerTick, false);
+    }
+    return isPrint ? RenderPrint(framework, m_imageServerMode, image)
+                   : RenderView(framework, options, m_imageServerMode, image);
+}
+
+int CZWebIntegrationMgr::DeliverImage(const CZImageBuffer& image, char** text, int* length) const {
+    uint8_t* data = nullptr;
+    int size = 0;
+    int status = image.EncodeJPEG(m_imageQuality, &data, &size);
+    const CZBufferPtr jpeg(data);
+    if (ZFailed(status)) return status;
+
+    CZByteBuffer holder;
+    const char* encoded = nullptr;
+    int encodedLength = 0;
+    status = ZBase64Encode(&holder, jpeg.get(), size, &encoded, &encodedLength);
+    if (ZFailed(status)) return status;
+    // Pages count the terminator of a picture, too.
+    ZDeliverText({encoded, size_t(encodedLength)}, text, length);
+    ++*length;
+    return kZDone;
+}
+
+int CZWebIntegrationMgr::GetImageStream(const char* options, char** text, int* length, CZFramework* framework,
+                                        bool isPrint) {
+    CZImageBuffer image;
+    const int status = RenderImage(framework, options, &image, isPrint);
+    return ZFailed(status) ? status : DeliverImage(image, text, length);
+}
+
+int CZWebIntegrationMgr::GetImageDataByRef(const char* options, char** text, int* length,
+                                           CZFramework* framework, bool isPrint) {
+    CZImageBuffer image;
+    int status = RenderImage(framework, options, &image, isPrint);
+    if (ZFailed(status)) return status;
+    uint8_t* data = nullptr;
+    int size = 0;
+    status = image.EncodeJPEG(m_imageQuality, &data, &size);
+    CZBufferPtr jpeg(data);
+    if (ZFailed(status)) return status;
+
+    // The page reads the bytes where they are; they stay until its next picture.
+    m_referencedImage = std::move(jpeg);
+    char reference[48];
+    snprintf(reference, sizeof reference, "0x%llx %d",
+             static_cast<unsigned long long>(reinterpret_cast<uintptr_t>(m_referencedImage.get())), size);
+    ZDeliverText(reference, text, length);
+    return kZDone;
+}
+
+int CZWebIntegrationMgr::GetMeasurementPrintImage(const char* name, char** text, int* length,
+                                                  CZFramework* framework) {
+    const bool isKnown = strcmp(name, "ZMeasurements_GetPrintImage") == 0;
+    return SetLastError(isKnown ? GetImageStream("", text, length, framework, true) : int(kZFailed));
+}
+
+int CZWebIntegrationMgr::GenerateImageFile(const char* path, const char* options, CZFramework* framework) {
+    CZImageBuffer image;
+    int status = RenderImage(framework, options, &image, false);
+    if (ZFailed(status)) return status;
+
+    CZString target;
+    if (*path && strcmp(path, "_temp") != 0)
+        target.SetPathTrimmed(path, false);
+    else if (!FindTemporaryFile(&target))
+        return kZFailed;
+    status = image.SaveFile(target.c_str(), m_imageQuality);
+    if (!ZFailed(status)) m_lastGeneratedImage = target;
+    return status;
+}
+
+// ---- The page's queries; what follows their names are the options
+
+int CZWebIntegrationMgr::GetImageStreamParam(const char* name, char** text, int* length,
+                                             CZFramework* framework) {
+    const char* options = name + strlen("ZGetImageStream_JPEG");
+    return SetLastError(GetImageStream(options, text, length, framework, false));
+}
+
+int CZWebIntegrationMgr::GetImageDataByRefParam(const char* name, char** text, int* length,
+                                                CZFramework* framework) {
+    const char* options = name + strlen("ZGetImageDataByRef_JPEG");
+    return SetLastError(GetImageDataByRef(options, text, length, framework, false));
+}
