@@ -81,7 +81,7 @@ void CZFramework::Init(HINSTANCE module, IZInputHost* inputHost, IZViewerHook* v
     m_eventDispatcher = std::make_unique<CZEventDispatcher>();
     m_eventDispatcher->SetScene(this, ZMakeEventView(this));
     m_webIntegrationMgr = std::make_unique<CZWebIntegrationMgr>();
-    m_webIntegrationMgr->Initialize();
+    m_webIntegrationMgr->Initialize(this);
     m_inputHandler = std::make_unique<CZInputHandler>();
     m_inputHandler->Init(this, inputHost);
     m_scheduler = std::make_unique<CZUpdateScheduler>();

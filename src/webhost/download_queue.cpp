@@ -10,8 +10,6 @@
 
 #include <algorithm>
 
-static constexpr int kNormalPriority = 0;
-
 // A page can ask for thousands of pictures, so lengths are compared before texts.
 static bool IsSameAddress(const CZString& a, const CZString& b) {
     return a.GetLength() == b.GetLength() && a.EqualsText(b.c_str());
@@ -30,8 +28,9 @@ int CZWebIntegrationMgr::RequestStreamDownload(const char* address, int parentMo
     if (!m_host || !ZIsValidMediaUrl(address, kZMediaSceneStream)) return kZFailed;
     const bool atOnce = IsPassive(framework) && mode != kZReaderModeReplace;
     Request request = ZMakeRef<CZDownloadRequest>();
-    request->Setup(address, kZMediaSceneStream, false, mode, atOnce, kNormalPriority, nullptr, nullptr,
-                   requester, parentMoid);
+    request->Setup(address, kZMediaSceneStream, false, mode, atOnce, m_pageDownloads.priority,
+                   m_pageDownloads.successCallback.c_str(), m_pageDownloads.errorCallback.c_str(), requester,
+                   parentMoid);
     InsertRequest(std::move(request));
     if (atOnce) ProcessDownloadQueue();
     return kZDone;
@@ -51,7 +50,8 @@ int CZWebIntegrationMgr::RequestDownload(const char* address, int kind, bool blo
     } else {
         Request request = ZMakeRef<CZDownloadRequest>();
         request->Setup(wanted.c_str(), kind, true, kZReaderModeNone, blocking || IsPassive(framework),
-                       kNormalPriority, nullptr, nullptr, requester, -1);
+                       m_pageDownloads.priority, m_pageDownloads.successCallback.c_str(),
+                       m_pageDownloads.errorCallback.c_str(), requester, -1);
         InsertRequest(std::move(request));
     }
     if (IsPassive(framework)) ProcessDownloadQueue();
@@ -63,6 +63,7 @@ void CZWebIntegrationMgr::InsertRequest(Request request) {
         m_queue.begin(), m_queue.end(), request->GetPriority(),
         [](const Request& queued, int priority) { return queued->GetPriority() < priority; });
     m_queue.insert(place, std::move(request));
+    m_hasQueued = true;
 }
 
 bool CZWebIntegrationMgr::RemoveRequest(const CZDownloadRequest* request) {
@@ -74,7 +75,7 @@ bool CZWebIntegrationMgr::RemoveRequest(const CZDownloadRequest* request) {
 
 bool CZWebIntegrationMgr::ProcessDownloadQueue() {
     if (m_host) m_host->OnFrameTick();
-    if (m_processing || !m_host) return HasWaitingRequest();
+    if (m_processing || m_pageDownloads.isHeld || !m_host) return HasWaitingRequest();
 
     // A download can end within its start, and a page that then asks for the next one, or for the same
     // again, has to wait for the next tick: a pass must come to an end.
@@ -141,8 +142,13 @@ void CZWebIntegrationMgr::OnRequestDataInFile(CZDownloadRequest* request, const 
 }
 
 void CZWebIntegrationMgr::OnRequestFinished(CZDownloadRequest* request, int status) {
-    const Request alive = Request::Share(request);
-    if (RemoveRequest(request)) request->NotifyComplete(status);
+    Request finished = Request::Share(request);
+    if (!RemoveRequest(request)) return;
+    if (request->GetMediaKind() == kZMediaSceneStream && request->GetRootMoid() >= 0 &&
+        request->GetParentMoid() >= 0)
+        AttachLoadedRoot(request->GetRootMoid(), request->GetParentMoid());
+    request->NotifyComplete(status);
+    TellEnd(std::move(finished), status);
 }
 
 void CZWebIntegrationMgr::CancelRequest(CZDownloadRequest* request) {

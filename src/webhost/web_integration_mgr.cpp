@@ -22,7 +22,13 @@
 CZWebIntegrationMgr::CZWebIntegrationMgr() = default;
 CZWebIntegrationMgr::~CZWebIntegrationMgr() = default;
 
+void CZWebIntegrationMgr::Initialize(CZFramework* framework) {
+    m_framework = framework;
+    m_self.reset(this, [](CZWebIntegrationMgr*) {});
+}
+
 void CZWebIntegrationMgr::Detach() {
+    m_self.reset();
     ClearWebParams();
     CancelQueue();
     DetachHost();
@@ -49,8 +55,8 @@ int CZWebIntegrationMgr::GetReportedStatus() const {
 // the call: it stores the status itself and answers what the page gets.
 const CZWebIntegrationMgr::Family CZWebIntegrationMgr::kFamilies[] = {
     {"ZFunction", &CZWebIntegrationMgr::SetFunctionParam, nullptr},
-    {"ZDownloadTKS_", nullptr, nullptr},
-    {"ZDownload_", nullptr, nullptr},
+    {"ZDownloadTKS_", &CZWebIntegrationMgr::SetDownloadTKSParam, nullptr},
+    {"ZDownload_", &CZWebIntegrationMgr::SetDownloadParam, nullptr},
     {"ZMeasurements_", nullptr, &CZWebIntegrationMgr::GetMeasurementPrintImage},
     {"ZMultiLayers_", nullptr, nullptr},
     {"ZMO", &CZWebIntegrationMgr::SetMacroObjectParam, &CZWebIntegrationMgr::GetMacroObjectParam},

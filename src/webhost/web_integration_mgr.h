@@ -42,7 +42,7 @@ public:
     CZWebIntegrationMgr& operator=(const CZWebIntegrationMgr&) = delete;
     virtual ~CZWebIntegrationMgr();
 
-    void Initialize() {}
+    void Initialize(CZFramework* framework);
     // Clears the web parameters, cancels the downloads and forgets the page.
     void Detach();
 
@@ -160,6 +160,14 @@ private:
     int ReadGroups(CZIStream& stream, CZDownloadRequest* request);
     int WriteGroups(CZOStream& stream, bool withGroups) const;
 
+    // Downloads, as the page wants them.
+    int SetDownloadTKSParam(const char* name, const char* value, CZFramework* framework);
+    int SetStreamWish(const char* setting, const char* value, CZFramework* framework);
+    int SetDownloadParam(const char* name, const char* value, CZFramework* framework);
+    void AttachLoadedRoot(int childMoid, int parentMoid);
+    void TellEnd(Request request, int status);
+    void TellEndNow(const CZDownloadRequest* request, int status);
+
     void InsertRequest(Request request);
     // Requests that were made after the given serial id wait.
     CZDownloadRequest* NextRequestToStart(int lastSerialId) const;
@@ -172,13 +180,29 @@ private:
 
     CZWebParamList m_webParams;
     std::vector<CZWebParamList> m_groups;
+    CZFramework* m_framework = nullptr;
+    std::shared_ptr<CZWebIntegrationMgr> m_self;  // doesn't own; what waits sees by it that all is over
     IZWebBrowser* m_host = nullptr;
     int m_lastStatus = kZDone;
     bool m_errorReporting = true;
 
+    // What the page has set: the next stream, and what goes into every new request.
+    struct PageDownloads {
+        CZString streamAddress;
+        int parentMoid = -1;
+        EZReaderMode mode = kZReaderModeNone;
+        int priority = 0;
+        CZString successCallback;
+        CZString errorCallback;
+        CZString emptyBufferCallback;
+        bool isHeld = false;  // requests gather, and none starts
+    };
+    PageDownloads m_pageDownloads;
     std::vector<Request> m_queue;               // not yet finished, in ascending priority
     std::vector<CZDownloadRequest*> m_started;  // those of the queue that the page host has got
     bool m_processing = false;
+    bool m_hasQueued = false;  // since the queue ran dry last
+    int m_untoldEnds = 0;      // downloads that have ended before the page could be told
     bool m_parallelDownloads = true;
 
     bool m_imageServerMode = false;

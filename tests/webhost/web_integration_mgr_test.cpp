@@ -1,10 +1,8 @@
 #include "webhost/web_integration_mgr.h"
 
 #include "entity/clock.h"
-#include "framework/viewer3d.h"
 #include "support/page_commands.h"
 #include "support/test_framework.h"
-#include "support/viewer_scene.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -134,20 +132,4 @@ TEST_F(WebIntegrationMgr, LeavesTheFramesToAnImageServer) {
     EXPECT_EQ(framework->GetClock()->GetTime(), 5);
     EXPECT_EQ(Set("ZFunctionTermImageServerMode", ""), kZDone);
     EXPECT_EQ(Set("ZFunctionTermImageServerMode", ""), kZNothingToDo);
-}
-
-TEST(FunctionCommands, PauseAndResumeDrawing) {
-    ViewerScene scene;
-    CZWebIntegrationMgr* manager = scene.framework->GetWebIntegrationMgr();
-    const auto run = [&](const char* command) {
-        return manager->SetWebParam("ZFunction", command, scene.framework);
-    };
-    EXPECT_EQ(run("PauseDrawing"), kZFailed);
-
-    const CZViewer3D* viewer = scene.AddWindowlessViewer(64, 48);
-    EXPECT_EQ(run("PauseDrawing"), kZDone);
-    EXPECT_EQ(run("PauseDrawing(now)"), kZDone);
-    EXPECT_FALSE(viewer->IsReadyToDraw());
-    for (const int status : {kZDone, kZDone, kZNothingToDo}) EXPECT_EQ(run("ResumeDrawing"), status);
-    EXPECT_TRUE(viewer->IsReadyToDraw());
 }

@@ -1,0 +1,210 @@
+#include "webhost/web_integration_mgr.h"
+
+#include "scene/composite_object.h"
+#include "scene/world.h"
+#include "support/near.h"
+#include "support/test_framework.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+// A page whose downloads end as the test wants, and that notes what it is told.
+class Page : public CZWebBrowserStub {
+public:
+    std::vector<std::string> log;
+    std::function<int(CZDownloadRequest*)> onStart = [](CZDownloadRequest*) { return int(kZDone); };
+    std::function<void(const std::string& script)> onScript = [](const std::string&) {};
+
+    int StartDownload(CZDownloadRequest* request) override {
+        log.push_back(request->GetURL().c_str());
+        return onStart(request);
+    }
+    int RunScript(const char* script) override {
+        const std::string text = script;
+        log.push_back(text);
+        onScript(text);
+        return kZDone;
+    }
+};
+
+class DownloadCommands : public testing::Test {
+protected:
+    explicit DownloadCommands(bool passive = false) : framework(passive) {
+        manager->AttachHost(&page);
+        framework->CreateWorld();
+    }
+
+    int Set(const char* name, const char* value) { return manager->SetWebParam(name, value, framework); }
+    void Merge(const char* address, int parentMoid = -1) {
+        Set("ZDownloadTKS_URL", address);
+        if (parentMoid >= 0) Set("ZDownloadTKS_ParentMOID", std::to_string(parentMoid).c_str());
+        Set("ZDownloadTKS_Mode", "Merge");
+        EXPECT_EQ(Set("ZDownloadTKS_Start", ""), kZDone);
+    }
+    // Has every download end within its start.
+    void EndAtOnce(int status, int rootMoid = -1) {
+        page.onStart = [=, this](CZDownloadRequest* request) {
+            request->SetRootMoid(rootMoid);
+            manager->OnRequestFinished(request, status);
+            return int(kZDone);
+        };
+    }
+
+    TestFramework framework;
+    Page page;
+    CZWebIntegrationMgr* manager = framework->GetWebIntegrationMgr();
+};
+
+class PassiveDownloadCommands : public DownloadCommands {
+protected:
+    PassiveDownloadCommands() : DownloadCommands(true) {}
+};
+
+}  // namespace
+
+TEST_F(DownloadCommands, AnswerTheirStatuses) {
+    const struct {
+        const char* name;
+        const char* value;
+        int status;
+    } cases[] = {
+        {"ZDownloadTKS_Start", "", kZFailed},  // nothing is known yet
+        {"ZDownloadTKS_URL", "", kZFailed},
+        {"ZDownloadTKS_URL", "chair.tks", kZDone},
+        {"ZDownloadTKS_Start", "", kZFailed},  // but how?
+        {"ZDownloadTKS_Mode", "merge", kZFailed},
+        {"ZDownloadTKS_Mode", "MergeAndConnect", kZDone},
+        {"ZDownloadTKS_ParentMOID", "none", kZDone},
+        {"ZDownloadTKS_Start", "", kZDone},
+        {"ZDownloadTKS_URL", "chair.png", kZDone},
+        {"ZDownloadTKS_Start", "", kZFailed},
+        {"ZDownloadTKS_start", "", kZFailed},
+        {"ZDownload_Priority", "High", kZDone},
+        {"ZDownload_Priority", "", kZDone},
+        {"ZDownload_SuccessCallback", "Go()", kZDone},
+        {"ZDownload_ErrorCallback", "none", kZDone},
+        {"ZDownload_EmptyBufferCallback", "", kZDone},
+        {"ZDownload_EnableBufferingMode", "", kZDone},
+        {"ZDownload_DisableBufferingMode", "", kZDone},
+        {"ZDownload_Speed", "High", kZFailed},
+    };
+    for (const bool reports : {true, false}) {
+        CZWebIntegrationMgr fresh;
+        fresh.AttachHost(&page);
+        fresh.SetErrorReporting(reports);
+        for (const auto& test : cases) {
+            const int expected = reports || test.status == kZDone ? test.status : 0;
+            EXPECT_EQ(fresh.SetWebParam(test.name, test.value, framework), expected)
+                << test.name << " " << test.value;
+        }
+    }
+}
+
+TEST_F(DownloadCommands, StartTheUrgentOnesFirst) {
+    Set("ZDownload_Priority", "Low");
+    Merge("low.tks");
+    Set("ZDownload_Priority", "low");  // no such word: normal
+    Merge("first.tks");
+    Merge("second.tks");
+    Set("ZDownload_Priority", "High");
+    Merge("high.tks");
+    manager->ProcessDownloadQueue();
+    EXPECT_THAT(page.log, ElementsAre("high.tks", "first.tks", "second.tks", "low.tks"));
+}
+
+TEST_F(DownloadCommands, HoldTheQueueUntilThePageReleasesIt) {
+    Set("ZDownload_EnableBufferingMode", "");
+    Merge("a.tks");
+    Merge("b.tks");
+    EXPECT_TRUE(manager->ProcessDownloadQueue());
+    EXPECT_TRUE(manager->IsDownloadInProgress());
+    EXPECT_THAT(page.log, IsEmpty());
+    Set("ZDownload_DisableBufferingMode", "");
+    EXPECT_THAT(page.log, IsEmpty());
+    manager->ProcessDownloadQueue();
+    EXPECT_THAT(page.log, ElementsAre("a.tks", "b.tks"));
+}
+
+TEST_F(DownloadCommands, TellThePageOfEachEnd) {
+    Set("ZDownload_SuccessCallback", "Placed('TOREPLACEWITH_MOID')");
+    Set("ZDownload_ErrorCallback", "Missing(1)");
+    Set("ZDownload_EmptyBufferCallback", "Ready()");
+    EndAtOnce(kZRequestDone, 12);
+    Merge("a.tks");
+    Merge("b.tks");
+    manager->ProcessDownloadQueue();
+    EXPECT_THAT(page.log, ElementsAre("a.tks", "Placed('12','-1')", "b.tks", "Placed('12','-1')", "Ready()"));
+
+    // What a request has got stays with it. One that never began has failed.
+    page.log.clear();
+    page.onStart = [](CZDownloadRequest*) { return int(kZFailed); };
+    Merge("c.tks");
+    Set("ZDownload_ErrorCallback", "none");
+    manager->ProcessDownloadQueue();
+    EXPECT_THAT(page.log, ElementsAre("c.tks", "Missing(1)", "Ready()"));
+}
+
+// The function that is called can ask for more; then the queue isn't empty yet.
+TEST_F(DownloadCommands, LetThePageAskForMoreAtAnEnd) {
+    Set("ZDownload_SuccessCallback", "Next()");
+    Set("ZDownload_EmptyBufferCallback", "Ready()");
+    EndAtOnce(kZRequestDone);
+    page.onScript = [this](const std::string& script) {
+        if (script == "Next()" && page.log.front() == "a.tks") Merge("b.tks");
+    };
+    Merge("a.tks");
+    manager->ProcessDownloadQueue();
+    EXPECT_THAT(page.log, ElementsAre("a.tks", "Next()"));
+    page.log.clear();
+    manager->ProcessDownloadQueue();
+    EXPECT_THAT(page.log, ElementsAre("b.tks", "Next()", "Ready()"));
+}
+
+// What is merged under a macro object goes where that goes.
+TEST_F(DownloadCommands, TieAnObjectToItsParent) {
+    const auto addGroup = [this] {
+        auto* group = framework.Add<CZCompositeObject>();
+        group->SetMacroObject(true);
+        return group;
+    };
+    CZCompositeObject* table = addGroup();
+    CZCompositeObject* chair = addGroup();
+    CZWorld* world = framework->GetCurrentWorld();
+    ASSERT_EQ(world->GetMacroObject(0), table);
+    ASSERT_EQ(world->GetMacroObject(1), chair);
+    table->GetKS()->SetPosition({5, 0, 0});
+
+    // Nobody is his own parent, nor that of his group.
+    for (const int root : {0, 1, 0, 7}) {
+        EndAtOnce(kZRequestDone, root);
+        Merge("chair.tks", 0);
+        manager->ProcessDownloadQueue();
+    }
+    EXPECT_EQ(chair->GetParent(), table);
+    EXPECT_NE(table->GetParent(), table);
+
+    for (const float x : {5.0f, 20.0f}) {
+        table->GetKS()->SetPosition({x, 1, 0});
+        framework->ForceUpdate();
+        EXPECT_TRUE(Near(chair->GetKS()->GetPosition(), CZVector3(x, 1, 0)));
+    }
+}
+
+// Such a framework fetches pictures while it draws; a function of the page could delete what is drawn.
+TEST_F(PassiveDownloadCommands, TellThePageWhenTheCallIsOver) {
+    Set("ZDownload_SuccessCallback", "Placed()");
+    Set("ZDownload_EmptyBufferCallback", "Ready()");
+    EndAtOnce(kZRequestDone);
+    {
+        const CZFramework::CallScope call(framework);
+        Merge("a.tks");
+        Merge("b.tks");
+        EXPECT_THAT(page.log, ElementsAre("a.tks", "b.tks"));
+    }
+    EXPECT_THAT(page.log, ElementsAre("a.tks", "b.tks", "Placed()", "Placed()", "Ready()"));
+}
