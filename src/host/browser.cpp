@@ -51,11 +51,12 @@ private:
 
 class Site final : public IOleClientSite,
                    public IOleInPlaceSiteWindowless,
+                   public IOleControlSite,
                    public IServiceProvider,
                    public CZComObject {
 public:
     Site(HWND window, const CZBrowserSettings& settings)
-        : m_window(window), m_browser(CZComPtr<Browser>::Adopt(new Browser(settings))) {}
+        : m_window(window), m_log(settings.log), m_browser(CZComPtr<Browser>::Adopt(new Browser(settings))) {}
 
     HRESULT GetMoniker(DWORD assign, DWORD which, IMoniker** out) override { return E_NOTIMPL; }
     HRESULT QueryService(const GUID& service, const GUID& interfaceId, void** out) override {
@@ -95,13 +96,20 @@ public:
         return S_OK;
     }
 
+    // The page has no use for any key.
+    HRESULT TranslateAccelerator(UINT message, WPARAM wParam, LPARAM lParam, DWORD modifiers) override {
+        m_log("accelerator " + std::to_string(wParam));
+        return S_FALSE;
+    }
+
 private:
     void* FindInterface(const GUID& interfaceId) override {
         return FindAmong<IOleClientSite, IOleInPlaceSiteWindowless, IOleInPlaceSite, IOleWindow,
-                         IServiceProvider>(this, interfaceId);
+                         IOleControlSite, IServiceProvider>(this, interfaceId);
     }
 
     const HWND m_window;
+    const HostLog m_log;
     const CZComPtr<Browser> m_browser;
 };
 

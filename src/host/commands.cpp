@@ -1,8 +1,11 @@
 #include "host/commands.h"
 
+#include "core/base64.h"
+#include "core/status.h"
 #include "host/page.h"
 
 #include <cstdio>
+#include <fstream>
 #include <istream>
 
 namespace {
@@ -71,6 +74,40 @@ HRESULT PlayKey(const std::string& text, CZPage& page) {
     return S_OK;
 }
 
+// Asks for a picture and stores the file that the answer holds.
+HRESULT SaveImage(const std::string& path, const std::string& query, CZPage& page) {
+    std::string answer;
+    const HRESULT result = page.Call("GetWebParam", {query}, &answer);
+    if (result != S_OK) return result;
+    while (answer.ends_with('\0')) answer.pop_back();
+    CZByteBuffer holder;
+    const uint8_t* bytes = nullptr;
+    int count = 0;
+    const int status = ZBase64Decode(&holder, answer.data(), int(answer.size()), &bytes, &count);
+    if (ZFailed(status) || count == 0) return E_FAIL;
+    std::ofstream file(path, std::ios::binary);
+    file.write(reinterpret_cast<const char*>(bytes), count);
+    file.close();
+    return file.good() ? S_OK : E_FAIL;
+}
+
+HRESULT TestPoint(const std::string& text, const CZPage& page, std::string* answer) {
+    int x = 0, y = 0;
+    if (sscanf(text.c_str(), "%d %d", &x, &y) != 2) return E_INVALIDARG;
+    DWORD hit = HITRESULT_OUTSIDE;
+    const HRESULT result = page.HitTest({x, y}, &hit);
+    if (result == S_OK)
+        *answer = hit == HITRESULT_HIT ? "hit" : hit == HITRESULT_TRANSPARENT ? "transparent" : "outside";
+    return result;
+}
+
+HRESULT MoveControl(const std::string& text, CZPage& page) {
+    int x = 0, y = 0, width = 0, height = 0;
+    if (sscanf(text.c_str(), "%d %d %d %d", &x, &y, &width, &height) != 4 || width <= 0 || height <= 0)
+        return E_INVALIDARG;
+    return page.SetPlace({x, y, x + width, y + height});
+}
+
 // Runs one command and answers its line.
 std::string RunCommand(const std::string& line, CZPage& page, double longestWait) {
     std::string rest = line, answer;
@@ -98,6 +135,19 @@ std::string RunCommand(const std::string& line, CZPage& page, double longestWait
         result = PlayMouse(rest, page);
     } else if (command == "key") {
         result = PlayKey(rest, page);
+    } else if (command == "hit") {
+        result = TestPoint(rest, page, &answer);
+    } else if (command == "rect") {
+        result = MoveControl(rest, page);
+    } else if (command == "off") {
+        result = page.Deactivate();
+    } else if (command == "on") {
+        result = page.Activate();
+    } else if (command == "image") {
+        const std::string path = TakeWord(&rest);
+        result = SaveImage(path, rest, page);
+    } else if (command == "draw") {
+        result = page.SaveDrawing(rest) ? S_OK : E_FAIL;
     } else if (command == "save") {
         result = page.SavePicture(rest) ? S_OK : E_FAIL;
     } else if (command == "page") {

@@ -60,10 +60,7 @@ LRESULT CZPage::OnMessage(UINT message, WPARAM wParam, LPARAM lParam) {
             Paint();
             return 0;
         case WM_SIZE:
-            if (const auto place = QueryFor<IOleInPlaceObject>(m_control.Get())) {
-                const RECT all = {0, 0, LOWORD(lParam), HIWORD(lParam)};
-                place->SetObjectRects(&all, &all);
-            }
+            SetPlace({0, 0, LOWORD(lParam), HIWORD(lParam)});
             break;
         default:
             // A control without a window gets the page's input.
@@ -86,13 +83,23 @@ void CZPage::Paint() {
     FillRect(context, &all, brush);
     DeleteObject(brush);
     const auto view = QueryFor<IViewObject>(m_control.Get());
-    if (view && GetControlWindow() == m_window) view->Draw(DVASPECT_CONTENT, context, &all);
+    if (view && GetControlWindow() == m_window) view->Draw(DVASPECT_CONTENT, context, &m_place);
     EndPaint(m_window, &paint);
 }
 
 void CZPage::SetBackground(COLORREF color) {
     m_background = color;
     InvalidateRect(m_window, nullptr, true);
+}
+
+HRESULT CZPage::SetPlace(const RECT& place) {
+    m_place = place;
+    const auto control = QueryFor<IOleInPlaceObject>(m_control.Get());
+    if (!control) return E_FAIL;
+    RECT all = {};
+    GetClientRect(m_window, &all);
+    InvalidateRect(m_window, nullptr, true);
+    return control->SetObjectRects(&m_place, &all);
 }
 
 HWND CZPage::GetControlWindow() const {
@@ -133,6 +140,7 @@ HRESULT CZPage::Open() {
 }
 
 HRESULT CZPage::Activate() {
+    GetClientRect(m_window, &m_place);
     return m_control->DoVerb(OLEIVERB_INPLACEACTIVATE, nullptr);
 }
 
@@ -247,10 +255,69 @@ void CZPage::TurnWheel(int x, int y, int notches) {
 
 void CZPage::PressKey(int virtualKey, bool down) {
     if (!GetFocus()) SetFocus(GetControlWindow());
+    const auto control = QueryFor<IOleInPlaceActiveObject>(m_control.Get());
+    const UINT message = down ? WM_KEYDOWN : WM_KEYUP;
+    if (control && control->TranslateAccelerator(message, WPARAM(virtualKey), 1) == S_OK) return;
     ReportKey(virtualKey, down);
 }
 
+HRESULT CZPage::HitTest(POINT point, DWORD* hit) const {
+    const auto view = QueryFor<IViewObjectEx>(m_control.Get());
+    return view ? view->QueryHitPoint(DVASPECT_CONTENT, &m_place, point, 0, hit) : E_FAIL;
+}
+
 // ---- Pictures
+
+// A bitmap to draw on, in a context of its own.
+class CZCanvas {
+public:
+    CZCanvas(HDC like, int width, int height)
+        : m_width(width),
+          m_height(height),
+          m_context(CreateCompatibleDC(like)),
+          m_bitmap(CreateCompatibleBitmap(like, width, height)),
+          m_previous(SelectObject(m_context, m_bitmap)) {}
+    ~CZCanvas() {
+        SelectObject(m_context, m_previous);
+        DeleteDC(m_context);
+        DeleteObject(m_bitmap);
+    }
+    CZCanvas(const CZCanvas&) = delete;
+    CZCanvas& operator=(const CZCanvas&) = delete;
+
+    HDC GetContext() const { return m_context; }
+
+    bool SavePNG(const std::string& path) const {
+        BITMAPINFO info = {};
+        info.bmiHeader.biSize = sizeof info.bmiHeader;
+        info.bmiHeader.biWidth = m_width;
+        info.bmiHeader.biHeight = m_height;
+        info.bmiHeader.biPlanes = 1;
+        info.bmiHeader.biBitCount = 32;
+        std::vector<uint8_t> pixels(size_t(m_width) * size_t(m_height) * 4);
+        if (pixels.empty() || GetDIBits(m_context, m_bitmap, 0, UINT(m_height), pixels.data(), &info,
+                                        DIB_RGB_COLORS) != m_height)
+            return false;
+
+        // Turn the pixels round: blue comes first there.
+        for (size_t from = 0, to = 0; from < pixels.size(); from += 4, to += 3) {
+            const uint8_t blue = pixels[from];
+            pixels[to] = pixels[from + 2];
+            pixels[to + 1] = pixels[from + 1];
+            pixels[to + 2] = blue;
+        }
+        CZImageBuffer picture;
+        picture.Allocate(pixels.data(), m_width, m_height, kZPixelRGB, false, false);
+        return !ZFailed(ZWritePNGFile(&picture, path.c_str(), kScreenGamma));
+    }
+
+private:
+    const int m_width;
+    const int m_height;
+    const HDC m_context;
+    const HBITMAP m_bitmap;
+    const HGDIOBJ m_previous;
+};
 
 bool CZPage::SavePicture(const std::string& path) {
     const HWND window = GetControlWindow();
@@ -259,38 +326,28 @@ bool CZPage::SavePicture(const std::string& path) {
     InvalidateRect(window, nullptr, false);
     SendMessage(window, WM_PAINT, 0, 0);
 
-    // Copy the window's pixels.
     RECT all = {};
     GetClientRect(window, &all);
     HDC context = GetDC(window);
-    HDC memory = CreateCompatibleDC(context);
-    HBITMAP bitmap = CreateCompatibleBitmap(context, all.right, all.bottom);
-    HGDIOBJ previous = SelectObject(memory, bitmap);
-    BitBlt(memory, 0, 0, all.right, all.bottom, context, 0, 0, SRCCOPY);
-    SelectObject(memory, previous);
-
-    // Turn them round: blue comes first there.
-    BITMAPINFO info = {};
-    info.bmiHeader.biSize = sizeof info.bmiHeader;
-    info.bmiHeader.biWidth = all.right;
-    info.bmiHeader.biHeight = all.bottom;
-    info.bmiHeader.biPlanes = 1;
-    info.bmiHeader.biBitCount = 32;
-    std::vector<uint8_t> pixels(size_t(all.right) * size_t(all.bottom) * 4);
-    const bool isCopied =
-        GetDIBits(memory, bitmap, 0, UINT(all.bottom), pixels.data(), &info, DIB_RGB_COLORS) == all.bottom;
-    DeleteDC(memory);
-    DeleteObject(bitmap);
+    const CZCanvas canvas(context, all.right, all.bottom);
+    BitBlt(canvas.GetContext(), 0, 0, all.right, all.bottom, context, 0, 0, SRCCOPY);
     ReleaseDC(window, context);
-    if (!isCopied || pixels.empty()) return false;
-    for (size_t from = 0, to = 0; from < pixels.size(); from += 4, to += 3) {
-        const uint8_t blue = pixels[from];
-        pixels[to] = pixels[from + 2];
-        pixels[to + 1] = pixels[from + 1];
-        pixels[to + 2] = blue;
-    }
+    return canvas.SavePNG(path);
+}
 
-    CZImageBuffer picture;
-    picture.Allocate(pixels.data(), all.right, all.bottom, kZPixelRGB, false, false);
-    return !ZFailed(ZWritePNGFile(&picture, path.c_str(), kScreenGamma));
+bool CZPage::SaveDrawing(const std::string& path) {
+    const auto view = QueryFor<IViewObject>(m_control.Get());
+    if (!view) return false;
+    const HWND window = GetControlWindow();
+    RECT all = {};
+    GetClientRect(window, &all);
+    HDC context = GetDC(window);
+    const CZCanvas canvas(context, all.right, all.bottom);
+    ReleaseDC(window, context);
+    HBRUSH brush = CreateSolidBrush(m_background);
+    FillRect(canvas.GetContext(), &all, brush);
+    DeleteObject(brush);
+    // A control without a window finds its place on the page by itself.
+    const RECT& bounds = window == m_window ? m_place : all;
+    return view->Draw(DVASPECT_CONTENT, canvas.GetContext(), &bounds) == S_OK && canvas.SavePNG(path);
 }

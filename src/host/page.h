@@ -33,7 +33,7 @@ public:
     HRESULT Open();
     // What the control made nothing of among them, a line each.
     const std::vector<std::string>& GetMistakes() const { return m_mistakes; }
-    HRESULT Activate();
+    HRESULT Activate();  // where it fills the page
     HRESULT Deactivate();
     // Takes the control out of the page.
     void Remove();
@@ -56,9 +56,15 @@ public:
     void PressButton(int x, int y, EZPointerButton button, bool down);
     void TurnWheel(int x, int y, int notches);  // away from the user
     void PressKey(int virtualKey, bool down);
+    // Moves the control on the page.
+    HRESULT SetPlace(const RECT& place);
+    // What the control says of a point: a HITRESULT.
+    HRESULT HitTest(POINT point, DWORD* hit) const;
 
     // What stands on the page where the control is. Works without a display.
     bool SavePicture(const std::string& path);
+    // What the control draws when it is asked for a picture, as for a print of the page.
+    bool SaveDrawing(const std::string& path);
     void SetBackground(COLORREF color);
 
 private:
@@ -73,6 +79,7 @@ private:
     HWND GetControlWindow() const;
 
     const CZPageSettings m_settings;
+    RECT m_place = {};  // of the control, in the window
     HINSTANCE m_module = nullptr;
     HWND m_window = nullptr;
     CZComPtr<IOleObject> m_control;

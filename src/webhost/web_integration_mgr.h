@@ -157,6 +157,11 @@ private:
     int GetImageStreamParam(const char* name, char** text, int* length, CZFramework* framework);
     int GetImageDataByRefParam(const char* name, char** text, int* length, CZFramework* framework);
 
+    // Dimensioned prints, and layers of a ray-traced picture.
+    int SetMeasurementParam(const char* name, const char* value, CZFramework* framework);
+    int SetMultiLayerParam(const char* name, const char* value, CZFramework* framework);
+    int GetLayerImageParam(const char* name, char** text, int* length, CZFramework* framework);
+
     int ReadGroups(CZIStream& stream, CZDownloadRequest* request);
     int WriteGroups(CZOStream& stream, bool withGroups) const;
 

@@ -113,6 +113,42 @@ TEST_F(ControlInPage, ShowsASceneInItsWindow) {
     EXPECT_TRUE(page.Close());
 }
 
+// A print of the page shows what the window does, and the control tells where it can be touched.
+TEST_F(ControlInPage, DrawsForOthersAndKnowsWhereItIsHit) {
+    const std::string path = testing::TempDir() + "DrawsForOthers.png";
+    for (const bool isWindowless : {false, true}) {
+        CZPageSettings place = GetSettings("/scene.tks");
+        if (isWindowless) place.values["WindowLess"] = "1";
+        CZPage page(place);
+        ASSERT_EQ(page.Open(), S_OK);
+        ASSERT_EQ(page.Wait(kLongestWait), kZPageLoaded);
+        EXPECT_THAT(Run(page, "draw " + path + "\nhit 32 24\nhit 3 3\nhit 64 3\nhit 3"),
+                    ElementsAre("S_OK", "S_OK hit", isWindowless ? "S_OK transparent" : "S_OK hit",
+                                "S_OK outside", "E_INVALIDARG"));
+        const CZPicture drawing = CZPicture::FromPng(path);
+        EXPECT_TRUE(IsNear(drawing.At(32, 24), kRed));
+        EXPECT_TRUE(IsNear(drawing.At(3, 3), isWindowless ? kWhite : kBlue));
+        std::filesystem::remove(path);
+
+        // Elsewhere on the page, and away from it and back.
+        EXPECT_THAT(
+            Run(page, "rect 20 10 40 30\nhit 10 5\nhit 40 25\noff\nget ZVersionInfo\non\nwait\nhit 3 24"),
+            ElementsAre("S_OK", "S_OK outside", "S_OK hit", "S_OK", "E_FAIL", "S_OK", "loaded",
+                        isWindowless ? "S_OK transparent" : "S_OK hit"));
+        EXPECT_TRUE(page.Close());
+    }
+}
+
+// The arrow keys are for the scene when it wants them.
+TEST_F(ControlInPage, HandsKeysToThePage) {
+    CZPage page(GetSettings("/scene.tks"));
+    ASSERT_EQ(page.Open(), S_OK);
+    ASSERT_EQ(page.Wait(kLongestWait), kZPageLoaded);
+    EXPECT_THAT(Run(page, "key down 65\nkey down 37"),
+                ElementsAre("accelerator 65", "S_OK", "accelerator 37", "S_OK"));
+    EXPECT_TRUE(page.Close());
+}
+
 TEST_F(ControlInPage, ShowsASceneOnThePage) {
     CZPageSettings windowless = GetSettings("/scene.tks");
     windowless.values["WindowLess"] = "1";

@@ -123,6 +123,20 @@ bool CZWebBrowserAX::HandleInput(UINT message, WPARAM wParam, LPARAM lParam) {
            handler->HandleEvent(event);
 }
 
+// The scene has the arrow keys before the page scrolls with them. All other keys are the page's.
+HRESULT CZWebBrowserAX::TranslateAccelerator(UINT message, WPARAM wParam, LPARAM lParam) {
+    const bool isArrow =
+        (message == WM_KEYDOWN || message == WM_KEYUP) && wParam >= VK_LEFT && wParam <= VK_DOWN;
+    if (isArrow && HandleInput(message, wParam, lParam)) return S_OK;
+
+    const auto site = QueryFor<IOleControlSite>(GetSite());
+    if (!site) return S_FALSE;
+    const auto isDown = [](int key) { return GetKeyState(key) < 0; };
+    const DWORD modifiers = (isDown(VK_SHIFT) ? KEYMOD_SHIFT : 0) |
+                            (isDown(VK_CONTROL) ? KEYMOD_CONTROL : 0) | (isDown(VK_MENU) ? KEYMOD_ALT : 0);
+    return site->TranslateAccelerator(message, wParam, lParam, modifiers) == S_OK ? S_OK : S_FALSE;
+}
+
 // The mouse messages that a control without a window gets tell places in the page's window, and the wheel
 // tells one on the screen.
 LPARAM CZWebBrowserAX::ToOwnPosition(UINT message, LPARAM position) const {
@@ -167,7 +181,40 @@ HRESULT CZWebBrowserAX::OnDraw(HDC context, const RECT& bounds) {
         viewer->PresentToDC(context, height, flipped);
     else if (WindowFromDC(context) == viewer->GetWindow())
         viewer->Paint(engine->HasTimeline(), engine->IsTimelineMode(), &flipped);
+    else
+        DrawStill(context, bounds);
     return S_OK;
+}
+
+// Puts a picture of the view into a device context that isn't the window's, such as a printer's.
+void CZWebBrowserAX::DrawStill(HDC context, const RECT& bounds) {
+    const LONG width = GetWidth(), height = GetHeight();
+    if (width <= 0 || height <= 0) return;
+    constexpr int kFinestQuality = 3;
+    HDC screen = GetDC(nullptr);
+    HDC memory = CreateCompatibleDC(screen);
+    HBITMAP bitmap = CreateCompatibleBitmap(screen, width, height);
+    ReleaseDC(nullptr, screen);
+    HGDIOBJ previous = bitmap ? SelectObject(memory, bitmap) : nullptr;
+    CZFramework* engine = GetEngine();
+    if (previous && !ZFailed(GetViewer()->DrawImageToDC(engine->HasTimeline(), engine->IsTimelineMode(),
+                                                        memory, width, height, kFinestQuality))) {
+        StretchBlt(context, bounds.left, bounds.top, bounds.right - bounds.left, bounds.bottom - bounds.top,
+                   memory, 0, 0, width, height, SRCCOPY);
+    }
+    if (previous) SelectObject(memory, previous);
+    DeleteObject(bitmap);
+    DeleteDC(memory);
+}
+
+HRESULT CZWebBrowserAX::QueryHitPoint(DWORD aspect, const RECT* bounds, POINT point, LONG closeHint,
+                                      DWORD* result) {
+    const HRESULT answer = CZControlBase::QueryHitPoint(aspect, bounds, point, closeHint, result);
+    const CZViewer3D* viewer = GetViewer();
+    if (answer == S_OK && *result == HITRESULT_HIT && viewer &&
+        !viewer->IsPointOpaque({point.x - bounds->left, point.y - bounds->top}))
+        *result = HITRESULT_TRANSPARENT;
+    return answer;
 }
 
 void CZWebBrowserAX::DrawLoader(HDC context, const RECT& bounds) {

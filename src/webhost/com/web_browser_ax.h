@@ -48,6 +48,9 @@ public:
     // CZControlBase
     HRESULT InPlaceDeactivate() override;
     HRESULT SetObjectRects(const RECT* position, const RECT* clip) override;
+    HRESULT TranslateAccelerator(UINT message, WPARAM wParam, LPARAM lParam) override;
+    HRESULT QueryHitPoint(DWORD aspect, const RECT* bounds, POINT point, LONG closeHint,
+                          DWORD* result) override;
 
     // IZWebBrowser
     int StartDownload(CZDownloadRequest* request) override;
@@ -83,6 +86,7 @@ private:
     void StartUniverseDownload();
     void Deactivate();
     void DrawLoader(HDC context, const RECT& bounds);
+    void DrawStill(HDC context, const RECT& bounds);
     bool HandleInput(UINT message, WPARAM wParam, LPARAM lParam);
     LPARAM ToOwnPosition(UINT message, LPARAM position) const;
     int StartCacheFileDownload(CZDownloadRequest* request);

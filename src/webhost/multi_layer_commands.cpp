@@ -1,0 +1,182 @@
+// Lets the ray tracer render the scene in layers, beside what the viewer shows: colour, transparency, shadows
+// and reflections, each a picture of its own for the page.
+#include "core/number_text.h"
+#include "framework/framework.h"
+#include "framework/viewer3d.h"
+#include "framework/viewer_set.h"
+#include "image/image_buffer.h"
+#include "raytracer/rt_controller.h"
+#include "scene/camera.h"
+#include "scene/composite_object.h"
+#include "scene/full_ks.h"
+#include "scene/world.h"
+#include "webhost/option_text.h"
+#include "webhost/web_integration_mgr.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstring>
+
+namespace {
+
+constexpr int kLargestSide = 8192;
+constexpr unsigned kNoLimit = UINT_MAX;
+
+constexpr struct {
+    const char* name;
+    int layer;
+} kLayers[] = {
+    {"Base", kZRTLayerBase},
+    {"Alpha", kZRTLayerAlpha},
+    {"Shadow", kZRTLayerShadow},
+    {"Reflection", kZRTLayerReflection},
+    {"ReflectAlpha", kZRTLayerReflectAlpha},
+    {"Reflectance", kZRTLayerReflectance},
+};
+
+// The layer with whose name a text begins; 0 when there is none.
+int FindLayer(const char* text) {
+    for (const auto& known : kLayers)
+        if (ZFindOptionValue(text, known.name)) return known.layer;
+    return 0;
+}
+
+bool ReadLayers(const char* text, int* layers) {
+    int found = 0;
+    for (;;) {
+        while (ZIsSpace(*text)) ++text;
+        if (!*text) break;
+        const int layer = FindLayer(text);
+        if (!layer) return false;
+        found |= layer;
+        while (*text && !ZIsSpace(*text)) ++text;
+    }
+    *layers = found;
+    return true;
+}
+
+bool ReadTime(const std::string& option, unsigned* budget) {
+    const char* time = ZFindOptionValue(option, "Time=");
+    return time && ZScanULong(time, budget) && *budget > 0;
+}
+
+// The budget of a command that has no other option.
+bool ReadBudget(const char* value, unsigned* budget) {
+    const std::vector<std::string> options = ZSplitOptions(value);
+    return std::all_of(options.begin(), options.end(),
+                       [budget](const std::string& option) { return ReadTime(option, budget); });
+}
+
+// ---- What is rendered
+
+// All shapes of an object, but none of another macro object in it.
+void Include(CZObject* object) {
+    if (object->IsShape()) object->SetExcludedFromLayers(false);
+    if (!object->IsCompositeObject()) return;
+    for (CZObject* child : static_cast<CZCompositeObject*>(object)->GetChildren())
+        if (!child->IsMacroObject()) Include(child);
+}
+
+void IncludeOnly(const char* moids, const CZWorld* world) {
+    if (!world) return;
+    for (CZObject* object : world->GetObjects())
+        if (object->IsShape()) object->SetExcludedFromLayers(true);
+    for (CZObject* object : ZReadMacroObjects(moids, world).objects) Include(object);
+}
+
+// ---- Commands
+
+int SetView(CZRTController* controller, const char* value, const CZViewerSet& viewers) {
+    int sides[2] = {0, 0};
+    CZCamera* source = nullptr;
+    for (const std::string& option : ZSplitOptions(value)) {
+        if (const char* size = ZFindOptionValue(option, "Size=")) {
+            const auto isSide = [](int side) { return side >= 1 && side <= kLargestSide; };
+            if (ZScanLongs(size, sides, 2) < 2 || !isSide(sides[0]) || !isSide(sides[1])) return kZFailed;
+        } else if (const char* name = ZFindOptionValue(option, "Camera=")) {
+            source = *name ? viewers.FindCameraByName(name) : nullptr;
+            if (!source) return kZFailed;
+        }
+    }
+
+    const CZViewer3D* viewer = viewers.GetActiveViewer();
+    if (!source && viewer) source = viewer->GetCamera();
+    if (!source) source = viewers.GetFirstCamera();
+    CZCamera* camera = controller->GetCamera();
+    if (!source || !camera) return kZFailed;
+    if (source != camera) {
+        if (source->GetKS() && camera->GetKS()) camera->GetKS()->CopyFrom(source->GetKS());
+        camera->CopySettingsFrom(*source);
+    }
+    if (sides[0] == 0 && viewer) viewer->GetPortSize(&sides[0], &sides[1]);
+    controller->SetViewProperties(std::clamp(sides[0], 1, kLargestSide),
+                                  std::clamp(sides[1], 1, kLargestSide), camera);
+    return kZNothingToDo;  // what pages know as the answer of a view that is set
+}
+
+int StartRender(CZRTController* controller, const char* value, const CZWorld* world) {
+    unsigned budget = kNoLimit;
+    bool isPremultiplied = true;
+    for (const std::string& option : ZSplitOptions(value)) {
+        if (const char* moids = ZFindOptionValue(option, "MOIDs=")) {
+            IncludeOnly(moids, world);
+        } else if (const char* names = ZFindOptionValue(option, "Buffers=")) {
+            int layers = 0;
+            if (!ReadLayers(names, &layers)) return kZFailed;
+            controller->SetLayerRequest(layers);
+        } else if (const char* flag = ZFindOptionValue(option, "PremultBaseAlpha=")) {
+            isPremultiplied = *flag && strchr("1TtYy", *flag);
+        } else if (!ReadTime(option, &budget)) {
+            return kZFailed;
+        }
+    }
+
+    bool isDiscarded = false;
+    controller->SyncWithScene(&isDiscarded);
+    controller->SetQualityMode(true, 1);
+    controller->RefreshLayerExclusion();
+    controller->SetPremultBaseAlpha(isPremultiplied);
+    controller->RequestRestart();
+    return controller->StartRender(budget, nullptr);
+}
+
+int Run(const char* command, const char* value, CZFramework* framework) {
+    CZViewerSet* viewers = framework->GetViewerSet();
+    CZRTController* controller = viewers->GetMultiLayerRTController();
+    if (!controller) return kZNothingToDo;
+    const auto is = [command](const char* other) { return strcmp(command, other) == 0; };
+    if (is("SetViewProperties")) return SetView(controller, value, *viewers);
+    if (is("StartRender")) return StartRender(controller, value, framework->GetCurrentWorld());
+
+    unsigned budget = kNoLimit;
+    const bool isTimed = ReadBudget(value, &budget);
+    if (is("ComputeAndLockToneMapper")) {
+        if (!isTimed) return kZFailed;
+        bool isDiscarded = false;
+        controller->SyncWithScene(&isDiscarded);
+        return controller->ComputeAndLockToneMapper(budget);
+    }
+    if (is("ContinueComputeAndLockToneMapper"))
+        return isTimed ? controller->ContinueComputeAndLockToneMapper(budget) : int(kZFailed);
+    if (is("ContinueRender")) return isTimed ? controller->ContinueRender(budget) : int(kZFailed);
+    return kZNothingToDo;
+}
+
+}  // namespace
+
+int CZWebIntegrationMgr::SetMultiLayerParam(const char* name, const char* value, CZFramework* framework) {
+    return SetLastError(Run(name + strlen("ZMultiLayers_"), value, framework));
+}
+
+int CZWebIntegrationMgr::GetLayerImageParam(const char* name, char** text, int* length,
+                                            CZFramework* framework) {
+    const CZRTController* controller = framework->GetViewerSet()->GetMultiLayerRTController();
+    const char* layerName = ZFindOptionValue(name, "ZMultiLayers_GetLayerImage_");
+    const int layer = layerName ? FindLayer(layerName) : 0;
+    if (!controller || controller->GetState() != kZRTStateFinished || !layer) return SetLastError(kZFailed);
+
+    // From here on the last status stays as it was.
+    CZImageBuffer image;
+    const int status = controller->GetLayerImage(&image, layer);
+    return ZFailed(status) ? status : DeliverImage(image, text, length);
+}
