@@ -66,6 +66,11 @@ void CZKSManipulator::Setup(int channel, bool controller, bool scheduled, float 
     SetScheduled(scheduled);
 }
 
+void CZKSManipulator::SetSettings(const CZManipulatorSettings& settings) {
+    static_cast<CZManipulatorSettings&>(*this) = settings;
+    m_dragTransparency = ZLimit(m_dragTransparency, 0, 1);
+}
+
 // ---- What the processor graph asks
 
 // The guides go on moving while the mouse rests.

@@ -105,9 +105,7 @@ public:
     void Setup(int channel, bool controller, bool scheduled, float step, float angleDivisor);
     int GetChannel() const { return m_channel; }
     // All at once, before the first target.
-    void SetSettings(const CZManipulatorSettings& settings) {
-        static_cast<CZManipulatorSettings&>(*this) = settings;
-    }
+    void SetSettings(const CZManipulatorSettings& settings);
 
     // The axes, and the point of kZPivotLocalPoint and kZPivotAutomatic, are in the target's own frame.
     void SetTranslationMode(int mode) { m_translationMode = mode; }

@@ -182,10 +182,10 @@ bool CZKSManipulator::BeginTranslation(const Pointer& pointer) {
 void CZKSManipulator::UpdateTranslation(const Pointer& pointer) {
     const CZCamera& camera = *pointer.camera;
     if (m_alignOn && m_alignerReady && !IsPointerNearStart(pointer, kAlignAfterPixels)) m_dragStarted = true;
-    if (!pointer.camera->ProjectOntoViewPlane(pointer.point, m_referencePoint, &m_currentPoint)) return;
-
     CZVector3 displacement;
-    if (!GetDisplacement(*m_targets[0], camera, &displacement)) return MeasureVelocity(nullptr);
+    if (!pointer.camera->ProjectOntoViewPlane(pointer.point, m_referencePoint, &m_currentPoint) ||
+        !GetDisplacement(*m_targets[0], camera, &displacement))
+        return MeasureVelocity(nullptr);
 
     // Along axes of their own, several objects go separate ways; nothing keeps them off obstacles then.
     const bool separately = IsAxisMode() && m_targets.size() > 1;

@@ -33,9 +33,19 @@ bool MovesAlong(const CZPosAlignMatch& match, const CZVector3& direction, float 
     return rest < tolerance * 1.00001f + match.offsetLength * 1e-5f;
 }
 
-// Whether a part of one match's offset is nothing, or all that the other one asks for.
-bool IsNothingOrEqual(const CZVector3& part, const CZPosAlignMatch& other, float tolerance) {
-    return part.IsNearlyZero(tolerance) || part.NearlyEquals(other.offset, tolerance);
+bool IsNothingOrEqual(const CZVector3& part, const CZVector3& other, float tolerance) {
+    return part.IsNearlyZero(tolerance) || part.NearlyEquals(other, tolerance);
+}
+
+// What a match moves across a direction.
+CZVector3 GetOffsetAcross(const CZPosAlignMatch& match, const CZVector3& direction) {
+    return match.offset - direction * match.offset.Dot(direction);
+}
+
+// Whether a face match moves the object along the face not at all, or as far as the other match does.
+bool SlidesAlike(const CZPosAlignMatch& face, const CZPosAlignMatch& other, float tolerance) {
+    return IsNothingOrEqual(GetOffsetAcross(face, face.direction), GetOffsetAcross(other, face.direction),
+                            tolerance);
 }
 
 // ---- Which pairs can hold at once: a is of the higher kind
@@ -56,7 +66,7 @@ bool FaceGoesWithPoint(const CZPosAlignMatch& face, const CZPosAlignMatch& point
     if (face.orientationOnly || (!face.active && !point.active)) return true;
     const float normalPart = face.offset.Dot(face.direction);
     return ZNearlyEqual(normalPart, point.offset.Dot(face.direction), tolerance) &&
-           IsNothingOrEqual(face.offset - face.direction * normalPart, point, tolerance);
+           SlidesAlike(face, point, tolerance);
 }
 
 bool FaceGoesWithLine(const CZPosAlignMatch& face, const CZPosAlignMatch& line, float tolerance) {
@@ -66,7 +76,7 @@ bool FaceGoesWithLine(const CZPosAlignMatch& face, const CZPosAlignMatch& line, 
     if (!face.active) return std::fabs(lineNormalPart) < tolerance;
 
     const float normalPart = face.offset.Dot(face.direction);
-    if (!IsNothingOrEqual(face.offset - face.direction * normalPart, line, tolerance)) return false;
+    if (!SlidesAlike(face, line, tolerance)) return false;
     return AreParallel(line.direction, face.direction) ||
            (ArePerpendicular(line.direction, face.direction) &&
             ZNearlyEqual(normalPart, lineNormalPart, tolerance));
@@ -84,7 +94,7 @@ bool GoTogether(const CZPosAlignMatch& a, const CZPosAlignMatch& b, float tolera
 // Whether moving onto one face leaves the object on the other.
 bool OffsetAllows(const CZPosAlignMatch& moving, const CZPosAlignMatch& other, float tolerance) {
     if (!moving.active) return true;
-    return IsNothingOrEqual(other.direction * moving.offset.Dot(other.direction), other, tolerance);
+    return IsNothingOrEqual(other.direction * moving.offset.Dot(other.direction), other.offset, tolerance);
 }
 
 // Whether turning onto one face leaves the object flush with the other.

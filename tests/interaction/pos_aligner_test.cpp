@@ -152,6 +152,16 @@ TEST_F(PosAligner, StandsInACorner) {
     }
 }
 
+TEST_F(PosAligner, KeepsAPointThatAsksForTheSameMoveAsAFace) {
+    AddCandidate({0, 0, 0}, {4, 4, 4}, {"Nature=Face_SingleFace&BBoxFace=+X"});
+    AddCandidate({3.5f, 1.5f, -1.5f}, kUnit, {"Nature=Point_FaceCenter&BBoxFace=-X"});
+    Search(
+        AddMoving({3, 1.9f, -2}, kUnit,
+                  {"Nature=Face_SingleFace&BBoxFace=-X", "Nature=Point_FaceCenter&BBoxFace=+X&SnapDist=2"}));
+    EXPECT_EQ(m_aligner.GetMatches().GetCount(), 2);
+    EXPECT_TRUE(Near(GetPlace(), {2.5f, 1.5f, -1.5f}, 1e-4f));
+}
+
 TEST_F(PosAligner, LetsTheBetterOrTheMandatoryMatchWin) {
     const std::string wall = "Nature=Face_SingleFace&BBoxFace=+X";
     const std::string face = "Nature=Face_SingleFace&BBoxFace=-X",
