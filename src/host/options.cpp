@@ -108,7 +108,7 @@ bool ReadHostOptions(int count, char** arguments, CZHostOptions* options) {
     page.browser.pageAddress = address.substr(0, address.rfind('/') + 1);
 
     // The default renderer has no extensions.
-    page.values["HardwareAccel"] = "1";
+    page.values.emplace("HardwareAccel", "1");
     given.merge(page.values);
     page.values = given;
     return true;
