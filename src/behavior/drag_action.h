@@ -1,15 +1,11 @@
 // What actions have in common that follow the mouse from the press of a button to its release.
 #pragma once
 
-#include "entity/action.h"
-#include "entity/action_trigger.h"
+#include "behavior/action_kinds.h"
 
 class CZDragAction : public CZAction {
 public:
-    bool AcceptsStopMode(int stopMode) const override { return stopMode == kZStopStop; }
     int DefaultCondition() const override { return kZConditionRisingEdge; }
-    int DefaultStartMode() const override { return kZStartFromBeginning; }
-    int DefaultStopMode() const override { return kZStopStop; }
 
 protected:
     // How the drag gets on with what else moves the same thing: it takes over, or takes its turn among the

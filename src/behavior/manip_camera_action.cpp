@@ -18,10 +18,6 @@ const CZParamRow* CZManipCameraAction::FindParam(int id) {
     return ZFindParam<kRows>(id);
 }
 
-bool CZManipCameraAction::IsKindOf(int classId) const {
-    return classId == kZClassManipCameraAction || CZAction::IsKindOf(classId);
-}
-
 void CZManipCameraAction::Reset() {
     Stop();
     CZAction::Reset();

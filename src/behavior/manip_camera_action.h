@@ -23,14 +23,12 @@ enum EZCameraDrag : int {
     kZDragOrbit = 4,
 };
 
-class CZManipCameraAction : public CZTabledParams<CZManipCameraAction, CZDragAction> {
+class CZManipCameraAction
+    : public CZTabledParams<CZManipCameraAction, CZStoppableAction<kZClassManipCameraAction,
+                                                                   kZTagManipCameraAction, CZDragAction>> {
 public:
     static const CZParamRow* FindParam(int id);
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassManipCameraAction; }
     void Reset() override;
-    int GetChunkBeginTag() const override { return kZTagManipCameraAction; }
-    int GetChunkEndTag() const override { return kZTagManipCameraActionEnd; }
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
 

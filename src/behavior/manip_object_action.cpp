@@ -17,10 +17,6 @@
 #include "scene/pose_mixer.h"
 #include "scene/selection_info.h"
 
-bool CZManipObjectAction::IsKindOf(int classId) const {
-    return classId == kZClassManipObjectAction || CZAction::IsKindOf(classId);
-}
-
 void CZManipObjectAction::Reset() {
     if (CZObject* target = ZAsObject(m_target.GetEntity())) UnlinkTarget(target);
     Stop();
@@ -421,10 +417,6 @@ int CZManipObjectAction::ReadRefs(CZIStream& stream) {
 }
 
 // ---- What is selected
-
-bool CZManipSelectionAction::IsKindOf(int classId) const {
-    return classId == kZClassManipSelectionAction || CZManipObjectAction::IsKindOf(classId);
-}
 
 void CZManipSelectionAction::Reset() {
     m_selection.Detach();

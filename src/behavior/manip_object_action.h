@@ -43,15 +43,13 @@ constexpr int kZParamManipGuidePeriod = 50006020;
 constexpr int kZParamManipGuideOutlineColor = 50006021;
 constexpr int kZParamManipTrackballOption = 50006022;
 
-class CZManipObjectAction : public CZTabledParams<CZManipObjectAction, CZDragAction> {
+class CZManipObjectAction
+    : public CZTabledParams<CZManipObjectAction, CZStoppableAction<kZClassManipObjectAction,
+                                                                   kZTagManipObjectAction, CZDragAction>> {
 public:
     CZManipObjectAction() { m_settings.m_rotationMode = kZTrackballFree; }
     static const CZParamRow* FindParam(int id);
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassManipObjectAction; }
     void Reset() override;
-    int GetChunkBeginTag() const override { return kZTagManipObjectAction; }
-    int GetChunkEndTag() const override { return kZTagManipObjectActionEnd; }
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
     int WriteRefs(CZOStream& stream) override;
@@ -105,14 +103,11 @@ private:
     float m_throwFriction = 0.05f;  // the part of the velocity that each step of the simulation takes
 };
 
-class CZManipSelectionAction : public CZManipObjectAction {
+class CZManipSelectionAction
+    : public CZActionOf<kZClassManipSelectionAction, kZTagManipSelectionAction, CZManipObjectAction> {
 public:
     CZManipSelectionAction() { m_settings.m_pivotMode = kZPivotBoxCentre; }
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassManipSelectionAction; }
     void Reset() override;
-    int GetChunkBeginTag() const override { return kZTagManipSelectionAction; }
-    int GetChunkEndTag() const override { return kZTagManipSelectionActionEnd; }
     int WriteRefs(CZOStream& stream) override;
     int ReadRefs(CZIStream& stream) override;
 
