@@ -84,6 +84,8 @@ public:
         CZFramework* m_framework;
     };
     bool IsInCall() const { return m_callDepth > 0; }
+    // A page function that runs inside a call makes another one.
+    bool IsInNestedCall() const { return m_callDepth > 1; }
     // action runs once, at once when no call is open.
     void RunAfterCall(void (*action)(void* context), void* context);
 

@@ -231,6 +231,24 @@ void CZWebIntegrationMgr::RequestFocus(bool force) {
     if (m_host) m_host->TakeFocus(force);
 }
 
+// ---- What waits for the end of a call
+
+void CZWebIntegrationMgr::RunAfterCall(CZFramework* framework, std::function<void()> work) {
+    struct Waiting {
+        std::weak_ptr<const bool> life;
+        CZFramework* framework;
+        std::function<void()> work;
+    };
+    framework->RunAfterCall(
+        [](void* context) {
+            const std::unique_ptr<Waiting> waiting(static_cast<Waiting*>(context));
+            if (waiting->life.expired()) return;
+            const CZFramework::CallScope call(waiting->framework);
+            waiting->work();
+        },
+        new Waiting{m_life, framework, std::move(work)});
+}
+
 // ---- Web parameters
 
 int CZWebIntegrationMgr::AddGroup() {

@@ -16,6 +16,7 @@
 #include "entity/page_host.h"
 #include "webhost/web_param_list.h"
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -65,6 +66,10 @@ public:
     // other the page shows an alert.
     int RunScript(const char* script) override;
     void RequestFocus(bool force) override;
+
+    // Runs work in a call of its own when the outermost call of the engine has ended, at once when there is
+    // none, and never when the manager is gone by then.
+    void RunAfterCall(CZFramework* framework, std::function<void()> work);
 
     // Web parameters that streams brought, and their groups.
     const CZWebParamList& GetWebParams() const { return m_webParams; }
@@ -188,6 +193,7 @@ private:
     CZFramework* m_framework = nullptr;
     std::shared_ptr<CZWebIntegrationMgr> m_self;  // doesn't own; what waits sees by it that all is over
     IZWebBrowser* m_host = nullptr;
+    std::shared_ptr<const bool> m_life = std::make_shared<const bool>(true);  // ends with the manager
     int m_lastStatus = kZDone;
     bool m_errorReporting = true;
 
