@@ -25,8 +25,10 @@
 class CZFramework;
 class CZIStream;
 class CZImageBuffer;
+class CZObject;
 class CZOStream;
 class CZWebParam;
+struct CZMacroObjectList;
 
 // Hands a text to a caller of the page's methods, who frees it with ZFree.
 void ZDeliverText(std::string_view answer, char** text, int* length);
@@ -144,6 +146,12 @@ private:
     // Macro objects.
     int SetMacroObjectParam(const char* name, const char* value, CZFramework* framework);
     int GetMacroObjectParam(const char* name, char** text, int* length, CZFramework* framework);
+    // kZUnknownParam for a property that only the object's stream can have named.
+    int AnswerMacroObjectQuery(CZObject* object, const char* property, std::string* answer,
+                               CZFramework* framework);
+    static std::string GetGroupName(const CZObject& object, const char* property);
+    int ExecMacroObjectCommand(const char* name, const char* value, CZFramework* framework);
+    int DeleteMacroObjects(CZMacroObjectList* list, CZFramework* framework);
 
     // Function commands.
     int SetFunctionParam(const char* name, const char* value, CZFramework* framework);

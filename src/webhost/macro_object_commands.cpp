@@ -1,0 +1,189 @@
+// What the page does with several macro objects at once: "ZMO_Select" and the like, with a list of MOIDs.
+#include "animation/sticky_constraints.h"
+#include "behavior/event_dispatcher.h"
+#include "behavior/selection_sensor.h"
+#include "core/param_value.h"
+#include "framework/framework.h"
+#include "interaction/collision_set.h"
+#include "interaction/pos_aligner.h"
+#include "interaction/snap_result.h"
+#include "scene/constraint.h"
+#include "scene/macro_object_info.h"
+#include "scene/pose_lookup.h"
+#include "scene/selection_info.h"
+#include "scene/snap_definition.h"
+#include "scene/world.h"
+#include "webhost/option_text.h"
+#include "webhost/web_integration_mgr.h"
+
+#include <cstring>
+
+namespace {
+
+// ---- The selection
+
+// "SendSelectionEvents=Yes". False when it is another option or has no such value.
+bool ReadEventsOption(const std::string& option, bool* sendEvents) {
+    const char* value = ZFindOptionValue(option, "SendSelectionEvents=");
+    CZParamValue flag(kZParamTypeBool);
+    if (!value || !flag.FromText(value)) return false;
+    *sendEvents = flag.GetBool();
+    return true;
+}
+
+void SendSelectionEvent(const CZFramework* framework) {
+    CZSelectionSensor* sensor = framework->GetEventDispatcher()->GetSelectionSensor();
+    if (sensor && sensor->IsEnabled()) sensor->FireSelectionEvent();
+}
+
+int UnselectAll(const char* value, CZFramework* framework) {
+    CZSelectionInfo* selection = framework->GetSelectionInfo();
+    if (!selection) return kZFailed;
+    bool sendEvents = false;
+    if (*value && !ReadEventsOption(value, &sendEvents)) return kZBadArguments;
+    selection->ClearChangeLists();
+    selection->Clear();
+    if (sendEvents) SendSelectionEvent(framework);
+    return kZDone;
+}
+
+int SelectListed(const char* value, bool select, CZFramework* framework) {
+    CZSelectionInfo* selection = framework->GetSelectionInfo();
+    if (!selection) return kZFailed;
+    const std::vector<std::string> options = ZSplitOptions(value);
+    std::string moids;
+    bool sendEvents = false;
+    for (const std::string& option : options) {
+        if (const char* listed = ZFindOptionValue(option, "MOIDs="))
+            moids = listed;
+        else if (ReadEventsOption(option, &sendEvents))
+            continue;
+        else if (options.size() == 1)
+            moids = option;
+        else
+            return kZBadArguments;
+    }
+
+    const CZMacroObjectList list = ZReadMacroObjects(moids.c_str(), framework->GetCurrentWorld());
+    if (list.IsEmpty()) return kZNothingToDo;
+    selection->ClearChangeLists();
+    for (CZObject* object : list.objects) select ? selection->Select(object) : selection->Unselect(object);
+    if (sendEvents) SendSelectionEvent(framework);
+    return list.hasInvalid ? kZFailed : kZDone;
+}
+
+// ---- Snapping
+
+// "MOID=3&Nature=...&Type=...": gives the object a feature by which it snaps.
+int AddSnapItem(const char* value, bool isTarget, CZFramework* framework) {
+    CZStringPtrFArray options;
+    options.Split(value, "&");
+    static constexpr char kKey[] = "MOID=";
+    constexpr int kKeyLength = sizeof kKey - 1;
+    int place = 0;
+    while (place < options.GetCount() && ZStrNCmp(options[place]->c_str(), kKey, kKeyLength) != 0) ++place;
+    if (place == options.GetCount()) return kZFailed;
+    const CZObject* object =
+        ZReadMacroObject(options[place]->c_str() + kKeyLength, framework->GetCurrentWorld());
+    delete options[place];
+    options.RemoveAt(place);
+
+    CZMacroObjectInfo* info = object ? object->GetMacroObjectInfo() : nullptr;
+    int element = -1;
+    CZSnapDefinition* definition = info ? info->AddSnapDefinition(isTarget, &element) : nullptr;
+    if (!definition) return kZFailed;
+    const int status = ZParseSnapKeyValues(definition, &options);
+    if (ZFailed(status)) framework->RemoveMacroObjectItem(info, element);
+    return status;
+}
+
+// Ties objects that touch a sticky feature of another one, as a drag to there would have done.
+int AddStickyConstraints(const CZMacroObjectList& list, CZFramework* framework) {
+    CZObjectPtrFArray targets;
+    if (const CZObjectPtrFArray* macroObjects = framework->GetMacroObjects())
+        ZCollectStickyTargets(*macroObjects, &targets);
+    ZRefreshSnapBoxes(targets);
+
+    bool tiedAny = false;
+    for (CZObject* object : list.objects) {
+        if (!object->GetKS() || !object->GetMacroObjectInfo()) continue;
+        CZObjectPtrFArray candidates;
+        ZFilterObjectsBySnapType(targets, object->GetMacroObjectInfo()->GetSnapTypeText(), &candidates);
+        CZPosAligner aligner;
+        aligner.SetTolerance(framework);
+        aligner.SetMovingObject(object);
+        aligner.SetCandidates(candidates);
+        aligner.FindMatches({}, true);
+        CZSnapResult result;
+        aligner.GetSnapResult(true, &result);
+
+        // It must be there already: nothing is moved.
+        if (result.HasPosition() || result.HasOrientation() || !result.HasStickyInfo()) continue;
+        ZApplyStickyConstraints(framework, object, result, false);
+        CZFlexArray<CZConstraint*> constraints;
+        ZCollectStickyConstraints(object->GetKS(), &constraints);
+        tiedAny |= constraints.GetCount() > 0;
+    }
+    return tiedAny ? kZDone : kZNothingToDo;
+}
+
+int RemoveStickyConstraints(const CZMacroObjectList& list, CZFramework* framework) {
+    for (CZObject* object : list.objects) ZDeleteStickyConstraints(framework, object);
+    return kZDone;
+}
+
+// ---- Collisions
+
+int UpdateCollisions(const CZMacroObjectList& list, bool withEachOther, CZFramework* framework) {
+    CZCollisionSet set;
+    set.SetTolerance(framework);
+    for (CZObject* object : list.objects)
+        if (object->GetMacroObjectInfo() && object->GetMacroObjectInfo()->HasFlag(kZMOObstacle))
+            set.AddMovingObject(object);
+    if (set.GetMovingCount() > 0) {
+        set.CollectObstacles(framework);
+        set.UpdateCollisionFlags(withEachOther);
+    }
+    return kZDone;
+}
+
+}  // namespace
+
+int CZWebIntegrationMgr::DeleteMacroObjects(CZMacroObjectList* list, CZFramework* framework) {
+    // The world can be a macro object, too, but nobody deletes it from inside.
+    if (std::erase_if(list->objects, [](const CZObject* object) { return object->IsWorld(); }) > 0)
+        list->hasInvalid = true;
+    for (CZObject* object : list->objects) framework->DeleteEntityLater(object);
+
+    // A page function that runs inside a tick or an event must not take away what that is working on.
+    if (framework->IsInNestedCall())
+        RunAfterCall(framework, [framework] { framework->ProcessDeferredDeletions(); });
+    else
+        framework->ProcessDeferredDeletions();
+    return kZDone;
+}
+
+int CZWebIntegrationMgr::ExecMacroObjectCommand(const char* name, const char* value, CZFramework* framework) {
+    const char* command = name + strlen("ZMO_");
+    const auto is = [command](const char* other) { return strcmp(command, other) == 0; };
+    if (is("UnselectAll")) return UnselectAll(value, framework);
+    if (is("Select") || is("Unselect")) return SelectListed(value, is("Select"), framework);
+    if (is("AddSnapSource") || is("AddSnapTarget")) return AddSnapItem(value, is("AddSnapTarget"), framework);
+
+    // The others take a list of MOIDs. One that is wrong doesn't spare the rest.
+    CZMacroObjectList list = ZReadMacroObjects(value, framework->GetCurrentWorld());
+    const bool isEmpty = list.IsEmpty();
+    int status = kZNothingToDo;
+    if (is("UpdateCollisionStates_Minimal") || is("UpdateCollisionStates_Full")) {
+        if (!isEmpty) status = UpdateCollisions(list, is("UpdateCollisionStates_Full"), framework);
+    } else if (is("AddStickyCnsFor")) {
+        if (!isEmpty) status = AddStickyConstraints(list, framework);
+    } else if (is("RemoveStickyCnsFor")) {
+        if (!isEmpty) status = RemoveStickyConstraints(list, framework);
+    } else if (is("Delete")) {
+        if (!isEmpty) status = DeleteMacroObjects(&list, framework);
+    } else {
+        return kZFailed;
+    }
+    return list.hasInvalid ? int(kZFailed) : status;
+}

@@ -1,0 +1,104 @@
+#include "webhost/macro_object_items.h"
+
+#include "core/status.h"
+#include "material/image.h"
+#include "material/material.h"
+#include "scene/composite_object.h"
+#include "scene/macro_object_info.h"
+#include "webhost/web_integration_mgr.h"
+#include "webhost/web_param.h"
+
+#include <cstring>
+
+void ZAppendMoid(const CZObject& object, std::string* moids) {
+    if (!object.GetMacroObjectInfo()) return;
+    if (!moids->empty()) *moids += ' ';
+    *moids += std::to_string(object.GetMacroObjectInfo()->GetMoid());
+}
+
+namespace {
+
+using Items = std::vector<std::shared_ptr<CZWebParam>>;
+
+// What the stream of the object registered as the item; false for a property that names none.
+bool FindItem(const CZWebIntegrationMgr& manager, const CZObject* object, const char* property,
+              const CZFramework* framework, Items* items) {
+    const char* open = strchr(property, '[');
+    const char* close = strchr(property, ']');
+    const CZMacroObjectInfo* info = object->GetMacroObjectInfo();
+    if (!open || !close || close <= open + 1 || !info) return false;
+    const std::string name =
+        "ZWPG[" + std::to_string(info->GetWebParamGroup()) + "].Item_" + std::string(open + 1, close);
+    *items = manager.ResolveWebParams(name.c_str(), framework);
+    return true;
+}
+
+const CZCompositeObject* AsComposite(const CZObject* object) {
+    return object->IsCompositeObject() ? static_cast<const CZCompositeObject*>(object) : nullptr;
+}
+
+bool UsesMaterial(const CZObject* object, const CZMaterial* material) {
+    if (object->GetMaterial() == material) return true;
+    if (const CZCompositeObject* composite = AsComposite(object))
+        for (const CZObject* child : composite->GetChildren())
+            if (UsesMaterial(child, material)) return true;
+    return false;
+}
+
+// Lists the macro objects that use a material. Answers whether the object uses it and is none: then the one
+// around it is listed.
+bool ListUsers(const CZObject* object, const CZMaterial* material, std::string* moids) {
+    bool isLeft = false;
+    const auto list = [&] {
+        if (object->GetMacroObjectInfo())
+            ZAppendMoid(*object, moids);
+        else
+            isLeft = true;
+    };
+    if (object->GetMaterial() == material) list();
+    if (const CZCompositeObject* composite = AsComposite(object))
+        for (const CZObject* child : composite->GetChildren())
+            if (ListUsers(child, material, moids)) list();
+    return isLeft;
+}
+
+// The materials that an item stands for: itself, or those that show it.
+template <class F>
+void ForEachMaterial(CZEntity* item, const F& function) {
+    if (item->IsKindOf(kZClassMaterial)) {
+        function(static_cast<CZMaterial*>(item));
+    } else if (item->IsKindOf(kZClassImage)) {
+        const auto* image = static_cast<CZImage*>(item);
+        for (int i = 0; i < image->GetOwnerCount(); ++i)
+            if (image->GetOwner(i)->IsKindOf(kZClassMaterial))
+                function(static_cast<CZMaterial*>(image->GetOwner(i)));
+    }
+}
+
+}  // namespace
+
+int ZFindItemMaterial(const CZWebIntegrationMgr& manager, const CZObject* object, const char* property,
+                      const CZFramework* framework, CZMaterial** material) {
+    Items items;
+    *material = nullptr;
+    if (!FindItem(manager, object, property, framework, &items)) return kZFailed;
+    if (items.empty() || !items.front()->GetEntity()) return kZUnknownParam;
+    ForEachMaterial(items.front()->GetEntity(), [&](CZMaterial* candidate) {
+        if (!*material && UsesMaterial(object, candidate)) *material = candidate;
+    });
+    return *material ? kZDone : kZUnknownParam;
+}
+
+int ZListItemMoids(const CZWebIntegrationMgr& manager, const CZObject* object, const char* property,
+                   const CZFramework* framework, std::string* moids) {
+    Items items;
+    if (!FindItem(manager, object, property, framework, &items) || items.empty()) return kZFailed;
+    for (const auto& item : items) {
+        CZEntity* entity = item->GetEntity();
+        if (!entity) continue;
+        if (const CZObject* target = ZAsObject(entity); target && (target->IsShape() || AsComposite(target)))
+            ZAppendMoid(*target, moids);
+        ForEachMaterial(entity, [&](const CZMaterial* material) { ListUsers(object, material, moids); });
+    }
+    return kZDone;
+}

@@ -1,0 +1,231 @@
+#include "animation/pin_joint_cns.h"
+#include "material/image.h"
+#include "material/material.h"
+#include "scene/composite_object.h"
+#include "scene/macro_object_info.h"
+#include "scene/null_object.h"
+#include "scene/pose_cns.h"
+#include "scene/pose_mixer.h"
+#include "scene/selection_info.h"
+#include "scene/shape.h"
+#include "scene/world.h"
+#include "support/page_commands.h"
+#include "support/viewer_scene.h"
+#include "webhost/web_param.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+// A chair (MOID 0) of a seat and a leg, with a pillow (1) on it, and a lamp (2) beside it.
+class MacroObjects : public testing::Test {
+protected:
+    MacroObjects() {
+        chair = MakeGroup(scene.world);
+        seat = scene.AddQuad({0, 0, 0}, 10, 10, {1, 0, 0});
+        leg = scene.AddQuad({0, -10, 0}, 2, 10, {1, 0, 0});
+        leg->SetMaterial(seat->GetMaterial());
+        pillow = scene.AddQuad({0, 4, 1}, 4, 4, {0, 0, 1});
+        for (CZShape* part : {seat, leg, pillow}) {
+            scene.world->RemoveChildAt(scene.world->IndexOfChild(part));
+            chair->AddChild(part);
+        }
+        lamp = scene.AddQuad({15, 0, 0}, 4, 4, {0, 1, 0});
+        for (CZObject* object :
+             {static_cast<CZObject*>(chair), static_cast<CZObject*>(pillow), static_cast<CZObject*>(lamp)})
+            object->SetMacroObject(true);
+
+        picture = scene.MakeImage("cloth.png", std::vector<CZColor>(4));
+        pillow->GetMaterial()->SetImageMap(picture);
+        CZWebIntegrationMgr* manager = scene.framework->GetWebIntegrationMgr();
+        const int group = manager->AddGroup();
+        chair->GetMacroObjectInfo()->SetWebParamGroup(group);
+        const std::tuple<const char*, CZEntity*, int> names[] = {
+            {"Color", seat->GetMaterial(), kZParamMaterialColor},
+            {"Item_Wood", seat->GetMaterial(), kZParamMaterialColor},
+            {"Item_Cloth", picture, kZParamImageFileName},
+            {"Item_Pillow", pillow, kZParamObjectVisible},
+            {"Item_Lamp", lamp->GetMaterial(), kZParamMaterialColor},
+        };
+        for (const auto& [name, entity, paramId] : names) {
+            auto param = std::make_shared<CZWebParam>();
+            param->Bind(entity, paramId, 0, kZUnitNone);
+            param->SetName(name);
+            manager->AddWebParam(std::move(param), group);
+        }
+    }
+    CZCompositeObject* MakeGroup(CZCompositeObject* parent) {
+        auto* group = scene.framework.Add<CZCompositeObject>();
+        parent->AddChild(group);
+        return group;
+    }
+
+    ViewerScene scene;
+    CZCompositeObject* chair;
+    CZShape *seat, *leg, *pillow, *lamp;
+    CZImage* picture;
+    PageCommands page{scene.framework};
+};
+
+}  // namespace
+
+TEST_F(MacroObjects, HaveProperties) {
+    const struct {
+        const char* name;
+        const char* value;
+        int status;
+        const char* after;
+    } writes[] = {
+        {"ZMO[2].Visible", "n", kZDone, "7 No"},
+        {"ZMO[2].Visible", "?", kZFailed, "7 No"},
+        {"ZMO[2].RelPos", "1 2 3", kZDone, "7 1.00 2.00 3.00"},
+        {"ZMO[2].RelPos", "4 5", kZFailed, "7 1.00 2.00 3.00"},
+        {"ZMO[2].RelOri", "0 0 90", kZDone, "7 0.00 0.00 90.00"},
+        {"ZMO[2].RelScl", "2 0 -0.001", kZDone, "7 2.00 0.01 -0.01"},
+        {"ZMO[2].SnapType", "wall floor", kZDone, "7 wall floor"},
+        {"ZMO[2].Selectable", "1", kZDone, "7 Yes"},
+        {"ZMO[2].Obstacle", "Yes", kZDone, "7 Yes"},
+        {"ZMO[2].TranslationModes", "Free", kZDone, "7 Free"},
+        {"ZMO[2].RotationModes", "Turn", kZDone, "7 Turn"},
+        {"ZMO[2].Transparency", "3", kZDone, "7 1.00"},
+        {"ZMO[2].Selected", "Yes", kZUnknownParam, "7 No"},
+        {"ZMO[2].HingeValue", "0.5", kZDone, "-12345"},
+        {"ZMO[0].Color", "0 255 0", kZDone, "7 0 255 0"},
+        {"ZMO[1].Color", "0 255 0", kZUnknownParam, "-12345"},
+        {"ZMO[3].Visible", "No", kZFailed, "-1"},
+        {"ZMO[].Visible", "No", kZFailed, "-1"},
+        {"ZMO[0].", "No", kZFailed, "-1"},
+        {"ZMO.Visible", "No", kZFailed, "-1"},
+    };
+    for (const auto& write : writes) {
+        EXPECT_EQ(page.Set(write.name, write.value), write.status) << write.name;
+        EXPECT_EQ(page.Get(write.name), write.after) << write.name;
+    }
+
+    const std::pair<const char*, const char*> reads[] = {
+        {"ZMO[0].AllChildrenMOIDs", "7 1"}, {"ZMO[1].ParentMOIDs", "7 0"},
+        {"ZMO[2].AllChildrenMOIDs", "7 "},  {"ZMO[0].MOIDs[Wood]", "7 0 0"},
+        {"ZMO[0].MOIDs[Cloth]", "7 1"},     {"ZMO[0].ChildrenMOIDs[Pillow]", "7 1"},
+        {"ZMO[0].MOIDs[Lamp]", "7 "},       {"ZMO[0].MOIDs[Nothing]", "-1"},
+        {"ZMO[0].MOIDs[]", "-1"},           {"ZMO[0].Mat", "-1"},
+        {"ZMO[0].Mat[Lamp]", "-1"},         {"ZMO[0].ScreenBBoxExtent(L)", "-1"},
+    };
+    for (const auto& [name, answer] : reads) EXPECT_EQ(page.Get(name), answer) << name;
+
+    // The status of a name that the stream gave is stored once.
+    page.Set("ZFunction", "StopErrorReport");
+    EXPECT_EQ(page.Get("ZMO[0].Nothing"), "0");
+    EXPECT_EQ(page.Get("ZLastError"), "7 -12345");
+}
+
+TEST_F(MacroObjects, TellWhereTheyAreOnTheScreen) {
+    scene.AddWindowlessViewer(64, 48);
+    const std::pair<const char*, const char*> reads[] = {
+        {"ZMO[2].ScreenBBoxExtent(L)", "7 45 25"}, {"ZMO[2].ScreenBBoxCorner(0)", "7 45 25"},
+        {"ZMO[2].ScreenBBoxCorner(3)", "7 49 21"}, {"ZMO[2].ScreenBBoxCorner(8)", "-1"},
+        {"ZMO[2].ScreenBBoxCorner", "-1"},         {"ZMO[2].ScreenBBoxExtent(l)", "-1"},
+        {"ZMO[2].ScreenBBoxExtent(", "-1"},
+    };
+    for (const auto& [name, answer] : reads) EXPECT_EQ(page.Get(name), answer) << name;
+    lamp->GetKS()->SetPosition({100, 0, 0});
+    EXPECT_EQ(page.Get("ZMO[2].ScreenBBoxCorner(0)"), "-1");
+}
+
+TEST_F(MacroObjects, FollowTheGroupThatHoldsThem) {
+    CZFullKS* state = lamp->GetKS();
+    auto* constraint = static_cast<CZGroupCns*>(scene.framework->CreateProcessor(kZClassGroupCns));
+    constraint->Attach(chair->GetKS(), scene.framework->GetPoseMixer(state, kZMixerPriorityGroup, true),
+                       true);
+    scene.framework->AddProcessor(constraint, true);
+
+    EXPECT_EQ(page.Set("ZMO[2].RelPos", "3 0 0"), kZDone);
+    EXPECT_EQ(page.Set("ZMO[2].RelOri", "0 0 90"), kZDone);
+    EXPECT_EQ(page.Set("ZMO[0].RelPos", "0 7 0"), kZDone);
+    scene.framework.Tick(0.1f);
+    EXPECT_EQ(page.Get("ZMO[2].RelPos"), "7 3.00 0.00 0.00");
+    EXPECT_EQ(page.Get("ZMO[2].RelOri"), "7 0.00 0.00 90.00");
+    EXPECT_TRUE(state->GetPosition().Equals({3, 7, 0}));
+}
+
+TEST_F(MacroObjects, TakeCommands) {
+    EXPECT_EQ(page.Set("ZMO_Select", "1"), kZFailed) << "without a selection";
+    scene.framework->EnsureSelectionInfo();
+    for (const char* name : {"ZMO[0].Selectable", "ZMO[1].Selectable", "ZMO[2].Selectable"})
+        page.Set(name, "1");
+    const CZSelectionInfo* selection = scene.framework->GetSelectionInfo();
+    const struct {
+        const char* name;
+        const char* value;
+        int status;
+        const char* selected;
+    } cases[] = {
+        {"ZMO_Select", "", kZNothingToDo, ""},
+        {"ZMO_Select", "MOIDs=1&What=2", kZBadArguments, ""},
+        {"ZMO_Select", "MOIDs=1&SendSelectionEvents=?", kZBadArguments, ""},
+        {"ZMO_Select", "1 9 2", kZFailed, "1 2"},
+        {"ZMO_Unselect", "sendselectionevents=no&moids=1", kZDone, "2"},
+        {"ZMO_UnselectAll", "2", kZBadArguments, "2"},
+        {"ZMO_UnselectAll", "SendSelectionEvents=Yes", kZDone, ""},
+        {"ZMO_Dance", "1", kZFailed, ""},
+        {"ZMO_UpdateCollisionStates_Full", "", kZNothingToDo, ""},
+        {"ZMO_UpdateCollisionStates_Full", "0 2", kZDone, ""},
+        {"ZMO_AddSnapSource", "Nature=PointAllCorners", kZFailed, ""},
+        {"ZMO_AddSnapSource", "MOID=2&Nonsense=1", kZFailed, ""},
+        {"ZMO_AddStickyCnsFor", "2", kZNothingToDo, ""},
+        {"ZMO_RemoveStickyCnsFor", "2 x", kZFailed, ""},
+        {"ZMO_Delete", "", kZNothingToDo, ""},
+    };
+    for (const auto& test : cases) {
+        EXPECT_EQ(page.Set(test.name, test.value), test.status) << test.name << " " << test.value;
+        EXPECT_STREQ(selection->GetCurrentMoids(), test.selected) << test.name << " " << test.value;
+    }
+    EXPECT_EQ(lamp->GetMacroObjectInfo()->GetSnapDefinitionCount(), 0);
+}
+
+TEST_F(MacroObjects, TellWhatCollides) {
+    for (const char* name : {"ZMO[3].Obstacle", "ZMO[4].Obstacle"}) {
+        auto* box = scene.framework.Add<CZNullObject>();
+        box->SetUnitBox();
+        box->SetMacroObject(true);
+        EXPECT_EQ(page.Set(name, "Yes"), kZDone);
+    }
+    EXPECT_EQ(page.Set("ZMO_UpdateCollisionStates_Minimal", "3"), kZDone);
+    EXPECT_EQ(page.Get("ZMO[3].Colliding"), "7 Yes");
+    EXPECT_EQ(page.Set("ZMO_UpdateCollisionStates_Minimal", "3 4"), kZDone);
+    EXPECT_EQ(page.Get("ZMO[3].Colliding"), "7 No") << "both are on the move";
+    EXPECT_EQ(page.Set("ZMO_UpdateCollisionStates_Full", "3 4"), kZDone);
+    EXPECT_EQ(page.Get("ZMO[4].Colliding"), "7 Yes");
+}
+
+TEST_F(MacroObjects, StickToWhatTheyTouch) {
+    EXPECT_EQ(page.Set("ZMO_AddSnapTarget", "Nature=Point_FaceCenter&MOID=1&BBoxFace=+Z&Sticky=Yes"), kZDone);
+    EXPECT_EQ(page.Set("ZMO_AddSnapSource", "MOID=2&Nature=Point_FaceCenter&BBoxFace=+Z"), kZDone);
+    EXPECT_EQ(page.Set("ZMO_AddStickyCnsFor", "2"), kZNothingToDo) << "too far away";
+    page.Set("ZMO[2].RelPos", "0 4 1");
+    EXPECT_EQ(page.Set("ZMO_AddStickyCnsFor", "2"), kZDone);
+
+    const auto movePillow = [&](const char* position) {
+        page.Set("ZMO[1].RelPos", position);
+        page.Set("ZFunction", "ForceImmediateUpdate");
+        return page.Get("ZMO[2].RelPos");
+    };
+    EXPECT_EQ(movePillow("7 0 0"), "7 7.00 0.00 0.00");
+    EXPECT_EQ(page.Set("ZMO_RemoveStickyCnsFor", "2"), kZDone);
+    EXPECT_EQ(movePillow("9 0 0"), "7 7.00 0.00 0.00");
+}
+
+TEST_F(MacroObjects, AreDeletedWhenNothingWorksOnThem) {
+    scene.world->SetMacroObject(true);
+    EXPECT_EQ(page.Set("ZMO_Delete", "1 7 3"), kZFailed);
+    EXPECT_EQ(scene.world->GetMacroObject(1), nullptr);
+    EXPECT_EQ(scene.world->GetMacroObject(3), scene.world);
+    EXPECT_EQ(page.Get("ZMO[0].MOIDs[Pillow]"), "-1");
+
+    // A page function that runs inside a tick or an event.
+    {
+        const CZFramework::CallScope tick(scene.framework);
+        EXPECT_EQ(page.Set("ZMO_Delete", "2"), kZDone);
+        EXPECT_EQ(scene.world->GetMacroObject(2), lamp);
+    }
+    EXPECT_EQ(scene.world->GetMacroObject(2), nullptr);
+}
