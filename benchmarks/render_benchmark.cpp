@@ -1,8 +1,7 @@
-// A whole ray-traced render of a million triangles, by pass, with one worker and with all. The sampling passes
-// should gain nearly as much as there are workers.
+// A whole ray-traced render of a million triangles, by pass, with one worker and with all. The sampling
+// passes should gain nearly as much as there are workers.
 #include <benchmark/benchmark.h>
 
-#include <chrono>
 #include <cmath>
 
 #include "platform/message_loop.h"
@@ -46,13 +45,9 @@ CZMeshSurface* MakeBall(RTScene* scene, int n) {
     return mesh;
 }
 
-double GetSeconds() {
-    return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
-}
-
 void RenderBall(benchmark::State& state) {
-    UseManualClock(false);
     RTScene scene(1280, 720);
+    UseManualClock(false);
     scene.framework->GetThreadingSettings()->workerThreads = int(state.range(0));
     scene.world->SetParamFloat(kZParamWorldSceneRadius, 0, 4000);
     scene.world->GetRenderSettings().m_renderDistance = 4000;
@@ -67,31 +62,18 @@ void RenderBall(benchmark::State& state) {
     scene.LookFrom({0, 0, 3000}, {0, 0, 0});
     scene.Bind();
 
-    // Steps without time end with each launch, so they tell where the time goes.
-    double seconds[kZRTStateFinish + 1] = {};
+    // The first render builds the tree.
+    scene.Render();
+    CZRTStats sum;
     for (auto _ : state) {
-        bool discarded;
-        scene.camera->GetKS()->MarkChanged();  // everything anew
-        scene.controller.SyncWithScene(&discarded);
-        scene.controller.SetQualityMode(true, 0);
-        scene.controller.RequestRestart();
-        double before = GetSeconds();
-        int status = scene.controller.StartRender(0, nullptr), pass = kZRTStatePrepare;
-        for (;;) {
-            const double now = GetSeconds();
-            seconds[pass] += now - before;
-            before = now;
-            if (status != kZMoreWork) break;
-            pass = scene.controller.GetState();
-            status = scene.controller.ContinueRender(0);
-        }
+        scene.camera->GetKS()->MarkChanged();
+        scene.Render();
+        sum.Merge(scene.controller.GetStats());
     }
     const auto runs = double(state.iterations());
-    state.counters["prepare"] = seconds[kZRTStatePrepare] / runs;
-    state.counters["photons"] = seconds[kZRTStateLightTracing] / runs;
-    state.counters["main"] = (seconds[kZRTStateToneMapData] + seconds[kZRTStateMainSamples]) / runs;
-    state.counters["edges"] = (seconds[kZRTStateSelectAA] + seconds[kZRTStateAASamples]) / runs;
-    scene.GetPicture().SavePng("/tmp/rtcore/ball.png");
+    state.counters["photons"] = sum.lightTracingTime / runs;
+    state.counters["brightness"] = sum.toneMappingTime / runs;
+    state.counters["samples"] = sum.shadingTime / runs;
 }
 BENCHMARK(RenderBall)->Arg(1)->Arg(8)->Unit(benchmark::kMillisecond)->UseRealTime();
 

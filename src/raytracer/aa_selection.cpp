@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cstdlib>
 
 #include "raytracer/rt_controller.h"
@@ -47,22 +48,22 @@ void CZRTController::PassSelectAA() {
         const bool selects = m_settings.antiAliasing == kZRTAntiAliasingAdaptive &&
                              m_settings.samplesPerPixel > 1 && m_width > 1 && m_height > 1;
         ResetAASelection(!selects);
-        for (int t = 0; selects && t < m_tiles.GetCount(); t++) {
-            // Each pair of neighbours is compared once, by the one to the left or below.
-            const CZRTTileRef tile = m_tiles.GetTile(t);
-            const CZRTPixelBox& box = m_tiles.GetBox();
-            for (int y = tile.y; y < tile.y + tile.height; y++) {
-                for (int x = tile.x; x < tile.x + tile.width; x++) {
-                    for (auto [dx, dy] : {std::pair(1, 0), {0, 1}, {1, 1}, {1, -1}}) {
-                        const int nx = x + dx, ny = y + dy;
-                        if (nx > box.x1 || ny > box.y1 || ny < box.y0) continue;
-                        const int column = (nx - box.x0) / kZRTTileSize, row = (ny - box.y0) / kZRTTileSize;
-                        const int other = row * m_tiles.GetAcross() + column;
-                        CompareForAA(tile, other == t ? tile : m_tiles.GetTile(other), x, y, nx, ny);
-                    }
-                }
+        if (selects) {
+            // Workers only look at the hits; the marks are set when all have ended.
+            std::vector<uint64_t> selected(size_t(m_tiles.GetCount()));
+            m_queue.Reserve(m_tiles.GetCount());
+            for (int t = 0; t < m_tiles.GetCount(); t++)
+                if (m_tiles.GetFlags(t) & kZTileSelectAA) m_queue.Push(t);
+            ZRunRTWorkers(m_workerCount, [&](int) {
+                for (int t; m_queue.Pop(&t);) selected[t] = FindEdgePixels(t);
+            });
+            for (int t = 0; t < m_tiles.GetCount(); t++) {
+                const CZRTTileRef tile = m_tiles.GetTile(t);
+                tile.aa->selectedPixels += std::popcount(selected[t]);
+                for (uint64_t rest = selected[t]; rest != 0; rest &= rest - 1)
+                    tile.hits[std::countr_zero(rest)].flags |= kZPixelAntiAliased;
             }
-            m_stats.stepsDone++;
+            m_stats.stepsDone += m_tiles.GetCount();
         }
         m_redo.aaSelection = false;
     }
@@ -83,26 +84,66 @@ void CZRTController::ResetAASelection(bool all) {
     }
 }
 
-void CZRTController::CompareForAA(const CZRTTileRef& a, const CZRTTileRef& b, int ax, int ay, int bx,
-                                  int by) {
-    CZRTPixelHit& hitA = a.hits[(ay - a.y) * a.width + ax - a.x];
-    CZRTPixelHit& hitB = b.hits[(by - b.y) * b.width + bx - b.x];
-    if (hitA.flags & hitB.flags & kZPixelAntiAliased) return;
-    if (hitA.shape == hitB.shape) {
-        // Within a shape only what is seen as an edge counts, and only where there can be one.
-        const bool sameLight = !m_settings.shadowTests || ((hitA.flags ^ hitB.flags) & kZPixelLightBits) == 0;
-        if (hitA.primitive == hitB.primitive && hitA.reflectionShape == hitB.reflectionShape &&
-            hitA.transmissionShape == hitB.transmissionShape && sameLight)
-            return;
-        const uint8_t* colorA = m_image.GetPixels() + (size_t(ay) * m_width + ax) * 3;
-        const uint8_t* colorB = m_image.GetPixels() + (size_t(by) * m_width + bx) * 3;
-        int difference = 0;
-        for (int i = 0; i < 3; i++) difference = std::max(difference, std::abs(colorA[i] - colorB[i]));
-        if (difference < m_settings.antiAliasingThreshold8) return;
+// The pixels of a tile that differ from one of their eight neighbours, as bits.
+uint64_t CZRTController::FindEdgePixels(int index) {
+    const CZRTTileRef tile = m_tiles.GetTile(index);
+    const CZRTPixelBox& box = m_tiles.GetBox();
+
+    // The tile's pixels and those around it, null outside of the picture.
+    constexpr int kSide = kZRTTileSize + 2;
+    const CZRTPixelHit* hits[kSide * kSide] = {};
+    CZRTTileRef around[3][3];
+    for (int dy = 0; dy < 3; dy++) {
+        for (int dx = 0; dx < 3; dx++) {
+            const int column = index % m_tiles.GetAcross() + dx - 1;
+            if (column >= 0 && column < m_tiles.GetAcross())
+                around[dy][dx] = m_tiles.GetTile(index + (dy - 1) * m_tiles.GetAcross() + dx - 1);
+        }
     }
-    for (auto [hit, tile] : {std::pair(&hitA, &a), std::pair(&hitB, &b)}) {
-        if ((hit->flags & kZPixelAntiAliased) || !(*tile->flags & kZTileSelectAA)) continue;
-        hit->flags |= kZPixelAntiAliased;
-        tile->aa->selectedPixels++;
+    for (int y = -1; y <= tile.height; y++) {
+        for (int x = -1; x <= tile.width; x++) {
+            if (tile.x + x < box.x0 || tile.x + x > box.x1 || tile.y + y < box.y0 || tile.y + y > box.y1)
+                continue;
+            const CZRTTileRef& at = around[y < 0             ? 0
+                                           : y < tile.height ? 1
+                                                             : 2][x < 0            ? 0
+                                                                  : x < tile.width ? 1
+                                                                                   : 2];
+            hits[(y + 1) * kSide + x + 1] = &at.hits[(tile.y + y - at.y) * at.width + tile.x + x - at.x];
+        }
     }
+
+    uint64_t selected = 0;
+    constexpr int kNeighbours[8] = {1, -1, kSide, -kSide, kSide + 1, kSide - 1, -kSide + 1, -kSide - 1};
+    for (int y = 0; y < tile.height; y++) {
+        for (int x = 0; x < tile.width; x++) {
+            const int place = (y + 1) * kSide + x + 1;
+            for (int step : kNeighbours) {
+                const CZRTPixelHit* other = hits[place + step];
+                if (!other || !IsEdge(*hits[place], *other)) continue;
+                const int dy = (step + kSide + 1) / kSide - 1, dx = step - dy * kSide;
+                if (hits[place]->shape == other->shape &&
+                    !HasOtherColor(tile.x + x, tile.y + y, tile.x + x + dx, tile.y + y + dy))
+                    continue;
+                selected |= uint64_t(1) << (y * tile.width + x);
+                break;
+            }
+        }
+    }
+    return selected;
+}
+
+// Whether there can be an edge between two pixels: another shape, triangle, shadow or reflection.
+bool CZRTController::IsEdge(const CZRTPixelHit& a, const CZRTPixelHit& b) const {
+    return a.shape != b.shape || a.primitive != b.primitive || a.reflectionShape != b.reflectionShape ||
+           a.transmissionShape != b.transmissionShape ||
+           (m_settings.shadowTests && ((a.flags ^ b.flags) & kZPixelLightBits) != 0);
+}
+
+bool CZRTController::HasOtherColor(int ax, int ay, int bx, int by) const {
+    const uint8_t* a = m_image.GetPixels() + (size_t(ay) * m_width + ax) * 3;
+    const uint8_t* b = m_image.GetPixels() + (size_t(by) * m_width + bx) * 3;
+    for (int i = 0; i < 3; i++)
+        if (std::abs(a[i] - b[i]) >= m_settings.antiAliasingThreshold8) return true;
+    return false;
 }

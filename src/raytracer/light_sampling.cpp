@@ -24,8 +24,8 @@ float GetSunWeight(const CZRTSunSky& sunSky) {
     return std::clamp(sunSky.GetSunSolidAngle() / kZTwoPi, 0.0025f, 1.0f);
 }
 
-// Points of a closed lamp that face a place are seen at half their size on average; a flat one is seen whole.
-constexpr float kClosedLampFactor = 2;
+// From any side a closed lamp shows a quarter of its surface, a flat one all of it.
+constexpr float kClosedLampFactor = 4;
 
 void SetRay(const CZVector3& origin, const CZVector3& direction, float nearLimit, float farLimit,
             float factor, CZRTRay* ray) {

@@ -192,6 +192,8 @@ void CZRTController::PassToneMapData() {
         // Every second tile of every second row gives one sample.
         const int across = m_tiles.GetHalfAcross(), down = m_tiles.GetHalfDown();
         const int blocks = (across * down + kZRTTilePixels - 1) / kZRTTilePixels;
+        CZTimeStamp start;
+        start.SetNow();
         toneMapper.ResetStatistics(across, down);
         m_queue.Reserve(blocks);
         for (int i = 0; i < blocks; i++) m_queue.Push(i);
@@ -200,6 +202,9 @@ void CZRTController::PassToneMapData() {
         });
         toneMapper.Compute(m_settings.toneMapKey, m_settings.toneMapWhite);
         if (world) toneMapper.Store(&world->GetToneMapSettings());
+        CZTimeStamp now;
+        now.SetNow();
+        m_stats.toneMappingTime += unsigned(now.ElapsedMs(start));
         CheckDeadline();
     }
     m_redo.toneMapData = false;

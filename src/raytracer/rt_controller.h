@@ -237,7 +237,9 @@ private:
     // ---- Anti-aliasing (aa_selection)
     void PassSelectAA();
     void ResetAASelection(bool all);
-    void CompareForAA(const CZRTTileRef& a, const CZRTTileRef& b, int ax, int ay, int bx, int by);
+    uint64_t FindEdgePixels(int tile);
+    bool IsEdge(const CZRTPixelHit& a, const CZRTPixelHit& b) const;
+    bool HasOtherColor(int ax, int ay, int bx, int by) const;
 
     // ---- Layers (layer_images)
     void AddOutputLayers();

@@ -16,10 +16,15 @@
 // answers whether that has changed the film. getPixel tells what a pixel shows then.
 void CZRTController::LaunchTiles(const std::function<bool(CZRTWorker*)>& renderTile,
                                  const std::function<void(int x, int y, uint8_t rgb[3])>& getPixel) {
+    // Workers wait for each other after every launch, so launches grow as long as they are short.
     constexpr int kTilesPerWorker = 50;
     const int count = m_tiles.GetCount();
+    int64_t launchSize = kTilesPerWorker * m_workerCount;
+    CZTimeStamp start, launchStart;
+    start.SetNow();
     while (!m_timedOut && m_nextItem < count) {
-        const int end = std::min(m_nextItem + kTilesPerWorker * m_workerCount, count);
+        launchStart.SetNow();
+        const int end = int(std::min<int64_t>(m_nextItem + launchSize, count));
         m_renderedTiles.assign(size_t(count), 0);
         m_queue.Reserve(end - m_nextItem);
         for (int t = m_nextItem; t < end; t++) m_queue.Push(t);
@@ -32,7 +37,13 @@ void CZRTController::LaunchTiles(const std::function<bool(CZRTWorker*)>& renderT
         WritePixels(m_nextItem, end, getPixel);
         m_nextItem = end;
         CheckDeadline();
+        CZTimeStamp now;
+        now.SetNow();
+        if (!m_timedOut && now.ElapsedMs(launchStart) < m_deadline.ElapsedMs(now) / 4) launchSize *= 2;
     }
+    CZTimeStamp end;
+    end.SetNow();
+    m_stats.shadingTime += unsigned(end.ElapsedMs(start));
 }
 
 // Samples reach one pixel beyond their tile, so pixels are written when all tiles of a launch are done: those

@@ -102,7 +102,8 @@ int CZRTShading::SampleLight(const CZRTLight& light, const CZHitAttributes& attr
         }
         ray.hitDistance = distance;
         light.IlluminateRay(&ray);
-        ray.color *= 1 / float(count);
+        // A sample that the light can't send counts for nothing, or its edges would show.
+        ray.color *= 1 / float(context.lightSamples);
     }
     return count;
 }

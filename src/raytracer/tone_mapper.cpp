@@ -294,6 +294,24 @@ bool CZRTToneMapper::HasCurve() const {
            m_curve.scale != 0;
 }
 
+// Dark tones are pressed together.
+float CZRTToneMapper::ApplyToe(float shown) const {
+    const float end = m_settings.m_toeEnd;
+    if (shown >= end) return shown;
+    const float t = shown / end, t2 = t * t, t3 = t2 * t;
+    return end * ((1 - m_settings.m_toeStrength) * (t3 - 2 * t2 + t) + 2 * t2 - t3);
+}
+
+float CZRTToneMapper::RevertToe(float shown) const {
+    float low = 0, high = m_settings.m_toeEnd;
+    if (shown >= high) return shown;
+    for (int i = 0; i < 40; i++) {
+        const float middle = (low + high) / 2;
+        (ApplyToe(middle) < shown ? low : high) = middle;
+    }
+    return high;
+}
+
 CZVector3 CZRTToneMapper::MapPixel(const CZVector3& color) const {
     if (HasCurve()) {
         if (m_curve.whiteSquared == 0) return color;
@@ -301,13 +319,7 @@ CZVector3 CZRTToneMapper::MapPixel(const CZVector3& color) const {
         if (luminance == 0) return color;
         const float scaled = m_curve.scale * luminance;
         float shown = scaled * (1 + scaled / m_curve.whiteSquared) / (1 + scaled);
-        // Dark tones are pressed together.
-        const float end = m_settings.m_toeEnd;
-        if (shown < end) {
-            const float t = shown / end, t2 = t * t, t3 = t2 * t;
-            shown = end * ((1 - m_settings.m_toeStrength) * (t3 - 2 * t2 + t) + 2 * t2 - t3);
-        }
-        return color * (shown / luminance);
+        return color * (ApplyToe(shown) / luminance);
     }
     if (m_curve.toneOperator == kZPhotoreceptor && m_curve.contrast != 0) {
         const float luminance = ZGetLuminance(color);
@@ -327,9 +339,11 @@ CZVector3 CZRTToneMapper::MapPixel(const CZVector3& color) const {
 CZVector3 CZRTToneMapper::GetSceneColor(const CZVector3& displayed) const {
     if (HasCurve()) {
         if (m_curve.whiteSquared == 0) return displayed;
-        const float luminance = ZGetLuminance(displayed), less = 1 - luminance;
+        const float shown = ZGetLuminance(displayed);
+        if (shown <= 0) return displayed;
+        const float luminance = RevertToe(shown), less = 1 - luminance;
         const float root = std::sqrt(less * less + 4 * luminance / m_curve.whiteSquared);
-        return displayed * (2 / (less + root) / m_curve.scale);
+        return displayed * (2 / (less + root) / m_curve.scale * luminance / shown);
     }
     if (m_curve.toneOperator == kZPhotoreceptor && m_statistics.max > 0) return displayed * m_statistics.max;
     return displayed * (kZRTWhiteLight / std::max(m_curve.exposureFactor, FLT_MIN));

@@ -78,6 +78,8 @@ private:
     void ComputePhotoreceptor();
     float EstimateWhite() const;
     bool HasCurve() const;
+    float ApplyToe(float shown) const;
+    float RevertToe(float shown) const;
 
     int m_changeCount = -1;
     bool m_isLocked = false;

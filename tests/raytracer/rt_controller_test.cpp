@@ -200,10 +200,13 @@ TEST(RTController, KeepsDimScenesVisible) {
     for (int dim = 0; dim < 2; dim++) {
         RTScene scene(64, 48);
         scene.world->GetToneMapSettings().m_operator = 1;
+        scene.camera->SetBackgroundColor({0.2f, 0.4f, 0.6f});
         scene.AddSun(dim ? 4 : 40);
-        scene.AddQuad({0, 0, 0}, 64, 48, {0.8f, 0.8f, 0.8f});
+        scene.AddQuad({0, 2, 0}, 64, 44, {0.8f, 0.8f, 0.8f});
         scene.AddQuad({0, 0, 5}, 20, 20, {0.2f, 0.2f, 0.2f});
         brightness[dim] = GetBrightness(scene.Render());
+        EXPECT_TRUE(IsNear(scene.GetPicture().At(30, 46), {51, 102, 153}, 1))
+            << "the background stays as it is";
     }
     EXPECT_GT(brightness[0], 60);
     EXPECT_LT(brightness[1], brightness[0]);
@@ -227,7 +230,8 @@ TEST(RTController, RendersTheSameWithAnyNumberOfWorkers) {
             scene.AddBox({-10, -5, 5}, {10, 10, 10}, {1, 0.5f, 0})->GetMaterial()->SetRoughness(0.1f);
             pictures[i] = scene.Render();
         }
-        EXPECT_LT(pictures[0].Difference(pictures[1], multiPass ? 12 : 1), multiPass ? 0.02 : 1e-9) << multiPass;
+        EXPECT_LT(pictures[0].Difference(pictures[1], multiPass ? 12 : 1), multiPass ? 0.02 : 1e-9)
+            << multiPass;
     }
 }
 
@@ -302,4 +306,37 @@ TEST(RTController, RendersWithDamagedSettings) {
             EXPECT_EQ(scene.controller.GetState(), kZRTStateFinished) << number << ", " << count;
         }
     }
+}
+
+// A closed room gets its light through the portal.
+TEST(RTController, LightsARoomThroughAPortal) {
+    int brightness[2];
+    for (int on = 0; on < 2; on++) {
+        RTScene scene(48, 36);
+        scene.world->GetLightTracingSettings().m_enabled = true;
+        scene.world->GetEnvironmentSettings().m_enabled = on != 0;
+        scene.world->GetEnvironmentSettings().m_sunAzimuth = -90;
+        scene.world->ApplyEmitterLighting();
+        scene.world->GetToneMapSettings().m_exposure = -6;
+
+        // Six walls that look inwards, one of them the portal, at the side of the sun.
+        auto addWall = [&](const CZVector3& towards, const CZColor& color) {
+            CZShape* wall = scene.AddQuad(towards * -20, 40, 40, color);
+            CZOrientation orientation;
+            orientation.PointAxisAt(2, towards);
+            wall->GetKS()->SetOrientation(orientation);
+            return wall;
+        };
+        for (const CZVector3& towards : {CZVector3(-1, 0, 0), CZVector3(0, 1, 0), CZVector3(0, -1, 0),
+                                         CZVector3(0, 0, 1), CZVector3(0, 0, -1)})
+            addWall(towards, {0.8f, 0.8f, 0.8f});
+        CZMaterial* portal = addWall({1, 0, 0}, {1, 1, 1})->GetMaterial();
+        portal->SetEmitterSoftness(0.01f);
+        portal->SetEmitterOn(true);
+        portal->SetEmitterType(kZEmitterPortal);
+        scene.LookFrom({-15, 0, 0}, {0, 0, -3});
+        brightness[on] = GetBrightness(scene.Render());
+    }
+    EXPECT_EQ(brightness[0], 0);
+    EXPECT_GT(brightness[1], 20);
 }

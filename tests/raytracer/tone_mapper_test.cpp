@@ -73,10 +73,8 @@ TEST_F(ToneMapper, FindsTheLightOfADisplayedColor) {
     for (bool legacy : {false, true}) {
         mapper.ReadSettings(world, legacy);
         Learn(40);
-        for (float shown : {0.0f, 0.01f, 0.7f, 1.0f}) {
-            // The toe isn't undone.
+        for (float shown : {0.0f, 0.01f, 0.3f, 0.7f, 1.0f}) {
             const CZVector3 light = mapper.GetSceneColor({shown, shown, shown});
-            if (!legacy && shown > 0 && shown < 0.6f) continue;
             EXPECT_NEAR(mapper.MapPixel(light).x, shown, 1e-4f);
         }
     }
