@@ -20,6 +20,7 @@ constexpr struct {
     {"first.tks", BuildFirstScene},     {"motion.tks", BuildMotionScene},
     {"forces.tks", BuildForcesScene},   {"clockwork.tks", BuildClockworkScene},
     {"pointer.tks", BuildPointerScene}, {"touch.tks", BuildTouchScene},
+    {"room.tks", BuildRoomScene},       {"chair.tks", BuildChairScene},
 };
 
 std::string MakeStream(void (*build)(CZFramework* framework)) {

@@ -18,6 +18,7 @@
 #include "scene/pose_mixer.h"
 #include "scene/shape.h"
 #include "scene/world.h"
+#include "support/picture.h"
 
 #include <algorithm>
 #include <cmath>
@@ -72,6 +73,19 @@ float GetShade(const CZVector3& floorPoint, const CZVector3& ball, float radius,
     const float z = floorPoint.z - ball.z + ball.y * kSunDirection.z / kSunDirection.y;
     const float edge = std::clamp((radius + softness - std::hypot(x, z)) / (2 * softness), 0.0f, 1.0f);
     return edge * edge * (3 - 2 * edge);
+}
+
+void SaveShade(const char* name) {
+    constexpr int kSize = 128;
+    CZPicture picture(kSize, kSize);
+    for (int y = 0; y < kSize; ++y) {
+        for (int x = 0; x < kSize; ++x) {
+            const float u = (float(x) + 0.5f) * 2 / kSize - 1, v = (float(y) + 0.5f) * 2 / kSize - 1;
+            const float edge = std::clamp((0.9f - std::hypot(u, v)) / 0.5f, 0.0f, 1.0f);
+            picture.Set(x, y, {20, 20, 20, int(100 * edge * edge * (3 - 2 * edge))});
+        }
+    }
+    picture.SavePng(name);
 }
 
 SampleScene::SampleScene(CZFramework* framework)

@@ -31,6 +31,9 @@ constexpr CZVector3 kSunDirection{0.55f, 1.25f, 0.7f};  // towards the sun
 // The shade of a ball on a floor at height 0: from 0 to 1, soft at its edge.
 float GetShade(const CZVector3& floorPoint, const CZVector3& ball, float radius, float softness);
 
+// The same as a picture to lay on the floor: dark in the middle and clear at its edge.
+void SaveShade(const char* name);
+
 class SampleScene {
 public:
     explicit SampleScene(CZFramework* framework);
@@ -120,9 +123,11 @@ private:
 };
 
 // The scenes. The working folder is theirs for pictures.
+void BuildChairScene(CZFramework* framework);
 void BuildClockworkScene(CZFramework* framework);
 void BuildFirstScene(CZFramework* framework);
 void BuildForcesScene(CZFramework* framework);
 void BuildMotionScene(CZFramework* framework);
 void BuildPointerScene(CZFramework* framework);
+void BuildRoomScene(CZFramework* framework);
 void BuildTouchScene(CZFramework* framework);

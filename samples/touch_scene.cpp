@@ -24,7 +24,6 @@
 #include "scene/pose_mixer.h"
 #include "scene/shape.h"
 #include "scene/world.h"
-#include "support/picture.h"
 
 #include <algorithm>
 #include <cmath>
@@ -58,20 +57,6 @@ CZColor PaintFloor(float u, float v) {
         shade = std::max(shade, GetShade(point, {kSign.x, height, kSign.z}, 0.07f, 0.04f + 0.02f * height));
     const float light = (1 - 0.38f * shade) * (1 + 0.012f * ZFractalNoise2(u * 160, v * 160, 3));
     return {0.88f * light, 0.87f * light, 0.83f * light};
-}
-
-// Dark in the middle and clear at its edge.
-void SaveShade(const char* name) {
-    constexpr int kSize = 128;
-    CZPicture picture(kSize, kSize);
-    for (int y = 0; y < kSize; ++y) {
-        for (int x = 0; x < kSize; ++x) {
-            const float u = (float(x) + 0.5f) * 2 / kSize - 1, v = (float(y) + 0.5f) * 2 / kSize - 1;
-            const float edge = std::clamp((0.9f - std::hypot(u, v)) / 0.5f, 0.0f, 1.0f);
-            picture.Set(x, y, {20, 20, 20, int(100 * edge * edge * (3 - 2 * edge))});
-        }
-    }
-    picture.SavePng(name);
 }
 
 class TouchScene {

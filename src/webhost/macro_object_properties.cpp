@@ -17,6 +17,7 @@
 #include "scene/world.h"
 #include "webhost/macro_object_items.h"
 #include "webhost/material_json.h"
+#include "webhost/measurement_info.h"
 #include "webhost/option_text.h"
 #include "webhost/web_integration_mgr.h"
 
@@ -288,6 +289,8 @@ int CZWebIntegrationMgr::AnswerMacroObjectQuery(CZObject* object, const char* pr
     }
     if (startsWith("ChildrenMOIDs") || startsWith("MOIDs"))
         return ZListItemMoids(*this, object, property, framework, answer);
+    if (startsWith("MeasurementInfo"))
+        return ZGetMeasurementInfo(object, rest, framework->GetCurrentWorld(), answer);
     if (startsWith("Mat")) {
         CZMaterial* material = nullptr;
         if (ZFailed(ZFindItemMaterial(*this, object, property, framework, &material))) return kZFailed;

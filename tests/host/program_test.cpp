@@ -239,3 +239,41 @@ TEST(InputCommands, MoveTheMouseAndPressButtonsAndKeys) {
                               "mouse down 1 1 green", "key 65", "key down", "key down 256"})
         EXPECT_EQ(run(wrong), "E_INVALIDARG") << wrong;
 }
+
+// A page furnishes the sample room and asks for pictures of it.
+TEST_F(Program, FurnishesARoom) {
+    const std::string samples = SAMPLE_FOLDER "/";
+    const Result result = Run("-c '" + samples + "furnish.txt' '" + samples + "room.tks'");
+    EXPECT_EQ(result.status, 0);
+    EXPECT_THAT(result.output, HasSubstr("\nscript Placed('2','0')\nscript Placed('3','1')\n"));
+    EXPECT_THAT(result.output, HasSubstr("S_OK 40 100 160"));
+    EXPECT_THAT(result.output, Not(HasSubstr("E_"))) << "every command is understood";
+    for (const char* picture : {"furnished.png", "top.jpg", "plan.jpg"}) {
+        ASSERT_TRUE(std::filesystem::exists(folder + picture)) << picture;
+        EXPECT_GT(std::filesystem::file_size(folder + picture), 5000u) << picture;
+    }
+}
+
+TEST_F(Program, TellsThePageOfClicksAndMovesWhatBelongsTogether) {
+    const std::string room = " '" SAMPLE_FOLDER "/room.tks' ";
+    // On the lamp, and beside everything.
+    Write("click.txt",
+          "wait\nhit 226 88\nmouse down 226 88\nmouse up 226 88\nhit 100 6\nmouse down 100 6\n"
+          "mouse up 100 6\n");
+    const std::string clicks = "S_OK hit\n%\nS_OK\nS_OK\nS_OK transparent\nS_OK\nS_OK\n";
+    for (const auto& [option, line] :
+         {std::pair("", "script LampClicked()"), std::pair("-n", "event LampClicked()")}) {
+        const Result result = Run(std::string("-p WindowLess=1 -c click.txt ") + option + room);
+        std::string expected = "loaded\n" + clicks;
+        expected.replace(expected.find('%'), 1, line);
+        EXPECT_EQ(result.output, expected);
+    }
+
+    // A chair that joins the table goes along with it.
+    Write("join.txt",
+          "wait\nset ZDownloadTKS_URL chair.tks\nset ZDownloadTKS_ParentMOID 0\n"
+          "set ZDownloadTKS_Mode Merge\nset ZDownloadTKS_Start\nwait\nget ZMO[2].ParentMOIDs\n"
+          "set ZMO[0].RelPos 1 0.5 0\nwait\nget Table.Chair.Position\n");
+    EXPECT_THAT(Run("-c join.txt" + room).output,
+                testing::EndsWith("S_OK 0\nS_OK\nloaded\nS_OK 1.00 0.50 0.00\n"));
+}

@@ -78,4 +78,7 @@ TEST(MeasurementCommands, TellTheSizeOfAnObject) {
             << test.options;
         EXPECT_EQ(answer, test.answer ? test.answer : "") << test.options;
     }
+    ExpectAnswers(scene.framework, true,
+                  {{"ZMO[0].MeasurementInfo(RefMOID=1)", nullptr, kZDone, kSize},
+                   {"ZMO[0].MeasurementInfo(RefMOID=2)", nullptr, kZFailed}});
 }

@@ -1,0 +1,192 @@
+// A room to furnish: a table and a lamp, and a chair in a stream of its own, which a page adds as often as it
+// likes. The page reaches them by the numbers of their macro objects and by the names that are given here.
+#include "behavior/input_sensors.h"
+#include "behavior/page_actions.h"
+#include "core/noise.h"
+#include "entity/class_ids.h"
+#include "material/material.h"
+#include "sample_scene.h"
+#include "scene/camera.h"
+#include "scene/composite_object.h"
+#include "scene/full_ks.h"
+#include "scene/macro_object_info.h"
+#include "scene/pose_cns.h"
+#include "scene/pose_mixer.h"
+#include "scene/shape.h"
+#include "webhost/web_integration_mgr.h"
+#include "webhost/web_param.h"
+
+#include <cmath>
+
+namespace {
+
+constexpr float kRoomWidth = 5.6f;
+constexpr float kRoomDepth = 4.6f;
+constexpr float kWallHeight = 2.3f;
+
+// Boards that run along the room.
+CZColor PaintFloor(float u, float v) {
+    constexpr float kBoards = 22;
+    const float across = v * kBoards, board = std::floor(across);
+    const float along = u + 0.37f * board, piece = std::floor(along * 2.5f);
+    const float tone = 0.9f + 0.06f * std::sin(board * 2.4f + piece * 1.7f);
+    const float fibres = 0.06f * ZFractalNoise2(across * 9, along * 12 + piece * 3, 3);
+    const float toEdge = std::min(across - board, board + 1 - across);
+    const float toEnd = std::min(along * 2.5f - piece, piece + 1 - along * 2.5f) * 9;
+    const float gap = std::min(1.f, std::min(toEdge, toEnd) / 0.04f);
+    const float light = (tone + fibres) * (0.65f + 0.35f * gap);
+    return {0.80f * light, 0.66f * light, 0.50f * light};
+}
+
+// Threads that go over and under each other.
+CZColor PaintFabric(float u, float v) {
+    constexpr float kThreads = 24;
+    const float x = u * kThreads, y = v * kThreads;
+    const bool isOver = (int(x) + int(y)) % 2 == 0;
+    const float round = std::sin((isOver ? x - std::floor(x) : y - std::floor(y)) * 3.14159f);
+    const float light = 0.72f + 0.22f * round + 0.05f * ZFractalNoise2(u * 60, v * 60, 2);
+    return {0.92f * light, 0.88f * light, 0.80f * light};
+}
+
+// Things of several parts that are placed as one.
+class Workshop {
+public:
+    explicit Workshop(CZFramework* framework) : m_framework(framework), scene(framework) {}
+
+    CZCompositeObject* AddMacroObject(const char* name, const CZVector3& place) {
+        CZCompositeObject* group = scene.AddGroup(name, place);
+        group->GetKS()->SetOrientation(CZOrientation());  // the page turns it from there
+        group->SetMacroObject(true);
+        group->GetMacroObjectInfo()->SetFlag(kZMOObstacle, true);
+        return group;
+    }
+    // At a place in the room, from where the part goes along with its group.
+    CZShape* AddPart(CZCompositeObject* group, const char* name, CZGeometry* geometry, CZMaterial* material,
+                     const CZVector3& place) {
+        CZShape* part = scene.AddShape(name, geometry, material, place);
+        scene.MoveInto(group, part);
+        auto* tie = static_cast<CZGroupCns*>(m_framework->CreateProcessor(kZClassGroupCns));
+        tie->Attach(group->GetKS(), m_framework->GetPoseMixer(part->GetKS(), kZMixerPriorityGroup, true),
+                    true);
+        tie->MarkLoaded();
+        m_framework->AddProcessor(tie, true);
+        return part;
+    }
+    // The shade of a thing on the floor.
+    void AddShadeTo(CZCompositeObject* group, const CZVector3& place, const CZVector3& size) {
+        CZShape* shade = AddPart(group, "Shade", scene.AddBox({size.x, 0.001f, size.z}),
+                                 scene.AddMaterial({1, 1, 1}, 1, "shade.png"), {place.x, 0.004f, place.z});
+        shade->SetFlag(kZObjectPickable, false);
+    }
+    // What the page calls the parameter.
+    void Name(const char* name, CZEntity* entity, int paramId) {
+        auto param = std::make_shared<CZWebParam>();
+        param->Bind(entity, paramId, 0, kZUnitNone);
+        param->SetName(name);
+        m_framework->GetWebIntegrationMgr()->AddWebParam(std::move(param));
+    }
+
+private:
+    CZFramework* m_framework;
+
+public:
+    SampleScene scene;
+};
+
+void AddTable(Workshop& shop) {
+    constexpr float kWidth = 1.8f, kDepth = 0.9f, kHeight = 0.75f, kTop = 0.05f, kLeg = 0.07f;
+    SampleScene& scene = shop.scene;
+    CZMaterial* wood = scene.AddMaterial({0.50f, 0.30f, 0.16f}, 0.5f);
+    CZCompositeObject* table = shop.AddMacroObject("Table", {0, 0, 0});
+    shop.AddPart(table, "Top", scene.AddBox({kWidth, kTop, kDepth}), wood, {0, kHeight - kTop / 2, 0});
+    CZGeometry* leg = scene.AddBox({kLeg, kHeight - kTop, kLeg});
+    for (const float x : {-1, 1})
+        for (const float z : {-1, 1})
+            shop.AddPart(table, "Leg", leg, wood,
+                         {x * (kWidth / 2 - 0.08f), (kHeight - kTop) / 2, z * (kDepth / 2 - 0.08f)});
+    shop.AddShadeTo(table, {0, 0, 0}, {kWidth * 1.15f, 0, kDepth * 1.25f});
+}
+
+// A click on it calls a function of the page.
+void AddLamp(Workshop& shop) {
+    constexpr CZVector3 kPlace{-1.9f, 0, -1.4f};
+    constexpr float kHeight = 1.45f;
+    SampleScene& scene = shop.scene;
+    CZMaterial* iron = scene.AddMaterial({0.16f, 0.16f, 0.18f}, 0.4f);
+    CZMaterial* paper = scene.AddMaterial({1, 0.90f, 0.68f}, 1);
+    paper->SetLuminosity(0.55f);
+    CZCompositeObject* lamp = shop.AddMacroObject("Lamp", kPlace);
+    shop.AddPart(lamp, "Foot", scene.AddCylinder(0.34f, 0.03f), iron, kPlace + CZVector3(0, 0.015f, 0));
+    shop.AddPart(lamp, "Pole", scene.AddCylinder(0.03f, kHeight), iron,
+                 kPlace + CZVector3(0, kHeight / 2, 0));
+    shop.AddPart(lamp, "Globe", scene.AddBall(0.22f), paper, kPlace + CZVector3(0, kHeight + 0.15f, 0));
+    shop.AddShadeTo(lamp, kPlace, {0.6f, 0, 0.6f});
+
+    auto* call = scene.AddAction<CZHyperlinkAction>();
+    call->SetParamString(kZParamHyperlinkText, 0, "LampClicked()");
+    call->SetParamBool(kZParamHyperlinkFunction, true);
+    auto* sensor = scene.AddSensor<CZMouseSensor>();
+    sensor->SetTarget(kZMouseScopeTarget, lamp);
+    sensor->AddTrigger(call, kZOnLeftClick);
+}
+
+void AddRoom(SampleScene& scene) {
+    constexpr float kWall = 0.1f;
+    SaveTexture("floor.jpg", 512, PaintFloor);
+    CZMaterial* plaster = scene.AddMaterial({0.86f, 0.87f, 0.84f}, 1);
+    const auto add = [&](const char* name, const CZVector3& size, CZMaterial* material,
+                         const CZVector3& place) {
+        scene.AddShape(name, scene.AddBox(size), material, place)->SetFlag(kZObjectPickable, false);
+    };
+    add("Floor", {kRoomWidth, kWall, kRoomDepth}, scene.AddMaterial({1, 1, 1}, 0.8f, "floor.jpg"),
+        {0, -kWall / 2, 0});
+    add("Back wall", {kRoomWidth, kWallHeight, kWall}, plaster,
+        {0, kWallHeight / 2 - kWall, -(kRoomDepth + kWall) / 2});
+    add("Side wall", {kWall, kWallHeight, kRoomDepth + kWall}, plaster,
+        {-(kRoomWidth + kWall) / 2, kWallHeight / 2 - kWall, -kWall / 2});
+}
+
+}  // namespace
+
+void BuildRoomScene(CZFramework* framework) {
+    Workshop shop(framework);
+    SampleScene& scene = shop.scene;
+    scene.SetLongClock();
+    SaveShade("shade.png");
+    AddTable(shop);
+    AddLamp(shop);
+    AddRoom(scene);
+    scene.AddLights();
+    scene.AddCamera({2.6f, 2.9f, 5.4f}, {-0.1f, 0.55f, -0.1f});
+    scene.AddCamera({0, 8, 0.01f}, {0, 0, 0})->SetName("Top");
+}
+
+// It comes without light and camera: those are the room's.
+void BuildChairScene(CZFramework* framework) {
+    constexpr float kSide = 0.44f, kSeatHeight = 0.45f, kBackHeight = 0.92f, kLeg = 0.04f;
+    constexpr float kEdge = kSide / 2 - kLeg / 2;
+    Workshop shop(framework);
+    SampleScene& scene = shop.scene;
+    SaveShade("shade.png");
+    SaveTexture("fabric.jpg", 256, PaintFabric);
+    CZMaterial* paint = scene.AddMaterial({0.82f, 0.30f, 0.16f}, 0.4f);
+    CZMaterial* fabric = scene.AddMaterial({1, 1, 1}, 1, "fabric.jpg");
+
+    // It looks at what stands behind it.
+    CZCompositeObject* chair = shop.AddMacroObject("Chair", {0, 0, 0});
+    const auto add = [&](const char* name, const CZVector3& size, CZMaterial* material,
+                         const CZVector3& place) {
+        shop.AddPart(chair, name, scene.AddBox(size), material, place);
+    };
+    for (const float x : {-kEdge, kEdge}) {
+        add("Leg", {kLeg, kSeatHeight, kLeg}, paint, {x, kSeatHeight / 2, -kEdge});
+        add("Post", {kLeg, kBackHeight, kLeg}, paint, {x, kBackHeight / 2, kEdge});
+    }
+    add("Frame", {kSide - 0.02f, 0.05f, kSide - 0.02f}, paint, {0, kSeatHeight - 0.03f, 0});
+    add("Seat", {kSide - 2 * kLeg, 0.05f, kSide - 0.02f}, fabric, {0, kSeatHeight + 0.015f, 0});
+    add("Back", {kSide - 2 * kLeg, 0.26f, 0.025f}, paint, {0, kBackHeight - 0.15f, kEdge});
+    shop.AddShadeTo(chair, {0, 0, 0}, {kSide * 1.4f, 0, kSide * 1.4f});
+
+    shop.Name("Color", paint, kZParamMaterialColor);
+    shop.Name("Item_Seat", fabric, kZParamMaterialColor);
+}
