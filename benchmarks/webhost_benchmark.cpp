@@ -1,6 +1,8 @@
-// Batches of a thousand commands, as pages send them to set up a scene.
+// Batches of a thousand commands, as pages send them to set up a scene, and pictures for the page.
 #include "core/aligned_block.h"
-#include "support/test_framework.h"
+#include "framework/viewer3d.h"
+#include "image/image_buffer.h"
+#include "support/viewer_scene.h"
 #include "webhost/web_integration_mgr.h"
 
 #include <benchmark/benchmark.h>
@@ -43,3 +45,51 @@ static void ScanBatch(benchmark::State& state) {
     state.SetBytesProcessed(int64_t(batch.size()) * state.iterations());
 }
 BENCHMARK(ScanBatch)->Arg(10000)->Unit(benchmark::kMillisecond);
+
+// ---- Pictures for the page
+
+// A picture in full size: what isn't drawing should take little more than its encoding alone.
+struct PictureScene {
+    PictureScene() {
+        for (int i = 0; i < 100; ++i)
+            scene.AddQuad({float(i % 10) * 6 - 27, float(i / 10) * 4 - 18, 0}, 5, 3,
+                          {float(i % 7) / 6, float(i % 5) / 4, float(i % 3) / 2});
+        scene.AddWindowlessViewer(64, 36);
+    }
+    ViewerScene scene{36};
+};
+constexpr int kWidth = 1920, kHeight = 1080;
+
+static void ExportPicture(benchmark::State& state) {
+    PictureScene picture;
+    for (auto _ : state) {
+        char* answer = nullptr;
+        int length = 0;
+        picture.scene.framework->GetWebIntegrationMgr()->GetWebParam(
+            "ZGetImageStream_JPEG(1920,1080)", &answer, &length, picture.scene.framework);
+        ZFree(answer);
+    }
+}
+BENCHMARK(ExportPicture)->Unit(benchmark::kMillisecond);
+
+static void DeliverPicture(benchmark::State& state, bool encodeOnly) {
+    PictureScene picture;
+    CZViewer3D* viewer = picture.scene.AddWindowlessViewer(kWidth, kHeight);
+    CZImageBuffer image;
+    viewer->RenderRegionToImage(false, false, true, 0, &image);
+    for (auto _ : state) {
+        if (encodeOnly) {
+            uint8_t* data = nullptr;
+            int size = 0;
+            image.EncodeJPEG(2, &data, &size);
+            ZFreeBuffer(&data);
+        } else {
+            char* answer = nullptr;
+            int length = 0;
+            picture.scene.framework->GetWebIntegrationMgr()->DeliverImage(image, &answer, &length);
+            ZFree(answer);
+        }
+    }
+}
+BENCHMARK_CAPTURE(DeliverPicture, WholeAnswer, false)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(DeliverPicture, EncodingOnly, true)->Unit(benchmark::kMillisecond);

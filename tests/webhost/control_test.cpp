@@ -57,6 +57,22 @@ const std::string& GetScene() {
     return stream;
 }
 
+// Two squares with pictures. The page has one of them.
+const std::string& GetPictureScene() {
+    static const std::string stream = [] {
+        ViewerScene scene;
+        for (const char* source : {"pictures/green.png", "missing.png"}) {
+            CZImage* image = scene.MakeImage(source, {{1, 0, 0}, {1, 0, 0}, {1, 0, 0}, {1, 0, 0}});
+            image->SetSourcePath(source);
+            const float x = *source == 'p' ? -12 : 12;
+            scene.AddQuad({x, 0, 0}, 20, 20, {1, 1, 1})->GetMaterial()->SetImageMap(image);
+        }
+        scene.AddLight();
+        return WriteSceneStream(scene.framework);
+    }();
+    return stream;
+}
+
 class ControlInPage : public testing::Test {
 protected:
     ControlInPage() {
@@ -255,17 +271,7 @@ TEST_F(ControlInPage, FetchesThePicturesOfAScene) {
     std::ifstream file(path, std::ios::binary);
     server.Serve("/pictures/green.png", {.body = std::string(std::istreambuf_iterator<char>(file), {})});
     std::filesystem::remove(path);
-    {
-        ViewerScene scene;
-        for (const char* source : {"pictures/green.png", "missing.png"}) {
-            CZImage* image = scene.MakeImage(source, {{1, 0, 0}, {1, 0, 0}, {1, 0, 0}, {1, 0, 0}});
-            image->SetSourcePath(source);
-            const float x = *source == 'p' ? -12 : 12;
-            scene.AddQuad({x, 0, 0}, 20, 20, {1, 1, 1})->GetMaterial()->SetImageMap(image);
-        }
-        scene.AddLight();
-        server.Serve("/pictures.tks", {.body = WriteSceneStream(scene.framework)});
-    }
+    server.Serve("/pictures.tks", {.body = GetPictureScene()});
     for (const char* frameRate : {"20", "0"}) {
         CZPageSettings withPictures = GetSettings("/pictures.tks");
         withPictures.values["TargetFrameRate"] = frameRate;
@@ -616,6 +622,58 @@ TEST_F(ControlInPage, MindsWhatThePageDoesInAReload) {
             }
             EXPECT_TRUE(page.Close());
             EXPECT_EQ(server.GetRequests().size() - requestCount, action == kReloads ? 1u : 0u);
+        }
+    }
+}
+
+// A page without frames of its own fetches the pictures of its scene while it is drawn.
+TEST_F(ControlInPage, MindsWhatThePageDoesAtTheEndOfADownload) {
+    server.Serve("/pictures.tks", {.body = GetPictureScene()});
+    enum { kArrives, kIsMissing, kIsDrawn };
+    enum { kDeletes, kReloads, kIsRemoved };
+    for (const int moment : {kArrives, kIsMissing, kIsDrawn}) {
+        for (const int action : {kDeletes, kReloads, kIsRemoved}) {
+            SCOPED_TRACE(testing::Message() << "moment " << moment << ", action " << action);
+            CZPageSettings other = GetSettings(moment == kIsDrawn ? "/pictures.tks" : "/scene.tks");
+            if (moment == kIsDrawn) other.values["TargetFrameRate"] = "0";
+            CZPage page(other);
+            ASSERT_EQ(page.Open(), S_OK);
+            // The scene of a passive page is there at once, and not drawn yet.
+            if (moment != kIsDrawn) {
+                ASSERT_EQ(page.Wait(kLongestWait), kZPageLoaded);
+            }
+            bool done = false;
+            onScript = [&] {
+                if (std::exchange(done, true)) return;
+                auto* framework = static_cast<CZFramework*>(GetControl(page)->GetFramework());
+                if (action == kReloads) page.SetProperty("UniverseURL", server.GetAddress("/scene.tks"));
+                if (action == kIsRemoved) page.Remove();
+                while (action == kDeletes && framework->GetCurrentWorld()->GetChildCount() > 0)
+                    framework->DeleteObject(framework->GetCurrentWorld()->GetChildAt(0), true);
+            };
+
+            const char* address = moment == kArrives ? "scene.tks" : "missing.tks";
+            const std::pair<const char*, const char*> commands[] = {
+                {"ZDownload_SuccessCallback", "Go()"},
+                {"ZDownload_ErrorCallback", "Go()"},
+                {"ZDownloadTKS_URL", address},
+                {"ZDownloadTKS_Mode", "Merge"},
+                {"ZDownloadTKS_Start", ""},
+            };
+            for (const auto& [name, value] : commands) {
+                if (moment == kIsDrawn && strncmp(name, "ZDownloadTKS", 12) == 0) continue;
+                EXPECT_EQ(page.Call("SetWebParam", {name, value}, nullptr), S_OK) << name;
+            }
+            if (moment == kIsDrawn)
+                page.Call("SetWebParam", {"ZFunction", "ForceFullUpdateAndRedraw"}, nullptr);
+            for (int i = 0; i < 500 && !done; ++i) page.Run(0.01);
+            EXPECT_TRUE(done);
+            if (action == kReloads) {
+                EXPECT_EQ(page.Wait(kLongestWait), kZPageLoaded);
+                EXPECT_TRUE(IsNear(Look(page).At(32, 24), kRed));
+            }
+            EXPECT_TRUE(page.Close());
+            onScript = [] {};
         }
     }
 }
