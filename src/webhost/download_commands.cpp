@@ -110,28 +110,12 @@ void CZWebIntegrationMgr::AttachLoadedRoot(int childMoid, int parentMoid) {
 
 // A framework without ticks of its own fetches pictures while it draws them, and a function of the page could
 // delete what is being drawn. There the functions wait for the end of the call.
-void CZWebIntegrationMgr::TellEnd(Request request, int status) {
+void CZWebIntegrationMgr::TellEnd(const Request& request, int status) {
     ++m_untoldEnds;
-    if (!m_framework || !m_framework->IsPassive()) {
+    if (m_framework && m_framework->IsPassive())
+        RunAfterCall(m_framework, [this, request, status] { TellEndNow(request.Get(), status); });
+    else
         TellEndNow(request.Get(), status);
-        return;
-    }
-
-    struct End {
-        std::weak_ptr<CZWebIntegrationMgr> manager;
-        Request request;
-        int status;
-    };
-    m_framework->RunAfterCall(
-        [](void* context) {
-            const std::unique_ptr<End> end(static_cast<End*>(context));
-            // The function before this one may have ended everything, and so may this one.
-            CZWebIntegrationMgr* manager = end->manager.lock().get();
-            if (!manager) return;
-            const CZFramework::CallScope call(manager->m_framework);
-            manager->TellEndNow(end->request.Get(), end->status);
-        },
-        new End{m_self, std::move(request), status});
 }
 
 void CZWebIntegrationMgr::TellEndNow(const CZDownloadRequest* request, int status) {

@@ -142,13 +142,13 @@ void CZWebIntegrationMgr::OnRequestDataInFile(CZDownloadRequest* request, const 
 }
 
 void CZWebIntegrationMgr::OnRequestFinished(CZDownloadRequest* request, int status) {
-    Request finished = Request::Share(request);
+    const Request finished = Request::Share(request);
     if (!RemoveRequest(request)) return;
     if (request->GetMediaKind() == kZMediaSceneStream && request->GetRootMoid() >= 0 &&
         request->GetParentMoid() >= 0)
         AttachLoadedRoot(request->GetRootMoid(), request->GetParentMoid());
     request->NotifyComplete(status);
-    TellEnd(std::move(finished), status);
+    TellEnd(finished, status);
 }
 
 void CZWebIntegrationMgr::CancelRequest(CZDownloadRequest* request) {

@@ -22,13 +22,7 @@
 CZWebIntegrationMgr::CZWebIntegrationMgr() = default;
 CZWebIntegrationMgr::~CZWebIntegrationMgr() = default;
 
-void CZWebIntegrationMgr::Initialize(CZFramework* framework) {
-    m_framework = framework;
-    m_self.reset(this, [](CZWebIntegrationMgr*) {});
-}
-
 void CZWebIntegrationMgr::Detach() {
-    m_self.reset();
     ClearWebParams();
     CancelQueue();
     DetachHost();

@@ -45,7 +45,7 @@ public:
     CZWebIntegrationMgr& operator=(const CZWebIntegrationMgr&) = delete;
     virtual ~CZWebIntegrationMgr();
 
-    void Initialize(CZFramework* framework);
+    void Initialize(CZFramework* framework) { m_framework = framework; }
     // Clears the web parameters, cancels the downloads and forgets the page.
     void Detach();
 
@@ -183,7 +183,7 @@ private:
     int SetStreamWish(const char* setting, const char* value, CZFramework* framework);
     int SetDownloadParam(const char* name, const char* value, CZFramework* framework);
     void AttachLoadedRoot(int childMoid, int parentMoid);
-    void TellEnd(Request request, int status);
+    void TellEnd(const Request& request, int status);
     void TellEndNow(const CZDownloadRequest* request, int status);
 
     void InsertRequest(Request request);
@@ -199,7 +199,6 @@ private:
     CZWebParamList m_webParams;
     std::vector<CZWebParamList> m_groups;
     CZFramework* m_framework = nullptr;
-    std::shared_ptr<CZWebIntegrationMgr> m_self;  // doesn't own; what waits sees by it that all is over
     IZWebBrowser* m_host = nullptr;
     std::shared_ptr<const bool> m_life = std::make_shared<const bool>(true);  // ends with the manager
     int m_lastStatus = kZDone;
