@@ -118,7 +118,7 @@ bool CZCustomRelation::DrivesParam(CZEntity* entity, int paramId) const {
 }
 
 void CZCustomRelation::OnLinkedParamRemoved(const CZEntityAddr& reference, bool wholeParam) {
-    DropExpressionOf(reference.GetEntity(), reference.GetParamId());
+    DropExpressionOf(reference, wholeParam);
 }
 
 void CZCustomRelation::LinkRead(CZIOEntity* entity) {
@@ -266,7 +266,7 @@ CZIOEntity* CZCustomSensor::GetTarget(int index) const {
 }
 
 void CZCustomSensor::OnParamRemoved(const CZEntityAddr& reference, bool wholeParam) {
-    DropExpressionOf(reference.GetEntity(), reference.GetParamId());
+    DropExpressionOf(reference, wholeParam);
 }
 
 void CZCustomSensor::Test() {
@@ -328,7 +328,7 @@ bool CZCustomAction::IsParamSettable(int id) const {
 }
 
 void CZCustomAction::OnParamRemoved(const CZEntityAddr& reference, bool wholeParam) {
-    DropExpressionOf(reference.GetEntity(), reference.GetParamId());
+    DropExpressionOf(reference, wholeParam);
 }
 
 void CZCustomAction::Start(float late) {

@@ -43,6 +43,14 @@ void CZScriptHolder::DropExpressionOf(const CZEntity* entity, int paramId) {
     if (map && map->ReadsParam(entity, paramId)) map->SetTree(nullptr);
 }
 
+void CZScriptHolder::DropExpressionOf(const CZEntityAddr& removed, bool wholeParam) {
+    CZScriptMap* map = GetScriptMap();
+    if (wholeParam)
+        DropExpressionOf(removed.GetEntity(), removed.GetParamId());
+    else if (map && map->ReadsElement(removed))
+        map->SetTree(nullptr);
+}
+
 bool CZScriptHolder::ComputeParam(const CZEntity* target, int paramId, int unit, CZParamValue* value) const {
     const CZScriptMap* map = GetScriptMap();
     if (!map || !target || !map->Evaluate(value)) return false;
@@ -124,13 +132,24 @@ void CZScriptMap::GetInput(int index, CZIOEntity** entity, int* paramId) const {
     m_inputs[size_t(index)]->GetInput(GetFramework(), entity, paramId);
 }
 
+bool CZScriptMap::IsInput(int index, const CZEntity* entity, int paramId) const {
+    CZIOEntity* input = nullptr;
+    int inputParam = kZNoParam;
+    GetInput(index, &input, &inputParam);
+    return input && input == entity && entity->MatchParamId(paramId, inputParam);
+}
+
 bool CZScriptMap::ReadsParam(const CZEntity* entity, int paramId) const {
-    for (int i = 0; i < GetInputCount(); i++) {
-        CZIOEntity* input = nullptr;
-        int inputParam = kZNoParam;
-        GetInput(i, &input, &inputParam);
-        if (input == entity && entity->MatchParamId(paramId, inputParam)) return true;
-    }
+    for (int i = 0; i < GetInputCount(); i++)
+        if (IsInput(i, entity, paramId)) return true;
+    return false;
+}
+
+bool CZScriptMap::ReadsElement(const CZEntityAddr& element) const {
+    for (int i = 0; i < GetInputCount(); i++)
+        if (IsInput(i, element.GetEntity(), element.GetParamId()) &&
+            m_inputs[size_t(i)]->ReadsElement(element.GetElement()))
+            return true;
     return false;
 }
 

@@ -35,6 +35,8 @@ protected:
     bool HasExpression() const;
     // Drops the expression when it reads the parameter.
     void DropExpressionOf(const CZEntity* entity, int paramId);
+    // The same for a parameter that is removed, or for one element of it.
+    void DropExpressionOf(const CZEntityAddr& removed, bool wholeParam);
 
     // The expression's value as a parameter can take it: false without one, and without a way to convert it.
     bool ComputeParam(const CZEntity* target, int paramId, int unit, CZParamValue* value) const;
@@ -80,6 +82,7 @@ public:
     int GetInputCount() const { return int(m_inputs.size()); }
     void GetInput(int index, CZIOEntity** entity, int* paramId) const;
     bool ReadsParam(const CZEntity* entity, int paramId) const;
+    bool ReadsElement(const CZEntityAddr& element) const;
 
     // As people read them: see kZParamScriptUserUnits.
     bool UsesUserUnits() const { return m_userUnits; }
@@ -93,6 +96,7 @@ private:
     // Changes the tree between unlinking all holders from what it reads and linking them again.
     template <class TChange>
     void ChangeTree(const TChange& change);
+    bool IsInput(int index, const CZEntity* entity, int paramId) const;
 
     CZString m_sourceText;
     CZJSNode::Ptr m_root;

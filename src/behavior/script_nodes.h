@@ -106,6 +106,8 @@ public:
     // The nodes in the tree that read a parameter, and what each of them reads.
     virtual void CollectInputs(std::vector<const CZJSNode*>* inputs) const;
     virtual void GetInput(IZUniverseMgr* framework, CZIOEntity** entity, int* paramId) const;
+    // Of a parameter that is a list, an input reads one element.
+    virtual bool ReadsElement(int element) const { return true; }
 
     void AddChild(Ptr child) { m_children.push_back(std::move(child)); }
     int GetChildCount() const { return int(m_children.size()); }
@@ -247,6 +249,7 @@ public:
     bool IsValid() const override { return m_target.GetEntity(); }
     void CollectInputs(std::vector<const CZJSNode*>* inputs) const override;
     void GetInput(IZUniverseMgr* framework, CZIOEntity** entity, int* paramId) const override;
+    bool ReadsElement(int element) const override { return element == m_target.GetElement(); }
     int WriteRefs(CZOStream& stream, IZUniverseMgr* framework) const override;
     int ReadRefs(CZIStream& stream, IZUniverseMgr* framework) override;
 

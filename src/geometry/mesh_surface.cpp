@@ -351,7 +351,8 @@ void CZMeshSurface::FreeMeshData() {
 }
 
 bool CZMeshSurface::ReserveGenerated(int64_t triangles) {
-    if (GetFramework() && !GetFramework()->CountGeneratedTriangles(triangles)) return false;
+    if (!GetFramework()) return true;
+    if (!GetFramework()->CountGeneratedTriangles(triangles)) return false;
     m_generatedTriangles += triangles;
     return true;
 }

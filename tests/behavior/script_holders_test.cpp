@@ -4,6 +4,7 @@
 
 #include "behavior/event_dispatcher.h"
 #include "behavior_fixture.h"
+#include "geometry/mesh_surface.h"
 #include "scene/null_object.h"
 #include "scene/pose_mixer.h"
 #include "scene/world.h"
@@ -174,6 +175,23 @@ TEST_F(ScriptScene, StopWhenWhatTheyReadIsDeleted) {
     // A parameter of its own counts as much as the whole object.
     framework->RemoveCustomParam(source, x);
     EXPECT_FALSE(static_cast<CZCustomSensor*>(unrelated.GetEntity())->GetScriptMap()->HasTree());
+}
+
+// An expression goes with the vertex that it reads, and follows it when others go.
+TEST_F(ScriptScene, ReadOneElementOfAList) {
+    auto* mesh = framework.Add<CZMeshSurface>();
+    ASSERT_EQ(mesh->InsertVertices(4, 0), kZDone);
+    for (int i = 0; i < 4; i++) mesh->SetVertexPosition(i, {float(i), 0, 0});
+    names["vertex"] = {mesh, kZParamGeomPosition, 1, kZComponentX};
+    CZCustomRelation* relation = MakeRelation("vertex + x");
+    CZCustomSensor* sensor = MakeSensor("vertex > 0");
+    mesh->RemoveVertex(3);
+    mesh->RemoveVertex(0);
+    EXPECT_EQ(GetResult(5), 6);
+    EXPECT_TRUE(sensor->GetScriptMap()->HasTree());
+    mesh->RemoveVertex(0);
+    EXPECT_FALSE(relation->GetScriptMap()->HasTree());
+    EXPECT_FALSE(sensor->GetScriptMap()->HasTree());
 }
 
 TEST_F(ScriptScene, GoWithWhatTheyWrite) {
