@@ -143,6 +143,7 @@ void CZSetParamValAction::SetUp(CZIOEntity* entity, int paramId, int element, CZ
 
 void CZSetParamValAction::Start(float late) {
     if (!m_target.GetEntity()) return;
+    if (!TakesTime()) m_play.Stop();  // of an earlier start that took its time
     SaveTarget();
     if (TakesTime()) {
         CZParamValue goal = m_value;

@@ -67,6 +67,15 @@ void CZPlayAnimAction::ResumeTowards(bool forward) {
     // In this order it goes on from where it stands.
     driver->SetForward(forward);
     driver->Resume(true);
+    if (!driver->IsActive()) GetFramework()->ActivateProcessor(driver);
+}
+
+void CZPlayAnimAction::Stop() {
+    m_play.Stop();
+    CZAnimDriver* driver = GetDriver();
+    if (!driver || !driver->IsActive()) return;
+    driver->Pause();
+    GetFramework()->DeactivateProcessor(driver);
 }
 
 void CZPlayAnimAction::Pause() {
@@ -195,6 +204,7 @@ int CZPlayAnimAction::ReadRefs(CZIStream& stream) {
         if (driver->GetBeforeMode() == kZAnimHold) driver->SetBeforeMode(kZAnimIgnore);
         if (driver->GetAfterMode() == kZAnimHold) driver->SetAfterMode(kZAnimIgnore);
     }
+    if (driver->IsActive()) driver->Pause();
     Link(driver);
     return status;
 }

@@ -44,7 +44,8 @@ public:
     // Go on from where it is; one that isn't running, or is over, begins anew.
     void Resume() override { ResumeTowards(true); }
     void ResumeReverse() override { ResumeTowards(false); }
-    void Stop() override { m_play.Stop(); }
+    // Halts the driver, also when another action plays it.
+    void Stop() override;
     void Pause() override;
     void GoToStart() override;
     void GoToEnd() override;

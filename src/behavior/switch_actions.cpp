@@ -272,6 +272,7 @@ void CZPoseSwitchAction::ApplyPose(const Pose& pose) {
 
 void CZPoseSwitchAction::Start(float late) {
     if (!GetState()) return;
+    if (!TakesTime()) m_play.Stop();  // of an earlier start that took its time
     m_before = GetPose(*GetState());
     m_hasBefore = true;
     if (!TakesTime()) {

@@ -42,6 +42,7 @@ void CZMovieRenderer::SetTarget(CZMovie* movie) {
 
 void CZMovieRenderer::BeginPause() {
     m_playRequest = false;
+    m_pausedByClock = false;  // the clock doesn't wake it any more
     m_pauseStart = GetFramework()->GetClock()->GetTime();
 }
 
@@ -52,6 +53,7 @@ void CZMovieRenderer::EndPause() {
 
 void CZMovieRenderer::ClearPlayState() {
     m_playRequest = false;
+    m_pausedByClock = false;
     m_pausedTotal = 0;
     m_pauseStart = 0;
 }

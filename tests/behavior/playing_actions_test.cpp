@@ -144,6 +144,13 @@ TEST_F(PlayingScene, AnimationsGoWithTheirActions) {
     second->SetDriver(play->GetDriver());
     const CZEntityAddr driver(play->GetDriver()), map(play->GetDriver()->GetAnimMap());
     play->Start(0);
+
+    // Either one halts the driver, and the play can go on from there.
+    Run(0.5f);
+    second->Stop();
+    EXPECT_NEAR(Run(0.5f), 2.5f, 0.01f);
+    play->Resume();
+    EXPECT_NEAR(Run(0.5f), 5, 0.01f);
     framework->DeleteAction(play);
     EXPECT_TRUE(driver.GetEntity());
     Run(3);
