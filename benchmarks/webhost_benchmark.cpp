@@ -2,8 +2,10 @@
 #include "core/aligned_block.h"
 #include "framework/viewer3d.h"
 #include "image/image_buffer.h"
+#include "scene/null_object.h"
 #include "support/viewer_scene.h"
 #include "webhost/web_integration_mgr.h"
+#include "webhost/web_param.h"
 
 #include <benchmark/benchmark.h>
 
@@ -21,18 +23,30 @@ static std::string MakeBatch(int commands) {
     return batch;
 }
 
-static void RunBatch(benchmark::State& state) {
+// The scene knows the names, or it doesn't.
+static void RunBatch(benchmark::State& state, bool areRegistered) {
     TestFramework framework;
+    framework->CreateWorld();
+    auto* object = framework.Add<CZNullObject>();
+    CZWebIntegrationMgr* manager = framework->GetWebIntegrationMgr();
+    const int group = manager->AddGroup();
+    for (int i = 0; areRegistered && i < int(state.range(0)); ++i) {
+        auto param = std::make_shared<CZWebParam>();
+        param->Bind(object, kZParamObjectVisible, 0, kZUnitNone);
+        param->SetName(("Item" + std::to_string(i)).c_str());
+        manager->AddWebParam(std::move(param), group);
+    }
     const std::string batch = MakeBatch(int(state.range(0)));
     for (auto _ : state) {
         char* answer = nullptr;
         int length = 0;
-        framework->GetWebIntegrationMgr()->ExecCmdBatch(batch.c_str(), &answer, &length, framework);
+        manager->ExecCmdBatch(batch.c_str(), &answer, &length, framework);
         ZFree(answer);
     }
     state.SetBytesProcessed(int64_t(batch.size()) * state.iterations());
 }
-BENCHMARK(RunBatch)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(RunBatch, UnknownNames, false)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(RunBatch, RegisteredNames, true)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
 
 // What reading the same text takes at least.
 static void ScanBatch(benchmark::State& state) {

@@ -1,9 +1,8 @@
-#include "webhost/web_integration_mgr.h"
-
 #include "scene/composite_object.h"
 #include "scene/world.h"
 #include "support/near.h"
 #include "support/test_framework.h"
+#include "webhost/command_cases.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -68,11 +67,7 @@ protected:
 }  // namespace
 
 TEST_F(DownloadCommands, AnswerTheirStatuses) {
-    const struct {
-        const char* name;
-        const char* value;
-        int status;
-    } cases[] = {
+    const std::vector<CommandCase> cases = {
         {"ZDownloadTKS_Start", "", kZFailed},  // nothing is known yet
         {"ZDownloadTKS_URL", "", kZFailed},
         {"ZDownloadTKS_URL", "chair.tks", kZDone},
@@ -94,14 +89,9 @@ TEST_F(DownloadCommands, AnswerTheirStatuses) {
         {"ZDownload_Speed", "High", kZFailed},
     };
     for (const bool reports : {true, false}) {
-        CZWebIntegrationMgr fresh;
-        fresh.AttachHost(&page);
-        fresh.SetErrorReporting(reports);
-        for (const auto& test : cases) {
-            const int expected = reports || test.status == kZDone ? test.status : 0;
-            EXPECT_EQ(fresh.SetWebParam(test.name, test.value, framework), expected)
-                << test.name << " " << test.value;
-        }
+        TestFramework fresh;
+        fresh->GetWebIntegrationMgr()->AttachHost(&page);
+        ExpectAnswers(fresh, reports, cases);
     }
 }
 

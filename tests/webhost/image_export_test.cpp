@@ -171,3 +171,18 @@ TEST_F(ImageExport, PrintsWhatIsMeasured) {
     EXPECT_TRUE(IsNear(print.At(2, 2), {242, 242, 242}, 4));
     EXPECT_EQ(Ask("ZMeasurements_GetPrintImageX"), kZFailed);
 }
+
+// The ray tracer draws what is exported in its mode, on the screen's own port and beside it.
+TEST_F(ImageExport, TracesViewsInRayTracingMode) {
+    scene.AddLight();
+    ASSERT_EQ(Set("ZFunction", "EnableRayTracing"), kZDone);
+    for (const char* size : {"(64,48)", "(32,24)", "(96,72)"}) {
+        SCOPED_TRACE(size);
+        const CZPicture picture = Fetch(std::string("ZGetImageStream_JPEG") + size);
+        const int w = picture.GetWidth(), h = picture.GetHeight();
+        const CZPixel red = picture.At(w / 4, h / 2), blue = picture.At(3 * w / 4, h / 4);
+        EXPECT_GT(red.r, red.b + 60);
+        EXPECT_GT(blue.b, blue.r + 60);
+    }
+    ASSERT_EQ(Set("ZFunction", "DisableRayTracing"), kZDone);
+}
