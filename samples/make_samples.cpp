@@ -21,6 +21,7 @@ constexpr struct {
     {"forces.tks", BuildForcesScene},   {"clockwork.tks", BuildClockworkScene},
     {"pointer.tks", BuildPointerScene}, {"touch.tks", BuildTouchScene},
     {"room.tks", BuildRoomScene},       {"chair.tks", BuildChairScene},
+    {"traced.tks", BuildTracedScene},
 };
 
 std::string MakeStream(void (*build)(CZFramework* framework)) {

@@ -131,3 +131,4 @@ void BuildMotionScene(CZFramework* framework);
 void BuildPointerScene(CZFramework* framework);
 void BuildRoomScene(CZFramework* framework);
 void BuildTouchScene(CZFramework* framework);
+void BuildTracedScene(CZFramework* framework);

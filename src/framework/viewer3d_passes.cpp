@@ -11,6 +11,7 @@
 #include "material/image_map.h"
 #include "material/material.h"
 #include "modelling/text_geometry.h"
+#include "scene/auto_projection.h"
 #include "scene/box_helpers.h"
 #include "scene/camera.h"
 #include "scene/full_ks.h"
@@ -57,15 +58,6 @@ bool IsSelected(const CZObject* object) {
 // Only these show a tooltip while they can't be seen themselves.
 bool ShowsHiddenTooltip(const CZObject* object) {
     return object->IsCompositeObject() || object->Is3DCursor();
-}
-
-// Projected coordinates belong to the mesh, but the material says how.
-void ApplyAutoProjection(CZObject* object, const CZMaterial* material) {
-    if (!material || !material->GetImageMap() || !IsGeometry(object, kZClassMeshSurface)) return;
-    const CZTexturePlacement& placement = material->GetPlacement();
-    if (placement.GetUVProjection() == kZUVOfMesh) return;
-    auto mesh = static_cast<CZMeshSurface*>(static_cast<CZShape*>(object)->GetGeometry());
-    mesh->SetAutoUVProjection(placement.GetUVProjection(), placement.GetProjectionAxis());
 }
 
 }  // namespace
@@ -193,7 +185,7 @@ void CZViewer3D::DrawObject(const CZCameraOptions& options, CZObject* object, CZ
                             float transparency) {
     BeginObject(object);
     if (material) material->SetupGL(m_port, transparency);
-    ApplyAutoProjection(object, material);
+    ZApplyAutoProjection(object, material);
     object->Draw(options, m_port);
     if (HasLinePass(options, object, material)) {
         CZCameraOptions lineOptions;

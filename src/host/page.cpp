@@ -179,11 +179,29 @@ EZPageState CZPage::Wait(double seconds) {
             if (!HasScene()) return kZPageFailed;
             // Pictures are asked for when they are drawn first.
             Call("SetWebParam", {"ZFunction", "ForceFullUpdateAndRedraw"}, nullptr);
-            if (!IsDownloading()) return kZPageLoaded;
+            if (!IsDownloading()) {
+                WaitForRayTracer(end);
+                return kZPageLoaded;
+            }
         }
         PumpMessages(kPumpMilliseconds);
     } while (GetSeconds() < end && !m_closedByUser);
     return kZPageTimeout;
+}
+
+// A traced picture is finished when the time spent on it stands still.
+void CZPage::WaitForRayTracer(double end) {
+    constexpr double kSettleSeconds = 1;
+    std::string last;
+    double lastChange = GetSeconds();
+    while (GetSeconds() < end && !m_closedByUser) {
+        std::string times;
+        if (Call("GetWebParam", {"ZPerformanceStats"}, &times) != S_OK || times == "none") return;
+        if (times != last) lastChange = GetSeconds();
+        if (GetSeconds() - lastChange >= kSettleSeconds) return;
+        last = times;
+        PumpMessages(kPumpMilliseconds);
+    }
 }
 
 bool CZPage::IsDownloading() {

@@ -73,6 +73,7 @@ private:
     void Paint();
     HRESULT Invoke(const char* name, WORD kind, const std::vector<std::string>& arguments,
                    std::string* answer);
+    void WaitForRayTracer(double end);
     bool IsDownloading();
     bool HasScene();
     // The window that shows the control: its own, or the page's.

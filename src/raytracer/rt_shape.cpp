@@ -4,6 +4,7 @@
 #include "geometry/mesh_surface.h"
 #include "material/material.h"
 #include "raytracer/material_list.h"
+#include "scene/auto_projection.h"
 #include "scene/shape.h"
 
 CZRTShape::CZRTShape(CZShape* object, CZRTMaterialList* materials, CZMaterial* defaultMaterial)
@@ -58,8 +59,9 @@ void CZRTShape::Prepare() {
     if (!mesh || !material) return;
     if (const CZRTTexture* texture = m_material->GetTexture(); texture && texture->IsReady()) {
         const bool isSphereMapped = material->GetPlacement().GetUVProjection() == kZUVSphereMapping;
-        m_needsTextureCoordinates = !isSphereMapped && mesh->HasUVs();
-        m_isTextured = isSphereMapped || mesh->HasUVs();
+        ZApplyAutoProjection(object, material);
+        m_needsTextureCoordinates = !isSphereMapped && mesh->GetUVMode() != kZUVNone;
+        m_isTextured = isSphereMapped || m_needsTextureCoordinates;
     }
     if (m_material->GetEmitterKind() == kZEmitterLight) {
         object->UpdateEmission();
