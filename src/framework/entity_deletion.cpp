@@ -227,10 +227,17 @@ void CZFramework::RemoveProcessorDependents(CZEntity* entity, int paramId) {
     });
 }
 
+// Whether an action has it ready, to give it to a shape.
+static bool IsReadyForAShape(CZEntity* entity) {
+    const CZIOEntity* linked = AsIOEntity(entity);
+    return linked && (linked->FindSourceAction(kZClassMaterialSwitchAction) ||
+                      linked->FindSourceAction(kZClassGeomSwitchAction));
+}
+
 // Deletes a shared thing that nobody uses any more.
 void CZFramework::DeleteIfUnused(const CZEntityAddr& shared) {
     CZEntity* entity = shared.GetEntity();
-    if (!entity) return;
+    if (!entity || IsReadyForAShape(entity)) return;
     if (entity->IsDataMap()) {
         auto* dataMap = static_cast<CZDataMap*>(entity);
         if (dataMap->GetOwnerCount() == 0) DeleteDataMap(dataMap);

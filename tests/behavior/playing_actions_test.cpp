@@ -354,6 +354,21 @@ TEST_F(PlayingScene, BringsBackWhatWasReplaced) {
     action->Stop();
     EXPECT_EQ(shape->GetMaterial(), other);
 
+    // One that several actions have ready stays when a shape goes that wears it.
+    auto* worn = framework.Add<CZShape>();
+    auto* highlight = framework.Add<CZMaterial>();
+    auto* ofWorn = MakeAction<CZMaterialSwitchAction>();
+    ofWorn->SetUp(worn, highlight);
+    ofWorn->Start(0);
+    action->SetUp(shape, highlight);
+    const CZEntityAddr gone(ofWorn), stays(action);
+    framework->DeleteObject(worn, true);
+    EXPECT_FALSE(gone.GetEntity());
+    ASSERT_TRUE(stays.GetEntity());
+    action->Start(0);
+    EXPECT_EQ(shape->GetMaterial(), highlight);
+    action->Stop();
+
     auto* shift = MakeAction<CZColorShiftAction>();
     shift->SetMaterial(other);
     const CZColor before = other->GetActiveColor();
