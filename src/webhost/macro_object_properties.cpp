@@ -279,6 +279,8 @@ int CZWebIntegrationMgr::AnswerMacroObjectQuery(CZObject* object, const char* pr
     };
     if (startsWith("ScreenBBoxExtent")) return FindScreenPoint(object, rest, false, framework, answer);
     if (startsWith("ScreenBBoxCorner")) return FindScreenPoint(object, rest, true, framework, answer);
+    if (startsWith("MeasurementInfo"))
+        return ZGetMeasurementInfo(object, rest, framework->GetCurrentWorld(), answer);
     if (startsWith("AllChildrenMOIDs")) {
         ListChildren(*object, answer);
         return kZDone;

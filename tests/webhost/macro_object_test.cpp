@@ -11,6 +11,7 @@
 #include "scene/world.h"
 #include "support/page_commands.h"
 #include "support/viewer_scene.h"
+#include "webhost/command_cases.h"
 #include "webhost/web_param.h"
 
 #include <gtest/gtest.h>
@@ -70,63 +71,85 @@ protected:
 }  // namespace
 
 TEST_F(MacroObjects, HaveProperties) {
-    const struct {
-        const char* name;
-        const char* value;
-        int status;
-        const char* after;
-    } writes[] = {
-        {"ZMO[2].Visible", "n", kZDone, "7 No"},
-        {"ZMO[2].Visible", "?", kZFailed, "7 No"},
-        {"ZMO[2].RelPos", "1 2 3", kZDone, "7 1.00 2.00 3.00"},
-        {"ZMO[2].RelPos", "4 5", kZFailed, "7 1.00 2.00 3.00"},
-        {"ZMO[2].RelOri", "0 0 90", kZDone, "7 0.00 0.00 90.00"},
-        {"ZMO[2].RelScl", "2 0 -0.001", kZDone, "7 2.00 0.01 -0.01"},
-        {"ZMO[2].SnapType", "wall floor", kZDone, "7 wall floor"},
-        {"ZMO[2].Selectable", "1", kZDone, "7 Yes"},
-        {"ZMO[2].Obstacle", "Yes", kZDone, "7 Yes"},
-        {"ZMO[2].TranslationModes", "Free", kZDone, "7 Free"},
-        {"ZMO[2].RotationModes", "Turn", kZDone, "7 Turn"},
-        {"ZMO[2].Transparency", "3", kZDone, "7 1.00"},
-        {"ZMO[2].Selected", "Yes", kZUnknownParam, "7 No"},
-        {"ZMO[2].HingeValue", "0.5", kZDone, "-12345"},
-        {"ZMO[0].Color", "0 255 0", kZDone, "7 0 255 0"},
-        {"ZMO[1].Color", "0 255 0", kZUnknownParam, "-12345"},
-        {"ZMO[3].Visible", "No", kZFailed, "-1"},
-        {"ZMO[].Visible", "No", kZFailed, "-1"},
-        {"ZMO[0].", "No", kZFailed, "-1"},
-        {"ZMO.Visible", "No", kZFailed, "-1"},
+    const std::vector<CommandCase> writes = {
+        {"ZMO[2].Visible", "n", kZDone},
+        {"ZMO[2].Visible", nullptr, kZDone, "No"},
+        {"ZMO[2].Visible", "?", kZFailed},
+        {"ZMO[2].Visible", nullptr, kZDone, "No"},
+        {"ZMO[2].RelPos", "1 2 3", kZDone},
+        {"ZMO[2].RelPos", nullptr, kZDone, "1.00 2.00 3.00"},
+        {"ZMO[2].RelPos", "4 5", kZFailed},
+        {"ZMO[2].RelPos", nullptr, kZDone, "1.00 2.00 3.00"},
+        {"ZMO[2].RelOri", "0 0 90", kZDone},
+        {"ZMO[2].RelOri", nullptr, kZDone, "0.00 0.00 90.00"},
+        {"ZMO[2].RelScl", "2 0 -0.001", kZDone},
+        {"ZMO[2].RelScl", nullptr, kZDone, "2.00 0.01 -0.01"},
+        {"ZMO[2].SnapType", "wall floor", kZDone},
+        {"ZMO[2].SnapType", nullptr, kZDone, "wall floor"},
+        {"ZMO[2].Selectable", "1", kZDone},
+        {"ZMO[2].Selectable", nullptr, kZDone, "Yes"},
+        {"ZMO[2].Obstacle", "Yes", kZDone},
+        {"ZMO[2].Obstacle", nullptr, kZDone, "Yes"},
+        {"ZMO[2].TranslationModes", "Free", kZDone},
+        {"ZMO[2].TranslationModes", nullptr, kZDone, "Free"},
+        {"ZMO[2].RotationModes", "Turn", kZDone},
+        {"ZMO[2].RotationModes", nullptr, kZDone, "Turn"},
+        {"ZMO[2].Transparency", "3", kZDone},
+        {"ZMO[2].Transparency", nullptr, kZDone, "1.00"},
+        {"ZMO[2].Selected", "Yes", kZUnknownParam},
+        {"ZMO[2].Selected", nullptr, kZDone, "No"},
+        {"ZMO[2].HingeValue", "0.5", kZDone},
+        {"ZMO[2].HingeValue", nullptr, kZUnknownParam},
+        {"ZMO[0].Color", "0 255 0", kZDone},
+        {"ZMO[0].Color", nullptr, kZDone, "0 255 0"},
+        {"ZMO[1].Color", "0 255 0", kZUnknownParam},
+        {"ZMO[1].Color", nullptr, kZUnknownParam},
+        {"ZMO[3].Visible", "No", kZFailed},
+        {"ZMO[3].Visible", nullptr, kZFailed},
+        {"ZMO[].Visible", "No", kZFailed},
+        {"ZMO[].Visible", nullptr, kZFailed},
+        {"ZMO[0].", "No", kZFailed},
+        {"ZMO[0].", nullptr, kZFailed},
+        {"ZMO.Visible", "No", kZFailed},
+        {"ZMO.Visible", nullptr, kZFailed},
     };
-    for (const auto& write : writes) {
-        EXPECT_EQ(page.Set(write.name, write.value), write.status) << write.name;
-        EXPECT_EQ(page.Get(write.name), write.after) << write.name;
-    }
+    for (const bool reportErrors : {true, false}) ExpectAnswers(scene.framework, reportErrors, writes);
 
-    const std::pair<const char*, const char*> reads[] = {
-        {"ZMO[0].AllChildrenMOIDs", "7 1"}, {"ZMO[1].ParentMOIDs", "7 0"},
-        {"ZMO[2].AllChildrenMOIDs", "7 "},  {"ZMO[0].MOIDs[Wood]", "7 0 0"},
-        {"ZMO[0].MOIDs[Cloth]", "7 1"},     {"ZMO[0].ChildrenMOIDs[Pillow]", "7 1"},
-        {"ZMO[0].MOIDs[Lamp]", "7 "},       {"ZMO[0].MOIDs[Nothing]", "-1"},
-        {"ZMO[0].MOIDs[]", "-1"},           {"ZMO[0].Mat", "-1"},
-        {"ZMO[0].Mat[Lamp]", "-1"},         {"ZMO[0].ScreenBBoxExtent(L)", "-1"},
+    const std::vector<CommandCase> reads = {
+        {"ZMO[0].AllChildrenMOIDs", nullptr, kZDone, "1"},
+        {"ZMO[1].ParentMOIDs", nullptr, kZDone, "0"},
+        {"ZMO[2].AllChildrenMOIDs", nullptr, kZDone, ""},
+        {"ZMO[0].MOIDs[Wood]", nullptr, kZDone, "0 0"},
+        {"ZMO[0].MOIDs[Cloth]", nullptr, kZDone, "1"},
+        {"ZMO[0].ChildrenMOIDs[Pillow]", nullptr, kZDone, "1"},
+        {"ZMO[0].MOIDs[Lamp]", nullptr, kZDone, ""},
+        {"ZMO[0].MOIDs[Nothing]", nullptr, kZFailed},
+        {"ZMO[0].MOIDs[]", nullptr, kZFailed},
+        {"ZMO[0].Mat", nullptr, kZFailed},
+        {"ZMO[0].Mat[Lamp]", nullptr, kZFailed},
+        {"ZMO[0].ScreenBBoxExtent(L)", nullptr, kZFailed},
+        {"ZMO[0].MeasurementInfo(Exclude=Nothing)", nullptr, kZFailed},
     };
-    for (const auto& [name, answer] : reads) EXPECT_EQ(page.Get(name), answer) << name;
+    for (const bool reportErrors : {true, false}) ExpectAnswers(scene.framework, reportErrors, reads);
 
     // The status of a name that the stream gave is stored once.
-    page.Set("ZFunction", "StopErrorReport");
     EXPECT_EQ(page.Get("ZMO[0].Nothing"), "0");
     EXPECT_EQ(page.Get("ZLastError"), "7 -12345");
 }
 
 TEST_F(MacroObjects, TellWhereTheyAreOnTheScreen) {
     scene.AddWindowlessViewer(64, 48);
-    const std::pair<const char*, const char*> reads[] = {
-        {"ZMO[2].ScreenBBoxExtent(L)", "7 45 25"}, {"ZMO[2].ScreenBBoxCorner(0)", "7 45 25"},
-        {"ZMO[2].ScreenBBoxCorner(3)", "7 49 21"}, {"ZMO[2].ScreenBBoxCorner(8)", "-1"},
-        {"ZMO[2].ScreenBBoxCorner", "-1"},         {"ZMO[2].ScreenBBoxExtent(l)", "-1"},
-        {"ZMO[2].ScreenBBoxExtent(", "-1"},
+    const std::vector<CommandCase> reads = {
+        {"ZMO[2].ScreenBBoxExtent(L)", nullptr, kZDone, "45 25"},
+        {"ZMO[2].ScreenBBoxCorner(0)", nullptr, kZDone, "45 25"},
+        {"ZMO[2].ScreenBBoxCorner(3)", nullptr, kZDone, "49 21"},
+        {"ZMO[2].ScreenBBoxCorner(8)", nullptr, kZFailed},
+        {"ZMO[2].ScreenBBoxCorner", nullptr, kZFailed},
+        {"ZMO[2].ScreenBBoxExtent(l)", nullptr, kZFailed},
+        {"ZMO[2].ScreenBBoxExtent(", nullptr, kZFailed},
     };
-    for (const auto& [name, answer] : reads) EXPECT_EQ(page.Get(name), answer) << name;
+    for (const bool reportErrors : {true, false}) ExpectAnswers(scene.framework, reportErrors, reads);
+    page.Set("ZFunction", "StartErrorReport");
     lamp->GetKS()->SetPosition({100, 0, 0});
     EXPECT_EQ(page.Get("ZMO[2].ScreenBBoxCorner(0)"), "-1");
 }

@@ -1,6 +1,5 @@
 #include "webhost/web_param.h"
 
-#include "entity/input_event.h"
 #include "material/image.h"
 #include "material/material.h"
 #include "scene/full_ks.h"
@@ -10,6 +9,7 @@
 #include "scene/world.h"
 #include "support/page_commands.h"
 #include "support/viewer_scene.h"
+#include "webhost/command_cases.h"
 
 #include <gtest/gtest.h>
 
@@ -45,46 +45,44 @@ protected:
 }  // namespace
 
 TEST_F(WebParams, AreFoundByPath) {
-    const struct {
-        const char* path;
-        const char* answer;
-    } reads[] = {
-        {"Quad.Pos", "7 0.00 2.00 3.00"},
-        {"Quad[1].Position", "7 1.00 2.00 3.00"},
-        {"Quad[1.Position", "7 0.00 2.00 3.00"},
-        {"Quad[2].Position", "-12345"},
-        {"Quad[-1].Position", "-12345"},
-        {"quad.Position", "-12345"},
-        {"Quad.Scale", "7 1.00 1.00 1.00"},
-        {"Quad.Visible", "7 Yes"},
-        {"Quad.ZPID_30000002", "7 Yes"},
-        {"Quad.ZPID_20002004", "-12345"},
-        {"Quad.ZPID_", "-12345"},
-        {"Quad.Material_ZPID_20001005", "7 255 0 0"},
-        {"Quad.Paint.ZPID_20001005", "7 255 0 0"},
-        {"Quad.Paint.Visible", "-12345"},
-        {"Quad.Texture_ZPID_10200002", "-12345"},
-        {"Quad[1].Texture_ZPID_10200002", "7 16"},
-        {"Quad[1].Paint.Wood.ZPID_10200002", "7 16"},
-        {".", "-12345"},
+    const std::vector<CommandCase> reads = {
+        {"Quad.Pos", nullptr, kZDone, "0.00 2.00 3.00"},
+        {"Quad[1].Position", nullptr, kZDone, "1.00 2.00 3.00"},
+        {"Quad[1.Position", nullptr, kZDone, "0.00 2.00 3.00"},
+        {"Quad[2].Position", nullptr, kZUnknownParam},
+        {"Quad[-1].Position", nullptr, kZUnknownParam},
+        {"quad.Position", nullptr, kZUnknownParam},
+        {"Quad.Scale", nullptr, kZDone, "1.00 1.00 1.00"},
+        {"Quad.Visible", nullptr, kZDone, "Yes"},
+        {"Quad.ZPID_30000002", nullptr, kZDone, "Yes"},
+        {"Quad.ZPID_20002004", nullptr, kZUnknownParam},
+        {"Quad.ZPID_", nullptr, kZUnknownParam},
+        {"Quad.Material_ZPID_20001005", nullptr, kZDone, "255 0 0"},
+        {"Quad.Paint.ZPID_20001005", nullptr, kZDone, "255 0 0"},
+        {"Quad.Paint.Visible", nullptr, kZUnknownParam},
+        {"Quad.Texture_ZPID_10200002", nullptr, kZUnknownParam},
+        {"Quad[1].Texture_ZPID_10200002", nullptr, kZDone, "16"},
+        {"Quad[1].Paint.Wood.ZPID_10200002", nullptr, kZDone, "16"},
+        {".", nullptr, kZUnknownParam},
     };
-    for (const auto& read : reads) EXPECT_EQ(page.Get(read.path), read.answer) << read.path;
 
-    const struct {
-        const char* path;
-        const char* value;
-        int status;
-        const char* after;
-    } writes[] = {
-        {"Quad.Pos", "5 6", kZBadStream, "7 0.00 2.00 3.00"},
-        {"Quad.Pos", "5 6 7", kZDone, "7 5.00 6.00 7.00"},
-        {"Quad.Ori", "0 90 0", kZDone, "7 0.00 90.00 0.00"},
-        {"Quad[1].Texture_ZPID_10200002", "9", kZWriteFailed, "7 16"},
-        {"Nobody.Pos", "5 6 7", kZUnknownParam, "-12345"},
+    const std::vector<CommandCase> writes = {
+        {"Quad.Pos", "5 6", kZBadStream},
+        {"Quad.Pos", nullptr, kZDone, "0.00 2.00 3.00"},
+        {"Quad.Pos", "5 6 7", kZDone},
+        {"Quad.Pos", nullptr, kZDone, "5.00 6.00 7.00"},
+        {"Quad.Ori", "0 90 0", kZDone},
+        {"Quad.Ori", nullptr, kZDone, "0.00 90.00 0.00"},
+        {"Quad[1].Texture_ZPID_10200002", "9", kZWriteFailed},
+        {"Quad[1].Texture_ZPID_10200002", nullptr, kZDone, "16"},
+        {"Nobody.Pos", "5 6 7", kZUnknownParam},
+        {"Nobody.Pos", nullptr, kZUnknownParam},
     };
-    for (const auto& write : writes) {
-        EXPECT_EQ(page.Set(write.path, write.value), write.status) << write.path;
-        EXPECT_EQ(page.Get(write.path), write.after) << write.path;
+    for (const bool reportErrors : {true, false}) {
+        quads[0]->GetKS()->SetPosition({0, 2, 3});
+        quads[0]->GetKS()->SetOrientation({});
+        ExpectAnswers(scene.framework, reportErrors, reads);
+        ExpectAnswers(scene.framework, reportErrors, writes);
     }
 }
 
