@@ -198,9 +198,11 @@ TEST_F(MacroObjects, TakeCommands) {
         {"ZMO_RemoveStickyCnsFor", "2 x", kZFailed, ""},
         {"ZMO_Delete", "", kZNothingToDo, ""},
     };
-    for (const auto& test : cases) {
-        EXPECT_EQ(page.Set(test.name, test.value), test.status) << test.name << " " << test.value;
-        EXPECT_STREQ(selection->GetCurrentMoids(), test.selected) << test.name << " " << test.value;
+    for (const bool reportErrors : {true, false}) {
+        for (const auto& test : cases) {
+            ExpectAnswers(scene.framework, reportErrors, {{test.name, test.value, test.status}});
+            EXPECT_STREQ(selection->GetCurrentMoids(), test.selected) << test.name << " " << test.value;
+        }
     }
     EXPECT_EQ(lamp->GetMacroObjectInfo()->GetSnapDefinitionCount(), 0);
 }

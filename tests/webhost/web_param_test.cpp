@@ -1,5 +1,7 @@
 #include "webhost/web_param.h"
 
+#include "behavior/page_actions.h"
+#include "entity/action.h"
 #include "material/image.h"
 #include "material/material.h"
 #include "scene/full_ks.h"
@@ -126,4 +128,27 @@ TEST_F(WebParams, MovePastWhatDrivesTheObject) {
     group->SetPosition({0, 5, 0});
     scene.framework->ForceUpdate();
     EXPECT_EQ(page.Get("Quad.Pos"), "7 10.00 5.00 0.00");
+}
+
+// A value can start an action that calls a function of the page, which does what it likes.
+TEST_F(WebParams, SurviveWhatThePageDoesMeanwhile) {
+    auto* action = scene.framework.Add<CZHyperlinkAction>();
+    action->SetParamString(kZParamHyperlinkText, 0, "Gone()");
+    action->SetParamBool(kZParamHyperlinkFunction, true);
+    quads[0]->SetMacroObject(true);
+    for (const int group : {manager->AddGroup(), kZNoGroup}) {
+        Name("Go", action, kZParamActionRun, kZUnitNone, group);
+        Name("Go", quads[0], kZParamObjectVisible, kZUnitNone, group);
+    }
+    const CZEntityAddr quad(quads[0]);
+    scene.framework.page.onCall = [&](const std::string&) {
+        scene.framework->DeleteAction(action);
+        manager->ClearWebParams();
+        EXPECT_EQ(page.Set("ZMO_Delete", "0"), kZDone);
+        EXPECT_EQ(quad.GetEntity(), quads[0]) << "it is still being set";
+    };
+    EXPECT_EQ(page.Set("Go[-1]", "Yes"), kZFailed);
+    EXPECT_EQ(scene.framework.page.calls.size(), 1u);
+    EXPECT_EQ(quad.GetEntity(), nullptr);
+    EXPECT_EQ(page.Get("Go"), "-12345");
 }
