@@ -1,5 +1,6 @@
 // Batches of a thousand commands, as pages send them to set up a scene, and pictures for the page.
 #include "core/aligned_block.h"
+#include "core/param_value.h"
 #include "framework/viewer3d.h"
 #include "image/image_buffer.h"
 #include "scene/null_object.h"
@@ -47,6 +48,33 @@ static void RunBatch(benchmark::State& state, bool areRegistered) {
 }
 BENCHMARK_CAPTURE(RunBatch, UnknownNames, false)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(RunBatch, RegisteredNames, true)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
+
+// The same for names that streams brought, each found among as many.
+static void SetNamedParams(benchmark::State& state) {
+    TestFramework framework;
+    framework->CreateWorld();
+    auto* object = framework.Add<CZNullObject>();
+    CZWebIntegrationMgr* manager = framework->GetWebIntegrationMgr();
+    const int count = int(state.range(0));
+    for (int i = 0; i < count; ++i) {
+        auto param = std::make_shared<CZWebParam>();
+        param->Bind(object, kZParamObjectVisible, 0, kZUnitNone);
+        param->SetName(("Item" + std::to_string(i)).c_str());
+        manager->AddWebParam(std::move(param));
+    }
+    std::string batch = "[";
+    for (int i = 0; i < count; ++i)
+        batch += R"({"cmd":"SetWebParamValue","name":"Item)" + std::to_string(i) + R"(","value":"Yes"},)";
+    batch.back() = ']';
+    for (auto _ : state) {
+        char* answer = nullptr;
+        int length = 0;
+        if (manager->ExecCmdBatch(batch.c_str(), &answer, &length, framework) != kZDone)
+            state.SkipWithError("a name wasn't found");
+        ZFree(answer);
+    }
+}
+BENCHMARK(SetNamedParams)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
 
 // What reading the same text takes at least.
 static void ScanBatch(benchmark::State& state) {
