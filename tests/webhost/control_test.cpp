@@ -2,6 +2,7 @@
 #include "behavior/behavior_fixture.h"
 #include "behavior/event_dispatcher.h"
 #include "behavior/input_sensors.h"
+#include "behavior/page_actions.h"
 #include "core/real_time_timer.h"
 #include "core/status.h"
 #include "core/time_stamp.h"
@@ -162,6 +163,22 @@ TEST_F(ControlInPage, HandsKeysToThePage) {
     ASSERT_EQ(page.Wait(kLongestWait), kZPageLoaded);
     EXPECT_THAT(Run(page, "key down 65\nkey down 37"),
                 ElementsAre("accelerator 65", "S_OK", "accelerator 37", "S_OK"));
+
+    auto* framework = static_cast<CZFramework*>(GetControl(page)->GetFramework());
+    auto* call = static_cast<CZHyperlinkAction*>(framework->CreateAction(kZClassHyperlinkAction));
+    call->SetParamString(kZParamHyperlinkText, 0, "Walk()");
+    call->SetParamBool(kZParamHyperlinkFunction, true);
+    auto* keys = static_cast<CZKeyboardSensor*>(framework->CreateSensor(kZClassKeyboardSensor));
+    keys->SetKeySet(kZKeySetArrows);
+    CZBehavior* behavior = framework->CreateBehavior();
+    framework->AddActionToCurrentWorld(call);
+    framework->AddSensorToCurrentWorld(keys);
+    framework->AddBehaviorToCurrentWorld(behavior);
+    behavior->AddAction(call);
+    behavior->AddSensor(keys);
+    constexpr int kLeft = 3;
+    keys->AddTrigger(call, kLeft);
+    EXPECT_THAT(Run(page, "key down 37"), ElementsAre("script Walk()", "S_OK"));
     EXPECT_TRUE(page.Close());
 }
 
