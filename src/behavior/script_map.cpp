@@ -107,7 +107,9 @@ void CZScriptMap::SetParamBool(int id, bool value) {
 }
 
 bool CZScriptMap::Evaluate(CZParamValue* value) const {
-    return m_root && GetFramework() && m_root->Evaluate({GetFramework(), m_userUnits}, value);
+    // Reading a mesh can make it build itself anew. What referred to its old vertices goes, this tree too.
+    const std::shared_ptr<CZJSNode> root = m_root;
+    return root && GetFramework() && root->Evaluate({GetFramework(), m_userUnits}, value) && root == m_root;
 }
 
 void CZScriptMap::ResetCaches() {

@@ -99,7 +99,7 @@ private:
     bool IsInput(int index, const CZEntity* entity, int paramId) const;
 
     CZString m_sourceText;
-    CZJSNode::Ptr m_root;
+    std::shared_ptr<CZJSNode> m_root;
     std::vector<const CZJSNode*> m_inputs;
     std::vector<CZScriptHolder*> m_holders;
     bool m_userUnits = true;

@@ -4,7 +4,7 @@
 
 #include "behavior/event_dispatcher.h"
 #include "behavior_fixture.h"
-#include "geometry/mesh_surface.h"
+#include "geometry/mesh_primitives.h"
 #include "scene/null_object.h"
 #include "scene/pose_mixer.h"
 #include "scene/world.h"
@@ -192,6 +192,19 @@ TEST_F(ScriptScene, ReadOneElementOfAList) {
     mesh->RemoveVertex(0);
     EXPECT_FALSE(relation->GetScriptMap()->HasTree());
     EXPECT_FALSE(sensor->GetScriptMap()->HasTree());
+}
+
+// A mesh that builds itself does so when it is read, and its old vertices go with all that refers to them.
+TEST_F(ScriptScene, ReadMeshesThatBuildThemselves) {
+    auto* grid = framework.Add<CZMeshGrid>();
+    names["vertex"] = {grid, kZParamGeomPosition, 0, kZComponentX};
+    CZCustomRelation* relation = MakeRelation("1 + vertex * 2 + x");
+    const float before = GetResult(5);
+    EXPECT_EQ(before, 6 + 2 * grid->GetPosition(0).x);
+    grid->SetParamLong(kZParamGridDivisionsU, 0, 3);
+    const float after = GetResult(7);
+    EXPECT_EQ(after, before);
+    EXPECT_FALSE(relation->GetScriptMap()->HasTree());
 }
 
 TEST_F(ScriptScene, GoWithWhatTheyWrite) {
