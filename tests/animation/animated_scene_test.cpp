@@ -376,7 +376,7 @@ TEST(AnimatedScene, DeformersBendAnimatedGeometries) {
             framework.Tick(0.1f);
             EXPECT_TRUE(Near(mesh->GetPosition(0), corner + CZVector3(0, 5, 1))) << deformerFirst;
         }
-        framework->DeactivateProcessor(driver);
+        driver->SetParamBool(kZParamProcessorActive, false);
         EXPECT_TRUE(copy->IsActive());
         framework.Tick(0.1f);
         EXPECT_TRUE(Near(mesh->GetPosition(0), corner + CZVector3(0, 0, 1))) << deformerFirst;
@@ -396,4 +396,45 @@ TEST(AnimatedScene, MapsGoWithTheirLastDriver) {
     EXPECT_EQ(alive.GetEntity(), path);
     framework->DeleteProcessor(drivers[1]);
     EXPECT_EQ(alive.GetEntity(), nullptr);
+}
+
+// Three children go with their group. One of them is moved by a driver, but turns with the group all the
+// same.
+TEST(AnimatedScene, GroupsMoveWhatNothingElseMoves) {
+    TestFramework framework;
+    CZWorld* world = framework->CreateWorld();
+    auto* group = framework.Add<CZCompositeObject>();
+    world->AddChild(group);
+    CZObject* children[3];
+    for (int i = 0; i < 3; i++) {
+        children[i] = framework.Add<CZNullObject>();
+        children[i]->GetKS()->SetPosition({float(i), 0, 0});
+        group->AddChild(children[i]);
+        auto* tie = static_cast<CZGroupCns*>(framework->CreateProcessor(kZClassGroupCns));
+        tie->Attach(group->GetKS(), framework->GetPoseMixer(children[i]->GetKS(), kZMixerPriorityGroup, true),
+                    true);
+        framework->AddProcessor(tie, true);
+    }
+    auto* driver = AnimatePose<CZKSPosAnimDriver>(
+        framework, children[1], nullptr,
+        MakeMap<CZKeyedAnimMap_Vct3>(framework, {{0, {0, 5, 0}}, {10, {10, 5, 0}}}));
+    framework->GetClock()->SetLooping(false);
+    framework->GetClock()->Run();
+
+    // A quarter turn carries the others round, and turns all three.
+    group->GetKS()->SetOrientation(Turn(kZPi / 2));
+    framework.Tick(1);
+    EXPECT_TRUE(children[2]->GetKS()->GetPosition().NearlyEquals({0, 2, 0}, 1e-4f));
+    EXPECT_TRUE(children[1]->GetKS()->GetPosition().NearlyEquals({1, 5, 0}, 1e-3f));
+    for (const CZObject* child : children)
+        EXPECT_TRUE(child->GetKS()->GetOrientation().IsNear(Turn(kZPi / 2), 1e-3f));
+
+    // Without its animation it stays where it is, and goes with the group from there.
+    driver->SetParamBool(kZParamProcessorActive, false);
+    framework.Tick(1);
+    const CZVector3 left = children[1]->GetKS()->GetPosition();
+    EXPECT_TRUE(left.NearlyEquals({1, 5, 0}, 1e-3f));
+    group->GetKS()->SetPosition({0, 0, 3});
+    framework.Tick(1);
+    EXPECT_TRUE(children[1]->GetKS()->GetPosition().NearlyEquals(left + CZVector3{0, 0, 3}, 1e-3f));
 }
