@@ -92,4 +92,11 @@ struct CZRTPixelHit {
     int transmissionShape = -1;
     // The pixel or parent sample that the record belongs to.
     int pixelKey = 0;
+
+    // A triangle of whatever shape was hit.
+    void SetPrimitive(int triangle) {
+        primitive = triangle;
+        shape &= 0x7FFFFFFF;
+        reflectionShape = transmissionShape = -1;
+    }
 };

@@ -103,7 +103,6 @@ private:
     };
     struct Level {
         Entry stack[kMaxDepth];
-        int mailbox[8];  // the last primitives tested: one that lies in several leaves isn't tested again
     };
 
     Level m_scene;
@@ -157,8 +156,8 @@ public:
 
 private:
     // Two words. Interior: the index of the first child and the split axis; the split position. The second
-    // child follows the first. Leaf: the top bit and the primitive count; the primitive, or the first of
-    // them in the list of leaf primitives.
+    // child follows the first. Leaf: the top bit and the primitive count; the object, or the first of them
+    // in the list of leaf primitives; in a mesh tree the first group of triangles.
     struct Node {
         uint32_t word;
         union {
@@ -169,16 +168,38 @@ private:
     static constexpr uint32_t kLeaf = 0x80000000;
     static constexpr uint32_t kRoot = 1;
 
+    // Four triangles of a leaf, which are tested together. Places without a triangle have edges of length 0.
+    using Four [[gnu::vector_size(16)]] = float;
+    struct TriangleGroup {
+        Four corner[3] = {};
+        Four edge1[3] = {};
+        Four edge2[3] = {};
+        int triangles[4] = {-1, -1, -1, -1};
+    };
+
+    struct FourRays;
+
     class Builder;
+
+    const int* GetLeafPrimitives(const Node& leaf) const {
+        return (leaf.word & ~kLeaf) == 1 ? reinterpret_cast<const int*>(&leaf.primitives)
+                                         : m_leafPrimitives.data() + leaf.primitives;
+    }
+    void PackTriangles();
+    bool TestGroup(const FourRays& four, const TriangleGroup& group, CZRTRay* ray, CZRTPixelHit* hit) const;
 
     bool TestObject(CZRTRay* ray, int object, bool anyHit, int originObject, CZKdTreeTraversalState* state,
                     CZRTPixelHit* hit) const;
-    template <class Test>
+    template <class Visit>
     void Follow(const CZRTRay& ray, CZKdTreeTraversalState::Level* level,
-                CZKdTreeTraversalStats::Counts* counts, Test&& test) const;
+                CZKdTreeTraversalStats::Counts* counts, Visit&& visit) const;
+    template <class Test>
+    void FollowObjects(const CZRTRay& ray, CZKdTreeTraversalState* state,
+                       CZKdTreeTraversalStats::Counts* counts, Test&& test) const;
 
     std::vector<Node> m_nodes;  // the first one is unused, so that no two children straddle a cache line
-    std::vector<int> m_leafPrimitives;
+    std::vector<int> m_leafPrimitives;  // of leaves with several
+    std::vector<TriangleGroup> m_triangleGroups;
     std::vector<CZKdTreeObject> m_objects;
     int m_depth = 0;
     CZBox3D m_bounds;

@@ -174,6 +174,7 @@ int CZKdTree::Builder::Build(CZKdTreeBuildStats* stats) {
     m_tree->m_depth = BuildNode(kRoot, m_tree->m_bounds, m_all, 1, 0);
     m_tree->m_nodes.shrink_to_fit();
     m_tree->m_leafPrimitives.shrink_to_fit();
+    if (m_tree->m_mesh) m_tree->PackTriangles();
 
     if (stats) {
         const auto time = std::chrono::steady_clock::now() - m_start;
@@ -181,6 +182,7 @@ int CZKdTree::Builder::Build(CZKdTreeBuildStats* stats) {
         m_stats.buildTimeMs = unsigned(std::chrono::duration_cast<std::chrono::milliseconds>(time).count());
         m_stats.memoryUsed =
             int64_t(m_tree->m_nodes.size() * sizeof(Node) + m_tree->m_leafPrimitives.size() * sizeof(int) +
+                    m_tree->m_triangleGroups.size() * sizeof(TriangleGroup) +
                     m_tree->m_objects.size() * sizeof(CZKdTreeObject));
         m_stats.maxDepth = m_tree->m_depth;
         m_stats.depthSum = m_tree->m_depth;

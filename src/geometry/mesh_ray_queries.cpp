@@ -14,7 +14,9 @@ void CZMeshSurface::PrepareKdTree(bool buildNow, const CZKdTreeParams* params, C
                                   CZKdTreeBuildStats* stats) {
     // A mesh that will be built again may grow, so it keeps the parameters whatever its size.
     const bool large = params && unsigned(GetTriangleCount()) >= params->minPrimsPerTree;
-    m_kdTreeParams = large || (IsGenerated() && !m_frozen) ? params : nullptr;
+    m_kdTreeParams.reset();
+    if (large || (params && IsGenerated() && !m_frozen))
+        m_kdTreeParams = std::make_unique<const CZKdTreeParams>(*params);
     if (buildNow && !m_kdTree && large) BuildKdTree(buffers, stats);
 }
 
@@ -32,7 +34,7 @@ void CZMeshSurface::ReleaseKdTree() {
 
 void CZMeshSurface::ReleaseKdTreeSettings() {
     ReleaseKdTree();
-    m_kdTreeParams = nullptr;
+    m_kdTreeParams.reset();
 }
 
 int CZMeshSurface::GetKdTreeDepth() const {
@@ -64,22 +66,21 @@ bool CZMeshSurface::IntersectShadowRay(CZRTRay* ray, CZKdTreeTraversalState* sta
     return m_kdTree->OccludedByTriangles(ray, &local, hit);
 }
 
-// One triangle, unless the ray may not hit the side that is turned to it or starts from it.
+// False when the ray starts from the triangle or may not hit the side that is turned to it.
+bool CZMeshSurface::CanHit(const CZRTRay& ray, int triangle) const {
+    if (triangle == ray.originPrimitive) return false;
+    if (!m_singleSided || ray.sideMode == kZSideBoth) return true;
+    const float d = m_faceNormals[triangle].Dot(ray.direction);
+    return ray.sideMode == kZSideBack ? d > 0 : d < 0;
+}
+
 bool CZMeshSurface::TestTriangle(CZRTRay* ray, int triangle, CZRTPixelHit* hit) const {
-    if (triangle == ray->originPrimitive) return false;
-    if (m_singleSided && ray->sideMode != kZSideBoth) {
-        const float d = m_faceNormals[triangle].Dot(ray->direction);
-        if (!(ray->sideMode == kZSideBack ? d > 0 : d < 0)) return false;
-    }
+    if (!CanHit(*ray, triangle)) return false;
     int v[3];
     GetTriangleVertices(triangle, v);
     if (!ZIntersectRayTriangle(ray, m_positions[v[0]], m_positions[v[1]], m_positions[v[2]], hit))
         return false;
-    if (hit) {
-        hit->primitive = triangle;
-        hit->shape &= 0x7FFFFFFF;  // whatever shape it is, there is one
-        hit->reflectionShape = hit->transmissionShape = -1;
-    }
+    if (hit) hit->SetPrimitive(triangle);
     return true;
 }
 

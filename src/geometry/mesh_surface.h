@@ -369,8 +369,8 @@ public:
     // ---- Ray queries, in the mesh's own frame. Open an access for positions, face normals and render
     // vertices first. The ray's side mode decides which faces of a single-sided mesh are hit.
 
-    // Hands over the parameters by which the mesh's tree is built (they stay the caller's), and builds the
-    // tree at once when asked. Different meshes may be prepared by different workers at once.
+    // Gives the mesh the parameters by which its tree is built, and builds the tree at once when asked.
+    // Different meshes may be prepared by different workers at once.
     void PrepareKdTree(bool buildNow, const CZKdTreeParams* params, CZKdTreeBuildBuffers* buffers,
                        CZKdTreeBuildStats* stats);
     void ReleaseKdTree();
@@ -507,6 +507,7 @@ protected:
     // Ray queries, in mesh_ray_queries.
     void BuildKdTree(CZKdTreeBuildBuffers* buffers, CZKdTreeBuildStats* stats);
     void BuildMissingKdTree();
+    bool CanHit(const CZRTRay& ray, int triangle) const;
     bool TestTriangle(CZRTRay* ray, int triangle, CZRTPixelHit* hit) const;
     bool IntersectTriangles(CZRTRay* ray, bool anyHit, CZRTPixelHit* hit) const;
     void GetHitSurface(const CZRTPixelHit& hit, bool uvs, bool derivatives, const CZLocalFrame* state,
@@ -568,5 +569,5 @@ protected:
 
     int64_t m_generatedTriangles = 0;  // as the framework counts them
     std::unique_ptr<CZKdTree> m_kdTree;
-    const CZKdTreeParams* m_kdTreeParams = nullptr;
+    std::unique_ptr<const CZKdTreeParams> m_kdTreeParams;
 };

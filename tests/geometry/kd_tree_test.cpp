@@ -295,6 +295,22 @@ TEST(KdTree, IsBuiltWhereItPaysAndIsGoneWhenTheMeshMoves) {
     EXPECT_TRUE(field.IntersectShadowRay(&ray, &state));
 }
 
+// Whoever prepares a mesh may be gone when the mesh builds its next tree.
+TEST(KdTree, IsRebuiltWithoutWhoeverPreparedTheMesh) {
+    CZMeshSurface field;
+    BuildField(&field, 8, {0, 0, 0}, 0);
+    CZKdTreeParams params;
+    field.PrepareKdTree(false, &params, nullptr, nullptr);
+    params.minPrimsPerTree = 1000000;
+
+    CZGeometryAccess access(&field, kForRays);
+    CZRTRay ray;
+    ray.Aim({0.33f, 0.31f, 1}, {0, 0, -1});
+    CZRTPixelHit hit;
+    EXPECT_TRUE(field.IntersectRay(&ray, &hit));
+    EXPECT_TRUE(field.GetKdTree());
+}
+
 // ---- The scene tree
 
 namespace {
