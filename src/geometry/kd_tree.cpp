@@ -8,6 +8,7 @@
 #include "core/local_frame.h"
 #include "core/rt_ray.h"
 #include "geometry/mesh_surface.h"
+#include "platform/memory.h"
 
 void CZKdTreeTraversalStats::Merge(const CZKdTreeTraversalStats& other) {
     for (auto [counts, more] :
@@ -97,7 +98,7 @@ void CZKdTree::PackTriangles() {
     size_t groups = 0;
     for (const Node& node : m_nodes)
         if (node.word & kLeaf) groups += ((node.word & ~kLeaf) + 3) / 4;
-    m_triangleGroups.reserve(groups);
+    ZReserveLargePages(&m_triangleGroups, groups);
     for (Node& node : m_nodes) {
         if (!(node.word & kLeaf)) continue;
         const uint32_t count = node.word & ~kLeaf;

@@ -13,6 +13,7 @@
 
 #include "geometry/kd_tree.h"
 #include "geometry/mesh_surface.h"
+#include "platform/memory.h"
 
 namespace {
 
@@ -67,7 +68,11 @@ void CZKdTreeBuildBuffers::Reserve(int primitives, int depth) {
     m_capacity = primitives;
     m_sides.resize(size_t(primitives));
     // Two events a primitive, and as many again for the children that wait. Rarely it takes more.
-    for (std::vector<Event>& events : m_events) events.resize(size_t(primitives) * 4);
+    for (std::vector<Event>& events : m_events) {
+        events = {};
+        ZReserveLargePages(&events, size_t(primitives) * 4);
+        events.resize(size_t(primitives) * 4);
+    }
 }
 
 void CZKdTreeBuildStats::Merge(const CZKdTreeBuildStats& other) {
@@ -172,7 +177,10 @@ int CZKdTree::Builder::Build(CZKdTreeBuildStats* stats) {
     }
     m_tree->m_nodes.resize(kRoot + 1);
     m_tree->m_depth = BuildNode(kRoot, m_tree->m_bounds, m_all, 1, 0);
-    m_tree->m_nodes.shrink_to_fit();
+    std::vector<Node> nodes;
+    ZReserveLargePages(&nodes, m_tree->m_nodes.size());
+    nodes = m_tree->m_nodes;
+    m_tree->m_nodes.swap(nodes);
     m_tree->m_leafPrimitives.shrink_to_fit();
     if (m_tree->m_mesh) m_tree->PackTriangles();
 

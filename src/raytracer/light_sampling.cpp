@@ -24,9 +24,6 @@ float GetSunWeight(const CZRTSunSky& sunSky) {
     return std::clamp(sunSky.GetSunSolidAngle() / kZTwoPi, 0.0025f, 1.0f);
 }
 
-// From any side a closed lamp shows a quarter of its surface, a flat one all of it.
-constexpr float kClosedLampFactor = 4;
-
 void SetRay(const CZVector3& origin, const CZVector3& direction, float nearLimit, float farLimit,
             float factor, CZRTRay* ray) {
     ray->Aim(origin, direction);
@@ -112,6 +109,10 @@ bool CZRTLight::HitShape(const CZVector3& from, const CZVector3& direction, CZKd
     return hit->normal.Dot(direction) < 0 && hit->geometricNormal.Dot(direction) < 0;
 }
 
+CZVector3 CZRTLight::GetWayToCenter(const CZVector3& point) const {
+    return m_info.worldPosition + CZVector3(0.37f, 0.23f, -0.41f) * m_margin - point;
+}
+
 bool CZRTLight::MakeShadowRay(const CZHitAttributes& hit, bool cull, CZRTRay* ray,
                               CZKdTreeTraversalState* state) const {
     if (m_kind == kEmitter) return MakeEmitterRay(hit, cull, ray, state);
@@ -143,7 +144,8 @@ bool CZRTLight::MakeEmitterRay(const CZHitAttributes& hit, bool cull, CZRTRay* r
     } else {
         // A closed lamp would be in its own way: start where it is seen.
         CZHitAttributes lamp;
-        const CZVector3 towards = way * (-1 / distance);
+        CZVector3 towards = GetWayToCenter(hit.position);
+        towards *= 1 / towards.Length();
         float reached = 0;
         if (HitShape(hit.position, towards, state, &reached, &lamp)) {
             from = hit.position + towards * reached;
@@ -170,15 +172,15 @@ bool CZRTLight::MakePortalRay(const CZHitAttributes& hit, bool cull, CZRTRay* ra
         SetRay(hit.position - direction * distance, direction, m_margin, distance - m_margin, 1, ray);
         return true;
     }
-    CZVector3 towards = m_info.worldPosition - hit.position;
+    CZVector3 towards = GetWayToCenter(hit.position);
     const float length = towards.Length();
     if (!(length > 0) || (cull && hit.normal.Dot(towards) <= 0)) return false;
     towards *= 1 / length;
     if (!HitShape(hit.position, towards, state, &distance, &portal)) return false;
     const CZMaterial* material = m_shape->GetObject()->GetMaterial();
     const float offset = material ? material->GetEmitterSoftness() : 0;
-    SetRay(m_info.worldPosition, -towards, (offset + m_margin) / std::abs(portal.normal.Dot(towards)),
-           distance - m_margin, 1, ray);
+    SetRay(hit.position + towards * distance, -towards,
+           (offset + m_margin) / std::abs(portal.normal.Dot(towards)), distance - m_margin, 1, ray);
     return true;
 }
 
@@ -239,7 +241,7 @@ int CZRTLight::MakeLightSampleRays(const CZHitAttributes& hit, bool cull, int ro
         const float facing = sample.normal.Dot(direction);
         if (facing <= 0 || sample.geometricNormal.Dot(direction) <= 0) continue;
         context->SetLightSampleRay(count++, from, direction, m_margin, distance - m_margin,
-                                   m_isFlat ? facing : facing * kClosedLampFactor, m_kind == kEmitter);
+                                   facing * m_sidesFactor, m_kind == kEmitter);
     }
     return count;
 }
@@ -272,7 +274,7 @@ bool CZRTLight::IlluminateRay(CZRTRay* ray) const {
         if (m_apparentArea > 0) ray->weight *= cosine;
     } else if (m_kind == kEmitter) {
         scale *= ray->lightFactor;
-        if (m_apparentArea > 0) ray->weight *= ray->lightFactor;
+        if (m_apparentArea > 0) ray->weight *= std::min(ray->lightFactor, 1.0f);
     }
     ray->color = m_basePower * scale;
     return true;

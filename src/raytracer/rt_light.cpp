@@ -127,8 +127,9 @@ void CZRTLight::SetupEmitter(CZCamera* camera) {
     m_info.worldPosition = shape->GetEmitterCenter();
     m_isFlat = shape->IsPlanarEmitter();
     const float solidAngle = shape->GetEmissionSolidAngle();
+    m_sidesFactor = m_isFlat ? 1 : solidAngle == kZTwoPi ? 2 : 4;
     const float area = m_isFlat ? shape->GetProjectedArea(shape->GetEmitterNormal())
-                                : shape->GetEmissionArea() * (solidAngle == kZTwoPi ? 0.5f : 0.25f);
+                                : shape->GetEmissionArea() / m_sidesFactor;
     const CZMaterial* material = shape->GetMaterial();
     const float range = material ? material->GetEmitterRange() : 0;
     SetAppearance(range, range * range * 0.5f / m_radiusSquared, area);
@@ -233,7 +234,7 @@ void CZRTLight::EmitFromShape(CZHalton* sequence, float nearLimit, CZRTRay* ray)
                                 : m_skyPathPower[0] * direction.z + m_skyPathPower[1] * (1 - direction.z);
     if (IsPortal() && facing > 0) {
         const CZMaterial* material = m_shape->GetObject()->GetMaterial();
-        nearLimit = material ? material->GetEmitterSoftness() / facing : nearLimit;
+        if (material) nearLimit = std::max(nearLimit, material->GetEmitterSoftness() / facing);
     }
     Emit(from.position, direction, nearLimit, power, ray);
 }

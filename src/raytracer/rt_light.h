@@ -111,6 +111,9 @@ private:
     // Where a ray from a point meets the front of the light's own shape; false when it doesn't.
     bool HitShape(const CZVector3& from, const CZVector3& direction, CZKdTreeTraversalState* state,
                   float* distance, CZHitAttributes* hit) const;
+    // Towards the centre of the light's shape, but just beside it: edges like to run through the centre, and
+    // a ray might slip through them.
+    CZVector3 GetWayToCenter(const CZVector3& point) const;
     void Emit(const CZVector3& from, const CZVector3& direction, float nearLimit, const CZVector3& power,
               CZRTRay* ray);
     void EmitFromShape(CZHalton* sequence, float nearLimit, CZRTRay* ray);
@@ -128,6 +131,7 @@ private:
     float m_size = 0;
     float m_innerCosine = 1;
     bool m_isFlat = false;
+    float m_sidesFactor = 1;   // a shape's surface against what is seen of it on average
     float m_apparentArea = 0;  // 0 for a point
     float m_normalizer = 1;
     CZVector3 m_basePower;
