@@ -3,32 +3,67 @@
 #include "core/status.h"
 #include "image/packed_bytes.h"
 
+#include <atomic>
+#include <system_error>
+#include <thread>
+
 // Below this size a thread costs more than it saves.
 static constexpr size_t kWorthAThread = 32 * 1024;
 
-CZBlockContents::CZBlockContents(const CZStreamBlockInfo& info, CZByteBlock stored) {
-    const size_t size = info.m_size;
+struct CZBlockContents::Unpacking {
+    void Run() {
+        if (isTaken.exchange(true)) return;
+        status = ZUnpackBytesTo(contents.GetData(), contents.GetSize(), stored.GetData(), stored.GetSize());
+        isDone = true;
+        isDone.notify_all();
+    }
+
+    CZByteBlock stored;
+    CZByteBlock contents;
+    int status = kZFailed;
+    std::atomic<bool> isTaken = false;
+    std::atomic<bool> isDone = false;
+};
+
+CZBlockContents::CZBlockContents(const CZStreamBlockInfo& info, CZByteBlock stored) : m_size(info.m_size) {
+    const size_t size = m_size;
     if (!info.IsCompressed()) {
         m_status = size == stored.GetSize() ? kZDone : kZFailed;
-        m_contents = std::move(stored);
+        m_plain = std::move(stored);
         return;
     }
     m_status = size / kZTightestPacking > stored.GetSize() ? kZFailed : kZDone;
     if (ZFailed(m_status)) return;
 
     // Memory is taken here: when there is none, this thread is the one that can ask the user.
-    m_contents.Reserve(size);
-    m_contents.SetSize(size);
-    auto unpack = [out = m_contents.GetData(), size, bytes = std::move(stored)] {
-        return ZUnpackBytesTo(out, size, bytes.GetData(), bytes.GetSize());
-    };
-    constexpr auto kWhenAskedFor = std::launch::deferred;
-    m_unpacking = std::async(size < kWorthAThread ? kWhenAskedFor : std::launch::async | kWhenAskedFor,
-                             std::move(unpack));
+    m_unpacking = std::make_shared<Unpacking>();
+    m_unpacking->stored = std::move(stored);
+    m_unpacking->contents.Reserve(size);
+    m_unpacking->contents.SetSize(size);
+    if (size < kWorthAThread) return;
+    try {
+        std::thread([unpacking = m_unpacking] { unpacking->Run(); }).detach();
+    } catch (const std::system_error&) {
+        // There are too many threads: it is done when it is needed.
+    }
+}
+
+bool CZBlockContents::IsEnough(const std::deque<CZBlockContents>& blocks) {
+    constexpr size_t kMostBlocks = 8, kMostBytes = 4 << 20;
+    if (blocks.size() < 2) return false;
+    size_t bytes = 0;
+    for (const CZBlockContents& block : blocks) bytes += block.m_size;
+    return blocks.size() >= kMostBlocks || bytes >= kMostBytes;
 }
 
 int CZBlockContents::Take(CZByteBlock* contents) {
-    if (m_unpacking.valid()) m_status = m_unpacking.get();
-    if (!ZFailed(m_status)) *contents = std::move(m_contents);
-    return m_status;
+    if (ZFailed(m_status)) return m_status;
+    if (!m_unpacking) {
+        *contents = std::move(m_plain);
+        return m_status;
+    }
+    m_unpacking->Run();
+    m_unpacking->isDone.wait(false);
+    if (!ZFailed(m_unpacking->status)) *contents = std::move(m_unpacking->contents);
+    return m_unpacking->status;
 }

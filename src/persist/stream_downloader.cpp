@@ -14,7 +14,6 @@ namespace {
 // A part that is announced as larger than this gets its room as it fills up.
 constexpr size_t kFirstRoom = 256 * 1024;
 constexpr int kNeedsBytes = 0;
-constexpr size_t kBlocksAtOnce = 2;
 }  // namespace
 
 void CZDownloaderZWS::Start(IZWebBrowser* owner, CZDownloadRequest* request) {
@@ -63,9 +62,9 @@ int CZDownloaderZWS::Parse(int available, IStream* source, int* consumed) {
 
     int status = kZDone;
     while (status == kZDone && !IsComplete()) {
-        // Blocks are taken one ahead, so that the next is unpacked while the present one is loaded. None
+        // Blocks are taken ahead, so that the next ones are unpacked while the present one is loaded. None
         // waits for bytes that haven't come.
-        if (m_blocks.size() < kBlocksAtOnce && !HasAllBlocks()) {
+        if (!CZBlockContents::IsEnough(m_blocks) && !HasAllBlocks()) {
             const int arrived =
                 GetBytesMissing() > 0 ? EnsureBytes(available, source, consumed) : int(kZDone);
             if (arrived == kZDone || m_blocks.empty()) {

@@ -93,7 +93,7 @@ private:
     CZReaderZWS m_reader;
     EZParseState m_parseState = kBannerTag;
     uint32_t m_blockIndex = 0;             // of the block to be loaded
-    std::deque<CZBlockContents> m_blocks;  // this and the next one, as far as they are there
+    std::deque<CZBlockContents> m_blocks;  // it and the next ones, as far as they are there
     size_t m_bytesNeeded = CZFileHeaderReaderZWS::kTagSize;
     CZByteBlock m_buffer;
     uint64_t m_totalReceived = 0;

@@ -113,13 +113,14 @@ int CZReaderZWS::ReadAll(CZIStream& stream, IZLoadHost* framework, bool bannerFo
     if (!ZFailed(status)) status = stream.Seek(headerStart + GetHeaderSize());
     if (!ZFailed(status)) status = ReadBlockTable(stream);
 
-    // While a block is loaded, the next one is unpacked.
+    // While a block is loaded, the next ones are unpacked.
     const uint32_t count = uint32_t(GetBlockTable().size());
     std::deque<CZBlockContents> ahead;
     uint32_t loaded = 0;
     while (loaded < count && !ZFailed(status)) {
         int readStatus = kZDone;
-        for (uint32_t i = loaded + uint32_t(ahead.size()); i < count && ahead.size() < 2; ++i) {
+        for (uint32_t i = loaded + uint32_t(ahead.size()); i < count && !CZBlockContents::IsEnough(ahead);
+             ++i) {
             CZByteBlock bytes;
             readStatus = ReadStoredBytes(stream, i, &bytes);
             if (ZFailed(readStatus)) break;
