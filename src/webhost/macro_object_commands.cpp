@@ -56,11 +56,9 @@ int SelectListed(const char* value, bool select, CZFramework* framework) {
     for (const std::string& option : options) {
         if (const char* listed = ZFindOptionValue(option, "MOIDs="))
             moids = listed;
-        else if (ReadEventsOption(option, &sendEvents))
-            continue;
         else if (options.size() == 1)
             moids = option;
-        else
+        else if (!ReadEventsOption(option, &sendEvents))
             return kZBadArguments;
     }
 

@@ -291,8 +291,6 @@ int CZWebIntegrationMgr::AnswerMacroObjectQuery(CZObject* object, const char* pr
     }
     if (startsWith("ChildrenMOIDs") || startsWith("MOIDs"))
         return ZListItemMoids(*this, object, property, framework, answer);
-    if (startsWith("MeasurementInfo"))
-        return ZGetMeasurementInfo(object, rest, framework->GetCurrentWorld(), answer);
     if (startsWith("Mat")) {
         CZMaterial* material = nullptr;
         if (ZFailed(ZFindItemMaterial(*this, object, property, framework, &material))) return kZFailed;

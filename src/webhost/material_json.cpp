@@ -1,6 +1,7 @@
 #include "webhost/material_json.h"
 
 #include "core/engine_string.h"
+#include "core/number_text.h"
 #include "core/scalar.h"
 #include "core/status.h"
 #include "framework/framework.h"
@@ -35,6 +36,13 @@ std::string ToText(float value) {
     CZString text;
     text.Printf("%.2f", double(value));
     return text.c_str();
+}
+
+// What a page that reads the value gets, as a number.
+float ToShown(float value) {
+    float shown = value;
+    ZScanFloats(ToText(value).c_str(), &shown, 1);
+    return shown;
 }
 
 std::string ToText(const CZVector2& value) {
@@ -86,12 +94,12 @@ public:
     int GetStatus() const { return m_malformed ? kZBadArguments : kZDone; }
     void MarkMalformed() { m_malformed = true; }
 
-    // Each hands a member's value to the function, but not one that reads as the present value does: the
-    // material holds it more exactly.
+    // Each hands a member's value to the function, but not the one that the page got by reading: the material
+    // holds it more exactly.
     template <class F>
     void ReadFloat(const char* key, float present, const F& set) {
         float value = present;
-        if (Takes(m_object.GetFloat(key, &value)) && ToText(value) != ToText(present)) set(value);
+        if (Takes(m_object.GetFloat(key, &value)) && value != ToShown(present)) set(value);
     }
     template <class F>
     void ReadColor(const char* key, const CZColor& present, const F& set) {
@@ -101,7 +109,9 @@ public:
     template <class F>
     void ReadVector(const char* key, const CZVector2& present, const F& set) {
         CZVector2 value = present;
-        if (Takes(m_object.GetVector2(key, &value, false)) && ToText(value) != ToText(present)) set(value);
+        if (Takes(m_object.GetVector2(key, &value, false)) &&
+            (value.x != ToShown(present.x) || value.y != ToShown(present.y)))
+            set(value);
     }
     template <class F>
     void ReadBool(const char* key, const F& set) {

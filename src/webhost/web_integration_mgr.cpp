@@ -268,6 +268,7 @@ void CZWebIntegrationMgr::ClearWebParams() {
 std::vector<std::shared_ptr<CZWebParam>> CZWebIntegrationMgr::ResolveWebParams(
     const char* name, const CZFramework* framework) const {
     std::string_view text(name);
+    if (text.empty()) return {};
     std::shared_ptr<CZWebParam> found;
     const size_t point = text.find('.');
     if (point == std::string_view::npos) {

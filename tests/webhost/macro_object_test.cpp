@@ -185,6 +185,7 @@ TEST_F(MacroObjects, TakeCommands) {
         {"ZMO_Select", "", kZNothingToDo, ""},
         {"ZMO_Select", "MOIDs=1&What=2", kZBadArguments, ""},
         {"ZMO_Select", "MOIDs=1&SendSelectionEvents=?", kZBadArguments, ""},
+        {"ZMO_Select", "SendSelectionEvents=Yes", kZFailed, ""},
         {"ZMO_Select", "1 9 2", kZFailed, "1 2"},
         {"ZMO_Unselect", "sendselectionevents=no&moids=1", kZDone, "2"},
         {"ZMO_UnselectAll", "2", kZBadArguments, "2"},

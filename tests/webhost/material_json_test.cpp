@@ -101,6 +101,15 @@ TEST_F(MaterialJson, KeepsWhatIsWrittenBack) {
     EXPECT_EQ(GetRecord(), record);
 }
 
+// A page that moves a picture bit by bit.
+TEST_F(MaterialJson, TakesStepsTooSmallToShow) {
+    material->SetImageMap(MakeStreamImage());
+    EXPECT_EQ(Apply(R"({"Typ":"other","EInt":10.002,"Tex":{"Pos":[0.001,0],"Ori":0.004}})"), kZDone);
+    EXPECT_FLOAT_EQ(material->GetEmitterIntensity(), 10.002f);
+    EXPECT_FLOAT_EQ(material->GetPlacement().GetPosition().x, 0.001f);
+    EXPECT_GT(material->GetPlacement().GetOrientation(), 0);
+}
+
 TEST_F(MaterialJson, ShowsOtherPictures) {
     CZImage* wood = MakeStreamImage();
     EXPECT_EQ(Apply(R"({"Typ":"other","Tex":{"Img":"wood.png"}})"), kZDone);
