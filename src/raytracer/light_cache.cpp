@@ -164,10 +164,11 @@ bool CZRTLightCache::BounceOffBox(CZRTRay* ray, int bounce) {
     const CZVector3 point = ray->origin + ray->direction * exit, power = ray->color;
     if (bounce > 0) Splat(point, ray->direction, power * m_splatScale);
     m_ambient += power;
+    if (bounce == m_bounces) return false;
     float u, v;
     m_sequence.Next2D(&u, &v);
     ZNextUniform(&m_random);
-    if (bounce == m_bounces || ZNextUniform(&m_random) > 0.5f) return false;
+    if (ZNextUniform(&m_random) > 0.5f) return false;
 
     const float z = 1 - u, r = std::sqrt(std::max(0.0f, 1 - z * z)), phi = kZTwoPi * v;
     const int axis = face % 3;

@@ -76,6 +76,7 @@ void CZRTController::PassKdTrees() {
         m_copy.RecordPoses();
         m_posesUnrecorded = false;
         m_redo.sceneTree = false;
+        m_redo.lights = true;  // their rays are as long as the scene
     }
     if (m_redo.meshTrees || !m_copy.AreTreesCurrent()) BuildMeshTrees();
     m_redo.meshTrees = false;
@@ -223,7 +224,7 @@ void CZRTController::SampleToneMapBlock(int block, CZRTWorker* worker) {
     }
     const CZRTShading shading = MakeShading(kZRTRoundToneMap);
     TraceLevel(shading, count, worker);
-    GetHitAttributes(count, false, worker);
+    GetHitAttributes(count, true, worker);
     if (m_settings.shadowTests) shading.ComputeLightVisibility(count, 0, worker);
     shading.ShadeBatch(count, 0, worker);
     for (int i = 0; i < count; i++) m_film.toneMapper.AddSample(level.rays[i].color, first + i);

@@ -242,9 +242,11 @@ bool CZRTController::CheckLights() {
         sky.m_enabled != m_sunSky.IsOn() || (sky.m_enabled && sky.m_changeCount != m_sunSky.GetChangeCount());
     if (skyChanged) m_sunSky.ReadFromWorld(GetWorld());
 
-    // Lights that wait for being built have nothing to compare.
+    // Where all that depends on the lights is to be done again, a difference would change nothing.
+    const bool isMarked =
+        m_redo.lights && m_redo.lightCache && m_redo.toneMapData && m_redo.shading && m_redo.directLight;
     bool moved = false, changed = false;
-    if (!m_redo.lights) {
+    if (!isMarked) {
         moved = m_copy.HasOtherLights(m_sunSky);
         for (const auto& light : m_copy.GetLights()) {
             if (moved) break;

@@ -32,7 +32,7 @@ unsigned Compare(const CZRTSettings& a, const CZRTSettings& b) {
     auto check = [&](auto S::*field, unsigned effect) {
         if (a.*field != b.*field) effects |= effect | kRestart;
     };
-    check(&S::sceneRadius, kReshade);
+    check(&S::sceneRadius, kReshade | kLights);
     check(&S::shadowTests, kOfLook | kToneMapData | (b.shadowTests ? unsigned(kDirectLight) : 0u));
     check(&S::transmissionDepth, kOfLook | kToneMapData);
     check(&S::reflectionDepth, kOfLook | kToneMapData);
@@ -43,7 +43,7 @@ unsigned Compare(const CZRTSettings& a, const CZRTSettings& b) {
     check(&S::reuseShadows, kAASamples | kRenderIncomplete);
     check(&S::panoramic, kAllSamples);
     check(&S::smartUpdate, kAllSamples);
-    check(&S::legacyMode, kReshade | kLightCache | kToneMapData | kSamplesIncomplete);
+    check(&S::legacyMode, kReshade | kLightCache | kToneMapData | kSamplesIncomplete | kLights);
 
     check(&S::lightTracing, kOfPhotons | kLights);
     check(&S::lightPaths, kOfPhotons | kLights);

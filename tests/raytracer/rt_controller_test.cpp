@@ -194,6 +194,35 @@ TEST(RTController, UpdatesShadows) {
     EXPECT_LT(moved.At(26, 12).g, lit / 3);
 }
 
+// Shadow rays are as long as the scene, which has grown.
+TEST(RTController, FindsTheShadowOfWhatHasMovedFarAway) {
+    RTScene scene(64, 48);
+    scene.AddSun();
+    scene.AddQuad({0, 0, 0}, 64, 48, {1, 1, 1});
+    CZShape* cube = scene.AddBox({-4, -4, 5}, {8, 8, 8}, {1, 0, 0});
+    const int lit = scene.Render().At(60, 24).g;
+    cube->GetKS()->SetPosition({-4, -4, 5000});
+    EXPECT_LT(scene.Render().At(32, 24).g, lit / 3);
+}
+
+// Light that was scattered by the scene follows its source, also when the camera moves at the same time.
+TEST(RTController, RenewsIndirectLightWhileTheCameraMoves) {
+    RTScene scene(48, 36);
+    scene.world->GetLightTracingSettings().m_enabled = true;
+    scene.AddQuad({0, 0, 0}, 48, 36, {1, 1, 1});
+    auto lamp = static_cast<CZPointLight*>(scene.framework->CreateObject(kZClassPointLight));
+    lamp->SetKS(scene.MakeState({0, 0, 10}));
+    lamp->SetRadius(20);
+    lamp->MarkLoaded();
+    scene.framework->AddObjectToCurrentWorld(lamp);
+    scene.world->AddChild(lamp);
+    EXPECT_GT(GetBrightness(scene.Render()), 20);
+
+    lamp->SetIntensity(0);
+    scene.camera->GetKS()->SetPositionX(1);
+    EXPECT_EQ(GetBrightness(scene.Render()), 0);
+}
+
 // A scene with dimmed lights stays visible with the default tone mapper.
 TEST(RTController, KeepsDimScenesVisible) {
     int brightness[2];
