@@ -276,7 +276,11 @@ bool CZRTController::CheckMaterials(bool* imageDiscarded) {
     InvalidateRender(false);
     m_mainChanges.materials = m_mainSamplesComplete && (!m_redo.mainSamples || m_mainChanges.objects);
     m_aaChanges.materials = m_renderComplete && (!m_redo.aaSamples || m_aaChanges.objects);
-    if (!m_mainChanges.materials) *imageDiscarded = true;
+    if (!m_mainChanges.materials) {
+        // No tile is marked, so samples that are kept are shaded again everywhere.
+        *imageDiscarded = true;
+        m_redo.shading = true;
+    }
     m_imageValid = false;
     if (!m_settings.smartUpdate)
         m_redo.lightCache = m_redo.toneMapData = true;

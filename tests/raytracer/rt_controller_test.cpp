@@ -194,6 +194,17 @@ TEST(RTController, UpdatesShadows) {
     EXPECT_LT(moved.At(26, 12).g, lit / 3);
 }
 
+// A colour that changes together with a setting isn't lost.
+TEST(RTController, ShowsAColorThatChangesWithASetting) {
+    RTScene scene(32, 24);
+    CZShape* quad = scene.AddShining({0, 0, 0}, 30, 20, {1, 0, 0});
+    EXPECT_GT(scene.Render().At(16, 12).r, 200);
+    quad->GetMaterial()->SetActiveColor({0, 1, 0});
+    scene.world->GetSamplingSettings().m_occlusionStrength = 0.5f;
+    scene.world->GetSamplingSettings().m_changeCount++;
+    EXPECT_LT(scene.Render().At(16, 12).r, 100);
+}
+
 // Shadow rays are as long as the scene, which has grown.
 TEST(RTController, FindsTheShadowOfWhatHasMovedFarAway) {
     RTScene scene(64, 48);
