@@ -223,7 +223,7 @@ private:
     void PassFinish();
     void LaunchTiles(const std::function<bool(CZRTWorker*)>& renderTile,
                      const std::function<void(int x, int y, uint8_t rgb[3])>& getPixel);
-    void WritePixels(int first, int end, const std::function<void(int x, int y, uint8_t rgb[3])>& getPixel);
+    void WritePixels(int tile, const std::function<void(int x, int y, uint8_t rgb[3])>& getPixel);
     TileWork GetMainWork(uint8_t flags) const;
     TileWork GetAAWork(uint8_t flags) const;
     bool RenderMainSamples(const CZRTShading& shading, CZRTWorker* worker);
@@ -313,6 +313,7 @@ private:
     std::unique_ptr<CZRTThreadData> m_threads;
     int m_workerCount = 1;
     CZRTWorkQueue m_queue;
+    CZRTWorkQueue m_writeQueue;            // tiles whose pixels follow
     std::vector<uint8_t> m_renderedTiles;  // in the present launch
 
     // Where the render stands.

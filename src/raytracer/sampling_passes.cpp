@@ -1,7 +1,7 @@
 // The passes that compute the picture, tile by tile on all workers: one sample for each pixel, further ones
 // at edges, and the rounds that add soft shadows, occlusion and glossy reflections.
 #include <algorithm>
-#include <cstring>
+#include <atomic>
 
 #include "core/hit_differentials.h"
 #include "geometry/mesh_surface.h"
@@ -28,13 +28,30 @@ void CZRTController::LaunchTiles(const std::function<bool(CZRTWorker*)>& renderT
         m_renderedTiles.assign(size_t(count), 0);
         m_queue.Reserve(end - m_nextItem);
         for (int t = m_nextItem; t < end; t++) m_queue.Push(t);
+
+        // Samples reach one pixel beyond their tile, so pixels are written when all tiles are rendered:
+        // theirs and those next to them.
+        const int across = m_tiles.GetAcross();
+        const int firstToWrite = std::max(m_nextItem / across - 1, 0) * across;
+        const int endToWrite = std::min(((end - 1) / across + 2) * across, count);
+        m_writeQueue.Reserve(endToWrite - firstToWrite);
+        for (int t = firstToWrite; t < endToWrite; t++) m_writeQueue.Push(t);
+        std::atomic<int> tilesLeft = end - m_nextItem;
         RunWorkers([&](CZRTWorker* worker) {
-            for (int t; m_queue.Pop(&t);) {
-                worker->context.tile = m_tiles.GetTile(t);
-                m_renderedTiles[t] = renderTile(worker);
+            try {
+                for (int t; m_queue.Pop(&t);) {
+                    worker->context.tile = m_tiles.GetTile(t);
+                    m_renderedTiles[t] = renderTile(worker);
+                    if (--tilesLeft == 0) tilesLeft.notify_all();
+                }
+            } catch (...) {
+                tilesLeft = -count;  // nobody waits for this tile
+                tilesLeft.notify_all();
+                throw;
             }
+            for (int left; (left = tilesLeft) > 0;) tilesLeft.wait(left);
+            for (int t; m_writeQueue.Pop(&t);) WritePixels(t, getPixel);
         });
-        WritePixels(m_nextItem, end, getPixel);
         m_nextItem = end;
         CheckDeadline();
         CZTimeStamp now;
@@ -46,48 +63,31 @@ void CZRTController::LaunchTiles(const std::function<bool(CZRTWorker*)>& renderT
     m_stats.shadingTime += unsigned(end.ElapsedMs(start));
 }
 
-// Samples reach one pixel beyond their tile, so pixels are written when all tiles of a launch are done: those
-// of the rendered tiles, and the neighbours' next to them.
-void CZRTController::WritePixels(int first, int end,
+// Writes what this launch has changed in a tile: all of it, or the pixels next to a rendered neighbour.
+void CZRTController::WritePixels(int index,
                                  const std::function<void(int x, int y, uint8_t rgb[3])>& getPixel) {
     const int across = m_tiles.GetAcross(), down = m_tiles.GetDown();
-    const int firstRow = std::max(first / across - 1, 0),
-              lastRow = std::min((end - 1) / across + 1, down - 1);
-    auto isRendered = [&](int column, int row) {
-        return column >= 0 && column < across && row >= 0 && row < down &&
-               m_renderedTiles[size_t(row) * across + column];
-    };
-    std::vector<int> tiles;
-    for (int row = firstRow; row <= lastRow; row++) {
-        for (int column = 0; column < across; column++) {
-            bool touched = false;
-            for (int dy = -1; dy <= 1; dy++)
-                for (int dx = -1; dx <= 1; dx++) touched |= isRendered(column + dx, row + dy);
-            if (touched) tiles.push_back(row * across + column);
+    const int column = index % across, row = index / across;
+    bool isRendered[3][3], isTouched = false;
+    for (int dy = -1; dy <= 1; dy++) {
+        for (int dx = -1; dx <= 1; dx++) {
+            const int x = column + dx, y = row + dy;
+            const bool exists = x >= 0 && x < across && y >= 0 && y < down;
+            isTouched |= isRendered[dy + 1][dx + 1] = exists && m_renderedTiles[size_t(y) * across + x];
         }
     }
-    if (tiles.empty()) return;
+    if (!isTouched) return;
 
-    m_queue.Reserve(int(tiles.size()));
-    for (int t : tiles) m_queue.Push(t);
-    ZRunRTWorkers(std::min(m_workerCount, int(tiles.size() + 7) / 8), [&](int) {
-        for (int t; m_queue.Pop(&t);) {
-            const CZRTTileRef tile = m_tiles.GetTile(t);
-            const int column = t % across, row = t / across;
-            const bool whole = isRendered(column, row);
-            for (int y = 0; y < tile.height; y++) {
-                const int dy = y == 0 ? -1 : y == tile.height - 1 ? 1 : 0;
-                for (int x = 0; x < tile.width; x++) {
-                    const int dx = x == 0 ? -1 : x == tile.width - 1 ? 1 : 0;
-                    if (!whole && !isRendered(column + dx, row) && !isRendered(column, row + dy) &&
-                        !isRendered(column + dx, row + dy))
-                        continue;
-                    getPixel(tile.x + x, tile.y + y,
-                             m_image.GetPixels() + (size_t(tile.y + y) * m_width + tile.x + x) * 3);
-                }
-            }
+    const CZRTTileRef tile = m_tiles.GetTile(index);
+    for (int y = 0; y < tile.height; y++) {
+        const int dy = y == 0 ? 0 : y == tile.height - 1 ? 2 : 1;
+        for (int x = 0; x < tile.width; x++) {
+            const int dx = x == 0 ? 0 : x == tile.width - 1 ? 2 : 1;
+            if (isRendered[1][1] || isRendered[1][dx] || isRendered[dy][1] || isRendered[dy][dx])
+                getPixel(tile.x + x, tile.y + y,
+                         m_image.GetPixels() + (size_t(tile.y + y) * m_width + tile.x + x) * 3);
         }
-    });
+    }
 }
 
 // Sets up a ray of the first level through a point of the picture, for one pixel of the tile.

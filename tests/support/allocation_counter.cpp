@@ -47,6 +47,8 @@ void AllocationCounter::Give(void* block) {
     if (block) m_held -= int64_t(malloc_usable_size(block));
 }
 
+// The thread sanitizer can't do without its own: a counter sees nothing there.
+#ifndef __SANITIZE_THREAD__
 extern "C" void* malloc(size_t size) noexcept {
     if (!s_active) return REAL(malloc)(size);
     if (!s_active->Allows(size, 0)) return nullptr;
@@ -76,6 +78,7 @@ extern "C" void free(void* block) noexcept {
     if (s_active) s_active->Give(block);
     REAL(free)(block);
 }
+#endif
 
 #ifdef __SANITIZE_ADDRESS__
 // The sanitizer has an operator new of its own, which would pass the functions above by.
