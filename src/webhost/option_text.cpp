@@ -17,9 +17,9 @@ std::vector<std::string> ZSplitOptions(const char* text) {
     return options;
 }
 
-const char* ZFindOptionValue(const std::string& option, const char* key) {
+const char* ZFindOptionValue(const char* option, const char* key) {
     const int length = ZStrLen(key);
-    return ZStrNICmp(option.c_str(), key, length) == 0 ? option.c_str() + length : nullptr;
+    return ZStrNICmp(option, key, length) == 0 ? option + length : nullptr;
 }
 
 CZObject* ZReadMacroObject(const char* text, const CZWorld* world) {

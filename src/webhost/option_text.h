@@ -14,7 +14,11 @@ class CZWorld;
 std::vector<std::string> ZSplitOptions(const char* text);
 
 // What follows the key, which is compared without regard to case; null when the option has another one.
-const char* ZFindOptionValue(const std::string& option, const char* key);
+// The answer stands in the option's own text.
+const char* ZFindOptionValue(const char* option, const char* key);
+inline const char* ZFindOptionValue(const std::string& option, const char* key) {
+    return ZFindOptionValue(option.c_str(), key);
+}
 
 // Macro objects by their MOIDs, with blanks between them: "3 5 8".
 struct CZMacroObjectList {
