@@ -5,6 +5,7 @@
 #include <cstring>
 #include <ctime>
 #include <numbers>
+#include <string_view>
 
 #include "behavior/script_values.h"
 #include "core/random.h"
@@ -110,9 +111,9 @@ int GetArgumentType(int function, int type) {
 bool CanReplace(const CZString& text, const char* find, const char* replacement) {
     const int growth = ZStrLen(replacement) - ZStrLen(find);
     if (growth <= 0 || !*find) return true;
+    const std::string_view all(text.c_str(), size_t(text.GetLength())), old(find);
     int64_t length = text.GetLength();
-    for (const char* found = strstr(text.c_str(), find); found; found = strstr(found + ZStrLen(find), find))
-        length += growth;
+    for (size_t at = all.find(old); at != all.npos; at = all.find(old, at + old.size())) length += growth;
     return length <= kZLongestScriptText;
 }
 

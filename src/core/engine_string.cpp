@@ -8,6 +8,7 @@
 #include <climits>
 #include <cstring>
 #include <string>
+#include <string_view>
 #include <utility>
 
 namespace {
@@ -202,20 +203,21 @@ void CZString::ReplaceChar(char from, char to) {
 
 void CZString::ReplaceAll(const char* find, const char* replacement) {
     if (!find || !*find || !HasText() || find == replacement) return;
-    const char* found = strstr(m_buffer, find);
-    if (!found) return;
+    const std::string_view text(m_buffer, size_t(m_length)), old(find), with(replacement ? replacement : "");
+    size_t count = 0;
+    for (size_t at = text.find(old); at != text.npos; at = text.find(old, at + old.size())) ++count;
+    if (count == 0) return;
 
     // Build the new text beside the old one: both arguments may be parts of it.
-    const int findLength = ZStrLen(find), replacementLength = ZStrLen(replacement);
     CZString result;
-    result.Reserve(m_length);
-    const char* rest = m_buffer;
-    for (; found; found = strstr(rest, find)) {
-        result.AppendBytes(rest, int(found - rest));
-        result.AppendBytes(replacement, replacementLength);
-        rest = found + findLength;
+    result.Reserve(int(text.size() - count * old.size() + count * with.size()));
+    size_t rest = 0;
+    for (size_t at = text.find(old); at != text.npos; at = text.find(old, rest)) {
+        result.AppendBytes(text.data() + rest, int(at - rest));
+        result.AppendBytes(with.data(), int(with.size()));
+        rest = at + old.size();
     }
-    result.Append(rest);
+    result.Append(text.data() + rest);
     Swap(&result);
 }
 

@@ -45,6 +45,7 @@ protected:
         lamp->SetKS(scene.MakeState({0, 0, 20}));
         lamp->SetRadius(20);
         lamp->MarkLoaded();
+        scene.framework->AddObjectToCurrentWorld(lamp);
         lights.push_back(std::make_unique<CZRTLight>(lamp));
         lights[0]->Setup(settings, scene.camera, {});
         lights[0]->SetPathShare(lights[0]->GetAveragePower(), 4000);

@@ -43,6 +43,7 @@ protected:
         auto light = static_cast<Light*>(scene.framework->CreateObject(classId));
         light->SetKS(scene.MakeState({0, 0, 5}));
         light->MarkLoaded();
+        scene.framework->AddObjectToCurrentWorld(light);
         return light;
     }
     CZShape* MakeShine(CZShape* shape, int kind) {
