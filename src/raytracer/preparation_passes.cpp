@@ -42,10 +42,9 @@ void CZRTController::PassPrepare() {
         m_redo.scene = false;
         m_redo.sceneTree = m_redo.lights = true;
         m_posesUnrecorded = m_materialsUnrecorded = true;
-    } else if (m_redo.materials) {
+    } else {
         m_copy.RefreshMaterials();
     }
-    m_redo.materials = false;
     m_copy.RequestImages();
     m_round = kZRTRoundMain;
     m_stopRounds = false;

@@ -144,7 +144,6 @@ private:
         bool mainSamples = true;
         bool aaSelection = true;
         bool aaSamples = true;
-        bool materials = false;
         // Of every sample: its shading, and its shadows.
         bool shading = false;
         bool directLight = false;
