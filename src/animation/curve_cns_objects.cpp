@@ -77,8 +77,13 @@ void CZCurveCns::RemoveInfo(size_t index, bool dropMixers) {
     // Out of the list first: dropping mixers asks the constraint for its slots.
     const std::unique_ptr<Info> info = std::move(m_infos[index]);
     m_infos.erase(m_infos.begin() + ptrdiff_t(index));
-    if (info->GetKS()) info->GetKS()->RemoveInputUser(this);
-    if (info->GetMixer()) info->GetMixer()->RemoveDriver(this);
+
+    // Objects can share a pose, also with their group, and one that has changed its place has two records for
+    // a while: what something else still goes by stays linked.
+    CZFullKS* const state = info->GetKS();
+    CZPoseMixer* const mixer = info->GetMixer();
+    if (state && state != m_state && state != m_target && !FindInfo(state)) state->RemoveInputUser(this);
+    if (mixer && mixer != m_mixer && !FindInfo(mixer)) mixer->RemoveDriver(this);
     if (dropMixers && info->GetKS()) GetFramework()->DeleteUnusedPoseMixers(info->GetKS());
 }
 

@@ -195,6 +195,18 @@ TEST_F(ObjectsOnCurve, FollowTheChildrenOfTheGroup) {
     ExpectApartAndOnCurve(line, "after the change");
     EXPECT_TRUE(Near(m_boxes[2]->GetKS()->GetPosition(), {8, 0, 0}));
 
+    // Another order, and two that stand as one until one of them goes.
+    m_group->RemoveChildAt(0);
+    m_group->AddChild(m_boxes[0]);
+    Tick(3);
+    ExpectApartAndOnCurve(line, "in another order");
+    CZShape* twin = AddBox({1, 1, 1}, {0, 0, 0}, m_group);
+    twin->SetKS(m_boxes[0]->GetKS());
+    Tick(3);
+    framework->DeleteObject(twin, true);
+    Tick(3);
+    ExpectApartAndOnCurve(line, "after the twin");
+
     // Turning objects takes mixers that run later, and the old ones go.
     m_constraint->SetParamBool(kZParamCurveCnsOrient, true);
     for (CZShape* box : m_boxes) EXPECT_EQ(box->GetKS()->GetDrivers().GetCount(), 1);
