@@ -25,6 +25,10 @@ enum EEventType : unsigned { kEnd = 0, kPlanar = 1, kStart = 2 };
 
 constexpr int kPrimitiveBits = 30;
 
+// The entries of all leaves, for each primitive. Only things that overlap much, such as layers of a drawing,
+// would get more.
+constexpr float kMostCopies = 16;
+
 Event MakeEvent(float position, EEventType type, int primitive) {
     // Negative floats are ordered backwards. Adding zero leaves one kind of zero.
     const uint32_t bits = std::bit_cast<uint32_t>(position + 0.0f);
@@ -121,7 +125,8 @@ private:
         size_t above = 0;
     };
 
-    int BuildNode(uint32_t node, const CZBox3D& box, const NodeEvents& events, int depth, unsigned badSplits);
+    int BuildNode(uint32_t node, const CZBox3D& box, const NodeEvents& events, int depth, unsigned badSplits,
+                  float copiesLeft);
     void MakeLeaf(uint32_t node, const NodeEvents& events);
     Split FindSplit(const CZBox3D& box, const NodeEvents& events) const;
     void SweepAxis(const CZBox3D& box, const NodeEvents& events, int axis, Split* best) const;
@@ -176,7 +181,7 @@ int CZKdTree::Builder::Build(CZKdTreeBuildStats* stats) {
         clipBox.max[a] += std::abs(clipBox.max[a]) * 1e-6f;
     }
     m_tree->m_nodes.resize(kRoot + 1);
-    m_tree->m_depth = BuildNode(kRoot, m_tree->m_bounds, m_all, 1, 0);
+    m_tree->m_depth = BuildNode(kRoot, m_tree->m_bounds, m_all, 1, 0, kMostCopies);
     std::vector<Node> nodes;
     ZReserveLargePages(&nodes, m_tree->m_nodes.size());
     nodes = m_tree->m_nodes;
@@ -201,12 +206,13 @@ int CZKdTree::Builder::Build(CZKdTreeBuildStats* stats) {
     return int(m_tree->m_nodes.size() - kRoot);
 }
 
-// Answers the depth of what lies under the node, with the node.
+// Answers the depth of what lies under the node, with the node. A split copies what lies across it to both
+// sides; copiesLeft tells how many times over that may still happen.
 int CZKdTree::Builder::BuildNode(uint32_t node, const CZBox3D& box, const NodeEvents& events, int depth,
-                                 unsigned badSplits) {
+                                 unsigned badSplits, float copiesLeft) {
     const CZVector3 size = box.max - box.min;
     const bool isFlat = size.x == 0 || size.y == 0 || size.z == 0;
-    if (events.primitives <= m_params.minPrimsPerLeaf || depth >= m_depthLimit ||
+    if (events.primitives <= m_params.minPrimsPerLeaf || depth >= m_depthLimit || copiesLeft < 1 ||
         (events.primitives == 1 && isFlat)) {
         MakeLeaf(node, events);
         return 1;
@@ -239,8 +245,9 @@ int CZKdTree::Builder::BuildNode(uint32_t node, const CZBox3D& box, const NodeEv
     Distribute(events, split, &below, &above);
     CZBox3D lowerBox = box, upperBox = box;
     lowerBox.max[axis] = upperBox.min[axis] = position;
-    const int lowerDepth = BuildNode(child, lowerBox, below, depth + 1, badSplits);
-    const int upperDepth = BuildNode(child + 1, upperBox, above, depth + 1, badSplits);
+    copiesLeft *= float(events.primitives) / float(below.primitives + above.primitives);
+    const int lowerDepth = BuildNode(child, lowerBox, below, depth + 1, badSplits, copiesLeft);
+    const int upperDepth = BuildNode(child + 1, upperBox, above, depth + 1, badSplits, copiesLeft);
     std::copy(tops, tops + 3, m_tops);
     return std::max(lowerDepth, upperDepth) + 1;
 }

@@ -245,6 +245,28 @@ TEST(KdTree, TakesMeshesOfAnyShape) {
     }
 }
 
+// A drawing has many large triangles in one plane. Copied to all leaves that they reach, they fill the
+// memory.
+TEST(KdTree, StaysSmallWhereTrianglesOverlap) {
+    constexpr int kCount = 3000;
+    Random random;
+    std::vector<CZVector3> corners;
+    for (int i = 0; i < kCount; i++) {
+        const CZVector3 corner{random(0, 100), random(0, 100), 0};
+        for (const CZVector3& way : {CZVector3(0, 0, 0), CZVector3(40, 0, 0), CZVector3(0, 40, 0)})
+            corners.push_back(corner + way);
+    }
+    CZMeshSurface mesh;
+    BuildTriangles(&mesh, corners);
+    CZGeometryAccess access(&mesh, kForRays);
+    CZKdTreeBuildStats stats;
+    BuildTree(&mesh, &stats);
+    int64_t entries = 0;
+    for (size_t size = 0; size < stats.leafSizes.size(); size++)
+        entries += int64_t(size) * stats.leafSizes[size];
+    EXPECT_LE(entries, 20 * kCount);
+}
+
 TEST(KdTree, IsBuiltWhereItPaysAndIsGoneWhenTheMeshMoves) {
     CZMeshSurface field;
     BuildField(&field, 40, {0, 0, 0}, 0.1f);
