@@ -28,6 +28,9 @@ public:
 
     EZFamily GetFamily() const override { return kZFamilyDataMap; }
 
+    // Whether it only stands for its content, which follows in a block of its own and hasn't come yet.
+    bool IsStandIn() const { return !IsLoaded() && SupportsStreamMode(kZUpdateStreamMode); }
+
     int GetParamUnit(int id) const override { return 0; }
     int WriteRefs(CZOStream& stream) override;
     int ReadRefs(CZIStream& stream) override;

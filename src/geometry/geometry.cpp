@@ -131,7 +131,8 @@ void CZGeometry::TellVertexCountChanged(int difference) {
 void CZGeometry::TellVerticesInserted(int count, int index) {
     TellVertexCountChanged(count);
 
-    // References to later vertices move along.
+    // References to later vertices move along. Those to a geometry without any wait for its content.
+    if (count == GetVertexCount()) return;
     ShiftParamElementRefs(kZParamGeomVertices, index, count);
     ShiftParamElementRefs(kZParamGeomPosition, index, count);
     if (m_hasColors) ShiftParamElementRefs(kZParamGeomVertexColor, index, count);

@@ -192,6 +192,8 @@ public:
     void ForceRegeneration() { m_regenerationForced = true; }
     bool IsRegenerating() const { return m_regenerating; }
     bool IsFrozen() const { return m_frozen; }
+    // Whether values that it is built from can be set. A stand-in is frozen, but its content will be built.
+    bool TakesBuildInputs() const { return !m_frozen || IsStandIn(); }
     bool IsReversed() const { return m_reversed; }
     void SetReversed(bool on) { m_reversed = on; }
     void MarkBoundingBoxStale() { m_boxStale = true; }

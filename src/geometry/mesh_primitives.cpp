@@ -13,7 +13,7 @@ constexpr int kTriangleLimit = 10000;
 constexpr int64_t kBuildLimit = 4000000;
 
 bool CZMeshPrimitive::IsParamSettable(int id) const {
-    return IsOwnParam(id) ? !m_frozen : CZMeshSurface::IsParamSettable(id);
+    return IsOwnParam(id) ? TakesBuildInputs() : CZMeshSurface::IsParamSettable(id);
 }
 
 void CZMeshPrimitive::CopyEntityDataFrom(CZEntity* source) {

@@ -24,7 +24,7 @@ protected:
     // value that is there already.
     template <class T>
     void SetBuildParam(T* param, T value) {
-        if (m_frozen || *param == value) return;
+        if (!TakesBuildInputs() || *param == value) return;
         CZGeometryAccess access(this, kZGeomWriteBuildInputs);
         *param = value;
     }

@@ -91,7 +91,13 @@ int CZMeshSurface::WriteModeData(CZOStream& stream, int mode, bool* keepUncompre
 
 int CZMeshSurface::ReadModeData(CZIStream& stream, int mode) {
     if (mode != kZUpdateStreamMode) return kZNothingToDo;
+
+    // What others wanted of the empty mesh goes for its content too. No projection has reached that yet.
+    const bool wantsRestPositions = m_keepsRestPositions;
+    const int wantedUVMode = m_uvMode;
     Clear();
+    m_uvProjection = kZUVProjectDominantAxis;
+    m_uvProjectionAxis = 0;
     std::vector<CZVector2> vertexUVs;
     int status = ReadRecord(stream, &vertexUVs, true);
     if (ZFailed(status)) return status;
@@ -105,7 +111,10 @@ int CZMeshSurface::ReadModeData(CZIStream& stream, int mode) {
     } else {
         status = ReadMeshFields(stream);
     }
-    if (!ZFailed(status) && GetTypeId() != kZClassTextGeom) MarkLoaded();
+    if (ZFailed(status)) return status;
+    if (m_uvMode == kZUVNone) SetUVMode(wantedUVMode);
+    if (wantsRestPositions && !m_keepsRestPositions) StoreRestPositions();
+    if (GetTypeId() != kZClassTextGeom) MarkLoaded();
     return status;
 }
 

@@ -56,7 +56,7 @@ int CZMeshExtrusion::GetParamType(int id) const {
 
 bool CZMeshExtrusion::IsParamSettable(int id) const {
     const bool own = id >= kZParamExtrusionTwist && id <= kZParamExtrusionEndCap;
-    return own ? !m_frozen : CZMeshSurface::IsParamSettable(id);
+    return own ? TakesBuildInputs() : CZMeshSurface::IsParamSettable(id);
 }
 
 int CZMeshExtrusion::GetParamUnit(int id) const {

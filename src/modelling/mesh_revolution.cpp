@@ -65,7 +65,7 @@ int CZMeshRevolution::GetParamType(int id) const {
 }
 
 bool CZMeshRevolution::IsParamSettable(int id) const {
-    return IsRevolutionParam(id) ? !m_frozen : CZMeshSurface::IsParamSettable(id);
+    return IsRevolutionParam(id) ? TakesBuildInputs() : CZMeshSurface::IsParamSettable(id);
 }
 
 bool CZMeshRevolution::IsParamAnimatable(int id) const {

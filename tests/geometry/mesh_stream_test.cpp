@@ -188,6 +188,42 @@ TEST(MeshStream, StandsInForContentThatFollows) {
     EXPECT_EQ(copy.GetRestPositionCount(), 8);
 }
 
+TEST(MeshStream, GivesContentWhatWasWantedOfItsStandIn) {
+    CZMeshSurface mesh;
+    CZMeshCube cube;
+    BuildMesh(&mesh, kCubeCorners, kCubeFaces);
+    for (CZMeshSurface* original : {&mesh, static_cast<CZMeshSurface*>(&cube)}) {
+        original->SetParamBool(kZParamGeomStreamMode2, true);
+        MemoryOStream record, content;
+        for (MemoryOStream* stream : {&record, &content}) {
+            stream->SetStreamVersion(&kCurrent);
+            stream->SetMode(2);
+        }
+        ASSERT_EQ(original->WriteData(record), kZDone);
+        ASSERT_EQ(original->WriteModeData(content, kZUpdateStreamMode, nullptr), kZDone);
+        CZIMemoryStream input;
+        record.OpenInput(&input);
+        CZMeshSurface meshCopy;
+        CZMeshCube cubeCopy;
+        CZMeshSurface* copy = original == &cube ? &cubeCopy : &meshCopy;
+        copy->SetParamBool(kZParamGeomStreamMode2, true);
+        ASSERT_EQ(copy->ReadData(input), kZDone);
+
+        const CZEntityAddr vertex(copy, kZParamGeomPosition, 2);
+        copy->StoreRestPositions();
+        copy->SetAutoUVProjection(kZUVProjectDominantAxis, 1);
+        cubeCopy.SetParamFloat(kZParamCubeSizeX, 0, 3);
+        const std::string bytes = content.GetBytes();
+        ASSERT_EQ(ReadContent(copy, bytes.data(), bytes.size()), kZDone);
+        EXPECT_EQ(copy->GetBoundingBox().GetSize().x,
+                  original == &cube ? 3 : mesh.GetBoundingBox().GetSize().x);
+        EXPECT_EQ(vertex.GetElement(), 2);
+        EXPECT_EQ(copy->GetRestPositionCount(), 8);
+        EXPECT_EQ(copy->GetUVMode(), kZUVPerVertex);
+        EXPECT_EQ(copy->GetUVProjectionAxis(), 0) << "it has still to be projected";
+    }
+}
+
 TEST(MeshStream, KeepsTextureCoordinatesInEveryMode) {
     for (int mode : {kZUVPerVertex, kZUVPerCorner, kZUVSeams}) {
         SCOPED_TRACE(mode);
