@@ -366,6 +366,7 @@ int CZTextGeom::ReadModeData(CZIStream& stream, int mode) {
     if (status != kZDone) return status;
     if (m_outlinesPresent) status = ReadOutlines(stream);
     if (ZFailed(status)) return status;
+    if (m_outlinesOutdated) m_outlines.clear();
     if (m_is2D)
         CreateImage();
     else

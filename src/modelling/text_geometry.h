@@ -87,6 +87,7 @@ private:
     void CopyTextData(const CZTextGeom& source);
 
     void LoadOutlines();
+    void DropOutlines();
     void AddCharacter(const CZGlyphOutline& outline, const CZVector3& pen, int* firstVertex);
     void CreateImage();
     float GetViewScale();
@@ -112,6 +113,7 @@ private:
     bool m_scalesWithView = true;
     int m_lastViewHeight = 0;
     bool m_outlinesPresent = false;          // in the record that was written or read last
+    bool m_outlinesOutdated = false;         // before they came
     std::vector<CZGlyphOutline> m_outlines;  // one a character
     std::unique_ptr<CZTextImage> m_image;
 };

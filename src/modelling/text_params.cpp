@@ -57,7 +57,7 @@ bool CZTextGeom::IsParamSettable(int id) const {
         case kZParamTextCurveQuality:
         case kZParamTextDepth:
         case kZParamTextStoreOutlines:
-            return !m_frozen;
+            return TakesBuildInputs();
         default:
             return IsTextParam(id) || CZMeshSurface::IsParamSettable(id);
     }
@@ -78,10 +78,16 @@ void CZTextGeom::SetBuildParam(T* param, T value) {
     *param = value;
 }
 
+// They were those of another text, also if they are still to come.
+void CZTextGeom::DropOutlines() {
+    m_outlines.clear();
+    m_outlinesOutdated = IsStandIn();
+}
+
 void CZTextGeom::SetStyle(int style) {
     if (style == m_style) return;
     SetBuildParam(&m_style, style);
-    m_outlines.clear();
+    DropOutlines();
     if (m_is2D) CreateImage();
 }
 
@@ -101,7 +107,7 @@ void CZTextGeom::SetText(const char* text) {
     } else if (isNew || m_frozen) {
         if (m_frozen) SetFrozen(false);
         SetBuildParam(&m_text, newText);
-        if (isNew) m_outlines.clear();
+        if (isNew) DropOutlines();
     }
 }
 
@@ -224,7 +230,7 @@ void CZTextGeom::SetParamString(int id, int qualifier, const char* value) {
     if (id == kZParamTextFont) {
         if (strcmp(m_font.c_str(), value ? value : "") == 0) return;
         m_font = value;
-        m_outlines.clear();
+        DropOutlines();
     } else if (id == kZParamTextText) {
         SetText(value);
     } else {
