@@ -68,6 +68,13 @@ bool IsPlayedByAction(const CZProcessor* processor) {
                                                       processor->FindSourceAction(kZClassPoseSwitchAction));
 }
 
+// Pixels that wait for a block of their stream may never come, and those from an address can have failed to.
+bool MayHaveContent(const CZDataMap* media) {
+    if (media->IsStandIn()) return false;
+    const auto* image = media->GetTypeId() == kZClassImage ? static_cast<const CZImage*>(media) : nullptr;
+    return !image || !image->IsBySource() || image->GetLoadState() != kZNoPicture;
+}
+
 bool IsMedia(const CZDataMap* dataMap) {
     const int type = dataMap->GetTypeId();
     return type == kZClassImage || type == kZClassMovie || type == kZClassSound;
@@ -115,7 +122,8 @@ void CZInterfacePersister::RegisterDataMaps(int worldIndex, bool mergeMedia) {
 // Hands the users of a loaded picture, movie or sound over to the one that the scene has. Answers
 // whether nobody needs the loaded one.
 bool CZInterfacePersister::MergeMedia(CZDataMap* loaded) {
-    if (CZDataMap* existing = FindSameMedia(m_framework, loaded)) {
+    CZDataMap* existing = FindSameMedia(m_framework, loaded);
+    if (existing && MayHaveContent(existing)) {
         for (int i = loaded->GetOwnerCount() - 1; i >= 0; --i) {
             if (i >= loaded->GetOwnerCount()) continue;
             GiveOtherMedia(loaded->GetOwner(i), loaded, existing);

@@ -232,6 +232,20 @@ TEST(LoadModes, MergeShowsPicturesThatTheSceneHasAlready) {
     int images = 0;
     for (CZDataMap* dataMap : scene.GetWorld()->GetDataMaps()) images += dataMap->IsKindOf(kZClassImage);
     EXPECT_EQ(images, 2);
+
+    // One that still waits for its pixels may never get them, and another couldn't be had.
+    for (const bool hasFailed : {false, true}) {
+        Scene broken;
+        auto* old = static_cast<CZImage*>(broken.AddMaterial("Old", "wall.png")->GetImageMap());
+        old->SetBySource(hasFailed);
+        if (hasFailed)
+            old->OnStatus(kZRequestFailed);
+        else
+            old->SetLoaded(false);
+        broken.media["wall.png"] = old;
+        ASSERT_EQ(broken.Load(stream, kZReaderModeMerge), kZDone);
+        EXPECT_NE(broken.FindMaterial("Wall")->GetImageMap(), old) << hasFailed;
+    }
 }
 
 TEST(LoadModes, MergePlaysMoviesAndSoundsThatTheSceneHasAlready) {
