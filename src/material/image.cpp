@@ -201,7 +201,9 @@ void CZImage::SetBySource(bool bySource) {
 }
 
 void CZImage::SetSource(const char* address) {
-    if (ZCompareStrings(address ? address : "", m_source.c_str()) == 0) return;
+    // An address that gave no picture gets another try.
+    if (ZCompareStrings(address ? address : "", m_source.c_str()) == 0 && GetLoadState() != kZNoPicture)
+        return;
     SetSourcePath(address);
     Unload();
     m_needsUpdate = true;

@@ -135,7 +135,10 @@ private:
 // The scene's picture of that name, or a new one that is loaded from there.
 CZImage* GetImage(const char* source, CZFramework* framework) {
     const CZViewerSet* viewers = framework->GetViewerSet();
-    if (CZImage* image = viewers->FindImageByName(source)) return image;
+    if (CZImage* image = viewers->FindImageByName(source)) {
+        image->SetSource(source);  // once more if it couldn't be had
+        return image;
+    }
     if (CZImage* image = viewers->FindImageByMapName(source)) return image;
 
     // Once it knows that it comes from an address, setting the address starts the download.

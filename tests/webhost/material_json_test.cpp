@@ -127,4 +127,11 @@ TEST_F(MaterialJson, ShowsOtherPictures) {
     material = scene.MakeMaterial({1, 1, 1});
     EXPECT_EQ(Apply(R"({"Typ":"other","Tex":{"Img":"http://host/stone.png"}})"), kZDone);
     EXPECT_EQ(material->GetImageMap(), stone);
+
+    // One that couldn't be had is asked for again.
+    static_cast<CZImage*>(stone)->OnStatus(kZRequestFailed);
+    EXPECT_FALSE(stone->IsDownloadPending());
+    material = scene.MakeMaterial({1, 1, 1});
+    EXPECT_EQ(Apply(R"({"Typ":"other","Tex":{"Img":"http://host/stone.png"}})"), kZDone);
+    EXPECT_TRUE(stone->IsDownloadPending());
 }
