@@ -3,6 +3,8 @@
 #include "core/param_value.h"
 #include "core/paths.h"
 #include "core/persist_context.h"
+#include "entity/action.h"
+#include "entity/clock.h"
 #include "entity/universe_mgr.h"
 #include "image/packed_bytes.h"
 #include "material/sound_device.h"
@@ -218,6 +220,12 @@ int CZSound::WriteModeData(CZOStream& stream, int mode, bool* keepUncompressed) 
 int CZSound::ReadModeData(CZIStream& stream, int mode) {
     if (mode != kZUpdateStreamMode) return kZNothingToDo;
     const int status = ReadEmbeddedData(stream);
-    if (!ZFailed(status)) MarkLoaded();
+    if (ZFailed(status)) return status;
+    MarkLoaded();
+
+    // Actions that have started it already wait for it.
+    const CZClock* clock = GetFramework()->GetClock();
+    if (clock && clock->IsRunning())
+        for (CZAction* action : GetSourceActions()) action->OnClockStarted();
     return status;
 }

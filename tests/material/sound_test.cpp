@@ -6,7 +6,9 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "behavior/playback_actions.h"
 #include "core/status.h"
+#include "entity/clock.h"
 #include "material/sound_device.h"
 #include "platform/com/class_registry.h"
 #include "platform/com/object.h"
@@ -216,11 +218,20 @@ TEST_F(SoundTest, FollowsInABlockOfItsOwn) {
     EXPECT_TRUE(copy->GetParamBool(kZParamSoundSeparate));
     EXPECT_EQ(copy->GetBuffer(), nullptr);
     EXPECT_FALSE(copy->IsLoaded());
+
+    // Who has started it already plays it from then on.
+    framework.clock = framework.Make<CZClock>();
+    framework.clock->Run();
+    auto* action = framework.Make<CZPlaySoundAction>();
+    action->SetUp(copy);
+    action->Start(0);
+    EXPECT_FALSE(copy->IsPlaying());
     CZIMemoryStream stream;
     data.OpenInput(&stream);
     EXPECT_EQ(copy->ReadChunkForMode(stream, kZUpdateStreamMode), kZDone);
     EXPECT_NE(copy->GetBuffer(), nullptr);
     EXPECT_TRUE(copy->IsLoaded());
+    EXPECT_TRUE(copy->IsPlaying());
 }
 
 TEST_F(SoundTest, OtherFormatsStaySilent) {
