@@ -116,12 +116,27 @@ const CZBoundingSphere* CZBoundingCns::GetObjectSphere() const {
     return sphere && sphere->radius > 0 ? sphere : nullptr;
 }
 
+CZVector3 CZBoundingCns::GetSphereCenter(const CZBoundingSphere& sphere) const {
+    CZVector3 center = sphere.centre;
+    if (GetObject()->IsCompositeObject()) {
+        center.TransformPoint(m_inversePlacement);
+        m_state->TransformPointInPlace(&center);
+    }
+    return center;
+}
+
+void CZBoundingCns::OnActivated() {
+    if (m_state) m_inversePlacement = m_state->GetInverseMatrix();
+}
+
 int CZBoundingCns::Update() {
     if (!m_state || !m_target || !m_mixer) return kZNothingToDo;
     CZVector3 position;
-    const bool moves = Solve(&position);
-    OnPlaced(moves ? &position : nullptr);
-    if (!moves) return kZNothingToDo;
+    if (!Solve(&position)) {
+        m_inversePlacement = m_state->GetInverseMatrix();
+        return kZNothingToDo;
+    }
+    m_inversePlacement.SetInverseTransform(position, m_state->GetRotation(), m_state->GetScale());
     m_mixer->AddPosition(position, GetWeight());
     return kZDone;
 }
@@ -150,9 +165,10 @@ bool CZBoundingSphereCns::Solve(CZVector3* position) {
     if (!own) return SolvePoint(present, volume->centre, volume->radius, position);
     const float radius =
         m_inside ? std::max(volume->radius - own->radius, 0.0f) : volume->radius + own->radius;
-    CZVector3 center;
-    if (!SolvePoint(own->centre, volume->centre, radius, &center)) return false;
-    *position = present + center - own->centre;
+    const CZVector3 from = GetSphereCenter(*own);
+    CZVector3 to;
+    if (!SolvePoint(from, volume->centre, radius, &to)) return false;
+    *position = present + to - from;
     return true;
 }
 
@@ -197,13 +213,11 @@ bool CZBoundingBoxCns::Solve(CZVector3* position) {
         return m_inside;
     }
 
-    if (!m_placed) m_inversePlacement = m_state->GetInverseMatrix();
     CZObject* object = m_useShape ? GetObject() : nullptr;
-    const bool isGroup = object && object->IsCompositeObject();
     const CZBox3D* own = object && !m_inside ? object->GetLocalBBoxRef() : nullptr;
     if (own && !own->IsEmpty()) {
         CZBox3D box = *own;
-        if (isGroup) ZTransformBox(*own, GetDrag(*m_state, m_inversePlacement), &box);
+        if (object->IsCompositeObject()) ZTransformBox(*own, GetDrag(*m_state, m_inversePlacement), &box);
         CZVector3 move;
         if (!ZObjectBoxSeparation(box, *m_state, *volume, *m_target, &move) || move.IsZero()) return false;
         *position = present - move;
@@ -212,22 +226,11 @@ bool CZBoundingBoxCns::Solve(CZVector3* position) {
 
     const CZBoundingSphere* sphere = m_inside ? GetObjectSphere() : nullptr;
     if (!sphere) return SolvePoint(*volume, present, 0, position);
-    CZVector3 from = sphere->centre, to;
-    if (isGroup) {
-        from.TransformPoint(m_inversePlacement);
-        m_state->TransformPointInPlace(&from);
-    }
+    const CZVector3 from = GetSphereCenter(*sphere);
+    CZVector3 to;
     if (!SolvePoint(*volume, from, sphere->radius, &to)) return false;
     *position = present + to - from;
     return true;
-}
-
-void CZBoundingBoxCns::OnPlaced(const CZVector3* position) {
-    m_placed = true;
-    if (position)
-        m_inversePlacement.SetInverseTransform(*position, m_state->GetRotation(), m_state->GetScale());
-    else
-        m_inversePlacement = m_state->GetInverseMatrix();
 }
 
 // ---- The gizmo

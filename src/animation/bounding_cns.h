@@ -27,6 +27,7 @@ public:
     void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
     int GetPriority() const override { return 4000; }
     int GetSlotPriority(int slot) const override;
+    void OnActivated() override;
     int Update() override;
     CZConstraint* CloneFor(CZFullKS* state) override;
 
@@ -40,16 +41,17 @@ protected:
     virtual bool Solve(CZVector3* position) = 0;
     // Draws the target's volume and gives its middle; false when it has none.
     virtual bool DrawTarget(IZGraphPort3D* port, CZVector3* center) = 0;
-    // After each update, with the position that was wished for or null.
-    virtual void OnPlaced(const CZVector3* position) {}
 
     CZObject* GetObject() const;
     CZObject* GetTargetObject() const;
     // The sphere around the object when its shape counts; null when it is to be taken for a point.
     const CZBoundingSphere* GetObjectSphere() const;
+    // Its middle. The children of a group that is being dragged are still where it was placed last.
+    CZVector3 GetSphereCenter(const CZBoundingSphere& sphere) const;
 
     bool m_inside = false;
     bool m_useShape = true;
+    CZMatrix4 m_inversePlacement;  // of the pose in which the object was placed last
 
 private:
     const int m_insideParam;
@@ -83,13 +85,9 @@ public:
 protected:
     bool Solve(CZVector3* position) override;
     bool DrawTarget(IZGraphPort3D* port, CZVector3* center) override;
-    void OnPlaced(const CZVector3* position) override;
 
 private:
     const CZBox3D* GetTargetBox() const;
     // The margin is the radius of the sphere around the point that counts.
     bool SolvePoint(const CZBox3D& box, const CZVector3& point, float margin, CZVector3* solved) const;
-
-    CZMatrix4 m_inversePlacement;  // of the pose in which the object was placed last
-    bool m_placed = false;
 };

@@ -29,6 +29,10 @@ void CZContourCns::TakeTarget(CZEntity* target) {
     CZGeometry* geometry = GetGeometryOf(object);
     m_curve =
         geometry && geometry->IsKindOf(kZClassSubdivCurve) ? static_cast<CZSubdivCurve*>(geometry) : nullptr;
+    TakePlacement();
+}
+
+void CZContourCns::TakePlacement() {
     if (m_state) m_inversePlacement = m_state->GetInverseMatrix();
 }
 

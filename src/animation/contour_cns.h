@@ -42,6 +42,7 @@ public:
     int GetPriority() const override { return 2000; }
     int GetSlotPriority(int slot) const override;
     bool DependsOnParam(CZEntity* entity, int paramId) const override;
+    void OnActivated() override { TakePlacement(); }
     int Update() override;
     bool RecaptureOffsets(int flags, int paramId) override;
     CZConstraint* CloneFor(CZFullKS* state) override;
@@ -73,6 +74,7 @@ private:
     };
 
     CZObject* GetTargetObject() const;
+    void TakePlacement();
     bool BuildContour(Frame* frame);
     CZVector3 Flatten(const Frame& frame, const CZVector3& point) const;
     int BuildFootprint(const Frame& frame, CZVector3 footprint[4], float* size) const;

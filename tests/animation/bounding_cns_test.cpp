@@ -77,6 +77,30 @@ TEST_F(BoundingCns, KeepsToTheSphere) {
     EXPECT_TRUE(Near(m_box->GetKS()->GetPosition(), volume.centre + CZVector3(volume.radius, 0, 0)));
 }
 
+// The parts of a group follow it only after its constraints have run.
+TEST_F(BoundingCns, MeasuresAGroupWhereItIsGoing) {
+    CZCompositeObject* group = AddGroupWithBox({2, 2, 2}, {-20, 0, 0});
+    CZFullKS* state = group->GetKS();
+    auto* sphere = Constrain<CZBoundingSphereCns>(group, m_target->GetKS(), kZMixerPriorityBounds);
+    Tick(2);
+    state->SetPosition({-3, 0, 0});
+    Tick();
+    EXPECT_NEAR(state->GetPosition().x,
+                1 - m_target->GetBoundingSphere()->radius - group->GetBoundingSphere()->radius, 0.05f);
+    framework->DeactivateProcessor(sphere);
+
+    // While a constraint rests, they follow without it.
+    auto* box = Constrain<CZBoundingBoxCns>(group, m_target->GetKS(), kZMixerPriorityBounds);
+    state->SetPosition({-20, 0, 0});
+    Tick(2);
+    framework->DeactivateProcessor(box);
+    state->SetPosition({-10, 0, 0});
+    Tick(2);
+    framework->ActivateProcessor(box);
+    Tick(2);
+    EXPECT_TRUE(Near(state->GetPosition(), {-10, 0, 0}));
+}
+
 // The two volumes in the world, and an arrow from one to the other.
 TEST_F(BoundingCns, DrawsWhatItGoesBy) {
     m_box->GetKS()->SetPosition({1, 10, 0});

@@ -5,7 +5,9 @@
 
 #include "geometry/mesh_primitives.h"
 #include "modelling/subdiv_curve.h"
+#include "scene/composite_geometry.h"
 #include "scene/composite_object.h"
+#include "scene/pose_cns.h"
 #include "scene/pose_mixer.h"
 #include "scene/shape.h"
 #include "scene/world.h"
@@ -45,6 +47,24 @@ public:
             for (int i = 0; i < 8; i++) mesh->SetVertexPosition(i, box.GetCorner(i));
         }
         return AddShape(mesh, position, group);
+    }
+
+    // As if a stream would bring its vertices later.
+    static void AwaitContent(CZGeometry* geometry) {
+        geometry->SetStreamMode(kZUpdateStreamMode, true);
+        geometry->SetLoaded(false);
+    }
+
+    // A group that takes the box in it along.
+    CZCompositeObject* AddGroupWithBox(const CZVector3& size, const CZVector3& position,
+                                       CZCompositeObject* parent = nullptr) {
+        auto* group = Add(position, parent);
+        group->SetKSAndGeom(group->GetKS(), framework.Add<CZCompositeGeom>());
+        CZShape* box = AddBox(size, position, group);
+        auto* tie = static_cast<CZGroupCns*>(framework->CreateProcessor(kZClassGroupCns));
+        tie->Attach(group->GetKS(), GetMixer(box, kZMixerPriorityGroup), true);
+        framework->AddProcessor(tie, true);
+        return group;
     }
 
     CZShape* AddCurve(const std::vector<CZVector3>& points, bool closed, const CZVector3& position = {}) {

@@ -109,3 +109,17 @@ TEST_F(ContourCns, KnowsWhetherItHolds) {
     framework->DeactivateProcessor(constraint);
     EXPECT_FALSE(constraint->IsHolding());
 }
+
+TEST_F(ContourCns, LeavesAGroupWhereItWasPutDuringAPause) {
+    CZCompositeObject* group = AddGroupWithBox({2, 2, 2}, {-20, 0, 1});
+    auto* constraint = Constrain<CZContourCns>(group, m_wall);
+    constraint->SetAxis(kFront);
+    constraint->SetInside(false);
+    Tick(2);
+    framework->DeactivateProcessor(constraint);
+    group->GetKS()->SetPosition({-10, 0, 1});
+    Tick(2);
+    framework->ActivateProcessor(constraint);
+    Tick(2);
+    EXPECT_TRUE(Near(group->GetKS()->GetPosition(), {-10, 0, 1}));
+}
