@@ -201,6 +201,7 @@ void CZContourCns::SetSlide(bool on) {
 bool CZContourCns::BuildContour(Frame* frame) {
     CZObject* target = GetTargetObject();
     if (!target || !m_target || !m_state || !m_mixer) return false;
+    if (!IsWhole(target) || !IsWhole(m_state->GetFirstObject())) return false;
     CZVector3 normal = ZGetBoxFaceNormal(m_axis);
     m_contour.clear();
     if (m_curve) {
@@ -300,7 +301,10 @@ void CZContourCns::Ride(const Frame& frame) {
 
 int CZContourCns::Update() {
     Frame frame;
-    if (!BuildContour(&frame)) return kZNothingToDo;
+    if (!BuildContour(&frame)) {
+        TakePlacement();
+        return kZNothingToDo;
+    }
     const float tolerance = std::max(GetFramework()->GetLengthTolerance(), 1e-6f);
     if (m_slide || !frame.size.NearlyEquals(m_size, tolerance))
         Slide(frame);

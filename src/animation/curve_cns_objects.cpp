@@ -151,7 +151,9 @@ void CZCurveCns::NoticeChanges(Info& info, bool curveChanged) {
     const bool visible = info.GetObject()->IsVisible();
     if (m_settings.keepApart && visible) {
         bool changed = curveChanged || !info.visible;
-        if (info.localBox.IsEmpty() || !m_settings.cacheBoxes) {
+        // The second box counts: by then the parts of a group have followed it to its place.
+        if (info.boxesTaken < 2 || info.localBox.IsEmpty() || !m_settings.cacheBoxes) {
+            if (info.boxesTaken < 2 && IsWhole(info.GetObject())) info.boxesTaken++;
             const CZBox3D box = TakeLocalBox(info);
             changed |= !box.NearlyEquals(info.localBox, 0.00001f);
             info.localBox = box;

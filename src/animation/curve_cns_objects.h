@@ -35,6 +35,7 @@ public:
     Place place;
     float lastFreeParam = -1;    // where it stood last without meeting another; negative for none
     CZBox3D localBox;            // the object's own, as last taken
+    int boxesTaken = 0;          // since all of the object has come
     CZMatrix4 inversePlacement;  // of the pose in which it was placed last
     bool needsPlacement = true;
     bool visible;

@@ -4,6 +4,7 @@
 
 #include "entity/entity_refs.h"
 #include "geometry/geometry.h"
+#include "scene/composite_object.h"
 #include "scene/full_ks.h"
 #include "scene/pose_mixer.h"
 #include "scene/shape.h"
@@ -123,6 +124,13 @@ bool CZTargetCns::HasContent(CZGeometry* geometry) {
     if (!geometry) return false;
     CZGeometryAccess access(geometry, kZGeomReadPositions);
     return geometry->GetVertexCount() > 0;
+}
+
+bool CZTargetCns::IsWhole(const CZObject* object) {
+    if (const CZGeometry* geometry = GetGeometryOf(object)) return !geometry->IsStandIn();
+    if (!object || !object->IsCompositeObject()) return true;
+    const CZObjectPtrFArray& children = static_cast<const CZCompositeObject*>(object)->GetChildren();
+    return std::all_of(children.begin(), children.end(), IsWhole);
 }
 
 CZMatrix4 CZTargetCns::GetDrag(const CZFullKS& state, const CZMatrix4& inversePlacement) {

@@ -40,6 +40,8 @@ protected:
     // Whether a geometry is there with its vertices, which streams may bring later. Until then it holds
     // nothing anywhere.
     static bool HasContent(CZGeometry* geometry);
+    // Whether everything that an object is measured by has come. A group grows while its meshes arrive.
+    static bool IsWhole(const CZObject* object);
     // A group that is being dragged is measured by its children, which are still where it was placed last.
     // Its box is right once this has carried it.
     static CZMatrix4 GetDrag(const CZFullKS& state, const CZMatrix4& inversePlacement);

@@ -77,6 +77,20 @@ TEST_F(BoundingCns, KeepsToTheSphere) {
     EXPECT_TRUE(Near(m_box->GetKS()->GetPosition(), volume.centre + CZVector3(volume.radius, 0, 0)));
 }
 
+// Until the meshes are there, nobody knows how large the volumes are.
+TEST_F(BoundingCns, WaitsForTheMeshes) {
+    Constrain<CZBoundingBoxCns>(m_box, m_target->GetKS(), kZMixerPriorityBounds)
+        ->SetParamBool(kZParamBoxCnsInside, true);
+    AwaitContent(m_target->GetGeometry());
+    m_box->GetKS()->SetPosition({9, 0, 0});
+    Tick(2);
+    EXPECT_TRUE(Near(m_box->GetKS()->GetPosition(), {9, 0, 0}));
+    m_target->GetGeometry()->MarkLoaded();
+    m_box->GetKS()->SetPosition({8, 0, 0});
+    Tick(2);
+    EXPECT_LT(m_box->GetKS()->GetPosition().x, 5);
+}
+
 // The parts of a group follow it only after its constraints have run.
 TEST_F(BoundingCns, MeasuresAGroupWhereItIsGoing) {
     CZCompositeObject* group = AddGroupWithBox({2, 2, 2}, {-20, 0, 0});

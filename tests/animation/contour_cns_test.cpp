@@ -110,6 +110,17 @@ TEST_F(ContourCns, KnowsWhetherItHolds) {
     EXPECT_FALSE(constraint->IsHolding());
 }
 
+TEST_F(ContourCns, WaitsForTheWholeWall) {
+    auto* constraint = Constrain<CZContourCns>(m_picture, m_wall);
+    constraint->SetAxis(kFront);
+    AwaitContent(m_wall->GetGeometry());
+    m_picture->GetKS()->SetPosition({7, 0, 1});
+    EXPECT_TRUE(Near(Settle(), {7, 0, 1}));
+    m_wall->GetGeometry()->MarkLoaded();
+    m_picture->GetKS()->SetPosition({8, 0, 1});
+    EXPECT_TRUE(Near(Settle(), {4, 0, 1}, 0.01f));
+}
+
 TEST_F(ContourCns, LeavesAGroupWhereItWasPutDuringAPause) {
     CZCompositeObject* group = AddGroupWithBox({2, 2, 2}, {-20, 0, 1});
     auto* constraint = Constrain<CZContourCns>(group, m_wall);

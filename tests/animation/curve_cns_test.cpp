@@ -217,3 +217,18 @@ TEST_F(ObjectsOnCurve, FollowTheChildrenOfTheGroup) {
     m_constraint->SetParamBool(kZParamCurveCnsMultiObject, false);
     for (CZShape* box : m_boxes) EXPECT_EQ(box->GetKS()->GetDrivers().GetCount(), 0);
 }
+
+// A box is measured once, but not before the group's mesh has come and has followed it.
+TEST_F(ObjectsOnCurve, MeasureGroupsOnceTheyAreWhole) {
+    AddBoxes(AddCurve({{0, 0, 0}, {12, 0, 0}}, false), 2);
+    CZCompositeObject* late = AddGroupWithBox({1, 1, 1}, {8, 0, 0});
+    CZGeometry* mesh = static_cast<CZShape*>(late->GetChildAt(0))->GetGeometry();
+    AwaitContent(mesh);
+    Tick(2);
+    m_group->AddChild(late);
+    late->GetKS()->SetPosition({1.6f, 0, 0});
+    Tick(5);
+    mesh->MarkLoaded();
+    Tick(5);
+    EXPECT_GT(std::fabs(late->GetKS()->GetPosition().x - m_boxes[1]->GetKS()->GetPosition().x), 0.99f);
+}
