@@ -199,8 +199,9 @@ int CZCurveCns::ReadData(CZIStream& stream) {
         for (CZVector3* v : {&s.upAxis, &s.upPoint, &s.upVector}) v->Read(stream);
     }
     stream.ReadFloat(&s.spare);
-    if (stream.IsVersionAfter(1, 5, 106)) return stream.ReadLong(&m_priority);
     m_priority = s.orient ? kZMixerPriorityTurn : kZMixerPriorityNormal;
+    if (stream.IsVersionAfter(1, 5, 106)) stream.ReadLong(&m_priority);
+    m_priority = std::max(m_priority, 0);
     return stream.GetStatus();
 }
 

@@ -85,7 +85,9 @@ int CZSurfaceCns::ReadData(CZIStream& stream) {
     for (CZVector3* v : {&m_settings.point, &m_settings.axis, &m_settings.location}) v->Read(stream);
     stream.ReadBools2(&m_settings.align, &m_settings.project);
     stream.ReadFloat(&m_settings.stepLimit);
-    return stream.ReadLong(&m_priority);
+    stream.ReadLong(&m_priority);
+    m_priority = std::max(m_priority, 0);
+    return stream.GetStatus();
 }
 
 // ---- Parameters
