@@ -383,7 +383,7 @@ void CZProcessorGraph::MarkSubStepNodes() {
     // From every active simulation back to all that feeds it.
     std::vector<CZPDGNode*> marked;
     for (CZPDGNode* node = m_first; node; node = node->next) {
-        node->subStep = node->processor->IsActive() && node->processor->IsSimulation();
+        node->subStep |= node->processor->IsActive() && node->processor->IsSimulation();
         if (node->subStep) marked.push_back(node);
     }
     while (!marked.empty()) {

@@ -230,6 +230,9 @@ std::vector<CZProcessor*> CZProcessorGraph::AddDeferred() {
         if (entry.active) Activate(processor);
         added.push_back(processor);
     }
+
+    // Only an order tells what runs in the small steps of simulations.
+    if (!orderTaken) MarkSubStepNodes();
     return added;
 }
 

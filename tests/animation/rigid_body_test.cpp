@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <cfloat>
+#include <cstring>
 
 #include "animation/spring_damper.h"
 #include "core/status.h"
@@ -16,6 +17,7 @@
 #include "support/near.h"
 #include "support/recording_port.h"
 #include "support/records.h"
+#include "support/stream_builder.h"
 #include "support/test_framework.h"
 
 namespace {
@@ -244,4 +246,23 @@ TEST(HangingMass, ComesToRestWhereTheSpringBearsIt) {
     scene.Run(10);
     scene.framework->DeleteObject(scene.mass, true);
     scene.Run(10);
+}
+
+// A stream says which processors run in the small steps of a simulation; what it is merged into has to find
+// out.
+TEST(HangingMass, HangsStillInAnotherScene) {
+    HangingMass scene;
+    scene.mass->SetName("mass");
+    const std::string stream = WriteSceneStream(scene.framework);
+    TestFramework framework;
+    framework->CreateWorld();
+    ASSERT_EQ(ReadSceneStream(framework, stream, kZReaderModeMerge), kZDone);
+    framework->GetClock()->SetLooping(false);
+    framework->GetClock()->Run();
+    for (int i = 0; i < 300; i++) framework.Tick(0.07f);
+    const CZObject* mass = nullptr;
+    for (const CZObject* object : framework->GetCurrentWorld()->GetObjects())
+        if (strcmp(object->GetName(), "mass") == 0) mass = object;
+    ASSERT_TRUE(mass);
+    EXPECT_NEAR(mass->GetKS()->GetPosition().y, -1.13f, 0.1f);
 }
