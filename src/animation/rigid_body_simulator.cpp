@@ -6,6 +6,8 @@
 #include "entity/entity_refs.h"
 #include "scene/full_ks.h"
 #include "scene/object.h"
+#include "scene/pose_cns.h"
+#include "scene/pose_lookup.h"
 #include "scene/pose_mixer.h"
 
 namespace {
@@ -139,6 +141,9 @@ void CZRigidBodySimulator::Step(float seconds) {
     motion->second = acceleration;
     m_state->SetPosition(m_state->GetPosition() + motion->first * seconds);
     motion->first = (motion->first + acceleration * seconds) * m_linearDamping;
+
+    // A group carries its member on from here.
+    if (CZGroupCns* group = ZGetGroupCns(m_state)) group->RecaptureOffsets(0, kZMixPosition);
 }
 
 void CZRigidBodySimulator::GetDrivenChannels(bool skipChainJoints, bool* position, bool* orientation,

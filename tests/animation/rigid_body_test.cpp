@@ -11,7 +11,9 @@
 #include "entity/camera_options.h"
 #include "entity/clock.h"
 #include "framework/update_scheduler.h"
+#include "scene/composite_object.h"
 #include "scene/null_object.h"
+#include "scene/pose_cns.h"
 #include "scene/pose_mixer.h"
 #include "scene/world.h"
 #include "support/near.h"
@@ -265,4 +267,23 @@ TEST(HangingMass, HangsStillInAnotherScene) {
         if (strcmp(object->GetName(), "mass") == 0) mass = object;
     ASSERT_TRUE(mass);
     EXPECT_NEAR(mass->GetKS()->GetPosition().y, -1.13f, 0.1f);
+}
+
+TEST(FallingBody, FallsOutOfItsGroup) {
+    TestFramework framework;
+    CZWorld* world = framework->CreateWorld();
+    auto* group = framework.Add<CZCompositeObject>();
+    world->AddChild(group);
+    auto* object = framework.Add<CZNullObject>();
+    group->AddChild(object);
+    auto* tie = static_cast<CZGroupCns*>(framework->CreateProcessor(kZClassGroupCns));
+    tie->Attach(group->GetKS(), framework->GetPoseMixer(object->GetKS(), kZMixerPriorityGroup, true), true);
+    framework->AddProcessor(tie, true);
+    auto* body = static_cast<CZRigidBodySimulator*>(framework->CreateProcessor(kZClassRigidBodySimulator));
+    body->Attach(object);
+    body->SetGravity({0, -10, 0});
+    framework->AddProcessor(body, true);
+    framework->GetClock()->Run();
+    for (int i = 0; i < 50; i++) framework.Tick(0.02f);
+    EXPECT_NEAR(object->GetKS()->GetPosition().y, -5, 0.2f);
 }
