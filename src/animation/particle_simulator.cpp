@@ -246,8 +246,18 @@ void CZParticleSimulator::OnActivated() {
     m_emitterVelocity = {0, 0, 0};
 }
 
+// A shape can be given the particles at any time.
+void CZParticleSimulator::TakeEmitter() {
+    m_emitter = m_system->GetEmitterKS();
+    if (!m_emitter) return;
+    m_emitter->AddInputUser(this);
+    m_samplePosition = m_emitter->GetPosition();
+    m_sampleTime = m_clock ? m_clock->GetTime() : 0;
+}
+
 int CZParticleSimulator::Update() {
     const float seconds = m_steps.Advance(m_clock);
+    if (!m_emitter && m_system) TakeEmitter();
     if (!m_system || !m_emitter || seconds <= 0) return kZNothingToDo;
 
     if (m_positionsEdited) m_system->CopyVerticesToParticles(&m_particles);
@@ -257,6 +267,8 @@ int CZParticleSimulator::Update() {
     m_owed += m_system->GetSettings().rate * seconds;
     UpdateEmitterVelocity();
     Emit();
+    // Without room for them no more are owed than one step brings.
+    m_owed = std::min(m_owed, std::max(1.0f, m_system->GetSettings().rate * seconds));
     FollowSwitchedGeometries();
     for (const ForceField& field : m_fields) ApplyForceField(field);
     m_system->MarkParticlesMoved();

@@ -95,6 +95,7 @@ private:
     void RemoveForceFields(const TPredicate& isGone);
     void FollowSwitchedGeometries();
 
+    void TakeEmitter();
     void MoveParticles(float seconds);
     void GrowPool();
     void UpdateEmitterVelocity();

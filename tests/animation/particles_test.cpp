@@ -127,6 +127,29 @@ TEST_F(Particles, ComeAtTheirRate) {
     EXPECT_EQ(GetLive().size(), 21u);
 }
 
+TEST_F(Particles, EndSoonAfterTheirRateDoes) {
+    Set(kZParamParticleMinLifetime, 1);
+    Set(kZParamParticleMaxLifetime, 1);
+    Set(kZParamParticleRate, 100);
+    for (int i = 0; i < 2000; i++) Step(0.05f);
+    EXPECT_GT(GetLive().size(), 90u);
+    Set(kZParamParticleRate, 0);
+    for (int i = 0; i < 24; i++) Step(0.05f);
+    EXPECT_EQ(GetLive().size(), 0u);
+}
+
+TEST_F(Particles, ComeFromAShapeThatGetsThemLater) {
+    auto* late = framework.Make<CZParticleSystem>();
+    simulator = framework.Make<CZParticleSimulator>();
+    simulator->Attach(late);
+    simulator->OnActivated();
+    Step(0.05f);
+    EXPECT_EQ(GetLive().size(), 0u);
+    shape->SetGeometry(late);
+    Step(0.05f);
+    EXPECT_GT(GetLive().size(), 0u);
+}
+
 TEST_F(Particles, FlyIntoTheConeOfTheirEmitter) {
     CZOrientation turned;
     turned.SetEulerAngles(0, 0, -1.5707964f);  // the emitter's Y axis lies along X
