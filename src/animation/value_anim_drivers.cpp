@@ -6,6 +6,7 @@
 #include "entity/entity_addr.h"
 #include "entity/entity_refs.h"
 #include "geometry/geometry.h"
+#include "scene/full_ks.h"
 
 namespace {
 
@@ -72,6 +73,15 @@ template <class TMap, EZClassId kClassId, EZStreamTag kTag>
 bool CZValueAnimDriver<TMap, kClassId, kTag>::AcceptsInterpolation(int interp) const {
     return kFollowsCurves<typename TMap::Value> ? CZAnimDriver::AcceptsInterpolation(interp)
                                                 : IsWithoutCurve(interp);
+}
+
+template <class TMap, EZClassId kClassId, EZStreamTag kTag>
+void CZValueAnimDriver<TMap, kClassId, kTag>::GetDrivenChannels(bool skipChainJoints, bool* position,
+                                                                bool* orientation, bool* scale) const {
+    const bool drivesPose = GetTarget() && GetTarget()->IsKindOf(kZClassFullKS);
+    *position = drivesPose && GetTarget()->MatchParamId(m_targetParamId, kZParamKSPosition);
+    *orientation = drivesPose && GetTarget()->MatchParamId(m_targetParamId, kZParamKSOrientation);
+    *scale = drivesPose && GetTarget()->MatchParamId(m_targetParamId, kZParamKSScale);
 }
 
 template <class TMap, EZClassId kClassId, EZStreamTag kTag>

@@ -438,3 +438,28 @@ TEST(AnimatedScene, GroupsMoveWhatNothingElseMoves) {
     framework.Tick(1);
     EXPECT_TRUE(children[1]->GetKS()->GetPosition().NearlyEquals(left + CZVector3{0, 0, 3}, 1e-3f));
 }
+
+// Whichever of the two came first.
+TEST(AnimatedScene, ValuesMoveWhatAGroupHolds) {
+    for (const bool isTiedLast : {false, true}) {
+        TestFramework framework;
+        CZWorld* world = framework->CreateWorld();
+        auto* group = framework.Add<CZCompositeObject>();
+        world->AddChild(group);
+        auto* object = framework.Add<CZNullObject>();
+        group->AddChild(object);
+        auto* tie = static_cast<CZGroupCns*>(framework->CreateProcessor(kZClassGroupCns));
+        tie->Attach(group->GetKS(), framework->GetPoseMixer(object->GetKS(), kZMixerPriorityGroup, true),
+                    true);
+        if (!isTiedLast) framework->AddProcessor(tie, true);
+        auto* driver = static_cast<CZVct3AnimDriver*>(framework->CreateProcessor(kZClassVct3AnimDriver));
+        driver->Init(nullptr, 0, MakeMap<CZKeyedAnimMap_Vct3>(framework, {{0, {0, 0, 0}}, {10, {10, 0, 0}}}),
+                     object->GetKS(), kZParamKSPosition);
+        framework->AddProcessor(driver, true);
+        if (isTiedLast) framework->AddProcessor(tie, true);
+        framework->GetClock()->Run();
+        framework.Tick(1);
+        framework.Tick(1);
+        EXPECT_NEAR(object->GetKS()->GetPosition().x, 2, 1e-3f) << isTiedLast;
+    }
+}
