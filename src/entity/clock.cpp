@@ -62,7 +62,7 @@ void CZClock::SetParamBool(int id, bool value) {
 float CZClock::GetParamFloat(int id, int qualifier) {
     switch (id) {
         case kZParamClockTime:
-            return m_time;
+            return GetTime();
         case kZParamClockStart:
             return m_start;
         case kZParamClockEnd:
@@ -109,7 +109,7 @@ int CZClock::Update() {
     return kZDone;
 }
 
-void CZClock::SetTime(float time) {
+void CZClock::SetTime(double time) {
     if (time < m_start) time = m_start;
     if (time > m_end) time = m_end;
     m_time = time;
@@ -129,7 +129,7 @@ void CZClock::SetEnd(float end) {
 int CZClock::WriteData(CZOStream& stream) {
     const int status = CZProcessor::WriteData(stream);
     if (ZFailed(status)) return status;
-    stream.WriteFloat(m_time);
+    stream.WriteFloat(GetTime());
     stream.WriteFloat(m_speed);
     stream.WriteBool(m_running);
     stream.WriteBool(m_forward);

@@ -34,8 +34,10 @@ public:
     // Moves the time by what has passed; kZNothingToDo while the clock stands.
     int Update() override;
 
-    float GetTime() const { return m_time; }
-    void SetTime(float time);
+    float GetTime() const { return float(m_time); }
+    void SetTime(double time);
+    // To go the way once more in smaller steps.
+    void GoBack(float seconds) { SetTime(m_time - seconds); }
     float GetStart() const { return m_start; }
     void SetStart(float start);
     float GetEnd() const { return m_end; }
@@ -66,7 +68,7 @@ private:
         m_pendingDelta = 0.0f;
     }
 
-    float m_time = 0.0f;
+    double m_time = 0.0;  // a float loses its pace after hours of small steps
     float m_pendingDelta = 0.0f;
     float m_speed = 1.0f;
     bool m_running = false;

@@ -385,7 +385,7 @@ void CZUpdateScheduler::RunProcessors() {
     if (smallestStep < FLT_MAX && smallestStep > 0 && m_clock->IsRunning() && m_clock->IsForward() &&
         m_clock->GetSpeed() == 1 && jump > 0 && jump < kLongestSimulatedJump) {
         // Simulations go the way in small steps, everything else comes along in the last one.
-        m_clock->SetTime(m_clock->GetTime() - jump);
+        m_clock->GoBack(jump);
         const int stepCount = int(std::min(std::ceil(jump / smallestStep), kMostSubSteps));
         const float step = jump / float(stepCount);
         for (int i = 1; i < stepCount; ++i) {

@@ -29,6 +29,18 @@ TEST(Clock, AdvancesWithinItsSpan) {
     }
 }
 
+TEST(Clock, KeepsItsPaceAfterHours) {
+    CZClock clock;
+    clock.SetEnd(100000);
+    clock.SetTime(36000);
+    clock.Run();
+    for (int i = 0; i < 6000; i++) {
+        clock.AddPendingDelta(1 / 60.0f);
+        clock.Update();
+    }
+    EXPECT_NEAR(clock.GetTime(), 36100, 0.01f);
+}
+
 TEST(Clock, KeepsStartAndEndApart) {
     CZClock clock;
     clock.SetStart(130);
