@@ -83,12 +83,13 @@ int CZCollisionSet::FindMoving(const CZObject* object) const {
     return -1;
 }
 
-void CZCollisionSet::CollectObstacles(IZUniverseMgr* framework) {
+void CZCollisionSet::CollectObstacles(IZUniverseMgr* framework, const CZObjectPtrFArray* followers) {
     ClearObstacles();
     const CZObjectPtrFArray* macroObjects = m_moving.empty() ? nullptr : framework->GetMacroObjects();
     if (!macroObjects) return;
     for (CZObject* object : *macroObjects) {
         if (!IsObstacle(object) || !IsTopmostMacroObject(object)) continue;
+        if (followers && followers->IndexOf(object) >= 0) continue;
         const bool moves = std::any_of(m_moving.begin(), m_moving.end(), [object](const auto& member) {
             const CZObject* moving = member->GetObject();
             return moving == object || (moving && moving->HasAncestor(object));

@@ -22,6 +22,7 @@
 #include "interaction/obb_tree.h"
 
 class CZObject;
+class CZObjectPtrFArray;
 class IZUniverseMgr;
 
 // Where the moving objects stood when the drag began, one entry for each in their order.
@@ -49,8 +50,9 @@ public:
     int GetMovingCount() const;
     CZObject* GetMovingObject(int index) const;  // null when it is gone
     int FindMoving(const CZObject* object) const;
-    // The topmost macro objects that are obstacles, but for the moving objects and what holds them.
-    void CollectObstacles(IZUniverseMgr* framework);
+    // The topmost macro objects that are obstacles, but for the moving objects, what holds them, and others
+    // that move along.
+    void CollectObstacles(IZUniverseMgr* framework, const CZObjectPtrFArray* followers = nullptr);
     int GetObstacleCount() const;
     void ClearMoving();
     void ClearObstacles();

@@ -11,6 +11,7 @@
 #include "scene/full_ks.h"
 #include "scene/macro_object_info.h"
 #include "scene/object.h"
+#include "scene/pose_lookup.h"
 #include "scene/pose_mixer.h"
 
 CZKSManipulator::Target::Target(CZPoseMixer* newMixer, CZObject* newObject)
@@ -176,6 +177,14 @@ void CZKSManipulator::AddCollidable(Target* target) {
     m_obstaclesDirty = m_collisionReady = target->collidable = true;
 }
 
+// What is tied to the object or to a macro object in it, and so moves along.
+void CZKSManipulator::CollectFollowers(CZObject* object, CZObjectPtrFArray* followers) const {
+    ZCollectConstrainedGroup(object, followers);
+    if (const CZObjectPtrFArray* macroObjects = GetFramework()->GetMacroObjects())
+        for (CZObject* part : *macroObjects)
+            if (part->HasAncestor(object)) ZCollectConstrainedGroup(part, followers);
+}
+
 void CZKSManipulator::CreateAligner(CZObject* object) {
     if (!m_aligner) {
         m_aligner = std::make_unique<CZPosAligner>();
@@ -185,6 +194,17 @@ void CZKSManipulator::CreateAligner(CZObject* object) {
         if (const CZObjectPtrFArray* macroObjects = GetFramework()->GetMacroObjects())
             ZFilterObjectsBySnapType(*macroObjects, object->GetMacroObjectInfo()->GetSnapTypeText(),
                                      &candidates);
+
+        // What moves along can't hold the object.
+        CZObjectPtrFArray companions;
+        companions.Add(object);
+        CollectFollowers(object, &companions);
+        for (int i = candidates.GetCount() - 1; i >= 0; i--) {
+            const auto holds = [candidate = candidates[i]](const CZObject* companion) {
+                return candidate == companion || candidate->HasAncestor(companion);
+            };
+            if (std::any_of(companions.begin(), companions.end(), holds)) candidates.RemoveAt(i);
+        }
         ZRefreshSnapBoxes(candidates);
         m_aligner->SetCandidates(candidates);
         m_aligner->SetCollisionSet(m_collisionSet.get());

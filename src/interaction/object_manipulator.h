@@ -174,6 +174,7 @@ private:
     void ReleaseTarget(Target* target);
     void ShowTransparency(Target* target) const;
     void AddCollidable(Target* target);
+    void CollectFollowers(CZObject* object, CZObjectPtrFArray* followers) const;
     void CreateAligner(CZObject* object);
     template <class F>
     void ChangeTimeDependence(const F& change);

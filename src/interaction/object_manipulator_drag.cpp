@@ -118,7 +118,10 @@ void CZKSManipulator::FindTargetsBox() {
 bool CZKSManipulator::PrepareCollision() {
     if (!m_collisionOn || !m_collisionReady || m_collisionSet->GetMovingCount() == 0) return false;
     if (m_obstaclesDirty) {
-        m_collisionSet->CollectObstacles(GetFramework());
+        CZObjectPtrFArray followers;
+        for (const auto& target : m_targets)
+            if (CZObject* object = target->GetObject()) CollectFollowers(object, &followers);
+        m_collisionSet->CollectObstacles(GetFramework(), &followers);
         CollectCollisionStarts();
         m_obstaclesDirty = false;
     }

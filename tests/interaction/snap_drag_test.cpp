@@ -169,6 +169,30 @@ TEST_F(SnapDrag, TakesAGroupToTheWallWithAllThatIsInIt) {
     }
 }
 
+// Two that hold each other would never come to rest.
+TEST_F(SnapDrag, TakesAlongWhatIsTiedToIt) {
+    CZShape* other = AddBox({-80, 0, 0}, {60, 40, 20}, {1, 1, 0, 1});
+    for (CZObject* object : {box, other}) {
+        object->GetMacroObjectInfo()->SetFlag(kZMOObstacle, true);
+        for (const std::string face : {"+X", "-X"}) {
+            SnapBoxes::AddEntry(object, true, "Nature=Face_SingleFace&Sticky=1&BBoxFace=" + face);
+            SnapBoxes::AddEntry(object, false,
+                                "Nature=Face_SingleFace&SnapDist=20&UnsnapDist=30&BBoxFace=" + face);
+        }
+    }
+    const auto expectAt = [&](float x, const char* when) {
+        for (int i = 0; i < 10; i++) scene.framework.Tick(0.05f);
+        EXPECT_TRUE(Near(box->GetKS()->GetPosition(), {x, 0, 0}, 0.1f)) << when;
+        EXPECT_TRUE(Near(other->GetKS()->GetPosition(), {x - 60, 0, 0}, 0.1f)) << when;
+    };
+    Drag(other, 12, 0, {.align = true})->Release();
+    expectAt(0, "snapped");
+    Drag(box, 5, 0, {.align = true})->Release();
+    expectAt(5, "moved a little");
+    Drag(box, -15, 0, {.collision = true})->Release();
+    expectAt(-10, "moved towards the other");
+}
+
 TEST_F(SnapDrag, SnapsFromWhereTheMouseLetsGo) {
     SnapBoxes::AddEntry(wall, true, "Nature=Face_SingleFace&BBoxFace=-Y");
     SnapBoxes::AddEntry(box, false, "Nature=Face_SingleFace&BBoxFace=+Y&SnapDist=20");
