@@ -287,8 +287,9 @@ void CZKSManipulator::MeasureVelocity(const CZVector3* displacement) {
 
 // From a point to the eye, without what goes sideways on the screen.
 CZVector3 CZKSManipulator::GetWayToEye(const CZCamera& camera, const CZVector3& point) const {
-    const CZVector3 way = camera.GetKS()->GetPosition() - point;
-    return way - AlongAxis(way, camera.GetKS()->GetRotation().GetXAxis());
+    const CZOrientation& view = camera.GetKS()->GetRotation();
+    const CZVector3 way = camera.IsOrthographic() ? view.GetZAxis() : camera.GetKS()->GetPosition() - point;
+    return way - AlongAxis(way, view.GetXAxis());
 }
 
 float CZKSManipulator::GetFloorTilt(const CZVector3& wayToEye) const {
@@ -308,7 +309,10 @@ bool CZKSManipulator::FindFloorHit(const CZCamera& camera, const CZVector3& poin
     tilted.SetFromPointNormal(m_floorAnchor, tilt.Rotate(up));
     const CZVector3& eye = camera.GetKS()->GetPosition();
     CZVector3 onTilted;
-    if (!tilted.IntersectRayTowards(eye, point - eye, &onTilted)) return false;
+    const bool hits = camera.IsOrthographic()
+                          ? tilted.IntersectLine(point, camera.GetKS()->GetRotation().GetZAxis(), &onTilted)
+                          : tilted.IntersectRayTowards(eye, point - eye, &onTilted);
+    if (!hits) return false;
     *hit = m_floor.ProjectPoint(onTilted);
     return true;
 }

@@ -155,6 +155,18 @@ TEST_F(ObjectManipulator, MovesToTheFrontAndBack) {
     }
 }
 
+TEST_F(ObjectManipulator, MovesOverTheFloorWithTheMouseWithoutPerspective) {
+    const CZOrientation view = MakeTurn({1, 0, 0}, 45);
+    scene.camera->GetKS()->SetOrientation(view);
+    for (const float distance : {100.0f, 5.0f}) {
+        scene.camera->GetKS()->SetPosition(view.GetZAxis() * distance);
+        CZShape* box = AddBox({0, 0, 0}, {1, 1, 1});
+        UserDrag drag(scene.framework, {box}, {.mode = kZTranslateFrontBack}, 32, 24);
+        drag.MoveTo(32, 14);
+        EXPECT_TRUE(Near(box->GetKS()->GetPosition(), {0, 10 * std::sqrt(2.0f), 0}, 0.01f));
+    }
+}
+
 TEST_F(ObjectManipulator, TurnsObjectsAboutTheirPivot) {
     enum { kStays, kTurnsAbout };
     struct Case {
