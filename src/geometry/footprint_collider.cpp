@@ -38,8 +38,10 @@ void CZFootprintCollider::Polygon::Classify(int wrongClass, const Polygon& other
     const int count = GetCount();
     wrong.resize(count);
     anchors.resize(count);
+    // On the border a vertex is right, also where rounding leaves it beside that.
     for (int i = 0; i < count; i++)
-        wrong[i] = ZClassifyPointInPolygon(points[i], other.points.data(), other.GetCount()) == wrongClass;
+        wrong[i] = ZClassifyPointInPolygon(points[i], other.points.data(), other.GetCount()) == wrongClass &&
+                   !Flat(NearestOnBorder(points[i], other.points) - points[i]).IsNearlyZero(kNoWay);
     for (int i = 0; i < count; i++) {
         const CZVector3 &a = points[i], &b = points[(i + 1) % count];
         int crossings = 0;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/orientation.h"
 #include "geometry/polygon_2d.h"
 
 namespace {
@@ -63,6 +64,20 @@ TEST(FootprintCollider, EndsOnTheRightSide) {
                     << x << (inside ? " inside" : " outside");
             }
         }
+    }
+}
+
+// Rounding leaves vertices a little beside a border that isn't parallel to the axes.
+TEST(FootprintCollider, KeepsToATurnedBorder) {
+    for (int i = 1; i < 2000; i++) {
+        CZOrientation turn;
+        turn.SetEulerAngles(0, 0, 0.001f * float(i));
+        std::vector<CZVector3> contour = kContour, moving = Rectangle(-1, -0.7f, 1, 0.7f);
+        for (CZVector3& point : contour) point = turn.Rotate(point);
+        for (CZVector3& point : moving) point = turn.Rotate(point + CZVector3(4.3f, 4.6f, 0));
+        const CZVector3 push = PushOut(true, moving, contour);
+        const CZVector3 end = turn.InverseRotate(moving[0] + push);
+        ASSERT_TRUE(end.NearlyEquals({3, 3.6f, 0}, 0.01f)) << i << ": " << end.x << " " << end.y;
     }
 }
 
