@@ -110,7 +110,7 @@ CZVector3 CZTrackball::GetSightLine(const CZVector3& worldPoint) const {
 void CZTrackball::BeginDrag(const CZVector3& worldPoint) {
     m_grabPoint = worldPoint;
     m_startVector = m_currentVector = GetDragVector(worldPoint);
-    if (m_mode == kZTrackballNearestRing) PickRingAxis();
+    if (m_mode == kZTrackballNearestRing && !m_axisValid) PickRingAxis();
     m_dragDirection = {};
     m_angle = 0;
 }

@@ -76,3 +76,16 @@ TEST(Trackball, ChoosesItsAxisByTheFirstDirection) {
     ball.Drag({5, 5, 50});  // keeps it
     EXPECT_TRUE(Near(GetTurn(ball) * (1 / 45.0f), CZVector3{0, 1, 0}, 0.01f));
 }
+
+// A drag that was held up goes on from another place, but about the same axis.
+TEST(Trackball, KeepsTheRingThatWasGrabbed) {
+    CZOrientation tilted;
+    tilted.SetEulerAngles(0.6f, 0.6f, 0);
+    CZTrackball ball = MakeBall(kZTrackballNearestRing, 0, tilted);
+    ball.BeginDrag({-6, 0, 50});
+    ball.BeginDrag({8, 0, 50});
+    ball.Drag({9, 2, 50});
+    CZVector3 axis = GetTurn(ball);
+    axis.Normalize();
+    EXPECT_NEAR(std::abs(axis.Dot(tilted.GetXAxis())), 1, 1e-3f);
+}
