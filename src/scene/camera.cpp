@@ -439,6 +439,7 @@ void CZCamera::SetFieldOfView(float radians) {
 
 void CZCamera::SetOrthographic(bool on) {
     m_orthographic = on;
+    if (!on) m_fieldOfView = std::clamp(m_fieldOfView, kZCameraMinFieldOfView, kZCameraMaxFieldOfView);
     UpdateEffectiveAspect();
 
     // The other projection has other limits: set the near distance once more.

@@ -46,6 +46,13 @@ TEST_F(CameraTest, KeepsItsValuesWithinEachOther) {
     camera->SetOrthographic(false);
     EXPECT_NEAR(camera->GetNearDistance(), 0.0057294f, 1e-6f);
 
+    // A view from within its own plane has no angle that perspective could keep.
+    camera->SetOrthographic(true);
+    camera->SetNearDistance(0);
+    camera->SetViewHeight(10);
+    camera->SetOrthographic(false);
+    EXPECT_LE(camera->GetFieldOfView(), kZCameraMaxFieldOfView);
+
     MakePerspective(150 * 0.017453292f);
     camera->SetAspect(16.0f / 9);
     EXPECT_NEAR(camera->GetEffectiveAspect(), 170.0f / 150, 1e-5f);
