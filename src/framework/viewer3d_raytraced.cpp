@@ -109,13 +109,17 @@ int CZViewer3D::RTStep(CZCameraOptions* options, bool drawOverlay, unsigned budg
     CZWorld* world = GetCurrentWorld();
     if (budget == 0 && world) budget = world->GetRenderSettings().m_stepTime;
 
-    // A render starts on the picture that OpenGL has drawn.
+    // A render starts on the picture that OpenGL has drawn, or on its own last one.
     if (controller->GetState() < kZRTStatePrepare) {
         if (drawOverlay && (m_overlayImageStale || m_overlayImage.pixels.empty()))
             DrawRTOverlayFrame(options, false, false);
-        bool hasBackground = drawOverlay && !m_overlayImageStale && !m_overlayImage.pixels.empty();
+        const uint8_t* background = nullptr;
+        if (drawOverlay && controller->KeepsSamples())
+            background = controller->GetImage()->GetPixels();
+        else if (drawOverlay && !m_overlayImageStale && !m_overlayImage.pixels.empty())
+            background = m_overlayImage.pixels.data();
         controller->RequestRestart();
-        return controller->StartRender(budget, hasBackground ? m_overlayImage.pixels.data() : nullptr);
+        return controller->StartRender(budget, background);
     }
     if (controller->GetProgress() >= 1) return kZDone;
     return controller->ContinueRender(budget);

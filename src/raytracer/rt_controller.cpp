@@ -69,10 +69,10 @@ int CZRTController::StartRender(unsigned budget, const uint8_t* background) {
         return kZFailed;
 
     const size_t size = size_t(m_width) * m_height * 3;
-    if (background)
-        std::memcpy(m_image.GetPixels(), background, size);
-    else
+    if (!background)
         std::memset(m_image.GetPixels(), 0, size);
+    else if (background != m_image.GetPixels())
+        std::memcpy(m_image.GetPixels(), background, size);
     m_hasBackground = background != nullptr;
 
     m_startTime.SetNow();

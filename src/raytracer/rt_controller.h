@@ -108,6 +108,8 @@ public:
     // view.
     const CZImageBuffer* GetImage() const { return m_image.GetPixels() ? &m_image : nullptr; }
     bool IsImageValid() const { return m_imageValid; }
+    // Whether the next render goes on from the samples of the last one, which the image shows.
+    bool KeepsSamples() const { return m_mainSamplesComplete; }
 
     // The layers of the next render.
     void SetLayerRequest(int layers) { m_layerRequest = layers; }

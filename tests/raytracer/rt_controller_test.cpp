@@ -161,6 +161,21 @@ TEST(RTController, KeepsWhatAChangeDoesNotConcern) {
     }
 }
 
+// The view starts each render on a picture of its own, which must not be that of OpenGL then.
+TEST(RTController, KeepsTheRestOfTheView) {
+    RTScene scene(96, 64);
+    scene.AddSun();
+    scene.AddQuad({0, 0, -20}, 96, 64, {0.5f, 0.5f, 0.6f});
+    CZShape* small = scene.AddShining({20, 10, 0}, 6, 6, {1, 0, 0});
+    scene.camera->SetViewMode(kZViewRayTraced);
+    CZViewer3D* viewer = scene.AddWindowlessViewer(96, 64);
+    viewer->RenderFrame(false, false, 0);
+    small->GetMaterial()->SetActiveColor({0, 1, 0});
+    for (int i = 0; i < 3; i++) viewer->RenderFrame(false, false, 0);
+    viewer->GetPort()->MakeCurrent();
+    EXPECT_EQ(Compare(CZPicture::FromPort(viewer->GetPort()), scene.Render(), 8).count, 0);
+}
+
 // What casts a shadow, and what doesn't any more.
 TEST(RTController, UpdatesShadows) {
     RTScene scene(64, 48);
