@@ -61,6 +61,13 @@ bool CZRTSceneCopy::IsWanted(CZObject* object) const {
     return wanted && object->GetKS();
 }
 
+// What lets more than half of the light through casts none.
+static bool CastsShadow(const CZRTShape& shape) {
+    const CZMaterial* material = shape.GetObject()->GetMaterial();
+    return shape.GetObject()->HasFlag(kZObjectRenderFlag) &&
+           (!material || material->GetTransmission() <= 0.5f);
+}
+
 void CZRTSceneCopy::AddShape(CZObject* object) {
     m_shapeIndices[object] = int(m_shapes.size());
     m_shapes.push_back(std::make_unique<CZRTShape>(static_cast<CZShape*>(object), &m_materials,
@@ -68,6 +75,7 @@ void CZRTSceneCopy::AddShape(CZObject* object) {
     CZRTShape* shape = m_shapes.back().get();
     shape->mesh = shape->GetMesh();
     shape->pose = object->GetKS();
+    shape->castsShadow = CastsShadow(*shape);
     shape->isExcludedFromLayers = object->IsExcludedFromLayers();
 }
 
@@ -141,17 +149,14 @@ void CZRTSceneCopy::RebuildMeshes() {
     }
 }
 
-// What lets more than half of the light through casts none.
-static bool CastsShadow(const CZRTShape& shape) {
-    const CZMaterial* material = shape.GetObject()->GetMaterial();
-    return shape.GetObject()->HasFlag(kZObjectRenderFlag) &&
-           (!material || material->GetTransmission() <= 0.5f);
-}
-
-bool CZRTSceneCopy::HasOtherShadows() const {
-    return std::any_of(m_shapes.begin(), m_shapes.end(), [](const auto& shape) {
-        return shape->GetObject() && shape->castsShadow != CastsShadow(*shape);
-    });
+bool CZRTSceneCopy::TakeOtherShadows() {
+    bool changed = false;
+    for (const auto& shape : m_shapes) {
+        if (!shape->GetObject() || shape->castsShadow == CastsShadow(*shape)) continue;
+        shape->castsShadow = !shape->castsShadow;
+        changed = true;
+    }
+    return changed;
 }
 
 void CZRTSceneCopy::BuildSceneTree(CZKdTreeBuildBuffers* buffers, CZKdTreeBuildStats* stats) {
@@ -162,8 +167,7 @@ void CZRTSceneCopy::BuildSceneTree(CZKdTreeBuildBuffers* buffers, CZKdTreeBuildS
         shape->pose = shape->GetObject()->GetKS();
     }
     std::vector<CZKdTreeObject> placed = ZGetRayObjects(objects.data(), int(objects.size()));
-    for (size_t i = 0; i < placed.size(); i++)
-        placed[i].castsShadow = m_shapes[i]->castsShadow = CastsShadow(*m_shapes[i]);
+    for (size_t i = 0; i < placed.size(); i++) placed[i].castsShadow = m_shapes[i]->castsShadow;
 
     CZKdTreeParams params;
     int exponent = 0;
@@ -209,6 +213,7 @@ bool CZRTSceneCopy::AreTreesCurrent() const {
 bool CZRTSceneCopy::HasOtherMeshes() const {
     return std::any_of(m_meshes.begin(), m_meshes.end(), [](const auto& mesh) {
         if (!mesh->GetMesh()) return true;
+        if (mesh->positionCount < 0) return false;  // no picture shows it yet
         CZGeometryAccess access(mesh->GetMesh(), kZGeomReadPositions | kZGeomReadTopology);
         return !mesh->IsTreeCurrent();
     });

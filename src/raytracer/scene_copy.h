@@ -65,8 +65,8 @@ public:
     const CZRTSceneExtent& GetExtent() const { return m_extent; }
     void BuildSceneTree(CZKdTreeBuildBuffers* buffers, CZKdTreeBuildStats* stats);
     void RecordPoses();
-    // Whether a shape casts a shadow and didn't when the tree was built, or the other way round.
-    bool HasOtherShadows() const;
+    // Whether a shape has begun or ceased to cast a shadow since this was asked last.
+    bool TakeOtherShadows();
 
     // Whether every entity is still there and is what the copy was made of.
     bool IsIntact() const;

@@ -215,7 +215,7 @@ bool CZRTController::CheckMovedObjects() {
     if (m_redo.scene || m_posesUnrecorded) return false;
     CZObjectPtrFArray moved;
     CollectMovedObjects(&moved);
-    const bool reshaped = !m_redo.meshTrees && m_copy.HasOtherMeshes();
+    const bool reshaped = m_copy.HasOtherMeshes();
     if (moved.GetCount() == 0 && !reshaped) return false;
     ApplyQualityMode();
     InvalidateRender(true);
@@ -230,7 +230,7 @@ bool CZRTController::CheckMovedObjects() {
 // ---- Shadows and lights
 
 bool CZRTController::CheckShadows() {
-    if (m_redo.scene || m_redo.sceneTree || !m_copy.HasOtherShadows()) return false;
+    if (m_redo.scene || !m_copy.TakeOtherShadows()) return false;
     InvalidateRender(false);
     m_redo.sceneTree = m_redo.directLight = m_redo.shading = true;
     return true;
@@ -258,7 +258,7 @@ bool CZRTController::CheckLights() {
     ApplyQualityMode();
     InvalidateRender(false);
     m_redo.lights = m_redo.lightCache = m_redo.toneMapData = m_redo.shading = true;
-    if (moved) m_redo.directLight = true;
+    if (moved) m_redo.directLight = m_redo.aaSelection = m_redo.aaSamples = true;  // shadows have other edges
     m_imageValid = false;
     return true;
 }

@@ -94,6 +94,7 @@ void CZRTController::ApplySettings(const CZRTSettings& settings) {
         m_redo.shading = m_redo.directLight = false;
         m_mainChanges = m_aaChanges = {};
     }
+    if (effects & kRenderIncomplete) m_aaChanges = {};
     if (effects & kImageInvalid) m_imageValid = false;
     if (effects & (kSamplesIncomplete | kAllSamples)) m_mainSamplesComplete = false;
     if (effects & (kRenderIncomplete | kSamplesIncomplete | kAllSamples)) m_renderComplete = false;
@@ -140,7 +141,6 @@ void CZRTController::SetQualityMode(bool redoSamples, int quality) {
     ApplyQualityMode();
     m_redo.lights = m_redo.lightCache = m_redo.toneMapData = m_redo.shading = m_redo.sceneTree = true;
     if (redoSamples) m_redo.mainSamples = m_redo.aaSelection = m_redo.aaSamples = true;
-    m_redo.directLight = false;
     m_mainChanges = m_aaChanges = {};
 }
 

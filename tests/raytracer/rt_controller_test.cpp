@@ -220,6 +220,75 @@ TEST(RTController, ShowsAColorThatChangesWithASetting) {
     EXPECT_LT(scene.Render().At(16, 12).r, 100);
 }
 
+// Whatever comes together, the picture is that of a new controller.
+TEST(RTController, ShowsSeveralChangesAtOnce) {
+    struct Scene : RTScene {
+        Scene() : RTScene(96, 64) {
+            world->SetParamLong(kZParamWorldAntiAliasing, 0, 1);
+            AddQuad({0, 0, 0}, 90, 60, {0.7f, 0.7f, 0.6f});
+            TurnSun(1);
+        }
+        void TurnSun(float x) {
+            CZOrientation orientation;
+            orientation.PointAxisAt(2, {x, 0.3f, 1});
+            sun->GetKS()->SetOrientation(orientation);
+        }
+        CZDirectionalLight* sun = AddSun(20);
+        CZShape* box = AddBox({-20, -10, 2}, {10, 10, 10}, {1, 0.3f, 0.2f});
+        CZShape* quad = AddShining({25, 10, 5}, 6, 6, {0.2f, 0.3f, 1});
+    };
+    const struct {
+        const char* name;
+        void (*first)(Scene&);
+        void (*second)(Scene&);
+        bool isBegun = false;  // a render, between the two
+    } cases[] = {
+        {"a mesh is edited and an object goes",
+         [](Scene& scene) {
+             auto* mesh = static_cast<CZMeshSurface*>(scene.quad->GetGeometry());
+             CZGeometryAccess access(mesh, kZGeomWritePositions);
+             for (int i = 0; i < mesh->GetVertexCount(); i++)
+                 mesh->SetVertexPosition(i, mesh->GetPosition(i) * 3);
+         },
+         [](Scene& scene) { scene.box->SetFlag(kZObjectVisible, false); }},
+        {"an object becomes glass and the page asks for a new picture",
+         [](Scene& scene) { scene.box->GetMaterial()->SetTransmission(0.7f); },
+         [](Scene& scene) { scene.controller.SetQualityMode(false, 0); }},
+        {"the sun turns while edges are smoothed",
+         [](Scene& scene) {
+             scene.world->SetParamLong(kZParamWorldAntiAliasing, 0, 2);
+             scene.Render();
+         },
+         [](Scene& scene) { scene.TurnSun(-1); }},
+        {"a colour changes and smoothing begins",
+         [](Scene& scene) {
+             scene.quad->GetMaterial()->SetActiveColor({1, 1, 0});
+         },
+         [](Scene& scene) { scene.world->SetParamLong(kZParamWorldAntiAliasing, 0, 2); }, true},
+    };
+    for (const auto& c : cases) {
+        Scene scene;
+        scene.Render();
+        c.first(scene);
+        if (c.isBegun) {
+            UseManualClock(false);
+            EXPECT_EQ(scene.Start(0), kZMoreWork);
+            UseManualClock(true);
+        }
+        c.second(scene);
+        const CZPicture renewed = scene.Render();
+
+        CZRTController controller;
+        controller.Bind(scene.framework->GetViewerSet());
+        controller.SetViewProperties(scene.width, scene.height, scene.camera);
+        controller.SyncWithScene(&scene.imageDiscarded);
+        controller.RequestRestart();
+        EXPECT_EQ(controller.StartRender(0xFFFFFFFF, nullptr), kZDone);
+        EXPECT_EQ(Compare(renewed, RTScene::ToPicture(*controller.GetImage(), true), 8).count, 0) << c.name;
+        controller.Unbind();
+    }
+}
+
 // Shadow rays are as long as the scene, which has grown.
 TEST(RTController, FindsTheShadowOfWhatHasMovedFarAway) {
     RTScene scene(64, 48);
