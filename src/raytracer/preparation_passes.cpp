@@ -186,9 +186,7 @@ CZRTShading CZRTController::MakeShading(int round) const {
 void CZRTController::PassToneMapData() {
     CZRTToneMapper& toneMapper = m_film.toneMapper;
     CZWorld* world = GetWorld();
-    if (toneMapper.IsLocked()) {
-        if (world) toneMapper.Load(world->GetToneMapSettings());
-    } else if (m_redo.toneMapData || !m_settings.smartUpdate) {
+    if (!toneMapper.IsLocked() && (m_redo.toneMapData || !m_settings.smartUpdate)) {
         // Every second tile of every second row gives one sample.
         const int across = m_tiles.GetHalfAcross(), down = m_tiles.GetHalfDown();
         const int blocks = (across * down + kZRTTilePixels - 1) / kZRTTilePixels;

@@ -40,7 +40,6 @@ void CZRTToneMapper::ReadSettings(CZWorld* world, bool legacyMode) {
     } else {
         const CZRTToneMapSettings& record = world->GetToneMapSettings();
         const bool changed = m_changeCount != int(record.m_changeCount) || m_seenLock != record.m_locked;
-        if (changed && !legacyMode) m_isLocked = m_seenLock = record.m_locked;
         m_changeCount = int(record.m_changeCount);
 
         CZRTToneMapSettings* s = &m_settings;
@@ -54,6 +53,10 @@ void CZRTToneMapper::ReadSettings(CZWorld* world, bool legacyMode) {
         s->m_toeStrength = ZKeepWithin(record.m_toeStrength, 0, 1, 0.7f);
         s->m_toeEnd = ZKeepWithin(record.m_toeEnd, 0, 1, 0.6f);
         m_brightShare = ZKeepWithin(world->GetRenderSettings().m_brightShare, 0, 1, 0.05f);
+        if (changed && !legacyMode) {
+            m_isLocked = m_seenLock = record.m_locked;
+            Load(record);
+        }
     }
     if (legacyMode) {
         m_settings.m_toeStrength = 0;

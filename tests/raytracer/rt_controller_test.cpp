@@ -337,6 +337,21 @@ TEST(RTController, KeepsDimScenesVisible) {
     EXPECT_GT(brightness[1], 15);
 }
 
+// A series of pictures fits together, whatever other views of the scene have stored meanwhile.
+TEST(RTController, KeepsALockedToneMapper) {
+    RTScene scene(48, 36);
+    scene.world->GetToneMapSettings().m_operator = 1;
+    scene.AddSun();
+    scene.AddQuad({0, 0, 0}, 40, 30, {0.8f, 0.8f, 0.8f});
+    scene.Bind();
+    scene.controller.SyncWithScene(&scene.imageDiscarded);
+    ASSERT_EQ(scene.controller.ComputeAndLockToneMapper(0xFFFFFFFF), kZDone);
+    const CZPicture first = scene.Render();
+    scene.world->GetToneMapSettings().m_storedScale *= 0.5f;
+    scene.controller.SetQualityMode(true, 1);
+    EXPECT_EQ(Compare(first, scene.Render()).count, 0);
+}
+
 // Any number of workers gives the same picture.
 TEST(RTController, RendersTheSameWithAnyNumberOfWorkers) {
     for (const bool multiPass : {false, true}) {

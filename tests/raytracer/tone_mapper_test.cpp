@@ -119,7 +119,6 @@ TEST_F(ToneMapper, KeepsItsParametersWhileLocked) {
     record.m_locked = true;
     record.m_changeCount++;
     other.ReadSettings(world, false);
-    EXPECT_TRUE(other.Load(record));
     EXPECT_EQ(other.MapPixel({20, 20, 20}).x, shown);
 
     record.m_locked = false;
