@@ -90,6 +90,8 @@ bool CZRTToneMapper::Load(const CZRTToneMapSettings& record) {
     m_curve.lightAdaptation = ZKeepWithin(record.m_storedLightAdaptation, 0, 1, 0);
     m_curve.intensityFactor = take(record.m_storedIntensityFactor);
     m_curve.contrast = take(record.m_storedContrast);
+    m_curve.toeStrength = m_settings.m_toeStrength;
+    m_curve.toeEnd = m_settings.m_toeEnd;
     return true;
 }
 
@@ -102,6 +104,8 @@ void CZRTToneMapper::Clear() {
     m_curve = Curve();
     m_curve.toneOperator = m_settings.m_operator;
     m_curve.exposureFactor = std::exp2(m_settings.m_exposure);
+    m_curve.toeStrength = m_settings.m_toeStrength;
+    m_curve.toeEnd = m_settings.m_toeEnd;
 }
 
 void CZRTToneMapper::ResetStatistics(int gridWidth, int gridHeight) {
@@ -299,14 +303,14 @@ bool CZRTToneMapper::HasCurve() const {
 
 // Dark tones are pressed together.
 float CZRTToneMapper::ApplyToe(float shown) const {
-    const float end = m_settings.m_toeEnd;
+    const float end = m_curve.toeEnd;
     if (shown >= end) return shown;
     const float t = shown / end, t2 = t * t, t3 = t2 * t;
-    return end * ((1 - m_settings.m_toeStrength) * (t3 - 2 * t2 + t) + 2 * t2 - t3);
+    return end * ((1 - m_curve.toeStrength) * (t3 - 2 * t2 + t) + 2 * t2 - t3);
 }
 
 float CZRTToneMapper::RevertToe(float shown) const {
-    float low = 0, high = m_settings.m_toeEnd;
+    float low = 0, high = m_curve.toeEnd;
     if (shown >= high) return shown;
     for (int i = 0; i < 40; i++) {
         const float middle = (low + high) / 2;

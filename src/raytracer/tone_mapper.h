@@ -68,6 +68,8 @@ private:
         float lightAdaptation = 0;
         float intensityFactor = 0;
         float contrast = 0;
+        float toeStrength = 0;
+        float toeEnd = 1;
     };
 
     void FilterSamples();

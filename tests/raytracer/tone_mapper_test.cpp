@@ -69,6 +69,21 @@ TEST_F(ToneMapper, TakesKeyAndWhiteFromItsCaller) {
     EXPECT_EQ(mapper.GetSceneColor({0.5f, 0.5f, 0.5f}).x, 0.5f);
 }
 
+// Else what is drawn next would stand out from the rest.
+TEST_F(ToneMapper, KeepsItsCurveUntilThePictureIsMeasuredAgain) {
+    mapper.ReadSettings(world, false);
+    Learn(40);
+    const float shown = Map(5);
+    record.m_exposure = 2;
+    record.m_toeStrength = 0.1f;
+    record.m_toeEnd = 0.9f;
+    record.m_changeCount++;
+    mapper.ReadSettings(world, false);
+    EXPECT_EQ(Map(5), shown);
+    Learn(40);
+    EXPECT_NE(Map(5), shown);
+}
+
 TEST_F(ToneMapper, FindsTheLightOfADisplayedColor) {
     for (bool legacy : {false, true}) {
         mapper.ReadSettings(world, legacy);
