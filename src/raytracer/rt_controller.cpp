@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <cmath>
 #include <cstring>
 
 #include "core/engine_string.h"
@@ -67,6 +68,10 @@ int CZRTController::StartRender(unsigned budget, const uint8_t* background) {
     if (!m_scene || m_scene->IsShuttingDown() || m_state != kZRTStateRestartPending || !GetCamera() ||
         !m_image.GetPixels())
         return kZFailed;
+
+    // A stream can hold any number. No box would keep a ray from nowhere off its triangles.
+    const CZVector3& eye = GetCamera()->GetKS()->GetPosition();
+    if (!std::isfinite(eye.x + eye.y + eye.z)) return kZFailed;
 
     const size_t size = size_t(m_width) * m_height * 3;
     if (!background)

@@ -445,6 +445,9 @@ TEST(RTController, RendersWithDamagedSettings) {
             EXPECT_EQ(scene.controller.GetState(), kZRTStateFinished) << number << ", " << count;
         }
     }
+    RTScene scene(9, 9);
+    scene.camera->GetKS()->SetPositionX(kNaN);
+    EXPECT_EQ(scene.Start(), kZFailed) << "there is nothing to see from nowhere";
 }
 
 // A closed room gets its light through the portal.
