@@ -47,8 +47,7 @@ CZObject* CZRTLight::GetSource() const {
 }
 
 bool CZRTLight::CastsShadow() const {
-    if (m_shape) return m_kind != kSky;
-    return GetSource()->HasFlag(kZObjectRenderFlag);
+    return m_shape || GetSource()->HasFlag(kZObjectRenderFlag);
 }
 
 // ---- Changes

@@ -152,6 +152,7 @@ TEST_F(RTLight, AimsShadowRaysAtThePoint) {
     for (CZRTLight& light : lights) {
         SCOPED_TRACE(&light - lights);
         Setup(&light);
+        EXPECT_TRUE(light.CastsShadow());
         CZGeometryAccess panelAccess(panel->GetGeometry(), kForRays);
         CZGeometryAccess cubeAccess(cube->GetGeometry(), kForRays);
         CZGeometryAccess windowAccess(window->GetGeometry(), kForRays);
