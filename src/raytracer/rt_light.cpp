@@ -119,6 +119,18 @@ void CZRTLight::SetupLight(const CZRTSettings& settings, CZCamera* camera) {
     m_power = m_basePower * (m_kind == kSpot ? kZTwoPi * (1 - m_info.coneCosine) : 2 * kZTwoPi);
 }
 
+// 4 for a closed surface, also one with seams, and less for one that is open to a side.
+static float GetSidesFactor(CZShape* shape) {
+    const float area = shape->GetEmissionArea();
+    CZVector3 opening;
+    for (int i = 0; i < 3; i++) {
+        CZVector3 axis;
+        axis[i] = 1;
+        opening[i] = shape->GetProjectedArea(axis) - shape->GetProjectedArea(-axis);
+    }
+    return area / std::max(opening.Length(), area / 4);
+}
+
 void CZRTLight::SetupEmitter(CZCamera* camera) {
     CZShape* shape = m_shape->GetObject();
     shape->UpdateEmission();
@@ -126,9 +138,9 @@ void CZRTLight::SetupEmitter(CZCamera* camera) {
     m_info.worldPosition = shape->GetEmitterCenter();
     m_isFlat = shape->IsPlanarEmitter();
     const float solidAngle = shape->GetEmissionSolidAngle();
-    m_sidesFactor = m_isFlat ? 1 : solidAngle == kZTwoPi ? 2 : 4;
+    m_sidesFactor = m_isFlat ? 1 : GetSidesFactor(shape);
     const float area = m_isFlat ? shape->GetProjectedArea(shape->GetEmitterNormal())
-                                : shape->GetEmissionArea() / m_sidesFactor;
+                                : shape->GetEmissionArea() / (solidAngle == kZTwoPi ? 2 : 4);
     const CZMaterial* material = shape->GetMaterial();
     const float range = material ? material->GetEmitterRange() : 0;
     SetAppearance(range, range * range * 0.5f / m_radiusSquared, area);

@@ -204,6 +204,44 @@ TEST_F(RTLight, ClosedLampsLightAllSides) {
     }
 }
 
+// Imported lamps are often made of separate faces. All of its surface is sampled, so that it comes to the
+// same.
+TEST_F(RTLight, LampsWithSeamsGiveAsMuch) {
+    CZRTThreadContext context;
+    CZRTSampleCounts counts;
+    counts.lightPerRound = 256;
+    context.Bind(settings, counts, 7, nullptr, 0);
+    context.tile.width = context.tile.height = 1;
+    context.SetupPixelSamplers();
+    float sums[2] = {};
+    for (const bool hasSeams : {false, true}) {
+        CZShape* lamp = MakeShine(scene.AddBox({-1, -1, 4}, {2, 2, 2}, {1, 1, 1}), kZEmitterLight);
+        if (hasSeams) {
+            auto* mesh = static_cast<CZMeshSurface*>(lamp->GetGeometry());
+            mesh->Clear();
+            std::vector<CZVector3> corners;
+            std::vector<TestFace> faces;
+            for (const TestFace& face : kCubeFaces) {
+                const int first = int(corners.size());
+                for (const int corner : face.corners) corners.push_back(kCubeCorners[corner] * 2);
+                faces.push_back({{first, first + 1, first + 2, first + 3}});
+            }
+            BuildMesh(mesh, corners, faces);
+        }
+        CZRTShape shape(lamp, &materials, nullptr);
+        CZRTLight light(&shape);
+        Setup(&light);
+        CZGeometryAccess access(lamp->GetGeometry(), kForRays);
+        const int count = light.MakeLightSampleRays(FacingUp({0, 0, -5}), true, 1, 0, &context, &state);
+        for (int i = 0; i < count; i++) {
+            light.IlluminateRay(&context.lightRays[i]);
+            sums[hasSeams] += context.lightRays[i].color.x;
+        }
+    }
+    EXPECT_GT(sums[0], 0);
+    EXPECT_NEAR(sums[1], sums[0], sums[0] * 0.1f);
+}
+
 // Photons carry the light's whole power, and leave panels and windows to their front only.
 TEST_F(RTLight, SharesItsPowerAmongPhotons) {
     CZShape* panel = MakeShine(scene.AddQuad({0, 0, 5}, 4, 4, {1, 1, 1}), kZEmitterLight);
