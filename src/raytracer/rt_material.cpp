@@ -264,12 +264,8 @@ CZVector3 CZRTMaterial::EvaluateBRDF(const CZVector3& l, const CZVector3& v, con
     if (isGlossy) {
         float roughness = m_roughness, distribution = GetDistribution(ch, roughness);
         if (spread != 1) {
-            const float wide = 1 - (1 - m_roughness) * (1 - spread) * (1 - spread);
-            const float wideDistribution = GetDistribution(ch, wide);
-            if (distribution > wideDistribution) {
-                roughness = wide;
-                distribution = wideDistribution;
-            }
+            roughness = 1 - (1 - m_roughness) * (1 - spread) * (1 - spread);
+            distribution = std::min(distribution, GetDistribution(ch, roughness));
         }
         const float geometry = GetGeometry(cv, m_roughness) * GetGeometry(cl, m_roughness);
         lobe = scale * geometry * distribution * specularFactor * GetGlossyScale(roughness);

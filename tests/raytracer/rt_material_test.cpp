@@ -84,6 +84,13 @@ TEST_F(RTMaterial, ShowsAHighlightWhereItIsSmooth) {
     Update();
     EXPECT_LT(Evaluate(false, {0, 0, 1}, {0, 0, 1}, 0.5f, false, 0.5f).x,
               Evaluate(false, {0, 0, 1}, {0, 0, 1}, 0.5f).x);
+
+    // It has no edge.
+    const auto getAt = [&](float angle) {
+        return Evaluate(false, {std::sin(angle), 0, std::cos(angle)}, {0, 0, 1}, 0, false, 0.5f).x;
+    };
+    for (float angle = 0.7f; angle < 1.4f; angle += 0.01f)
+        EXPECT_NEAR(getAt(angle + 0.01f) / getAt(angle), 1, 0.2f) << angle;
 }
 
 TEST_F(RTMaterial, TakesOverWhatTheSurfaceIs) {
