@@ -176,7 +176,7 @@ public:
     void Remove2DText(CZ2DText* text);
     CZImage* FindImageByMapName(const char* name) const;  // pictures of files
     CZImage* FindImageByName(const char* source) const;   // pictures of addresses
-    CZTextureBuffer* FindTextureBuffer(const char* name) override;
+    CZTextureBuffer* FindTextureBuffer(const char* name);
     CZTextureBuffer* GetTextureBufferFromFile(const char* name, const char* path);
     CZTextureBuffer* GetTextureBufferFromMemory(const char* name, const uint8_t* data, size_t size,
                                                 bool keepBytes);

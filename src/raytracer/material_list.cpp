@@ -18,46 +18,52 @@ CZImage* ZGetRayTracedImage(const CZMaterial& material) {
 
 CZRefPtr<CZRTMaterial> CZRTMaterialList::FindOrCreateMaterial(CZMaterial* material) {
     if (!material) return nullptr;
-    for (const auto& copy : m_materials)
-        if (copy->GetMaterial() == material) return copy;
-    m_materials.push_back(ZMakeRef<CZRTMaterial>(material));
-    return m_materials.back();
+    CZRTMaterial*& copy = m_materialCopies[material];
+    if (!copy || copy->GetMaterial() != material) {
+        m_materials.push_back(ZMakeRef<CZRTMaterial>(material));
+        copy = m_materials.back().Get();
+    }
+    return CZRefPtr<CZRTMaterial>::Share(copy);
 }
 
 CZRefPtr<CZRTTexture> CZRTMaterialList::FindOrCreateTexture(CZMaterial* material, const CZImage* image) {
-    if (image) {
-        for (const auto& texture : m_textures)
-            if (texture->HasSource() && texture->MatchesImage(image)) return texture;
-        const CZTextureBuffer* pixels = image->GetTextureBuffer();
-        if (CZTextureBuffer* buffer = pixels ? m_scene->FindTextureBuffer(pixels->GetName()) : nullptr) {
-            m_textures.push_back(CZRefPtr<CZRTTexture>::Adopt(new CZRTImageTexture(buffer)));
-            return m_textures.back();
-        }
-    }
     // A picture that has no pixels yet shows the colour of the material.
-    for (const auto& texture : m_textures)
-        if (texture->HasSource() && texture->MatchesMaterial(material)) return texture;
-    m_textures.push_back(CZRefPtr<CZRTTexture>::Adopt(new CZRTConstantTexture(material)));
-    return m_textures.back();
+    CZTextureBuffer* pixels = image ? image->GetTextureBuffer() : nullptr;
+    CZRTTexture*& copy = m_textureCopies[pixels ? static_cast<const void*>(pixels) : material];
+    if (!copy || !(pixels ? copy->MatchesImage(image) : copy->MatchesMaterial(material))) {
+        copy = pixels ? static_cast<CZRTTexture*>(new CZRTImageTexture(pixels))
+                      : new CZRTConstantTexture(material);
+        m_textures.push_back(CZRefPtr<CZRTTexture>::Adopt(copy));
+    }
+    return CZRefPtr<CZRTTexture>::Share(copy);
+}
+
+// Whether only the list holds it.
+static bool IsSpare(const CZRefCounted& copy) {
+    return copy.GetRefCount() == 1;
 }
 
 void CZRTMaterialList::ReleaseSpareMaterials() {
+    std::erase_if(m_materialCopies, [](const auto& copy) { return IsSpare(*copy.second); });
     std::erase_if(m_materials, [](const CZRefPtr<CZRTMaterial>& material) {
-        if (material->GetRefCount() > 1) return false;
+        if (!IsSpare(*material)) return false;
         material->Detach();
         return true;
     });
 }
 
 void CZRTMaterialList::ReleaseSpareTextures() {
+    std::erase_if(m_textureCopies, [](const auto& copy) { return IsSpare(*copy.second); });
     std::erase_if(m_textures, [&](const CZRefPtr<CZRTTexture>& texture) {
-        if (texture->GetRefCount() > 1) return false;
+        if (!IsSpare(*texture)) return false;
         texture->ReleaseSource(m_scene);
         return true;
     });
 }
 
 void CZRTMaterialList::Clear() {
+    m_materialCopies.clear();
+    m_textureCopies.clear();
     for (const auto& material : m_materials) material->Detach();
     m_materials.clear();
     for (const auto& texture : m_textures) texture->ReleaseSource(m_scene);

@@ -4,6 +4,7 @@
 // list is told to.
 #pragma once
 
+#include <unordered_map>
 #include <vector>
 
 #include "core/ref_counted.h"
@@ -40,6 +41,9 @@ private:
     IZRTSceneSource* m_scene;
     std::vector<CZRefPtr<CZRTMaterial>> m_materials;
     std::vector<CZRefPtr<CZRTTexture>> m_textures;
+    // The same by what they were made from: a material, or the pixels of a picture.
+    std::unordered_map<const CZMaterial*, CZRTMaterial*> m_materialCopies;
+    std::unordered_map<const void*, CZRTTexture*> m_textureCopies;
 };
 
 // The picture that the ray tracer shows on a material; null when it shows none.

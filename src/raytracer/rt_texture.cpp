@@ -1,7 +1,6 @@
 #include "raytracer/rt_texture.h"
 
 #include <cmath>
-#include <cstring>
 
 #include "core/hit_differentials.h"
 #include "material/image.h"
@@ -29,7 +28,9 @@ bool CZRTConstantTexture::Lookup(const CZHitAttributes& hit, const CZTexturePlac
 
 // ---- A picture
 
-CZRTImageTexture::CZRTImageTexture(CZTextureBuffer* buffer) : m_buffer(buffer) {}
+CZRTImageTexture::CZRTImageTexture(CZTextureBuffer* buffer) : m_buffer(buffer) {
+    buffer->AddRef();
+}
 
 CZRTImageTexture::~CZRTImageTexture() = default;
 
@@ -40,9 +41,7 @@ void CZRTImageTexture::ReleaseSource(IZRTSceneSource* scene) {
 }
 
 bool CZRTImageTexture::MatchesImage(const CZImage* image) const {
-    const CZTextureBuffer* pixels = image ? image->GetTextureBuffer() : nullptr;
-    return m_buffer && pixels &&
-           (pixels == m_buffer || std::strcmp(pixels->GetName(), m_buffer->GetName()) == 0);
+    return m_buffer && image && image->GetTextureBuffer() == m_buffer;
 }
 
 bool CZRTImageTexture::IsReady() const {

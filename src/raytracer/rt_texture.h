@@ -52,7 +52,7 @@ private:
 
 class CZRTImageTexture : public CZRTTexture {
 public:
-    // Takes over the reference that the scene gave with the buffer; ReleaseSource gives it back.
+    // Holds a reference to the buffer until ReleaseSource.
     explicit CZRTImageTexture(CZTextureBuffer* buffer);
 
     bool HasSource() const override { return m_buffer != nullptr; }

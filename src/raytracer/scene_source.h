@@ -19,8 +19,7 @@ public:
     virtual const std::vector<CZShape*>& GetPortalShapes() const = 0;
     virtual CZMaterial* GetDefaultMaterial() const = 0;
 
-    // By name; null when there is none. Each answer carries one more reference, to be given back.
-    virtual CZTextureBuffer* FindTextureBuffer(const char* name) = 0;
+    // Gives back a reference to the pixels of a picture.
     virtual int ReleaseTextureBuffer(CZTextureBuffer* buffer) = 0;
 
     virtual int GetHardwareThreads() const = 0;
