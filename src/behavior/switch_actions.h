@@ -32,6 +32,10 @@ public:
     int GetOutputCount() const override { return m_target.GetEntity() ? 1 : 0; }
     CZIOEntity* GetOutput(int index) const override { return ZGetLinked<CZIOEntity>(m_target); }
     bool IsTimed() const override { return true; }
+    // The geometry or material that the shape doesn't wear now.
+    CZIOEntity* GetHelper() const override {
+        return ZGetLinked<CZIOEntity>(m_previous.GetEntity() ? m_previous : m_replacement);
+    }
 
 protected:
     // The two references that each of these actions begins with.

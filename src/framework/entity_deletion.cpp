@@ -234,6 +234,12 @@ static bool IsReadyForAShape(CZEntity* entity) {
                       linked->FindSourceAction(kZClassGeomSwitchAction));
 }
 
+// Whether shapes without a material wear it.
+static bool IsDefaultMaterial(const CZProperty* property) {
+    return property->IsKindOf(kZClassMaterial) &&
+           static_cast<const CZMaterial*>(property)->IsDefaultMaterial();
+}
+
 // Deletes a shared thing that nobody uses any more.
 void CZFramework::DeleteIfUnused(const CZEntityAddr& shared) {
     CZEntity* entity = shared.GetEntity();
@@ -243,7 +249,7 @@ void CZFramework::DeleteIfUnused(const CZEntityAddr& shared) {
         if (dataMap->GetOwnerCount() == 0) DeleteDataMap(dataMap);
     } else if (entity->IsProperty()) {
         auto* property = static_cast<CZProperty*>(entity);
-        if (property->GetOwnerCount() == 0) DeleteProperty(property);
+        if (property->GetOwnerCount() == 0 && !IsDefaultMaterial(property)) DeleteProperty(property);
     }
 }
 

@@ -369,6 +369,11 @@ TEST_F(PlayingScene, BringsBackWhatWasReplaced) {
     EXPECT_EQ(shape->GetMaterial(), highlight);
     action->Stop();
 
+    // It goes with the last of them.
+    const CZEntityAddr ready(highlight);
+    framework->DeleteAction(action);
+    EXPECT_FALSE(ready.GetEntity());
+
     auto* shift = MakeAction<CZColorShiftAction>();
     shift->SetMaterial(other);
     const CZColor before = other->GetActiveColor();

@@ -158,6 +158,14 @@ TEST_F(EntityDeletion, LeavesWhatOthersUse) {
     EXPECT_EQ(Check({&meshRef, &materialRef, &imageRef, &state}), "1111");
     m_framework->DeleteObject(second, true);
     EXPECT_EQ(Check({&meshRef, &materialRef, &imageRef, &state}), "0000");
+
+    // All objects without a material wear the default one.
+    auto* plain = new CZMaterial;
+    plain->SetFramework(m_framework);
+    plain->SetDefaultFlag(true);
+    m_framework->AddPropertyToCurrentWorld(plain);
+    m_framework->DeleteObject(AddShape(nullptr, plain), true);
+    EXPECT_EQ(m_framework->GetDefaultMaterial(), plain);
 }
 
 TEST_F(EntityDeletion, TakesTheFrameOfAProjection) {
