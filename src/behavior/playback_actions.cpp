@@ -373,6 +373,7 @@ void CZPlaySoundAction::SetSound(CZSound* sound) {
 }
 
 void CZPlaySoundAction::Reset() {
+    if (IsRunning()) GetSound()->Stop();
     m_wanted = kZSoundStopped;
     m_startPending = false;
     CZTabledParams::Reset();

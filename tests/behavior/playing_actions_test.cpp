@@ -463,6 +463,11 @@ TEST_F(PlayingScene, SoundsAreHeardWhileTheClockRuns) {
     framework->StopClock();
     framework->StartClock();
     EXPECT_FALSE(action->IsRunning());
+
+    // Nobody could stop it any more.
+    action->Start(0);
+    framework->DeleteAction(action);
+    EXPECT_FALSE(sound->IsPlaying());
     framework->DeleteDataMap(sound);
     framework->SetSoundDevice(nullptr);
     device.Shutdown();
