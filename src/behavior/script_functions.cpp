@@ -25,26 +25,26 @@ CZString ToText(const CZParamValue& value) {
 
 bool GetDateField(int function, int* field) {
     const time_t now = time(nullptr);
-    const tm* local = localtime(&now);
-    if (!local) return false;
+    tm local;
+    if (!localtime_r(&now, &local)) return false;
     switch (function) {
         case kZFuncYear:
-            *field = local->tm_year + 1900;
+            *field = local.tm_year + 1900;
             break;
         case kZFuncMonth:
-            *field = local->tm_mon + 1;
+            *field = local.tm_mon + 1;
             break;
         case kZFuncDay:
-            *field = local->tm_mday;
+            *field = local.tm_mday;
             break;
         case kZFuncHours:
-            *field = local->tm_hour;
+            *field = local.tm_hour;
             break;
         case kZFuncMinutes:
-            *field = local->tm_min;
+            *field = local.tm_min;
             break;
         default:
-            *field = local->tm_sec;
+            *field = local.tm_sec;
             break;
     }
     return true;
