@@ -115,21 +115,24 @@ int SetView(CZRTController* controller, const char* value, const CZViewerSet& vi
 }
 
 int StartRender(CZRTController* controller, const char* value, const CZWorld* world) {
+    const std::vector<std::string> options = ZSplitOptions(value);
     unsigned budget = kNoLimit;
     bool isPremultiplied = true;
-    for (const std::string& option : ZSplitOptions(value)) {
-        if (const char* moids = ZFindOptionValue(option, "MOIDs=")) {
-            IncludeOnly(moids, world);
+    const char* moids = nullptr;
+    int layers = -1;
+    for (const std::string& option : options) {
+        if (const char* list = ZFindOptionValue(option, "MOIDs=")) {
+            moids = list;
         } else if (const char* names = ZFindOptionValue(option, "Buffers=")) {
-            int layers = 0;
             if (!ReadLayers(names, &layers)) return kZFailed;
-            controller->SetLayerRequest(layers);
         } else if (const char* flag = ZFindOptionValue(option, "PremultBaseAlpha=")) {
             isPremultiplied = *flag && strchr("1TtYy", *flag);
         } else if (!ReadTime(option, &budget)) {
             return kZFailed;
         }
     }
+    if (moids) IncludeOnly(moids, world);
+    if (layers >= 0) controller->SetLayerRequest(layers);
 
     bool isDiscarded = false;
     controller->SyncWithScene(&isDiscarded);

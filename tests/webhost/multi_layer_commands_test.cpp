@@ -98,6 +98,11 @@ TEST_F(MultiLayerCommands, RenderLayersOfChosenObjects) {
               kZFailed)
         << "it wasn't asked for";
 
+    // What is refused changes nothing.
+    EXPECT_EQ(Set("ZMultiLayers_StartRender", "Buffers=Shadow&MOIDs=1&Time=0"), kZFailed);
+    ASSERT_EQ(Render(""), kZDone);
+    EXPECT_LT(LookAt("Alpha", 16, 24), 15);
+
     ASSERT_EQ(Render("MOIDs=1 77"), kZDone);
     EXPECT_GT(LookAt("Alpha", 16, 24), 240);
     EXPECT_LT(LookAt("Alpha", 48, 24), 15);
