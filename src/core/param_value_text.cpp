@@ -2,6 +2,7 @@
 #include "core/number_text.h"
 #include "core/param_value.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
@@ -68,7 +69,10 @@ bool CZParamValue::FromText(const char* text) {
     if (!text) return false;
 
     float n[6];
-    const auto scan = [&](int count) { return ZScanFloats(text, n, count) == count; };
+    const auto scan = [&](int count) {
+        return ZScanFloats(text, n, count) == count &&
+               std::all_of(n, n + count, [](float value) { return std::isfinite(value); });
+    };
     switch (m_type) {
         case kZParamTypeBool: {
             bool value;

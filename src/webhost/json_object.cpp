@@ -164,8 +164,12 @@ EZJsonAnswer CZJsonObject::GetString(const char* key, CZString* text) const {
 EZJsonAnswer CZJsonObject::GetFloat(const char* key, float* value) const {
     const char* text = nullptr;
     const EZJsonAnswer answer = FindNumber(key, &text);
-    if (answer == kZJsonFound) ZScanFloats(text, value, 1);
-    return answer;
+    if (answer != kZJsonFound) return answer;
+    float read = 0;
+    ZScanFloats(text, &read, 1);
+    if (!std::isfinite(read)) return kZJsonUnusable;
+    *value = read;
+    return kZJsonFound;
 }
 
 EZJsonAnswer CZJsonObject::GetFloatClamped(const char* key, float* value, float low, float high) const {

@@ -113,6 +113,7 @@ TEST(ParamValue, ReadsTexts) {
         {kZParamTypeFloat, "nan", "refused"},
         {kZParamTypeVct3, "1 2 3", "1.00 2.00 3.00"},
         {kZParamTypeVct3, "1 2", "refused"},
+        {kZParamTypeVct3, "1 2 1e39", "refused"},
         {kZParamTypeOri, "0.5 0 0", "0.50 0.00 0.00"},
         {kZParamTypeColor, "#FF8000", "255 128 0"},
         {kZParamTypeColor, "FF8000", "255 128 0"},

@@ -54,7 +54,7 @@ TEST(JsonObject, TakesAnyDepth) {
 TEST(JsonObject, TellsValuesApart) {
     CZJsonObject object;
     object.Parse(
-        R"({"t":true,"qt":"true","s":"a\n","n":-3,"f":+2.5e3,"odd":12+5,"e":1e,"dots":1.2.3,"x":1a})");
+        R"({"t":true,"qt":"true","s":"a\n","n":-3,"f":+2.5e3,"odd":12+5,"e":1e,"dots":1.2.3,"x":1a,"far":1e39})");
     bool flag = false;
     EXPECT_EQ(object.GetBool("t", &flag), kZJsonFound);
     EXPECT_TRUE(flag);
@@ -80,6 +80,9 @@ TEST(JsonObject, TellsValuesApart) {
         double value;
     } numbers[] = {{"f", kZJsonFound, 2500},    {"odd", kZJsonFound, 12}, {"e", kZJsonFound, 1},
                    {"dots", kZJsonUnusable, 0}, {"x", kZJsonUnusable, 0}, {"qt", kZJsonUnusable, 0}};
+    float far = 7;
+    EXPECT_EQ(object.GetFloat("far", &far), kZJsonUnusable);
+    EXPECT_EQ(far, 7);
     for (const auto& test : numbers) {
         float single = 0;
         double value = 0;
