@@ -161,6 +161,7 @@ void CZFramework::AddSensorToCurrentWorld(CZSensor* sensor) {
 }
 
 void CZFramework::AddObjectToWorld(CZObject* object, int worldIndex) {
+    if (!m_universe->GetWorld(worldIndex)) return;
     m_universe->AddObjectToWorld(object, worldIndex);
     if (object->IsSelectionInfo()) m_selectionInfo = static_cast<CZSelectionInfo*>(object);
     if (object->IsCamera())
