@@ -4,6 +4,7 @@
 // until then.
 #include <algorithm>
 
+#include "core/failure_report.h"
 #include "core/paths.h"
 #include "core/persist_context.h"
 #include "entity/universe_mgr.h"
@@ -263,6 +264,7 @@ int CZImage::ReadPixelRecord(CZIStream& stream, int pixelType, float minAlpha, f
     } else if (storage == kJpegFile) {
         TakeBuffer(GetFramework()->GetTextureBufferFromMemory(name.c_str(), data.get(), size,
                                                               GetFramework()->IsAuthoringMode()));
+        if (!m_buffer) ZReportFailure(std::string(name.c_str()) + " holds no picture that can be read");
     } else {
         return kZFailed;
     }

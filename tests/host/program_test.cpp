@@ -80,6 +80,9 @@ TEST_F(Program, SaysInOneLineWhatIsWrongWithAScene) {
     for (int i = 20; i < 60; ++i) damaged[size_t(i)] = '\xFF';
     std::string unpackable = sound;
     unpackable[unpackable.size() - 8] ^= 0x55;
+    std::ifstream sample(SAMPLE_FOLDER "/first.tks", std::ios::binary);
+    std::string picture{std::istreambuf_iterator<char>(sample), {}};
+    picture.replace(picture.find("\xFF\xD8\xFF"), 3, "   ");
     CZStreamBuilder hidden;
     hidden.header.m_loadedBlock = 1;
     hidden.AddBlock(kZInterfaceBlock, interface);
@@ -95,6 +98,7 @@ TEST_F(Program, SaysInOneLineWhatIsWrongWithAScene) {
         {"a damaged scene", MakeStream(damaged, nothing), "damaged block, 1 of 2", false},
         {"a damaged block", MakeStream(interface, "\xFF\xFF\xFF\xFF"), "stream_reader.cpp", true},
         {"a damaged packing", unpackable, "can't be unpacked", true},
+        {"a damaged picture", picture, "holds no picture that can be read", true},
         {"another file", "GIF89a and more", "is no scene", false},
         {"never to be shown", hidden.Build(), "there is nothing to show", false},
     };
