@@ -34,6 +34,7 @@ public:
     int GetChunkEndTag() const override { return kZTagCustomRelationEnd; }
     bool IsParamSettable(int id) const override;
     CZIOEntity* GetHelper() const override { return GetScriptMap(); }
+    bool IsPersistent() const override { return GetScriptMap(); }
     int WriteRefs(CZOStream& stream) override;
     int ReadRefs(CZIStream& stream) override;
 

@@ -223,6 +223,12 @@ TEST_F(ScriptScene, OutliveTheirMap) {
     EXPECT_EQ(relation->Update(), kZNothingToDo);
     EXPECT_EQ(TakeLog(1), "");
     EXPECT_EQ(source->GetInputUsers().GetCount() + source->GetSensors().GetCount(), 0);
+
+    // Nothing could read what is left of the relation.
+    framework->DeleteSensor(sensor);
+    while (world->GetActions().GetCount() > 0) framework->DeleteAction(world->GetActions()[0]);
+    TestFramework loaded;
+    EXPECT_EQ(ReadSceneStream(loaded, WriteSceneStream(framework)), kZDone);
 }
 
 // An action can reach the page, and the page can delete the sensor.
