@@ -182,6 +182,7 @@ private:
     // The drag (object_manipulator_drag.cpp).
     bool FindPointer(Pointer* pointer) const;
     bool IsPointerNearStart(const Pointer& pointer, int pixels) const;
+    void NoticeNewMeshes();
     void FindTargetsBox();
     bool PrepareCollision();
     void CollectCollisionStarts();
@@ -223,6 +224,7 @@ private:
     bool m_dragging = false;
     bool m_collisionReady = false;  // the set has moving objects
     bool m_obstaclesDirty = false;  // they must be collected before the next test
+    int m_sceneVertices = 0;        // when the obstacles were collected
     bool m_alignerReady = false;    // there is one for the only target
     bool m_dragStarted = false;     // the mouse has left the place where it began
     std::unique_ptr<CZCollisionSet> m_collisionSet;

@@ -5,6 +5,7 @@
 // together with the point at which the mouse was then.
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "core/box.h"
 #include "core/scalar.h"
@@ -16,8 +17,11 @@
 #include "interaction/object_manipulator.h"
 #include "scene/box_helpers.h"
 #include "scene/camera.h"
+#include "scene/composite_geometry.h"
+#include "scene/composite_object.h"
 #include "scene/full_ks.h"
 #include "scene/pose_mixer.h"
+#include "scene/snap_definition.h"
 
 namespace {
 
@@ -80,6 +84,7 @@ void CZKSManipulator::BeginDrag() {
 int CZKSManipulator::Update() {
     Pointer pointer;
     if (!m_dragging || m_targets.empty() || !FindPointer(&pointer)) return kZDone;
+    NoticeNewMeshes();
     if (m_channel == kZParamKSPosition)
         UpdateTranslation(pointer);
     else if (m_channel == kZParamKSOrientation)
@@ -87,6 +92,18 @@ int CZKSManipulator::Update() {
     else if (m_channel == kZParamKSScale)
         UpdateScaling(pointer);
     return kZDone;
+}
+
+// A mesh that arrives during the drag can be in the way, or hold the object, from then on.
+void CZKSManipulator::NoticeNewMeshes() {
+    const CZObject* scene = m_targets[0]->GetObject();
+    while (scene && scene->GetParent()) scene = scene->GetParent();
+    if (!scene || !scene->IsCompositeObject()) return;
+    const CZCompositeGeom* all = static_cast<const CZCompositeObject*>(scene)->GetCompositeGeom();
+    const int count = all ? all->GetVertexCount() : 0;
+    if (std::exchange(m_sceneVertices, count) == count) return;
+    m_obstaclesDirty = true;
+    if (m_aligner && GetFramework()->GetMacroObjects()) ZRefreshSnapBoxes(*GetFramework()->GetMacroObjects());
 }
 
 // The box of a single target has the size that its scale gives it, in its own frame; that of several is one

@@ -6,6 +6,7 @@
 #include "animation/pin_joint_cns.h"
 #include "core/scalar.h"
 #include "framework/viewer_set.h"
+#include "geometry/mesh_fixture.h"
 #include "geometry/mesh_primitives.h"
 #include "scene/camera.h"
 #include "scene/composite_geometry.h"
@@ -318,6 +319,31 @@ TEST_F(ObjectManipulator, KeepsObstaclesApart) {
     again.MoveTo(44, 20);
     EXPECT_NEAR(state.GetPosition().x, 6, 0.03f);
     Look("drag_into_group");
+}
+
+// The wall's mesh arrives when the drag has begun.
+TEST_F(ObjectManipulator, StopsAtMeshesThatComeLater) {
+    scene.framework->StartClock();
+    scene.world->SetKSAndGeom(scene.world->GetKS(), scene.framework.Add<CZCompositeGeom>());
+    scene.world->UpdateCompositeGeom();
+    for (const bool aligns : {false, true}) {
+        CZShape* box = AddObstacle({-20, 0, 0}, {4, 4, 4});
+        CZShape* wall = AddObstacle({0, 0, 0}, {4, 20, 20});
+        auto* mesh = scene.framework.Add<CZMeshSurface>();
+        wall->SetGeometry(mesh);
+        AddSnapEntry(wall, true, "Nature=Face_SingleFace&BBoxFace=-X");
+        AddSnapEntry(box, false, "Nature=Face_SingleFace&BBoxFace=+X&SnapDist=5");
+        UserDrag drag(scene.framework, {box}, {.collision = !aligns, .align = aligns}, 12, 24);
+        drag.MoveTo(16, 24);
+        BuildMesh(mesh, kCubeCorners, kCubeFaces);
+        drag.MoveTo(aligns ? 27 : 31, 24);
+        scene.Draw(viewer);
+        drag.Release();
+        for (int i = 0; i < 3; i++) scene.framework.Tick(0.05f);
+        EXPECT_NEAR(box->GetKS()->GetPosition().x, -2, 0.03f) << aligns;
+        scene.framework->DeleteObject(box, true);
+        scene.framework->DeleteObject(wall, true);
+    }
 }
 
 TEST_F(ObjectManipulator, TurnsUntilSomethingIsInTheWay) {
