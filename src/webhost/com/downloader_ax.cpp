@@ -51,7 +51,7 @@ void CZDownloaderZWS_AX::GoOn() {
     EndWaiting();
     const CZComPtr<IStream> stream = m_stream;
     OnDataAvailable(m_received, stream.Get());
-    if (m_stopped) OnStopBinding(S_OK);
+    if (m_stopped) OnStopBinding(m_result);
 }
 
 int CZDownloaderZWS_AX::EnsureBytes(int available, IStream* source, int* consumed) {
@@ -87,6 +87,7 @@ void CZDownloaderZWS_AX::TellEnd(HRESULT result) {
 
 HRESULT CZDownloaderZWS_AX::OnStopBinding(HRESULT result) {
     m_stopped = true;
+    m_result = result;
     if (IsBusy()) return S_OK;
     m_stream.Reset();
     IZWebBrowser* owner = GetOwner();

@@ -35,4 +35,5 @@ private:
     CZComPtr<IStream> m_stream;
     DWORD m_received = 0;
     bool m_stopped = false;
+    HRESULT m_result = S_OK;  // with which it has stopped
 };
