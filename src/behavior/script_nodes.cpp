@@ -82,7 +82,7 @@ bool SelectComponent(int selector, CZParamValue* value) {
             if (type == kZParamTypeColor) return take(value->GetColor()[i]);
             return type == kZParamTypeOri && take(value->GetOrientation().GetAngles()[i]);
         }
-        case kZComponentFloat:
+        case kZComponentNumber:
             return type == kZParamTypeFloat;
         case kZComponentAny:
             return type != kZParamTypeNone;

@@ -75,7 +75,7 @@ enum EZComponentSelector : int {
     kZComponentZ2 = 7,
     kZComponentRotationAxis = 8,
     kZComponentRotationAngle = 9,
-    kZComponentFloat = 10,
+    kZComponentNumber = 10,
     kZComponentAny = 11,
     kZComponentXAxis = 12,
     kZComponentYAxis = 13,

@@ -290,7 +290,7 @@ protected:
         framework.AssignAddress(clock, 3);
         map = framework.Make<CZScriptMap>();
         map->SetTree(
-            ParseScript("x + clockTime()", {{"x", {object, kZFirstCustomParam, 0, kZComponentFloat}}}));
+            ParseScript("x + clockTime()", {{"x", {object, kZFirstCustomParam, 0, kZComponentNumber}}}));
         framework.AssignAddress(map, 2);
     }
 
