@@ -42,6 +42,7 @@ void CZRTController::Unbind() {
     m_lightCache.Release();
     m_film.DeleteLayers();
     m_image.Clear();
+    m_width = m_height = 0;
     m_tiles.Clear();
     m_sampleTable.clear();
     m_threads.reset();

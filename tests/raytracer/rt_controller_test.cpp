@@ -98,6 +98,14 @@ TEST(RTController, GoesThroughItsStates) {
     EXPECT_TRUE(controller.SyncWithScene(&discarded));
     EXPECT_TRUE(discarded);
     EXPECT_EQ(controller.GetState(), kZRTStateRestartPending);
+
+    // Bound once more, it begins anew.
+    controller.Unbind();
+    controller.Bind(scene.framework->GetViewerSet());
+    controller.SetViewProperties(scene.width, scene.height, scene.camera);
+    controller.SyncWithScene(&discarded);
+    controller.RequestRestart();
+    EXPECT_EQ(controller.StartRender(0xFFFFFFFF, nullptr), kZDone);
 }
 
 // Objects stand where OpenGL draws them.
