@@ -21,7 +21,7 @@ struct CZRTPixelHit;
 struct CZRTRay;
 struct CZRTSettings;
 
-// Six directions of light in each cell: towards -X, +X, -Y, +Y, -Z and +Z.
+// Six directions of light in each cell: towards +X, -X, +Y, -Y, +Z and -Z.
 struct CZRTLightCacheCell {
     CZVector3 light[6];
 };

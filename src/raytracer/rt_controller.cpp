@@ -25,9 +25,9 @@ void CZRTController::Bind(IZRTSceneSource* scene) {
         std::make_unique<CZRTThreadData>(std::max(scene->GetHardwareThreads(), 1), scene->GetAlignment());
 
     CZWorld* world = GetWorld();
-    m_settings = m_worldSettings = CZRTSettings();
-    ZReadRTSettings(world, &m_settings);
-    m_worldSettings = m_settings;
+    m_worldSettings = CZRTSettings();
+    ZReadRTSettings(world, &m_worldSettings);
+    m_settings = m_worldSettings;
     m_lightCache.SetBrightness(m_settings.lightBrightness);
     m_film.toneMapper.ReadSettings(world, m_settings.legacyMode);
     m_film.toneMapper.Clear();

@@ -200,7 +200,6 @@ private:
     void FinishToneMapperStep(int status);
 
     // ---- Workers
-    int GetWorkerCount() const { return m_workerCount; }
     void RunWorkers(const std::function<void(CZRTWorker*)>& run);
     void BindWorker(CZRTWorker* worker);
     void MergeWorkerStats();

@@ -18,12 +18,10 @@ void CZRTStats::Merge(const CZRTStats& other) {
     computedPixels += other.computedPixels;
     antiAliasedPixels += other.antiAliasedPixels;
     toneMappingTime += other.toneMappingTime;
-    cacheUpdateTime += other.cacheUpdateTime;
     lightTracingTime += other.lightTracingTime;
     shadingTime += other.shadingTime;
     totalTime += other.totalTime;
     elapsedTime += other.elapsedTime;
-    changeDetectionTime += other.changeDetectionTime;
 }
 
 CZRTThreadContext::CZRTThreadContext() {

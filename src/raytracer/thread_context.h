@@ -24,12 +24,10 @@ struct CZRTStats {
     int64_t computedPixels = 0;
     int64_t antiAliasedPixels = 0;
     unsigned toneMappingTime = 0;  // all in milliseconds
-    unsigned cacheUpdateTime = 0;
     unsigned lightTracingTime = 0;
     unsigned shadingTime = 0;
     unsigned totalTime = 0;    // spent in steps
     unsigned elapsedTime = 0;  // since the render began
-    unsigned changeDetectionTime = 0;
 
     void Reset(bool steps);
     void Merge(const CZRTStats& other);

@@ -182,10 +182,7 @@ public:
     void CopyObjectData(CZObject* source);
     void CopyObjectFrom(CZObject* source);
 
-    // Kept for the ray tracer: the object's place in its shape list, and whether the layers that are being
-    // rendered leave it out.
-    int GetRTShapeIndex() const { return m_rtShapeIndex; }
-    void SetRTShapeIndex(int index) { m_rtShapeIndex = index; }
+    // Whether the layers that the ray tracer renders leave it out.
     bool IsExcludedFromLayers() const { return m_excludedFromLayers; }
     void SetExcludedFromLayers(bool on) { m_excludedFromLayers = on; }
 
@@ -212,7 +209,6 @@ private:
     uint8_t m_flags = kZObjectVisible | kZObjectPickable | kZObjectRayTraced | kZObjectRenderFlag;
     uint8_t m_marks = 0;
     bool m_excludedFromLayers = false;
-    int m_rtShapeIndex = -1;
     float m_ownTransparency = 0;
     float m_inheritedTransparency = 0;
     int m_inheritedDepth = 0;
