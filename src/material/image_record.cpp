@@ -76,10 +76,11 @@ int CZImage::ReadModeData(CZIStream& stream, int mode) {
 
 // Images without a file have a buffer of their own.
 void CZImage::GetBufferName(CZString* name) const {
+    static unsigned unnamedCount = 0;
     if (m_fileName.HasText())
         *name = m_fileName;
     else
-        name->Printf("<picture %llx>", static_cast<unsigned long long>(reinterpret_cast<uintptr_t>(this)));
+        name->Printf("<picture %u>", ++unnamedCount);
 }
 
 // ---- Writing pixels

@@ -323,12 +323,23 @@ TEST_F(ImageTest, ReadsOldRecords) {
     }
 }
 
+// An image without names whose picture stands in the record.
+std::string MakeNamelessRecord(int type, int width, int height, int storage, const std::string& data) {
+    return Bytes({1, 0, 0, 2, type}) + std::string(8, '\0') + Long(width) + Long(height) + Bytes({storage}) +
+           Long(int(data.size())) + data;
+}
+
+TEST_F(ImageTest, SharesNoPictureWithoutAName) {
+    const std::string record = MakeNamelessRecord(kZPixelRGB, 20, 10, 4, MakeJpeg(20, 10));
+    ASSERT_EQ(ReadDataOf(image, record, kZWriterVersion), kZDone);
+    CZTextureBuffer* held = image->GetTextureBuffer();
+    held->AddRef();
+    ASSERT_EQ(ReadDataOf(image, record, kZWriterVersion), kZDone);
+    EXPECT_NE(image->GetTextureBuffer(), held);
+    held->Release();
+}
+
 TEST_F(ImageTest, RefusesImpossibleSizes) {
-    const std::string head = Bytes({1, 0, 0, 2});  // no names, a file
-    const auto makeRecord = [&](int type, int width, int height, int storage, const std::string& data) {
-        return head + Bytes({type}) + std::string(8, '\0') + Long(width) + Long(height) + Bytes({storage}) +
-               Long(int(data.size())) + data;
-    };
     const uint8_t pixel[3] = {1, 1, 1};
     CZBufferPtr block;
     size_t size = 0;
@@ -338,16 +349,16 @@ TEST_F(ImageTest, RefusesImpossibleSizes) {
         std::string record;
         int status;
     };
-    for (const Case& c : {Case{makeRecord(2, 1, 1, 3, packed), kZDone},
-                          {makeRecord(0, 0, 0, 3, ""), kZDone},
-                          {makeRecord(0, 1, 1, 3, packed), kZFailed},
-                          {makeRecord(11, 1, 1, 3, packed), kZFailed},
-                          {makeRecord(2, -1, 1, 3, packed), kZFailed},
-                          {makeRecord(2, 1 << 20, 1 << 20, 3, packed), kZFailed},
-                          {makeRecord(2, 10000, 1000, 3, packed), kZFailed},
-                          {makeRecord(2, 1, 2, 3, packed), kZFailed},
-                          {makeRecord(2, 1, 1, 5, packed), kZFailed},
-                          {makeRecord(2, 1, 1, 3, packed).substr(0, 30), kZBadStream}}) {
+    for (const Case& c : {Case{MakeNamelessRecord(2, 1, 1, 3, packed), kZDone},
+                          {MakeNamelessRecord(0, 0, 0, 3, ""), kZDone},
+                          {MakeNamelessRecord(0, 1, 1, 3, packed), kZFailed},
+                          {MakeNamelessRecord(11, 1, 1, 3, packed), kZFailed},
+                          {MakeNamelessRecord(2, -1, 1, 3, packed), kZFailed},
+                          {MakeNamelessRecord(2, 1 << 20, 1 << 20, 3, packed), kZFailed},
+                          {MakeNamelessRecord(2, 10000, 1000, 3, packed), kZFailed},
+                          {MakeNamelessRecord(2, 1, 2, 3, packed), kZFailed},
+                          {MakeNamelessRecord(2, 1, 1, 5, packed), kZFailed},
+                          {MakeNamelessRecord(2, 1, 1, 3, packed).substr(0, 30), kZBadStream}}) {
         AllocationCounter memory;
         auto* read = framework.Make<CZImage>();
         EXPECT_EQ(ReadDataOf(read, c.record, kZWriterVersion), c.status);
