@@ -158,7 +158,7 @@ bool CZSensor::HasAnyTrigger() const {
 
 CZActionTrigger* CZSensor::AddTrigger(CZAction* action, int event) {
     CZSensorEventPort* port = GetEvent(event);
-    if (!port || action->GetBehaviors().IndexOf(m_behavior) < 0) return nullptr;
+    if (!port || (m_behavior && action->GetBehaviors().IndexOf(m_behavior) < 0)) return nullptr;
     if (action->GetCompositeCount() || port->HasTriggerTo(action)) return nullptr;
     return port->AddTrigger(action);
 }

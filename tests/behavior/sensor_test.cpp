@@ -62,6 +62,11 @@ TEST_F(SensorTest, TriggersGoOnlyToFreeActionsOfTheSameBehaviour) {
     EXPECT_FALSE(sensor->AddTrigger(action, 2));
     EXPECT_FALSE(sensor->AddTrigger(framework.Make<RecordingAction>(), 1));
 
+    // Those of old scenes have no behaviour.
+    auto* old = framework.Make<CZBrowserSensor>();
+    old->SetUp();
+    EXPECT_TRUE(old->AddTrigger(action, 0));
+
     behavior->RemoveAction(action);
     framework.Delete(action);
     EXPECT_EQ(sensor->GetTriggerCount(0), 0);
