@@ -213,7 +213,7 @@ int CZReaderZWS::ReadEntityRecords(CZIStream& stream, int kind, IZLoadHost* fram
         if (reader)
             status = ReadRecord(stream, kind, *dataMap, reader, framework);
         else if (!hasLengths)
-            return kZFailed;
+            return i + 1 == count ? kZDone : kZFailed;  // behind the last one nothing is missed
         if (hasLengths && !ZFailed(status)) status = stream.Seek(end);
     }
     return ZFailed(status) ? status : int(kZDone);

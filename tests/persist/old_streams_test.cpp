@@ -93,6 +93,21 @@ TEST(OldStreams, AreReadInTheLayoutsOfTheirTime) {
     }
 }
 
+// Their records have no lengths, so only the last one can be for something that is gone.
+TEST(OldStreams, GoOnWithoutWhatIsGone) {
+    for (const int records : {1, 2}) {
+        CZStreamBuilder builder;
+        builder.version = {1, 5, 101, 0};
+        builder.AddBlock(kZInterfaceBlock, BytesFromHex(LayOutOld(true).c_str()));
+        MemoryOStream data;
+        data.WriteInt(records);
+        for (int i = 0; i < records; ++i) data.WriteEntityAddr(unsigned(ZEntityAddress(0, kZKindDataMap, 5)));
+        builder.AddBlock(kZDataBlock, data.GetBytes());
+        CZLoadFramework framework;
+        EXPECT_EQ(framework.Load(builder.Build()), records == 1 ? kZDone : kZFailed);
+    }
+}
+
 // Up to version 1.0.835 a particle simulator was all there was of a fountain: no shape, and settings and a
 // colour of its own.
 namespace {
