@@ -180,6 +180,7 @@ HWND GetActiveWindow() {
 
 void NoteTopLevelShown(HWND window) {
     if (!g_input.active) g_input.active = window;
+    if (!g_input.pointerWindow) g_input.pointerWindow = window;
 }
 
 void ForgetInputWindow(HWND window) {

@@ -51,7 +51,8 @@ void WindowPixelsChanged(HWND window, const RECT& part);
 
 // Makes the windows known to a display that was just connected.
 void ShowAllWindows();
-// A top-level window appeared: it becomes the active one if there is none.
+// A top-level window appeared: it becomes the active one if there is none, and the display is asked where the
+// pointer is in it until the pointer moves over another.
 void NoteTopLevelShown(HWND window);
 
 // Keeps the state of keys, buttons and pointer as the message tells it.

@@ -45,8 +45,15 @@ TEST(Display, ShowsWindowsAndTakesInput) {
     g_seen.clear();
     g_topColor = RGB(255, 0, 0);
     g_childColor = RGB(0, 0, 255);
+    screen.MovePointer(30, 40);
     HWND top = Make(nullptr, 10, 20, 200, 100);
     HWND child = Make(top, 50, 30, 40, 20);
+
+    // The pointer needn't move first.
+    POINT point;
+    EXPECT_TRUE(GetCursorPos(&point));
+    EXPECT_EQ(point.x, 30);
+    EXPECT_EQ(point.y, 40);
 
     // Whether the screen gets a colour at a point. Only the server knows when.
     auto shows = [&](int x, int y, uint32_t color) {
@@ -81,7 +88,6 @@ TEST(Display, ShowsWindowsAndTakesInput) {
     SetFocus(child);
     screen.MovePointer(70, 60);
     EXPECT_TRUE(sees(WM_MOUSEMOVE, 0));
-    POINT point;
     EXPECT_TRUE(GetCursorPos(&point));
     EXPECT_EQ(point.x, 70);
     EXPECT_EQ(point.y, 60);
