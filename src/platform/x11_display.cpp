@@ -125,6 +125,16 @@ struct CursorBits {
     }
 };
 
+constexpr int kDepthWithOpacity = 32;
+
+// Sets the byte that nobody else uses in a part of the pixels.
+void MakeOpaque(const CZSurfacePixels& pixels, const RECT& part) {
+    for (int y = part.top; y < part.bottom; y++) {
+        auto* row = reinterpret_cast<uint32_t*>(pixels.topRow + pixels.stride * y);
+        for (int x = part.left; x < part.right; x++) row[x] |= 0xFF000000;
+    }
+}
+
 // A request about a window that another program closed isn't worth ending for.
 int IgnoreError(Display*, XErrorEvent*) {
     return 0;
@@ -172,11 +182,15 @@ std::unique_ptr<CZX11Display> CZX11Display::Connect() {
     if (!display->m_display) return nullptr;
     XSetErrorHandler(IgnoreError);
 
-    // Pixels go out as they are in memory: 8 bits for each colour.
+    // Pixels go out as they are in memory: 8 bits for each colour. Screens with more or fewer still have
+    // windows with opacity, whose colours are like that.
     int screen = DefaultScreen(display->m_display);
-    constexpr int kDepth = 24;
-    if (!XMatchVisualInfo(display->m_display, screen, kDepth, TrueColor, &display->m_visual)) return nullptr;
-    if (display->m_visual.red_mask != 0xFF0000 || display->m_visual.blue_mask != 0xFF) return nullptr;
+    const auto takesPixels = [&](int depth) {
+        XVisualInfo& visual = display->m_visual;
+        return XMatchVisualInfo(display->m_display, screen, depth, TrueColor, &visual) &&
+               visual.red_mask == 0xFF0000 && visual.blue_mask == 0xFF;
+    };
+    if (!takesPixels(24) && !takesPixels(kDepthWithOpacity)) return nullptr;
     display->m_colors = XCreateColormap(display->m_display, RootWindow(display->m_display, screen),
                                         display->m_visual.visual, AllocNone);
     display->m_closeMessage = XInternAtom(display->m_display, "WM_DELETE_WINDOW", False);
@@ -244,6 +258,7 @@ void CZX11Display::WindowGone(HWND window) {
 void CZX11Display::PutPixels(HWND window, const CZSurfacePixels& pixels, const RECT& part, int x, int y) {
     auto found = m_windows.find(window);
     if (found == m_windows.end()) return;
+    if (m_visual.depth == kDepthWithOpacity) MakeOpaque(pixels, part);
     XImage image = {};
     image.width = pixels.width;
     image.height = pixels.height;

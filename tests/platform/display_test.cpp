@@ -36,6 +36,14 @@ HWND Make(HWND parent, int x, int y, int width, int height) {
                            nullptr);
 }
 
+// Whether the screen gets a colour at a point. Only the server knows when.
+bool Shows(VirtualDisplay* screen, int x, int y, uint32_t color) {
+    for (DWORD start = timeGetTime(); timeGetTime() - start < kLongEnough; PumpMessages(1)) {
+        if (screen->TakeScreenshot()[size_t(y * kWidth + x)] == color) return true;
+    }
+    return false;
+}
+
 TEST(Display, ShowsWindowsAndTakesInput) {
     VirtualDisplay screen(kWidth, kHeight);
     ASSERT_TRUE(screen.IsRunning()) << "Xvfb is missing";
@@ -55,13 +63,7 @@ TEST(Display, ShowsWindowsAndTakesInput) {
     EXPECT_EQ(point.x, 30);
     EXPECT_EQ(point.y, 40);
 
-    // Whether the screen gets a colour at a point. Only the server knows when.
-    auto shows = [&](int x, int y, uint32_t color) {
-        for (DWORD start = timeGetTime(); timeGetTime() - start < kLongEnough; PumpMessages(1)) {
-            if (screen.TakeScreenshot()[size_t(y * kWidth + x)] == color) return true;
-        }
-        return false;
-    };
+    auto shows = [&](int x, int y, uint32_t color) { return Shows(&screen, x, y, color); };
     auto sees = [&](UINT message, WPARAM wParam) {
         return PumpUntil([&] { return std::ranges::count(g_seen, std::pair(message, wParam)) > 0; },
                          kLongEnough);
@@ -118,6 +120,19 @@ TEST(Display, ShowsWindowsAndTakesInput) {
     EXPECT_TRUE(PumpUntil([&] { return !IsWindow(top); }, kLongEnough));
     EXPECT_TRUE(shows(15, 25, 0));
     SetCursor(nullptr);
+    DisconnectDisplay();
+}
+
+TEST(Display, ShowsWindowsInTheColorsThatTheScreenHas) {
+    constexpr int kDepth = 16;
+    VirtualDisplay screen(kWidth, kHeight, kDepth);
+    ASSERT_TRUE(screen.IsRunning()) << "Xvfb is missing";
+    ASSERT_TRUE(ConnectDisplay());
+    RegisterWindowClass("OneColor", PaintInOneColor);
+    g_topColor = RGB(255, 0, 0);
+    HWND top = Make(nullptr, 0, 0, 20, 20);
+    EXPECT_TRUE(Shows(&screen, 10, 10, 0xF800)) << "red has the upper 5 bits";
+    DestroyWindow(top);
     DisconnectDisplay();
 }
 

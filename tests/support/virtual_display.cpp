@@ -10,11 +10,12 @@
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
 
-VirtualDisplay::VirtualDisplay(int width, int height) : m_width(width), m_height(height) {
+VirtualDisplay::VirtualDisplay(int width, int height, int depth) : m_width(width), m_height(height) {
     // The server writes the number of its display once it is ready.
     int ready[2];
     if (pipe(ready) != 0) return;
-    const std::string screen = std::to_string(width) + "x" + std::to_string(height) + "x24";
+    const std::string screen =
+        std::to_string(width) + "x" + std::to_string(height) + "x" + std::to_string(depth);
     const std::string number = std::to_string(ready[1]);
     m_server = fork();
     if (m_server == 0) {

@@ -11,14 +11,14 @@
 class VirtualDisplay {
 public:
     // Starts the server and makes it the display of this process.
-    VirtualDisplay(int width, int height);
+    VirtualDisplay(int width, int height, int depth = 24);
     ~VirtualDisplay();
     VirtualDisplay(const VirtualDisplay&) = delete;
 
     // False when the server couldn't be started; nothing else works then.
     bool IsRunning() const { return m_connection != nullptr; }
 
-    // What is on the screen, 0xRRGGBB for each pixel, top row first.
+    // What is on the screen, top row first: 0xRRGGBB for each pixel at the usual depth.
     std::vector<uint32_t> TakeScreenshot();
 
     // The user's hand. Buttons count from 1; 4 and 5 turn the wheel. Keys are
