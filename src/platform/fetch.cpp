@@ -76,6 +76,8 @@ static HRESULT ToResult(CURLcode code, CURL* transfer) {
         case CURLE_COULDNT_RESOLVE_HOST:
         case CURLE_COULDNT_RESOLVE_PROXY:
         case CURLE_COULDNT_CONNECT:
+        case CURLE_SSL_CONNECT_ERROR:
+        case CURLE_PEER_FAILED_VERIFICATION:
             return INET_E_CANNOT_CONNECT;
         case CURLE_REMOTE_FILE_NOT_FOUND:
             return INET_E_OBJECT_NOT_FOUND;
