@@ -81,6 +81,7 @@ protected:
 
     // Whether the label that a scene is loading is due; asking takes it.
     bool TakeLoaderTurn();
+    void RepeatLoader() { m_loaderDue = true; }
 
     // Properties. Each setter answers false when it comes too late to matter.
     float GetTargetFrameRate() const;

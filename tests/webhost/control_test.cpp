@@ -248,6 +248,16 @@ TEST_F(ControlInPage, AnswersThePage) {
     EXPECT_TRUE(IsNear(Look(page).At(3, 3), {0x10, 0x20, 0x30}));
 }
 
+TEST_F(ControlInPage, FillsItsPlaceWhileItWaits) {
+    server.Serve("/slow.tks", {.body = GetScene(), .pieceSize = 1, .pauseMilliseconds = 100});
+    CZPage page(GetSettings("/slow.tks"));
+    ASSERT_EQ(page.Open(), S_OK);
+    EXPECT_TRUE(IsNear(Look(page).At(40, 30), kWhite));
+    EXPECT_EQ(page.SetPlace({0, 0, 20, 20}), S_OK);
+    EXPECT_EQ(page.SetPlace({0, 0, 64, 48}), S_OK);
+    EXPECT_TRUE(IsNear(Look(page).At(40, 30), kWhite));
+}
+
 TEST_F(ControlInPage, IsIdleWithoutAScene) {
     CZPage page(settings);
     ASSERT_EQ(page.Open(), S_OK);

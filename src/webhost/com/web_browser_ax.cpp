@@ -96,7 +96,10 @@ bool CZWebBrowserAX::ProcessWindowMessage(UINT message, WPARAM wParam, LPARAM lP
     if (m_idle && message != WM_PAINT) return false;
     switch (message) {
         case WM_SIZE:
-            if (CZViewer3D* viewer = GetViewer()) viewer->Resize(LOWORD(lParam), HIWORD(lParam));
+            if (CZViewer3D* viewer = GetViewer())
+                viewer->Resize(LOWORD(lParam), HIWORD(lParam));
+            else
+                RepeatLoader();
             FireViewChange();
             return true;
         case WM_PAINT:
