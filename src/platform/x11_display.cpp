@@ -417,6 +417,10 @@ void CZX11Display::HandleEvent(HWND window, XEvent& event) {
             if (Atom(event.xclient.data.l[0]) == m_closeMessage) PostMessage(window, WM_CLOSE, 0, 0);
             break;
 
+        case DestroyNotify:
+            PostMessage(window, WM_CLOSE, 0, 0);
+            break;
+
         default:
             break;
     }

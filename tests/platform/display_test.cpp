@@ -119,6 +119,12 @@ TEST(Display, ShowsWindowsAndTakesInput) {
     screen.CloseWindow(15, 25);
     EXPECT_TRUE(PumpUntil([&] { return !IsWindow(top); }, kLongEnough));
     EXPECT_TRUE(shows(15, 25, 0));
+
+    // Another program closes one without asking.
+    top = Make(nullptr, 10, 20, 200, 100);
+    EXPECT_TRUE(shows(15, 25, 0x00FF00));
+    screen.DestroyWindow(15, 25);
+    EXPECT_TRUE(PumpUntil([&] { return !IsWindow(top); }, kLongEnough));
     SetCursor(nullptr);
     DisconnectDisplay();
 }

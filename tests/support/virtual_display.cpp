@@ -110,3 +110,8 @@ void VirtualDisplay::ResizeWindow(int x, int y, int width, int height) {
     XResizeWindow(m_connection, FindWindowAt(&x, &y), unsigned(width), unsigned(height));
     XSync(m_connection, False);
 }
+
+void VirtualDisplay::DestroyWindow(int x, int y) {
+    XDestroyWindow(m_connection, FindWindowAt(&x, &y));
+    XSync(m_connection, False);
+}

@@ -29,6 +29,8 @@ public:
     // Closes or resizes the window at that point, as a window manager would.
     void CloseWindow(int x, int y);
     void ResizeWindow(int x, int y, int width, int height);
+    // Takes it away at once.
+    void DestroyWindow(int x, int y);
 
 private:
     unsigned long FindWindowAt(int* x, int* y);
