@@ -62,6 +62,10 @@ LRESULT CZPage::OnMessage(UINT message, WPARAM wParam, LPARAM lParam) {
         case WM_SIZE:
             SetPlace({0, 0, LOWORD(lParam), HIWORD(lParam)});
             break;
+        case WM_SETFOCUS:
+            // Nothing else on the page takes keys.
+            SetFocus(GetControlWindow());
+            break;
         default:
             // A control without a window gets the page's input.
             LRESULT result = 0;

@@ -18,6 +18,7 @@
 #include "image/image_buffer.h"
 #include "material/image.h"
 #include "material/material.h"
+#include "platform/display.h"
 #include "platform/download.h"
 #include "platform/window.h"
 #include "scene/camera.h"
@@ -246,6 +247,13 @@ TEST_F(ControlInPage, AnswersThePage) {
                             "E_FAIL", "S_OK #0000FF", "S_OK", "E_FAIL", "E_FAIL", "E_FAIL", "E_FAIL",
                             "80020006", "E_INVALIDARG unknown command jump"));
     EXPECT_TRUE(IsNear(Look(page).At(3, 3), {0x10, 0x20, 0x30}));
+}
+
+TEST_F(ControlInPage, GetsTheKeysOfItsPage) {
+    CZPage page(GetSettings("/scene.tks"));
+    ASSERT_EQ(page.Open(), S_OK);
+    ReportActivation(GetActiveWindow(), true);
+    EXPECT_TRUE(IsChild(GetActiveWindow(), GetFocus()));
 }
 
 TEST_F(ControlInPage, FillsItsPlaceWhileItWaits) {
