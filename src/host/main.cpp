@@ -87,7 +87,9 @@ private:
 
     // Until the user closes it. A scene that takes long may still come.
     int ShowWindow() {
-        if (m_page.Wait(m_options.longestWait) == kZPageFailed) return FailWithoutScene();
+        EZPageState state = kZPageTimeout;
+        while (state == kZPageTimeout && !m_page.IsClosedByUser()) state = m_page.Wait(m_options.longestWait);
+        if (state == kZPageFailed) return FailWithoutScene();
         while (!m_page.IsClosedByUser()) m_page.Run(1);
         return kDone;
     }

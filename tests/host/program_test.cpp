@@ -171,6 +171,13 @@ TEST_F(Program, EndsQuietlyWhenItsWindowIsClosedBeforeTheSceneIsThere) {
     const Result result = End(output);
     EXPECT_EQ(result.status, 0);
     EXPECT_EQ(result.output, "");
+
+    // One that breaks off later leaves no empty window.
+    server.Serve("/b.tks",
+                 {.body = GetSmallestScene(), .pieceSize = 10, .pauseMilliseconds = 200, .cutOffAt = 20});
+    const Result broken = End(Start("-t 0 " + server.GetAddress("/b.tks")));
+    EXPECT_EQ(broken.status, 1);
+    EXPECT_THAT(broken.output, HasSubstr("there is nothing to show"));
 }
 
 // Whoever types the next command can wait for the page to act first, or close its window.
