@@ -52,6 +52,8 @@ public:
     void ReleaseLostButtons();
     void RefreshHover();
     void DeliverUniverseEvents();
+    // Whether a button is held that was pressed over something that wanted it.
+    bool IsHoldingPointer() const { return m_heldCount > 0; }
 
     void AddUniverseEventInfo(CZEntity* entity);
     void AddUniverseEventHandler(IZUniverseEventHandler* handler);

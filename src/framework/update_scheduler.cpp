@@ -366,7 +366,8 @@ void CZUpdateScheduler::UpdateHover(float elapsed) {
         m_mouse->SetPosition({x, y}, &client);
     }
     m_inputHandler->ReleaseLostButtons();
-    m_mouse->ApplyCursor(false);
+    // Elsewhere on the page the cursor is somebody else's.
+    if (m_inputHandler->IsHoldingPointer() || (owner && owner->IsMouseInside())) m_mouse->ApplyCursor(false);
     m_hoverAccumulator = 0;
 }
 

@@ -10,6 +10,7 @@
 #include "framework/update_scheduler.h"
 #include "framework/viewer3d.h"
 #include "framework/viewer_set.h"
+#include "platform/cursor.h"
 #include "platform/window.h"
 #include "scene/composite_object.h"
 #include "scene/null_object.h"
@@ -226,6 +227,28 @@ TEST_F(InputHandler, FollowsThePointerOverTheScene) {
     m_scene.framework->DeleteEntity(m_quad);
     EXPECT_EQ(m_handler.GetHoveredEntity(), nullptr);
     m_handler.RefreshHover();
+}
+
+// Another viewer may be on the same page.
+TEST_F(InputHandler, ShowsItsCursorOnlyWhereThePointerIsItsOwn) {
+    Watch(m_quad, kZOnMouseOver, kZCursorHand);
+    Watch(m_quad, kZOnLeftClick);
+    const auto getCursorAfter = [&](bool isInside) {
+        m_owner.mouseInside = isInside;
+        for (int i = 0; i < 3; ++i) m_scene.framework.Tick(0.2f);
+        return GetCursorNumber(GetCursor());
+    };
+    m_owner.cursorX = 32;
+    m_owner.cursorY = 24;
+    EXPECT_EQ(getCursorAfter(true), IDC_HAND);
+    SetCursor(LoadImage(nullptr, IDC_CROSS, IMAGE_CURSOR, 0, 0, LR_SHARED));
+    EXPECT_EQ(getCursorAfter(false), IDC_CROSS);
+    EXPECT_EQ(getCursorAfter(true), IDC_HAND);
+
+    // What was pressed here is held everywhere.
+    ASSERT_TRUE(Send(WM_LBUTTONDOWN, MK_LBUTTON, 32, 24));
+    m_scene.framework->GetMouseState()->SetCursorKind(kZCursorMove);
+    EXPECT_EQ(getCursorAfter(false), IDC_SIZEALL);
 }
 
 TEST_F(InputHandler, DeliversWhatTheSceneReports) {
