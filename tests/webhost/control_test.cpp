@@ -196,6 +196,27 @@ TEST_F(ControlInPage, ShowsASceneOnThePage) {
     EXPECT_TRUE(page.Close());
 }
 
+// The scene comes while its part of the page is hidden, is shown, and is hidden again.
+TEST_F(ControlInPage, HasNoPictureWhileItHasNoSize) {
+    settings.width = settings.height = 0;
+    for (const char* isWindowless : {"0", "1"}) {
+        SCOPED_TRACE(isWindowless);
+        CZPageSettings hidden = GetSettings("/scene.tks");
+        hidden.values["Windowless"] = isWindowless;
+        CZPage page(hidden);
+        ASSERT_EQ(page.Open(), S_OK);
+        EXPECT_EQ(page.Wait(kLongestWait), kZPageLoaded);
+        HWND window = GetTopLevelWindow(GetControl(page)->GetHostWindow());
+        MoveWindow(window, 0, 0, 64, 48, true);
+        EXPECT_TRUE(IsNear(Look(page).At(32, 24), kRed));
+
+        MoveWindow(window, 0, 0, 0, 0, true);
+        int width = 0, height = 0;
+        static_cast<CZFramework*>(GetControl(page)->GetFramework())->GetViewportSize(&width, &height);
+        EXPECT_LE(width * height, 1) << "nothing is drawn that nobody sees";
+    }
+}
+
 TEST_F(ControlInPage, ShowsASceneThatArrivesSlowly) {
     server.Serve("/slow.tks", {.body = GetScene(), .pieceSize = 100});
     CZPage page(GetSettings("/slow.tks"));

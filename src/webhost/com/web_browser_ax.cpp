@@ -74,14 +74,15 @@ HRESULT CZWebBrowserAX::SetObjectRects(const RECT* position, const RECT* clip) {
     if (FAILED(result) || !viewer || viewer->GetAttachState() != kZAttachedWindowless) return result;
     int width = 0, height = 0;
     viewer->GetPortSize(&width, &height);
-    if (width != GetWidth() || height != GetHeight()) viewer->Resize(GetWidth(), GetHeight());
+    if (width != GetPictureWidth() || height != GetPictureHeight())
+        viewer->Resize(GetPictureWidth(), GetPictureHeight());
     return result;
 }
 
 int CZWebBrowserAX::AttachViewerToWindow(CZViewer3D* viewer) {
     if (IsWindowless())
-        return viewer->AttachWindowless(this, GetPosition().left, GetPosition().top, GetWidth(), GetHeight(),
-                                        true);
+        return viewer->AttachWindowless(this, GetPosition().left, GetPosition().top, GetPictureWidth(),
+                                        GetPictureHeight(), true);
     return viewer->AttachWindowed(this, GetControlWindow(), GetWidth(), GetHeight(), false,
                                   GetHardwareAccel(), GetMinSamples(), GetMaxSamples());
 }

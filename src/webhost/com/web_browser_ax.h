@@ -10,6 +10,8 @@
 #include "webhost/com/module.h"
 #include "webhost/web_browser.h"
 
+#include <algorithm>
+
 class CZWebBrowserAX final : public CZControlBase, public IZWebBrowserAX, public CZWebBrowser {
 public:
     explicit CZWebBrowserAX(IUnknown* outer);
@@ -94,6 +96,9 @@ private:
 
     LONG GetWidth() const { return GetPosition().right - GetPosition().left; }
     LONG GetHeight() const { return GetPosition().bottom - GetPosition().top; }
+    // A hidden part of a page has no size, but the picture of a control without a window needs one.
+    LONG GetPictureWidth() const { return std::max<LONG>(GetWidth(), 1); }
+    LONG GetPictureHeight() const { return std::max<LONG>(GetHeight(), 1); }
 
     CZModuleLock m_moduleLock;
     bool m_active = false;
