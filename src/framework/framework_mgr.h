@@ -28,6 +28,7 @@ public:
     CZFramework* CreateFramework(bool hasTimeline, bool passive, HWND soundWindow);
     // Takes a framework that was shut down out of the lists and frees it.
     void ReleaseFramework(CZFramework* framework);
+    size_t GetFrameworkCount() const { return m_timelineFrameworks.size() + m_otherFrameworks.size(); }
     bool HasTimelineFrameworks() const { return !m_timelineFrameworks.empty(); }
     CZFramework* LockFirstTimelineFramework();
 

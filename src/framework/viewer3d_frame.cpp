@@ -8,6 +8,7 @@
 #include "entity/entity_address.h"
 #include "entity/page_host.h"
 #include "framework/framework.h"
+#include "framework/framework_mgr.h"
 #include "framework/processor_graph.h"
 #include "framework/update_scheduler.h"
 #include "framework/viewer3d.h"
@@ -31,6 +32,7 @@ namespace {
 constexpr float kMinLightIntensity = 0.0001f;
 constexpr unsigned kEmitterAccess = kZGeomReadPositions | kZGeomReadFaceNormals | kZGeomReadTopology;
 constexpr unsigned kExportBudget = 3600000;  // milliseconds
+constexpr unsigned kShortestStep = 50;       // that a world can ask for
 
 // The light that comes in from a bright day, red to blue.
 CZColor GetSkyColor(const CZRTEnvironmentSettings& settings) {
@@ -83,7 +85,9 @@ void CZViewer3D::RenderFrame(bool hasTimeline, bool inTimeline, int invalidation
 }
 
 void CZViewer3D::StepRayTracing(CZCameraOptions* options) {
-    if (RTSync(!IsOffscreen()) == kZMoreWork) RTStep(options, !IsOffscreen(), 0);
+    // Other scenes on the page stand still during a step.
+    const unsigned budget = CZFrameworkMgr::Get()->GetFrameworkCount() > 1 ? kShortestStep : 0;
+    if (RTSync(!IsOffscreen()) == kZMoreWork) RTStep(options, !IsOffscreen(), budget);
 }
 
 // The port's clip rectangle is what has to be painted again.

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <optional>
 
 #include "core/byte_streams.h"
 #include "core/rect.h"
@@ -22,6 +23,7 @@
 #include "platform/gdi.h"
 #include "platform/message_loop.h"
 #include "platform/system_info.h"
+#include "raytracer/rt_controller.h"
 #include "scene/camera.h"
 #include "scene/clip_box.h"
 #include "scene/full_ks.h"
@@ -702,6 +704,27 @@ TEST_F(Viewer3D, ShowsWhatOpenGLDrawsUntilSomethingIsTraced) {
 }
 
 // ---- In the box that limits a view
+
+// A step is as long as the world wants, unless there are other scenes that wait for its end.
+TEST_F(Viewer3D, TracesInShortStepsBesideOtherScenes) {
+    constexpr int kTooLong = 1'000'000;
+    scene.AddQuad({0, 0, 0}, 20, 20, {1, 0, 0});
+    scene.framework->SetCoreLoad(1);
+    scene.world->SetParamLong(kZParamWorldStepTime, 0, kTooLong);
+    scene.camera->SetViewMode(kZViewRayTraced);
+    for (const bool isAlone : {false, true}) {
+        std::optional<TestFramework> other;
+        if (!isAlone) other.emplace();
+        CZViewer3D* viewer = scene.AddWindowlessViewer(1000, 800);
+        UseManualClock(false);
+        viewer->RenderFrame(false, false, 0);
+        UseManualClock(true);
+        const CZRTController* tracer = scene.framework->GetViewerSet()->GetRTController(viewer);
+        ASSERT_TRUE(tracer);
+        EXPECT_EQ(tracer->GetState() == kZRTStateFinished, isAlone);
+        scene.RemoveViewer(viewer);
+    }
+}
 
 TEST_F(Viewer3D, RedrawsOnlyTheClipBox) {
     auto box = static_cast<CZClipBox*>(scene.framework->CreateDataMap(kZClassClipBox));
