@@ -548,6 +548,43 @@ TEST_F(ControlInPage, SurvivesItsEndInAScriptOfAFrame) {
     }
 }
 
+// One of two controls can have the page do something to the other, with a window or without.
+TEST_F(ControlInPage, GoesOnWhateverItsPageDoesToAnother) {
+    enum { kDraws, kReloads, kRemoves };
+    for (const char* isWindowless : {"0", "1"}) {
+        for (const int action : {kDraws, kReloads, kRemoves}) {
+            SCOPED_TRACE(testing::Message() << "windowless " << isWindowless << ", action " << action);
+            CZPageSettings place = GetSettings("/scene.tks");
+            CZPage page(place);
+            place.values["Windowless"] = isWindowless;
+            CZPage other(place);
+            for (CZPage* each : {&page, &other}) {
+                ASSERT_EQ(each->Open(), S_OK);
+                ASSERT_EQ(each->Wait(kLongestWait), kZPageLoaded);
+            }
+            FrameScript script;
+            script.framework = static_cast<CZFramework*>(GetControl(page)->GetFramework());
+            script.framework->GetUpdateScheduler()->AddTimerTarget(&script);
+            onScript = [&] {
+                if (action == kDraws) Look(other);
+                if (action == kReloads) other.SetProperty("UniverseURL", server.GetAddress("/scene.tks"));
+                if (action == kRemoves) other.Remove();
+            };
+            while (!script.done) page.Run(0.05);
+            onScript = [] {};
+            if (action != kRemoves) {
+                EXPECT_EQ(other.Wait(kLongestWait), kZPageLoaded);
+                EXPECT_TRUE(IsNear(Look(other).At(32, 24), kRed));
+            }
+            other.Close();
+            const CZPicture picture = Look(page);
+            EXPECT_TRUE(IsNear(picture.At(32, 24), kRed));
+            EXPECT_TRUE(IsNear(picture.At(3, 3), kBlue));
+            EXPECT_TRUE(page.Close()) << "nothing is left of either";
+        }
+    }
+}
+
 // A function of the page that shows a message lets everything go on that comes from the message loop.
 TEST_F(ControlInPage, KeepsTheSceneOfAFrameInWhichTheNextOneArrives) {
     CZPage page(GetSettings("/scene.tks"));
