@@ -6,6 +6,7 @@
 #include "core/rt_ray.h"
 #include "geometry/kd_tree.h"
 #include "geometry/mesh_surface.h"
+#include "geometry/mesh_uv_projection.h"
 #include "geometry/polygon_2d.h"
 
 // ---- The tree
@@ -123,7 +124,8 @@ void SetTangents(CZHitAttributes* attributes) {
 
 // Position, texture coordinates and derivatives, all but the last step to world coordinates.
 void CZMeshSurface::GetHitSurface(const CZRTPixelHit& hit, bool uvs, bool derivatives,
-                                  const CZLocalFrame* state, CZHitAttributes* attributes) const {
+                                  const CZLocalFrame* state, const CZUVProjection* projection,
+                                  CZHitAttributes* attributes) const {
     int v[3];
     GetTriangleVertices(hit.primitive, v);
     const CZVector3& c0 = m_positions[v[0]];
@@ -132,10 +134,13 @@ void CZMeshSurface::GetHitSurface(const CZRTPixelHit& hit, bool uvs, bool deriva
     state->TransformPoint(Interpolate(hit, c0, c1, c2), &attributes->position);
     if (!uvs && !derivatives) return;
 
-    const unsigned* r = &m_renderIndices[size_t(hit.primitive) * 3];
     CZVector2 uv[3];
-    if (ZVertexFormatHasUV(m_renderFormat))
-        for (int k = 0; k < 3; k++) uv[k] = *GetRenderUV(int(r[k]));
+    for (int k = 0; k < 3; k++) {
+        if (projection)
+            uv[k] = projection->GetUV(m_positions[v[k]], m_faceNormals[hit.primitive]);
+        else if (ZVertexFormatHasUV(m_renderFormat))
+            uv[k] = *GetRenderUV(int(m_renderIndices[size_t(hit.primitive) * 3 + k]));
+    }
     const CZVector2 atHit = Interpolate(hit, uv[0], uv[1], uv[2]);
     attributes->u = atHit.x;
     attributes->v = atHit.y;
@@ -161,7 +166,8 @@ void CZMeshSurface::GetHitSurface(const CZRTPixelHit& hit, bool uvs, bool deriva
 }
 
 void CZMeshSurface::GetHitAttributes(const CZRTPixelHit& hit, const CZRTRay* ray, bool uvs, bool derivatives,
-                                     const CZLocalFrame* state, CZHitAttributes* attributes) const {
+                                     const CZLocalFrame* state, CZHitAttributes* attributes,
+                                     const CZUVProjection* projection) const {
     const unsigned* r = &m_renderIndices[size_t(hit.primitive) * 3];
     const CZVector3& n0 = GetRenderNormal(int(r[0]));
     if (m_normalMode == kZNormalsFaceted) {
@@ -171,7 +177,7 @@ void CZMeshSurface::GetHitAttributes(const CZRTPixelHit& hit, const CZRTRay* ray
         attributes->normal = Interpolate(hit, n0, GetRenderNormal(int(r[1])), GetRenderNormal(int(r[2])));
         if (attributes->normal.IsZero()) attributes->normal = attributes->geometricNormal;
     }
-    GetHitSurface(hit, uvs, derivatives, state, attributes);
+    GetHitSurface(hit, uvs, derivatives, state, projection, attributes);
 
     // Both sides of a two-sided mesh are its outside.
     for (CZVector3* normal : {&attributes->normal, &attributes->geometricNormal}) {
@@ -187,7 +193,7 @@ void CZMeshSurface::GetPickAttributes(const CZRTPixelHit& hit, const CZRTRay* ra
     const unsigned corner = m_renderIndices[size_t(hit.primitive) * 3];
     attributes->normal =
         m_normalMode == kZNormalsFaceted ? GetRenderNormal(int(corner)) : m_faceNormals[hit.primitive];
-    GetHitSurface(hit, uvs, derivatives, state, attributes);
+    GetHitSurface(hit, uvs, derivatives, state, nullptr, attributes);
     state->TransformNormalInPlace(&attributes->normal);
     attributes->normal.Normalize();
     if (!m_singleSided && ray && attributes->normal.Dot(ray->direction) > 0)

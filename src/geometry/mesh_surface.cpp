@@ -9,7 +9,7 @@
 #include "geometry/kd_tree.h"
 #include "geometry/mesh_circulators.h"
 #include "geometry/mesh_topology_build.h"
-#include "geometry/mesh_utilities.h"
+#include "geometry/mesh_uv_projection.h"
 #include "geometry/polygon_2d.h"
 
 CZMeshSurface::CZMeshSurface() {
@@ -252,17 +252,8 @@ void CZMeshSurface::SetAutoUVProjection(int projection, int axis) {
 }
 
 void CZMeshSurface::ComputeAutoUV() {
-    const float textureSize = GetFramework() ? GetFramework()->GetTextureScale() : 0;
-    if (m_uvProjection == kZUVProjectDominantAxis) {
-        SetUVMode(kZUVPerVertex);
-        ZProjectUVDominantAxis(this, textureSize);
-    } else if (m_uvProjection == kZUVProjectBox) {
-        SetUVMode(kZUVPerCorner);
-        ZProjectUVBoxByExtents(this, m_uvProjectionAxis, textureSize);
-    } else if (m_uvProjection == kZUVProjectPlanar) {
-        SetUVMode(kZUVPerCorner);
-        ZProjectUVPlanar(this, m_uvProjectionAxis, textureSize);
-    }
+    SetUVMode(m_uvProjection == kZUVProjectDominantAxis ? kZUVPerVertex : kZUVPerCorner);
+    ZProjectUVs(this, CZUVProjection(this, m_uvProjection, m_uvProjectionAxis));
 }
 
 // ---- Topology queries

@@ -33,6 +33,7 @@ class CZLocalFrame;
 class CZKdTree;
 class CZKdTreeBuildBuffers;
 class CZKdTreeTraversalState;
+class CZUVProjection;
 struct CZHitAttributes;
 struct CZKdTreeBuildStats;
 struct CZKdTreeParams;
@@ -388,9 +389,11 @@ public:
     bool IntersectRayTriangle(CZRTRay* ray, CZRTPixelHit* hit) const;
 
     // What a hit looks like in world coordinates. The ray may be null; two-sided meshes turn their normals
-    // towards it. Picking wants one normal only.
+    // towards it. A projection takes the place of the mesh's own texture coordinates. Picking wants one
+    // normal only.
     void GetHitAttributes(const CZRTPixelHit& hit, const CZRTRay* ray, bool uvs, bool derivatives,
-                          const CZLocalFrame* state, CZHitAttributes* attributes) const;
+                          const CZLocalFrame* state, CZHitAttributes* attributes,
+                          const CZUVProjection* projection = nullptr) const;
     void GetPickAttributes(const CZRTPixelHit& hit, const CZRTRay* ray, bool uvs, bool derivatives,
                            const CZLocalFrame* state, CZHitAttributes* attributes) const;
 
@@ -511,7 +514,7 @@ protected:
     bool TestTriangle(CZRTRay* ray, int triangle, CZRTPixelHit* hit) const;
     bool IntersectTriangles(CZRTRay* ray, bool anyHit, CZRTPixelHit* hit) const;
     void GetHitSurface(const CZRTPixelHit& hit, bool uvs, bool derivatives, const CZLocalFrame* state,
-                       CZHitAttributes* attributes) const;
+                       const CZUVProjection* projection, CZHitAttributes* attributes) const;
     float GetWorldArea(const CZLocalFrame* state, int triangle) const;
 
     int m_normalMode;

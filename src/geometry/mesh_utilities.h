@@ -22,15 +22,6 @@ void ZWriteTriangleUVs(CZMeshSurface* mesh, int triangle, const CZVector2& uv0, 
 // Whether two geometries have equal positions, vertex by vertex.
 bool ZGeometriesHaveSamePositions(CZGeometry* a, CZGeometry* b);
 
-// Automatic texture coordinates. With a texture size of 0 or less the texture is stretched over the
-// mesh's bounding box, else it repeats at that size.
-void ZProjectUVDominantAxis(CZMeshSurface* mesh, float textureSize);
-// Names the axes (0 to 2) of u and v for triangles that face along z, y and x.
-void ZProjectUVBox(CZMeshSurface* mesh, int zu, int zv, int yu, int yv, int xu, int xv, float textureSize);
-void ZProjectUVPlanar(CZMeshSurface* mesh, int mode, float textureSize);
-void ZProjectUVBoxByExtents(CZMeshSurface* mesh, int mode, float textureSize);
-void ZDecodeUVAxes(int mode, bool* fx, bool* fy, bool* fz);
-
 // An attribute of an indexed face set: its values are picked by an index list of its own, or by the
 // vertex indices when it has none.
 struct CZFaceSetAttribute {

@@ -1,105 +1,55 @@
-// Automatic texture coordinates: a mesh's box is laid under the texture.
+#include "geometry/mesh_uv_projection.h"
+
+#include "entity/universe_mgr.h"
 #include "geometry/mesh_surface.h"
 #include "geometry/mesh_utilities.h"
 
-namespace {
-
-// How positions become texture coordinates along each axis.
-struct BoxScale {
-    CZVector3 min;
-    CZVector3 size;
-    CZVector3 scale;
-
-    BoxScale(CZMeshSurface* mesh, float textureSize) {
-        const CZBox3D& box = mesh->GetBoundingBox();
-        min = box.min;
-        size = box.GetSize();
-        for (int axis = 0; axis < 3; axis++) {
-            if (textureSize > 0)
-                scale[axis] = 1 / textureSize;
-            else
-                scale[axis] = size[axis] != 0 ? 1 / size[axis] : 0;
-        }
-    }
-
-    float Get(const CZVector3& p, int axis) const { return (p[axis] - min[axis]) * scale[axis]; }
-};
-
-// The axes of u and v.
-struct AxisPair {
-    int u;
-    int v;
-};
-
 constexpr int X = 0, Y = 1, Z = 2;
 
-}  // namespace
+CZUVProjection::CZUVProjection(CZMeshSurface* mesh, int projection, int turns) {
+    const float textureSize = mesh->GetFramework() ? mesh->GetFramework()->GetTextureScale() : 0;
+    const CZBox3D& box = mesh->GetBoundingBox();
+    const CZVector3 size = box.GetSize();
+    m_min = box.min;
+    for (int axis = 0; axis < 3; axis++) {
+        if (textureSize > 0)
+            m_scale[axis] = 1 / textureSize;
+        else
+            m_scale[axis] = size[axis] != 0 ? 1 / size[axis] : 0;
+    }
 
-void ZProjectUVDominantAxis(CZMeshSurface* mesh, float textureSize) {
-    CZGeometryAccess access(mesh, kZGeomWriteUVs | kZGeomReadPositions);
-    const BoxScale box(mesh, textureSize);
-
-    // u runs along the longest side and v along the second longest, with a slight preference for x and y.
-    const float x = 1.2f * box.size.x, y = 1.1f * box.size.y, z = box.size.z;
-    AxisPair axes;
-    if (z > x && z > y)
-        axes = {Z, x < y ? Y : X};
-    else if (x < y && z < y)
-        axes = {Y, z > x ? Z : X};
+    if (turns < 0 || turns > 7) turns = 0;
+    const bool fx = !(turns & 4), fy = !(turns & 2), fz = !(turns & 1);
+    if (projection == kZUVProjectDominantAxis)
+        m_axes[X] = m_axes[Y] = m_axes[Z] = GetLongestSides(size);
+    else if (projection == kZUVProjectBox)
+        ChooseSidesByExtents(size, fx, fy, fz);
     else
-        axes = {X, z > y ? Z : Y};
-
-    for (int i = 0; i < mesh->GetVertexCount(); i++) {
-        const CZVector3& p = mesh->GetPosition(i);
-        mesh->SetVertexUV(i, {box.Get(p, axes.u), box.Get(p, axes.v)});
-    }
-    mesh->SetOwnUVs(false);
+        TurnSides(fx, fy, fz);
 }
 
-void ZProjectUVBox(CZMeshSurface* mesh, int zu, int zv, int yu, int yv, int xu, int xv, float textureSize) {
-    CZGeometryAccess access(
-        mesh, kZGeomWriteUVs | kZGeomReadPositions | kZGeomReadFaceNormals | kZGeomReadTopology);
-    const BoxScale box(mesh, textureSize);
-    mesh->SetOwnUVs(false);
-    if (!ZVertexFormatHasUV(mesh->GetRenderFormat())) return;
-
-    // Each triangle is projected along the axis that it faces.
-    const AxisPair byAxis[3] = {{xu, xv}, {yu, yv}, {zu, zv}};
-    for (int t = 0; t < mesh->GetTriangleCount(); t++) {
-        const AxisPair axes = byAxis[mesh->GetFaceNormal(t).GetDominantAxis()];
-        int v[3];
-        mesh->GetTriangleVertices(t, v);
-        CZVector2 uv[3];
-        for (int k = 0; k < 3; k++) {
-            const CZVector3& p = mesh->GetPosition(v[k]);
-            uv[k] = {box.Get(p, axes.u), box.Get(p, axes.v)};
-        }
-        ZWriteTriangleUVs(mesh, t, uv[0], uv[1], uv[2], false);
-    }
+CZVector2 CZUVProjection::GetUV(const CZVector3& position, const CZVector3& faceNormal) const {
+    const AxisPair& axes = m_axes[faceNormal.GetDominantAxis()];
+    return {(position[axes.u] - m_min[axes.u]) * m_scale[axes.u],
+            (position[axes.v] - m_min[axes.v]) * m_scale[axes.v]};
 }
 
-void ZDecodeUVAxes(int mode, bool* fx, bool* fy, bool* fz) {
-    if (mode < 0 || mode > 7) return;
-    *fx = !(mode & 4);
-    *fy = !(mode & 2);
-    *fz = !(mode & 1);
+// u runs along the longest side and v along the second longest, with a slight preference for x and y.
+CZUVProjection::AxisPair CZUVProjection::GetLongestSides(const CZVector3& size) {
+    const float x = 1.2f * size.x, y = 1.1f * size.y, z = size.z;
+    if (z > x && z > y) return {Z, x < y ? Y : X};
+    if (x < y && z < y) return {Y, z > x ? Z : X};
+    return {X, z > y ? Z : Y};
 }
 
-void ZProjectUVPlanar(CZMeshSurface* mesh, int mode, float textureSize) {
-    bool fx = true, fy = true, fz = true;
-    ZDecodeUVAxes(mode, &fx, &fy, &fz);
-    const AxisPair z = fx ? AxisPair{X, Y} : AxisPair{Y, X};
-    const AxisPair y = fy ? AxisPair{X, Z} : AxisPair{Z, X};
-    const AxisPair x = fz ? AxisPair{Z, Y} : AxisPair{Y, Z};
-    ZProjectUVBox(mesh, z.u, z.v, y.u, y.v, x.u, x.v, textureSize);
+void CZUVProjection::TurnSides(bool fx, bool fy, bool fz) {
+    m_axes[Z] = fx ? AxisPair{X, Y} : AxisPair{Y, X};
+    m_axes[Y] = fy ? AxisPair{X, Z} : AxisPair{Z, X};
+    m_axes[X] = fz ? AxisPair{Z, Y} : AxisPair{Y, Z};
 }
 
-void ZProjectUVBoxByExtents(CZMeshSurface* mesh, int mode, float textureSize) {
-    bool fx = true, fy = true, fz = true;
-    ZDecodeUVAxes(mode, &fx, &fy, &fz);
-    const CZVector3 s = mesh->GetBoundingBox().GetSize();
-
-    // The longer sides of the box lie along u. Which flag turns which side follows the order of the sides.
+// The longer sides of the box lie along u. Which flag turns which side follows the order of the sides.
+void CZUVProjection::ChooseSidesByExtents(const CZVector3& s, bool fx, bool fy, bool fz) {
     struct Choice {
         bool flag;
         AxisPair axes;
@@ -120,5 +70,26 @@ void ZProjectUVBoxByExtents(CZMeshSurface* mesh, int mode, float textureSize) {
     }
     for (Choice* choice : {&z, &y, &x})
         if (!choice->flag) choice->axes = {choice->axes.v, choice->axes.u};
-    ZProjectUVBox(mesh, z.axes.u, z.axes.v, y.axes.u, y.axes.v, x.axes.u, x.axes.v, textureSize);
+    m_axes[X] = x.axes;
+    m_axes[Y] = y.axes;
+    m_axes[Z] = z.axes;
+}
+
+void ZProjectUVs(CZMeshSurface* mesh, const CZUVProjection& projection) {
+    CZGeometryAccess access(
+        mesh, kZGeomWriteUVs | kZGeomReadPositions | kZGeomReadFaceNormals | kZGeomReadTopology);
+    mesh->SetOwnUVs(false);
+    if (!ZVertexFormatHasUV(mesh->GetRenderFormat())) return;
+    if (mesh->GetUVMode() == kZUVPerVertex) {
+        for (int i = 0; i < mesh->GetVertexCount(); i++)
+            mesh->SetVertexUV(i, projection.GetUV(mesh->GetPosition(i), {}));
+        return;
+    }
+    for (int t = 0; t < mesh->GetTriangleCount(); t++) {
+        int v[3];
+        mesh->GetTriangleVertices(t, v);
+        CZVector2 uv[3];
+        for (int k = 0; k < 3; k++) uv[k] = projection.GetUV(mesh->GetPosition(v[k]), mesh->GetFaceNormal(t));
+        ZWriteTriangleUVs(mesh, t, uv[0], uv[1], uv[2], false);
+    }
 }

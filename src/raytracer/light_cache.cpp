@@ -127,9 +127,7 @@ void CZRTLightCache::TraceLight(CZRTLight* light) {
 bool CZRTLightCache::Bounce(CZRTRay* ray, const CZRTPixelHit& hit, int bounce) {
     const CZRTShape& shape = *(*m_shapes)[hit.shape];
     CZHitAttributes at;
-    shape.GetMesh()->GetHitAttributes(hit, ray, shape.NeedsTextureCoordinates(), false,
-                                      shape.GetObject()->GetKS(), &at);
-    at.withoutDifferentials = true;
+    shape.GetHitAttributes(hit, ray, false, &at);
     const CZVector3 power = ray->color;
     if (bounce > 0) Splat(at.position, ray->direction, power * m_splatScale);
     m_ambient += power;

@@ -4,7 +4,7 @@
 #include "geometry/mesh_surface.h"
 #include "material/material.h"
 #include "raytracer/material_list.h"
-#include "scene/auto_projection.h"
+#include "scene/full_ks.h"
 #include "scene/shape.h"
 
 CZRTShape::CZRTShape(CZShape* object, CZRTMaterialList* materials, CZMaterial* defaultMaterial)
@@ -52,21 +52,33 @@ bool CZRTShape::UpdateMaterial(CZRTMaterialList* materials, CZMaterial* defaultM
 
 void CZRTShape::Prepare() {
     m_isTextured = m_needsTextureCoordinates = false;
+    m_projection.reset();
     m_emittingArea = 0;
     CZShape* object = GetObject();
-    const CZMeshSurface* mesh = GetMesh();
+    CZMeshSurface* mesh = GetMesh();
     const CZMaterial* material = m_material ? m_material->GetMaterial() : nullptr;
     if (!mesh || !material) return;
     if (const CZRTTexture* texture = m_material->GetTexture(); texture && texture->IsReady()) {
-        const bool isSphereMapped = material->GetPlacement().GetUVProjection() == kZUVSphereMapping;
-        ZApplyAutoProjection(object, material);
-        m_needsTextureCoordinates = !isSphereMapped && mesh->GetUVMode() != kZUVNone;
+        // Others may show the same mesh with another projection, so it isn't written into the mesh.
+        const CZTexturePlacement& placement = material->GetPlacement();
+        const int projection = placement.GetUVProjection();
+        const bool isSphereMapped = projection == kZUVSphereMapping;
+        if (projection != kZUVOfMesh && !isSphereMapped)
+            m_projection.emplace(mesh, projection, placement.GetProjectionAxis());
+        m_needsTextureCoordinates = m_projection || (!isSphereMapped && mesh->GetUVMode() != kZUVNone);
         m_isTextured = isSphereMapped || m_needsTextureCoordinates;
     }
     if (m_material->GetEmitterKind() == kZEmitterLight) {
         object->UpdateEmission();
         m_emittingArea = object->GetEmissionArea();
     }
+}
+
+void CZRTShape::GetHitAttributes(const CZRTPixelHit& hit, const CZRTRay* ray, bool derivatives,
+                                 CZHitAttributes* attributes) const {
+    GetMesh()->GetHitAttributes(hit, ray, m_needsTextureCoordinates, m_needsTextureCoordinates && derivatives,
+                                GetObject()->GetKS(), attributes, m_projection ? &*m_projection : nullptr);
+    attributes->withoutDifferentials = true;
 }
 
 float CZRTShape::GetSurfaceColor(const CZHitAttributes& hit, CZVector3* color) const {

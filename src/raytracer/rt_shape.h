@@ -1,9 +1,12 @@
 // One object as the ray tracer draws it: the object, its material's copy and the light that it may be.
 #pragma once
 
+#include <optional>
+
 #include "core/ref_counted.h"
 #include "core/vectors.h"
 #include "entity/entity_addr.h"
+#include "geometry/mesh_uv_projection.h"
 #include "raytracer/rt_material.h"
 
 class CZFullKS;
@@ -12,6 +15,8 @@ class CZRTLight;
 class CZRTMaterialList;
 class CZShape;
 struct CZHitAttributes;
+struct CZRTPixelHit;
+struct CZRTRay;
 
 class CZRTShape {
 public:
@@ -33,6 +38,10 @@ public:
     bool NeedsTextureCoordinates() const { return m_needsTextureCoordinates; }
     float GetEmittingArea() const { return m_emittingArea; }
 
+    // What a hit looks like in world coordinates, with the texture coordinates that the material wants, and
+    // how the place changes with them.
+    void GetHitAttributes(const CZRTPixelHit& hit, const CZRTRay* ray, bool derivatives,
+                          CZHitAttributes* attributes) const;
     // How opaque the surface is at a hit, and its colour there. A surface that lets nearly everything through
     // is 0 and leaves the colour as it is.
     float GetSurfaceColor(const CZHitAttributes& hit, CZVector3* color) const;
@@ -53,5 +62,6 @@ private:
     CZRefPtr<CZRTMaterial> m_material;
     bool m_isTextured = false;
     bool m_needsTextureCoordinates = false;
+    std::optional<CZUVProjection> m_projection;
     float m_emittingArea = 0;
 };

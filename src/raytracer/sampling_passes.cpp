@@ -115,12 +115,9 @@ void CZRTController::GetHitAttributes(int count, bool differentials, CZRTWorker*
         const CZRTPixelHit& hit = level.hits[i];
         if (hit.shape < 0) continue;
         const CZRTShape& shape = *m_copy.GetShapes()[hit.shape];
-        const bool hasUVs = shape.NeedsTextureCoordinates();
         CZHitAttributes* attributes = &level.attributes[i];
-        shape.GetMesh()->GetHitAttributes(hit, &level.rays[i], hasUVs, hasUVs && differentials,
-                                          shape.GetObject()->GetKS(), attributes);
-        attributes->withoutDifferentials = true;
-        if (!hasUVs || !differentials) continue;
+        shape.GetHitAttributes(hit, &level.rays[i], differentials, attributes);
+        if (!shape.NeedsTextureCoordinates() || !differentials) continue;
         CZOffsetRay neighbours[2];
         m_rays.MakeNeighbours(worker->context.places[i].x, worker->context.places[i].y, neighbours);
         ZComputeHitDifferentials(attributes, neighbours, true);

@@ -67,10 +67,7 @@ void CZRTShading::TraceCached(CZRTRay* ray, int* cachedShape, CZRTPixelHit* hit,
 
 void CZRTShading::GetAttributes(const CZRTRay& ray, const CZRTPixelHit& hit,
                                 CZHitAttributes* attributes) const {
-    const CZRTShape& shape = *scene->GetShapes()[hit.shape];
-    shape.GetMesh()->GetHitAttributes(hit, &ray, shape.NeedsTextureCoordinates(), false,
-                                      shape.GetObject()->GetKS(), attributes);
-    attributes->withoutDifferentials = true;
+    scene->GetShapes()[hit.shape]->GetHitAttributes(hit, &ray, false, attributes);
 }
 
 // Shades the next level once its rays are traced.

@@ -8,6 +8,7 @@
 
 #include "core/flex_array.h"
 #include "framework/viewer3d.h"
+#include "material/image.h"
 #include "platform/message_loop.h"
 #include "raytracer/rt_scene.h"
 #include "scene/universe.h"
@@ -136,6 +137,23 @@ TEST(RTController, SeesTheSceneAsOpenGLDoes) {
         EXPECT_EQ(strays, 0) << perspective;
         EXPECT_GT(shown, 200) << perspective;
     }
+}
+
+// One mesh can show a picture in two ways.
+TEST(RTController, ProjectsPicturesAsEachMaterialWantsIt) {
+    RTScene scene(64, 32);
+    CZMeshSurface* mesh = scene.MakeQuadMesh(20, 20);
+    CZImage* image = scene.MakeImage("fields", {{1, 1, 1}, {1, 0, 0}, {0, 0, 1}, {1, 1, 1}});
+    for (const bool turned : {false, true}) {
+        CZShape* shape = scene.AddShape(mesh, scene.MakeMaterial({1, 1, 1}), {turned ? 15.0f : -15.0f, 0, 0});
+        shape->GetMaterial()->SetLuminosity(1);
+        shape->GetMaterial()->SetImageMap(image);
+        shape->GetMaterial()->GetPlacement().SetUVProjection(kZUVPlanar);
+        shape->GetMaterial()->GetPlacement().SetProjectionAxis(turned ? 4 : 0);
+    }
+    const CZPicture picture = scene.Render();
+    EXPECT_TRUE(IsNear(picture.At(22, 21), {255, 0, 0}, 60));
+    EXPECT_TRUE(IsNear(picture.At(52, 21), {0, 0, 255}, 60));
 }
 
 // A changed colour concerns only the tiles that show it.

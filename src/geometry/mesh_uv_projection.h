@@ -1,0 +1,34 @@
+// Automatic texture coordinates: a mesh's box is laid under the texture, along one side of the box or along
+// the side that each triangle faces.
+#pragma once
+
+#include "core/vectors.h"
+
+class CZMeshSurface;
+
+class CZUVProjection {
+public:
+    // The projection is one of EZUVProjection; the bits of turns exchange u and v on the sides of the box.
+    // With a world's texture size of 0 the texture is stretched over the box, else it repeats at that size.
+    CZUVProjection(CZMeshSurface* mesh, int projection, int turns);
+
+    // The coordinates of a point on a triangle with this normal.
+    CZVector2 GetUV(const CZVector3& position, const CZVector3& faceNormal) const;
+
+private:
+    // The axes (0 to 2) of u and v.
+    struct AxisPair {
+        int u;
+        int v;
+    };
+    static AxisPair GetLongestSides(const CZVector3& size);
+    void TurnSides(bool fx, bool fy, bool fz);
+    void ChooseSidesByExtents(const CZVector3& size, bool fx, bool fy, bool fz);
+
+    CZVector3 m_min;
+    CZVector3 m_scale;
+    AxisPair m_axes[3];  // for triangles that face along x, y and z
+};
+
+// Writes them into the mesh, whose texture mode fits: coordinates for each vertex, or for each corner.
+void ZProjectUVs(CZMeshSurface* mesh, const CZUVProjection& projection);
