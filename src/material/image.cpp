@@ -201,10 +201,12 @@ void CZImage::SetBySource(bool bySource) {
 }
 
 void CZImage::SetSource(const char* address) {
-    // An address that gave no picture gets another try.
-    if (ZCompareStrings(address ? address : "", m_source.c_str()) == 0 && GetLoadState() != kZNoPicture)
-        return;
+    if (ZCompareStrings(address ? address : "", m_source.c_str()) == 0) return;
     SetSourcePath(address);
+    Reload();
+}
+
+void CZImage::Reload() {
     Unload();
     m_needsUpdate = true;
     if (GetFramework()->IsInteractive()) EnsureLoaded();

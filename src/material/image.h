@@ -76,6 +76,7 @@ public:
     void SetBySource(bool bySource);
     const char* GetSource() const { return m_source.c_str(); }
     void SetSource(const char* address);
+    void Reload();
     void SetSourcePath(const char* address);
     bool GetRayTraceFlag() const { return m_rayTrace; }
     void SetRayTraceFlag(bool on);

@@ -136,7 +136,7 @@ private:
 CZImage* GetImage(const char* source, CZFramework* framework) {
     const CZViewerSet* viewers = framework->GetViewerSet();
     if (CZImage* image = viewers->FindImageByName(source)) {
-        image->SetSource(source);  // once more if it couldn't be had
+        if (image->GetLoadState() == kZNoPicture) image->Reload();
         return image;
     }
     if (CZImage* image = viewers->FindImageByMapName(source)) return image;

@@ -128,8 +128,9 @@ TEST_F(MaterialJson, ShowsOtherPictures) {
     EXPECT_EQ(Apply(R"({"Typ":"other","Tex":{"Img":"http://host/stone.png"}})"), kZDone);
     EXPECT_EQ(material->GetImageMap(), stone);
 
-    // One that couldn't be had is asked for again.
+    // One that couldn't be had is asked for again, but not each time that a formula writes its address.
     static_cast<CZImage*>(stone)->OnStatus(kZRequestFailed);
+    stone->SetParamString(kZParamImageSource, 0, "http://host/stone.png");
     EXPECT_FALSE(stone->IsDownloadPending());
     material = scene.MakeMaterial({1, 1, 1});
     EXPECT_EQ(Apply(R"({"Typ":"other","Tex":{"Img":"http://host/stone.png"}})"), kZDone);
