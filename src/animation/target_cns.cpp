@@ -127,10 +127,16 @@ bool CZTargetCns::HasContent(CZGeometry* geometry) {
 }
 
 bool CZTargetCns::IsWhole(const CZObject* object) {
+    if (!object || !object->GetFramework()->IsDownloadInProgress()) return true;
     if (const CZGeometry* geometry = GetGeometryOf(object)) return !geometry->IsStandIn();
-    if (!object || !object->IsCompositeObject()) return true;
+    if (!object->IsCompositeObject()) return true;
     const CZObjectPtrFArray& children = static_cast<const CZCompositeObject*>(object)->GetChildren();
     return std::all_of(children.begin(), children.end(), IsWhole);
+}
+
+bool CZTargetCns::CanMeasure(const CZObject* object, const CZObject* target) {
+    m_canMeasure = m_canMeasure || (IsWhole(object) && IsWhole(target));
+    return m_canMeasure;
 }
 
 CZMatrix4 CZTargetCns::GetDrag(const CZFullKS& state, const CZMatrix4& inversePlacement) {

@@ -40,8 +40,11 @@ protected:
     // Whether a geometry is there with its vertices, which streams may bring later. Until then it holds
     // nothing anywhere.
     static bool HasContent(CZGeometry* geometry);
-    // Whether everything that an object is measured by has come. A group grows while its meshes arrive.
+    // Whether everything that an object is measured by has come. A group grows while its meshes arrive; one
+    // that no download brings any more isn't waited for.
     static bool IsWhole(const CZObject* object);
+    // Whether both have been whole. What is merged into them later doesn't hold the constraint up.
+    bool CanMeasure(const CZObject* object, const CZObject* target);
     // A group that is being dragged is measured by its children, which are still where it was placed last.
     // Its box is right once this has carried it.
     static CZMatrix4 GetDrag(const CZFullKS& state, const CZMatrix4& inversePlacement);
@@ -66,5 +69,6 @@ private:
     CZProcessor* MakeProcessorFor(CZFullKS* state, CZPoseMixer** mixer) const;
 
     CZEntityAddr m_targetEntity;
+    bool m_canMeasure = false;
     std::vector<CZIOEntity*> m_linked;  // all that lists the constraint among its readers
 };

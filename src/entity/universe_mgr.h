@@ -151,6 +151,7 @@ public:
                              IZDownloadRequester* requester) = 0;
     virtual int CancelDownloadsOf(IZDownloadRequester* requester) = 0;
     virtual int DetachRequester(IZDownloadRequester* requester) = 0;
+    virtual bool IsDownloadInProgress() = 0;
 
     virtual bool IsTimelineMode() = 0;
     virtual bool IsInteractive() = 0;

@@ -278,6 +278,7 @@ public:
     int DownloadFile(const char* address, int kind, bool blocking, IZDownloadRequester* requester) override;
     int CancelDownloadsOf(IZDownloadRequester* requester) override;
     int DetachRequester(IZDownloadRequester* requester) override;
+    bool IsDownloadInProgress() override;
     bool IsTimelineMode() override;
     bool IsInteractive() override;
     bool AllowsJointEditing() override;

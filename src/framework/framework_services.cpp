@@ -339,3 +339,7 @@ int CZFramework::CancelDownloadsOf(IZDownloadRequester* requester) {
 int CZFramework::DetachRequester(IZDownloadRequester* requester) {
     return GetWebIntegration() ? GetWebIntegration()->DetachRequester(requester) : int(kZFailed);
 }
+
+bool CZFramework::IsDownloadInProgress() {
+    return GetWebIntegration() && GetWebIntegration()->IsDownloadInProgress();
+}

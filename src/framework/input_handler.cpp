@@ -137,7 +137,7 @@ bool CZInputHandler::TranslateMessage(HWND /*window*/, UINT message, WPARAM wPar
 
 bool CZInputHandler::HandleEvent(const CZInputEvent& event) {
     if (!m_framework || !m_mouse || !m_keyboard || m_framework->IsPassive()) return false;
-    if (m_framework->GetWebIntegration()->IsDownloadInProgress()) return false;
+    if (m_framework->IsDownloadInProgress()) return false;
     if (m_interactive && !m_dispatcher->IsInputEnabled()) return false;
 
     // What the event sets off may ask for the end of the framework.

@@ -89,6 +89,12 @@ TEST_F(BoundingCns, WaitsForTheMeshes) {
     m_box->GetKS()->SetPosition({8, 0, 0});
     Tick(2);
     EXPECT_LT(m_box->GetKS()->GetPosition().x, 5);
+
+    // What joins the target later doesn't set the box free.
+    AwaitContent(m_target->GetGeometry());
+    m_box->GetKS()->SetPosition({9, 0, 0});
+    Tick(2);
+    EXPECT_LT(m_box->GetKS()->GetPosition().x, 5);
 }
 
 // The parts of a group follow it only after its constraints have run.

@@ -50,7 +50,8 @@ public:
     }
 
     // As if a stream would bring its vertices later.
-    static void AwaitContent(CZGeometry* geometry) {
+    void AwaitContent(CZGeometry* geometry) {
+        framework.page.downloading = true;
         geometry->SetStreamMode(kZUpdateStreamMode, true);
         geometry->SetLoaded(false);
     }

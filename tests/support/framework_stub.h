@@ -172,6 +172,7 @@ public:
     int DownloadFile(const char* address, int kind, bool blocking, IZDownloadRequester* requester) override;
     int CancelDownloadsOf(IZDownloadRequester* requester) override;
     int DetachRequester(IZDownloadRequester* requester) override;
+    bool IsDownloadInProgress() override { return false; }
     bool IsTimelineMode() override { return timelineMode; }
     bool IsInteractive() override { return interactive; }
     bool AllowsJointEditing() override { return allowsJointEditing; }
