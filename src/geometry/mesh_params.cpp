@@ -62,6 +62,8 @@ bool CZMeshSurface::GetParamBool(int id) {
 }
 
 void CZMeshSurface::SetParamBool(int id, bool value) {
+    if (IsStandIn() && id == kZParamMeshSmoothShading) m_wantedShading.smooth = value;
+    if (IsStandIn() && id == kZParamMeshUseCreaseAngle) m_wantedShading.useCreaseAngle = value;
     if (id == kZParamMeshSmoothShading)
         SetSmoothShading(value);
     else if (id == kZParamMeshUseCreaseAngle)
@@ -103,6 +105,7 @@ float CZMeshSurface::GetParamFloat(int id, int qualifier) {
 }
 
 void CZMeshSurface::SetParamFloat(int id, int qualifier, float value) {
+    if (IsStandIn() && id == kZParamMeshCreaseAngle) m_wantedShading.creaseAngle = value;
     if (id == kZParamMeshCreaseAngle)
         SetCreaseAngle(value);
     else

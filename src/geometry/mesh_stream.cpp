@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <climits>
 #include <cstring>
+#include <utility>
 
 #include "core/persist_context.h"
 #include "core/status.h"
@@ -95,6 +96,7 @@ int CZMeshSurface::ReadModeData(CZIStream& stream, int mode) {
     // What others wanted of the empty mesh goes for its content too. No projection has reached that yet.
     const bool wantsRestPositions = m_keepsRestPositions;
     const int wantedUVMode = m_uvMode;
+    const WantedShading wantedShading = std::exchange(m_wantedShading, {});
     Clear();
     m_uvProjection = kZUVProjectDominantAxis;
     m_uvProjectionAxis = 0;
@@ -113,6 +115,9 @@ int CZMeshSurface::ReadModeData(CZIStream& stream, int mode) {
     }
     if (ZFailed(status)) return status;
     if (m_uvMode == kZUVNone) SetUVMode(wantedUVMode);
+    if (wantedShading.smooth) SetSmoothShading(*wantedShading.smooth);
+    if (wantedShading.useCreaseAngle) SetUseCreaseAngle(*wantedShading.useCreaseAngle);
+    if (wantedShading.creaseAngle) SetCreaseAngle(*wantedShading.creaseAngle);
     if (wantsRestPositions && !m_keepsRestPositions) StoreRestPositions();
     if (GetTypeId() != kZClassTextGeom) MarkLoaded();
     return status;

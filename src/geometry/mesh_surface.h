@@ -22,6 +22,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "entity/entity_addr.h"
@@ -526,6 +527,12 @@ protected:
     bool m_ownUVs;
     int m_uvProjection;
     int m_uvProjectionAxis;
+    // What was set while the mesh stood for its content.
+    struct WantedShading {
+        std::optional<bool> smooth;
+        std::optional<bool> useCreaseAngle;
+        std::optional<float> creaseAngle;
+    } m_wantedShading;
 
     std::vector<int> m_vertexHalfEdges;   // one that starts at each vertex, -1 for none
     std::vector<CZHalfEdge> m_halfEdges;  // three a triangle

@@ -193,6 +193,7 @@ TEST(MeshStream, GivesContentWhatWasWantedOfItsStandIn) {
     CZMeshCube cube;
     BuildMesh(&mesh, kCubeCorners, kCubeFaces);
     for (CZMeshSurface* original : {&mesh, static_cast<CZMeshSurface*>(&cube)}) {
+        original->SetParamBool(kZParamMeshSmoothShading, false);
         original->SetParamBool(kZParamGeomStreamMode2, true);
         MemoryOStream record, content;
         for (MemoryOStream* stream : {&record, &content}) {
@@ -213,6 +214,8 @@ TEST(MeshStream, GivesContentWhatWasWantedOfItsStandIn) {
         copy->StoreRestPositions();
         copy->SetAutoUVProjection(kZUVProjectDominantAxis, 1);
         cubeCopy.SetParamFloat(kZParamCubeSizeX, 0, 3);
+        copy->SetParamBool(kZParamMeshSmoothShading, true);
+        copy->SetParamFloat(kZParamMeshCreaseAngle, 0, 0.5f);
         const std::string bytes = content.GetBytes();
         ASSERT_EQ(ReadContent(copy, bytes.data(), bytes.size()), kZDone);
         EXPECT_EQ(copy->GetBoundingBox().GetSize().x,
@@ -221,6 +224,8 @@ TEST(MeshStream, GivesContentWhatWasWantedOfItsStandIn) {
         EXPECT_EQ(copy->GetRestPositionCount(), 8);
         EXPECT_EQ(copy->GetUVMode(), kZUVPerVertex);
         EXPECT_EQ(copy->GetUVProjectionAxis(), 0) << "it has still to be projected";
+        EXPECT_TRUE(copy->GetParamBool(kZParamMeshSmoothShading));
+        EXPECT_EQ(copy->GetParamFloat(kZParamMeshCreaseAngle, 0), 0.5f);
     }
 }
 
