@@ -171,8 +171,11 @@ void CZParticleSimulator::FollowSwitchedGeometries() {
     Link();
 }
 
+// Another shape that shows the particles can emit them, too.
 bool CZParticleSimulator::DependsOnParam(CZEntity* entity, int paramId) const {
-    return paramId == kZWholeEntity && m_emitter && entity == m_emitter;
+    if (paramId != kZWholeEntity || !m_emitter || entity != m_emitter) return false;
+    const CZFullKS* next = m_system ? m_system->GetEmitterKS() : nullptr;
+    return !next || next == m_emitter;
 }
 
 void CZParticleSimulator::UnlinkOutput(CZEntity* entity, int paramId) {
@@ -182,6 +185,7 @@ void CZParticleSimulator::UnlinkOutput(CZEntity* entity, int paramId) {
 
 void CZParticleSimulator::UnlinkInput(CZEntity* entity, int paramId) {
     if (paramId != kZWholeEntity) return;
+    if (m_emitter && entity == m_emitter) std::exchange(m_emitter, nullptr)->RemoveInputUser(this);
     FollowSwitchedGeometries();
     RemoveForceFields([entity](const ForceField& field) {
         return field.shape == entity || (field.state && field.state == entity) ||

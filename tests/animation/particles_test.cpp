@@ -432,6 +432,18 @@ TEST(Fountain, LosesAnythingWithoutHarm) {
     }
 }
 
+TEST(Fountain, GoesOnFromAnotherShapeThatShowsIt) {
+    Fountain fountain;
+    fountain.scene.AddShape(fountain.system, fountain.shape->GetMaterial(), {50, 0, 0});
+    fountain.Run(3);
+    fountain.scene.framework->DeleteObject(fountain.shape, true);
+    fountain.Run(3);
+    ASSERT_TRUE(fountain.system->GetSimulator());
+    const auto& particles = fountain.simulator->GetParticles();
+    EXPECT_TRUE(std::any_of(particles.begin(), particles.end(),
+                            [](const CZParticle& particle) { return particle.position.x > 40; }));
+}
+
 TEST(Fountain, RunsOnFromAStreamHoweverDamaged) {
     std::string stream;
     {
