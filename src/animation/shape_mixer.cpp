@@ -129,7 +129,7 @@ int CZShapeMixer::Update() {
 
     const CZGeometryAccess readFirst(first, kZGeomReadPositions);
     const CZGeometryAccess readSecond(second, kZGeomReadPositions);
-    const CZGeometryAccess write(output, kZGeomWritePositions);
+    const CZGeometryAccess write(output, kZGeomReadPositions | kZGeomWritePositions);
     const int count = std::min({first->GetVertexCount(), second->GetVertexCount(), output->GetVertexCount()});
     const CZVector3 *a = first->GetPositions(), *b = second->GetPositions();
     CZVector3* mixed = output->GetPositions();

@@ -263,6 +263,12 @@ TEST(ShapeMixer, BlendsTheVerticesThatAllHave) {
         EXPECT_TRUE(Near(output->GetPosition(0), {1 - c.weight, 0, 0}));
     }
 
+    // A mesh that has changed is built before it is mixed, not after.
+    output->SetParamLong(kZParamGridDivisionsU, 0, 5);
+    mixer->Update();
+    output->GetBoundingBox();
+    EXPECT_TRUE(Near(output->GetPosition(0), {0.7f, 0, 0}));
+
     for (int i = 0; i < 3; i++) framework.AssignAddress(shapes[i], i + 1);
     FileOStream written, again;
     ASSERT_EQ(mixer->WriteChunk(written), kZDone);
