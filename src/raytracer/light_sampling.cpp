@@ -114,9 +114,9 @@ CZVector3 CZRTLight::GetWayToCenter(const CZVector3& point) const {
 }
 
 bool CZRTLight::MakeShadowRay(const CZHitAttributes& hit, bool cull, CZRTRay* ray,
-                              CZKdTreeTraversalState* state) const {
+                              CZKdTreeTraversalState* state, int part) const {
     if (m_kind == kEmitter) return MakeEmitterRay(hit, cull, ray, state);
-    if (IsPortal()) return MakePortalRay(hit, cull, ray, state);
+    if (IsPortal()) return MakePortalRay(hit, cull, ray, state, part);
 
     if (m_kind == kDirectional) {
         const CZVector3& direction = m_info.worldDirection;
@@ -161,7 +161,7 @@ bool CZRTLight::MakeEmitterRay(const CZHitAttributes& hit, bool cull, CZRTRay* r
 }
 
 bool CZRTLight::MakePortalRay(const CZHitAttributes& hit, bool cull, CZRTRay* ray,
-                              CZKdTreeTraversalState* state) const {
+                              CZKdTreeTraversalState* state, int part) const {
     if (m_averagePower == 0) return false;
     CZHitAttributes portal;
     float distance = 0;
@@ -173,6 +173,12 @@ bool CZRTLight::MakePortalRay(const CZHitAttributes& hit, bool cull, CZRTRay* ra
         return true;
     }
     CZVector3 towards = GetWayToCenter(hit.position);
+    if (part > 0) {
+        // Spread over the area, two in each half.
+        const float share = (float(part) - 0.5f) / float(GetPartCount() - 1);
+        m_shape->GetObject()->SampleEmitterPoint(share, part % 2 ? 0.2f : 0.8f, 0.3f, &portal);
+        towards = portal.position - hit.position;
+    }
     const float length = towards.Length();
     if (!(length > 0) || (cull && hit.normal.Dot(towards) <= 0)) return false;
     towards *= 1 / length;

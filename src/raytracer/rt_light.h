@@ -69,8 +69,10 @@ public:
     bool Illuminate(const CZVector3& point, CZVector3* radiance, CZVector3* direction, float* weight) const;
     // A ray from the light to the point; false when the point can't get any light. cull leaves out lights
     // behind the surface.
-    bool MakeShadowRay(const CZHitAttributes& hit, bool cull, CZRTRay* ray,
-                       CZKdTreeTraversalState* state) const;
+    bool MakeShadowRay(const CZHitAttributes& hit, bool cull, CZRTRay* ray, CZKdTreeTraversalState* state,
+                       int part = 0) const;
+    // A window of the sky has several parts, for its middle can be a bar. Most of them decide.
+    int GetPartCount() const { return m_kind == kSky ? 5 : 1; }
     // The same from sampled points of the light, into the context's batch. Answers their number.
     int MakeLightSampleRays(const CZHitAttributes& hit, bool cull, int round, int samplerIndex,
                             CZRTThreadContext* context, CZKdTreeTraversalState* state) const;
@@ -106,8 +108,8 @@ private:
     float GetConeShare(float cosine) const;  // 0 outside of a spot's cone
     bool MakeEmitterRay(const CZHitAttributes& hit, bool cull, CZRTRay* ray,
                         CZKdTreeTraversalState* state) const;
-    bool MakePortalRay(const CZHitAttributes& hit, bool cull, CZRTRay* ray,
-                       CZKdTreeTraversalState* state) const;
+    bool MakePortalRay(const CZHitAttributes& hit, bool cull, CZRTRay* ray, CZKdTreeTraversalState* state,
+                       int part) const;
     // Where a ray from a point meets the front of the light's own shape; false when it doesn't.
     bool HitShape(const CZVector3& from, const CZVector3& direction, CZKdTreeTraversalState* state,
                   float* distance, CZHitAttributes* hit) const;

@@ -72,14 +72,14 @@ void CZRTShading::ComputeLightVisibility(int count, int depth, CZRTWorker* worke
         const uint32_t bit = 1u << l;
         for (int i = 0; i < count; i++) {
             CZRTPixelHit& hit = level.hits[i];
-            if (hit.shape >= 0 && castsShadow) {
+            int hidden = 0;
+            for (int part = 0; part < light.GetPartCount() && hit.shape >= 0 && castsShadow; part++) {
                 CZRTRay ray;
-                if (!light.MakeShadowRay(level.attributes[i], (hit.flags & kZPixelSingleSided) != 0, &ray,
-                                         &worker->traversal) ||
-                    IsOccluded(&ray, hit, &worker->context.occluders[l], worker))
-                    continue;
+                hidden += !light.MakeShadowRay(level.attributes[i], (hit.flags & kZPixelSingleSided) != 0,
+                                               &ray, &worker->traversal, part) ||
+                          IsOccluded(&ray, hit, &worker->context.occluders[l], worker);
             }
-            hit.flags |= bit;
+            if (2 * hidden < light.GetPartCount()) hit.flags |= bit;
         }
     }
 }

@@ -7,6 +7,7 @@
 #include <limits>
 
 #include "core/flex_array.h"
+#include "core/scalar.h"
 #include "framework/viewer3d.h"
 #include "material/image.h"
 #include "platform/message_loop.h"
@@ -233,6 +234,30 @@ TEST(RTController, UpdatesShadows) {
     const CZPicture moved = scene.Render();
     EXPECT_NEAR(moved.At(26, 26).g, lit, 2);
     EXPECT_LT(moved.At(26, 12).g, lit / 3);
+}
+
+// A bar across the middle of a window leaves the room light, a closed shutter doesn't.
+TEST(RTController, LetsTheSkyInThroughWindowsWithBars) {
+    RTScene scene(32, 24);
+    scene.world->SetParamBool(kZParamWorldEnvironment, true);
+    scene.world->GetEnvironmentSettings().m_sunIntensity = 0;
+    scene.world->GetEnvironmentSettings().m_skyIntensity = 100;
+    scene.AddQuad({0, 0, 0}, 40, 40, {1, 1, 1});
+    CZShape* window = scene.AddQuad({0, 0, 20}, 40, 40, {1, 1, 1});
+    window->GetMaterial()->SetEmitterType(kZEmitterPortal);
+    window->GetMaterial()->SetEmitterOn(true);
+    window->GetMaterial()->SetEmitterSoftness(0);
+    CZOrientation down;
+    down.SetEulerAngles(0, kZPi, 0);
+    window->GetKS()->SetOrientation(down);
+    scene.LookFrom({0, -55, 10}, {0, 0, 0});
+    const int lit = scene.Render().At(16, 12).g;
+    EXPECT_GT(lit, 30);
+    CZShape* bar = scene.AddBox({-1, -20, 18}, {2, 40, 1}, {1, 1, 1});
+    EXPECT_NEAR(scene.Render().At(16, 12).g, lit, 2);
+    bar->GetKS()->SetPosition({-20, -20, 18});
+    bar->GetKS()->SetScale({20, 1, 1});
+    EXPECT_LT(scene.Render().At(16, 12).g, lit / 3);
 }
 
 // A colour that changes together with a setting isn't lost.
