@@ -78,10 +78,11 @@ bool CZValueAnimDriver<TMap, kClassId, kTag>::AcceptsInterpolation(int interp) c
 template <class TMap, EZClassId kClassId, EZStreamTag kTag>
 void CZValueAnimDriver<TMap, kClassId, kTag>::GetDrivenChannels(bool skipChainJoints, bool* position,
                                                                 bool* orientation, bool* scale) const {
+    // A single coordinate leaves the others to the group.
     const bool drivesPose = GetTarget() && GetTarget()->IsKindOf(kZClassFullKS);
-    *position = drivesPose && GetTarget()->MatchParamId(m_targetParamId, kZParamKSPosition);
-    *orientation = drivesPose && GetTarget()->MatchParamId(m_targetParamId, kZParamKSOrientation);
-    *scale = drivesPose && GetTarget()->MatchParamId(m_targetParamId, kZParamKSScale);
+    *position = drivesPose && m_targetParamId == kZParamKSPosition;
+    *orientation = drivesPose && m_targetParamId == kZParamKSOrientation;
+    *scale = drivesPose && m_targetParamId == kZParamKSScale;
 }
 
 template <class TMap, EZClassId kClassId, EZStreamTag kTag>

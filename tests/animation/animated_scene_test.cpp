@@ -469,3 +469,25 @@ TEST(AnimatedScene, ValuesMoveWhatAGroupHolds) {
         EXPECT_NEAR(object->GetKS()->GetPosition().x, 2, 1e-3f) << isTiedLast;
     }
 }
+
+// A drawer that slides to the front goes along when its cabinet is moved to the side.
+TEST(AnimatedScene, GroupsMoveTheCoordinatesThatAreNotAnimated) {
+    TestFramework framework;
+    CZWorld* world = framework->CreateWorld();
+    auto* cabinet = framework.Add<CZCompositeObject>();
+    world->AddChild(cabinet);
+    auto* drawer = framework.Add<CZNullObject>();
+    cabinet->AddChild(drawer);
+    auto* tie = static_cast<CZGroupCns*>(framework->CreateProcessor(kZClassGroupCns));
+    tie->Attach(cabinet->GetKS(), framework->GetPoseMixer(drawer->GetKS(), kZMixerPriorityGroup, true), true);
+    framework->AddProcessor(tie, true);
+    auto* driver = static_cast<CZFloatAnimDriver*>(framework->CreateProcessor(kZClassFloatAnimDriver));
+    driver->Init(nullptr, 0, MakeMap<CZKeyedAnimMap_Float>(framework, {{0, 0}, {10, 10}}), drawer->GetKS(),
+                 kZParamKSPositionY);
+    framework->AddProcessor(driver, true);
+    framework->GetClock()->Run();
+    cabinet->GetKS()->SetPosition({5, 0, 0});
+    framework.Tick(1);
+    framework.Tick(1);
+    EXPECT_TRUE(drawer->GetKS()->GetPosition().NearlyEquals({5, 2, 0}, 1e-3f));
+}
