@@ -67,7 +67,7 @@ void CZRTController::SetViewProperties(int width, int height, CZCamera* camera) 
 int CZRTController::StartRender(unsigned budget, const uint8_t* background) {
     if (m_state >= kZRTStatePrepare) return kZBusy;
     if (!m_scene || m_scene->IsShuttingDown() || m_state != kZRTStateRestartPending || !GetCamera() ||
-        !m_image.GetPixels())
+        !GetCamera()->GetKS() || !m_image.GetPixels())
         return kZFailed;
 
     // A stream can hold any number. No box would keep a ray from nowhere off its triangles.

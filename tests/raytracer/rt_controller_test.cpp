@@ -499,6 +499,8 @@ TEST(RTController, RendersWithDamagedSettings) {
     RTScene scene(9, 9);
     scene.camera->GetKS()->SetPositionX(kNaN);
     EXPECT_EQ(scene.Start(), kZFailed) << "there is nothing to see from nowhere";
+    scene.camera->SetKS(nullptr);
+    EXPECT_EQ(scene.Start(), kZFailed);
 }
 
 // A closed room gets its light through the portal.
