@@ -68,18 +68,21 @@ void CZRTShading::ComputeLightVisibility(int count, int depth, CZRTWorker* worke
     const auto& lights = scene->GetLights();
     for (size_t l = 0; l < lights.size(); l++) {
         const CZRTLight& light = *lights[l];
+        const auto isReached = [&](const CZRTPixelHit& hit, const CZHitAttributes& attributes) {
+            int seen = 0, hidden = 0;
+            while (2 * std::max(seen, hidden) < light.GetPartCount()) {
+                CZRTRay ray;
+                const bool isSeen = light.MakeShadowRay(attributes, (hit.flags & kZPixelSingleSided) != 0,
+                                                        &ray, &worker->traversal, seen + hidden) &&
+                                    !IsOccluded(&ray, hit, &worker->context.occluders[l], worker);
+                ++(isSeen ? seen : hidden);
+            }
+            return seen > hidden;
+        };
         const bool castsShadow = light.CastsShadow();
-        const uint32_t bit = 1u << l;
         for (int i = 0; i < count; i++) {
             CZRTPixelHit& hit = level.hits[i];
-            int hidden = 0;
-            for (int part = 0; part < light.GetPartCount() && hit.shape >= 0 && castsShadow; part++) {
-                CZRTRay ray;
-                hidden += !light.MakeShadowRay(level.attributes[i], (hit.flags & kZPixelSingleSided) != 0,
-                                               &ray, &worker->traversal, part) ||
-                          IsOccluded(&ray, hit, &worker->context.occluders[l], worker);
-            }
-            if (2 * hidden < light.GetPartCount()) hit.flags |= bit;
+            if (hit.shape < 0 || !castsShadow || isReached(hit, level.attributes[i])) hit.flags |= 1u << l;
         }
     }
 }
