@@ -128,9 +128,9 @@ bool CZTargetCns::HasContent(CZGeometry* geometry) {
 }
 
 bool CZTargetCns::IsWhole(const CZObject* object) {
-    if (!object || !object->GetFramework()->IsDownloadInProgress()) return true;
     if (const CZGeometry* geometry = GetGeometryOf(object)) return !geometry->IsStandIn();
-    if (!object->IsCompositeObject()) return true;
+    if (!object || !object->IsCompositeObject() || !object->GetFramework()->IsDownloadInProgress())
+        return true;
     const CZObjectPtrFArray& children = static_cast<const CZCompositeObject*>(object)->GetChildren();
     return std::all_of(children.begin(), children.end(), IsWhole);
 }

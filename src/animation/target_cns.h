@@ -40,8 +40,8 @@ protected:
     // Whether a geometry is there with its vertices, which streams may bring later. Until then it holds
     // nothing anywhere.
     static bool HasContent(CZGeometry* geometry);
-    // Whether everything that an object is measured by has come. A group grows while its meshes arrive; one
-    // that no download brings any more isn't waited for.
+    // Whether everything that an object is measured by has come. A group grows while its meshes arrive; after
+    // the downloads it is measured by those that it has.
     static bool IsWhole(const CZObject* object);
     // Whether both have been whole. What is merged into them later doesn't hold the constraint up.
     bool CanMeasure(const CZObject* object, const CZObject* target);

@@ -97,6 +97,21 @@ TEST_F(BoundingCns, WaitsForTheMeshes) {
     EXPECT_LT(m_box->GetKS()->GetPosition().x, 5);
 }
 
+// When a download has broken off, a room keeps objects by the walls that it has.
+TEST_F(BoundingCns, WaitsForNothingThatNeverComes) {
+    CZCompositeObject* room = AddGroupWithBox({8, 8, 8}, {50, 0, 0});
+    AwaitContent(AddBox({1, 1, 1}, {50, 0, 0}, room)->GetGeometry());
+    Constrain<CZBoundingBoxCns>(m_box, room->GetKS(), kZMixerPriorityBounds)
+        ->SetParamBool(kZParamBoxCnsInside, true);
+    m_box->GetKS()->SetPosition({70, 0, 0});
+    Tick(2);
+    EXPECT_TRUE(Near(m_box->GetKS()->GetPosition(), {70, 0, 0}));
+    framework.page.downloading = false;
+    m_box->GetKS()->SetPosition({71, 0, 0});
+    Tick(2);
+    EXPECT_LT(m_box->GetKS()->GetPosition().x, 54);
+}
+
 // The parts of a group follow it only after its constraints have run.
 TEST_F(BoundingCns, MeasuresAGroupWhereItIsGoing) {
     CZCompositeObject* group = AddGroupWithBox({2, 2, 2}, {-20, 0, 0});

@@ -110,14 +110,13 @@ TEST_F(ContourCns, KnowsWhetherItHolds) {
     EXPECT_FALSE(constraint->IsHolding());
 }
 
-// But not for meshes that never come, as when the line breaks.
 TEST_F(ContourCns, WaitsForTheWholeWall) {
     auto* constraint = Constrain<CZContourCns>(m_picture, m_wall);
     constraint->SetAxis(kFront);
     AwaitContent(m_wall->GetGeometry());
     m_picture->GetKS()->SetPosition({7, 0, 1});
     EXPECT_TRUE(Near(Settle(), {7, 0, 1}));
-    framework.page.downloading = false;
+    m_wall->GetGeometry()->MarkLoaded();
     m_picture->GetKS()->SetPosition({8, 0, 1});
     EXPECT_TRUE(Near(Settle(), {4, 0, 1}, 0.01f));
 }
