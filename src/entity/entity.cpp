@@ -4,7 +4,9 @@
 #include "entity/growing_list.h"
 #include "entity/universe_mgr.h"
 
-CZEntity::CZEntity() : m_worldIndex(kZNoWorld) {}
+static unsigned s_lastSerialNumber = 0;
+
+CZEntity::CZEntity() : m_serialNumber(++s_lastSerialNumber), m_worldIndex(kZNoWorld) {}
 
 CZEntity::~CZEntity() {
     // The framework has reset the entity before. For one that was made and dropped elsewhere, this keeps

@@ -243,6 +243,8 @@ public:
     IZUniverseMgr* GetFramework() const { return m_framework; }
     int GetWorldIndex() const { return m_worldIndex; }  // kZNoWorld when it is in none
     const char* GetName() const;                        // never null
+    // No other entity ever gets the same, while addresses are used again.
+    unsigned GetSerialNumber() const { return m_serialNumber; }
     bool IsNamed() const { return HasName() && m_name.HasText(); }
     int GetAddressCount() const { return m_addresses.GetCount(); }
     CZEntityAddr* GetAddressAt(int index) const { return m_addresses.GetAt(index); }
@@ -300,6 +302,7 @@ public:
 private:
     CZCustomParamSet& NeedCustomParams();
 
+    const unsigned m_serialNumber;
     int m_worldIndex;
     IZUniverseMgr* m_framework = nullptr;
     CZEntityAddrPtrFArray m_addresses;

@@ -4,9 +4,11 @@
 #include <functional>
 #include <string_view>
 
+#include "entity/universe_mgr.h"
 #include "geometry/surface.h"
-#include "material/image_map.h"
+#include "material/image.h"
 #include "material/material.h"
+#include "material/movie.h"
 #include "modelling/text_geometry.h"
 #include "scene/camera.h"
 #include "scene/full_ks.h"
@@ -26,16 +28,28 @@ public:
     }
     void Add(int number) { Add(uint64_t(unsigned(number))); }
     void Add(float number) { Add(uint64_t(std::bit_cast<uint32_t>(number))); }
+    void Add(const CZVector3& vector) {
+        for (int i = 0; i < 3; ++i) Add(vector[i]);
+    }
     void Add(const CZColor& color) {
         for (int i = 0; i < 4; ++i) Add(color[i]);
     }
     void AddText(const char* text) { Add(uint64_t(std::hash<std::string_view>()(text ? text : ""))); }
-    void Add(const void* address) { Add(uint64_t(reinterpret_cast<uintptr_t>(address))); }
+    void Add(const CZEntity* entity) { Add(int(entity ? entity->GetSerialNumber() : 0)); }
     uint64_t Get() const { return m_value; }
 
 private:
     uint64_t m_value = 0;
 };
+
+// The values, since slight changes aren't counted for good.
+void AddPose(const CZFullKS* state, Stamp* stamp) {
+    if (!state) return;
+    const CZQuat& turn = state->GetQuaternion();
+    for (float part : {turn.x, turn.y, turn.z, turn.w}) stamp->Add(part);
+    stamp->Add(state->GetPosition());
+    stamp->Add(state->GetScale());
+}
 
 void AddGeometry(const CZGeometry* geometry, Stamp* stamp) {
     stamp->Add(geometry);
@@ -48,6 +62,26 @@ void AddGeometry(const CZGeometry* geometry, Stamp* stamp) {
     }
     if (geometry->IsKindOf(kZClassSurface))
         stamp->Add(int(static_cast<const CZSurface*>(geometry)->IsSingleSided()));
+}
+
+void AddImage(const CZImageMap* image, Stamp* stamp) {
+    stamp->Add(image);
+    if (!image) return;
+    stamp->Add(int(image->GetChangeCounter()));
+    stamp->Add(int(image->NeedsPictureUpdate()));  // drawing fetches it
+    if (image->GetTypeId() != kZClassMovie) return;
+    const IZMovieBuffer* movie = static_cast<const CZMovie*>(image)->GetBuffer();
+    stamp->Add(movie ? movie->GetTime() : -1);
+}
+
+void AddMaterial(CZMaterial* material, Stamp* stamp) {
+    stamp->Add(material);
+    if (!material) return;
+    stamp->Add(int(material->GetRevision()));
+    stamp->Add(material->GetRoughness());  // the gloss changes it without counting
+    stamp->Add(material->GetReflectionLevel());
+    AddImage(material->GetImageMap(), stamp);
+    AddImage(material->GetEnvironmentImage(), stamp);
 }
 
 // These change without counting it.
@@ -80,10 +114,8 @@ void AddSelection(CZObject* object, Stamp* stamp) {
     for (int id : {kZParamSelectionDrawBox, kZParamSelectionDrawObjectBoxes})
         stamp->Add(int(object->GetParamBool(id)));
     const CZBox3D& box = *object->GetLocalBBoxRef();
-    for (int i = 0; i < 3; ++i) {
-        stamp->Add(box.min[i]);
-        stamp->Add(box.max[i]);
-    }
+    stamp->Add(box.min);
+    stamp->Add(box.max);
 }
 
 void AddObject(CZObject* object, Stamp* stamp) {
@@ -91,39 +123,34 @@ void AddObject(CZObject* object, Stamp* stamp) {
     stamp->Add(int(object->GetFlags()));
     stamp->Add(object->GetInheritedTransparency());
     stamp->Add(int(object->HasSelectedParams()));
-    if (object->GetKS()) stamp->Add(object->GetKS()->GetChangeCount());
-    if (CZMaterial* material = object->GetMaterial()) {
-        stamp->Add(material);
-        stamp->Add(int(material->GetRevision()));
-        stamp->Add(material->GetRoughness());  // the gloss changes it without counting
-        stamp->Add(material->GetReflectionLevel());
-    }
+    AddPose(object->GetKS(), stamp);
+    AddMaterial(object->GetMaterial(), stamp);
     if (object->IsShape()) AddGeometry(static_cast<CZShape*>(object)->GetGeometry(), stamp);
     AddTexts(object, stamp);
     if (object->IsSelectionInfo()) AddSelection(object, stamp);
     if (object->IsLight()) stamp->Add(static_cast<CZLight*>(object)->GetChangeCount());
-    if (object->IsImageObject()) {
-        const CZImageMap* image = static_cast<CZImageObject*>(object)->GetImage();
-        stamp->Add(image);
-        if (image) stamp->Add(int(image->GetChangeCounter()));
-    }
+    if (object->IsImageObject()) AddImage(static_cast<CZImageObject*>(object)->GetImage(), stamp);
 }
 
 }  // namespace
 
-uint64_t ZGetSceneStamp(const CZWorld* world, const CZCamera& camera) {
+uint64_t ZGetSceneStamp(CZWorld* world, const CZCamera& camera) {
     Stamp stamp;
     stamp.Add(&camera);
-    if (camera.GetKS()) stamp.Add(camera.GetKS()->GetChangeCount());
+    AddPose(camera.GetKS(), &stamp);
     stamp.Add(int(camera.GetProjectionChangeCount()));
     stamp.Add(camera.GetLensTilt().x);
     stamp.Add(camera.GetLensTilt().y);
     stamp.Add(int(camera.IsTwoPointPerspective()));
     stamp.Add(int(camera.IsDoubleSided()));
     stamp.Add(camera.GetViewMode());
+    stamp.Add(camera.GetAntialiasingMode());
     stamp.Add(int(camera.GetDisplayOptions().displayFlags));
     for (int i = 0; i < 3; ++i) stamp.Add(camera.GetBackgroundColor()[i]);
+    stamp.Add(int(camera.IsClipOn()));
     if (!world) return stamp.Get();
+    stamp.Add(int(world->GetEnvironmentSettings().m_changeCount));
+    AddMaterial(world->GetFramework()->GetDefaultMaterial(), &stamp);
     for (CZObject* object : world->GetObjects()) AddObject(object, &stamp);
     return stamp.Get();
 }

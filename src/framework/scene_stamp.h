@@ -1,4 +1,4 @@
-// Tells whether a picture that was kept still shows the scene as it is.
+// Tells whether a picture still shows the scene as it is.
 #pragma once
 
 #include <cstdint>
@@ -8,4 +8,4 @@ class CZWorld;
 
 // A number that changes with whatever can be seen of the world through the camera: places, shapes, surfaces,
 // lights and what is shown at all. The world may be null.
-uint64_t ZGetSceneStamp(const CZWorld* world, const CZCamera& camera);
+uint64_t ZGetSceneStamp(CZWorld* world, const CZCamera& camera);

@@ -29,6 +29,8 @@ public:
     virtual int GetMaxRenderTime() const { return 0; }  // milliseconds
     virtual int WriteSettings(CZOStream& stream);
     virtual int ReadSettings(CZIStream& stream);
+    // Whether the next frame would look like the last one.
+    virtual bool IsUpToDate() { return false; }
     // hasTimeline and inTimeline are what the framework answers. invalidation goes
     // back to the viewer's owner; 1 asks it to redraw at once.
     virtual void RenderFrame(bool hasTimeline, bool inTimeline, int invalidation) = 0;

@@ -127,6 +127,7 @@ void CZViewer3D::Detach() {
     if (m_port) m_viewerSet->ReleasePort(m_port);
     m_port = nullptr;
     m_attachState = kZDetached;
+    m_frameStamp = 0;
 }
 
 int CZViewer3D::Resize(int width, int height) {
@@ -148,6 +149,7 @@ void CZViewer3D::ResetImageCaches() {
     }
     m_stillImageStale = true;
     m_overlayImageStale = true;
+    m_frameStamp = 0;
 }
 
 HWND CZViewer3D::GetWindow() const {
@@ -190,6 +192,7 @@ void CZViewer3D::SetCamera(CZCamera* camera) {
 void CZViewer3D::InvalidateAccumulation() {
     m_stillImageStale = true;
     m_accumulationPasses = 0;
+    m_frameStamp = 0;
 }
 
 void CZViewer3D::SetBackgroundColor(const CZColor& color) {

@@ -67,6 +67,7 @@ public:
     int GetMaxRenderTime() const override { return 30000; }
     int WriteSettings(CZOStream& stream) override;
     int ReadSettings(CZIStream& stream) override;
+    bool IsUpToDate() override;
     void RenderFrame(bool hasTimeline, bool inTimeline, int invalidation) override;
 
     virtual bool IsOffscreen() const { return false; }
@@ -216,6 +217,7 @@ private:
     void CheckStillImage();      // whether it still shows the scene as it is
     uint64_t GetPictureStamp();  // of a picture drawn now
     bool HasStillImage(int quality) const;
+    bool WantsStillImage() const;
     void AccumulateStill(CZCameraOptions* options, int quality, bool singlePass, bool swap);
     void PaintStillMultisample(CZCameraOptions* options);
     bool PaintTransition(CZCameraOptions* options);  // false when none is to be seen
@@ -250,6 +252,7 @@ private:
     std::vector<CZLightSourceInfo> m_lights;  // kZMaxViewerLights records
     int m_lightCount = 0;
     int m_lastDrawnViewMode = kZViewNothing;
+    uint64_t m_frameStamp = 0;  // of the frame that is shown; 0 when it must be drawn anew
     int m_accumulationPasses = 0;
     bool m_stillImageStale = true;
     int m_transitionSourceMode = 7;

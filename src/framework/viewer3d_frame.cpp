@@ -4,7 +4,6 @@
 
 #include "core/rect.h"
 #include "core/status.h"
-#include "entity/clock.h"
 #include "entity/entity_address.h"
 #include "entity/page_host.h"
 #include "framework/framework.h"
@@ -62,6 +61,12 @@ bool ZViewModeUsesLights(const CZCameraOptions* options, int viewMode, int world
 }
 
 // ---- Who asks for a frame
+
+// Ray tracing and still images go on by themselves.
+bool CZViewer3D::IsUpToDate() {
+    return m_frameStamp != 0 && m_camera->GetViewMode() == m_lastDrawnViewMode && !WantsStillImage() &&
+           GetPictureStamp() == m_frameStamp;
+}
 
 void CZViewer3D::RenderFrame(bool hasTimeline, bool inTimeline, int invalidation) {
     if (!IsReadyToDraw()) return;
@@ -150,13 +155,8 @@ void CZViewer3D::Paint(bool hasTimeline, bool inTimeline, const CZRect* updateRe
         return;
     }
 
-    // A scene that stands still is worth a smooth picture.
-    bool isMoving = m_framework->GetUpdateScheduler()->IsAutoClock() && m_clock && m_clock->IsRunning();
-    int quality = m_camera->GetAccumulationLevel();
-    bool isStill = !isMoving && m_camera->GetWorldIndex() <= kZMaxWorldId &&
-                   m_camera->GetViewMode() == m_transitionSourceMode &&
-                   m_camera->GetAntialiasingMode() == kZCameraSmoothStill && quality != 0;
-    if (isStill) {
+    if (WantsStillImage()) {
+        int quality = m_camera->GetAccumulationLevel();
         CheckStillImage();
         if (!m_port->SupportsMultisample() || !HasStillImage(quality)) ResetEmptyClipRect();
         m_port->SupportsMultisample() ? PaintStillMultisample(options)
@@ -190,6 +190,7 @@ void CZViewer3D::PresentToDC(HDC dc, int targetHeight, const CZRect& targetRect)
 void CZViewer3D::DrawScene(CZCameraOptions* options, bool swap) {
     bool lit = ZViewModeUsesLights(options, m_camera->GetViewMode(), options->worldViewMode);
     swap = swap && options->passIndex == 0;
+    uint64_t stamp = swap ? GetPictureStamp() : 0;
     SetupFrame(options);
     BeginLights(options, lit);
     ClearFrame(true);
@@ -198,6 +199,7 @@ void CZViewer3D::DrawScene(CZCameraOptions* options, bool swap) {
     if (!options->noOverlay) DrawOverlay(options);
     m_port->EndFrame(swap);
     EndScene();
+    m_frameStamp = stamp;
     if (swap) m_lastDrawnViewMode = m_camera->GetViewMode();
 }
 
@@ -209,6 +211,7 @@ void CZViewer3D::ApplyCamera() {
 }
 
 void CZViewer3D::SetupFrame(CZCameraOptions* options) {
+    m_frameStamp = 0;
     ApplyCamera();
     if (m_attachState == kZAttachedWindowless) {
         CZClipBox* clipBox = m_camera->IsClipOn() ? m_camera->GetClipBox() : nullptr;

@@ -2,6 +2,8 @@
 // the two that fade into each other when the view mode changes.
 #include "behavior/selection_sensor.h"
 #include "core/time_stamp.h"
+#include "entity/clock.h"
+#include "entity/entity_address.h"
 #include "framework/framework.h"
 #include "framework/processor_graph.h"
 #include "framework/scene_stamp.h"
@@ -10,6 +12,7 @@
 #include "image/image_buffer.h"
 #include "scene/camera.h"
 #include "scene/full_ks.h"
+#include "scene/universe.h"
 
 namespace {
 
@@ -43,13 +46,22 @@ uint64_t CZViewer3D::GetPictureStamp() {
     const CZCameraOptions& options = m_camera->GetDisplayOptions();
     const bool isLive = options.HasDisplayFlag(kZDisplayStatistics) ||
                         options.HasDisplayFlag(kZDisplayLoading) || (sensor && sensor->ShowsRubberBand()) ||
-                        m_framework->GetUpdateScheduler()->GetGraph()->GetPendingProcessor();
+                        m_framework->GetUpdateScheduler()->GetGraph()->GetPendingProcessor() ||
+                        m_framework->IsTimelineMode() || m_universe->GetWorldCount() != 1;
     return isLive ? ++m_livePictures : ZGetSceneStamp(GetCurrentWorld(), *m_camera);
 }
 
 bool CZViewer3D::HasStillImage(int quality) const {
     return quality != 0 && !m_stillImageStale && !m_stillImage.pixels.empty() &&
            m_accumulationPasses >= ZStillPassCount(quality);
+}
+
+// A scene that stands still is worth a smooth picture in its window.
+bool CZViewer3D::WantsStillImage() const {
+    bool isMoving = m_framework->GetUpdateScheduler()->IsAutoClock() && m_clock && m_clock->IsRunning();
+    return m_attachState == kZAttachedWindowed && !isMoving && m_camera->GetWorldIndex() <= kZMaxWorldId &&
+           m_camera->GetViewMode() == m_transitionSourceMode &&
+           m_camera->GetAntialiasingMode() == kZCameraSmoothStill && m_camera->GetAccumulationLevel() != 0;
 }
 
 // Fills the surface with a kept picture.

@@ -467,6 +467,55 @@ TEST_F(Viewer3D, AsksItsOwnerToRepaintWhatHasChanged) {
     viewer.Release();
 }
 
+TEST_F(Viewer3D, DrawsAFrameOnlyWhenItWouldLookDifferent) {
+    CZShape* quad = scene.AddQuad({0, 0, 0}, 20, 20, {1, 1, 1, 1});
+    CZDirectionalLight* light = scene.AddLight();
+    CZImage* image = scene.MakeImage("fields", {{1, 0, 0, 1}, {0, 1, 0, 1}, {0, 0, 1, 1}, {1, 1, 1, 1}});
+    scene.AddWindowlessViewer(64, 48);  // draws each change before the other one
+    CZViewer3DOwnerStub owner;
+    CZViewer3D viewer;
+    viewer.Init(false, scene.framework);
+    ASSERT_EQ(viewer.AttachWindowless(&owner, 0, 0, 64, 48, false), kZDone);
+    scene.framework->AddViewer(&viewer);
+    scene.framework->GetViewerSet()->ShowFirstCamera(&viewer);
+    scene.framework->StartClock();
+    const auto countFrames = [&] {
+        owner.calls.clear();
+        for (int i = 0; i < 20; i++) scene.framework.Tick(0.05f);
+        return std::count(owner.calls.begin(), owner.calls.end(), "InvalidateRect");
+    };
+    countFrames();
+
+    const std::pair<const char*, std::function<void()>> changes[] = {
+        {"place", [&] { quad->GetKS()->SetPositionX(1); }},
+        {"colour", [&] { quad->GetMaterial()->SetActiveColor(kGround); }},
+        {"picture", [&] { quad->GetMaterial()->SetImageMap(image); }},
+        {"mesh", [&] { quad->SetGeometry(scene.MakeQuadMesh(9, 9)); }},
+        {"tooltip", [&] { quad->SetTooltip("A"); }},
+        {"visibility", [&] { quad->SetFlag(kZObjectVisible, false); }},
+        {"light", [&] { light->SetIntensity(0.5f); }},
+        {"default material", [&] { scene.framework->GetDefaultMaterial()->SetActiveColor(kGround); }},
+        {"camera", [&] { scene.camera->GetKS()->SetPositionY(1); }},
+        {"background", [&] { scene.camera->SetBackgroundColor(CZColor()); }},
+        {"smoothing", [&] { scene.camera->SetAntialiasingMode(kZCameraSmoothEdges); }},
+        {"view mode", [&] { scene.camera->SetViewMode(kZViewFlat); }},
+        {"size", [&] { viewer.Resize(32, 24); }},
+        {"picture of the view", [&] { scene.Draw(&viewer); }},
+        {"request", [&] { scene.framework->GetUpdateScheduler()->RequestRedraw(); }},
+    };
+    for (const auto& [name, change] : changes) {
+        EXPECT_EQ(countFrames(), 0) << "before: " << name;
+        change();
+        EXPECT_GT(countFrames(), 0) << name;
+    }
+    viewer.SetDisplayFlags(kZDisplayStatistics);
+    EXPECT_EQ(countFrames(), 10) << "the rate is new in every frame";
+
+    scene.framework->RemoveViewer(&viewer);
+    viewer.Detach();
+    viewer.Release();
+}
+
 TEST_F(Viewer3D, MeasuresItsFrameRate) {
     struct Case {
         float period;
