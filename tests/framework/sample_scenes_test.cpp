@@ -20,6 +20,8 @@
 #include "framework/input_handler.h"
 #include "framework/viewer3d.h"
 #include "framework/viewer_set.h"
+#include "geometry/geometry.h"
+#include "material/image.h"
 #include "material/material.h"
 #include "platform/window.h"
 #include "scene/camera.h"
@@ -29,6 +31,7 @@
 #include "support/near.h"
 #include "support/stream_builder.h"
 #include "support/test_framework.h"
+#include "support/viewer_scene.h"
 
 namespace {
 
@@ -66,19 +69,24 @@ class ShownSample {
 public:
     explicit ShownSample(const std::string& stream) {
         EXPECT_EQ(ReadSceneStream(framework, stream), kZDone);
-        owner.clientRect = {0, 0, kWidth, kHeight};
-        viewer.Init(false, framework);
-        viewer.AttachWindowless(&owner, 0, 0, kWidth, kHeight, false);
-        framework->AddViewer(&viewer);
-        framework->GetViewerSet()->SetActiveViewer(&viewer);
-        framework->GetViewerSet()->ShowFirstCamera(&viewer);
-        framework->StartClock();
+        Show(kWidth, kHeight);
         Pass(0.1f);
     }
+    ShownSample() = default;
     ~ShownSample() {
         framework->RemoveViewer(&viewer);
         viewer.Detach();
         viewer.Release();
+    }
+
+    void Show(int width, int height) {
+        owner.clientRect = {0, 0, width, height};
+        viewer.Init(false, framework);
+        viewer.AttachWindowless(&owner, 0, 0, width, height, false);
+        framework->AddViewer(&viewer);
+        framework->GetViewerSet()->SetActiveViewer(&viewer);
+        framework->GetViewerSet()->ShowFirstCamera(&viewer);
+        framework->StartClock();
     }
 
     void Pass(float seconds) {
@@ -253,4 +261,78 @@ TEST_P(MovingSample, RunsOnWithoutAnyOfItsParts) {
         }
         EXPECT_FALSE(WriteSceneStream(framework).empty());
     }
+}
+
+// ---- Over a slow line
+
+namespace {
+
+// The sample with its meshes and pictures in the first block, in place of blocks of their own.
+std::string StoreInOneBlock(const std::string& sample) {
+    TestFramework framework;
+    EXPECT_EQ(ReadSceneStream(framework, sample), kZDone);
+    for (CZDataMap* dataMap : framework->GetCurrentWorld()->GetDataMaps())
+        dataMap->SetStreamMode(kZUpdateStreamMode, false);
+    return WriteSceneStream(framework);
+}
+
+struct Outcome {
+    std::vector<std::pair<std::string, CZVector3>> measures;
+    CZPicture picture;
+};
+
+// Shows a scene once its first block is there, with a frame after each block, and looks at it after 2
+// seconds.
+Outcome Play(const std::string& stream) {
+    ShownSample scene;
+    int frames = 0;
+    const auto pass = [&] {
+        if (frames++ == 0) {
+            scene.Show(80, 60);
+            scene.framework->GetActiveCamera()->SetViewMode(kZViewByMaterial);  // traced ones take long
+        }
+        scene.framework.Tick(0.05f);
+    };
+    EXPECT_EQ(ReadSceneBlocks(scene.framework, stream, pass), kZDone);
+    EXPECT_LE(frames, 40);
+    while (frames < 40) pass();
+
+    Outcome outcome;
+    const CZWorld* world = scene.framework->GetCurrentWorld();
+    for (CZObject* object : world->GetObjects()) {
+        const CZFullKS* place = object->GetKS();
+        CZBox3D box;
+        object->GetLocalBBox(kZBoxAll, &box);
+        for (const CZVector3& value : {place->GetPosition(), place->GetRotation().GetXAxis(),
+                                       place->GetRotation().GetYAxis(), place->GetScale(), box.min, box.max})
+            outcome.measures.emplace_back(object->GetName(), value);
+    }
+    for (CZDataMap* dataMap : world->GetDataMaps()) {
+        if (!dataMap->IsKindOf(kZClassGeometry)) continue;
+        auto* geometry = static_cast<CZGeometry*>(dataMap);
+        CZVector3 centroid;
+        geometry->GetCentroid(&centroid);
+        outcome.measures.emplace_back(geometry->GetName(), centroid);
+        outcome.measures.emplace_back(geometry->GetName(),
+                                      CZVector3(float(geometry->GetVertexCount()), 0, 0));
+    }
+    outcome.picture = ViewerScene::Draw(&scene.viewer);
+    return outcome;
+}
+
+}  // namespace
+
+class ArrivingSample : public testing::TestWithParam<const char*> {};
+INSTANTIATE_TEST_SUITE_P(All, ArrivingSample,
+                         testing::Values("first.tks", "forces.tks", "motion.tks", "pointer.tks", "room.tks",
+                                         "touch.tks", "traced.tks"));
+
+TEST_P(ArrivingSample, BecomesWhatItIsAtOnce) {
+    const std::string sample = ReadSample(GetParam());
+    const Outcome slowly = Play(sample), atOnce = Play(StoreInOneBlock(sample));
+    ASSERT_EQ(atOnce.measures.size(), slowly.measures.size());
+    for (size_t i = 0; i < atOnce.measures.size(); i++)
+        EXPECT_TRUE(Near(slowly.measures[i].second, atOnce.measures[i].second, 1e-3f))
+            << atOnce.measures[i].first << ", " << i;
+    EXPECT_LT(slowly.picture.Difference(atOnce.picture, 4), 0.001);
 }

@@ -426,30 +426,18 @@ TEST(LoadModes, BlocksFindTheirDataWhateverWasDeletedMeanwhile) {
     for (const EZReaderMode mode : {kZReaderModeReplace, kZReaderModeMerge}) {
         Scene scene;
         CZShape* old = scene.AddShape("Old", "OldMesh", 1);
-        CZIMemoryStream input;
-        input.SetView(stream.data(), int64_t(stream.size()));
-        CZReaderZWS reader;
-        reader.SetReaderMode(mode);
-        reader.ReadTag(input);
-        reader.ReadBannerAndVersion(input);
-        reader.ReadHeader(input);
-        ASSERT_EQ(reader.ReadBlockTable(input), kZDone);
-        for (uint32_t i = 0; i < reader.GetBlockTable().size(); ++i) {
-            CZByteBlock bytes;
-            bytes.Reserve(reader.GetBlockSize(i));
-            bytes.SetSize(reader.GetBlockSize(i));
-            input.ReadBytes(bytes.GetData(), int64_t(bytes.GetSize()));
-            ASSERT_EQ(reader.LoadBlock(i, reader.Unpack(i, std::move(bytes)), &scene, false, nullptr), kZDone);
-            if (i > 0) continue;
+        const auto deleteSome = [&] {
+            if (!old) return;
             CZGeometry* oldMesh = old->GetGeometry();
-            scene.Delete(old);
+            scene.Delete(std::exchange(old, nullptr));
             scene.Delete(oldMesh);
             CZDataMap* gone = nullptr;
             for (CZDataMap* dataMap : scene.universe.GetCurrentWorld()->GetDataMaps())
                 if (strcmp(dataMap->GetName(), "MeshA") == 0) gone = dataMap;
             scene.Delete(gone->GetFirstOwner());
             scene.Delete(gone);
-        }
+        };
+        ASSERT_EQ(ReadSceneBlocks(&scene, stream, deleteSome, mode), kZDone);
         for (CZDataMap* dataMap : scene.universe.GetCurrentWorld()->GetDataMaps()) {
             if (!dataMap->IsKindOf(kZClassMeshSurface)) continue;
             auto* mesh = static_cast<CZMeshSurface*>(dataMap);

@@ -69,6 +69,27 @@ int ReadSceneStream(IZLoadHost* framework, const std::string& stream, EZReaderMo
     return reader.ReadAll(input, framework, false, &version);
 }
 
+int ReadSceneBlocks(IZLoadHost* framework, const std::string& stream, const std::function<void()>& onBlock,
+                    EZReaderMode mode) {
+    CZIMemoryStream input;
+    input.SetView(stream.data(), int64_t(stream.size()));
+    CZReaderZWS reader;
+    reader.SetReaderMode(mode);
+    reader.ReadTag(input);
+    reader.ReadBannerAndVersion(input);
+    reader.ReadHeader(input);
+    int status = reader.ReadBlockTable(input);
+    for (uint32_t i = 0; i < reader.GetBlockTable().size() && !ZFailed(status); ++i) {
+        CZByteBlock bytes;
+        bytes.Reserve(reader.GetBlockSize(i));
+        bytes.SetSize(reader.GetBlockSize(i));
+        input.ReadBytes(bytes.GetData(), int64_t(bytes.GetSize()));
+        status = reader.LoadBlock(i, reader.Unpack(i, std::move(bytes)), framework, false, nullptr);
+        onBlock();
+    }
+    return status;
+}
+
 std::string StoreUncompressed(const std::string& stream) {
     CZIMemoryStream input;
     input.SetView(stream.data(), int64_t(stream.size()));

@@ -5,6 +5,7 @@
 //     const std::string stream = builder.Build();
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -37,6 +38,9 @@ std::string WriteSceneStream(IZLoadHost* framework);
 // Reads one, in place of what the framework holds unless told otherwise; answers the status of the first
 // block that failed.
 int ReadSceneStream(IZLoadHost* framework, const std::string& stream,
+                    EZReaderMode mode = kZReaderModeReplace);
+// Reads one as it arrives over a line: calls a function after each block.
+int ReadSceneBlocks(IZLoadHost* framework, const std::string& stream, const std::function<void()>& onBlock,
                     EZReaderMode mode = kZReaderModeReplace);
 // The same stream with its blocks as they are, so that damage to it reaches the readers.
 std::string StoreUncompressed(const std::string& stream);

@@ -58,7 +58,7 @@ public:
     void RemoveViewer(CZViewer3D* viewer);
 
     // What the viewer shows, drawn anew. quality as for RenderToImage; editors see more than pages.
-    CZPicture Draw(CZViewer3D* viewer, int quality = 0, bool inEditor = false);
+    static CZPicture Draw(CZViewer3D* viewer, int quality = 0, bool inEditor = false);
 
 private:
     void AddViewer(CZViewer3D* viewer);
