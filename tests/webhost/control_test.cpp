@@ -18,8 +18,10 @@
 #include "image/image_buffer.h"
 #include "material/image.h"
 #include "material/material.h"
+#include "persist/smallest_scene.h"
 #include "platform/display.h"
 #include "platform/download.h"
+#include "platform/gdi.h"
 #include "platform/window.h"
 #include "scene/camera.h"
 #include "scene/shape.h"
@@ -353,6 +355,16 @@ TEST_F(ControlInPage, ReplacesTheScene) {
     }
     EXPECT_EQ(page.Wait(kLongestWait), kZPageLoaded);
     EXPECT_TRUE(IsNear(Look(page).At(32, 24), kRed));
+
+    // One without a camera shows nothing, and nothing of the one before it.
+    server.Serve("/empty.tks", {.body = GetSmallestScene()});
+    EXPECT_EQ(page.SetProperty("UniverseURL", server.GetAddress("/empty.tks")), S_OK);
+    EXPECT_EQ(page.Wait(kLongestWait), kZPageLoaded);
+    page.Run(0.1);
+    const HWND window = GetControl(page)->GetHostWindow();
+    HDC context = GetDC(window);
+    EXPECT_EQ(GetPixel(context, 32, 24), RGB(255, 255, 255));
+    ReleaseDC(window, context);
     EXPECT_TRUE(page.Close());
 }
 

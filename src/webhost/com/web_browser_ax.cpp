@@ -177,6 +177,11 @@ HRESULT CZWebBrowserAX::OnDraw(HDC context, const RECT& bounds) {
             DrawLoader(context, area);
         return S_OK;
     }
+    if (!viewer->GetCamera()) {
+        // The window still shows the scene before.
+        if (!IsWindowless()) ZDrawFramedRect(context, rect, nullptr, nullptr);
+        return S_OK;
+    }
     CZFramework* engine = GetEngine();
     const CZFramework::CallScope call(engine);
     CZRect flipped;
