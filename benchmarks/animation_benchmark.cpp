@@ -4,11 +4,15 @@
 #include <algorithm>
 #include <vector>
 
+#include "animation/constraint_scene.h"
+#include "animation/curve_cns.h"
 #include "animation/keyed_anim_map.h"
 #include "animation/particle_simulator.h"
 #include "animation/particle_system.h"
+#include "animation/snap_to_point_cns.h"
 #include "entity/clock.h"
 #include "scene/full_ks.h"
+#include "scene/null_object.h"
 #include "scene/shape.h"
 #include "support/framework_stub.h"
 
@@ -113,3 +117,42 @@ static void ReadAndWriteParticles(benchmark::State& state) {
     state.SetItemsProcessed(state.iterations() * kParticleCount);
 }
 BENCHMARK(ReadAndWriteParticles);
+
+// ---- Constraints over many objects. The time for each of them is to stay about the same.
+
+static void TurnRowAlongCurve(benchmark::State& state) {
+    ConstraintScene scene;
+    const auto count = float(state.range(0));
+    CZShape* curve = scene.AddCurve({{0, 0, 0}, {2 * count, 0, 0}}, false);
+    CZCompositeObject* row = scene.Add({0, 0, 0});
+    for (float i = 0; i < count; ++i) scene.Add<CZNullObject>({1.5f * i, 0, 0}, row);
+    auto* constraint = scene.Constrain<CZCurveCns>(row, curve);
+    constraint->SetParamBool(kZParamCurveCnsMultiObject, true);
+    bool orient = false;
+    for (auto _ : state) {
+        constraint->SetParamBool(kZParamCurveCnsOrient, orient = !orient);
+        scene.Tick(1);
+    }
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK(TurnRowAlongCurve)->RangeMultiplier(2)->Range(200, 800)->Unit(benchmark::kMillisecond);
+
+static void AddSnapPoints(benchmark::State& state) {
+    ConstraintScene scene;
+    std::vector<CZObject*> objects;
+    for (int i = 0; i < state.range(0); ++i) objects.push_back(scene.Add({float(i), 0, 0}));
+    CZObject* object = scene.Add({0, 0, 0});
+    for (auto _ : state) {
+        auto* constraint =
+            static_cast<CZSnapToPointCns*>(scene.framework->CreateProcessor(kZClassSnapToPointCns));
+        constraint->Attach(object->GetKS(), scene.GetMixer(object));
+        scene.framework->AddProcessor(constraint, true);
+        for (CZObject* target : objects) constraint->AddTarget(target->GetKS());
+        scene.Tick(1);
+        state.PauseTiming();
+        scene.framework->DeleteProcessor(constraint);
+        state.ResumeTiming();
+    }
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK(AddSnapPoints)->RangeMultiplier(4)->Range(400, 6400)->Unit(benchmark::kMillisecond);

@@ -39,11 +39,11 @@ void CZCurveCns::Reset() {
 }
 
 int CZCurveCns::GetInputCount() const {
-    return kFirstObjectInput + (m_settings.multiObject ? CountLiveInfos() : 1);
+    return kFirstObjectInput + (m_settings.multiObject ? int(m_infos.size()) : 1);
 }
 
 int CZCurveCns::GetOutputCount() const {
-    if (m_settings.multiObject) return CountLiveInfos();
+    if (m_settings.multiObject) return int(m_infos.size());
     return m_settings.project ? 2 : 1;
 }
 

@@ -6,7 +6,8 @@
 // In multi-object mode the constraint sits on a group and places each of its children along the curve
 // instead, and can keep them apart. What overlaps another is pushed aside, goes back to where it was, or to
 // the nearest free place. The list of the children is brought up to date by each update; until then it is
-// only read, since the framework asks for inputs and outputs while it deletes some of them.
+// only read, and those that have gone leave empty slots, since the framework asks for inputs and outputs
+// while it deletes some of them.
 #pragma once
 
 #include <memory>
@@ -125,8 +126,7 @@ private:
 
     // The placed objects (curve_cns_objects.cpp).
     CZCompositeObject* GetGroup() const;
-    Info* GetLiveInfo(int index) const;
-    int CountLiveInfos() const;
+    const Info* GetLiveInfo(int index) const;  // null for one that has lost a part
     Info* FindInfo(const CZEntity* stateOrMixer) const;
     void InsertInfo(CZObject* child, size_t index);
     void RemoveInfo(size_t index, bool dropMixers);

@@ -47,15 +47,9 @@ CZCompositeObject* CZCurveCns::GetGroup() const {
     return object && object->IsCompositeObject() ? static_cast<CZCompositeObject*>(object) : nullptr;
 }
 
-int CZCurveCns::CountLiveInfos() const {
-    return int(
-        std::count_if(m_infos.begin(), m_infos.end(), [](const auto& info) { return info->IsAlive(); }));
-}
-
-CZCurveCns::Info* CZCurveCns::GetLiveInfo(int index) const {
-    for (const auto& info : m_infos)
-        if (info->IsAlive() && index-- == 0) return info.get();
-    return nullptr;
+const CZCurveCns::Info* CZCurveCns::GetLiveInfo(int index) const {
+    const Info* info = size_t(index) < m_infos.size() ? m_infos[size_t(index)].get() : nullptr;
+    return info && info->IsAlive() ? info : nullptr;
 }
 
 CZCurveCns::Info* CZCurveCns::FindInfo(const CZEntity* stateOrMixer) const {

@@ -60,7 +60,8 @@ void CZSnapToPointCns::AddTarget(CZFullKS* target, const CZVector3& position, co
     point.target = target;
     point.place.position = position;
     ZSetOrientationFromQuat(&point.place.orientation, turn);
-    Relink();
+    ListenTo(target);
+    TellSlotsChanged();
 }
 
 void CZSnapToPointCns::RemoveTarget(int index) {

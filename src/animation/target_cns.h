@@ -51,6 +51,7 @@ protected:
 
     void Link();
     void Unlink();
+    void ListenTo(CZIOEntity* entity);
     // What the slots answer has changed.
     void Relink();
     void TellSlotsChanged();
@@ -65,7 +66,6 @@ protected:
     CZPoseMixer* m_mixer = nullptr;
 
 private:
-    void ListenTo(CZIOEntity* entity);
     CZProcessor* MakeProcessorFor(CZFullKS* state, CZPoseMixer** mixer) const;
 
     CZEntityAddr m_targetEntity;

@@ -324,8 +324,7 @@ void CZFramework::OnProcessorPriorityChanged(CZProcessor* processor) {
             if (!state || oldMixer->GetPriority() == processor->GetPriority()) continue;
 
             CZPoseMixer* newMixer = GetPoseMixer(state, processor->GetPriority(), true);
-            if (static_cast<CZMixableProcessor*>(processor)->SetPoseMixer(oldMixer, newMixer))
-                m_scheduler->OnPriorityChanged(processor);
+            static_cast<CZMixableProcessor*>(processor)->SetPoseMixer(oldMixer, newMixer);
             DeleteUnusedPoseMixers(state);
         }
     }

@@ -5,6 +5,7 @@
 #include "entity/universe_mgr.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -174,8 +175,7 @@ void CZProcessorGraph::OnPriorityChanged(CZProcessor* processor) {
     if (m_frozen) return;
     CZPDGNode* node = processor->GetGraphNode();
     if (node && processor->IsActive()) {
-        DisconnectNode(node);
-        ConnectNode(node);
+        node->slotsChanged = true;
         m_sorted = false;
     } else if (!node && processor == m_pending) {
         ForgetPoseOwners();
@@ -284,9 +284,19 @@ void CZProcessorGraph::DisconnectNode(CZPDGNode* node) {
     node->strongSuccessors = node->strongPredecessors = 0;
 }
 
+// Slots can change one by one, so they are looked at once the links are needed.
+void CZProcessorGraph::RelinkChangedNodes() {
+    for (CZPDGNode* node = m_first; node; node = node->next) {
+        if (!std::exchange(node->slotsChanged, false) || !node->processor->IsActive()) continue;
+        DisconnectNode(node);
+        ConnectNode(node);
+    }
+}
+
 // ---- The order
 
 void CZProcessorGraph::Sort() {
+    RelinkChangedNodes();
     m_order.clear();
     m_order.reserve(size_t(m_activeCount));
     for (CZPDGNode* node = m_first; node; node = node->next) {
@@ -380,6 +390,7 @@ void CZProcessorGraph::EvaluateNodes(IZUniverseMgr* framework, bool subStep) {
 }
 
 void CZProcessorGraph::MarkSubStepNodes() {
+    RelinkChangedNodes();
     // From every active simulation back to all that feeds it.
     std::vector<CZPDGNode*> marked;
     for (CZPDGNode* node = m_first; node; node = node->next) {

@@ -36,6 +36,7 @@ public:
     bool suspended = false;  // rests while the pending processor takes over
     bool subStep = false;    // runs in the sub-steps of simulations too
     bool connected = false;
+    bool slotsChanged = false;  // since it was connected
     bool inInteractionSet = false;
     int releaseCount = 0;  // strong predecessors that stand in the order already
     int streamIndex = -1;
@@ -99,6 +100,7 @@ private:
     void DisconnectNode(CZPDGNode* node);
     void LinkReaders(CZPDGNode* node);
     void LinkWriters(CZPDGNode* node);
+    void RelinkChangedNodes();
 
     // The evaluation order.
     void Sort();

@@ -130,6 +130,7 @@ void CZProcessorGraph::RecaptureInteractionSet() {
 
 void CZProcessorGraph::FindInteractionSet(int paramId) {
     ClearInteractionSet();
+    RelinkChangedNodes();
     for (CZPDGNode* node = m_first; node; node = node->next) {
         const CZProcessor* processor = node->processor;
         if (!processor->IsPoseContributor() || !ZProcessorsConflict(m_pending, processor, true)) continue;

@@ -244,12 +244,12 @@ int CZProcessorGraph::Write(CZOStream& stream, IZUniverseMgr* framework) {
 
     // Links are counted in 16 bits; a graph with more of them at one node is built anew by its reader.
     bool hasOrder = m_frozen && stream.GetMode() == kZStreamFile;
+    if (hasOrder && !m_sorted) Sort();
     for (const CZPDGNode* node = m_first; node && hasOrder; node = node->next)
         hasOrder = node->successors.size() <= kMaxLinks;
     stream.WriteBool(hasOrder);
     if (!hasOrder) return stream.PatchLengthAt(lengthPosition);
 
-    if (!m_sorted) Sort();
     int count = 0;
     for (CZPDGNode* node = m_first; node; node = node->next) node->streamIndex = count++;
     const bool shortIndices = count < kShortIndexEnd;
