@@ -76,6 +76,7 @@ int CZSavedParam::Read(CZIStream& stream) {
 void CZDriverPlay::SetDriver(CZAnimDriver* driver) {
     m_driver.SetEntity(driver);
     if (driver && driver->IsActive()) m_action->GetFramework()->DeactivateProcessor(driver);
+    if (m_running) m_action->GetFramework()->AddUniverseEventHandler(this, driver);
 }
 
 CZAnimDriver* CZDriverPlay::GetDriver() const {
@@ -91,7 +92,7 @@ void CZDriverPlay::Start(bool forward, float late) {
     driver->SetForward(forward);
     driver->SetStartTime(framework->GetClock()->GetTime() - late);
     if (!driver->IsActive()) framework->ActivateProcessor(driver);
-    framework->AddUniverseEventHandler(this);
+    framework->AddUniverseEventHandler(this, driver);
     m_running = true;
 }
 

@@ -131,7 +131,9 @@ public:
     virtual void GetFolderPath(const char* path, CZString* folder) = 0;
 
     // Events of the universe.
-    virtual void AddUniverseEventHandler(IZUniverseEventHandler* handler) = 0;
+    // Of one entity, or of all. Adding a handler again only changes that.
+    virtual void AddUniverseEventHandler(IZUniverseEventHandler* handler,
+                                         const CZEntity* entity = nullptr) = 0;
     virtual void RemoveUniverseEventHandler(IZUniverseEventHandler* handler) = 0;
     virtual void AddUniverseEventInfo(CZEntity* entity) = 0;
     virtual CZTriggerInfo* AddDelayedTrigger(CZActionTrigger* trigger, bool activate, float delay) = 0;

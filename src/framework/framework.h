@@ -264,7 +264,7 @@ public:
     CZMaterial* GetDefaultMaterial() override;
     CZThreadingSettings* GetThreadingSettings() override { return &m_threading; }
     void GetFolderPath(const char* path, CZString* folder) override;
-    void AddUniverseEventHandler(IZUniverseEventHandler* handler) override;
+    void AddUniverseEventHandler(IZUniverseEventHandler* handler, const CZEntity* entity = nullptr) override;
     void RemoveUniverseEventHandler(IZUniverseEventHandler* handler) override;
     void AddUniverseEventInfo(CZEntity* entity) override;
     CZTriggerInfo* AddDelayedTrigger(CZActionTrigger* trigger, bool activate, float delay) override;

@@ -241,8 +241,8 @@ CZTriggerInfo* CZFramework::AddDelayedTrigger(CZActionTrigger* trigger, bool act
     return m_eventDispatcher->AddDelayedTrigger(trigger, activate, delay);
 }
 
-void CZFramework::AddUniverseEventHandler(IZUniverseEventHandler* handler) {
-    if (m_inputHandler) m_inputHandler->AddUniverseEventHandler(handler);
+void CZFramework::AddUniverseEventHandler(IZUniverseEventHandler* handler, const CZEntity* entity) {
+    if (m_inputHandler) m_inputHandler->AddUniverseEventHandler(handler, entity);
 }
 
 void CZFramework::RemoveUniverseEventHandler(IZUniverseEventHandler* handler) {

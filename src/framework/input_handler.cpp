@@ -298,13 +298,17 @@ void CZInputHandler::AddUniverseEventInfo(CZEntity* entity) {
     m_events.push_back(std::make_unique<UniverseEventInfo>(entity));
 }
 
-void CZInputHandler::AddUniverseEventHandler(IZUniverseEventHandler* handler) {
-    if (std::find(m_handlers.begin(), m_handlers.end(), handler) == m_handlers.end())
-        m_handlers.push_back(handler);
+void CZInputHandler::AddUniverseEventHandler(IZUniverseEventHandler* handler, const CZEntity* entity) {
+    const auto present = std::find_if(m_listeners.begin(), m_listeners.end(),
+                                      [=](const auto& listener) { return listener.handler == handler; });
+    if (present == m_listeners.end())
+        m_listeners.push_back({handler, entity});
+    else
+        present->entity = entity;
 }
 
 void CZInputHandler::RemoveUniverseEventHandler(IZUniverseEventHandler* handler) {
-    std::erase(m_handlers, handler);
+    std::erase_if(m_listeners, [=](const auto& listener) { return listener.handler == handler; });
 }
 
 void CZInputHandler::DeliverUniverseEvents() {
@@ -312,8 +316,13 @@ void CZInputHandler::DeliverUniverseEvents() {
     for (size_t i = 0; i < m_events.size(); ++i) {
         const std::unique_ptr<UniverseEventInfo> info = std::move(m_events[i]);
         if (!info) continue;
-        for (size_t j = m_handlers.size(); j-- > 0 && info->entity.GetEntity();)
-            if (j < m_handlers.size()) m_handlers[j]->OnUniverseEvent(info->entity.GetEntity());
+        CZEntity* entity = info->entity.GetEntity();
+        for (size_t j = m_listeners.size(); j-- > 0 && entity;) {
+            if (j >= m_listeners.size() || (m_listeners[j].entity && m_listeners[j].entity != entity))
+                continue;
+            m_listeners[j].handler->OnUniverseEvent(entity);
+            entity = info->entity.GetEntity();
+        }
     }
     m_events.clear();
 }
@@ -325,11 +334,11 @@ void CZInputHandler::ClearUniverseEvents() {
 
 void CZInputHandler::NotifyHandlersReset() {
     // When one leaves, the places of the others are uncertain: begin again.
-    size_t count = m_handlers.size();
-    for (size_t i = 0; i < m_handlers.size();) {
-        m_handlers[i]->OnUniverseEvent(nullptr);
-        i = m_handlers.size() < count ? 0 : i + 1;
-        count = m_handlers.size();
+    size_t count = m_listeners.size();
+    for (size_t i = 0; i < m_listeners.size();) {
+        m_listeners[i].handler->OnUniverseEvent(nullptr);
+        i = m_listeners.size() < count ? 0 : i + 1;
+        count = m_listeners.size();
     }
 }
 

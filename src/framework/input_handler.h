@@ -56,7 +56,7 @@ public:
     bool IsHoldingPointer() const { return m_heldCount > 0; }
 
     void AddUniverseEventInfo(CZEntity* entity);
-    void AddUniverseEventHandler(IZUniverseEventHandler* handler);
+    void AddUniverseEventHandler(IZUniverseEventHandler* handler, const CZEntity* entity = nullptr);
     void RemoveUniverseEventHandler(IZUniverseEventHandler* handler);
     void ClearUniverseEvents();
     void NotifyHandlersReset();
@@ -76,6 +76,10 @@ public:
 
 private:
     struct UniverseEventInfo;
+    struct UniverseEventListener {
+        IZUniverseEventHandler* handler;
+        const CZEntity* entity;  // only compared; null for all
+    };
 
     CZViewer3D* GetActiveViewer() const;
     int GetPointerModifiers(WPARAM keys) const;
@@ -93,7 +97,7 @@ private:
     CZMouseState* m_mouse = nullptr;
     CZKeyboardState* m_keyboard = nullptr;
     IZInputHost* m_host = nullptr;
-    std::vector<IZUniverseEventHandler*> m_handlers;
+    std::vector<UniverseEventListener> m_listeners;
     std::vector<std::unique_ptr<UniverseEventInfo>> m_events;
     bool m_interactive = false;
     bool m_timeline = false;

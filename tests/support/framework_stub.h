@@ -154,7 +154,7 @@ public:
     CZMaterial* GetDefaultMaterial() override { return defaultMaterial; }
     CZThreadingSettings* GetThreadingSettings() override { return &threadingSettings; }
     void GetFolderPath(const char* path, CZString* result) override;
-    void AddUniverseEventHandler(IZUniverseEventHandler* handler) override {
+    void AddUniverseEventHandler(IZUniverseEventHandler* handler, const CZEntity* entity = nullptr) override {
         Record("AddUniverseEventHandler");
     }
     void RemoveUniverseEventHandler(IZUniverseEventHandler* handler) override {
