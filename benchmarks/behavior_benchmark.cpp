@@ -1,8 +1,16 @@
 // What behaviour costs in every tick.
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
+#include <vector>
+
+#include "animation/keyed_anim_map.h"
+#include "animation/value_anim_drivers.h"
 #include "behavior/event_dispatcher.h"
+#include "behavior/playback_actions.h"
+#include "behavior/script_holders.h"
 #include "behavior/state_sensors.h"
+#include "entity/clock.h"
 #include "scene/null_object.h"
 #include "support/script_parser.h"
 #include "support/test_framework.h"
@@ -95,5 +103,63 @@ void BM_ReadParameters(benchmark::State& state) {
     }
 }
 BENCHMARK(BM_ReadParameters)->Unit(benchmark::kMicrosecond);
+
+// In what follows, the time for each play or formula is to stay about the same however many there are.
+
+// All plays end in one tick.
+void BM_EndPlays(benchmark::State& state) {
+    Scene scene;
+    scene.framework->StartClock();
+    scene.framework->GetClock()->SetEnd(1e6f);
+    std::vector<CZPlayAnimAction*> actions;
+    for (int i = 0; i < state.range(0); i++) {
+        auto* map = scene.framework.Add<CZKeyedAnimMap_Float>();
+        map->CreateKeyAt(0, false);
+        map->CreateKeyAt(0.5f, false);
+        auto* driver = scene.framework.Add<CZFloatAnimDriver>();
+        CZObject* object = scene.framework.Add<CZNullObject>();
+        driver->Init(nullptr, 0, map, object, object->AddCustomParam("x", kZParamTypeFloat));
+        actions.push_back(scene.framework.Add<CZPlayAnimAction>());
+        actions.back()->SetDriver(driver);
+    }
+    for (auto _ : state) {
+        state.PauseTiming();
+        for (CZPlayAnimAction* action : actions) action->Start(0);
+        scene.framework.Tick(0.1f);
+        state.ResumeTiming();
+        for (int i = 0; i < 3; i++) scene.framework.Tick(0.3f);
+        if (actions[0]->IsRunning()) state.SkipWithError("not over");
+    }
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK(BM_EndPlays)->RangeMultiplier(4)->Range(1250, 20000)->Unit(benchmark::kMillisecond);
+
+// Half of the formulas that read the clock go, the oldest first.
+void BM_DeleteFormulas(benchmark::State& state) {
+    Scene scene;
+    scene.framework->StartClock();
+    for (auto _ : state) {
+        state.PauseTiming();
+        std::vector<CZProcessor*> formulas;
+        for (int i = 0; i < state.range(0); i++) {
+            auto* script = scene.framework.Add<CZScriptMap>();
+            script->SetTree(ParseScript("clockTime() * 2"));
+            CZObject* object = scene.framework.Add<CZNullObject>();
+            auto* formula =
+                static_cast<CZCustomRelation*>(scene.framework->CreateProcessor(kZClassCustomRelation));
+            formula->Init(script, object, object->AddCustomParam("x", kZParamTypeFloat), 0, kZUnitNone);
+            scene.framework->AddProcessor(formula, true);
+            formulas.push_back(formula);
+        }
+        const auto half = formulas.begin() + state.range(0) / 2;
+        state.ResumeTiming();
+        std::for_each(formulas.begin(), half, [&](CZProcessor* p) { scene.framework->DeleteProcessor(p); });
+        state.PauseTiming();
+        std::for_each(half, formulas.end(), [&](CZProcessor* p) { scene.framework->DeleteProcessor(p); });
+        state.ResumeTiming();
+    }
+    state.SetItemsProcessed(state.iterations() * state.range(0) / 2);
+}
+BENCHMARK(BM_DeleteFormulas)->RangeMultiplier(4)->Range(6250, 100000)->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -41,7 +41,11 @@ bool CZIOEntity::IsKindOf(int classId) const {
 }
 
 void CZIOEntity::AddInputUser(CZProcessor* processor, int* index) {
-    ZAppendOnce(&m_inputUsers, processor, index);
+    const int present = m_inputUsers.Find(processor);
+    if (present < 0)
+        m_inputUsers.Append(processor, index);
+    else if (index)
+        *index = present;
 }
 
 void CZIOEntity::AddDriver(CZProcessor* processor, int* index) {
@@ -57,7 +61,9 @@ void CZIOEntity::AddTargetAction(CZAction* action, int* index) {
 }
 
 int CZIOEntity::RemoveInputUser(CZProcessor* processor) {
-    return RemoveFrom(&m_inputUsers, processor);
+    const int index = m_inputUsers.Find(processor);
+    m_inputUsers.RemoveAt(index);
+    return index < 0 ? kZFailed : kZDone;
 }
 
 int CZIOEntity::RemoveDriver(CZProcessor* processor) {
@@ -73,7 +79,7 @@ int CZIOEntity::RemoveTargetAction(CZAction* action) {
 }
 
 int CZIOEntity::FindInputUserIndex(int classId, int paramId, int start) const {
-    return FindBySlot(m_inputUsers, this, classId, paramId, start, &CZProcessor::GetInputCount,
+    return FindBySlot(GetInputUsers(), this, classId, paramId, start, &CZProcessor::GetInputCount,
                       &CZProcessor::GetInput);
 }
 
@@ -89,7 +95,7 @@ CZProcessor* CZIOEntity::FindDriver(int classId, int paramId) const {
 
 void CZIOEntity::NotifyLinked(const CZEntityAddr& reference, bool wholeParam) {
     const auto tell = [&](CZProcessor* processor) { processor->OnLinkedParamRemoved(reference, wholeParam); };
-    ZForEachFromEnd(m_inputUsers, tell);
+    ZForEachFromEnd(GetInputUsers(), tell);
     ZForEachFromEnd(m_drivers, tell);
     if (m_sourceActions.GetCount() || m_targetActions.GetCount() || m_sensors.GetCount())
         NotifyWatchers(reference, wholeParam);

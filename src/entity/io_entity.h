@@ -6,6 +6,7 @@
 // themselves while they are told.
 #pragma once
 
+#include "core/long_list.h"
 #include "entity/entity.h"
 
 class CZAction;
@@ -36,7 +37,7 @@ public:
     int RemoveSensor(CZSensor* sensor);
 
     // Processors that read this entity, processors that write it.
-    const CZProcessorPtrFArray& GetInputUsers() const { return m_inputUsers; }
+    const CZProcessorPtrFArray& GetInputUsers() const { return m_inputUsers.GetArray(); }
     const CZProcessorPtrFArray& GetDrivers() const { return m_drivers; }
     // Actions that take their data from this entity, actions that act on it.
     const CZActionPtrFArray& GetSourceActions() const { return m_sourceActions; }
@@ -57,7 +58,7 @@ private:
     void NotifyLinked(const CZEntityAddr& reference, bool wholeParam);
     void NotifyWatchers(const CZEntityAddr& reference, bool wholeParam);
 
-    CZProcessorPtrFArray m_inputUsers;
+    CZLongList<CZProcessorPtrFArray> m_inputUsers;  // of the clock, all that moves
     CZProcessorPtrFArray m_drivers;
     CZActionPtrFArray m_sourceActions;
     CZActionPtrFArray m_targetActions;
