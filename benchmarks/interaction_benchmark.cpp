@@ -93,6 +93,30 @@ void BM_FifteenAxesOfNearPairs(benchmark::State& state) {
 }
 BENCHMARK(BM_FifteenAxesOfNearPairs);
 
+// Half of the obstacles of a large floor are dragged: they are collected, and each is tested against what is
+// near it. The time for each of them is to stay about the same.
+void BM_DragHalfOfAll(benchmark::State& state) {
+    TestFramework framework;
+    framework->CreateWorld();
+    CZCollisionSet set;
+    const auto side = int(std::sqrt(float(state.range(0))));
+    for (int i = 0; i < side * side; i++) {
+        auto* box = framework.Add<CZNullObject>();
+        box->SetUnitBox();
+        box->GetKS()->SetPosition({float(i % side) * 3, float(i / side) * 3, 0});
+        box->SetMacroObject(true);
+        box->GetMacroObjectInfo()->SetFlag(kZMOObstacle, true);
+        if (i % 2) set.AddMovingObject(box);
+    }
+    for (auto _ : state) {
+        set.CollectObstacles(framework);
+        benchmark::DoNotOptimize(set.Collides());
+        set.UpdateCollisionFlags(true);
+    }
+    state.SetItemsProcessed(state.iterations() * set.GetMovingCount());
+}
+BENCHMARK(BM_DragHalfOfAll)->RangeMultiplier(4)->Range(500, 8000)->Unit(benchmark::kMillisecond);
+
 // A box among a thousand others, in a room that is full of them. Each offers its corners, an edge and two
 // faces.
 class SnapRoom : public SnapBoxes {

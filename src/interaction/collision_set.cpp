@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_set>
 
+#include "core/box.h"
 #include "core/flex_array.h"
 #include "core/scalar.h"
 #include "entity/entity_addr.h"
@@ -32,6 +34,11 @@ bool IsTopmostMacroObject(const CZObject* object) {
     return true;
 }
 
+void AddWithAncestors(const CZObject* object, std::unordered_set<const CZObject*>* objects) {
+    if (!objects->insert(object).second) return;
+    for (int i = 0; i < object->GetParentCount(); i++) AddWithAncestors(object->GetParentAt(i), objects);
+}
+
 CZVector3 Along(const CZVector3& way, double length, double part) {
     const double factor = length > 0 ? part / length : 0;
     return {float(way.x * factor), float(way.y * factor), float(way.z * factor)};
@@ -51,6 +58,35 @@ struct CZCollisionSet::Member {
     CZEntityAddr object;
     CZOBBNode tree;
 };
+
+// Along the axis on which they are spread most. What stands nowhere meets nothing.
+void CZCollisionSet::Row::Set(const std::vector<std::unique_ptr<Member>>& members) {
+    m_entries.clear();
+    m_largestRadius = 0;
+    CZBox3D centres;
+    for (size_t i = 0; i < members.size(); i++) {
+        const CZVector3& centre = members[i]->tree.GetCentre();
+        if (!std::isfinite(centre.LengthSquared())) continue;
+        m_entries.push_back({centre, members[i]->tree.GetRadius(), i});
+        m_largestRadius = std::max(m_largestRadius, m_entries.back().radius);
+        centres.Extend(centre);
+    }
+    m_axis = centres.GetSize().GetDominantAxis();
+    std::sort(m_entries.begin(), m_entries.end(),
+              [this](const Entry& a, const Entry& b) { return a.centre[m_axis] < b.centre[m_axis]; });
+}
+
+template <class F>
+bool CZCollisionSet::Row::FindNear(const CZVector3& centre, float reach, const F& function) const {
+    const double middle = centre[m_axis], farthest = double(reach) + m_largestRadius;
+    auto entry = std::lower_bound(m_entries.begin(), m_entries.end(), middle - farthest,
+                                  [this](const Entry& e, double place) { return e.centre[m_axis] < place; });
+    for (; entry != m_entries.end() && entry->centre[m_axis] <= middle + farthest; ++entry) {
+        const float apart = reach + entry->radius;
+        if ((entry->centre - centre).LengthSquared() <= apart * apart && function(entry->member)) return true;
+    }
+    return false;
+}
 
 CZCollisionSet::CZCollisionSet() = default;
 CZCollisionSet::~CZCollisionSet() = default;
@@ -87,19 +123,14 @@ void CZCollisionSet::CollectObstacles(IZUniverseMgr* framework, const CZObjectPt
     ClearObstacles();
     const CZObjectPtrFArray* macroObjects = m_moving.empty() ? nullptr : framework->GetMacroObjects();
     if (!macroObjects) return;
-    for (CZObject* object : *macroObjects) {
-        if (!IsObstacle(object) || !IsTopmostMacroObject(object)) continue;
-        if (followers && followers->IndexOf(object) >= 0) continue;
-        const bool moves = std::any_of(m_moving.begin(), m_moving.end(), [object](const auto& member) {
-            const CZObject* moving = member->GetObject();
-            return moving == object || (moving && moving->HasAncestor(object));
-        });
-        if (!moves) m_obstacles.push_back(std::make_unique<Member>(object));
-    }
-    for (const auto& obstacle : m_obstacles) {
-        m_obstacleSpheres.emplace_back();
-        m_obstacleSpheres.back().Set(obstacle->tree.GetCentre(), obstacle->tree.GetRadius());
-    }
+    std::unordered_set<const CZObject*> exempt;
+    for (const auto& member : m_moving)
+        if (member->GetObject()) AddWithAncestors(member->GetObject(), &exempt);
+    if (followers) exempt.insert(followers->begin(), followers->end());
+    for (CZObject* object : *macroObjects)
+        if (IsObstacle(object) && IsTopmostMacroObject(object) && !exempt.contains(object))
+            m_obstacles.push_back(std::make_unique<Member>(object));
+    m_obstacleRow.Set(m_obstacles);
 }
 
 int CZCollisionSet::GetObstacleCount() const {
@@ -112,7 +143,7 @@ void CZCollisionSet::ClearMoving() {
 
 void CZCollisionSet::ClearObstacles() {
     m_obstacles.clear();
-    m_obstacleSpheres.clear();
+    m_obstacleRow.Set({});
 }
 
 void CZCollisionSet::Clear() {
@@ -156,14 +187,15 @@ template <class F>
 void CZCollisionSet::ForEachPair(double distance, const F& function) const {
     for (const auto& moving : m_moving) {
         if (!moving->GetKS() || !moving->tree.HasBox()) continue;
-        const CZVector3 centre = moving->tree.GetCentre();
-        const float reach = float((moving->tree.GetRadius() + m_tolerance + distance) * kRoundingReserve);
-        for (size_t i = 0; i < m_obstacles.size(); i++) {
-            const float apart = reach + m_obstacleSpheres[i].radius;
-            if ((m_obstacleSpheres[i].centre - centre).LengthSquared() > apart * apart) continue;
-            if (m_obstacles[i]->GetObject() && function(*moving, *m_obstacles[i])) return;
-        }
+        if (m_obstacleRow.FindNear(moving->tree.GetCentre(), GetReach(*moving, distance), [&](size_t i) {
+                return m_obstacles[i]->GetObject() && function(*moving, *m_obstacles[i]);
+            }))
+            return;
     }
+}
+
+float CZCollisionSet::GetReach(const Member& member, double distance) const {
+    return float((member.tree.GetRadius() + m_tolerance + distance) * kRoundingReserve);
 }
 
 bool CZCollisionSet::Collides() const {
@@ -185,17 +217,24 @@ void CZCollisionSet::UpdateCollisionFlags(bool pairwise) {
         return false;
     });
     if (!pairwise) return;
+
+    // Each with the first one behind it in the list.
+    Row row;
+    row.Set(m_moving);
     for (size_t i = 0; i < m_moving.size(); i++) {
-        const CZObject* object = m_moving[i]->GetObject();
+        const Member& member = *m_moving[i];
+        const CZObject* object = member.GetObject();
         if (!IsObstacle(object) || object->GetMacroObjectInfo()->HasFlag(kZMOColliding)) continue;
-        for (size_t j = i + 1; j < m_moving.size(); j++) {
-            if (!IsObstacle(m_moving[j]->GetObject()) ||
-                !ZTreesOverlap(m_moving[i]->tree, m_moving[j]->tree, m_tolerance))
-                continue;
-            mark(*m_moving[i], true);
-            mark(*m_moving[j], true);
-            break;
-        }
+        size_t met = m_moving.size();
+        row.FindNear(member.tree.GetCentre(), GetReach(member, 0), [&](size_t j) {
+            if (j > i && j < met && IsObstacle(m_moving[j]->GetObject()) &&
+                ZTreesOverlap(member.tree, m_moving[j]->tree, m_tolerance))
+                met = j;
+            return false;
+        });
+        if (met == m_moving.size()) continue;
+        mark(member, true);
+        mark(*m_moving[met], true);
     }
 }
 

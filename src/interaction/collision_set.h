@@ -78,8 +78,29 @@ public:
 private:
     struct Member;
 
+    // Where members stand, in the order of one coordinate: those near a place are found without a look at
+    // all others.
+    class Row {
+    public:
+        void Set(const std::vector<std::unique_ptr<Member>>& members);
+        // Hands the function the index of each one that comes within reach, until it answers true.
+        template <class F>
+        bool FindNear(const CZVector3& centre, float reach, const F& function) const;
+
+    private:
+        struct Entry {
+            CZVector3 centre;
+            float radius;
+            size_t member;
+        };
+        std::vector<Entry> m_entries;
+        int m_axis = 0;
+        float m_largestRadius = 0;
+    };
+
     template <class F>
     void ForEachPair(double distance, const F& function) const;
+    float GetReach(const Member& member, double distance) const;
     void Sweep(const CZVector3& way);
     bool IsBlocked(double length) const;
     double BackOff() const;
@@ -91,7 +112,7 @@ private:
 
     std::vector<std::unique_ptr<Member>> m_moving;
     std::vector<std::unique_ptr<Member>> m_obstacles;
-    std::vector<CZBoundingSphere> m_obstacleSpheres;  // around their boxes
+    Row m_obstacleRow;
     float m_tolerance = 0.01f;
 
     // Of the last sweep: its length, and where the moving objects overlap obstacles on the way.

@@ -8,6 +8,7 @@
 #include "interaction/collision_set.h"
 #include "interaction/pos_aligner.h"
 #include "interaction/snap_result.h"
+#include "scene/composite_object.h"
 #include "scene/full_ks.h"
 #include "scene/macro_object_info.h"
 #include "scene/object.h"
@@ -177,12 +178,21 @@ void CZKSManipulator::AddCollidable(Target* target) {
     m_obstaclesDirty = m_collisionReady = target->collidable = true;
 }
 
-// What is tied to the object or to a macro object in it, and so moves along.
-void CZKSManipulator::CollectFollowers(CZObject* object, CZObjectPtrFArray* followers) const {
-    ZCollectConstrainedGroup(object, followers);
+static bool HasAncestorAmong(const CZObject* object, const std::unordered_set<CZObject*>& others) {
+    for (int i = 0; i < object->GetParentCount(); i++) {
+        CZCompositeObject* parent = object->GetParentAt(i);
+        if (others.contains(parent) || HasAncestorAmong(parent, others)) return true;
+    }
+    return false;
+}
+
+// What is tied to the objects or to macro objects in them, and so moves along.
+void CZKSManipulator::CollectFollowers(const std::unordered_set<CZObject*>& objects,
+                                       CZObjectPtrFArray* followers) const {
+    for (CZObject* object : objects) ZCollectConstrainedGroup(object, followers);
     if (const CZObjectPtrFArray* macroObjects = GetFramework()->GetMacroObjects())
         for (CZObject* part : *macroObjects)
-            if (part->HasAncestor(object)) ZCollectConstrainedGroup(part, followers);
+            if (HasAncestorAmong(part, objects)) ZCollectConstrainedGroup(part, followers);
 }
 
 void CZKSManipulator::CreateAligner(CZObject* object) {
@@ -198,7 +208,7 @@ void CZKSManipulator::CreateAligner(CZObject* object) {
         // What moves along can't hold the object.
         CZObjectPtrFArray companions;
         companions.Add(object);
-        CollectFollowers(object, &companions);
+        CollectFollowers({object}, &companions);
         for (int i = candidates.GetCount() - 1; i >= 0; i--) {
             const auto holds = [candidate = candidates[i]](const CZObject* companion) {
                 return candidate == companion || candidate->HasAncestor(companion);

@@ -13,6 +13,7 @@
 #pragma once
 
 #include <memory>
+#include <unordered_set>
 #include <vector>
 
 #include "core/color.h"
@@ -174,7 +175,7 @@ private:
     void ReleaseTarget(Target* target);
     void ShowTransparency(Target* target) const;
     void AddCollidable(Target* target);
-    void CollectFollowers(CZObject* object, CZObjectPtrFArray* followers) const;
+    void CollectFollowers(const std::unordered_set<CZObject*>& objects, CZObjectPtrFArray* followers) const;
     void CreateAligner(CZObject* object);
     template <class F>
     void ChangeTimeDependence(const F& change);

@@ -135,9 +135,11 @@ void CZKSManipulator::FindTargetsBox() {
 bool CZKSManipulator::PrepareCollision() {
     if (!m_collisionOn || !m_collisionReady || m_collisionSet->GetMovingCount() == 0) return false;
     if (m_obstaclesDirty) {
-        CZObjectPtrFArray followers;
+        std::unordered_set<CZObject*> objects;
         for (const auto& target : m_targets)
-            if (CZObject* object = target->GetObject()) CollectFollowers(object, &followers);
+            if (CZObject* object = target->GetObject()) objects.insert(object);
+        CZObjectPtrFArray followers;
+        CollectFollowers(objects, &followers);
         m_collisionSet->CollectObstacles(GetFramework(), &followers);
         CollectCollisionStarts();
         m_obstaclesDirty = false;
