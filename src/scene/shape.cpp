@@ -82,12 +82,11 @@ void CZShape::OnVertexCountChanged(int difference) {
     for (int i = 0; i < GetParentCount(); i++) GetParentAt(i)->ChangeChildVertices(this, difference);
 }
 
-// Counts the vertices of the geometry into, or out of, the groups above.
-void CZShape::CountVertices(bool add) {
+// Counts the vertices of the geometry into the groups above.
+void CZShape::CountVertices() {
     if (GetParentCount() == 0) return;
     CZGeometryAccess access(m_geometry, kZGeomReadTopology);
-    const int count = m_geometry->GetVertexCount();
-    OnVertexCountChanged(add ? count : -count);
+    OnVertexCountChanged(m_geometry->GetVertexCount());
 }
 
 void CZShape::DetachGeometry() {
@@ -95,14 +94,14 @@ void CZShape::DetachGeometry() {
     ReleaseShader();  // its buffers are the geometry's
     const bool wasPrimary = IsPrimaryGeometryOwner();
     if (wasPrimary && m_geometry->GetOwnerCount() > 1) BringUpToDate(m_geometry);
-    if (wasPrimary) CountVertices(false);
+    if (wasPrimary) OnVertexCountChanged(-m_geometry->GetVertexCount());
     CZGeometry* geometry = m_geometry;
     geometry->RemoveOwner(geometry->FindOwner(this));
     m_geometry = nullptr;
 
     // The next shape counts for the geometry from now on.
     CZEntity* next = wasPrimary ? geometry->GetFirstOwner() : nullptr;
-    if (next && next->IsKindOf(kZClassShape)) static_cast<CZShape*>(next)->CountVertices(true);
+    if (next && next->IsKindOf(kZClassShape)) static_cast<CZShape*>(next)->CountVertices();
 }
 
 void CZShape::SetGeometry(CZGeometry* geometry) {
@@ -123,7 +122,7 @@ void CZShape::SetGeometry(CZGeometry* geometry) {
         geometry->InsertOwner(this, 0);
     MarkSpheresStale();
     MarkEmissionStale();
-    if (IsPrimaryGeometryOwner()) CountVertices(true);
+    if (IsPrimaryGeometryOwner()) CountVertices();
     if (GetFramework() && GetWorldIndex() != kZNoWorld) GetFramework()->OnShapeGeometryChanged(this, old);
 }
 

@@ -90,7 +90,7 @@ private:
     };
 
     void DetachGeometry();
-    void CountVertices(bool add);
+    void CountVertices();
     void MarkSpheresStale();
     void MarkEmissionStale();
     bool IsExactSphereStale() const;

@@ -154,6 +154,15 @@ TEST_F(ShapeTest, CountsSharedVerticesOnce) {
     outside->ClearGeometry();
     EXPECT_EQ(counts(), std::vector<int>({sphere->GetVertexCount(), 0, sphere->GetVertexCount()}));
 
+    // Nobody builds it for a shape that leaves it.
+    CZGeometry* changed = first->GetGeometry();
+    changed->SetParamLong(kZParamSphereSegments, 0, 5);
+    const int builds = changed->GetRegenerationCount();
+    first->ClearGeometry();
+    EXPECT_EQ(changed->GetRegenerationCount(), builds);
+    EXPECT_EQ(counts(), (std::vector<int>{0, 0, 0}));
+    first->SetGeometry(sphere);
+
     m_framework.Delete(b);
     EXPECT_EQ(outer->GetCompositeGeom()->GetVertexCount(), 0);
     EXPECT_EQ(first->GetParentCount(), 0);
