@@ -11,6 +11,6 @@ CZFailureListener ZSetFailureListener(CZFailureListener listener) {
     return std::exchange(GetListener(), std::move(listener));
 }
 
-void ZReportFailure(const std::string& text) {
-    if (const CZFailureListener& listener = GetListener()) listener(text);
+void ZReportFailure(const std::string& text, bool isMinor) {
+    if (const CZFailureListener& listener = GetListener()) listener(text, isMinor);
 }

@@ -7,10 +7,11 @@
 #include <functional>
 #include <string>
 
-// Gets a line that names what failed, why, and what that leaves.
-using CZFailureListener = std::function<void(const std::string& text)>;
+// Gets a line that names what failed, why, and what that leaves. What the scene only refers to, such as a
+// picture by its address, is minor: the scene itself is whole.
+using CZFailureListener = std::function<void(const std::string& text, bool isMinor)>;
 
 // Installs the listener, or none, and answers the one that was there before.
 CZFailureListener ZSetFailureListener(CZFailureListener listener);
 
-void ZReportFailure(const std::string& text);
+void ZReportFailure(const std::string& text, bool isMinor = false);

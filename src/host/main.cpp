@@ -39,8 +39,8 @@ int AnswerMessageBox(const char* text, const char* caption, UINT type) {
 class Program {
 public:
     explicit Program(const CZHostOptions& options) : m_options(options), m_page(options.page) {
-        ZSetFailureListener([this](const std::string& text) {
-            m_hasFailed = true;
+        ZSetFailureListener([this](const std::string& text, bool isMinor) {
+            m_hasFailed |= !isMinor;
             Complain(text);
         });
     }

@@ -1,5 +1,6 @@
 #include "material/image.h"
 
+#include "core/failure_report.h"
 #include "core/paths.h"
 #include "core/status.h"
 #include "entity/entity_addr.h"
@@ -144,6 +145,8 @@ void CZImage::OnDataInFile(const char* path) {
 void CZImage::OnStatus(int status) {
     m_downloadState = status;
     m_needsUpdate = false;
+    if (!m_buffer && status != kZRequestCancelled)
+        ZReportFailure(std::string(m_resolvedAddress.c_str()) + " gives no picture", true);
 }
 
 void CZImage::GetAttachTarget(CZEntityAddr* target) {

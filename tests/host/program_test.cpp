@@ -114,6 +114,15 @@ TEST_F(Program, SaysInOneLineWhatIsWrongWithAScene) {
     }
 }
 
+TEST_F(Program, TellsOfAPictureThatIsMissing) {
+    Write("paint.txt",
+          "wait\nset ZDownloadTKS_URL chair.tks\nset ZDownloadTKS_Mode Merge\nset ZDownloadTKS_Start\nwait\n"
+          "set ZMO[2].Mat[Seat] {\"Typ\":\"other\",\"Tex\":{\"Img\":\"none.png\"}}\nwait\n");
+    const Result result = Run("-c paint.txt '" SAMPLE_FOLDER "/room.tks'");
+    EXPECT_EQ(result.status, 0) << "the scene is whole";
+    EXPECT_THAT(result.output, HasSubstr("/none.png gives no picture\n"));
+}
+
 TEST_F(Program, NamesWhatIsWrongWithItsArguments) {
     Write("a.tks", GetSmallestScene());
     Write("a.txt", "");
