@@ -116,6 +116,7 @@ std::string RunCommand(const std::string& line, CZPage& page, double longestWait
     if (command == "set") {
         const std::string name = TakeWord(&rest);
         result = page.Call("SetWebParam", {name, rest}, nullptr);
+        if (result == E_FAIL) page.Call("GetWebParam", {"ZLastError"}, &answer);
     } else if (command == "get") {
         result = page.Call("GetWebParam", {rest}, &answer);
     } else if (command == "batch") {
