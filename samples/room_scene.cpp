@@ -1,5 +1,7 @@
 // A room to furnish: a table and a lamp, and a chair in a stream of its own, which a page adds as often as it
 // likes. The page reaches them by the numbers of their macro objects and by the names that are given here.
+//
+// Sizes stand here in metres and in the scenes in centimetres, since the page is told whole numbers.
 #include "behavior/input_sensors.h"
 #include "behavior/page_actions.h"
 #include "core/noise.h"
@@ -51,7 +53,7 @@ CZColor PaintFabric(float u, float v) {
 // Things of several parts that are placed as one.
 class Workshop {
 public:
-    explicit Workshop(CZFramework* framework) : m_framework(framework), scene(framework) {}
+    explicit Workshop(CZFramework* framework) : m_framework(framework), scene(framework, 100) {}
 
     CZCompositeObject* AddMacroObject(const char* name, const CZVector3& place) {
         CZCompositeObject* group = scene.AddGroup(name, place);
@@ -72,7 +74,7 @@ public:
         m_framework->AddProcessor(tie, true);
         return part;
     }
-    // The shade of a thing on the floor.
+    // The shade of a thing on the floor. It counts when the thing is measured, and so is no larger.
     void AddShadeTo(CZCompositeObject* group, const CZVector3& place, const CZVector3& size) {
         CZShape* shade = AddPart(group, "Shade", scene.AddBox({size.x, 0.001f, size.z}),
                                  scene.AddMaterial({1, 1, 1}, 1, "shade.png"), {place.x, 0.004f, place.z});
@@ -104,7 +106,7 @@ void AddTable(Workshop& shop) {
         for (const float z : {-1, 1})
             shop.AddPart(table, "Leg", leg, wood,
                          {x * (kWidth / 2 - 0.08f), (kHeight - kTop) / 2, z * (kDepth / 2 - 0.08f)});
-    shop.AddShadeTo(table, {0, 0, 0}, {kWidth * 1.15f, 0, kDepth * 1.25f});
+    shop.AddShadeTo(table, {0, 0, 0}, {kWidth, 0, kDepth});
 }
 
 // A click on it calls a function of the page.
@@ -120,7 +122,7 @@ void AddLamp(Workshop& shop) {
     shop.AddPart(lamp, "Pole", scene.AddCylinder(0.03f, kHeight), iron,
                  kPlace + CZVector3(0, kHeight / 2, 0));
     shop.AddPart(lamp, "Globe", scene.AddBall(0.22f), paper, kPlace + CZVector3(0, kHeight + 0.15f, 0));
-    shop.AddShadeTo(lamp, kPlace, {0.6f, 0, 0.6f});
+    shop.AddShadeTo(lamp, kPlace, {0.44f, 0, 0.44f});
 
     auto* call = scene.AddAction<CZHyperlinkAction>();
     call->SetParamString(kZParamHyperlinkText, 0, "LampClicked()");
@@ -159,6 +161,7 @@ void BuildRoomScene(CZFramework* framework) {
     scene.AddLights();
     scene.AddCamera({2.6f, 2.9f, 5.4f}, {-0.1f, 0.55f, -0.1f});
     scene.AddCamera({0, 8, 0.01f}, {0, 0, 0})->SetName("Top");
+    framework->EnsureSelectionInfo();
 }
 
 // It comes without light and camera: those are the room's.
@@ -185,7 +188,7 @@ void BuildChairScene(CZFramework* framework) {
     add("Frame", {kSide - 0.02f, 0.05f, kSide - 0.02f}, paint, {0, kSeatHeight - 0.03f, 0});
     add("Seat", {kSide - 2 * kLeg, 0.05f, kSide - 0.02f}, fabric, {0, kSeatHeight + 0.015f, 0});
     add("Back", {kSide - 2 * kLeg, 0.26f, 0.025f}, paint, {0, kBackHeight - 0.15f, kEdge});
-    shop.AddShadeTo(chair, {0, 0, 0}, {kSide * 1.4f, 0, kSide * 1.4f});
+    shop.AddShadeTo(chair, {0, 0, 0}, {kSide, 0, kSide});
 
     shop.Name("Color", paint, kZParamMaterialColor);
     shop.Name("Item_Seat", fabric, kZParamMaterialColor);

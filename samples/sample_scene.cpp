@@ -88,8 +88,8 @@ void SaveShade(const char* name) {
     picture.SavePng(name);
 }
 
-SampleScene::SampleScene(CZFramework* framework)
-    : m_framework(framework), m_world(framework->CreateWorld()) {}
+SampleScene::SampleScene(CZFramework* framework, float scale)
+    : m_framework(framework), m_world(framework->CreateWorld()), m_scale(scale) {}
 
 // ---- What is seen
 
@@ -101,7 +101,7 @@ void SampleScene::SetCreased(CZGeometry* mesh) {
 
 CZGeometry* SampleScene::AddBall(float radius, int segments) {
     auto* ball = AddGeometry<CZMeshSphere>(kZClassMeshSphere);
-    ball->SetParamFloat(kZParamSphereRadius, 0, radius);
+    ball->SetParamFloat(kZParamSphereRadius, 0, radius * m_scale);
     ball->SetParamLong(kZParamSphereSegments, 0, segments);
     ball->SetParamLong(kZParamSphereBands, 0, segments * 3 / 4);
     return ball;
@@ -109,17 +109,17 @@ CZGeometry* SampleScene::AddBall(float radius, int segments) {
 
 CZGeometry* SampleScene::AddBox(const CZVector3& size) {
     auto* box = AddGeometry<CZMeshCube>(kZClassMeshCube);
-    box->SetParamFloat(kZParamCubeSizeX, 0, size.x);
-    box->SetParamFloat(kZParamCubeSizeY, 0, size.y);
-    box->SetParamFloat(kZParamCubeSizeZ, 0, size.z);
+    box->SetParamFloat(kZParamCubeSizeX, 0, size.x * m_scale);
+    box->SetParamFloat(kZParamCubeSizeY, 0, size.y * m_scale);
+    box->SetParamFloat(kZParamCubeSizeZ, 0, size.z * m_scale);
     SetCreased(box);
     return box;
 }
 
 CZGeometry* SampleScene::AddCylinder(float diameter, float height) {
     auto* cylinder = AddGeometry<CZMeshCylinder>(kZClassMeshCylinder);
-    cylinder->SetParamFloat(kZParamCylinderHeight, 0, height);
-    cylinder->SetParamFloat(kZParamCylinderDiameter, 0, diameter);
+    cylinder->SetParamFloat(kZParamCylinderHeight, 0, height * m_scale);
+    cylinder->SetParamFloat(kZParamCylinderDiameter, 0, diameter * m_scale);
     cylinder->SetParamLong(kZParamCylinderSegments, 0, 96);
     cylinder->SetParamBool(kZParamCylinderTopCap, true);
     SetCreased(cylinder);
@@ -192,8 +192,8 @@ CZCamera* SampleScene::AddCamera(const CZVector3& position, const CZVector3& tar
     auto* camera = AddPointing<CZCamera>("Camera", kZClassCamera, position, target);
     camera->SetOrthographic(false);
     camera->SetFieldOfView(0.64f);
-    camera->SetNearDistance(0.5f);
-    camera->SetFarDistance(100);
+    camera->SetNearDistance(0.5f * m_scale);
+    camera->SetFarDistance(100 * m_scale);
     camera->SetBackgroundColor({0.62f, 0.72f, 0.80f});
     camera->SetViewMode(kZViewByMaterial);
     camera->SetAccumulationLevel(2);
@@ -203,7 +203,7 @@ CZCamera* SampleScene::AddCamera(const CZVector3& position, const CZVector3& tar
 CZFullKS* SampleScene::MakeTurnedPlace(const CZVector3& position, const CZOrientation& orientation) {
     auto* place = static_cast<CZFullKS*>(m_framework->CreateProperty(kZClassFullKS));
     place->MarkLoaded();
-    place->SetPosition(ToWorld(position));
+    place->SetPosition(ToWorld(position) * m_scale);
     place->SetOrientation(orientation);
     m_framework->AddPropertyToCurrentWorld(place);
     return place;

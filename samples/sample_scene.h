@@ -36,7 +36,8 @@ void SaveShade(const char* name);
 
 class SampleScene {
 public:
-    explicit SampleScene(CZFramework* framework);
+    // All lengths are given in the same unit; this many units of the scene make one.
+    explicit SampleScene(CZFramework* framework, float scale = 1);
 
     // Edges sharper than 40 degrees stay edges.
     static void SetCreased(CZGeometry* mesh);
@@ -119,6 +120,7 @@ private:
 
     CZFramework* m_framework;
     CZWorld* m_world;
+    float m_scale;
     CZBehavior* m_behavior = nullptr;
 };
 

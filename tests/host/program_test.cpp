@@ -289,6 +289,11 @@ TEST_F(Program, TellsThePageOfClicksAndMovesWhatBelongsTogether) {
         EXPECT_EQ(result.output, expected);
     }
 
+    // It can be selected and measured.
+    Write("ask.txt", "wait\nset ZMO_Select 0\nget ZMO[0].MeasurementInfo\n");
+    EXPECT_THAT(Run("-c ask.txt" + room).output,
+                StartsWith("loaded\nS_OK\nS_OK Width=180&Depth=90&Height=75&"));
+
     // A chair that joins the table goes along with it.
     Write("join.txt",
           "wait\nset ZDownloadTKS_URL chair.tks\nset ZDownloadTKS_ParentMOID 0\n"
