@@ -131,8 +131,11 @@ void CZWebIntegrationMgr::TellEndNow(const CZDownloadRequest* request, int statu
         const CZString callback = request->GetErrorCallback();
         RunScript(callback.c_str());
     }
+    TellWhenEmpty();
+}
 
-    // Once for each time that the queue runs dry.
+// Once for each time that the queue runs dry.
+void CZWebIntegrationMgr::TellWhenEmpty() {
     if (!m_queue.empty() || m_untoldEnds > 0 || !std::exchange(m_hasQueued, false)) return;
     const CZString callback = m_pageDownloads.emptyBufferCallback;
     RunScript(callback.c_str());

@@ -76,6 +76,7 @@ bool CZWebIntegrationMgr::RemoveRequest(const CZDownloadRequest* request) {
 bool CZWebIntegrationMgr::ProcessDownloadQueue() {
     if (m_host) m_host->OnFrameTick();
     if (m_processing || m_pageDownloads.isHeld || !m_host) return HasWaitingRequest();
+    TellWhenEmpty();  // a request may have been withdrawn
 
     // A download can end within its start, and a page that then asks for the next one, or for the same
     // again, has to wait for the next tick: a pass must come to an end.

@@ -185,6 +185,7 @@ private:
     void AttachLoadedRoot(int childMoid, int parentMoid);
     void TellEnd(const Request& request, int status);
     void TellEndNow(const CZDownloadRequest* request, int status);
+    void TellWhenEmpty();
 
     void InsertRequest(Request request);
     // Requests that were made after the given serial id wait.

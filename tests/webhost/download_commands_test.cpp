@@ -1,3 +1,4 @@
+#include "entity/media_url.h"
 #include "scene/composite_object.h"
 #include "scene/world.h"
 #include "support/near.h"
@@ -137,6 +138,14 @@ TEST_F(DownloadCommands, TellThePageOfEachEnd) {
     Set("ZDownload_ErrorCallback", "none");
     manager->ProcessDownloadQueue();
     EXPECT_THAT(page.log, ElementsAre("c.tks", "Missing(1)", "Ready()"));
+
+    // A request can also go with the one who made it.
+    page.log.clear();
+    CZDownloadRequesterStub requester;
+    manager->RequestDownload("d.png", kZMediaImage, false, &requester, framework);
+    manager->CancelDownloadsOf(&requester);
+    for (int i = 0; i < 2; ++i) manager->ProcessDownloadQueue();
+    EXPECT_THAT(page.log, ElementsAre("Ready()"));
 }
 
 // The function that is called can ask for more; then the queue isn't empty yet.
