@@ -150,6 +150,7 @@ void CZFramework::AddBehaviorToCurrentWorld(CZBehavior* behavior) {
 }
 
 void CZFramework::AddSensorToWorld(CZSensor* sensor, int worldIndex) {
+    if (!m_universe->GetWorld(worldIndex)) return;
     m_universe->AddSensorToWorld(sensor, worldIndex);
     CZBehavior* behavior = GetDefaultBehavior();
     if (behavior && !sensor->GetBehavior()) behavior->AddSensor(sensor);
@@ -178,6 +179,7 @@ void CZFramework::AddObjectToCurrentWorld(CZObject* object) {
 }
 
 void CZFramework::AddPropertyToWorld(CZProperty* property, int worldIndex) {
+    if (!m_universe->GetWorld(worldIndex)) return;
     m_universe->AddPropertyToWorld(property, worldIndex);
     if (property->IsKindOf(kZClassMaterial)) m_viewerSet->AddMaterial(static_cast<CZMaterial*>(property));
 }
@@ -204,6 +206,7 @@ void CZFramework::AddDataMapToWorld(CZDataMap* dataMap, int worldIndex) {
 }
 
 void CZFramework::AddProcessorToWorld(CZProcessor* processor, int worldIndex, bool activate) {
+    if (!m_universe->GetWorld(worldIndex)) return;
     m_universe->AddProcessorToWorld(processor, worldIndex);
     m_scheduler->AddProcessor(processor, activate);
     if (processor->IsKindOf(kZClassAnimDriver)) m_animationMgr->AddDriver(processor);

@@ -1,9 +1,11 @@
 #include "framework/framework.h"
 
+#include "behavior/event_dispatcher.h"
 #include "entity/action.h"
 #include "entity/clock.h"
 #include "framework/framework_mgr.h"
 #include "framework/stub_processor.h"
+#include "framework/viewer_set.h"
 #include "material/image.h"
 #include "material/sound_device.h"
 #include "platform/window.h"
@@ -98,12 +100,24 @@ TEST(FrameworkServices, AnswerWithoutAScene) {
     framework->GetFolderPath("/media/pictures/", &folder);
     EXPECT_STREQ(folder.c_str(), "/media/pictures");
 
-    // No world takes the picture, so nobody else may know it either.
+    // No world takes what is added, so nobody else may know it either.
     auto* image = static_cast<CZImage*>(framework->CreateDataMap(kZClassImage));
     image->SetFileName("wall.png");
     framework->AddDataMapToWorld(image, 0);
     EXPECT_EQ(framework->FindImageByFileName("wall.png"), nullptr);
     framework->DeleteDataMap(image);
+    CZProperty* material = framework->CreateProperty(kZClassMaterial);
+    framework->AddPropertyToWorld(material, 0);
+    EXPECT_EQ(framework->GetViewerSet()->GetMaterials().GetCount(), 0);
+    framework->DeleteProperty(material);
+    CZSensor* sensor = framework->CreateSensor(kZClassMouseSensor);
+    framework->AddSensorToWorld(sensor, 0);
+    EXPECT_EQ(framework->GetEventDispatcher()->GetMouseSensorCount(), 0);
+    framework->DeleteSensor(sensor);
+    CZProcessor* mixer = framework->CreateProcessor(kZClassPoseMixer);
+    framework->AddProcessorToWorld(mixer, 0, true);
+    EXPECT_FALSE(mixer->IsActive());
+    framework->DeleteProcessor(mixer);
 }
 
 TEST(FrameworkServices, CreateTheSelectionOnce) {
