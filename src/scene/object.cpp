@@ -72,17 +72,15 @@ bool CZObject::HasAncestor(const CZObject* other) const {
 
 void CZObject::SetKS(CZFullKS* state) {
     MarkLoaded();
-    if (state == m_ks) return;
+    if (!state || state == m_ks) return;
     if (m_ks) {
         // Whoever remembers the counts of the old state finds that the object has moved.
-        if (state)
-            state->RestoreChangeCounts(
-                std::max(state->GetChangeCount(), m_ks->GetChangeCount()) + 1,
-                std::max(state->GetScaleChangeCount(), m_ks->GetScaleChangeCount()) + 1);
+        state->RestoreChangeCounts(std::max(state->GetChangeCount(), m_ks->GetChangeCount()) + 1,
+                                   std::max(state->GetScaleChangeCount(), m_ks->GetScaleChangeCount()) + 1);
         m_ks->RemoveOwner(m_ks->FindOwner(this));
     }
     m_ks = state;
-    if (m_ks) m_ks->AddOwner(this);
+    m_ks->AddOwner(this);
 }
 
 void CZObject::GetLocalBBox(int mode, CZBox3D* box) {

@@ -150,7 +150,7 @@ public:
     bool HasAncestor(const CZObject* other) const;
 
     CZFullKS* GetKS() const { return m_ks; }
-    void SetKS(CZFullKS* state);
+    void SetKS(CZFullKS* state);  // null changes nothing
 
     // Null unless the object is a macro object.
     CZMacroObjectInfo* GetMacroObjectInfo() const { return m_macroInfo; }

@@ -245,6 +245,8 @@ TEST_F(ObjectTest, LeavesOldStates) {
     EXPECT_EQ(old->GetOwnerCount(), 1);
     object->SetKS(m_framework.Make<CZFullKS>());
     EXPECT_EQ(old->GetOwnerCount(), 0);
+    object->SetKS(nullptr);
+    EXPECT_TRUE(object->GetKS()) << "there is nothing to take its place";
 
     // An object without a framework can be emptied too.
     CZNullObject alone;
