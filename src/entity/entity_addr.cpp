@@ -35,10 +35,14 @@ void CZEntityAddr::CopyFrom(const CZEntityAddr& other) {
 
 void CZEntityAddr::Detach() {
     if (m_target) {
-        // The last references to come are the first to go.
-        int index = m_target->GetAddressCount() - 1;
-        while (index >= 0 && m_target->GetAddressAt(index) != this) index--;
-        if (index >= 0) m_target->RemoveAddressAt(index);
+        // Those that came last tend to go first, or those that came first: look from both ends.
+        const int count = m_target->GetAddressCount();
+        for (int i = 0; i < count; i++) {
+            const int index = i % 2 ? i / 2 : count - 1 - i / 2;
+            if (m_target->GetAddressAt(index) != this) continue;
+            m_target->RemoveAddressAt(index);
+            break;
+        }
     }
     m_target = nullptr;
     m_paramId = kZNoParam;
