@@ -233,6 +233,7 @@ bool CZRTController::CheckShadows() {
     if (m_redo.scene || !m_copy.TakeOtherShadows()) return false;
     InvalidateRender(false);
     m_redo.sceneTree = m_redo.directLight = m_redo.shading = true;
+    m_redo.aaSelection = m_redo.aaSamples = true;  // shadows have other edges
     return true;
 }
 

@@ -311,6 +311,19 @@ TEST(RTController, ShowsSeveralChangesAtOnce) {
              scene.Render();
          },
          [](Scene& scene) { scene.TurnSun(-1); }},
+        {"glass becomes solid while the edges of what has moved are smoothed",
+         [](Scene& scene) {
+             scene.world->SetParamLong(kZParamWorldAntiAliasing, 0, 2);
+             scene.box->GetMaterial()->SetTransmission(0.7f);
+             scene.Render();
+             scene.quad->GetKS()->SetPosition({20, -10, 5});
+             UseManualClock(false);
+             int status = scene.Start(0);
+             while (status == kZMoreWork && scene.controller.GetState() < kZRTStateAASamples)
+                 status = scene.controller.ContinueRender(0);
+             UseManualClock(true);
+         },
+         [](Scene& scene) { scene.box->GetMaterial()->SetTransmission(0); }},
         {"a colour changes and smoothing begins",
          [](Scene& scene) {
              scene.quad->GetMaterial()->SetActiveColor({1, 1, 0});
