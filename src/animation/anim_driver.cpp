@@ -17,10 +17,6 @@ constexpr unsigned kModeBound = 6;
 
 }  // namespace
 
-bool CZAnimDriver::IsKindOf(int classId) const {
-    return classId == kZClassAnimDriver || CZMixableProcessor::IsKindOf(classId);
-}
-
 void CZAnimDriver::Reset() {
     Disconnect();
     m_timeSource = nullptr;

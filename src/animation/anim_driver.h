@@ -23,10 +23,9 @@ constexpr int kZParamAnimForward = 40100006;
 constexpr int kZParamAnimPaused = 40100007;
 constexpr int kZParamAnimEndMode = 40100008;  // at both ends
 
-class CZAnimDriver : public CZTabledParams<CZAnimDriver, CZMixableProcessor> {
+class CZAnimDriver : public CZTabledParams<CZAnimDriver, CZKindOf<CZMixableProcessor, kZClassAnimDriver>> {
 public:
     static const CZParamRow* FindParam(int id);
-    bool IsKindOf(int classId) const override;
     void Reset() override;
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;

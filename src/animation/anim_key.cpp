@@ -47,10 +47,6 @@ int Read(CZIStream& stream, T* value) {
 
 }  // namespace
 
-bool CZAnimKey::IsKindOf(int classId) const {
-    return classId == kZClassAnimKey || CZIdentifiedClass::IsKindOf(classId);
-}
-
 int CZAnimKey::Write(CZOStream& stream) const {
     int status = stream.WriteFloat(time);
     if (!ZFailed(status)) status = stream.WriteLong(paletteIndex);

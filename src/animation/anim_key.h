@@ -18,9 +18,8 @@ class CZOStream;
 // carries palettes: a key that names an entry keeps its zero.
 enum EZKeyPaletteIndex : int { kZKeyUnset = -2, kZKeyOwnValue = -1 };
 
-class CZAnimKey : public CZIdentifiedClass {
+class CZAnimKey : public CZKindOf<CZIdentifiedClass, kZClassAnimKey> {
 public:
-    bool IsKindOf(int classId) const override;
     int Write(CZOStream& stream) const;
     int Read(CZIStream& stream);
     bool NamesPaletteEntry() const { return paletteIndex >= 0; }

@@ -11,10 +11,6 @@
 #include "scene/draw_helpers.h"
 #include "scene/full_ks.h"
 
-bool CZBallJointCns::IsKindOf(int classId) const {
-    return classId == kZClassBallJointCns || CZJointCns::IsKindOf(classId);
-}
-
 // ---- The record in a stream
 
 int CZBallJointCns::WriteData(CZOStream& stream) {

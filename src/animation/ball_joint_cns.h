@@ -25,13 +25,9 @@ constexpr int kZParamBallAnchorPos = 40210016;
 constexpr int kZParamBallAnchorOri = 40210017;
 constexpr int kZParamBallAxisCode = 40210020;
 
-class CZBallJointCns : public CZJointCns {
+class CZBallJointCns : public CZClassOf<CZJointCns, kZClassBallJointCns, kZTagBallJointCns> {
 public:
-    CZBallJointCns() : CZJointCns(false, -kZPi, kZPi) {}
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassBallJointCns; }
-    int GetChunkBeginTag() const override { return kZTagBallJointCns; }
-    int GetChunkEndTag() const override { return kZTagBallJointCnsEnd; }
+    CZBallJointCns() : CZClassOf(false, -kZPi, kZPi) {}
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
 

@@ -141,10 +141,6 @@ int CZBoundingCns::Update() {
     return kZDone;
 }
 
-bool CZBoundingSphereCns::IsKindOf(int classId) const {
-    return classId == kZClassBoundingSphereCns || CZBoundingCns::IsKindOf(classId);
-}
-
 bool CZBoundingSphereCns::SolvePoint(const CZVector3& point, const CZVector3& center, float radius,
                                      CZVector3* solved) const {
     const CZVector3 away = point - center;
@@ -170,10 +166,6 @@ bool CZBoundingSphereCns::Solve(CZVector3* position) {
     if (!SolvePoint(from, volume->centre, radius, &to)) return false;
     *position = present + to - from;
     return true;
-}
-
-bool CZBoundingBoxCns::IsKindOf(int classId) const {
-    return classId == kZClassBoundingBoxCns || CZBoundingCns::IsKindOf(classId);
 }
 
 const CZBox3D* CZBoundingBoxCns::GetTargetBox() const {

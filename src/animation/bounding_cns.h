@@ -58,13 +58,10 @@ private:
     const int m_useShapeParam;
 };
 
-class CZBoundingSphereCns : public CZBoundingCns {
+class CZBoundingSphereCns
+    : public CZClassOf<CZBoundingCns, kZClassBoundingSphereCns, kZTagBoundingSphereCns> {
 public:
-    CZBoundingSphereCns() : CZBoundingCns(kZParamSphereCnsInside, kZParamSphereCnsUseShape) {}
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassBoundingSphereCns; }
-    int GetChunkBeginTag() const override { return kZTagBoundingSphereCns; }
-    int GetChunkEndTag() const override { return kZTagBoundingSphereCnsEnd; }
+    CZBoundingSphereCns() : CZClassOf(kZParamSphereCnsInside, kZParamSphereCnsUseShape) {}
 
 protected:
     bool Solve(CZVector3* position) override;
@@ -74,13 +71,9 @@ private:
     bool SolvePoint(const CZVector3& point, const CZVector3& center, float radius, CZVector3* solved) const;
 };
 
-class CZBoundingBoxCns : public CZBoundingCns {
+class CZBoundingBoxCns : public CZClassOf<CZBoundingCns, kZClassBoundingBoxCns, kZTagBoundingBoxCns> {
 public:
-    CZBoundingBoxCns() : CZBoundingCns(kZParamBoxCnsInside, kZParamBoxCnsUseShape) {}
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassBoundingBoxCns; }
-    int GetChunkBeginTag() const override { return kZTagBoundingBoxCns; }
-    int GetChunkEndTag() const override { return kZTagBoundingBoxCnsEnd; }
+    CZBoundingBoxCns() : CZClassOf(kZParamBoxCnsInside, kZParamBoxCnsUseShape) {}
 
 protected:
     bool Solve(CZVector3* position) override;

@@ -13,10 +13,6 @@
 
 constexpr int kLastFace = 5;
 
-bool CZContourCns::IsKindOf(int classId) const {
-    return classId == kZClassContourCns || CZTargetCns::IsKindOf(classId);
-}
-
 // ---- Links
 
 void CZContourCns::Attach(CZFullKS* state, CZObject* target, CZPoseMixer* mixer) {

@@ -21,15 +21,11 @@ constexpr int kZParamContourCnsIgnoreOffset = 40214002;
 constexpr int kZParamContourCnsAxis = 40214003;
 constexpr int kZParamContourCnsSlide = 40214004;
 
-class CZContourCns : public CZTabledParams<CZContourCns, CZTargetCns> {
+class CZContourCns : public CZTabledClass<CZContourCns, CZTargetCns, kZClassContourCns, kZTagContourCns> {
 public:
     CZContourCns() { m_collider.SetInsideMode(m_inside); }
 
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassContourCns; }
     void Reset() override;
-    int GetChunkBeginTag() const override { return kZTagContourCns; }
-    int GetChunkEndTag() const override { return kZTagContourCnsEnd; }
     static const CZParamRow* FindParam(int id);
     bool IsParamSettable(int id) const override;
     int WriteData(CZOStream& stream) override;

@@ -14,10 +14,6 @@ constexpr int kFirstObjectInput = 3;
 constexpr int kLastCornerTangent = kZTangentAverage;
 constexpr int kLastUpMode = 3;  // another way to have none
 
-bool CZCurveCns::IsKindOf(int classId) const {
-    return classId == kZClassCurveCns || CZTargetCns::IsKindOf(classId);
-}
-
 // ---- Links
 
 void CZCurveCns::Attach(CZFullKS* state, CZShape* curveShape, CZPoseMixer* mixer) {

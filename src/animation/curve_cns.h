@@ -43,13 +43,9 @@ constexpr int kZParamCurveCnsSearchStep = 40200019;
 constexpr int kZParamCurveCnsSnapBackDistance = 40200020;
 constexpr int kZParamCurveCnsResolveOverlaps = 40200021;
 
-class CZCurveCns : public CZTabledParams<CZCurveCns, CZTargetCns> {
+class CZCurveCns : public CZTabledClass<CZCurveCns, CZTargetCns, kZClassCurveCns, kZTagCurveCns> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassCurveCns; }
     void Reset() override;
-    int GetChunkBeginTag() const override { return kZTagCurveCns; }
-    int GetChunkEndTag() const override { return kZTagCurveCnsEnd; }
     static const CZParamRow* FindParam(int id);
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;

@@ -24,10 +24,6 @@ int LimitUpMode(int mode) {
 
 }  // namespace
 
-bool CZDirectionCns::IsKindOf(int classId) const {
-    return classId == kZClassDirectionCns || CZPairCns::IsKindOf(classId);
-}
-
 void CZDirectionCns::Attach(CZFullKS* state, CZFullKS* target, CZPoseMixer* mixer, bool captureAxis) {
     AttachTo(state, target, mixer);
     if (!captureAxis || !CaptureAxis()) m_axis = {0, 1, 0};

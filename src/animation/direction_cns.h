@@ -19,13 +19,10 @@ constexpr int kZParamDirectionCnsUpMode = 40201006;
 constexpr int kZParamDirectionCnsUpPoint = 40201007;
 constexpr int kZParamDirectionCnsUpVector = 40201008;
 
-class CZDirectionCns : public CZTabledParams<CZDirectionCns, CZPairCns> {
+class CZDirectionCns
+    : public CZTabledClass<CZDirectionCns, CZPairCns, kZClassDirectionCns, kZTagDirectionCns> {
 public:
     static const CZParamRow* FindParam(int id);
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassDirectionCns; }
-    int GetChunkBeginTag() const override { return kZTagDirectionCns; }
-    int GetChunkEndTag() const override { return kZTagDirectionCnsEnd; }
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
 

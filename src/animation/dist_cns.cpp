@@ -9,10 +9,6 @@
 #include "scene/full_ks.h"
 #include "scene/pose_mixer.h"
 
-bool CZDistCns::IsKindOf(int classId) const {
-    return classId == kZClassDistCns || CZPairCns::IsKindOf(classId);
-}
-
 void CZDistCns::Attach(CZFullKS* state, CZFullKS* reference, CZPoseMixer* mixer, bool capture) {
     AttachTo(state, reference, mixer);
     m_distance = capture ? (state->GetPosition() - reference->GetPosition()).Length() : 1;

@@ -10,13 +10,9 @@
 
 constexpr int kZParamDistCnsDistance = 40202000;
 
-class CZDistCns : public CZTabledParams<CZDistCns, CZPairCns> {
+class CZDistCns : public CZTabledClass<CZDistCns, CZPairCns, kZClassDistCns, kZTagDistCns> {
 public:
     static const CZParamRow* FindParam(int id);
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassDistCns; }
-    int GetChunkBeginTag() const override { return kZTagDistCns; }
-    int GetChunkEndTag() const override { return kZTagDistCnsEnd; }
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
 

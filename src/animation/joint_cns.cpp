@@ -39,10 +39,6 @@ CZOrientation ZTurnToLocal(const CZFullKS* state, const CZOrientation& orientati
 
 // ---- Links
 
-bool CZJointCns::IsKindOf(int classId) const {
-    return classId == kZClassJointCns || CZPairCns::IsKindOf(classId);
-}
-
 void CZJointCns::Setup(CZFullKS* child, CZFullKS* parent, CZPoseMixer* mixer, bool placeAnchors) {
     AttachTo(child, parent, mixer);
     if (!placeAnchors) return;

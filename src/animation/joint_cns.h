@@ -46,9 +46,8 @@ struct CZJointParamId {
     EZJointParam param;
 };
 
-class CZJointCns : public CZPairCns {
+class CZJointCns : public CZKindOf<CZPairCns, kZClassJointCns> {
 public:
-    bool IsKindOf(int classId) const override;
     int GetParamType(int id) const override;
     bool IsParamSettable(int id) const override;
     bool IsParamShown(int id) const override;

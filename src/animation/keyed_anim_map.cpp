@@ -127,14 +127,6 @@ struct PayloadOf<CZColor> : Payload<kZParamTypeColor, &P::GetColor, &P::SetColor
 
 }  // namespace
 
-bool CZAnimMap::IsKindOf(int classId) const {
-    return classId == kZClassAnimMap || CZDataMap::IsKindOf(classId);
-}
-
-bool CZKeyedAnimMap::IsKindOf(int classId) const {
-    return classId == kZClassKeyedAnimMap || CZAnimMap::IsKindOf(classId);
-}
-
 void CZKeyedAnimMap::Reset() {
     ClearKeys();
     CZAnimMap::Reset();
@@ -496,10 +488,6 @@ template class CZTypedKeyedAnimMap<CZAnimKey_Color, kZClassKeyedAnimMap_Color, k
 template class CZTypedKeyedAnimMap<CZAnimKey_Ori, kZClassKeyedAnimMap_Ori, kZTagKeyedAnimMap_Ori>;
 
 // ---- Vertex positions
-
-bool CZKeyedAnimMap_Geom::IsKindOf(int classId) const {
-    return classId == kZClassKeyedAnimMap_Geom || CZKeyedAnimMap::IsKindOf(classId);
-}
 
 int CZKeyedAnimMap_Geom::GetValueType() const {
     return kZParamTypeEntityList;

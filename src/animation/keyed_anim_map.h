@@ -41,18 +41,15 @@ constexpr int kZParamAnimKeyTime = 10100002;
 constexpr int kZParamAnimKeyValue = 10100003;
 constexpr int kZParamAnimMapTension = 10100004;
 
-class CZAnimMap : public CZDataMap {
+class CZAnimMap : public CZKindOf<CZDataMap, kZClassAnimMap> {
 public:
-    bool IsKindOf(int classId) const override;
-
     virtual float GetStartTime() const { return 0; }
     virtual float GetEndTime() const { return 0; }
     virtual float GetDuration() const { return 0; }
 };
 
-class CZKeyedAnimMap : public CZAnimMap {
+class CZKeyedAnimMap : public CZKindOf<CZAnimMap, kZClassKeyedAnimMap> {
 public:
-    bool IsKindOf(int classId) const override;
     void Reset() override;
 
     int GetParamType(int id) const override;
@@ -239,12 +236,9 @@ private:
 
 // The positions of vertices, which it writes into a geometry: in place of those that are there, or added to
 // them. Vertices that a key doesn't have stay.
-class CZKeyedAnimMap_Geom : public CZKeyedAnimMap {
+class CZKeyedAnimMap_Geom
+    : public CZClassOf<CZKeyedAnimMap, kZClassKeyedAnimMap_Geom, kZTagKeyedAnimMap_Geom> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassKeyedAnimMap_Geom; }
-    int GetChunkBeginTag() const override { return kZTagKeyedAnimMap_Geom; }
-    int GetChunkEndTag() const override { return kZTagKeyedAnimMap_GeomEnd; }
     void GetParamEntitiesAt(int id, int element, int qualifier, CZPtrArray<CZVector3*>* list) override;
     // Only for as many vertices as the key has.
     void SetParamEntitiesAt(int id, int element, int qualifier, const CZPtrArray<CZVector3*>& list) override;

@@ -22,10 +22,6 @@ CZVector3 GetArm(const CZJointCns& joint, const CZFullKS& child) {
 
 }  // namespace
 
-bool CZKineChain::IsKindOf(int classId) const {
-    return classId == kZClassKineChain || CZCompositeObject::IsKindOf(classId);
-}
-
 void CZKineChain::Reset() {
     m_joints.clear();
     CZCompositeObject::Reset();
@@ -270,12 +266,4 @@ int CZKineChain_BP::WriteData(CZOStream& stream) {
 int CZKineChain_BP::ReadData(CZIStream& stream) {
     const int status = CZKineChain::ReadData(stream);
     return ZFailed(status) ? status : stream.ReadFloat(&m_elbowAngle);
-}
-
-bool CZKineChain_B::IsKindOf(int classId) const {
-    return classId == kZClassKineChain_B || CZKineChain::IsKindOf(classId);
-}
-
-bool CZKineChain_BP::IsKindOf(int classId) const {
-    return classId == kZClassKineChain_BP || CZKineChain::IsKindOf(classId);
 }

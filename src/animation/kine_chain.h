@@ -39,9 +39,8 @@ struct CZChainPose {
     CZVector3 end;
 };
 
-class CZKineChain : public CZCompositeObject {
+class CZKineChain : public CZKindOf<CZCompositeObject, kZClassKineChain> {
 public:
-    bool IsKindOf(int classId) const override;
     void Reset() override;
     int GetParamType(int id) const override;
     bool IsParamSettable(int id) const override;
@@ -98,24 +97,15 @@ private:
 };
 
 // One bone on a ball joint.
-class CZKineChain_B : public CZKineChain {
+class CZKineChain_B : public CZClassOf<CZKineChain, kZClassKineChain_B, kZTagKineChain_B> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassKineChain_B; }
-    int GetChunkBeginTag() const override { return kZTagKineChain_B; }
-    int GetChunkEndTag() const override { return kZTagKineChain_BEnd; }
-
 protected:
     int GetTargetParam() const override { return kZParamChainBTarget; }
 };
 
 // Two bones with a hinge between them.
-class CZKineChain_BP : public CZKineChain {
+class CZKineChain_BP : public CZClassOf<CZKineChain, kZClassKineChain_BP, kZTagKineChain_BP> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassKineChain_BP; }
-    int GetChunkBeginTag() const override { return kZTagKineChain_BP; }
-    int GetChunkEndTag() const override { return kZTagKineChain_BPEnd; }
     int GetParamType(int id) const override;
     bool IsParamSettable(int id) const override;
     float GetParamFloat(int id, int qualifier) override;

@@ -7,10 +7,6 @@
 #include "entity/universe_mgr.h"
 #include "scene/full_ks.h"
 
-bool CZKineChainBone::IsKindOf(int classId) const {
-    return classId == kZClassKineChainBone || CZUnitObject::IsKindOf(classId);
-}
-
 bool CZKineChainBone::CanMove() const {
     return GetFramework() && GetFramework()->AllowsJointEditing();
 }

@@ -14,13 +14,9 @@ enum EZBoneKind : int {
     kZBoneBallEnd = 4,
 };
 
-class CZKineChainBone : public CZUnitObject {
+class CZKineChainBone : public CZClassOf<CZUnitObject, kZClassKineChainBone, kZTagKineChainBone> {
 public:
     explicit CZKineChainBone(int kind = kZBoneBase) : m_kind(kind) {}
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassKineChainBone; }
-    int GetChunkBeginTag() const override { return kZTagKineChainBone; }
-    int GetChunkEndTag() const override { return kZTagKineChainBoneEnd; }
     bool IsParamSettable(int id) const override;
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;

@@ -107,10 +107,6 @@ int CZKineChainUpdater::Update() {
 
 // ---- One bone points at its target
 
-bool CZKineChainUpdater_B::IsKindOf(int classId) const {
-    return classId == kZClassKineChainUpdater_B || CZProcessor::IsKindOf(classId);
-}
-
 bool CZKineChainUpdater_B::Aim(CZKineChain* chain) {
     CZChainPose pose;
     if (!chain->ComputePose(&pose)) return false;
@@ -124,10 +120,6 @@ bool CZKineChainUpdater_B::Aim(CZKineChain* chain) {
 }
 
 // ---- Two bones reach for their target
-
-bool CZKineChainUpdater_BP::IsKindOf(int classId) const {
-    return classId == kZClassKineChainUpdater_BP || CZProcessor::IsKindOf(classId);
-}
 
 bool CZKineChainUpdater_BP::Aim(CZKineChain* chain) {
     auto* arm = static_cast<CZKineChain_BP*>(chain);

@@ -44,26 +44,18 @@ private:
     std::vector<std::unique_ptr<CZEntityAddr>> m_linked;  // what it has registered with
 };
 
-class CZKineChainUpdater_B : public CZKineChainUpdater {
+class CZKineChainUpdater_B
+    : public CZClassOf<CZKineChainUpdater, kZClassKineChainUpdater_B, kZTagKineChainUpdater_B> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassKineChainUpdater_B; }
-    int GetChunkBeginTag() const override { return kZTagKineChainUpdater_B; }
-    int GetChunkEndTag() const override { return kZTagKineChainUpdater_BEnd; }
-
 protected:
     int GetBoneCount() const override { return 1; }
     int GetChainClass() const override { return kZClassKineChain_B; }
     bool Aim(CZKineChain* chain) override;
 };
 
-class CZKineChainUpdater_BP : public CZKineChainUpdater {
+class CZKineChainUpdater_BP
+    : public CZClassOf<CZKineChainUpdater, kZClassKineChainUpdater_BP, kZTagKineChainUpdater_BP> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassKineChainUpdater_BP; }
-    int GetChunkBeginTag() const override { return kZTagKineChainUpdater_BP; }
-    int GetChunkEndTag() const override { return kZTagKineChainUpdater_BPEnd; }
-
 protected:
     int GetBoneCount() const override { return 2; }
     int GetChainClass() const override { return kZClassKineChain_BP; }

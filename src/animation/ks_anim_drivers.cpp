@@ -3,10 +3,6 @@
 #include "entity/entity_refs.h"
 #include "scene/full_ks.h"
 
-bool CZBaseKSAnimDriver::IsKindOf(int classId) const {
-    return classId == kZClassBaseKSAnimDriver || CZAnimDriver::IsKindOf(classId);
-}
-
 void CZBaseKSAnimDriver::Reset() {
     CZAnimDriver::Reset();
     m_reference = nullptr;

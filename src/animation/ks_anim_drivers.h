@@ -12,10 +12,10 @@ class CZFullKS;
 
 constexpr int kZParamAnimRelative = 40101000;
 
-class CZBaseKSAnimDriver : public CZTabledParams<CZBaseKSAnimDriver, CZAnimDriver> {
+class CZBaseKSAnimDriver
+    : public CZTabledParams<CZBaseKSAnimDriver, CZKindOf<CZAnimDriver, kZClassBaseKSAnimDriver>> {
 public:
     static const CZParamRow* FindParam(int id);
-    bool IsKindOf(int classId) const override;
     void Reset() override;
     bool IsParamSettable(int id) const override;
     int WriteData(CZOStream& stream) override;

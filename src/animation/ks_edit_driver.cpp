@@ -3,10 +3,6 @@
 #include "core/status.h"
 #include "scene/pose_mixer.h"
 
-bool CZKSEditDriver::IsKindOf(int classId) const {
-    return classId == kZClassKSEditDriver || CZMixableProcessor::IsKindOf(classId);
-}
-
 void CZKSEditDriver::Reset() {
     for (const Edit& edit : m_edits)
         if (edit.mixer) edit.mixer->RemoveDriver(this);

@@ -20,9 +20,8 @@
 
 class CZPoseMixer;
 
-class CZKSEditDriver : public CZMixableProcessor {
+class CZKSEditDriver : public CZKindOf<CZMixableProcessor, kZClassKSEditDriver> {
 public:
-    bool IsKindOf(int classId) const override;
     int GetTypeId() const override { return kZClassKSEditDriver; }
     void Reset() override;
     bool HasName() const override { return false; }

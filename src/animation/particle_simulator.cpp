@@ -31,10 +31,6 @@ CZParticleSimulator::~CZParticleSimulator() {
     SetParticleSystem(nullptr);
 }
 
-bool CZParticleSimulator::IsKindOf(int classId) const {
-    return classId == kZClassParticleSimulator || CZProcessor::IsKindOf(classId);
-}
-
 void CZParticleSimulator::Reset() {
     Unlink();
     SetParticleSystem(nullptr);

@@ -33,7 +33,7 @@ struct CZParticle {
     bool alive = false;
 };
 
-class CZParticleSimulator : public CZProcessor {
+class CZParticleSimulator : public CZClassOf<CZProcessor, kZClassParticleSimulator, kZTagParticleSimulator> {
 public:
     struct ForceField {
         CZShape* shape;
@@ -44,12 +44,8 @@ public:
 
     CZParticleSimulator();
     ~CZParticleSimulator() override;
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassParticleSimulator; }
     void Reset() override;
     bool HasName() const override { return false; }
-    int GetChunkBeginTag() const override { return kZTagParticleSimulator; }
-    int GetChunkEndTag() const override { return kZTagParticleSimulatorEnd; }
     int ReadData(CZIStream& stream) override;
     int WriteRefs(CZOStream& stream) override;
     int ReadRefs(CZIStream& stream) override;

@@ -43,10 +43,6 @@ CZParticleSystem::~CZParticleSystem() {
     SetSimulator(nullptr);
 }
 
-bool CZParticleSystem::IsKindOf(int classId) const {
-    return classId == kZClassParticleSystem || CZGeometry::IsKindOf(classId);
-}
-
 void CZParticleSystem::Reset() {
     SetSimulator(nullptr);
     m_template = {};

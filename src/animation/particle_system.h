@@ -47,20 +47,17 @@ struct CZParticleSettings {
     int shape = 0;                     // of ZMakeParticleTemplate
 };
 
-class CZParticleSystem : public CZTabledParams<CZParticleSystem, CZGeometry> {
+class CZParticleSystem
+    : public CZTabledClass<CZParticleSystem, CZGeometry, kZClassParticleSystem, kZTagParticleSystem> {
 public:
     static const CZParamRow* FindParam(int id);
     ~CZParticleSystem() override;
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassParticleSystem; }
     void Reset() override;
     bool IsCopyable() const override { return true; }
     void CopyEntityDataFrom(CZEntity* source) override;
     void CopyFrom(CZEntity* source) override;
     void ClearCustomParams() override;
     CZEntity* FindParamOfOldStream(const CZIStream& stream, int* id) override;
-    int GetChunkBeginTag() const override { return kZTagParticleSystem; }
-    int GetChunkEndTag() const override { return kZTagParticleSystemEnd; }
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
 

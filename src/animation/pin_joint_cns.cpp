@@ -36,10 +36,6 @@ float NearestTurn(float angle, float reference) {
 
 }  // namespace
 
-bool CZPinJointCns::IsKindOf(int classId) const {
-    return classId == kZClassPinJointCns || CZAxisJointCns::IsKindOf(classId);
-}
-
 int CZPinJointCns::ReadData(CZIStream& stream) {
     const int status = CZAxisJointCns::ReadData(stream);
     m_min = ZLimit(m_min, -kZTwoPi, kZTwoPi);

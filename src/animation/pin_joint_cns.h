@@ -20,13 +20,9 @@ constexpr int kZParamPinAnchorOri = 40211014;
 constexpr int kZParamPinAxis = 40211015;
 constexpr int kZParamPinAxisCode = 40211016;
 
-class CZPinJointCns : public CZAxisJointCns {
+class CZPinJointCns : public CZClassOf<CZAxisJointCns, kZClassPinJointCns, kZTagPinJointCns> {
 public:
-    CZPinJointCns() : CZAxisJointCns(false, -kZTwoPi, kZTwoPi) {}
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassPinJointCns; }
-    int GetChunkBeginTag() const override { return kZTagPinJointCns; }
-    int GetChunkEndTag() const override { return kZTagPinJointCnsEnd; }
+    CZPinJointCns() : CZClassOf(false, -kZTwoPi, kZTwoPi) {}
     int ReadData(CZIStream& stream) override;
 
     int GetRotationFreedom(CZParamValue* value) override;

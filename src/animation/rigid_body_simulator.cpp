@@ -24,10 +24,6 @@ CZRigidBodySimulator* ZFindRigidBodySimulator(const CZObject* object) {
                  : nullptr;
 }
 
-bool CZRigidBodySimulator::IsKindOf(int classId) const {
-    return classId == kZClassRigidBodySimulator || CZPoseOwner::IsKindOf(classId);
-}
-
 void CZRigidBodySimulator::Reset() {
     Unlink();
     m_clock = nullptr;

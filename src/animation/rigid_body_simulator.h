@@ -11,14 +11,11 @@
 class CZClock;
 class CZObject;
 
-class CZRigidBodySimulator : public CZPoseOwner {
+class CZRigidBodySimulator
+    : public CZClassOf<CZPoseOwner, kZClassRigidBodySimulator, kZTagRigidBodySimulator> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassRigidBodySimulator; }
     void Reset() override;
     bool HasName() const override { return false; }
-    int GetChunkBeginTag() const override { return kZTagRigidBodySimulator; }
-    int GetChunkEndTag() const override { return kZTagRigidBodySimulatorEnd; }
     bool MatchParamId(int a, int b) const override;
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;

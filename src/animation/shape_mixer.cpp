@@ -14,10 +14,6 @@ void CZShapeMixer::Form::Set(CZShape* newShape) {
     state = newShape ? newShape->GetKS() : nullptr;
 }
 
-bool CZShapeMixer::IsKindOf(int classId) const {
-    return classId == kZClassShapeMixer || CZGeomModifier::IsKindOf(classId);
-}
-
 void CZShapeMixer::Reset() {
     Unlink();
     for (Form* form : {&m_inputs[0], &m_inputs[1], &m_output}) form->Set(nullptr);

@@ -10,13 +10,9 @@
 class CZFullKS;
 class CZShape;
 
-class CZShapeMixer : public CZGeomModifier {
+class CZShapeMixer : public CZClassOf<CZGeomModifier, kZClassShapeMixer, kZTagShapeMixer> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassShapeMixer; }
     void Reset() override;
-    int GetChunkBeginTag() const override { return kZTagShapeMixer; }
-    int GetChunkEndTag() const override { return kZTagShapeMixerEnd; }
     // Every parameter is the weight of the first form.
     int GetParamType(int id) const override;
     float GetParamFloat(int id, int qualifier) override { return m_weights[0]; }

@@ -10,10 +10,6 @@
 #include "scene/full_ks.h"
 #include "scene/pose_mixer.h"
 
-bool CZSliderJointCns::IsKindOf(int classId) const {
-    return classId == kZClassSliderJointCns || CZAxisJointCns::IsKindOf(classId);
-}
-
 std::span<const CZJointParamId> CZSliderJointCns::GetJointParams() const {
     using enum EZJointParam;
     static constexpr CZJointParamId kParams[] = {

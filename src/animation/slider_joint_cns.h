@@ -18,13 +18,9 @@ constexpr int kZParamSliderAnchorOri = 40212012;
 constexpr int kZParamSliderAxis = 40212013;
 constexpr int kZParamSliderAxisCode = 40212014;
 
-class CZSliderJointCns : public CZAxisJointCns {
+class CZSliderJointCns : public CZClassOf<CZAxisJointCns, kZClassSliderJointCns, kZTagSliderJointCns> {
 public:
-    CZSliderJointCns() : CZAxisJointCns(true, 0, 5) {}
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassSliderJointCns; }
-    int GetChunkBeginTag() const override { return kZTagSliderJointCns; }
-    int GetChunkEndTag() const override { return kZTagSliderJointCnsEnd; }
+    CZSliderJointCns() : CZClassOf(true, 0, 5) {}
 
     int WriteRefs(CZOStream& stream) override;
     int ReadRefs(CZIStream& stream) override;

@@ -19,10 +19,6 @@ bool IsElementParam(int id) {
 
 }  // namespace
 
-bool CZSnapToPointCns::IsKindOf(int classId) const {
-    return classId == kZClassSnapToPointCns || CZTargetCns::IsKindOf(classId);
-}
-
 CZVector3 CZSnapToPointCns::Point::GetWorldPosition() const {
     CZVector3 position;
     target->TransformPoint(place.position, &position);

@@ -18,13 +18,9 @@ constexpr int kZParamSnapCnsTargets = 40207002;  // can only be selected
 constexpr int kZParamSnapCnsTargetPoints = 40207003;
 constexpr int kZParamSnapCnsTargetOrientations = 40207004;
 
-class CZSnapToPointCns : public CZTargetCns {
+class CZSnapToPointCns : public CZClassOf<CZTargetCns, kZClassSnapToPointCns, kZTagSnapToPointCns> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassSnapToPointCns; }
     void Reset() override;
-    int GetChunkBeginTag() const override { return kZTagSnapToPointCns; }
-    int GetChunkEndTag() const override { return kZTagSnapToPointCnsEnd; }
     int GetParamType(int id) const override;
     int GetParamElementCount(int id) const override;
     float GetParamFloat(int id, int qualifier) override;

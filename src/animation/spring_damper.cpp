@@ -26,10 +26,6 @@ constexpr float kCoilEnd = 0.6f;
 
 }  // namespace
 
-bool CZSpringDamper::IsKindOf(int classId) const {
-    return classId == kZClassSpringDamper || CZConstraint::IsKindOf(classId);
-}
-
 void CZSpringDamper::Reset() {
     Unlink();
     m_stateA = m_stateB = nullptr;

@@ -12,14 +12,11 @@ constexpr int kZParamSpringRestLength = 40300000;
 constexpr int kZParamSpringStiffness = 40300001;
 constexpr int kZParamSpringDamping = 40300002;
 
-class CZSpringDamper : public CZTabledParams<CZSpringDamper, CZConstraint> {
+class CZSpringDamper
+    : public CZTabledClass<CZSpringDamper, CZConstraint, kZClassSpringDamper, kZTagSpringDamper> {
 public:
     static const CZParamRow* FindParam(int id);
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassSpringDamper; }
     void Reset() override;
-    int GetChunkBeginTag() const override { return kZTagSpringDamper; }
-    int GetChunkEndTag() const override { return kZTagSpringDamperEnd; }
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
     int WriteRefs(CZOStream& stream) override;

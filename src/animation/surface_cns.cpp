@@ -10,10 +10,6 @@
 #include "scene/pose_mixer.h"
 #include "scene/shape.h"
 
-bool CZSurfaceCns::IsKindOf(int classId) const {
-    return classId == kZClassSurfaceCns || CZTargetCns::IsKindOf(classId);
-}
-
 // ---- Links
 
 void CZSurfaceCns::Attach(CZFullKS* state, CZShape* surfaceShape, CZPoseMixer* mixer) {

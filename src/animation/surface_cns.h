@@ -19,13 +19,9 @@ constexpr int kZParamSurfaceCnsStepLimit = 40213004;
 constexpr int kZParamSurfaceCnsLocation = 40213005;
 constexpr int kZParamSurfaceCnsProject = 40213006;
 
-class CZSurfaceCns : public CZTabledParams<CZSurfaceCns, CZTargetCns> {
+class CZSurfaceCns : public CZTabledClass<CZSurfaceCns, CZTargetCns, kZClassSurfaceCns, kZTagSurfaceCns> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassSurfaceCns; }
     void Reset() override;
-    int GetChunkBeginTag() const override { return kZTagSurfaceCns; }
-    int GetChunkEndTag() const override { return kZTagSurfaceCnsEnd; }
     static const CZParamRow* FindParam(int id);
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;

@@ -151,10 +151,6 @@ template class CZValueAnimDriver<CZKeyedAnimMap_Color, kZClassColorAnimDriver, k
 
 // ---- Vertices
 
-bool CZGeomAnimDriver::IsKindOf(int classId) const {
-    return classId == kZClassGeomAnimDriver || CZAnimDriver::IsKindOf(classId);
-}
-
 void CZGeomAnimDriver::Init(CZIOEntity* timeSource, int timeParamId, CZKeyedAnimMap_Geom* map,
                             CZGeometry* target) {
     Play(timeSource, timeParamId, map, target);

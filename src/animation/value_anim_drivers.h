@@ -55,12 +55,8 @@ using CZColorAnimDriver =
     CZValueAnimDriver<CZKeyedAnimMap_Color, kZClassColorAnimDriver, kZTagColorAnimDriver>;
 
 // Moves the vertices of a geometry.
-class CZGeomAnimDriver : public CZAnimDriver {
+class CZGeomAnimDriver : public CZClassOf<CZAnimDriver, kZClassGeomAnimDriver, kZTagGeomAnimDriver> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassGeomAnimDriver; }
-    int GetChunkBeginTag() const override { return kZTagGeomAnimDriver; }
-    int GetChunkEndTag() const override { return kZTagGeomAnimDriverEnd; }
     int WriteRefs(CZOStream& stream) override;
 
     int GetInputCount() const override { return 3; }

@@ -84,10 +84,6 @@ void AddKeyEvent(CZSensor* sensor, const char* format, ...) {
 
 // ---- Mouse
 
-bool CZMouseSensor::IsKindOf(int classId) const {
-    return classId == kZClassMouseSensor || CZSensor::IsKindOf(classId);
-}
-
 void CZMouseSensor::Reset() {
     m_cursorKind = kZCursorArrow;
     if (m_target) UnlinkFrom(m_target);
@@ -206,10 +202,6 @@ int CZMouseSensor::ReadRefs(CZIStream& stream) {
 
 // ---- Keyboard
 
-bool CZKeyboardSensor::IsKindOf(int classId) const {
-    return classId == kZClassKeyboardSensor || CZSensor::IsKindOf(classId);
-}
-
 void CZKeyboardSensor::Reset() {
     CZSensor::Reset();
     m_keySet = kZKeySetNone;
@@ -284,10 +276,6 @@ int CZKeyboardSensor::ReadRefs(CZIStream& stream) {
 }
 
 // ---- Browser
-
-bool CZBrowserSensor::IsKindOf(int classId) const {
-    return classId == kZClassBrowserSensor || CZSensor::IsKindOf(classId);
-}
 
 void CZBrowserSensor::SetUp() {
     BeginSetUp();

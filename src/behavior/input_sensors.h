@@ -28,13 +28,9 @@ enum EZMouseSensorEvent : int {
     kZOnWheelBackward = 5,
 };
 
-class CZMouseSensor : public CZSensor {
+class CZMouseSensor : public CZClassOf<CZSensor, kZClassMouseSensor, kZTagMouseSensor> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassMouseSensor; }
     void Reset() override;
-    int GetChunkBeginTag() const override { return kZTagMouseSensor; }
-    int GetChunkEndTag() const override { return kZTagMouseSensorEnd; }
     int GetParamType(int id) const override;
     bool GetParamBool(int id) override;
     void SetParamBool(int id, bool value) override;
@@ -79,13 +75,9 @@ enum EZKeySet : int {
     kZKeySetSpecialKeys = 6,
 };
 
-class CZKeyboardSensor : public CZSensor {
+class CZKeyboardSensor : public CZClassOf<CZSensor, kZClassKeyboardSensor, kZTagKeyboardSensor> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassKeyboardSensor; }
     void Reset() override;
-    int GetChunkBeginTag() const override { return kZTagKeyboardSensor; }
-    int GetChunkEndTag() const override { return kZTagKeyboardSensorEnd; }
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
     int ReadRefs(CZIStream& stream) override;
@@ -104,13 +96,9 @@ private:
 
 enum EZBrowserSensorEvent : int { kZOnFinalDownload = 0, kZOnInitialDownload = 1 };
 
-class CZBrowserSensor : public CZSensor {
+class CZBrowserSensor : public CZClassOf<CZSensor, kZClassBrowserSensor, kZTagBrowserSensor> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassBrowserSensor; }
     bool HasName() const override { return false; }
-    int GetChunkBeginTag() const override { return kZTagBrowserSensor; }
-    int GetChunkEndTag() const override { return kZTagBrowserSensorEnd; }
 
     int GetTargetCount() const override { return 0; }
     CZIOEntity* GetTarget(int index) const override { return nullptr; }

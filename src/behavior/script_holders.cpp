@@ -32,10 +32,6 @@ int ReadParamTarget(const CZEntity& holder, CZIStream& stream, CZScriptTarget* t
 
 // ---- Relation
 
-bool CZCustomRelation::IsKindOf(int classId) const {
-    return classId == kZClassCustomRelation || CZMixableProcessor::IsKindOf(classId);
-}
-
 void CZCustomRelation::Init(CZScriptMap* map, CZIOEntity* entity, int paramId, int element, EZUnitKind unit) {
     MarkLoaded();
     SetTarget({entity, paramId, element, unit});
@@ -233,10 +229,6 @@ int CZCustomRelation::ReadRefs(CZIStream& stream) {
 
 // ---- Sensor
 
-bool CZCustomSensor::IsKindOf(int classId) const {
-    return classId == kZClassCustomSensor || CZUniverseSensor::IsKindOf(classId);
-}
-
 void CZCustomSensor::Init(CZScriptMap* map) {
     BeginSetUp();
     for (const char* name : {"OnTrueScriptValue", "OnFalseScriptValue", "OnChangedScriptValue"})
@@ -300,10 +292,6 @@ int CZCustomSensor::ReadRefs(CZIStream& stream) {
 }
 
 // ---- Action
-
-bool CZCustomAction::IsKindOf(int classId) const {
-    return classId == kZClassCustomAction || CZAction::IsKindOf(classId);
-}
 
 void CZCustomAction::Init(CZScriptMap* map, CZIOEntity* entity, int paramId, int element, EZUnitKind unit) {
     BeginSetUp();

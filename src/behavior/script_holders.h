@@ -24,14 +24,11 @@ struct CZScriptTarget {
     }
 };
 
-class CZCustomRelation : public CZMixableProcessor, public CZScriptHolder {
+class CZCustomRelation : public CZClassOf<CZMixableProcessor, kZClassCustomRelation, kZTagCustomRelation>,
+                         public CZScriptHolder {
 public:
     CZCustomRelation() : CZScriptHolder(this) {}
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassCustomRelation; }
     void Reset() override;
-    int GetChunkBeginTag() const override { return kZTagCustomRelation; }
-    int GetChunkEndTag() const override { return kZTagCustomRelationEnd; }
     bool IsParamSettable(int id) const override;
     CZIOEntity* GetHelper() const override { return GetScriptMap(); }
     bool IsPersistent() const override { return GetScriptMap(); }
@@ -73,14 +70,11 @@ private:
     bool m_timeDependent = false;
 };
 
-class CZCustomSensor : public CZUniverseSensor, public CZScriptHolder {
+class CZCustomSensor : public CZClassOf<CZUniverseSensor, kZClassCustomSensor, kZTagCustomSensor>,
+                       public CZScriptHolder {
 public:
     CZCustomSensor() : CZScriptHolder(this) {}
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassCustomSensor; }
     void Reset() override;
-    int GetChunkBeginTag() const override { return kZTagCustomSensor; }
-    int GetChunkEndTag() const override { return kZTagCustomSensorEnd; }
     bool IsParamSettable(int id) const override;
     CZIOEntity* GetHelper() const override { return GetScriptMap(); }
     int WriteRefs(CZOStream& stream) override;
@@ -105,14 +99,11 @@ private:
     bool m_isFirstTest = true;
 };
 
-class CZCustomAction : public CZAction, public CZScriptHolder {
+class CZCustomAction : public CZClassOf<CZAction, kZClassCustomAction, kZTagCustomAction>,
+                       public CZScriptHolder {
 public:
     CZCustomAction() : CZScriptHolder(this) {}
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassCustomAction; }
     void Reset() override;
-    int GetChunkBeginTag() const override { return kZTagCustomAction; }
-    int GetChunkEndTag() const override { return kZTagCustomActionEnd; }
     bool IsParamSettable(int id) const override;
     CZIOEntity* GetHelper() const override { return GetScriptMap(); }
     int WriteRefs(CZOStream& stream) override;

@@ -83,10 +83,6 @@ void CZScriptHolder::UnlinkInputs() {
 
 // ---- The map
 
-bool CZScriptMap::IsKindOf(int classId) const {
-    return classId == kZClassScriptMap || CZDataMap::IsKindOf(classId);
-}
-
 void CZScriptMap::Reset() {
     m_sourceText.Free();
     SetTree(nullptr);

@@ -56,14 +56,10 @@ private:
     std::vector<std::unique_ptr<CZEntityAddr>> m_inputs;  // the entities that it is linked to
 };
 
-class CZScriptMap : public CZDataMap {
+class CZScriptMap : public CZClassOf<CZDataMap, kZClassScriptMap, kZTagScriptMap> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassScriptMap; }
     void Reset() override;
     bool HasName() const override { return false; }
-    int GetChunkBeginTag() const override { return kZTagScriptMap; }
-    int GetChunkEndTag() const override { return kZTagScriptMapEnd; }
     bool GetParamBool(int id) override;
     void SetParamBool(int id, bool value) override;
     int WriteData(CZOStream& stream) override;

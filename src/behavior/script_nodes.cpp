@@ -162,10 +162,6 @@ void ConvertForComparison(CZParamValue* left, CZParamValue* right) {
 
 // ---- The tree
 
-bool CZJSNode::IsKindOf(int classId) const {
-    return classId == kZClassJSNode || CZIdentifiedClass::IsKindOf(classId);
-}
-
 bool CZJSNode::IsValid() const {
     for (const Ptr& child : m_children)
         if (!child->IsValid()) return false;

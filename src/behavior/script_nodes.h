@@ -90,11 +90,9 @@ struct CZScriptContext {
     bool userUnits = false;  // as people read them: degrees, percent
 };
 
-class CZJSNode : public CZIdentifiedClass {
+class CZJSNode : public CZKindOf<CZIdentifiedClass, kZClassJSNode> {
 public:
     using Ptr = std::unique_ptr<CZJSNode>;
-
-    bool IsKindOf(int classId) const override;
 
     // Answers whether there is a value.
     virtual bool Evaluate(const CZScriptContext& context, CZParamValue* value) { return false; }

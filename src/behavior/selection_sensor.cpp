@@ -16,10 +16,6 @@ constexpr int kBandLayer = 3;
 
 }  // namespace
 
-bool CZSelectionSensor::IsKindOf(int classId) const {
-    return classId == kZClassSelectionSensor || CZSensor::IsKindOf(classId);
-}
-
 void CZSelectionSensor::Reset() {
     if (m_selection) UnlinkFrom(m_selection);
     m_selection = nullptr;

@@ -21,14 +21,10 @@ constexpr int kZParamSelectionBandColor = 60009003;
 
 enum EZSelectionEvent : int { kZOnSelectionChanged = 0, kZOnSelectionCleared = 1 };
 
-class CZSelectionSensor : public CZSensor {
+class CZSelectionSensor : public CZClassOf<CZSensor, kZClassSelectionSensor, kZTagSelectionSensor> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassSelectionSensor; }
     void Reset() override;
     bool HasName() const override { return false; }
-    int GetChunkBeginTag() const override { return kZTagSelectionSensor; }
-    int GetChunkEndTag() const override { return kZTagSelectionSensorEnd; }
     int GetParamType(int id) const override;
     bool GetParamBool(int id) override;
     void SetParamBool(int id, bool value) override;

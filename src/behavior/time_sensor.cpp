@@ -16,10 +16,6 @@ constexpr float kAllTimesBefore = 10000.0f;  // seconds, longer than any scene
 
 }  // namespace
 
-bool CZTimeSensor::IsKindOf(int classId) const {
-    return classId == kZClassTimeSensor || CZUniverseSensor::IsKindOf(classId);
-}
-
 void CZTimeSensor::Reset() {
     RemoveAll();
     CZUniverseSensor::Reset();

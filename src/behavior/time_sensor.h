@@ -5,14 +5,10 @@
 
 #include "entity/sensor.h"
 
-class CZTimeSensor : public CZUniverseSensor {
+class CZTimeSensor : public CZClassOf<CZUniverseSensor, kZClassTimeSensor, kZTagTimeSensor> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassTimeSensor; }
     void Reset() override;
     bool HasName() const override { return false; }
-    int GetChunkBeginTag() const override { return kZTagTimeSensor; }
-    int GetChunkEndTag() const override { return kZTagTimeSensorEnd; }
     int GetParamType(int id) const override;
     float GetParamFloatAt(int id, int element, int qualifier) override;
     void SetParamFloatAt(int id, int element, int qualifier, float value) override;

@@ -9,10 +9,6 @@ CZAction::~CZAction() {
     for (CZActionTrigger* trigger : m_triggers) trigger->ForgetAction();
 }
 
-bool CZAction::IsKindOf(int classId) const {
-    return classId == kZClassAction || CZIOEntity::IsKindOf(classId);
-}
-
 void CZAction::Reset() {
     m_inRunWrite = false;
     DetachAllTriggers();

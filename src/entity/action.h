@@ -16,10 +16,9 @@ class CZCompositeAction;
 // to itself again, also not through others.
 constexpr int kZParamActionRun = 50000001;
 
-class CZAction : public CZIOEntity {
+class CZAction : public CZKindOf<CZIOEntity, kZClassAction> {
 public:
     ~CZAction() override;
-    bool IsKindOf(int classId) const override;
     void Reset() override;
     EZFamily GetFamily() const override { return kZFamilyAction; }
     int GetParamType(int id) const override;

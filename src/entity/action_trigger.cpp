@@ -27,10 +27,6 @@ CZActionTrigger::~CZActionTrigger() {
     if (m_action) m_action->RemoveTrigger(this);
 }
 
-bool CZActionTrigger::IsKindOf(int classId) const {
-    return classId == kZClassActionTrigger || CZEntity::IsKindOf(classId);
-}
-
 void CZActionTrigger::Reset() {
     if (m_action) m_action->RemoveTrigger(this);
     m_action = nullptr;

@@ -57,13 +57,12 @@ enum EZActionStopMode : int {
     kZStopGoToStart = 6,
 };
 
-class CZActionTrigger : public CZEntity {
+class CZActionTrigger : public CZKindOf<CZEntity, kZClassActionTrigger> {
 public:
     static constexpr int kKeyFilterBits = 3;  // control and shift
     static constexpr int kRecordSize = 24;    // in a stream
 
     ~CZActionTrigger() override;
-    bool IsKindOf(int classId) const override;
     int GetTypeId() const override { return kZClassActionTrigger; }
     void Reset() override;
     EZFamily GetFamily() const override { return kZFamilyNone; }

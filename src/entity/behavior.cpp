@@ -54,10 +54,6 @@ int ReadMembers(CZIStream& stream, IZUniverseMgr* manager, int typeId, const Add
 
 }  // namespace
 
-bool CZBehavior::IsKindOf(int classId) const {
-    return classId == kZClassBehavior || CZIOEntity::IsKindOf(classId);
-}
-
 void CZBehavior::Reset() {
     ReleaseAllSensors();
     ReleaseAllActions();

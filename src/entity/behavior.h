@@ -11,15 +11,11 @@ class CZCompositeAction;
 
 constexpr int kZParamBehaviorEnabled = 70001000;
 
-class CZBehavior : public CZIOEntity {
+class CZBehavior : public CZClassOf<CZIOEntity, kZClassBehavior, kZTagBehavior> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassBehavior; }
     void Reset() override;
     EZFamily GetFamily() const override { return kZFamilyBehavior; }
     bool HasName() const override { return !m_implicit; }
-    int GetChunkBeginTag() const override { return kZTagBehavior; }
-    int GetChunkEndTag() const override { return kZTagBehaviorEnd; }
     int GetParamType(int id) const override;
     bool GetParamBool(int id) override;
     void SetParamBool(int id, bool value) override;

@@ -6,10 +6,6 @@
 
 #include <algorithm>
 
-bool CZClock::IsKindOf(int classId) const {
-    return classId == kZClassClock || CZProcessor::IsKindOf(classId);
-}
-
 int CZClock::GetParamType(int id) const {
     switch (id) {
         case kZParamClockTime:

@@ -13,13 +13,9 @@ constexpr int kZParamClockRunning = 40002003;
 constexpr int kZParamClockForward = 40002004;
 constexpr int kZParamClockLoop = 40002005;
 
-class CZClock : public CZProcessor {
+class CZClock : public CZClassOf<CZProcessor, kZClassClock, kZTagClock> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassClock; }
     bool HasName() const override { return false; }
-    int GetChunkBeginTag() const override { return kZTagClock; }
-    int GetChunkEndTag() const override { return kZTagClockEnd; }
 
     int GetParamType(int id) const override;
     bool IsParamAnimatable(int id) const override;

@@ -32,10 +32,6 @@ CZCompositeAction::~CZCompositeAction() {
     RemoveAllSubActions();
 }
 
-bool CZCompositeAction::IsKindOf(int classId) const {
-    return classId == kZClassCompositeAction || CZAction::IsKindOf(classId);
-}
-
 void CZCompositeAction::Reset() {
     RemoveAllSubActions();
     CZAction::Reset();

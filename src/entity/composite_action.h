@@ -33,15 +33,12 @@ private:
     bool m_tooDeep;
 };
 
-class CZCompositeAction : public CZAction, public IZActionTriggerSrc {
+class CZCompositeAction : public CZClassOf<CZAction, kZClassCompositeAction, kZTagCompositeAction>,
+                          public IZActionTriggerSrc {
 public:
     CZCompositeAction();
     ~CZCompositeAction() override;
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassCompositeAction; }
     void Reset() override;
-    int GetChunkBeginTag() const override { return kZTagCompositeAction; }
-    int GetChunkEndTag() const override { return kZTagCompositeActionEnd; }
     int GetParamType(int id) const override;
     int GetParamLong(int id, int qualifier) override;
     void SetParamLong(int id, int qualifier, int value) override;

@@ -15,10 +15,6 @@ void CZCustomParamInfo::SetName(const char* text) {
     ZSanitizeParamName(&identifier);
 }
 
-bool CZCustomParamSet::IsKindOf(int classId) const {
-    return classId == kZClassCustomParamSet || CZIdentifiedClass::IsKindOf(classId);
-}
-
 int CZCustomParamSet::IndexOf(int id) const {
     for (int i = 0; i < GetCount(); i++)
         if (m_params[i]->id == id) return i;

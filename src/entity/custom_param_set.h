@@ -29,9 +29,8 @@ public:
     void SetName(const char* text);
 };
 
-class CZCustomParamSet : public CZIdentifiedClass {
+class CZCustomParamSet : public CZKindOf<CZIdentifiedClass, kZClassCustomParamSet> {
 public:
-    bool IsKindOf(int classId) const override;
     int GetTypeId() const override { return kZClassCustomParamSet; }
 
     void SetOwner(CZEntity* owner) { m_owner = owner; }

@@ -2,10 +2,6 @@
 
 #include "core/status.h"
 
-bool CZDataMap::IsKindOf(int classId) const {
-    return classId == kZClassDataMap || CZIOEntity::IsKindOf(classId);
-}
-
 void CZDataMap::Reset() {
     CZIOEntity::Reset();
 }

@@ -19,11 +19,10 @@ protected:
     ~IZDataMapOwners() = default;
 };
 
-class CZDataMap : public CZIOEntity, public IZDataMapOwners {
+class CZDataMap : public CZKindOf<CZIOEntity, kZClassDataMap>, public IZDataMapOwners {
 public:
     CZDataMap() = default;
 
-    bool IsKindOf(int classId) const override;
     void Reset() override;
 
     EZFamily GetFamily() const override { return kZFamilyDataMap; }

@@ -14,10 +14,6 @@ CZEntity::~CZEntity() {
     DetachAllAddresses();
 }
 
-bool CZEntity::IsKindOf(int classId) const {
-    return classId == kZClassEntity || CZIdentifiedClass::IsKindOf(classId);
-}
-
 void CZEntity::Reset() {
     DetachAllAddresses();
     m_name.Clear();

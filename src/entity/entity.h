@@ -84,11 +84,12 @@ protected:
     ~IZEntityAddrList() = default;
 };
 
-class CZEntity : public CZIdentifiedClass, public IZEntityInit, public IZEntityAddrList {
+class CZEntity : public CZKindOf<CZIdentifiedClass, kZClassEntity>,
+                 public IZEntityInit,
+                 public IZEntityAddrList {
 public:
     CZEntity();
     ~CZEntity() override;
-    bool IsKindOf(int classId) const override;
 
     // Empties the entity before it is deleted or filled anew: references, name, user-defined parameters.
     virtual void Reset();

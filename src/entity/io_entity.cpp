@@ -36,10 +36,6 @@ int FindBySlot(const CZProcessorPtrFArray& list, const CZIOEntity* entity, int c
 
 }  // namespace
 
-bool CZIOEntity::IsKindOf(int classId) const {
-    return classId == kZClassIOEntity || CZEntity::IsKindOf(classId);
-}
-
 void CZIOEntity::AddInputUser(CZProcessor* processor, int* index) {
     const int present = m_inputUsers.Find(processor);
     if (present < 0)

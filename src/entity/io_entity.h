@@ -13,9 +13,8 @@ class CZAction;
 class CZProcessor;
 class CZSensor;
 
-class CZIOEntity : public CZEntity {
+class CZIOEntity : public CZKindOf<CZEntity, kZClassIOEntity> {
 public:
-    bool IsKindOf(int classId) const override;
     void NotifyParamElementRemoved(int id, int element) override;
     void NotifyParamRemoved(int id) override;
 

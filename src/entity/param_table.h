@@ -275,3 +275,7 @@ private:
         return true;
     }
 };
+
+// A class with a table of parameters that says who it is.
+template <class Self, class Base, EZClassId kClassId, EZStreamTag kTag>
+using CZTabledClass = CZTabledParams<Self, CZClassOf<Base, kClassId, kTag>>;

@@ -4,10 +4,6 @@
 #include "core/persist_context.h"
 #include "entity/universe_mgr.h"
 
-bool CZProcessor::IsKindOf(int classId) const {
-    return classId == kZClassProcessor || CZIOEntity::IsKindOf(classId);
-}
-
 int CZProcessor::GetParamType(int id) const {
     if (id == kZParamProcessorActive || id == kZParamProcessorShowGizmo) return kZParamTypeBool;
     return CZIOEntity::GetParamType(id);
@@ -57,10 +53,6 @@ int CZProcessor::FindOutputIndex(const CZEntity* entity, int paramId) const {
         if (output && output == entity && entity->MatchParamId(outputParam, paramId)) return slot;
     }
     return -1;
-}
-
-bool CZMixableProcessor::IsKindOf(int classId) const {
-    return classId == kZClassMixableProcessor || CZProcessor::IsKindOf(classId);
 }
 
 int CZMixableProcessor::GetParamType(int id) const {

@@ -18,9 +18,8 @@ constexpr int kZParamProcessorActive = 40000001;
 constexpr int kZParamProcessorShowGizmo = 40000003;
 constexpr int kZParamMixableWeight = 40001000;
 
-class CZProcessor : public CZIOEntity {
+class CZProcessor : public CZKindOf<CZIOEntity, kZClassProcessor> {
 public:
-    bool IsKindOf(int classId) const override;
     EZFamily GetFamily() const override { return kZFamilyProcessor; }
 
     int GetParamType(int id) const override;
@@ -119,9 +118,8 @@ private:
 };
 
 // A processor whose result a pose mixer blends with others.
-class CZMixableProcessor : public CZProcessor {
+class CZMixableProcessor : public CZKindOf<CZProcessor, kZClassMixableProcessor> {
 public:
-    bool IsKindOf(int classId) const override;
     int GetParamType(int id) const override;
     float GetParamFloat(int id, int qualifier) override;
     void SetParamFloat(int id, int qualifier, float value) override;

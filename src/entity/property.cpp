@@ -1,9 +1,5 @@
 #include "entity/property.h"
 
-bool CZProperty::IsKindOf(int classId) const {
-    return classId == kZClassProperty || CZIOEntity::IsKindOf(classId);
-}
-
 void CZProperty::AddOwner(CZEntity* owner, int* index) {
     m_owners.Append(owner, index);
 }

@@ -19,9 +19,8 @@ protected:
     ~IZPropertyOwners() = default;
 };
 
-class CZProperty : public CZIOEntity, public IZPropertyOwners {
+class CZProperty : public CZKindOf<CZIOEntity, kZClassProperty>, public IZPropertyOwners {
 public:
-    bool IsKindOf(int classId) const override;
     EZFamily GetFamily() const override { return kZFamilyProperty; }
 
     // IZPropertyOwners

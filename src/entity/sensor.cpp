@@ -15,14 +15,6 @@ constexpr int kEventRecordSize = 5;  // of an event without name and triggers
 CZSensor::CZSensor() = default;
 CZSensor::~CZSensor() = default;
 
-bool CZSensor::IsKindOf(int classId) const {
-    return classId == kZClassSensor || CZIOEntity::IsKindOf(classId);
-}
-
-bool CZUniverseSensor::IsKindOf(int classId) const {
-    return classId == kZClassUniverseSensor || CZSensor::IsKindOf(classId);
-}
-
 void CZSensor::Reset() {
     RemoveAllEvents();
     CZIOEntity::Reset();

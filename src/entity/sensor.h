@@ -17,11 +17,10 @@ class CZSensorEventPort;
 constexpr int kZParamSensorEvents = 60000002;  // one element for each event
 constexpr int kZParamSensorEnabled = 60000003;
 
-class CZSensor : public CZIOEntity {
+class CZSensor : public CZKindOf<CZIOEntity, kZClassSensor> {
 public:
     CZSensor();
     ~CZSensor() override;
-    bool IsKindOf(int classId) const override;
     void Reset() override;
     EZFamily GetFamily() const override { return kZFamilySensor; }
     int GetParamType(int id) const override;
@@ -94,8 +93,7 @@ private:
 };
 
 // A sensor that looks for itself, once per tick.
-class CZUniverseSensor : public CZSensor {
+class CZUniverseSensor : public CZKindOf<CZSensor, kZClassUniverseSensor> {
 public:
-    bool IsKindOf(int classId) const override;
     virtual void Test() = 0;
 };

@@ -15,10 +15,6 @@ constexpr int kAnyKeys = -1;
 CZSensorEventPort::CZSensorEventPort() = default;
 CZSensorEventPort::~CZSensorEventPort() = default;
 
-bool CZSensorEventPort::IsKindOf(int classId) const {
-    return classId == kZClassSensorEventPort || CZIdentifiedClass::IsKindOf(classId);
-}
-
 void CZSensorEventPort::Bind(CZSensor* sensor, const char* name) {
     m_sensor = sensor;
     m_name = name;

@@ -17,11 +17,11 @@ class CZIStream;
 class CZOStream;
 class IZUniverseMgr;
 
-class CZSensorEventPort : public CZIdentifiedClass, public IZActionTriggerSrc {
+class CZSensorEventPort : public CZKindOf<CZIdentifiedClass, kZClassSensorEventPort>,
+                          public IZActionTriggerSrc {
 public:
     CZSensorEventPort();
     ~CZSensorEventPort() override;
-    bool IsKindOf(int classId) const override;
     int GetTypeId() const override { return kZClassSensorEventPort; }
 
     void Bind(CZSensor* sensor, const char* name);

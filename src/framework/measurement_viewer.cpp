@@ -14,10 +14,6 @@
 
 namespace {}  // namespace
 
-bool CZMeasurementViewer::IsKindOf(int classId) const {
-    return classId == kZClassMeasurementViewer || CZOffscreenViewer::IsKindOf(classId);
-}
-
 void CZMeasurementViewer::Release() {
     ClearMeasuredObjects();
     m_boxPoints.clear();

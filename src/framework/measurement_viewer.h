@@ -16,9 +16,8 @@ class CZCompositeObject;
 class CZFullKS;
 struct CZBox3D;
 
-class CZMeasurementViewer : public CZOffscreenViewer {
+class CZMeasurementViewer : public CZKindOf<CZOffscreenViewer, kZClassMeasurementViewer> {
 public:
-    bool IsKindOf(int classId) const override;
     int GetTypeId() const override { return kZClassMeasurementViewer; }
 
     void Release() override;

@@ -5,10 +5,6 @@
 #include "core/status.h"
 #include "framework/viewer_set.h"
 
-bool CZOffscreenViewer::IsKindOf(int classId) const {
-    return classId == kZClassOffscreenViewer || CZViewer3D::IsKindOf(classId);
-}
-
 int CZOffscreenViewer::Init(bool createAxisLabels, CZFramework* framework) {
     int status = CZViewer3D::Init(createAxisLabels, framework);
     SetFramePeriod(FLT_MAX);

@@ -4,9 +4,8 @@
 
 #include "framework/viewer3d.h"
 
-class CZOffscreenViewer : public CZViewer3D {
+class CZOffscreenViewer : public CZKindOf<CZViewer3D, kZClassOffscreenViewer> {
 public:
-    bool IsKindOf(int classId) const override;
     int GetTypeId() const override { return kZClassOffscreenViewer; }
     bool IsOffscreen() const override { return true; }
 

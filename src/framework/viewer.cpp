@@ -7,10 +7,6 @@
 
 CZViewer::~CZViewer() = default;
 
-bool CZViewer::IsKindOf(int classId) const {
-    return classId == kZClassViewer || CZIdentifiedClass::IsKindOf(classId);
-}
-
 void CZViewer::Release() {
     m_clock = nullptr;
 }

@@ -10,14 +10,12 @@ class CZClock;
 class CZIStream;
 class CZOStream;
 
-class CZViewer : public CZIdentifiedClass {
+class CZViewer : public CZKindOf<CZIdentifiedClass, kZClassViewer> {
 public:
     CZViewer() = default;
     ~CZViewer() override;
     CZViewer(const CZViewer&) = delete;
     CZViewer& operator=(const CZViewer&) = delete;
-
-    bool IsKindOf(int classId) const override;
 
     virtual void Release();
     virtual bool IsReadyToDraw() const;

@@ -36,10 +36,6 @@ CZViewer3D::CZViewer3D() : m_lights(kZMaxViewerLights) {}
 
 CZViewer3D::~CZViewer3D() = default;
 
-bool CZViewer3D::IsKindOf(int classId) const {
-    return classId == kZClassViewer3D || CZViewer::IsKindOf(classId);
-}
-
 int CZViewer3D::GetTypeId() const {
     return kZClassViewer3D;
 }

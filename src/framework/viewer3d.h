@@ -54,12 +54,11 @@ protected:
     ~IZViewerHook() = default;
 };
 
-class CZViewer3D : public CZViewer {
+class CZViewer3D : public CZKindOf<CZViewer, kZClassViewer3D> {
 public:
     CZViewer3D();
     ~CZViewer3D() override;
 
-    bool IsKindOf(int classId) const override;
     int GetTypeId() const override;
 
     void Release() override;

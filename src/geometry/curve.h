@@ -14,10 +14,8 @@ enum EZTangentSide : int {
     kZTangentAverage = 2,
 };
 
-class CZCurve : public CZGeometry {
+class CZCurve : public CZKindOf<CZGeometry, kZClassCurve> {
 public:
-    bool IsKindOf(int classId) const override;
-
     // By length.
     virtual void GetPointAtLength(float length, CZVector3* point) = 0;
     virtual void GetTangentAtLength(float length, int side, CZVector3* tangent) = 0;

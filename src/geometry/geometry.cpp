@@ -23,10 +23,6 @@ CZColor ZColorFromBytes(const CZColorBytes& bytes) {
 
 CZGeometry::~CZGeometry() = default;
 
-bool CZGeometry::IsKindOf(int classId) const {
-    return classId == kZClassGeometry || CZDataMap::IsKindOf(classId);
-}
-
 void CZGeometry::Reset() {
     m_positions = {};
     m_restPositions = {};

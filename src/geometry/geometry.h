@@ -70,12 +70,11 @@ constexpr int kZParamGeomFrozen = 10300012;
 CZColorBytes ZColorToBytes(const CZColor& color);
 CZColor ZColorFromBytes(const CZColorBytes& bytes);
 
-class CZGeometry : public CZDataMap {
+class CZGeometry : public CZKindOf<CZDataMap, kZClassGeometry> {
 public:
     CZGeometry() = default;
     ~CZGeometry() override;
 
-    bool IsKindOf(int classId) const override;
     void Reset() override;
     void CopyEntityDataFrom(CZEntity* source) override;
     void ClearCustomParams() override;

@@ -55,10 +55,6 @@ void CZMeshPrimitive::AddTriangleFace(int a, int b, int c) {
 
 // ---- Grid
 
-bool CZMeshGrid::IsKindOf(int classId) const {
-    return classId == kZClassMeshGrid || CZMeshPrimitive::IsKindOf(classId);
-}
-
 bool CZMeshGrid::IsOwnParam(int id) const {
     return id == kZParamGridDivisionsU || id == kZParamGridDivisionsV;
 }
@@ -145,10 +141,6 @@ void CZMeshGrid::RegenerateNow() {
 }
 
 // ---- Box
-
-bool CZMeshCube::IsKindOf(int classId) const {
-    return classId == kZClassMeshCube || CZMeshPrimitive::IsKindOf(classId);
-}
 
 bool CZMeshCube::IsOwnParam(int id) const {
     return id >= kZParamCubeSizeX && id <= kZParamCubeSizeZ;

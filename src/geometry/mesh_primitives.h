@@ -52,12 +52,8 @@ constexpr int kZParamGridDivisionsU = 10306000;
 constexpr int kZParamGridDivisionsV = 10306001;
 
 // A flat sheet of 10 x 10 units.
-class CZMeshGrid : public CZMeshPrimitive {
+class CZMeshGrid : public CZClassOf<CZMeshPrimitive, kZClassMeshGrid, kZTagMeshGrid> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassMeshGrid; }
-    int GetChunkBeginTag() const override { return kZTagMeshGrid; }
-    int GetChunkEndTag() const override { return kZTagMeshGridEnd; }
     int GetParamType(int id) const override;
     int GetParamLong(int id, int qualifier) override;
     void SetParamLong(int id, int qualifier, int value) override;
@@ -84,12 +80,8 @@ constexpr int kZParamCubeSizeX = 10307001;
 constexpr int kZParamCubeSizeY = 10307002;
 constexpr int kZParamCubeSizeZ = 10307003;
 
-class CZMeshCube : public CZMeshPrimitive {
+class CZMeshCube : public CZClassOf<CZMeshPrimitive, kZClassMeshCube, kZTagMeshCube> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassMeshCube; }
-    int GetChunkBeginTag() const override { return kZTagMeshCube; }
-    int GetChunkEndTag() const override { return kZTagMeshCubeEnd; }
     int GetParamType(int id) const override;
     float GetParamFloat(int id, int qualifier) override;
     void SetParamFloat(int id, int qualifier, float value) override;
@@ -117,12 +109,8 @@ constexpr int kZParamCylinderTopCap = 10308004;
 constexpr int kZParamCylinderBottomCap = 10308005;
 
 // Along the y axis, around the origin.
-class CZMeshCylinder : public CZMeshPrimitive {
+class CZMeshCylinder : public CZClassOf<CZMeshPrimitive, kZClassMeshCylinder, kZTagMeshCylinder> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassMeshCylinder; }
-    int GetChunkBeginTag() const override { return kZTagMeshCylinder; }
-    int GetChunkEndTag() const override { return kZTagMeshCylinderEnd; }
     int GetParamType(int id) const override;
     bool GetParamBool(int id) override;
     void SetParamBool(int id, bool value) override;
@@ -156,12 +144,8 @@ constexpr int kZParamConeSegments = 10309002;
 constexpr int kZParamConeHeightSegments = 10309003;
 
 // Along the y axis, its tip up, around the origin.
-class CZMeshCone : public CZMeshPrimitive {
+class CZMeshCone : public CZClassOf<CZMeshPrimitive, kZClassMeshCone, kZTagMeshCone> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassMeshCone; }
-    int GetChunkBeginTag() const override { return kZTagMeshCone; }
-    int GetChunkEndTag() const override { return kZTagMeshConeEnd; }
     int GetParamType(int id) const override;
     int GetParamLong(int id, int qualifier) override;
     void SetParamLong(int id, int qualifier, int value) override;
@@ -186,12 +170,8 @@ constexpr int kZParamSphereRadius = 10310000;
 constexpr int kZParamSphereSegments = 10310001;
 constexpr int kZParamSphereBands = 10310002;
 
-class CZMeshSphere : public CZMeshPrimitive {
+class CZMeshSphere : public CZClassOf<CZMeshPrimitive, kZClassMeshSphere, kZTagMeshSphere> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassMeshSphere; }
-    int GetChunkBeginTag() const override { return kZTagMeshSphere; }
-    int GetChunkEndTag() const override { return kZTagMeshSphereEnd; }
     int GetParamType(int id) const override;
     int GetParamLong(int id, int qualifier) override;
     void SetParamLong(int id, int qualifier, int value) override;

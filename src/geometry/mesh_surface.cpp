@@ -31,10 +31,6 @@ void CZMeshSurface::RestoreMeshDefaults() {
     m_singleSided = true;
 }
 
-bool CZMeshSurface::IsKindOf(int classId) const {
-    return classId == kZClassMeshSurface || CZSurface::IsKindOf(classId);
-}
-
 // ---- Accesses
 
 void CZMeshSurface::BeginAccess(unsigned mode) {

@@ -150,19 +150,15 @@ struct CZMeshView {
     }
 };
 
-class CZMeshSurface : public CZSurface {
+class CZMeshSurface : public CZClassOf<CZSurface, kZClassMeshSurface, kZTagMeshSurface> {
 public:
     CZMeshSurface();
     ~CZMeshSurface() override;
 
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassMeshSurface; }
     void Reset() override;
     bool IsCopyable() const override { return true; }
     void CopyEntityDataFrom(CZEntity* source) override;
     void CopyFrom(CZEntity* source) override;
-    int GetChunkBeginTag() const override { return kZTagMeshSurface; }
-    int GetChunkEndTag() const override { return kZTagMeshSurfaceEnd; }
 
     int GetParamType(int id) const override;
     bool IsParamSettable(int id) const override;

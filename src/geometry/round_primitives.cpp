@@ -33,10 +33,6 @@ void CZMeshPrimitive::AddRingFace(int segments, int first, int step, bool revers
 
 // ---- Cylinder
 
-bool CZMeshCylinder::IsKindOf(int classId) const {
-    return classId == kZClassMeshCylinder || CZMeshPrimitive::IsKindOf(classId);
-}
-
 bool CZMeshCylinder::IsOwnParam(int id) const {
     return id >= kZParamCylinderHeight && id <= kZParamCylinderBottomCap;
 }
@@ -159,10 +155,6 @@ void CZMeshCylinder::RegenerateCappedSmooth() {
 
 // ---- Cone
 
-bool CZMeshCone::IsKindOf(int classId) const {
-    return classId == kZClassMeshCone || CZMeshPrimitive::IsKindOf(classId);
-}
-
 bool CZMeshCone::IsOwnParam(int id) const {
     return id >= kZParamConeHeight && id <= kZParamConeHeightSegments;
 }
@@ -257,10 +249,6 @@ void CZMeshCone::Rebuild() {
 }
 
 // ---- Sphere
-
-bool CZMeshSphere::IsKindOf(int classId) const {
-    return classId == kZClassMeshSphere || CZMeshPrimitive::IsKindOf(classId);
-}
 
 bool CZMeshSphere::IsOwnParam(int id) const {
     return id >= kZParamSphereRadius && id <= kZParamSphereBands;

@@ -4,10 +4,6 @@
 #include "core/persist_context.h"
 #include "core/status.h"
 
-bool CZSurface::IsKindOf(int classId) const {
-    return classId == kZClassSurface || CZGeometry::IsKindOf(classId);
-}
-
 void CZSurface::CopyEntityDataFrom(CZEntity* source) {
     CZGeometry::CopyEntityDataFrom(source);
     m_singleSided = static_cast<CZSurface*>(source)->m_singleSided;

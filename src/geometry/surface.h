@@ -8,9 +8,8 @@
 
 constexpr int kZParamSurfaceSingleSided = 10304000;
 
-class CZSurface : public CZGeometry {
+class CZSurface : public CZKindOf<CZGeometry, kZClassSurface> {
 public:
-    bool IsKindOf(int classId) const override;
     void CopyEntityDataFrom(CZEntity* source) override;
 
     int GetParamType(int id) const override;

@@ -69,10 +69,6 @@ bool CZViewDragController::GetMousePoint(CZVector3* point) const {
 
 // ---- Zoom
 
-bool CZZoomCamera::IsKindOf(int classId) const {
-    return classId == kZClassZoomCamera || CZCameraController::IsKindOf(classId);
-}
-
 void CZZoomCamera::Reset() {
     if (GetCamera()) GetCamera()->RemoveDriver(this);
     CZCameraController::Reset();
@@ -129,10 +125,6 @@ int CZZoomCamera::Update() {
 
 // ---- Pan
 
-bool CZPanCamera::IsKindOf(int classId) const {
-    return classId == kZClassPanCamera || CZViewDragController::IsKindOf(classId);
-}
-
 void CZPanCamera::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
     *entity = m_mixer;
     *paramId = kZMixPosition;
@@ -175,10 +167,6 @@ int CZPanCamera::Update() {
 }
 
 // ---- Orbit
-
-bool CZOrbitCamera::IsKindOf(int classId) const {
-    return classId == kZClassOrbitCamera || CZViewDragController::IsKindOf(classId);
-}
 
 void CZOrbitCamera::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
     *entity = m_mixer;

@@ -72,9 +72,8 @@ private:
 };
 
 // Up to zoom out, down to zoom in. The point at the focus distance stays where it is.
-class CZZoomCamera : public CZCameraController {
+class CZZoomCamera : public CZKindOf<CZCameraController, kZClassZoomCamera> {
 public:
-    bool IsKindOf(int classId) const override;
     int GetTypeId() const override { return kZClassZoomCamera; }
     void Reset() override;
     int GetOutputCount() const override { return 2; }
@@ -104,9 +103,8 @@ enum EZPanMode : int {
 };
 
 // The point that was grabbed stays under the mouse.
-class CZPanCamera : public CZViewDragController {
+class CZPanCamera : public CZKindOf<CZViewDragController, kZClassPanCamera> {
 public:
-    bool IsKindOf(int classId) const override;
     int GetTypeId() const override { return kZClassPanCamera; }
     void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
     int Update() override;
@@ -126,9 +124,8 @@ private:
 };
 
 // Turns the camera about its focus point, or on the spot, against the turn of the ball that is dragged.
-class CZOrbitCamera : public CZViewDragController {
+class CZOrbitCamera : public CZKindOf<CZViewDragController, kZClassOrbitCamera> {
 public:
-    bool IsKindOf(int classId) const override;
     int GetTypeId() const override { return kZClassOrbitCamera; }
     void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
     int GetPriority() const override;

@@ -12,10 +12,6 @@
 
 // ---- The cursor
 
-bool CZ3DCursor::IsKindOf(int classId) const {
-    return classId == kZClass3DCursor || CZNullObject::IsKindOf(classId);
-}
-
 void CZ3DCursor::Reset() {
     while (!m_attached.empty()) ReleaseState(GetAttachedCount() - 1);
     CZNullObject::Reset();
@@ -178,10 +174,6 @@ int CZ3DCursor::ReadRefs(CZIStream& stream) {
 }
 
 // ---- The updater
-
-bool CZ3DCursorUpdater::IsKindOf(int classId) const {
-    return classId == kZClass3DCursorUpdater || CZProcessor::IsKindOf(classId);
-}
 
 void CZ3DCursorUpdater::Reset() {
     Unlink();

@@ -22,18 +22,14 @@ class CZFullKS;
 constexpr int kZParamCursorDepthFactor = 30300000;  // one element for each attached state
 constexpr int kZParamCursorPosition = 30300001;     // in the viewport, from 0 to 1, y up
 
-class CZ3DCursor : public CZTabledParams<CZ3DCursor, CZNullObject> {
+class CZ3DCursor : public CZTabledClass<CZ3DCursor, CZNullObject, kZClass3DCursor, kZTag3DCursor> {
 public:
     static const CZParamRow* FindParam(int id);
 
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClass3DCursor; }
     void Reset() override;
     bool IsCopyable() const override { return false; }
     void CopyFrom(CZEntity* source) override {}
     bool HasName() const override { return false; }
-    int GetChunkBeginTag() const override { return kZTag3DCursor; }
-    int GetChunkEndTag() const override { return kZTag3DCursorEnd; }
 
     int GetParamElementCount(int id) const override;
     float GetParamFloatAt(int id, int element, int qualifier) override;
@@ -76,13 +72,10 @@ private:
     std::vector<std::unique_ptr<Attached>> m_attached;
 };
 
-class CZ3DCursorUpdater : public CZProcessor, public IZCameraFollower {
+class CZ3DCursorUpdater : public CZClassOf<CZProcessor, kZClass3DCursorUpdater, kZTag3DCursorUpdater>,
+                          public IZCameraFollower {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClass3DCursorUpdater; }
     void Reset() override;
-    int GetChunkBeginTag() const override { return kZTag3DCursorUpdater; }
-    int GetChunkEndTag() const override { return kZTag3DCursorUpdaterEnd; }
     int WriteRefs(CZOStream& stream) override;
     int ReadRefs(CZIStream& stream) override;
 

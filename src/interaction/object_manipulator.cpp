@@ -38,10 +38,6 @@ CZObject* CZKSManipulator::Target::GetObject() const {
 CZKSManipulator::CZKSManipulator() = default;
 CZKSManipulator::~CZKSManipulator() = default;
 
-bool CZKSManipulator::IsKindOf(int classId) const {
-    return classId == kZClassKSManipulator || CZMixableProcessor::IsKindOf(classId);
-}
-
 void CZKSManipulator::Reset() {
     ForgetDrag();
     CZMixableProcessor::Reset();

@@ -81,11 +81,11 @@ struct CZManipulatorSettings {
     bool m_showGuides = true;
 };
 
-class CZKSManipulator : public CZMixableProcessor, private CZManipulatorSettings {
+class CZKSManipulator : public CZKindOf<CZMixableProcessor, kZClassKSManipulator>,
+                        private CZManipulatorSettings {
 public:
     CZKSManipulator();
     ~CZKSManipulator() override;
-    bool IsKindOf(int classId) const override;
     int GetTypeId() const override { return kZClassKSManipulator; }
     void Reset() override;
     bool HasName() const override { return false; }

@@ -13,10 +13,6 @@ CZImage::~CZImage() {
     Unload();
 }
 
-bool CZImage::IsKindOf(int classId) const {
-    return classId == kZClassImage || CZImageMap::IsKindOf(classId);
-}
-
 void CZImage::Reset() {
     Unload();
     m_source.Free();

@@ -19,18 +19,14 @@ constexpr int kZParamImageAverageColor = 10200018;
 constexpr int kZParamImageTransparencyRange = 10200019;
 constexpr int kZParamImageRayTrace = 10200020;
 
-class CZImage : public CZImageMap, public IZDownloadRequester {
+class CZImage : public CZClassOf<CZImageMap, kZClassImage, kZTagImage>, public IZDownloadRequester {
 public:
     CZImage() = default;
     ~CZImage() override;
 
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassImage; }
     void Reset() override;
     bool IsCopyable() const override { return true; }
     void CopyFrom(CZEntity* source) override;
-    int GetChunkBeginTag() const override { return kZTagImage; }
-    int GetChunkEndTag() const override { return kZTagImageEnd; }
     bool SupportsStreamMode(int mode) const override;
 
     bool MatchParamId(int a, int b) const override;

@@ -6,10 +6,6 @@
 #include "material/material.h"
 #include "material/texture_buffer.h"
 
-bool CZImageMap::IsKindOf(int classId) const {
-    return classId == kZClassImageMap || CZDataMap::IsKindOf(classId);
-}
-
 void CZImageMap::Reset() {
     // Materials drop their links; the list is shortened here, once for each.
     while (GetOwnerCount() > 0) {

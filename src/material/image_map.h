@@ -14,9 +14,8 @@ class CZCameraOptions;
 
 enum EZLoadState : int { kZNoPicture = 0, kZPictureLoaded = 1, kZPicturePending = 2 };
 
-class CZImageMap : public CZDataMap {
+class CZImageMap : public CZKindOf<CZDataMap, kZClassImageMap> {
 public:
-    bool IsKindOf(int classId) const override;
     void Reset() override;
 
     // The picture.

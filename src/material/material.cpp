@@ -39,10 +39,6 @@ CZMaterial::CZMaterial() : m_seenPlacement(m_placement.GetChangeCounter()) {
 
 CZMaterial::~CZMaterial() = default;
 
-bool CZMaterial::IsKindOf(int classId) const {
-    return classId == kZClassMaterial || CZProperty::IsKindOf(classId);
-}
-
 void CZMaterial::Reset() {
     // Whoever uses the material drops it; the list is shortened here, once for each.
     while (GetOwnerCount() > 0) {

@@ -110,20 +110,16 @@ protected:
     bool m_environmentMapOn = false;
 };
 
-class CZMaterial : public CZProperty, private CZMaterialValues {
+class CZMaterial : public CZClassOf<CZProperty, kZClassMaterial, kZTagMaterial>, private CZMaterialValues {
 public:
     CZMaterial();
     ~CZMaterial() override;
 
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassMaterial; }
     void Reset() override;
     bool IsCopyable() const override { return true; }
     void CopyEntityDataFrom(CZEntity* source) override;
     void CopyFrom(CZEntity* source) override;
     bool HasName() const override { return !m_isDefault; }
-    int GetChunkBeginTag() const override { return kZTagMaterial; }
-    int GetChunkEndTag() const override { return kZTagMaterialEnd; }
 
     int GetParamType(int id) const override;
     bool IsParamSettable(int id) const override;

@@ -15,10 +15,6 @@ CZMovie::~CZMovie() {
     Unload();
 }
 
-bool CZMovie::IsKindOf(int classId) const {
-    return classId == kZClassMovie || CZImageMap::IsKindOf(classId);
-}
-
 void CZMovie::Reset() {
     Unload();
     m_url.Free();

@@ -18,16 +18,12 @@ constexpr int kZParamMovieStreamGroup = 10210006;
 constexpr int kZParamMovieURLMode = 10210007;
 constexpr int kZParamMovieURL = 10210008;
 
-class CZMovie : public CZImageMap, public IZDownloadRequester {
+class CZMovie : public CZClassOf<CZImageMap, kZClassMovie, kZTagMovie>, public IZDownloadRequester {
 public:
     CZMovie() = default;
     ~CZMovie() override;
 
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassMovie; }
     void Reset() override;
-    int GetChunkBeginTag() const override { return kZTagMovie; }
-    int GetChunkEndTag() const override { return kZTagMovieEnd; }
     bool SupportsStreamMode(int mode) const override;
 
     int GetParamType(int id) const override;

@@ -8,10 +8,6 @@
 #include "entity/universe_mgr.h"
 #include "material/movie.h"
 
-bool CZMovieRenderer::IsKindOf(int classId) const {
-    return classId == kZClassMovieRenderer || CZProcessor::IsKindOf(classId);
-}
-
 void CZMovieRenderer::Reset() {
     m_movie = nullptr;
     CZProcessor::Reset();

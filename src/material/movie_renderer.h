@@ -13,9 +13,8 @@ class CZMovie;
 constexpr int kZParamPlayMovieLoop = 50012000;
 constexpr int kZParamPlayMovieBufferValue = 50012001;
 
-class CZMovieRenderer : public CZProcessor {
+class CZMovieRenderer : public CZKindOf<CZProcessor, kZClassMovieRenderer> {
 public:
-    bool IsKindOf(int classId) const override;
     int GetTypeId() const override { return kZClassMovieRenderer; }
     void Reset() override;
     bool IsPersistent() const override { return false; }

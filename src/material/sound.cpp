@@ -13,10 +13,6 @@ CZSound::~CZSound() {
     Unload();
 }
 
-bool CZSound::IsKindOf(int classId) const {
-    return classId == kZClassSound || CZDataMap::IsKindOf(classId);
-}
-
 void CZSound::Reset() {
     Unload();
     m_sourceName.Free();

@@ -13,16 +13,12 @@ constexpr int kZParamSoundSeparate = 10400001;
 constexpr int kZParamSoundStreamGroup = 10400002;
 constexpr int kZParamSoundDuration = 10400003;
 
-class CZSound : public CZDataMap {
+class CZSound : public CZClassOf<CZDataMap, kZClassSound, kZTagSound> {
 public:
     CZSound() = default;
     ~CZSound() override;
 
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassSound; }
     void Reset() override;
-    int GetChunkBeginTag() const override { return kZTagSound; }
-    int GetChunkEndTag() const override { return kZTagSoundEnd; }
 
     int GetParamType(int id) const override;
     bool IsParamSettable(int id) const override;

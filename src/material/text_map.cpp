@@ -13,10 +13,6 @@ CZ2DText::CZ2DText() {
 
 CZ2DText::~CZ2DText() = default;
 
-bool CZ2DText::IsKindOf(int classId) const {
-    return classId == kZClass2DText || CZImageMap::IsKindOf(classId);
-}
-
 void CZ2DText::Reset() {
     Unload();
     m_text.Free();

@@ -14,17 +14,13 @@ constexpr int kZParamTextMapSize = 10220002;
 constexpr int kZParamTextMapStyle = 10220003;
 constexpr int kZParamTextMapColor = 10220004;
 
-class CZ2DText : public CZImageMap {
+class CZ2DText : public CZClassOf<CZImageMap, kZClass2DText, kZTag2DText> {
 public:
     CZ2DText();
     ~CZ2DText() override;
 
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClass2DText; }
     void Reset() override;
     void CopyFrom(CZEntity* source) override;
-    int GetChunkBeginTag() const override { return kZTag2DText; }
-    int GetChunkEndTag() const override { return kZTag2DTextEnd; }
 
     int GetParamType(int id) const override;
     bool IsParamSettable(int id) const override;

@@ -31,10 +31,6 @@ CZBendDeform::CZBendDeform() : m_minimum(-kZTwoPi), m_maximum(kZTwoPi), m_lastTi
     m_saved.regenerationCount = 0;
 }
 
-bool CZBendDeform::IsKindOf(int classId) const {
-    return classId == kZClassBendDeform || CZGeomModifier::IsKindOf(classId);
-}
-
 void CZBendDeform::SetShape(CZShape* shape) {
     MarkLoaded();
     Link(shape->GetGeometry(), shape->GetKS());

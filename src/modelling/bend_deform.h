@@ -20,15 +20,11 @@ constexpr int kZParamBendMinimum = 40500005;
 constexpr int kZParamBendMaximum = 40500006;
 constexpr int kZParamBendAxisPreset = 40500007;
 
-class CZBendDeform : public CZGeomModifier {
+class CZBendDeform : public CZClassOf<CZGeomModifier, kZClassBendDeform, kZTagBendDeform> {
 public:
     CZBendDeform();
 
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassBendDeform; }
     void Reset() override;
-    int GetChunkBeginTag() const override { return kZTagBendDeform; }
-    int GetChunkEndTag() const override { return kZTagBendDeformEnd; }
     int GetParamType(int id) const override;
     bool IsParamAnimatable(int id) const override;
     int GetParamLong(int id, int qualifier) override;

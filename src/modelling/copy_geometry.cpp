@@ -6,10 +6,6 @@
 #include "geometry/geometry.h"
 #include "scene/shape.h"
 
-bool CZCopyGeometry::IsKindOf(int classId) const {
-    return classId == kZClassCopyGeometry || CZGeomModifier::IsKindOf(classId);
-}
-
 void CZCopyGeometry::SetShape(CZShape* shape) {
     MarkLoaded();
     SetTarget(shape->GetGeometry());

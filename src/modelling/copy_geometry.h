@@ -6,14 +6,10 @@
 
 class CZShape;
 
-class CZCopyGeometry : public CZGeomModifier {
+class CZCopyGeometry : public CZClassOf<CZGeomModifier, kZClassCopyGeometry, kZTagCopyGeometry> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassCopyGeometry; }
     void Reset() override;
     bool HasName() const override { return false; }
-    int GetChunkBeginTag() const override { return kZTagCopyGeometry; }
-    int GetChunkEndTag() const override { return kZTagCopyGeometryEnd; }
     int WriteRefs(CZOStream& stream) override;
     int ReadRefs(CZIStream& stream) override;
 

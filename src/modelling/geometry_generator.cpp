@@ -8,10 +8,6 @@
 #include "scene/full_ks.h"
 #include "scene/shape.h"
 
-bool CZGeometryGenerator::IsKindOf(int classId) const {
-    return classId == kZClassGeometryGenerator || CZGeomModifier::IsKindOf(classId);
-}
-
 void CZGeometryGenerator::SetInputs(CZShape* target, CZShape* first, CZShape* second) {
     MarkLoaded();
     Link(target, first, second);

@@ -7,14 +7,11 @@
 class CZFullKS;
 class CZShape;
 
-class CZGeometryGenerator : public CZGeomModifier {
+class CZGeometryGenerator
+    : public CZClassOf<CZGeomModifier, kZClassGeometryGenerator, kZTagGeometryGenerator> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassGeometryGenerator; }
     void Reset() override;
     bool HasName() const override { return false; }
-    int GetChunkBeginTag() const override { return kZTagGeometryGenerator; }
-    int GetChunkEndTag() const override { return kZTagGeometryGeneratorEnd; }
     int WriteRefs(CZOStream& stream) override;
     int ReadRefs(CZIStream& stream) override;
 

@@ -11,10 +11,6 @@
 
 constexpr int kAngleUnit = 10;
 
-bool CZMeshExtrusion::IsKindOf(int classId) const {
-    return classId == kZClassMeshExtrusion || CZMeshSurface::IsKindOf(classId);
-}
-
 void CZMeshExtrusion::CopyEntityDataFrom(CZEntity* source) {
     CZMeshSurface::CopyEntityDataFrom(source);
     CopyBuildParams(*static_cast<CZMeshExtrusion*>(source));

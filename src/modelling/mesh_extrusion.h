@@ -11,14 +11,10 @@ constexpr int kZParamExtrusionLength = 10312006;
 constexpr int kZParamExtrusionStartCap = 10312007;
 constexpr int kZParamExtrusionEndCap = 10312008;
 
-class CZMeshExtrusion : public CZMeshSurface {
+class CZMeshExtrusion : public CZClassOf<CZMeshSurface, kZClassMeshExtrusion, kZTagMeshExtrusion> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassMeshExtrusion; }
     void CopyEntityDataFrom(CZEntity* source) override;
     void CopyFrom(CZEntity* source) override;
-    int GetChunkBeginTag() const override { return kZTagMeshExtrusion; }
-    int GetChunkEndTag() const override { return kZTagMeshExtrusionEnd; }
     int GetParamType(int id) const override;
     bool IsParamSettable(int id) const override;
     bool GetParamBool(int id) override;

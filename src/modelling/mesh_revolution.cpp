@@ -16,10 +16,6 @@ constexpr int kFreeAxis = 6;  // an axis along none of the six directions
 constexpr int kAngleUnit = 10;
 constexpr float kFullTurn = kZTwoPi - 0.01f;
 
-bool CZMeshRevolution::IsKindOf(int classId) const {
-    return classId == kZClassMeshRevolution || CZMeshSurface::IsKindOf(classId);
-}
-
 void CZMeshRevolution::CopyEntityDataFrom(CZEntity* source) {
     CZMeshSurface::CopyEntityDataFrom(source);
     CopyBuildParams(*static_cast<CZMeshRevolution*>(source));

@@ -14,14 +14,10 @@ constexpr int kZParamRevolutionLastCap = 10311006;
 constexpr int kZParamRevolutionCloseSweep = 10311007;
 constexpr int kZParamRevolutionAxisCode = 10311008;
 
-class CZMeshRevolution : public CZMeshSurface {
+class CZMeshRevolution : public CZClassOf<CZMeshSurface, kZClassMeshRevolution, kZTagMeshRevolution> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassMeshRevolution; }
     void CopyEntityDataFrom(CZEntity* source) override;
     void CopyFrom(CZEntity* source) override;
-    int GetChunkBeginTag() const override { return kZTagMeshRevolution; }
-    int GetChunkEndTag() const override { return kZTagMeshRevolutionEnd; }
     int GetParamType(int id) const override;
     bool IsParamSettable(int id) const override;
     bool IsParamAnimatable(int id) const override;

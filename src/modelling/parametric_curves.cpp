@@ -14,10 +14,6 @@ constexpr float kFullTurn = kZTwoPi - 0.01f;
 
 // ---- Circle
 
-bool CZCircleCurve::IsKindOf(int classId) const {
-    return classId == kZClassCircleCurve || CZSubdivCurve::IsKindOf(classId);
-}
-
 void CZCircleCurve::CopyEntityDataFrom(CZEntity* source) {
     CZSubdivCurve::CopyEntityDataFrom(source);
     CopyBuildParams(*static_cast<CZCircleCurve*>(source));
@@ -109,10 +105,6 @@ void CZCircleCurve::Rebuild() {
 }
 
 // ---- Rectangle
-
-bool CZRectangleCurve::IsKindOf(int classId) const {
-    return classId == kZClassRectangleCurve || CZSubdivCurve::IsKindOf(classId);
-}
 
 void CZRectangleCurve::CopyEntityDataFrom(CZEntity* source) {
     CZSubdivCurve::CopyEntityDataFrom(source);

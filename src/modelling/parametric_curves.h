@@ -10,16 +10,12 @@ constexpr int kZParamCircleSweep = 10303102;
 constexpr int kZParamRectangleWidth = 10303200;
 constexpr int kZParamRectangleHeight = 10303201;
 
-class CZCircleCurve : public CZSubdivCurve {
+class CZCircleCurve : public CZClassOf<CZSubdivCurve, kZClassCircleCurve, kZTagCircleCurve> {
 public:
     CZCircleCurve() { ForceRegeneration(); }  // by the first read access
 
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassCircleCurve; }
     void CopyEntityDataFrom(CZEntity* source) override;
     void CopyFrom(CZEntity* source) override;
-    int GetChunkBeginTag() const override { return kZTagCircleCurve; }
-    int GetChunkEndTag() const override { return kZTagCircleCurveEnd; }
     int GetParamType(int id) const override;
     bool IsParamSettable(int id) const override;
     int GetParamLong(int id, int qualifier) override;
@@ -41,16 +37,12 @@ private:
     float m_sweep = kZTwoPi;
 };
 
-class CZRectangleCurve : public CZSubdivCurve {
+class CZRectangleCurve : public CZClassOf<CZSubdivCurve, kZClassRectangleCurve, kZTagRectangleCurve> {
 public:
     CZRectangleCurve() { ForceRegeneration(); }
 
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassRectangleCurve; }
     void CopyEntityDataFrom(CZEntity* source) override;
     void CopyFrom(CZEntity* source) override;
-    int GetChunkBeginTag() const override { return kZTagRectangleCurve; }
-    int GetChunkEndTag() const override { return kZTagRectangleCurveEnd; }
     int GetParamType(int id) const override;
     bool IsParamSettable(int id) const override;
     float GetParamFloat(int id, int qualifier) override;

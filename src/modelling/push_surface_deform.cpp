@@ -22,10 +22,6 @@ constexpr float kMinRadius = 0.1f;
 
 CZPushSurfaceDeform::CZPushSurfaceDeform() : m_lastTime(DBL_MAX) {}
 
-bool CZPushSurfaceDeform::IsKindOf(int classId) const {
-    return classId == kZClassPushSurfaceDeform || CZGeomModifier::IsKindOf(classId);
-}
-
 CZGeometry* CZPushSurfaceDeform::GetTargetGeometry() const {
     return m_mesh;
 }

@@ -18,15 +18,12 @@ constexpr int kZParamPushInfluenceRadius = 40501000;
 constexpr int kZParamPushContactRadius = 40501001;
 constexpr int kZParamPushDepth = 40501002;
 
-class CZPushSurfaceDeform : public CZGeomModifier {
+class CZPushSurfaceDeform
+    : public CZClassOf<CZGeomModifier, kZClassPushSurfaceDeform, kZTagPushSurfaceDeform> {
 public:
     CZPushSurfaceDeform();
 
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassPushSurfaceDeform; }
     void Reset() override;
-    int GetChunkBeginTag() const override { return kZTagPushSurfaceDeform; }
-    int GetChunkEndTag() const override { return kZTagPushSurfaceDeformEnd; }
     int GetParamType(int id) const override;
     float GetParamFloat(int id, int qualifier) override;
     void SetParamFloat(int id, int qualifier, float value) override;

@@ -22,10 +22,6 @@ CZSkinDeform::CZSkinDeform() {
     m_objectBind.SetZero();
 }
 
-bool CZSkinDeform::IsKindOf(int classId) const {
-    return classId == kZClassSkinDeform || CZGeomModifier::IsKindOf(classId);
-}
-
 void CZSkinDeform::Reset() {
     UnlinkTarget();
     if (m_objectState) m_objectState->RemoveInputUser(this);

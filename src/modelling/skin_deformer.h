@@ -14,15 +14,11 @@ class CZShape;
 
 constexpr int kZParamSkinBonesMove = 40504000;
 
-class CZSkinDeform : public CZGeomModifier {
+class CZSkinDeform : public CZClassOf<CZGeomModifier, kZClassSkinDeform, kZTagSkinDeform> {
 public:
     CZSkinDeform();
 
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassSkinDeform; }
     void Reset() override;
-    int GetChunkBeginTag() const override { return kZTagSkinDeform; }
-    int GetChunkEndTag() const override { return kZTagSkinDeformEnd; }
     int GetParamType(int id) const override;
     bool IsParamSettable(int id) const override;
     bool GetParamBool(int id) override;

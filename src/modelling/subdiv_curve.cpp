@@ -27,14 +27,6 @@ constexpr unsigned kEditAccess =
 constexpr unsigned kShapeWrites =
     kZGeomWritePositions | kZGeomWriteTopology | kZGeomWriteBuildInputs | kZGeomWriteCreaseAngle;
 
-bool CZCurve::IsKindOf(int classId) const {
-    return classId == kZClassCurve || CZGeometry::IsKindOf(classId);
-}
-
-bool CZSubdivCurve::IsKindOf(int classId) const {
-    return classId == kZClassSubdivCurve || CZCurve::IsKindOf(classId);
-}
-
 void CZSubdivCurve::Reset() {
     m_order.clear();
     MarkCachesStale();

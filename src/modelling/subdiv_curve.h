@@ -16,16 +16,12 @@ constexpr unsigned kZCurveReadPolyline = 0x00080000;
 constexpr int kZParamCurveLevel = 10303000;
 constexpr int kZParamCurveClosed = 10303001;
 
-class CZSubdivCurve : public CZCurve {
+class CZSubdivCurve : public CZClassOf<CZCurve, kZClassSubdivCurve, kZTagSubdivCurve> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassSubdivCurve; }
     void Reset() override;
     bool IsCopyable() const override { return true; }
     void CopyEntityDataFrom(CZEntity* source) override;
     void CopyFrom(CZEntity* source) override;
-    int GetChunkBeginTag() const override { return kZTagSubdivCurve; }
-    int GetChunkEndTag() const override { return kZTagSubdivCurveEnd; }
     int GetParamType(int id) const override;
     bool GetParamBool(int id) override;
     void SetParamBool(int id, bool value) override;

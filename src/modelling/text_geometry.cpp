@@ -31,10 +31,6 @@ static bool IsTooLarge(const CZGlyphOutline& letter) {
 CZTextGeom::CZTextGeom() = default;
 CZTextGeom::~CZTextGeom() = default;
 
-bool CZTextGeom::IsKindOf(int classId) const {
-    return classId == kZClassTextGeom || CZMeshSurface::IsKindOf(classId);
-}
-
 void CZTextGeom::Reset() {
     m_text.Clear();
     m_font.Clear();

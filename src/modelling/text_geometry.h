@@ -31,18 +31,14 @@ constexpr int kZParamTextAlignment = 10313014;
 // Where a text on the screen lies: before the scene or behind it.
 enum EZTextLayer : int { kZTextLayerFront = 0, kZTextLayerBack = 1 };
 
-class CZTextGeom : public CZMeshSurface {
+class CZTextGeom : public CZClassOf<CZMeshSurface, kZClassTextGeom, kZTagTextGeom> {
 public:
     CZTextGeom();
     ~CZTextGeom() override;
 
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassTextGeom; }
     void Reset() override;
     void CopyEntityDataFrom(CZEntity* source) override;
     void CopyFrom(CZEntity* source) override;
-    int GetChunkBeginTag() const override { return kZTagTextGeom; }
-    int GetChunkEndTag() const override { return kZTagTextGeomEnd; }
     int GetParamType(int id) const override;
     bool IsParamSettable(int id) const override;
     bool IsParamAnimatable(int id) const override;

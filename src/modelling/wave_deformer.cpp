@@ -14,10 +14,6 @@
 
 constexpr float kMinWavelength = 1e-4f;
 
-bool CZWaveDeform::IsKindOf(int classId) const {
-    return classId == kZClassWaveDeform || CZGeomModifier::IsKindOf(classId);
-}
-
 void CZWaveDeform::Reset() {
     UnlinkTarget();
     if (m_clock) m_clock->RemoveInputUser(this);

@@ -11,13 +11,9 @@ constexpr int kZParamWaveAmplitude = 40502000;
 constexpr int kZParamWaveFrequency = 40502001;
 constexpr int kZParamWaveLength = 40502002;
 
-class CZWaveDeform : public CZGeomModifier {
+class CZWaveDeform : public CZClassOf<CZGeomModifier, kZClassWaveDeform, kZTagWaveDeform> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassWaveDeform; }
     void Reset() override;
-    int GetChunkBeginTag() const override { return kZTagWaveDeform; }
-    int GetChunkEndTag() const override { return kZTagWaveDeformEnd; }
     int GetParamType(int id) const override;
     float GetParamFloat(int id, int qualifier) override;
     void SetParamFloat(int id, int qualifier, float value) override;

@@ -8,10 +8,6 @@
 #include "scene/full_ks.h"
 #include "scene/shape.h"
 
-bool CZBBoxUpdater::IsKindOf(int classId) const {
-    return classId == kZClassBBoxUpdater || CZProcessor::IsKindOf(classId);
-}
-
 void CZBBoxUpdater::SetComposite(CZCompositeObject* composite) {
     MarkLoaded();
     m_composite = composite;

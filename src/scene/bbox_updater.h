@@ -8,13 +8,9 @@
 
 class CZCompositeObject;
 
-class CZBBoxUpdater : public CZProcessor {
+class CZBBoxUpdater : public CZClassOf<CZProcessor, kZClassBBoxUpdater, kZTagBBoxUpdater> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassBBoxUpdater; }
     void Reset() override;
-    int GetChunkBeginTag() const override { return kZTagBBoxUpdater; }
-    int GetChunkEndTag() const override { return kZTagBBoxUpdaterEnd; }
     int WriteRefs(CZOStream& stream) override;
     int ReadRefs(CZIStream& stream) override;
 

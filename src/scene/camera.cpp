@@ -31,10 +31,6 @@ CZCamera::CZCamera() : m_fieldOfView(2 * std::atan2(m_viewHeight / 2, m_near)) {
 
 CZCamera::~CZCamera() = default;
 
-bool CZCamera::IsKindOf(int classId) const {
-    return classId == kZClassCamera || CZUnitObject::IsKindOf(classId);
-}
-
 void CZCamera::Reset() {
     m_clipBox.Detach();
     CZUnitObject::Reset();

@@ -62,17 +62,13 @@ constexpr int kZParamCameraTwoPoint = 30200018;
 // Sides of the screen; y counts up.
 enum EZScreenSide : int { kZScreenLeft = 0, kZScreenRight = 1, kZScreenBottom = 2, kZScreenTop = 3 };
 
-class CZCamera : public CZUnitObject {
+class CZCamera : public CZClassOf<CZUnitObject, kZClassCamera, kZTagCamera> {
 public:
     CZCamera();
     ~CZCamera() override;
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassCamera; }
     void Reset() override;
     bool IsCopyable() const override { return true; }
     void CopyFrom(CZEntity* source) override;
-    int GetChunkBeginTag() const override { return kZTagCamera; }
-    int GetChunkEndTag() const override { return kZTagCameraEnd; }
 
     int GetParamType(int id) const override;
     bool IsParamSettable(int id) const override;

@@ -8,10 +8,6 @@
 #include "scene/full_ks.h"
 #include "scene/object.h"
 
-bool CZClipBox::IsKindOf(int classId) const {
-    return classId == kZClassClipBox || CZMeshCube::IsKindOf(classId);
-}
-
 void CZClipBox::ClearCustomParams() {
     ResetClipping();
     CZMeshCube::ClearCustomParams();

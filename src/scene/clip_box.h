@@ -7,14 +7,10 @@
 class CZCamera;
 struct CZRect;
 
-class CZClipBox : public CZMeshCube {
+class CZClipBox : public CZClassOf<CZMeshCube, kZClassClipBox, kZTagClipBox> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassClipBox; }
     bool IsCopyable() const override { return false; }
     bool HasName() const override { return false; }
-    int GetChunkBeginTag() const override { return kZTagClipBox; }
-    int GetChunkEndTag() const override { return kZTagClipBoxEnd; }
     void ClearCustomParams() override;
     void Draw(CZObject* owner, const CZCameraOptions& options, IZGraphPort3D* port) override;
     void FreeVertexData() override;

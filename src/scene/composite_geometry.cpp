@@ -11,10 +11,6 @@
 #include "scene/macro_object_info.h"
 #include "scene/shape.h"
 
-bool CZCompositeGeom::IsKindOf(int classId) const {
-    return classId == kZClassCompositeGeom || CZDataMap::IsKindOf(classId);
-}
-
 // ---- Parameters
 
 static bool IsOwnParam(int id) {

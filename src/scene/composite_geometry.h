@@ -20,13 +20,9 @@ constexpr int kZParamCompositeVertexCount = 10301000;
 constexpr int kZParamCompositeTriangleCount = 10301001;
 constexpr int kZParamCompositeZero = 10301002;  // always 0
 
-class CZCompositeGeom : public CZDataMap {
+class CZCompositeGeom : public CZClassOf<CZDataMap, kZClassCompositeGeom, kZTagCompositeGeom> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassCompositeGeom; }
     bool HasName() const override { return false; }
-    int GetChunkBeginTag() const override { return kZTagCompositeGeom; }
-    int GetChunkEndTag() const override { return kZTagCompositeGeomEnd; }
     int GetParamType(int id) const override;
     bool IsParamSettable(int id) const override;
     int GetParamLong(int id, int qualifier) override;

@@ -8,10 +8,6 @@
 #include "scene/macro_object_info.h"
 #include "scene/shape.h"
 
-bool CZCompositeObject::IsKindOf(int classId) const {
-    return classId == kZClassCompositeObject || CZObject::IsKindOf(classId);
-}
-
 int CZCompositeObject::GetChunkBeginTag() const {
     if (m_membershipMode == kZMembershipExclusive) return kZTagCompositeObject;
     return m_membershipMode == kZMembershipShared ? kZTagCompositeObjectShared : 0;

@@ -21,11 +21,10 @@ enum EZMembershipMode : int {
     kZMembershipShared = 2,     // besides others
 };
 
-class CZCompositeObject : public CZObject {
+class CZCompositeObject : public CZKindOf<CZObject, kZClassCompositeObject> {
 public:
     CZCompositeObject() = default;
     explicit CZCompositeObject(int membershipMode) : m_membershipMode(membershipMode) {}
-    bool IsKindOf(int classId) const override;
     int GetTypeId() const override { return kZClassCompositeObject; }
     void Reset() override;
     int GetChunkBeginTag() const override;

@@ -12,10 +12,6 @@
 #include "scene/full_ks.h"
 #include "scene/object.h"
 
-bool CZConstraint::IsKindOf(int classId) const {
-    return classId == kZClassConstraint || CZMixableProcessor::IsKindOf(classId);
-}
-
 int CZConstraint::WriteData(CZOStream& stream) {
     int status = CZMixableProcessor::WriteData(stream);
     if (!ZFailed(status)) status = stream.WriteBool(m_sticky);

@@ -25,9 +25,8 @@ enum EZFreedom : int {
     kZFreedomFree = 3,
 };
 
-class CZConstraint : public CZMixableProcessor {
+class CZConstraint : public CZKindOf<CZMixableProcessor, kZClassConstraint> {
 public:
-    bool IsKindOf(int classId) const override;
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
     bool IsConstraint() const override { return true; }

@@ -76,10 +76,6 @@ CZFullKS::CZFullKS() {
 
 CZFullKS::~CZFullKS() = default;
 
-bool CZFullKS::IsKindOf(int classId) const {
-    return classId == kZClassFullKS || CZProperty::IsKindOf(classId);
-}
-
 void CZFullKS::CopyEntityDataFrom(CZEntity* source) {
     CZProperty::CopyEntityDataFrom(source);
     CopyPose(*static_cast<CZFullKS*>(source));

@@ -33,18 +33,14 @@ constexpr int kZParamKSAll = 20002013;
 constexpr float kZMinKSScale = 0.01f;
 CZVector3 ZLimitKSScale(const CZVector3& scale);
 
-class CZFullKS : public CZProperty, public CZLocalFrame {
+class CZFullKS : public CZClassOf<CZProperty, kZClassFullKS, kZTagFullKS>, public CZLocalFrame {
 public:
     CZFullKS();
     ~CZFullKS() override;
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassFullKS; }
     bool IsCopyable() const override { return true; }
     void CopyEntityDataFrom(CZEntity* source) override;  // source is a CZFullKS, as in CopyFrom
     void CopyFrom(CZEntity* source) override;
     bool HasName() const override { return false; }
-    int GetChunkBeginTag() const override { return kZTagFullKS; }
-    int GetChunkEndTag() const override { return kZTagFullKSEnd; }
     bool MatchParamId(int a, int b) const override;
     int GetParamType(int id) const override;
     bool IsParamSettable(int id) const override;

@@ -2,10 +2,6 @@
 
 #include "geometry/geometry.h"
 
-bool CZGeomModifier::IsKindOf(int classId) const {
-    return classId == kZClassGeomModifier || CZProcessor::IsKindOf(classId);
-}
-
 void CZGeomModifier::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
     if (slot != 0) return;
     *entity = GetTargetGeometry();

@@ -5,10 +5,8 @@
 
 class CZGeometry;
 
-class CZGeomModifier : public CZProcessor {
+class CZGeomModifier : public CZKindOf<CZProcessor, kZClassGeomModifier> {
 public:
-    bool IsKindOf(int classId) const override;
-
     // What it writes; null while it has no target.
     virtual CZGeometry* GetTargetGeometry() const = 0;
 

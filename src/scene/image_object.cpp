@@ -40,10 +40,6 @@ static void KeepBehindNearPlane(const CZCamera* camera, CZVector3* corner) {
     *corner = camera->IsOrthographic() ? *corner - back * (nearest - depth) : eye + way * (nearest / depth);
 }
 
-bool CZImageObject::IsKindOf(int classId) const {
-    return classId == kZClassImageObject || CZUnitObject::IsKindOf(classId);
-}
-
 void CZImageObject::Reset() {
     DetachImage();
     CZUnitObject::Reset();

@@ -26,13 +26,9 @@ enum EZImageAlignment : int {
     kZAlignLeftOrAbove = 2,
 };
 
-class CZImageObject : public CZUnitObject {
+class CZImageObject : public CZClassOf<CZUnitObject, kZClassImageObject, kZTagImageObject> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassImageObject; }
     void Reset() override;
-    int GetChunkBeginTag() const override { return kZTagImageObject; }
-    int GetChunkEndTag() const override { return kZTagImageObjectEnd; }
     int GetParamType(int id) const override;
     bool IsParamSettable(int id) const override;
     bool IsParamAnimatable(int id) const override;

@@ -13,10 +13,6 @@
 
 CZLight::CZLight() : m_ambient(1, 1, 1, 1), m_diffuse(1, 1, 1, 1), m_specular(1, 1, 1, 1) {}
 
-bool CZLight::IsKindOf(int classId) const {
-    return classId == kZClassLight || CZUnitObject::IsKindOf(classId);
-}
-
 void CZLight::CopyLightData(const CZLight& source) {
     m_ambient = source.m_ambient;
     m_diffuse = source.m_diffuse;
@@ -170,10 +166,6 @@ void CZLight::SetParamColor(int id, int qualifier, const CZColor& value) {
 
 // ---- Point lights
 
-bool CZPointLight::IsKindOf(int classId) const {
-    return classId == kZClassPointLight || CZLight::IsKindOf(classId);
-}
-
 void CZPointLight::CopyLightData(const CZLight& source) {
     CZLight::CopyLightData(source);
     m_iconBoxStale = true;
@@ -305,10 +297,6 @@ constexpr double kStraightAngle = 3.1415926535897932;
 
 CZSpotLight::CZSpotLight() {
     UpdateExponent();
-}
-
-bool CZSpotLight::IsKindOf(int classId) const {
-    return classId == kZClassSpotLight || CZPointLight::IsKindOf(classId);
 }
 
 void CZSpotLight::CopyLightData(const CZLight& source) {
@@ -461,10 +449,6 @@ void CZSpotLight::Draw(const CZCameraOptions& options, IZGraphPort3D* port) {
 }
 
 // ---- Parallel light
-
-bool CZDirectionalLight::IsKindOf(int classId) const {
-    return classId == kZClassDirectionalLight || CZLight::IsKindOf(classId);
-}
 
 void CZDirectionalLight::GetLightRecord(CZPortLight* record) {
     FillColors(record);

@@ -23,10 +23,9 @@ constexpr int kZParamSpotLightExponent = 30102001;
 constexpr int kZParamSpotLightSoftness = 30102002;
 constexpr int kZParamSpotLightInnerAngle = 30102011;
 
-class CZLight : public CZUnitObject {
+class CZLight : public CZKindOf<CZUnitObject, kZClassLight> {
 public:
     CZLight();
-    bool IsKindOf(int classId) const override;
     bool IsCopyable() const override { return true; }
     void CopyFrom(CZEntity* source) override;
     int GetParamType(int id) const override;
@@ -94,12 +93,8 @@ enum EZLightAttenuation : int {
     kZAttenuationLinear = 2,
 };
 
-class CZPointLight : public CZLight {
+class CZPointLight : public CZClassOf<CZLight, kZClassPointLight, kZTagPointLight> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassPointLight; }
-    int GetChunkBeginTag() const override { return kZTagPointLight; }
-    int GetChunkEndTag() const override { return kZTagPointLightEnd; }
     int GetParamType(int id) const override;
     int GetParamLong(int id, int qualifier) override;
     void SetParamLong(int id, int qualifier, int value) override;
@@ -144,13 +139,9 @@ private:
     float m_quadraticAttenuation = 0;
 };
 
-class CZSpotLight : public CZPointLight {
+class CZSpotLight : public CZClassOf<CZPointLight, kZClassSpotLight, kZTagSpotLight> {
 public:
     CZSpotLight();
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassSpotLight; }
-    int GetChunkBeginTag() const override { return kZTagSpotLight; }
-    int GetChunkEndTag() const override { return kZTagSpotLightEnd; }
     int GetParamType(int id) const override;
     float GetParamFloat(int id, int qualifier) override;
     void SetParamFloat(int id, int qualifier, float value) override;
@@ -185,13 +176,8 @@ private:
     float m_exponent = 0;
 };
 
-class CZDirectionalLight : public CZLight {
+class CZDirectionalLight : public CZClassOf<CZLight, kZClassDirectionalLight, kZTagDirectionalLight> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassDirectionalLight; }
-    int GetChunkBeginTag() const override { return kZTagDirectionalLight; }
-    int GetChunkEndTag() const override { return kZTagDirectionalLightEnd; }
-
     const CZBox3D* GetLocalBBoxRef() override;
     bool CanScale() const override { return false; }
     void Draw(const CZCameraOptions& options, IZGraphPort3D* port) override;

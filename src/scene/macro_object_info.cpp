@@ -24,10 +24,6 @@ static bool IsSnapParam(int id) {
 CZMacroObjectInfo::CZMacroObjectInfo() = default;
 CZMacroObjectInfo::~CZMacroObjectInfo() = default;
 
-bool CZMacroObjectInfo::IsKindOf(int classId) const {
-    return classId == kZClassMacroObjectInfo || CZProperty::IsKindOf(classId);
-}
-
 // ---- Emptying and copying
 
 void CZMacroObjectInfo::DeleteSnapDefinitions() {

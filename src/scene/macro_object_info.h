@@ -42,19 +42,16 @@ extern const char* const kZTranslationModeNames[kZModeCount];
 extern const int kZRotationModeCodes[kZModeCount];
 extern const char* const kZRotationModeNames[kZModeCount];
 
-class CZMacroObjectInfo : public CZProperty, public IZMOInfoOwner {
+class CZMacroObjectInfo : public CZClassOf<CZProperty, kZClassMacroObjectInfo, kZTagMacroObjectInfo>,
+                          public IZMOInfoOwner {
 public:
     CZMacroObjectInfo();
     ~CZMacroObjectInfo() override;
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassMacroObjectInfo; }
     void Reset() override;
     bool IsCopyable() const override { return true; }
     void CopyEntityDataFrom(CZEntity* source) override;  // source is a CZMacroObjectInfo, as in CopyFrom
     void CopyFrom(CZEntity* source) override;
     bool HasName() const override { return false; }
-    int GetChunkBeginTag() const override { return kZTagMacroObjectInfo; }
-    int GetChunkEndTag() const override { return kZTagMacroObjectInfoEnd; }
     int GetParamType(int id) const override;
     bool IsParamSettable(int id) const override;
     bool IsParamAnimatable(int id) const override;

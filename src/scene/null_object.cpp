@@ -2,10 +2,6 @@
 
 #include "scene/draw_helpers.h"
 
-bool CZNullObject::IsKindOf(int classId) const {
-    return classId == kZClassNullObject || CZUnitObject::IsKindOf(classId);
-}
-
 void CZNullObject::CopyFrom(CZEntity* source) {
     if (source == this) return;
     ClearCustomParams();

@@ -4,14 +4,10 @@
 #include "core/box.h"
 #include "scene/object.h"
 
-class CZNullObject : public CZUnitObject {
+class CZNullObject : public CZClassOf<CZUnitObject, kZClassNullObject, kZTagNullObject> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassNullObject; }
     bool IsCopyable() const override { return true; }
     void CopyFrom(CZEntity* source) override;
-    int GetChunkBeginTag() const override { return kZTagNullObject; }
-    int GetChunkEndTag() const override { return kZTagNullObjectEnd; }
 
     bool IsCamera() const override { return false; }
     bool IsLight() const override { return false; }

@@ -20,10 +20,6 @@ CZObject::CZObject() : m_tooltipTextColor(0, 0, 0, 1), m_tooltipBackgroundColor(
 
 CZObject::~CZObject() = default;
 
-bool CZObject::IsKindOf(int classId) const {
-    return classId == kZClassObject || CZIOEntity::IsKindOf(classId);
-}
-
 void CZObject::Reset() {
     // Leave the groups, the last one first.
     while (m_parents.GetCount() > 0) {
@@ -365,10 +361,6 @@ int CZObject::GetParamUnit(int id) const {
     if (id == kZParamObjectSize) return kZParamUnitScale;
     if (id == kZParamObjectCenterOffset || id == kZParamObjectWorldCenter) return kZParamUnitLength;
     return CZIOEntity::GetParamUnit(id);
-}
-
-bool CZUnitObject::IsKindOf(int classId) const {
-    return classId == kZClassUnitObject || CZObject::IsKindOf(classId);
 }
 
 CZFullKS* ZGetOwnerKS(const CZDataMap& data) {

@@ -77,11 +77,10 @@ protected:
     ~IZObjectSupraList() = default;
 };
 
-class CZObject : public CZIOEntity, public IZObjectSupraList {
+class CZObject : public CZKindOf<CZIOEntity, kZClassObject>, public IZObjectSupraList {
 public:
     CZObject();
     ~CZObject() override;
-    bool IsKindOf(int classId) const override;
     void Reset() override;
     EZFamily GetFamily() const override { return kZFamilyObject; }
     int GetParamType(int id) const override;
@@ -230,9 +229,8 @@ CZFullKS* ZGetOwnerKS(const CZDataMap& data);
 void ZSetObjectTransparency(CZObject* object, float value);
 
 // An object without children.
-class CZUnitObject : public CZObject {
+class CZUnitObject : public CZKindOf<CZObject, kZClassUnitObject> {
 public:
-    bool IsKindOf(int classId) const override;
     bool IsUnitObject() const override { return true; }
     bool IsCompositeObject() const override { return false; }
     bool IsWorld() const override { return false; }

@@ -11,10 +11,6 @@
 
 // The common part.
 
-bool CZBasePoseCns::IsKindOf(int classId) const {
-    return classId == kZClassBasePoseCns || CZConstraint::IsKindOf(classId);
-}
-
 void CZBasePoseCns::Reset() {
     Unlink();
     m_reference = nullptr;
@@ -379,10 +375,6 @@ void CZBasePoseCns::SetScale(const CZVector3& ratio) {
 
 // The ordinary constraint.
 
-bool CZPoseCns::IsKindOf(int classId) const {
-    return classId == kZClassPoseCns || CZBasePoseCns::IsKindOf(classId);
-}
-
 bool CZPoseCns::IsParamSettable(int id) const {
     const CZFullKS* state = GetConstrainedKS();
     const CZObject* object = state ? state->GetFirstObject() : nullptr;
@@ -468,10 +460,6 @@ CZConstraint* CZPoseCns::CloneFor(CZFullKS* state) {
 }
 
 // The tie to a group.
-
-bool CZGroupCns::IsKindOf(int classId) const {
-    return classId == kZClassGroupCns || CZBasePoseCns::IsKindOf(classId);
-}
 
 bool CZGroupCns::IsParamSettable(int id) const {
     if (id >= kZParamPoseCnsPositionOffset && id <= kZParamPoseCnsFollowScale) return false;

@@ -20,9 +20,8 @@ constexpr int kZParamPoseCnsScale = 40206005;
 constexpr int kZParamPoseCnsFollowRotation = 40206006;
 constexpr int kZParamPoseCnsFollowScale = 40206007;
 
-class CZBasePoseCns : public CZConstraint {
+class CZBasePoseCns : public CZKindOf<CZConstraint, kZClassBasePoseCns> {
 public:
-    bool IsKindOf(int classId) const override;
     void Reset() override;
     int GetParamType(int id) const override;
     bool GetParamBool(int id) override;
@@ -95,12 +94,8 @@ protected:
 };
 
 // An ordinary constraint, with a gizmo; snapping makes it too.
-class CZPoseCns : public CZBasePoseCns {
+class CZPoseCns : public CZClassOf<CZBasePoseCns, kZClassPoseCns, kZTagPoseCns> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassPoseCns; }
-    int GetChunkBeginTag() const override { return kZTagPoseCns; }
-    int GetChunkEndTag() const override { return kZTagPoseCnsEnd; }
     bool IsParamSettable(int id) const override;
     int GetParamUnit(int id) const override;
     void GetParamPivot(int id, int qualifier, CZVector3* pivot) override;
@@ -116,13 +111,9 @@ public:
 };
 
 // Ties an object to its group, in what nothing else drives.
-class CZGroupCns : public CZBasePoseCns {
+class CZGroupCns : public CZClassOf<CZBasePoseCns, kZClassGroupCns, kZTagGroupCns> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassGroupCns; }
     bool HasName() const override { return false; }
-    int GetChunkBeginTag() const override { return kZTagGroupCns; }
-    int GetChunkEndTag() const override { return kZTagGroupCnsEnd; }
     bool IsParamSettable(int id) const override;
     bool IsGroupConstraint() const override { return true; }
     bool ShowsGizmo() const override { return false; }

@@ -78,10 +78,6 @@ void AddToOffset(const CZVector3& wish, float weight, CZVector3* value, float* t
 
 }  // namespace
 
-bool CZPoseMixer::IsKindOf(int classId) const {
-    return classId == kZClassPoseMixer || CZPoseOwner::IsKindOf(classId);
-}
-
 void CZPoseMixer::Reset() {
     Unlink();
     CZPoseOwner::Reset();

@@ -38,14 +38,10 @@ enum EZMixChannel : int {
     kZMixAllOffset = 40400013,
 };
 
-class CZPoseMixer : public CZPoseOwner {
+class CZPoseMixer : public CZClassOf<CZPoseOwner, kZClassPoseMixer, kZTagPoseMixer> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassPoseMixer; }
     void Reset() override;
     bool HasName() const override { return false; }
-    int GetChunkBeginTag() const override { return kZTagPoseMixer; }
-    int GetChunkEndTag() const override { return kZTagPoseMixerEnd; }
     bool MatchParamId(int a, int b) const override;
     int GetParamType(int id) const override;
     int WriteRefs(CZOStream& stream) override;

@@ -9,10 +9,6 @@
 #include "scene/selection_info.h"
 #include "scene/shape.h"
 
-bool CZSelectionBBoxUpdater::IsKindOf(int classId) const {
-    return classId == kZClassSelectionBBoxUpdater || CZProcessor::IsKindOf(classId);
-}
-
 void CZSelectionBBoxUpdater::Reset() {
     Detach();
     CZProcessor::Reset();

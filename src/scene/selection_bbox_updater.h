@@ -10,13 +10,10 @@ class CZGeometry;
 class CZObject;
 class CZSelectionInfo;
 
-class CZSelectionBBoxUpdater : public CZProcessor {
+class CZSelectionBBoxUpdater
+    : public CZClassOf<CZProcessor, kZClassSelectionBBoxUpdater, kZTagSelectionBBoxUpdater> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassSelectionBBoxUpdater; }
     void Reset() override;
-    int GetChunkBeginTag() const override { return kZTagSelectionBBoxUpdater; }
-    int GetChunkEndTag() const override { return kZTagSelectionBBoxUpdaterEnd; }
     int WriteRefs(CZOStream& stream) override;
     int ReadRefs(CZIStream& stream) override;
 

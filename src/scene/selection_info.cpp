@@ -35,10 +35,6 @@ static void SetSelectedFlag(CZObject* object, bool on) {
 CZSelectionInfo::CZSelectionInfo() : m_color(1, 0, 0, 1) {}
 CZSelectionInfo::~CZSelectionInfo() = default;
 
-bool CZSelectionInfo::IsKindOf(int classId) const {
-    return classId == kZClassSelectionInfo || CZUnitObject::IsKindOf(classId);
-}
-
 void CZSelectionInfo::Reset() {
     m_selection.clear();
     m_numbers.clear();

@@ -32,16 +32,12 @@ enum EZSelectMode : int {
     kZSelectAdd = 2,
 };
 
-class CZSelectionInfo : public CZUnitObject {
+class CZSelectionInfo : public CZClassOf<CZUnitObject, kZClassSelectionInfo, kZTagSelectionInfo> {
 public:
     CZSelectionInfo();
     ~CZSelectionInfo() override;
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassSelectionInfo; }
     void Reset() override;
     void CopyEntityDataFrom(CZEntity* source) override {}
-    int GetChunkBeginTag() const override { return kZTagSelectionInfo; }
-    int GetChunkEndTag() const override { return kZTagSelectionInfoEnd; }
     int GetParamType(int id) const override;
     bool IsParamSettable(int id) const override;
     bool IsParamAnimatable(int id) const override;

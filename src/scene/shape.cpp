@@ -17,10 +17,6 @@
 CZShape::CZShape() = default;
 CZShape::~CZShape() = default;
 
-bool CZShape::IsKindOf(int classId) const {
-    return classId == kZClassShape || CZUnitObject::IsKindOf(classId);
-}
-
 void CZShape::Reset() {
     DetachGeometry();
     if (m_material) m_material->RemoveOwner(m_material->FindOwner(this));

@@ -16,17 +16,13 @@ class CZGeometry;
 class CZShader;
 struct CZHitAttributes;
 
-class CZShape : public CZUnitObject {
+class CZShape : public CZClassOf<CZUnitObject, kZClassShape, kZTagShape> {
 public:
     CZShape();
     ~CZShape() override;
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassShape; }
     void Reset() override;
     bool IsCopyable() const override { return true; }
     void CopyFrom(CZEntity* source) override;
-    int GetChunkBeginTag() const override { return kZTagShape; }
-    int GetChunkEndTag() const override { return kZTagShapeEnd; }
     bool IsPickable() const override { return true; }
     int WriteRefs(CZOStream& stream) override;
     int ReadRefs(CZIStream& stream) override;

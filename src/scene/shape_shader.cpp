@@ -2,10 +2,6 @@
 
 #include "entity/camera_options.h"
 
-bool CZShader::IsKindOf(int classId) const {
-    return classId == kZClassShader || CZIdentifiedClass::IsKindOf(classId);
-}
-
 int ZResolveDrawStyle(int viewMode, int worldViewMode, int materialStyle) {
     switch (viewMode) {
         case kZViewByMaterial:

@@ -20,12 +20,10 @@ enum EZDisplayMode : int {
     kZDisplayHiddenLine = 8,
 };
 
-class CZShader : public CZIdentifiedClass {
+class CZShader : public CZKindOf<CZIdentifiedClass, kZClassShader> {
 public:
     CZShader() = default;
     CZShader(const CZShader&) = delete;
-
-    bool IsKindOf(int classId) const override;
 
     // Hands all buffers to the framework, which releases them later on the context that made them.
     virtual void ReleaseResources(IZUniverseMgr* framework) {}

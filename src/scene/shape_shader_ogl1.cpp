@@ -185,10 +185,6 @@ CZShaderOGL1::CZShaderOGL1() = default;
 
 CZShaderOGL1::~CZShaderOGL1() = default;
 
-bool CZShaderOGL1::IsKindOf(int classId) const {
-    return classId == kZClassShaderOGL1 || CZShader::IsKindOf(classId);
-}
-
 int CZShaderOGL1::GetTypeId() const {
     return kZClassShaderOGL1;
 }

@@ -7,12 +7,11 @@
 
 class CZToonShader;
 
-class CZShaderOGL1 : public CZShader {
+class CZShaderOGL1 : public CZKindOf<CZShader, kZClassShaderOGL1> {
 public:
     CZShaderOGL1();
     ~CZShaderOGL1() override;
 
-    bool IsKindOf(int classId) const override;
     int GetTypeId() const override;
 
     void ReleaseResources(IZUniverseMgr* framework) override;

@@ -46,10 +46,6 @@ int ChooseProgram(bool textured, int textureMode, bool cube, bool sphere, bool v
 
 }  // namespace
 
-bool CZShaderOGL2::IsKindOf(int classId) const {
-    return classId == kZClassShaderOGL2 || CZShader::IsKindOf(classId);
-}
-
 int CZShaderOGL2::GetTypeId() const {
     return kZClassShaderOGL2;
 }

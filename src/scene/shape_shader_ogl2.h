@@ -13,9 +13,8 @@ class IZShaderProgram;
 struct CZIndexBufferView;
 struct CZShapeDrawing;
 
-class CZShaderOGL2 : public CZShader {
+class CZShaderOGL2 : public CZKindOf<CZShader, kZClassShaderOGL2> {
 public:
-    bool IsKindOf(int classId) const override;
     int GetTypeId() const override;
 
     void ReleaseResources(IZUniverseMgr* framework) override;

@@ -17,10 +17,6 @@
 #include "scene/object.h"
 #include "scene/texture_projection.h"
 
-bool CZTextureProjector::IsKindOf(int classId) const {
-    return classId == kZClassTextureProjector || CZGeomModifier::IsKindOf(classId);
-}
-
 void CZTextureProjector::Reset() {
     DeleteGizmo();
     UnlinkTarget();

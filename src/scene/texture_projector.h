@@ -17,13 +17,9 @@ constexpr int kZParamProjectorScale = 40503002;
 
 enum EZTextureProjectorMode : int { kZProjectCylinder = 0, kZProjectPlane = 1, kZProjectBox = 2 };
 
-class CZTextureProjector : public CZGeomModifier {
+class CZTextureProjector : public CZClassOf<CZGeomModifier, kZClassTextureProjector, kZTagTextureProjector> {
 public:
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassTextureProjector; }
     void Reset() override;
-    int GetChunkBeginTag() const override { return kZTagTextureProjector; }
-    int GetChunkEndTag() const override { return kZTagTextureProjectorEnd; }
 
     int GetParamType(int id) const override;
     bool IsParamAnimatable(int id) const override;

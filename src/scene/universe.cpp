@@ -15,10 +15,6 @@
 
 CZUniverse::CZUniverse() : m_currentWorld(kZNoWorld) {}
 
-bool CZUniverse::IsKindOf(int classId) const {
-    return classId == kZClassUniverse || CZIdentifiedClass::IsKindOf(classId);
-}
-
 // ---- Worlds
 
 int CZUniverse::AddWorld(CZWorld* world) {

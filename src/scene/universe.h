@@ -10,10 +10,9 @@ class CZIStream;
 class CZOStream;
 class CZWorld;
 
-class CZUniverse : public CZIdentifiedClass {
+class CZUniverse : public CZKindOf<CZIdentifiedClass, kZClassUniverse> {
 public:
     CZUniverse();
-    bool IsKindOf(int classId) const override;
     int GetTypeId() const override { return kZClassUniverse; }
 
     // Worlds. Adding answers the index; the first world becomes the current one. When one is removed, those

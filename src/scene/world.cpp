@@ -38,10 +38,6 @@ CZWorld::CZWorld() {
     SetFlag(kZObjectVisible, false);
 }
 
-bool CZWorld::IsKindOf(int classId) const {
-    return classId == kZClassWorld || CZCompositeObject::IsKindOf(classId);
-}
-
 void CZWorld::Reset() {
     m_moidTable.RemoveAll();
     CZCompositeObject::Reset();

@@ -27,16 +27,12 @@ constexpr int kZParamWorldMergeTolerance = 30003010;   // for vertices, negative
 
 constexpr float kZMinLengthTolerance = 0.0001f;
 
-class CZWorld : public CZTabledParams<CZWorld, CZCompositeObject> {
+class CZWorld : public CZTabledClass<CZWorld, CZCompositeObject, kZClassWorld, kZTagWorld> {
 public:
     static const CZParamRow* FindParam(int id);
     CZWorld();
-    bool IsKindOf(int classId) const override;
-    int GetTypeId() const override { return kZClassWorld; }
     void Reset() override;
     bool HasName() const override { return false; }
-    int GetChunkBeginTag() const override { return kZTagWorld; }
-    int GetChunkEndTag() const override { return kZTagWorldEnd; }
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
 

@@ -10,10 +10,6 @@
 #include "scene/full_ks.h"
 #include "scene/pose_mixer.h"
 
-bool CZWebParam::IsKindOf(int classId) const {
-    return classId == kZClassWebParam || CZIdentifiedClass::IsKindOf(classId);
-}
-
 int CZWebParam::Bind(CZEntity* entity, int paramId, int element, int unitKind) {
     const int type = entity->GetParamType(paramId);
     if (type == kZParamTypeNone) return kZFailed;

@@ -14,9 +14,8 @@ class CZOStream;
 class CZParamValue;
 class IZUniverseMgr;
 
-class CZWebParam : public CZIdentifiedClass {
+class CZWebParam : public CZKindOf<CZIdentifiedClass, kZClassWebParam> {
 public:
-    bool IsKindOf(int classId) const override;
     int GetTypeId() const override { return kZClassWebParam; }
 
     // kZFailed when the entity doesn't have the parameter. unitKind is an EZUnitKind: how the page sees it.
