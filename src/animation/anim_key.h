@@ -36,11 +36,9 @@ protected:
 };
 
 template <class T, EZClassId kClassId>
-class CZValueAnimKey : public CZAnimKey {
+class CZValueAnimKey : public CZKindOf<CZAnimKey, kClassId> {
 public:
     using Value = T;
-    bool IsKindOf(int classId) const override { return classId == kClassId || CZAnimKey::IsKindOf(classId); }
-    int GetTypeId() const override { return kClassId; }
 
     T value{};
 

@@ -23,8 +23,7 @@ void CZContourCns::TakeTarget(CZEntity* target) {
     const auto* object = static_cast<CZObject*>(target);
     m_target = object ? object->GetKS() : nullptr;
     CZGeometry* geometry = GetGeometryOf(object);
-    m_curve =
-        geometry && geometry->IsKindOf(kZClassSubdivCurve) ? static_cast<CZSubdivCurve*>(geometry) : nullptr;
+    m_curve = ZCastTo<CZSubdivCurve>(geometry);
     TakePlacement();
 }
 

@@ -23,7 +23,7 @@ void CZCurveCns::Attach(CZFullKS* state, CZShape* curveShape, CZPoseMixer* mixer
 void CZCurveCns::TakeTarget(CZEntity* target) {
     const auto* shape = static_cast<CZShape*>(target);
     CZGeometry* geometry = GetGeometryOf(shape);
-    m_curve = geometry && geometry->IsKindOf(kZClassCurve) ? static_cast<CZCurve*>(geometry) : nullptr;
+    m_curve = ZCastTo<CZCurve>(geometry);
     m_target = shape ? shape->GetKS() : nullptr;
 }
 

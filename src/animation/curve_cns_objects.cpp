@@ -303,8 +303,8 @@ bool CZCurveCns::SearchFreePlace(const Info& info, const CZBox3DPtrFArray& boxes
 
 // The control points up to which the curve goes on straight from a place, and where they are.
 bool CZCurveCns::FindStraightStretch(float param, int* first, int* last, CZVector3 ends[2]) const {
-    if (!m_curve->IsKindOf(kZClassSubdivCurve)) return false;
-    auto* curve = static_cast<CZSubdivCurve*>(m_curve);
+    auto* curve = ZCastTo<CZSubdivCurve>(m_curve);
+    if (!curve) return false;
     CZGeometryAccess access(curve, kZGeomReadPositions);
     const int count = curve->GetOrderedVertexCount();
     if (count < 2) return false;

@@ -452,8 +452,8 @@ bool CZKeyedAnimMap::IsParamSelected(int id, int element) const {
 
 // ---- The typed maps
 
-template <class TKey, EZClassId kClassId, EZStreamTag kTag>
-bool CZTypedKeyedAnimMap<TKey, kClassId, kTag>::SetKeyValue(int index, const Value& value) {
+template <class TKey>
+bool CZTypedKeyedAnimMap<TKey>::SetKeyValue(int index, const Value& value) {
     // Integers, bools and pairs never had palettes: their keys always hold a value.
     constexpr bool hasPalettes =
         !std::is_same_v<Value, int> && !std::is_same_v<Value, bool> && !std::is_same_v<Value, CZVector2>;
@@ -464,28 +464,28 @@ bool CZTypedKeyedAnimMap<TKey, kClassId, kTag>::SetKeyValue(int index, const Val
     return true;
 }
 
-template <class TKey, EZClassId kClassId, EZStreamTag kTag>
-int CZTypedKeyedAnimMap<TKey, kClassId, kTag>::GetValueType() const {
+template <class TKey>
+int CZTypedKeyedAnimMap<TKey>::GetValueType() const {
     return PayloadOf<Value>::type;
 }
 
-template <class TKey, EZClassId kClassId, EZStreamTag kTag>
-void CZTypedKeyedAnimMap<TKey, kClassId, kTag>::GetKeyParam(int index, CZParamValue* value) const {
+template <class TKey>
+void CZTypedKeyedAnimMap<TKey>::GetKeyParam(int index, CZParamValue* value) const {
     PayloadOf<Value>::Set(value, GetKeyValue(index));
 }
 
-template <class TKey, EZClassId kClassId, EZStreamTag kTag>
-void CZTypedKeyedAnimMap<TKey, kClassId, kTag>::SetKeyParam(int index, const CZParamValue& value) {
+template <class TKey>
+void CZTypedKeyedAnimMap<TKey>::SetKeyParam(int index, const CZParamValue& value) {
     SetKeyValue(index, PayloadOf<Value>::Get(value));
 }
 
-template class CZTypedKeyedAnimMap<CZAnimKey_Float, kZClassKeyedAnimMap_Float, kZTagKeyedAnimMap_Float>;
-template class CZTypedKeyedAnimMap<CZAnimKey_Long, kZClassKeyedAnimMap_Long, kZTagKeyedAnimMap_Long>;
-template class CZTypedKeyedAnimMap<CZAnimKey_Vct2, kZClassKeyedAnimMap_Vct2, kZTagKeyedAnimMap_Vct2>;
-template class CZTypedKeyedAnimMap<CZAnimKey_Vct3, kZClassKeyedAnimMap_Vct3, kZTagKeyedAnimMap_Vct3>;
-template class CZTypedKeyedAnimMap<CZAnimKey_Bool, kZClassKeyedAnimMap_Bool, kZTagKeyedAnimMap_Bool>;
-template class CZTypedKeyedAnimMap<CZAnimKey_Color, kZClassKeyedAnimMap_Color, kZTagKeyedAnimMap_Color>;
-template class CZTypedKeyedAnimMap<CZAnimKey_Ori, kZClassKeyedAnimMap_Ori, kZTagKeyedAnimMap_Ori>;
+template class CZTypedKeyedAnimMap<CZAnimKey_Float>;
+template class CZTypedKeyedAnimMap<CZAnimKey_Long>;
+template class CZTypedKeyedAnimMap<CZAnimKey_Vct2>;
+template class CZTypedKeyedAnimMap<CZAnimKey_Vct3>;
+template class CZTypedKeyedAnimMap<CZAnimKey_Bool>;
+template class CZTypedKeyedAnimMap<CZAnimKey_Color>;
+template class CZTypedKeyedAnimMap<CZAnimKey_Ori>;
 
 // ---- Vertex positions
 

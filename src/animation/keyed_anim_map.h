@@ -149,18 +149,10 @@ private:
 };
 
 // What all types of value have in common.
-template <class TKey, EZClassId kClassId, EZStreamTag kTag>
+template <class TKey>
 class CZTypedKeyedAnimMap : public CZKeyedAnimMap {
 public:
-    static constexpr EZClassId kClass = kClassId;
     using Value = typename TKey::Value;
-
-    bool IsKindOf(int classId) const override {
-        return classId == kClassId || CZKeyedAnimMap::IsKindOf(classId);
-    }
-    int GetTypeId() const override { return kClassId; }
-    int GetChunkBeginTag() const override { return kTag; }
-    int GetChunkEndTag() const override { return kTag + 1; }
 
     // The zero of the type without keys.
     Value GetFirstValue() const { return GetKeyCount() > 0 ? GetKeyValue(0) : Value(); }
@@ -178,8 +170,8 @@ protected:
 };
 
 // Numbers and vectors. The end modes matter for curves only: one that loops runs on smoothly into itself.
-template <class TKey, EZClassId kClassId, EZStreamTag kTag>
-class CZCurveKeyedAnimMap : public CZTypedKeyedAnimMap<TKey, kClassId, kTag> {
+template <class TKey>
+class CZCurveKeyedAnimMap : public CZTypedKeyedAnimMap<TKey> {
 public:
     using Value = typename TKey::Value;
     Value GetValueAt(float time, int interp, int beforeMode, int afterMode) const;
@@ -195,29 +187,29 @@ private:
 };
 
 using CZKeyedAnimMap_Float =
-    CZCurveKeyedAnimMap<CZAnimKey_Float, kZClassKeyedAnimMap_Float, kZTagKeyedAnimMap_Float>;
+    CZClassOf<CZCurveKeyedAnimMap<CZAnimKey_Float>, kZClassKeyedAnimMap_Float, kZTagKeyedAnimMap_Float>;
 using CZKeyedAnimMap_Long =
-    CZCurveKeyedAnimMap<CZAnimKey_Long, kZClassKeyedAnimMap_Long, kZTagKeyedAnimMap_Long>;
+    CZClassOf<CZCurveKeyedAnimMap<CZAnimKey_Long>, kZClassKeyedAnimMap_Long, kZTagKeyedAnimMap_Long>;
 using CZKeyedAnimMap_Vct2 =
-    CZCurveKeyedAnimMap<CZAnimKey_Vct2, kZClassKeyedAnimMap_Vct2, kZTagKeyedAnimMap_Vct2>;
+    CZClassOf<CZCurveKeyedAnimMap<CZAnimKey_Vct2>, kZClassKeyedAnimMap_Vct2, kZTagKeyedAnimMap_Vct2>;
 using CZKeyedAnimMap_Vct3 =
-    CZCurveKeyedAnimMap<CZAnimKey_Vct3, kZClassKeyedAnimMap_Vct3, kZTagKeyedAnimMap_Vct3>;
+    CZClassOf<CZCurveKeyedAnimMap<CZAnimKey_Vct3>, kZClassKeyedAnimMap_Vct3, kZTagKeyedAnimMap_Vct3>;
 
 // Always steps.
-class CZKeyedAnimMap_Bool
-    : public CZTypedKeyedAnimMap<CZAnimKey_Bool, kZClassKeyedAnimMap_Bool, kZTagKeyedAnimMap_Bool> {
+class CZKeyedAnimMap_Bool : public CZClassOf<CZTypedKeyedAnimMap<CZAnimKey_Bool>, kZClassKeyedAnimMap_Bool,
+                                             kZTagKeyedAnimMap_Bool> {
 public:
     bool GetValueAt(float time) const;
 };
 
-class CZKeyedAnimMap_Color
-    : public CZTypedKeyedAnimMap<CZAnimKey_Color, kZClassKeyedAnimMap_Color, kZTagKeyedAnimMap_Color> {
+class CZKeyedAnimMap_Color : public CZClassOf<CZTypedKeyedAnimMap<CZAnimKey_Color>, kZClassKeyedAnimMap_Color,
+                                              kZTagKeyedAnimMap_Color> {
 public:
     CZColor GetValueAt(float time, int interp, int beforeMode, int afterMode) const;
 };
 
 class CZKeyedAnimMap_Ori
-    : public CZTypedKeyedAnimMap<CZAnimKey_Ori, kZClassKeyedAnimMap_Ori, kZTagKeyedAnimMap_Ori> {
+    : public CZClassOf<CZTypedKeyedAnimMap<CZAnimKey_Ori>, kZClassKeyedAnimMap_Ori, kZTagKeyedAnimMap_Ori> {
 public:
     CZKeyedAnimMap_Ori() { SetTension(1); }
     CZOrientation GetValueAt(float time, int interp, int beforeMode, int afterMode) const;

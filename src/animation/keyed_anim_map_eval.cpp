@@ -95,8 +95,8 @@ int CZKeyedAnimMap::GetNextKeyIndex(int index, bool wrapped) const {
 
 // ---- Numbers and vectors
 
-template <class TKey, EZClassId kClassId, EZStreamTag kTag>
-typename TKey::Value CZCurveKeyedAnimMap<TKey, kClassId, kTag>::GetValueAt(float time, int interp,
+template <class TKey>
+typename TKey::Value CZCurveKeyedAnimMap<TKey>::GetValueAt(float time, int interp,
                                                                            int beforeMode,
                                                                            int afterMode) const {
     const auto [index, part] = this->FindPlace(time, interp);
@@ -114,8 +114,8 @@ typename TKey::Value CZCurveKeyedAnimMap<TKey, kClassId, kTag>::GetValueAt(float
                  intoLoop ? m_endControl : next.inControl, next.value);
 }
 
-template <class TKey, EZClassId kClassId, EZStreamTag kTag>
-void CZCurveKeyedAnimMap<TKey, kClassId, kTag>::ComputeKeyTangents(int index) {
+template <class TKey>
+void CZCurveKeyedAnimMap<TKey>::ComputeKeyTangents(int index) {
     TKey& key = this->GetKey(index);
     const Value& previous = this->GetKeyValue(this->GetPrevKeyIndex(index, false));
     const Value& next = this->GetKeyValue(this->GetNextKeyIndex(index, false));
@@ -123,25 +123,25 @@ void CZCurveKeyedAnimMap<TKey, kClassId, kTag>::ComputeKeyTangents(int index) {
     key.outControl = Advance(key.value, previous, next, this->GetTension());
 }
 
-template <class TKey, EZClassId kClassId, EZStreamTag kTag>
-void CZCurveKeyedAnimMap<TKey, kClassId, kTag>::ComputeStartTangent() {
+template <class TKey>
+void CZCurveKeyedAnimMap<TKey>::ComputeStartTangent() {
     if (this->GetKeyCount() == 0) return;
     m_startControl = Advance(this->GetKeyValue(0), this->GetKeyValue(this->GetPrevKeyIndex(0, true)),
                              this->GetKeyValue(this->GetNextKeyIndex(0, true)), this->GetTension());
 }
 
-template <class TKey, EZClassId kClassId, EZStreamTag kTag>
-void CZCurveKeyedAnimMap<TKey, kClassId, kTag>::ComputeEndTangent() {
+template <class TKey>
+void CZCurveKeyedAnimMap<TKey>::ComputeEndTangent() {
     const int last = this->GetKeyCount() - 1;
     if (last < 0) return;
     m_endControl = Advance(this->GetKeyValue(last), this->GetKeyValue(this->GetNextKeyIndex(last, true)),
                            this->GetKeyValue(this->GetPrevKeyIndex(last, true)), this->GetTension());
 }
 
-template class CZCurveKeyedAnimMap<CZAnimKey_Float, kZClassKeyedAnimMap_Float, kZTagKeyedAnimMap_Float>;
-template class CZCurveKeyedAnimMap<CZAnimKey_Long, kZClassKeyedAnimMap_Long, kZTagKeyedAnimMap_Long>;
-template class CZCurveKeyedAnimMap<CZAnimKey_Vct2, kZClassKeyedAnimMap_Vct2, kZTagKeyedAnimMap_Vct2>;
-template class CZCurveKeyedAnimMap<CZAnimKey_Vct3, kZClassKeyedAnimMap_Vct3, kZTagKeyedAnimMap_Vct3>;
+template class CZCurveKeyedAnimMap<CZAnimKey_Float>;
+template class CZCurveKeyedAnimMap<CZAnimKey_Long>;
+template class CZCurveKeyedAnimMap<CZAnimKey_Vct2>;
+template class CZCurveKeyedAnimMap<CZAnimKey_Vct3>;
 
 // ---- Bools and colours
 

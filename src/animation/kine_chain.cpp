@@ -67,12 +67,12 @@ CZJointCns* CZKineChain::GetJoint(int index) {
 
 CZBallJointCns* CZKineChain::GetShoulder() {
     CZJointCns* joint = GetJoint(0);
-    return joint && joint->IsKindOf(kZClassBallJointCns) ? static_cast<CZBallJointCns*>(joint) : nullptr;
+    return ZCastTo<CZBallJointCns>(joint);
 }
 
 CZPinJointCns* CZKineChain_BP::GetElbow() {
     CZJointCns* joint = GetJoint(1);
-    return joint && joint->IsKindOf(kZClassPinJointCns) ? static_cast<CZPinJointCns*>(joint) : nullptr;
+    return ZCastTo<CZPinJointCns>(joint);
 }
 
 // The box that the bones fill, with something to take hold of.

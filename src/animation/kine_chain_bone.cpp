@@ -28,8 +28,8 @@ int CZKineChainBone::ReadData(CZIStream& stream) {
 bool CZKineChainBone::GetEnds(CZVector3* root, CZVector3* tip) const {
     *root = *tip = {0, 0, 0};
     CZCompositeObject* parent = GetParent();
-    if (!parent || !parent->IsKindOf(kZClassKineChain)) return false;
-    auto* chain = static_cast<CZKineChain*>(parent);
+    auto* chain = ZCastTo<CZKineChain>(parent);
+    if (!chain) return false;
     const int index = chain->IndexOfChild(this);
     if (m_kind != kZBoneBase) {
         const CZJointCns* above = chain->GetJoint(index - 1);

@@ -51,15 +51,9 @@ private:
 };
 
 // One channel of the pose, with a map for its values.
-template <class TMap, EZClassId kClassId, EZStreamTag kTag, EZMixChannel kChannel>
+template <class TMap, EZMixChannel kChannel>
 class CZKSChannelAnimDriver : public CZBaseKSAnimDriver {
 public:
-    bool IsKindOf(int classId) const override {
-        return classId == kClassId || CZBaseKSAnimDriver::IsKindOf(classId);
-    }
-    int GetTypeId() const override { return kClassId; }
-    int GetChunkBeginTag() const override { return kTag; }
-    int GetChunkEndTag() const override { return kTag + 1; }
     int GetTargetParamId() const override { return kChannel; }
     void ApplyAtTime(float localTime, int beforeMode, int afterMode) override {
         typename TMap::Value value{};
@@ -77,14 +71,14 @@ protected:
     virtual void AddWish(typename TMap::Value* value) = 0;
 };
 
-class CZKSPosAnimDriver : public CZKSChannelAnimDriver<CZKeyedAnimMap_Vct3, kZClassKSPosAnimDriver,
-                                                       kZTagKSPosAnimDriver, kZMixPosition> {
+class CZKSPosAnimDriver : public CZClassOf<CZKSChannelAnimDriver<CZKeyedAnimMap_Vct3, kZMixPosition>,
+                                           kZClassKSPosAnimDriver, kZTagKSPosAnimDriver> {
 protected:
     void AddWish(CZVector3* position) override;
 };
 
-class CZKSOriAnimDriver : public CZKSChannelAnimDriver<CZKeyedAnimMap_Ori, kZClassKSOriAnimDriver,
-                                                       kZTagKSOriAnimDriver, kZMixOrientation> {
+class CZKSOriAnimDriver : public CZClassOf<CZKSChannelAnimDriver<CZKeyedAnimMap_Ori, kZMixOrientation>,
+                                           kZClassKSOriAnimDriver, kZTagKSOriAnimDriver> {
 public:
     int GetPriority() const override { return kZMixerPriorityTurn; }
     int ReadData(CZIStream& stream) override;
@@ -94,8 +88,8 @@ protected:
     void AddWish(CZOrientation* orientation) override;
 };
 
-class CZKSSclAnimDriver : public CZKSChannelAnimDriver<CZKeyedAnimMap_Vct3, kZClassKSSclAnimDriver,
-                                                       kZTagKSSclAnimDriver, kZMixScale> {
+class CZKSSclAnimDriver : public CZClassOf<CZKSChannelAnimDriver<CZKeyedAnimMap_Vct3, kZMixScale>,
+                                           kZClassKSSclAnimDriver, kZTagKSSclAnimDriver> {
 protected:
     void AddWish(CZVector3* scale) override;
 };

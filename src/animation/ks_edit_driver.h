@@ -22,7 +22,6 @@ class CZPoseMixer;
 
 class CZKSEditDriver : public CZKindOf<CZMixableProcessor, kZClassKSEditDriver> {
 public:
-    int GetTypeId() const override { return kZClassKSEditDriver; }
     void Reset() override;
     bool HasName() const override { return false; }
     bool IsPersistent() const override { return false; }

@@ -140,7 +140,8 @@ int CZParticleSystem::GetPoolSize() const {
 
 CZFullKS* CZParticleSystem::GetEmitterKS() const {
     const CZEntity* owner = GetFirstOwner();
-    return owner && owner->IsKindOf(kZClassShape) ? static_cast<const CZShape*>(owner)->GetKS() : nullptr;
+    const auto* shape = ZCastTo<CZShape>(owner);
+    return shape ? shape->GetKS() : nullptr;
 }
 
 void CZParticleSystem::SetSimulator(CZParticleSimulator* simulator) {

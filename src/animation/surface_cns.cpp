@@ -19,7 +19,7 @@ void CZSurfaceCns::Attach(CZFullKS* state, CZShape* surfaceShape, CZPoseMixer* m
 void CZSurfaceCns::TakeTarget(CZEntity* target) {
     const auto* shape = static_cast<CZShape*>(target);
     CZGeometry* geometry = GetGeometryOf(shape);
-    m_surface = geometry && geometry->IsKindOf(kZClassSurface) ? static_cast<CZSurface*>(geometry) : nullptr;
+    m_surface = ZCastTo<CZSurface>(geometry);
     m_target = shape ? shape->GetKS() : nullptr;
 }
 

@@ -57,27 +57,27 @@ void AddTo(const CZColor& current, CZColor* value) {
 
 }  // namespace
 
-template <class TMap, EZClassId kClassId, EZStreamTag kTag>
-CZValueAnimDriver<TMap, kClassId, kTag>::CZValueAnimDriver() {
+template <class TMap>
+CZValueAnimDriver<TMap>::CZValueAnimDriver() {
     if (std::is_same_v<typename TMap::Value, bool>) SetInterpolation(kZInterpStep);
 }
 
-template <class TMap, EZClassId kClassId, EZStreamTag kTag>
-void CZValueAnimDriver<TMap, kClassId, kTag>::Reset() {
+template <class TMap>
+void CZValueAnimDriver<TMap>::Reset() {
     CZAnimDriver::Reset();
     m_targetParamId = kZNoParam;
     m_qualifier = kDefaultQualifier;
 }
 
-template <class TMap, EZClassId kClassId, EZStreamTag kTag>
-bool CZValueAnimDriver<TMap, kClassId, kTag>::AcceptsInterpolation(int interp) const {
+template <class TMap>
+bool CZValueAnimDriver<TMap>::AcceptsInterpolation(int interp) const {
     return kFollowsCurves<typename TMap::Value> ? CZAnimDriver::AcceptsInterpolation(interp)
                                                 : IsWithoutCurve(interp);
 }
 
-template <class TMap, EZClassId kClassId, EZStreamTag kTag>
-void CZValueAnimDriver<TMap, kClassId, kTag>::GetDrivenChannels(bool skipChainJoints, bool* position,
-                                                                bool* orientation, bool* scale) const {
+template <class TMap>
+void CZValueAnimDriver<TMap>::GetDrivenChannels(bool skipChainJoints, bool* position, bool* orientation,
+                                                bool* scale) const {
     // A single coordinate leaves the others to the group.
     const bool drivesPose = GetTarget() && GetTarget()->IsKindOf(kZClassFullKS);
     *position = drivesPose && m_targetParamId == kZParamKSPosition;
@@ -85,8 +85,8 @@ void CZValueAnimDriver<TMap, kClassId, kTag>::GetDrivenChannels(bool skipChainJo
     *scale = drivesPose && m_targetParamId == kZParamKSScale;
 }
 
-template <class TMap, EZClassId kClassId, EZStreamTag kTag>
-void CZValueAnimDriver<TMap, kClassId, kTag>::ApplyAtTime(float localTime, int beforeMode, int afterMode) {
+template <class TMap>
+void CZValueAnimDriver<TMap>::ApplyAtTime(float localTime, int beforeMode, int afterMode) {
     using Value = typename TMap::Value;
     Value value{};
     if (!this->template Evaluate<TMap>(localTime, beforeMode, afterMode, &value)) return;
@@ -101,8 +101,8 @@ void CZValueAnimDriver<TMap, kClassId, kTag>::ApplyAtTime(float localTime, int b
     param.Set(value);
 }
 
-template <class TMap, EZClassId kClassId, EZStreamTag kTag>
-int CZValueAnimDriver<TMap, kClassId, kTag>::WriteData(CZOStream& stream) {
+template <class TMap>
+int CZValueAnimDriver<TMap>::WriteData(CZOStream& stream) {
     int status = CZAnimDriver::WriteData(stream);
     if (!ZFailed(status)) status = stream.WriteLong(m_targetParamId);
     if (!ZFailed(status) && kHasQualifier<typename TMap::Value>)
@@ -110,8 +110,8 @@ int CZValueAnimDriver<TMap, kClassId, kTag>::WriteData(CZOStream& stream) {
     return status;
 }
 
-template <class TMap, EZClassId kClassId, EZStreamTag kTag>
-int CZValueAnimDriver<TMap, kClassId, kTag>::ReadData(CZIStream& stream) {
+template <class TMap>
+int CZValueAnimDriver<TMap>::ReadData(CZIStream& stream) {
     int status = CZAnimDriver::ReadData(stream);
     if (std::is_same_v<typename TMap::Value, CZOrientation> && GetInterpolation() == kZInterpBezier)
         SetInterpolation(kZInterpLinear);
@@ -121,15 +121,15 @@ int CZValueAnimDriver<TMap, kClassId, kTag>::ReadData(CZIStream& stream) {
     return status;
 }
 
-template <class TMap, EZClassId kClassId, EZStreamTag kTag>
-int CZValueAnimDriver<TMap, kClassId, kTag>::WriteRefs(CZOStream& stream) {
+template <class TMap>
+int CZValueAnimDriver<TMap>::WriteRefs(CZOStream& stream) {
     int status = CZAnimDriver::WriteRefs(stream);
     if (!ZFailed(status)) status = ZWriteRef(*this, stream, m_map);
     return ZFailed(status) ? status : ZWriteRef(*this, stream, m_target);
 }
 
-template <class TMap, EZClassId kClassId, EZStreamTag kTag>
-int CZValueAnimDriver<TMap, kClassId, kTag>::ReadLinks(CZIStream& stream) {
+template <class TMap>
+int CZValueAnimDriver<TMap>::ReadLinks(CZIStream& stream) {
     TMap* map = nullptr;
     CZEntity* target = nullptr;
     int status = ZReadRef(*this, stream, TMap::kClass, &map);
@@ -141,13 +141,13 @@ int CZValueAnimDriver<TMap, kClassId, kTag>::ReadLinks(CZIStream& stream) {
     return status;
 }
 
-template class CZValueAnimDriver<CZKeyedAnimMap_Float, kZClassFloatAnimDriver, kZTagFloatAnimDriver>;
-template class CZValueAnimDriver<CZKeyedAnimMap_Long, kZClassLongAnimDriver, kZTagLongAnimDriver>;
-template class CZValueAnimDriver<CZKeyedAnimMap_Bool, kZClassBoolAnimDriver, kZTagBoolAnimDriver>;
-template class CZValueAnimDriver<CZKeyedAnimMap_Vct2, kZClassVct2AnimDriver, kZTagVct2AnimDriver>;
-template class CZValueAnimDriver<CZKeyedAnimMap_Vct3, kZClassVct3AnimDriver, kZTagVct3AnimDriver>;
-template class CZValueAnimDriver<CZKeyedAnimMap_Ori, kZClassOriAnimDriver, kZTagOriAnimDriver>;
-template class CZValueAnimDriver<CZKeyedAnimMap_Color, kZClassColorAnimDriver, kZTagColorAnimDriver>;
+template class CZValueAnimDriver<CZKeyedAnimMap_Float>;
+template class CZValueAnimDriver<CZKeyedAnimMap_Long>;
+template class CZValueAnimDriver<CZKeyedAnimMap_Bool>;
+template class CZValueAnimDriver<CZKeyedAnimMap_Vct2>;
+template class CZValueAnimDriver<CZKeyedAnimMap_Vct3>;
+template class CZValueAnimDriver<CZKeyedAnimMap_Ori>;
+template class CZValueAnimDriver<CZKeyedAnimMap_Color>;
 
 // ---- Vertices
 

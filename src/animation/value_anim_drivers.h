@@ -7,17 +7,11 @@
 
 class CZGeometry;
 
-template <class TMap, EZClassId kClassId, EZStreamTag kTag>
+template <class TMap>
 class CZValueAnimDriver : public CZAnimDriver {
 public:
     CZValueAnimDriver();
-    bool IsKindOf(int classId) const override {
-        return classId == kClassId || CZAnimDriver::IsKindOf(classId);
-    }
-    int GetTypeId() const override { return kClassId; }
     void Reset() override;
-    int GetChunkBeginTag() const override { return kTag; }
-    int GetChunkEndTag() const override { return kTag + 1; }
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
     int WriteRefs(CZOStream& stream) override;
@@ -45,14 +39,19 @@ private:
 };
 
 using CZFloatAnimDriver =
-    CZValueAnimDriver<CZKeyedAnimMap_Float, kZClassFloatAnimDriver, kZTagFloatAnimDriver>;
-using CZLongAnimDriver = CZValueAnimDriver<CZKeyedAnimMap_Long, kZClassLongAnimDriver, kZTagLongAnimDriver>;
-using CZBoolAnimDriver = CZValueAnimDriver<CZKeyedAnimMap_Bool, kZClassBoolAnimDriver, kZTagBoolAnimDriver>;
-using CZVct2AnimDriver = CZValueAnimDriver<CZKeyedAnimMap_Vct2, kZClassVct2AnimDriver, kZTagVct2AnimDriver>;
-using CZVct3AnimDriver = CZValueAnimDriver<CZKeyedAnimMap_Vct3, kZClassVct3AnimDriver, kZTagVct3AnimDriver>;
-using CZOriAnimDriver = CZValueAnimDriver<CZKeyedAnimMap_Ori, kZClassOriAnimDriver, kZTagOriAnimDriver>;
+    CZClassOf<CZValueAnimDriver<CZKeyedAnimMap_Float>, kZClassFloatAnimDriver, kZTagFloatAnimDriver>;
+using CZLongAnimDriver =
+    CZClassOf<CZValueAnimDriver<CZKeyedAnimMap_Long>, kZClassLongAnimDriver, kZTagLongAnimDriver>;
+using CZBoolAnimDriver =
+    CZClassOf<CZValueAnimDriver<CZKeyedAnimMap_Bool>, kZClassBoolAnimDriver, kZTagBoolAnimDriver>;
+using CZVct2AnimDriver =
+    CZClassOf<CZValueAnimDriver<CZKeyedAnimMap_Vct2>, kZClassVct2AnimDriver, kZTagVct2AnimDriver>;
+using CZVct3AnimDriver =
+    CZClassOf<CZValueAnimDriver<CZKeyedAnimMap_Vct3>, kZClassVct3AnimDriver, kZTagVct3AnimDriver>;
+using CZOriAnimDriver =
+    CZClassOf<CZValueAnimDriver<CZKeyedAnimMap_Ori>, kZClassOriAnimDriver, kZTagOriAnimDriver>;
 using CZColorAnimDriver =
-    CZValueAnimDriver<CZKeyedAnimMap_Color, kZClassColorAnimDriver, kZTagColorAnimDriver>;
+    CZClassOf<CZValueAnimDriver<CZKeyedAnimMap_Color>, kZClassColorAnimDriver, kZTagColorAnimDriver>;
 
 // Moves the vertices of a geometry.
 class CZGeomAnimDriver : public CZClassOf<CZAnimDriver, kZClassGeomAnimDriver, kZTagGeomAnimDriver> {

@@ -2,8 +2,7 @@
 //
 //     class CZMakeNoiseAction : public CZStoppableAction<kZClassMakeNoiseAction, kZTagMakeNoiseAction> {
 //
-// CZActionOf tells the class and its tags, CZStoppableAction adds that Stop ends the action, CZOneShotAction
-// that nothing can.
+// Stop ends a CZStoppableAction, nothing can end a CZOneShotAction.
 #pragma once
 
 #include "entity/action.h"
@@ -20,24 +19,15 @@ protected:
     void SetTarget(CZEntityAddr* link, CZIOEntity* entity);
 };
 
-template <EZClassId kClassId, int kTag, class Base = CZLinkedAction>
-class CZActionOf : public Base {
-public:
-    bool IsKindOf(int classId) const override { return classId == kClassId || Base::IsKindOf(classId); }
-    int GetTypeId() const override { return kClassId; }
-    int GetChunkBeginTag() const override { return kTag; }
-    int GetChunkEndTag() const override { return kTag ? kTag + 1 : 0; }
-};
-
-template <EZClassId kClassId, int kTag, class Base = CZLinkedAction>
-class CZStoppableAction : public CZActionOf<kClassId, kTag, Base> {
+template <EZClassId kClassId, EZStreamTag kTag, class Base = CZLinkedAction>
+class CZStoppableAction : public CZClassOf<Base, kClassId, kTag> {
 public:
     bool AcceptsStopMode(int stopMode) const override { return stopMode == kZStopStop; }
     int DefaultStopMode() const override { return kZStopStop; }
 };
 
-template <EZClassId kClassId, int kTag>
-class CZOneShotAction : public CZActionOf<kClassId, kTag> {
+template <EZClassId kClassId, EZStreamTag kTag>
+class CZOneShotAction : public CZClassOf<CZLinkedAction, kClassId, kTag> {
 public:
     bool AcceptsCondition(int condition) const override { return condition != kZConditionRisingEdge; }
     bool AcceptsStopMode(int stopMode) const override { return stopMode == kZStopNotStoppable; }

@@ -15,9 +15,9 @@
 namespace {
 
 void RecaptureGroupCns(CZEntity* entity, int paramId) {
-    if (!entity || !entity->IsKindOf(kZClassFullKS)) return;
-    if (CZGroupCns* constraint = ZGetGroupCns(static_cast<CZFullKS*>(entity)))
-        constraint->RecaptureForParam(paramId);
+    auto* state = ZCastTo<CZFullKS>(entity);
+    if (!state) return;
+    if (CZGroupCns* constraint = ZGetGroupCns(state)) constraint->RecaptureForParam(paramId);
 }
 
 CZKeyedAnimMap* GetTwoKeyMap(const CZAnimDriver* driver) {

@@ -88,22 +88,21 @@ void CZEventDispatcher::Reset() {
 // ---- Registration
 
 void CZEventDispatcher::RegisterSensor(CZSensor* sensor) {
-    if (sensor->IsKindOf(kZClassMouseSensor)) {
-        auto* mouseSensor = static_cast<CZMouseSensor*>(sensor);
+    if (auto* mouseSensor = ZCastTo<CZMouseSensor>(sensor)) {
         ZAppendOnce(&m_mouseSensors, mouseSensor);
         if (mouseSensor->GetTargetCount()) return;
         if (mouseSensor->GetScope() == kZMouseScopeViewAfterPick) m_viewAfterPick = mouseSensor;
         if (mouseSensor->GetScope() == kZMouseScopeViewBeforePick) m_viewBeforePick = mouseSensor;
-    } else if (sensor->IsKindOf(kZClassTimeSensor)) {
-        m_timeSensor = static_cast<CZTimeSensor*>(sensor);
-    } else if (sensor->IsKindOf(kZClassUniverseSensor)) {
-        ZAppendOnce(&m_universeSensors, static_cast<CZUniverseSensor*>(sensor));
-    } else if (sensor->IsKindOf(kZClassBrowserSensor)) {
-        m_browserSensor = static_cast<CZBrowserSensor*>(sensor);
-    } else if (sensor->IsKindOf(kZClassSelectionSensor)) {
-        m_selectionSensor = static_cast<CZSelectionSensor*>(sensor);
-    } else if (sensor->IsKindOf(kZClassKeyboardSensor)) {
-        ZAppendOnce(&m_keyboardSensors, static_cast<CZKeyboardSensor*>(sensor));
+    } else if (auto* timeSensor = ZCastTo<CZTimeSensor>(sensor)) {
+        m_timeSensor = timeSensor;
+    } else if (auto* universeSensor = ZCastTo<CZUniverseSensor>(sensor)) {
+        ZAppendOnce(&m_universeSensors, universeSensor);
+    } else if (auto* browserSensor = ZCastTo<CZBrowserSensor>(sensor)) {
+        m_browserSensor = browserSensor;
+    } else if (auto* selectionSensor = ZCastTo<CZSelectionSensor>(sensor)) {
+        m_selectionSensor = selectionSensor;
+    } else if (auto* keyboardSensor = ZCastTo<CZKeyboardSensor>(sensor)) {
+        ZAppendOnce(&m_keyboardSensors, keyboardSensor);
     }
 }
 
@@ -111,15 +110,15 @@ void CZEventDispatcher::RegisterSensor(CZSensor* sensor) {
 void CZEventDispatcher::UnregisterSensor(CZSensor* sensor) {
     DropDelayedTriggersOf(sensor);
     ReleaseSensors({Release::kOne, sensor});
-    if (sensor->IsKindOf(kZClassMouseSensor)) {
-        Remove(&m_mouseSensors, static_cast<CZMouseSensor*>(sensor));
+    if (auto* mouseSensor = ZCastTo<CZMouseSensor>(sensor)) {
+        Remove(&m_mouseSensors, mouseSensor);
         ClearSlot(&m_viewBeforePick, sensor);
         ClearSlot(&m_viewAfterPick, sensor);
     } else if (sensor->IsKindOf(kZClassUniverseSensor)) {
         ClearSlot(&m_timeSensor, sensor);
         Remove(&m_universeSensors, static_cast<CZUniverseSensor*>(sensor));
-    } else if (sensor->IsKindOf(kZClassKeyboardSensor)) {
-        Remove(&m_keyboardSensors, static_cast<CZKeyboardSensor*>(sensor));
+    } else if (auto* keyboardSensor = ZCastTo<CZKeyboardSensor>(sensor)) {
+        Remove(&m_keyboardSensors, keyboardSensor);
     }
     ClearSlot(&m_browserSensor, sensor);
     ClearSlot(&m_selectionSensor, sensor);

@@ -104,7 +104,7 @@ private:
 };
 
 class CZManipSelectionAction
-    : public CZActionOf<kZClassManipSelectionAction, kZTagManipSelectionAction, CZManipObjectAction> {
+    : public CZClassOf<CZManipObjectAction, kZClassManipSelectionAction, kZTagManipSelectionAction> {
 public:
     CZManipSelectionAction() { m_settings.m_pivotMode = kZPivotBoxCentre; }
     void Reset() override;

@@ -32,8 +32,8 @@ int CZParamAction::ReadTarget(CZIStream& stream) {
     const int status = m_target.Read(stream, GetFramework());
     CZEntity* entity = m_target.GetEntity();
     if (!entity) return status;
-    if (entity->IsKindOf(kZClassIOEntity))
-        LinkTarget(static_cast<CZIOEntity*>(entity));
+    if (auto* ioEntity = ZCastTo<CZIOEntity>(entity))
+        LinkTarget(ioEntity);
     else
         m_target.Detach();
     return status;

@@ -96,7 +96,7 @@ private:
 };
 
 // Gives a material another colour while it runs. No stream holds it.
-class CZColorShiftAction : public CZStoppableAction<kZClassColorShiftAction, 0> {
+class CZColorShiftAction : public CZStoppableAction<kZClassColorShiftAction, kZTagUnwritten> {
 public:
     void Reset() override;
     void Start(float late) override;

@@ -46,7 +46,7 @@ void CZPlayAnimAction::Reset() {
     m_play.Stop();
     Link(nullptr);
     m_before.Clear();
-    CZActionOf::Reset();
+    CZLinkedAction::Reset();
 }
 
 void CZPlayAnimAction::Start(float late) {
@@ -132,25 +132,25 @@ void CZPlayAnimAction::RestoreInitialState() {
 
 int CZPlayAnimAction::GetParamType(int id) const {
     if (id == kZParamPlayAnimExcluded) return kZParamTypeBool;
-    if (!IsDriverParam(id)) return CZActionOf::GetParamType(id);
+    if (!IsDriverParam(id)) return CZLinkedAction::GetParamType(id);
     return GetDriver() ? GetDriver()->GetParamType(MapDriverParam(id)) : kZParamTypeNone;
 }
 
 bool CZPlayAnimAction::IsParamAnimatable(int id) const {
-    if (!IsDriverParam(id)) return CZActionOf::IsParamAnimatable(id);
+    if (!IsDriverParam(id)) return CZLinkedAction::IsParamAnimatable(id);
     return GetDriver() && GetDriver()->IsParamAnimatable(MapDriverParam(id));
 }
 
 bool CZPlayAnimAction::GetParamBool(int id) {
     CZAnimDriver* driver = GetDriver();
     if (id == kZParamPlayAnimExcluded) return driver && !driver->IsPoseContributor();
-    if (!IsDriverParam(id)) return CZActionOf::GetParamBool(id);
+    if (!IsDriverParam(id)) return CZLinkedAction::GetParamBool(id);
     return driver && driver->GetParamBool(MapDriverParam(id));
 }
 
 void CZPlayAnimAction::SetParamBool(int id, bool value) {
     CZAnimDriver* driver = GetDriver();
-    if (id != kZParamPlayAnimExcluded && !IsDriverParam(id)) return CZActionOf::SetParamBool(id, value);
+    if (id != kZParamPlayAnimExcluded && !IsDriverParam(id)) return CZLinkedAction::SetParamBool(id, value);
     if (!driver) return;
     if (id == kZParamPlayAnimExcluded)
         driver->SetExcluded(value);
@@ -159,34 +159,34 @@ void CZPlayAnimAction::SetParamBool(int id, bool value) {
 }
 
 int CZPlayAnimAction::GetParamLong(int id, int qualifier) {
-    if (!IsDriverParam(id)) return CZActionOf::GetParamLong(id, qualifier);
+    if (!IsDriverParam(id)) return CZLinkedAction::GetParamLong(id, qualifier);
     return GetDriver() ? GetDriver()->GetParamLong(MapDriverParam(id), qualifier) : 0;
 }
 
 void CZPlayAnimAction::SetParamLong(int id, int qualifier, int value) {
-    if (!IsDriverParam(id)) return CZActionOf::SetParamLong(id, qualifier, value);
+    if (!IsDriverParam(id)) return CZLinkedAction::SetParamLong(id, qualifier, value);
     if (GetDriver()) GetDriver()->SetParamLong(MapDriverParam(id), qualifier, value);
 }
 
 float CZPlayAnimAction::GetParamFloat(int id, int qualifier) {
-    if (!IsDriverParam(id)) return CZActionOf::GetParamFloat(id, qualifier);
+    if (!IsDriverParam(id)) return CZLinkedAction::GetParamFloat(id, qualifier);
     return GetDriver() ? GetDriver()->GetParamFloat(MapDriverParam(id), qualifier) : 0;
 }
 
 void CZPlayAnimAction::SetParamFloat(int id, int qualifier, float value) {
-    if (!IsDriverParam(id)) return CZActionOf::SetParamFloat(id, qualifier, value);
+    if (!IsDriverParam(id)) return CZLinkedAction::SetParamFloat(id, qualifier, value);
     if (GetDriver()) GetDriver()->SetParamFloat(MapDriverParam(id), qualifier, value);
 }
 
 // ---- Its record
 
 int CZPlayAnimAction::WriteData(CZOStream& stream) {
-    const int status = CZActionOf::WriteData(stream);
+    const int status = CZLinkedAction::WriteData(stream);
     return ZFailed(status) ? status : m_before.Write(stream);
 }
 
 int CZPlayAnimAction::ReadData(CZIStream& stream) {
-    const int status = CZActionOf::ReadData(stream);
+    const int status = CZLinkedAction::ReadData(stream);
     return ZFailed(status) ? status : m_before.Read(stream);
 }
 

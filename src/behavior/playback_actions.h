@@ -23,7 +23,7 @@ constexpr int kZParamPlaySoundVolume = 50009001;
 constexpr int kZParamPlaySoundPan = 50009002;
 
 // Plays an animation driver, forward and backward. It ends when the driver does.
-class CZPlayAnimAction : public CZActionOf<kZClassPlayAnimAction, kZTagPlayAnimAction> {
+class CZPlayAnimAction : public CZClassOf<CZLinkedAction, kZClassPlayAnimAction, kZTagPlayAnimAction> {
 public:
     void Reset() override;
     int GetParamType(int id) const override;
@@ -101,8 +101,7 @@ protected:
 
 // Plays a movie in step with the clock.
 class CZPlayMovieAction
-    : public CZTabledParams<CZPlayMovieAction,
-                            CZActionOf<kZClassPlayMovieAction, kZTagPlayMovieAction, CZMediaAction>> {
+    : public CZTabledClass<CZPlayMovieAction, CZMediaAction, kZClassPlayMovieAction, kZTagPlayMovieAction> {
 public:
     static const CZParamRow* FindParam(int id);
     void Reset() override;
@@ -136,8 +135,7 @@ private:
 
 // Plays a sound. Sounds are heard only while the clock runs; one that was wanted before begins with it.
 class CZPlaySoundAction
-    : public CZTabledParams<CZPlaySoundAction,
-                            CZActionOf<kZClassPlaySoundAction, kZTagPlaySoundAction, CZMediaAction>> {
+    : public CZTabledClass<CZPlaySoundAction, CZMediaAction, kZClassPlaySoundAction, kZTagPlaySoundAction> {
 public:
     static const CZParamRow* FindParam(int id);
     void Reset() override;

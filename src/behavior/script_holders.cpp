@@ -64,8 +64,7 @@ bool CZCustomRelation::SetPoseMixer(CZPoseMixer* oldMixer, CZPoseMixer* newMixer
 }
 
 CZPoseMixer* CZCustomRelation::GetMixer() const {
-    const bool isMixer = m_target.entity && m_target.entity->IsKindOf(kZClassPoseMixer);
-    return isMixer ? static_cast<CZPoseMixer*>(m_target.entity) : nullptr;
+    return ZCastTo<CZPoseMixer>(m_target.entity);
 }
 
 bool CZCustomRelation::IsParamSettable(int id) const {

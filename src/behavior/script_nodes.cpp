@@ -364,7 +364,7 @@ void CZJSNode_WorldIdentifier::CollectInputs(std::vector<const CZJSNode*>* input
 
 void CZJSNode_WorldIdentifier::GetInput(IZUniverseMgr* framework, CZIOEntity** entity, int* paramId) const {
     CZEntity* target = m_target.GetEntity();
-    *entity = target && target->IsKindOf(kZClassIOEntity) ? static_cast<CZIOEntity*>(target) : nullptr;
+    *entity = ZCastTo<CZIOEntity>(target);
     *paramId = m_target.GetParamId();
 }
 

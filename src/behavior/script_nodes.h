@@ -136,11 +136,9 @@ int ZScriptWriteNode(CZOStream& stream, const CZJSNode& node);
 int ZScriptReadNode(CZIStream& stream, CZJSNode::Ptr* node);
 
 template <EZClassId kClassId, EZScriptTag kTag, int kChildCount = 0>
-class CZTypedJSNode : public CZJSNode {
+class CZTypedJSNode : public CZKindOf<CZJSNode, kClassId> {
 public:
     static constexpr EZScriptTag kNodeTag = kTag;
-    bool IsKindOf(int classId) const override { return classId == kClassId || CZJSNode::IsKindOf(classId); }
-    int GetTypeId() const override { return kClassId; }
     int GetTag() const override { return kTag; }
     int ReadRecord(CZIStream& stream, int* childCount) override {
         *childCount = kChildCount;

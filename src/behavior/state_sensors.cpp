@@ -486,8 +486,8 @@ int CZParamSensor::ReadRefs(CZIStream& stream) {
     CZEntityAddr watched;
     if (!ZFailed(status)) status = watched.Read(stream, GetFramework());
     CZEntity* entity = watched.GetEntity();
-    if (!ZFailed(status) && entity && entity->IsKindOf(kZClassIOEntity))
-        Watch(static_cast<CZIOEntity*>(entity), watched.GetParamId(), watched.GetElement());
+    if (auto* ioEntity = ZCastTo<CZIOEntity>(entity); ioEntity && !ZFailed(status))
+        Watch(ioEntity, watched.GetParamId(), watched.GetElement());
     return status;
 }
 

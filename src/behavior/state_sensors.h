@@ -27,21 +27,11 @@ constexpr int kZParamChangeTolerance = 60007000;
 constexpr int kZParamRangeMinimum = 60008000;  // values of any type
 constexpr int kZParamRangeMaximum = 60008001;
 
-template <class Base, EZClassId kClassId, EZStreamTag kTag>
-class CZTypedSensor : public Base {
-public:
-    bool IsKindOf(int classId) const override { return classId == kClassId || Base::IsKindOf(classId); }
-    int GetTypeId() const override { return kClassId; }
-    int GetChunkBeginTag() const override { return kTag; }
-    int GetChunkEndTag() const override { return kTag + 1; }
-};
-
 // ---- Poses
 
 // Two objects come nearer to each other than a distance, by their positions in their own groups.
-class CZProximitySensor
-    : public CZTabledParams<CZProximitySensor,
-                            CZTypedSensor<CZUniverseSensor, kZClassProximitySensor, kZTagProximitySensor>> {
+class CZProximitySensor : public CZTabledClass<CZProximitySensor, CZUniverseSensor, kZClassProximitySensor,
+                                               kZTagProximitySensor> {
 public:
     static const CZParamRow* FindParam(int id);
     void Reset() override;
@@ -84,8 +74,7 @@ protected:
 };
 
 class CZPositionSensor
-    : public CZTabledParams<CZPositionSensor,
-                            CZTypedSensor<CZPoseSensor, kZClassPositionSensor, kZTagPositionSensor>> {
+    : public CZTabledClass<CZPositionSensor, CZPoseSensor, kZClassPositionSensor, kZTagPositionSensor> {
 public:
     static const CZParamRow* FindParam(int id);
     void Reset() override;
@@ -102,9 +91,8 @@ private:
     float m_tolerance = 0.01f;
 };
 
-class CZOrientationSensor
-    : public CZTabledParams<CZOrientationSensor,
-                            CZTypedSensor<CZPoseSensor, kZClassOrientationSensor, kZTagOrientationSensor>> {
+class CZOrientationSensor : public CZTabledClass<CZOrientationSensor, CZPoseSensor, kZClassOrientationSensor,
+                                                 kZTagOrientationSensor> {
 public:
     static const CZParamRow* FindParam(int id);
     void Reset() override;
@@ -123,7 +111,7 @@ private:
 // ---- Downloads, the frame rate and the clock
 
 // An entity has been loaded completely.
-class CZDownloadSensor : public CZTypedSensor<CZUniverseSensor, kZClassDownloadSensor, kZTagDownloadSensor> {
+class CZDownloadSensor : public CZClassOf<CZUniverseSensor, kZClassDownloadSensor, kZTagDownloadSensor> {
 public:
     void Reset() override;
     int WriteRefs(CZOStream& stream) override;
@@ -142,9 +130,8 @@ private:
 };
 
 // The frame rate rises to a frame above its target, or falls below a frame under it.
-class CZFrameRateSensor
-    : public CZTabledParams<CZFrameRateSensor,
-                            CZTypedSensor<CZUniverseSensor, kZClassFrameRateSensor, kZTagFrameRateSensor>> {
+class CZFrameRateSensor : public CZTabledClass<CZFrameRateSensor, CZUniverseSensor, kZClassFrameRateSensor,
+                                               kZTagFrameRateSensor> {
 public:
     static const CZParamRow* FindParam(int id);
     int WriteData(CZOStream& stream) override;
@@ -162,9 +149,8 @@ private:
 };
 
 // The clock enters an interval, passes the periods in it, and leaves it. Every event comes with "OnPulse".
-class CZTimePulseSensor
-    : public CZTabledParams<CZTimePulseSensor,
-                            CZTypedSensor<CZUniverseSensor, kZClassTimePulseSensor, kZTagTimePulseSensor>> {
+class CZTimePulseSensor : public CZTabledClass<CZTimePulseSensor, CZUniverseSensor, kZClassTimePulseSensor,
+                                               kZTagTimePulseSensor> {
 public:
     static const CZParamRow* FindParam(int id);
     int WriteData(CZOStream& stream) override;
@@ -216,9 +202,8 @@ private:
     CZEntityAddr m_watched;
 };
 
-class CZParamChangeSensor
-    : public CZTabledParams<CZParamChangeSensor,
-                            CZTypedSensor<CZParamSensor, kZClassParamChangeSensor, kZTagParamChangeSensor>> {
+class CZParamChangeSensor : public CZTabledClass<CZParamChangeSensor, CZParamSensor, kZClassParamChangeSensor,
+                                                 kZTagParamChangeSensor> {
 public:
     static const CZParamRow* FindParam(int id);
     int WriteData(CZOStream& stream) override;
@@ -233,8 +218,7 @@ private:
 };
 
 // The limits need the type of the parameter: nothing is between others.
-class CZParamRangeSensor
-    : public CZTypedSensor<CZParamSensor, kZClassParamRangeSensor, kZTagParamRangeSensor> {
+class CZParamRangeSensor : public CZClassOf<CZParamSensor, kZClassParamRangeSensor, kZTagParamRangeSensor> {
 public:
     int GetParamType(int id) const override;
     int GetParamValue(int id, CZParamValue* value) override;

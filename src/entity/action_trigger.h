@@ -63,7 +63,6 @@ public:
     static constexpr int kRecordSize = 24;    // in a stream
 
     ~CZActionTrigger() override;
-    int GetTypeId() const override { return kZClassActionTrigger; }
     void Reset() override;
     EZFamily GetFamily() const override { return kZFamilyNone; }
     bool HasName() const override { return false; }

@@ -31,8 +31,6 @@ public:
 
 class CZCustomParamSet : public CZKindOf<CZIdentifiedClass, kZClassCustomParamSet> {
 public:
-    int GetTypeId() const override { return kZClassCustomParamSet; }
-
     void SetOwner(CZEntity* owner) { m_owner = owner; }
     CZEntity* GetOwner() const { return m_owner; }
 

@@ -22,7 +22,6 @@ class CZSensorEventPort : public CZKindOf<CZIdentifiedClass, kZClassSensorEventP
 public:
     CZSensorEventPort();
     ~CZSensorEventPort() override;
-    int GetTypeId() const override { return kZClassSensorEventPort; }
 
     void Bind(CZSensor* sensor, const char* name);
     void SetName(const char* name) { m_name = name; }

@@ -53,7 +53,7 @@ bool IsWorld(const CZEntity* entity) {
 }
 
 CZIOEntity* AsIOEntity(CZEntity* entity) {
-    return entity->IsKindOf(kZClassIOEntity) ? static_cast<CZIOEntity*>(entity) : nullptr;
+    return ZCastTo<CZIOEntity>(entity);
 }
 
 template <class T>
@@ -236,8 +236,8 @@ static bool IsReadyForAShape(CZEntity* entity) {
 
 // Whether shapes without a material wear it.
 static bool IsDefaultMaterial(const CZProperty* property) {
-    return property->IsKindOf(kZClassMaterial) &&
-           static_cast<const CZMaterial*>(property)->IsDefaultMaterial();
+    const auto* material = ZCastTo<CZMaterial>(property);
+    return material && material->IsDefaultMaterial();
 }
 
 // Deletes a shared thing that nobody uses any more.
@@ -337,8 +337,8 @@ void CZFramework::DeleteProcessor(CZProcessor* processor) {
     RemoveDependents(processor);
 
     // A geometry keeps the shape that it was given last.
-    if (processor->IsKindOf(kZClassGeometryGenerator)) {
-        CZGeometry* geometry = static_cast<CZGeometryGenerator*>(processor)->GetTargetGeometry();
+    if (auto* generator = ZCastTo<CZGeometryGenerator>(processor)) {
+        CZGeometry* geometry = generator->GetTargetGeometry();
         if (geometry && !geometry->IsFrozen()) geometry->SetFrozen(true);
     }
     Unregister(processor);
@@ -460,24 +460,24 @@ void CZFramework::Unregister(CZObject* object) {
 
 void CZFramework::Unregister(CZProperty* property) {
     if (!IsInWorld(property)) return;
-    if (property->IsKindOf(kZClassMaterial)) m_viewerSet->RemoveMaterial(static_cast<CZMaterial*>(property));
+    if (auto* material = ZCastTo<CZMaterial>(property)) m_viewerSet->RemoveMaterial(material);
     m_universe->RemoveProperty(property);
 }
 
 void CZFramework::Unregister(CZDataMap* dataMap) {
     if (!IsInWorld(dataMap)) return;
-    if (dataMap->IsKindOf(kZClassGeometry))
-        m_geomModelingMgr->RemoveGeometry(static_cast<CZGeometry*>(dataMap));
+    if (auto* geometry = ZCastTo<CZGeometry>(dataMap))
+        m_geomModelingMgr->RemoveGeometry(geometry);
     else if (dataMap->IsKindOf(kZClassAnimMap))
         m_animationMgr->RemoveAnimationMap(dataMap);
-    else if (dataMap->IsKindOf(kZClassImage))
-        m_viewerSet->RemoveImage(static_cast<CZImage*>(dataMap));
-    else if (dataMap->IsKindOf(kZClass2DText))
-        m_viewerSet->Remove2DText(static_cast<CZ2DText*>(dataMap));
-    else if (dataMap->IsKindOf(kZClassMovie))
-        m_mediaRegistry->RemoveMovie(static_cast<CZMovie*>(dataMap));
-    else if (dataMap->IsKindOf(kZClassSound))
-        m_mediaRegistry->RemoveSound(static_cast<CZSound*>(dataMap));
+    else if (auto* image = ZCastTo<CZImage>(dataMap))
+        m_viewerSet->RemoveImage(image);
+    else if (auto* text = ZCastTo<CZ2DText>(dataMap))
+        m_viewerSet->Remove2DText(text);
+    else if (auto* movie = ZCastTo<CZMovie>(dataMap))
+        m_mediaRegistry->RemoveMovie(movie);
+    else if (auto* sound = ZCastTo<CZSound>(dataMap))
+        m_mediaRegistry->RemoveSound(sound);
     m_universe->RemoveDataMap(dataMap);
 }
 

@@ -53,7 +53,7 @@ CZFullKS* GetPoseOf(CZIOEntity* entity) {
         entity = nullptr;
         owner->GetOutput(0, &entity, &paramId);
     }
-    return entity && entity->IsKindOf(kZClassFullKS) ? static_cast<CZFullKS*>(entity) : nullptr;
+    return ZCastTo<CZFullKS>(entity);
 }
 
 }  // namespace
@@ -181,7 +181,7 @@ void CZFramework::AddObjectToCurrentWorld(CZObject* object) {
 void CZFramework::AddPropertyToWorld(CZProperty* property, int worldIndex) {
     if (!m_universe->GetWorld(worldIndex)) return;
     m_universe->AddPropertyToWorld(property, worldIndex);
-    if (property->IsKindOf(kZClassMaterial)) m_viewerSet->AddMaterial(static_cast<CZMaterial*>(property));
+    if (auto* material = ZCastTo<CZMaterial>(property)) m_viewerSet->AddMaterial(material);
 }
 
 void CZFramework::AddPropertyToCurrentWorld(CZProperty* property) {
@@ -191,18 +191,18 @@ void CZFramework::AddPropertyToCurrentWorld(CZProperty* property) {
 void CZFramework::AddDataMapToWorld(CZDataMap* dataMap, int worldIndex) {
     if (!m_universe->GetWorld(worldIndex)) return;
     m_universe->AddDataMapToWorld(dataMap, worldIndex);
-    if (dataMap->IsKindOf(kZClassGeometry))
-        m_geomModelingMgr->AddGeometry(static_cast<CZGeometry*>(dataMap));
+    if (auto* geometry = ZCastTo<CZGeometry>(dataMap))
+        m_geomModelingMgr->AddGeometry(geometry);
     else if (dataMap->IsKindOf(kZClassAnimMap))
         m_animationMgr->AddAnimationMap(dataMap);
-    else if (dataMap->IsKindOf(kZClassImage))
-        m_viewerSet->AddImage(static_cast<CZImage*>(dataMap));
-    else if (dataMap->IsKindOf(kZClass2DText))
-        m_viewerSet->Add2DText(static_cast<CZ2DText*>(dataMap));
-    else if (dataMap->IsKindOf(kZClassMovie))
-        m_mediaRegistry->AddMovie(static_cast<CZMovie*>(dataMap));
-    else if (dataMap->IsKindOf(kZClassSound))
-        m_mediaRegistry->AddSound(static_cast<CZSound*>(dataMap));
+    else if (auto* image = ZCastTo<CZImage>(dataMap))
+        m_viewerSet->AddImage(image);
+    else if (auto* text = ZCastTo<CZ2DText>(dataMap))
+        m_viewerSet->Add2DText(text);
+    else if (auto* movie = ZCastTo<CZMovie>(dataMap))
+        m_mediaRegistry->AddMovie(movie);
+    else if (auto* sound = ZCastTo<CZSound>(dataMap))
+        m_mediaRegistry->AddSound(sound);
 }
 
 void CZFramework::AddProcessorToWorld(CZProcessor* processor, int worldIndex, bool activate) {
@@ -227,12 +227,12 @@ void CZFramework::AddProcessor(CZProcessor* processor, bool activate) {
 
 void CZFramework::AddViewer(CZViewer* viewer) {
     m_scheduler->AddViewer(viewer);
-    if (viewer->IsKindOf(kZClassViewer3D)) m_viewerSet->AddViewer(static_cast<CZViewer3D*>(viewer));
+    if (auto* viewer3D = ZCastTo<CZViewer3D>(viewer)) m_viewerSet->AddViewer(viewer3D);
 }
 
 void CZFramework::RemoveViewer(CZViewer* viewer) {
     m_scheduler->RemoveViewer(viewer);
-    if (viewer->IsKindOf(kZClassViewer3D)) m_viewerSet->RemoveViewer(static_cast<CZViewer3D*>(viewer));
+    if (auto* viewer3D = ZCastTo<CZViewer3D>(viewer)) m_viewerSet->RemoveViewer(viewer3D);
 }
 
 void CZFramework::ReserveActions(int count, int worldIndex) {
@@ -321,8 +321,8 @@ void CZFramework::OnProcessorPriorityChanged(CZProcessor* processor) {
             CZIOEntity* output = nullptr;
             int paramId = kZNoParam;
             processor->GetOutput(i, &output, &paramId);
-            if (!output || !output->IsKindOf(kZClassPoseMixer)) continue;
-            auto* oldMixer = static_cast<CZPoseMixer*>(output);
+            auto* oldMixer = ZCastTo<CZPoseMixer>(output);
+            if (!oldMixer) continue;
             CZFullKS* state = oldMixer->GetKS();
             if (!state || oldMixer->GetPriority() == processor->GetPriority()) continue;
 

@@ -18,8 +18,6 @@ struct CZBox3D;
 
 class CZMeasurementViewer : public CZKindOf<CZOffscreenViewer, kZClassMeasurementViewer> {
 public:
-    int GetTypeId() const override { return kZClassMeasurementViewer; }
-
     void Release() override;
     int RenderRegionToImage(bool hasTimeline, bool inTimeline, bool fresh, int quality,
                             CZImageBuffer* image) override;

@@ -6,7 +6,6 @@
 
 class CZOffscreenViewer : public CZKindOf<CZViewer3D, kZClassOffscreenViewer> {
 public:
-    int GetTypeId() const override { return kZClassOffscreenViewer; }
     bool IsOffscreen() const override { return true; }
 
     int Init(bool createAxisLabels, CZFramework* framework);

@@ -85,9 +85,9 @@ void CZProcessorGraph::AddProcessor(CZProcessor* processor) {
 
     // What follows the user runs by itself, unless it is to take its turn among the others.
     if (processor->IsIdle()) return;
+    const auto* mixable = ZCastTo<CZMixableProcessor>(processor);
     if (processor->IsInteractive() && !processor->IsController() && !processor->IsDeformer() &&
-        !(processor->IsKindOf(kZClassMixableProcessor) &&
-          static_cast<CZMixableProcessor*>(processor)->IsScheduled()))
+        !(mixable && mixable->IsScheduled()))
         return;
     AppendNode(new CZPDGNode(processor));
 }

@@ -107,8 +107,8 @@ void CZProcessorGraph::ReleaseOverriddenConstraints(IZUniverseMgr* framework) {
     CZConstraintPtrFArray constraints;
     for (int i = 0, count = m_pending->GetOutputCount(); i < count; ++i) {
         const CZIOEntity* entity = GetOutputEntity(m_pending, i);
-        if (!entity || !entity->IsKindOf(kZClassPoseMixer)) continue;
-        const CZFullKS* state = static_cast<const CZPoseMixer*>(entity)->GetKS();
+        const auto* mixer = ZCastTo<CZPoseMixer>(entity);
+        const CZFullKS* state = mixer ? mixer->GetKS() : nullptr;
         if (state) ZCollectStickyConstraints(state, &constraints);
     }
     for (CZConstraint* constraint : constraints)

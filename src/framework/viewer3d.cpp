@@ -36,10 +36,6 @@ CZViewer3D::CZViewer3D() : m_lights(kZMaxViewerLights) {}
 
 CZViewer3D::~CZViewer3D() = default;
 
-int CZViewer3D::GetTypeId() const {
-    return kZClassViewer3D;
-}
-
 int CZViewer3D::Init(bool createAxisLabels, CZFramework* framework) {
     SetClock(framework->GetUniverse()->GetClock());
     m_framework = framework;

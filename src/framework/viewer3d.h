@@ -59,8 +59,6 @@ public:
     CZViewer3D();
     ~CZViewer3D() override;
 
-    int GetTypeId() const override;
-
     void Release() override;
     bool IsReadyToDraw() const override;
     int GetMaxRenderTime() const override { return 30000; }

@@ -250,7 +250,7 @@ void CZViewer3D::EndLights(bool lit) {
 void ZShowClipBox(CZCamera* camera, bool on) {
     CZClipBox* clipBox = camera->GetClipBox();
     CZEntity* owner = clipBox ? clipBox->GetFirstOwner() : nullptr;
-    if (owner && owner->IsKindOf(kZClassShape)) static_cast<CZShape*>(owner)->SetFlag(kZObjectVisible, on);
+    if (auto* shape = ZCastTo<CZShape>(owner)) shape->SetFlag(kZObjectVisible, on);
 }
 
 void CZViewer3D::ClearFrame(bool clearDepth) {

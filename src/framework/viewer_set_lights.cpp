@@ -127,9 +127,10 @@ int CZViewerSet::OnShapeGeometryChanged(CZShape* shape, CZGeometry* oldGeometry)
 int CZViewerSet::OnMaterialEmitterChanged(CZMaterial* material) {
     for (int i = 0; i < material->GetOwnerCount(); ++i) {
         CZEntity* owner = material->GetOwner(i);
-        if (!owner->IsKindOf(kZClassShape) || owner->GetWorldIndex() == kZNoWorld) continue;
-        RemoveShape(static_cast<CZShape*>(owner));
-        PlaceShape(static_cast<CZShape*>(owner));
+        auto* shape = ZCastTo<CZShape>(owner);
+        if (!shape || shape->GetWorldIndex() == kZNoWorld) continue;
+        RemoveShape(shape);
+        PlaceShape(shape);
     }
     return kZDone;
 }
@@ -144,8 +145,8 @@ void CZViewerSet::SetEmitterTracking(bool emitters, bool portals) {
         if (material->GetEmitterType() != kZEmitterPortal) return;
         for (int i = material->GetOwnerCount() - 1; i >= 0; --i) {
             CZEntity* owner = material->GetOwner(i);
-            if (owner->IsKindOf(kZClassShape) && owner->GetWorldIndex() != kZNoWorld)
-                PlaceShape(static_cast<CZShape*>(owner));
+            if (auto* shape = ZCastTo<CZShape>(owner); shape && shape->GetWorldIndex() != kZNoWorld)
+                PlaceShape(shape);
         }
     });
 }

@@ -116,8 +116,8 @@ void CZViewerSet::UnregisterSoftwarePort(IZGraphPort3D* port) {
 void CZViewerSet::ReleaseWorldTextures(bool hardware) {
     if (CZWorld* world = GetCurrentWorld()) {
         for (CZDataMap* dataMap : world->GetDataMaps()) {
-            if (!dataMap->IsKindOf(kZClassImageMap)) continue;
-            auto map = static_cast<CZImageMap*>(dataMap);
+            auto* map = ZCastTo<CZImageMap>(dataMap);
+            if (!map) continue;
             hardware ? map->ReleaseHardwareTextures() : map->ReleaseSoftwareTextures();
         }
     }

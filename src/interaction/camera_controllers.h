@@ -31,8 +31,6 @@ public:
     void Reset() override;
     bool HasName() const override { return false; }
     bool IsPersistent() const override { return false; }
-    int GetChunkBeginTag() const override { return 1; }
-    int GetChunkEndTag() const override { return 1; }
     bool IsInteractive() const override { return true; }
     int GetOutputCount() const override { return 1; }
     int GetPriority() const override;
@@ -72,9 +70,8 @@ private:
 };
 
 // Up to zoom out, down to zoom in. The point at the focus distance stays where it is.
-class CZZoomCamera : public CZKindOf<CZCameraController, kZClassZoomCamera> {
+class CZZoomCamera : public CZClassOf<CZCameraController, kZClassZoomCamera, kZTagUnwritten> {
 public:
-    int GetTypeId() const override { return kZClassZoomCamera; }
     void Reset() override;
     int GetOutputCount() const override { return 2; }
     void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
@@ -103,9 +100,8 @@ enum EZPanMode : int {
 };
 
 // The point that was grabbed stays under the mouse.
-class CZPanCamera : public CZKindOf<CZViewDragController, kZClassPanCamera> {
+class CZPanCamera : public CZClassOf<CZViewDragController, kZClassPanCamera, kZTagUnwritten> {
 public:
-    int GetTypeId() const override { return kZClassPanCamera; }
     void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
     int Update() override;
 
@@ -124,9 +120,8 @@ private:
 };
 
 // Turns the camera about its focus point, or on the spot, against the turn of the ball that is dragged.
-class CZOrbitCamera : public CZKindOf<CZViewDragController, kZClassOrbitCamera> {
+class CZOrbitCamera : public CZClassOf<CZViewDragController, kZClassOrbitCamera, kZTagUnwritten> {
 public:
-    int GetTypeId() const override { return kZClassOrbitCamera; }
     void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
     int GetPriority() const override;
     int Update() override;

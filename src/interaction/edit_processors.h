@@ -8,29 +8,24 @@
 #include "core/status.h"
 #include "entity/processor.h"
 
-// Gives a processor its class id, and the behaviour that all of them share.
-template <int classId, class Base = CZProcessor>
-class CZEditProcessor : public Base {
+// What they have in common.
+class CZEditProcessor : public CZProcessor {
 public:
-    bool IsKindOf(int id) const override { return id == classId || Base::IsKindOf(id); }
-    int GetTypeId() const override { return classId; }
     bool HasName() const override { return false; }
     bool IsPersistent() const override { return false; }
-    int GetChunkBeginTag() const override { return 1; }
-    int GetChunkEndTag() const override { return 1; }
     bool IsInteractive() const override { return true; }
     int Update() override { return kZNothingToDo; }
 };
 
-class CZPosParamManipulator : public CZEditProcessor<kZClassPosParamManipulator> {};
-class CZOriParamManipulator : public CZEditProcessor<kZClassOriParamManipulator> {};
+template <EZClassId kClassId, class Base = CZEditProcessor>
+using CZEditProcessorOf = CZClassOf<Base, kClassId, kZTagUnwritten>;
 
-class CZBaseCtrlPntManipulator : public CZEditProcessor<kZClassBaseCtrlPntManipulator> {
-public:
-    int GetTypeId() const override = 0;
-};
-class CZTranslateCtrlPnt : public CZEditProcessor<kZClassTranslateCtrlPnt, CZBaseCtrlPntManipulator> {};
-class CZRotateCtrlPnt : public CZEditProcessor<kZClassRotateCtrlPnt, CZBaseCtrlPntManipulator> {};
-class CZScaleCtrlPnt : public CZEditProcessor<kZClassScaleCtrlPnt, CZBaseCtrlPntManipulator> {};
+class CZPosParamManipulator : public CZEditProcessorOf<kZClassPosParamManipulator> {};
+class CZOriParamManipulator : public CZEditProcessorOf<kZClassOriParamManipulator> {};
 
-class CZSketching : public CZEditProcessor<kZClassSketching> {};
+class CZBaseCtrlPntManipulator : public CZEditProcessorOf<kZClassBaseCtrlPntManipulator> {};
+class CZTranslateCtrlPnt : public CZEditProcessorOf<kZClassTranslateCtrlPnt, CZBaseCtrlPntManipulator> {};
+class CZRotateCtrlPnt : public CZEditProcessorOf<kZClassRotateCtrlPnt, CZBaseCtrlPntManipulator> {};
+class CZScaleCtrlPnt : public CZEditProcessorOf<kZClassScaleCtrlPnt, CZBaseCtrlPntManipulator> {};
+
+class CZSketching : public CZEditProcessorOf<kZClassSketching> {};

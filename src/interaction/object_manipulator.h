@@ -81,17 +81,14 @@ struct CZManipulatorSettings {
     bool m_showGuides = true;
 };
 
-class CZKSManipulator : public CZKindOf<CZMixableProcessor, kZClassKSManipulator>,
+class CZKSManipulator : public CZClassOf<CZMixableProcessor, kZClassKSManipulator, kZTagUnwritten>,
                         private CZManipulatorSettings {
 public:
     CZKSManipulator();
     ~CZKSManipulator() override;
-    int GetTypeId() const override { return kZClassKSManipulator; }
     void Reset() override;
     bool HasName() const override { return false; }
     bool IsPersistent() const override { return false; }
-    int GetChunkBeginTag() const override { return 1; }
-    int GetChunkEndTag() const override { return 1; }
 
     bool IsInteractive() const override { return true; }
     bool IsTimeDependent() const override;

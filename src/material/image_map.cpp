@@ -11,7 +11,7 @@ void CZImageMap::Reset() {
     while (GetOwnerCount() > 0) {
         const int last = GetOwnerCount() - 1;
         CZEntity* owner = GetOwner(last);
-        if (owner->IsKindOf(kZClassMaterial)) static_cast<CZMaterial*>(owner)->DetachImageMap(this, true);
+        if (auto* material = ZCastTo<CZMaterial>(owner)) material->DetachImageMap(this, true);
         RemoveOwner(last);
     }
     m_fileName.Free();

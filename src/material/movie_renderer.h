@@ -15,7 +15,6 @@ constexpr int kZParamPlayMovieBufferValue = 50012001;
 
 class CZMovieRenderer : public CZKindOf<CZProcessor, kZClassMovieRenderer> {
 public:
-    int GetTypeId() const override { return kZClassMovieRenderer; }
     void Reset() override;
     bool IsPersistent() const override { return false; }
 

@@ -26,7 +26,7 @@ CZGeometry* GetContestedGeometry(const CZProcessor* processor) {
         CZIOEntity* target = nullptr;
         int paramId = kZNoParam;
         processor->GetOutput(0, &target, &paramId);
-        return target && target->IsKindOf(kZClassGeometry) ? static_cast<CZGeometry*>(target) : nullptr;
+        return ZCastTo<CZGeometry>(target);
     }
     if (processor->IsKindOf(kZClassGeomModifier) && processor->IsDeformer())
         return static_cast<const CZGeomModifier*>(processor)->GetTargetGeometry();

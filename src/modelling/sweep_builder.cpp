@@ -13,10 +13,8 @@
 #include "scene/shape.h"
 
 CZSubdivCurve* ZGetShownCurve(CZObject* object) {
-    if (!object || !object->IsKindOf(kZClassShape)) return nullptr;
-    CZGeometry* geometry = static_cast<CZShape*>(object)->GetGeometry();
-    return geometry && geometry->IsKindOf(kZClassSubdivCurve) ? static_cast<CZSubdivCurve*>(geometry)
-                                                              : nullptr;
+    auto* shape = ZCastTo<CZShape>(object);
+    return shape ? ZCastTo<CZSubdivCurve>(shape->GetGeometry()) : nullptr;
 }
 
 namespace {

@@ -51,8 +51,8 @@ void ApplyMaterial(CZObject* root, CZMaterial* material) {
 
         // Its mesh needs texture coordinates just when there is a picture to show.
         CZGeometry* geometry = shape->GetGeometry();
-        if (!geometry || !geometry->IsKindOf(kZClassMeshSurface)) return;
-        auto* mesh = static_cast<CZMeshSurface*>(geometry);
+        auto* mesh = ZCastTo<CZMeshSurface>(geometry);
+        if (!mesh) return;
         if (!material->GetImageMap())
             mesh->SetUVMode(kZUVNone);
         else if (mesh->GetUVMode() == kZUVNone)
@@ -62,8 +62,8 @@ void ApplyMaterial(CZObject* root, CZMaterial* material) {
 
 // A curve along which the children of a group stand takes a new child by itself.
 bool PlacesChildren(const CZConstraint* constraint) {
-    return constraint->IsKindOf(kZClassCurveCns) &&
-           static_cast<const CZCurveCns*>(constraint)->IsMultiObject();
+    const auto* curve = ZCastTo<CZCurveCns>(constraint);
+    return curve && curve->IsMultiObject();
 }
 
 // Ties an object to whatever another one is tied to.

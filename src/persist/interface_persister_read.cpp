@@ -37,7 +37,7 @@ int CZInterfacePersister::ReadInterfaceHeader(CZIStream& stream, bool readUniver
 }
 
 int CZInterfacePersister::SkipUniverseChunk(CZIStream& stream) {
-    stream.SetChunkTags(kZTagUniverse, kZTagUniverseEnd);
+    stream.SetChunkTags(kZTagUniverse, kZTagUniverse + 1);
     stream.SetChunkLengths(true);
     int status = stream.ReadChunkBeginTag();
     if (!ZFailed(status)) status = stream.ReadChunkLength();

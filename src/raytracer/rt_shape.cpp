@@ -19,8 +19,7 @@ CZShape* CZRTShape::GetObject() const {
 CZMeshSurface* CZRTShape::GetMesh() const {
     const CZShape* object = GetObject();
     CZGeometry* geometry = object ? object->GetGeometry() : nullptr;
-    return geometry && geometry->IsKindOf(kZClassMeshSurface) ? static_cast<CZMeshSurface*>(geometry)
-                                                              : nullptr;
+    return ZCastTo<CZMeshSurface>(geometry);
 }
 
 // ---- Its material

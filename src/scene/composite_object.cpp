@@ -14,8 +14,8 @@ int CZCompositeObject::GetChunkBeginTag() const {
 }
 
 int CZCompositeObject::GetChunkEndTag() const {
-    if (m_membershipMode == kZMembershipExclusive) return kZTagCompositeObjectEnd;
-    return m_membershipMode == kZMembershipShared ? kZTagCompositeObjectSharedEnd : 0;
+    const int begin = GetChunkBeginTag();
+    return begin ? begin + 1 : 0;
 }
 
 void CZCompositeObject::Reset() {

@@ -25,7 +25,6 @@ class CZCompositeObject : public CZKindOf<CZObject, kZClassCompositeObject> {
 public:
     CZCompositeObject() = default;
     explicit CZCompositeObject(int membershipMode) : m_membershipMode(membershipMode) {}
-    int GetTypeId() const override { return kZClassCompositeObject; }
     void Reset() override;
     int GetChunkBeginTag() const override;
     int GetChunkEndTag() const override;

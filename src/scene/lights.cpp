@@ -169,10 +169,10 @@ void CZLight::SetParamColor(int id, int qualifier, const CZColor& value) {
 void CZPointLight::CopyLightData(const CZLight& source) {
     CZLight::CopyLightData(source);
     m_iconBoxStale = true;
-    if (!source.IsKindOf(kZClassPointLight)) return;
-    const auto& other = static_cast<const CZPointLight&>(source);
-    m_attenuationMode = other.m_attenuationMode;
-    m_radius = other.m_radius;
+    const auto* other = ZCastTo<CZPointLight>(&source);
+    if (!other) return;
+    m_attenuationMode = other->m_attenuationMode;
+    m_radius = other->m_radius;
     UpdateAttenuation();
 }
 
@@ -301,12 +301,12 @@ CZSpotLight::CZSpotLight() {
 
 void CZSpotLight::CopyLightData(const CZLight& source) {
     CZPointLight::CopyLightData(source);
-    if (!source.IsKindOf(kZClassSpotLight)) return;
-    const auto& other = static_cast<const CZSpotLight&>(source);
-    m_coneAngle = other.m_coneAngle;
-    m_innerAngle = other.m_innerAngle;
-    m_softness = other.m_softness;
-    m_exponent = other.m_exponent;
+    const auto* other = ZCastTo<CZSpotLight>(&source);
+    if (!other) return;
+    m_coneAngle = other->m_coneAngle;
+    m_innerAngle = other->m_innerAngle;
+    m_softness = other->m_softness;
+    m_exponent = other->m_exponent;
 }
 
 // The exponent halves the light at an angle that the softness chooses between the sharpest and a right one.

@@ -17,7 +17,7 @@ void ForEachConstraint(const CZFullKS* state, const TFunction& function) {
     for (CZProcessor* mixer : state->GetDrivers()) {
         if (!mixer->IsKindOf(kZClassPoseMixer)) continue;
         for (CZProcessor* feeder : mixer->GetDrivers())
-            if (feeder->IsKindOf(kZClassConstraint)) function(static_cast<CZConstraint*>(feeder));
+            if (auto* constraint = ZCastTo<CZConstraint>(feeder)) function(constraint);
     }
 }
 

@@ -97,7 +97,7 @@ void CZShape::DetachGeometry() {
 
     // The next shape counts for the geometry from now on.
     CZEntity* next = wasPrimary ? geometry->GetFirstOwner() : nullptr;
-    if (next && next->IsKindOf(kZClassShape)) static_cast<CZShape*>(next)->CountVertices();
+    if (auto* shape = ZCastTo<CZShape>(next)) shape->CountVertices();
 }
 
 void CZShape::SetGeometry(CZGeometry* geometry) {

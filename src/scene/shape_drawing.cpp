@@ -16,8 +16,7 @@ constexpr float kInvisible = 0.999f;
 
 CZMeshSurface* GetMesh(CZShape* shape) {
     CZGeometry* geometry = shape->GetGeometry();
-    return geometry && geometry->IsKindOf(kZClassMeshSurface) ? static_cast<CZMeshSurface*>(geometry)
-                                                              : nullptr;
+    return ZCastTo<CZMeshSurface>(geometry);
 }
 
 }  // namespace

@@ -11,8 +11,7 @@
 #include "scene/shape.h"
 
 static CZMeshSurface* AsMesh(CZGeometry* geometry) {
-    return geometry && geometry->IsKindOf(kZClassMeshSurface) ? static_cast<CZMeshSurface*>(geometry)
-                                                              : nullptr;
+    return ZCastTo<CZMeshSurface>(geometry);
 }
 
 void CZShape::MarkEmissionStale() {

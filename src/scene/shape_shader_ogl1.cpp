@@ -185,10 +185,6 @@ CZShaderOGL1::CZShaderOGL1() = default;
 
 CZShaderOGL1::~CZShaderOGL1() = default;
 
-int CZShaderOGL1::GetTypeId() const {
-    return kZClassShaderOGL1;
-}
-
 void CZShaderOGL1::ReleaseResources(IZUniverseMgr* framework) {
     m_toon.reset();
 }

@@ -12,8 +12,6 @@ public:
     CZShaderOGL1();
     ~CZShaderOGL1() override;
 
-    int GetTypeId() const override;
-
     void ReleaseResources(IZUniverseMgr* framework) override;
     void SetOutlineFlag(int bit) override;
     void Prepare(CZShape* shape, const CZCameraOptions& options, IZGraphPort3D* port) override;

@@ -46,10 +46,6 @@ int ChooseProgram(bool textured, int textureMode, bool cube, bool sphere, bool v
 
 }  // namespace
 
-int CZShaderOGL2::GetTypeId() const {
-    return kZClassShaderOGL2;
-}
-
 // ---- Buffers
 
 void CZShaderOGL2::ReleaseResources(IZUniverseMgr* framework) {

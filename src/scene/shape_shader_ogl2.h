@@ -15,8 +15,6 @@ struct CZShapeDrawing;
 
 class CZShaderOGL2 : public CZKindOf<CZShader, kZClassShaderOGL2> {
 public:
-    int GetTypeId() const override;
-
     void ReleaseResources(IZUniverseMgr* framework) override;
     void ReleaseBuffers(IZUniverseMgr* framework) override;
     void Prepare(CZShape* shape, const CZCameraOptions& options, IZGraphPort3D* port) override;

@@ -172,7 +172,7 @@ CZProcessor* CZUniverse::FindUniverseProcessorByType(int classId) const {
 
 int CZUniverse::WriteChunk(CZOStream& stream) {
     if (!m_clock) return kZFailed;
-    stream.SetChunkTags(kZTagUniverse, kZTagUniverseEnd);
+    stream.SetChunkTags(kZTagUniverse, kZTagUniverse + 1);
     stream.SetChunkLengths(true);
     int status = stream.WriteChunkTag(stream.GetBeginTag());
     if (!ZFailed(status)) status = stream.WriteLong(0);
@@ -191,7 +191,7 @@ int CZUniverse::WriteChunk(CZOStream& stream) {
 
 int CZUniverse::ReadChunk(CZIStream& stream, bool keepClock) {
     if (!m_clock) return kZFailed;
-    stream.SetChunkTags(kZTagUniverse, kZTagUniverseEnd);
+    stream.SetChunkTags(kZTagUniverse, kZTagUniverse + 1);
     stream.SetChunkLengths(true);
     int status = stream.ReadChunkBeginTag();
     if (!ZFailed(status)) status = stream.ReadChunkLength();

@@ -13,7 +13,6 @@ class CZWorld;
 class CZUniverse : public CZKindOf<CZIdentifiedClass, kZClassUniverse> {
 public:
     CZUniverse();
-    int GetTypeId() const override { return kZClassUniverse; }
 
     // Worlds. Adding answers the index; the first world becomes the current one. When one is removed, those
     // behind it and everything in them get their new indices.

@@ -70,8 +70,7 @@ void ForEachMaterial(CZEntity* item, const F& function) {
     } else if (item->IsKindOf(kZClassImage)) {
         const auto* image = static_cast<CZImage*>(item);
         for (int i = 0; i < image->GetOwnerCount(); ++i)
-            if (image->GetOwner(i)->IsKindOf(kZClassMaterial))
-                function(static_cast<CZMaterial*>(image->GetOwner(i)));
+            if (auto* material = ZCastTo<CZMaterial>(image->GetOwner(i))) function(material);
     }
 }
 

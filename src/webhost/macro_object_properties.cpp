@@ -48,8 +48,7 @@ CZGroupCns* GetGroupConstraint(const CZObject& object) {
 CZPinJointCns* GetHinge(const CZObject& object) {
     CZFlexArray<CZConstraint*> joints;
     if (object.GetKS()) ZCollectJointConstraints(object.GetKS(), &joints);
-    const bool isHinge = joints.GetCount() > 0 && joints[0]->IsKindOf(kZClassPinJointCns);
-    return isHinge ? static_cast<CZPinJointCns*>(joints[0]) : nullptr;
+    return joints.GetCount() > 0 ? ZCastTo<CZPinJointCns>(joints[0]) : nullptr;
 }
 
 // ---- Properties with a plain value

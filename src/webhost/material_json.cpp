@@ -65,8 +65,8 @@ std::string Quote(const char* text) {
 
 // The address of a picture from one, else the name of its file.
 const char* GetSourceText(const CZImageMap& map) {
-    const bool bySource = map.IsKindOf(kZClassImage) && static_cast<const CZImage&>(map).IsBySource();
-    return bySource ? static_cast<const CZImage&>(map).GetSource() : map.GetFileName();
+    const auto* image = ZCastTo<CZImage>(&map);
+    return image && image->IsBySource() ? image->GetSource() : map.GetFileName();
 }
 
 class JsonWriter {

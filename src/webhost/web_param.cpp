@@ -67,8 +67,7 @@ int CZWebParam::SetValue(const char* text, CZFramework* framework) {
     // Setting it can run a function of the page, which may delete the entity.
     const CZEntityAddr target(entity);
     entity->SetParamAt(paramId, GetElement(), value);
-    if (target.GetEntity() && entity->IsKindOf(kZClassFullKS))
-        DriveTo(static_cast<CZFullKS*>(entity), paramId, value, framework);
+    if (auto* state = ZCastTo<CZFullKS>(target.GetEntity())) DriveTo(state, paramId, value, framework);
     return kZDone;
 }
 

@@ -16,8 +16,6 @@ class IZUniverseMgr;
 
 class CZWebParam : public CZKindOf<CZIdentifiedClass, kZClassWebParam> {
 public:
-    int GetTypeId() const override { return kZClassWebParam; }
-
     // kZFailed when the entity doesn't have the parameter. unitKind is an EZUnitKind: how the page sees it.
     int Bind(CZEntity* entity, int paramId, int element, int unitKind);
     void Unbind();

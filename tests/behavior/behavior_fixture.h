@@ -22,7 +22,7 @@ class RecordingAction : public CZAction {
 public:
     int GetTypeId() const override { return kZClassPlaySoundAction; }
     int GetChunkBeginTag() const override { return kZTagPlaySoundAction; }
-    int GetChunkEndTag() const override { return kZTagPlaySoundActionEnd; }
+    int GetChunkEndTag() const override { return kZTagPlaySoundAction + 1; }
     void Start(float late) override {
         lastLate = late;
         Do('s', true);

@@ -24,7 +24,7 @@ TEST(EntityFactory, CreatesTheClassOfATag) {
     } cases[] = {
         {kZTagMeshSurface, kZClassMeshSurface},
         {0x10000 + kZTagMeshSurface, kZClassMeshSurface},  // only 16 bits count
-        {kZTagMeshSurfaceEnd, 0},
+        {kZTagMeshSurface + 1, 0},
         {kZTagNullObject, 0},  // another family
         {kZTagMovie, 0},       // not registered
         {0, 0},

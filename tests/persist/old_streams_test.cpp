@@ -134,14 +134,14 @@ std::string MakeOldFountain() {
     writeFloats({60, 0});    // size, spin
     writeFloats({0, 0, 0});  // gravity
     record.WriteBoundedValue(7, 7);
-    record.WriteChunkTag(kZTagParticleSimulatorEnd);
+    record.WriteChunkTag(kZTagParticleSimulator + 1);
 
     // It comes from the second of two places, and is active.
     record.WriteChunkTag(kZTagParticleSimulator);
     record.WriteByte(2);
     record.WriteEntityAddr(unsigned(ZEntityAddress(0, kZKindProperty, 1)));
     record.WriteBool(false);
-    record.WriteChunkTag(kZTagParticleSimulatorEnd);
+    record.WriteChunkTag(kZTagParticleSimulator + 1);
     record.WriteBool(true);
 
     const std::string place = std::string(kWorldState).substr(9);
