@@ -25,8 +25,7 @@ protected:
     template <class T>
     void SetBuildParam(T* param, T value) {
         if (!TakesBuildInputs() || *param == value) return;
-        CZGeometryAccess access(this, kZGeomWriteBuildInputs);
-        *param = value;
+        CZMeshSurface::SetBuildParam(param, value);
     }
     // Counts are kept within a limit that depends on the other count.
     void SetBuildCount(int* param, int value, int atLeast, int otherCount);

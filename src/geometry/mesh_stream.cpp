@@ -97,6 +97,7 @@ int CZMeshSurface::ReadModeData(CZIStream& stream, int mode) {
     const bool wantsRestPositions = m_keepsRestPositions;
     const int wantedUVMode = m_uvMode;
     const WantedShading wantedShading = std::exchange(m_wantedShading, {});
+    const auto replacedParams = std::exchange(m_replacedParams, {});
     Clear();
     m_uvProjection = kZUVProjectDominantAxis;
     m_uvProjectionAxis = 0;
@@ -114,6 +115,8 @@ int CZMeshSurface::ReadModeData(CZIStream& stream, int mode) {
         status = ReadMeshFields(stream);
     }
     if (ZFailed(status)) return status;
+    if (m_frozen)
+        for (const auto& [param, restore] : replacedParams) restore();
     if (m_uvMode == kZUVNone) SetUVMode(wantedUVMode);
     if (wantedShading.smooth) SetSmoothShading(*wantedShading.smooth);
     if (wantedShading.useCreaseAngle) SetUseCreaseAngle(*wantedShading.useCreaseAngle);

@@ -21,6 +21,8 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -514,6 +516,15 @@ protected:
                        const CZUVProjection* projection, CZHitAttributes* attributes) const;
     float GetWorldArea(const CZLocalFrame* state, int triangle) const;
 
+    // Stores a value that the mesh is built from, so that the next read access builds it anew. While the
+    // content is still to come, the old value is kept: it returns when that turns out frozen.
+    template <class T>
+    void SetBuildParam(T* param, T value) {
+        if (IsStandIn()) m_replacedParams.try_emplace(param, [param, old = *param] { *param = old; });
+        CZGeometryAccess access(this, kZGeomWriteBuildInputs);
+        *param = value;
+    }
+
     int m_normalMode;
     int m_uvMode;
     int m_colorMode;
@@ -529,6 +540,7 @@ protected:
         std::optional<bool> useCreaseAngle;
         std::optional<float> creaseAngle;
     } m_wantedShading;
+    std::map<void*, std::function<void()>> m_replacedParams;  // and how each gets its old value back
 
     std::vector<int> m_vertexHalfEdges;   // one that starts at each vertex, -1 for none
     std::vector<CZHalfEdge> m_halfEdges;  // three a triangle

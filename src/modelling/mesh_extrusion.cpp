@@ -59,12 +59,6 @@ int CZMeshExtrusion::GetParamUnit(int id) const {
     return id == kZParamExtrusionTwist ? kAngleUnit : CZMeshSurface::GetParamUnit(id);
 }
 
-template <class T>
-void CZMeshExtrusion::SetBuildParam(T* param, T value) {
-    CZGeometryAccess access(this, kZGeomWriteBuildInputs);
-    *param = value;
-}
-
 bool CZMeshExtrusion::GetParamBool(int id) {
     if (id == kZParamExtrusionStartCap) return m_startCap;
     if (id == kZParamExtrusionEndCap) return m_endCap;

@@ -33,8 +33,6 @@ public:
 
 private:
     void CopyBuildParams(const CZMeshExtrusion& source);
-    template <class T>
-    void SetBuildParam(T* param, T value);
 
     int m_steps = 1;
     float m_length = 1;

@@ -74,9 +74,7 @@ int CZMeshRevolution::GetParamUnit(int id) const {
 
 template <class T>
 void CZMeshRevolution::SetBuildParam(T* param, T value) {
-    if (*param == value) return;
-    CZGeometryAccess access(this, kZGeomWriteBuildInputs);
-    *param = value;
+    if (*param != value) CZMeshSurface::SetBuildParam(param, value);
 }
 
 bool CZMeshRevolution::GetParamBool(int id) {
@@ -143,9 +141,9 @@ void CZMeshRevolution::SetParamVct3(int id, int qualifier, const CZVector3& valu
 
 void CZMeshRevolution::SetAxis(const CZVector3& direction) {
     if (direction.IsZero() || direction.Equals(m_axis.orientation.GetYAxis())) return;
-    CZGeometryAccess access(this, kZGeomWriteBuildInputs);
-    m_axis.orientation.SetIdentity();
-    m_axis.orientation.PointAxisAt(1, direction);
+    CZOrientation orientation;
+    orientation.PointAxisAt(1, direction);
+    CZMeshSurface::SetBuildParam(&m_axis.orientation, orientation);
 }
 
 // ---- Stream

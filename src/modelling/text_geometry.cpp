@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
+#include <utility>
 
 #include "core/persist_context.h"
 #include "core/status.h"
@@ -358,11 +360,14 @@ int CZTextGeom::WriteModeData(CZOStream& stream, int mode, bool* keepUncompresse
 }
 
 int CZTextGeom::ReadModeData(CZIStream& stream, int mode) {
+    // A new text goes for frozen letters too.
+    const CZString wantedText = m_text;
     int status = CZMeshSurface::ReadModeData(stream, mode);
     if (status != kZDone) return status;
+    if (strcmp(wantedText.c_str(), m_text.c_str()) != 0) SetText(wantedText.c_str());
     if (m_outlinesPresent) status = ReadOutlines(stream);
     if (ZFailed(status)) return status;
-    if (m_outlinesOutdated) m_outlines.clear();
+    if (std::exchange(m_outlinesOutdated, false)) m_outlines.clear();
     if (m_is2D)
         CreateImage();
     else

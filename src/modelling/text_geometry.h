@@ -74,8 +74,6 @@ public:
     bool FollowsObject() const override { return !m_is2D || m_attached; }
 
 private:
-    template <class T>
-    void SetBuildParam(T* param, T value);
     void SetStyle(int style);
     void SetImageSize(int size);
     void SetText(const char* text);

@@ -72,12 +72,6 @@ int CZTextGeom::GetParamUnit(int id) const {
     return id == kZParamTextScreenPosition ? kScreenPositionUnit : CZMeshSurface::GetParamUnit(id);
 }
 
-template <class T>
-void CZTextGeom::SetBuildParam(T* param, T value) {
-    CZGeometryAccess access(this, kZGeomWriteBuildInputs);
-    *param = value;
-}
-
 // They were those of another text, also if they are still to come.
 void CZTextGeom::DropOutlines() {
     m_outlines.clear();

@@ -190,9 +190,10 @@ TEST(MeshStream, StandsInForContentThatFollows) {
 
 TEST(MeshStream, GivesContentWhatWasWantedOfItsStandIn) {
     CZMeshSurface mesh;
-    CZMeshCube cube;
+    CZMeshCube cube, frozenCube;
     BuildMesh(&mesh, kCubeCorners, kCubeFaces);
-    for (CZMeshSurface* original : {&mesh, static_cast<CZMeshSurface*>(&cube)}) {
+    frozenCube.SetFrozen(true);
+    for (CZMeshSurface* original : std::initializer_list<CZMeshSurface*>{&mesh, &cube, &frozenCube}) {
         original->SetParamBool(kZParamMeshSmoothShading, false);
         original->SetParamBool(kZParamGeomStreamMode2, true);
         MemoryOStream record, content;
@@ -206,20 +207,23 @@ TEST(MeshStream, GivesContentWhatWasWantedOfItsStandIn) {
         record.OpenInput(&input);
         CZMeshSurface meshCopy;
         CZMeshCube cubeCopy;
-        CZMeshSurface* copy = original == &cube ? &cubeCopy : &meshCopy;
+        CZMeshSurface* copy = original == &mesh ? &meshCopy : &cubeCopy;
         copy->SetParamBool(kZParamGeomStreamMode2, true);
         ASSERT_EQ(copy->ReadData(input), kZDone);
 
         const CZEntityAddr vertex(copy, kZParamGeomPosition, 2);
         copy->StoreRestPositions();
         copy->SetAutoUVProjection(kZUVProjectDominantAxis, 1);
-        cubeCopy.SetParamFloat(kZParamCubeSizeX, 0, 3);
+        for (const float width : {2.0f, 3.0f}) cubeCopy.SetParamFloat(kZParamCubeSizeX, 0, width);
         copy->SetParamBool(kZParamMeshSmoothShading, true);
         copy->SetParamFloat(kZParamMeshCreaseAngle, 0, 0.5f);
         const std::string bytes = content.GetBytes();
         ASSERT_EQ(ReadContent(copy, bytes.data(), bytes.size()), kZDone);
-        EXPECT_EQ(copy->GetBoundingBox().GetSize().x,
-                  original == &cube ? 3 : mesh.GetBoundingBox().GetSize().x);
+        const float width = original == &cube ? 3 : original->GetBoundingBox().GetSize().x;
+        EXPECT_EQ(copy->GetBoundingBox().GetSize().x, width);
+        if (copy == &cubeCopy) {
+            EXPECT_EQ(cubeCopy.GetParamFloat(kZParamCubeSizeX, 0), width);
+        }
         EXPECT_EQ(vertex.GetElement(), 2);
         EXPECT_EQ(copy->GetRestPositionCount(), 8);
         EXPECT_EQ(copy->GetUVMode(), kZUVPerVertex);

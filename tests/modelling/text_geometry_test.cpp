@@ -171,28 +171,32 @@ TEST(TextGeometry, KeepsStoredOutlinesWithoutTheirFont) {
     }
 }
 
-// The outlines of the stored text come after the page has set another one.
+// The outlines of the stored text, or its finished letters, come after the page has set another one.
 TEST(TextGeometry, ShowsATextThatIsSetEarly) {
-    CZTextGeom text, expected, copy;
-    for (CZTextGeom* mesh : {&text, &copy}) mesh->SetParamBool(kZParamGeomStreamMode2, true);
-    text.SetParamBool(kZParamTextStoreOutlines, true);
-    text.SetAll("more", "DejaVu Serif", 0, 8, false);
-    expected.SetAll("room", "DejaVu Serif", 0, 8, false);
-    MemoryOStream record, content;
-    for (MemoryOStream* stream : {&record, &content}) {
-        stream->SetStreamVersion(&kCurrent);
-        stream->SetMode(2);
+    for (const bool frozen : {false, true}) {
+        CZTextGeom text, expected, copy;
+        for (CZTextGeom* mesh : {&text, &copy}) mesh->SetParamBool(kZParamGeomStreamMode2, true);
+        text.SetParamBool(kZParamTextStoreOutlines, true);
+        text.SetAll("more", "DejaVu Serif", 0, 8, false);
+        text.SetFrozen(frozen);
+        expected.SetAll("room", "DejaVu Serif", 0, 8, false);
+        MemoryOStream record, content;
+        for (MemoryOStream* stream : {&record, &content}) {
+            stream->SetStreamVersion(&kCurrent);
+            stream->SetMode(2);
+        }
+        ASSERT_EQ(text.WriteData(record), kZDone);
+        ASSERT_EQ(text.WriteModeData(content, kZUpdateStreamMode, nullptr), kZDone);
+        CZIMemoryStream input;
+        record.OpenInput(&input);
+        ASSERT_EQ(copy.ReadData(input), kZDone);
+        copy.SetParamString(kZParamTextText, 0, "room");
+        content.OpenInput(&input);
+        ASSERT_EQ(copy.ReadModeData(input, kZUpdateStreamMode), kZDone);
+        EXPECT_STREQ(copy.GetParamString(kZParamTextText, 0), "room");
+        EXPECT_TRUE(copy.GetBoundingBox().max.Equals(expected.GetBoundingBox().max));
+        EXPECT_FALSE(copy.GetBoundingBox().max.Equals(text.GetBoundingBox().max));
     }
-    ASSERT_EQ(text.WriteData(record), kZDone);
-    ASSERT_EQ(text.WriteModeData(content, kZUpdateStreamMode, nullptr), kZDone);
-    CZIMemoryStream input;
-    record.OpenInput(&input);
-    ASSERT_EQ(copy.ReadData(input), kZDone);
-    copy.SetParamString(kZParamTextText, 0, "room");
-    content.OpenInput(&input);
-    ASSERT_EQ(copy.ReadModeData(input, kZUpdateStreamMode), kZDone);
-    EXPECT_TRUE(copy.GetBoundingBox().max.Equals(expected.GetBoundingBox().max));
-    EXPECT_FALSE(copy.GetBoundingBox().max.Equals(text.GetBoundingBox().max));
 }
 
 // A stored letter may be any outline. One of thousands of holes would take minutes to fill.
