@@ -29,6 +29,7 @@ void CZImage::CopyFrom(CZEntity* source) {
     m_source = other->m_source;
     m_rayTrace = other->m_rayTrace;
     m_needsUpdate = other->m_needsUpdate;
+    m_contentMark = other->m_contentMark;
     if (other->m_buffer) other->m_buffer->AddRef();
     TakeBuffer(other->m_buffer);
 }
@@ -84,6 +85,10 @@ void CZImage::GetColor(bool loadFirst, CZColor* color) {
 
 CZImageBuffer* CZImage::GetImageBuffer() {
     return m_buffer;
+}
+
+bool CZImage::MayEqual(const CZImage& other) const {
+    return m_contentMark == other.m_contentMark || m_contentMark == 0 || other.m_contentMark == 0;
 }
 
 // ---- Loading

@@ -1,6 +1,8 @@
-// A still picture of a scene. Its pixels live in a texture buffer that every image of the same name
-// shares; they come from a local file, from an address, or from the stream itself.
+// A still picture of a scene. Its pixels live in a texture buffer that images with the same picture share;
+// they come from a local file, from an address, or from the stream itself.
 #pragma once
+
+#include <string>
 
 #include "entity/download_request.h"
 #include "material/image_map.h"
@@ -77,6 +79,8 @@ public:
     bool GetRayTraceFlag() const { return m_rayTrace; }
     void SetRayTraceFlag(bool on);
     CZTextureBuffer* GetTextureBuffer() const { return m_buffer; }
+    // Whether both may show the same picture, which have the same name.
+    bool MayEqual(const CZImage& other) const;
 
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
@@ -100,8 +104,8 @@ private:
     // Takes over a reference. A buffer that came to nothing is given back.
     void TakeBuffer(CZTextureBuffer* buffer);
     void ReleaseBuffer();
-    // The name under which pixels from the stream are shared.
-    void GetBufferName(CZString* name) const;
+    // The name under which pixels from the stream are shared: different pictures can have one file name.
+    std::string GetBufferName(size_t contentMark) const;
     // Shares the buffer's texture of that kind; false when nobody has made one yet.
     bool ShareTexture(bool hardware, bool mipMapped);
     // Gives a new texture to the buffer and to this image; false for -1.
@@ -112,10 +116,11 @@ private:
     int WritePixelRecord(CZOStream& stream);
     void SamplePixels(int columns, int rows, uint8_t* block) const;
     int ReadEmbedded(CZIStream& stream);
-    int ReadSample(CZIStream& stream, const char* bufferName, int pixelType, float minAlpha, float maxAlpha);
+    int ReadSample(CZIStream& stream, const char* namePrefix, int pixelType, float minAlpha, float maxAlpha);
     int ReadPixelRecord(CZIStream& stream, int pixelType, float minAlpha, float maxAlpha);
 
     CZTextureBuffer* m_buffer = nullptr;  // one reference
+    size_t m_contentMark = 0;             // of the sample or the picture that the record held, if any
     bool m_bySource = false;
     CZString m_source;
     bool m_rayTrace = true;

@@ -3,6 +3,8 @@
 // An image whose pixels follow in a block of their own brings a sample of a few pixels first, which is shown
 // until then.
 #include <algorithm>
+#include <functional>
+#include <string_view>
 
 #include "core/failure_report.h"
 #include "core/paths.h"
@@ -28,6 +30,10 @@ int64_t GetPixelBytes(int width, int height, int bytesPerPixel) {
     const int64_t size = int64_t(width) * height;
     if (width < 0 || height < 0 || bytesPerPixel < 1 || size > INT32_MAX / bytesPerPixel) return -1;
     return size * bytesPerPixel;
+}
+
+size_t GetMark(const uint8_t* bytes, size_t size) {
+    return std::hash<std::string_view>()({reinterpret_cast<const char*>(bytes), size});
 }
 
 }  // namespace
@@ -74,13 +80,8 @@ int CZImage::ReadModeData(CZIStream& stream, int mode) {
     return status;
 }
 
-// Images without a file have a buffer of their own.
-void CZImage::GetBufferName(CZString* name) const {
-    static unsigned unnamedCount = 0;
-    if (m_fileName.HasText())
-        *name = m_fileName;
-    else
-        name->Printf("<picture %u>", ++unnamedCount);
+std::string CZImage::GetBufferName(size_t contentMark) const {
+    return std::string(m_fileName.c_str()) + "#" + std::to_string(contentMark);
 }
 
 // ---- Writing pixels
@@ -168,6 +169,7 @@ int CZImage::WritePixelRecord(CZOStream& stream) {
 
 int CZImage::ReadEmbedded(CZIStream& stream) {
     ++m_changeCounter;
+    m_contentMark = 0;
     int pixelType = kZPixelNone, status = kZDone;
     float minAlpha = 1, maxAlpha = 1;
     const char* samplePrefix = "";
@@ -187,16 +189,12 @@ int CZImage::ReadEmbedded(CZIStream& stream) {
         if (stream.IsVersionAtMost(1, 0, 800)) pixelType = kZPixelRGB;
     }
     if (ZFailed(status)) return status;
-    if (!SupportsStreamMode(kZUpdateStreamMode))
-        return ReadPixelRecord(stream, pixelType, minAlpha, maxAlpha);
-
-    CZString pictureName, sampleName(samplePrefix);
-    GetBufferName(&pictureName);
-    sampleName.AppendString(pictureName);
-    return ReadSample(stream, sampleName.c_str(), pixelType, minAlpha, maxAlpha);
+    return SupportsStreamMode(kZUpdateStreamMode)
+               ? ReadSample(stream, samplePrefix, pixelType, minAlpha, maxAlpha)
+               : ReadPixelRecord(stream, pixelType, minAlpha, maxAlpha);
 }
 
-int CZImage::ReadSample(CZIStream& stream, const char* bufferName, int pixelType, float minAlpha,
+int CZImage::ReadSample(CZIStream& stream, const char* namePrefix, int pixelType, float minAlpha,
                         float maxAlpha) {
     int width = 0, height = 0, size = 0;
     int status = stream.ReadLong(&width);
@@ -216,9 +214,11 @@ int CZImage::ReadSample(CZIStream& stream, const char* bufferName, int pixelType
             std::copy_n(&pixels[size_t(i * storedChannels)], channels, &pixels[size_t(i * channels)]);
 
     Unload();
-    CZTextureBuffer* buffer = GetFramework()->FindTextureBuffer(bufferName);
+    m_contentMark = GetMark(pixels.get(), size_t(size));
+    const std::string name = namePrefix + GetBufferName(m_contentMark);
+    CZTextureBuffer* buffer = GetFramework()->FindTextureBuffer(name.c_str());
     TakeBuffer(buffer ? buffer
-                      : GetFramework()->CreateTextureBuffer(bufferName, pixels.release(), width, height,
+                      : GetFramework()->CreateTextureBuffer(name.c_str(), pixels.release(), width, height,
                                                             pixelType, minAlpha, maxAlpha));
     return kZDone;
 }
@@ -235,26 +235,24 @@ int CZImage::ReadPixelRecord(CZIStream& stream, int pixelType, float minAlpha, f
     if (ZFailed(status)) return status;
 
     // Images without a picture have no size either.
-    const int64_t next = stream.Tell() + size;
     const int64_t pixelBytes =
         GetPixelBytes(width, height, ZIsBufferType(pixelType) ? ZPixelTypeChannelCount(pixelType) : 0);
     if (pixelBytes < 0) return kZFailed;
-    if (pixelBytes == 0) return stream.Seek(next);
-
-    // The scene may have the picture already.
-    if (m_fileName.HasText()) {
-        if (CZTextureBuffer* present = GetFramework()->FindTextureBuffer(m_fileName.c_str())) {
-            TakeBuffer(present);
-            m_needsUpdate = false;
-            return stream.Seek(next);
-        }
-    }
+    if (pixelBytes == 0) return stream.Seek(stream.Tell() + size);
 
     const CZBufferPtr data = ZMakeBuffer(size);
     status = stream.ReadBytes(data.get(), size);
     if (ZFailed(status)) return status;
-    CZString name;
-    GetBufferName(&name);
+    const size_t mark = GetMark(data.get(), size);
+    if (m_contentMark == 0) m_contentMark = mark;
+
+    // The scene may have the picture already.
+    const std::string name = GetBufferName(mark);
+    if (CZTextureBuffer* present = GetFramework()->FindTextureBuffer(name.c_str())) {
+        TakeBuffer(present);
+        m_needsUpdate = false;
+        return kZDone;
+    }
     if (storage == kPackedPixels) {
         CZBufferPtr pixels;
         status = ZUnpackBytes(data.get(), size, size_t(pixelBytes), &pixels);
@@ -265,7 +263,7 @@ int CZImage::ReadPixelRecord(CZIStream& stream, int pixelType, float minAlpha, f
     } else if (storage == kJpegFile) {
         TakeBuffer(GetFramework()->GetTextureBufferFromMemory(name.c_str(), data.get(), size,
                                                               GetFramework()->IsAuthoringMode()));
-        if (!m_buffer) ZReportFailure(std::string(name.c_str()) + " holds no picture that can be read");
+        if (!m_buffer) ZReportFailure(std::string(m_fileName.c_str()) + " holds no picture that can be read");
     } else {
         return kZFailed;
     }

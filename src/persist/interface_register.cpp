@@ -68,11 +68,14 @@ bool IsPlayedByAction(const CZProcessor* processor) {
                                                       processor->FindSourceAction(kZClassPoseSwitchAction));
 }
 
-// Pixels that wait for a block of their stream may never come, and those from an address can have failed to.
-bool MayHaveContent(const CZDataMap* media) {
-    if (media->IsStandIn()) return false;
-    const auto* image = media->GetTypeId() == kZClassImage ? static_cast<const CZImage*>(media) : nullptr;
-    return !image || !image->IsBySource() || image->GetLoadState() != kZNoPicture;
+// Whether what the scene has shows what the loaded one would. Pixels that wait for a block of their stream
+// may never come, those from an address can have failed to, and those of a file may be another picture's.
+bool CanReplace(const CZDataMap* existing, const CZDataMap* loaded) {
+    if (existing->IsStandIn()) return false;
+    if (existing->GetTypeId() != kZClassImage) return true;
+    const auto* image = static_cast<const CZImage*>(existing);
+    return image->IsBySource() ? image->GetLoadState() != kZNoPicture
+                               : image->MayEqual(*static_cast<const CZImage*>(loaded));
 }
 
 bool IsMedia(const CZDataMap* dataMap) {
@@ -123,7 +126,7 @@ void CZInterfacePersister::RegisterDataMaps(int worldIndex, bool mergeMedia) {
 // whether nobody needs the loaded one.
 bool CZInterfacePersister::MergeMedia(CZDataMap* loaded) {
     CZDataMap* existing = FindSameMedia(m_framework, loaded);
-    if (existing && MayHaveContent(existing)) {
+    if (existing && CanReplace(existing, loaded)) {
         for (int i = loaded->GetOwnerCount() - 1; i >= 0; --i) {
             if (i >= loaded->GetOwnerCount()) continue;
             GiveOtherMedia(loaded->GetOwner(i), loaded, existing);

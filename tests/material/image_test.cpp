@@ -257,17 +257,19 @@ TEST_F(ImageTest, ShowsASampleUntilThePixelsCome) {
     EXPECT_TRUE(static_cast<CZEntity*>(received)->IsLoaded());
 }
 
-TEST_F(ImageTest, FindsThePictureInTheScene) {
+// Products of several makers come with pictures of the same name.
+TEST_F(ImageTest, SharesPicturesButNotNames) {
+    FileOStream written, other;
     CZImage* sent = MakeImage("a.png", MakeSmallPng());
-    FileOStream written;
     ASSERT_EQ(sent->WriteChunk(written), kZDone);
-    uint8_t* pixels = nullptr;
-    std::fill_n(ZAllocBuffer(&pixels, 3), 3, uint8_t(9));
-    CZTextureBuffer* present = framework.CreateTextureBuffer("a.png", pixels, 1, 1, kZPixelRGB, 1, 1);
-    const auto* received = ReadCopy<CZImage>(&framework, written, &status);
-    EXPECT_EQ(status, kZDone);
-    EXPECT_EQ(received->GetTextureBuffer(), present);
-    present->Release();
+    sent->Unload();
+    ASSERT_EQ(MakeImage("a.png", MakePng(1, 1, 8, PNG_COLOR_TYPE_RGB, {9, 9, 9}))->WriteChunk(other), kZDone);
+    const auto* first = ReadCopy<CZImage>(&framework, written, &status);
+    EXPECT_EQ(ReadCopy<CZImage>(&framework, written, &status)->GetTextureBuffer(), first->GetTextureBuffer());
+    const auto* namesake = ReadCopy<CZImage>(&framework, other, &status);
+    EXPECT_EQ(GetPixels(namesake), (std::vector<uint8_t>{9, 9, 9}));
+    EXPECT_TRUE(first->MayEqual(*first));
+    EXPECT_FALSE(first->MayEqual(*namesake));
 }
 
 TEST_F(ImageTest, NamesItsAddressOnly) {
@@ -330,12 +332,15 @@ std::string MakeNamelessRecord(int type, int width, int height, int storage, con
 }
 
 TEST_F(ImageTest, SharesNoPictureWithoutAName) {
-    const std::string record = MakeNamelessRecord(kZPixelRGB, 20, 10, 4, MakeJpeg(20, 10));
-    ASSERT_EQ(ReadDataOf(image, record, kZWriterVersion), kZDone);
+    const auto read = [&](int width) {
+        const std::string record = MakeNamelessRecord(kZPixelRGB, width, 10, 4, MakeJpeg(width, 10));
+        ASSERT_EQ(ReadDataOf(image, record, kZWriterVersion), kZDone);
+        EXPECT_EQ(image->GetWidth(), width);
+    };
+    read(20);
     CZTextureBuffer* held = image->GetTextureBuffer();
     held->AddRef();
-    ASSERT_EQ(ReadDataOf(image, record, kZWriterVersion), kZDone);
-    EXPECT_NE(image->GetTextureBuffer(), held);
+    read(30);
     held->Release();
 }
 
