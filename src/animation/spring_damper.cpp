@@ -141,12 +141,13 @@ CZVector3 CZSpringDamper::GetSpan() const {
 
 void CZSpringDamper::OnActivated() {
     m_steps.Restart(m_clock);
-    m_lastLength = m_restLength;
+    m_lastLength = -1;
 }
 
 int CZSpringDamper::Update() {
     const CZVector3 span = GetSpan();
     const double length = span.Length();
+    if (m_lastLength < 0) m_lastLength = length;
     const double seconds = m_steps.Advance(m_clock);
     const bool pulls = m_simulatorA && seconds > 0 && length > kShortestSpring;
     if (pulls) {

@@ -61,6 +61,6 @@ private:
     float m_stiffness = 150;
     float m_damping = 10;
     float m_restLength = 0;
-    double m_lastLength = 0;
+    double m_lastLength = -1;  // none yet
     CZSimulationTime m_steps;
 };

@@ -181,10 +181,8 @@ TEST_F(RigidBody, IsPulledByASpring) {
         return GetVelocity().x / seconds;  // of a mass of 1
     };
 
-    // Damping counts from the rest length first, and then from the length before.
-    spring->SetParamFloat(kZParamSpringDamping, 0, 0);
+    // One that is let go stretched has no motion to damp yet.
     EXPECT_NEAR(pull(0.1f), -150, 1e-2f);
-    spring->SetParamFloat(kZParamSpringDamping, 0, 10);
     object->GetKS()->SetPosition({2.9f, 0, 0});
     pull(0.1f);
     object->GetKS()->SetPosition({3, 0, 0});
