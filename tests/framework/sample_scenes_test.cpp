@@ -1,11 +1,13 @@
 // The sample scenes that move and react, as their user meets them, and without some of their parts.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <deque>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <sstream>
 
 #include "behavior/event_dispatcher.h"
@@ -23,11 +25,14 @@
 #include "geometry/geometry.h"
 #include "material/image.h"
 #include "material/material.h"
+#include "persist/interface_persister.h"
+#include "persist/stream_header.h"
 #include "platform/window.h"
 #include "scene/camera.h"
 #include "scene/lights.h"
 #include "scene/shape.h"
 #include "scene/world.h"
+#include "support/memory_ostream.h"
 #include "support/near.h"
 #include "support/stream_builder.h"
 #include "support/test_framework.h"
@@ -259,7 +264,10 @@ TEST_P(MovingSample, RunsOnWithoutAnyOfItsParts) {
             framework->DeleteEntity(entities[i].GetEntity());
             Move(framework);
         }
-        EXPECT_FALSE(WriteSceneStream(framework).empty());
+        MemoryOStream stream;
+        stream.SetStreamVersion(&kZWriterVersion);
+        stream.SetMode(kZStreamFile);
+        EXPECT_FALSE(ZFailed(framework->GetInterfacePersister()->WriteInterface(stream)));
     }
 }
 
@@ -281,6 +289,35 @@ struct Outcome {
     CZPicture picture;
 };
 
+Outcome Measure(ShownSample& scene) {
+    Outcome outcome;
+    const CZWorld* world = scene.framework->GetCurrentWorld();
+    for (CZObject* object : world->GetObjects()) {
+        const CZFullKS* place = object->GetKS();
+        CZBox3D box;
+        object->GetLocalBBox(kZBoxAll, &box);
+        for (const CZVector3& value : {place->GetPosition(), place->GetRotation().GetXAxis(),
+                                       place->GetRotation().GetYAxis(), place->GetScale(), box.min, box.max})
+            outcome.measures.emplace_back(object->GetName(), value);
+        CZImageMap* image = object->GetMaterial() ? object->GetMaterial()->GetImageMap() : nullptr;
+        if (!image) continue;
+        CZColor color;
+        image->GetColor(false, &color);
+        outcome.measures.emplace_back(object->GetName(), CZVector3(color.r, color.g, color.b));
+    }
+    for (CZDataMap* dataMap : world->GetDataMaps()) {
+        if (!dataMap->IsKindOf(kZClassGeometry)) continue;
+        auto* geometry = static_cast<CZGeometry*>(dataMap);
+        CZVector3 centroid;
+        geometry->GetCentroid(&centroid);
+        outcome.measures.emplace_back(geometry->GetName(), centroid);
+        outcome.measures.emplace_back(geometry->GetName(),
+                                      CZVector3(float(geometry->GetVertexCount()), 0, 0));
+    }
+    outcome.picture = ViewerScene::Draw(&scene.viewer);
+    return outcome;
+}
+
 // Shows a scene once its first block is there, with a frame after each block, and looks at it after 2
 // seconds.
 Outcome Play(const std::string& stream) {
@@ -296,28 +333,7 @@ Outcome Play(const std::string& stream) {
     EXPECT_EQ(ReadSceneBlocks(scene.framework, stream, pass), kZDone);
     EXPECT_LE(frames, 40);
     while (frames < 40) pass();
-
-    Outcome outcome;
-    const CZWorld* world = scene.framework->GetCurrentWorld();
-    for (CZObject* object : world->GetObjects()) {
-        const CZFullKS* place = object->GetKS();
-        CZBox3D box;
-        object->GetLocalBBox(kZBoxAll, &box);
-        for (const CZVector3& value : {place->GetPosition(), place->GetRotation().GetXAxis(),
-                                       place->GetRotation().GetYAxis(), place->GetScale(), box.min, box.max})
-            outcome.measures.emplace_back(object->GetName(), value);
-    }
-    for (CZDataMap* dataMap : world->GetDataMaps()) {
-        if (!dataMap->IsKindOf(kZClassGeometry)) continue;
-        auto* geometry = static_cast<CZGeometry*>(dataMap);
-        CZVector3 centroid;
-        geometry->GetCentroid(&centroid);
-        outcome.measures.emplace_back(geometry->GetName(), centroid);
-        outcome.measures.emplace_back(geometry->GetName(),
-                                      CZVector3(float(geometry->GetVertexCount()), 0, 0));
-    }
-    outcome.picture = ViewerScene::Draw(&scene.viewer);
-    return outcome;
+    return Measure(scene);
 }
 
 }  // namespace
@@ -335,4 +351,67 @@ TEST_P(ArrivingSample, BecomesWhatItIsAtOnce) {
         EXPECT_TRUE(Near(slowly.measures[i].second, atOnce.measures[i].second, 1e-3f))
             << atOnce.measures[i].first << ", " << i;
     EXPECT_LT(slowly.picture.Difference(atOnce.picture, 4), 0.001);
+}
+
+// ---- Merged
+
+namespace {
+
+struct Part {
+    const char* sample;
+    bool isKept;
+};
+
+// Merges parts into a scene whose clock stands, and looks at all of it after a second. With interleaved each
+// begins to arrive after the first block of the one before it.
+Outcome Merge(const std::vector<Part>& parts, bool interleaved) {
+    ShownSample scene(ReadSample("pointer.tks"));
+    scene.framework->StopClock();
+    const CZObjectPtrFArray& objects = scene.framework->GetCurrentWorld()->GetObjects();
+    std::deque<CZEntityAddr> unwanted;
+    const std::function<void(size_t)> load = [&](size_t i) {
+        const int oldCount = objects.GetCount();
+        int blocks = 0;
+        const auto onBlock = [&] {
+            if (blocks++ == 0) {
+                for (int j = oldCount; j < objects.GetCount() && !parts[i].isKept; j++)
+                    unwanted.emplace_back(objects[j]);
+                if (interleaved && i + 1 < parts.size()) load(i + 1);
+            }
+            if (interleaved) scene.framework.Tick(0.05f);
+        };
+        EXPECT_EQ(ReadSceneBlocks(scene.framework, ReadSample(parts[i].sample), onBlock, kZReaderModeMerge),
+                  kZDone);
+        if (!interleaved && i + 1 < parts.size()) load(i + 1);
+    };
+    load(0);
+    for (const CZEntityAddr& object : unwanted) scene.framework->DeleteEntityLater(object.GetEntity());
+    scene.framework->StartClock();
+    scene.Pass(1);
+    return Measure(scene);
+}
+
+}  // namespace
+
+TEST(MergedSamples, EndInTheSameSceneInAnyOrder) {
+    const Outcome expected = Merge({{"chair.tks", true}, {"forces.tks", true}, {"motion.tks", true}}, false);
+    for (const bool interleaved : {false, true}) {
+        const std::vector<Part> parts = {{"motion.tks", true},
+                                         {"touch.tks", false},
+                                         {"forces.tks", true},
+                                         {"chair.tks", false},
+                                         {"chair.tks", true}};
+        Outcome actual = Merge(parts, interleaved);
+        EXPECT_EQ(actual.measures.size(), expected.measures.size());
+        for (const auto& [name, value] : expected.measures) {
+            const auto match = std::find_if(
+                actual.measures.begin(), actual.measures.end(),
+                [&](const auto& other) { return other.first == name && Near(other.second, value, 1e-3f); });
+            if (match == actual.measures.end())
+                ADD_FAILURE() << name << " differs "
+                              << (interleaved ? "over a slow line" : "in another order");
+            else
+                actual.measures.erase(match);
+        }
+    }
 }
