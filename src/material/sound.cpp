@@ -41,6 +41,11 @@ const char* CZSound::GetSourceName() const {
     return m_sourceName.HasText() ? m_sourceName.c_str() : nullptr;
 }
 
+bool CZSound::MayEqual(const CZSound& other) const {
+    return m_uncompressedSize == other.m_uncompressedSize || m_uncompressedSize <= 0 ||
+           other.m_uncompressedSize <= 0;
+}
+
 // ---- Playing
 
 void CZSound::Play(bool loop) {

@@ -33,6 +33,8 @@ public:
 
     // The name by which a loaded stream finds the sound again; null when it has none.
     const char* GetSourceName() const;
+    // Whether both may be the same sound, which have the same name.
+    bool MayEqual(const CZSound& other) const;
     IZSoundBuffer* GetBuffer() const { return m_buffer; }
 
     void Play(bool loop);

@@ -68,10 +68,12 @@ bool IsPlayedByAction(const CZProcessor* processor) {
                                                       processor->FindSourceAction(kZClassPoseSwitchAction));
 }
 
-// Whether what the scene has shows what the loaded one would. Pixels that wait for a block of their stream
-// may never come, those from an address can have failed to, and those of a file may be another picture's.
+// Whether what the scene has is what the loaded one would be. Content that waits for a block of its stream
+// may never come, that from an address can have failed to, and that of a file may be another one's.
 bool CanReplace(const CZDataMap* existing, const CZDataMap* loaded) {
     if (existing->IsStandIn()) return false;
+    if (existing->GetTypeId() == kZClassSound)
+        return static_cast<const CZSound*>(existing)->MayEqual(*static_cast<const CZSound*>(loaded));
     if (existing->GetTypeId() != kZClassImage) return true;
     const auto* image = static_cast<const CZImage*>(existing);
     return image->IsBySource() ? image->GetLoadState() != kZNoPicture

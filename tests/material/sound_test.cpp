@@ -201,6 +201,13 @@ TEST_F(SoundTest, TravelsInsideAStream) {
     copy->Unload();
     EXPECT_FALSE(copy->IsPlaying());
     EXPECT_EQ(copy->GetDuration(), 0);
+
+    // Another one can have the same name.
+    folder.Write("bell.wav", MakeWave(22050));
+    FileOStream other;
+    ASSERT_EQ(sound->WriteChunk(other), kZDone);
+    EXPECT_TRUE(copy->MayEqual(*Read(written)));
+    EXPECT_FALSE(copy->MayEqual(*Read(other)));
 }
 
 TEST_F(SoundTest, FollowsInABlockOfItsOwn) {
