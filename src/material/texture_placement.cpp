@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "core/hit_differentials.h"
+#include "core/matrix4.h"
 #include "core/persist_context.h"
 #include "core/texture_transform.h"
 #include "render_gl/graph_port.h"
@@ -89,12 +90,14 @@ void CZTexturePlacement::Apply(IZGraphPort3D* port, bool mipMapped) const {
     else
         port->SetTextureFilterNearest(mipMapped);
 
-    constexpr float kDegrees = 57.29578f;
+    const float* m = m_matrix.m;
+    CZMatrix4 placement;
+    placement.SetColumn(0, {m[0], m[1], 0});
+    placement.SetColumn(1, {m[3], m[4], 0});
+    placement.SetColumn(3, {m[6], m[7], 0});
     port->MatrixModeTexture();
     port->LoadIdentity();
-    port->Translate(m_position.x, m_position.y, 0);
-    port->Rotate(m_orientation * kDegrees, 0, 0, 1);
-    port->Scale(1 / m_scale.x, 1 / m_scale.y, 1);
+    port->MultMatrix(placement);
     port->MatrixModeModelView();
 }
 

@@ -54,7 +54,16 @@ void WriteRow(const CZSurfacePixels& target, int x, int y, const uint32_t* row, 
             for (int i = 0; i < count; i++) {
                 BYTE& byte = out[(x + i) / 8];
                 int shift = 7 - (x + i) % 8;
-                uint32_t bit = ((row[i] ^ keyColor) & kColorBits) == 0;
+                auto isKey = [&](int at) { return uint32_t(((row[at] ^ keyColor) & kColorBits) == 0); };
+                if (operation == kZPixelCopy && shift == 7 && i + 8 <= count) {
+                    // A whole byte at once.
+                    uint32_t bits = 0;
+                    for (int k = 0; k < 8; k++) bits = bits << 1 | isKey(i + k);
+                    byte = BYTE(bits);
+                    i += 7;
+                    continue;
+                }
+                uint32_t bit = isKey(i);
                 bit = Combine(byte >> shift & 1, bit, operation);
                 byte = BYTE((byte & ~(1 << shift)) | bit << shift);
             }

@@ -155,6 +155,7 @@ void CZGraphPortWndless_OGL::Close() {
     m_hdc = m_maskDC = nullptr;
     m_bitmap = m_maskBitmap = nullptr;
     m_frameReady = false;
+    m_keyedClearColor = kNoColor;
 }
 
 int CZGraphPortWndless_OGL::Resize(int width, int height) {
@@ -187,8 +188,11 @@ void CZGraphPortWndless_OGL::Clear(int offscreenKind, bool clearDepth) {
     ClearArea(m_effectiveClip, clearDepth);
     if (isDithered) glEnable(GL_DITHER);
 
-    // The page will show through where the frame still has this colour. Read it back: OpenGL rounds.
-    if (!IsPicking() && !m_effectiveClip.IsEmpty()) {
+    // The page will show through where the frame still has this colour. Read it back, since OpenGL rounds;
+    // once for each colour, since that waits for the frame.
+    const bool isKnown = IsColorWrite() && m_keyedClearColor.Equals(m_clearColor);
+    if (!IsPicking() && !m_effectiveClip.IsEmpty() && !isKnown) {
+        m_keyedClearColor = IsColorWrite() ? m_clearColor : kNoColor;
         ReadPixels(m_effectiveClip.x, m_effectiveClip.y, 1, 1, kZPixelRGB, kZComponentUByte, m_colorKey,
                    sizeof m_colorKey);
     }

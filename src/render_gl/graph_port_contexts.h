@@ -48,13 +48,16 @@ public:
     void Close() override;
 
 private:
+    static constexpr CZColor kNoColor{-1, -1, -1, -1};
+
     bool CreateSurface(int width, int height);
     bool CreateMask(int width, int height);
 
     HBITMAP m_bitmap = nullptr;
     HDC m_maskDC = nullptr;
-    HBITMAP m_maskBitmap = nullptr;  // one bit a pixel: 1 where the page shows through
-    uint8_t m_colorKey[3] = {};      // the background as the frame holds it
+    HBITMAP m_maskBitmap = nullptr;        // one bit a pixel: 1 where the page shows through
+    uint8_t m_colorKey[3] = {};            // the background as the frame holds it
+    CZColor m_keyedClearColor = kNoColor;  // the clear colour that gave it
     bool m_frameReady = false;
     bool m_transparentBackground = true;
 };

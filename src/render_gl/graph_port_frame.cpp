@@ -148,7 +148,7 @@ void CZGraphPort_OGL::PopMatrix() {
 
 void CZGraphPort_OGL::LoadIdentity() {
     m_matrices->back().SetIdentity();
-    if (!m_usesShaders) glLoadIdentity();
+    LoadCurrentMatrix();
 }
 
 void CZGraphPort_OGL::MultMatrix(const CZMatrix4& matrix) {

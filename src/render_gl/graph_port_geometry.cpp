@@ -40,9 +40,8 @@ constexpr size_t kMinDynamicSize = 16384;
 // So many patterns of a stippled line lie between two points at a distance of 1.
 constexpr float kStipplesPerUnit = 2.2222222e-5f;
 
-void EnableClientArray(GLenum array, bool on) {
-    on ? glEnableClientState(array) : glDisableClientState(array);
-}
+// The fixed pipeline's arrays, by attribute.
+constexpr GLenum kClientArrays[] = {GL_VERTEX_ARRAY, GL_NORMAL_ARRAY, GL_TEXTURE_COORD_ARRAY, GL_COLOR_ARRAY};
 
 }  // namespace
 
@@ -70,7 +69,8 @@ void CZGraphPort_OGL::End() {
         SelectProgram(type == kZPrimPoints ? kZProgramColorPoints : kZProgramColor);
     }
 
-    // Draw. A mesh that is being drawn keeps its own data.
+    // Draw, from both sides. A mesh that is being drawn keeps its own data.
+    SetCulling(false);
     const uint8_t* meshVertices = m_clientVertices;
     CZVertexArrayLayout layout;
     m_vertexCache.GetLayout(&layout);
@@ -162,7 +162,11 @@ void CZGraphPort_OGL::DeleteIndexBuffer(unsigned* id) {
 void CZGraphPort_OGL::EnableAttribute(int index, bool on) {
     if (m_attributeEnabled[index] == on) return;
     m_attributeEnabled[index] = on;
-    on ? m_gl->enableVertexAttribArray(GLuint(index)) : m_gl->disableVertexAttribArray(GLuint(index));
+    if (m_usesShaders) {
+        on ? m_gl->enableVertexAttribArray(GLuint(index)) : m_gl->disableVertexAttribArray(GLuint(index));
+    } else {
+        on ? glEnableClientState(kClientArrays[index]) : glDisableClientState(kClientArrays[index]);
+    }
 }
 
 // Points an attribute at its offset in the bound buffer; false for an attribute that is absent.
@@ -189,15 +193,20 @@ void CZGraphPort_OGL::SetVertexArrays(unsigned bufferId, int stride, int positio
         return;
     }
 
-    const uint8_t* data = m_clientVertices;
-    if (data && position >= 0) glVertexPointer(3, GL_FLOAT, stride, data + position);
-    if (data && normal >= 0) glNormalPointer(GL_FLOAT, stride, data + normal);
-    if (data && texCoord >= 0) glTexCoordPointer(2, GL_FLOAT, stride, data + texCoord);
-    if (data && color >= 0) glColorPointer(4, GL_UNSIGNED_BYTE, stride, data + color);
-    EnableClientArray(GL_VERTEX_ARRAY, data && position >= 0);
-    EnableClientArray(GL_NORMAL_ARRAY, data && normal >= 0);
-    EnableClientArray(GL_TEXTURE_COORD_ARRAY, data && texCoord >= 0);
-    EnableClientArray(GL_COLOR_ARRAY, data && color >= 0);
+    // Shapes with the same mesh follow one another: OpenGL is told only what is new.
+    auto set = [&](int index, int offset, auto pointTo) {
+        bool isPresent = m_clientVertices && offset >= 0;
+        EnableAttribute(index, isPresent);
+        if (!isPresent) return;
+        const ClientArray array{m_clientVertices + offset, stride};
+        if (array == m_clientArrays[index]) return;
+        m_clientArrays[index] = array;
+        pointTo(stride, array.data);
+    };
+    set(kPosition, position, [](int step, const void* data) { glVertexPointer(3, GL_FLOAT, step, data); });
+    set(kNormal, normal, [](int step, const void* data) { glNormalPointer(GL_FLOAT, step, data); });
+    set(kTexCoord, texCoord, [](int step, const void* data) { glTexCoordPointer(2, GL_FLOAT, step, data); });
+    set(kColor, color, [](int step, const void* data) { glColorPointer(4, GL_UNSIGNED_BYTE, step, data); });
 }
 
 void CZGraphPort_OGL::SetEdgeVertexArrays(unsigned bufferId, const CZVertexArrayLayout& layout,
@@ -226,14 +235,8 @@ void CZGraphPort_OGL::SetEdgeVertexArrays(unsigned bufferId, const CZVertexArray
 }
 
 void CZGraphPort_OGL::DisableVertexArrays() {
-    if (m_usesShaders) {
-        for (int i = 0; i < int(m_attributeEnabled.size()); i++) EnableAttribute(i, false);
-        m_gl->bindBuffer(GL_ARRAY_BUFFER, 0);
-        return;
-    }
-    for (GLenum array : {GL_VERTEX_ARRAY, GL_NORMAL_ARRAY, GL_TEXTURE_COORD_ARRAY, GL_COLOR_ARRAY}) {
-        glDisableClientState(array);
-    }
+    for (int i = 0; i < int(m_attributeEnabled.size()); i++) EnableAttribute(i, false);
+    if (m_usesShaders) m_gl->bindBuffer(GL_ARRAY_BUFFER, 0);
 }
 
 void CZGraphPort_OGL::BindIndexBuffer(unsigned id) {

@@ -153,6 +153,7 @@ void CZGraphPort_OGL::DrawTexturedQuad(float left, float bottom, float right, fl
                     GL_UNSIGNED_BYTE, pixels);
     SetTextureWrap(false, false);
     SetTextureFilterNearest(false);
+    SetCulling(false);
 
     if (m_usesShaders) {
         if (IZShaderProgram* program = SelectProgram(kZProgramImage)) {

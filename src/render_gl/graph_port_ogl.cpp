@@ -243,6 +243,7 @@ void CZGraphPort_OGL::ApplyDefaultState() {
     glDisable(GL_BLEND);
     glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
     glDisable(GL_CULL_FACE);
+    glCullFace(GL_BACK);
     glEnable(GL_SCISSOR_TEST);
     glDisable(GL_LINE_SMOOTH);
     glDisable(GL_POINT_SMOOTH);
@@ -393,6 +394,7 @@ void CZGraphPort_OGL::ResetToUnused() {
     m_dynamicCapacity = 0;
     m_clientVertices = nullptr;
     m_clientIndices = nullptr;
+    m_clientArrays = {};
     m_textureUnits = {};
     m_textureUnitCount = 1;
     m_activeUnit = 0;

@@ -243,6 +243,7 @@ protected:
     bool m_usesShaders = false;
     int m_sampleCount = 0;
     bool m_hardwareAccelerated = true;
+    CZColor m_clearColor{0, 0, 0, 0};
 
     std::unique_ptr<CZOffscreenBuffer> m_multisampleBuffer;
     std::unique_ptr<CZOffscreenBuffer> m_plainBuffer;
@@ -283,6 +284,12 @@ private:
         float shininess = 0;
         bool colorMaterial = false;  // the current colour is also the ambient and diffuse one
         bool resend = true;          // OpenGL may hold other values than these
+    };
+    // From where the fixed pipeline takes an attribute.
+    struct ClientArray {
+        const uint8_t* data = nullptr;
+        int stride = 0;
+        bool operator==(const ClientArray&) const = default;
     };
     struct TextureUnit {
         int key = 0;
@@ -374,7 +381,6 @@ private:
     CZShaderProgramMgr m_programs;
 
     RenderState m_state;
-    CZColor m_clearColor{0, 0, 0, 0};
     CZColor m_color{1, 1, 1, 1};
     Material m_material;
     std::vector<CZPortLight> m_lights;  // never shrinks below the light count
@@ -388,6 +394,7 @@ private:
     // What the fixed pipeline draws from in place of buffers; the caller's memory.
     const uint8_t* m_clientVertices = nullptr;
     const void* m_clientIndices = nullptr;
+    std::array<ClientArray, 4> m_clientArrays;  // as OpenGL has them
 
     std::array<TextureUnit, 4> m_textureUnits;
     int m_textureUnitCount = 1;

@@ -129,8 +129,6 @@ void CZGraphPort_OGL::ApplyColorMask() {
 }
 
 void CZGraphPort_OGL::SetCulling(bool on) {
-    if (m_state.culling == on) return;
-    if (on) glCullFace(GL_BACK);
     SetSwitch(&m_state.culling, on, GL_CULL_FACE);
 }
 

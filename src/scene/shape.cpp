@@ -164,6 +164,9 @@ bool CZShape::UsesShader() const {
 void CZShape::Draw(const CZCameraOptions& options, IZGraphPort3D* port) {
     if (!UsesShader()) {
         ReleaseShader();
+        // The mesh that was drawn before has left these as it needed them.
+        port->SetColorMaterial(true);
+        port->SetCulling(false);
         if (m_geometry) m_geometry->Draw(this, options, port);
         return;
     }

@@ -66,11 +66,6 @@ void ZBeginFaces(const CZShapeDrawing& d) {
     d.port->SetFrontFaceCCW(!d.isMirrored);
 }
 
-void ZEndFaces(const CZShapeDrawing& d) {
-    d.port->SetCulling(false);
-    d.port->SetFrontFaceCCW(true);
-}
-
 void ZGetCreases(const CZShapeDrawing& d, CZIndexBufferView* creases) {
     if (d.culls) {
         d.mesh->GetVisibleCreaseEdgeLines(ZGetMeshView(*d.camera, d.state), creases);

@@ -42,9 +42,8 @@ struct CZShapeDrawing {
 // From where the camera sees what lies in a state's frame.
 CZMeshView ZGetMeshView(const CZCamera& camera, const CZFullKS* state);
 
-// Sets the port up for the shape's faces, and back.
+// Sets the port up for the shape's faces. It stays so, since the next shape mostly wants the same.
 void ZBeginFaces(const CZShapeDrawing& d);
-void ZEndFaces(const CZShapeDrawing& d);
 
 // Asks the mesh for its creases; where back faces don't show, for those between two front faces.
 void ZGetCreases(const CZShapeDrawing& d, CZIndexBufferView* creases);

@@ -22,10 +22,8 @@ public:
                                 layout.color);
     }
     Vertices(const Vertices&) = delete;
-    ~Vertices() {
-        m_port->DisableVertexArrays();
-        m_port->DeleteVertexBuffer(&m_buffer);
-    }
+    // The arrays stay enabled: whoever draws next sets its own.
+    ~Vertices() { m_port->DeleteVertexBuffer(&m_buffer); }
 
     // Draws primitives from a list of indices. Points take the ends of its lines.
     void Draw(const CZIndexBufferView& list, int primitiveType) {
@@ -53,7 +51,6 @@ void DrawForPicking(const CZShapeDrawing& d) {
     if (!layout.data || !triangles.data) return;
     ZBeginFaces(d);
     Vertices(d.port, layout).Draw(triangles, kZPrimTriangles);
-    ZEndFaces(d);
 }
 
 void DrawWireframe(const CZShapeDrawing& d) {
@@ -102,13 +99,14 @@ void DrawShaded(const CZShapeDrawing& d) {
     bool isReflecting = port->IsTextureBound(kZTextureCubeMap) || port->IsTextureBound(kZTextureSphereMap);
     if (!isLit && !isReflecting) layout.normal = -1;
     if (!port->IsTextureBound(kZTextureColor)) layout.texCoord = -1;
-    port->SetColorMaterial(layout.color >= 0 && isLit);
-    if (!d.options.edgeOnly) {
-        if (!d.culls && isLit) port->SetTwoSidedLighting(true);
-        if (wantsEdges) {
-            port->SetPolygonOffsetEnabled(true);
-            port->SetPolygonOffset(1 + 5 * d.material->GetOutlineOffset(), 1);
-        }
+    if (isLit) {
+        // The next shape mostly wants the same, so both stay.
+        port->SetColorMaterial(layout.color >= 0);
+        port->SetTwoSidedLighting(!d.culls);
+    }
+    if (wantsEdges && !d.options.edgeOnly) {
+        port->SetPolygonOffsetEnabled(true);
+        port->SetPolygonOffset(1 + 5 * d.material->GetOutlineOffset(), 1);
     }
     d.material->SetupGL(port, d.transparency);
 
@@ -117,7 +115,6 @@ void DrawShaded(const CZShapeDrawing& d) {
         if (!d.options.edgeOnly) {
             ZBeginFaces(d);
             vertices.Draw(triangles, kZPrimTriangles);
-            ZEndFaces(d);
         }
         if (drawsEdges) {
             port->SetLineWidth(kZMinLineWidth);
@@ -125,8 +122,6 @@ void DrawShaded(const CZShapeDrawing& d) {
             vertices.Draw(creases, kZPrimLines);
         }
     }
-    port->SetColorMaterial(true);
-    port->SetTwoSidedLighting(false);
     port->SetPolygonOffsetEnabled(false);
     port->SetLineWidth(1);
 }
@@ -154,7 +149,6 @@ void DrawFlatOutlined(const CZShapeDrawing& d, bool hiddenLine) {
         }
         ZBeginFaces(d);
         vertices.Draw(triangles, kZPrimTriangles);
-        ZEndFaces(d);
         port->SetPolygonOffsetEnabled(false);
     }
 

@@ -136,7 +136,6 @@ void CZShaderOGL2::DrawIndexed(const CZShapeDrawing& d, IZShaderProgram* program
 void CZShaderOGL2::DrawTriangles(const CZShapeDrawing& d, IZShaderProgram* program) {
     ZBeginFaces(d);
     DrawIndexed(d, program, m_triangles, kZPrimTriangles);
-    ZEndFaces(d);
 }
 
 // Outlines lie on the faces' edges: push the faces back a little.

@@ -357,6 +357,7 @@ void CZToonShader::DrawFaces(const CZShapeDrawing& d) {
         port->SetColor(d.WithAlpha(d.material->GetActiveColor()));
     }
 
+    port->SetCulling(false);  // they are chosen already
     unsigned indices = 0;
     port->CreateIndexBuffer(m_triangles.data(), m_triangles.size() * sizeof(uint16_t), &indices);
     port->BindIndexBuffer(indices);

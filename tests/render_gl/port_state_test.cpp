@@ -5,6 +5,9 @@
 
 #include "core/status.h"
 #include "platform/gl.h"
+#include "render_gl/glsl_library.h"
+#include "render_gl/shader_program.h"
+#include "support/picture.h"
 #include "support/test_port.h"
 
 namespace {
@@ -89,6 +92,37 @@ TEST_P(PortState, BlendingNeverWritesAlpha) {
     EXPECT_EQ(getMask(), 10);
     port->SetTransparency(false);
     EXPECT_EQ(getMask(), 11);
+}
+
+// Meshes leave culling on, and their arrays enabled.
+TEST_P(PortState, ImmediatePrimitivesShowFromBothSidesBetweenMeshes) {
+    const float mesh[][6] = {{-1, -1, 0, 0, 0, 1}, {0, -1, 0, 0, 0, 1}, {0, 1, 0, 0, 0, 1}};
+    auto drawMesh = [&] {
+        unsigned buffer = 0;
+        if (!IsFixed()) port->SelectProgram(kZProgramFlat)->SetColor(kZUniformFlatColor, {1, 0, 0, 1});
+        port->SetColor({1, 0, 0, 1});
+        port->SetCulling(true);
+        port->CreateVertexBuffer(mesh, sizeof mesh, &buffer);
+        port->SetVertexArrays(buffer, sizeof mesh[0], 0, 12, -1, -1);
+        port->DrawArrays(kZPrimTriangles, 1);
+        port->DeleteVertexBuffer(&buffer);
+    };
+    port->Clear(kZOffscreenNone, true);
+    drawMesh();
+    port->SetColor({0, 1, 0, 1});
+    port->BeginTriangles();
+    port->Vertex3f(0, -1, 0);
+    port->Vertex3f(0, 1, 0);
+    port->Vertex3f(1, -1, 0);
+    port->End();
+    CZPicture first = CZPicture::FromPort(port.Get());
+    EXPECT_GT(first.Count({255, 0, 0}), 2000);
+    EXPECT_GT(first.Count({0, 255, 0}), 2000) << "its back is seen";
+
+    // The mesh's own vertices come back.
+    port->Clear(kZOffscreenNone, true);
+    drawMesh();
+    EXPECT_EQ(CZPicture::FromPort(port.Get()).Count({255, 0, 0}), first.Count({255, 0, 0}));
 }
 
 TEST_P(PortState, SizesStayInTheirRange) {
