@@ -28,8 +28,10 @@
 #include "scene/world.h"
 #include "support/host_stubs.h"
 #include "support/http_server.h"
+#include "support/near.h"
 #include "support/picture.h"
 #include "support/stream_builder.h"
+#include "support/test_framework.h"
 #include "support/viewer_scene.h"
 #include "webhost/com/web_browser_ax.h"
 
@@ -38,6 +40,7 @@
 #include <malloc.h>
 
 #include <algorithm>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
@@ -119,6 +122,17 @@ protected:
     std::vector<std::string> log;
     std::function<void()> onScript = [] {};
 };
+
+std::string ReadSample(const char* name) {
+    std::ifstream file(std::filesystem::path(SAMPLE_FOLDER) / name, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+CZFullKS* FindPlace(CZFramework* framework, const char* name) {
+    for (const CZObject* object : framework->GetCurrentWorld()->GetObjects())
+        if (strcmp(object->GetName(), name) == 0) return object->GetKS();
+    return nullptr;
+}
 
 }  // namespace
 
@@ -781,4 +795,42 @@ TEST_F(ControlInPage, MindsWhatThePageDoesAtTheEndOfADownload) {
             onScript = [] {};
         }
     }
+}
+
+// The weight hangs on a spring, which takes small steps.
+TEST_F(ControlInPage, SwingsAMergedWeightAsItSwingsAlone) {
+    for (const char* name : {"room.tks", "forces.tks"})
+        server.Serve(std::string("/") + name, {.body = ReadSample(name)});
+    CZPage page(GetSettings("/room.tks"));
+    ASSERT_EQ(page.Open(), S_OK);
+    ASSERT_EQ(page.Wait(kLongestWait), kZPageLoaded);
+    EXPECT_THAT(Run(page,
+                    "set ZDownloadTKS_URL forces.tks\nset ZDownloadTKS_Mode Merge\n"
+                    "set ZDownloadTKS_Start\nwait"),
+                ElementsAre("S_OK", "S_OK", "S_OK", "loaded"));
+    auto* merged = static_cast<CZFramework*>(GetControl(page)->GetFramework());
+    CZFullKS* weight = FindPlace(merged, "Weight");
+    ASSERT_TRUE(weight);
+    {
+        TestFramework alone;
+        ASSERT_EQ(ReadSceneStream(alone, ReadSample("forces.tks")), kZDone);
+        alone->GetClock()->Run();
+        const CZFullKS* example = FindPlace(alone, "Weight");
+
+        // Both from the same place, at rest.
+        alone.Tick(0.05f);
+        weight->SetPosition(example->GetPosition());
+        *weight->GetLinearMotion() = *example->GetLinearMotion();
+        float lowest = 1000, highest = -1000;
+        for (int i = 0; i < 60; ++i) {
+            SCOPED_TRACE(i);
+            merged->GetUpdateScheduler()->OnTimerTick(0.05f, true);
+            alone.Tick(0.05f);
+            EXPECT_TRUE(Near(weight->GetPosition(), example->GetPosition(), 0.05f));
+            lowest = std::min(lowest, weight->GetPosition().z);
+            highest = std::max(highest, weight->GetPosition().z);
+        }
+        EXPECT_GT(highest - lowest, 0.5f);
+    }
+    EXPECT_TRUE(page.Close());
 }
