@@ -25,7 +25,7 @@ CZRigidBodySimulator* ZFindRigidBodySimulator(const CZObject* object) {
 }
 
 void CZRigidBodySimulator::Reset() {
-    Unlink();
+    UnlinkSlots();
     m_clock = nullptr;
     CZPoseOwner::Reset();
 }
@@ -79,7 +79,7 @@ int CZRigidBodySimulator::ReadRefs(CZIStream& stream) {
     if (ZFailed(status)) return status;
     m_state = state;
     m_clock = GetFramework()->GetClock();
-    Link();
+    LinkSlots();
     return status;
 }
 
@@ -164,21 +164,7 @@ void CZRigidBodySimulator::Attach(CZObject* object) {
     MarkLoaded();
     m_clock = GetFramework()->GetClock();
     m_state = object->GetKS();
-    Link();
-}
-
-void CZRigidBodySimulator::Link() {
-    if (m_clock) m_clock->AddInputUser(this);
-    if (!m_state) return;
-    m_state->AddInputUser(this);
-    m_state->AddDriver(this);
-}
-
-void CZRigidBodySimulator::Unlink() {
-    if (m_clock) m_clock->RemoveInputUser(this);
-    if (!m_state) return;
-    m_state->RemoveInputUser(this);
-    m_state->RemoveDriver(this);
+    LinkSlots();
 }
 
 void CZRigidBodySimulator::SetMass(float mass) {

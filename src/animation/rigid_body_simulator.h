@@ -36,8 +36,6 @@ public:
                            bool* scale) const override;
 
     void Attach(CZObject* object);
-    void Link();
-    void Unlink();
 
     // Acts in the next step only.
     void AddForce(const CZVector3& force) { m_force += force; }

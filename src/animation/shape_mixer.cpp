@@ -15,38 +15,18 @@ void CZShapeMixer::Form::Set(CZShape* newShape) {
 }
 
 void CZShapeMixer::Reset() {
-    Unlink();
+    UnlinkSlots();
     for (Form* form : {&m_inputs[0], &m_inputs[1], &m_output}) form->Set(nullptr);
     CZGeomModifier::Reset();
 }
 
 void CZShapeMixer::Attach(CZShape* first, CZShape* second, CZShape* output) {
     MarkLoaded();
-    Unlink();
+    UnlinkSlots();
     m_inputs[0].Set(first);
     m_inputs[1].Set(second);
     m_output.Set(output);
-    Link();
-}
-
-void CZShapeMixer::Link() {
-    for (int slot = 1; slot < GetInputCount(); slot++) {
-        CZIOEntity* input = nullptr;
-        int paramId = kZNoParam;
-        GetInput(slot, &input, &paramId);
-        if (input) input->AddInputUser(this);
-    }
-    if (m_output.geometry) m_output.geometry->AddDriver(this);
-}
-
-void CZShapeMixer::Unlink() {
-    for (int slot = 1; slot < GetInputCount(); slot++) {
-        CZIOEntity* input = nullptr;
-        int paramId = kZNoParam;
-        GetInput(slot, &input, &paramId);
-        if (input) input->RemoveInputUser(this);
-    }
-    if (m_output.geometry) m_output.geometry->RemoveDriver(this);
+    LinkSlots();
 }
 
 void CZShapeMixer::GetInput(int slot, CZIOEntity** entity, int* paramId) const {

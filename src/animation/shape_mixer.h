@@ -42,8 +42,6 @@ private:
 
         void Set(CZShape* newShape);
     };
-    void Link();
-    void Unlink();
     void UpdateWeights();
 
     Form m_inputs[2];

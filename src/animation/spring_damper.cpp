@@ -27,7 +27,7 @@ constexpr float kCoilEnd = 0.6f;
 }  // namespace
 
 void CZSpringDamper::Reset() {
-    Unlink();
+    UnlinkSlots();
     m_stateA = m_stateB = nullptr;
     m_simulatorA = m_simulatorB = nullptr;
     m_clock = nullptr;
@@ -79,7 +79,7 @@ int CZSpringDamper::ReadRefs(CZIStream& stream) {
     m_simulatorA = simulatorA;
     m_simulatorB = simulatorB;
     m_clock = GetFramework()->GetClock();
-    Link();
+    LinkSlots();
     return status;
 }
 
@@ -113,24 +113,8 @@ void CZSpringDamper::Attach(CZFullKS* stateA, CZRigidBodySimulator* simulatorA, 
     m_stateB = stateB;
     m_simulatorB = simulatorB;
     m_clock = GetFramework()->GetClock();
-    Link();
+    LinkSlots();
     SetRestLength(captureLength ? GetSpan().Length() : 1);
-}
-
-void CZSpringDamper::Link() {
-    if (m_stateA) m_stateA->AddInputUser(this);
-    if (m_stateB) m_stateB->AddInputUser(this);
-    if (m_clock) m_clock->AddInputUser(this);
-    if (m_simulatorA) m_simulatorA->AddDriver(this);
-    if (m_simulatorB) m_simulatorB->AddDriver(this);
-}
-
-void CZSpringDamper::Unlink() {
-    if (m_stateA) m_stateA->RemoveInputUser(this);
-    if (m_stateB) m_stateB->RemoveInputUser(this);
-    if (m_clock) m_clock->RemoveInputUser(this);
-    if (m_simulatorA) m_simulatorA->RemoveDriver(this);
-    if (m_simulatorB) m_simulatorB->RemoveDriver(this);
 }
 
 // ---- The force

@@ -42,8 +42,6 @@ public:
     // The second simulator may be null. The rest length is the present distance or 1.
     void Attach(CZFullKS* stateA, CZRigidBodySimulator* simulatorA, CZFullKS* stateB,
                 CZRigidBodySimulator* simulatorB, bool captureLength);
-    void Link();
-    void Unlink();
 
     void SetRestLength(float length);
     void SetStiffness(float stiffness);

@@ -45,14 +45,51 @@ int CZProcessor::ReadData(CZIStream& stream) {
     return ZFailed(status) ? status : stream.ReadBools2(&m_interactiveOnly, &m_showsGizmo);
 }
 
-int CZProcessor::FindOutputIndex(const CZEntity* entity, int paramId) const {
-    for (int slot = 0, count = GetOutputCount(); slot < count; slot++) {
-        CZIOEntity* output = nullptr;
-        int outputParam = kZNoParam;
-        GetOutput(slot, &output, &outputParam);
-        if (output && output == entity && entity->MatchParamId(outputParam, paramId)) return slot;
+using CZSlotAccess = void (CZProcessor::*)(int, CZIOEntity**, int*) const;
+
+static int FindSlot(const CZProcessor* processor, int count, CZSlotAccess getSlot, const CZEntity* entity,
+                    int paramId) {
+    for (int slot = 0; slot < count; slot++) {
+        CZIOEntity* linked = nullptr;
+        int linkedParam = kZNoParam;
+        (processor->*getSlot)(slot, &linked, &linkedParam);
+        if (linked && linked == entity && entity->MatchParamId(linkedParam, paramId)) return slot;
     }
     return -1;
+}
+
+int CZProcessor::FindInputIndex(const CZEntity* entity, int paramId) const {
+    return FindSlot(this, GetInputCount(), &CZProcessor::GetInput, entity, paramId);
+}
+
+int CZProcessor::FindOutputIndex(const CZEntity* entity, int paramId) const {
+    return FindSlot(this, GetOutputCount(), &CZProcessor::GetOutput, entity, paramId);
+}
+
+// Calls a function for all that the slots name besides the processor itself.
+template <class TFunction>
+static void ForEachLinked(const CZProcessor* processor, int count, CZSlotAccess getSlot,
+                          const TFunction& function) {
+    for (int slot = 0; slot < count; slot++) {
+        CZIOEntity* linked = nullptr;
+        int paramId = kZNoParam;
+        (processor->*getSlot)(slot, &linked, &paramId);
+        if (linked && linked != processor) function(linked);
+    }
+}
+
+void CZProcessor::LinkSlots() {
+    ForEachLinked(this, GetInputCount(), &CZProcessor::GetInput,
+                  [this](CZIOEntity* entity) { entity->AddInputUser(this); });
+    ForEachLinked(this, GetOutputCount(), &CZProcessor::GetOutput,
+                  [this](CZIOEntity* entity) { entity->AddDriver(this); });
+}
+
+void CZProcessor::UnlinkSlots() {
+    ForEachLinked(this, GetInputCount(), &CZProcessor::GetInput,
+                  [this](CZIOEntity* entity) { entity->RemoveInputUser(this); });
+    ForEachLinked(this, GetOutputCount(), &CZProcessor::GetOutput,
+                  [this](CZIOEntity* entity) { entity->RemoveDriver(this); });
 }
 
 int CZMixableProcessor::GetParamType(int id) const {

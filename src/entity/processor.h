@@ -87,7 +87,8 @@ public:
     // Animation of a pose: the frame that it is relative to; null for the world's.
     virtual void SetReferenceKS(CZFullKS* state) {}
 
-    // The first output slot that touches the parameter of the entity; -1 when there is none.
+    // The first slot that touches the parameter of the entity; -1 when there is none.
+    int FindInputIndex(const CZEntity* entity, int paramId) const;
     int FindOutputIndex(const CZEntity* entity, int paramId) const;
 
     // Kept by the framework and its scheduler.
@@ -106,6 +107,12 @@ public:
     // Rests while the framework isn't interactive.
     bool IsInteractiveOnly() const { return m_interactiveOnly; }
     void SetInteractiveOnly(bool on) { m_interactiveOnly = on; }
+
+protected:
+    // Joins the lists of all that the slots name, and leaves them. The slots have to answer the same both
+    // times.
+    void LinkSlots();
+    void UnlinkSlots();
 
 private:
     CZPDGNode* m_graphNode = nullptr;

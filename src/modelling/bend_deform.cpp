@@ -40,11 +40,11 @@ void CZBendDeform::SetShape(CZShape* shape) {
 void CZBendDeform::Link(CZGeometry* target, CZFullKS* state) {
     m_target = target;
     m_state.SetEntity(state);
-    LinkTarget();
+    LinkSlots();
 }
 
 void CZBendDeform::Reset() {
-    UnlinkTarget();
+    UnlinkSlots();
     m_target = nullptr;
     m_state.Detach();
     CZGeomModifier::Reset();

@@ -13,11 +13,11 @@ void CZCopyGeometry::SetShape(CZShape* shape) {
 
 void CZCopyGeometry::SetTarget(CZGeometry* target) {
     m_target = target;
-    LinkTarget();
+    LinkSlots();
 }
 
 void CZCopyGeometry::Reset() {
-    UnlinkTarget();
+    UnlinkSlots();
     m_target = nullptr;
     CZGeomModifier::Reset();
 }

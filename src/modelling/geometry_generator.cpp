@@ -16,25 +16,21 @@ void CZGeometryGenerator::SetInputs(CZShape* target, CZShape* first, CZShape* se
 void CZGeometryGenerator::Link(CZShape* target, CZShape* first, CZShape* second) {
     m_targetShape.SetEntity(target);
     m_target = target->GetGeometry();
-    LinkTarget();
     for (Source& source : m_sources) {
         CZShape* shape = &source == m_sources ? first : second;
         source.shape.SetEntity(shape);
         if (!shape) continue;
         source.geometry = shape->GetGeometry();
         source.state = shape->GetKS();
-        if (source.geometry) source.geometry->AddInputUser(this);
-        if (source.state) source.state->AddInputUser(this);
     }
+    LinkSlots();
 }
 
 void CZGeometryGenerator::Reset() {
-    UnlinkTarget();
+    UnlinkSlots();
     m_targetShape.Detach();
     m_target = nullptr;
     for (Source& source : m_sources) {
-        if (source.geometry) source.geometry->RemoveInputUser(this);
-        if (source.state) source.state->RemoveInputUser(this);
         source.shape.Detach();
         source.geometry = nullptr;
         source.state = nullptr;

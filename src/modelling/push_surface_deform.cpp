@@ -38,13 +38,11 @@ void CZPushSurfaceDeform::Link(CZShape* shape) {
     m_shape.SetEntity(shape);
     m_mesh = static_cast<CZMeshSurface*>(geometry);
     m_state = shape->GetKS();
-    LinkTarget();
-    m_state->AddInputUser(this);
+    LinkSlots();
 }
 
 void CZPushSurfaceDeform::Reset() {
-    UnlinkTarget();
-    if (m_state) m_state->RemoveInputUser(this);
+    UnlinkSlots();
     m_shape.Detach();
     m_mesh = nullptr;
     m_state = nullptr;

@@ -23,10 +23,7 @@ CZSkinDeform::CZSkinDeform() {
 }
 
 void CZSkinDeform::Reset() {
-    UnlinkTarget();
-    if (m_objectState) m_objectState->RemoveInputUser(this);
-    for (Bone& bone : m_bones)
-        if (bone.state) bone.state->RemoveInputUser(this);
+    UnlinkSlots();
     m_bones.clear();
     m_shape = nullptr;
     m_target = nullptr;
@@ -150,9 +147,7 @@ int CZSkinDeform::ReadRefs(CZIStream& stream) {
 
     m_target = m_shape->GetGeometry();
     m_objectState = m_shape->GetKS();
-    LinkTarget();
-    if (m_objectState) m_objectState->AddInputUser(this);
-    for (Bone& bone : m_bones) bone.state->AddInputUser(this);
+    LinkSlots();
     return status;
 }
 

@@ -15,8 +15,7 @@
 constexpr float kMinWavelength = 1e-4f;
 
 void CZWaveDeform::Reset() {
-    UnlinkTarget();
-    if (m_clock) m_clock->RemoveInputUser(this);
+    UnlinkSlots();
     m_shape.Detach();
     m_target = nullptr;
     m_clock = nullptr;
@@ -78,8 +77,7 @@ int CZWaveDeform::ReadRefs(CZIStream& stream) {
     m_shape.SetEntity(shape);
     m_target = shape->GetGeometry();
     m_clock = GetFramework()->GetClock();
-    LinkTarget();
-    if (m_clock) m_clock->AddInputUser(this);
+    LinkSlots();
     return status;
 }
 

@@ -10,23 +10,24 @@
 
 void CZBBoxUpdater::SetComposite(CZCompositeObject* composite) {
     MarkLoaded();
-    m_composite = composite;
-    Link();
+    Link(composite);
 }
 
-void CZBBoxUpdater::Link() {
-    RebuildLists();
-    if (m_composite->GetKS()) m_composite->GetKS()->AddInputUser(this);
-    m_composite->AddDriver(this);
+void CZBBoxUpdater::Link(CZCompositeObject* composite) {
+    UnlinkSlots();
+    m_composite = composite;
+    m_states.RemoveAll();
+    m_geometries.RemoveAll();
+    if (!composite) return;
+    const int count = composite->CountDescendants();
+    m_states.Reserve(count);
+    m_geometries.Reserve(count);
+    ListDescendants(composite);
+    LinkSlots();
 }
 
 void CZBBoxUpdater::Reset() {
-    if (m_composite) {
-        if (m_composite->GetKS()) m_composite->GetKS()->RemoveInputUser(this);
-        m_composite->RemoveDriver(this);
-    }
-    ClearLists();
-    m_composite = nullptr;
+    Link(nullptr);
     CZProcessor::Reset();
 }
 
@@ -35,8 +36,9 @@ int CZBBoxUpdater::WriteRefs(CZOStream& stream) {
 }
 
 int CZBBoxUpdater::ReadRefs(CZIStream& stream) {
-    const int status = ZReadRef(*this, stream, kZClassCompositeObject, &m_composite);
-    if (!ZFailed(status)) Link();
+    CZCompositeObject* composite = nullptr;
+    const int status = ZReadRef(*this, stream, kZClassCompositeObject, &composite);
+    if (!ZFailed(status)) Link(composite);
     return status;
 }
 
@@ -75,53 +77,24 @@ void CZBBoxUpdater::UnlinkInput(CZEntity* entity, int paramId) {
     // Objects may share what goes: it is asked for once and stands here once for each of them.
     const int before = GetInputCount();
     for (int i = m_states.GetCount() - 1; i >= 0; i--)
-        if (m_states[i] == entity) RemoveStateAt(i);
+        if (m_states[i] == entity) m_states.RemoveAt(i);
     for (int i = m_geometries.GetCount() - 1; i >= 0; i--)
-        if (m_geometries[i] == entity) RemoveGeometryAt(i);
-    if (GetInputCount() != before) GetFramework()->OnProcessorPriorityChanged(this);
+        if (m_geometries[i] == entity) m_geometries.RemoveAt(i);
+    if (GetInputCount() == before) return;
+    static_cast<CZIOEntity*>(entity)->RemoveInputUser(this);
+    GetFramework()->OnProcessorPriorityChanged(this);
 }
 
 // ---- What lies below the composite
 
-void CZBBoxUpdater::RemoveStateAt(int index) {
-    CZFullKS* state = m_states[index];
-    m_states.RemoveAt(index);
-    // Objects may share a state: the link stays until the last entry goes.
-    if (m_states.IndexOf(state) < 0) state->RemoveInputUser(this);
-}
-
-void CZBBoxUpdater::RemoveGeometryAt(int index) {
-    CZGeometry* geometry = m_geometries[index];
-    m_geometries.RemoveAt(index);
-    if (m_geometries.IndexOf(geometry) < 0) geometry->RemoveInputUser(this);
-}
-
-void CZBBoxUpdater::ClearLists() {
-    while (m_states.GetCount() > 0) RemoveStateAt(m_states.GetCount() - 1);
-    while (m_geometries.GetCount() > 0) RemoveGeometryAt(m_geometries.GetCount() - 1);
-}
-
-void CZBBoxUpdater::RebuildLists() {
-    ClearLists();
-    const int count = m_composite->CountDescendants();
-    m_states.Reserve(count);
-    m_geometries.Reserve(count);
-    AppendDescendants(m_composite);
-}
-
-void CZBBoxUpdater::AppendDescendants(CZCompositeObject* composite) {
+void CZBBoxUpdater::ListDescendants(CZCompositeObject* composite) {
     for (CZObject* child : composite->GetChildren()) {
-        if (child->GetKS()) {
-            m_states.Add(child->GetKS());
-            child->GetKS()->AddInputUser(this);
-        }
+        if (child->GetKS()) m_states.Add(child->GetKS());
         if (child->IsShape()) {
-            CZGeometry* geometry = static_cast<CZShape*>(child)->GetGeometry();
-            if (!geometry) continue;
-            m_geometries.Add(geometry);
-            geometry->AddInputUser(this);
+            if (CZGeometry* geometry = static_cast<CZShape*>(child)->GetGeometry())
+                m_geometries.Add(geometry);
         } else if (child->IsCompositeObject()) {
-            AppendDescendants(static_cast<CZCompositeObject*>(child));
+            ListDescendants(static_cast<CZCompositeObject*>(child));
         }
     }
 }
@@ -151,7 +124,7 @@ int CZBBoxUpdater::Update() {
                          geometry == m_geometries.GetCount();
     if (!matches) {
         // The framework takes the new inputs into its order when this pass is over.
-        RebuildLists();
+        Link(m_composite);
         GetFramework()->OnProcessorPriorityChanged(this);
     }
     return kZDone;

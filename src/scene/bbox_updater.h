@@ -26,14 +26,10 @@ public:
     void SetComposite(CZCompositeObject* composite);
 
 private:
-    void Link();
-    void RebuildLists();
-    void ClearLists();
-    void AppendDescendants(CZCompositeObject* composite);
+    void Link(CZCompositeObject* composite);  // null: no longer to any
+    void ListDescendants(CZCompositeObject* composite);
     // Whether the lists still match the hierarchy, from the given places on.
     bool MatchesDescendants(CZCompositeObject* composite, int* state, int* geometry) const;
-    void RemoveStateAt(int index);
-    void RemoveGeometryAt(int index);
 
     CZCompositeObject* m_composite = nullptr;
     CZKSPtrFArray m_states;

@@ -7,17 +7,3 @@ void CZGeomModifier::GetOutput(int slot, CZIOEntity** entity, int* paramId) cons
     *entity = GetTargetGeometry();
     *paramId = kZWholeEntity;
 }
-
-void CZGeomModifier::LinkTarget() {
-    CZGeometry* target = GetTargetGeometry();
-    if (!target) return;
-    target->AddInputUser(this);
-    target->AddDriver(this);
-}
-
-void CZGeomModifier::UnlinkTarget() {
-    CZGeometry* target = GetTargetGeometry();
-    if (!target) return;
-    target->RemoveInputUser(this);
-    target->RemoveDriver(this);
-}

@@ -13,9 +13,4 @@ public:
     // The target, as a whole.
     int GetOutputCount() const override { return 1; }
     void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
-
-protected:
-    // Tell the target, if there is one, that this processor reads and writes it, or no longer does.
-    void LinkTarget();
-    void UnlinkTarget();
 };

@@ -19,10 +19,9 @@
 
 void CZTextureProjector::Reset() {
     DeleteGizmo();
-    UnlinkTarget();
+    UnlinkSlots();
     m_mesh = nullptr;
     if (m_frame) {
-        m_frame->RemoveInputUser(this);
         m_frame->RemoveOwner(m_frame->FindOwner(this));
         m_frame = nullptr;
     }
@@ -38,12 +37,7 @@ void CZTextureProjector::SetTarget(CZFullKS* frame, CZMeshSurface* mesh, int mod
     m_frame = frame;
     m_frame->AddOwner(this);
     FitToMesh();
-    Link();
-}
-
-void CZTextureProjector::Link() {
-    LinkTarget();
-    m_frame->AddInputUser(this);
+    LinkSlots();
 }
 
 CZIOEntity* CZTextureProjector::GetHelper() const {
@@ -348,6 +342,6 @@ int CZTextureProjector::ReadRefs(CZIStream& stream) {
     status = ZReadRef(*this, stream, kZClassGeometry, &target);
     if (ZFailed(status) || !target->IsKindOf(kZClassMeshSurface)) return status;
     m_mesh = static_cast<CZMeshSurface*>(target);
-    Link();
+    LinkSlots();
     return status;
 }

@@ -55,7 +55,6 @@ private:
     void SetMode(int mode);
     void BuildGizmo();
     void DeleteGizmo();
-    void Link();
     void FitToMesh();
     CZFullKS* GetOwnerKS() const;
     void TakeFrameFromGizmo();

@@ -94,10 +94,10 @@ private:
 // A deformer that lifts the first vertex by one.
 class Lift : public CZGeomModifier {
 public:
-    explicit Lift(CZGeometry* target) : m_target(target) { LinkTarget(); }
+    explicit Lift(CZGeometry* target) : m_target(target) { LinkSlots(); }
     int GetTypeId() const override { return kZClassGeomModifier; }
     void Reset() override {
-        UnlinkTarget();
+        UnlinkSlots();
         m_target = nullptr;
         CZGeomModifier::Reset();
     }
