@@ -6,7 +6,6 @@
 #include "entity/entity_addr.h"
 #include "entity/entity_refs.h"
 #include "geometry/geometry.h"
-#include "scene/full_ks.h"
 
 namespace {
 
@@ -73,16 +72,6 @@ template <class TMap>
 bool CZValueAnimDriver<TMap>::AcceptsInterpolation(int interp) const {
     return kFollowsCurves<typename TMap::Value> ? CZAnimDriver::AcceptsInterpolation(interp)
                                                 : IsWithoutCurve(interp);
-}
-
-template <class TMap>
-void CZValueAnimDriver<TMap>::GetDrivenChannels(bool skipChainJoints, bool* position, bool* orientation,
-                                                bool* scale) const {
-    // A single coordinate leaves the others to the group.
-    const bool drivesPose = GetTarget() && GetTarget()->IsKindOf(kZClassFullKS);
-    *position = drivesPose && m_targetParamId == kZParamKSPosition;
-    *orientation = drivesPose && m_targetParamId == kZParamKSOrientation;
-    *scale = drivesPose && m_targetParamId == kZParamKSScale;
 }
 
 template <class TMap>

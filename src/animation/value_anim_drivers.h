@@ -17,8 +17,6 @@ public:
     int WriteRefs(CZOStream& stream) override;
 
     int GetTargetParamId() const override { return m_targetParamId; }
-    void GetDrivenChannels(bool skipChainJoints, bool* position, bool* orientation,
-                           bool* scale) const override;
     void ApplyAtTime(float localTime, int beforeMode, int afterMode) override;
 
     // Without a time source the clock gives the time.

@@ -1,5 +1,8 @@
 #include "scene/pose_cns.h"
 
+#include <iterator>
+#include <utility>
+
 #include "core/color.h"
 #include "core/param_value.h"
 #include "entity/entity_refs.h"
@@ -464,6 +467,67 @@ CZConstraint* CZPoseCns::CloneFor(CZFullKS* state) {
 bool CZGroupCns::IsParamSettable(int id) const {
     if (id >= kZParamPoseCnsPositionOffset && id <= kZParamPoseCnsFollowScale) return false;
     return CZBasePoseCns::IsParamSettable(id);
+}
+
+// The parts of a pose that can be written by themselves; sets of them have a bit for each.
+constexpr int kPoseParts[] = {kZParamKSPositionX, kZParamKSPositionY, kZParamKSPositionZ,  kZParamKSScaleX,
+                              kZParamKSScaleY,    kZParamKSScaleZ,    kZParamKSOrientation};
+constexpr int kFirstScalePart = 3;
+constexpr int kOrientationPart = 6;
+
+static bool HasPart(unsigned parts, int part) {
+    return (parts >> part & 1) != 0;
+}
+
+// What others write without regard to what is there. Those that read it first, such as additive animations,
+// start from the place that the group gives.
+unsigned CZGroupCns::FindWrittenParts() const {
+    const CZFullKS* state = GetConstrainedKS();
+    unsigned parts = 0;
+    for (const CZProcessor* driver : state->GetDrivers()) {
+        if (driver == m_mixer || driver->IsPoseOwner() || !driver->IsActive()) continue;
+        for (int part = 0; part < int(std::size(kPoseParts)); part++)
+            if (driver->FindOutputIndex(state, kPoseParts[part]) >= 0 &&
+                driver->FindInputIndex(state, kPoseParts[part]) < 0)
+                parts |= 1u << part;
+    }
+    return parts;
+}
+
+// They go on from where they were left, and the others from where the group is now.
+void CZGroupCns::KeepFreedParts(unsigned freed) {
+    const CZFullKS& state = *GetConstrainedKS();
+    CZVector3 position = ComputeTargetPosition();
+    CZVector3 ratio = ZDivideEach(state.GetScale(), m_reference->GetScale());
+    for (int axis = 0; axis < 3; axis++) {
+        if (HasPart(freed, axis)) position[axis] = state.GetPosition()[axis];
+        if (!HasPart(freed, kFirstScalePart + axis)) ratio[axis] = m_scaleRatio[axis];
+    }
+    RecapturePositionFrom(position);
+    SetScale(ratio);
+    if (HasPart(freed, kOrientationPart)) RecaptureOrientation();
+}
+
+int CZGroupCns::Update() {
+    if (!m_reference || !GetConstrainedKS()) return kZNothingToDo;
+    const unsigned written = FindWrittenParts();
+    const unsigned freed = std::exchange(m_writtenParts, written) & ~written;
+    if (freed) KeepFreedParts(freed);
+    if (!written) return CZBasePoseCns::Update();
+
+    // Changes in place of values, which leave out what others write.
+    const CZFullKS& state = *GetConstrainedKS();
+    CZVector3 move = ComputeTargetPosition() - state.GetPosition();
+    CZVector3 factor = ZDivideEach(ZMultiplyEach(m_scaleRatio, m_reference->GetScale()), state.GetScale());
+    for (int axis = 0; axis < 3; axis++) {
+        if (HasPart(written, axis)) move[axis] = 0;
+        if (HasPart(written, kFirstScalePart + axis)) factor[axis] = 1;
+    }
+    if (IsPositionEnabled()) m_mixer->AddPositionOffset(move, 1);
+    if (IsScaleEnabled()) m_mixer->AddScaleFactor(factor, 1);
+    if (IsOrientationEnabled() && !HasPart(written, kOrientationPart))
+        m_mixer->AddOrientation(ComputeTargetOrientation(m_orientationOffset), 1);
+    return kZDone;
 }
 
 CZConstraint* CZGroupCns::CloneFor(CZFullKS* state) {

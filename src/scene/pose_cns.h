@@ -111,6 +111,9 @@ public:
 };
 
 // Ties an object to its group, in what nothing else drives.
+//
+// The framework switches off what other pose mixers drive. What animated values and formulas write into the
+// pose themselves can be a single coordinate, which the constraint leaves to them.
 class CZGroupCns : public CZClassOf<CZBasePoseCns, kZClassGroupCns, kZTagGroupCns> {
 public:
     bool HasName() const override { return false; }
@@ -118,7 +121,14 @@ public:
     bool IsGroupConstraint() const override { return true; }
     bool ShowsGizmo() const override { return false; }
     int GetPriority() const override { return 1000; }
+    int Update() override;
     CZConstraint* CloneFor(CZFullKS* state) override;
 
     void SetReference(CZFullKS* reference);
+
+private:
+    unsigned FindWrittenParts() const;
+    void KeepFreedParts(unsigned freed);
+
+    unsigned m_writtenParts = 0;  // by others, at the last update
 };
