@@ -46,7 +46,7 @@ void CZAnimDriver::Play(CZIOEntity* timeSource, int timeParamId, CZKeyedAnimMap*
 
 void CZAnimDriver::Connect() {
     if (m_timeSource) m_timeSource->AddInputUser(this);
-    if (m_target) m_target->AddDriver(this);
+    LinkTarget();
     if (!m_map) return;
     m_map->AddInputUser(this);
     m_map->AddOwner(this);
@@ -54,10 +54,23 @@ void CZAnimDriver::Connect() {
 
 void CZAnimDriver::Disconnect() {
     if (m_timeSource) m_timeSource->RemoveInputUser(this);
-    if (m_target) m_target->RemoveDriver(this);
+    UnlinkTarget();
     if (!m_map) return;
     m_map->RemoveInputUser(this);
     m_map->RemoveOwner(m_map->FindOwner(this));
+}
+
+// What is added to the present value waits for those that write that.
+void CZAnimDriver::LinkTarget() {
+    if (!m_target) return;
+    m_target->AddDriver(this);
+    if (m_additive) m_target->AddInputUser(this);
+}
+
+void CZAnimDriver::UnlinkTarget() {
+    if (!m_target) return;
+    m_target->RemoveDriver(this);
+    m_target->RemoveInputUser(this);
 }
 
 void CZAnimDriver::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
@@ -214,6 +227,7 @@ void CZAnimDriver::SetSpeed(float speed) {
 void CZAnimDriver::SetAdditive(bool on) {
     if (on == m_additive) return;
     m_additive = on;
+    LinkTarget();
     if (GetFramework()) GetFramework()->OnProcessorPriorityChanged(this);
 }
 

@@ -95,6 +95,8 @@ protected:
     void Play(CZIOEntity* timeSource, int timeParamId, CZKeyedAnimMap* map, CZIOEntity* target);
     virtual void Connect();
     virtual void Disconnect();
+    void LinkTarget();
+    void UnlinkTarget();
 
     // The rest of the references. On success it sets map and target, on failure nothing.
     virtual int ReadLinks(CZIStream& stream) = 0;

@@ -32,9 +32,9 @@ void CZBaseKSAnimDriver::Disconnect() {
 }
 
 bool CZBaseKSAnimDriver::SetPoseMixer(CZPoseMixer* oldMixer, CZPoseMixer* newMixer) {
-    if (m_target) m_target->RemoveDriver(this);
+    UnlinkTarget();
     m_target = newMixer;
-    if (m_target) m_target->AddDriver(this);
+    LinkTarget();
     return true;
 }
 

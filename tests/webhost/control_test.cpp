@@ -1,4 +1,5 @@
 // The control in a page: from its class to its picture, and back out of the page.
+#include "animation/bounding_cns.h"
 #include "behavior/behavior_fixture.h"
 #include "behavior/event_dispatcher.h"
 #include "behavior/input_sensors.h"
@@ -13,6 +14,7 @@
 #include "framework/measurement_viewer.h"
 #include "framework/update_scheduler.h"
 #include "framework/viewer_set.h"
+#include "geometry/mesh_primitives.h"
 #include "host/commands.h"
 #include "host/page.h"
 #include "image/image_buffer.h"
@@ -24,6 +26,10 @@
 #include "platform/gdi.h"
 #include "platform/window.h"
 #include "scene/camera.h"
+#include "scene/composite_geometry.h"
+#include "scene/composite_object.h"
+#include "scene/null_object.h"
+#include "scene/pose_mixer.h"
 #include "scene/shape.h"
 #include "scene/world.h"
 #include "support/host_stubs.h"
@@ -832,5 +838,52 @@ TEST_F(ControlInPage, SwingsAMergedWeightAsItSwingsAlone) {
         }
         EXPECT_GT(highest - lowest, 0.5f);
     }
+    EXPECT_TRUE(page.Close());
+}
+
+// A room holds things by the walls that it has, and a wall that never comes holds nothing.
+TEST_F(ControlInPage, KeepsThingsInARoomThatBrokeOff) {
+    {
+        ViewerScene scene;
+        const auto addWall = [&](float x) {
+            CZMeshSurface* mesh = scene.MakeQuadMesh(20, 20);
+            mesh->SetStreamMode(kZUpdateStreamMode, true);
+            return scene.AddShape(mesh, scene.MakeMaterial({1, 0, 0}), {x, 0, 0});
+        };
+        const auto keepIn = [&](CZObject* object, CZObject* target) {
+            auto* constraint =
+                static_cast<CZBoundingBoxCns*>(scene.framework->CreateProcessor(kZClassBoundingBoxCns));
+            constraint->Attach(object->GetKS(), target->GetKS(),
+                               scene.framework->GetPoseMixer(object->GetKS(), kZMixerPriorityBounds, true));
+            constraint->SetParamBool(kZParamBoxCnsInside, true);
+            scene.framework->AddProcessor(constraint, true);
+        };
+        CZShape* walls[] = {addWall(0), addWall(100)};
+        auto* room = scene.framework.Add<CZCompositeObject>();
+        room->SetKSAndGeom(room->GetKS(), scene.framework.Add<CZCompositeGeom>());
+        scene.world->AddChild(room);
+        for (CZShape* wall : walls) room->AddChild(wall);
+        const struct {
+            const char* name;
+            CZVector3 position;
+            CZObject* place;
+        } things[] = {{"lamp", {60, 0, 0}, room}, {"picture", {103, 3, 0}, walls[1]}};
+        for (const auto& thing : things) {
+            auto* object = scene.framework.Add<CZNullObject>();
+            object->SetName(thing.name);
+            object->GetKS()->SetPosition(thing.position);
+            scene.world->AddChild(object);
+            keepIn(object, thing.place);
+        }
+        const std::string stream = WriteSceneStream(scene.framework);
+        server.Serve("/room.tks", {.body = stream, .cutOffAt = stream.size() - 10});
+    }
+    CZPage page(GetSettings("/room.tks"));
+    ASSERT_EQ(page.Open(), S_OK);
+    page.Wait(kLongestWait);
+    page.Run(0.2);
+    auto* framework = static_cast<CZFramework*>(GetControl(page)->GetFramework());
+    EXPECT_TRUE(Near(FindPlace(framework, "lamp")->GetPosition(), {10, 0, 0}));
+    EXPECT_TRUE(Near(FindPlace(framework, "picture")->GetPosition(), {103, 3, 0}));
     EXPECT_TRUE(page.Close());
 }
