@@ -320,6 +320,10 @@ void CZProcessorGraph::Sort() {
         Place(node);
     }
     m_sorted = true;
+
+    // Large steps would tear springs apart. A body that is only thrown takes the steps of the frames, for
+    // which its friction is meant.
+    MarkSubStepNodes([](const CZProcessor* simulation) { return simulation->GetDrivers().GetCount() > 0; });
 }
 
 // Appends a node, and behind it, depth first, all that it was the last to hold back.
@@ -391,10 +395,16 @@ void CZProcessorGraph::EvaluateNodes(IZUniverseMgr* framework, bool subStep) {
 
 void CZProcessorGraph::MarkSubStepNodes() {
     RelinkChangedNodes();
-    // From every active simulation back to all that feeds it.
+    MarkSubStepNodes([](const CZProcessor*) { return true; });
+}
+
+// From the active simulations back to all that feeds them.
+template <class TPredicate>
+void CZProcessorGraph::MarkSubStepNodes(const TPredicate& isMeant) {
     std::vector<CZPDGNode*> marked;
     for (CZPDGNode* node = m_first; node; node = node->next) {
-        node->subStep |= node->processor->IsActive() && node->processor->IsSimulation();
+        const CZProcessor* processor = node->processor;
+        node->subStep |= processor->IsActive() && processor->IsSimulation() && isMeant(processor);
         if (node->subStep) marked.push_back(node);
     }
     while (!marked.empty()) {

@@ -101,6 +101,8 @@ private:
     void LinkReaders(CZPDGNode* node);
     void LinkWriters(CZPDGNode* node);
     void RelinkChangedNodes();
+    template <class TPredicate>
+    void MarkSubStepNodes(const TPredicate& isMeant);
 
     // The evaluation order.
     void Sort();

@@ -249,22 +249,34 @@ TEST(HangingMass, ComesToRestWhereTheSpringBearsIt) {
 }
 
 // A stream says which processors run in the small steps of a simulation; what it is merged into has to find
-// out.
+// out, also when an action starts the simulation later.
 TEST(HangingMass, HangsStillInAnotherScene) {
-    HangingMass scene;
-    scene.mass->SetName("mass");
-    const std::string stream = WriteSceneStream(scene.framework);
-    TestFramework framework;
-    framework->CreateWorld();
-    ASSERT_EQ(ReadSceneStream(framework, stream, kZReaderModeMerge), kZDone);
-    framework->GetClock()->SetLooping(false);
-    framework->GetClock()->Run();
-    for (int i = 0; i < 300; i++) framework.Tick(0.07f);
-    const CZObject* mass = nullptr;
-    for (const CZObject* object : framework->GetCurrentWorld()->GetObjects())
-        if (strcmp(object->GetName(), "mass") == 0) mass = object;
-    ASSERT_TRUE(mass);
-    EXPECT_NEAR(mass->GetKS()->GetPosition().y, -1.13f, 0.1f);
+    for (const bool startsLater : {false, true}) {
+        SCOPED_TRACE(startsLater);
+        HangingMass scene;
+        scene.mass->SetName("mass");
+        const auto switchAll = [](CZWorld* world, bool on) {
+            for (CZProcessor* processor : world->GetProcessors())
+                if (processor->IsKindOf(kZClassRigidBodySimulator) ||
+                    processor->IsKindOf(kZClassSpringDamper))
+                    processor->SetParamBool(kZParamProcessorActive, on);
+        };
+        if (startsLater) switchAll(scene.framework->GetCurrentWorld(), false);
+        const std::string stream = WriteSceneStream(scene.framework);
+        TestFramework framework;
+        framework->CreateWorld();
+        ASSERT_EQ(ReadSceneStream(framework, stream, kZReaderModeMerge), kZDone);
+        framework->GetClock()->SetLooping(false);
+        framework->GetClock()->Run();
+        framework.Tick(0.07f);
+        switchAll(framework->GetCurrentWorld(), true);
+        for (int i = 0; i < 300; i++) framework.Tick(0.07f);
+        const CZObject* mass = nullptr;
+        for (const CZObject* object : framework->GetCurrentWorld()->GetObjects())
+            if (strcmp(object->GetName(), "mass") == 0) mass = object;
+        ASSERT_TRUE(mass);
+        EXPECT_NEAR(mass->GetKS()->GetPosition().y, -1.13f, 0.1f);
+    }
 }
 
 TEST(FallingBody, FallsOutOfItsGroup) {
