@@ -24,7 +24,6 @@ void CZTargetCns::AttachTo(CZFullKS* state, CZEntity* target, CZPoseMixer* mixer
     m_state = state;
     m_mixer = mixer;
     m_targetEntity.SetEntity(target);
-    m_canMeasure = false;
     TakeTarget(target);
     Link();
 }

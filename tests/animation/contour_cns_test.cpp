@@ -121,16 +121,21 @@ TEST_F(ContourCns, WaitsForTheWholeWall) {
     EXPECT_TRUE(Near(Settle(), {4, 0, 1}, 0.01f));
 }
 
+// And while it waited for the wall.
 TEST_F(ContourCns, LeavesAGroupWhereItWasPutDuringAPause) {
-    CZCompositeObject* group = AddGroupWithBox({2, 2, 2}, {-20, 0, 1});
-    auto* constraint = Constrain<CZContourCns>(group, m_wall);
-    constraint->SetAxis(kFront);
-    constraint->SetInside(false);
-    Tick(2);
-    framework->DeactivateProcessor(constraint);
-    group->GetKS()->SetPosition({-10, 0, 1});
-    Tick(2);
-    framework->ActivateProcessor(constraint);
-    Tick(2);
-    EXPECT_TRUE(Near(group->GetKS()->GetPosition(), {-10, 0, 1}));
+    for (const bool waits : {false, true}) {
+        CZCompositeObject* group = AddGroupWithBox({2, 2, 2}, {-20, 0, 1});
+        auto* constraint = Constrain<CZContourCns>(group, m_wall);
+        constraint->SetAxis(kFront);
+        constraint->SetInside(false);
+        if (waits) AwaitContent(m_wall->GetGeometry());
+        Tick(2);
+        if (!waits) framework->DeactivateProcessor(constraint);
+        group->GetKS()->SetPosition({-10, 0, 1});
+        Tick(2);
+        m_wall->GetGeometry()->MarkLoaded();
+        framework->ActivateProcessor(constraint);
+        Tick(2);
+        EXPECT_TRUE(Near(group->GetKS()->GetPosition(), {-10, 0, 1})) << waits;
+    }
 }

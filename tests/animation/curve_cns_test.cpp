@@ -209,6 +209,7 @@ TEST_F(ObjectsOnCurve, FollowTheChildrenOfTheGroup) {
     framework->DeleteObject(twin, true);
     Tick(3);
     ExpectApartAndOnCurve(line, "after the twin");
+    EXPECT_GE(m_boxes[0]->GetKS()->FindInputUserIndex(kZClassCurveCns, kZNoParam, 0), 0);
 
     // Turning objects takes mixers that run later, and the old ones go.
     m_constraint->SetParamBool(kZParamCurveCnsOrient, true);
