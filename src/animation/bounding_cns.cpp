@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "animation/constraint_util.h"
 #include "core/param_value.h"
 #include "core/plane_and_lines.h"
 #include "core/scalar.h"
@@ -30,12 +31,12 @@ CZObject* CZBoundingCns::GetTargetObject() const {
 }
 
 int CZBoundingCns::GetInputCount() const {
-    return 3 + (m_useShape && GetGeometryOf(GetObject())) + (GetGeometryOf(GetTargetObject()) != nullptr);
+    return 3 + (m_useShape && ZGetGeometryOf(GetObject())) + (ZGetGeometryOf(GetTargetObject()) != nullptr);
 }
 
 void CZBoundingCns::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
-    CZGeometry* const own = m_useShape ? GetGeometryOf(GetObject()) : nullptr;
-    CZGeometry* const target = GetGeometryOf(GetTargetObject());
+    CZGeometry* const own = m_useShape ? ZGetGeometryOf(GetObject()) : nullptr;
+    CZGeometry* const target = ZGetGeometryOf(GetTargetObject());
     switch (slot) {
         case 0:
             *entity = const_cast<CZBoundingCns*>(this);
@@ -104,7 +105,7 @@ void CZBoundingCns::SetParamBool(int id, bool value) {
         CZTargetCns::SetParamBool(id, value);
     } else if (value != m_useShape) {
         m_useShape = value;
-        if (GetGeometryOf(GetObject())) Relink();
+        if (ZGetGeometryOf(GetObject())) Relink();
     }
 }
 
@@ -209,7 +210,7 @@ bool CZBoundingBoxCns::Solve(CZVector3* position) {
     const CZBox3D* own = object && !m_inside ? object->GetLocalBBoxRef() : nullptr;
     if (own && !own->IsEmpty()) {
         CZBox3D box = *own;
-        if (object->IsCompositeObject()) ZTransformBox(*own, GetDrag(*m_state, m_inversePlacement), &box);
+        if (object->IsCompositeObject()) ZTransformBox(*own, ZGetDrag(*m_state, m_inversePlacement), &box);
         CZVector3 move;
         if (!ZObjectBoxSeparation(box, *m_state, *volume, *m_target, &move) || move.IsZero()) return false;
         *position = present - move;

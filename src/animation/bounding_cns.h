@@ -5,6 +5,7 @@
 #pragma once
 
 #include "animation/target_cns.h"
+#include "core/matrix4.h"
 
 struct CZBoundingSphere;
 

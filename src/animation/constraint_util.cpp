@@ -1,10 +1,40 @@
 #include "animation/constraint_util.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "core/box.h"
+#include "core/matrix4.h"
 #include "core/orientation.h"
+#include "entity/universe_mgr.h"
+#include "geometry/geometry.h"
+#include "scene/composite_object.h"
 #include "scene/full_ks.h"
+#include "scene/shape.h"
+
+CZGeometry* ZGetGeometryOf(const CZObject* object) {
+    return object && object->IsShape() ? static_cast<const CZShape*>(object)->GetGeometry() : nullptr;
+}
+
+bool ZHasContent(CZGeometry* geometry) {
+    if (!geometry) return false;
+    CZGeometryAccess access(geometry, kZGeomReadPositions);
+    return geometry->GetVertexCount() > 0;
+}
+
+bool ZIsWhole(const CZObject* object) {
+    if (const CZGeometry* geometry = ZGetGeometryOf(object)) return !geometry->IsStandIn();
+    if (!object || !object->IsCompositeObject() || !object->GetFramework()->IsDownloadInProgress())
+        return true;
+    const CZObjectPtrFArray& children = static_cast<const CZCompositeObject*>(object)->GetChildren();
+    return std::all_of(children.begin(), children.end(), ZIsWhole);
+}
+
+CZMatrix4 ZGetDrag(const CZFullKS& state, const CZMatrix4& inversePlacement) {
+    CZMatrix4 drag;
+    drag.SetProduct(state.GetMatrix(), inversePlacement);
+    return drag;
+}
 
 bool ZSetAxisPreset(int preset, CZVector3* axis) {
     if (preset < 0 || preset > 6 || (preset == 6 && ZFindBoxFace(*axis) == 6)) return false;

@@ -1,10 +1,25 @@
-// What several constraints share: axes chosen by number, and turning an object so that one of its axes
-// points somewhere.
+// What several constraints share: what objects are measured by, axes chosen by number, and turning an object
+// so that one of its axes points somewhere.
 #pragma once
 
 class CZFullKS;
+class CZGeometry;
+class CZMatrix4;
+class CZObject;
 class CZOrientation;
 struct CZVector3;
+
+// The geometry of a shape; null for other objects.
+CZGeometry* ZGetGeometryOf(const CZObject* object);
+// Whether a geometry is there with its vertices, which streams may bring later. Until then it holds nothing
+// anywhere.
+bool ZHasContent(CZGeometry* geometry);
+// Whether everything that an object is measured by has come. A group grows while its meshes arrive; after the
+// downloads it is measured by those that it has.
+bool ZIsWhole(const CZObject* object);
+// A group that is being dragged is measured by its children, which are still where it was placed last. Its
+// box is right once this has carried it.
+CZMatrix4 ZGetDrag(const CZFullKS& state, const CZMatrix4& inversePlacement);
 
 // Which "up" keeps an aimed object from rolling.
 enum EZCurveUpMode : int {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "animation/constraint_util.h"
 #include "core/param_value.h"
 #include "entity/entity_refs.h"
 #include "geometry/polygon_2d.h"
@@ -22,8 +23,7 @@ void CZContourCns::Attach(CZFullKS* state, CZObject* target, CZPoseMixer* mixer)
 void CZContourCns::TakeTarget(CZEntity* target) {
     const auto* object = static_cast<CZObject*>(target);
     m_target = object ? object->GetKS() : nullptr;
-    CZGeometry* geometry = GetGeometryOf(object);
-    m_curve = ZCastTo<CZSubdivCurve>(geometry);
+    m_curve = ZCastTo<CZSubdivCurve>(ZGetGeometryOf(object));
     TakePlacement();
 }
 
@@ -43,7 +43,7 @@ CZObject* CZContourCns::GetTargetObject() const {
 }
 
 int CZContourCns::GetInputCount() const {
-    return m_useShape && m_state && GetGeometryOf(m_state->GetFirstObject()) ? 5 : 4;
+    return m_useShape && m_state && ZGetGeometryOf(m_state->GetFirstObject()) ? 5 : 4;
 }
 
 void CZContourCns::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
@@ -62,7 +62,7 @@ void CZContourCns::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
         case 3:
             if (m_curve) {
                 *entity = m_curve;
-            } else if (CZGeometry* geometry = GetGeometryOf(GetTargetObject())) {
+            } else if (CZGeometry* geometry = ZGetGeometryOf(GetTargetObject())) {
                 *entity = geometry;
                 *paramId = kZParamGeomVertices;
             } else {
@@ -71,7 +71,7 @@ void CZContourCns::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
             }
             break;
         default:
-            *entity = GetGeometryOf(m_state->GetFirstObject());
+            *entity = ZGetGeometryOf(m_state->GetFirstObject());
             *paramId = kZParamGeomVertices;
     }
 }
@@ -250,7 +250,7 @@ int CZContourCns::BuildFootprint(const Frame& frame, CZVector3 footprint[4], flo
     CZVector3 normal = frame.normal;
     m_state->InverseTransformNormalInPlace(&normal);
     box.GetFaceCorners(normal.GetDominantDirection(), footprint);
-    const CZMatrix4 drag = GetDrag(*m_state, m_inversePlacement);
+    const CZMatrix4 drag = ZGetDrag(*m_state, m_inversePlacement);
     for (int i = 0; i < 4; i++) {
         if (object->IsCompositeObject()) footprint[i].TransformPoint(drag);
         m_state->TransformPointInPlace(&footprint[i]);

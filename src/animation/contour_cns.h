@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "animation/target_cns.h"
+#include "core/matrix4.h"
 #include "core/orientation.h"
 #include "core/plane_and_lines.h"
 #include "entity/param_table.h"

@@ -18,8 +18,7 @@ void CZSurfaceCns::Attach(CZFullKS* state, CZShape* surfaceShape, CZPoseMixer* m
 
 void CZSurfaceCns::TakeTarget(CZEntity* target) {
     const auto* shape = static_cast<CZShape*>(target);
-    CZGeometry* geometry = GetGeometryOf(shape);
-    m_surface = ZCastTo<CZSurface>(geometry);
+    m_surface = ZCastTo<CZSurface>(ZGetGeometryOf(shape));
     m_target = shape ? shape->GetKS() : nullptr;
 }
 
@@ -180,7 +179,7 @@ void CZSurfaceCns::UpdateProjection(const CZVector3& worldPoint) {
 }
 
 int CZSurfaceCns::Update() {
-    if (!m_state || !m_mixer || !m_target || !HasContent(m_surface)) return kZDone;
+    if (!m_state || !m_mixer || !m_target || !ZHasContent(m_surface)) return kZDone;
     const CZVector3 present = GetWorldPoint();
     UpdateProjection(present);
     CZVector3 target, normal;

@@ -2,12 +2,10 @@
 
 #include <algorithm>
 
+#include "animation/constraint_util.h"
 #include "entity/entity_refs.h"
-#include "geometry/geometry.h"
-#include "scene/composite_object.h"
 #include "scene/full_ks.h"
 #include "scene/pose_mixer.h"
-#include "scene/shape.h"
 
 void CZTargetCns::Reset() {
     Unlink();
@@ -34,6 +32,11 @@ int CZTargetCns::GetTargetClass() const {
 
 void CZTargetCns::TakeTarget(CZEntity* target) {
     m_target = static_cast<CZFullKS*>(target);
+}
+
+bool CZTargetCns::CanMeasure(const CZObject* object, const CZObject* target) {
+    m_canMeasure = m_canMeasure || (ZIsWhole(object) && ZIsWhole(target));
+    return m_canMeasure;
 }
 
 void CZTargetCns::ListenTo(CZIOEntity* entity) {
@@ -112,35 +115,4 @@ int CZTargetCns::ReadRefs(CZIStream& stream) {
     if (!ZFailed(status)) status = ZReadRef(*this, stream, kZClassPoseMixer, &mixer);
     if (!ZFailed(status)) AttachTo(state, target, mixer);
     return status;
-}
-
-// ---- What the target and the object are
-
-CZGeometry* CZTargetCns::GetGeometryOf(const CZObject* object) {
-    return object && object->IsShape() ? static_cast<const CZShape*>(object)->GetGeometry() : nullptr;
-}
-
-bool CZTargetCns::HasContent(CZGeometry* geometry) {
-    if (!geometry) return false;
-    CZGeometryAccess access(geometry, kZGeomReadPositions);
-    return geometry->GetVertexCount() > 0;
-}
-
-bool CZTargetCns::IsWhole(const CZObject* object) {
-    if (const CZGeometry* geometry = GetGeometryOf(object)) return !geometry->IsStandIn();
-    if (!object || !object->IsCompositeObject() || !object->GetFramework()->IsDownloadInProgress())
-        return true;
-    const CZObjectPtrFArray& children = static_cast<const CZCompositeObject*>(object)->GetChildren();
-    return std::all_of(children.begin(), children.end(), IsWhole);
-}
-
-bool CZTargetCns::CanMeasure(const CZObject* object, const CZObject* target) {
-    m_canMeasure = m_canMeasure || (IsWhole(object) && IsWhole(target));
-    return m_canMeasure;
-}
-
-CZMatrix4 CZTargetCns::GetDrag(const CZFullKS& state, const CZMatrix4& inversePlacement) {
-    CZMatrix4 drag;
-    drag.SetProduct(state.GetMatrix(), inversePlacement);
-    return drag;
 }

@@ -8,11 +8,8 @@
 
 #include <vector>
 
-#include "core/matrix4.h"
 #include "entity/entity_addr.h"
 #include "scene/constraint.h"
-
-class CZGeometry;
 
 class CZTargetCns : public CZConstraint {
 public:
@@ -35,19 +32,8 @@ protected:
     virtual void TakeTarget(CZEntity* target);
     void AttachTo(CZFullKS* state, CZEntity* target, CZPoseMixer* mixer);
 
-    // The geometry of a shape; null for other objects.
-    static CZGeometry* GetGeometryOf(const CZObject* object);
-    // Whether a geometry is there with its vertices, which streams may bring later. Until then it holds
-    // nothing anywhere.
-    static bool HasContent(CZGeometry* geometry);
-    // Whether everything that an object is measured by has come. A group grows while its meshes arrive; after
-    // the downloads it is measured by those that it has.
-    static bool IsWhole(const CZObject* object);
     // Whether both have been whole. What is merged into them later doesn't hold the constraint up.
     bool CanMeasure(const CZObject* object, const CZObject* target);
-    // A group that is being dragged is measured by its children, which are still where it was placed last.
-    // Its box is right once this has carried it.
-    static CZMatrix4 GetDrag(const CZFullKS& state, const CZMatrix4& inversePlacement);
 
     void Link();
     void Unlink();

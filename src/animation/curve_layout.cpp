@@ -1,12 +1,11 @@
-// Several objects along one curve.
-#include "animation/curve_cns_objects.h"
+#include "animation/curve_layout.h"
 
 #include <algorithm>
 #include <cfloat>
 #include <cmath>
 
+#include "animation/constraint_util.h"
 #include "animation/curve_cns.h"
-#include "core/status.h"
 #include "entity/universe_mgr.h"
 #include "modelling/subdiv_curve.h"
 #include "scene/box_helpers.h"
@@ -42,55 +41,75 @@ CZPoseMixer* CZCurveCnsedObjInfo::GetMixer() const {
 
 // ---- The list
 
-CZCompositeObject* CZCurveCns::GetGroup() const {
-    CZObject* object = m_state ? m_state->GetFirstObject() : nullptr;
+CZCompositeObject* CZCurveLayout::GetGroup() const {
+    const CZFullKS* state = m_constraint.GetConstrainedKS();
+    CZObject* object = state ? state->GetFirstObject() : nullptr;
     return object && object->IsCompositeObject() ? static_cast<CZCompositeObject*>(object) : nullptr;
 }
 
-const CZCurveCns::Info* CZCurveCns::GetLiveInfo(int index) const {
-    const Info* info = size_t(index) < m_infos.size() ? m_infos[size_t(index)].get() : nullptr;
+const CZCurveLayout::Info* CZCurveLayout::GetInfo(int index) const {
+    const Info* info = size_t(index) < m_objects.size() ? m_objects[size_t(index)].get() : nullptr;
     return info && info->IsAlive() ? info : nullptr;
 }
 
-CZCurveCns::Info* CZCurveCns::FindInfo(const CZEntity* stateOrMixer) const {
-    for (const auto& info : m_infos)
+CZCurveLayout::Info* CZCurveLayout::FindInfo(const CZEntity* stateOrMixer) const {
+    for (const auto& info : m_objects)
         if (stateOrMixer &&
             (info->state.GetEntity() == stateOrMixer || info->mixer.GetEntity() == stateOrMixer))
             return info.get();
     return nullptr;
 }
 
-void CZCurveCns::InsertInfo(CZObject* child, size_t index) {
-    CZPoseMixer* mixer = GetFramework()->GetPoseMixer(child->GetKS(), m_priority, true);
-    m_infos.insert(m_infos.begin() + ptrdiff_t(index), std::make_unique<Info>(child, mixer));
-    child->GetKS()->AddInputUser(this);
-    if (mixer) mixer->AddDriver(this);
+void CZCurveLayout::InsertInfo(CZObject* child, size_t index) {
+    CZPoseMixer* mixer =
+        m_constraint.GetFramework()->GetPoseMixer(child->GetKS(), m_constraint.GetPriority(), true);
+    m_objects.insert(m_objects.begin() + ptrdiff_t(index), std::make_unique<Info>(child, mixer));
+    child->GetKS()->AddInputUser(&m_constraint);
+    if (mixer) mixer->AddDriver(&m_constraint);
 }
 
-void CZCurveCns::RemoveInfo(size_t index, bool dropMixers) {
+void CZCurveLayout::RemoveInfo(size_t index, bool dropMixers) {
     // Out of the list first: dropping mixers asks the constraint for its slots.
-    const std::unique_ptr<Info> info = std::move(m_infos[index]);
-    m_infos.erase(m_infos.begin() + ptrdiff_t(index));
+    const std::unique_ptr<Info> info = std::move(m_objects[index]);
+    m_objects.erase(m_objects.begin() + ptrdiff_t(index));
 
     // Objects can share a pose, also with their group, and one that has changed its place has two records for
     // a while: what something else still goes by stays linked.
     CZFullKS* const state = info->GetKS();
     CZPoseMixer* const mixer = info->GetMixer();
-    if (state && state != m_state && state != m_target && !FindInfo(state)) state->RemoveInputUser(this);
-    if (mixer && mixer != m_mixer && !FindInfo(mixer)) mixer->RemoveDriver(this);
-    if (dropMixers && info->GetKS()) GetFramework()->DeleteUnusedPoseMixers(info->GetKS());
+    if (state && state != m_constraint.GetConstrainedKS() && state != m_guide.state && !FindInfo(state))
+        state->RemoveInputUser(&m_constraint);
+    if (mixer && mixer != m_constraint.GetMixer() && !FindInfo(mixer)) mixer->RemoveDriver(&m_constraint);
+    if (dropMixers && info->GetKS()) m_constraint.GetFramework()->DeleteUnusedPoseMixers(info->GetKS());
 }
 
-void CZCurveCns::RemoveAllInfos(bool dropMixers) {
-    while (!m_infos.empty()) RemoveInfo(m_infos.size() - 1, dropMixers);
+void CZCurveLayout::Clear(bool dropMixers) {
+    while (!m_objects.empty()) RemoveInfo(m_objects.size() - 1, dropMixers);
+}
+
+bool CZCurveLayout::DropState(const CZEntity* state) {
+    Info* info = FindInfo(state);
+    if (!info || info->state.GetEntity() != state) return false;
+    info->GetKS()->RemoveInputUser(&m_constraint);
+    info->state.Detach();
+    return true;
+}
+
+bool CZCurveLayout::ReplaceMixer(const CZEntity* oldMixer, CZPoseMixer* newMixer) {
+    Info* info = FindInfo(oldMixer);
+    if (!info || info->mixer.GetEntity() != oldMixer) return false;
+    info->GetMixer()->RemoveDriver(&m_constraint);
+    info->mixer.SetEntity(newMixer);
+    if (newMixer) newMixer->AddDriver(&m_constraint);
+    return true;
 }
 
 // One record for each child that has a place, in the order of the group.
-bool CZCurveCns::SyncInfos() {
-    const CZCompositeObject* group = m_settings.multiObject ? GetGroup() : nullptr;
+bool CZCurveLayout::Sync() {
+    const CZCompositeObject* group = GetGroup();
     bool changed = false;
-    for (size_t i = m_infos.size(); i-- > 0;) {
-        const Info& info = *m_infos[i];
+    for (size_t i = m_objects.size(); i-- > 0;) {
+        const Info& info = *m_objects[i];
         if (group && info.IsAlive() && info.GetObject()->GetKS() == info.GetKS() &&
             group->IndexOfChild(info.GetObject()) >= 0)
             continue;
@@ -102,37 +121,48 @@ bool CZCurveCns::SyncInfos() {
     size_t count = 0;
     for (CZObject* child : group->GetChildren()) {
         if (!child->GetKS()) continue;
-        if (count == m_infos.size() || m_infos[count]->GetObject() != child) {
+        if (count == m_objects.size() || m_objects[count]->GetObject() != child) {
             InsertInfo(child, count);
             changed = true;
         }
         count++;
     }
-    while (m_infos.size() > count) RemoveInfo(m_infos.size() - 1, true);
+    while (m_objects.size() > count) RemoveInfo(m_objects.size() - 1, true);
     return changed;
+}
+
+void CZCurveLayout::FindPlaces() {
+    for (const auto& info : m_objects)
+        if (info->IsAlive()) info->place.param = m_guide.FindNearest(info->GetKS()->GetPosition(), false);
+}
+
+void CZCurveLayout::SetKeepApart(bool on) {
+    if (on == settings.keepApart) return;
+    settings.keepApart = on;
+    for (const auto& info : m_objects) info->needsPlacement = true;
 }
 
 // ---- The update
 
-int CZCurveCns::UpdateObjects() {
-    const bool listChanged = SyncInfos();
-    if (HasCurve()) {
+bool CZCurveLayout::Update() {
+    const bool listChanged = Sync();
+    if (m_guide.HasCurve()) {
         const bool curveChanged = NoticeCurveChange();
-        for (const auto& info : m_infos) NoticeChanges(*info, curveChanged);
-        if (m_settings.keepApart)
+        for (const auto& info : m_objects) NoticeChanges(*info, curveChanged);
+        if (settings.keepApart)
             PlaceApart();
         else
-            for (const auto& info : m_infos)
+            for (const auto& info : m_objects)
                 if (info->visible) info->place = PlaceAt(*info, info->place.param);
-        for (const auto& info : m_infos) SubmitPlace(*info);
+        for (const auto& info : m_objects) SubmitPlace(*info);
     }
-    if (listChanged) TellSlotsChanged();
-    return kZDone;
+    return listChanged;
 }
 
-bool CZCurveCns::NoticeCurveChange() {
-    const int positions = m_curve->GetPositionChangeCount(), topology = m_curve->GetTopologyChangeCount();
-    const int pose = m_target->GetChangeCount();
+bool CZCurveLayout::NoticeCurveChange() {
+    const int positions = m_guide.curve->GetPositionChangeCount(),
+              topology = m_guide.curve->GetTopologyChangeCount();
+    const int pose = m_guide.state->GetChangeCount();
     const bool changed = positions != m_seenPositions || topology != m_seenTopology || pose != m_seenPose;
     m_seenPositions = positions;
     m_seenTopology = topology;
@@ -141,13 +171,13 @@ bool CZCurveCns::NoticeCurveChange() {
 }
 
 // Whatever may have moved an object into another one has it placed again.
-void CZCurveCns::NoticeChanges(Info& info, bool curveChanged) {
+void CZCurveLayout::NoticeChanges(Info& info, bool curveChanged) {
     const bool visible = info.GetObject()->IsVisible();
-    if (m_settings.keepApart && visible) {
+    if (settings.keepApart && visible) {
         bool changed = curveChanged || !info.visible;
         // The second box counts: by then the parts of a group have followed it to its place.
-        if (info.boxesTaken < 2 || info.localBox.IsEmpty() || !m_settings.cacheBoxes) {
-            if (info.boxesTaken < 2 && IsWhole(info.GetObject())) info.boxesTaken++;
+        if (info.boxesTaken < 2 || info.localBox.IsEmpty() || !settings.cacheBoxes) {
+            if (info.boxesTaken < 2 && ZIsWhole(info.GetObject())) info.boxesTaken++;
             const CZBox3D box = TakeLocalBox(info);
             changed |= !box.NearlyEquals(info.localBox, 0.00001f);
             info.localBox = box;
@@ -159,32 +189,33 @@ void CZCurveCns::NoticeChanges(Info& info, bool curveChanged) {
     }
     info.visible = visible;
 
-    const float param = FindNearest(info.GetKS()->GetPosition(), false);
+    const float param = m_guide.FindNearest(info.GetKS()->GetPosition(), false);
     if (std::fabs(param - info.place.param) < kSamePlace) return;
     info.place.param = param;
-    info.needsPlacement = m_settings.keepApart;
+    info.needsPlacement = settings.keepApart;
 }
 
-CZBox3D CZCurveCns::TakeLocalBox(const Info& info) const {
+CZBox3D CZCurveLayout::TakeLocalBox(const Info& info) const {
     const CZBox3D* own = info.GetObject()->GetLocalBBoxRef();
     if (!own) return {};
     if (own->IsEmpty() || info.localBox.IsEmpty() || !info.GetObject()->IsCompositeObject() ||
-        !GetFramework()->WasMovedByManipulator(info.GetObject()))
+        !m_constraint.GetFramework()->WasMovedByManipulator(info.GetObject()))
         return *own;
     CZBox3D box;
-    ZTransformBox(*own, GetDrag(*info.GetKS(), info.inversePlacement), &box);
+    ZTransformBox(*own, ZGetDrag(*info.GetKS(), info.inversePlacement), &box);
     return box;
 }
 
-void CZCurveCns::SubmitPlace(Info& info) {
+void CZCurveLayout::SubmitPlace(Info& info) {
     const CZFullKS& state = *info.GetKS();
     if (!info.visible) {
         info.inversePlacement = state.GetInverseMatrix();
         return;
     }
     info.inversePlacement.SetInverseTransform(info.place.position, info.place.orientation, state.GetScale());
-    info.GetMixer()->AddPosition(info.place.position, GetWeight());
-    if (m_settings.orient) info.GetMixer()->AddOrientation(info.place.orientation, GetWeight());
+    info.GetMixer()->AddPosition(info.place.position, m_constraint.GetWeight());
+    if (m_guide.settings.orient)
+        info.GetMixer()->AddOrientation(info.place.orientation, m_constraint.GetWeight());
 }
 
 // ---- Apart from each other
@@ -196,15 +227,15 @@ static bool IsFree(const CZBox3D& box, const CZBox3DPtrFArray& boxes, int* met =
     return !overlaps;
 }
 
-void CZCurveCns::PlaceApart() {
+void CZCurveLayout::PlaceApart() {
     // What stands well stays there; the others look for a place among them, one after the other.
     CZBox3DPtrFArray boxes;
-    for (const auto& info : m_infos) {
+    for (const auto& info : m_objects) {
         if (!info->visible || info->needsPlacement || info->localBox.IsEmpty()) continue;
         info->place = PlaceAt(*info, info->place.param);
         boxes.Add(&info->place.box);
     }
-    for (const auto& info : m_infos) {
+    for (const auto& info : m_objects) {
         if (!info->visible || !info->needsPlacement) continue;
         info->place = PlaceAt(*info, info->place.param);
         if (info->localBox.IsEmpty()) continue;
@@ -214,7 +245,7 @@ void CZCurveCns::PlaceApart() {
 }
 
 // False when there is no free place: then the object stays where it was last, and tries again.
-bool CZCurveCns::PlaceAmong(Info& info, const CZBox3DPtrFArray& boxes) {
+bool CZCurveLayout::PlaceAmong(Info& info, const CZBox3DPtrFArray& boxes) {
     const auto take = [&](const Info::Place& place) {
         if (!IsFree(place.box, boxes)) return false;
         info.place = place;
@@ -227,16 +258,15 @@ bool CZCurveCns::PlaceAmong(Info& info, const CZBox3DPtrFArray& boxes) {
     // Push it off the one that it meets.
     CZVector3 push;
     ZBoxSeparation(info.place.box, *boxes[met], &push);
-    if (take(PlaceAt(info, FindNearest(info.GetKS()->GetPosition() - push, false)))) return true;
+    if (take(PlaceAt(info, m_guide.FindNearest(info.GetKS()->GetPosition() - push, false)))) return true;
 
-    if (m_settings.resolveOverlaps) {
+    if (settings.resolveOverlaps) {
         // Back to where it was, when that is near; else on to the nearest free place.
-        if (info.lastFreeParam >= 0 && m_settings.snapBackDistance > 0) {
+        if (info.lastFreeParam >= 0 && settings.snapBackDistance > 0) {
             const float way =
-                std::min(m_curve->GetLengthBetween(info.place.param, info.lastFreeParam, true),
-                         m_curve->GetLengthBetween(info.place.param, info.lastFreeParam, false));
-            if (m_settings.snapBackDistance > way * GetCurveScale() &&
-                take(PlaceAt(info, info.lastFreeParam)))
+                std::min(m_guide.curve->GetLengthBetween(info.place.param, info.lastFreeParam, true),
+                         m_guide.curve->GetLengthBetween(info.place.param, info.lastFreeParam, false));
+            if (settings.snapBackDistance > way * GetCurveScale() && take(PlaceAt(info, info.lastFreeParam)))
                 return true;
         }
         Info::Place place;
@@ -246,33 +276,32 @@ bool CZCurveCns::PlaceAmong(Info& info, const CZBox3DPtrFArray& boxes) {
     return false;
 }
 
-CZCurveCns::Info::Place CZCurveCns::PlaceAt(const Info& info, float param) const {
+CZCurveLayout::Info::Place CZCurveLayout::PlaceAt(const Info& info, float param) const {
     Info::Place place;
     place.param = param;
     CZFullKS* state = info.GetKS();
-    bool oriented = false;
-    ComputeTarget(state, param, false, &place.position, &place.orientation, &oriented);
-    if (!oriented) place.orientation = state->GetOrientation();
+    if (!m_guide.GetPose(state, param, false, &place.position, &place.orientation))
+        place.orientation = state->GetOrientation();
     CZMatrix4 pose;
     pose.SetTransform(place.position, place.orientation, state->GetScale());
     ZTransformBox(info.localBox, pose, &place.box);
     return place;
 }
 
-float CZCurveCns::GetCurveScale() const {
-    const CZVector3& scale = m_target->GetScale();
+float CZCurveLayout::GetCurveScale() const {
+    const CZVector3& scale = m_guide.state->GetScale();
     return (std::fabs(scale.x) + std::fabs(scale.y) + std::fabs(scale.z)) / 3;
 }
 
-bool CZCurveCns::FindFreePlace(const Info& info, const CZBox3DPtrFArray& boxes, Info::Place* place) const {
-    const float step = (m_settings.searchStep > 0 ? m_settings.searchStep : 1) / GetCurveScale();
+bool CZCurveLayout::FindFreePlace(const Info& info, const CZBox3DPtrFArray& boxes, Info::Place* place) const {
+    const float step = (settings.searchStep > 0 ? settings.searchStep : 1) / GetCurveScale();
     if (!(step >= kSmallestStep)) return false;
     Info::Place ahead, behind;
     const bool foundAhead = SearchFreePlace(info, boxes, step, true, &ahead);
     const bool foundBehind = SearchFreePlace(info, boxes, step, false, &behind);
     if (!foundAhead && !foundBehind) return false;
     const auto wayTo = [&](const Info::Place& found, bool forward) {
-        return m_curve->GetLengthBetween(info.place.param, found.param, forward);
+        return m_guide.curve->GetLengthBetween(info.place.param, found.param, forward);
     };
     const bool goAhead = foundAhead && (!foundBehind || wayTo(ahead, true) < wayTo(behind, false));
     *place = goAhead ? ahead : behind;
@@ -281,29 +310,29 @@ bool CZCurveCns::FindFreePlace(const Info& info, const CZBox3DPtrFArray& boxes, 
 
 // Tries the places of a grid that starts at the control point behind the object: once around a closed
 // curve, or up to the end of an open one, that end itself, and the other end.
-bool CZCurveCns::SearchFreePlace(const Info& info, const CZBox3DPtrFArray& boxes, float step, bool forward,
-                                 Info::Place* place) const {
+bool CZCurveLayout::SearchFreePlace(const Info& info, const CZBox3DPtrFArray& boxes, float step, bool forward,
+                                    Info::Place* place) const {
     const auto isFreeAt = [&](float param) {
         *place = PlaceAt(info, param);
         return IsFree(place->box, boxes);
     };
-    const int count = m_curve->GetVertexCount();
-    const bool closed = m_curve->IsClosed();
+    const int count = m_guide.curve->GetVertexCount();
+    const bool closed = m_guide.curve->IsClosed();
     const float end = float(closed ? count : count - 1);
     const float param = info.place.param, anchor = forward ? std::floor(param) : std::ceil(param);
-    const float start = std::floor(m_curve->GetLengthBetween(anchor, param, forward) / step) * step;
-    const float way = closed ? m_curve->GetLengthBetween(0, end, true)
-                             : m_curve->GetLengthBetween(anchor, forward ? end : 0, forward) - start;
+    const float start = std::floor(m_guide.curve->GetLengthBetween(anchor, param, forward) / step) * step;
+    const float way = closed ? m_guide.curve->GetLengthBetween(0, end, true)
+                             : m_guide.curve->GetLengthBetween(anchor, forward ? end : 0, forward) - start;
     for (float i = 1; i * step < way && i <= kMostSteps; i++)
-        if (isFreeAt(m_curve->MoveParamByLength(anchor, start + i * step, forward))) return true;
+        if (isFreeAt(m_guide.curve->MoveParamByLength(anchor, start + i * step, forward))) return true;
     return !closed && (isFreeAt(forward ? end : 0) || isFreeAt(forward ? 0 : end));
 }
 
 // ---- The way that is left
 
 // The control points up to which the curve goes on straight from a place, and where they are.
-bool CZCurveCns::FindStraightStretch(float param, int* first, int* last, CZVector3 ends[2]) const {
-    auto* curve = ZCastTo<CZSubdivCurve>(m_curve);
+bool CZCurveLayout::FindStraightStretch(float param, int* first, int* last, CZVector3 ends[2]) const {
+    auto* curve = ZCastTo<CZSubdivCurve>(m_guide.curve);
     if (!curve) return false;
     CZGeometryAccess access(curve, kZGeomReadPositions);
     const int count = curve->GetOrderedVertexCount();
@@ -333,27 +362,27 @@ bool CZCurveCns::FindStraightStretch(float param, int* first, int* last, CZVecto
     return true;
 }
 
-bool CZCurveCns::GetMoveLimits(CZObject* object, CZVector3* minFree, CZVector3* maxFree) {
-    if (!m_settings.multiObject || !m_settings.keepApart || !HasCurve()) return false;
-    const auto found = std::find_if(m_infos.begin(), m_infos.end(), [object](const auto& info) {
+bool CZCurveLayout::GetMoveLimits(CZObject* object, CZVector3* minFree, CZVector3* maxFree) const {
+    if (!settings.keepApart || !m_guide.HasCurve()) return false;
+    const auto found = std::find_if(m_objects.begin(), m_objects.end(), [object](const auto& info) {
         return info->IsAlive() && info->GetObject() == object;
     });
     const CZBox3D* box = object->GetLocalBBoxRef();
     int first = 0, last = 0;
     CZVector3 ends[2];
-    if (found == m_infos.end() || !(*found)->visible || !box || box->IsEmpty() ||
+    if (found == m_objects.end() || !(*found)->visible || !box || box->IsEmpty() ||
         !FindStraightStretch((*found)->place.param, &first, &last, ends))
         return false;
 
     // Between the ends of the stretch, but across the plane of the curve nothing ends.
     const CZFullKS& state = *(*found)->GetKS();
-    for (CZVector3& end : ends) state.TransformPointFrom(CZVector3(end), *m_target, &end);
+    for (CZVector3& end : ends) state.TransformPointFrom(CZVector3(end), *m_guide.state, &end);
     CZVector3 lower = ends[0], upper = ends[0];
     lower.SetMin(ends[1]);
     upper.SetMax(ends[1]);
     CZVector3 normal;
-    m_curve->GetPlaneNormal(&normal);
-    state.TransformNormalFromInPlace(&normal, *m_target);
+    m_guide.curve->GetPlaneNormal(&normal);
+    state.TransformNormalFromInPlace(&normal, *m_guide.state);
     const int across = normal.GetDominantAxis();
     lower[across] = -FLT_MAX;
     upper[across] = FLT_MAX;
@@ -365,7 +394,7 @@ bool CZCurveCns::GetMoveLimits(CZObject* object, CZVector3* minFree, CZVector3* 
         const bool behindFirst = param >= float(first), beforeLast = param <= float(last);
         return first <= last ? behindFirst && beforeLast : behindFirst || beforeLast;
     };
-    for (const auto& other : m_infos) {
+    for (const auto& other : m_objects) {
         if (other == *found || !other->IsAlive() || !other->visible || !isOnStretch(other->place.param))
             continue;
         const CZBox3D* otherBox = other->GetObject()->GetLocalBBoxRef();
