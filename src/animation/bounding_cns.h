@@ -6,6 +6,7 @@
 
 #include "animation/target_cns.h"
 #include "core/matrix4.h"
+#include "scene/pose_mixer.h"
 
 struct CZBoundingSphere;
 
@@ -26,7 +27,7 @@ public:
     int GetInputCount() const override;
     void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
     void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
-    int GetPriority() const override { return 4000; }
+    int GetPriority() const override { return kZMixerPriorityBounds; }
     int GetSlotPriority(int slot) const override;
     void OnActivated() override;
     int Update() override;

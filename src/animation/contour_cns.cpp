@@ -328,7 +328,7 @@ bool CZContourCns::RecaptureOffsets(int flags, int paramId) {
 }
 
 void CZContourCns::Recapture() {
-    RecaptureOffsets(2, kZWholeEntity);
+    RecaptureOffsets(kZRecaptureOffsets, kZWholeEntity);
 }
 
 bool CZContourCns::IsHolding() {

@@ -36,7 +36,6 @@ public:
     int GetInputCount() const override;
     void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
     void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
-    int GetPriority() const override { return 2000; }
     int GetSlotPriority(int slot) const override;
     bool DependsOnParam(CZEntity* entity, int paramId) const override;
     void OnActivated() override { TakePlacement(); }

@@ -344,17 +344,17 @@ int CZCurveCns::Update() {
 }
 
 int CZCurveCns::GetEditParamFor(int flags, int paramId) const {
-    return !m_multiObject && (flags & 1) ? kZParamCurveCnsPosition : kZNoParam;
+    return !m_multiObject && (flags & kZRecaptureValues) ? kZParamCurveCnsPosition : kZNoParam;
 }
 
 bool CZCurveCns::RecaptureOffsets(int flags, int paramId) {
     if (m_multiObject) return false;
-    if (flags & 1) {
+    if (flags & kZRecaptureValues) {
         UpdateProjection();
         return true;
     }
-    return (flags & 2) && m_guide.settings.orient && m_mixer && m_mixer->MatchParamId(paramId, kZMixAll) &&
-           CaptureAxis();
+    return (flags & kZRecaptureOffsets) && m_guide.settings.orient && m_mixer &&
+           m_mixer->MatchParamId(paramId, kZMixAll) && CaptureAxis();
 }
 
 // The axis that points along the curve now shall do so from now on.

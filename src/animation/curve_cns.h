@@ -11,7 +11,6 @@
 #include "animation/curve_layout.h"
 #include "animation/target_cns.h"
 #include "entity/param_table.h"
-#include "scene/pose_mixer.h"
 
 class CZShape;
 
@@ -90,7 +89,7 @@ private:
     bool m_byLength = true;      // the position is a part of the length; else it counts control points
     bool m_project = true;
     float m_spare = 0;  // kept for what stored it
-    int m_priority = kZMixerPriorityNormal;
+    int m_priority = kZNormalPriority;
 
     bool m_multiObject = false;
     CZCurveLayout m_layout{*this, m_guide};

@@ -95,11 +95,11 @@ int CZJointCns::Update() {
 
 bool CZJointCns::RecaptureOffsets(int flags, int paramId) {
     if (!IsAttached()) return false;
-    if (flags & 1) {
+    if (flags & kZRecaptureValues) {
         UpdateValue();
         return true;
     }
-    if (!(flags & 2) || IsOwnedByChain()) return false;
+    if (!(flags & kZRecaptureOffsets) || IsOwnedByChain()) return false;
     if (!m_mixer->MatchParamId(paramId, kZMixAll)) return false;
     RecaptureChildPosition();
     if (m_mixer->MatchParamId(paramId, kZMixOrientation)) RecaptureChildOrientation();
@@ -107,7 +107,7 @@ bool CZJointCns::RecaptureOffsets(int flags, int paramId) {
 }
 
 int CZJointCns::GetEditParamFor(int flags, int paramId) const {
-    return flags & 1 ? GetValueParam() : kZNoParam;
+    return flags & kZRecaptureValues ? GetValueParam() : kZNoParam;
 }
 
 int CZJointCns::GetTranslationFreedom(CZParamValue* value) {

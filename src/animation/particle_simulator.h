@@ -54,7 +54,6 @@ public:
     int GetOutputCount() const override;
     void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
     void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
-    int GetPriority() const override { return 2000; }
     bool DrivesParam(CZEntity* entity, int paramId) const override { return false; }
     bool DependsOnParam(CZEntity* entity, int paramId) const override;
     void UnlinkOutput(CZEntity* entity, int paramId) override;

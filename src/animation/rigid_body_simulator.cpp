@@ -101,7 +101,7 @@ int CZRigidBodySimulator::GetPriority() const {
 }
 
 int CZRigidBodySimulator::GetSlotPriority(int slot) const {
-    return slot == 2 ? kZMixerPriorityPhysics - 1 : 1000000;
+    return slot == 2 ? kZMixerPriorityPhysics - 1 : kZAfterAllWriters;
 }
 
 float CZRigidBodySimulator::GetMaxTimeStep() const {

@@ -102,7 +102,7 @@ int CZSpringDamper::GetPriority() const {
 
 // What a simulator moves is taken as it was before the simulator's step.
 int CZSpringDamper::GetSlotPriority(int slot) const {
-    return slot == 1 || (slot == 2 && m_simulatorB) ? kZMixerPriorityPhysics - 1 : 1000000;
+    return slot == 1 || (slot == 2 && m_simulatorB) ? kZMixerPriorityPhysics - 1 : kZAfterAllWriters;
 }
 
 void CZSpringDamper::Attach(CZFullKS* stateA, CZRigidBodySimulator* simulatorA, CZFullKS* stateB,

@@ -66,6 +66,6 @@ private:
     void Align(const CZVector3& localNormal);
 
     Settings m_settings;
-    int m_priority = 2000;
+    int m_priority = kZNormalPriority;
     CZSurface* m_surface = nullptr;
 };

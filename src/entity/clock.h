@@ -24,7 +24,6 @@ public:
     float GetParamFloat(int id, int qualifier) override;
     void SetParamFloat(int id, int qualifier, float value) override;
 
-    int GetPriority() const override { return 2000; }
     int GetOutputCount() const override { return 1; }
     void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
     // Moves the time by what has passed; kZNothingToDo while the clock stands.

@@ -18,6 +18,14 @@ constexpr int kZParamProcessorActive = 40000001;
 constexpr int kZParamProcessorShowGizmo = 40000003;
 constexpr int kZParamMixableWeight = 40001000;
 
+constexpr int kZNormalPriority = 2000;
+// Of an input that all its writers come before.
+constexpr int kZAfterAllWriters = 1000000;
+
+// What takes an edit of a pose over: the values that place the object, such as the angle of a joint, or the
+// offsets at which it is kept.
+enum EZRecapture : int { kZRecaptureValues = 1, kZRecaptureOffsets = 2 };
+
 class CZProcessor : public CZKindOf<CZIOEntity, kZClassProcessor> {
 public:
     EZFamily GetFamily() const override { return kZFamilyProcessor; }
@@ -52,9 +60,9 @@ public:
     virtual int GetOutputCount() const { return 0; }
     virtual void GetInput(int slot, CZIOEntity** entity, int* paramId) const {}
     virtual void GetOutput(int slot, CZIOEntity** entity, int* paramId) const {}
-    virtual int GetPriority() const { return 2000; }
+    virtual int GetPriority() const { return kZNormalPriority; }
     // The priority up to which the writers of an input must have run.
-    virtual int GetSlotPriority(int slot) const { return 1000000; }
+    virtual int GetSlotPriority(int slot) const { return kZAfterAllWriters; }
     virtual int GetPriorityFor(int slot) const { return GetPriority(); }
     // Whether the processor can't live without the parameter: true has it deleted when that goes, false
     // has it asked to drop the link.
@@ -73,7 +81,7 @@ public:
     virtual void OnDeactivated() {}
 
     // Editing: take the current relation as the processor's own; the parameter through which an edit of a
-    // pose goes, -1 for none.
+    // pose goes, -1 for none. The flags are of EZRecapture.
     virtual bool RecaptureOffsets(int flags, int paramId) { return false; }
     virtual int GetEditParamFor(int flags, int paramId) const { return -1; }
 

@@ -159,7 +159,7 @@ private:
     bool m_poseOwnersValid = false;
     std::vector<CZPDGNode*> m_interactionSet;  // recaptured after a manipulation
     bool m_interactionSetValid = true;
-    int m_interactionMode = 0;  // an EZInteractionMode; only streams set it
+    int m_interactionMode = 0;  // flags of EZRecapture; only streams set it
 
     bool m_frozen = false;
     bool m_keepStreamOrder = false;

@@ -13,9 +13,6 @@
 
 namespace {
 
-// Which processors besides group constraints are recaptured.
-enum EZInteractionMode : int { kZRecaptureDrivers = 0x1, kZRecaptureOthers = 0x2 };
-
 CZIOEntity* GetOutputEntity(const CZProcessor* processor, int slot) {
     CZIOEntity* entity = nullptr;
     int paramId = kZNoParam;
@@ -136,10 +133,10 @@ void CZProcessorGraph::FindInteractionSet(int paramId) {
         if (!processor->IsPoseContributor() || !ZProcessorsConflict(m_pending, processor, true)) continue;
 
         const bool isDriver = processor->IsKindOf(kZClassAnimDriver);
-        const bool drivers = (m_interactionMode & kZRecaptureDrivers) != 0;
+        const bool drivers = (m_interactionMode & kZRecaptureValues) != 0;
         if (processor->IsGroupConstraint() || (drivers && isDriver))
             AddToInteractionSet(node);
-        else if ((m_interactionMode & kZRecaptureOthers) && !isDriver &&
+        else if ((m_interactionMode & kZRecaptureOffsets) && !isDriver &&
                  (!drivers || !AddWithFeeders(node, paramId)))
             AddToInteractionSet(node);
     }
@@ -154,7 +151,7 @@ void CZProcessorGraph::AddToInteractionSet(CZPDGNode* node) {
 
 // Adds a node whose edited parameter is fed by others, and those others. Answers whether it is in the set.
 bool CZProcessorGraph::AddWithFeeders(CZPDGNode* node, int paramId) {
-    const int edited = node->processor->GetEditParamFor(kZRecaptureDrivers, paramId);
+    const int edited = node->processor->GetEditParamFor(kZRecaptureValues, paramId);
     if (edited == kZNoParam) return node->inInteractionSet;
     for (const CZPDGLink& link : node->predecessors) {
         const CZProcessor* feeder = link.node->processor;

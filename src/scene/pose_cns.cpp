@@ -240,7 +240,7 @@ void CZBasePoseCns::Attach(CZFullKS* reference, CZPoseMixer* mixer, bool recaptu
     m_mixer = mixer;
     Link();
     m_mode = kPosition | kOrientation | kScale;
-    if (recapture) RecaptureOffsets(2, kZWholeEntity);
+    if (recapture) RecaptureOffsets(kZRecaptureOffsets, kZWholeEntity);
 }
 
 void CZBasePoseCns::Link() {
@@ -417,7 +417,7 @@ void CZPoseCns::GetGizmoOrientation(CZOrientation* orientation) {
 }
 
 void CZPoseCns::Recapture() {
-    RecaptureOffsets(2, kZWholeEntity);
+    RecaptureOffsets(kZRecaptureOffsets, kZWholeEntity);
 }
 
 void CZPoseCns::BeginManipulation(bool* remove) {
@@ -530,6 +530,10 @@ int CZGroupCns::Update() {
     return kZDone;
 }
 
+int CZGroupCns::GetPriority() const {
+    return kZMixerPriorityGroup;
+}
+
 CZConstraint* CZGroupCns::CloneFor(CZFullKS* state) {
     CZPoseMixer* mixer = GetFramework()->GetPoseMixer(state, kZMixerPriorityGroup, true);
     auto* clone = static_cast<CZGroupCns*>(GetFramework()->CreateProcessor(kZClassGroupCns));
@@ -545,6 +549,6 @@ void CZGroupCns::SetReference(CZFullKS* reference) {
     if (m_reference) m_reference->RemoveInputUser(this);
     m_reference = reference;
     if (m_reference) m_reference->AddInputUser(this);
-    RecaptureOffsets(2, kZWholeEntity);
+    RecaptureOffsets(kZRecaptureOffsets, kZWholeEntity);
     if (GetFramework()) GetFramework()->OnProcessorPriorityChanged(this);
 }

@@ -101,7 +101,6 @@ public:
     void GetParamPivot(int id, int qualifier, CZVector3* pivot) override;
     void SetParamPivot(int id, int qualifier, const CZVector3& pivot) override;
     void DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* port) override;
-    int GetPriority() const override { return 2000; }
     CZConstraint* CloneFor(CZFullKS* state) override;
     void GetGizmoPosition(CZVector3* position) override;
     void GetGizmoOrientation(CZOrientation* orientation) override;
@@ -120,7 +119,7 @@ public:
     bool IsParamSettable(int id) const override;
     bool IsGroupConstraint() const override { return true; }
     bool ShowsGizmo() const override { return false; }
-    int GetPriority() const override { return 1000; }
+    int GetPriority() const override;
     int Update() override;
     CZConstraint* CloneFor(CZFullKS* state) override;
 

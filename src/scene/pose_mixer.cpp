@@ -134,7 +134,7 @@ void CZPoseMixer::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
 }
 
 int CZPoseMixer::GetSlotPriority(int slot) const {
-    return slot == 0 ? 1000000 : m_priority - 1;
+    return slot == 0 ? kZAfterAllWriters : m_priority - 1;
 }
 
 int CZPoseMixer::Update() {

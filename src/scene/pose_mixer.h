@@ -12,7 +12,7 @@
 
 // The priorities in use.
 constexpr int kZMixerPriorityGroup = 1000;  // group constraints and one-shot edits
-constexpr int kZMixerPriorityNormal = 2000;
+constexpr int kZMixerPriorityNormal = kZNormalPriority;
 constexpr int kZMixerPriorityBounds = 4000;
 constexpr int kZMixerPriorityTurn = 5000;    // what animates orientations
 constexpr int kZMixerPriorityOrient = 6000;  // constraints that turn their object

@@ -87,9 +87,9 @@ TEST_F(Following, KeepsItsDistance) {
     Run(constraint, kZMixerPriorityNormal);
     EXPECT_TRUE(Near(state->GetPosition(), {0, 2, 0}));
 
-    EXPECT_FALSE(constraint->RecaptureOffsets(2, kZMixOrientation));
+    EXPECT_FALSE(constraint->RecaptureOffsets(kZRecaptureOffsets, kZMixOrientation));
     state->SetPosition({0, 0, 7});
-    EXPECT_TRUE(constraint->RecaptureOffsets(2, kZMixAll));
+    EXPECT_TRUE(constraint->RecaptureOffsets(kZRecaptureOffsets, kZMixAll));
     EXPECT_EQ(constraint->GetDistance(), 7);
     constraint->SetParamFloat(kZParamDistCnsDistance, 0, -5);
     EXPECT_EQ(constraint->GetParamFloat(kZParamDistCnsDistance, 0), 0);
@@ -126,7 +126,7 @@ TEST_F(Following, PointsAtItsTarget) {
 
     // Turned by hand, it takes the axis that points there then.
     state->SetOrientation(Turned({0, 0, 1}, kZPi / 2));
-    EXPECT_TRUE(constraint->RecaptureOffsets(2, kZMixOrientation));
+    EXPECT_TRUE(constraint->RecaptureOffsets(kZRecaptureOffsets, kZMixOrientation));
     CZVector3 axis;
     constraint->GetParamVct3(kZParamDirectionCnsAxis, 0, &axis);
     EXPECT_TRUE(Near(axis, {0, -1, 0}));
