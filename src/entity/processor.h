@@ -85,13 +85,6 @@ public:
     virtual bool RecaptureOffsets(int flags, int paramId) { return false; }
     virtual int GetEditParamFor(int flags, int paramId) const { return -1; }
 
-    // Which parts of a pose the processor drives, as far as it stands in for a group constraint there. On
-    // request the joints of a chain's end bones don't count.
-    virtual void GetDrivenChannels(bool skipChainJoints, bool* position, bool* orientation,
-                                   bool* scale) const {
-        *position = *orientation = *scale = false;
-    }
-
     // Animation of a pose: the frame that it is relative to; null for the world's.
     virtual void SetReferenceKS(CZFullKS* state) {}
 

@@ -385,11 +385,11 @@ void CZFramework::UpdateGroupConstraint(CZFullKS* state) {
     bool position = false, orientation = false, scale = false;
     for (const CZProcessor* driver : state->GetDrivers()) {
         if (position && orientation && scale) break;
-        if (!driver->IsActive() ||
-            (driver->IsKindOf(kZClassPoseMixer) && driver->GetPriority() == kZMixerPriorityGroup))
+        if (!driver->IsActive() || !driver->IsPoseOwner() || driver->GetPriority() == kZMixerPriorityGroup)
             continue;
         bool drivesPosition = false, drivesOrientation = false, drivesScale = false;
-        driver->GetDrivenChannels(isEndBone, &drivesPosition, &drivesOrientation, &drivesScale);
+        static_cast<const CZPoseOwner*>(driver)->GetDrivenChannels(isEndBone, &drivesPosition,
+                                                                   &drivesOrientation, &drivesScale);
         position |= drivesPosition;
         orientation |= drivesOrientation;
         scale |= drivesScale;

@@ -70,7 +70,6 @@ public:
     void Attach(CZFullKS* state, int priority);
     void Link();
     void Unlink();
-    // Which parts of the pose active feeders write.
     void GetDrivenChannels(bool skipChainJoints, bool* position, bool* orientation,
                            bool* scale) const override;
 

@@ -26,6 +26,10 @@ public:
     void OnDeactivated() override;
 
     CZFullKS* GetKS() const { return m_state; }
+    // Which parts of the pose active feeders drive, so that a group leaves them alone. On request the joints
+    // of a chain's end bones don't count.
+    virtual void GetDrivenChannels(bool skipChainJoints, bool* position, bool* orientation,
+                                   bool* scale) const = 0;
 
     void CreateSnapshot();
     void DeleteSnapshot();
