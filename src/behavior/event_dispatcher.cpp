@@ -10,6 +10,8 @@
 #include "entity/input_event.h"
 #include "entity/load_host.h"
 
+#include <cmath>
+#include <tuple>
 #include <utility>
 
 namespace {
@@ -142,8 +144,8 @@ void CZEventDispatcher::OnObjectRemoved(CZObject* object) {
 
 // ---- Delayed triggers
 
-CZTriggerInfo::CZTriggerInfo(CZActionTrigger* trigger, float due, bool activate)
-    : m_trigger(trigger), m_due(due), m_activate(activate) {}
+CZTriggerInfo::CZTriggerInfo(CZActionTrigger* trigger, bool activate)
+    : m_trigger(trigger), m_activate(activate) {}
 
 CZActionTrigger* CZTriggerInfo::GetTrigger() const {
     return static_cast<CZActionTrigger*>(m_trigger.GetEntity());
@@ -159,9 +161,11 @@ void CZTriggerInfo::Fire(float late) {
 }
 
 CZTriggerInfo* CZEventDispatcher::AddDelayedTrigger(CZActionTrigger* trigger, bool activate, float delay) {
-    const float due = m_framework->GetClock()->GetTime() + delay;
-    m_delayedTriggers.push_back(std::make_unique<CZTriggerInfo>(trigger, due, activate));
-    return m_delayedTriggers.back().get();
+    // Rounded, so that what is due at one moment stays in its order however that was added up.
+    const float due = std::round((m_framework->GetClock()->GetTime() + delay) * 1000) / 1000;
+    return &m_delayedTriggers
+                .emplace(std::piecewise_construct, std::tuple(due), std::tuple(trigger, activate))
+                ->second;
 }
 
 void CZEventDispatcher::DropDelayedTriggers() {
@@ -169,22 +173,22 @@ void CZEventDispatcher::DropDelayedTriggers() {
 }
 
 void CZEventDispatcher::DropDelayedTriggersOf(const CZSensor* sensor) {
-    std::erase_if(m_delayedTriggers, [sensor](const auto& info) {
-        return info && info->GetTrigger() && info->GetTrigger()->GetSourceSensor() == sensor;
+    std::erase_if(m_delayedTriggers, [sensor](const auto& entry) {
+        const CZActionTrigger* trigger = entry.second.GetTrigger();
+        return trigger && trigger->GetSourceSensor() == sensor;
     });
 }
 
 void CZEventDispatcher::FireDueTriggers() {
-    if (!m_active || m_delayedTriggers.empty()) return;
+    if (!m_active) return;
+    if (m_timeSensor && m_timeSensor->IsEnabled()) m_timeSensor->Test();
 
-    // A firing can queue others, and through the page it can empty the list.
-    const float now = m_framework->GetClock()->GetTime();
-    for (size_t i = 0; i < m_delayedTriggers.size(); i++) {
-        if (!m_delayedTriggers[i] || now < m_delayedTriggers[i]->GetDueTime()) continue;
-        const std::unique_ptr<CZTriggerInfo> info = std::move(m_delayedTriggers[i]);
-        info->Fire(now - info->GetDueTime());
+    // A firing can queue others, and through the page it can empty the queue.
+    while (m_active && !m_delayedTriggers.empty()) {
+        const float late = m_framework->GetClock()->GetTime() - m_delayedTriggers.begin()->first;
+        if (late < 0) break;
+        m_delayedTriggers.extract(m_delayedTriggers.begin()).mapped().Fire(late);
     }
-    std::erase(m_delayedTriggers, nullptr);
 }
 
 // ---- Once per tick
@@ -193,7 +197,6 @@ void CZEventDispatcher::TestSensors() {
     if (!m_active) return;
     ReleaseSensors({Release::kDisabled});
 
-    if (m_timeSensor && m_timeSensor->IsEnabled()) m_timeSensor->Test();
     // What a sensor sets off can take sensors out of the list.
     for (int i = 0; i < m_universeSensors.GetCount();) {
         CZUniverseSensor* sensor = m_universeSensors[i];

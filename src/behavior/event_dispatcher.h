@@ -8,6 +8,7 @@
 // at work.
 #pragma once
 
+#include <map>
 #include <memory>
 #include <vector>
 
@@ -29,15 +30,13 @@ class IZLoadHost;
 // A firing that waits for its time on the clock. It does nothing when the trigger has gone by then.
 class CZTriggerInfo {
 public:
-    CZTriggerInfo(CZActionTrigger* trigger, float due, bool activate);
+    CZTriggerInfo(CZActionTrigger* trigger, bool activate);
 
     CZActionTrigger* GetTrigger() const;
-    float GetDueTime() const { return m_due; }
     void Fire(float late);
 
 private:
     CZEntityAddr m_trigger;
-    float m_due;
     bool m_activate;
 };
 
@@ -102,12 +101,14 @@ public:
     CZBehavior* GetDefaultBehavior() const { return m_defaultBehavior; }
     CZObject* Get3DCursor() const { return m_cursor; }
 
-    // Triggers that fire later; delay in seconds of the clock. The answer lives until the firing.
+    // Triggers that fire later; delay in seconds of the clock, below 0 for what should have fired already.
+    // The answer lives until the firing.
     CZTriggerInfo* AddDelayedTrigger(CZActionTrigger* trigger, bool activate, float delay);
     bool HasDelayedTriggers() const { return !m_delayedTriggers.empty(); }
     void DropDelayedTriggers();
 
-    // Once per tick, in this order.
+    // Once per tick, in this order. What the time sensor and delays have set for a moment of this tick
+    // happens in the order of these moments, however long the tick was.
     void FireDueTriggers();
     void TestSensors();
 
@@ -189,7 +190,7 @@ private:
     CZMouseSensorPtrFArray m_hovered;
     CZMouseSensor* m_cursorSensor = nullptr;  // its cursor is shown
     std::vector<CZKeyDownInfo> m_keysDown;
-    std::vector<std::unique_ptr<CZTriggerInfo>> m_delayedTriggers;
+    std::multimap<float, CZTriggerInfo> m_delayedTriggers;  // by the time on the clock
     std::vector<std::unique_ptr<CZKSManipRecord>> m_manipRecords;
     int m_manipulatorState = 0;
 };

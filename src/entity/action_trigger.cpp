@@ -170,11 +170,11 @@ void CZActionTrigger::ResetOnFlag() {
 // ---- Firing
 
 bool CZActionTrigger::FireDelayed(bool activate, float late, IZUniverseMgr* manager) {
-    if (m_delay > late && manager) {
+    if (m_delay > 0 && manager) {
         manager->AddDelayedTrigger(this, activate, m_delay - late);
         return true;
     }
-    return Apply(activate, late - m_delay);
+    return Apply(activate, late);
 }
 
 bool CZActionTrigger::Apply(bool activate, float late) {

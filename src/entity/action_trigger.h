@@ -104,7 +104,7 @@ public:
     // effect. late tells by how many seconds the firing comes after its moment.
     bool Activate(float late) { return Apply(true, late); }
     bool Deactivate(float late) { return Apply(false, late); }
-    // The same, but a firing that comes before the delay has passed waits in the event dispatcher.
+    // The same after the delay, for which the firing waits in the event dispatcher.
     bool FireDelayed(bool activate, float late, IZUniverseMgr* manager);
 
     // The record stands within that of the source.

@@ -125,6 +125,12 @@ bool CZSensorEventPort::FireTrigger(CZActionTrigger* trigger, bool state, float 
         default:
             break;
     }
+
+    // What comes late takes its turn among all that was due meanwhile.
+    if (late > 0 && manager) {
+        manager->AddDelayedTrigger(trigger, activate, trigger->GetDelay() - late);
+        return true;
+    }
     return trigger->FireDelayed(activate, late, manager);
 }
 

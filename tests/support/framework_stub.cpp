@@ -3,6 +3,7 @@
 #include "animation/register_classes.h"
 #include "core/persist_context.h"
 #include "core/status.h"
+#include "entity/action_trigger.h"
 #include "entity/action.h"
 #include "entity/behavior.h"
 #include "entity/data_map.h"
@@ -551,6 +552,8 @@ void CZFrameworkStub::GetFolderPath(const char* path, CZString* result) {
 
 CZTriggerInfo* CZFrameworkStub::AddDelayedTrigger(CZActionTrigger* trigger, bool activate, float delay) {
     Record("AddDelayedTrigger", ToText(activate) + ", " + std::to_string(delay));
+    if (delay <= 0 && activate) trigger->Activate(-delay);
+    if (delay <= 0 && !activate) trigger->Deactivate(-delay);
     return nullptr;
 }
 
