@@ -105,8 +105,11 @@ int CZRigidBodySimulator::GetSlotPriority(int slot) const {
 }
 
 float CZRigidBodySimulator::GetMaxTimeStep() const {
-    const bool rests = !m_state || (m_state->GetLinearVelocity().IsNearlyZero(kAtRest) &&
-                                    m_state->GetAngularVelocity().IsNearlyZero(kAtRest));
+    if (!m_state) return FLT_MAX;
+    // What is pulled at doesn't rest where it turns round: one long step would throw it far off.
+    const bool isPulled = !m_gravity.IsZero() || GetDrivers().GetCount() > 0;
+    const bool rests = !isPulled && m_state->GetLinearVelocity().IsNearlyZero(kAtRest) &&
+                       m_state->GetAngularVelocity().IsNearlyZero(kAtRest);
     return rests ? FLT_MAX : kLongestStep;
 }
 

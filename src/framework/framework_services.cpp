@@ -58,6 +58,7 @@ CZClock* CZFramework::GetClock() {
 void CZFramework::StartClock() {
     if (m_clock->IsRunning()) return;
     m_clock->Run();
+    m_scheduler->OnClockStarted();
     NotifyClockSwitched(true);
 }
 

@@ -265,6 +265,11 @@ bool CZUpdateScheduler::GetKeepStreamOrder() const {
     return m_graph && m_graph->GetKeepStreamOrder();
 }
 
+void CZUpdateScheduler::OnClockStarted() {
+    m_lastClockTime = m_clock->GetTime();
+    m_forceUpdate = true;
+}
+
 void CZUpdateScheduler::DisableAutoClock() {
     if (!m_autoClock) return;
     m_autoClock = false;

@@ -84,6 +84,8 @@ public:
     void SetKeepStreamOrder(bool keep);
     bool GetKeepStreamOrder() const;
 
+    // Simulations follow the clock from here, whatever it showed before.
+    void OnClockStarted();
     // Lets the clock run only while something needs it.
     void EnableAutoClock() { m_autoClock = true; }
     void DisableAutoClock();

@@ -122,6 +122,11 @@ TEST_F(RigidBody, WantsShortStepsWhileItMoves) {
     EXPECT_EQ(body->GetMaxTimeStep(), FLT_MAX);
     object->GetKS()->GetLinearMotion()->first = {0.02f, 0, 0};
     EXPECT_EQ(body->GetMaxTimeStep(), 0.01f);
+
+    // So does what only turns round.
+    object->GetKS()->GetLinearMotion()->first = {0, 0, 0};
+    body->SetGravity({0, -9.81f, 0});
+    EXPECT_EQ(body->GetMaxTimeStep(), 0.01f);
 }
 
 TEST_F(RigidBody, OwnsThePoseWhileItIsActive) {

@@ -76,9 +76,7 @@ TEST_F(UpdateScheduler, SimulatesInSmallSteps) {
     simulation->onUpdate = [&] { times.push_back(m_clock->GetTime()); };
     Add("p");
     m_framework->StartClock();
-    m_framework.Tick(0.1f);  // the first pass is never divided
-    EXPECT_EQ(times.size(), 1u);
-    times.clear();
+    m_framework.Tick(0.1f);
     TakeLog();
 
     // Only what a stream has marked runs in between.
@@ -90,6 +88,13 @@ TEST_F(UpdateScheduler, SimulatesInSmallSteps) {
     EXPECT_EQ(TakeLog(), "s s s s p ");
     ASSERT_EQ(times.size(), 4u);
     for (int i = 0; i < 4; ++i) EXPECT_NEAR(times[size_t(i)], 0.135f + 0.00875f * float(i + 1), 1e-5f);
+
+    // So it does on the way from where the clock starts, wherever that is.
+    m_framework->StopClock();
+    m_clock->SetTime(50);
+    m_framework->StartClock();
+    m_framework.Tick(0.035f);
+    EXPECT_EQ(TakeLog(), "s s s s p ");
 
     // Long jumps, other speeds and the way back are done at once.
     m_framework.Tick(1.5f);
