@@ -1,6 +1,8 @@
 // Shapes that give way under the mouse and come back.
 #include "behavior/deform_actions.h"
 
+#include <cmath>
+
 #include "behavior_fixture.h"
 #include "geometry/geometry.h"
 #include "geometry/mesh_surface.h"
@@ -103,6 +105,37 @@ TEST_F(DeformActions, CleanUpTheGeometryThatTheyDeformed) {
     push->Stop();
     Run(2);
     EXPECT_EQ(CountProcessors(), count);
+}
+
+// The part above the pivot turns with the mouse, as far as the action lets it.
+TEST_F(DeformActions, BendWithTheMouseAndStraightenAgain) {
+    const int count = CountProcessors();
+    auto* bend = scene.framework.Add<CZBendDeformAction>();
+    bend->SetShape(shape);
+    bend->SetParamVct3(kZParamBendActionPivot, 0, {0, 5, 0});
+    bend->SetParamFloat(kZParamBendActionRate, 0, 1);
+    bend->SetParamFloat(kZParamBendActionBackRate, 0, 1);
+    bend->SetParamFloat(kZParamBendActionMaxAngle, 0, 0.5f);
+    scene.framework->StartClock();
+    bend->Start(0);
+    for (int x = 32; x < 56; x++) MoveMouse(scene.framework, x, 24);
+    const std::vector<CZVector3> bent = GetPositions();
+    for (size_t i = 0; i < rest.size(); i++) {
+        CZVector3 expected = rest[i];
+        if (rest[i].y > 5) {  // 15 of the 20 units that make half a radian
+            const float angle = 0.375f, radius = 40 - rest[i].x;
+            expected = {40 - radius * std::cos(angle), 5 + radius * std::sin(angle), 0};
+        }
+        EXPECT_TRUE(Near(bent[i], expected)) << i;
+    }
+
+    bend->Stop();
+    Run(0.5f);
+    EXPECT_GT(GetDepth(), 0.1f);
+    Run(1);
+    EXPECT_EQ(GetDepth(), 0);
+    EXPECT_EQ(CountProcessors(), count);
+    EXPECT_FALSE(shape->GetGeometry()->KeepsRestPositions());
 }
 
 TEST_F(DeformActions, KeepTheirSettingsWithinLimits) {
