@@ -51,7 +51,7 @@ void CZDeformAction::Stop() {
     if (Release(deformer))
         Finish();
     else
-        GetFramework()->AddUniverseEventHandler(this);
+        GetFramework()->AddUniverseEventHandler(this, deformer);
 }
 
 void CZDeformAction::OnUniverseEvent(CZEntity* entity) {

@@ -12,6 +12,8 @@
 #include "scene/object.h"
 
 #include <algorithm>
+#include <climits>
+#include <iterator>
 
 namespace {
 
@@ -299,32 +301,41 @@ void CZInputHandler::AddUniverseEventInfo(CZEntity* entity) {
 }
 
 void CZInputHandler::AddUniverseEventHandler(IZUniverseEventHandler* handler, const CZEntity* entity) {
-    const auto present = std::find_if(m_listeners.begin(), m_listeners.end(),
-                                      [=](const auto& listener) { return listener.handler == handler; });
-    if (present == m_listeners.end())
-        m_listeners.push_back({handler, entity});
-    else
-        present->entity = entity;
+    const auto present = m_listenerPlaces.find(handler);
+    if (present != m_listenerPlaces.end() && present->second.first == entity) return;
+    RemoveUniverseEventHandler(handler);
+    const UniverseEventPlace place(entity, m_listenerNumber++);
+    m_listeners[place] = handler;
+    m_listenerPlaces[handler] = place;
 }
 
 void CZInputHandler::RemoveUniverseEventHandler(IZUniverseEventHandler* handler) {
-    std::erase_if(m_listeners, [=](const auto& listener) { return listener.handler == handler; });
+    const auto present = m_listenerPlaces.find(handler);
+    if (present == m_listenerPlaces.end()) return;
+    m_listeners.erase(present->second);
+    m_listenerPlaces.erase(present);
 }
 
 void CZInputHandler::DeliverUniverseEvents() {
-    // A handler may queue more, leave the list, or delete the entity.
+    // A handler may queue more, leave, or delete the entity.
     for (size_t i = 0; i < m_events.size(); ++i) {
         const std::unique_ptr<UniverseEventInfo> info = std::move(m_events[i]);
         if (!info) continue;
-        CZEntity* entity = info->entity.GetEntity();
-        for (size_t j = m_listeners.size(); j-- > 0 && entity;) {
-            if (j >= m_listeners.size() || (m_listeners[j].entity && m_listeners[j].entity != entity))
-                continue;
-            m_listeners[j].handler->OnUniverseEvent(entity);
-            entity = info->entity.GetEntity();
-        }
+        NotifyHandlers(info->entity.GetEntity(), info->entity);
+        NotifyHandlers(nullptr, info->entity);
     }
     m_events.clear();
+}
+
+// The one that came last is the first to hear.
+void CZInputHandler::NotifyHandlers(const CZEntity* place, const CZEntityAddr& entity) {
+    auto end = m_listeners.upper_bound({place, UINT_MAX});
+    while (entity.GetEntity() && end != m_listeners.begin()) {
+        const auto [next, handler] = *std::prev(end);
+        if (next.first != place) return;
+        handler->OnUniverseEvent(entity.GetEntity());
+        end = m_listeners.lower_bound(next);
+    }
 }
 
 void CZInputHandler::ClearUniverseEvents() {
@@ -333,12 +344,12 @@ void CZInputHandler::ClearUniverseEvents() {
 }
 
 void CZInputHandler::NotifyHandlersReset() {
-    // When one leaves, the places of the others are uncertain: begin again.
-    size_t count = m_listeners.size();
-    for (size_t i = 0; i < m_listeners.size();) {
-        m_listeners[i].handler->OnUniverseEvent(nullptr);
-        i = m_listeners.size() < count ? 0 : i + 1;
-        count = m_listeners.size();
+    // When one leaves, begin again.
+    for (auto next = m_listeners.begin(); next != m_listeners.end();) {
+        const size_t count = m_listeners.size();
+        const UniverseEventPlace place = next->first;
+        next->second->OnUniverseEvent(nullptr);
+        next = m_listeners.size() < count ? m_listeners.begin() : m_listeners.upper_bound(place);
     }
 }
 

@@ -6,7 +6,10 @@
 // the events that a scene queues for actions that run over time.
 #pragma once
 
+#include <map>
 #include <memory>
+#include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "entity/entity_addr.h"
@@ -76,10 +79,9 @@ public:
 
 private:
     struct UniverseEventInfo;
-    struct UniverseEventListener {
-        IZUniverseEventHandler* handler;
-        const CZEntity* entity;  // only compared; null for all
-    };
+    // What a handler hears of, which is only compared and null for all, and its number among all handlers.
+    using UniverseEventPlace = std::pair<const CZEntity*, unsigned>;
+    void NotifyHandlers(const CZEntity* place, const CZEntityAddr& entity);
 
     CZViewer3D* GetActiveViewer() const;
     int GetPointerModifiers(WPARAM keys) const;
@@ -97,7 +99,9 @@ private:
     CZMouseState* m_mouse = nullptr;
     CZKeyboardState* m_keyboard = nullptr;
     IZInputHost* m_host = nullptr;
-    std::vector<UniverseEventListener> m_listeners;
+    std::map<UniverseEventPlace, IZUniverseEventHandler*> m_listeners;
+    std::unordered_map<IZUniverseEventHandler*, UniverseEventPlace> m_listenerPlaces;
+    unsigned m_listenerNumber = 0;
     std::vector<std::unique_ptr<UniverseEventInfo>> m_events;
     bool m_interactive = false;
     bool m_timeline = false;
