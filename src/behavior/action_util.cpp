@@ -74,9 +74,9 @@ int CZSavedParam::Read(CZIStream& stream) {
 // ---- Playing a driver
 
 void CZDriverPlay::SetDriver(CZAnimDriver* driver) {
+    if (m_running) Stop();
     m_driver.SetEntity(driver);
     if (driver && driver->IsActive()) m_action->GetFramework()->DeactivateProcessor(driver);
-    if (m_running) m_action->GetFramework()->AddUniverseEventHandler(this, driver);
 }
 
 CZAnimDriver* CZDriverPlay::GetDriver() const {

@@ -43,7 +43,7 @@ class CZDriverPlay : public IZUniverseEventHandler {
 public:
     explicit CZDriverPlay(CZAction* action) : m_action(action) {}
 
-    // Deactivates the driver, which rests until it is played.
+    // Ends the play of the old one. The driver is deactivated and rests until it is played.
     void SetDriver(CZAnimDriver* driver);
     CZAnimDriver* GetDriver() const;  // null when it has gone
 

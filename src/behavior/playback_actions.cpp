@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 
 #include "animation/ks_anim_drivers.h"
 #include "core/persist_context.h"
@@ -373,7 +374,8 @@ void CZPlaySoundAction::SetSound(CZSound* sound) {
 }
 
 void CZPlaySoundAction::Reset() {
-    if (IsRunning()) GetSound()->Stop();
+    // Nobody could stop it any more. What only others play goes on.
+    if (m_wanted == kZSoundStarted && GetSound()) GetSound()->Stop();
     m_wanted = kZSoundStopped;
     m_startPending = false;
     CZTabledParams::Reset();
@@ -404,7 +406,8 @@ void CZPlaySoundAction::Start(float late) {
     if (CZSound* sound = GetAudible()) {
         ApplyLevels(sound);
         if (GetFramework()->IsInteractive())
-            sound->PlayFrom(late, m_loop);
+            // A short one has come round meanwhile.
+            sound->PlayFrom(m_loop ? std::fmod(late, sound->GetDuration()) : late, m_loop);
         else if (clock->IsForward())
             sound->PlayFrom(late, false);
         m_paused = false;

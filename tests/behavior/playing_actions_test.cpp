@@ -154,6 +154,13 @@ TEST_F(PlayingScene, AnimationsGoWithTheirActions) {
     framework->DeleteAction(play);
     EXPECT_TRUE(driver.GetEntity());
     Run(3);
+
+    // Another driver ends the play.
+    second->Start(0);
+    CZAnimDriver* replaced = second->GetDriver();
+    second->SetDriver(MakeDriver(object));
+    EXPECT_FALSE(second->IsRunning() || replaced->IsActive());
+    second->SetDriver(replaced);
     framework->DeleteAction(second);
     EXPECT_FALSE(driver.GetEntity() || map.GetEntity());
 
@@ -464,8 +471,16 @@ TEST_F(PlayingScene, SoundsAreHeardWhileTheClockRuns) {
     framework->StartClock();
     EXPECT_FALSE(action->IsRunning());
 
-    // Nobody could stop it any more.
-    action->Start(0);
+    // One that loops plays however late it comes.
+    action->SetParamBool(kZParamPlaySoundLoop, true);
+    action->Start(25);
+    EXPECT_TRUE(action->IsRunning());
+
+    // It goes on until nobody is left who could stop it.
+    auto* other = MakeAction<CZPlaySoundAction>();
+    other->SetUp(sound);
+    framework->DeleteAction(other);
+    EXPECT_TRUE(sound->IsPlaying());
     framework->DeleteAction(action);
     EXPECT_FALSE(sound->IsPlaying());
     framework->DeleteDataMap(sound);
