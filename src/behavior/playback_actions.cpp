@@ -392,7 +392,7 @@ void CZPlaySoundAction::SetPan(float pan) {
 }
 
 CZSound* CZPlaySoundAction::GetAudible() const {
-    return GetFramework()->GetClock()->IsRunning() ? GetSound() : nullptr;
+    return GetFramework()->GetClock()->IsPaused() ? nullptr : GetSound();
 }
 
 void CZPlaySoundAction::ApplyLevels(CZSound* sound) const {
@@ -414,7 +414,7 @@ void CZPlaySoundAction::Start(float late) {
     }
     m_wanted = kZSoundStarted;
     m_pendingLate = late;
-    m_startPending = !clock->IsRunning();
+    m_startPending = clock->IsPaused();
 }
 
 void CZPlaySoundAction::Resume() {

@@ -46,6 +46,12 @@ public:
     bool IsRunning() const { return m_running; }
     void Run() { SetRunning(true); }
     void Halt() { SetRunning(false); }
+    // Stands still while nothing needs the time. The scene isn't paused then: its sounds are heard.
+    void Rest() {
+        SetRunning(false);
+        m_resting = true;
+    }
+    bool IsPaused() const { return !m_running && !m_resting; }
     void ToggleRunning() { SetRunning(!m_running); }
     bool IsForward() const { return m_forward; }
     void SetForward(bool on) { m_forward = on; }
@@ -60,6 +66,7 @@ public:
 private:
     void SetRunning(bool on) {
         m_running = on;
+        m_resting = false;
         m_pendingDelta = 0.0f;
     }
 
@@ -67,6 +74,7 @@ private:
     float m_pendingDelta = 0.0f;
     float m_speed = 1.0f;
     bool m_running = false;
+    bool m_resting = false;
     bool m_forward = true;
     bool m_loop = true;
     float m_start = 0.0f;

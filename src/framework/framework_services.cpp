@@ -57,13 +57,14 @@ CZClock* CZFramework::GetClock() {
 
 void CZFramework::StartClock() {
     if (m_clock->IsRunning()) return;
+    const bool wasPaused = m_clock->IsPaused();
     m_clock->Run();
     m_scheduler->OnClockStarted();
-    NotifyClockSwitched(true);
+    if (wasPaused) NotifyClockSwitched(true);
 }
 
 void CZFramework::StopClock() {
-    if (!m_clock->IsRunning()) return;
+    if (m_clock->IsPaused()) return;
     m_clock->Halt();
     NotifyClockSwitched(false);
 }

@@ -273,7 +273,7 @@ void CZUpdateScheduler::OnClockStarted() {
 void CZUpdateScheduler::DisableAutoClock() {
     if (!m_autoClock) return;
     m_autoClock = false;
-    if (!m_clock->IsRunning()) m_clock->Run();
+    m_framework->StartClock();
 }
 
 void CZUpdateScheduler::AddTimerTarget(IZRealTimeTimerTarget* target) {
@@ -458,7 +458,7 @@ void CZUpdateScheduler::UpdateClockActivity() {
     const bool needed = m_graph->GetTimeDependentCount() > 0 || m_dispatcher->HasDelayedTriggers();
     if (needed == m_clock->IsRunning()) return;
     if (needed)
-        m_clock->Run();
+        m_framework->StartClock();
     else
-        m_clock->Halt();
+        m_clock->Rest();
 }

@@ -226,7 +226,7 @@ int CZSound::ReadModeData(CZIStream& stream, int mode) {
 
     // Actions that have started it already wait for it.
     const CZClock* clock = GetFramework()->GetClock();
-    if (clock && clock->IsRunning())
+    if (clock && !clock->IsPaused())
         for (CZAction* action : GetSourceActions()) action->OnClockStarted();
     return status;
 }

@@ -9,6 +9,7 @@
 #include "behavior_fixture.h"
 #include "entity/composite_action.h"
 #include "framework/input_handler.h"
+#include "framework/update_scheduler.h"
 #include "material/material.h"
 #include "material/movie.h"
 #include "material/sound.h"
@@ -469,6 +470,18 @@ TEST_F(PlayingScene, SoundsAreHeardWhileTheClockRuns) {
     sound->GetBuffer()->Stop();
     framework->StopClock();
     framework->StartClock();
+    EXPECT_FALSE(action->IsRunning());
+
+    // They are no reason for the clock to run, and need none when it rests.
+    framework->GetUpdateScheduler()->EnableAutoClock();
+    framework.Tick(0.05f);
+    EXPECT_FALSE(framework->GetClock()->IsRunning());
+    action->Start(0);
+    EXPECT_TRUE(action->IsRunning());
+    action->Stop();
+    EXPECT_FALSE(action->IsRunning());
+    framework->GetUpdateScheduler()->DisableAutoClock();
+    EXPECT_TRUE(framework->GetClock()->IsRunning());
     EXPECT_FALSE(action->IsRunning());
 
     // One that loops plays however late it comes.
