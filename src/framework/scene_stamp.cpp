@@ -4,6 +4,7 @@
 #include <functional>
 #include <string_view>
 
+#include "core/param_value.h"
 #include "entity/universe_mgr.h"
 #include "geometry/surface.h"
 #include "material/image.h"
@@ -78,41 +79,39 @@ void AddMaterial(CZMaterial* material, Stamp* stamp) {
     stamp->Add(material);
     if (!material) return;
     stamp->Add(int(material->GetRevision()));
-    stamp->Add(material->GetRoughness());  // the gloss changes it without counting
+    // These change without counting it; the first two by the gloss.
+    stamp->Add(material->GetRoughness());
     stamp->Add(material->GetReflectionLevel());
+    stamp->Add(material->DrawsSilhouette() + 2 * material->DrawsJointPoints());
     AddImage(material->GetImageMap(), stamp);
     AddImage(material->GetEnvironmentImage(), stamp);
 }
 
-// These change without counting it.
-void AddTexts(CZObject* object, Stamp* stamp) {
-    if (*object->GetTooltip()) {
-        stamp->AddText(object->GetTooltip());
-        stamp->Add(object->GetTooltipTextColor());
-        stamp->Add(object->GetTooltipBackgroundColor());
-    }
-    if (object->IsBillboard()) {
-        CZGeometry* text = static_cast<CZShape*>(object)->GetGeometry();
-        CZColor color;
-        CZVector2 position;
-        text->GetParamColor(kZParamTextColor, 0, &color);
-        text->GetParamVct2(kZParamTextScreenPosition, 0, &position);
-        stamp->AddText(text->GetParamString(kZParamTextText, 0));
-        stamp->Add(color);
-        stamp->Add(position.x);
-        stamp->Add(position.y);
-        stamp->Add(int(text->GetParamBool(kZParamTextAttached)));
-        stamp->Add(text->GetParamFloat(kZParamTextOverlayDepth, 0));
+// For what changes without counting it. Every value has one form that isn't zero.
+void AddParams(CZEntity* entity, int first, int last, Stamp* stamp) {
+    for (int id = first; id <= last; ++id) {
+        CZParamValue value;
+        entity->GetParam(id, &value);
+        stamp->Add(int(value.GetBool()) + value.GetLong());
+        stamp->Add(value.GetFloat());
+        stamp->Add(value.GetVector2().x);
+        stamp->Add(value.GetVector2().y);
+        stamp->Add(value.GetColor());
+        stamp->AddText(value.GetString());
     }
 }
 
+void AddTooltip(const CZObject* object, Stamp* stamp) {
+    if (!*object->GetTooltip()) return;
+    stamp->AddText(object->GetTooltip());
+    stamp->Add(object->GetTooltipTextColor());
+    stamp->Add(object->GetTooltipBackgroundColor());
+}
+
 void AddSelection(CZObject* object, Stamp* stamp) {
-    CZColor color;
-    object->GetParamColor(kZParamSelectionColor, 0, &color);
-    stamp->Add(color);
     stamp->AddText(object->GetParamString(kZParamSelectionMoids, 0));
-    for (int id : {kZParamSelectionDrawBox, kZParamSelectionDrawObjectBoxes})
-        stamp->Add(int(object->GetParamBool(id)));
+    AddParams(object, kZParamSelectionDrawBox, kZParamSelectionDrawObjectBoxes, stamp);
+    AddParams(object, kZParamSelectionColor, kZParamSelectionColor, stamp);
     const CZBox3D& box = *object->GetLocalBBoxRef();
     stamp->Add(box.min);
     stamp->Add(box.max);
@@ -126,10 +125,17 @@ void AddObject(CZObject* object, Stamp* stamp) {
     AddPose(object->GetKS(), stamp);
     AddMaterial(object->GetMaterial(), stamp);
     if (object->IsShape()) AddGeometry(static_cast<CZShape*>(object)->GetGeometry(), stamp);
-    AddTexts(object, stamp);
+    AddTooltip(object, stamp);
+    if (object->IsBillboard()) {
+        CZGeometry* text = static_cast<CZShape*>(object)->GetGeometry();
+        AddParams(text, kZParamTextFont, kZParamTextAlignment, stamp);
+    }
     if (object->IsSelectionInfo()) AddSelection(object, stamp);
     if (object->IsLight()) stamp->Add(static_cast<CZLight*>(object)->GetChangeCount());
-    if (object->IsImageObject()) AddImage(static_cast<CZImageObject*>(object)->GetImage(), stamp);
+    if (object->IsImageObject()) {
+        AddImage(static_cast<CZImageObject*>(object)->GetImage(), stamp);
+        AddParams(object, kZParamImageWorldAnchored, kZParamImageTrueDepth, stamp);
+    }
 }
 
 }  // namespace
@@ -145,11 +151,13 @@ uint64_t ZGetSceneStamp(CZWorld* world, const CZCamera& camera) {
     stamp.Add(int(camera.IsDoubleSided()));
     stamp.Add(camera.GetViewMode());
     stamp.Add(camera.GetAntialiasingMode());
+    stamp.Add(camera.GetAccumulationLevel());
     stamp.Add(int(camera.GetDisplayOptions().displayFlags));
     for (int i = 0; i < 3; ++i) stamp.Add(camera.GetBackgroundColor()[i]);
     stamp.Add(int(camera.IsClipOn()));
     if (!world) return stamp.Get();
     stamp.Add(int(world->GetEnvironmentSettings().m_changeCount));
+    stamp.Add(int(world->GetRenderSettings().m_viewMode));
     AddMaterial(world->GetFramework()->GetDefaultMaterial(), &stamp);
     for (CZObject* object : world->GetObjects()) AddObject(object, &stamp);
     return stamp.Get();

@@ -249,7 +249,8 @@ private:
     std::vector<CZLightSourceInfo> m_lights;  // kZMaxViewerLights records
     int m_lightCount = 0;
     int m_lastDrawnViewMode = kZViewNothing;
-    uint64_t m_frameStamp = 0;  // of the frame that is shown; 0 when it must be drawn anew
+    uint64_t m_frameStamp = 0;    // of the frame that is shown; 0 when it must be drawn anew
+    bool m_isStillFrame = false;  // it was drawn as a still image
     int m_accumulationPasses = 0;
     bool m_stillImageStale = true;
     int m_transitionSourceMode = 7;

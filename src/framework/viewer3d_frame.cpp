@@ -62,10 +62,11 @@ bool ZViewModeUsesLights(const CZCameraOptions* options, int viewMode, int world
 
 // ---- Who asks for a frame
 
-// Ray tracing and still images go on by themselves.
 bool CZViewer3D::IsUpToDate() {
-    return m_frameStamp != 0 && m_camera->GetViewMode() == m_lastDrawnViewMode && !WantsStillImage() &&
-           GetPictureStamp() == m_frameStamp;
+    if (m_frameStamp == 0 || m_camera->GetViewMode() != m_lastDrawnViewMode ||
+        WantsStillImage() != m_isStillFrame || GetPictureStamp() != m_frameStamp)
+        return false;
+    return !IsRayTracing() || RTSync(!IsOffscreen()) == kZDone;
 }
 
 void CZViewer3D::RenderFrame(bool hasTimeline, bool inTimeline, int invalidation) {
@@ -149,13 +150,14 @@ void CZViewer3D::Paint(bool hasTimeline, bool inTimeline, const CZRect* updateRe
     if (!IsReadyToDraw()) return;
     CZCameraOptions* options = PrepareOptions(hasTimeline, inTimeline, 0);
     if (!m_port || ZFailed(m_port->MakeCurrent())) return;
+    m_isStillFrame = WantsStillImage();
     if (IsRayTracing()) {
         ResetEmptyClipRect();
         PaintRayTraced(options, true);
         return;
     }
 
-    if (WantsStillImage()) {
+    if (m_isStillFrame) {
         int quality = m_camera->GetAccumulationLevel();
         CheckStillImage();
         if (!m_port->SupportsMultisample() || !HasStillImage(quality)) ResetEmptyClipRect();

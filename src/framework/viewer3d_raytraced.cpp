@@ -139,6 +139,7 @@ void CZViewer3D::PaintRayTraced(CZCameraOptions* options, bool present) {
     if (!IsReadyToDraw() || !m_port || !controller || !world) return;
     const CZRTRenderSettings& settings = world->GetRenderSettings();
     CZEventDispatcher* dispatcher = m_framework->GetEventDispatcher();
+    const uint64_t stamp = present ? GetPictureStamp() : 0;
     bool isFresh = present && m_lastDrawnViewMode != kZViewRayTraced;
     bool cameraMoved = false;
     bool isInteracting = dispatcher->HasManipulatedStateChanged(&cameraMoved);
@@ -171,6 +172,8 @@ void CZViewer3D::PaintRayTraced(CZCameraOptions* options, bool present) {
     if (!isInteracting && settings.m_showProgressBar) DrawRTProgressBar();
     m_port->SwapBuffers();
     m_lastDrawnViewMode = kZViewRayTraced;
+    const bool isFinished = showsTraced && !isInteracting && controller->GetState() == kZRTStateFinished;
+    m_frameStamp = isFinished ? stamp : 0;
 }
 
 // Sorts what is left to OpenGL, and with withTraced what stands in for the traced objects.

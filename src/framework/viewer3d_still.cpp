@@ -59,8 +59,8 @@ bool CZViewer3D::HasStillImage(int quality) const {
 // A scene that stands still is worth a smooth picture in its window.
 bool CZViewer3D::WantsStillImage() const {
     bool isMoving = m_framework->GetUpdateScheduler()->IsAutoClock() && m_clock && m_clock->IsRunning();
-    return m_attachState == kZAttachedWindowed && !isMoving && m_camera->GetWorldIndex() <= kZMaxWorldId &&
-           m_camera->GetViewMode() == m_transitionSourceMode &&
+    return m_attachState == kZAttachedWindowed && !isMoving && !IsRayTracing() &&
+           m_camera->GetWorldIndex() <= kZMaxWorldId && m_camera->GetViewMode() == m_transitionSourceMode &&
            m_camera->GetAntialiasingMode() == kZCameraSmoothStill && m_camera->GetAccumulationLevel() != 0;
 }
 
@@ -124,7 +124,10 @@ void CZViewer3D::AccumulateStill(CZCameraOptions* options, int quality, bool sin
     }
     m_port->EndFrame(swap);
     EndScene();
-    if (swap) m_lastDrawnViewMode = m_camera->GetViewMode();
+    if (swap) {
+        m_lastDrawnViewMode = m_camera->GetViewMode();
+        m_frameStamp = stamp;
+    }
     m_camera->SetPixelOffset(0, 0);
     m_camera->EnablePixelOffset(false);
     m_camera->SetAntialiasingMode(antialiasing);
@@ -143,6 +146,7 @@ void CZViewer3D::PaintStillMultisample(CZCameraOptions* options) {
     }
     m_port->SwapBuffers();
     m_lastDrawnViewMode = m_camera->GetViewMode();
+    m_frameStamp = m_stillImageStamp;
 }
 
 // ---- Fading from one view mode to the next

@@ -775,6 +775,31 @@ TEST_F(Viewer3D, TracesInShortStepsBesideOtherScenes) {
     }
 }
 
+// Smoothed and traced pictures take long; they are drawn once.
+TEST_F(Viewer3D, LeavesAFinishedPictureAlone) {
+    CZShape* quad = scene.AddQuad({0, 0, 0}, 20, 20, {1, 0, 0});
+    scene.framework->SetCoreLoad(1);
+    scene.world->SetParamLong(kZParamWorldStepTime, 0, 1'000'000);
+    for (const bool isTraced : {false, true}) {
+        SCOPED_TRACE(isTraced);
+        scene.camera->SetViewMode(isTraced ? kZViewRayTraced : kZViewByMaterial);
+        scene.camera->SetAntialiasingMode(kZCameraSmoothStill);
+        CZViewer3D* viewer = scene.AddWindowedViewer(64, 48, true);
+        for (const CZColor& color : {CZColor(0, 1, 0), CZColor(0, 0, 1)}) {
+            quad->GetMaterial()->SetActiveColor(color);
+            EXPECT_FALSE(viewer->IsUpToDate());
+            UseManualClock(false);
+            viewer->RenderFrame(false, false, 0);
+            UseManualClock(true);
+            EXPECT_FALSE(viewer->IsUpToDate()) << "the window hasn't shown it yet";
+            viewer->Paint(false, false, nullptr);
+            viewer->Paint(false, false, nullptr);
+            EXPECT_TRUE(viewer->IsUpToDate());
+        }
+        scene.RemoveViewer(viewer);
+    }
+}
+
 TEST_F(Viewer3D, RedrawsOnlyTheClipBox) {
     auto box = static_cast<CZClipBox*>(scene.framework->CreateDataMap(kZClassClipBox));
     scene.framework->AddDataMapToWorld(box, 0);
