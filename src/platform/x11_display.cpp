@@ -162,7 +162,7 @@ private:
         unsigned long resizeRequest = 0;  // the last one of the program's own
     };
 
-    void CreateWindowFor(HWND window, const RECT& place);
+    void CreateWindowFor(HWND window, const RECT& place, const char* title);
     void HandleEvent(HWND window, XEvent& event);
     Cursor MakeCursor(HCURSOR cursor);
 
@@ -206,7 +206,7 @@ CZX11Display::~CZX11Display() {
 
 // ---- Windows
 
-void CZX11Display::CreateWindowFor(HWND window, const RECT& place) {
+void CZX11Display::CreateWindowFor(HWND window, const RECT& place, const char* title) {
     XSetWindowAttributes attributes = {};
     attributes.colormap = m_colors;
     attributes.event_mask = ExposureMask | StructureNotifyMask | FocusChangeMask | KeyPressMask |
@@ -219,6 +219,9 @@ void CZX11Display::CreateWindowFor(HWND window, const RECT& place) {
                       unsigned(std::max(place.bottom - place.top, 1)), 0, m_visual.depth, InputOutput,
                       m_visual.visual, CWColormap | CWEventMask | CWBitGravity | CWBorderPixel, &attributes);
     XSetWMProtocols(m_display, made, &m_closeMessage, 1);
+    // By its class, desktops tell to which program a window belongs.
+    XClassHint names = {const_cast<char*>(title), const_cast<char*>(title)};
+    XSetClassHint(m_display, made, &names);
     if (!m_context) m_context = XCreateGC(m_display, made, 0, nullptr);
     if (m_cursor) XDefineCursor(m_display, made, m_cursor);
     m_windows[window] = {made, place, false};
@@ -228,7 +231,7 @@ void CZX11Display::WindowChanged(HWND window, const RECT& place, const char* tit
     // A window that is never shown never gets to the server.
     if (!m_windows.contains(window)) {
         if (!visible) return;
-        CreateWindowFor(window, place);
+        CreateWindowFor(window, place, title);
     }
     Shown& shown = m_windows[window];
     XStoreName(m_display, shown.window, title);

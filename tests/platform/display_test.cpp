@@ -72,6 +72,7 @@ TEST(Display, ShowsWindowsAndTakesInput) {
     // The child lies on its parent, also after only the parent was painted.
     EXPECT_TRUE(shows(10, 20, 0xFF0000));
     EXPECT_TRUE(shows(60, 50, 0x0000FF));
+    EXPECT_EQ(screen.GetProgramAt(30, 40), "Test");
     g_topColor = RGB(0, 255, 0);
     InvalidateRect(top, nullptr, 0);
     EXPECT_TRUE(shows(209, 119, 0x00FF00));

@@ -95,6 +95,15 @@ void VirtualDisplay::PressKey(int x, int y, const char* name, bool down) {
     XSync(m_connection, False);
 }
 
+std::string VirtualDisplay::GetProgramAt(int x, int y) {
+    XClassHint names = {};
+    if (!XGetClassHint(m_connection, FindWindowAt(&x, &y), &names)) return "";
+    const std::string program = names.res_class;
+    XFree(names.res_name);
+    XFree(names.res_class);
+    return program;
+}
+
 void VirtualDisplay::CloseWindow(int x, int y) {
     XEvent event = {};
     event.type = ClientMessage;

@@ -26,6 +26,8 @@ public:
     void MovePointer(int x, int y);
     void PressButton(int x, int y, int button, bool down);
     void PressKey(int x, int y, const char* name, bool down);
+    // The program to which the window at that point says it belongs.
+    std::string GetProgramAt(int x, int y);
     // Closes or resizes the window at that point, as a window manager would.
     void CloseWindow(int x, int y);
     void ResizeWindow(int x, int y, int width, int height);
