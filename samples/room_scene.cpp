@@ -6,6 +6,7 @@
 #include "behavior/page_actions.h"
 #include "core/noise.h"
 #include "entity/class_ids.h"
+#include "entity/clock.h"
 #include "material/material.h"
 #include "sample_scene.h"
 #include "scene/camera.h"
@@ -154,6 +155,7 @@ void BuildRoomScene(CZFramework* framework) {
     Workshop shop(framework);
     SampleScene& scene = shop.scene;
     scene.SetLongClock();
+    framework->GetClock()->SetLooping(false);  // what a page has furnished stays
     SaveShade("shade.png");
     AddTable(shop);
     AddLamp(shop);

@@ -254,7 +254,6 @@ void SampleScene::Place(CZAction* action) {
 
 void SampleScene::SetLongClock() {
     constexpr float kDay = 24 * 60 * 60;
-    m_framework->GetClock()->SetLooping(false);
     m_framework->GetClock()->SetEnd(kDay);
 }
 

@@ -85,7 +85,7 @@ public:
     void AddLights();
     CZCamera* AddCamera(const CZVector3& position, const CZVector3& target);
 
-    // What moves. The clock runs for a day; one that loops has the page load the scene anew at its end.
+    // What moves. The clock runs for a day; then the page loads the scene anew.
     void SetLongClock();
     template <class T>
     T* MakeProcessor() {

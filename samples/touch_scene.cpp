@@ -1,6 +1,7 @@
 // Things to touch: a chest that opens, a ball that tells what it is, a cushion that gives way, a crate to
 // drag over the floor, and a sign that leads to a page. The right button turns the view, the keys 1 and 2
 // choose another one.
+#include "animation/bounding_cns.h"
 #include "animation/pin_joint_cns.h"
 #include "animation/value_anim_drivers.h"
 #include "behavior/deform_actions.h"
@@ -192,6 +193,17 @@ private:
         Bind(crate, kZOnLeftClick, drag);
         MakeSolid(crate);
 
+        // It stays on the floor, in a ball that nobody sees.
+        CZShape* bounds =
+            m_scene.AddShape("Bounds", m_scene.AddBall(kFloorDiameter / 2), nullptr, {0, kCrate.y, 0});
+        for (const EZObjectFlag flag : {kZObjectVisible, kZObjectPickable, kZObjectRayTraced})
+            bounds->SetFlag(flag, false);
+        auto* keep = m_scene.MakeProcessor<CZBoundingSphereCns>();
+        keep->Attach(crate->GetKS(), bounds->GetKS(),
+                     m_framework->GetPoseMixer(crate->GetKS(), kZMixerPriorityBounds, true));
+        keep->SetParamBool(kZParamSphereCnsInside, true);
+        m_framework->AddProcessor(keep, true);
+
         // Its shade goes along on the floor.
         SaveShade("shade.png");
         CZShape* shade = m_scene.AddShape("Shade", m_scene.AddCylinder(2.3f, 0.0001f),
@@ -241,9 +253,10 @@ private:
             keys->AddTrigger(choose, i + 1)->SetCondition(kZConditionTrue);
         }
 
+        // About the vertical only: nobody gets below the floor.
         auto* turn = m_scene.AddAction<CZManipCameraAction>();
         turn->Init(kZDragOrbit);
-        turn->SetParamLong(kZParamManipOrbitMode, 0, kZTrackballLocalXOrWorldZ);
+        turn->SetParamLong(kZParamManipOrbitMode, 0, kZTrackballWorldZ);
         auto* sensor = m_scene.AddSensor<CZMouseSensor>();
         sensor->SetTarget(kZMouseScopeTarget, m_framework->GetCurrentWorld());
         sensor->AddTrigger(turn, kZOnRightClick);

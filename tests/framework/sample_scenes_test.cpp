@@ -192,6 +192,15 @@ TEST_P(SampleScenes, ReactToTheMouseAndTheKeys) {
     for (int i = 0; i < 15; i++) scene.MoveTo(scene.x - 10, scene.y - 4, MK_LBUTTON);
     scene.Send(WM_LBUTTONUP, 0);
     EXPECT_GT((scene.GetPlace("Crate") - scene.GetPlace("Cushion")).Length(), 1);
+
+    // Not even a user who drags it out of the picture loses it.
+    scene.PointAt("Crate");
+    scene.Send(WM_LBUTTONDOWN, MK_LBUTTON);
+    for (int i = 0; i < 20; i++) scene.MoveTo(scene.x + 40, scene.y + 10, MK_LBUTTON);
+    scene.Send(WM_LBUTTONUP, 0);
+    scene.Pass(0.1f);
+    EXPECT_LT(scene.GetPlace("Crate").Length(), 5.5f);
+    EXPECT_NEAR(scene.GetPlace("Crate").z, start.z, 1e-3f);
     const CZVector3 left = scene.GetPlace("Crate");
     scene.MoveTo(600, 400);
     EXPECT_TRUE(Near(scene.GetPlace("Crate"), left));
@@ -207,7 +216,10 @@ TEST_P(SampleScenes, ReactToTheMouseAndTheKeys) {
     for (int i = 0; i < 5; i++) scene.MoveTo(scene.x + 20, scene.y, MK_RBUTTON);
     scene.Send(WM_RBUTTONUP, 0);
     EXPECT_GT((camera->GetKS()->GetPosition() - eye).Length(), 1);
-    EXPECT_NEAR(camera->GetKS()->GetPosition().z, eye.z, 0.01f);
+    scene.Send(WM_RBUTTONDOWN, MK_RBUTTON);
+    for (int i = 0; i < 5; i++) scene.MoveTo(scene.x, scene.y - 20, MK_RBUTTON);
+    scene.Send(WM_RBUTTONUP, 0);
+    EXPECT_NEAR(camera->GetKS()->GetPosition().z, eye.z, 0.01f) << "it stays above the floor";
     for (const int key : {'2', '1'}) {
         scene.Send(WM_KEYDOWN, WPARAM(key));
         scene.Send(WM_KEYUP, WPARAM(key));
@@ -239,6 +251,11 @@ TEST_P(SampleScenes, RunByFormulas) {
     }
     EXPECT_NEAR(changes, 25, 1);
     EXPECT_EQ(calls, 3);
+
+    // It never stops: after a day the page loads it anew.
+    scene.framework->GetClock()->SetTime(24 * 60 * 60);
+    scene.framework.Tick(0.1f);
+    EXPECT_EQ(scene.framework.page.calls.back(), "ReloadUniverse");
 }
 
 class MovingSample : public testing::TestWithParam<const char*> {};
