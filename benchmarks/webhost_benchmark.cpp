@@ -5,6 +5,7 @@
 #include "image/image_buffer.h"
 #include "scene/null_object.h"
 #include "support/viewer_scene.h"
+#include "webhost/web_commands.h"
 #include "webhost/web_integration_mgr.h"
 #include "webhost/web_param.h"
 
@@ -29,7 +30,7 @@ static void RunBatch(benchmark::State& state, bool areRegistered) {
     TestFramework framework;
     framework->CreateWorld();
     auto* object = framework.Add<CZNullObject>();
-    CZWebIntegrationMgr* manager = framework->GetWebIntegrationMgr();
+    CZWebIntegrationMgr* manager = CZWebIntegrationMgr::Get(framework);
     const int group = manager->AddGroup();
     for (int i = 0; areRegistered && i < int(state.range(0)); ++i) {
         auto param = std::make_shared<CZWebParam>();
@@ -41,7 +42,7 @@ static void RunBatch(benchmark::State& state, bool areRegistered) {
     for (auto _ : state) {
         char* answer = nullptr;
         int length = 0;
-        manager->ExecCmdBatch(batch.c_str(), &answer, &length, framework);
+        manager->ExecCmdBatch(batch.c_str(), &answer, &length);
         ZFree(answer);
     }
     state.SetBytesProcessed(int64_t(batch.size()) * state.iterations());
@@ -54,7 +55,7 @@ static void SetNamedParams(benchmark::State& state) {
     TestFramework framework;
     framework->CreateWorld();
     auto* object = framework.Add<CZNullObject>();
-    CZWebIntegrationMgr* manager = framework->GetWebIntegrationMgr();
+    CZWebIntegrationMgr* manager = CZWebIntegrationMgr::Get(framework);
     const int count = int(state.range(0));
     for (int i = 0; i < count; ++i) {
         auto param = std::make_shared<CZWebParam>();
@@ -69,7 +70,7 @@ static void SetNamedParams(benchmark::State& state) {
     for (auto _ : state) {
         char* answer = nullptr;
         int length = 0;
-        if (manager->ExecCmdBatch(batch.c_str(), &answer, &length, framework) != kZDone)
+        if (manager->ExecCmdBatch(batch.c_str(), &answer, &length) != kZDone)
             state.SkipWithError("a name wasn't found");
         ZFree(answer);
     }
@@ -107,8 +108,8 @@ static void ExportPicture(benchmark::State& state) {
     for (auto _ : state) {
         char* answer = nullptr;
         int length = 0;
-        picture.scene.framework->GetWebIntegrationMgr()->GetWebParam(
-            "ZGetImageStream_JPEG(1920,1080)", &answer, &length, picture.scene.framework);
+        CZWebIntegrationMgr::Get(picture.scene.framework)
+            ->GetWebParam("ZGetImageStream_JPEG(1920,1080)", &answer, &length);
         ZFree(answer);
     }
 }
@@ -126,10 +127,8 @@ static void DeliverPicture(benchmark::State& state, bool encodeOnly) {
             image.EncodeJPEG(2, &data, &size);
             ZFreeBuffer(&data);
         } else {
-            char* answer = nullptr;
-            int length = 0;
-            picture.scene.framework->GetWebIntegrationMgr()->DeliverImage(image, &answer, &length);
-            ZFree(answer);
+            std::string answer;
+            ZWriteImageText(image, 2, &answer);
         }
     }
 }

@@ -6,6 +6,7 @@
 #include "framework/update_scheduler.h"
 #include "sample_scene.h"
 #include "support/stream_builder.h"
+#include "webhost/web_integration_mgr.h"
 
 #include <cstdio>
 #include <filesystem>
@@ -26,6 +27,7 @@ constexpr struct {
 
 std::string MakeStream(void (*build)(CZFramework* framework)) {
     CZFramework* framework = CZFrameworkMgr::Get()->CreateFramework(false, true, nullptr);
+    CZWebIntegrationMgr::Create(framework);
     framework->Init(nullptr, nullptr, nullptr, nullptr);
     build(framework);
 

@@ -86,7 +86,7 @@ public:
         auto param = std::make_shared<CZWebParam>();
         param->Bind(entity, paramId, 0, kZUnitNone);
         param->SetName(name);
-        m_framework->GetWebIntegrationMgr()->AddWebParam(std::move(param));
+        CZWebIntegrationMgr::Get(m_framework)->AddWebParam(std::move(param));
     }
 
 private:

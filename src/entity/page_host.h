@@ -77,14 +77,18 @@ protected:
 // CZWebIntegrationMgr implements it and says more of each.
 class IZWebIntegration {
 public:
+    virtual ~IZWebIntegration() = default;
+    // The framework is going.
+    virtual void Detach() = 0;
+
     virtual IZWebBrowser* GetHost() const = 0;  // null without a page
     virtual int RunScript(const char* script) = 0;
     virtual void RequestFocus(bool force) = 0;
 
-    virtual int RequestStreamDownload(const char* address, int parentMoid, EZReaderMode mode, int option,
-                                      IZDownloadRequester* requester, IZUniverseMgr* framework) = 0;
-    virtual int RequestDownload(const char* address, int kind, bool blocking, IZDownloadRequester* requester,
-                                IZUniverseMgr* framework) = 0;
+    virtual int RequestStreamDownload(const char* address, int parentMoid, EZReaderMode mode,
+                                      IZDownloadRequester* requester) = 0;
+    virtual int RequestDownload(const char* address, int kind, bool blocking,
+                                IZDownloadRequester* requester) = 0;
     virtual bool ProcessDownloadQueue() = 0;
     virtual bool IsDownloadInProgress() const = 0;
     virtual int CancelDownloadsOf(IZDownloadRequester* requester) = 0;
@@ -96,7 +100,4 @@ public:
     virtual int ReadState(CZIStream& stream, IZUniverseMgr* framework, int loadMode,
                           CZDownloadRequest* request) = 0;
     virtual int WriteState(CZOStream& stream, IZUniverseMgr* framework) = 0;
-
-protected:
-    ~IZWebIntegration() = default;
 };

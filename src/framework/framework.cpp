@@ -10,6 +10,7 @@
 #include "entity/clock.h"
 #include "entity/entity_factory.h"
 #include "entity/mouse_state.h"
+#include "entity/page_host.h"
 #include "framework/active_event_view.h"
 #include "framework/framework_mgr.h"
 #include "framework/input_handler.h"
@@ -26,7 +27,6 @@
 #include "platform/gdiplus.h"
 #include "scene/register_classes.h"
 #include "scene/universe.h"
-#include "webhost/web_integration_mgr.h"
 
 #include <algorithm>
 #include <exception>
@@ -80,8 +80,6 @@ void CZFramework::Init(HINSTANCE module, IZInputHost* inputHost, IZViewerHook* v
 
     m_eventDispatcher = std::make_unique<CZEventDispatcher>();
     m_eventDispatcher->SetScene(this, ZMakeEventView(this));
-    m_webIntegrationMgr = std::make_unique<CZWebIntegrationMgr>();
-    m_webIntegrationMgr->Initialize(this);
     m_inputHandler = std::make_unique<CZInputHandler>();
     m_inputHandler->Init(this, inputHost);
     m_scheduler = std::make_unique<CZUpdateScheduler>();
@@ -91,8 +89,8 @@ void CZFramework::Init(HINSTANCE module, IZInputHost* inputHost, IZViewerHook* v
     m_persister->SetFramework(this);
 }
 
-IZWebIntegration* CZFramework::GetWebIntegration() const {
-    return m_webIntegrationMgr.get();
+void CZFramework::SetWebIntegration(std::unique_ptr<IZWebIntegration> web) {
+    m_webIntegration = std::move(web);
 }
 
 // Every room knows its own classes.
@@ -132,8 +130,8 @@ void CZFramework::Shutdown() {
     m_mouseState->Reset();
     m_mouseState.reset();
     m_keyboardState.reset();
-    m_webIntegrationMgr->Detach();
-    m_webIntegrationMgr.reset();
+    m_webIntegration->Detach();
+    m_webIntegration.reset();
     m_eventDispatcher->DetachFramework();
     m_eventDispatcher.reset();
     m_viewerSet->Shutdown();

@@ -31,7 +31,6 @@ class CZUniverse;
 class CZUpdateScheduler;
 class CZViewer;
 class CZViewerSet;
-class CZWebIntegrationMgr;
 class IZWebIntegration;
 class CZWorld;
 class IZInputHost;
@@ -59,7 +58,9 @@ public:
     CZFramework(const CZFramework&) = delete;
     CZFramework& operator=(const CZFramework&) = delete;
 
-    // Creates every manager; Shutdown takes them down. The control passes null for all but the module.
+    // The web host hands over the framework's side of the page before Init.
+    void SetWebIntegration(std::unique_ptr<IZWebIntegration> web);
+    // Creates all other managers; Shutdown takes them down. The control passes null for all but the module.
     void Init(HINSTANCE module, IZInputHost* inputHost, IZViewerHook* viewerHook, IZFrameworkHost* host);
     void Shutdown();
     void Suspend();
@@ -97,9 +98,7 @@ public:
     CZAnimationMgr* GetAnimationMgr() const { return m_animationMgr.get(); }
     CZGeomModelingMgr* GetGeomModelingMgr() override { return m_geomModelingMgr.get(); }
     CZEventDispatcher* GetEventDispatcher() const { return m_eventDispatcher.get(); }
-    // The same, as the web host knows it and as this room does.
-    CZWebIntegrationMgr* GetWebIntegrationMgr() const { return m_webIntegrationMgr.get(); }
-    IZWebIntegration* GetWebIntegration() const;
+    IZWebIntegration* GetWebIntegration() const { return m_webIntegration.get(); }
     CZEntityFactory* GetEntityFactory() const { return m_entityFactory.get(); }
     CZInputHandler* GetInputHandler() const { return m_inputHandler.get(); }
     CZUpdateScheduler* GetUpdateScheduler() const { return m_scheduler.get(); }
@@ -332,7 +331,7 @@ private:
     std::unique_ptr<CZMediaRegistry> m_mediaRegistry;
     std::unique_ptr<CZAnimationMgr> m_animationMgr;
     std::unique_ptr<CZEventDispatcher> m_eventDispatcher;
-    std::unique_ptr<CZWebIntegrationMgr> m_webIntegrationMgr;
+    std::unique_ptr<IZWebIntegration> m_webIntegration;
     IZFrameworkHost* m_host = nullptr;
     std::unique_ptr<CZEntityFactory> m_entityFactory;
     std::unique_ptr<CZInputHandler> m_inputHandler;

@@ -326,12 +326,12 @@ void CZFramework::OpenURL(const char* address, bool newWindow, CZEntity* request
 int CZFramework::DownloadStream(const char* address, int readerMode, int option,
                                 IZDownloadRequester* requester) {
     constexpr int kNoParent = -1;
-    return GetWebIntegration()->RequestStreamDownload(address, kNoParent, EZReaderMode(readerMode), option,
-                                                      requester, this);
+    return GetWebIntegration()->RequestStreamDownload(address, kNoParent, EZReaderMode(readerMode),
+                                                      requester);
 }
 
 int CZFramework::DownloadFile(const char* address, int kind, bool blocking, IZDownloadRequester* requester) {
-    return GetWebIntegration()->RequestDownload(address, kind, blocking, requester, this);
+    return GetWebIntegration()->RequestDownload(address, kind, blocking, requester);
 }
 
 int CZFramework::CancelDownloadsOf(IZDownloadRequester* requester) {

@@ -1,44 +1,43 @@
-// The downloads that a scene or the page asks for.
-//
-// Every request waits in the queue until a tick hands it to the page host, the one of the highest
-// priority first and the oldest among equals. It stays queued until the host reports its end.
+#include "webhost/download_queue.h"
+
+#include "core/status.h"
 #include "entity/media_url.h"
-#include "entity/page_host.h"
-#include "entity/universe_mgr.h"
-#include "framework/threading_settings.h"
+#include "framework/framework.h"
+#include "scene/composite_object.h"
+#include "scene/full_ks.h"
+#include "scene/pose_cns.h"
+#include "scene/pose_lookup.h"
+#include "scene/pose_mixer.h"
+#include "scene/world.h"
 #include "webhost/web_integration_mgr.h"
 
 #include <algorithm>
+#include <utility>
 
 // A page can ask for thousands of pictures, so lengths are compared before texts.
 static bool IsSameAddress(const CZString& a, const CZString& b) {
     return a.GetLength() == b.GetLength() && a.EqualsText(b.c_str());
 }
 
-// Without a frame loop nobody would start what waits.
-static bool IsPassive(IZUniverseMgr* framework) {
-    return framework->GetThreadingSettings()->passive;
-}
-
 // ---- Requests
 
-int CZWebIntegrationMgr::RequestStreamDownload(const char* address, int parentMoid, EZReaderMode mode,
-                                               int option, IZDownloadRequester* requester,
-                                               IZUniverseMgr* framework) {
-    if (!m_host || !ZIsValidMediaUrl(address, kZMediaSceneStream)) return kZFailed;
-    const bool atOnce = IsPassive(framework) && mode != kZReaderModeReplace;
+int CZDownloadQueue::RequestStream(const char* address, int parentMoid, EZReaderMode mode,
+                                   IZDownloadRequester* requester) {
+    if (!m_web->GetHost() || !ZIsValidMediaUrl(address, kZMediaSceneStream)) return kZFailed;
+    // Without a frame loop nobody would start what waits.
+    const bool atOnce = m_web->GetFramework()->IsPassive() && mode != kZReaderModeReplace;
     Request request = ZMakeRef<CZDownloadRequest>();
-    request->Setup(address, kZMediaSceneStream, false, mode, atOnce, m_pageDownloads.priority,
-                   m_pageDownloads.successCallback.c_str(), m_pageDownloads.errorCallback.c_str(), requester,
-                   parentMoid);
-    InsertRequest(std::move(request));
-    if (atOnce) ProcessDownloadQueue();
+    request->Setup(address, kZMediaSceneStream, false, mode, atOnce, m_page.priority,
+                   m_page.successCallback.c_str(), m_page.errorCallback.c_str(), requester, parentMoid);
+    Insert(std::move(request));
+    if (atOnce) Process();
     return kZDone;
 }
 
-int CZWebIntegrationMgr::RequestDownload(const char* address, int kind, bool blocking,
-                                         IZDownloadRequester* requester, IZUniverseMgr* framework) {
-    if (!m_host || !ZIsValidMediaUrl(address, kind)) return kZFailed;
+int CZDownloadQueue::RequestFile(const char* address, int kind, bool blocking,
+                                 IZDownloadRequester* requester) {
+    if (!m_web->GetHost() || !ZIsValidMediaUrl(address, kind)) return kZFailed;
+    const bool isPassive = m_web->GetFramework()->IsPassive();
     CZString wanted = address;
     wanted.Trim();
     const auto waiting = std::find_if(m_queue.begin(), m_queue.end(), [&wanted](const Request& request) {
@@ -49,16 +48,15 @@ int CZWebIntegrationMgr::RequestDownload(const char* address, int kind, bool blo
         (*waiting)->AddRequester(requester);
     } else {
         Request request = ZMakeRef<CZDownloadRequest>();
-        request->Setup(wanted.c_str(), kind, true, kZReaderModeNone, blocking || IsPassive(framework),
-                       m_pageDownloads.priority, m_pageDownloads.successCallback.c_str(),
-                       m_pageDownloads.errorCallback.c_str(), requester, -1);
-        InsertRequest(std::move(request));
+        request->Setup(wanted.c_str(), kind, true, kZReaderModeNone, blocking || isPassive, m_page.priority,
+                       m_page.successCallback.c_str(), m_page.errorCallback.c_str(), requester, -1);
+        Insert(std::move(request));
     }
-    if (IsPassive(framework)) ProcessDownloadQueue();
+    if (isPassive) Process();
     return kZDone;
 }
 
-void CZWebIntegrationMgr::InsertRequest(Request request) {
+void CZDownloadQueue::Insert(Request request) {
     const auto place = std::lower_bound(
         m_queue.begin(), m_queue.end(), request->GetPriority(),
         [](const Request& queued, int priority) { return queued->GetPriority() < priority; });
@@ -66,16 +64,16 @@ void CZWebIntegrationMgr::InsertRequest(Request request) {
     m_hasQueued = true;
 }
 
-bool CZWebIntegrationMgr::RemoveRequest(const CZDownloadRequest* request) {
+bool CZDownloadQueue::Remove(const CZDownloadRequest* request) {
     std::erase(m_started, request);
     return std::erase(m_queue, request) > 0;
 }
 
 // ---- Starting them
 
-bool CZWebIntegrationMgr::ProcessDownloadQueue() {
-    if (m_host) m_host->OnFrameTick();
-    if (m_processing || m_pageDownloads.isHeld || !m_host) return HasWaitingRequest();
+bool CZDownloadQueue::Process() {
+    if (m_web->GetHost()) m_web->GetHost()->OnFrameTick();
+    if (m_processing || m_page.isHeld || !m_web->GetHost()) return HasWaitingRequest();
     TellWhenEmpty();  // a request may have been withdrawn
 
     // A download can end within its start, and a page that then asks for the next one, or for the same
@@ -85,12 +83,12 @@ bool CZWebIntegrationMgr::ProcessDownloadQueue() {
 
     m_processing = true;
     bool startedAny = false;
-    while (m_host) {
-        const Request request = Request::Share(NextRequestToStart(lastSerialId));
+    while (m_web->GetHost()) {
+        const Request request = Request::Share(FindNextToStart(lastSerialId));
         if (!request) break;
         request->SetStatus(kZRequestStarted);
         m_started.push_back(request.Get());
-        const int status = m_host->StartDownload(request.Get());
+        const int status = m_web->GetHost()->StartDownload(request.Get());
         if (status == kZBusy) {
             // The host takes no further one now.
             request->SetStatus(kZRequestQueued);
@@ -106,7 +104,7 @@ bool CZWebIntegrationMgr::ProcessDownloadQueue() {
 }
 
 // An address that is being fetched waits until that has ended.
-CZDownloadRequest* CZWebIntegrationMgr::NextRequestToStart(int lastSerialId) const {
+CZDownloadRequest* CZDownloadQueue::FindNextToStart(int lastSerialId) const {
     for (size_t i = m_queue.size(); i-- > 0;) {
         CZDownloadRequest* request = m_queue[i].Get();
         if (request->GetState() != kZRequestQueued || request->GetSerialId() > lastSerialId) continue;
@@ -118,67 +116,73 @@ CZDownloadRequest* CZWebIntegrationMgr::NextRequestToStart(int lastSerialId) con
     return nullptr;
 }
 
-bool CZWebIntegrationMgr::HasWaitingRequest() const {
-    return m_queue.size() > m_started.size();
-}
+// ---- A stream that came for a group: its root joins that, and moves along with it
 
-bool CZWebIntegrationMgr::IsDownloadInProgress() const {
-    return (m_host && m_host->IsDownloadInProgress()) || HasWaitingRequest();
+static void AttachLoadedRoot(CZFramework* framework, int childMoid, int parentMoid) {
+    const CZWorld* world = framework->GetCurrentWorld();
+    CZObject* child = world ? world->GetMacroObject(childMoid) : nullptr;
+    CZObject* parent = world ? world->GetMacroObject(parentMoid) : nullptr;
+    if (!child || !parent || !parent->IsKindOf(kZClassCompositeObject)) return;
+    // A scene that took the place of the old one can be its own parent by number.
+    if (ZFailed(static_cast<CZCompositeObject*>(parent)->AddChild(child))) return;
+    if (!child->GetKS() || !parent->GetKS()) return;
+
+    CZGroupCns* tie = ZGetGroupCns(child->GetKS());
+    if (tie) {
+        tie->SetReference(parent->GetKS());
+    } else {
+        CZPoseMixer* mixer = framework->GetPoseMixer(child->GetKS(), kZMixerPriorityGroup, true);
+        tie = static_cast<CZGroupCns*>(framework->CreateProcessor(kZClassGroupCns));
+        tie->Attach(parent->GetKS(), mixer, true);
+        framework->AddProcessor(tie, true);
+    }
+    tie->SetPositionOffset({0, 0, 0});
+    framework->RetargetKSAnimDrivers(child, parent);
 }
 
 // ---- Their course and end
 
-bool CZWebIntegrationMgr::IsQueued(const CZDownloadRequest* request) const {
+bool CZDownloadQueue::IsQueued(const CZDownloadRequest* request) const {
     return std::find(m_queue.begin(), m_queue.end(), request) != m_queue.end();
 }
 
-int CZWebIntegrationMgr::OnRequestStart(CZDownloadRequest* request, float fraction) {
+int CZDownloadQueue::OnRequestStart(CZDownloadRequest* request, float fraction) {
     if (!IsQueued(request)) return kZFailed;
     request->NotifyStart(fraction);
     return 0;
 }
 
-void CZWebIntegrationMgr::OnRequestDataInFile(CZDownloadRequest* request, const char* path) {
+void CZDownloadQueue::OnRequestDataInFile(CZDownloadRequest* request, const char* path) {
     if (request->IsToRequesters() && *path && IsQueued(request)) request->NotifyDataInFile(path);
 }
 
-void CZWebIntegrationMgr::OnRequestFinished(CZDownloadRequest* request, int status) {
+void CZDownloadQueue::OnRequestFinished(CZDownloadRequest* request, int status) {
     const Request finished = Request::Share(request);
-    if (!RemoveRequest(request)) return;
+    if (!Remove(request)) return;
     if (request->GetMediaKind() == kZMediaSceneStream && request->GetRootMoid() >= 0 &&
         request->GetParentMoid() >= 0)
-        AttachLoadedRoot(request->GetRootMoid(), request->GetParentMoid());
+        AttachLoadedRoot(m_web->GetFramework(), request->GetRootMoid(), request->GetParentMoid());
     request->NotifyComplete(status);
     TellEnd(finished, status);
 }
 
-void CZWebIntegrationMgr::CancelRequest(CZDownloadRequest* request) {
+void CZDownloadQueue::CancelRequest(CZDownloadRequest* request) {
     const Request alive = Request::Share(request);
     const bool wasStarted = request->GetState() == kZRequestStarted;
-    RemoveRequest(request);
+    Remove(request);
     if (!wasStarted) return;
     request->NotifyComplete(kZRequestCancelled);
-    if (m_host) m_host->CancelDownload(request);
+    if (m_web->GetHost()) m_web->GetHost()->CancelDownload(request);
 }
 
-void CZWebIntegrationMgr::CancelQueue() {
+void CZDownloadQueue::Cancel() {
     // Whoever is told of its end may ask anew; that stays queued.
     const std::vector<Request> requests = m_queue;
     for (size_t i = requests.size(); i-- > 0;)
         if (IsQueued(requests[i].Get())) CancelRequest(requests[i].Get());
 }
 
-// ---- Requesters that go away
-
-int CZWebIntegrationMgr::DetachRequester(IZDownloadRequester* requester) {
-    return WithdrawRequester(requester, false);
-}
-
-int CZWebIntegrationMgr::CancelDownloadsOf(IZDownloadRequester* requester) {
-    return WithdrawRequester(requester, true);
-}
-
-int CZWebIntegrationMgr::WithdrawRequester(IZDownloadRequester* requester, bool cancel) {
+int CZDownloadQueue::Withdraw(IZDownloadRequester* requester, bool cancel) {
     std::vector<Request> left;
     for (const Request& request : m_queue)
         if (request->HasRequester(requester)) left.push_back(request);
@@ -189,20 +193,55 @@ int CZWebIntegrationMgr::WithdrawRequester(IZDownloadRequester* requester, bool 
     return left.empty() ? kZFailed : kZDone;
 }
 
-// ---- What the page is told of them
+// ---- Telling the page
 
-void CZWebIntegrationMgr::CountDownloads(CZString* answer) const {
+// A framework without ticks of its own fetches pictures while it draws them, and a function of the page could
+// delete what is being drawn. There the functions wait for the end of the call.
+void CZDownloadQueue::TellEnd(const Request& request, int status) {
+    ++m_untoldEnds;
+    if (m_web->GetFramework()->IsPassive())
+        m_web->RunAfterCall([this, request, status] { TellEndNow(request.Get(), status); });
+    else
+        TellEndNow(request.Get(), status);
+}
+
+void CZDownloadQueue::TellEndNow(const CZDownloadRequest* request, int status) {
+    --m_untoldEnds;
+    if (status == kZRequestDone) {
+        // The page writes this word between quotes, and gets two arguments for it.
+        CZString arguments;
+        arguments.Printf("%d','%d", request->GetRootMoid(), request->GetTagId());
+        CZString callback = request->GetSuccessCallback();
+        callback.ReplaceAll("TOREPLACEWITH_MOID", arguments.c_str());
+        m_web->RunScript(callback.c_str());
+    } else {
+        const CZString callback = request->GetErrorCallback();
+        m_web->RunScript(callback.c_str());
+    }
+    TellWhenEmpty();
+}
+
+// Once for each time that the queue runs dry.
+void CZDownloadQueue::TellWhenEmpty() {
+    if (!m_queue.empty() || m_untoldEnds > 0 || !std::exchange(m_hasQueued, false)) return;
+    const CZString callback = m_page.emptyBufferCallback;
+    m_web->RunScript(callback.c_str());
+}
+
+void CZDownloadQueue::Count(std::string* answer) const {
     int counts[4] = {};
     for (const Request& request : m_queue) {
         const bool isWaiting = request->GetState() != kZRequestStarted;
         const bool isMedia = request->GetMediaKind() != kZMediaSceneStream;
         ++counts[2 * isWaiting + isMedia];
     }
-    answer->Printf("{'StartedTks':'%ld','StartedMedia':'%ld','WaitingTks':'%ld','WaitingMedia':'%ld'}",
-                   counts[0], counts[1], counts[2], counts[3]);
+    constexpr const char* kNames[] = {"{'StartedTks':'", "','StartedMedia':'", "','WaitingTks':'",
+                                      "','WaitingMedia':'"};
+    for (int i = 0; i < 4; ++i) answer->append(kNames[i]).append(std::to_string(counts[i]));
+    answer->append("'}");
 }
 
-void CZWebIntegrationMgr::ListDownloads(std::string* answer) const {
+void CZDownloadQueue::List(std::string* answer) const {
     for (const bool started : {true, false}) {
         *answer += started ? "[StartedRequests]" : "[NonStartedRequests]";
         for (const Request& request : m_queue)

@@ -15,8 +15,10 @@
 #include "scene/pose_mixer.h"
 #include "scene/world.h"
 #include "webhost/option_text.h"
+#include "webhost/web_commands.h"
 #include "webhost/web_integration_mgr.h"
 
+#include <algorithm>
 #include <cctype>
 #include <cstdio>
 #include <cstring>
@@ -146,109 +148,12 @@ constexpr struct {
     {"DisableSmartUpdate", &CZRTController::DisableSmartUpdate},
 };
 
-}  // namespace
+// ---- What is kept for pictures
 
-int CZWebIntegrationMgr::SetFunctionParam(const char* name, const char* value, CZFramework* framework) {
-    return SetLastError(ExecFunction(name, value, framework));
-}
-
-int CZWebIntegrationMgr::ExecFunction(const char* name, const char* value, CZFramework* framework) {
-    const char* function = name + strlen("ZFunction");
-    const auto is = [function](const char* command) { return strcmp(function, command) == 0; };
-    if (is("")) return ExecFunctionValue(value, framework);
-    if (is("InitImageServerMode")) return SetImageServerMode(true, framework);
-    if (is("TermImageServerMode")) return SetImageServerMode(false, framework);
-    if (is("ForceFullUpdateAndRedrawWithDeltaRealTime")) {
-        float tick = 0;
-        ZScanFloats(value, &tick, 1);
-        return UpdateFully(framework, tick, true);
-    }
-    if (is("SetImageQuality")) {
-        SetImageQuality(value);
-        return kZDone;
-    }
-    constexpr char kGenerateImage[] = "GenerateImage_JPEG";
-    if (strncmp(function, kGenerateImage, strlen(kGenerateImage)) == 0) {
-        if (!framework->IsAuthoringMode()) return kAuthorsOnly;
-        return GenerateImageFile(value, function + strlen(kGenerateImage), framework);
-    }
-    if (is("PublishContent")) return PublishContent(value, framework);
-    if (is("SetMinRenderBox")) {
-        float sides[6];
-        if (ZScanFloats(value, sides, 6) == 6)
-            framework->GetViewerSet()->SetMinRenderBox(
-                {{sides[0], sides[1], sides[2]}, {sides[3], sides[4], sides[5]}});
-        return kZDone;
-    }
-    if (is("AddHinge") || is("AddSlider")) {
-        AddHinge(value, framework);
-        return kZDone;
-    }
-    return kZUnknownCommand;
-}
-
-int CZWebIntegrationMgr::ExecFunctionValue(const char* command, CZFramework* framework) {
-    const auto is = [command](const char* other) { return strcmp(command, other) == 0; };
-    const auto startsWith = [command](const char* other) {
-        return strncmp(command, other, strlen(other)) == 0;
-    };
-    for (const auto& entry : kSwitches) {
-        if (!is(entry.name)) continue;
-        entry.run(framework);
-        return kZDone;
-    }
-    if (is("ForceFullUpdate")) return UpdateFully(framework, kForcedTick, false);
-    if (is("ForceFullUpdateAndRedraw")) return UpdateFully(framework, kForcedTick, true);
-
-    // The active viewer.
-    CZViewerSet* viewers = framework->GetViewerSet();
-    CZViewer3D* viewer = viewers->GetActiveViewer();
-    if (startsWith("PauseDrawing")) {
-        if (!viewer) return kZFailed;
-        viewer->PauseDrawing();
-        return kZDone;
-    }
-    if (startsWith("ResumeDrawing")) {
-        if (!viewer) return kZFailed;
-        if (viewer->GetPauseCount() == 0) return kZNothingToDo;
-        viewer->ResumeDrawing();
-        return kZDone;
-    }
-
-    // Its ray tracer.
-    CZRTController* tracer = viewers->GetRTController(viewer);
-    if (startsWith("ForceRayTracingRedraw"))
-        return RedrawTraced(command + strlen("ForceRayTracingRedraw"), tracer);
-    if (startsWith("EnteringRayTracingMode")) {
-        if (viewer) viewer->PrepareRayTracingMode();
-        return kZDone;
-    }
-    for (const auto& entry : kTracerSwitches) {
-        if (!is(entry.name)) continue;
-        if (!tracer) return kZNothingToDo;
-        (tracer->*entry.run)();
-        return kZDone;
-    }
-
-    if (is("EnableAuthoringMode")) return SetAuthoringMode(true, framework);
-    if (is("DisableAuthoringMode")) return SetAuthoringMode(false, framework);
-    if (is("StartErrorReport") || is("StopErrorReport")) {
-        SetErrorReporting(is("StartErrorReport"));
-        return kZDone;
-    }
-    return kZUnknownCommand;
-}
-
-void CZWebIntegrationMgr::SetImageQuality(const char* level) {
-    m_imageQuality = kMediumQuality;
-    for (int i = 0; i < int(std::size(kZImageQualities)); ++i)
-        if (strcmp(level, kZImageQualities[i]) == 0) m_imageQuality = i;
-}
-
-int CZWebIntegrationMgr::SetImageServerMode(bool on, CZFramework* framework) {
-    if (m_imageServerMode == on) return kZNothingToDo;
-    m_imageServerMode = on;
-    CZUpdateScheduler* scheduler = framework->GetUpdateScheduler();
+int SetImageServerMode(CZWebIntegrationMgr* web, bool on) {
+    if (web->GetPictures().isServerMode == on) return kZNothingToDo;
+    web->GetPictures().isServerMode = on;
+    CZUpdateScheduler* scheduler = web->GetFramework()->GetUpdateScheduler();
     if (on) {
         scheduler->SetRateAdaptation(false);
         scheduler->UpdateTimerPeriod();
@@ -257,4 +162,95 @@ int CZWebIntegrationMgr::SetImageServerMode(bool on, CZFramework* framework) {
         scheduler->ResumeTimer();
     }
     return kZDone;
+}
+
+int SetImageQuality(CZWebIntegrationMgr* web, const std::string& level) {
+    const auto found = std::find(std::begin(kZImageQualities), std::end(kZImageQualities), level);
+    web->GetPictures().quality =
+        found == std::end(kZImageQualities) ? kMediumQuality : int(found - kZImageQualities);
+    return kZDone;
+}
+
+// ---- The command in the value of "ZFunction"
+
+int ExecValue(CZWebIntegrationMgr* web, const std::string& command) {
+    CZFramework* framework = web->GetFramework();
+    for (const auto& entry : kSwitches) {
+        if (command != entry.name) continue;
+        entry.run(framework);
+        return kZDone;
+    }
+    if (command == "ForceFullUpdate") return UpdateFully(framework, kForcedTick, false);
+    if (command == "ForceFullUpdateAndRedraw") return UpdateFully(framework, kForcedTick, true);
+
+    // The active viewer.
+    CZViewerSet* viewers = framework->GetViewerSet();
+    CZViewer3D* viewer = viewers->GetActiveViewer();
+    if (command.starts_with("PauseDrawing")) {
+        if (!viewer) return kZFailed;
+        viewer->PauseDrawing();
+        return kZDone;
+    }
+    if (command.starts_with("ResumeDrawing")) {
+        if (!viewer) return kZFailed;
+        if (viewer->GetPauseCount() == 0) return kZNothingToDo;
+        viewer->ResumeDrawing();
+        return kZDone;
+    }
+
+    // Its ray tracer.
+    CZRTController* tracer = viewers->GetRTController(viewer);
+    constexpr std::string_view kRedraw = "ForceRayTracingRedraw";
+    if (command.starts_with(kRedraw)) return RedrawTraced(command.c_str() + kRedraw.size(), tracer);
+    if (command.starts_with("EnteringRayTracingMode")) {
+        if (viewer) viewer->PrepareRayTracingMode();
+        return kZDone;
+    }
+    for (const auto& entry : kTracerSwitches) {
+        if (command != entry.name) continue;
+        if (!tracer) return kZNothingToDo;
+        (tracer->*entry.run)();
+        return kZDone;
+    }
+
+    if (command == "EnableAuthoringMode") return SetAuthoringMode(true, framework);
+    if (command == "DisableAuthoringMode") return SetAuthoringMode(false, framework);
+    if (command == "StartErrorReport" || command == "StopErrorReport") {
+        web->SetErrorReporting(command == "StartErrorReport");
+        return kZDone;
+    }
+    return kZUnknownCommand;
+}
+
+}  // namespace
+
+int ZExecFunction(CZWebIntegrationMgr* web, const std::string& name, const std::string& value) {
+    CZFramework* framework = web->GetFramework();
+    if (name.empty()) return ExecValue(web, value);
+    if (name == "InitImageServerMode") return SetImageServerMode(web, true);
+    if (name == "TermImageServerMode") return SetImageServerMode(web, false);
+    if (name == "ForceFullUpdateAndRedrawWithDeltaRealTime") {
+        float tick = 0;
+        ZScanFloats(value.c_str(), &tick, 1);
+        return UpdateFully(framework, tick, true);
+    }
+    if (name == "SetImageQuality") return SetImageQuality(web, value);
+    constexpr std::string_view kGenerateImage = "GenerateImage_JPEG";
+    if (name.starts_with(kGenerateImage)) {
+        if (!framework->IsAuthoringMode()) return kAuthorsOnly;
+        return ZGenerateImageFile(web, name.substr(kGenerateImage.size()), value);
+    }
+    if (name == "PublishContent") return PublishContent(value.c_str(), framework);
+    if (name == "SetMinRenderBox") {
+        float sides[6];
+        if (ZScanFloats(value.c_str(), sides, 6) == 6)
+            framework->GetViewerSet()->SetMinRenderBox(
+                {{sides[0], sides[1], sides[2]}, {sides[3], sides[4], sides[5]}});
+        return kZDone;
+    }
+    if (name == "AddHinge" || name == "AddSlider") {
+        AddHinge(value.c_str(), framework);
+        return kZDone;
+    }
+    return kZUnknownCommand;
 }

@@ -15,6 +15,7 @@
 #include "scene/world.h"
 #include "scene/world_settings.h"
 #include "webhost/option_text.h"
+#include "webhost/web_commands.h"
 #include "webhost/web_integration_mgr.h"
 
 #include <algorithm>
@@ -215,97 +216,82 @@ bool FindTemporaryFile(CZString* path) {
     return false;
 }
 
-}  // namespace
-
-// ---- What the page gets
-
-int CZWebIntegrationMgr::RenderImage(CZFramework* framework, const char* options, CZImageBuffer* image,
-                                     bool isPrint) {
-    if (m_imageServerMode) {
+int RenderImage(CZWebIntegrationMgr* web, const std::string& options, bool isPrint, CZImageBuffer* image) {
+    CZFramework* framework = web->GetFramework();
+    const bool isServer = web->GetPictures().isServerMode;
+    if (isServer) {
         CZUpdateScheduler* scheduler = framework->GetUpdateScheduler();
         scheduler->RequestUpdate();
         scheduler->OnTimerTick(kImageServerTick, false);
     }
-    return isPrint ? RenderPrint(framework, m_imageServerMode, image)
-                   : RenderView(framework, options, m_imageServerMode, image);
+    return isPrint ? RenderPrint(framework, isServer, image)
+                   : RenderView(framework, options.c_str(), isServer, image);
 }
 
-int CZWebIntegrationMgr::DeliverImage(const CZImageBuffer& image, char** text, int* length) const {
+int GetImageText(CZWebIntegrationMgr* web, const std::string& options, bool isPrint, std::string* answer) {
+    CZImageBuffer image;
+    const int status = RenderImage(web, options, isPrint, &image);
+    return ZFailed(status) ? status : ZWriteImageText(image, web->GetPictures().quality, answer);
+}
+
+}  // namespace
+
+// ---- What the page gets
+
+int ZWriteImageText(const CZImageBuffer& image, int quality, std::string* answer) {
     uint8_t* data = nullptr;
     int size = 0;
-    int status = image.EncodeJPEG(m_imageQuality, &data, &size);
+    int status = image.EncodeJPEG(quality, &data, &size);
     const CZBufferPtr jpeg(data);
     if (ZFailed(status)) return status;
 
     CZByteBuffer holder;
     const char* encoded = nullptr;
-    int encodedLength = 0;
-    status = ZBase64Encode(&holder, jpeg.get(), size, &encoded, &encodedLength);
+    int length = 0;
+    status = ZBase64Encode(&holder, jpeg.get(), size, &encoded, &length);
     if (ZFailed(status)) return status;
-    // Pages count the terminator of a picture, too.
-    ZDeliverText({encoded, size_t(encodedLength)}, text, length);
-    ++*length;
+    answer->assign(encoded, size_t(length)).push_back('\0');
     return kZDone;
 }
 
-int CZWebIntegrationMgr::GetImageStream(const char* options, char** text, int* length, CZFramework* framework,
-                                        bool isPrint) {
-    CZImageBuffer image;
-    const int status = RenderImage(framework, options, &image, isPrint);
-    return ZFailed(status) ? status : DeliverImage(image, text, length);
+int ZGetImageStream(CZWebIntegrationMgr* web, const std::string& options, std::string* answer) {
+    return GetImageText(web, options, false, answer);
 }
 
-int CZWebIntegrationMgr::GetImageDataByRef(const char* options, char** text, int* length,
-                                           CZFramework* framework, bool isPrint) {
+int ZGetMeasurementPrint(CZWebIntegrationMgr* web, const std::string& name, std::string* answer) {
+    return name == "GetPrintImage" ? GetImageText(web, "", true, answer) : int(kZFailed);
+}
+
+int ZGetImageDataByRef(CZWebIntegrationMgr* web, const std::string& options, std::string* answer) {
     CZImageBuffer image;
-    int status = RenderImage(framework, options, &image, isPrint);
+    int status = RenderImage(web, options, false, &image);
     if (ZFailed(status)) return status;
     uint8_t* data = nullptr;
     int size = 0;
-    status = image.EncodeJPEG(m_imageQuality, &data, &size);
+    status = image.EncodeJPEG(web->GetPictures().quality, &data, &size);
     CZBufferPtr jpeg(data);
     if (ZFailed(status)) return status;
 
     // The page reads the bytes where they are; they stay until its next picture.
-    m_referencedImage = std::move(jpeg);
+    web->GetPictures().referenced = std::move(jpeg);
     char reference[48];
     snprintf(reference, sizeof reference, "0x%llx %d",
-             static_cast<unsigned long long>(reinterpret_cast<uintptr_t>(m_referencedImage.get())), size);
-    ZDeliverText(reference, text, length);
+             static_cast<unsigned long long>(reinterpret_cast<uintptr_t>(data)), size);
+    *answer = reference;
     return kZDone;
 }
 
-int CZWebIntegrationMgr::GetMeasurementPrintImage(const char* name, char** text, int* length,
-                                                  CZFramework* framework) {
-    const bool isKnown = strcmp(name, "ZMeasurements_GetPrintImage") == 0;
-    return SetLastError(isKnown ? GetImageStream("", text, length, framework, true) : int(kZFailed));
-}
-
-int CZWebIntegrationMgr::GenerateImageFile(const char* path, const char* options, CZFramework* framework) {
+int ZGenerateImageFile(CZWebIntegrationMgr* web, const std::string& options, const std::string& path) {
     CZImageBuffer image;
-    int status = RenderImage(framework, options, &image, false);
+    int status = RenderImage(web, options, false, &image);
     if (ZFailed(status)) return status;
 
     CZString target;
-    if (*path && strcmp(path, "_temp") != 0)
-        target.SetPathTrimmed(path, false);
+    if (!path.empty() && path != "_temp")
+        target.SetPathTrimmed(path.c_str(), false);
     else if (!FindTemporaryFile(&target))
         return kZFailed;
-    status = image.SaveFile(target.c_str(), m_imageQuality);
-    if (!ZFailed(status)) m_lastGeneratedImage = target;
+    status = image.SaveFile(target.c_str(), web->GetPictures().quality);
+    if (!ZFailed(status)) web->GetPictures().lastFile = target;
     return status;
-}
-
-// ---- The page's queries; what follows their names are the options
-
-int CZWebIntegrationMgr::GetImageStreamParam(const char* name, char** text, int* length,
-                                             CZFramework* framework) {
-    const char* options = name + strlen("ZGetImageStream_JPEG");
-    return SetLastError(GetImageStream(options, text, length, framework, false));
-}
-
-int CZWebIntegrationMgr::GetImageDataByRefParam(const char* name, char** text, int* length,
-                                                CZFramework* framework) {
-    const char* options = name + strlen("ZGetImageDataByRef_JPEG");
-    return SetLastError(GetImageDataByRef(options, text, length, framework, false));
 }

@@ -14,9 +14,8 @@
 #include "scene/snap_definition.h"
 #include "scene/world.h"
 #include "webhost/option_text.h"
+#include "webhost/web_commands.h"
 #include "webhost/web_integration_mgr.h"
-
-#include <cstring>
 
 namespace {
 
@@ -36,18 +35,18 @@ void SendSelectionEvent(const CZFramework* framework) {
     if (sensor && sensor->IsEnabled()) sensor->FireSelectionEvent();
 }
 
-int UnselectAll(const char* value, CZFramework* framework) {
+int UnselectAll(const std::string& value, CZFramework* framework) {
     CZSelectionInfo* selection = framework->GetSelectionInfo();
     if (!selection) return kZFailed;
     bool sendEvents = false;
-    if (*value && !ReadEventsOption(value, &sendEvents)) return kZBadArguments;
+    if (!value.empty() && !ReadEventsOption(value, &sendEvents)) return kZBadArguments;
     selection->ClearChangeLists();
     selection->Clear();
     if (sendEvents) SendSelectionEvent(framework);
     return kZDone;
 }
 
-int SelectListed(const char* value, bool select, CZFramework* framework) {
+int SelectListed(const std::string& value, bool select, CZFramework* framework) {
     CZSelectionInfo* selection = framework->GetSelectionInfo();
     if (!selection) return kZFailed;
     const std::vector<std::string> options = ZSplitOptions(value);
@@ -62,7 +61,7 @@ int SelectListed(const char* value, bool select, CZFramework* framework) {
             return kZBadArguments;
     }
 
-    const CZMacroObjectList list = ZReadMacroObjects(moids.c_str(), framework->GetCurrentWorld());
+    const CZMacroObjectList list = ZReadMacroObjects(moids, framework->GetCurrentWorld());
     if (list.IsEmpty()) return kZNothingToDo;
     selection->ClearChangeLists();
     for (CZObject* object : list.objects) select ? selection->Select(object) : selection->Unselect(object);
@@ -145,41 +144,42 @@ int UpdateCollisions(const CZMacroObjectList& list, bool withEachOther, CZFramew
     return kZDone;
 }
 
-}  // namespace
-
-int CZWebIntegrationMgr::DeleteMacroObjects(CZMacroObjectList* list, CZFramework* framework) {
+int Delete(CZMacroObjectList* list, CZWebIntegrationMgr* web) {
     // The world can be a macro object, too, but nobody deletes it from inside.
     if (std::erase_if(list->objects, [](const CZObject* object) { return object->IsWorld(); }) > 0)
         list->hasInvalid = true;
+    CZFramework* framework = web->GetFramework();
     for (CZObject* object : list->objects) framework->DeleteEntityLater(object);
 
     // A page function that runs inside a tick or an event must not take away what that is working on.
     if (framework->IsInNestedCall())
-        RunAfterCall(framework, [framework] { framework->ProcessDeferredDeletions(); });
+        web->RunAfterCall([framework] { framework->ProcessDeferredDeletions(); });
     else
         framework->ProcessDeferredDeletions();
     return kZDone;
 }
 
-int CZWebIntegrationMgr::ExecMacroObjectCommand(const char* name, const char* value, CZFramework* framework) {
-    const char* command = name + strlen("ZMO_");
-    const auto is = [command](const char* other) { return strcmp(command, other) == 0; };
-    if (is("UnselectAll")) return UnselectAll(value, framework);
-    if (is("Select") || is("Unselect")) return SelectListed(value, is("Select"), framework);
-    if (is("AddSnapSource") || is("AddSnapTarget")) return AddSnapItem(value, is("AddSnapTarget"), framework);
+}  // namespace
+
+int ZExecMacroObjectCommand(CZWebIntegrationMgr* web, const std::string& name, const std::string& value) {
+    CZFramework* framework = web->GetFramework();
+    if (name == "UnselectAll") return UnselectAll(value, framework);
+    if (name == "Select" || name == "Unselect") return SelectListed(value, name == "Select", framework);
+    if (name == "AddSnapSource" || name == "AddSnapTarget")
+        return AddSnapItem(value.c_str(), name == "AddSnapTarget", framework);
 
     // The others take a list of MOIDs. One that is wrong doesn't spare the rest.
     CZMacroObjectList list = ZReadMacroObjects(value, framework->GetCurrentWorld());
     const bool isEmpty = list.IsEmpty();
     int status = kZNothingToDo;
-    if (is("UpdateCollisionStates_Minimal") || is("UpdateCollisionStates_Full")) {
-        if (!isEmpty) status = UpdateCollisions(list, is("UpdateCollisionStates_Full"), framework);
-    } else if (is("AddStickyCnsFor")) {
+    if (name == "UpdateCollisionStates_Minimal" || name == "UpdateCollisionStates_Full") {
+        if (!isEmpty) status = UpdateCollisions(list, name == "UpdateCollisionStates_Full", framework);
+    } else if (name == "AddStickyCnsFor") {
         if (!isEmpty) status = AddStickyConstraints(list, framework);
-    } else if (is("RemoveStickyCnsFor")) {
+    } else if (name == "RemoveStickyCnsFor") {
         if (!isEmpty) status = RemoveStickyConstraints(list, framework);
-    } else if (is("Delete")) {
-        if (!isEmpty) status = DeleteMacroObjects(&list, framework);
+    } else if (name == "Delete") {
+        if (!isEmpty) status = Delete(&list, web);
     } else {
         return kZFailed;
     }

@@ -8,8 +8,6 @@
 #include "webhost/web_integration_mgr.h"
 #include "webhost/web_param.h"
 
-#include <cstring>
-
 void ZAppendMoid(const CZObject& object, std::string* moids) {
     if (!object.GetMacroObjectInfo()) return;
     if (!moids->empty()) *moids += ' ';
@@ -21,15 +19,13 @@ namespace {
 using Items = std::vector<std::shared_ptr<CZWebParam>>;
 
 // What the stream of the object registered as the item; false for a property that names none.
-bool FindItem(const CZWebIntegrationMgr& manager, const CZObject* object, const char* property,
-              const CZFramework* framework, Items* items) {
-    const char* open = strchr(property, '[');
-    const char* close = strchr(property, ']');
+bool FindItem(const CZWebIntegrationMgr& manager, const CZObject* object, const std::string& property,
+              Items* items) {
+    const size_t open = property.find('['), close = property.find(']');
     const CZMacroObjectInfo* info = object->GetMacroObjectInfo();
-    if (!open || !close || close <= open + 1 || !info) return false;
-    const std::string name =
-        "ZWPG[" + std::to_string(info->GetWebParamGroup()) + "].Item_" + std::string(open + 1, close);
-    *items = manager.ResolveWebParams(name.c_str(), framework);
+    if (open == std::string::npos || close == std::string::npos || close <= open + 1 || !info) return false;
+    *items = manager.ResolveWebParams("ZWPG[" + std::to_string(info->GetWebParamGroup()) + "].Item_" +
+                                      property.substr(open + 1, close - open - 1));
     return true;
 }
 
@@ -76,11 +72,11 @@ void ForEachMaterial(CZEntity* item, const F& function) {
 
 }  // namespace
 
-int ZFindItemMaterial(const CZWebIntegrationMgr& manager, const CZObject* object, const char* property,
-                      const CZFramework* framework, CZMaterial** material) {
+int ZFindItemMaterial(const CZWebIntegrationMgr& manager, const CZObject* object, const std::string& property,
+                      CZMaterial** material) {
     Items items;
     *material = nullptr;
-    if (!FindItem(manager, object, property, framework, &items)) return kZFailed;
+    if (!FindItem(manager, object, property, &items)) return kZFailed;
     if (items.empty() || !items.front()->GetEntity()) return kZUnknownParam;
     ForEachMaterial(items.front()->GetEntity(), [&](CZMaterial* candidate) {
         if (!*material && UsesMaterial(object, candidate)) *material = candidate;
@@ -88,10 +84,10 @@ int ZFindItemMaterial(const CZWebIntegrationMgr& manager, const CZObject* object
     return *material ? kZDone : kZUnknownParam;
 }
 
-int ZListItemMoids(const CZWebIntegrationMgr& manager, const CZObject* object, const char* property,
-                   const CZFramework* framework, std::string* moids) {
+int ZListItemMoids(const CZWebIntegrationMgr& manager, const CZObject* object, const std::string& property,
+                   std::string* moids) {
     Items items;
-    if (!FindItem(manager, object, property, framework, &items) || items.empty()) return kZFailed;
+    if (!FindItem(manager, object, property, &items) || items.empty()) return kZFailed;
     for (const auto& item : items) {
         CZEntity* entity = item->GetEntity();
         if (!entity) continue;

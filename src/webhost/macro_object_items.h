@@ -6,18 +6,17 @@
 
 #include <string>
 
-class CZFramework;
 class CZMaterial;
 class CZObject;
 class CZWebIntegrationMgr;
 
 // The material of an item, or the first one that shows its picture, when the object or something in it uses
 // it. kZFailed for a property without an item; kZUnknownParam when the item gives no such material.
-int ZFindItemMaterial(const CZWebIntegrationMgr& manager, const CZObject* object, const char* property,
-                      const CZFramework* framework, CZMaterial** material);
+int ZFindItemMaterial(const CZWebIntegrationMgr& manager, const CZObject* object, const std::string& property,
+                      CZMaterial** material);
 
 // The MOIDs of the objects that an item lies in or colours, with blanks between them.
-int ZListItemMoids(const CZWebIntegrationMgr& manager, const CZObject* object, const char* property,
-                   const CZFramework* framework, std::string* moids);
+int ZListItemMoids(const CZWebIntegrationMgr& manager, const CZObject* object, const std::string& property,
+                   std::string* moids);
 
 void ZAppendMoid(const CZObject& object, std::string* moids);

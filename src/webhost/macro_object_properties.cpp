@@ -19,6 +19,7 @@
 #include "webhost/material_json.h"
 #include "webhost/measurement_info.h"
 #include "webhost/option_text.h"
+#include "webhost/web_commands.h"
 #include "webhost/web_integration_mgr.h"
 
 #include <cmath>
@@ -26,17 +27,19 @@
 
 namespace {
 
-bool StartsWith(const char* text, const char* prefix) {
-    return strncmp(text, prefix, strlen(prefix)) == 0;
+// The object and the property of "[3].Visible"; null when it names none.
+CZObject* ReadAddress(const std::string& name, const CZWorld* world, std::string* property) {
+    const size_t open = name.find('[');
+    const size_t point = open == std::string::npos ? open : name.find('.', open);
+    if (point == std::string::npos || point + 1 == name.size()) return nullptr;
+    *property = name.substr(point + 1);
+    CZObject* object = ZReadMacroObject(name.c_str() + open + 1, world);
+    return object && object->GetMacroObjectInfo() ? object : nullptr;
 }
 
-// The object and the property of "ZMO[3].Visible"; null when it names none.
-CZObject* ReadAddress(const char* name, const CZFramework* framework, const char** property) {
-    const char* open = strchr(name, '[');
-    const char* point = open ? strchr(open, '.') : nullptr;
-    if (!point || !point[1]) return nullptr;
-    *property = point + 1;
-    return ZReadMacroObject(open + 1, framework->GetCurrentWorld());
+// The stream that brought the object can have named more properties of it.
+std::string GetGroupName(const CZObject& object, const std::string& property) {
+    return "ZWPG[" + std::to_string(object.GetMacroObjectInfo()->GetWebParamGroup()) + "]." + property;
 }
 
 // An object that hangs on a group is placed by its constraint to it.
@@ -215,54 +218,13 @@ void ListParents(const CZObject& object, std::string* moids) {
     for (int i = 0; i < object.GetParentCount(); ++i) ListParents(*object.GetParentAt(i), moids);
 }
 
-}  // namespace
+// ---- All properties
 
-int CZWebIntegrationMgr::SetMacroObjectParam(const char* name, const char* value, CZFramework* framework) {
-    if (StartsWith(name, "ZMO_")) return SetLastError(ExecMacroObjectCommand(name, value, framework));
-
-    const char* property = nullptr;
-    CZObject* object = ReadAddress(name, framework, &property);
-    if (!object || !object->GetMacroObjectInfo()) return SetLastError(kZFailed);
+// kZUnknownParam for one that only the object's stream can have named.
+int ReadProperty(CZWebIntegrationMgr* web, CZObject* object, const std::string& property,
+                 std::string* answer) {
     for (const Property& known : kProperties) {
-        if (!known.set || strcmp(property, known.name) != 0) continue;
-        CZParamValue parsed(known.type);
-        if (!parsed.FromText(value)) return SetLastError(kZFailed);
-        known.set(object, parsed);
-        framework->GetUpdateScheduler()->RequestUpdate();
-        return SetLastError(kZDone);
-    }
-    if (StartsWith(property, "Mat")) {
-        CZMaterial* material = nullptr;
-        if (ZFailed(ZFindItemMaterial(*this, object, property, framework, &material)))
-            return SetLastError(kZUnknownParam);
-        return SetLastError(ZApplyMaterialJson(material, value, framework));
-    }
-    return SetWebParam(GetGroupName(*object, property).c_str(), value, framework);
-}
-
-int CZWebIntegrationMgr::GetMacroObjectParam(const char* name, char** text, int* length,
-                                             CZFramework* framework) {
-    const char* property = nullptr;
-    CZObject* object = StartsWith(name, "ZMO_") ? nullptr : ReadAddress(name, framework, &property);
-    if (!object || !object->GetMacroObjectInfo()) return SetLastError(kZFailed);
-
-    std::string answer;
-    const int status = AnswerMacroObjectQuery(object, property, &answer, framework);
-    if (status == kZUnknownParam)
-        return GetWebParam(GetGroupName(*object, property).c_str(), text, length, framework);
-    if (!ZFailed(status)) ZDeliverText(answer, text, length);
-    return SetLastError(ZFailed(status) ? int(kZFailed) : status);
-}
-
-// The stream that brought the object can have named more properties of it.
-std::string CZWebIntegrationMgr::GetGroupName(const CZObject& object, const char* property) {
-    return "ZWPG[" + std::to_string(object.GetMacroObjectInfo()->GetWebParamGroup()) + "]." + property;
-}
-
-int CZWebIntegrationMgr::AnswerMacroObjectQuery(CZObject* object, const char* property, std::string* answer,
-                                                CZFramework* framework) {
-    for (const Property& known : kProperties) {
-        if (!known.get || strcmp(property, known.name) != 0) continue;
+        if (!known.get || property != known.name) continue;
         CZParamValue value;
         if (!known.get(object, &value)) return kZFailed;
         CZString text;
@@ -271,10 +233,11 @@ int CZWebIntegrationMgr::AnswerMacroObjectQuery(CZObject* object, const char* pr
         return kZDone;
     }
 
-    const char* rest = property;
-    const auto startsWith = [&](const char* prefix) {
-        rest = property + strlen(prefix);
-        return StartsWith(property, prefix);
+    const CZFramework* framework = web->GetFramework();
+    const char* rest = nullptr;
+    const auto startsWith = [&](std::string_view prefix) {
+        rest = property.c_str() + prefix.size();
+        return property.starts_with(prefix);
     };
     if (startsWith("ScreenBBoxExtent")) return FindScreenPoint(object, rest, false, framework, answer);
     if (startsWith("ScreenBBoxCorner")) return FindScreenPoint(object, rest, true, framework, answer);
@@ -289,12 +252,47 @@ int CZWebIntegrationMgr::AnswerMacroObjectQuery(CZObject* object, const char* pr
         return kZDone;
     }
     if (startsWith("ChildrenMOIDs") || startsWith("MOIDs"))
-        return ZListItemMoids(*this, object, property, framework, answer);
+        return ZListItemMoids(*web, object, property, answer);
     if (startsWith("Mat")) {
         CZMaterial* material = nullptr;
-        if (ZFailed(ZFindItemMaterial(*this, object, property, framework, &material))) return kZFailed;
+        if (ZFailed(ZFindItemMaterial(*web, object, property, &material))) return kZFailed;
         *answer = ZMaterialToJson(*material);
         return kZDone;
     }
     return kZUnknownParam;
+}
+
+}  // namespace
+
+int ZSetMacroObject(CZWebIntegrationMgr* web, const std::string& name, const std::string& value) {
+    if (name.starts_with('_')) return ZExecMacroObjectCommand(web, name.substr(1), value);
+
+    CZFramework* framework = web->GetFramework();
+    std::string property;
+    CZObject* object = ReadAddress(name, framework->GetCurrentWorld(), &property);
+    if (!object) return kZFailed;
+    for (const Property& known : kProperties) {
+        if (!known.set || property != known.name) continue;
+        CZParamValue parsed(known.type);
+        if (!parsed.FromText(value.c_str())) return kZFailed;
+        known.set(object, parsed);
+        framework->GetUpdateScheduler()->RequestUpdate();
+        return kZDone;
+    }
+    if (property.starts_with("Mat")) {
+        CZMaterial* material = nullptr;
+        if (ZFailed(ZFindItemMaterial(*web, object, property, &material))) return kZUnknownParam;
+        return ZApplyMaterialJson(material, value.c_str(), framework);
+    }
+    return web->SetNamedParam(GetGroupName(*object, property), value.c_str());
+}
+
+int ZGetMacroObject(CZWebIntegrationMgr* web, const std::string& name, std::string* answer) {
+    std::string property;
+    const CZWorld* world = web->GetFramework()->GetCurrentWorld();
+    CZObject* object = name.starts_with('_') ? nullptr : ReadAddress(name, world, &property);
+    if (!object) return kZFailed;
+    const int status = ReadProperty(web, object, property, answer);
+    if (status == kZUnknownParam) return web->GetNamedParam(GetGroupName(*object, property), answer);
+    return ZFailed(status) ? int(kZFailed) : status;
 }

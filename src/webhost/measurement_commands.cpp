@@ -8,11 +8,11 @@
 #include "scene/object.h"
 #include "webhost/measurement_info.h"
 #include "webhost/option_text.h"
+#include "webhost/web_commands.h"
 #include "webhost/web_integration_mgr.h"
 
 #include <algorithm>
 #include <cstdio>
-#include <cstring>
 
 namespace {
 
@@ -32,12 +32,8 @@ int ReadInteger(const char* text) {
 
 std::vector<float> ReadReals(const char* text) {
     std::vector<float> values;
-    for (;;) {
-        while (ZIsSpace(*text)) ++text;
-        if (!*text) return values;
-        values.push_back(ReadReal(text));
-        while (*text && !ZIsSpace(*text)) ++text;
-    }
+    for (const std::string& word : ZSplitWords(text)) values.push_back(ReadReal(word.c_str()));
+    return values;
 }
 
 void ReadColor(const char* text, CZColor* color) {
@@ -104,7 +100,7 @@ const char* TextOrNull(const std::string& text) {
     return text.empty() ? nullptr : text.c_str();
 }
 
-void SetStyle(const char* value, CZViewerSet* viewers) {
+void SetStyle(const std::string& value, CZViewerSet* viewers) {
     Style style;
     for (const std::string& option : ZSplitOptions(value))
         for (const auto& known : kStyleOptions)
@@ -117,7 +113,7 @@ void SetStyle(const char* value, CZViewerSet* viewers) {
                                   style.backColor);
 }
 
-void SetViewpoint(const char* value, CZViewerSet* viewers) {
+void SetViewpoint(const std::string& value, CZViewerSet* viewers) {
     CZVector3 position, direction{0, 0, -1}, up{0, 1, 0};
     std::vector<CZVector3> points;
     float clip = 0;
@@ -150,21 +146,19 @@ void SetViewpoint(const char* value, CZViewerSet* viewers) {
 
 }  // namespace
 
-int CZWebIntegrationMgr::SetMeasurementParam(const char* name, const char* value, CZFramework* framework) {
-    const char* command = name + strlen("ZMeasurements_");
-    const auto is = [command](const char* other) { return strcmp(command, other) == 0; };
-    CZViewerSet* viewers = framework->GetViewerSet();
-    if (is("SetProperties"))
+int ZSetMeasurements(CZWebIntegrationMgr* web, const std::string& name, const std::string& value) {
+    CZViewerSet* viewers = web->GetFramework()->GetViewerSet();
+    if (name == "SetProperties")
         SetStyle(value, viewers);
-    else if (is("SetMacroObjectList"))
-        viewers->SetMeasuredMacroObjects(value);
-    else if (is("SetMeasurements"))
-        viewers->SetMeasurements(value);
-    else if (is("SetPrintViewpoint"))
+    else if (name == "SetMacroObjectList")
+        viewers->SetMeasuredMacroObjects(value.c_str());
+    else if (name == "SetMeasurements")
+        viewers->SetMeasurements(value.c_str());
+    else if (name == "SetPrintViewpoint")
         SetViewpoint(value, viewers);
     else
-        return SetLastError(kZFailed);
-    return SetLastError(kZDone);
+        return kZFailed;
+    return kZDone;
 }
 
 // ---- The dimensions of one object

@@ -11,6 +11,7 @@
 #include "scene/full_ks.h"
 #include "scene/world.h"
 #include "webhost/option_text.h"
+#include "webhost/web_commands.h"
 #include "webhost/web_integration_mgr.h"
 
 #include <algorithm>
@@ -43,13 +44,10 @@ int FindLayer(const char* text) {
 
 bool ReadLayers(const char* text, int* layers) {
     int found = 0;
-    for (;;) {
-        while (ZIsSpace(*text)) ++text;
-        if (!*text) break;
-        const int layer = FindLayer(text);
+    for (const std::string& word : ZSplitWords(text)) {
+        const int layer = FindLayer(word.c_str());
         if (!layer) return false;
         found |= layer;
-        while (*text && !ZIsSpace(*text)) ++text;
     }
     *layers = found;
     return true;
@@ -61,7 +59,7 @@ bool ReadTime(const std::string& option, unsigned* budget) {
 }
 
 // The budget of a command that has no other option.
-bool ReadBudget(const char* value, unsigned* budget) {
+bool ReadBudget(const std::string& value, unsigned* budget) {
     const std::vector<std::string> options = ZSplitOptions(value);
     return std::all_of(options.begin(), options.end(),
                        [budget](const std::string& option) { return ReadTime(option, budget); });
@@ -86,7 +84,7 @@ void IncludeOnly(const char* moids, const CZWorld* world) {
 
 // ---- Commands
 
-int SetView(CZRTController* controller, const char* value, const CZViewerSet& viewers) {
+int SetView(CZRTController* controller, const std::string& value, const CZViewerSet& viewers) {
     int sides[2] = {0, 0};
     CZCamera* source = nullptr;
     for (const std::string& option : ZSplitOptions(value)) {
@@ -114,7 +112,7 @@ int SetView(CZRTController* controller, const char* value, const CZViewerSet& vi
     return kZNothingToDo;  // what pages know as the answer of a view that is set
 }
 
-int StartRender(CZRTController* controller, const char* value, const CZWorld* world) {
+int StartRender(CZRTController* controller, const std::string& value, const CZWorld* world) {
     const std::vector<std::string> options = ZSplitOptions(value);
     unsigned budget = kNoLimit;
     bool isPremultiplied = true;
@@ -143,43 +141,38 @@ int StartRender(CZRTController* controller, const char* value, const CZWorld* wo
     return controller->StartRender(budget, nullptr);
 }
 
-int Run(const char* command, const char* value, CZFramework* framework) {
-    CZViewerSet* viewers = framework->GetViewerSet();
+}  // namespace
+
+int ZRenderLayers(CZWebIntegrationMgr* web, const std::string& name, const std::string& value) {
+    CZViewerSet* viewers = web->GetFramework()->GetViewerSet();
     CZRTController* controller = viewers->GetMultiLayerRTController();
     if (!controller) return kZNothingToDo;
-    const auto is = [command](const char* other) { return strcmp(command, other) == 0; };
-    if (is("SetViewProperties")) return SetView(controller, value, *viewers);
-    if (is("StartRender")) return StartRender(controller, value, framework->GetCurrentWorld());
+    if (name == "SetViewProperties") return SetView(controller, value, *viewers);
+    if (name == "StartRender") return StartRender(controller, value, web->GetFramework()->GetCurrentWorld());
 
     unsigned budget = kNoLimit;
     const bool isTimed = ReadBudget(value, &budget);
-    if (is("ComputeAndLockToneMapper")) {
+    if (name == "ComputeAndLockToneMapper") {
         if (!isTimed) return kZFailed;
         bool isDiscarded = false;
         controller->SyncWithScene(&isDiscarded);
         return controller->ComputeAndLockToneMapper(budget);
     }
-    if (is("ContinueComputeAndLockToneMapper"))
+    if (name == "ContinueComputeAndLockToneMapper")
         return isTimed ? controller->ContinueComputeAndLockToneMapper(budget) : int(kZFailed);
-    if (is("ContinueRender")) return isTimed ? controller->ContinueRender(budget) : int(kZFailed);
+    if (name == "ContinueRender") return isTimed ? controller->ContinueRender(budget) : int(kZFailed);
     return kZNothingToDo;
 }
 
-}  // namespace
-
-int CZWebIntegrationMgr::SetMultiLayerParam(const char* name, const char* value, CZFramework* framework) {
-    return SetLastError(Run(name + strlen("ZMultiLayers_"), value, framework));
-}
-
-int CZWebIntegrationMgr::GetLayerImageParam(const char* name, char** text, int* length,
-                                            CZFramework* framework) {
-    const CZRTController* controller = framework->GetViewerSet()->GetMultiLayerRTController();
-    const char* layerName = ZFindOptionValue(name, "ZMultiLayers_GetLayerImage_");
+int ZGetLayerImage(CZWebIntegrationMgr* web, const std::string& name, std::string* answer) {
+    const CZRTController* controller = web->GetFramework()->GetViewerSet()->GetMultiLayerRTController();
+    const char* layerName = ZFindOptionValue(name, "GetLayerImage_");
     const int layer = layerName ? FindLayer(layerName) : 0;
-    if (!controller || controller->GetState() != kZRTStateFinished || !layer) return SetLastError(kZFailed);
+    if (!controller || controller->GetState() != kZRTStateFinished || !layer)
+        return web->SetLastError(kZFailed);
 
     // From here on the last status stays as it was.
     CZImageBuffer image;
     const int status = controller->GetLayerImage(&image, layer);
-    return ZFailed(status) ? status : DeliverImage(image, text, length);
+    return ZFailed(status) ? status : ZWriteImageText(image, web->GetPictures().quality, answer);
 }

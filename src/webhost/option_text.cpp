@@ -4,17 +4,26 @@
 #include "core/number_text.h"
 #include "scene/world.h"
 
-#include <cstring>
+#include <algorithm>
 
-std::vector<std::string> ZSplitOptions(const char* text) {
+std::vector<std::string> ZSplitOptions(std::string_view text) {
     std::vector<std::string> options;
-    if (!*text) return options;
-    while (const char* end = strchr(text, '&')) {
-        options.emplace_back(text, end);
-        text = end + 1;
-    }
-    options.emplace_back(text);
+    if (text.empty()) return options;
+    size_t start = 0;
+    for (size_t end; (end = text.find('&', start)) != std::string_view::npos; start = end + 1)
+        options.emplace_back(text.substr(start, end - start));
+    options.emplace_back(text.substr(start));
     return options;
+}
+
+std::vector<std::string> ZSplitWords(std::string_view text) {
+    std::vector<std::string> words;
+    for (auto start = text.begin(); start != text.end();) {
+        const auto end = std::find_if(start, text.end(), ZIsSpace);
+        if (end != start) words.emplace_back(start, end);
+        start = std::find_if_not(end, text.end(), ZIsSpace);
+    }
+    return words;
 }
 
 const char* ZFindOptionValue(const char* option, const char* key) {
@@ -27,15 +36,13 @@ CZObject* ZReadMacroObject(const char* text, const CZWorld* world) {
     return world && ZScanLongs(text, &moid, 1) == 1 ? world->GetMacroObject(moid) : nullptr;
 }
 
-CZMacroObjectList ZReadMacroObjects(const char* text, const CZWorld* world) {
+CZMacroObjectList ZReadMacroObjects(std::string_view text, const CZWorld* world) {
     CZMacroObjectList list;
-    for (;;) {
-        while (ZIsSpace(*text)) ++text;
-        if (!*text) return list;
-        if (CZObject* object = ZReadMacroObject(text, world))
+    for (const std::string& word : ZSplitWords(text)) {
+        if (CZObject* object = ZReadMacroObject(word.c_str(), world))
             list.objects.push_back(object);
         else
             list.hasInvalid = true;
-        while (*text && !ZIsSpace(*text)) ++text;
     }
+    return list;
 }

@@ -1,17 +1,20 @@
-// Argument texts of the page's commands: options joined by "&", and lists of macro objects.
+// Argument texts of the page's commands: options joined by "&", lists of words and of macro objects.
 //
 //     for (const std::string& option : ZSplitOptions("Size=800 600&Camera=Top"))
 //         if (const char* name = ZFindOptionValue(option, "Camera=")) ...
 #pragma once
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 class CZObject;
 class CZWorld;
 
 // The pieces between the "&", as they stand. An empty text has none.
-std::vector<std::string> ZSplitOptions(const char* text);
+std::vector<std::string> ZSplitOptions(std::string_view text);
+// What stands between blanks.
+std::vector<std::string> ZSplitWords(std::string_view text);
 
 // What follows the key, which is compared without regard to case; null when the option has another one.
 // The answer stands in the option's own text.
@@ -28,7 +31,7 @@ struct CZMacroObjectList {
     bool IsEmpty() const { return objects.empty() && !hasInvalid; }
 };
 // Without a world every entry is invalid.
-CZMacroObjectList ZReadMacroObjects(const char* text, const CZWorld* world);
+CZMacroObjectList ZReadMacroObjects(std::string_view text, const CZWorld* world);
 
 // The macro object of the number at the start of a text; null when there is none.
 CZObject* ZReadMacroObject(const char* text, const CZWorld* world);

@@ -28,6 +28,10 @@ CZWebBrowser::CZWebBrowser() {
 
 CZWebBrowser::~CZWebBrowser() = default;
 
+CZWebIntegrationMgr* CZWebBrowser::GetWeb() const {
+    return CZWebIntegrationMgr::Get(m_framework);
+}
+
 IZLoadHost* CZWebBrowser::GetFramework() {
     return m_framework;
 }
@@ -63,7 +67,7 @@ int CZWebBrowser::ExecCmdBatch(const char* batch, char** answer, int* length) {
     *length = 0;
     if (!m_framework) return kZFailed;
     const CZFramework::CallScope call(m_framework);
-    return m_framework->GetWebIntegrationMgr()->ExecCmdBatch(batch, answer, length, m_framework);
+    return GetWeb()->ExecCmdBatch(batch, answer, length);
 }
 
 int CZWebBrowser::GetWebParam(const char* name, char** answer, int* length) {
@@ -71,13 +75,13 @@ int CZWebBrowser::GetWebParam(const char* name, char** answer, int* length) {
     *length = 0;
     if (!m_framework) return kZFailed;
     const CZFramework::CallScope call(m_framework);
-    return m_framework->GetWebIntegrationMgr()->GetWebParam(name, answer, length, m_framework);
+    return GetWeb()->GetWebParam(name, answer, length);
 }
 
 int CZWebBrowser::SetWebParam(const char* name, const char* value) {
     if (!m_framework || !name || !value) return kZFailed;
     const CZFramework::CallScope call(m_framework);
-    return m_framework->GetWebIntegrationMgr()->SetWebParam(name, value, m_framework);
+    return GetWeb()->SetWebParam(name, value);
 }
 
 // ---- What the stream parser announces
@@ -98,10 +102,10 @@ void CZWebBrowser::ResetUniverse() {
 
 void CZWebBrowser::CreateFramework() {
     m_framework = CZFrameworkMgr::Get()->CreateFramework(false, m_passive, GetHostWindow());
+    CZWebIntegrationMgr* manager = CZWebIntegrationMgr::Create(m_framework);
     m_framework->Init(GetResourceInstance(), nullptr, nullptr, nullptr);
-    CZWebIntegrationMgr* manager = m_framework->GetWebIntegrationMgr();
     manager->AttachHost(this);
-    manager->SetParallelDownloads(m_parallelDownload);
+    manager->GetDownloads().SetParallelDownloads(m_parallelDownload);
     if (m_coreLoad != 100) m_framework->SetCoreLoad(m_coreLoad);
 }
 
@@ -174,7 +178,7 @@ void CZWebBrowser::ReleaseViewer() {
 
 void CZWebBrowser::DestroyFramework() {
     if (!m_framework) return;
-    m_framework->GetWebIntegrationMgr()->DetachHost();
+    GetWeb()->DetachHost();
     m_scenePaused = m_roundOver = false;
     ReleaseViewer();
     m_framework->Shutdown();
@@ -245,7 +249,7 @@ void CZWebBrowser::DownloadUniverse() {
 bool CZWebBrowser::CanStartDownload() const {
     const bool isBlocked = std::any_of(m_requests.begin(), m_requests.end(),
                                        [](const Request& request) { return request->IsViaCache(); });
-    const bool allowsSeveral = !m_framework || m_framework->GetWebIntegrationMgr()->GetParallelDownloads();
+    const bool allowsSeveral = !m_framework || GetWeb()->GetDownloads().GetParallelDownloads();
     return !isBlocked && (allowsSeveral || m_requests.empty());
 }
 
@@ -269,14 +273,14 @@ void CZWebBrowser::OnDownloadProgress(CZDownloadRequest* request, float fraction
     SetProgress(fraction);
     if (!m_framework) return;
     const CZFramework::CallScope call(m_framework);
-    m_framework->GetWebIntegrationMgr()->OnRequestStart(request, fraction);
+    GetWeb()->GetDownloads().OnRequestStart(request, fraction);
 }
 
 void CZWebBrowser::OnDataInFile(CZDownloadRequest* request, const char* path) {
     SetProgress(1);
     if (!m_framework) return;
     const CZFramework::CallScope call(m_framework);
-    m_framework->GetWebIntegrationMgr()->OnRequestDataInFile(request, path);
+    GetWeb()->GetDownloads().OnRequestDataInFile(request, path);
 }
 
 void CZWebBrowser::OnDownloadComplete(CZDownloadRequest* request, int status) {
@@ -285,7 +289,7 @@ void CZWebBrowser::OnDownloadComplete(CZDownloadRequest* request, int status) {
     if (!RemoveDownload(request, false) || !m_framework) return;
 
     const CZFramework::CallScope call(m_framework);
-    m_framework->GetWebIntegrationMgr()->OnRequestFinished(request, status);
+    GetWeb()->GetDownloads().OnRequestFinished(request, status);
     ContinueSceneWithoutSuccessor();
     if (status == kZRequestDone && !request->IsToRequesters())
         m_framework->GetEventDispatcher()->NotifyBrowserEvent(kZOnFinalDownload);
@@ -303,10 +307,9 @@ void CZWebBrowser::CancelAllDownloads() {
     if (!m_framework) return;
 
     const CZFramework::CallScope call(m_framework);
-    CZWebIntegrationMgr* manager = m_framework->GetWebIntegrationMgr();
-    for (size_t i = requests.size(); i-- > 0;)
-        manager->OnRequestFinished(requests[i].Get(), kZRequestCancelled);
-    manager->CancelQueue();
+    CZDownloadQueue& queue = GetWeb()->GetDownloads();
+    for (size_t i = requests.size(); i-- > 0;) queue.OnRequestFinished(requests[i].Get(), kZRequestCancelled);
+    queue.Cancel();
 }
 
 void CZWebBrowser::SetProgress(float fraction) {

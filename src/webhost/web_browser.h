@@ -20,6 +20,7 @@
 
 class CZFramework;
 class CZViewer3D;
+class CZWebIntegrationMgr;
 class IZDownloader;
 
 class CZWebBrowser : public IZWebBrowser, public IZViewer3DOwner, public virtual IUnknown {
@@ -113,6 +114,7 @@ private:
     using Request = CZRefPtr<CZDownloadRequest>;
 
     void CreateFramework();
+    CZWebIntegrationMgr* GetWeb() const;  // there must be a framework
     int CreateViewer();
     void DoNothing() {}
     void ReloadNow();

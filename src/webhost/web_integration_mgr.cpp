@@ -1,10 +1,8 @@
 #include "webhost/web_integration_mgr.h"
 
-#include "core/aligned_block.h"
 #include "core/param_value.h"
 #include "core/product_version.h"
 #include "core/script_call.h"
-#include "entity/page_host.h"
 #include "framework/framework.h"
 #include "framework/viewer3d.h"
 #include "framework/viewer_set.h"
@@ -12,24 +10,28 @@
 #include "render_gl/graph_port.h"
 #include "webhost/json_object.h"
 #include "webhost/param_path.h"
+#include "webhost/web_commands.h"
 #include "webhost/web_param.h"
 
-#include <algorithm>
 #include <charconv>
 #include <cstring>
-#include <string>
 
-CZWebIntegrationMgr::CZWebIntegrationMgr() = default;
+CZWebIntegrationMgr::CZWebIntegrationMgr(CZFramework* framework) : m_framework(framework) {}
 CZWebIntegrationMgr::~CZWebIntegrationMgr() = default;
+
+CZWebIntegrationMgr* CZWebIntegrationMgr::Create(CZFramework* framework) {
+    framework->SetWebIntegration(std::make_unique<CZWebIntegrationMgr>(framework));
+    return Get(framework);
+}
+
+CZWebIntegrationMgr* CZWebIntegrationMgr::Get(const CZFramework* framework) {
+    return static_cast<CZWebIntegrationMgr*>(framework->GetWebIntegration());
+}
 
 void CZWebIntegrationMgr::Detach() {
     ClearWebParams();
-    CancelQueue();
+    m_downloads.Cancel();
     DetachHost();
-}
-
-static bool StartsWith(const char* text, const char* prefix) {
-    return strncmp(text, prefix, strlen(prefix)) == 0;
 }
 
 // ---- Statuses
@@ -45,87 +47,96 @@ int CZWebIntegrationMgr::GetReportedStatus() const {
 
 // ---- Setting and reading
 
-// The families of names, each with what sets and what reads its names. The first one whose prefix fits takes
-// the call: it stores the status itself and answers what the page gets.
-const CZWebIntegrationMgr::Family CZWebIntegrationMgr::kFamilies[] = {
-    {"ZFunction", &CZWebIntegrationMgr::SetFunctionParam, nullptr},
-    {"ZDownloadTKS_", &CZWebIntegrationMgr::SetDownloadTKSParam, nullptr},
-    {"ZDownload_", &CZWebIntegrationMgr::SetDownloadParam, nullptr},
-    {"ZMeasurements_", &CZWebIntegrationMgr::SetMeasurementParam,
-     &CZWebIntegrationMgr::GetMeasurementPrintImage},
-    {"ZMultiLayers_", &CZWebIntegrationMgr::SetMultiLayerParam, &CZWebIntegrationMgr::GetLayerImageParam},
-    {"ZMO", &CZWebIntegrationMgr::SetMacroObjectParam, &CZWebIntegrationMgr::GetMacroObjectParam},
-    {"ZGetImageStream_JPEG", nullptr, &CZWebIntegrationMgr::GetImageStreamParam},
-    {"ZGetImageDataByRef_JPEG", nullptr, &CZWebIntegrationMgr::GetImageDataByRefParam},
+namespace {
+
+// What sets and what reads the names that begin alike; a family may lack one of them.
+constexpr struct Family {
+    std::string_view prefix;
+    int (*set)(CZWebIntegrationMgr* web, const std::string& name, const std::string& value);
+    int (*get)(CZWebIntegrationMgr* web, const std::string& name, std::string* answer);
+} kFamilies[] = {
+    {"ZFunction", ZExecFunction, nullptr},
+    {"ZDownloadTKS_", ZSetStreamDownload, nullptr},
+    {"ZDownload_", ZSetDownloads, nullptr},
+    {"ZMeasurements_", ZSetMeasurements, ZGetMeasurementPrint},
+    {"ZMultiLayers_", ZRenderLayers, ZGetLayerImage},
+    {"ZMO", ZSetMacroObject, ZGetMacroObject},
+    {"ZGetImageStream_JPEG", nullptr, ZGetImageStream},
+    {"ZGetImageDataByRef_JPEG", nullptr, ZGetImageDataByRef},
 };
 
-int CZWebIntegrationMgr::SetWebParam(const char* name, const char* value, CZFramework* framework) {
+// The first family that has what is asked for and whose prefix fits.
+const Family* FindFamily(std::string_view name, auto Family::*way) {
     for (const Family& family : kFamilies)
-        if (family.set && StartsWith(name, family.prefix)) return (this->*family.set)(name, value, framework);
-    return SetLastError(SetNamedParam(name, value, framework));
+        if (family.*way && name.starts_with(family.prefix)) return &family;
+    return nullptr;
 }
 
-void ZDeliverText(std::string_view answer, char** text, int* length) {
+void Deliver(std::string_view answer, char** text, int* length) {
     *text = static_cast<char*>(ZAllocate(answer.size() + 1));
     memcpy(*text, answer.data(), answer.size());
     (*text)[answer.size()] = '\0';
     *length = int(answer.size());
 }
 
-int CZWebIntegrationMgr::GetWebParam(const char* name, char** text, int* length, CZFramework* framework) {
-    *text = nullptr;
-    *length = 0;
-    for (const Family& family : kFamilies)
-        if (family.get && StartsWith(name, family.prefix))
-            return (this->*family.get)(name, text, length, framework);
+}  // namespace
 
-    CZString answer;
-    const int status = AnswerQuery(name, &answer, framework);
-    if (status == kZDone) ZDeliverText(answer.c_str(), text, length);
-    return SetLastError(status);
+int CZWebIntegrationMgr::SetWebParam(const char* name, const char* value) {
+    const Family* family = FindFamily(name, &Family::set);
+    return SetLastError(family ? family->set(this, name + family->prefix.size(), value)
+                               : SetNamedParam(name, value));
 }
 
-int CZWebIntegrationMgr::AnswerQuery(const char* name, CZString* answer, CZFramework* framework) {
-    const auto is = [name](const char* query) { return strcmp(name, query) == 0; };
-    if (is("ZLastError")) {
-        answer->Printf("%ld", m_lastStatus);
-    } else if (is("ZVersionInfo")) {
+int CZWebIntegrationMgr::GetWebParam(const char* name, char** text, int* length) {
+    *text = nullptr;
+    *length = 0;
+    std::string answer;
+    const Family* family = FindFamily(name, &Family::get);
+    const int status =
+        family ? family->get(this, name + family->prefix.size(), &answer) : AnswerQuery(name, &answer);
+    if (status > 0) Deliver(answer, text, length);
+    // The query of a layer stores its status itself, or none.
+    return family && family->get == ZGetLayerImage ? status : SetLastError(status);
+}
+
+int CZWebIntegrationMgr::AnswerQuery(const std::string& name, std::string* answer) {
+    const CZViewerSet* viewers = m_framework->GetViewerSet();
+    const CZViewer3D* viewer = viewers->GetActiveViewer();
+    CZString text;
+    if (name == "ZLastError") {
+        *answer = std::to_string(m_lastStatus);
+    } else if (name == "ZVersionInfo") {
         *answer = kZProductVersion;
-    } else if (is("ZBuildDate")) {
-        answer->Printf("%s, 07:31:40", kZBuildDate);
-    } else if (is("ZHardwareAccel")) {
-        const CZViewer3D* viewer = framework->GetViewerSet()->GetActiveViewer();
+    } else if (name == "ZBuildDate") {
+        *answer = std::string(kZBuildDate) + ", 07:31:40";
+    } else if (name == "ZHardwareAccel") {
         if (!viewer || !viewer->GetPort()) return kZFailed;
         *answer = viewer->GetPort()->IsHardwareAccelerated() ? "Yes" : "No";
-    } else if (is("ZPerformanceStats")) {
-        const CZViewerSet* viewers = framework->GetViewerSet();
-        const CZRTController* controller = viewers->GetRTController(viewers->GetActiveViewer());
-        if (controller)
-            answer->Printf("RT time=%.1fs - Elapsed time=%.1fs", controller->GetRenderTime() * 0.001,
-                           controller->GetElapsedTime() * 0.001);
-        else
-            *answer = "none";
-    } else if (is("ZImageQuality")) {
-        *answer = kZImageQualities[m_imageQuality];
-    } else if (is("ZLastGeneratedImage_JPEG")) {
-        if (!framework->IsAuthoringMode() || !m_lastGeneratedImage.FileExists()) return kZFailed;
-        *answer = m_lastGeneratedImage;
-    } else if (is("ZIsDownloadInProgress")) {
+    } else if (name == "ZPerformanceStats") {
+        const CZRTController* tracer = viewers->GetRTController(viewer);
+        if (tracer)
+            text.Printf("RT time=%.1fs - Elapsed time=%.1fs", tracer->GetRenderTime() * 0.001,
+                        tracer->GetElapsedTime() * 0.001);
+        *answer = tracer ? text.c_str() : "none";
+    } else if (name == "ZImageQuality") {
+        *answer = kZImageQualities[m_pictures.quality];
+    } else if (name == "ZLastGeneratedImage_JPEG") {
+        if (!m_framework->IsAuthoringMode() || !m_pictures.lastFile.FileExists()) return kZFailed;
+        *answer = m_pictures.lastFile.c_str();
+    } else if (name == "ZIsDownloadInProgress") {
         // Without ticks nobody else moves the queue on.
-        if (framework->IsPassive()) ProcessDownloadQueue();
+        if (m_framework->IsPassive()) ProcessDownloadQueue();
         *answer = IsDownloadInProgress() ? "Yes" : "No";
-    } else if (is("ZGetNbDownloadRequests")) {
-        CountDownloads(answer);
-    } else if (is("ZGetDownloadRequests")) {
-        std::string list;
-        ListDownloads(&list);
-        *answer = list.c_str();
-    } else if (is("ZGetCurRenderBox")) {
+    } else if (name == "ZGetNbDownloadRequests") {
+        m_downloads.Count(answer);
+    } else if (name == "ZGetDownloadRequests") {
+        m_downloads.List(answer);
+    } else if (name == "ZGetCurRenderBox") {
         *answer = "0.01 0.00 0.00 -0.01 0.00 0.00";  // always empty
-    } else if (is("ZWPG.length")) {
-        answer->Printf("%ld", GetGroupCount());
+    } else if (name == "ZWPG.length") {
+        *answer = std::to_string(GetGroupCount());
     } else {
-        return GetNamedParam(name, answer, framework);
+        return GetNamedParam(name, answer);
     }
     return kZDone;
 }
@@ -149,7 +160,7 @@ static bool GetBatchValue(const CZJsonObject& item, CZString* value) {
     return true;
 }
 
-int CZWebIntegrationMgr::ExecCmdBatch(const char* batch, char** text, int* length, CZFramework* framework) {
+int CZWebIntegrationMgr::ExecCmdBatch(const char* batch, char** text, int* length) {
     CZJsonObject items;
     const bool isArray = items.Parse(batch) == kZJsonArray;
     const int count = isArray ? items.GetCount() : 0;
@@ -160,16 +171,16 @@ int CZWebIntegrationMgr::ExecCmdBatch(const char* batch, char** text, int* lengt
     for (int i = 0; i < count; ++i) {
         *std::to_chars(key, key + sizeof key - 1, i).ptr = '\0';
         if (i > 0) answer += ',';
-        if (ZFailed(ExecBatchItem(items.GetRaw(key), &answer, framework))) batchStatus = kZBadArguments;
+        if (ZFailed(ExecBatchItem(items.GetRaw(key), &answer))) batchStatus = kZBadArguments;
     }
 
     answer += ']';
-    ZDeliverText(answer, text, length);
+    Deliver(answer, text, length);
     return SetLastError(batchStatus);
 }
 
 // Appends the result of one command, and answers a failure when it counts as one.
-int CZWebIntegrationMgr::ExecBatchItem(const char* text, std::string* answer, CZFramework* framework) {
+int CZWebIntegrationMgr::ExecBatchItem(const char* text, std::string* answer) {
     CZJsonObject item;
     CZString command, name, value;
     const bool isCommand = item.Parse(text) == kZJsonObject &&
@@ -178,11 +189,11 @@ int CZWebIntegrationMgr::ExecBatchItem(const char* text, std::string* answer, CZ
 
     int status = kZBadArguments;
     if (isCommand && command.EqualsText("SetWebParamValue")) {
-        if (GetBatchValue(item, &value)) status = SetWebParam(name.c_str(), value.c_str(), framework);
+        if (GetBatchValue(item, &value)) status = SetWebParam(name.c_str(), value.c_str());
     } else if (isCommand && command.EqualsText("GetWebParamValue")) {
         char* found = nullptr;
         int length = 0;
-        status = GetWebParam(name.c_str(), &found, &length, framework);
+        status = GetWebParam(name.c_str(), &found, &length);
         if (status > 0) {
             // The length can be more than the text has; blanks in front make up for it.
             const size_t size = strlen(found);
@@ -201,6 +212,12 @@ int CZWebIntegrationMgr::ExecBatchItem(const char* text, std::string* answer, CZ
     if (status == 0) status = m_lastStatus;
     *answer += "{\"rc\":" + std::to_string(status) + "}";
     return isFailure ? int(kZBadArguments) : status;
+}
+
+// ---- Downloads
+
+bool CZWebIntegrationMgr::IsDownloadInProgress() const {
+    return (m_host && m_host->IsDownloadInProgress()) || m_downloads.HasWaitingRequest();
 }
 
 // ---- Scripts and focus
@@ -227,20 +244,20 @@ void CZWebIntegrationMgr::RequestFocus(bool force) {
 
 // ---- What waits for the end of a call
 
-void CZWebIntegrationMgr::RunAfterCall(CZFramework* framework, std::function<void()> work) {
+void CZWebIntegrationMgr::RunAfterCall(std::function<void()> work) {
     struct Waiting {
         std::weak_ptr<const bool> life;
         CZFramework* framework;
         std::function<void()> work;
     };
-    framework->RunAfterCall(
+    m_framework->RunAfterCall(
         [](void* context) {
             const std::unique_ptr<Waiting> waiting(static_cast<Waiting*>(context));
             if (waiting->life.expired()) return;
             const CZFramework::CallScope call(waiting->framework);
             waiting->work();
         },
-        new Waiting{m_life, framework, std::move(work)});
+        new Waiting{m_life, m_framework, std::move(work)});
 }
 
 // ---- Web parameters
@@ -265,45 +282,44 @@ void CZWebIntegrationMgr::ClearWebParams() {
     m_webParams.Clear();
 }
 
-std::vector<std::shared_ptr<CZWebParam>> CZWebIntegrationMgr::ResolveWebParams(
-    const char* name, const CZFramework* framework) const {
-    std::string_view text(name);
-    if (text.empty()) return {};
+std::vector<std::shared_ptr<CZWebParam>> CZWebIntegrationMgr::ResolveWebParams(std::string_view name) const {
+    if (name.empty()) return {};
     std::shared_ptr<CZWebParam> found;
-    const size_t point = text.find('.');
+    const size_t point = name.find('.');
     if (point == std::string_view::npos) {
-        const int index = ZCutIndex(&text);
-        if (index < 0) return m_webParams.Find(text);
-        found = m_webParams.Find(text, size_t(index));
-    } else if (text.starts_with("ZWPG")) {
-        std::string_view groupName = text.substr(0, point);
+        const int index = ZCutIndex(&name);
+        if (index < 0) return m_webParams.Find(name);
+        found = m_webParams.Find(name, size_t(index));
+    } else if (name.starts_with("ZWPG")) {
+        std::string_view groupName = name.substr(0, point);
         const int group = ZCutIndex(&groupName);
         if (group >= 0 && group < GetGroupCount())
-            found = m_groups[size_t(group)].Find(text.substr(point + 1), 0);
-    } else if (CZWorld* world = framework->GetCurrentWorld()) {
-        found = ZFindParamByPath(world, text);
+            found = m_groups[size_t(group)].Find(name.substr(point + 1), 0);
+    } else if (CZWorld* world = m_framework->GetCurrentWorld()) {
+        found = ZFindParamByPath(world, name);
     }
     if (!found) return {};
     return {std::move(found)};
 }
 
 // Every one of the name gets the value; the first failure is the answer.
-int CZWebIntegrationMgr::SetNamedParam(const char* name, const char* value, CZFramework* framework) {
-    const auto params = ResolveWebParams(name, framework);
+int CZWebIntegrationMgr::SetNamedParam(std::string_view name, const char* value) {
+    const auto params = ResolveWebParams(name);
     int answer = params.empty() ? int(kZUnknownParam) : int(kZDone);
     for (const auto& param : params) {
-        const int status = param->SetValue(value, framework);
+        const int status = param->SetValue(value, m_framework);
         if (ZFailed(status) && !ZFailed(answer)) answer = status;
     }
     return answer;
 }
 
-int CZWebIntegrationMgr::GetNamedParam(const char* name, CZString* answer,
-                                       const CZFramework* framework) const {
-    const auto params = ResolveWebParams(name, framework);
+int CZWebIntegrationMgr::GetNamedParam(std::string_view name, std::string* answer) const {
+    const auto params = ResolveWebParams(name);
     if (params.empty()) return kZUnknownParam;
     CZParamValue value;
     if (ZFailed(params.front()->GetValue(&value))) return kZFailed;
-    value.ToText(answer);
+    CZString text;
+    value.ToText(&text);
+    *answer = text.c_str();
     return kZDone;
 }

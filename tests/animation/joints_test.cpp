@@ -73,7 +73,7 @@ TEST_F(Joints, APageHangsADoor) {
     const auto add = [&](const char* name, int from, int to) {
         char text[200];
         snprintf(text, sizeof(text), "_FROM(%d)_TO(%d)_POS(1|0|0)_ORI(0;0;90)_RAN(110)_FREE(f)", from, to);
-        EXPECT_EQ(framework->GetWebIntegrationMgr()->SetWebParam(name, text, framework), kZDone);
+        EXPECT_EQ(CZWebIntegrationMgr::Get(framework)->SetWebParam(name, text), kZDone);
         CZFlexArray<CZConstraint*> joints;
         ZCollectJointConstraints(child->GetKS(), &joints);
         return joints.GetCount() > 0 ? static_cast<CZPinJointCns*>(joints[0]) : nullptr;

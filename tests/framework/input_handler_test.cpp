@@ -42,7 +42,7 @@ class InputHandler : public testing::Test {
 protected:
     InputHandler() : m_handler(*m_scene.framework->GetInputHandler()) {
         CZFramework* framework = m_scene.framework;
-        framework->GetWebIntegrationMgr()->AttachHost(&m_page);
+        CZWebIntegrationMgr::Get(framework)->AttachHost(&m_page);
         framework->GetEventDispatcher()->Activate();
         m_quad = m_scene.AddQuad({0, 0, 0}, 20, 20, {1, 0, 0});
 
@@ -57,7 +57,7 @@ protected:
         m_scene.framework->RemoveViewer(&m_viewer);
         m_viewer.Detach();
         m_viewer.Release();
-        m_scene.framework->GetWebIntegrationMgr()->DetachHost();
+        CZWebIntegrationMgr::Get(m_scene.framework)->DetachHost();
     }
 
     RecordingAction* Watch(CZIOEntity* target, int event, int cursorKind = kZCursorArrow) {

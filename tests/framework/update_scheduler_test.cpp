@@ -212,11 +212,11 @@ TEST_F(UpdateScheduler, RunsTheClockOnlyWhenNeeded) {
 TEST_F(UpdateScheduler, WaitsForDownloads) {
     m_framework->StartClock();
     m_framework.page.startStatus = kZBusy;
-    m_framework->GetWebIntegrationMgr()->RequestStreamDownload("http://host/scene.tks", -1, kZReaderModeMerge,
-                                                               0, nullptr, m_framework);
+    CZWebIntegrationMgr::Get(m_framework)
+        ->RequestStreamDownload("http://host/scene.tks", -1, kZReaderModeMerge, nullptr);
     m_framework.Tick(0.05f);
     EXPECT_EQ(m_clock->GetTime(), 0);
-    m_framework->GetWebIntegrationMgr()->CancelQueue();
+    CZWebIntegrationMgr::Get(m_framework)->GetDownloads().Cancel();
     m_framework.Tick(0.05f);
     EXPECT_FLOAT_EQ(m_clock->GetTime(), 0.05f);
 }

@@ -14,22 +14,18 @@
 class PageCommands {
 public:
     explicit PageCommands(CZFramework* framework)
-        : m_framework(framework), m_manager(framework->GetWebIntegrationMgr()) {}
+        : m_framework(framework), m_manager(CZWebIntegrationMgr::Get(framework)) {}
 
     int Set(const char* name, const char* value) const {
         const CZFramework::CallScope call(m_framework);
-        return m_manager->SetWebParam(name, value, m_framework);
+        return m_manager->SetWebParam(name, value);
     }
     // The status, a blank and the answer.
     std::string Get(const char* name) const {
-        return Take([&](char** text, int* length) {
-            return m_manager->GetWebParam(name, text, length, m_framework);
-        });
+        return Take([&](char** text, int* length) { return m_manager->GetWebParam(name, text, length); });
     }
     std::string Run(const char* batch) const {
-        return Take([&](char** text, int* length) {
-            return m_manager->ExecCmdBatch(batch, text, length, m_framework);
-        });
+        return Take([&](char** text, int* length) { return m_manager->ExecCmdBatch(batch, text, length); });
     }
 
 private:

@@ -14,14 +14,14 @@
 TestFramework::TestFramework(bool passive, bool hasTimeline, IZInputHost* inputHost) {
     UseManualClock(true);
     m_framework = CZFrameworkMgr::Get()->CreateFramework(hasTimeline, passive, nullptr);
+    CZWebIntegrationMgr::Create(m_framework)->AttachHost(&page);
     m_framework->Init(nullptr, inputHost, nullptr, nullptr);
-    m_framework->GetWebIntegrationMgr()->AttachHost(&page);
     m_framework->GetEventDispatcher()->Activate();
     page.framework = m_framework;
 }
 
 TestFramework::~TestFramework() {
-    m_framework->GetWebIntegrationMgr()->DetachHost();
+    CZWebIntegrationMgr::Get(m_framework)->DetachHost();
     m_framework->Shutdown();
     CZFrameworkMgr::Get()->ReleaseFramework(m_framework);
     UseManualClock(false);

@@ -17,7 +17,7 @@ struct CommandCase {
 
 // A batch tells the status itself, whether errors are reported or not.
 inline void ExpectAnswers(CZFramework* framework, bool reportErrors, const std::vector<CommandCase>& cases) {
-    framework->GetWebIntegrationMgr()->SetErrorReporting(reportErrors);
+    CZWebIntegrationMgr::Get(framework)->SetErrorReporting(reportErrors);
     for (const CommandCase& test : cases) {
         const std::string name = R"("name":")" + std::string(test.name) + '"';
         const std::string batch =

@@ -39,7 +39,7 @@ protected:
         framework->CreateWorld();
     }
 
-    int Set(const char* name, const char* value) { return manager->SetWebParam(name, value, framework); }
+    int Set(const char* name, const char* value) { return manager->SetWebParam(name, value); }
     void Merge(const char* address, int parentMoid = -1) {
         Set("ZDownloadTKS_URL", address);
         if (parentMoid >= 0) Set("ZDownloadTKS_ParentMOID", std::to_string(parentMoid).c_str());
@@ -50,14 +50,14 @@ protected:
     void EndAtOnce(int status, int rootMoid = -1) {
         page.onStart = [=, this](CZDownloadRequest* request) {
             request->SetRootMoid(rootMoid);
-            manager->OnRequestFinished(request, status);
+            manager->GetDownloads().OnRequestFinished(request, status);
             return int(kZDone);
         };
     }
 
     TestFramework framework;
     Page page;
-    CZWebIntegrationMgr* manager = framework->GetWebIntegrationMgr();
+    CZWebIntegrationMgr* manager = CZWebIntegrationMgr::Get(framework);
 };
 
 class PassiveDownloadCommands : public DownloadCommands {
@@ -91,7 +91,7 @@ TEST_F(DownloadCommands, AnswerTheirStatuses) {
     };
     for (const bool reports : {true, false}) {
         TestFramework fresh;
-        fresh->GetWebIntegrationMgr()->AttachHost(&page);
+        CZWebIntegrationMgr::Get(fresh)->AttachHost(&page);
         ExpectAnswers(fresh, reports, cases);
     }
 }
@@ -142,7 +142,7 @@ TEST_F(DownloadCommands, TellThePageOfEachEnd) {
     // A request can also go with the one who made it.
     page.log.clear();
     CZDownloadRequesterStub requester;
-    manager->RequestDownload("d.png", kZMediaImage, false, &requester, framework);
+    manager->RequestDownload("d.png", kZMediaImage, false, &requester);
     manager->CancelDownloadsOf(&requester);
     for (int i = 0; i < 2; ++i) manager->ProcessDownloadQueue();
     EXPECT_THAT(page.log, ElementsAre("Ready()"));

@@ -35,15 +35,15 @@ protected:
     DownloadQueue() { manager->AttachHost(&page); }
 
     int Request(const char* address, IZDownloadRequester* requester = nullptr) {
-        return manager->RequestDownload(address, kZMediaImage, false, requester, framework);
+        return manager->RequestDownload(address, kZMediaImage, false, requester);
     }
     int RequestStream(const char* address) {
-        return manager->RequestStreamDownload(address, -1, kZReaderModeMerge, 0, nullptr, framework);
+        return manager->RequestStreamDownload(address, -1, kZReaderModeMerge, nullptr);
     }
     std::string Ask(const char* query) {
         char* text = nullptr;
         int length = 0;
-        manager->GetWebParam(query, &text, &length, framework);
+        manager->GetWebParam(query, &text, &length);
         const std::string answer = text ? text : "";
         ZFree(text);
         return answer;
@@ -51,7 +51,7 @@ protected:
 
     TestFramework framework;
     Page page;
-    CZWebIntegrationMgr* manager = framework->GetWebIntegrationMgr();
+    CZWebIntegrationMgr* manager = CZWebIntegrationMgr::Get(framework);
 };
 
 }  // namespace
@@ -82,9 +82,9 @@ TEST_F(DownloadQueue, StartsTheOldestFirstAndOneDownloadForEachAddress) {
 TEST_F(DownloadQueue, TellsEveryRequester) {
     Requester first, second;
     page.onStart = [this](CZDownloadRequest* request) {
-        manager->OnRequestStart(request, 0.5f);
-        manager->OnRequestDataInFile(request, "file");
-        manager->OnRequestFinished(request, kZRequestDone);
+        manager->GetDownloads().OnRequestStart(request, 0.5f);
+        manager->GetDownloads().OnRequestDataInFile(request, "file");
+        manager->GetDownloads().OnRequestFinished(request, kZRequestDone);
         return int(kZDone);
     };
     Request("a.png", &first);
@@ -149,7 +149,7 @@ TEST_F(DownloadQueue, ForgetsRequestersThatGoAway) {
     EXPECT_EQ(first.log + second.log, "");
 
     Request("d.png", &second);
-    manager->CancelQueue();
+    manager->GetDownloads().Cancel();
     EXPECT_THAT(page.cancelled, ElementsAre("a.png", "b.png"));
     EXPECT_FALSE(manager->ProcessDownloadQueue());
 }
@@ -158,13 +158,13 @@ TEST_F(DownloadQueue, ForgetsRequestersThatGoAway) {
 TEST(DownloadQueueOfAPassiveFramework, StartsAtOnce) {
     TestFramework framework(true);
     Page page;
-    CZWebIntegrationMgr* manager = framework->GetWebIntegrationMgr();
+    CZWebIntegrationMgr* manager = CZWebIntegrationMgr::Get(framework);
     manager->AttachHost(&page);
     page.onStart = [](CZDownloadRequest* request) {
         EXPECT_TRUE(request->IsViaCache());
         return int(kZDone);
     };
-    manager->RequestDownload("a.png", kZMediaImage, false, nullptr, framework);
-    manager->RequestStreamDownload("b.tks", -1, kZReaderModeMerge, 0, nullptr, framework);
+    manager->RequestDownload("a.png", kZMediaImage, false, nullptr);
+    manager->RequestStreamDownload("b.tks", -1, kZReaderModeMerge, nullptr);
     EXPECT_THAT(page.started, ElementsAre("a.png", "b.tks"));
 }

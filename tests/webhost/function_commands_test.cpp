@@ -88,18 +88,18 @@ TEST(FunctionCommands, SwitchWhatTheyName) {
     for (const auto& test : cases) {
         for (const bool on : {true, false, true}) {
             const std::string command = (on ? "Enable" : "Disable") + std::string(test.subject);
-            framework->GetWebIntegrationMgr()->SetWebParam("ZFunction", command.c_str(), framework);
+            CZWebIntegrationMgr::Get(framework)->SetWebParam("ZFunction", command.c_str());
             EXPECT_EQ(test.isOn(), on) << command;
         }
     }
 
     for (const bool paused : {true, false}) {
-        framework->GetWebIntegrationMgr()->SetWebParam("ZFunction", paused ? "PauseDrawing" : "ResumeDrawing",
-                                                       framework);
+        CZWebIntegrationMgr::Get(framework)->SetWebParam("ZFunction",
+                                                         paused ? "PauseDrawing" : "ResumeDrawing");
         EXPECT_EQ(viewer->IsReadyToDraw(), !paused);
     }
     for (const char* box : {"1 2 3 4 5 6.5", "9 9 9"})
-        framework->GetWebIntegrationMgr()->SetWebParam("ZFunctionSetMinRenderBox", box, framework);
+        CZWebIntegrationMgr::Get(framework)->SetWebParam("ZFunctionSetMinRenderBox", box);
     EXPECT_TRUE(Near(framework->GetViewerSet()->GetMinRenderBox().min, CZVector3(1, 2, 3)));
     EXPECT_TRUE(Near(framework->GetViewerSet()->GetMinRenderBox().max, CZVector3(4, 5, 6.5f)));
 }

@@ -27,12 +27,10 @@ protected:
         viewer = scene.AddWindowlessViewer(64, 48);
     }
 
-    int Set(const char* name, const char* value) {
-        return manager->SetWebParam(name, value, scene.framework);
-    }
+    int Set(const char* name, const char* value) { return manager->SetWebParam(name, value); }
     int Ask(const std::string& query) {
         ZFree(answer);
-        return manager->GetWebParam(query.c_str(), &answer, &length, scene.framework);
+        return manager->GetWebParam(query.c_str(), &answer, &length);
     }
     static CZPicture Decode(const uint8_t* jpeg, int size) {
         CZDecodedPicture decoded;
@@ -68,7 +66,7 @@ protected:
 
     ViewerScene scene;
     CZViewer3D* viewer;
-    CZWebIntegrationMgr* manager = scene.framework->GetWebIntegrationMgr();
+    CZWebIntegrationMgr* manager = CZWebIntegrationMgr::Get(scene.framework);
     char* answer = nullptr;
     int length = 0;
 };

@@ -38,7 +38,7 @@ protected:
 
         picture = scene.MakeImage("cloth.png", std::vector<CZColor>(4));
         pillow->GetMaterial()->SetImageMap(picture);
-        CZWebIntegrationMgr* manager = scene.framework->GetWebIntegrationMgr();
+        CZWebIntegrationMgr* manager = CZWebIntegrationMgr::Get(scene.framework);
         const int group = manager->AddGroup();
         chair->GetMacroObjectInfo()->SetWebParamGroup(group);
         const std::tuple<const char*, CZEntity*, int> names[] = {

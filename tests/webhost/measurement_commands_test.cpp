@@ -24,8 +24,7 @@ TEST(MeasurementCommands, SetUpPrints) {
 
     // Numbers stay within their limits, and what isn't named goes back to where it was.
     const auto set = [&](const char* options) -> const CZMeasurementSettings& {
-        scene.framework->GetWebIntegrationMgr()->SetWebParam("ZMeasurements_SetProperties", options,
-                                                             scene.framework);
+        CZWebIntegrationMgr::Get(scene.framework)->SetWebParam("ZMeasurements_SetProperties", options);
         return scene.framework->GetViewerSet()->GetMeasurementViewer()->GetSettings();
     };
     const CZMeasurementSettings& settings = set(

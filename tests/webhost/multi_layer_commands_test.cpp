@@ -23,9 +23,7 @@ protected:
         scene.camera->SetName("Front");
     }
 
-    int Set(const char* name, const char* value) {
-        return manager->SetWebParam(name, value, scene.framework);
-    }
+    int Set(const char* name, const char* value) { return manager->SetWebParam(name, value); }
     int Render(const char* options) {
         int status = Set("ZMultiLayers_StartRender", options);
         while (status == kZMoreWork) status = Set("ZMultiLayers_ContinueRender", "Time=1000");
@@ -36,7 +34,7 @@ protected:
         char* text = nullptr;
         int length = 0;
         const std::string query = std::string("ZMultiLayers_GetLayerImage_") + layer;
-        EXPECT_EQ(manager->GetWebParam(query.c_str(), &text, &length, scene.framework), kZDone) << layer;
+        EXPECT_EQ(manager->GetWebParam(query.c_str(), &text, &length), kZDone) << layer;
         if (!text) return -1;
         CZByteBuffer holder;
         const uint8_t* jpeg = nullptr;
@@ -54,7 +52,7 @@ protected:
     ViewerScene scene;
     CZShape* left = scene.AddQuad({-16, 0, 0}, 20, 20, {1, 0, 0});
     CZShape* right = scene.AddQuad({16, 0, 0}, 20, 20, {0, 0, 1});
-    CZWebIntegrationMgr* manager = scene.framework->GetWebIntegrationMgr();
+    CZWebIntegrationMgr* manager = CZWebIntegrationMgr::Get(scene.framework);
 };
 
 }  // namespace
@@ -94,8 +92,7 @@ TEST_F(MultiLayerCommands, RenderLayersOfChosenObjects) {
     EXPECT_EQ(manager->GetReportedStatus(), kZUnknownParam);
     char* text = nullptr;
     int length = 0;
-    EXPECT_EQ(manager->GetWebParam("ZMultiLayers_GetLayerImage_Shadow", &text, &length, scene.framework),
-              kZFailed)
+    EXPECT_EQ(manager->GetWebParam("ZMultiLayers_GetLayerImage_Shadow", &text, &length), kZFailed)
         << "it wasn't asked for";
 
     // What is refused changes nothing.

@@ -18,7 +18,7 @@ protected:
     std::string Run(const char* batch) { return page.Run(batch); }
 
     TestFramework framework;
-    CZWebIntegrationMgr* manager = framework->GetWebIntegrationMgr();
+    CZWebIntegrationMgr* manager = CZWebIntegrationMgr::Get(framework);
     PageCommands page{framework};
 };
 
@@ -123,7 +123,7 @@ TEST_F(WebIntegrationMgr, LetsOnlyCallsOfThePagesFunctionsThrough) {
 TEST_F(WebIntegrationMgr, LeavesTheFramesToAnImageServer) {
     EXPECT_EQ(Set("ZFunctionInitImageServerMode", ""), kZDone);
     EXPECT_EQ(Set("ZFunctionInitImageServerMode", ""), kZNothingToDo);
-    EXPECT_TRUE(manager->IsImageServerMode());
+    EXPECT_TRUE(manager->GetPictures().isServerMode);
     framework->CreateWorld();
     framework->GetClock()->Run();
     framework.Wait(1);

@@ -41,7 +41,7 @@ protected:
     ViewerScene scene;
     CZShape* quads[2];
     PageCommands page{scene.framework};
-    CZWebIntegrationMgr* manager = scene.framework->GetWebIntegrationMgr();
+    CZWebIntegrationMgr* manager = CZWebIntegrationMgr::Get(scene.framework);
 };
 
 }  // namespace

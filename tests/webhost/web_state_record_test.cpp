@@ -40,7 +40,7 @@ protected:
 
     CZFrameworkStub framework;
     CZNullObject* object = framework.Make<CZNullObject>();
-    CZWebIntegrationMgr manager;
+    CZWebIntegrationMgr manager{nullptr};
 };
 
 }  // namespace
@@ -74,7 +74,7 @@ TEST_F(WebStateRecord, PutsWhatIsMergedIntoAGroupOfItsOwn) {
     MemoryOStream written;
     written.SetStreamVersion(&kVersion);
     ASSERT_EQ(manager.WriteState(written, &framework), kZDone);
-    CZWebIntegrationMgr other;
+    CZWebIntegrationMgr other(nullptr);
     ASSERT_EQ(Read(&other, written.GetBytes(), kZLoadReplace, nullptr), kZDone);
     ASSERT_EQ(other.GetGroupCount(), 2);
     EXPECT_EQ(other.GetGroup(1)[1], other.GetWebParams()[3]);
@@ -90,7 +90,7 @@ TEST_F(WebStateRecord, SurvivesDamage) {
     EXPECT_EQ(Read(&manager, MakeRecord("f0ffffff 00000000"), kZLoadMerge, nullptr), kZBadStream);
     FuzzRecord(MakeRecord(), [this](const uint8_t* bytes, size_t size) {
         for (const int loadMode : {kZLoadReplace, kZLoadMerge}) {
-            CZWebIntegrationMgr damaged;
+            CZWebIntegrationMgr damaged(nullptr);
             CZIMemoryStream stream;
             stream.SetView(bytes, int64_t(size));
             stream.SetStreamVersion(&kVersion);
