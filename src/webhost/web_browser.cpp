@@ -93,7 +93,7 @@ void CZWebBrowser::ResetUniverse() {
     }
     // Events that end now can run functions of the page. Those may want the control to end, too.
     const CZFramework::CallScope call(m_framework);
-    m_scenePaused = m_roundOver = false;
+    m_scene = kSceneOn;
     ResetEvents();
     StopClock();
     ReleaseViewer();
@@ -179,14 +179,14 @@ void CZWebBrowser::ReleaseViewer() {
 void CZWebBrowser::DestroyFramework() {
     if (!m_framework) return;
     GetWeb()->DetachHost();
-    m_scenePaused = m_roundOver = false;
+    m_scene = kSceneOn;
     ReleaseViewer();
     m_framework->Shutdown();
     CZFrameworkMgr::Get()->ReleaseFramework(std::exchange(m_framework, nullptr));
 }
 
 int CZWebBrowser::ReloadUniverse() {
-    m_roundOver = m_sceneAddress.HasText();
+    if (m_sceneAddress.HasText()) m_scene = kSceneEnded;
     return RequestReload();
 }
 
@@ -216,7 +216,8 @@ void CZWebBrowser::ReloadNow() {
 
 // The old scene stands still until the new one takes its place.
 void CZWebBrowser::PauseScene() {
-    if (!std::exchange(m_scenePaused, true)) m_clockRanBeforePause = m_framework->GetClock()->IsRunning();
+    if (m_scene == kSceneOn) m_scene = m_framework->GetClock()->IsRunning() ? kSceneHeld : kSceneStands;
+    if (m_scene == kSceneEnded) m_scene = kSceneHeldAtEnd;
     StopClock();
     m_framework->GetEventDispatcher()->Pause();
 }
@@ -227,13 +228,13 @@ void CZWebBrowser::ContinueSceneWithoutSuccessor() {
         m_reloadWanted || std::any_of(m_requests.begin(), m_requests.end(), [](const Request& request) {
             return request->GetReaderMode() == kZReaderModeReplace;
         });
-    if (!m_framework || !m_scenePaused || isSuccessorOnItsWay || IsLeavingPage()) return;
-    m_scenePaused = false;
+    if (!m_framework || m_scene == kSceneOn || isSuccessorOnItsWay || IsLeavingPage()) return;
 
     // At its end, the scene would ask for the stream again in every tick.
     CZClock* clock = m_framework->GetClock();
-    if (std::exchange(m_roundOver, false)) clock->SetTime(clock->GetStart());
-    if (m_clockRanBeforePause) StartClock();
+    const EScene scene = std::exchange(m_scene, kSceneOn);
+    if (scene == kSceneHeldAtEnd) clock->SetTime(clock->GetStart());
+    if (scene != kSceneStands) StartClock();
     m_framework->GetEventDispatcher()->Continue();
 }
 

@@ -128,10 +128,16 @@ private:
     std::unique_ptr<CZViewer3D> m_viewer;
     std::vector<Request> m_requests;
     std::vector<IZDownloader*> m_downloaders;
-    bool m_reloadWanted = false;
-    bool m_scenePaused = false;  // by a reload
-    bool m_clockRanBeforePause = false;
-    bool m_roundOver = false;  // and the scene was to begin anew
+    // A reload stops the scene until a new one takes its place. When none comes, the scene goes on.
+    enum EScene {
+        kSceneOn,         // no reload has touched it
+        kSceneEnded,      // it has come to its end, and shall be loaded anew
+        kSceneStands,     // stopped, and its clock stood already
+        kSceneHeld,       // stopped while its clock ran
+        kSceneHeldAtEnd,  // stopped at its end: it goes on from its start
+    };
+    EScene m_scene = kSceneOn;
+    bool m_reloadWanted = false;  // waits until the engine has returned from what it is doing
     float m_progress = 0;
     bool m_loaderDue = true;
 
