@@ -273,8 +273,10 @@ int ZSetMacroObject(CZWebIntegrationMgr* web, const std::string& name, const std
     if (!object) return kZFailed;
     for (const Property& known : kProperties) {
         if (!known.set || property != known.name) continue;
-        CZParamValue parsed(known.type);
-        if (!parsed.FromText(value.c_str())) return kZFailed;
+        CZParamValue present(known.type), parsed(known.type);
+        if (known.get) known.get(object, &present);
+        const CZReplacedValues::Place place(object->GetSerialNumber(), -1 - int(&known - kProperties), 0);
+        if (!web->GetReplacedValues().Read(place, present, value.c_str(), &parsed)) return kZFailed;
         known.set(object, parsed);
         framework->GetUpdateScheduler()->RequestUpdate();
         return kZDone;

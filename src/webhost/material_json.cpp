@@ -2,6 +2,7 @@
 
 #include "core/engine_string.h"
 #include "core/number_text.h"
+#include "core/param_value.h"
 #include "core/scalar.h"
 #include "core/status.h"
 #include "framework/framework.h"
@@ -10,8 +11,10 @@
 #include "material/material.h"
 #include "scene/universe.h"
 #include "webhost/json_object.h"
+#include "webhost/web_integration_mgr.h"
 
 #include <algorithm>
+#include <charconv>
 
 namespace {
 
@@ -85,10 +88,21 @@ private:
 
 // ---- Reading
 
+// As a page sees it, with further digits where it has them.
+std::string Spell(float value) {
+    if (value == ToShown(value)) return ToText(value);
+    char digits[32];
+    return {digits, std::to_chars(digits, digits + sizeof digits, value).ptr};
+}
+
 // The members of an object. What is malformed is passed over and remembered.
 class JsonReader {
 public:
-    explicit JsonReader(const char* json) { m_valid = m_object.Parse(json) == kZJsonObject; }
+    JsonReader(const char* json, const CZMaterial* material, CZFramework* framework)
+        : m_material(material->GetSerialNumber()),
+          m_replaced(CZWebIntegrationMgr::Get(framework)->GetReplacedValues()) {
+        m_valid = m_object.Parse(json) == kZJsonObject;
+    }
     bool HasMembers() const { return m_valid && m_object.GetCount() > 0; }
     const CZJsonObject& GetObject() const { return m_object; }
     int GetStatus() const { return m_malformed ? kZBadArguments : kZDone; }
@@ -99,7 +113,11 @@ public:
     template <class F>
     void ReadFloat(const char* key, float present, const F& set) {
         float value = present;
-        if (Takes(m_object.GetFloat(key, &value)) && value != ToShown(present)) set(value);
+        if (!Takes(m_object.GetFloat(key, &value)) || value == ToShown(present)) return;
+        CZParamValue now, wanted(kZParamTypeFloat);
+        now.SetFloat(present);
+        m_replaced.Read(GetPlace(key), now, Spell(value).c_str(), &wanted);
+        set(wanted.GetFloat());
     }
     template <class F>
     void ReadColor(const char* key, const CZColor& present, const F& set) {
@@ -109,9 +127,13 @@ public:
     template <class F>
     void ReadVector(const char* key, const CZVector2& present, const F& set) {
         CZVector2 value = present;
-        if (Takes(m_object.GetVector2(key, &value, false)) &&
-            (value.x != ToShown(present.x) || value.y != ToShown(present.y)))
-            set(value);
+        if (!Takes(m_object.GetVector2(key, &value, false)) ||
+            (value.x == ToShown(present.x) && value.y == ToShown(present.y)))
+            return;
+        CZParamValue now, wanted(kZParamTypeVct2);
+        now.SetVector2(present);
+        m_replaced.Read(GetPlace(key), now, (Spell(value.x) + " " + Spell(value.y)).c_str(), &wanted);
+        set(wanted.GetVector2());
     }
     template <class F>
     void ReadBool(const char* key, const F& set) {
@@ -127,7 +149,16 @@ private:
         return answer == kZJsonFound;
     }
 
+    // Keys have at most four letters.
+    CZReplacedValues::Place GetPlace(const char* key) const {
+        int number = 0;
+        while (*key) number = number << 8 | *key++;
+        return {m_material, number, 0};
+    }
+
     CZJsonObject m_object;
+    unsigned m_material;
+    CZReplacedValues& m_replaced;
     bool m_valid = false;
     bool m_malformed = false;
 };
@@ -203,7 +234,7 @@ std::string ZMaterialToJson(const CZMaterial& material) {
 }
 
 int ZApplyMaterialJson(CZMaterial* material, const char* text, CZFramework* framework) {
-    JsonReader json(text);
+    JsonReader json(text, material, framework);
     if (!json.HasMembers()) return kZUnknownParam;
 
     CZString name;
@@ -250,7 +281,7 @@ int ZApplyMaterialJson(CZMaterial* material, const char* text, CZFramework* fram
     json.ReadBool("EOn", [&](bool on) { material->SetEmitterOn(on); });
 
     if (const char* raw = json.GetObject().GetRaw("Tex")) {
-        JsonReader texture(raw);
+        JsonReader texture(raw, material, framework);
         if (!texture.HasMembers()) return kZBadArguments;
         ReadTexture(&texture, material, framework);
         if (ZFailed(texture.GetStatus())) return kZBadArguments;

@@ -280,6 +280,7 @@ void CZWebIntegrationMgr::PruneWebParams() {
 void CZWebIntegrationMgr::ClearWebParams() {
     m_groups.clear();
     m_webParams.Clear();
+    m_replaced.Clear();
 }
 
 std::vector<std::shared_ptr<CZWebParam>> CZWebIntegrationMgr::ResolveWebParams(std::string_view name) const {
@@ -307,7 +308,7 @@ int CZWebIntegrationMgr::SetNamedParam(std::string_view name, const char* value)
     const auto params = ResolveWebParams(name);
     int answer = params.empty() ? int(kZUnknownParam) : int(kZDone);
     for (const auto& param : params) {
-        const int status = param->SetValue(value, m_framework);
+        const int status = param->SetValue(value, m_framework, &m_replaced);
         if (ZFailed(status) && !ZFailed(answer)) answer = status;
     }
     return answer;

@@ -14,6 +14,7 @@
 #include "core/status.h"
 #include "entity/page_host.h"
 #include "webhost/download_queue.h"
+#include "webhost/replaced_values.h"
 #include "webhost/web_param_list.h"
 
 #include <functional>
@@ -84,6 +85,7 @@ public:
     // Drops those whose entity has gone.
     void PruneWebParams() override;
     void ClearWebParams() override;
+    CZReplacedValues& GetReplacedValues() { return m_replaced; }
 
     // The manager's part of an interface block. loadMode is an EZLoadMode; the request may be null.
     int ReadState(CZIStream& stream, IZUniverseMgr* framework, int loadMode,
@@ -130,6 +132,7 @@ private:
     bool m_errorReporting = true;
     CZWebParamList m_webParams;
     std::vector<CZWebParamList> m_groups;
+    CZReplacedValues m_replaced;
     CZDownloadQueue m_downloads{this};
     Pictures m_pictures;
 };

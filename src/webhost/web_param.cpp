@@ -9,6 +9,7 @@
 #include "framework/framework.h"
 #include "scene/full_ks.h"
 #include "scene/pose_mixer.h"
+#include "webhost/replaced_values.h"
 
 int CZWebParam::Bind(CZEntity* entity, int paramId, int element, int unitKind) {
     const int type = entity->GetParamType(paramId);
@@ -54,14 +55,16 @@ static void DriveTo(CZFullKS* state, int paramId, const CZParamValue& value, CZF
     framework->ForceUpdate();
 }
 
-int CZWebParam::SetValue(const char* text, CZFramework* framework) {
+int CZWebParam::SetValue(const char* text, CZFramework* framework, CZReplacedValues* replaced) {
     CZEntity* entity = GetEntity();
     if (!entity) return kZFailed;
     const int paramId = GetParamId();
     // Actions are started and stopped by a parameter that scenes can't set.
     if (paramId != kZParamActionRun && !entity->IsParamSettable(paramId)) return kZWriteFailed;
-    CZParamValue value(m_valueType);
-    if (!value.FromText(text)) return kZBadStream;
+    CZParamValue present(m_valueType), value(m_valueType);
+    GetValue(&present);
+    const CZReplacedValues::Place place(entity->GetSerialNumber(), paramId, GetElement());
+    if (!replaced->Read(place, present, text, &value)) return kZBadStream;
     if (m_unitKind != kZUnitNone) ZParamValueFromUserUnits(&value, m_unitKind);
 
     // Setting it can run a function of the page, which may delete the entity.

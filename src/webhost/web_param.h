@@ -12,6 +12,7 @@ class CZFramework;
 class CZIStream;
 class CZOStream;
 class CZParamValue;
+class CZReplacedValues;
 class IZUniverseMgr;
 
 class CZWebParam : public CZKindOf<CZIdentifiedClass, kZClassWebParam> {
@@ -23,7 +24,7 @@ public:
     // The value as the page sees it. kZFailed without an entity.
     int GetValue(CZParamValue* value) const;
     // From the page's text. A pose is also carried past what drives the object.
-    int SetValue(const char* text, CZFramework* framework);
+    int SetValue(const char* text, CZFramework* framework, CZReplacedValues* replaced);
 
     const CZString& GetName() const { return m_name; }
     void SetName(const char* name) { m_name = name; }

@@ -99,6 +99,12 @@ TEST_F(MaterialJson, KeepsWhatIsWrittenBack) {
     EXPECT_EQ(material->GetImageMap(), picture);
     material->SetTransmission(0);
     EXPECT_EQ(GetRecord(), record);
+
+    // The same goes for what it has changed in between.
+    EXPECT_EQ(Apply(ReplaceIn(json, "\"Scl\":[1.23, 3.00]", "\"Scl\":[2, 0.5]").c_str()), kZDone);
+    EXPECT_EQ(material->GetPlacement().GetScale().x, 2);
+    EXPECT_EQ(Apply(json.c_str()), kZDone);
+    EXPECT_EQ(GetRecord(), record);
 }
 
 // A page that moves a picture bit by bit.

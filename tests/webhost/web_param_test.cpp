@@ -9,6 +9,7 @@
 #include "scene/pose_mixer.h"
 #include "scene/shape.h"
 #include "scene/world.h"
+#include "support/near.h"
 #include "support/page_commands.h"
 #include "support/viewer_scene.h"
 #include "webhost/command_cases.h"
@@ -128,6 +129,23 @@ TEST_F(WebParams, MovePastWhatDrivesTheObject) {
     group->SetPosition({0, 5, 0});
     scene.framework->ForceUpdate();
     EXPECT_EQ(page.Get("Quad.Pos"), "7 10.00 5.00 0.00");
+}
+
+// A model in inches reads as 0.03.
+TEST_F(WebParams, GiveBackWhatTheirTextsRoundOff) {
+    const CZVector3 inches{0.0254f, 0.0254f, 0.0254f};
+    quads[0]->SetMacroObject(true);
+    for (const char* name : {"Quad.Scale", "ZMO[0].RelScl"}) {
+        quads[0]->GetKS()->SetScale(inches);
+        ASSERT_EQ(page.Get(name), "7 0.03 0.03 0.03");
+        for (const char* other : {"2 2 2", "0 0 0", "1.2345 1 1"}) {
+            EXPECT_EQ(page.Set(name, other), kZDone);
+            EXPECT_EQ(page.Set(name, "0.03 0.03 0.03"), kZDone);
+            EXPECT_TRUE(Near(quads[0]->GetKS()->GetScale(), inches)) << name << " after " << other;
+        }
+        EXPECT_EQ(page.Set(name, "0.031 0.03 0.03"), kZDone);
+        EXPECT_TRUE(Near(quads[0]->GetKS()->GetScale(), {0.031f, 0.03f, 0.03f}));
+    }
 }
 
 // A value can start an action that calls a function of the page, which does what it likes.
