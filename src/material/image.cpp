@@ -9,12 +9,16 @@
 #include "material/texture_buffer.h"
 #include "render_gl/graph_port.h"
 
+#include <utility>
+
 CZImage::~CZImage() {
     Unload();
+    ReleaseStored();
 }
 
 void CZImage::Reset() {
     Unload();
+    ReleaseStored();
     m_source.Free();
     CZImageMap::Reset();
 }
@@ -32,6 +36,7 @@ void CZImage::CopyFrom(CZEntity* source) {
     m_contentMark = other->m_contentMark;
     if (other->m_buffer) other->m_buffer->AddRef();
     TakeBuffer(other->m_buffer);
+    if (m_buffer == other->m_stored) KeepStored();
 }
 
 // An address always stands for itself; pixels don't follow it.
@@ -106,7 +111,24 @@ void CZImage::LoadFromFile() {
     Unload();
     CZString path;
     GetFramework()->GetFolderPath(m_fileName.c_str(), &path);
-    if (path.FileExists()) TakeBuffer(GetFramework()->GetTextureBufferFromFile(path.c_str(), nullptr));
+    if (path.FileExists()) {
+        TakeBuffer(GetFramework()->GetTextureBufferFromFile(path.c_str(), nullptr));
+    } else if (m_stored && m_fileName.EqualsText(m_storedName.c_str())) {
+        m_stored->AddRef();
+        TakeBuffer(m_stored);
+    }
+}
+
+void CZImage::KeepStored() {
+    ReleaseStored();
+    if (!m_buffer) return;
+    m_buffer->AddRef();
+    m_stored = m_buffer;
+    m_storedName = m_fileName;
+}
+
+void CZImage::ReleaseStored() {
+    if (m_stored) GetFramework()->ReleaseTextureBuffer(std::exchange(m_stored, nullptr));
 }
 
 int CZImage::Download() {
@@ -195,13 +217,17 @@ void CZImage::SetNameFromSource(bool bySource) {
     SetBySource(bySource);
     Unload();
     m_needsUpdate = true;
+    if (m_stored && !bySource) EnsureLoaded();  // it is there already
 }
 
 void CZImage::SetBySource(bool bySource) {
     if (bySource == m_bySource) return;
     ++m_changeCounter;
     m_bySource = bySource;
-    if (bySource) SetFileNameText(m_source.GetFileName());
+    if (bySource)
+        SetFileNameText(m_source.GetFileName());
+    else if (m_stored)
+        SetFileNameText(m_storedName.c_str());
 }
 
 void CZImage::SetSource(const char* address) {

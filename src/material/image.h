@@ -100,6 +100,10 @@ protected:
 
 private:
     void LoadFromFile();
+    // Pixels from the stream are nowhere else: whoever names another picture can have them back by their
+    // name.
+    void KeepStored();
+    void ReleaseStored();
     int Download();
     // Takes over a reference. A buffer that came to nothing is given back.
     void TakeBuffer(CZTextureBuffer* buffer);
@@ -120,6 +124,8 @@ private:
     int ReadPixelRecord(CZIStream& stream, int pixelType, float minAlpha, float maxAlpha);
 
     CZTextureBuffer* m_buffer = nullptr;  // one reference
+    CZTextureBuffer* m_stored = nullptr;  // likewise, to the pixels from the stream
+    CZString m_storedName;
     size_t m_contentMark = 0;             // of the sample or the picture that the record held, if any
     bool m_bySource = false;
     CZString m_source;

@@ -177,7 +177,10 @@ const char* CZImage::GetParamString(int id, int qualifier) {
 
 void CZImage::SetParamString(int id, int qualifier, const char* value) {
     if (id == kZParamImageFileName) {
-        if (!m_bySource) SetImageFile(value);
+        if (m_bySource) return;
+        SetImageFile(value);
+        // Shapes that show it are sorted by its transparency before it is drawn.
+        if (m_stored) EnsureLoaded();
     } else if (id == kZParamImageSource) {
         if (m_bySource) SetSource(value);
     } else {

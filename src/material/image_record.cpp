@@ -250,6 +250,7 @@ int CZImage::ReadPixelRecord(CZIStream& stream, int pixelType, float minAlpha, f
     const std::string name = GetBufferName(mark);
     if (CZTextureBuffer* present = GetFramework()->FindTextureBuffer(name.c_str())) {
         TakeBuffer(present);
+        KeepStored();
         m_needsUpdate = false;
         return kZDone;
     }
@@ -267,6 +268,7 @@ int CZImage::ReadPixelRecord(CZIStream& stream, int pixelType, float minAlpha, f
     } else {
         return kZFailed;
     }
+    KeepStored();
     if (m_buffer) m_needsUpdate = false;
     return kZDone;
 }

@@ -211,6 +211,23 @@ TEST_F(ImageTest, TravelsInsideAStream) {
     }
 }
 
+// A page can show another picture for a while, though there is no file of the first one.
+TEST_F(ImageTest, GetsThePixelsOfAStreamBack) {
+    CZImage* received = SendImage(MakeImage("a.png", MakeSmallPng()));
+    const std::vector<uint8_t> pixels = GetPixels(received);
+    ASSERT_FALSE(pixels.empty());
+    framework.folder = folder.GetPath() + "/elsewhere";
+    received->SetParamString(kZParamImageFileName, 0, "b.png");
+    EXPECT_FALSE(received->HasPixels());
+    received->SetParamString(kZParamImageFileName, 0, "a.png");
+    EXPECT_EQ(GetPixels(received), pixels);
+    received->SetParamBool(kZParamImageBySource, true);
+    EXPECT_FALSE(received->HasPixels());
+    received->SetParamBool(kZParamImageBySource, false);
+    EXPECT_STREQ(received->GetFileName(), "a.png");
+    EXPECT_EQ(GetPixels(received), pixels);
+}
+
 // The range of alpha that the stream tells holds, whatever the pixels say: sorting depends on it.
 TEST_F(ImageTest, KeepsTheStoredTransparencyRange) {
     uint8_t* pixels = nullptr;
