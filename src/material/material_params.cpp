@@ -140,7 +140,7 @@ void CZMaterial::SetParamBool(int id, bool value) {
         case kZParamTextureTileVertically:
             return m_placement.SetTileVertically(value);
         case kZParamTextureSphereMapping:
-            return m_placement.SetUVProjection(value ? kZUVSphereMapping : kZUVOfMesh);
+            return m_placement.SetSphereMapping(value);
         case kZParamTextureSmooth:
             return m_placement.SetSmooth(value);
         case kZParamTextureMipMap:

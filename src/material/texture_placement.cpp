@@ -44,6 +44,12 @@ void CZTexturePlacement::SetUVProjection(int projection) {
     Change(&m_uvProjection, std::clamp<int>(projection, kZUVOfMesh, kZUVSphereMapping));
 }
 
+void CZTexturePlacement::SetSphereMapping(bool on) {
+    if (on == (m_uvProjection == kZUVSphereMapping)) return;
+    if (on) m_projectionBeforeSphere = m_uvProjection;
+    SetUVProjection(on ? int(kZUVSphereMapping) : m_projectionBeforeSphere);
+}
+
 void CZTexturePlacement::SetProjectionAxis(int axis) {
     Change(&m_projectionAxis, std::clamp(axis, 0, 7));
 }

@@ -47,6 +47,8 @@ public:
     void SetSmooth(bool on);
     int GetUVProjection() const { return m_uvProjection; }
     void SetUVProjection(int projection);
+    // Switching it off brings back the projection that was there before.
+    void SetSphereMapping(bool on);
     int GetProjectionAxis() const { return m_projectionAxis; }
     void SetProjectionAxis(int axis);
     bool IsMipMapped() const { return m_mipMap; }
@@ -91,6 +93,7 @@ private:
     bool m_tileVertically = true;
     bool m_smooth = true;
     int m_uvProjection = kZUVOfMesh;
+    int m_projectionBeforeSphere = kZUVOfMesh;
     int m_projectionAxis = 0;
     bool m_mipMap = false;
     CZVector2 m_position{0.0f, 0.0f};
