@@ -4,6 +4,7 @@
 #include "behavior/event_dispatcher.h"
 #include "behavior/input_sensors.h"
 #include "behavior/page_actions.h"
+#include "core/failure_report.h"
 #include "core/real_time_timer.h"
 #include "core/status.h"
 #include "core/time_stamp.h"
@@ -14,6 +15,7 @@
 #include "framework/measurement_viewer.h"
 #include "framework/update_scheduler.h"
 #include "framework/viewer_set.h"
+#include "geometry/geometry.h"
 #include "geometry/mesh_primitives.h"
 #include "host/commands.h"
 #include "host/page.h"
@@ -639,6 +641,33 @@ TEST_F(ControlInPage, KeepsTheSceneOfAFrameInWhichTheNextOneArrives) {
     EXPECT_FALSE(oldWorld.GetEntity());
     EXPECT_EQ(page.Wait(0), kZPageLoaded);
     EXPECT_TRUE(IsNear(Look(page).At(32, 24), kRed));
+    EXPECT_TRUE(page.Close());
+}
+
+TEST_F(ControlInPage, TellsWhyASceneBrokeOffThatCameInAFrame) {
+    std::string stream;
+    {
+        // The mesh has a block of its own, behind the one that waits for the end of the frame.
+        ViewerScene scene;
+        scene.AddQuad({0, 0, 0}, 20, 20, {1, 0, 0})->GetGeometry()->SetStreamMode(kZUpdateStreamMode, true);
+        stream = WriteSceneStream(scene.framework);
+    }
+    CZPage page(GetSettings("/scene.tks"));
+    ASSERT_EQ(page.Open(), S_OK);
+    ASSERT_EQ(page.Wait(kLongestWait), kZPageLoaded);
+    FrameScript script;
+    script.framework = static_cast<CZFramework*>(GetControl(page)->GetFramework());
+    script.framework->GetUpdateScheduler()->AddTimerTarget(&script);
+    onScript = [&] {
+        while (IsDownloadOpen()) page.Run(0.01);
+    };
+    std::string failure;
+    ZSetFailureListener([&](const std::string& text, bool) { failure += text; });
+    server.Serve("/cut.tks", {.body = stream, .cutOffAt = stream.size() - 1});
+    page.SetProperty("UniverseURL", server.GetAddress("/cut.tks"));
+    script.framework->GetUpdateScheduler()->OnTimerTick(0.05f, true);
+    ZSetFailureListener(nullptr);
+    EXPECT_THAT(failure, testing::HasSubstr("can't be fetched to its end"));
     EXPECT_TRUE(page.Close());
 }
 
