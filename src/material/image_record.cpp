@@ -4,6 +4,7 @@
 // until then.
 #include <algorithm>
 #include <functional>
+#include <initializer_list>
 #include <string_view>
 
 #include "core/failure_report.h"
@@ -32,8 +33,11 @@ int64_t GetPixelBytes(int width, int height, int bytesPerPixel) {
     return size * bytesPerPixel;
 }
 
-size_t GetMark(const uint8_t* bytes, size_t size) {
-    return std::hash<std::string_view>()({reinterpret_cast<const char*>(bytes), size});
+// The shape counts too: pictures of one colour are stored in the same few bytes.
+size_t GetMark(const uint8_t* bytes, size_t size, std::initializer_list<int> shape) {
+    size_t mark = std::hash<std::string_view>()({reinterpret_cast<const char*>(bytes), size});
+    for (int number : shape) mark = mark * 31 + size_t(number);
+    return mark;
 }
 
 }  // namespace
@@ -214,7 +218,7 @@ int CZImage::ReadSample(CZIStream& stream, const char* namePrefix, int pixelType
             std::copy_n(&pixels[size_t(i * storedChannels)], channels, &pixels[size_t(i * channels)]);
 
     Unload();
-    m_contentMark = GetMark(pixels.get(), size_t(size));
+    m_contentMark = GetMark(pixels.get(), size_t(size), {width, height, pixelType});
     const std::string name = namePrefix + GetBufferName(m_contentMark);
     CZTextureBuffer* buffer = GetFramework()->FindTextureBuffer(name.c_str());
     TakeBuffer(buffer ? buffer
@@ -243,7 +247,7 @@ int CZImage::ReadPixelRecord(CZIStream& stream, int pixelType, float minAlpha, f
     const CZBufferPtr data = ZMakeBuffer(size);
     status = stream.ReadBytes(data.get(), size);
     if (ZFailed(status)) return status;
-    const size_t mark = GetMark(data.get(), size);
+    const size_t mark = GetMark(data.get(), size, {width, height, pixelType, storage});
     if (m_contentMark == 0) m_contentMark = mark;
 
     // The scene may have the picture already.
