@@ -44,44 +44,29 @@ const CZVector2* ZGetAAOffsets(int samplesPerPixel) {
 // ---- 7: the selection
 
 void CZRTController::PassSelectAA() {
-    if (m_redo.aaSelection) {
-        const bool selects = m_settings.antiAliasing == kZRTAntiAliasingAdaptive &&
-                             m_settings.samplesPerPixel > 1 && m_width > 1 && m_height > 1;
-        ResetAASelection(!selects);
-        if (selects) {
-            // Workers only look at the hits; the marks are set when all have ended.
-            std::vector<uint64_t> selected(size_t(m_tiles.GetCount()));
-            m_queue.Reserve(m_tiles.GetCount());
-            for (int t = 0; t < m_tiles.GetCount(); t++)
-                if (m_tiles.GetFlags(t) & kZTileSelectAA) m_queue.Push(t);
-            ZRunRTWorkers(m_workerCount, [&](int) {
-                for (int t; m_queue.Pop(&t);) selected[t] = FindEdgePixels(t);
-            });
-            for (int t = 0; t < m_tiles.GetCount(); t++) {
-                const CZRTTileRef tile = m_tiles.GetTile(t);
-                tile.aa->selectedPixels += std::popcount(selected[t]);
-                for (uint64_t rest = selected[t]; rest != 0; rest &= rest - 1)
-                    tile.hits[std::countr_zero(rest)].flags |= kZPixelAntiAliased;
-            }
-            m_stats.stepsDone += m_tiles.GetCount();
-        }
-        m_redo.aaSelection = false;
+    const bool selects = m_settings.antiAliasing == kZRTAntiAliasingAdaptive &&
+                         m_settings.samplesPerPixel > 1 && m_width > 1 && m_height > 1;
+    // An edge lies between two pixels, so the tiles next to a stale one are looked at, too.
+    std::vector<int> stale;
+    for (int t = 0; t < m_tiles.GetCount(); t++)
+        if (m_tiles.HasFlagsAround(t, kZTileSelect)) stale.push_back(t);
+    std::vector<uint64_t> selected(stale.size());
+    if (selects) {
+        m_queue.Reserve(int(stale.size()));
+        for (size_t i = 0; i < stale.size(); i++) m_queue.Push(int(i));
+        ZRunRTWorkers(m_workerCount, [&](int) {
+            for (int i; m_queue.Pop(&i);) selected[i] = FindEdgePixels(stale[i]);
+        });
+        m_stats.stepsDone += m_tiles.GetCount();
+    }
+    for (size_t i = 0; i < stale.size(); i++) {
+        const CZRTTileRef tile = m_tiles.GetTile(stale[i]);
+        *tile.flags &= ~kZTileSelect;
+        if (selected[i] == tile.aa->selected) continue;
+        tile.aa->selected = selected[i];
+        *tile.flags |= kZTileTraceAA;
     }
     AdvanceState();
-}
-
-void CZRTController::ResetAASelection(bool all) {
-    for (int t = 0; t < m_tiles.GetCount(); t++) {
-        const CZRTTileRef tile = m_tiles.GetTile(t);
-        if (!all && !m_redo.directLight && m_aaChanges.Any() && !(*tile.flags & kZTileTraceAA)) {
-            *tile.flags &= ~kZTileSelectAA;
-            continue;
-        }
-        *tile.flags |= kZTileSelectAA;
-        for (int i = 0; i < tile.GetPixelCount(); i++) tile.hits[i].flags &= ~uint32_t(kZPixelAntiAliased);
-        tile.aa->selectedPixels = 0;
-        tile.aa->samples.clear();
-    }
 }
 
 // The pixels of a tile that differ from one of their eight neighbours, as bits.
@@ -92,6 +77,7 @@ uint64_t CZRTController::FindEdgePixels(int index) {
     // The tile's pixels and those around it, null outside of the picture.
     constexpr int kSide = kZRTTileSize + 2;
     const CZRTPixelHit* hits[kSide * kSide] = {};
+    const CZVector3* colors[kSide * kSide] = {};
     CZRTTileRef around[3][3];
     for (int dy = 0; dy < 3; dy++) {
         for (int dx = 0; dx < 3; dx++) {
@@ -109,9 +95,24 @@ uint64_t CZRTController::FindEdgePixels(int index) {
                                                              : 2][x < 0            ? 0
                                                                   : x < tile.width ? 1
                                                                                    : 2];
-            hits[(y + 1) * kSide + x + 1] = &at.hits[(tile.y + y - at.y) * at.width + tile.x + x - at.x];
+            const int place = (y + 1) * kSide + x + 1;
+            const int pixel = (tile.y + y - at.y) * at.width + tile.x + x - at.x;
+            hits[place] = &at.hits[pixel];
+            colors[place] = &at.colors[pixel];
         }
     }
+
+    // What they show by themselves, worked out where it matters.
+    struct Shown {
+        bool isKnown = false;
+        uint8_t rgb[3];
+    };
+    Shown shown[kSide * kSide];
+    const auto getShown = [&](int place) {
+        if (!shown[place].isKnown) m_film.GetRGB8(m_layers.luminance1, *colors[place], shown[place].rgb);
+        shown[place].isKnown = true;
+        return shown[place].rgb;
+    };
 
     uint64_t selected = 0;
     constexpr int kNeighbours[8] = {1, -1, kSide, -kSide, kSide + 1, kSide - 1, -kSide + 1, -kSide - 1};
@@ -121,9 +122,8 @@ uint64_t CZRTController::FindEdgePixels(int index) {
             for (int step : kNeighbours) {
                 const CZRTPixelHit* other = hits[place + step];
                 if (!other || !IsEdge(*hits[place], *other)) continue;
-                const int dy = (step + kSide + 1) / kSide - 1, dx = step - dy * kSide;
                 if (hits[place]->shape == other->shape &&
-                    !HasOtherColor(tile.x + x, tile.y + y, tile.x + x + dx, tile.y + y + dy))
+                    !HasOtherColor(getShown(place), getShown(place + step)))
                     continue;
                 selected |= uint64_t(1) << (y * tile.width + x);
                 break;
@@ -140,9 +140,7 @@ bool CZRTController::IsEdge(const CZRTPixelHit& a, const CZRTPixelHit& b) const 
            (m_settings.shadowTests && ((a.flags ^ b.flags) & kZPixelLightBits) != 0);
 }
 
-bool CZRTController::HasOtherColor(int ax, int ay, int bx, int by) const {
-    const uint8_t* a = m_image.GetPixels() + (size_t(ay) * m_width + ax) * 3;
-    const uint8_t* b = m_image.GetPixels() + (size_t(by) * m_width + bx) * 3;
+bool CZRTController::HasOtherColor(const uint8_t a[3], const uint8_t b[3]) const {
     for (int i = 0; i < 3; i++)
         if (std::abs(a[i] - b[i]) >= m_settings.antiAliasingThreshold8) return true;
     return false;

@@ -112,6 +112,10 @@ void CZRTFilm::GetPixelRGB8(int layer, int x, int y, uint8_t rgb[3]) const {
     ZWriteRGB8(GetLayerColor(layer, -1, 1, -1, x, y), rgb);
 }
 
+void CZRTFilm::GetRGB8(int layer, const CZVector3& light, uint8_t rgb[3]) const {
+    ZWriteRGB8(Display(light, m_layers[layer]->isToneMapped, m_layers[layer]->isGammaEncoded, -1, 0, 0), rgb);
+}
+
 // ---- Whole layers
 
 template <class TWrite>

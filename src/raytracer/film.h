@@ -43,6 +43,8 @@ public:
     CZVector3 BlendLayers(int a, int b, int maskA, int maskB, int cutOut, float share, float maskStrength,
                           int x, int y) const;
     void GetPixelRGB8(int layer, int x, int y, uint8_t rgb[3]) const;
+    // The same for light that doesn't have to be in the film.
+    void GetRGB8(int layer, const CZVector3& light, uint8_t rgb[3]) const;
 
     // Writes a whole layer into an image, as RGB or as one alpha channel, the last row first when flipped.
     int ExportColorLayer(int layer, int mask, float maskStrength, int cutOut, bool flip,

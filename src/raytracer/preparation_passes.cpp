@@ -32,16 +32,16 @@ void CZRTController::PassPrepare() {
     m_rays.Setup(GetCamera(), m_width, m_height, m_settings.panoramic);
     m_workerCount = std::clamp(m_scene->GetWorkerThreads(), 1, m_threads->GetCount());
 
-    if (!m_copy.IsIntact()) {
-        m_redo = Redo();
-        m_mainChanges = m_aaChanges = {};
-    }
-    if (m_redo.scene) {
+    if (!m_copy.IsIntact()) m_stale.MarkEverything();
+    // Without smart updates each render measures the light anew, and all colours follow.
+    if (!m_settings.smartUpdate) m_stale.lightCache = true;
+    // Rounds without a layer of their own have left their samples among the others.
+    if (m_settings.multiPass && !m_settings.twoLuminanceLayers) m_stale.MarkColors();
+    if (m_stale.shapes) {
         m_copy.RebuildShapes();
         m_copy.RebuildMeshes();
-        m_redo.scene = false;
-        m_redo.sceneTree = m_redo.lights = true;
-        m_posesUnrecorded = m_materialsUnrecorded = true;
+        m_stale.MarkEverything();
+        m_stale.shapes = false;
     } else {
         m_copy.RefreshMaterials();
     }
@@ -60,7 +60,6 @@ void CZRTController::PassLayers() {
         return;
     }
     m_copy.PrepareMaterials(m_settings, &m_sunSky);
-    m_materialsUnrecorded = false;
     AddOutputLayers();
     AdvanceState();
 }
@@ -68,17 +67,16 @@ void CZRTController::PassLayers() {
 // ---- 2: the trees
 
 void CZRTController::PassKdTrees() {
-    if (m_redo.sceneTree) {
+    if (m_stale.sceneTree) {
         m_sceneTreeStats.Reset();
         m_copy.BuildSceneTree(&m_threads->GetWorker(0).buildBuffers, &m_sceneTreeStats);
         m_threads->GetWorker(0).buildBuffers.Release();
         m_copy.RecordPoses();
-        m_posesUnrecorded = false;
-        m_redo.sceneTree = false;
-        m_redo.lights = true;  // their rays are as long as the scene
+        m_stale.sceneTree = false;
+        m_stale.lights = true;  // their rays are as long as the scene
     }
-    if (m_redo.meshTrees || !m_copy.AreTreesCurrent()) BuildMeshTrees();
-    m_redo.meshTrees = false;
+    if (m_stale.meshTrees || !m_copy.AreTreesCurrent()) BuildMeshTrees();
+    m_stale.meshTrees = false;
     AdvanceState();
 }
 
@@ -107,9 +105,10 @@ void CZRTController::BuildMeshTrees() {
 
 void CZRTController::PassLights() {
     m_sunSky.Prepare();
-    if (m_redo.lights) {
+    if (m_stale.lights) {
         // The hits' bits speak of the lights as they were.
-        if (m_copy.BuildLights(&m_sunSky)) m_redo.directLight = m_redo.shading = true;
+        if (m_copy.HaveLightsMoved(m_sunSky)) m_stale.MarkShadows();
+        m_copy.BuildLights(&m_sunSky);
         m_copy.UpdateMatrices();
         float power = 0;
         for (const auto& light : m_copy.GetLights()) {
@@ -117,7 +116,7 @@ void CZRTController::PassLights() {
             power += light->GetAveragePower();
         }
         for (const auto& light : m_copy.GetLights()) light->SetPathShare(power, m_settings.lightPaths);
-        m_redo.lights = false;
+        m_stale.lights = false;
     }
     for (const auto& light : m_copy.GetLights()) light->photonsEmitted = 0;
     for (int i = 0; i < m_threads->GetCount(); i++) {
@@ -145,7 +144,7 @@ void CZRTController::FillSampleTable() {
 
 void CZRTController::PassLightTracing() {
     const auto& lights = m_copy.GetLights();
-    const bool traces = m_settings.lightTracing && (m_redo.lightCache || !m_settings.smartUpdate);
+    const bool traces = m_settings.lightTracing && m_stale.lightCache;
     if (m_subState == 0) {
         if (traces)
             m_lightCache.Begin(m_settings, m_copy.GetShapes(), lights, m_copy.GetSceneTree(),
@@ -164,7 +163,8 @@ void CZRTController::PassLightTracing() {
     m_stats.lightTracingTime += unsigned(now.ElapsedMs(start));
     if (m_subState <= int(lights.size())) return;
     if (traces) m_lightCache.Finish(m_settings);
-    m_redo.lightCache = false;
+    m_stale.brightness |= m_stale.lightCache;
+    m_stale.lightCache = false;
     AdvanceState();
 }
 
@@ -186,7 +186,7 @@ CZRTShading CZRTController::MakeShading(int round) const {
 void CZRTController::PassToneMapData() {
     CZRTToneMapper& toneMapper = m_film.toneMapper;
     CZWorld* world = GetWorld();
-    if (!toneMapper.IsLocked() && (m_redo.toneMapData || !m_settings.smartUpdate)) {
+    if (!toneMapper.IsLocked() && m_stale.brightness) {
         // Every second tile of every second row gives one sample.
         const int across = m_tiles.GetHalfAcross(), down = m_tiles.GetHalfDown();
         const int blocks = (across * down + kZRTTilePixels - 1) / kZRTTilePixels;
@@ -205,7 +205,8 @@ void CZRTController::PassToneMapData() {
         m_stats.toneMappingTime += unsigned(now.ElapsedMs(start));
         CheckDeadline();
     }
-    m_redo.toneMapData = false;
+    if (m_stale.brightness) m_stale.MarkColors();
+    m_stale.brightness = false;
     m_sceneBackground = toneMapper.GetSceneColor(m_background);
     AdvanceState();
 }

@@ -44,6 +44,7 @@ void CZRTController::Unbind() {
     m_image.Clear();
     m_width = m_height = 0;
     m_tiles.Clear();
+    m_stale.MarkEverything();
     m_sampleTable.clear();
     m_threads.reset();
     m_scene = nullptr;
@@ -79,7 +80,7 @@ int CZRTController::StartRender(unsigned budget, const uint8_t* background) {
         std::memset(m_image.GetPixels(), 0, size);
     else if (background != m_image.GetPixels())
         std::memcpy(m_image.GetPixels(), background, size);
-    m_hasBackground = background != nullptr;
+    if (!background || background != m_image.GetPixels()) m_tiles.MarkAll(kZTileShow);
 
     m_startTime.SetNow();
     EstimateWork();
@@ -100,12 +101,11 @@ void CZRTController::RequestRestart() {
     if (CZCamera* camera = GetCamera()) camera->SetRayTracingProgress(0);
 }
 
-void CZRTController::InvalidateRender(bool clearCompletion) {
+void CZRTController::InvalidateRender() {
     if (m_state >= kZRTStatePrepare)
         StopRender();
     else if (m_state == kZRTStateFinished)
         RequestRestart();
-    if (clearCompletion) m_imageValid = m_mainSamplesComplete = m_renderComplete = false;
 }
 
 void CZRTController::StopRender() {
@@ -150,6 +150,7 @@ int CZRTController::RunStep(unsigned budget) {
     start.SetNow();
     m_deadline = start;
     m_deadline.AddMs(int(std::min(budget, unsigned(INT_MAX))));
+    m_hasTime = budget > 0;
     m_timedOut = false;
 
     // Whatever goes wrong, the meshes are closed again and the render doesn't go on.
@@ -174,9 +175,7 @@ int CZRTController::RunStep(unsigned budget) {
 // What was taken from the scene isn't there any more, or is something else.
 void CZRTController::ForgetScene() {
     StopRender();
-    m_redo = Redo();
-    m_mainChanges = m_aaChanges = {};
-    m_imageValid = m_mainSamplesComplete = m_renderComplete = false;
+    m_stale.MarkEverything();
 }
 
 void CZRTController::RunPasses() {
@@ -219,34 +218,18 @@ void CZRTController::AdvanceState() {
         case kZRTStateToneMapData:
             if (m_toneMapperOnly) m_state = kZRTStateMultiPass;
             break;
-        case kZRTStateMainSamples:
-            MarkMainSamplesComplete();
-            break;
         case kZRTStateAASamples:
             if (!m_settings.multiPass) m_state = kZRTStateMultiPass;
             break;
     }
-    if (m_state == kZRTStateMultiPass && !m_toneMapperOnly) MarkRenderComplete();
     m_state++;
-}
-
-void CZRTController::MarkMainSamplesComplete() {
-    m_imageValid = m_mainSamplesComplete = true;
-    m_mainChanges = {};
-}
-
-void CZRTController::MarkRenderComplete() {
-    m_renderComplete = m_imageValid = true;
-    m_tiles.ClearFlags();
-    m_redo.shading = m_redo.directLight = false;
-    m_aaChanges = {};
 }
 
 void CZRTController::CheckDeadline() {
     CZTimeStamp now;
     now.SetNow();
     m_timedOut =
-        now.GetSeconds() > m_deadline.GetSeconds() ||
+        !m_hasTime || now.GetSeconds() > m_deadline.GetSeconds() ||
         (now.GetSeconds() == m_deadline.GetSeconds() && now.GetMilliseconds() > m_deadline.GetMilliseconds());
 }
 
@@ -255,14 +238,13 @@ void CZRTController::CheckDeadline() {
 void CZRTController::EstimateWork() {
     m_stats.Reset(true);
     const int64_t tiles = m_tiles.GetCount();
-    m_mainSteps = m_redo.mainSamples ? 60 : 20;
+    m_mainSteps = m_tiles.HasFlags(kZTileTrace) ? 60 : 20;
     m_stats.stepsTotal = m_mainSteps * tiles;
     if (m_settings.multiPass) m_stats.stepsTotal += 20 * tiles * m_settings.multiPassCount;
     m_aaSteps = 0;
     if (m_settings.antiAliasing != kZRTAntiAliasingNone && m_settings.samplesPerPixel > 1) {
-        if (m_settings.antiAliasing == kZRTAntiAliasingAdaptive && m_redo.aaSelection)
-            m_stats.stepsTotal += tiles;
-        m_aaSteps = m_redo.aaSamples ? 105 : 35;
+        if (m_settings.antiAliasing == kZRTAntiAliasingAdaptive) m_stats.stepsTotal += tiles;
+        m_aaSteps = m_tiles.HasFlags(kZTileTraceAA) ? 105 : 35;
         m_stats.stepsTotal += m_aaSteps * tiles;
     }
     m_stats.stepsTotal++;

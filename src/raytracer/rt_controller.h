@@ -6,8 +6,7 @@
 //
 // A render is a row of passes. Each ends or stops when the step's time is over, and goes on in the next step:
 // preparation (preparation_passes), then the samples (sampling_passes, aa_selection). What a change of the
-// scene or of the settings leaves valid is kept; scene_sync and setting_changes say what has to be done
-// again.
+// scene or of the settings leaves valid is kept; scene_sync and setting_changes say what is stale.
 //
 // Everything here belongs to the thread of the scene. Workers live only within a step.
 #pragma once
@@ -28,6 +27,7 @@
 #include "raytracer/rt_settings.h"
 #include "raytracer/scene_copy.h"
 #include "raytracer/shading.h"
+#include "raytracer/staleness.h"
 #include "raytracer/sun_sky.h"
 #include "raytracer/tiles.h"
 #include "raytracer/work_queue.h"
@@ -90,11 +90,11 @@ public:
     bool CollectMovedObjects(CZObjectPtrFArray* objects) const;
 
     // Rendering. Budgets in milliseconds; the answers are kZDone for a finished picture, kZMoreWork, kZBusy
-    // while a render runs and kZFailed when none can be run. A background has three bytes a pixel.
+    // while a render runs and kZFailed when none can be run. Without a budget a step ends at the first
+    // chance. A background has three bytes a pixel.
     int StartRender(unsigned budget, const uint8_t* background);
     int ContinueRender(unsigned budget);
     void RequestRestart();
-    void InvalidateRender(bool clearCompletion);
     void StopRender();
     // Lets the present round of a multi-pass render be the last.
     void ForceEarlyComplete();
@@ -107,9 +107,9 @@ public:
     // Three bytes a pixel, bottom row first; null while there is none. It is valid once it shows the whole
     // view.
     const CZImageBuffer* GetImage() const { return m_image.GetPixels() ? &m_image : nullptr; }
-    bool IsImageValid() const { return m_imageValid; }
+    bool IsImageValid() const { return m_tiles.GetCount() > 0 && !m_tiles.HasFlags(kZTileMain | kZTileShow); }
     // Whether the next render goes on from the samples of the last one, which the image shows.
-    bool KeepsSamples() const { return m_mainSamplesComplete; }
+    bool KeepsSamples() const { return m_stale.HasPicture(); }
 
     // The layers of the next render.
     void SetLayerRequest(int layers) { m_layerRequest = layers; }
@@ -135,27 +135,6 @@ public:
     void AppendToneMapStatus(CZString* text) const;
 
 private:
-    // What the next render has to work out again.
-    struct Redo {
-        bool scene = true;
-        bool sceneTree = true;
-        bool meshTrees = true;
-        bool lights = true;
-        bool lightCache = true;
-        bool toneMapData = true;
-        bool mainSamples = true;
-        bool aaSelection = true;
-        bool aaSamples = true;
-        // Of every sample: its shading, and its shadows.
-        bool shading = false;
-        bool directLight = false;
-    };
-    // While the rest of the last picture is kept: what has changed in the tiles that are marked.
-    struct TileChanges {
-        bool materials = false;
-        bool objects = false;
-        bool Any() const { return materials || objects; }
-    };
     // Places in the film, -1 for none.
     struct Layers {
         int luminance1 = -1;
@@ -179,21 +158,13 @@ private:
         int64_t pose = -1;
         CZVector3 background;
     };
-    // What has to be done in a tile.
-    struct TileWork {
-        bool trace;
-        bool light;
-        bool shade;
-    };
-
     CZWorld* GetWorld() const;
 
     // ---- The states (rt_controller)
     int RunStep(unsigned budget);
     void RunPasses();
     void AdvanceState();
-    void MarkMainSamplesComplete();
-    void MarkRenderComplete();
+    void InvalidateRender();
     void EstimateWork();
     void CheckDeadline();
     void ForgetScene();
@@ -224,9 +195,8 @@ private:
     void LaunchTiles(const std::function<bool(CZRTWorker*)>& renderTile,
                      const std::function<void(int x, int y, uint8_t rgb[3])>& getPixel);
     void WritePixels(int tile, const std::function<void(int x, int y, uint8_t rgb[3])>& getPixel);
-    TileWork GetMainWork(uint8_t flags) const;
-    TileWork GetAAWork(uint8_t flags) const;
     bool RenderMainSamples(const CZRTShading& shading, CZRTWorker* worker);
+    void StartTileInFilm(const CZRTTileRef& tile);
     bool RenderAASamples(const CZRTShading& shading, CZRTWorker* worker);
     bool RenderRound(const CZRTShading& shading, CZRTWorker* worker);
     void MakeRay(float x, float y, int pixel, int index, CZRTThreadContext* context) const;
@@ -236,10 +206,9 @@ private:
 
     // ---- Anti-aliasing (aa_selection)
     void PassSelectAA();
-    void ResetAASelection(bool all);
     uint64_t FindEdgePixels(int tile);
     bool IsEdge(const CZRTPixelHit& a, const CZRTPixelHit& b) const;
-    bool HasOtherColor(int ax, int ay, int bx, int by) const;
+    bool HasOtherColor(const uint8_t a[3], const uint8_t b[3]) const;
 
     // ---- Layers (layer_images)
     void AddOutputLayers();
@@ -252,14 +221,12 @@ private:
     bool CheckShadows();
     bool CheckLights();
     bool CheckMaterials(bool* imageDiscarded);
-    void TakeViewSnapshot();
+    void TakeView();
     void UpdateRenderBox();
-    void MarkViewWork();
     void UpdateShapeList();
-    void RemapPixelHits(const std::vector<int>& map);
+    void RemapPixelHits(const std::vector<int>& map, bool hasNewShapes);
     void MarkTilesOfShape(const CZRTShape& shape);
     void MarkTilesOfShapes(const std::vector<bool>& shapes);
-    bool HasAASamples() const;
 
     // ---- Changes of the settings (setting_changes)
     bool ReadSettingsFromWorld();
@@ -287,6 +254,7 @@ private:
     int m_layerRequest = 0;
     bool m_premultBaseAlpha = true;
     CZRTTiles m_tiles;
+    CZRTStaleness m_stale{&m_tiles};
 
     // The view as it was taken over.
     ViewSeen m_viewSeen;
@@ -298,8 +266,6 @@ private:
     // The scene as it was taken over.
     CZRTSceneCopy m_copy;
     CZRTLightCache m_lightCache;
-    bool m_posesUnrecorded = true;
-    bool m_materialsUnrecorded = true;
     CZKdTreeBuildStats m_sceneTreeStats;
     CZKdTreeBuildStats m_meshTreeStats;
 
@@ -321,19 +287,12 @@ private:
     int m_subState = 0;  // 0 when a pass starts
     int m_nextItem = 0;
     bool m_timedOut = false;
+    bool m_hasTime = false;
     CZTimeStamp m_deadline;
     CZTimeStamp m_startTime;
     CZRTStats m_stats;
     bool m_toneMapperOnly = false;
-    bool m_hasBackground = false;  // the picture that the render started on
     // Steps of progress for each tile, as they were planned.
     int m_mainSteps = 0;
     int m_aaSteps = 0;
-
-    Redo m_redo;
-    TileChanges m_mainChanges;
-    TileChanges m_aaChanges;
-    bool m_imageValid = false;
-    bool m_mainSamplesComplete = false;
-    bool m_renderComplete = false;
 };

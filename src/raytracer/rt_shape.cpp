@@ -73,6 +73,11 @@ void CZRTShape::Prepare() {
     }
 }
 
+bool CZRTShape::ShowsOthers() const {
+    return m_isTextured || !m_material || m_material->IsTransmissive() ||
+           m_material->GetReflectionLevel() > 0;
+}
+
 void CZRTShape::GetHitAttributes(const CZRTPixelHit& hit, const CZRTRay* ray, bool derivatives,
                                  CZHitAttributes* attributes) const {
     GetMesh()->GetHitAttributes(hit, ray, m_needsTextureCoordinates, m_needsTextureCoordinates && derivatives,

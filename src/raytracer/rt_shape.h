@@ -37,6 +37,8 @@ public:
     bool IsTextured() const { return m_isTextured; }
     bool NeedsTextureCoordinates() const { return m_needsTextureCoordinates; }
     float GetEmittingArea() const { return m_emittingArea; }
+    // Whether something else may be seen in it or through it.
+    bool ShowsOthers() const;
 
     // What a hit looks like in world coordinates, with the texture coordinates that the material wants, and
     // how the place changes with them.
@@ -51,7 +53,7 @@ public:
     bool isExcludedFromLayers = false;
     bool castsShadow = true;
 
-    // What the render took over: the mesh, its place, and their change counters, -1 before.
+    // What the render took over: the mesh, its place, and the change counters of place and material.
     const CZMeshSurface* mesh = nullptr;
     const CZFullKS* pose = nullptr;
     int poseCount = -1;

@@ -2,6 +2,7 @@
 // at edges, and the rounds that add soft shadows, occlusion and glossy reflections.
 #include <algorithm>
 #include <atomic>
+#include <bit>
 
 #include "core/hit_differentials.h"
 #include "geometry/mesh_surface.h"
@@ -126,18 +127,6 @@ void CZRTController::GetHitAttributes(int count, bool differentials, CZRTWorker*
 
 // ---- 6: one sample for each pixel
 
-// What the last render left valid is kept.
-CZRTController::TileWork CZRTController::GetMainWork(uint8_t flags) const {
-    const bool keepsOthers = m_settings.smartUpdate && m_mainChanges.Any();
-    TileWork work;
-    work.trace = m_redo.mainSamples && (!keepsOthers || (flags & kZTileTraceMain));
-    work.light = m_settings.shadowTests && (work.trace || m_redo.directLight);
-    work.shade = work.trace || work.light || m_redo.shading || !m_settings.smartUpdate ||
-                 (m_mainChanges.materials && (flags & kZTileShade)) ||
-                 (m_mainChanges.objects && (flags & kZTileTraceMain)) || GetAAWork(flags).shade;
-    return work;
-}
-
 void CZRTController::PassMainSamples() {
     if (m_subState == 0) {
         m_round = kZRTRoundMain;
@@ -148,49 +137,54 @@ void CZRTController::PassMainSamples() {
     LaunchTiles([&](CZRTWorker* worker) { return RenderMainSamples(shading, worker); },
                 [&](int x, int y, uint8_t rgb[3]) { m_film.GetPixelRGB8(m_layers.luminance1, x, y, rgb); });
     if (m_nextItem < m_tiles.GetCount()) return;
-    m_redo.mainSamples = false;
+    m_stale.FinishPicture();
     AdvanceState();
 }
 
+// What the last render left valid is kept.
 bool CZRTController::RenderMainSamples(const CZRTShading& shading, CZRTWorker* worker) {
     CZRTThreadContext& context = worker->context;
     const CZRTTileRef& tile = context.tile;
     const int count = tile.GetPixelCount();
     context.stats.stepsDone += m_mainSteps;
     context.stats.computedPixels += count;
-    const TileWork work = GetMainWork(*tile.flags);
-    if (!work.shade) return !m_hasBackground;
+    const uint8_t stale = *tile.flags;
+    *tile.flags &= ~(kZTileMain | kZTileShow);
+    if (!(stale & kZTileMain)) return stale & kZTileShow;
 
     CZRTLevel& level = context.GetLevel(0);
     level.hits = tile.hits;
     if (m_settings.multiPass) context.SetupPixelSamplers();
-    for (int i = 0; i < count; i++) {
+    for (int i = 0; i < count; i++)
         MakeRay(float(tile.x + i % tile.width), float(tile.y + i / tile.width), i, i, &context);
-    }
-    if (work.trace) TraceLevel(shading, count, worker);
+    if (stale & kZTileTrace) TraceLevel(shading, count, worker);
     GetHitAttributes(count, true, worker);
-    if (work.light) shading.ComputeLightVisibility(count, 0, worker);
+    if (m_settings.shadowTests && (stale & (kZTileTrace | kZTileLight)))
+        shading.ComputeLightVisibility(count, 0, worker);
     shading.ShadeBatch(count, 0, worker);
+    for (int i = 0; i < count; i++) tile.colors[i] = level.rays[i].color;
 
-    // The film starts the tile anew, so its other samples have to be shaded again too.
-    *tile.flags |= kZTileMainReplaced;
-    CZRTSampleBuffer* luminance = m_film.GetLayer(m_layers.luminance1);
-    CZRTSampleBuffer* occlusion = m_layers.occlusion < 0 ? nullptr : m_film.GetLayer(m_layers.occlusion);
-    luminance->ClearTile(tile.x, tile.y);
-    if (occlusion) occlusion->ClearTile(tile.x, tile.y);
-    for (int i = 0; i < count; i++) {
-        const int x = tile.x + i % tile.width, y = tile.y + i / tile.width;
-        luminance->Set(x, y, level.rays[i].color);
-        if (occlusion) occlusion->SetScalar(x, y, level.rays[i].occlusion);
-    }
+    // Other colours can have other edges.
+    StartTileInFilm(tile);
+    *tile.flags |= kZTileSelect | kZTileShadeAA;
+    if (m_layers.occlusion < 0) return true;
+    CZRTSampleBuffer* occlusion = m_film.GetLayer(m_layers.occlusion);
+    occlusion->ClearTile(tile.x, tile.y);
+    for (int i = 0; i < count; i++)
+        occlusion->SetScalar(tile.x + i % tile.width, tile.y + i / tile.width, level.rays[i].occlusion);
     return true;
 }
 
-// ---- 8: further samples at edges
-
-bool CZRTController::HasAASamples() const {
-    return m_settings.antiAliasing != kZRTAntiAliasingNone && m_settings.samplesPerPixel > 1;
+// Leaves a tile's main samples alone in the film.
+void CZRTController::StartTileInFilm(const CZRTTileRef& tile) {
+    CZRTSampleBuffer* luminance = m_film.GetLayer(m_layers.luminance1);
+    luminance->ClearTile(tile.x, tile.y);
+    for (int i = 0; i < tile.GetPixelCount(); i++)
+        luminance->Set(tile.x + i % tile.width, tile.y + i / tile.width, tile.colors[i]);
+    tile.aa->isInFilm = false;
 }
+
+// ---- 8: further samples at edges
 
 // Beyond a size that no one has memory for, samples are traced again in each render.
 bool CZRTController::KeepsAASamples() const {
@@ -200,21 +194,9 @@ bool CZRTController::KeepsAASamples() const {
            kMostBytes;
 }
 
-CZRTController::TileWork CZRTController::GetAAWork(uint8_t flags) const {
-    if (!HasAASamples()) return {false, false, false};
-    const bool keepsOthers = m_settings.smartUpdate && !m_redo.directLight && m_aaChanges.Any();
-    TileWork work;
-    work.trace = (m_redo.aaSamples && (!keepsOthers || (flags & kZTileTraceAA))) || !KeepsAASamples();
-    work.light = m_settings.shadowTests && (work.trace || m_redo.directLight);
-    work.shade = work.trace || work.light || m_redo.shading || !m_settings.smartUpdate ||
-                 (m_aaChanges.materials && (flags & kZTileShade)) ||
-                 (m_aaChanges.objects && (flags & kZTileTraceMain)) || (flags & kZTileMainReplaced);
-    return work;
-}
-
 void CZRTController::PassAASamples() {
     if (m_subState == 0) {
-        m_nextItem = HasAASamples() ? 0 : m_tiles.GetCount();
+        m_nextItem = 0;
         m_subState = 1;
         ZGetAAOffsets(m_settings.samplesPerPixel);
     }
@@ -222,50 +204,47 @@ void CZRTController::PassAASamples() {
     shading.withOcclusion = false;
     LaunchTiles([&](CZRTWorker* worker) { return RenderAASamples(shading, worker); },
                 [&](int x, int y, uint8_t rgb[3]) { m_film.GetPixelRGB8(m_layers.luminance1, x, y, rgb); });
-    if (m_nextItem < m_tiles.GetCount()) return;
-    m_redo.aaSamples = false;
-    AdvanceState();
+    if (m_nextItem == m_tiles.GetCount()) AdvanceState();
 }
 
 bool CZRTController::RenderAASamples(const CZRTShading& shading, CZRTWorker* worker) {
     CZRTThreadContext& context = worker->context;
     const CZRTTileRef& tile = context.tile;
     context.stats.stepsDone += m_aaSteps;
+    const uint8_t stale = *tile.flags;
+    *tile.flags &= ~kZTileAA;
+    if (!(stale & kZTileAA)) return false;
+    const bool wasInFilm = tile.aa->isInFilm;
+    if (wasInFilm) StartTileInFilm(tile);
+
     const bool all = m_settings.antiAliasing == kZRTAntiAliasingAll;
-    const int pixels = all ? tile.GetPixelCount() : tile.aa->selectedPixels;
+    const int pixels = all ? tile.GetPixelCount() : std::popcount(tile.aa->selected);
     const int perPixel = m_settings.samplesPerPixel - 1, count = pixels * perPixel;
-    TileWork work = GetAAWork(*tile.flags);
-    if (!work.shade || count == 0) return false;
+    if (count == 0) return wasInFilm;
 
     // The samples of the last render, or room for new ones.
     CZRTLevel& level = context.GetLevel(0);
-    if (!KeepsAASamples()) {
-        tile.aa->samples = {};
-        level.hits = level.ownHits.data();
-    } else {
-        if (int(tile.aa->samples.size()) != count) {
-            tile.aa->samples.resize(size_t(count));
-            work.trace = true;
-            work.light = m_settings.shadowTests;
-        }
-        level.hits = tile.aa->samples.data();
-    }
+    const bool keeps = KeepsAASamples();
+    const bool traces = !keeps || (stale & kZTileTraceAA);
+    tile.aa->samples.resize(keeps ? size_t(count) : 0);
+    level.hits = keeps ? tile.aa->samples.data() : level.ownHits.data();
 
     if (m_settings.multiPass) context.SetupPixelSamplers();
     const CZVector2* offsets = ZGetAAOffsets(m_settings.samplesPerPixel);
     int sample = 0;
     for (int i = 0; i < tile.GetPixelCount(); i++) {
-        if (!all && !(tile.hits[i].flags & kZPixelAntiAliased)) continue;
+        if (!all && !(tile.aa->selected >> i & 1)) continue;
         const float x = float(tile.x + i % tile.width) - 0.5f, y = float(tile.y + i / tile.width) - 0.5f;
         for (int k = 0; k < perPixel; k++, sample++) {
             MakeRay(x + offsets[k].x, y + offsets[k].y, i, sample, &context);
         }
     }
-    if (work.trace) TraceLevel(shading, count, worker);
+    if (traces) TraceLevel(shading, count, worker);
     GetHitAttributes(count, true, worker);
-    if (work.light && !m_settings.reuseShadows) {
+    const bool lights = m_settings.shadowTests && (traces || (stale & kZTileLightAA));
+    if (lights && !m_settings.reuseShadows) {
         shading.ComputeLightVisibility(count, 0, worker);
-    } else if (work.light) {
+    } else if (lights) {
         for (int i = 0; i < count; i++) {
             const uint32_t lights = tile.hits[level.rays[i].samplerIndex].flags & kZPixelLightBits;
             level.hits[i].flags = (level.hits[i].flags & ~uint32_t(kZPixelLightBits)) | lights;
@@ -283,6 +262,7 @@ bool CZRTController::RenderAASamples(const CZRTShading& shading, CZRTWorker* wor
         else
             luminance->Add(x, y, level.rays[i].color);
     }
+    tile.aa->isInFilm = true;
     context.stats.antiAliasedPixels += pixels;
     return true;
 }

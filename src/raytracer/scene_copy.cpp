@@ -75,6 +75,7 @@ void CZRTSceneCopy::AddShape(CZObject* object) {
     CZRTShape* shape = m_shapes.back().get();
     shape->mesh = shape->GetMesh();
     shape->pose = object->GetKS();
+    shape->poseCount = object->GetKS()->GetChangeCount();
     shape->castsShadow = CastsShadow(*shape);
     shape->isExcludedFromLayers = object->IsExcludedFromLayers();
 }
@@ -95,6 +96,7 @@ void CZRTSceneCopy::RebuildShapes() {
     ClearLights();
     m_shapes.clear();
     m_shapeIndices.clear();
+    m_areMaterialsPrepared = false;
     if (CZWorld* world = m_scene->GetCurrentWorld())
         for (CZObject* object : world->GetObjects())
             if (IsWanted(object)) AddShape(object);
@@ -145,6 +147,9 @@ void CZRTSceneCopy::RebuildMeshes() {
         } else {
             m_meshes.push_back(std::make_unique<CZRTMesh>());
             m_meshes.back()->geometry.SetEntity(geometry);
+            CZGeometryAccess access(geometry, kZGeomReadPositions | kZGeomReadTopology);
+            m_meshes.back()->positionCount = geometry->GetPositionChangeCount();
+            m_meshes.back()->topologyCount = geometry->GetTopologyChangeCount();
         }
     }
 }
@@ -213,7 +218,6 @@ bool CZRTSceneCopy::AreTreesCurrent() const {
 bool CZRTSceneCopy::HasOtherMeshes() const {
     return std::any_of(m_meshes.begin(), m_meshes.end(), [](const auto& mesh) {
         if (!mesh->GetMesh()) return true;
-        if (mesh->positionCount < 0) return false;  // no picture shows it yet
         CZGeometryAccess access(mesh->GetMesh(), kZGeomReadPositions | kZGeomReadTopology);
         return !mesh->IsTreeCurrent();
     });
@@ -262,8 +266,11 @@ static int GetMaterialRevision(const CZRTShape& shape) {
     return material ? int(material->GetRevision()) : -1;
 }
 
-bool CZRTSceneCopy::HasOtherLook(const CZRTShape& shape) const {
-    return shape.materialRevision != GetMaterialRevision(shape);
+std::vector<bool> CZRTSceneCopy::FindOtherLooks() const {
+    std::vector<bool> others(m_shapes.size());
+    for (size_t i = 0; m_areMaterialsPrepared && i < others.size(); i++)
+        others[i] = m_shapes[i]->materialRevision != GetMaterialRevision(*m_shapes[i]);
+    return others;
 }
 
 void CZRTSceneCopy::PrepareMaterials(const CZRTSettings& settings, const CZRTSunSky* sunSky) {
@@ -279,6 +286,7 @@ void CZRTSceneCopy::PrepareMaterials(const CZRTSettings& settings, const CZRTSun
         shape->Prepare();
         shape->materialRevision = GetMaterialRevision(*shape);
     }
+    m_areMaterialsPrepared = true;
 }
 
 // ---- Lights
@@ -326,10 +334,9 @@ void CZRTSceneCopy::ClearLights() {
     m_lights.clear();
 }
 
-bool CZRTSceneCopy::BuildLights(const CZRTSunSky* sunSky) {
+void CZRTSceneCopy::BuildLights(const CZRTSunSky* sunSky) {
     ClearLights();
-    std::vector<LightSource> sources = FindLightSources(*sunSky);
-    for (const LightSource& source : sources) {
+    for (const LightSource& source : FindLightSources(*sunSky)) {
         if (source.kind == LightSource::kLight) {
             m_lights.push_back(std::make_unique<CZRTLight>(source.object));
             continue;
@@ -341,8 +348,6 @@ bool CZRTSceneCopy::BuildLights(const CZRTSunSky* sunSky) {
             m_lights.push_back(std::make_unique<CZRTLight>(shape, sunSky, source.kind == LightSource::kSun));
         shape->light = m_lights.back().get();
     }
-    m_lastSources.swap(sources);
-    return m_lastSources != sources;
 }
 
 bool CZRTSceneCopy::HasOtherLights(const CZRTSunSky& sunSky) const {
@@ -354,4 +359,14 @@ bool CZRTSceneCopy::HasOtherLights(const CZRTSunSky& sunSky) const {
                                   light->IsPortal() == (source.kind >= LightSource::kSun) &&
                                   light->IsSun() == (source.kind == LightSource::kSun);
                        });
+}
+
+bool CZRTSceneCopy::HaveLightsMoved(const CZRTSunSky& sunSky) const {
+    return HasOtherLights(sunSky) ||
+           std::any_of(m_lights.begin(), m_lights.end(), [](const auto& light) { return light->HasMoved(); });
+}
+
+bool CZRTSceneCopy::HaveLightsChanged(const CZRTSunSky& sunSky) const {
+    return HaveLightsMoved(sunSky) || std::any_of(m_lights.begin(), m_lights.end(),
+                                                  [](const auto& light) { return light->HasChanged(); });
 }

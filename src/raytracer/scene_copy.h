@@ -27,9 +27,9 @@ struct CZRTSettings;
 // One mesh, whatever the number of shapes that show it.
 struct CZRTMesh {
     CZEntityAddr geometry;
-    // The change counters with which its tree was built, -1 before.
-    int positionCount = -1;
-    int topologyCount = -1;
+    // The change counters with which the render took it over.
+    int positionCount = 0;
+    int topologyCount = 0;
 
     CZMeshSurface* GetMesh() const;
     bool IsTreeCurrent() const;
@@ -83,25 +83,26 @@ public:
     void RefreshMaterials();
     void RequestImages();
     bool IsWaitingForImage() const;
-    // Whether a shape's material has changed since it was prepared.
-    bool HasOtherLook(const CZRTShape& shape) const;
+    // The shapes whose material has changed since it was prepared; none before the first time.
+    std::vector<bool> FindOtherLooks() const;
     void PrepareMaterials(const CZRTSettings& settings, const CZRTSunSky* sunSky);
 
     // ---- Lights, at most as many as pixel records have bits for.
 
     const std::vector<std::unique_ptr<CZRTLight>>& GetLights() const { return m_lights; }
-    // Answers whether the sources are others than those of the lights that were built before.
-    bool BuildLights(const CZRTSunSky* sunSky);
-    // Whether other sources than those of the present lights would be taken now.
-    bool HasOtherLights(const CZRTSunSky& sunSky) const;
+    void BuildLights(const CZRTSunSky* sunSky);
+    // Whether other sources than those of the present lights would be taken now, or one has changed. The
+    // first leaves out changes that leave all shadows as they are.
+    bool HaveLightsMoved(const CZRTSunSky& sunSky) const;
+    bool HaveLightsChanged(const CZRTSunSky& sunSky) const;
 
 private:
     struct LightSource {
         CZObject* object;
         enum Kind { kLight, kEmitter, kSun, kSky } kind;
-        bool operator==(const LightSource&) const = default;
     };
     std::vector<LightSource> FindLightSources(const CZRTSunSky& sunSky) const;
+    bool HasOtherLights(const CZRTSunSky& sunSky) const;
     void AddShape(CZObject* object);
     bool HasChanged(const CZRTShape& shape) const;  // or is gone
     void ClearLights();
@@ -113,7 +114,7 @@ private:
     std::vector<std::unique_ptr<CZRTMesh>> m_meshes;
     std::vector<CZMeshSurface*> m_openMeshes;
     std::vector<std::unique_ptr<CZRTLight>> m_lights;
-    std::vector<LightSource> m_lastSources;  // only to be compared
+    bool m_areMaterialsPrepared = false;
 
     CZKdTree m_sceneTree;
     CZRTSceneExtent m_extent;

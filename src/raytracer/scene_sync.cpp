@@ -40,21 +40,15 @@ bool CZRTController::CheckView(bool* imageDiscarded) {
         m_viewSeen.background.Equals({background.r, background.g, background.b}))
         return false;
     ApplyQualityMode();
-    InvalidateRender(true);
-    TakeViewSnapshot();
-    MarkViewWork();
-    m_redo.toneMapData = true;
+    InvalidateRender();
+    TakeView();
     *imageDiscarded = true;
     return true;
 }
 
-void CZRTController::MarkViewWork() {
-    m_redo.lights = m_redo.mainSamples = m_redo.aaSelection = m_redo.aaSamples = true;
-    m_redo.shading = m_redo.directLight = false;
-    m_mainChanges = m_aaChanges = {};
-}
-
-void CZRTController::TakeViewSnapshot() {
+void CZRTController::TakeView() {
+    m_stale.MarkHits();
+    m_stale.lights = m_stale.brightness = true;
     CZCamera* camera = GetCamera();
     if (!camera || !camera->GetKS()) return;
     const CZRect viewport(0, 0, m_width, m_height);
@@ -91,10 +85,11 @@ void CZRTController::UpdateRenderBox() {
 
 void CZRTController::SetImageSize(int width, int height) {
     if (!GetCamera() || (width == m_width && height == m_height)) return;
-    InvalidateRender(true);
+    InvalidateRender();
     m_width = width;
     m_height = height;
     m_image.Clear();
+    m_stale.MarkHits();
     if (width <= 0 || height <= 0 || int64_t(width) * height > kZMostPixels) return;
     const size_t size = size_t(width) * height * 3;
     uint8_t* pixels = nullptr;
@@ -102,50 +97,38 @@ void CZRTController::SetImageSize(int width, int height) {
     std::fill_n(pixels, size, uint8_t(0));
     m_image.SetPixels(pixels, width, height, kZPixelRGB);
 
-    TakeViewSnapshot();
-    MarkViewWork();
-    m_redo.lightCache = m_redo.toneMapData = true;
+    TakeView();
+    m_stale.lightCache = true;
 }
 
 void CZRTController::SetCamera(CZCamera* camera) {
     if (camera == GetCamera()) return;
-    InvalidateRender(true);
+    InvalidateRender();
     m_camera.SetEntity(camera);
     if (!camera) return;
     camera->SetRayTracingProgress(0);
-    TakeViewSnapshot();
-    MarkViewWork();
-    m_redo.toneMapData = true;
+    TakeView();
 }
 
 // ---- Objects that come and go
 
 bool CZRTController::CheckObjectSet(bool* imageDiscarded) {
     if (!m_copy.HasOtherObjects()) return false;
-    InvalidateRender(false);
+    InvalidateRender();
 
-    // Keep the rest of the picture when it shows all that was there.
-    m_mainChanges.objects = m_mainSamplesComplete && (!m_redo.mainSamples || m_mainChanges.objects);
-    m_aaChanges.objects = m_renderComplete && (!m_redo.aaSamples || m_aaChanges.objects);
-    if (!m_mainChanges.objects) {
-        m_mainChanges.materials = false;
-        *imageDiscarded = true;
-    }
-    if (!m_aaChanges.objects) m_aaChanges.materials = false;
-    m_imageValid = false;
-
-    if (m_settings.smartUpdate && (m_mainChanges.objects || m_aaChanges.objects)) {
+    // The rest of a picture is kept, and so is its indirect light.
+    if (m_settings.smartUpdate && m_stale.HasPicture()) {
         UpdateShapeList();
+        if (GetWorld()->GetRenderSettings().m_objectLighting) m_stale.MarkShadows();
     } else {
         m_copy.RebuildShapes();
-        m_posesUnrecorded = m_materialsUnrecorded = true;
-        m_redo.lightCache = m_redo.toneMapData = true;
+        m_stale.MarkHits();
+        m_stale.lightCache = true;
+        *imageDiscarded = true;
     }
     m_copy.RebuildMeshes();
-    m_redo.scene = false;
-    m_redo.sceneTree = m_redo.meshTrees = m_redo.lights = true;
-    m_redo.mainSamples = m_redo.aaSelection = m_redo.aaSamples = true;
-    if (GetWorld()->GetRenderSettings().m_objectLighting) m_redo.directLight = true;
+    m_stale.shapes = false;
+    m_stale.sceneTree = m_stale.meshTrees = m_stale.lights = true;
     return true;
 }
 
@@ -153,13 +136,14 @@ void CZRTController::UpdateShapeList() {
     std::vector<int> map;
     int firstAdded = 0;
     m_copy.UpdateShapes(&map, &firstAdded);
-    if (std::count(map.begin(), map.end(), -1) > 0) RemapPixelHits(map);
+    RemapPixelHits(map, firstAdded < int(m_copy.GetShapes().size()));
     for (int i = firstAdded; i < int(m_copy.GetShapes().size()); i++)
         MarkTilesOfShape(*m_copy.GetShapes()[i]);
 }
 
 // Gives the hits of the last render the shapes' new places. A tile that saw a shape that is gone starts anew.
-void CZRTController::RemapPixelHits(const std::vector<int>& map) {
+// What is new may stand before what was seen in a mirror.
+void CZRTController::RemapPixelHits(const std::vector<int>& map, bool hasNewShapes) {
     auto remap = [&](CZRTPixelHit* hit) {
         bool kept = true;
         for (int* shape : {&hit->shape, &hit->reflectionShape, &hit->transmissionShape}) {
@@ -167,6 +151,7 @@ void CZRTController::RemapPixelHits(const std::vector<int>& map) {
             *shape = *shape < int(map.size()) ? map[*shape] : -1;
             kept &= *shape >= 0;
         }
+        if (hasNewShapes) hit->reflectionShape = hit->transmissionShape = -1;
         return kept;
     };
     for (int t = 0; t < m_tiles.GetCount(); t++) {
@@ -174,10 +159,7 @@ void CZRTController::RemapPixelHits(const std::vector<int>& map) {
         bool kept = true;
         for (int i = 0; i < tile.GetPixelCount(); i++) kept &= remap(&tile.hits[i]);
         for (CZRTPixelHit& hit : tile.aa->samples) kept &= remap(&hit);
-        if (kept) continue;
-        std::fill_n(tile.hits, kZRTTilePixels, CZRTPixelHit());
-        *tile.aa = {};
-        *tile.flags |= kZTileTraceMain | kZTileTraceAA;
+        if (!kept) m_stale.MarkTile(t);
     }
 }
 
@@ -192,17 +174,18 @@ void CZRTController::MarkTilesOfShape(const CZRTShape& shape) {
         shape.GetObject()->GetKS()->TransformPointInPlace(&corner);
         // What reaches behind the camera can be anywhere.
         if (!ZProjectToScreen(corner, viewport, m_viewProjection, &onScreen))
-            return m_tiles.MarkPixels(0, 0, m_width, m_height, kZTileTraceMain | kZTileTraceAA);
+            return m_stale.MarkPixels(0, 0, m_width, m_height);
     }
+    // Samples lie half a pixel around their pixel.
     if (ZProjectBoxToScreenRect(box, shape.GetObject()->GetKS(), viewport, m_viewProjection, &min, &max))
-        m_tiles.MarkPixels(int(min.x), int(min.y), int(max.x), int(max.y), kZTileTraceMain | kZTileTraceAA);
+        m_stale.MarkPixels(int(min.x) - 1, int(min.y) - 1, int(max.x) + 1, int(max.y) + 1);
 }
 
 // ---- Objects that move
 
 bool CZRTController::CollectMovedObjects(CZObjectPtrFArray* objects) const {
     objects->RemoveAll();
-    if (m_redo.scene || m_posesUnrecorded) return false;
+    if (m_stale.shapes) return false;
     for (const auto& shape : m_copy.GetShapes()) {
         CZShape* object = shape->GetObject();
         if (object && object->GetKS() && object->GetKS()->GetChangeCount() != shape->poseCount)
@@ -212,28 +195,26 @@ bool CZRTController::CollectMovedObjects(CZObjectPtrFArray* objects) const {
 }
 
 bool CZRTController::CheckMovedObjects() {
-    if (m_redo.scene || m_posesUnrecorded) return false;
+    if (m_stale.shapes) return false;
     CZObjectPtrFArray moved;
     CollectMovedObjects(&moved);
     const bool reshaped = m_copy.HasOtherMeshes();
     if (moved.GetCount() == 0 && !reshaped) return false;
     ApplyQualityMode();
-    InvalidateRender(true);
-    m_redo.lightCache = m_redo.toneMapData = m_redo.sceneTree = true;
-    m_redo.mainSamples = m_redo.aaSelection = m_redo.aaSamples = true;
-    if (reshaped) m_redo.meshTrees = true;
-    m_redo.shading = m_redo.directLight = false;
-    m_mainChanges = m_aaChanges = {};
+    InvalidateRender();
+    m_stale.MarkHits();
+    m_stale.lightCache = m_stale.sceneTree = true;
+    if (reshaped) m_stale.meshTrees = true;
     return true;
 }
 
 // ---- Shadows and lights
 
 bool CZRTController::CheckShadows() {
-    if (m_redo.scene || !m_copy.TakeOtherShadows()) return false;
-    InvalidateRender(false);
-    m_redo.sceneTree = m_redo.directLight = m_redo.shading = true;
-    m_redo.aaSelection = m_redo.aaSamples = true;  // shadows have other edges
+    if (m_stale.shapes || !m_copy.TakeOtherShadows()) return false;
+    InvalidateRender();
+    m_stale.MarkShadows();
+    m_stale.sceneTree = true;
     return true;
 }
 
@@ -243,63 +224,43 @@ bool CZRTController::CheckLights() {
         sky.m_enabled != m_sunSky.IsOn() || (sky.m_enabled && sky.m_changeCount != m_sunSky.GetChangeCount());
     if (skyChanged) m_sunSky.ReadFromWorld(GetWorld());
 
-    // Where all that depends on the lights is to be done again, a difference would change nothing.
-    const bool isMarked =
-        m_redo.lights && m_redo.lightCache && m_redo.toneMapData && m_redo.shading && m_redo.directLight;
-    bool moved = false, changed = false;
-    if (!isMarked) {
-        moved = m_copy.HasOtherLights(m_sunSky);
-        for (const auto& light : m_copy.GetLights()) {
-            if (moved) break;
-            moved |= light->HasMoved();
-            changed |= light->HasChanged();
-        }
-    }
-    if (!skyChanged && !moved && !changed) return false;
+    // Stale lights are taken over as they are when the next render comes to them.
+    const bool areTaken = m_stale.lights && m_stale.lightCache;
+    if (!skyChanged && (areTaken || !m_copy.HaveLightsChanged(m_sunSky))) return false;
     ApplyQualityMode();
-    InvalidateRender(false);
-    m_redo.lights = m_redo.lightCache = m_redo.toneMapData = m_redo.shading = true;
-    if (moved) m_redo.directLight = m_redo.aaSelection = m_redo.aaSamples = true;  // shadows have other edges
-    m_imageValid = false;
+    InvalidateRender();
+    m_stale.lights = m_stale.lightCache = true;
     return true;
 }
 
 // ---- Materials
 
 bool CZRTController::CheckMaterials(bool* imageDiscarded) {
-    if (m_redo.scene) return false;
+    if (m_stale.shapes) return false;
     m_copy.RefreshMaterials();
-    if (m_materialsUnrecorded) return false;
-    std::vector<bool> changed(m_copy.GetShapes().size());
-    for (size_t i = 0; i < changed.size(); i++) changed[i] = m_copy.HasOtherLook(*m_copy.GetShapes()[i]);
+    const std::vector<bool> changed = m_copy.FindOtherLooks();
     if (std::find(changed.begin(), changed.end(), true) == changed.end()) return false;
-
-    InvalidateRender(false);
-    m_mainChanges.materials = m_mainSamplesComplete && (!m_redo.mainSamples || m_mainChanges.objects);
-    m_aaChanges.materials = m_renderComplete && (!m_redo.aaSamples || m_aaChanges.objects);
-    if (!m_mainChanges.materials) {
-        // No tile is marked, so samples that are kept are shaded again everywhere.
-        *imageDiscarded = true;
-        m_redo.shading = true;
-    }
-    m_imageValid = false;
-    if (!m_settings.smartUpdate)
-        m_redo.lightCache = m_redo.toneMapData = true;
-    else if (m_mainChanges.materials || m_aaChanges.materials)
-        MarkTilesOfShapes(changed);
+    InvalidateRender();
+    MarkTilesOfShapes(changed);
+    *imageDiscarded |= !m_stale.HasPicture();
     return true;
 }
 
+// Marks the tiles that show one of the shapes, also in a mirror or behind glass. What a second mirror or pane
+// shows isn't known.
 void CZRTController::MarkTilesOfShapes(const std::vector<bool>& shapes) {
-    auto sees = [&](const CZRTPixelHit& hit) {
-        for (int shape : {hit.shape, hit.reflectionShape, hit.transmissionShape})
-            if (shape >= 0 && shape < int(shapes.size()) && shapes[shape]) return true;
-        return false;
+    std::vector<bool> behind = shapes;
+    for (size_t i = 0; i < behind.size(); i++)
+        if (m_copy.GetShapes()[i]->ShowsOthers()) behind[i] = true;
+    auto shows = [&](const CZRTPixelHit& hit) {
+        return (hit.shape >= 0 && shapes[hit.shape]) ||
+               (hit.reflectionShape >= 0 && behind[hit.reflectionShape]) ||
+               (hit.transmissionShape >= 0 && behind[hit.transmissionShape]);
     };
     for (int t = 0; t < m_tiles.GetCount(); t++) {
         const CZRTTileRef tile = m_tiles.GetTile(t);
-        if (std::any_of(tile.hits, tile.hits + tile.GetPixelCount(), sees) ||
-            std::any_of(tile.aa->samples.begin(), tile.aa->samples.end(), sees))
-            *tile.flags |= kZTileShade;
+        if (std::any_of(tile.hits, tile.hits + tile.GetPixelCount(), shows) ||
+            std::any_of(tile.aa->samples.begin(), tile.aa->samples.end(), shows))
+            m_stale.MarkColors(t);
     }
 }

@@ -6,67 +6,59 @@
 namespace {
 
 enum Effect : unsigned {
-    kReshade = 1 << 0,
-    kDirectLight = 1 << 1,
-    kToneMapData = 1 << 2,
-    kLightCache = 1 << 3,
-    kLights = 1 << 4,
-    kAASelection = 1 << 5,
-    kAASamples = 1 << 6,
-    kAllSamples = 1 << 7,  // nothing of the last picture is kept
-    kImageInvalid = 1 << 8,
-    kRenderIncomplete = 1 << 9,
-    kSamplesIncomplete = 1 << 10,
-    kClearCompletion = 1 << 11,
-    kRestart = 1 << 12,  // only starts the picture again
+    kRestart = 1 << 0,  // only starts the picture again
+    kColors = 1 << 1,
+    kShadows = 1 << 2,
+    kSmoothing = 1 << 3,
+    kHits = 1 << 4,
+    kBrightness = 1 << 5,
+    kLightCache = 1 << 6,
+    kLights = 1 << 7,
 };
 
-constexpr unsigned kOfLook = kReshade | kImageInvalid;
-constexpr unsigned kOfAA = kAASelection | kAASamples | kRenderIncomplete;
-constexpr unsigned kOfPhotons = kLightCache | kToneMapData | kReshade | kClearCompletion;
-
-// What two sets of settings differ in, as effects.
+// What two sets of settings differ in, as effects. The brightness follows the light cache, the colours both.
 unsigned Compare(const CZRTSettings& a, const CZRTSettings& b) {
     using S = CZRTSettings;
     unsigned effects = 0;
     auto check = [&](auto S::*field, unsigned effect) {
         if (a.*field != b.*field) effects |= effect | kRestart;
     };
-    check(&S::sceneRadius, kReshade | kLights);
-    check(&S::shadowTests, kOfLook | kToneMapData | (b.shadowTests ? unsigned(kDirectLight) : 0u));
-    check(&S::transmissionDepth, kOfLook | kToneMapData);
-    check(&S::reflectionDepth, kOfLook | kToneMapData);
-    check(&S::renderDistance, kOfLook | kToneMapData | kClearCompletion);
-    check(&S::antiAliasing, kOfAA);
-    check(&S::samplesPerPixel, kOfAA);
-    check(&S::antiAliasingThreshold, kOfAA);
-    check(&S::reuseShadows, kAASamples | kRenderIncomplete);
-    check(&S::panoramic, kAllSamples);
-    check(&S::smartUpdate, kAllSamples);
-    check(&S::legacyMode, kReshade | kLightCache | kToneMapData | kSamplesIncomplete | kLights);
+    check(&S::sceneRadius, kColors | kLights);
+    check(&S::shadowTests, kShadows | kBrightness);
+    check(&S::transmissionDepth, kBrightness);
+    check(&S::reflectionDepth, kBrightness);
+    check(&S::renderDistance, kBrightness);
+    check(&S::antiAliasing, kSmoothing);
+    check(&S::samplesPerPixel, kSmoothing);
+    check(&S::antiAliasingThreshold, kSmoothing);
+    check(&S::reuseShadows, kSmoothing);
+    check(&S::panoramic, kHits);
+    check(&S::smartUpdate, kHits);
+    check(&S::legacyMode, kLightCache | kLights);
 
-    check(&S::lightTracing, kOfPhotons | kLights);
-    check(&S::lightPaths, kOfPhotons | kLights);
-    check(&S::lightBounces, kOfPhotons);
-    check(&S::lightResolution, kOfPhotons);
-    check(&S::lightColorShare, kOfPhotons);
-    check(&S::lightBrightness, kToneMapData | kReshade | kClearCompletion);
+    check(&S::lightTracing, kLightCache | kLights);
+    check(&S::lightPaths, kLightCache | kLights);
+    check(&S::lightBounces, kLightCache);
+    check(&S::lightResolution, kLightCache);
+    check(&S::lightColorShare, kLightCache);
+    check(&S::lightBrightness, kBrightness);
+    check(&S::toneMapKey, kBrightness);
 
-    check(&S::multiPass, b.multiPass ? unsigned(kClearCompletion) : 0u);
-    check(&S::multiPassCount, kOfLook | kClearCompletion);
-    check(&S::filmFilter, kClearCompletion | kReshade);  // the film starts empty
-    check(&S::sampleRotation, kClearCompletion);
-    check(&S::lightSamples, kOfLook | kClearCompletion);
-    check(&S::defaultLightSize, kOfLook | kClearCompletion | kLights);
-    check(&S::occlusionSamples, kOfLook | kClearCompletion);
-    check(&S::occlusionSetting, 0);
-    check(&S::occlusionDistance, kOfLook | kClearCompletion);
-    check(&S::occlusionStrength, kClearCompletion);
-    check(&S::reflectionSamples, kOfLook | kClearCompletion);
-    check(&S::twoLuminanceLayers, kClearCompletion);
-    check(&S::blendPasses, kOfLook | kClearCompletion);
-    check(&S::sampleScale, kOfLook | kClearCompletion);
-    check(&S::toneMapKey, kToneMapData | kReshade | kClearCompletion);
+    // Rounds run anew in each render; most of these change what the other samples leave to them, too.
+    check(&S::multiPass, b.multiPass ? kColors : kRestart);
+    check(&S::multiPassCount, kColors);
+    check(&S::filmFilter, kColors);  // the film starts empty
+    check(&S::sampleRotation, kRestart);
+    check(&S::lightSamples, kColors);
+    check(&S::defaultLightSize, kColors | kLights);
+    check(&S::occlusionSamples, kColors);
+    check(&S::occlusionSetting, kRestart);
+    check(&S::occlusionDistance, kColors);
+    check(&S::occlusionStrength, kRestart);
+    check(&S::reflectionSamples, kColors);
+    check(&S::twoLuminanceLayers, kColors);
+    check(&S::blendPasses, kColors);
+    check(&S::sampleScale, kColors);
     return effects;
 }
 
@@ -75,29 +67,17 @@ unsigned Compare(const CZRTSettings& a, const CZRTSettings& b) {
 void CZRTController::ApplySettings(const CZRTSettings& settings) {
     const unsigned effects = Compare(m_settings, settings);
     if (!effects) return;
-    InvalidateRender((effects & kClearCompletion) != 0);
+    InvalidateRender();
     m_settings = settings;
     m_lightCache.SetBrightness(settings.lightBrightness);
 
-    auto mark = [&](unsigned effect, bool* flag) {
-        if (effects & effect) *flag = true;
-    };
-    mark(kReshade, &m_redo.shading);
-    mark(kDirectLight, &m_redo.directLight);
-    mark(kToneMapData, &m_redo.toneMapData);
-    mark(kLightCache, &m_redo.lightCache);
-    mark(kLights, &m_redo.lights);
-    mark(kAASelection | kAllSamples, &m_redo.aaSelection);
-    mark(kAASamples | kAllSamples, &m_redo.aaSamples);
-    mark(kAllSamples, &m_redo.mainSamples);
-    if (effects & kAllSamples) {
-        m_redo.shading = m_redo.directLight = false;
-        m_mainChanges = m_aaChanges = {};
-    }
-    if (effects & kRenderIncomplete) m_aaChanges = {};
-    if (effects & kImageInvalid) m_imageValid = false;
-    if (effects & (kSamplesIncomplete | kAllSamples)) m_mainSamplesComplete = false;
-    if (effects & (kRenderIncomplete | kSamplesIncomplete | kAllSamples)) m_renderComplete = false;
+    if (effects & kColors) m_stale.MarkColors();
+    if (effects & kShadows) m_stale.MarkShadows();
+    if (effects & kSmoothing) m_stale.MarkSmoothing();
+    if (effects & kHits) m_stale.MarkHits();
+    if (effects & kBrightness) m_stale.brightness = true;
+    if (effects & kLightCache) m_stale.lightCache = true;
+    if (effects & kLights) m_stale.lights = true;
 }
 
 bool CZRTController::ReadSettingsFromWorld() {
@@ -131,17 +111,16 @@ void CZRTController::ApplyQualityMode() {
     const bool isHigh = m_qualityMode > 0;
     m_settings.lightPaths = isHigh ? 200000 : m_worldSettings.lightPaths;
     m_settings.lightResolution = isHigh ? 0.1f : m_worldSettings.lightResolution;
-    m_redo.lightCache = m_redo.toneMapData = m_redo.lights = true;
-    InvalidateRender(!isHigh);
+    m_stale.lightCache = m_stale.lights = true;
+    InvalidateRender();
 }
 
 void CZRTController::SetQualityMode(bool redoSamples, int quality) {
-    InvalidateRender(false);
+    InvalidateRender();
     m_qualityMode = quality > 0;
     ApplyQualityMode();
-    m_redo.lights = m_redo.lightCache = m_redo.toneMapData = m_redo.shading = m_redo.sceneTree = true;
-    if (redoSamples) m_redo.mainSamples = m_redo.aaSelection = m_redo.aaSamples = true;
-    m_mainChanges = m_aaChanges = {};
+    m_stale.lights = m_stale.lightCache = m_stale.sceneTree = true;
+    if (redoSamples) m_stale.MarkHits();
 }
 
 void CZRTController::SetToneMapKey(float key) {

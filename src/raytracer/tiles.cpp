@@ -8,9 +8,10 @@ void CZRTTiles::Build(const CZRTPixelBox& box) {
     m_down = box.IsEmpty() ? 0 : (box.y1 - box.y0) / kZRTTileSize + 1;
     m_hits.clear();
     m_hits.resize(size_t(GetCount()) * kZRTTilePixels);
+    m_colors.assign(m_hits.size(), {});
     m_aa.clear();
     m_aa.resize(size_t(GetCount()));
-    m_flags.assign(size_t(GetCount()), 0);
+    m_flags.assign(size_t(GetCount()), kZTileTrace | kZTileTraceAA | kZTileShow);
 }
 
 CZRTTileRef CZRTTiles::GetTile(int index) {
@@ -22,13 +23,26 @@ CZRTTileRef CZRTTiles::GetTile(int index) {
     tile.width = std::min(kZRTTileSize, m_box.x1 + 1 - tile.x);
     tile.height = std::min(kZRTTileSize, m_box.y1 + 1 - tile.y);
     tile.hits = &m_hits[size_t(index) * kZRTTilePixels];
+    tile.colors = &m_colors[size_t(index) * kZRTTilePixels];
     tile.aa = &m_aa[index];
     tile.flags = &m_flags[index];
     return tile;
 }
 
-void CZRTTiles::ClearFlags() {
-    std::fill(m_flags.begin(), m_flags.end(), 0);
+bool CZRTTiles::HasFlags(uint8_t flags) const {
+    return std::any_of(m_flags.begin(), m_flags.end(), [flags](uint8_t tile) { return tile & flags; });
+}
+
+bool CZRTTiles::HasFlagsAround(int index, uint8_t flags) const {
+    const int column = index % m_across, row = index / m_across;
+    for (int y = std::max(row - 1, 0); y <= std::min(row + 1, m_down - 1); y++)
+        for (int x = std::max(column - 1, 0); x <= std::min(column + 1, m_across - 1); x++)
+            if (m_flags[size_t(y) * m_across + x] & flags) return true;
+    return false;
+}
+
+void CZRTTiles::MarkAll(uint8_t flags) {
+    for (uint8_t& tile : m_flags) tile |= flags;
 }
 
 void CZRTTiles::MarkPixels(int x0, int y0, int x1, int y1, uint8_t flags) {

@@ -10,19 +10,26 @@
 
 constexpr int kZRTTilePixels = kZRTTileSize * kZRTTileSize;
 
-// What has to be done again in a tile.
+// What is stale in a tile: of its main samples, one for each pixel, and of the further ones at edges. New
+// hits need new shadows, and these new colours.
 enum EZRTTileFlag : uint8_t {
-    kZTileTraceMain = 1 << 0,
-    kZTileTraceAA = 1 << 1,
+    kZTileTrace = 1 << 0,
+    kZTileLight = 1 << 1,
     kZTileShade = 1 << 2,
-    kZTileSelectAA = 1 << 3,
-    kZTileMainReplaced = 1 << 4,  // the main samples were shaded again, so the others have to follow
+    kZTileSelect = 1 << 3,  // which pixels get further samples
+    kZTileTraceAA = 1 << 4,
+    kZTileLightAA = 1 << 5,
+    kZTileShadeAA = 1 << 6,
+    kZTileShow = 1 << 7,  // the picture doesn't show what the film has
 };
+constexpr uint8_t kZTileMain = kZTileTrace | kZTileLight | kZTileShade;
+constexpr uint8_t kZTileAA = kZTileTraceAA | kZTileLightAA | kZTileShadeAA;
 
-// The pixels of a tile that get further samples, and those samples.
+// The pixels of a tile that get further samples, as bits, and those samples.
 struct CZRTTileAA {
-    int selectedPixels = 0;
+    uint64_t selected = 0;
     std::vector<CZRTPixelHit> samples;
+    bool isInFilm = false;
 };
 
 // One tile as a worker holds it. Without a tile the index is -1.
@@ -33,6 +40,7 @@ struct CZRTTileRef {
     int width = 0;
     int height = 0;
     CZRTPixelHit* hits = nullptr;  // width x height, row by row
+    CZVector3* colors = nullptr;   // of the same samples
     CZRTTileAA* aa = nullptr;
     uint8_t* flags = nullptr;
 
@@ -52,7 +60,7 @@ struct CZRTPixelBox {
 
 class CZRTTiles {
 public:
-    // Cuts the box into tiles without samples or flags.
+    // Cuts the box into tiles without samples, in which everything is stale.
     void Build(const CZRTPixelBox& box);
     void Clear() { Build({}); }
 
@@ -64,7 +72,9 @@ public:
     CZRTTileRef GetTile(int index);
 
     uint8_t& GetFlags(int index) { return m_flags[index]; }
-    void ClearFlags();
+    bool HasFlags(uint8_t flags) const;                   // any of them, in any tile
+    bool HasFlagsAround(int index, uint8_t flags) const;  // in a tile or those next to it
+    void MarkAll(uint8_t flags);
     // Marks the tiles that a rectangle of pixels touches.
     void MarkPixels(int x0, int y0, int x1, int y1, uint8_t flags);
 
@@ -80,6 +90,7 @@ private:
     int m_across = 0;
     int m_down = 0;
     std::vector<CZRTPixelHit> m_hits;
+    std::vector<CZVector3> m_colors;
     std::vector<CZRTTileAA> m_aa;
     std::vector<uint8_t> m_flags;
 };

@@ -10,7 +10,6 @@
 #include "core/scalar.h"
 #include "framework/viewer3d.h"
 #include "material/image.h"
-#include "platform/message_loop.h"
 #include "raytracer/rt_scene.h"
 #include "scene/universe.h"
 
@@ -75,20 +74,17 @@ TEST(RTController, GoesThroughItsStates) {
     EXPECT_EQ(controller.ContinueRender(100), kZFailed) << "nothing was started";
     scene.AddShining({0, 0, 0}, 20, 10, {1, 0, 0});
 
-    // With time running, a budget of nothing still gets on.
+    // A budget of nothing still gets on.
     scene.world->GetRenderSettings().m_antiAliasingMode = kZRTAntiAliasingAll;
     scene.world->GetRenderSettings().m_samplesPerPixel = 16;
     bool discarded;
     controller.SyncWithScene(&discarded);
     EXPECT_TRUE(discarded);
-    UseManualClock(false);
     int status = controller.StartRender(0, nullptr);
-    if (status == kZMoreWork) {
-        EXPECT_EQ(controller.StartRender(0, nullptr), kZBusy);
-        EXPECT_LT(controller.GetProgress(), 1);
-    }
+    EXPECT_EQ(status, kZMoreWork);
+    EXPECT_EQ(controller.StartRender(0, nullptr), kZBusy);
+    EXPECT_LT(controller.GetProgress(), 1);
     for (int i = 0; i < 10000 && status == kZMoreWork; i++) status = controller.ContinueRender(0);
-    UseManualClock(true);
     EXPECT_EQ(status, kZDone);
     EXPECT_EQ(controller.ContinueRender(0), kZDone);
     EXPECT_EQ(controller.StartRender(0, nullptr), kZFailed) << "a finished picture has to be asked for again";
@@ -275,6 +271,7 @@ TEST(RTController, ShowsAColorThatChangesWithASetting) {
 TEST(RTController, ShowsSeveralChangesAtOnce) {
     struct Scene : RTScene {
         Scene() : RTScene(96, 64) {
+            framework->GetThreadingSettings()->workerThreads = 1;  // so that renders can stop within a pass
             world->SetParamLong(kZParamWorldAntiAliasing, 0, 1);
             AddQuad({0, 0, 0}, 90, 60, {0.7f, 0.7f, 0.6f});
             TurnSun(1);
@@ -317,11 +314,9 @@ TEST(RTController, ShowsSeveralChangesAtOnce) {
              scene.box->GetMaterial()->SetTransmission(0.7f);
              scene.Render();
              scene.quad->GetKS()->SetPosition({20, -10, 5});
-             UseManualClock(false);
-             int status = scene.Start(0);
-             while (status == kZMoreWork && scene.controller.GetState() < kZRTStateAASamples)
-                 status = scene.controller.ContinueRender(0);
-             UseManualClock(true);
+             scene.Start(0);
+             while (scene.controller.GetState() < kZRTStateAASamples) scene.controller.ContinueRender(0);
+             EXPECT_EQ(scene.controller.GetState(), kZRTStateAASamples);
          },
          [](Scene& scene) { scene.box->GetMaterial()->SetTransmission(0); }},
         {"a colour changes and smoothing begins",
@@ -334,22 +329,10 @@ TEST(RTController, ShowsSeveralChangesAtOnce) {
         Scene scene;
         scene.Render();
         c.first(scene);
-        if (c.isBegun) {
-            UseManualClock(false);
-            EXPECT_EQ(scene.Start(0), kZMoreWork);
-            UseManualClock(true);
-        }
+        if (c.isBegun) EXPECT_EQ(scene.Start(0), kZMoreWork);
         c.second(scene);
         const CZPicture renewed = scene.Render();
-
-        CZRTController controller;
-        controller.Bind(scene.framework->GetViewerSet());
-        controller.SetViewProperties(scene.width, scene.height, scene.camera);
-        controller.SyncWithScene(&scene.imageDiscarded);
-        controller.RequestRestart();
-        EXPECT_EQ(controller.StartRender(0xFFFFFFFF, nullptr), kZDone);
-        EXPECT_EQ(Compare(renewed, RTScene::ToPicture(*controller.GetImage(), true), 8).count, 0) << c.name;
-        controller.Unbind();
+        EXPECT_EQ(renewed.Difference(scene.RenderAnew()), 0) << c.name;
     }
 }
 
@@ -450,12 +433,10 @@ TEST(RTController, StopsWhenTheSceneGoes) {
 
     // Each stops a render that has come as far as a step without time does.
     auto expectStop = [&](const char* what, auto&& change) {
-        UseManualClock(false);
         ASSERT_EQ(scene.Start(0), kZMoreWork) << what;
         change();
         EXPECT_EQ(scene.controller.ContinueRender(0), kZFailed) << what;
         EXPECT_EQ(scene.controller.GetState(), kZRTStateStopped) << what;
-        UseManualClock(true);
         scene.Render();
     };
     expectStop("geometry", [&] { quad->SetGeometry(scene.MakeQuadMesh(10, 10)); });
@@ -467,12 +448,10 @@ TEST(RTController, StopsWhenTheSceneGoes) {
     expectStop("emitter", [&] { scene.framework->DeleteObject(other, false); });
     expectStop("light", [&] { scene.framework->DeleteObject(light, false); });
     expectStop("object", [&] { scene.framework->DeleteObject(quad, false); });
-    UseManualClock(false);
     scene.AddQuad({0, 0, 0}, 60, 40, {0.8f, 0.8f, 0.8f});
     ASSERT_EQ(scene.Start(0), kZMoreWork);
     scene.framework->DeleteObject(scene.camera, false);
     EXPECT_EQ(scene.controller.ContinueRender(0), kZFailed);
-    UseManualClock(true);
 }
 
 // A stream can hold any number in the records of a world.

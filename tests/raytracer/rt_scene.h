@@ -94,6 +94,17 @@ public:
         EXPECT_EQ(status, kZDone);
         return GetPicture();
     }
+    // What a new controller makes of the scene as it is.
+    CZPicture RenderAnew() {
+        CZRTController fresh;
+        fresh.Bind(framework->GetViewerSet());
+        fresh.SetViewProperties(width, height, camera);
+        bool isDiscarded;
+        fresh.SyncWithScene(&isDiscarded);
+        fresh.RequestRestart();
+        EXPECT_EQ(fresh.StartRender(0xFFFFFFFF, nullptr), kZDone);
+        return ToPicture(*fresh.GetImage(), true);
+    }
     CZPicture GetPicture() const { return ToPicture(*controller.GetImage(), true); }
 
     static CZPicture ToPicture(const CZImageBuffer& image, bool bottomUp) {
