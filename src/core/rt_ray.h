@@ -13,7 +13,6 @@ enum EZRTSideMode : int { kZSideBoth = 1, kZSideFront = 2, kZSideBack = 3 };
 enum EZRTRayFlag : uint8_t {
     kZRayWantsReflection = 1 << 1,
     kZRayWantsTransmission = 1 << 2,
-    kZRayFromEmitter = 1 << 3,  // a shadow ray towards a sampled point of an emitter
     kZRayIsReflection = 1 << 5,
     kZRayUnboundedReflection = 1 << 7,
 };
@@ -76,7 +75,6 @@ struct CZRTRay {
 enum EZRTPixelFlag : uint32_t {
     kZPixelLightBits = (1u << 29) - 1,
     kZPixelSingleSided = 1u << 29,
-    kZPixelAntiAliased = 1u << 31,
 };
 
 // The hit of one sample. Indices are -1 for none.

@@ -24,14 +24,6 @@ float GetSunWeight(const CZRTSunSky& sunSky) {
     return std::clamp(sunSky.GetSunSolidAngle() / kZTwoPi, 0.0025f, 1.0f);
 }
 
-void SetRay(const CZVector3& origin, const CZVector3& direction, float nearLimit, float farLimit,
-            float factor, CZRTRay* ray) {
-    ray->Aim(origin, direction);
-    ray->nearLimit = nearLimit;
-    ray->farLimit = ray->hitDistance = farLimit;
-    ray->lightFactor = factor;
-}
-
 }  // namespace
 
 // 1 - x / sqrt(x^2 + A / pi), in a form that keeps small lights from vanishing.
@@ -50,8 +42,14 @@ float CZRTLight::GetScale(float distance, float* weight) const {
     return m_radiusSquared / (distance * distance);
 }
 
+bool CZRTLight::ApplyCone(float cosine, float* scale, float* weight) const {
+    if (m_info.coneCosine > cosine) return false;
+    *scale *= GetConeShare(cosine);
+    if (m_apparentArea > 0) *weight *= cosine;
+    return true;
+}
+
 float CZRTLight::GetConeShare(float cosine) const {
-    if (m_info.coneCosine > cosine) return 0;
     if (cosine >= m_innerCosine) return 1;
     return std::pow((cosine - m_info.coneCosine) / (m_innerCosine - m_info.coneCosine), m_info.exponent);
 }
@@ -81,11 +79,8 @@ bool CZRTLight::Illuminate(const CZVector3& point, CZVector3* radiance, CZVector
     }
 
     float scale = GetScale(distance, weight);
-    if (m_kind == kSpot) {
-        if (m_info.coneCosine > cosine) return false;
-        scale *= GetConeShare(cosine);
-        if (m_apparentArea > 0) *weight *= cosine;
-    } else if (m_kind == kEmitter && m_isFlat) {
+    if (m_kind == kSpot && !ApplyCone(cosine, &scale, weight)) return false;
+    if (m_kind == kEmitter && m_isFlat) {
         scale *= std::max(0.0f, cosine);
         *weight *= std::max(0.0f, cosine);
     }
@@ -93,10 +88,25 @@ bool CZRTLight::Illuminate(const CZVector3& point, CZVector3* radiance, CZVector
     return true;
 }
 
+// ---- Shadow rays
+
+bool CZRTLight::AimAtSurface(const CZVector3& from, const CZHitAttributes& hit, bool cull, float nearLimit,
+                             CZRTRay* ray) const {
+    const CZVector3 way = hit.position - from;
+    const float distance = way.Length();
+    if (!(distance > 0) || (cull && hit.normal.Dot(way) >= 0)) return false;
+    ray->Aim(from, way * (1 / distance));
+    ray->nearLimit = nearLimit;
+    ray->farLimit = ray->hitDistance = distance - m_margin;
+    ray->lightFactor = 1;
+    return true;
+}
+
 bool CZRTLight::HitShape(const CZVector3& from, const CZVector3& direction, CZKdTreeTraversalState* state,
-                         float* distance, CZHitAttributes* hit) const {
+                         float* distance) const {
     CZRTRay ray;
-    SetRay(from, direction, 0, m_reach, 1, &ray);
+    ray.Aim(from, direction);
+    ray.farLimit = ray.hitDistance = m_reach;
     const CZFullKS* place = m_shape->GetObject()->GetKS();
     CZRTRay local;
     place->RayToLocal(ray, &local);
@@ -104,184 +114,143 @@ bool CZRTLight::HitShape(const CZVector3& from, const CZVector3& direction, CZKd
     CZRTPixelHit record;
     CZMeshSurface* mesh = m_shape->GetMesh();
     if (!mesh->IntersectRay(&local, &record, state)) return false;
-    mesh->GetHitAttributes(record, &ray, false, false, place, hit);
+    CZHitAttributes hit;
+    mesh->GetHitAttributes(record, &ray, false, false, place, &hit);
     *distance = local.hitDistance;
-    return hit->normal.Dot(direction) < 0 && hit->geometricNormal.Dot(direction) < 0;
+    return hit.normal.Dot(direction) < 0 && hit.geometricNormal.Dot(direction) < 0;
 }
 
-CZVector3 CZRTLight::GetWayToCenter(const CZVector3& point) const {
-    return m_info.worldPosition + CZVector3(0.37f, 0.23f, -0.41f) * m_margin - point;
-}
-
-bool CZRTLight::MakeShadowRay(const CZHitAttributes& hit, bool cull, CZRTRay* ray,
-                              CZKdTreeTraversalState* state, int part) const {
-    if (m_kind == kEmitter) return MakeEmitterRay(hit, cull, ray, state);
-    if (IsPortal()) return MakePortalRay(hit, cull, ray, state, part);
-
-    if (m_kind == kDirectional) {
-        const CZVector3& direction = m_info.worldDirection;
-        if (cull && hit.normal.Dot(direction) >= 0) return false;
-        SetRay(hit.position - direction * m_reach, direction, 0, m_reach - m_margin, 1, ray);
-        return true;
+bool CZRTLight::MakeShadowRay(const CZHitAttributes& hit, bool cull, int part, CZRTRay* ray,
+                              CZKdTreeTraversalState* state) const {
+    switch (m_kind) {
+        case kPoint:
+            return AimAtSurface(m_info.worldPosition, hit, cull, 0, ray);
+        case kSpot:
+            return AimAtSurface(m_info.worldPosition, hit, cull, 0, ray) && IsInCone(*ray);
+        case kDirectional:
+            return AimAtSurface(hit.position - m_info.worldDirection * m_reach, hit, cull, 0, ray);
+        case kEmitter:
+            return MakeEmitterRay(hit, cull, ray, state);
+        case kSun:
+            return MakeSunRay(m_info.worldDirection, hit, cull, ray, state);
+        case kSky:
+            return MakeSkyRay(m_skyPoints[part], hit, cull, ray);
     }
-    const CZVector3 way = hit.position - m_info.worldPosition;
-    const float distance = way.Length();
-    if (!(distance > 0) || (cull && hit.normal.Dot(way) >= 0)) return false;
-    const CZVector3 direction = way * (1 / distance);
-    if (m_kind == kSpot && m_info.coneCosine > m_info.worldDirection.Dot(direction)) return false;
-    SetRay(m_info.worldPosition, direction, 0, distance - m_margin, 1, ray);
-    return true;
+    return false;
+}
+
+CZVector3 CZRTLight::GetSunDirection(float u, float v) const {
+    return CZOrthonormalFrame(m_info.worldDirection).GetDirection((m_sunSky->GetSunCosine() - 1) * u + 1, v);
+}
+
+bool CZRTLight::IsInCone(const CZRTRay& ray) const {
+    return m_info.coneCosine <= m_info.worldDirection.Dot(ray.direction);
 }
 
 bool CZRTLight::MakeEmitterRay(const CZHitAttributes& hit, bool cull, CZRTRay* ray,
                                CZKdTreeTraversalState* state) const {
-    CZVector3 from = m_info.worldPosition;
-    CZVector3 way = hit.position - from;
-    float distance = way.Length();
-    if (!(distance > 0) || (cull && hit.normal.Dot(way) >= 0)) return false;
+    if (!AimAtSurface(m_info.worldPosition, hit, cull, m_margin, ray)) return false;
     if (m_isFlat) {
-        if (way.Dot(m_info.worldDirection) <= 0) return false;
-    } else {
-        // A closed lamp would be in its own way: start where it is seen.
-        CZHitAttributes lamp;
-        CZVector3 towards = GetWayToCenter(hit.position);
-        towards *= 1 / towards.Length();
-        float reached = 0;
-        if (HitShape(hit.position, towards, state, &reached, &lamp)) {
-            from = hit.position + towards * reached;
-            way = hit.position - from;
-            distance = reached;
-            if (!(distance > 0)) return false;
-        }
+        ray->lightFactor = ray->direction.Dot(m_info.worldDirection);
+        return ray->lightFactor > 0;
     }
-    const CZVector3 direction = way * (1 / distance);
-    SetRay(from, direction, m_margin, distance - m_margin,
-           m_isFlat ? direction.Dot(m_info.worldDirection) : 1, ray);
-    return true;
-}
-
-bool CZRTLight::MakePortalRay(const CZHitAttributes& hit, bool cull, CZRTRay* ray,
-                              CZKdTreeTraversalState* state, int part) const {
-    if (m_averagePower == 0) return false;
-    CZHitAttributes portal;
+    // A closed lamp would be in its own way: start where it is seen. Edges like to run through the centre of
+    // a shape, and a ray might slip through them, so it looks just beside that.
+    CZVector3 towards = m_info.worldPosition + CZVector3(0.37f, 0.23f, -0.41f) * m_margin - hit.position;
+    towards *= 1 / towards.Length();
     float distance = 0;
-    if (m_kind == kSun) {
-        const CZVector3& direction = m_info.worldDirection;
-        if (cull && hit.normal.Dot(direction) >= 0) return false;
-        if (!HitShape(hit.position, -direction, state, &distance, &portal)) return false;
-        SetRay(hit.position - direction * distance, direction, m_margin, distance - m_margin, 1, ray);
-        return true;
-    }
-    CZVector3 towards = GetWayToCenter(hit.position);
-    if (part > 0) {
-        // Spread over the area, two in each half.
-        const float share = (float(part) - 0.5f) / float(GetPartCount() - 1);
-        m_shape->GetObject()->SampleEmitterPoint(share, part % 2 ? 0.2f : 0.8f, 0.3f, &portal);
-        towards = portal.position - hit.position;
-    }
-    const float length = towards.Length();
-    if (!(length > 0) || (cull && hit.normal.Dot(towards) <= 0)) return false;
-    towards *= 1 / length;
-    if (!HitShape(hit.position, towards, state, &distance, &portal)) return false;
-    const CZMaterial* material = m_shape->GetObject()->GetMaterial();
-    const float offset = material ? material->GetEmitterSoftness() : 0;
-    SetRay(hit.position + towards * distance, -towards,
-           (offset + m_margin) / std::abs(portal.normal.Dot(towards)), distance - m_margin, 1, ray);
-    return true;
+    if (!HitShape(hit.position, towards, state, &distance)) return true;
+    return AimAtSurface(hit.position + towards * distance, hit, false, m_margin, ray);
 }
 
-// ---- From points all over the light
+// From where the sun's light comes through its portal.
+bool CZRTLight::MakeSunRay(const CZVector3& direction, const CZHitAttributes& hit, bool cull, CZRTRay* ray,
+                           CZKdTreeTraversalState* state) const {
+    float distance = 0;
+    return !(cull && hit.normal.Dot(direction) >= 0) &&
+           HitShape(hit.position, -direction, state, &distance) &&
+           AimAtSurface(hit.position - direction * distance, hit, false, m_margin, ray);
+}
+
+bool CZRTLight::MakeSkyRay(const CZHitAttributes& from, const CZHitAttributes& hit, bool cull,
+                           CZRTRay* ray) const {
+    if (!AimAtSurface(from.position, hit, cull, m_margin, ray)) return false;
+    const float facing = from.normal.Dot(ray->direction);
+    if (facing <= 0) return false;
+    // What stands closer to the window than this belongs to it.
+    const CZMaterial* material = m_shape->GetObject()->GetMaterial();
+    if (material) ray->nearLimit = (material->GetEmitterSoftness() + m_margin) / facing;
+    return true;
+}
 
 int CZRTLight::MakeLightSampleRays(const CZHitAttributes& hit, bool cull, int round, int samplerIndex,
                                    CZRTThreadContext* context, CZKdTreeTraversalState* state) const {
-    const CZRTSampler& sampler = context->samplers[samplerIndex];
-    const CZVector3& point = hit.position;
-    // The light as a disc that faces the point.
-    CZVector3 center = m_info.worldPosition, axis = m_info.worldDirection;
-    if (m_kind == kDirectional) center = point - axis * m_reach;
-    if (m_kind == kPoint) {
-        axis = point - center;
-        axis.Normalize();
-        if (axis.IsZero()) return 0;
-    }
-    const CZOrthonormalFrame frame(axis);
-
     int count = 0;
     for (int k = 0; k < context->lightSamples; k++) {
         float a, b;
-        sampler.GetLightSample((round - 1) * context->lightSamples + k, &a, &b);
-        const float phi = kZTwoPi * a;
-
-        if (m_kind == kSun) {
-            const float z = (m_sunSky->GetSunCosine() - 1) * a + 1, r = std::sqrt(std::max(0.0f, 1 - z * z));
-            CZVector3 towards = -frame.ToWorld({r * std::sin(kZTwoPi * b), r * std::cos(kZTwoPi * b), z});
-            towards.Normalize();
-            CZHitAttributes portal;
-            float distance = 0;
-            if ((cull && hit.normal.Dot(towards) <= 0) ||
-                !HitShape(point, towards, state, &distance, &portal))
-                continue;
-            context->SetLightSampleRay(count++, point + towards * distance, -towards, m_margin,
-                                       distance - m_margin, 1, false);
-            continue;
-        }
-
-        CZVector3 from;
-        CZHitAttributes sample;
-        if (m_shape) {
-            m_shape->GetObject()->SampleEmitterPoint(ZNextUniform(&context->random), a, b, &sample);
-            from = sample.position;
-        } else {
-            const float radius = std::sqrt(b) * m_size;
-            from = center + frame.x * (radius * std::cos(phi)) + frame.y * (radius * std::sin(phi));
-        }
-        const CZVector3 way = point - from;
-        const float distance = way.Length();
-        if (!(distance > 0) || (cull && hit.normal.Dot(way) >= 0)) continue;
-        const CZVector3 direction = way * (1 / distance);
-        if (m_kind == kSpot && m_info.coneCosine > m_info.worldDirection.Dot(direction)) continue;
-        if (!m_shape) {
-            context->SetLightSampleRay(count++, from, direction, 0, distance - m_margin, 1, false);
-            continue;
-        }
-        const float facing = sample.normal.Dot(direction);
-        if (facing <= 0 || sample.geometricNormal.Dot(direction) <= 0) continue;
-        context->SetLightSampleRay(count++, from, direction, m_margin, distance - m_margin,
-                                   facing * m_sidesFactor, m_kind == kEmitter);
+        context->samplers[samplerIndex].GetLightSample((round - 1) * context->lightSamples + k, &a, &b);
+        if (MakeSampleRay(hit, cull, a, b, &context->random, &context->lightRays[count], state)) count++;
     }
     return count;
 }
 
-bool CZRTLight::IlluminateRay(CZRTRay* ray) const {
+bool CZRTLight::MakeSampleRay(const CZHitAttributes& hit, bool cull, float a, float b, CZRandom* random,
+                              CZRTRay* ray, CZKdTreeTraversalState* state) const {
+    // A point of a disc of the light's size.
+    const auto getDiscPoint = [&](const CZVector3& center, const CZVector3& axis) {
+        const CZOrthonormalFrame frame(axis);
+        const float radius = std::sqrt(b) * m_size, phi = kZTwoPi * a;
+        return center + frame.x * (radius * std::cos(phi)) + frame.y * (radius * std::sin(phi));
+    };
+    const CZVector3 &center = m_info.worldPosition, &axis = m_info.worldDirection;
+    switch (m_kind) {
+        case kPoint: {
+            CZVector3 way = hit.position - center;
+            way.Normalize();
+            return !way.IsZero() && AimAtSurface(getDiscPoint(center, way), hit, cull, 0, ray);
+        }
+        case kSpot:
+            return AimAtSurface(getDiscPoint(center, axis), hit, cull, 0, ray) && IsInCone(*ray);
+        case kDirectional:
+            return AimAtSurface(getDiscPoint(hit.position - axis * m_reach, axis), hit, cull, 0, ray);
+        case kSun:
+            return MakeSunRay(GetSunDirection(a, b), hit, cull, ray, state);
+        case kEmitter:
+        case kSky:
+            break;
+    }
+    CZHitAttributes from;
+    m_shape->GetObject()->SampleEmitterPoint(ZNextUniform(random), a, b, &from);
+    if (!AimAtSurface(from.position, hit, cull, m_margin, ray)) return false;
+    ray->lightFactor = from.normal.Dot(ray->direction) * m_sidesFactor;
+    return ray->lightFactor > 0 && from.geometricNormal.Dot(ray->direction) > 0;
+}
+
+// ---- What they bring
+
+void CZRTLight::IlluminateRay(CZRTRay* ray) const {
     ray->weight = 1;
-    if (m_kind == kDirectional) {
-        ray->color = m_info.diffuse;
-        return true;
+    if (m_kind == kDirectional || m_kind == kSun) {
+        ray->color = m_kind == kSun ? m_sunSky->GetSunRadiance() : m_info.diffuse;
+        if (m_kind == kSun) ray->weight = GetSunWeight(*m_sunSky);
+        return;
     }
-    if (m_kind == kSun) {
-        ray->color = m_sunSky->GetSunRadiance();
-        ray->weight = GetSunWeight(*m_sunSky);
-        return true;
-    }
-    const float distance = ray->hitDistance;
+
     ray->color = {};
-    if (!(distance > 0)) return true;
+    const float distance = ray->hitDistance;
+    if (!(distance > 0)) return;
     if (m_kind == kSky) {
         ray->weight = GetCover(distance) * ray->lightFactor;
         ray->color = m_sunSky->GetSkyRadiance(-ray->direction) * ray->weight;
-        return true;
+        return;
     }
 
     float scale = GetScale(distance, &ray->weight);
-    if (m_kind == kSpot) {
-        const float cosine = ray->direction.Dot(m_info.worldDirection);
-        if (m_info.coneCosine > cosine) return false;
-        scale *= GetConeShare(cosine);
-        if (m_apparentArea > 0) ray->weight *= cosine;
-    } else if (m_kind == kEmitter) {
+    if (m_kind == kSpot && !ApplyCone(ray->direction.Dot(m_info.worldDirection), &scale, &ray->weight))
+        return;
+    if (m_kind == kEmitter) {
         scale *= ray->lightFactor;
         if (m_apparentArea > 0) ray->weight *= std::min(ray->lightFactor, 1.0f);
     }
     ray->color = m_basePower * scale;
-    return true;
 }

@@ -1,8 +1,10 @@
 // Two directions that stand at right angles to a third one and to each other.
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 
+#include "core/scalar.h"
 #include "core/vectors.h"
 
 struct CZOrthonormalFrame {
@@ -18,5 +20,9 @@ struct CZOrthonormalFrame {
         y.SetCross(z, x);
     }
 
-    CZVector3 ToWorld(const CZVector3& v) const { return x * v.x + y * v.y + z * v.z; }
+    // A unit vector at an angle to z, of which the cosine is given, turned around it by a share of a circle.
+    CZVector3 GetDirection(float cosine, float turn) const {
+        const float r = std::sqrt(std::max(0.0f, 1 - cosine * cosine)), phi = kZTwoPi * turn;
+        return x * (r * std::sin(phi)) + y * (r * std::cos(phi)) + z * cosine;
+    }
 };

@@ -50,6 +50,11 @@ bool CZRTLight::CastsShadow() const {
     return m_shape || GetSource()->HasFlag(kZObjectRenderFlag);
 }
 
+void CZRTLight::SetBits(int first, int count) {
+    m_firstBit = first;
+    m_partCount = count;
+}
+
 // ---- Changes
 
 bool CZRTLight::Seen::operator==(const Seen& other) const {
@@ -93,12 +98,20 @@ void CZRTLight::Setup(const CZRTSettings& settings, CZCamera* camera, const CZRT
     m_radiusSquared = settings.sceneRadiusSquared;
     m_reach = extent.reach;
     m_margin = extent.shadowMargin;
-    if (!m_shape)
-        SetupLight(settings, camera);
-    else if (m_kind == kEmitter)
-        SetupEmitter(camera);
-    else
-        SetupPortal(camera);
+    switch (m_kind) {
+        case kPoint:
+        case kSpot:
+        case kDirectional:
+            SetupLight(settings, camera);
+            break;
+        case kEmitter:
+            SetupEmitter(camera);
+            break;
+        case kSun:
+        case kSky:
+            SetupPortal(camera);
+            break;
+    }
     m_averagePower = m_kind == kDirectional ? 0 : (m_power.x + m_power.y + m_power.z) / 3;
     m_seen = Look();
 }
@@ -119,7 +132,8 @@ void CZRTLight::SetupLight(const CZRTSettings& settings, CZCamera* camera) {
     m_power = m_basePower * (m_kind == kSpot ? kZTwoPi * (1 - m_info.coneCosine) : 2 * kZTwoPi);
 }
 
-// 4 for a closed surface, also one with seams, and less for one that is open to a side.
+// How much larger the surface is than what is seen of it: 4 for a closed one, also with seams, and less for
+// one that is open to a side, down to 1 for a flat one.
 static float GetSidesFactor(CZShape* shape) {
     const float area = shape->GetEmissionArea();
     CZVector3 opening;
@@ -128,7 +142,7 @@ static float GetSidesFactor(CZShape* shape) {
         axis[i] = 1;
         opening[i] = shape->GetProjectedArea(axis) - shape->GetProjectedArea(-axis);
     }
-    return area / std::max(opening.Length(), area / 4);
+    return area > 0 ? area / std::max(opening.Length(), area / 4) : 1;
 }
 
 void CZRTLight::SetupEmitter(CZCamera* camera) {
@@ -137,20 +151,16 @@ void CZRTLight::SetupEmitter(CZCamera* camera) {
     m_info.SetFromEmissiveShape(shape, camera);
     m_info.worldPosition = shape->GetEmitterCenter();
     m_isFlat = shape->IsPlanarEmitter();
-    const float solidAngle = shape->GetEmissionSolidAngle();
-    m_sidesFactor = m_isFlat ? 1 : GetSidesFactor(shape);
-    const float area = m_isFlat ? shape->GetProjectedArea(shape->GetEmitterNormal())
-                                : shape->GetEmissionArea() / (solidAngle == kZTwoPi ? 2 : 4);
+    m_sidesFactor = GetSidesFactor(shape);
     const CZMaterial* material = shape->GetMaterial();
     const float range = material ? material->GetEmitterRange() : 0;
-    SetAppearance(range, range * range * 0.5f / m_radiusSquared, area);
-    m_power = m_basePower * solidAngle;
+    SetAppearance(range, range * range * 0.5f / m_radiusSquared, shape->GetEmissionArea() / m_sidesFactor);
+    m_power = m_basePower * (kZPi * m_sidesFactor);
 }
 
 void CZRTLight::SetupPortal(CZCamera* camera) {
     CZShape* shape = m_shape->GetObject();
     shape->UpdateEmission();
-    m_isFlat = shape->IsPlanarEmitter();
     constexpr CZColor kWhite(1, 1, 1);
     if (m_kind == kSun) {
         m_info.SetFromSun(camera, kWhite, m_sunSky->GetPolarAngle(), m_sunSky->GetAzimuth());
@@ -161,6 +171,27 @@ void CZRTLight::SetupPortal(CZCamera* camera) {
     m_info.SetFromEmitterSample(shape, camera, 1, kWhite);
     m_apparentArea = shape->GetProjectedArea(m_info.worldDirection);
     m_power = m_sunSky->GetMeanRadiance() * (m_apparentArea / m_radiusSquared);
+
+    // Points all over the window, beginning with those that lie far apart.
+    m_skyPoints.resize(size_t(m_partCount));
+    CZHalton sequence;
+    sequence.Init();
+    for (CZHitAttributes& point : m_skyPoints) {
+        float u, v, w;
+        sequence.NextPoint3D(&u, &v, &w);
+        shape->SampleEmitterPoint(u, v, w, &point);
+    }
+    const auto getGap = [&](size_t count, const CZHitAttributes& point) {
+        float gap = count > 0 ? FLT_MAX : (point.position - m_info.worldPosition).Length();
+        for (size_t i = 0; i < count; i++)
+            gap = std::min(gap, (point.position - m_skyPoints[i].position).Length());
+        return gap;
+    };
+    for (size_t i = 0; i < m_skyPoints.size(); i++)
+        std::swap(m_skyPoints[i], *std::max_element(m_skyPoints.begin() + i, m_skyPoints.end(),
+                                                    [&](const auto& a, const auto& b) {
+                                                        return getGap(i, a) < getGap(i, b);
+                                                    }));
 }
 
 void CZRTLight::SetAppearance(float distance, float distanceFactor, float area) {
@@ -230,11 +261,8 @@ void CZRTLight::EmitFromShape(CZHalton* sequence, float nearLimit, CZRTRay* ray)
 
     // The sun's light is nearly parallel, other light spreads by the cosine.
     const bool isSun = m_kind == kSun;
-    const float z = isSun ? (m_sunSky->GetSunCosine() - 1) * w1 + 1 : std::sqrt(w1);
-    const float r = std::sqrt(std::max(0.0f, 1 - z * z)), phi = kZTwoPi * w2;
-    const CZOrthonormalFrame frame(isSun ? m_info.worldDirection : from.normal);
-    CZVector3 direction = frame.ToWorld({r * std::sin(phi), r * std::cos(phi), z});
-    direction.Normalize();
+    const CZVector3 direction =
+        isSun ? GetSunDirection(w1, w2) : CZOrthonormalFrame(from.normal).GetDirection(std::sqrt(w1), w2);
 
     // Nothing leaves the back.
     const float facing = from.geometricNormal.Dot(direction);
@@ -243,7 +271,7 @@ void CZRTLight::EmitFromShape(CZHalton* sequence, float nearLimit, CZRTRay* ray)
     if (facing > 0 && m_kind == kSky)
         power = direction.z < 0 ? m_skyPathPower[2]
                                 : m_skyPathPower[0] * direction.z + m_skyPathPower[1] * (1 - direction.z);
-    if (IsPortal() && facing > 0) {
+    if (m_kind != kEmitter && facing > 0) {
         const CZMaterial* material = m_shape->GetObject()->GetMaterial();
         if (material) nearLimit = std::max(nearLimit, material->GetEmitterSoftness() / facing);
     }

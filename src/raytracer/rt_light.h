@@ -5,6 +5,10 @@
 // read.
 #pragma once
 
+#include <cstdint>
+#include <vector>
+
+#include "core/hit_differentials.h"
 #include "core/random.h"
 #include "core/vectors.h"
 #include "entity/entity_addr.h"
@@ -18,7 +22,6 @@ class CZRTSampler;
 class CZRTShape;
 class CZRTSunSky;
 class CZRTThreadContext;
-struct CZHitAttributes;
 struct CZRTRay;
 struct CZRTSettings;
 
@@ -31,6 +34,9 @@ struct CZRTSceneExtent {
 
 // Pixel records have a bit for each light.
 constexpr int kZMaxRTLights = 29;
+// A window of the sky takes several of them where they are free, one for each of its parts: that makes its
+// shadows soft.
+constexpr int kZMostSkyParts = 12;
 
 class CZRTLight {
 public:
@@ -42,9 +48,14 @@ public:
     CZObject* GetSource() const;  // null once it is gone
     CZRTShape* GetShape() const { return m_shape; }
     bool IsEmitter() const { return m_kind == kEmitter; }
-    bool IsPortal() const { return m_kind >= kSun; }
-    bool IsSun() const { return m_kind == kSun; }
+    bool IsSky() const { return m_kind == kSky; }
     bool CastsShadow() const;
+
+    // The bits of pixel records that tell whether the light, or each of its parts, reaches them.
+    void SetBits(int first, int count);
+    int GetPartCount() const { return m_partCount; }
+    uint32_t GetBits() const { return ((1u << m_partCount) - 1) << m_firstBit; }
+    uint32_t GetBit(int part) const { return 1u << (m_firstBit + part); }
 
     // Before each render that rebuilds the lights: set all up, then share the light paths by their power.
     void Setup(const CZRTSettings& settings, CZCamera* camera, const CZRTSceneExtent& extent);
@@ -67,17 +78,15 @@ public:
     // What arrives at a point from the light's centre, from where (a unit vector towards the light) and how
     // large the light appears there. False for nothing.
     bool Illuminate(const CZVector3& point, CZVector3* radiance, CZVector3* direction, float* weight) const;
-    // A ray from the light to the point; false when the point can't get any light. cull leaves out lights
-    // behind the surface.
-    bool MakeShadowRay(const CZHitAttributes& hit, bool cull, CZRTRay* ray, CZKdTreeTraversalState* state,
-                       int part = 0) const;
-    // A window of the sky has several parts, for its middle can be a bar. Most of them decide.
-    int GetPartCount() const { return m_kind == kSky ? 5 : 1; }
+    // A ray from the light, or from a part of it, to the point; false when the point can't get any light.
+    // cull leaves out lights behind the surface.
+    bool MakeShadowRay(const CZHitAttributes& hit, bool cull, int part, CZRTRay* ray,
+                       CZKdTreeTraversalState* state) const;
     // The same from sampled points of the light, into the context's batch. Answers their number.
     int MakeLightSampleRays(const CZHitAttributes& hit, bool cull, int round, int samplerIndex,
                             CZRTThreadContext* context, CZKdTreeTraversalState* state) const;
     // The colour and the weight of such a ray that reaches its point.
-    bool IlluminateRay(CZRTRay* ray) const;
+    void IlluminateRay(CZRTRay* ray) const;
 
 private:
     enum EKind { kPoint, kSpot, kDirectional, kEmitter, kSun, kSky };
@@ -105,17 +114,27 @@ private:
     float GetCover(float distance) const;
     // How much of the base power arrives at a distance, and the weight that goes with it.
     float GetScale(float distance, float* weight) const;
-    float GetConeShare(float cosine) const;  // 0 outside of a spot's cone
+    // The same for a spot, by the cosine of the direction from its axis. False outside of its cone.
+    bool ApplyCone(float cosine, float* scale, float* weight) const;
+    float GetConeShare(float cosine) const;
+    bool IsInCone(const CZRTRay& ray) const;
+
+    // A shadow ray from a point of the light.
+    bool AimAtSurface(const CZVector3& from, const CZHitAttributes& hit, bool cull, float nearLimit,
+                      CZRTRay* ray) const;
     bool MakeEmitterRay(const CZHitAttributes& hit, bool cull, CZRTRay* ray,
                         CZKdTreeTraversalState* state) const;
-    bool MakePortalRay(const CZHitAttributes& hit, bool cull, CZRTRay* ray, CZKdTreeTraversalState* state,
-                       int part) const;
+    bool MakeSunRay(const CZVector3& direction, const CZHitAttributes& hit, bool cull, CZRTRay* ray,
+                    CZKdTreeTraversalState* state) const;
+    bool MakeSkyRay(const CZHitAttributes& from, const CZHitAttributes& hit, bool cull, CZRTRay* ray) const;
+    // One ray of MakeLightSampleRays, for random numbers in [0, 1].
+    bool MakeSampleRay(const CZHitAttributes& hit, bool cull, float a, float b, CZRandom* random,
+                       CZRTRay* ray, CZKdTreeTraversalState* state) const;
     // Where a ray from a point meets the front of the light's own shape; false when it doesn't.
     bool HitShape(const CZVector3& from, const CZVector3& direction, CZKdTreeTraversalState* state,
-                  float* distance, CZHitAttributes* hit) const;
-    // Towards the centre of the light's shape, but just beside it: edges like to run through the centre, and
-    // a ray might slip through them.
-    CZVector3 GetWayToCenter(const CZVector3& point) const;
+                  float* distance) const;
+    // Within the disc of the sun, for random numbers in [0, 1].
+    CZVector3 GetSunDirection(float u, float v) const;
     void Emit(const CZVector3& from, const CZVector3& direction, float nearLimit, const CZVector3& power,
               CZRTRay* ray);
     void EmitFromShape(CZHalton* sequence, float nearLimit, CZRTRay* ray);
@@ -126,6 +145,10 @@ private:
     CZRTShape* m_shape = nullptr;
     const CZRTSunSky* m_sunSky = nullptr;
     Seen m_seen;
+
+    int m_firstBit = 0;
+    int m_partCount = 1;
+    std::vector<CZHitAttributes> m_skyPoints;  // one in each part of the window
 
     float m_radiusSquared = 1;  // of the scene
     float m_reach = 100;

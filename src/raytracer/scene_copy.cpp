@@ -332,11 +332,13 @@ void CZRTSceneCopy::ClearLights() {
     for (const auto& shape : m_shapes)
         if (shape) shape->light = nullptr;
     m_lights.clear();
+    m_lightSources.clear();
 }
 
 void CZRTSceneCopy::BuildLights(const CZRTSunSky* sunSky) {
     ClearLights();
-    for (const LightSource& source : FindLightSources(*sunSky)) {
+    m_lightSources = FindLightSources(*sunSky);
+    for (const LightSource& source : m_lightSources) {
         if (source.kind == LightSource::kLight) {
             m_lights.push_back(std::make_unique<CZRTLight>(source.object));
             continue;
@@ -348,21 +350,20 @@ void CZRTSceneCopy::BuildLights(const CZRTSunSky* sunSky) {
             m_lights.push_back(std::make_unique<CZRTLight>(shape, sunSky, source.kind == LightSource::kSun));
         shape->light = m_lights.back().get();
     }
-}
 
-bool CZRTSceneCopy::HasOtherLights(const CZRTSunSky& sunSky) const {
-    const std::vector<LightSource> sources = FindLightSources(sunSky);
-    return !std::equal(sources.begin(), sources.end(), m_lights.begin(), m_lights.end(),
-                       [](const LightSource& source, const std::unique_ptr<CZRTLight>& light) {
-                           return source.object == light->GetSource() &&
-                                  light->IsEmitter() == (source.kind == LightSource::kEmitter) &&
-                                  light->IsPortal() == (source.kind >= LightSource::kSun) &&
-                                  light->IsSun() == (source.kind == LightSource::kSun);
-                       });
+    const int skies = int(
+        std::count_if(m_lights.begin(), m_lights.end(), [](const auto& light) { return light->IsSky(); }));
+    const int partsOfSky =
+        skies > 0 ? std::min(1 + (kZMaxRTLights - int(m_lights.size())) / skies, kZMostSkyParts) : 1;
+    int bit = 0;
+    for (const auto& light : m_lights) {
+        light->SetBits(bit, light->IsSky() ? partsOfSky : 1);
+        bit += light->GetPartCount();
+    }
 }
 
 bool CZRTSceneCopy::HaveLightsMoved(const CZRTSunSky& sunSky) const {
-    return HasOtherLights(sunSky) ||
+    return m_lightSources != FindLightSources(sunSky) ||
            std::any_of(m_lights.begin(), m_lights.end(), [](const auto& light) { return light->HasMoved(); });
 }
 

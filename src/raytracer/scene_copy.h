@@ -100,9 +100,9 @@ private:
     struct LightSource {
         CZObject* object;
         enum Kind { kLight, kEmitter, kSun, kSky } kind;
+        bool operator==(const LightSource&) const = default;
     };
     std::vector<LightSource> FindLightSources(const CZRTSunSky& sunSky) const;
-    bool HasOtherLights(const CZRTSunSky& sunSky) const;
     void AddShape(CZObject* object);
     bool HasChanged(const CZRTShape& shape) const;  // or is gone
     void ClearLights();
@@ -114,6 +114,7 @@ private:
     std::vector<std::unique_ptr<CZRTMesh>> m_meshes;
     std::vector<CZMeshSurface*> m_openMeshes;
     std::vector<std::unique_ptr<CZRTLight>> m_lights;
+    std::vector<LightSource> m_lightSources;  // of the same; only to be compared
     bool m_areMaterialsPrepared = false;
 
     CZKdTree m_sceneTree;

@@ -3,6 +3,7 @@
 #include "raytracer/shading.h"
 
 #include <algorithm>
+#include <bit>
 #include <cfloat>
 #include <cmath>
 
@@ -61,6 +62,25 @@ bool CZRTShading::IsOccluded(CZRTRay* ray, const CZRTPixelHit& from, CZRTPixelHi
     return false;
 }
 
+// The bits of those parts of a light that reach a point.
+uint32_t CZRTShading::FindVisibleParts(const CZRTLight& light, const CZRTPixelHit& hit,
+                                       const CZHitAttributes& attributes, CZRTPixelHit* occluder,
+                                       CZRTWorker* worker) const {
+    const bool cull = (hit.flags & kZPixelSingleSided) != 0;
+    uint32_t visible = 0;
+    for (int part = 0; part < light.GetPartCount(); part++) {
+        // The first parts lie far apart. Where they agree, the others do, too.
+        constexpr int kProbes = 4;
+        if (part == kProbes && visible == 0) return 0;
+        if (part == kProbes && std::popcount(visible) == kProbes) return light.GetBits();
+        CZRTRay ray;
+        if (light.MakeShadowRay(attributes, cull, part, &ray, &worker->traversal) &&
+            !IsOccluded(&ray, hit, occluder, worker))
+            visible |= light.GetBit(part);
+    }
+    return visible;
+}
+
 void CZRTShading::ComputeLightVisibility(int count, int depth, CZRTWorker* worker) const {
     CZRTLevel& level = worker->context.GetLevel(depth);
     for (int i = 0; i < count; i++) level.hits[i].flags &= ~uint32_t(kZPixelLightBits);
@@ -68,21 +88,13 @@ void CZRTShading::ComputeLightVisibility(int count, int depth, CZRTWorker* worke
     const auto& lights = scene->GetLights();
     for (size_t l = 0; l < lights.size(); l++) {
         const CZRTLight& light = *lights[l];
-        const auto isReached = [&](const CZRTPixelHit& hit, const CZHitAttributes& attributes) {
-            int seen = 0, hidden = 0;
-            while (2 * std::max(seen, hidden) < light.GetPartCount()) {
-                CZRTRay ray;
-                const bool isSeen = light.MakeShadowRay(attributes, (hit.flags & kZPixelSingleSided) != 0,
-                                                        &ray, &worker->traversal, seen + hidden) &&
-                                    !IsOccluded(&ray, hit, &worker->context.occluders[l], worker);
-                ++(isSeen ? seen : hidden);
-            }
-            return seen > hidden;
-        };
         const bool castsShadow = light.CastsShadow();
         for (int i = 0; i < count; i++) {
             CZRTPixelHit& hit = level.hits[i];
-            if (hit.shape < 0 || !castsShadow || isReached(hit, level.attributes[i])) hit.flags |= 1u << l;
+            hit.flags |=
+                hit.shape >= 0 && castsShadow
+                    ? FindVisibleParts(light, hit, level.attributes[i], &worker->context.occluders[l], worker)
+                    : light.GetBits();
         }
     }
 }
@@ -143,10 +155,13 @@ void CZRTShading::AddVisibleLights(const Surface& surface, int depth, uint32_t v
                                    CZRTRay* sample) const {
     const auto& lights = scene->GetLights();
     for (size_t i = 0; i < lights.size(); i++) {
-        if (settings->shadowTests && !(visible >> i & 1)) continue;
+        const uint32_t parts = settings->shadowTests ? visible & lights[i]->GetBits() : lights[i]->GetBits();
+        if (parts == 0) continue;
         CZVector3 radiance, direction;
         float spread = 1;
         if (!lights[i]->Illuminate(surface.attributes.position, &radiance, &direction, &spread)) continue;
+        if (parts != lights[i]->GetBits())
+            radiance *= float(std::popcount(parts)) / float(lights[i]->GetPartCount());
         // What shines is seen in the reflection itself.
         const float specular =
             depth > 0 && lights[i]->IsEmitter() ? 1 - surface.material.GetMirrorSharpness() : 1;

@@ -75,6 +75,9 @@ private:
 
     // Shadows.
     bool IsOccluded(CZRTRay* ray, const CZRTPixelHit& from, CZRTPixelHit* occluder, CZRTWorker* worker) const;
+    uint32_t FindVisibleParts(const CZRTLight& light, const CZRTPixelHit& hit,
+                              const CZHitAttributes& attributes, CZRTPixelHit* occluder,
+                              CZRTWorker* worker) const;
     int SampleLight(const CZRTLight& light, const CZHitAttributes& attributes, const CZRTPixelHit& hit,
                     int samplerIndex, CZRTPixelHit* occluder, CZRTWorker* worker) const;
     bool HasExcludedShapeOnSegment(const CZRTRay& ray, int skippedShape, CZRTWorker* worker) const;

@@ -73,13 +73,3 @@ int CZRTThreadContext::FindHits(int depth, int key, int* count) {
     *count = int(last - first);
     return *count > 0 ? int(first - level.hits) : -1;
 }
-
-void CZRTThreadContext::SetLightSampleRay(int index, const CZVector3& origin, const CZVector3& direction,
-                                          float nearLimit, float farLimit, float factor, bool fromEmitter) {
-    CZRTRay& ray = lightRays[index];
-    ray.Aim(origin, direction);
-    ray.nearLimit = nearLimit;
-    ray.farLimit = ray.hitDistance = farLimit;
-    ray.lightFactor = factor;
-    if (fromEmitter) ray.flags |= kZRayFromEmitter;
-}

@@ -67,10 +67,6 @@ public:
     // The first record of a level with a pixel key, by which they are sorted, and their number; -1 for none.
     int FindHits(int depth, int key, int* count);
 
-    // One ray of the light-sample batch. The direction may have any length.
-    void SetLightSampleRay(int index, const CZVector3& origin, const CZVector3& direction, float nearLimit,
-                           float farLimit, float factor, bool fromEmitter);
-
     CZRTTileRef tile;
     CZRTStats stats;
     CZRandom random;

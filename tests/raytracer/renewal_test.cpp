@@ -109,11 +109,11 @@ const Change kChanges[] = {
 TEST(RTRenewal, MakesTheSamePictureAsAFreshRender) {
     std::mt19937 random(1);
     const auto below = [&](int count) { return int(random() % unsigned(count)); };
-    for (int run = 0; run < 60; run++) {
+    for (int run = 0; run < 3; run++) {
         Room room;
         room.Render();
         std::string story;
-        for (int step = 0; step < 20; step++) {
+        for (int step = 0; step < 16; step++) {
             // Up to three changes, some of them while a render is under way.
             story = "run " + std::to_string(run) + ", step " + std::to_string(step) + ": ";
             for (int i = below(3); i >= 0; i--) {

@@ -232,7 +232,7 @@ TEST(RTController, UpdatesShadows) {
     EXPECT_LT(moved.At(26, 12).g, lit / 3);
 }
 
-// A bar across the middle of a window leaves the room light, a closed shutter doesn't.
+// A bar across the middle of a window leaves the room light, a shutter darkens it by how far it is closed.
 TEST(RTController, LetsTheSkyInThroughWindowsWithBars) {
     RTScene scene(32, 24);
     scene.world->SetParamBool(kZParamWorldEnvironment, true);
@@ -250,8 +250,12 @@ TEST(RTController, LetsTheSkyInThroughWindowsWithBars) {
     const int lit = scene.Render().At(16, 12).g;
     EXPECT_GT(lit, 30);
     CZShape* bar = scene.AddBox({-1, -20, 18}, {2, 40, 1}, {1, 1, 1});
-    EXPECT_NEAR(scene.Render().At(16, 12).g, lit, 2);
+    EXPECT_GT(scene.Render().At(16, 12).g, lit * 0.9f);
     bar->GetKS()->SetPosition({-20, -20, 18});
+    bar->GetKS()->SetScale({10, 1, 1});
+    const int dim = scene.Render().At(16, 12).g;
+    EXPECT_GT(dim, lit * 0.6f);
+    EXPECT_LT(dim, lit * 0.85f);
     bar->GetKS()->SetScale({20, 1, 1});
     EXPECT_LT(scene.Render().At(16, 12).g, lit / 3);
 }
@@ -329,7 +333,9 @@ TEST(RTController, ShowsSeveralChangesAtOnce) {
         Scene scene;
         scene.Render();
         c.first(scene);
-        if (c.isBegun) EXPECT_EQ(scene.Start(0), kZMoreWork);
+        if (c.isBegun) {
+            EXPECT_EQ(scene.Start(0), kZMoreWork);
+        }
         c.second(scene);
         const CZPicture renewed = scene.Render();
         EXPECT_EQ(renewed.Difference(scene.RenderAnew()), 0) << c.name;

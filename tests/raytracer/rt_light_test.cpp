@@ -111,8 +111,8 @@ TEST_F(RTLight, KeepsWithinItsCone) {
     EXPECT_EQ(GetLight(light, {0, 0, 6}), -1);
 
     CZRTRay ray;
-    EXPECT_TRUE(light.MakeShadowRay(FacingUp({4, 0, 0}), true, &ray, &state));
-    EXPECT_FALSE(light.MakeShadowRay(FacingUp({5.1f, 0, 0}), true, &ray, &state));
+    EXPECT_TRUE(light.MakeShadowRay(FacingUp({4, 0, 0}), true, 0, &ray, &state));
+    EXPECT_FALSE(light.MakeShadowRay(FacingUp({5.1f, 0, 0}), true, 0, &ray, &state));
 }
 
 // Shadow rays of every kind of light, from its centre and from all over it, end just before the point.
@@ -162,9 +162,9 @@ TEST_F(RTLight, AimsShadowRaysAtThePoint) {
             EXPECT_GT(ray.origin.z, 3.9f);
         };
         CZRTRay ray;
-        ASSERT_TRUE(light.MakeShadowRay(hit, true, &ray, &state));
+        ASSERT_TRUE(light.MakeShadowRay(hit, true, 0, &ray, &state));
         expectAimed(ray);
-        EXPECT_FALSE(light.MakeShadowRay(away, true, &ray, &state)) << "behind the surface";
+        EXPECT_FALSE(light.MakeShadowRay(away, true, 0, &ray, &state)) << "behind the surface";
 
         const int count = light.MakeLightSampleRays(hit, true, 1, 0, &context, &state);
         EXPECT_GT(count, 0);
@@ -174,7 +174,7 @@ TEST_F(RTLight, AimsShadowRaysAtThePoint) {
         for (int i = 0; i < count; i++) {
             expectAimed(context.lightRays[i]);
             spread += (context.lightRays[i].direction - context.lightRays[0].direction).Length();
-            EXPECT_TRUE(light.IlluminateRay(&context.lightRays[i]));
+            light.IlluminateRay(&context.lightRays[i]);
             sum += context.lightRays[i].color * (1 / 64.0f);
         }
         EXPECT_GT(spread, 0) << "from all over the light";
@@ -199,7 +199,7 @@ TEST_F(RTLight, ClosedLampsLightAllSides) {
          {CZVector3(0, 0, -10), CZVector3(10, 0, 0), CZVector3(-10, 0, 0), CZVector3(0, 10, 0)}) {
         EXPECT_NEAR(GetLight(light, side), above, above * 0.01f);
         CZRTRay ray;
-        ASSERT_TRUE(light.MakeShadowRay(FacingUp(side), false, &ray, &state));
+        ASSERT_TRUE(light.MakeShadowRay(FacingUp(side), false, 0, &ray, &state));
         EXPECT_NEAR(ray.origin.Length(), 1, 0.001f) << "on the lamp's surface";
     }
 }
@@ -213,7 +213,7 @@ TEST_F(RTLight, LampsWithSeamsGiveAsMuch) {
     context.Bind(settings, counts, 7, nullptr, 0);
     context.tile.width = context.tile.height = 1;
     context.SetupPixelSamplers();
-    float sums[2] = {};
+    float sums[2] = {}, powers[2];
     for (const bool hasSeams : {false, true}) {
         CZShape* lamp = MakeShine(scene.AddBox({-1, -1, 4}, {2, 2, 2}, {1, 1, 1}), kZEmitterLight);
         if (hasSeams) {
@@ -231,6 +231,7 @@ TEST_F(RTLight, LampsWithSeamsGiveAsMuch) {
         CZRTShape shape(lamp, &materials, nullptr);
         CZRTLight light(&shape);
         Setup(&light);
+        powers[hasSeams] = light.GetAveragePower();
         CZGeometryAccess access(lamp->GetGeometry(), kForRays);
         const int count = light.MakeLightSampleRays(FacingUp({0, 0, -5}), true, 1, 0, &context, &state);
         for (int i = 0; i < count; i++) {
@@ -240,6 +241,7 @@ TEST_F(RTLight, LampsWithSeamsGiveAsMuch) {
     }
     EXPECT_GT(sums[0], 0);
     EXPECT_NEAR(sums[1], sums[0], sums[0] * 0.1f);
+    EXPECT_NEAR(powers[1], powers[0], powers[0] * 0.01f) << "also by way of other things";
 }
 
 // Photons carry the light's whole power, and leave panels and windows to their front only.
