@@ -22,11 +22,6 @@ constexpr float kSameAngle = 0.0017453292f;    // 0.1 degree
 constexpr double kMinAngleStep = 1.7453e-5;    // 0.001 degree
 constexpr double kFreeAngleStep = 0.06981317;  // 4 degrees, where no step is asked for
 
-bool IsObstacle(const CZObject* object) {
-    const CZMacroObjectInfo* info = object ? object->GetMacroObjectInfo() : nullptr;
-    return info && info->HasFlag(kZMOObstacle);
-}
-
 bool IsTopmostMacroObject(const CZObject* object) {
     if (!object->IsMacroObject()) return false;
     for (const CZObject* parent = object->GetParent(); parent; parent = parent->GetParent())
@@ -128,7 +123,7 @@ void CZCollisionSet::CollectObstacles(IZUniverseMgr* framework, const CZObjectPt
         if (member->GetObject()) AddWithAncestors(member->GetObject(), &exempt);
     if (followers) exempt.insert(followers->begin(), followers->end());
     for (CZObject* object : *macroObjects)
-        if (IsObstacle(object) && IsTopmostMacroObject(object) && !exempt.contains(object))
+        if (ZIsObstacle(object) && IsTopmostMacroObject(object) && !exempt.contains(object))
             m_obstacles.push_back(std::make_unique<Member>(object));
     m_obstacleRow.Set(m_obstacles);
 }
@@ -208,7 +203,7 @@ bool CZCollisionSet::Collides() const {
 
 void CZCollisionSet::UpdateCollisionFlags(bool pairwise) {
     auto mark = [](const Member& member, bool on) {
-        if (IsObstacle(member.GetObject()))
+        if (ZIsObstacle(member.GetObject()))
             member.GetObject()->GetMacroObjectInfo()->SetFlag(kZMOColliding, on);
     };
     for (const auto& moving : m_moving) mark(*moving, false);
@@ -224,10 +219,10 @@ void CZCollisionSet::UpdateCollisionFlags(bool pairwise) {
     for (size_t i = 0; i < m_moving.size(); i++) {
         const Member& member = *m_moving[i];
         const CZObject* object = member.GetObject();
-        if (!IsObstacle(object) || object->GetMacroObjectInfo()->HasFlag(kZMOColliding)) continue;
+        if (!ZIsObstacle(object) || object->GetMacroObjectInfo()->HasFlag(kZMOColliding)) continue;
         size_t met = m_moving.size();
         row.FindNear(member.tree.GetCentre(), GetReach(member, 0), [&](size_t j) {
-            if (j > i && j < met && IsObstacle(m_moving[j]->GetObject()) &&
+            if (j > i && j < met && ZIsObstacle(m_moving[j]->GetObject()) &&
                 ZTreesOverlap(member.tree, m_moving[j]->tree, m_tolerance))
                 met = j;
             return false;

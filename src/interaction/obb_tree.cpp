@@ -13,15 +13,10 @@ namespace {
 // An axis across two parallel edges is none.
 constexpr double kMinCrossLengthSquared = 1e-10;
 
-bool IsObstacle(const CZObject& object) {
-    const CZMacroObjectInfo* info = object.GetMacroObjectInfo();
-    return info && info->HasFlag(kZMOObstacle);
-}
-
 bool HoldsObstacle(const CZCompositeObject& group) {
     for (const CZObject* child : group.GetChildren()) {
         if (child->IsMacroObject()
-                ? IsObstacle(*child)
+                ? ZIsObstacle(child)
                 : child->IsCompositeObject() && HoldsObstacle(static_cast<const CZCompositeObject&>(*child)))
             return true;
     }
@@ -186,7 +181,7 @@ CZOBBNode::CZOBBNode(CZObject* object) {
 
 void CZOBBNode::Build(CZObject* object, const CZVector3& position, const CZMatrix3& orientation) {
     if (!object || !object->GetKS()) return;
-    if (object->IsMacroObject() && !IsObstacle(*object)) return;
+    if (object->IsMacroObject() && !ZIsObstacle(object)) return;
     if (object->IsUnitObject() && !object->IsVisible()) return;
 
     // The object's box. One without an extent is none.

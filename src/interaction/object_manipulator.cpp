@@ -1,39 +1,25 @@
 #include "interaction/object_manipulator.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "core/flex_array.h"
 #include "core/scalar.h"
+#include "core/status.h"
+#include "entity/clock.h"
+#include "entity/mouse_state.h"
 #include "entity/universe_mgr.h"
-#include "interaction/collision_set.h"
 #include "interaction/pos_aligner.h"
 #include "interaction/snap_result.h"
+#include "scene/camera.h"
+#include "scene/composite_geometry.h"
 #include "scene/composite_object.h"
 #include "scene/full_ks.h"
 #include "scene/macro_object_info.h"
-#include "scene/object.h"
-#include "scene/pose_lookup.h"
 #include "scene/pose_mixer.h"
+#include "scene/snap_definition.h"
 
-CZKSManipulator::Target::Target(CZPoseMixer* newMixer, CZObject* newObject)
-    : mixer(newMixer), object(newObject) {
-    TakeStart();
-}
-
-void CZKSManipulator::Target::TakeStart() {
-    const CZFullKS& state = *GetMixer()->GetKS();
-    startPosition = dragStartPosition = lastPosition = state.GetPosition();
-    startOrientation = lastOrientation = state.GetRotation();
-    startScale = state.GetScale();
-}
-
-CZPoseMixer* CZKSManipulator::Target::GetMixer() const {
-    return static_cast<CZPoseMixer*>(mixer.GetEntity());
-}
-
-CZObject* CZKSManipulator::Target::GetObject() const {
-    return static_cast<CZObject*>(object.GetEntity());
-}
+constexpr int kAlignAfterPixels = 3;  // a smaller move is taken for an unsteady hand
 
 CZKSManipulator::CZKSManipulator() = default;
 CZKSManipulator::~CZKSManipulator() = default;
@@ -44,43 +30,41 @@ void CZKSManipulator::Reset() {
 }
 
 void CZKSManipulator::ForgetDrag() {
-    for (const auto& target : m_targets) ReleaseTarget(target.get());
-    m_targets.clear();
+    for (const auto& target : m_objects.targets) ReleaseTarget(target.get());
+    m_drag.reset();
     m_aligner.reset();
-    m_collisionSet.reset();
-    m_alignerReady = m_collisionReady = m_obstaclesDirty = m_dragging = m_dragStarted = false;
-    m_velocity = {};
+    m_objects = {};
+    m_alignerReady = m_dragging = m_hasLeftStart = false;
 }
 
 void CZKSManipulator::Setup(int channel, bool controller, bool scheduled, float step, float angleDivisor) {
     MarkLoaded();
     ForgetDrag();
-    static_cast<CZManipulatorSettings&>(*this) = {};
-
     m_channel = channel;
-    m_step = step;
+    m_objects.step = step;
     m_angleDivisor = angleDivisor;
     SetController(controller);
     SetScheduled(scheduled);
 }
 
 void CZKSManipulator::SetSettings(const CZManipulatorSettings& settings) {
-    static_cast<CZManipulatorSettings&>(*this) = settings;
-    m_dragTransparency = ZLimit(m_dragTransparency, 0, 1);
+    m_objects.settings = settings;
+    m_objects.settings.m_dragTransparency = ZLimit(settings.m_dragTransparency, 0, 1);
 }
 
 // ---- What the processor graph asks
 
 // The guides go on moving while the mouse rests.
 bool CZKSManipulator::IsTimeDependent() const {
-    return m_alignOn && m_alignerReady && m_showGuides && m_guidePeriod > 0;
+    const CZManipulatorSettings& settings = m_objects.settings;
+    return settings.m_alignOn && m_alignerReady && settings.m_showGuides && settings.m_guidePeriod > 0;
 }
 
 void CZKSManipulator::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
     if (slot < 0 || slot >= GetTargetCount()) return;
-    *entity = m_targets[size_t(slot)]->GetMixer();
+    *entity = m_objects.targets[size_t(slot)]->GetMixer();
     if (m_channel == kZParamKSOrientation)
-        *paramId = IsOrbiting() ? kZMixPosOri : kZMixOrientation;
+        *paramId = m_objects.IsOrbiting() ? kZMixPosOri : kZMixOrientation;
     else
         *paramId = m_channel == kZParamKSScale ? kZMixPosScale : kZMixPosition;
 }
@@ -88,6 +72,79 @@ void CZKSManipulator::GetOutput(int slot, CZIOEntity** entity, int* paramId) con
 int CZKSManipulator::GetPriority() const {
     if (!IsController() && !IsScheduled()) return kZMixerPriorityGroup;
     return m_channel == kZParamKSOrientation ? kZMixerPriorityTurn : kZMixerPriorityNormal;
+}
+
+// ---- The drag
+
+bool CZKSManipulator::FindPointer(CZDragPointer* pointer) const {
+    IZUniverseMgr* framework = GetFramework();
+    const CZMouseState* mouse = framework->GetMouseState();
+    IZGraphPort3D* port = framework->GetActiveGraphPort();
+    pointer->camera = framework->GetActiveCamera();
+    if (!pointer->camera || !pointer->camera->GetKS() || !port || !mouse) return false;
+    pointer->x = mouse->x;
+    pointer->y = mouse->y;
+    pointer->time = framework->GetClock()->GetTime();
+    return pointer->camera->ScreenToWorld(float(mouse->x), float(mouse->y), port, &pointer->point);
+}
+
+void CZKSManipulator::BeginDrag() {
+    m_dragging = m_hasLeftStart = false;
+    if (m_objects.targets.empty() || !FindPointer(&m_start)) return;
+    m_objects.TakeStarts();
+    for (const auto& target : m_objects.targets) target->guideStart = m_start.time;
+
+    if (m_channel == kZParamKSPosition)
+        m_drag = ZMakeMoveDrag(&m_objects);
+    else if (m_channel == kZParamKSOrientation)
+        m_drag = ZMakeTurnDrag(&m_objects, m_angleDivisor);
+    else if (m_channel == kZParamKSScale)
+        m_drag = ZMakeScaleDrag(&m_objects);
+    m_dragging = m_drag && m_drag->Begin(m_start);
+}
+
+int CZKSManipulator::Update() {
+    CZDragPointer pointer;
+    if (!m_dragging || m_objects.targets.empty() || !FindPointer(&pointer)) return kZDone;
+    NoticeNewMeshes();
+    if (m_objects.settings.m_alignOn && m_alignerReady && !pointer.IsNear(m_start, kAlignAfterPixels))
+        m_hasLeftStart = true;
+    m_drag->Update(pointer, GetWeight());
+    return kZDone;
+}
+
+// A mesh that arrives during the drag can be in the way, or hold the object, from then on.
+void CZKSManipulator::NoticeNewMeshes() {
+    const CZObject* scene = m_objects.targets[0]->GetObject();
+    while (scene && scene->GetParent()) scene = scene->GetParent();
+    if (!scene || !scene->IsCompositeObject()) return;
+    const CZCompositeGeom* all = static_cast<const CZCompositeObject*>(scene)->GetCompositeGeom();
+    const int count = all ? all->GetVertexCount() : 0;
+    if (std::exchange(m_sceneVertices, count) == count) return;
+    m_objects.MarkObstaclesStale();
+    if (m_aligner && GetFramework()->GetMacroObjects()) ZRefreshSnapBoxes(*GetFramework()->GetMacroObjects());
+}
+
+CZVector3 CZKSManipulator::GetDragVelocity() const {
+    return m_drag ? m_drag->GetVelocity() : CZVector3();
+}
+
+void CZKSManipulator::GetSnapResult(CZPoseMixer* mixer, CZSnapResult* result) const {
+    result->Clear();
+    if (!m_objects.settings.m_alignOn || !m_alignerReady || !m_aligner) return;
+
+    // The object may have moved since the last picture.
+    if (m_hasLeftStart && m_aligner->IsOutdated()) FindSnaps(GetFramework()->GetActiveCamera());
+    for (const auto& target : m_objects.targets) {
+        if (target->GetMixer() != mixer) continue;
+        if (m_aligner->IsMandatoryUnmet()) {
+            result->SetPosition(target->dragStartPosition);
+            result->SetRevert(true);
+        } else {
+            m_aligner->GetSnapResult(true, result);
+        }
+        return;
+    }
 }
 
 // ---- Settings that take effect at once
@@ -102,31 +159,32 @@ void CZKSManipulator::ChangeTimeDependence(const F& change) {
 }
 
 void CZKSManipulator::SetAlignEnabled(bool on) {
-    ChangeTimeDependence([&] { m_alignOn = on; });
+    ChangeTimeDependence([&] { m_objects.settings.m_alignOn = on; });
 }
 
 void CZKSManipulator::SetShowAlignGuides(bool on) {
-    ChangeTimeDependence([&] { m_showGuides = on; });
+    ChangeTimeDependence([&] { m_objects.settings.m_showGuides = on; });
 }
 
 void CZKSManipulator::SetGuideRange(float seconds) {
-    ChangeTimeDependence([&] { m_guidePeriod = seconds; });
+    ChangeTimeDependence([&] { m_objects.settings.m_guidePeriod = seconds; });
 }
 
 void CZKSManipulator::SetDragTransparency(float value) {
     value = ZLimit(value, 0, 1);
-    if (value == m_dragTransparency) return;
-    m_dragTransparency = value;
-    for (const auto& target : m_targets) ShowTransparency(target.get());
+    if (value == m_objects.settings.m_dragTransparency) return;
+    m_objects.settings.m_dragTransparency = value;
+    for (const auto& target : m_objects.targets) ShowTransparency(target.get());
 }
 
 // Gives the object the transparency of the drag, or its own when there is none.
-void CZKSManipulator::ShowTransparency(Target* target) const {
+void CZKSManipulator::ShowTransparency(CZDragTarget* target) const {
     CZObject* object = target->GetObject();
     if (!object || !GetFramework()->IsInteractive()) return;
+    const float transparency = m_objects.settings.m_dragTransparency;
     if (target->givenTransparency == 0) target->ownTransparency = object->GetOwnTransparency();
-    target->givenTransparency = m_dragTransparency;
-    ZSetObjectTransparency(object, m_dragTransparency > 0 ? m_dragTransparency : target->ownTransparency);
+    target->givenTransparency = transparency;
+    ZSetObjectTransparency(object, transparency > 0 ? transparency : target->ownTransparency);
 }
 
 // ---- Targets
@@ -138,57 +196,23 @@ CZObject* CZKSManipulator::GetTargetObject(const CZFullKS* state) {
 bool CZKSManipulator::AddTarget(CZPoseMixer* mixer) {
     CZObject* object = mixer ? GetTargetObject(mixer->GetKS()) : nullptr;
     if (!object) return false;
-    for (const auto& target : m_targets)
+    for (const auto& target : m_objects.targets)
         if (target->GetMixer() == mixer) return false;
 
     ChangeTimeDependence([&] {
-        m_targets.push_back(std::make_unique<Target>(mixer, object));
-        Target* target = m_targets.back().get();
+        m_objects.targets.push_back(std::make_unique<CZDragTarget>(mixer, object));
+        CZDragTarget* target = m_objects.targets.back().get();
         mixer->AddDriver(this);
-        if (m_dragTransparency > 0) ShowTransparency(target);
-        AddCollidable(target);
+        if (m_objects.settings.m_dragTransparency > 0) ShowTransparency(target);
+        if (GetFramework()->IsInteractive() && m_channel != kZParamKSScale) m_objects.AddCollidable(target);
 
         // Only a single object snaps to others.
-        if (m_targets.size() > 1)
-            m_alignerReady = m_dragStarted = false;
+        if (!m_objects.IsSingle())
+            m_alignerReady = m_hasLeftStart = false;
         else if (object->IsMacroObject() && m_channel == kZParamKSPosition)
             CreateAligner(object);
     });
     return true;
-}
-
-// Obstacles that are dragged stay out of others.
-void CZKSManipulator::AddCollidable(Target* target) {
-    CZObject* object = target->GetObject();
-    const CZMacroObjectInfo* info = object->GetMacroObjectInfo();
-    if (!GetFramework()->IsInteractive() || !info || !info->HasFlag(kZMOObstacle) ||
-        m_channel == kZParamKSScale)
-        return;
-    if (!m_collisionSet) {
-        m_collisionSet = std::make_unique<CZCollisionSet>();
-        m_collisionSet->SetTolerance(GetFramework());
-        if (m_aligner) m_aligner->SetCollisionSet(m_collisionSet.get());
-    }
-    m_collisionSet->AddMovingObject(object);
-    m_collisionSet->ClearObstacles();
-    m_obstaclesDirty = m_collisionReady = target->collidable = true;
-}
-
-static bool HasAncestorAmong(const CZObject* object, const std::unordered_set<CZObject*>& others) {
-    for (int i = 0; i < object->GetParentCount(); i++) {
-        CZCompositeObject* parent = object->GetParentAt(i);
-        if (others.contains(parent) || HasAncestorAmong(parent, others)) return true;
-    }
-    return false;
-}
-
-// What is tied to the objects or to macro objects in them, and so moves along.
-void CZKSManipulator::CollectFollowers(const std::unordered_set<CZObject*>& objects,
-                                       CZObjectPtrFArray* followers) const {
-    for (CZObject* object : objects) ZCollectConstrainedGroup(object, followers);
-    if (const CZObjectPtrFArray* macroObjects = GetFramework()->GetMacroObjects())
-        for (CZObject* part : *macroObjects)
-            if (HasAncestorAmong(part, objects)) ZCollectConstrainedGroup(part, followers);
 }
 
 void CZKSManipulator::CreateAligner(CZObject* object) {
@@ -204,7 +228,7 @@ void CZKSManipulator::CreateAligner(CZObject* object) {
         // What moves along can't hold the object.
         CZObjectPtrFArray companions;
         companions.Add(object);
-        CollectFollowers({object}, &companions);
+        ZCollectFollowers({object}, &companions);
         for (int i = candidates.GetCount() - 1; i >= 0; i--) {
             const auto holds = [candidate = candidates[i]](const CZObject* companion) {
                 return candidate == companion || candidate->HasAncestor(companion);
@@ -213,29 +237,23 @@ void CZKSManipulator::CreateAligner(CZObject* object) {
         }
         ZRefreshSnapBoxes(candidates);
         m_aligner->SetCandidates(candidates);
-        m_aligner->SetCollisionSet(m_collisionSet.get());
     }
     m_alignerReady = true;
 }
 
 void CZKSManipulator::RemoveTarget(CZPoseMixer* mixer) {
-    const auto found = std::find_if(m_targets.begin(), m_targets.end(),
+    auto& targets = m_objects.targets;
+    const auto found = std::find_if(targets.begin(), targets.end(),
                                     [mixer](const auto& target) { return target->GetMixer() == mixer; });
-    if (!mixer || found == m_targets.end()) return;
+    if (!mixer || found == targets.end()) return;
     ChangeTimeDependence([&] {
-        const CZObject* object = (*found)->GetObject();
-        if ((*found)->collidable && m_collisionSet) {
-            m_collisionSet->RemoveMovingAt(m_collisionSet->FindMoving(object));
-            m_collisionSet->ClearObstacles();
-            m_obstaclesDirty = true;
-            m_collisionReady = m_collisionSet->GetMovingCount() > 0;
-        }
-        if (m_aligner && m_aligner->GetMovingObject() == object) {
+        m_objects.RemoveCollidable(**found);
+        if (m_aligner && m_aligner->GetMovingObject() == (*found)->GetObject()) {
             m_aligner.reset();
             m_alignerReady = false;
         }
         ReleaseTarget(found->get());
-        m_targets.erase(found);
+        targets.erase(found);
     });
 
     // Its group holds the object again.
@@ -243,27 +261,9 @@ void CZKSManipulator::RemoveTarget(CZPoseMixer* mixer) {
 }
 
 // The target may be half gone already.
-void CZKSManipulator::ReleaseTarget(Target* target) {
+void CZKSManipulator::ReleaseTarget(CZDragTarget* target) {
     if (CZPoseMixer* mixer = target->GetMixer()) mixer->RemoveDriver(this);
     CZObject* object = target->GetObject();
     if (object && target->givenTransparency > 0 && object->GetOwnTransparency() == target->givenTransparency)
         ZSetObjectTransparency(object, target->ownTransparency);
-}
-
-void CZKSManipulator::GetSnapResult(CZPoseMixer* mixer, CZSnapResult* result) const {
-    result->Clear();
-    if (!m_alignOn || !m_alignerReady || !m_aligner) return;
-
-    // The object may have moved since the last picture.
-    if (m_dragStarted && m_aligner->IsOutdated()) FindSnaps(GetFramework()->GetActiveCamera());
-    for (const auto& target : m_targets) {
-        if (target->GetMixer() != mixer) continue;
-        if (m_aligner->IsMandatoryUnmet()) {
-            result->SetPosition(target->dragStartPosition);
-            result->SetRevert(true);
-        } else {
-            m_aligner->GetSnapResult(true, result);
-        }
-        return;
-    }
 }

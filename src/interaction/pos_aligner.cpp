@@ -25,7 +25,6 @@ CZPosAligner::~CZPosAligner() = default;
 void CZPosAligner::Reset() {
     SetMovingObject(nullptr);
     m_collisionSet = nullptr;
-    m_collisionOn = false;
     m_candidates.clear();
 }
 
@@ -290,7 +289,7 @@ void CZPosAligner::AlignFaces(const CZQuad3D& source, const CZQuad3D& target, CZ
 // ---- What becomes of the matches
 
 void CZPosAligner::DropCollidingMatches() {
-    if (!m_collisionOn || !m_collisionSet || m_collisionSet->GetObstacleCount() == 0) return;
+    if (!m_collisionSet || m_collisionSet->GetObstacleCount() == 0) return;
     const int index = m_collisionSet->FindMoving(GetMovingObject());
     if (index < 0) return;
 

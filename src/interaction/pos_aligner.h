@@ -58,7 +58,6 @@ public:
     void SetCandidates(const CZObjectPtrFArray& candidates);
     // With collision on, no match is kept with which the object would stand in an obstacle of the set.
     void SetCollisionSet(CZCollisionSet* set) { m_collisionSet = set; }
-    void SetCollisionOn(bool on) { m_collisionOn = on; }
 
     void FindMatches(const CZVector3& eye, bool stickyTargetsOnly);
     // Whether the object has moved since the last search, or there was none.
@@ -121,5 +120,4 @@ private:
     bool m_mandatoryUnmet = false;
     CZFootprintCollider m_collider;
     CZCollisionSet* m_collisionSet = nullptr;
-    bool m_collisionOn = false;
 };

@@ -6,7 +6,6 @@
 #include "core/polygon_math.h"
 #include "entity/clock.h"
 #include "entity/universe_mgr.h"
-#include "interaction/collision_set.h"
 #include "interaction/object_manipulator.h"
 #include "interaction/pos_aligner.h"
 #include "render_gl/graph_port.h"
@@ -27,30 +26,30 @@ constexpr int kPeriodsPerGuide = 3;
 
 void CZKSManipulator::FindSnaps(const CZCamera* camera) const {
     if (!camera || !camera->GetKS()) return;
-    m_aligner->SetCollisionOn(m_collisionOn && m_collisionReady && m_collisionSet);
+    m_aligner->SetCollisionSet(m_objects.HasCollision() ? m_objects.GetCollisionSet() : nullptr);
     m_aligner->FindMatches(camera->GetKS()->GetPosition(), false);
 }
 
 // During the drag only pictures of the scene ask for a search: the guides start anew when it comes out
 // otherwise than the one before.
 void CZKSManipulator::DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* port) {
-    const bool isAligning =
-        m_channel == kZParamKSPosition && m_alignOn && m_alignerReady && m_aligner && m_dragStarted;
+    const CZManipulatorSettings& settings = m_objects.settings;
+    const bool isAligning = settings.m_alignOn && m_alignerReady && m_aligner && m_hasLeftStart;
     if (options.passIndex != 0 || !isAligning) return;
     FindSnaps(options.camera);
-    if (m_showGuides) DrawGuides(port);
+    if (settings.m_showGuides) DrawGuides(port);
     if (!m_aligner->IsMandatoryUnmet())
-        m_aligner->DrawFeedback(options, port, !m_showGuides, m_feedbackColor);
+        m_aligner->DrawFeedback(options, port, !settings.m_showGuides, settings.m_feedbackColor);
 }
 
 void CZKSManipulator::DrawGuides(IZGraphPort3D* port) {
     const float time = GetFramework()->GetClock()->GetTime();
-    const float tolerance = GetFramework()->GetLengthTolerance();
-    CZColor fill = m_guideFillColor, outline = m_guideOutlineColor;
-    fill.a = outline.a = 1 - m_guideTransparency;
+    const float tolerance = GetFramework()->GetLengthTolerance(), period = m_objects.settings.m_guidePeriod;
+    CZColor fill = m_objects.settings.m_guideFillColor, outline = m_objects.settings.m_guideOutlineColor;
+    fill.a = outline.a = 1 - m_objects.settings.m_guideTransparency;
 
     port->SetLineWidth(2);
-    for (const std::unique_ptr<Target>& target : m_targets) {
+    for (const auto& target : m_objects.targets) {
         CZObject* object = target->GetObject();
         const CZFullKS* state = object ? object->GetKS() : nullptr;
         CZBox3D box;
@@ -71,8 +70,8 @@ void CZKSManipulator::DrawGuides(IZGraphPort3D* port) {
         const CZVector3 size = box.GetSize(), scaled = ZMultiplyEach(size, state->GetScale());
         const float reach = kLargeMove * std::fabs((scaled.x + scaled.y + scaled.z) / 3);
         float progress = 1;
-        if (m_guidePeriod > 0 && (correction.translation.Length() >= reach || turn >= kLargeTurn)) {
-            const float periods = std::max(time - target->guideStart, 0.0f) / m_guidePeriod;
+        if (period > 0 && (correction.translation.Length() >= reach || turn >= kLargeTurn)) {
+            const float periods = std::max(time - target->guideStart, 0.0f) / period;
             const float whole = std::floor(periods);
             if (std::fmod(whole, float(kPeriodsPerGuide)) == 0) progress = ZEaseInOut(periods - whole);
         }

@@ -201,8 +201,7 @@ void CZCompositeGeom::ComputeChildrenBox(int mode, CZBox3D* box) const {
         if (!IsShown(*child) || !child->GetKS()) continue;
         if (child->IsMacroObject()) {
             if (mode == kZBoxWithoutMacroObjects) continue;
-            const CZMacroObjectInfo* info = child->GetMacroObjectInfo();
-            if (mode == kZBoxObstacles && !(info && info->HasFlag(kZMOObstacle))) continue;
+            if (mode == kZBoxObstacles && !ZIsObstacle(child)) continue;
         }
         CZBox3D childBox;
         child->GetLocalBBox(mode, &childBox);

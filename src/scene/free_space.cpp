@@ -17,9 +17,8 @@
 
 namespace {
 
-bool IsObstacle(const CZObject* object) {
-    return object->IsVisible() && object->GetKS() && object->GetMacroObjectInfo() &&
-           object->GetMacroObjectInfo()->HasFlag(kZMOObstacle);
+bool TakesSpace(const CZObject* object) {
+    return object->IsVisible() && object->GetKS() && ZIsObstacle(object);
 }
 
 bool HasMarkedAncestor(const CZObject* object) {
@@ -35,7 +34,7 @@ struct CZObstacle {
 
 // The outermost obstacles of a list that don't belong to the group that moves.
 std::vector<CZObstacle> CollectObstacles(const CZObjectPtrFArray& objects, const CZObjectPtrFArray& group) {
-    for (CZObject* object : objects) object->SetMark(kZMarkHierarchy, IsObstacle(object));
+    for (CZObject* object : objects) object->SetMark(kZMarkHierarchy, TakesSpace(object));
     std::vector<CZObject*> inner;
     for (CZObject* object : objects)
         if (object->HasMark(kZMarkHierarchy) && HasMarkedAncestor(object)) inner.push_back(object);
@@ -80,7 +79,7 @@ void ZCollectObstacleBounds(const CZFullKS& reference, const CZFullKS& obstacle,
 bool ZComputeFreeSpace(CZObject* object, const CZObjectPtrFArray& objects, float margin, CZVector3* minFree,
                        CZVector3* maxFree) {
     *minFree = *maxFree = {FLT_MAX, FLT_MAX, FLT_MAX};
-    if (!IsObstacle(object)) return false;
+    if (!TakesSpace(object)) return false;
 
     // What moves along is no obstacle, but can meet one.
     CZObjectPtrFArray group;
@@ -92,7 +91,7 @@ bool ZComputeFreeSpace(CZObject* object, const CZObjectPtrFArray& objects, float
     const CZVector3 scale{std::abs(frame.GetScaleX()), std::abs(frame.GetScaleY()),
                           std::abs(frame.GetScaleZ())};
     for (CZObject* member : group) {
-        if (!IsObstacle(member)) continue;
+        if (!TakesSpace(member)) continue;
         CZBox3D local, box;
         member->GetLocalBBox(kZBoxObstacles, &local);
         ZExtendBoxByTransformedBox(&local, *member->GetKS(), &box, &frame);

@@ -487,3 +487,8 @@ int CZMacroObjectInfo::ReadData(CZIStream& stream) {
     }
     return status;
 }
+
+bool ZIsObstacle(const CZObject* object) {
+    const CZMacroObjectInfo* info = object ? object->GetMacroObjectInfo() : nullptr;
+    return info && info->HasFlag(kZMOObstacle);
+}

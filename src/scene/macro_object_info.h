@@ -150,6 +150,9 @@ private:
     int m_webParamGroup = -1;
 };
 
+// Whether dragged obstacles have to stay out of the object. Null is none.
+bool ZIsObstacle(const CZObject* object);
+
 // The first equal entry of a table; -1 when there is none.
 int ZIndexOfInt(int value, const int* table, int count);
 int ZIndexOfString(const char* text, const char* const* table, int count);

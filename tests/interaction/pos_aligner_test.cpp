@@ -254,9 +254,8 @@ TEST_F(PosAligner, DoesNotSnapIntoAnObstacle) {
     ASSERT_EQ(set.GetObstacleCount(), 1);
 
     Search(moving);
-    m_aligner.SetCollisionSet(&set);
     for (const bool collision : {false, true}) {
-        m_aligner.SetCollisionOn(collision);
+        m_aligner.SetCollisionSet(collision ? &set : nullptr);
         Search(moving);
         EXPECT_NEAR(GetPlace().x, collision ? 2.1f : 1.5f, 1e-4f);
     }

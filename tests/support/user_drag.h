@@ -4,10 +4,11 @@
 //     drag.MoveTo(40, 24);
 //     drag.Release();
 //
-// It starts and ends a drag as the actions of a scene do. The frame loop runs once for each place of the
-// mouse. When the manipulator is deleted during the drag, moving and releasing do nothing more.
+// Actions of the scene start and end the drag, one for each object. The frame loop runs once for each place
+// of the mouse. When the manipulator is deleted during the drag, moving and releasing do nothing more.
 #pragma once
 
+#include <deque>
 #include <vector>
 
 #include "core/vectors.h"
@@ -37,10 +38,10 @@ struct UserDragSettings {
 
 class UserDrag {
 public:
-    UserDrag(TestFramework& framework, std::vector<CZObject*> objects, const UserDragSettings& settings,
-             int x, int y);
+    UserDrag(TestFramework& framework, const std::vector<CZObject*>& objects,
+             const UserDragSettings& settings, int x, int y);
     // Lets go where the mouse is.
-    ~UserDrag() { Release(); }
+    ~UserDrag();
     UserDrag(const UserDrag&) = delete;
 
     void MoveTo(int x, int y) { MoveMouse(m_framework, x, y); }
@@ -48,15 +49,9 @@ public:
     CZSnapResult Release();
 
     // Null when nothing is dragged.
-    CZKSManipulator* GetManipulator() const {
-        return static_cast<CZKSManipulator*>(m_manipulator.GetEntity());
-    }
+    CZKSManipulator* GetManipulator() const;
 
 private:
-    void ReleaseSticky(CZObject* object);
-    void ChooseMode(CZKSManipulator* manipulator, const UserDragSettings& settings);
-
     TestFramework& m_framework;
-    std::vector<std::unique_ptr<CZEntityAddr>> m_objects;
-    CZEntityAddr m_manipulator;
+    std::deque<CZEntityAddr> m_actions;  // which go with their objects
 };

@@ -1,0 +1,235 @@
+// Moves objects: with the mouse on the screen, over a floor, under a ceiling or along an axis.
+#include <algorithm>
+
+#include "core/scalar.h"
+#include "interaction/object_drag.h"
+#include "scene/camera.h"
+#include "scene/full_ks.h"
+#include "scene/pose_mixer.h"
+
+namespace {
+
+constexpr float kSteepestView = 1.3962634f;  // 80 degrees; the floor tilts towards a lower eye
+constexpr float kSampleSeconds = 0.1f;
+
+// The part of a vector that runs along a unit direction.
+CZVector3 AlongAxis(const CZVector3& v, const CZVector3& axis) {
+    return axis * axis.Dot(v);
+}
+
+class MoveDrag final : public CZObjectDrag {
+public:
+    explicit MoveDrag(CZDraggedObjects* objects) : CZObjectDrag(objects) {}
+    bool Begin(const CZDragPointer& pointer) override;
+    void Update(const CZDragPointer& pointer, float weight) override;
+    CZVector3 GetVelocity() const override { return m_velocity; }
+
+private:
+    int GetMode() const { return m_objects.settings.m_translationMode; }
+    bool IsAxisMode() const;
+    bool GetDisplacement(const CZDragTarget& target, const CZCamera& camera, CZVector3* displacement) const;
+    bool KeepFree(const CZCamera& camera, CZVector3* displacement);
+    void MeasureVelocity(const CZVector3& displacement, float time);
+
+    // To the front and back.
+    bool IsFloorMode() const {
+        return GetMode() == kZTranslateFrontBack || GetMode() == kZTranslateBackFront;
+    }
+    CZVector3 GetWayToEye(const CZCamera& camera, const CZVector3& point) const;
+    float GetFloorTilt(const CZVector3& wayToEye) const;
+    bool FindFloorHit(const CZCamera& camera, const CZVector3& point, CZVector3* hit) const;
+    bool GetFloorDisplacement(const CZCamera& camera, CZVector3* displacement) const;
+
+    // The mouse on the plane of the screen through the middle of the targets.
+    CZVector3 m_middle;
+    CZVector3 m_startPoint;
+    CZVector3 m_lastFreePoint;
+    CZVector3 m_currentPoint;
+
+    CZPlane m_floor;          // over which the targets go to the front and back
+    CZVector3 m_floorAnchor;  // where the mouse took hold above it
+    CZVector3 m_floorHit;     // of the start point
+    float m_leastTilt = 0;
+
+    float m_sampleTime = 0;
+    CZVector3 m_sampleDisplacement;
+    CZVector3 m_velocity;
+};
+
+bool MoveDrag::Begin(const CZDragPointer& pointer) {
+    m_middle = {};
+    for (const auto& target : m_objects.targets)
+        m_middle += target->startPosition * (1.0f / float(m_objects.targets.size()));
+    if (!pointer.camera->ProjectOntoViewPlane(pointer.point, m_middle, &m_startPoint)) return false;
+    m_currentPoint = m_lastFreePoint = m_startPoint;
+    m_sampleTime = pointer.time;
+
+    if (IsFloorMode()) {
+        m_floorAnchor = m_startPoint;
+        m_floor.SetFromPointNormal(m_floorAnchor, {0, 0, 1});
+        m_leastTilt = std::max(GetFloorTilt(GetWayToEye(*pointer.camera, m_startPoint)), 0.0f);
+        m_floorHit = m_startPoint;
+        FindFloorHit(*pointer.camera, m_startPoint, &m_floorHit);
+    }
+    return true;
+}
+
+void MoveDrag::Update(const CZDragPointer& pointer, float weight) {
+    const CZCamera& camera = *pointer.camera;
+    CZVector3 displacement;
+    if (!pointer.camera->ProjectOntoViewPlane(pointer.point, m_middle, &m_currentPoint) ||
+        !GetDisplacement(*m_objects.targets[0], camera, &displacement)) {
+        m_velocity = {};
+        return;
+    }
+
+    // Along axes of their own, several objects go separate ways; nothing keeps them off obstacles then.
+    const bool separately = IsAxisMode() && !m_objects.IsSingle();
+    const bool free = separately || m_objects.step > 0 || KeepFree(camera, &displacement);
+    if (free) m_lastFreePoint = m_currentPoint;
+
+    for (const auto& target : m_objects.targets) {
+        CZVector3 own = displacement;
+        if (separately) GetDisplacement(*target, camera, &own);
+        CZVector3 position = target->startPosition + own;
+        if (m_objects.step > 0) position.SnapToGrid(m_objects.step);
+        target->GetMixer()->AddPosition(position, weight);
+        if (free) target->lastPosition = position;
+    }
+    MeasureVelocity(displacement, pointer.time);
+}
+
+bool MoveDrag::IsAxisMode() const {
+    return GetMode() != kZTranslateFree && GetMode() != kZTranslateHorizontal &&
+           GetMode() != kZTranslateVertical && !IsFloorMode();
+}
+
+// How far the mouse has dragged a target; false when that can't be told.
+bool MoveDrag::GetDisplacement(const CZDragTarget& target, const CZCamera& camera,
+                               CZVector3* displacement) const {
+    const CZVector3 drag = m_currentPoint - m_startPoint;
+    const CZOrientation& view = camera.GetKS()->GetRotation();
+    const CZOrientation& own = target.startOrientation;
+    switch (GetMode()) {
+        case kZTranslateFree:
+            *displacement = drag;
+            return true;
+        case kZTranslateHorizontal:
+            *displacement = AlongAxis(drag, view.GetXAxis());
+            return true;
+        case kZTranslateVertical:
+            *displacement = AlongAxis(drag, view.GetYAxis());
+            return true;
+        case kZTranslateFrontBack:
+        case kZTranslateBackFront:
+            return GetFloorDisplacement(camera, displacement);
+        case kZTranslateX:
+        case kZTranslateY:
+        case kZTranslateZ:
+            *displacement = AlongAxis(drag, own.GetAxis(GetMode() - kZTranslateX));
+            return true;
+        case kZTranslateGivenAxis:
+            *displacement = AlongAxis(drag, own.Rotate(m_objects.settings.m_translationAxis));
+            return true;
+        default:
+            *displacement = {};
+            return true;
+    }
+}
+
+// Moves the targets as far as obstacles let them. False when they are held up.
+bool MoveDrag::KeepFree(const CZCamera& camera, CZVector3* displacement) {
+    if (!m_objects.PrepareCollision()) return true;
+    CZCollisionSet* set = m_objects.GetCollisionSet();
+    bool free = true;
+    if (set->GetObstacleCount() > 0 && !displacement->IsZero()) {
+        set->PlaceTranslated(m_objects.GetStartPositions(), *displacement);
+        free = !set->Collides();
+    }
+    if (!free) {
+        // Go on from the last free place.
+        const CZVector3 oldStart = m_objects.targets[0]->startPosition;
+        m_objects.ReturnToLastFree();
+        m_startPoint = m_lastFreePoint;
+        m_sampleDisplacement -= m_objects.targets[0]->startPosition - oldStart;
+        if (IsFloorMode()) FindFloorHit(camera, m_startPoint, &m_floorHit);
+        if (!GetDisplacement(*m_objects.targets[0], camera, displacement)) *displacement = {};
+        if (!displacement->IsZero()) set->RespondTranslation(m_objects.GetStartPositions(), displacement);
+    }
+    set->PlaceTranslated(m_objects.GetStartPositions(), *displacement);
+    set->UpdateCollisionFlags(true);
+    return free;
+}
+
+// With what speed the targets go on when they are let go.
+void MoveDrag::MeasureVelocity(const CZVector3& displacement, float time) {
+    const float elapsed = time - m_sampleTime;
+    if (elapsed < 0) {
+        m_velocity = m_sampleDisplacement = {};
+        m_sampleTime = time;
+    } else if (elapsed > kSampleSeconds) {
+        m_velocity = (displacement - m_sampleDisplacement) * (1 / elapsed);
+        m_sampleDisplacement = displacement;
+        m_sampleTime = time;
+    }
+}
+
+// ---- To the front and back
+//
+// The targets stay on a floor (or under a ceiling). Seen from low above it, a short way on the screen would
+// be a very long one there: the mouse then runs over a plane that is tilted towards the eye, and what it hits
+// is brought down to the floor.
+
+// From a point to the eye, without what goes sideways on the screen.
+CZVector3 MoveDrag::GetWayToEye(const CZCamera& camera, const CZVector3& point) const {
+    const CZOrientation& view = camera.GetKS()->GetRotation();
+    const CZVector3 way = camera.IsOrthographic() ? view.GetZAxis() : camera.GetKS()->GetPosition() - point;
+    return way - AlongAxis(way, view.GetXAxis());
+}
+
+float MoveDrag::GetFloorTilt(const CZVector3& wayToEye) const {
+    const CZVector3 up{0, 0, GetMode() == kZTranslateBackFront ? -1.0f : 1.0f};
+    return ZVectorAngle(up, wayToEye) - kSteepestView;
+}
+
+bool MoveDrag::FindFloorHit(const CZCamera& camera, const CZVector3& point, CZVector3* hit) const {
+    const CZVector3 up{0, 0, GetMode() == kZTranslateBackFront ? -1.0f : 1.0f};
+    const CZVector3 wayToEye = GetWayToEye(camera, point);
+    CZVector3 axis;
+    axis.SetCross(up, wayToEye);
+    CZOrientation tilt;
+    tilt.SetAxisAngle(axis, std::max(m_leastTilt, GetFloorTilt(wayToEye)));
+
+    CZPlane tilted;
+    tilted.SetFromPointNormal(m_floorAnchor, tilt.Rotate(up));
+    const CZVector3& eye = camera.GetKS()->GetPosition();
+    CZVector3 onTilted;
+    const bool hits = camera.IsOrthographic()
+                          ? tilted.IntersectLine(point, camera.GetKS()->GetRotation().GetZAxis(), &onTilted)
+                          : tilted.IntersectRayTowards(eye, point - eye, &onTilted);
+    if (!hits) return false;
+    *hit = m_floor.ProjectPoint(onTilted);
+    return true;
+}
+
+bool MoveDrag::GetFloorDisplacement(const CZCamera& camera, CZVector3* displacement) const {
+    CZVector3 hit;
+    if (!FindFloorHit(camera, m_currentPoint, &hit)) return false;
+    CZVector3 move = hit - m_floorHit;
+
+    // Upwards on the screen is away from the viewer on a floor, and towards him under a ceiling.
+    const CZOrientation& view = camera.GetKS()->GetRotation();
+    const CZVector3 towardsViewer = m_floor.ProjectDirection(view.GetZAxis());
+    const float approach = towardsViewer.Dot(move);
+    const bool up = (m_currentPoint - m_startPoint).Dot(view.GetYAxis()) > 0;
+    const bool away = GetMode() == kZTranslateFrontBack ? approach < 0 : approach > 0;
+    if (up != away) move -= towardsViewer * (2 * approach);
+    *displacement = m_floor.ProjectDirection(move);
+    return true;
+}
+
+}  // namespace
+
+std::unique_ptr<CZObjectDrag> ZMakeMoveDrag(CZDraggedObjects* objects) {
+    return std::make_unique<MoveDrag>(objects);
+}

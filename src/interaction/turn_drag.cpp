@@ -1,0 +1,119 @@
+// Turns objects as if they lay in a ball that the mouse turns.
+#include <algorithm>
+
+#include "core/scalar.h"
+#include "interaction/object_drag.h"
+#include "scene/camera.h"
+#include "scene/full_ks.h"
+#include "scene/pose_mixer.h"
+
+namespace {
+
+constexpr int kTurnAfterPixels = 5;
+constexpr float kRadiansPerDegree = kZPi / 180;
+constexpr float kLeastRadius = 1e-4f;
+
+class TurnDrag final : public CZObjectDrag {
+public:
+    TurnDrag(CZDraggedObjects* objects, float angleDivisor)
+        : CZObjectDrag(objects), m_angleDivisor(angleDivisor) {}
+    bool Begin(const CZDragPointer& pointer) override;
+    void Update(const CZDragPointer& pointer, float weight) override;
+
+private:
+    CZVector3 GetCentre(const CZVector3& boxCentre) const;
+    float GetStep() const { return m_objects.step * kRadiansPerDegree; }
+    bool KeepFree(const CZVector3& point, CZOrientation* rotation);
+
+    const float m_angleDivisor;
+    CZTrackball m_trackball;
+    CZDragPointer m_start;
+    CZVector3 m_lastFreePoint;
+};
+
+bool TurnDrag::Begin(const CZDragPointer& pointer) {
+    CZVector3 boxSize, boxCentre;
+    m_objects.FindBox(&boxSize, &boxCentre);
+    const CZVector3 centre = GetCentre(boxCentre);
+    const bool single = m_objects.IsSingle();
+    const float halfDiagonal = boxSize.Length() / 2;
+    const float radius = single ? (boxCentre - centre).Length() + halfDiagonal : halfDiagonal;
+
+    m_trackball.Init(single ? m_objects.targets[0]->startOrientation : CZOrientation(), centre, GetStep(),
+                     m_angleDivisor);
+    const CZFullKS& view = *pointer.camera->GetKS();
+    m_trackball.SetViewer(!pointer.camera->IsOrthographic(), view.GetPosition(), view.GetRotation());
+    m_trackball.SetRadius(std::max(radius, kLeastRadius));
+    m_trackball.SetMode(m_objects.settings.m_rotationMode, &m_objects.settings.m_rotationAxis);
+    m_start = pointer;
+    m_lastFreePoint = pointer.point;
+    m_trackball.BeginDrag(pointer.point);
+    return true;
+}
+
+CZVector3 TurnDrag::GetCentre(const CZVector3& boxCentre) const {
+    const CZManipulatorSettings& settings = m_objects.settings;
+    if (settings.m_pivotMode == kZPivotWorldPoint) return settings.m_pivotPoint;
+    if (settings.m_pivotMode != kZPivotLocalPoint &&
+        (settings.m_pivotMode != kZPivotAutomatic || !m_objects.IsSingle()))
+        return boxCentre;
+    CZVector3 centre;
+    m_objects.targets[0]->GetMixer()->GetKS()->TransformPoint(settings.m_pivotPoint, &centre);
+    return centre;
+}
+
+void TurnDrag::Update(const CZDragPointer& pointer, float weight) {
+    if (m_trackball.IsAxisPending() && pointer.IsNear(m_start, kTurnAfterPixels)) return;
+    m_trackball.Drag(pointer.point);
+    CZOrientation rotation;
+    m_trackball.GetRotation(&rotation);
+    const bool free = KeepFree(pointer.point, &rotation);
+    if (free) m_lastFreePoint = pointer.point;
+
+    const CZVector3 centre = m_trackball.GetCentre();
+    for (const auto& target : m_objects.targets) {
+        CZOrientation orientation;
+        orientation.SetProduct(rotation, target->startOrientation);
+        target->GetMixer()->AddOrientation(orientation, weight);
+        if (free) target->lastOrientation = orientation;
+        if (!m_objects.IsOrbiting()) continue;
+        const CZVector3 position = rotation.RotateAbout(target->startPosition, centre);
+        target->GetMixer()->AddPosition(position, weight);
+        if (free) target->lastPosition = position;
+    }
+}
+
+// Turns the targets as far as obstacles let them. False when they are held up.
+bool TurnDrag::KeepFree(const CZVector3& point, CZOrientation* rotation) {
+    if (!m_objects.PrepareCollision()) return true;
+    CZCollisionSet* set = m_objects.GetCollisionSet();
+    const CZOrbit orbit{m_objects.IsOrbiting(), m_trackball.GetCentre()};
+    bool free = true;
+    if (set->GetObstacleCount() > 0 && !rotation->IsIdentity()) {
+        set->PlaceRotated(m_objects.GetStartPoses(), orbit, *rotation);
+        free = !set->Collides();
+        if (!free) {
+            // Go on from the last free place.
+            m_objects.ReturnToLastFree();
+            m_trackball.BeginDrag(m_lastFreePoint);
+            m_trackball.Drag(point);
+            m_trackball.GetRotation(rotation);
+        }
+
+        // Something may stand on the way to a free place.
+        if (!rotation->IsIdentity()) {
+            const CZOrientation wanted = *rotation;
+            set->ApproachRotation(m_objects.GetStartPoses(), orbit, GetStep(), rotation);
+            free = free && rotation->IsNear(wanted, 1e-4f);
+        }
+    }
+    set->PlaceRotated(m_objects.GetStartPoses(), orbit, *rotation);
+    set->UpdateCollisionFlags(true);
+    return free;
+}
+
+}  // namespace
+
+std::unique_ptr<CZObjectDrag> ZMakeTurnDrag(CZDraggedObjects* objects, float angleDivisor) {
+    return std::make_unique<TurnDrag>(objects, angleDivisor);
+}
