@@ -169,39 +169,21 @@ int CZCameraSwitchAction::ReadRefs(CZIStream& stream) {
 
 const CZParamRow* CZPoseSwitchAction::FindParam(int id) {
     using Action = CZPoseSwitchAction;
-    static constexpr auto getPosition = [](const Action& action) { return action.m_pose.position; };
-    static constexpr auto setPosition = [](Action& action, const CZVector3& position) {
-        action.m_pose.position = position;
-    };
-    static constexpr auto getOrientation = [](const Action& action) { return action.m_pose.orientation; };
-    static constexpr auto setOrientation = [](Action& action, const CZOrientation& orientation) {
-        action.m_pose.orientation = orientation;
-    };
-    static constexpr auto getScale = [](const Action& action) { return action.m_pose.scale; };
-    static constexpr auto setScale = [](Action& action, const CZVector3& scale) {
-        action.m_pose.scale = scale;
-    };
+    constexpr auto isGlobal = [](const Action& action) { return !action.m_local; };
     static constexpr CZParamRow kRows[] = {
-        ZParam<getPosition, setPosition>(kZParamPoseSwitchPosition),
-        ZParam<getOrientation, setOrientation>(kZParamPoseSwitchOrientation),
-        ZParam<getScale, setScale>(kZParamPoseSwitchScale),
+        ZParam<[](Action& action) -> CZVector3& { return action.m_pose.position; }>(kZParamPoseSwitchPosition)
+            .Unit(kZParamUnitLength),
+        ZParam<[](Action& action) -> CZOrientation& { return action.m_pose.orientation; }>(
+            kZParamPoseSwitchOrientation)
+            .Unit(kZParamUnitAngle),
+        ZParam<[](Action& action) -> CZVector3& { return action.m_pose.scale; }>(kZParamPoseSwitchScale)
+            .Unit(kZParamUnitScale),
         ZParam<&Action::m_duration, &Action::SetDuration>(kZParamPoseSwitchDuration),
-        ZParam<&Action::m_relative, &Action::SetRelative>(kZParamPoseSwitchRelative),
+        ZParam<&Action::m_relative, &Action::SetRelative>(kZParamPoseSwitchRelative).SettableIf<isGlobal>(),
         ZParam<&Action::m_local, &Action::SetLocal>(kZParamPoseSwitchLocal),
         ZParam<&Action::m_interp, &Action::SetInterpolation>(kZParamPoseSwitchInterp),
     };
     return ZFindParam<kRows>(id);
-}
-
-bool CZPoseSwitchAction::IsParamSettable(int id) const {
-    return id == kZParamPoseSwitchRelative ? !m_local : CZTabledParams::IsParamSettable(id);
-}
-
-int CZPoseSwitchAction::GetParamUnit(int id) const {
-    if (id == kZParamPoseSwitchPosition) return kZParamUnitLength;
-    if (id == kZParamPoseSwitchOrientation) return kZParamUnitAngle;
-    if (id == kZParamPoseSwitchScale) return kZParamUnitScale;
-    return CZTabledParams::GetParamUnit(id);
 }
 
 void CZPoseSwitchAction::SetRelative(bool on) {

@@ -95,8 +95,6 @@ class CZPoseSwitchAction
 public:
     static const CZParamRow* FindParam(int id);
     void Reset() override;
-    bool IsParamSettable(int id) const override;
-    int GetParamUnit(int id) const override;
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
     int WriteRefs(CZOStream& stream) override;

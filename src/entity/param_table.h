@@ -8,7 +8,7 @@
 //     const CZParamRow* CZHinge::FindParam(int id) {
 //         static constexpr CZParamRow kRows[] = {
 //             ZParam<&CZHinge::m_limited>(kZParamHingeLimited),
-//             ZParam<&CZHinge::GetAngle, &CZHinge::SetAngle>(kZParamHingeAngle),
+//             ZParam<&CZHinge::GetAngle, &CZHinge::SetAngle>(kZParamHingeAngle).Unit(kZParamUnitAngle),
 //             ZParam<&CZHinge::GetAxisCode, &CZHinge::SetAxisCode>(kZParamHingeAxisCode).NotAnimatable(),
 //         };
 //         return ZFindParam<kRows>(id);
@@ -16,9 +16,10 @@
 //
 // A row names a member, or how to get and how to set the value: member functions, or lambdas that take the
 // object. Each may take the qualifier, too: "T Get(int qualifier) const", "void Set(int qualifier, T value)".
-// A row without a way to set ignores what it is given. The type follows from the value: bool, float, int
+// A getter that answers a reference ("-> float&") gives the place of the value, which is then set there. Any
+// other row without a way to set ignores what it is given. The type follows from the value: bool, float, int
 // or an enumeration, vectors, CZOrientation, CZColor, CZString or const char*. Ids without a row go to the
-// base class. What a table can't say (units, pivots, conditions) is overridden in the class as usual.
+// base class. What a table can't say (elements, pivots) is overridden in the class as usual.
 #pragma once
 
 #include <array>
@@ -30,12 +31,34 @@
 #include "core/param_value.h"
 #include "entity/entity.h"
 
+namespace param_table {
+
+// The class whose object a member, function or lambda takes.
+template <class T>
+struct Owner : Owner<decltype(&T::operator())> {};
+template <class Result, class T, class... Others>
+struct Owner<Result (*)(T&, Others...)> {
+    using Type = std::remove_const_t<T>;
+};
+template <class T, class Member>
+struct Owner<Member T::*> {
+    using Type = T;
+};
+template <class Lambda, class Result, class T, class... Others>
+struct Owner<Result (Lambda::*)(T&, Others...) const> {
+    using Type = std::remove_const_t<T>;
+};
+
+}  // namespace param_table
+
 struct CZParamRow {
     int id = 0;
     int type = kZParamTypeNone;
+    int unit = kZParamUnitNone;
     bool settable = true;
+    bool (*condition)(const CZEntity& entity) = nullptr;  // on which it is settable
     bool animatable = true;
-    void (*get)(CZEntity& entity, int qualifier, void* value) = nullptr;
+    void (*get)(CZEntity& entity, int qualifier, void* value) = nullptr;  // null: see ZParamWithoutValue
     void (*set)(CZEntity& entity, int qualifier, const void* value) = nullptr;
 
     constexpr CZParamRow NotAnimatable() const {
@@ -49,6 +72,24 @@ struct CZParamRow {
         row.settable = false;
         return row;
     }
+    // For a condition that the object answers: "SettableIf<&CZHinge::IsLimited>()".
+    template <auto isSettable>
+    constexpr CZParamRow SettableIf() const {
+        using T = typename param_table::Owner<std::remove_const_t<decltype(isSettable)>>::Type;
+        CZParamRow row = *this;
+        row.condition = [](const CZEntity& entity) {
+            return std::invoke(isSettable, static_cast<const T&>(entity));
+        };
+        return row;
+    }
+    constexpr CZParamRow ReadOnly() const { return NotSettable().NotAnimatable(); }
+    constexpr CZParamRow Unit(int code) const {
+        CZParamRow row = *this;
+        row.unit = code;
+        return row;
+    }
+
+    bool IsSettable(const CZEntity& entity) const { return settable && (!condition || condition(entity)); }
 };
 
 namespace param_table {
@@ -84,22 +125,6 @@ struct Value<const char*> : Plain<const char*, kZParamTypeString> {};
 template <>
 struct Value<CZString> : Plain<const char*, kZParamTypeString> {};
 
-// The class whose object a member, function or lambda takes.
-template <class T>
-struct Owner : Owner<decltype(&T::operator())> {};
-template <class Result, class T, class... Others>
-struct Owner<Result (*)(T&, Others...)> {
-    using Type = std::remove_const_t<T>;
-};
-template <class T, class Member>
-struct Owner<Member T::*> {
-    using Type = T;
-};
-template <class Lambda, class Result, class T, class... Others>
-struct Owner<Result (Lambda::*)(T&, Others...) const> {
-    using Type = std::remove_const_t<T>;
-};
-
 template <auto get, class T>
 decltype(auto) Get(T& object, int qualifier) {
     if constexpr (std::is_invocable_v<decltype(get), T&, int>)
@@ -109,14 +134,15 @@ decltype(auto) Get(T& object, int qualifier) {
 }
 
 template <auto get, class T>
-using Got = std::remove_cvref_t<decltype(Get<get>(std::declval<T&>(), 0))>;
+using Got = decltype(Get<get>(std::declval<T&>(), 0));
 
 }  // namespace param_table
 
 template <auto get, auto set = nullptr>
 constexpr CZParamRow ZParam(int id) {
     using T = typename param_table::Owner<std::remove_const_t<decltype(get)>>::Type;
-    using Stored = param_table::Got<get, T>;
+    using Got = param_table::Got<get, T>;
+    using Stored = std::remove_cvref_t<Got>;
     using Value = typename param_table::Value<Stored>::Type;
     CZParamRow row;
     row.id = id;
@@ -132,7 +158,8 @@ constexpr CZParamRow ZParam(int id) {
             *static_cast<Value*>(value) = Value(stored);
         }
     };
-    constexpr bool isMember = std::is_member_object_pointer_v<decltype(get)>;
+    constexpr bool isPlace =
+        std::is_lvalue_reference_v<Got> && !std::is_const_v<std::remove_reference_t<Got>>;
     if constexpr (!std::is_null_pointer_v<decltype(set)>) {
         row.set = [](CZEntity& entity, int qualifier, const void* value) {
             const Value& given = *static_cast<const Value*>(value);
@@ -144,11 +171,20 @@ constexpr CZParamRow ZParam(int id) {
             else
                 std::invoke(set, object, Stored(given));
         };
-    } else if constexpr (isMember) {
-        row.set = [](CZEntity& entity, int, const void* value) {
-            std::invoke(get, static_cast<T&>(entity)) = Stored(*static_cast<const Value*>(value));
+    } else if constexpr (isPlace) {
+        row.set = [](CZEntity& entity, int qualifier, const void* value) {
+            param_table::Get<get>(static_cast<T&>(entity), qualifier) =
+                Stored(*static_cast<const Value*>(value));
         };
     }
+    return row;
+}
+
+// A parameter that has a type, but no value in the class: user-defined ones may stand in.
+constexpr CZParamRow ZParamWithoutValue(int id, int type) {
+    CZParamRow row;
+    row.id = id;
+    row.type = type;
     return row;
 }
 
@@ -167,7 +203,7 @@ const CZParamRow* ZFindParam(int id) {
         }
         return found;
     }();
-    static_assert(std::size(rows) < 256 && range.last - range.first < 4096, "too many ids for one table");
+    static_assert(std::size(rows) < 256 && range.last - range.first < 8192, "too many ids for one table");
 
     // For each id the number of its row, counted from 1.
     static constexpr auto index = [] {
@@ -193,11 +229,15 @@ public:
     }
     bool IsParamSettable(int id) const override {
         const CZParamRow* row = Self::FindParam(id);
-        return row ? row->settable : Base::IsParamSettable(id);
+        return row ? row->IsSettable(*this) : Base::IsParamSettable(id);
     }
     bool IsParamAnimatable(int id) const override {
         const CZParamRow* row = Self::FindParam(id);
         return row ? row->animatable : Base::IsParamAnimatable(id);
+    }
+    int GetParamUnit(int id) const override {
+        const CZParamRow* row = Self::FindParam(id);
+        return row ? row->unit : Base::GetParamUnit(id);
     }
 
     bool GetParamBool(int id) override {
@@ -264,13 +304,13 @@ private:
     // Answer whether the class has such a parameter of this type.
     bool ReadRow(int id, int type, int qualifier, void* value) {
         const CZParamRow* row = Self::FindParam(id);
-        if (!row || row->type != type) return false;
+        if (!row || row->type != type || !row->get) return false;
         row->get(*this, qualifier, value);
         return true;
     }
     bool WriteRow(int id, int type, int qualifier, const void* value) {
         const CZParamRow* row = Self::FindParam(id);
-        if (!row || row->type != type) return false;
+        if (!row || row->type != type || !row->get) return false;
         if (row->set) row->set(*this, qualifier, value);
         return true;
     }
