@@ -11,6 +11,7 @@
 
 #include "core/color.h"
 #include "core/vectors.h"
+#include "entity/param_table.h"
 #include "entity/property.h"
 #include "material/texture_placement.h"
 
@@ -110,7 +111,8 @@ protected:
     bool m_environmentMapOn = false;
 };
 
-class CZMaterial : public CZClassOf<CZProperty, kZClassMaterial, kZTagMaterial>, private CZMaterialValues {
+class CZMaterial : public CZTabledClass<CZMaterial, CZProperty, kZClassMaterial, kZTagMaterial>,
+                   private CZMaterialValues {
 public:
     CZMaterial();
     ~CZMaterial() override;
@@ -121,21 +123,7 @@ public:
     void CopyFrom(CZEntity* source) override;
     bool HasName() const override { return !m_isDefault; }
 
-    int GetParamType(int id) const override;
-    bool IsParamSettable(int id) const override;
-    bool GetParamBool(int id) override;
-    void SetParamBool(int id, bool value) override;
-    int GetParamLong(int id, int qualifier) override;
-    void SetParamLong(int id, int qualifier, int value) override;
-    float GetParamFloat(int id, int qualifier) override;
-    void SetParamFloat(int id, int qualifier, float value) override;
-    void GetParamVct2(int id, int qualifier, CZVector2* value) override;
-    void SetParamVct2(int id, int qualifier, const CZVector2& value) override;
-    void GetParamVct3(int id, int qualifier, CZVector3* value) override;
-    void SetParamVct3(int id, int qualifier, const CZVector3& value) override;
-    void GetParamColor(int id, int qualifier, CZColor* value) override;
-    void SetParamColor(int id, int qualifier, const CZColor& value) override;
-
+    static const CZParamRow* FindParam(int id);
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
     int WriteRefs(CZOStream& stream) override;

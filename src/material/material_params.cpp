@@ -2,16 +2,12 @@
 #include <algorithm>
 #include <iterator>
 
-#include "core/param_value.h"
+#include "entity/param_table.h"
 #include "material/material.h"
 
 namespace {
 
-constexpr int kFirstMaterialParam = kZParamMaterialAmbient;
-constexpr int kLastMaterialParam = kZParamMaterialExtraWeight;
-
 // Parameters that only old pages know. They read as fixed values.
-constexpr int kParamUntyped = 20001008;
 constexpr int kParamFixedLarge = 20001020;
 constexpr int kParamFixedOne = 20001021;
 constexpr int kParamFixedOff = 20001022;
@@ -26,345 +22,81 @@ int GetPageModel(int model) {
     return 0;
 }
 
+// What the placement of the texture knows.
+template <auto get, auto set>
+constexpr CZParamRow Placement(int id) {
+    constexpr auto getValue = [](CZMaterial& material) { return (material.GetPlacement().*get)(); };
+    constexpr auto setValue = [](CZMaterial& material, const auto& value) {
+        (material.GetPlacement().*set)(value);
+    };
+    return ZParam<getValue, setValue>(id);
+}
+
 }  // namespace
 
-int CZMaterial::GetParamType(int id) const {
-    switch (id) {
-        case kZParamMaterialAmbient:
-        case kZParamMaterialUnused:
-        case kZParamMaterialSpecular:
-        case kZParamMaterialEmissive:
-        case kZParamMaterialColor:
-        case kZParamMaterialOutlineColor:
-        case kZParamMaterialTopColor:
-            return kZParamTypeColor;
-        case kZParamMaterialLightingModel:
-        case kZParamMaterialReflectionLevel:
-        case kZParamMaterialKind:
-        case kZParamMaterialEmitterKind:
-        case kZParamTextureMode:
-        case kZParamTextureUVProjection:
-        case kZParamTextureProjectionAxis:
-            return kZParamTypeLong;
-        case kZParamMaterialExplicitColors:
-        case kZParamMaterialTransient:
-        case kZParamMaterialSilhouette:
-        case kZParamMaterialJointPoints:
-        case kZParamMaterialSpare:
-        case kParamFixedOff:
-        case kZParamMaterialDoubleLayer:
-        case kZParamMaterialEnvironmentMap:
-        case kZParamMaterialEmitterOn:
-        case kZParamMaterialRayTrace:
-        case kZParamTextureEnabled:
-        case kZParamTextureTileHorizontally:
-        case kZParamTextureTileVertically:
-        case kZParamTextureSphereMapping:
-        case kZParamTextureSmooth:
-        case kZParamTextureMipMap:
-            return kZParamTypeBool;
-        case kZParamMaterialExtraVector:
-            return kZParamTypeVct3;
-        case kZParamTexturePosition:
-        case kZParamTextureScale:
-            return kZParamTypeVct2;
-        case kZParamTextureOrientation:
-            return kZParamTypeFloat;
-        case kParamUntyped:
-            return CZProperty::GetParamType(id);
-    }
-    return id >= kFirstMaterialParam && id <= kLastMaterialParam ? kZParamTypeFloat
-                                                                 : CZProperty::GetParamType(id);
-}
+const CZParamRow* CZMaterial::FindParam(int id) {
+    using T = CZMaterial;
+    using P = CZTexturePlacement;
+    constexpr auto hasOwnColors = [](const T& self) {
+        return self.m_explicitColors && self.IsExplicitColorModel();
+    };
+    static constexpr CZParamRow kRows[] = {
+        ZParam<&T::GetAmbient, &T::SetExplicitAmbient>(kZParamMaterialAmbient).SettableIf<hasOwnColors>(),
+        ZParamWithoutValue(kZParamMaterialUnused, kZParamTypeColor).SettableIf<hasOwnColors>(),
+        ZParam<&T::GetSpecular, &T::SetExplicitSpecular>(kZParamMaterialSpecular).SettableIf<hasOwnColors>(),
+        ZParam<&T::GetEmissive, &T::SetExplicitEmissive>(kZParamMaterialEmissive).SettableIf<hasOwnColors>(),
+        ZParam<&T::GetShininess, &T::SetShininess>(kZParamMaterialShininess).NotSettable(),
+        ZParam<&T::GetActiveColor, &T::SetActiveColor>(kZParamMaterialColor),
+        ZParam<&T::GetLuminosity, &T::SetLuminosity>(kZParamMaterialLuminosity),
+        ZParam<&T::GetTransmission, &T::SetTransmission>(kZParamMaterialTransmission),
+        ZParam<[](const T& self) { return GetPageModel(self.m_lightingModel); },
+               [](T& self, int model) { self.SetLightingModel(kModelsOfPages[std::clamp(model, 0, 4)]); }>(
+            kZParamMaterialLightingModel),
+        ZParam<&T::HasExplicitColors, &T::SetExplicitColors>(kZParamMaterialExplicitColors),
+        ZParam<&T::GetToonAngle, &T::SetToonAngle>(kZParamMaterialToonAngle),
+        ZParam<&T::GetOutlineColor, &T::SetOutlineColor>(kZParamMaterialOutlineColor),
+        ZParam<&T::GetOutlineWidth, &T::SetOutlineWidth>(kZParamMaterialOutlineWidth),
+        ZParam<&T::GetOutlineOffset, &T::SetOutlineOffset>(kZParamMaterialOutlineOffset),
+        ZParam<[](const T& self) { return self.m_transient; }, &T::SetTransientFlag>(
+            kZParamMaterialTransient),
+        ZParam<[](T& self) -> bool& { return self.m_silhouette; }>(kZParamMaterialSilhouette),
+        ZParam<[](T& self) -> bool& { return self.m_jointPoints; }>(kZParamMaterialJointPoints),
+        ZParam<&T::GetGloss, &T::SetGloss>(kZParamMaterialGloss),
+        ZParam<[](T& self) -> bool& { return self.m_spare; }>(kZParamMaterialSpare),
+        ZParam<[](const T&) { return 1e9f; }>(kParamFixedLarge).NotSettable(),
+        ZParam<[](const T&) { return 1.0f; }>(kParamFixedOne).NotSettable(),
+        ZParam<[](const T&) { return false; }>(kParamFixedOff).NotSettable(),
+        ZParam<&T::GetRoughness, &T::SetRoughness>(kZParamMaterialRoughness),
+        ZParam<&T::IsDoubleLayer, &T::SetDoubleLayer>(kZParamMaterialDoubleLayer),
+        ZParam<&T::GetTopColor, &T::SetTopColor>(kZParamMaterialTopColor),
+        ZParam<&T::GetReflectionLevel, &T::SetReflectionLevel>(kZParamMaterialReflectionLevel),
+        ZParam<&T::GetTopWeight, &T::SetTopWeight>(kZParamMaterialTopWeight),
+        ZParam<&T::GetKind, &T::SetKind>(kZParamMaterialKind),
+        ZParam<&T::IsEnvironmentMapOn, &T::SetEnvironmentMapOn>(kZParamMaterialEnvironmentMap),
+        ZParam<&T::GetEmitterIntensity, &T::SetEmitterIntensity>(kZParamMaterialEmitterIntensity),
+        ZParam<&T::GetEmitterRange, &T::SetEmitterRange>(kZParamMaterialEmitterRange),
+        ZParam<&T::IsEmitterOn, &T::SetEmitterOn>(kZParamMaterialEmitterOn),
+        ZParam<&T::GetEmitterType, &T::SetEmitterType>(kZParamMaterialEmitterKind),
+        ZParam<&T::GetEmitterSoftness, &T::SetEmitterSoftness>(kZParamMaterialEmitterSoftness),
+        ZParam<&T::GetRayTraceFlag, &T::SetRayTraceFlag>(kZParamMaterialRayTrace),
+        ZParam<&T::GetBaseRoughness, &T::SetBaseRoughness>(kZParamMaterialBaseRoughness),
+        ZParam<&T::GetExtraVector, &T::SetExtraVector>(kZParamMaterialExtraVector),
+        ZParam<&T::GetExtraScale, &T::SetExtraScale>(kZParamMaterialExtraScale),
+        ZParam<&T::GetExtraWeight, &T::SetExtraWeight>(kZParamMaterialExtraWeight),
 
-bool CZMaterial::IsParamSettable(int id) const {
-    switch (id) {
-        case kZParamMaterialAmbient:
-        case kZParamMaterialUnused:
-        case kZParamMaterialSpecular:
-        case kZParamMaterialEmissive:
-            return m_explicitColors && IsExplicitColorModel();
-        case kZParamMaterialShininess:
-        case kParamFixedLarge:
-        case kParamFixedOne:
-        case kParamFixedOff:
-            return false;
-    }
-    return CZProperty::IsParamSettable(id);
-}
-
-bool CZMaterial::GetParamBool(int id) {
-    switch (id) {
-        case kZParamTextureEnabled:
-            return m_placement.IsEnabled();
-        case kZParamTextureTileHorizontally:
-            return m_placement.IsTiledHorizontally();
-        case kZParamTextureTileVertically:
-            return m_placement.IsTiledVertically();
-        case kZParamTextureSphereMapping:
-            return m_placement.GetUVProjection() == kZUVSphereMapping;
-        case kZParamTextureSmooth:
-            return m_placement.IsSmooth();
-        case kZParamTextureMipMap:
-            return m_placement.IsMipMapped();
-        case kZParamMaterialExplicitColors:
-            return m_explicitColors;
-        case kZParamMaterialTransient:
-            return m_transient;
-        case kZParamMaterialSilhouette:
-            return m_silhouette;
-        case kZParamMaterialJointPoints:
-            return m_jointPoints;
-        case kZParamMaterialSpare:
-            return m_spare;
-        case kParamFixedOff:
-            return false;
-        case kZParamMaterialDoubleLayer:
-            return m_doubleLayer;
-        case kZParamMaterialEnvironmentMap:
-            return m_environmentMapOn;
-        case kZParamMaterialEmitterOn:
-            return m_emitterOn;
-        case kZParamMaterialRayTrace:
-            return m_rayTrace;
-    }
-    return CZProperty::GetParamBool(id);
-}
-
-void CZMaterial::SetParamBool(int id, bool value) {
-    switch (id) {
-        case kZParamTextureEnabled:
-            return m_placement.SetEnabled(value);
-        case kZParamTextureTileHorizontally:
-            return m_placement.SetTileHorizontally(value);
-        case kZParamTextureTileVertically:
-            return m_placement.SetTileVertically(value);
-        case kZParamTextureSphereMapping:
-            return m_placement.SetSphereMapping(value);
-        case kZParamTextureSmooth:
-            return m_placement.SetSmooth(value);
-        case kZParamTextureMipMap:
-            return m_placement.SetMipMapped(value);
-        case kZParamMaterialExplicitColors:
-            return SetExplicitColors(value);
-        case kZParamMaterialTransient:
-            return SetTransientFlag(value);
-        case kZParamMaterialSilhouette:
-            m_silhouette = value;
-            return;
-        case kZParamMaterialJointPoints:
-            m_jointPoints = value;
-            return;
-        case kZParamMaterialSpare:
-            m_spare = value;
-            return;
-        case kParamFixedOff:
-            return;
-        case kZParamMaterialDoubleLayer:
-            return SetDoubleLayer(value);
-        case kZParamMaterialEnvironmentMap:
-            return SetEnvironmentMapOn(value);
-        case kZParamMaterialEmitterOn:
-            return SetEmitterOn(value);
-        case kZParamMaterialRayTrace:
-            return SetRayTraceFlag(value);
-    }
-    CZProperty::SetParamBool(id, value);
-}
-
-int CZMaterial::GetParamLong(int id, int qualifier) {
-    switch (id) {
-        case kZParamTextureMode:
-            return m_placement.GetTextureMode();
-        case kZParamTextureUVProjection:
-            return m_placement.GetUVProjection();
-        case kZParamTextureProjectionAxis:
-            return m_placement.GetProjectionAxis();
-        case kZParamMaterialLightingModel:
-            return GetPageModel(m_lightingModel);
-        case kZParamMaterialKind:
-            return m_kind;
-        case kZParamMaterialReflectionLevel:
-            return m_reflectionLevel;
-        case kZParamMaterialEmitterKind:
-            return m_emitterKind;
-    }
-    return CZProperty::GetParamLong(id, qualifier);
-}
-
-void CZMaterial::SetParamLong(int id, int qualifier, int value) {
-    switch (id) {
-        case kZParamTextureMode:
-            return m_placement.SetTextureMode(value);
-        case kZParamTextureUVProjection:
-            return m_placement.SetUVProjection(value);
-        case kZParamTextureProjectionAxis:
-            return m_placement.SetProjectionAxis(value);
-        case kZParamMaterialLightingModel:
-            return SetLightingModel(kModelsOfPages[std::clamp(value, 0, 4)]);
-        case kZParamMaterialKind:
-            return SetKind(value);
-        case kZParamMaterialReflectionLevel:
-            return SetReflectionLevel(value);
-        case kZParamMaterialEmitterKind:
-            return SetEmitterType(value);
-    }
-    CZProperty::SetParamLong(id, qualifier, value);
-}
-
-float CZMaterial::GetParamFloat(int id, int qualifier) {
-    switch (id) {
-        case kZParamTextureOrientation:
-            return m_placement.GetOrientation();
-        case kZParamMaterialShininess:
-            return m_shininess;
-        case kZParamMaterialLuminosity:
-            return m_luminosity;
-        case kZParamMaterialTransmission:
-            return m_transmission;
-        case kZParamMaterialToonAngle:
-            return m_toonAngle;
-        case kZParamMaterialOutlineWidth:
-            return m_outlineWidth;
-        case kZParamMaterialOutlineOffset:
-            return m_outlineOffset;
-        case kZParamMaterialGloss:
-            return GetGloss();
-        case kParamFixedLarge:
-            return 1e9f;
-        case kParamFixedOne:
-            return 1;
-        case kZParamMaterialRoughness:
-            return m_roughness;
-        case kZParamMaterialTopWeight:
-            return m_topWeight;
-        case kZParamMaterialEmitterIntensity:
-            return m_emitterIntensity;
-        case kZParamMaterialEmitterRange:
-            return m_emitterRange;
-        case kZParamMaterialEmitterSoftness:
-            return m_emitterSoftness;
-        case kZParamMaterialBaseRoughness:
-            return m_baseRoughness;
-        case kZParamMaterialExtraScale:
-            return m_extraScale;
-        case kZParamMaterialExtraWeight:
-            return m_extraWeight;
-    }
-    return CZProperty::GetParamFloat(id, qualifier);
-}
-
-void CZMaterial::SetParamFloat(int id, int qualifier, float value) {
-    switch (id) {
-        case kZParamTextureOrientation:
-            return m_placement.SetOrientation(value);
-        case kZParamMaterialShininess:
-            return SetShininess(value);
-        case kZParamMaterialLuminosity:
-            return SetLuminosity(value);
-        case kZParamMaterialTransmission:
-            return SetTransmission(value);
-        case kZParamMaterialToonAngle:
-            return SetToonAngle(value);
-        case kZParamMaterialOutlineWidth:
-            return SetOutlineWidth(value);
-        case kZParamMaterialOutlineOffset:
-            return SetOutlineOffset(value);
-        case kZParamMaterialGloss:
-            return SetGloss(value);
-        case kParamFixedLarge:
-        case kParamFixedOne:
-            return;
-        case kZParamMaterialRoughness:
-            return SetRoughness(value);
-        case kZParamMaterialTopWeight:
-            return SetTopWeight(value);
-        case kZParamMaterialEmitterIntensity:
-            return SetEmitterIntensity(value);
-        case kZParamMaterialEmitterRange:
-            return SetEmitterRange(value);
-        case kZParamMaterialEmitterSoftness:
-            return SetEmitterSoftness(value);
-        case kZParamMaterialBaseRoughness:
-            return SetBaseRoughness(value);
-        case kZParamMaterialExtraScale:
-            return SetExtraScale(value);
-        case kZParamMaterialExtraWeight:
-            return SetExtraWeight(value);
-    }
-    CZProperty::SetParamFloat(id, qualifier, value);
-}
-
-void CZMaterial::GetParamVct2(int id, int qualifier, CZVector2* value) {
-    if (id == kZParamTexturePosition)
-        *value = m_placement.GetPosition();
-    else if (id == kZParamTextureScale)
-        *value = m_placement.GetScale();
-    else
-        CZProperty::GetParamVct2(id, qualifier, value);
-}
-
-void CZMaterial::SetParamVct2(int id, int qualifier, const CZVector2& value) {
-    if (id == kZParamTexturePosition)
-        m_placement.SetPosition(value);
-    else if (id == kZParamTextureScale)
-        m_placement.SetScale(value);
-    else
-        CZProperty::SetParamVct2(id, qualifier, value);
-}
-
-void CZMaterial::GetParamVct3(int id, int qualifier, CZVector3* value) {
-    if (id == kZParamMaterialExtraVector)
-        *value = m_extraVector;
-    else
-        CZProperty::GetParamVct3(id, qualifier, value);
-}
-
-void CZMaterial::SetParamVct3(int id, int qualifier, const CZVector3& value) {
-    if (id == kZParamMaterialExtraVector)
-        SetExtraVector(value);
-    else
-        CZProperty::SetParamVct3(id, qualifier, value);
-}
-
-void CZMaterial::GetParamColor(int id, int qualifier, CZColor* value) {
-    switch (id) {
-        case kZParamMaterialAmbient:
-            *value = m_ambient;
-            return;
-        case kZParamMaterialSpecular:
-            *value = m_specular;
-            return;
-        case kZParamMaterialEmissive:
-            *value = m_emissive;
-            return;
-        case kZParamMaterialColor:
-            *value = GetActiveColor();
-            return;
-        case kZParamMaterialOutlineColor:
-            *value = m_outlineColor;
-            return;
-        case kZParamMaterialTopColor:
-            *value = m_topColor;
-            return;
-    }
-    CZProperty::GetParamColor(id, qualifier, value);
-}
-
-void CZMaterial::SetParamColor(int id, int qualifier, const CZColor& value) {
-    switch (id) {
-        case kZParamMaterialAmbient:
-            return SetExplicitAmbient(value);
-        case kZParamMaterialSpecular:
-            return SetExplicitSpecular(value);
-        case kZParamMaterialEmissive:
-            return SetExplicitEmissive(value);
-        case kZParamMaterialColor:
-            return SetActiveColor(value);
-        case kZParamMaterialOutlineColor:
-            return SetOutlineColor(value);
-        case kZParamMaterialTopColor:
-            return SetTopColor(value);
-    }
-    CZProperty::SetParamColor(id, qualifier, value);
+        Placement<&P::IsEnabled, &P::SetEnabled>(kZParamTextureEnabled),
+        Placement<&P::GetTextureMode, &P::SetTextureMode>(kZParamTextureMode),
+        Placement<&P::IsTiledHorizontally, &P::SetTileHorizontally>(kZParamTextureTileHorizontally),
+        Placement<&P::IsTiledVertically, &P::SetTileVertically>(kZParamTextureTileVertically),
+        ZParam<[](const T& self) { return self.m_placement.GetUVProjection() == kZUVSphereMapping; },
+               [](T& self, bool on) { self.m_placement.SetSphereMapping(on); }>(kZParamTextureSphereMapping),
+        Placement<&P::GetPosition, &P::SetPosition>(kZParamTexturePosition),
+        Placement<&P::GetOrientation, &P::SetOrientation>(kZParamTextureOrientation),
+        Placement<&P::GetScale, &P::SetScale>(kZParamTextureScale),
+        Placement<&P::IsSmooth, &P::SetSmooth>(kZParamTextureSmooth),
+        Placement<&P::IsMipMapped, &P::SetMipMapped>(kZParamTextureMipMap),
+        Placement<&P::GetUVProjection, &P::SetUVProjection>(kZParamTextureUVProjection),
+        Placement<&P::GetProjectionAxis, &P::SetProjectionAxis>(kZParamTextureProjectionAxis),
+    };
+    return ZFindParam<kRows>(id);
 }
