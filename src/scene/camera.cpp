@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/param_value.h"
 #include "entity/entity_address.h"
 #include "entity/entity_refs.h"
 #include "scene/clip_box.h"
@@ -81,201 +80,40 @@ void CZCamera::CopySettingsFrom(const CZCamera& source) {
 
 // Parameters.
 
-int CZCamera::GetParamType(int id) const {
-    switch (id) {
-        case kZParamCameraOrthographic:
-        case kZParamCameraFlag30200001:
-        case kZParamCameraByMaterial:
-        case kZParamCameraShown:
-        case kZParamCameraStatistics:
-        case kZParamCameraDoubleSided:
-        case kZParamCameraTwoPoint:
-            return kZParamTypeBool;
-        case kZParamCameraNearDistance:
-        case kZParamCameraFarDistance:
-        case kZParamCameraFocusDistance:
-        case kZParamCameraViewHeight:
-        case kZParamCameraFieldOfView:
-        case kZParamCameraFadeTime:
-        case kZParamCameraProgress:
-            return kZParamTypeFloat;
-        case kZParamCameraViewMode:
-        case kZParamCameraAntialiasing:
-        case kZParamCameraAccumulation:
-            return kZParamTypeLong;
-        case kZParamCameraBackgroundColor:
-            return kZParamTypeColor;
-        case kZParamCameraLensTilt:
-            return kZParamTypeVct2;
-        default:
-            return CZUnitObject::GetParamType(id);
-    }
-}
-
-bool CZCamera::IsParamSettable(int id) const {
-    if (id == kZParamCameraProgress) return false;
-    if (id >= kZParamCameraOrthographic && id <= kZParamCameraTwoPoint) return true;
-    return CZUnitObject::IsParamSettable(id);
-}
-
-bool CZCamera::IsParamAnimatable(int id) const {
-    if (id == kZParamCameraProgress) return false;
-    if (id >= kZParamCameraOrthographic && id <= kZParamCameraTwoPoint) return true;
-    return CZUnitObject::IsParamAnimatable(id);
-}
-
-bool CZCamera::GetParamBool(int id) {
-    switch (id) {
-        case kZParamCameraOrthographic:
-            return m_orthographic;
-        case kZParamCameraFlag30200001:
-            return m_flag30200001;
-        case kZParamCameraByMaterial:
-            return m_viewMode == kZViewByMaterial;
-        case kZParamCameraShown:
-            return GetFramework() && GetFramework()->IsCameraShown(this);
-        case kZParamCameraStatistics:
-            return m_options.HasDisplayFlag(kZDisplayStatistics);
-        case kZParamCameraDoubleSided:
-            return m_doubleSided;
-        case kZParamCameraTwoPoint:
-            return m_twoPoint;
-        default:
-            return CZUnitObject::GetParamBool(id);
-    }
-}
-
-void CZCamera::SetParamBool(int id, bool value) {
-    switch (id) {
-        case kZParamCameraOrthographic:
-            SetOrthographic(value);
-            break;
-        case kZParamCameraFlag30200001:
-            m_flag30200001 = value;
-            break;
-        case kZParamCameraByMaterial:
-            SetViewMode(value ? kZViewByMaterial : kZViewDefault);
-            break;
-        case kZParamCameraShown:
-            if (value && GetFramework()) GetFramework()->SwitchCamera(this);
-            break;
-        case kZParamCameraStatistics:
-            SetDisplayFlag(kZDisplayStatistics, value);
-            break;
-        case kZParamCameraDoubleSided:
-            m_doubleSided = value;
-            break;
-        case kZParamCameraTwoPoint:
-            SetTwoPointPerspective(value);
-            break;
-        default:
-            CZUnitObject::SetParamBool(id, value);
-    }
-}
-
-int CZCamera::GetParamLong(int id, int qualifier) {
-    switch (id) {
-        case kZParamCameraViewMode:
-            return kPageNumberOfMode[std::clamp(m_viewMode, 0, 8)];
-        case kZParamCameraAntialiasing:
-            return m_antialiasing;
-        case kZParamCameraAccumulation:
-            return m_accumulation;
-        default:
-            return CZUnitObject::GetParamLong(id, qualifier);
-    }
-}
-
-void CZCamera::SetParamLong(int id, int qualifier, int value) {
-    switch (id) {
-        case kZParamCameraViewMode:
-            SetViewMode(kModeOfPageNumber[std::clamp(value, 0, 8)]);
-            break;
-        case kZParamCameraAntialiasing:
-            SetAntialiasingMode(value);
-            break;
-        case kZParamCameraAccumulation:
-            SetAccumulationLevel(value);
-            break;
-        default:
-            CZUnitObject::SetParamLong(id, qualifier, value);
-    }
-}
-
-float CZCamera::GetParamFloat(int id, int qualifier) {
-    switch (id) {
-        case kZParamCameraNearDistance:
-            return m_near;
-        case kZParamCameraFarDistance:
-            return m_far;
-        case kZParamCameraFocusDistance:
-            return m_focus;
-        case kZParamCameraViewHeight:
-            return m_viewHeight;
-        case kZParamCameraFieldOfView:
-            return m_fieldOfView;
-        case kZParamCameraFadeTime:
-            return m_fadeTime;
-        case kZParamCameraProgress:
-            return m_rtProgress;
-        default:
-            return CZUnitObject::GetParamFloat(id, qualifier);
-    }
-}
-
-void CZCamera::SetParamFloat(int id, int qualifier, float value) {
-    switch (id) {
-        case kZParamCameraNearDistance:
-            SetNearDistance(value);
-            break;
-        case kZParamCameraFarDistance:
-            SetFarDistance(value);
-            break;
-        case kZParamCameraFocusDistance:
-            SetFocusDistance(value);
-            break;
-        case kZParamCameraViewHeight:
-            SetViewHeight(value);
-            break;
-        case kZParamCameraFieldOfView:
-            SetFieldOfView(value);
-            break;
-        case kZParamCameraFadeTime:
-            m_fadeTime = value > 0 ? value : 0;
-            break;
-        case kZParamCameraProgress:
-            break;
-        default:
-            CZUnitObject::SetParamFloat(id, qualifier, value);
-    }
-}
-
-void CZCamera::GetParamVct2(int id, int qualifier, CZVector2* value) {
-    if (id == kZParamCameraLensTilt)
-        *value = m_lensTilt;
-    else
-        CZUnitObject::GetParamVct2(id, qualifier, value);
-}
-
-void CZCamera::SetParamVct2(int id, int qualifier, const CZVector2& value) {
-    if (id == kZParamCameraLensTilt)
-        SetLensTilt(value);
-    else
-        CZUnitObject::SetParamVct2(id, qualifier, value);
-}
-
-void CZCamera::GetParamColor(int id, int qualifier, CZColor* value) {
-    if (id == kZParamCameraBackgroundColor)
-        *value = m_background;
-    else
-        CZUnitObject::GetParamColor(id, qualifier, value);
-}
-
-void CZCamera::SetParamColor(int id, int qualifier, const CZColor& value) {
-    if (id == kZParamCameraBackgroundColor)
-        SetBackgroundColor(value);
-    else
-        CZUnitObject::SetParamColor(id, qualifier, value);
+const CZParamRow* CZCamera::FindParam(int id) {
+    using T = CZCamera;
+    static constexpr CZParamRow kRows[] = {
+        ZParam<&T::IsOrthographic, &T::SetOrthographic>(kZParamCameraOrthographic),
+        ZParam<&T::m_flag30200001>(kZParamCameraFlag30200001),
+        ZParam<&T::GetNearDistance, &T::SetNearDistance>(kZParamCameraNearDistance),
+        ZParam<&T::GetFarDistance, &T::SetFarDistance>(kZParamCameraFarDistance),
+        ZParam<&T::GetFocusDistance, &T::SetFocusDistance>(kZParamCameraFocusDistance),
+        ZParam<&T::GetViewHeight, &T::SetViewHeight>(kZParamCameraViewHeight),
+        ZParam<&T::GetFieldOfView, &T::SetFieldOfView>(kZParamCameraFieldOfView),
+        ZParam<&T::m_background>(kZParamCameraBackgroundColor),
+        ZParam<[](const T& self) { return self.m_viewMode == kZViewByMaterial; },
+               [](T& self, bool on) { self.SetViewMode(on ? kZViewByMaterial : kZViewDefault); }>(
+            kZParamCameraByMaterial),
+        ZParam<[](const T& self) { return kPageNumberOfMode[std::clamp(self.m_viewMode, 0, 8)]; },
+               [](T& self, int number) { self.SetViewMode(kModeOfPageNumber[std::clamp(number, 0, 8)]); }>(
+            kZParamCameraViewMode),
+        ZParam<&T::GetAntialiasingMode, &T::SetAntialiasingMode>(kZParamCameraAntialiasing),
+        ZParam<&T::m_fadeTime, [](T& self, float time) { self.m_fadeTime = std::max(0.0f, time); }>(
+            kZParamCameraFadeTime),
+        ZParam<[](T& self) { return self.GetFramework() && self.GetFramework()->IsCameraShown(&self); },
+               [](T& self, bool on) {
+                   if (on && self.GetFramework()) self.GetFramework()->SwitchCamera(&self);
+               }>(kZParamCameraShown),
+        ZParam<&T::GetAccumulationLevel, &T::SetAccumulationLevel>(kZParamCameraAccumulation),
+        ZParam<&T::GetRayTracingProgress>(kZParamCameraProgress).ReadOnly(),
+        ZParam<[](const T& self) { return self.m_options.HasDisplayFlag(kZDisplayStatistics); },
+               [](T& self, bool on) { self.SetDisplayFlag(kZDisplayStatistics, on); }>(
+            kZParamCameraStatistics),
+        ZParam<&T::m_doubleSided>(kZParamCameraDoubleSided),
+        ZParam<&T::GetLensTilt, &T::SetLensTilt>(kZParamCameraLensTilt),
+        ZParam<&T::IsTwoPointPerspective, &T::SetTwoPointPerspective>(kZParamCameraTwoPoint),
+    };
+    return ZFindParam<kRows>(id);
 }
 
 // The stream record. Values are taken as stored, without the limits of the setters.

@@ -13,6 +13,7 @@
 #include "core/vectors.h"
 #include "entity/camera_options.h"
 #include "entity/entity_addr.h"
+#include "entity/param_table.h"
 #include "scene/object.h"
 
 class CZClipBox;
@@ -62,7 +63,7 @@ constexpr int kZParamCameraTwoPoint = 30200018;
 // Sides of the screen; y counts up.
 enum EZScreenSide : int { kZScreenLeft = 0, kZScreenRight = 1, kZScreenBottom = 2, kZScreenTop = 3 };
 
-class CZCamera : public CZClassOf<CZUnitObject, kZClassCamera, kZTagCamera> {
+class CZCamera : public CZTabledClass<CZCamera, CZUnitObject, kZClassCamera, kZTagCamera> {
 public:
     CZCamera();
     ~CZCamera() override;
@@ -70,19 +71,7 @@ public:
     bool IsCopyable() const override { return true; }
     void CopyFrom(CZEntity* source) override;
 
-    int GetParamType(int id) const override;
-    bool IsParamSettable(int id) const override;
-    bool IsParamAnimatable(int id) const override;
-    bool GetParamBool(int id) override;
-    void SetParamBool(int id, bool value) override;
-    int GetParamLong(int id, int qualifier) override;
-    void SetParamLong(int id, int qualifier, int value) override;
-    float GetParamFloat(int id, int qualifier) override;
-    void SetParamFloat(int id, int qualifier, float value) override;
-    void GetParamVct2(int id, int qualifier, CZVector2* value) override;
-    void SetParamVct2(int id, int qualifier, const CZVector2& value) override;
-    void GetParamColor(int id, int qualifier, CZColor* value) override;
-    void SetParamColor(int id, int qualifier, const CZColor& value) override;
+    static const CZParamRow* FindParam(int id);
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
     int WriteRefs(CZOStream& stream) override;
