@@ -7,6 +7,7 @@
 
 #include "core/color.h"
 #include "core/engine_string.h"
+#include "entity/param_table.h"
 #include "geometry/glyph_outline.h"
 #include "geometry/mesh_surface.h"
 
@@ -31,7 +32,7 @@ constexpr int kZParamTextAlignment = 10313014;
 // Where a text on the screen lies: before the scene or behind it.
 enum EZTextLayer : int { kZTextLayerFront = 0, kZTextLayerBack = 1 };
 
-class CZTextGeom : public CZClassOf<CZMeshSurface, kZClassTextGeom, kZTagTextGeom> {
+class CZTextGeom : public CZTabledClass<CZTextGeom, CZMeshSurface, kZClassTextGeom, kZTagTextGeom> {
 public:
     CZTextGeom();
     ~CZTextGeom() override;
@@ -39,22 +40,7 @@ public:
     void Reset() override;
     void CopyEntityDataFrom(CZEntity* source) override;
     void CopyFrom(CZEntity* source) override;
-    int GetParamType(int id) const override;
-    bool IsParamSettable(int id) const override;
-    bool IsParamAnimatable(int id) const override;
-    bool GetParamBool(int id) override;
-    void SetParamBool(int id, bool value) override;
-    int GetParamLong(int id, int qualifier) override;
-    void SetParamLong(int id, int qualifier, int value) override;
-    float GetParamFloat(int id, int qualifier) override;
-    void SetParamFloat(int id, int qualifier, float value) override;
-    void GetParamVct2(int id, int qualifier, CZVector2* value) override;
-    void SetParamVct2(int id, int qualifier, const CZVector2& value) override;
-    void GetParamColor(int id, int qualifier, CZColor* value) override;
-    void SetParamColor(int id, int qualifier, const CZColor& value) override;
-    const char* GetParamString(int id, int qualifier) override;
-    void SetParamString(int id, int qualifier, const char* value) override;
-    int GetParamUnit(int id) const override;
+    static const CZParamRow* FindParam(int id);
     void ClearCustomParams() override;
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
@@ -74,10 +60,13 @@ public:
     bool FollowsObject() const override { return !m_is2D || m_attached; }
 
 private:
+    void SetFont(const char* name);
     void SetStyle(int style);
     void SetImageSize(int size);
     void SetText(const char* text);
     void SetLayer(int layer);
+    float GetCurveQuality() const;
+    void SetCurveQuality(float quality);
     void CopyTextData(const CZTextGeom& source);
 
     void LoadOutlines();
