@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "core/param_value.h"
 #include "entity/entity_refs.h"
 #include "scene/composite_geometry.h"
 #include "scene/macro_object_info.h"
@@ -169,11 +168,12 @@ void CZCompositeObject::ClearInheritedTransparency() {
     for (CZObject* child : m_children) child->RestoreTransparency();
 }
 
-void CZCompositeObject::SetFlagBelow(EZObjectFlag flag, bool on) {
+template <EZObjectFlag flag>
+void CZCompositeObject::SetFlagBelow(bool on) {
     SetFlag(flag, on);
     for (CZObject* child : m_children) {
         if (child->IsCompositeObject())
-            static_cast<CZCompositeObject*>(child)->SetFlagBelow(flag, on);
+            static_cast<CZCompositeObject*>(child)->SetFlagBelow<flag>(on);
         else
             child->SetFlag(flag, on);
     }
@@ -211,90 +211,31 @@ void CZCompositeObject::SetStreamGroup(int group) {
 
 // ---- Parameters
 
-int CZCompositeObject::GetParamType(int id) const {
-    switch (id) {
-        case kZParamCompositeUpdateStreamable:
-            return kZParamTypeBool;
-        case kZParamCompositeStreamGroup:
-        case kZParamCompositeDescendantCount:
-        case kZParamCompositeChildCount:
-            return kZParamTypeLong;
-        default:
-            return CZObject::GetParamType(id);
-    }
-}
-
-bool CZCompositeObject::IsParamSettable(int id) const {
-    if (id == kZParamCompositeDescendantCount || id == kZParamCompositeChildCount) return false;
-    return CZObject::IsParamSettable(id);
-}
-
-bool CZCompositeObject::IsParamAnimatable(int id) const {
-    switch (id) {
-        case kZParamCompositeUpdateStreamable:
-        case kZParamCompositeStreamGroup:
-        case kZParamCompositeDescendantCount:
-        case kZParamCompositeChildCount:
-            return false;
-        default:
-            return CZObject::IsParamAnimatable(id);
-    }
-}
-
-bool CZCompositeObject::GetParamBool(int id) {
-    if (id == kZParamCompositeUpdateStreamable) return (GetStreamModes() >> kZUpdateStreamMode & 1) != 0;
-    return CZObject::GetParamBool(id);
-}
-
-void CZCompositeObject::SetParamBool(int id, bool value) {
-    switch (id) {
-        case kZParamObjectVisible:
-            SetFlagBelow(kZObjectVisible, value);
-            break;
-        case kZParamObjectPickable:
-            SetFlagBelow(kZObjectPickable, value);
-            break;
-        case kZParamObjectRayTraced:
-            SetFlagBelow(kZObjectRayTraced, value);
-            break;
-        case kZParamObjectRenderFlag:
-            SetRenderFlagBelow(value);
-            break;
-        case kZParamCompositeUpdateStreamable:
-            SetUpdateStreamable(value);
-            if (value) SetStreamGroup(GetStreamGroup());
-            break;
-        default:
-            CZObject::SetParamBool(id, value);
-            break;
-    }
-}
-
-int CZCompositeObject::GetParamLong(int id, int qualifier) {
-    switch (id) {
-        case kZParamCompositeStreamGroup:
-            return GetStreamGroup();
-        case kZParamCompositeDescendantCount:
-            return CountDescendants();
-        case kZParamCompositeChildCount:
-            return GetChildCount();
-        default:
-            return CZObject::GetParamLong(id, qualifier);
-    }
-}
-
-void CZCompositeObject::SetParamLong(int id, int qualifier, int value) {
-    switch (id) {
-        case kZParamCompositeStreamGroup:
-            SetStreamGroup(value);
-            break;
-        case kZParamCompositeDescendantCount:
-        case kZParamCompositeChildCount:
-            break;
-        default:
-            CZObject::SetParamLong(id, qualifier, value);
-            break;
-    }
+const CZParamRow* CZCompositeObject::FindParam(int id) {
+    using T = CZCompositeObject;
+    constexpr auto setUpdateStreamable = [](T& self, bool on) {
+        self.SetUpdateStreamable(on);
+        if (on) self.SetStreamGroup(self.GetStreamGroup());
+    };
+    static constexpr CZParamRow kRows[] = {
+        ZParam<[](const T& self) { return self.HasFlag(kZObjectVisible); },
+               &T::SetFlagBelow<kZObjectVisible>>(kZParamObjectVisible),
+        ZParam<[](const T& self) { return self.HasFlag(kZObjectPickable); },
+               &T::SetFlagBelow<kZObjectPickable>>(kZParamObjectPickable),
+        ZParam<[](const T& self) { return self.HasFlag(kZObjectRayTraced); },
+               &T::SetFlagBelow<kZObjectRayTraced>>(kZParamObjectRayTraced),
+        ZParam<[](const T& self) { return self.HasFlag(kZObjectRenderFlag); }, &T::SetRenderFlagBelow>(
+            kZParamObjectRenderFlag),
+        ZParam<[](const T& self) { return (self.GetStreamModes() >> kZUpdateStreamMode & 1) != 0; },
+               setUpdateStreamable>(kZParamCompositeUpdateStreamable)
+            .NotAnimatable(),
+        ZParam<[](const T& self) { return self.GetStreamGroup(); }, &T::SetStreamGroup>(
+            kZParamCompositeStreamGroup)
+            .NotAnimatable(),
+        ZParam<&T::CountDescendants>(kZParamCompositeDescendantCount).ReadOnly(),
+        ZParam<&T::GetChildCount>(kZParamCompositeChildCount).ReadOnly(),
+    };
+    return ZFindParam<kRows>(id);
 }
 
 // ---- The record in a stream

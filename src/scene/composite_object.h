@@ -21,20 +21,15 @@ enum EZMembershipMode : int {
     kZMembershipShared = 2,     // besides others
 };
 
-class CZCompositeObject : public CZKindOf<CZObject, kZClassCompositeObject> {
+class CZCompositeObject
+    : public CZTabledParams<CZCompositeObject, CZKindOf<CZObject, kZClassCompositeObject>> {
 public:
     CZCompositeObject() = default;
     explicit CZCompositeObject(int membershipMode) : m_membershipMode(membershipMode) {}
     void Reset() override;
     int GetChunkBeginTag() const override;
     int GetChunkEndTag() const override;
-    int GetParamType(int id) const override;
-    bool IsParamSettable(int id) const override;
-    bool IsParamAnimatable(int id) const override;
-    bool GetParamBool(int id) override;
-    void SetParamBool(int id, bool value) override;
-    int GetParamLong(int id, int qualifier) override;
-    void SetParamLong(int id, int qualifier, int value) override;
+    static const CZParamRow* FindParam(int id);
     int WriteRefs(CZOStream& stream) override;
     int ReadRefs(CZIStream& stream) override;
 
@@ -86,7 +81,8 @@ public:
 private:
     void UpdateChildCount(CZCompositeObject* child);
     void TellParentsCountChanged();
-    void SetFlagBelow(EZObjectFlag flag, bool on);
+    template <EZObjectFlag flag>
+    void SetFlagBelow(bool on);
     void SetRenderFlagBelow(bool on);
     bool CountReadObjects(int objects, int levels);
 

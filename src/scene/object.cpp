@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "core/box.h"
-#include "core/param_value.h"
 #include "core/scalar.h"
 #include "entity/data_map.h"
 #include "entity/entity_refs.h"
@@ -216,151 +215,69 @@ void CZObject::DuplicateFrom(CZObject* source, CZFullKS* state) {
 
 // ---- Parameters
 
-int CZObject::GetParamType(int id) const {
-    switch (id) {
-        case kZParamObjectVisible:
-        case kZParamObjectSmoothEdges:
-        case kZParamObjectDrawn:
-        case kZParamObjectPickable:
-        case kZParamObjectRayTraced:
-        case kZParamObjectRenderFlag:
-        case kZParamObjectIsMacroObject:
-            return kZParamTypeBool;
-        case kZParamObjectSize:
-        case kZParamObjectCenterOffset:
-        case kZParamObjectWorldCenter:
-        case kZParamObjectFreeSpaceMax:
-        case kZParamObjectFreeSpaceMin:
-            return kZParamTypeVct3;
-        case kZParamObjectTransparency:
-        case kZParamObjectEffectiveTransparency:
-            return kZParamTypeFloat;
-        default:
-            return CZIOEntity::GetParamType(id);
-    }
+namespace {
+
+CZVector3 GetSize(CZObject& object) {
+    const CZFullKS* state = object.GetKS();
+    const CZBox3D* box = state ? object.GetLocalBBoxRef() : nullptr;
+    if (!box) return {0, 0, 0};
+    const CZVector3 size = box->GetSize(), scale = state->GetScale();
+    return {std::abs(size.x * scale.x), std::abs(size.y * scale.y), std::abs(size.z * scale.z)};
 }
 
-bool CZObject::IsParamSettable(int id) const {
-    switch (id) {
-        case kZParamObjectDrawn:
-        case kZParamObjectSize:
-        case kZParamObjectCenterOffset:
-        case kZParamObjectWorldCenter:
-        case kZParamObjectFreeSpaceMax:
-        case kZParamObjectFreeSpaceMin:
-        case kZParamObjectEffectiveTransparency:
-            return false;
-        default:
-            return CZIOEntity::IsParamSettable(id);
-    }
+template <bool fromPosition>
+CZVector3 GetCenter(CZObject& object) {
+    const CZFullKS* state = object.GetKS();
+    const CZBox3D* box = state ? object.GetLocalBBoxRef() : nullptr;
+    if (!box) return {0, 0, 0};
+    CZVector3 center;
+    state->TransformPoint(box->GetCenter(), &center);
+    return fromPosition ? center - state->GetPosition() : center;
 }
 
-bool CZObject::IsParamAnimatable(int id) const {
-    return id != kZParamObjectIsMacroObject && CZObject::IsParamSettable(id);
+template <bool upper>
+CZVector3 GetFreeSpace(CZObject& object) {
+    CZVector3 minFree, maxFree;
+    ZGetObjectFreeSpace(&object, &minFree, &maxFree);
+    return upper ? maxFree : minFree;
 }
 
-bool CZObject::GetParamBool(int id) {
-    switch (id) {
-        case kZParamObjectVisible:
-            return HasFlag(kZObjectVisible);
-        case kZParamObjectSmoothEdges:
-            return HasFlag(kZObjectSmoothEdges);
-        case kZParamObjectDrawn:
-            return HasMark(kZMarkDrawn);
-        case kZParamObjectPickable:
-            return HasFlag(kZObjectPickable);
-        case kZParamObjectRayTraced:
-            return HasFlag(kZObjectRayTraced);
-        case kZParamObjectRenderFlag:
-            return HasFlag(kZObjectRenderFlag);
-        case kZParamObjectIsMacroObject:
-            return IsMacroObject();
-        default:
-            return CZIOEntity::GetParamBool(id);
-    }
+template <EZObjectFlag flag>
+constexpr CZParamRow Flag(int id) {
+    constexpr auto get = [](const CZObject& object) { return object.HasFlag(flag); };
+    constexpr auto set = [](CZObject& object, bool on) { object.SetFlag(flag, on); };
+    return ZParam<get, set>(id);
 }
 
-void CZObject::SetParamBool(int id, bool value) {
-    switch (id) {
-        case kZParamObjectVisible:
-            SetFlag(kZObjectVisible, value);
-            break;
-        case kZParamObjectSmoothEdges:
-            SetFlag(kZObjectSmoothEdges, value);
-            break;
-        case kZParamObjectDrawn:
-            break;
-        case kZParamObjectPickable:
-            SetFlag(kZObjectPickable, value);
-            break;
-        case kZParamObjectRayTraced:
-            SetFlag(kZObjectRayTraced, value);
-            break;
-        case kZParamObjectRenderFlag:
-            SetRenderFlag(value);
-            break;
-        case kZParamObjectIsMacroObject:
-            // While a scene plays, its macro objects stay what they are.
-            if (value || (GetFramework() && GetFramework()->IsTimelineMode())) SetMacroObject(value);
-            break;
-        default:
-            CZIOEntity::SetParamBool(id, value);
-            break;
-    }
+// While a scene plays, its macro objects stay what they are.
+void LetBeMacroObject(CZObject& object, bool on) {
+    IZUniverseMgr* framework = object.GetFramework();
+    if (on || (framework && framework->IsTimelineMode())) object.SetMacroObject(on);
 }
 
-float CZObject::GetParamFloat(int id, int qualifier) {
-    if (id == kZParamObjectTransparency) return m_ownTransparency;
-    if (id == kZParamObjectEffectiveTransparency) return GetEffectiveTransparency();
-    return CZIOEntity::GetParamFloat(id, qualifier);
-}
+}  // namespace
 
-void CZObject::SetParamFloat(int id, int qualifier, float value) {
-    if (id == kZParamObjectTransparency)
-        ZSetObjectTransparency(this, value);
-    else if (id != kZParamObjectEffectiveTransparency)
-        CZIOEntity::SetParamFloat(id, qualifier, value);
-}
-
-void CZObject::GetParamVct3(int id, int qualifier, CZVector3* value) {
-    switch (id) {
-        case kZParamObjectSize: {
-            const CZBox3D* box = m_ks ? GetLocalBBoxRef() : nullptr;
-            *value = {0, 0, 0};
-            if (!box) break;
-            const CZVector3 size = box->GetSize(), scale = m_ks->GetScale();
-            *value = {std::abs(size.x * scale.x), std::abs(size.y * scale.y), std::abs(size.z * scale.z)};
-            break;
-        }
-        case kZParamObjectCenterOffset:
-        case kZParamObjectWorldCenter: {
-            const CZBox3D* box = m_ks ? GetLocalBBoxRef() : nullptr;
-            *value = {0, 0, 0};
-            if (!box) break;
-            m_ks->TransformPoint(box->GetCenter(), value);
-            if (id == kZParamObjectCenterOffset) *value -= m_ks->GetPosition();
-            break;
-        }
-        case kZParamObjectFreeSpaceMax: {
-            CZVector3 minFree;
-            ZGetObjectFreeSpace(this, &minFree, value);
-            break;
-        }
-        case kZParamObjectFreeSpaceMin: {
-            CZVector3 maxFree;
-            ZGetObjectFreeSpace(this, value, &maxFree);
-            break;
-        }
-        default:
-            CZIOEntity::GetParamVct3(id, qualifier, value);
-            break;
-    }
-}
-
-int CZObject::GetParamUnit(int id) const {
-    if (id == kZParamObjectSize) return kZParamUnitScale;
-    if (id == kZParamObjectCenterOffset || id == kZParamObjectWorldCenter) return kZParamUnitLength;
-    return CZIOEntity::GetParamUnit(id);
+const CZParamRow* CZObject::FindParam(int id) {
+    using T = CZObject;
+    static constexpr CZParamRow kRows[] = {
+        Flag<kZObjectVisible>(kZParamObjectVisible),
+        Flag<kZObjectSmoothEdges>(kZParamObjectSmoothEdges),
+        ZParam<[](const T& self) { return self.HasMark(kZMarkDrawn); }>(kZParamObjectDrawn).ReadOnly(),
+        Flag<kZObjectPickable>(kZParamObjectPickable),
+        ZParam<GetSize>(kZParamObjectSize).ReadOnly().Unit(kZParamUnitScale),
+        Flag<kZObjectRayTraced>(kZParamObjectRayTraced),
+        ZParam<[](const T& self) { return self.HasFlag(kZObjectRenderFlag); }, &T::SetRenderFlag>(
+            kZParamObjectRenderFlag),
+        ZParam<GetCenter<true>>(kZParamObjectCenterOffset).ReadOnly().Unit(kZParamUnitLength),
+        ZParam<GetCenter<false>>(kZParamObjectWorldCenter).ReadOnly().Unit(kZParamUnitLength),
+        ZParam<GetFreeSpace<true>>(kZParamObjectFreeSpaceMax).ReadOnly(),
+        ZParam<GetFreeSpace<false>>(kZParamObjectFreeSpaceMin).ReadOnly(),
+        ZParam<&T::IsMacroObject, LetBeMacroObject>(kZParamObjectIsMacroObject).NotAnimatable(),
+        ZParam<&T::m_ownTransparency, [](T& self, float value) { ZSetObjectTransparency(&self, value); }>(
+            kZParamObjectTransparency),
+        ZParam<&T::GetEffectiveTransparency>(kZParamObjectEffectiveTransparency).ReadOnly(),
+    };
+    return ZFindParam<kRows>(id);
 }
 
 CZFullKS* ZGetOwnerKS(const CZDataMap& data) {

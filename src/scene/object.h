@@ -11,6 +11,7 @@
 #include "core/color.h"
 #include "core/engine_string.h"
 #include "entity/io_entity.h"
+#include "entity/param_table.h"
 
 struct CZBox3D;
 class CZCamera;
@@ -77,21 +78,14 @@ protected:
     ~IZObjectSupraList() = default;
 };
 
-class CZObject : public CZKindOf<CZIOEntity, kZClassObject>, public IZObjectSupraList {
+class CZObject : public CZTabledParams<CZObject, CZKindOf<CZIOEntity, kZClassObject>>,
+                 public IZObjectSupraList {
 public:
     CZObject();
     ~CZObject() override;
     void Reset() override;
     EZFamily GetFamily() const override { return kZFamilyObject; }
-    int GetParamType(int id) const override;
-    bool IsParamSettable(int id) const override;
-    bool IsParamAnimatable(int id) const override;
-    bool GetParamBool(int id) override;
-    void SetParamBool(int id, bool value) override;
-    float GetParamFloat(int id, int qualifier) override;
-    void SetParamFloat(int id, int qualifier, float value) override;
-    void GetParamVct3(int id, int qualifier, CZVector3* value) override;
-    int GetParamUnit(int id) const override;
+    static const CZParamRow* FindParam(int id);
     void ClearCustomParams() override;
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
