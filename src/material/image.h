@@ -5,6 +5,7 @@
 #include <string>
 
 #include "entity/download_request.h"
+#include "entity/param_table.h"
 #include "material/image_map.h"
 
 class CZTextureBuffer;
@@ -21,7 +22,8 @@ constexpr int kZParamImageAverageColor = 10200018;
 constexpr int kZParamImageTransparencyRange = 10200019;
 constexpr int kZParamImageRayTrace = 10200020;
 
-class CZImage : public CZClassOf<CZImageMap, kZClassImage, kZTagImage>, public IZDownloadRequester {
+class CZImage : public CZTabledClass<CZImage, CZImageMap, kZClassImage, kZTagImage>,
+                public IZDownloadRequester {
 public:
     CZImage() = default;
     ~CZImage() override;
@@ -32,21 +34,7 @@ public:
     bool SupportsStreamMode(int mode) const override;
 
     bool MatchParamId(int a, int b) const override;
-    int GetParamType(int id) const override;
-    bool IsParamSettable(int id) const override;
-    bool IsParamAnimatable(int id) const override;
-    bool GetParamBool(int id) override;
-    void SetParamBool(int id, bool value) override;
-    int GetParamLong(int id, int qualifier) override;
-    void SetParamLong(int id, int qualifier, int value) override;
-    float GetParamFloat(int id, int qualifier) override;
-    void SetParamFloat(int id, int qualifier, float value) override;
-    void GetParamVct2(int id, int qualifier, CZVector2* value) override;
-    void SetParamVct2(int id, int qualifier, const CZVector2& value) override;
-    void GetParamColor(int id, int qualifier, CZColor* value) override;
-    void SetParamColor(int id, int qualifier, const CZColor& value) override;
-    const char* GetParamString(int id, int qualifier) override;
-    void SetParamString(int id, int qualifier, const char* value) override;
+    static const CZParamRow* FindParam(int id);
 
     bool IsLoaded() const override;
     bool IsDownloadPending() const override;

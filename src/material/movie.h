@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "entity/download_request.h"
+#include "entity/param_table.h"
 #include "image/movie_buffer.h"
 #include "material/image_map.h"
 
@@ -18,7 +19,8 @@ constexpr int kZParamMovieStreamGroup = 10210006;
 constexpr int kZParamMovieURLMode = 10210007;
 constexpr int kZParamMovieURL = 10210008;
 
-class CZMovie : public CZClassOf<CZImageMap, kZClassMovie, kZTagMovie>, public IZDownloadRequester {
+class CZMovie : public CZTabledClass<CZMovie, CZImageMap, kZClassMovie, kZTagMovie>,
+                public IZDownloadRequester {
 public:
     CZMovie() = default;
     ~CZMovie() override;
@@ -26,17 +28,7 @@ public:
     void Reset() override;
     bool SupportsStreamMode(int mode) const override;
 
-    int GetParamType(int id) const override;
-    bool IsParamSettable(int id) const override;
-    bool IsParamAnimatable(int id) const override;
-    bool GetParamBool(int id) override;
-    void SetParamBool(int id, bool value) override;
-    int GetParamLong(int id, int qualifier) override;
-    void SetParamLong(int id, int qualifier, int value) override;
-    float GetParamFloat(int id, int qualifier) override;
-    void SetParamFloat(int id, int qualifier, float value) override;
-    const char* GetParamString(int id, int qualifier) override;
-    void SetParamString(int id, int qualifier, const char* value) override;
+    static const CZParamRow* FindParam(int id);
 
     bool IsLoaded() const override { return m_buffer != nullptr; }
     bool IsDownloadPending() const override;

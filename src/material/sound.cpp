@@ -1,6 +1,5 @@
 #include "material/sound.h"
 
-#include "core/param_value.h"
 #include "core/paths.h"
 #include "core/persist_context.h"
 #include "entity/action.h"
@@ -78,61 +77,17 @@ float CZSound::GetDuration() const {
 
 // ---- Parameters
 
-int CZSound::GetParamType(int id) const {
-    switch (id) {
-        case kZParamSoundPath:
-            return kZParamTypeString;
-        case kZParamSoundSeparate:
-            return kZParamTypeBool;
-        case kZParamSoundStreamGroup:
-            return kZParamTypeLong;
-        case kZParamSoundDuration:
-            return kZParamTypeFloat;
-    }
-    return CZDataMap::GetParamType(id);
-}
-
-bool CZSound::IsParamSettable(int id) const {
-    if (id == kZParamSoundPath || id == kZParamSoundDuration) return false;
-    return CZDataMap::IsParamSettable(id);
-}
-
-bool CZSound::IsParamAnimatable(int id) const {
-    return (id < kZParamSoundPath || id > kZParamSoundDuration) && CZDataMap::IsParamAnimatable(id);
-}
-
-bool CZSound::GetParamBool(int id) {
-    return id == kZParamSoundSeparate ? SupportsStreamMode(kZUpdateStreamMode) : CZDataMap::GetParamBool(id);
-}
-
-void CZSound::SetParamBool(int id, bool value) {
-    if (id == kZParamSoundSeparate)
-        SetStreamMode(kZUpdateStreamMode, value);
-    else
-        CZDataMap::SetParamBool(id, value);
-}
-
-int CZSound::GetParamLong(int id, int qualifier) {
-    return id == kZParamSoundStreamGroup ? GetStreamGroup() : CZDataMap::GetParamLong(id, qualifier);
-}
-
-void CZSound::SetParamLong(int id, int qualifier, int value) {
-    if (id == kZParamSoundStreamGroup)
-        SetOwnStreamGroup(value);
-    else
-        CZDataMap::SetParamLong(id, qualifier, value);
-}
-
-float CZSound::GetParamFloat(int id, int qualifier) {
-    return id == kZParamSoundDuration ? GetDuration() : CZDataMap::GetParamFloat(id, qualifier);
-}
-
-void CZSound::SetParamFloat(int id, int qualifier, float value) {
-    if (id != kZParamSoundDuration) CZDataMap::SetParamFloat(id, qualifier, value);
-}
-
-const char* CZSound::GetParamString(int id, int qualifier) {
-    return id == kZParamSoundPath ? m_path.c_str() : CZDataMap::GetParamString(id, qualifier);
+const CZParamRow* CZSound::FindParam(int id) {
+    using T = CZSound;
+    static constexpr CZParamRow kRows[] = {
+        ZParam<[](const T& self) { return self.m_path.c_str(); }>(kZParamSoundPath).ReadOnly(),
+        ZParam<[](const T& self) { return self.SupportsStreamMode(kZUpdateStreamMode); },
+               [](T& self, bool on) { self.SetStreamMode(kZUpdateStreamMode, on); }>(kZParamSoundSeparate)
+            .NotAnimatable(),
+        ZParam<&T::GetStreamGroup, &T::SetOwnStreamGroup>(kZParamSoundStreamGroup).NotAnimatable(),
+        ZParam<&T::GetDuration>(kZParamSoundDuration).ReadOnly(),
+    };
+    return ZFindParam<kRows>(id);
 }
 
 // ---- The stream

@@ -3,6 +3,7 @@
 
 #include "core/engine_string.h"
 #include "entity/data_map.h"
+#include "entity/param_table.h"
 
 class IZSoundBuffer;
 
@@ -13,23 +14,14 @@ constexpr int kZParamSoundSeparate = 10400001;
 constexpr int kZParamSoundStreamGroup = 10400002;
 constexpr int kZParamSoundDuration = 10400003;
 
-class CZSound : public CZClassOf<CZDataMap, kZClassSound, kZTagSound> {
+class CZSound : public CZTabledClass<CZSound, CZDataMap, kZClassSound, kZTagSound> {
 public:
     CZSound() = default;
     ~CZSound() override;
 
     void Reset() override;
 
-    int GetParamType(int id) const override;
-    bool IsParamSettable(int id) const override;
-    bool IsParamAnimatable(int id) const override;
-    bool GetParamBool(int id) override;
-    void SetParamBool(int id, bool value) override;
-    int GetParamLong(int id, int qualifier) override;
-    void SetParamLong(int id, int qualifier, int value) override;
-    float GetParamFloat(int id, int qualifier) override;
-    void SetParamFloat(int id, int qualifier, float value) override;
-    const char* GetParamString(int id, int qualifier) override;
+    static const CZParamRow* FindParam(int id);
 
     // The name by which a loaded stream finds the sound again; null when it has none.
     const char* GetSourceName() const;

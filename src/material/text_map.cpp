@@ -1,6 +1,5 @@
 #include "material/text_map.h"
 
-#include "core/param_value.h"
 #include "core/persist_context.h"
 #include "core/status.h"
 #include "image/text_image.h"
@@ -117,67 +116,30 @@ void CZ2DText::SetFontName(const char* name) {
     ++m_changeCounter;
 }
 
-int CZ2DText::GetParamType(int id) const {
-    switch (id) {
-        case kZParamTextMapText:
-        case kZParamTextMapFont:
-            return kZParamTypeString;
-        case kZParamTextMapSize:
-        case kZParamTextMapStyle:
-            return kZParamTypeLong;
-        case kZParamTextMapColor:
-            return kZParamTypeColor;
-    }
-    return CZImageMap::GetParamType(id);
-}
-
-bool CZ2DText::IsParamSettable(int id) const {
-    return id != kZParamTextMapFont && CZImageMap::IsParamSettable(id);
-}
-
-bool CZ2DText::IsParamAnimatable(int id) const {
-    return (id < kZParamTextMapFont || id > kZParamTextMapStyle) && CZImageMap::IsParamAnimatable(id);
-}
-
-int CZ2DText::GetParamLong(int id, int qualifier) {
-    if (id == kZParamTextMapSize) return m_size;
-    return id == kZParamTextMapStyle ? m_style : CZImageMap::GetParamLong(id, qualifier);
-}
-
-void CZ2DText::SetParamLong(int id, int qualifier, int value) {
-    int* field = id == kZParamTextMapSize ? &m_size : id == kZParamTextMapStyle ? &m_style : nullptr;
-    if (!field) return CZImageMap::SetParamLong(id, qualifier, value);
-    if (*field == value) return;
-    *field = value;
-    ChangePicture();
-}
-
-void CZ2DText::GetParamColor(int id, int qualifier, CZColor* value) {
-    if (id == kZParamTextMapColor)
-        *value = m_color;
-    else
-        CZImageMap::GetParamColor(id, qualifier, value);
-}
-
-void CZ2DText::SetParamColor(int id, int qualifier, const CZColor& value) {
-    if (id != kZParamTextMapColor) return CZImageMap::SetParamColor(id, qualifier, value);
-    if (m_color.Equals(value)) return;
-    m_color = value;
-    ++m_changeCounter;
-}
-
-const char* CZ2DText::GetParamString(int id, int qualifier) {
-    if (id == kZParamTextMapText) return m_text.c_str();
-    return id == kZParamTextMapFont ? m_fontName.c_str() : CZImageMap::GetParamString(id, qualifier);
-}
-
-void CZ2DText::SetParamString(int id, int qualifier, const char* value) {
-    if (id == kZParamTextMapText)
-        SetText(value);
-    else if (id == kZParamTextMapFont)
-        SetFontName(value);
-    else
-        CZImageMap::SetParamString(id, qualifier, value);
+const CZParamRow* CZ2DText::FindParam(int id) {
+    using T = CZ2DText;
+    constexpr auto setSize = [](T& self, int size) {
+        if (size == self.m_size) return;
+        self.m_size = size;
+        self.ChangePicture();
+    };
+    constexpr auto setStyle = [](T& self, int style) {
+        if (style == self.m_style) return;
+        self.m_style = style;
+        self.ChangePicture();
+    };
+    constexpr auto setColor = [](T& self, const CZColor& color) {
+        if (!self.m_color.Equals(color)) ++self.m_changeCounter;
+        self.m_color = color;
+    };
+    static constexpr CZParamRow kRows[] = {
+        ZParam<&T::m_text, &T::SetText>(kZParamTextMapText),
+        ZParam<&T::m_fontName, &T::SetFontName>(kZParamTextMapFont).ReadOnly(),
+        ZParam<&T::m_size, setSize>(kZParamTextMapSize).NotAnimatable(),
+        ZParam<&T::m_style, setStyle>(kZParamTextMapStyle).NotAnimatable(),
+        ZParam<&T::m_color, setColor>(kZParamTextMapColor),
+    };
+    return ZFindParam<kRows>(id);
 }
 
 // ---- The stream

@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "core/color.h"
+#include "entity/param_table.h"
 #include "material/image_map.h"
 
 class CZTextImage;
@@ -14,7 +15,7 @@ constexpr int kZParamTextMapSize = 10220002;
 constexpr int kZParamTextMapStyle = 10220003;
 constexpr int kZParamTextMapColor = 10220004;
 
-class CZ2DText : public CZClassOf<CZImageMap, kZClass2DText, kZTag2DText> {
+class CZ2DText : public CZTabledClass<CZ2DText, CZImageMap, kZClass2DText, kZTag2DText> {
 public:
     CZ2DText();
     ~CZ2DText() override;
@@ -22,15 +23,7 @@ public:
     void Reset() override;
     void CopyFrom(CZEntity* source) override;
 
-    int GetParamType(int id) const override;
-    bool IsParamSettable(int id) const override;
-    bool IsParamAnimatable(int id) const override;
-    int GetParamLong(int id, int qualifier) override;
-    void SetParamLong(int id, int qualifier, int value) override;
-    void GetParamColor(int id, int qualifier, CZColor* value) override;
-    void SetParamColor(int id, int qualifier, const CZColor& value) override;
-    const char* GetParamString(int id, int qualifier) override;
-    void SetParamString(int id, int qualifier, const char* value) override;
+    static const CZParamRow* FindParam(int id);
 
     bool IsLoaded() const override { return m_image != nullptr; }
     bool IsDownloadPending() const override { return false; }
