@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/param_value.h"
 #include "core/persist_context.h"
 #include "core/status.h"
 #include "render_gl/graph_port.h"
@@ -56,10 +55,6 @@ unsigned GetPoseParts(int id) {
     }
 }
 
-bool IsPoseParam(int id) {
-    return id >= kZParamKSPosition && id <= kZParamKSOrientation2;
-}
-
 }  // namespace
 
 CZVector3 ZLimitKSScale(const CZVector3& scale) {
@@ -94,24 +89,26 @@ bool CZFullKS::MatchParamId(int a, int b) const {
     return (GetPoseParts(a) & GetPoseParts(b)) != 0 || CZProperty::MatchParamId(a, b);
 }
 
-int CZFullKS::GetParamType(int id) const {
-    switch (id) {
-        case kZParamKSPosition:
-        case kZParamKSScale:
-            return kZParamTypeVct3;
-        case kZParamKSPositionX:
-        case kZParamKSPositionY:
-        case kZParamKSPositionZ:
-        case kZParamKSScaleX:
-        case kZParamKSScaleY:
-        case kZParamKSScaleZ:
-            return kZParamTypeFloat;
-        case kZParamKSOrientation:
-        case kZParamKSOrientation2:
-            return kZParamTypeOri;
-        default:
-            return CZProperty::GetParamType(id);
-    }
+const CZParamRow* CZFullKS::FindParam(int id) {
+    using T = CZFullKS;
+    static constexpr CZParamRow kRows[] = {
+        ZParam<[](const T& self) { return self.m_position; }, &T::SetPosition>(kZParamKSPosition)
+            .Unit(kZParamUnitLength),
+        ZParam<[](const T& self) { return self.m_position.x; }, &T::SetPositionX>(kZParamKSPositionX)
+            .Unit(kZParamUnitLength),
+        ZParam<[](const T& self) { return self.m_position.y; }, &T::SetPositionY>(kZParamKSPositionY)
+            .Unit(kZParamUnitLength),
+        ZParam<[](const T& self) { return self.m_position.z; }, &T::SetPositionZ>(kZParamKSPositionZ)
+            .Unit(kZParamUnitLength),
+        ZParam<&T::GetOrientation, &T::SetOrientation>(kZParamKSOrientation).Unit(kZParamUnitAngle),
+        ZParam<[](const T& self) { return self.m_scale; }, &T::SetScale>(kZParamKSScale)
+            .Unit(kZParamUnitScale),
+        ZParam<&T::GetScaleX, &T::SetScaleX>(kZParamKSScaleX).Unit(kZParamUnitScale),
+        ZParam<&T::GetScaleY, &T::SetScaleY>(kZParamKSScaleY).Unit(kZParamUnitScale),
+        ZParam<&T::GetScaleZ, &T::SetScaleZ>(kZParamKSScaleZ).Unit(kZParamUnitScale),
+        ZParamWithoutValue(kZParamKSOrientation2, kZParamTypeOri).Unit(kZParamUnitAngle),
+    };
+    return ZFindParam<kRows>(id);
 }
 
 // Whether the object that the state places lets itself be changed. Without exactly one such object there
@@ -127,98 +124,15 @@ bool CZFullKS::AskOwner(int id, bool* allowed) const {
 }
 
 bool CZFullKS::IsParamSettable(int id) const {
-    if (!IsPoseParam(id)) return id != kZWholeEntity;
+    if (!FindParam(id)) return CZTabledParams::IsParamSettable(id);
     bool allowed = true;
     return !AskOwner(id, &allowed) || allowed;
 }
 
 bool CZFullKS::IsParamAnimatable(int id) const {
-    if (!IsPoseParam(id)) return id != kZWholeEntity;
+    if (!FindParam(id)) return CZTabledParams::IsParamAnimatable(id);
     bool allowed = false;
     return AskOwner(id, &allowed) && allowed;
-}
-
-float CZFullKS::GetParamFloat(int id, int qualifier) {
-    switch (id) {
-        case kZParamKSPositionX:
-            return m_position.x;
-        case kZParamKSPositionY:
-            return m_position.y;
-        case kZParamKSPositionZ:
-            return m_position.z;
-        case kZParamKSScaleX:
-            return m_scale.x;
-        case kZParamKSScaleY:
-            return m_scale.y;
-        case kZParamKSScaleZ:
-            return m_scale.z;
-        default:
-            return CZProperty::GetParamFloat(id, qualifier);
-    }
-}
-
-void CZFullKS::SetParamFloat(int id, int qualifier, float value) {
-    switch (id) {
-        case kZParamKSPositionX:
-            SetPositionX(value);
-            break;
-        case kZParamKSPositionY:
-            SetPositionY(value);
-            break;
-        case kZParamKSPositionZ:
-            SetPositionZ(value);
-            break;
-        case kZParamKSScaleX:
-            SetScaleX(value);
-            break;
-        case kZParamKSScaleY:
-            SetScaleY(value);
-            break;
-        case kZParamKSScaleZ:
-            SetScaleZ(value);
-            break;
-        default:
-            CZProperty::SetParamFloat(id, qualifier, value);
-            break;
-    }
-}
-
-void CZFullKS::GetParamVct3(int id, int qualifier, CZVector3* value) {
-    if (id == kZParamKSPosition)
-        *value = m_position;
-    else if (id == kZParamKSScale)
-        *value = m_scale;
-    else
-        CZProperty::GetParamVct3(id, qualifier, value);
-}
-
-void CZFullKS::SetParamVct3(int id, int qualifier, const CZVector3& value) {
-    if (id == kZParamKSPosition)
-        SetPosition(value);
-    else if (id == kZParamKSScale)
-        SetScale(value);
-    else
-        CZProperty::SetParamVct3(id, qualifier, value);
-}
-
-void CZFullKS::GetParamOri(int id, int qualifier, CZOrientation* value) {
-    if (id == kZParamKSOrientation)
-        *value = GetOrientation();
-    else
-        CZProperty::GetParamOri(id, qualifier, value);
-}
-
-void CZFullKS::SetParamOri(int id, int qualifier, const CZOrientation& value) {
-    if (id == kZParamKSOrientation)
-        SetOrientation(value);
-    else
-        CZProperty::SetParamOri(id, qualifier, value);
-}
-
-int CZFullKS::GetParamUnit(int id) const {
-    if (!IsPoseParam(id)) return CZProperty::GetParamUnit(id);
-    if (id == kZParamKSOrientation || id == kZParamKSOrientation2) return kZParamUnitAngle;
-    return id >= kZParamKSScale ? kZParamUnitScale : kZParamUnitLength;
 }
 
 void CZFullKS::GetParamPivot(int id, int qualifier, CZVector3* pivot) {

@@ -8,6 +8,7 @@
 #include <memory>
 
 #include "core/local_frame.h"
+#include "entity/param_table.h"
 #include "entity/property.h"
 
 class IZGraphPort3D;
@@ -33,7 +34,7 @@ constexpr int kZParamKSAll = 20002013;
 constexpr float kZMinKSScale = 0.01f;
 CZVector3 ZLimitKSScale(const CZVector3& scale);
 
-class CZFullKS : public CZClassOf<CZProperty, kZClassFullKS, kZTagFullKS>, public CZLocalFrame {
+class CZFullKS : public CZTabledClass<CZFullKS, CZProperty, kZClassFullKS, kZTagFullKS>, public CZLocalFrame {
 public:
     CZFullKS();
     ~CZFullKS() override;
@@ -42,16 +43,9 @@ public:
     void CopyFrom(CZEntity* source) override;
     bool HasName() const override { return false; }
     bool MatchParamId(int a, int b) const override;
-    int GetParamType(int id) const override;
+    static const CZParamRow* FindParam(int id);
     bool IsParamSettable(int id) const override;
     bool IsParamAnimatable(int id) const override;
-    float GetParamFloat(int id, int qualifier) override;
-    void SetParamFloat(int id, int qualifier, float value) override;
-    void GetParamVct3(int id, int qualifier, CZVector3* value) override;
-    void SetParamVct3(int id, int qualifier, const CZVector3& value) override;
-    void GetParamOri(int id, int qualifier, CZOrientation* value) override;
-    void SetParamOri(int id, int qualifier, const CZOrientation& value) override;
-    int GetParamUnit(int id) const override;
     void GetParamPivot(int id, int qualifier, CZVector3* pivot) override;
     void SetParamPivot(int id, int qualifier, const CZVector3& pivot) override;
     int WriteData(CZOStream& stream) override;
