@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/param_value.h"
 #include "core/scalar.h"
 #include "render_gl/graph_port.h"
 #include "scene/draw_helpers.h"
@@ -59,6 +58,13 @@ void CZLight::SetOn(bool on) {
     m_on = on;
 }
 
+template <CZColor CZLight::*color>
+void CZLight::SetColor(const CZColor& value) {
+    if ((this->*color).Equals(value)) return;
+    this->*color = value;
+    MarkChanged();
+}
+
 static void GetScaled(const CZColor& source, float factor, bool clamp, CZColor* color) {
     *color = {source.r * factor, source.g * factor, source.b * factor, std::clamp(source.a, 0.0f, 1.0f)};
     if (clamp) color->ClampRGB();
@@ -83,85 +89,18 @@ void CZLight::FillColors(CZPortLight* record) const {
     record->intensity = m_intensity;
 }
 
-int CZLight::GetParamType(int id) const {
-    switch (id) {
-        case kZParamLightOn:
-            return kZParamTypeBool;
-        case kZParamLightAmbient:
-        case kZParamLightDiffuse:
-        case kZParamLightSpecular:
-            return kZParamTypeColor;
-        case kZParamLightIntensity:
-        case kZParamLightAmbientFactor:
-        case kZParamLightSize:
-            return kZParamTypeFloat;
-        default:
-            return CZUnitObject::GetParamType(id);
-    }
-}
-
-bool CZLight::GetParamBool(int id) {
-    return id == kZParamLightOn ? m_on : CZUnitObject::GetParamBool(id);
-}
-
-void CZLight::SetParamBool(int id, bool value) {
-    if (id == kZParamLightOn)
-        SetOn(value);
-    else
-        CZUnitObject::SetParamBool(id, value);
-}
-
-float CZLight::GetParamFloat(int id, int qualifier) {
-    switch (id) {
-        case kZParamLightIntensity:
-            return m_intensity;
-        case kZParamLightAmbientFactor:
-            return m_ambientFactor;
-        case kZParamLightSize:
-            return m_size;
-        default:
-            return CZUnitObject::GetParamFloat(id, qualifier);
-    }
-}
-
-void CZLight::SetParamFloat(int id, int qualifier, float value) {
-    switch (id) {
-        case kZParamLightIntensity:
-            SetIntensity(value);
-            break;
-        case kZParamLightAmbientFactor:
-            SetAmbientFactor(value);
-            break;
-        case kZParamLightSize:
-            m_size = value;
-            break;
-        default:
-            CZUnitObject::SetParamFloat(id, qualifier, value);
-            break;
-    }
-}
-
-CZColor* CZLight::FindColor(int id) {
-    if (id == kZParamLightAmbient) return &m_ambient;
-    if (id == kZParamLightDiffuse) return &m_diffuse;
-    return id == kZParamLightSpecular ? &m_specular : nullptr;
-}
-
-void CZLight::GetParamColor(int id, int qualifier, CZColor* value) {
-    if (const CZColor* color = FindColor(id))
-        *value = *color;
-    else
-        CZUnitObject::GetParamColor(id, qualifier, value);
-}
-
-void CZLight::SetParamColor(int id, int qualifier, const CZColor& value) {
-    CZColor* color = FindColor(id);
-    if (!color) {
-        CZUnitObject::SetParamColor(id, qualifier, value);
-    } else if (!color->Equals(value)) {
-        *color = value;
-        MarkChanged();
-    }
+const CZParamRow* CZLight::FindParam(int id) {
+    using T = CZLight;
+    static constexpr CZParamRow kRows[] = {
+        ZParam<&T::m_on, &T::SetOn>(kZParamLightOn),
+        ZParam<&T::m_ambient, &T::SetColor<&T::m_ambient>>(kZParamLightAmbient),
+        ZParam<&T::m_diffuse, &T::SetColor<&T::m_diffuse>>(kZParamLightDiffuse),
+        ZParam<&T::m_specular, &T::SetColor<&T::m_specular>>(kZParamLightSpecular),
+        ZParam<&T::m_intensity, &T::SetIntensity>(kZParamLightIntensity),
+        ZParam<&T::m_ambientFactor, &T::SetAmbientFactor>(kZParamLightAmbientFactor),
+        ZParam<&T::m_size>(kZParamLightSize),
+    };
+    return ZFindParam<kRows>(id);
 }
 
 // ---- Point lights
@@ -211,36 +150,14 @@ void CZPointLight::SetRange(float range) {
     if (m_attenuationMode == kZAttenuationLinear) SetRadius(range / 9);
 }
 
-int CZPointLight::GetParamType(int id) const {
-    if (id == kZParamPointLightAttenuation) return kZParamTypeLong;
-    if (id == kZParamPointLightRange || id == kZParamPointLightRadius) return kZParamTypeFloat;
-    return CZLight::GetParamType(id);
-}
-
-int CZPointLight::GetParamLong(int id, int qualifier) {
-    return id == kZParamPointLightAttenuation ? m_attenuationMode : CZLight::GetParamLong(id, qualifier);
-}
-
-void CZPointLight::SetParamLong(int id, int qualifier, int value) {
-    if (id == kZParamPointLightAttenuation)
-        SetAttenuationMode(value);
-    else
-        CZLight::SetParamLong(id, qualifier, value);
-}
-
-float CZPointLight::GetParamFloat(int id, int qualifier) {
-    if (id == kZParamPointLightRange) return m_range;
-    if (id == kZParamPointLightRadius) return m_radius;
-    return CZLight::GetParamFloat(id, qualifier);
-}
-
-void CZPointLight::SetParamFloat(int id, int qualifier, float value) {
-    if (id == kZParamPointLightRange)
-        SetRange(value);
-    else if (id == kZParamPointLightRadius)
-        SetRadius(value);
-    else
-        CZLight::SetParamFloat(id, qualifier, value);
+const CZParamRow* CZPointLight::FindParam(int id) {
+    using T = CZPointLight;
+    static constexpr CZParamRow kRows[] = {
+        ZParam<&T::m_attenuationMode, &T::SetAttenuationMode>(kZParamPointLightAttenuation),
+        ZParam<&T::m_range, &T::SetRange>(kZParamPointLightRange),
+        ZParam<&T::m_radius, &T::SetRadius>(kZParamPointLightRadius),
+    };
+    return ZFindParam<kRows>(id);
 }
 
 void CZPointLight::FillPointRecord(CZPortLight* record) {
@@ -358,51 +275,15 @@ void CZSpotLight::SetRadius(float radius) {
     MarkIconBoxStale();
 }
 
-int CZSpotLight::GetParamType(int id) const {
-    switch (id) {
-        case kZParamSpotLightConeAngle:
-        case kZParamSpotLightExponent:
-        case kZParamSpotLightSoftness:
-        case kZParamSpotLightInnerAngle:
-            return kZParamTypeFloat;
-        default:
-            return CZPointLight::GetParamType(id);
-    }
-}
-
-float CZSpotLight::GetParamFloat(int id, int qualifier) {
-    switch (id) {
-        case kZParamSpotLightConeAngle:
-            return m_coneAngle;
-        case kZParamSpotLightExponent:
-            return m_exponent;
-        case kZParamSpotLightSoftness:
-            return m_softness;
-        case kZParamSpotLightInnerAngle:
-            return m_innerAngle;
-        default:
-            return CZPointLight::GetParamFloat(id, qualifier);
-    }
-}
-
-void CZSpotLight::SetParamFloat(int id, int qualifier, float value) {
-    switch (id) {
-        case kZParamSpotLightConeAngle:
-            SetConeAngle(value);
-            break;
-        case kZParamSpotLightExponent:
-            SetExponent(value);
-            break;
-        case kZParamSpotLightSoftness:
-            SetSoftness(value);
-            break;
-        case kZParamSpotLightInnerAngle:
-            SetInnerAngle(value);
-            break;
-        default:
-            CZPointLight::SetParamFloat(id, qualifier, value);
-            break;
-    }
+const CZParamRow* CZSpotLight::FindParam(int id) {
+    using T = CZSpotLight;
+    static constexpr CZParamRow kRows[] = {
+        ZParam<&T::m_coneAngle, &T::SetConeAngle>(kZParamSpotLightConeAngle),
+        ZParam<&T::m_exponent, &T::SetExponent>(kZParamSpotLightExponent),
+        ZParam<&T::m_softness, &T::SetSoftness>(kZParamSpotLightSoftness),
+        ZParam<&T::m_innerAngle, &T::SetInnerAngle>(kZParamSpotLightInnerAngle),
+    };
+    return ZFindParam<kRows>(id);
 }
 
 static void GetShiningDirection(const CZObject& light, CZVector3* direction) {

@@ -4,6 +4,7 @@
 
 #include "core/box.h"
 #include "core/color.h"
+#include "entity/param_table.h"
 #include "scene/object.h"
 
 struct CZPortLight;
@@ -23,18 +24,12 @@ constexpr int kZParamSpotLightExponent = 30102001;
 constexpr int kZParamSpotLightSoftness = 30102002;
 constexpr int kZParamSpotLightInnerAngle = 30102011;
 
-class CZLight : public CZKindOf<CZUnitObject, kZClassLight> {
+class CZLight : public CZTabledParams<CZLight, CZKindOf<CZUnitObject, kZClassLight>> {
 public:
     CZLight();
     bool IsCopyable() const override { return true; }
     void CopyFrom(CZEntity* source) override;
-    int GetParamType(int id) const override;
-    bool GetParamBool(int id) override;
-    void SetParamBool(int id, bool value) override;
-    float GetParamFloat(int id, int qualifier) override;
-    void SetParamFloat(int id, int qualifier, float value) override;
-    void GetParamColor(int id, int qualifier, CZColor* value) override;
-    void SetParamColor(int id, int qualifier, const CZColor& value) override;
+    static const CZParamRow* FindParam(int id);
     bool IsPickable() const override { return true; }
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
@@ -72,7 +67,8 @@ protected:
     const CZColor& GetOwnDiffuse() const { return m_diffuse; }
 
 private:
-    CZColor* FindColor(int id);  // null for the id of something else
+    template <CZColor CZLight::*color>
+    void SetColor(const CZColor& value);
 
     CZColor m_ambient;
     CZColor m_diffuse;
@@ -93,13 +89,9 @@ enum EZLightAttenuation : int {
     kZAttenuationLinear = 2,
 };
 
-class CZPointLight : public CZClassOf<CZLight, kZClassPointLight, kZTagPointLight> {
+class CZPointLight : public CZTabledClass<CZPointLight, CZLight, kZClassPointLight, kZTagPointLight> {
 public:
-    int GetParamType(int id) const override;
-    int GetParamLong(int id, int qualifier) override;
-    void SetParamLong(int id, int qualifier, int value) override;
-    float GetParamFloat(int id, int qualifier) override;
-    void SetParamFloat(int id, int qualifier, float value) override;
+    static const CZParamRow* FindParam(int id);
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
 
@@ -139,12 +131,10 @@ private:
     float m_quadraticAttenuation = 0;
 };
 
-class CZSpotLight : public CZClassOf<CZPointLight, kZClassSpotLight, kZTagSpotLight> {
+class CZSpotLight : public CZTabledClass<CZSpotLight, CZPointLight, kZClassSpotLight, kZTagSpotLight> {
 public:
     CZSpotLight();
-    int GetParamType(int id) const override;
-    float GetParamFloat(int id, int qualifier) override;
-    void SetParamFloat(int id, int qualifier, float value) override;
+    static const CZParamRow* FindParam(int id);
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
 
