@@ -17,6 +17,7 @@
 #include "core/color.h"
 #include "core/vectors.h"
 #include "entity/data_map.h"
+#include "entity/param_table.h"
 
 class CZCameraOptions;
 class CZMaterial;
@@ -70,7 +71,7 @@ constexpr int kZParamGeomFrozen = 10300012;
 CZColorBytes ZColorToBytes(const CZColor& color);
 CZColor ZColorFromBytes(const CZColorBytes& bytes);
 
-class CZGeometry : public CZKindOf<CZDataMap, kZClassGeometry> {
+class CZGeometry : public CZTabledParams<CZGeometry, CZKindOf<CZDataMap, kZClassGeometry>> {
 public:
     CZGeometry() = default;
     ~CZGeometry() override;
@@ -80,14 +81,8 @@ public:
     void ClearCustomParams() override;
 
     bool MatchParamId(int a, int b) const override;
-    int GetParamType(int id) const override;
-    bool IsParamSettable(int id) const override;
-    bool IsParamAnimatable(int id) const override;
+    static const CZParamRow* FindParam(int id);
     int GetParamElementCount(int id) const override;
-    bool GetParamBool(int id) override;
-    void SetParamBool(int id, bool value) override;
-    int GetParamLong(int id, int qualifier) override;
-    void SetParamLong(int id, int qualifier, int value) override;
     void GetParamVct3At(int id, int element, int qualifier, CZVector3* value) override;
     void SetParamVct3At(int id, int element, int qualifier, const CZVector3& value) override;
     void GetParamColorAt(int id, int element, int qualifier, CZColor* value) override;

@@ -1,7 +1,6 @@
 // The parameters of geometries.
 #include <algorithm>
 
-#include "core/param_value.h"
 #include "geometry/geometry.h"
 
 bool CZGeometry::MatchParamId(int a, int b) const {
@@ -15,34 +14,28 @@ bool CZGeometry::MatchParamId(int a, int b) const {
     return CZDataMap::MatchParamId(a, b);
 }
 
-int CZGeometry::GetParamType(int id) const {
-    switch (id) {
-        case kZParamGeomVertices:
-            return kZParamTypeNone;
-        case kZParamGeomVertexCount:
-        case kZParamGeomStreamGroup:
-            return kZParamTypeLong;
-        case kZParamGeomPosition:
-            return kZParamTypeVct3;
-        case kZParamGeomVertexColor:
-            return kZParamTypeColor;
-        case kZParamGeomPositions:
-            return kZParamTypeEntityList;
-        case kZParamGeomStreamMode2:
-        case kZParamGeomFrozen:
-            return kZParamTypeBool;
-        default:
-            return CZDataMap::GetParamType(id);
-    }
-}
-
-bool CZGeometry::IsParamSettable(int id) const {
-    return id != kZParamGeomVertexCount && CZDataMap::IsParamSettable(id);
-}
-
-bool CZGeometry::IsParamAnimatable(int id) const {
-    return id != kZParamGeomVertexCount && id != kZParamGeomStreamMode2 && id != kZParamGeomStreamGroup &&
-           id != kZParamGeomFrozen && CZDataMap::IsParamAnimatable(id);
+const CZParamRow* CZGeometry::FindParam(int id) {
+    using T = CZGeometry;
+    constexpr auto getVertexCount = [](T& self) {
+        CZGeometryAccess access(&self, kZGeomReadTopology);
+        return self.GetVertexCount();
+    };
+    // Nothing could rebuild a sweep without its generator.
+    constexpr auto setFrozen = [](T& self, bool on) {
+        if (on || !self.IsSwept() || self.HasGenerator()) self.SetFrozen(on);
+    };
+    static constexpr CZParamRow kRows[] = {
+        ZParam<getVertexCount>(kZParamGeomVertexCount).ReadOnly(),
+        ZParamWithoutValue(kZParamGeomPosition, kZParamTypeVct3),
+        ZParamWithoutValue(kZParamGeomVertexColor, kZParamTypeColor),
+        ZParamWithoutValue(kZParamGeomPositions, kZParamTypeEntityList),
+        ZParam<[](const T& self) { return self.SupportsStreamMode(kZUpdateStreamMode); },
+               [](T& self, bool on) { self.SetStreamMode(kZUpdateStreamMode, on); }>(kZParamGeomStreamMode2)
+            .NotAnimatable(),
+        ZParam<&T::GetStreamGroup, &T::SetOwnStreamGroup>(kZParamGeomStreamGroup).NotAnimatable(),
+        ZParam<&T::m_frozen, setFrozen>(kZParamGeomFrozen).NotAnimatable(),
+    };
+    return ZFindParam<kRows>(id);
 }
 
 int CZGeometry::GetParamElementCount(int id) const {
@@ -51,40 +44,6 @@ int CZGeometry::GetParamElementCount(int id) const {
     // Counting may have to build the geometry first.
     CZGeometryAccess access(const_cast<CZGeometry*>(this), kZGeomReadTopology);
     return GetVertexCount();
-}
-
-bool CZGeometry::GetParamBool(int id) {
-    if (id == kZParamGeomStreamMode2) return SupportsStreamMode(kZUpdateStreamMode);
-    if (id == kZParamGeomFrozen) return m_frozen;
-    return CZDataMap::GetParamBool(id);
-}
-
-void CZGeometry::SetParamBool(int id, bool value) {
-    if (id == kZParamGeomStreamMode2) {
-        SetStreamMode(kZUpdateStreamMode, value);
-    } else if (id == kZParamGeomFrozen) {
-        // Nothing could rebuild a sweep without its generator.
-        if (value || !IsSwept() || HasGenerator()) SetFrozen(value);
-    } else {
-        CZDataMap::SetParamBool(id, value);
-    }
-}
-
-int CZGeometry::GetParamLong(int id, int qualifier) {
-    if (id == kZParamGeomVertexCount) {
-        CZGeometryAccess access(this, kZGeomReadTopology);
-        return GetVertexCount();
-    }
-    if (id == kZParamGeomStreamGroup) return GetStreamGroup();
-    return CZDataMap::GetParamLong(id, qualifier);
-}
-
-void CZGeometry::SetParamLong(int id, int qualifier, int value) {
-    if (id == kZParamGeomVertexCount) return;
-    if (id == kZParamGeomStreamGroup)
-        SetOwnStreamGroup(value);
-    else
-        CZDataMap::SetParamLong(id, qualifier, value);
 }
 
 void CZGeometry::GetParamVct3At(int id, int element, int qualifier, CZVector3* value) {

@@ -1,115 +1,61 @@
 // The parameters of meshes.
 #include <algorithm>
 
-#include "core/param_value.h"
 #include "geometry/mesh_surface.h"
 
-int CZMeshSurface::GetParamType(int id) const {
-    switch (id) {
-        case kZParamGeomUV:
-            return kZParamTypeVct2;
-        case kZParamMeshSmoothShading:
-        case kZParamMeshUseCreaseAngle:
-        case kZParamMeshClosed:
-        case kZParamMeshConsistent:
-            return kZParamTypeBool;
-        case kZParamMeshCreaseAngle:
-            return kZParamTypeFloat;
-        case kZParamMeshFaceColor:
-            return kZParamTypeColor;
-        case kZParamMeshTriangleCount:
-        case kZParamMeshColorMode:
-        case kZParamMeshUVMode:
-        case kZParamMeshVertexCount2:
-        case kZParamMeshTriangleCount2:
-        case kZParamMeshZero:
-        case kZParamMeshEdgeCount:
-        case kZParamMeshPartCount:
-            return kZParamTypeLong;
-        default:
-            return CZSurface::GetParamType(id);
-    }
+// What is known once the mesh is built.
+template <auto get>
+static constexpr CZParamRow BuiltValue(int id) {
+    constexpr auto getBuilt = [](CZMeshSurface& mesh) {
+        CZGeometryAccess access(&mesh, kZGeomReadTopology);
+        return std::invoke(get, mesh);
+    };
+    return ZParam<getBuilt>(id).ReadOnly();
 }
 
-// Ids of meshes that can only be read.
-static bool IsReadOnly(int id) {
-    return id == kZParamMeshTriangleCount || id == kZParamMeshUVMode || id == kZParamMeshUnused ||
-           (id >= kZParamMeshVertexCount2 && id <= kZParamMeshConsistent);
-}
-
-bool CZMeshSurface::IsParamSettable(int id) const {
-    return !IsReadOnly(id) && CZSurface::IsParamSettable(id);
-}
-
-bool CZMeshSurface::IsParamAnimatable(int id) const {
-    return !IsReadOnly(id) && id != kZParamMeshColorMode && CZSurface::IsParamAnimatable(id);
+const CZParamRow* CZMeshSurface::FindParam(int id) {
+    using T = CZMeshSurface;
+    // The shading of a stand-in goes over to the mesh that comes for it.
+    constexpr auto setSmoothShading = [](T& self, bool on) {
+        if (self.IsStandIn()) self.m_wantedShading.smooth = on;
+        self.SetSmoothShading(on);
+    };
+    constexpr auto setUseCreaseAngle = [](T& self, bool on) {
+        if (self.IsStandIn()) self.m_wantedShading.useCreaseAngle = on;
+        self.SetUseCreaseAngle(on);
+    };
+    constexpr auto setCreaseAngle = [](T& self, float angle) {
+        if (self.IsStandIn()) self.m_wantedShading.creaseAngle = angle;
+        self.SetCreaseAngle(angle);
+    };
+    constexpr auto setColorMode = [](T& self, int mode) {
+        self.SetColorMode(std::clamp(mode, int(kZColorNone), int(kZColorPerVertex)));
+    };
+    static constexpr CZParamRow kRows[] = {
+        ZParamWithoutValue(kZParamGeomUV, kZParamTypeVct2),
+        BuiltValue<&T::GetTriangleCount>(kZParamMeshTriangleCount),
+        ZParam<&T::m_smoothShading, setSmoothShading>(kZParamMeshSmoothShading),
+        ZParam<&T::m_useCreaseAngle, setUseCreaseAngle>(kZParamMeshUseCreaseAngle),
+        ZParam<&T::m_creaseAngle, setCreaseAngle>(kZParamMeshCreaseAngle),
+        ZParam<&T::m_colorMode, setColorMode>(kZParamMeshColorMode).NotAnimatable(),
+        ZParamWithoutValue(kZParamMeshFaceColor, kZParamTypeColor),
+        ZParam<[](const T& self) { return self.m_uvMode; }>(kZParamMeshUVMode).ReadOnly(),
+        ZParamWithoutValue(kZParamMeshUnused, kZParamTypeNone).ReadOnly(),
+        BuiltValue<&T::GetVertexCount>(kZParamMeshVertexCount2),
+        BuiltValue<&T::GetTriangleCount>(kZParamMeshTriangleCount2),
+        ZParam<[](const T&) { return 0; }>(kZParamMeshZero).ReadOnly(),
+        BuiltValue<&T::m_edgeCount>(kZParamMeshEdgeCount),
+        BuiltValue<&T::GetPartCount>(kZParamMeshPartCount),
+        BuiltValue<&T::IsClosed>(kZParamMeshClosed),
+        BuiltValue<&T::m_consistent>(kZParamMeshConsistent),
+    };
+    return ZFindParam<kRows>(id);
 }
 
 int CZMeshSurface::GetParamElementCount(int id) const {
     if (id != kZParamGeomUV && id != kZParamMeshFaceColor) return CZSurface::GetParamElementCount(id);
     CZGeometryAccess access(const_cast<CZMeshSurface*>(this), kZGeomReadTopology);
     return id == kZParamGeomUV ? GetVertexCount() : GetTriangleCount();
-}
-
-bool CZMeshSurface::GetParamBool(int id) {
-    if (id == kZParamMeshSmoothShading) return m_smoothShading;
-    if (id == kZParamMeshUseCreaseAngle) return m_useCreaseAngle;
-    if (id == kZParamMeshClosed || id == kZParamMeshConsistent) {
-        CZGeometryAccess access(this, kZGeomReadTopology);
-        return id == kZParamMeshClosed ? IsClosed() : m_consistent;
-    }
-    return CZSurface::GetParamBool(id);
-}
-
-void CZMeshSurface::SetParamBool(int id, bool value) {
-    if (IsStandIn() && id == kZParamMeshSmoothShading) m_wantedShading.smooth = value;
-    if (IsStandIn() && id == kZParamMeshUseCreaseAngle) m_wantedShading.useCreaseAngle = value;
-    if (id == kZParamMeshSmoothShading)
-        SetSmoothShading(value);
-    else if (id == kZParamMeshUseCreaseAngle)
-        SetUseCreaseAngle(value);
-    else if (!IsReadOnly(id))
-        CZSurface::SetParamBool(id, value);
-}
-
-int CZMeshSurface::GetParamLong(int id, int qualifier) {
-    if (id == kZParamMeshColorMode) return m_colorMode;
-    if (id == kZParamMeshUVMode) return m_uvMode;
-    if (!IsReadOnly(id)) return CZSurface::GetParamLong(id, qualifier);
-
-    CZGeometryAccess access(this, kZGeomReadTopology);
-    switch (id) {
-        case kZParamMeshTriangleCount:
-        case kZParamMeshTriangleCount2:
-            return GetTriangleCount();
-        case kZParamMeshVertexCount2:
-            return GetVertexCount();
-        case kZParamMeshEdgeCount:
-            return m_edgeCount;
-        case kZParamMeshPartCount:
-            return GetPartCount();
-        default:
-            return 0;
-    }
-}
-
-void CZMeshSurface::SetParamLong(int id, int qualifier, int value) {
-    if (id == kZParamMeshColorMode)
-        SetColorMode(std::clamp(value, int(kZColorNone), int(kZColorPerVertex)));
-    else if (!IsReadOnly(id))
-        CZSurface::SetParamLong(id, qualifier, value);
-}
-
-float CZMeshSurface::GetParamFloat(int id, int qualifier) {
-    return id == kZParamMeshCreaseAngle ? m_creaseAngle : CZSurface::GetParamFloat(id, qualifier);
-}
-
-void CZMeshSurface::SetParamFloat(int id, int qualifier, float value) {
-    if (IsStandIn() && id == kZParamMeshCreaseAngle) m_wantedShading.creaseAngle = value;
-    if (id == kZParamMeshCreaseAngle)
-        SetCreaseAngle(value);
-    else
-        CZSurface::SetParamFloat(id, qualifier, value);
 }
 
 void CZMeshSurface::GetParamVct2At(int id, int element, int qualifier, CZVector2* value) {

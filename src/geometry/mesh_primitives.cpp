@@ -3,7 +3,6 @@
 
 #include <algorithm>
 
-#include "core/param_value.h"
 #include "core/persist_context.h"
 #include "core/status.h"
 
@@ -11,10 +10,6 @@
 // to the second limit.
 constexpr int kTriangleLimit = 10000;
 constexpr int64_t kBuildLimit = 4000000;
-
-bool CZMeshPrimitive::IsParamSettable(int id) const {
-    return IsOwnParam(id) ? TakesBuildInputs() : CZMeshSurface::IsParamSettable(id);
-}
 
 void CZMeshPrimitive::CopyEntityDataFrom(CZEntity* source) {
     CZMeshSurface::CopyEntityDataFrom(source);
@@ -55,10 +50,6 @@ void CZMeshPrimitive::AddTriangleFace(int a, int b, int c) {
 
 // ---- Grid
 
-bool CZMeshGrid::IsOwnParam(int id) const {
-    return id == kZParamGridDivisionsU || id == kZParamGridDivisionsV;
-}
-
 void CZMeshGrid::CopyBuildParams(const CZMeshPrimitive& source) {
     const CZMeshGrid& grid = static_cast<const CZMeshGrid&>(source);
     m_divisionsU = grid.m_divisionsU;
@@ -66,23 +57,13 @@ void CZMeshGrid::CopyBuildParams(const CZMeshPrimitive& source) {
     m_plane = grid.m_plane;
 }
 
-int CZMeshGrid::GetParamType(int id) const {
-    return IsOwnParam(id) ? int(kZParamTypeLong) : CZMeshPrimitive::GetParamType(id);
-}
-
-int CZMeshGrid::GetParamLong(int id, int qualifier) {
-    if (id == kZParamGridDivisionsU) return m_divisionsU;
-    if (id == kZParamGridDivisionsV) return m_divisionsV;
-    return CZMeshPrimitive::GetParamLong(id, qualifier);
-}
-
-void CZMeshGrid::SetParamLong(int id, int qualifier, int value) {
-    if (id == kZParamGridDivisionsU)
-        SetBuildCount(&m_divisionsU, value, 1, m_divisionsV);
-    else if (id == kZParamGridDivisionsV)
-        SetBuildCount(&m_divisionsV, value, 1, m_divisionsU);
-    else
-        CZMeshPrimitive::SetParamLong(id, qualifier, value);
+const CZParamRow* CZMeshGrid::FindParam(int id) {
+    using T = CZMeshGrid;
+    static constexpr CZParamRow kRows[] = {
+        BuildCount<&T::m_divisionsU, 1, &T::m_divisionsV>(kZParamGridDivisionsU),
+        BuildCount<&T::m_divisionsV, 1, &T::m_divisionsU>(kZParamGridDivisionsV),
+    };
+    return ZFindParam<kRows>(id);
 }
 
 int CZMeshGrid::WriteData(CZOStream& stream) {
@@ -142,27 +123,18 @@ void CZMeshGrid::RegenerateNow() {
 
 // ---- Box
 
-bool CZMeshCube::IsOwnParam(int id) const {
-    return id >= kZParamCubeSizeX && id <= kZParamCubeSizeZ;
-}
-
 void CZMeshCube::CopyBuildParams(const CZMeshPrimitive& source) {
     m_size = static_cast<const CZMeshCube&>(source).m_size;
 }
 
-int CZMeshCube::GetParamType(int id) const {
-    return IsOwnParam(id) ? int(kZParamTypeFloat) : CZMeshPrimitive::GetParamType(id);
-}
-
-float CZMeshCube::GetParamFloat(int id, int qualifier) {
-    return IsOwnParam(id) ? m_size[id - kZParamCubeSizeX] : CZMeshPrimitive::GetParamFloat(id, qualifier);
-}
-
-void CZMeshCube::SetParamFloat(int id, int qualifier, float value) {
-    if (IsOwnParam(id))
-        SetBuildParam(&m_size[id - kZParamCubeSizeX], value);
-    else
-        CZMeshPrimitive::SetParamFloat(id, qualifier, value);
+const CZParamRow* CZMeshCube::FindParam(int id) {
+    using T = CZMeshCube;
+    static constexpr CZParamRow kRows[] = {
+        BuildParam<[](T& self) -> float& { return self.m_size.x; }>(kZParamCubeSizeX),
+        BuildParam<[](T& self) -> float& { return self.m_size.y; }>(kZParamCubeSizeY),
+        BuildParam<[](T& self) -> float& { return self.m_size.z; }>(kZParamCubeSizeZ),
+    };
+    return ZFindParam<kRows>(id);
 }
 
 int CZMeshCube::WriteData(CZOStream& stream) {

@@ -4,6 +4,7 @@
 // parameters and keeps the mesh it has.
 #pragma once
 
+#include "entity/param_table.h"
 #include "geometry/mesh_surface.h"
 
 class CZMeshPrimitive : public CZMeshSurface {
@@ -11,24 +12,29 @@ public:
     CZMeshPrimitive() { ForceRegeneration(); }  // by the first read access
 
     bool IsGenerated() const override { return true; }
-    bool IsParamSettable(int id) const override;
     void CopyEntityDataFrom(CZEntity* source) override;
     void CopyFrom(CZEntity* source) override;
 
 protected:
-    // The parameters that belong to the primitive itself.
-    virtual bool IsOwnParam(int id) const = 0;
     virtual void CopyBuildParams(const CZMeshPrimitive& source) = 0;
 
-    // Store a new value so that the next read access rebuilds the mesh; ignored while frozen and for a
-    // value that is there already.
-    template <class T>
-    void SetBuildParam(T* param, T value) {
-        if (!TakesBuildInputs() || *param == value) return;
-        CZMeshSurface::SetBuildParam(param, value);
+    // Rows for values that the mesh is built from, for the tables of parameters. A new value rebuilds the
+    // mesh at the next read access; it is ignored while the mesh is frozen. A count is kept within limits, of
+    // which the upper one depends on the other count.
+    template <auto param>
+    static constexpr CZParamRow BuildParam(int id) {
+        constexpr auto set = [](auto& self, auto value) {
+            self.SetBuildParam(&std::invoke(param, self), value);
+        };
+        return ZParam<param, set>(id).template SettableIf<&CZMeshPrimitive::TakesBuildInputs>();
     }
-    // Counts are kept within a limit that depends on the other count.
-    void SetBuildCount(int* param, int value, int atLeast, int otherCount);
+    template <auto param, int atLeast, auto otherCount>
+    static constexpr CZParamRow BuildCount(int id) {
+        constexpr auto set = [](auto& self, int value) {
+            self.SetBuildCount(&(self.*param), value, atLeast, self.*otherCount);
+        };
+        return ZParam<param, set>(id).template SettableIf<&CZMeshPrimitive::TakesBuildInputs>();
+    }
 
     // A count as a build uses it: at least the lowest that makes sense, whatever a stream said.
     static int64_t GetBuildCount(int count, int atLeast);
@@ -38,6 +44,14 @@ protected:
     void AddQuadFace(int a, int b, int c, int d);
     void AddTriangleFace(int a, int b, int c);
     void AddRingFace(int segments, int first, int step, bool reversed);
+
+private:
+    template <class T>
+    void SetBuildParam(T* param, T value) {
+        if (!TakesBuildInputs() || *param == value) return;
+        CZMeshSurface::SetBuildParam(param, value);
+    }
+    void SetBuildCount(int* param, int value, int atLeast, int otherCount);
 };
 
 enum EZGridPlane : int {
@@ -51,11 +65,9 @@ constexpr int kZParamGridDivisionsU = 10306000;
 constexpr int kZParamGridDivisionsV = 10306001;
 
 // A flat sheet of 10 x 10 units.
-class CZMeshGrid : public CZClassOf<CZMeshPrimitive, kZClassMeshGrid, kZTagMeshGrid> {
+class CZMeshGrid : public CZTabledClass<CZMeshGrid, CZMeshPrimitive, kZClassMeshGrid, kZTagMeshGrid> {
 public:
-    int GetParamType(int id) const override;
-    int GetParamLong(int id, int qualifier) override;
-    void SetParamLong(int id, int qualifier, int value) override;
+    static const CZParamRow* FindParam(int id);
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
     void Rebuild() override;
@@ -66,7 +78,6 @@ public:
     void RegenerateNow();
 
 protected:
-    bool IsOwnParam(int id) const override;
     void CopyBuildParams(const CZMeshPrimitive& source) override;
 
 private:
@@ -79,11 +90,9 @@ constexpr int kZParamCubeSizeX = 10307001;
 constexpr int kZParamCubeSizeY = 10307002;
 constexpr int kZParamCubeSizeZ = 10307003;
 
-class CZMeshCube : public CZClassOf<CZMeshPrimitive, kZClassMeshCube, kZTagMeshCube> {
+class CZMeshCube : public CZTabledClass<CZMeshCube, CZMeshPrimitive, kZClassMeshCube, kZTagMeshCube> {
 public:
-    int GetParamType(int id) const override;
-    float GetParamFloat(int id, int qualifier) override;
-    void SetParamFloat(int id, int qualifier, float value) override;
+    static const CZParamRow* FindParam(int id);
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
     void Rebuild() override;
@@ -93,7 +102,6 @@ public:
     void RegenerateUnlit();
 
 protected:
-    bool IsOwnParam(int id) const override;
     void CopyBuildParams(const CZMeshPrimitive& source) override;
 
 private:
@@ -108,15 +116,10 @@ constexpr int kZParamCylinderTopCap = 10308004;
 constexpr int kZParamCylinderBottomCap = 10308005;
 
 // Along the y axis, around the origin.
-class CZMeshCylinder : public CZClassOf<CZMeshPrimitive, kZClassMeshCylinder, kZTagMeshCylinder> {
+class CZMeshCylinder
+    : public CZTabledClass<CZMeshCylinder, CZMeshPrimitive, kZClassMeshCylinder, kZTagMeshCylinder> {
 public:
-    int GetParamType(int id) const override;
-    bool GetParamBool(int id) override;
-    void SetParamBool(int id, bool value) override;
-    int GetParamLong(int id, int qualifier) override;
-    void SetParamLong(int id, int qualifier, int value) override;
-    float GetParamFloat(int id, int qualifier) override;
-    void SetParamFloat(int id, int qualifier, float value) override;
+    static const CZParamRow* FindParam(int id);
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
     void Rebuild() override;
@@ -125,7 +128,6 @@ public:
     void RegenerateCappedSmooth();
 
 protected:
-    bool IsOwnParam(int id) const override;
     void CopyBuildParams(const CZMeshPrimitive& source) override;
 
 private:
@@ -143,19 +145,14 @@ constexpr int kZParamConeSegments = 10309002;
 constexpr int kZParamConeHeightSegments = 10309003;
 
 // Along the y axis, its tip up, around the origin.
-class CZMeshCone : public CZClassOf<CZMeshPrimitive, kZClassMeshCone, kZTagMeshCone> {
+class CZMeshCone : public CZTabledClass<CZMeshCone, CZMeshPrimitive, kZClassMeshCone, kZTagMeshCone> {
 public:
-    int GetParamType(int id) const override;
-    int GetParamLong(int id, int qualifier) override;
-    void SetParamLong(int id, int qualifier, int value) override;
-    float GetParamFloat(int id, int qualifier) override;
-    void SetParamFloat(int id, int qualifier, float value) override;
+    static const CZParamRow* FindParam(int id);
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
     void Rebuild() override;
 
 protected:
-    bool IsOwnParam(int id) const override;
     void CopyBuildParams(const CZMeshPrimitive& source) override;
 
 private:
@@ -169,19 +166,14 @@ constexpr int kZParamSphereRadius = 10310000;
 constexpr int kZParamSphereSegments = 10310001;
 constexpr int kZParamSphereBands = 10310002;
 
-class CZMeshSphere : public CZClassOf<CZMeshPrimitive, kZClassMeshSphere, kZTagMeshSphere> {
+class CZMeshSphere : public CZTabledClass<CZMeshSphere, CZMeshPrimitive, kZClassMeshSphere, kZTagMeshSphere> {
 public:
-    int GetParamType(int id) const override;
-    int GetParamLong(int id, int qualifier) override;
-    void SetParamLong(int id, int qualifier, int value) override;
-    float GetParamFloat(int id, int qualifier) override;
-    void SetParamFloat(int id, int qualifier, float value) override;
+    static const CZParamRow* FindParam(int id);
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
     void Rebuild() override;
 
 protected:
-    bool IsOwnParam(int id) const override;
     void CopyBuildParams(const CZMeshPrimitive& source) override;
 
 private:

@@ -152,7 +152,7 @@ struct CZMeshView {
     }
 };
 
-class CZMeshSurface : public CZClassOf<CZSurface, kZClassMeshSurface, kZTagMeshSurface> {
+class CZMeshSurface : public CZTabledClass<CZMeshSurface, CZSurface, kZClassMeshSurface, kZTagMeshSurface> {
 public:
     CZMeshSurface();
     ~CZMeshSurface() override;
@@ -162,16 +162,8 @@ public:
     void CopyEntityDataFrom(CZEntity* source) override;
     void CopyFrom(CZEntity* source) override;
 
-    int GetParamType(int id) const override;
-    bool IsParamSettable(int id) const override;
-    bool IsParamAnimatable(int id) const override;
+    static const CZParamRow* FindParam(int id);
     int GetParamElementCount(int id) const override;
-    bool GetParamBool(int id) override;
-    void SetParamBool(int id, bool value) override;
-    int GetParamLong(int id, int qualifier) override;
-    void SetParamLong(int id, int qualifier, int value) override;
-    float GetParamFloat(int id, int qualifier) override;
-    void SetParamFloat(int id, int qualifier, float value) override;
     void GetParamVct2At(int id, int element, int qualifier, CZVector2* value) override;
     void SetParamVct2At(int id, int element, int qualifier, const CZVector2& value) override;
     void GetParamColorAt(int id, int element, int qualifier, CZColor* value) override;
@@ -523,6 +515,20 @@ protected:
         if (IsStandIn()) m_replacedParams.try_emplace(param, [param, old = *param] { *param = old; });
         CZGeometryAccess access(this, kZGeomWriteBuildInputs);
         *param = value;
+    }
+    // A row for such a value. Setting it to what it is builds nothing.
+    template <auto param, auto limit = std::identity()>
+    static constexpr CZParamRow BuildParam(int id) {
+        constexpr auto set = [](auto& mesh, const auto& given) {
+            auto value = limit(given);
+            if constexpr (requires { value == mesh.*param; }) {
+                if (value == mesh.*param) return;
+            } else if (value.Equals(mesh.*param)) {
+                return;
+            }
+            mesh.SetBuildParam(&(mesh.*param), value);
+        };
+        return ZParam<param, set>(id).template SettableIf<&CZMeshSurface::TakesBuildInputs>();
     }
 
     int m_normalMode;

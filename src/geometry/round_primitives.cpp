@@ -3,7 +3,6 @@
 // Their vertices stand in columns around the axis. With only two columns they are flat.
 #include <cmath>
 
-#include "core/param_value.h"
 #include "core/persist_context.h"
 #include "core/scalar.h"
 #include "core/status.h"
@@ -33,10 +32,6 @@ void CZMeshPrimitive::AddRingFace(int segments, int first, int step, bool revers
 
 // ---- Cylinder
 
-bool CZMeshCylinder::IsOwnParam(int id) const {
-    return id >= kZParamCylinderHeight && id <= kZParamCylinderBottomCap;
-}
-
 void CZMeshCylinder::CopyBuildParams(const CZMeshPrimitive& source) {
     const CZMeshCylinder& cylinder = static_cast<const CZMeshCylinder&>(source);
     m_height = cylinder.m_height;
@@ -47,56 +42,17 @@ void CZMeshCylinder::CopyBuildParams(const CZMeshPrimitive& source) {
     m_bottomCap = cylinder.m_bottomCap;
 }
 
-int CZMeshCylinder::GetParamType(int id) const {
-    if (id == kZParamCylinderHeight || id == kZParamCylinderDiameter) return kZParamTypeFloat;
-    if (id == kZParamCylinderSegments || id == kZParamCylinderHeightSegments) return kZParamTypeLong;
-    if (id == kZParamCylinderTopCap || id == kZParamCylinderBottomCap) return kZParamTypeBool;
-    return CZMeshPrimitive::GetParamType(id);
-}
-
-bool CZMeshCylinder::GetParamBool(int id) {
-    if (id == kZParamCylinderTopCap) return m_topCap;
-    if (id == kZParamCylinderBottomCap) return m_bottomCap;
-    return CZMeshPrimitive::GetParamBool(id);
-}
-
-void CZMeshCylinder::SetParamBool(int id, bool value) {
-    if (id == kZParamCylinderTopCap)
-        SetBuildParam(&m_topCap, value);
-    else if (id == kZParamCylinderBottomCap)
-        SetBuildParam(&m_bottomCap, value);
-    else
-        CZMeshPrimitive::SetParamBool(id, value);
-}
-
-int CZMeshCylinder::GetParamLong(int id, int qualifier) {
-    if (id == kZParamCylinderSegments) return m_segments;
-    if (id == kZParamCylinderHeightSegments) return m_heightSegments;
-    return CZMeshPrimitive::GetParamLong(id, qualifier);
-}
-
-void CZMeshCylinder::SetParamLong(int id, int qualifier, int value) {
-    if (id == kZParamCylinderSegments)
-        SetBuildCount(&m_segments, value, 2, m_heightSegments);
-    else if (id == kZParamCylinderHeightSegments)
-        SetBuildCount(&m_heightSegments, value, 1, m_segments);
-    else
-        CZMeshPrimitive::SetParamLong(id, qualifier, value);
-}
-
-float CZMeshCylinder::GetParamFloat(int id, int qualifier) {
-    if (id == kZParamCylinderHeight) return m_height;
-    if (id == kZParamCylinderDiameter) return m_diameter;
-    return CZMeshPrimitive::GetParamFloat(id, qualifier);
-}
-
-void CZMeshCylinder::SetParamFloat(int id, int qualifier, float value) {
-    if (id == kZParamCylinderHeight)
-        SetBuildParam(&m_height, value);
-    else if (id == kZParamCylinderDiameter)
-        SetBuildParam(&m_diameter, value);
-    else
-        CZMeshPrimitive::SetParamFloat(id, qualifier, value);
+const CZParamRow* CZMeshCylinder::FindParam(int id) {
+    using T = CZMeshCylinder;
+    static constexpr CZParamRow kRows[] = {
+        BuildParam<&T::m_height>(kZParamCylinderHeight),
+        BuildParam<&T::m_diameter>(kZParamCylinderDiameter),
+        BuildCount<&T::m_segments, 2, &T::m_heightSegments>(kZParamCylinderSegments),
+        BuildCount<&T::m_heightSegments, 1, &T::m_segments>(kZParamCylinderHeightSegments),
+        BuildParam<&T::m_topCap>(kZParamCylinderTopCap),
+        BuildParam<&T::m_bottomCap>(kZParamCylinderBottomCap),
+    };
+    return ZFindParam<kRows>(id);
 }
 
 int CZMeshCylinder::WriteData(CZOStream& stream) {
@@ -155,10 +111,6 @@ void CZMeshCylinder::RegenerateCappedSmooth() {
 
 // ---- Cone
 
-bool CZMeshCone::IsOwnParam(int id) const {
-    return id >= kZParamConeHeight && id <= kZParamConeHeightSegments;
-}
-
 void CZMeshCone::CopyBuildParams(const CZMeshPrimitive& source) {
     const CZMeshCone& cone = static_cast<const CZMeshCone&>(source);
     m_height = cone.m_height;
@@ -167,39 +119,15 @@ void CZMeshCone::CopyBuildParams(const CZMeshPrimitive& source) {
     m_heightSegments = cone.m_heightSegments;
 }
 
-int CZMeshCone::GetParamType(int id) const {
-    if (id == kZParamConeHeight || id == kZParamConeDiameter) return kZParamTypeFloat;
-    return IsOwnParam(id) ? int(kZParamTypeLong) : CZMeshPrimitive::GetParamType(id);
-}
-
-int CZMeshCone::GetParamLong(int id, int qualifier) {
-    if (id == kZParamConeSegments) return m_segments;
-    if (id == kZParamConeHeightSegments) return m_heightSegments;
-    return CZMeshPrimitive::GetParamLong(id, qualifier);
-}
-
-void CZMeshCone::SetParamLong(int id, int qualifier, int value) {
-    if (id == kZParamConeSegments)
-        SetBuildCount(&m_segments, value, 2, m_heightSegments);
-    else if (id == kZParamConeHeightSegments)
-        SetBuildCount(&m_heightSegments, value, 1, m_segments);
-    else
-        CZMeshPrimitive::SetParamLong(id, qualifier, value);
-}
-
-float CZMeshCone::GetParamFloat(int id, int qualifier) {
-    if (id == kZParamConeHeight) return m_height;
-    if (id == kZParamConeDiameter) return m_diameter;
-    return CZMeshPrimitive::GetParamFloat(id, qualifier);
-}
-
-void CZMeshCone::SetParamFloat(int id, int qualifier, float value) {
-    if (id == kZParamConeHeight)
-        SetBuildParam(&m_height, value);
-    else if (id == kZParamConeDiameter)
-        SetBuildParam(&m_diameter, value);
-    else
-        CZMeshPrimitive::SetParamFloat(id, qualifier, value);
+const CZParamRow* CZMeshCone::FindParam(int id) {
+    using T = CZMeshCone;
+    static constexpr CZParamRow kRows[] = {
+        BuildParam<&T::m_height>(kZParamConeHeight),
+        BuildParam<&T::m_diameter>(kZParamConeDiameter),
+        BuildCount<&T::m_segments, 2, &T::m_heightSegments>(kZParamConeSegments),
+        BuildCount<&T::m_heightSegments, 1, &T::m_segments>(kZParamConeHeightSegments),
+    };
+    return ZFindParam<kRows>(id);
 }
 
 int CZMeshCone::WriteData(CZOStream& stream) {
@@ -250,10 +178,6 @@ void CZMeshCone::Rebuild() {
 
 // ---- Sphere
 
-bool CZMeshSphere::IsOwnParam(int id) const {
-    return id >= kZParamSphereRadius && id <= kZParamSphereBands;
-}
-
 void CZMeshSphere::CopyBuildParams(const CZMeshPrimitive& source) {
     const CZMeshSphere& sphere = static_cast<const CZMeshSphere&>(source);
     m_radius = sphere.m_radius;
@@ -261,35 +185,14 @@ void CZMeshSphere::CopyBuildParams(const CZMeshPrimitive& source) {
     m_bands = sphere.m_bands;
 }
 
-int CZMeshSphere::GetParamType(int id) const {
-    if (id == kZParamSphereRadius) return kZParamTypeFloat;
-    return IsOwnParam(id) ? int(kZParamTypeLong) : CZMeshPrimitive::GetParamType(id);
-}
-
-int CZMeshSphere::GetParamLong(int id, int qualifier) {
-    if (id == kZParamSphereSegments) return m_segments;
-    if (id == kZParamSphereBands) return m_bands;
-    return CZMeshPrimitive::GetParamLong(id, qualifier);
-}
-
-void CZMeshSphere::SetParamLong(int id, int qualifier, int value) {
-    if (id == kZParamSphereSegments)
-        SetBuildCount(&m_segments, value, 2, m_bands);
-    else if (id == kZParamSphereBands)
-        SetBuildCount(&m_bands, value, 2, m_segments);
-    else
-        CZMeshPrimitive::SetParamLong(id, qualifier, value);
-}
-
-float CZMeshSphere::GetParamFloat(int id, int qualifier) {
-    return id == kZParamSphereRadius ? m_radius : CZMeshPrimitive::GetParamFloat(id, qualifier);
-}
-
-void CZMeshSphere::SetParamFloat(int id, int qualifier, float value) {
-    if (id == kZParamSphereRadius)
-        SetBuildParam(&m_radius, value);
-    else
-        CZMeshPrimitive::SetParamFloat(id, qualifier, value);
+const CZParamRow* CZMeshSphere::FindParam(int id) {
+    using T = CZMeshSphere;
+    static constexpr CZParamRow kRows[] = {
+        BuildParam<&T::m_radius>(kZParamSphereRadius),
+        BuildCount<&T::m_segments, 2, &T::m_bands>(kZParamSphereSegments),
+        BuildCount<&T::m_bands, 2, &T::m_segments>(kZParamSphereBands),
+    };
+    return ZFindParam<kRows>(id);
 }
 
 int CZMeshSphere::WriteData(CZOStream& stream) {

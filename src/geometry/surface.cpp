@@ -1,6 +1,5 @@
 #include "geometry/surface.h"
 
-#include "core/param_value.h"
 #include "core/persist_context.h"
 #include "core/status.h"
 
@@ -14,19 +13,9 @@ void CZSurface::CopySurfaceFrom(CZSurface* source) {
     m_singleSided = source->m_singleSided;
 }
 
-int CZSurface::GetParamType(int id) const {
-    return id == kZParamSurfaceSingleSided ? kZParamTypeBool : CZGeometry::GetParamType(id);
-}
-
-bool CZSurface::GetParamBool(int id) {
-    return id == kZParamSurfaceSingleSided ? m_singleSided : CZGeometry::GetParamBool(id);
-}
-
-void CZSurface::SetParamBool(int id, bool value) {
-    if (id == kZParamSurfaceSingleSided)
-        m_singleSided = value;
-    else
-        CZGeometry::SetParamBool(id, value);
+const CZParamRow* CZSurface::FindParam(int id) {
+    static constexpr CZParamRow kRows[] = {ZParam<&CZSurface::m_singleSided>(kZParamSurfaceSingleSided)};
+    return ZFindParam<kRows>(id);
 }
 
 int CZSurface::WriteData(CZOStream& stream) {

@@ -8,13 +8,11 @@
 
 constexpr int kZParamSurfaceSingleSided = 10304000;
 
-class CZSurface : public CZKindOf<CZGeometry, kZClassSurface> {
+class CZSurface : public CZTabledParams<CZSurface, CZKindOf<CZGeometry, kZClassSurface>> {
 public:
     void CopyEntityDataFrom(CZEntity* source) override;
 
-    int GetParamType(int id) const override;
-    bool GetParamBool(int id) override;
-    void SetParamBool(int id, bool value) override;
+    static const CZParamRow* FindParam(int id);
 
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;

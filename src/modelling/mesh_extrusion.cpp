@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "core/param_value.h"
 #include "core/persist_context.h"
 #include "core/status.h"
 #include "modelling/subdiv_curve.h"
@@ -33,80 +32,18 @@ void CZMeshExtrusion::CopyBuildParams(const CZMeshExtrusion& source) {
 
 // ---- Parameters
 
-int CZMeshExtrusion::GetParamType(int id) const {
-    switch (id) {
-        case kZParamExtrusionTwist:
-        case kZParamExtrusionScale:
-            return kZParamTypeVct2;
-        case kZParamExtrusionSteps:
-            return kZParamTypeLong;
-        case kZParamExtrusionLength:
-            return kZParamTypeFloat;
-        case kZParamExtrusionStartCap:
-        case kZParamExtrusionEndCap:
-            return kZParamTypeBool;
-        default:
-            return CZMeshSurface::GetParamType(id);
-    }
-}
-
-bool CZMeshExtrusion::IsParamSettable(int id) const {
-    const bool own = id >= kZParamExtrusionTwist && id <= kZParamExtrusionEndCap;
-    return own ? TakesBuildInputs() : CZMeshSurface::IsParamSettable(id);
-}
-
-int CZMeshExtrusion::GetParamUnit(int id) const {
-    return id == kZParamExtrusionTwist ? kAngleUnit : CZMeshSurface::GetParamUnit(id);
-}
-
-bool CZMeshExtrusion::GetParamBool(int id) {
-    if (id == kZParamExtrusionStartCap) return m_startCap;
-    if (id == kZParamExtrusionEndCap) return m_endCap;
-    return CZMeshSurface::GetParamBool(id);
-}
-
-void CZMeshExtrusion::SetParamBool(int id, bool value) {
-    bool* cap = id == kZParamExtrusionStartCap ? &m_startCap
-                : id == kZParamExtrusionEndCap ? &m_endCap
-                                               : nullptr;
-    if (!cap) return CZMeshSurface::SetParamBool(id, value);
-    if (value != *cap) SetBuildParam(cap, value);
-}
-
-int CZMeshExtrusion::GetParamLong(int id, int qualifier) {
-    return id == kZParamExtrusionSteps ? m_steps : CZMeshSurface::GetParamLong(id, qualifier);
-}
-
-void CZMeshExtrusion::SetParamLong(int id, int qualifier, int value) {
-    if (id != kZParamExtrusionSteps) return CZMeshSurface::SetParamLong(id, qualifier, value);
-    value = std::clamp(value, 1, 100);
-    if (value != m_steps) SetBuildParam(&m_steps, value);
-}
-
-float CZMeshExtrusion::GetParamFloat(int id, int qualifier) {
-    return id == kZParamExtrusionLength ? m_length : CZMeshSurface::GetParamFloat(id, qualifier);
-}
-
-void CZMeshExtrusion::SetParamFloat(int id, int qualifier, float value) {
-    if (id != kZParamExtrusionLength) return CZMeshSurface::SetParamFloat(id, qualifier, value);
-    if (value != m_length) SetBuildParam(&m_length, value);
-}
-
-void CZMeshExtrusion::GetParamVct2(int id, int qualifier, CZVector2* value) {
-    if (id == kZParamExtrusionTwist)
-        *value = m_twist;
-    else if (id == kZParamExtrusionScale)
-        *value = m_scale;
-    else
-        CZMeshSurface::GetParamVct2(id, qualifier, value);
-}
-
-void CZMeshExtrusion::SetParamVct2(int id, int qualifier, const CZVector2& value) {
-    CZVector2* param = id == kZParamExtrusionTwist   ? &m_twist
-                       : id == kZParamExtrusionScale ? &m_scale
-                                                     : nullptr;
-    if (!param) return CZMeshSurface::SetParamVct2(id, qualifier, value);
-    if (!value.Equals(*param)) SetBuildParam(param, value);
+const CZParamRow* CZMeshExtrusion::FindParam(int id) {
+    using T = CZMeshExtrusion;
+    constexpr auto limitSteps = [](int count) { return std::clamp(count, 1, 100); };
+    static constexpr CZParamRow kRows[] = {
+        BuildParam<&T::m_twist>(kZParamExtrusionTwist).Unit(kAngleUnit),
+        BuildParam<&T::m_scale>(kZParamExtrusionScale),
+        BuildParam<&T::m_steps, limitSteps>(kZParamExtrusionSteps),
+        BuildParam<&T::m_length>(kZParamExtrusionLength),
+        BuildParam<&T::m_startCap>(kZParamExtrusionStartCap),
+        BuildParam<&T::m_endCap>(kZParamExtrusionEndCap),
+    };
+    return ZFindParam<kRows>(id);
 }
 
 // ---- Stream

@@ -11,21 +11,12 @@ constexpr int kZParamExtrusionLength = 10312006;
 constexpr int kZParamExtrusionStartCap = 10312007;
 constexpr int kZParamExtrusionEndCap = 10312008;
 
-class CZMeshExtrusion : public CZClassOf<CZMeshSurface, kZClassMeshExtrusion, kZTagMeshExtrusion> {
+class CZMeshExtrusion
+    : public CZTabledClass<CZMeshExtrusion, CZMeshSurface, kZClassMeshExtrusion, kZTagMeshExtrusion> {
 public:
     void CopyEntityDataFrom(CZEntity* source) override;
     void CopyFrom(CZEntity* source) override;
-    int GetParamType(int id) const override;
-    bool IsParamSettable(int id) const override;
-    bool GetParamBool(int id) override;
-    void SetParamBool(int id, bool value) override;
-    int GetParamLong(int id, int qualifier) override;
-    void SetParamLong(int id, int qualifier, int value) override;
-    float GetParamFloat(int id, int qualifier) override;
-    void SetParamFloat(int id, int qualifier, float value) override;
-    void GetParamVct2(int id, int qualifier, CZVector2* value) override;
-    void SetParamVct2(int id, int qualifier, const CZVector2& value) override;
-    int GetParamUnit(int id) const override;
+    static const CZParamRow* FindParam(int id);
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
     bool IsGenerated() const override { return true; }

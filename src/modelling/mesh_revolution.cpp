@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/param_value.h"
 #include "core/persist_context.h"
 #include "core/scalar.h"
 #include "core/status.h"
@@ -37,106 +36,35 @@ void CZMeshRevolution::CopyBuildParams(const CZMeshRevolution& source) {
 
 // ---- Parameters
 
-static bool IsRevolutionParam(int id) {
-    return id == kZParamRevolutionAxis ||
-           (id >= kZParamRevolutionSegments && id <= kZParamRevolutionAxisCode);
+const CZParamRow* CZMeshRevolution::FindParam(int id) {
+    using T = CZMeshRevolution;
+    constexpr auto limitSegments = [](int count) { return std::clamp(count, 2, 100); };
+    constexpr auto limitSweep = [](float sweep) { return std::clamp(sweep, -kZTwoPi, kZTwoPi); };
+    static constexpr CZParamRow kRows[] = {
+        ZParam<[](const T& self) { return self.m_axis.orientation.GetYAxis(); }, &T::SetAxis>(
+            kZParamRevolutionAxis)
+            .SettableIf<&T::TakesBuildInputs>(),
+        BuildParam<&T::m_segments, limitSegments>(kZParamRevolutionSegments),
+        BuildParam<&T::m_sweep, limitSweep>(kZParamRevolutionSweep).Unit(kAngleUnit),
+        BuildParam<&T::m_firstCap>(kZParamRevolutionFirstCap),
+        BuildParam<&T::m_lastCap>(kZParamRevolutionLastCap),
+        BuildParam<&T::m_closeSweep>(kZParamRevolutionCloseSweep),
+        ZParam<&T::GetAxisCode, &T::SetAxisCode>(kZParamRevolutionAxisCode)
+            .SettableIf<&T::TakesBuildInputs>()
+            .NotAnimatable(),
+    };
+    return ZFindParam<kRows>(id);
 }
 
-int CZMeshRevolution::GetParamType(int id) const {
-    switch (id) {
-        case kZParamRevolutionAxis:
-            return kZParamTypeVct3;
-        case kZParamRevolutionSegments:
-        case kZParamRevolutionAxisCode:
-            return kZParamTypeLong;
-        case kZParamRevolutionSweep:
-            return kZParamTypeFloat;
-        case kZParamRevolutionFirstCap:
-        case kZParamRevolutionLastCap:
-        case kZParamRevolutionCloseSweep:
-            return kZParamTypeBool;
-        default:
-            return CZMeshSurface::GetParamType(id);
-    }
+int CZMeshRevolution::GetAxisCode() const {
+    return ZFindBoxFace(m_axis.orientation.GetYAxis());
 }
 
-bool CZMeshRevolution::IsParamSettable(int id) const {
-    return IsRevolutionParam(id) ? TakesBuildInputs() : CZMeshSurface::IsParamSettable(id);
-}
-
-bool CZMeshRevolution::IsParamAnimatable(int id) const {
-    return IsRevolutionParam(id) ? id != kZParamRevolutionAxisCode : CZMeshSurface::IsParamAnimatable(id);
-}
-
-int CZMeshRevolution::GetParamUnit(int id) const {
-    return id == kZParamRevolutionSweep ? kAngleUnit : CZMeshSurface::GetParamUnit(id);
-}
-
-template <class T>
-void CZMeshRevolution::SetBuildParam(T* param, T value) {
-    if (*param != value) CZMeshSurface::SetBuildParam(param, value);
-}
-
-bool CZMeshRevolution::GetParamBool(int id) {
-    if (id == kZParamRevolutionFirstCap) return m_firstCap;
-    if (id == kZParamRevolutionLastCap) return m_lastCap;
-    if (id == kZParamRevolutionCloseSweep) return m_closeSweep;
-    return CZMeshSurface::GetParamBool(id);
-}
-
-void CZMeshRevolution::SetParamBool(int id, bool value) {
-    if (id == kZParamRevolutionFirstCap)
-        SetBuildParam(&m_firstCap, value);
-    else if (id == kZParamRevolutionLastCap)
-        SetBuildParam(&m_lastCap, value);
-    else if (id == kZParamRevolutionCloseSweep)
-        SetBuildParam(&m_closeSweep, value);
-    else
-        CZMeshSurface::SetParamBool(id, value);
-}
-
-int CZMeshRevolution::GetParamLong(int id, int qualifier) {
-    if (id == kZParamRevolutionSegments) return m_segments;
-    if (id == kZParamRevolutionAxisCode) return ZFindBoxFace(m_axis.orientation.GetYAxis());
-    return CZMeshSurface::GetParamLong(id, qualifier);
-}
-
-void CZMeshRevolution::SetParamLong(int id, int qualifier, int value) {
-    if (id == kZParamRevolutionSegments) {
-        SetBuildParam(&m_segments, std::clamp(value, 2, 100));
-    } else if (id == kZParamRevolutionAxisCode) {
-        if (value != kFreeAxis)
-            SetAxis(ZGetBoxFaceNormal(value >= 0 && value < kFreeAxis ? value : 1));
-        else if (GetParamLong(id, qualifier) != kFreeAxis)
-            SetAxis({1, 1, 1});
-    } else {
-        CZMeshSurface::SetParamLong(id, qualifier, value);
-    }
-}
-
-float CZMeshRevolution::GetParamFloat(int id, int qualifier) {
-    return id == kZParamRevolutionSweep ? m_sweep : CZMeshSurface::GetParamFloat(id, qualifier);
-}
-
-void CZMeshRevolution::SetParamFloat(int id, int qualifier, float value) {
-    if (id == kZParamRevolutionSweep)
-        SetBuildParam(&m_sweep, std::clamp(value, -kZTwoPi, kZTwoPi));
-    else
-        CZMeshSurface::SetParamFloat(id, qualifier, value);
-}
-
-void CZMeshRevolution::GetParamVct3(int id, int qualifier, CZVector3* value) {
-    if (id == kZParamRevolutionAxis)
-        *value = m_axis.orientation.GetYAxis();
-    else
-        CZMeshSurface::GetParamVct3(id, qualifier, value);
-}
-
-void CZMeshRevolution::SetParamVct3(int id, int qualifier, const CZVector3& value) {
-    if (id == kZParamRevolutionAxis)
-        SetAxis(value);
-    else
-        CZMeshSurface::SetParamVct3(id, qualifier, value);
+void CZMeshRevolution::SetAxisCode(int code) {
+    if (code != kFreeAxis)
+        SetAxis(ZGetBoxFaceNormal(code >= 0 && code < kFreeAxis ? code : 1));
+    else if (GetAxisCode() != kFreeAxis)
+        SetAxis({1, 1, 1});
 }
 
 void CZMeshRevolution::SetAxis(const CZVector3& direction) {

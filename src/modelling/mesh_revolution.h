@@ -14,22 +14,12 @@ constexpr int kZParamRevolutionLastCap = 10311006;
 constexpr int kZParamRevolutionCloseSweep = 10311007;
 constexpr int kZParamRevolutionAxisCode = 10311008;
 
-class CZMeshRevolution : public CZClassOf<CZMeshSurface, kZClassMeshRevolution, kZTagMeshRevolution> {
+class CZMeshRevolution
+    : public CZTabledClass<CZMeshRevolution, CZMeshSurface, kZClassMeshRevolution, kZTagMeshRevolution> {
 public:
     void CopyEntityDataFrom(CZEntity* source) override;
     void CopyFrom(CZEntity* source) override;
-    int GetParamType(int id) const override;
-    bool IsParamSettable(int id) const override;
-    bool IsParamAnimatable(int id) const override;
-    bool GetParamBool(int id) override;
-    void SetParamBool(int id, bool value) override;
-    int GetParamLong(int id, int qualifier) override;
-    void SetParamLong(int id, int qualifier, int value) override;
-    float GetParamFloat(int id, int qualifier) override;
-    void SetParamFloat(int id, int qualifier, float value) override;
-    void GetParamVct3(int id, int qualifier, CZVector3* value) override;
-    void SetParamVct3(int id, int qualifier, const CZVector3& value) override;
-    int GetParamUnit(int id) const override;
+    static const CZParamRow* FindParam(int id);
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
     bool IsGenerated() const override { return true; }
@@ -37,9 +27,9 @@ public:
 
 private:
     void CopyBuildParams(const CZMeshRevolution& source);
-    template <class T>
-    void SetBuildParam(T* param, T value);
     void SetAxis(const CZVector3& direction);
+    int GetAxisCode() const;
+    void SetAxisCode(int code);
 
     CZPosOri m_axis;  // turns about its y axis
     int m_segments = 8;

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 
-#include "core/param_value.h"
 #include "core/persist_context.h"
 #include "core/scalar.h"
 #include "core/status.h"
@@ -11,6 +11,18 @@
 constexpr int kMinSegments = 3;
 constexpr int kMaxSegments = 10000;
 constexpr float kFullTurn = kZTwoPi - 0.01f;
+
+// Rows for values that the curve is built from; ignored while it is frozen.
+template <auto param, auto limit = std::identity()>
+static constexpr CZParamRow BuildParam(int id) {
+    constexpr auto set = [](auto& curve, auto value) {
+        if (curve.IsFrozen()) return;
+        CZGeometryAccess access(&curve, kZGeomWriteBuildInputs);
+        curve.*param = limit(value);
+    };
+    constexpr auto isLive = [](const CZSubdivCurve& curve) { return !curve.IsFrozen(); };
+    return ZParam<param, set>(id).template SettableIf<isLive>();
+}
 
 // ---- Circle
 
@@ -30,48 +42,16 @@ void CZCircleCurve::CopyBuildParams(const CZCircleCurve& source) {
     m_sweep = source.m_sweep;
 }
 
-int CZCircleCurve::GetParamType(int id) const {
-    if (id == kZParamCircleSegments) return kZParamTypeLong;
-    if (id == kZParamCircleRadius || id == kZParamCircleSweep) return kZParamTypeFloat;
-    return CZSubdivCurve::GetParamType(id);
-}
-
-bool CZCircleCurve::IsParamSettable(int id) const {
-    const bool own = id >= kZParamCircleSegments && id <= kZParamCircleSweep;
-    return own ? !m_frozen : CZSubdivCurve::IsParamSettable(id);
-}
-
-template <class T>
-void CZCircleCurve::SetBuildParam(T* param, T value) {
-    if (m_frozen) return;
-    CZGeometryAccess access(this, kZGeomWriteBuildInputs);
-    *param = value;
-}
-
-int CZCircleCurve::GetParamLong(int id, int qualifier) {
-    return id == kZParamCircleSegments ? m_segments : CZSubdivCurve::GetParamLong(id, qualifier);
-}
-
-void CZCircleCurve::SetParamLong(int id, int qualifier, int value) {
-    if (id == kZParamCircleSegments)
-        SetBuildParam(&m_segments, std::clamp(value, kMinSegments, kMaxSegments));
-    else
-        CZSubdivCurve::SetParamLong(id, qualifier, value);
-}
-
-float CZCircleCurve::GetParamFloat(int id, int qualifier) {
-    if (id == kZParamCircleRadius) return m_radius;
-    if (id == kZParamCircleSweep) return m_sweep;
-    return CZSubdivCurve::GetParamFloat(id, qualifier);
-}
-
-void CZCircleCurve::SetParamFloat(int id, int qualifier, float value) {
-    if (id == kZParamCircleRadius)
-        SetBuildParam(&m_radius, value);
-    else if (id == kZParamCircleSweep)
-        SetBuildParam(&m_sweep, std::clamp(value, -kZTwoPi, kZTwoPi));
-    else
-        CZSubdivCurve::SetParamFloat(id, qualifier, value);
+const CZParamRow* CZCircleCurve::FindParam(int id) {
+    using T = CZCircleCurve;
+    constexpr auto limitSegments = [](int count) { return std::clamp(count, kMinSegments, kMaxSegments); };
+    constexpr auto limitSweep = [](float sweep) { return std::clamp(sweep, -kZTwoPi, kZTwoPi); };
+    static constexpr CZParamRow kRows[] = {
+        BuildParam<&T::m_segments, limitSegments>(kZParamCircleSegments),
+        BuildParam<&T::m_radius>(kZParamCircleRadius),
+        BuildParam<&T::m_sweep, limitSweep>(kZParamCircleSweep),
+    };
+    return ZFindParam<kRows>(id);
 }
 
 int CZCircleCurve::WriteData(CZOStream& stream) {
@@ -118,37 +98,13 @@ void CZRectangleCurve::CopyFrom(CZEntity* source) {
     m_height = static_cast<CZRectangleCurve*>(source)->m_height;
 }
 
-static bool IsRectangleParam(int id) {
-    return id == kZParamRectangleWidth || id == kZParamRectangleHeight;
-}
-
-int CZRectangleCurve::GetParamType(int id) const {
-    return IsRectangleParam(id) ? int(kZParamTypeFloat) : CZSubdivCurve::GetParamType(id);
-}
-
-bool CZRectangleCurve::IsParamSettable(int id) const {
-    return IsRectangleParam(id) ? !m_frozen : CZSubdivCurve::IsParamSettable(id);
-}
-
-void CZRectangleCurve::SetSize(float* size, float value) {
-    if (m_frozen) return;
-    CZGeometryAccess access(this, kZGeomWriteBuildInputs);
-    *size = value;
-}
-
-float CZRectangleCurve::GetParamFloat(int id, int qualifier) {
-    if (id == kZParamRectangleWidth) return m_width;
-    if (id == kZParamRectangleHeight) return m_height;
-    return CZSubdivCurve::GetParamFloat(id, qualifier);
-}
-
-void CZRectangleCurve::SetParamFloat(int id, int qualifier, float value) {
-    if (id == kZParamRectangleWidth)
-        SetSize(&m_width, value);
-    else if (id == kZParamRectangleHeight)
-        SetSize(&m_height, value);
-    else
-        CZSubdivCurve::SetParamFloat(id, qualifier, value);
+const CZParamRow* CZRectangleCurve::FindParam(int id) {
+    using T = CZRectangleCurve;
+    static constexpr CZParamRow kRows[] = {
+        BuildParam<&T::m_width>(kZParamRectangleWidth),
+        BuildParam<&T::m_height>(kZParamRectangleHeight),
+    };
+    return ZFindParam<kRows>(id);
 }
 
 int CZRectangleCurve::WriteData(CZOStream& stream) {

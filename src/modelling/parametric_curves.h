@@ -10,26 +10,20 @@ constexpr int kZParamCircleSweep = 10303102;
 constexpr int kZParamRectangleWidth = 10303200;
 constexpr int kZParamRectangleHeight = 10303201;
 
-class CZCircleCurve : public CZClassOf<CZSubdivCurve, kZClassCircleCurve, kZTagCircleCurve> {
+class CZCircleCurve
+    : public CZTabledClass<CZCircleCurve, CZSubdivCurve, kZClassCircleCurve, kZTagCircleCurve> {
 public:
     CZCircleCurve() { ForceRegeneration(); }  // by the first read access
 
     void CopyEntityDataFrom(CZEntity* source) override;
     void CopyFrom(CZEntity* source) override;
-    int GetParamType(int id) const override;
-    bool IsParamSettable(int id) const override;
-    int GetParamLong(int id, int qualifier) override;
-    void SetParamLong(int id, int qualifier, int value) override;
-    float GetParamFloat(int id, int qualifier) override;
-    void SetParamFloat(int id, int qualifier, float value) override;
+    static const CZParamRow* FindParam(int id);
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
     bool IsGenerated() const override { return true; }
     void Rebuild() override;
 
 private:
-    template <class T>
-    void SetBuildParam(T* param, T value);
     void CopyBuildParams(const CZCircleCurve& source);
 
     int m_segments = 8;
@@ -37,24 +31,20 @@ private:
     float m_sweep = kZTwoPi;
 };
 
-class CZRectangleCurve : public CZClassOf<CZSubdivCurve, kZClassRectangleCurve, kZTagRectangleCurve> {
+class CZRectangleCurve
+    : public CZTabledClass<CZRectangleCurve, CZSubdivCurve, kZClassRectangleCurve, kZTagRectangleCurve> {
 public:
     CZRectangleCurve() { ForceRegeneration(); }
 
     void CopyEntityDataFrom(CZEntity* source) override;
     void CopyFrom(CZEntity* source) override;
-    int GetParamType(int id) const override;
-    bool IsParamSettable(int id) const override;
-    float GetParamFloat(int id, int qualifier) override;
-    void SetParamFloat(int id, int qualifier, float value) override;
+    static const CZParamRow* FindParam(int id);
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
     bool IsGenerated() const override { return true; }
     void Rebuild() override;
 
 private:
-    void SetSize(float* size, float value);
-
     float m_width = 4;
     float m_height = 2;
 };

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/param_value.h"
 #include "core/persist_context.h"
 #include "core/scalar.h"
 #include "core/status.h"
@@ -81,38 +80,24 @@ void CZSubdivCurve::MarkCachesStale() {
 
 // ---- Parameters
 
-int CZSubdivCurve::GetParamType(int id) const {
-    if (id == kZParamCurveLevel) return kZParamTypeLong;
-    if (id == kZParamCurveClosed) return kZParamTypeBool;
-    return CZCurve::GetParamType(id);
-}
-
-bool CZSubdivCurve::GetParamBool(int id) {
-    return id == kZParamCurveClosed ? m_closed : CZCurve::GetParamBool(id);
-}
-
-void CZSubdivCurve::SetParamBool(int id, bool value) {
-    if (id == kZParamCurveClosed)
-        SetClosed(value);
-    else
-        CZCurve::SetParamBool(id, value);
+const CZParamRow* CZSubdivCurve::FindParam(int id) {
+    using T = CZSubdivCurve;
+    constexpr auto setLevel = [](T& self, int level) {
+        level = std::clamp(level, 0, kMaxLevel);
+        if (level == self.m_level) return;
+        CZGeometryAccess access(&self, kZGeomWriteCreaseAngle);
+        self.m_level = level;
+    };
+    static constexpr CZParamRow kRows[] = {
+        ZParam<&T::m_level, setLevel>(kZParamCurveLevel),
+        ZParam<&T::m_closed, &T::SetClosed>(kZParamCurveClosed),
+    };
+    return ZFindParam<kRows>(id);
 }
 
 void CZSubdivCurve::SetClosed(bool on) {
     CZGeometryAccess access(this, kZGeomWriteBuildInputs | kZGeomWriteTopology);
     m_closed = on;
-}
-
-int CZSubdivCurve::GetParamLong(int id, int qualifier) {
-    return id == kZParamCurveLevel ? m_level : CZCurve::GetParamLong(id, qualifier);
-}
-
-void CZSubdivCurve::SetParamLong(int id, int qualifier, int value) {
-    if (id != kZParamCurveLevel) return CZCurve::SetParamLong(id, qualifier, value);
-    value = std::clamp(value, 0, kMaxLevel);
-    if (value == m_level) return;
-    CZGeometryAccess access(this, kZGeomWriteCreaseAngle);
-    m_level = value;
 }
 
 // ---- Stream

@@ -16,17 +16,13 @@ constexpr unsigned kZCurveReadPolyline = 0x00080000;
 constexpr int kZParamCurveLevel = 10303000;
 constexpr int kZParamCurveClosed = 10303001;
 
-class CZSubdivCurve : public CZClassOf<CZCurve, kZClassSubdivCurve, kZTagSubdivCurve> {
+class CZSubdivCurve : public CZTabledClass<CZSubdivCurve, CZCurve, kZClassSubdivCurve, kZTagSubdivCurve> {
 public:
     void Reset() override;
     bool IsCopyable() const override { return true; }
     void CopyEntityDataFrom(CZEntity* source) override;
     void CopyFrom(CZEntity* source) override;
-    int GetParamType(int id) const override;
-    bool GetParamBool(int id) override;
-    void SetParamBool(int id, bool value) override;
-    int GetParamLong(int id, int qualifier) override;
-    void SetParamLong(int id, int qualifier, int value) override;
+    static const CZParamRow* FindParam(int id);
     void ClearCustomParams() override;
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <numeric>
 
-#include "core/param_value.h"
 #include "geometry/mesh_surface.h"
 #include "scene/box_helpers.h"
 #include "scene/composite_object.h"
@@ -13,26 +12,14 @@
 
 // ---- Parameters
 
-static bool IsOwnParam(int id) {
-    return id >= kZParamCompositeVertexCount && id <= kZParamCompositeZero;
-}
-
-int CZCompositeGeom::GetParamType(int id) const {
-    return IsOwnParam(id) ? int(kZParamTypeLong) : CZDataMap::GetParamType(id);
-}
-
-bool CZCompositeGeom::IsParamSettable(int id) const {
-    return !IsOwnParam(id) && CZDataMap::IsParamSettable(id);
-}
-
-int CZCompositeGeom::GetParamLong(int id, int qualifier) {
-    if (id == kZParamCompositeVertexCount) return GetVertexCount();
-    if (id == kZParamCompositeTriangleCount) return CountTriangles();
-    return id == kZParamCompositeZero ? 0 : CZDataMap::GetParamLong(id, qualifier);
-}
-
-void CZCompositeGeom::SetParamLong(int id, int qualifier, int value) {
-    if (!IsOwnParam(id)) CZDataMap::SetParamLong(id, qualifier, value);
+const CZParamRow* CZCompositeGeom::FindParam(int id) {
+    using T = CZCompositeGeom;
+    static constexpr CZParamRow kRows[] = {
+        ZParam<&T::GetVertexCount>(kZParamCompositeVertexCount).NotSettable(),
+        ZParam<&T::CountTriangles>(kZParamCompositeTriangleCount).NotSettable(),
+        ZParam<[](const T&) { return 0; }>(kZParamCompositeZero).NotSettable(),
+    };
+    return ZFindParam<kRows>(id);
 }
 
 // ---- The parts

@@ -11,6 +11,7 @@
 #include "core/color.h"
 #include "core/plane_and_lines.h"
 #include "entity/data_map.h"
+#include "entity/param_table.h"
 
 class CZCompositeObject;
 class CZGeometry;
@@ -20,13 +21,11 @@ constexpr int kZParamCompositeVertexCount = 10301000;
 constexpr int kZParamCompositeTriangleCount = 10301001;
 constexpr int kZParamCompositeZero = 10301002;  // always 0
 
-class CZCompositeGeom : public CZClassOf<CZDataMap, kZClassCompositeGeom, kZTagCompositeGeom> {
+class CZCompositeGeom
+    : public CZTabledClass<CZCompositeGeom, CZDataMap, kZClassCompositeGeom, kZTagCompositeGeom> {
 public:
     bool HasName() const override { return false; }
-    int GetParamType(int id) const override;
-    bool IsParamSettable(int id) const override;
-    int GetParamLong(int id, int qualifier) override;
-    void SetParamLong(int id, int qualifier, int value) override;
+    static const CZParamRow* FindParam(int id);
 
     // Becomes the geometry of a composite object; null lets go of it.
     void AttachToObject(CZCompositeObject* object);
