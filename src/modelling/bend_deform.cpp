@@ -4,7 +4,6 @@
 #include <cfloat>
 #include <cmath>
 
-#include "core/param_value.h"
 #include "core/persist_context.h"
 #include "core/scalar.h"
 #include "core/status.h"
@@ -19,9 +18,6 @@
 
 constexpr float kNoAngle = 0.001f;
 constexpr float kTurnPerUpdate = 0.174533f;  // 10 degrees, at full strength
-
-constexpr int kLengthUnit = 1;
-constexpr int kAngleUnit = 9;
 
 // The preset directions of the axis: +x, +y, +z, -x, -y, -z, and any other.
 constexpr int kFreeAxis = 6;
@@ -56,91 +52,46 @@ CZFullKS* CZBendDeform::GetState() const {
 
 // ---- Parameters
 
-int CZBendDeform::GetParamType(int id) const {
-    switch (id) {
-        case kZParamBendPivot:
-        case kZParamBendAxis:
-            return kZParamTypeVct3;
-        case kZParamBendAngle:
-        case kZParamBendLength:
-        case kZParamBendMinimum:
-        case kZParamBendMaximum:
-            return kZParamTypeFloat;
-        case kZParamBendAxisPreset:
-            return kZParamTypeLong;
-        default:
-            return CZGeomModifier::GetParamType(id);
-    }
-}
-
-bool CZBendDeform::IsParamAnimatable(int id) const {
-    return id != kZWholeEntity;
-}
-
-int CZBendDeform::GetParamUnit(int id) const {
-    if (id == kZParamBendPivot) return kLengthUnit;
-    if (id == kZParamBendAngle || id == kZParamBendMinimum || id == kZParamBendMaximum) return kAngleUnit;
-    return CZGeomModifier::GetParamUnit(id);
-}
-
-int CZBendDeform::GetParamLong(int id, int qualifier) {
-    if (id != kZParamBendAxisPreset) return CZGeomModifier::GetParamLong(id, qualifier);
-    return ZFindBoxFace(m_frame.orientation.GetZAxis());
-}
-
-void CZBendDeform::SetParamLong(int id, int qualifier, int value) {
-    if (id != kZParamBendAxisPreset) return CZGeomModifier::SetParamLong(id, qualifier, value);
-    if (value >= 0 && value < kFreeAxis)
-        SetBendDirection(ZGetBoxFaceNormal(value));
-    else if (value == kFreeAxis && GetParamLong(id, qualifier) != kFreeAxis)
-        SetBendDirection({1, 1, 1});
-}
-
-float CZBendDeform::GetParamFloat(int id, int qualifier) {
-    if (id == kZParamBendAngle) return m_angle;
-    if (id == kZParamBendLength) return m_length;
-    if (id == kZParamBendMinimum) return m_minimum;
-    if (id == kZParamBendMaximum) return m_maximum;
-    return CZGeomModifier::GetParamFloat(id, qualifier);
-}
-
-void CZBendDeform::SetParamFloat(int id, int qualifier, float value) {
-    if (id == kZParamBendAngle)
-        SetAngle(value);
-    else if (id == kZParamBendLength)
-        m_length = value > 0 ? value : 0;
-    else if (id == kZParamBendMinimum)
-        m_minimum = std::min(value, m_maximum);
-    else if (id == kZParamBendMaximum)
-        m_maximum = std::max(value, m_minimum);
-    else
-        return CZGeomModifier::SetParamFloat(id, qualifier, value);
-    SetAngle(m_angle);
+const CZParamRow* CZBendDeform::FindParam(int id) {
+    using T = CZBendDeform;
+    constexpr auto setMinimum = [](T& self, float angle) {
+        self.m_minimum = std::min(angle, self.m_maximum);
+        self.SetAngle(self.m_angle);
+    };
+    constexpr auto setMaximum = [](T& self, float angle) {
+        self.m_maximum = std::max(angle, self.m_minimum);
+        self.SetAngle(self.m_angle);
+    };
+    constexpr auto setAxisPreset = [](T& self, int preset) {
+        if (preset >= 0 && preset < kFreeAxis)
+            self.SetBendDirection(ZGetBoxFaceNormal(preset));
+        else if (preset == kFreeAxis && ZFindBoxFace(self.m_frame.orientation.GetZAxis()) != kFreeAxis)
+            self.SetBendDirection({1, 1, 1});
+    };
+    static constexpr CZParamRow kRows[] = {
+        ZParam<&T::GetPivot, &T::SetPivot>(kZParamBendPivot).Unit(kZParamUnitLength),
+        ZParam<[](const T& self) { return self.m_frame.orientation.GetZAxis(); }, &T::SetBendDirection>(
+            kZParamBendAxis),
+        ZParam<&T::m_angle, &T::SetAngle>(kZParamBendAngle).Unit(kZParamUnitAngle),
+        ZParam<&T::m_length, [](T& self, float length) { self.m_length = std::max(0.0f, length); }>(
+            kZParamBendLength),
+        ZParam<&T::m_minimum, setMinimum>(kZParamBendMinimum).Unit(kZParamUnitAngle),
+        ZParam<&T::m_maximum, setMaximum>(kZParamBendMaximum).Unit(kZParamUnitAngle),
+        ZParam<[](const T& self) { return ZFindBoxFace(self.m_frame.orientation.GetZAxis()); },
+               setAxisPreset>(kZParamBendAxisPreset),
+    };
+    return ZFindParam<kRows>(id);
 }
 
 void CZBendDeform::SetAngle(float angle) {
     m_angle = angle < m_minimum ? m_minimum : angle > m_maximum ? m_maximum : angle;
 }
 
-void CZBendDeform::GetParamVct3(int id, int qualifier, CZVector3* value) {
-    if (id == kZParamBendPivot) {
-        *value = m_frame.position;
-        CZFullKS* state = qualifier == kZWorldCoordinates ? GetState() : nullptr;
-        if (state) state->TransformPointInPlace(value);
-    } else if (id == kZParamBendAxis) {
-        *value = m_frame.orientation.GetZAxis();
-    } else {
-        CZGeomModifier::GetParamVct3(id, qualifier, value);
-    }
-}
-
-void CZBendDeform::SetParamVct3(int id, int qualifier, const CZVector3& value) {
-    if (id == kZParamBendPivot)
-        SetPivot(qualifier, value);
-    else if (id == kZParamBendAxis)
-        SetBendDirection(value);
-    else
-        CZGeomModifier::SetParamVct3(id, qualifier, value);
+CZVector3 CZBendDeform::GetPivot(int qualifier) const {
+    CZVector3 point = m_frame.position;
+    CZFullKS* state = qualifier == kZWorldCoordinates ? GetState() : nullptr;
+    if (state) state->TransformPointInPlace(&point);
+    return point;
 }
 
 void CZBendDeform::SetPivot(int qualifier, const CZVector3& point) {

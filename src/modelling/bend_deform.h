@@ -7,6 +7,7 @@
 
 #include "core/orientation.h"
 #include "entity/entity_addr.h"
+#include "entity/param_table.h"
 #include "scene/geometry_modifier.h"
 
 class CZFullKS;
@@ -20,20 +21,12 @@ constexpr int kZParamBendMinimum = 40500005;
 constexpr int kZParamBendMaximum = 40500006;
 constexpr int kZParamBendAxisPreset = 40500007;
 
-class CZBendDeform : public CZClassOf<CZGeomModifier, kZClassBendDeform, kZTagBendDeform> {
+class CZBendDeform : public CZTabledClass<CZBendDeform, CZGeomModifier, kZClassBendDeform, kZTagBendDeform> {
 public:
     CZBendDeform();
 
     void Reset() override;
-    int GetParamType(int id) const override;
-    bool IsParamAnimatable(int id) const override;
-    int GetParamLong(int id, int qualifier) override;
-    void SetParamLong(int id, int qualifier, int value) override;
-    float GetParamFloat(int id, int qualifier) override;
-    void SetParamFloat(int id, int qualifier, float value) override;
-    void GetParamVct3(int id, int qualifier, CZVector3* value) override;
-    void SetParamVct3(int id, int qualifier, const CZVector3& value) override;
-    int GetParamUnit(int id) const override;
+    static const CZParamRow* FindParam(int id);
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
     int WriteRefs(CZOStream& stream) override;
@@ -47,7 +40,8 @@ public:
     CZGeometry* GetTargetGeometry() const override { return m_target; }
 
     void SetShape(CZShape* shape);
-    // Qualifier kZWorldCoordinates takes a point in world coordinates.
+    // Qualifier kZWorldCoordinates gives and takes a point in world coordinates.
+    CZVector3 GetPivot(int qualifier) const;
     void SetPivot(int qualifier, const CZVector3& point);
     void SetBendDirection(const CZVector3& direction);
     // Shares of the full strength per second.

@@ -4,7 +4,6 @@
 #include <cfloat>
 #include <cmath>
 
-#include "core/param_value.h"
 #include "core/persist_context.h"
 #include "core/plane_and_lines.h"
 #include "core/scalar.h"
@@ -54,27 +53,14 @@ void CZPushSurfaceDeform::Reset() {
 
 // ---- Parameters
 
-int CZPushSurfaceDeform::GetParamType(int id) const {
-    const bool own = id >= kZParamPushInfluenceRadius && id <= kZParamPushDepth;
-    return own ? int(kZParamTypeFloat) : CZGeomModifier::GetParamType(id);
-}
-
-float CZPushSurfaceDeform::GetParamFloat(int id, int qualifier) {
-    if (id == kZParamPushInfluenceRadius) return m_influenceRadius;
-    if (id == kZParamPushContactRadius) return m_contactRadius;
-    if (id == kZParamPushDepth) return m_depth;
-    return CZGeomModifier::GetParamFloat(id, qualifier);
-}
-
-void CZPushSurfaceDeform::SetParamFloat(int id, int qualifier, float value) {
-    if (id == kZParamPushInfluenceRadius)
-        SetInfluenceRadius(value);
-    else if (id == kZParamPushContactRadius)
-        SetContactRadius(value);
-    else if (id == kZParamPushDepth)
-        SetDepth(value);
-    else
-        CZGeomModifier::SetParamFloat(id, qualifier, value);
+const CZParamRow* CZPushSurfaceDeform::FindParam(int id) {
+    using T = CZPushSurfaceDeform;
+    static constexpr CZParamRow kRows[] = {
+        ZParam<&T::m_influenceRadius, &T::SetInfluenceRadius>(kZParamPushInfluenceRadius),
+        ZParam<&T::m_contactRadius, &T::SetContactRadius>(kZParamPushContactRadius),
+        ZParam<&T::m_depth, &T::SetDepth>(kZParamPushDepth),
+    };
+    return ZFindParam<kRows>(id);
 }
 
 void CZPushSurfaceDeform::SetInfluenceRadius(float radius) {

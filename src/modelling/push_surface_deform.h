@@ -8,6 +8,7 @@
 
 #include "core/vectors.h"
 #include "entity/entity_addr.h"
+#include "entity/param_table.h"
 #include "scene/geometry_modifier.h"
 
 class CZFullKS;
@@ -18,15 +19,13 @@ constexpr int kZParamPushInfluenceRadius = 40501000;
 constexpr int kZParamPushContactRadius = 40501001;
 constexpr int kZParamPushDepth = 40501002;
 
-class CZPushSurfaceDeform
-    : public CZClassOf<CZGeomModifier, kZClassPushSurfaceDeform, kZTagPushSurfaceDeform> {
+class CZPushSurfaceDeform : public CZTabledClass<CZPushSurfaceDeform, CZGeomModifier,
+                                                 kZClassPushSurfaceDeform, kZTagPushSurfaceDeform> {
 public:
     CZPushSurfaceDeform();
 
     void Reset() override;
-    int GetParamType(int id) const override;
-    float GetParamFloat(int id, int qualifier) override;
-    void SetParamFloat(int id, int qualifier, float value) override;
+    static const CZParamRow* FindParam(int id);
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
     int WriteRefs(CZOStream& stream) override;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "core/param_value.h"
 #include "core/persist_context.h"
 #include "core/status.h"
 #include "entity/entity_refs.h"
@@ -33,23 +32,13 @@ void CZSkinDeform::Reset() {
 
 // ---- Parameters
 
-int CZSkinDeform::GetParamType(int id) const {
-    return id == kZParamSkinBonesMove ? int(kZParamTypeBool) : CZGeomModifier::GetParamType(id);
+const CZParamRow* CZSkinDeform::FindParam(int id) {
+    static constexpr CZParamRow kRows[] = {ZParam<&CZSkinDeform::m_bonesMove>(kZParamSkinBonesMove)};
+    return ZFindParam<kRows>(id);
 }
 
 bool CZSkinDeform::IsParamSettable(int id) const {
-    return GetFramework() && GetFramework()->AllowsJointEditing() && CZGeomModifier::IsParamSettable(id);
-}
-
-bool CZSkinDeform::GetParamBool(int id) {
-    return id == kZParamSkinBonesMove ? m_bonesMove : CZGeomModifier::GetParamBool(id);
-}
-
-void CZSkinDeform::SetParamBool(int id, bool value) {
-    if (id == kZParamSkinBonesMove)
-        m_bonesMove = value;
-    else
-        CZGeomModifier::SetParamBool(id, value);
+    return GetFramework() && GetFramework()->AllowsJointEditing() && CZTabledParams::IsParamSettable(id);
 }
 
 // ---- Stream. Matrices are stored row by row.

@@ -14,15 +14,13 @@ class CZShape;
 
 constexpr int kZParamSkinBonesMove = 40504000;
 
-class CZSkinDeform : public CZClassOf<CZGeomModifier, kZClassSkinDeform, kZTagSkinDeform> {
+class CZSkinDeform : public CZTabledClass<CZSkinDeform, CZGeomModifier, kZClassSkinDeform, kZTagSkinDeform> {
 public:
     CZSkinDeform();
 
     void Reset() override;
-    int GetParamType(int id) const override;
+    static const CZParamRow* FindParam(int id);
     bool IsParamSettable(int id) const override;
-    bool GetParamBool(int id) override;
-    void SetParamBool(int id, bool value) override;
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
     int WriteRefs(CZOStream& stream) override;

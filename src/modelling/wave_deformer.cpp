@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/param_value.h"
 #include "core/persist_context.h"
 #include "core/status.h"
 #include "entity/clock.h"
@@ -24,27 +23,18 @@ void CZWaveDeform::Reset() {
 
 // ---- Parameters
 
-int CZWaveDeform::GetParamType(int id) const {
-    const bool own = id >= kZParamWaveAmplitude && id <= kZParamWaveLength;
-    return own ? int(kZParamTypeFloat) : CZGeomModifier::GetParamType(id);
-}
-
-float CZWaveDeform::GetParamFloat(int id, int qualifier) {
-    if (id == kZParamWaveAmplitude) return m_amplitude;
-    if (id == kZParamWaveFrequency) return m_frequency;
-    if (id == kZParamWaveLength) return m_wavelength;
-    return CZGeomModifier::GetParamFloat(id, qualifier);
-}
-
-void CZWaveDeform::SetParamFloat(int id, int qualifier, float value) {
-    if (id == kZParamWaveAmplitude)
-        m_amplitude = value > 0 ? value : 0;
-    else if (id == kZParamWaveFrequency)
-        m_frequency = value > 0 ? value : 0;
-    else if (id == kZParamWaveLength)
-        m_wavelength = value > kMinWavelength ? value : kMinWavelength;
-    else
-        CZGeomModifier::SetParamFloat(id, qualifier, value);
+const CZParamRow* CZWaveDeform::FindParam(int id) {
+    using T = CZWaveDeform;
+    static constexpr CZParamRow kRows[] = {
+        ZParam<&T::m_amplitude, [](T& self, float value) { self.m_amplitude = std::max(0.0f, value); }>(
+            kZParamWaveAmplitude),
+        ZParam<&T::m_frequency, [](T& self, float value) { self.m_frequency = std::max(0.0f, value); }>(
+            kZParamWaveFrequency),
+        ZParam<&T::m_wavelength,
+               [](T& self, float value) { self.m_wavelength = std::max(kMinWavelength, value); }>(
+            kZParamWaveLength),
+    };
+    return ZFindParam<kRows>(id);
 }
 
 // ---- Stream

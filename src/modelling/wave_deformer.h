@@ -3,6 +3,7 @@
 #pragma once
 
 #include "entity/entity_addr.h"
+#include "entity/param_table.h"
 #include "scene/geometry_modifier.h"
 
 class CZClock;
@@ -11,12 +12,10 @@ constexpr int kZParamWaveAmplitude = 40502000;
 constexpr int kZParamWaveFrequency = 40502001;
 constexpr int kZParamWaveLength = 40502002;
 
-class CZWaveDeform : public CZClassOf<CZGeomModifier, kZClassWaveDeform, kZTagWaveDeform> {
+class CZWaveDeform : public CZTabledClass<CZWaveDeform, CZGeomModifier, kZClassWaveDeform, kZTagWaveDeform> {
 public:
     void Reset() override;
-    int GetParamType(int id) const override;
-    float GetParamFloat(int id, int qualifier) override;
-    void SetParamFloat(int id, int qualifier, float value) override;
+    static const CZParamRow* FindParam(int id);
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
     int WriteRefs(CZOStream& stream) override;

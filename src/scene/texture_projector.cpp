@@ -4,7 +4,6 @@
 #include <cmath>
 #include "entity/entity_refs.h"
 
-#include "core/param_value.h"
 #include "core/persist_context.h"
 #include "entity/camera_options.h"
 #include "entity/entity_address.h"
@@ -255,55 +254,22 @@ void CZTextureProjector::DrawGizmo(const CZCameraOptions& options, IZGraphPort3D
 
 // ---- Parameters
 
-int CZTextureProjector::GetParamType(int id) const {
-    switch (id) {
-        case kZParamProjectorShowGizmo:
-            return kZParamTypeBool;
-        case kZParamProjectorMode:
-            return kZParamTypeLong;
-        case kZParamProjectorScale:
-            return kZParamTypeVct2;
-    }
-    return CZGeomModifier::GetParamType(id);
-}
-
-bool CZTextureProjector::IsParamAnimatable(int id) const {
-    return id != kZParamProjectorMode && CZGeomModifier::IsParamAnimatable(id);
-}
-
-bool CZTextureProjector::GetParamBool(int id) {
-    if (id == kZParamProjectorShowGizmo || id == kZParamProcessorShowGizmo) return m_showGizmo;
-    return CZGeomModifier::GetParamBool(id);
-}
-
-void CZTextureProjector::SetParamBool(int id, bool value) {
-    if (id == kZParamProjectorShowGizmo)
-        m_showGizmo = value;
-    else
-        CZGeomModifier::SetParamBool(id, value);
-}
-
-int CZTextureProjector::GetParamLong(int id, int qualifier) {
-    return id == kZParamProjectorMode ? m_mode : CZGeomModifier::GetParamLong(id, qualifier);
-}
-
-void CZTextureProjector::SetParamLong(int id, int qualifier, int value) {
-    if (id != kZParamProjectorMode) return CZGeomModifier::SetParamLong(id, qualifier, value);
-    SetMode(value);
-    FitToMesh();
-}
-
-void CZTextureProjector::GetParamVct2(int id, int qualifier, CZVector2* value) {
-    if (id == kZParamProjectorScale)
-        *value = m_scale;
-    else
-        CZGeomModifier::GetParamVct2(id, qualifier, value);
-}
-
-void CZTextureProjector::SetParamVct2(int id, int qualifier, const CZVector2& value) {
-    if (id != kZParamProjectorScale) return CZGeomModifier::SetParamVct2(id, qualifier, value);
-    m_scale = value;
-    m_dirty = true;
+const CZParamRow* CZTextureProjector::FindParam(int id) {
+    using T = CZTextureProjector;
+    constexpr auto setMode = [](T& self, int mode) {
+        self.SetMode(mode);
+        self.FitToMesh();
+    };
+    constexpr auto setScale = [](T& self, const CZVector2& scale) {
+        self.m_scale = scale;
+        self.m_dirty = true;
+    };
+    static constexpr CZParamRow kRows[] = {
+        ZParam<&T::m_showGizmo>(kZParamProjectorShowGizmo),
+        ZParam<&T::m_mode, setMode>(kZParamProjectorMode).NotAnimatable(),
+        ZParam<&T::m_scale, setScale>(kZParamProjectorScale),
+    };
+    return ZFindParam<kRows>(id);
 }
 
 // ---- The stream

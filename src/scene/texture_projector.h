@@ -5,6 +5,7 @@
 #pragma once
 
 #include "core/vectors.h"
+#include "entity/param_table.h"
 #include "scene/geometry_modifier.h"
 
 struct CZBox3D;
@@ -17,18 +18,12 @@ constexpr int kZParamProjectorScale = 40503002;
 
 enum EZTextureProjectorMode : int { kZProjectCylinder = 0, kZProjectPlane = 1, kZProjectBox = 2 };
 
-class CZTextureProjector : public CZClassOf<CZGeomModifier, kZClassTextureProjector, kZTagTextureProjector> {
+class CZTextureProjector : public CZTabledClass<CZTextureProjector, CZGeomModifier, kZClassTextureProjector,
+                                                kZTagTextureProjector> {
 public:
     void Reset() override;
 
-    int GetParamType(int id) const override;
-    bool IsParamAnimatable(int id) const override;
-    bool GetParamBool(int id) override;
-    void SetParamBool(int id, bool value) override;
-    int GetParamLong(int id, int qualifier) override;
-    void SetParamLong(int id, int qualifier, int value) override;
-    void GetParamVct2(int id, int qualifier, CZVector2* value) override;
-    void SetParamVct2(int id, int qualifier, const CZVector2& value) override;
+    static const CZParamRow* FindParam(int id);
     bool ShowsGizmo() const override { return m_showGizmo; }
 
     int WriteData(CZOStream& stream) override;
