@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/param_value.h"
 #include "core/scalar.h"
 #include "entity/camera_options.h"
 #include "entity/entity_address.h"
@@ -210,107 +209,43 @@ void CZImageObject::Draw(const CZCameraOptions& options, IZGraphPort3D* port) {
 
 // ---- Parameters
 
-int CZImageObject::GetParamType(int id) const {
-    switch (id) {
-        case kZParamImageWorldAnchored:
-        case kZParamImageTrueDepth:
-            return kZParamTypeBool;
-        case kZParamImageDepthOffset:
-        case kZParamImageComputedDepth:
-            return kZParamTypeFloat;
-        case kZParamImageScreenPosition:
-            return kZParamTypeVct2;
-        case kZParamImageHorizontalAlignment:
-        case kZParamImageVerticalAlignment:
-            return kZParamTypeLong;
-        default:
-            return CZUnitObject::GetParamType(id);
-    }
-}
-
-bool CZImageObject::IsParamSettable(int id) const {
-    switch (id) {
-        case kZParamImageDepthOffset:
-            return !(m_worldAnchored && m_trueDepth);
-        case kZParamImageScreenPosition:
-            return !m_worldAnchored;
-        case kZParamImageComputedDepth:
-            return false;
-        case kZParamImageTrueDepth:
-            return m_worldAnchored;
-        default:
-            return CZUnitObject::IsParamSettable(id);
-    }
-}
-
-bool CZImageObject::IsParamAnimatable(int id) const {
-    const bool isOwn = id >= kZParamImageWorldAnchored && id <= kZParamImageTrueDepth;
-    return isOwn ? IsParamSettable(id) : CZUnitObject::IsParamAnimatable(id);
-}
-
-bool CZImageObject::GetParamBool(int id) {
-    if (id == kZParamImageWorldAnchored) return m_worldAnchored;
-    if (id == kZParamImageTrueDepth) return m_trueDepth;
-    return CZUnitObject::GetParamBool(id);
-}
-
-void CZImageObject::SetParamBool(int id, bool value) {
-    if (id == kZParamImageWorldAnchored) {
-        m_worldAnchored = value;
-        m_trueDepth &= value;
-        m_boundsStale = true;
-    } else if (id == kZParamImageTrueDepth) {
-        if (m_worldAnchored) m_trueDepth = value;
-    } else {
-        CZUnitObject::SetParamBool(id, value);
-    }
-}
-
-int CZImageObject::GetParamLong(int id, int qualifier) {
-    if (id == kZParamImageHorizontalAlignment) return m_horizontalAlignment;
-    if (id == kZParamImageVerticalAlignment) return m_verticalAlignment;
-    return CZUnitObject::GetParamLong(id, qualifier);
-}
-
-void CZImageObject::SetParamLong(int id, int qualifier, int value) {
-    if (id != kZParamImageHorizontalAlignment && id != kZParamImageVerticalAlignment) {
-        CZUnitObject::SetParamLong(id, qualifier, value);
-        return;
-    }
-    int& alignment = id == kZParamImageHorizontalAlignment ? m_horizontalAlignment : m_verticalAlignment;
-    alignment = std::clamp(value, int(kZAlignRightOrBelow), int(kZAlignLeftOrAbove));
+template <int CZImageObject::*alignment>
+void CZImageObject::SetAlignment(int value) {
+    this->*alignment = std::clamp(value, int(kZAlignRightOrBelow), int(kZAlignLeftOrAbove));
     m_boundsStale = true;
 }
 
-float CZImageObject::GetParamFloat(int id, int qualifier) {
-    if (id == kZParamImageDepthOffset) return m_depthOffset;
-    if (id == kZParamImageComputedDepth) return m_computedDepth;
-    return CZUnitObject::GetParamFloat(id, qualifier);
+const CZParamRow* CZImageObject::FindParam(int id) {
+    using T = CZImageObject;
+    constexpr auto setWorldAnchored = [](T& self, bool on) {
+        self.m_worldAnchored = on;
+        self.m_trueDepth &= on;
+        self.m_boundsStale = true;
+    };
+    constexpr auto setTrueDepth = [](T& self, bool on) {
+        if (self.m_worldAnchored) self.m_trueDepth = on;
+    };
+    constexpr auto hasDepthOffset = [](const T& self) { return !(self.m_worldAnchored && self.m_trueDepth); };
+    constexpr auto isOnScreen = [](const T& self) { return !self.m_worldAnchored; };
+    static constexpr CZParamRow kRows[] = {
+        ZParam<&T::m_worldAnchored, setWorldAnchored>(kZParamImageWorldAnchored),
+        ZParam<&T::m_depthOffset>(kZParamImageDepthOffset).SettableIf<hasDepthOffset>(),
+        ZParam<&T::m_screenPosition>(kZParamImageScreenPosition)
+            .SettableIf<isOnScreen>()
+            .Unit(kZParamUnitLength),
+        ZParam<&T::m_horizontalAlignment, &T::SetAlignment<&T::m_horizontalAlignment>>(
+            kZParamImageHorizontalAlignment),
+        ZParam<&T::m_verticalAlignment, &T::SetAlignment<&T::m_verticalAlignment>>(
+            kZParamImageVerticalAlignment),
+        ZParam<[](const T& self) { return self.m_computedDepth; }>(kZParamImageComputedDepth).ReadOnly(),
+        ZParam<&T::m_trueDepth, setTrueDepth>(kZParamImageTrueDepth).SettableIf<&T::m_worldAnchored>(),
+    };
+    return ZFindParam<kRows>(id);
 }
 
-void CZImageObject::SetParamFloat(int id, int qualifier, float value) {
-    if (id == kZParamImageDepthOffset)
-        m_depthOffset = value;
-    else if (id != kZParamImageComputedDepth)
-        CZUnitObject::SetParamFloat(id, qualifier, value);
-}
-
-void CZImageObject::GetParamVct2(int id, int qualifier, CZVector2* value) {
-    if (id == kZParamImageScreenPosition)
-        *value = m_screenPosition;
-    else
-        CZUnitObject::GetParamVct2(id, qualifier, value);
-}
-
-void CZImageObject::SetParamVct2(int id, int qualifier, const CZVector2& value) {
-    if (id == kZParamImageScreenPosition)
-        m_screenPosition = value;
-    else
-        CZUnitObject::SetParamVct2(id, qualifier, value);
-}
-
-int CZImageObject::GetParamUnit(int id) const {
-    return id == kZParamImageScreenPosition ? int(kZParamUnitLength) : CZUnitObject::GetParamUnit(id);
+// What can't be set now can't be animated either.
+bool CZImageObject::IsParamAnimatable(int id) const {
+    return FindParam(id) ? IsParamSettable(id) : CZTabledParams::IsParamAnimatable(id);
 }
 
 // ---- The record in a stream

@@ -26,21 +26,12 @@ enum EZImageAlignment : int {
     kZAlignLeftOrAbove = 2,
 };
 
-class CZImageObject : public CZClassOf<CZUnitObject, kZClassImageObject, kZTagImageObject> {
+class CZImageObject
+    : public CZTabledClass<CZImageObject, CZUnitObject, kZClassImageObject, kZTagImageObject> {
 public:
     void Reset() override;
-    int GetParamType(int id) const override;
-    bool IsParamSettable(int id) const override;
+    static const CZParamRow* FindParam(int id);
     bool IsParamAnimatable(int id) const override;
-    bool GetParamBool(int id) override;
-    void SetParamBool(int id, bool value) override;
-    int GetParamLong(int id, int qualifier) override;
-    void SetParamLong(int id, int qualifier, int value) override;
-    float GetParamFloat(int id, int qualifier) override;
-    void SetParamFloat(int id, int qualifier, float value) override;
-    void GetParamVct2(int id, int qualifier, CZVector2* value) override;
-    void SetParamVct2(int id, int qualifier, const CZVector2& value) override;
-    int GetParamUnit(int id) const override;
     bool IsPickable() const override { return true; }
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
@@ -69,6 +60,8 @@ public:
     void DetachImage();
 
 private:
+    template <int CZImageObject::*alignment>
+    void SetAlignment(int value);
     void GetCorners(CZCamera* camera, IZGraphPort3D* port, CZVector3 corners[2]) const;
     void UpdateBounds(CZCamera* camera, IZGraphPort3D* port);
     void UpdateStaleBounds();

@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "core/color.h"
-#include "core/param_value.h"
 #include "entity/entity_refs.h"
 #include "render_gl/graph_port.h"
 #include "scene/draw_helpers.h"
@@ -21,103 +20,47 @@ void CZBasePoseCns::Reset() {
     CZConstraint::Reset();
 }
 
-int CZBasePoseCns::GetParamType(int id) const {
-    switch (id) {
-        case kZParamPoseCnsPositionOffset:
-        case kZParamPoseCnsScaleRatio:
-            return kZParamTypeVct3;
-        case kZParamPoseCnsOrientationOffset:
-            return kZParamTypeOri;
-        case kZParamPoseCnsPosition:
-        case kZParamPoseCnsOrientation:
-        case kZParamPoseCnsScale:
-        case kZParamPoseCnsFollowRotation:
-        case kZParamPoseCnsFollowScale:
-            return kZParamTypeBool;
-        default:
-            return CZConstraint::GetParamType(id);
-    }
+CZVector3 CZBasePoseCns::GetPositionParam(int qualifier) const {
+    return qualifier == kZWorldCoordinates ? ComputeTargetPosition() : m_positionOffset;
 }
 
-bool CZBasePoseCns::GetParamBool(int id) {
-    switch (id) {
-        case kZParamPoseCnsPosition:
-            return IsPositionEnabled();
-        case kZParamPoseCnsOrientation:
-            return IsOrientationEnabled();
-        case kZParamPoseCnsScale:
-            return IsScaleEnabled();
-        case kZParamPoseCnsFollowRotation:
-            return (m_mode & kIgnoreRotation) == 0;
-        case kZParamPoseCnsFollowScale:
-            return (m_mode & kIgnoreScale) == 0;
-        default:
-            return CZConstraint::GetParamBool(id);
-    }
-}
-
-void CZBasePoseCns::SetParamBool(int id, bool value) {
-    switch (id) {
-        case kZParamPoseCnsPosition:
-            SetPositionEnabled(value);
-            break;
-        case kZParamPoseCnsOrientation:
-            SetOrientationEnabled(value);
-            break;
-        case kZParamPoseCnsScale:
-            SetScaleEnabled(value);
-            break;
-        case kZParamPoseCnsFollowRotation:
-            SetFollowRotation(value);
-            break;
-        case kZParamPoseCnsFollowScale:
-            SetFollowScale(value);
-            break;
-        default:
-            CZConstraint::SetParamBool(id, value);
-    }
-}
-
-void CZBasePoseCns::GetParamVct3(int id, int qualifier, CZVector3* value) {
-    if (id == kZParamPoseCnsPositionOffset)
-        *value = qualifier == kZWorldCoordinates ? ComputeTargetPosition() : m_positionOffset;
-    else if (id == kZParamPoseCnsScaleRatio)
-        *value = m_scaleRatio;
+void CZBasePoseCns::SetPositionParam(int qualifier, const CZVector3& position) {
+    if (qualifier == kZWorldCoordinates)
+        RecapturePositionFrom(position);
     else
-        CZConstraint::GetParamVct3(id, qualifier, value);
+        m_positionOffset = position;
 }
 
-void CZBasePoseCns::SetParamVct3(int id, int qualifier, const CZVector3& value) {
-    if (id == kZParamPoseCnsScaleRatio) {
-        SetScale(value);
-    } else if (id != kZParamPoseCnsPositionOffset) {
-        CZConstraint::SetParamVct3(id, qualifier, value);
-    } else if (qualifier == kZWorldCoordinates) {
-        RecapturePositionFrom(value);
-    } else {
-        m_positionOffset = value;
-    }
+CZOrientation CZBasePoseCns::GetOrientationParam(int qualifier) const {
+    return qualifier == kZWorldCoordinates ? ComputeTargetOrientation(m_orientationOffset)
+                                           : m_orientationOffset;
 }
 
-void CZBasePoseCns::GetParamOri(int id, int qualifier, CZOrientation* value) {
-    if (id != kZParamPoseCnsOrientationOffset)
-        CZConstraint::GetParamOri(id, qualifier, value);
-    else if (qualifier == kZWorldCoordinates)
-        *value = ComputeTargetOrientation(m_orientationOffset);
-    else
-        value->Set(m_orientationOffset);
-}
-
-void CZBasePoseCns::SetParamOri(int id, int qualifier, const CZOrientation& value) {
-    if (id != kZParamPoseCnsOrientationOffset) {
-        CZConstraint::SetParamOri(id, qualifier, value);
-    } else if (qualifier == kZWorldCoordinates && m_reference) {
+void CZBasePoseCns::SetOrientationParam(int qualifier, const CZOrientation& orientation) {
+    if (qualifier == kZWorldCoordinates && m_reference) {
         CZOrientation inverse;
         inverse.SetInverse(m_reference->GetRotation());
-        m_orientationOffset.SetProduct(inverse, value);
+        m_orientationOffset.SetProduct(inverse, orientation);
     } else {
-        m_orientationOffset.Set(value);
+        m_orientationOffset.Set(orientation);
     }
+}
+
+const CZParamRow* CZBasePoseCns::FindParam(int id) {
+    using T = CZBasePoseCns;
+    static constexpr CZParamRow kRows[] = {
+        ZParam<&T::GetPositionParam, &T::SetPositionParam>(kZParamPoseCnsPositionOffset),
+        ZParam<&T::GetOrientationParam, &T::SetOrientationParam>(kZParamPoseCnsOrientationOffset),
+        ZParam<&T::m_scaleRatio, &T::SetScale>(kZParamPoseCnsScaleRatio),
+        ZParam<&T::IsPositionEnabled, &T::SetPositionEnabled>(kZParamPoseCnsPosition),
+        ZParam<&T::IsOrientationEnabled, &T::SetOrientationEnabled>(kZParamPoseCnsOrientation),
+        ZParam<&T::IsScaleEnabled, &T::SetScaleEnabled>(kZParamPoseCnsScale),
+        ZParam<[](const T& self) { return (self.m_mode & kIgnoreRotation) == 0; }, &T::SetFollowRotation>(
+            kZParamPoseCnsFollowRotation),
+        ZParam<[](const T& self) { return (self.m_mode & kIgnoreScale) == 0; }, &T::SetFollowScale>(
+            kZParamPoseCnsFollowScale),
+    };
+    return ZFindParam<kRows>(id);
 }
 
 int CZBasePoseCns::WriteData(CZOStream& stream) {
@@ -382,8 +325,6 @@ bool CZPoseCns::IsParamSettable(int id) const {
     const CZFullKS* state = GetConstrainedKS();
     const CZObject* object = state ? state->GetFirstObject() : nullptr;
     switch (id) {
-        case kZParamProcessorActive:
-            return !IsInteractive();
         case kZParamPoseCnsPositionOffset:
             return !object || object->CanMove();
         case kZParamPoseCnsOrientationOffset:
@@ -391,7 +332,7 @@ bool CZPoseCns::IsParamSettable(int id) const {
         case kZParamPoseCnsScaleRatio:
             return !object || object->CanScale();
         default:
-            return id != kZWholeEntity;
+            return CZBasePoseCns::IsParamSettable(id);
     }
 }
 

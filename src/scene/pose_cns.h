@@ -7,6 +7,7 @@
 
 #include "core/orientation.h"
 #include "core/vectors.h"
+#include "entity/param_table.h"
 #include "scene/constraint.h"
 
 class CZPoseMixer;
@@ -20,16 +21,10 @@ constexpr int kZParamPoseCnsScale = 40206005;
 constexpr int kZParamPoseCnsFollowRotation = 40206006;
 constexpr int kZParamPoseCnsFollowScale = 40206007;
 
-class CZBasePoseCns : public CZKindOf<CZConstraint, kZClassBasePoseCns> {
+class CZBasePoseCns : public CZTabledParams<CZBasePoseCns, CZKindOf<CZConstraint, kZClassBasePoseCns>> {
 public:
     void Reset() override;
-    int GetParamType(int id) const override;
-    bool GetParamBool(int id) override;
-    void SetParamBool(int id, bool value) override;
-    void GetParamVct3(int id, int qualifier, CZVector3* value) override;
-    void SetParamVct3(int id, int qualifier, const CZVector3& value) override;
-    void GetParamOri(int id, int qualifier, CZOrientation* value) override;
-    void SetParamOri(int id, int qualifier, const CZOrientation& value) override;
+    static const CZParamRow* FindParam(int id);
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
     int WriteRefs(CZOStream& stream) override;
@@ -82,6 +77,11 @@ protected:
         kIgnoreRotation = 0x10,
         kIgnoreScale = 0x20,
     };
+    // The offsets as parameters: with the qualifier kZWorldCoordinates where they put the object.
+    CZVector3 GetPositionParam(int qualifier) const;
+    void SetPositionParam(int qualifier, const CZVector3& position);
+    CZOrientation GetOrientationParam(int qualifier) const;
+    void SetOrientationParam(int qualifier, const CZOrientation& orientation);
     void SetEnabled(Mode bit, bool on);
     void SetFollow(Mode ignoreBit, bool on);
 

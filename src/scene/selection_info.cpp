@@ -4,7 +4,6 @@
 #include <utility>
 #include <vector>
 
-#include "core/param_value.h"
 #include "entity/camera_options.h"
 #include "entity/entity_refs.h"
 #include "material/material.h"
@@ -247,84 +246,20 @@ void CZSelectionInfo::Draw(const CZCameraOptions& options, IZGraphPort3D* port) 
 
 // ---- Parameters
 
-int CZSelectionInfo::GetParamType(int id) const {
-    switch (id) {
-        case kZParamSelectionCount:
-            return kZParamTypeLong;
-        case kZParamSelectionDrawBox:
-        case kZParamSelectionDrawObjectBoxes:
-            return kZParamTypeBool;
-        case kZParamSelectionColor:
-            return kZParamTypeColor;
-        default:
-            return FindText(id) ? int(kZParamTypeString) : CZUnitObject::GetParamType(id);
-    }
-}
-
-bool CZSelectionInfo::IsParamSettable(int id) const {
-    return id != kZParamSelectionCount && !FindText(id) && CZUnitObject::IsParamSettable(id);
-}
-
-bool CZSelectionInfo::IsParamAnimatable(int id) const {
-    return id != kZParamSelectionCount && !FindText(id) && CZUnitObject::IsParamAnimatable(id);
-}
-
-bool CZSelectionInfo::GetParamBool(int id) {
-    if (id == kZParamSelectionDrawBox) return m_drawBox;
-    if (id == kZParamSelectionDrawObjectBoxes) return m_drawObjectBoxes;
-    return CZUnitObject::GetParamBool(id);
-}
-
-void CZSelectionInfo::SetParamBool(int id, bool value) {
-    if (id == kZParamSelectionDrawBox)
-        m_drawBox = value;
-    else if (id == kZParamSelectionDrawObjectBoxes)
-        m_drawObjectBoxes = value;
-    else
-        CZUnitObject::SetParamBool(id, value);
-}
-
-int CZSelectionInfo::GetParamLong(int id, int qualifier) {
-    return id == kZParamSelectionCount ? GetCount() : CZUnitObject::GetParamLong(id, qualifier);
-}
-
-void CZSelectionInfo::GetParamColor(int id, int qualifier, CZColor* value) {
-    if (id == kZParamSelectionColor)
-        *value = m_color;
-    else
-        CZUnitObject::GetParamColor(id, qualifier, value);
-}
-
-void CZSelectionInfo::SetParamColor(int id, int qualifier, const CZColor& value) {
-    if (id == kZParamSelectionColor)
-        m_color = value;
-    else
-        CZUnitObject::SetParamColor(id, qualifier, value);
-}
-
-const CZString* CZSelectionInfo::FindText(int id) const {
-    switch (id) {
-        case kZParamSelectionMoids:
-            UpdateCurrentMoids();
-            return &m_currentMoids;
-        case kZParamSelectionSelected:
-            return &m_selectedMoids;
-        case kZParamSelectionUnselected:
-            return &m_unselectedMoids;
-        case kZParamSelectionTranslationModes:
-            UpdateCommonModes();
-            return &m_translationModes;
-        case kZParamSelectionRotationModes:
-            UpdateCommonModes();
-            return &m_rotationModes;
-        default:
-            return nullptr;
-    }
-}
-
-const char* CZSelectionInfo::GetParamString(int id, int qualifier) {
-    const CZString* text = FindText(id);
-    return text ? text->c_str() : CZUnitObject::GetParamString(id, qualifier);
+const CZParamRow* CZSelectionInfo::FindParam(int id) {
+    using T = CZSelectionInfo;
+    static constexpr CZParamRow kRows[] = {
+        ZParam<&T::GetCount>(kZParamSelectionCount).ReadOnly(),
+        ZParam<&T::GetCurrentMoids>(kZParamSelectionMoids).ReadOnly(),
+        ZParam<&T::GetSelectedMoids>(kZParamSelectionSelected).ReadOnly(),
+        ZParam<&T::GetUnselectedMoids>(kZParamSelectionUnselected).ReadOnly(),
+        ZParam<&T::m_drawBox>(kZParamSelectionDrawBox),
+        ZParam<&T::m_drawObjectBoxes>(kZParamSelectionDrawObjectBoxes),
+        ZParam<&T::GetTranslationModes>(kZParamSelectionTranslationModes).ReadOnly(),
+        ZParam<&T::GetRotationModes>(kZParamSelectionRotationModes).ReadOnly(),
+        ZParam<&T::m_color>(kZParamSelectionColor),
+    };
+    return ZFindParam<kRows>(id);
 }
 
 // ---- The record in a stream. What is selected isn't stored.

@@ -32,21 +32,14 @@ enum EZSelectMode : int {
     kZSelectAdd = 2,
 };
 
-class CZSelectionInfo : public CZClassOf<CZUnitObject, kZClassSelectionInfo, kZTagSelectionInfo> {
+class CZSelectionInfo
+    : public CZTabledClass<CZSelectionInfo, CZUnitObject, kZClassSelectionInfo, kZTagSelectionInfo> {
 public:
     CZSelectionInfo();
     ~CZSelectionInfo() override;
     void Reset() override;
     void CopyEntityDataFrom(CZEntity* source) override {}
-    int GetParamType(int id) const override;
-    bool IsParamSettable(int id) const override;
-    bool IsParamAnimatable(int id) const override;
-    bool GetParamBool(int id) override;
-    void SetParamBool(int id, bool value) override;
-    int GetParamLong(int id, int qualifier) override;
-    void GetParamColor(int id, int qualifier, CZColor* value) override;
-    void SetParamColor(int id, int qualifier, const CZColor& value) override;
-    const char* GetParamString(int id, int qualifier) override;
+    static const CZParamRow* FindParam(int id);
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
     int WriteRefs(CZOStream& stream) override;
@@ -81,12 +74,21 @@ public:
     int IndexOf(const CZObject* object) const;
 
     // MOIDs and names with one blank between them.
-    const char* GetCurrentMoids() const { return FindText(kZParamSelectionMoids)->c_str(); }
+    const char* GetCurrentMoids() const {
+        UpdateCurrentMoids();
+        return m_currentMoids.c_str();
+    }
     const char* GetSelectedMoids() const { return m_selectedMoids.c_str(); }
     const char* GetUnselectedMoids() const { return m_unselectedMoids.c_str(); }
     void ClearChangeLists();
-    const char* GetTranslationModes() const { return FindText(kZParamSelectionTranslationModes)->c_str(); }
-    const char* GetRotationModes() const { return FindText(kZParamSelectionRotationModes)->c_str(); }
+    const char* GetTranslationModes() const {
+        UpdateCommonModes();
+        return m_translationModes.c_str();
+    }
+    const char* GetRotationModes() const {
+        UpdateCommonModes();
+        return m_rotationModes.c_str();
+    }
 
     void UpdateSelectionBox();
     CZMaterial* GetHighlightMaterial() const { return m_material; }
@@ -94,7 +96,6 @@ public:
     void SetHighlightMaterial(CZMaterial* material, bool keepOldLink = false);
 
 private:
-    const CZString* FindText(int id) const;  // null for the id of something else
     void UpdateCurrentMoids() const;
     void UpdateCommonModes() const;
     void FollowBox(CZObject* composite);
