@@ -4,7 +4,6 @@
 #include <cstdio>
 #include <iterator>
 
-#include "core/param_value.h"
 #include "entity/entity_refs.h"
 #include "entity/input_event.h"
 
@@ -92,32 +91,16 @@ void CZMouseSensor::Reset() {
     CZSensor::Reset();
 }
 
-int CZMouseSensor::GetParamType(int id) const {
-    if (id == kZParamMouseCursor) return kZParamTypeLong;
-    if (id == kZParamMouseBeforePick) return kZParamTypeBool;
-    return CZSensor::GetParamType(id);
-}
-
-bool CZMouseSensor::GetParamBool(int id) {
-    return id == kZParamMouseBeforePick ? m_beforePick : CZSensor::GetParamBool(id);
-}
-
-void CZMouseSensor::SetParamBool(int id, bool value) {
-    if (id == kZParamMouseBeforePick)
-        m_beforePick = value;
-    else
-        CZSensor::SetParamBool(id, value);
-}
-
-int CZMouseSensor::GetParamLong(int id, int qualifier) {
-    return id == kZParamMouseCursor ? m_cursorKind : CZSensor::GetParamLong(id, qualifier);
-}
-
-void CZMouseSensor::SetParamLong(int id, int qualifier, int value) {
-    if (id != kZParamMouseCursor)
-        CZSensor::SetParamLong(id, qualifier, value);
-    else if (value >= kZCursorGrab && value <= kZCursorArrowSelectPlus)
-        m_cursorKind = value;
+const CZParamRow* CZMouseSensor::FindParam(int id) {
+    using T = CZMouseSensor;
+    constexpr auto setCursorKind = [](T& self, int kind) {
+        if (kind >= kZCursorGrab && kind <= kZCursorArrowSelectPlus) self.m_cursorKind = kind;
+    };
+    static constexpr CZParamRow kRows[] = {
+        ZParam<&T::m_cursorKind, setCursorKind>(kZParamMouseCursor),
+        ZParam<&T::m_beforePick>(kZParamMouseBeforePick),
+    };
+    return ZFindParam<kRows>(id);
 }
 
 void CZMouseSensor::RemoveTrigger(CZAction* action, int event) {

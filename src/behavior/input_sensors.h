@@ -28,14 +28,10 @@ enum EZMouseSensorEvent : int {
     kZOnWheelBackward = 5,
 };
 
-class CZMouseSensor : public CZClassOf<CZSensor, kZClassMouseSensor, kZTagMouseSensor> {
+class CZMouseSensor : public CZTabledClass<CZMouseSensor, CZSensor, kZClassMouseSensor, kZTagMouseSensor> {
 public:
     void Reset() override;
-    int GetParamType(int id) const override;
-    bool GetParamBool(int id) override;
-    void SetParamBool(int id, bool value) override;
-    int GetParamLong(int id, int qualifier) override;
-    void SetParamLong(int id, int qualifier, int value) override;
+    static const CZParamRow* FindParam(int id);
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
     int WriteRefs(CZOStream& stream) override;

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "core/param_value.h"
 #include "entity/entity_refs.h"
 #include "entity/input_event.h"
 #include "render_gl/graph_port.h"
@@ -41,59 +40,21 @@ void CZSelectionSensor::SetSelection(CZSelectionInfo* selection) {
 
 // ---- Parameters
 
-int CZSelectionSensor::GetParamType(int id) const {
-    switch (id) {
-        case kZParamSelectionRubberBand:
-            return kZParamTypeBool;
-        case kZParamSelectionMode:
-        case kZParamSelectionCursor:
-            return kZParamTypeLong;
-        case kZParamSelectionBandColor:
-            return kZParamTypeColor;
-        default:
-            return CZSensor::GetParamType(id);
-    }
-}
-
-bool CZSelectionSensor::GetParamBool(int id) {
-    return id == kZParamSelectionRubberBand ? m_rubberBand : CZSensor::GetParamBool(id);
-}
-
-void CZSelectionSensor::SetParamBool(int id, bool value) {
-    if (id == kZParamSelectionRubberBand)
-        m_rubberBand = value;
-    else
-        CZSensor::SetParamBool(id, value);
-}
-
-int CZSelectionSensor::GetParamLong(int id, int qualifier) {
-    if (id == kZParamSelectionMode) return m_mode;
-    if (id == kZParamSelectionCursor) return m_cursorKind;
-    return CZSensor::GetParamLong(id, qualifier);
-}
-
-void CZSelectionSensor::SetParamLong(int id, int qualifier, int value) {
-    if (id == kZParamSelectionMode) {
-        if (value >= kZSelectReplace && value <= kZSelectAdd) m_mode = value;
-    } else if (id == kZParamSelectionCursor) {
-        if (value >= kZCursorGrab && value <= kZCursorArrowSelectPlus) m_cursorKind = value;
-    } else {
-        CZSensor::SetParamLong(id, qualifier, value);
-    }
-}
-
-void CZSelectionSensor::GetParamColor(int id, int qualifier, CZColor* value) {
-    if (id == kZParamSelectionBandColor)
-        *value = m_color;
-    else
-        CZSensor::GetParamColor(id, qualifier, value);
-}
-
-void CZSelectionSensor::SetParamColor(int id, int qualifier, const CZColor& value) {
-    if (id == kZParamSelectionBandColor)
-        m_color = value;
-    else
-        CZSensor::SetParamColor(id, qualifier, value);
+const CZParamRow* CZSelectionSensor::FindParam(int id) {
+    using T = CZSelectionSensor;
+    constexpr auto setMode = [](T& self, int mode) {
+        if (mode >= kZSelectReplace && mode <= kZSelectAdd) self.m_mode = mode;
+    };
+    constexpr auto setCursorKind = [](T& self, int kind) {
+        if (kind >= kZCursorGrab && kind <= kZCursorArrowSelectPlus) self.m_cursorKind = kind;
+    };
+    static constexpr CZParamRow kRows[] = {
+        ZParam<&T::m_rubberBand>(kZParamSelectionRubberBand),
+        ZParam<&T::m_mode, setMode>(kZParamSelectionMode),
+        ZParam<&T::m_cursorKind, setCursorKind>(kZParamSelectionCursor),
+        ZParam<&T::m_color>(kZParamSelectionBandColor),
+    };
+    return ZFindParam<kRows>(id);
 }
 
 // ---- Reports

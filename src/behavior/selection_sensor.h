@@ -21,17 +21,12 @@ constexpr int kZParamSelectionBandColor = 60009003;
 
 enum EZSelectionEvent : int { kZOnSelectionChanged = 0, kZOnSelectionCleared = 1 };
 
-class CZSelectionSensor : public CZClassOf<CZSensor, kZClassSelectionSensor, kZTagSelectionSensor> {
+class CZSelectionSensor
+    : public CZTabledClass<CZSelectionSensor, CZSensor, kZClassSelectionSensor, kZTagSelectionSensor> {
 public:
     void Reset() override;
     bool HasName() const override { return false; }
-    int GetParamType(int id) const override;
-    bool GetParamBool(int id) override;
-    void SetParamBool(int id, bool value) override;
-    int GetParamLong(int id, int qualifier) override;
-    void SetParamLong(int id, int qualifier, int value) override;
-    void GetParamColor(int id, int qualifier, CZColor* value) override;
-    void SetParamColor(int id, int qualifier, const CZColor& value) override;
+    static const CZParamRow* FindParam(int id);
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
     int WriteRefs(CZOStream& stream) override;

@@ -1,6 +1,5 @@
 #include "entity/action.h"
 
-#include "core/param_value.h"
 #include "core/status.h"
 #include "entity/action_trigger.h"
 #include "entity/composite_action.h"
@@ -16,24 +15,20 @@ void CZAction::Reset() {
     CZIOEntity::Reset();
 }
 
-int CZAction::GetParamType(int id) const {
-    return id == kZParamActionRun ? kZParamTypeBool : CZIOEntity::GetParamType(id);
-}
-
-bool CZAction::GetParamBool(int id) {
-    return id == kZParamActionRun ? false : CZIOEntity::GetParamBool(id);
-}
-
-void CZAction::SetParamBool(int id, bool value) {
-    if (id != kZParamActionRun) return CZIOEntity::SetParamBool(id, value);
-    if (m_inRunWrite) return;
-    m_inRunWrite = true;
-    const CZEntityAddr self(this);
-    if (value)
-        Start(0);
-    else if (AcceptsStopMode(kZStopStop))
-        Stop();
-    if (self.GetEntity()) m_inRunWrite = false;
+const CZParamRow* CZAction::FindParam(int id) {
+    constexpr auto get = [](const CZAction&) { return false; };
+    constexpr auto run = [](CZAction& self, bool on) {
+        if (self.m_inRunWrite) return;
+        self.m_inRunWrite = true;
+        const CZEntityAddr address(&self);
+        if (on)
+            self.Start(0);
+        else if (self.AcceptsStopMode(kZStopStop))
+            self.Stop();
+        if (address.GetEntity()) self.m_inRunWrite = false;
+    };
+    static constexpr CZParamRow kRows[] = {ZParam<get, run>(kZParamActionRun)};
+    return ZFindParam<kRows>(id);
 }
 
 // ---- What triggers ask

@@ -7,6 +7,7 @@
 #pragma once
 
 #include "entity/io_entity.h"
+#include "entity/param_table.h"
 
 class CZActionTrigger;
 class CZBehavior;
@@ -16,14 +17,12 @@ class CZCompositeAction;
 // to itself again, also not through others.
 constexpr int kZParamActionRun = 50000001;
 
-class CZAction : public CZKindOf<CZIOEntity, kZClassAction> {
+class CZAction : public CZTabledParams<CZAction, CZKindOf<CZIOEntity, kZClassAction>> {
 public:
     ~CZAction() override;
     void Reset() override;
     EZFamily GetFamily() const override { return kZFamilyAction; }
-    int GetParamType(int id) const override;
-    bool GetParamBool(int id) override;
-    void SetParamBool(int id, bool value) override;
+    static const CZParamRow* FindParam(int id);
 
     virtual bool IsComposite() const { return false; }
 

@@ -1,6 +1,5 @@
 #include "entity/action_trigger.h"
 
-#include "core/param_value.h"
 #include "core/persist_context.h"
 #include "core/time_stamp.h"
 #include "entity/action.h"
@@ -41,64 +40,22 @@ void CZActionTrigger::Reset() {
 
 // ---- Settings
 
-int CZActionTrigger::GetParamType(int id) const {
-    if (id >= kZParamTriggerCondition && id <= kZParamTriggerRepeatLimit) return kZParamTypeLong;
-    if (id == kZParamTriggerDelay || id == kZParamTriggerMinInterval) return kZParamTypeFloat;
-    return CZEntity::GetParamType(id);
-}
-
-int CZActionTrigger::GetParamLong(int id, int qualifier) {
-    switch (id) {
-        case kZParamTriggerCondition:
-            return m_condition;
-        case kZParamTriggerMode:
-            return m_mode;
-        case kZParamTriggerStartMode:
-            return m_startMode;
-        case kZParamTriggerStopMode:
-            return m_stopMode;
-        case kZParamTriggerKeyFilter:
-            return m_keyFilter;
-        case kZParamTriggerRepeatLimit:
-            return m_repeatLimit;
-        default:
-            return CZEntity::GetParamLong(id, qualifier);
-    }
-}
-
-void CZActionTrigger::SetParamLong(int id, int qualifier, int value) {
-    switch (id) {
-        case kZParamTriggerCondition:
-            return SetCondition(value);
-        case kZParamTriggerMode:
-            return SetMode(value);
-        case kZParamTriggerStartMode:
-            return SetStartMode(value);
-        case kZParamTriggerStopMode:
-            return SetStopMode(value);
-        case kZParamTriggerKeyFilter:
-            m_keyFilter = value & kKeyFilterBits;
-            return;
-        case kZParamTriggerRepeatLimit:
-            return SetRepeatLimit(value);
-        default:
-            CZEntity::SetParamLong(id, qualifier, value);
-    }
-}
-
-float CZActionTrigger::GetParamFloat(int id, int qualifier) {
-    if (id == kZParamTriggerDelay) return m_delay;
-    if (id == kZParamTriggerMinInterval) return m_minInterval;
-    return CZEntity::GetParamFloat(id, qualifier);
-}
-
-void CZActionTrigger::SetParamFloat(int id, int qualifier, float value) {
-    if (id == kZParamTriggerDelay)
-        SetDelay(value);
-    else if (id == kZParamTriggerMinInterval)
-        SetMinInterval(value);
-    else
-        CZEntity::SetParamFloat(id, qualifier, value);
+const CZParamRow* CZActionTrigger::FindParam(int id) {
+    using T = CZActionTrigger;
+    constexpr auto setKeyFilter = [](T& self, int modifiers) {
+        self.m_keyFilter = modifiers & kKeyFilterBits;
+    };
+    static constexpr CZParamRow kRows[] = {
+        ZParam<&T::m_condition, &T::SetCondition>(kZParamTriggerCondition),
+        ZParam<&T::m_mode, &T::SetMode>(kZParamTriggerMode),
+        ZParam<&T::m_startMode, &T::SetStartMode>(kZParamTriggerStartMode),
+        ZParam<&T::m_stopMode, &T::SetStopMode>(kZParamTriggerStopMode),
+        ZParam<&T::m_keyFilter, setKeyFilter>(kZParamTriggerKeyFilter),
+        ZParam<&T::m_repeatLimit, &T::SetRepeatLimit>(kZParamTriggerRepeatLimit),
+        ZParam<&T::m_delay, &T::SetDelay>(kZParamTriggerDelay),
+        ZParam<&T::m_minInterval, &T::SetMinInterval>(kZParamTriggerMinInterval),
+    };
+    return ZFindParam<kRows>(id);
 }
 
 void CZActionTrigger::Attach(CZAction* action, IZActionTriggerSrc* source) {

@@ -7,7 +7,7 @@
 
 #include <cfloat>
 
-#include "entity/entity.h"
+#include "entity/param_table.h"
 
 class CZAction;
 class CZSensor;
@@ -57,7 +57,7 @@ enum EZActionStopMode : int {
     kZStopGoToStart = 6,
 };
 
-class CZActionTrigger : public CZKindOf<CZEntity, kZClassActionTrigger> {
+class CZActionTrigger : public CZTabledParams<CZActionTrigger, CZKindOf<CZEntity, kZClassActionTrigger>> {
 public:
     static constexpr int kKeyFilterBits = 3;  // control and shift
     static constexpr int kRecordSize = 24;    // in a stream
@@ -66,11 +66,7 @@ public:
     void Reset() override;
     EZFamily GetFamily() const override { return kZFamilyNone; }
     bool HasName() const override { return false; }
-    int GetParamType(int id) const override;
-    int GetParamLong(int id, int qualifier) override;
-    void SetParamLong(int id, int qualifier, int value) override;
-    float GetParamFloat(int id, int qualifier) override;
-    void SetParamFloat(int id, int qualifier, float value) override;
+    static const CZParamRow* FindParam(int id);
 
     // Binds a new trigger and gives it the defaults of its action.
     void Attach(CZAction* action, IZActionTriggerSrc* source);

@@ -1,6 +1,5 @@
 #include "entity/behavior.h"
 
-#include "core/param_value.h"
 #include "core/persist_context.h"
 #include "entity/composite_action.h"
 #include "entity/growing_list.h"
@@ -60,19 +59,12 @@ void CZBehavior::Reset() {
     CZIOEntity::Reset();
 }
 
-int CZBehavior::GetParamType(int id) const {
-    return id == kZParamBehaviorEnabled ? kZParamTypeBool : CZIOEntity::GetParamType(id);
-}
-
-bool CZBehavior::GetParamBool(int id) {
-    return id == kZParamBehaviorEnabled ? m_enabled : CZIOEntity::GetParamBool(id);
-}
-
-void CZBehavior::SetParamBool(int id, bool value) {
-    if (id == kZParamBehaviorEnabled)
-        SwitchSensors(value);
-    else
-        CZIOEntity::SetParamBool(id, value);
+const CZParamRow* CZBehavior::FindParam(int id) {
+    using T = CZBehavior;
+    static constexpr CZParamRow kRows[] = {
+        ZParam<&T::m_enabled, &T::SwitchSensors>(kZParamBehaviorEnabled),
+    };
+    return ZFindParam<kRows>(id);
 }
 
 void CZBehavior::SwitchSensors(bool on) {

@@ -6,19 +6,18 @@
 #pragma once
 
 #include "entity/io_entity.h"
+#include "entity/param_table.h"
 
 class CZCompositeAction;
 
 constexpr int kZParamBehaviorEnabled = 70001000;
 
-class CZBehavior : public CZClassOf<CZIOEntity, kZClassBehavior, kZTagBehavior> {
+class CZBehavior : public CZTabledClass<CZBehavior, CZIOEntity, kZClassBehavior, kZTagBehavior> {
 public:
     void Reset() override;
     EZFamily GetFamily() const override { return kZFamilyBehavior; }
     bool HasName() const override { return !m_implicit; }
-    int GetParamType(int id) const override;
-    bool GetParamBool(int id) override;
-    void SetParamBool(int id, bool value) override;
+    static const CZParamRow* FindParam(int id);
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
     int WriteRefs(CZOStream& stream) override;

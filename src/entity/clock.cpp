@@ -1,87 +1,27 @@
 #include "entity/clock.h"
 
-#include "core/param_value.h"
 #include "core/persist_context.h"
 #include "core/time_stamp.h"
 
 #include <algorithm>
 
-int CZClock::GetParamType(int id) const {
-    switch (id) {
-        case kZParamClockTime:
-        case kZParamClockStart:
-        case kZParamClockEnd:
-            return kZParamTypeFloat;
-        case kZParamClockRunning:
-        case kZParamClockForward:
-        case kZParamClockLoop:
-            return kZParamTypeBool;
-        default:
-            return CZProcessor::GetParamType(id);
-    }
-}
-
-bool CZClock::IsParamAnimatable(int id) const {
-    if (id >= kZParamClockTime && id <= kZParamClockLoop) return false;
-    return id != kZWholeEntity;
-}
-
-bool CZClock::GetParamBool(int id) {
-    switch (id) {
-        case kZParamClockRunning:
-            return m_running;
-        case kZParamClockForward:
-            return m_running && m_forward;
-        case kZParamClockLoop:
-            return m_loop;
-        default:
-            return CZProcessor::GetParamBool(id);
-    }
-}
-
-void CZClock::SetParamBool(int id, bool value) {
-    switch (id) {
-        case kZParamClockRunning:
-            if (value != m_running) SetRunning(value);
-            break;
-        case kZParamClockForward:
-            m_forward = value;
-            break;
-        case kZParamClockLoop:
-            m_loop = value;
-            break;
-        default:
-            CZProcessor::SetParamBool(id, value);
-    }
-}
-
-float CZClock::GetParamFloat(int id, int qualifier) {
-    switch (id) {
-        case kZParamClockTime:
-            return GetTime();
-        case kZParamClockStart:
-            return m_start;
-        case kZParamClockEnd:
-            return m_end;
-        default:
-            return CZProcessor::GetParamFloat(id, qualifier);
-    }
-}
-
-void CZClock::SetParamFloat(int id, int qualifier, float value) {
-    switch (id) {
-        case kZParamClockTime:
-            SetTime(ZRoundToTenth(value));
-            break;
-        case kZParamClockStart:
-            SetStart(value);
-            break;
-        case kZParamClockEnd:
-            SetEnd(value);
-            break;
-        default:
-            CZProcessor::SetParamFloat(id, qualifier, value);
-    }
+const CZParamRow* CZClock::FindParam(int id) {
+    using T = CZClock;
+    constexpr auto setRunning = [](T& self, bool on) {
+        if (on != self.m_running) self.SetRunning(on);
+    };
+    static constexpr CZParamRow kRows[] = {
+        ZParam<&T::GetTime, [](T& self, float time) { self.SetTime(ZRoundToTenth(time)); }>(kZParamClockTime)
+            .NotAnimatable(),
+        ZParam<&T::m_start, &T::SetStart>(kZParamClockStart).NotAnimatable(),
+        ZParam<&T::m_end, &T::SetEnd>(kZParamClockEnd).NotAnimatable(),
+        ZParam<&T::m_running, setRunning>(kZParamClockRunning).NotAnimatable(),
+        ZParam<[](const T& self) { return self.m_running && self.m_forward; }, &T::SetForward>(
+            kZParamClockForward)
+            .NotAnimatable(),
+        ZParam<&T::m_loop>(kZParamClockLoop).NotAnimatable(),
+    };
+    return ZFindParam<kRows>(id);
 }
 
 void CZClock::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {

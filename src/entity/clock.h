@@ -4,6 +4,7 @@
 // again behind its end, any other stands still there.
 #pragma once
 
+#include "entity/param_table.h"
 #include "entity/processor.h"
 
 constexpr int kZParamClockTime = 40002000;
@@ -13,16 +14,11 @@ constexpr int kZParamClockRunning = 40002003;
 constexpr int kZParamClockForward = 40002004;
 constexpr int kZParamClockLoop = 40002005;
 
-class CZClock : public CZClassOf<CZProcessor, kZClassClock, kZTagClock> {
+class CZClock : public CZTabledClass<CZClock, CZProcessor, kZClassClock, kZTagClock> {
 public:
     bool HasName() const override { return false; }
 
-    int GetParamType(int id) const override;
-    bool IsParamAnimatable(int id) const override;
-    bool GetParamBool(int id) override;
-    void SetParamBool(int id, bool value) override;
-    float GetParamFloat(int id, int qualifier) override;
-    void SetParamFloat(int id, int qualifier, float value) override;
+    static const CZParamRow* FindParam(int id);
 
     int GetOutputCount() const override { return 1; }
     void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "core/param_value.h"
 #include "core/persist_context.h"
 #include "core/random.h"
 #include "entity/action_trigger.h"
@@ -37,19 +36,10 @@ void CZCompositeAction::Reset() {
     CZAction::Reset();
 }
 
-int CZCompositeAction::GetParamType(int id) const {
-    return id == kZParamCompositeRunMode ? kZParamTypeLong : CZAction::GetParamType(id);
-}
-
-int CZCompositeAction::GetParamLong(int id, int qualifier) {
-    return id == kZParamCompositeRunMode ? m_runMode : CZAction::GetParamLong(id, qualifier);
-}
-
-void CZCompositeAction::SetParamLong(int id, int qualifier, int value) {
-    if (id == kZParamCompositeRunMode)
-        SetRunMode(value);
-    else
-        CZAction::SetParamLong(id, qualifier, value);
+const CZParamRow* CZCompositeAction::FindParam(int id) {
+    using T = CZCompositeAction;
+    static constexpr CZParamRow kRows[] = {ZParam<&T::m_runMode, &T::SetRunMode>(kZParamCompositeRunMode)};
+    return ZFindParam<kRows>(id);
 }
 
 void CZCompositeAction::SetRunMode(int runMode) {

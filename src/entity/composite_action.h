@@ -33,15 +33,14 @@ private:
     bool m_tooDeep;
 };
 
-class CZCompositeAction : public CZClassOf<CZAction, kZClassCompositeAction, kZTagCompositeAction>,
-                          public IZActionTriggerSrc {
+class CZCompositeAction
+    : public CZTabledClass<CZCompositeAction, CZAction, kZClassCompositeAction, kZTagCompositeAction>,
+      public IZActionTriggerSrc {
 public:
     CZCompositeAction();
     ~CZCompositeAction() override;
     void Reset() override;
-    int GetParamType(int id) const override;
-    int GetParamLong(int id, int qualifier) override;
-    void SetParamLong(int id, int qualifier, int value) override;
+    static const CZParamRow* FindParam(int id);
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
     int WriteRefs(CZOStream& stream) override;

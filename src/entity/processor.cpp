@@ -1,38 +1,24 @@
 #include "entity/processor.h"
 
-#include "core/param_value.h"
 #include "core/persist_context.h"
 #include "entity/universe_mgr.h"
 
-int CZProcessor::GetParamType(int id) const {
-    if (id == kZParamProcessorActive || id == kZParamProcessorShowGizmo) return kZParamTypeBool;
-    return CZIOEntity::GetParamType(id);
-}
-
-bool CZProcessor::IsParamSettable(int id) const {
+const CZParamRow* CZProcessor::FindParam(int id) {
+    using T = CZProcessor;
     // What follows the user is switched by the framework alone.
-    if (id == kZParamProcessorActive) return !IsInteractive();
-    return CZIOEntity::IsParamSettable(id);
-}
-
-bool CZProcessor::GetParamBool(int id) {
-    if (id == kZParamProcessorActive) return m_active;
-    if (id == kZParamProcessorShowGizmo) return ShowsGizmo();
-    return CZIOEntity::GetParamBool(id);
-}
-
-void CZProcessor::SetParamBool(int id, bool value) {
-    if (id == kZParamProcessorActive) {
-        if (value == m_active || !GetFramework()) return;
-        if (value)
-            GetFramework()->ActivateProcessor(this);
+    constexpr auto isSwitchable = [](const T& self) { return !self.IsInteractive(); };
+    constexpr auto activate = [](T& self, bool on) {
+        if (on == self.m_active || !self.GetFramework()) return;
+        if (on)
+            self.GetFramework()->ActivateProcessor(&self);
         else
-            GetFramework()->DeactivateProcessor(this);
-    } else if (id == kZParamProcessorShowGizmo) {
-        m_showsGizmo = value;
-    } else {
-        CZIOEntity::SetParamBool(id, value);
-    }
+            self.GetFramework()->DeactivateProcessor(&self);
+    };
+    static constexpr CZParamRow kRows[] = {
+        ZParam<&T::m_active, activate>(kZParamProcessorActive).SettableIf<isSwitchable>(),
+        ZParam<&T::ShowsGizmo, [](T& self, bool on) { self.m_showsGizmo = on; }>(kZParamProcessorShowGizmo),
+    };
+    return ZFindParam<kRows>(id);
 }
 
 int CZProcessor::WriteData(CZOStream& stream) {
@@ -92,19 +78,9 @@ void CZProcessor::UnlinkSlots() {
                   [this](CZIOEntity* entity) { entity->RemoveDriver(this); });
 }
 
-int CZMixableProcessor::GetParamType(int id) const {
-    return id == kZParamMixableWeight ? kZParamTypeFloat : CZProcessor::GetParamType(id);
-}
-
-float CZMixableProcessor::GetParamFloat(int id, int qualifier) {
-    return id == kZParamMixableWeight ? m_weight : CZProcessor::GetParamFloat(id, qualifier);
-}
-
-void CZMixableProcessor::SetParamFloat(int id, int qualifier, float value) {
-    if (id == kZParamMixableWeight)
-        m_weight = value;
-    else
-        CZProcessor::SetParamFloat(id, qualifier, value);
+const CZParamRow* CZMixableProcessor::FindParam(int id) {
+    static constexpr CZParamRow kRows[] = {ZParam<&CZMixableProcessor::m_weight>(kZParamMixableWeight)};
+    return ZFindParam<kRows>(id);
 }
 
 int CZMixableProcessor::WriteData(CZOStream& stream) {

@@ -7,6 +7,7 @@
 #pragma once
 
 #include "entity/io_entity.h"
+#include "entity/param_table.h"
 
 class CZCameraOptions;
 class CZFullKS;
@@ -26,14 +27,11 @@ constexpr int kZAfterAllWriters = 1000000;
 // offsets at which it is kept.
 enum EZRecapture : int { kZRecaptureValues = 1, kZRecaptureOffsets = 2 };
 
-class CZProcessor : public CZKindOf<CZIOEntity, kZClassProcessor> {
+class CZProcessor : public CZTabledParams<CZProcessor, CZKindOf<CZIOEntity, kZClassProcessor>> {
 public:
     EZFamily GetFamily() const override { return kZFamilyProcessor; }
 
-    int GetParamType(int id) const override;
-    bool IsParamSettable(int id) const override;
-    bool GetParamBool(int id) override;
-    void SetParamBool(int id, bool value) override;
+    static const CZParamRow* FindParam(int id);
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
 
@@ -126,11 +124,10 @@ private:
 };
 
 // A processor whose result a pose mixer blends with others.
-class CZMixableProcessor : public CZKindOf<CZProcessor, kZClassMixableProcessor> {
+class CZMixableProcessor
+    : public CZTabledParams<CZMixableProcessor, CZKindOf<CZProcessor, kZClassMixableProcessor>> {
 public:
-    int GetParamType(int id) const override;
-    float GetParamFloat(int id, int qualifier) override;
-    void SetParamFloat(int id, int qualifier, float value) override;
+    static const CZParamRow* FindParam(int id);
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
 

@@ -1,6 +1,5 @@
 #include "entity/sensor.h"
 
-#include "core/param_value.h"
 #include "core/persist_context.h"
 #include "entity/action.h"
 #include "entity/action_trigger.h"
@@ -22,29 +21,16 @@ void CZSensor::Reset() {
 
 // ---- Parameters
 
-int CZSensor::GetParamType(int id) const {
-    if (id == kZParamSensorEvents) return kZParamTypeNone;
-    if (id == kZParamSensorEnabled) return kZParamTypeBool;
-    return CZIOEntity::GetParamType(id);
-}
-
-bool CZSensor::IsParamAnimatable(int id) const {
-    return id != kZParamSensorEvents && id != kZWholeEntity;
+const CZParamRow* CZSensor::FindParam(int id) {
+    static constexpr CZParamRow kRows[] = {
+        ZParamWithoutValue(kZParamSensorEvents, kZParamTypeNone).NotAnimatable(),
+        ZParam<&CZSensor::m_enabled>(kZParamSensorEnabled),
+    };
+    return ZFindParam<kRows>(id);
 }
 
 int CZSensor::GetParamElementCount(int id) const {
     return id == kZParamSensorEvents ? GetEventCount() : CZIOEntity::GetParamElementCount(id);
-}
-
-bool CZSensor::GetParamBool(int id) {
-    return id == kZParamSensorEnabled ? m_enabled : CZIOEntity::GetParamBool(id);
-}
-
-void CZSensor::SetParamBool(int id, bool value) {
-    if (id == kZParamSensorEnabled)
-        m_enabled = value;
-    else
-        CZIOEntity::SetParamBool(id, value);
 }
 
 void CZSensor::SelectParam(int id, int element) {

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "entity/io_entity.h"
+#include "entity/param_table.h"
 
 class CZActionTrigger;
 class CZBehavior;
@@ -17,17 +18,14 @@ class CZSensorEventPort;
 constexpr int kZParamSensorEvents = 60000002;  // one element for each event
 constexpr int kZParamSensorEnabled = 60000003;
 
-class CZSensor : public CZKindOf<CZIOEntity, kZClassSensor> {
+class CZSensor : public CZTabledParams<CZSensor, CZKindOf<CZIOEntity, kZClassSensor>> {
 public:
     CZSensor();
     ~CZSensor() override;
     void Reset() override;
     EZFamily GetFamily() const override { return kZFamilySensor; }
-    int GetParamType(int id) const override;
-    bool IsParamAnimatable(int id) const override;
+    static const CZParamRow* FindParam(int id);
     int GetParamElementCount(int id) const override;
-    bool GetParamBool(int id) override;
-    void SetParamBool(int id, bool value) override;
     void SelectParam(int id, int element = 0) override;
     void UnselectParam(int id, int element = 0) override;
     bool IsParamSelected(int id, int element = 0) const override;
