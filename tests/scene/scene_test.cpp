@@ -187,6 +187,8 @@ bool Read(CZIStream& in, const Scene& original, Scene* copy) {
 
 }  // namespace
 
+// The ids stand as bare numbers, for they are the contract with pages and stored scenes: whatever happens to
+// the constants and tables in the code, each number means the same for ever.
 TEST(Scene, AnswersEveryParameter) {
     constexpr int kNone = kZParamTypeNone, kBool = kZParamTypeBool, kFloat = kZParamTypeFloat,
                   kLong = kZParamTypeLong, kVct2 = kZParamTypeVct2, kVct3 = kZParamTypeVct3,
@@ -195,6 +197,43 @@ TEST(Scene, AnswersEveryParameter) {
         int classId, firstId, lastId, type;
         bool settable, animatable;
     } const cases[] = {
+        {kZClassMaterial, 20001000, 20001003, kColor, false, true},
+        {kZClassMaterial, 20001004, 20001004, kFloat, false, true},
+        {kZClassMaterial, 20001005, 20001005, kColor, true, true},
+        {kZClassMaterial, 20001006, 20001007, kFloat, true, true},
+        {kZClassMaterial, 20001009, 20001009, kLong, true, true},
+        {kZClassMaterial, 20001010, 20001010, kBool, true, true},
+        {kZClassMaterial, 20001011, 20001011, kFloat, true, true},
+        {kZClassMaterial, 20001012, 20001012, kColor, true, true},
+        {kZClassMaterial, 20001013, 20001014, kFloat, true, true},
+        {kZClassMaterial, 20001015, 20001017, kBool, true, true},
+        {kZClassMaterial, 20001018, 20001018, kFloat, true, true},
+        {kZClassMaterial, 20001019, 20001019, kBool, true, true},
+        {kZClassMaterial, 20001020, 20001021, kFloat, false, true},
+        {kZClassMaterial, 20001022, 20001022, kBool, false, true},
+        {kZClassMaterial, 20001023, 20001023, kFloat, true, true},
+        {kZClassMaterial, 20001024, 20001024, kBool, true, true},
+        {kZClassMaterial, 20001025, 20001025, kColor, true, true},
+        {kZClassMaterial, 20001026, 20001026, kLong, true, true},
+        {kZClassMaterial, 20001027, 20001027, kFloat, true, true},
+        {kZClassMaterial, 20001028, 20001028, kLong, true, true},
+        {kZClassMaterial, 20001029, 20001029, kBool, true, true},
+        {kZClassMaterial, 20001030, 20001031, kFloat, true, true},
+        {kZClassMaterial, 20001032, 20001032, kBool, true, true},
+        {kZClassMaterial, 20001033, 20001033, kLong, true, true},
+        {kZClassMaterial, 20001034, 20001034, kFloat, true, true},
+        {kZClassMaterial, 20001035, 20001035, kBool, true, true},
+        {kZClassMaterial, 20001036, 20001036, kFloat, true, true},
+        {kZClassMaterial, 20001037, 20001037, kVct3, true, true},
+        {kZClassMaterial, 20001038, 20001039, kFloat, true, true},
+        {kZClassMaterial, 20001500, 20001500, kBool, true, true},
+        {kZClassMaterial, 20001501, 20001501, kLong, true, true},
+        {kZClassMaterial, 20001502, 20001504, kBool, true, true},
+        {kZClassMaterial, 20001505, 20001505, kVct2, true, true},
+        {kZClassMaterial, 20001506, 20001506, kFloat, true, true},
+        {kZClassMaterial, 20001507, 20001507, kVct2, true, true},
+        {kZClassMaterial, 20001508, 20001509, kBool, true, true},
+        {kZClassMaterial, 20001510, 20001511, kLong, true, true},
         {kZClassFullKS, 20002000, 20002000, kVct3, true, true},
         {kZClassFullKS, 20002001, 20002003, kFloat, true, true},
         {kZClassFullKS, 20002004, 20002004, kOri, true, true},
@@ -264,6 +303,18 @@ TEST(Scene, AnswersEveryParameter) {
         {kZClassSpotLight, 30101004, 30101005, kFloat, true, true},
         {kZClassSpotLight, 30102000, 30102002, kFloat, true, true},
         {kZClassSpotLight, 30102011, 30102011, kFloat, true, true},
+        {kZClassCamera, 30200000, 30200001, kBool, true, true},
+        {kZClassCamera, 30200002, 30200006, kFloat, true, true},
+        {kZClassCamera, 30200007, 30200007, kColor, true, true},
+        {kZClassCamera, 30200008, 30200008, kBool, true, true},
+        {kZClassCamera, 30200009, 30200010, kLong, true, true},
+        {kZClassCamera, 30200011, 30200011, kFloat, true, true},
+        {kZClassCamera, 30200012, 30200012, kBool, true, true},
+        {kZClassCamera, 30200013, 30200013, kLong, true, true},
+        {kZClassCamera, 30200014, 30200014, kFloat, false, false},
+        {kZClassCamera, 30200015, 30200016, kBool, true, true},
+        {kZClassCamera, 30200017, 30200017, kVct2, true, true},
+        {kZClassCamera, 30200018, 30200018, kBool, true, true},
         {kZClassImageObject, 30500000, 30500000, kBool, true, true},
         {kZClassImageObject, 30500001, 30500001, kFloat, true, true},
         {kZClassImageObject, 30500002, 30500002, kVct2, false, false},  // it stands in the world
@@ -273,6 +324,7 @@ TEST(Scene, AnswersEveryParameter) {
     };
     Scene scene;
     scene.Build();
+    scene.entities.push_back(scene.framework.Make<CZCamera>());
     for (const auto& test : cases) {
         // The last of its class: the states of the world and the selection let nothing be changed.
         const CZEntity* entity = nullptr;
