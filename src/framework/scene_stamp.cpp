@@ -4,6 +4,7 @@
 #include <functional>
 #include <string_view>
 
+#include "animation/particle_system.h"
 #include "core/param_value.h"
 #include "entity/universe_mgr.h"
 #include "geometry/surface.h"
@@ -52,7 +53,21 @@ void AddPose(const CZFullKS* state, Stamp* stamp) {
     stamp->Add(state->GetScale());
 }
 
-void AddGeometry(const CZGeometry* geometry, Stamp* stamp) {
+// For what changes without counting it. Every value has one form that isn't zero.
+void AddParams(CZEntity* entity, int first, int last, Stamp* stamp) {
+    for (int id = first; id <= last; ++id) {
+        CZParamValue value;
+        entity->GetParam(id, &value);
+        stamp->Add(int(value.GetBool()) + value.GetLong());
+        stamp->Add(value.GetFloat());
+        stamp->Add(value.GetVector2().x);
+        stamp->Add(value.GetVector2().y);
+        stamp->Add(value.GetColor());
+        stamp->AddText(value.GetString());
+    }
+}
+
+void AddGeometry(CZGeometry* geometry, Stamp* stamp) {
     stamp->Add(geometry);
     if (!geometry) return;
     for (int count : {geometry->GetPositionChangeCount(), geometry->GetNormalChangeCount(),
@@ -63,6 +78,9 @@ void AddGeometry(const CZGeometry* geometry, Stamp* stamp) {
     }
     if (geometry->IsKindOf(kZClassSurface))
         stamp->Add(int(static_cast<const CZSurface*>(geometry)->IsSingleSided()));
+    if (geometry->IsBillboard()) AddParams(geometry, kZParamTextFont, kZParamTextAlignment, stamp);
+    if (geometry->GetTypeId() == kZClassParticleSystem)
+        AddParams(geometry, kZParamParticleSize, kZParamParticleShape, stamp);
 }
 
 void AddImage(const CZImageMap* image, Stamp* stamp) {
@@ -85,20 +103,6 @@ void AddMaterial(CZMaterial* material, Stamp* stamp) {
     stamp->Add(material->DrawsSilhouette() + 2 * material->DrawsJointPoints());
     AddImage(material->GetImageMap(), stamp);
     AddImage(material->GetEnvironmentImage(), stamp);
-}
-
-// For what changes without counting it. Every value has one form that isn't zero.
-void AddParams(CZEntity* entity, int first, int last, Stamp* stamp) {
-    for (int id = first; id <= last; ++id) {
-        CZParamValue value;
-        entity->GetParam(id, &value);
-        stamp->Add(int(value.GetBool()) + value.GetLong());
-        stamp->Add(value.GetFloat());
-        stamp->Add(value.GetVector2().x);
-        stamp->Add(value.GetVector2().y);
-        stamp->Add(value.GetColor());
-        stamp->AddText(value.GetString());
-    }
 }
 
 void AddTooltip(const CZObject* object, Stamp* stamp) {
@@ -126,10 +130,6 @@ void AddObject(CZObject* object, Stamp* stamp) {
     AddMaterial(object->GetMaterial(), stamp);
     if (object->IsShape()) AddGeometry(static_cast<CZShape*>(object)->GetGeometry(), stamp);
     AddTooltip(object, stamp);
-    if (object->IsBillboard()) {
-        CZGeometry* text = static_cast<CZShape*>(object)->GetGeometry();
-        AddParams(text, kZParamTextFont, kZParamTextAlignment, stamp);
-    }
     if (object->IsSelectionInfo()) AddSelection(object, stamp);
     if (object->IsLight()) stamp->Add(static_cast<CZLight*>(object)->GetChangeCount());
     if (object->IsImageObject()) {

@@ -410,6 +410,14 @@ TEST(Fountain, MovesInAViewThatKeepsStillPictures) {
     EXPECT_EQ(fountain.scene.Draw(viewer, 2).Difference(first), 0);
     fountain.Run(10);
     EXPECT_GT(fountain.scene.Draw(viewer, 2).Difference(first), 0.01);
+
+    // Drops that stand still can change, too.
+    fountain.scene.framework->GetClock()->Halt();
+    fountain.Run(1);
+    for (int i = 0; i < 2; ++i) viewer->RenderFrame(false, false, 0);
+    EXPECT_TRUE(viewer->IsUpToDate());
+    fountain.system->SetParamFloat(kZParamParticleSize, 0, 10);
+    EXPECT_FALSE(viewer->IsUpToDate());
 }
 
 TEST(Fountain, LosesAnythingWithoutHarm) {
