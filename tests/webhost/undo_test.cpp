@@ -12,7 +12,10 @@
 #include "material/image.h"
 #include "material/material.h"
 #include "scene/camera.h"
+#include "scene/composite_object.h"
 #include "scene/macro_object_info.h"
+#include "scene/pose_cns.h"
+#include "scene/pose_mixer.h"
 #include "scene/shape.h"
 #include "scene/world.h"
 #include "support/near.h"
@@ -131,12 +134,12 @@ void PrintTo(const Sample& sample, std::ostream* out) {
     *out << sample.name;
 }
 
-class UndoByPage : public testing::TestWithParam<Sample> {};
-INSTANTIATE_TEST_SUITE_P(All, UndoByPage,
+class UndoInSample : public testing::TestWithParam<Sample> {};
+INSTANTIATE_TEST_SUITE_P(All, UndoInSample,
                          testing::Values(Sample{"first.tks", true}, Sample{"room.tks", true},
                                          Sample{"motion.tks", false}, Sample{"touch.tks", false}));
 
-TEST_P(UndoByPage, LeavesTheSceneAsItWas) {
+TEST_P(UndoInSample, LeavesTheSceneAsItWas) {
     std::ifstream file(std::filesystem::path(SAMPLE_FOLDER) / GetParam().name, std::ios::binary);
     std::ostringstream stream;
     stream << file.rdbuf();
@@ -147,4 +150,55 @@ TEST_P(UndoByPage, LeavesTheSceneAsItWas) {
         EXPECT_TRUE(Near(disturbed.measures[i].second, alone.measures[i].second, 1e-3f))
             << alone.measures[i].first << ", " << i % 4;
     EXPECT_LT(disturbed.picture.Difference(alone.picture, 4), 0.001);
+}
+
+namespace {
+
+// What becomes of a part of a group that moves, turns and grows, while a page sets a value and undoes it in
+// each frame.
+std::vector<CZVector3> MoveGroup(const char* name) {
+    ViewerScene scene;
+    CZFramework* framework = scene.framework;
+    auto* group = scene.framework.Add<CZCompositeObject>();
+    scene.world->AddChild(group);
+    CZShape* part = scene.AddQuad({3.1234f, 1.0567f, 0.3333f}, 4, 4, {1, 0, 0});
+    part->GetKS()->SetScale({0.0254f, 1.777f, 1.123f});
+    scene.world->RemoveChildAt(scene.world->IndexOfChild(part));
+    group->AddChild(part);
+    group->SetName("Group");
+    part->SetName("Part");
+    part->SetMacroObject(true);
+    auto* tie = static_cast<CZGroupCns*>(framework->CreateProcessor(kZClassGroupCns));
+    tie->Attach(group->GetKS(), framework->GetPoseMixer(part->GetKS(), kZMixerPriorityGroup, true), true);
+    framework->AddProcessor(tie, true);
+    framework->StartClock();
+
+    const PageCommands page(framework);
+    for (int frame = 0; frame < 50; ++frame) {
+        const float way = float(frame) * 0.0371f;
+        CZOrientation orientation;
+        orientation.SetFromAngles({0, 0, way});
+        group->GetKS()->SetPosition({3 * way, 0, 0});
+        group->GetKS()->SetOrientation(orientation);
+        group->GetKS()->SetScale({1 + way, 1 + way, 1 + way});
+        scene.framework.Tick(0.05f);
+        if (!name) continue;
+        const std::string old = page.Get(name);
+        EXPECT_EQ(page.Set(name, "2 3 4"), kZDone) << name;
+        EXPECT_EQ(page.Set(name, old.substr(2).c_str()), kZDone);
+    }
+    const CZFullKS* place = part->GetKS();
+    return {place->GetPosition(), place->GetRotation().GetXAxis(), place->GetScale()};
+}
+
+}  // namespace
+
+TEST(UndoByPage, LeavesAMovingGroupAsItWas) {
+    const std::vector<CZVector3> alone = MoveGroup(nullptr);
+    for (const char* name :
+         {"Group.Position", "Group.Orientation", "Group.Scale", "Group.Part.Position",
+          "Group.Part.Orientation", "Group.Part.Scale", "ZMO[0].RelPos", "ZMO[0].RelOri", "ZMO[0].RelScl"}) {
+        const std::vector<CZVector3> disturbed = MoveGroup(name);
+        for (size_t i = 0; i < alone.size(); ++i) EXPECT_TRUE(Near(disturbed[i], alone[i], 1e-3f)) << name;
+    }
 }
