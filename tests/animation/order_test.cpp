@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <map>
 #include <random>
 
 #include "animation/bounding_cns.h"
@@ -50,6 +51,10 @@ public:
                                                                     CZVector3(0, 0, 0), CZVector3(0, 1, 0))
                     ->SetAdditive(true);
             },
+            [this] { Tie(m_door, m_wall); },
+            [this] {
+                AnimateValue<CZFloatAnimDriver, CZKeyedAnimMap_Float>(m_door, kZParamKSPositionX, 0, 3);
+            },
             [this] { Hold<CZDirectionCns>(m_eye, m_drawer); },
             [this] { Hold<CZDistCns>(m_dog, m_box); },
             [this] { Constrain<CZBoundingSphereCns>(m_ball, m_box->GetKS(), kZMixerPriorityBounds); },
@@ -79,12 +84,21 @@ public:
         }
         framework->GetClock()->Run();
         std::vector<CZVector3> places;
+        std::map<const CZFullKS*, std::pair<CZVector3, int>> seen;
         for (int i = 0; i < 10; i++) {
             framework.Tick(0.1f);
             for (const CZObject* object : framework->GetCurrentWorld()->GetObjects()) {
                 const CZFullKS* state = object->GetKS();
                 places.insert(places.end(), {state->GetPosition(), state->GetRotation().GetXAxis(),
                                              state->GetRotation().GetYAxis(), state->GetScale()});
+
+                // Whoever goes by the count notices each move.
+                auto& [position, count] = seen[state];
+                if (i > 0 && !state->GetPosition().NearlyEquals(position, 1e-3f)) {
+                    EXPECT_NE(state->GetChangeCount(), count) << "seed " << seed << ", tick " << i;
+                }
+                position = state->GetPosition();
+                count = state->GetChangeCount();
             }
         }
         return places;
@@ -149,6 +163,8 @@ private:
     CZShape* m_box = AddBox({1, 1, 1}, {2, 0, 1}, m_drawer);
     CZObject* m_lamp = Add<CZNullObject>({3, 0, 2}, m_cabinet);
     CZObject* m_bird = Add<CZNullObject>({3, 0, 3}, m_cabinet);
+    CZCompositeObject* m_wall = Add({0, 9, 0});
+    CZObject* m_door = Add<CZNullObject>({0, 9, 0}, m_wall);
     CZObject* m_eye = Add<CZNullObject>({0, -5, 0});
     CZObject* m_dog = Add<CZNullObject>({6, 0, 0});
     CZShape* m_ball = AddBox({1, 1, 1}, {3, 0.2f, 1});
