@@ -133,7 +133,7 @@ void CZBoundingCns::OnActivated() {
 int CZBoundingCns::Update() {
     if (!m_state || !m_target || !m_mixer) return kZNothingToDo;
     CZVector3 position;
-    if (!CanMeasure(GetObject(), GetTargetObject()) || !Solve(&position)) {
+    if (!CanMeasure(m_useShape ? GetObject() : nullptr, GetTargetObject()) || !Solve(&position)) {
         m_inversePlacement = m_state->GetInverseMatrix();
         return kZNothingToDo;
     }

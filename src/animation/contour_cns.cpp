@@ -196,7 +196,7 @@ void CZContourCns::SetSlide(bool on) {
 bool CZContourCns::BuildContour(Frame* frame) {
     CZObject* target = GetTargetObject();
     if (!target || !m_target || !m_state || !m_mixer) return false;
-    if (!CanMeasure(m_state->GetFirstObject(), target)) return false;
+    if (!CanMeasure(m_useShape ? m_state->GetFirstObject() : nullptr, target)) return false;
     CZVector3 normal = ZGetBoxFaceNormal(m_axis);
     m_contour.clear();
     if (m_curve) {

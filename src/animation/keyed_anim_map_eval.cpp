@@ -96,9 +96,8 @@ int CZKeyedAnimMap::GetNextKeyIndex(int index, bool wrapped) const {
 // ---- Numbers and vectors
 
 template <class TKey>
-typename TKey::Value CZCurveKeyedAnimMap<TKey>::GetValueAt(float time, int interp,
-                                                                           int beforeMode,
-                                                                           int afterMode) const {
+typename TKey::Value CZCurveKeyedAnimMap<TKey>::GetValueAt(float time, int interp, int beforeMode,
+                                                           int afterMode) const {
     const auto [index, part] = this->FindPlace(time, interp);
     if (index < 0) return Value();
     const TKey& key = this->GetKey(index);

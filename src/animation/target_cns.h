@@ -32,7 +32,8 @@ protected:
     virtual void TakeTarget(CZEntity* target);
     void AttachTo(CZFullKS* state, CZEntity* target, CZPoseMixer* mixer);
 
-    // Whether both have been whole. What is merged into them later doesn't hold the constraint up.
+    // Whether both have been whole. What is merged into them later doesn't hold the constraint up. The object
+    // is null where it counts as a point.
     bool CanMeasure(const CZObject* object, const CZObject* target);
 
     void Link();

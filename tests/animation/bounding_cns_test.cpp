@@ -97,6 +97,16 @@ TEST_F(BoundingCns, WaitsForTheMeshes) {
     EXPECT_LT(m_box->GetKS()->GetPosition().x, 5);
 }
 
+TEST_F(BoundingCns, WaitsForNoMeshThatDoesNotCount) {
+    auto* constraint = Constrain<CZBoundingBoxCns>(m_box, m_target->GetKS(), kZMixerPriorityBounds);
+    constraint->SetParamBool(kZParamBoxCnsInside, true);
+    constraint->SetParamBool(kZParamBoxCnsUseShape, false);
+    AwaitContent(m_box->GetGeometry());
+    m_box->GetKS()->SetPosition({9, 0, 0});
+    Tick(2);
+    EXPECT_TRUE(Near(m_box->GetKS()->GetPosition(), {5, 0, 0}));
+}
+
 // When a download has broken off, a room keeps objects by the walls that it has.
 TEST_F(BoundingCns, WaitsForNothingThatNeverComes) {
     CZCompositeObject* room = AddGroupWithBox({8, 8, 8}, {50, 0, 0});
