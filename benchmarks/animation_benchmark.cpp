@@ -1,7 +1,6 @@
 // What a playing scene does in every frame should cost no more than the plainest way to do it.
-#include <benchmark/benchmark.h>
-
 #include <algorithm>
+#include <benchmark/benchmark.h>
 #include <vector>
 
 #include "animation/constraint_scene.h"

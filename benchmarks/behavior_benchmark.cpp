@@ -1,7 +1,6 @@
 // What behaviour costs in every tick.
-#include <benchmark/benchmark.h>
-
 #include <algorithm>
+#include <benchmark/benchmark.h>
 #include <vector>
 
 #include "animation/keyed_anim_map.h"

@@ -2,7 +2,6 @@
 //
 // One scene has balls with 100,000 triangles together, the other 2,000 cubes with a material each.
 #include <benchmark/benchmark.h>
-
 #include <vector>
 
 #include "geometry/mesh_primitives.h"

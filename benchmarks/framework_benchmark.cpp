@@ -1,5 +1,11 @@
 // What the processor graph costs beside plain virtual calls over the same objects, and how long a whole scene
 // takes to go.
+#include <algorithm>
+#include <benchmark/benchmark.h>
+#include <random>
+#include <string>
+#include <vector>
+
 #include "core/byte_streams.h"
 #include "core/status.h"
 #include "entity/processor.h"
@@ -14,13 +20,6 @@
 #include "support/framework_stub.h"
 #include "support/stream_builder.h"
 #include "support/test_framework.h"
-
-#include <benchmark/benchmark.h>
-
-#include <algorithm>
-#include <random>
-#include <string>
-#include <vector>
 
 namespace {
 

@@ -1,8 +1,7 @@
 // Loading, building and deforming large meshes.
-#include <benchmark/benchmark.h>
-
 #include <algorithm>
 #include <array>
+#include <benchmark/benchmark.h>
 #include <cstring>
 #include <random>
 

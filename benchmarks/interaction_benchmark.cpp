@@ -1,6 +1,5 @@
 // How long a drag waits for the objects around it: those in its way, and those to which it can snap.
 #include <benchmark/benchmark.h>
-
 #include <cmath>
 
 #include "interaction/collision_set.h"

@@ -1,6 +1,5 @@
 // Rays through a mesh with and without its tree, and what the tree costs to build.
 #include <benchmark/benchmark.h>
-
 #include <random>
 
 #include "core/rt_ray.h"

@@ -1,17 +1,15 @@
 // How fast pictures load, beside the libraries that unpack them reading the same bytes into memory.
 
 #include <benchmark/benchmark.h>
-
-#include <jpeglib.h>
-#include <png.h>
-#include <zlib.h>
-
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
+#include <jpeglib.h>
 #include <memory>
+#include <png.h>
 #include <string>
 #include <vector>
+#include <zlib.h>
 
 #include "image/packed_bytes.h"
 #include "image/paeth_filter.h"

@@ -2,7 +2,6 @@
 // nothing in common, with one thread and with eight. Where Embree is installed it traces the same rays, as a
 // measure of what the machine can do.
 #include <benchmark/benchmark.h>
-
 #include <cstdint>
 
 #include "bumpy_ball.h"

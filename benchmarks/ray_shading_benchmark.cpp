@@ -1,8 +1,7 @@
 // What the ray tracer does for every light and every sample of a picture: the share of light that a surface
 // sends on, the lookup of its picture, and the film.
-#include <benchmark/benchmark.h>
-
 #include <algorithm>
+#include <benchmark/benchmark.h>
 #include <cmath>
 #include <vector>
 

@@ -1,9 +1,7 @@
 // How fast scenes are built and torn down, and how fast poses are written through parameters.
 
 #include <benchmark/benchmark.h>
-
 #include <malloc.h>
-
 #include <memory>
 #include <vector>
 

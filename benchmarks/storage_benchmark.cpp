@@ -1,15 +1,14 @@
 // What the engine's arrays, Base64 and stream primitives cost beside plain C++.
-#include "core/base64.h"
-#include "core/byte_streams.h"
-#include "core/flex_array.h"
-
-#include <benchmark/benchmark.h>
-
 #include <algorithm>
+#include <benchmark/benchmark.h>
 #include <cstring>
 #include <random>
 #include <string>
 #include <vector>
+
+#include "core/base64.h"
+#include "core/byte_streams.h"
+#include "core/flex_array.h"
 
 namespace {
 

@@ -1,5 +1,9 @@
 // Loading takes less time than zlib alone needs to inflate the blocks: InflateBlocks and LoadBlocks take the
 // same stream of meshes.
+#include <benchmark/benchmark.h>
+#include <cmath>
+#include <zlib.h>
+
 #include "geometry/mesh_surface.h"
 #include "persist/load_fixture.h"
 #include "persist/smallest_scene.h"
@@ -7,11 +11,6 @@
 #include "scene/null_object.h"
 #include "scene/shape.h"
 #include "scene/world.h"
-
-#include <cmath>
-
-#include <benchmark/benchmark.h>
-#include <zlib.h>
 
 namespace {
 constexpr int kMeshCount = 200;

@@ -1,6 +1,5 @@
 // Transforming points should cost no more than moving them through memory.
 #include <benchmark/benchmark.h>
-
 #include <cstring>
 #include <vector>
 

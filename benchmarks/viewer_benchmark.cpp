@@ -1,5 +1,7 @@
 // What the engine costs for each object of a frame: a picture of many textured quads in the light, drawn by
 // a viewer and by the OpenGL calls that it comes down to.
+#include <benchmark/benchmark.h>
+
 #include "framework/viewer3d.h"
 #include "geometry/mesh_surface.h"
 #include "material/image.h"
@@ -8,8 +10,6 @@
 #include "scene/lights.h"
 #include "scene/shape.h"
 #include "support/viewer_scene.h"
-
-#include <benchmark/benchmark.h>
 
 namespace {
 

@@ -1,4 +1,7 @@
 // Batches of a thousand commands, as pages send them to set up a scene, and pictures for the page.
+#include <benchmark/benchmark.h>
+#include <string>
+
 #include "core/aligned_block.h"
 #include "core/param_value.h"
 #include "framework/viewer3d.h"
@@ -8,10 +11,6 @@
 #include "webhost/web_commands.h"
 #include "webhost/web_integration_mgr.h"
 #include "webhost/web_param.h"
-
-#include <benchmark/benchmark.h>
-
-#include <string>
 
 // 100 bytes a command.
 static std::string MakeBatch(int commands) {

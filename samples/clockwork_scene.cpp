@@ -1,5 +1,8 @@
 // Clockwork that formulas turn: a wall clock with the time of day, its pendulum, a lamp that is on while the
 // pendulum is to the right, and a bird that calls every ten seconds.
+#include <algorithm>
+#include <cmath>
+
 #include "behavior/script_holders.h"
 #include "behavior/state_sensors.h"
 #include "core/noise.h"
@@ -12,9 +15,6 @@
 #include "scene/pose_mixer.h"
 #include "scene/shape.h"
 #include "support/script_parser.h"
-
-#include <algorithm>
-#include <cmath>
 
 namespace {
 

@@ -1,15 +1,15 @@
 // The first scene: a wooden box, a ball and solid letters on a round floor.
 //
 // Everything comes out of this file: the shapes, the wood of the box, and the shadows that lie on the floor.
+#include <algorithm>
+#include <cmath>
+
 #include "core/noise.h"
 #include "entity/clock.h"
 #include "geometry/mesh_surface.h"
 #include "image/text_image.h"
 #include "modelling/text_geometry.h"
 #include "sample_scene.h"
-
-#include <algorithm>
-#include <cmath>
 
 namespace {
 

@@ -1,5 +1,8 @@
 // Forces at work: a fountain, a ball that pushes its drops aside, and a weight that swings on a spring until
 // it comes to rest.
+#include <algorithm>
+#include <cmath>
+
 #include "animation/particle_simulator.h"
 #include "animation/particle_system.h"
 #include "animation/rigid_body_simulator.h"
@@ -11,9 +14,6 @@
 #include "scene/pose_cns.h"
 #include "scene/shape.h"
 #include "support/picture.h"
-
-#include <algorithm>
-#include <cmath>
 
 namespace {
 

@@ -1,4 +1,8 @@
 // Makes the scenes of this folder: make_samples FOLDER
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+
 #include "core/status.h"
 #include "framework/framework.h"
 #include "framework/framework_mgr.h"
@@ -7,10 +11,6 @@
 #include "sample_scene.h"
 #include "support/stream_builder.h"
 #include "webhost/web_integration_mgr.h"
-
-#include <cstdio>
-#include <filesystem>
-#include <fstream>
 
 namespace {
 

@@ -1,5 +1,10 @@
 // Things in motion: a ball on its path, an arm that reaches for it, a door that opens and closes, and a wagon
 // on its track.
+#include <algorithm>
+#include <cmath>
+#include <utility>
+#include <vector>
+
 #include "animation/ball_joint_cns.h"
 #include "animation/constraint_util.h"
 #include "animation/curve_cns.h"
@@ -17,11 +22,6 @@
 #include "scene/pose_mixer.h"
 #include "scene/shape.h"
 #include "scene/world.h"
-
-#include <algorithm>
-#include <cmath>
-#include <utility>
-#include <vector>
 
 namespace {
 

@@ -1,4 +1,6 @@
 // What follows the pointer: a ball before the posts, a box between them and letters behind them.
+#include <cmath>
+
 #include "core/box.h"
 #include "core/noise.h"
 #include "image/text_image.h"
@@ -8,8 +10,6 @@
 #include "scene/camera.h"
 #include "scene/full_ks.h"
 #include "scene/shape.h"
-
-#include <cmath>
 
 namespace {
 

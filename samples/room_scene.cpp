@@ -2,6 +2,8 @@
 // likes. The page reaches them by the numbers of their macro objects and by the names that are given here.
 //
 // Sizes stand here in metres and in the scenes in centimetres, since the page is told whole numbers.
+#include <cmath>
+
 #include "behavior/input_sensors.h"
 #include "behavior/page_actions.h"
 #include "core/noise.h"
@@ -18,8 +20,6 @@
 #include "scene/shape.h"
 #include "webhost/web_integration_mgr.h"
 #include "webhost/web_param.h"
-
-#include <cmath>
 
 namespace {
 

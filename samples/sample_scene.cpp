@@ -1,5 +1,9 @@
 #include "sample_scene.h"
 
+#include <algorithm>
+#include <cmath>
+#include <fstream>
+
 #include "core/noise.h"
 #include "entity/action.h"
 #include "entity/behavior.h"
@@ -19,10 +23,6 @@
 #include "scene/shape.h"
 #include "scene/world.h"
 #include "support/picture.h"
-
-#include <algorithm>
-#include <cmath>
-#include <fstream>
 
 void SaveTexture(const char* name, int size, const CZPainter& paint) {
     uint8_t* pixels = nullptr;

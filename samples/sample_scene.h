@@ -3,12 +3,12 @@
 // Everything is laid out with y up; the world's own up is z.
 #pragma once
 
+#include <functional>
+
 #include "core/color.h"
 #include "core/orientation.h"
 #include "core/vectors.h"
 #include "framework/framework.h"
-
-#include <functional>
 
 class CZBehavior;
 class CZCamera;

@@ -1,6 +1,9 @@
 // Things to touch: a chest that opens, a ball that tells what it is, a cushion that gives way, a crate to
 // drag over the floor, and a sign that leads to a page. The right button turns the view, the keys 1 and 2
 // choose another one.
+#include <algorithm>
+#include <cmath>
+
 #include "animation/bounding_cns.h"
 #include "animation/pin_joint_cns.h"
 #include "animation/value_anim_drivers.h"
@@ -25,9 +28,6 @@
 #include "scene/pose_mixer.h"
 #include "scene/shape.h"
 #include "scene/world.h"
-
-#include <algorithm>
-#include <cmath>
 
 namespace {
 

@@ -1,5 +1,8 @@
 // A scene for the ray tracer: a ball of metal, one of glass and a coated one under a shining lamp and the
 // sun.
+#include <algorithm>
+#include <cmath>
+
 #include "core/noise.h"
 #include "material/material.h"
 #include "sample_scene.h"
@@ -7,9 +10,6 @@
 #include "scene/lights.h"
 #include "scene/universe.h"
 #include "scene/world.h"
-
-#include <algorithm>
-#include <cmath>
 
 namespace {
 

@@ -1,5 +1,9 @@
 #include "behavior/event_dispatcher.h"
 
+#include <cmath>
+#include <tuple>
+#include <utility>
+
 #include "behavior/input_sensors.h"
 #include "behavior/selection_sensor.h"
 #include "behavior/time_sensor.h"
@@ -9,10 +13,6 @@
 #include "entity/growing_list.h"
 #include "entity/input_event.h"
 #include "entity/load_host.h"
-
-#include <cmath>
-#include <tuple>
-#include <utility>
 
 namespace {
 

@@ -1,9 +1,9 @@
 #include "core/base64.h"
 
-#include "core/status.h"
-
 #include <array>
 #include <climits>
+
+#include "core/status.h"
 
 namespace {
 

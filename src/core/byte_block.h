@@ -1,11 +1,11 @@
 // A block of bytes that grows as its bytes arrive and is handed from one owner to the next.
 #pragma once
 
-#include "core/aligned_block.h"
-
 #include <cstddef>
 #include <cstdint>
 #include <utility>
+
+#include "core/aligned_block.h"
 
 class CZByteBlock {
 public:

@@ -1,15 +1,15 @@
 #include "core/engine_string.h"
 
-#include "core/aligned_block.h"
-#include "core/number_text.h"
-#include "core/persist_context.h"
-#include "platform/text.h"
-
 #include <climits>
 #include <cstring>
 #include <string>
 #include <string_view>
 #include <utility>
+
+#include "core/aligned_block.h"
+#include "core/number_text.h"
+#include "core/persist_context.h"
+#include "platform/text.h"
 
 namespace {
 

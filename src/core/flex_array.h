@@ -6,8 +6,6 @@
 // never owned, but in CZStringPtrFArray.
 #pragma once
 
-#include "core/aligned_block.h"
-
 #include <cassert>
 #include <climits>
 #include <cstdint>
@@ -15,6 +13,8 @@
 #include <type_traits>
 #include <typeinfo>
 #include <utility>
+
+#include "core/aligned_block.h"
 
 // What both arrays do with their elements.
 namespace array_detail {
@@ -239,8 +239,8 @@ private:
         m_capacity = int(capacity);
     }
 
-    // The median of nine elements, spread over the range: values that rise and then fall, as distances along a
-    // ring do, would deceive fewer.
+    // The median of nine elements, spread over the range: values that rise and then fall, as distances along
+    // a ring do, would deceive fewer.
     template <class TCompare>
     const T* FindPivot(int first, int last, const TCompare& compare) const {
         constexpr int kSamples = 9;

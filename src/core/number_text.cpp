@@ -1,12 +1,12 @@
 #include "core/number_text.h"
 
-#include "core/engine_string.h"
-
 #include <charconv>
 #include <climits>
 #include <cmath>
 #include <cstdio>
 #include <cstring>
+
+#include "core/engine_string.h"
 
 void ZFormatGroupedUInt64(uint64_t value, CZString* text) {
     char digits[32];

@@ -1,9 +1,9 @@
 #include "core/param_value.h"
 
-#include "core/persist_context.h"
-
 #include <cmath>
 #include <cstdlib>
+
+#include "core/persist_context.h"
 
 void CZParamValue::SetType(int type, int qualifier) {
     m_type = uint8_t(type);

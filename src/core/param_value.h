@@ -5,6 +5,10 @@
 // compute with it.
 #pragma once
 
+#include <cstdint>
+#include <variant>
+#include <vector>
+
 #include "core/box.h"
 #include "core/color.h"
 #include "core/engine_string.h"
@@ -12,10 +16,6 @@
 #include "core/orientation.h"
 #include "core/quaternion.h"
 #include "core/vectors.h"
-
-#include <cstdint>
-#include <variant>
-#include <vector>
 
 enum EZParamType : int {
     kZParamTypeNone = 0,

@@ -1,8 +1,8 @@
 // The arithmetic of parameter values.
-#include "core/param_value.h"
-
 #include <climits>
 #include <cmath>
+
+#include "core/param_value.h"
 
 namespace {
 

@@ -1,11 +1,11 @@
 // Parameter values as texts and in the units that people see.
-#include "core/number_text.h"
-#include "core/param_value.h"
-
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
+
+#include "core/number_text.h"
+#include "core/param_value.h"
 
 namespace {
 

@@ -1,15 +1,15 @@
 #include "core/paths.h"
 
+#include <climits>
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+
 #include "core/aligned_block.h"
 #include "core/engine_string.h"
 #include "core/status.h"
 #include "platform/files.h"
 #include "platform/url.h"
-
-#include <climits>
-#include <cstdlib>
-#include <cstring>
-#include <memory>
 
 namespace {
 

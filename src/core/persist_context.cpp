@@ -1,9 +1,9 @@
 #include "core/persist_context.h"
 
-#include "core/engine_string.h"
-
 #include <ostream>
 #include <tuple>
+
+#include "core/engine_string.h"
 
 namespace {
 

@@ -6,8 +6,6 @@
 // counts and positions are checked against the bytes that are really there.
 #pragma once
 
-#include "core/status.h"
-
 #include <bit>
 #include <cstdint>
 #include <cstdio>
@@ -16,6 +14,8 @@
 #include <memory>
 #include <source_location>
 #include <type_traits>
+
+#include "core/status.h"
 
 static_assert(std::endian::native == std::endian::little, "streams are read and written in place");
 

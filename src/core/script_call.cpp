@@ -1,9 +1,9 @@
 #include "core/script_call.h"
 
-#include "core/engine_string.h"
-
 #include <cstring>
 #include <initializer_list>
+
+#include "core/engine_string.h"
 
 namespace {
 

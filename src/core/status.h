@@ -19,4 +19,6 @@ enum EZStatus : int {
     kZUnknownParam = -12345,   // an unrecognised web parameter
 };
 
-constexpr bool ZFailed(int status) { return status < 0; }
+constexpr bool ZFailed(int status) {
+    return status < 0;
+}

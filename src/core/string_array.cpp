@@ -1,8 +1,8 @@
 #include "core/string_array.h"
 
-#include "core/engine_string.h"
-
 #include <cstring>
+
+#include "core/engine_string.h"
 
 int CZStringPtrFArray::DeleteAll() {
     const int count = GetCount();

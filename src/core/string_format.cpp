@@ -1,10 +1,10 @@
 // The formatter of CZString.
-#include "core/engine_string.h"
-
 #include <clocale>
 #include <cstdint>
 #include <cstring>
 #include <string>
+
+#include "core/engine_string.h"
 
 namespace {
 

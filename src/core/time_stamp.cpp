@@ -1,10 +1,10 @@
 #include "core/time_stamp.h"
 
-#include "platform/message_loop.h"
-
 #include <climits>
 #include <cmath>
 #include <cstdlib>
+
+#include "platform/message_loop.h"
 
 void CZTimeStamp::Init(bool now) {
     if (now)

@@ -1,9 +1,9 @@
 #include "entity/clock.h"
 
+#include <algorithm>
+
 #include "core/persist_context.h"
 #include "core/time_stamp.h"
-
-#include <algorithm>
 
 const CZParamRow* CZClock::FindParam(int id) {
     using T = CZClock;

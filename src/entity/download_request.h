@@ -5,12 +5,12 @@
 // running download and the parser each hold a reference.
 #pragma once
 
+#include <cstddef>
+#include <cstdint>
+
 #include "core/engine_string.h"
 #include "core/flex_array.h"
 #include "core/ref_counted.h"
-
-#include <cstddef>
-#include <cstdint>
 
 class CZEntityAddr;
 class CZObject;

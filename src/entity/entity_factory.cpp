@@ -1,10 +1,10 @@
 #include "entity/entity_factory.h"
 
-#include "core/status.h"
-#include "entity/class_ids.h"
-
 #include <algorithm>
 #include <iterator>
+
+#include "core/status.h"
+#include "entity/class_ids.h"
 
 namespace {
 struct TagEntry {

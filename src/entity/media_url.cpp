@@ -1,11 +1,11 @@
 #include "entity/media_url.h"
 
+#include <cstring>
+
 #include "core/engine_string.h"
 #include "core/paths.h"
 #include "core/string_array.h"
 #include "platform/url.h"
-
-#include <cstring>
 
 namespace {
 

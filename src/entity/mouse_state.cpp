@@ -1,10 +1,10 @@
 #include "entity/mouse_state.h"
 
+#include <algorithm>
+
 #include "entity/input_event.h"
 #include "platform/cursor.h"
 #include "platform/window.h"
-
-#include <algorithm>
 
 namespace {
 

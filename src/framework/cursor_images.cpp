@@ -1,10 +1,10 @@
 // The drawings: "#" is a black pixel, "o" a white one; everything else shows what lies below.
 #include "framework/cursor_images.h"
 
+#include <array>
+
 #include "entity/mouse_state.h"
 #include "platform/cursor.h"
-
-#include <array>
 
 namespace {
 

@@ -4,6 +4,8 @@
 // asked whether it can live without it; it goes too, or drops the link. What served the entity alone goes
 // after it. Any of this may delete any other entity, so whatever is still needed afterwards is held by
 // references that notice.
+#include <algorithm>
+
 #include "animation/animation_mgr.h"
 #include "behavior/event_dispatcher.h"
 #include "behavior/selection_sensor.h"
@@ -32,8 +34,6 @@
 #include "scene/shape.h"
 #include "scene/universe.h"
 #include "scene/world.h"
-
-#include <algorithm>
 
 namespace {
 

@@ -2,6 +2,10 @@
 // that lets each clean up after itself.
 #include "framework/framework.h"
 
+#include <algorithm>
+#include <exception>
+#include <thread>
+
 #include "animation/animation_mgr.h"
 #include "animation/register_classes.h"
 #include "behavior/event_dispatcher.h"
@@ -27,10 +31,6 @@
 #include "platform/gdiplus.h"
 #include "scene/register_classes.h"
 #include "scene/universe.h"
-
-#include <algorithm>
-#include <exception>
-#include <thread>
 
 namespace {
 

@@ -1,4 +1,7 @@
 // What entities ask of their framework: the clock, the viewers, settings, input, the page.
+#include <cctype>
+#include <string>
+
 #include "behavior/event_dispatcher.h"
 #include "core/engine_string.h"
 #include "core/status.h"
@@ -15,9 +18,6 @@
 #include "scene/camera.h"
 #include "scene/universe.h"
 #include "scene/world.h"
-
-#include <cctype>
-#include <string>
 
 namespace {
 

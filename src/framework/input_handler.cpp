@@ -1,5 +1,9 @@
 #include "framework/input_handler.h"
 
+#include <algorithm>
+#include <climits>
+#include <iterator>
+
 #include "behavior/event_dispatcher.h"
 #include "core/rect.h"
 #include "entity/input_event.h"
@@ -10,10 +14,6 @@
 #include "framework/viewer_set.h"
 #include "platform/window.h"
 #include "scene/object.h"
-
-#include <algorithm>
-#include <climits>
-#include <iterator>
 
 namespace {
 

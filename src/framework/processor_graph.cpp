@@ -1,11 +1,11 @@
 // Nodes, their links, and the order in which they run.
 #include "framework/processor_graph.h"
 
-#include "entity/processor.h"
-#include "entity/universe_mgr.h"
-
 #include <algorithm>
 #include <utility>
+
+#include "entity/processor.h"
+#include "entity/universe_mgr.h"
 
 namespace {
 

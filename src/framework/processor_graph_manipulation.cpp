@@ -1,6 +1,8 @@
 // What the pending processor does to the others: it feeds pose owners out of turn, suspends what competes
 // with it, frees its object from constraints that no longer hold, and has the others take over the new
 // relation.
+#include <algorithm>
+
 #include "core/flex_array.h"
 #include "core/status.h"
 #include "entity/universe_mgr.h"
@@ -8,8 +10,6 @@
 #include "scene/constraint.h"
 #include "scene/pose_lookup.h"
 #include "scene/pose_mixer.h"
-
-#include <algorithm>
 
 namespace {
 

@@ -7,12 +7,12 @@
 //   int32 interaction mode
 //
 // A node index takes 2 bytes below 65535 nodes, else 4.
+#include <utility>
+
 #include "core/persist_context.h"
 #include "entity/processor.h"
 #include "entity/universe_mgr.h"
 #include "framework/processor_graph.h"
-
-#include <utility>
 
 namespace {
 

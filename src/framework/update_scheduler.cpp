@@ -1,5 +1,9 @@
 #include "framework/update_scheduler.h"
 
+#include <algorithm>
+#include <cfloat>
+#include <cmath>
+
 #include "behavior/action_timeline.h"
 #include "behavior/event_dispatcher.h"
 #include "core/persist_context.h"
@@ -21,10 +25,6 @@
 #include "material/sound.h"
 #include "material/sound_device.h"
 #include "scene/universe.h"
-
-#include <algorithm>
-#include <cfloat>
-#include <cmath>
 
 namespace {
 

@@ -4,17 +4,16 @@
 // There is no script engine. Scripts, events and navigation are written to the log and lead nowhere.
 #pragma once
 
+#include <map>
+#include <set>
+#include <string>
+#include <strings.h>
+#include <vector>
+
 #include "host/text.h"
 #include "platform/com/com_ptr.h"
 #include "platform/com/object.h"
 #include "platform/com/site.h"
-
-#include <strings.h>
-
-#include <map>
-#include <set>
-#include <string>
-#include <vector>
 
 // The param elements by their names, in which capitals and small letters are the same.
 struct CZParamNameOrder {

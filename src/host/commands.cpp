@@ -1,12 +1,12 @@
 #include "host/commands.h"
 
-#include "core/base64.h"
-#include "core/status.h"
-#include "host/page.h"
-
 #include <cstdio>
 #include <fstream>
 #include <istream>
+
+#include "core/base64.h"
+#include "core/status.h"
+#include "host/page.h"
 
 namespace {
 

@@ -5,10 +5,10 @@
 //     save view.png
 #pragma once
 
+#include <iosfwd>
+
 #include "host/page.h"
 #include "platform/line_input.h"
-
-#include <iosfwd>
 
 // Writes one line for each command: its result, and the text that it answers. Ends when the user closes the
 // page.

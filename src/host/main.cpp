@@ -1,14 +1,14 @@
 // Plays the page and the browser around the control.
+#include <cstdio>
+#include <cstring>
+#include <fstream>
+
 #include "core/failure_report.h"
 #include "host/commands.h"
 #include "host/options.h"
 #include "host/page.h"
 #include "platform/message_box.h"
 #include "platform/window.h"
-
-#include <cstdio>
-#include <cstring>
-#include <fstream>
 
 namespace {
 

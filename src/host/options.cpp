@@ -1,13 +1,12 @@
 #include "host/options.h"
 
-#include "entity/media_url.h"
-#include "platform/url.h"
-
-#include <unistd.h>
-
 #include <cctype>
 #include <cstdio>
 #include <filesystem>
+#include <unistd.h>
+
+#include "entity/media_url.h"
+#include "platform/url.h"
 
 const char kZHostUsage[] =
     "host [OPTION]... [SCENE]\n"

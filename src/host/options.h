@@ -1,9 +1,9 @@
 // The command line of the program.
 #pragma once
 
-#include "host/page.h"
-
 #include <string>
+
+#include "host/page.h"
 
 struct CZHostOptions {
     std::string pictureFile;

@@ -1,5 +1,7 @@
 #include "host/page.h"
 
+#include <chrono>
+
 #include "core/status.h"
 #include "image/image_buffer.h"
 #include "image/png_codec.h"
@@ -9,8 +11,6 @@
 #include "platform/window.h"
 #include "webhost/com/module.h"
 #include "webhost/com/page_text.h"
-
-#include <chrono>
 
 namespace {
 

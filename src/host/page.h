@@ -6,12 +6,12 @@
 // It drives the control as scripts of a page would, through its interfaces alone.
 #pragma once
 
+#include <string>
+#include <vector>
+
 #include "host/browser.h"
 #include "platform/com/control_interfaces.h"
 #include "platform/display.h"
-
-#include <string>
-#include <vector>
 
 struct CZPageSettings {
     int width = 640;

@@ -1,11 +1,11 @@
 // Texts of the control on their way to the terminal.
 #pragma once
 
-#include "platform/com/types.h"
-
 #include <functional>
 #include <string>
 #include <string_view>
+
+#include "platform/com/types.h"
 
 // Takes what the page has to say, line by line.
 using HostLog = std::function<void(const std::string& line)>;

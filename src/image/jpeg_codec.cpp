@@ -5,13 +5,12 @@
 #include <csetjmp>
 #include <cstdio>
 #include <cstring>
+#include <jpeglib.h>
 #include <vector>
 
 #include "core/status.h"
 #include "image/image_buffer.h"
 #include "platform/files.h"
-
-#include <jpeglib.h>
 
 namespace {
 

@@ -2,10 +2,9 @@
 // of its own in which nothing lives that has a destructor, and all state stands in the object around it.
 #include "image/png_codec.h"
 
-#include <png.h>
-
 #include <cstdio>
 #include <cstring>
+#include <png.h>
 #include <vector>
 
 #include "core/status.h"

@@ -1,5 +1,7 @@
 #include "material/image.h"
 
+#include <utility>
+
 #include "core/failure_report.h"
 #include "core/paths.h"
 #include "core/status.h"
@@ -8,8 +10,6 @@
 #include "entity/universe_mgr.h"
 #include "material/texture_buffer.h"
 #include "render_gl/graph_port.h"
-
-#include <utility>
 
 CZImage::~CZImage() {
     Unload();

@@ -1,11 +1,11 @@
 #include "persist/block_contents.h"
 
-#include "core/status.h"
-#include "image/packed_bytes.h"
-
 #include <atomic>
 #include <system_error>
 #include <thread>
+
+#include "core/status.h"
+#include "image/packed_bytes.h"
 
 // Below this size a thread costs more than it saves.
 static constexpr size_t kWorthAThread = 32 * 1024;

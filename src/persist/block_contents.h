@@ -4,11 +4,11 @@
 // blocks before this one are loaded. Whoever needs them before that thread has begun does it instead.
 #pragma once
 
-#include "core/byte_block.h"
-#include "persist/stream_header.h"
-
 #include <deque>
 #include <memory>
+
+#include "core/byte_block.h"
+#include "persist/stream_header.h"
 
 class CZBlockContents {
 public:

@@ -1,4 +1,10 @@
 // Putting loaded objects in the place, or beside, of objects that the scene has.
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
 #include "animation/curve_cns.h"
 #include "entity/download_request.h"
 #include "entity/load_host.h"
@@ -10,12 +16,6 @@
 #include "scene/pose_mixer.h"
 #include "scene/shape.h"
 #include "scene/world.h"
-
-#include <string>
-#include <string_view>
-#include <unordered_map>
-#include <unordered_set>
-#include <vector>
 
 namespace {
 // Calls visit once for an object and for each one below it, which can be reached in several ways.

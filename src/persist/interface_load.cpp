@@ -2,6 +2,9 @@
 //
 // All of them read the interface block into a world of its own first, and touch the scene only when that
 // has succeeded. A Replace keeps the loaded world; the others move its contents into the current world.
+#include <utility>
+#include <vector>
+
 #include "animation/particle_simulator.h"
 #include "animation/particle_system.h"
 #include "core/persist_context.h"
@@ -18,9 +21,6 @@
 #include "scene/shape.h"
 #include "scene/universe.h"
 #include "scene/world.h"
-
-#include <utility>
-#include <vector>
 
 // One run of a load mode. Whichever way it ends, the processor graph works again and the persister is
 // idle.

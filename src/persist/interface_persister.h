@@ -9,14 +9,14 @@
 // Each framework owns one persister. Only the stream reader, the writers and the framework call it.
 #pragma once
 
-#include "entity/entity_address.h"
-#include "persist/loaded_data_maps.h"
-
 #include <cstdint>
 #include <deque>
 #include <string_view>
 #include <unordered_map>
 #include <vector>
+
+#include "entity/entity_address.h"
+#include "persist/loaded_data_maps.h"
 
 class CZBehavior;
 class CZDataMap;

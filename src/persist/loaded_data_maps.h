@@ -5,11 +5,11 @@
 // entry, and its bulk data is skipped.
 #pragma once
 
-#include "entity/entity_addr.h"
-
 #include <deque>
 #include <memory>
 #include <vector>
+
+#include "entity/entity_addr.h"
 
 struct CZLoadedDataMap {
     // What was loaded, and fills itself from the later blocks.

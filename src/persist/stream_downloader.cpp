@@ -1,14 +1,14 @@
 #include "persist/stream_downloader.h"
 
+#include <algorithm>
+#include <filesystem>
+
 #include "core/byte_streams.h"
 #include "core/failure_report.h"
 #include "core/message_box.h"
 #include "entity/load_host.h"
 #include "entity/page_host.h"
 #include "scene/universe.h"
-
-#include <algorithm>
-#include <filesystem>
 
 namespace {
 // A part that is announced as larger than this gets its room as it fills up.

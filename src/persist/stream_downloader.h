@@ -5,11 +5,11 @@
 // and moves before the download ends. A subclass brings the bytes.
 #pragma once
 
-#include "core/ref_counted.h"
-#include "persist/stream_reader.h"
-
 #include <deque>
 #include <string>
+
+#include "core/ref_counted.h"
+#include "persist/stream_reader.h"
 
 class IZWebBrowser;
 struct IStream;

@@ -10,10 +10,10 @@
 // Each part says how long the next one is, so that a stream can be read while it arrives.
 #pragma once
 
-#include "core/persist_context.h"
-
 #include <cstdint>
 #include <vector>
+
+#include "core/persist_context.h"
 
 struct CZStreamHeader {
     static constexpr int kSize = 41;  // in the stream; later versions may append to it

@@ -1,5 +1,9 @@
 #include "persist/stream_reader.h"
 
+#include <deque>
+#include <string_view>
+#include <unordered_map>
+
 #include "core/byte_streams.h"
 #include "core/engine_string.h"
 #include "core/message_box.h"
@@ -10,10 +14,6 @@
 #include "persist/interface_persister.h"
 #include "scene/universe.h"
 #include "scene/world.h"
-
-#include <deque>
-#include <string_view>
-#include <unordered_map>
 
 namespace {
 // Entities keep the modes that they support in one byte.

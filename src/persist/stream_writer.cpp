@@ -1,5 +1,7 @@
 #include "persist/stream_writer.h"
 
+#include <zlib.h>
+
 #include "core/byte_block.h"
 #include "core/byte_streams.h"
 #include "core/engine_string.h"
@@ -15,8 +17,6 @@
 #include "persist/interface_persister.h"
 #include "scene/universe.h"
 #include "scene/world.h"
-
-#include <zlib.h>
 
 namespace {
 constexpr int kBannerSize = 16;

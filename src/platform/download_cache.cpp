@@ -1,10 +1,9 @@
-#include <unistd.h>
-
 #include <cctype>
 #include <cstdio>
 #include <cstring>
 #include <memory>
 #include <string>
+#include <unistd.h>
 
 #include "platform/address.h"
 #include "platform/download.h"

@@ -1,7 +1,6 @@
 #include "platform/egl.h"
 
 #include <EGL/eglext.h>
-
 #include <cstddef>
 #include <map>
 

@@ -3,7 +3,6 @@
 
 #define EGL_NO_X11
 #include <EGL/egl.h>
-
 #include <vector>
 
 #include "platform/types.h"

@@ -1,7 +1,6 @@
 #include "platform/fetch.h"
 
 #include <curl/curl.h>
-
 #include <memory>
 #include <mutex>
 #include <vector>

@@ -1,13 +1,12 @@
 #include "platform/font_face.h"
 
-#include <fontconfig/fontconfig.h>
-#include <strings.h>
-
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <fontconfig/fontconfig.h>
 #include <map>
 #include <string>
+#include <strings.h>
 #include <tuple>
 
 // Families with the same metrics as the ones that scenes name.

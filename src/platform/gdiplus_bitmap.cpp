@@ -1,6 +1,5 @@
-#include <gdk-pixbuf/gdk-pixbuf.h>
-
 #include <cstring>
+#include <gdk-pixbuf/gdk-pixbuf.h>
 #include <new>
 #include <set>
 

@@ -1,8 +1,7 @@
 #include "platform/memory.h"
 
-#include <sys/mman.h>
-
 #include <cstdint>
+#include <sys/mman.h>
 
 void ZPreferLargePages(void* block, size_t size) {
     // Only whole pages can be asked for, and less than one large page gains nothing.

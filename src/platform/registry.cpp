@@ -1,11 +1,10 @@
 #include "platform/registry.h"
 
-#include <strings.h>
-
 #include <cstring>
 #include <map>
 #include <memory>
 #include <string>
+#include <strings.h>
 
 #include "platform/url.h"
 

@@ -1,7 +1,6 @@
 #include "platform/sound_output.h"
 
 #include <alsa/asoundlib.h>
-
 #include <chrono>
 
 using Clock = std::chrono::steady_clock;

@@ -3,6 +3,11 @@
 //
 // Only this file knows X11. Its names come last, so that none of them reaches
 // the project's headers.
+#include <X11/XKBlib.h>
+#include <X11/Xlib.h>
+#include <X11/Xutil.h>
+#include <X11/cursorfont.h>
+#include <X11/keysym.h>
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
@@ -14,12 +19,6 @@
 #include "platform/display.h"
 #include "platform/window.h"
 #include "platform/window_tree.h"
-
-#include <X11/XKBlib.h>
-#include <X11/Xlib.h>
-#include <X11/Xutil.h>
-#include <X11/cursorfont.h>
-#include <X11/keysym.h>
 
 namespace {
 

@@ -1,5 +1,4 @@
 #include "render_gl/graph_port_ogl.h"
-#include "render_gl/shader_program_ogl.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -13,6 +12,7 @@
 #include "render_gl/gl_entry_points.h"
 #include "render_gl/offscreen_buffer.h"
 #include "render_gl/pixel_format.h"
+#include "render_gl/shader_program_ogl.h"
 #include "render_gl/texture_params.h"
 
 namespace {

@@ -17,7 +17,7 @@ class CZFlexArray;
 
 // Null when there is none.
 CZPoseMixer* ZFindPoseMixer(const CZFullKS* state, int priority);
-CZGroupCns* ZGetGroupCns(const CZFullKS* state);  // the one that keeps an object in its group
+CZGroupCns* ZGetGroupCns(const CZFullKS* state);    // the one that keeps an object in its group
 CZConstraint* ZGetCurveCns(const CZFullKS* state);  // the one that keeps it on a curve
 
 // Append to the list: the joints, and the constraints that snapping made.

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
-#include "entity/entity_refs.h"
 
 #include "core/persist_context.h"
 #include "entity/camera_options.h"
 #include "entity/entity_address.h"
+#include "entity/entity_refs.h"
 #include "entity/universe_mgr.h"
 #include "geometry/mesh_primitives.h"
 #include "render_gl/graph_port.h"

@@ -1,8 +1,8 @@
 #include "scene/world_settings.h"
 
-#include "core/persist_context.h"
-
 #include <algorithm>
+
+#include "core/persist_context.h"
 
 namespace {
 // The value of a first version, which came to mean far too much.

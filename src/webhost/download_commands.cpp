@@ -1,11 +1,11 @@
 // What the page says about downloads: the streams that it asks for, how they join the scene, and the
 // functions that it wants called at their end.
+#include <utility>
+
 #include "core/number_text.h"
 #include "core/status.h"
 #include "webhost/web_commands.h"
 #include "webhost/web_integration_mgr.h"
-
-#include <utility>
 
 constexpr int kLowPriority = -10;
 constexpr int kNormalPriority = 0;

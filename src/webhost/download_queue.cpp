@@ -1,5 +1,8 @@
 #include "webhost/download_queue.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "core/status.h"
 #include "entity/media_url.h"
 #include "framework/framework.h"
@@ -10,9 +13,6 @@
 #include "scene/pose_mixer.h"
 #include "scene/world.h"
 #include "webhost/web_integration_mgr.h"
-
-#include <algorithm>
-#include <utility>
 
 // A page can ask for thousands of pictures, so lengths are compared before texts.
 static bool IsSameAddress(const CZString& a, const CZString& b) {

@@ -5,12 +5,12 @@
 // requesters and the page are told. A passive framework, which has no ticks, starts requests at once.
 #pragma once
 
+#include <string>
+#include <vector>
+
 #include "core/engine_string.h"
 #include "core/ref_counted.h"
 #include "entity/download_request.h"
-
-#include <string>
-#include <vector>
 
 class CZWebIntegrationMgr;
 

@@ -1,4 +1,9 @@
 // The commands by which the page drives the frame loop, the drawing and the ray tracer.
+#include <algorithm>
+#include <cctype>
+#include <cstdio>
+#include <cstring>
+
 #include "animation/constraint_info.h"
 #include "animation/pin_joint_cns.h"
 #include "behavior/event_dispatcher.h"
@@ -17,11 +22,6 @@
 #include "webhost/option_text.h"
 #include "webhost/web_commands.h"
 #include "webhost/web_integration_mgr.h"
-
-#include <algorithm>
-#include <cctype>
-#include <cstdio>
-#include <cstring>
 
 namespace {
 

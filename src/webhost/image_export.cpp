@@ -1,5 +1,9 @@
 // Pictures of the scene for the page: the current view or that of a named camera, in any size, or the
 // measurement viewer's print. They leave as Base64 text, as bytes that stay here, or as a file.
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
 #include "core/base64.h"
 #include "core/number_text.h"
 #include "entity/entity_address.h"
@@ -17,10 +21,6 @@
 #include "webhost/option_text.h"
 #include "webhost/web_commands.h"
 #include "webhost/web_integration_mgr.h"
-
-#include <algorithm>
-#include <cstdlib>
-#include <cstring>
 
 namespace {
 

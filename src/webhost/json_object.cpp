@@ -1,15 +1,15 @@
 #include "webhost/json_object.h"
 
-#include "core/color.h"
-#include "core/engine_string.h"
-#include "core/number_text.h"
-#include "core/vectors.h"
-
 #include <algorithm>
 #include <cfloat>
 #include <charconv>
 #include <cmath>
 #include <cstring>
+
+#include "core/color.h"
+#include "core/engine_string.h"
+#include "core/number_text.h"
+#include "core/vectors.h"
 
 // ---- Reading the text
 

@@ -1,5 +1,8 @@
 // What the page reads and sets of one macro object: "ZMO[3].Visible". Names that begin with "ZMO_" are
 // commands.
+#include <cmath>
+#include <cstring>
+
 #include "animation/pin_joint_cns.h"
 #include "core/number_text.h"
 #include "core/param_value.h"
@@ -21,9 +24,6 @@
 #include "webhost/option_text.h"
 #include "webhost/web_commands.h"
 #include "webhost/web_integration_mgr.h"
-
-#include <cmath>
-#include <cstring>
 
 namespace {
 

@@ -1,5 +1,8 @@
 #include "webhost/material_json.h"
 
+#include <algorithm>
+#include <charconv>
+
 #include "core/engine_string.h"
 #include "core/number_text.h"
 #include "core/param_value.h"
@@ -12,9 +15,6 @@
 #include "scene/universe.h"
 #include "webhost/json_object.h"
 #include "webhost/web_integration_mgr.h"
-
-#include <algorithm>
-#include <charconv>
 
 namespace {
 

@@ -1,4 +1,7 @@
 // Dimensioned prints: the page says how they look, what they measure and from where they are seen.
+#include <algorithm>
+#include <cstdio>
+
 #include "core/engine_string.h"
 #include "core/number_text.h"
 #include "framework/framework.h"
@@ -10,9 +13,6 @@
 #include "webhost/option_text.h"
 #include "webhost/web_commands.h"
 #include "webhost/web_integration_mgr.h"
-
-#include <algorithm>
-#include <cstdio>
 
 namespace {
 

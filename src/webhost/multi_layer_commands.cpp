@@ -1,5 +1,9 @@
 // Lets the ray tracer render the scene in layers, beside what the viewer shows: colour, transparency, shadows
 // and reflections, each a picture of its own for the page.
+#include <algorithm>
+#include <climits>
+#include <cstring>
+
 #include "core/number_text.h"
 #include "framework/framework.h"
 #include "framework/viewer3d.h"
@@ -13,10 +17,6 @@
 #include "webhost/option_text.h"
 #include "webhost/web_commands.h"
 #include "webhost/web_integration_mgr.h"
-
-#include <algorithm>
-#include <climits>
-#include <cstring>
 
 namespace {
 

@@ -1,10 +1,10 @@
 #include "webhost/option_text.h"
 
+#include <algorithm>
+
 #include "core/engine_string.h"
 #include "core/number_text.h"
 #include "scene/world.h"
-
-#include <algorithm>
 
 std::vector<std::string> ZSplitOptions(std::string_view text) {
     std::vector<std::string> options;

@@ -1,5 +1,7 @@
 #include "webhost/param_path.h"
 
+#include <string>
+
 #include "core/number_text.h"
 #include "core/param_value.h"
 #include "core/status.h"
@@ -15,8 +17,6 @@
 #include "scene/shape.h"
 #include "scene/world.h"
 #include "webhost/web_param.h"
-
-#include <string>
 
 int ZCutIndex(std::string_view* name) {
     const size_t open = name->find('[');

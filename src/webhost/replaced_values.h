@@ -4,11 +4,11 @@
 // read before, and means what was there: an object scaled by 0.0254 must not come back a fifth larger.
 #pragma once
 
-#include "core/engine_string.h"
-#include "core/param_value.h"
-
 #include <map>
 #include <tuple>
+
+#include "core/engine_string.h"
+#include "core/param_value.h"
 
 class CZReplacedValues {
 public:

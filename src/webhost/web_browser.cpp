@@ -1,5 +1,11 @@
 #include "webhost/web_browser.h"
 
+#include <algorithm>
+#include <cstdlib>
+#include <ctime>
+#include <optional>
+#include <utility>
+
 #include "behavior/event_dispatcher.h"
 #include "behavior/input_sensors.h"
 #include "core/random.h"
@@ -15,12 +21,6 @@
 #include "persist/stream_downloader.h"
 #include "scene/universe.h"
 #include "webhost/web_integration_mgr.h"
-
-#include <algorithm>
-#include <cstdlib>
-#include <ctime>
-#include <optional>
-#include <utility>
 
 CZWebBrowser::CZWebBrowser() {
     ZSeedRand(unsigned(time(nullptr)));

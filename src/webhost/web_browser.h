@@ -8,15 +8,15 @@
 // an input event or a command. Such a wish waits until that has ended, and the control lives until then.
 #pragma once
 
+#include <memory>
+#include <vector>
+
 #include "core/color.h"
 #include "core/engine_string.h"
 #include "core/ref_counted.h"
 #include "entity/download_request.h"
 #include "entity/page_host.h"
 #include "platform/com/types.h"
-
-#include <memory>
-#include <vector>
 
 class CZFramework;
 class CZViewer3D;

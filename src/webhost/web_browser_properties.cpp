@@ -1,12 +1,12 @@
 // The control's properties: kept here until the framework and the viewer take them.
+#include <algorithm>
+
 #include "framework/framework.h"
 #include "framework/framework_mgr.h"
 #include "framework/update_scheduler.h"
 #include "framework/viewer3d.h"
 #include "render_gl/graph_port.h"
 #include "webhost/web_browser.h"
-
-#include <algorithm>
 
 namespace {
 constexpr float kLowestRate = 0.01f;

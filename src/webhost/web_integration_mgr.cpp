@@ -1,5 +1,8 @@
 #include "webhost/web_integration_mgr.h"
 
+#include <charconv>
+#include <cstring>
+
 #include "core/param_value.h"
 #include "core/product_version.h"
 #include "core/script_call.h"
@@ -12,9 +15,6 @@
 #include "webhost/param_path.h"
 #include "webhost/web_commands.h"
 #include "webhost/web_param.h"
-
-#include <charconv>
-#include <cstring>
 
 CZWebIntegrationMgr::CZWebIntegrationMgr(CZFramework* framework) : m_framework(framework) {}
 CZWebIntegrationMgr::~CZWebIntegrationMgr() = default;

@@ -9,6 +9,12 @@
 // reported form, in which failures read as 0 while error reporting is off.
 #pragma once
 
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
 #include "core/aligned_block.h"
 #include "core/engine_string.h"
 #include "core/status.h"
@@ -16,12 +22,6 @@
 #include "webhost/download_queue.h"
 #include "webhost/replaced_values.h"
 #include "webhost/web_param_list.h"
-
-#include <functional>
-#include <memory>
-#include <string>
-#include <string_view>
-#include <vector>
 
 class CZFramework;
 class CZWebParam;

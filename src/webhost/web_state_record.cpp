@@ -2,13 +2,13 @@
 //
 // A group holds the names that came with one merged stream, so that several copies of a stream can be
 // told apart.
+#include <unordered_map>
+
 #include "core/persist_context.h"
 #include "entity/universe_mgr.h"
 #include "persist/interface_persister.h"
 #include "webhost/web_integration_mgr.h"
 #include "webhost/web_param.h"
-
-#include <unordered_map>
 
 namespace {
 constexpr int kSmallestWebParam = 14;  // an empty name, the unit and the target

@@ -1,6 +1,5 @@
 // Constraints in streams, and what happens to them when something goes that they use.
 #include <gtest/gtest.h>
-
 #include <set>
 
 #include "animation/bounding_cns.h"

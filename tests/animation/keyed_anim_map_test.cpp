@@ -1,8 +1,7 @@
 #include "animation/keyed_anim_map.h"
 
-#include <gtest/gtest.h>
-
 #include <climits>
+#include <gtest/gtest.h>
 
 #include "core/param_value.h"
 #include "core/polygon_math.h"

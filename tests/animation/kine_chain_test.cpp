@@ -1,10 +1,10 @@
 // Chains of bones that reach for a point, in a running scene.
-#include <gtest/gtest.h>
+#include "animation/kine_chain.h"
 
 #include <functional>
+#include <gtest/gtest.h>
 
 #include "animation/ball_joint_cns.h"
-#include "animation/kine_chain.h"
 #include "animation/kine_chain_bone.h"
 #include "animation/kine_chain_updater.h"
 #include "animation/pin_joint_cns.h"

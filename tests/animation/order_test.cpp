@@ -1,8 +1,7 @@
 // A scene moves in the same way in whatever order its parts came: a page merges them as it likes.
-#include <gtest/gtest.h>
-
 #include <algorithm>
 #include <functional>
+#include <gtest/gtest.h>
 #include <map>
 #include <random>
 

@@ -1,12 +1,10 @@
 // Fountains: what is emitted, how it moves, and what one sees of it.
-#include "animation/particle_simulator.h"
-
-#include <gtest/gtest.h>
-
 #include <algorithm>
 #include <cfloat>
 #include <cmath>
+#include <gtest/gtest.h>
 
+#include "animation/particle_simulator.h"
 #include "animation/particle_system.h"
 #include "animation/rigid_body_simulator.h"
 #include "animation/spring_damper.h"

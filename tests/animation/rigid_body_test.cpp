@@ -1,11 +1,9 @@
 // Bodies under gravity, and springs that pull at them.
-#include "animation/rigid_body_simulator.h"
-
-#include <gtest/gtest.h>
-
 #include <cfloat>
 #include <cstring>
+#include <gtest/gtest.h>
 
+#include "animation/rigid_body_simulator.h"
 #include "animation/spring_damper.h"
 #include "core/status.h"
 #include "entity/camera_options.h"

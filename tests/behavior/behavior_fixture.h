@@ -1,9 +1,8 @@
 // A scene with a clock and a behaviour, and actions that write down what is done to them.
 #pragma once
 
-#include <gtest/gtest.h>
-
 #include <functional>
+#include <gtest/gtest.h>
 #include <string>
 #include <utility>
 

@@ -1,7 +1,6 @@
 // What expressions give: operators, types and functions.
-#include <gtest/gtest.h>
-
 #include <ctime>
+#include <gtest/gtest.h>
 
 #include "behavior/script_functions.h"
 #include "behavior/script_values.h"

@@ -1,11 +1,10 @@
 #include "core/aligned_block.h"
 
+#include <gtest/gtest.h>
+#include <new>
+
 #include "core/flex_array.h"
 #include "support/allocation_counter.h"
-
-#include <gtest/gtest.h>
-
-#include <new>
 
 // A full machine is a matter for the process's handler; memory that it frees is used at once.
 TEST(AlignedBlock, AsksTheOutOfMemoryHandlerAndTriesAgain) {

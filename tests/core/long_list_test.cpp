@@ -1,7 +1,6 @@
 #include "core/long_list.h"
 
 #include <gtest/gtest.h>
-
 #include <random>
 #include <vector>
 

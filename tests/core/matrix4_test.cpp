@@ -1,8 +1,7 @@
 #include "core/matrix4.h"
 
-#include <gtest/gtest.h>
-
 #include <cmath>
+#include <gtest/gtest.h>
 
 #include "core/orientation.h"
 #include "core/texture_transform.h"

@@ -1,15 +1,14 @@
 #include "core/number_text.h"
 
+#include <climits>
+#include <gtest/gtest.h>
+#include <string>
+
 #include "core/base64.h"
 #include "core/engine_string.h"
 #include "core/log.h"
 #include "core/status.h"
 #include "core/time_stamp.h"
-
-#include <gtest/gtest.h>
-
-#include <climits>
-#include <string>
 
 namespace {
 

@@ -1,13 +1,12 @@
 #include "core/param_value.h"
 
-#include "support/memory_ostream.h"
-#include "support/record_fuzzer.h"
-
-#include <gtest/gtest.h>
-
 #include <climits>
 #include <cmath>
+#include <gtest/gtest.h>
 #include <string>
+
+#include "support/memory_ostream.h"
+#include "support/record_fuzzer.h"
 
 namespace {
 

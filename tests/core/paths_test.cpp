@@ -1,18 +1,17 @@
 #include "core/paths.h"
 
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <string>
+#include <unistd.h>
+
 #include "core/aligned_block.h"
 #include "core/engine_string.h"
 #include "core/script_call.h"
 #include "core/status.h"
 #include "entity/media_url.h"
-
-#include <gtest/gtest.h>
-#include <unistd.h>
-
-#include <cstdlib>
-#include <filesystem>
-#include <fstream>
-#include <string>
 
 namespace {
 

@@ -1,13 +1,11 @@
 #include "core/persist_context.h"
 
-#include "support/memory_ostream.h"
-
+#include <fstream>
 #include <gtest/gtest.h>
-
+#include <string>
 #include <unistd.h>
 
-#include <fstream>
-#include <string>
+#include "support/memory_ostream.h"
 
 namespace {
 

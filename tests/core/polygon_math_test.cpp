@@ -1,8 +1,7 @@
 #include "core/polygon_math.h"
 
-#include <gtest/gtest.h>
-
 #include <cmath>
+#include <gtest/gtest.h>
 
 #include "core/random.h"
 #include "core/sampling.h"

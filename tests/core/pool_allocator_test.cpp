@@ -1,9 +1,8 @@
 #include "core/pool_allocator.h"
 
-#include <gtest/gtest.h>
-
 #include <cstdint>
 #include <cstring>
+#include <gtest/gtest.h>
 
 TEST(PoolAllocator, FillsItsBlocksInSteps) {
     CZPoolAllocator pool;

@@ -1,7 +1,6 @@
 #include "core/real_time_timer.h"
 
 #include <gtest/gtest.h>
-
 #include <stdexcept>
 #include <vector>
 

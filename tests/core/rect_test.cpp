@@ -1,7 +1,6 @@
 #include "core/rect.h"
 
 #include <gtest/gtest.h>
-
 #include <tuple>
 
 namespace {

@@ -1,7 +1,6 @@
 // Quaternions, rotation matrices, Euler angles and the orientation that holds all three.
-#include <gtest/gtest.h>
-
 #include <cmath>
+#include <gtest/gtest.h>
 #include <iterator>
 
 #include "core/matrix3.h"

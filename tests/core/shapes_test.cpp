@@ -1,7 +1,6 @@
 // Boxes, planes, spheres, segments, lines and quads.
-#include <gtest/gtest.h>
-
 #include <cmath>
+#include <gtest/gtest.h>
 
 #include "core/box.h"
 #include "core/plane_and_lines.h"

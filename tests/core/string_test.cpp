@@ -1,10 +1,9 @@
+#include <cmath>
+#include <gtest/gtest.h>
+#include <string>
+
 #include "core/engine_string.h"
 #include "core/string_array.h"
-
-#include <gtest/gtest.h>
-
-#include <cmath>
-#include <string>
 
 namespace {
 

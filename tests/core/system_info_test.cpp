@@ -1,8 +1,7 @@
 #include "core/system_info.h"
 
-#include <gtest/gtest.h>
-
 #include <cstdlib>
+#include <gtest/gtest.h>
 
 #include "core/engine_string.h"
 #include "platform/registry.h"

@@ -1,7 +1,6 @@
 // The bytes that the value types have in a stream.
-#include <gtest/gtest.h>
-
 #include <functional>
+#include <gtest/gtest.h>
 
 #include "core/box.h"
 #include "core/color.h"

@@ -1,8 +1,7 @@
 #include "core/vectors.h"
 
-#include <gtest/gtest.h>
-
 #include <cmath>
+#include <gtest/gtest.h>
 
 #include "support/near.h"
 

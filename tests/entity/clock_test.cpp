@@ -1,9 +1,9 @@
 #include "entity/clock.h"
 
+#include <gtest/gtest.h>
+
 #include "core/status.h"
 #include "support/memory_ostream.h"
-
-#include <gtest/gtest.h>
 
 TEST(Clock, AdvancesWithinItsSpan) {
     const struct {

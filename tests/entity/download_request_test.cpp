@@ -1,7 +1,6 @@
 #include "entity/download_request.h"
 
 #include <functional>
-
 #include <gtest/gtest.h>
 
 namespace {

@@ -1,5 +1,7 @@
 #include "entity/entity_factory.h"
 
+#include <gtest/gtest.h>
+
 #include "behavior/register_classes.h"
 #include "core/status.h"
 #include "entity/data_map.h"
@@ -10,8 +12,6 @@
 #include "scene/composite_object.h"
 #include "scene/register_classes.h"
 #include "scene/world.h"
-
-#include <gtest/gtest.h>
 
 TEST(EntityFactory, CreatesTheClassOfATag) {
     CZEntityFactory factory;

@@ -1,7 +1,6 @@
 #include "entity/entity.h"
 
 #include <gtest/gtest.h>
-
 #include <string>
 #include <vector>
 

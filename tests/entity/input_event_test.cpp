@@ -1,11 +1,11 @@
 #include "entity/input_event.h"
 
+#include <gtest/gtest.h>
+
 #include "entity/mouse_state.h"
 #include "framework/cursor_images.h"
 #include "platform/cursor.h"
 #include "platform/window.h"
-
-#include <gtest/gtest.h>
 
 namespace {
 const HINSTANCE kModule = HINSTANCE(0x1000);

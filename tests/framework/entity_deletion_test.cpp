@@ -1,3 +1,5 @@
+#include <gtest/gtest.h>
+
 #include "entity/action.h"
 #include "entity/sensor.h"
 #include "framework/stub_processor.h"
@@ -15,8 +17,6 @@
 #include "scene/universe.h"
 #include "scene/world.h"
 #include "support/test_framework.h"
-
-#include <gtest/gtest.h>
 
 namespace {
 

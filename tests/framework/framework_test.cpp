@@ -1,5 +1,7 @@
 #include "framework/framework.h"
 
+#include <gtest/gtest.h>
+
 #include "behavior/event_dispatcher.h"
 #include "entity/action.h"
 #include "entity/clock.h"
@@ -17,8 +19,6 @@
 #include "scene/universe.h"
 #include "scene/world.h"
 #include "support/test_framework.h"
-
-#include <gtest/gtest.h>
 
 TEST(Framework, ComesAndGoesWithItsScene) {
     for (const bool passive : {false, true}) {

@@ -1,5 +1,7 @@
 #include "framework/input_handler.h"
 
+#include <gtest/gtest.h>
+
 #include "behavior/behavior_fixture.h"
 #include "behavior/event_dispatcher.h"
 #include "behavior/input_sensors.h"
@@ -19,8 +21,6 @@
 #include "support/host_stubs.h"
 #include "support/viewer_scene.h"
 #include "webhost/web_integration_mgr.h"
-
-#include <gtest/gtest.h>
 
 namespace {
 

@@ -1,7 +1,6 @@
 // Random scenes end the same on a machine that gives half a second to a tick, and when they were paused.
-#include <gtest/gtest.h>
-
 #include <algorithm>
+#include <gtest/gtest.h>
 #include <random>
 
 #include "animation/ks_anim_drivers.h"

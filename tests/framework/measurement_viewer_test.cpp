@@ -1,10 +1,11 @@
 // Prints of dimensioned drawings.
+#include "framework/measurement_viewer.h"
+
 #include <gtest/gtest.h>
 
 #include "core/status.h"
 #include "framework/dimension_renderer.h"
 #include "framework/framework.h"
-#include "framework/measurement_viewer.h"
 #include "framework/viewer_set.h"
 #include "image/image_buffer.h"
 #include "material/material.h"

@@ -1,6 +1,5 @@
 // Which objects the user points at.
 #include <gtest/gtest.h>
-
 #include <set>
 
 #include "core/status.h"

@@ -1,13 +1,12 @@
 #include "framework/processor_graph.h"
 
+#include <gtest/gtest.h>
+#include <memory>
+
 #include "framework/stub_processor.h"
 #include "scene/null_object.h"
 #include "support/framework_stub.h"
 #include "support/memory_ostream.h"
-
-#include <gtest/gtest.h>
-
-#include <memory>
 
 namespace {
 

@@ -1,6 +1,4 @@
 // The sample scenes that move and react, as their user meets them, and without some of their parts.
-#include <gtest/gtest.h>
-
 #include <algorithm>
 #include <cmath>
 #include <cstring>
@@ -8,6 +6,7 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <gtest/gtest.h>
 #include <sstream>
 
 #include "behavior/event_dispatcher.h"

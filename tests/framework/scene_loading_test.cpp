@@ -1,4 +1,6 @@
 // Whole scenes that go from one framework to another through a stream.
+#include <gtest/gtest.h>
+
 #include "framework/processor_graph.h"
 #include "framework/update_scheduler.h"
 #include "persist/interface_persister.h"
@@ -12,8 +14,6 @@
 #include "support/allocation_counter.h"
 #include "support/memory_ostream.h"
 #include "support/test_framework.h"
-
-#include <gtest/gtest.h>
 
 namespace {
 

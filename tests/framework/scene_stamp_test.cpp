@@ -1,6 +1,5 @@
 // Whatever changes in a scene shows, though frames are drawn only when they would look different.
 #include <gtest/gtest.h>
-
 #include <memory>
 #include <set>
 #include <utility>

@@ -1,5 +1,9 @@
 #include "framework/update_scheduler.h"
 
+#include <cfloat>
+#include <gtest/gtest.h>
+#include <new>
+
 #include "behavior/event_dispatcher.h"
 #include "entity/clock.h"
 #include "framework/processor_graph.h"
@@ -7,11 +11,6 @@
 #include "framework/viewer.h"
 #include "support/test_framework.h"
 #include "webhost/web_integration_mgr.h"
-
-#include <gtest/gtest.h>
-
-#include <cfloat>
-#include <new>
 
 namespace {
 

@@ -1,8 +1,7 @@
 // What viewers show of a scene, in a window, on a page and in exported pictures.
-#include <gtest/gtest.h>
-
 #include <algorithm>
 #include <functional>
+#include <gtest/gtest.h>
 #include <optional>
 
 #include "core/byte_streams.h"

@@ -1,4 +1,6 @@
 // What a framework keeps for drawing: cameras, ports, shared pictures and what waits to be released.
+#include "framework/viewer_set.h"
+
 #include <gtest/gtest.h>
 
 #include "core/byte_streams.h"
@@ -6,7 +8,6 @@
 #include "entity/processor.h"
 #include "framework/framework.h"
 #include "framework/measurement_viewer.h"
-#include "framework/viewer_set.h"
 #include "geometry/mesh_primitives.h"
 #include "material/image.h"
 #include "material/material.h"

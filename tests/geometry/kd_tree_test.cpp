@@ -1,7 +1,6 @@
 #include "geometry/kd_tree.h"
 
 #include <gtest/gtest.h>
-
 #include <limits>
 #include <random>
 #include <vector>

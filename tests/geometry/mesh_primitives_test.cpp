@@ -1,8 +1,7 @@
 #include "geometry/mesh_primitives.h"
 
-#include <gtest/gtest.h>
-
 #include <climits>
+#include <gtest/gtest.h>
 #include <memory>
 
 #include "core/status.h"

@@ -1,7 +1,6 @@
-#include <gtest/gtest.h>
-
 #include <algorithm>
 #include <ctime>
+#include <gtest/gtest.h>
 #include <numeric>
 #include <random>
 #include <set>

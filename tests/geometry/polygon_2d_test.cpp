@@ -1,8 +1,7 @@
 #include "geometry/polygon_2d.h"
 
-#include <gtest/gtest.h>
-
 #include <cmath>
+#include <gtest/gtest.h>
 
 #include "core/rt_ray.h"
 

@@ -1,6 +1,5 @@
 // Geometries in a running framework: what is built, bent and pushed while frames go by, and how it looks.
 #include <gtest/gtest.h>
-
 #include <set>
 
 #include "core/scalar.h"

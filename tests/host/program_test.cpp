@@ -1,4 +1,14 @@
 // The program as somebody uses it who wrote none of it.
+#include <algorithm>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sstream>
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include "host/commands.h"
 #include "host/page.h"
 #include "persist/smallest_scene.h"
@@ -7,18 +17,6 @@
 #include "support/http_server.h"
 #include "support/stream_builder.h"
 #include "support/virtual_display.h"
-
-#include <gmock/gmock.h>
-#include <gtest/gtest.h>
-
-#include <sys/wait.h>
-#include <unistd.h>
-
-#include <algorithm>
-#include <cstdlib>
-#include <filesystem>
-#include <fstream>
-#include <sstream>
 
 using testing::ElementsAre;
 using testing::HasSubstr;

@@ -1,7 +1,6 @@
 #include "image/image_resampling.h"
 
 #include <gtest/gtest.h>
-
 #include <vector>
 
 #include "core/aligned_block.h"

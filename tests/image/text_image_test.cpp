@@ -1,7 +1,6 @@
 #include "image/text_image.h"
 
 #include <gtest/gtest.h>
-
 #include <string>
 #include <vector>
 

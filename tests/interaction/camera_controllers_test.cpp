@@ -1,9 +1,8 @@
 // A user who turns the view with the mouse, in a real framework.
 #include "interaction/camera_controllers.h"
 
-#include <gtest/gtest.h>
-
 #include <cmath>
+#include <gtest/gtest.h>
 
 #include "core/status.h"
 #include "entity/mouse_state.h"

@@ -1,9 +1,8 @@
 // Things that follow the pointer, in a real framework.
 #include "interaction/cursor_3d.h"
 
-#include <gtest/gtest.h>
-
 #include <cmath>
+#include <gtest/gtest.h>
 #include <map>
 
 #include "core/status.h"

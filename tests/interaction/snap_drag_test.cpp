@@ -1,6 +1,5 @@
 // What the user sees and gets when a macro object is dragged with alignment on.
 #include <gtest/gtest.h>
-
 #include <string>
 
 #include "animation/sticky_constraints.h"

@@ -1,8 +1,7 @@
 #include "material/material.h"
 
-#include <gtest/gtest.h>
-
 #include <cmath>
+#include <gtest/gtest.h>
 
 #include "core/param_value.h"
 #include "material/image.h"

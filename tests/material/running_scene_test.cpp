@@ -1,9 +1,8 @@
 // Movies, labels and wrapped pictures as viewers of a running scene show them.
 //
 // MEDIA_PICTURES names a folder in which the tests leave what they saw.
-#include <gtest/gtest.h>
-
 #include <cmath>
+#include <gtest/gtest.h>
 
 #include "core/status.h"
 #include "entity/action.h"

@@ -1,10 +1,9 @@
 #include "material/sound.h"
 
-#include <gtest/gtest.h>
-
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
+#include <gtest/gtest.h>
 
 #include "behavior/playback_actions.h"
 #include "core/status.h"

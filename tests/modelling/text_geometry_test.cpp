@@ -1,13 +1,13 @@
-#include <gtest/gtest.h>
+#include "modelling/text_geometry.h"
 
 #include <cmath>
+#include <gtest/gtest.h>
 
 #include "core/status.h"
 #include "entity/camera_options.h"
 #include "geometry/glyph_font.h"
 #include "geometry/mesh_fixture.h"
 #include "image/fallback_decoder.h"
-#include "modelling/text_geometry.h"
 #include "scene/camera.h"
 #include "scene/full_ks.h"
 #include "scene/shape.h"

@@ -1,4 +1,7 @@
 // The five ways in which a stream joins a scene.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
 #include "animation/curve_cns.h"
 #include "behavior/page_actions.h"
 #include "behavior/playback_actions.h"
@@ -22,9 +25,6 @@
 #include "support/message_box_answers.h"
 #include "support/record_fuzzer.h"
 #include "support/test_framework.h"
-
-#include <gmock/gmock.h>
-#include <gtest/gtest.h>
 
 using testing::ElementsAre;
 

@@ -1,4 +1,6 @@
 // Scenes in the layouts of their time.
+#include <gtest/gtest.h>
+
 #include "animation/particle_simulator.h"
 #include "animation/particle_system.h"
 #include "framework/viewer3d.h"
@@ -6,8 +8,6 @@
 #include "scene/world.h"
 #include "support/record_fuzzer.h"
 #include "support/viewer_scene.h"
-
-#include <gtest/gtest.h>
 
 namespace {
 const char kClock[] = "6400 15000000 0000 00000000 0000803f 000101 00000000 0000f042 6500";

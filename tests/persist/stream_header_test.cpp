@@ -1,10 +1,10 @@
 #include "persist/stream_header.h"
 
+#include <gtest/gtest.h>
+
 #include "core/byte_streams.h"
 #include "support/memory_ostream.h"
 #include "support/stream_builder.h"
-
-#include <gtest/gtest.h>
 
 namespace {
 void Open(CZIMemoryStream& stream, const std::string& bytes, uint8_t bannerForm = 0) {

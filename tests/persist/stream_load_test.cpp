@@ -1,4 +1,10 @@
 // Whole streams: read at once, as they arrive, and written again.
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
 #include "material/image.h"
 #include "material/texture_buffer.h"
 #include "persist/load_fixture.h"
@@ -10,13 +16,6 @@
 #include "support/message_box_answers.h"
 #include "support/picture_files.h"
 #include "support/record_fuzzer.h"
-
-#include <algorithm>
-#include <filesystem>
-#include <fstream>
-
-#include <gmock/gmock.h>
-#include <gtest/gtest.h>
 
 using testing::ElementsAre;
 

@@ -1,6 +1,5 @@
 // Texts, variants, object identity and memory streams of the component interfaces.
 #include <gtest/gtest.h>
-
 #include <string>
 
 #include "platform/com/com_ptr.h"

@@ -1,6 +1,5 @@
 // Modules, calls by name, and a small control in a small page.
 #include <gtest/gtest.h>
-
 #include <map>
 #include <string>
 #include <vector>

@@ -1,7 +1,6 @@
 // The windows as a person sees them, on a screen of the test's own.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-
 #include <vector>
 
 #include "platform/cursor.h"

@@ -1,12 +1,11 @@
 #include "platform/download.h"
 
-#include <gtest/gtest.h>
-#include <unistd.h>
-
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <gtest/gtest.h>
 #include <string>
+#include <unistd.h>
 
 #include "platform/com/com_ptr.h"
 #include "platform/com/object.h"

@@ -1,9 +1,8 @@
 #include "platform/files.h"
 
+#include <filesystem>
 #include <gtest/gtest.h>
 #include <unistd.h>
-
-#include <filesystem>
 
 TEST(Files, PathTextsBecomeNativePaths) {
     const struct {

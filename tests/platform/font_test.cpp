@@ -1,10 +1,9 @@
 #include "platform/font.h"
 
-#include <gtest/gtest.h>
-
 #include <cmath>
 #include <cstddef>
 #include <cstring>
+#include <gtest/gtest.h>
 #include <set>
 #include <string>
 #include <vector>

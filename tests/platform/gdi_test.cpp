@@ -1,9 +1,8 @@
 #include "platform/gdi.h"
 
+#include <cstring>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-
-#include <cstring>
 #include <vector>
 
 #include "platform/gdi_object.h"

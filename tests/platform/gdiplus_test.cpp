@@ -1,15 +1,13 @@
 #include "platform/gdiplus.h"
 
-#include <gdk-pixbuf/gdk-pixbuf.h>
-#include <gtest/gtest.h>
-
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <string>
-
+#include <gdk-pixbuf/gdk-pixbuf.h>
+#include <gtest/gtest.h>
 #include <jpeglib.h>
+#include <string>
 
 #include "platform/com/com_ptr.h"
 #include "platform/com/stream.h"

@@ -1,8 +1,7 @@
 #include "platform/message_loop.h"
 
-#include <gtest/gtest.h>
-
 #include <atomic>
+#include <gtest/gtest.h>
 #include <thread>
 #include <vector>
 

@@ -1,10 +1,9 @@
 #include "platform/sound.h"
 
-#include <gtest/gtest.h>
-
 #include <chrono>
 #include <cmath>
 #include <cstring>
+#include <gtest/gtest.h>
 #include <vector>
 
 #include "platform/com/class_registry.h"

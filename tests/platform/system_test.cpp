@@ -1,7 +1,6 @@
 // Texts, the registry and what the platform tells about the machine.
-#include <gtest/gtest.h>
-
 #include <bit>
+#include <gtest/gtest.h>
 #include <string>
 #include <thread>
 #include <vector>

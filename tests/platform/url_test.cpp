@@ -1,9 +1,8 @@
 #include "platform/url.h"
 
 #include <gtest/gtest.h>
-#include <unistd.h>
-
 #include <string>
+#include <unistd.h>
 
 static std::string Combine(const char* base, const char* relative, DWORD flags = ICU_NO_ENCODE) {
     DWORD size = 0;

@@ -1,12 +1,11 @@
 #include "platform/wave_file.h"
 
-#include <gtest/gtest.h>
-#include <unistd.h>
-
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <gtest/gtest.h>
 #include <string>
+#include <unistd.h>
 
 static std::string Chunk(const char* name, const std::string& data, int64_t sizeChange = 0) {
     DWORD size = DWORD(int64_t(data.size()) + sizeChange);

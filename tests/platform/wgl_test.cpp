@@ -1,8 +1,7 @@
 #include "platform/wgl.h"
 
-#include <gtest/gtest.h>
-
 #include <cstring>
+#include <gtest/gtest.h>
 
 #include "platform/gdi.h"
 #include "platform/gl.h"

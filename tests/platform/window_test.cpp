@@ -1,9 +1,8 @@
 #include "platform/window.h"
 
+#include <functional>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-
-#include <functional>
 #include <vector>
 
 #include "platform/cursor.h"

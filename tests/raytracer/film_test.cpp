@@ -1,9 +1,8 @@
 #include "raytracer/film.h"
 
-#include <gtest/gtest.h>
-
 #include <algorithm>
 #include <cmath>
+#include <gtest/gtest.h>
 
 #include "core/random.h"
 #include "core/status.h"

@@ -1,8 +1,7 @@
 #include "raytracer/mip_map.h"
 
-#include <gtest/gtest.h>
-
 #include <cmath>
+#include <gtest/gtest.h>
 #include <limits>
 
 #include "image/image_buffer.h"

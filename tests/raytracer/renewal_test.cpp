@@ -1,6 +1,5 @@
 // A picture that is renewed after any changes is the one that a new ray tracer makes.
 #include <gtest/gtest.h>
-
 #include <random>
 #include <string>
 

@@ -1,9 +1,8 @@
 // Whole renders: what the picture shows, and what a change makes the next one do again.
 #include "raytracer/rt_controller.h"
 
-#include <gtest/gtest.h>
-
 #include <cmath>
+#include <gtest/gtest.h>
 #include <limits>
 
 #include "core/flex_array.h"

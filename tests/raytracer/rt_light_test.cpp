@@ -1,9 +1,8 @@
 #include "raytracer/rt_light.h"
 
-#include <gtest/gtest.h>
-
 #include <cfloat>
 #include <cmath>
+#include <gtest/gtest.h>
 
 #include "core/hit_differentials.h"
 #include "core/rt_ray.h"

@@ -1,8 +1,7 @@
 #include "raytracer/rt_material.h"
 
-#include <gtest/gtest.h>
-
 #include <cmath>
+#include <gtest/gtest.h>
 
 #include "core/hit_differentials.h"
 #include "core/random.h"

@@ -1,7 +1,6 @@
 #include "raytracer/samplers.h"
 
 #include <gtest/gtest.h>
-
 #include <vector>
 
 #include "core/random.h"

@@ -1,9 +1,8 @@
 #include "raytracer/sun_sky.h"
 
-#include <gtest/gtest.h>
-
 #include <cmath>
 #include <functional>
+#include <gtest/gtest.h>
 
 #include "scene/world.h"
 #include "support/framework_stub.h"

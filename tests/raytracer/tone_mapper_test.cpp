@@ -1,8 +1,7 @@
 #include "raytracer/tone_mapper.h"
 
-#include <gtest/gtest.h>
-
 #include <cmath>
+#include <gtest/gtest.h>
 #include <limits>
 
 #include "core/engine_string.h"

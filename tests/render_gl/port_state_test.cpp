@@ -1,7 +1,6 @@
 // Cached states against OpenGL's own, the clip rectangle, matrices and lights.
-#include <gtest/gtest.h>
-
 #include <cmath>
+#include <gtest/gtest.h>
 
 #include "core/status.h"
 #include "platform/gl.h"

@@ -1,8 +1,7 @@
 #include "render_gl/shader_program.h"
 
-#include <gtest/gtest.h>
-
 #include <cstring>
+#include <gtest/gtest.h>
 
 #include "platform/gl.h"
 #include "platform/wgl.h"

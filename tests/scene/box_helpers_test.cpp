@@ -1,8 +1,7 @@
 #include "scene/box_helpers.h"
 
-#include <gtest/gtest.h>
-
 #include <cfloat>
+#include <gtest/gtest.h>
 
 #include "core/box.h"
 #include "core/scalar.h"

@@ -1,8 +1,7 @@
 #include "scene/full_ks.h"
 
-#include <gtest/gtest.h>
-
 #include <cmath>
+#include <gtest/gtest.h>
 
 #include "core/param_value.h"
 #include "core/rt_ray.h"

@@ -1,7 +1,6 @@
 #include "scene/image_object.h"
 
 #include <gtest/gtest.h>
-
 #include <vector>
 
 #include "core/param_value.h"

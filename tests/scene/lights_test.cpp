@@ -1,8 +1,7 @@
 #include "scene/lights.h"
 
-#include <gtest/gtest.h>
-
 #include <cmath>
+#include <gtest/gtest.h>
 
 #include "core/param_value.h"
 #include "core/scalar.h"

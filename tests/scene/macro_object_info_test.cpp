@@ -1,7 +1,6 @@
 #include "scene/macro_object_info.h"
 
 #include <gtest/gtest.h>
-
 #include <vector>
 
 #include "core/param_value.h"

@@ -1,7 +1,6 @@
 #include "scene/object.h"
 
 #include <gtest/gtest.h>
-
 #include <random>
 #include <string>
 #include <vector>

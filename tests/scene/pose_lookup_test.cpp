@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "animation/sticky_constraints.h"
 #include "core/param_value.h"
 #include "core/scalar.h"
 #include "core/status.h"
@@ -10,7 +11,6 @@
 #include "scene/null_object.h"
 #include "scene/pose_cns.h"
 #include "scene/pose_mixer.h"
-#include "animation/sticky_constraints.h"
 #include "support/framework_stub.h"
 #include "support/near.h"
 

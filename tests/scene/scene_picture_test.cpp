@@ -1,8 +1,7 @@
 // What a page shows of a stored scene: its lights, pictures, selection and tooltips.
-#include <gtest/gtest.h>
-
 #include <filesystem>
 #include <fstream>
+#include <gtest/gtest.h>
 
 #include "framework/framework.h"
 #include "framework/framework_mgr.h"

@@ -1,8 +1,7 @@
 // Whole scenes: what is stored comes back, and whatever is deleted leaves nothing behind.
 
-#include <gtest/gtest.h>
-
 #include <algorithm>
+#include <gtest/gtest.h>
 #include <random>
 #include <vector>
 

@@ -1,5 +1,3 @@
-#include "scene/selection_info.h"
-
 #include <gtest/gtest.h>
 
 #include "core/status.h"
@@ -9,6 +7,7 @@
 #include "scene/macro_object_info.h"
 #include "scene/null_object.h"
 #include "scene/selection_bbox_updater.h"
+#include "scene/selection_info.h"
 #include "support/framework_stub.h"
 #include "support/near.h"
 #include "support/recording_port.h"

@@ -1,11 +1,9 @@
 // Meshes as the two pipelines draw them.
-#include <gtest/gtest.h>
-
-#include <unistd.h>
-
 #include <filesystem>
+#include <gtest/gtest.h>
 #include <memory>
 #include <string>
+#include <unistd.h>
 
 #include "geometry/mesh_fixture.h"
 #include "geometry/mesh_primitives.h"

@@ -1,8 +1,7 @@
 #include "scene/snap_definition.h"
 
-#include <gtest/gtest.h>
-
 #include <cmath>
+#include <gtest/gtest.h>
 #include <string>
 
 #include "core/box.h"

@@ -1,7 +1,6 @@
 #include "scene/texture_projector.h"
 
 #include <gtest/gtest.h>
-
 #include <set>
 
 #include "core/param_value.h"

@@ -1,9 +1,9 @@
 #include "scene/world_settings.h"
 
+#include <gtest/gtest.h>
+
 #include "core/persist_context.h"
 #include "support/memory_ostream.h"
-
-#include <gtest/gtest.h>
 
 namespace {
 template <class Record>

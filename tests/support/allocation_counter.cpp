@@ -1,9 +1,8 @@
 #include "support/allocation_counter.h"
 
-#include <malloc.h>
-
 #include <algorithm>
 #include <cerrno>
+#include <malloc.h>
 
 // The memory functions stand in front of the real ones in every program that uses a counter.
 #ifdef __SANITIZE_ADDRESS__

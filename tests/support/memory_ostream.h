@@ -1,10 +1,10 @@
 // A stream that writes into memory, for tests that compare a record's bytes or read it back.
 #pragma once
 
-#include "core/byte_streams.h"
-
 #include <iosfwd>
 #include <string>
+
+#include "core/byte_streams.h"
 
 class MemoryOStream : public CZOStream {
 public:

@@ -2,9 +2,8 @@
 // prints both.
 #pragma once
 
-#include <gtest/gtest.h>
-
 #include <cmath>
+#include <gtest/gtest.h>
 
 #include "core/color.h"
 #include "core/matrix3.h"

@@ -1,9 +1,8 @@
 #include "support/picture.h"
 
-#include <png.h>
-
 #include <cstdlib>
 #include <cstring>
+#include <png.h>
 
 #include "platform/gdi.h"
 #include "render_gl/graph_port.h"

@@ -3,9 +3,8 @@
 // When a comparison fails, call SavePng and look at the file.
 #pragma once
 
-#include <gtest/gtest.h>
-
 #include <cstdint>
+#include <gtest/gtest.h>
 #include <string>
 #include <vector>
 

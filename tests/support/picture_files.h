@@ -4,15 +4,14 @@
 // growing downwards, and a blue lower half.
 #pragma once
 
-#include <jpeglib.h>
-#include <png.h>
-#include <unistd.h>
-
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <functional>
+#include <jpeglib.h>
+#include <png.h>
 #include <string>
+#include <unistd.h>
 #include <vector>
 
 struct TestColor {

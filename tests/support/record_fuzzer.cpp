@@ -1,16 +1,15 @@
 #include "support/record_fuzzer.h"
 
-#include "support/allocation_counter.h"
-#include "support/memory_ostream.h"
-
+#include <cstdio>
+#include <cstring>
 #include <gtest/gtest.h>
+#include <new>
+#include <random>
 #include <signal.h>
 #include <unistd.h>
 
-#include <cstdio>
-#include <cstring>
-#include <new>
-#include <random>
+#include "support/allocation_counter.h"
+#include "support/memory_ostream.h"
 
 #ifdef __SANITIZE_ADDRESS__
 #include <sanitizer/common_interface_defs.h>

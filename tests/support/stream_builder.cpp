@@ -1,11 +1,11 @@
 #include "support/stream_builder.h"
 
+#include <zlib.h>
+
 #include "core/byte_streams.h"
 #include "persist/stream_reader.h"
 #include "persist/stream_writer.h"
 #include "support/memory_ostream.h"
-
-#include <zlib.h>
 
 void CZStreamBuilder::AddBlock(int kind, const std::string& contents, bool compressed) {
     Block block;

@@ -1,7 +1,6 @@
 #include "support/viewer_scene.h"
 
 #include <gtest/gtest.h>
-
 #include <string>
 
 #include "core/status.h"

@@ -1,14 +1,12 @@
 #include "support/virtual_display.h"
 
+#include <X11/Xlib.h>
+#include <X11/Xutil.h>
+#include <cstdlib>
 #include <signal.h>
 #include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
-
-#include <cstdlib>
-
-#include <X11/Xlib.h>
-#include <X11/Xutil.h>
 
 VirtualDisplay::VirtualDisplay(int width, int height, int depth) : m_width(width), m_height(height) {
     // The server writes the number of its display once it is ready.

@@ -2,10 +2,9 @@
 // a monitor, that ends with the object.
 #pragma once
 
-#include <sys/types.h>
-
 #include <cstdint>
 #include <string>
+#include <sys/types.h>
 #include <vector>
 
 class VirtualDisplay {

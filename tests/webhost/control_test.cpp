@@ -1,4 +1,13 @@
 // The control in a page: from its class to its picture, and back out of the page.
+#include <algorithm>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <malloc.h>
+#include <sstream>
+
 #include "animation/bounding_cns.h"
 #include "behavior/behavior_fixture.h"
 #include "behavior/event_dispatcher.h"
@@ -42,16 +51,6 @@
 #include "support/test_framework.h"
 #include "support/viewer_scene.h"
 #include "webhost/com/web_browser_ax.h"
-
-#include <gmock/gmock.h>
-#include <gtest/gtest.h>
-#include <malloc.h>
-
-#include <algorithm>
-#include <cstring>
-#include <filesystem>
-#include <fstream>
-#include <sstream>
 
 using testing::ElementsAre;
 

@@ -1,12 +1,12 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
 #include "entity/media_url.h"
 #include "scene/composite_object.h"
 #include "scene/world.h"
 #include "support/near.h"
 #include "support/test_framework.h"
 #include "webhost/command_cases.h"
-
-#include <gmock/gmock.h>
-#include <gtest/gtest.h>
 
 using testing::ElementsAre;
 using testing::IsEmpty;

@@ -1,11 +1,10 @@
-#include "support/test_framework.h"
-#include "webhost/web_integration_mgr.h"
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
 
 #include "core/aligned_block.h"
 #include "entity/media_url.h"
-
-#include <gmock/gmock.h>
-#include <gtest/gtest.h>
+#include "support/test_framework.h"
+#include "webhost/web_integration_mgr.h"
 
 using testing::ElementsAre;
 

@@ -1,5 +1,3 @@
-#include "webhost/web_integration_mgr.h"
-
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -16,6 +14,7 @@
 #include "scene/universe.h"
 #include "scene/world.h"
 #include "support/viewer_scene.h"
+#include "webhost/web_integration_mgr.h"
 
 namespace {
 

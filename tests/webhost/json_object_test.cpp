@@ -1,12 +1,11 @@
 #include "webhost/json_object.h"
 
+#include <gtest/gtest.h>
+#include <string>
+
 #include "core/color.h"
 #include "core/engine_string.h"
 #include "core/vectors.h"
-
-#include <gtest/gtest.h>
-
-#include <string>
 
 namespace {
 

@@ -1,3 +1,5 @@
+#include <gtest/gtest.h>
+
 #include "animation/pin_joint_cns.h"
 #include "material/image.h"
 #include "material/material.h"
@@ -13,8 +15,6 @@
 #include "support/viewer_scene.h"
 #include "webhost/command_cases.h"
 #include "webhost/web_param.h"
-
-#include <gtest/gtest.h>
 
 namespace {
 

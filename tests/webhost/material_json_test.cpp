@@ -1,12 +1,12 @@
 #include "webhost/material_json.h"
 
+#include <gtest/gtest.h>
+
 #include "core/status.h"
 #include "material/image.h"
 #include "material/material.h"
 #include "support/memory_ostream.h"
 #include "support/viewer_scene.h"
-
-#include <gtest/gtest.h>
 
 namespace {
 

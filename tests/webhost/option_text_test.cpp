@@ -1,11 +1,11 @@
 #include "webhost/option_text.h"
 
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
 #include "scene/composite_object.h"
 #include "scene/world.h"
 #include "support/test_framework.h"
-
-#include <gmock/gmock.h>
-#include <gtest/gtest.h>
 
 using testing::ElementsAre;
 using testing::IsEmpty;

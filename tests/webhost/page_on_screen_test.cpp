@@ -1,4 +1,10 @@
 // The page and its control in a window that a user sees.
+#include <algorithm>
+#include <cmath>
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+
 #include "core/vectors.h"
 #include "framework/framework.h"
 #include "geometry/mesh_surface.h"
@@ -15,13 +21,6 @@
 #include "support/stream_builder.h"
 #include "support/viewer_scene.h"
 #include "support/virtual_display.h"
-
-#include <gtest/gtest.h>
-
-#include <algorithm>
-#include <cmath>
-#include <filesystem>
-#include <fstream>
 
 namespace {
 

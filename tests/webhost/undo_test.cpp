@@ -1,9 +1,8 @@
 // Pages that read a value, set another one, and set the old one back: the scene goes on as if nothing had
 // been.
-#include <gtest/gtest.h>
-
 #include <filesystem>
 #include <fstream>
+#include <gtest/gtest.h>
 #include <random>
 #include <sstream>
 

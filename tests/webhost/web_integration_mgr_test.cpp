@@ -1,11 +1,11 @@
 #include "webhost/web_integration_mgr.h"
 
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
 #include "entity/clock.h"
 #include "support/page_commands.h"
 #include "support/test_framework.h"
-
-#include <gmock/gmock.h>
-#include <gtest/gtest.h>
 
 using testing::ElementsAre;
 

@@ -1,5 +1,7 @@
 #include "webhost/web_param.h"
 
+#include <gtest/gtest.h>
+
 #include "behavior/page_actions.h"
 #include "entity/action.h"
 #include "material/image.h"
@@ -13,8 +15,6 @@
 #include "support/page_commands.h"
 #include "support/viewer_scene.h"
 #include "webhost/command_cases.h"
-
-#include <gtest/gtest.h>
 
 namespace {
 

@@ -1,3 +1,5 @@
+#include <gtest/gtest.h>
+
 #include "core/param_value.h"
 #include "entity/download_request.h"
 #include "persist/interface_persister.h"
@@ -7,8 +9,6 @@
 #include "support/record_fuzzer.h"
 #include "webhost/web_integration_mgr.h"
 #include "webhost/web_param.h"
-
-#include <gtest/gtest.h>
 
 namespace {
 

@@ -1,10 +1,9 @@
 #include "platform/com/automation.h"
 
-#include <strings.h>
-
 #include <cstdio>
 #include <cstring>
 #include <string>
+#include <strings.h>
 
 #include "platform/com/class_registry.h"
 #include "platform/com/dispatch_member.h"

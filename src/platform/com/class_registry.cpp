@@ -1,12 +1,11 @@
 #include "platform/com/class_registry.h"
 
-#include <unistd.h>
-
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
 #include <memory>
 #include <string>
+#include <unistd.h>
 #include <vector>
 
 #include "platform/com/com_ptr.h"

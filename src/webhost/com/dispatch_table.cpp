@@ -1,8 +1,8 @@
 #include "webhost/com/dispatch_table.h"
 
-#include "platform/com/dispatch_member.h"
-
 #include <iterator>
+
+#include "platform/com/dispatch_member.h"
 
 // The members of one property.
 #define Z_GET(name) \

@@ -1,5 +1,7 @@
 #include "webhost/com/module.h"
 
+#include <string>
+
 #include "core/out_of_memory.h"
 #include "framework/cursor_images.h"
 #include "platform/com/com_ptr.h"
@@ -7,8 +9,6 @@
 #include "platform/registry.h"
 #include "webhost/com/dispatch_table.h"
 #include "webhost/com/web_browser_ax.h"
-
-#include <string>
 
 static HINSTANCE s_instance = nullptr;
 static int s_lockCount = 0;

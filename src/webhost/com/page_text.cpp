@@ -1,8 +1,8 @@
 #include "webhost/com/page_text.h"
 
-#include "platform/text.h"
-
 #include <utility>
+
+#include "platform/text.h"
 
 CZPageText::CZPageText(const char* text, int length) : m_text(SysAllocStringLen(nullptr, UINT(length))) {
     if (m_text) MultiByteToWideChar(CP_THREAD_ACP, text, length, m_text, length);

@@ -1,9 +1,9 @@
 #include "webhost/com/property_map.h"
 
+#include <iterator>
+
 #include "webhost/com/dispatch_table.h"
 #include "webhost/com/module.h"
-
-#include <iterator>
 
 // In the order in which a page's settings are applied. An address that was never set is stored as an empty
 // text, which isn't a valid one to set.

@@ -1,5 +1,7 @@
 #include "webhost/com/web_browser_ax.h"
 
+#include <utility>
+
 #include "core/rect.h"
 #include "core/status.h"
 #include "entity/input_event.h"
@@ -14,8 +16,6 @@
 #include "webhost/com/page_text.h"
 #include "webhost/com/page_window.h"
 #include "webhost/com/property_map.h"
-
-#include <utility>
 
 CZWebBrowserAX::CZWebBrowserAX(IUnknown* outer) : CZControlBase(kZControlDescription, outer) {
     SetWindowOnly(true);

@@ -5,12 +5,12 @@
 // placeholder until the page sets one.
 #pragma once
 
+#include <algorithm>
+
 #include "platform/com/control_base.h"
 #include "webhost/com/dispatch_table.h"
 #include "webhost/com/module.h"
 #include "webhost/web_browser.h"
-
-#include <algorithm>
 
 class CZWebBrowserAX final : public CZControlBase, public IZWebBrowserAX, public CZWebBrowser {
 public:

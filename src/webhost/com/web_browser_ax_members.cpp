@@ -1,13 +1,13 @@
 // What scripts of the page call on the control.
+#include <cmath>
+#include <cstdio>
+
 #include "core/aligned_block.h"
 #include "core/product_version.h"
 #include "core/status.h"
 #include "entity/media_url.h"
 #include "webhost/com/page_text.h"
 #include "webhost/com/web_browser_ax.h"
-
-#include <cmath>
-#include <cstdio>
 
 HRESULT CZWebBrowserAX::GetIDsOfNames(const OLECHAR* name, DISPID* member) {
     return DispatchGetIDsOfNames(kZControlInterfaceType, name, member);
