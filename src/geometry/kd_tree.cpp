@@ -201,22 +201,21 @@ bool CZKdTree::OccludedByTriangles(CZRTRay* ray, CZKdTreeTraversalState* state, 
 // ---- Objects
 
 // Carries the ray into the object's frame, where distances along it stay the same, and asks its mesh.
-bool CZKdTree::TestObject(CZRTRay* ray, int object, bool anyHit, int originObject,
-                          CZKdTreeTraversalState* state, CZRTPixelHit* hit) const {
-    const CZKdTreeObject& record = m_objects[object];
+CZRTRay CZKdTree::MakeLocalRay(const CZRTRay& ray, int object, bool anyHit, int originObject) const {
     const bool isOrigin = object == originObject;
     CZRTRay local;
-    record.frame->RayToLocal(*ray, &local);
-    local.originPrimitive = isOrigin ? ray->originPrimitive : -1;
+    m_objects[object].frame->RayToLocal(ray, &local);
+    local.originPrimitive = isOrigin ? ray.originPrimitive : -1;
+    local.sideMode = !anyHit ? ray.sideMode : isOrigin ? kZSideBack : kZSideBoth;
+    return local;
+}
 
-    bool found;
-    if (anyHit) {
-        local.sideMode = isOrigin ? kZSideBack : kZSideBoth;
-        found = record.mesh->IntersectShadowRay(&local, state, hit);
-    } else {
-        local.sideMode = ray->sideMode;
-        found = record.mesh->IntersectRay(&local, hit, state);
-    }
+bool CZKdTree::TestObject(CZRTRay* ray, int object, bool anyHit, int originObject,
+                          CZKdTreeTraversalState* state, CZRTPixelHit* hit) const {
+    CZRTRay local = MakeLocalRay(*ray, object, anyHit, originObject);
+    CZMeshSurface* mesh = m_objects[object].mesh;
+    const bool found =
+        anyHit ? mesh->IntersectShadowRay(&local, state, hit) : mesh->IntersectRay(&local, hit, state);
     if (!found) return false;
     ray->hitDistance = local.hitDistance;
     if (hit) hit->shape = object;
@@ -265,6 +264,16 @@ bool CZKdTree::OccludedByObjects(CZRTRay* ray, int originObject, CZKdTreeTravers
 }
 
 // ---- Emptying
+
+bool CZKdTree::IntersectObject(CZRTRay* ray, int object, CZKdTreeTraversalState* state,
+                               CZRTPixelHit* hit) const {
+    return TestObject(ray, object, false, ray->originObject, state, hit);
+}
+
+bool CZKdTree::OccludedByTriangle(const CZRTRay& ray, int originObject, CZRTPixelHit* hit) const {
+    CZRTRay local = MakeLocalRay(ray, hit->shape, true, originObject);
+    return m_objects[hit->shape].mesh->IntersectRayTriangle(&local, hit);
+}
 
 void CZKdTree::Reset() {
     m_nodes.clear();

@@ -141,10 +141,14 @@ public:
     bool OccludedByTriangles(CZRTRay* ray, CZKdTreeTraversalState* state, CZRTPixelHit* hit) const;
     bool IntersectObjects(CZRTRay* ray, bool shadowCastersOnly, CZKdTreeTraversalState* state,
                           CZRTPixelHit* hit) const;
+    // The closest hit of one object alone.
+    bool IntersectObject(CZRTRay* ray, int object, CZKdTreeTraversalState* state, CZRTPixelHit* hit) const;
     // Only objects that cast shadows count, with both sides of their faces. Of the object that the ray
     // leaves only the back faces do, and not the ray's origin triangle.
     bool OccludedByObjects(CZRTRay* ray, int originObject, CZKdTreeTraversalState* state,
                            CZRTPixelHit* hit) const;
+    // The same for the triangle that the record names, whatever shadow its object casts.
+    bool OccludedByTriangle(const CZRTRay& ray, int originObject, CZRTPixelHit* hit) const;
 
     // Empties the tree before a rebuild; Clear also forgets the mesh and gives the memory back.
     void Reset();
@@ -188,6 +192,8 @@ private:
     void PackTriangles();
     bool TestGroup(const FourRays& four, const TriangleGroup& group, CZRTRay* ray, CZRTPixelHit* hit) const;
 
+    // The ray in an object's frame.
+    CZRTRay MakeLocalRay(const CZRTRay& ray, int object, bool anyHit, int originObject) const;
     bool TestObject(CZRTRay* ray, int object, bool anyHit, int originObject, CZKdTreeTraversalState* state,
                     CZRTPixelHit* hit) const;
     template <class Visit>

@@ -9,6 +9,7 @@
 #include "core/scalar.h"
 #include "geometry/kd_tree.h"
 #include "geometry/mesh_surface.h"
+#include "raytracer/light_color.h"
 #include "raytracer/rt_light.h"
 #include "raytracer/rt_settings.h"
 #include "raytracer/rt_shape.h"
@@ -144,7 +145,7 @@ bool CZRTLightCache::Bounce(CZRTRay* ray, const CZRTPixelHit& hit, int bounce) {
         return false;
 
     // A bounce keeps only a part of the surface's colour.
-    const float gray = (weight.x + weight.y + weight.z) / 3 * (1 - m_colorShare);
+    const float gray = ZGetMean(weight) * (1 - m_colorShare);
     ray->Aim(at.position, direction);
     ray->color = ZMultiplyEach(power, weight * m_colorShare + CZVector3(gray, gray, gray));
     ray->originObject = hit.shape;

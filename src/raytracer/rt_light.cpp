@@ -10,6 +10,7 @@
 #include "core/scalar.h"
 #include "geometry/mesh_surface.h"
 #include "material/material.h"
+#include "raytracer/light_color.h"
 #include "raytracer/orthonormal_frame.h"
 #include "raytracer/rt_settings.h"
 #include "raytracer/rt_shape.h"
@@ -112,7 +113,7 @@ void CZRTLight::Setup(const CZRTSettings& settings, CZCamera* camera, const CZRT
             SetupPortal(camera);
             break;
     }
-    m_averagePower = m_kind == kDirectional ? 0 : (m_power.x + m_power.y + m_power.z) / 3;
+    m_averagePower = m_kind == kDirectional ? 0 : ZGetMean(m_power);
     m_seen = Look();
 }
 

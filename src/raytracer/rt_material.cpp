@@ -8,6 +8,7 @@
 #include "core/scalar.h"
 #include "material/image.h"
 #include "material/material.h"
+#include "raytracer/light_color.h"
 #include "raytracer/material_list.h"
 #include "raytracer/rt_settings.h"
 #include "raytracer/sun_sky.h"
@@ -19,10 +20,6 @@ constexpr float kSmoothest = 1e-8f;
 
 CZVector3 Linearize(const CZVector3& color) {
     return {std::pow(color.x, 2.2f), std::pow(color.y, 2.2f), std::pow(color.z, 2.2f)};
-}
-
-float GetMean(const CZVector3& color) {
-    return (color.x + color.y + color.z) * 0.33333334f;
 }
 
 // ---- Roughness
@@ -350,7 +347,7 @@ bool CZRTMaterial::SampleDirection(const CZHitAttributes& hit, const CZVector3& 
                                    CZVector3* throughput) const {
     // A path goes on with the probability that its light does, so what goes on keeps its strength.
     auto goOn = [&](const CZVector3& color, float chance) {
-        const float probability = GetMean(color);
+        const float probability = ZGetMean(color);
         if (!(probability > 0) || chance > probability) return false;
         *throughput = color * (1 / probability);
         return true;

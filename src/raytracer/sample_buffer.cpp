@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cfloat>
 
+#include "raytracer/light_color.h"
+
 // ---- Its tiles
 
 void CZRTSampleBuffer::Resize(int width, int height, int tileColumn, int tileRow) {

@@ -16,11 +16,6 @@
 
 constexpr int kZRTTileSize = 8;  // pixels along each side
 
-// The luminance of linear red, green and blue.
-constexpr float ZGetLuminance(const CZVector3& color) {
-    return 0.212671f * color.x + 0.71516f * color.y + 0.072169f * color.z;
-}
-
 class CZRTSampleBuffer {
 public:
     explicit CZRTSampleBuffer(bool isColor) : m_isColor(isColor) {}

@@ -7,12 +7,11 @@
 
 #include "geometry/mesh_surface.h"
 #include "raytracer/light_cache.h"
+#include "raytracer/light_color.h"
 #include "raytracer/rt_settings.h"
 #include "raytracer/scene_copy.h"
 #include "raytracer/shading.h"
 #include "raytracer/worker_threads.h"
-#include "scene/full_ks.h"
-#include "scene/shape.h"
 
 // A ray that leaves the hit of its parent.
 static CZRTRay* AddRay(const CZRTLevel& level, int parent, const CZVector3& direction, float nearLimit,
@@ -48,18 +47,10 @@ void CZRTShading::Trace(CZRTRay* ray, CZRTPixelHit* hit, CZRTWorker* worker) con
 
 // The ray of a pixel mostly hits what it hit in the last render, so that shape is tried alone.
 void CZRTShading::TraceCached(CZRTRay* ray, int* cachedShape, CZRTPixelHit* hit, CZRTWorker* worker) const {
-    if (cachedShape && *cachedShape >= 0) {
-        const CZRTShape& shape = *scene->GetShapes()[*cachedShape];
-        CZRTRay local;
-        shape.GetObject()->GetKS()->RayToLocal(*ray, &local);
-        local.originPrimitive = *cachedShape == ray->originObject ? ray->originPrimitive : -1;
-        local.sideMode = ray->sideMode;
-        if (shape.GetMesh()->IntersectRay(&local, hit, &worker->traversal)) {
-            ray->hitDistance = local.hitDistance;
-            hit->shape = *cachedShape;
-            if (shape.GetMesh()->IsSingleSided()) hit->flags |= kZPixelSingleSided;
-            return;
-        }
+    if (cachedShape && *cachedShape >= 0 &&
+        scene->GetSceneTree().IntersectObject(ray, *cachedShape, &worker->traversal, hit)) {
+        if (scene->GetShapes()[hit->shape]->GetMesh()->IsSingleSided()) hit->flags |= kZPixelSingleSided;
+        return;
     }
     Trace(ray, hit, worker);
     if (cachedShape) *cachedShape = hit->shape;

@@ -10,11 +10,10 @@
 #include "core/scalar.h"
 #include "geometry/mesh_surface.h"
 #include "raytracer/light_cache.h"
+#include "raytracer/light_color.h"
 #include "raytracer/rt_settings.h"
 #include "raytracer/scene_copy.h"
 #include "raytracer/worker_threads.h"
-#include "scene/full_ks.h"
-#include "scene/shape.h"
 
 // One hit while it is shaded.
 struct CZRTShading::Surface {
@@ -44,14 +43,8 @@ bool CZRTShading::IsOccluded(CZRTRay* ray, const CZRTPixelHit& from, CZRTPixelHi
     ray->originObject = from.shape;
     ray->originPrimitive = from.primitive;
     if (occluder->shape >= 0) {
-        const CZRTShape& shape = *scene->GetShapes()[occluder->shape];
-        const bool isOrigin = occluder->shape == from.shape;
-        CZRTRay local;
-        shape.GetObject()->GetKS()->RayToLocal(*ray, &local);
-        local.originPrimitive = isOrigin ? from.primitive : -1;
-        local.sideMode = isOrigin ? kZSideBack : kZSideBoth;
         CZRTPixelHit hit = *occluder;
-        if (shape.GetMesh()->IntersectRayTriangle(&local, &hit)) return true;
+        if (scene->GetSceneTree().OccludedByTriangle(*ray, from.shape, &hit)) return true;
     }
     CZRTPixelHit hit;
     if (scene->GetSceneTree().OccludedByObjects(ray, from.shape, &worker->traversal, &hit)) {

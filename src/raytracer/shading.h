@@ -29,11 +29,6 @@ struct CZRTWorker;
 constexpr int kZRTRoundToneMap = -1;
 constexpr int kZRTRoundMain = 0;
 
-// The mean of a colour's channels.
-constexpr float ZGetMean(const CZVector3& color) {
-    return (color.x + color.y + color.z) * (1 / 3.0f);
-}
-
 class CZRTShading {
 public:
     const CZRTSettings* settings = nullptr;

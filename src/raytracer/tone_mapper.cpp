@@ -6,8 +6,8 @@
 
 #include "core/engine_string.h"
 #include "core/scalar.h"
+#include "raytracer/light_color.h"
 #include "raytracer/rt_settings.h"
-#include "raytracer/sample_buffer.h"
 #include "scene/world.h"
 
 namespace {

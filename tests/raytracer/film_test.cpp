@@ -7,6 +7,7 @@
 #include "core/random.h"
 #include "core/status.h"
 #include "image/image_buffer.h"
+#include "raytracer/light_color.h"
 #include "raytracer/samplers.h"
 
 namespace {

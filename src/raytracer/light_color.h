@@ -1,0 +1,12 @@
+// How bright a colour is. The channels are linear red, green and blue, and aren't limited to 1.
+#pragma once
+
+#include "core/vectors.h"
+
+constexpr float ZGetLuminance(const CZVector3& color) {
+    return 0.212671f * color.x + 0.71516f * color.y + 0.072169f * color.z;
+}
+
+constexpr float ZGetMean(const CZVector3& color) {
+    return (color.x + color.y + color.z) * (1 / 3.0f);
+}
