@@ -85,7 +85,7 @@ constexpr int kSensorCount = 10000;
 void BM_QuietSensors(benchmark::State& state) {
     Scene scene;
     for (int i = 0; i < kSensorCount; i++)
-        scene.framework.Add<CZParamChangeSensor>()->Init(scene.object, scene.x, 0);
+        scene.framework.Add<CZParamChangeSensor>()->SetUp(scene.object, scene.x, 0);
     CZEventDispatcher* dispatcher = scene.framework->GetEventDispatcher();
     for (auto _ : state) dispatcher->TestSensors();
 }
@@ -146,7 +146,7 @@ void BM_DeleteFormulas(benchmark::State& state) {
             CZObject* object = scene.framework.Add<CZNullObject>();
             auto* formula =
                 static_cast<CZCustomRelation*>(scene.framework->CreateProcessor(kZClassCustomRelation));
-            formula->Init(script, object, object->AddCustomParam("x", kZParamTypeFloat), 0, kZUnitNone);
+            formula->SetUp(script, object, object->AddCustomParam("x", kZParamTypeFloat), 0, kZUnitNone);
             scene.framework->AddProcessor(formula, true);
             formulas.push_back(formula);
         }

@@ -121,14 +121,14 @@ private:
     // The formula gives a part of the object's pose, in the world's directions and in degrees.
     void MoveBy(const CZObject* object, int channel, const char* formula, const ScriptNames& names = {}) {
         auto* relation = m_scene.MakeProcessor<CZCustomRelation>();
-        relation->Init(AddFormula(formula, names),
-                       m_framework->GetPoseMixer(object->GetKS(), relation->GetPriority(), true), channel,
-                       channel == kZMixOrientation ? kZUnitDegrees : kZUnitNone);
+        relation->SetUp(AddFormula(formula, names),
+                        m_framework->GetPoseMixer(object->GetKS(), relation->GetPriority(), true), channel,
+                        channel == kZMixOrientation ? kZUnitDegrees : kZUnitNone);
         m_framework->AddProcessor(relation, true);
     }
     CZCustomAction* AddSetter(const char* formula, CZIOEntity* entity, int paramId) {
         auto* action = m_scene.AddAction<CZCustomAction>();
-        action->Init(AddFormula(formula), entity, paramId, 0, kZUnitNone);
+        action->SetUp(AddFormula(formula), entity, paramId, 0, kZUnitNone);
         return action;
     }
     // A knob that turns; others are fixed to it.
@@ -203,7 +203,7 @@ private:
         light->SetParamBool(kZParamLightOn, false);
 
         auto* sensor = m_scene.AddSensor<CZCustomSensor>();
-        sensor->Init(AddFormula("x > 0", {{"x", {weight->GetKS(), kZParamKSPositionX}}}));
+        sensor->SetUp(AddFormula("x > 0", {{"x", {weight->GetKS(), kZParamKSPositionX}}}));
         const struct {
             int event;
             const char *light, *color;
@@ -262,7 +262,7 @@ private:
         call->AddSubAction(AddSetter("clockTime()", house, called), 0);
         call->AddSubAction(AddSetter("clockTime()", house, rung), 0.5f);
         auto* pulse = m_scene.AddSensor<CZTimePulseSensor>();
-        pulse->Init();
+        pulse->SetUp();
         pulse->SetEnd(24 * 60 * 60);
         pulse->AddTrigger(call, 0);
     }

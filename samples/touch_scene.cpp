@@ -255,7 +255,7 @@ private:
 
         // About the vertical only: nobody gets below the floor.
         auto* turn = m_scene.AddAction<CZManipCameraAction>();
-        turn->Init(kZDragOrbit);
+        turn->SetUp(kZDragOrbit);
         turn->SetParamLong(kZParamManipOrbitMode, 0, kZTrackballWorldZ);
         auto* sensor = m_scene.AddSensor<CZMouseSensor>();
         sensor->SetTarget(kZMouseScopeTarget, m_framework->GetCurrentWorld());

@@ -34,7 +34,7 @@ void CZAnimDriver::Reset() {
 
 // ---- Links
 
-void CZAnimDriver::Play(CZIOEntity* timeSource, int timeParamId, CZKeyedAnimMap* map, CZIOEntity* target) {
+void CZAnimDriver::Init(CZIOEntity* timeSource, int timeParamId, CZKeyedAnimMap* map, CZIOEntity* target) {
     MarkLoaded();
     const bool isTime = timeSource && timeSource->GetParamType(timeParamId) == kZParamTypeFloat;
     m_timeSource = isTime ? timeSource : GetFramework()->GetClock();

@@ -92,7 +92,7 @@ public:
 
 protected:
     // Sets the driver up. The clock stands in for a time source whose parameter is no Float.
-    void Play(CZIOEntity* timeSource, int timeParamId, CZKeyedAnimMap* map, CZIOEntity* target);
+    void Init(CZIOEntity* timeSource, int timeParamId, CZKeyedAnimMap* map, CZIOEntity* target);
     virtual void Connect();
     virtual void Disconnect();
     void LinkTarget();

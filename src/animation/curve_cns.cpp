@@ -170,12 +170,12 @@ int CZCurveCns::ReadData(CZIStream& stream) {
     }
 
     // The flags that came since.
-    if (stream.IsVersionAtMost(1, 5, 124))
+    if (stream.IsVersionBefore(1, 5, 125))
         stream.ReadBools4(&m_project, &m_byLength, &guide.orient, &dropped);
-    else if (stream.IsVersionAtMost(1, 5, 125))
+    else if (stream.IsVersionBefore(1, 5, 126))
         stream.ReadBools7(&m_project, &m_byLength, &guide.orient, &dropped, &dropped, &m_multiObject,
                           &layout.keepApart);
-    else if (stream.IsVersionAtMost(1, 5, 126))
+    else if (stream.IsVersionBefore(1, 5, 127))
         stream.ReadBools6(&m_project, &m_byLength, &guide.orient, &dropped, &m_multiObject,
                           &layout.keepApart);
     else

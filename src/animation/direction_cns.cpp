@@ -126,7 +126,7 @@ int CZDirectionCns::ReadData(CZIStream& stream) {
         stream.ReadBoundedValue(4, &m_upMode);
         m_upMode = LimitUpMode(m_upMode);
     }
-    if (!stream.IsVersionAtMost(1, 5, 106)) stream.ReadInt(&m_priority);
+    if (stream.IsVersionAfter(1, 5, 106)) stream.ReadInt(&m_priority);
     m_priority = std::max(m_priority, 0);
     return stream.GetStatus();
 }

@@ -14,11 +14,11 @@ CZPoseMixer* CZBaseKSAnimDriver::GetMixer() const {
     return static_cast<CZPoseMixer*>(m_target);
 }
 
-void CZBaseKSAnimDriver::PlayPose(CZIOEntity* timeSource, int timeParamId, CZPoseMixer* mixer,
-                                  CZFullKS* reference, CZKeyedAnimMap* map) {
+void CZBaseKSAnimDriver::Init(CZIOEntity* timeSource, int timeParamId, CZPoseMixer* mixer,
+                              CZFullKS* reference, CZKeyedAnimMap* map) {
     m_reference = reference;
     m_relative = reference != nullptr;
-    Play(timeSource, timeParamId, map, mixer);
+    CZAnimDriver::Init(timeSource, timeParamId, map, mixer);
 }
 
 void CZBaseKSAnimDriver::Connect() {

@@ -35,8 +35,8 @@ public:
     void SetRelative(bool on);
 
 protected:
-    void PlayPose(CZIOEntity* timeSource, int timeParamId, CZPoseMixer* mixer, CZFullKS* reference,
-                  CZKeyedAnimMap* map);
+    void Init(CZIOEntity* timeSource, int timeParamId, CZPoseMixer* mixer, CZFullKS* reference,
+              CZKeyedAnimMap* map);
     void Connect() override;
     void Disconnect() override;
     int ReadLinks(CZIStream& stream) override;
@@ -62,7 +62,7 @@ public:
 
     // Without a time source the clock gives the time. With a reference the driver is relative to it.
     void Init(CZIOEntity* timeSource, int timeParamId, CZPoseMixer* mixer, CZFullKS* reference, TMap* map) {
-        PlayPose(timeSource, timeParamId, mixer, reference, map);
+        CZBaseKSAnimDriver::Init(timeSource, timeParamId, mixer, reference, map);
     }
 
 protected:

@@ -46,7 +46,7 @@ void CZParticleSimulator::Reset() {
 
 int CZParticleSimulator::ReadData(CZIStream& stream) {
     const int status = CZProcessor::ReadData(stream);
-    if (ZFailed(status) || stream.IsVersionAfter(1, 0, 835)) return status;
+    if (ZFailed(status) || !CZParticleSystem::IsInSimulator(stream)) return status;
 
     // The settings of the particles stood here, before they became a geometry. The loader has made one.
     return m_system ? m_system->ReadData(stream) : int(kZFailed);
@@ -64,7 +64,7 @@ int CZParticleSimulator::WriteRefs(CZOStream& stream) {
 
 int CZParticleSimulator::ReadRefs(CZIStream& stream) {
     int status = kZDone;
-    if (stream.IsVersionAfter(1, 0, 835)) {
+    if (!CZParticleSystem::IsInSimulator(stream)) {
         CZParticleSystem* system = nullptr;
         status = ZReadOptionalRef(*this, stream, kZClassParticleSystem, &system);
         if (system) SetParticleSystem(system);

@@ -68,11 +68,15 @@ void CZParticleSystem::ClearCustomParams() {
 
 // ---- The record. Values are stored as they were read, whatever the setters would make of them.
 
-// Up to version 1.0.835 a system was switched on like a processor, and had a colour of its own. The colour is
-// that of the shape's material now.
+bool CZParticleSystem::IsInSimulator(const CZPersistContext& stream) {
+    return stream.IsVersionAtMost(1, 0, 835);
+}
+
+// Such a system was switched on like a processor, and had a colour of its own. The colour is that of the
+// shape's material now.
 CZEntity* CZParticleSystem::FindParamOfOldStream(const CZIStream& stream, int* id) {
     constexpr int kOldColor = 40301003;
-    if (!stream.IsVersionAtMost(1, 0, 835)) return this;
+    if (!IsInSimulator(stream)) return this;
     if (*id == kZParamProcessorActive) *id = kZParamParticleActive;
     const CZEntity* owner = GetFirstOwner();
     CZMaterial* material = *id == kOldColor && owner ? owner->GetMaterial() : nullptr;
@@ -99,7 +103,7 @@ int CZParticleSystem::WriteData(CZOStream& stream) {
 }
 
 int CZParticleSystem::ReadData(CZIStream& stream) {
-    const bool isOld = stream.IsVersionAtMost(1, 0, 835);
+    const bool isOld = IsInSimulator(stream);
     const int status = isOld ? int(kZDone) : CZGeometry::ReadData(stream);
     if (ZFailed(status)) return status;
 

@@ -14,6 +14,7 @@
 #include "geometry/geometry.h"
 
 class CZParticleSimulator;
+class CZPersistContext;
 struct CZParticle;
 
 constexpr int kZParamParticleRate = 40301000;
@@ -57,6 +58,8 @@ public:
     void CopyEntityDataFrom(CZEntity* source) override;
     void CopyFrom(CZEntity* source) override;
     void ClearCustomParams() override;
+    // Whether the stream dates from when a simulator held what describes its particles.
+    static bool IsInSimulator(const CZPersistContext& stream);
     CZEntity* FindParamOfOldStream(const CZIStream& stream, int* id) override;
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;

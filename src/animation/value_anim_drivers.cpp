@@ -142,7 +142,7 @@ template class CZValueAnimDriver<CZKeyedAnimMap_Color>;
 
 void CZGeomAnimDriver::Init(CZIOEntity* timeSource, int timeParamId, CZKeyedAnimMap_Geom* map,
                             CZGeometry* target) {
-    Play(timeSource, timeParamId, map, target);
+    CZAnimDriver::Init(timeSource, timeParamId, map, target);
 }
 
 int CZGeomAnimDriver::GetTargetParamId() const {

@@ -22,7 +22,7 @@ public:
     // Without a time source the clock gives the time.
     void Init(CZIOEntity* timeSource, int timeParamId, TMap* map, CZIOEntity* target, int targetParamId) {
         m_targetParamId = targetParamId;
-        Play(timeSource, timeParamId, map, target);
+        CZAnimDriver::Init(timeSource, timeParamId, map, target);
     }
 
 protected:

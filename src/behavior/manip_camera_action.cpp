@@ -23,7 +23,7 @@ void CZManipCameraAction::Reset() {
     CZAction::Reset();
 }
 
-void CZManipCameraAction::Init(int kind, bool rotatesInPlace) {
+void CZManipCameraAction::SetUp(int kind, bool rotatesInPlace) {
     BeginSetUp();
     m_kind = kind;
     m_rotatesInPlace = rotatesInPlace;

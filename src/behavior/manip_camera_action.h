@@ -37,7 +37,7 @@ public:
     bool AcceptsCondition(int condition) const override { return condition == kZConditionRisingEdge; }
 
     // For a new action.
-    void Init(int kind, bool rotatesInPlace = false);
+    void SetUp(int kind, bool rotatesInPlace = false);
 
 private:
     template <class T>

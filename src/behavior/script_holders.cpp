@@ -32,15 +32,16 @@ int ReadParamTarget(const CZEntity& holder, CZIStream& stream, CZScriptTarget* t
 
 // ---- Relation
 
-void CZCustomRelation::Init(CZScriptMap* map, CZIOEntity* entity, int paramId, int element, EZUnitKind unit) {
+void CZCustomRelation::SetUp(CZScriptMap* map, CZIOEntity* entity, int paramId, int element,
+                             EZUnitKind unit) {
     MarkLoaded();
     SetTarget({entity, paramId, element, unit});
     SetScriptMap(map);
     OnExpressionChanged();
 }
 
-void CZCustomRelation::Init(CZScriptMap* map, CZPoseMixer* mixer, int channel, EZUnitKind unit) {
-    Init(map, mixer, channel, 0, unit);
+void CZCustomRelation::SetUp(CZScriptMap* map, CZPoseMixer* mixer, int channel, EZUnitKind unit) {
+    SetUp(map, mixer, channel, 0, unit);
 }
 
 void CZCustomRelation::Reset() {
@@ -218,7 +219,7 @@ int CZCustomRelation::ReadRefs(CZIStream& stream) {
     if (hasEntity && !ZFailed(status)) status = ReadParamTarget(*this, stream, &target);
     if (ZFailed(status)) return status;
     if (hasMixer) target = mixerTarget;
-    if (stream.IsVersionAfter(1, 0, 812)) stream.ReadBoundedValue(kUnitBound, &target.unit);
+    if (stream.IsVersionAtLeast(1, 0, 813)) stream.ReadBoundedValue(kUnitBound, &target.unit);
 
     SetTarget(target);
     SetScriptMap(map);
@@ -228,7 +229,7 @@ int CZCustomRelation::ReadRefs(CZIStream& stream) {
 
 // ---- Sensor
 
-void CZCustomSensor::Init(CZScriptMap* map) {
+void CZCustomSensor::SetUp(CZScriptMap* map) {
     BeginSetUp();
     for (const char* name : {"OnTrueScriptValue", "OnFalseScriptValue", "OnChangedScriptValue"})
         AddEvent(name);
@@ -292,7 +293,7 @@ int CZCustomSensor::ReadRefs(CZIStream& stream) {
 
 // ---- Action
 
-void CZCustomAction::Init(CZScriptMap* map, CZIOEntity* entity, int paramId, int element, EZUnitKind unit) {
+void CZCustomAction::SetUp(CZScriptMap* map, CZIOEntity* entity, int paramId, int element, EZUnitKind unit) {
     BeginSetUp();
     SetTarget({entity, paramId, element, unit});
     SetScriptMap(map);

@@ -54,8 +54,8 @@ public:
     void OnActivated() override;
     int Update() override;
 
-    void Init(CZScriptMap* map, CZIOEntity* entity, int paramId, int element, EZUnitKind unit);
-    void Init(CZScriptMap* map, CZPoseMixer* mixer, int channel, EZUnitKind unit);
+    void SetUp(CZScriptMap* map, CZIOEntity* entity, int paramId, int element, EZUnitKind unit);
+    void SetUp(CZScriptMap* map, CZPoseMixer* mixer, int channel, EZUnitKind unit);
 
 private:
     void LinkRead(CZIOEntity* entity) override;
@@ -88,7 +88,7 @@ public:
     void UnlinkEntity(CZEntity* entity, int paramId) override { DropExpressionOf(entity, paramId); }
     void Test() override;
 
-    void Init(CZScriptMap* map);
+    void SetUp(CZScriptMap* map);
 
 private:
     void LinkRead(CZIOEntity* entity) override { LinkTo(entity); }
@@ -122,7 +122,7 @@ public:
     bool AcceptsStopMode(int stopMode) const override;
     int DefaultStopMode() const override;
 
-    void Init(CZScriptMap* map, CZIOEntity* entity, int paramId, int element, EZUnitKind unit);
+    void SetUp(CZScriptMap* map, CZIOEntity* entity, int paramId, int element, EZUnitKind unit);
 
 private:
     void LinkRead(CZIOEntity* entity) override { LinkSource(entity); }

@@ -85,7 +85,7 @@ void CZProximitySensor::Watch(CZFullKS* first, CZFullKS* second) {
         if (state) LinkTo(state);
 }
 
-void CZProximitySensor::Init(CZFullKS* first, CZFullKS* second, float distance) {
+void CZProximitySensor::SetUp(CZFullKS* first, CZFullKS* second, float distance) {
     BeginSetUp();
     AddEvents(this, {"OnEnterProximity", "OnExitProximity"});
     Watch(first, second);
@@ -186,7 +186,7 @@ const CZParamRow* CZPositionSensor::FindParam(int id) {
     return ZFindParam<kRows>(id);
 }
 
-void CZPositionSensor::Init(CZFullKS* state) {
+void CZPositionSensor::SetUp(CZFullKS* state) {
     BeginSetUp();
     AddEvents(this, {"OnEnterPos", "OnExitPos"});
     Watch(state);
@@ -231,7 +231,7 @@ const CZParamRow* CZOrientationSensor::FindParam(int id) {
     return ZFindParam<kRows>(id);
 }
 
-void CZOrientationSensor::Init(CZFullKS* state) {
+void CZOrientationSensor::SetUp(CZFullKS* state) {
     BeginSetUp();
     AddEvents(this, {"OnEnterOri", "OnExitOri"});
     Watch(state);
@@ -275,7 +275,7 @@ void CZDownloadSensor::Watch(CZIOEntity* entity) {
     m_wasLoaded = m_entity && m_entity->IsLoaded();
 }
 
-void CZDownloadSensor::Init(CZIOEntity* entity) {
+void CZDownloadSensor::SetUp(CZIOEntity* entity) {
     BeginSetUp();
     AddEvents(this, {"OnDownloadComplete"});
     Watch(entity);
@@ -317,7 +317,7 @@ const CZParamRow* CZFrameRateSensor::FindParam(int id) {
     return ZFindParam<kRows>(id);
 }
 
-void CZFrameRateSensor::Init() {
+void CZFrameRateSensor::SetUp() {
     BeginSetUp();
     AddEvents(this, {"OnAboveTarget", "OnBelowTarget"});
 }
@@ -355,7 +355,7 @@ const CZParamRow* CZTimePulseSensor::FindParam(int id) {
     return ZFindParam<kRows>(id);
 }
 
-void CZTimePulseSensor::Init() {
+void CZTimePulseSensor::SetUp() {
     BeginSetUp();
     AddEvents(this, {"OnPulse", "OnFirstPulse", "OnInterPulse", "OnLastPulse"});
 }
@@ -500,7 +500,7 @@ const CZParamRow* CZParamChangeSensor::FindParam(int id) {
     return ZFindParam<kRows>(id);
 }
 
-void CZParamChangeSensor::Init(CZIOEntity* entity, int paramId, int element) {
+void CZParamChangeSensor::SetUp(CZIOEntity* entity, int paramId, int element) {
     BeginSetUp();
     AddEvents(this, {"OnParamChange"});
     Watch(entity, paramId, element);
@@ -527,7 +527,7 @@ int CZParamChangeSensor::ReadData(CZIStream& stream) {
     return ZFailed(status) ? status : stream.ReadFloat(&m_tolerance);
 }
 
-void CZParamRangeSensor::Init(CZIOEntity* entity, int paramId, int element) {
+void CZParamRangeSensor::SetUp(CZIOEntity* entity, int paramId, int element) {
     BeginSetUp();
     AddEvents(this, {"OnParamInRange", "OnParamOutOfRange"});
     Watch(entity, paramId, element);

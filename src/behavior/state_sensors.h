@@ -1,8 +1,8 @@
 // Sensors that look at a state of the scene once per tick, and fire when it crosses a boundary: poses, the
 // frame rate, the clock, parameters, and downloads.
 //
-// In code, Init says what a sensor watches and gives it its events. Of two events that tell of a boundary the
-// first is for entering. A sensor goes with what it watches.
+// In code, SetUp says what a sensor watches and gives it its events. Of two events that tell of a boundary
+// the first is for entering. A sensor goes with what it watches.
 #pragma once
 
 #include "core/orientation.h"
@@ -43,7 +43,7 @@ public:
     CZIOEntity* GetTarget(int index) const override;
     void Test() override;
 
-    void Init(CZFullKS* first, CZFullKS* second, float distance);
+    void SetUp(CZFullKS* first, CZFullKS* second, float distance);
 
 private:
     void Watch(CZFullKS* first, CZFullKS* second);
@@ -82,7 +82,7 @@ public:
     int ReadData(CZIStream& stream) override;
 
     // At first the position to reach is the present one.
-    void Init(CZFullKS* state);
+    void SetUp(CZFullKS* state);
 
 private:
     bool IsInside(const CZFullKS& state) const override;
@@ -99,7 +99,7 @@ public:
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
 
-    void Init(CZFullKS* state);
+    void SetUp(CZFullKS* state);
 
 private:
     bool IsInside(const CZFullKS& state) const override;
@@ -120,7 +120,7 @@ public:
     CZIOEntity* GetTarget(int index) const override { return index == 0 ? m_entity : nullptr; }
     void Test() override;
 
-    void Init(CZIOEntity* entity);
+    void SetUp(CZIOEntity* entity);
 
 private:
     void Watch(CZIOEntity* entity);
@@ -140,7 +140,7 @@ public:
     CZIOEntity* GetTarget(int index) const override { return nullptr; }
     void Test() override;
 
-    void Init();
+    void SetUp();
 
 private:
     float m_target = 20;
@@ -159,7 +159,7 @@ public:
     CZIOEntity* GetTarget(int index) const override { return nullptr; }
     void Test() override;
 
-    void Init();
+    void SetUp();
 
     // The interval stays a whole number of periods. Times that would leave none are ignored.
     void SetStart(float start);
@@ -210,7 +210,7 @@ public:
     int ReadData(CZIStream& stream) override;
     void Test() override;
 
-    void Init(CZIOEntity* entity, int paramId, int element);
+    void SetUp(CZIOEntity* entity, int paramId, int element);
 
 private:
     float m_tolerance = 0;
@@ -228,7 +228,7 @@ public:
     void Test() override;
 
     // At first both limits are the present value.
-    void Init(CZIOEntity* entity, int paramId, int element);
+    void SetUp(CZIOEntity* entity, int paramId, int element);
 
 private:
     CZParamValue m_minimum;

@@ -339,7 +339,7 @@ int CZPoseSwitchAction::WriteData(CZOStream& stream) {
 int CZPoseSwitchAction::ReadData(CZIStream& stream) {
     int status = CZTabledParams::ReadData(stream);
     if (ZFailed(status)) return status;
-    if (stream.IsVersionAtMost(1, 0, 826)) return ReadOldPose(stream);
+    if (stream.IsVersionBefore(1, 0, 827)) return ReadOldPose(stream);
     status = ReadPose(stream);
     if (!ZFailed(status)) status = stream.ReadFloat(&m_duration);
     if (!ZFailed(status) && stream.IsVersionAtLeast(3, 0, 27))

@@ -1,4 +1,4 @@
-// The one text type of the engine.
+// The text type of entities, parameters and streams; new code keeps every other text in a std::string.
 //
 // A CZString owns a NUL-terminated block of bytes that grows by a fixed rule, and carries its own
 // printf-like formatter. Texts are single-byte; letters, digits and white space are the ASCII ones.

@@ -1,4 +1,4 @@
-// The growable arrays in which the engine keeps almost every list.
+// The growable arrays of the engine's older lists; new code uses std::vector.
 //
 // CZFlexArray has a capacity and grows to exactly the size asked for, unless elements come by Append;
 // code that adds many reserves first. CZPtrArray has none: it reallocates on every insertion and serves short

@@ -45,7 +45,8 @@ public:
     CZPersistContext& operator=(const CZPersistContext&) = delete;
     virtual ~CZPersistContext() = default;
 
-    // The version in effect against major.minor.build; a context without a version is older than all.
+    // The version in effect against major.minor.build; a context without a version is older than all. Tests
+    // of the same gate name the same version, and none is negated: each has its opposite here.
     bool IsVersionAtMost(int major, int minor, int build) const;
     bool IsVersionBefore(int major, int minor, int build) const;
     bool IsVersionAtLeast(int major, int minor, int build) const;

@@ -22,6 +22,7 @@
 class CZCameraOptions;
 class CZMaterial;
 class CZObject;
+class CZPersistContext;
 class IZGraphPort3D;
 
 enum EZGeomAccess : unsigned {
@@ -212,8 +213,9 @@ public:
     void CopyGeometryFrom(CZGeometry* source);
 
 protected:
-    // The record behind the entity's own data. Streams up to version 5.0.103 have another one, which
-    // carries texture coordinates of the vertices too: they go into the list, if there is one.
+    // The record behind the entity's own data. Old streams have another one, which carries texture
+    // coordinates of the vertices too: they go into the list, if there is one.
+    static bool HasOldRecords(const CZPersistContext& stream);
     int WriteRecord(CZOStream& stream);
     int ReadRecord(CZIStream& stream, std::vector<CZVector2>* uvs, bool modeRecord);
     int ReadOldRecord(CZIStream& stream, std::vector<CZVector2>* uvs, bool modeRecord);

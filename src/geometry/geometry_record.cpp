@@ -8,8 +8,7 @@
 
 static_assert(sizeof(CZVector3) == 12 && sizeof(CZColorBytes) == 4, "arrays are read and written whole");
 
-// A stream of at most this version has the old records.
-static bool HasOldRecords(const CZPersistContext& stream) {
+bool CZGeometry::HasOldRecords(const CZPersistContext& stream) {
     return stream.IsVersionAtMost(5, 0, 103);
 }
 

@@ -30,7 +30,7 @@ int FaceList::Read(CZIStream& stream, int cornersPerFace, bool withColors, int v
     const size_t n = size_t(cornersPerFace);
     uvs.resize(size_t(count) * n);
     hasUVs.resize(size_t(count), false);
-    const bool mayHaveUVs = stream.IsVersionAfter(1, 0, 808);
+    const bool mayHaveUVs = stream.IsVersionAtLeast(1, 0, 809);
     for (int i = 0; i < count; i++) {
         if (withColors) {
             CZColor color;

@@ -82,7 +82,7 @@ int CZMeshSurface::ReadData(CZIStream& stream) {
     std::vector<CZVector2> vertexUVs;
     const int status = ReadSurfaceData(stream, &vertexUVs);
     if (ZFailed(status)) return status;
-    return stream.IsVersionAtMost(5, 0, 103) ? ReadLegacyFields(stream, vertexUVs) : ReadMeshFields(stream);
+    return HasOldRecords(stream) ? ReadLegacyFields(stream, vertexUVs) : ReadMeshFields(stream);
 }
 
 int CZMeshSurface::WriteModeData(CZOStream& stream, int mode, bool* keepUncompressed) {
@@ -106,7 +106,7 @@ int CZMeshSurface::ReadModeData(CZIStream& stream, int mode) {
     if (ZFailed(status)) return status;
     m_topologyCount++;
 
-    if (stream.IsVersionAtMost(5, 0, 103)) {
+    if (HasOldRecords(stream)) {
         status = stream.ReadBoundedValue(3, &m_colorMode);
         if (!ZFailed(status)) status = stream.ReadBoundedValue(4, &m_uvMode);
         if (!ZFailed(status)) status = CheckModes(stream);

@@ -58,7 +58,7 @@ int CZImage::ReadData(CZIStream& stream) {
     const bool isFile = stream.GetMode() == kZStreamFile;
     if (stream.IsVersionAtMost(1, 5, 110)) return isFile ? ReadEmbedded(stream) : status;
 
-    status = stream.IsVersionAtMost(3, 0, 14) ? stream.ReadBool(&m_bySource)
+    status = stream.IsVersionBefore(3, 0, 15) ? stream.ReadBool(&m_bySource)
                                               : stream.ReadBools2(&m_bySource, &m_rayTrace);
     if (ZFailed(status)) return status;
     if (m_bySource || stream.GetMode() == kZStreamOfNames) {

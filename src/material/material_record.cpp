@@ -92,7 +92,7 @@ int CZMaterial::ReadFlags(CZIStream& stream) {
     m_isDefault = bits & 1;
     m_explicitColors = bits >> 1 & 1;
     const Layout* layout = kLayouts;
-    while (!stream.IsVersionAtMost(layout->major, layout->minor, layout->build)) ++layout;
+    while (stream.IsVersionAfter(layout->major, layout->minor, layout->build)) ++layout;
     for (int i = 0; i < 6; ++i)
         if (layout->flags[i]) this->*layout->flags[i] = bits >> (i + 2) & 1;
     return status;

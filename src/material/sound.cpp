@@ -115,7 +115,7 @@ int CZSound::ReadData(CZIStream& stream) {
     int status = CZDataMap::ReadData(stream);
     if (ZFailed(status)) return status;
     m_kind = kZSoundWav;
-    if (!stream.IsVersionAtMost(1, 0, 830)) status = stream.ReadBoundedValue(kLargestKind, &m_kind);
+    if (stream.IsVersionAfter(1, 0, 830)) status = stream.ReadBoundedValue(kLargestKind, &m_kind);
 
     // Old stream files have no name for the sound.
     if (!ZFailed(status) && (!isOld || mode == kZStreamOfNames)) status = ReadSourceName(stream);

@@ -90,7 +90,7 @@ int CZSkinDeform::ReadData(CZIStream& stream) {
     int status = CZGeomModifier::ReadData(stream);
     if (!ZFailed(status)) status = ReadMatrix(&m_objectBind, stream);
     m_bonesMove = true;
-    if (!ZFailed(status) && !stream.IsVersionBefore(3, 0, 1)) status = stream.ReadBool(&m_bonesMove);
+    if (!ZFailed(status) && stream.IsVersionAtLeast(3, 0, 1)) status = stream.ReadBool(&m_bonesMove);
     int boneCount = 0;
     if (!ZFailed(status)) status = stream.ReadCount(m_bonesMove ? 64 : 128, &boneCount);
     if (ZFailed(status)) return status;

@@ -324,12 +324,12 @@ int CZTextGeom::ReadData(CZIStream& stream) {
 
     // The layer has the last word on the depth.
     int layer = m_overlayDepth >= 0 ? 1 : 0;
-    if (!stream.IsVersionAtMost(1, 0, 834)) {
+    if (stream.IsVersionAfter(1, 0, 834)) {
         stream.ReadBoundedValue(2, &layer);
         m_color.Read(stream);
     }
     SetLayer(layer);
-    m_scalesWithView = !stream.IsVersionAtMost(1, 5, 112);
+    m_scalesWithView = stream.IsVersionAfter(1, 5, 112);
     if (m_scalesWithView) {
         stream.ReadBoundedValue(3, &m_alignment);
         m_alignment = std::clamp(m_alignment, 0, 2);

@@ -63,7 +63,7 @@ int CZInterfacePersister::ReadEntityRef(CZIStream& stream, int classId, CZEntity
     if (!found || !found->IsKindOf(classId)) return kZBadStream;
 
     // Old streams name the simulator where they mean its particles.
-    if (stream.IsVersionAtMost(1, 0, 835) && found->IsKindOf(kZClassParticleSimulator)) {
+    if (CZParticleSystem::IsInSimulator(stream) && found->IsKindOf(kZClassParticleSimulator)) {
         CZEntity* system = static_cast<CZParticleSimulator*>(found)->GetParticleSystem();
         if (system && system->IsKindOf(classId)) found = system;
     }

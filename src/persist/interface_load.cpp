@@ -263,9 +263,9 @@ void CZInterfacePersister::DeleteConverted() {
 }
 
 void CZInterfacePersister::UpgradeOldScene(const CZIStream& stream) {
-    if (stream.IsVersionAtMost(1, 0, 835)) PlaceOldParticleSystems();
+    if (CZParticleSystem::IsInSimulator(stream)) PlaceOldParticleSystems();
     if (stream.IsVersionAtMost(1, 5, 109)) AdoptUnownedInImplicitBehavior();
-    if (stream.IsVersionAtMost(3, 0, 38)) m_framework->EnsureSelectionInfo();
+    if (stream.IsVersionBefore(3, 0, 39)) m_framework->EnsureSelectionInfo();
 }
 
 // Particles used to come from an object of the scene. Their own shape follows it now.

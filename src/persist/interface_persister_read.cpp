@@ -127,7 +127,7 @@ int CZInterfacePersister::ReadList(CZIStream& stream, Table& table, const CZEnti
         status = family.create(m_framework, tag, &entity);
         if (ZFailed(status)) return status;
         if (!entity) return kZFailed;
-        if (entity->GetTypeId() == kZClassParticleSimulator && stream.IsVersionAtMost(1, 0, 835))
+        if (entity->GetTypeId() == kZClassParticleSimulator && CZParticleSystem::IsInSimulator(stream))
             ConvertParticleSimulator(static_cast<CZParticleSimulator*>(entity));
 
         status = ReadRecord(stream, entity);

@@ -31,7 +31,7 @@ int CZFileHeaderReaderZWS::ReadBannerAndVersion(CZIStream& stream) {
 }
 
 EZVersionLevel CZFileHeaderReaderZWS::GetVersionLevel() const {
-    if (!ZIsVersionBefore(m_version, 6, 1, 1)) return kZVersionTooNew;
+    if (m_version.IsNewerThan(6, 1, 0, -1)) return kZVersionTooNew;
     return ZIsVersionBefore(m_version, 1, 0, 800) ? kZVersionTooOld : kZVersionSupported;
 }
 
@@ -52,7 +52,7 @@ int CZFileHeaderReaderZWS::ReadHeader(CZIStream& stream) {
     if (ZFailed(status)) return status;
 
     // An entry of the table holds at least the fields that are read from it.
-    const bool hasFlags = ZIsVersionBefore({1, 5, 101, 0}, m_version.major, m_version.minor, m_version.build);
+    const bool hasFlags = m_version.IsNewerThan(1, 5, 101, -1);
     const int smallest = hasFlags ? CZStreamBlockInfo::kSize : CZStreamBlockInfo::kOldSize;
     return m_header.m_blockInfoSize < uint32_t(smallest) ? stream.Fail() : int(kZDone);
 }

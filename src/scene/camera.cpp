@@ -164,11 +164,11 @@ int CZCamera::ReadSettings(CZIStream& stream) {
 
     // The projection.
     for (float* value : {&m_near, &m_far, &m_focus, &m_viewHeight, &m_fieldOfView}) stream.ReadFloat(value);
-    if (stream.IsVersionAtMost(1, 5, 107))
+    if (stream.IsVersionBefore(1, 5, 108))
         stream.ReadBools3(&m_orthographic, &m_flag30200001, &m_clipOn);
-    else if (stream.IsVersionAtMost(5, 0, 101))
+    else if (stream.IsVersionBefore(5, 0, 102))
         stream.ReadBools4(&m_orthographic, &m_flag30200001, &m_clipOn, &m_stateFlag);
-    else if (stream.IsVersionAtMost(5, 0, 106))
+    else if (stream.IsVersionBefore(5, 0, 107))
         stream.ReadBools5(&m_orthographic, &m_doubleSided, &m_flag30200001, &m_clipOn, &m_stateFlag);
     else
         stream.ReadBools6(&m_orthographic, &m_doubleSided, &m_flag30200001, &m_clipOn, &m_stateFlag,

@@ -31,7 +31,7 @@ int CZLight::ReadData(CZIStream& stream) {
     bool dropped = false;
     int status = CZUnitObject::ReadData(stream);
     if (!ZFailed(status))
-        status = stream.IsVersionAtMost(1, 5, 107) ? stream.ReadBools3(&dropped, &m_excludedFromMerge, &m_on)
+        status = stream.IsVersionBefore(1, 5, 108) ? stream.ReadBools3(&dropped, &m_excludedFromMerge, &m_on)
                                                    : stream.ReadBools2(&m_excludedFromMerge, &m_on);
     if (!ZFailed(status)) status = m_ambient.Read(stream);
     if (!ZFailed(status)) status = m_diffuse.Read(stream);

@@ -19,7 +19,7 @@ int CZObject::WriteData(CZOStream& stream) {
 // Up to version 3.0.35 the flags were bools, the third of them the other way round.
 int CZObject::ReadOldFlags(CZIStream& stream) {
     bool visible, smoothEdges, notPickable, rayTraced = false, renderFlag = false;
-    const bool three = stream.IsVersionAtMost(3, 0, 14);
+    const bool three = stream.IsVersionBefore(3, 0, 15);
     const int status = three
                            ? stream.ReadBools3(&visible, &smoothEdges, &notPickable)
                            : stream.ReadBools5(&visible, &smoothEdges, &notPickable, &rayTraced, &renderFlag);

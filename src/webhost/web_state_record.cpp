@@ -30,7 +30,7 @@ int CZWebIntegrationMgr::ReadState(CZIStream& stream, IZUniverseMgr* framework, 
         if (ZFailed(status)) return status;
         AddWebParam(std::move(param), group);
     }
-    if (!stream.IsVersionAtLeast(3, 0, 5)) return status;
+    if (stream.IsVersionBefore(3, 0, 5)) return status;
 
     // The stream's own groups count only when it becomes the whole scene.
     int length = 0;

@@ -126,7 +126,7 @@ private:
         auto* relation = static_cast<CZCustomRelation*>(framework->CreateProcessor(kZClassCustomRelation));
         auto* map = framework.Add<CZScriptMap>();
         map->SetTree(ParseScript(formula, names));
-        relation->Init(map, object->GetKS(), paramId, 0, kZUnitNone);
+        relation->SetUp(map, object->GetKS(), paramId, 0, kZUnitNone);
         framework->AddProcessor(relation, true);
     }
     void Tie(CZObject* object, CZObject* group) {

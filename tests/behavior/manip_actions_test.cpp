@@ -246,7 +246,7 @@ TEST_F(ManipActions, ACameraDragLeavesNothingButThePose) {
     };
     for (const auto& c : cases) {
         auto* drag = scene.framework.Add<CZManipCameraAction>();
-        drag->Init(c.kind);
+        drag->SetUp(c.kind);
         const CZVector3 place = GetPlace(camera);
         const float height = camera->GetViewHeight();
         MoveTo(0, 0);
@@ -266,7 +266,7 @@ TEST_F(ManipActions, ACameraDragLeavesNothingButThePose) {
 
     // The camera goes in the middle of it.
     auto* drag = scene.framework.Add<CZManipCameraAction>();
-    drag->Init(kZDragOrbit);
+    drag->SetUp(kZDragOrbit);
     scene.AddCamera({0, 0, 50});
     drag->Start(0);
     scene.framework->DeleteEntity(camera);
@@ -352,7 +352,7 @@ TEST(ManipActionRecords, ComeBackAsTheyWere) {
         });
     }
     auto* camera = framework.Make<CZManipCameraAction>();
-    camera->Init(kZDragZoom, true);
+    camera->SetUp(kZDragZoom, true);
     camera->SetParamLong(kZParamManipPanMode, 0, 3);
     camera->SetParamBool(kZParamManipCameraScheduled, true);
     EXPECT_EQ(ExpectSameRecord(&framework, camera)->GetParamLong(kZParamManipPanMode, 0), 3);

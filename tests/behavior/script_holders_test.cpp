@@ -45,14 +45,14 @@ protected:
     }
     CZCustomRelation* MakeRelation(const char* text) {
         auto* relation = static_cast<CZCustomRelation*>(framework->CreateProcessor(kZClassCustomRelation));
-        relation->Init(MakeMap(text), target, result, 0, kZUnitNone);
+        relation->SetUp(MakeMap(text), target, result, 0, kZUnitNone);
         framework->AddProcessor(relation, true);
         return relation;
     }
     // Every event gets an action that notes it: t, f or c.
     CZCustomSensor* MakeSensor(const char* text) {
         auto* sensor = framework.Add<CZCustomSensor>();
-        sensor->Init(MakeMap(text));
+        sensor->SetUp(MakeMap(text));
         behavior->AddSensor(sensor);
         for (int event = 0; event < 3; event++) {
             auto* action = MakeAction<RecordingAction>();
@@ -98,8 +98,8 @@ TEST_F(ScriptScene, RelationsWriteParametersAndPoses) {
     // A hand of a clock, in degrees.
     auto* relation = static_cast<CZCustomRelation*>(framework->CreateProcessor(kZClassCustomRelation));
     CZPoseMixer* mixer = framework->GetPoseMixer(target->GetKS(), relation->GetPriority(), true);
-    relation->Init(MakeMap("makeOrientation(0, 0, clockTime() * 10)"), mixer, kZMixOrientation,
-                   kZUnitDegrees);
+    relation->SetUp(MakeMap("makeOrientation(0, 0, clockTime() * 10)"), mixer, kZMixOrientation,
+                    kZUnitDegrees);
     framework->AddProcessor(relation, true);
     framework.Tick(0.1f);
     EXPECT_TRUE(Near(target->GetKS()->GetOrientation().GetAngles(),
@@ -128,7 +128,7 @@ TEST_F(ScriptScene, SensorsFireWhenTheTruthChanges) {
 
 TEST_F(ScriptScene, ActionsWriteOnce) {
     auto* action = MakeAction<CZCustomAction>();
-    action->Init(MakeMap("result + x"), target, result, 0, kZUnitNone);
+    action->SetUp(MakeMap("result + x"), target, result, 0, kZUnitNone);
     GetResult(3);
     action->Start(0);
     action->Start(0);
@@ -137,7 +137,7 @@ TEST_F(ScriptScene, ActionsWriteOnce) {
     // One that would start itself runs once, also by way of another one.
     auto* other = MakeAction<RecordingAction>();
     auto* starter = MakeAction<CZCustomAction>();
-    starter->Init(MakeMap("true"), other, kZParamActionRun, 0, kZUnitNone);
+    starter->SetUp(MakeMap("true"), other, kZParamActionRun, 0, kZUnitNone);
     other->onStart = [=] { starter->SetParamBool(kZParamActionRun, true); };
     starter->SetParamBool(kZParamActionRun, true);
     EXPECT_EQ(other->TakeLog(), "s");
@@ -153,7 +153,7 @@ TEST_F(ScriptScene, StopWhenWhatTheyReadIsDeleted) {
     const CZEntityAddr relation(MakeRelation("x + y"));
     const CZEntityAddr sensor(MakeSensor("x > y"));
     auto* action = MakeAction<CZCustomAction>();
-    action->Init(MakeMap("y"), target, result, 0, kZUnitNone);
+    action->SetUp(MakeMap("y"), target, result, 0, kZUnitNone);
     const CZEntityAddr unrelated(MakeSensor("x > 10"));
     other->SetParamFloat(y, 0, 5);
     EXPECT_EQ(TakeLog(1), "ff");
@@ -306,13 +306,13 @@ TEST_F(ScriptRecords, ComeBackAsTheyWere) {
     EXPECT_FALSE(copy->UsesUserUnits());
 
     auto* relation = framework.Make<CZCustomRelation>();
-    relation->Init(map, object, kZFirstCustomParam, 0, kZUnitDegrees);
+    relation->SetUp(map, object, kZFirstCustomParam, 0, kZUnitDegrees);
     EXPECT_TRUE(ExpectSameRecord(&framework, relation)->IsTimeDependent());
     auto* sensor = framework.Make<CZCustomSensor>();
-    sensor->Init(map);
+    sensor->SetUp(map);
     EXPECT_EQ(ExpectSameRecord(&framework, sensor)->GetTargetCount(), 2);
     auto* action = framework.Make<CZCustomAction>();
-    action->Init(map, object, kZFirstCustomParam, 0, kZUnitPercent);
+    action->SetUp(map, object, kZFirstCustomParam, 0, kZUnitPercent);
     EXPECT_EQ(ExpectSameRecord(&framework, action)->GetOutput(0), object);
 
     // The expression reads something that isn't written: it stays behind.
@@ -380,12 +380,12 @@ TEST_F(ScriptRecords, SurviveDamage) {
         copy->Evaluate(&value);
     });
     auto* relation = framework.Make<CZCustomRelation>();
-    relation->Init(map, object, kZFirstCustomParam, 0, kZUnitDegrees);
+    relation->SetUp(map, object, kZFirstCustomParam, 0, kZUnitDegrees);
     damage(relation, [](CZCustomRelation* copy) { copy->Update(); });
     auto* sensor = framework.Make<CZCustomSensor>();
-    sensor->Init(map);
+    sensor->SetUp(map);
     damage(sensor, [](CZCustomSensor* copy) { copy->Test(); });
     auto* action = framework.Make<CZCustomAction>();
-    action->Init(map, object, kZFirstCustomParam, 0, kZUnitPercent);
+    action->SetUp(map, object, kZFirstCustomParam, 0, kZUnitPercent);
     damage(action, [](CZCustomAction* copy) { copy->Start(0); });
 }

@@ -39,11 +39,11 @@ TEST_F(StateSensorTest, PosesCrossTheirBoundaries) {
     auto* second = framework.Make<CZFullKS>();
     second->SetPosition({5, 0, 0});
     auto* proximity = framework.Make<CZProximitySensor>();
-    proximity->Init(first, second, 2);
+    proximity->SetUp(first, second, 2);
     auto* position = framework.Make<CZPositionSensor>();
-    position->Init(first);
+    position->SetUp(first);
     auto* orientation = framework.Make<CZOrientationSensor>();
-    orientation->Init(first);
+    orientation->SetUp(first);
     const auto move = [&](float x, float degrees) {
         first->SetPosition({x, 0, 0});
         CZOrientation turn;
@@ -68,7 +68,7 @@ TEST_F(StateSensorTest, PosesCrossTheirBoundaries) {
 
 TEST_F(StateSensorTest, FrameRatesNeedAFullFrameToSwitch) {
     auto* sensor = framework.Make<CZFrameRateSensor>();
-    sensor->Init();
+    sensor->SetUp();
     Bind(sensor);
     const std::pair<float, const char*> cases[] = {{0, ""},     {20.5f, ""}, {19, ""},  {18.9f, "1"},
                                                    {20.9f, ""}, {0, ""},     {21, "0"}, {30, ""}};
@@ -80,7 +80,7 @@ TEST_F(StateSensorTest, FrameRatesNeedAFullFrameToSwitch) {
 
 TEST_F(StateSensorTest, PulsesFollowTheClock) {
     auto* sensor = framework.Make<CZTimePulseSensor>();
-    sensor->Init();
+    sensor->SetUp();
     Bind(sensor);
     clock->SetEnd(1000);
     clock->Run();
@@ -122,7 +122,7 @@ TEST_F(StateSensorTest, PulsesHaveAnEnd) {
     for (const float value : {0.0f, 1e30f, 0.0f}) record.WriteFloat(value);
     record.WriteBool(false);
     ASSERT_EQ(ReadDataOf(sensor, record.GetBytes(), kZWriterVersion), kZDone);
-    sensor->Init();
+    sensor->SetUp();
     Bind(sensor);
     clock->SetEnd(1e30f);
     clock->Run();
@@ -136,10 +136,10 @@ TEST_F(StateSensorTest, ParametersChangeAndLeaveTheirRange) {
     auto* object = framework.Make<CZNullObject>();
     const int id = object->AddCustomParam("x", kZParamTypeFloat);
     auto* change = framework.Make<CZParamChangeSensor>();
-    change->Init(object, id, 0);
+    change->SetUp(object, id, 0);
     change->SetParamFloat(kZParamChangeTolerance, 0, 0.5f);
     auto* range = framework.Make<CZParamRangeSensor>();
-    range->Init(object, id, 0);
+    range->SetUp(object, id, 0);
     CZParamValue limit;
     limit.SetFloat(2);
     range->SetParam(kZParamRangeMaximum, limit);
@@ -166,7 +166,7 @@ TEST_F(StateSensorTest, DownloadsComplete) {
     auto* object = framework.Make<CZNullObject>();
     object->SetLoaded(false);
     auto* sensor = framework.Make<CZDownloadSensor>();
-    sensor->Init(object);
+    sensor->SetUp(object);
     Bind(sensor);
     EXPECT_EQ(Test(sensor), "");
     object->MarkLoaded();
@@ -181,7 +181,7 @@ TEST_F(StateSensorTest, RecordsComeBackAndSurviveDamage) {
     framework.AssignAddress(object, 2);
     const auto check = [&](auto* sensor, auto... arguments) {
         using T = std::remove_pointer_t<decltype(sensor)>;
-        sensor->Init(arguments...);
+        sensor->SetUp(arguments...);
         EXPECT_EQ(ExpectSameRecord(&framework, sensor)->GetTargetCount(), sensor->GetTargetCount());
         FileOStream written;
         sensor->WriteChunk(written);
@@ -213,11 +213,11 @@ TEST_F(StateSensorTest, NeedNoMemoryWhileNothingFires) {
     auto* object = framework.Make<CZNullObject>();
     object->AddCustomParam("x", kZParamTypeOri);
     auto* change = framework.Make<CZParamChangeSensor>();
-    change->Init(object, kZFirstCustomParam, 0);
+    change->SetUp(object, kZFirstCustomParam, 0);
     auto* range = framework.Make<CZParamRangeSensor>();
-    range->Init(object, kZFirstCustomParam, 0);
+    range->SetUp(object, kZFirstCustomParam, 0);
     auto* pulse = framework.Make<CZTimePulseSensor>();
-    pulse->Init();
+    pulse->SetUp();
     clock->Run();
     for (int tick = 0; tick < 2; tick++) {
         const AllocationCounter allocations;
@@ -234,7 +234,7 @@ TEST(StateSensors, GoAtAnyTime) {
     framework->StartClock();
     auto* behavior = framework.Add<CZBehavior>();
     auto* sensor = framework.Add<CZTimePulseSensor>();
-    sensor->Init();
+    sensor->SetUp();
     behavior->AddSensor(sensor);
     auto* action = framework.Add<RecordingAction>();
     behavior->AddAction(action);
@@ -248,8 +248,8 @@ TEST(StateSensors, GoAtAnyTime) {
     const int x = object->AddCustomParam("x", kZParamTypeFloat),
               y = object->AddCustomParam("y", kZParamTypeFloat);
     const CZEntityAddr onX(framework.Add<CZParamChangeSensor>()), onY(framework.Add<CZParamRangeSensor>());
-    static_cast<CZParamChangeSensor*>(onX.GetEntity())->Init(object, x, 0);
-    static_cast<CZParamRangeSensor*>(onY.GetEntity())->Init(object, y, 0);
+    static_cast<CZParamChangeSensor*>(onX.GetEntity())->SetUp(object, x, 0);
+    static_cast<CZParamRangeSensor*>(onY.GetEntity())->SetUp(object, y, 0);
     framework->RemoveCustomParam(object, x);
     EXPECT_EQ(onX.GetEntity(), nullptr);
     EXPECT_NE(onY.GetEntity(), nullptr);

@@ -76,7 +76,7 @@ public:
     int ReadWebState(CZIStream& stream, int loadMode, CZDownloadRequest* request) override {
         int count = 0, length = 0;
         const int status = stream.ReadInt(&count);
-        if (ZFailed(status) || !stream.IsVersionAtLeast(3, 0, 5)) return status;
+        if (ZFailed(status) || stream.IsVersionBefore(3, 0, 5)) return status;
         stream.ReadInt(&length);
         return length < 0 ? stream.Fail() : stream.Seek(stream.Tell() + length);
     }
