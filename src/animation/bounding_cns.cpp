@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "animation/constraint_util.h"
-#include "core/param_value.h"
 #include "core/plane_and_lines.h"
 #include "core/scalar.h"
 #include "entity/entity_refs.h"
@@ -88,25 +87,28 @@ int CZBoundingCns::ReadData(CZIStream& stream) {
     return ZFailed(status) ? status : stream.ReadBools2(&m_inside, &m_useShape);
 }
 
-int CZBoundingCns::GetParamType(int id) const {
-    return id == m_insideParam || id == m_useShapeParam ? int(kZParamTypeBool)
-                                                        : CZTargetCns::GetParamType(id);
+void CZBoundingCns::SetUseShape(bool on) {
+    if (on == m_useShape) return;
+    m_useShape = on;
+    if (ZGetGeometryOf(GetObject())) Relink();
 }
 
-bool CZBoundingCns::GetParamBool(int id) {
-    if (id == m_insideParam) return m_inside;
-    return id == m_useShapeParam ? m_useShape : CZTargetCns::GetParamBool(id);
+const CZParamRow* CZBoundingSphereCns::FindParam(int id) {
+    using T = CZBoundingSphereCns;
+    static constexpr CZParamRow kRows[] = {
+        ZParam<&T::m_inside>(kZParamSphereCnsInside),
+        ZParam<&T::m_useShape, &T::SetUseShape>(kZParamSphereCnsUseShape),
+    };
+    return ZFindParam<kRows>(id);
 }
 
-void CZBoundingCns::SetParamBool(int id, bool value) {
-    if (id == m_insideParam) {
-        m_inside = value;
-    } else if (id != m_useShapeParam) {
-        CZTargetCns::SetParamBool(id, value);
-    } else if (value != m_useShape) {
-        m_useShape = value;
-        if (ZGetGeometryOf(GetObject())) Relink();
-    }
+const CZParamRow* CZBoundingBoxCns::FindParam(int id) {
+    using T = CZBoundingBoxCns;
+    static constexpr CZParamRow kRows[] = {
+        ZParam<&T::m_inside>(kZParamBoxCnsInside),
+        ZParam<&T::m_useShape, &T::SetUseShape>(kZParamBoxCnsUseShape),
+    };
+    return ZFindParam<kRows>(id);
 }
 
 // ---- The update

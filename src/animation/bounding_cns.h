@@ -17,9 +17,6 @@ constexpr int kZParamBoxCnsUseShape = 40209001;
 
 class CZBoundingCns : public CZTargetCns {
 public:
-    int GetParamType(int id) const override;
-    bool GetParamBool(int id) override;
-    void SetParamBool(int id, bool value) override;
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
 
@@ -36,9 +33,6 @@ public:
     void Attach(CZFullKS* state, CZFullKS* target, CZPoseMixer* mixer);
 
 protected:
-    CZBoundingCns(int insideParam, int useShapeParam)
-        : m_insideParam(insideParam), m_useShapeParam(useShapeParam) {}
-
     // The place to which the object has to go; false when it is where it may be.
     virtual bool Solve(CZVector3* position) = 0;
     // Draws the target's volume and gives its middle; false when it has none.
@@ -51,19 +45,17 @@ protected:
     // Its middle. The children of a group that is being dragged are still where it was placed last.
     CZVector3 GetSphereCenter(const CZBoundingSphere& sphere) const;
 
+    void SetUseShape(bool on);
+
     bool m_inside = false;
     bool m_useShape = true;
     CZMatrix4 m_inversePlacement;  // of the pose in which the object was placed last
-
-private:
-    const int m_insideParam;
-    const int m_useShapeParam;
 };
 
-class CZBoundingSphereCns
-    : public CZClassOf<CZBoundingCns, kZClassBoundingSphereCns, kZTagBoundingSphereCns> {
+class CZBoundingSphereCns : public CZTabledClass<CZBoundingSphereCns, CZBoundingCns, kZClassBoundingSphereCns,
+                                                 kZTagBoundingSphereCns> {
 public:
-    CZBoundingSphereCns() : CZClassOf(kZParamSphereCnsInside, kZParamSphereCnsUseShape) {}
+    static const CZParamRow* FindParam(int id);
 
 protected:
     bool Solve(CZVector3* position) override;
@@ -73,9 +65,10 @@ private:
     bool SolvePoint(const CZVector3& point, const CZVector3& center, float radius, CZVector3* solved) const;
 };
 
-class CZBoundingBoxCns : public CZClassOf<CZBoundingCns, kZClassBoundingBoxCns, kZTagBoundingBoxCns> {
+class CZBoundingBoxCns
+    : public CZTabledClass<CZBoundingBoxCns, CZBoundingCns, kZClassBoundingBoxCns, kZTagBoundingBoxCns> {
 public:
-    CZBoundingBoxCns() : CZClassOf(kZParamBoxCnsInside, kZParamBoxCnsUseShape) {}
+    static const CZParamRow* FindParam(int id);
 
 protected:
     bool Solve(CZVector3* position) override;

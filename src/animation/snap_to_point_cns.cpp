@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "core/param_value.h"
 #include "core/polygon_math.h"
 #include "entity/clock.h"
 #include "entity/entity_refs.h"
@@ -198,67 +197,56 @@ bool CZSnapToPointCns::RecaptureOffsets(int flags, int paramId) {
 
 // ---- Parameters
 
-int CZSnapToPointCns::GetParamType(int id) const {
-    switch (id) {
-        case kZParamSnapCnsPoint:
-        case kZParamSnapCnsTargetPoints:
-            return kZParamTypeVct3;
-        case kZParamSnapCnsBlendTime:
-            return kZParamTypeFloat;
-        case kZParamSnapCnsTargets:
-            return kZParamTypeNone;
-        case kZParamSnapCnsTargetOrientations:
-            return kZParamTypeOri;
-        default:
-            return CZTargetCns::GetParamType(id);
-    }
+const CZParamRow* CZSnapToPointCns::FindParam(int id) {
+    using T = CZSnapToPointCns;
+    static constexpr CZParamRow kRows[] = {
+        ZParam<&T::GetPointParam, &T::SetPointParam>(kZParamSnapCnsPoint).Unit(kZParamUnitLength),
+        ZParam<&T::m_blendTime, &T::SetBlendTime>(kZParamSnapCnsBlendTime),
+        ZParamWithoutValue(kZParamSnapCnsTargets, kZParamTypeNone),
+        ZParamWithoutValue(kZParamSnapCnsTargetPoints, kZParamTypeVct3).Unit(kZParamUnitLength),
+        ZParamWithoutValue(kZParamSnapCnsTargetOrientations, kZParamTypeOri).Unit(kZParamUnitAngle),
+    };
+    return ZFindParam<kRows>(id);
 }
+
+CZVector3 CZSnapToPointCns::GetPointParam(int qualifier) const {
+    CZVector3 point = m_point;
+    if (qualifier == kZWorldCoordinates && m_state) m_state->TransformPointInPlace(&point);
+    return point;
+}
+
+void CZSnapToPointCns::SetPointParam(int qualifier, const CZVector3& point) {
+    m_point = point;
+    if (qualifier == kZWorldCoordinates && m_state) m_state->InverseTransformPointInPlace(&m_point);
+}
+
+void CZSnapToPointCns::SetBlendTime(float seconds) {
+    const bool wasTimeDependent = IsTimeDependent();
+    m_blendTime = std::max(0.0f, seconds);
+    if (IsTimeDependent() != wasTimeDependent && GetFramework())
+        GetFramework()->OnProcessorActiveChanged(this, IsTimeDependent());
+}
+
+// ---- Parameters of the points to snap to: one element for each
 
 int CZSnapToPointCns::GetParamElementCount(int id) const {
     if (id == kZParamSnapCnsTargetPoints || id == kZParamSnapCnsTargetOrientations) return GetTargetCount();
     return CZTargetCns::GetParamElementCount(id);
 }
 
-int CZSnapToPointCns::GetParamUnit(int id) const {
-    if (id == kZParamSnapCnsPoint || id == kZParamSnapCnsTargetPoints) return kZParamUnitLength;
-    return id == kZParamSnapCnsTargetOrientations ? int(kZParamUnitAngle) : CZTargetCns::GetParamUnit(id);
-}
-
-float CZSnapToPointCns::GetParamFloat(int id, int qualifier) {
-    return id == kZParamSnapCnsBlendTime ? m_blendTime : CZTargetCns::GetParamFloat(id, qualifier);
-}
-
-void CZSnapToPointCns::SetParamFloat(int id, int qualifier, float value) {
-    if (id != kZParamSnapCnsBlendTime) return CZTargetCns::SetParamFloat(id, qualifier, value);
-    const bool wasTimeDependent = IsTimeDependent();
-    m_blendTime = value > 0 ? value : 0;
-    if (IsTimeDependent() != wasTimeDependent && GetFramework())
-        GetFramework()->OnProcessorActiveChanged(this, IsTimeDependent());
-}
-
 void CZSnapToPointCns::GetParamVct3At(int id, int element, int qualifier, CZVector3* value) {
-    const bool world = qualifier == kZWorldCoordinates;
-    if (id == kZParamSnapCnsPoint) {
-        *value = m_point;
-        if (world && m_state) m_state->TransformPointInPlace(value);
-    } else if (id != kZParamSnapCnsTargetPoints) {
-        CZTargetCns::GetParamVct3(id, qualifier, value);
-    } else if (const Point* point = FindPoint(element)) {
-        *value = world ? point->GetWorldPosition() : point->place.position;
-    }
+    if (id != kZParamSnapCnsTargetPoints)
+        CZTabledParams::GetParamVct3(id, qualifier, value);
+    else if (const Point* point = FindPoint(element))
+        *value = qualifier == kZWorldCoordinates ? point->GetWorldPosition() : point->place.position;
 }
 
 void CZSnapToPointCns::SetParamVct3At(int id, int element, int qualifier, const CZVector3& value) {
-    const bool world = qualifier == kZWorldCoordinates;
-    if (id == kZParamSnapCnsPoint) {
-        m_point = value;
-        if (world && m_state) m_state->InverseTransformPointInPlace(&m_point);
-    } else if (id != kZParamSnapCnsTargetPoints) {
-        CZTargetCns::SetParamVct3(id, qualifier, value);
-    } else if (Point* point = FindPoint(element)) {
-        point->place.position = value;
-        if (world) point->target->InverseTransformPointInPlace(&point->place.position);
-    }
+    if (id != kZParamSnapCnsTargetPoints) return CZTabledParams::SetParamVct3(id, qualifier, value);
+    Point* point = FindPoint(element);
+    if (!point) return;
+    point->place.position = value;
+    if (qualifier == kZWorldCoordinates) point->target->InverseTransformPointInPlace(&point->place.position);
 }
 
 void CZSnapToPointCns::GetParamOriAt(int id, int element, int qualifier, CZOrientation* value) {

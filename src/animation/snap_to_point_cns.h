@@ -18,13 +18,12 @@ constexpr int kZParamSnapCnsTargets = 40207002;  // can only be selected
 constexpr int kZParamSnapCnsTargetPoints = 40207003;
 constexpr int kZParamSnapCnsTargetOrientations = 40207004;
 
-class CZSnapToPointCns : public CZClassOf<CZTargetCns, kZClassSnapToPointCns, kZTagSnapToPointCns> {
+class CZSnapToPointCns
+    : public CZTabledClass<CZSnapToPointCns, CZTargetCns, kZClassSnapToPointCns, kZTagSnapToPointCns> {
 public:
     void Reset() override;
-    int GetParamType(int id) const override;
+    static const CZParamRow* FindParam(int id);
     int GetParamElementCount(int id) const override;
-    float GetParamFloat(int id, int qualifier) override;
-    void SetParamFloat(int id, int qualifier, float value) override;
     void GetParamVct3At(int id, int element, int qualifier, CZVector3* value) override;
     void GetParamVct3(int id, int qualifier, CZVector3* value) override;
     void SetParamVct3At(int id, int element, int qualifier, const CZVector3& value) override;
@@ -37,7 +36,6 @@ public:
     void GetParamOri(int id, int qualifier, CZOrientation* value) override;
     void SetParamOriAt(int id, int element, int qualifier, const CZOrientation& value) override;
     void SetParamOri(int id, int qualifier, const CZOrientation& value) override;
-    int GetParamUnit(int id) const override;
     void GetParamPivotAt(int id, int element, int qualifier, CZVector3* pivot) override;
     void GetParamPivot(int id, int qualifier, CZVector3* pivot) override;
     void SetParamPivotAt(int id, int element, int qualifier, const CZVector3& pivot) override;
@@ -86,6 +84,9 @@ private:
         CZOrientation GetWorldOrientation() const;
     };
 
+    CZVector3 GetPointParam(int qualifier) const;
+    void SetPointParam(int qualifier, const CZVector3& point);
+    void SetBlendTime(float seconds);
     Point* FindPoint(int index);
     void ChooseNearest(const CZVector3& position, float time);
     float AdvanceBlend();
