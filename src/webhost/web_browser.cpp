@@ -216,7 +216,7 @@ void CZWebBrowser::ReloadNow() {
 
 // The old scene stands still until the new one takes its place.
 void CZWebBrowser::PauseScene() {
-    if (m_scene == kSceneOn) m_scene = m_framework->GetClock()->IsRunning() ? kSceneHeld : kSceneStands;
+    if (m_scene == kSceneOn) m_scene = m_framework->GetClock()->IsPaused() ? kSceneStands : kSceneHeld;
     if (m_scene == kSceneEnded) m_scene = kSceneHeldAtEnd;
     StopClock();
     m_framework->GetEventDispatcher()->Pause();

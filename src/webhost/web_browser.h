@@ -132,8 +132,8 @@ private:
     enum EScene {
         kSceneOn,         // no reload has touched it
         kSceneEnded,      // it has come to its end, and shall be loaded anew
-        kSceneStands,     // stopped, and its clock stood already
-        kSceneHeld,       // stopped while its clock ran
+        kSceneStands,     // stopped, and it was paused already
+        kSceneHeld,       // stopped while it went on
         kSceneHeldAtEnd,  // stopped at its end: it goes on from its start
     };
     EScene m_scene = kSceneOn;

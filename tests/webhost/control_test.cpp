@@ -706,6 +706,14 @@ TEST_F(ControlInPage, GoesOnWithTheOldSceneWhenTheNextOneFails) {
     EXPECT_TRUE(world.GetEntity());
     EXPECT_TRUE(IsNear(Look(page).At(32, 24), kRed));
 
+    // Sounds that were heard while nothing needed the time are heard again.
+    clock->Rest();
+    const size_t requestCount = server.GetRequests().size();
+    page.SetProperty("UniverseURL", server.GetAddress("/missing.tks"));
+    EXPECT_TRUE(clock->IsPaused());
+    waitForDownload(requestCount);
+    EXPECT_FALSE(clock->IsPaused());
+
     // Once the old scene is gone, there is nothing to go on with.
     page.SetProperty("UniverseURL", server.GetAddress("/scene.tks"));
     EXPECT_EQ(page.Wait(kLongestWait), kZPageLoaded);
