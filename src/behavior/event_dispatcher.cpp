@@ -16,6 +16,8 @@
 
 namespace {
 
+constexpr int kMostFirings = 10000;  // of delayed triggers in a tick
+
 template <class T>
 void Remove(CZFlexArray<T*>* list, T* element) {
     list->RemoveAt(list->IndexOf(element));
@@ -183,8 +185,9 @@ void CZEventDispatcher::FireDueTriggers() {
     if (!m_active) return;
     if (m_timeSensor && m_timeSensor->IsEnabled()) m_timeSensor->Test();
 
-    // A firing can queue others, and through the page it can empty the queue.
-    while (m_active && !m_delayedTriggers.empty()) {
+    // A firing can queue others, and through the page it can empty the queue. Actions that start each other
+    // after less time than the clock can tell go on in the next tick.
+    for (int i = 0; i < kMostFirings && m_active && !m_delayedTriggers.empty(); i++) {
         const float late = m_framework->GetClock()->GetTime() - m_delayedTriggers.begin()->first;
         if (late < 0) break;
         m_delayedTriggers.extract(m_delayedTriggers.begin()).mapped().Fire(late);

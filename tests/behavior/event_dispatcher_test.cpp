@@ -254,6 +254,23 @@ TEST_F(EventDispatcherTest, DelayedTriggersFireInTime) {
     }
 }
 
+// After weeks, a tenth of a second is less than the clock can tell.
+TEST_F(EventDispatcherTest, ActionsThatStartThemselvesLeaveTheTickItsEnd) {
+    auto* sensor = MakeSensor<CZBrowserSensor>();
+    sensor->SetUp();
+    RecordingAction* action = MakeAction();
+    CZActionTrigger* trigger = sensor->AddTrigger(action, 0);
+    clock->SetEnd(1e7f);
+    clock->SetTime(5e6f);
+    action->onStart = [&] { dispatcher.AddDelayedTrigger(trigger, true, 0.1f); };
+    action->onStart();
+    Tick();
+    EXPECT_TRUE(dispatcher.HasDelayedTriggers());
+    EXPECT_NE(action->TakeLog(), "");
+    Tick();
+    EXPECT_NE(action->log, "");
+}
+
 TEST_F(EventDispatcherTest, EachTickTestsTheSensorsOfTheUniverse) {
     auto* sensor = MakeSensor<CZTimeSensor>();
     sensor->AddTriggerAtTime(MakeLetter('t'), 1);
