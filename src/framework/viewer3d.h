@@ -122,7 +122,8 @@ public:
     bool IsRefining() const;
 
     // One OpenGL frame.
-    void DrawScene(CZCameraOptions* options, bool swap);
+    // The stamp of the picture spares working it out; 0 when it isn't known.
+    void DrawScene(CZCameraOptions* options, bool swap, uint64_t stamp = 0);
     void DrawContents(CZCameraOptions* options);
     void CollectLights(CZCameraOptions* options);
     void SendLights();
@@ -250,6 +251,7 @@ private:
     int m_lightCount = 0;
     int m_lastDrawnViewMode = kZViewNothing;
     uint64_t m_frameStamp = 0;    // of the frame that is shown; 0 when it must be drawn anew
+    uint64_t m_nextStamp = 0;     // of the frame that is drawn next, where it is known
     bool m_isStillFrame = false;  // it was drawn as a still image
     int m_accumulationPasses = 0;
     bool m_stillImageStale = true;

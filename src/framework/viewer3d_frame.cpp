@@ -1,6 +1,7 @@
 // One frame of a 3D viewer: who asks for it, its fixed order of steps, its lights, and pictures of it.
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "core/rect.h"
 #include "core/status.h"
@@ -64,12 +65,18 @@ bool ZViewModeUsesLights(const CZCameraOptions* options, int viewMode, int world
 
 bool CZViewer3D::IsUpToDate() {
     if (m_frameStamp == 0 || m_camera->GetViewMode() != m_lastDrawnViewMode ||
-        WantsStillImage() != m_isStillFrame || GetPictureStamp() != m_frameStamp)
+        WantsStillImage() != m_isStillFrame)
         return false;
+    const uint64_t stamp = GetPictureStamp();
+    if (stamp != m_frameStamp) {
+        m_nextStamp = stamp;
+        return false;
+    }
     return !IsRayTracing() || RTSync(!IsOffscreen()) == kZDone;
 }
 
 void CZViewer3D::RenderFrame(bool hasTimeline, bool inTimeline, int invalidation) {
+    const uint64_t stamp = std::exchange(m_nextStamp, 0);
     if (!IsReadyToDraw()) return;
     CZCameraOptions* options = PrepareOptions(hasTimeline, inTimeline, 0);
     if (m_attachState == kZAttachedWindowless) {
@@ -79,7 +86,7 @@ void CZViewer3D::RenderFrame(bool hasTimeline, bool inTimeline, int invalidation
             StepRayTracing(options);
             PaintRayTraced(options, true);
         } else {
-            DrawScene(options, true);
+            DrawScene(options, true, stamp);
         }
         NotifyOwner(options, invalidation);
     } else if (m_attachState == kZAttachedWindowed) {
@@ -189,10 +196,13 @@ void CZViewer3D::PresentToDC(HDC dc, int targetHeight, const CZRect& targetRect)
 
 // ---- The steps of a frame
 
-void CZViewer3D::DrawScene(CZCameraOptions* options, bool swap) {
+void CZViewer3D::DrawScene(CZCameraOptions* options, bool swap, uint64_t stamp) {
     bool lit = ZViewModeUsesLights(options, m_camera->GetViewMode(), options->worldViewMode);
     swap = swap && options->passIndex == 0;
-    uint64_t stamp = swap ? GetPictureStamp() : 0;
+    if (!swap)
+        stamp = 0;
+    else if (stamp == 0)
+        stamp = GetPictureStamp();
     SetupFrame(options);
     BeginLights(options, lit);
     ClearFrame(true);
