@@ -92,11 +92,11 @@ void CZValueAnimDriver<TMap>::ApplyAtTime(float localTime, int beforeMode, int a
 
 template <class TMap>
 int CZValueAnimDriver<TMap>::WriteData(CZOStream& stream) {
-    int status = CZAnimDriver::WriteData(stream);
-    if (!ZFailed(status)) status = stream.WriteLong(m_targetParamId);
-    if (!ZFailed(status) && kHasQualifier<typename TMap::Value>)
-        status = stream.WriteBoundedValue(kQualifierBound, unsigned(m_qualifier));
-    return status;
+    const int status = CZAnimDriver::WriteData(stream);
+    if (ZFailed(status)) return status;
+    stream.WriteLong(m_targetParamId);
+    if (kHasQualifier<typename TMap::Value>) stream.WriteBoundedValue(kQualifierBound, unsigned(m_qualifier));
+    return stream.GetStatus();
 }
 
 template <class TMap>

@@ -151,17 +151,17 @@ bool CZPushSurfaceAction::Release(CZGeomModifier* deformer) const {
 }
 
 int CZPushSurfaceAction::WriteData(CZOStream& stream) {
-    int status = CZTabledParams::WriteData(stream);
-    for (const float value : {m_depth, m_distance, m_radius, m_rate, m_releaseRate})
-        if (!ZFailed(status)) status = stream.WriteFloat(value);
-    return status;
+    const int status = CZTabledParams::WriteData(stream);
+    if (ZFailed(status)) return status;
+    for (const float value : {m_depth, m_distance, m_radius, m_rate, m_releaseRate}) stream.WriteFloat(value);
+    return stream.GetStatus();
 }
 
 int CZPushSurfaceAction::ReadData(CZIStream& stream) {
-    int status = CZTabledParams::ReadData(stream);
-    for (float* value : {&m_depth, &m_distance, &m_radius, &m_rate, &m_releaseRate})
-        if (!ZFailed(status)) status = stream.ReadFloat(value);
-    return status;
+    const int status = CZTabledParams::ReadData(stream);
+    if (ZFailed(status)) return status;
+    for (float* value : {&m_depth, &m_distance, &m_radius, &m_rate, &m_releaseRate}) stream.ReadFloat(value);
+    return stream.GetStatus();
 }
 
 // ---- Bends
@@ -241,23 +241,23 @@ bool CZBendDeformAction::Release(CZGeomModifier* deformer) const {
 }
 
 int CZBendDeformAction::WriteData(CZOStream& stream) {
-    int status = CZTabledParams::WriteData(stream);
-    if (!ZFailed(status)) status = m_pivot.Write(stream);
-    if (!ZFailed(status)) status = m_direction.Write(stream);
-    for (const float value : {m_minAngle, m_maxAngle, m_extent, m_rate, m_backRate})
-        if (!ZFailed(status)) status = stream.WriteFloat(value);
-    return status;
+    const int status = CZTabledParams::WriteData(stream);
+    if (ZFailed(status)) return status;
+    m_pivot.Write(stream);
+    m_direction.Write(stream);
+    for (const float value : {m_minAngle, m_maxAngle, m_extent, m_rate, m_backRate}) stream.WriteFloat(value);
+    return stream.GetStatus();
 }
 
 int CZBendDeformAction::ReadData(CZIStream& stream) {
-    int status = CZTabledParams::ReadData(stream);
-    if (!ZFailed(status)) status = m_pivot.Read(stream);
-    if (!ZFailed(status)) status = m_direction.Read(stream);
-    if (!ZFailed(status)) status = stream.ReadFloat(&m_minAngle);
-    if (!ZFailed(status)) status = stream.ReadFloat(&m_maxAngle);
+    const int status = CZTabledParams::ReadData(stream);
+    if (ZFailed(status)) return status;
+    m_pivot.Read(stream);
+    m_direction.Read(stream);
+    stream.ReadFloat(&m_minAngle);
+    stream.ReadFloat(&m_maxAngle);
     float dropped = 0;
-    if (!ZFailed(status) && stream.IsVersionAtMost(1, 0, 803)) status = stream.ReadFloat(&dropped);
-    for (float* value : {&m_extent, &m_rate, &m_backRate})
-        if (!ZFailed(status)) status = stream.ReadFloat(value);
-    return status;
+    if (stream.IsVersionAtMost(1, 0, 803)) stream.ReadFloat(&dropped);
+    for (float* value : {&m_extent, &m_rate, &m_backRate}) stream.ReadFloat(value);
+    return stream.GetStatus();
 }

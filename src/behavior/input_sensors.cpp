@@ -141,20 +141,21 @@ bool CZMouseSensor::TestWheel(const CZInputEvent& event) {
 }
 
 int CZMouseSensor::WriteData(CZOStream& stream) {
-    int status = CZSensor::WriteData(stream);
-    if (!ZFailed(status)) status = stream.WriteBoundedValue(20, unsigned(m_cursorKind));
-    if (!ZFailed(status)) status = stream.WriteBoundedValue(4, unsigned(m_scope));
-    if (!ZFailed(status)) status = stream.WriteBool(m_beforePick);
-    return status;
+    const int status = CZSensor::WriteData(stream);
+    if (ZFailed(status)) return status;
+    stream.WriteBoundedValue(20, unsigned(m_cursorKind));
+    stream.WriteBoundedValue(4, unsigned(m_scope));
+    return stream.WriteBool(m_beforePick);
 }
 
 int CZMouseSensor::ReadData(CZIStream& stream) {
-    int status = CZSensor::ReadData(stream);
-    if (!ZFailed(status)) status = stream.ReadBoundedValue(20, &m_cursorKind);
-    if (!ZFailed(status)) status = stream.ReadBoundedValue(4, &m_scope);
+    const int status = CZSensor::ReadData(stream);
+    if (ZFailed(status)) return status;
+    stream.ReadBoundedValue(20, &m_cursorKind);
+    stream.ReadBoundedValue(4, &m_scope);
     m_beforePick = false;
-    if (!ZFailed(status) && stream.IsVersionAtLeast(1, 5, 115)) status = stream.ReadBool(&m_beforePick);
-    return status;
+    if (stream.IsVersionAtLeast(1, 5, 115)) stream.ReadBool(&m_beforePick);
+    return stream.GetStatus();
 }
 
 int CZMouseSensor::WriteRefs(CZOStream& stream) {

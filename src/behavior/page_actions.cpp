@@ -36,15 +36,17 @@ void CZHyperlinkAction::Start(float late) {
 }
 
 int CZHyperlinkAction::WriteData(CZOStream& stream) {
-    int status = CZTabledParams::WriteData(stream);
-    if (!ZFailed(status)) status = m_text.Write(stream);
-    return ZFailed(status) ? status : stream.WriteBools2(m_newWindow, m_callsFunction);
+    const int status = CZTabledParams::WriteData(stream);
+    if (ZFailed(status)) return status;
+    m_text.Write(stream);
+    return stream.WriteBools2(m_newWindow, m_callsFunction);
 }
 
 int CZHyperlinkAction::ReadData(CZIStream& stream) {
-    int status = CZTabledParams::ReadData(stream);
-    if (!ZFailed(status)) status = m_text.Read(stream);
-    return ZFailed(status) ? status : stream.ReadBools2(&m_newWindow, &m_callsFunction);
+    const int status = CZTabledParams::ReadData(stream);
+    if (ZFailed(status)) return status;
+    m_text.Read(stream);
+    return stream.ReadBools2(&m_newWindow, &m_callsFunction);
 }
 
 // ---- Tooltips
@@ -81,17 +83,19 @@ void CZTooltipTextAction::Stop() {
 }
 
 int CZTooltipTextAction::WriteData(CZOStream& stream) {
-    int status = CZTabledParams::WriteData(stream);
-    if (!ZFailed(status)) status = m_text.Write(stream);
-    if (!ZFailed(status)) status = m_textColor.Write(stream);
-    return ZFailed(status) ? status : m_backColor.Write(stream);
+    const int status = CZTabledParams::WriteData(stream);
+    if (ZFailed(status)) return status;
+    m_text.Write(stream);
+    m_textColor.Write(stream);
+    return m_backColor.Write(stream);
 }
 
 int CZTooltipTextAction::ReadData(CZIStream& stream) {
-    int status = CZTabledParams::ReadData(stream);
-    if (!ZFailed(status)) status = m_text.Read(stream);
-    if (!ZFailed(status)) status = m_textColor.Read(stream);
-    return ZFailed(status) ? status : m_backColor.Read(stream);
+    const int status = CZTabledParams::ReadData(stream);
+    if (ZFailed(status)) return status;
+    m_text.Read(stream);
+    m_textColor.Read(stream);
+    return m_backColor.Read(stream);
 }
 
 int CZTooltipTextAction::WriteRefs(CZOStream& stream) {
@@ -225,17 +229,18 @@ void CZDownloadZWSAction::UnlinkEntity(CZEntity* entity, int paramId) {
 }
 
 int CZDownloadZWSAction::WriteData(CZOStream& stream) {
-    int status = CZTabledParams::WriteData(stream);
-    if (!ZFailed(status)) status = m_address.Write(stream);
-    if (!ZFailed(status)) status = stream.WriteBoundedValue(6, unsigned(m_mode));
-    return ZFailed(status) ? status : stream.WriteBool(m_option);
+    const int status = CZTabledParams::WriteData(stream);
+    if (ZFailed(status)) return status;
+    m_address.Write(stream);
+    stream.WriteBoundedValue(6, unsigned(m_mode));
+    return stream.WriteBool(m_option);
 }
 
 int CZDownloadZWSAction::ReadData(CZIStream& stream) {
-    int status = CZTabledParams::ReadData(stream);
-    if (!ZFailed(status)) status = m_address.Read(stream);
-    if (!ZFailed(status)) status = stream.ReadBoundedValue(6, &m_mode);
+    const int status = CZTabledParams::ReadData(stream);
     if (ZFailed(status)) return status;
+    m_address.Read(stream);
+    stream.ReadBoundedValue(6, &m_mode);
 
     // For a while the modes were numbered otherwise.
     if (stream.IsVersionAfter(1, 5, 109) && stream.IsVersionBefore(1, 5, 120)) {
@@ -244,7 +249,8 @@ int CZDownloadZWSAction::ReadData(CZIStream& stream) {
         else if (m_mode == 3)
             m_mode = kZReaderModeAttach;
     }
-    return stream.IsVersionAtLeast(3, 0, 11) ? stream.ReadBool(&m_option) : status;
+    if (stream.IsVersionAtLeast(3, 0, 11)) stream.ReadBool(&m_option);
+    return stream.GetStatus();
 }
 
 int CZDownloadZWSAction::WriteRefs(CZOStream& stream) {

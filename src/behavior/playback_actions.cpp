@@ -329,17 +329,18 @@ void CZPlayMovieAction::OnClockStopped() {
 }
 
 int CZPlayMovieAction::WriteData(CZOStream& stream) {
-    int status = CZTabledParams::WriteData(stream);
-    if (!ZFailed(status)) status = stream.WriteBool(m_loop);
-    if (!ZFailed(status)) status = stream.WriteFloat(m_bufferValue);
-    return status;
+    const int status = CZTabledParams::WriteData(stream);
+    if (ZFailed(status)) return status;
+    stream.WriteBool(m_loop);
+    return stream.WriteFloat(m_bufferValue);
 }
 
 int CZPlayMovieAction::ReadData(CZIStream& stream) {
-    int status = CZTabledParams::ReadData(stream);
-    if (!ZFailed(status)) status = stream.ReadBool(&m_loop);
-    if (!ZFailed(status) && stream.IsVersionAfter(1, 0, 834)) status = stream.ReadFloat(&m_bufferValue);
-    return status;
+    const int status = CZTabledParams::ReadData(stream);
+    if (ZFailed(status)) return status;
+    stream.ReadBool(&m_loop);
+    if (stream.IsVersionAfter(1, 0, 834)) stream.ReadFloat(&m_bufferValue);
+    return stream.GetStatus();
 }
 
 int CZPlayMovieAction::ReadRefs(CZIStream& stream) {
@@ -474,19 +475,20 @@ void CZPlaySoundAction::OnClockStopped() {
 }
 
 int CZPlaySoundAction::WriteData(CZOStream& stream) {
-    int status = CZTabledParams::WriteData(stream);
-    if (!ZFailed(status)) status = stream.WriteBool(m_loop);
-    if (!ZFailed(status)) status = stream.WriteFloat(m_volume);
-    if (!ZFailed(status)) status = stream.WriteFloat(m_pan);
-    return status;
+    const int status = CZTabledParams::WriteData(stream);
+    if (ZFailed(status)) return status;
+    stream.WriteBool(m_loop);
+    stream.WriteFloat(m_volume);
+    return stream.WriteFloat(m_pan);
 }
 
 int CZPlaySoundAction::ReadData(CZIStream& stream) {
-    int status = CZTabledParams::ReadData(stream);
-    if (!ZFailed(status)) status = stream.ReadBool(&m_loop);
-    if (ZFailed(status) || stream.IsVersionAtMost(1, 0, 815)) return status;
-    status = stream.ReadFloat(&m_volume);
-    return ZFailed(status) ? status : stream.ReadFloat(&m_pan);
+    const int status = CZTabledParams::ReadData(stream);
+    if (ZFailed(status)) return status;
+    stream.ReadBool(&m_loop);
+    if (stream.IsVersionAtMost(1, 0, 815)) return stream.GetStatus();
+    stream.ReadFloat(&m_volume);
+    return stream.ReadFloat(&m_pan);
 }
 
 int CZPlaySoundAction::ReadRefs(CZIStream& stream) {

@@ -163,12 +163,12 @@ void CZSelectionSensor::DrawRubberBand(const CZCameraOptions& options, IZGraphPo
 // ---- Record
 
 int CZSelectionSensor::WriteData(CZOStream& stream) {
-    int status = CZSensor::WriteData(stream);
-    if (!ZFailed(status)) status = stream.WriteBoundedValue(3, unsigned(m_mode));
-    if (!ZFailed(status)) status = stream.WriteBoundedValue(20, unsigned(m_cursorKind));
-    if (!ZFailed(status)) status = stream.WriteBool(m_rubberBand);
-    if (!ZFailed(status)) status = m_color.Write(stream);
-    return status;
+    const int status = CZSensor::WriteData(stream);
+    if (ZFailed(status)) return status;
+    stream.WriteBoundedValue(3, unsigned(m_mode));
+    stream.WriteBoundedValue(20, unsigned(m_cursorKind));
+    stream.WriteBool(m_rubberBand);
+    return m_color.Write(stream);
 }
 
 int CZSelectionSensor::ReadData(CZIStream& stream) {

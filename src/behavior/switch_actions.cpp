@@ -292,21 +292,20 @@ void CZPoseSwitchAction::RestoreInitialState() {
 
 int CZPoseSwitchAction::WritePose(CZOStream& stream) const {
     const bool all = m_part == kZWholeEntity;
-    int status = stream.WriteInt(m_part);
-    if (!ZFailed(status) && (all || m_part == kZParamKSPosition)) status = m_pose.position.Write(stream);
-    if (!ZFailed(status) && (all || m_part == kZParamKSOrientation))
-        status = m_pose.orientation.Write(stream);
-    if (!ZFailed(status) && (all || m_part == kZParamKSScale)) status = m_pose.scale.Write(stream);
-    return status;
+    stream.WriteInt(m_part);
+    if (all || m_part == kZParamKSPosition) m_pose.position.Write(stream);
+    if (all || m_part == kZParamKSOrientation) m_pose.orientation.Write(stream);
+    if (all || m_part == kZParamKSScale) m_pose.scale.Write(stream);
+    return stream.GetStatus();
 }
 
 int CZPoseSwitchAction::ReadPose(CZIStream& stream) {
-    int status = stream.ReadInt(&m_part);
+    stream.ReadInt(&m_part);
     const bool all = m_part == kZWholeEntity;
-    if (!ZFailed(status) && (all || m_part == kZParamKSPosition)) status = m_pose.position.Read(stream);
-    if (!ZFailed(status) && (all || m_part == kZParamKSOrientation)) status = m_pose.orientation.Read(stream);
-    if (!ZFailed(status) && (all || m_part == kZParamKSScale)) status = m_pose.scale.Read(stream);
-    return status;
+    if (all || m_part == kZParamKSPosition) m_pose.position.Read(stream);
+    if (all || m_part == kZParamKSOrientation) m_pose.orientation.Read(stream);
+    if (all || m_part == kZParamKSScale) m_pose.scale.Read(stream);
+    return stream.GetStatus();
 }
 
 // Old streams switch all of the pose at once.
@@ -323,31 +322,31 @@ int CZPoseSwitchAction::ReadOldPose(CZIStream& stream) {
 }
 
 int CZPoseSwitchAction::WriteData(CZOStream& stream) {
-    int status = CZTabledParams::WriteData(stream);
-    if (!ZFailed(status)) status = WritePose(stream);
-    if (!ZFailed(status)) status = stream.WriteFloat(m_duration);
-    if (!ZFailed(status)) status = stream.WriteBoundedValue(kZInterpLast, unsigned(m_interp));
-    if (!ZFailed(status)) status = stream.WriteBools2(m_relative, m_local);
-    if (ZFailed(status) || !ZHasSavedState(stream)) return status;
-    status = stream.WriteBool(m_hasBefore);
-    if (ZFailed(status) || !m_hasBefore) return status;
+    const int status = CZTabledParams::WriteData(stream);
+    if (ZFailed(status)) return status;
+    WritePose(stream);
+    stream.WriteFloat(m_duration);
+    stream.WriteBoundedValue(kZInterpLast, unsigned(m_interp));
+    stream.WriteBools2(m_relative, m_local);
+    if (!ZHasSavedState(stream)) return stream.GetStatus();
+    stream.WriteBool(m_hasBefore);
+    if (!m_hasBefore) return stream.GetStatus();
     m_before.position.Write(stream);
     m_before.orientation.Write(stream);
     return m_before.scale.Write(stream);
 }
 
 int CZPoseSwitchAction::ReadData(CZIStream& stream) {
-    int status = CZTabledParams::ReadData(stream);
+    const int status = CZTabledParams::ReadData(stream);
     if (ZFailed(status)) return status;
     if (stream.IsVersionBefore(1, 0, 827)) return ReadOldPose(stream);
-    status = ReadPose(stream);
-    if (!ZFailed(status)) status = stream.ReadFloat(&m_duration);
-    if (!ZFailed(status) && stream.IsVersionAtLeast(3, 0, 27))
-        status = stream.ReadBoundedValue(kZInterpLast, &m_interp);
-    if (!ZFailed(status)) status = stream.ReadBools2(&m_relative, &m_local);
-    if (ZFailed(status) || !ZHasSavedState(stream)) return status;
-    status = stream.ReadBool(&m_hasBefore);
-    if (ZFailed(status) || !m_hasBefore) return status;
+    ReadPose(stream);
+    stream.ReadFloat(&m_duration);
+    if (stream.IsVersionAtLeast(3, 0, 27)) stream.ReadBoundedValue(kZInterpLast, &m_interp);
+    stream.ReadBools2(&m_relative, &m_local);
+    if (!ZHasSavedState(stream)) return stream.GetStatus();
+    stream.ReadBool(&m_hasBefore);
+    if (!m_hasBefore) return stream.GetStatus();
     m_before.position.Read(stream);
     m_before.orientation.Read(stream);
     return m_before.scale.Read(stream);

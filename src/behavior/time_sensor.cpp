@@ -133,10 +133,10 @@ void CZTimeSensor::Test() {
 // ---- Record
 
 int CZTimeSensor::WriteData(CZOStream& stream) {
-    int status = CZUniverseSensor::WriteData(stream);
-    if (!ZFailed(status)) status = stream.WriteInt(GetTimeCount());
-    if (!ZFailed(status)) status = stream.WriteFloats(m_times.GetData(), GetTimeCount());
-    return status;
+    const int status = CZUniverseSensor::WriteData(stream);
+    if (ZFailed(status)) return status;
+    stream.WriteInt(GetTimeCount());
+    return stream.WriteFloats(m_times.GetData(), GetTimeCount());
 }
 
 int CZTimeSensor::ReadData(CZIStream& stream) {

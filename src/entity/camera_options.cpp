@@ -5,10 +5,10 @@
 constexpr unsigned kZMaxCameraMode = 4;
 
 int CZCameraOptions::Read(CZIStream& stream, bool* legacyFlag) {
-    int status = stream.ReadBoundedValue(kZMaxCameraMode, &mode);
-    if (!ZFailed(status)) status = stream.ReadUInt(&displayFlags);
-    if (!ZFailed(status) && stream.IsVersionBefore(1, 0, 828)) status = stream.ReadBool(legacyFlag);
-    return status;
+    stream.ReadBoundedValue(kZMaxCameraMode, &mode);
+    stream.ReadUInt(&displayFlags);
+    if (stream.IsVersionBefore(1, 0, 828)) stream.ReadBool(legacyFlag);
+    return stream.GetStatus();
 }
 
 int CZCameraOptions::Write(CZOStream& stream) const {

@@ -198,17 +198,17 @@ void CZCompositeAction::FireSubTrigger(int index, bool activate, float late) {
 // ---- Record
 
 int CZCompositeAction::WriteData(CZOStream& stream) {
-    int status = CZAction::WriteData(stream);
-    if (!ZFailed(status)) status = stream.WriteBoundedValue(6, unsigned(m_runMode));
-    if (!ZFailed(status)) status = stream.WriteInt(m_currentIndex);
-    return status;
+    const int status = CZAction::WriteData(stream);
+    if (ZFailed(status)) return status;
+    stream.WriteBoundedValue(6, unsigned(m_runMode));
+    return stream.WriteInt(m_currentIndex);
 }
 
 int CZCompositeAction::ReadData(CZIStream& stream) {
-    int status = CZAction::ReadData(stream);
-    if (!ZFailed(status)) status = stream.ReadBoundedValue(6, &m_runMode);
-    if (!ZFailed(status)) status = stream.ReadInt(&m_currentIndex);
-    return status;
+    const int status = CZAction::ReadData(stream);
+    if (ZFailed(status)) return status;
+    stream.ReadBoundedValue(6, &m_runMode);
+    return stream.ReadInt(&m_currentIndex);
 }
 
 int CZCompositeAction::WriteRefs(CZOStream& stream) {

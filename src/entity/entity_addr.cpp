@@ -79,8 +79,8 @@ int CZEntityAddr::Read(CZIStream& stream, IZUniverseMgr* framework) {
 }
 
 int CZEntityAddr::Write(CZOStream& stream, IZUniverseMgr* framework) const {
-    int status = framework->WriteEntityRef(stream, m_target);
-    if (!ZFailed(status)) status = stream.WriteLong(m_paramId);
-    if (!ZFailed(status)) status = stream.WriteLong(m_element);
-    return status;
+    const int status = framework->WriteEntityRef(stream, m_target);
+    if (ZFailed(status)) return status;
+    stream.WriteLong(m_paramId);
+    return stream.WriteLong(m_element);
 }

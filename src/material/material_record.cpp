@@ -30,27 +30,26 @@ int CZMaterial::ReadData(CZIStream& stream) {
 
     m_extraScale = 1;
     m_extraWeight = 0;
-    int status = CZProperty::ReadData(stream);
-    if (!ZFailed(status)) status = stream.ReadBoundedValue(kModelRange, &m_lightingModel);
-    if (!ZFailed(status) && stream.IsVersionAtLeast(3, 0, 35))
-        status = stream.ReadBoundedValue(kKindRange, &m_kind);
-    if (!ZFailed(status)) status = ReadFlags(stream);
-    if (!ZFailed(status) && stream.IsVersionAtLeast(5, 0, 103)) status = stream.ReadBool(&m_rayTrace);
-    if (!ZFailed(status)) status = ReadColors(stream);
+    const int status = CZProperty::ReadData(stream);
+    if (ZFailed(status)) return status;
+    stream.ReadBoundedValue(kModelRange, &m_lightingModel);
+    if (stream.IsVersionAtLeast(3, 0, 35)) stream.ReadBoundedValue(kKindRange, &m_kind);
+    ReadFlags(stream);
+    if (stream.IsVersionAtLeast(5, 0, 103)) stream.ReadBool(&m_rayTrace);
+    ReadColors(stream);
 
     float pendingGloss = -1;
-    if (!ZFailed(status)) status = ReadLayers(stream, &pendingGloss);
-    if (!ZFailed(status)) status = ReadOutline(stream);
+    ReadLayers(stream, &pendingGloss);
+    ReadOutline(stream);
     if (pendingGloss >= 0) SetGloss(pendingGloss);
-    if (!ZFailed(status)) status = m_placement.Read(stream);
-    if (ZFailed(status)) return status;
+    m_placement.Read(stream);
 
     if (m_explicitColors && !IsExplicitColorModel()) {
         TakeColorFromGLColors();
         m_explicitColors = false;
     }
     if (!m_explicitColors) UpdateDerivedColors();
-    return status;
+    return stream.GetStatus();
 }
 
 // The flags moved from version to version.
@@ -100,103 +99,96 @@ int CZMaterial::ReadFlags(CZIStream& stream) {
 
 int CZMaterial::ReadColors(CZIStream& stream) {
     if (m_explicitColors) {
-        int status = kZDone;
-        for (CZColor* color : {&m_ambient, &m_diffuse, &m_specular, &m_emissive})
-            if (!ZFailed(status)) status = color->Read(stream);
-        return status;
+        for (CZColor* color : {&m_ambient, &m_diffuse, &m_specular, &m_emissive}) color->Read(stream);
+        return stream.GetStatus();
     }
-    int status = m_color.Read(stream);
-    if (!ZFailed(status)) status = stream.ReadFloat(&m_luminosity);
-    if (ZFailed(status)) return status;
+    m_color.Read(stream);
+    stream.ReadFloat(&m_luminosity);
 
     // An emitter was once known by its flag and strength alone; one version went back to that.
     const bool hasKind = stream.IsVersionAtLeast(5, 0, 95) && !stream.IsVersionEqual(5, 0, 96);
     m_emitterKind = kZEmitterInert;
     if (hasKind) {
         int kind = kZEmitterInert;
-        status = stream.ReadBoundedValue(kEmitterRange, &kind);
-        if (!ZFailed(status)) status = stream.ReadFloat(&m_emitterSoftness);
+        stream.ReadBoundedValue(kEmitterRange, &kind);
+        stream.ReadFloat(&m_emitterSoftness);
         m_emitterKind = std::clamp<int>(kind, kZEmitterInert, kZEmitterPortal);
     }
-    if (!ZFailed(status) && stream.IsVersionAtLeast(5, 0, 92)) {
-        status = stream.ReadFloat(&m_emitterIntensity);
-        if (!ZFailed(status)) status = stream.ReadFloat(&m_emitterRange);
+    if (stream.IsVersionAtLeast(5, 0, 92)) {
+        stream.ReadFloat(&m_emitterIntensity);
+        stream.ReadFloat(&m_emitterRange);
         if (!hasKind && m_emitterOn && m_emitterIntensity > 0 && m_emitterRange > 0)
             m_emitterKind = kZEmitterLight;
     }
-    return status;
+    return stream.GetStatus();
 }
 
 // Roughness, coat and transparency.
 int CZMaterial::ReadLayers(CZIStream& stream, float* pendingGloss) {
     const bool hasCoat = stream.IsVersionAfter(3, 0, 33);
     const bool hasNewRoughness = stream.IsVersionAtLeast(5, 0, 103);
-    int status = kZDone;
     if (hasCoat)
-        status = m_topColor.Read(stream);
+        m_topColor.Read(stream);
     else
         m_topColor = {GetActiveColor().r, GetActiveColor().g, GetActiveColor().b, m_topColor.a};
 
     // The shininess keeps to the roughness as it was read.
     float value = 0;
-    if (!ZFailed(status)) status = stream.ReadFloat(&value);
-    if (ZFailed(status)) return status;
+    stream.ReadFloat(&value);
     m_roughness = hasCoat ? value : ZRoughnessFromShininess(value);
     m_shininess = hasCoat ? ZShininessFromRoughness(value) : value;
     if (!hasNewRoughness) m_roughness = ConvertOldRoughness(m_roughness);
 
     if (hasCoat) {
-        status = stream.ReadFloat(&m_topWeight);
+        stream.ReadFloat(&m_topWeight);
         if (!hasNewRoughness)
             m_baseRoughness = ConvertOldRoughness(m_baseRoughness);
-        else if (!ZFailed(status))
-            status = stream.ReadFloat(&m_baseRoughness);
-        if (!ZFailed(status)) status = stream.ReadLong(&m_reflectionLevel);
+        else
+            stream.ReadFloat(&m_baseRoughness);
+        stream.ReadLong(&m_reflectionLevel);
         m_reflectionLevel = std::max(m_reflectionLevel, 0);
     } else if (stream.IsVersionAtLeast(3, 0, 15)) {
-        status = stream.ReadFloat(&value);
-        if (!ZFailed(status)) *pendingGloss = std::max(value, 0.0f);
+        stream.ReadFloat(&value);
+        *pendingGloss = std::max(value, 0.0f);
     }
-    if (!ZFailed(status) && stream.IsVersionAtLeast(3, 0, 16) && stream.IsVersionBefore(3, 0, 35)) {
+    if (stream.IsVersionAtLeast(3, 0, 16) && stream.IsVersionBefore(3, 0, 35)) {
         float dropped[2];
-        status = stream.ReadFloats(dropped, 2);
+        stream.ReadFloats(dropped, 2);
     }
-    if (!ZFailed(status)) status = stream.ReadFloat(&m_transmission);
+    stream.ReadFloat(&m_transmission);
 
-    if (!ZFailed(status) && stream.IsVersionAtLeast(5, 0, 109)) {
-        status = stream.ReadFloat(&m_extraScale);
-        if (!ZFailed(status)) status = stream.ReadFloat(&m_extraWeight);
-        if (!ZFailed(status)) status = m_extraVector.Read(stream);
+    if (stream.IsVersionAtLeast(5, 0, 109)) {
+        stream.ReadFloat(&m_extraScale);
+        stream.ReadFloat(&m_extraWeight);
+        m_extraVector.Read(stream);
     }
-    return status;
+    return stream.GetStatus();
 }
 
 int CZMaterial::ReadOutline(CZIStream& stream) {
-    int status = stream.ReadFloat(&m_toonAngle);
-    if (!ZFailed(status)) status = m_outlineColor.Read(stream);
-    if (!ZFailed(status)) status = stream.ReadFloat(&m_outlineWidth);
-    if (!ZFailed(status)) status = stream.ReadFloat(&m_outlineOffset);
-    return status;
+    stream.ReadFloat(&m_toonAngle);
+    m_outlineColor.Read(stream);
+    stream.ReadFloat(&m_outlineWidth);
+    return stream.ReadFloat(&m_outlineOffset);
 }
 
 // The first streams store lighting colours only, with the transparency in the diffuse one.
 int CZMaterial::ReadOldRecord(CZIStream& stream) {
     const bool hasModel = stream.IsVersionAtLeast(1, 0, 819);
-    int status = CZProperty::ReadData(stream);
-    if (!ZFailed(status) && hasModel) status = stream.ReadBoundedValue(kModelRange, &m_lightingModel);
-    for (CZColor* color : {&m_ambient, &m_diffuse, &m_specular, &m_emissive})
-        if (!ZFailed(status)) status = color->Read(stream);
-    if (!ZFailed(status)) status = stream.ReadFloat(&m_shininess);
-    if (!ZFailed(status)) m_roughness = ZRoughnessFromShininess(m_shininess);
+    const int status = CZProperty::ReadData(stream);
+    if (ZFailed(status)) return status;
+    if (hasModel) stream.ReadBoundedValue(kModelRange, &m_lightingModel);
+    for (CZColor* color : {&m_ambient, &m_diffuse, &m_specular, &m_emissive}) color->Read(stream);
+    stream.ReadFloat(&m_shininess);
+    m_roughness = ZRoughnessFromShininess(m_shininess);
     if (hasModel) {
-        if (!ZFailed(status)) status = ReadOutline(stream);
-        if (!ZFailed(status)) status = stream.ReadBools2(&m_isDefault, &m_explicitColors);
+        ReadOutline(stream);
+        stream.ReadBools2(&m_isDefault, &m_explicitColors);
     } else {
-        if (!ZFailed(status)) status = stream.ReadBool(&m_isDefault);
+        stream.ReadBool(&m_isDefault);
         m_lightingModel = kZModelShaded;
         m_explicitColors = false;
     }
-    if (ZFailed(status)) return status;
 
     if (!m_explicitColors) TakeColorFromGLColors();
     m_topColor = {GetActiveColor().r, GetActiveColor().g, GetActiveColor().b, m_topColor.a};
@@ -206,37 +198,36 @@ int CZMaterial::ReadOldRecord(CZIStream& stream) {
 }
 
 int CZMaterial::WriteData(CZOStream& stream) {
-    int status = CZProperty::WriteData(stream);
-    if (!ZFailed(status)) status = stream.WriteBoundedValue(kModelRange, unsigned(m_lightingModel));
-    if (!ZFailed(status)) status = stream.WriteBoundedValue(kKindRange, unsigned(m_kind));
-    if (!ZFailed(status))
-        status = stream.WriteBools8(m_isDefault, m_explicitColors, m_jointPoints, m_silhouette, m_spare,
-                                    m_doubleLayer, m_environmentMapOn, m_emitterOn);
-    if (!ZFailed(status)) status = stream.WriteBool(m_rayTrace);
+    const int status = CZProperty::WriteData(stream);
+    if (ZFailed(status)) return status;
+    stream.WriteBoundedValue(kModelRange, unsigned(m_lightingModel));
+    stream.WriteBoundedValue(kKindRange, unsigned(m_kind));
+    stream.WriteBools8(m_isDefault, m_explicitColors, m_jointPoints, m_silhouette, m_spare, m_doubleLayer,
+                       m_environmentMapOn, m_emitterOn);
+    stream.WriteBool(m_rayTrace);
 
     if (m_explicitColors) {
-        for (const CZColor* color : {&m_ambient, &m_diffuse, &m_specular, &m_emissive})
-            if (!ZFailed(status)) status = color->Write(stream);
+        for (const CZColor* color : {&m_ambient, &m_diffuse, &m_specular, &m_emissive}) color->Write(stream);
     } else {
-        if (!ZFailed(status)) status = m_color.Write(stream);
-        if (!ZFailed(status)) status = stream.WriteFloat(m_luminosity);
-        if (!ZFailed(status)) status = stream.WriteBoundedValue(kEmitterRange, unsigned(m_emitterKind));
+        m_color.Write(stream);
+        stream.WriteFloat(m_luminosity);
+        stream.WriteBoundedValue(kEmitterRange, unsigned(m_emitterKind));
         const float emitter[] = {m_emitterSoftness, m_emitterIntensity, m_emitterRange};
-        if (!ZFailed(status)) status = stream.WriteFloats(emitter, 3);
+        stream.WriteFloats(emitter, 3);
     }
 
-    if (!ZFailed(status)) status = m_topColor.Write(stream);
+    m_topColor.Write(stream);
     const float layers[] = {m_roughness, m_topWeight, m_baseRoughness};
-    if (!ZFailed(status)) status = stream.WriteFloats(layers, 3);
-    if (!ZFailed(status)) status = stream.WriteLong(m_reflectionLevel);
+    stream.WriteFloats(layers, 3);
+    stream.WriteLong(m_reflectionLevel);
     const float rest[] = {m_transmission, m_extraScale, m_extraWeight};
-    if (!ZFailed(status)) status = stream.WriteFloats(rest, 3);
-    if (!ZFailed(status)) status = m_extraVector.Write(stream);
-    if (!ZFailed(status)) status = stream.WriteFloat(m_toonAngle);
-    if (!ZFailed(status)) status = m_outlineColor.Write(stream);
-    if (!ZFailed(status)) status = stream.WriteFloat(m_outlineWidth);
-    if (!ZFailed(status)) status = stream.WriteFloat(m_outlineOffset);
-    return ZFailed(status) ? status : m_placement.Write(stream);
+    stream.WriteFloats(rest, 3);
+    m_extraVector.Write(stream);
+    stream.WriteFloat(m_toonAngle);
+    m_outlineColor.Write(stream);
+    stream.WriteFloat(m_outlineWidth);
+    stream.WriteFloat(m_outlineOffset);
+    return m_placement.Write(stream);
 }
 
 int CZMaterial::WriteRefs(CZOStream& stream) {

@@ -147,12 +147,13 @@ const CZParamRow* CZ2DText::FindParam(int id) {
 constexpr unsigned kStyleRange = 4;
 
 int CZ2DText::WriteData(CZOStream& stream) {
-    int status = CZImageMap::WriteData(stream);
-    if (!ZFailed(status)) status = stream.WriteString(m_text.c_str());
-    if (!ZFailed(status)) status = stream.WriteString(m_fontName.c_str());
-    if (!ZFailed(status)) status = stream.WriteBoundedValue(kStyleRange, unsigned(m_style));
-    if (!ZFailed(status)) status = stream.WriteLong(m_size);
-    return ZFailed(status) ? status : m_color.Write(stream);
+    const int status = CZImageMap::WriteData(stream);
+    if (ZFailed(status)) return status;
+    stream.WriteString(m_text.c_str());
+    stream.WriteString(m_fontName.c_str());
+    stream.WriteBoundedValue(kStyleRange, unsigned(m_style));
+    stream.WriteLong(m_size);
+    return m_color.Write(stream);
 }
 
 int CZ2DText::ReadData(CZIStream& stream) {

@@ -123,55 +123,53 @@ int CZTexturePlacement::Read(CZIStream& stream) {
     ++m_changeCounter;
     const bool isOld = stream.IsVersionBefore(1, 0, 805);
     int mode = m_textureMode;
-    int status = stream.ReadBool(&m_enabled);
-    if (!ZFailed(status)) status = stream.ReadBoundedValue(3, &mode);
-    if (!ZFailed(status) && mode >= kZPictureMultiplies && mode <= kZPictureBlends) SetTextureMode(mode);
-    if (!ZFailed(status)) status = stream.ReadBool(&m_tileHorizontally);
-    if (!ZFailed(status)) status = stream.ReadBool(&m_tileVertically);
-    if (!ZFailed(status))
-        status = stream.IsVersionAtLeast(3, 0, 14) ? stream.ReadBools2(&m_smooth, &m_mipMap)
-                                                   : stream.ReadBool(&m_smooth);
+    stream.ReadBool(&m_enabled);
+    stream.ReadBoundedValue(3, &mode);
+    if (mode >= kZPictureMultiplies && mode <= kZPictureBlends) SetTextureMode(mode);
+    stream.ReadBool(&m_tileHorizontally);
+    stream.ReadBool(&m_tileVertically);
+    if (stream.IsVersionAtLeast(3, 0, 14))
+        stream.ReadBools2(&m_smooth, &m_mipMap);
+    else
+        stream.ReadBool(&m_smooth);
     if (stream.IsVersionAtMost(1, 0, 800)) m_smooth = true;
-    if (ZFailed(status)) return status;
 
     // Before there were projections, a picture could only be sphere mapped.
     int projection = kZUVOfMesh, axis = m_projectionAxis;
     if (stream.IsVersionAtLeast(4, 5, 7)) {
-        status = stream.ReadBoundedValue(5, &projection);
-        if (!ZFailed(status)) status = stream.ReadBoundedValue(8, &axis);
+        stream.ReadBoundedValue(5, &projection);
+        stream.ReadBoundedValue(8, &axis);
     } else {
         bool isSphereMapped = false;
-        status = stream.ReadBool(&isSphereMapped);
+        stream.ReadBool(&isSphereMapped);
         if (isSphereMapped) projection = kZUVSphereMapping;
     }
-    if (ZFailed(status)) return status;
     SetUVProjection(projection);
     SetProjectionAxis(axis);
 
     // The first streams count how often the picture repeats.
-    status = m_position.Read(stream);
-    if (!ZFailed(status)) status = stream.ReadFloat(&m_orientation);
+    m_position.Read(stream);
+    stream.ReadFloat(&m_orientation);
     CZVector2 scale = m_scale;
-    if (!ZFailed(status)) status = scale.Read(stream);
-    if (isOld && !ZFailed(status)) {
+    scale.Read(stream);
+    if (isOld) {
         if (scale.x != 0) scale.x = 1 / scale.x;
         if (scale.y != 0) scale.y = 1 / scale.y;
     }
     SetScale(scale);
     UpdateMatrix();
-    return status;
+    return stream.GetStatus();
 }
 
 int CZTexturePlacement::Write(CZOStream& stream) const {
-    int status = stream.WriteBool(m_enabled);
-    if (!ZFailed(status)) status = stream.WriteBoundedValue(3, unsigned(m_textureMode));
-    if (!ZFailed(status)) status = stream.WriteBool(m_tileHorizontally);
-    if (!ZFailed(status)) status = stream.WriteBool(m_tileVertically);
-    if (!ZFailed(status)) status = stream.WriteBools2(m_smooth, m_mipMap);
-    if (!ZFailed(status)) status = stream.WriteBoundedValue(5, unsigned(m_uvProjection));
-    if (!ZFailed(status)) status = stream.WriteBoundedValue(8, unsigned(m_projectionAxis));
-    if (!ZFailed(status)) status = m_position.Write(stream);
-    if (!ZFailed(status)) status = stream.WriteFloat(m_orientation);
-    if (!ZFailed(status)) status = m_scale.Write(stream);
-    return status;
+    stream.WriteBool(m_enabled);
+    stream.WriteBoundedValue(3, unsigned(m_textureMode));
+    stream.WriteBool(m_tileHorizontally);
+    stream.WriteBool(m_tileVertically);
+    stream.WriteBools2(m_smooth, m_mipMap);
+    stream.WriteBoundedValue(5, unsigned(m_uvProjection));
+    stream.WriteBoundedValue(8, unsigned(m_projectionAxis));
+    m_position.Write(stream);
+    stream.WriteFloat(m_orientation);
+    return m_scale.Write(stream);
 }

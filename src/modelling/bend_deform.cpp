@@ -120,13 +120,14 @@ int CZBendDeform::WriteData(CZOStream& stream) {
 
 int CZBendDeform::ReadData(CZIStream& stream) {
     float unused;
-    int status = CZGeomModifier::ReadData(stream);
-    if (!ZFailed(status)) status = m_frame.Read(stream);
-    if (!ZFailed(status)) status = stream.ReadFloat(&m_angle);
-    if (!ZFailed(status)) status = stream.ReadFloat(&m_minimum);
-    if (!ZFailed(status)) status = stream.ReadFloat(&m_maximum);
-    if (!ZFailed(status) && stream.IsVersionAtMost(1, 0, 803)) status = stream.ReadFloat(&unused);
-    return ZFailed(status) ? status : stream.ReadFloat(&m_length);
+    const int status = CZGeomModifier::ReadData(stream);
+    if (ZFailed(status)) return status;
+    m_frame.Read(stream);
+    stream.ReadFloat(&m_angle);
+    stream.ReadFloat(&m_minimum);
+    stream.ReadFloat(&m_maximum);
+    if (stream.IsVersionAtMost(1, 0, 803)) stream.ReadFloat(&unused);
+    return stream.ReadFloat(&m_length);
 }
 
 int CZBendDeform::WriteRefs(CZOStream& stream) {

@@ -59,13 +59,12 @@ int CZMeshExtrusion::WriteData(CZOStream& stream) {
 }
 
 int CZMeshExtrusion::ReadData(CZIStream& stream) {
-    int status = CZMeshSurface::ReadData(stream);
-    if (!ZFailed(status)) status = stream.ReadLong(&m_steps);
-    for (float* value : {&m_length, &m_scale.x, &m_scale.y, &m_twist.x, &m_twist.y})
-        if (!ZFailed(status)) status = stream.ReadFloat(value);
-    for (bool* value : {&m_startCap, &m_endCap, &m_followPath})
-        if (!ZFailed(status)) status = stream.ReadBool(value);
-    return status;
+    const int status = CZMeshSurface::ReadData(stream);
+    if (ZFailed(status)) return status;
+    stream.ReadLong(&m_steps);
+    for (float* value : {&m_length, &m_scale.x, &m_scale.y, &m_twist.x, &m_twist.y}) stream.ReadFloat(value);
+    for (bool* value : {&m_startCap, &m_endCap, &m_followPath}) stream.ReadBool(value);
+    return stream.GetStatus();
 }
 
 // ---- Building

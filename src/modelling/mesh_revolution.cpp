@@ -88,13 +88,14 @@ int CZMeshRevolution::WriteData(CZOStream& stream) {
 }
 
 int CZMeshRevolution::ReadData(CZIStream& stream) {
-    int status = CZMeshSurface::ReadData(stream);
-    if (!ZFailed(status)) status = m_axis.Read(stream);
-    if (!ZFailed(status)) status = stream.ReadLong(&m_segments);
-    if (!ZFailed(status)) status = stream.ReadFloat(&m_sweep);
-    if (!ZFailed(status)) status = stream.ReadBool(&m_firstCap);
-    if (!ZFailed(status)) status = stream.ReadBool(&m_lastCap);
-    return ZFailed(status) ? status : stream.ReadBool(&m_closeSweep);
+    const int status = CZMeshSurface::ReadData(stream);
+    if (ZFailed(status)) return status;
+    m_axis.Read(stream);
+    stream.ReadLong(&m_segments);
+    stream.ReadFloat(&m_sweep);
+    stream.ReadBool(&m_firstCap);
+    stream.ReadBool(&m_lastCap);
+    return stream.ReadBool(&m_closeSweep);
 }
 
 // ---- Building

@@ -48,12 +48,13 @@ int CZWaveDeform::WriteData(CZOStream& stream) {
 }
 
 int CZWaveDeform::ReadData(CZIStream& stream) {
-    int status = CZGeomModifier::ReadData(stream);
-    if (!ZFailed(status)) status = stream.ReadFloat(&m_amplitude);
-    if (!ZFailed(status)) status = stream.ReadFloat(&m_frequency);
-    if (!ZFailed(status)) status = stream.ReadFloat(&m_wavelength);
+    const int status = CZGeomModifier::ReadData(stream);
+    if (ZFailed(status)) return status;
+    stream.ReadFloat(&m_amplitude);
+    stream.ReadFloat(&m_frequency);
+    stream.ReadFloat(&m_wavelength);
     if (!(m_wavelength > kMinWavelength)) m_wavelength = kMinWavelength;
-    return status;
+    return stream.GetStatus();
 }
 
 int CZWaveDeform::WriteRefs(CZOStream& stream) {

@@ -13,27 +13,25 @@
 #include "scene/object.h"
 
 int CZConstraint::WriteData(CZOStream& stream) {
-    int status = CZMixableProcessor::WriteData(stream);
-    if (!ZFailed(status)) status = stream.WriteBool(m_sticky);
+    const int status = CZMixableProcessor::WriteData(stream);
+    if (ZFailed(status)) return status;
+    stream.WriteBool(m_sticky);
     for (float distance : m_holdDistances)
-        if (!ZFailed(status) && m_sticky) status = stream.WriteFloat(distance);
-    return status;
+        if (m_sticky) stream.WriteFloat(distance);
+    return stream.GetStatus();
 }
 
 int CZConstraint::ReadData(CZIStream& stream) {
-    int status = CZMixableProcessor::ReadData(stream);
+    const int status = CZMixableProcessor::ReadData(stream);
 
     // Streams older than 3.0.38 know no sticky constraints, those older than 3.0.46 one distance only.
     if (ZFailed(status) || stream.IsVersionBefore(3, 0, 38)) return status;
-    status = stream.ReadBool(&m_sticky);
-    if (ZFailed(status) || !m_sticky) return status;
-    status = stream.ReadFloat(&m_holdDistances[0]);
-    if (ZFailed(status)) return status;
-    if (stream.IsVersionBefore(3, 0, 46)) {
-        m_holdDistances[1] = m_holdDistances[0];
-        return status;
-    }
-    return stream.ReadFloat(&m_holdDistances[1]);
+    stream.ReadBool(&m_sticky);
+    if (!m_sticky) return stream.GetStatus();
+    stream.ReadFloat(&m_holdDistances[0]);
+    m_holdDistances[1] = m_holdDistances[0];
+    if (stream.IsVersionAtLeast(3, 0, 46)) stream.ReadFloat(&m_holdDistances[1]);
+    return stream.GetStatus();
 }
 
 void CZConstraint::GetGizmoPosition(CZVector3* position) {

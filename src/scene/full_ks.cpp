@@ -148,34 +148,36 @@ void CZFullKS::SetParamPivot(int id, int qualifier, const CZVector3& pivot) {
 int CZFullKS::WriteData(CZOStream& stream) {
     const CZVector3Pair noMotion;
     const bool moves = m_linearMotion != nullptr;
-    int status = CZProperty::WriteData(stream);
-    if (!ZFailed(status)) status = m_position.Write(stream);
-    if (!ZFailed(status)) status = stream.WriteBool(moves);
-    if (!ZFailed(status) && moves) status = m_linearMotion->Write(stream);
-    if (!ZFailed(status)) status = m_orientation.Write(stream);
-    if (!ZFailed(status)) status = m_scale.Write(stream);
-    if (!ZFailed(status) && moves) status = (m_angularMotion ? *m_angularMotion : noMotion).Write(stream);
-    return status;
+    const int status = CZProperty::WriteData(stream);
+    if (ZFailed(status)) return status;
+    m_position.Write(stream);
+    stream.WriteBool(moves);
+    if (moves) m_linearMotion->Write(stream);
+    m_orientation.Write(stream);
+    m_scale.Write(stream);
+    if (moves) (m_angularMotion ? *m_angularMotion : noMotion).Write(stream);
+    return stream.GetStatus();
 }
 
 int CZFullKS::ReadData(CZIStream& stream) {
     bool moves = false;
-    int status = CZProperty::ReadData(stream);
-    if (!ZFailed(status)) status = m_position.Read(stream);
-    if (!ZFailed(status)) status = stream.ReadBool(&moves);
-    if (!ZFailed(status) && moves) {
+    const int status = CZProperty::ReadData(stream);
+    if (ZFailed(status)) return status;
+    m_position.Read(stream);
+    stream.ReadBool(&moves);
+    if (moves) {
         CreateLinearMotion();
         CreateAngularMotion();
-        status = m_linearMotion->Read(stream);
+        m_linearMotion->Read(stream);
     }
-    if (!ZFailed(status)) status = m_orientation.Read(stream);
-    if (!ZFailed(status)) status = m_scale.Read(stream);
-    if (!ZFailed(status) && moves) status = m_angularMotion->Read(stream);
+    m_orientation.Read(stream);
+    m_scale.Read(stream);
+    if (moves) m_angularMotion->Read(stream);
 
     // A state that was read in part is still a usable one.
     m_scale = ZLimitKSScale(m_scale);
     MarkScaleChanged();
-    return status;
+    return stream.GetStatus();
 }
 
 CZObject* CZFullKS::GetFirstObject() const {

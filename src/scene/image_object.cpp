@@ -251,29 +251,29 @@ bool CZImageObject::IsParamAnimatable(int id) const {
 // ---- The record in a stream
 
 int CZImageObject::WriteData(CZOStream& stream) {
-    int status = CZUnitObject::WriteData(stream);
-    if (!ZFailed(status)) status = stream.WriteBools2(m_worldAnchored, m_trueDepth);
-    if (!ZFailed(status)) status = stream.WriteFloat(m_depthOffset);
-    if (!ZFailed(status)) status = m_screenPosition.Write(stream);
-    if (!ZFailed(status)) status = stream.WriteBoundedValue(kZMaxAlignment, unsigned(m_horizontalAlignment));
-    if (!ZFailed(status)) status = stream.WriteBoundedValue(kZMaxAlignment, unsigned(m_verticalAlignment));
-    return status;
+    const int status = CZUnitObject::WriteData(stream);
+    if (ZFailed(status)) return status;
+    stream.WriteBools2(m_worldAnchored, m_trueDepth);
+    stream.WriteFloat(m_depthOffset);
+    m_screenPosition.Write(stream);
+    stream.WriteBoundedValue(kZMaxAlignment, unsigned(m_horizontalAlignment));
+    return stream.WriteBoundedValue(kZMaxAlignment, unsigned(m_verticalAlignment));
 }
 
 int CZImageObject::ReadData(CZIStream& stream) {
     m_boundsStale = true;
-    int status = CZUnitObject::ReadData(stream);
-    if (!ZFailed(status) && stream.IsVersionAtMost(3, 0, 29)) {
-        status = stream.ReadBool(&m_worldAnchored);
+    const int status = CZUnitObject::ReadData(stream);
+    if (ZFailed(status)) return status;
+    if (stream.IsVersionAtMost(3, 0, 29)) {
+        stream.ReadBool(&m_worldAnchored);
         m_trueDepth = m_worldAnchored;
-    } else if (!ZFailed(status)) {
-        status = stream.ReadBools2(&m_worldAnchored, &m_trueDepth);
+    } else {
+        stream.ReadBools2(&m_worldAnchored, &m_trueDepth);
     }
-    if (!ZFailed(status)) status = stream.ReadFloat(&m_depthOffset);
-    if (!ZFailed(status)) status = m_screenPosition.Read(stream);
-    if (!ZFailed(status)) status = stream.ReadBoundedValue(kZMaxAlignment, &m_horizontalAlignment);
-    if (!ZFailed(status)) status = stream.ReadBoundedValue(kZMaxAlignment, &m_verticalAlignment);
-    return status;
+    stream.ReadFloat(&m_depthOffset);
+    m_screenPosition.Read(stream);
+    stream.ReadBoundedValue(kZMaxAlignment, &m_horizontalAlignment);
+    return stream.ReadBoundedValue(kZMaxAlignment, &m_verticalAlignment);
 }
 
 int CZImageObject::WriteRefs(CZOStream& stream) {

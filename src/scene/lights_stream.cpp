@@ -16,33 +16,34 @@ static int SkipFloats(CZIStream& stream, int count) {
 }
 
 int CZLight::WriteData(CZOStream& stream) {
-    int status = CZUnitObject::WriteData(stream);
-    if (!ZFailed(status)) status = stream.WriteBools2(m_excludedFromMerge, m_on);
-    if (!ZFailed(status)) status = m_ambient.Write(stream);
-    if (!ZFailed(status)) status = m_diffuse.Write(stream);
-    if (!ZFailed(status)) status = m_specular.Write(stream);
-    if (!ZFailed(status)) status = stream.WriteFloat(m_intensity);
-    if (!ZFailed(status)) status = stream.WriteFloat(m_ambientFactor);
-    if (!ZFailed(status)) status = stream.WriteFloat(m_size);
-    return status;
+    const int status = CZUnitObject::WriteData(stream);
+    if (ZFailed(status)) return status;
+    stream.WriteBools2(m_excludedFromMerge, m_on);
+    m_ambient.Write(stream);
+    m_diffuse.Write(stream);
+    m_specular.Write(stream);
+    stream.WriteFloat(m_intensity);
+    stream.WriteFloat(m_ambientFactor);
+    return stream.WriteFloat(m_size);
 }
 
 int CZLight::ReadData(CZIStream& stream) {
     bool dropped = false;
-    int status = CZUnitObject::ReadData(stream);
-    if (!ZFailed(status))
-        status = stream.IsVersionBefore(1, 5, 108) ? stream.ReadBools3(&dropped, &m_excludedFromMerge, &m_on)
-                                                   : stream.ReadBools2(&m_excludedFromMerge, &m_on);
-    if (!ZFailed(status)) status = m_ambient.Read(stream);
-    if (!ZFailed(status)) status = m_diffuse.Read(stream);
-    if (!ZFailed(status)) status = m_specular.Read(stream);
-    if (!ZFailed(status)) status = stream.ReadFloat(&m_intensity);
+    const int status = CZUnitObject::ReadData(stream);
     if (ZFailed(status)) return status;
+    if (stream.IsVersionBefore(1, 5, 108))
+        stream.ReadBools3(&dropped, &m_excludedFromMerge, &m_on);
+    else
+        stream.ReadBools2(&m_excludedFromMerge, &m_on);
+    m_ambient.Read(stream);
+    m_diffuse.Read(stream);
+    m_specular.Read(stream);
+    stream.ReadFloat(&m_intensity);
     MarkChanged();
 
     // The ambient colour held its factor once: the brightest channel gives it.
     if (stream.IsVersionAtLeast(3, 0, 18)) {
-        status = stream.ReadFloat(&m_ambientFactor);
+        stream.ReadFloat(&m_ambientFactor);
     } else {
         m_ambientFactor = std::max({m_ambient.r, m_ambient.g, m_ambient.b});
         if (m_ambientFactor > 0)
@@ -52,25 +53,24 @@ int CZLight::ReadData(CZIStream& stream) {
         m_ambient.a = 1;
     }
     m_size = 0;
-    if (!ZFailed(status) && stream.IsVersionAtLeast(5, 0, 9)) status = stream.ReadFloat(&m_size);
-    return status;
+    if (stream.IsVersionAtLeast(5, 0, 9)) stream.ReadFloat(&m_size);
+    return stream.GetStatus();
 }
 
 int CZPointLight::WriteData(CZOStream& stream) {
-    int status = CZLight::WriteData(stream);
-    if (!ZFailed(status))
-        status = stream.WriteBoundedValue(kZMaxAttenuationMode, unsigned(m_attenuationMode));
-    if (!ZFailed(status)) status = stream.WriteFloat(m_radius);
-    return status;
+    const int status = CZLight::WriteData(stream);
+    if (ZFailed(status)) return status;
+    stream.WriteBoundedValue(kZMaxAttenuationMode, unsigned(m_attenuationMode));
+    return stream.WriteFloat(m_radius);
 }
 
 int CZPointLight::ReadData(CZIStream& stream) {
     int mode = kZAttenuationNone;
     float value = 0;
-    int status = CZLight::ReadData(stream);
-    if (!ZFailed(status)) status = stream.ReadBoundedValue(kZMaxAttenuationMode, &mode);
-    if (!ZFailed(status)) status = stream.ReadFloat(&value);
+    const int status = CZLight::ReadData(stream);
     if (ZFailed(status)) return status;
+    stream.ReadBoundedValue(kZMaxAttenuationMode, &mode);
+    stream.ReadFloat(&value);
 
     // Older streams hold the range; without attenuation that is three times the radius too.
     SetAttenuationMode(mode);
@@ -81,36 +81,36 @@ int CZPointLight::ReadData(CZIStream& stream) {
     else
         SetRange(value);
     MarkChanged();
-    return status;
+    return stream.GetStatus();
 }
 
 int CZSpotLight::WriteData(CZOStream& stream) {
-    int status = CZPointLight::WriteData(stream);
-    if (!ZFailed(status)) status = stream.WriteFloat(m_softness);
-    if (!ZFailed(status)) status = stream.WriteFloat(m_coneAngle);
-    if (!ZFailed(status)) status = stream.WriteFloat(m_innerAngle);
-    return status;
+    const int status = CZPointLight::WriteData(stream);
+    if (ZFailed(status)) return status;
+    stream.WriteFloat(m_softness);
+    stream.WriteFloat(m_coneAngle);
+    return stream.WriteFloat(m_innerAngle);
 }
 
 int CZSpotLight::ReadData(CZIStream& stream) {
-    int status = CZPointLight::ReadData(stream);
+    const int status = CZPointLight::ReadData(stream);
+    if (ZFailed(status)) return status;
     const bool isOld = stream.IsVersionAtMost(3, 0, 32), isOldest = stream.IsVersionBefore(3, 0, 18);
     bool droppedFlag = false;
-    if (!ZFailed(status) && isOld && !isOldest) status = stream.ReadBool(&droppedFlag);
+    if (isOld && !isOldest) stream.ReadBool(&droppedFlag);
 
     float softness = 0, coneAngle = 0, innerAngle = 0;
-    if (!ZFailed(status)) status = stream.ReadFloat(&softness);
-    if (!ZFailed(status)) status = stream.ReadFloat(&coneAngle);
-    if (!ZFailed(status) && stream.IsVersionAtLeast(3, 0, 55)) status = stream.ReadFloat(&innerAngle);
+    stream.ReadFloat(&softness);
+    stream.ReadFloat(&coneAngle);
+    if (stream.IsVersionAtLeast(3, 0, 55)) stream.ReadFloat(&innerAngle);
 
     // Settings of a projected picture, which spots had for a while.
-    if (!ZFailed(status) && isOld && !isOldest) status = SkipFloats(stream, 3);
-    if (!ZFailed(status) && isOld && stream.IsVersionAtLeast(3, 0, 19)) {
+    if (isOld && !isOldest) SkipFloats(stream, 3);
+    if (isOld && stream.IsVersionAtLeast(3, 0, 19)) {
         int dropped = 0;
-        status = stream.ReadLong(&dropped);
-        if (!ZFailed(status)) status = SkipFloats(stream, 3);
+        stream.ReadLong(&dropped);
+        SkipFloats(stream, 3);
     }
-    if (ZFailed(status)) return status;
 
     SetConeAngle(coneAngle);
     SetInnerAngle(innerAngle);
@@ -118,5 +118,5 @@ int CZSpotLight::ReadData(CZIStream& stream) {
         SetExponent(softness);  // that is what it was
     else
         SetSoftness(softness);
-    return status;
+    return stream.GetStatus();
 }

@@ -9,11 +9,11 @@
 constexpr unsigned kZMaxModeValue = 4;
 
 int CZObject::WriteData(CZOStream& stream) {
-    int status = CZIOEntity::WriteData(stream);
-    if (!ZFailed(status)) status = stream.WriteBoundedValue(kZMaxModeValue, m_modeValue);
-    if (!ZFailed(status)) status = stream.WriteByte(m_flags);
-    if (!ZFailed(status)) status = stream.WriteFloat(m_ownTransparency);
-    return status;
+    const int status = CZIOEntity::WriteData(stream);
+    if (ZFailed(status)) return status;
+    stream.WriteBoundedValue(kZMaxModeValue, m_modeValue);
+    stream.WriteByte(m_flags);
+    return stream.WriteFloat(m_ownTransparency);
 }
 
 // Up to version 3.0.35 the flags were bools, the third of them the other way round.

@@ -265,10 +265,10 @@ const CZParamRow* CZSelectionInfo::FindParam(int id) {
 // ---- The record in a stream. What is selected isn't stored.
 
 int CZSelectionInfo::WriteData(CZOStream& stream) {
-    int status = CZUnitObject::WriteData(stream);
-    if (!ZFailed(status)) status = stream.WriteBools2(m_drawBox, m_drawObjectBoxes);
-    if (!ZFailed(status)) status = m_color.Write(stream);
-    return status;
+    const int status = CZUnitObject::WriteData(stream);
+    if (ZFailed(status)) return status;
+    stream.WriteBools2(m_drawBox, m_drawObjectBoxes);
+    return m_color.Write(stream);
 }
 
 int CZSelectionInfo::ReadData(CZIStream& stream) {

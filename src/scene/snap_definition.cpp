@@ -132,56 +132,54 @@ int CZSnapDefinition::Write(CZOStream& stream) const {
     const EZNatureData data = GetNatureData(m_nature);
     const bool hasFace = data == kOneFace || data == kFaceAndEdge || data == kTwoFaces;
     const bool hasSecond = data == kFaceAndEdge || data == kTwoFaces;
-    int status = stream.WriteByte(m_flags);
-    if (!ZFailed(status)) status = m_snapTypeText.Write(stream);
-    if (!ZFailed(status)) status = stream.WriteBoundedValue(kNatureBound, unsigned(m_nature));
-    if (!ZFailed(status) && hasFace) status = stream.WriteBoundedValue(kFaceBound, unsigned(m_faceIndex));
-    if (!ZFailed(status) && hasSecond) status = stream.WriteBoundedValue(kFaceBound, unsigned(m_edgeOrFace));
-    if (!ZFailed(status) && m_customPose) status = m_customPose->Write(stream);
-    if (IsTarget()) return status;
-    if (!ZFailed(status)) status = stream.WriteFloat(m_snapDist);
-    if (!ZFailed(status)) status = stream.WriteFloat(m_distRange);
-    if (!ZFailed(status)) status = stream.WriteFloat(m_unsnapDist);
-    return status;
+    stream.WriteByte(m_flags);
+    m_snapTypeText.Write(stream);
+    stream.WriteBoundedValue(kNatureBound, unsigned(m_nature));
+    if (hasFace) stream.WriteBoundedValue(kFaceBound, unsigned(m_faceIndex));
+    if (hasSecond) stream.WriteBoundedValue(kFaceBound, unsigned(m_edgeOrFace));
+    if (m_customPose) m_customPose->Write(stream);
+    if (IsTarget()) return stream.GetStatus();
+    stream.WriteFloat(m_snapDist);
+    stream.WriteFloat(m_distRange);
+    return stream.WriteFloat(m_unsnapDist);
 }
 
 int CZSnapDefinition::Read(CZIStream& stream) {
     FreeGeometry();
-    int status = stream.ReadByte(&m_flags);
+    stream.ReadByte(&m_flags);
     SetSelected(false);
-    if (!ZFailed(status)) status = m_snapTypeText.Read(stream);
+    m_snapTypeText.Read(stream);
     ZSplitNames(m_snapTypeText.c_str(), &m_snapTypes);
 
     int nature = kZSnapNone;
-    if (!ZFailed(status)) status = stream.ReadBoundedValue(kNatureBound, &nature);
-    if (!ZFailed(status) && nature > kZSnapFaceSingleFace) status = stream.Fail();
-    if (ZFailed(status)) return status;
+    stream.ReadBoundedValue(kNatureBound, &nature);
+    if (nature > kZSnapFaceSingleFace) return stream.Fail();
     m_nature = nature;
     SetDefaultNatureData();
 
     // Faces and directions that a box doesn't have would lead beyond its corners.
     const EZNatureData data = GetNatureData(m_nature);
     if (data == kOneFace || data == kFaceAndEdge || data == kTwoFaces) {
-        status = stream.ReadBoundedValue(kFaceBound, &m_faceIndex);
+        stream.ReadBoundedValue(kFaceBound, &m_faceIndex);
         m_faceIndex = std::min(m_faceIndex, kFaceCount - 1);
     }
-    if (!ZFailed(status) && (data == kFaceAndEdge || data == kTwoFaces)) {
-        status = stream.ReadBoundedValue(kFaceBound, &m_edgeOrFace);
+    if (data == kFaceAndEdge || data == kTwoFaces) {
+        stream.ReadBoundedValue(kFaceBound, &m_edgeOrFace);
         m_edgeOrFace = std::min(m_edgeOrFace, data == kTwoFaces ? kFaceCount - 1 : kAxisCount - 1);
     }
-    if (!ZFailed(status) && m_customPose) status = m_customPose->Read(stream);
-    if (IsTarget()) return status;
+    if (m_customPose) m_customPose->Read(stream);
+    if (IsTarget()) return stream.GetStatus();
 
     // Distances came in two steps.
-    if (!ZFailed(status) && stream.IsVersionAtLeast(3, 0, 37)) {
-        status = stream.ReadFloat(&m_snapDist);
-        if (!ZFailed(status)) status = stream.ReadFloat(&m_distRange);
+    if (stream.IsVersionAtLeast(3, 0, 37)) {
+        stream.ReadFloat(&m_snapDist);
+        stream.ReadFloat(&m_distRange);
     }
-    if (!ZFailed(status) && stream.IsVersionAtLeast(3, 0, 46))
-        status = stream.ReadFloat(&m_unsnapDist);
+    if (stream.IsVersionAtLeast(3, 0, 46))
+        stream.ReadFloat(&m_unsnapDist);
     else
         m_unsnapDist = m_snapDist;
-    return status;
+    return stream.GetStatus();
 }
 
 // ---- Nature

@@ -208,45 +208,46 @@ void CZWorld::SetStreamGroup(int group) {
 constexpr int kZMaxOrientationMode = 5;
 
 int CZWorld::WriteData(CZOStream& stream) {
-    int status = CZCompositeObject::WriteData(stream);
-    if (!ZFailed(status)) status = stream.WriteFloat(m_lengthTolerance);
-    if (!ZFailed(status)) status = stream.WriteFloat(m_textureScale);
-    if (!ZFailed(status)) status = stream.WriteFloat(m_sceneRadius);
-    if (!ZFailed(status)) status = stream.WriteFloat(m_mergeTolerance);
-    if (!ZFailed(status)) status = stream.WriteBoundedValue(kZMaxOrientationMode + 1, m_orientationMode);
-    if (!ZFailed(status)) status = m_renderSettings.Write(stream);
-    if (!ZFailed(status)) status = m_lightTracingSettings.Write(stream);
-    if (!ZFailed(status)) status = m_samplingSettings.Write(stream);
-    if (!ZFailed(status)) status = m_toneMapSettings.Write(stream);
-    if (!ZFailed(status)) status = m_environmentSettings.Write(stream);
-    return status;
+    const int status = CZCompositeObject::WriteData(stream);
+    if (ZFailed(status)) return status;
+    stream.WriteFloat(m_lengthTolerance);
+    stream.WriteFloat(m_textureScale);
+    stream.WriteFloat(m_sceneRadius);
+    stream.WriteFloat(m_mergeTolerance);
+    stream.WriteBoundedValue(kZMaxOrientationMode + 1, m_orientationMode);
+    m_renderSettings.Write(stream);
+    m_lightTracingSettings.Write(stream);
+    m_samplingSettings.Write(stream);
+    m_toneMapSettings.Write(stream);
+    return m_environmentSettings.Write(stream);
 }
 
 int CZWorld::ReadData(CZIStream& stream) {
-    int status = CZCompositeObject::ReadData(stream);
-    if (!ZFailed(status) && stream.IsVersionAtLeast(3, 0, 47)) {
-        status = stream.ReadFloat(&m_lengthTolerance);
+    const int status = CZCompositeObject::ReadData(stream);
+    if (ZFailed(status)) return status;
+    if (stream.IsVersionAtLeast(3, 0, 47)) {
+        stream.ReadFloat(&m_lengthTolerance);
         if (!(m_lengthTolerance > kZMinLengthTolerance)) m_lengthTolerance = kZMinLengthTolerance;
     }
-    if (!ZFailed(status) && stream.IsVersionAtLeast(4, 5, 7)) status = stream.ReadFloat(&m_textureScale);
-    if (!ZFailed(status) && stream.IsVersionAtLeast(5, 0, 9)) status = stream.ReadFloat(&m_sceneRadius);
-    if (!ZFailed(status) && stream.IsVersionAtLeast(5, 0, 105)) {
-        status = stream.ReadFloat(&m_mergeTolerance);
-        if (!ZFailed(status)) status = stream.ReadBoundedValue(kZMaxOrientationMode + 1, &m_orientationMode);
+    if (stream.IsVersionAtLeast(4, 5, 7)) stream.ReadFloat(&m_textureScale);
+    if (stream.IsVersionAtLeast(5, 0, 9)) stream.ReadFloat(&m_sceneRadius);
+    if (stream.IsVersionAtLeast(5, 0, 105)) {
+        stream.ReadFloat(&m_mergeTolerance);
+        stream.ReadBoundedValue(kZMaxOrientationMode + 1, &m_orientationMode);
         m_orientationMode = std::min(m_orientationMode, kZMaxOrientationMode);
     }
 
     // Each record of settings came with a version of its own.
-    if (!ZFailed(status) && stream.IsVersionBefore(3, 0, 51)) {
+    if (stream.IsVersionBefore(3, 0, 51)) {
         m_renderSettings.ResetForOldStream();
         m_lightTracingSettings.ResetForOldStream();
-        return status;
+        return stream.GetStatus();
     }
-    if (!ZFailed(status)) status = m_renderSettings.Read(stream);
-    if (!ZFailed(status)) status = m_lightTracingSettings.Read(stream);
-    if (!ZFailed(status) && stream.IsVersionAtLeast(5, 0, 9)) status = m_samplingSettings.Read(stream);
-    if (!ZFailed(status) && stream.IsVersionAtLeast(5, 0, 92)) status = m_toneMapSettings.Read(stream);
-    if (!ZFailed(status) && (stream.IsVersionEqual(5, 0, 95) || stream.IsVersionAtLeast(5, 0, 97)))
-        status = m_environmentSettings.Read(stream);
-    return status;
+    m_renderSettings.Read(stream);
+    m_lightTracingSettings.Read(stream);
+    if (stream.IsVersionAtLeast(5, 0, 9)) m_samplingSettings.Read(stream);
+    if (stream.IsVersionAtLeast(5, 0, 92)) m_toneMapSettings.Read(stream);
+    if (stream.IsVersionEqual(5, 0, 95) || stream.IsVersionAtLeast(5, 0, 97))
+        m_environmentSettings.Read(stream);
+    return stream.GetStatus();
 }
