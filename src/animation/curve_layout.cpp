@@ -220,11 +220,9 @@ void CZCurveLayout::SubmitPlace(Info& info) {
 
 // ---- Apart from each other
 
-static bool IsFree(const CZBox3D& box, const CZBox3DPtrFArray& boxes, int* met = nullptr) {
-    int index = -1;
-    const bool overlaps = ZFindOverlappingBox(box, boxes, kOverlapPart, &index);
-    if (met) *met = index;
-    return !overlaps;
+// The one of the boxes that the box meets; -1 when it is free.
+static int FindMet(const CZBox3D& box, const CZBox3DPtrFArray& boxes) {
+    return ZFindOverlappingBox(box, boxes, kOverlapPart);
 }
 
 void CZCurveLayout::PlaceApart() {
@@ -247,13 +245,13 @@ void CZCurveLayout::PlaceApart() {
 // False when there is no free place: then the object stays where it was last, and tries again.
 bool CZCurveLayout::PlaceAmong(Info& info, const CZBox3DPtrFArray& boxes) {
     const auto take = [&](const Info::Place& place) {
-        if (!IsFree(place.box, boxes)) return false;
+        if (FindMet(place.box, boxes) >= 0) return false;
         info.place = place;
         info.lastFreeParam = place.param;
         return true;
     };
-    int met = -1;
-    if (IsFree(info.place.box, boxes, &met)) return take(info.place);
+    const int met = FindMet(info.place.box, boxes);
+    if (met < 0) return take(info.place);
 
     // Push it off the one that it meets.
     CZVector3 push;
@@ -269,8 +267,7 @@ bool CZCurveLayout::PlaceAmong(Info& info, const CZBox3DPtrFArray& boxes) {
             if (settings.snapBackDistance > way * GetCurveScale() && take(PlaceAt(info, info.lastFreeParam)))
                 return true;
         }
-        Info::Place place;
-        if (FindFreePlace(info, boxes, &place)) return take(place);
+        if (const auto place = FindFreePlace(info, boxes)) return take(*place);
     }
     if (info.lastFreeParam >= 0) info.place = PlaceAt(info, info.lastFreeParam);
     return false;
@@ -293,28 +290,28 @@ float CZCurveLayout::GetCurveScale() const {
     return (std::fabs(scale.x) + std::fabs(scale.y) + std::fabs(scale.z)) / 3;
 }
 
-bool CZCurveLayout::FindFreePlace(const Info& info, const CZBox3DPtrFArray& boxes, Info::Place* place) const {
+std::optional<CZCurveLayout::Info::Place> CZCurveLayout::FindFreePlace(const Info& info,
+                                                                       const CZBox3DPtrFArray& boxes) const {
     const float step = (settings.searchStep > 0 ? settings.searchStep : 1) / GetCurveScale();
-    if (!(step >= kSmallestStep)) return false;
-    Info::Place ahead, behind;
-    const bool foundAhead = SearchFreePlace(info, boxes, step, true, &ahead);
-    const bool foundBehind = SearchFreePlace(info, boxes, step, false, &behind);
-    if (!foundAhead && !foundBehind) return false;
+    if (!(step >= kSmallestStep)) return std::nullopt;
+    const auto ahead = SearchFreePlace(info, boxes, step, true);
+    const auto behind = SearchFreePlace(info, boxes, step, false);
+    if (!ahead || !behind) return ahead ? ahead : behind;
     const auto wayTo = [&](const Info::Place& found, bool forward) {
         return m_guide.curve->GetLengthBetween(info.place.param, found.param, forward);
     };
-    const bool goAhead = foundAhead && (!foundBehind || wayTo(ahead, true) < wayTo(behind, false));
-    *place = goAhead ? ahead : behind;
-    return true;
+    return wayTo(*ahead, true) < wayTo(*behind, false) ? ahead : behind;
 }
 
 // Tries the places of a grid that starts at the control point behind the object: once around a closed
 // curve, or up to the end of an open one, that end itself, and the other end.
-bool CZCurveLayout::SearchFreePlace(const Info& info, const CZBox3DPtrFArray& boxes, float step, bool forward,
-                                    Info::Place* place) const {
+std::optional<CZCurveLayout::Info::Place> CZCurveLayout::SearchFreePlace(const Info& info,
+                                                                         const CZBox3DPtrFArray& boxes,
+                                                                         float step, bool forward) const {
+    Info::Place place;
     const auto isFreeAt = [&](float param) {
-        *place = PlaceAt(info, param);
-        return IsFree(place->box, boxes);
+        place = PlaceAt(info, param);
+        return FindMet(place.box, boxes) < 0;
     };
     const int count = m_guide.curve->GetVertexCount();
     const bool closed = m_guide.curve->IsClosed();
@@ -324,8 +321,9 @@ bool CZCurveLayout::SearchFreePlace(const Info& info, const CZBox3DPtrFArray& bo
     const float way = closed ? m_guide.curve->GetLengthBetween(0, end, true)
                              : m_guide.curve->GetLengthBetween(anchor, forward ? end : 0, forward) - start;
     for (float i = 1; i * step < way && i <= kMostSteps; i++)
-        if (isFreeAt(m_guide.curve->MoveParamByLength(anchor, start + i * step, forward))) return true;
-    return !closed && (isFreeAt(forward ? end : 0) || isFreeAt(forward ? 0 : end));
+        if (isFreeAt(m_guide.curve->MoveParamByLength(anchor, start + i * step, forward))) return place;
+    if (!closed && (isFreeAt(forward ? end : 0) || isFreeAt(forward ? 0 : end))) return place;
+    return std::nullopt;
 }
 
 // ---- The way that is left

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "core/box.h"
@@ -102,9 +103,9 @@ private:
     void PlaceApart();
     bool PlaceAmong(Info& info, const CZBox3DPtrFArray& boxes);
     Info::Place PlaceAt(const Info& info, float param) const;
-    bool FindFreePlace(const Info& info, const CZBox3DPtrFArray& boxes, Info::Place* place) const;
-    bool SearchFreePlace(const Info& info, const CZBox3DPtrFArray& boxes, float step, bool forward,
-                         Info::Place* place) const;
+    std::optional<Info::Place> FindFreePlace(const Info& info, const CZBox3DPtrFArray& boxes) const;
+    std::optional<Info::Place> SearchFreePlace(const Info& info, const CZBox3DPtrFArray& boxes, float step,
+                                               bool forward) const;
     void SubmitPlace(Info& info);
     float GetCurveScale() const;
     bool FindStraightStretch(float param, int* first, int* last, CZVector3 ends[2]) const;

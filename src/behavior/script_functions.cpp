@@ -5,6 +5,7 @@
 #include <cstring>
 #include <ctime>
 #include <numbers>
+#include <optional>
 #include <string_view>
 
 #include "behavior/script_values.h"
@@ -23,31 +24,24 @@ CZString ToText(const CZParamValue& value) {
     return text;
 }
 
-bool GetDateField(int function, int* field) {
+std::optional<int> GetDateField(int function) {
     const time_t now = time(nullptr);
     tm local;
-    if (!localtime_r(&now, &local)) return false;
+    if (!localtime_r(&now, &local)) return std::nullopt;
     switch (function) {
         case kZFuncYear:
-            *field = local.tm_year + 1900;
-            break;
+            return local.tm_year + 1900;
         case kZFuncMonth:
-            *field = local.tm_mon + 1;
-            break;
+            return local.tm_mon + 1;
         case kZFuncDay:
-            *field = local.tm_mday;
-            break;
+            return local.tm_mday;
         case kZFuncHours:
-            *field = local.tm_hour;
-            break;
+            return local.tm_hour;
         case kZFuncMinutes:
-            *field = local.tm_min;
-            break;
+            return local.tm_min;
         default:
-            *field = local.tm_sec;
-            break;
+            return local.tm_sec;
     }
-    return true;
 }
 
 // The functions of one number; false where they aren't defined.
@@ -178,10 +172,9 @@ void CZJSNode_PredefFunc::GetInput(IZUniverseMgr* framework, CZIOEntity** entity
 
 bool CZJSNode_PredefFunc::Evaluate(const CZScriptContext& context, CZParamValue* value) {
     if (m_operator >= kZFuncYear && m_operator <= kZFuncSeconds) {
-        int field = 0;
-        if (!GetDateField(m_operator, &field)) return false;
-        value->SetLong(field);
-        return true;
+        const auto field = GetDateField(m_operator);
+        if (field) value->SetLong(*field);
+        return field.has_value();
     }
     switch (m_operator) {
         case kZFuncClockTime:

@@ -67,13 +67,14 @@ int CZMeshCylinder::WriteData(CZOStream& stream) {
 }
 
 int CZMeshCylinder::ReadData(CZIStream& stream) {
-    int status = CZMeshPrimitive::ReadData(stream);
-    if (!ZFailed(status)) status = stream.ReadFloat(&m_height);
-    if (!ZFailed(status)) status = stream.ReadFloat(&m_diameter);
-    if (!ZFailed(status)) status = stream.ReadLong(&m_segments);
-    if (!ZFailed(status)) status = stream.ReadLong(&m_heightSegments);
-    if (!ZFailed(status)) status = stream.ReadBool(&m_topCap);
-    return ZFailed(status) ? status : stream.ReadBool(&m_bottomCap);
+    const int status = CZMeshPrimitive::ReadData(stream);
+    if (ZFailed(status)) return status;
+    stream.ReadFloat(&m_height);
+    stream.ReadFloat(&m_diameter);
+    stream.ReadLong(&m_segments);
+    stream.ReadLong(&m_heightSegments);
+    stream.ReadBool(&m_topCap);
+    return stream.ReadBool(&m_bottomCap);
 }
 
 void CZMeshCylinder::Rebuild() {
@@ -140,11 +141,12 @@ int CZMeshCone::WriteData(CZOStream& stream) {
 }
 
 int CZMeshCone::ReadData(CZIStream& stream) {
-    int status = CZMeshPrimitive::ReadData(stream);
-    if (!ZFailed(status)) status = stream.ReadFloat(&m_height);
-    if (!ZFailed(status)) status = stream.ReadFloat(&m_diameter);
-    if (!ZFailed(status)) status = stream.ReadLong(&m_segments);
-    return ZFailed(status) ? status : stream.ReadLong(&m_heightSegments);
+    const int status = CZMeshPrimitive::ReadData(stream);
+    if (ZFailed(status)) return status;
+    stream.ReadFloat(&m_height);
+    stream.ReadFloat(&m_diameter);
+    stream.ReadLong(&m_segments);
+    return stream.ReadLong(&m_heightSegments);
 }
 
 void CZMeshCone::Rebuild() {

@@ -80,13 +80,12 @@ bool ZObjectBoxSeparation(const CZBox3D& boxA, const CZFullKS& stateA, const CZB
     return true;
 }
 
-bool ZFindOverlappingBox(const CZBox3D& box, const CZBox3DPtrFArray& boxes, float factor, int* index) {
+int ZFindOverlappingBox(const CZBox3D& box, const CZBox3DPtrFArray& boxes, float factor) {
     const CZVector3 size = box.GetSize();
     const float margin = factor * std::max({size.x, size.y, size.z});
-    for (*index = 0; *index < boxes.GetCount(); ++*index)
-        if (boxes[*index]->OverlapsBy(box, margin)) return true;
-    *index = -1;
-    return false;
+    for (int i = 0; i < boxes.GetCount(); ++i)
+        if (boxes[i]->OverlapsBy(box, margin)) return i;
+    return -1;
 }
 
 bool ZSphereBoxContact(const CZBox3D& box, const CZFullKS& state, const CZVector3& point, float radius,

@@ -25,8 +25,9 @@ void ZBoxSeparation(const CZBox3D& a, const CZBox3D& b, CZVector3* move);
 // The same for placed boxes; false when their bounds don't overlap.
 bool ZObjectBoxSeparation(const CZBox3D& boxA, const CZFullKS& stateA, const CZBox3D& boxB,
                           const CZFullKS& stateB, CZVector3* move);
-// The first box that overlaps by at least factor times the box's largest side; index -1 when none does.
-bool ZFindOverlappingBox(const CZBox3D& box, const CZBox3DPtrFArray& boxes, float factor, int* index);
+// The index of the first box that overlaps by at least factor times the box's largest side; -1 when none
+// does.
+int ZFindOverlappingBox(const CZBox3D& box, const CZBox3DPtrFArray& boxes, float factor);
 // Where a sphere touches a placed box, and the way out: the sphere is free of the box at point + push.
 bool ZSphereBoxContact(const CZBox3D& box, const CZFullKS& state, const CZVector3& point, float radius,
                        CZVector3* contact, CZVector3* push);
