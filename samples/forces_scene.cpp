@@ -134,7 +134,7 @@ private:
         body->SetGravity(SampleScene::ToWorld({0, -9.81f, 0}));
         body->SetLinearDamping(0.992f);
         auto* spring = m_scene.MakeProcessor<CZSpringDamper>();
-        spring->Attach(weight->GetKS(), body, hook->GetKS(), nullptr, false);
+        spring->SetUp(weight->GetKS(), body, hook->GetKS(), nullptr, false);
         spring->SetStiffness(45);
         spring->SetDamping(2.5f);
         m_framework->AddProcessor(body, true);

@@ -54,7 +54,8 @@ int CZSpringDamper::ReadData(CZIStream& stream) {
 }
 
 int CZSpringDamper::WriteRefs(CZOStream& stream) {
-    int status = ZWriteRef(*this, stream, m_stateA);
+    int status = CZConstraint::WriteRefs(stream);
+    if (!ZFailed(status)) status = ZWriteRef(*this, stream, m_stateA);
     if (!ZFailed(status)) status = ZWriteRef(*this, stream, m_stateB);
     if (!ZFailed(status)) status = ZWriteRef(*this, stream, m_simulatorA);
     if (!ZFailed(status)) status = stream.WriteBool(m_simulatorB != nullptr);
@@ -66,7 +67,8 @@ int CZSpringDamper::ReadRefs(CZIStream& stream) {
     CZFullKS *stateA = nullptr, *stateB = nullptr;
     CZRigidBodySimulator *simulatorA = nullptr, *simulatorB = nullptr;
     bool hasSimulatorB = false;
-    int status = ZReadRef(*this, stream, kZClassFullKS, &stateA);
+    int status = CZConstraint::ReadRefs(stream);
+    if (!ZFailed(status)) status = ZReadRef(*this, stream, kZClassFullKS, &stateA);
     if (!ZFailed(status)) status = ZReadRef(*this, stream, kZClassFullKS, &stateB);
     if (!ZFailed(status)) status = ZReadRef(*this, stream, kZClassRigidBodySimulator, &simulatorA);
     if (!ZFailed(status)) status = stream.ReadBool(&hasSimulatorB);
@@ -105,8 +107,8 @@ int CZSpringDamper::GetSlotPriority(int slot) const {
     return slot == 1 || (slot == 2 && m_simulatorB) ? kZMixerPriorityPhysics - 1 : kZAfterAllWriters;
 }
 
-void CZSpringDamper::Attach(CZFullKS* stateA, CZRigidBodySimulator* simulatorA, CZFullKS* stateB,
-                            CZRigidBodySimulator* simulatorB, bool captureLength) {
+void CZSpringDamper::SetUp(CZFullKS* stateA, CZRigidBodySimulator* simulatorA, CZFullKS* stateB,
+                           CZRigidBodySimulator* simulatorB, bool captureLength) {
     MarkLoaded();
     m_stateA = stateA;
     m_simulatorA = simulatorA;

@@ -40,8 +40,8 @@ public:
     void ComputeGizmoBox() override;
 
     // The second simulator may be null. The rest length is the present distance or 1.
-    void Attach(CZFullKS* stateA, CZRigidBodySimulator* simulatorA, CZFullKS* stateB,
-                CZRigidBodySimulator* simulatorB, bool captureLength);
+    void SetUp(CZFullKS* stateA, CZRigidBodySimulator* simulatorA, CZFullKS* stateB,
+               CZRigidBodySimulator* simulatorB, bool captureLength);
 
     void SetRestLength(float length);
     void SetStiffness(float stiffness);

@@ -368,7 +368,7 @@ struct Fountain {
         body->Attach(ball);
         scene.framework->AddProcessor(body, true);
         auto* spring = static_cast<CZSpringDamper*>(scene.framework->CreateProcessor(kZClassSpringDamper));
-        spring->Attach(ball->GetKS(), body, shape->GetKS(), nullptr, true);
+        spring->SetUp(ball->GetKS(), body, shape->GetKS(), nullptr, true);
         scene.framework->AddProcessor(spring, true);
     }
     void Run(int ticks) {

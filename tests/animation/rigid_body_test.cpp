@@ -59,7 +59,7 @@ struct HangingMass {
         body->Attach(mass);
         body->SetGravity({0, -9.81f, 0});
         spring = static_cast<CZSpringDamper*>(framework->CreateProcessor(kZClassSpringDamper));
-        spring->Attach(mass->GetKS(), body, hook->GetKS(), nullptr, false);
+        spring->SetUp(mass->GetKS(), body, hook->GetKS(), nullptr, false);
         framework->AddProcessor(spring, true);
         framework->AddProcessor(body, true);
     }
@@ -142,7 +142,7 @@ TEST_F(RigidBody, OwnsThePoseWhileItIsActive) {
 TEST_F(RigidBody, SaysWhatDrivesIt) {
     CZSpringDamper* spring = framework.Make<CZSpringDamper>();
     bool position = true, orientation = true, scale = true;
-    spring->Attach(object->GetKS(), body, framework.Make<CZFullKS>(), nullptr, false);
+    spring->SetUp(object->GetKS(), body, framework.Make<CZFullKS>(), nullptr, false);
     body->GetDrivenChannels(false, &position, &orientation, &scale);
     EXPECT_FALSE(position || orientation || scale) << "a spring that isn't active";
     spring->SetActive(true);
@@ -156,7 +156,7 @@ TEST_F(RigidBody, StandsInStreamsAsItIs) {
     body->SetLinearDamping(0.9f);
     CZSpringDamper* spring = framework.Make<CZSpringDamper>();
     CZFullKS* other = framework.Make<CZFullKS>();
-    spring->Attach(object->GetKS(), body, other, body, false);
+    spring->SetUp(object->GetKS(), body, other, body, false);
     spring->SetParamFloat(kZParamSpringStiffness, 0, 20);
 
     int address = 0;
@@ -173,7 +173,7 @@ TEST_F(RigidBody, IsPulledByASpring) {
     CZFullKS* other = framework.Make<CZFullKS>();
     object->GetKS()->SetPosition({3, 0, 0});
     CZSpringDamper* spring = framework.Make<CZSpringDamper>();
-    spring->Attach(object->GetKS(), body, other, nullptr, false);
+    spring->SetUp(object->GetKS(), body, other, nullptr, false);
     spring->OnActivated();
     const auto pull = [&](float seconds) {
         framework.clock->SetTime(framework.clock->GetTime() + seconds);
@@ -211,7 +211,7 @@ TEST_F(RigidBody, HasSpringsWithinLimits) {
 
     // An edit of the object gives it a new rest length.
     object->GetKS()->SetPosition({0, 3, 0});
-    spring->Attach(object->GetKS(), body, framework.Make<CZFullKS>(), nullptr, false);
+    spring->SetUp(object->GetKS(), body, framework.Make<CZFullKS>(), nullptr, false);
     EXPECT_FALSE(spring->RecaptureOffsets(0, kZMixOrientation));
     EXPECT_EQ(spring->GetParamFloat(kZParamSpringRestLength, 0), 1);
     EXPECT_TRUE(spring->RecaptureOffsets(0, kZMixPosition));
@@ -221,7 +221,7 @@ TEST_F(RigidBody, HasSpringsWithinLimits) {
 TEST_F(RigidBody, ShowsItsSpringAsACoil) {
     CZSpringDamper* spring = framework.Make<CZSpringDamper>();
     object->GetKS()->SetPosition({10, 0, 0});
-    spring->Attach(object->GetKS(), body, framework.Make<CZFullKS>(), nullptr, false);
+    spring->SetUp(object->GetKS(), body, framework.Make<CZFullKS>(), nullptr, false);
     CZRecordingPort port;
     spring->DrawGizmo(CZCameraOptions(), &port);
     ASSERT_EQ(port.primitives.size(), 7u);

@@ -126,7 +126,7 @@ private:
         body->SetGravity({0, 0, -9.81f});
         body->SetLinearDamping(0.99f);
         auto* spring = static_cast<CZSpringDamper*>(framework->CreateProcessor(kZClassSpringDamper));
-        spring->Attach(m_weight->GetKS(), body, hook->GetKS(), nullptr, false);
+        spring->SetUp(m_weight->GetKS(), body, hook->GetKS(), nullptr, false);
         spring->SetStiffness(100 * (1 + Pick(8)));
         spring->SetDamping(10);
         framework->AddProcessor(body, true);
