@@ -206,10 +206,11 @@ int CZMeshSphere::WriteData(CZOStream& stream) {
 }
 
 int CZMeshSphere::ReadData(CZIStream& stream) {
-    int status = CZMeshPrimitive::ReadData(stream);
-    if (!ZFailed(status)) status = stream.ReadFloat(&m_radius);
-    if (!ZFailed(status)) status = stream.ReadLong(&m_segments);
-    return ZFailed(status) ? status : stream.ReadLong(&m_bands);
+    const int status = CZMeshPrimitive::ReadData(stream);
+    if (ZFailed(status)) return status;
+    stream.ReadFloat(&m_radius);
+    stream.ReadLong(&m_segments);
+    return stream.ReadLong(&m_bands);
 }
 
 void CZMeshSphere::Rebuild() {

@@ -34,7 +34,7 @@ struct CZInterfacePersister::LoadRun {
         persister.m_loadMode = kZLoadNone;
     }
 
-    // The block up to the evaluation order of the processors.
+    // The block up to the evaluation order of the processors. When that fails, nothing of it stays.
     int Read(CZIStream& stream, bool readUniverse, bool merging, CZDownloadRequest* request);
     // That order, which only an empty graph takes. It ends the block and saves the graph some work, no
     // more: when it is damaged, the graph links and sorts the processors itself, and the load goes on.
@@ -53,6 +53,7 @@ int CZInterfacePersister::LoadRun::Read(CZIStream& stream, bool readUniverse, bo
 
     framework->SetGraphFrozen(hasOrder && persister.m_loadMode == kZLoadReplace && persister.m_isStreamFile &&
                               framework->CanTakeGraphOrder());
+    if (ZFailed(status)) persister.DiscardLoaded();
     return status;
 }
 
@@ -68,10 +69,7 @@ int CZInterfacePersister::LoadReplace(CZIStream& stream, CZLoadedDataMaps* dataM
 
     LoadRun run(*this, kZLoadReplace);
     const int status = run.Read(stream, true, false, request);
-    if (ZFailed(status)) {
-        DiscardLoaded();
-        return status;
-    }
+    if (ZFailed(status)) return status;
 
     // The loaded world is the current one from now on, also when there was another.
     CZUniverse* universe = m_framework->GetUniverse();
@@ -99,10 +97,7 @@ int CZInterfacePersister::LoadMerge(CZIStream& stream, bool readUniverse, bool c
     LoadRun run(*this, kZLoadMerge);
     const int oldObjectCount = world->GetObjects().GetCount();
     const int status = run.Read(stream, readUniverse, true, request);
-    if (ZFailed(status)) {
-        DiscardLoaded();
-        return status;
-    }
+    if (ZFailed(status)) return status;
 
     RegisterAll(world->GetWorldIndex(), true, request);
     MoveLoadWorldContents(world);
@@ -124,10 +119,7 @@ int CZInterfacePersister::LoadSubstitute(CZIStream& stream, CZLoadedDataMaps* da
 
     LoadRun run(*this, kZLoadSubstitute);
     const int status = run.Read(stream, false, true, request);
-    if (ZFailed(status)) {
-        DiscardLoaded();
-        return status;
-    }
+    if (ZFailed(status)) return status;
 
     // Only the data maps stay; the stream reader has them stand in for older ones.
     RegisterDataMaps(world->GetWorldIndex(), false);
@@ -155,7 +147,8 @@ int CZInterfacePersister::LoadAttach(CZIStream& stream, bool readUniverse, CZLoa
     // Nobody knows where the stream belongs unless someone waits for it.
     LoadRun run(*this, kZLoadAttach);
     const int status = run.Read(stream, readUniverse, true, request);
-    if (ZFailed(status) || !request || request->GetRequesterCount() == 0) {
+    if (ZFailed(status)) return status;
+    if (!request || request->GetRequesterCount() == 0) {
         DiscardLoaded();
         return status;
     }
