@@ -1,6 +1,6 @@
 // The parameters of a class as a table: one row for each, in place of a switch in every typed accessor.
 //
-//     class CZHinge : public CZTabledParams<CZHinge, CZConstraint> {
+//     class CZHinge : public CZTabledClass<CZHinge, CZConstraint, kZClassHinge, kZTagHinge> {
 //     public:
 //         static const CZParamRow* FindParam(int id);
 //         ...

@@ -72,6 +72,7 @@ public:
 
     virtual bool IsSimulation() const { return false; }
     virtual float GetMaxTimeStep() const { return 3.4028235e38f; }
+    // Whether time alone changes the result. The clock may rest while no active processor says so.
     virtual bool IsTimeDependent() const { return IsSimulation(); }
     virtual void OnActivated() {}
     // kZDone when outputs changed, kZNothingToDo when not.
