@@ -17,6 +17,7 @@
 #include "scene/macro_object_info.h"
 #include "scene/pose_mixer.h"
 #include "scene/shape.h"
+#include "scene/universe.h"
 #include "scene/world.h"
 
 namespace {
@@ -80,6 +81,28 @@ bool CanReplace(const CZDataMap* existing, const CZDataMap* loaded) {
                                : image->MayEqual(*static_cast<const CZImage*>(loaded));
 }
 
+// The name by which FindSameMedia finds a picture or a sound; null for what is found in another way.
+const char* GetSharedName(const CZDataMap* media) {
+    if (media->GetTypeId() == kZClassSound) return static_cast<const CZSound*>(media)->GetSourceName();
+    const auto* image = ZCastTo<CZImage>(media);
+    return image && !image->IsBySource() ? image->GetFileName() : nullptr;
+}
+
+// What the scene has in place of the loaded one. Different pictures, and sounds, can have the same name.
+CZDataMap* FindReplacement(IZLoadHost* framework, CZDataMap* loaded) {
+    CZDataMap* first = FindSameMedia(framework, loaded);
+    if (!first || CanReplace(first, loaded)) return first;
+    const char* name = GetSharedName(loaded);
+    const CZWorld* world = framework->GetUniverse()->GetWorld(first->GetWorldIndex());
+    if (!name || !world) return nullptr;
+    for (CZDataMap* other : world->GetDataMaps()) {
+        if (other->GetTypeId() != loaded->GetTypeId() || !CanReplace(other, loaded)) continue;
+        const char* otherName = GetSharedName(other);
+        if (otherName && strcmp(otherName, name) == 0) return other;
+    }
+    return nullptr;
+}
+
 bool IsMedia(const CZDataMap* dataMap) {
     const int type = dataMap->GetTypeId();
     return type == kZClassImage || type == kZClassMovie || type == kZClassSound;
@@ -127,8 +150,7 @@ void CZInterfacePersister::RegisterDataMaps(int worldIndex, bool mergeMedia) {
 // Hands the users of a loaded picture, movie or sound over to the one that the scene has. Answers
 // whether nobody needs the loaded one.
 bool CZInterfacePersister::MergeMedia(CZDataMap* loaded) {
-    CZDataMap* existing = FindSameMedia(m_framework, loaded);
-    if (existing && CanReplace(existing, loaded)) {
+    if (CZDataMap* existing = FindReplacement(m_framework, loaded)) {
         for (int i = loaded->GetOwnerCount() - 1; i >= 0; --i) {
             if (i >= loaded->GetOwnerCount()) continue;
             GiveOtherMedia(loaded->GetOwner(i), loaded, existing);

@@ -245,6 +245,14 @@ TEST(LoadModes, MergeShowsPicturesThatTheSceneHasAlready) {
         broken.media["wall.png"] = old;
         ASSERT_EQ(broken.Load(stream, kZReaderModeMerge), kZDone);
         EXPECT_NE(broken.FindMaterial("Wall")->GetImageMap(), old) << hasFailed;
+
+        // The next one serves whoever comes later.
+        const CZImageMap* whole = broken.FindMaterial("Wall")->GetImageMap();
+        ASSERT_EQ(broken.Load(stream, kZReaderModeMerge), kZDone);
+        int others = 0;
+        for (CZDataMap* dataMap : broken.GetWorld()->GetDataMaps())
+            others += dataMap->IsKindOf(kZClassImage) && dataMap != old && dataMap != whole;
+        EXPECT_EQ(others, 2) << hasFailed;  // the floors, which the stub doesn't find
     }
 }
 
