@@ -118,9 +118,9 @@ void CZEventDispatcher::UnregisterSensor(CZSensor* sensor) {
         Remove(&m_mouseSensors, mouseSensor);
         ClearSlot(&m_viewBeforePick, sensor);
         ClearSlot(&m_viewAfterPick, sensor);
-    } else if (sensor->IsKindOf(kZClassUniverseSensor)) {
+    } else if (auto* universeSensor = ZCastTo<CZUniverseSensor>(sensor)) {
         ClearSlot(&m_timeSensor, sensor);
-        Remove(&m_universeSensors, static_cast<CZUniverseSensor*>(sensor));
+        Remove(&m_universeSensors, universeSensor);
     } else if (auto* keyboardSensor = ZCastTo<CZKeyboardSensor>(sensor)) {
         Remove(&m_keyboardSensors, keyboardSensor);
     }

@@ -38,7 +38,8 @@ void AddEvents(CZSensor* sensor, std::initializer_list<const char*> names) {
 // The object that a pose belongs to, or the pose itself.
 CZIOEntity* GetPlaced(CZFullKS* state) {
     CZEntity* owner = state ? state->GetFirstOwner() : nullptr;
-    return owner && owner->IsKindOf(kZClassIOEntity) ? static_cast<CZIOEntity*>(owner) : state;
+    auto* behaving = ZCastTo<CZIOEntity>(owner);
+    return behaving ? behaving : state;
 }
 
 float NotNegative(float value) {

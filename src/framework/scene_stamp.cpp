@@ -76,8 +76,7 @@ void AddGeometry(CZGeometry* geometry, Stamp* stamp) {
                       geometry->GetRenderModeChangeCount()}) {
         stamp->Add(count);
     }
-    if (geometry->IsKindOf(kZClassSurface))
-        stamp->Add(int(static_cast<const CZSurface*>(geometry)->IsSingleSided()));
+    if (const auto* surface = ZCastTo<CZSurface>(geometry)) stamp->Add(int(surface->IsSingleSided()));
     if (geometry->IsBillboard()) AddParams(geometry, kZParamTextFont, kZParamTextAlignment, stamp);
     if (geometry->GetTypeId() == kZClassParticleSystem)
         AddParams(geometry, kZParamParticleSize, kZParamParticleShape, stamp);

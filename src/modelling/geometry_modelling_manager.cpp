@@ -28,9 +28,8 @@ CZGeometry* GetContestedGeometry(const CZProcessor* processor) {
         processor->GetOutput(0, &target, &paramId);
         return ZCastTo<CZGeometry>(target);
     }
-    if (processor->IsKindOf(kZClassGeomModifier) && processor->IsDeformer())
-        return static_cast<const CZGeomModifier*>(processor)->GetTargetGeometry();
-    return nullptr;
+    const auto* modifier = ZCastTo<CZGeomModifier>(processor);
+    return modifier && modifier->IsDeformer() ? modifier->GetTargetGeometry() : nullptr;
 }
 
 struct ActiveDrivers {

@@ -63,8 +63,9 @@ int CZInterfacePersister::ReadEntityRef(CZIStream& stream, int classId, CZEntity
     if (!found || !found->IsKindOf(classId)) return kZBadStream;
 
     // Old streams name the simulator where they mean its particles.
-    if (CZParticleSystem::IsInSimulator(stream) && found->IsKindOf(kZClassParticleSimulator)) {
-        CZEntity* system = static_cast<CZParticleSimulator*>(found)->GetParticleSystem();
+    auto* simulator = ZCastTo<CZParticleSimulator>(found);
+    if (simulator && CZParticleSystem::IsInSimulator(stream)) {
+        CZEntity* system = simulator->GetParticleSystem();
         if (system && system->IsKindOf(classId)) found = system;
     }
     *entity = found;

@@ -6,10 +6,9 @@
 
 void ZApplyAutoProjection(CZObject* object, const CZMaterial* material) {
     if (!material || !material->GetImageMap() || !object->IsShape()) return;
-    CZGeometry* geometry = static_cast<CZShape*>(object)->GetGeometry();
-    if (!geometry || !geometry->IsKindOf(kZClassMeshSurface)) return;
+    auto* mesh = ZCastTo<CZMeshSurface>(static_cast<CZShape*>(object)->GetGeometry());
+    if (!mesh) return;
     const CZTexturePlacement& placement = material->GetPlacement();
     if (placement.GetUVProjection() == kZUVOfMesh) return;
-    static_cast<CZMeshSurface*>(geometry)->SetAutoUVProjection(placement.GetUVProjection(),
-                                                               placement.GetProjectionAxis());
+    mesh->SetAutoUVProjection(placement.GetUVProjection(), placement.GetProjectionAxis());
 }

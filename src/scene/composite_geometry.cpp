@@ -90,10 +90,10 @@ int CZCompositeGeom::CountTriangles() {
             CZCompositeGeom* geometry = static_cast<CZCompositeObject*>(child)->GetCompositeGeom();
             if (geometry) count += geometry->CountTriangles();
         } else if (child->IsShape()) {
-            CZGeometry* geometry = static_cast<CZShape*>(child)->GetGeometry();
-            if (!geometry || !geometry->IsKindOf(kZClassMeshSurface)) continue;
-            CZGeometryAccess access(geometry, kZGeomReadTopology);
-            count += static_cast<CZMeshSurface*>(geometry)->GetTriangleCount();
+            auto* mesh = ZCastTo<CZMeshSurface>(static_cast<CZShape*>(child)->GetGeometry());
+            if (!mesh) continue;
+            CZGeometryAccess access(mesh, kZGeomReadTopology);
+            count += mesh->GetTriangleCount();
         }
     }
     return count;

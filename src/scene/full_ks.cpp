@@ -114,8 +114,8 @@ const CZParamRow* CZFullKS::FindParam(int id) {
 // Whether the object that the state places lets itself be changed. Without exactly one such object there
 // is nobody to ask.
 bool CZFullKS::AskOwner(int id, bool* allowed) const {
-    if (GetOwnerCount() != 1 || !GetOwner(0)->IsKindOf(kZClassObject)) return false;
-    const CZObject* object = static_cast<const CZObject*>(GetOwner(0));
+    const auto* object = GetOwnerCount() == 1 ? ZCastTo<CZObject>(GetOwner(0)) : nullptr;
+    if (!object) return false;
     if (id == kZParamKSOrientation || id == kZParamKSOrientation2)
         *allowed = object->CanRotate();
     else

@@ -57,9 +57,9 @@ void CZLightSourceInfo::SetFromLight(CZLight* source, CZCamera* camera) {
     light = source;
     directional = source->IsKindOf(kZClassDirectionalLight);
     positional = source->IsKindOf(kZClassPointLight);
-    spot = source->IsKindOf(kZClassSpotLight);
-    if (spot) {
-        const auto* spotLight = static_cast<CZSpotLight*>(source);
+    const auto* spotLight = ZCastTo<CZSpotLight>(source);
+    spot = spotLight != nullptr;
+    if (spotLight) {
         coneCosine = std::max(std::cos(spotLight->GetConeAngle() / 2), 0.0f);
         exponent = 128 * spotLight->GetExponent();
     }

@@ -98,8 +98,8 @@ void ZCollectConstrainedGroup(CZObject* object, CZObjectPtrFArray* group) {
     const CZFullKS* state = object->GetKS();
     if (!state) return;
     for (CZProcessor* reader : state->GetInputUsers()) {
-        if (!reader->IsKindOf(kZClassConstraint) || !reader->IsActive()) continue;
-        auto* constraint = static_cast<CZConstraint*>(reader);
+        auto* constraint = ZCastTo<CZConstraint>(reader);
+        if (!constraint || !constraint->IsActive()) continue;
         const CZFullKS* constrained = constraint->GetConstrainedKS();
         CZObject* follower = constrained && constrained != state ? constrained->GetFirstObject() : nullptr;
         CZParamValue value;

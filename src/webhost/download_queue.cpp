@@ -122,9 +122,10 @@ static void AttachLoadedRoot(CZFramework* framework, int childMoid, int parentMo
     const CZWorld* world = framework->GetCurrentWorld();
     CZObject* child = world ? world->GetMacroObject(childMoid) : nullptr;
     CZObject* parent = world ? world->GetMacroObject(parentMoid) : nullptr;
-    if (!child || !parent || !parent->IsKindOf(kZClassCompositeObject)) return;
+    auto* group = ZCastTo<CZCompositeObject>(parent);
+    if (!child || !group) return;
     // A scene that took the place of the old one can be its own parent by number.
-    if (ZFailed(static_cast<CZCompositeObject*>(parent)->AddChild(child))) return;
+    if (ZFailed(group->AddChild(child))) return;
     if (!child->GetKS() || !parent->GetKS()) return;
 
     CZGroupCns* tie = ZGetGroupCns(child->GetKS());

@@ -61,10 +61,9 @@ bool ListUsers(const CZObject* object, const CZMaterial* material, std::string* 
 // The materials that an item stands for: itself, or those that show it.
 template <class F>
 void ForEachMaterial(CZEntity* item, const F& function) {
-    if (item->IsKindOf(kZClassMaterial)) {
-        function(static_cast<CZMaterial*>(item));
-    } else if (item->IsKindOf(kZClassImage)) {
-        const auto* image = static_cast<CZImage*>(item);
+    if (auto* own = ZCastTo<CZMaterial>(item)) {
+        function(own);
+    } else if (const auto* image = ZCastTo<CZImage>(item)) {
         for (int i = 0; i < image->GetOwnerCount(); ++i)
             if (auto* material = ZCastTo<CZMaterial>(image->GetOwner(i))) function(material);
     }

@@ -104,13 +104,13 @@ CZEntity* FindNamed(CZEntity* entity, std::string_view name, int index) {
         if (search.Look(shape->GetMaterial()) || search.Look(shape->GetGeometry())) return search.GetFound();
     } else if (const CZImageObject* picture = AsImageObject(entity)) {
         if (search.Look(picture->GetImage())) return search.GetFound();
-    } else if (entity->IsKindOf(kZClassMaterial)) {
-        if (search.Look(static_cast<CZMaterial*>(entity)->GetImageMap())) return search.GetFound();
+    } else if (auto* material = ZCastTo<CZMaterial>(entity)) {
+        if (search.Look(material->GetImageMap())) return search.GetFound();
     }
 
     // What moves it, acts on it and watches it.
-    if (!entity->IsKindOf(kZClassIOEntity)) return nullptr;
-    auto* behaving = static_cast<CZIOEntity*>(entity);
+    auto* behaving = ZCastTo<CZIOEntity>(entity);
+    if (!behaving) return nullptr;
     const std::vector<CZIOEntity*> linked = GetLinked(behaving);
     for (const CZIOEntity* one : linked)
         if (search.LookAt(one->GetDrivers())) return search.GetFound();
