@@ -193,10 +193,7 @@ TEST(AnimatedScene, EditsOfPosesStay) {
         child = framework.Add<CZNullObject>();
         child->GetKS()->SetPosition({1, 1, 1});
         group->AddChild(child);
-        auto* constraint = static_cast<CZGroupCns*>(framework->CreateProcessor(kZClassGroupCns));
-        constraint->Attach(group->GetKS(),
-                           framework->GetPoseMixer(child->GetKS(), kZMixerPriorityGroup, true), true);
-        framework->AddProcessor(constraint, true);
+        TieToGroup(framework, child->GetKS(), group->GetKS());
     }
     framework.Tick(0.1f);
 
@@ -416,10 +413,7 @@ TEST(AnimatedScene, GroupsMoveWhatNothingElseMoves) {
         children[i] = framework.Add<CZNullObject>();
         children[i]->GetKS()->SetPosition({float(i), 0, 0});
         group->AddChild(children[i]);
-        auto* tie = static_cast<CZGroupCns*>(framework->CreateProcessor(kZClassGroupCns));
-        tie->Attach(group->GetKS(), framework->GetPoseMixer(children[i]->GetKS(), kZMixerPriorityGroup, true),
-                    true);
-        framework->AddProcessor(tie, true);
+        TieToGroup(framework, children[i]->GetKS(), group->GetKS());
     }
     auto* driver = AnimatePose<CZKSPosAnimDriver>(
         framework, children[1], nullptr,
@@ -478,9 +472,7 @@ TEST(AnimatedScene, GroupsMoveTheCoordinatesThatAreNotAnimated) {
     world->AddChild(cabinet);
     auto* drawer = framework.Add<CZNullObject>();
     cabinet->AddChild(drawer);
-    auto* tie = static_cast<CZGroupCns*>(framework->CreateProcessor(kZClassGroupCns));
-    tie->Attach(cabinet->GetKS(), framework->GetPoseMixer(drawer->GetKS(), kZMixerPriorityGroup, true), true);
-    framework->AddProcessor(tie, true);
+    TieToGroup(framework, drawer->GetKS(), cabinet->GetKS());
     auto* driver = static_cast<CZFloatAnimDriver*>(framework->CreateProcessor(kZClassFloatAnimDriver));
     driver->Init(nullptr, 0, MakeMap<CZKeyedAnimMap_Float>(framework, {{0, 0}, {10, 10}}), drawer->GetKS(),
                  kZParamKSPositionY);

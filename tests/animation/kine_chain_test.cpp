@@ -228,10 +228,7 @@ TEST(KineChain, TakesItsTargetAlong) {
     Arm arm;
     arm.framework->DeleteProcessor(arm.follower);
     for (CZKineChainBone* bone : arm.bones) {
-        auto* group = static_cast<CZGroupCns*>(arm.framework->CreateProcessor(kZClassGroupCns));
-        group->Attach(arm.chain->GetKS(),
-                      arm.framework->GetPoseMixer(bone->GetKS(), kZMixerPriorityGroup, true), true);
-        arm.framework->AddProcessor(group, true);
+        auto* group = TieToGroup(arm.framework, bone->GetKS(), arm.chain->GetKS());
         arm.framework->OnProcessorPriorityChanged(group);
         EXPECT_EQ(group->IsPositionEnabled(), bone != arm.bones[1]);
     }

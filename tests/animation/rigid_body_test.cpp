@@ -289,9 +289,7 @@ TEST(FallingBody, FallsOutOfItsGroup) {
     world->AddChild(group);
     auto* object = framework.Add<CZNullObject>();
     group->AddChild(object);
-    auto* tie = static_cast<CZGroupCns*>(framework->CreateProcessor(kZClassGroupCns));
-    tie->Attach(group->GetKS(), framework->GetPoseMixer(object->GetKS(), kZMixerPriorityGroup, true), true);
-    framework->AddProcessor(tie, true);
+    TieToGroup(framework, object->GetKS(), group->GetKS());
     auto* body = static_cast<CZRigidBodySimulator*>(framework->CreateProcessor(kZClassRigidBodySimulator));
     body->Attach(object);
     body->SetGravity({0, -10, 0});

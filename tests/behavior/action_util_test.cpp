@@ -43,10 +43,7 @@ protected:
         world->AddChild(group);
         object = framework.Add<CZNullObject>();
         group->AddChild(object);
-        auto* constraint = static_cast<CZGroupCns*>(framework->CreateProcessor(kZClassGroupCns));
-        constraint->Attach(group->GetKS(),
-                           framework->GetPoseMixer(object->GetKS(), kZMixerPriorityGroup, true), true);
-        framework->AddProcessor(constraint, true);
+        TieToGroup(framework, object->GetKS(), group->GetKS());
         framework.Tick(0.1f);
     }
 

@@ -169,9 +169,7 @@ TEST(GroupConstraints, YieldToOtherDrivers) {
     auto* object = framework.Add<CZNullObject>();
     group->AddChild(object);
     CZFullKS* state = object->GetKS();
-    auto* constraint = static_cast<CZGroupCns*>(framework->CreateProcessor(kZClassGroupCns));
-    constraint->Attach(group->GetKS(), framework->GetPoseMixer(state, kZMixerPriorityGroup, true), true);
-    framework->AddProcessor(constraint, true);
+    auto* constraint = TieToGroup(framework, state, group->GetKS());
     const auto getEnabled = [&] {
         return std::string(constraint->IsPositionEnabled() ? "p" : "") +
                (constraint->IsOrientationEnabled() ? "o" : "") + (constraint->IsScaleEnabled() ? "s" : "");

@@ -20,6 +20,7 @@
 #include "scene/world.h"
 #include "support/allocation_counter.h"
 #include "support/near.h"
+#include "support/test_framework.h"
 #include "support/user_drag.h"
 #include "support/viewer_scene.h"
 
@@ -106,10 +107,7 @@ TEST_F(ObjectManipulator, MovesGroupsHoweverItRuns) {
     CZShape* part = AddBox({5, 0, 0}, {4, 4, 4});
     scene.world->RemoveChildAt(scene.world->IndexOfChild(part));
     group->AddChild(part);
-    auto* constraint = static_cast<CZGroupCns*>(scene.framework->CreateProcessor(kZClassGroupCns));
-    constraint->Attach(group->GetKS(),
-                       scene.framework->GetPoseMixer(part->GetKS(), kZMixerPriorityGroup, true), true);
-    scene.framework->AddProcessor(constraint, true);
+    TieToGroup(scene.framework, part->GetKS(), group->GetKS());
     for (int i = 0; i < 3; i++) {
         const CZVector3 groupStart = group->GetKS()->GetPosition(), partStart = part->GetKS()->GetPosition();
         {

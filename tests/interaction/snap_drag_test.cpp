@@ -16,6 +16,7 @@
 #include "scene/shape.h"
 #include "scene/world.h"
 #include "support/near.h"
+#include "support/test_framework.h"
 #include "support/user_drag.h"
 #include "support/viewer_scene.h"
 
@@ -149,10 +150,7 @@ TEST_F(SnapDrag, TakesAGroupToTheWallWithAllThatIsInIt) {
     group->AddChild(box);
     group->SetMacroObject(true);
     box->SetMacroObject(false);
-    auto* constraint = static_cast<CZGroupCns*>(scene.framework->CreateProcessor(kZClassGroupCns));
-    constraint->Attach(group->GetKS(),
-                       scene.framework->GetPoseMixer(box->GetKS(), kZMixerPriorityGroup, true), true);
-    scene.framework->AddProcessor(constraint, true);
+    TieToGroup(scene.framework, box->GetKS(), group->GetKS());
     SnapBoxes::AddEntry(wall, true, "Nature=Face_SingleFace&BBoxFace=-Y&Sticky=1");
     SnapBoxes::AddEntry(group, false, "Nature=Face_SingleFace&BBoxFace=+Y&SnapDist=20");
     TurnBy(group, 0.1f);

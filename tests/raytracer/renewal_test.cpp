@@ -14,7 +14,7 @@ struct Room : RTScene {
         framework->GetThreadingSettings()->workerThreads = 1;
         AddQuad({0, 0, 0}, 70, 54, {0.7f, 0.7f, 0.6f});
         LookFrom({20, -50, 50}, {0, 0, 4});
-        TurnSun(1);
+        TurnSun(sun, 1);
         CZMaterial* silver = mirror->GetMaterial();
         silver->SetRoughness(0);
         silver->SetReflectionLevel(1);
@@ -22,11 +22,6 @@ struct Room : RTScene {
         upright.PointAxisAt(2, {0.2f, -1, 0.3f});
         mirror->GetKS()->SetOrientation(upright);
         for (CZShape* pane : panes) pane->GetMaterial()->SetTransmission(0.9f);
-    }
-    void TurnSun(float x) {
-        CZOrientation orientation;
-        orientation.PointAxisAt(2, {x, 0.3f, 1});
-        sun->GetKS()->SetOrientation(orientation);
     }
 
     CZDirectionalLight* sun = AddSun(20);
@@ -88,7 +83,7 @@ const Change kChanges[] = {
      }},
     {"a mirror or not",
      [](Room& room, float x) { room.mirror->GetMaterial()->SetRoughness(x < 0.5f ? 0 : 0.9f); }},
-    {"the sun turns", [](Room& room, float x) { room.TurnSun(2 * x - 1); }},
+    {"the sun turns", [](Room& room, float x) { room.TurnSun(room.sun, 2 * x - 1); }},
     {"the sun fades", [](Room& room, float x) { room.sun->SetIntensity(10 + 20 * x); }},
     {"the camera moves",
      [](Room& room, float x) {

@@ -277,12 +277,7 @@ TEST(RTController, ShowsSeveralChangesAtOnce) {
             framework->GetThreadingSettings()->workerThreads = 1;  // so that renders can stop within a pass
             world->SetParamLong(kZParamWorldAntiAliasing, 0, 1);
             AddQuad({0, 0, 0}, 90, 60, {0.7f, 0.7f, 0.6f});
-            TurnSun(1);
-        }
-        void TurnSun(float x) {
-            CZOrientation orientation;
-            orientation.PointAxisAt(2, {x, 0.3f, 1});
-            sun->GetKS()->SetOrientation(orientation);
+            TurnSun(sun, 1);
         }
         CZDirectionalLight* sun = AddSun(20);
         CZShape* box = AddBox({-20, -10, 2}, {10, 10, 10}, {1, 0.3f, 0.2f});
@@ -310,7 +305,7 @@ TEST(RTController, ShowsSeveralChangesAtOnce) {
              scene.world->SetParamLong(kZParamWorldAntiAliasing, 0, 2);
              scene.Render();
          },
-         [](Scene& scene) { scene.TurnSun(-1); }},
+         [](Scene& scene) { scene.TurnSun(scene.sun, -1); }},
         {"glass becomes solid while the edges of what has moved are smoothed",
          [](Scene& scene) {
              scene.world->SetParamLong(kZParamWorldAntiAliasing, 0, 2);

@@ -65,6 +65,12 @@ public:
         light->SetIntensity(intensity);
         return light;
     }
+    // x tells how far to the side its light comes from.
+    static void TurnSun(CZDirectionalLight* sun, float x) {
+        CZOrientation orientation;
+        orientation.PointAxisAt(2, {x, 0.3f, 1});
+        sun->GetKS()->SetOrientation(orientation);
+    }
 
     // Looks from a point at another one, with perspective.
     void LookFrom(const CZVector3& eye, const CZVector3& at) {

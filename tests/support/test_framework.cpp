@@ -8,6 +8,8 @@
 #include "framework/framework_mgr.h"
 #include "framework/update_scheduler.h"
 #include "platform/message_loop.h"
+#include "scene/pose_cns.h"
+#include "scene/pose_mixer.h"
 #include "scene/universe.h"
 #include "webhost/web_integration_mgr.h"
 
@@ -67,4 +69,11 @@ void TestFramework::Place(CZAction* action) {
 
 void TestFramework::Place(CZBehavior* behavior) {
     m_framework->AddBehaviorToCurrentWorld(behavior);
+}
+
+CZGroupCns* TieToGroup(CZFramework* framework, CZFullKS* member, CZFullKS* group) {
+    auto* tie = static_cast<CZGroupCns*>(framework->CreateProcessor(kZClassGroupCns));
+    tie->Attach(group, framework->GetPoseMixer(member, kZMixerPriorityGroup, true), true);
+    framework->AddProcessor(tie, true);
+    return tie;
 }

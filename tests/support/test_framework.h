@@ -17,6 +17,8 @@
 #include "scene/object.h"
 #include "support/host_stubs.h"
 
+class CZGroupCns;
+
 class TestFramework {
 public:
     explicit TestFramework(bool passive = false, bool hasTimeline = false, IZInputHost* inputHost = nullptr);
@@ -57,3 +59,6 @@ private:
 
     CZFramework* m_framework;
 };
+
+// Has a member's pose follow its group, as in the scenes that people make.
+CZGroupCns* TieToGroup(CZFramework* framework, CZFullKS* member, CZFullKS* group);

@@ -12,6 +12,7 @@
 #include "scene/shape.h"
 #include "scene/world.h"
 #include "support/page_commands.h"
+#include "support/test_framework.h"
 #include "support/viewer_scene.h"
 #include "webhost/command_cases.h"
 #include "webhost/web_param.h"
@@ -156,10 +157,7 @@ TEST_F(MacroObjects, TellWhereTheyAreOnTheScreen) {
 
 TEST_F(MacroObjects, FollowTheGroupThatHoldsThem) {
     CZFullKS* state = lamp->GetKS();
-    auto* constraint = static_cast<CZGroupCns*>(scene.framework->CreateProcessor(kZClassGroupCns));
-    constraint->Attach(chair->GetKS(), scene.framework->GetPoseMixer(state, kZMixerPriorityGroup, true),
-                       true);
-    scene.framework->AddProcessor(constraint, true);
+    TieToGroup(scene.framework, state, chair->GetKS());
 
     EXPECT_EQ(page.Set("ZMO[2].RelPos", "3 0 0"), kZDone);
     EXPECT_EQ(page.Set("ZMO[2].RelOri", "0 0 90"), kZDone);

@@ -20,6 +20,7 @@
 #include "support/near.h"
 #include "support/page_commands.h"
 #include "support/stream_builder.h"
+#include "support/test_framework.h"
 #include "support/viewer_scene.h"
 #include "webhost/web_param.h"
 
@@ -167,9 +168,7 @@ std::vector<CZVector3> MoveGroup(const char* name) {
     group->SetName("Group");
     part->SetName("Part");
     part->SetMacroObject(true);
-    auto* tie = static_cast<CZGroupCns*>(framework->CreateProcessor(kZClassGroupCns));
-    tie->Attach(group->GetKS(), framework->GetPoseMixer(part->GetKS(), kZMixerPriorityGroup, true), true);
-    framework->AddProcessor(tie, true);
+    TieToGroup(framework, part->GetKS(), group->GetKS());
     framework->StartClock();
 
     const PageCommands page(framework);

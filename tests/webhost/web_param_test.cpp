@@ -13,6 +13,7 @@
 #include "scene/world.h"
 #include "support/near.h"
 #include "support/page_commands.h"
+#include "support/test_framework.h"
 #include "support/viewer_scene.h"
 #include "webhost/command_cases.h"
 
@@ -121,9 +122,7 @@ TEST_F(WebParams, AreFoundByNameAndGroup) {
 TEST_F(WebParams, MovePastWhatDrivesTheObject) {
     CZFullKS* state = quads[0]->GetKS();
     CZFullKS* group = scene.MakeState({0, 0, 0});
-    auto* constraint = static_cast<CZGroupCns*>(scene.framework->CreateProcessor(kZClassGroupCns));
-    constraint->Attach(group, scene.framework->GetPoseMixer(state, kZMixerPriorityGroup, true), true);
-    scene.framework->AddProcessor(constraint, true);
+    TieToGroup(scene.framework, state, group);
 
     EXPECT_EQ(page.Set("Quad.Pos", "10 0 0"), kZDone);
     group->SetPosition({0, 5, 0});
