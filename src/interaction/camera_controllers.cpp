@@ -211,11 +211,11 @@ int CZOrbitCamera::Update() {
     CZVector3 point;
     if (!m_dragging || !GetCamera() || !GetMousePoint(&point)) return kZNothingToDo;
     const CZMouseState* mouse = GetMouse();
-    if (m_trackball.IsAxisPending() && std::abs(mouse->x - m_startX) <= kLeastMove &&
-        std::abs(mouse->y - m_startY) <= kLeastMove)
-        return kZNothingToDo;
+    const bool isNear =
+        std::abs(mouse->x - m_startX) <= kLeastMove && std::abs(mouse->y - m_startY) <= kLeastMove;
+    if (isNear && m_trackball.IsAxisPending()) return kZNothingToDo;
 
-    m_trackball.Drag(point);
+    m_trackball.Drag(point, !isNear);
     CZOrientation turn, orientation;
     turn.SetAxisAngle(m_trackball.GetAxis(), -m_trackball.GetAngle() / 2);
     orientation.SetProduct(turn, m_startOrientation);

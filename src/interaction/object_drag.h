@@ -13,6 +13,9 @@
 
 class CZCamera;
 
+// From there on a drag keeps to the direction that it has taken.
+constexpr int kZSettledAfterPixels = 5;
+
 // The mouse in the active view.
 struct CZDragPointer {
     bool IsNear(const CZDragPointer& other, int pixels) const {

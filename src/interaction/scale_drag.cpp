@@ -24,17 +24,21 @@ public:
 
 private:
     int GetAxis() const;
-    CZVector3 GetFactors(const CZVector3& point, const CZOrientation& frame, const CZVector3& centre);
+    CZVector3 GetFactors(const CZVector3& point, const CZOrientation& frame, const CZVector3& centre) const;
+    void ChooseDirection(const CZVector3& point, const CZVector3& centre);
     void KeepVolume(const CZVector3& startScale, CZVector3* scale) const;
 
     CZVector3 m_boxSize;
     CZVector3 m_boxCentre;
+    CZDragPointer m_start;
     CZVector3 m_startPoint;
-    CZVector3 m_direction;  // zero until the mouse has moved
+    CZVector3 m_direction;  // of the mouse, outwards
+    bool m_isDirectionSettled = false;
 };
 
 bool ScaleDrag::Begin(const CZDragPointer& pointer) {
     m_objects.FindBox(&m_boxSize, &m_boxCentre);
+    m_start = pointer;
     return pointer.camera->ProjectOntoViewPlane(pointer.point, m_boxCentre, &m_startPoint);
 }
 
@@ -50,6 +54,8 @@ void ScaleDrag::Update(const CZDragPointer& pointer, float weight) {
     const bool single = m_objects.IsSingle();
     const CZOrientation frame = single ? m_objects.targets[0]->startOrientation : CZOrientation();
     const CZVector3 centre = single ? m_objects.targets[0]->startPosition : m_boxCentre;
+    if (!m_isDirectionSettled) ChooseDirection(point, centre);
+    m_isDirectionSettled |= !pointer.IsNear(m_start, kZSettledAfterPixels);
     CZVector3 factors = GetFactors(point, frame, centre);
     if (m_objects.step > 0) factors.SnapToGrid(m_objects.step);
 
@@ -78,19 +84,21 @@ void ScaleDrag::Update(const CZDragPointer& pointer, float weight) {
     }
 }
 
+// Along one axis the first direction of the drag tells which way is outwards.
+void ScaleDrag::ChooseDirection(const CZVector3& point, const CZVector3& centre) {
+    m_direction.SetNormalized(point - m_startPoint);
+    if ((point - centre).LengthSquared() < (m_startPoint - centre).LengthSquared())
+        m_direction = -m_direction;
+}
+
 // By which part of its size the box grows along each axis of the frame.
-CZVector3 ScaleDrag::GetFactors(const CZVector3& point, const CZOrientation& frame, const CZVector3& centre) {
+CZVector3 ScaleDrag::GetFactors(const CZVector3& point, const CZOrientation& frame,
+                                const CZVector3& centre) const {
     const CZVector3 drag = point - m_startPoint;
     CZVector3 factors;
 
-    // Along one axis the first direction of the drag tells which way is outwards.
     const int only = GetAxis();
     if (only >= 0) {
-        if (m_direction.IsZero()) {
-            m_direction.SetNormalized(drag);
-            if ((point - centre).LengthSquared() < (m_startPoint - centre).LengthSquared())
-                m_direction = -m_direction;
-        }
         if (m_boxSize[only] > kLeastBoxSize) factors[only] = m_direction.Dot(drag) / m_boxSize[only];
         return factors;
     }

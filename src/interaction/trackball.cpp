@@ -115,7 +115,7 @@ void CZTrackball::BeginDrag(const CZVector3& worldPoint) {
     m_angle = 0;
 }
 
-void CZTrackball::Drag(const CZVector3& worldPoint) {
+void CZTrackball::Drag(const CZVector3& worldPoint, bool settles) {
     m_currentVector = GetDragVector(worldPoint);
     if (m_mode == kZTrackballFree)
         ComputeFreeAxis();
@@ -131,14 +131,16 @@ void CZTrackball::Drag(const CZVector3& worldPoint) {
         m_angle = way.Length() * kTurnPerRadius / m_radius;
     } else {
         // The first direction of the drag is the one that counts.
-        if (m_dragDirection.IsZero()) {
-            m_dragDirection.SetNormalized(way);
-            if (m_dragDirection.IsZero()) return;
+        CZVector3 direction = m_dragDirection;
+        if (direction.IsZero()) {
+            direction.SetNormalized(way);
+            if (direction.IsZero()) return;
             CZVector3 turn;
             turn.SetCross(m_grabPoint - m_centre, worldPoint - m_centre);
-            if (turn.Dot(m_axis) < 0) m_dragDirection = -m_dragDirection;
+            if (turn.Dot(m_axis) < 0) direction = -direction;
+            if (settles) m_dragDirection = direction;
         }
-        m_angle = way.Dot(m_dragDirection) * kTurnPerRadius / m_radius;
+        m_angle = way.Dot(direction) * kTurnPerRadius / m_radius;
     }
     if (m_angleDivisor > 0) m_angle /= m_angleDivisor;
     if (m_angleStep > 0) m_angle = std::round(m_angle / m_angleStep) * m_angleStep;

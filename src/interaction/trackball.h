@@ -47,7 +47,8 @@ public:
     void SetMode(int mode, const CZVector3* localAxis = nullptr);
 
     void BeginDrag(const CZVector3& worldPoint);
-    void Drag(const CZVector3& worldPoint);
+    // The first direction can still change until a drag settles it.
+    void Drag(const CZVector3& worldPoint, bool settles = true);
     void Reset();
 
     // The mode chooses its axis by the first direction and hasn't yet.

@@ -9,7 +9,6 @@
 
 namespace {
 
-constexpr int kTurnAfterPixels = 5;
 constexpr float kRadiansPerDegree = kZPi / 180;
 constexpr float kLeastRadius = 1e-4f;
 
@@ -63,8 +62,9 @@ CZVector3 TurnDrag::GetCentre(const CZVector3& boxCentre) const {
 }
 
 void TurnDrag::Update(const CZDragPointer& pointer, float weight) {
-    if (m_trackball.IsAxisPending() && pointer.IsNear(m_start, kTurnAfterPixels)) return;
-    m_trackball.Drag(pointer.point);
+    const bool isNear = pointer.IsNear(m_start, kZSettledAfterPixels);
+    if (isNear && m_trackball.IsAxisPending()) return;
+    m_trackball.Drag(pointer.point, !isNear);
     CZOrientation rotation;
     m_trackball.GetRotation(&rotation);
     const bool free = KeepFree(pointer.point, &rotation);

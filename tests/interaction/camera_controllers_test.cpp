@@ -153,7 +153,9 @@ TEST_F(CameraControllers, SwingAboutThePointInFocusOrOnTheSpot) {
     for (const bool orthographic : {true, false}) {
         ResetCamera(orthographic);
         // A third of the focus distance turns the ball by a quarter, and the view by half of that.
+        // What counts is where the mouse goes, not its first pixel.
         CZOrbitCamera* orbit = BeginOrbit(kZTrackballViewY, false, 17, 23);
+        MoveMouse(scene.framework, 17, 24);
         MoveMouse(scene.framework, 30, 23);
         MoveMouse(scene.framework, 47, 23);
         EXPECT_TRUE(Near(camera->GetKS()->GetPosition(), {-100 * half, 0, 100 * half}, 0.1f));

@@ -199,6 +199,7 @@ TEST_F(ObjectManipulator, TurnsObjectsAboutTheirPivot) {
                            .pivotMode = c.pivotMode,
                            .pivotPoint = c.point},
                           50, 20);
+            drag.MoveTo(51, 20);  // a first pixel astray
             drag.MoveTo(50, 17);
             for (size_t i = 0; i < objects.size(); i++) {
                 CZOrientation turn;
@@ -260,6 +261,7 @@ TEST_F(ObjectManipulator, ScalesObjectsInEveryMode) {
         UserDrag drag(scene.framework, {box},
                       {.channel = kZParamKSScale, .mode = c.mode, .step = c.step, .keepVolume = c.keepVolume},
                       int(32 + c.from.x), int(24 - c.from.y));
+        drag.MoveTo(int(32 + c.from.x), int(25 - c.from.y));  // a first pixel astray
         drag.MoveTo(int(32 + c.to.x), int(24 - c.to.y));
         EXPECT_TRUE(Near(box->GetKS()->GetScale(), c.scale, 1e-3f)) << "mode " << c.mode;
         EXPECT_TRUE(Near(box->GetKS()->GetPosition(), {0, 0, 0}, 1e-3f));
