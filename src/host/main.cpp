@@ -1,4 +1,5 @@
 // Plays the page and the browser around the control.
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 #include <fstream>
@@ -70,6 +71,7 @@ private:
             return kDone;
         }
         std::ifstream file(m_options.commandFile);
+        file.peek();  // a folder opens, too
         if (!file) return Fail(kWrongUsage, "can't read " + m_options.commandFile);
         RunCommands(file, m_page, m_options.longestWait, Print);
         return kDone;
@@ -104,7 +106,10 @@ private:
 }  // namespace
 
 int main(int argc, char** argv) {
-    if (argc == 2 && (!strcmp(argv[1], "--help") || !strcmp(argv[1], "-h"))) {
+    const auto asksForHelp = [](const char* argument) {
+        return !strcmp(argument, "--help") || !strcmp(argument, "-h");
+    };
+    if (std::any_of(argv + 1, argv + argc, asksForHelp)) {
         fputs(kZHostUsage, stdout);
         return kDone;
     }

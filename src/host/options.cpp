@@ -49,7 +49,7 @@ bool ReadHostOptions(int count, char** arguments, CZHostOptions* options) {
     CZPageParams given;
     opterr = 0;
     optind = 1;
-    for (int option; (option = getopt(count, arguments, "o:c:p:s:wnt:")) != -1;) {
+    for (int option; (option = getopt(count, arguments, ":o:c:p:s:wnt:")) != -1;) {
         const std::string value = optarg ? optarg : "";
         char rest = 0;
         switch (option) {
@@ -83,8 +83,10 @@ bool ReadHostOptions(int count, char** arguments, CZHostOptions* options) {
                     return Refuse("-t takes a number of seconds");
                 }
                 break;
+            case ':':
+                return Refuse(std::string("-") + char(optopt) + " lacks its value");
             default:
-                return Refuse(std::string("-") + char(optopt) + " is no option, or lacks its value");
+                return Refuse(std::string("there is no option -") + char(optopt));
         }
     }
     if (count - optind > 1) return Refuse("one scene at a time");

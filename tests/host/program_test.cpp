@@ -138,6 +138,10 @@ TEST_F(Program, NamesWhatIsWrongWithItsArguments) {
         {"-o a.png a.tks -p hardwareaccel=yes", 2, "host: hardwareaccel can't be \"yes\"\n"},
         {"-o a.png a.tks -p BackgroundColor=red", 2, "host: BackgroundColor can't be \"red\"\n"},
         {"-c none a.tks", 2, "host: can't read none"},
+        {"-c . a.tks", 2, "host: can't read ."},
+        {"a.tks -o", 2, "host: -o lacks its value"},
+        {"a.tks -o a.png -x", 2, "host: there is no option -x"},
+        {"a.tks -o a.png --help", 0, "host [OPTION]"},
         {"a.tks", 1, "host: there is no display"},
     };
     for (const auto& test : cases) {
