@@ -205,16 +205,20 @@ void CZFullKS::SetIdentity() {
 }
 
 void CZFullKS::MarkChanged() {
-    m_changeCount++;
+    m_changeCount = ++m_lastChangeCount;
     m_matrixStale = m_inverseStale = true;
 }
 
 void CZFullKS::MarkScaleChanged() {
-    m_scaleChangeCount++;
+    m_scaleChangeCount = ++m_lastScaleChangeCount;
     MarkChanged();
 }
 
 void CZFullKS::RestoreChangeCounts(int changeCount, int scaleChangeCount) {
+    // Between several changes somebody may have noted a pose that is gone now, by its count.
+    const bool singleChange = m_changeCount == changeCount + 1;
+    m_lastChangeCount = singleChange ? changeCount : std::max(m_lastChangeCount, changeCount);
+    m_lastScaleChangeCount = singleChange ? scaleChangeCount : std::max(m_lastScaleChangeCount, scaleChangeCount);
     m_changeCount = changeCount;
     m_scaleChangeCount = scaleChangeCount;
 }

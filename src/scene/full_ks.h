@@ -131,6 +131,9 @@ private:
     std::unique_ptr<CZVector3Pair> m_angularMotion;
     int m_changeCount = 0;
     int m_scaleChangeCount = 0;
+    // The highest that stand for a pose. Counts are put back, but none ever stands for two poses.
+    int m_lastChangeCount = 0;
+    int m_lastScaleChangeCount = 0;
 };
 
 // The pose as the processor that owns it saw it last, to tell real moves from the noise of solving.

@@ -48,6 +48,19 @@ TEST_F(BoundingCns, KeepsToTheBox) {
     EXPECT_NEAR(m_box->GetBoundingSphere()->centre.x + m_box->GetBoundingSphere()->radius, 5, 1e-4f);
 }
 
+TEST_F(BoundingCns, HoldsStillWhatPressesAgainstTheWall) {
+    Constrain<CZBoundingBoxCns>(m_box, m_target->GetKS(), kZMixerPriorityBounds)
+        ->SetParamBool(kZParamBoxCnsInside, true);
+    Tick(2);
+    CZVector3 atWall;
+    for (int i = 0; i < 6; i++) {
+        m_box->GetKS()->SetPosition({float(9 + i), 0, 0});
+        Tick();
+        if (i == 0) atWall = m_box->GetKS()->GetPosition();
+        EXPECT_TRUE(Near(m_box->GetKS()->GetPosition(), atWall, 1e-4f)) << i;
+    }
+}
+
 TEST_F(BoundingCns, KeepsToTheSphere) {
     auto* constraint = Constrain<CZBoundingSphereCns>(m_box, m_target->GetKS(), kZMixerPriorityBounds);
     const CZBoundingSphere volume = *m_target->GetBoundingSphere();
