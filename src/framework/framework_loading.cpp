@@ -1,4 +1,5 @@
 // What the loader and the writers of streams need of the framework beyond the services to entities.
+#include "animation/ks_anim_drivers.h"
 #include "behavior/event_dispatcher.h"
 #include "behavior/input_sensors.h"
 #include "behavior/selection_sensor.h"
@@ -86,7 +87,8 @@ CZSensor* CZFramework::GetSelectionSensor() {
     return m_eventDispatcher->GetSelectionSensor();
 }
 
-// The object moved into a group that carries its contents along: animations play in the group's frame.
+// The object moved into a group that carries its contents along: animations play in the group's frame. Those
+// that follow another object go on with that.
 void CZFramework::RetargetKSAnimDrivers(CZObject* object, CZObject* reference) {
     if (!reference->IsCompositeObject() || !object->GetKS() ||
         static_cast<const CZCompositeObject*>(reference)->GetMembershipMode() != kZMembershipExclusive)
@@ -97,8 +99,13 @@ void CZFramework::RetargetKSAnimDrivers(CZObject* object, CZObject* reference) {
 
         // A driver that gets a new frame is sorted anew, and may leave the mixer.
         std::vector<CZProcessor*> drivers;
-        for (CZProcessor* driver : mixer->GetDrivers())
-            if (driver->IsKindOf(kZClassBaseKSAnimDriver)) drivers.push_back(driver);
+        for (CZProcessor* driver : mixer->GetDrivers()) {
+            const auto* animation = ZCastTo<CZBaseKSAnimDriver>(driver);
+            if (!animation) continue;
+            const CZFullKS* frame = animation->IsRelative() ? animation->GetReferenceKS() : nullptr;
+            const CZObject* followed = frame ? frame->GetFirstObject() : nullptr;
+            if (!followed || followed->IsWorld()) drivers.push_back(driver);
+        }
         for (CZProcessor* driver : drivers) driver->SetReferenceKS(reference->GetKS());
     }
 }

@@ -181,6 +181,28 @@ TEST(AnimatedScene, PathsFollowAMovingGroup) {
     EXPECT_TRUE(Near(object->GetKS()->GetPosition(), {6, 0, 0}));
 }
 
+TEST(AnimatedScene, MergedPathsStillFollowTheirObject) {
+    std::string stream;
+    {
+        TestFramework framework;
+        CZWorld* world = framework->CreateWorld();
+        auto* wagon = framework.Add<CZNullObject>();
+        auto* bird = framework.Add<CZNullObject>();
+        world->AddChild(wagon);
+        world->AddChild(bird);
+        wagon->GetKS()->SetPosition({5, 0, 0});
+        AnimatePose<CZKSPosAnimDriver>(framework, bird, wagon->GetKS(),
+                                       MakeMap<CZKeyedAnimMap_Vct3>(framework, {{0, {1, 0, 0}}}));
+        stream = WriteSceneStream(framework);
+    }
+    TestFramework framework;
+    const CZWorld* world = framework->CreateWorld();
+    ASSERT_EQ(ReadSceneStream(framework, stream, kZReaderModeMerge), kZDone);
+    framework.Tick(0.1f);
+    ASSERT_EQ(world->GetObjects().GetCount(), 2);
+    EXPECT_TRUE(Near(world->GetObjects()[1]->GetKS()->GetPosition(), {6, 0, 0}));
+}
+
 // A child of a group is moved, and moves with the group from its new place. What wasn't set for one of two
 // objects stays.
 TEST(AnimatedScene, EditsOfPosesStay) {
