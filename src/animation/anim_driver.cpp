@@ -237,6 +237,15 @@ void CZAnimDriver::OnActivated() {
     m_lastTime = -FLT_MAX;
 }
 
+// Outside its map it leaves the target to others, once it has seen itself come there.
+bool CZAnimDriver::NeedsUpdate() {
+    const float t = WrapTime(GetLocalTime());
+    const float end = GetEndTime() + kEndTolerance, start = GetStartTime() - kEndTolerance;
+    if (t > end) return m_afterMode == kZAnimHold || m_lastTime <= end;
+    if (t < start) return m_beforeMode == kZAnimHold || m_lastTime >= start;
+    return true;
+}
+
 int CZAnimDriver::Update() {
     const float t = WrapTime(GetLocalTime());
     ApplyAtTime(t, m_beforeMode, m_afterMode);
@@ -246,7 +255,7 @@ int CZAnimDriver::Update() {
 }
 
 void CZAnimDriver::CheckEndOfPlay(float t) {
-    // Before its time has come the driver says so again and again.
+    // Before its time has come the driver says so.
     if (m_startTime > GetSourceTime()) return GetFramework()->AddUniverseEventInfo(this);
     if (m_afterMode != kZAnimIgnore) return;
 

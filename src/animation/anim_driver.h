@@ -42,6 +42,7 @@ public:
     bool DrivesParam(CZEntity* entity, int paramId) const override;
     bool DependsOnParam(CZEntity* entity, int paramId) const override;
     bool IsTimeDependent() const override { return true; }
+    bool NeedsUpdate() override;
     void OnActivated() override;
     int Update() override;
     bool RecaptureOffsets(int flags, int paramId) override;

@@ -425,8 +425,9 @@ static bool HasPart(unsigned parts, int part) {
 unsigned CZGroupCns::FindWrittenParts() const {
     const CZFullKS* state = GetConstrainedKS();
     unsigned parts = 0;
-    for (const CZProcessor* driver : state->GetDrivers()) {
-        if (driver == m_mixer || driver->IsPoseOwner() || !driver->IsActive()) continue;
+    for (CZProcessor* driver : state->GetDrivers()) {
+        if (driver == m_mixer || driver->IsPoseOwner() || !driver->IsActive() || !driver->NeedsUpdate())
+            continue;
         for (int part = 0; part < int(std::size(kPoseParts)); part++)
             if (driver->FindOutputIndex(state, kPoseParts[part]) >= 0 &&
                 driver->FindInputIndex(state, kPoseParts[part]) < 0)

@@ -486,7 +486,8 @@ TEST(AnimatedScene, ValuesMoveWhatAGroupHolds) {
     }
 }
 
-// A drawer that slides to the front goes along when its cabinet is moved to the side.
+// A drawer that slides to the front goes along when its cabinet is moved to the side, and in all directions
+// before and after.
 TEST(AnimatedScene, GroupsMoveTheCoordinatesThatAreNotAnimated) {
     TestFramework framework;
     CZWorld* world = framework->CreateWorld();
@@ -496,12 +497,19 @@ TEST(AnimatedScene, GroupsMoveTheCoordinatesThatAreNotAnimated) {
     cabinet->AddChild(drawer);
     TieToGroup(framework, drawer->GetKS(), cabinet->GetKS());
     auto* driver = static_cast<CZFloatAnimDriver*>(framework->CreateProcessor(kZClassFloatAnimDriver));
-    driver->Init(nullptr, 0, MakeMap<CZKeyedAnimMap_Float>(framework, {{0, 0}, {10, 10}}), drawer->GetKS(),
+    driver->Init(nullptr, 0, MakeMap<CZKeyedAnimMap_Float>(framework, {{2, 2}, {4, 4}}), drawer->GetKS(),
                  kZParamKSPositionY);
     framework->AddProcessor(driver, true);
+    framework->GetClock()->SetLooping(false);
     framework->GetClock()->Run();
-    cabinet->GetKS()->SetPosition({5, 0, 0});
-    framework.Tick(1);
-    framework.Tick(1);
-    EXPECT_TRUE(drawer->GetKS()->GetPosition().NearlyEquals({5, 2, 0}, 1e-3f));
+    const CZVector3 places[][2] = {
+        // of the cabinet and the drawer
+        {{5, 1, 0}, {5, 1, 0}}, {{5, 1, 0}, {5, 2, 0}}, {{6, 1, 0}, {6, 3, 0}}, {{6, 1, 0}, {6, 4, 0}},
+        {{6, 1, 0}, {6, 4, 0}}, {{6, 1, 0}, {6, 4, 0}}, {{7, 2, 0}, {7, 5, 0}},
+    };
+    for (const auto& [cabinetPlace, drawerPlace] : places) {
+        cabinet->GetKS()->SetPosition(cabinetPlace);
+        framework.Tick(1);
+        EXPECT_TRUE(Near(drawer->GetKS()->GetPosition(), drawerPlace, 1e-3f));
+    }
 }
