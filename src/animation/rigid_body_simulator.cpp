@@ -137,6 +137,11 @@ void CZRigidBodySimulator::Step(float seconds) {
     m_force = {0, 0, 0};
     CZVector3Pair* motion = m_state->GetLinearMotion();
     if (!motion) return;
+    // A hand that holds the body brings it to rest.
+    if (GetFramework()->WasMovedByManipulator(m_state->GetFirstObject())) {
+        motion->first = {0, 0, 0};
+        return;
+    }
     motion->second = acceleration;
     m_state->SetPosition(m_state->GetPosition() + motion->first * seconds);
     motion->first = (motion->first + acceleration * seconds) * m_linearDamping;

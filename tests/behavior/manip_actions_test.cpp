@@ -123,6 +123,26 @@ TEST_F(ManipActions, AThrownObjectFliesOn) {
     Tick(1);
 }
 
+TEST_F(ManipActions, AFallingObjectIsHeldUntilItIsLetGo) {
+    CZShape* box = AddBox({0, 20, 0});
+    auto* body =
+        static_cast<CZRigidBodySimulator*>(scene.framework->CreateProcessor(kZClassRigidBodySimulator));
+    body->Attach(box);
+    body->SetGravity({0, -100, 0});
+    scene.framework->AddProcessor(body, true);
+    Tick(10);
+    CZManipObjectAction* drag = AddDrag(box);
+    MoveTo(0, 0);
+    drag->Start(0);
+    MoveTo(30, 40);
+    const CZVector3 held = GetPlace(box);
+    Tick(40);
+    EXPECT_TRUE(Near(GetPlace(box), held, 0.01f));
+    drag->Stop();
+    Tick(4);
+    EXPECT_NEAR(GetPlace(box).y, held.y - 2, 1) << "it goes on as fast as before the drag";
+}
+
 TEST_F(ManipActions, DragsAtTheSameTimeShareAManipulator) {
     CZShape *left = AddBox({-50, 0, 0}), *right = AddBox({50, 0, 0});
     CZManipObjectAction *first = AddDrag(left), *second = AddDrag(right);
