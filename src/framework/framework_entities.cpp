@@ -385,7 +385,10 @@ void CZFramework::UpdateGroupConstraint(CZFullKS* state) {
     bool position = false, orientation = false, scale = false;
     for (const CZProcessor* driver : state->GetDrivers()) {
         if (position && orientation && scale) break;
-        if (!driver->IsActive() || !driver->IsPoseOwner() || driver->GetPriority() == kZMixerPriorityGroup)
+        // What keeps an object within bounds only corrects its place.
+        const int priority = driver->GetPriority();
+        if (!driver->IsActive() || !driver->IsPoseOwner() || priority == kZMixerPriorityGroup ||
+            priority == kZMixerPriorityBounds)
             continue;
         bool drivesPosition = false, drivesOrientation = false, drivesScale = false;
         static_cast<const CZPoseOwner*>(driver)->GetDrivenChannels(isEndBone, &drivesPosition,

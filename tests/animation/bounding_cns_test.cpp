@@ -159,6 +159,20 @@ TEST_F(BoundingCns, MeasuresAGroupWhereItIsGoing) {
     EXPECT_TRUE(Near(state->GetPosition(), {-10, 0, 0}));
 }
 
+TEST_F(BoundingCns, LeavesItsObjectInTheGroup) {
+    CZCompositeObject* group = Add({0, 0, 0});
+    for (CZShape* part : {m_target, m_box}) {
+        group->AddChild(part);
+        TieToGroup(framework, part->GetKS(), group->GetKS());
+    }
+    Constrain<CZBoundingBoxCns>(m_box, m_target->GetKS(), kZMixerPriorityBounds);
+    Tick(2);
+    const CZVector3 place = m_box->GetKS()->GetPosition();
+    group->GetKS()->SetPosition({50, 0, 0});
+    Tick(2);
+    EXPECT_TRUE(Near(m_box->GetKS()->GetPosition(), place + CZVector3(50, 0, 0)));
+}
+
 // The two volumes in the world, and an arrow from one to the other.
 TEST_F(BoundingCns, DrawsWhatItGoesBy) {
     m_box->GetKS()->SetPosition({1, 10, 0});

@@ -1,6 +1,7 @@
 // Dragging objects and the camera, from the press of a button to its release.
 #include <gtest/gtest.h>
 
+#include "animation/bounding_cns.h"
 #include "animation/pin_joint_cns.h"
 #include "animation/rigid_body_simulator.h"
 #include "behavior/manip_camera_action.h"
@@ -10,6 +11,7 @@
 #include "geometry/mesh_primitives.h"
 #include "interaction/snap_boxes.h"
 #include "scene/camera.h"
+#include "scene/composite_object.h"
 #include "scene/constraint.h"
 #include "scene/macro_object_info.h"
 #include "scene/pose_lookup.h"
@@ -141,6 +143,31 @@ TEST_F(ManipActions, AFallingObjectIsHeldUntilItIsLetGo) {
     drag->Stop();
     Tick(4);
     EXPECT_NEAR(GetPlace(box).y, held.y - 2, 1) << "it goes on as fast as before the drag";
+}
+
+// The mouse goes on beyond the bounds. The group takes the object along from where it is.
+TEST_F(ManipActions, AnObjectDraggedAgainstItsBoundsStaysInItsGroup) {
+    CZShape *room = AddBox({0, 0, 0}, 160, 160), *box = AddBox({0, 0, 0}, 20, 20);
+    auto* group = scene.framework.Add<CZCompositeObject>();
+    scene.world->AddChild(group);
+    group->AddChild(box);
+    TieToGroup(scene.framework, box->GetKS(), group->GetKS());
+    auto* bounds = static_cast<CZBoundingBoxCns*>(scene.framework->CreateProcessor(kZClassBoundingBoxCns));
+    bounds->Attach(box->GetKS(), room->GetKS(),
+                   scene.framework->GetPoseMixer(box->GetKS(), kZMixerPriorityBounds, true));
+    bounds->SetParamBool(kZParamBoxCnsInside, true);
+    scene.framework->AddProcessor(bounds, true);
+
+    CZManipObjectAction* drag = AddDrag(box);
+    MoveTo(0, 0);
+    drag->Start(0);
+    MoveTo(110, 0);
+    drag->Stop();
+    const CZVector3 atWall = GetPlace(box);
+    EXPECT_LT(atWall.x, 80);
+    group->GetKS()->SetPosition({-5, 0, 0});
+    Tick(1);
+    EXPECT_TRUE(Near(GetPlace(box), atWall - CZVector3(5, 0, 0), 0.01f));
 }
 
 TEST_F(ManipActions, DragsAtTheSameTimeShareAManipulator) {
