@@ -14,6 +14,11 @@
 
 namespace {
 
+// An earlier action of the same tick may have moved the group.
+void SettleInGroups(CZEntity* entity) {
+    if (const auto* state = ZCastTo<CZFullKS>(entity)) ZSettleInGroups(state->GetFirstObject());
+}
+
 void RecaptureGroupCns(CZEntity* entity, int paramId) {
     auto* state = ZCastTo<CZFullKS>(entity);
     if (!state) return;
@@ -29,12 +34,14 @@ CZKeyedAnimMap* GetTwoKeyMap(const CZAnimDriver* driver) {
 
 void ZApplyParam(CZEntity* entity, int paramId, int element, const CZParamValue& value) {
     const CZEntityAddr target(entity);
+    SettleInGroups(entity);
     entity->SetParamAt(paramId, element, value);
     RecaptureGroupCns(target.GetEntity(), paramId);
 }
 
 void ZApplyParamOffset(CZEntity* entity, int paramId, int element, const CZParamValue& offset) {
     const CZEntityAddr target(entity);
+    SettleInGroups(entity);
     entity->OffsetParamAt(paramId, element, offset);
     RecaptureGroupCns(target.GetEntity(), paramId);
 }
@@ -42,6 +49,7 @@ void ZApplyParamOffset(CZEntity* entity, int paramId, int element, const CZParam
 // ---- Putting parameters back
 
 void CZSavedParam::Save(CZEntity* entity, int paramId, int element) {
+    SettleInGroups(entity);
     m_value.SetType(kZParamTypeNone);  // asks for the parameter's own type
     entity->GetParamAt(paramId, element, &m_value);
     m_saved = true;

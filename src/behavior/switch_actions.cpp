@@ -249,12 +249,13 @@ void CZPoseSwitchAction::ApplyPose(const Pose& pose) {
     if (all || m_part == kZParamKSScale) state->SetScale(pose.scale);
 
     // The object stays there in its group.
-    if (CZGroupCns* constraint = ZGetGroupCns(state)) constraint->RecaptureAll();
+    if (CZGroupCns* constraint = ZGetGroupCns(state)) constraint->RecaptureForParam(m_part);
 }
 
 void CZPoseSwitchAction::Start(float late) {
     if (!GetState()) return;
     if (!TakesTime()) m_play.Stop();  // of an earlier start that took its time
+    ZSettleInGroups(GetState()->GetFirstObject());
     m_before = GetPose(*GetState());
     m_hasBefore = true;
     if (!TakesTime()) {

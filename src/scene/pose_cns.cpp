@@ -258,12 +258,6 @@ void CZBasePoseCns::RecaptureScale() {
     m_scaleRatio = ZDivideEach(GetConstrainedKS()->GetScale(), m_reference->GetScale());
 }
 
-void CZBasePoseCns::RecaptureAll() {
-    RecapturePosition();
-    RecaptureOrientation();
-    RecaptureScale();
-}
-
 void CZBasePoseCns::RecaptureForParam(int stateParamId) {
     const bool all = stateParamId == kZWholeEntity;
     if (all || (stateParamId >= kZParamKSPosition && stateParamId <= kZParamKSPositionZ) ||
@@ -470,6 +464,14 @@ int CZGroupCns::Update() {
     if (IsOrientationEnabled() && !HasPart(written, kOrientationPart))
         m_mixer->AddOrientation(ComputeTargetOrientation(m_orientationOffset), 1);
     return kZDone;
+}
+
+void CZGroupCns::Settle() {
+    CZFullKS* state = GetConstrainedKS();
+    if (!m_reference || !state || !IsActive() || FindWrittenParts()) return;
+    if (IsPositionEnabled()) state->SetPosition(ComputeTargetPosition());
+    if (IsOrientationEnabled()) state->SetOrientation(ComputeTargetOrientation(m_orientationOffset));
+    if (IsScaleEnabled()) state->SetScale(ZMultiplyEach(m_scaleRatio, m_reference->GetScale()));
 }
 
 int CZGroupCns::GetPriority() const {

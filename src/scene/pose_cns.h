@@ -50,7 +50,6 @@ public:
     void RecapturePositionFrom(const CZVector3& position);
     void RecaptureOrientation();
     void RecaptureScale();
-    void RecaptureAll();
     // After an edit of one parameter of the object's kinematic state.
     void RecaptureForParam(int stateParamId);
 
@@ -124,6 +123,8 @@ public:
     CZConstraint* CloneFor(CZFullKS* state) override;
 
     void SetReference(CZFullKS* reference);
+    // Places the object at once, without waiting for the next update.
+    void Settle();
 
 private:
     unsigned FindWrittenParts() const;

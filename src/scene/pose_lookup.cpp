@@ -68,6 +68,13 @@ CZConstraint* ZGetCurveCns(const CZFullKS* state) {
     return static_cast<CZConstraint*>(constraint);
 }
 
+void ZSettleInGroups(const CZObject* object) {
+    CZGroupCns* constraint = object && object->GetKS() ? ZGetGroupCns(object->GetKS()) : nullptr;
+    if (!constraint) return;
+    ZSettleInGroups(object->GetParent());
+    constraint->Settle();
+}
+
 void ZCollectJointConstraints(const CZFullKS* state, CZFlexArray<CZConstraint*>* constraints) {
     ForEachConstraint(state, [&](CZConstraint* constraint) {
         if (constraint->IsKindOf(kZClassJointCns)) constraints->Add(constraint);

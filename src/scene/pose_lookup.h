@@ -20,6 +20,9 @@ CZPoseMixer* ZFindPoseMixer(const CZFullKS* state, int priority);
 CZGroupCns* ZGetGroupCns(const CZFullKS* state);    // the one that keeps an object in its group
 CZConstraint* ZGetCurveCns(const CZFullKS* state);  // the one that keeps it on a curve
 
+// Places an object where its groups hold it, which may have moved since the last update.
+void ZSettleInGroups(const CZObject* object);
+
 // Append to the list: the joints, and the constraints that snapping made.
 void ZCollectJointConstraints(const CZFullKS* state, CZFlexArray<CZConstraint*>* constraints);
 void ZCollectStickyConstraints(const CZFullKS* state, CZFlexArray<CZConstraint*>* constraints);

@@ -15,6 +15,7 @@
 #include "material/sound.h"
 #include "material/sound_device.h"
 #include "platform/window.h"
+#include "scene/composite_object.h"
 #include "scene/null_object.h"
 #include "scene/pose_mixer.h"
 #include "scene/shape.h"
@@ -339,6 +340,35 @@ TEST_F(PlayingScene, SwitchesPoses) {
     EXPECT_TRUE(isAt({4, 5, 4}));
     action->Stop();
     EXPECT_TRUE(isAt({4, 5, 4}));
+}
+
+// One click turns a table, pushes the plate on it and lifts that.
+TEST_F(PlayingScene, MovesAGroupAndWhatIsInItAtOnce) {
+    auto* table = framework.Add<CZCompositeObject>();
+    world->AddChild(table);
+    table->AddChild(object);
+    CZFullKS* plate = object->GetKS();
+    plate->SetPosition({2, 0, 0});
+    TieToGroup(framework, plate, table->GetKS());
+    Run(0.1f);
+
+    auto *turn = MakeAction<CZPoseSwitchAction>(), *push = MakeAction<CZPoseSwitchAction>();
+    CZOrientation quarter;
+    quarter.SetEulerAngles(0, 0, kZPi / 2);
+    turn->SetUp(table->GetKS(), kZParamKSOrientation, nullptr);
+    turn->SetParamOri(kZParamPoseSwitchOrientation, 0, quarter);
+    push->SetUp(plate, kZParamKSPosition, nullptr);
+    push->SetParamVct3(kZParamPoseSwitchPosition, 0, {0, 1, 0});
+    push->SetParamBool(kZParamPoseSwitchRelative, true);
+    auto* lift = MakeAction<CZSetParamValAction>();
+    lift->SetUp(plate, kZParamKSPositionZ, 0, nullptr);
+    CZParamValue height;
+    height.SetFloat(5);
+    lift->SetParamValue(kZParamSetValValue, height);
+    for (CZAction* action : std::initializer_list<CZAction*>{turn, push, lift}) action->Start(0);
+    Run(0.1f);
+    EXPECT_TRUE(Near(plate->GetPosition(), {0, 3, 5}));
+    EXPECT_TRUE(plate->GetOrientation().IsNear(quarter, 1e-3f));
 }
 
 TEST_F(PlayingScene, BringsBackWhatWasReplaced) {
