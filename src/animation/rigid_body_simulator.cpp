@@ -1,6 +1,7 @@
 #include "animation/rigid_body_simulator.h"
 
 #include <cfloat>
+#include <cmath>
 
 #include "entity/clock.h"
 #include "entity/entity_refs.h"
@@ -144,7 +145,8 @@ void CZRigidBodySimulator::Step(float seconds) {
     }
     motion->second = acceleration;
     m_state->SetPosition(m_state->GetPosition() + motion->first * seconds);
-    motion->first = (motion->first + acceleration * seconds) * m_linearDamping;
+    const float steps = m_dampingPeriod > 0 ? seconds / m_dampingPeriod : 1;
+    motion->first = (motion->first + acceleration * seconds) * std::pow(m_linearDamping, steps);
 
     // A group carries its member on from here.
     if (CZGroupCns* group = ZGetGroupCns(m_state)) group->RecaptureOffsets(0, kZMixPosition);

@@ -44,9 +44,10 @@ public:
     void SetGravity(const CZVector3& gravity) { m_gravity = gravity; }
     float GetMass() const { return m_mass; }
     void SetMass(float mass);
-    // What is left of the velocity after each step.
+    // What is left of the velocity after each step, or after each of the periods that are set.
     float GetLinearDamping() const { return m_linearDamping; }
     void SetLinearDamping(float damping) { m_linearDamping = damping; }
+    void SetDampingPeriod(float seconds) { m_dampingPeriod = seconds; }
 
 private:
     void Step(float seconds);
@@ -56,6 +57,7 @@ private:
     float m_mass = 1;
     float m_inverseMass = 1;
     float m_linearDamping = 1;
+    float m_dampingPeriod = 0;   // 0: each step
     float m_angularDamping = 1;  // stored only: nothing makes the object turn
     CZVector3 m_force;
     CZSimulationTime m_steps;

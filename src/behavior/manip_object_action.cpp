@@ -18,6 +18,10 @@
 #include "scene/pose_mixer.h"
 #include "scene/selection_info.h"
 
+// The friction of a throw is what it loses in a frame of the usual rate, however many there are now. A
+// scene's own simulations go in small steps, and lose it in each.
+constexpr float kFrictionPeriod = 0.05f;
+
 void CZManipObjectAction::Reset() {
     if (CZObject* target = ZAsObject(m_target.GetEntity())) UnlinkTarget(target);
     Stop();
@@ -286,6 +290,7 @@ void CZManipObjectAction::Throw(CZObject* object, const CZVector3& velocity) {
         simulator =
             static_cast<CZRigidBodySimulator*>(GetFramework()->CreateProcessor(kZClassRigidBodySimulator));
         simulator->Attach(object);
+        simulator->SetDampingPeriod(kFrictionPeriod);
         GetFramework()->AddProcessor(simulator, true);
     }
     simulator->SetLinearDamping(1 - m_throwFriction);

@@ -125,6 +125,22 @@ TEST_F(ManipActions, AThrownObjectFliesOn) {
     Tick(1);
 }
 
+TEST_F(ManipActions, AThrownObjectGlidesAsFarAtAnyFrameRate) {
+    CZShape* box = AddBox({0, 0, 0});
+    CZManipObjectAction* drag = AddDrag(box);
+    drag->SetParamBool(kZParamManipThrow, true);
+    drag->SetParamFloat(kZParamManipThrowFriction, 0, 0.1f);
+    for (const float frame : {0.02f, 0.05f, 0.1f}) {
+        MoveTo(0, 0);
+        drag->Start(0);
+        for (int i = 1; i <= 10; i++) MoveTo(float(i * 4), 0);
+        drag->Stop();
+        const float x = GetPlace(box).x;
+        for (float time = 0; time < 5; time += frame) scene.framework.Tick(frame);
+        EXPECT_NEAR(GetPlace(box).x - x, 40, 5) << frame;
+    }
+}
+
 TEST_F(ManipActions, AFallingObjectIsHeldUntilItIsLetGo) {
     CZShape* box = AddBox({0, 20, 0});
     auto* body =
