@@ -342,14 +342,18 @@ TEST_F(PlayingScene, SwitchesPoses) {
     EXPECT_TRUE(isAt({4, 5, 4}));
 }
 
-// One click turns a table, pushes the plate on it and lifts that.
+// One click turns a table, pushes the plate on it and lifts that. The cup goes along, though the clock rests.
 TEST_F(PlayingScene, MovesAGroupAndWhatIsInItAtOnce) {
+    framework->GetUpdateScheduler()->EnableAutoClock();
     auto* table = framework.Add<CZCompositeObject>();
     world->AddChild(table);
-    table->AddChild(object);
-    CZFullKS* plate = object->GetKS();
+    CZFullKS *plate = object->GetKS(), *cup = MakeObject()->GetKS();
     plate->SetPosition({2, 0, 0});
-    TieToGroup(framework, plate, table->GetKS());
+    cup->SetPosition({0, -2, 0});
+    for (CZFullKS* state : {plate, cup}) {
+        table->AddChild(state->GetFirstObject());
+        TieToGroup(framework, state, table->GetKS());
+    }
     Run(0.1f);
 
     auto *turn = MakeAction<CZPoseSwitchAction>(), *push = MakeAction<CZPoseSwitchAction>();
@@ -369,6 +373,7 @@ TEST_F(PlayingScene, MovesAGroupAndWhatIsInItAtOnce) {
     Run(0.1f);
     EXPECT_TRUE(Near(plate->GetPosition(), {0, 3, 5}));
     EXPECT_TRUE(plate->GetOrientation().IsNear(quarter, 1e-3f));
+    EXPECT_TRUE(Near(cup->GetPosition(), {2, 0, 0}));
 }
 
 TEST_F(PlayingScene, BringsBackWhatWasReplaced) {
