@@ -165,6 +165,7 @@ void CZViewer3D::PaintRayTraced(CZCameraOptions* options, bool present) {
         DrawOverRTImage(options, false, false);
         m_port->EndFrame(false);
     } else if (!DrawRTOverlayFrame(options, true, true)) {
+        if (present) m_lastDrawnViewMode = kZViewRayTraced;
         return;
     }
 

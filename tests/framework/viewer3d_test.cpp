@@ -751,6 +751,18 @@ TEST_F(Viewer3D, ShowsWhatOpenGLDrawsUntilSomethingIsTraced) {
     EXPECT_EQ(scene.camera->GetViewMode(), kZViewFlat);
 }
 
+// A world can want nothing to be seen before there is a traced picture.
+TEST_F(Viewer3D, ShowsNothingUntilSomethingIsTraced) {
+    scene.AddQuad({-16, 0, 0}, 32, 48, {1, 0, 0, 1})->GetMaterial()->SetLuminosity(1);
+    scene.world->GetRenderSettings().m_viewMode = kZViewNothing;
+    scene.camera->SetViewMode(kZViewRayTraced);
+    CZViewer3D* viewer = scene.AddWindowlessViewer(64, 48);
+    viewer->RenderFrame(false, false, 0);
+    EXPECT_EQ(CZPicture::FromPort(viewer->GetPort()).Count({255, 0, 0}), 0);
+    for (int frame = 0; frame < 2; frame++) viewer->RenderFrame(false, false, 0);
+    EXPECT_GT(CZPicture::FromPort(viewer->GetPort()).At(16, 24).r, 150);
+}
+
 // ---- In the box that limits a view
 
 // A step is as long as the world wants, unless there are other scenes that wait for its end.
