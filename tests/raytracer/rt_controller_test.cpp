@@ -180,6 +180,13 @@ TEST(RTController, KeepsWhatAChangeDoesNotConcern) {
         EXPECT_TRUE(IsNear(without.At(68, 22), without.At(20, 22), 2));
         small->SetFlag(kZObjectVisible, true);
         EXPECT_EQ(Compare(after, scene.Render(), 1).count, 0) << "it is back";
+
+        // On a picture of the caller's, too, only the change is drawn.
+        std::fill(background.begin(), background.end(), uint8_t(127));
+        small->GetMaterial()->SetActiveColor({0, 0, 1});
+        const CZPicture onGray = scene.Render(background.data());
+        EXPECT_TRUE(IsNear(onGray.At(20, 22), {127, 127, 127}, 0));
+        EXPECT_GT(onGray.At(68, 22).b, 150);
     }
 }
 
