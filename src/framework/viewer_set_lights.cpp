@@ -177,9 +177,6 @@ void CZViewerSet::UpdateEmitterLinks() {
     }
 
     if (cameraChanged || lightMoved || lightChanged) RefreshShaders(cameraChanged, lightMoved, lightChanged);
-    if (lightChanged) {
-        for (CZMaterial* material : m_materials) material->InvalidateRenderCache();
-    }
 }
 
 void CZViewerSet::RefreshShaders(bool cameraChanged, bool lightMoved, bool lightChanged) {

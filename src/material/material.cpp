@@ -73,7 +73,7 @@ void CZMaterial::CopyFrom(CZEntity* source) {
 void CZMaterial::CopyValuesFrom(const CZMaterial& other) {
     static_cast<CZMaterialValues&>(*this) = other;
     m_placement.CopyFrom(other.m_placement);
-    ChangeLook();
+    ++m_changeCounter;
 }
 
 // ---- Changes
@@ -84,11 +84,6 @@ bool CZMaterial::Change(T* value, const T& newValue) {
     *value = newValue;
     ++m_changeCounter;
     return true;
-}
-
-void CZMaterial::ChangeLook() {
-    ++m_changeCounter;
-    InvalidateRenderCache();
 }
 
 unsigned CZMaterial::GetRevision() {
@@ -116,7 +111,7 @@ void CZMaterial::SetActiveColor(const CZColor& color) {
     if (HasRGB(*active, color)) return;
     CopyRGB(active, color);
     if (!m_explicitColors) UpdateDerivedColors();
-    ChangeLook();
+    ++m_changeCounter;
 }
 
 void CZMaterial::SetRoughness(float roughness) {
@@ -125,7 +120,7 @@ void CZMaterial::SetRoughness(float roughness) {
     m_roughness = roughness;
     m_shininess = ZShininessFromRoughness(roughness);
     if (!m_explicitColors) UpdateDerivedColors();
-    ChangeLook();
+    ++m_changeCounter;
 }
 
 void CZMaterial::SetShininess(float shininess) {
@@ -134,7 +129,7 @@ void CZMaterial::SetShininess(float shininess) {
     m_shininess = shininess;
     m_roughness = ZRoughnessFromShininess(shininess);
     if (!m_explicitColors) UpdateDerivedColors();
-    ChangeLook();
+    ++m_changeCounter;
 }
 
 void CZMaterial::SetLuminosity(float luminosity) {
@@ -142,7 +137,7 @@ void CZMaterial::SetLuminosity(float luminosity) {
     if (m_explicitColors || luminosity == m_luminosity) return;
     m_luminosity = luminosity;
     UpdateDerivedColors();
-    ChangeLook();
+    ++m_changeCounter;
 }
 
 void CZMaterial::SetTransmission(float transmission) {
@@ -265,7 +260,6 @@ void CZMaterial::SetLightingModel(int model) {
     TakeColorFromGLColors();
     m_explicitColors = false;
     UpdateDerivedColors();
-    InvalidateRenderCache();
 }
 
 void CZMaterial::SetExplicitColors(bool on) {
@@ -274,7 +268,7 @@ void CZMaterial::SetExplicitColors(bool on) {
     m_explicitColors = on;
     ZDeriveLightingColors(m_color, m_luminosity, m_shininess, &m_ambient, &m_diffuse, &m_specular,
                           &m_emissive);
-    ChangeLook();
+    ++m_changeCounter;
 }
 
 void CZMaterial::TakeColorFromGLColors() {
@@ -284,7 +278,7 @@ void CZMaterial::TakeColorFromGLColors() {
 void CZMaterial::ChangeExplicitColor(CZColor* color, const CZColor& newColor) {
     if (!m_explicitColors || HasRGB(*color, newColor)) return;
     CopyRGB(color, newColor);
-    ChangeLook();
+    ++m_changeCounter;
 }
 
 void CZMaterial::SetExplicitAmbient(const CZColor& color) {
@@ -330,7 +324,7 @@ void CZMaterial::UpdateGLColors() {
 // ---- Toon drawings and outlines
 
 void CZMaterial::SetToonAngle(float angle) {
-    if (Change(&m_toonAngle, angle)) InvalidateRenderCache();
+    Change(&m_toonAngle, angle);
 }
 
 void CZMaterial::SetOutlineColor(const CZColor& color) {
@@ -348,7 +342,7 @@ void CZMaterial::SetOutlineOffset(float offset) {
 }
 
 void CZMaterial::SetTransientFlag(bool on) {
-    if (Change(&m_transient, on)) InvalidateRenderCache();
+    Change(&m_transient, on);
 }
 
 // ---- Pictures

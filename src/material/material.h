@@ -242,7 +242,6 @@ public:
 
     // The toon ramp, made on first use.
     void UpdateRenderCache(const CZCameraOptions& options);
-    void InvalidateRenderCache();
     bool BindRenderCache(IZGraphPort3D* port);
     void UnbindRenderCache(IZGraphPort3D* port);
     void GetRenderCacheParams(float* shadowBoundary, float* highlightBoundary) const;
@@ -253,7 +252,6 @@ private:
     // Notes a change of value; false when it is the old one.
     template <class T>
     bool Change(T* value, const T& newValue);
-    void ChangeLook();  // a change that the toon ramp shows too
     void ChangeExplicitColor(CZColor* color, const CZColor& newColor);
     template <class T>
     void ChangeEmitter(T* value, const T& newValue);

@@ -25,7 +25,6 @@ float ConvertOldRoughness(float r) {
 
 int CZMaterial::ReadData(CZIStream& stream) {
     ++m_changeCounter;
-    InvalidateRenderCache();
     if (stream.IsVersionBefore(1, 0, 839)) return ReadOldRecord(stream);
 
     m_extraScale = 1;

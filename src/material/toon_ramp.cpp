@@ -22,14 +22,13 @@ void CZToonRamp::ReleaseSoftwareTexture() {
 }
 
 void CZToonRamp::SetColors(const CZToonColors& colors) {
+    const auto old = m_texels;
     Fill(0, colors.brightStart, colors.dark);
     Fill(colors.brightStart, colors.highlightStart, colors.bright);
     Fill(colors.highlightStart, kSize, colors.highlight);
     m_shadowBoundary = float(colors.brightStart) / kSize;
     m_highlightBoundary = float(colors.highlightStart) / kSize;
-    m_hardware.stale = true;
-    m_software.stale = true;
-    m_dirty = false;
+    if (m_texels != old) m_hardware.stale = m_software.stale = true;
 }
 
 void CZToonRamp::Fill(int begin, int end, const CZColor& color) {
@@ -44,9 +43,9 @@ void CZToonRamp::Fill(int begin, int end, const CZColor& color) {
 bool CZToonRamp::Bind(IZGraphPort3D* port) {
     Texture& texture = port->IsHardwareAccelerated() ? m_hardware : m_software;
     if (texture.id == -1)
-        texture.id = port->CreateTexture(kSize, 1, m_texels, kZPixelRGB, 3, false, false);
+        texture.id = port->CreateTexture(kSize, 1, m_texels.data(), kZPixelRGB, 3, false, false);
     else if (texture.stale)
-        port->UpdateTexture(texture.id, kSize, 1, m_texels, kZPixelRGB);
+        port->UpdateTexture(texture.id, kSize, 1, m_texels.data(), kZPixelRGB);
     if (texture.id == -1) return false;
     texture.stale = false;
 

@@ -4,6 +4,7 @@
 // the darkest to the brightest light, a texture of one row.
 #pragma once
 
+#include <array>
 #include <cstdint>
 
 #include "core/color.h"
@@ -31,8 +32,7 @@ public:
     CZToonRamp(const CZToonRamp&) = delete;
     CZToonRamp& operator=(const CZToonRamp&) = delete;
 
-    void Invalidate() { m_dirty = true; }
-    bool IsValid() const { return !m_dirty; }
+    // The textures follow when a colour is new.
     void SetColors(const CZToonColors& colors);
 
     bool Bind(IZGraphPort3D* port);
@@ -54,10 +54,9 @@ private:
     void Fill(int begin, int end, const CZColor& color);
 
     IZUniverseMgr* m_framework;
-    uint8_t m_texels[kSize * 3] = {};
+    std::array<uint8_t, kSize* 3> m_texels = {};
     Texture m_hardware;
     Texture m_software;
     float m_shadowBoundary = -1;
     float m_highlightBoundary = -1;
-    bool m_dirty = true;
 };

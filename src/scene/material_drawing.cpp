@@ -182,11 +182,7 @@ bool CZMaterial::BindEnvironmentTexture(const CZCameraOptions& options, IZGraphP
 
 void CZMaterial::UpdateRenderCache(const CZCameraOptions& options) {
     if (!m_toonRamp) m_toonRamp = std::make_unique<CZToonRamp>(GetFramework());
-    if (!m_toonRamp->IsValid()) m_toonRamp->SetColors(ZGetToonColors(*this, options));
-}
-
-void CZMaterial::InvalidateRenderCache() {
-    if (m_toonRamp) m_toonRamp->Invalidate();
+    m_toonRamp->SetColors(ZGetToonColors(*this, options));
 }
 
 bool CZMaterial::BindRenderCache(IZGraphPort3D* port) {

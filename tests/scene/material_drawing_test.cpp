@@ -228,6 +228,10 @@ TEST_F(MaterialDrawingTest, BuildsTheToonRampFromTheLights) {
 }
 
 TEST_F(MaterialDrawingTest, UploadsTheToonRampAfterChanges) {
+    CZLightSourceInfo light;
+    light.ambient = {1, 1, 1};
+    options.lights = &light;
+    options.lightCount = 1;
     const auto draw = [&] {
         material->UpdateRenderCache(options);
         EXPECT_TRUE(material->BindRenderCache(&port));
@@ -240,6 +244,10 @@ TEST_F(MaterialDrawingTest, UploadsTheToonRampAfterChanges) {
     draw();
     draw();
     EXPECT_EQ(port.CountCalls("UpdateTexture"), 1);
+    light.ambient = {0.5f, 0.5f, 0.5f};
+    draw();
+    draw();
+    EXPECT_EQ(port.CountCalls("UpdateTexture"), 2);
     port.hardwareAccelerated = false;
     draw();
     EXPECT_EQ(port.CountCalls("CreateTexture"), 2);
