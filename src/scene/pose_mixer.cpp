@@ -1,5 +1,7 @@
 #include "scene/pose_mixer.h"
 
+#include <algorithm>
+
 #include "core/param_value.h"
 #include "entity/entity_refs.h"
 #include "scene/constraint.h"
@@ -176,8 +178,19 @@ int CZPoseMixer::Update() {
         m_scaleFactorWeight = 0;
     }
 
-    SettleSnapshot();
+    if (!HasLateWriters()) SettleSnapshot();
     return kZDone;
+}
+
+bool CZPoseMixer::HasLateWriters() const {
+    const CZProcessorPtrFArray& writers = m_state->GetDrivers();
+    return std::any_of(writers.begin(), writers.end(), [](const CZProcessor* writer) {
+        return !writer->IsPoseOwner() && writer->IsActive();
+    });
+}
+
+void CZPoseMixer::SettleLateWrites() {
+    if (HasSnapshot() && HasLateWriters()) SettleSnapshot();
 }
 
 void CZPoseMixer::AddPosition(const CZVector3& position, float weight) {

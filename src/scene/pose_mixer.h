@@ -54,6 +54,8 @@ public:
     int GetPriority() const override { return m_priority; }
     int GetSlotPriority(int slot) const override;
     int Update() override;
+    // Once all processors are through: what others add to the pose, such as animations, belongs to its move.
+    void SettleLateWrites();
 
     // Wishes, added by the feeders in their own update. A weight of 0 or less is ignored.
     void AddPosition(const CZVector3& position, float weight);
@@ -74,6 +76,8 @@ public:
                            bool* scale) const override;
 
 private:
+    bool HasLateWriters() const;
+
     int m_priority = -1;
     CZVector3 m_position{0.0f, 0.0f, 0.0f};
     CZVector3 m_positionOffset{0.0f, 0.0f, 0.0f};

@@ -486,6 +486,32 @@ TEST(AnimatedScene, ValuesMoveWhatAGroupHolds) {
     }
 }
 
+// Traced views go by the count, and a window in which nothing moves, too.
+TEST(AnimatedScene, WhatIsAddedToAMemberOfAGroupCountsWhenItMoves) {
+    for (const bool moves : {true, false}) {
+        TestFramework framework;
+        CZWorld* world = framework->CreateWorld();
+        auto* cabinet = framework.Add<CZCompositeObject>();
+        auto* drawer = framework.Add<CZNullObject>();
+        world->AddChild(cabinet);
+        cabinet->AddChild(drawer);
+        TieToGroup(framework, drawer->GetKS(), cabinet->GetKS());
+        auto* driver = static_cast<CZFloatAnimDriver*>(framework->CreateProcessor(kZClassFloatAnimDriver));
+        driver->Init(nullptr, 0, MakeMap<CZKeyedAnimMap_Float>(framework, {{0, 1}, {10, moves ? 11 : 1}}),
+                     drawer->GetKS(), kZParamKSPositionY);
+        driver->SetAdditive(true);
+        framework->AddProcessor(driver, true);
+        framework->GetClock()->Run();
+        framework.Tick(1);
+        for (int i = 2; i < 5; i++) {
+            const int count = drawer->GetKS()->GetChangeCount();
+            framework.Tick(1);
+            EXPECT_NEAR(drawer->GetKS()->GetPosition().y, moves ? 1 + i : 1, 1e-3f);
+            EXPECT_EQ(drawer->GetKS()->GetChangeCount() != count, moves);
+        }
+    }
+}
+
 // A drawer that slides to the front goes along when its cabinet is moved to the side, and in all directions
 // before and after.
 TEST(AnimatedScene, GroupsMoveTheCoordinatesThatAreNotAnimated) {

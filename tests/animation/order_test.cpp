@@ -54,6 +54,11 @@ public:
             [this] {
                 AnimateValue<CZFloatAnimDriver, CZKeyedAnimMap_Float>(m_door, kZParamKSPositionX, 0, 3);
             },
+            [this] { Tie(m_window, m_wall); },
+            [this] {
+                AnimateValue<CZFloatAnimDriver, CZKeyedAnimMap_Float>(m_window, kZParamKSPositionZ, 0, 3)
+                    ->SetAdditive(true);
+            },
             [this] { Hold<CZDirectionCns>(m_eye, m_drawer); },
             [this] { Hold<CZDistCns>(m_dog, m_box); },
             [this] { Constrain<CZBoundingSphereCns>(m_ball, m_box->GetKS(), kZMixerPriorityBounds); },
@@ -164,6 +169,7 @@ private:
     CZObject* m_bird = Add<CZNullObject>({3, 0, 3}, m_cabinet);
     CZCompositeObject* m_wall = Add({0, 9, 0});
     CZObject* m_door = Add<CZNullObject>({0, 9, 0}, m_wall);
+    CZObject* m_window = Add<CZNullObject>({2, 9, 1}, m_wall);
     CZObject* m_eye = Add<CZNullObject>({0, -5, 0});
     CZObject* m_dog = Add<CZNullObject>({6, 0, 0});
     CZShape* m_ball = AddBox({1, 1, 1}, {3, 0.2f, 1});
