@@ -53,7 +53,7 @@ enum EZPredefFunc : int {
 };
 
 class CZJSNode_PredefFunc
-    : public CZOperatorJSNode<EZPredefFunc, kZClassJSNode_PredefFunc, kZTagScriptPredefFunc, 1> {
+    : public CZOperatorJSNode<EZPredefFunc, kZClassJSNode_PredefFunc, kZTagJSNode_PredefFunc, 1> {
 public:
     using CZOperatorJSNode::CZOperatorJSNode;
     bool Evaluate(const CZScriptContext& context, CZParamValue* value) override;

@@ -23,24 +23,6 @@
 
 class CZIOEntity;
 
-// What opens a node in a stream; one more closes it.
-enum EZScriptTag : int {
-    kZTagScriptSrcElements = 20402,
-    kZTagScriptArgumentList = 20404,
-    kZTagScriptAddExpr = 20440,
-    kZTagScriptMulExpr = 20442,
-    kZTagScriptUnaryExpr = 20444,
-    kZTagScriptRelExpr = 20446,
-    kZTagScriptEquExpr = 20448,
-    kZTagScriptLogExpr = 20450,
-    kZTagScriptCondExpr = 20452,
-    kZTagScriptIdentifier = 20480,
-    kZTagScriptLiteral = 20482,
-    kZTagScriptWorldIdentifier = 20484,
-    kZTagScriptValueCache = 20490,
-    kZTagScriptPredefFunc = 20492,
-};
-
 enum EZScriptUnaryOperator : int { kZScriptPlus = 5, kZScriptMinus = 6, kZScriptNot = 8 };
 enum EZScriptMulOperator : int { kZScriptTimes = 0, kZScriptOver = 1, kZScriptRemainder = 2 };
 enum EZScriptAddOperator : int { kZScriptSum = 0, kZScriptDifference = 1 };
@@ -135,10 +117,10 @@ private:
 int ZScriptWriteNode(CZOStream& stream, const CZJSNode& node);
 int ZScriptReadNode(CZIStream& stream, CZJSNode::Ptr* node);
 
-template <EZClassId kClassId, EZScriptTag kTag, int kChildCount = 0>
+template <EZClassId kClassId, EZStreamTag kTag, int kChildCount = 0>
 class CZTypedJSNode : public CZKindOf<CZJSNode, kClassId> {
 public:
-    static constexpr EZScriptTag kNodeTag = kTag;
+    static constexpr EZStreamTag kNodeTag = kTag;
     int GetTag() const override { return kTag; }
     int ReadRecord(CZIStream& stream, int* childCount) override {
         *childCount = kChildCount;
@@ -147,7 +129,7 @@ public:
 };
 
 // Adds an operator, which is a byte in streams.
-template <class TOperator, EZClassId kClassId, EZScriptTag kTag, int kChildCount>
+template <class TOperator, EZClassId kClassId, EZStreamTag kTag, int kChildCount>
 class CZOperatorJSNode : public CZTypedJSNode<kClassId, kTag, kChildCount> {
 public:
     CZOperatorJSNode() = default;
@@ -163,27 +145,27 @@ protected:
 };
 
 // What stands in two parts gives the value of the second, or of the first without one.
-class CZJSNode_SrcElements : public CZTypedJSNode<kZClassJSNode_SrcElements, kZTagScriptSrcElements, 2> {
+class CZJSNode_SrcElements : public CZTypedJSNode<kZClassJSNode_SrcElements, kZTagJSNode_SrcElements, 2> {
 public:
     bool Evaluate(const CZScriptContext& context, CZParamValue* value) override;
 };
 
 class CZJSNode_UnaryExpr
-    : public CZOperatorJSNode<EZScriptUnaryOperator, kZClassJSNode_UnaryExpr, kZTagScriptUnaryExpr, 1> {
+    : public CZOperatorJSNode<EZScriptUnaryOperator, kZClassJSNode_UnaryExpr, kZTagJSNode_UnaryExpr, 1> {
 public:
     using CZOperatorJSNode::CZOperatorJSNode;
     bool Evaluate(const CZScriptContext& context, CZParamValue* value) override;
 };
 
 class CZJSNode_MulExpr
-    : public CZOperatorJSNode<EZScriptMulOperator, kZClassJSNode_MulExpr, kZTagScriptMulExpr, 2> {
+    : public CZOperatorJSNode<EZScriptMulOperator, kZClassJSNode_MulExpr, kZTagJSNode_MulExpr, 2> {
 public:
     using CZOperatorJSNode::CZOperatorJSNode;
     bool Evaluate(const CZScriptContext& context, CZParamValue* value) override;
 };
 
 class CZJSNode_AddExpr
-    : public CZOperatorJSNode<EZScriptAddOperator, kZClassJSNode_AddExpr, kZTagScriptAddExpr, 2> {
+    : public CZOperatorJSNode<EZScriptAddOperator, kZClassJSNode_AddExpr, kZTagJSNode_AddExpr, 2> {
 public:
     using CZOperatorJSNode::CZOperatorJSNode;
     bool Evaluate(const CZScriptContext& context, CZParamValue* value) override;
@@ -191,14 +173,14 @@ public:
 
 // Comparisons always give a bool: without a value on one side == is true, and the others are false.
 class CZJSNode_RelExpr
-    : public CZOperatorJSNode<EZScriptRelOperator, kZClassJSNode_RelExpr, kZTagScriptRelExpr, 2> {
+    : public CZOperatorJSNode<EZScriptRelOperator, kZClassJSNode_RelExpr, kZTagJSNode_RelExpr, 2> {
 public:
     using CZOperatorJSNode::CZOperatorJSNode;
     bool Evaluate(const CZScriptContext& context, CZParamValue* value) override;
 };
 
 class CZJSNode_EquExpr
-    : public CZOperatorJSNode<EZScriptEquOperator, kZClassJSNode_EquExpr, kZTagScriptEquExpr, 2> {
+    : public CZOperatorJSNode<EZScriptEquOperator, kZClassJSNode_EquExpr, kZTagJSNode_EquExpr, 2> {
 public:
     using CZOperatorJSNode::CZOperatorJSNode;
     bool Evaluate(const CZScriptContext& context, CZParamValue* value) override;
@@ -206,23 +188,23 @@ public:
 
 // Gives the side that decided, as it is. The right one isn't evaluated when the left one decides.
 class CZJSNode_LogExpr
-    : public CZOperatorJSNode<EZScriptLogOperator, kZClassJSNode_LogExpr, kZTagScriptLogExpr, 2> {
+    : public CZOperatorJSNode<EZScriptLogOperator, kZClassJSNode_LogExpr, kZTagJSNode_LogExpr, 2> {
 public:
     using CZOperatorJSNode::CZOperatorJSNode;
     bool Evaluate(const CZScriptContext& context, CZParamValue* value) override;
 };
 
 // Condition, then, else.
-class CZJSNode_CondExpr : public CZTypedJSNode<kZClassJSNode_CondExpr, kZTagScriptCondExpr, 3> {
+class CZJSNode_CondExpr : public CZTypedJSNode<kZClassJSNode_CondExpr, kZTagJSNode_CondExpr, 3> {
 public:
     bool Evaluate(const CZScriptContext& context, CZParamValue* value) override;
 };
 
 // A name that stands for nothing in the scene. It has no value.
-class CZJSNode_Identifier : public CZTypedJSNode<kZClassJSNode_Identifier, kZTagScriptIdentifier> {};
+class CZJSNode_Identifier : public CZTypedJSNode<kZClassJSNode_Identifier, kZTagJSNode_Identifier> {};
 
 // A bool, a number, a text, or a vector whose numbers are its children.
-class CZJSNode_Literal : public CZTypedJSNode<kZClassJSNode_Literal, kZTagScriptLiteral> {
+class CZJSNode_Literal : public CZTypedJSNode<kZClassJSNode_Literal, kZTagJSNode_Literal> {
 public:
     CZJSNode_Literal() = default;
     explicit CZJSNode_Literal(const CZParamValue& value) : m_value(value) {}
@@ -236,7 +218,7 @@ private:
 
 // Reads a parameter of the scene.
 class CZJSNode_WorldIdentifier
-    : public CZTypedJSNode<kZClassJSNode_WorldIdentifier, kZTagScriptWorldIdentifier> {
+    : public CZTypedJSNode<kZClassJSNode_WorldIdentifier, kZTagJSNode_WorldIdentifier> {
 public:
     CZJSNode_WorldIdentifier() = default;
     CZJSNode_WorldIdentifier(CZEntity* entity, int paramId, int element = 0,
@@ -262,7 +244,7 @@ private:
 
 // Remembers what its child gave before.
 class CZJSNode_ValueCache
-    : public CZOperatorJSNode<EZValueCacheKind, kZClassJSNode_ValueCache, kZTagScriptValueCache, 1> {
+    : public CZOperatorJSNode<EZValueCacheKind, kZClassJSNode_ValueCache, kZTagJSNode_ValueCache, 1> {
 public:
     using CZOperatorJSNode::CZOperatorJSNode;
     bool Evaluate(const CZScriptContext& context, CZParamValue* value) override;
@@ -274,7 +256,7 @@ private:
 };
 
 // The arguments of a function that takes any number of them. It has no value of its own.
-class CZJSNode_ArgumentList : public CZTypedJSNode<kZClassJSNode_ArgumentList, kZTagScriptArgumentList> {
+class CZJSNode_ArgumentList : public CZTypedJSNode<kZClassJSNode_ArgumentList, kZTagJSNode_ArgumentList> {
 public:
     int WriteRecord(CZOStream& stream) const override { return stream.WriteLong(GetChildCount()); }
     int ReadRecord(CZIStream& stream, int* childCount) override { return ReadChildCount(stream, childCount); }
