@@ -59,6 +59,7 @@ enum EZParamUnit : int {
     kZParamUnitLength = 1,
     kZParamUnitScale = 8,
     kZParamUnitAngle = 9,
+    kZParamUnitBuildAngle = 10,  // from which a mesh is built
 };
 
 // What a new entity is given by its creator and by its world.

@@ -8,8 +8,6 @@
 #include "modelling/sweep_builder.h"
 #include "scene/object.h"
 
-constexpr int kAngleUnit = 10;
-
 void CZMeshExtrusion::CopyEntityDataFrom(CZEntity* source) {
     CZMeshSurface::CopyEntityDataFrom(source);
     CopyBuildParams(*static_cast<CZMeshExtrusion*>(source));
@@ -36,7 +34,7 @@ const CZParamRow* CZMeshExtrusion::FindParam(int id) {
     using T = CZMeshExtrusion;
     constexpr auto limitSteps = [](int count) { return std::clamp(count, 1, 100); };
     static constexpr CZParamRow kRows[] = {
-        BuildParam<&T::m_twist>(kZParamExtrusionTwist).Unit(kAngleUnit),
+        BuildParam<&T::m_twist>(kZParamExtrusionTwist).Unit(kZParamUnitBuildAngle),
         BuildParam<&T::m_scale>(kZParamExtrusionScale),
         BuildParam<&T::m_steps, limitSteps>(kZParamExtrusionSteps),
         BuildParam<&T::m_length>(kZParamExtrusionLength),

@@ -12,7 +12,6 @@
 #include "scene/object.h"
 
 constexpr int kFreeAxis = 6;  // an axis along none of the six directions
-constexpr int kAngleUnit = 10;
 constexpr float kFullTurn = kZTwoPi - 0.01f;
 
 void CZMeshRevolution::CopyEntityDataFrom(CZEntity* source) {
@@ -45,7 +44,7 @@ const CZParamRow* CZMeshRevolution::FindParam(int id) {
             kZParamRevolutionAxis)
             .SettableIf<&T::TakesBuildInputs>(),
         BuildParam<&T::m_segments, limitSegments>(kZParamRevolutionSegments),
-        BuildParam<&T::m_sweep, limitSweep>(kZParamRevolutionSweep).Unit(kAngleUnit),
+        BuildParam<&T::m_sweep, limitSweep>(kZParamRevolutionSweep).Unit(kZParamUnitBuildAngle),
         BuildParam<&T::m_firstCap>(kZParamRevolutionFirstCap),
         BuildParam<&T::m_lastCap>(kZParamRevolutionLastCap),
         BuildParam<&T::m_closeSweep>(kZParamRevolutionCloseSweep),
