@@ -16,6 +16,7 @@
 #include "image/image_buffer.h"
 #include "material/material.h"
 #include "platform/gdi.h"
+#include "raytracer/light_color.h"
 #include "scene/camera.h"
 #include "scene/clip_box.h"
 #include "scene/constraint.h"
@@ -43,7 +44,7 @@ CZColor GetSkyColor(const CZRTEnvironmentSettings& settings) {
     for (int i = 0; i < 3; ++i) {
         float sky = (settings.m_skyColor[i] + settings.m_horizonColor[i]) * skyShare / 2;
         float sun = settings.m_sunColor[i] * sunShare + sky;
-        float ground = std::pow(settings.m_groundColor[i] * 0.869f + 0.031f, 2.2f);
+        float ground = std::pow(ZGetAlbedo(settings.m_groundColor[i]), 2.2f);
         *channels[i] = (ground * sun + sky) * 0.5f;
     }
     return color;

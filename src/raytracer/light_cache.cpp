@@ -136,7 +136,7 @@ bool CZRTLightCache::Bounce(CZRTRay* ray, const CZRTPixelHit& hit, int bounce) {
 
     CZVector3 albedo;
     shape.GetSurfaceColor(at, &albedo);
-    albedo = albedo * 0.869f + CZVector3(0.031f, 0.031f, 0.031f);
+    albedo = ZGetAlbedo(albedo);
     float u, v;
     m_sequence.Next2D(&u, &v);
     CZVector3 direction, weight;

@@ -1,4 +1,4 @@
-// How bright a colour is. The channels are linear red, green and blue, and aren't limited to 1.
+// Colours as light. The channels are linear red, green and blue, and aren't limited to 1.
 #pragma once
 
 #include "core/vectors.h"
@@ -9,4 +9,12 @@ constexpr float ZGetLuminance(const CZVector3& color) {
 
 constexpr float ZGetMean(const CZVector3& color) {
     return (color.x + color.y + color.z) * (1 / 3.0f);
+}
+
+// What a surface of this colour reflects: none is wholly black, and none gives all the light back.
+constexpr float ZGetAlbedo(float channel) {
+    return channel * 0.869f + 0.031f;
+}
+constexpr CZVector3 ZGetAlbedo(const CZVector3& color) {
+    return {ZGetAlbedo(color.x), ZGetAlbedo(color.y), ZGetAlbedo(color.z)};
 }

@@ -251,8 +251,7 @@ void CZRTShading::ShadeHit(int index, int depth, const Wanted& wanted, CZRTLevel
     if (!material) return;
     Surface surface{attributes, shape, *material, !shape.GetMesh()->IsSingleSided(), {}, 1, {}};
     surface.coverage = shape.GetSurfaceColor(attributes, &surface.albedo);
-    if (!kLegacy && !material->IsMetal())
-        surface.albedo = surface.albedo * 0.869f + CZVector3(0.031f, 0.031f, 0.031f);
+    if (!kLegacy && !material->IsMetal()) surface.albedo = ZGetAlbedo(surface.albedo);
     auto wantTransmission = [&](const CZVector3& color) {
         sample->flags |= kZRayWantsTransmission;
         sample->transmissionColor = color;

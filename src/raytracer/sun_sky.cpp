@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "core/scalar.h"
+#include "raytracer/light_color.h"
 #include "raytracer/rt_settings.h"
 #include "scene/world.h"
 
@@ -15,9 +16,8 @@ CZVector3 Scale(const CZColor& color, float factor) {
     return CZVector3(color.r, color.g, color.b) * factor;
 }
 
-// What a ground of this colour reflects.
-float GetAlbedo(float channel) {
-    return std::pow(channel * 0.869f + 0.031f, 2.2f);
+float GetGroundAlbedo(float channel) {
+    return std::pow(ZGetAlbedo(channel), 2.2f);
 }
 
 }  // namespace
@@ -70,8 +70,8 @@ void CZRTSunSky::Prepare() {
     m_skyRadiance = Scale(s.m_skyColor, s.m_skyIntensity);
     m_horizonRadiance = Scale(s.m_horizonColor, s.m_skyIntensity);
     const CZVector3 mean = (m_skyRadiance + m_horizonRadiance) * 0.5f;
-    const CZVector3 albedo(GetAlbedo(s.m_groundColor.r), GetAlbedo(s.m_groundColor.g),
-                           GetAlbedo(s.m_groundColor.b));
+    const CZVector3 albedo(GetGroundAlbedo(s.m_groundColor.r), GetGroundAlbedo(s.m_groundColor.g),
+                           GetGroundAlbedo(s.m_groundColor.b));
     m_groundRadiance = ZMultiplyEach(m_sunRadiance * (std::cos(m_polarAngle) / kZTwoPi) + mean, albedo);
     m_meanRadiance = (m_groundRadiance + mean) * 0.5f;
 }
