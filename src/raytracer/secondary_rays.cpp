@@ -102,14 +102,16 @@ bool CZRTShading::TracesGlossy() const {
     return round > 0 && settings->reflectionSamples > 0 && counts->reflectionPerRound > 0;
 }
 
-// How much of a reflection comes from the light cache instead of from what the ray hit: the more the farther
-// that is.
-float CZRTShading::FadeReflection(const CZRTRay& parent, CZRTRay* ray, CZRTPixelHit* hit) const {
+// The farther away is what a reflection shows, the more of it comes from the light cache instead.
+void CZRTShading::FadeReflection(CZRTRay* parent, const CZRTRay& ray, CZRTPixelHit* hit) const {
     float fade = 1;
-    if (hit->shape >= 0 && ray->hitDistance < parent.reflectionDistance)
-        fade = std::sqrt(ray->hitDistance / parent.reflectionDistance);
+    if (hit->shape >= 0 && ray.hitDistance < parent->reflectionDistance)
+        fade = std::sqrt(ray.hitDistance / parent->reflectionDistance);
     if (fade >= 1) hit->shape = hit->primitive = -1;
-    return fade;
+    if (lightCache)
+        parent->color +=
+            ZMultiplyEach(lightCache->Lookup(ray.origin, ray.direction), parent->reflectionColor) * fade;
+    parent->reflectionColor *= 1 - fade;
 }
 
 static CZVector3 GetMirrorDirection(const CZVector3& direction, const CZVector3& normal) {
@@ -129,12 +131,7 @@ void CZRTShading::AddMirrorReflections(int count, int depth, CZRTWorker* worker)
         ray->flags |= kZRayIsReflection;
         CZRTPixelHit* hit = &next.hits[children++];
         TraceCached(ray, usesCache ? &level.hits[i].reflectionShape : nullptr, hit, worker);
-
-        const float fade = FadeReflection(parent, ray, hit);
-        if (lightCache)
-            parent.color +=
-                ZMultiplyEach(lightCache->Lookup(ray->origin, ray->direction), parent.reflectionColor) * fade;
-        parent.reflectionColor *= 1 - fade;
+        FadeReflection(&parent, *ray, hit);
     }
     FinishLevel(children, depth, worker);
 
@@ -195,12 +192,7 @@ void CZRTShading::AddGlossyReflections(int count, int depth, CZRTWorker* worker)
         CZRTRay* ray = &next.rays[i];
         CZRTRay& parent = level.rays[ray->parentIndex];
         Trace(ray, &next.hits[i], worker);
-        if (parent.flags & kZRayUnboundedReflection) continue;
-        const float fade = FadeReflection(parent, ray, &next.hits[i]);
-        if (lightCache)
-            parent.color +=
-                ZMultiplyEach(lightCache->Lookup(ray->origin, ray->direction), parent.reflectionColor) * fade;
-        parent.reflectionColor *= 1 - fade;
+        if (!(parent.flags & kZRayUnboundedReflection)) FadeReflection(&parent, *ray, &next.hits[i]);
     }
     FinishLevel(children, depth, worker);
 

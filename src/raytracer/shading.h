@@ -84,7 +84,7 @@ private:
     void AddGlossyReflections(int count, int depth, CZRTWorker* worker) const;
     void TraceCached(CZRTRay* ray, int* cachedShape, CZRTPixelHit* hit, CZRTWorker* worker) const;
     void FinishLevel(int count, int depth, CZRTWorker* worker) const;
-    float FadeReflection(const CZRTRay& parent, CZRTRay* ray, CZRTPixelHit* hit) const;
+    void FadeReflection(CZRTRay* parent, const CZRTRay& ray, CZRTPixelHit* hit) const;
     int MakeGlossyRays(int index, int depth, int first, CZRTWorker* worker) const;
     void GetAttributes(const CZRTRay& ray, const CZRTPixelHit& hit, CZHitAttributes* attributes) const;
     bool TracesGlossy() const;
