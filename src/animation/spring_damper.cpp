@@ -139,6 +139,7 @@ int CZSpringDamper::Update() {
     if (pulls) {
         const double pull =
             (m_restLength - length) * m_stiffness - (length - m_lastLength) * m_damping / seconds;
+        // Half of what the stiffness says, as stored scenes expect.
         m_simulatorA->AddForce(span * float(pull * 0.5 / length));
     }
     m_lastLength = length;

@@ -255,7 +255,7 @@ private:
     bool m_isStillFrame = false;  // it was drawn as a still image
     int m_accumulationPasses = 0;
     bool m_stillImageStale = true;
-    int m_transitionSourceMode = 7;
+    int m_transitionSourceMode = kZViewNothing;
     double m_transitionStart = -1.0;  // seconds; negative while there is none
     CZPixelRecord m_stillImage;
     uint64_t m_stillImageStamp = 0;  // of the scene that it shows

@@ -31,6 +31,7 @@ public:
 
     void Play(bool loop);
     void PlayFrom(float seconds, bool loop);
+    // Both halt the sound where it is.
     void Pause();
     void Stop();
     void Rewind();

@@ -220,8 +220,7 @@ bool CZSnapDefinition::IsParamAnimatable(int id) const {
     return id != kZParamSnapNature && IsParamSettable(id);
 }
 
-// The bit of a flag parameter, when this entry has it: stickiness is offered by targets, the rest belongs to
-// what snaps.
+// The bit of a flag parameter; 0 for any other one.
 static int GetFlagBit(int id) {
     switch (id) {
         case kZParamSnapOriOnly:
@@ -241,6 +240,7 @@ bool CZSnapDefinition::GetFlag(int id) const {
     return (m_flags & GetFlagBit(id)) != 0;
 }
 
+// Stickiness is offered by targets, the rest belongs to what snaps.
 void CZSnapDefinition::SetFlag(int id, bool on) {
     if (IsTarget() != (id == kZParamSnapSticky)) return;
     m_flags = on ? m_flags | GetFlagBit(id) : m_flags & ~GetFlagBit(id);

@@ -248,6 +248,7 @@ int ZExecFunction(CZWebIntegrationMgr* web, const std::string& name, const std::
                 {{sides[0], sides[1], sides[2]}, {sides[3], sides[4], sides[5]}});
         return kZDone;
     }
+    // Both names make a hinge.
     if (name == "AddHinge" || name == "AddSlider") {
         AddHinge(value.c_str(), framework);
         return kZDone;
