@@ -141,7 +141,6 @@ void CZActionTimeline::FireItemsBetween(float from, float to) {
     const float present = m_clock->GetTime();
     const bool hold = m_processors->IsGraphDirty() && !m_processors->IsGraphHeld();
     if (!m_items.empty()) {
-        m_replayCount++;
         if (hold) m_processors->HoldGraph();
     }
 

@@ -47,7 +47,6 @@ public:
 
     int GetItemCount() const { return int(m_items.size()); }
     const CZActionItem& GetItem(int index) const { return *m_items[size_t(index)]; }
-    int GetReplayCount() const { return m_replayCount; }
 
 private:
     using ItemList = std::vector<std::unique_ptr<CZActionItem>>;
@@ -69,5 +68,4 @@ private:
     ItemList m_previousItems;
     float m_lastTime;
     bool m_rebuildPending = false;
-    int m_replayCount = 0;
 };

@@ -33,11 +33,6 @@ bool CZScriptHolder::HasValidScript() const {
     return map && map->IsValid();
 }
 
-bool CZScriptHolder::HasExpression() const {
-    const CZScriptMap* map = GetScriptMap();
-    return map && map->HasTree();
-}
-
 void CZScriptHolder::DropExpressionOf(const CZEntity* entity, int paramId) {
     CZScriptMap* map = GetScriptMap();
     if (map && map->ReadsParam(entity, paramId)) map->SetTree(nullptr);

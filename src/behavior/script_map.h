@@ -32,7 +32,6 @@ protected:
     void SetScriptMap(CZScriptMap* map);
     // Whether there is a map whose expression, if there still is one, has all it needs.
     bool HasValidScript() const;
-    bool HasExpression() const;
     // Drops the expression when it reads the parameter.
     void DropExpressionOf(const CZEntity* entity, int paramId);
     // The same for a parameter that is removed, or for one element of it.

@@ -40,8 +40,6 @@ public:
     CZSelectionInfo* GetSelection() const { return m_selection; }
     int GetMode() const { return m_mode; }  // an EZSelectMode
     int GetCursorKind() const { return m_cursorKind; }
-    bool HasRubberBand() const { return m_rubberBand; }
-    const CZColor& GetHighlightColor() const { return m_color; }
     bool IsDragging() const { return m_dragging; }
     // A rubber band is to be seen: the sensor is enabled and one is being drawn up.
     bool ShowsRubberBand() const { return IsEnabled() && m_rubberBand && m_dragging; }

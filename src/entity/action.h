@@ -88,7 +88,6 @@ public:
     void AddComposite(CZCompositeAction* composite);
     int RemoveComposite(CZCompositeAction* composite);
     int GetCompositeCount() const { return m_composites.GetCount(); }
-    CZCompositeAction* GetComposite(int index) const { return m_composites[index]; }
     void LeaveComposites();
 
     // The behaviours that the action belongs to; kept by them.

@@ -37,7 +37,6 @@ public:
     void SetSpeed(float speed) { m_speed = speed; }
     float GetPendingDelta() const { return m_pendingDelta; }
     void AddPendingDelta(float seconds) { m_pendingDelta += seconds; }
-    void SetPendingDelta(float seconds) { m_pendingDelta = seconds; }
 
     bool IsRunning() const { return m_running; }
     void Run() { SetRunning(true); }

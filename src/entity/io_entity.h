@@ -51,7 +51,6 @@ public:
     CZProcessor* FindDriver(int classId, int paramId) const;
     // The first one of a class; null when there is none.
     CZAction* FindSourceAction(int classId) const;
-    CZAction* FindTargetAction(int classId) const;
 
 private:
     void NotifyLinked(const CZEntityAddr& reference, bool wholeParam);

@@ -25,12 +25,6 @@ CZAction* CZIOEntity::FindSourceAction(int classId) const {
     return nullptr;
 }
 
-CZAction* CZIOEntity::FindTargetAction(int classId) const {
-    for (CZAction* action : m_targetActions)
-        if (action->IsKindOf(classId)) return action;
-    return nullptr;
-}
-
 void CZIOEntity::NotifyWatchers(const CZEntityAddr& reference, bool wholeParam) {
     const auto tell = [&](auto* watcher) { watcher->OnParamRemoved(reference, wholeParam); };
     ZForEachFromEnd(m_sourceActions, tell);

@@ -44,7 +44,6 @@ public:
     bool Fire(bool state, float late, IZUniverseMgr* manager);
     bool FireFiltered(bool state, int modifiers, float late, IZUniverseMgr* manager);
     bool FireTrigger(CZActionTrigger* trigger, bool state, float late, IZUniverseMgr* manager);
-    bool GetLastState() const { return m_lastState; }
 
     int ReadRecord(CZIStream& stream, IZUniverseMgr* manager);
     int WriteRecord(CZOStream& stream, IZUniverseMgr* manager) const;

@@ -95,7 +95,6 @@ public:
     CZWorld* GetCurrentWorld() const;
     CZViewerSet* GetViewerSet() const { return m_viewerSet.get(); }
     CZMediaRegistry* GetMediaRegistry() const { return m_mediaRegistry.get(); }
-    CZAnimationMgr* GetAnimationMgr() const { return m_animationMgr.get(); }
     CZGeomModelingMgr* GetGeomModelingMgr() override { return m_geomModelingMgr.get(); }
     CZEventDispatcher* GetEventDispatcher() const { return m_eventDispatcher.get(); }
     IZWebIntegration* GetWebIntegration() const { return m_webIntegration.get(); }

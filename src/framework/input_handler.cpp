@@ -246,7 +246,7 @@ CZEntity* CZInputHandler::GetHoveredEntity() const {
 }
 
 void CZInputHandler::RefreshHover() {
-    if (!m_hoverEnabled || !m_mouse) return;
+    if (!m_mouse) return;
     const int modifiers = ZGetModifierKeys();
     if (m_cameraSwitched) EndHover(true, modifiers);
     m_cameraSwitched = false;

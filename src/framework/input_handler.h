@@ -66,7 +66,6 @@ public:
 
     void EndHover(bool notify, int modifiers);
     CZEntity* GetHoveredEntity() const;
-    void EnableHover(bool on) { m_hoverEnabled = on; }
     // The next hover refresh ends the hover.
     void NoteCameraSwitched() { m_cameraSwitched = true; }
 
@@ -110,7 +109,6 @@ private:
     bool m_rightHeld = false;
     bool m_middleHeld = false;
     CZEntityAddr m_hovered;
-    bool m_hoverEnabled = true;
     bool m_pointerInside = false;
     bool m_overTarget = false;
     bool m_cameraSwitched = false;

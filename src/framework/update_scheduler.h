@@ -97,8 +97,6 @@ public:
     void AddTimerTarget(IZRealTimeTimerTarget* target);
     bool RemoveTimerTarget(IZRealTimeTimerTarget* target);
 
-    CZActionTimeline* GetActionTimeline() const { return m_timeline.get(); }
-
 private:
     void MeasureRate();
     void AdaptRate(float elapsed);

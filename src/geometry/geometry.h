@@ -152,7 +152,6 @@ public:
     void AllocateVertexColors();
     void FreeVertexColors();
 
-    bool HasUVs() const { return m_hasUVs; }
     void SetUVFlag() { m_hasUVs = true; }
     void ClearUVFlag();
 
@@ -185,7 +184,6 @@ public:
         return !m_frozen && (m_regenerationForced || m_buildInputCount != m_seenBuildInputCount);
     }
     void ForceRegeneration() { m_regenerationForced = true; }
-    bool IsRegenerating() const { return m_regenerating; }
     bool IsFrozen() const { return m_frozen; }
     // Whether values that it is built from can be set. A stand-in is frozen, but its content will be built.
     bool TakesBuildInputs() const { return !m_frozen || IsStandIn(); }

@@ -218,7 +218,6 @@ public:
                     std::vector<CZVertexSplit>* splits, std::vector<bool>* flipped, bool optimise);
     // For builders that don't care what became of their vertices.
     int EndTopology();
-    bool IsBuildOpen() const { return m_build != nullptr; }
 
     // ---- Shading.
 
@@ -303,10 +302,8 @@ public:
 
     // ---- Derived data. Open an access that names it first.
 
-    const CZVector3* GetFaceNormals() const { return m_faceNormals.data(); }
     const CZVector3& GetFaceNormal(int triangle) const { return m_faceNormals[triangle]; }
     const CZVector3* GetVertexNormals() const { return m_vertexNormals.data(); }
-    int GetVertexNormalCount() const { return int(m_vertexNormals.size()); }
     // Works at any time, during a build too.
     void ComputeFaceNormal(int triangle, CZVector3* normal) const;
 
@@ -354,7 +351,6 @@ public:
     void GetSilhouetteEdgeLines(const CZMeshView& from, CZIndexBufferView* view);
     // Two vertices an edge, from which a graphics card finds the outline by itself. Built on every call.
     void GetSilhouetteEdgeVertices(CZVertexArrayLayout* layout, int* edgeCount);
-    int GetSilhouetteChangeCount() const { return m_silhouetteCount; }
     void UpdateBackFacing(const CZMeshView& from);
     void FreeEdgeData();
 

@@ -58,7 +58,6 @@ public:
 
     // Control points along the curve; the zero point out of range.
     int GetOrderedVertexCount() const { return int(m_order.size()); }
-    int GetOrderedVertexIndex(int place) const { return m_order[place]; }
     CZVector3 GetOrderedVertex(int place) const;
     // The length at which a control point stands.
     float GetOrderedVertexLength(int place);

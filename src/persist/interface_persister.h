@@ -76,8 +76,6 @@ public:
     int ReadEntityRef(CZIStream& stream, int classId, CZEntity** entity) const;
     static int WriteEntityRef(CZOStream& stream, const CZEntity* entity);
 
-    EZLoadMode GetLoadMode() const { return m_loadMode; }
-
     // Meshes of the same name and the same positions are kept once.
     bool GetGeometrySharing() const { return m_geometrySharing; }
     void SetGeometrySharing(bool on) { m_geometrySharing = on; }

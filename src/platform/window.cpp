@@ -187,14 +187,6 @@ void* GetWindowParameter(HWND window) {
     return found ? found->parameter : nullptr;
 }
 
-BOOL SetWindowTextA(HWND window, const char* title) {
-    auto found = FindWindow(window);
-    if (!found) return 0;
-    found->title = title ? title : "";
-    TellDisplay(*found);
-    return 1;
-}
-
 // ---- Place and size
 
 BOOL ShowWindow(HWND window, int command) {

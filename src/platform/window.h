@@ -32,7 +32,6 @@ HWND CreateWindowExA(DWORD extendedStyle, const char* className, const char* tit
 BOOL DestroyWindow(HWND window);
 BOOL IsWindow(HWND window);
 void* GetWindowParameter(HWND window);
-BOOL SetWindowTextA(HWND window, const char* title);
 
 // ---- Place and size
 

@@ -15,8 +15,6 @@ public:
     // Takes over how the camera looks at a picture of this size. A panoramic picture shows all directions.
     void Setup(CZCamera* camera, int width, int height, bool panoramic);
 
-    const CZVector3& GetEye() const { return m_eye; }
-
     // A ray of unit length without limits, that sees front faces only.
     void MakeRay(float u, float v, CZRTRay* ray) const;
     // The rays through the next pixels to the right and above.

@@ -113,7 +113,6 @@ public:
 
     // The layers of the next render.
     void SetLayerRequest(int layers) { m_layerRequest = layers; }
-    int GetLayerRequest() const { return m_layerRequest; }
     void SetPremultBaseAlpha(bool on) { m_premultBaseAlpha = on; }
     void RefreshLayerExclusion();
     int GetLayerImage(CZImageBuffer* image, int layer) const;

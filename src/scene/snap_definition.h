@@ -95,7 +95,6 @@ public:
     // The object whose box the geometry is taken from.
     void SetOwnerObject(CZObject* object);
     void DetachOwner();
-    CZObject* GetOwnerObject() const { return m_owner; }
 
     bool IsTarget() const { return HasFlag(kZSnapFlagTarget); }
     uint8_t GetFlags() const { return m_flags; }

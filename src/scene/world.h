@@ -84,7 +84,6 @@ public:
     void RegisterMacroObject(CZObject* object);
     void UnregisterMacroObject(CZObject* object);
     CZObject* GetMacroObject(int moid) const;  // null for a number that is free or unknown
-    int GetMoidCount() const { return m_moidTable.GetCount(); }
     const CZObjectPtrFArray& GetMacroObjects() const { return m_macroObjects.GetArray(); }  // without gaps
 
     float GetLengthTolerance() const { return m_lengthTolerance; }

@@ -23,13 +23,6 @@ void CZRTRenderSettings::SetMode(uint32_t mode) {
     ++m_secondChangeCount;
 }
 
-void CZRTRenderSettings::SetBrightShare(float share) {
-    share = std::clamp(share, 0.0f, 1.0f);
-    if (share == m_brightShare) return;
-    m_brightShare = share;
-    ++m_changeCount;
-}
-
 // Not quite what a new world has: the step time and the object lighting differ.
 void CZRTRenderSettings::ResetForOldStream() {
     ++m_changeCount;

@@ -98,8 +98,6 @@ struct CZRTRenderSettings {
 
     // Refuses the modes that only cameras have: default and ray traced.
     void SetMode(uint32_t mode);
-    // Clamps into [0, 1].
-    void SetBrightShare(float share);
 
     // What a world of a stream without this record has.
     void ResetForOldStream();
