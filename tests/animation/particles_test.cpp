@@ -323,7 +323,7 @@ TEST_F(Particles, StandInStreamsAsTheyAre) {
         stream.SetView(bytes, int64_t(size));
         stream.SetStreamVersion(&kZWriterVersion);
         stream.SetMode(kZStreamFile);
-        stream.SetPass(3);
+        stream.SetPass(kZDataAndRefsPass);
         uint16_t tag = 0;
         stream.ReadUShort(&tag);
         system->ReadChunkForMode(stream, kZMainStreamMode);

@@ -106,7 +106,7 @@ protected:
         stream.SetData(bytes.data(), int64_t(bytes.size()));
         stream.SetStreamVersion(&kZWriterVersion);
         stream.SetMode(use);
-        stream.SetPass(3);
+        stream.SetPass(kZDataAndRefsPass);
         int tag = 0;
         stream.ReadUShortToInt(&tag);
         CZAction* action = nullptr;

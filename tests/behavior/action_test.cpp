@@ -88,13 +88,13 @@ TEST_F(CompositeActionTest, RingsInAStreamAreOpened) {
     a->AddSubAction(b, 0);
     b->SetStreamAddress(3);
     MemoryOStream recordA;
-    recordA.SetPass(3);
+    recordA.SetPass(kZDataAndRefsPass);
     a->WriteChunk(recordA);
     a->RemoveAllSubActions();
     b->AddSubAction(a, 0);
     a->SetStreamAddress(4);
     MemoryOStream recordB;
-    recordB.SetPass(3);
+    recordB.SetPass(kZDataAndRefsPass);
     b->WriteChunk(recordB);
     framework.AssignAddress(loadedB, 3);
     framework.AssignAddress(loadedA, 4);
@@ -185,8 +185,8 @@ TEST_F(BehaviorTest, StreamFilesHoldOnlyMarkedMembers) {
     EXPECT_FALSE(behavior->HasName());
 
     MemoryOStream output;
-    output.SetPass(3);
-    output.SetMode(2);
+    output.SetPass(kZDataAndRefsPass);
+    output.SetMode(kZStreamFile);
     ASSERT_EQ(behavior->WriteChunk(output), kZDone);
     EXPECT_EQ(output.GetHex(),
               "28a0"

@@ -88,7 +88,7 @@ protected:
     // What one entity writes in both passes, read into another one of its class.
     int Copy(CZEntity* from, CZEntity* to, int major = 6, int minor = 1, int build = 0) {
         MemoryOStream output;
-        output.SetPass(3);
+        output.SetPass(kZDataAndRefsPass);
         EXPECT_EQ(from->WriteChunk(output), kZDone);
         return Read(output.GetBytes(), to, major, minor, build);
     }
@@ -97,7 +97,7 @@ protected:
         input.SetData(bytes.data(), int64_t(bytes.size()));
         const CZStreamVersion version = {int16_t(major), int16_t(minor), int16_t(build), 0};
         input.SetStreamVersion(&version);
-        input.SetPass(3);
+        input.SetPass(kZDataAndRefsPass);
         int tag = 0;
         const int status = input.ReadUShortToInt(&tag);
         return ZFailed(status) ? status : to->ReadChunk(input);

@@ -378,7 +378,7 @@ TEST_F(SensorRecordTest, OldLayoutsAreUnderstood) {
 
 TEST_F(SensorRecordTest, DamagedRecordsAreRefused) {
     MemoryOStream output;
-    output.SetPass(3);
+    output.SetPass(kZDataAndRefsPass);
     ASSERT_EQ(MakeMouseSensor()->WriteChunk(output), kZDone);
     FuzzRecord(output.GetBytes(), [this](const uint8_t* bytes, size_t size) {
         auto* sensor = framework.Make<CZMouseSensor>();

@@ -162,7 +162,7 @@ TEST(Entity, StreamsFurtherContentApart) {
 
     // With more to come, the main record doesn't complete the entity.
     entity.SetStreamMode(2, true);
-    out.SetPass(1);
+    out.SetPass(kZDataPass);
     EXPECT_EQ(entity.WriteChunkForMode(out, kZMainStreamMode, &flag), kZDone);
     EXPECT_EQ(entity.WriteChunkForMode(out, 2, &flag), kZDone);
     Record read;

@@ -168,7 +168,7 @@ TEST(MeshStream, StandsInForContentThatFollows) {
     mesh.StoreRestPositions();
     MemoryOStream stream;
     stream.SetStreamVersion(&kCurrent);
-    stream.SetMode(2);
+    stream.SetMode(kZStreamFile);
     ASSERT_EQ(mesh.WriteData(stream), kZDone);
     CZIMemoryStream input;
     stream.OpenInput(&input);
@@ -179,7 +179,7 @@ TEST(MeshStream, StandsInForContentThatFollows) {
 
     MemoryOStream content;
     content.SetStreamVersion(&kCurrent);
-    content.SetMode(2);
+    content.SetMode(kZStreamFile);
     ASSERT_EQ(mesh.WriteModeData(content, kZUpdateStreamMode, nullptr), kZDone);
     const std::string bytes = content.GetBytes();
     ASSERT_EQ(ReadContent(&copy, bytes.data(), bytes.size()), kZDone);
@@ -198,7 +198,7 @@ TEST(MeshStream, GivesContentWhatWasWantedOfItsStandIn) {
         MemoryOStream record, content;
         for (MemoryOStream* stream : {&record, &content}) {
             stream->SetStreamVersion(&kCurrent);
-            stream->SetMode(2);
+            stream->SetMode(kZStreamFile);
         }
         ASSERT_EQ(original->WriteData(record), kZDone);
         ASSERT_EQ(original->WriteModeData(content, kZUpdateStreamMode, nullptr), kZDone);

@@ -404,7 +404,7 @@ TEST_F(ImageTest, SurvivesDamagedRecords) {
                 stream.SetView(bytes, int64_t(size));
                 stream.SetStreamVersion(&version);
                 stream.SetMode(kZStreamFile);
-                stream.SetPass(1);
+                stream.SetPass(kZDataPass);
                 copy.ReadChunk(stream);
             });
         }

@@ -183,7 +183,7 @@ TEST(TextGeometry, ShowsATextThatIsSetEarly) {
         MemoryOStream record, content;
         for (MemoryOStream* stream : {&record, &content}) {
             stream->SetStreamVersion(&kCurrent);
-            stream->SetMode(2);
+            stream->SetMode(kZStreamFile);
         }
         ASSERT_EQ(text.WriteData(record), kZDone);
         ASSERT_EQ(text.WriteModeData(content, kZUpdateStreamMode, nullptr), kZDone);

@@ -46,7 +46,7 @@ public:
     std::string GetInterface() {
         MemoryOStream stream;
         stream.SetStreamVersion(&kZWriterVersion);
-        stream.SetMode(2);
+        stream.SetMode(kZStreamFile);
         return ZFailed(m_persister.WriteInterface(stream)) ? "failed" : stream.GetHex();
     }
 

@@ -13,7 +13,7 @@ public:
     FileOStream() {
         SetStreamVersion(&kZWriterVersion);
         SetMode(kZStreamFile);
-        SetPass(3);
+        SetPass(kZDataAndRefsPass);
     }
 };
 
