@@ -3,6 +3,7 @@
 #include <cmath>
 #include <utility>
 
+#include "core/light_color.h"
 #include "core/rect.h"
 #include "core/status.h"
 #include "entity/entity_address.h"
@@ -16,7 +17,6 @@
 #include "image/image_buffer.h"
 #include "material/material.h"
 #include "platform/gdi.h"
-#include "raytracer/light_color.h"
 #include "scene/camera.h"
 #include "scene/clip_box.h"
 #include "scene/constraint.h"

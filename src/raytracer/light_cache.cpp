@@ -5,11 +5,11 @@
 #include <cmath>
 
 #include "core/hit_differentials.h"
+#include "core/light_color.h"
 #include "core/rt_ray.h"
 #include "core/scalar.h"
 #include "geometry/kd_tree.h"
 #include "geometry/mesh_surface.h"
-#include "raytracer/light_color.h"
 #include "raytracer/rt_light.h"
 #include "raytracer/rt_settings.h"
 #include "raytracer/rt_shape.h"

@@ -6,11 +6,11 @@
 #include <cmath>
 
 #include "core/hit_differentials.h"
+#include "core/light_color.h"
 #include "core/rt_ray.h"
 #include "core/scalar.h"
 #include "geometry/mesh_surface.h"
 #include "material/material.h"
-#include "raytracer/light_color.h"
 #include "raytracer/orthonormal_frame.h"
 #include "raytracer/rt_settings.h"
 #include "raytracer/rt_shape.h"

@@ -4,11 +4,11 @@
 #include <cmath>
 
 #include "core/hit_differentials.h"
+#include "core/light_color.h"
 #include "core/sampling.h"
 #include "core/scalar.h"
 #include "material/image.h"
 #include "material/material.h"
-#include "raytracer/light_color.h"
 #include "raytracer/material_list.h"
 #include "raytracer/rt_settings.h"
 #include "raytracer/sun_sky.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cfloat>
 
-#include "raytracer/light_color.h"
+#include "core/light_color.h"
 
 // ---- Its tiles
 

@@ -7,10 +7,10 @@
 #include <cfloat>
 #include <cmath>
 
+#include "core/light_color.h"
 #include "core/scalar.h"
 #include "geometry/mesh_surface.h"
 #include "raytracer/light_cache.h"
-#include "raytracer/light_color.h"
 #include "raytracer/rt_settings.h"
 #include "raytracer/scene_copy.h"
 #include "raytracer/worker_threads.h"

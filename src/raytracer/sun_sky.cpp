@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/light_color.h"
 #include "core/scalar.h"
-#include "raytracer/light_color.h"
 #include "raytracer/rt_settings.h"
 #include "scene/world.h"
 

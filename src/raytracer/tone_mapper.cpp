@@ -5,8 +5,8 @@
 #include <cmath>
 
 #include "core/engine_string.h"
+#include "core/light_color.h"
 #include "core/scalar.h"
-#include "raytracer/light_color.h"
 #include "raytracer/rt_settings.h"
 #include "scene/world.h"
 

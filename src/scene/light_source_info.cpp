@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "core/color.h"
+#include "core/light_color.h"
 #include "core/scalar.h"
 #include "entity/camera_options.h"
 #include "material/material.h"
@@ -23,10 +24,6 @@ const CZVector3 kForwards{0, 0, -1};
 // Emitters have fallen to a tenth at three times their range.
 float GetEmitterAttenuation(float range) {
     return 9 / (3 * range * 3 * range);
-}
-
-float GetLuminance(const CZVector3& color) {
-    return 0.212671f * color.x + 0.71516f * color.y + 0.072169f * color.z;
 }
 
 CZVector3 ToVector(const CZColor& color) {
@@ -113,7 +110,7 @@ void CZLightSourceInfo::SetFromEmitterSample(CZShape* shape, CZCamera* camera, f
     worldPosition = shape->GetEmitterCenter();
     worldDirection = shape->GetEmitterNormal();
     ambient = diffuse = specular = ToVector(color) * (weight * shape->GetProjectedArea(worldDirection));
-    intensity = GetLuminance(ToVector(color));
+    intensity = ZGetLuminance(ToVector(color));
     PlaceFor(camera);
 }
 
@@ -121,7 +118,7 @@ void CZLightSourceInfo::SetFromSun(CZCamera* camera, const CZColor& color, float
     *this = {};
     directional = true;
     ambient = diffuse = specular = ToVector(color);
-    intensity = GetLuminance(diffuse);
+    intensity = ZGetLuminance(diffuse);
     worldDirection = {-std::cos(azimuth) * std::sin(polarAngle), -std::sin(azimuth) * std::sin(polarAngle),
                       -std::cos(polarAngle)};
     PlaceFor(camera);

@@ -4,10 +4,10 @@
 #include <cmath>
 #include <gtest/gtest.h>
 
+#include "core/light_color.h"
 #include "core/random.h"
 #include "core/status.h"
 #include "image/image_buffer.h"
-#include "raytracer/light_color.h"
 #include "raytracer/samplers.h"
 
 namespace {
