@@ -98,7 +98,6 @@ private:
 
 // One bone on a ball joint.
 class CZKineChain_B : public CZClassOf<CZKineChain, kZClassKineChain_B, kZTagKineChain_B> {
-public:
 protected:
     int GetTargetParam() const override { return kZParamChainBTarget; }
 };

@@ -46,7 +46,6 @@ private:
 
 class CZKineChainUpdater_B
     : public CZClassOf<CZKineChainUpdater, kZClassKineChainUpdater_B, kZTagKineChainUpdater_B> {
-public:
 protected:
     int GetBoneCount() const override { return 1; }
     int GetChainClass() const override { return kZClassKineChain_B; }
@@ -55,7 +54,6 @@ protected:
 
 class CZKineChainUpdater_BP
     : public CZClassOf<CZKineChainUpdater, kZClassKineChainUpdater_BP, kZTagKineChainUpdater_BP> {
-public:
 protected:
     int GetBoneCount() const override { return 2; }
     int GetChainClass() const override { return kZClassKineChain_BP; }

@@ -9,8 +9,6 @@
 #include "animation/target_cns.h"
 #include "core/orientation.h"
 
-class CZClock;
-
 constexpr int kZParamSnapCnsPoint = 40207000;
 constexpr int kZParamSnapCnsBlendTime = 40207001;
 // One element for each point to snap to.

@@ -8,8 +8,6 @@
 #include "entity/io_entity.h"
 #include "entity/param_table.h"
 
-class CZCompositeAction;
-
 constexpr int kZParamBehaviorEnabled = 70001000;
 
 class CZBehavior : public CZTabledClass<CZBehavior, CZIOEntity, kZClassBehavior, kZTagBehavior> {

@@ -10,7 +10,6 @@
 class CZAction;
 class CZBehavior;
 class CZDataMap;
-class CZEntity;
 class CZObject;
 class CZProcessor;
 class CZProperty;

@@ -14,7 +14,6 @@
 #include <vector>
 
 class CZIStream;
-class CZIOEntity;
 class CZOStream;
 class CZPDGNode;
 class CZProcessor;

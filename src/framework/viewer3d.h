@@ -27,7 +27,6 @@ class CZImageBuffer;
 class CZLightSourceInfo;
 class CZMaterial;
 class CZObject;
-class CZRTController;
 class CZString;
 class CZTextImage;
 class CZUniverse;

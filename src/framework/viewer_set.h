@@ -21,7 +21,6 @@
 class CZ2DText;
 class CZCamera;
 class CZClipBox;
-class CZEntity;
 class CZFramework;
 class CZGeometry;
 class CZGraphicsSettings;

@@ -12,7 +12,6 @@
 #include "raytracer/rt_texture.h"
 
 class CZImage;
-class CZImageMap;
 class CZMaterial;
 class IZRTSceneSource;
 

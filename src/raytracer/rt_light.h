@@ -18,7 +18,6 @@ class CZCamera;
 class CZHalton;
 class CZKdTreeTraversalState;
 class CZObject;
-class CZRTSampler;
 class CZRTShape;
 class CZRTSunSky;
 class CZRTThreadContext;

@@ -16,8 +16,6 @@
 #include "raytracer/rt_light.h"
 #include "raytracer/rt_shape.h"
 
-class CZCamera;
-class CZFullKS;
 class CZMeshSurface;
 class CZObject;
 class CZRTSunSky;

@@ -15,8 +15,6 @@
 class CZRTLight;
 class CZRTLightCache;
 class CZRTSceneCopy;
-class CZRTShape;
-class CZRTThreadContext;
 struct CZHitAttributes;
 struct CZRTLevel;
 struct CZRTPixelHit;

@@ -10,7 +10,6 @@
 #include "render_gl/shader_program.h"
 
 class CZGraphPort_OGL;
-struct CZPortLight;
 struct CZProgramText;
 struct CZShaderEntryPoints;
 

@@ -20,7 +20,6 @@ class CZCompositeObject;
 class CZDataMap;
 class CZFullKS;
 class CZMacroObjectInfo;
-class CZMaterial;
 class CZTextImage;
 class IZGraphPort3D;
 struct CZBoundingSphere;

@@ -19,7 +19,6 @@
 #include "core/vectors.h"
 
 class CZIStream;
-class CZMacroObjectInfo;
 class CZOStream;
 class CZObject;
 class CZObjectPtrFArray;
