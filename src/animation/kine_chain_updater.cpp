@@ -27,9 +27,7 @@ void CZKineChainUpdater::Setup(CZKineChain* chain) {
 
 void CZKineChainUpdater::Link() {
     for (int slot = 0; slot < GetInputCount(); ++slot) {
-        CZIOEntity* entity = nullptr;
-        int paramId = kZNoParam;
-        GetInput(slot, &entity, &paramId);
+        CZIOEntity* entity = GetInputSlot(slot).entity;
         if (!entity) continue;
         entity->AddInputUser(this);
         if (entity->IsProcessor()) entity->AddDriver(this);

@@ -157,14 +157,13 @@ void CZRigidBodySimulator::GetDrivenChannels(bool skipChainJoints, bool* positio
     *position = *orientation = *scale = false;
     for (const CZProcessor* driver : GetDrivers()) {
         if (!driver->IsActive()) continue;
-        for (int slot = 0; slot < driver->GetOutputCount(); ++slot) {
-            CZIOEntity* entity = nullptr;
-            int paramId = kZNoParam;
-            driver->GetOutput(slot, &entity, &paramId);
-            if (entity != this) continue;
-            const bool all = paramId == kZWholeEntity, both = all || paramId == kZParamRigidForceTorque;
-            *position |= both || paramId == kZParamRigidForce;
-            *orientation |= both || paramId == kZParamRigidTorque;
+        for (int i = 0; i < driver->GetOutputCount(); ++i) {
+            const CZSlot output = driver->GetOutputSlot(i);
+            if (output.entity != this) continue;
+            const bool all = output.paramId == kZWholeEntity;
+            const bool both = all || output.paramId == kZParamRigidForceTorque;
+            *position |= both || output.paramId == kZParamRigidForce;
+            *orientation |= both || output.paramId == kZParamRigidTorque;
             *scale |= all;
         }
     }

@@ -47,12 +47,7 @@ void CZTargetCns::ListenTo(CZIOEntity* entity) {
 }
 
 void CZTargetCns::Link() {
-    for (int i = 0; i < GetInputCount(); i++) {
-        CZIOEntity* entity = nullptr;
-        int paramId = kZNoParam;
-        GetInput(i, &entity, &paramId);
-        ListenTo(entity);
-    }
+    for (int i = 0; i < GetInputCount(); i++) ListenTo(GetInputSlot(i).entity);
     ListenTo(m_state);
     if (m_mixer) m_mixer->AddDriver(this);
 }

@@ -38,9 +38,7 @@ bool CZKSManipRecord::HasChanged() const {
 void CZEventDispatcher::AddManipRecords(CZProcessor* processor) {
     if (!m_active || !IsManipulator(processor)) return;
     for (int i = 0; i < processor->GetOutputCount(); i++) {
-        CZIOEntity* output = nullptr;
-        int paramId = kZNoParam;
-        processor->GetOutput(i, &output, &paramId);
+        CZIOEntity* output = processor->GetOutputSlot(i).entity;
         if (!output || output->GetTypeId() != kZClassPoseMixer) continue;
         CZFullKS* state = static_cast<CZPoseMixer*>(output)->GetKS();
         if (!state) continue;

@@ -165,9 +165,8 @@ void CZJSNode_PredefFunc::CollectInputs(std::vector<const CZJSNode*>* inputs) co
     CZJSNode::CollectInputs(inputs);
 }
 
-void CZJSNode_PredefFunc::GetInput(IZUniverseMgr* framework, CZIOEntity** entity, int* paramId) const {
-    *entity = framework ? framework->GetClock() : nullptr;
-    *paramId = kZParamClockTime;
+CZSlot CZJSNode_PredefFunc::GetInput(IZUniverseMgr* framework) const {
+    return {framework ? framework->GetClock() : nullptr, kZParamClockTime};
 }
 
 bool CZJSNode_PredefFunc::Evaluate(const CZScriptContext& context, CZParamValue* value) {

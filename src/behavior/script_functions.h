@@ -59,7 +59,7 @@ public:
     bool Evaluate(const CZScriptContext& context, CZParamValue* value) override;
     // The clock's time is an input like a parameter.
     void CollectInputs(std::vector<const CZJSNode*>* inputs) const override;
-    void GetInput(IZUniverseMgr* framework, CZIOEntity** entity, int* paramId) const override;
+    CZSlot GetInput(IZUniverseMgr* framework) const override;
     int WriteRecord(CZOStream& stream) const override;
     int ReadRecord(CZIStream& stream, int* childCount) override;
 

@@ -78,7 +78,9 @@ int CZCustomRelation::GetInputCount() const {
 }
 
 void CZCustomRelation::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
-    GetScriptMap()->GetInput(slot, entity, paramId);
+    const CZSlot input = GetScriptMap()->GetInput(slot);
+    *entity = input.entity;
+    *paramId = input.paramId;
 }
 
 void CZCustomRelation::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
@@ -91,10 +93,9 @@ int CZCustomRelation::GetPriority() const {
 }
 
 int CZCustomRelation::GetSlotPriority(int slot) const {
-    CZIOEntity* entity = nullptr;
-    int paramId = kZNoParam;
-    GetInput(slot, &entity, &paramId);
-    return IsOwnInput(entity, paramId) ? GetPriority() - 1 : CZMixableProcessor::GetSlotPriority(slot);
+    const CZSlot input = GetInputSlot(slot);
+    return IsOwnInput(input.entity, input.paramId) ? GetPriority() - 1
+                                                   : CZMixableProcessor::GetSlotPriority(slot);
 }
 
 // Whether the relation writes a parameter, by way of the mixer too.
@@ -137,11 +138,10 @@ void CZCustomRelation::OnExpressionChanged() {
 
 bool CZCustomRelation::ReadsTime() const {
     for (int i = 0; i < GetInputCount(); i++) {
-        CZIOEntity* entity = nullptr;
-        int paramId = kZNoParam;
-        GetInput(i, &entity, &paramId);
-        if (paramId == kZParamClockTime) return true;
-        if (paramId == kZWholeEntity && entity && entity->IsKindOf(kZClassClock)) return true;
+        const CZSlot input = GetInputSlot(i);
+        if (input.paramId == kZParamClockTime) return true;
+        if (input.paramId == kZWholeEntity && input.entity && input.entity->IsKindOf(kZClassClock))
+            return true;
     }
     return false;
 }
@@ -251,10 +251,7 @@ int CZCustomSensor::GetTargetCount() const {
 }
 
 CZIOEntity* CZCustomSensor::GetTarget(int index) const {
-    CZIOEntity* entity = nullptr;
-    int paramId = kZNoParam;
-    if (index >= 0 && index < GetTargetCount()) GetScriptMap()->GetInput(index, &entity, &paramId);
-    return entity;
+    return index >= 0 && index < GetTargetCount() ? GetScriptMap()->GetInput(index).entity : nullptr;
 }
 
 void CZCustomSensor::OnParamRemoved(const CZEntityAddr& reference, bool wholeParam) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "behavior/script_values.h"
+#include "entity/processor.h"
 #include "entity/universe_mgr.h"
 
 // ---- Holders
@@ -59,9 +60,7 @@ bool CZScriptHolder::ComputeParam(const CZEntity* target, int paramId, int unit,
 void CZScriptHolder::LinkInputs() {
     const CZScriptMap* map = GetScriptMap();
     for (int i = 0; i < map->GetInputCount(); i++) {
-        CZIOEntity* entity = nullptr;
-        int paramId = kZNoParam;
-        map->GetInput(i, &entity, &paramId);
+        CZIOEntity* entity = map->GetInput(i).entity;
         const auto isEntity = [entity](const auto& input) { return input->GetEntity() == entity; };
         if (!entity || std::any_of(m_inputs.begin(), m_inputs.end(), isEntity)) continue;
         m_inputs.push_back(std::make_unique<CZEntityAddr>(entity));
@@ -121,15 +120,13 @@ void CZScriptMap::SetTree(CZJSNode::Ptr root) {
     ChangeTree([&] { m_root = std::move(root); });
 }
 
-void CZScriptMap::GetInput(int index, CZIOEntity** entity, int* paramId) const {
-    m_inputs[size_t(index)]->GetInput(GetFramework(), entity, paramId);
+CZSlot CZScriptMap::GetInput(int index) const {
+    return m_inputs[size_t(index)]->GetInput(GetFramework());
 }
 
 bool CZScriptMap::IsInput(int index, const CZEntity* entity, int paramId) const {
-    CZIOEntity* input = nullptr;
-    int inputParam = kZNoParam;
-    GetInput(index, &input, &inputParam);
-    return input && input == entity && entity->MatchParamId(paramId, inputParam);
+    const CZSlot input = GetInput(index);
+    return input.entity && input.entity == entity && entity->MatchParamId(paramId, input.paramId);
 }
 
 bool CZScriptMap::ReadsParam(const CZEntity* entity, int paramId) const {

@@ -75,7 +75,7 @@ public:
 
     // The parameters that the expression reads.
     int GetInputCount() const { return int(m_inputs.size()); }
-    void GetInput(int index, CZIOEntity** entity, int* paramId) const;
+    CZSlot GetInput(int index) const;
     bool ReadsParam(const CZEntity* entity, int paramId) const;
     bool ReadsElement(const CZEntityAddr& element) const;
 

@@ -176,9 +176,8 @@ void CZJSNode::CollectInputs(std::vector<const CZJSNode*>* inputs) const {
     for (const Ptr& child : m_children) child->CollectInputs(inputs);
 }
 
-void CZJSNode::GetInput(IZUniverseMgr* framework, CZIOEntity** entity, int* paramId) const {
-    *entity = nullptr;
-    *paramId = kZNoParam;
+CZSlot CZJSNode::GetInput(IZUniverseMgr* framework) const {
+    return {};
 }
 
 // ---- Streams
@@ -362,10 +361,8 @@ void CZJSNode_WorldIdentifier::CollectInputs(std::vector<const CZJSNode*>* input
     if (m_target.GetEntity()) inputs->push_back(this);
 }
 
-void CZJSNode_WorldIdentifier::GetInput(IZUniverseMgr* framework, CZIOEntity** entity, int* paramId) const {
-    CZEntity* target = m_target.GetEntity();
-    *entity = ZCastTo<CZIOEntity>(target);
-    *paramId = m_target.GetParamId();
+CZSlot CZJSNode_WorldIdentifier::GetInput(IZUniverseMgr* framework) const {
+    return {ZCastTo<CZIOEntity>(m_target.GetEntity()), m_target.GetParamId()};
 }
 
 int CZJSNode_WorldIdentifier::WriteRefs(CZOStream& stream, IZUniverseMgr* framework) const {

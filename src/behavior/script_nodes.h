@@ -21,7 +21,7 @@
 #include "entity/entity_addr.h"
 #include "entity/identified_class.h"
 
-class CZIOEntity;
+struct CZSlot;
 
 enum EZScriptUnaryOperator : int { kZScriptPlus = 5, kZScriptMinus = 6, kZScriptNot = 8 };
 enum EZScriptMulOperator : int { kZScriptTimes = 0, kZScriptOver = 1, kZScriptRemainder = 2 };
@@ -85,7 +85,7 @@ public:
 
     // The nodes in the tree that read a parameter, and what each of them reads.
     virtual void CollectInputs(std::vector<const CZJSNode*>* inputs) const;
-    virtual void GetInput(IZUniverseMgr* framework, CZIOEntity** entity, int* paramId) const;
+    virtual CZSlot GetInput(IZUniverseMgr* framework) const;
     // Of a parameter that is a list, an input reads one element.
     virtual bool ReadsElement(int element) const { return true; }
 
@@ -226,7 +226,7 @@ public:
     bool Evaluate(const CZScriptContext& context, CZParamValue* value) override;
     bool IsValid() const override { return m_target.GetEntity(); }
     void CollectInputs(std::vector<const CZJSNode*>* inputs) const override;
-    void GetInput(IZUniverseMgr* framework, CZIOEntity** entity, int* paramId) const override;
+    CZSlot GetInput(IZUniverseMgr* framework) const override;
     bool ReadsElement(int element) const override { return element == m_target.GetElement(); }
     int WriteRefs(CZOStream& stream, IZUniverseMgr* framework) const override;
     int ReadRefs(CZIStream& stream, IZUniverseMgr* framework) override;

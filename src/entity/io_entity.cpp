@@ -15,7 +15,7 @@ int RemoveFrom(CZFlexArray<T>* list, const T& element) {
 }
 
 using CZSlotCount = int (CZProcessor::*)() const;
-using CZSlotAccess = void (CZProcessor::*)(int, CZIOEntity**, int*) const;
+using CZSlotAccess = CZSlot (CZProcessor::*)(int) const;
 
 // The first processor of a class that names the entity's parameter, or all of the entity, in a slot.
 int FindBySlot(const CZProcessorPtrFArray& list, const CZIOEntity* entity, int classId, int paramId,
@@ -24,11 +24,9 @@ int FindBySlot(const CZProcessorPtrFArray& list, const CZIOEntity* entity, int c
         const CZProcessor* processor = list[i];
         if (!processor->IsKindOf(classId)) continue;
         if (paramId == kZNoParam) return i;
-        for (int slot = 0, count = (processor->*getCount)(); slot < count; slot++) {
-            CZIOEntity* linked = nullptr;
-            int linkedParam = kZNoParam;
-            (processor->*getSlot)(slot, &linked, &linkedParam);
-            if (linked == entity && (linkedParam == kZWholeEntity || linkedParam == paramId)) return i;
+        for (int j = 0, count = (processor->*getCount)(); j < count; j++) {
+            const CZSlot slot = (processor->*getSlot)(j);
+            if (slot.entity == entity && (slot.paramId == kZWholeEntity || slot.paramId == paramId)) return i;
         }
     }
     return -1;
@@ -76,12 +74,12 @@ int CZIOEntity::RemoveTargetAction(CZAction* action) {
 
 int CZIOEntity::FindInputUserIndex(int classId, int paramId, int start) const {
     return FindBySlot(GetInputUsers(), this, classId, paramId, start, &CZProcessor::GetInputCount,
-                      &CZProcessor::GetInput);
+                      &CZProcessor::GetInputSlot);
 }
 
 int CZIOEntity::FindDriverIndex(int classId, int paramId, int start) const {
     return FindBySlot(m_drivers, this, classId, paramId, start, &CZProcessor::GetOutputCount,
-                      &CZProcessor::GetOutput);
+                      &CZProcessor::GetOutputSlot);
 }
 
 CZProcessor* CZIOEntity::FindDriver(int classId, int paramId) const {

@@ -31,50 +31,58 @@ int CZProcessor::ReadData(CZIStream& stream) {
     return ZFailed(status) ? status : stream.ReadBools2(&m_interactiveOnly, &m_showsGizmo);
 }
 
-using CZSlotAccess = void (CZProcessor::*)(int, CZIOEntity**, int*) const;
+CZSlot CZProcessor::GetInputSlot(int slot) const {
+    CZSlot result;
+    GetInput(slot, &result.entity, &result.paramId);
+    return result;
+}
+
+CZSlot CZProcessor::GetOutputSlot(int slot) const {
+    CZSlot result;
+    GetOutput(slot, &result.entity, &result.paramId);
+    return result;
+}
+
+using CZSlotAccess = CZSlot (CZProcessor::*)(int) const;
 
 static int FindSlot(const CZProcessor* processor, int count, CZSlotAccess getSlot, const CZEntity* entity,
                     int paramId) {
-    for (int slot = 0; slot < count; slot++) {
-        CZIOEntity* linked = nullptr;
-        int linkedParam = kZNoParam;
-        (processor->*getSlot)(slot, &linked, &linkedParam);
-        if (linked && linked == entity && entity->MatchParamId(linkedParam, paramId)) return slot;
+    for (int i = 0; i < count; i++) {
+        const CZSlot slot = (processor->*getSlot)(i);
+        if (slot.entity && slot.entity == entity && entity->MatchParamId(slot.paramId, paramId)) return i;
     }
     return -1;
 }
 
 int CZProcessor::FindInputIndex(const CZEntity* entity, int paramId) const {
-    return FindSlot(this, GetInputCount(), &CZProcessor::GetInput, entity, paramId);
+    return FindSlot(this, GetInputCount(), &CZProcessor::GetInputSlot, entity, paramId);
 }
 
 int CZProcessor::FindOutputIndex(const CZEntity* entity, int paramId) const {
-    return FindSlot(this, GetOutputCount(), &CZProcessor::GetOutput, entity, paramId);
+    return FindSlot(this, GetOutputCount(), &CZProcessor::GetOutputSlot, entity, paramId);
 }
 
 // Calls a function for all that the slots name besides the processor itself.
 template <class TFunction>
 static void ForEachLinked(const CZProcessor* processor, int count, CZSlotAccess getSlot,
                           const TFunction& function) {
-    for (int slot = 0; slot < count; slot++) {
-        CZIOEntity* linked = nullptr;
-        int paramId = kZNoParam;
-        (processor->*getSlot)(slot, &linked, &paramId);
+    for (int i = 0; i < count; i++) {
+        CZIOEntity* linked = (processor->*getSlot)(i).entity;
         if (linked && linked != processor) function(linked);
     }
 }
 
 void CZProcessor::LinkSlots() {
-    ForEachLinked(this, GetInputCount(), &CZProcessor::GetInput,
+    ForEachLinked(this, GetInputCount(), &CZProcessor::GetInputSlot,
                   [this](CZIOEntity* entity) { entity->AddInputUser(this); });
-    ForEachLinked(this, GetOutputCount(), &CZProcessor::GetOutput,
+    ForEachLinked(this, GetOutputCount(), &CZProcessor::GetOutputSlot,
                   [this](CZIOEntity* entity) { entity->AddDriver(this); });
 }
 
 void CZProcessor::UnlinkSlots() {
-    ForEachLinked(this, GetInputCount(), &CZProcessor::GetInput,
+    ForEachLinked(this, GetInputCount(), &CZProcessor::GetInputSlot,
                   [this](CZIOEntity* entity) { entity->RemoveInputUser(this); });
-    ForEachLinked(this, GetOutputCount(), &CZProcessor::GetOutput,
+    ForEachLinked(this, GetOutputCount(), &CZProcessor::GetOutputSlot,
                   [this](CZIOEntity* entity) { entity->RemoveDriver(this); });
 }
 

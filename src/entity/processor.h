@@ -27,6 +27,16 @@ constexpr int kZAfterAllWriters = 1000000;
 // offsets at which it is kept.
 enum EZRecapture : int { kZRecaptureValues = 1, kZRecaptureOffsets = 2 };
 
+// What a slot names; no entity when it is empty.
+struct CZSlot {
+    CZIOEntity* entity = nullptr;
+    int paramId = kZNoParam;
+
+    bool Matches(const CZSlot& other) const {
+        return entity && entity == other.entity && entity->MatchParamId(paramId, other.paramId);
+    }
+};
+
 class CZProcessor : public CZTabledParams<CZProcessor, CZKindOf<CZIOEntity, kZClassProcessor>> {
 public:
     EZFamily GetFamily() const override { return kZFamilyProcessor; }
@@ -58,6 +68,8 @@ public:
     virtual int GetOutputCount() const { return 0; }
     virtual void GetInput(int slot, CZIOEntity** entity, int* paramId) const {}
     virtual void GetOutput(int slot, CZIOEntity** entity, int* paramId) const {}
+    CZSlot GetInputSlot(int slot) const;
+    CZSlot GetOutputSlot(int slot) const;
     virtual int GetPriority() const { return kZNormalPriority; }
     // The priority up to which the writers of an input must have run.
     virtual int GetSlotPriority(int slot) const { return kZAfterAllWriters; }

@@ -46,12 +46,10 @@ int GiveFramework(int status, T** entity, IZUniverseMgr* framework) {
 
 // The kinematic state that an output of a processor ends in, directly or through a pose owner.
 CZFullKS* GetPoseOf(CZIOEntity* entity) {
-    int paramId = kZNoParam;
     if (entity && entity->IsProcessor()) {
         const auto* owner = static_cast<const CZProcessor*>(entity);
         if (!owner->IsPoseOwner() || owner->GetOutputCount() == 0) return nullptr;
-        entity = nullptr;
-        owner->GetOutput(0, &entity, &paramId);
+        entity = owner->GetOutputSlot(0).entity;
     }
     return ZCastTo<CZFullKS>(entity);
 }
@@ -318,10 +316,7 @@ void CZFramework::OnProcessorPriorityChanged(CZProcessor* processor) {
     // What feeds a pose mixer needs one of its own priority.
     if (processor->IsKindOf(kZClassMixableProcessor)) {
         for (int i = 0; i < processor->GetOutputCount(); ++i) {
-            CZIOEntity* output = nullptr;
-            int paramId = kZNoParam;
-            processor->GetOutput(i, &output, &paramId);
-            auto* oldMixer = ZCastTo<CZPoseMixer>(output);
+            auto* oldMixer = ZCastTo<CZPoseMixer>(processor->GetOutputSlot(i).entity);
             if (!oldMixer) continue;
             CZFullKS* state = oldMixer->GetKS();
             if (!state || oldMixer->GetPriority() == processor->GetPriority()) continue;
@@ -366,10 +361,7 @@ void CZFramework::UpdateGroupConstraints(CZProcessor* processor, EZGroupUpdate r
     if (processor->IsPoseOwner() && (reason != kZPriorityChanged || processor->IsKindOf(kZClassGroupCns)))
         return;
     for (int i = 0; i < processor->GetOutputCount(); ++i) {
-        CZIOEntity* output = nullptr;
-        int paramId = kZNoParam;
-        processor->GetOutput(i, &output, &paramId);
-        CZFullKS* state = GetPoseOf(output);
+        CZFullKS* state = GetPoseOf(processor->GetOutputSlot(i).entity);
         const CZEntity* owner = state ? state->GetFirstOwner() : nullptr;
         if (!owner || !owner->IsObject()) continue;
         const CZCompositeObject* parent = static_cast<const CZObject*>(owner)->GetParent();

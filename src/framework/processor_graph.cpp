@@ -10,28 +10,6 @@
 
 namespace {
 
-// What a slot names: an entity, and one of its parameters.
-struct Slot {
-    CZIOEntity* entity = nullptr;
-    int paramId = kZNoParam;
-
-    bool Matches(const Slot& other) const {
-        return entity && entity == other.entity && entity->MatchParamId(paramId, other.paramId);
-    }
-};
-
-Slot GetInput(const CZProcessor* processor, int index) {
-    Slot slot;
-    processor->GetInput(index, &slot.entity, &slot.paramId);
-    return slot;
-}
-
-Slot GetOutput(const CZProcessor* processor, int index) {
-    Slot slot;
-    processor->GetOutput(index, &slot.entity, &slot.paramId);
-    return slot;
-}
-
 // A reader counts on the writers up to its own priority.
 void Link(CZPDGNode* writer, CZPDGNode* reader, int writerPriority, int readerPriority) {
     const bool strong = readerPriority >= writerPriority;
@@ -229,14 +207,14 @@ void CZProcessorGraph::ConnectNode(CZPDGNode* node) {
 void CZProcessorGraph::LinkReaders(CZPDGNode* node) {
     const CZProcessor* writer = node->processor;
     for (int i = 0, count = writer->GetOutputCount(); i < count; ++i) {
-        const Slot output = GetOutput(writer, i);
+        const CZSlot output = writer->GetOutputSlot(i);
         if (!output.entity) continue;
         const int priority = writer->GetPriorityFor(i);
 
         const auto linkTo = [&](const CZProcessor* reader) {
             if (!IsConnected(reader)) return;
             for (int j = 0, inputs = reader->GetInputCount(); j < inputs; ++j)
-                if (reader->AcceptsEntity(j) && GetInput(reader, j).Matches(output))
+                if (reader->AcceptsEntity(j) && reader->GetInputSlot(j).Matches(output))
                     Link(node, reader->GetGraphNode(), priority, reader->GetSlotPriority(j));
         };
         if (output.entity->IsProcessor())
@@ -250,14 +228,14 @@ void CZProcessorGraph::LinkReaders(CZPDGNode* node) {
 void CZProcessorGraph::LinkWriters(CZPDGNode* node) {
     const CZProcessor* reader = node->processor;
     for (int i = 0, count = reader->GetInputCount(); i < count; ++i) {
-        const Slot input = GetInput(reader, i);
+        const CZSlot input = reader->GetInputSlot(i);
         if (!input.entity) continue;
         const int priority = reader->GetSlotPriority(i);
 
         const auto linkFrom = [&](const CZProcessor* writer) {
             if (!IsConnected(writer)) return;
             for (int j = 0, outputs = writer->GetOutputCount(); j < outputs; ++j)
-                if (GetOutput(writer, j).Matches(input))
+                if (writer->GetOutputSlot(j).Matches(input))
                     Link(writer->GetGraphNode(), node, writer->GetPriorityFor(j), priority);
         };
         // A processor that others feed reads itself: they may have been linked before it.
@@ -425,11 +403,11 @@ void CZProcessorGraph::MarkSubStepNodes(const TPredicate& isMeant) {
 
 bool ZProcessorsConflict(const CZProcessor* a, const CZProcessor* b, bool throughOwners) {
     for (int i = 0, countA = a->GetOutputCount(); i < countA; ++i) {
-        const Slot outputA = GetOutput(a, i);
+        const CZSlot outputA = a->GetOutputSlot(i);
         if (!outputA.entity) continue;
         const int priority = a->GetPriorityFor(i);
         for (int j = 0, countB = b->GetOutputCount(); j < countB; ++j) {
-            const Slot outputB = GetOutput(b, j);
+            const CZSlot outputB = b->GetOutputSlot(j);
             if (!outputB.entity || b->GetPriorityFor(j) < priority) continue;
             if (outputA.Matches(outputB)) return true;
 
@@ -440,8 +418,8 @@ bool ZProcessorsConflict(const CZProcessor* a, const CZProcessor* b, bool throug
             const auto* ownerA = static_cast<const CZProcessor*>(outputA.entity);
             const auto* ownerB = static_cast<const CZProcessor*>(outputB.entity);
             if (!ownerA->IsPoseOwner() || !ownerB->IsPoseOwner()) continue;
-            const CZIOEntity* pose = GetOutput(ownerA, 0).entity;
-            if (pose && pose == GetOutput(ownerB, 0).entity &&
+            const CZIOEntity* pose = ownerA->GetOutputSlot(0).entity;
+            if (pose && pose == ownerB->GetOutputSlot(0).entity &&
                 ownerA->MatchParamId(outputA.paramId, outputB.paramId))
                 return true;
         }

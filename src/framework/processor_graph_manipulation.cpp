@@ -13,13 +13,6 @@
 
 namespace {
 
-CZIOEntity* GetOutputEntity(const CZProcessor* processor, int slot) {
-    CZIOEntity* entity = nullptr;
-    int paramId = kZNoParam;
-    processor->GetOutput(slot, &entity, &paramId);
-    return entity;
-}
-
 bool WantsUpdate(CZProcessor* processor) {
     return processor->IsUpdateRequested() || processor->IsAlwaysUpdated() || processor->NeedsUpdate();
 }
@@ -80,7 +73,7 @@ void CZProcessorGraph::FindPoseOwners() {
     m_poseOwners.clear();
     const auto addOwnersFedBy = [this](const CZProcessor* processor) {
         for (int i = 0, count = processor->GetOutputCount(); i < count; ++i) {
-            const CZIOEntity* entity = GetOutputEntity(processor, i);
+            const CZIOEntity* entity = processor->GetOutputSlot(i).entity;
             if (!entity || !entity->IsProcessor()) continue;
             const auto* owner = static_cast<const CZProcessor*>(entity);
             CZPDGNode* node = owner->GetGraphNode();
@@ -103,7 +96,7 @@ void CZProcessorGraph::ForgetPoseOwners() {
 void CZProcessorGraph::ReleaseOverriddenConstraints(IZUniverseMgr* framework) {
     CZConstraintPtrFArray constraints;
     for (int i = 0, count = m_pending->GetOutputCount(); i < count; ++i) {
-        const CZIOEntity* entity = GetOutputEntity(m_pending, i);
+        const CZIOEntity* entity = m_pending->GetOutputSlot(i).entity;
         const auto* mixer = ZCastTo<CZPoseMixer>(entity);
         const CZFullKS* state = mixer ? mixer->GetKS() : nullptr;
         if (state) ZCollectStickyConstraints(state, &constraints);
@@ -117,9 +110,7 @@ void CZProcessorGraph::RecaptureInteractionSet() {
         ClearInteractionSet();
         return;
     }
-    CZIOEntity* entity = nullptr;
-    int paramId = kZNoParam;
-    m_pending->GetOutput(0, &entity, &paramId);
+    const int paramId = m_pending->GetOutputSlot(0).paramId;
     if (!m_interactionSetValid) FindInteractionSet(paramId);
     for (size_t i = 0; i < m_interactionSet.size(); ++i)
         m_interactionSet[i]->processor->RecaptureOffsets(m_interactionMode, paramId);

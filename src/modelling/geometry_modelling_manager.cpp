@@ -22,12 +22,8 @@ namespace {
 
 // The geometry about which processors have to agree; null for processors that don't take part.
 CZGeometry* GetContestedGeometry(const CZProcessor* processor) {
-    if (processor->IsKindOf(kZClassGeomAnimDriver)) {
-        CZIOEntity* target = nullptr;
-        int paramId = kZNoParam;
-        processor->GetOutput(0, &target, &paramId);
-        return ZCastTo<CZGeometry>(target);
-    }
+    if (processor->IsKindOf(kZClassGeomAnimDriver))
+        return ZCastTo<CZGeometry>(processor->GetOutputSlot(0).entity);
     const auto* modifier = ZCastTo<CZGeomModifier>(processor);
     return modifier && modifier->IsDeformer() ? modifier->GetTargetGeometry() : nullptr;
 }

@@ -289,12 +289,11 @@ void CZPoseMixer::GetDrivenChannels(bool skipChainJoints, bool* position, bool* 
         if (skipChainJoints && feeder->IsConstraint() &&
             static_cast<const CZConstraint*>(feeder)->IsOwnedByChain())
             continue;
-        for (int slot = 0; slot < feeder->GetOutputCount(); ++slot) {
-            CZIOEntity* entity = nullptr;
-            int paramId = kZNoParam;
-            feeder->GetOutput(slot, &entity, &paramId);
-            if (entity != this) continue;
-            const unsigned channels = paramId == kZWholeEntity ? kAbsolute : ChannelsOf(paramId);
+        for (int j = 0; j < feeder->GetOutputCount(); ++j) {
+            const CZSlot output = feeder->GetOutputSlot(j);
+            if (output.entity != this) continue;
+            const unsigned channels =
+                output.paramId == kZWholeEntity ? kAbsolute : ChannelsOf(output.paramId);
             driven |= (channels | channels >> kOffsetShift) & kAbsolute;
         }
     }
