@@ -18,9 +18,6 @@
 
 namespace {
 
-// The bits of CZShader::SetOutlineFlag.
-constexpr int kCameraChanged = 0, kLightMoved = 2, kLightChanged = 3;
-
 bool IsMesh(const CZGeometry* geometry) {
     return geometry && geometry->IsKindOf(kZClassMeshSurface);
 }
@@ -185,8 +182,8 @@ void CZViewerSet::RefreshShaders(bool cameraChanged, bool lightMoved, bool light
     for (CZObject* object : world->GetObjects()) {
         CZShader* shader = object->IsShape() ? static_cast<CZShape*>(object)->GetShader() : nullptr;
         if (!shader) continue;
-        if (cameraChanged) shader->SetOutlineFlag(kCameraChanged);
-        if (lightMoved) shader->SetOutlineFlag(kLightMoved);
-        if (lightChanged) shader->SetOutlineFlag(kLightChanged);
+        if (cameraChanged) shader->SetOutlineFlag(kZOutlineCameraChanged);
+        if (lightMoved) shader->SetOutlineFlag(kZOutlineLightMoved);
+        if (lightChanged) shader->SetOutlineFlag(kZOutlineLightChanged);
     }
 }

@@ -21,7 +21,7 @@ class CZToonRamp;
 class IZGraphPort3D;
 class CZCameraOptions;
 
-// How a surface is drawn; the same codes as a view's display modes.
+// How a surface is drawn; the same codes as the view modes of cameras.
 enum EZLightingModel : int {
     kZModelWireframe = 1,
     kZModelShaded = 2,

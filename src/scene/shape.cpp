@@ -179,7 +179,7 @@ void CZShape::Draw(const CZCameraOptions& options, IZGraphPort3D* port) {
 
     const CZMaterial* material = m_material ? m_material : options.defaultMaterial;
     const int cameraStyle = options.camera ? options.camera->GetViewMode() : int(kZViewDefault);
-    const int materialStyle = material ? material->GetLightingModel() : int(kZDisplayShaded);
+    const int materialStyle = material ? material->GetLightingModel() : int(kZViewShaded);
     m_shader->SetMode(ZResolveDrawStyle(cameraStyle, options.worldViewMode, materialStyle));
     m_shader->Render(this, options, port);
 }

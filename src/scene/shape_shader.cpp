@@ -7,12 +7,12 @@ int ZResolveDrawStyle(int viewMode, int worldViewMode, int materialStyle) {
         case kZViewByMaterial:
             return materialStyle;
         case kZViewDefault:
-            return kZDisplayWireframe;
+            return kZViewWireframe;
         case kZViewRayTraced:
             // What is shaded stands in for the traced picture, in the way that the world asks for.
-            if (materialStyle != kZDisplayShaded) return materialStyle;
+            if (materialStyle != kZViewShaded) return materialStyle;
             return worldViewMode != kZViewByMaterial && worldViewMode != kZViewNothing ? worldViewMode
-                                                                                       : int(kZDisplayShaded);
+                                                                                       : int(kZViewShaded);
         case kZViewWireframe:
         case kZViewShaded:
         case kZViewToon:

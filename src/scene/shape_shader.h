@@ -1,24 +1,18 @@
-// Draws the mesh of one shape in the shape's display mode.
+// Draws the mesh of one shape in the way that the camera and the material ask for.
 //
 // A shape owns one shader: CZShaderOGL2 for a port that draws with GLSL programs, CZShaderOGL1 for the
 // fixed pipeline. It sets the mode, then renders once for every pass of a frame.
 #pragma once
 
+#include "entity/camera_options.h"
 #include "entity/identified_class.h"
 
-class CZCameraOptions;
 class CZShape;
 class IZGraphPort3D;
 class IZUniverseMgr;
 
-// What camera view modes, materials and shaders call a way of drawing. Shaders draw nothing in any other.
-enum EZDisplayMode : int {
-    kZDisplayWireframe = 1,
-    kZDisplayShaded = 2,
-    kZDisplayToon = 3,
-    kZDisplayFlatOutlined = 5,
-    kZDisplayHiddenLine = 8,
-};
+// What the outlines of a toon drawing depend on; each is a bit of its change flags.
+enum EZOutlineChange : int { kZOutlineCameraChanged = 0, kZOutlineLightMoved = 2, kZOutlineLightChanged = 3 };
 
 class CZShader : public CZKindOf<CZIdentifiedClass, kZClassShader> {
 public:
@@ -28,10 +22,11 @@ public:
     // Hands all buffers to the framework, which releases them later on the context that made them.
     virtual void ReleaseResources(IZUniverseMgr* framework) {}
     virtual void ReleaseBuffers(IZUniverseMgr* framework) {}
-    // Something that the outlines depend on has changed: bit 0 the camera, bits 2 and 3 the lights.
+    // A bit of EZOutlineChange.
     virtual void SetOutlineFlag(int bit) {}
     virtual void Prepare(CZShape* shape, const CZCameraOptions& options, IZGraphPort3D* port) = 0;
     virtual void Draw(CZShape* shape, const CZCameraOptions& options, IZGraphPort3D* port) = 0;
+    // A view mode that is a way of drawing by itself; in others, such as kZViewNothing, nothing is drawn.
     virtual void SetMode(int mode) { m_mode = mode; }
 
     int GetMode() const { return m_mode; }
@@ -41,9 +36,9 @@ public:
     }
 
 protected:
-    int m_mode = kZDisplayShaded;
+    int m_mode = kZViewShaded;
 };
 
-// The display mode in which a shape is drawn, from the view modes of the camera and of the world and the
+// The view mode in which a shape is drawn, from the view modes of the camera and of the world and the
 // lighting model of its material.
 int ZResolveDrawStyle(int viewMode, int worldViewMode, int materialStyle);

@@ -188,13 +188,13 @@ void CZShaderOGL1::SetOutlineFlag(int bit) {
 }
 
 void CZShaderOGL1::SetMode(int mode) {
-    if (mode != kZDisplayToon) m_toon.reset();
+    if (mode != kZViewToon) m_toon.reset();
     m_mode = mode;
 }
 
 void CZShaderOGL1::Prepare(CZShape* shape, const CZCameraOptions& options, IZGraphPort3D* port) {
     // A pick draws the mesh itself.
-    if (m_mode != kZDisplayToon || options.passIndex != 0) return;
+    if (m_mode != kZViewToon || options.passIndex != 0) return;
     CZShapeDrawing d(shape, options, port);
     if (!d.mesh) return;
     if (!m_toon) m_toon = std::make_unique<CZToonShader>();
@@ -206,23 +206,23 @@ void CZShaderOGL1::Draw(CZShape* shape, const CZCameraOptions& options, IZGraphP
     if (!d.mesh) return;
     if (d.isPicking) {
         if (!d.canBePicked) return;
-        m_mode == kZDisplayWireframe ? DrawWireframe(d) : DrawForPicking(d);
+        m_mode == kZViewWireframe ? DrawWireframe(d) : DrawForPicking(d);
         return;
     }
     switch (m_mode) {
-        case kZDisplayWireframe:
+        case kZViewWireframe:
             DrawWireframe(d);
             break;
-        case kZDisplayShaded:
+        case kZViewShaded:
             DrawShaded(d);
             break;
-        case kZDisplayToon:
+        case kZViewToon:
             if (m_toon) m_toon->Render(d);
             break;
-        case kZDisplayFlatOutlined:
+        case kZViewFlat:
             DrawFlatOutlined(d, false);
             break;
-        case kZDisplayHiddenLine:
+        case kZViewHiddenLine:
             DrawFlatOutlined(d, true);
             break;
         default:

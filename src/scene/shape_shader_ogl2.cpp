@@ -160,18 +160,18 @@ void CZShaderOGL2::Draw(CZShape* shape, const CZCameraOptions& options, IZGraphP
 
     if (d.isPicking) {
         if (!d.canBePicked) return;
-        m_mode == kZDisplayWireframe ? DrawWireframe(d) : DrawForPicking(d);
+        m_mode == kZViewWireframe ? DrawWireframe(d) : DrawForPicking(d);
     } else if (!port->IsColorWrite()) {
         DrawFlat(d, false);
-    } else if (m_mode == kZDisplayWireframe) {
+    } else if (m_mode == kZViewWireframe) {
         DrawWireframe(d);
-    } else if (m_mode == kZDisplayShaded) {
+    } else if (m_mode == kZViewShaded) {
         DrawShaded(d);
     } else if (options.edgeSubPass == 0) {
-        bool hiddenLine = m_mode == kZDisplayHiddenLine;
-        if (m_mode == kZDisplayToon) {
+        bool hiddenLine = m_mode == kZViewHiddenLine;
+        if (m_mode == kZViewToon) {
             DrawToon(d);
-        } else if (hiddenLine || m_mode == kZDisplayFlatOutlined) {
+        } else if (hiddenLine || m_mode == kZViewFlat) {
             DrawFlat(d, hiddenLine);
         } else {
             return;

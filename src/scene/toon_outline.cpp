@@ -12,6 +12,7 @@
 #include "scene/full_ks.h"
 #include "scene/light_source_info.h"
 #include "scene/shape_drawing.h"
+#include "scene/shape_shader.h"
 
 namespace {
 
@@ -20,8 +21,8 @@ constexpr uint16_t kUnused = 0xFFFF;  // the vertex is in no triangle yet
 constexpr uint16_t kLast = 0xFFFE;
 constexpr size_t kMaxVertices = 0xFFFD;
 
-constexpr int kCameraFlag = 1 << 0;
-constexpr int kLightFlags = 1 << 2 | 1 << 3;
+constexpr int kCameraFlag = 1 << kZOutlineCameraChanged;
+constexpr int kLightFlags = 1 << kZOutlineLightMoved | 1 << kZOutlineLightChanged;
 
 // Lights that add less to a vertex don't count.
 constexpr float kMinLight = 0.001f;

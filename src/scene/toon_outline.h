@@ -24,7 +24,7 @@ public:
     void Update(const CZShapeDrawing& d);
     void Render(const CZShapeDrawing& d);
 
-    // Bit 0: the camera has moved. Bits 2 and 3: the lights have changed.
+    // A bit of EZOutlineChange.
     void SetChangeFlag(int bit) { m_changeFlags |= 1u << bit; }
 
     int GetTriangleCount() const { return int(m_triangles.size() / 3); }
