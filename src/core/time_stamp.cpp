@@ -19,6 +19,12 @@ void CZTimeStamp::SetNow() {
     m_milliseconds = int16_t(milliseconds % 1000);
 }
 
+CZTimeStamp CZTimeStamp::Now() {
+    CZTimeStamp now;
+    now.SetNow();
+    return now;
+}
+
 int CZTimeStamp::AddMs(int milliseconds) {
     const int64_t total = int64_t(m_seconds) * 1000 + m_milliseconds + milliseconds;
     m_seconds = total < 0 ? 0 : int(total / 1000);

@@ -1,6 +1,7 @@
 // Wall-clock times, by the millisecond counter that the timers run on.
 #pragma once
 
+#include <compare>
 #include <cstdint>
 
 class CZTimeStamp {
@@ -9,6 +10,7 @@ public:
     void Init(bool now);
     void Release() {}
     void SetNow();
+    static CZTimeStamp Now();
 
     int GetSeconds() const { return m_seconds; }
     int GetMilliseconds() const { return m_milliseconds; }
@@ -19,6 +21,9 @@ public:
     // The distance between two times, whichever is the later; INT_MAX when it doesn't fit.
     int ElapsedMs(const CZTimeStamp& other) const;
     int ElapsedSeconds(const CZTimeStamp& other) const;  // rounded
+    unsigned GetAgeMs() const { return unsigned(Now().ElapsedMs(*this)); }
+
+    auto operator<=>(const CZTimeStamp& other) const = default;
 
 private:
     int64_t Distance(const CZTimeStamp& other) const;  // milliseconds

@@ -151,16 +151,13 @@ void CZRTController::PassLightTracing() {
                                &m_threads->GetWorker(0).traversal, m_copy.GetExtent().smallMargin);
         m_subState = traces ? 1 : int(lights.size()) + 1;
     }
-    CZTimeStamp start;
-    start.SetNow();
+    const CZTimeStamp start = CZTimeStamp::Now();
     while (!m_timedOut && m_subState <= int(lights.size())) {
         m_lightCache.TraceLight(lights[m_subState - 1].get());
         m_subState++;
         CheckDeadline();
     }
-    CZTimeStamp now;
-    now.SetNow();
-    m_stats.lightTracingTime += unsigned(now.ElapsedMs(start));
+    m_stats.lightTracingTime += start.GetAgeMs();
     if (m_subState <= int(lights.size())) return;
     if (traces) m_lightCache.Finish(m_settings);
     m_stale.brightness |= m_stale.lightCache;
@@ -190,8 +187,7 @@ void CZRTController::PassToneMapData() {
         // Every second tile of every second row gives one sample.
         const int across = m_tiles.GetHalfAcross(), down = m_tiles.GetHalfDown();
         const int blocks = (across * down + kZRTTilePixels - 1) / kZRTTilePixels;
-        CZTimeStamp start;
-        start.SetNow();
+        const CZTimeStamp start = CZTimeStamp::Now();
         toneMapper.ResetStatistics(across, down);
         m_queue.Reserve(blocks);
         for (int i = 0; i < blocks; i++) m_queue.Push(i);
@@ -200,9 +196,7 @@ void CZRTController::PassToneMapData() {
         });
         toneMapper.Compute(m_settings.toneMapKey, m_settings.toneMapWhite);
         if (world) toneMapper.Store(&world->GetToneMapSettings());
-        CZTimeStamp now;
-        now.SetNow();
-        m_stats.toneMappingTime += unsigned(now.ElapsedMs(start));
+        m_stats.toneMappingTime += start.GetAgeMs();
         CheckDeadline();
     }
     if (m_stale.brightness) m_stale.MarkColors();

@@ -111,9 +111,7 @@ void CZRTController::InvalidateRender() {
 
 void CZRTController::StopRender() {
     if (m_state < kZRTStatePrepare) return;
-    CZTimeStamp now;
-    now.SetNow();
-    m_stats.elapsedTime = unsigned(now.ElapsedMs(m_startTime));
+    m_stats.elapsedTime = m_startTime.GetAgeMs();
     m_state = kZRTStateStopped;
     if (CZCamera* camera = GetCamera()) camera->SetRayTracingProgress(0);
 }
@@ -147,8 +145,7 @@ void CZRTController::FinishToneMapperStep(int status) {
 // ---- Steps
 
 int CZRTController::RunStep(unsigned budget) {
-    CZTimeStamp start;
-    start.SetNow();
+    const CZTimeStamp start = CZTimeStamp::Now();
     m_deadline = start;
     m_deadline.AddMs(int(std::min(budget, unsigned(INT_MAX))));
     m_hasTime = budget > 0;
@@ -164,10 +161,8 @@ int CZRTController::RunStep(unsigned budget) {
     }
     m_copy.CloseMeshes();
 
-    CZTimeStamp now;
-    now.SetNow();
-    m_stats.totalTime += unsigned(now.ElapsedMs(start));
-    m_stats.elapsedTime = unsigned(now.ElapsedMs(m_startTime));
+    m_stats.totalTime += start.GetAgeMs();
+    m_stats.elapsedTime = m_startTime.GetAgeMs();
     if (m_state == kZRTStateStopped) return kZFailed;
     GetCamera()->SetRayTracingProgress(GetProgress());
     return m_state == kZRTStateFinished ? kZDone : kZMoreWork;
@@ -227,11 +222,7 @@ void CZRTController::AdvanceState() {
 }
 
 void CZRTController::CheckDeadline() {
-    CZTimeStamp now;
-    now.SetNow();
-    m_timedOut =
-        !m_hasTime || now.GetSeconds() > m_deadline.GetSeconds() ||
-        (now.GetSeconds() == m_deadline.GetSeconds() && now.GetMilliseconds() > m_deadline.GetMilliseconds());
+    m_timedOut = !m_hasTime || CZTimeStamp::Now() > m_deadline;
 }
 
 // ---- Progress

@@ -21,10 +21,9 @@ void CZRTController::LaunchTiles(const std::function<bool(CZRTWorker*)>& renderT
     constexpr int kTilesPerWorker = 50;
     const int count = m_tiles.GetCount();
     int64_t launchSize = kTilesPerWorker * m_workerCount;
-    CZTimeStamp start, launchStart;
-    start.SetNow();
+    const CZTimeStamp start = CZTimeStamp::Now();
     while (!m_timedOut && m_nextItem < count) {
-        launchStart.SetNow();
+        const CZTimeStamp launchStart = CZTimeStamp::Now();
         const int end = int(std::min<int64_t>(m_nextItem + launchSize, count));
         m_renderedTiles.assign(size_t(count), 0);
         m_queue.Reserve(end - m_nextItem);
@@ -55,13 +54,10 @@ void CZRTController::LaunchTiles(const std::function<bool(CZRTWorker*)>& renderT
         });
         m_nextItem = end;
         CheckDeadline();
-        CZTimeStamp now;
-        now.SetNow();
+        const CZTimeStamp now = CZTimeStamp::Now();
         if (!m_timedOut && now.ElapsedMs(launchStart) < m_deadline.ElapsedMs(now) / 4) launchSize *= 2;
     }
-    CZTimeStamp end;
-    end.SetNow();
-    m_stats.shadingTime += unsigned(end.ElapsedMs(start));
+    m_stats.shadingTime += start.GetAgeMs();
 }
 
 // Writes what this launch has changed in a tile: all of it, or the pixels next to a rendered neighbour.
