@@ -1,19 +1,5 @@
 #include "entity/data_map.h"
 
-#include "core/status.h"
-
-void CZDataMap::Reset() {
-    CZIOEntity::Reset();
-}
-
-int CZDataMap::WriteRefs(CZOStream& stream) {
-    return kZNothingToDo;
-}
-
-int CZDataMap::ReadRefs(CZIStream& stream) {
-    return kZNothingToDo;
-}
-
 void CZDataMap::AddOwner(CZEntity* owner, int* index) {
     m_owners.Append(owner, index);
 }

@@ -21,18 +21,10 @@ protected:
 
 class CZDataMap : public CZKindOf<CZIOEntity, kZClassDataMap>, public IZDataMapOwners {
 public:
-    CZDataMap() = default;
-
-    void Reset() override;
-
     EZFamily GetFamily() const override { return kZFamilyDataMap; }
 
     // Whether it only stands for its content, which follows in a block of its own and hasn't come yet.
     bool IsStandIn() const { return !IsLoaded() && SupportsStreamMode(kZUpdateStreamMode); }
-
-    int GetParamUnit(int id) const override { return 0; }
-    int WriteRefs(CZOStream& stream) override;
-    int ReadRefs(CZIStream& stream) override;
 
     // IZDataMapOwners
     void AddOwner(CZEntity* owner, int* index = nullptr) override;
