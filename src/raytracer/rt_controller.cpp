@@ -232,7 +232,7 @@ void CZRTController::EstimateWork() {
     const int64_t tiles = m_tiles.GetCount();
     m_mainSteps = m_tiles.HasFlags(kZTileTrace) ? 60 : 20;
     m_stats.stepsTotal = m_mainSteps * tiles;
-    if (m_settings.multiPass) m_stats.stepsTotal += 20 * tiles * m_settings.multiPassCount;
+    if (m_settings.multiPass) m_stats.stepsTotal += kRoundSteps * tiles * m_settings.multiPassCount;
     m_aaSteps = 0;
     if (m_settings.antiAliasing != kZRTAntiAliasingNone && m_settings.samplesPerPixel > 1) {
         if (m_settings.antiAliasing == kZRTAntiAliasingAdaptive) m_stats.stepsTotal += tiles;

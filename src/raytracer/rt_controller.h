@@ -294,4 +294,5 @@ private:
     // Steps of progress for each tile, as they were planned.
     int m_mainSteps = 0;
     int m_aaSteps = 0;
+    static constexpr int kRoundSteps = 20;  // in each round of the multi-pass mode
 };

@@ -237,10 +237,10 @@ bool CZRTController::RenderAASamples(const CZRTShading& shading, CZRTWorker* wor
     }
     if (traces) TraceLevel(shading, count, worker);
     GetHitAttributes(count, true, worker);
-    const bool lights = m_settings.shadowTests && (traces || (stale & kZTileLightAA));
-    if (lights && !m_settings.reuseShadows) {
+    const bool withShadows = m_settings.shadowTests && (traces || (stale & kZTileLightAA));
+    if (withShadows && !m_settings.reuseShadows) {
         shading.ComputeLightVisibility(count, 0, worker);
-    } else if (lights) {
+    } else if (withShadows) {
         for (int i = 0; i < count; i++) {
             const uint32_t lights = tile.hits[level.rays[i].samplerIndex].flags & kZPixelLightBits;
             level.hits[i].flags = (level.hits[i].flags & ~uint32_t(kZPixelLightBits)) | lights;
@@ -332,7 +332,7 @@ bool CZRTController::RenderRound(const CZRTShading& shading, CZRTWorker* worker)
         if (occlusion) occlusion->SplatScalar(x, y, level.rays[i].occlusion, offset.x, offset.y);
     }
     if (m_layerRequest != 0) SplatLayers(worker);
-    context.stats.stepsDone += 20;
+    context.stats.stepsDone += kRoundSteps;
     context.stats.computedPixels += count;
     return true;
 }
