@@ -43,8 +43,7 @@ CZPoseMixer* CZCurveCnsedObjInfo::GetMixer() const {
 
 CZCompositeObject* CZCurveLayout::GetGroup() const {
     const CZFullKS* state = m_constraint.GetConstrainedKS();
-    CZObject* object = state ? state->GetFirstObject() : nullptr;
-    return object && object->IsCompositeObject() ? static_cast<CZCompositeObject*>(object) : nullptr;
+    return ZCastTo<CZCompositeObject>(state ? state->GetFirstObject() : nullptr);
 }
 
 const CZCurveLayout::Info* CZCurveLayout::GetInfo(int index) const {

@@ -29,13 +29,9 @@ bool FindItem(const CZWebIntegrationMgr& manager, const CZObject* object, const 
     return true;
 }
 
-const CZCompositeObject* AsComposite(const CZObject* object) {
-    return object->IsCompositeObject() ? static_cast<const CZCompositeObject*>(object) : nullptr;
-}
-
 bool UsesMaterial(const CZObject* object, const CZMaterial* material) {
     if (object->GetMaterial() == material) return true;
-    if (const CZCompositeObject* composite = AsComposite(object))
+    if (const auto* composite = ZCastTo<CZCompositeObject>(object))
         for (const CZObject* child : composite->GetChildren())
             if (UsesMaterial(child, material)) return true;
     return false;
@@ -52,7 +48,7 @@ bool ListUsers(const CZObject* object, const CZMaterial* material, std::string* 
             isLeft = true;
     };
     if (object->GetMaterial() == material) list();
-    if (const CZCompositeObject* composite = AsComposite(object))
+    if (const auto* composite = ZCastTo<CZCompositeObject>(object))
         for (const CZObject* child : composite->GetChildren())
             if (ListUsers(child, material, moids)) list();
     return isLeft;
@@ -90,7 +86,8 @@ int ZListItemMoids(const CZWebIntegrationMgr& manager, const CZObject* object, c
     for (const auto& item : items) {
         CZEntity* entity = item->GetEntity();
         if (!entity) continue;
-        if (const CZObject* target = ZAsObject(entity); target && (target->IsShape() || AsComposite(target)))
+        if (const CZObject* target = ZAsObject(entity);
+            target && (target->IsShape() || target->IsCompositeObject()))
             ZAppendMoid(*target, moids);
         ForEachMaterial(entity, [&](const CZMaterial* material) { ListUsers(object, material, moids); });
     }

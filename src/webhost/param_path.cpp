@@ -31,21 +31,6 @@ int ZCutIndex(std::string_view* name) {
 
 namespace {
 
-CZShape* AsShape(CZEntity* entity) {
-    CZObject* object = ZAsObject(entity);
-    return object && object->IsShape() ? static_cast<CZShape*>(object) : nullptr;
-}
-
-CZCompositeObject* AsComposite(CZEntity* entity) {
-    CZObject* object = ZAsObject(entity);
-    return object && object->IsCompositeObject() ? static_cast<CZCompositeObject*>(object) : nullptr;
-}
-
-CZImageObject* AsImageObject(CZEntity* entity) {
-    CZObject* object = ZAsObject(entity);
-    return object && object->IsImageObject() ? static_cast<CZImageObject*>(object) : nullptr;
-}
-
 // Finds the n-th of the entities that it is shown under a name.
 class NameSearch {
 public:
@@ -82,7 +67,7 @@ std::vector<CZIOEntity*> GetLinked(CZIOEntity* entity) {
 
     const CZObject* object = ZAsObject(entity);
     if (!object) return linked;
-    if (const CZShape* shape = AsShape(entity); shape && shape->GetGeometry())
+    if (const auto* shape = ZCastTo<CZShape>(entity); shape && shape->GetGeometry())
         linked.push_back(shape->GetGeometry());
     CZFullKS* state = object->GetKS();
     if (!state) return linked;
@@ -98,11 +83,11 @@ CZEntity* FindNamed(CZEntity* entity, std::string_view name, int index) {
     NameSearch search(name, index);
 
     // What the entity is made of.
-    if (const CZCompositeObject* composite = AsComposite(entity)) {
+    if (const auto* composite = ZCastTo<CZCompositeObject>(entity)) {
         if (search.LookAt(composite->GetChildren())) return search.GetFound();
-    } else if (const CZShape* shape = AsShape(entity)) {
+    } else if (const auto* shape = ZCastTo<CZShape>(entity)) {
         if (search.Look(shape->GetMaterial()) || search.Look(shape->GetGeometry())) return search.GetFound();
-    } else if (const CZImageObject* picture = AsImageObject(entity)) {
+    } else if (const auto* picture = ZCastTo<CZImageObject>(entity)) {
         if (search.Look(picture->GetImage())) return search.GetFound();
     } else if (auto* material = ZCastTo<CZMaterial>(entity)) {
         if (search.Look(material->GetImageMap())) return search.GetFound();
@@ -141,16 +126,16 @@ Target FindLastPart(CZEntity* entity, const std::string& name) {
     if (at == std::string::npos || ZScanLongs(name.c_str() + at + sizeof kNumber - 1, &paramId, 1) != 1)
         return {};
     const std::string owner = name.substr(0, at);
-    const CZShape* shape = AsShape(entity);
+    const auto* shape = ZCastTo<CZShape>(entity);
     CZMaterial* material = shape ? shape->GetMaterial() : nullptr;
     if (owner.empty()) return {entity, paramId};
     if (owner == "Material_") return {material, paramId};
     if (owner == "Texture_") {
-        if (const CZImageObject* picture = AsImageObject(entity)) return {picture->GetImage(), paramId};
+        if (const auto* picture = ZCastTo<CZImageObject>(entity)) return {picture->GetImage(), paramId};
         return {material ? material->GetImageMap() : nullptr, paramId};
     }
     if (owner == "Geometry_") {
-        if (const CZCompositeObject* composite = AsComposite(entity))
+        if (const auto* composite = ZCastTo<CZCompositeObject>(entity))
             return {composite->GetCompositeGeom(), paramId};
         return {shape ? shape->GetGeometry() : nullptr, paramId};
     }
