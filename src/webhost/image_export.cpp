@@ -24,14 +24,9 @@
 
 namespace {
 
-constexpr int kLargestSide = 8192;
 constexpr float kImageServerTick = 5;  // seconds
 constexpr int kFewestSamples = 2;
 constexpr int kMostSamples = 4;
-
-bool IsSide(int length) {
-    return length >= 1 && length <= kLargestSide;
-}
 
 // ---- What the page wants
 
@@ -56,7 +51,8 @@ bool ReadSizePair(const char* text, Wanted* wanted) {
 bool ReadOption(const std::string& option, const CZViewerSet* viewers, Wanted* wanted) {
     if (const char* size = ZFindOptionValue(option, "Size=")) {
         int sides[2];
-        if (ZScanLongs(size, sides, 2) < 2 || !IsSide(sides[0]) || !IsSide(sides[1])) return false;
+        if (ZScanLongs(size, sides, 2) < 2 || !ZIsPictureSide(sides[0]) || !ZIsPictureSide(sides[1]))
+            return false;
         wanted->width = sides[0];
         wanted->height = sides[1];
     } else if (const char* sampling = ZFindOptionValue(option, "Sampling=")) {
@@ -85,7 +81,7 @@ bool ReadWanted(const char* text, const CZViewerSet* viewers, Wanted* wanted) {
 int LimitSampling(const Wanted& wanted) {
     int sampling = wanted.sampling;
     for (const int side : {wanted.width, wanted.height}) {
-        const int64_t drawn = std::min<int64_t>(int64_t(sampling) * side, kLargestSide);
+        const int64_t drawn = std::min<int64_t>(int64_t(sampling) * side, kZLargestPictureSide);
         sampling = std::max(1, std::min(sampling, int(drawn / side)));
     }
     return sampling;
@@ -149,7 +145,7 @@ int RenderPrint(CZFramework* framework, bool isServer, CZImageBuffer* image) {
     if (!camera) return kZFailed;
     int width = 0, height = 0;
     viewer->GetPrintSize(&width, &height);
-    if (!IsSide(width) || !IsSide(height)) return kZFailed;
+    if (!ZIsPictureSide(width) || !ZIsPictureSide(height)) return kZFailed;
     const int quality = isServer ? GetServerQuality(camera)
                         : camera->GetAntialiasingMode() == kZCameraSmoothNothing
                             ? 0
@@ -166,8 +162,8 @@ int RenderView(CZFramework* framework, const char* options, bool isServer, CZIma
         wanted.camera = viewer->GetCamera();
     }
     CZWorld* world = framework->GetCurrentWorld();
-    if (!ReadWanted(options, viewers, &wanted) || !world || !wanted.camera || !IsSide(wanted.width) ||
-        !IsSide(wanted.height))
+    if (!ReadWanted(options, viewers, &wanted) || !world || !wanted.camera || !ZIsPictureSide(wanted.width) ||
+        !ZIsPictureSide(wanted.height))
         return kZFailed;
 
     // What the tracer renders in layers has its samples already.

@@ -20,7 +20,6 @@
 
 namespace {
 
-constexpr int kLargestSide = 8192;
 constexpr unsigned kNoLimit = UINT_MAX;
 
 constexpr struct {
@@ -89,8 +88,8 @@ int SetView(CZRTController* controller, const std::string& value, const CZViewer
     CZCamera* source = nullptr;
     for (const std::string& option : ZSplitOptions(value)) {
         if (const char* size = ZFindOptionValue(option, "Size=")) {
-            const auto isSide = [](int side) { return side >= 1 && side <= kLargestSide; };
-            if (ZScanLongs(size, sides, 2) < 2 || !isSide(sides[0]) || !isSide(sides[1])) return kZFailed;
+            if (ZScanLongs(size, sides, 2) < 2 || !ZIsPictureSide(sides[0]) || !ZIsPictureSide(sides[1]))
+                return kZFailed;
         } else if (const char* name = ZFindOptionValue(option, "Camera=")) {
             source = *name ? viewers.FindCameraByName(name) : nullptr;
             if (!source) return kZFailed;
@@ -107,8 +106,8 @@ int SetView(CZRTController* controller, const std::string& value, const CZViewer
         camera->CopySettingsFrom(*source);
     }
     if (sides[0] == 0 && viewer) viewer->GetPortSize(&sides[0], &sides[1]);
-    controller->SetViewProperties(std::clamp(sides[0], 1, kLargestSide),
-                                  std::clamp(sides[1], 1, kLargestSide), camera);
+    controller->SetViewProperties(std::clamp(sides[0], 1, kZLargestPictureSide),
+                                  std::clamp(sides[1], 1, kZLargestPictureSide), camera);
     return kZNothingToDo;  // what pages know as the answer of a view that is set
 }
 

@@ -23,6 +23,12 @@ inline const char* ZFindOptionValue(const std::string& option, const char* key) 
     return ZFindOptionValue(option.c_str(), key);
 }
 
+// How many pixels long a side of a picture can be that a page asks for.
+constexpr int kZLargestPictureSide = 8192;
+constexpr bool ZIsPictureSide(int length) {
+    return length >= 1 && length <= kZLargestPictureSide;
+}
+
 // Macro objects by their MOIDs, with blanks between them: "3 5 8".
 struct CZMacroObjectList {
     std::vector<CZObject*> objects;  // those that exist, in order
