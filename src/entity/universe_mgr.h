@@ -97,7 +97,7 @@ public:
     virtual void StartClock() = 0;
     virtual void StopClock() = 0;
 
-    // Entity addresses in streams. Reading answers -4 for no entity and for one of another class.
+    // Entity addresses in streams. Reading answers kZBadStream for no entity and for one of another class.
     virtual int WriteEntityRef(CZOStream& stream, const CZEntity* entity) = 0;
     virtual int ReadEntityRef(CZIStream& stream, int typeId, CZEntity** entity) = 0;
 

@@ -11,7 +11,7 @@
 #include "scene/object.h"
 #include "scene/pose_mixer.h"
 
-// The common part.
+// ---- The common part
 
 void CZBasePoseCns::Reset() {
     Unlink();
@@ -196,7 +196,7 @@ void CZBasePoseCns::Unlink() {
     if (m_mixer) m_mixer->RemoveDriver(this);
 }
 
-// Offsets.
+// ---- Offsets
 
 void CZBasePoseCns::RecapturePosition() {
     if (GetConstrainedKS()) RecapturePositionFrom(GetConstrainedKS()->GetPosition());
@@ -313,7 +313,7 @@ void CZBasePoseCns::SetScale(const CZVector3& ratio) {
     m_scaleRatio = ZLimitKSScale(ratio);
 }
 
-// The ordinary constraint.
+// ---- The ordinary constraint
 
 bool CZPoseCns::IsParamSettable(int id) const {
     const CZFullKS* state = GetConstrainedKS();
@@ -397,7 +397,7 @@ CZConstraint* CZPoseCns::CloneFor(CZFullKS* state) {
     return clone;
 }
 
-// The tie to a group.
+// ---- The tie to a group
 
 bool CZGroupCns::IsParamSettable(int id) const {
     if (id >= kZParamPoseCnsPositionOffset && id <= kZParamPoseCnsFollowScale) return false;
