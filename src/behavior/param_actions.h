@@ -108,7 +108,7 @@ public:
     void SetMaterial(CZMaterial* material);
 
 private:
-    CZMaterial* GetMaterial() const;
+    CZMaterial* GetMaterial() const override;
 
     CZEntityAddr m_material;
     CZColor m_shift{0.2f, 0.2f, 0.2f, 1};
