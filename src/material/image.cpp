@@ -33,7 +33,6 @@ void CZImage::CopyFrom(CZEntity* source) {
     m_source = other->m_source;
     m_rayTrace = other->m_rayTrace;
     m_needsUpdate = other->m_needsUpdate;
-    m_contentMark = other->m_contentMark;
     if (other->m_buffer) other->m_buffer->AddRef();
     TakeBuffer(other->m_buffer);
     if (m_buffer == other->m_stored) KeepStored();
@@ -93,7 +92,7 @@ CZImageBuffer* CZImage::GetImageBuffer() {
 }
 
 bool CZImage::MayEqual(const CZImage& other) const {
-    return m_contentMark == other.m_contentMark || m_contentMark == 0 || other.m_contentMark == 0;
+    return m_stored == other.m_stored || !m_stored || !other.m_stored;
 }
 
 // ---- Loading

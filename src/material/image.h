@@ -114,7 +114,6 @@ private:
     CZTextureBuffer* m_buffer = nullptr;  // one reference
     CZTextureBuffer* m_stored = nullptr;  // likewise, to the pixels from the stream
     CZString m_storedName;
-    size_t m_contentMark = 0;  // of the sample or the picture that the record held, if any
     bool m_bySource = false;
     CZString m_source;
     bool m_rayTrace = true;

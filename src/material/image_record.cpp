@@ -173,7 +173,6 @@ int CZImage::WritePixelRecord(CZOStream& stream) {
 
 int CZImage::ReadEmbedded(CZIStream& stream) {
     ++m_changeCounter;
-    m_contentMark = 0;
     int pixelType = kZPixelNone, status = kZDone;
     float minAlpha = 1, maxAlpha = 1;
     const char* samplePrefix = "";
@@ -218,8 +217,8 @@ int CZImage::ReadSample(CZIStream& stream, const char* namePrefix, int pixelType
             std::copy_n(&pixels[size_t(i * storedChannels)], channels, &pixels[size_t(i * channels)]);
 
     Unload();
-    m_contentMark = GetMark(pixels.get(), size_t(size), {width, height, pixelType});
-    const std::string name = namePrefix + GetBufferName(m_contentMark);
+    const std::string name =
+        namePrefix + GetBufferName(GetMark(pixels.get(), size_t(size), {width, height, pixelType}));
     CZTextureBuffer* buffer = GetFramework()->FindTextureBuffer(name.c_str());
     TakeBuffer(buffer ? buffer
                       : GetFramework()->CreateTextureBuffer(name.c_str(), pixels.release(), width, height,
@@ -247,11 +246,9 @@ int CZImage::ReadPixelRecord(CZIStream& stream, int pixelType, float minAlpha, f
     const CZBufferPtr data = ZMakeBuffer(size);
     status = stream.ReadBytes(data.get(), size);
     if (ZFailed(status)) return status;
-    const size_t mark = GetMark(data.get(), size, {width, height, pixelType, storage});
-    if (m_contentMark == 0) m_contentMark = mark;
 
     // The scene may have the picture already.
-    const std::string name = GetBufferName(mark);
+    const std::string name = GetBufferName(GetMark(data.get(), size, {width, height, pixelType, storage}));
     if (CZTextureBuffer* present = GetFramework()->FindTextureBuffer(name.c_str())) {
         TakeBuffer(present);
         KeepStored();

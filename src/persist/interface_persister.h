@@ -76,6 +76,9 @@ public:
     int ReadEntityRef(CZIStream& stream, int classId, CZEntity** entity) const;
     static int WriteEntityRef(CZOStream& stream, const CZEntity* entity);
 
+    // The pixels of a merged picture have come. It goes when the scene has the same one.
+    void MergeArrived(CZDataMap* loaded);
+
     // Meshes of the same name and the same positions are kept once.
     bool GetGeometrySharing() const { return m_geometrySharing; }
     void SetGeometrySharing(bool on) { m_geometrySharing = on; }

@@ -72,7 +72,7 @@ bool IsPlayedByAction(const CZProcessor* processor) {
 // Whether what the scene has is what the loaded one would be. Content that waits for a block of its stream
 // may never come, that from an address can have failed to, and that of a file may be another one's.
 bool CanReplace(const CZDataMap* existing, const CZDataMap* loaded) {
-    if (existing->IsStandIn()) return false;
+    if (existing == loaded || existing->IsStandIn()) return false;
     if (existing->GetTypeId() == kZClassSound)
         return static_cast<const CZSound*>(existing)->MayEqual(*static_cast<const CZSound*>(loaded));
     if (existing->GetTypeId() != kZClassImage) return true;
@@ -150,13 +150,20 @@ void CZInterfacePersister::RegisterDataMaps(int worldIndex, bool mergeMedia) {
 // Hands the users of a loaded picture, movie or sound over to the one that the scene has. Answers
 // whether nobody needs the loaded one.
 bool CZInterfacePersister::MergeMedia(CZDataMap* loaded) {
-    if (CZDataMap* existing = FindReplacement(m_framework, loaded)) {
+    // Pictures are told apart by their pixels, so one whose pixels follow waits for them.
+    const bool mustWait = loaded->IsKindOf(kZClassImage) && loaded->IsStandIn();
+    if (CZDataMap* existing = mustWait ? nullptr : FindReplacement(m_framework, loaded)) {
         for (int i = loaded->GetOwnerCount() - 1; i >= 0; --i) {
             if (i >= loaded->GetOwnerCount()) continue;
             GiveOtherMedia(loaded->GetOwner(i), loaded, existing);
         }
     }
     return loaded->GetOwnerCount() == 0;
+}
+
+void CZInterfacePersister::MergeArrived(CZDataMap* loaded) {
+    if (loaded->IsKindOf(kZClassImage) && loaded->GetOwnerCount() > 0 && MergeMedia(loaded))
+        m_framework->DeleteDataMap(loaded);
 }
 
 // The same for a mesh that has the name and the positions of one in the scene. A mesh whose vertices are

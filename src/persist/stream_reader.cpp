@@ -241,6 +241,8 @@ int CZReaderZWS::ReadRecord(CZIStream& stream, int mode, const CZLoadedDataMap& 
         CopyInto(substitute, reader);
         tellProcessors(substitute);
     }
+    if (m_mode != kZReaderModeReplace && m_mode != kZReaderModeSubstitute)
+        framework->GetInterfacePersister()->MergeArrived(reader);
     return status;
 }
 

@@ -14,6 +14,7 @@
 #include "material/material.h"
 #include "material/movie.h"
 #include "material/sound.h"
+#include "material/texture_buffer.h"
 #include "persist/load_fixture.h"
 #include "persist/smallest_scene.h"
 #include "scene/composite_geometry.h"
@@ -25,6 +26,7 @@
 #include "support/message_box_answers.h"
 #include "support/record_fuzzer.h"
 #include "support/test_framework.h"
+#include "support/viewer_scene.h"
 
 using testing::ElementsAre;
 
@@ -525,6 +527,35 @@ TEST(LoadModes, SharesEqualMeshesWhenAsked) {
         const auto* loaded = static_cast<CZShape*>(scene.Find("New"));
         EXPECT_EQ(loaded->GetGeometry() == old->GetGeometry(), test.shared) << test.name << ' ' << test.size;
     }
+}
+
+// Signs with a margin look alike in the few pixels that come first.
+TEST(LoadModes, MergedPicturesThatBeginAlikeShowThemselves) {
+    const auto getMiddle = [](const CZImage* sign) -> uint8_t& {
+        return sign->GetTextureBuffer()->GetPixels()[(7 * 16 + 7) * 3];
+    };
+    const auto makePart = [&](uint8_t middle) {
+        ViewerScene source;
+        CZImage* sign = source.MakeImage("sign.png", std::vector<CZColor>(4));
+        sign->SetBySource(false);
+        sign->SetStreamMode(kZUpdateStreamMode, true);
+        getMiddle(sign) = middle;
+        CZMaterial* material = source.MakeMaterial({1, 1, 1});
+        material->SetImageMap(sign);
+        source.AddShape(source.MakeQuadMesh(1, 1), material, {0, 0, 0});
+        return WriteSceneStream(source.framework);
+    };
+    const std::string parts[] = {makePart(1), makePart(2)};
+    ViewerScene scene;
+    for (const int part : {0, 1, 1, 0, 1})
+        ASSERT_EQ(ReadSceneStream(scene.framework, parts[part], kZReaderModeMerge), kZDone);
+
+    // Equal ones are kept once.
+    std::vector<std::pair<int, int>> middlesAndUsers;
+    for (CZDataMap* dataMap : scene.world->GetDataMaps())
+        if (const auto* sign = ZCastTo<CZImage>(dataMap))
+            middlesAndUsers.emplace_back(getMiddle(sign), sign->GetOwnerCount());
+    EXPECT_THAT(middlesAndUsers, ElementsAre(std::pair(1, 2), std::pair(2, 3)));
 }
 
 // The same in a framework as a page has it, whose managers take part.
