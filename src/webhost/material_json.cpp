@@ -105,6 +105,7 @@ public:
     }
     bool HasMembers() const { return m_valid && m_object.GetCount() > 0; }
     const CZJsonObject& GetObject() const { return m_object; }
+    CZEntityAddr& GetReplacedPicture() const { return m_replaced.GetPicture(m_material); }
     int GetStatus() const { return m_malformed ? kZBadArguments : kZDone; }
     void MarkMalformed() { m_malformed = true; }
 
@@ -185,10 +186,16 @@ void ReadTexture(JsonReader* json, CZMaterial* material, CZFramework* framework)
     CZString source;
     CZImageMap* map = material->GetImageMap();
     if (json->ReadText("Img", &source) && !(map && source.EqualsText(GetSourceText(*map)))) {
-        CZImage* image = GetImage(source.c_str(), framework);
-        if (image != map) {
+        // The name of the picture from before means that one. An address is always the same picture.
+        CZEntityAddr& replaced = json->GetReplacedPicture();
+        auto* picture = static_cast<CZImageMap*>(replaced.GetEntity());
+        if (!picture || !source.EqualsText(GetSourceText(*picture)))
+            picture = GetImage(source.c_str(), framework);
+        if (picture != map) {
+            const auto* image = ZCastTo<CZImage>(map);
+            if (map && !(image && image->IsBySource())) replaced.SetEntity(map);
             if (map) material->DetachImageMap(map, false);
-            material->SetImageMap(image);
+            material->SetImageMap(picture);
         }
     }
     json->ReadFloat("Ori", placement.GetOrientation() * kToDegrees, [&](float degrees) {

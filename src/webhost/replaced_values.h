@@ -9,6 +9,7 @@
 
 #include "core/engine_string.h"
 #include "core/param_value.h"
+#include "entity/entity_addr.h"
 
 class CZReplacedValues {
 public:
@@ -18,7 +19,12 @@ public:
     // Reads a page's text into a value, which has the type of the present one. False for a text that doesn't
     // fit. The text that stood for a replaced value gives that one again.
     bool Read(const Place& place, const CZParamValue& present, const char* text, CZParamValue* value);
-    void Clear() { m_notes.clear(); }
+    // The picture that a page replaced last in a material of that number. Others can have its name.
+    CZEntityAddr& GetPicture(unsigned material) { return m_pictures[material]; }
+    void Clear() {
+        m_notes.clear();
+        m_pictures.clear();
+    }
 
 private:
     struct Note {
@@ -27,4 +33,5 @@ private:
         CZParamValue set;    // by the page since then
     };
     std::map<Place, Note> m_notes;
+    std::map<unsigned, CZEntityAddr> m_pictures;
 };

@@ -130,9 +130,14 @@ TEST_F(MaterialJson, ShowsOtherPictures) {
     EXPECT_TRUE(stone->IsDownloadPending());
     EXPECT_EQ(wood->GetOwnerCount(), 0);
 
+    // Parts of several streams can have pictures of the same name. Each gets its own back.
+    CZImage* otherWood = MakeStreamImage();
     material = scene.MakeMaterial({1, 1, 1});
+    material->SetImageMap(otherWood);
     EXPECT_EQ(Apply(R"({"Typ":"other","Tex":{"Img":"http://host/stone.png"}})"), kZDone);
     EXPECT_EQ(material->GetImageMap(), stone);
+    EXPECT_EQ(Apply(R"({"Typ":"other","Tex":{"Img":"wood.png"}})"), kZDone);
+    EXPECT_EQ(material->GetImageMap(), otherWood);
 
     // One that couldn't be had is asked for again, but not each time that a formula writes its address.
     static_cast<CZImage*>(stone)->OnStatus(kZRequestFailed);
