@@ -185,8 +185,6 @@ void CZBinding::DeliverArrived() {
     }
     m_taken.notify_all();
 
-    // Sizes are told in 32 bits.
-    if (m_received > UINT32_MAX) Abort(E_ABORT);
     m_ended = finished && SUCCEEDED(result);
     const bool hasNews = anyArrived || m_ended;
     if (!m_aborted && (hasNews || !finished)) TellCallback(hasNews);

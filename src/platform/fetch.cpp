@@ -38,7 +38,16 @@ CZFetch::~CZFetch() {
 }
 
 HRESULT CZFetch::Run(const Receiver& receive) {
-    return IsNetworkAddress(m_address) ? Transfer(receive) : ReadFile(receive);
+    // Sizes are told in 32 bits.
+    uint64_t total = 0;
+    const Receiver receiveLimited = [&](const BYTE* data, size_t size) {
+        total += size;
+        return total <= UINT32_MAX && receive(data, size);
+    };
+    if (!IsNetworkAddress(m_address)) return ReadFile(receiveLimited);
+    bool isMislabelled = false;
+    const HRESULT result = Transfer(receiveLimited, &isMislabelled);
+    return isMislabelled && total == 0 ? Transfer(receiveLimited, nullptr) : result;
 }
 
 void CZFetch::Cancel() {
@@ -88,7 +97,7 @@ static HRESULT ToResult(CURLcode code, CURL* transfer) {
     }
 }
 
-HRESULT CZFetch::Transfer(const Receiver& receive) {
+HRESULT CZFetch::Transfer(const Receiver& receive, bool* isMislabelled) {
     CURL* transfer = curl_easy_init();
     if (!transfer || !m_transfers) return E_OUTOFMEMORY;
     curl_easy_setopt(transfer, CURLOPT_URL, EscapeAddress(m_address).c_str());
@@ -98,8 +107,22 @@ HRESULT CZFetch::Transfer(const Receiver& receive) {
     curl_easy_setopt(transfer, CURLOPT_MAXREDIRS, 10L);
     curl_easy_setopt(transfer, CURLOPT_FAILONERROR, 1L);
     curl_easy_setopt(transfer, CURLOPT_NOSIGNAL, 1L);
+
+    // What was packed again and again could unpack to any size. Some bytes are counted only once they are
+    // handed over.
+    constexpr uint64_t kZTightestPacking = 1032, kZUncounted = 64 * 1024;
+    uint64_t unpacked = 0;
+    const Receiver receiveUnpacked = [&](const BYTE* data, size_t size) {
+        curl_off_t arrived = 0;
+        curl_easy_getinfo(transfer, CURLINFO_SIZE_DOWNLOAD_T, &arrived);
+        unpacked += size;
+        return unpacked <= (uint64_t(arrived) + kZUncounted) * kZTightestPacking && receive(data, size);
+    };
     curl_easy_setopt(transfer, CURLOPT_WRITEFUNCTION, ReceiveBytes);
-    curl_easy_setopt(transfer, CURLOPT_WRITEDATA, &receive);
+    curl_easy_setopt(transfer, CURLOPT_WRITEDATA, &receiveUnpacked);
+
+    // Some servers pack what they send all the same. It is unpacked then.
+    if (isMislabelled) curl_easy_setopt(transfer, CURLOPT_ACCEPT_ENCODING, "identity");
 
     // A server that doesn't answer, or says nothing for a minute, has failed.
     curl_easy_setopt(transfer, CURLOPT_CONNECTTIMEOUT, 30L);
@@ -120,6 +143,7 @@ HRESULT CZFetch::Transfer(const Receiver& receive) {
     int left = 0;
     const CURLMsg* message = curl_multi_info_read(m_transfers, &left);
     HRESULT result = message && !m_cancelled ? ToResult(message->data.result, transfer) : E_ABORT;
+    if (isMislabelled) *isMislabelled = message && message->data.result == CURLE_BAD_CONTENT_ENCODING;
     curl_multi_remove_handle(m_transfers, transfer);
     curl_easy_cleanup(transfer);
     return result;

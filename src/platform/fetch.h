@@ -26,7 +26,8 @@ public:
 
 private:
     HRESULT ReadFile(const Receiver& receive);
-    HRESULT Transfer(const Receiver& receive);
+    // Tells whether the bytes aren't packed in the way that the server says. For null it unpacks none.
+    HRESULT Transfer(const Receiver& receive, bool* isMislabelled);
 
     std::string m_address;
     void* m_transfers;  // libcurl's, which Cancel wakes

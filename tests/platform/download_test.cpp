@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 #include <string>
 #include <unistd.h>
+#include <zlib.h>
 
 #include "platform/com/com_ptr.h"
 #include "platform/com/object.h"
@@ -99,6 +100,15 @@ protected:
     CZComPtr<CZRecorder> recorder;
 };
 
+std::string Pack(const std::string& bytes) {
+    std::string packed(compressBound(bytes.size()), '\0');
+    uLongf size = packed.size();
+    compress(reinterpret_cast<Bytef*>(packed.data()), &size, reinterpret_cast<const Bytef*>(bytes.data()),
+             bytes.size());
+    packed.resize(size);
+    return packed;
+}
+
 }  // namespace
 
 TEST_F(Download, ArrivesInPiecesThroughTheMessageLoop) {
@@ -188,7 +198,10 @@ TEST_F(Download, CacheFilesHoldWhatTheServerSent) {
     };
     // One server falls silent halfway.
     server.Serve("/slow.jpg", {.body = bytes, .pieceSize = 2500, .pauseMilliseconds = 700});
-    for (const char* name : {"/img/a.jpg", "/moved", "/slow.jpg"}) {
+    // Another one packs it without being asked.
+    server.Serve("/packed.jpg", {.body = Pack(bytes), .encoding = "deflate"});
+    server.Serve("/mislabelled.jpg", {.body = bytes, .encoding = "binary"});
+    for (const char* name : {"/img/a.jpg", "/moved", "/slow.jpg", "/packed.jpg", "/mislabelled.jpg"}) {
         ASSERT_EQ(URLDownloadToCacheFileA(server.GetAddress(name).c_str(), path, sizeof path), S_OK);
         EXPECT_TRUE(std::string(path).starts_with(folder.string()));
         EXPECT_TRUE(read() == bytes);
@@ -196,6 +209,10 @@ TEST_F(Download, CacheFilesHoldWhatTheServerSent) {
     EXPECT_EQ(URLDownloadToCacheFileA(server.GetAddress("/img/a.jpg").c_str(), path, 20), E_INVALIDARG);
     EXPECT_TRUE(FAILED(URLDownloadToCacheFileA(server.GetAddress("/none").c_str(), path, sizeof path)));
     EXPECT_TRUE(FAILED(URLDownloadToCacheFileA(server.GetAddress("/cut.jpg").c_str(), path, sizeof path)));
+    // A few hundred bytes become as much as you like when they are packed twice.
+    server.Serve("/bomb.jpg",
+                 {.body = Pack(Pack(std::string(80'000'000, '\0'))), .encoding = "deflate, deflate"});
+    EXPECT_TRUE(FAILED(URLDownloadToCacheFileA(server.GetAddress("/bomb.jpg").c_str(), path, sizeof path)));
     EXPECT_TRUE(
         FAILED(URLDownloadToCacheFileA(CZHttpServer::GetRefusedAddress().c_str(), path, sizeof path)));
 
@@ -203,7 +220,7 @@ TEST_F(Download, CacheFilesHoldWhatTheServerSent) {
     int files = 0;
     for (const auto& entry : std::filesystem::recursive_directory_iterator(folder))
         files += entry.is_regular_file();
-    EXPECT_EQ(files, 3);
+    EXPECT_EQ(files, 5);
 }
 
 TEST_F(Download, LocalFilesAreTheirOwnCacheFiles) {

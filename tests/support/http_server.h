@@ -21,6 +21,7 @@ public:
         int pauseMilliseconds = 1;            // between two pieces
         size_t cutOffAt = std::string::npos;  // closes the connection after so many bytes
         std::string location = {};            // for a redirection
+        std::string encoding = {};            // how the body is packed
     };
 
     CZHttpServer();
