@@ -72,6 +72,12 @@ void CZEntity::DetachAllAddresses() {
     m_addresses.Free();
 }
 
+void CZEntity::HandOverAddresses(CZEntity* successor) {
+    ZForEachFromEnd(m_addresses, [successor](CZEntityAddr* reference) {
+        reference->Set(successor, reference->m_paramId, reference->m_element);
+    });
+}
+
 void CZEntity::NotifyParamRemoved(int id) {
     // Each reference leaves the list as it is detached, so walk from the end.
     ZForEachFromEnd(m_addresses, [id](CZEntityAddr* reference) {

@@ -210,6 +210,8 @@ public:
     // Called by whoever owns an array parameter or a user-defined one when part of it or all of it goes.
     virtual void NotifyParamElementRemoved(int id, int element);
     virtual void NotifyParamRemoved(int id);
+    // Has the references that point here point at another entity, which takes this one's place.
+    void HandOverAddresses(CZEntity* successor);
 
     // The user-defined parameters. 0 without any, -1 for an unknown id, and a refusal (not 0) when the
     // types differ.

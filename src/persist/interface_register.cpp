@@ -135,16 +135,20 @@ void CZInterfacePersister::RegisterDataMaps(int worldIndex, bool mergeMedia) {
         for (CZGeometry* geometry : m_framework->GetGeomModelingMgr()->GetGeometries())
             if (geometry->HasName()) names.emplace(geometry->GetName(), geometry);
 
-    ForEach<CZDataMap>(m_dataMaps, [&](CZDataMap* dataMap) {
+    for (CZEntityAddr& entry : m_dataMaps) {
+        auto* dataMap = static_cast<CZDataMap*>(entry.GetEntity());
+        if (!dataMap) continue;
         const bool dropped =
             mergeMedia && IsMedia(dataMap) ? MergeMedia(dataMap) : ShareGeometry(dataMap, &names);
-        if (dropped)
+        if (dropped) {
+            entry.Detach();  // what takes its place has its content already
             m_framework->DeleteDataMap(dataMap);
-        else if (host)
+        } else if (host) {
             host->AddDataMap(dataMap, worldIndex, 0);
-        else
+        } else {
             m_framework->AddDataMapToWorld(dataMap, worldIndex);
-    });
+        }
+    }
 }
 
 // Hands the users of a loaded picture, movie or sound over to the one that the scene has. Answers
@@ -157,6 +161,9 @@ bool CZInterfacePersister::MergeMedia(CZDataMap* loaded) {
             if (i >= loaded->GetOwnerCount()) continue;
             GiveOtherMedia(loaded->GetOwner(i), loaded, existing);
         }
+        // The page goes on to know the picture by the names that the stream gave it.
+        if (loaded->IsKindOf(kZClassImage) && loaded->GetOwnerCount() == 0)
+            loaded->HandOverAddresses(existing);
     }
     return loaded->GetOwnerCount() == 0;
 }

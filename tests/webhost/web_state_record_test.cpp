@@ -2,11 +2,17 @@
 
 #include "core/param_value.h"
 #include "entity/download_request.h"
+#include "geometry/mesh_surface.h"
+#include "material/image.h"
+#include "material/material.h"
 #include "persist/interface_persister.h"
 #include "scene/null_object.h"
 #include "support/framework_stub.h"
 #include "support/memory_ostream.h"
+#include "support/page_commands.h"
 #include "support/record_fuzzer.h"
+#include "support/stream_builder.h"
+#include "support/viewer_scene.h"
 #include "webhost/web_integration_mgr.h"
 #include "webhost/web_param.h"
 
@@ -84,6 +90,27 @@ TEST_F(WebStateRecord, PutsWhatIsMergedIntoAGroupOfItsOwn) {
     manager.PruneWebParams();
     EXPECT_TRUE(manager.GetWebParams().empty());
     EXPECT_TRUE(manager.GetGroup(0).empty());
+}
+
+// They share one picture.
+TEST(WebState, CopiesOfAPartKeepTheNamesOfTheirPicture) {
+    ViewerScene part;
+    CZImage* wood = part.MakeImage("wood.png", std::vector<CZColor>(4));
+    CZMaterial* material = part.MakeMaterial({1, 1, 1});
+    material->SetImageMap(wood);
+    part.AddShape(part.MakeQuadMesh(1, 1), material, {0, 0, 0});
+    auto param = std::make_shared<CZWebParam>();
+    ASSERT_EQ(param->Bind(wood, kZParamImageSource, 0, kZUnitNone), kZDone);
+    param->SetName("Item_Wood");
+    CZWebIntegrationMgr::Get(part.framework)->AddWebParam(std::move(param));
+    const std::string stream = WriteSceneStream(part.framework);
+
+    ViewerScene scene;
+    const PageCommands page(scene.framework);
+    for (const char* name : {"ZWPG[0].Item_Wood", "ZWPG[1].Item_Wood"}) {
+        ASSERT_EQ(ReadSceneStream(scene.framework, stream, kZReaderModeMerge), kZDone);
+        EXPECT_EQ(page.Get(name), "7 http://localhost/wood.png");
+    }
 }
 
 TEST_F(WebStateRecord, SurvivesDamage) {
