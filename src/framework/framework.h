@@ -303,7 +303,6 @@ private:
     void NotifyClockSwitched(bool started);
     void OnProcessorJoined(CZProcessor* processor);
     void UpdateGroupConstraints(CZProcessor* processor, EZGroupUpdate reason);
-    void UpdateGroupConstraint(CZFullKS* state);
 
     // Deletion. An entity that is on its way out already isn't deleted a second time by what depends on it.
     class DeletionScope;

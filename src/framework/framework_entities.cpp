@@ -365,31 +365,7 @@ void CZFramework::UpdateGroupConstraints(CZProcessor* processor, EZGroupUpdate r
         const CZEntity* owner = state ? state->GetFirstOwner() : nullptr;
         if (!owner || !owner->IsObject()) continue;
         const CZCompositeObject* parent = static_cast<const CZObject*>(owner)->GetParent();
-        if (parent && !parent->IsWorld()) UpdateGroupConstraint(state);
+        if (!parent || parent->IsWorld()) continue;
+        if (CZGroupCns* constraint = ZGetGroupCns(state)) constraint->EnableFreeParts();
     }
-}
-
-void CZFramework::UpdateGroupConstraint(CZFullKS* state) {
-    CZGroupCns* constraint = ZGetGroupCns(state);
-    if (!constraint) return;
-
-    const bool isEndBone = static_cast<const CZObject*>(state->GetFirstOwner())->IsEndBone();
-    bool position = false, orientation = false, scale = false;
-    for (const CZProcessor* driver : state->GetDrivers()) {
-        if (position && orientation && scale) break;
-        // What keeps an object within bounds only corrects its place.
-        const int priority = driver->GetPriority();
-        if (!driver->IsActive() || !driver->IsPoseOwner() || priority == kZMixerPriorityGroup ||
-            priority == kZMixerPriorityBounds)
-            continue;
-        bool drivesPosition = false, drivesOrientation = false, drivesScale = false;
-        static_cast<const CZPoseOwner*>(driver)->GetDrivenChannels(isEndBone, &drivesPosition,
-                                                                   &drivesOrientation, &drivesScale);
-        position |= drivesPosition;
-        orientation |= drivesOrientation;
-        scale |= drivesScale;
-    }
-    constraint->SetPositionEnabled(!position);
-    constraint->SetOrientationEnabled(!orientation);
-    constraint->SetScaleEnabled(!scale);
 }

@@ -404,6 +404,32 @@ bool CZGroupCns::IsParamSettable(int id) const {
     return CZBasePoseCns::IsParamSettable(id);
 }
 
+bool CZGroupCns::EnableFreeParts() {
+    const CZFullKS* state = GetConstrainedKS();
+    const CZObject* object = state->GetFirstObject();
+    const bool isEndBone = object && object->IsEndBone();
+    bool position = false, orientation = false, scale = false;
+    for (const CZProcessor* driver : state->GetDrivers()) {
+        if (position && orientation && scale) break;
+        // What keeps an object within bounds only corrects its place.
+        const int priority = driver->GetPriority();
+        if (!driver->IsActive() || !driver->IsPoseOwner() || priority == kZMixerPriorityGroup ||
+            priority == kZMixerPriorityBounds)
+            continue;
+        bool drivesPosition = false, drivesOrientation = false, drivesScale = false;
+        static_cast<const CZPoseOwner*>(driver)->GetDrivenChannels(isEndBone, &drivesPosition,
+                                                                   &drivesOrientation, &drivesScale);
+        position |= drivesPosition;
+        orientation |= drivesOrientation;
+        scale |= drivesScale;
+    }
+    const unsigned before = m_mode;
+    SetPositionEnabled(!position);
+    SetOrientationEnabled(!orientation);
+    SetScaleEnabled(!scale);
+    return m_mode != before;
+}
+
 // The parts of a pose that can be written by themselves; sets of them have a bit for each.
 constexpr int kPoseParts[] = {kZParamKSPositionX, kZParamKSPositionY, kZParamKSPositionZ,  kZParamKSScaleX,
                               kZParamKSScaleY,    kZParamKSScaleZ,    kZParamKSOrientation};
@@ -446,6 +472,9 @@ void CZGroupCns::KeepFreedParts(unsigned freed) {
 
 int CZGroupCns::Update() {
     if (!m_reference || !GetConstrainedKS()) return kZNothingToDo;
+    // Animations take the object over and leave it again as they come into their maps and out of them. The
+    // constraint has its new place among the processors from the next update on.
+    if (EnableFreeParts()) return kZNothingToDo;
     const unsigned written = FindWrittenParts();
     const unsigned freed = std::exchange(m_writtenParts, written) & ~written;
     if (freed) KeepFreedParts(freed);

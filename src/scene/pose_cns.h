@@ -110,8 +110,8 @@ public:
 
 // Ties an object to its group, in what nothing else drives.
 //
-// The framework switches off what other pose mixers drive. What animated values and formulas write into the
-// pose themselves can be a single coordinate, which the constraint leaves to them.
+// Position, orientation and scale are off while other pose owners drive them. What animated values and
+// formulas write into the pose themselves can be a single coordinate, which the constraint leaves to them.
 class CZGroupCns : public CZClassOf<CZBasePoseCns, kZClassGroupCns, kZTagGroupCns> {
 public:
     bool HasName() const override { return false; }
@@ -123,6 +123,8 @@ public:
     CZConstraint* CloneFor(CZFullKS* state) override;
 
     void SetReference(CZFullKS* reference);
+    // Switches on exactly what no other pose owner drives; answers whether that changed anything.
+    bool EnableFreeParts();
     // Places the object at once, without waiting for the next update.
     void Settle();
 

@@ -284,8 +284,8 @@ void CZPoseMixer::GetDrivenChannels(bool skipChainJoints, bool* position, bool* 
     unsigned driven = 0;
     const CZProcessorPtrFArray& feeders = GetDrivers();
     for (int i = 0; i < feeders.GetCount() && driven != kAbsolute; ++i) {
-        const CZProcessor* feeder = feeders.GetAt(i);
-        if (!feeder->IsActive()) continue;
+        CZProcessor* feeder = feeders.GetAt(i);
+        if (!feeder->IsActive() || !feeder->NeedsUpdate()) continue;
         if (skipChainJoints && feeder->IsConstraint() &&
             static_cast<const CZConstraint*>(feeder)->IsOwnedByChain())
             continue;

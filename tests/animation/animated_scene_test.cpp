@@ -539,3 +539,27 @@ TEST(AnimatedScene, GroupsMoveTheCoordinatesThatAreNotAnimated) {
         EXPECT_TRUE(Near(drawer->GetKS()->GetPosition(), drawerPlace, 1e-3f));
     }
 }
+
+// A lamp that flies a way of its own for a while belongs to its group before and after.
+TEST(AnimatedScene, GroupsMoveWhatIsOutsideItsAnimation) {
+    TestFramework framework;
+    CZWorld* world = framework->CreateWorld();
+    auto* group = framework.Add<CZCompositeObject>();
+    auto* lamp = framework.Add<CZNullObject>();
+    world->AddChild(group);
+    group->AddChild(lamp);
+    TieToGroup(framework, lamp->GetKS(), group->GetKS());
+    auto* driver = static_cast<CZKSPosAnimDriver*>(framework->CreateProcessor(kZClassKSPosAnimDriver));
+    auto* map = MakeMap<CZKeyedAnimMap_Vct3>(framework, {{2, {2, 0, 0}}, {4, {4, 0, 0}}});
+    driver->Init(nullptr, 0, framework->GetPoseMixer(lamp->GetKS(), kZMixerPriorityNormal, true), nullptr,
+                 map);
+    framework->AddProcessor(driver, true);
+    framework->GetClock()->SetLooping(false);
+    framework->GetClock()->Run();
+    const CZVector3 places[] = {{0, 1, 0}, {2, 0, 0}, {3, 0, 0}, {4, 0, 0}, {4, 0, 0}, {4, 0, 0}, {4, 1, 0}};
+    for (int i = 0; i < int(std::size(places)); i++) {
+        group->GetKS()->SetPosition({0, float(i + 1), 0});
+        framework.Tick(1);
+        EXPECT_TRUE(Near(lamp->GetKS()->GetPosition(), places[i], 1e-3f)) << i;
+    }
+}
