@@ -1,6 +1,5 @@
 #include "framework/input_handler.h"
 
-#include <algorithm>
 #include <climits>
 #include <iterator>
 
@@ -50,7 +49,6 @@ void CZInputHandler::Reset() {
     m_host = nullptr;
     m_mouse = nullptr;
     m_keyboard = nullptr;
-    m_heldCount = 0;
     m_leftHeld = m_rightHeld = m_middleHeld = false;
     m_interactive = m_timeline = false;
     m_pointerInside = m_overTarget = m_cameraSwitched = false;
@@ -196,8 +194,7 @@ bool CZInputHandler::RouteButton(const CZInputEvent& event) {
         m_framework->GetWebIntegration()->RequestFocus(true);
     } else {
         if (held) *held = false;
-        m_heldCount = std::max(m_heldCount - 1, 0);
-        if (m_heldCount == 0) SetCapture(false);
+        if (!IsHoldingPointer()) SetCapture(false);
     }
 
     bool handled = m_timeline && m_host && m_host->OnButton(event);
@@ -205,7 +202,6 @@ bool CZInputHandler::RouteButton(const CZInputEvent& event) {
     if (isPress && handled) {
         SetCapture(true);
         if (held) *held = true;
-        ++m_heldCount;
     }
     return handled;
 }

@@ -56,7 +56,7 @@ public:
     void RefreshHover();
     void DeliverUniverseEvents();
     // Whether a button is held that was pressed over something that wanted it.
-    bool IsHoldingPointer() const { return m_heldCount > 0; }
+    bool IsHoldingPointer() const { return m_leftHeld || m_rightHeld || m_middleHeld; }
 
     void AddUniverseEventInfo(CZEntity* entity);
     void AddUniverseEventHandler(IZUniverseEventHandler* handler, const CZEntity* entity = nullptr);
@@ -104,7 +104,6 @@ private:
     std::vector<std::unique_ptr<UniverseEventInfo>> m_events;
     bool m_interactive = false;
     bool m_timeline = false;
-    int m_heldCount = 0;
     bool m_leftHeld = false;
     bool m_rightHeld = false;
     bool m_middleHeld = false;

@@ -138,10 +138,14 @@ TEST_F(InputHandler, ClicksReachTheObjectUnderThePointer) {
 
     EXPECT_TRUE(Send(WM_LBUTTONDOWN, MK_LBUTTON, 32, 24));
     EXPECT_EQ(TakeCaptures(), Calls{"SetMouseCapture"});
+    // The pointer stays held whatever another button does beside it.
+    EXPECT_FALSE(Send(WM_RBUTTONDOWN, MK_LBUTTON | MK_RBUTTON, 2, 2));
+    Send(WM_RBUTTONUP, MK_LBUTTON, 2, 2);
+    EXPECT_EQ(TakeCaptures(), Calls{});
     EXPECT_TRUE(Send(WM_LBUTTONUP, 0, 2, 2));
     EXPECT_EQ(TakeCaptures(), Calls{"ReleaseMouseCapture"});
     EXPECT_EQ(action->TakeLog(), "sx");
-    EXPECT_EQ(m_page.calls, (Calls{"TakeFocus", "TakeFocus"}));
+    EXPECT_EQ(m_page.calls, (Calls{"TakeFocus", "TakeFocus", "TakeFocus"}));
 }
 
 // A click calls the page, and the page deletes what was clicked and all that belongs to it.
