@@ -322,8 +322,12 @@ void CZCollisionSet::RespondTranslation(std::span<const CZVector3> startPosition
     if (!IsBlocked(m_length)) return;
     double free = BackOff();
     if (free < 0 && Collides()) return;
-    free = std::max(free, 0.0);
-    const CZVector3 reached = Along(wanted, m_length, free);
+    CZVector3 reached = Along(wanted, m_length, std::max(free, 0.0));
+
+    // Rounding may have brought it a little too far. The next drag would find it in the obstacle, and let it
+    // through.
+    PlaceTranslated(startPositions, reached);
+    if (Collides()) reached = Along(wanted, m_length, std::max(free - m_tolerance, 0.0));
 
     // From there slide along the axis that leads farthest.
     PlaceTranslated(startPositions, reached);
@@ -341,6 +345,8 @@ void CZCollisionSet::RespondTranslation(std::span<const CZVector3> startPosition
         }
     }
     *displacement = reached + slide;
+    PlaceTranslated(startPositions, *displacement);
+    if (Collides()) *displacement = reached;
 }
 
 // ---- How far a turn may go

@@ -220,6 +220,21 @@ TEST_F(CollisionSet, FindsTheSameLengthsAsStepByStep) {
     EXPECT_GT(shortened, 50);
 }
 
+// From an obstacle the next move would go anywhere.
+TEST_F(CollisionSet, NeverEndsAMoveInAnObstacle) {
+    CZObject* box = AddBox({0, 0, 0}, {40, 50, 20});
+    AddBox({980, 0, 0}, {20, 2000, 20});
+    AddBox({0, 980, 0}, {2000, 20, 20});
+    Collect({box});
+    CZRandom random;
+    const auto pick = [&](float range) { return float(random.NextU32()) / 4294967296.0f * range; };
+    for (int i = 0; i < 5000; i++) {
+        starts[0] = {850 + pick(90), 850 + pick(90), 0};
+        starts[0] += Move({pick(200), pick(200), 0});
+        ASSERT_FALSE(CollidesAt({0, 0, 0})) << i;
+    }
+}
+
 TEST_F(CollisionSet, EndsLongMovesInFineScenes) {
     // Steps that vanish in single precision, and millions of them.
     CZObject* box = AddBox({0, 0, 0});
