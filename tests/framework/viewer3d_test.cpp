@@ -258,16 +258,22 @@ TEST_F(Viewer3D, LaysTransparentObjectsOverWhatIsBehindThem) {
     print->Detach();
 }
 
-// Whatever comes after it in the world, a text on the screen has no sheet around it. One in front covers all
-// shapes; one at the back is seen where only transparent shapes are.
-TEST_F(Viewer3D, WritesOnTheScreenWithoutLeavingHoles) {
-    auto text = static_cast<CZTextGeom*>(scene.framework->CreateDataMap(kZClassTextGeom));
+// Blue letters that fill much of a view of 256 x 192 pixels.
+static CZTextGeom* AddScreenText(ViewerScene& scene) {
+    auto* text = static_cast<CZTextGeom*>(scene.framework->CreateDataMap(kZClassTextGeom));
     text->SetAll("HH", "Arial", kZTextRegular, 80, true);
     text->SetParamBool(kZParamTextAttached, false);
     text->SetParamVct2(kZParamTextScreenPosition, 0, {0.1f, 0.3f});
     text->SetParamColor(kZParamTextColor, 0, {0, 0, 1, 1});
     scene.framework->AddDataMapToWorld(text, 0);
     scene.AddShape(text, nullptr, {0, 0, 0});
+    return text;
+}
+
+// Whatever comes after it in the world, a text on the screen has no sheet around it. One in front covers all
+// shapes; one at the back is seen where only transparent shapes are.
+TEST_F(Viewer3D, WritesOnTheScreenWithoutLeavingHoles) {
+    CZTextGeom* text = AddScreenText(scene);
     scene.AddQuad({0, 12, 0}, 64, 24, {1, 0, 0, 1});  // the upper half
     scene.AddQuad({0, 0, 10}, 64, 48, {0, 1, 0, 1})->GetMaterial()->SetTransmission(0.5f);
 
@@ -761,6 +767,17 @@ TEST_F(Viewer3D, ShowsNothingUntilSomethingIsTraced) {
     EXPECT_EQ(CZPicture::FromPort(viewer->GetPort()).Count({255, 0, 0}), 0);
     for (int frame = 0; frame < 2; frame++) viewer->RenderFrame(false, false, 0);
     EXPECT_GT(CZPicture::FromPort(viewer->GetPort()).At(16, 24).r, 150);
+}
+
+TEST_F(Viewer3D, WritesOnTheScreenOverTracedPictures) {
+    AddScreenText(scene);
+    scene.AddQuad({0, 0, 0}, 64, 48, {1, 0, 0});
+    scene.camera->SetViewMode(kZViewRayTraced);
+    CZViewer3D* viewer = scene.AddWindowlessViewer(256, 192);
+    for (int frame = 0; frame < 3; frame++) {
+        viewer->RenderFrame(false, false, 0);
+        EXPECT_GT(CZPicture::FromPort(viewer->GetPort()).Count({0, 0, 255}), 500) << frame;
+    }
 }
 
 // ---- In the box that limits a view
