@@ -232,6 +232,31 @@ TEST(MeshStream, GivesContentWhatWasWantedOfItsStandIn) {
     }
 }
 
+// Shapes are drawn before their meshes have come.
+TEST(MeshStream, ProjectsContentAfterItsStandIn) {
+    for (const int projection : {kZUVProjectBox, kZUVProjectPlanar}) {
+        CZMeshCube cube, copy;
+        MemoryOStream record, content;
+        for (MemoryOStream* stream : {&record, &content}) {
+            stream->SetStreamVersion(&kCurrent);
+            stream->SetMode(kZStreamFile);
+        }
+        for (CZMeshCube* mesh : {&cube, &copy}) mesh->SetParamBool(kZParamGeomStreamMode2, true);
+        ASSERT_EQ(cube.WriteData(record), kZDone);
+        ASSERT_EQ(cube.WriteModeData(content, kZUpdateStreamMode, nullptr), kZDone);
+        CZIMemoryStream input;
+        record.OpenInput(&input);
+        ASSERT_EQ(copy.ReadData(input), kZDone);
+        copy.SetAutoUVProjection(projection, 1);
+        const std::string bytes = content.GetBytes();
+        ASSERT_EQ(ReadContent(&copy, bytes.data(), bytes.size()), kZDone);
+        EXPECT_FALSE(copy.IsFrozen()) << "a swept mesh couldn't be built any more";
+
+        for (CZMeshCube* mesh : {&cube, &copy}) mesh->SetAutoUVProjection(projection, 1);
+        ExpectSameMesh(&cube, &copy);
+    }
+}
+
 TEST(MeshStream, KeepsTextureCoordinatesInEveryMode) {
     for (int mode : {kZUVPerVertex, kZUVPerCorner, kZUVSeams}) {
         SCOPED_TRACE(mode);
