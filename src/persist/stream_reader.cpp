@@ -86,6 +86,12 @@ bool CopyInto(CZDataMap* old, CZDataMap* loaded) {
     return true;
 }
 
+// What deforms or follows a mesh has to do so anew.
+void TellProcessors(CZDataMap* changed, IZLoadHost* framework) {
+    if (changed->IsKindOf(kZClassGeometry))
+        framework->GetGeomModelingMgr()->MarkLinkedProcessorsDirty(changed);
+}
+
 // Who reads the bulk data of a loaded data map: the last substitute that reads the very same records, else
 // the data map that they were written for. Null when both are gone.
 CZDataMap* FindReader(const CZLoadedDataMap& dataMap, int mode) {
@@ -230,16 +236,12 @@ int CZReaderZWS::ReadRecord(CZIStream& stream, int mode, const CZLoadedDataMap& 
     const int status = reader->ReadChunkForMode(stream, mode);
     if (status != kZDone) return status;
 
-    const auto tellProcessors = [framework](CZDataMap* changed) {
-        if (changed->IsKindOf(kZClassGeometry))
-            framework->GetGeomModelingMgr()->MarkLinkedProcessorsDirty(changed);
-    };
-    tellProcessors(reader);
+    TellProcessors(reader, framework);
     for (const auto& entry : dataMap.substitutes) {
         auto* substitute = static_cast<CZDataMap*>(entry->GetEntity());
         if (!substitute || substitute == reader) continue;
         CopyInto(substitute, reader);
-        tellProcessors(substitute);
+        TellProcessors(substitute, framework);
     }
     if (m_mode != kZReaderModeReplace && m_mode != kZReaderModeSubstitute)
         framework->GetInterfacePersister()->MergeArrived(reader);
@@ -263,6 +265,7 @@ void CZReaderZWS::MergeBySubstitution(IZLoadHost* framework, int oldCount) {
         for (CZDataMap* old : match->second) {
             if (CopyInto(old, loaded)) {
                 entry.substitutes.push_back(std::make_unique<CZEntityAddr>(old));
+                TellProcessors(old, framework);
                 substituted = true;
             } else {
                 report.AddClash(old->GetName());

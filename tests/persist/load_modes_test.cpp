@@ -15,6 +15,7 @@
 #include "material/movie.h"
 #include "material/sound.h"
 #include "material/texture_buffer.h"
+#include "modelling/bend_deform.h"
 #include "persist/load_fixture.h"
 #include "persist/smallest_scene.h"
 #include "scene/composite_geometry.h"
@@ -351,6 +352,27 @@ TEST(LoadModes, SubstituteUpdatesDataOfTheSameName) {
     EXPECT_EQ(scene.GetSize("B"), 5);
     EXPECT_EQ(scene.GetSize("Whole"), 6);
     EXPECT_EQ(scene.GetSize("C"), 3);
+}
+
+TEST(LoadModes, SubstitutedMeshesAreBentAgain) {
+    ViewerScene scene;
+    CZShape* shape = scene.AddQuad({0, 0, 0}, 10, 10, {1, 1, 1});
+    CZGeometry* mesh = shape->GetGeometry();
+    mesh->SetName("Mesh");
+    const std::string flat = WriteSceneStream(scene.framework);
+
+    auto* bend = new CZBendDeform;
+    bend->SetFramework(scene.framework);
+    bend->SetShape(shape);
+    bend->SetParamFloat(kZParamBendAngle, 0, 1);
+    scene.framework->AddProcessor(bend, true);
+    scene.framework->StartClock();
+    scene.framework.Tick(0.05f);
+    const float bent = mesh->GetBoundingBox().max.y;
+    ASSERT_NE(bent, 5);
+    ASSERT_EQ(ReadSceneStream(scene.framework, flat, kZReaderModeSubstitute), kZDone);
+    scene.framework.Tick(0.05f);
+    EXPECT_FLOAT_EQ(mesh->GetBoundingBox().max.y, bent);
 }
 
 TEST(LoadModes, AttachPutsTheRootInThePlaceOfAnObject) {
