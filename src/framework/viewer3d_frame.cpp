@@ -399,8 +399,10 @@ void CZViewer3D::ReadBack(CZPixelRecord* record, int pixelType) {
 }
 
 void CZViewer3D::SizeToPort(CZPixelRecord* record, int pixelType) {
-    record->width = std::max(m_port->GetWidth(), 0);
-    record->height = std::max(m_port->GetHeight(), 0);
+    CZRect surface;
+    m_port->GetPortRect(&surface);
+    record->width = std::max(surface.width, 0);
+    record->height = std::max(surface.height, 0);
     record->pixelType = pixelType;
     record->pixels.resize(size_t(record->width) * size_t(record->height) *
                           size_t(ZPixelTypeChannelCount(pixelType)));

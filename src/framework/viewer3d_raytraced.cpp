@@ -83,7 +83,9 @@ int CZViewer3D::RTSync(bool checkInput) {
         m_stillImageStale = true;
         if (!controller) return kZFailed;
     }
-    controller->SetViewProperties(m_port->GetWidth(), m_port->GetHeight(), m_camera);
+    CZRect surface;
+    m_port->GetPortRect(&surface);
+    controller->SetViewProperties(surface.width, surface.height, m_camera);
     bool cameraMoved = false;
     if (checkInput && m_framework->GetEventDispatcher()->HasManipulatedStateChanged(&cameraMoved)) {
         m_stillImageStale = true;

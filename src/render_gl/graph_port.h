@@ -347,10 +347,13 @@ public:
     virtual void Translate(float x, float y, float z) = 0;
     virtual void MultMatrix(const CZMatrix4& matrix) = 0;
 
-    // The surface.
+    // The size of the picture. Whatever is given in pixels counts its pixels: lines, points, pictures, texts.
     virtual int GetWidth() const = 0;
     virtual int GetHeight() const = 0;
+    // The surface, in pixels of its own: a picture can be drawn larger, to be reduced to its size.
     virtual void GetPortRect(CZRect* rect) const = 0;
+    // How many pixels of the surface, across and up, make one of the picture. The port must be current.
+    virtual void SetSampling(int sampling) = 0;
     virtual int Resize(int width, int height) = 0;
     virtual void RefreshSizeFromViewport() = 0;
 

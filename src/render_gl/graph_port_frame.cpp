@@ -41,6 +41,12 @@ void CZGraphPort_OGL::GetPortRect(CZRect* rect) const {
     *rect = {0, 0, m_width, m_height};
 }
 
+void CZGraphPort_OGL::SetSampling(int sampling) {
+    m_sampling = sampling;
+    glLineWidth(m_state.lineWidth * float(sampling));
+    if (!m_usesShaders) glPointSize(m_state.pointSize * float(sampling));
+}
+
 void CZGraphPort_OGL::RefreshSizeFromViewport() {
     GLint viewport[4] = {};
     glGetIntegerv(GL_VIEWPORT, viewport);

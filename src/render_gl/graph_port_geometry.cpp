@@ -262,7 +262,8 @@ void CZGraphPort_OGL::PrepareDraw(int primitiveType) {
     CZMatrix4 projected = GetProjectionMatrix();
     projected.Multiply(GetModelViewMatrix());
     program->SetMatrix4(kZUniformProjectionModelView, projected);
-    if (primitiveType == kZPrimPoints) program->SetFloat(kZUniformPointSize, m_state.pointSize);
+    if (primitiveType == kZPrimPoints)
+        program->SetFloat(kZUniformPointSize, m_state.pointSize * float(m_sampling));
 }
 
 int CZGraphPort_OGL::DrawElements(int primitiveType, unsigned count, int indexType) {

@@ -45,26 +45,27 @@ float KeepInside(float depth) {
 // Finds out where the picture lies and sets the port up to draw it in pixels.
 bool CZGraphPort_OGL::BeginImage(int offsetX, int offsetY, int width, int height, int pixelType,
                                  const CZVector3& position, ImagePlacement* placement) {
-    if (width < 1 || height < 1 || m_width < 1 || m_height < 1) return false;
+    const int viewWidth = GetWidth(), viewHeight = GetHeight();
+    if (width < 1 || height < 1 || viewWidth < 1 || viewHeight < 1) return false;
     // Pixels would write the depth of one sample only.
     placement->textured = m_hardwareAccelerated && (m_usesShaders || SupportsMultisample()) &&
                           std::max(width, height) <= m_maxTextureSize;
 
     // The offset pixel lands on the position. What lies left of and below the surface is skipped: pixels
     // can't be drawn from a point outside.
-    float x = position.x - float(std::clamp(offsetX, 0, width - 1)) * 2 / m_width;
-    float y = position.y - float(std::clamp(offsetY, 0, height - 1)) * 2 / m_height;
+    float x = position.x - float(std::clamp(offsetX, 0, width - 1)) * 2 / viewWidth;
+    float y = position.y - float(std::clamp(offsetY, 0, height - 1)) * 2 / viewHeight;
     auto skip = [](float start, int size) {
         return start < -1 ? int(std::min((float(size) * (-1 - start) + 1) * 0.5f, 1e9f)) : 0;
     };
-    placement->skipX = skip(x, m_width);
-    placement->skipY = skip(y, m_height);
+    placement->skipX = skip(x, viewWidth);
+    placement->skipY = skip(y, viewHeight);
     if (placement->skipX >= width || placement->skipY >= height || !(x <= 1) || !(y <= 1)) return false;
     auto toPixel = [](float start, int size) {
         return std::trunc((float(size - 1) * (std::max(start, -1.0f) + 1) + 1) * 0.5f);
     };
-    placement->x = toPixel(x, m_width);
-    placement->y = toPixel(y, m_height);
+    placement->x = toPixel(x, viewWidth);
+    placement->y = toPixel(y, viewHeight);
     placement->depth = KeepInside(position.z);
     if (placement->textured) {
         // A quad may begin outside.
@@ -75,7 +76,7 @@ bool CZGraphPort_OGL::BeginImage(int offsetX, int offsetY, int width, int height
     // Draw in pixels, with depths as they are.
     MatrixModeProjection();
     PushMatrix();
-    Ortho(0, float(m_width), 0, float(m_height), 1, -1);
+    Ortho(0, float(viewWidth), 0, float(viewHeight), 1, -1);
     MatrixModeModelView();
     PushMatrix();
     LoadIdentity();
@@ -137,9 +138,12 @@ void CZGraphPort_OGL::DrawRaster(const ImagePlacement& placement, int width, int
     UnbindAllTextures();
     glRasterPos3f(placement.x, placement.y, placement.depth);
     if (placement.skipX > 0 || placement.skipY > 0) {
-        glBitmap(0, 0, 0, 0, float(-placement.skipX), float(-placement.skipY), nullptr);
+        glBitmap(0, 0, 0, 0, float(-placement.skipX * m_sampling), float(-placement.skipY * m_sampling),
+                 nullptr);
     }
+    glPixelZoom(float(m_sampling), float(m_sampling));
     glDrawPixels(width, height, GLenum(ZGLPixelFormat(pixelType)), GL_UNSIGNED_BYTE, pixels);
+    glPixelZoom(1, 1);
 }
 
 // Draws the picture between two corners in the current projection.

@@ -176,9 +176,10 @@ public:
     void Translate(float x, float y, float z) override;
     void MultMatrix(const CZMatrix4& matrix) override;
 
-    int GetWidth() const override { return m_width; }
-    int GetHeight() const override { return m_height; }
+    int GetWidth() const override { return m_width / m_sampling; }
+    int GetHeight() const override { return m_height / m_sampling; }
     void GetPortRect(CZRect* rect) const override;
+    void SetSampling(int sampling) override;
     void RefreshSizeFromViewport() override;
 
     void EnableColorWrite() override;
@@ -236,6 +237,7 @@ protected:
     HDC m_hdc = nullptr;
     int m_width = -1;
     int m_height = -1;
+    int m_sampling = 1;
     CZRect m_clip;
     CZRect m_effectiveClip;
     unsigned m_capabilities = 0;

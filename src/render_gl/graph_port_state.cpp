@@ -49,13 +49,13 @@ void CZGraphPort_OGL::SetPointSize(float size) {
     if (m_state.pointSize == size) return;
     const float* range = m_state.pointSizeRange;
     m_state.pointSize = std::min(std::max(size, range[0]), range[1]);
-    if (!m_usesShaders) glPointSize(m_state.pointSize);
+    if (!m_usesShaders) glPointSize(m_state.pointSize * float(m_sampling));
 }
 
 void CZGraphPort_OGL::SetLineWidth(float width) {
     if (m_state.lineWidth == width) return;
     m_state.lineWidth = width;
-    glLineWidth(width);
+    glLineWidth(width * float(m_sampling));
 }
 
 void CZGraphPort_OGL::SetLineStippleEnabled(bool on) {
@@ -65,7 +65,7 @@ void CZGraphPort_OGL::SetLineStippleEnabled(bool on) {
 void CZGraphPort_OGL::SetLineStipple(int factor, uint16_t pattern) {
     if (!m_usesShaders) {
         if (m_state.stippleFactor == factor && m_state.stipplePattern == pattern) return;
-        glLineStipple(factor, pattern);
+        glLineStipple(factor * m_sampling, pattern);
         m_state.stippleFactor = factor;
         m_state.stipplePattern = pattern;
         return;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/rect.h"
 #include "core/scalar.h"
 #include "entity/camera_options.h"
 #include "entity/entity_address.h"
@@ -187,12 +188,14 @@ void CZImageObject::Draw(const CZCameraOptions& options, IZGraphPort3D* port) {
     for (CZVector3& corner : corners) KeepBehindNearPlane(camera, &corner);
 
     if (options.passIndex == 0) {
+        CZRect surface;
+        port->GetPortRect(&surface);
         CZVector3 window;
-        if (!camera->WorldToScreen(corners[0], port, &window)) return;
+        if (!camera->WorldToScreenInViewport(corners[0], surface, &window)) return;
         m_image->ApplyColor(port);
         m_image->DrawPixels(options, port,
-                            {2 * window.x / float(port->GetWidth()) - 1,
-                             2 * window.y / float(port->GetHeight()) - 1, 2 * window.z - 1});
+                            {2 * window.x / float(surface.width) - 1,
+                             2 * window.y / float(surface.height) - 1, 2 * window.z - 1});
         return;
     }
 

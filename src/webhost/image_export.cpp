@@ -15,6 +15,7 @@
 #include "image/image_buffer.h"
 #include "platform/files.h"
 #include "platform/shell.h"
+#include "render_gl/graph_port.h"
 #include "scene/camera.h"
 #include "scene/world.h"
 #include "scene/world_settings.h"
@@ -120,15 +121,19 @@ int Render(CZFramework* framework, CZViewer3D* viewer, int quality, CZImageBuffe
                                        image);
 }
 
-// beside is the viewer whose scene is drawn, if it has one on the screen.
+// The picture is drawn so many times larger. beside is the viewer whose scene is drawn, if it has one on the
+// screen.
 int RenderOffscreen(CZFramework* framework, CZOffscreenViewer* viewer, const CZViewer3D* beside, int width,
-                    int height, int quality, CZImageBuffer* image) {
+                    int height, int sampling, int quality, CZImageBuffer* image) {
     IZWebBrowser* host = framework->GetWebIntegration()->GetHost();
     const bool isSmooth = quality != 0;
-    int status =
-        viewer->AttachBeside(beside ? beside->GetPort() : nullptr, host ? host->GetHostWindow() : nullptr,
-                             width, height, isSmooth ? kFewestSamples : 0, isSmooth ? kMostSamples : 0);
-    if (!ZFailed(status)) status = Render(framework, viewer, quality, image);
+    int status = viewer->AttachBeside(
+        beside ? beside->GetPort() : nullptr, host ? host->GetHostWindow() : nullptr, sampling * width,
+        sampling * height, isSmooth ? kFewestSamples : 0, isSmooth ? kMostSamples : 0);
+    if (!ZFailed(status)) {
+        viewer->GetPort()->SetSampling(sampling);
+        status = Render(framework, viewer, quality, image);
+    }
     viewer->Detach();
     return status;
 }
@@ -150,7 +155,7 @@ int RenderPrint(CZFramework* framework, bool isServer, CZImageBuffer* image) {
                         : camera->GetAntialiasingMode() == kZCameraSmoothNothing
                             ? 0
                             : camera->GetAccumulationLevel();
-    return RenderOffscreen(framework, viewer, nullptr, width, height, quality, image);
+    return RenderOffscreen(framework, viewer, nullptr, width, height, 1, quality, image);
 }
 
 int RenderView(CZFramework* framework, const char* options, bool isServer, CZImageBuffer* image) {
@@ -189,8 +194,8 @@ int RenderView(CZFramework* framework, const char* options, bool isServer, CZIma
         const int sampling = LimitSampling(wanted);
         const int quality = isServer ? GetServerQuality(camera) : sampling > 1 ? 0 : 3;
         const TemporaryView view(framework, wanted.camera);
-        status = RenderOffscreen(framework, view.GetViewer(), viewer, sampling * wanted.width,
-                                 sampling * wanted.height, quality, image);
+        status = RenderOffscreen(framework, view.GetViewer(), viewer, wanted.width, wanted.height, sampling,
+                                 quality, image);
     }
     return ZFailed(status) ? status : image->Resize(wanted.width, wanted.height);
 }

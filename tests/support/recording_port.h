@@ -235,6 +235,7 @@ public:
     int GetWidth() const override { return width; }
     int GetHeight() const override { return height; }
     void GetPortRect(CZRect* rect) const override { *rect = {0, 0, width, height}; }
+    void SetSampling(int sampling) override {}
     int Resize(int newWidth, int newHeight) override;
     void RefreshSizeFromViewport() override {}
 

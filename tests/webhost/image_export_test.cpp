@@ -9,8 +9,12 @@
 #include "framework/viewer_set.h"
 #include "image/image_buffer.h"
 #include "image/jpeg_codec.h"
+#include "material/image.h"
+#include "material/material.h"
 #include "scene/camera.h"
 #include "scene/full_ks.h"
+#include "scene/image_object.h"
+#include "scene/shape.h"
 #include "scene/universe.h"
 #include "scene/world.h"
 #include "support/viewer_scene.h"
@@ -92,6 +96,29 @@ TEST_F(ImageExport, DrawsTheViewInTheSizeThatIsAskedFor) {
         EXPECT_EQ(picture.GetWidth(), test.width);
         EXPECT_EQ(picture.GetHeight(), test.height);
         if (test.width * 3 == test.height * 4) ExpectScene(picture);
+    }
+}
+
+// What is so many pixels large is as large in the picture, however much larger that is drawn.
+TEST_F(ImageExport, CountsThePixelsOfThePicture) {
+    auto* label = static_cast<CZImageObject*>(scene.framework->CreateObject(kZClassImageObject));
+    label->SetKS(scene.MakeState({0, 0, 0}));
+    label->SetImage(scene.MakeImage("label", {{0, 1, 0}, {0, 1, 0}, {0, 1, 0}, {0, 1, 0}}));
+    label->SetParamVct2(kZParamImageScreenPosition, 0, {0.6f, 0.1f});
+    label->MarkLoaded();
+    scene.framework->AddObjectToCurrentWorld(label);
+    scene.world->AddChild(label);
+    CZMaterial* outlined = scene.AddQuad({0, 0, 10}, 40, 30, {1, 1, 0})->GetMaterial();
+    outlined->SetOutlineWidth(8);
+    outlined->SetOutlineColor({1, 1, 1});
+    scene.camera->SetViewMode(kZViewFlat);
+
+    const CZPicture plain = Fetch("ZGetImageStream_JPEG(Size=256 192)");
+    const CZPicture smooth = Fetch("ZGetImageStream_JPEG(Size=256 192&Sampling=3)");
+    for (const CZPixel& color : {CZPixel{0, 255, 0}, CZPixel{255, 255, 255}}) {
+        const int count = plain.Count(color, 60);
+        EXPECT_GT(count, 100);
+        EXPECT_NEAR(smooth.Count(color, 60), count, count / 10);
     }
 }
 
