@@ -1,8 +1,10 @@
 #include "platform/fetch.h"
 
+#include <algorithm>
 #include <curl/curl.h>
 #include <memory>
 #include <mutex>
+#include <string_view>
 #include <vector>
 
 #include "platform/address.h"
@@ -71,6 +73,21 @@ static size_t ReceiveBytes(char* data, size_t, size_t size, void* receiver) {
     return receive(reinterpret_cast<const BYTE*>(data), size) ? size : CURL_WRITEFUNC_ERROR;
 }
 
+// Refuses what is packed more than once: a few bytes could keep the unpacking busy for hours, and nothing
+// would stop it.
+static size_t CheckHeader(char*, size_t, size_t size, void* transfer) {
+    ptrdiff_t packings = 0;
+    for (const char* name : {"Content-Encoding", "Transfer-Encoding"}) {
+        curl_header* header = nullptr;
+        for (size_t i = 0; curl_easy_header(transfer, name, i, CURLH_HEADER, -1, &header) == CURLHE_OK; ++i) {
+            const std::string_view value = header->value;
+            if (!curl_strequal(header->value, "chunked"))
+                packings += 1 + std::count(value.begin(), value.end(), ',');
+        }
+    }
+    return packings > 1 ? 0 : size;
+}
+
 static HRESULT ToResult(CURLcode code, CURL* transfer) {
     long status = 0;
     switch (code) {
@@ -108,18 +125,10 @@ HRESULT CZFetch::Transfer(const Receiver& receive, bool* isMislabelled) {
     curl_easy_setopt(transfer, CURLOPT_FAILONERROR, 1L);
     curl_easy_setopt(transfer, CURLOPT_NOSIGNAL, 1L);
 
-    // What was packed again and again could unpack to any size. Some bytes are counted only once they are
-    // handed over.
-    constexpr uint64_t kZTightestPacking = 1032, kZUncounted = 64 * 1024;
-    uint64_t unpacked = 0;
-    const Receiver receiveUnpacked = [&](const BYTE* data, size_t size) {
-        curl_off_t arrived = 0;
-        curl_easy_getinfo(transfer, CURLINFO_SIZE_DOWNLOAD_T, &arrived);
-        unpacked += size;
-        return unpacked <= (uint64_t(arrived) + kZUncounted) * kZTightestPacking && receive(data, size);
-    };
+    curl_easy_setopt(transfer, CURLOPT_HEADERFUNCTION, CheckHeader);
+    curl_easy_setopt(transfer, CURLOPT_HEADERDATA, transfer);
     curl_easy_setopt(transfer, CURLOPT_WRITEFUNCTION, ReceiveBytes);
-    curl_easy_setopt(transfer, CURLOPT_WRITEDATA, &receiveUnpacked);
+    curl_easy_setopt(transfer, CURLOPT_WRITEDATA, &receive);
 
     // Some servers pack what they send all the same. It is unpacked then.
     if (isMislabelled) curl_easy_setopt(transfer, CURLOPT_ACCEPT_ENCODING, "identity");

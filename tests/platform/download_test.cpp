@@ -209,10 +209,10 @@ TEST_F(Download, CacheFilesHoldWhatTheServerSent) {
     EXPECT_EQ(URLDownloadToCacheFileA(server.GetAddress("/img/a.jpg").c_str(), path, 20), E_INVALIDARG);
     EXPECT_TRUE(FAILED(URLDownloadToCacheFileA(server.GetAddress("/none").c_str(), path, sizeof path)));
     EXPECT_TRUE(FAILED(URLDownloadToCacheFileA(server.GetAddress("/cut.jpg").c_str(), path, sizeof path)));
-    // A few hundred bytes become as much as you like when they are packed twice.
-    server.Serve("/bomb.jpg",
-                 {.body = Pack(Pack(std::string(80'000'000, '\0'))), .encoding = "deflate, deflate"});
-    EXPECT_TRUE(FAILED(URLDownloadToCacheFileA(server.GetAddress("/bomb.jpg").c_str(), path, sizeof path)));
+    // A few bytes that are packed often enough are unpacked for ever.
+    server.Serve("/packed_twice.jpg", {.body = Pack(Pack(bytes)), .encoding = "deflate, deflate"});
+    EXPECT_TRUE(
+        FAILED(URLDownloadToCacheFileA(server.GetAddress("/packed_twice.jpg").c_str(), path, sizeof path)));
     EXPECT_TRUE(
         FAILED(URLDownloadToCacheFileA(CZHttpServer::GetRefusedAddress().c_str(), path, sizeof path)));
 
