@@ -91,8 +91,8 @@ CZImageBuffer* CZImage::GetImageBuffer() {
     return m_buffer;
 }
 
-bool CZImage::MayEqual(const CZImage& other) const {
-    return m_stored == other.m_stored || !m_stored || !other.m_stored;
+bool CZImage::CanReplace(const CZImage& loaded) const {
+    return !loaded.m_stored || loaded.m_stored == m_stored;
 }
 
 // ---- Loading

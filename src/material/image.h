@@ -67,8 +67,9 @@ public:
     bool GetRayTraceFlag() const { return m_rayTrace; }
     void SetRayTraceFlag(bool on);
     CZTextureBuffer* GetTextureBuffer() const { return m_buffer; }
-    // Whether both may show the same picture, which have the same name.
-    bool MayEqual(const CZImage& other) const;
+    // Whether it can be shown in place of one of the same name that a stream has brought. One without pixels
+    // of its own means whatever has its name.
+    bool CanReplace(const CZImage& loaded) const;
 
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;

@@ -76,8 +76,10 @@ public:
     int ReadEntityRef(CZIStream& stream, int classId, CZEntity** entity) const;
     static int WriteEntityRef(CZOStream& stream, const CZEntity* entity);
 
-    // The pixels of a merged picture have come. It goes when the scene has the same one.
-    void MergeArrived(CZDataMap* loaded);
+    // The content of a merged data map has come. A picture goes when the scene has the same one. Its entry is
+    // emptied: other parts can share the picture from now on, and a damaged stream must not bring another
+    // one.
+    void MergeArrived(CZEntityAddr* entry);
 
     // Meshes of the same name and the same positions are kept once.
     bool GetGeometrySharing() const { return m_geometrySharing; }

@@ -78,7 +78,7 @@ bool CanReplace(const CZDataMap* existing, const CZDataMap* loaded) {
     if (existing->GetTypeId() != kZClassImage) return true;
     const auto* image = static_cast<const CZImage*>(existing);
     return image->IsBySource() ? image->GetLoadState() != kZNoPicture
-                               : image->MayEqual(*static_cast<const CZImage*>(loaded));
+                               : image->CanReplace(*static_cast<const CZImage*>(loaded));
 }
 
 // The name by which FindSameMedia finds a picture or a sound; null for what is found in another way.
@@ -161,16 +161,17 @@ bool CZInterfacePersister::MergeMedia(CZDataMap* loaded) {
             if (i >= loaded->GetOwnerCount()) continue;
             GiveOtherMedia(loaded->GetOwner(i), loaded, existing);
         }
-        // The page goes on to know the picture by the names that the stream gave it.
-        if (loaded->IsKindOf(kZClassImage) && loaded->GetOwnerCount() == 0)
-            loaded->HandOverAddresses(existing);
+        // The page goes on to know it by the names that the stream gave it.
+        if (loaded->GetOwnerCount() == 0) loaded->HandOverAddresses(existing);
     }
     return loaded->GetOwnerCount() == 0;
 }
 
-void CZInterfacePersister::MergeArrived(CZDataMap* loaded) {
-    if (loaded->IsKindOf(kZClassImage) && loaded->GetOwnerCount() > 0 && MergeMedia(loaded))
-        m_framework->DeleteDataMap(loaded);
+void CZInterfacePersister::MergeArrived(CZEntityAddr* entry) {
+    auto* loaded = ZCastTo<CZImage>(entry->GetEntity());
+    if (!loaded) return;
+    entry->Detach();
+    if (loaded->GetOwnerCount() > 0 && MergeMedia(loaded)) m_framework->DeleteDataMap(loaded);
 }
 
 // The same for a mesh that has the name and the positions of one in the scene. A mesh whose vertices are

@@ -214,10 +214,10 @@ int CZReaderZWS::ReadEntityRecords(CZIStream& stream, int kind, IZLoadHost* fram
         const int64_t end = stream.Tell() + length;
 
         // What isn't there any more is passed over, when the stream says how long its record is.
-        const CZLoadedDataMap* dataMap = FindDataMap(address);
+        CZLoadedDataMap* dataMap = FindDataMap(address);
         CZDataMap* reader = dataMap ? FindReader(*dataMap, kind) : nullptr;
         if (reader)
-            status = ReadRecord(stream, kind, *dataMap, reader, framework);
+            status = ReadRecord(stream, kind, dataMap, reader, framework);
         else if (!hasLengths)
             return i + 1 == count ? kZDone : kZFailed;  // behind the last one nothing is missed
         if (hasLengths && !ZFailed(status)) status = stream.Seek(end);
@@ -225,26 +225,26 @@ int CZReaderZWS::ReadEntityRecords(CZIStream& stream, int kind, IZLoadHost* fram
     return ZFailed(status) ? status : int(kZDone);
 }
 
-const CZLoadedDataMap* CZReaderZWS::FindDataMap(int address) const {
+CZLoadedDataMap* CZReaderZWS::FindDataMap(int address) {
     const size_t serial = size_t(ZAddressSerial(address));
     return ZAddressKind(address) == kZKindDataMap && serial < m_dataMaps.size() ? &m_dataMaps[serial]
                                                                                 : nullptr;
 }
 
-int CZReaderZWS::ReadRecord(CZIStream& stream, int mode, const CZLoadedDataMap& dataMap, CZDataMap* reader,
+int CZReaderZWS::ReadRecord(CZIStream& stream, int mode, CZLoadedDataMap* dataMap, CZDataMap* reader,
                             IZLoadHost* framework) {
     const int status = reader->ReadChunkForMode(stream, mode);
     if (status != kZDone) return status;
 
     TellProcessors(reader, framework);
-    for (const auto& entry : dataMap.substitutes) {
+    for (const auto& entry : dataMap->substitutes) {
         auto* substitute = static_cast<CZDataMap*>(entry->GetEntity());
         if (!substitute || substitute == reader) continue;
         CopyInto(substitute, reader);
         TellProcessors(substitute, framework);
     }
     if (m_mode != kZReaderModeReplace && m_mode != kZReaderModeSubstitute)
-        framework->GetInterfacePersister()->MergeArrived(reader);
+        framework->GetInterfacePersister()->MergeArrived(&dataMap->loaded);
     return status;
 }
 

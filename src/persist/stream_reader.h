@@ -34,8 +34,8 @@ private:
     int ReadStoredBytes(CZIStream& stream, uint32_t index, CZByteBlock* bytes) const;
     int LoadInterfaceBlock(CZIStream& stream, IZLoadHost* framework, CZDownloadRequest* request);
     int ReadEntityRecords(CZIStream& stream, int kind, IZLoadHost* framework);
-    const CZLoadedDataMap* FindDataMap(int address) const;
-    int ReadRecord(CZIStream& stream, int mode, const CZLoadedDataMap& dataMap, CZDataMap* reader,
+    CZLoadedDataMap* FindDataMap(int address);
+    int ReadRecord(CZIStream& stream, int mode, CZLoadedDataMap* dataMap, CZDataMap* reader,
                    IZLoadHost* framework);
     void MergeBySubstitution(IZLoadHost* framework, int oldCount);
 

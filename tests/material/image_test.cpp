@@ -285,8 +285,10 @@ TEST_F(ImageTest, SharesPicturesButNotNames) {
     EXPECT_EQ(ReadCopy<CZImage>(&framework, written, &status)->GetTextureBuffer(), first->GetTextureBuffer());
     const auto* namesake = ReadCopy<CZImage>(&framework, other, &status);
     EXPECT_EQ(GetPixels(namesake), (std::vector<uint8_t>{9, 9, 9}));
-    EXPECT_TRUE(first->MayEqual(*first));
-    EXPECT_FALSE(first->MayEqual(*namesake));
+    EXPECT_TRUE(first->CanReplace(*first));
+    EXPECT_FALSE(first->CanReplace(*namesake));
+    EXPECT_TRUE(first->CanReplace(*image)) << "which has no pixels";
+    EXPECT_FALSE(image->CanReplace(*first));
 }
 
 TEST_F(ImageTest, NamesItsAddressOnly) {
