@@ -8,6 +8,7 @@
 
 #include "platform/types.h"
 
+class CZDataMap;
 class CZDownloadRequest;
 class CZIStream;
 class CZOStream;
@@ -96,6 +97,7 @@ public:
 
     virtual int GetGroupCount() const = 0;
     virtual void PruneWebParams() = 0;
+    virtual bool MayShowAgain(const CZDataMap* picture) const = 0;
     virtual void ClearWebParams() = 0;
     virtual int ReadState(CZIStream& stream, IZUniverseMgr* framework, int loadMode,
                           CZDownloadRequest* request) = 0;

@@ -240,13 +240,13 @@ static bool IsDefaultMaterial(const CZProperty* property) {
     return material && material->IsDefaultMaterial();
 }
 
-// Deletes a shared thing that nobody uses any more.
 void CZFramework::DeleteIfUnused(const CZEntityAddr& shared) {
     CZEntity* entity = shared.GetEntity();
     if (!entity || IsReadyForAShape(entity)) return;
     if (entity->IsDataMap()) {
         auto* dataMap = static_cast<CZDataMap*>(entity);
-        if (dataMap->GetOwnerCount() == 0) DeleteDataMap(dataMap);
+        const IZWebIntegration* web = GetWebIntegration();
+        if (dataMap->GetOwnerCount() == 0 && !(web && web->MayShowAgain(dataMap))) DeleteDataMap(dataMap);
     } else if (entity->IsProperty()) {
         auto* property = static_cast<CZProperty*>(entity);
         if (property->GetOwnerCount() == 0 && !IsDefaultMaterial(property)) DeleteProperty(property);

@@ -161,6 +161,8 @@ public:
     // Deletion.
     void ProcessDeferredDeletions();
     void DeleteEntity(CZEntity* entity);
+    // Deletes a shared thing that nobody uses any more.
+    void DeleteIfUnused(const CZEntityAddr& shared);
     void DeleteBehavior(CZBehavior* behavior) override;
     void DeleteSensor(CZSensor* sensor) override;
     void DeleteAction(CZAction* action) override;
@@ -309,7 +311,6 @@ private:
     bool IsInDeletion(const CZEntity* entity) const;
     void RemoveDependents(CZEntity* entity);
     void DeleteDependent(CZEntity* dependent);
-    void DeleteIfUnused(const CZEntityAddr& shared);
     void DeleteInvalidEntities();
     void Unregister(CZBehavior* behavior);
     void Unregister(CZSensor* sensor);

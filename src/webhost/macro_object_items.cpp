@@ -1,6 +1,8 @@
 #include "webhost/macro_object_items.h"
 
 #include "core/status.h"
+#include "framework/framework.h"
+#include "framework/viewer_set.h"
 #include "material/image.h"
 #include "material/material.h"
 #include "scene/composite_object.h"
@@ -54,15 +56,13 @@ bool ListUsers(const CZObject* object, const CZMaterial* material, std::string* 
     return isLeft;
 }
 
-// The materials that an item stands for: itself, or those that show it.
+// The materials that an item stands for: itself, or those that came with its picture.
 template <class F>
-void ForEachMaterial(CZEntity* item, const F& function) {
-    if (auto* own = ZCastTo<CZMaterial>(item)) {
-        function(own);
-    } else if (const auto* image = ZCastTo<CZImage>(item)) {
-        for (int i = 0; i < image->GetOwnerCount(); ++i)
-            if (auto* material = ZCastTo<CZMaterial>(image->GetOwner(i))) function(material);
-    }
+void ForEachMaterial(const CZWebIntegrationMgr& manager, const CZEntity* item, const F& function) {
+    const bool isPicture = item->GetTypeId() == kZClassImage;
+    for (CZMaterial* material : manager.GetFramework()->GetViewerSet()->GetMaterials())
+        if (material == item || (isPicture && manager.GetReplacedValues().GetFirstPicture(*material) == item))
+            function(material);
 }
 
 }  // namespace
@@ -73,7 +73,7 @@ int ZFindItemMaterial(const CZWebIntegrationMgr& manager, const CZObject* object
     *material = nullptr;
     if (!FindItem(manager, object, property, &items)) return kZFailed;
     if (items.empty() || !items.front()->GetEntity()) return kZUnknownParam;
-    ForEachMaterial(items.front()->GetEntity(), [&](CZMaterial* candidate) {
+    ForEachMaterial(manager, items.front()->GetEntity(), [&](CZMaterial* candidate) {
         if (!*material && UsesMaterial(object, candidate)) *material = candidate;
     });
     return *material ? kZDone : kZUnknownParam;
@@ -89,7 +89,8 @@ int ZListItemMoids(const CZWebIntegrationMgr& manager, const CZObject* object, c
         if (const CZObject* target = ZAsObject(entity);
             target && (target->IsShape() || target->IsCompositeObject()))
             ZAppendMoid(*target, moids);
-        ForEachMaterial(entity, [&](const CZMaterial* material) { ListUsers(object, material, moids); });
+        ForEachMaterial(manager, entity,
+                        [&](const CZMaterial* material) { ListUsers(object, material, moids); });
     }
     return kZDone;
 }

@@ -1,7 +1,8 @@
 // The items of a macro object: what a page can change in it, such as the cover of a seat.
 //
-// The stream that brought the object names its items "Item_Seat": a material, a picture that materials show,
-// or an object. The page writes the item's name in brackets behind a property: "Mat[Seat]".
+// The stream that brought the object names its items "Item_Seat": a material, a picture that materials show
+// until the page gives them others, or an object. The page writes the item's name in brackets behind a
+// property: "Mat[Seat]".
 #pragma once
 
 #include <string>
@@ -10,8 +11,8 @@ class CZMaterial;
 class CZObject;
 class CZWebIntegrationMgr;
 
-// The material of an item, or the first one that shows its picture, when the object or something in it uses
-// it. kZFailed for a property without an item; kZUnknownParam when the item gives no such material.
+// The material of an item, or the first one that came with its picture, when the object or something in it
+// uses it. kZFailed for a property without an item; kZUnknownParam when the item gives no such material.
 int ZFindItemMaterial(const CZWebIntegrationMgr& manager, const CZObject* object, const std::string& property,
                       CZMaterial** material);
 

@@ -275,7 +275,7 @@ int ZSetMacroObject(CZWebIntegrationMgr* web, const std::string& name, const std
         if (!known.set || property != known.name) continue;
         CZParamValue present(known.type), parsed(known.type);
         if (known.get) known.get(object, &present);
-        const CZReplacedValues::Place place(object->GetSerialNumber(), -1 - int(&known - kProperties), 0);
+        const CZReplacedValues::Place place{object, -1 - int(&known - kProperties), 0};
         if (!web->GetReplacedValues().Read(place, present, value.c_str(), &parsed)) return kZFailed;
         known.set(object, parsed);
         framework->GetUpdateScheduler()->RequestUpdate();

@@ -98,14 +98,12 @@ std::string Spell(float value) {
 // The members of an object. What is malformed is passed over and remembered.
 class JsonReader {
 public:
-    JsonReader(const char* json, const CZMaterial* material, CZFramework* framework)
-        : m_material(material->GetSerialNumber()),
-          m_replaced(CZWebIntegrationMgr::Get(framework)->GetReplacedValues()) {
+    JsonReader(const char* json, CZMaterial* material, CZFramework* framework)
+        : m_material(material), m_replaced(CZWebIntegrationMgr::Get(framework)->GetReplacedValues()) {
         m_valid = m_object.Parse(json) == kZJsonObject;
     }
     bool HasMembers() const { return m_valid && m_object.GetCount() > 0; }
     const CZJsonObject& GetObject() const { return m_object; }
-    CZEntityAddr& GetReplacedPicture() const { return m_replaced.GetPicture(m_material); }
     int GetStatus() const { return m_malformed ? kZBadArguments : kZDone; }
     void MarkMalformed() { m_malformed = true; }
 
@@ -158,20 +156,24 @@ private:
     }
 
     CZJsonObject m_object;
-    unsigned m_material;
+    CZMaterial* m_material;
     CZReplacedValues& m_replaced;
     bool m_valid = false;
     bool m_malformed = false;
 };
 
-// The scene's picture of that name, or a new one that is loaded from there.
-CZImage* GetImage(const char* source, CZFramework* framework) {
+// The picture of that name: the one that the material had at first, else one of the scene, else a new one
+// that is loaded from there.
+CZImageMap* GetPicture(const char* source, CZImageMap* first, CZFramework* framework) {
     const CZViewerSet* viewers = framework->GetViewerSet();
-    if (CZImage* image = viewers->FindImageByName(source)) {
-        if (image->GetLoadState() == kZNoPicture) image->Reload();
-        return image;
+    CZImageMap* picture = first && ZCompareStrings(source, GetSourceText(*first)) == 0 ? first : nullptr;
+    if (!picture) picture = viewers->FindImageByName(source);
+    if (!picture) picture = viewers->FindImageByMapName(source);
+    if (picture) {
+        auto* image = ZCastTo<CZImage>(picture);
+        if (image && image->GetLoadState() == kZNoPicture) image->Reload();
+        return picture;
     }
-    if (CZImage* image = viewers->FindImageByMapName(source)) return image;
 
     // Once it knows that it comes from an address, setting the address starts the download.
     auto* image = static_cast<CZImage*>(framework->CreateDataMap(kZClassImage));
@@ -186,14 +188,10 @@ void ReadTexture(JsonReader* json, CZMaterial* material, CZFramework* framework)
     CZString source;
     CZImageMap* map = material->GetImageMap();
     if (json->ReadText("Img", &source) && !(map && source.EqualsText(GetSourceText(*map)))) {
-        // The name of the picture from before means that one. An address is always the same picture.
-        CZEntityAddr& replaced = json->GetReplacedPicture();
-        auto* picture = static_cast<CZImageMap*>(replaced.GetEntity());
-        if (!picture || !source.EqualsText(GetSourceText(*picture)))
-            picture = GetImage(source.c_str(), framework);
+        CZReplacedValues& replaced = CZWebIntegrationMgr::Get(framework)->GetReplacedValues();
+        replaced.KeepPicture(material);
+        CZImageMap* picture = GetPicture(source.c_str(), replaced.GetFirstPicture(*material), framework);
         if (picture != map) {
-            const auto* image = ZCastTo<CZImage>(map);
-            if (map && !(image && image->IsBySource())) replaced.SetEntity(map);
             if (map) material->DetachImageMap(map, false);
             material->SetImageMap(picture);
         }

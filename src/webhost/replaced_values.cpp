@@ -1,5 +1,11 @@
 #include "webhost/replaced_values.h"
 
+#include <algorithm>
+
+#include "framework/framework.h"
+#include "material/image_map.h"
+#include "material/material.h"
+
 bool CZReplacedValues::Read(const Place& place, const CZParamValue& present, const char* text,
                             CZParamValue* value) {
     if (!value->FromText(text)) return false;
@@ -9,14 +15,48 @@ bool CZReplacedValues::Read(const Place& place, const CZParamValue& present, con
     CZParamValue told(present.GetType());
     const bool isWhole = !told.FromText(shown.c_str()) || told.NearlyEquals(present, kLostByUnits);
 
-    auto note = m_notes.find(place);
-    if (!isWhole && (note == m_notes.end() || !present.NearlyEquals(note->second.set, kLostByUnits))) {
-        if (note == m_notes.end()) note = m_notes.try_emplace(place).first;
+    auto& values = GetNotes(place.entity).values;
+    auto note = values.find({place.paramId, place.element});
+    if (!isWhole && (note == values.end() || !present.NearlyEquals(note->second.set, kLostByUnits))) {
+        if (note == values.end()) note = values.try_emplace({place.paramId, place.element}).first;
         note->second.text = shown;
         note->second.value = present;
     }
-    if (note == m_notes.end()) return true;
+    if (note == values.end()) return true;
     if (note->second.text.EqualsText(text)) *value = note->second.value;
     note->second.set = *value;
     return true;
+}
+
+CZImageMap* CZReplacedValues::GetFirstPicture(const CZMaterial& material) const {
+    const auto notes = m_notes.find(material.GetSerialNumber());
+    CZEntity* kept = notes == m_notes.end() ? nullptr : notes->second.picture.GetEntity();
+    return kept ? static_cast<CZImageMap*>(kept) : material.GetImageMap();
+}
+
+void CZReplacedValues::KeepPicture(CZMaterial* material) {
+    GetNotes(material).picture.SetEntity(GetFirstPicture(*material));
+}
+
+bool CZReplacedValues::HasPicture(const CZDataMap* picture) const {
+    return std::any_of(m_notes.begin(), m_notes.end(), [picture](const auto& notes) {
+        return notes.second.picture.GetEntity() == picture && notes.second.entity.GetEntity();
+    });
+}
+
+void CZReplacedValues::Prune(CZFramework* framework) {
+    for (auto notes = m_notes.begin(); notes != m_notes.end();) {
+        if (!notes->second.entity.GetEntity()) {
+            framework->DeleteIfUnused(notes->second.picture);
+            notes = m_notes.erase(notes);
+        } else {
+            ++notes;
+        }
+    }
+}
+
+CZReplacedValues::Notes& CZReplacedValues::GetNotes(CZEntity* entity) {
+    Notes& notes = m_notes[entity->GetSerialNumber()];
+    if (!notes.entity.GetEntity()) notes.entity.SetEntity(entity);
+    return notes;
 }

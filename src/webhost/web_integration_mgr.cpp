@@ -275,6 +275,7 @@ void CZWebIntegrationMgr::AddWebParam(std::shared_ptr<CZWebParam> param, int gro
 void CZWebIntegrationMgr::PruneWebParams() {
     for (CZWebParamList& group : m_groups) group.Prune();
     m_webParams.Prune();
+    m_replaced.Prune(m_framework);
 }
 
 void CZWebIntegrationMgr::ClearWebParams() {

@@ -82,10 +82,13 @@ public:
     // Their value. Setting sets them all, reading reads the first; kZUnknownParam when there is none.
     int SetNamedParam(std::string_view name, const char* value);
     int GetNamedParam(std::string_view name, std::string* answer) const;
-    // Drops those whose entity has gone.
+    // Drops those whose entity has gone, and what is known of it.
     void PruneWebParams() override;
     void ClearWebParams() override;
+    // Whether the page has replaced the picture somewhere, and can put it back.
+    bool MayShowAgain(const CZDataMap* picture) const override { return m_replaced.HasPicture(picture); }
     CZReplacedValues& GetReplacedValues() { return m_replaced; }
+    const CZReplacedValues& GetReplacedValues() const { return m_replaced; }
 
     // The manager's part of an interface block. loadMode is an EZLoadMode; the request may be null.
     int ReadState(CZIStream& stream, IZUniverseMgr* framework, int loadMode,

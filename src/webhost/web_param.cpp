@@ -63,8 +63,7 @@ int CZWebParam::SetValue(const char* text, CZFramework* framework, CZReplacedVal
     if (paramId != kZParamActionRun && !entity->IsParamSettable(paramId)) return kZWriteFailed;
     CZParamValue present(m_valueType), value(m_valueType);
     GetValue(&present);
-    const CZReplacedValues::Place place(entity->GetSerialNumber(), paramId, GetElement());
-    if (!replaced->Read(place, present, text, &value)) return kZBadStream;
+    if (!replaced->Read({entity, paramId, GetElement()}, present, text, &value)) return kZBadStream;
     if (m_unitKind != kZUnitNone) ZParamValueFromUserUnits(&value, m_unitKind);
 
     // Setting it can run a function of the page, which may delete the entity.

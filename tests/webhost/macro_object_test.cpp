@@ -138,6 +138,32 @@ TEST_F(MacroObjects, HaveProperties) {
     EXPECT_EQ(page.Get("ZLastError"), "7 -12345");
 }
 
+// A page that shows others in an item, and the old one again in the end.
+TEST_F(MacroObjects, KeepTheItemsWhosePicturesAreReplaced) {
+    const auto show = [&](const char* name) {
+        return page.Set("ZMO[0].Mat[Cloth]",
+                        (R"({"Typ":"other","Tex":{"Img":")" + std::string(name) + "\"}}").c_str());
+    };
+    const CZMaterial* material = pillow->GetMaterial();
+    scene.MakeImage("plain.png", std::vector<CZColor>(4))->SetBySource(false);
+    lamp->GetMaterial()->SetImageMap(picture);
+    for (const char* name : {"http://host/silk.png", "plain.png", "http://host/wool.png"}) {
+        EXPECT_EQ(show(name), kZDone);
+        EXPECT_NE(page.Get("ZMO[0].Mat[Cloth]").find(name), std::string::npos);
+        EXPECT_EQ(page.Get("ZMO[0].MOIDs[Cloth]"), "7 1");
+    }
+    EXPECT_EQ(page.Set("ZMO_Delete", "2"), kZDone) << "the last one that shows it";
+    const std::string old = picture->GetSource();
+    EXPECT_EQ(show(old.c_str()), kZDone);
+    EXPECT_EQ(material->GetImageMap(), picture);
+
+    // It goes with the last one that could show it.
+    EXPECT_EQ(show("plain.png"), kZDone);
+    const CZEntityAddr kept(picture);
+    EXPECT_EQ(page.Set("ZMO_Delete", "1"), kZDone);
+    EXPECT_EQ(kept.GetEntity(), nullptr);
+}
+
 TEST_F(MacroObjects, TellWhereTheyAreOnTheScreen) {
     scene.AddWindowlessViewer(64, 48);
     const std::vector<CommandCase> reads = {
