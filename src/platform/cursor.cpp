@@ -84,5 +84,6 @@ const CursorImage* GetCursorImage(HCURSOR cursor) {
 }
 
 void RegisterCursorImages(HINSTANCE module, const CursorImage* images, int count) {
+    std::erase_if(TheCursors().images, [module](const auto& entry) { return entry.first.first == module; });
     for (int i = 0; i < count; i++) TheCursors().images[{module, images[i].number}] = &images[i];
 }

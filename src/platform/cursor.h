@@ -40,7 +40,7 @@ struct CursorImage {
     uint32_t white[32];
 };
 
-// Hands a module's cursors over. The images must stay where they are.
+// Hands over all cursors of a module, none when it ends. The images must stay where they are.
 void RegisterCursorImages(HINSTANCE module, const CursorImage* images, int count);
 // Null for a system cursor.
 const CursorImage* GetCursorImage(HCURSOR cursor);

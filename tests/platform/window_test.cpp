@@ -290,6 +290,8 @@ TEST(Cursor, LoadsSystemAndModuleCursors) {
 
     EXPECT_EQ(LoadImage(module, 120, IMAGE_CURSOR, 0, 0, 0), nullptr);
     EXPECT_EQ(LoadImage(nullptr, 119, IMAGE_CURSOR, 0, 0, 0), nullptr);
+    RegisterCursorImages(module, nullptr, 0);
+    EXPECT_EQ(LoadImage(module, 119, IMAGE_CURSOR, 0, 0, 0), nullptr);
 }
 
 }  // namespace

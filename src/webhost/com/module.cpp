@@ -6,6 +6,7 @@
 #include "framework/cursor_images.h"
 #include "platform/com/com_ptr.h"
 #include "platform/com/object.h"
+#include "platform/cursor.h"
 #include "platform/registry.h"
 #include "webhost/com/dispatch_table.h"
 #include "webhost/com/web_browser_ax.h"
@@ -125,6 +126,8 @@ static BOOL ModuleMain(HINSTANCE instance, DWORD reason, void* reserved) {
         DisableThreadLibraryCalls(instance);
         ZInstallOutOfMemoryHandler();
         ZRegisterCursorImages(instance);
+    } else if (reason == DLL_PROCESS_DETACH) {
+        RegisterCursorImages(instance, nullptr, 0);
     }
     return true;
 }
