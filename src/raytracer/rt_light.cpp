@@ -156,7 +156,8 @@ void CZRTLight::SetupEmitter(CZCamera* camera) {
     const CZMaterial* material = shape->GetMaterial();
     const float range = material ? material->GetEmitterRange() : 0;
     SetAppearance(range, range * range * 0.5f / m_radiusSquared, shape->GetEmissionArea() / m_sidesFactor);
-    m_power = m_basePower * (kZPi * m_sidesFactor);
+    // A shape whose mesh hasn't come yet has no place from which light could leave.
+    m_power = shape->GetEmissionArea() > 0 ? m_basePower * (kZPi * m_sidesFactor) : CZVector3();
 }
 
 void CZRTLight::SetupPortal(CZCamera* camera) {

@@ -293,6 +293,14 @@ TEST_F(RTLight, SharesItsPowerAmongPhotons) {
         lights[0].SetPathShare(nothing, 1000);
         EXPECT_EQ(lights[0].GetPathBudget(), 0);
     }
+
+    // Rays from no place would go through every triangle of the scene.
+    CZShape* empty = MakeShine(scene.AddQuad({0, 0, 5}, 0, 0, {1, 1, 1}), kZEmitterLight);
+    CZRTShape emptyShape(empty, &materials, nullptr);
+    CZRTLight unborn(&emptyShape);
+    Setup(&unborn);
+    unborn.SetPathShare(total, 1000);
+    EXPECT_EQ(unborn.GetPathBudget(), 0);
 }
 
 TEST_F(RTLight, NoticesChangesOfItsSource) {
