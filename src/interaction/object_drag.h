@@ -13,7 +13,7 @@
 
 class CZCamera;
 
-// From there on a drag keeps to the direction that it has taken.
+// How far the mouse goes before a drag keeps to its direction.
 constexpr int kZSettledAfterPixels = 5;
 
 // The mouse in the active view.

@@ -27,7 +27,7 @@ private:
     const float m_angleDivisor;
     CZTrackball m_trackball;
     CZDragPointer m_start;
-    CZVector3 m_lastFreePoint;
+    CZDragPointer m_lastFree;
 };
 
 bool TurnDrag::Begin(const CZDragPointer& pointer) {
@@ -44,8 +44,7 @@ bool TurnDrag::Begin(const CZDragPointer& pointer) {
     m_trackball.SetViewer(!pointer.camera->IsOrthographic(), view.GetPosition(), view.GetRotation());
     m_trackball.SetRadius(std::max(radius, kLeastRadius));
     m_trackball.SetMode(m_objects.settings.m_rotationMode, &m_objects.settings.m_rotationAxis);
-    m_start = pointer;
-    m_lastFreePoint = pointer.point;
+    m_start = m_lastFree = pointer;
     m_trackball.BeginDrag(pointer.point);
     return true;
 }
@@ -68,7 +67,7 @@ void TurnDrag::Update(const CZDragPointer& pointer, float weight) {
     CZOrientation rotation;
     m_trackball.GetRotation(&rotation);
     const bool free = KeepFree(pointer.point, &rotation);
-    if (free) m_lastFreePoint = pointer.point;
+    if (free) m_lastFree = pointer;
 
     const CZVector3 centre = m_trackball.GetCentre();
     for (const auto& target : m_objects.targets) {
@@ -95,8 +94,9 @@ bool TurnDrag::KeepFree(const CZVector3& point, CZOrientation* rotation) {
         if (!free) {
             // Go on from the last free place.
             m_objects.ReturnToLastFree();
-            m_trackball.BeginDrag(m_lastFreePoint);
-            m_trackball.Drag(point);
+            m_start = m_lastFree;
+            m_trackball.BeginDrag(m_start.point);
+            m_trackball.Drag(point, false);
             m_trackball.GetRotation(rotation);
         }
 

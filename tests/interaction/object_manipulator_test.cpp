@@ -358,7 +358,7 @@ TEST_F(ObjectManipulator, TurnsUntilSomethingIsInTheWay) {
             scene.framework, {bar},
             {.channel = kZParamKSOrientation, .mode = kZTrackballViewZ, .step = c.step, .collision = true},
             52, 24);
-        for (int y = 24; y > 1; y--) drag.MoveTo(52, y);
+        for (int y = 24; y > 1; y--) drag.MoveTo(y == 6 ? 55 : 52, y);  // a little astray where it is held up
         EXPECT_NEAR(bar->GetKS()->GetOrientation().GetAngles().z * 180 / kZPi, c.degrees, 3);
     }
 }
