@@ -327,10 +327,12 @@ void CZCollisionSet::RespondTranslation(std::span<const CZVector3> startPosition
     // Rounding may have brought it a little too far. The next drag would find it in the obstacle, and let it
     // through.
     PlaceTranslated(startPositions, reached);
-    if (Collides()) reached = Along(wanted, m_length, std::max(free - m_tolerance, 0.0));
+    if (Collides()) {
+        reached = Along(wanted, m_length, std::max(free - m_tolerance, 0.0));
+        PlaceTranslated(startPositions, reached);
+    }
 
     // From there slide along the axis that leads farthest.
-    PlaceTranslated(startPositions, reached);
     CZVector3 slide;
     if (!Collides()) {
         const CZVector3 rest = wanted - reached;
@@ -344,6 +346,7 @@ void CZCollisionSet::RespondTranslation(std::span<const CZVector3> startPosition
             if (part.LengthSquared() > slide.LengthSquared()) slide = part;
         }
     }
+    // Its end may lie too far for the same reason.
     *displacement = reached + slide;
     PlaceTranslated(startPositions, *displacement);
     if (Collides()) *displacement = reached;

@@ -222,15 +222,19 @@ TEST_F(CollisionSet, FindsTheSameLengthsAsStepByStep) {
 
 // From an obstacle the next move would go anywhere.
 TEST_F(CollisionSet, NeverEndsAMoveInAnObstacle) {
+    // The corner of a room that lies askew.
+    CZOrientation turn;
+    turn.SetAxisAngle({0, 0, 1}, 30 * kDegree);
     CZObject* box = AddBox({0, 0, 0}, {40, 50, 20});
-    AddBox({980, 0, 0}, {20, 2000, 20});
-    AddBox({0, 980, 0}, {2000, 20, 20});
+    CZObject* walls[] = {AddBox(turn.Rotate({980, 0, 0}), {20, 2000, 20}),
+                         AddBox(turn.Rotate({0, 980, 0}), {2000, 20, 20})};
+    for (CZObject* object : {box, walls[0], walls[1]}) object->GetKS()->SetOrientation(turn);
     Collect({box});
     CZRandom random;
     const auto pick = [&](float range) { return float(random.NextU32()) / 4294967296.0f * range; };
     for (int i = 0; i < 5000; i++) {
-        starts[0] = {850 + pick(90), 850 + pick(90), 0};
-        starts[0] += Move({pick(200), pick(200), 0});
+        starts[0] = turn.Rotate({850 + pick(90), 850 + pick(90), 0});
+        starts[0] += Move(turn.Rotate({pick(200), pick(200), 0}));
         ASSERT_FALSE(CollidesAt({0, 0, 0})) << i;
     }
 }
