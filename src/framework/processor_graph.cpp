@@ -300,8 +300,8 @@ void CZProcessorGraph::Sort() {
     }
     m_sorted = true;
 
-    // Large steps would tear springs apart. A body that is only thrown takes the steps of the frames, for
-    // which its friction is meant.
+    // Large steps would tear springs apart. A body that nothing pulls at keeps the steps that its stream
+    // gives it: it loses some of its speed in each.
     MarkSubStepNodes([](const CZProcessor* simulation) { return simulation->GetDrivers().GetCount() > 0; });
 }
 

@@ -158,7 +158,7 @@ TEST_F(ManipActions, AFallingObjectIsHeldUntilItIsLetGo) {
     EXPECT_TRUE(Near(GetPlace(box), held, 0.01f));
     drag->Stop();
     Tick(4);
-    EXPECT_NEAR(GetPlace(box).y, held.y - 2, 1) << "it goes on as fast as before the drag";
+    EXPECT_NEAR(GetPlace(box).y, held.y - 2, 1) << "it falls from rest";
 }
 
 // The mouse goes on beyond the bounds. The group takes the object along from where it is.
