@@ -22,10 +22,11 @@ std::string NativePath(const char* path) {
 }
 
 FILE* OpenFileStream(const char* path, const char* mode) {
-    // A folder can be opened for reading, but gives no bytes.
-    std::string native = NativePath(path);
+    // A folder can be opened for reading, but gives no bytes, and a pipe can keep its reader waiting forever.
+    const std::string native = NativePath(path);
     struct stat status;
-    if (native.empty() || (stat(native.c_str(), &status) == 0 && S_ISDIR(status.st_mode))) return nullptr;
+    const bool reads = *mode == 'r';
+    if (reads && (stat(native.c_str(), &status) != 0 || !S_ISREG(status.st_mode))) return nullptr;
     return fopen(native.c_str(), mode);
 }
 

@@ -1,7 +1,9 @@
 #include "platform/files.h"
 
+#include <fcntl.h>
 #include <filesystem>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 TEST(Files, PathTextsBecomeNativePaths) {
@@ -59,6 +61,13 @@ TEST_F(FilesInFolder, AreFoundCopiedAndDeleted) {
     EXPECT_TRUE(IsPathReadableAndWritable(Path("a.txt").c_str()));
     EXPECT_FALSE(PathExists(Path("b.txt").c_str()));
     EXPECT_FALSE(OpenFileStream(Path("").c_str(), "rb")) << "a folder has no bytes to read";
+
+    // One that is open at its other end, or a mistake would wait forever.
+    const std::string pipe = folder / "pipe";
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    const int end = open(pipe.c_str(), O_RDWR);
+    EXPECT_FALSE(OpenFileStream(pipe.c_str(), "rb")) << "a pipe may never end";
+    close(end);
 
     Write("b.txt", "second");
     EXPECT_FALSE(CopyFileA(Path("a.txt").c_str(), Path("b.txt").c_str(), true));
