@@ -80,6 +80,7 @@ public:
         CZShape* shade = AddPart(group, "Shade", scene.AddBox({size.x, 0.001f, size.z}),
                                  scene.AddMaterial({1, 1, 1}, 1, "shade.png"), {place.x, 0.004f, place.z});
         shade->SetFlag(kZObjectPickable, false);
+        shade->SetFlag(kZObjectRenderFlag, false);  // it casts none itself
     }
     // What the page calls the parameter.
     void Name(const char* name, CZEntity* entity, int paramId) {

@@ -210,6 +210,7 @@ private:
                                           m_scene.AddMaterial({1, 1, 1}, 1, "shade.png"),
                                           {kCrate.x - 0.15f, 0.006f, kCrate.z - 0.18f});
         shade->SetFlag(kZObjectPickable, false);
+        shade->SetFlag(kZObjectRenderFlag, false);  // it casts none itself
         m_scene.Follow(shade, crate);
     }
 
