@@ -215,10 +215,8 @@ void CZFullKS::MarkScaleChanged() {
 }
 
 void CZFullKS::RestoreChangeCounts(int changeCount, int scaleChangeCount) {
-    // Between several changes somebody may have noted a pose that is gone now, by its count.
-    const bool singleChange = m_changeCount == changeCount + 1;
-    m_lastChangeCount = singleChange ? changeCount : std::max(m_lastChangeCount, changeCount);
-    m_lastScaleChangeCount = singleChange ? scaleChangeCount : std::max(m_lastScaleChangeCount, scaleChangeCount);
+    m_lastChangeCount = std::max(m_lastChangeCount, changeCount);
+    m_lastScaleChangeCount = std::max(m_lastScaleChangeCount, scaleChangeCount);
     m_changeCount = changeCount;
     m_scaleChangeCount = scaleChangeCount;
 }

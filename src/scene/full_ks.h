@@ -131,7 +131,8 @@ private:
     std::unique_ptr<CZVector3Pair> m_angularMotion;
     int m_changeCount = 0;
     int m_scaleChangeCount = 0;
-    // The highest that stand for a pose. Counts are put back, but none ever stands for two poses.
+    // The highest so far. Counts are put back, but none is given twice: somebody may have noted the pose that
+    // had it.
     int m_lastChangeCount = 0;
     int m_lastScaleChangeCount = 0;
 };
