@@ -102,7 +102,7 @@ void CZFramework::RetargetKSAnimDrivers(CZObject* object, CZObject* reference) {
         for (CZProcessor* driver : mixer->GetDrivers()) {
             const auto* animation = ZCastTo<CZBaseKSAnimDriver>(driver);
             if (!animation) continue;
-            const CZFullKS* frame = animation->IsRelative() ? animation->GetReferenceKS() : nullptr;
+            const CZFullKS* frame = animation->GetReferenceKS();
             const CZObject* followed = frame ? frame->GetFirstObject() : nullptr;
             if (!followed || followed->IsWorld()) drivers.push_back(driver);
         }
