@@ -185,6 +185,8 @@ bool CZActionTrigger::Apply(bool activate, float late) {
     }
 
     if (!self.GetEntity()) return true;
+    // What follows the things that it moved may do so although the clock rests.
+    if (manager) manager->RequestUpdate();
     if (interactive) history.count++;
     if (clock) history.lastTime = clock->GetTime();
     return true;

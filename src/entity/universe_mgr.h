@@ -96,6 +96,8 @@ public:
 
     virtual void StartClock() = 0;
     virtual void StopClock() = 0;
+    // Has the processors run in the next tick, whether the clock moves or not.
+    virtual void RequestUpdate() = 0;
 
     // Entity addresses in streams. Reading answers kZBadStream for no entity and for one of another class.
     virtual int WriteEntityRef(CZOStream& stream, const CZEntity* entity) = 0;

@@ -239,6 +239,7 @@ public:
     int ReleaseTextureBuffer(CZTextureBuffer* buffer) override;
     void StartClock() override;
     void StopClock() override;
+    void RequestUpdate() override;
     int WriteEntityRef(CZOStream& stream, const CZEntity* entity) override;
     int ReadEntityRef(CZIStream& stream, int typeId, CZEntity** entity) override;
     CZCamera* GetActiveCamera() override;

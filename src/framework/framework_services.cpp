@@ -69,6 +69,10 @@ void CZFramework::StopClock() {
     NotifyClockSwitched(false);
 }
 
+void CZFramework::RequestUpdate() {
+    m_scheduler->RequestUpdate();
+}
+
 void CZFramework::NotifyClockSwitched(bool started) {
     const CZWorld* world = GetCurrentWorld();
     if (!world) return;

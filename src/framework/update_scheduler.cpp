@@ -384,8 +384,6 @@ void CZUpdateScheduler::AdvanceClock(float elapsed) {
 
 void CZUpdateScheduler::RunProcessors() {
     const float jump = m_clock->GetTime() - m_lastClockTime;
-    // Actions move things while the clock rests, too, and nothing else tells what follows those.
-    const bool isResting = !m_clock->IsRunning() && !m_clock->IsPaused();
     float smallestStep = FLT_MAX;
     for (const CZProcessor* simulator : m_simulators)
         smallestStep = std::min(smallestStep, simulator->GetMaxTimeStep());
@@ -403,7 +401,7 @@ void CZUpdateScheduler::RunProcessors() {
         AdvanceClock(step);
         m_graph->Evaluate(m_framework);
         m_inputHandler->DeliverUniverseEvents();
-    } else if (jump != 0 || isResting || m_forceUpdate || m_graph->GetPendingProcessor()) {
+    } else if (jump != 0 || m_forceUpdate || m_graph->GetPendingProcessor()) {
         m_graph->Evaluate(m_framework);
         m_inputHandler->DeliverUniverseEvents();
     }

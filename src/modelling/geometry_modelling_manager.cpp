@@ -91,4 +91,5 @@ void CZGeomModelingMgr::OnProcessorDeactivated(CZProcessor* processor) {
 void CZGeomModelingMgr::MarkLinkedProcessorsDirty(CZIOEntity* entity) {
     for (CZProcessor* driver : entity->GetDrivers()) driver->SetUpdateRequested(true);
     for (CZProcessor* user : entity->GetInputUsers()) user->SetUpdateRequested(true);
+    if (m_framework) m_framework->RequestUpdate();
 }

@@ -370,6 +370,7 @@ TEST(LoadModes, SubstitutedMeshesAreBentAgain) {
     scene.framework.Tick(0.05f);
     const float bent = mesh->GetBoundingBox().max.y;
     ASSERT_NE(bent, 5);
+    scene.framework->StopClock();
     ASSERT_EQ(ReadSceneStream(scene.framework, flat, kZReaderModeSubstitute), kZDone);
     scene.framework.Tick(0.05f);
     EXPECT_FLOAT_EQ(mesh->GetBoundingBox().max.y, bent);

@@ -129,6 +129,7 @@ public:
     int ReleaseTextureBuffer(CZTextureBuffer* buffer) override;
     void StartClock() override { Record("StartClock"); }
     void StopClock() override { Record("StopClock"); }
+    void RequestUpdate() override {}
     int WriteEntityRef(CZOStream& stream, const CZEntity* entity) override;
     int ReadEntityRef(CZIStream& stream, int typeId, CZEntity** entity) override;
     CZCamera* GetActiveCamera() override { return activeCamera; }
