@@ -237,7 +237,7 @@ void CZAnimDriver::OnActivated() {
     m_lastTime = -FLT_MAX;
 }
 
-// Outside its map it leaves the target to others, once it has seen itself come there.
+// Outside its map it leaves the target to others, after the one update that sees the end.
 bool CZAnimDriver::NeedsUpdate() {
     const float t = WrapTime(GetLocalTime());
     const float end = GetEndTime() + kEndTolerance, start = GetStartTime() - kEndTolerance;
@@ -255,7 +255,7 @@ int CZAnimDriver::Update() {
 }
 
 void CZAnimDriver::CheckEndOfPlay(float t) {
-    // Before its time has come the driver says so.
+    // The clock was set back to before its start.
     if (m_startTime > GetSourceTime()) return GetFramework()->AddUniverseEventInfo(this);
     if (m_afterMode != kZAnimIgnore) return;
 

@@ -89,6 +89,8 @@ public:
     virtual void OnActivated() {}
     // kZDone when outputs changed, kZNothingToDo when not.
     virtual int Update() = 0;
+    // Once a frame, after the updates of all processors.
+    virtual void OnAllUpdated() {}
     virtual void OnDeactivated() {}
 
     // Editing: take the current relation as the processor's own; the parameter through which an edit of a

@@ -366,6 +366,6 @@ void CZFramework::UpdateGroupConstraints(CZProcessor* processor, EZGroupUpdate r
         if (!owner || !owner->IsObject()) continue;
         const CZCompositeObject* parent = static_cast<const CZObject*>(owner)->GetParent();
         if (!parent || parent->IsWorld()) continue;
-        if (CZGroupCns* constraint = ZGetGroupCns(state)) constraint->EnableFreeParts();
+        if (CZGroupCns* constraint = ZGetGroupCns(state)) constraint->TakeFreeParts();
     }
 }

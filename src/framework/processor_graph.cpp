@@ -6,7 +6,6 @@
 
 #include "entity/processor.h"
 #include "entity/universe_mgr.h"
-#include "scene/pose_mixer.h"
 
 namespace {
 
@@ -368,10 +367,9 @@ void CZProcessorGraph::EvaluateNodes(IZUniverseMgr* framework, bool subStep) {
         if (i < m_order.size() && m_order[i].processor == processor && processor->IsUpdateRequested())
             processor->SetUpdateRequested(false);
     }
-    // Once a frame is enough: sub-steps have few processors to run, and this looks at all.
     if (!subStep)
-        for (const auto& [processor, node] : m_order)
-            if (auto* mixer = ZCastTo<CZPoseMixer>(processor)) mixer->SettleLateWrites();
+        for (size_t i = 0; i < m_order.size(); ++i)
+            if (CZProcessor* processor = m_order[i].processor) processor->OnAllUpdated();
 
     if (!m_held) DeleteTransientProcessors(framework);
 }

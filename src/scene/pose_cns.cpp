@@ -404,7 +404,7 @@ bool CZGroupCns::IsParamSettable(int id) const {
     return CZBasePoseCns::IsParamSettable(id);
 }
 
-bool CZGroupCns::EnableFreeParts() {
+void CZGroupCns::EnableFreeParts() {
     const CZFullKS* state = GetConstrainedKS();
     const CZObject* object = state->GetFirstObject();
     const bool isEndBone = object && object->IsEndBone();
@@ -423,11 +423,9 @@ bool CZGroupCns::EnableFreeParts() {
         orientation |= drivesOrientation;
         scale |= drivesScale;
     }
-    const unsigned before = m_mode;
     SetPositionEnabled(!position);
     SetOrientationEnabled(!orientation);
     SetScaleEnabled(!scale);
-    return m_mode != before;
 }
 
 // The parts of a pose that can be written by themselves; sets of them have a bit for each.
@@ -470,14 +468,18 @@ void CZGroupCns::KeepFreedParts(unsigned freed) {
     if (HasPart(freed, kOrientationPart)) RecaptureOrientation();
 }
 
-int CZGroupCns::Update() {
-    if (!m_reference || !GetConstrainedKS()) return kZNothingToDo;
-    // Animations take the object over and leave it again as they come into their maps and out of them. The
-    // constraint has its new place among the processors from the next update on.
-    if (EnableFreeParts()) return kZNothingToDo;
+void CZGroupCns::TakeFreeParts() {
+    if (!m_reference || !GetConstrainedKS()) return;
+    EnableFreeParts();
     const unsigned written = FindWrittenParts();
     const unsigned freed = std::exchange(m_writtenParts, written) & ~written;
     if (freed) KeepFreedParts(freed);
+}
+
+int CZGroupCns::Update() {
+    if (!m_reference || !GetConstrainedKS()) return kZNothingToDo;
+    // Who writes for the last time in this frame may have done so already.
+    const unsigned written = m_writtenParts |= FindWrittenParts();
     if (!written) return CZBasePoseCns::Update();
 
     // Changes in place of values, which leave out what others write.
@@ -496,11 +498,7 @@ int CZGroupCns::Update() {
 }
 
 void CZGroupCns::Settle() {
-    CZFullKS* state = GetConstrainedKS();
-    if (!m_reference || !state || !IsActive() || FindWrittenParts()) return;
-    if (IsPositionEnabled()) state->SetPosition(ComputeTargetPosition());
-    if (IsOrientationEnabled()) state->SetOrientation(ComputeTargetOrientation(m_orientationOffset));
-    if (IsScaleEnabled()) state->SetScale(ZMultiplyEach(m_scaleRatio, m_reference->GetScale()));
+    if (IsActive() && Update() == kZDone) m_mixer->Update();
 }
 
 int CZGroupCns::GetPriority() const {

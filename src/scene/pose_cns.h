@@ -123,14 +123,17 @@ public:
     CZConstraint* CloneFor(CZFullKS* state) override;
 
     void SetReference(CZFullKS* reference);
-    // Switches on exactly what no other pose owner drives; answers whether that changed anything.
-    bool EnableFreeParts();
+    // Takes over what others drive no longer, from where it is now, and leaves them what they drive. To be
+    // called while the poses of the object and the group belong to the same frame.
+    void TakeFreeParts();
+    void OnAllUpdated() override { TakeFreeParts(); }
     // Places the object at once, without waiting for the next update.
     void Settle();
 
 private:
+    void EnableFreeParts();
     unsigned FindWrittenParts() const;
     void KeepFreedParts(unsigned freed);
 
-    unsigned m_writtenParts = 0;  // by others, at the last update
+    unsigned m_writtenParts = 0;  // by others, since the last frame
 };

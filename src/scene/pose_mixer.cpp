@@ -189,7 +189,7 @@ bool CZPoseMixer::HasLateWriters() const {
     });
 }
 
-void CZPoseMixer::SettleLateWrites() {
+void CZPoseMixer::OnAllUpdated() {
     if (HasSnapshot() && HasLateWriters()) SettleSnapshot();
 }
 

@@ -54,8 +54,8 @@ public:
     int GetPriority() const override { return m_priority; }
     int GetSlotPriority(int slot) const override;
     int Update() override;
-    // Once all processors are through: what others add to the pose, such as animations, belongs to its move.
-    void SettleLateWrites();
+    // What others add to the pose, such as animations, belongs to its move.
+    void OnAllUpdated() override;
 
     // Wishes, added by the feeders in their own update. A weight of 0 or less is ignored.
     void AddPosition(const CZVector3& position, float weight);

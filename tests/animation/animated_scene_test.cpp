@@ -531,7 +531,7 @@ TEST(AnimatedScene, GroupsMoveTheCoordinatesThatAreNotAnimated) {
     const CZVector3 places[][2] = {
         // of the cabinet and the drawer
         {{5, 1, 0}, {5, 1, 0}}, {{5, 1, 0}, {5, 2, 0}}, {{6, 1, 0}, {6, 3, 0}}, {{6, 1, 0}, {6, 4, 0}},
-        {{6, 1, 0}, {6, 4, 0}}, {{6, 1, 0}, {6, 4, 0}}, {{7, 2, 0}, {7, 5, 0}},
+        {{6, 1, 0}, {6, 4, 0}}, {{7, 2, 0}, {7, 5, 0}}, {{7, 3, 0}, {7, 6, 0}},
     };
     for (const auto& [cabinetPlace, drawerPlace] : places) {
         cabinet->GetKS()->SetPosition(cabinetPlace);
@@ -556,7 +556,7 @@ TEST(AnimatedScene, GroupsMoveWhatIsOutsideItsAnimation) {
     framework->AddProcessor(driver, true);
     framework->GetClock()->SetLooping(false);
     framework->GetClock()->Run();
-    const CZVector3 places[] = {{0, 1, 0}, {2, 0, 0}, {3, 0, 0}, {4, 0, 0}, {4, 0, 0}, {4, 0, 0}, {4, 1, 0}};
+    const CZVector3 places[] = {{0, 1, 0}, {2, 0, 0}, {3, 0, 0}, {4, 0, 0}, {4, 0, 0}, {4, 1, 0}, {4, 2, 0}};
     for (int i = 0; i < int(std::size(places)); i++) {
         group->GetKS()->SetPosition({0, float(i + 1), 0});
         framework.Tick(1);

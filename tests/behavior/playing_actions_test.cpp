@@ -1,6 +1,7 @@
 // Actions that change a scene as time goes by: animations, movies, sounds, parameters and poses.
 #include "animation/ks_anim_drivers.h"
 #include "animation/value_anim_drivers.h"
+#include "behavior/action_util.h"
 #include "behavior/event_dispatcher.h"
 #include "behavior/param_actions.h"
 #include "behavior/playback_actions.h"
@@ -369,11 +370,37 @@ TEST_F(PlayingScene, MovesAGroupAndWhatIsInItAtOnce) {
     CZParamValue height;
     height.SetFloat(5);
     lift->SetParamValue(kZParamSetValValue, height);
-    for (CZAction* action : std::initializer_list<CZAction*>{turn, push, lift}) action->Start(0);
+    for (CZAction* action : std::initializer_list<CZAction*>{turn, push, lift}) {
+        CZActionTrigger trigger;
+        trigger.Attach(action, nullptr);
+        trigger.Activate(0);
+    }
     Run(0.1f);
     EXPECT_TRUE(Near(plate->GetPosition(), {0, 3, 5}));
     EXPECT_TRUE(plate->GetOrientation().IsNear(quarter, 1e-3f));
     EXPECT_TRUE(Near(cup->GetPosition(), {2, 0, 0}));
+}
+
+// The click moves a cabinet and lifts the drawer, which is just sliding out.
+TEST_F(PlayingScene, MovesAGroupAndWhatIsAnimatedInItAtOnce) {
+    auto* cabinet = framework.Add<CZCompositeObject>();
+    world->AddChild(cabinet);
+    cabinet->AddChild(object);
+    CZFullKS* drawer = object->GetKS();
+    TieToGroup(framework, drawer, cabinet->GetKS());
+    auto* map = framework.Add<CZKeyedAnimMap_Float>();
+    map->SetKeyValue(map->CreateKeyAt(0, false), 2);
+    map->CreateKeyAt(1, false);
+    auto* slide = static_cast<CZFloatAnimDriver*>(framework->CreateProcessor(kZClassFloatAnimDriver));
+    slide->Init(nullptr, 0, map, drawer, kZParamKSPositionY);
+    framework->AddProcessor(slide, true);
+    Run(0.1f);
+
+    ZApplyParam(cabinet->GetKS(), kZParamKSPositionX, 0, Number(5));
+    ZApplyParamOffset(drawer, kZParamKSPositionZ, 0, Number(1));
+    Run(0.1f);
+    EXPECT_FLOAT_EQ(drawer->GetPosition().x, 5);
+    EXPECT_FLOAT_EQ(drawer->GetPosition().z, 1);
 }
 
 TEST_F(PlayingScene, BringsBackWhatWasReplaced) {
