@@ -4,10 +4,15 @@
 #include <cstring>
 #include <new>
 
+#include "platform/memory.h"
+
 void* ZReallocate(void* block, size_t size) {
     for (;;) {
         // A block of no bytes is still a block, so that a null answer always means failure.
-        if (void* moved = realloc(block, size ? size : 1)) return moved;
+        if (void* moved = realloc(block, size ? size : 1)) {
+            ZPreferLargePages(moved, size);
+            return moved;
+        }
         const std::new_handler handler = std::get_new_handler();
         if (!handler) throw std::bad_alloc();
         handler();
