@@ -44,10 +44,7 @@ constexpr float kMostSubSteps = 10000;
 
 }  // namespace
 
-CZUpdateScheduler::CZUpdateScheduler() {
-    Reset();
-}
-
+CZUpdateScheduler::CZUpdateScheduler() = default;
 CZUpdateScheduler::~CZUpdateScheduler() = default;
 
 void CZUpdateScheduler::Init(CZFramework* framework) {
@@ -59,41 +56,10 @@ void CZUpdateScheduler::Init(CZFramework* framework) {
     m_inputHandler = framework->GetInputHandler();
     m_dispatcher = framework->GetEventDispatcher();
     m_mouse = framework->GetMouseState();
-
-    m_smallestPeriod = FLT_MAX;
-    m_lastClockTime = -FLT_MAX;
-    m_forceRedraw = m_forceUpdate = true;
-    m_hoverAccumulator = kHoverPeriod;
-    m_refreshAccumulator = kInputRefreshPeriod;
     if (framework->HasTimeline()) {
         m_timeline = std::make_unique<CZActionTimeline>();
         m_timeline->Init(m_dispatcher, this, m_clock);
     }
-    m_lastMeasurement = ZGetTimeSeconds();
-    m_tickCount = 0;
-}
-
-void CZUpdateScheduler::Reset() {
-    m_framework = nullptr;
-    m_clock = nullptr;
-    m_graph.reset();
-    m_inputHandler = nullptr;
-    m_dispatcher = nullptr;
-    m_mouse = nullptr;
-    m_timer.reset();
-    m_timeline.reset();
-    m_timerPauseCount = 0;
-    m_viewersPaused = false;
-    m_tickCount = 0;
-    m_inTick = false;
-    m_forceRedraw = m_forceUpdate = true;
-    m_pointerHeld = m_autoClock = false;
-    m_smallestPeriod = FLT_MAX;
-    m_lastClockTime = m_hoverAccumulator = m_refreshAccumulator = m_adaptationAccumulator = 0;
-    m_lastMeasurement = 0;
-    m_measuredRate = -1;
-    m_timerRate = 0;
-    m_rateAdaptation = false;
 }
 
 void CZUpdateScheduler::ReleaseGraphContents() {
@@ -102,11 +68,7 @@ void CZUpdateScheduler::ReleaseGraphContents() {
 }
 
 void CZUpdateScheduler::Shutdown() {
-    if (m_timer) {
-        m_timer->Stop();
-        m_timer->Unregister();
-    }
-    Reset();
+    m_timer->Unregister();
 }
 
 // ---- The timer

@@ -5,11 +5,13 @@
 // the viewers that are due, releases OpenGL objects and updates playing media.
 #pragma once
 
+#include <cfloat>
 #include <memory>
 #include <vector>
 
 #include "behavior/processor_runner.h"
 #include "core/real_time_timer.h"
+#include "core/time_stamp.h"
 
 class CZActionTimeline;
 class CZClock;
@@ -31,7 +33,6 @@ public:
     CZUpdateScheduler& operator=(const CZUpdateScheduler&) = delete;
 
     void Init(CZFramework* framework);
-    void Reset();
     void ReleaseGraphContents();
     void Shutdown();
 
@@ -121,16 +122,16 @@ private:
     bool m_viewersPaused = false;
     int m_tickCount = 0;
     bool m_inTick = false;
-    bool m_forceRedraw = false;
+    bool m_forceRedraw = true;
     bool m_forceUpdate = true;
     bool m_pointerHeld = false;
     bool m_autoClock = false;
-    float m_smallestPeriod;
-    float m_lastClockTime = 0.0f;
-    float m_hoverAccumulator = 0.0f;
-    float m_refreshAccumulator = 0.0f;
+    float m_smallestPeriod = FLT_MAX;
+    float m_lastClockTime = -FLT_MAX;
+    float m_hoverAccumulator = FLT_MAX;  // so that the first tick looks at once
+    float m_refreshAccumulator = FLT_MAX;
     float m_adaptationAccumulator = 0.0f;
-    double m_lastMeasurement = 0.0;
+    double m_lastMeasurement = ZGetTimeSeconds();
     float m_measuredRate = -1.0f;
     float m_timerRate = 0.0f;
     bool m_rateAdaptation = false;
