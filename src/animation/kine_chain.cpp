@@ -224,23 +224,11 @@ void CZKineChain::SetParamPivot(int id, int qualifier, const CZVector3& pivot) {
         shoulder->SetParamVct3(kZParamBallParentAnchorPos, qualifier, pivot);
 }
 
-int CZKineChain_BP::GetParamType(int id) const {
-    return id == kZParamChainBPElbow ? int(kZParamTypeFloat) : CZKineChain::GetParamType(id);
-}
-
-bool CZKineChain_BP::IsParamSettable(int id) const {
-    return id == kZParamChainBPElbow ? CanMove() : CZKineChain::IsParamSettable(id);
-}
-
-float CZKineChain_BP::GetParamFloat(int id, int qualifier) {
-    return id == kZParamChainBPElbow ? m_elbowAngle : CZKineChain::GetParamFloat(id, qualifier);
-}
-
-void CZKineChain_BP::SetParamFloat(int id, int qualifier, float value) {
-    if (id == kZParamChainBPElbow)
-        m_elbowAngle = value;
-    else
-        CZKineChain::SetParamFloat(id, qualifier, value);
+const CZParamRow* CZKineChain_BP::FindParam(int id) {
+    static constexpr CZParamRow kRows[] = {
+        ZParam<&CZKineChain_BP::m_elbowAngle>(kZParamChainBPElbow).SettableIf<&CZKineChain_BP::CanMove>(),
+    };
+    return ZFindParam<kRows>(id);
 }
 
 // ---- The record in a stream

@@ -103,12 +103,10 @@ protected:
 };
 
 // Two bones with a hinge between them.
-class CZKineChain_BP : public CZClassOf<CZKineChain, kZClassKineChain_BP, kZTagKineChain_BP> {
+class CZKineChain_BP
+    : public CZTabledClass<CZKineChain_BP, CZKineChain, kZClassKineChain_BP, kZTagKineChain_BP> {
 public:
-    int GetParamType(int id) const override;
-    bool IsParamSettable(int id) const override;
-    float GetParamFloat(int id, int qualifier) override;
-    void SetParamFloat(int id, int qualifier, float value) override;
+    static const CZParamRow* FindParam(int id);
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
 
