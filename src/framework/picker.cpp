@@ -4,9 +4,9 @@
 
 #include "core/rect.h"
 #include "core/status.h"
-#include "entity/entity_address.h"
 #include "entity/page_host.h"
 #include "framework/framework.h"
+#include "framework/object_passes.h"
 #include "framework/viewer3d.h"
 #include "framework/viewer_set.h"
 #include "scene/camera.h"
@@ -71,7 +71,7 @@ void CZPicker::Pick(CZViewer3D* viewer, CZCameraOptions* options, int x, int y, 
         ZShowClipBox(camera, options->HasDisplayFlag(kZDisplayClipBox));
 
         port->Clear(clearKind, true);
-        DrawPickables(viewer, options, port);
+        DrawPickables(*options, port);
 
         port->PopMatrix();
         ZShowClipBox(camera, true);
@@ -112,40 +112,24 @@ IZGraphPort3D* CZPicker::ChoosePort(CZViewer3D* viewer, int* clearKind) {
     return m_memoryPort;
 }
 
-void CZPicker::DrawPickables(CZViewer3D* viewer, CZCameraOptions* options, IZGraphPort3D* port) {
+void CZPicker::DrawPickables(const CZCameraOptions& options, IZGraphPort3D* port) {
     const CZUniverse* universe = m_framework->GetUniverse();
     const CZWorld* world = universe->GetCurrentWorld();
     if (universe->GetWorldCount() != 1 || !world) return;
-    CZCamera* camera = options->camera;
-    bool internalView = camera->GetWorldIndex() > kZMaxWorldId || options->inTimeline;
+    const bool internalView = ZIsInternalView(options);
 
     port->PushPickName();
     for (CZObject* object : world->GetObjects()) {
         CZFullKS* state = object->GetKS();
         bool selected = object->HasSelectedParams() || (state && state->HasSelectedParams());
         bool visible =
-            state && object->IsPickable() && viewer->IsObjectVisible(options, object, selected, internalView);
+            state && object->IsPickable() && ZIsObjectVisible(options, object, selected, internalView);
         object->SetMark(kZMarkDrawn, visible);
         if (!visible) continue;
 
-        if (object->IsCamera()) {
-            static_cast<CZCamera*>(object)->PushCameraTransform(port);
-        } else {
-            state->PushTransform(port);
-        }
-        bool isOnScreen = object->IsBillboard();
-        if (isOnScreen) {
-            camera->RestoreProjection(port);
-            port->PushMatrix();
-            port->LoadIdentity();
-        }
+        CZObjectPlace place(options, object, port);
         port->SetPickName(0, object);
-        object->Draw(*options, port);
-        if (isOnScreen) {
-            camera->ApplyProjection(port, false);
-            port->PopMatrix();
-        }
-        state->PopTransform(port);
+        object->Draw(options, port);
     }
     port->PopPickName();
 }

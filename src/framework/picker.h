@@ -33,7 +33,7 @@ public:
 
 private:
     IZGraphPort3D* ChoosePort(CZViewer3D* viewer, int* clearKind);
-    void DrawPickables(CZViewer3D* viewer, CZCameraOptions* options, IZGraphPort3D* port);
+    void DrawPickables(const CZCameraOptions& options, IZGraphPort3D* port);
 
     CZFramework* m_framework = nullptr;
     CZViewerSet* m_viewerSet = nullptr;

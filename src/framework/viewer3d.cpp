@@ -3,15 +3,12 @@
 #include "core/persist_context.h"
 #include "core/rect.h"
 #include "core/status.h"
-#include "entity/entity_address.h"
 #include "entity/page_host.h"
 #include "framework/framework.h"
 #include "framework/picker.h"
 #include "framework/viewer_set.h"
-#include "image/text_image.h"
 #include "raytracer/rt_controller.h"
 #include "scene/camera.h"
-#include "scene/light_source_info.h"
 #include "scene/universe.h"
 #include "scene/world.h"
 
@@ -20,19 +17,9 @@ namespace {
 constexpr float kFramePeriod = 0.05f;
 constexpr int kGridRecordSize = 14;
 
-// A line of text in the default font, or null when it can't be made.
-std::unique_ptr<CZTextImage> MakeText(const char* fontName, int size, const char* text, int* status) {
-    auto image = std::make_unique<CZTextImage>();
-    int result =
-        fontName ? image->Set(fontName, kZTextRegular, size, text, kZPixelRGBA) : image->Reset(0, text);
-    *status = ZFailed(result) ? result : int(kZDone);
-    if (ZFailed(result)) image.reset();
-    return image;
-}
-
 }  // namespace
 
-CZViewer3D::CZViewer3D() : m_lights(kZMaxViewerLights) {}
+CZViewer3D::CZViewer3D() = default;
 
 CZViewer3D::~CZViewer3D() = default;
 
@@ -42,15 +29,7 @@ int CZViewer3D::Init(bool createAxisLabels, CZFramework* framework) {
     m_universe = framework->GetUniverse();
     m_viewerSet = framework->GetViewerSet();
     SetFramePeriod(kFramePeriod);
-
-    int status = kZDone;
-    if (createAxisLabels) {
-        constexpr const char* kLabels[] = {"x", "y", "z"};
-        for (int i = 0; i < 3; ++i) m_axisLabels[i] = MakeText(nullptr, 0, kLabels[i], &status);
-    }
-    m_statisticsText = MakeText("Arial", 12, "", &status);
-    m_loadingText = MakeText(nullptr, 0, "", &status);
-    return status;
+    return m_overlay.Init(createAxisLabels);
 }
 
 void CZViewer3D::Release() {
@@ -60,12 +39,7 @@ void CZViewer3D::Release() {
     m_camera = nullptr;
     m_activeMark = false;
     m_hook = nullptr;
-    for (CZObjectPtrFArray* list : {&m_transparentList, &m_invisibleList, &m_opaqueMeshList, &m_otherList,
-                                    &m_backTextList, &m_frontTextList})
-        list->RemoveAll();
-    for (auto& label : m_axisLabels) label.reset();
-    m_statisticsText.reset();
-    m_loadingText.reset();
+    m_overlay.Release();
     ResetImageCaches();
     CZViewer::Release();
 }
@@ -134,14 +108,9 @@ int CZViewer3D::Resize(int width, int height) {
 }
 
 void CZViewer3D::ResetImageCaches() {
-    for (CZPixelRecord* record : {&m_stillImage, &m_transitionImage, &m_overlayImage}) {
-        record->pixels.clear();
-        record->width = record->height = 0;
-        record->pixelType = kZPixelNone;
-    }
-    m_stillImageStale = true;
-    m_overlayImageStale = true;
-    m_frameStamp = 0;
+    InvalidateAccumulation();
+    m_fade.ForgetPicture();
+    m_overlayImage.pixels.clear();
 }
 
 HWND CZViewer3D::GetWindow() const {
@@ -175,15 +144,13 @@ void CZViewer3D::SetCamera(CZCamera* camera) {
     if (CZRTController* controller = m_viewerSet ? m_viewerSet->GetRTController(this) : nullptr)
         controller->SetCamera(camera);
     if (!camera) return;
-    m_transitionSourceMode = camera->GetViewMode();
-    m_transitionStart = -1;
+    m_fade.Settle(camera->GetViewMode());
     if (m_port) m_port->ResetClipRect();
-    m_overlayImageStale = true;
+    m_overlayImage.pixels.clear();
 }
 
 void CZViewer3D::InvalidateAccumulation() {
-    m_stillImageStale = true;
-    m_accumulationPasses = 0;
+    m_stillImage.passCount = 0;
     m_frameStamp = 0;
 }
 
@@ -242,12 +209,8 @@ CZCameraOptions* CZViewer3D::PrepareOptions(bool hasTimeline, bool inTimeline, i
     return options;
 }
 
-bool CZViewer3D::IsInternalView(const CZCameraOptions* options) const {
-    return m_camera->GetWorldIndex() > kZMaxWorldId || options->inTimeline;
-}
-
 bool CZViewer3D::IsRayTracing() const {
-    return m_camera->GetWorldIndex() <= kZMaxWorldId && m_camera->GetViewMode() == kZViewRayTraced;
+    return m_camera->IsInWorld() && m_camera->GetViewMode() == kZViewRayTraced;
 }
 
 // ---- Picking

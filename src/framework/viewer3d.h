@@ -1,40 +1,45 @@
 // Draws the current world of a universe through an OpenGL graph port, as one camera sees it.
 //
 // A viewer is initialised for a framework, attached to a window or to a windowless surface, and given a
-// camera; from then on the frame loop draws it. It also hands out pictures, answers what lies under a
-// rectangle of the view, shows the progressive ray-traced image and fades from one view mode to another.
-// The sources follow these subjects: viewer3d, viewer3d_frame, viewer3d_passes, viewer3d_overlay,
-// viewer3d_still, viewer3d_raytraced.
+// camera; from then on the frame loop draws it. It also hands out pictures and answers what lies under a
+// rectangle of the view.
+//
+// The viewer says when a frame is due and what its steps are. The steps themselves stand beside it:
+//
+//     frame_lights           the lights of the frame
+//     object_passes          which objects are drawn, in which order
+//     traced_surroundings    what OpenGL draws around a traced picture
+//     view_overlay           what lies over the scene
+//     kept_pictures          pictures that spare drawing
 #pragma once
 
 #include <cstdint>
-#include <memory>
-#include <vector>
+#include <functional>
 
 #include "core/color.h"
 #include "core/flex_array.h"
-#include "core/vectors.h"
 #include "entity/camera_options.h"
+#include "framework/frame_lights.h"
+#include "framework/kept_pictures.h"
+#include "framework/object_passes.h"
+#include "framework/view_overlay.h"
 #include "framework/viewer.h"
 #include "platform/types.h"
 #include "render_gl/graph_port.h"
 
 class CZCamera;
 class CZClipBox;
-class CZConstraint;
 class CZFramework;
 class CZImageBuffer;
-class CZLightSourceInfo;
-class CZMaterial;
 class CZObject;
-class CZString;
-class CZTextImage;
+class CZProcessor;
+class CZSelectionSensor;
+class CZTracedSurroundings;
 class CZUniverse;
 class CZViewerSet;
 class CZWorld;
 struct CZRect;
 class IZViewer3DOwner;
-class CZCameraOptions;
 
 // How a viewer is attached. An offscreen viewer holds the kind of its memory port.
 enum EZAttachState : int {
@@ -120,35 +125,18 @@ public:
     void InvalidateAccumulation();
     bool IsRefining() const;
 
-    // One OpenGL frame.
-    // The stamp of the picture spares working it out; 0 when it isn't known.
-    void DrawScene(CZCameraOptions* options, bool swap, uint64_t stamp = 0);
-    void DrawContents(CZCameraOptions* options);
-    void CollectLights(CZCameraOptions* options);
-    void SendLights();
-
     // What lies under a rectangle around (x, y), in pixels counted from the top.
     void Pick(bool hasTimeline, bool inTimeline, int mode, int x, int y, int width, int height);
     CZObject* GetPickedObject() const;
     CZEntityPtrFArray* GetPickList();
 
-    // The progressive ray-traced image. RTSync answers kZDone for a finished picture, kZMoreWork, and kZBusy
-    // while the user moves something. A budget (milliseconds) of 0 is the world's.
-    int RTSync(bool checkInput);
-    int RTStep(CZCameraOptions* options, bool drawOverlay, unsigned budget);
-    void PaintRayTraced(CZCameraOptions* options, bool present);
     // Draws ahead of a switch to ray tracing what is shown until there is a traced picture.
     void PrepareRayTracingMode();
-
-    // Object passes; the picker uses the visibility test too.
-    bool IsObjectVisible(const CZCameraOptions* options, CZObject* object, bool selected, bool internalView);
-    CZMaterial* GetObjectMaterial(CZObject* object) const;
 
 protected:
     CZWorld* GetCurrentWorld() const;
     // Fills the camera's options for a frame or a pick.
     CZCameraOptions* PrepareOptions(bool hasTimeline, bool inTimeline, int passIndex);
-    bool IsInternalView(const CZCameraOptions* options) const;
     bool IsRayTracing() const;  // the camera lies in a world and is in ray-tracing mode
 
     CZFramework* m_framework = nullptr;
@@ -160,80 +148,50 @@ protected:
     IZGraphPort3D* m_port = nullptr;  // owned through the viewer set
 
 private:
-    // Frame steps.
-    void ApplyCamera();
-    void SetupFrame(CZCameraOptions* options);
-    void BeginLights(CZCameraOptions* options, bool lit);
-    void EndLights(bool lit);
-    void EndScene();
-    void ClearFrame(bool clearDepth);
-    void DrawInteractiveFeedback(CZCameraOptions* options);
-    void DrawTargetBox(CZConstraint* constraint);
+    // When a frame is due. Equal stamps mean equal pictures.
+    uint64_t GetPictureStamp();
+    bool HasStillImage(int quality);
+    bool WantsStillImage() const;
     void UpdateClipRect();
     void ResetEmptyClipRect();
     void ClipToBox(CZClipBox* clipBox);
     void NotifyOwner(const CZCameraOptions* options, int invalidation);
-    void SizeToPort(CZPixelRecord* record, int pixelType);
-    void ReadBack(CZPixelRecord* record, int pixelType);
+    // A view that is limited to its clip box can still show texts beside it.
+    bool DrawsBesideClipBox(const CZCameraOptions& options) const;
+
+    // A frame and its steps.
+    void DrawFrame(CZCameraOptions* options, bool withOverlay, bool swap,
+                   const std::function<void()>& drawContents);
+    void ApplyCamera();
+    void SetUpScene(CZCameraOptions* options);
+    void BeginLights(CZCameraOptions* options, bool lit);
+    void ClearFrame(bool clearDepth);
+    void DrawContents(CZCameraOptions* options);
+    void EndLights(bool lit);
+    void EndScene();
+    CZProcessor* GetHeldProcessor() const;  // by which the user moves something, or null
+    const CZSelectionSensor* GetRubberBand(const CZCameraOptions& options) const;  // null while none is shown
+
+    // What the surface shows in the end. The stamp of the picture spares working it out; 0 when it isn't
+    // known.
+    void DrawScene(CZCameraOptions* options, bool swap, uint64_t stamp = 0);
+    void AccumulateStill(CZCameraOptions* options, int quality, bool toWindow);
+    void PaintStillMultisample(CZCameraOptions* options);
+    void KeepStillImage(uint64_t stamp, int quality);
     int RenderStill(CZCameraOptions* options, bool fresh, int quality);
 
-    // The overlay. A view that is limited to its clip box can still show texts beside it.
-    bool DrawsBesideClipBox(const CZCameraOptions* options) const;
-    void DrawStatistics(const CZCameraOptions* options);
-    void BuildStatisticsText(CZString* text);
-    CZColor GetStatisticsColor(const CZCameraOptions* options) const;
-    void DrawAxisTripod();
-    void DrawLoadingLine();
-
-    // Object passes.
-    enum EZListMode : int { kWhole = 0, kTooltipsOnly = 1, kSurfacesOnly = 2, kEdgesOnly = 3 };
-    CZMaterial* ChooseMaterial(CZObject* object, bool selected, bool internalView) const;
-    int ClassifyObject(CZObject* object, const CZMaterial* material) const;  // an EZObjectClass
-    bool UsesLighting(CZObject* object, const CZMaterial* material, int worldViewMode) const;
-    bool WantsSmoothEdges(const CZObject* object) const;
-    bool UsesEdgeSmoothing(CZObject* object, EZListMode mode) const;
-    bool TestVisibility(const CZCameraOptions* options, CZObject* object, bool selected);
-    void BeginObject(CZObject* object);
-    void EndObject(CZObject* object);
-    void DrawObject(const CZCameraOptions& options, CZObject* object, CZMaterial* material,
-                    float transparency);
-    bool HasLinePass(const CZCameraOptions& options, CZObject* object, const CZMaterial* material) const;
-    void DrawHiddenTooltip(const CZCameraOptions& options, CZObject* object);
-    void DrawObjectsImmediate(CZCameraOptions* options, bool* hasTransparent);
-    void DrawEdges(CZCameraOptions* options);
-    bool IsInEdgePass(CZObject* object, const CZMaterial* material) const;
-    void DrawTransparent(CZCameraOptions* options);
-    void DrawObjectList(const CZCameraOptions& options, const CZObjectPtrFArray& list);
-    void SortObjects(CZCameraOptions* options, const CZObjectPtrFArray* source);
-    void DrawSortedObjects(CZCameraOptions* options);
-    void DrawListSolid(const CZCameraOptions& options, const CZObjectPtrFArray& list, EZListMode mode);
-    void DrawListSurfacesAndEdges(const CZCameraOptions& options, const CZObjectPtrFArray& list,
-                                  EZListMode mode);
-
-    // Still image and transitions between view modes.
-    void CheckStillImage();      // whether it still shows the scene as it is
-    uint64_t GetPictureStamp();  // of a picture drawn now
-    bool HasStillImage(int quality) const;
-    bool WantsStillImage() const;
-    void AccumulateStill(CZCameraOptions* options, int quality, bool singlePass, bool swap);
-    void PaintStillMultisample(CZCameraOptions* options);
-    bool PaintTransition(CZCameraOptions* options);  // false when none is to be seen
-    void StartTransition(CZCameraOptions* options, double now);
-    void ContinueTransition(CZCameraOptions* options, double now);
-    void DrawPictureOnly(int width, int height, const uint8_t* pixels, int pixelType);
-    void DrawImageOnly(const CZPixelRecord& image);
-
-    // OpenGL parts around a ray-traced image.
-    struct RTOverlay;
+    // The progressive ray-traced image. RTSync answers kZDone for a finished picture, kZMoreWork, and kZBusy
+    // while the user moves something. A budget (milliseconds) of 0 is the world's.
+    int RTSync(bool checkInput);
+    int RTStep(CZCameraOptions* options, bool drawOverlay, unsigned budget);
     void StepRayTracing(CZCameraOptions* options);
-    void SortRTOverlay(const CZCameraOptions* options, bool withTraced, bool withOthers, RTOverlay* parts);
-    bool DrawRTOverlayFrame(CZCameraOptions* options, bool prepare, bool includeFlagged);
-    void DrawRTOverlayObjects(CZCameraOptions* options, const RTOverlay& parts, bool lit, bool capture);
-    void DrawOverRTImage(CZCameraOptions* options, bool interacting, bool captureWhenIdle);
-    void DrawDepthOnly(CZCameraOptions* options);
+    void PaintRayTraced(CZCameraOptions* options, bool present);
+    bool DrawRTOverlayFrame(CZCameraOptions* options, bool withOthers);
+    void DrawOverRTImage(CZCameraOptions* options, bool isInteracting, bool capture);
+    bool DrawsTextsOverRTImage(const CZCameraOptions& options) const;
     void CaptureOverlayImage();
-    void DrawRTProgressBar();
 
+    // What the window was asked for.
     HWND m_window = nullptr;
     int m_width = 0;
     int m_height = 0;
@@ -241,45 +199,23 @@ private:
     bool m_hardwareAcceleration = false;
     int m_minSamples = 0;
     int m_maxSamples = 0;
-    CZPixelRecord m_overlayImage;
-    int m_overlayCaptureState = 0;  // what manipulators had moved then
-    bool m_overlayImageStale = true;
+
     bool m_activeMark = false;
     float m_loadingFraction = 0.0f;
-    std::vector<CZLightSourceInfo> m_lights;  // kZMaxViewerLights records
-    int m_lightCount = 0;
-    int m_lastDrawnViewMode = kZViewNothing;
-    uint64_t m_frameStamp = 0;    // of the frame that is shown; 0 when it must be drawn anew
-    uint64_t m_nextStamp = 0;     // of the frame that is drawn next, where it is known
-    bool m_isStillFrame = false;  // it was drawn as a still image
-    int m_accumulationPasses = 0;
-    bool m_stillImageStale = true;
-    int m_transitionSourceMode = kZViewNothing;
-    double m_transitionStart = -1.0;  // seconds; negative while there is none
-    CZPixelRecord m_stillImage;
-    uint64_t m_stillImageStamp = 0;  // of the scene that it shows
-    uint64_t m_livePictures = 0;
-    CZPixelRecord m_transitionImage;
-    CZObjectPtrFArray m_transparentList;
-    CZObjectPtrFArray m_invisibleList;
-    CZObjectPtrFArray m_opaqueMeshList;
-    CZObjectPtrFArray m_otherList;
-    CZObjectPtrFArray m_backTextList;
-    CZObjectPtrFArray m_frontTextList;
-    int m_cachedItemCount = -1;
-    int m_cachedTriangleCount = -1;
     IZViewerHook* m_hook = nullptr;
-    std::unique_ptr<CZTextImage> m_axisLabels[3];
-    std::unique_ptr<CZTextImage> m_statisticsText;
-    std::unique_ptr<CZTextImage> m_loadingText;
+
+    CZFrameLights m_lights;
+    CZObjectLists m_objectLists;
+    CZViewOverlay m_overlay;
+    CZStillImage m_stillImage;
+    CZViewModeFade m_fade;
+    CZPixelRecord m_overlayImage;   // what OpenGL shows until there is a traced picture; empty when stale
+    int m_overlayCaptureState = 0;  // what manipulators had moved then
+
+    // The frame that is shown.
+    uint64_t m_frameStamp = 0;  // 0 when it must be drawn anew
+    uint64_t m_nextStamp = 0;   // of the frame that is drawn next, where it is known
+    uint64_t m_livePictures = 0;
+    int m_lastDrawnViewMode = kZViewNothing;
+    bool m_isStillFrame = false;  // it was drawn as a still image
 };
-
-// The lights that one frame can use.
-constexpr int kZMaxViewerLights = 64;
-
-// Shows or hides the shape of the camera's clip box.
-void ZShowClipBox(CZCamera* camera, bool on);
-// Accumulated passes that an anti-aliasing quality needs.
-int ZStillPassCount(int quality);
-// Whether a view mode lights its objects; the world's mode counts while the camera ray traces.
-bool ZViewModeUsesLights(const CZCameraOptions* options, int viewMode, int worldViewMode);

@@ -1,66 +1,31 @@
-// One frame of a 3D viewer: who asks for it, its fixed order of steps, its lights, and pictures of it.
+// One frame of a 3D viewer: when it is due, its steps, and the pictures that are made of it.
 #include <algorithm>
-#include <cmath>
 #include <utility>
 
-#include "core/light_color.h"
+#include "behavior/selection_sensor.h"
 #include "core/rect.h"
 #include "core/status.h"
-#include "entity/entity_address.h"
+#include "entity/clock.h"
 #include "entity/page_host.h"
 #include "framework/framework.h"
-#include "framework/framework_mgr.h"
 #include "framework/processor_graph.h"
+#include "framework/scene_stamp.h"
 #include "framework/update_scheduler.h"
 #include "framework/viewer3d.h"
 #include "framework/viewer_set.h"
 #include "image/image_buffer.h"
-#include "material/material.h"
 #include "platform/gdi.h"
+#include "raytracer/rt_controller.h"
 #include "scene/camera.h"
 #include "scene/clip_box.h"
-#include "scene/constraint.h"
-#include "scene/draw_helpers.h"
-#include "scene/full_ks.h"
-#include "scene/light_source_info.h"
-#include "scene/lights.h"
-#include "scene/shape.h"
 #include "scene/universe.h"
 #include "scene/world.h"
 
 namespace {
 
-constexpr float kMinLightIntensity = 0.0001f;
-constexpr unsigned kEmitterAccess = kZGeomReadPositions | kZGeomReadFaceNormals | kZGeomReadTopology;
 constexpr unsigned kExportBudget = 3600000;  // milliseconds
-constexpr unsigned kShortestStep = 50;       // that a world can ask for
-
-// The light that comes in from a bright day, red to blue.
-CZColor GetSkyColor(const CZRTEnvironmentSettings& settings) {
-    float skyShare = settings.m_skyIntensity * 0.001f;
-    float sunShare = settings.m_sunIntensity * 0.001f * std::cos(settings.m_sunElevation * kZPi / 180);
-    CZColor color(0, 0, 0, 1);
-    float* channels[] = {&color.r, &color.g, &color.b};
-    for (int i = 0; i < 3; ++i) {
-        float sky = (settings.m_skyColor[i] + settings.m_horizonColor[i]) * skyShare / 2;
-        float sun = settings.m_sunColor[i] * sunShare + sky;
-        float ground = std::pow(ZGetAlbedo(settings.m_groundColor[i]), 2.2f);
-        *channels[i] = (ground * sun + sky) * 0.5f;
-    }
-    return color;
-}
 
 }  // namespace
-
-int ZStillPassCount(int quality) {
-    return quality == 1 ? 3 : quality == 3 ? 8 : 4;
-}
-
-bool ZViewModeUsesLights(const CZCameraOptions* options, int viewMode, int worldViewMode) {
-    if (options->passIndex != 0) return false;
-    int mode = viewMode == kZViewRayTraced ? worldViewMode : viewMode;
-    return mode == kZViewByMaterial || mode == kZViewShaded || mode == kZViewToon;
-}
 
 // ---- Who asks for a frame
 
@@ -98,11 +63,71 @@ void CZViewer3D::RenderFrame(bool hasTimeline, bool inTimeline, int invalidation
     }
 }
 
-void CZViewer3D::StepRayTracing(CZCameraOptions* options) {
-    // Other scenes on the page stand still during a step.
-    const unsigned budget = CZFrameworkMgr::Get()->GetFrameworkCount() > 1 ? kShortestStep : 0;
-    if (RTSync(!IsOffscreen()) == kZMoreWork) RTStep(options, !IsOffscreen(), budget);
+void CZViewer3D::Paint(bool hasTimeline, bool inTimeline, const CZRect* updateRect) {
+    if (!IsReadyToDraw()) return;
+    CZCameraOptions* options = PrepareOptions(hasTimeline, inTimeline, 0);
+    if (!m_port || ZFailed(m_port->MakeCurrent())) return;
+    m_isStillFrame = WantsStillImage();
+    if (m_isStillFrame) {
+        m_port->SupportsMultisample() ? PaintStillMultisample(options)
+                                      : AccumulateStill(options, m_camera->GetAccumulationLevel(), true);
+        return;
+    }
+
+    ResetEmptyClipRect();
+    if (IsRayTracing()) {
+        PaintRayTraced(options, true);
+        return;
+    }
+    InvalidateAccumulation();
+    if (m_fade.Paint(m_port, m_camera, [&] { DrawScene(options, false); })) {
+        m_lastDrawnViewMode = m_camera->GetViewMode();
+    } else {
+        m_fade.Settle(m_camera->GetViewMode());
+        DrawScene(options, true);
+    }
 }
+
+void CZViewer3D::PresentToDC(HDC dc, int targetHeight, const CZRect& targetRect) {
+    if (IsReadyToDraw() && m_port) m_port->PresentToDC(dc, targetHeight, targetRect);
+}
+
+bool CZViewer3D::IsRefining() const {
+    if (!m_camera) return false;
+    if (m_fade.IsRunning()) return true;
+    if (!m_camera->IsInWorld()) return false;
+    int quality = m_camera->GetAccumulationLevel();
+    return IsRayTracing() || (m_camera->GetAntialiasingMode() == kZCameraSmoothStill && quality != 0 &&
+                              !m_stillImage.IsSmooth(quality));
+}
+
+uint64_t CZViewer3D::GetPictureStamp() {
+    // What lies over the scene can change with every frame: such a picture is never the last one.
+    const CZCameraOptions& options = m_camera->GetDisplayOptions();
+    const bool isLive = options.HasDisplayFlag(kZDisplayStatistics) ||
+                        options.HasDisplayFlag(kZDisplayLoading) || GetRubberBand(options) ||
+                        GetHeldProcessor() || m_framework->IsTimelineMode() ||
+                        m_universe->GetWorldCount() != 1;
+    return isLive ? ++m_livePictures : ZGetSceneStamp(GetCurrentWorld(), *m_camera);
+}
+
+// A scene that stands still is worth a smooth picture in its window.
+bool CZViewer3D::WantsStillImage() const {
+    bool isMoving = m_framework->GetUpdateScheduler()->IsAutoClock() && m_clock && m_clock->IsRunning();
+    return m_attachState == kZAttachedWindowed && !isMoving && m_camera->IsInWorld() && !IsRayTracing() &&
+           m_camera->GetViewMode() == m_fade.GetSettledMode() &&
+           m_camera->GetAntialiasingMode() == kZCameraSmoothStill && m_camera->GetAccumulationLevel() != 0;
+}
+
+// Whether it is as smooth as that and shows the scene as it is.
+bool CZViewer3D::HasStillImage(int quality) {
+    if (quality == 0 || !m_stillImage.IsSmooth(quality)) return false;
+    if (m_stillImage.stamp == GetPictureStamp()) return true;
+    InvalidateAccumulation();
+    return false;
+}
+
+// ---- What is painted again
 
 // The port's clip rectangle is what has to be painted again.
 void CZViewer3D::UpdateClipRect() {
@@ -116,10 +141,9 @@ void CZViewer3D::UpdateClipRect() {
         return;
     }
 
-    CheckStillImage();
-    bool isFinished = m_camera->GetWorldIndex() <= kZMaxWorldId && !IsRayTracing() &&
+    bool isFinished = m_camera->IsInWorld() && !IsRayTracing() &&
                       m_camera->GetViewMode() == m_lastDrawnViewMode &&
-                      m_camera->GetViewMode() == m_transitionSourceMode &&
+                      m_camera->GetViewMode() == m_fade.GetSettledMode() &&
                       m_camera->GetAntialiasingMode() == kZCameraSmoothStill &&
                       HasStillImage(m_camera->GetAccumulationLevel());
     if (isFinished) {
@@ -146,7 +170,7 @@ void CZViewer3D::ClipToBox(CZClipBox* clipBox) {
 void CZViewer3D::NotifyOwner(const CZCameraOptions* options, int invalidation) {
     if (!m_owner) return;
     CZRect rect;
-    if (DrawsBesideClipBox(options)) {
+    if (DrawsBesideClipBox(*options)) {
         rect.Set(0, 0, m_port->GetWidth(), m_port->GetHeight());
     } else {
         m_port->GetClipRect(&rect);
@@ -154,66 +178,24 @@ void CZViewer3D::NotifyOwner(const CZCameraOptions* options, int invalidation) {
     m_owner->InvalidateRect(&rect, invalidation != 0);
 }
 
-void CZViewer3D::Paint(bool hasTimeline, bool inTimeline, const CZRect* updateRect) {
-    if (!IsReadyToDraw()) return;
-    CZCameraOptions* options = PrepareOptions(hasTimeline, inTimeline, 0);
-    if (!m_port || ZFailed(m_port->MakeCurrent())) return;
-    m_isStillFrame = WantsStillImage();
-    if (IsRayTracing()) {
-        ResetEmptyClipRect();
-        PaintRayTraced(options, true);
-        return;
-    }
-
-    if (m_isStillFrame) {
-        int quality = m_camera->GetAccumulationLevel();
-        CheckStillImage();
-        if (!m_port->SupportsMultisample() || !HasStillImage(quality)) ResetEmptyClipRect();
-        m_port->SupportsMultisample() ? PaintStillMultisample(options)
-                                      : AccumulateStill(options, quality, true, true);
-        return;
-    }
-    ResetEmptyClipRect();
-    if (!PaintTransition(options)) {
-        m_transitionSourceMode = m_camera->GetViewMode();
-        m_transitionStart = -1;
-        DrawScene(options, true);
-    }
-}
-
-bool CZViewer3D::IsRefining() const {
-    if (!m_camera) return false;
-    if (m_transitionStart >= 0) return true;
-    if (m_camera->GetWorldIndex() > kZMaxWorldId) return false;
-    if (IsRayTracing()) return true;
-    int quality = m_camera->GetAccumulationLevel();
-    return m_camera->GetAntialiasingMode() == kZCameraSmoothStill && quality != 0 &&
-           (m_stillImage.pixels.empty() || m_accumulationPasses < ZStillPassCount(quality));
-}
-
-void CZViewer3D::PresentToDC(HDC dc, int targetHeight, const CZRect& targetRect) {
-    if (IsReadyToDraw() && m_port) m_port->PresentToDC(dc, targetHeight, targetRect);
+bool CZViewer3D::DrawsBesideClipBox(const CZCameraOptions& options) const {
+    return m_camera->GetClipBox() && m_attachState == kZAttachedWindowed &&
+           (options.hasTimeline || options.HasDisplayFlag(kZDisplayStatistics));
 }
 
 // ---- The steps of a frame
 
-void CZViewer3D::DrawScene(CZCameraOptions* options, bool swap, uint64_t stamp) {
-    bool lit = ZViewModeUsesLights(options, m_camera->GetViewMode(), options->worldViewMode);
-    swap = swap && options->passIndex == 0;
-    if (!swap)
-        stamp = 0;
-    else if (stamp == 0)
-        stamp = GetPictureStamp();
-    SetupFrame(options);
+void CZViewer3D::DrawFrame(CZCameraOptions* options, bool withOverlay, bool swap,
+                           const std::function<void()>& drawContents) {
+    const bool lit = ZViewModeUsesLights(*options, m_camera->GetViewMode());
+    SetUpScene(options);
     BeginLights(options, lit);
     ClearFrame(true);
-    DrawContents(options);
+    drawContents();
     EndLights(lit);
-    if (!options->noOverlay) DrawOverlay(options);
+    if (withOverlay) DrawOverlay(options);
     m_port->EndFrame(swap);
     EndScene();
-    m_frameStamp = stamp;
-    if (swap) m_lastDrawnViewMode = m_camera->GetViewMode();
 }
 
 void CZViewer3D::ApplyCamera() {
@@ -223,7 +205,7 @@ void CZViewer3D::ApplyCamera() {
     m_camera->ApplyViewRotation(m_port);
 }
 
-void CZViewer3D::SetupFrame(CZCameraOptions* options) {
+void CZViewer3D::SetUpScene(CZCameraOptions* options) {
     m_frameStamp = 0;
     ApplyCamera();
     if (m_attachState == kZAttachedWindowless) {
@@ -243,8 +225,8 @@ void CZViewer3D::EndScene() {
 void CZViewer3D::BeginLights(CZCameraOptions* options, bool lit) {
     m_port->PushMatrix();
     if (lit) {
-        CollectLights(options);
-        SendLights();
+        m_lights.CollectLights(*m_viewerSet, options);
+        m_lights.SendLights(m_port);
     }
     m_port->SetSmoothShading(true);
     ZShowClipBox(m_camera, options->HasDisplayFlag(kZDisplayClipBox));
@@ -260,12 +242,6 @@ void CZViewer3D::EndLights(bool lit) {
     ZShowClipBox(m_camera, true);
 }
 
-void ZShowClipBox(CZCamera* camera, bool on) {
-    CZClipBox* clipBox = camera->GetClipBox();
-    CZEntity* owner = clipBox ? clipBox->GetFirstOwner() : nullptr;
-    if (auto* shape = ZCastTo<CZShape>(owner)) shape->SetFlag(kZObjectVisible, on);
-}
-
 void CZViewer3D::ClearFrame(bool clearDepth) {
     bool isSmooth = m_port->GetAntialiasMode() == kZAntialiasOffscreen;
     m_port->Clear(isSmooth ? kZOffscreenMultisample : kZOffscreenNone, clearDepth);
@@ -273,140 +249,102 @@ void CZViewer3D::ClearFrame(bool clearDepth) {
 
 void CZViewer3D::DrawContents(CZCameraOptions* options) {
     // While one scene takes the place of another, there are two worlds or none.
-    if (!IsReady() || !m_camera || m_universe->GetWorldCount() != 1 || !GetCurrentWorld()) return;
+    const CZWorld* world = GetCurrentWorld();
+    if (!IsReady() || !m_camera || m_universe->GetWorldCount() != 1 || !world) return;
 
-    int viewMode = m_camera->GetViewMode();
-    if (viewMode == kZViewFlat || viewMode == kZViewHiddenLine) {
-        SortObjects(options, nullptr);
-        DrawSortedObjects(options);
+    CZObjectPasses passes(*m_viewerSet, *options, m_port, &m_objectLists);
+    if (ZIsBatchedMode(m_camera->GetViewMode())) {
+        CZObjectPtrFArray objects;
+        objects.Reserve(GetObjectCount());
+        for (int i = 0; i < GetObjectCount(); ++i) objects.Add(GetObject(i));
+        passes.DrawBatched(objects);
     } else {
-        bool hasTransparent = false;
-        DrawObjectsImmediate(options, &hasTransparent);
-        if (viewMode != kZViewDefault) DrawEdges(options);
-        DrawListSolid(*options, m_backTextList, kWhole);
-        if (viewMode != kZViewDefault && hasTransparent) DrawTransparent(options);
-        DrawListSolid(*options, m_frontTextList, kWhole);
+        passes.DrawImmediate(world->GetObjects());
     }
-
-    if (!options->noOverlay) DrawInteractiveFeedback(options);
+    if (!options->noOverlay) ZDrawInteractiveFeedback(*options, m_port, GetHeldProcessor());
     if (m_hook && m_activeMark && options->inTimeline) m_hook->Draw(options, m_port);
 }
 
-void CZViewer3D::DrawInteractiveFeedback(CZCameraOptions* options) {
-    CZProcessor* processor = m_framework->GetUpdateScheduler()->GetGraph()->GetPendingProcessor();
-    if (!processor) return;
-
-    // Lines are smooth, by the surface's samples or by blending.
-    bool wasBlending = m_port->IsTransparency(), wroteDepth = m_port->IsDepthWrite();
-    bool blendsLines = !m_port->SupportsMultisample();
-    m_port->SetTransparency(true);
-    if (blendsLines) {
-        m_port->DisableDepthWrite();
-        m_port->EnableLineSmooth(false);
-        m_port->EnablePointSmooth(false);
-    }
-
-    if (processor->IsInteractive()) {
-        bool showsBox = IsInternalView(options) && options->HasDisplayFlag(kZDisplayTargetBox);
-        if (showsBox && processor->IsConstraint() && processor->HasSelectedParams())
-            DrawTargetBox(static_cast<CZConstraint*>(processor));
-        processor->DrawGizmo(*options, m_port);
-    }
-
-    if (blendsLines) {
-        m_port->DisableLineSmooth();
-        m_port->DisablePointSmooth();
-        if (wroteDepth) m_port->EnableDepthWrite();
-    }
-    m_port->SetTransparency(wasBlending);
+CZProcessor* CZViewer3D::GetHeldProcessor() const {
+    return m_framework->GetUpdateScheduler()->GetGraph()->GetPendingProcessor();
 }
 
-void CZViewer3D::DrawTargetBox(CZConstraint* constraint) {
-    CZVector3 position;
-    CZOrientation orientation;
-    constraint->GetGizmoPosition(&position);
-    constraint->GetGizmoOrientation(&orientation);
-    CZMatrix4 place;
-    place.SetTransform(position, orientation, {1, 1, 1});
-    m_port->PushMatrix();
-    m_port->MultMatrix(place);
-    ZDrawSelectionBox(m_port, &constraint->GetGizmoBox(), true);
-    m_port->PopMatrix();
+const CZSelectionSensor* CZViewer3D::GetRubberBand(const CZCameraOptions& options) const {
+    auto* sensor = static_cast<const CZSelectionSensor*>(m_framework->GetSelectionSensor());
+    return sensor && !options.inTimeline && sensor->ShowsRubberBand() ? sensor : nullptr;
 }
 
-// ---- Lights
+void CZViewer3D::DrawOverlay(CZCameraOptions* options) {
+    bool isFull = DrawsBesideClipBox(*options);
+    bool testedDepth = m_port->IsDepthTest();
+    if (isFull) m_port->DisableScissor();
+    if (testedDepth) m_port->DisableDepthTest();
 
-void CZViewer3D::CollectLights(CZCameraOptions* options) {
-    m_lightCount = 0;
-    auto isFull = [this] { return m_lightCount == kZMaxViewerLights; };
-
-    for (CZObject* object : m_viewerSet->GetLights()) {
-        if (isFull()) break;
-        auto light = static_cast<CZLight*>(object);
-        if (light->IsOn() && light->GetIntensity() >= kMinLightIntensity)
-            m_lights[m_lightCount++].SetFromLight(light, m_camera);
+    if (options->HasDisplayFlag(kZDisplayStatistics)) {
+        const CZRTController* controller =
+            m_camera->GetViewMode() == kZViewRayTraced ? m_viewerSet->GetRTController(this) : nullptr;
+        m_overlay.DrawStatistics(*options, m_port,
+                                 {this, m_activeMark, controller, GetCurrentWorld(),
+                                  m_framework->GetWebIntegration()->GetGroupCount()});
     }
+    if (options->HasDisplayFlag(kZDisplayAxes) && ZIsInternalView(*options))
+        m_overlay.DrawAxisTripod(*m_camera, m_port);
+    if (options->HasDisplayFlag(kZDisplayLoading))
+        m_overlay.DrawLoadingLine(*m_camera, m_port, m_loadingFraction);
+    if (const CZSelectionSensor* band = GetRubberBand(*options)) band->DrawRubberBand(*options, m_port);
 
-    // Shapes that shine, then those that let the sky in.
-    auto collect = [&](const std::vector<CZShape*>& shapes, auto fill) {
-        for (CZShape* shape : shapes) {
-            if (isFull()) break;
-            CZGeometry* geometry = shape->GetGeometry();
-            const CZMaterial* material = shape->GetMaterial();
-            if (!geometry || !geometry->IsKindOf(kZClassMeshSurface)) continue;
-            if (!material || !material->IsEmitterOn() || !material->GetEmitterState()) continue;
-            CZGeometryAccess access(geometry, kEmitterAccess);
-            shape->UpdateEmission();
-            fill(&m_lights[m_lightCount++], shape);
-        }
-    };
-    collect(m_viewerSet->GetEmitterShapes(), [this](CZLightSourceInfo* light, CZShape* shape) {
-        light->SetFromEmissiveShape(shape, m_camera);
+    if (testedDepth) m_port->EnableDepthTest();
+    if (isFull) m_port->EnableScissor();
+}
+
+// ---- Kinds of frames
+
+void CZViewer3D::DrawScene(CZCameraOptions* options, bool swap, uint64_t stamp) {
+    swap = swap && options->passIndex == 0;
+    if (swap && stamp == 0) stamp = GetPictureStamp();
+    DrawFrame(options, !options->noOverlay, swap, [&] { DrawContents(options); });
+    if (!swap) return;
+    m_frameStamp = stamp;
+    m_lastDrawnViewMode = m_camera->GetViewMode();
+}
+
+// A window shows the first pass only; the still image takes all.
+void CZViewer3D::AccumulateStill(CZCameraOptions* options, int quality, bool toWindow) {
+    const uint64_t stamp = GetPictureStamp();
+    if (toWindow) ResetEmptyClipRect();
+    DrawFrame(options, !options->noOverlay, toWindow, [&] {
+        ZAccumulatePasses(m_port, m_camera, quality, toWindow, [&] { DrawContents(options); });
     });
-    if (CZWorld* world = GetCurrentWorld(); world && !m_viewerSet->GetPortalShapes().empty()) {
-        CZColor color = GetSkyColor(world->GetEnvironmentSettings());
-        float distance = std::max(world->GetSceneRadius(), 1.0f);
-        float weight = 1 / (distance * distance);
-        collect(m_viewerSet->GetPortalShapes(), [&](CZLightSourceInfo* light, CZShape* shape) {
-            light->SetFromEmitterSample(shape, m_camera, weight, color);
-        });
+    if (toWindow) {
+        m_frameStamp = stamp;
+        m_lastDrawnViewMode = m_camera->GetViewMode();
+    } else {
+        KeepStillImage(stamp, quality);
     }
-
-    options->lightCandidates = int(m_viewerSet->GetLights().size() + m_viewerSet->GetEmitterShapes().size() +
-                                   m_viewerSet->GetPortalShapes().size());
-    options->lights = m_lights.data();
-    options->lightCount = m_lightCount;
 }
 
-void CZViewer3D::SendLights() {
-    int count = std::min(m_lightCount, m_port->GetLightLimit());
-    m_port->SetLightCount(count);
-    for (int i = 0; i < count; ++i) {
-        CZPortLight light;
-        m_lights[i].GetRenderRecord(&light);
-        m_port->SetLight(i, light);
+// The surface smooths by itself: one frame is enough.
+void CZViewer3D::PaintStillMultisample(CZCameraOptions* options) {
+    const int quality = m_camera->GetAccumulationLevel();
+    if (HasStillImage(quality)) {
+        ZShowPicture(m_port, m_stillImage.picture);
+    } else {
+        ResetEmptyClipRect();
+        DrawScene(options, false);
+        KeepStillImage(GetPictureStamp(), quality);
     }
-    m_port->EnableLights();
+    m_port->SwapBuffers();
+    m_lastDrawnViewMode = m_camera->GetViewMode();
+    m_frameStamp = m_stillImage.stamp;
+}
+
+void CZViewer3D::KeepStillImage(uint64_t stamp, int quality) {
+    ZReadPicture(m_port, kZPixelRGB, &m_stillImage.picture);
+    m_stillImage.stamp = stamp;
+    m_stillImage.passCount = m_stillImage.picture.pixels.empty() ? 0 : ZStillPassCount(quality);
 }
 
 // ---- Pictures of it
-
-void CZViewer3D::ReadBack(CZPixelRecord* record, int pixelType) {
-    SizeToPort(record, pixelType);
-    if (record->pixels.empty()) return;
-    m_port->ReadPixels(0, 0, record->width, record->height, pixelType, kZComponentUByte,
-                       record->pixels.data(), record->pixels.size());
-}
-
-void CZViewer3D::SizeToPort(CZPixelRecord* record, int pixelType) {
-    CZRect surface;
-    m_port->GetPortRect(&surface);
-    record->width = std::max(surface.width, 0);
-    record->height = std::max(surface.height, 0);
-    record->pixelType = pixelType;
-    record->pixels.resize(size_t(record->width) * size_t(record->height) *
-                          size_t(ZPixelTypeChannelCount(pixelType)));
-}
 
 int CZViewer3D::RenderToImage(bool hasTimeline, bool inTimeline, bool fresh, int quality,
                               const uint8_t** pixels, int* width, int* height, int* pixelType) {
@@ -415,18 +353,17 @@ int CZViewer3D::RenderToImage(bool hasTimeline, bool inTimeline, bool fresh, int
     int status = m_port && m_camera ? RenderStill(PrepareOptions(hasTimeline, inTimeline, 0), fresh, quality)
                                     : kZFailed;
     if (ZFailed(status)) return status;
-    *pixels = m_stillImage.pixels.data();
-    *width = m_stillImage.width;
-    *height = m_stillImage.height;
-    *pixelType = m_stillImage.pixelType;
+    *pixels = m_stillImage.picture.pixels.data();
+    *width = m_stillImage.picture.width;
+    *height = m_stillImage.picture.height;
+    *pixelType = m_stillImage.picture.pixelType;
     return status;
 }
 
 // Has the still image show the view as it is now.
 int CZViewer3D::RenderStill(CZCameraOptions* options, bool fresh, int quality) {
-    bool isTraced = IsRayTracing();
-    bool accumulates = !isTraced && quality != 0 && !m_port->SupportsMultisample();
-    CheckStillImage();
+    const bool isTraced = IsRayTracing();
+    const bool accumulates = !isTraced && quality != 0 && !m_port->SupportsMultisample();
     if (accumulates && !fresh && HasStillImage(quality)) return kZDone;
 
     if (isTraced) {
@@ -441,11 +378,11 @@ int CZViewer3D::RenderStill(CZCameraOptions* options, bool fresh, int quality) {
         m_port->ResetClipRect();
         InvalidateAccumulation();
         if (accumulates) {
-            AccumulateStill(options, quality, false, false);
-            if (m_stillImage.pixels.empty() || m_stillImageStale) status = kZFailed;
+            AccumulateStill(options, quality, false);
+            if (m_stillImage.passCount == 0) status = kZFailed;
         } else {
             isTraced ? PaintRayTraced(options, false) : DrawScene(options, false);
-            ReadBack(&m_stillImage, kZPixelRGB);
+            ZReadPicture(m_port, kZPixelRGB, &m_stillImage.picture);
         }
     }
     m_port->ReleaseCurrent();

@@ -13,6 +13,7 @@
 #include "core/vectors.h"
 #include "entity/camera_options.h"
 #include "entity/entity_addr.h"
+#include "entity/entity_address.h"
 #include "entity/param_table.h"
 #include "scene/object.h"
 
@@ -175,6 +176,9 @@ public:
     bool ScreenToWorldInViewport(float x, float y, const CZRect& viewport, CZVector3* out);
     bool ProjectOntoViewPlane(const CZVector3& point, const CZVector3& planePoint, CZVector3* out);
     void ToNormalizedViewCoords(const CZVector3& point, CZVector3* out);
+
+    // The engine has cameras of its own beside those of worlds.
+    bool IsInWorld() const { return GetWorldIndex() <= kZMaxWorldId; }
 
     // What the camera can see.
     bool IsShapeInView(CZObject* object);

@@ -388,17 +388,18 @@ TEST_F(Viewer3D, TakesNoMoreLightsThanItCanUse) {
     first->SetIntensity(0.00009f);
     CZViewer3D* viewer = scene.AddWindowlessViewer(16, 12);
     CZCameraOptions* options = scene.camera->GetDisplaySettings();
-    viewer->CollectLights(options);
+    CZFrameLights lights;
+    lights.CollectLights(*scene.framework->GetViewerSet(), options);
     EXPECT_EQ(options->lightCount, 0);
     first->SetIntensity(0.0001f);
-    viewer->CollectLights(options);
+    lights.CollectLights(*scene.framework->GetViewerSet(), options);
     EXPECT_EQ(options->lightCount, 1);
 
     for (int i = 0; i < 69; i++) scene.AddLight();
-    viewer->CollectLights(options);
+    lights.CollectLights(*scene.framework->GetViewerSet(), options);
     EXPECT_EQ(options->lightCandidates, 70);
     EXPECT_EQ(options->lightCount, kZMaxViewerLights);
-    viewer->SendLights();
+    lights.SendLights(viewer->GetPort());
     EXPECT_EQ(viewer->GetPort()->GetLightCount(), viewer->GetPort()->GetLightLimit());
 }
 
@@ -408,25 +409,25 @@ TEST_F(Viewer3D, LightsTheSceneByShapesThatShine) {
     CZOrientation back;
     back.SetEulerAngles(0, 3.1415927f, 0);
     lamp->GetKS()->SetOrientation(back);
-    CZViewer3D* viewer = scene.AddWindowlessViewer(64, 48);
     CZMaterial* material = lamp->GetMaterial();
     material->SetEmitterIntensity(10);
     material->SetEmitterType(kZEmitterLight);
     CZCameraOptions* options = scene.camera->GetDisplaySettings();
-    viewer->CollectLights(options);
+    CZFrameLights lights;
+    lights.CollectLights(*scene.framework->GetViewerSet(), options);
     EXPECT_EQ(options->lightCandidates, 1);
     EXPECT_EQ(options->lightCount, 0) << "it is off";
     material->SetEmitterOn(true);
-    viewer->CollectLights(options);
+    lights.CollectLights(*scene.framework->GetViewerSet(), options);
     EXPECT_EQ(options->lightCount, 1);
 
     // An opening to the sky counts only while such openings are followed.
     material->SetEmitterType(kZEmitterPortal);
     scene.framework->SetEmitterTracking(false, false);
-    viewer->CollectLights(options);
+    lights.CollectLights(*scene.framework->GetViewerSet(), options);
     EXPECT_EQ(options->lightCandidates, 0);
     scene.framework->SetEmitterTracking(false, true);
-    viewer->CollectLights(options);
+    lights.CollectLights(*scene.framework->GetViewerSet(), options);
     EXPECT_EQ(options->lightCount, 1);
     EXPECT_GT(options->lights[0].diffuse.z, 0);
 }
