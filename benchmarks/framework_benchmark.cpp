@@ -31,8 +31,8 @@ public:
     int GetTypeId() const override { return kZClassCustomRelation; }
     int GetInputCount() const override { return 1; }
     int GetOutputCount() const override { return 1; }
-    void GetInput(int, CZIOEntity** entity, int* paramId) const override { *entity = from, *paramId = 1; }
-    void GetOutput(int, CZIOEntity** entity, int* paramId) const override { *entity = to, *paramId = 1; }
+    CZSlot GetInput(int) const override { return {from, 1}; }
+    CZSlot GetOutput(int) const override { return {to, 1}; }
     int Update() override { return kZNothingToDo; }
 
     CZIOEntity* from = nullptr;

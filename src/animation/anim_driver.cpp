@@ -73,23 +73,16 @@ void CZAnimDriver::UnlinkTarget() {
     m_target->RemoveInputUser(this);
 }
 
-void CZAnimDriver::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
-    if (slot == 0) {
-        *entity = m_timeSource;
-        *paramId = m_timeParamId;
-    } else if (slot == 1) {
-        *entity = m_map;
-        *paramId = kZWholeEntity;
-    } else if (slot == 2) {
-        *entity = m_target;
-        *paramId = GetTargetParamId();
-    }
+CZSlot CZAnimDriver::GetInput(int slot) const {
+    if (slot == 0) return {m_timeSource, m_timeParamId};
+    if (slot == 1) return {m_map, kZWholeEntity};
+    if (slot == 2) return {m_target, GetTargetParamId()};
+    return {};
 }
 
-void CZAnimDriver::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
-    if (slot != 0) return;
-    *entity = m_target;
-    *paramId = GetTargetParamId();
+CZSlot CZAnimDriver::GetOutput(int slot) const {
+    if (slot != 0) return {};
+    return {m_target, GetTargetParamId()};
 }
 
 bool CZAnimDriver::DrivesParam(CZEntity* entity, int paramId) const {

@@ -37,8 +37,8 @@ public:
     bool IsPoseContributor() const override { return !m_excluded; }
     int GetInputCount() const override { return m_additive ? 3 : 2; }
     int GetOutputCount() const override { return 1; }
-    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
-    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    CZSlot GetInput(int slot) const override;
+    CZSlot GetOutput(int slot) const override;
     bool DrivesParam(CZEntity* entity, int paramId) const override;
     bool DependsOnParam(CZEntity* entity, int paramId) const override;
     bool IsTimeDependent() const override { return true; }

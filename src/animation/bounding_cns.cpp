@@ -33,31 +33,17 @@ int CZBoundingCns::GetInputCount() const {
     return 3 + (m_useShape && ZGetGeometryOf(GetObject())) + (ZGetGeometryOf(GetTargetObject()) != nullptr);
 }
 
-void CZBoundingCns::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
+CZSlot CZBoundingCns::GetInput(int slot) const {
+    if (slot == 0) return {const_cast<CZBoundingCns*>(this), kZWholeEntity};
     CZGeometry* const own = m_useShape ? ZGetGeometryOf(GetObject()) : nullptr;
+    if (slot == 1) return {m_state, own ? kZWholeEntity : kZParamKSPosition};
     CZGeometry* const target = ZGetGeometryOf(GetTargetObject());
-    switch (slot) {
-        case 0:
-            *entity = const_cast<CZBoundingCns*>(this);
-            *paramId = kZWholeEntity;
-            break;
-        case 1:
-            *entity = m_state;
-            *paramId = own ? kZWholeEntity : kZParamKSPosition;
-            break;
-        case 2:
-            *entity = m_target;
-            *paramId = target ? kZWholeEntity : kZParamKSPosition;
-            break;
-        default:
-            *entity = slot == 3 && own ? own : target;
-            *paramId = kZParamGeomVertices;
-    }
+    if (slot == 2) return {m_target, target ? kZWholeEntity : kZParamKSPosition};
+    return {slot == 3 && own ? own : target, kZParamGeomVertices};
 }
 
-void CZBoundingCns::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
-    *entity = m_mixer;
-    *paramId = kZMixPosition;
+CZSlot CZBoundingCns::GetOutput(int slot) const {
+    return {m_mixer, kZMixPosition};
 }
 
 int CZBoundingCns::GetSlotPriority(int slot) const {

@@ -22,8 +22,8 @@ public:
 
     void DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* port) override;
     int GetInputCount() const override;
-    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
-    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    CZSlot GetInput(int slot) const override;
+    CZSlot GetOutput(int slot) const override;
     int GetPriority() const override { return kZMixerPriorityBounds; }
     int GetSlotPriority(int slot) const override;
     void OnActivated() override;

@@ -46,39 +46,18 @@ int CZContourCns::GetInputCount() const {
     return m_useShape && m_state && ZGetGeometryOf(m_state->GetFirstObject()) ? 5 : 4;
 }
 
-void CZContourCns::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
-    *paramId = kZWholeEntity;
-    switch (slot) {
-        case 0:
-            *entity = const_cast<CZContourCns*>(this);
-            break;
-        case 1:
-            *entity = m_target;
-            break;
-        case 2:
-            *entity = m_state;
-            if (!m_useShape) *paramId = kZParamKSPosition;
-            break;
-        case 3:
-            if (m_curve) {
-                *entity = m_curve;
-            } else if (CZGeometry* geometry = ZGetGeometryOf(GetTargetObject())) {
-                *entity = geometry;
-                *paramId = kZParamGeomVertices;
-            } else {
-                *entity = GetTargetObject();
-                *paramId = kZParamObjectSize;
-            }
-            break;
-        default:
-            *entity = ZGetGeometryOf(m_state->GetFirstObject());
-            *paramId = kZParamGeomVertices;
-    }
+CZSlot CZContourCns::GetInput(int slot) const {
+    if (slot == 0) return {const_cast<CZContourCns*>(this), kZWholeEntity};
+    if (slot == 1) return {m_target, kZWholeEntity};
+    if (slot == 2) return {m_state, m_useShape ? kZWholeEntity : kZParamKSPosition};
+    if (slot != 3) return {ZGetGeometryOf(m_state->GetFirstObject()), kZParamGeomVertices};
+    if (m_curve) return {m_curve, kZWholeEntity};
+    if (CZGeometry* geometry = ZGetGeometryOf(GetTargetObject())) return {geometry, kZParamGeomVertices};
+    return {GetTargetObject(), kZParamObjectSize};
 }
 
-void CZContourCns::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
-    *entity = m_mixer;
-    *paramId = m_slide ? kZMixPosition : kZMixPosOri;
+CZSlot CZContourCns::GetOutput(int slot) const {
+    return {m_mixer, m_slide ? kZMixPosition : kZMixPosOri};
 }
 
 int CZContourCns::GetSlotPriority(int slot) const {

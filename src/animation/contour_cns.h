@@ -34,8 +34,8 @@ public:
 
     bool IsPoseContributor() const override { return true; }
     int GetInputCount() const override;
-    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
-    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    CZSlot GetInput(int slot) const override;
+    CZSlot GetOutput(int slot) const override;
     int GetSlotPriority(int slot) const override;
     bool DependsOnParam(CZEntity* entity, int paramId) const override;
     void OnActivated() override { TakePlacement(); }

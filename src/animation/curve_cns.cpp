@@ -43,38 +43,26 @@ int CZCurveCns::GetOutputCount() const {
     return m_project ? 2 : 1;
 }
 
-void CZCurveCns::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
-    *paramId = kZWholeEntity;
-    if (slot == 0) {
-        *entity = const_cast<CZCurveCns*>(this);
-    } else if (slot == 1) {
-        *entity = m_guide.curve;
-    } else if (slot == 2) {
-        *entity = m_target;
-    } else {
-        const CZCurveCnsedObjInfo* placed =
-            m_multiObject ? m_layout.GetInfo(slot - kFirstObjectInput) : nullptr;
-        *entity = placed ? placed->GetKS() : m_multiObject ? nullptr : m_state;
-        *paramId = kZParamKSPosition;
-    }
+CZSlot CZCurveCns::GetInput(int slot) const {
+    if (slot == 0) return {const_cast<CZCurveCns*>(this), kZWholeEntity};
+    if (slot == 1) return {m_guide.curve, kZWholeEntity};
+    if (slot == 2) return {m_target, kZWholeEntity};
+    if (!m_multiObject) return {m_state, kZParamKSPosition};
+    const CZCurveCnsedObjInfo* placed = m_layout.GetInfo(slot - kFirstObjectInput);
+    return {placed ? placed->GetKS() : nullptr, kZParamKSPosition};
 }
 
 int CZCurveCns::GetChannel() const {
     return m_guide.settings.orient ? kZMixPosOri : kZMixPosition;
 }
 
-void CZCurveCns::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
+CZSlot CZCurveCns::GetOutput(int slot) const {
     if (m_multiObject) {
         const CZCurveCnsedObjInfo* placed = m_layout.GetInfo(slot);
-        *entity = placed ? placed->GetMixer() : nullptr;
-        *paramId = GetChannel();
-    } else if (slot == 0) {
-        *entity = m_mixer;
-        *paramId = GetChannel();
-    } else {
-        *entity = const_cast<CZCurveCns*>(this);
-        *paramId = kZParamCurveCnsPosition;
+        return {placed ? placed->GetMixer() : nullptr, GetChannel()};
     }
+    if (slot == 0) return {m_mixer, GetChannel()};
+    return {const_cast<CZCurveCns*>(this), kZParamCurveCnsPosition};
 }
 
 int CZCurveCns::GetSlotPriority(int slot) const {

@@ -45,8 +45,8 @@ public:
     bool IsPoseContributor() const override { return true; }
     int GetInputCount() const override;
     int GetOutputCount() const override;
-    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
-    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    CZSlot GetInput(int slot) const override;
+    CZSlot GetOutput(int slot) const override;
     int GetPriority() const override { return m_priority; }
     int GetSlotPriority(int slot) const override;
     bool DrivesParam(CZEntity* entity, int paramId) const override;

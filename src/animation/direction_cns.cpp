@@ -39,9 +39,8 @@ bool CZDirectionCns::CaptureAxis() {
 
 // ---- The processor
 
-void CZDirectionCns::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
-    *entity = m_mixer;
-    *paramId = kZMixOrientation;
+CZSlot CZDirectionCns::GetOutput(int slot) const {
+    return {m_mixer, kZMixOrientation};
 }
 
 int CZDirectionCns::Update() {

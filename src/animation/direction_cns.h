@@ -27,7 +27,7 @@ public:
     int ReadData(CZIStream& stream) override;
 
     void DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* port) override;
-    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    CZSlot GetOutput(int slot) const override;
     int GetPriority() const override { return m_priority; }
     int Update() override;
     bool RecaptureOffsets(int flags, int paramId) override;

@@ -16,9 +16,8 @@ void CZDistCns::Attach(CZFullKS* state, CZFullKS* reference, CZPoseMixer* mixer,
 
 // ---- The processor
 
-void CZDistCns::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
-    *entity = m_mixer;
-    *paramId = kZMixPosition;
+CZSlot CZDistCns::GetOutput(int slot) const {
+    return {m_mixer, kZMixPosition};
 }
 
 int CZDistCns::Update() {

@@ -74,9 +74,9 @@ int CZJointCns::ReadData(CZIStream& stream) {
 
 // ---- The processor
 
-void CZJointCns::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
-    *entity = slot == 0 ? m_mixer : static_cast<CZIOEntity*>(const_cast<CZJointCns*>(this));
-    *paramId = slot == 0 ? int(kZMixPosOri) : GetValueParam();
+CZSlot CZJointCns::GetOutput(int slot) const {
+    if (slot == 0) return {m_mixer, kZMixPosOri};
+    return {const_cast<CZJointCns*>(this), GetValueParam()};
 }
 
 int CZJointCns::GetPriority() const {

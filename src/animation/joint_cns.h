@@ -70,7 +70,7 @@ public:
     int ReadData(CZIStream& stream) override;
 
     int GetOutputCount() const override { return m_free ? 2 : 1; }
-    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    CZSlot GetOutput(int slot) const override;
     int GetPriority() const override;
     int Update() override;
     bool RecaptureOffsets(int flags, int paramId) override;

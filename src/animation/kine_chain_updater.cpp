@@ -27,7 +27,7 @@ void CZKineChainUpdater::Setup(CZKineChain* chain) {
 
 void CZKineChainUpdater::Link() {
     for (int slot = 0; slot < GetInputCount(); ++slot) {
-        CZIOEntity* entity = GetInputSlot(slot).entity;
+        CZIOEntity* entity = GetInput(slot).entity;
         if (!entity) continue;
         entity->AddInputUser(this);
         if (entity->IsProcessor()) entity->AddDriver(this);
@@ -69,23 +69,18 @@ int CZKineChainUpdater::ReadRefs(CZIStream& stream) {
 
 // ---- The processor
 
-void CZKineChainUpdater::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
+CZSlot CZKineChainUpdater::GetInput(int slot) const {
+    if (slot == 0 || !m_chain) return {m_chain, kZWholeEntity};
     const int bones = GetBoneCount();
-    *paramId = kZWholeEntity;
-    *entity = m_chain;
-    if (slot == 0 || !m_chain) return;
-    if (slot > bones + 1) {
-        *entity = m_chain->GetJoint(slot - bones - 2);
-        return;
-    }
+    if (slot > bones + 1) return {m_chain->GetJoint(slot - bones - 2), kZWholeEntity};
     // A bone counts with its length; the last one with the point to reach for too.
-    *entity = m_chain->GetBoneKS(slot - 1);
-    if (slot > 1) *paramId = slot == bones + 1 ? kZParamKSPositionScale : kZParamKSScale;
+    return {m_chain->GetBoneKS(slot - 1), slot == 1           ? kZWholeEntity
+                                          : slot == bones + 1 ? kZParamKSPositionScale
+                                                              : kZParamKSScale};
 }
 
-void CZKineChainUpdater::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
-    *entity = m_chain ? m_chain->GetJoint(slot) : nullptr;
-    *paramId = kZWholeEntity;
+CZSlot CZKineChainUpdater::GetOutput(int slot) const {
+    return {m_chain ? m_chain->GetJoint(slot) : nullptr, kZWholeEntity};
 }
 
 int CZKineChainUpdater::GetPriority() const {

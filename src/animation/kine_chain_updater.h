@@ -22,8 +22,8 @@ public:
     // The chain, its base, each bone, and the joint of each bone. All but the joints are only read.
     int GetInputCount() const override { return 2 + 2 * GetBoneCount(); }
     int GetOutputCount() const override { return GetBoneCount(); }
-    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
-    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    CZSlot GetInput(int slot) const override;
+    CZSlot GetOutput(int slot) const override;
     int GetPriority() const override;
     int GetSlotPriority(int slot) const override;
     void OnActivated() override;

@@ -53,24 +53,19 @@ void CZBaseKSAnimDriver::SetRelative(bool on) {
     if (GetFramework()) GetFramework()->OnProcessorPriorityChanged(this);
 }
 
-void CZBaseKSAnimDriver::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
-    if (slot < 2) return CZAnimDriver::GetInput(slot, entity, paramId);
-    if (slot == 2 && m_relative) {
-        *entity = m_reference;
-        *paramId = kZWholeEntity;
-    } else if (slot <= 3) {
-        // An offset is added to what the others want.
-        *entity = m_target;
-        *paramId = GetTargetParamId();
-    }
+CZSlot CZBaseKSAnimDriver::GetInput(int slot) const {
+    if (slot < 2) return CZAnimDriver::GetInput(slot);
+    if (slot == 2 && m_relative) return {m_reference, kZWholeEntity};
+    // An offset is added to what the others want.
+    if (slot <= 3) return {m_target, GetTargetParamId()};
+    return {};
 }
 
-void CZBaseKSAnimDriver::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
+CZSlot CZBaseKSAnimDriver::GetOutput(int slot) const {
     // Behind each absolute channel stands that of its offsets.
     static_assert(kZMixPositionOffset == kZMixPosition + 1 && kZMixScaleFactor == kZMixScale + 1 &&
                   kZMixOrientationOffset == kZMixOrientation + 1);
-    *entity = m_target;
-    *paramId = GetTargetParamId() + IsAdditive();
+    return {m_target, GetTargetParamId() + IsAdditive()};
 }
 
 bool CZBaseKSAnimDriver::DependsOnParam(CZEntity* entity, int paramId) const {

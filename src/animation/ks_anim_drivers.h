@@ -23,8 +23,8 @@ public:
     int WriteRefs(CZOStream& stream) override;
 
     int GetInputCount() const override { return 2 + m_relative + IsAdditive(); }
-    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
-    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    CZSlot GetInput(int slot) const override;
+    CZSlot GetOutput(int slot) const override;
     bool DependsOnParam(CZEntity* entity, int paramId) const override;
     bool SetPoseMixer(CZPoseMixer* oldMixer, CZPoseMixer* newMixer) override;
 

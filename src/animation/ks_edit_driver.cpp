@@ -15,8 +15,8 @@ int CZKSEditDriver::GetPriority() const {
 }
 
 // All targets name the channel that covers what is set for any of them.
-void CZKSEditDriver::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
-    if (slot < 0 || slot >= GetOutputCount()) return;
+CZSlot CZKSEditDriver::GetOutput(int slot) const {
+    if (slot < 0 || slot >= GetOutputCount()) return {};
     bool position = false, orientation = false, scale = false;
     for (const Edit& edit : m_edits) {
         position |= edit.position.has_value();
@@ -25,8 +25,7 @@ void CZKSEditDriver::GetOutput(int slot, CZIOEntity** entity, int* paramId) cons
     }
     static constexpr int kChannels[] = {kZMixAll,   kZMixPosition, kZMixOrientation, kZMixPosOri,
                                         kZMixScale, kZMixPosScale, kZMixOriScale,    kZMixAll};
-    *entity = m_edits[size_t(slot)].mixer;
-    *paramId = kChannels[position + 2 * orientation + 4 * scale];
+    return {m_edits[size_t(slot)].mixer, kChannels[position + 2 * orientation + 4 * scale]};
 }
 
 int CZKSEditDriver::Update() {

@@ -29,7 +29,7 @@ public:
     bool IsInteractive() const override { return true; }
     bool IsIdle() const override { return true; }
     int GetOutputCount() const override { return int(m_edits.size()); }
-    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    CZSlot GetOutput(int slot) const override;
     int GetPriority() const override;
     int Update() override;
 

@@ -3,14 +3,10 @@
 #include "core/orientation.h"
 #include "scene/full_ks.h"
 
-void CZPairCns::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
-    if (slot == 0) {
-        *entity = const_cast<CZPairCns*>(this);
-        *paramId = kZWholeEntity;
-    } else {
-        *entity = slot == 1 ? m_target : m_state;
-        *paramId = slot == 1 ? GetTargetParam() : GetStateParam();
-    }
+CZSlot CZPairCns::GetInput(int slot) const {
+    if (slot == 0) return {const_cast<CZPairCns*>(this), kZWholeEntity};
+    if (slot == 1) return {m_target, GetTargetParam()};
+    return {m_state, GetStateParam()};
 }
 
 int CZPairCns::GetSlotPriority(int slot) const {

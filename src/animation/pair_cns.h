@@ -8,7 +8,7 @@ public:
     bool IsPoseContributor() const override { return true; }
     // The constraint itself, the target, and the object as everything else has placed it.
     int GetInputCount() const override { return 3; }
-    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
+    CZSlot GetInput(int slot) const override;
     int GetSlotPriority(int slot) const override;
     // The gizmo stands between the two, upright along the line that joins them.
     void GetGizmoPosition(CZVector3* position) override;

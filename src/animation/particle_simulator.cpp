@@ -196,36 +196,21 @@ int CZParticleSimulator::GetOutputCount() const {
                                  [](const ForceField& field) { return field.body != nullptr; }));
 }
 
-void CZParticleSimulator::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
-    *entity = nullptr;
-    *paramId = kZWholeEntity;
+CZSlot CZParticleSimulator::GetInput(int slot) const {
+    if (slot == 0) return {m_system, kZWholeEntity};
+    if (slot == 1) return {m_emitter, kZWholeEntity};
+    if (slot == 2) return {m_clock, kZWholeEntity};
     const int field = (slot - 3) / 2;
-    if (slot == 0) {
-        *entity = m_system;
-    } else if (slot == 1) {
-        *entity = m_emitter;
-    } else if (slot == 2) {
-        *entity = m_clock;
-    } else if (slot < 0 || field >= int(m_fields.size())) {
-        return;
-    } else if (slot % 2 == 1) {
-        *entity = m_fields[size_t(field)].geometry;
-        *paramId = kZParamGeomVertices;
-    } else {
-        *entity = m_fields[size_t(field)].state;
-    }
+    if (slot < 0 || field >= int(m_fields.size())) return {};
+    if (slot % 2 == 1) return {m_fields[size_t(field)].geometry, kZParamGeomVertices};
+    return {m_fields[size_t(field)].state, kZWholeEntity};
 }
 
 // The pushed bodies, and behind them the particles.
-void CZParticleSimulator::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
-    for (const ForceField& field : m_fields) {
-        if (!field.body || slot-- != 0) continue;
-        *entity = field.body;
-        *paramId = kZParamRigidForce;
-        return;
-    }
-    *entity = m_system;
-    *paramId = kZWholeEntity;
+CZSlot CZParticleSimulator::GetOutput(int slot) const {
+    for (const ForceField& field : m_fields)
+        if (field.body && slot-- == 0) return {field.body, kZParamRigidForce};
+    return {m_system, kZWholeEntity};
 }
 
 float CZParticleSimulator::GetMaxTimeStep() const {

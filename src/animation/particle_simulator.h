@@ -52,8 +52,8 @@ public:
 
     int GetInputCount() const override { return int(2 * m_fields.size()) + 3; }
     int GetOutputCount() const override;
-    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
-    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    CZSlot GetInput(int slot) const override;
+    CZSlot GetOutput(int slot) const override;
     bool DrivesParam(CZEntity* entity, int paramId) const override { return false; }
     bool DependsOnParam(CZEntity* entity, int paramId) const override;
     void UnlinkOutput(CZEntity* entity, int paramId) override;

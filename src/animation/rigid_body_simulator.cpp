@@ -85,16 +85,13 @@ int CZRigidBodySimulator::ReadRefs(CZIStream& stream) {
 }
 
 // The first input is the simulator itself: what adds forces runs before it.
-void CZRigidBodySimulator::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
-    *entity = slot == 0   ? const_cast<CZRigidBodySimulator*>(this)
-              : slot == 1 ? static_cast<CZIOEntity*>(m_clock)
-                          : static_cast<CZIOEntity*>(m_state);
-    *paramId = kZWholeEntity;
+CZSlot CZRigidBodySimulator::GetInput(int slot) const {
+    if (slot == 0) return {const_cast<CZRigidBodySimulator*>(this), kZWholeEntity};
+    return {slot == 1 ? static_cast<CZIOEntity*>(m_clock) : m_state, kZWholeEntity};
 }
 
-void CZRigidBodySimulator::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
-    *entity = m_state;
-    *paramId = kZWholeEntity;
+CZSlot CZRigidBodySimulator::GetOutput(int slot) const {
+    return {m_state, kZWholeEntity};
 }
 
 int CZRigidBodySimulator::GetPriority() const {
@@ -158,7 +155,7 @@ void CZRigidBodySimulator::GetDrivenChannels(bool skipChainJoints, bool* positio
     for (const CZProcessor* driver : GetDrivers()) {
         if (!driver->IsActive()) continue;
         for (int i = 0; i < driver->GetOutputCount(); ++i) {
-            const CZSlot output = driver->GetOutputSlot(i);
+            const CZSlot output = driver->GetOutput(i);
             if (output.entity != this) continue;
             const bool all = output.paramId == kZWholeEntity;
             const bool both = all || output.paramId == kZParamRigidForceTorque;

@@ -24,8 +24,8 @@ public:
 
     int GetInputCount() const override { return 3; }
     int GetOutputCount() const override { return 1; }
-    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
-    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    CZSlot GetInput(int slot) const override;
+    CZSlot GetOutput(int slot) const override;
     int GetPriority() const override;
     int GetSlotPriority(int slot) const override;
     bool IsSimulation() const override { return true; }

@@ -29,16 +29,15 @@ void CZShapeMixer::Attach(CZShape* first, CZShape* second, CZShape* output) {
     LinkSlots();
 }
 
-void CZShapeMixer::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
-    if (slot < 0 || slot >= GetInputCount()) return;
+CZSlot CZShapeMixer::GetInput(int slot) const {
+    if (slot < 0 || slot >= GetInputCount()) return {};
     CZIOEntity* const inputs[] = {const_cast<CZShapeMixer*>(this),
                                   m_inputs[0].geometry,
                                   m_inputs[1].geometry,
                                   m_inputs[0].state,
                                   m_inputs[1].state,
                                   m_output.state};
-    *entity = inputs[slot];
-    *paramId = kZWholeEntity;
+    return {inputs[slot], kZWholeEntity};
 }
 
 int CZShapeMixer::GetParamType(int id) const {

@@ -23,7 +23,7 @@ public:
     int ReadRefs(CZIStream& stream) override;
 
     int GetInputCount() const override { return 6; }
-    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
+    CZSlot GetInput(int slot) const override;
     int Update() override;
     CZGeometry* GetTargetGeometry() const override { return m_output.geometry; }
 

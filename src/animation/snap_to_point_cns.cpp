@@ -94,17 +94,13 @@ CZSnapToPointCns::Point* CZSnapToPointCns::FindPoint(int index) {
 
 // ---- The processor
 
-void CZSnapToPointCns::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
-    *paramId = kZWholeEntity;
-    if (slot == 0)
-        *entity = const_cast<CZSnapToPointCns*>(this);
-    else
-        *entity = slot == 1 ? m_state : m_points[size_t(slot - 2)].target;
+CZSlot CZSnapToPointCns::GetInput(int slot) const {
+    if (slot == 0) return {const_cast<CZSnapToPointCns*>(this), kZWholeEntity};
+    return {slot == 1 ? m_state : m_points[size_t(slot - 2)].target, kZWholeEntity};
 }
 
-void CZSnapToPointCns::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
-    *entity = m_mixer;
-    *paramId = kZMixPosOri;
+CZSlot CZSnapToPointCns::GetOutput(int slot) const {
+    return {m_mixer, kZMixPosOri};
 }
 
 int CZSnapToPointCns::GetSlotPriority(int slot) const {

@@ -53,8 +53,8 @@ public:
     bool IsParamShown(int id) const override { return id != kZParamSnapCnsPoint; }
     void DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* port) override;
     int GetInputCount() const override { return GetTargetCount() + 2; }
-    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
-    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    CZSlot GetInput(int slot) const override;
+    CZSlot GetOutput(int slot) const override;
     int GetSlotPriority(int slot) const override;
     void UnlinkInput(CZEntity* entity, int paramId) override;
     bool IsTimeDependent() const override { return m_blendTime > 0; }

@@ -87,15 +87,13 @@ int CZSpringDamper::ReadRefs(CZIStream& stream) {
 
 // ---- Slots
 
-void CZSpringDamper::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
+CZSlot CZSpringDamper::GetInput(int slot) const {
     CZIOEntity* const inputs[] = {const_cast<CZSpringDamper*>(this), m_stateA, m_stateB, m_clock};
-    *entity = slot >= 0 && slot < 4 ? inputs[slot] : nullptr;
-    *paramId = kZWholeEntity;
+    return {slot >= 0 && slot < 4 ? inputs[slot] : nullptr, kZWholeEntity};
 }
 
-void CZSpringDamper::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
-    *entity = slot == 0 ? m_simulatorA : m_simulatorB;
-    *paramId = kZParamRigidForce;
+CZSlot CZSpringDamper::GetOutput(int slot) const {
+    return {slot == 0 ? m_simulatorA : m_simulatorB, kZParamRigidForce};
 }
 
 int CZSpringDamper::GetPriority() const {
@@ -139,7 +137,7 @@ int CZSpringDamper::Update() {
     if (pulls) {
         const double pull =
             (m_restLength - length) * m_stiffness - (length - m_lastLength) * m_damping / seconds;
-        // Half of what the stiffness says, as stored scenes expect.
+        // Half of what stiffness and damping say, as stored scenes expect.
         m_simulatorA->AddForce(span * float(pull * 0.5 / length));
     }
     m_lastLength = length;

@@ -26,8 +26,8 @@ public:
     void DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* port) override;
     int GetInputCount() const override { return 4; }
     int GetOutputCount() const override { return m_simulatorB ? 2 : 1; }
-    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
-    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    CZSlot GetInput(int slot) const override;
+    CZSlot GetOutput(int slot) const override;
     int GetPriority() const override;
     int GetSlotPriority(int slot) const override;
     void OnActivated() override;

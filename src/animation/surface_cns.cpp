@@ -28,20 +28,14 @@ void CZSurfaceCns::Reset() {
     CZTargetCns::Reset();
 }
 
-void CZSurfaceCns::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
+CZSlot CZSurfaceCns::GetInput(int slot) const {
     CZIOEntity* const inputs[] = {const_cast<CZSurfaceCns*>(this), m_surface, m_target, m_state};
-    *entity = inputs[slot];
-    *paramId = slot == 3 ? kZParamKSPosition : kZWholeEntity;
+    return {inputs[slot], slot == 3 ? kZParamKSPosition : kZWholeEntity};
 }
 
-void CZSurfaceCns::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
-    if (slot == 0) {
-        *entity = m_mixer;
-        *paramId = m_settings.align ? kZMixPosOri : kZMixPosition;
-    } else {
-        *entity = const_cast<CZSurfaceCns*>(this);
-        *paramId = kZParamSurfaceCnsLocation;
-    }
+CZSlot CZSurfaceCns::GetOutput(int slot) const {
+    if (slot == 0) return {m_mixer, m_settings.align ? kZMixPosOri : kZMixPosition};
+    return {const_cast<CZSurfaceCns*>(this), kZParamSurfaceCnsLocation};
 }
 
 bool CZSurfaceCns::DependsOnParam(CZEntity* entity, int paramId) const {

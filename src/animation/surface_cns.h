@@ -28,8 +28,8 @@ public:
 
     int GetInputCount() const override { return 4; }
     int GetOutputCount() const override { return m_settings.project ? 2 : 1; }
-    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
-    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    CZSlot GetInput(int slot) const override;
+    CZSlot GetOutput(int slot) const override;
     int GetPriority() const override { return m_priority; }
     int GetSlotPriority(int slot) const override;
     bool DependsOnParam(CZEntity* entity, int paramId) const override;

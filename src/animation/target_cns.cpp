@@ -47,7 +47,7 @@ void CZTargetCns::ListenTo(CZIOEntity* entity) {
 }
 
 void CZTargetCns::Link() {
-    for (int i = 0; i < GetInputCount(); i++) ListenTo(GetInputSlot(i).entity);
+    for (int i = 0; i < GetInputCount(); i++) ListenTo(GetInput(i).entity);
     ListenTo(m_state);
     if (m_mixer) m_mixer->AddDriver(this);
 }

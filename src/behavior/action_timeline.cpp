@@ -140,9 +140,7 @@ void CZActionTimeline::FireItemsBetween(float from, float to) {
     // An edit that waits in the graph is for the present time only, so hold it back on the way there.
     const float present = m_clock->GetTime();
     const bool hold = m_processors->IsGraphDirty() && !m_processors->IsGraphHeld();
-    if (!m_items.empty()) {
-        if (hold) m_processors->HoldGraph();
-    }
+    if (hold && !m_items.empty()) m_processors->HoldGraph();
 
     bool presentIsDone = false;
     for (size_t i = 0; i < m_items.size();) {

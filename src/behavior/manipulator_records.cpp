@@ -38,7 +38,7 @@ bool CZKSManipRecord::HasChanged() const {
 void CZEventDispatcher::AddManipRecords(CZProcessor* processor) {
     if (!m_active || !IsManipulator(processor)) return;
     for (int i = 0; i < processor->GetOutputCount(); i++) {
-        CZIOEntity* output = processor->GetOutputSlot(i).entity;
+        CZIOEntity* output = processor->GetOutput(i).entity;
         if (!output || output->GetTypeId() != kZClassPoseMixer) continue;
         CZFullKS* state = static_cast<CZPoseMixer*>(output)->GetKS();
         if (!state) continue;

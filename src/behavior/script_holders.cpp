@@ -77,15 +77,12 @@ int CZCustomRelation::GetInputCount() const {
     return map ? map->GetInputCount() : 0;
 }
 
-void CZCustomRelation::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
-    const CZSlot input = GetScriptMap()->GetInput(slot);
-    *entity = input.entity;
-    *paramId = input.paramId;
+CZSlot CZCustomRelation::GetInput(int slot) const {
+    return GetScriptMap()->GetInput(slot);
 }
 
-void CZCustomRelation::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
-    *entity = m_target.entity;
-    *paramId = m_target.paramId;
+CZSlot CZCustomRelation::GetOutput(int slot) const {
+    return {m_target.entity, m_target.paramId};
 }
 
 int CZCustomRelation::GetPriority() const {
@@ -93,7 +90,7 @@ int CZCustomRelation::GetPriority() const {
 }
 
 int CZCustomRelation::GetSlotPriority(int slot) const {
-    const CZSlot input = GetInputSlot(slot);
+    const CZSlot input = GetInput(slot);
     return IsOwnInput(input.entity, input.paramId) ? GetPriority() - 1
                                                    : CZMixableProcessor::GetSlotPriority(slot);
 }
@@ -138,7 +135,7 @@ void CZCustomRelation::OnExpressionChanged() {
 
 bool CZCustomRelation::ReadsTime() const {
     for (int i = 0; i < GetInputCount(); i++) {
-        const CZSlot input = GetInputSlot(i);
+        const CZSlot input = GetInput(i);
         if (input.paramId == kZParamClockTime) return true;
         if (input.paramId == kZWholeEntity && input.entity && input.entity->IsKindOf(kZClassClock))
             return true;

@@ -38,8 +38,8 @@ public:
     bool CanProcess() override { return HasValidScript() && m_target.entity; }
     int GetInputCount() const override;
     int GetOutputCount() const override { return m_target.entity ? 1 : 0; }
-    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
-    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    CZSlot GetInput(int slot) const override;
+    CZSlot GetOutput(int slot) const override;
     int GetPriority() const override;
     // A relation that reads what it writes runs after everything before it, and not after itself.
     int GetSlotPriority(int slot) const override;

@@ -24,9 +24,8 @@ const CZParamRow* CZClock::FindParam(int id) {
     return ZFindParam<kRows>(id);
 }
 
-void CZClock::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
-    *entity = const_cast<CZClock*>(this);
-    *paramId = kZWholeEntity;
+CZSlot CZClock::GetOutput(int slot) const {
+    return {const_cast<CZClock*>(this), kZWholeEntity};
 }
 
 int CZClock::Update() {

@@ -21,7 +21,7 @@ public:
     static const CZParamRow* FindParam(int id);
 
     int GetOutputCount() const override { return 1; }
-    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    CZSlot GetOutput(int slot) const override;
     // Moves the time by what has passed; kZNothingToDo while the clock stands.
     int Update() override;
 

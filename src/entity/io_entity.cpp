@@ -74,12 +74,12 @@ int CZIOEntity::RemoveTargetAction(CZAction* action) {
 
 int CZIOEntity::FindInputUserIndex(int classId, int paramId, int start) const {
     return FindBySlot(GetInputUsers(), this, classId, paramId, start, &CZProcessor::GetInputCount,
-                      &CZProcessor::GetInputSlot);
+                      &CZProcessor::GetInput);
 }
 
 int CZIOEntity::FindDriverIndex(int classId, int paramId, int start) const {
     return FindBySlot(m_drivers, this, classId, paramId, start, &CZProcessor::GetOutputCount,
-                      &CZProcessor::GetOutputSlot);
+                      &CZProcessor::GetOutput);
 }
 
 CZProcessor* CZIOEntity::FindDriver(int classId, int paramId) const {

@@ -31,18 +31,6 @@ int CZProcessor::ReadData(CZIStream& stream) {
     return ZFailed(status) ? status : stream.ReadBools2(&m_interactiveOnly, &m_showsGizmo);
 }
 
-CZSlot CZProcessor::GetInputSlot(int slot) const {
-    CZSlot result;
-    GetInput(slot, &result.entity, &result.paramId);
-    return result;
-}
-
-CZSlot CZProcessor::GetOutputSlot(int slot) const {
-    CZSlot result;
-    GetOutput(slot, &result.entity, &result.paramId);
-    return result;
-}
-
 using CZSlotAccess = CZSlot (CZProcessor::*)(int) const;
 
 static int FindSlot(const CZProcessor* processor, int count, CZSlotAccess getSlot, const CZEntity* entity,
@@ -55,11 +43,11 @@ static int FindSlot(const CZProcessor* processor, int count, CZSlotAccess getSlo
 }
 
 int CZProcessor::FindInputIndex(const CZEntity* entity, int paramId) const {
-    return FindSlot(this, GetInputCount(), &CZProcessor::GetInputSlot, entity, paramId);
+    return FindSlot(this, GetInputCount(), &CZProcessor::GetInput, entity, paramId);
 }
 
 int CZProcessor::FindOutputIndex(const CZEntity* entity, int paramId) const {
-    return FindSlot(this, GetOutputCount(), &CZProcessor::GetOutputSlot, entity, paramId);
+    return FindSlot(this, GetOutputCount(), &CZProcessor::GetOutput, entity, paramId);
 }
 
 // Calls a function for all that the slots name besides the processor itself.
@@ -73,16 +61,16 @@ static void ForEachLinked(const CZProcessor* processor, int count, CZSlotAccess 
 }
 
 void CZProcessor::LinkSlots() {
-    ForEachLinked(this, GetInputCount(), &CZProcessor::GetInputSlot,
+    ForEachLinked(this, GetInputCount(), &CZProcessor::GetInput,
                   [this](CZIOEntity* entity) { entity->AddInputUser(this); });
-    ForEachLinked(this, GetOutputCount(), &CZProcessor::GetOutputSlot,
+    ForEachLinked(this, GetOutputCount(), &CZProcessor::GetOutput,
                   [this](CZIOEntity* entity) { entity->AddDriver(this); });
 }
 
 void CZProcessor::UnlinkSlots() {
-    ForEachLinked(this, GetInputCount(), &CZProcessor::GetInputSlot,
+    ForEachLinked(this, GetInputCount(), &CZProcessor::GetInput,
                   [this](CZIOEntity* entity) { entity->RemoveInputUser(this); });
-    ForEachLinked(this, GetOutputCount(), &CZProcessor::GetOutputSlot,
+    ForEachLinked(this, GetOutputCount(), &CZProcessor::GetOutput,
                   [this](CZIOEntity* entity) { entity->RemoveDriver(this); });
 }
 

@@ -66,10 +66,8 @@ public:
     // The slots.
     virtual int GetInputCount() const { return 0; }
     virtual int GetOutputCount() const { return 0; }
-    virtual void GetInput(int slot, CZIOEntity** entity, int* paramId) const {}
-    virtual void GetOutput(int slot, CZIOEntity** entity, int* paramId) const {}
-    CZSlot GetInputSlot(int slot) const;
-    CZSlot GetOutputSlot(int slot) const;
+    virtual CZSlot GetInput(int slot) const { return {}; }
+    virtual CZSlot GetOutput(int slot) const { return {}; }
     virtual int GetPriority() const { return kZNormalPriority; }
     // The priority up to which the writers of an input must have run.
     virtual int GetSlotPriority(int slot) const { return kZAfterAllWriters; }

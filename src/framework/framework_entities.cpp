@@ -49,7 +49,7 @@ CZFullKS* GetPoseOf(CZIOEntity* entity) {
     if (entity && entity->IsProcessor()) {
         const auto* owner = static_cast<const CZProcessor*>(entity);
         if (!owner->IsPoseOwner() || owner->GetOutputCount() == 0) return nullptr;
-        entity = owner->GetOutputSlot(0).entity;
+        entity = owner->GetOutput(0).entity;
     }
     return ZCastTo<CZFullKS>(entity);
 }
@@ -316,7 +316,7 @@ void CZFramework::OnProcessorPriorityChanged(CZProcessor* processor) {
     // What feeds a pose mixer needs one of its own priority.
     if (processor->IsKindOf(kZClassMixableProcessor)) {
         for (int i = 0; i < processor->GetOutputCount(); ++i) {
-            auto* oldMixer = ZCastTo<CZPoseMixer>(processor->GetOutputSlot(i).entity);
+            auto* oldMixer = ZCastTo<CZPoseMixer>(processor->GetOutput(i).entity);
             if (!oldMixer) continue;
             CZFullKS* state = oldMixer->GetKS();
             if (!state || oldMixer->GetPriority() == processor->GetPriority()) continue;
@@ -361,7 +361,7 @@ void CZFramework::UpdateGroupConstraints(CZProcessor* processor, EZGroupUpdate r
     if (processor->IsPoseOwner() && (reason != kZPriorityChanged || processor->IsKindOf(kZClassGroupCns)))
         return;
     for (int i = 0; i < processor->GetOutputCount(); ++i) {
-        CZFullKS* state = GetPoseOf(processor->GetOutputSlot(i).entity);
+        CZFullKS* state = GetPoseOf(processor->GetOutput(i).entity);
         const CZEntity* owner = state ? state->GetFirstOwner() : nullptr;
         if (!owner || !owner->IsObject()) continue;
         const CZCompositeObject* parent = static_cast<const CZObject*>(owner)->GetParent();

@@ -206,14 +206,14 @@ void CZProcessorGraph::ConnectNode(CZPDGNode* node) {
 void CZProcessorGraph::LinkReaders(CZPDGNode* node) {
     const CZProcessor* writer = node->processor;
     for (int i = 0, count = writer->GetOutputCount(); i < count; ++i) {
-        const CZSlot output = writer->GetOutputSlot(i);
+        const CZSlot output = writer->GetOutput(i);
         if (!output.entity) continue;
         const int priority = writer->GetPriorityFor(i);
 
         const auto linkTo = [&](const CZProcessor* reader) {
             if (!IsConnected(reader)) return;
             for (int j = 0, inputs = reader->GetInputCount(); j < inputs; ++j)
-                if (reader->AcceptsEntity(j) && reader->GetInputSlot(j).Matches(output))
+                if (reader->AcceptsEntity(j) && reader->GetInput(j).Matches(output))
                     Link(node, reader->GetGraphNode(), priority, reader->GetSlotPriority(j));
         };
         if (output.entity->IsProcessor())
@@ -227,14 +227,14 @@ void CZProcessorGraph::LinkReaders(CZPDGNode* node) {
 void CZProcessorGraph::LinkWriters(CZPDGNode* node) {
     const CZProcessor* reader = node->processor;
     for (int i = 0, count = reader->GetInputCount(); i < count; ++i) {
-        const CZSlot input = reader->GetInputSlot(i);
+        const CZSlot input = reader->GetInput(i);
         if (!input.entity) continue;
         const int priority = reader->GetSlotPriority(i);
 
         const auto linkFrom = [&](const CZProcessor* writer) {
             if (!IsConnected(writer)) return;
             for (int j = 0, outputs = writer->GetOutputCount(); j < outputs; ++j)
-                if (writer->GetOutputSlot(j).Matches(input))
+                if (writer->GetOutput(j).Matches(input))
                     Link(writer->GetGraphNode(), node, writer->GetPriorityFor(j), priority);
         };
         // A processor that others feed reads itself: they may have been linked before it.
@@ -401,11 +401,11 @@ void CZProcessorGraph::MarkSubStepNodes(const TPredicate& isMeant) {
 
 bool ZProcessorsConflict(const CZProcessor* a, const CZProcessor* b, bool throughOwners) {
     for (int i = 0, countA = a->GetOutputCount(); i < countA; ++i) {
-        const CZSlot outputA = a->GetOutputSlot(i);
+        const CZSlot outputA = a->GetOutput(i);
         if (!outputA.entity) continue;
         const int priority = a->GetPriorityFor(i);
         for (int j = 0, countB = b->GetOutputCount(); j < countB; ++j) {
-            const CZSlot outputB = b->GetOutputSlot(j);
+            const CZSlot outputB = b->GetOutput(j);
             if (!outputB.entity || b->GetPriorityFor(j) < priority) continue;
             if (outputA.Matches(outputB)) return true;
 
@@ -416,8 +416,8 @@ bool ZProcessorsConflict(const CZProcessor* a, const CZProcessor* b, bool throug
             const auto* ownerA = static_cast<const CZProcessor*>(outputA.entity);
             const auto* ownerB = static_cast<const CZProcessor*>(outputB.entity);
             if (!ownerA->IsPoseOwner() || !ownerB->IsPoseOwner()) continue;
-            const CZIOEntity* pose = ownerA->GetOutputSlot(0).entity;
-            if (pose && pose == ownerB->GetOutputSlot(0).entity &&
+            const CZIOEntity* pose = ownerA->GetOutput(0).entity;
+            if (pose && pose == ownerB->GetOutput(0).entity &&
                 ownerA->MatchParamId(outputA.paramId, outputB.paramId))
                 return true;
         }

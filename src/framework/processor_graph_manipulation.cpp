@@ -73,7 +73,7 @@ void CZProcessorGraph::FindPoseOwners() {
     m_poseOwners.clear();
     const auto addOwnersFedBy = [this](const CZProcessor* processor) {
         for (int i = 0, count = processor->GetOutputCount(); i < count; ++i) {
-            const CZIOEntity* entity = processor->GetOutputSlot(i).entity;
+            const CZIOEntity* entity = processor->GetOutput(i).entity;
             if (!entity || !entity->IsProcessor()) continue;
             const auto* owner = static_cast<const CZProcessor*>(entity);
             CZPDGNode* node = owner->GetGraphNode();
@@ -96,7 +96,7 @@ void CZProcessorGraph::ForgetPoseOwners() {
 void CZProcessorGraph::ReleaseOverriddenConstraints(IZUniverseMgr* framework) {
     CZConstraintPtrFArray constraints;
     for (int i = 0, count = m_pending->GetOutputCount(); i < count; ++i) {
-        const CZIOEntity* entity = m_pending->GetOutputSlot(i).entity;
+        const CZIOEntity* entity = m_pending->GetOutput(i).entity;
         const auto* mixer = ZCastTo<CZPoseMixer>(entity);
         const CZFullKS* state = mixer ? mixer->GetKS() : nullptr;
         if (state) ZCollectStickyConstraints(state, &constraints);
@@ -110,7 +110,7 @@ void CZProcessorGraph::RecaptureInteractionSet() {
         ClearInteractionSet();
         return;
     }
-    const int paramId = m_pending->GetOutputSlot(0).paramId;
+    const int paramId = m_pending->GetOutput(0).paramId;
     if (!m_interactionSetValid) FindInteractionSet(paramId);
     for (size_t i = 0; i < m_interactionSet.size(); ++i)
         m_interactionSet[i]->processor->RecaptureOffsets(m_interactionMode, paramId);

@@ -85,9 +85,9 @@ void CZZoomCamera::SetTargets(CZCamera* camera, CZPoseMixer* mixer) {
     if (camera) camera->AddDriver(this);
 }
 
-void CZZoomCamera::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
-    *entity = slot == 0 ? static_cast<CZIOEntity*>(GetCamera()) : m_mixer;
-    *paramId = slot == 0 ? kZWholeEntity : kZMixPosition;
+CZSlot CZZoomCamera::GetOutput(int slot) const {
+    if (slot == 0) return {GetCamera(), kZWholeEntity};
+    return {m_mixer, kZMixPosition};
 }
 
 void CZZoomCamera::BeginZoom() {
@@ -125,9 +125,8 @@ int CZZoomCamera::Update() {
 
 // ---- Pan
 
-void CZPanCamera::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
-    *entity = m_mixer;
-    *paramId = kZMixPosition;
+CZSlot CZPanCamera::GetOutput(int slot) const {
+    return {m_mixer, kZMixPosition};
 }
 
 void CZPanCamera::BeginPan() {
@@ -168,9 +167,8 @@ int CZPanCamera::Update() {
 
 // ---- Orbit
 
-void CZOrbitCamera::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
-    *entity = m_mixer;
-    *paramId = m_inPlace ? kZMixOrientation : kZMixPosOri;
+CZSlot CZOrbitCamera::GetOutput(int slot) const {
+    return {m_mixer, m_inPlace ? kZMixOrientation : kZMixPosOri};
 }
 
 int CZOrbitCamera::GetPriority() const {

@@ -74,7 +74,7 @@ class CZZoomCamera : public CZClassOf<CZCameraController, kZClassZoomCamera, kZT
 public:
     void Reset() override;
     int GetOutputCount() const override { return 2; }
-    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    CZSlot GetOutput(int slot) const override;
     int Update() override;
 
     void Setup(bool controller, bool scheduled, float speed);
@@ -102,7 +102,7 @@ enum EZPanMode : int {
 // The point that was grabbed stays under the mouse.
 class CZPanCamera : public CZClassOf<CZViewDragController, kZClassPanCamera, kZTagUnwritten> {
 public:
-    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    CZSlot GetOutput(int slot) const override;
     int Update() override;
 
     void SetMode(int mode) { m_mode = mode; }
@@ -122,7 +122,7 @@ private:
 // Turns the camera about its focus point, or on the spot, against the turn of the ball that is dragged.
 class CZOrbitCamera : public CZClassOf<CZViewDragController, kZClassOrbitCamera, kZTagUnwritten> {
 public:
-    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    CZSlot GetOutput(int slot) const override;
     int GetPriority() const override;
     int Update() override;
 

@@ -265,12 +265,11 @@ int CZ3DCursorUpdater::GetInputCount() const {
     return m_camera ? int(m_sources.size()) + 2 : 0;
 }
 
-void CZ3DCursorUpdater::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
-    if (slot < 0 || slot >= GetInputCount()) return;
-    *entity = slot == 0   ? static_cast<CZIOEntity*>(m_camera)
-              : slot == 1 ? m_cameraState
-                          : GetSource(slot - 2);
-    *paramId = slot == 0 ? kZWholeEntity : slot == 1 ? kZParamKSPositionOrientation : kZParamKSPosition;
+CZSlot CZ3DCursorUpdater::GetInput(int slot) const {
+    if (slot < 0 || slot >= GetInputCount()) return {};
+    if (slot == 0) return {m_camera, kZWholeEntity};
+    if (slot == 1) return {m_cameraState, kZParamKSPositionOrientation};
+    return {GetSource(slot - 2), kZParamKSPosition};
 }
 
 int CZ3DCursorUpdater::GetSlotPriority(int slot) const {
@@ -281,10 +280,10 @@ int CZ3DCursorUpdater::GetOutputCount() const {
     return m_camera && m_cursor ? GetFollowerCount() + 1 : 0;
 }
 
-void CZ3DCursorUpdater::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
-    if (slot < 0 || slot >= GetOutputCount()) return;
-    *entity = slot == 0 ? m_cursor->GetKS() : m_cursor->GetAttachedState(slot - 1);
-    *paramId = kZParamKSPositionOrientation;
+CZSlot CZ3DCursorUpdater::GetOutput(int slot) const {
+    if (slot < 0 || slot >= GetOutputCount()) return {};
+    return {slot == 0 ? m_cursor->GetKS() : m_cursor->GetAttachedState(slot - 1),
+            kZParamKSPositionOrientation};
 }
 
 int CZ3DCursorUpdater::Update() {

@@ -81,8 +81,8 @@ public:
 
     int GetInputCount() const override;
     int GetOutputCount() const override;
-    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
-    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    CZSlot GetInput(int slot) const override;
+    CZSlot GetOutput(int slot) const override;
     int GetSlotPriority(int slot) const override;
     bool DependsOnParam(CZEntity* entity, int paramId) const override;
     void UnlinkInput(CZEntity* entity, int paramId) override;

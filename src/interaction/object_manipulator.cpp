@@ -60,13 +60,12 @@ bool CZKSManipulator::IsTimeDependent() const {
     return settings.m_alignOn && m_alignerReady && settings.m_showGuides && settings.m_guidePeriod > 0;
 }
 
-void CZKSManipulator::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
-    if (slot < 0 || slot >= GetTargetCount()) return;
-    *entity = m_objects.targets[size_t(slot)]->GetMixer();
+CZSlot CZKSManipulator::GetOutput(int slot) const {
+    if (slot < 0 || slot >= GetTargetCount()) return {};
+    CZPoseMixer* mixer = m_objects.targets[size_t(slot)]->GetMixer();
     if (m_channel == kZParamKSOrientation)
-        *paramId = m_objects.IsOrbiting() ? kZMixPosOri : kZMixOrientation;
-    else
-        *paramId = m_channel == kZParamKSScale ? kZMixPosScale : kZMixPosition;
+        return {mixer, m_objects.IsOrbiting() ? kZMixPosOri : kZMixOrientation};
+    return {mixer, m_channel == kZParamKSScale ? kZMixPosScale : kZMixPosition};
 }
 
 int CZKSManipulator::GetPriority() const {

@@ -33,7 +33,7 @@ public:
     bool IsInteractive() const override { return true; }
     bool IsTimeDependent() const override;
     int GetOutputCount() const override { return GetTargetCount(); }
-    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    CZSlot GetOutput(int slot) const override;
     int GetPriority() const override;
     int Update() override;
     void DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* port) override;

@@ -13,14 +13,12 @@ void CZMovieRenderer::Reset() {
     CZProcessor::Reset();
 }
 
-void CZMovieRenderer::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
-    *entity = m_action;
-    *paramId = kZWholeEntity;
+CZSlot CZMovieRenderer::GetInput(int slot) const {
+    return {m_action, kZWholeEntity};
 }
 
-void CZMovieRenderer::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
-    *entity = m_movie;
-    *paramId = kZWholeEntity;
+CZSlot CZMovieRenderer::GetOutput(int slot) const {
+    return {m_movie, kZWholeEntity};
 }
 
 void CZMovieRenderer::SetMovie(CZAction* action, CZMovie* movie) {

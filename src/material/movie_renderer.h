@@ -20,8 +20,8 @@ public:
 
     int GetInputCount() const override { return 1; }
     int GetOutputCount() const override { return 1; }
-    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
-    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    CZSlot GetInput(int slot) const override;
+    CZSlot GetOutput(int slot) const override;
     bool IsTimeDependent() const override { return true; }
     void OnActivated() override;
     int Update() override;

@@ -143,10 +143,9 @@ int CZBendDeform::ReadRefs(CZIStream& stream) {
 
 // ---- Slots
 
-void CZBendDeform::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
-    if (slot < 0 || slot >= GetInputCount()) return;
-    *entity = slot == 0 ? const_cast<CZBendDeform*>(this) : static_cast<CZIOEntity*>(m_target);
-    *paramId = kZWholeEntity;
+CZSlot CZBendDeform::GetInput(int slot) const {
+    if (slot < 0 || slot >= GetInputCount()) return {};
+    return {slot == 0 ? const_cast<CZBendDeform*>(this) : static_cast<CZIOEntity*>(m_target), kZWholeEntity};
 }
 
 bool CZBendDeform::NeedsUpdate() {

@@ -35,7 +35,7 @@ public:
     bool IsDeformer() const override { return true; }
     bool NeedsUpdate() override;
     int GetInputCount() const override { return 2; }
-    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
+    CZSlot GetInput(int slot) const override;
     int Update() override;
     CZGeometry* GetTargetGeometry() const override { return m_target; }
 

@@ -33,8 +33,8 @@ int CZCopyGeometry::ReadRefs(CZIStream& stream) {
     return status;
 }
 
-void CZCopyGeometry::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
-    GetOutput(slot, entity, paramId);
+CZSlot CZCopyGeometry::GetInput(int slot) const {
+    return GetOutput(slot);
 }
 
 int CZCopyGeometry::GetSlotPriority(int slot) const {

@@ -16,7 +16,7 @@ public:
     // Needed when one of the geometry's deformers is, and then all of them are.
     bool NeedsUpdate() override;
     int GetInputCount() const override { return 1; }
-    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
+    CZSlot GetInput(int slot) const override;
     int GetPriority() const override { return 1100; }
     int GetSlotPriority(int slot) const override;
     int Update() override;

@@ -57,12 +57,11 @@ int CZGeometryGenerator::ReadRefs(CZIStream& stream) {
     return status;
 }
 
-void CZGeometryGenerator::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
+CZSlot CZGeometryGenerator::GetInput(int slot) const {
     CZIOEntity* const inputs[5] = {m_sources[0].state, m_sources[0].geometry, m_sources[1].state,
                                    m_sources[1].geometry, m_target};
-    if (slot < 0 || slot >= GetInputCount()) return;
-    *entity = inputs[slot];
-    *paramId = kZWholeEntity;
+    if (slot < 0 || slot >= GetInputCount()) return {};
+    return {inputs[slot], kZWholeEntity};
 }
 
 int CZGeometryGenerator::GetSlotPriority(int slot) const {

@@ -16,7 +16,7 @@ public:
     int ReadRefs(CZIStream& stream) override;
 
     int GetInputCount() const override { return 5; }
-    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
+    CZSlot GetInput(int slot) const override;
     int GetPriority() const override { return 1000; }
     int GetSlotPriority(int slot) const override;
     int Update() override;

@@ -23,7 +23,7 @@ namespace {
 // The geometry about which processors have to agree; null for processors that don't take part.
 CZGeometry* GetContestedGeometry(const CZProcessor* processor) {
     if (processor->IsKindOf(kZClassGeomAnimDriver))
-        return ZCastTo<CZGeometry>(processor->GetOutputSlot(0).entity);
+        return ZCastTo<CZGeometry>(processor->GetOutput(0).entity);
     const auto* modifier = ZCastTo<CZGeomModifier>(processor);
     return modifier && modifier->IsDeformer() ? modifier->GetTargetGeometry() : nullptr;
 }

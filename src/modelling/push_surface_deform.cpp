@@ -106,12 +106,10 @@ int CZPushSurfaceDeform::ReadRefs(CZIStream& stream) {
 
 // ---- Slots
 
-void CZPushSurfaceDeform::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
-    if (slot < 0 || slot >= GetInputCount()) return;
-    if (slot == 0) *entity = const_cast<CZPushSurfaceDeform*>(this);
-    if (slot == 1) *entity = m_mesh;
-    if (slot == 2) *entity = m_state;
-    *paramId = kZWholeEntity;
+CZSlot CZPushSurfaceDeform::GetInput(int slot) const {
+    CZIOEntity* const inputs[] = {const_cast<CZPushSurfaceDeform*>(this), m_mesh, m_state};
+    if (slot < 0 || slot >= GetInputCount()) return {};
+    return {inputs[slot], kZWholeEntity};
 }
 
 // ---- The course of a push

@@ -148,15 +148,10 @@ void CZSkinDeform::SetBoneWeights(int bone, const float* weights) {
 
 // ---- Deforming
 
-void CZSkinDeform::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
-    if (slot < 0 || slot >= GetInputCount()) return;
-    if (slot == 0)
-        *entity = m_target;
-    else if (slot == 1)
-        *entity = m_objectState;
-    else
-        *entity = m_bones[slot - 2].state;
-    *paramId = kZWholeEntity;
+CZSlot CZSkinDeform::GetInput(int slot) const {
+    if (slot < 0 || slot >= GetInputCount()) return {};
+    if (slot == 0) return {m_target, kZWholeEntity};
+    return {slot == 1 ? m_objectState : m_bones[slot - 2].state, kZWholeEntity};
 }
 
 bool CZSkinDeform::NeedsUpdate() {

@@ -74,12 +74,10 @@ int CZWaveDeform::ReadRefs(CZIStream& stream) {
 
 // ---- Deforming
 
-void CZWaveDeform::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
-    if (slot < 0 || slot >= GetInputCount()) return;
-    if (slot == 0) *entity = const_cast<CZWaveDeform*>(this);
-    if (slot == 1) *entity = m_target;
-    if (slot == 2) *entity = m_clock;
-    *paramId = kZWholeEntity;
+CZSlot CZWaveDeform::GetInput(int slot) const {
+    CZIOEntity* const inputs[] = {const_cast<CZWaveDeform*>(this), m_target, m_clock};
+    if (slot < 0 || slot >= GetInputCount()) return {};
+    return {inputs[slot], kZWholeEntity};
 }
 
 int CZWaveDeform::Update() {

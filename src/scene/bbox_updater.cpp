@@ -48,23 +48,18 @@ int CZBBoxUpdater::GetInputCount() const {
     return 1 + m_states.GetCount() + m_geometries.GetCount();
 }
 
-void CZBBoxUpdater::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
-    if (slot < 0 || slot >= GetInputCount()) return;
+CZSlot CZBBoxUpdater::GetInput(int slot) const {
+    if (slot < 0 || slot >= GetInputCount()) return {};
+    if (slot == 0) return {m_composite ? m_composite->GetKS() : nullptr, kZWholeEntity};
     const int place = slot - 1;
-    if (slot == 0)
-        *entity = m_composite ? m_composite->GetKS() : nullptr;
-    else if (place < m_states.GetCount())
-        *entity = m_states[place];
-    else
-        *entity = m_geometries[place - m_states.GetCount()];
-    *paramId = kZWholeEntity;
+    if (place < m_states.GetCount()) return {m_states[place], kZWholeEntity};
+    return {m_geometries[place - m_states.GetCount()], kZWholeEntity};
 }
 
-void CZBBoxUpdater::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
+CZSlot CZBBoxUpdater::GetOutput(int slot) const {
     constexpr int params[3] = {kZParamObjectSize, kZParamObjectWorldCenter, kZParamObjectCenterOffset};
-    if (slot < 0 || slot >= GetOutputCount()) return;
-    *entity = m_composite;
-    *paramId = params[slot];
+    if (slot < 0 || slot >= GetOutputCount()) return {};
+    return {m_composite, params[slot]};
 }
 
 bool CZBBoxUpdater::DependsOnParam(CZEntity* entity, int paramId) const {

@@ -2,8 +2,7 @@
 
 #include "geometry/geometry.h"
 
-void CZGeomModifier::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
-    if (slot != 0) return;
-    *entity = GetTargetGeometry();
-    *paramId = kZWholeEntity;
+CZSlot CZGeomModifier::GetOutput(int slot) const {
+    if (slot != 0) return {};
+    return {GetTargetGeometry(), kZWholeEntity};
 }

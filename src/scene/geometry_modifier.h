@@ -12,5 +12,5 @@ public:
 
     // The target, as a whole.
     int GetOutputCount() const override { return 1; }
-    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    CZSlot GetOutput(int slot) const override;
 };

@@ -108,35 +108,24 @@ int CZBasePoseCns::GetInputCount() const {
     return m_mode & (kPosition | kOrientation | kScale) ? 2 : 0;
 }
 
-void CZBasePoseCns::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
-    *paramId = kZWholeEntity;
-    if (slot == 0) {
-        *entity = const_cast<CZBasePoseCns*>(this);
-        return;
-    }
+CZSlot CZBasePoseCns::GetInput(int slot) const {
+    if (slot == 0) return {const_cast<CZBasePoseCns*>(this), kZWholeEntity};
 
     // Which part of the reference's pose the enabled parts follow. The position follows everything but
     // what it was told to ignore.
-    *entity = m_reference;
     const bool position = IsPositionEnabled();
     const bool orientation = IsOrientationEnabled() || (position && !(m_mode & kIgnoreRotation));
     const bool scale = IsScaleEnabled() || (position && !(m_mode & kIgnoreScale));
-    if (position && orientation && scale) return;
-    if (position)
-        *paramId = orientation ? kZParamKSPositionOrientation
-                   : scale     ? kZParamKSPositionScale
-                               : kZParamKSPosition;
-    else if (orientation)
-        *paramId = scale ? kZParamKSOrientationScale : kZParamKSOrientation;
-    else if (scale)
-        *paramId = kZParamKSScale;
+    static constexpr int kParams[] = {
+        kZWholeEntity,  kZParamKSPosition,      kZParamKSOrientation,      kZParamKSPositionOrientation,
+        kZParamKSScale, kZParamKSPositionScale, kZParamKSOrientationScale, kZWholeEntity};
+    return {m_reference, kParams[position + 2 * orientation + 4 * scale]};
 }
 
-void CZBasePoseCns::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
+CZSlot CZBasePoseCns::GetOutput(int slot) const {
     static constexpr int kChannels[] = {-1,         kZMixPosition, kZMixOrientation, kZMixPosOri,
                                         kZMixScale, kZMixPosScale, kZMixOriScale,    kZMixAll};
-    *entity = m_mixer;
-    *paramId = kChannels[m_mode & (kPosition | kOrientation | kScale)];
+    return {m_mixer, kChannels[m_mode & (kPosition | kOrientation | kScale)]};
 }
 
 int CZBasePoseCns::Update() {

@@ -33,8 +33,8 @@ public:
     bool IsPoseContributor() const override { return true; }
     int GetInputCount() const override;
     int GetOutputCount() const override { return 1; }
-    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
-    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    CZSlot GetInput(int slot) const override;
+    CZSlot GetOutput(int slot) const override;
     int Update() override;
     bool RecaptureOffsets(int flags, int paramId) override;
     bool SetPoseMixer(CZPoseMixer* oldMixer, CZPoseMixer* newMixer) override;

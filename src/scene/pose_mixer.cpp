@@ -125,14 +125,12 @@ int CZPoseMixer::ReadRefs(CZIStream& stream) {
 
 // The first input is the mixer itself, which its feeders write. A mixer above the group priority reads the
 // state too, so that the lower ones have written it before.
-void CZPoseMixer::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
-    *entity = slot == 0 ? const_cast<CZPoseMixer*>(this) : static_cast<CZIOEntity*>(m_state);
-    *paramId = kZWholeEntity;
+CZSlot CZPoseMixer::GetInput(int slot) const {
+    return {slot == 0 ? const_cast<CZPoseMixer*>(this) : static_cast<CZIOEntity*>(m_state), kZWholeEntity};
 }
 
-void CZPoseMixer::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
-    *entity = m_state;
-    *paramId = kZWholeEntity;
+CZSlot CZPoseMixer::GetOutput(int slot) const {
+    return {m_state, kZWholeEntity};
 }
 
 int CZPoseMixer::GetSlotPriority(int slot) const {
@@ -290,7 +288,7 @@ void CZPoseMixer::GetDrivenChannels(bool skipChainJoints, bool* position, bool* 
             static_cast<const CZConstraint*>(feeder)->IsOwnedByChain())
             continue;
         for (int j = 0; j < feeder->GetOutputCount(); ++j) {
-            const CZSlot output = feeder->GetOutputSlot(j);
+            const CZSlot output = feeder->GetOutput(j);
             if (output.entity != this) continue;
             const unsigned channels =
                 output.paramId == kZWholeEntity ? kAbsolute : ChannelsOf(output.paramId);

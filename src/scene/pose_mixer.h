@@ -49,8 +49,8 @@ public:
 
     int GetInputCount() const override { return m_priority <= kZMixerPriorityGroup ? 1 : 2; }
     int GetOutputCount() const override { return 1; }
-    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
-    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    CZSlot GetInput(int slot) const override;
+    CZSlot GetOutput(int slot) const override;
     int GetPriority() const override { return m_priority; }
     int GetSlotPriority(int slot) const override;
     int Update() override;

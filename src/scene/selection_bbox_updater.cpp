@@ -101,26 +101,18 @@ int CZSelectionBBoxUpdater::GetInputCount() const {
     return int(m_composites.size() + 2 * m_shapes.size());
 }
 
-void CZSelectionBBoxUpdater::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
+CZSlot CZSelectionBBoxUpdater::GetInput(int slot) const {
     const int composites = int(m_composites.size()), shapes = int(m_shapes.size());
-    if (slot < composites) {
-        *entity = m_composites[slot];
-        *paramId = kZParamObjectSize;
-        return;
-    }
+    if (slot < composites) return {m_composites[slot], kZParamObjectSize};
     slot -= composites;
-    *paramId = kZWholeEntity;
-    if (slot < shapes)
-        *entity = m_shapes[slot].state;
-    else
-        *entity = m_shapes[slot - shapes].geometry;
+    if (slot < shapes) return {m_shapes[slot].state, kZWholeEntity};
+    return {m_shapes[slot - shapes].geometry, kZWholeEntity};
 }
 
-void CZSelectionBBoxUpdater::GetOutput(int slot, CZIOEntity** entity, int* paramId) const {
+CZSlot CZSelectionBBoxUpdater::GetOutput(int slot) const {
     static constexpr int kOutputs[] = {kZParamObjectSize, kZParamObjectWorldCenter,
                                        kZParamObjectCenterOffset};
-    *entity = m_selection;
-    *paramId = kOutputs[slot];
+    return {m_selection, kOutputs[slot]};
 }
 
 bool CZSelectionBBoxUpdater::DependsOnParam(CZEntity* entity, int paramId) const {

@@ -19,8 +19,8 @@ public:
 
     int GetInputCount() const override;
     int GetOutputCount() const override { return m_selection ? 3 : 0; }
-    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
-    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override;
+    CZSlot GetInput(int slot) const override;
+    CZSlot GetOutput(int slot) const override;
     int GetPriority() const override { return 11000; }
     bool DependsOnParam(CZEntity* entity, int paramId) const override;
     void UnlinkInput(CZEntity* entity, int paramId) override;

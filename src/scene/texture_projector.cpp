@@ -47,12 +47,10 @@ CZGeometry* CZTextureProjector::GetTargetGeometry() const {
     return m_mesh;
 }
 
-void CZTextureProjector::GetInput(int slot, CZIOEntity** entity, int* paramId) const {
-    if (slot < 0 || slot >= GetInputCount()) return;
-    if (slot == 0) *entity = const_cast<CZTextureProjector*>(this);
-    if (slot == 1) *entity = m_mesh;
-    if (slot == 2) *entity = m_frame;
-    *paramId = kZWholeEntity;
+CZSlot CZTextureProjector::GetInput(int slot) const {
+    CZIOEntity* const inputs[] = {const_cast<CZTextureProjector*>(this), m_mesh, m_frame};
+    if (slot < 0 || slot >= GetInputCount()) return {};
+    return {inputs[slot], kZWholeEntity};
 }
 
 void CZTextureProjector::SetMode(int mode) {

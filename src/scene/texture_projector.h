@@ -32,7 +32,7 @@ public:
     int ReadRefs(CZIStream& stream) override;
 
     int GetInputCount() const override { return 3; }
-    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override;
+    CZSlot GetInput(int slot) const override;
     int Update() override;
     // The projected coordinates stay with the mesh.
     void OnDeactivated() override;

@@ -241,19 +241,15 @@ TEST_F(PoseDrivers, SayWhichChannelsTheyReadAndWrite) {
         driver->SetReferenceKS(c.relative ? parent : nullptr);
         driver->SetRelative(c.relative);
         ASSERT_EQ(driver->GetInputCount(), c.inputs);
-        CZIOEntity* entity = nullptr;
-        int paramId = 0;
-        driver->GetOutput(0, &entity, &paramId);
-        EXPECT_EQ(entity, mixer);
-        EXPECT_EQ(paramId, c.output);
+        EXPECT_EQ(driver->GetOutput(0).entity, mixer);
+        EXPECT_EQ(driver->GetOutput(0).paramId, c.output);
         if (c.relative) {
-            driver->GetInput(2, &entity, &paramId);
-            EXPECT_EQ(entity, parent);
+            EXPECT_EQ(driver->GetInput(2).entity, parent);
         }
         if (c.additive) {
-            driver->GetInput(c.inputs - 1, &entity, &paramId);
-            EXPECT_EQ(entity, mixer);
-            EXPECT_EQ(paramId, kZMixOrientation);
+            const CZSlot last = driver->GetInput(c.inputs - 1);
+            EXPECT_EQ(last.entity, mixer);
+            EXPECT_EQ(last.paramId, kZMixOrientation);
         }
     }
 }

@@ -103,9 +103,7 @@ public:
     }
     bool IsDeformer() const override { return true; }
     int GetInputCount() const override { return 1; }
-    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override {
-        GetOutput(slot, entity, paramId);
-    }
+    CZSlot GetInput(int slot) const override { return GetOutput(slot); }
     CZGeometry* GetTargetGeometry() const override { return m_target; }
     int Update() override {
         const CZGeometryAccess access(m_target, kZGeomReadPositions | kZGeomWritePositions);
@@ -226,10 +224,7 @@ TEST(AnimatedScene, EditsOfPosesStay) {
     edit->SetPosition(0, {3, 0, 0});
     edit->SetOrientationAngles(1, {0, 0, 1});
     edit->SetScale(2, {9, 9, 9});
-    CZIOEntity* entity = nullptr;
-    int paramId = 0;
-    edit->GetOutput(1, &entity, &paramId);
-    EXPECT_EQ(paramId, kZMixPosOri);
+    EXPECT_EQ(edit->GetOutput(1).paramId, kZMixPosOri);
     const CZEntityAddr alive(edit);
     framework->AddProcessor(edit, true);
     framework.Tick(0.1f);

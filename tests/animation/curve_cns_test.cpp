@@ -189,10 +189,7 @@ TEST_F(ObjectsOnCurve, FollowTheChildrenOfTheGroup) {
     m_boxes.push_back(AddBox({1, 1, 1}, {8, 5, 0}, m_group));
     framework->DeleteObject(m_boxes[1], true);
     m_boxes.erase(m_boxes.begin() + 1);
-    CZIOEntity* output = nullptr;
-    int paramId = kZNoParam;
-    m_constraint->GetOutput(1, &output, &paramId);
-    EXPECT_FALSE(output) << "it leaves an empty slot";
+    EXPECT_FALSE(m_constraint->GetOutput(1).entity) << "it leaves an empty slot";
     Tick(3);
     EXPECT_EQ(m_constraint->GetOutputCount(), 3);
     ExpectApartAndOnCurve(line, "after the change");

@@ -9,10 +9,7 @@ class Manipulator : public CZProcessor {
 public:
     int GetTypeId() const override { return kZClassKSManipulator; }
     int GetOutputCount() const override { return 1; }
-    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override {
-        *entity = output;
-        *paramId = kZMixPosition;
-    }
+    CZSlot GetOutput(int slot) const override { return {output, kZMixPosition}; }
     int Update() override { return kZDone; }
     CZPoseMixer* output = nullptr;
 };

@@ -238,10 +238,7 @@ public:
     int GetTypeId() const override { return kZClassMixableProcessor; }
     bool IsInteractive() const override { return interactive; }
     int GetInputCount() const override { return input ? 1 : 0; }
-    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override {
-        *entity = input;
-        *paramId = inputParam;
-    }
+    CZSlot GetInput(int slot) const override { return {input, inputParam}; }
     void OnLinkedParamRemoved(const CZEntityAddr& reference, bool whole) override {
         log->push_back(std::to_string(reference.GetParamId()) + (whole ? " whole" : " part"));
         input->RemoveInputUser(this);  // while the list is being walked

@@ -10,12 +10,6 @@
 
 class StubProcessor : public CZMixableProcessor {
 public:
-    struct Slot {
-        CZIOEntity* entity;
-        int paramId;
-        int priority;
-    };
-
     StubProcessor(std::string name, std::string* log) : m_name(std::move(name)), m_log(log) {}
     ~StubProcessor() override { UnlinkSlots(); }
 
@@ -35,12 +29,8 @@ public:
 
     int GetInputCount() const override { return int(m_inputs.size()); }
     int GetOutputCount() const override { return int(m_outputs.size()); }
-    void GetInput(int slot, CZIOEntity** entity, int* paramId) const override {
-        Get(m_inputs, slot, entity, paramId);
-    }
-    void GetOutput(int slot, CZIOEntity** entity, int* paramId) const override {
-        Get(m_outputs, slot, entity, paramId);
-    }
+    CZSlot GetInput(int slot) const override { return m_inputs[size_t(slot)]; }
+    CZSlot GetOutput(int slot) const override { return m_outputs[size_t(slot)]; }
     int GetSlotPriority(int slot) const override { return m_inputs[size_t(slot)].priority; }
     int GetPriorityFor(int slot) const override { return m_outputs[size_t(slot)].priority; }
 
@@ -59,11 +49,11 @@ public:
     }
 
     void Read(CZIOEntity* entity, int paramId = 1, int priority = 1000000) {
-        m_inputs.push_back({entity, paramId, priority});
+        m_inputs.push_back({{entity, paramId}, priority});
         entity->AddInputUser(this);
     }
     void Write(CZIOEntity* entity, int paramId = 1, int priority = 2000) {
-        m_outputs.push_back({entity, paramId, priority});
+        m_outputs.push_back({{entity, paramId}, priority});
         entity->AddDriver(this);
     }
 
@@ -79,10 +69,10 @@ public:
     std::function<void()> onUpdate = [] {};
 
 private:
-    static void Get(const std::vector<Slot>& slots, int slot, CZIOEntity** entity, int* paramId) {
-        *entity = slots[size_t(slot)].entity;
-        *paramId = slots[size_t(slot)].paramId;
-    }
+    struct Slot : CZSlot {
+        int priority;
+    };
+
     void Log(const char* mark) {
         if (m_log) *m_log += mark + m_name + " ";
     }

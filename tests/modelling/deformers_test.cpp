@@ -331,10 +331,7 @@ TEST_F(Deformers, BoxUpdaterFollowsTheHierarchy) {
     updater->SetFramework(&framework);
     updater->SetComposite(group);
     EXPECT_EQ(updater->GetInputCount(), 3);
-    CZIOEntity* input = nullptr;
-    int paramId = 0;
-    updater->GetInput(2, &input, &paramId);
-    EXPECT_EQ(input, mesh);
+    EXPECT_EQ(updater->GetInput(2).entity, mesh);
     updater->Update();
     EXPECT_EQ(framework.CountCalls("OnProcessorPriorityChanged"), 0);
 

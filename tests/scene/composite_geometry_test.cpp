@@ -130,10 +130,7 @@ public:
     int GetTypeId() const override { return m_typeId; }
     bool IsDeformer() const override { return m_deforms; }
     int GetOutputCount() const override { return 1; }
-    void GetOutput(int, CZIOEntity** entity, int* paramId) const override {
-        *entity = m_target;
-        *paramId = kZWholeEntity;
-    }
+    CZSlot GetOutput(int) const override { return {m_target, kZWholeEntity}; }
     int Update() override { return 7; }
     CZGeometry* GetTargetGeometry() const override { return m_target; }
 

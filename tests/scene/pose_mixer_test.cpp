@@ -160,13 +160,9 @@ TEST_F(PoseCnsTest, SaysWhatItReadsAndWrites) {
         constraint->SetScaleEnabled(c.scale);
         constraint->SetFollowRotation(c.followRotation);
         constraint->SetFollowScale(c.followScale);
-        CZIOEntity* entity = nullptr;
-        int paramId = 0;
-        constraint->GetInput(1, &entity, &paramId);
-        EXPECT_EQ(entity, reference);
-        EXPECT_EQ(paramId, c.input) << &c - cases;
-        constraint->GetOutput(0, &entity, &paramId);
-        EXPECT_EQ(paramId, c.output) << &c - cases;
+        EXPECT_EQ(constraint->GetInput(1).entity, reference);
+        EXPECT_EQ(constraint->GetInput(1).paramId, c.input) << &c - cases;
+        EXPECT_EQ(constraint->GetOutput(0).paramId, c.output) << &c - cases;
     }
     for (int id : {kZParamPoseCnsPosition, kZParamPoseCnsOrientation, kZParamPoseCnsScale})
         constraint->SetParamBool(id, false);
