@@ -280,7 +280,7 @@ void CZShaderOGL2::DrawToon(const CZShapeDrawing& d) {
 
 void CZShaderOGL2::DrawOutlines(const CZShapeDrawing& d, bool black) {
     if (!d.hasLines) return;
-    CZColor color = d.WithAlpha(black ? CZColor(0, 0, 0) : d.material->GetOutlineColor());
+    CZColor color = black ? CZColor(0, 0, 0) : d.WithAlpha(d.material->GetOutlineColor());
 
     // Behind a transparent shape, the edges at its back must not show. That is decided here; else the
     // graphics card is faster.

@@ -187,6 +187,18 @@ TEST_F(ShapeShader, OpenEdgesAreOutlined) {
             EXPECT_GT(picture.At(kWidth / 2, kHeight / 2).r, 200);
         }
     }
+
+    // The black lines of a drawing don't fade with the shape.
+    square->GetMaterial()->SetTransmission(0.9f);
+    for (EZTestPipeline pipeline : {kFixedPipeline, kGlslPipeline}) {
+        CZTestPort& port = pipeline == kGlslPipeline ? programs : fixed;
+        port->MakeCurrent();
+        port->SetTransparency(true);
+        const CZPicture picture = Draw(pipeline, kZViewHiddenLine);
+        int darkest = 255;
+        for (int x = 0; x < kWidth / 2; x++) darkest = std::min(darkest, picture.At(x, kHeight / 2).r);
+        EXPECT_LT(darkest, 60) << pipeline;
+    }
 }
 
 TEST_F(ShapeShader, OutlinesLieOnTheGround) {
