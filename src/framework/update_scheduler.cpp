@@ -292,7 +292,6 @@ void CZUpdateScheduler::OnTimerTick(float elapsed, bool fromTimer) {
     }
 
     // Show it.
-    m_framework->GetViewerSet()->UpdateEmitterLinks();
     if (!passive) DrawViewers(elapsed);
     m_framework->GetViewerSet()->UpdatePorts();
     if (!passive) UpdateMedia();

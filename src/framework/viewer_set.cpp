@@ -57,8 +57,6 @@ void CZViewerSet::Shutdown() {
         if (!m_sceneCameras.empty() && m_sceneCameras.back() == camera) m_sceneCameras.pop_back();
     }
     m_clipBox.Detach();
-    m_linkedCameras.clear();
-    m_lightSources.clear();
     if (m_picker) m_picker->Unbind();
     m_picker.reset();
     m_framework = nullptr;
@@ -124,8 +122,6 @@ CZViewer3D* CZViewerSet::GetRenderingViewer() const {
 
 void CZViewerSet::SetRenderingViewer(CZViewer3D* viewer) {
     m_renderingViewer = viewer;
-    if (viewer && m_lightsChanged) RefreshShaders(false, true, true);
-    if (viewer) m_lightsChanged = false;
 }
 
 CZOffscreenViewer* CZViewerSet::GetOffscreenViewer() {

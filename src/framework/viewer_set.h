@@ -40,14 +40,6 @@ class CZWorld;
 class IZGraphPort3D;
 class IZViewerHook;
 
-// A camera that at least one viewer shows.
-struct CZLinkedCamera {
-    CZCamera* camera = nullptr;
-    int attachCount = 1;
-    int poseCounter = -1;
-    int changeCounter = -1;
-};
-
 // OpenGL ids that wait for their context; each is listed once.
 class CZReleaseQueue {
 public:
@@ -146,8 +138,6 @@ public:
     CZCamera* CreateOwnCamera(CZEntityAddr* holder, CZCamera* source);
     CZClipBox* GetClipBox() const;
     void SetClipBox(CZClipBox* box);  // of every camera
-    void LinkCamera(CZCamera* camera);
-    void UnlinkCamera(CZCamera* camera);
 
     // Lights and shapes that give light.
     void AddLight(CZObject* light);
@@ -158,7 +148,6 @@ public:
     int OnShapeGeometryChanged(CZShape* shape, CZGeometry* oldGeometry);
     int OnMaterialEmitterChanged(CZMaterial* material);
     void SetEmitterTracking(bool emitters, bool portals);
-    void UpdateEmitterLinks();
     const std::vector<CZObject*>& GetLights() const override { return m_lights; }
     const std::vector<CZShape*>& GetEmitterShapes() const override { return m_emitterShapes; }
     const std::vector<CZShape*>& GetPortalShapes() const override { return m_portalShapes; }
@@ -206,13 +195,6 @@ public:
     int ReadViewerCamera(CZIStream& stream, CZViewer3D* viewer);
 
 private:
-    // What shading has seen last of something that gives light.
-    struct LightSource {
-        CZObject* object = nullptr;
-        int poseCounter = -1;
-        int lightCounter = -1;
-    };
-
     // Ports.
     IZGraphPort3D* AddNewPort(std::unique_ptr<IZGraphPort3D> port, int status);
     CZGraphicsSettings& GetGraphicsSettings() const;
@@ -228,15 +210,11 @@ private:
     bool IsOwnCamera(const CZCamera* camera) const;
 
     // Sources of light.
-    void AddLightSource(CZObject* object);
-    void RemoveLightSource(CZObject* object);
     void AddEmitterShape(CZShape* shape);
     void RemoveEmitterShape(CZShape* shape);
     void AddPortalShape(CZShape* shape);
     void RemovePortalShape(CZShape* shape);
     void PlaceShape(CZShape* shape);  // in the list where it belongs now
-    bool HasShaderPipeline() const;
-    void RefreshShaders(bool cameraChanged, bool lightMoved, bool lightChanged);
 
     CZTextureBuffer* RegisterTextureBuffer(CZTextureBuffer* buffer);
 
@@ -258,19 +236,16 @@ private:
     CZReleaseQueue m_vertexBufferQueue;
     CZReleaseQueue m_indexBufferQueue;
 
-    std::vector<std::unique_ptr<CZLinkedCamera>> m_linkedCameras;
     std::vector<CZCamera*> m_sceneCameras;
     // These live in the world that was current when they were made, and go with it.
     CZEntityAddr m_measurementCamera;
     CZEntityAddr m_multiLayerCamera;
     CZEntityAddr m_clipBox;
 
-    std::vector<LightSource> m_lightSources;
     std::vector<CZObject*> m_lights;
     std::vector<CZShape*> m_emitterShapes;
     std::vector<CZShape*> m_portalShapes;
     bool m_portalTracking = false;
-    bool m_lightsChanged = false;  // since the last frame
 
     CZMaterial* m_defaultMaterial = nullptr;
     CZMaterial* m_contrastMaterial = nullptr;  // owned, deleted through the framework

@@ -85,7 +85,6 @@ void CZViewerSet::ShowFirstCamera(CZViewer3D* viewer) {
 void CZViewerSet::SetViewerCamera(CZViewer3D* viewer, CZCamera* camera) {
     DetachViewerCamera(viewer);
     viewer->SetCamera(camera);
-    LinkCamera(camera);
     if (CZUpdateScheduler* scheduler = m_framework->GetUpdateScheduler()) {
         scheduler->RequestUpdate();
         scheduler->RequestRedraw();
@@ -98,10 +97,7 @@ void CZViewerSet::SwitchViewerCamera(CZViewer3D* viewer, CZCamera* camera) {
 }
 
 void CZViewerSet::DetachViewerCamera(CZViewer3D* viewer) {
-    CZCamera* camera = viewer ? viewer->GetCamera() : nullptr;
-    if (!camera) return;
-    viewer->SetCamera(nullptr);
-    UnlinkCamera(camera);
+    if (viewer && viewer->GetCamera()) viewer->SetCamera(nullptr);
 }
 
 void CZViewerSet::RetargetCursorUpdaters(CZCamera* camera) {
@@ -112,24 +108,6 @@ void CZViewerSet::RetargetCursorUpdaters(CZCamera* camera) {
         auto follower = dynamic_cast<IZCameraFollower*>(processor);
         if (follower && follower->GetFollowedCamera() != camera) follower->FollowCamera(camera);
     }
-}
-
-void CZViewerSet::LinkCamera(CZCamera* camera) {
-    if (camera->GetLinkIndex() >= 0) {
-        ++m_linkedCameras[camera->GetLinkIndex()]->attachCount;
-        return;
-    }
-    camera->SetLinkIndex(int(m_linkedCameras.size()));
-    m_linkedCameras.push_back(std::make_unique<CZLinkedCamera>());
-    m_linkedCameras.back()->camera = camera;
-}
-
-void CZViewerSet::UnlinkCamera(CZCamera* camera) {
-    int index = camera->GetLinkIndex();
-    if (index < 0 || --m_linkedCameras[index]->attachCount > 0) return;
-    m_linkedCameras.erase(m_linkedCameras.begin() + index);
-    for (; index < int(m_linkedCameras.size()); ++index) m_linkedCameras[index]->camera->SetLinkIndex(index);
-    camera->SetLinkIndex(-1);
 }
 
 // ---- The clip box

@@ -142,10 +142,6 @@ public:
     bool IsExcludedFromMerge() const { return m_stateFlag; }
     void CopySettingsFrom(const CZCamera& source);
 
-    // The camera's place among those that viewers show; kept by the viewer set.
-    int GetLinkIndex() const { return m_linkIndex; }
-    void SetLinkIndex(int index) { m_linkIndex = index; }
-
     // Axes and matrices. GetViewAxes answers how far the view looks up or down (a sine) in two-point
     // perspective.
     float GetViewAxes(CZVector3* right, CZVector3* up, CZVector3* back) const;
@@ -236,7 +232,6 @@ private:
     CZEntityAddr m_clipBox;
     bool m_clipOn = false;
     bool m_stateFlag = false;
-    int m_linkIndex = -1;
 };
 
 // Window coordinates of a point, its depth in z, and back; false when the point has no projection.

@@ -11,9 +11,6 @@ class CZShape;
 class IZGraphPort3D;
 class IZUniverseMgr;
 
-// What the outlines of a toon drawing depend on; each is a bit of its change flags.
-enum EZOutlineChange : int { kZOutlineCameraChanged = 0, kZOutlineLightMoved = 2, kZOutlineLightChanged = 3 };
-
 class CZShader : public CZKindOf<CZIdentifiedClass, kZClassShader> {
 public:
     CZShader() = default;
@@ -22,8 +19,6 @@ public:
     // Hands all buffers to the framework, which releases them later on the context that made them.
     virtual void ReleaseResources(IZUniverseMgr* framework) {}
     virtual void ReleaseBuffers(IZUniverseMgr* framework) {}
-    // A bit of EZOutlineChange.
-    virtual void SetOutlineFlag(int bit) {}
     virtual void Prepare(CZShape* shape, const CZCameraOptions& options, IZGraphPort3D* port) = 0;
     virtual void Draw(CZShape* shape, const CZCameraOptions& options, IZGraphPort3D* port) = 0;
     // A view mode that is a way of drawing by itself; in others, such as kZViewNothing, nothing is drawn.

@@ -183,10 +183,6 @@ void CZShaderOGL1::ReleaseResources(IZUniverseMgr* framework) {
     m_toon.reset();
 }
 
-void CZShaderOGL1::SetOutlineFlag(int bit) {
-    if (m_toon) m_toon->SetChangeFlag(bit);
-}
-
 void CZShaderOGL1::SetMode(int mode) {
     if (mode != kZViewToon) m_toon.reset();
     m_mode = mode;

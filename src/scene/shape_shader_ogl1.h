@@ -13,7 +13,6 @@ public:
     ~CZShaderOGL1() override;
 
     void ReleaseResources(IZUniverseMgr* framework) override;
-    void SetOutlineFlag(int bit) override;
     void Prepare(CZShape* shape, const CZCameraOptions& options, IZGraphPort3D* port) override;
     void Draw(CZShape* shape, const CZCameraOptions& options, IZGraphPort3D* port) override;
     void SetMode(int mode) override;

@@ -12,7 +12,6 @@
 #include "scene/full_ks.h"
 #include "scene/light_source_info.h"
 #include "scene/shape_drawing.h"
-#include "scene/shape_shader.h"
 
 namespace {
 
@@ -20,9 +19,6 @@ namespace {
 constexpr uint16_t kUnused = 0xFFFF;  // the vertex is in no triangle yet
 constexpr uint16_t kLast = 0xFFFE;
 constexpr size_t kMaxVertices = 0xFFFD;
-
-constexpr int kCameraFlag = 1 << kZOutlineCameraChanged;
-constexpr int kLightFlags = 1 << kZOutlineLightMoved | 1 << kZOutlineLightChanged;
 
 // Lights that add less to a vertex don't count.
 constexpr float kMinLight = 0.001f;
@@ -52,7 +48,6 @@ void CZToonShader::Update(const CZShapeDrawing& d) {
 
     bool isGeometryStale = TakeInputs(d);
     bool isRampStale = TakeLights(d);
-    m_changeFlags = 0;
     if (isGeometryStale) {
         RebuildGeometry(d);
         if (!m_triangles.empty()) ExtractEdges(d);
@@ -73,10 +68,10 @@ bool CZToonShader::TakeInputs(const CZShapeDrawing& d) {
     now.projection = d.port->GetProjectionMatrix();
 
     const Inputs& old = m_inputs;
-    bool isSame = !(m_changeFlags & kCameraFlag) && old.mesh == now.mesh &&
-                  old.topologyCount == now.topologyCount && old.positionCount == now.positionCount &&
-                  old.normalMode == now.normalMode && old.creaseAngle == now.creaseAngle &&
-                  old.culls == now.culls && old.modelView.Equals(now.modelView) &&
+    bool isSame = old.mesh == now.mesh && old.topologyCount == now.topologyCount &&
+                  old.positionCount == now.positionCount && old.normalMode == now.normalMode &&
+                  old.creaseAngle == now.creaseAngle && old.culls == now.culls &&
+                  old.modelView.Equals(now.modelView) &&
                   old.projection.NearlyEquals(now.projection, kProjectionTolerance);
     if (!isSame) m_inputs = now;
     return !isSame;
@@ -108,8 +103,7 @@ bool CZToonShader::TakeLights(const CZShapeDrawing& d) {
     float boundaries[2];
     d.material->GetRenderCacheParams(&boundaries[0], &boundaries[1]);
 
-    bool isSame = !(m_changeFlags & kLightFlags) && lights == m_lights && boundaries[0] == m_boundaries[0] &&
-                  boundaries[1] == m_boundaries[1];
+    bool isSame = lights == m_lights && boundaries[0] == m_boundaries[0] && boundaries[1] == m_boundaries[1];
     m_lights = std::move(lights);
     std::copy_n(boundaries, 2, m_boundaries);
     return !isSame;

@@ -24,9 +24,6 @@ public:
     void Update(const CZShapeDrawing& d);
     void Render(const CZShapeDrawing& d);
 
-    // A bit of EZOutlineChange.
-    void SetChangeFlag(int bit) { m_changeFlags |= 1u << bit; }
-
     int GetTriangleCount() const { return int(m_triangles.size() / 3); }
     int GetSilhouetteCount() const { return int(m_silhouettes.size() / 2); }
     int GetCreaseCount() const { return int(m_creases.size() / 2); }
@@ -83,7 +80,6 @@ private:
     void DrawEdges(const CZShapeDrawing& d, const std::vector<uint16_t>& edges, float lineWidth,
                    float pointSize);
 
-    unsigned m_changeFlags = 0;
     Inputs m_inputs;
     CZMatrix3 m_inverse;  // of the model-view: what normals are transformed with
     std::vector<Light> m_lights;

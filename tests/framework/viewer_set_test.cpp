@@ -64,21 +64,17 @@ TEST_F(ViewerSet, GivesViewersAnotherCameraWhenTheirsGoes) {
 
     CZViewer3D* viewer = scene.AddWindowlessViewer(16, 12);
     CZViewer3D* other = scene.AddWindowlessViewer(16, 12);
-    EXPECT_EQ(first->GetLinkIndex(), 0);
     set->SwitchViewerCamera(other, second);
-    EXPECT_EQ(second->GetLinkIndex(), 1);
     EXPECT_EQ(updater->camera, second);
     EXPECT_TRUE(set->IsCameraShown(first));
 
     // The first one goes: its viewers and the cursor follow the second.
     scene.framework->DeleteObject(first, false);
     EXPECT_EQ(viewer->GetCamera(), second);
-    EXPECT_EQ(second->GetLinkIndex(), 0);
     EXPECT_EQ(updater->camera, second);
     set->DetachViewerCamera(other);
-    EXPECT_EQ(second->GetLinkIndex(), 0) << "one viewer still shows it";
+    EXPECT_TRUE(set->IsCameraShown(second)) << "one viewer still shows it";
     set->DetachViewerCamera(viewer);
-    EXPECT_EQ(second->GetLinkIndex(), -1);
     EXPECT_FALSE(set->IsCameraShown(second));
 }
 
