@@ -93,8 +93,8 @@ int CZMeshSurface::WriteModeData(CZOStream& stream, int mode, bool* keepUncompre
 int CZMeshSurface::ReadModeData(CZIStream& stream, int mode) {
     if (mode != kZUpdateStreamMode) return kZNothingToDo;
 
-    // What others wanted of the empty mesh goes for its content too. No projection has reached that yet; one
-    // along other than the main axis sets the mode itself, and freezes the mesh, once that is built.
+    // What others wanted of the empty mesh goes for its content too. No projection has reached that yet. One
+    // that needs coordinates for each corner freezes the mesh, so its mode has to wait until that is built.
     const bool wantsRestPositions = m_keepsRestPositions;
     const int wantedUVMode = m_uvProjection == kZUVProjectDominantAxis ? m_uvMode : int(kZUVNone);
     const WantedShading wantedShading = std::exchange(m_wantedShading, {});

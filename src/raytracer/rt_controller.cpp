@@ -80,7 +80,7 @@ int CZRTController::StartRender(unsigned budget, const uint8_t* background) {
         std::memset(m_image.GetPixels(), 0, size);
     else if (background != m_image.GetPixels())
         std::memcpy(m_image.GetPixels(), background, size);
-    // On a given picture only the changes are drawn, once there is a whole picture of which they are changes.
+    // On a given picture only what has changed is drawn: all of it, as long as no picture was finished.
     if (!background || !m_stale.HasPicture()) m_tiles.MarkAll(kZTileShow);
 
     m_startTime.SetNow();
