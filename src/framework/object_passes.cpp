@@ -66,10 +66,6 @@ void SetSmoothLines(IZGraphPort3D* port, bool on, bool wasBlending) {
 
 // ---- One object, for everyone who draws it
 
-bool ZIsInternalView(const CZCameraOptions& options) {
-    return !options.camera->IsInWorld() || options.inTimeline;
-}
-
 bool ZIsObjectVisible(const CZCameraOptions& options, CZObject* object, bool selected, bool internalView) {
     const bool isMainPass = options.passIndex == 0;
     if (!object->IsVisible()) return false;

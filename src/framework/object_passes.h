@@ -15,8 +15,6 @@ class CZObject;
 class CZViewerSet;
 class IZGraphPort3D;
 
-// An internal view is an editor's, which sees more than pages do.
-bool ZIsInternalView(const CZCameraOptions& options);
 bool ZIsObjectVisible(const CZCameraOptions& options, CZObject* object, bool selected, bool internalView);
 CZMaterial* ZGetObjectMaterial(const CZCameraOptions& options, CZObject* object);
 

@@ -4,7 +4,6 @@
 
 #include "core/persist_context.h"
 #include "core/status.h"
-#include "entity/entity_address.h"
 #include "framework/framework.h"
 #include "framework/measurement_viewer.h"
 #include "framework/offscreen_viewer.h"
@@ -270,7 +269,7 @@ int CZViewerSet::ReadData(CZIStream& stream) {
 
 int CZViewerSet::WriteViewerCamera(CZOStream& stream, CZViewer3D* viewer) {
     CZCamera* camera = viewer->GetCamera();
-    bool isPrivate = camera->GetWorldIndex() > kZMaxWorldId;
+    bool isPrivate = !camera->IsInWorld();
     int status = stream.WriteBool(isPrivate);
     if (ZFailed(status)) return status;
     return isPrivate ? stream.WriteInt(camera->GetStreamAddress())

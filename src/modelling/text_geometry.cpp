@@ -8,7 +8,6 @@
 #include "core/persist_context.h"
 #include "core/status.h"
 #include "entity/camera_options.h"
-#include "entity/entity_address.h"
 #include "entity/universe_mgr.h"
 #include "geometry/glyph_font.h"
 #include "image/text_image.h"
@@ -234,7 +233,7 @@ void CZTextGeom::Draw(CZObject* owner, const CZCameraOptions& options, IZGraphPo
         return;
     }
     if (!m_image || !m_image->GetPixels()) return;
-    if (options.camera && options.camera->GetWorldIndex() > kZMaxWorldId) return;
+    if (options.camera && !options.camera->IsInWorld()) return;
 
     if (options.passIndex != 0 || options.edgeOnly) {
         // A plain sheet, where the text is now.

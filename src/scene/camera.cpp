@@ -207,10 +207,6 @@ int CZCamera::ReadRefs(CZIStream& stream) {
     return status;
 }
 
-bool CZCamera::CanRotate() const {
-    return GetWorldIndex() <= kZMaxWorldId;
-}
-
 // The projection's values and their limits.
 
 void CZCamera::MarkMatricesStale() {

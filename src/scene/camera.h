@@ -85,7 +85,7 @@ public:
     bool IsBone() const override { return false; }
     const CZBox3D* GetLocalBBoxRef() override;  // of the view volume
     bool CanMove() const override { return true; }
-    bool CanRotate() const override;
+    bool CanRotate() const override { return IsInWorld(); }
     bool CanScale() const override { return false; }
 
     // Projection. Setters keep the values within each other's limits.
@@ -173,7 +173,7 @@ public:
     bool ProjectOntoViewPlane(const CZVector3& point, const CZVector3& planePoint, CZVector3* out);
     void ToNormalizedViewCoords(const CZVector3& point, CZVector3* out);
 
-    // The engine has cameras of its own beside those of worlds.
+    // Cameras of tools and editors belong to no world.
     bool IsInWorld() const { return GetWorldIndex() <= kZMaxWorldId; }
 
     // What the camera can see.
@@ -244,3 +244,8 @@ bool ZProjectBoxToScreenRect(const CZBox3D& box, const CZFullKS* state, const CZ
                              const CZMatrix4& matrix, CZVector3* min, CZVector3* max);
 bool ZProjectBoxExtreme(const CZBox3D& box, const CZFullKS* state, EZScreenSide side, const CZRect& viewport,
                         const CZMatrix4& matrix, CZVector3* point);
+
+// An internal view is an editor's, which sees more than pages do.
+inline bool ZIsInternalView(const CZCameraOptions& options) {
+    return options.inTimeline || (options.camera && !options.camera->IsInWorld());
+}

@@ -6,7 +6,6 @@
 #include "core/rect.h"
 #include "core/scalar.h"
 #include "entity/camera_options.h"
-#include "entity/entity_address.h"
 #include "entity/entity_refs.h"
 #include "image/image_buffer.h"
 #include "material/image_map.h"
@@ -17,11 +16,6 @@
 
 constexpr unsigned kZMaxAlignment = 3;
 constexpr float kZSmallestDepth = 0.0001f;
-
-// Cameras of tools and editors belong to no world.
-static bool IsOutsideWorlds(const CZCamera* camera) {
-    return camera->GetWorldIndex() > kZMaxWorldId;
-}
 
 // A depth of nothing would divide by zero.
 static float LimitDepth(float depth) {
@@ -93,7 +87,7 @@ void CZImageObject::UpdateBounds(CZCamera* camera, IZGraphPort3D* port) {
     m_box.Clear();
     m_sphere.Clear();
     if (GetKS()) m_sphere.Set(GetKS()->GetPosition(), 0);
-    if (!GetKS() || !m_image || !camera || !port || IsOutsideWorlds(camera)) return;
+    if (!GetKS() || !m_image || !camera || !port || !camera->IsInWorld()) return;
     CZVector3 corners[2];
     GetCorners(camera, port, corners);
     m_box.SetFromPoints(corners[0], corners[1]);
@@ -119,7 +113,7 @@ const CZBoundingSphere* CZImageObject::GetBoundingSphere() {
 }
 
 void CZImageObject::UpdatePlacement(CZCamera* camera, IZGraphPort3D* port) {
-    if (IsOutsideWorlds(camera) || !camera->GetKS() || !GetKS()) return;
+    if (!camera->IsInWorld() || !camera->GetKS() || !GetKS()) return;
     const CZOrientation& rotation = camera->GetKS()->GetRotation();
     const CZVector3 right = rotation.GetXAxis(), up = rotation.GetYAxis(), back = rotation.GetZAxis();
     const CZVector3& eye = camera->GetKS()->GetPosition();
@@ -149,7 +143,7 @@ void CZImageObject::UpdatePlacement(CZCamera* camera, IZGraphPort3D* port) {
 }
 
 float CZImageObject::GetDistanceToCamera(CZCamera* camera) {
-    if (!camera || IsOutsideWorlds(camera) || !camera->GetKS() || !GetKS()) return GetStoredCameraDistance();
+    if (!camera || !camera->IsInWorld() || !camera->GetKS() || !GetKS()) return GetStoredCameraDistance();
     if (!m_worldAnchored || !m_trueDepth)
         return StoreCameraDistance(camera->GetNearDistance() + m_depthOffset);
     const CZVector3 way = GetKS()->GetPosition() - camera->GetKS()->GetPosition();
@@ -161,7 +155,7 @@ float CZImageObject::GetDistanceToCamera(CZCamera* camera) {
 void CZImageObject::Draw(const CZCameraOptions& options, IZGraphPort3D* port) {
     CZCamera* camera = GetFramework() ? GetFramework()->GetRenderingCamera() : nullptr;
     if (!camera || !m_image || !GetKS() || options.edgeOnly) return;
-    if (IsOutsideWorlds(camera)) {
+    if (!camera->IsInWorld()) {
         ZDrawCross3D(port);
         return;
     }

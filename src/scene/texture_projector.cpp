@@ -5,7 +5,6 @@
 
 #include "core/persist_context.h"
 #include "entity/camera_options.h"
-#include "entity/entity_address.h"
 #include "entity/entity_refs.h"
 #include "entity/universe_mgr.h"
 #include "geometry/mesh_primitives.h"
@@ -223,9 +222,7 @@ void DrawEdges(CZMeshSurface* mesh, IZGraphPort3D* port) {
 }  // namespace
 
 void CZTextureProjector::DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* port) {
-    const bool isInternalView =
-        options.inTimeline || (options.camera && options.camera->GetWorldIndex() > kZMaxWorldId);
-    if (!m_showGizmo || !isInternalView || !m_mesh || !m_frame || !m_gizmo) return;
+    if (!m_showGizmo || !ZIsInternalView(options) || !m_mesh || !m_frame || !m_gizmo) return;
     TakeFrameFromGizmo();
     const bool isSelected = HasSelectedParams() || m_frame->HasSelectedParams();
 

@@ -6,7 +6,6 @@
 
 #include "core/base64.h"
 #include "core/number_text.h"
-#include "entity/entity_address.h"
 #include "framework/framework.h"
 #include "framework/measurement_viewer.h"
 #include "framework/offscreen_viewer.h"
@@ -179,7 +178,7 @@ int RenderView(CZFramework* framework, const char* options, bool isServer, CZIma
     // The traced picture on the screen serves when it is large enough.
     int portWidth = 0, portHeight = 0;
     if (viewer) viewer->GetPortSize(&portWidth, &portHeight);
-    const bool isOnScreen = isTraced && viewer && camera->GetWorldIndex() <= kZMaxWorldId &&
+    const bool isOnScreen = isTraced && viewer && camera->IsInWorld() &&
                             camera == viewer->GetCamera() &&
                             portWidth >= int64_t(wanted.sampling) * wanted.width &&
                             portHeight >= int64_t(wanted.sampling) * wanted.height;
