@@ -312,6 +312,8 @@ int CZWebIntegrationMgr::SetNamedParam(std::string_view name, const char* value)
         const int status = param->SetValue(value, m_framework, &m_replaced);
         if (ZFailed(status) && !ZFailed(answer)) answer = status;
     }
+    // What follows the things that have changed may do so although the clock rests.
+    m_framework->RequestUpdate();
     return answer;
 }
 

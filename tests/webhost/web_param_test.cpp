@@ -4,6 +4,8 @@
 
 #include "behavior/page_actions.h"
 #include "entity/action.h"
+#include "entity/clock.h"
+#include "framework/update_scheduler.h"
 #include "material/image.h"
 #include "material/material.h"
 #include "scene/full_ks.h"
@@ -128,6 +130,20 @@ TEST_F(WebParams, MovePastWhatDrivesTheObject) {
     group->SetPosition({0, 5, 0});
     scene.framework->ForceUpdate();
     EXPECT_EQ(page.Get("Quad.Pos"), "7 10.00 5.00 0.00");
+}
+
+// Nothing else would tell what follows the things that the page moves.
+TEST_F(WebParams, MoveAlsoWhatFollowsWhileTheClockRests) {
+    CZFullKS* group = scene.MakeState({0, 0, 0});
+    TieToGroup(scene.framework, quads[0]->GetKS(), group);
+    Name("Height", group, kZParamKSPositionY);
+    scene.framework->GetUpdateScheduler()->EnableAutoClock();
+    for (int i = 0; i < 3; ++i) scene.framework.Tick(0.05f);
+    ASSERT_FALSE(scene.framework->GetClock()->IsRunning());
+
+    EXPECT_EQ(page.Set("Height", "5"), kZDone);
+    scene.framework.Tick(0.05f);
+    EXPECT_EQ(page.Get("Quad.Pos"), "7 0.00 7.00 3.00");
 }
 
 // A model in inches reads as 0.03.
