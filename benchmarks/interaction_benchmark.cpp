@@ -19,9 +19,8 @@ public:
         framework->CreateWorld();
         for (int i = 0; i < 1000; i++) {
             CZObject* obstacle = AddBox({float(i % 25 * 4), float(i / 25 * 4 - 80), 0});
-            CZOrientation turn;
-            turn.SetEulerAngles(float(i), float(i * 2), float(i * 3));
-            obstacle->GetKS()->SetOrientation(turn);
+            obstacle->GetKS()->SetOrientation(
+                CZOrientation::FromAngles({float(i), float(i * 2), float(i * 3)}));
             obstacle->GetKS()->SetScale({3.9f, 2, 2});
         }
         start = {-10, 0.5f, 0};

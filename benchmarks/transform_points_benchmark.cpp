@@ -12,10 +12,8 @@ namespace {
 constexpr int kPoints = 1000000;
 
 CZMatrix4 MakeTransform() {
-    CZOrientation orientation;
-    orientation.SetEulerAngles(0.3f, 0.2f, 0.1f);
     CZMatrix4 m;
-    m.SetTransform({1, 2, 3}, orientation, {1, 2, 3});
+    m.SetTransform({1, 2, 3}, CZOrientation::FromAngles({0.3f, 0.2f, 0.1f}), {1, 2, 3});
     return m;
 }
 

@@ -92,17 +92,15 @@ public:
 private:
     // Lays the upper side of a shape towards the viewer.
     static void FaceViewer(CZShape* shape) {
-        CZOrientation orientation;
-        orientation.SetAxes(SampleScene::ToWorld({1, 0, 0}), SampleScene::ToWorld({0, 0, 1}),
-                            SampleScene::ToWorld({0, -1, 0}));
-        shape->GetKS()->SetOrientation(orientation);
+        shape->GetKS()->SetOrientation(CZOrientation::FromAxes(SampleScene::ToWorld({1, 0, 0}),
+                                                               SampleScene::ToWorld({0, 0, 1}),
+                                                               SampleScene::ToWorld({0, -1, 0})));
     }
     // Clockwise, in degrees.
     static void TurnBy(CZShape* shape, float angle) {
-        CZOrientation turn, orientation;
-        turn.SetEulerAngles(0, angle * kZPi / 180, 0);
-        orientation.SetProduct(turn, shape->GetKS()->GetOrientation());
-        shape->GetKS()->SetOrientation(orientation);
+        CZFullKS* place = shape->GetKS();
+        const CZOrientation turn = CZOrientation::FromAngles({0, angle * kZPi / 180, 0});
+        place->SetOrientation(turn * place->GetOrientation());
     }
     CZShape* AddDisc(const char* name, float diameter, float height, CZMaterial* material,
                      const CZVector3& place) {

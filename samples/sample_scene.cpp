@@ -147,9 +147,7 @@ CZMaterial* SampleScene::AddMaterial(const CZColor& color, float roughness, cons
 // ---- Where it stands
 
 static CZOrientation ToWorld(const CZVector3& x, const CZVector3& y, const CZVector3& z) {
-    CZOrientation orientation;
-    orientation.SetAxes(SampleScene::ToWorld(x), SampleScene::ToWorld(y), SampleScene::ToWorld(z));
-    return orientation;
+    return CZOrientation::FromAxes(SampleScene::ToWorld(x), SampleScene::ToWorld(y), SampleScene::ToWorld(z));
 }
 
 CZFullKS* SampleScene::MakePlace(const CZVector3& position, float angle) {

@@ -260,8 +260,7 @@ void CZBoundingCns::DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* por
     const float size = own ? 2 * own->radius : 0.3f * way.Length();
     ZDrawLine(port, from, to);
     if (way.IsZero()) return;
-    CZOrientation turn;
-    turn.SetRotationBetween({0, 1, 0}, way);
+    const CZOrientation turn = CZOrientation::Between({0, 1, 0}, way);
     port->PushMatrix();
     port->TranslateV((from + to) * 0.5f);
     port->RotateV(turn.GetAngle() * 180 / kZPi, turn.GetRotationAxis());

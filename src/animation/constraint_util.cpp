@@ -69,8 +69,6 @@ bool ZAimShortestWay(CZFullKS& state, const CZVector3& axis, const CZVector3& di
     if (axis.Equals({0, 0, 0}) || direction.Equals({0, 0, 0})) return false;
     CZVector3 present = axis;
     state.TransformVectorInPlace(&present);
-    CZOrientation turn;
-    turn.SetRotationBetween(present, direction);
-    orientation->SetProduct(turn, state.GetOrientation());
+    orientation->SetProduct(CZOrientation::Between(present, direction), state.GetOrientation());
     return true;
 }

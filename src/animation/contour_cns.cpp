@@ -266,8 +266,7 @@ void CZContourCns::Slide(const Frame& frame) {
 
 void CZContourCns::Ride(const Frame& frame) {
     const CZVector3 position = frame.centroid + m_target->GetRotation().Rotate(m_offset);
-    CZOrientation orientation;
-    orientation.SetProduct(m_target->GetRotation(), m_turn);
+    const CZOrientation orientation = m_target->GetRotation() * m_turn;
     m_inversePlacement.SetInverseTransform(position, orientation, m_state->GetScale());
     m_mixer->AddPosition(position, GetWeight());
     m_mixer->AddOrientation(orientation, GetWeight());
@@ -289,9 +288,7 @@ int CZContourCns::Update() {
 
 void CZContourCns::CaptureOffsets(const Frame& frame, const CZVector3& position) {
     m_offset = m_target->GetRotation().InverseRotate(position - frame.centroid);
-    CZOrientation inverse;
-    inverse.SetInverse(m_target->GetRotation());
-    m_turn.SetProduct(inverse, m_state->GetOrientation());
+    m_turn.SetProduct(m_target->GetRotation().GetInverse(), m_state->GetOrientation());
     m_size = frame.size;
 }
 

@@ -23,18 +23,11 @@ CZVector3 ZPointToLocal(const CZFullKS* state, CZVector3 point) {
 }
 
 CZOrientation ZTurnToWorld(const CZFullKS* state, const CZOrientation& orientation) {
-    if (!state) return orientation;
-    CZOrientation turned;
-    turned.SetProduct(state->GetRotation(), orientation);
-    return turned;
+    return state ? state->GetRotation() * orientation : orientation;
 }
 
 CZOrientation ZTurnToLocal(const CZFullKS* state, const CZOrientation& orientation) {
-    if (!state) return orientation;
-    CZOrientation turned;
-    turned.SetInverse(state->GetRotation());
-    turned.MultiplyBy(orientation);
-    return turned;
+    return state ? state->GetRotation().GetInverse() * orientation : orientation;
 }
 
 // ---- Links

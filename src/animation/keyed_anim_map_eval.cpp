@@ -169,16 +169,15 @@ CZOrientation CZKeyedAnimMap_Ori::GetValueAt(float time, int interp, int beforeM
     const CZAnimKey_Ori& key = GetKey(index);
     if (part == 0) return key.value;
     const CZAnimKey_Ori& next = GetKey(index + 1);
-    CZOrientation value;
     if (interp != kZInterpBezier) {
+        CZOrientation value;
         value.SetInterpolated(key.value, next.value, part);
         return value;
     }
     const bool fromLoop = beforeMode == kZAnimLoop && index == 0;
     const bool intoLoop = afterMode == kZAnimLoop && index + 2 == GetKeyCount();
-    ZSetOrientationFromQuat(&value, ZQuatSquad(key.GetQuat(), fromLoop ? m_startControl : key.control,
-                                               intoLoop ? m_endControl : next.control, next.GetQuat(), part));
-    return value;
+    return CZOrientation::FromQuat(ZQuatSquad(key.GetQuat(), fromLoop ? m_startControl : key.control,
+                                              intoLoop ? m_endControl : next.control, next.GetQuat(), part));
 }
 
 CZQuat CZKeyedAnimMap_Ori::ComputeSquadControl(int previous, int index, int next) const {

@@ -126,9 +126,7 @@ bool CZKineChain_BP::ComputePose(CZChainPose* pose) {
     if (!elbow || !CZKineChain::ComputePose(pose)) return false;
     const CZVector3 bone = elbow->GetParentAnchor().position - GetShoulder()->GetChildAnchor().position;
     pose->elbow = pose->pivot + pose->upper.Rotate(ZMultiplyEach(bone, GetBoneKS(1)->GetScale()));
-    CZOrientation lower;
-    lower.SetAxisAngle({0, 0, 1}, m_elbowAngle);
-    lower.PreMultiplyBy(pose->upper);
+    const CZOrientation lower = pose->upper * CZOrientation::FromAxisAngle({0, 0, 1}, m_elbowAngle);
     pose->end = pose->elbow - lower.Rotate(GetArm(*elbow, *GetBoneKS(2)));
     return true;
 }

@@ -105,9 +105,7 @@ bool CZKineChainUpdater_B::Aim(CZKineChain* chain) {
     if (!chain->ComputePose(&pose)) return false;
     const CZVector3 reach = chain->GetEndKS()->GetPosition() - pose.pivot;
     if (reach.IsZero()) return true;
-    CZOrientation turned;
-    turned.SetRotationBetween(pose.end - pose.pivot, reach);
-    turned.MultiplyBy(pose.upper);
+    const CZOrientation turned = CZOrientation::Between(pose.end - pose.pivot, reach) * pose.upper;
     chain->GetShoulder()->SetRotation(ZTurnToLocal(chain->GetBaseKS(), turned));
     return true;
 }
@@ -152,10 +150,8 @@ bool CZKineChainUpdater_BP::Aim(CZKineChain* chain) {
     const CZVector3 along = ZQuatRotateVectorTo(ZQuatFromAxisAngleVector(axis, float(shoulderAngle)), chord);
     CZVector3 across;
     across.SetCross(axis, along);
-    CZOrientation bone, swing;
-    bone.SetAxes(along, across, axis);
-    swing.SetRotationBetween(chord, reach);
-    bone.PreMultiplyBy(swing);
+    const CZOrientation bone =
+        CZOrientation::Between(chord, reach) * CZOrientation::FromAxes(along, across, axis);
     arm->GetShoulder()->SetRotation(ZTurnToLocal(arm->GetBaseKS(), bone));
     arm->GetElbow()->SetAngle(float(elbowAngle));
     return true;

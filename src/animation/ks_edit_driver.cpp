@@ -75,9 +75,7 @@ void CZKSEditDriver::SetOrientation(int index, const CZOrientation& orientation)
 }
 
 void CZKSEditDriver::SetOrientationAngles(int index, const CZVector3& angles) {
-    CZOrientation orientation;
-    orientation.SetFromAngles(angles);
-    SetOrientation(index, orientation);
+    SetOrientation(index, CZOrientation::FromAngles(angles));
 }
 
 void CZKSEditDriver::SetScale(int index, const CZVector3& scale) {

@@ -90,9 +90,7 @@ void CZPinJointCns::SetLimit(float* limit, float angle) {
 }
 
 CZOrientation CZPinJointCns::GetTurn() const {
-    CZOrientation turn;
-    turn.SetAxisAngle({1, 0, 0}, m_value);
-    return turn;
+    return CZOrientation::FromAxisAngle({1, 0, 0}, m_value);
 }
 
 // How far the child's anchor is turned about the axis, once the child is back on the hinge.

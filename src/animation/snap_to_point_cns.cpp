@@ -25,9 +25,7 @@ CZVector3 CZSnapToPointCns::Point::GetWorldPosition() const {
 }
 
 CZOrientation CZSnapToPointCns::Point::GetWorldOrientation() const {
-    CZOrientation orientation;
-    orientation.SetProduct(target->GetRotation(), place.orientation);
-    return orientation;
+    return target->GetRotation() * place.orientation;
 }
 
 // ---- The points to snap to
@@ -257,10 +255,8 @@ void CZSnapToPointCns::SetParamOriAt(int id, int element, int qualifier, const C
     Point* point = FindPoint(element);
     if (!point) return;
     point->place.orientation = value;
-    if (qualifier != kZWorldCoordinates) return;
-    CZOrientation inverse;
-    inverse.SetInverse(point->target->GetRotation());
-    point->place.orientation.PreMultiplyBy(inverse);
+    if (qualifier == kZWorldCoordinates)
+        point->place.orientation.PreMultiplyBy(point->target->GetRotation().GetInverse());
 }
 
 void CZSnapToPointCns::GetParamQuatAt(int id, int element, int qualifier, CZQuat* value) {
@@ -272,9 +268,7 @@ void CZSnapToPointCns::GetParamQuatAt(int id, int element, int qualifier, CZQuat
 
 void CZSnapToPointCns::SetParamQuatAt(int id, int element, int qualifier, const CZQuat& value) {
     if (id != kZParamSnapCnsTargetOrientations) return CZTargetCns::SetParamQuat(id, qualifier, value);
-    CZOrientation orientation;
-    ZSetOrientationFromQuat(&orientation, value);
-    SetParamOriAt(id, element, qualifier, orientation);
+    SetParamOriAt(id, element, qualifier, CZOrientation::FromQuat(value));
 }
 
 void CZSnapToPointCns::GetParamPivotAt(int id, int element, int qualifier, CZVector3* pivot) {

@@ -203,11 +203,9 @@ void CZSpringDamper::DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* po
     ZDrawLine(port, start, coil);
     ZDrawLine(port, start - span * kCoilEnd, m_stateB->GetPosition());
 
-    CZOrientation along;
-    along.SetRotationBetween({0, 0, 1}, -span);
     const float turn = span.Length() * (kCoilEnd - kCoilStart) / kCoilTurns;
     CZMatrix4 frame;
-    frame.SetTransform(coil, along, {1, 1, turn});
+    frame.SetTransform(coil, CZOrientation::Between({0, 0, 1}, -span), {1, 1, turn});
     port->PushMatrix();
     port->MultMatrix(frame);
     for (int i = 0; i < kCoilTurns; ++i) {

@@ -194,8 +194,5 @@ void CZSurfaceCns::Align(const CZVector3& localNormal) {
     m_target->TransformNormal(localNormal, &normal);
     m_state->TransformNormal(m_settings.axis, &axis);
     if (normal.IsZero() || axis.IsZero()) return;
-    CZOrientation turn, orientation;
-    turn.SetRotationBetween(axis, normal);
-    orientation.SetProduct(turn, m_state->GetOrientation());
-    m_mixer->AddOrientation(orientation, GetWeight());
+    m_mixer->AddOrientation(CZOrientation::Between(axis, normal) * m_state->GetOrientation(), GetWeight());
 }

@@ -371,11 +371,8 @@ bool CZJSNode_PredefFunc::EvaluateOrientation(const CZScriptContext& context, CZ
         ZScriptConvert(&arguments[i], type);
     }
 
-    CZOrientation orientation;
-    if (count == 2)
-        orientation.SetAxisAngle(arguments[0].GetVector3(), arguments[1].GetFloat());
-    else
-        orientation.SetEulerAngles(arguments[0].GetFloat(), arguments[1].GetFloat(), arguments[2].GetFloat());
-    value->SetOrientation(orientation);
+    const CZParamValue &a = arguments[0], &b = arguments[1], &c = arguments[2];
+    value->SetOrientation(count == 2 ? CZOrientation::FromAxisAngle(a.GetVector3(), b.GetFloat())
+                                     : CZOrientation::FromAngles({a.GetFloat(), b.GetFloat(), c.GetFloat()}));
     return true;
 }

@@ -95,11 +95,8 @@ CZVector3 GetTriple(const CZParamValue& value) {
             return value.GetVector3();
         case V4:
             return {value.GetVector4().x, value.GetVector4().y, value.GetVector4().z};
-        case Q: {
-            CZOrientation orientation;
-            ZSetOrientationFromQuat(&orientation, value.GetQuat());
-            return orientation.GetAngles();
-        }
+        case Q:
+            return CZOrientation::FromQuat(value.GetQuat()).GetAngles();
         case O:
             return value.GetOrientation().GetAngles();
         case C:
@@ -131,12 +128,8 @@ void ToQuat(CZParamValue* value) {
 }
 
 void ToOrientation(CZParamValue* value) {
-    CZOrientation orientation;
-    if (value->GetType() == Q)
-        ZSetOrientationFromQuat(&orientation, value->GetQuat());
-    else
-        orientation.SetFromAngles(GetTriple(*value));
-    value->SetOrientation(orientation);
+    value->SetOrientation(value->GetType() == Q ? CZOrientation::FromQuat(value->GetQuat())
+                                                : CZOrientation::FromAngles(GetTriple(*value)));
 }
 
 void ToColor(CZParamValue* value) {

@@ -121,9 +121,7 @@ void CZOrientation::SetRotationBetween(const CZVector3& from, const CZVector3& t
 void CZOrientation::PointAxisAt(int axis, const CZVector3& direction) {
     CZVector3 target;
     target.SetNormalized(direction);
-    CZOrientation turn;
-    turn.SetRotationBetween(GetAxis(axis), target);
-    PreMultiplyBy(turn);
+    PreMultiplyBy(Between(GetAxis(axis), target));
 }
 
 void CZOrientation::SetMaxAngles(const CZOrientation& other) {

@@ -21,6 +21,43 @@ public:
     // The identity.
     CZOrientation() = default;
 
+    // New rotations, made as the functions below set them.
+    static CZOrientation FromAngles(const CZVector3& angles) {
+        CZOrientation made;
+        made.SetFromAngles(angles);
+        return made;
+    }
+    static CZOrientation FromAxisAngle(const CZVector3& axis, float angle) {
+        CZOrientation made;
+        made.SetAxisAngle(axis, angle);
+        return made;
+    }
+    static CZOrientation FromAxes(const CZVector3& x, const CZVector3& y, const CZVector3& z) {
+        CZOrientation made;
+        made.SetAxes(x, y, z);
+        return made;
+    }
+    static CZOrientation FromQuat(const CZQuat& q) {
+        CZOrientation made;
+        ZSetOrientationFromQuat(&made, q);
+        return made;
+    }
+    static CZOrientation Between(const CZVector3& from, const CZVector3& to) {
+        CZOrientation made;
+        made.SetRotationBetween(from, to);
+        return made;
+    }
+    CZOrientation operator*(const CZOrientation& b) const {
+        CZOrientation made;
+        made.SetProduct(*this, b);
+        return made;
+    }
+    CZOrientation GetInverse() const {
+        CZOrientation made;
+        made.SetInverse(*this);
+        return made;
+    }
+
     void UpdateQuat() const;
     void UpdateMatrix() const;
     void UpdateAngles() const;

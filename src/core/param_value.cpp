@@ -64,9 +64,7 @@ const char* CZParamValue::GetString() const {
 }
 
 void CZParamValue::SetEulerAngles(float x, float y, float z) {
-    CZOrientation orientation;
-    orientation.SetEulerAngles(x, y, z);
-    SetOrientation(orientation);
+    SetOrientation(CZOrientation::FromAngles({x, y, z}));
 }
 
 void CZParamValue::GetEntityList(CZPtrArray<CZVector3*>* list) const {

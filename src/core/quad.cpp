@@ -95,17 +95,12 @@ float CZQuad3D::QuadDistanceSquared(const CZQuad3D& other, CZVector3* corner, CZ
 }
 
 CZOrientation ZOrientationFromNormalAndEdge(const CZQuad3D& quad) {
-    CZOrientation orientation;
     const CZVector3& normal = quad.plane.normal;
     CZVector3 edge = quad.corners[1] - quad.corners[0];
     if (edge.IsZero()) edge = quad.corners[3] - quad.corners[0];
-    if (edge.IsZero()) {
-        orientation.SetRotationBetween({0, 0, 1}, normal);
-        return orientation;
-    }
+    if (edge.IsZero()) return CZOrientation::Between({0, 0, 1}, normal);
     edge.Normalize();
     CZVector3 across;
     across.SetCross(normal, edge);
-    orientation.SetAxes(edge, across, normal);
-    return orientation;
+    return CZOrientation::FromAxes(edge, across, normal);
 }

@@ -161,9 +161,7 @@ void CZMeasurementViewer::FrameMeasuredObjects() {
     // Stand at the viewpoint.
     CZVector3 back = -m_direction, side;
     side.SetCross(m_up, back);
-    CZOrientation orientation;
-    orientation.SetAxes(side, m_up, back);
-    state->SetOrientation(orientation);
+    state->SetOrientation(CZOrientation::FromAxes(side, m_up, back));
     state->SetPosition(m_eye);
 
     // See everything from the nearest to the farthest point.

@@ -75,9 +75,7 @@ void ZProjectPolygonTo2D(int count, const CZVector3* points, const CZVector3& no
     if (count < 1) return;
 
     // Turn the normal up.
-    CZOrientation rotation;
-    rotation.SetRotationBetween(normal, {0, 0, 1});
-    const CZMatrix3& matrix = rotation.GetMatrix();
+    const CZMatrix3 matrix = CZOrientation::Between(normal, {0, 0, 1}).GetMatrix();
     int extreme = 0;
     for (int i = 0; i < count; i++) {
         CZVector3 p;

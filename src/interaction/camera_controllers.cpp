@@ -214,10 +214,9 @@ int CZOrbitCamera::Update() {
     if (isNear && m_trackball.IsAxisPending()) return kZNothingToDo;
 
     m_trackball.Drag(point, !isNear);
-    CZOrientation turn, orientation;
-    turn.SetAxisAngle(m_trackball.GetAxis(), -m_trackball.GetAngle() / 2);
-    orientation.SetProduct(turn, m_startOrientation);
-    m_mixer->AddOrientation(orientation, GetWeight());
+    const CZOrientation turn =
+        CZOrientation::FromAxisAngle(m_trackball.GetAxis(), -m_trackball.GetAngle() / 2);
+    m_mixer->AddOrientation(turn * m_startOrientation, GetWeight());
     if (!m_inPlace)
         m_mixer->AddPosition(turn.RotateAbout(m_startPosition, m_trackball.GetCentre()), GetWeight());
     return kZDone;

@@ -162,11 +162,9 @@ void CZCollisionSet::PlaceRotated(const CZRotationStart& start, const CZOrbit& o
     for (size_t i = 0; i < m_moving.size(); i++) {
         const CZFullKS* state = m_moving[i]->GetKS();
         if (!state) continue;
-        CZOrientation orientation;
-        orientation.SetProduct(rotation, start.orientations[i]);
         m_moving[i]->tree.Place(
             orbit.on ? rotation.RotateAbout(start.positions[i], orbit.centre) : state->GetPosition(),
-            orientation.GetMatrix());
+            (rotation * start.orientations[i]).GetMatrix());
     }
 }
 
@@ -378,9 +376,7 @@ void CZCollisionSet::ApproachRotation(const CZRotationStart& start, const CZOrbi
     const double end = stepped ? std::floor(wanted / step + 0.5) * step : wanted;
 
     auto isBlocked = [&](double angle) {
-        CZOrientation turn;
-        turn.SetAxisAngle(axis, float(angle));
-        PlaceRotated(start, orbit, turn);
+        PlaceRotated(start, orbit, CZOrientation::FromAxisAngle(axis, float(angle)));
         return Collides();
     };
     if (isBlocked(0)) return rotation->SetIdentity();

@@ -197,11 +197,10 @@ bool MoveDrag::FindFloorHit(const CZCamera& camera, const CZVector3& point, CZVe
     const CZVector3 wayToEye = GetWayToEye(camera, point);
     CZVector3 axis;
     axis.SetCross(up, wayToEye);
-    CZOrientation tilt;
-    tilt.SetAxisAngle(axis, std::max(m_leastTilt, GetFloorTilt(wayToEye)));
+    const float angle = std::max(m_leastTilt, GetFloorTilt(wayToEye));
 
     CZPlane tilted;
-    tilted.SetFromPointNormal(m_floorAnchor, tilt.Rotate(up));
+    tilted.SetFromPointNormal(m_floorAnchor, CZOrientation::FromAxisAngle(axis, angle).Rotate(up));
     const CZVector3& eye = camera.GetKS()->GetPosition();
     CZVector3 onTilted;
     const bool hits = camera.IsOrthographic()

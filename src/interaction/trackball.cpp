@@ -185,8 +185,7 @@ void CZTrackball::ChooseAxis(const CZVector3& move) {
 // The drag rolls the ball where its line crosses it, and turns it like a wheel outside.
 void CZTrackball::ComputeFreeAxis() {
     m_axisValid = false;
-    CZOrientation frame;
-    frame.SetRotationBetween({0, 0, 1}, m_viewDirection);
+    const CZOrientation frame = CZOrientation::Between({0, 0, 1}, m_viewDirection);
     const CZVector3 start = frame.InverseRotate(m_startVector),
                     current = frame.InverseRotate(m_currentVector);
     CZVector2 enter, exit;

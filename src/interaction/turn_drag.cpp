@@ -71,8 +71,7 @@ void TurnDrag::Update(const CZDragPointer& pointer, float weight) {
 
     const CZVector3 centre = m_trackball.GetCentre();
     for (const auto& target : m_objects.targets) {
-        CZOrientation orientation;
-        orientation.SetProduct(rotation, target->startOrientation);
+        const CZOrientation orientation = rotation * target->startOrientation;
         target->GetMixer()->AddOrientation(orientation, weight);
         if (free) target->lastOrientation = orientation;
         if (!m_objects.IsOrbiting()) continue;

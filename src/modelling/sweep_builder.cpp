@@ -48,8 +48,7 @@ struct Profile {
 
 // All rings of a straight sweep stand where the outline does.
 Ring GetStraightRing(const Profile& profile, const CZFullKS* state, CZVector3* direction) {
-    CZOrientation orientation;
-    orientation.SetInverse(profile.toPlane);
+    CZOrientation orientation = profile.toPlane.GetInverse();
     Ring ring{profile.centre, {}};
     *direction = profile.normal;
     if (state) {
@@ -74,14 +73,12 @@ public:
         } else {
             CZVector3 tangent;
             m_path->GetPointAndTangentAtLength(length, kZTangentAverage, &ring.origin, &tangent);
-            CZOrientation turn;
-            turn.SetRotationBetween(m_frame.GetXAxis(), tangent);
-            m_frame.PreMultiplyBy(turn);
+            m_frame.PreMultiplyBy(CZOrientation::Between(m_frame.GetXAxis(), tangent));
         }
 
         // The outline stands across the path.
-        CZOrientation orientation;
-        orientation.SetAxes(m_frame.GetYAxis(), m_frame.GetZAxis(), m_frame.GetXAxis());
+        CZOrientation orientation =
+            CZOrientation::FromAxes(m_frame.GetYAxis(), m_frame.GetZAxis(), m_frame.GetXAxis());
         *direction = m_frame.GetXAxis();
         if (m_state) {
             m_state->TransformPointInPlace(&ring.origin);

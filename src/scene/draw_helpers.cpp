@@ -98,11 +98,9 @@ void ZDrawArrowHead(IZGraphPort3D* port, float size) {
 
 void ZDrawArrowHead(IZGraphPort3D* port, const CZVector3& position, const CZVector3& direction, float width,
                     float length) {
-    CZOrientation orientation;
-    orientation.SetRotationBetween({0, 1, 0}, direction);
     CZVector3 axis;
     float angle = 0;
-    ZQuatToAxisAngle(orientation.GetQuat(), &axis, &angle);
+    ZQuatToAxisAngle(CZOrientation::Between({0, 1, 0}, direction).GetQuat(), &axis, &angle);
 
     port->PushMatrix();
     port->TranslateV(position);

@@ -37,13 +37,10 @@ CZOrientation CZBasePoseCns::GetOrientationParam(int qualifier) const {
 }
 
 void CZBasePoseCns::SetOrientationParam(int qualifier, const CZOrientation& orientation) {
-    if (qualifier == kZWorldCoordinates && m_reference) {
-        CZOrientation inverse;
-        inverse.SetInverse(m_reference->GetRotation());
-        m_orientationOffset.SetProduct(inverse, orientation);
-    } else {
+    if (qualifier == kZWorldCoordinates && m_reference)
+        m_orientationOffset.SetProduct(m_reference->GetRotation().GetInverse(), orientation);
+    else
         m_orientationOffset.Set(orientation);
-    }
 }
 
 const CZParamRow* CZBasePoseCns::FindParam(int id) {
@@ -228,9 +225,8 @@ CZVector3 CZBasePoseCns::ComputeTargetPosition() const {
 
 void CZBasePoseCns::RecaptureOrientation() {
     if (!m_reference || !GetConstrainedKS()) return;
-    CZOrientation inverse;
-    inverse.SetInverse(m_reference->GetRotation());
-    m_orientationOffset.SetProduct(inverse, GetConstrainedKS()->GetOrientation());
+    m_orientationOffset.SetProduct(m_reference->GetRotation().GetInverse(),
+                                   GetConstrainedKS()->GetOrientation());
 }
 
 CZOrientation CZBasePoseCns::ComputeTargetOrientation(const CZOrientation& offset) const {

@@ -123,9 +123,7 @@ int ZGetRotationFreedom(CZFullKS* state, CZParamValue* value) {
     const int freedom = AskConstraints(state, &CZConstraint::GetRotationFreedom, value);
     if (value->GetType() == kZParamTypeOri) {
         CZOrientation local = value->GetOrientation();
-        CZOrientation inverse;
-        inverse.SetInverse(state->GetRotation());
-        local.PreMultiplyBy(inverse);
+        local.PreMultiplyBy(state->GetRotation().GetInverse());
         value->SetOrientation(local);
     } else if (value->GetType() == kZParamTypeVct3) {
         value->SetVector3(state->GetRotation().InverseRotate(value->GetVector3()));
@@ -173,12 +171,9 @@ void ZRebaseChildPoseConstraints(CZFullKS* state, const CZVector3& position, con
         CZVector3 offset = childState.GetPosition();
         offset.TransformPoint(inverse);
         constraint->SetPositionOffset(offset);
-        if (turns) {
-            CZOrientation relative, back;
-            back.SetInverse(orientation);
-            relative.SetProduct(back, childState.GetRotation());
-            constraint->SetParamOri(kZParamPoseCnsOrientationOffset, 0, relative);
-        }
+        if (turns)
+            constraint->SetParamOri(kZParamPoseCnsOrientationOffset, 0,
+                                    orientation.GetInverse() * childState.GetRotation());
         if (scales) constraint->SetScale(ZDivideEach(childState.GetScale(), scale));
     }
 }

@@ -157,11 +157,8 @@ int CZPoseMixer::Update() {
         m_orientationWeight = 0;
     }
     if (m_orientationOffsetWeight > 0) {
-        if (!m_orientationOffset.IsIdentity()) {
-            CZOrientation turned;
-            turned.SetProduct(m_orientationOffset, m_state->GetRotation());
-            m_state->SetOrientation(turned);
-        }
+        if (!m_orientationOffset.IsIdentity())
+            m_state->SetOrientation(m_orientationOffset * m_state->GetRotation());
         m_orientationOffset.SetIdentity();
         m_orientationOffsetWeight = 0;
     }
@@ -213,15 +210,11 @@ void CZPoseMixer::AddOrientation(const CZOrientation& orientation, float weight)
 }
 
 void CZPoseMixer::AddOrientationQuat(const CZQuat& quat, float weight) {
-    CZOrientation orientation;
-    ZSetOrientationFromQuat(&orientation, quat);
-    AddOrientation(orientation, weight);
+    AddOrientation(CZOrientation::FromQuat(quat), weight);
 }
 
 void CZPoseMixer::AddOrientationEuler(float x, float y, float z, float weight) {
-    CZOrientation orientation;
-    orientation.SetEulerAngles(x, y, z);
-    AddOrientation(orientation, weight);
+    AddOrientation(CZOrientation::FromAngles({x, y, z}), weight);
 }
 
 void CZPoseMixer::AddOrientationAxisAngle(const CZVector3& axis, float angle, float weight) {
@@ -239,15 +232,11 @@ void CZPoseMixer::AddOrientationOffset(const CZOrientation& rotation, float weig
         return;
     }
     m_orientationOffsetWeight += weight;
-    CZOrientation sum;
-    sum.SetProduct(wish, m_orientationOffset);
-    m_orientationOffset.SetPower(sum, 1.0f / m_orientationOffsetWeight);
+    m_orientationOffset.SetPower(wish * m_orientationOffset, 1.0f / m_orientationOffsetWeight);
 }
 
 void CZPoseMixer::AddOrientationOffsetQuat(const CZQuat& quat, float weight) {
-    CZOrientation rotation;
-    ZSetOrientationFromQuat(&rotation, quat);
-    AddOrientationOffset(rotation, weight);
+    AddOrientationOffset(CZOrientation::FromQuat(quat), weight);
 }
 
 void CZPoseMixer::AddScale(const CZVector3& scale, float weight) {

@@ -180,26 +180,21 @@ void CZTextureProjector::TakeFrameFromGizmo() {
 
     CZVector3 position;
     owner->InverseTransformPoint(m_gizmoKS->GetPosition(), &position);
-    CZOrientation turned;
-    turned.SetInverse(owner->GetRotation());
-    turned.MultiplyBy(m_gizmoKS->GetRotation());
     CZVector3 scale = m_gizmoKS->GetScale();
     for (int axis = 0; axis < 3; ++axis) {
         const float ownerScale = owner->GetScale()[axis];
         scale[axis] = ownerScale != 0 ? scale[axis] / ownerScale : std::copysign(3.4028235e38f, scale[axis]);
     }
     m_frame->SetPosition(position);
-    m_frame->SetOrientation(turned);
+    m_frame->SetOrientation(owner->GetRotation().GetInverse() * m_gizmoKS->GetRotation());
     m_frame->SetScale(scale);
 }
 
 void CZTextureProjector::PlaceGizmo(const CZFullKS& owner, CZFullKS* placed) const {
     CZVector3 position;
     owner.TransformPoint(m_frame->GetPosition(), &position);
-    CZOrientation turned;
-    turned.SetProduct(owner.GetRotation(), m_frame->GetRotation());
     placed->SetPosition(position);
-    placed->SetOrientation(turned);
+    placed->SetOrientation(owner.GetRotation() * m_frame->GetRotation());
     const CZVector3 &inner = m_frame->GetScale(), &outer = owner.GetScale();
     placed->SetScale(ZMultiplyEach(inner, outer));
 }

@@ -60,10 +60,8 @@ void AddHinge(const char* description, CZFramework* framework) {
 
     auto* hinge = static_cast<CZPinJointCns*>(framework->CreateProcessor(kZClassPinJointCns));
     hinge->Setup(child, parent, framework->GetPoseMixer(child, kZMixerPriorityJoint, true), false);
-    CZOrientation orientation;
-    orientation.SetFromAngles(info.orientation * (kZPi / 180));
     hinge->SetAnchorPosition(info.position);
-    hinge->SetAnchorOrientation(orientation);
+    hinge->SetAnchorOrientation(CZOrientation::FromAngles(info.orientation * (kZPi / 180)));
     framework->AddProcessor(hinge, true);
 
     hinge->SetFree(info.free);

@@ -151,16 +151,14 @@ TEST_F(Drivers, AddToWhatTheTargetHolds) {
     EXPECT_FLOAT_EQ(RunAt(driver, 0.5f), 3);
 
     // The present orientation turns the new one, not the other way round.
-    CZOrientation aboutX, aboutZ, expected;
-    aboutX.SetEulerAngles(1, 0, 0);
-    aboutZ.SetEulerAngles(0, 0, 1);
-    expected.SetProduct(aboutX, aboutZ);
+    const CZOrientation aboutX = CZOrientation::FromAngles({1, 0, 0}),
+                        aboutZ = CZOrientation::FromAngles({0, 0, 1});
     state->SetOrientation(aboutX);
     auto* turn = framework.Make<CZOriAnimDriver>();
     turn->Init(nullptr, 0, MakeMap<CZKeyedAnimMap_Ori>({{0, aboutZ}}), state, kZParamKSOrientation);
     turn->SetAdditive(true);
     turn->ApplyAtStart();
-    EXPECT_TRUE(Near(state->GetRotation().GetMatrix(), expected.GetMatrix()));
+    EXPECT_TRUE(Near(state->GetRotation().GetMatrix(), (aboutX * aboutZ).GetMatrix()));
 
     auto* material = framework.Make<CZMaterial>();
     material->SetParamColor(kZParamMaterialColor, 0, {0.5f, 0.5f, 0.5f});

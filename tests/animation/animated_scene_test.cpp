@@ -47,9 +47,7 @@ TDriver* AnimatePose(TestFramework& framework, CZObject* object, CZFullKS* refer
 }
 
 CZOrientation Turn(float z) {
-    CZOrientation orientation;
-    orientation.SetEulerAngles(0, 0, z);
-    return orientation;
+    return CZOrientation::FromAngles({0, 0, z});
 }
 
 // A path from (0, 0, 0) to (4, 0, 0) in four seconds, with a quarter turn on the way.

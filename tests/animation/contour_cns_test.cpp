@@ -67,9 +67,7 @@ TEST_F(ContourCns, RidesOnTheTarget) {
     constraint->SetSlide(false);
     EXPECT_FALSE(constraint->IsParamSettable(kZParamContourCnsInside));
 
-    CZOrientation turn;
-    turn.SetEulerAngles(0, kZPi / 2, 0);
-    m_wall->GetKS()->SetOrientation(turn);
+    m_wall->GetKS()->SetOrientation(CZOrientation::FromAngles({0, kZPi / 2, 0}));
     m_wall->GetKS()->SetPosition({0, 0, 20});
     EXPECT_TRUE(Near(Settle(), {1, 1, 17}, 1e-4f));
     EXPECT_TRUE(Near(m_picture->GetKS()->GetOrientation().GetZAxis(), {1, 0, 0}, 1e-4f));

@@ -18,12 +18,6 @@
 
 namespace {
 
-CZOrientation Turned(const CZVector3& axis, float angle) {
-    CZOrientation orientation;
-    orientation.SetAxisAngle(axis, angle);
-    return orientation;
-}
-
 class Following : public testing::Test {
 protected:
     CZFullKS* Add(const CZVector3& position) {
@@ -110,7 +104,7 @@ TEST_F(Following, PointsAtItsTarget) {
     EXPECT_TRUE(Near(state->GetRotation().GetYAxis(), {1, 0, 0}));
 
     // With an up vector it doesn't roll, however it was turned before.
-    state->SetOrientation(Turned({1, 2, 3}, 1));
+    state->SetOrientation(CZOrientation::FromAxisAngle({1, 2, 3}, 1));
     constraint->SetParamLong(kZParamDirectionCnsAxisPreset, 0, 2);
     constraint->SetParamLong(kZParamDirectionCnsUpMode, 0, 9);
     EXPECT_EQ(constraint->GetParamLong(kZParamDirectionCnsUpMode, 0), kZUpAlongVector);
@@ -125,7 +119,7 @@ TEST_F(Following, PointsAtItsTarget) {
     EXPECT_TRUE(Near(state->GetRotation().GetYAxis(), {0, 0, 1}));
 
     // Turned by hand, it takes the axis that points there then.
-    state->SetOrientation(Turned({0, 0, 1}, kZPi / 2));
+    state->SetOrientation(CZOrientation::FromAxisAngle({0, 0, 1}, kZPi / 2));
     EXPECT_TRUE(constraint->RecaptureOffsets(kZRecaptureOffsets, kZMixOrientation));
     CZVector3 axis;
     constraint->GetParamVct3(kZParamDirectionCnsAxis, 0, &axis);
@@ -183,11 +177,11 @@ TEST_F(Following, SnapsToTheNearestPoint) {
     CZVector3 point;
     state->TransformPoint({1, 0, 0}, &point);
     EXPECT_TRUE(Near(point, {0.5f, 2, 0}, 1e-3f));
-    EXPECT_TRUE(state->GetRotation().IsNear(Turned({0, 0, 1}, kZPi / 4), 1e-2f));
+    EXPECT_TRUE(state->GetRotation().IsNear(CZOrientation::FromAxisAngle({0, 0, 1}, kZPi / 4), 1e-2f));
     run(2);
     state->TransformPoint({1, 0, 0}, &point);
     EXPECT_TRUE(Near(point, {0, 1, 0}, 1e-4f));
-    EXPECT_TRUE(state->GetRotation().IsNear(Turned({0, 0, 1}, kZPi / 2), 1e-2f));
+    EXPECT_TRUE(state->GetRotation().IsNear(CZOrientation::FromAxisAngle({0, 0, 1}, kZPi / 2), 1e-2f));
 
     // It keeps its choice, unless the user has taken hold of the object. Without a blend time it jumps.
     constraint->SetParamFloat(kZParamSnapCnsBlendTime, 0, -1);
@@ -216,7 +210,7 @@ TEST_F(Following, AnswersEachSnapPoint) {
     auto* constraint = framework.Make<CZSnapToPointCns>();
     constraint->Attach(state, framework.GetPoseMixer(state, kZMixerPriorityNormal, true));
     target->SetPosition({1, 0, 0});
-    target->SetOrientation(Turned({0, 0, 1}, kZPi / 2));
+    target->SetOrientation(CZOrientation::FromAxisAngle({0, 0, 1}, kZPi / 2));
     constraint->AddTarget(target, {1, 0, 0});
     constraint->AddTarget(target, {2, 0, 0});
     EXPECT_EQ(constraint->GetParamElementCount(kZParamSnapCnsTargetPoints), 2);

@@ -24,12 +24,6 @@
 
 namespace {
 
-CZOrientation Turned(const CZVector3& axis, float angle) {
-    CZOrientation orientation;
-    orientation.SetAxisAngle(axis, angle);
-    return orientation;
-}
-
 class Joints : public testing::Test {
 protected:
     Joints() {
@@ -107,7 +101,7 @@ TEST_F(Joints, AFreeHingeFollowsItsChildWithinTheLimits) {
     child->GetKS()->SetPosition({0, 0, 0});
     auto* hinge = Join<CZPinJointCns>();
     const auto turn = [&](float angle) {
-        child->GetKS()->SetOrientation(Turned({1, 0, 0}, angle));
+        child->GetKS()->SetOrientation(CZOrientation::FromAxisAngle({1, 0, 0}, angle));
         Update();
         return hinge->GetAngle();
     };
@@ -120,13 +114,13 @@ TEST_F(Joints, AFreeHingeFollowsItsChildWithinTheLimits) {
     hinge->SetMinAngle(-0.5f);
     hinge->SetMaxAngle(0.5f);
     EXPECT_EQ(turn(1), 0.5f);
-    EXPECT_TRUE(child->GetKS()->GetRotation().IsNear(Turned({1, 0, 0}, 0.5f), 1e-3f));
+    EXPECT_TRUE(child->GetKS()->GetRotation().IsNear(CZOrientation::FromAxisAngle({1, 0, 0}, 0.5f), 1e-3f));
     EXPECT_EQ(turn(-3), 0.5f);  // it doesn't jump to the other limit
     EXPECT_NEAR(turn(0.2f), 0.2f, 1e-4f);
     EXPECT_EQ(turn(-1), -0.5f);
 
     // What turns about another axis is turned back onto the hinge.
-    child->GetKS()->SetOrientation(Turned({0, 0, 1}, 0.3f));
+    child->GetKS()->SetOrientation(CZOrientation::FromAxisAngle({0, 0, 1}, 0.3f));
     Update();
     EXPECT_NEAR(child->GetKS()->GetRotation().GetXAxis().x, 1, 1e-5f);
 
@@ -140,7 +134,7 @@ TEST_F(Joints, ASliderKeepsItsChildOnTheRail) {
     auto* slider = Join<CZSliderJointCns>();
     const auto move = [&](const CZVector3& to) {
         child->GetKS()->SetPosition(to);
-        child->GetKS()->SetOrientation(Turned({0, 1, 0}, 0.4f));
+        child->GetKS()->SetOrientation(CZOrientation::FromAxisAngle({0, 1, 0}, 0.4f));
         Update();
         EXPECT_TRUE(child->GetKS()->GetRotation().IsNearIdentity(1e-3f));
         return child->GetKS()->GetPosition();
@@ -174,9 +168,9 @@ TEST_F(Joints, ABallJointLetsItsChildSwingWithinACone) {
     // The child has turned by 0.8 about its middle; half of the cone lets it keep 0.5 of that.
     ball->SetLimited(true);
     ball->SetConeAngle(1);
-    ball->SetRotation(Turned({0, 0, 1}, 0.8f));
+    ball->SetRotation(CZOrientation::FromAxisAngle({0, 0, 1}, 0.8f));
     Update();
-    EXPECT_TRUE(child->GetKS()->GetRotation().IsNear(Turned({0, 0, 1}, 0.5f), 1e-3f));
+    EXPECT_TRUE(child->GetKS()->GetRotation().IsNear(CZOrientation::FromAxisAngle({0, 0, 1}, 0.5f), 1e-3f));
     EXPECT_TRUE(Near(child->GetKS()->GetPosition(), {1 + std::cos(0.5f), std::sin(0.5f), 0}));
 
     for (const auto& [written, kept] : {std::pair(7.0f, kZTwoPi), {-1.0f, 0.0f}}) {
@@ -200,7 +194,7 @@ TEST_F(Joints, ParentAndChildChangePlaces) {
 // Parameters in the frames of the objects and in the world.
 TEST_F(Joints, AnswerTheirAnchorsInEitherFrame) {
     parent->GetKS()->SetPosition({1, 2, 3});
-    parent->GetKS()->SetOrientation(Turned({0, 0, 1}, kZPi / 2));
+    parent->GetKS()->SetOrientation(CZOrientation::FromAxisAngle({0, 0, 1}, kZPi / 2));
     parent->GetKS()->SetScale({2, 2, 2});
     auto* hinge = Join<CZPinJointCns>();
     for (int id : {kZParamPinParentAnchorPos, kZParamPinChildAnchorPos, kZParamPinAnchorPos}) {
@@ -215,10 +209,10 @@ TEST_F(Joints, AnswerTheirAnchorsInEitherFrame) {
     EXPECT_TRUE(Near(value, {1, -2, 0}));
 
     for (int id : {kZParamPinParentAnchorOri, kZParamPinChildAnchorOri, kZParamPinAnchorOri}) {
-        hinge->SetParamOri(id, kZWorldCoordinates, Turned({0, 1, 0}, 1));
+        hinge->SetParamOri(id, kZWorldCoordinates, CZOrientation::FromAxisAngle({0, 1, 0}, 1));
         CZOrientation orientation;
         hinge->GetParamOri(id, kZWorldCoordinates, &orientation);
-        EXPECT_TRUE(orientation.IsNear(Turned({0, 1, 0}, 1), 1e-3f)) << id;
+        EXPECT_TRUE(orientation.IsNear(CZOrientation::FromAxisAngle({0, 1, 0}, 1), 1e-3f)) << id;
         hinge->GetParamPivot(id, kZWorldCoordinates, &value);
         EXPECT_TRUE(Near(value, {5, 4, 3})) << id;
     }

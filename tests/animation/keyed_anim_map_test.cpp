@@ -35,9 +35,7 @@ struct KeyedMaps : testing::Test {
 };
 
 CZOrientation Turn(float z) {
-    CZOrientation orientation;
-    orientation.SetEulerAngles(0, 0, z);
-    return orientation;
+    return CZOrientation::FromAngles({0, 0, z});
 }
 
 }  // namespace

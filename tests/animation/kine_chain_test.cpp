@@ -151,9 +151,8 @@ TEST(KineChain, ObeysItsMode) {
     EXPECT_TRUE(arm.elbow->IsFree());
 
     // The stored pose: up, and on at a right angle.
-    CZOrientation up;
-    up.SetAxisAngle({0, 0, 1}, kZPi / 2);
-    arm.chain->SetParamOri(kZParamChainBPTarget, kZWorldCoordinates, up);
+    arm.chain->SetParamOri(kZParamChainBPTarget, kZWorldCoordinates,
+                           CZOrientation::FromAxisAngle({0, 0, 1}, kZPi / 2));
     arm.chain->SetParamFloat(kZParamChainBPElbow, 0, kZPi / 2);
     arm.chain->SetMode(kZChainTarget);
     Update(arm.framework);

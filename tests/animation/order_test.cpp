@@ -109,11 +109,7 @@ public:
     }
 
 private:
-    static CZOrientation Turn(float z) {
-        CZOrientation orientation;
-        orientation.SetEulerAngles(0, 0, z);
-        return orientation;
-    }
+    static CZOrientation Turn(float z) { return CZOrientation::FromAngles({0, 0, z}); }
     template <class T>
     void Hold(CZObject* object, CZObject* target) {
         auto* constraint = static_cast<T*>(framework->CreateProcessor(T().GetTypeId()));

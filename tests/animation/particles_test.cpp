@@ -149,9 +149,8 @@ TEST_F(Particles, ComeFromAShapeThatGetsThemLater) {
 }
 
 TEST_F(Particles, FlyIntoTheConeOfTheirEmitter) {
-    CZOrientation turned;
-    turned.SetEulerAngles(0, 0, -1.5707964f);  // the emitter's Y axis lies along X
-    shape->GetKS()->SetOrientation(turned);
+    // The emitter's Y axis lies along X.
+    shape->GetKS()->SetOrientation(CZOrientation::FromAngles({0, 0, -1.5707964f}));
     shape->GetKS()->SetPosition({1, 2, 3});
     simulator->OnActivated();
     Set(kZParamParticleConeAngle, 1);

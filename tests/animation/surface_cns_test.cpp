@@ -50,8 +50,7 @@ TEST_F(SurfaceCns, ComesNearerStepByStep) {
 }
 
 TEST_F(SurfaceCns, TurnsAnAxisAlongTheNormal) {
-    CZOrientation tilt;
-    tilt.SetEulerAngles(0, 0.5f, 0);
+    const CZOrientation tilt = CZOrientation::FromAngles({0, 0.5f, 0});
     m_floor->GetKS()->SetOrientation(tilt);
     m_constraint->SetParamLong(kZParamSurfaceCnsAxisPreset, 0, 5);
     m_constraint->SetParamBool(kZParamSurfaceCnsAlign, true);

@@ -319,9 +319,7 @@ TEST_F(PlayingScene, SwitchesPoses) {
     EXPECT_TRUE(isAt({2, 3, 4}));
 
     // Along the object's own x axis, in its own measure.
-    CZOrientation quarter;
-    quarter.SetEulerAngles(0, 0, kZPi / 2);
-    state->SetOrientation(quarter);
+    state->SetOrientation(CZOrientation::FromAngles({0, 0, kZPi / 2}));
     state->SetScale({2, 2, 2});
     action->SetParamBool(kZParamPoseSwitchLocal, true);
     EXPECT_FALSE(action->IsParamSettable(kZParamPoseSwitchRelative));
@@ -358,8 +356,7 @@ TEST_F(PlayingScene, MovesAGroupAndWhatIsInItAtOnce) {
     Run(0.1f);
 
     auto *turn = MakeAction<CZPoseSwitchAction>(), *push = MakeAction<CZPoseSwitchAction>();
-    CZOrientation quarter;
-    quarter.SetEulerAngles(0, 0, kZPi / 2);
+    const CZOrientation quarter = CZOrientation::FromAngles({0, 0, kZPi / 2});
     turn->SetUp(table->GetKS(), kZParamKSOrientation, nullptr);
     turn->SetParamOri(kZParamPoseSwitchOrientation, 0, quarter);
     push->SetUp(plate, kZParamKSPosition, nullptr);

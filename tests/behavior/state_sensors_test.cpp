@@ -46,9 +46,7 @@ TEST_F(StateSensorTest, PosesCrossTheirBoundaries) {
     orientation->SetUp(first);
     const auto move = [&](float x, float degrees) {
         first->SetPosition({x, 0, 0});
-        CZOrientation turn;
-        turn.SetEulerAngles(0, 0, degrees * kZPi / 180);
-        first->SetOrientation(turn);
+        first->SetOrientation(CZOrientation::FromAngles({0, 0, degrees * kZPi / 180}));
         return Test(proximity) + "," + Test(position) + "," + Test(orientation);
     };
     for (CZUniverseSensor* sensor :

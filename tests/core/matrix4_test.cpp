@@ -9,8 +9,7 @@
 
 TEST(Matrix4, APlacementDecomposesIntoWhatItWasBuiltFrom) {
     const CZVector3 position(1, -2, 3), scale(-2, 0.5f, 3);
-    CZOrientation orientation;
-    orientation.SetEulerAngles(0.3f, -0.7f, 2);
+    const CZOrientation orientation = CZOrientation::FromAngles({0.3f, -0.7f, 2});
     CZMatrix4 m;
     m.SetTransform(position, orientation, scale);
 

@@ -11,12 +11,6 @@
 
 namespace {
 
-CZOrientation FromAngles(float x, float y, float z) {
-    CZOrientation orientation;
-    orientation.SetEulerAngles(x, y, z);
-    return orientation;
-}
-
 const CZQuat kQuarterZ = ZQuatFromAxisAngle(0, 0, 1, kZPi / 2);
 
 }  // namespace
@@ -154,7 +148,7 @@ TEST(Orientation, ANewOneIsTheIdentityInEveryForm) {
 }
 
 TEST(Orientation, SetAnglesComeBackUnchanged) {
-    CZOrientation orientation = FromAngles(0, 2, 0);
+    CZOrientation orientation = CZOrientation::FromAngles({0, 2, 0});
     orientation.UpdateQuat();
     orientation.UpdateMatrix();
     EXPECT_TRUE(orientation.GetAngles().Equals({0, 2, 0}));
@@ -170,20 +164,21 @@ TEST(Orientation, SetAnglesComeBackUnchanged) {
 }
 
 TEST(Orientation, StaleFormsLeaveTheAnglesAsTheSource) {
-    CZOrientation stale = FromAngles(0, 2, 0);
+    CZOrientation stale = CZOrientation::FromAngles({0, 2, 0});
     stale.MarkAnglesStale();
     CZOrientation copy;
     copy.Set(stale);
     EXPECT_FALSE(stale.IsIdentity());
-    EXPECT_TRUE(copy.Equals(FromAngles(0, 2, 0)));
+    EXPECT_TRUE(copy.Equals(CZOrientation::FromAngles({0, 2, 0})));
     EXPECT_TRUE(copy.GetAngles().Equals({0, 2, 0}));
 }
 
 TEST(Orientation, ProductsAndInversesAgree) {
-    const CZOrientation a = FromAngles(0.3f, -0.4f, 1.2f), b = FromAngles(-1, 0.2f, 0.5f);
+    const CZOrientation a = CZOrientation::FromAngles({0.3f, -0.4f, 1.2f}),
+                        b = CZOrientation::FromAngles({-1, 0.2f, 0.5f});
     const CZVector3 v(1, 2, 3);
-    CZOrientation product, result;
-    product.SetProduct(a, b);
+    const CZOrientation product = a * b;
+    CZOrientation result;
     EXPECT_TRUE(Near(product.Rotate(v), a.Rotate(b.Rotate(v))));
 
     result.SetRelative(product, b);
@@ -213,52 +208,46 @@ TEST(Orientation, TurnsOneDirectionOntoAnother) {
                                   {{0, 0, 1}, {0, 0, -1}},   {{0, 0, -2}, {0, 0, 1}},
                                   {{1, 2, 3}, {-1, -2, -3}}, {{3, -1, 2}, {-2, 4, 1}}};
     for (auto& pair : pairs) {
-        CZOrientation orientation;
-        orientation.SetRotationBetween(pair[0], pair[1]);
         CZVector3 from, to;
         from.SetNormalized(pair[0]);
         to.SetNormalized(pair[1]);
-        EXPECT_TRUE(Near(orientation.Rotate(from), to, 2e-4f));
+        EXPECT_TRUE(Near(CZOrientation::Between(pair[0], pair[1]).Rotate(from), to, 2e-4f));
     }
-    CZOrientation same;
-    same.SetRotationBetween({0.1f, 0.2f, 0.3f}, {0.1f, 0.2f, 0.3f});
-    EXPECT_TRUE(same.IsIdentity());
+    EXPECT_TRUE(CZOrientation::Between({0.1f, 0.2f, 0.3f}, {0.1f, 0.2f, 0.3f}).IsIdentity());
 
-    CZOrientation turned = FromAngles(0.5f, 0.6f, 0.7f);
+    CZOrientation turned = CZOrientation::FromAngles({0.5f, 0.6f, 0.7f});
     turned.PointAxisAt(1, {0, 0, 3});
     EXPECT_TRUE(Near(turned.GetYAxis(), {0, 0, 1}, 1e-4f));
 }
 
 TEST(Orientation, InterpolationKeepsWholeTurns) {
-    CZOrientation start, end = FromAngles(0, 0, 4 * kZPi), middle;
+    CZOrientation start, end = CZOrientation::FromAngles({0, 0, 4 * kZPi}), middle;
     middle.SetInterpolated(start, end, 0.25f);
     EXPECT_TRUE(Near(middle.Rotate({1, 0, 0}), {-1, 0, 0}, 1e-4f));
 
-    end = FromAngles(0, 0, 1);
+    end = CZOrientation::FromAngles({0, 0, 1});
     middle.SetInterpolated(start, end, 0.5f);
     EXPECT_TRUE(Near(middle.GetAngles(), {0, 0, 0.5f}));
 }
 
 TEST(Orientation, NearCountsAlmostAFullTurn) {
-    CZOrientation almostFull;
-    almostFull.SetAxisAngle({0, 0, 1}, 359.9f * kZPi / 180);
+    const CZOrientation almostFull = CZOrientation::FromAxisAngle({0, 0, 1}, 359.9f * kZPi / 180);
     EXPECT_TRUE(almostFull.IsNear(CZOrientation(), 0.01f));
     EXPECT_TRUE(almostFull.IsNearIdentity(0.01f));
-    EXPECT_FALSE(almostFull.IsNear(FromAngles(0, 0, 0.1f), 0.01f));
+    EXPECT_FALSE(almostFull.IsNear(CZOrientation::FromAngles({0, 0, 0.1f}), 0.01f));
 }
 
 TEST(Orientation, ComparesTheFormsThatBothHave) {
-    CZOrientation angles = FromAngles(0.1f, 0.2f, 0.3f), matrixOnly;
+    CZOrientation angles = CZOrientation::FromAngles({0.1f, 0.2f, 0.3f}), matrixOnly;
     matrixOnly.SetMatrix(ZMatrix3FromQuat(angles.GetQuat()));
-    CZOrientation quatOnly;
-    ZSetOrientationFromQuat(&quatOnly, matrixOnly.GetQuat());
+    const CZOrientation quatOnly = CZOrientation::FromQuat(matrixOnly.GetQuat());
     EXPECT_TRUE(quatOnly.Equals(matrixOnly));
     EXPECT_FALSE(quatOnly.Equals(CZOrientation()));
 }
 
 TEST(Orientation, MaxAnglesMayBecomeTheIdentity) {
-    CZOrientation a = FromAngles(-1, 0, -2);
-    a.SetMaxAngles(FromAngles(0, -1, 0));
+    CZOrientation a = CZOrientation::FromAngles({-1, 0, -2});
+    a.SetMaxAngles(CZOrientation::FromAngles({0, -1, 0}));
     EXPECT_TRUE(a.IsIdentity());
     EXPECT_FALSE(a.IsQuatStale() || a.AreAnglesStale());
 }
@@ -268,7 +257,7 @@ TEST(Orientation, ThousandsOfSmallTurnsKeepItARotation) {
     CZRandom random;
     auto small = [&random] { return (random.NextU32() * 0x1p-32f - 0.5f) * 0.1f; };
     for (int i = 0; i < 10000; i++) {
-        CZOrientation turn = FromAngles(small(), small(), small());
+        CZOrientation turn = CZOrientation::FromAngles({small(), small(), small()});
         orientation.PreMultiplyBy(turn);
         const CZQuat& q = orientation.GetQuat();
         ASSERT_NEAR(ZQuatDot(q, q), 1, 2e-5);

@@ -76,9 +76,7 @@ TEST(ValueStreams, OrientationsStoreTheAnglesWhileTheyAreValid) {
     pose.orientation.SetEulerAngles(0.5f, 1, 2);
     CheckForm(pose, "0000803f 00000040 00004040 01 0000003f 0000803f 00000040");
 
-    CZOrientation half;
-    ZSetOrientationFromQuat(&half, {0, 0, 0, 1});
-    CheckForm(half, "02 00000000 00000000 00000000 0000803f");
+    CheckForm(CZOrientation::FromQuat({0, 0, 0, 1}), "02 00000000 00000000 00000000 0000803f");
 
     // Neither form: the angles stay as they were, and are the source.
     MemoryOStream out;

@@ -174,8 +174,7 @@ TEST(Picker, FindsPicturesWhereTheyAreSeen) {
                                             << c.alignment << ", at " << offset);
             scene.camera->SetOrthographic(c.orthographic);
             if (!c.orthographic) scene.camera->SetFieldOfView(0.5f);
-            CZOrientation turned;
-            turned.SetEulerAngles(offset, offset / 2, 0);
+            const CZOrientation turned = CZOrientation::FromAngles({offset, offset / 2, 0});
             CZFullKS* eye = scene.camera->GetKS();
             eye->SetOrientation(turned);
             eye->SetPosition({offset, -offset, offset / 3});

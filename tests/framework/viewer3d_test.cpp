@@ -135,9 +135,7 @@ TEST_F(Viewer3D, ExportsPicturesBesideItsWindow) {
     scene.AddLight();
     CZShape* tilted = scene.AddQuad({18, 8, 0}, 10, 10, {1, 1, 0, 1});
     tilted->GetMaterial()->SetLightingModel(kZModelFlat);
-    CZOrientation turned;
-    turned.SetEulerAngles(0, 0, 0.3f);
-    tilted->GetKS()->SetOrientation(turned);
+    tilted->GetKS()->SetOrientation(CZOrientation::FromAngles({0, 0, 0.3f}));
 
     auto text = static_cast<CZ2DText*>(scene.framework->CreateDataMap(kZClass2DText));
     scene.framework->AddDataMapToWorld(text, 0);
@@ -365,8 +363,7 @@ TEST_F(Viewer3D, DrawsWholeOutlinesInEveryFrame) {
     cube->MarkLoaded();
     CZMaterial* material = scene.MakeMaterial({1, 1, 1, 1});
     material->SetOutlineWidth(1);
-    CZOrientation turned;
-    turned.SetEulerAngles(0.4f, 0.5f, 0.1f);
+    const CZOrientation turned = CZOrientation::FromAngles({0.4f, 0.5f, 0.1f});
     scene.AddShape(cube, material, {0, 0, 0})->GetKS()->SetOrientation(turned);
 
     // Smooth lines of one frame leave the next ones alone.
@@ -406,9 +403,7 @@ TEST_F(Viewer3D, TakesNoMoreLightsThanItCanUse) {
 TEST_F(Viewer3D, LightsTheSceneByShapesThatShine) {
     scene.AddQuad({0, 0, 0}, 64, 48, {1, 1, 1, 1});
     CZShape* lamp = scene.AddQuad({0, 0, 90}, 1, 1, {1, 1, 1, 1});
-    CZOrientation back;
-    back.SetEulerAngles(0, 3.1415927f, 0);
-    lamp->GetKS()->SetOrientation(back);
+    lamp->GetKS()->SetOrientation(CZOrientation::FromAngles({0, 3.1415927f, 0}));
     CZMaterial* material = lamp->GetMaterial();
     material->SetEmitterIntensity(10);
     material->SetEmitterType(kZEmitterLight);

@@ -70,8 +70,7 @@ TEST(FootprintCollider, EndsOnTheRightSide) {
 // Rounding leaves vertices a little beside a border that isn't parallel to the axes.
 TEST(FootprintCollider, KeepsToATurnedBorder) {
     for (int i = 1; i < 2000; i++) {
-        CZOrientation turn;
-        turn.SetEulerAngles(0, 0, 0.001f * float(i));
+        CZOrientation turn = CZOrientation::FromAngles({0, 0, 0.001f * float(i)});
         std::vector<CZVector3> contour = kContour, moving = Rectangle(-1, -0.7f, 1, 0.7f);
         for (CZVector3& point : contour) point = turn.Rotate(point);
         for (CZVector3& point : moving) point = turn.Rotate(point + CZVector3(4.3f, 4.6f, 0));

@@ -102,8 +102,7 @@ void AskBothWays(CZMeshSurface* mesh, const std::vector<CZRTRay>& rays, std::vec
 
 TEST(KdTree, FindsWhatTheLoopFindsInPlacedMeshes) {
     CZFullKS places[3];
-    CZOrientation turn;
-    turn.SetEulerAngles(0.4f, 1.1f, -2);
+    const CZOrientation turn = CZOrientation::FromAngles({0.4f, 1.1f, -2});
     places[1].SetOrientation(turn);
     places[1].SetScale({4, 0.5f, 1.5f});
     places[1].SetPosition({3, -20, 8});
@@ -379,9 +378,7 @@ TEST_F(SceneTreeTest, FindsTheClosestObject) {
     for (int i = 0; i < 60; i++) {
         CZFullKS* place =
             AddShape(i % 2 ? static_cast<CZMeshSurface*>(cube) : sphere, random.Point(8))->GetKS();
-        CZOrientation turn;
-        turn.SetEulerAngles(random(-3, 3), random(-1, 1), random(-3, 3));
-        place->SetOrientation(turn);
+        place->SetOrientation(CZOrientation::FromAngles({random(-3, 3), random(-1, 1), random(-3, 3)}));
         place->SetScale({random(0.5f, 2), random(-2, -0.5f), random(0.5f, 2)});
     }
     EXPECT_GT(BuildTree(), 20);

@@ -60,9 +60,7 @@ TEST(MeshRayQueries, DescribeHitsInTheWorld) {
     }
     // Turned to face along x, scaled unevenly, and moved.
     CZFullKS state;
-    CZOrientation orientation;
-    orientation.SetEulerAngles(0, 1.5707964f, 0);
-    state.SetOrientation(orientation);
+    state.SetOrientation(CZOrientation::FromAngles({0, 1.5707964f, 0}));
     state.SetScale({4, 3, 2});
     state.SetPosition({10, 0, 0});
 

@@ -54,8 +54,7 @@ protected:
         return displacement;
     }
     float Turn(const CZVector3& axis, float degrees, float stepDegrees, const CZOrbit& orbit = {}) {
-        CZOrientation rotation;
-        rotation.SetAxisAngle(axis, degrees * kDegree);
+        CZOrientation rotation = CZOrientation::FromAxisAngle(axis, degrees * kDegree);
         set.ApproachRotation({starts, orientations}, orbit, stepDegrees * kDegree, &rotation);
         return rotation.GetAngle() / kDegree;
     }
@@ -87,9 +86,7 @@ TEST_F(CollisionSet, LetsBoxesTouchButNotOverlap) {
         {{5, 0, 0}, 0, true},
     };
     for (const Case& c : cases) {
-        CZOrientation orientation;
-        orientation.SetAxisAngle({0, 0, 1}, c.turn * kDegree);
-        set.PlaceMoving(0, c.position, orientation);
+        set.PlaceMoving(0, c.position, CZOrientation::FromAxisAngle({0, 0, 1}, c.turn * kDegree));
         EXPECT_EQ(set.Collides(), c.collides) << c.position.x << ", " << c.position.y << " at " << c.turn;
     }
 
@@ -173,10 +170,8 @@ TEST_F(CollisionSet, FindsTheSameLengthsAsStepByStep) {
     int shortened = 0;
     for (int round = 0; round < 1000; round++) {
         for (CZObject* obstacle : obstacles) {
-            CZOrientation orientation;
-            orientation.SetEulerAngles(at(3), at(3), at(3));
             obstacle->GetKS()->SetPosition({at(12), at(12), at(6)});
-            obstacle->GetKS()->SetOrientation(orientation);
+            obstacle->GetKS()->SetOrientation(CZOrientation::FromAngles({at(3), at(3), at(3)}));
             obstacle->GetKS()->SetScale({2 + at(1.9f), 5 + at(3), 4 + at(2)});
         }
         Collect({box});
@@ -223,8 +218,7 @@ TEST_F(CollisionSet, FindsTheSameLengthsAsStepByStep) {
 // From an obstacle the next move would go anywhere.
 TEST_F(CollisionSet, NeverEndsAMoveInAnObstacle) {
     // The corner of a room that lies askew.
-    CZOrientation turn;
-    turn.SetAxisAngle({0, 0, 1}, 30 * kDegree);
+    const CZOrientation turn = CZOrientation::FromAxisAngle({0, 0, 1}, 30 * kDegree);
     CZObject* box = AddBox({0, 0, 0}, {40, 50, 20});
     CZObject* walls[] = {AddBox(turn.Rotate({980, 0, 0}), {20, 2000, 20}),
                          AddBox(turn.Rotate({0, 980, 0}), {2000, 20, 20})};

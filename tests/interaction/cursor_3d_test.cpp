@@ -104,8 +104,7 @@ TEST(Cursor3D, CarriesThingsUnderThePointerEachAtItsDepth) {
     }
 
     // They turn with the view, and a factor brings them nearer.
-    CZOrientation turned;
-    turned.SetEulerAngles(0, 0, 0.5f);
+    const CZOrientation turned = CZOrientation::FromAngles({0, 0, 0.5f});
     scene.camera->GetKS()->SetOrientation(turned);
     scene.cursor->SetParamFloatAt(kZParamCursorDepthFactor, 1, 0, 0.5f);
     scene.cursor->SetParamFloatAt(kZParamCursorDepthFactor, 2, 0, 0);

@@ -60,9 +60,7 @@ protected:
 };
 
 CZOrientation MakeTurn(const CZVector3& axis, float degrees) {
-    CZOrientation turn;
-    turn.SetAxisAngle(axis, degrees * kZPi / 180);
-    return turn;
+    return CZOrientation::FromAxisAngle(axis, degrees * kZPi / 180);
 }
 
 }  // namespace

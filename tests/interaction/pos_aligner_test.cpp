@@ -35,9 +35,7 @@ protected:
                                     : m_aligner.GetMovingObject()->GetKS()->GetPosition();
     }
     static void Turn(CZObject* object, float x, float y, float z) {
-        CZOrientation turn;
-        turn.SetEulerAngles(x, y, z);
-        object->GetKS()->SetOrientation(turn);
+        object->GetKS()->SetOrientation(CZOrientation::FromAngles({x, y, z}));
     }
 
     CZPosAligner m_aligner;
@@ -128,11 +126,10 @@ TEST_F(PosAligner, TurnsFacesFlush) {
         Turn(moving, c.angles.x, c.angles.y, c.angles.z);
         Search(moving);
         const CZSnapResult result = GetResult();
-        CZOrientation wanted;
-        wanted.SetFromAngles(c.snapped);
         const CZOrientation& turned =
             result.HasOrientation() ? result.GetOrientation() : moving->GetKS()->GetOrientation();
-        EXPECT_TRUE(turned.IsNear(wanted, 0.002f)) << c.angles.x << " " << c.angles.y << " " << c.angles.z;
+        EXPECT_TRUE(turned.IsNear(CZOrientation::FromAngles(c.snapped), 0.002f))
+            << c.angles.x << " " << c.angles.y << " " << c.angles.z;
         EXPECT_TRUE(Near(GetPlace(), {c.x, 1, 1}, 1e-3f));
     }
 }

@@ -41,9 +41,7 @@ protected:
         return box;
     }
     static void TurnBy(CZObject* object, float angle) {
-        CZOrientation turn;
-        turn.SetEulerAngles(0, 0, angle);
-        object->GetKS()->SetOrientation(turn);
+        object->GetKS()->SetOrientation(CZOrientation::FromAngles({0, 0, angle}));
     }
 
     // Drags from the middle of the box by so many pixels, and draws each frame as the page does.

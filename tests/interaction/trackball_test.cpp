@@ -28,8 +28,7 @@ CZVector3 GetTurn(const CZTrackball& ball) {
 }  // namespace
 
 TEST(Trackball, TurnsAboutTheAxisOfItsMode) {
-    CZOrientation lying;  // local y along world z
-    lying.SetAxisAngle({1, 0, 0}, kZPi / 2);
+    const CZOrientation lying = CZOrientation::FromAxisAngle({1, 0, 0}, kZPi / 2);  // local y along world z
     const CZVector3 given{0, 1, 0};
     struct Case {
         int mode;
@@ -57,11 +56,10 @@ TEST(Trackball, TurnsAboutTheAxisOfItsMode) {
         ball.BeginDrag(c.from);
         ball.Drag(c.to);
         EXPECT_TRUE(Near(GetTurn(ball), c.turn, 0.05f)) << "mode " << c.mode << " to " << c.to.x;
-        CZOrientation rotation, result, expected;
+        CZOrientation rotation, result;
         ball.GetRotation(&rotation);
         ball.GetOrientation(&result);
-        expected.SetProduct(rotation, lying);
-        EXPECT_TRUE(result.IsNear(expected, 1e-3f));
+        EXPECT_TRUE(result.IsNear(rotation * lying, 1e-3f));
     }
 }
 
@@ -79,8 +77,7 @@ TEST(Trackball, ChoosesItsAxisByTheFirstDirection) {
 
 // A drag that was held up goes on from another place, but about the same axis.
 TEST(Trackball, KeepsTheRingThatWasGrabbed) {
-    CZOrientation tilted;
-    tilted.SetEulerAngles(0.6f, 0.6f, 0);
+    const CZOrientation tilted = CZOrientation::FromAngles({0.6f, 0.6f, 0});
     CZTrackball ball = MakeBall(kZTrackballNearestRing, 0, tilted);
     ball.BeginDrag({-6, 0, 50});
     ball.BeginDrag({8, 0, 50});

@@ -137,9 +137,8 @@ TEST_F(RunningScene, WrapsAPictureAroundACylinder) {
 
     // The seam is at the back; the picture runs to the right around the cylinder.
     for (int i = 0; i < kStripes; ++i) {
-        CZOrientation turned;
-        turned.SetEulerAngles(0, -6.2831853f * (float(i) + 0.5f) / kStripes + 3.1415927f, 0);
-        shape->GetKS()->SetOrientation(turned);
+        shape->GetKS()->SetOrientation(
+            CZOrientation::FromAngles({0, -6.2831853f * (float(i) + 0.5f) / kStripes + 3.1415927f, 0}));
         const CZPicture picture = scene.Draw(viewer);
         Keep(picture, "cylinder" + std::to_string(i));
         EXPECT_TRUE(IsNear(picture.At(24, 30), getStripe(i))) << i;

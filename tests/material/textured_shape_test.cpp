@@ -170,12 +170,8 @@ TEST_P(TexturedShape, ReflectsTheSurroundingsInTheirPlaces) {
                           {{0, kNearlyEdgeOn, 0}, false, kBack, kFront}};
     for (const Case& c : cases) {
         SCOPED_TRACE(&c - cases);
-        CZOrientation turned;
-        turned.SetFromAngles(c.shapeAngles);
-        shape->GetKS()->SetOrientation(turned);
-        CZOrientation looking;
-        looking.SetEulerAngles(0, c.fromBehind ? kHalf : 0, 0);
-        cameraKS->SetOrientation(looking);
+        shape->GetKS()->SetOrientation(CZOrientation::FromAngles(c.shapeAngles));
+        cameraKS->SetOrientation(CZOrientation::FromAngles({0, c.fromBehind ? kHalf : 0, 0}));
         cameraKS->SetPosition({0, 0, c.fromBehind ? -20.0f : 20.0f});
         const CZPixel& expected = colors[GetParam() == kGlslPipeline ? c.programs : c.fixed];
         EXPECT_TRUE(IsNear(Draw(port, mirror).At(kSize / 2, kSize / 2), expected, 4));

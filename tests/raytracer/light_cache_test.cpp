@@ -126,9 +126,7 @@ TEST(RTLightCacheRender, LightsARoomThroughItsWindow) {
             scene.AddBox({-30, side, 0}, {60, 1, 30}, {0.8f, 0.8f, 0.8f});
         }
         CZShape* window = scene.AddQuad({0, 0, 30}, 60, 60, {1, 1, 1});
-        CZOrientation down;
-        down.SetEulerAngles(0, kZPi, 0);
-        window->GetKS()->SetOrientation(down);
+        window->GetKS()->SetOrientation(CZOrientation::FromAngles({0, kZPi, 0}));
         window->GetMaterial()->SetEmitterType(kZEmitterPortal);
         window->GetMaterial()->SetEmitterOn(true);
         window->GetMaterial()->SetEmitterSoftness(0.01f);

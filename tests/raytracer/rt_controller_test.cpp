@@ -249,9 +249,7 @@ TEST(RTController, LetsTheSkyInThroughWindowsWithBars) {
     window->GetMaterial()->SetEmitterType(kZEmitterPortal);
     window->GetMaterial()->SetEmitterOn(true);
     window->GetMaterial()->SetEmitterSoftness(0);
-    CZOrientation down;
-    down.SetEulerAngles(0, kZPi, 0);
-    window->GetKS()->SetOrientation(down);
+    window->GetKS()->SetOrientation(CZOrientation::FromAngles({0, kZPi, 0}));
     scene.LookFrom({0, -55, 10}, {0, 0, 0});
     const int lit = scene.Render().At(16, 12).g;
     EXPECT_GT(lit, 30);

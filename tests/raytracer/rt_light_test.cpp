@@ -117,8 +117,7 @@ TEST_F(RTLight, KeepsWithinItsCone) {
 // Shadow rays of every kind of light, from its centre and from all over it, end just before the point.
 TEST_F(RTLight, AimsShadowRaysAtThePoint) {
     CZShape* panel = MakeShine(scene.AddQuad({0, 0, 5}, 4, 4, {1, 1, 1}), kZEmitterLight);
-    CZOrientation down;
-    down.SetEulerAngles(0, kZPi, 0);
+    const CZOrientation down = CZOrientation::FromAngles({0, kZPi, 0});
     panel->GetKS()->SetOrientation(down);
     CZShape* cube = MakeShine(scene.AddBox({-1, -1, 4}, {2, 2, 2}, {1, 1, 1}), kZEmitterLight);
     CZShape* window = MakeShine(scene.AddQuad({0, 0, 5}, 10, 10, {1, 1, 1}), kZEmitterPortal);

@@ -79,12 +79,10 @@ public:
         right.SetCross(std::abs(back.z) < 0.99f ? CZVector3(0, 0, 1) : CZVector3(0, 1, 0), back);
         right.Normalize();
         up.SetCross(back, right);
-        CZOrientation orientation;
-        orientation.SetAxes(right, up, back);
         camera->SetOrthographic(false);
         camera->SetFieldOfView(0.8f);
         camera->GetKS()->SetPosition(eye);
-        camera->GetKS()->SetOrientation(orientation);
+        camera->GetKS()->SetOrientation(CZOrientation::FromAxes(right, up, back));
     }
 
     // Takes over what has changed and starts a render on a picture, or on none.

@@ -120,9 +120,8 @@ TEST_F(CameraTest, MapsNoPointWhenItsViewCantBeComputed) {
 
 TEST_F(CameraTest, KeepsVerticalLinesVertical) {
     MakePerspective(1);
-    CZOrientation pitched;
-    pitched.SetEulerAngles(1.0471976f, 0, 0);  // looks along +Y and 30 degrees down
-    state->SetOrientation(pitched);
+    // Looks along +Y and 30 degrees down.
+    state->SetOrientation(CZOrientation::FromAngles({1.0471976f, 0, 0}));
     state->SetPosition({0, -20, 12});
     CZVector3 top, foot;
     camera->WorldToScreenInViewport({3, 0, 3}, viewport, &top);

@@ -19,10 +19,8 @@ void ExpectNear(const CZVector3& a, const CZVector3& b, float tolerance = 1e-5f)
 }
 
 void Place(CZFullKS* state, const CZVector3& position, const CZVector3& angles, const CZVector3& scale) {
-    CZOrientation orientation;
-    orientation.SetFromAngles(angles);
     state->SetPosition(position);
-    state->SetOrientation(orientation);
+    state->SetOrientation(CZOrientation::FromAngles(angles));
     state->SetScale(scale);
 }
 
@@ -143,8 +141,7 @@ TEST(FullKS, MultipliesPoses) {
 TEST(FullKS, TurnsAndScalesAboutPoints) {
     CZFullKS state;
     Place(&state, {3, 0, 0}, {0, 0, 0}, {2, 2, 2});
-    CZOrientation quarter;
-    quarter.SetEulerAngles(0, 0, kZPi / 2);
+    const CZOrientation quarter = CZOrientation::FromAngles({0, 0, kZPi / 2});
     state.RotateAbout(quarter, {1, 0, 0});
     ExpectNear(state.GetPosition(), {1, 2, 0});
 

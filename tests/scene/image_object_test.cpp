@@ -61,8 +61,7 @@ protected:
 }  // namespace
 
 TEST_F(ImageObjectTest, HangsOnTheScreen) {
-    CZOrientation turn;
-    turn.SetEulerAngles(0.3f, 0.4f, 0);
+    CZOrientation turn = CZOrientation::FromAngles({0.3f, 0.4f, 0});
     m_camera->GetKS()->SetPosition({5, 5, 5});
     m_camera->GetKS()->SetOrientation(turn);
     for (bool orthographic : {true, false}) {

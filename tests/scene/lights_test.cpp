@@ -158,9 +158,7 @@ TEST(Lights, DescribeThemselvesToPorts) {
     auto* light = framework.Make<CZSpotLight>();
     light->SetKS(framework.Make<CZFullKS>());
     light->GetKS()->SetPosition({1, 2, 3});
-    CZOrientation orientation;
-    orientation.SetEulerAngles(0, kZPi / 2, 0);
-    light->GetKS()->SetOrientation(orientation);
+    light->GetKS()->SetOrientation(CZOrientation::FromAngles({0, kZPi / 2, 0}));
     light->SetIntensity(3);
     light->SetConeAngle(3);
 

@@ -97,9 +97,7 @@ TEST_F(MaterialDrawingTest, ChoosesTextureUnits) {
 TEST_F(MaterialDrawingTest, TurnsReflectionsWithTheCamera) {
     auto* camera = framework.Make<CZCamera>();
     auto* state = framework.Make<CZFullKS>();
-    CZOrientation turned;
-    turned.SetEulerAngles(0, 1.5707964f, 0);
-    state->SetOrientation(turned);
+    state->SetOrientation(CZOrientation::FromAngles({0, 1.5707964f, 0}));
     state->SetPosition({5, 6, 7});
     camera->SetKS(state);
     framework.renderingCamera = camera;

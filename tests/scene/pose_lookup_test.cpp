@@ -53,9 +53,7 @@ TEST_F(PoseLookupTest, StickyObjectsFollow) {
     EXPECT_EQ(group[0], follower);
 
     // The point that holds it, in its own frame.
-    CZOrientation turn;
-    turn.SetEulerAngles(0, 0, kZPi / 2);
-    follower->GetKS()->SetOrientation(turn);
+    follower->GetKS()->SetOrientation(CZOrientation::FromAngles({0, 0, kZPi / 2}));
     follower->GetKS()->SetPosition({3, 4, 0});
     CZParamValue value;
     EXPECT_EQ(ZGetTranslationFreedom(follower->GetKS(), &value), kZFreedomFixed);
@@ -94,8 +92,7 @@ TEST_F(PoseLookupTest, ChildrenKeepTheirPlaces) {
     m_framework.AddProcessor(constraint, true);
     ASSERT_EQ(ZGetGroupCns(child->GetKS()), constraint);
 
-    CZOrientation turn;
-    turn.SetEulerAngles(0.5f, 1, 0);
+    const CZOrientation turn = CZOrientation::FromAngles({0.5f, 1, 0});
     for (int param : {kZParamKSPosition, kZParamKSAll}) {
         const CZVector3 position{-5, 0, 2},
             scale = param == kZParamKSAll ? CZVector3(2, 3, 4) : CZVector3(1, 1, 1);

@@ -117,9 +117,7 @@ TEST_F(PoseCnsTest, FollowsItsReferenceInWhatIsSwitchedOn) {
     EXPECT_TRUE(Near(state->GetPosition(), {4, 0, 0}));
 
     // A quarter turn carries the object around, unless rotation is ignored.
-    CZOrientation quarter;
-    quarter.SetEulerAngles(0, 0, kQuarter);
-    reference->SetOrientation(quarter);
+    reference->SetOrientation(CZOrientation::FromAngles({0, 0, kQuarter}));
     Run();
     EXPECT_TRUE(Near(state->GetPosition(), {2, 2, 0}));
     constraint->SetFollowRotation(false);

@@ -68,8 +68,7 @@ TEST_F(ShapeTest, ASphereHoldsItsMeshAndMovesWithIt) {
     CZMeshSurface* mesh = AddMesh(points, {{0, 1, 2}});
     CZShape* shape = AddShape(mesh);
 
-    CZOrientation turn;
-    turn.SetEulerAngles(1, 2, 3);
+    const CZOrientation turn = CZOrientation::FromAngles({1, 2, 3});
     const CZVector3 scales[] = {{1, 1, 1}, {-2, -2, -2}, {1, -1, 1}, {3, 0.5f, 1}};
     for (const CZVector3& scale : scales) {
         shape->GetKS()->SetScale(scale);
@@ -216,12 +215,10 @@ TEST_F(ShapeTest, ShinesWithItsMaterial) {
     material->SetEmitterIntensity(4);
     CZShape* plate = AddShape(AddMesh({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}}));
     CZShape* solid = AddShape(AddMesh(kTetrahedron, kTetrahedronFaces));
-    CZOrientation turn;
-    turn.SetEulerAngles(kZPi / 2, 0, 0);
     CZLightSourceInfo info;
     for (CZShape* shape : {plate, solid}) {
         shape->SetMaterial(material);
-        shape->GetKS()->SetOrientation(turn);
+        shape->GetKS()->SetOrientation(CZOrientation::FromAngles({kZPi / 2, 0, 0}));
         shape->UpdateEmission();
         info.SetFromEmissiveShape(shape, nullptr);
         EXPECT_EQ(info.spot, shape == plate);

@@ -174,10 +174,8 @@ std::vector<CZVector3> MoveGroup(const char* name) {
     const PageCommands page(framework);
     for (int frame = 0; frame < 50; ++frame) {
         const float way = float(frame) * 0.0371f;
-        CZOrientation orientation;
-        orientation.SetFromAngles({0, 0, way});
         group->GetKS()->SetPosition({3 * way, 0, 0});
-        group->GetKS()->SetOrientation(orientation);
+        group->GetKS()->SetOrientation(CZOrientation::FromAngles({0, 0, way}));
         group->GetKS()->SetScale({1 + way, 1 + way, 1 + way});
         scene.framework.Tick(0.05f);
         if (!name) continue;
