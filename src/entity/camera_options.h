@@ -56,7 +56,6 @@ public:
     int edgeSubPass = 0;
 
     bool HasDisplayFlag(EZDisplayFlag flag) const { return (displayFlags & flag) != 0; }
-    void CopyFrom(const CZCameraOptions& other) { *this = other; }
 
     // legacyFlag belongs to the camera: only old streams carry it.
     int Read(CZIStream& stream, bool* legacyFlag);

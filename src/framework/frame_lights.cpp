@@ -36,9 +36,10 @@ CZColor GetSkyColor(const CZRTEnvironmentSettings& settings) {
 
 }  // namespace
 
-bool ZViewModeUsesLights(const CZCameraOptions& options, int viewMode) {
+bool ZViewModeUsesLights(const CZCameraOptions& options) {
     if (options.passIndex != 0) return false;
-    int mode = viewMode == kZViewRayTraced ? options.worldViewMode : viewMode;
+    int mode = options.camera->GetViewMode();
+    if (mode == kZViewRayTraced) mode = options.worldViewMode;
     return mode == kZViewByMaterial || mode == kZViewShaded || mode == kZViewToon;
 }
 

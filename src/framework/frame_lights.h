@@ -27,4 +27,4 @@ private:
 };
 
 // Whether a view mode lights its objects; the world's mode counts while the camera ray traces.
-bool ZViewModeUsesLights(const CZCameraOptions& options, int viewMode);
+bool ZViewModeUsesLights(const CZCameraOptions& options);

@@ -34,7 +34,7 @@ private:
 // Shows or hides the shape of the camera's clip box.
 void ZShowClipBox(CZCamera* camera, bool on);
 
-// While one lives, the port's states may change: they come back as they were.
+// While one lives, these states of the port may change: they come back as they were.
 class CZPortStates {
 public:
     explicit CZPortStates(IZGraphPort3D* port);

@@ -3,13 +3,11 @@
 #include "framework/frame_lights.h"
 #include "framework/object_passes.h"
 #include "framework/view_overlay.h"
-#include "geometry/geometry.h"
 #include "material/material.h"
 #include "render_gl/graph_port.h"
 #include "scene/box_helpers.h"
 #include "scene/camera.h"
 #include "scene/image_object.h"
-#include "scene/shape.h"
 #include "scene/world.h"
 
 namespace {
@@ -37,15 +35,8 @@ void DrawTransparent(IZGraphPort3D* port, CZObjectPasses* passes, const CZObject
 
 // Whether the traced picture shows the whole object, so that it hides others.
 bool HidesOthers(const CZCameraOptions& options, CZObject* object) {
-    if (!object->IsVisible() || !object->IsShape() || object->IsBillboard()) return false;
-    const CZGeometry* geometry = static_cast<CZShape*>(object)->GetGeometry();
-    if (!geometry || !geometry->IsKindOf(kZClassSurface) || geometry->IsKindOf(kZClassClipBox)) return false;
-    if (!options.camera->IsShapeInView(object) || IsTransparent(options, object)) return false;
-    const int viewMode = options.camera->GetViewMode();
-    const CZMaterial* material = ZGetObjectMaterial(options, object);
-    if (viewMode == kZViewByMaterial) return !material || material->GetLightingModel() != kZModelWireframe;
-    if (viewMode == kZViewRayTraced) return object->HasMark(kZMarkInShapeList);
-    return viewMode != kZViewWireframe && viewMode != kZViewDefault;
+    return object->HasMark(kZMarkInShapeList) && object->IsVisible() && !IsTransparent(options, object) &&
+           options.camera->IsShapeInView(object);
 }
 
 }  // namespace
@@ -93,7 +84,7 @@ void CZTracedSurroundings::DrawFirst(const CZCameraOptions& options, IZGraphPort
         if (object->HasMark(kZMarkDrawn)) parts.Add(options, object);
     }
     ZSortObjectsByCameraDistance(&parts.transparent, options.camera);
-    if (ZViewModeUsesLights(options, viewMode)) port->SetLighting(true);
+    if (ZViewModeUsesLights(options)) port->SetLighting(true);
     passes->DrawListSolid(parts.opaque);
     DrawTransparent(port, passes, parts.transparent);
     passes->DrawListSolid(parts.texts);
@@ -114,7 +105,7 @@ void CZTracedSurroundings::DrawOthers(const CZCameraOptions& options, IZGraphPor
     port->SetDepthFunc(kZDepthLess);
 }
 
-void ZDrawTracedDepth(const CZCameraOptions& options, IZGraphPort3D* port, const CZWorld& world) {
+void ZDrawDepthOnly(const CZCameraOptions& options, IZGraphPort3D* port, const CZWorld& world) {
     port->DisableColorWrite();
     port->Clear(kZOffscreenNone, true);
     port->SetPolygonOffsetEnabled(true);

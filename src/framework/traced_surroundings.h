@@ -40,4 +40,4 @@ private:
 };
 
 // Lays down the depth of what a traced picture shows: it hides what lies behind it.
-void ZDrawTracedDepth(const CZCameraOptions& options, IZGraphPort3D* port, const CZWorld& world);
+void ZDrawDepthOnly(const CZCameraOptions& options, IZGraphPort3D* port, const CZWorld& world);

@@ -188,7 +188,7 @@ void CZViewOverlay::DrawLoadingLine(const CZCamera& camera, IZGraphPort3D* port,
     ZDrawTextAt3DPoint(port, m_loadingText.get(), x, kLoadingLineHeight, kTextLayer, false);
 }
 
-void ZDrawProgressBar(IZGraphPort3D* port, float progress) {
+void ZDrawRTProgressBar(IZGraphPort3D* port, float progress) {
     // 300 by 12 pixels, 24 above the bottom.
     constexpr CZColor kBorder(1, 1, 1, 1), kGround(0, 0, 0, 0.2f), kFill(1, 1, 1, 0.5f);
     float width = float(port->GetWidth()), height = float(port->GetHeight());

@@ -46,5 +46,5 @@ private:
     int m_triangleCount = 0;
 };
 
-void ZDrawProgressBar(IZGraphPort3D* port, float progress);
+void ZDrawRTProgressBar(IZGraphPort3D* port, float progress);
 void ZDrawInteractiveFeedback(const CZCameraOptions& options, IZGraphPort3D* port, CZProcessor* processor);

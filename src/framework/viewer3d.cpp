@@ -19,10 +19,6 @@ constexpr int kGridRecordSize = 14;
 
 }  // namespace
 
-CZViewer3D::CZViewer3D() = default;
-
-CZViewer3D::~CZViewer3D() = default;
-
 int CZViewer3D::Init(bool createAxisLabels, CZFramework* framework) {
     SetClock(framework->GetUniverse()->GetClock());
     m_framework = framework;
@@ -40,6 +36,7 @@ void CZViewer3D::Release() {
     m_activeMark = false;
     m_hook = nullptr;
     m_overlay.Release();
+    m_objectLists = {};
     ResetImageCaches();
     CZViewer::Release();
 }

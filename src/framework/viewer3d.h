@@ -4,8 +4,10 @@
 // camera; from then on the frame loop draws it. It also hands out pictures and answers what lies under a
 // rectangle of the view.
 //
-// The viewer says when a frame is due and what its steps are. The steps themselves stand beside it:
+// The viewer says when a frame is due and what its steps are. The files of a frame:
 //
+//     viewer3d_frame         their order, and when which pictures are drawn
+//     viewer3d_traced        the same for ray tracing
 //     frame_lights           the lights of the frame
 //     object_passes          which objects are drawn, in which order
 //     traced_surroundings    what OpenGL draws around a traced picture
@@ -34,7 +36,6 @@ class CZImageBuffer;
 class CZObject;
 class CZProcessor;
 class CZSelectionSensor;
-class CZTracedSurroundings;
 class CZUniverse;
 class CZViewerSet;
 class CZWorld;
@@ -60,9 +61,6 @@ protected:
 
 class CZViewer3D : public CZKindOf<CZViewer, kZClassViewer3D> {
 public:
-    CZViewer3D();
-    ~CZViewer3D() override;
-
     void Release() override;
     bool IsReadyToDraw() const override;
     int GetMaxRenderTime() const override { return 30000; }
@@ -163,7 +161,7 @@ private:
     void DrawFrame(CZCameraOptions* options, bool withOverlay, bool swap,
                    const std::function<void()>& drawContents);
     void ApplyCamera();
-    void SetUpScene(CZCameraOptions* options);
+    void SetupFrame(CZCameraOptions* options);
     void BeginLights(CZCameraOptions* options, bool lit);
     void ClearFrame(bool clearDepth);
     void DrawContents(CZCameraOptions* options);

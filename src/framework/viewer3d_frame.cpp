@@ -1,5 +1,4 @@
 // One frame of a 3D viewer: when it is due, its steps, and the pictures that are made of it.
-#include <algorithm>
 #include <utility>
 
 #include "behavior/selection_sensor.h"
@@ -15,7 +14,6 @@
 #include "framework/viewer_set.h"
 #include "image/image_buffer.h"
 #include "platform/gdi.h"
-#include "raytracer/rt_controller.h"
 #include "scene/camera.h"
 #include "scene/clip_box.h"
 #include "scene/universe.h"
@@ -24,6 +22,11 @@
 namespace {
 
 constexpr unsigned kExportBudget = 3600000;  // milliseconds
+
+// The box that the view is limited to, or null.
+CZClipBox* GetActiveClipBox(const CZCamera& camera) {
+    return camera.IsClipOn() ? camera.GetClipBox() : nullptr;
+}
 
 }  // namespace
 
@@ -119,7 +122,7 @@ bool CZViewer3D::WantsStillImage() const {
            m_camera->GetAntialiasingMode() == kZCameraSmoothStill && m_camera->GetAccumulationLevel() != 0;
 }
 
-// Whether it is as smooth as that and shows the scene as it is.
+// Whether there is one as smooth as that, which shows the scene as it is. An old one is dropped.
 bool CZViewer3D::HasStillImage(int quality) {
     if (quality == 0 || !m_stillImage.IsSmooth(quality)) return false;
     if (m_stillImage.stamp == GetPictureStamp()) return true;
@@ -127,11 +130,11 @@ bool CZViewer3D::HasStillImage(int quality) {
     return false;
 }
 
-// ---- What is painted again
+// ---- The clip rectangle
 
 // The port's clip rectangle is what has to be painted again.
 void CZViewer3D::UpdateClipRect() {
-    CZClipBox* clipBox = m_camera->IsClipOn() ? m_camera->GetClipBox() : nullptr;
+    CZClipBox* clipBox = GetActiveClipBox(*m_camera);
     if (clipBox && !ZFailed(m_port->MakeCurrent())) {
         m_camera->ApplyProjection(m_port, true);
         m_port->LoadIdentity();
@@ -141,11 +144,8 @@ void CZViewer3D::UpdateClipRect() {
         return;
     }
 
-    bool isFinished = m_camera->IsInWorld() && !IsRayTracing() &&
-                      m_camera->GetViewMode() == m_lastDrawnViewMode &&
-                      m_camera->GetViewMode() == m_fade.GetSettledMode() &&
-                      m_camera->GetAntialiasingMode() == kZCameraSmoothStill &&
-                      HasStillImage(m_camera->GetAccumulationLevel());
+    const bool isFinished = m_camera->GetViewMode() == m_lastDrawnViewMode && WantsStillImage() &&
+                            HasStillImage(m_camera->GetAccumulationLevel());
     if (isFinished) {
         m_port->SetClipRect({});
     } else {
@@ -155,7 +155,7 @@ void CZViewer3D::UpdateClipRect() {
 
 // The last frame had nothing to repaint, but now the window asks for a new picture.
 void CZViewer3D::ResetEmptyClipRect() {
-    if (!m_camera->IsClipOn() || !m_camera->GetClipBox()) m_port->ResetClipRect();
+    if (!GetActiveClipBox(*m_camera)) m_port->ResetClipRect();
 }
 
 void CZViewer3D::ClipToBox(CZClipBox* clipBox) {
@@ -187,8 +187,8 @@ bool CZViewer3D::DrawsBesideClipBox(const CZCameraOptions& options) const {
 
 void CZViewer3D::DrawFrame(CZCameraOptions* options, bool withOverlay, bool swap,
                            const std::function<void()>& drawContents) {
-    const bool lit = ZViewModeUsesLights(*options, m_camera->GetViewMode());
-    SetUpScene(options);
+    const bool lit = ZViewModeUsesLights(*options);
+    SetupFrame(options);
     BeginLights(options, lit);
     ClearFrame(true);
     drawContents();
@@ -205,11 +205,11 @@ void CZViewer3D::ApplyCamera() {
     m_camera->ApplyViewRotation(m_port);
 }
 
-void CZViewer3D::SetUpScene(CZCameraOptions* options) {
+void CZViewer3D::SetupFrame(CZCameraOptions* options) {
     m_frameStamp = 0;
     ApplyCamera();
     if (m_attachState == kZAttachedWindowless) {
-        CZClipBox* clipBox = m_camera->IsClipOn() ? m_camera->GetClipBox() : nullptr;
+        CZClipBox* clipBox = GetActiveClipBox(*m_camera);
         clipBox ? ClipToBox(clipBox) : m_port->ResetClipRect();
     }
     const CZColor& background = m_camera->GetBackgroundColor();
@@ -311,7 +311,10 @@ void CZViewer3D::DrawScene(CZCameraOptions* options, bool swap, uint64_t stamp) 
 // A window shows the first pass only; the still image takes all.
 void CZViewer3D::AccumulateStill(CZCameraOptions* options, int quality, bool toWindow) {
     const uint64_t stamp = GetPictureStamp();
-    if (toWindow) ResetEmptyClipRect();
+    if (toWindow) {
+        InvalidateAccumulation();
+        ResetEmptyClipRect();
+    }
     DrawFrame(options, !options->noOverlay, toWindow, [&] {
         ZAccumulatePasses(m_port, m_camera, quality, toWindow, [&] { DrawContents(options); });
     });

@@ -114,19 +114,16 @@ void CZViewer3D::PaintRayTraced(CZCameraOptions* options, bool present) {
     bool showsKept = !m_overlayImage.pixels.empty() && !isFresh && !isInteracting &&
                      !settings.m_showUnfinished && controller->GetState() >= kZRTStatePrepare &&
                      dispatcher->GetManipulatorState() == m_overlayCaptureState;
-    if (showsTraced) {
+    if (showsTraced || showsKept) {
         if (ZFailed(m_port->MakeCurrent())) return;
-        bool isSettled =
+        const bool isSettled =
             controller->GetState() == kZRTStateFinished || controller->GetState() > kZRTStateMainSamples;
         ClearFrame(false);
-        ZShowPicture(m_port, image->GetWidth(), image->GetHeight(), image->GetPixels(), kZPixelRGB);
-        DrawOverRTImage(options, isInteracting, isInteracting ? !settings.m_showUnfinished : isSettled);
-        m_port->EndFrame(false);
-    } else if (showsKept) {
-        if (ZFailed(m_port->MakeCurrent())) return;
-        ClearFrame(false);
-        ZShowPicture(m_port, m_overlayImage);
-        DrawOverRTImage(options, false, false);
+        showsTraced
+            ? ZShowPicture(m_port, image->GetWidth(), image->GetHeight(), image->GetPixels(), kZPixelRGB)
+            : ZShowPicture(m_port, m_overlayImage);
+        DrawOverRTImage(options, isInteracting,
+                        showsTraced && (isInteracting ? !settings.m_showUnfinished : isSettled));
         m_port->EndFrame(false);
     } else if (!DrawRTOverlayFrame(options, true)) {
         if (present) m_lastDrawnViewMode = kZViewRayTraced;
@@ -136,7 +133,7 @@ void CZViewer3D::PaintRayTraced(CZCameraOptions* options, bool present) {
     if (!present) return;
     const bool isTracing = controller->GetState() >= kZRTStatePrepare && controller->GetProgress() < 1;
     if (!isInteracting && settings.m_showProgressBar && isTracing)
-        ZDrawProgressBar(m_port, controller->GetProgress());
+        ZDrawRTProgressBar(m_port, controller->GetProgress());
     m_port->SwapBuffers();
     m_lastDrawnViewMode = kZViewRayTraced;
     const bool isFinished = showsTraced && !isInteracting && controller->GetState() == kZRTStateFinished;
@@ -183,11 +180,11 @@ void CZViewer3D::DrawOverRTImage(CZCameraOptions* options, bool isInteracting, b
     }
 
     PlainEdges plainEdges(m_camera);
-    const bool lit = surroundings.WantsLights() && ZViewModeUsesLights(*options, kZViewRayTraced);
+    const bool lit = surroundings.WantsLights() && ZViewModeUsesLights(*options);
     ApplyCamera();
     BeginLights(options, lit);
     m_port->SetSmoothShading(lit);
-    ZDrawTracedDepth(*options, m_port, *world);
+    ZDrawDepthOnly(*options, m_port, *world);
     m_port->DisableDepthWrite();
     CZObjectPasses passes(*m_viewerSet, *options, m_port, &m_objectLists);
     surroundings.DrawFirst(*options, m_port, &passes);

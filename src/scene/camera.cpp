@@ -68,7 +68,7 @@ void CZCamera::CopySettingsFrom(const CZCamera& source) {
     m_standardView = source.m_standardView;
     m_doubleSided = source.m_doubleSided;
     m_flag30200001 = source.m_flag30200001;
-    m_options.CopyFrom(source.m_options);
+    m_options = source.m_options;
     m_options.camera = this;
     m_background = source.m_background;
     m_clipOn = source.m_clipOn;
