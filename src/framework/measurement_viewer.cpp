@@ -12,8 +12,6 @@
 #include "scene/full_ks.h"
 #include "scene/world.h"
 
-namespace {}  // namespace
-
 void CZMeasurementViewer::Release() {
     ClearMeasuredObjects();
     m_boxPoints.clear();
