@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "core/light_color.h"
+#include "framework/object_passes.h"
 #include "framework/viewer_set.h"
 #include "geometry/geometry.h"
 #include "material/material.h"
@@ -38,8 +39,7 @@ CZColor GetSkyColor(const CZRTEnvironmentSettings& settings) {
 
 bool ZViewModeUsesLights(const CZCameraOptions& options) {
     if (options.passIndex != 0) return false;
-    int mode = options.camera->GetViewMode();
-    if (mode == kZViewRayTraced) mode = options.worldViewMode;
+    const int mode = ZGetDrawnViewMode(options);
     return mode == kZViewByMaterial || mode == kZViewShaded || mode == kZViewToon;
 }
 

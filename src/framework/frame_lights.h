@@ -26,5 +26,5 @@ private:
     int m_count = 0;
 };
 
-// Whether a view mode lights its objects; the world's mode counts while the camera ray traces.
+// Whether the mode in which a view is drawn lights its objects.
 bool ZViewModeUsesLights(const CZCameraOptions& options);

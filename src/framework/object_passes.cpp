@@ -64,6 +64,11 @@ void SetSmoothLines(IZGraphPort3D* port, bool on, bool wasBlending) {
 
 }  // namespace
 
+int ZGetDrawnViewMode(const CZCameraOptions& options) {
+    const int viewMode = options.camera->GetViewMode();
+    return viewMode == kZViewRayTraced ? options.worldViewMode : viewMode;
+}
+
 // ---- One object, for everyone who draws it
 
 bool ZIsObjectVisible(const CZCameraOptions& options, CZObject* object, bool selected, bool internalView) {
@@ -242,10 +247,9 @@ bool CZObjectPasses::HasLinePass(CZObject* object, const CZMaterial* material) c
     if (!IsGeometry(object, kZClassMeshSurface) || IsGeometry(object, kZClassClipBox) ||
         object->IsBillboard())
         return false;
-    int viewMode = m_camera->GetViewMode();
-    if (viewMode == kZViewRayTraced) viewMode = m_options.worldViewMode;
     int model = material->GetLightingModel();
-    return viewMode == kZViewByMaterial && (model == kZModelFlat || model == kZModelHiddenLine);
+    return ZGetDrawnViewMode(m_options) == kZViewByMaterial &&
+           (model == kZModelFlat || model == kZModelHiddenLine);
 }
 
 // Editors have tooltips of their own.

@@ -15,6 +15,9 @@ class CZObject;
 class CZViewerSet;
 class IZGraphPort3D;
 
+// The view mode in which OpenGL draws: that of the camera, or of the world while the camera ray traces.
+int ZGetDrawnViewMode(const CZCameraOptions& options);
+
 bool ZIsObjectVisible(const CZCameraOptions& options, CZObject* object, bool selected, bool internalView);
 CZMaterial* ZGetObjectMaterial(const CZCameraOptions& options, CZObject* object);
 

@@ -71,9 +71,7 @@ void CZTracedSurroundings::DrawFirst(const CZCameraOptions& options, IZGraphPort
                                      CZObjectPasses* passes) const {
     if (m_first.GetCount() == 0) return;
     CZPortStates states(port);
-    int viewMode = options.camera->GetViewMode();
-    if (viewMode == kZViewRayTraced) viewMode = options.worldViewMode;
-    if (ZIsBatchedMode(viewMode)) {
+    if (ZIsBatchedMode(ZGetDrawnViewMode(options))) {
         passes->DrawBatched(m_first);
         return;
     }
