@@ -15,24 +15,23 @@
 #include "scene/shape.h"
 #include "scene/shape_shader.h"
 
-namespace {
-
-// How an object takes part.
 enum EZObjectClass : int {
-    kNoGeometry = 0,
-    kOpaque = 1,
-    kTransparent = 2,
-    kTooTransparent = 3,
-    kNotAShape = 4,
-    kBackText = 5,
-    kFrontText = 6,
+    kNoGeometry,  // a shape that has nothing to show
+    kOpaque,
+    kTransparent,
+    kTooTransparent,  // can't be seen any more
+    kNotAShape,
+    kBackText,  // on the screen, as the next one
+    kFrontText,
 };
+
+namespace {
 
 constexpr float kBarelyTransparent = 0.01f;
 constexpr float kBarelyVisible = 0.99f;
 constexpr float kMostOnPrints = 0.5f;
 
-int ClassifyTransparency(float most, float least) {
+EZObjectClass ClassifyTransparency(float most, float least) {
     if (most < kBarelyTransparent) return kOpaque;
     return least > kBarelyVisible ? kTooTransparent : kTransparent;
 }
@@ -44,10 +43,6 @@ const CZGeometry* GetGeometry(const CZObject* object) {
 bool IsGeometry(const CZObject* object, int classId) {
     const CZGeometry* geometry = GetGeometry(object);
     return geometry && geometry->IsKindOf(classId);
-}
-
-bool IsSelected(const CZObject* object) {
-    return object->HasSelectedParams() || (object->GetKS() && object->GetKS()->HasSelectedParams());
 }
 
 // Only these show a tooltip while they can't be seen themselves.
@@ -67,6 +62,10 @@ void SetSmoothLines(IZGraphPort3D* port, bool on, bool wasBlending) {
 int ZGetDrawnViewMode(const CZCameraOptions& options) {
     const int viewMode = options.camera->GetViewMode();
     return viewMode == kZViewRayTraced ? options.worldViewMode : viewMode;
+}
+
+bool ZIsObjectSelected(const CZObject* object) {
+    return object->HasSelectedParams() || (object->GetKS() && object->GetKS()->HasSelectedParams());
 }
 
 // ---- One object, for everyone who draws it
@@ -161,18 +160,18 @@ CZObjectPasses::CZObjectPasses(const CZViewerSet& viewerSet, const CZCameraOptio
       m_internalView(ZIsInternalView(options)) {}
 
 bool CZObjectPasses::TestVisibility(CZObject* object) {
-    const bool visible = ZIsObjectVisible(m_options, object, IsSelected(object), m_internalView);
+    const bool visible = ZIsObjectVisible(m_options, object, ZIsObjectSelected(object), m_internalView);
     object->SetMark(kZMarkDrawn, visible);
     return visible;
 }
 
 CZMaterial* CZObjectPasses::ChooseMaterial(CZObject* object) const {
-    if (m_internalView && m_camera->GetViewMode() == kZViewDefault && IsSelected(object))
+    if (m_internalView && m_camera->GetViewMode() == kZViewDefault && ZIsObjectSelected(object))
         return m_viewerSet.GetContrastMaterial();
     return ZGetObjectMaterial(m_options, object);
 }
 
-int CZObjectPasses::ClassifyObject(CZObject* object, const CZMaterial* material) const {
+EZObjectClass CZObjectPasses::ClassifyObject(CZObject* object, const CZMaterial* material) const {
     if (object->IsBillboard()) {
         CZGeometry* text = static_cast<CZShape*>(object)->GetGeometry();
         return text->GetParamLong(kZParamTextLayer, 0) == kZTextLayerBack ? kBackText : kFrontText;
@@ -180,8 +179,7 @@ int CZObjectPasses::ClassifyObject(CZObject* object, const CZMaterial* material)
     if (m_camera->GetViewMode() == kZViewDefault) return kOpaque;
     if (object->IsImageObject()) {
         const CZImageMap* image = static_cast<CZImageObject*>(object)->GetImage();
-        return image ? ClassifyTransparency(1 - image->GetMinAlpha(), 1 - image->GetMaxAlpha())
-                     : int(kOpaque);
+        return image ? ClassifyTransparency(1 - image->GetMinAlpha(), 1 - image->GetMaxAlpha()) : kOpaque;
     }
     if (object->IsSelectionInfo()) {
         if (!material) return kOpaque;
@@ -196,10 +194,10 @@ int CZObjectPasses::ClassifyObject(CZObject* object, const CZMaterial* material)
     float transparency = object->GetEffectiveTransparency();
     float most = material ? material->GetMaxTransparency(transparency) : transparency;
     float least = material ? material->GetMinTransparency(transparency) : transparency;
-    int result = ClassifyTransparency(most, least);
+    const EZObjectClass result = ClassifyTransparency(most, least);
     // Prints leave out what is hardly there.
     bool isPrint = m_port->GetKind() == kZPortMemory;
-    return result == kTransparent && isPrint && most >= kMostOnPrints ? int(kTooTransparent) : result;
+    return result == kTransparent && isPrint && most >= kMostOnPrints ? kTooTransparent : result;
 }
 
 bool CZObjectPasses::UsesLighting(CZObject* object, const CZMaterial* material) const {
@@ -262,15 +260,16 @@ void CZObjectPasses::DrawTooltip(CZObject* object) {
 
 void CZObjectPasses::DrawImmediate(const CZObjectPtrFArray& objects) {
     const bool hasEffects = m_camera->GetViewMode() != kZViewDefault;
-    bool hasTransparent = false;
-    DrawObjectsImmediate(objects, &hasTransparent);
+    const bool hasTransparent = DrawOpaque(objects);
     if (hasEffects) DrawEdges(objects);
     DrawListSolid(m_lists.backTexts);
     if (hasEffects && hasTransparent) DrawTransparent(objects);
     DrawListSolid(m_lists.frontTexts);
 }
 
-void CZObjectPasses::DrawObjectsImmediate(const CZObjectPtrFArray& objects, bool* hasTransparent) {
+// Lists the texts for later. Answers whether there are transparent objects.
+bool CZObjectPasses::DrawOpaque(const CZObjectPtrFArray& objects) {
+    bool hasTransparent = false;
     m_lists.backTexts.RemoveAll();
     m_lists.frontTexts.RemoveAll();
     for (CZObject* object : objects) {
@@ -279,8 +278,8 @@ void CZObjectPasses::DrawObjectsImmediate(const CZObjectPtrFArray& objects, bool
             continue;
         }
         CZMaterial* material = ChooseMaterial(object);
-        int objectClass = ClassifyObject(object, material);
-        if (objectClass == kTransparent) *hasTransparent = true;
+        const EZObjectClass objectClass = ClassifyObject(object, material);
+        if (objectClass == kTransparent) hasTransparent = true;
         if (objectClass == kBackText) m_lists.backTexts.Add(object);
         if (objectClass == kFrontText) m_lists.frontTexts.Add(object);
         if (objectClass != kOpaque && objectClass != kNotAShape) continue;
@@ -290,6 +289,7 @@ void CZObjectPasses::DrawObjectsImmediate(const CZObjectPtrFArray& objects, bool
     }
     m_port->SetLighting(false);
     m_port->UnbindAllTextures();
+    return hasTransparent;
 }
 
 void CZObjectPasses::DrawEdges(const CZObjectPtrFArray& objects) {
@@ -399,6 +399,8 @@ void CZObjectPasses::SortObjects(const CZObjectPtrFArray& objects) {
                 break;
             case kFrontText:
                 m_lists.frontTexts.Add(object);
+                break;
+            case kNoGeometry:
                 break;
         }
     }

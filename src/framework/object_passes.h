@@ -14,10 +14,13 @@ class CZMaterial;
 class CZObject;
 class CZViewerSet;
 class IZGraphPort3D;
+enum EZObjectClass : int;  // how an object takes part
 
 // The view mode in which OpenGL draws: that of the camera, or of the world while the camera ray traces.
 int ZGetDrawnViewMode(const CZCameraOptions& options);
 
+// Whether an editor has selected it or its place.
+bool ZIsObjectSelected(const CZObject* object);
 bool ZIsObjectVisible(const CZCameraOptions& options, CZObject* object, bool selected, bool internalView);
 CZMaterial* ZGetObjectMaterial(const CZCameraOptions& options, CZObject* object);
 
@@ -81,7 +84,7 @@ private:
 
     // One object.
     CZMaterial* ChooseMaterial(CZObject* object) const;
-    int ClassifyObject(CZObject* object, const CZMaterial* material) const;  // an EZObjectClass
+    EZObjectClass ClassifyObject(CZObject* object, const CZMaterial* material) const;
     bool UsesLighting(CZObject* object, const CZMaterial* material) const;
     bool WantsSmoothEdges(const CZObject* object) const;
     bool UsesEdgeSmoothing(CZObject* object, EZListMode mode) const;
@@ -93,7 +96,7 @@ private:
     void DrawTooltip(CZObject* object);
 
     // Passes.
-    void DrawObjectsImmediate(const CZObjectPtrFArray& objects, bool* hasTransparent);
+    bool DrawOpaque(const CZObjectPtrFArray& objects);
     void DrawEdges(const CZObjectPtrFArray& objects);
     void DrawTransparent(const CZObjectPtrFArray& objects);
     void SortObjects(const CZObjectPtrFArray& objects);

@@ -10,7 +10,6 @@
 #include "framework/viewer3d.h"
 #include "framework/viewer_set.h"
 #include "scene/camera.h"
-#include "scene/full_ks.h"
 #include "scene/universe.h"
 #include "scene/world.h"
 
@@ -120,10 +119,8 @@ void CZPicker::DrawPickables(const CZCameraOptions& options, IZGraphPort3D* port
 
     port->PushPickName();
     for (CZObject* object : world->GetObjects()) {
-        CZFullKS* state = object->GetKS();
-        bool selected = object->HasSelectedParams() || (state && state->HasSelectedParams());
-        bool visible =
-            state && object->IsPickable() && ZIsObjectVisible(options, object, selected, internalView);
+        const bool visible = object->GetKS() && object->IsPickable() &&
+                             ZIsObjectVisible(options, object, ZIsObjectSelected(object), internalView);
         object->SetMark(kZMarkDrawn, visible);
         if (!visible) continue;
 
