@@ -25,16 +25,6 @@ constexpr int kPanelLayer = 1, kTextLayer = 2, kLineLayer = 3;
 
 constexpr float kLoadingLineHeight = -0.8f;  // in normalised device coordinates
 
-// A line of text in the default font, or null when it can't be made.
-std::unique_ptr<CZTextImage> MakeText(const char* fontName, int size, const char* text, int* status) {
-    auto image = std::make_unique<CZTextImage>();
-    int result =
-        fontName ? image->Set(fontName, kZTextRegular, size, text, kZPixelRGBA) : image->Reset(0, text);
-    *status = ZFailed(result) ? result : int(kZDone);
-    if (ZFailed(result)) image.reset();
-    return image;
-}
-
 void AppendNumber(CZString* text, const char* label, uint64_t value) {
     CZString number;
     ZFormatGroupedUInt64(value, &number);
@@ -74,15 +64,16 @@ CZViewOverlay::CZViewOverlay() = default;
 
 CZViewOverlay::~CZViewOverlay() = default;
 
-int CZViewOverlay::Init(bool createAxisLabels) {
-    int status = kZDone;
-    if (createAxisLabels) {
-        constexpr const char* kLabels[] = {"x", "y", "z"};
-        for (int i = 0; i < 3; ++i) m_axisLabels[i] = MakeText(nullptr, 0, kLabels[i], &status);
+void CZViewOverlay::Init(bool createAxisLabels) {
+    constexpr const char* kLabels[] = {"x", "y", "z"};
+    for (int i = 0; createAxisLabels && i < 3; ++i) {
+        m_axisLabels[i] = std::make_unique<CZTextImage>();
+        m_axisLabels[i]->Reset(0, kLabels[i]);
     }
-    m_statisticsText = MakeText("Arial", 12, "", &status);
-    m_loadingText = MakeText(nullptr, 0, "", &status);
-    return status;
+    m_statisticsText = std::make_unique<CZTextImage>();
+    m_statisticsText->Set("Arial", kZTextRegular, 12, "", kZPixelRGBA);
+    m_loadingText = std::make_unique<CZTextImage>();
+    m_loadingText->Reset(0, "");
 }
 
 void CZViewOverlay::Release() {

@@ -27,7 +27,7 @@ public:
     CZViewOverlay();
     ~CZViewOverlay();
 
-    int Init(bool createAxisLabels);
+    void Init(bool createAxisLabels);
     void Release();
 
     void DrawStatistics(const CZCameraOptions& options, IZGraphPort3D* port,

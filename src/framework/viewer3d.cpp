@@ -25,7 +25,8 @@ int CZViewer3D::Init(bool createAxisLabels, CZFramework* framework) {
     m_universe = framework->GetUniverse();
     m_viewerSet = framework->GetViewerSet();
     SetFramePeriod(kFramePeriod);
-    return m_overlay.Init(createAxisLabels);
+    m_overlay.Init(createAxisLabels);
+    return kZDone;
 }
 
 void CZViewer3D::Release() {
