@@ -16,7 +16,6 @@
 
 namespace {
 
-constexpr float kNotch = 0.008333334f;  // of the wheel, in its units
 constexpr int kPickMode = 1;
 constexpr int kPickSize = 4;  // pixels around the pointer
 
@@ -124,7 +123,7 @@ bool CZInputHandler::TranslateMessage(HWND /*window*/, UINT message, WPARAM wPar
             POINT point = {GET_X_LPARAM(lParam), GET_Y_LPARAM(lParam)};
             if (viewer->GetWindow()) ScreenToClient(viewer->GetWindow(), &point);
             m_mouse->SetPosition(point, &client);
-            event->SetWheel(float(int16_t(HIWORD(wParam))) * kNotch, GetPointerModifiers(LOWORD(wParam)),
+            event->SetWheel(float(int16_t(HIWORD(wParam))) / WHEEL_DELTA, GetPointerModifiers(LOWORD(wParam)),
                             m_mouse->GetPosition(), 0);
             return true;
         }
