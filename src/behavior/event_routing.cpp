@@ -13,10 +13,6 @@ namespace {
 
 constexpr int kNoCursor = 0;
 
-bool IsOver(const CZInputEvent& event) {
-    return event.kind == kZInputMove && event.action == kZInputDown;
-}
-
 CZMouseSensor* AsSensor(const CZEntityAddr& reference) {
     return static_cast<CZMouseSensor*>(reference.GetEntity());
 }
@@ -56,7 +52,7 @@ bool CZEventDispatcher::TestPointer(CZMouseSensor* sensor, const CZInputEvent& e
     const CZEntityAddr alive(sensor);
     if (event.kind == kZInputMove) {
         const bool fired = sensor->TestHover(event);
-        if (fired && IsOver(event) && alive.GetEntity()) ZAppendOnce(&m_hovered, sensor);
+        if (fired && event.IsHoverStart() && alive.GetEntity()) ZAppendOnce(&m_hovered, sensor);
         return fired;
     }
     if (!event.IsButtonDown() && IsPressed(sensor, event)) return false;
@@ -90,7 +86,7 @@ bool CZEventDispatcher::TestEntitySensors(CZIOEntity* entity, const CZInputEvent
         else if (event.kind == kZInputWheel)
             fired = false;  // of the wheel the last sensor decides
         if (!cursorSensor || !alive.GetEntity()) return;
-        if (event.kind == kZInputMove && !IsOver(event)) return;
+        if (event.kind == kZInputMove && !event.IsHoverStart()) return;
         const CZMouseSensor* candidate = AsSensor(*cursorSensor);
         if ((!candidate || candidate->GetCursorKind() == kZCursorArrow) &&
             sensor->GetCursorKind() != kNoCursor)
@@ -161,16 +157,16 @@ bool CZEventDispatcher::EndSelectionDrag(const CZInputEvent& event) {
 
 bool CZEventDispatcher::OnMouseButton(const CZInputEvent& event) {
     if (!m_inputEnabled || event.code < 0 || event.code >= kButtonCount) return false;
-    return event.IsButtonDown() ? RouteInTurn(event) : RouteRelease(event);
+    return event.IsButtonDown() ? RouteInTurn(event, false) : RouteRelease(event);
 }
 
-// A press, or a turn of the wheel. Some sensors see every one; the others stand in a row, and the first that
-// fires ends it.
-bool CZEventDispatcher::RouteInTurn(const CZInputEvent& event) {
+// Some sensors see every event; the others stand in a row, and the first that fires ends it. They see nothing
+// of what has been consumed before.
+bool CZEventDispatcher::RouteInTurn(const CZInputEvent& event, bool isConsumed) {
     bool early = m_viewBeforePick && m_viewBeforePick->IsEnabled() && TestPointer(m_viewBeforePick, event);
     if (TestWorldSensors(kBeforePick, event)) early = true;
 
-    if (RouteToPicked(event)) return true;
+    if (isConsumed || RouteToPicked(event)) return true;
     if (TestWorldSensors(kAfterPick, event)) return true;
     if (m_viewAfterPick && m_viewAfterPick->IsEnabled() && TestPointer(m_viewAfterPick, event)) return true;
     return early;
@@ -190,22 +186,16 @@ bool CZEventDispatcher::RouteRelease(const CZInputEvent& event) {
         consumed = true;
 
     // The others see it as they see a press.
-    bool early = m_viewBeforePick && m_viewBeforePick->IsEnabled() && TestPointer(m_viewBeforePick, event);
-    if (TestWorldSensors(kBeforePick, event)) early = true;
-    if (!consumed) consumed = RouteToPicked(event);
-    if (!consumed) consumed = TestWorldSensors(kAfterPick, event);
-    if (!consumed && m_viewAfterPick && m_viewAfterPick->IsEnabled())
-        consumed = TestPointer(m_viewAfterPick, event);
-
+    consumed = RouteInTurn(event, consumed);
     m_pressed[event.code].RemoveAll();
-    return consumed || early;
+    return consumed;
 }
 
 // ---- Wheel
 
 // The wheel works while input is held back, too.
 bool CZEventDispatcher::OnWheel(const CZInputEvent& event) {
-    return RouteInTurn(event);
+    return RouteInTurn(event, false);
 }
 
 // ---- Hover
@@ -213,7 +203,7 @@ bool CZEventDispatcher::OnWheel(const CZInputEvent& event) {
 bool CZEventDispatcher::OnMouseMove(const CZInputEvent& event, CZEntity* underPointer) {
     if (!m_inputEnabled) return false;
     const CZEntityAddr under(underPointer);
-    const bool over = IsOver(event);
+    const bool over = event.IsHoverStart();
     bool fired = false;
 
     // Those that saw the pointer come see it leave.

@@ -129,9 +129,8 @@ bool CZMouseSensor::TestButton(const CZInputEvent& event) {
 }
 
 bool CZMouseSensor::TestHover(const CZInputEvent& event) {
-    const bool over = event.kind == kZInputMove && event.action == kZInputDown;
-    return over ? FireEventFiltered(kZOnMouseOver, true, event.modifiers, 0)
-                : FireEvent(kZOnMouseOver, false, 0);
+    return event.IsHoverStart() ? FireEventFiltered(kZOnMouseOver, true, event.modifiers, 0)
+                                : FireEvent(kZOnMouseOver, false, 0);
 }
 
 bool CZMouseSensor::TestWheel(const CZInputEvent& event) {

@@ -76,6 +76,7 @@ public:
 
     bool IsKeyDown() const { return kind == kZInputKey && action == kZInputDown; }
     bool IsButtonDown() const { return kind == kZInputButton && action == kZInputDown; }
+    bool IsHoverStart() const { return kind == kZInputMove && action == kZInputDown; }
     bool IsLeftButtonDown() const { return IsButtonDown() && code == kZButtonLeft; }
     bool IsMiddleButtonDown() const { return IsButtonDown() && code == kZButtonMiddle; }
     bool IsRightButtonDown() const { return IsButtonDown() && code == kZButtonRight; }
