@@ -21,19 +21,20 @@ void CZRealTimeTimer::Register() {
     {
         CZLockScope lock(&s_timersLock);
         s_timers.Add(this);
+        m_timerId = 0;
         m_running = false;
         m_window = nullptr;
         m_target = nullptr;
         m_period = FLT_MAX;
         m_lastTick = 0;
     }
-    BeginPeriod();
+    timeBeginPeriod(1);
 }
 
 void CZRealTimeTimer::Unregister() {
     Stop();
     CZLockScope lock(&s_timersLock);
-    EndPeriod();
+    timeEndPeriod(1);
     int index = s_timers.IndexOf(this);
     if (index >= 0) s_timers.RemoveAt(index);
 }
@@ -70,15 +71,6 @@ int CZRealTimeTimer::KillSystemTimer() {
     if (!KillTimer(m_window, m_timerId)) return kZFailed;
     m_timerId = 0;
     return kZDone;
-}
-
-void CZRealTimeTimer::BeginPeriod() {
-    m_timerId = 0;
-    timeBeginPeriod(1);
-}
-
-void CZRealTimeTimer::EndPeriod() {
-    timeEndPeriod(1);
 }
 
 void CZRealTimeTimer::Tick(float seconds) {

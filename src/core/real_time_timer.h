@@ -48,8 +48,6 @@ private:
 
     int SetSystemTimer();
     int KillSystemTimer();
-    void BeginPeriod();
-    void EndPeriod();
 
     uintptr_t m_timerId = 0;
     bool m_running = false;
