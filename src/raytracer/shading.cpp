@@ -10,10 +10,13 @@
 #include "core/light_color.h"
 #include "core/scalar.h"
 #include "geometry/mesh_surface.h"
+#include "material/material.h"
 #include "raytracer/light_cache.h"
 #include "raytracer/rt_settings.h"
 #include "raytracer/scene_copy.h"
 #include "raytracer/worker_threads.h"
+
+static constexpr float kUnbounded = 1e15f;  // farther than any scene reaches
 
 // One hit while it is shaded.
 struct CZRTShading::Surface {
@@ -230,6 +233,21 @@ void CZRTShading::AddOcclusion(const Surface& surface, int depth, CZRTRay* sampl
 
 // ---- One hit
 
+// How far a surface shows others. Beyond, the light cache stands for them.
+template <bool kLegacy>
+static float GetReflectionDistance(const CZRTMaterial& material, float factor, const CZRTSettings& settings) {
+    if constexpr (kLegacy) {
+        // The default distance of old scenes stood for another one.
+        const float range = settings.renderDistance == 16000 ? 170688 : settings.renderDistance;
+        const float mirror = material.GetMirrorWeight();
+        return range * 100 * 0.5625f * factor / std::max(1 - factor, 1e-6f) +
+               range * 0.5625f * mirror / std::max(1 - mirror, 1e-6f);
+    }
+    const float range =
+        (std::sqrt(0.1f / std::max(material.GetRoughness(), 1e-8f)) + 1) * settings.renderDistance * 0.5f;
+    return range * 100 * factor + range;
+}
+
 template <bool kLegacy>
 void CZRTShading::ShadeHit(int index, int depth, const Wanted& wanted, CZRTLevel* level,
                            CZRTWorker* worker) const {
@@ -266,7 +284,7 @@ void CZRTShading::ShadeHit(int index, int depth, const Wanted& wanted, CZRTLevel
     // What it gives off, and the light that others have scattered onto it.
     if (round != kZRTRoundToneMap) {
         sample->color = material->GetEmission(surface.albedo, shape.GetEmittingArea());
-        if (!kLegacy && isReflection && material->GetEmitterKind() == 1)
+        if (!kLegacy && isReflection && material->GetEmitterKind() == kZEmitterLight)
             sample->color *= 1 + material->GetMirrorSharpness();
     }
     CZVector3 indirect;
@@ -303,22 +321,13 @@ void CZRTShading::ShadeHit(int index, int depth, const Wanted& wanted, CZRTLevel
             sample->color += ZMultiplyEach(indirect, color);
         } else {
             sample->flags |= kZRayWantsReflection;
-            constexpr float kUnbounded = 1e15f;
-            float distance = kUnbounded;
             if (material->HasUnboundedReflections() && TracesGlossy()) {
                 sample->flags |= kZRayUnboundedReflection;
-            } else if (kLegacy) {
-                // The default distance of old scenes stood for another one.
-                const float range = settings->renderDistance == 16000 ? 170688 : settings->renderDistance;
-                const float mirror = material->GetMirrorWeight();
-                distance = range * 100 * 0.5625f * factor / std::max(1 - factor, 1e-6f) +
-                           range * 0.5625f * mirror / std::max(1 - mirror, 1e-6f);
+                sample->reflectionDistance = kUnbounded;
             } else {
-                const float range = (std::sqrt(0.1f / std::max(material->GetRoughness(), 1e-8f)) + 1) *
-                                    settings->renderDistance * 0.5f;
-                distance = range * 100 * factor + range;
+                sample->reflectionDistance =
+                    std::min(GetReflectionDistance<kLegacy>(*material, factor, *settings), kUnbounded);
             }
-            sample->reflectionDistance = std::min(distance, kUnbounded);
             sample->occlusion *= 1 - ZGetMean(color);
             ++*wanted.reflections;
         }
