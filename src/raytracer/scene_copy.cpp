@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_set>
 
 #include "geometry/mesh_surface.h"
 #include "material/material.h"
@@ -137,10 +138,10 @@ void CZRTSceneCopy::RebuildMeshes() {
     m_meshes.clear();
 
     // A mesh that is still shown keeps its tree.
-    std::unordered_map<const CZMeshSurface*, bool> seen;
+    std::unordered_set<const CZMeshSurface*> seen;
     for (const auto& shape : m_shapes) {
         CZMeshSurface* geometry = shape->GetMesh();
-        if (!geometry || !seen.emplace(geometry, true).second) continue;
+        if (!geometry || !seen.insert(geometry).second) continue;
         auto found = old.find(geometry);
         if (found != old.end()) {
             m_meshes.push_back(std::move(found->second));
@@ -291,14 +292,6 @@ void CZRTSceneCopy::PrepareMaterials(const CZRTSettings& settings, const CZRTSun
 
 // ---- Lights
 
-namespace {
-
-bool TakesPart(const CZObject* object) {
-    return object->IsVisible() && object->HasFlag(kZObjectRayTraced);
-}
-
-}  // namespace
-
 // Lights come first, then what shines, then the portals, as long as there is room.
 std::vector<CZRTSceneCopy::LightSource> CZRTSceneCopy::FindLightSources(const CZRTSunSky& sunSky) const {
     std::vector<LightSource> sources;
@@ -312,7 +305,7 @@ std::vector<CZRTSceneCopy::LightSource> CZRTSceneCopy::FindLightSources(const CZ
     auto shines = [&](CZShape* shape, int state) {
         const CZMaterial* material = shape->GetMaterial();
         return material && material->IsEmitterOn() && material->GetEmitterState() == state &&
-               TakesPart(shape) && FindShape(shape) >= 0;
+               shape->IsVisible() && shape->HasFlag(kZObjectRayTraced) && FindShape(shape) >= 0;
     };
     for (CZShape* shape : m_scene->GetEmitterShapes())
         if (sources.size() < kZMaxRTLights && shines(shape, kZEmitterLight))
