@@ -228,24 +228,9 @@ int CZMeshSurface::ReadPackedMesh(CZIStream& stream) {
     }
 
     // The parts tell how many triangles there are.
-    int partCount = 0;
-    int status = stream.ReadCount(4, &partCount);
+    int triangleCount = 0;
+    int status = ReadParts(stream, vertexCode, triangleCode, &triangleCount);
     if (ZFailed(status)) return status;
-    m_parts.resize(size_t(partCount));
-    int64_t triangleCount = 0;
-    for (CZMeshPart& part : m_parts) {
-        stream.ReadWidthCodedInt(triangleCode, &part.seedTriangle);
-        stream.ReadWidthCodedInt(triangleCode, &part.triangleCount);
-        stream.ReadWidthCodedUInt(vertexCode, &part.vertexCount);
-        status = stream.ReadBools2(&part.closed, &part.consistent);
-        if (ZFailed(status)) return status;
-        if (part.triangleCount < 0) return stream.Fail();
-        triangleCount += part.triangleCount;
-    }
-    if (triangleCount * 3 > INT_MAX || ZFailed(stream.CheckCount(triangleCount * 3, WidthOf(vertexCode))))
-        return stream.Fail();
-    for (const CZMeshPart& part : m_parts)
-        if (part.seedTriangle < 0 || part.seedTriangle >= triangleCount) return stream.Fail();
 
     // Counts that follow from the rest.
     int unused = 0;
@@ -262,63 +247,11 @@ int CZMeshSurface::ReadPackedMesh(CZIStream& stream) {
     status = stream.ReadWidthCodedUInt(vertexCode, &unused);
     if (ZFailed(status)) return status;
 
-    status = ReadHalfEdges(stream, int(triangleCount) * 3, edgeCode);
+    status = ReadHalfEdges(stream, triangleCount * 3, edgeCode);
+    std::vector<int> vertexOf;  // of each render vertex
+    if (!ZFailed(status)) status = ReadRenderLayout(stream, vertexCode, triangleCount, &vertexOf);
+    if (!ZFailed(status)) status = ReadCorners(stream, vertexCode, triangleCount, vertexOf);
     if (ZFailed(status)) return status;
-
-    // The layout of the render vertices.
-    int format = 0;
-    uint8_t stride = 0;
-    unsigned allocatedCount = 0;
-    int renderCount = 0;
-    stream.ReadBoundedValue(9, &format);
-    stream.ReadUChar(&stride);
-    stream.ReadUInt(&allocatedCount);
-    status = stream.ReadWidthCodedUInt(vertexCode, &renderCount);
-    if (ZFailed(status)) return status;
-    if (format > kZVertexFormatSplitUVColor || stride != ZVertexFormatStride(format) ||
-        renderCount < vertexCount || renderCount > vertexCount + triangleCount * 3 ||
-        unsigned(renderCount) >= kZVertexRenderMask)
-        return stream.Fail();
-    m_renderFormat = format;
-    m_renderStride = stride;
-    m_allocatedRenderCount = int(std::min(allocatedCount, unsigned(INT_MAX)));
-    m_continuation.assign(size_t(renderCount), 0);
-    status = stream.ReadFlagArray(this, renderCount,
-                                  [](CZMeshSurface* mesh, int r, bool on) { mesh->m_continuation[r] = on; });
-    if (ZFailed(status)) return status;
-    m_renderVertices.assign(size_t(renderCount) * stride, 0);
-
-    // Each vertex takes a render vertex and those that continue it.
-    std::vector<int> vertexOf(static_cast<size_t>(renderCount));
-    int vertex = -1;
-    for (int r = 0; r < renderCount; r++) {
-        if (!m_continuation[r]) {
-            if (++vertex == vertexCount) return stream.Fail();
-            m_vertexWords[vertex] = (m_vertexWords[vertex] & ~kZVertexRenderMask) | unsigned(r);
-        } else if (vertex < 0) {
-            return stream.Fail();
-        }
-        vertexOf[r] = vertex;
-    }
-    if (vertex != vertexCount - 1) return stream.Fail();
-
-    // And so each triangle corner gets its vertex.
-    status = ReadWidthCodedArray(stream, vertexCode, &m_renderIndices, size_t(triangleCount) * 3);
-    if (ZFailed(status)) return status;
-    for (int t = 0; t < triangleCount; t++) {
-        int corners[3];
-        for (int k = 0; k < 3; k++) {
-            const unsigned r = m_renderIndices[3 * size_t(t) + size_t(k)];
-            if (r >= unsigned(renderCount)) return stream.Fail();
-            corners[k] = vertexOf[r];
-        }
-        if (corners[0] == corners[1] || corners[1] == corners[2] || corners[2] == corners[0])
-            return stream.Fail();
-        for (int k = 0; k < 3; k++) {
-            m_halfEdges[3 * size_t(t) + size_t(k)].SetVertex(corners[(k + 1) % 3]);
-            m_vertexHalfEdges[corners[k]] = 3 * t + k;
-        }
-    }
     if (!CompleteTopology()) return stream.Fail();
 
     if (m_uvMode == kZUVSeams) {
@@ -333,8 +266,8 @@ int CZMeshSurface::ReadPackedMesh(CZIStream& stream) {
     m_indexCount++;
     m_renderState = kRenderFinal | kPositionsStale | kNormalsStale | kUVsStale | kColorsStale;
     const int wanted = ChooseVertexFormat();
-    if (ZVertexFormatHasUV(format) != ZVertexFormatHasUV(wanted) ||
-        ZVertexFormatHasColor(format) != ZVertexFormatHasColor(wanted) || stride == 0)
+    if (ZVertexFormatHasUV(m_renderFormat) != ZVertexFormatHasUV(wanted) ||
+        ZVertexFormatHasColor(m_renderFormat) != ZVertexFormatHasColor(wanted) || m_renderStride == 0)
         m_renderState |= kLayoutStale;
     m_pending = kAllPending;
     if (m_normalMode == kZNormalsCrease) m_pending &= ~kEdgeClassesPending;
@@ -352,6 +285,29 @@ int CZMeshSurface::ReadPackedMesh(CZIStream& stream) {
         return stream.ReadBytes(m_faceColors.data(), triangleCount * 4);
     }
     return kZDone;
+}
+
+int CZMeshSurface::ReadParts(CZIStream& stream, int vertexCode, int triangleCode, int* triangleCount) {
+    int partCount = 0;
+    int status = stream.ReadCount(4, &partCount);
+    if (ZFailed(status)) return status;
+    m_parts.resize(size_t(partCount));
+    int64_t total = 0;
+    for (CZMeshPart& part : m_parts) {
+        stream.ReadWidthCodedInt(triangleCode, &part.seedTriangle);
+        stream.ReadWidthCodedInt(triangleCode, &part.triangleCount);
+        stream.ReadWidthCodedUInt(vertexCode, &part.vertexCount);
+        status = stream.ReadBools2(&part.closed, &part.consistent);
+        if (ZFailed(status)) return status;
+        if (part.triangleCount < 0) return stream.Fail();
+        total += part.triangleCount;
+    }
+    if (total * 3 > INT_MAX || ZFailed(stream.CheckCount(total * 3, WidthOf(vertexCode))))
+        return stream.Fail();
+    for (const CZMeshPart& part : m_parts)
+        if (part.seedTriangle < 0 || part.seedTriangle >= total) return stream.Fail();
+    *triangleCount = int(total);
+    return status;
 }
 
 int CZMeshSurface::ReadHalfEdges(CZIStream& stream, int count, int edgeCode) {
@@ -378,6 +334,69 @@ int CZMeshSurface::ReadHalfEdges(CZIStream& stream, int count, int edgeCode) {
         edges[twin] = {edges[h].word, h};
     }
     return kZDone;
+}
+
+// The layout of the render vertices, and the vertex that each was made from.
+int CZMeshSurface::ReadRenderLayout(CZIStream& stream, int vertexCode, int triangleCount,
+                                    std::vector<int>* vertexOf) {
+    const int vertexCount = GetVertexCount();
+    int format = 0;
+    uint8_t stride = 0;
+    unsigned allocatedCount = 0;
+    int renderCount = 0;
+    stream.ReadBoundedValue(9, &format);
+    stream.ReadUChar(&stride);
+    stream.ReadUInt(&allocatedCount);
+    int status = stream.ReadWidthCodedUInt(vertexCode, &renderCount);
+    if (ZFailed(status)) return status;
+    if (format > kZVertexFormatSplitUVColor || stride != ZVertexFormatStride(format) ||
+        renderCount < vertexCount || renderCount > vertexCount + int64_t(triangleCount) * 3 ||
+        unsigned(renderCount) >= kZVertexRenderMask)
+        return stream.Fail();
+    m_renderFormat = format;
+    m_renderStride = stride;
+    m_allocatedRenderCount = int(std::min(allocatedCount, unsigned(INT_MAX)));
+    m_continuation.assign(size_t(renderCount), 0);
+    status = stream.ReadFlagArray(this, renderCount,
+                                  [](CZMeshSurface* mesh, int r, bool on) { mesh->m_continuation[r] = on; });
+    if (ZFailed(status)) return status;
+    m_renderVertices.assign(size_t(renderCount) * stride, 0);
+
+    // Each vertex takes a render vertex and those that continue it.
+    vertexOf->resize(size_t(renderCount));
+    int vertex = -1;
+    for (int r = 0; r < renderCount; r++) {
+        if (!m_continuation[r]) {
+            if (++vertex == vertexCount) return stream.Fail();
+            m_vertexWords[vertex] = (m_vertexWords[vertex] & ~kZVertexRenderMask) | unsigned(r);
+        } else if (vertex < 0) {
+            return stream.Fail();
+        }
+        (*vertexOf)[r] = vertex;
+    }
+    return vertex == vertexCount - 1 ? status : stream.Fail();
+}
+
+// The corners name render vertices, and through these their vertices.
+int CZMeshSurface::ReadCorners(CZIStream& stream, int vertexCode, int triangleCount,
+                               const std::vector<int>& vertexOf) {
+    const int status = ReadWidthCodedArray(stream, vertexCode, &m_renderIndices, size_t(triangleCount) * 3);
+    if (ZFailed(status)) return status;
+    for (int t = 0; t < triangleCount; t++) {
+        int corners[3];
+        for (int k = 0; k < 3; k++) {
+            const unsigned r = m_renderIndices[3 * size_t(t) + size_t(k)];
+            if (r >= vertexOf.size()) return stream.Fail();
+            corners[k] = vertexOf[r];
+        }
+        if (corners[0] == corners[1] || corners[1] == corners[2] || corners[2] == corners[0])
+            return stream.Fail();
+        for (int k = 0; k < 3; k++) {
+            m_halfEdges[3 * size_t(t) + size_t(k)].SetVertex(corners[(k + 1) % 3]);
+            m_vertexHalfEdges[corners[k]] = 3 * t + k;
+        }
+    }
+    return status;
 }
 
 // Counts what can be counted and finds the orientation seams, once every half-edge has its vertex. False

@@ -481,7 +481,10 @@ protected:
     int ReadMeshFields(CZIStream& stream);
     int WritePackedMesh(CZOStream& stream);
     int ReadPackedMesh(CZIStream& stream);
+    int ReadParts(CZIStream& stream, int vertexCode, int triangleCode, int* triangleCount);
     int ReadHalfEdges(CZIStream& stream, int count, int edgeCode);
+    int ReadRenderLayout(CZIStream& stream, int vertexCode, int triangleCount, std::vector<int>* vertexOf);
+    int ReadCorners(CZIStream& stream, int vertexCode, int triangleCount, const std::vector<int>& vertexOf);
     bool CompleteTopology();
     bool HasStoredUVs() const;
     int WriteUVs(CZOStream& stream) const;
