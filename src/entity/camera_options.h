@@ -40,7 +40,7 @@ enum EZDisplayFlag : unsigned {
 
 class CZCameraOptions {
 public:
-    int mode = 1;  // 0 to 4
+    int mode = 1;  // 0 to 4: told the view mode in the oldest streams, and is only kept today
     unsigned displayFlags = 0;
     bool hasTimeline = false;             // the framework has one: it wasn't made by a page's control
     bool inTimeline = false;              // and shows it, where every view is an internal one
@@ -52,8 +52,8 @@ public:
     int lightCount = 0;
     CZMaterial* defaultMaterial = nullptr;  // for shapes that have none
     int passIndex = 0;                      // 0 the main pass, 1 picking
-    bool edgeOnly = false;                  // this pass draws edges
-    int edgeSubPass = 0;
+    bool edgeOnly = false;                  // this pass draws smooth edges over what is there
+    int edgeSubPass = 0;                    // of flat surfaces with outlines: 0 the faces, 1 the outlines
 
     bool HasDisplayFlag(EZDisplayFlag flag) const { return (displayFlags & flag) != 0; }
 

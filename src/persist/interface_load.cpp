@@ -144,10 +144,11 @@ int CZInterfacePersister::LoadAttach(CZIStream& stream, bool readUniverse, CZLoa
     CZWorld* world = m_framework ? m_framework->GetUniverse()->GetCurrentWorld() : nullptr;
     if (!world) return kZNoScene;
 
-    // Nobody knows where the stream belongs unless someone waits for it.
     LoadRun run(*this, kZLoadAttach);
     const int status = run.Read(stream, readUniverse, true, request);
     if (ZFailed(status)) return status;
+
+    // Nobody knows where the stream belongs unless someone waits for it.
     if (!request || request->GetRequesterCount() == 0) {
         DiscardLoaded();
         return status;

@@ -41,9 +41,9 @@ public:
     // Without a request the stream replaces the scene.
     void Start(IZWebBrowser* owner, CZDownloadRequest* request);
 
-    // Takes what has arrived: kZDone when the stream is complete, 0 when more bytes are needed, else the
-    // failure. consumed receives the number of bytes taken from the source. A call from inside a call
-    // takes nothing and answers 0.
+    // Takes what has arrived: kZDone when the stream is complete or nothing has come, 0 when more bytes are
+    // needed, else the failure. consumed receives the number of bytes taken from the source. A call from
+    // inside a call takes nothing and answers 0.
     int Parse(int available, IStream* source, int* consumed);
 
     // The source has no more bytes. Says what is missing, for the reason given, or because it ended.

@@ -46,7 +46,8 @@ public:
     // the requests that nobody waits for any more.
     int Withdraw(IZDownloadRequester* requester, bool cancel);
 
-    // Reports of the page host. Requests that aren't queued are passed over.
+    // Reports of the page host, the first with every piece that arrives. Requests that aren't queued are
+    // passed over.
     int OnRequestStart(CZDownloadRequest* request, float fraction);
     void OnRequestDataInFile(CZDownloadRequest* request, const char* path);
     void OnRequestFinished(CZDownloadRequest* request, int status);
