@@ -202,9 +202,13 @@ CZCameraOptions* CZViewer3D::PrepareOptions(bool hasTimeline, bool inTimeline, i
     options->inTimeline = inTimeline;
     options->passIndex = passIndex;
     options->defaultMaterial = m_viewerSet->GetDefaultMaterial();
-    CZWorld* world = GetCurrentWorld();
-    options->worldViewMode = world ? int(world->GetRenderSettings().m_viewMode) : 0;
+    options->worldViewMode = GetWorldViewMode();
     return options;
+}
+
+int CZViewer3D::GetWorldViewMode() const {
+    CZWorld* world = GetCurrentWorld();
+    return world ? int(world->GetRenderSettings().m_viewMode) : int(kZViewByMaterial);
 }
 
 bool CZViewer3D::IsRayTracing() const {

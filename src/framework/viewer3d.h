@@ -135,7 +135,8 @@ protected:
     CZWorld* GetCurrentWorld() const;
     // Fills the camera's options for a frame or a pick.
     CZCameraOptions* PrepareOptions(bool hasTimeline, bool inTimeline, int passIndex);
-    bool IsRayTracing() const;  // the camera lies in a world and is in ray-tracing mode
+    int GetWorldViewMode() const;  // in which OpenGL draws beside a traced picture
+    bool IsRayTracing() const;     // the camera lies in a world and is in ray-tracing mode
 
     CZFramework* m_framework = nullptr;
     CZUniverse* m_universe = nullptr;
@@ -150,6 +151,8 @@ private:
     uint64_t GetPictureStamp();
     bool HasStillImage(int quality);
     bool WantsStillImage() const;
+
+    // What has to be painted again.
     void UpdateClipRect();
     void ResetEmptyClipRect();
     void ClipToBox(CZClipBox* clipBox);

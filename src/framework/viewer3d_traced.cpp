@@ -59,11 +59,10 @@ int CZViewer3D::RTSync(bool checkInput) {
     if (checkInput && m_framework->GetEventDispatcher()->HasManipulatedStateChanged(&cameraMoved))
         return kZBusy;
 
-    CZWorld* world = GetCurrentWorld();
-    const int worldViewMode = world ? int(world->GetRenderSettings().m_viewMode) : 0;
+    // What OpenGL has drawn goes with the traced picture, unless it would draw nothing in its place.
     bool isDiscarded = false;
     if (controller->SyncWithScene(&isDiscarded) && isDiscarded &&
-        !(IsRayTracing() && ShowsNothing(worldViewMode)))
+        !(IsRayTracing() && ShowsNothing(GetWorldViewMode())))
         m_overlayImage.pixels.clear();
     return controller->GetState() == kZRTStateFinished ? kZDone : kZMoreWork;
 }
@@ -104,10 +103,12 @@ void CZViewer3D::PaintRayTraced(CZCameraOptions* options, bool present) {
     const CZRTRenderSettings& settings = world->GetRenderSettings();
     CZEventDispatcher* dispatcher = m_framework->GetEventDispatcher();
     const uint64_t stamp = present ? GetPictureStamp() : 0;
-    bool isFresh = present && m_lastDrawnViewMode != kZViewRayTraced;
     bool cameraMoved = false;
     bool isInteracting = dispatcher->HasManipulatedStateChanged(&cameraMoved);
 
+    // Show the traced picture, else the kept one, else what OpenGL draws now, as always in the first frame
+    // after another view mode.
+    bool isFresh = present && m_lastDrawnViewMode != kZViewRayTraced;
     const CZImageBuffer* image = controller->GetImage();
     bool showsTraced = image && image->GetPixels() && !isFresh && !cameraMoved &&
                        (settings.m_showUnfinished || controller->IsImageValid());
@@ -136,6 +137,7 @@ void CZViewer3D::PaintRayTraced(CZCameraOptions* options, bool present) {
         ZDrawRTProgressBar(m_port, controller->GetProgress());
     m_port->SwapBuffers();
     m_lastDrawnViewMode = kZViewRayTraced;
+    // Only a finished picture spares the next frames.
     const bool isFinished = showsTraced && !isInteracting && controller->GetState() == kZRTStateFinished;
     m_frameStamp = isFinished ? stamp : 0;
 }
