@@ -70,7 +70,7 @@ bool ReadWanted(const char* text, const CZViewerSet* viewers, Wanted* wanted) {
     const size_t length = text ? strlen(text) : 0;
     if (length < 2 || text[0] != '(' || text[length - 1] != ')') return true;
     if (strchr(text, ',')) return ReadSizePair(text, wanted);
-    const std::vector<std::string> options = ZSplitOptions(std::string(text + 1, length - 2).c_str());
+    const std::vector<std::string> options = ZSplitOptions({text + 1, length - 2});
     return std::all_of(options.begin(), options.end(),
                        [&](const std::string& option) { return ReadOption(option, viewers, wanted); });
 }
@@ -178,8 +178,7 @@ int RenderView(CZFramework* framework, const char* options, bool isServer, CZIma
     // The traced picture on the screen serves when it is large enough.
     int portWidth = 0, portHeight = 0;
     if (viewer) viewer->GetPortSize(&portWidth, &portHeight);
-    const bool isOnScreen = isTraced && viewer && camera->IsInWorld() &&
-                            camera == viewer->GetCamera() &&
+    const bool isOnScreen = isTraced && viewer && camera->IsInWorld() && camera == viewer->GetCamera() &&
                             portWidth >= int64_t(wanted.sampling) * wanted.width &&
                             portHeight >= int64_t(wanted.sampling) * wanted.height;
     int status = kZFailed;

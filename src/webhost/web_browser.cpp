@@ -187,14 +187,14 @@ void CZWebBrowser::DestroyFramework() {
 
 int CZWebBrowser::ReloadUniverse() {
     if (m_sceneAddress.HasText()) m_scene = kSceneEnded;
-    return RequestReload();
+    RequestReload();
+    return 0;
 }
 
-int CZWebBrowser::RequestReload() {
-    if (!m_sceneAddress.HasText()) return 0;
+void CZWebBrowser::RequestReload() {
+    if (!m_sceneAddress.HasText()) return;
     m_reloadWanted = true;
     RunWhenIdle(&CZWebBrowser::ReloadNow);
-    return 0;
 }
 
 void CZWebBrowser::ReloadNow() {

@@ -71,7 +71,7 @@ protected:
     void LiveUntilIdle() { RunWhenIdle(&CZWebBrowser::DoNothing); }
 
     void DownloadUniverse();
-    int RequestReload();  // a new scene in place of the old one
+    void RequestReload();  // a new scene in place of the old one
     void DestroyFramework();
 
     // Downloads in progress: at most one of them is a blocking one. Cancelled downloaders report nothing
