@@ -14,7 +14,7 @@ void CZTimeStamp::Init(bool now) {
 }
 
 void CZTimeStamp::SetNow() {
-    const unsigned milliseconds = timeGetTime();
+    const uint64_t milliseconds = GetTickCount64();
     m_seconds = int(milliseconds / 1000);
     m_milliseconds = int16_t(milliseconds % 1000);
 }
@@ -47,7 +47,7 @@ int CZTimeStamp::ElapsedSeconds(const CZTimeStamp& other) const {
 }
 
 double ZGetTimeSeconds() {
-    return timeGetTime() * 0.001;
+    return double(GetTickCount64()) * 0.001;
 }
 
 float ZRoundToTenth(float value) {

@@ -1,4 +1,4 @@
-// Wall-clock times, by the millisecond counter that the timers run on.
+// Wall-clock times, by the millisecond counter that the timers run on. They go on where that wraps.
 #pragma once
 
 #include <compare>

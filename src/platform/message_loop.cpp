@@ -161,6 +161,9 @@ void WaitUntil(int64_t deadline) {
 DWORD timeGetTime() {
     return DWORD(ClockTime());
 }
+uint64_t GetTickCount64() {
+    return uint64_t(ClockTime());
+}
 UINT timeBeginPeriod(UINT /*milliseconds*/) {
     return 0;
 }

@@ -9,6 +9,8 @@
 // Milliseconds since the start of the process; they never go back and wrap
 // after 2^32. Works from any thread.
 DWORD timeGetTime();
+// The same count without a wrap.
+uint64_t GetTickCount64();
 
 // The clock always has a resolution of one millisecond: these only answer 0.
 UINT timeBeginPeriod(UINT milliseconds);

@@ -9,6 +9,7 @@
 #include "core/log.h"
 #include "core/status.h"
 #include "core/time_stamp.h"
+#include "platform/message_loop.h"
 
 namespace {
 
@@ -101,6 +102,17 @@ TEST(TimeStamp, MeasuresBothWays) {
     CZTimeStamp late;
     late.AddMs(INT_MAX);
     EXPECT_EQ(late.ElapsedMs(b), INT_MAX);
+}
+
+TEST(TimeStamp, GoesOnWhenTheTicksWrap) {
+    UseManualClock(true);
+    AdvanceClock(0xFFFFFFF0 - timeGetTime());
+    const CZTimeStamp before = CZTimeStamp::Now();
+    const double secondsBefore = ZGetTimeSeconds();
+    AdvanceClock(32);
+    EXPECT_EQ(before.GetAgeMs(), 32u);
+    EXPECT_NEAR(ZGetTimeSeconds() - secondsBefore, 0.032, 1e-6);
+    UseManualClock(false);
 }
 
 TEST(TimeStamp, RoundsToTenths) {
