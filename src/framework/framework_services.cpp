@@ -15,6 +15,7 @@
 #include "framework/viewer3d.h"
 #include "framework/viewer_set.h"
 #include "persist/interface_persister.h"
+#include "platform/text.h"
 #include "scene/camera.h"
 #include "scene/universe.h"
 #include "scene/world.h"
@@ -27,7 +28,7 @@ std::string GetScheme(const std::string& address) {
     for (const char c : address) {
         if (c == ':') return scheme.size() > 1 ? scheme : "file";
         if (!isalnum(uint8_t(c)) && c != '+' && c != '-' && c != '.') break;
-        scheme += char(tolower(uint8_t(c)));
+        scheme += ToSmallLetter(c);
     }
     return "file";
 }

@@ -7,19 +7,17 @@
 #include <map>
 #include <set>
 #include <string>
-#include <strings.h>
 #include <vector>
 
 #include "host/text.h"
 #include "platform/com/com_ptr.h"
 #include "platform/com/object.h"
 #include "platform/com/site.h"
+#include "platform/text.h"
 
 // The param elements by their names, in which capitals and small letters are the same.
 struct CZParamNameOrder {
-    bool operator()(const std::string& a, const std::string& b) const {
-        return strcasecmp(a.c_str(), b.c_str()) < 0;
-    }
+    bool operator()(const std::string& a, const std::string& b) const { return IsNameBefore(a, b); }
 };
 using CZPageParams = std::map<std::string, std::string, CZParamNameOrder>;
 

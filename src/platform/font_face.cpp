@@ -6,8 +6,9 @@
 #include <fontconfig/fontconfig.h>
 #include <map>
 #include <string>
-#include <strings.h>
 #include <tuple>
+
+#include "platform/text.h"
 
 // Families with the same metrics as the ones that scenes name.
 static const char* FindSubstitute(const std::string& family) {
@@ -21,7 +22,7 @@ static const char* FindSubstitute(const std::string& family) {
         {"Courier New", "Liberation Mono"},
     };
     for (const auto& entry : kZSubstitutes) {
-        if (strcasecmp(entry.family, family.c_str()) == 0) return entry.substitute;
+        if (IsSameName(entry.family, family)) return entry.substitute;
     }
     return nullptr;
 }
@@ -30,7 +31,7 @@ static const char* FindSubstitute(const std::string& family) {
 static bool IsOfFamily(FcPattern* font, const char* family) {
     FcChar8* name = nullptr;
     for (int i = 0; FcPatternGetString(font, FC_FAMILY, i, &name) == FcResultMatch; i++) {
-        if (strcasecmp(reinterpret_cast<const char*>(name), family) == 0) return true;
+        if (IsSameName(reinterpret_cast<const char*>(name), family)) return true;
     }
     return false;
 }

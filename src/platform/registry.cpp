@@ -4,16 +4,14 @@
 #include <map>
 #include <memory>
 #include <string>
-#include <strings.h>
 
+#include "platform/text.h"
 #include "platform/url.h"
 
 namespace {
 
 struct WithoutCase {
-    bool operator()(const std::string& a, const std::string& b) const {
-        return strcasecmp(a.c_str(), b.c_str()) < 0;
-    }
+    bool operator()(const std::string& a, const std::string& b) const { return IsNameBefore(a, b); }
 };
 
 // An open handle keeps its key alive when the key is deleted from the tree.

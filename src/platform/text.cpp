@@ -1,5 +1,7 @@
 #include "platform/text.h"
 
+#include <algorithm>
+
 // The characters of the bytes 0x80 to 0x9F; every other byte is its own character. The five
 // bytes that mean nothing keep their number, so that any text survives the way there and back.
 static const char16_t kZHighCharacters[32] = {0x20AC, 0x0081, 0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021,
@@ -40,4 +42,12 @@ std::string ToCodePage(std::u16string_view text) {
     std::string bytes(text.size(), 0);
     for (size_t i = 0; i < text.size(); i++) bytes[i] = ToByte(text[i]);
     return bytes;
+}
+
+bool IsSameName(std::string_view a, std::string_view b) {
+    return std::ranges::equal(a, b, {}, ToSmallLetter, ToSmallLetter);
+}
+
+bool IsNameBefore(std::string_view a, std::string_view b) {
+    return std::ranges::lexicographical_compare(a, b, {}, ToSmallLetter, ToSmallLetter);
 }

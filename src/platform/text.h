@@ -19,3 +19,11 @@ int MultiByteToWideChar(UINT codePage, const char* text, int length, char16_t* o
 
 // A whole text in the system's code page.
 std::string ToCodePage(std::u16string_view text);
+
+// Names in which capitals and small letters are the same: those of ASCII, in every locale. For the C
+// library, a Turkish "I" is no capital of "i".
+constexpr char ToSmallLetter(char c) {
+    return c >= 'A' && c <= 'Z' ? char(c + ('a' - 'A')) : c;
+}
+bool IsSameName(std::string_view a, std::string_view b);
+bool IsNameBefore(std::string_view a, std::string_view b);

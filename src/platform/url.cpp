@@ -9,6 +9,7 @@
 
 #include "platform/address.h"
 #include "platform/files.h"
+#include "platform/text.h"
 
 namespace {
 
@@ -175,7 +176,7 @@ std::string GetScheme(std::string_view address) {
     std::string scheme(address.substr(0, colon));
     for (char& c : scheme) {
         if (!isalnum((unsigned char)c) && c != '+' && c != '-' && c != '.') return {};
-        c = char(tolower((unsigned char)c));
+        c = ToSmallLetter(c);
     }
     return scheme;
 }

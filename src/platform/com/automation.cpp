@@ -3,7 +3,6 @@
 #include <cstdio>
 #include <cstring>
 #include <string>
-#include <strings.h>
 
 #include "platform/com/class_registry.h"
 #include "platform/com/dispatch_member.h"
@@ -17,7 +16,7 @@
 HRESULT DispatchGetIDsOfNames(const CZTypeDescription& type, const OLECHAR* name, DISPID* member) {
     const std::string bytes = ToCodePage(name);
     for (int i = 0; i < type.memberCount; i++) {
-        if (strcasecmp(type.members[i].name, bytes.c_str()) == 0) {
+        if (IsSameName(type.members[i].name, bytes)) {
             *member = type.members[i].id;
             return S_OK;
         }
