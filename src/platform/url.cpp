@@ -55,6 +55,7 @@ Address Address::Parse(std::string_view text, bool isFile) {
         size_t end = std::min(address.path.find('/', 2), address.path.size());
         address.authority = address.path.substr(2, end - 2);
         address.path.erase(0, end);
+        if (isFile && *address.authority == "localhost") address.authority = "";
         // "file://C|/x" has its drive where the host belongs.
         if (isFile && HasDrive(*address.authority)) {
             address.path = "/" + *address.authority + address.path;
@@ -185,7 +186,7 @@ std::string GetLocalPath(const std::string& address) {
     std::string path = address;
     if (GetScheme(address) == kZFileScheme) {
         Address parts = Address::Parse(address, true);
-        bool isShare = parts.authority && !parts.authority->empty() && *parts.authority != "localhost";
+        bool isShare = parts.authority && !parts.authority->empty();
         path = (isShare ? "//" + *parts.authority : "") + parts.path;
         if (!GetDrivePrefix(path).empty()) path.erase(0, 1);
     }

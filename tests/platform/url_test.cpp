@@ -41,6 +41,7 @@ TEST(Url, CombinesAddresses) {
         {"http://a", "g", "http://a/g"},
         {"HTTP://a/b", "img\\c.jpg?p=1\\2", "http://a/img/c.jpg?p=1\\2"},
         {drive, "maps/a#1?.jpg", "file:///C|/data/maps/a#1?.jpg"},
+        {http, "file://localhost/data/a.tks", "file:///data/a.tks"},
         {drive, "../../../a.jpg", "file:///C|/a.jpg"},
         {drive, "/a.jpg", "file:///C|/a.jpg"},
         {drive, "D:\\x\\a.jpg", "file:///D|/x/a.jpg"},
