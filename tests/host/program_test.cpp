@@ -133,6 +133,7 @@ TEST_F(Program, NamesWhatIsWrongWithItsArguments) {
         {"-o a.png none.tks", 2, "host: there is no file none.tks"},
         {"-o a.png a.txt", 2, "host: a.txt is no scene: its name has to end in .tks"},
         {"-o a.png file:///none/a.tks", 1, "host: file:///none/a.tks isn't there"},
+        {"-o a.png file:///none/\u00FC.tks", 1, "host: file:///none/%C3%BC.tks isn't there"},
         {"-o a.png a.tks -p Windowles=1", 2, "host: there is no property Windowles\n"},
         {"-o a.png a.tks -p TargetFrameRate=fast", 2, "host: TargetFrameRate can't be \"fast\"\n"},
         {"-o a.png a.tks -p hardwareaccel=yes", 2, "host: hardwareaccel can't be \"yes\"\n"},
