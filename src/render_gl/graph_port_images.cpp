@@ -136,7 +136,13 @@ void CZGraphPort_OGL::DrawRaster(const ImagePlacement& placement, int width, int
     // OpenGL would draw the pixels with the current program and textures.
     SelectProgram(0);
     UnbindAllTextures();
-    glRasterPos3f(placement.x, placement.y, placement.depth);
+    float x = placement.x, y = placement.y;
+    if (m_usesShaders) {
+        // Only programs get the port's matrices; without them, the surface reaches from -1 to 1.
+        x = x * 2 / float(GetWidth()) - 1;
+        y = y * 2 / float(GetHeight()) - 1;
+    }
+    glRasterPos3f(x, y, placement.depth);
     if (placement.skipX > 0 || placement.skipY > 0) {
         glBitmap(0, 0, 0, 0, float(-placement.skipX * m_sampling), float(-placement.skipY * m_sampling),
                  nullptr);

@@ -68,6 +68,15 @@ TEST_P(PortImages, APictureMayReachOverTheEdge) {
     EXPECT_TRUE(IsNear(picture.At(39, 0), kRed));
 }
 
+TEST_P(PortImages, APictureMayBeLargerThanAnyTexture) {
+    std::vector<uint8_t> pixels = MakePicture(40000, 1);
+    port->DrawPixels(40000, 1, pixels.data(), kZPixelRGB, {-0.5f, 0, 0});
+    CZPicture picture = Look();
+    EXPECT_TRUE(IsNear(picture.At(10, 14), kRed));
+    EXPECT_EQ(picture.Count(kGreen), 29);
+    EXPECT_EQ(picture.Count(kBlue), 40 * 30 - 30);
+}
+
 TEST_P(PortImages, TextTakesTheCurrentColour) {
     // White with alpha 255 on the left and 0 on the right.
     std::vector<uint8_t> pixels;
