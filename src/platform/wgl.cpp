@@ -52,6 +52,12 @@ EGLConfig GetConfig(const CZPixelFormat& format) {
     return machineFormats.empty() ? nullptr : machineFormats.front().config;
 }
 
+// The program around the engine may have made a context of its own current, or none.
+bool IsStillCurrent() {
+    auto found = GetContexts().find(currentContext);
+    return found != GetContexts().end() && found->second.egl == eglGetCurrentContext();
+}
+
 CZGlSurface* GetSurface(HDC context) {
     return dynamic_cast<CZGlSurface*>(GetSurfaceHook(context));
 }
@@ -215,7 +221,7 @@ BOOL wglDeleteContext(HGLRC glContext) {
 
 BOOL wglMakeCurrent(HDC context, HGLRC glContext) {
     if (!glContext) {
-        if (currentContext) eglMakeCurrent(GetEglDisplay(), EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
+        if (IsStillCurrent()) eglMakeCurrent(GetEglDisplay(), EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
         if (currentSurface) currentSurface->Leave();
         currentContext = nullptr;
         currentSurface = nullptr;
@@ -229,7 +235,7 @@ BOOL wglMakeCurrent(HDC context, HGLRC glContext) {
         !found->second.Create(EGL_NO_CONTEXT)) {
         return false;
     }
-    if (glContext == currentContext && surface == currentSurface) return true;
+    if (glContext == currentContext && surface == currentSurface && IsStillCurrent()) return true;
     if (!surface->MakeCurrent(found->second.egl)) return false;
     if (currentSurface && currentSurface != surface) currentSurface->Leave();
     currentContext = glContext;
@@ -239,7 +245,7 @@ BOOL wglMakeCurrent(HDC context, HGLRC glContext) {
 }
 
 HGLRC wglGetCurrentContext() {
-    return currentContext;
+    return IsStillCurrent() ? currentContext : nullptr;
 }
 
 BOOL wglShareLists(HGLRC first, HGLRC second) {

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <gtest/gtest.h>
 
+#include "platform/egl.h"
 #include "platform/gdi.h"
 #include "platform/gl.h"
 #include "platform/message_loop.h"
@@ -129,6 +130,12 @@ TEST(Wgl, AWindowShowsWhatWasSwapped) {
     CZPicture picture = window.Look();
     EXPECT_TRUE(IsNear(picture.At(3, 25), kRed));
     EXPECT_TRUE(IsNear(picture.At(35, 3), kBlue));
+
+    // The program around it may have drawn with a context of its own.
+    eglMakeCurrent(GetEglDisplay(), EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
+    EXPECT_EQ(wglGetCurrentContext(), nullptr);
+    ASSERT_TRUE(wglMakeCurrent(window.dc, window.context));
+    EXPECT_EQ(wglGetCurrentContext(), window.context);
 
     // A resized window has a surface of its new size at once.
     MoveWindow(window.window, 0, 0, 64, 50, false);
