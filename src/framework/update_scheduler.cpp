@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cfloat>
 #include <cmath>
+#include <utility>
 
 #include "behavior/action_timeline.h"
 #include "behavior/event_dispatcher.h"
@@ -177,6 +178,13 @@ void CZUpdateScheduler::ForceUpdate(bool reapplyAll) {
         if (reapplyAll) m_timeline->RequestRebuild();
         m_timeline->Tick();
     }
+}
+
+void CZUpdateScheduler::FinishUpdate() {
+    // A page function that runs meanwhile sees things as they are.
+    if (!std::exchange(m_forceUpdate, false)) return;
+    m_graph->Evaluate(m_framework);
+    m_inputHandler->DeliverUniverseEvents();
 }
 
 std::vector<CZProcessor*> CZUpdateScheduler::SetGraphFrozen(bool frozen) {

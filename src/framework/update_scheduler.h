@@ -66,6 +66,8 @@ public:
     void OnActiveCountChanged(CZProcessor* processor, bool on);
     void RequestUpdate() { m_forceUpdate = true; }
     void ForceUpdate(bool reapplyAll);
+    // Does at once what has been requested, for those who look at the scene between two ticks.
+    void FinishUpdate();
     void RunProcessors() override;
 
     CZProcessorGraph* GetGraph() const { return m_graph.get(); }

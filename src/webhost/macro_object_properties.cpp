@@ -239,6 +239,9 @@ int ReadProperty(CZWebIntegrationMgr* web, CZObject* object, const std::string& 
         rest = property.c_str() + prefix.size();
         return property.starts_with(prefix);
     };
+    // The page may just have moved it, or what it stands in.
+    if (startsWith("ScreenBBox") || startsWith("MeasurementInfo"))
+        framework->GetUpdateScheduler()->FinishUpdate();
     if (startsWith("ScreenBBoxExtent")) return FindScreenPoint(object, rest, false, framework, answer);
     if (startsWith("ScreenBBoxCorner")) return FindScreenPoint(object, rest, true, framework, answer);
     if (startsWith("MeasurementInfo"))

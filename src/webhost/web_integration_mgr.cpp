@@ -7,10 +7,12 @@
 #include "core/product_version.h"
 #include "core/script_call.h"
 #include "framework/framework.h"
+#include "framework/update_scheduler.h"
 #include "framework/viewer3d.h"
 #include "framework/viewer_set.h"
 #include "raytracer/rt_controller.h"
 #include "render_gl/graph_port.h"
+#include "scene/full_ks.h"
 #include "webhost/json_object.h"
 #include "webhost/param_path.h"
 #include "webhost/web_commands.h"
@@ -320,6 +322,7 @@ int CZWebIntegrationMgr::SetNamedParam(std::string_view name, const char* value)
 int CZWebIntegrationMgr::GetNamedParam(std::string_view name, std::string* answer) const {
     const auto params = ResolveWebParams(name);
     if (params.empty()) return kZUnknownParam;
+    if (ZCastTo<CZFullKS>(params.front()->GetEntity())) m_framework->GetUpdateScheduler()->FinishUpdate();
     CZParamValue value;
     if (ZFailed(params.front()->GetValue(&value))) return kZFailed;
     CZString text;

@@ -194,6 +194,24 @@ TEST_F(MacroObjects, FollowTheGroupThatHoldsThem) {
     EXPECT_TRUE(state->GetPosition().Equals({3, 7, 0}));
 }
 
+// What the page asks for next shows them where it has just put them.
+TEST_F(MacroObjects, AreAtOnceWhereThePagePutsThem) {
+    scene.AddWindowlessViewer(64, 48);
+    TieToGroup(scene.framework, lamp->GetKS(), chair->GetKS());
+    const char* const questions[] = {"ZMO[2].ScreenBBoxExtent(L)", "ZMO[2].MeasurementInfo",
+                                     "ZGetImageStream_JPEG"};
+    for (const char* question : questions) {
+        const std::string before = page.Get(question);
+        EXPECT_EQ(page.Set("ZMO[0].RelPos", "-10 0 0"), kZDone);
+        const std::string after = page.Get(question);
+        EXPECT_NE(after, before) << question;
+        scene.framework.Tick(0.1f);
+        EXPECT_EQ(page.Get(question), after) << question;
+        page.Set("ZMO[0].RelPos", "0 0 0");
+        scene.framework.Tick(0.1f);
+    }
+}
+
 TEST_F(MacroObjects, TakeCommands) {
     EXPECT_EQ(page.Set("ZMO_Select", "1"), kZFailed) << "without a selection";
     scene.framework->EnsureSelectionInfo();
