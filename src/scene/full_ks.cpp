@@ -455,7 +455,10 @@ void CZKSSnapshot::Capture(const CZFullKS& state) {
 bool CZKSSnapshot::IsNegligibleChange(const CZFullKS& state) const {
     constexpr float kTolerance = 1e-6f;
     constexpr float kQuatTolerance = 1e-4f;
-    return state.GetChangeCount() != changeCount && position.NearlyEquals(state.GetPosition(), kTolerance) &&
+    // Far from the origin the last digits of a place are noise.
+    const bool isPlaceKept = position.NearlyEquals(state.GetPosition(), kTolerance) ||
+                             position.NearlyEqualsRelative(state.GetPosition(), kTolerance);
+    return state.GetChangeCount() != changeCount && isPlaceKept &&
            ZQuatNearlyEquals(quaternion, state.GetQuaternion(), kQuatTolerance) &&
            scale.NearlyEquals(state.GetScale(), kTolerance);
 }

@@ -51,6 +51,14 @@ TEST(FullKS, CountsOnlyRealChanges) {
     EXPECT_TRUE(snapshot.IsNegligibleChange(state));
     state.SetPositionX(1e-3f);
     EXPECT_FALSE(snapshot.IsNegligibleChange(state));
+
+    // In a room that is measured in millimetres.
+    state.SetPositionX(3000);
+    snapshot.Capture(state);
+    state.SetPositionX(3000.001f);
+    EXPECT_TRUE(snapshot.IsNegligibleChange(state));
+    state.SetPositionX(3000.1f);
+    EXPECT_FALSE(snapshot.IsNegligibleChange(state));
 }
 
 TEST(FullKS, KnowsWhichParametersOverlap) {
