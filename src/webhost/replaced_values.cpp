@@ -30,12 +30,13 @@ bool CZReplacedValues::Read(const Place& place, const CZParamValue& present, con
 
 CZImageMap* CZReplacedValues::GetFirstPicture(const CZMaterial& material) const {
     const auto notes = m_notes.find(material.GetSerialNumber());
-    CZEntity* kept = notes == m_notes.end() ? nullptr : notes->second.picture.GetEntity();
-    return kept ? static_cast<CZImageMap*>(kept) : material.GetImageMap();
+    if (notes == m_notes.end() || !notes->second.isPictureKept) return material.GetImageMap();
+    return static_cast<CZImageMap*>(notes->second.picture.GetEntity());
 }
 
 void CZReplacedValues::KeepPicture(CZMaterial* material) {
-    GetNotes(material).picture.SetEntity(GetFirstPicture(*material));
+    Notes& notes = GetNotes(material);
+    if (!std::exchange(notes.isPictureKept, true)) notes.picture.SetEntity(material->GetImageMap());
 }
 
 bool CZReplacedValues::HasPicture(const CZDataMap* picture) const {

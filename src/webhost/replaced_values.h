@@ -49,7 +49,8 @@ private:
     };
     struct Notes {
         CZEntityAddr entity;
-        CZEntityAddr picture;
+        CZEntityAddr picture;  // none when the material had none
+        bool isPictureKept = false;
         std::map<std::pair<int, int>, Value> values;  // by parameter and element
     };
     Notes& GetNotes(CZEntity* entity);

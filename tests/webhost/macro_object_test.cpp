@@ -140,10 +140,12 @@ TEST_F(MacroObjects, HaveProperties) {
 
 // A page that shows others in an item, and the old one again in the end.
 TEST_F(MacroObjects, KeepTheItemsWhosePicturesAreReplaced) {
-    const auto show = [&](const char* name) {
-        return page.Set("ZMO[0].Mat[Cloth]",
-                        (R"({"Typ":"other","Tex":{"Img":")" + std::string(name) + "\"}}").c_str());
+    const auto show = [&](const char* name, const char* item = "ZMO[0].Mat[Cloth]") {
+        return page.Set(item, (R"({"Typ":"other","Tex":{"Img":")" + std::string(name) + "\"}}").c_str());
     };
+    // Wood doesn't become cloth by having shown some.
+    for (const char* name : {picture->GetSource(), "http://host/oak.png"})
+        EXPECT_EQ(show(name, "ZMO[0].Mat[Wood]"), kZDone);
     const CZMaterial* material = pillow->GetMaterial();
     scene.MakeImage("plain.png", std::vector<CZColor>(4))->SetBySource(false);
     lamp->GetMaterial()->SetImageMap(picture);
