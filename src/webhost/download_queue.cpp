@@ -6,6 +6,7 @@
 #include "core/status.h"
 #include "entity/media_url.h"
 #include "framework/framework.h"
+#include "framework/update_scheduler.h"
 #include "scene/composite_object.h"
 #include "scene/full_ks.h"
 #include "scene/pose_cns.h"
@@ -75,6 +76,11 @@ bool CZDownloadQueue::Process() {
     if (m_web->GetHost()) m_web->GetHost()->OnFrameTick();
     if (m_processing || m_page.isHeld || !m_web->GetHost()) return HasWaitingRequest();
     TellWhenEmpty();  // a request may have been withdrawn
+
+    // What arrives is placed by things that the page may just have moved. Passive frameworks come here while
+    // they draw.
+    CZFramework* framework = m_web->GetFramework();
+    if (!m_queue.empty() && !framework->IsPassive()) framework->GetUpdateScheduler()->FinishUpdate();
 
     // A download can end within its start, and a page that then asks for the next one, or for the same
     // again, has to wait for the next tick: a pass must come to an end.

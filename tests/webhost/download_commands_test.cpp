@@ -192,6 +192,15 @@ TEST_F(DownloadCommands, TieAnObjectToItsParent) {
         framework->ForceUpdate();
         EXPECT_TRUE(Near(chair->GetKS()->GetPosition(), CZVector3(x, 1, 0)));
     }
+
+    // A cup for the chair, which the page has just turned, stands as it came.
+    CZCompositeObject* cup = addGroup();
+    EndAtOnce(kZRequestDone, 2);
+    Set("ZMO[1].RelOri", "0 0 90");
+    Merge("cup.tks", 1);
+    manager->ProcessDownloadQueue();
+    framework->ForceUpdate();
+    EXPECT_TRUE(cup->GetKS()->GetRotation().IsNearIdentity(1e-3f));
 }
 
 // Such a framework fetches pictures while it draws; a function of the page could delete what is drawn.
