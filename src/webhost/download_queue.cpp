@@ -77,15 +77,23 @@ bool CZDownloadQueue::Process() {
     if (m_processing || m_page.isHeld || !m_web->GetHost()) return HasWaitingRequest();
     TellWhenEmpty();  // a request may have been withdrawn
 
+    return StartWaiting(GetLastSerialId()) || HasWaitingRequest();
+}
+
+int CZDownloadQueue::GetLastSerialId() const {
+    int lastSerialId = -1;
+    for (const Request& request : m_queue) lastSerialId = std::max(lastSerialId, request->GetSerialId());
+    return lastSerialId;
+}
+
+// A download can end within its start, and a page that then asks for the next one, or for the same again, has
+// to wait for the next tick: a pass must come to an end.
+bool CZDownloadQueue::StartWaiting(int lastSerialId) {
+    if (m_processing || m_page.isHeld) return false;
     // What arrives is placed by things that the page may just have moved. Passive frameworks come here while
     // they draw.
     CZFramework* framework = m_web->GetFramework();
     if (!m_queue.empty() && !framework->IsPassive()) framework->GetUpdateScheduler()->FinishUpdate();
-
-    // A download can end within its start, and a page that then asks for the next one, or for the same
-    // again, has to wait for the next tick: a pass must come to an end.
-    int lastSerialId = -1;
-    for (const Request& request : m_queue) lastSerialId = std::max(lastSerialId, request->GetSerialId());
 
     m_processing = true;
     bool startedAny = false;
@@ -106,7 +114,7 @@ bool CZDownloadQueue::Process() {
         if (ZFailed(status)) OnRequestFinished(request.Get(), kZRequestFailed);
     }
     m_processing = false;
-    return startedAny || HasWaitingRequest();
+    return startedAny;
 }
 
 // An address that is being fetched waits until that has ended.
@@ -166,11 +174,16 @@ void CZDownloadQueue::OnRequestDataInFile(CZDownloadRequest* request, const char
 void CZDownloadQueue::OnRequestFinished(CZDownloadRequest* request, int status) {
     const Request finished = Request::Share(request);
     if (!Remove(request)) return;
+    const int lastSerialId = GetLastSerialId();
     if (request->GetMediaKind() == kZMediaSceneStream && request->GetRootMoid() >= 0 &&
         request->GetParentMoid() >= 0)
         AttachLoadedRoot(m_web->GetFramework(), request->GetRootMoid(), request->GetParentMoid());
     request->NotifyComplete(status);
     TellEnd(finished, status);
+
+    // What has waited for the end of this one needn't wait for the next tick as well.
+    if (status == kZRequestDone && !m_processing)
+        m_web->RunAfterCall([this, lastSerialId] { StartWaiting(lastSerialId); });
 }
 
 void CZDownloadQueue::CancelRequest(CZDownloadRequest* request) {

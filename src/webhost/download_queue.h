@@ -1,8 +1,9 @@
 // The downloads that a scene or the page asks for.
 //
-// Every request waits in the queue until a tick hands it to the page host, the one of the highest
-// priority first and the oldest among equals. It stays queued until the host reports its end, of which
-// requesters and the page are told. A passive framework, which has no ticks, starts requests at once.
+// Every request waits in the queue until a tick, or the end of another one, hands it to the page host, the
+// one of the highest priority first and the oldest among equals. It stays queued until the host reports its
+// end, of which requesters and the page are told. A passive framework, which has no ticks, starts requests at
+// once.
 #pragma once
 
 #include <string>
@@ -60,7 +61,9 @@ private:
     using Request = CZRefPtr<CZDownloadRequest>;
 
     void Insert(Request request);
-    // Requests that were made after the given serial id wait.
+    int GetLastSerialId() const;
+    // Requests that were made after the given serial id wait. Answers whether one was started.
+    bool StartWaiting(int lastSerialId);
     CZDownloadRequest* FindNextToStart(int lastSerialId) const;
     bool IsQueued(const CZDownloadRequest* request) const;
     // False when it isn't there.

@@ -129,6 +129,19 @@ TEST_F(DownloadQueue, LeavesNewRequestsToTheNextTick) {
     requester.onStatus = [] {};
 }
 
+TEST_F(DownloadQueue, GoesOnAtTheEndOfADownload) {
+    CZDownloadRequest* started = nullptr;
+    page.onStart = [&started](CZDownloadRequest* request) {
+        started = request;
+        return int(kZDone);
+    };
+    Request("a.png");
+    manager->ProcessDownloadQueue();
+    Request("a.png");
+    manager->GetDownloads().OnRequestFinished(started, kZRequestDone);
+    EXPECT_THAT(page.started, ElementsAre("a.png", "a.png"));
+}
+
 TEST_F(DownloadQueue, ForgetsRequestersThatGoAway) {
     Requester first, second;
     Request("a.png", &first);
