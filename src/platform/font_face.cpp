@@ -55,6 +55,7 @@ namespace {
 struct CZFoundFont {
     std::string file;  // empty when there is none
     int index = 0;
+    auto operator<=>(const CZFoundFont&) const = default;
 };
 
 CZFoundFont FindFont(const std::string& family, bool bold, bool italic, CZFontFace::EZMissing missing) {
@@ -92,17 +93,24 @@ CZFoundFont FindFont(const std::string& family, bool bold, bool italic, CZFontFa
     return found;
 }
 
-}  // namespace
-
-std::unique_ptr<CZFontFace> CZFontFace::Open(std::u16string_view family, bool bold, bool italic,
-                                             EZMissing missing) {
+// Null when the file is damaged. What is open stays so: opening takes longer than a text.
+FT_Face OpenFile(const CZFoundFont& font) {
     static FT_Library library = [] {
         FT_Library created = nullptr;
         FT_Init_FreeType(&created);
         return created;
     }();
-    if (!library) return nullptr;
+    static std::map<CZFoundFont, FT_Face> faces;
+    const auto [entry, isNew] = faces.try_emplace(font);
+    if (isNew && library && FT_New_Face(library, font.file.c_str(), font.index, &entry->second) != 0)
+        entry->second = nullptr;
+    return entry->second;
+}
 
+}  // namespace
+
+std::unique_ptr<CZFontFace> CZFontFace::Open(std::u16string_view family, bool bold, bool italic,
+                                             EZMissing missing) {
     // Texts that change in every frame open their font each time: search for it only once.
     static std::map<std::tuple<std::string, bool, bool, EZMissing>, CZFoundFont> fonts;
     const std::string name = ToUtf8(family);
@@ -110,26 +118,28 @@ std::unique_ptr<CZFontFace> CZFontFace::Open(std::u16string_view family, bool bo
     if (isNew) entry->second = FindFont(name, bold, italic, missing);
 
     const CZFoundFont& font = entry->second;
-    FT_Face opened = nullptr;
-    if (font.file.empty() || FT_New_Face(library, font.file.c_str(), font.index, &opened) != 0)
-        return nullptr;
-    std::unique_ptr<CZFontFace> face(new CZFontFace(opened));
+    FT_Face opened = font.file.empty() ? nullptr : OpenFile(font);
+    FT_Size size = nullptr;
+    if (!opened || !FT_IS_SCALABLE(opened) || FT_New_Size(opened, &size) != 0) return nullptr;
+    std::unique_ptr<CZFontFace> face(new CZFontFace(opened, size));
     face->m_makeBold = bold && !(opened->style_flags & FT_STYLE_FLAG_BOLD);
     face->m_makeItalic = italic && !(opened->style_flags & FT_STYLE_FLAG_ITALIC);
-    return FT_IS_SCALABLE(opened) ? std::move(face) : nullptr;
+    return face;
 }
 
 CZFontFace::~CZFontFace() {
-    FT_Done_Face(m_face);
+    FT_Done_Size(m_size);
 }
 
 bool CZFontFace::SetSize(double pixels) {
     constexpr double kZMaxSize = 0x4000;
     if (!(pixels > 0 && pixels <= kZMaxSize)) return false;
+    FT_Activate_Size(m_size);
     return FT_Set_Char_Size(m_face, 0, FT_F26Dot6(std::max(1.0, std::round(pixels * 64))), 72, 72) == 0;
 }
 
 bool CZFontFace::LoadOutline(char16_t character, int loadFlags) const {
+    FT_Activate_Size(m_size);
     if (FT_Load_Char(m_face, character, loadFlags | FT_LOAD_NO_BITMAP) != 0) return false;
     FT_Outline& outline = m_face->glyph->outline;
     if (m_face->glyph->format != FT_GLYPH_FORMAT_OUTLINE) return false;

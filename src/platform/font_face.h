@@ -4,6 +4,7 @@
 #include <ft2build.h>
 #include FT_FREETYPE_H
 #include FT_OUTLINE_H
+#include FT_SIZES_H
 
 #include <memory>
 #include <string_view>
@@ -33,9 +34,10 @@ public:
     FT_Pos GetAdvance() const;
 
 private:
-    explicit CZFontFace(FT_Face face) : m_face(face) {}
+    CZFontFace(FT_Face face, FT_Size size) : m_face(face), m_size(size) {}
 
-    FT_Face m_face;
+    FT_Face m_face;  // shared by all that show the same font
+    FT_Size m_size;
     bool m_makeBold = false;
     bool m_makeItalic = false;
     mutable FT_Pos m_extraAdvance = 0;
