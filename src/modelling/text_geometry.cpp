@@ -346,10 +346,11 @@ int CZTextGeom::ReadData(CZIStream& stream) {
         SetFrozen(false);
         SetUseCreaseAngle(true);
     }
+    // Solid letters wait for the first read access: a new scene builds all of its geometry at its end.
     if (m_is2D)
         CreateImage();
-    else
-        Regenerate();
+    else if (!IsFrozen())
+        ForceRegeneration();
     return kZDone;
 }
 
