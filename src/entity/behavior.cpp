@@ -2,7 +2,6 @@
 
 #include "core/persist_context.h"
 #include "entity/composite_action.h"
-#include "entity/growing_list.h"
 #include "entity/sensor.h"
 #include "entity/universe_mgr.h"
 
@@ -88,7 +87,7 @@ bool CZBehavior::AddSensor(CZSensor* sensor) {
 }
 
 bool CZBehavior::RemoveSensor(CZSensor* sensor) {
-    return RemoveSensorAt(ZFindFromEnd(m_sensors, sensor));
+    return RemoveSensorAt(m_sensors.Find(sensor));
 }
 
 bool CZBehavior::RemoveSensorAt(int index) {
@@ -106,7 +105,7 @@ bool CZBehavior::AddActionOnly(CZAction* action) {
 }
 
 bool CZBehavior::RemoveActionOnly(CZAction* action) {
-    const int index = ZFindFromEnd(m_actions, action);
+    const int index = m_actions.Find(action);
     if (index < 0) return false;
     m_actions.RemoveAt(index);
     action->RemoveBehavior(this);
@@ -127,12 +126,12 @@ bool CZBehavior::RemoveAction(CZAction* action) {
 
 void CZBehavior::ReleaseAllSensors() {
     for (CZSensor* sensor : m_sensors) sensor->SetBehavior(nullptr);
-    m_sensors.Free();
+    m_sensors.RemoveAll();
 }
 
 void CZBehavior::ReleaseAllActions() {
     for (CZAction* action : m_actions) action->RemoveBehavior(this);
-    m_actions.Free();
+    m_actions.RemoveAll();
 }
 
 void CZBehavior::CollectRootActions(CZActionPtrFArray* list) const {
@@ -155,8 +154,8 @@ int CZBehavior::ReadData(CZIStream& stream) {
 }
 
 int CZBehavior::WriteRefs(CZOStream& stream) {
-    int status = WriteMembers(stream, GetFramework(), m_sensors);
-    if (!ZFailed(status)) status = WriteMembers(stream, GetFramework(), m_actions);
+    int status = WriteMembers(stream, GetFramework(), GetSensors());
+    if (!ZFailed(status)) status = WriteMembers(stream, GetFramework(), GetActions());
     return status;
 }
 

@@ -29,8 +29,8 @@ public:
     bool RemoveAction(CZAction* action);
     void ReleaseAllSensors();
     void ReleaseAllActions();
-    const CZSensorPtrFArray& GetSensors() const { return m_sensors; }
-    const CZActionPtrFArray& GetActions() const { return m_actions; }
+    const CZSensorPtrFArray& GetSensors() const { return m_sensors.GetArray(); }
+    const CZActionPtrFArray& GetActions() const { return m_actions.GetArray(); }
     // Appends the actions that are in no composite action.
     void CollectRootActions(CZActionPtrFArray* list) const;
 
@@ -49,8 +49,8 @@ private:
     bool AddActionOnly(CZAction* action);
     bool RemoveActionOnly(CZAction* action);
 
-    CZSensorPtrFArray m_sensors;
-    CZActionPtrFArray m_actions;
+    CZLongList<CZSensorPtrFArray> m_sensors;
+    CZLongList<CZActionPtrFArray> m_actions;
     bool m_enabled = true;
     bool m_implicit = false;
 };
