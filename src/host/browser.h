@@ -25,7 +25,7 @@ struct CZBrowserSettings {
     std::string pageAddress;
     // Without an HTML window the control's scripts arrive as events.
     bool hasHtmlWindow = true;
-    HostLog log;
+    HostLog log = [](const std::string&) {};
 };
 
 // Hands the param elements to the control, and keeps account of what it makes of them.
