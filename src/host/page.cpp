@@ -144,12 +144,14 @@ HRESULT CZPage::Open() {
 }
 
 HRESULT CZPage::Activate() {
+    if (!m_control) return E_FAIL;
     GetClientRect(m_window, &m_place);
     return m_control->DoVerb(OLEIVERB_INPLACEACTIVATE, nullptr);
 }
 
 HRESULT CZPage::Deactivate() {
-    return QueryFor<IOleInPlaceObject>(m_control.Get())->InPlaceDeactivate();
+    const auto control = QueryFor<IOleInPlaceObject>(m_control.Get());
+    return control ? control->InPlaceDeactivate() : E_FAIL;
 }
 
 void CZPage::Remove() {
@@ -237,6 +239,7 @@ HRESULT CZPage::SetProperty(const char* name, const std::string& value) {
 HRESULT CZPage::Invoke(const char* name, WORD kind, const std::vector<std::string>& arguments,
                        std::string* answer) {
     const auto control = QueryFor<IDispatch>(m_control.Get());
+    if (!control) return E_FAIL;
     DISPID member = DISPID_UNKNOWN;
     HRESULT result = control->GetIDsOfNames(CZPageText(name).Get(), &member);
     if (FAILED(result)) return result;
