@@ -1,6 +1,7 @@
 #include "host/page.h"
 
 #include <chrono>
+#include <utility>
 
 #include "core/status.h"
 #include "image/image_buffer.h"
@@ -24,14 +25,21 @@ double GetSeconds() {
     return duration<double>(steady_clock::now().time_since_epoch()).count();
 }
 
+// The control's module serves all pages.
+HINSTANCE s_module = nullptr;
+int s_pageCount = 0;  // those that aren't closed
+
 }  // namespace
 
 // ---- The page's window
 
 CZPage::CZPage(const CZPageSettings& settings) : m_settings(settings) {
     CoInitialize();
-    m_module = AttachModule(kZControlModule);
-    if (m_module) kZControlModule.DllRegisterServer();
+    ++s_pageCount;
+    if (!s_module) {
+        s_module = AttachModule(kZControlModule);
+        if (s_module) kZControlModule.DllRegisterServer();
+    }
 
     constexpr const char* kClassName = "Page";
     RegisterWindowClass(kClassName, WindowProcedure);
@@ -163,11 +171,13 @@ void CZPage::Remove() {
 
 bool CZPage::Close() {
     Remove();
+    if (!std::exchange(m_isClosed, true)) --s_pageCount;
+    if (s_pageCount > 0) return true;
 
     // Downloads end in the message loop.
     while (IsDownloadOpen()) PumpMessages(kPumpMilliseconds);
-    if (m_module && !DetachModule(m_module)) return false;
-    m_module = nullptr;
+    if (s_module && !DetachModule(s_module)) return false;
+    s_module = nullptr;
     return true;
 }
 

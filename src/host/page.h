@@ -37,7 +37,8 @@ public:
     HRESULT Deactivate();
     // Takes the control out of the page.
     void Remove();
-    // The same, and waits for the end of its downloads. Answers whether nothing of it is left.
+    // The same. The last page also waits for the end of all downloads, and answers whether nothing of any
+    // control is left.
     bool Close();
     IOleObject* GetControl() const { return m_control.Get(); }
     bool IsClosedByUser() const { return m_closedByUser; }
@@ -81,10 +82,10 @@ private:
 
     const CZPageSettings m_settings;
     RECT m_place = {};  // of the control, in the window
-    HINSTANCE m_module = nullptr;
     HWND m_window = nullptr;
     CZComPtr<IOleObject> m_control;
     COLORREF m_background = RGB(255, 255, 255);
     std::vector<std::string> m_mistakes;
     bool m_closedByUser = false;
+    bool m_isClosed = false;
 };

@@ -255,6 +255,11 @@ TEST_F(ControlInPage, LeavesASilentServer) {
     ASSERT_EQ(page.Open(), S_OK);
     EXPECT_EQ(page.Wait(0.2), kZPageTimeout);
     const double start = ZGetTimeSeconds();
+    {
+        CZPage other(GetSettings("/scene.tks"));
+        EXPECT_EQ(other.Open(), S_OK);
+        EXPECT_TRUE(other.Close()) << "it has nothing to do with the silent one";
+    }
     EXPECT_TRUE(page.Close());
     EXPECT_LT(ZGetTimeSeconds() - start, 10);
 }
