@@ -5,6 +5,7 @@
 #include <cstring>
 #include <memory>
 #include <mutex>
+#include <system_error>
 #include <thread>
 #include <vector>
 
@@ -90,9 +91,13 @@ std::vector<CZBinding*>& GetOpenBindings() {
 void CZBinding::Start() {
     AddRef();
     GetOpenBindings().push_back(this);
-    m_thread = std::thread([this] {
-        Finish(m_fetch.Run([this](const BYTE* data, size_t size) { return Arrive(data, size); }));
-    });
+    try {
+        m_thread = std::thread([this] {
+            Finish(m_fetch.Run([this](const BYTE* data, size_t size) { return Arrive(data, size); }));
+        });
+    } catch (const std::system_error&) {
+        Finish(INET_E_DOWNLOAD_FAILURE);  // there are too many threads
+    }
 }
 
 HRESULT CZBinding::RunNow() {

@@ -8,6 +8,7 @@
 #include <string>
 #include <sys/stat.h>
 #include <sys/wait.h>
+#include <system_error>
 #include <thread>
 #include <unistd.h>
 
@@ -77,6 +78,10 @@ bool ShellExecuteA(const char* verb, const char* address) {
     if (error) return false;
 
     // Wait for its end elsewhere, so that it doesn't stay behind as a dead process.
-    std::thread([process] { waitpid(process, nullptr, 0); }).detach();
+    try {
+        std::thread([process] { waitpid(process, nullptr, 0); }).detach();
+    } catch (const std::system_error&) {
+        // There are too many threads: it does stay, until this program ends.
+    }
     return true;
 }

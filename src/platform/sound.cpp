@@ -101,7 +101,7 @@ public:
     HRESULT Initialize() override {
         if (m_output) return DSERR_ALREADYINITIALIZED;
         m_output = CZSoundOutput::Get();
-        return DS_OK;
+        return m_output ? DS_OK : DSERR_NODRIVER;
     }
     HRESULT SetCooperativeLevel(HWND window, DWORD level) override {
         if (!m_output) return DSERR_UNINITIALIZED;

@@ -2,6 +2,7 @@
 
 #include <alsa/asoundlib.h>
 #include <chrono>
+#include <system_error>
 
 using Clock = std::chrono::steady_clock;
 
@@ -9,7 +10,11 @@ std::shared_ptr<CZSoundOutput> CZSoundOutput::Get() {
     static std::weak_ptr<CZSoundOutput> shared;
     auto output = shared.lock();
     if (!output) {
-        output.reset(new CZSoundOutput);
+        try {
+            output.reset(new CZSoundOutput);
+        } catch (const std::system_error&) {
+            return nullptr;
+        }
         shared = output;
     }
     return output;

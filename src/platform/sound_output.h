@@ -8,7 +8,8 @@
 
 class CZSoundOutput {
 public:
-    // The one output that everybody shares; it ends with its last user.
+    // The one output that everybody shares; it ends with its last user. Null when the system allows no more
+    // threads.
     static std::shared_ptr<CZSoundOutput> Get();
     ~CZSoundOutput();
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <exception>
 #include <new>
+#include <system_error>
 #include <thread>
 
 #include "core/aligned_block.h"
@@ -20,7 +21,11 @@ void ZRunRTWorkers(int count, const std::function<void(int worker)>& run) {
     {
         std::vector<std::jthread> threads;
         threads.reserve(failures.size());
-        for (int i = 1; i < count; i++) threads.emplace_back(runOne, i);
+        try {
+            for (int i = 1; i < count; i++) threads.emplace_back(runOne, i);
+        } catch (const std::system_error&) {
+            // There are too many threads: the workers that have started do it all.
+        }
         runOne(0);
     }
     for (const std::exception_ptr& failure : failures)

@@ -12,7 +12,8 @@
 #include "raytracer/thread_context.h"
 
 // Runs the function with the numbers 0 to count - 1, one thread each, and comes back when all have ended. One
-// worker runs on the calling thread.
+// worker runs on the calling thread. When the system allows no more threads there are fewer workers, so they
+// take their work from a queue.
 void ZRunRTWorkers(int count, const std::function<void(int worker)>& run);
 
 struct CZRTWorker {

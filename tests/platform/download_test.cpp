@@ -14,6 +14,7 @@
 #include "platform/loop_work.h"
 #include "platform/message_loop.h"
 #include "support/http_server.h"
+#include "support/no_more_threads.h"
 
 namespace {
 
@@ -144,6 +145,12 @@ TEST_F(Download, FailuresStopTheBinding) {
         EXPECT_EQ(recorder->result, c.result) << c.address;
         EXPECT_EQ(recorder->bytes.size(), c.received) << c.address;
     }
+}
+
+TEST_F(Download, FailsWhereNoThreadCanBeStarted) {
+    const CZNoMoreThreads full;
+    Run("file:///proc/self/exe");
+    EXPECT_EQ(recorder->result, INET_E_DOWNLOAD_FAILURE);
 }
 
 TEST_F(Download, TheCallbackCanEndIt) {

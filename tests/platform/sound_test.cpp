@@ -10,6 +10,7 @@
 #include "platform/com/com_ptr.h"
 #include "platform/message_loop.h"
 #include "platform/sound_mixer.h"
+#include "support/no_more_threads.h"
 
 namespace {
 
@@ -78,6 +79,10 @@ TEST_F(SoundDevice, PlaysAtTheRightSpeedWithoutASoundCard) {
     CZComPtr<IDirectSoundBuffer> buffer;
     DSBUFFERDESC description = {0x100C2, 44100 * 4 / 5, &kStereo};
     EXPECT_EQ(device->CreateSoundBuffer(&description, buffer.Receive()), DSERR_UNINITIALIZED);
+    {
+        const CZNoMoreThreads full;
+        EXPECT_EQ(device->Initialize(), DSERR_NODRIVER);
+    }
     ASSERT_EQ(device->Initialize(), DS_OK);
     EXPECT_EQ(device->Initialize(), DSERR_ALREADYINITIALIZED);
     EXPECT_EQ(device->SetCooperativeLevel(kWindow, DSSCL_NORMAL), DS_OK);

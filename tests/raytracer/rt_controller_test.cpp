@@ -11,6 +11,7 @@
 #include "material/image.h"
 #include "raytracer/rt_scene.h"
 #include "scene/universe.h"
+#include "support/no_more_threads.h"
 
 namespace {
 
@@ -61,6 +62,13 @@ TEST(RTController, ShowsAGlowingQuadOnTheBackground) {
     EXPECT_TRUE(IsNear(picture.At(2, 2), {0, 0, 255}, 3));
     EXPECT_EQ(scene.controller.GetProgress(), 1);
     EXPECT_TRUE(scene.controller.IsImageValid());
+}
+
+TEST(RTController, GoesOnWithoutFurtherThreads) {
+    RTScene scene(61, 45);
+    scene.AddShining({0, 0, 0}, 20, 10, {1, 0, 0});
+    const CZNoMoreThreads full;
+    EXPECT_TRUE(IsNear(scene.Render().At(30, 22), {244, 52, 52}, 12));
 }
 
 // States, answers and budgets.
