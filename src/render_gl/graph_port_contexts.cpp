@@ -291,7 +291,10 @@ int CZGraphPortMem_OGL::Init(int width, int height, IZGraphPort3D* softwareShare
         SetSurfaceSize(width, height);
         status = InitCapabilities(settings, 0);
     }
-    if (ZFailed(status)) {
+    // OpenGL would quietly leave out what is beyond its limit.
+    int largest[2] = {};
+    if (!ZFailed(status)) glGetIntegerv(GL_MAX_VIEWPORT_DIMS, largest);
+    if (ZFailed(status) || width > largest[0] || height > largest[1]) {
         Close();
         return kZFailed;
     }

@@ -77,6 +77,13 @@ bool ReadWanted(const char* text, const CZViewerSet* viewers, Wanted* wanted) {
 
 // ---- Drawing it
 
+// The largest is a plan on A0 with 300 pixels an inch, which takes 11 GB while it is drawn. How long a side
+// may be is up to the graph port.
+bool IsPictureSize(int width, int height) {
+    constexpr int64_t kMostPixels = 9933 * 14043;
+    return width >= 1 && height >= 1 && int64_t(width) * height <= kMostPixels;
+}
+
 // How often a picture can be drawn larger in each direction.
 int LimitSampling(const Wanted& wanted) {
     int sampling = wanted.sampling;
@@ -149,7 +156,7 @@ int RenderPrint(CZFramework* framework, bool isServer, CZImageBuffer* image) {
     if (!camera) return kZFailed;
     int width = 0, height = 0;
     viewer->GetPrintSize(&width, &height);
-    if (!ZIsPictureSide(width) || !ZIsPictureSide(height)) return kZFailed;
+    if (!IsPictureSize(width, height)) return kZFailed;
     const int quality = isServer ? GetServerQuality(camera)
                         : camera->GetAntialiasingMode() == kZCameraSmoothNothing
                             ? 0
@@ -166,8 +173,8 @@ int RenderView(CZFramework* framework, const char* options, bool isServer, CZIma
         wanted.camera = viewer->GetCamera();
     }
     CZWorld* world = framework->GetCurrentWorld();
-    if (!ReadWanted(options, viewers, &wanted) || !world || !wanted.camera || !ZIsPictureSide(wanted.width) ||
-        !ZIsPictureSide(wanted.height))
+    if (!ReadWanted(options, viewers, &wanted) || !world || !wanted.camera ||
+        !IsPictureSize(wanted.width, wanted.height))
         return kZFailed;
 
     // What the tracer renders in layers has its samples already.

@@ -85,6 +85,7 @@ TEST_F(ImageExport, DrawsTheViewInTheSizeThatIsAskedFor) {
         {"()", 64, 48},
         {"(,480)", 64, 48},
         {"(128,96)", 128, 96},
+        {"(9933,4)", 9933, 4},
         {"(Size=32 24)", 32, 24},
         {"(size=128 96&Sampling=2&OffscreenRender=no&Colour=red)", 128, 96},
         {"(Size=5000 10&Sampling=4)", 5000, 10},
@@ -123,9 +124,9 @@ TEST_F(ImageExport, CountsThePixelsOfThePicture) {
 }
 
 TEST_F(ImageExport, RefusesBadOptions) {
-    for (const char* options :
-         {"(640,)", "(0,5)", "(8193,5)", "(5,8193)", "(Size=8193 5)", "(Size=0 5)", "(Size=5)",
-          "(Sampling=0)", "(Sampling=x)", "(OffscreenRender=2)", "(OffscreenRender=)", "(Camera=Nobody)"}) {
+    for (const char* options : {"(640,)", "(0,5)", "(100000,5)", "(5,100000)", "(50000,50000)",
+                                "(Size=8193 5)", "(Size=0 5)", "(Size=5)", "(Sampling=0)", "(Sampling=x)",
+                                "(OffscreenRender=2)", "(OffscreenRender=)", "(Camera=Nobody)"}) {
         EXPECT_EQ(Ask(std::string("ZGetImageStream_JPEG") + options), kZFailed) << options;
         EXPECT_EQ(answer, nullptr);
         EXPECT_EQ(Ask(std::string("ZGetImageDataByRef_JPEG") + options), kZFailed) << options;
@@ -184,7 +185,7 @@ TEST_F(ImageExport, WritesFilesForAuthorsOnly) {
 TEST_F(ImageExport, PrintsWhatIsMeasured) {
     EXPECT_EQ(Ask("ZMeasurements_GetPrintImage"), kZFailed) << "without a viewer for it";
     CZViewerSet* viewers = scene.framework->GetViewerSet();
-    for (const int bad : {0, 8193}) {
+    for (const int bad : {0, 100000}) {
         viewers->SetMeasurementPrintSize(bad, 60, 72, 0);
         EXPECT_EQ(Ask("ZMeasurements_GetPrintImage"), kZFailed) << bad;
     }
