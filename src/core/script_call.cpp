@@ -2,6 +2,7 @@
 
 #include <cstring>
 #include <initializer_list>
+#include <string_view>
 
 #include "core/engine_string.h"
 
@@ -27,6 +28,7 @@ public:
     explicit ScriptText(const char* text) : m_next(text) { SkipSpace(); }
 
     bool AtEnd() const { return !*m_next; }
+    std::string_view GetRest() const { return m_next; }
 
     bool Take(char c) {
         if (*m_next != c) return false;
@@ -142,4 +144,17 @@ bool ZIsScriptCall(const char* script) {
     }
     text.Take(';');
     return text.AtEnd();
+}
+
+bool ZIsPageCallback(const char* script) {
+    ScriptText text(script ? script : "");
+    if (!text.TakeFunctionName() || !text.Take('(')) return false;
+    std::string_view rest = text.GetRest();
+    const auto trimEnd = [&rest] {
+        while (!rest.empty() && ZIsSpace(rest.back())) rest.remove_suffix(1);
+    };
+    trimEnd();
+    if (rest.ends_with(';')) rest.remove_suffix(1);
+    trimEnd();
+    return rest.ends_with(')');
 }

@@ -1,4 +1,4 @@
-// Which script texts a scene may run in the page.
+// Which script texts a scene may run in the page, and which the page may have run for itself.
 #pragma once
 
 // True for one call of a function and nothing else: a name that starts with a capital letter or '_',
@@ -6,3 +6,7 @@
 // of these joined by '+'. Blanks and one ';' at the end are allowed. Whatever could run further code,
 // a second call above all, is refused: the texts come from downloaded scenes.
 bool ZIsScriptCall(const char* script);
+
+// True for a call of such a function with anything between its brackets. Only for what the page has set
+// itself.
+bool ZIsPageCallback(const char* script);

@@ -233,10 +233,10 @@ void CZDownloadQueue::TellEndNow(const CZDownloadRequest* request, int status) {
         arguments.Printf("%d','%d", request->GetRootMoid(), request->GetTagId());
         CZString callback = request->GetSuccessCallback();
         callback.ReplaceAll("TOREPLACEWITH_MOID", arguments.c_str());
-        m_web->RunScript(callback.c_str());
+        m_web->RunCallback(callback.c_str());
     } else {
         const CZString callback = request->GetErrorCallback();
-        m_web->RunScript(callback.c_str());
+        m_web->RunCallback(callback.c_str());
     }
     TellWhenEmpty();
 }
@@ -245,7 +245,7 @@ void CZDownloadQueue::TellEndNow(const CZDownloadRequest* request, int status) {
 void CZDownloadQueue::TellWhenEmpty() {
     if (!m_queue.empty() || m_untoldEnds > 0 || !std::exchange(m_hasQueued, false)) return;
     const CZString callback = m_page.emptyBufferCallback;
-    m_web->RunScript(callback.c_str());
+    m_web->RunCallback(callback.c_str());
 }
 
 void CZDownloadQueue::Count(std::string* answer) const {

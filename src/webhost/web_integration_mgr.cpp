@@ -225,8 +225,16 @@ bool CZWebIntegrationMgr::IsDownloadInProgress() const {
 // ---- Scripts and focus
 
 int CZWebIntegrationMgr::RunScript(const char* script) {
+    return RunOrRefuse(script, ZIsScriptCall(script));
+}
+
+int CZWebIntegrationMgr::RunCallback(const char* script) {
+    return RunOrRefuse(script, ZIsPageCallback(script));
+}
+
+int CZWebIntegrationMgr::RunOrRefuse(const char* script, bool isAllowed) {
     if (!m_host || !script || !*script) return kZFailed;
-    if (ZIsScriptCall(script)) return m_host->RunScript(script);
+    if (isAllowed) return m_host->RunScript(script);
 
     // Tell the user what was held back, without a character that could end the alert's own text.
     constexpr size_t kShownLength = 50;

@@ -60,9 +60,11 @@ public:
     int GetReportedStatus() const;
     void SetErrorReporting(bool on) { m_errorReporting = on; }
 
-    // Runs a script that is one call of a function whose name starts with a capital letter or "_". For any
-    // other the page shows an alert.
+    // Runs a script of the scene that is one call of a function whose name starts with a capital letter or
+    // "_", with plain arguments. For any other the page shows an alert.
     int RunScript(const char* script) override;
+    // The same for what the page itself has set: its arguments can be anything.
+    int RunCallback(const char* script);
     void RequestFocus(bool force) override;
 
     // Runs work in a call of its own when the outermost call of the engine has ended, at once when there is
@@ -124,6 +126,7 @@ public:
 
 private:
     int AnswerQuery(const std::string& name, std::string* answer);
+    int RunOrRefuse(const char* script, bool isAllowed);
     int ExecBatchItem(const char* text, std::string* answer);
     int ReadGroups(CZIStream& stream, CZDownloadRequest* request);
     int WriteGroups(CZOStream& stream, bool withGroups) const;

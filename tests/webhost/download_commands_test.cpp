@@ -123,7 +123,7 @@ TEST_F(DownloadCommands, HoldTheQueueUntilThePageReleasesIt) {
 
 TEST_F(DownloadCommands, TellThePageOfEachEnd) {
     Set("ZDownload_SuccessCallback", "Placed('TOREPLACEWITH_MOID')");
-    Set("ZDownload_ErrorCallback", "Missing(1)");
+    Set("ZDownload_ErrorCallback", "Missing(items[0])");
     Set("ZDownload_EmptyBufferCallback", "Ready()");
     EndAtOnce(kZRequestDone, 12);
     Merge("a.tks");
@@ -137,7 +137,7 @@ TEST_F(DownloadCommands, TellThePageOfEachEnd) {
     Merge("c.tks");
     Set("ZDownload_ErrorCallback", "none");
     manager->ProcessDownloadQueue();
-    EXPECT_THAT(page.log, ElementsAre("c.tks", "Missing(1)", "Ready()"));
+    EXPECT_THAT(page.log, ElementsAre("c.tks", "Missing(items[0])", "Ready()"));
 
     // A request can also go with the one who made it.
     page.log.clear();
