@@ -60,7 +60,8 @@ constexpr CZDispatchMember kMembers[] = {
 const CZTypeDescription kPlayerType = {IPlayer::iid, TKIND_DISPATCH, "IPlayer", "Player", kMembers, 6};
 const CZTypeDescription kEventType = {PlatformInterfaceId(9101), TKIND_DISPATCH, "Events", "", nullptr, 0};
 const CZTypeDescription kClassType = {
-    PlatformInterfaceId(9102), TKIND_COCLASS, "Player", "The player", nullptr, 0};
+    PlatformInterfaceId(9102),  TKIND_COCLASS, "Player", "The player", nullptr, 0,
+    {&kPlayerType, &kEventType}};
 const CZControlProperty kProperties[] = {{u"_cx", VT_UI4, kZExtentWidthProperty},
                                          {u"Speed", VT_R4, 2},
                                          {u"Title", VT_BSTR, 3, true},
@@ -240,9 +241,17 @@ TEST_F(Control, MembersAreCalledByNameWithConvertedArguments) {
 }
 
 TEST_F(Control, DescribesItsMembers) {
-    CZComPtr<ITypeInfo> info;
-    ASSERT_EQ(CreateTypeInfo(kPlayerType, info.Receive()), S_OK);
+    CZComPtr<ITypeInfo> classInfo, info;
+    ASSERT_EQ(control->GetClassInfo(classInfo.Receive()), S_OK);
     TYPEATTR attributes;
+    classInfo->GetTypeAttr(&attributes);
+    EXPECT_EQ(attributes.cImplTypes, 2);
+    int flags = 0;
+    EXPECT_EQ(classInfo->GetImplTypeFlags(1, &flags), S_OK);
+    EXPECT_EQ(flags, IMPLTYPEFLAG_FDEFAULT | IMPLTYPEFLAG_FSOURCE);
+    HREFTYPE reference = 0;
+    EXPECT_EQ(classInfo->GetRefTypeOfImplType(0, &reference), S_OK);
+    ASSERT_EQ(classInfo->GetRefTypeInfo(reference, info.Receive()), S_OK);
     info->GetTypeAttr(&attributes);
     EXPECT_EQ(attributes.cFuncs, 6);
     FUNCDESC member;

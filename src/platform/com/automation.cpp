@@ -109,7 +109,7 @@ public:
     explicit CZTypeInfo(const CZTypeDescription& type) : m_type(type) {}
 
     HRESULT GetTypeAttr(TYPEATTR* attributes) override {
-        *attributes = {m_type.id, m_type.kind, WORD(m_type.memberCount)};
+        *attributes = {m_type.id, m_type.kind, WORD(m_type.memberCount), GetInterfaceCount()};
         return S_OK;
     }
     HRESULT GetFuncDesc(UINT index, FUNCDESC* out) override {
@@ -136,9 +136,25 @@ public:
         if (helpText) *helpText = ToBstr(member ? member->helpText : m_type.helpText);
         return S_OK;
     }
+    HRESULT GetImplTypeFlags(UINT index, int* flags) override {
+        if (index >= GetInterfaceCount()) return E_INVALIDARG;
+        *flags = IMPLTYPEFLAG_FDEFAULT | (index ? IMPLTYPEFLAG_FSOURCE : 0);
+        return S_OK;
+    }
+    HRESULT GetRefTypeOfImplType(UINT index, HREFTYPE* reference) override {
+        if (index >= GetInterfaceCount()) return E_INVALIDARG;
+        *reference = index;
+        return S_OK;
+    }
+    HRESULT GetRefTypeInfo(HREFTYPE reference, ITypeInfo** out) override {
+        *out = nullptr;
+        return reference < GetInterfaceCount() ? CreateTypeInfo(*m_type.interfaces[reference], out)
+                                               : E_INVALIDARG;
+    }
 
 private:
     void* FindInterface(const GUID& interfaceId) override { return FindAmong<ITypeInfo>(this, interfaceId); }
+    WORD GetInterfaceCount() const { return m_type.kind == TKIND_COCLASS ? 2 : 0; }
 
     const CZTypeDescription& m_type;
 };

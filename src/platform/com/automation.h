@@ -36,6 +36,8 @@ struct CZTypeDescription {
     const char* helpText;
     const CZDispatchMember* members;
     int memberCount;
+    // Of a class: its default interface, and the events that it fires by default.
+    const CZTypeDescription* interfaces[2] = {};
 };
 
 struct CZTypeLibrary {
@@ -63,6 +65,7 @@ struct TYPEATTR {
     GUID guid;
     TYPEKIND typekind;
     WORD cFuncs;
+    WORD cImplTypes;
 };
 struct FUNCDESC {
     DISPID memid;
@@ -74,6 +77,12 @@ struct FUNCDESC {
 
 constexpr DISPID MEMBERID_NIL = -1;
 
+// What an interface is to its class.
+constexpr int IMPLTYPEFLAG_FDEFAULT = 1;
+constexpr int IMPLTYPEFLAG_FSOURCE = 2;
+
+using HREFTYPE = DWORD;
+
 // Describes a type to whoever wants to list its members.
 struct ITypeInfo : virtual IUnknown {
     static constexpr GUID iid = PlatformInterfaceId(51);
@@ -83,6 +92,10 @@ struct ITypeInfo : virtual IUnknown {
     virtual HRESULT GetNames(DISPID member, BSTR* names, UINT room, UINT* count) = 0;
     // Name and help text of a member, or of the type itself for MEMBERID_NIL. Either may be null.
     virtual HRESULT GetDocumentation(DISPID member, BSTR* name, BSTR* helpText) = 0;
+    // The interfaces of a class; GetRefTypeInfo describes them.
+    virtual HRESULT GetImplTypeFlags(UINT index, int* flags) = 0;
+    virtual HRESULT GetRefTypeOfImplType(UINT index, HREFTYPE* reference) = 0;
+    virtual HRESULT GetRefTypeInfo(HREFTYPE reference, ITypeInfo** out) = 0;
 };
 // The description must outlive the object.
 HRESULT CreateTypeInfo(const CZTypeDescription& type, ITypeInfo** out);

@@ -73,7 +73,8 @@ const CZTypeDescription kZControlClassType = {
     "ZWebBrowserAX",
     kHelpText,
     nullptr,
-    0};
+    0,
+    {&kZControlInterfaceType, &kZControlEventsType}};
 
 const CZTypeLibrary kZControlTypeLibrary = {
     {0x2098f4e1, 0xbc65, 0x4726, {0x8a, 0xa4, 0x7d, 0x30, 0xf0, 0xaa, 0x0f, 0xd5}},
