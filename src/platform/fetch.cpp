@@ -81,8 +81,12 @@ static size_t CheckHeader(char*, size_t, size_t size, void* transfer) {
         curl_header* header = nullptr;
         for (size_t i = 0; curl_easy_header(transfer, name, i, CURLH_HEADER, -1, &header) == CURLHE_OK; ++i) {
             const std::string_view value = header->value;
-            if (!curl_strequal(header->value, "chunked"))
-                packings += 1 + std::count(value.begin(), value.end(), ',');
+            packings += 1 + std::count(value.begin(), value.end(), ',');
+            // Pieces pack nothing; they are named last.
+            constexpr std::string_view kPieces = "chunked";
+            if (value.size() >= kPieces.size() &&
+                curl_strequal(value.data() + value.size() - kPieces.size(), kPieces.data()))
+                --packings;
         }
     }
     return packings > 1 ? 0 : size;

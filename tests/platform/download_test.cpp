@@ -208,7 +208,13 @@ TEST_F(Download, CacheFilesHoldWhatTheServerSent) {
     // Another one packs it without being asked.
     server.Serve("/packed.jpg", {.body = Pack(bytes), .encoding = "deflate"});
     server.Serve("/mislabelled.jpg", {.body = bytes, .encoding = "binary"});
-    for (const char* name : {"/img/a.jpg", "/moved", "/slow.jpg", "/packed.jpg", "/mislabelled.jpg"}) {
+    const std::string packed = Pack(bytes);
+    char size[20];
+    snprintf(size, sizeof size, "%zx\r\n", packed.size());
+    server.Serve("/in_pieces.jpg",
+                 {.body = size + packed + "\r\n0\r\n\r\n", .transferEncoding = "deflate, chunked"});
+    for (const char* name :
+         {"/img/a.jpg", "/moved", "/slow.jpg", "/packed.jpg", "/mislabelled.jpg", "/in_pieces.jpg"}) {
         ASSERT_EQ(URLDownloadToCacheFileA(server.GetAddress(name).c_str(), path, sizeof path), S_OK);
         EXPECT_TRUE(std::string(path).starts_with(folder.string()));
         EXPECT_TRUE(read() == bytes);
@@ -227,7 +233,7 @@ TEST_F(Download, CacheFilesHoldWhatTheServerSent) {
     int files = 0;
     for (const auto& entry : std::filesystem::recursive_directory_iterator(folder))
         files += entry.is_regular_file();
-    EXPECT_EQ(files, 5);
+    EXPECT_EQ(files, 6);
 }
 
 TEST_F(Download, LocalFilesAreTheirOwnCacheFiles) {

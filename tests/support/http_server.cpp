@@ -112,6 +112,7 @@ void CZHttpServer::Answer(int connection) {
     std::string header = "HTTP/1.1 " + std::to_string(reply.status) + " Reply\r\nConnection: close\r\n";
     if (!reply.location.empty()) header += "Location: " + reply.location + "\r\n";
     if (!reply.encoding.empty()) header += "Content-Encoding: " + reply.encoding + "\r\n";
+    if (!reply.transferEncoding.empty()) header += "Transfer-Encoding: " + reply.transferEncoding + "\r\n";
     header += "Content-Length: " + std::to_string(reply.body.size()) + "\r\n\r\n";
     if (!sendAll(header.data(), header.size())) return;
 

@@ -22,6 +22,7 @@ public:
         size_t cutOffAt = std::string::npos;  // closes the connection after so many bytes
         std::string location = {};            // for a redirection
         std::string encoding = {};            // how the body is packed
+        std::string transferEncoding = {};    // the same for this transfer only
     };
 
     CZHttpServer();
