@@ -11,6 +11,7 @@
 #include "animation/kine_chain_updater.h"
 #include "animation/ks_anim_drivers.h"
 #include "animation/ks_edit_driver.h"
+#include "animation/param_edit_driver.h"
 #include "animation/particle_simulator.h"
 #include "animation/particle_system.h"
 #include "animation/pin_joint_cns.h"
@@ -50,6 +51,7 @@ void RegisterAnimationClasses(CZEntityFactory& factory) {
     factory.Register<CZKSOriAnimDriver>(kZClassKSOriAnimDriver);
     factory.Register<CZKSSclAnimDriver>(kZClassKSSclAnimDriver);
     factory.Register<CZKSEditDriver>(kZClassKSEditDriver);
+    factory.Register<CZParamEditDriver>(kZClassParamEditDriver);
     factory.Register<CZShapeMixer>(kZClassShapeMixer);
 
     factory.Register<CZDistCns>(kZClassDistCns);

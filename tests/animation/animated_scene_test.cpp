@@ -3,6 +3,7 @@
 
 #include "animation/ks_anim_drivers.h"
 #include "animation/ks_edit_driver.h"
+#include "animation/param_edit_driver.h"
 #include "animation/shape_mixer.h"
 #include "animation/value_anim_drivers.h"
 #include "core/status.h"
@@ -235,6 +236,31 @@ TEST(AnimatedScene, EditsOfPosesStay) {
         EXPECT_TRUE(Near(children[0]->GetKS()->GetPosition(), {moved + 3, 0, 0}));
         EXPECT_TRUE(Near(children[1]->GetKS()->GetPosition(), {moved + 1, 1, 1}));
         EXPECT_TRUE(Near(children[1]->GetKS()->GetOrientation().GetAngles(), {0, 0, 1}));
+    }
+}
+
+// Each value is set once; one whose object has gone is left out.
+TEST(AnimatedScene, EditsOfParametersAreMadeInTheNextPass) {
+    TestFramework framework;
+    framework->CreateWorld();
+    auto* object = framework.Add<CZNullObject>();
+    for (const bool reversed : {false, true}) {
+        auto* gone = framework.Add<CZNullObject>();
+        auto* edit = static_cast<CZParamEditDriver*>(framework->CreateProcessor(kZClassParamEditDriver));
+        edit->SetEntryCount(3);
+        CZParamValue value;
+        for (int i = 0; i < 3; i++) {
+            value.SetFloat(float(i));
+            edit->SetEntry(i, CZEntityAddr((i ? object : gone)->GetKS(), kZParamKSPositionX), value);
+        }
+        edit->SetReversed(reversed);
+        edit->KeepAlive();
+        framework->AddProcessor(edit, true);
+        framework->DeleteObject(gone, false);
+        framework.Tick(0.1f);
+        EXPECT_EQ(object->GetKS()->GetPosition().x, reversed ? 1 : 2);
+        EXPECT_EQ(edit->Update(), kZNothingToDo);
+        framework->DeleteProcessor(edit);
     }
 }
 
