@@ -22,6 +22,7 @@ public:
     int ReadRefs(CZIStream& stream) override;
 
     bool IsDeformer() const override { return true; }
+    bool IsTimeDependent() const override { return true; }
     int GetInputCount() const override { return 3; }
     CZSlot GetInput(int slot) const override;
     int Update() override;

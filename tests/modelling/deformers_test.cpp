@@ -6,6 +6,7 @@
 #include "core/status.h"
 #include "entity/clock.h"
 #include "entity/mouse_state.h"
+#include "framework/update_scheduler.h"
 #include "geometry/mesh_primitives.h"
 #include "modelling/bend_deform.h"
 #include "modelling/copy_geometry.h"
@@ -23,6 +24,7 @@
 #include "support/framework_stub.h"
 #include "support/memory_ostream.h"
 #include "support/recording_port.h"
+#include "support/test_framework.h"
 
 namespace {
 
@@ -118,6 +120,15 @@ TEST_F(Deformers, WavesTravelAndLeaveNoTrace) {
     MemoryOStream stream;
     wave->WriteRefs(stream);
     EXPECT_EQ(stream.GetBytes(), BytesFromHex("ffffffff"));
+}
+
+TEST(Waves, TravelOnWhenNothingElseMoves) {
+    TestFramework framework;
+    framework->CreateWorld();
+    framework.Add<CZWaveDeform>();
+    framework->GetUpdateScheduler()->EnableAutoClock();
+    framework.Tick(0.05f);
+    EXPECT_TRUE(framework->GetClock()->IsRunning());
 }
 
 TEST_F(Deformers, SkinFollowsItsBones) {
