@@ -128,8 +128,9 @@ bool CZSensorEventPort::FireTrigger(CZActionTrigger* trigger, bool state, float 
 
     // What comes late takes its turn among all that was due meanwhile.
     if (late > 0 && manager) {
+        const bool counts = trigger->GetDelay() > late || trigger->WouldCount(activate);
         manager->AddDelayedTrigger(trigger, activate, trigger->GetDelay() - late);
-        return true;
+        return counts;
     }
     return trigger->FireDelayed(activate, late, manager);
 }
