@@ -11,6 +11,7 @@
 #include "scene/macro_object_info.h"
 #include "scene/pose_lookup.h"
 #include "scene/pose_mixer.h"
+#include "scene/texture_projector.h"
 
 CZDragTarget::CZDragTarget(CZPoseMixer* newMixer, CZObject* newObject) : mixer(newMixer), object(newObject) {
     TakeStart();
@@ -47,12 +48,18 @@ bool CZDraggedObjects::IsOrbiting() const {
     }
 }
 
+// A pose that places no object may be the frame of a picture.
+static const CZBox3D* GetLocalBox(const CZDragTarget& target) {
+    if (CZObject* object = target.GetObject()) return object->GetLocalBBoxRef();
+    const auto* projector = ZCastTo<CZTextureProjector>(target.GetMixer()->GetKS()->GetFirstOwner());
+    return projector ? &projector->GetGizmoBox() : nullptr;
+}
+
 void CZDraggedObjects::FindBox(CZVector3* size, CZVector3* centre) const {
     *size = *centre = {};
     CZBox3D all;
     for (const auto& target : targets) {
-        CZObject* object = target->GetObject();
-        const CZBox3D* box = object ? object->GetLocalBBoxRef() : nullptr;
+        const CZBox3D* box = GetLocalBox(*target);
         if (!box || box->IsEmpty()) continue;
         const CZFullKS& state = *target->GetMixer()->GetKS();
         if (IsSingle()) {

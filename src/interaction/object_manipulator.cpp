@@ -193,8 +193,8 @@ CZObject* CZKSManipulator::GetTargetObject(const CZFullKS* state) {
 }
 
 bool CZKSManipulator::AddTarget(CZPoseMixer* mixer) {
-    CZObject* object = mixer ? GetTargetObject(mixer->GetKS()) : nullptr;
-    if (!object) return false;
+    if (!mixer || !mixer->GetKS()) return false;
+    CZObject* object = GetTargetObject(mixer->GetKS());
     for (const auto& target : m_objects.targets)
         if (target->GetMixer() == mixer) return false;
 
@@ -203,12 +203,13 @@ bool CZKSManipulator::AddTarget(CZPoseMixer* mixer) {
         CZDragTarget* target = m_objects.targets.back().get();
         mixer->AddDriver(this);
         if (m_objects.settings.m_dragTransparency > 0) ShowTransparency(target);
-        if (GetFramework()->IsInteractive() && m_channel != kZParamKSScale) m_objects.AddCollidable(target);
+        if (object && GetFramework()->IsInteractive() && m_channel != kZParamKSScale)
+            m_objects.AddCollidable(target);
 
         // Only a single object snaps to others.
         if (!m_objects.IsSingle())
             m_alignerReady = m_hasLeftStart = false;
-        else if (object->IsMacroObject() && m_channel == kZParamKSPosition)
+        else if (object && object->IsMacroObject() && m_channel == kZParamKSPosition)
             CreateAligner(object);
     });
     return true;

@@ -55,7 +55,8 @@ public:
     void SetGuideFillColor(const CZColor& color) { m_objects.settings.m_guideFillColor = color; }
     void SetGuideOutlineColor(const CZColor& color) { m_objects.settings.m_guideOutlineColor = color; }
 
-    // Refuses a mixer that is a target already, and one that places no object.
+    // Refuses a mixer that is a target already. What places no object, such as the frame of a texture
+    // projector, is only moved.
     bool AddTarget(CZPoseMixer* mixer);
     void RemoveTarget(CZPoseMixer* mixer);
     int GetTargetCount() const { return int(m_objects.targets.size()); }

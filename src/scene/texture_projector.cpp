@@ -141,6 +141,7 @@ void CZTextureProjector::BuildGizmo() {
         return state;
     };
     m_gizmoKS = createKS();
+    m_gizmoKS->AddOwner(this);
     m_drawingKS = createKS();
     m_seenGizmo = m_gizmoKS->GetChangeCount();
 

@@ -13,10 +13,12 @@
 #include "scene/composite_object.h"
 #include "scene/constraint.h"
 #include "scene/macro_object_info.h"
+#include "scene/null_object.h"
 #include "scene/pose_cns.h"
 #include "scene/pose_lookup.h"
 #include "scene/pose_mixer.h"
 #include "scene/shape.h"
+#include "scene/texture_projector.h"
 #include "scene/world.h"
 #include "support/allocation_counter.h"
 #include "support/near.h"
@@ -232,6 +234,19 @@ TEST_F(ObjectManipulator, TurnsADoorOnItsHinge) {
     EXPECT_TRUE(Near(state.GetRotation().GetYAxis(), {0, 1, 0}, 1e-3f));
     EXPECT_GT(std::abs(state.GetRotation().GetXAxis().z), 0.1f);
     EXPECT_TRUE(Near(state.GetPosition(), CZVector3{1, 0, 0} + state.GetRotation().GetXAxis() * 9, 0.01f));
+}
+
+// An object can share the frame by which a picture lies on a wall.
+TEST_F(ObjectManipulator, ScalesTheFramesOfPictures) {
+    auto* wall = static_cast<CZMeshSurface*>(AddBox({}, {1, 1, 1})->GetGeometry());
+    auto* frame = scene.framework.Add<CZFullKS>();
+    scene.framework.Add<CZTextureProjector>()->SetTarget(frame, wall, kZProjectBox);
+    frame->SetScale({4, 4, 4});
+    auto* handle = scene.framework.Add<CZNullObject>();
+    handle->SetKS(frame);
+    UserDrag drag(scene.framework, {handle}, {.channel = kZParamKSScale}, 34, 24);
+    drag.MoveTo(36, 24);
+    EXPECT_TRUE(Near(frame->GetScale(), {6, 4, 4}, 1e-3f));
 }
 
 TEST_F(ObjectManipulator, ScalesObjectsInEveryMode) {
