@@ -85,6 +85,8 @@ void CZViewerSet::ShowFirstCamera(CZViewer3D* viewer) {
 void CZViewerSet::SetViewerCamera(CZViewer3D* viewer, CZCamera* camera) {
     DetachViewerCamera(viewer);
     viewer->SetCamera(camera);
+    // One that a program made for its own view has joined no scene.
+    if (camera && !camera->IsInWorld() && GetClipBox()) camera->SetClipBox(GetClipBox());
     if (CZUpdateScheduler* scheduler = m_framework->GetUpdateScheduler()) {
         scheduler->RequestUpdate();
         scheduler->RequestRedraw();
@@ -123,4 +125,6 @@ CZClipBox* CZViewerSet::GetClipBox() const {
 void CZViewerSet::SetClipBox(CZClipBox* box) {
     m_clipBox.SetEntity(box);
     for (CZCamera* camera : m_sceneCameras) camera->SetClipBox(box);
+    for (CZViewer3D* viewer : m_viewers)
+        if (viewer->GetCamera()) viewer->GetCamera()->SetClipBox(box);
 }

@@ -15,6 +15,7 @@
 #include "raytracer/rt_controller.h"
 #include "scene/camera.h"
 #include "scene/camera_follower.h"
+#include "scene/clip_box.h"
 #include "scene/full_ks.h"
 #include "scene/shape.h"
 #include "scene/universe.h"
@@ -50,6 +51,19 @@ public:
 };
 
 }  // namespace
+
+TEST_F(ViewerSet, ClipsWhatAnyCameraShows) {
+    CZViewer3D* viewer = scene.AddWindowlessViewer(16, 12);
+    CZCamera own;
+    auto *first = scene.framework.Add<CZClipBox>(), *second = scene.framework.Add<CZClipBox>();
+    set->SetClipBox(first);
+    set->SetViewerCamera(viewer, &own);
+    EXPECT_EQ(own.GetClipBox(), first);
+    set->SetClipBox(second);
+    EXPECT_EQ(own.GetClipBox(), second);
+    EXPECT_EQ(scene.camera->GetClipBox(), second);
+    set->SetViewerCamera(viewer, scene.camera);
+}
 
 TEST_F(ViewerSet, GivesViewersAnotherCameraWhenTheirsGoes) {
     auto updater = new CursorUpdater;
