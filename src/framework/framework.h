@@ -70,6 +70,8 @@ public:
     int SetCoreLoad(int percent);
     int GetCoreLoad() const;
     void SetSoundDevice(CZSoundDevice* device) { m_soundDevice = device; }
+    // Of a program that edits scenes, and places what is merged into them itself.
+    void SetRegistrationHost(IZRegistrationHost* host) { m_registrationHost = host; }
     bool IsPassive() const { return m_threading.passive; }
 
     // A destruction that is asked for inside a tick, an input event or a page command waits until the
@@ -175,6 +177,7 @@ public:
     void RemoveProcessorDependents(CZEntity* entity, int paramId);
 
     // IZLoadHost.
+    IZRegistrationHost* GetRegistrationHost() override { return m_registrationHost; }
     bool HasTimeline() override { return m_threading.hasTimeline; }
     bool HasTimelineFrameworks() override;
     CZDataMap* FindImageByAddress(const char* address) override;
@@ -333,6 +336,7 @@ private:
     std::unique_ptr<CZEventDispatcher> m_eventDispatcher;
     std::unique_ptr<IZWebIntegration> m_webIntegration;
     IZFrameworkHost* m_host = nullptr;
+    IZRegistrationHost* m_registrationHost = nullptr;
     std::unique_ptr<CZEntityFactory> m_entityFactory;
     std::unique_ptr<CZInputHandler> m_inputHandler;
     std::unique_ptr<CZUpdateScheduler> m_scheduler;

@@ -9,6 +9,7 @@
 #include "entity/action_trigger.h"
 #include "entity/behavior.h"
 #include "entity/composite_action.h"
+#include "framework/input_handler.h"
 #include "geometry/mesh_surface.h"
 #include "material/image.h"
 #include "material/material.h"
@@ -615,6 +616,54 @@ TEST(LoadModes, JoinALivingFramework) {
     ASSERT_EQ(load(kZReaderModeSubstitute), kZDone);
     ASSERT_EQ(load(kZReaderModeMergeAndConnect), kZDone);
     EXPECT_EQ(world->GetObjects().GetCount(), 6);
+}
+
+// Does what the framework would do, and counts the objects.
+class RegistrationHost : public IZRegistrationHost {
+public:
+    explicit RegistrationHost(CZFramework* framework) : m_framework(framework) {
+        framework->SetRegistrationHost(this);
+    }
+    int objects = 0;
+
+    void AddDataMap(CZDataMap* map, int world, int) override { m_framework->AddDataMapToWorld(map, world); }
+    void AddProperty(CZProperty* property, int world, int) override {
+        m_framework->AddPropertyToWorld(property, world);
+    }
+    void AddObject(CZObject* object, int world, int) override {
+        m_framework->AddObjectToWorld(object, world);
+        objects++;
+    }
+    void AddProcessor(CZProcessor* processor, int world, int) override {
+        m_framework->AddProcessorToWorld(processor, world, true);
+    }
+    void AddAction(CZAction* action, int world, int) override {
+        m_framework->AddActionToWorld(action, world);
+    }
+    void AddSensor(CZSensor* sensor, int world, int) override {
+        m_framework->AddSensorToWorld(sensor, world);
+    }
+    void AddBehavior(CZBehavior* behavior, int world, int) override {
+        m_framework->AddBehaviorToWorld(behavior, world);
+    }
+
+private:
+    CZFramework* m_framework;
+};
+
+TEST(LoadModes, AProgramCanPlaceMergedEntitiesItself) {
+    Scene source;
+    source.AddShape("A", "Mesh", 2);
+    const std::string stream = WriteSceneStream(&source);
+    TestFramework framework;
+    RegistrationHost host(framework);
+    ASSERT_EQ(ReadSceneStream(framework, stream), kZDone);
+    ASSERT_EQ(ReadSceneStream(framework, stream, kZReaderModeMerge), kZDone);
+    EXPECT_EQ(host.objects, 0);
+    framework->GetInputHandler()->LeaveInteractiveMode();
+    ASSERT_EQ(ReadSceneStream(framework, stream, kZReaderModeMerge), kZDone);
+    EXPECT_EQ(host.objects, 1);
+    EXPECT_EQ(framework->GetCurrentWorld()->GetObjects().GetCount(), 3);
 }
 
 // Whatever a stream holds, it joins the scene or leaves it alone, soon and with little memory.
