@@ -14,8 +14,8 @@
 class CZIStream;
 class CZOStream;
 
-// What a key names instead of holding a value; every other number is an entry of a palette. No scene
-// carries palettes: a key that names an entry keeps its zero.
+// What a key names instead of holding a value; every other number is an entry of its map's palette. No scene
+// carries palettes: until the map is given one, the value of such a key is zero.
 enum EZKeyPaletteIndex : int { kZKeyUnset = -2, kZKeyOwnValue = -1 };
 
 class CZAnimKey : public CZKindOf<CZIdentifiedClass, kZClassAnimKey> {

@@ -164,6 +164,7 @@ int CZKeyedAnimMap::ReadData(CZIStream& stream) {
     if (ZFailed(status)) return status;
 
     // A key counts once it has been read completely.
+    m_palette = nullptr;
     m_keys.clear();
     m_keys.reserve(size_t(count));
     for (int i = 0; i < count && !ZFailed(status); i++) {
@@ -249,6 +250,12 @@ void CZKeyedAnimMap::SetTension(float tension) {
     if (tension > 1) tension = 1;
     if (tension == m_tension) return;
     m_tension = tension;
+    RecomputeAllTangents();
+}
+
+void CZKeyedAnimMap::SetPalette(std::shared_ptr<const CZPalette> palette) {
+    m_palette = std::move(palette);
+    TakePaletteValues();
     RecomputeAllTangents();
 }
 
@@ -462,6 +469,18 @@ bool CZTypedKeyedAnimMap<TKey>::SetKeyValue(int index, const Value& value) {
     GetKey(index).value = value;
     RefreshAfterValueChange(index);
     return true;
+}
+
+template <class TKey>
+void CZTypedKeyedAnimMap<TKey>::TakePaletteValues() {
+    constexpr bool isFloat = std::is_same_v<Value, float>;
+    if constexpr (isFloat || std::is_same_v<Value, CZVector3>) {
+        const auto* palette =
+            ZCastTo<std::conditional_t<isFloat, CZFloatPalette, CZVct3Palette>>(GetPalette());
+        for (int i = 0; i < GetKeyCount(); i++)
+            if (GetKey(i).NamesPaletteEntry())
+                GetKey(i).value = palette ? palette->GetValue(GetKey(i).paletteIndex) : Value{};
+    }
 }
 
 template <class TKey>

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "animation/anim_key.h"
+#include "animation/palette.h"
 #include "entity/data_map.h"
 
 class CZGeometry;
@@ -95,6 +96,11 @@ public:
     void RemoveKey(int index);
     void ClearKeys();
 
+    // Gives each key that names an entry of the palette that entry's value, as it is now. Numbers and
+    // vectors of three have palettes.
+    void SetPalette(std::shared_ptr<const CZPalette> palette);
+    const CZPalette* GetPalette() const { return m_palette.get(); }
+
     // The last key at or before a time; -1 before the first one. Starts from the key that it found last.
     int FindKey(float time) const;
 
@@ -107,6 +113,7 @@ protected:
     virtual void ComputeKeyTangents(int index) {}
     virtual void ComputeStartTangent() {}
     virtual void ComputeEndTangent() {}
+    virtual void TakePaletteValues() {}
 
     // The value of a key as a parameter.
     virtual int GetValueType() const = 0;
@@ -143,7 +150,8 @@ private:
     bool SetKeyNumbers(int id, int element, int count, const float* numbers);
 
     std::vector<std::unique_ptr<CZAnimKey>> m_keys;
-    int m_reserved = 0;  // only kept, 0 to 10
+    std::shared_ptr<const CZPalette> m_palette;  // streams bring none
+    int m_reserved = 0;                          // only kept, 0 to 10
     float m_tension = 0.25f;
     mutable int m_lastFound = 0;
 };
@@ -163,6 +171,7 @@ public:
 
 protected:
     std::unique_ptr<CZAnimKey> CreateKey() const override { return std::make_unique<TKey>(); }
+    void TakePaletteValues() override;
     int GetValueType() const override;
     void GetKeyParam(int index, CZParamValue* value) const override;
     void SetKeyParam(int index, const CZParamValue& value) override;

@@ -3,6 +3,7 @@
 #include <climits>
 #include <gtest/gtest.h>
 
+#include "core/byte_streams.h"
 #include "core/param_value.h"
 #include "core/polygon_math.h"
 #include "core/status.h"
@@ -275,6 +276,16 @@ TEST_F(KeyedMaps, ReadsKeysThatNamePaletteEntries) {
     ASSERT_EQ(ReadDataOf(map, bytes, kZWriterVersion), kZDone);
     EXPECT_FLOAT_EQ(map->GetValueAt(0.5f, kZInterpLinear, kHold, kHold), 1.5f);
     EXPECT_FALSE(map->SetKeyValue(0, 1));
+
+    // Its value comes with the palette, which has a record of its own.
+    auto palette = std::make_shared<CZFloatPalette>();
+    CZIMemoryStream entries;
+    const std::string entryBytes = BytesFromHex("05000000 00000000 00000000 00000000 00000000 0000a040");
+    entries.SetView(entryBytes.data(), int64_t(entryBytes.size()));
+    ASSERT_EQ(palette->Read(entries), kZDone);
+    EXPECT_EQ(palette->Find(5), 4);
+    map->SetPalette(palette);
+    EXPECT_FLOAT_EQ(map->GetValueAt(0.5f, kZInterpLinear, kHold, kHold), 4);
     FileOStream again;
     map->WriteData(again);
     EXPECT_EQ(again.GetBytes().size(), bytes.size());
