@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cfloat>
 #include <cmath>
-#include <utility>
 
 #include "behavior/action_timeline.h"
 #include "behavior/event_dispatcher.h"
@@ -181,10 +180,7 @@ void CZUpdateScheduler::ForceUpdate(bool reapplyAll) {
 }
 
 void CZUpdateScheduler::FinishUpdate() {
-    // A page function that runs meanwhile sees things as they are.
-    if (!std::exchange(m_forceUpdate, false)) return;
-    m_graph->Evaluate(m_framework);
-    m_inputHandler->DeliverUniverseEvents();
+    if (m_forceUpdate) EvaluateGraph();
 }
 
 std::vector<CZProcessor*> CZUpdateScheduler::SetGraphFrozen(bool frozen) {
@@ -352,6 +348,11 @@ void CZUpdateScheduler::AdvanceClock(float elapsed) {
 }
 
 void CZUpdateScheduler::RunProcessors() {
+    EvaluateGraph();
+    m_inputHandler->DeliverUniverseEvents();
+}
+
+void CZUpdateScheduler::EvaluateGraph() {
     const float jump = m_clock->GetTime() - m_lastClockTime;
     float smallestStep = FLT_MAX;
     for (const CZProcessor* simulator : m_simulators)
@@ -369,10 +370,8 @@ void CZUpdateScheduler::RunProcessors() {
         }
         AdvanceClock(step);
         m_graph->Evaluate(m_framework);
-        m_inputHandler->DeliverUniverseEvents();
     } else if (jump != 0 || m_forceUpdate || m_graph->GetPendingProcessor()) {
         m_graph->Evaluate(m_framework);
-        m_inputHandler->DeliverUniverseEvents();
     }
     m_lastClockTime = m_clock->GetTime();
     m_forceUpdate = false;

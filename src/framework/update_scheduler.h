@@ -66,7 +66,8 @@ public:
     void OnActiveCountChanged(CZProcessor* processor, bool on);
     void RequestUpdate() { m_forceUpdate = true; }
     void ForceUpdate(bool reapplyAll);
-    // Does at once what has been requested, for those who look at the scene between two ticks.
+    // Does at once what has been requested, for those who look at the scene between two ticks. Whoever hears
+    // of the ends of animations does so in the next tick: that can run functions of the page.
     void FinishUpdate();
     void RunProcessors() override;
 
@@ -105,6 +106,7 @@ private:
     void AdaptRate(float elapsed);
     void UpdateHover(float elapsed);
     void AdvanceClock(float elapsed);
+    void EvaluateGraph();
     void RunEvents(float elapsed);
     void DrawViewers(float elapsed);
     void UpdateMedia();

@@ -6,6 +6,8 @@
 
 #include "behavior/event_dispatcher.h"
 #include "entity/clock.h"
+#include "entity/universe_event_handler.h"
+#include "framework/input_handler.h"
 #include "framework/processor_graph.h"
 #include "framework/stub_processor.h"
 #include "framework/viewer.h"
@@ -95,6 +97,14 @@ TEST_F(UpdateScheduler, SimulatesInSmallSteps) {
     m_framework.Tick(0.035f);
     EXPECT_EQ(TakeLog(), "s s s s p ");
 
+    // The page moves the clock on, and looks at the scene before the next tick.
+    m_clock->SetTime(m_clock->GetTime() + 0.035);
+    m_scheduler->RequestUpdate();
+    m_scheduler->FinishUpdate();
+    EXPECT_EQ(TakeLog(), "s s s s p ");
+    m_scheduler->FinishUpdate();
+    EXPECT_EQ(TakeLog(), "");
+
     // Long jumps, other speeds and the way back are done at once.
     m_framework.Tick(1.5f);
     m_clock->SetSpeed(2);
@@ -103,6 +113,23 @@ TEST_F(UpdateScheduler, SimulatesInSmallSteps) {
     m_clock->SetForward(false);
     m_framework.Tick(0.035f);
     EXPECT_EQ(TakeLog(), "s p s p s p ");
+}
+
+// What hears of the end of an animation can run functions of the page, which has only asked where things are.
+TEST_F(UpdateScheduler, ReportsNoEndsBetweenTwoTicks) {
+    struct Handler : IZUniverseEventHandler {
+        void OnUniverseEvent(CZEntity*) override { ++calls; }
+        int calls = 0;
+    } handler;
+    StubProcessor* processor = Add("p");
+    CZInputHandler* input = m_framework->GetInputHandler();
+    input->AddUniverseEventHandler(&handler, processor);
+    processor->onUpdate = [&] { m_framework->AddUniverseEventInfo(processor); };
+    m_scheduler->FinishUpdate();
+    EXPECT_EQ(handler.calls, 0);
+    m_framework.Tick(0.05f);
+    EXPECT_EQ(handler.calls, 1);
+    input->RemoveUniverseEventHandler(&handler);
 }
 
 TEST_F(UpdateScheduler, LoadsALoopingSceneAnewAtItsEnd) {
