@@ -222,8 +222,8 @@ void CZPage::WaitForRayTracer(double end) {
 
 bool CZPage::IsDownloading() {
     std::string answer;
-    // There is nobody to ask until the first part of the scene is there.
-    if (Call("GetWebParam", {"ZIsDownloadInProgress"}, &answer) != S_OK) return IsDownloadOpen();
+    // There is nobody to ask until the first part of the scene is there, nor in a page that was closed.
+    if (Call("GetWebParam", {"ZIsDownloadInProgress"}, &answer) != S_OK) return m_control && IsDownloadOpen();
     return answer == "Yes";
 }
 

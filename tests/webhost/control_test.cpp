@@ -259,6 +259,7 @@ TEST_F(ControlInPage, LeavesASilentServer) {
         CZPage other(GetSettings("/scene.tks"));
         EXPECT_EQ(other.Open(), S_OK);
         EXPECT_TRUE(other.Close()) << "it has nothing to do with the silent one";
+        EXPECT_EQ(other.Wait(0.2), kZPageFailed);
     }
     EXPECT_TRUE(page.Close());
     EXPECT_LT(ZGetTimeSeconds() - start, 10);
