@@ -282,7 +282,7 @@ int CZMeshSurface::ReadPackedMesh(CZIStream& stream) {
     if (m_colorMode == kZColorPerFace) {
         if (ZFailed(stream.CheckCount(triangleCount, 4))) return stream.GetStatus();
         m_faceColors.resize(size_t(triangleCount));
-        return stream.ReadBytes(m_faceColors.data(), triangleCount * 4);
+        return stream.ReadBytes(m_faceColors.data(), int64_t(triangleCount) * 4);
     }
     return kZDone;
 }
