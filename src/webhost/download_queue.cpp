@@ -138,6 +138,8 @@ static void AttachLoadedRoot(CZFramework* framework, int childMoid, int parentMo
     CZObject* parent = world ? world->GetMacroObject(parentMoid) : nullptr;
     auto* group = ZCastTo<CZCompositeObject>(parent);
     if (!child || !group) return;
+    // The page may have moved the group since the download began.
+    if (!framework->IsPassive()) framework->GetUpdateScheduler()->FinishUpdate();
     // A scene that took the place of the old one can be its own parent by number.
     if (ZFailed(group->AddChild(child))) return;
     if (!child->GetKS() || !parent->GetKS()) return;

@@ -201,6 +201,21 @@ TEST_F(DownloadCommands, TieAnObjectToItsParent) {
     manager->ProcessDownloadQueue();
     framework->ForceUpdate();
     EXPECT_TRUE(cup->GetKS()->GetRotation().IsNearIdentity(1e-3f));
+
+    // So does one that was on its way when the page turned the chair.
+    CZCompositeObject* plate = addGroup();
+    CZDownloadRequest* started = nullptr;
+    page.onStart = [&started](CZDownloadRequest* request) {
+        started = request;
+        return int(kZDone);
+    };
+    Merge("plate.tks", 1);
+    manager->ProcessDownloadQueue();
+    Set("ZMO[1].RelOri", "0 0 30");
+    started->SetRootMoid(3);
+    manager->GetDownloads().OnRequestFinished(started, kZRequestDone);
+    framework->ForceUpdate();
+    EXPECT_TRUE(plate->GetKS()->GetRotation().IsNearIdentity(1e-3f));
 }
 
 // Such a framework fetches pictures while it draws; a function of the page could delete what is drawn.
