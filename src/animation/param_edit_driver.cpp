@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "core/status.h"
+#include "entity/universe_mgr.h"
 
 void CZParamEditDriver::Reset() {
     m_entries.clear();
@@ -47,5 +48,8 @@ void CZParamEditDriver::SetEntry(int index, const CZEntityAddr& target, const CZ
 }
 
 void CZParamEditDriver::SetValue(int index, const CZParamValue& value) {
-    if (Entry* entry = FindEntry(index)) entry->value = value;
+    Entry* entry = FindEntry(index);
+    if (!entry) return;
+    entry->value = value;
+    GetFramework()->RequestUpdate();
 }

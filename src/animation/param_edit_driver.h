@@ -20,7 +20,8 @@ public:
     bool HasName() const override { return false; }
     bool IsPersistent() const override { return false; }
 
-    bool IsInteractive() const override { return true; }
+    // One that is kept takes its turn among the others: it would keep the user from dragging anything.
+    bool IsInteractive() const override { return !m_kept; }
     bool IsIdle() const override { return !m_kept; }
     int GetOutputCount() const override { return int(m_entries.size()); }
     CZSlot GetOutput(int slot) const override;

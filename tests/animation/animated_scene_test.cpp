@@ -260,6 +260,13 @@ TEST(AnimatedScene, EditsOfParametersAreMadeInTheNextPass) {
         framework.Tick(0.1f);
         EXPECT_EQ(object->GetKS()->GetPosition().x, reversed ? 1 : 2);
         EXPECT_EQ(edit->Update(), kZNothingToDo);
+
+        // One that is kept leaves the user's hand its place.
+        EXPECT_FALSE(framework->GetUpdateScheduler()->IsGraphDirty());
+        value.SetFloat(7);
+        edit->SetValue(1, value);
+        framework.Tick(0.1f);
+        EXPECT_EQ(object->GetKS()->GetPosition().x, 7);
         framework->DeleteProcessor(edit);
     }
 }
