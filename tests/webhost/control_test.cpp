@@ -32,6 +32,7 @@
 #include "material/image.h"
 #include "material/material.h"
 #include "persist/smallest_scene.h"
+#include "platform/com/stream.h"
 #include "platform/display.h"
 #include "platform/download.h"
 #include "platform/gdi.h"
@@ -472,6 +473,20 @@ TEST_F(ControlInPage, KeepsPropertiesWithinTheirLimits) {
         EXPECT_EQ(value, test.get) << test.name;
     }
     EXPECT_EQ(page.SetProperty("BackgroundColor", "red"), E_INVALIDARG);
+}
+
+TEST_F(ControlInPage, HasSomethingToSaveOnceAPropertyIsSet) {
+    CZPage page(settings);
+    ASSERT_EQ(page.Open(), S_OK);
+    CZWebBrowserAX* control = GetControl(page);
+    CZComPtr<IStream> saved;
+    CreateStreamOnHGlobal(nullptr, true, saved.Receive());
+    ASSERT_EQ(control->Save(saved.Get(), true), S_OK);
+
+    EXPECT_EQ(page.SetProperty("Windowless", "1"), E_FAIL);
+    EXPECT_EQ(control->IsDirty(), S_FALSE);
+    EXPECT_EQ(page.SetProperty("CoreLoad", "50"), S_OK);
+    EXPECT_EQ(control->IsDirty(), S_OK);
 }
 
 TEST_F(ControlInPage, StopsAtTheFirstSettingThatItRefuses) {

@@ -85,6 +85,7 @@ private:
     void DetachViewerFromWindow(CZViewer3D* viewer) override;
     bool IsLeavingPage() const override { return m_leaving; }
 
+    HRESULT AnswerPut(bool accepted);
     void StartUniverseDownload();
     void Deactivate();
     void DrawLoader(HDC context, const RECT& bounds);

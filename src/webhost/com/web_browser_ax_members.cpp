@@ -68,8 +68,11 @@ static HRESULT AnswerText(BSTR* out, const char* text) {
     return *out ? S_OK : E_OUTOFMEMORY;
 }
 
-static HRESULT Accepted(bool accepted) {
-    return accepted ? S_OK : E_FAIL;
+// A property that the page has set belongs to the state that it can store.
+HRESULT CZWebBrowserAX::AnswerPut(bool accepted) {
+    if (!accepted) return E_FAIL;
+    SetDirty(true);
+    return S_OK;
 }
 
 HRESULT CZWebBrowserAX::get_TargetFrameRate(float* value) {
@@ -77,7 +80,7 @@ HRESULT CZWebBrowserAX::get_TargetFrameRate(float* value) {
 }
 HRESULT CZWebBrowserAX::put_TargetFrameRate(float value) {
     SetTargetFrameRate(value);
-    return S_OK;
+    return AnswerPut(true);
 }
 HRESULT CZWebBrowserAX::get_RealFrameRate(float* value) {
     return Answer(value, GetRealFrameRate());
@@ -89,7 +92,7 @@ HRESULT CZWebBrowserAX::get_Windowless(LONG* value) {
 HRESULT CZWebBrowserAX::put_Windowless(LONG value) {
     if (IsInPlaceActive()) return E_FAIL;
     SetWindowOnly(value == 0);
-    return S_OK;
+    return AnswerPut(true);
 }
 
 HRESULT CZWebBrowserAX::get_UniverseURL(BSTR* value) {
@@ -105,7 +108,7 @@ HRESULT CZWebBrowserAX::put_UniverseURL(BSTR value) {
     } else {
         FireViewChange();
     }
-    return S_OK;
+    return AnswerPut(true);
 }
 
 HRESULT CZWebBrowserAX::get_BackgroundColor(BSTR* value) {
@@ -120,26 +123,26 @@ HRESULT CZWebBrowserAX::put_BackgroundColor(BSTR value) {
     if (sscanf(ZFromPageText(value).c_str(), "#%X", &number) != 1) return E_INVALIDARG;
     const auto channel = [number](int shift) { return float(number >> shift & 0xFF) / 255; };
     SetBackgroundColor({channel(16), channel(8), channel(0)});
-    return S_OK;
+    return AnswerPut(true);
 }
 
 HRESULT CZWebBrowserAX::get_HardwareAccel(LONG* value) {
     return Answer(value, GetHardwareAccel());
 }
 HRESULT CZWebBrowserAX::put_HardwareAccel(LONG value) {
-    return Accepted(SetHardwareAccel(value == 1));
+    return AnswerPut(SetHardwareAccel(value == 1));
 }
 HRESULT CZWebBrowserAX::get_MinHWAASamples(LONG* value) {
     return Answer(value, GetMinSamples());
 }
 HRESULT CZWebBrowserAX::put_MinHWAASamples(LONG value) {
-    return Accepted(SetMinSamples(value));
+    return AnswerPut(SetMinSamples(value));
 }
 HRESULT CZWebBrowserAX::get_MaxHWAASamples(LONG* value) {
     return Answer(value, GetMaxSamples());
 }
 HRESULT CZWebBrowserAX::put_MaxHWAASamples(LONG value) {
-    return Accepted(SetMaxSamples(value));
+    return AnswerPut(SetMaxSamples(value));
 }
 
 HRESULT CZWebBrowserAX::get_Version(BSTR* value) {
@@ -151,18 +154,18 @@ HRESULT CZWebBrowserAX::get_ParallelDownload(LONG* value) {
 }
 HRESULT CZWebBrowserAX::put_ParallelDownload(LONG value) {
     SetParallelDownload(value == 1);
-    return S_OK;
+    return AnswerPut(true);
 }
 HRESULT CZWebBrowserAX::get_CoreLoad(LONG* value) {
     return Answer(value, GetCoreLoad());
 }
 HRESULT CZWebBrowserAX::put_CoreLoad(LONG value) {
     SetCoreLoad(value);
-    return S_OK;
+    return AnswerPut(true);
 }
 HRESULT CZWebBrowserAX::get_AllowGLSL(LONG* value) {
     return Answer(value, GetAllowGLSL());
 }
 HRESULT CZWebBrowserAX::put_AllowGLSL(LONG value) {
-    return Accepted(SetAllowGLSL(value == 1));
+    return AnswerPut(SetAllowGLSL(value == 1));
 }
