@@ -192,6 +192,10 @@ int CZWebIntegrationMgr::ExecBatchItem(const char* text, std::string* answer) {
     int status = kZBadArguments;
     if (isCommand && command.EqualsText("SetWebParamValue")) {
         if (GetBatchValue(item, &value)) status = SetWebParam(name.c_str(), value.c_str());
+        // What takes no text "true" can still be a switch, which knows Yes and No.
+        bool flag = false;
+        if (ZFailed(m_lastStatus) && item.GetBool("value", &flag) == kZJsonFound)
+            status = SetWebParam(name.c_str(), flag ? "Yes" : "No");
     } else if (isCommand && command.EqualsText("GetWebParamValue")) {
         char* found = nullptr;
         int length = 0;

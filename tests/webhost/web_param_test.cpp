@@ -92,6 +92,12 @@ TEST_F(WebParams, AreFoundByPath) {
     }
 }
 
+TEST_F(WebParams, AreSwitchedByTrueAndFalseInABatch) {
+    EXPECT_EQ(page.Run(R"([{"cmd":"SetWebParamValue","name":"Quad.Visible","value":false}])"),
+              R"(7 [{"rc":7}])");
+    EXPECT_FALSE(quads[0]->IsVisible());
+}
+
 TEST_F(WebParams, AreFoundByNameAndGroup) {
     const int groups[] = {manager->AddGroup(), manager->AddGroup()};
     for (int i = 0; i < 2; ++i)
