@@ -118,7 +118,9 @@ std::string RunCommand(const std::string& line, CZPage& page, double longestWait
         result = page.Call("SetWebParam", {name, rest}, nullptr);
         if (result == E_FAIL) page.Call("GetWebParam", {"ZLastError"}, &answer);
     } else if (command == "get") {
-        result = page.Call("GetWebParam", {rest}, &answer);
+        // Quotes aren't needed here, but stand wherever a name was copied from a "set".
+        const std::string name = rest.starts_with('"') ? TakeWord(&rest) : rest;
+        result = page.Call("GetWebParam", {name}, &answer);
     } else if (command == "batch") {
         result = page.Call("ExecCmdBatch", {rest}, &answer);
     } else if (command == "prop") {

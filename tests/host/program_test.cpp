@@ -156,11 +156,11 @@ TEST_F(Program, NamesWhatIsWrongWithItsArguments) {
 
 TEST_F(Program, TakesCommandsFromOtherSystemsAndWithoutALastLineEnd) {
     Write("a.tks", GetSmallestScene());
-    Write("commands", "  wait\r\n\r\n\tget ZVersionInfo\r\nprop CoreLoad");
+    Write("commands", "  wait\r\n\r\n\tget ZVersionInfo\r\nget \"ZVersionInfo\"\nprop CoreLoad");
     for (const char* arguments : {"a.tks -c commands", "a.tks -c - < commands"}) {
         const Result result = Run(arguments);
         EXPECT_EQ(result.status, 0);
-        EXPECT_EQ(result.output, "loaded\nS_OK 6.1.0.32\nS_OK 100\n") << arguments;
+        EXPECT_EQ(result.output, "loaded\nS_OK 6.1.0.32\nS_OK 6.1.0.32\nS_OK 100\n") << arguments;
     }
 }
 
