@@ -356,8 +356,10 @@ private:
 
 bool CZPage::SavePicture(const std::string& path) {
     const HWND window = GetControlWindow();
-    // A control without a window draws its picture in a frame of its own and only copies it here.
-    if (window == m_window) Call("SetWebParam", {"ZFunction", "ForceFullUpdateAndRedraw"}, nullptr);
+    // Things stand where they were put since the last frame. A control without a window draws its picture in
+    // a frame of its own and only copies it here.
+    const char* update = window == m_window ? "ForceFullUpdateAndRedraw" : "ForceImmediateUpdate";
+    Call("SetWebParam", {"ZFunction", update}, nullptr);
     InvalidateRect(window, nullptr, false);
     SendMessage(window, WM_PAINT, 0, 0);
 

@@ -65,6 +65,10 @@ protected:
     void Write(const char* name, const std::string& bytes) const {
         std::ofstream(folder + name, std::ios::binary) << bytes;
     }
+    std::string Read(const char* name) const {
+        std::ifstream file(folder + name, std::ios::binary);
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
 
     std::string folder = testing::TempDir() + "host_XXXXXX";
 };
@@ -274,6 +278,14 @@ TEST_F(Program, FurnishesARoom) {
     for (const char* picture : {"furnished.png", "top.jpg", "plan.jpg"}) {
         ASSERT_TRUE(std::filesystem::exists(folder + picture)) << picture;
         EXPECT_GT(std::filesystem::file_size(folder + picture), 5000u) << picture;
+    }
+}
+
+TEST_F(Program, ShowsInPicturesWhatWasJustMoved) {
+    for (const std::string how : {"draw", "save"}) {
+        Write("move.txt", "wait\n" + how + " before.png\nset ZMO[0].RelPos 60 20 0\n" + how + " after.png\n");
+        EXPECT_EQ(Run("-c move.txt '" SAMPLE_FOLDER "/room.tks'").output, "loaded\nS_OK\nS_OK\nS_OK\n");
+        EXPECT_TRUE(Read("before.png") != Read("after.png")) << how;
     }
 }
 
