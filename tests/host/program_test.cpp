@@ -281,6 +281,25 @@ TEST_F(Program, FurnishesARoom) {
     }
 }
 
+// The handbook for pages has an example for each purpose. All of them work on the room.
+TEST_F(Program, DoesWhatTheHandbookShows) {
+    std::ifstream handbook(SAMPLE_FOLDER "/../docs/page.md");
+    std::string commands, block;
+    for (std::string line; std::getline(handbook, line);) {
+        if (line.starts_with("    ")) {
+            block += line.substr(4) + '\n';
+        } else {
+            if (block.starts_with("wait\n")) commands += "prop UniverseURL room.tks\n" + block;
+            block.clear();
+        }
+    }
+    Write("examples.txt", commands);
+    const Result result = Run("-c examples.txt '" SAMPLE_FOLDER "/room.tks'");
+    EXPECT_EQ(result.status, 0);
+    EXPECT_THAT(result.output, HasSubstr("script LampClicked()"));
+    EXPECT_THAT(result.output, Not(HasSubstr("E_")));
+}
+
 TEST_F(Program, ShowsInPicturesWhatWasJustMoved) {
     for (const std::string how : {"draw", "save"}) {
         Write("move.txt", "wait\n" + how + " before.png\nset ZMO[0].RelPos 60 20 0\n" + how + " after.png\n");
