@@ -7,6 +7,7 @@
 #include "entity/action.h"
 #include "entity/entity.h"
 #include "framework/framework.h"
+#include "framework/update_scheduler.h"
 #include "scene/full_ks.h"
 #include "scene/pose_mixer.h"
 #include "webhost/replaced_values.h"
@@ -56,6 +57,8 @@ static void DriveTo(CZFullKS* state, int paramId, const CZParamValue& value, CZF
 }
 
 int CZWebParam::SetValue(const char* text, CZFramework* framework, CZReplacedValues* replaced) {
+    // A place is kept in relation to the group, which the page may just have moved.
+    if (ZCastTo<CZFullKS>(GetEntity())) framework->GetUpdateScheduler()->FinishUpdate();
     CZEntity* entity = GetEntity();
     if (!entity) return kZFailed;
     const int paramId = GetParamId();

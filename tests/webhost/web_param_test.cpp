@@ -10,6 +10,7 @@
 #include "material/material.h"
 #include "scene/full_ks.h"
 #include "scene/pose_cns.h"
+#include "scene/pose_lookup.h"
 #include "scene/pose_mixer.h"
 #include "scene/shape.h"
 #include "scene/world.h"
@@ -136,6 +137,14 @@ TEST_F(WebParams, MovePastWhatDrivesTheObject) {
     group->SetPosition({0, 5, 0});
     scene.framework->ForceUpdate();
     EXPECT_EQ(page.Get("Quad.Pos"), "7 10.00 5.00 0.00");
+
+    // The page has just moved what holds the group.
+    TieToGroup(scene.framework, group, scene.MakeState({0, 0, 0}));
+    scene.framework->ForceUpdate();
+    ZGetGroupCns(group)->SetPositionOffset({0, 9, 0});
+    scene.framework->RequestUpdate();
+    EXPECT_EQ(page.Set("Quad.Pos", "20 0 0"), kZDone);
+    EXPECT_EQ(page.Get("Quad.Pos"), "7 20.00 0.00 0.00");
 }
 
 // Nothing else would tell what follows the things that the page moves.
