@@ -223,6 +223,12 @@ void ListParents(const CZObject& object, std::string* moids) {
 // kZUnknownParam for one that only the object's stream can have named.
 int ReadProperty(CZWebIntegrationMgr* web, CZObject* object, const std::string& property,
                  std::string* answer) {
+    CZFramework* framework = web->GetFramework();
+    // The page may just have moved what a hinge or the like ties it to.
+    const bool isPlace = property == "RelPos" || property == "RelOri" || property == "RelScl";
+    if (isPlace && object->GetKS() && object->GetKS()->GetDrivers().GetCount() > 0 &&
+        !GetGroupConstraint(*object))
+        framework->GetUpdateScheduler()->FinishUpdate();
     for (const Property& known : kProperties) {
         if (!known.get || property != known.name) continue;
         CZParamValue value;
@@ -233,7 +239,6 @@ int ReadProperty(CZWebIntegrationMgr* web, CZObject* object, const std::string& 
         return kZDone;
     }
 
-    const CZFramework* framework = web->GetFramework();
     const char* rest = nullptr;
     const auto startsWith = [&](std::string_view prefix) {
         rest = property.c_str() + prefix.size();

@@ -214,6 +214,13 @@ TEST_F(MacroObjects, AreAtOnceWhereThePagePutsThem) {
     }
 }
 
+TEST_F(MacroObjects, TellWhereAHingeHasPutThem) {
+    EXPECT_EQ(page.Set("ZFunctionAddHinge", "_TO(2)_FROM(0)_RAN(90)"), kZDone);
+    scene.framework.Tick(0.1f);
+    EXPECT_EQ(page.Set("ZMO[0].RelPos", "0 7 0"), kZDone);
+    EXPECT_EQ(page.Get("ZMO[2].RelPos"), "7 15.00 7.00 0.00");
+}
+
 TEST_F(MacroObjects, TakeCommands) {
     EXPECT_EQ(page.Set("ZMO_Select", "1"), kZFailed) << "without a selection";
     scene.framework->EnsureSelectionInfo();
