@@ -155,10 +155,16 @@ int Delete(CZMacroObjectList* list, CZWebIntegrationMgr* web) {
     for (CZObject* object : list->objects) framework->DeleteEntityLater(object);
 
     // A page function that runs inside a tick or an event must not take away what that is working on.
-    if (framework->IsInNestedCall())
-        web->RunAfterCall([framework] { framework->ProcessDeferredDeletions(); });
-    else
+    // Until that has ended they are out of sight, and in nobody's way.
+    if (!framework->IsInNestedCall()) {
         framework->ProcessDeferredDeletions();
+        return kZDone;
+    }
+    for (CZObject* object : list->objects) {
+        object->SetParamBool(kZParamObjectVisible, false);
+        if (CZMacroObjectInfo* info = object->GetMacroObjectInfo()) info->SetFlag(kZMOObstacle, false);
+    }
+    web->RunAfterCall([framework] { framework->ProcessDeferredDeletions(); });
     return kZDone;
 }
 

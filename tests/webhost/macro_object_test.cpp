@@ -272,6 +272,12 @@ TEST_F(MacroObjects, TellWhatCollides) {
     EXPECT_EQ(page.Get("ZMO[3].Colliding"), "7 No") << "both are on the move";
     EXPECT_EQ(page.Set("ZMO_UpdateCollisionStates_Full", "3 4"), kZDone);
     EXPECT_EQ(page.Get("ZMO[4].Colliding"), "7 Yes");
+
+    // A page function that runs inside a tick or an event, where nothing is deleted.
+    const CZFramework::CallScope tick(scene.framework);
+    EXPECT_EQ(page.Set("ZMO_Delete", "3"), kZDone);
+    EXPECT_EQ(page.Set("ZMO_UpdateCollisionStates_Full", "4"), kZDone);
+    EXPECT_EQ(page.Get("ZMO[4].Colliding"), "7 No");
 }
 
 TEST_F(MacroObjects, StickToWhatTheyTouch) {
@@ -303,6 +309,7 @@ TEST_F(MacroObjects, AreDeletedWhenNothingWorksOnThem) {
         const CZFramework::CallScope tick(scene.framework);
         EXPECT_EQ(page.Set("ZMO_Delete", "2"), kZDone);
         EXPECT_EQ(scene.world->GetMacroObject(2), lamp);
+        EXPECT_FALSE(lamp->IsVisible());
     }
     EXPECT_EQ(scene.world->GetMacroObject(2), nullptr);
 }
