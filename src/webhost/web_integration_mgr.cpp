@@ -149,7 +149,11 @@ int CZWebIntegrationMgr::AnswerQuery(const std::string& name, std::string* answe
 static bool GetBatchValue(const CZJsonObject& item, CZString* value) {
     double number = 0;
     bool flag = false;
-    if (item.GetString("value", value) == kZJsonFound) return true;
+    if (item.GetString("value", value) == kZJsonFound) {
+        // The description of a material is full of them. Other escapes stay: paths have single backslashes.
+        value->ReplaceAll("\\\"", "\"");
+        return true;
+    }
     if (item.GetDouble("value", &number) == kZJsonFound) {
         char digits[32];
         const char* end =

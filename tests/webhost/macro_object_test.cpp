@@ -196,6 +196,13 @@ TEST_F(MacroObjects, FollowTheGroupThatHoldsThem) {
     EXPECT_TRUE(state->GetPosition().Equals({3, 7, 0}));
 }
 
+TEST_F(MacroObjects, GetMaterialsFromBatches) {
+    constexpr char kBatch[] =
+        R"([{"cmd":"SetWebParamValue","name":"ZMO[0].Mat[Wood]","value":"{\"Typ\":\"metal\"}"}])";
+    EXPECT_EQ(page.Run(kBatch), R"(7 [{"rc":7}])");
+    EXPECT_EQ(seat->GetMaterial()->GetKind(), kZMaterialMetal);
+}
+
 // What the page asks for next shows them where it has just put them.
 TEST_F(MacroObjects, AreAtOnceWhereThePagePutsThem) {
     scene.AddWindowlessViewer(64, 48);
