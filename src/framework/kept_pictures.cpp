@@ -27,16 +27,17 @@ const Jitter* GetJitter(int passCount) {
 }  // namespace
 
 void ZReadPicture(IZGraphPort3D* port, int pixelType, CZPixelRecord* picture) {
-    CZRect surface;
+    CZRect surface, strip;
     port->GetPortRect(&surface);
+    port->GetStrip(&strip);
     picture->width = std::max(surface.width, 0);
     picture->height = std::max(surface.height, 0);
     picture->pixelType = pixelType;
-    picture->pixels.resize(size_t(picture->width) * size_t(picture->height) *
-                           size_t(ZPixelTypeChannelCount(pixelType)));
+    const size_t rowSize = size_t(picture->width) * size_t(ZPixelTypeChannelCount(pixelType));
+    picture->pixels.resize(rowSize * size_t(picture->height));
     if (picture->pixels.empty()) return;
-    port->ReadPixels(0, 0, picture->width, picture->height, pixelType, kZComponentUByte,
-                     picture->pixels.data(), picture->pixels.size());
+    port->ReadPixels(0, strip.y, strip.width, strip.height, pixelType, kZComponentUByte,
+                     picture->pixels.data() + rowSize * size_t(strip.y), rowSize * size_t(strip.height));
 }
 
 void ZShowPicture(IZGraphPort3D* port, int width, int height, const uint8_t* pixels, int pixelType) {

@@ -1,9 +1,28 @@
 #include "framework/offscreen_viewer.h"
 
+#include <algorithm>
 #include <cfloat>
+#include <cstdlib>
 
 #include "core/status.h"
 #include "framework/viewer_set.h"
+
+namespace {
+
+// What is drawn at once: each pixel takes up to 80 bytes meanwhile.
+constexpr int kStripPixels = 1 << 23;
+
+// Whether there is memory for a picture and its copy. A lack that shows only later can end the program.
+bool HasMemory(int width, int height) {
+    const int64_t pixels = int64_t(std::max(width, 0)) * std::max(height, 0);
+    const int64_t size = pixels * 6 + std::min<int64_t>(pixels, kStripPixels) * 80;
+    void* volatile block = malloc(size_t(size));  // the compiler would leave out a plain one
+    const bool isFound = block != nullptr;
+    free(block);
+    return isFound;
+}
+
+}  // namespace
 
 int CZOffscreenViewer::Init(bool createAxisLabels, CZFramework* framework) {
     int status = CZViewer3D::Init(createAxisLabels, framework);
@@ -13,6 +32,7 @@ int CZOffscreenViewer::Init(bool createAxisLabels, CZFramework* framework) {
 
 int CZOffscreenViewer::AttachBeside(IZGraphPort3D* besidePort, HWND besideWindow, int width, int height,
                                     int minSamples, int maxSamples) {
+    if (!HasMemory(width, height)) return kZFailed;
     m_owner = nullptr;
     m_besidePort = besidePort;
     if (besidePort) {
@@ -20,7 +40,8 @@ int CZOffscreenViewer::AttachBeside(IZGraphPort3D* besidePort, HWND besideWindow
         if (besidePort->HasCapability(kZPortMultisampleBuffer))
             besidePort->SetAntialiasMode(kZAntialiasOffscreen);
     }
-    m_port = m_viewerSet->CreateMemoryPort(besideWindow, width, height, minSamples, maxSamples);
+    const int mostRows = std::max(kStripPixels / std::max(width, 1), 1);
+    m_port = m_viewerSet->CreateMemoryPort(besideWindow, width, height, minSamples, maxSamples, mostRows);
     if (!m_port) return kZFailed;
     m_attachState = m_port->GetKind();
     SetReady();
@@ -34,4 +55,5 @@ void CZOffscreenViewer::Detach() {
     if (m_besidePort) m_besidePort->SetAntialiasMode(m_savedAntialiasMode);
     m_besidePort = nullptr;
     m_attachState = kZDetached;
+    ResetImageCaches();  // a picture can be large, and isn't needed again
 }

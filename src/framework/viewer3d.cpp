@@ -107,8 +107,9 @@ int CZViewer3D::Resize(int width, int height) {
 
 void CZViewer3D::ResetImageCaches() {
     InvalidateAccumulation();
+    m_stillImage.picture = {};
     m_fade.ForgetPicture();
-    m_overlayImage.pixels.clear();
+    m_overlayImage = {};
 }
 
 HWND CZViewer3D::GetWindow() const {

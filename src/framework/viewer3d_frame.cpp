@@ -377,7 +377,8 @@ int CZViewer3D::RenderStill(CZCameraOptions* options, bool fresh, int quality) {
     }
 
     int status = m_port->MakeCurrent();
-    if (!ZFailed(status)) {
+    bool isWhole = ZFailed(status);
+    while (!isWhole) {
         m_port->ResetClipRect();
         InvalidateAccumulation();
         if (accumulates) {
@@ -387,6 +388,7 @@ int CZViewer3D::RenderStill(CZCameraOptions* options, bool fresh, int quality) {
             isTraced ? PaintRayTraced(options, false) : DrawScene(options, false);
             ZReadPicture(m_port, kZPixelRGB, &m_stillImage.picture);
         }
+        isWhole = !m_port->SelectNextStrip();
     }
     m_port->ReleaseCurrent();
     return ZFailed(status) ? status : int(kZDone);

@@ -3,6 +3,7 @@
 // cameras, lights and shapes that give light, materials, images, texts and shared texture buffers.
 #pragma once
 
+#include <climits>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -74,7 +75,9 @@ public:
     IZGraphPort3D* CreateWindowedPort(HWND window, int width, int height, bool hardwareAcceleration,
                                       int minSamples, int maxSamples);
     IZGraphPort3D* CreateWindowlessPort(int width, int height, bool transparentBackground);
-    IZGraphPort3D* CreateMemoryPort(HWND beside, int width, int height, int minSamples, int maxSamples);
+    // With mostRows, the port takes memory for strips of so many rows only.
+    IZGraphPort3D* CreateMemoryPort(HWND beside, int width, int height, int minSamples, int maxSamples,
+                                    int mostRows = INT_MAX);
     int ResizeMemoryPort(IZGraphPort3D* port, HWND beside, int width, int height, int minSamples,
                          int maxSamples);
     void RegisterPort(IZGraphPort3D* port);

@@ -44,11 +44,11 @@ IZGraphPort3D* CZViewerSet::CreateWindowlessPort(int width, int height, bool tra
 }
 
 IZGraphPort3D* CZViewerSet::CreateMemoryPort(HWND beside, int width, int height, int minSamples,
-                                             int maxSamples) {
+                                             int maxSamples, int mostRows) {
     IZGraphPort3D* software;
     GetFirstPorts(nullptr, &software);
     auto port = std::make_unique<CZGraphPortMem_OGL>();
-    int status = port->Init(width, height, software, GetGraphicsSettings());
+    int status = port->Init(width, height, software, GetGraphicsSettings(), mostRows);
     return AddNewPort(std::move(port), status);
 }
 

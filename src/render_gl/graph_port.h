@@ -354,6 +354,10 @@ public:
     virtual void GetPortRect(CZRect* rect) const = 0;
     // How many pixels of the surface, across and up, make one of the picture. The port must be current.
     virtual void SetSampling(int sampling) = 0;
+    // The part of the surface that there is memory for, mostly all of it. A large picture is drawn strip by
+    // strip: go on to the next, and draw everything again, until there is none.
+    virtual void GetStrip(CZRect* rect) const { GetPortRect(rect); }
+    virtual bool SelectNextStrip() { return false; }
     virtual int Resize(int width, int height) = 0;
     virtual void RefreshSizeFromViewport() = 0;
 

@@ -1,5 +1,6 @@
 #include "render_gl/graph_port_contexts.h"
 
+#include <algorithm>
 #include <vector>
 
 #include "core/status.h"
@@ -272,10 +273,11 @@ CZGraphPortMem_OGL::~CZGraphPortMem_OGL() {
 }
 
 int CZGraphPortMem_OGL::Init(int width, int height, IZGraphPort3D* softwareShare,
-                             CZGraphicsSettings& settings) {
+                             CZGraphicsSettings& settings, int mostRows) {
     Close();
+    m_stripHeight = std::min(height, mostRows);
     m_hdc = CreateCompatibleDC(nullptr);
-    HBITMAP bitmap = m_hdc ? CreateBitmap(width, height, UINT(GetDeviceCaps(m_hdc, PLANES)),
+    HBITMAP bitmap = m_hdc ? CreateBitmap(width, m_stripHeight, UINT(GetDeviceCaps(m_hdc, PLANES)),
                                           UINT(GetDeviceCaps(m_hdc, BITSPIXEL)), nullptr)
                            : nullptr;
     if (bitmap) {
@@ -308,6 +310,18 @@ void CZGraphPortMem_OGL::Close() {
     if (m_hdc) DeleteDC(m_hdc);
     m_previousBitmap = nullptr;
     m_hdc = nullptr;
+}
+
+void CZGraphPortMem_OGL::GetStrip(CZRect* rect) const {
+    *rect = {0, m_stripBottom, m_width, std::min(m_stripHeight, m_height - m_stripBottom)};
+}
+
+bool CZGraphPortMem_OGL::SelectNextStrip() {
+    const bool isLast = m_height - m_stripBottom <= m_stripHeight;
+    m_stripBottom = isLast ? 0 : m_stripBottom + m_stripHeight;
+    // The whole picture keeps its place in the view; the surface moves over it.
+    glViewport(0, -m_stripBottom, m_width, m_height);
+    return !isLast;
 }
 
 int CZGraphPortMem_OGL::Resize(int width, int height) {

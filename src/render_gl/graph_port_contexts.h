@@ -5,6 +5,8 @@
 // port shares textures with the one of its kind.
 #pragma once
 
+#include <climits>
+
 #include "render_gl/graph_port_ogl.h"
 
 // Draws into a window, double buffered.
@@ -67,9 +69,13 @@ class CZGraphPortMem_OGL : public CZGraphPort_OGL {
 public:
     ~CZGraphPortMem_OGL() override;
 
-    int Init(int width, int height, IZGraphPort3D* softwareShare, CZGraphicsSettings& settings);
+    // With mostRows, there is memory for a strip of so many rows only.
+    int Init(int width, int height, IZGraphPort3D* softwareShare, CZGraphicsSettings& settings,
+             int mostRows = INT_MAX);
 
     int GetKind() const override { return kZPortMemory; }
+    void GetStrip(CZRect* rect) const override;
+    bool SelectNextStrip() override;
     void Clear(int offscreenKind, bool clearDepth) override;
     int EndFrame(bool present) override;
     void SwapBuffers() override {}
@@ -79,4 +85,5 @@ public:
 
 private:
     HGDIOBJ m_previousBitmap = nullptr;
+    int m_stripHeight = 0;
 };

@@ -62,13 +62,13 @@ void CZGraphPort_OGL::ClearArea(const CZRect& area, bool clearDepth) {
         return;
     }
     if (!area.IsEmpty()) {
-        glScissor(area.x, area.y, area.width, area.height);
+        glScissor(area.x, area.y - m_stripBottom, area.width, area.height);
         glClear(GL_COLOR_BUFFER_BIT | (clearDepth ? GL_DEPTH_BUFFER_BIT : 0));
     }
     if (m_clip.IsEmpty()) {
         glScissor(0, 0, 0, 0);
     } else {
-        glScissor(m_clip.x, m_clip.y, m_clip.width, m_clip.height);
+        glScissor(m_clip.x, m_clip.y - m_stripBottom, m_clip.width, m_clip.height);
     }
     if (m_usesShaders) InvalidateProgramLights();
 }
@@ -83,7 +83,7 @@ int CZGraphPort_OGL::ReadPixels(int x, int y, int width, int height, int pixelTy
         if (m_currentBuffer) {
             m_currentBuffer->ReadPixels(x, y, width, height, pixelType, componentType, buffer, bufferSize);
         } else {
-            glReadPixels(x, y, width, height, GLenum(ZGLBaseFormat(pixelType)),
+            glReadPixels(x, y - m_stripBottom, width, height, GLenum(ZGLBaseFormat(pixelType)),
                          GLenum(ZGLComponentType(componentType)), buffer);
         }
     }

@@ -33,6 +33,18 @@ std::vector<uint8_t> TintPixels(const uint8_t* pixels, int pixelType, size_t cou
     return tinted;
 }
 
+// Frames that are added up are read and drawn in bands: OpenGL keeps copies of what it is given at once.
+int CountBandRows(const CZRect& strip) {
+    constexpr int kBandPixels = 1 << 18;
+    return std::max(kBandPixels / std::max(strip.width, 1), 1);
+}
+
+template <class TUse>
+void ForEachBand(const CZRect& strip, TUse use) {
+    const int most = CountBandRows(strip);
+    for (int row = 0; row < strip.height; row += most) use(row, std::min(most, strip.height - row));
+}
+
 // On the far plane itself, a picture would be lost to rounding or to the depth of an empty frame.
 float KeepInside(float depth) {
     return std::clamp(depth, -0.99999f, 0.99999f);
@@ -242,37 +254,47 @@ void CZGraphPort_OGL::AccumLoad(float value) {
         glAccum(GL_LOAD, value);
         return;
     }
-    size_t count = size_t(std::max(m_width, 0)) * size_t(std::max(m_height, 0)) * 3;
-    if (!m_accumulation) m_accumulation.reset(new (std::nothrow) float[count]);
-    if (!m_accumScratch) m_accumScratch.reset(new (std::nothrow) float[count]);
+    CZRect strip;
+    GetStrip(&strip);
+    const size_t rowSize = size_t(std::max(strip.width, 0)) * 3;
+    if (!m_accumulation)
+        m_accumulation.reset(new (std::nothrow) float[rowSize * size_t(std::max(strip.height, 0))]);
+    if (!m_accumScratch) m_accumScratch.reset(new (std::nothrow) float[rowSize * CountBandRows(strip)]);
     if (!m_accumulation || !m_accumScratch) {
         FreeAccumulation();
         return;
     }
-    ReadPixels(0, 0, m_width, m_height, kZPixelRGB, kZComponentFloat, m_accumulation.get(),
-               count * sizeof(float));
-    if (value == 1) return;
-    for (size_t i = 0; i < count; i++) m_accumulation[i] *= value;
+    ForEachBand(strip, [&](int row, int rows) {
+        float* sum = m_accumulation.get() + rowSize * row;
+        const size_t count = rowSize * rows;
+        ReadPixels(0, strip.y + row, strip.width, rows, kZPixelRGB, kZComponentFloat, sum,
+                   count * sizeof(float));
+        if (value == 1) return;
+        for (size_t i = 0; i < count; i++) sum[i] *= value;
+    });
 }
 
 void CZGraphPort_OGL::Accumulate(float value) {
     if (m_accumUsable) glAccum(GL_ACCUM, value);
     if (m_accumUsable || !m_accumulation) return;
-    size_t count = size_t(m_width) * m_height * 3;
-    ReadPixels(0, 0, m_width, m_height, kZPixelRGB, kZComponentFloat, m_accumScratch.get(),
-               count * sizeof(float));
-    for (size_t i = 0; i < count; i++) m_accumulation[i] += m_accumScratch[i] * value;
+    CZRect strip;
+    GetStrip(&strip);
+    const size_t rowSize = size_t(strip.width) * 3;
+    ForEachBand(strip, [&](int row, int rows) {
+        float* sum = m_accumulation.get() + rowSize * row;
+        const float* frame = m_accumScratch.get();
+        const size_t count = rowSize * rows;
+        ReadPixels(0, strip.y + row, strip.width, rows, kZPixelRGB, kZComponentFloat, m_accumScratch.get(),
+                   count * sizeof(float));
+        for (size_t i = 0; i < count; i++) sum[i] += frame[i] * value;
+    });
 }
 
 void CZGraphPort_OGL::AccumReturn(float value) {
     if (m_accumUsable) glAccum(GL_RETURN, value);
     if (m_accumUsable || !m_accumulation) return;
-    const float* sum = m_accumulation.get();
-    if (value != 1) {
-        size_t count = size_t(m_width) * m_height * 3;
-        for (size_t i = 0; i < count; i++) m_accumScratch[i] = sum[i] * value;
-        sum = m_accumScratch.get();
-    }
+    CZRect strip;
+    GetStrip(&strip);
 
     // Pixels are drawn with the current program and textures: have none.
     SelectProgram(0);
@@ -283,7 +305,18 @@ void CZGraphPort_OGL::AccumReturn(float value) {
     LoadIdentity();
     glRasterPos3f(-1, -1, 0);
     glClear(GL_DEPTH_BUFFER_BIT);
-    glDrawPixels(m_width, m_height, GL_RGB, GL_FLOAT, sum);
+    const auto moveUp = [](int rows) { glBitmap(0, 0, 0, 0, 0, float(rows), nullptr); };
+    if (strip.y > 0) moveUp(strip.y);
+    const size_t rowSize = size_t(strip.width) * 3;
+    ForEachBand(strip, [&](int row, int rows) {
+        const float* sum = m_accumulation.get() + rowSize * row;
+        if (value != 1) {
+            for (size_t i = 0; i < rowSize * rows; i++) m_accumScratch[i] = sum[i] * value;
+            sum = m_accumScratch.get();
+        }
+        glDrawPixels(strip.width, rows, GL_RGB, GL_FLOAT, sum);
+        moveUp(rows);
+    });
 }
 
 void CZGraphPort_OGL::FreeAccumulation() {

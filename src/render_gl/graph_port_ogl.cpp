@@ -83,7 +83,7 @@ int CZGraphPort_OGL::CreateContext(IZGraphPort3D* share) {
 void CZGraphPort_OGL::SetSurfaceSize(int width, int height) {
     m_width = width;
     m_height = height;
-    glViewport(0, 0, width, height);
+    glViewport(0, -m_stripBottom, width, height);
     ResetClipRect();
     FreeAccumulation();
 }
@@ -406,6 +406,7 @@ void CZGraphPort_OGL::ResetToUnused() {
     m_pickNames.clear();
     m_pickPaths.clear();
     m_width = m_height = -1;
+    m_stripBottom = 0;
 }
 
 // ---- Programs

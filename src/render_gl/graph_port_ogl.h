@@ -238,6 +238,7 @@ protected:
     int m_width = -1;
     int m_height = -1;
     int m_sampling = 1;
+    int m_stripBottom = 0;  // the lowest row that there is memory for
     CZRect m_clip;
     CZRect m_effectiveClip;
     unsigned m_capabilities = 0;

@@ -1,7 +1,9 @@
 // The three kinds of ports: their surfaces, their lives and how a windowless picture gets onto a page.
 #include <gtest/gtest.h>
+#include <numeric>
 
 #include "core/status.h"
+#include "image/image_buffer.h"
 #include "platform/gdi.h"
 #include "platform/gdi_object.h"
 #include "platform/system_info.h"
@@ -141,6 +143,30 @@ TEST(MemoryPort, DrawsOutOfSight) {
     DrawFrame(port, 0);
     EXPECT_EQ(CZPicture::FromPort(&port).Count(kRed), 200);
     EXPECT_EQ(port.Init(-1, 5, nullptr, settings), kZFailed);
+}
+
+// Where there is memory for a strip only, everything keeps its place in the picture.
+TEST(MemoryPort, DrawsInStrips) {
+    std::vector<uint8_t> column(20 * 3);
+    std::iota(column.begin(), column.end(), uint8_t(60));
+    const auto draw = [&](int mostRows) {
+        CZGraphicsSettings settings;
+        CZGraphPortMem_OGL port;
+        EXPECT_EQ(port.Init(40, 30, nullptr, settings, mostRows), kZDone);
+        std::vector<uint8_t> pixels(40 * 30 * 3);
+        do {
+            DrawFrame(port, 0);
+            port.DrawPixels(1, 20, column.data(), kZPixelRGB, {0, -0.5f, 0});
+            port.AccumLoad(1);
+            port.AccumReturn(1);
+            CZRect strip;
+            port.GetStrip(&strip);
+            port.ReadPixels(0, strip.y, 40, strip.height, kZPixelRGB, kZComponentUByte,
+                            &pixels[size_t(strip.y) * 40 * 3], size_t(strip.height) * 40 * 3);
+        } while (port.SelectNextStrip());
+        return pixels;
+    };
+    EXPECT_EQ(draw(12), draw(30));
 }
 
 TEST(Ports, LeaveNothingBehind) {

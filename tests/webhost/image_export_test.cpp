@@ -89,6 +89,7 @@ TEST_F(ImageExport, DrawsTheViewInTheSizeThatIsAskedFor) {
         {"(Size=32 24)", 32, 24},
         {"(size=128 96&Sampling=2&OffscreenRender=no&Colour=red)", 128, 96},
         {"(Size=5000 10&Sampling=4)", 5000, 10},
+        {"(Size=1700 1275&Sampling=2)", 1700, 1275},  // drawn in strips
         {"(Size=4096 4&Sampling=2147483647)", 4096, 4},
     };
     for (const auto& test : cases) {
