@@ -84,8 +84,9 @@ protected:
     bool TakeLoaderTurn();
     void RepeatLoader() { m_loaderDue = true; }
 
-    // Properties. Each setter answers false when it comes too late to matter.
-    float GetTargetFrameRate() const;
+    // Properties. Each setter answers false when it comes too late to matter. The engine rounds some of them:
+    // a page reads, and stores, what it has set.
+    float GetTargetFrameRate() const { return m_targetFrameRate; }
     void SetTargetFrameRate(float rate);
     float GetRealFrameRate() const;
     CZColor GetBackgroundColor() const;
@@ -96,7 +97,7 @@ protected:
     bool SetMinSamples(int samples);
     int GetMaxSamples() const { return m_maxSamples; }
     bool SetMaxSamples(int samples);
-    int GetCoreLoad() const;
+    int GetCoreLoad() const { return m_coreLoad; }
     void SetCoreLoad(int percent);
     static bool GetAllowGLSL();
     bool SetAllowGLSL(bool allow);

@@ -14,11 +14,6 @@ constexpr float kHighestRate = 100;
 constexpr int kMostSamples = 256;
 }  // namespace
 
-float CZWebBrowser::GetTargetFrameRate() const {
-    const float period = m_viewer ? m_viewer->GetFramePeriod() : 0;
-    return period > 0 ? 1 / period : m_targetFrameRate;
-}
-
 void CZWebBrowser::SetTargetFrameRate(float rate) {
     // A framework that is made for no frames at all draws only when it is asked to.
     if (!m_framework) m_passive = rate == 0;
@@ -68,10 +63,6 @@ bool CZWebBrowser::SetMaxSamples(int samples) {
     m_maxSamples = std::clamp(samples, 0, kMostSamples);
     m_minSamples = std::min(m_minSamples, m_maxSamples);
     return true;
-}
-
-int CZWebBrowser::GetCoreLoad() const {
-    return m_framework ? m_framework->GetCoreLoad() : m_coreLoad;
 }
 
 void CZWebBrowser::SetCoreLoad(int percent) {

@@ -475,6 +475,19 @@ TEST_F(ControlInPage, KeepsPropertiesWithinTheirLimits) {
     EXPECT_EQ(page.SetProperty("BackgroundColor", "red"), E_INVALIDARG);
 }
 
+TEST_F(ControlInPage, ReadsPropertiesAsTheyWereSetAlsoOnceTheSceneIsThere) {
+    CZPage page(GetSettings("/scene.tks"));
+    ASSERT_EQ(page.Open(), S_OK);
+    ASSERT_EQ(page.Wait(kLongestWait), kZPageLoaded);
+    for (const auto& [name, set] : {std::pair("TargetFrameRate", "30"), std::pair("CoreLoad", "99")}) {
+        EXPECT_EQ(page.SetProperty(name, set), S_OK);
+        std::string value;
+        page.GetProperty(name, &value);
+        EXPECT_EQ(value, set) << name;
+    }
+    EXPECT_TRUE(page.Close());
+}
+
 TEST_F(ControlInPage, HasSomethingToSaveOnceAPropertyIsSet) {
     CZPage page(settings);
     ASSERT_EQ(page.Open(), S_OK);
