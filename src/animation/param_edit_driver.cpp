@@ -6,6 +6,7 @@
 #include "entity/universe_mgr.h"
 
 void CZParamEditDriver::Reset() {
+    UnlinkSlots();
     m_entries.clear();
     m_kept = false;
     CZProcessor::Reset();
@@ -32,6 +33,7 @@ int CZParamEditDriver::Update() {
 
 void CZParamEditDriver::SetEntryCount(int count) {
     MarkLoaded();
+    UnlinkSlots();
     m_entries.clear();
     for (int i = 0; i < count; i++) m_entries.push_back(std::make_unique<Entry>());
 }
@@ -43,8 +45,10 @@ CZParamEditDriver::Entry* CZParamEditDriver::FindEntry(int index) const {
 void CZParamEditDriver::SetEntry(int index, const CZEntityAddr& target, const CZParamValue& value) {
     Entry* entry = FindEntry(index);
     if (!entry) return;
+    UnlinkSlots();
     entry->target.CopyFrom(target);
-    entry->value = value;
+    LinkSlots();
+    SetValue(index, value);
 }
 
 void CZParamEditDriver::SetValue(int index, const CZParamValue& value) {

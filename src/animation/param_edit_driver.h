@@ -25,6 +25,8 @@ public:
     bool IsIdle() const override { return !m_kept; }
     int GetOutputCount() const override { return int(m_entries.size()); }
     CZSlot GetOutput(int slot) const override;
+    // It lives on without an entity that has gone.
+    bool DrivesParam(CZEntity* entity, int paramId) const override { return false; }
     int Update() override;
 
     // Begins anew, with entries that name nothing. Further on, an index without an entry is ignored.

@@ -9,6 +9,7 @@
 #include "core/status.h"
 #include "entity/clock.h"
 #include "framework/input_handler.h"
+#include "framework/stub_processor.h"
 #include "framework/update_scheduler.h"
 #include "geometry/mesh_primitives.h"
 #include "material/material.h"
@@ -269,6 +270,36 @@ TEST(AnimatedScene, EditsOfParametersAreMadeInTheNextPass) {
         EXPECT_EQ(object->GetKS()->GetPosition().x, 7);
         framework->DeleteProcessor(edit);
     }
+}
+
+TEST(AnimatedScene, KeptEditsComeBeforeWhatReadsThem) {
+    TestFramework framework;
+    framework->CreateWorld();
+    CZFullKS* edited = framework.Add<CZNullObject>()->GetKS();
+    CZFullKS* other = framework.Add<CZNullObject>()->GetKS();
+    const auto addStub = [&framework](auto link) {
+        auto* stub = new StubProcessor("", nullptr);
+        stub->SetFramework(framework);
+        stub->MarkLoaded();
+        link(stub);
+        framework->AddProcessor(stub, true);
+    };
+    addStub([&](StubProcessor* writer) { writer->Write(other); });
+    auto* edit = static_cast<CZParamEditDriver*>(framework->CreateProcessor(kZClassParamEditDriver));
+    edit->SetEntryCount(1);
+    CZParamValue value;
+    value.SetFloat(3);
+    edit->SetEntry(0, CZEntityAddr(edited, kZParamKSPositionX), value);
+    edit->KeepAlive();
+    framework->AddProcessor(edit, true);
+    float seen = 0;
+    addStub([&](StubProcessor* reader) {
+        reader->Read(other);
+        reader->Read(edited, kZWholeEntity);
+        reader->onUpdate = [&] { seen = edited->GetPosition().x; };
+    });
+    framework.Tick(0.1f);
+    EXPECT_EQ(seen, 3);
 }
 
 TEST(ShapeMixer, BlendsTheVerticesThatAllHave) {
