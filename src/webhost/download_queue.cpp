@@ -76,7 +76,6 @@ bool CZDownloadQueue::Process() {
     if (m_web->GetHost()) m_web->GetHost()->OnFrameTick();
     if (m_processing || m_page.isHeld || !m_web->GetHost()) return HasWaitingRequest();
     TellWhenEmpty();  // a request may have been withdrawn
-
     return StartWaiting(GetLastSerialId()) || HasWaitingRequest();
 }
 
@@ -184,8 +183,7 @@ void CZDownloadQueue::OnRequestFinished(CZDownloadRequest* request, int status) 
     TellEnd(finished, status);
 
     // What has waited for the end of this one needn't wait for the next tick as well.
-    if (status == kZRequestDone && !m_processing)
-        m_web->RunAfterCall([this, lastSerialId] { StartWaiting(lastSerialId); });
+    if (!m_processing) m_web->RunAfterCall([this, lastSerialId] { StartWaiting(lastSerialId); });
 }
 
 void CZDownloadQueue::CancelRequest(CZDownloadRequest* request) {

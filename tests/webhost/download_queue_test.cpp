@@ -137,9 +137,12 @@ TEST_F(DownloadQueue, GoesOnAtTheEndOfADownload) {
     };
     Request("a.png");
     manager->ProcessDownloadQueue();
-    Request("a.png");
-    manager->GetDownloads().OnRequestFinished(started, kZRequestDone);
-    EXPECT_THAT(page.started, ElementsAre("a.png", "a.png"));
+    for (const int end : {kZRequestDone, kZRequestFailed}) {
+        page.started.clear();
+        Request("a.png");
+        manager->GetDownloads().OnRequestFinished(started, end);
+        EXPECT_THAT(page.started, ElementsAre("a.png")) << end;
+    }
 }
 
 TEST_F(DownloadQueue, ForgetsRequestersThatGoAway) {
