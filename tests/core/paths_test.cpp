@@ -186,8 +186,11 @@ TEST(ScriptCall, IsOneCallWithPlainArguments) {
          })
         EXPECT_FALSE(ZIsScriptCall(script)) << script;
     EXPECT_FALSE(ZIsScriptCall(nullptr));
+    EXPECT_FALSE(ZIsScriptCall(("Go(" + std::string(1000000, '[')).c_str()));
+}
+
+TEST(ScriptCall, HasAnyArgumentsWhenThePageHasSetIt) {
     EXPECT_TRUE(ZIsPageCallback(" Loaded ( {a: 1}, b[0], f('x') ) ; "));
     for (const char* script : {"", "Go", "Go(", "go(1)", "a.Go(1)", "Go(1) + 1", "Go(1);;"})
         EXPECT_FALSE(ZIsPageCallback(script)) << script;
-    EXPECT_FALSE(ZIsScriptCall(("Go(" + std::string(1000000, '[')).c_str()));
 }
