@@ -143,7 +143,8 @@ void CZProcessorGraph::RemoveProcessor(CZProcessor* processor) {
         m_pending = nullptr;
         m_held = false;
     }
-    if (processor->IsIdle()) std::erase(m_heldProcessors, processor);
+    std::replace(m_heldProcessors.begin(), m_heldProcessors.end(), processor,
+                 static_cast<CZProcessor*>(nullptr));
     if (!m_deferred.empty())
         std::erase_if(m_deferred,
                       [processor](const Deferred& entry) { return entry.processor == processor; });
@@ -351,7 +352,7 @@ void CZProcessorGraph::TakeFromOrder(CZPDGNode* node) {
 
 void CZProcessorGraph::EvaluateNodes(IZUniverseMgr* framework, bool subStep) {
     const bool interactive = framework->IsInteractive();
-    if (m_pending && !m_pending->GetGraphNode() && !m_held) EvaluatePending(framework);
+    if (!m_held) EvaluatePending(framework);
     if (!m_sorted) Sort();
     if (!m_suspensionApplied && m_pending && m_pending->IsController() && !m_held) SuspendConflicting();
 

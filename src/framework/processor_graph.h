@@ -113,6 +113,7 @@ private:
 
     // Manipulation (processor_graph_manipulation.cpp).
     void EvaluatePending(IZUniverseMgr* framework);
+    void Manipulate(IZUniverseMgr* framework);
     void SuspendConflicting();
     void ResumeSuspended();
     void FindPoseOwners();
@@ -151,7 +152,7 @@ private:
     std::vector<Release> m_releases;  // the nodes whose successors Place is going through
 
     CZProcessor* m_pending = nullptr;
-    std::vector<CZProcessor*> m_heldProcessors;  // further idle ones, deleted after the next evaluation
+    std::vector<CZProcessor*> m_heldProcessors;  // further idle ones until the next evaluation; null: gone
     bool m_held = false;
     bool m_suspensionApplied = false;
     std::vector<CZPDGNode*> m_poseOwners;  // fed by the pending processor

@@ -2,6 +2,7 @@
 // with it, frees its object from constraints that no longer hold, and has the others take over the new
 // relation.
 #include <algorithm>
+#include <utility>
 
 #include "core/flex_array.h"
 #include "core/status.h"
@@ -19,19 +20,29 @@ bool WantsUpdate(CZProcessor* processor) {
 
 }  // namespace
 
+// The user's hand goes first. Each edit that came meanwhile then takes its place for a moment.
 void CZProcessorGraph::EvaluatePending(IZUniverseMgr* framework) {
+    if (m_pending && !m_pending->GetGraphNode()) Manipulate(framework);
+    const auto changePlaces = [this](size_t held) {
+        std::swap(m_pending, m_heldProcessors[held]);
+        m_interactionSetValid = false;
+        ForgetPoseOwners();
+    };
+    for (size_t i = 0; i < m_heldProcessors.size(); ++i) {
+        changePlaces(i);
+        if (m_pending) Manipulate(framework);
+        changePlaces(i);
+    }
+}
+
+void CZProcessorGraph::Manipulate(IZUniverseMgr* framework) {
     CZProcessor* pending = m_pending;
     if (!WantsUpdate(pending)) return;
 
     // The update may delete the processor.
-    int result = pending->Update();
+    const int result = pending->Update();
     if (m_pending != pending) return;
     pending->SetUpdateRequested(false);
-    for (size_t i = 0; i < m_heldProcessors.size(); ++i) {
-        CZProcessor* held = m_heldProcessors[i];
-        result = held->Update();
-        if (i < m_heldProcessors.size() && m_heldProcessors[i] == held) held->SetUpdateRequested(false);
-    }
 
     // The poses follow at once, so that the others see them.
     if (!m_poseOwnersValid) FindPoseOwners();
@@ -83,7 +94,6 @@ void CZProcessorGraph::FindPoseOwners() {
         }
     };
     addOwnersFedBy(m_pending);
-    for (const CZProcessor* held : m_heldProcessors) addOwnersFedBy(held);
     m_poseOwnersValid = true;
 }
 
@@ -170,6 +180,6 @@ void CZProcessorGraph::DeleteTransientProcessors(IZUniverseMgr* framework) {
     while (!m_heldProcessors.empty()) {
         CZProcessor* held = m_heldProcessors.front();
         m_heldProcessors.erase(m_heldProcessors.begin());
-        framework->DeleteProcessor(held);
+        if (held) framework->DeleteProcessor(held);
     }
 }

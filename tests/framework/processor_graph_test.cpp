@@ -230,6 +230,34 @@ TEST_F(ProcessorGraph, RunsTheUsersHandFirst) {
     EXPECT_EQ(Run(), "other group mixer");
 }
 
+// Its drag goes on while the mouse rests, or has a place in the order.
+TEST_F(ProcessorGraph, MakesEditsBesideTheUsersHand) {
+    CZIOEntity* pose = MakeEntity();
+    StubProcessor* mixer = Make("mixer");
+    mixer->poseOwner = true;
+    mixer->Write(pose);
+    StubProcessor* group = Make("group");
+    group->groupConstraint = true;
+    group->Write(mixer, 7);
+    Add(mixer);
+    Add(group);
+    for (const bool scheduled : {false, true}) {
+        StubProcessor* hand = Make("hand");
+        hand->interactive = true;
+        hand->needsUpdate = false;
+        hand->SetScheduled(scheduled);
+        Add(hand);
+        Run();
+        StubProcessor* edit = Make("edit");
+        edit->interactive = edit->idle = true;
+        edit->Write(mixer, 7);
+        Add(edit);
+        EXPECT_EQ(Run(), "edit mixer ?group mixer group");
+        EXPECT_EQ(m_graph.GetPendingProcessor(), hand);
+        m_graph.RemoveProcessor(hand);
+    }
+}
+
 TEST_F(ProcessorGraph, DeletesOneShotProcessorsAfterTheirPass) {
     for (const char* name : {"first", "second"}) {
         StubProcessor* edit = Make(name);
