@@ -49,7 +49,7 @@ void ShootRays(benchmark::State& state, bool tree, EQuery query) {
     const CZKdTreeParams params;
     CZKdTreeBuildBuffers buffers;
     buffers.Reserve(mesh.GetTriangleCount(), 0);
-    if (tree) mesh.PrepareKdTree(true, &params, &buffers, nullptr);
+    if (tree) mesh.PrepareKdTree(true, &params, &buffers);
 
     const std::vector<CZRTRay> rays = MakeRays(n);
     CZKdTreeTraversalState traversal;
@@ -74,15 +74,15 @@ void BuildTree(benchmark::State& state) {
     const CZKdTreeParams params;
     CZKdTreeBuildBuffers buffers;
     buffers.Reserve(mesh.GetTriangleCount(), 0);
-    CZKdTreeBuildStats stats;
     for (auto _ : state) {
         mesh.ReleaseKdTree();
-        stats.Reset();
-        mesh.PrepareKdTree(true, &params, &buffers, &stats);
+        mesh.PrepareKdTree(true, &params, &buffers);
     }
+    const CZKdTreeBuildStats& stats = mesh.GetKdTree()->GetBuildStats();
     state.SetItemsProcessed(state.iterations() * mesh.GetTriangleCount());
     state.counters["bytes a triangle"] = double(stats.memoryUsed) / mesh.GetTriangleCount();
     state.counters["depth"] = stats.maxDepth;
+    state.counters["fill"] = stats.GetAverageFill();
 }
 BENCHMARK(BuildTree)->Arg(70)->Arg(707)->Unit(benchmark::kMillisecond);
 

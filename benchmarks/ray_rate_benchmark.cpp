@@ -93,15 +93,13 @@ void BuildBallTree(benchmark::State& state) {
     CZMeshSurface* ball = GetBall();
     CZGeometryAccess access(ball, kForRays);
     const CZKdTreeParams params;
-    CZKdTreeBuildStats stats;
     for (auto _ : state) {
         CZKdTreeBuildBuffers buffers;
         buffers.Reserve(ball->GetTriangleCount(), 0);
         ball->ReleaseKdTree();
-        stats.Reset();
-        ball->PrepareKdTree(true, &params, &buffers, &stats);
+        ball->PrepareKdTree(true, &params, &buffers);
     }
-    state.counters["MB"] = double(stats.memoryUsed) / 1e6;
+    state.counters["MB"] = double(ball->GetKdTree()->GetBuildStats().memoryUsed) / 1e6;
 }
 BENCHMARK(BuildBallTree)->Unit(benchmark::kMillisecond);
 
@@ -111,7 +109,7 @@ void TraceTree(benchmark::State& state, ERays kind) {
         const CZKdTreeParams params;
         CZKdTreeBuildBuffers buffers;
         buffers.Reserve(GetBall()->GetTriangleCount(), 0);
-        GetBall()->PrepareKdTree(true, &params, &buffers, nullptr);
+        GetBall()->PrepareKdTree(true, &params, &buffers);
         return GetBall();
     }();
     CZMeshSurface* ball = const_cast<CZMeshSurface*>(ready);

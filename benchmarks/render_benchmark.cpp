@@ -36,15 +36,20 @@ void RenderBall(benchmark::State& state) {
     // The first render builds the tree.
     scene.Render();
     CZRTStats sum;
+    CZKdTreeTraversalStats rays;
     for (auto _ : state) {
         scene.camera->GetKS()->MarkChanged();
         scene.Render();
         sum.Merge(scene.controller.GetStats());
+        rays.Merge(scene.controller.GetTraversalStats());
     }
     const auto runs = double(state.iterations());
     state.counters["photons"] = sum.lightTracingTime / runs;
     state.counters["brightness"] = sum.toneMappingTime / runs;
     state.counters["samples"] = sum.shadingTime / runs;
+    state.counters["rays a pixel"] = double(rays.otherRays.rays + rays.shadowRays.rays) /
+                                     (runs * double(scene.controller.GetPixelCount()));
+    state.counters["nodes a ray"] = rays.otherRays.GetAverageNodes();
 }
 BENCHMARK(RenderBall)->Arg(1)->Arg(8)->Unit(benchmark::kMillisecond)->UseRealTime();
 

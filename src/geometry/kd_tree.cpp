@@ -281,6 +281,7 @@ void CZKdTree::Reset() {
     m_triangleGroups.clear();
     m_objects.clear();
     m_depth = 0;
+    m_buildStats = {};
     m_bounds.Clear();
     m_clipBox.Clear();
 }

@@ -30,7 +30,7 @@ struct CZKdTreeParams {
     float emptyBonus = 0.2f;
 };
 
-// Gathered by each worker and merged after a pass; nothing depends on them.
+// How trees came out; nothing depends on it.
 struct CZKdTreeBuildStats {
     int treeCount = 0;
     unsigned buildTimeMs = 0;
@@ -45,22 +45,25 @@ struct CZKdTreeBuildStats {
     int64_t leaves = 0;
     std::vector<unsigned> leafSizes;  // how many leaves hold i primitives
 
-    void Reset() { *this = CZKdTreeBuildStats(); }
     void Merge(const CZKdTreeBuildStats& other);
+    double GetAverageDepth() const { return treeCount ? double(depthSum) / treeCount : 0; }
+    double GetAverageFill() const { return treeCount ? fillSum / treeCount : 0; }
 };
 
-// A ray that goes on from the scene tree into a mesh's tree counts in both.
+// Each worker counts for itself; the counts are added up after a pass. A ray that goes on from the scene tree
+// into a mesh's tree counts in both.
 struct CZKdTreeTraversalStats {
     struct Counts {
         int64_t rays = 0;
         int64_t nodes = 0;
         int64_t interiorNodes = 0;
         int64_t leaves = 0;
+
+        double GetAverageNodes() const { return rays ? double(nodes) / double(rays) : 0; }
     };
     Counts shadowRays;
     Counts otherRays;
 
-    void Reset() { *this = CZKdTreeTraversalStats(); }
     void Merge(const CZKdTreeTraversalStats& other);
 };
 
@@ -128,11 +131,9 @@ public:
 
     // Both answer the number of nodes. The triangles' positions must be up to date. Nothing is built when
     // the buffers hold fewer primitives than there are. An object's index in hits is its place in the list.
-    // The statistics may be null.
-    int BuildOverTriangles(const CZKdTreeParams& params, CZKdTreeBuildBuffers* buffers,
-                           CZKdTreeBuildStats* stats);
+    int BuildOverTriangles(const CZKdTreeParams& params, CZKdTreeBuildBuffers* buffers);
     int BuildOverObjects(std::vector<CZKdTreeObject> objects, const CZKdTreeParams& params,
-                         CZKdTreeBuildBuffers* buffers, CZKdTreeBuildStats* stats);
+                         CZKdTreeBuildBuffers* buffers);
 
     // Closest hit and any hit. A hit shortens the ray's best distance and fills the hit record, which the
     // any-hit queries can do without. The ray's side mode decides which faces of single-sided meshes are
@@ -157,6 +158,7 @@ public:
     bool IsEmpty() const { return m_nodes.size() <= 1; }
     int GetDepth() const { return m_depth; }
     const CZBox3D& GetBounds() const { return m_bounds; }
+    const CZKdTreeBuildStats& GetBuildStats() const { return m_buildStats; }
 
 private:
     // Two words. Interior: the index of the first child and the split axis; the split position. The second
@@ -211,4 +213,5 @@ private:
     CZBox3D m_bounds;
     CZBox3D m_clipBox;  // a little larger, so that rays along a face aren't lost
     const CZMeshSurface* m_mesh = nullptr;
+    CZKdTreeBuildStats m_buildStats;
 };

@@ -104,7 +104,7 @@ public:
     // Primitives without a proper box can't be hit and are left out.
     void Add(int primitive, const CZBox3D& box);
     // Answers the number of nodes.
-    int Build(CZKdTreeBuildStats* stats);
+    int Build();
 
 private:
     // The part of an event list that belongs to a node.
@@ -141,12 +141,16 @@ private:
     NodeEvents m_all;
     size_t m_tops[3] = {0, 0, 0};  // where the free room in each list begins
     const std::chrono::steady_clock::time_point m_start = std::chrono::steady_clock::now();
-    CZKdTreeBuildStats m_stats;  // of this tree alone
+    CZKdTreeBuildStats& m_stats;
 };
 
 CZKdTree::Builder::Builder(CZKdTree* tree, const CZKdTreeParams& params, CZKdTreeBuildBuffers* buffers,
                            int primitives)
-    : m_tree(tree), m_params(params), m_events(buffers->m_events), m_sides(buffers->m_sides) {
+    : m_tree(tree),
+      m_params(params),
+      m_events(buffers->m_events),
+      m_sides(buffers->m_sides),
+      m_stats(tree->m_buildStats) {
     const int depth = params.maxDepth > 0 ? int(std::min(params.maxDepth, 1000u)) : GetUsualDepth(primitives);
     m_depthLimit = std::min({depth, buffers->m_depth, CZKdTreeTraversalState::kMaxDepth});
 }
@@ -166,7 +170,7 @@ void CZKdTree::Builder::Add(int primitive, const CZBox3D& box) {
     }
 }
 
-int CZKdTree::Builder::Build(CZKdTreeBuildStats* stats) {
+int CZKdTree::Builder::Build() {
     if (m_all.primitives == 0) return 0;
     for (int a = 0; a < 3; a++) {
         m_all.axes[a] = {0, m_tops[a]};
@@ -189,20 +193,17 @@ int CZKdTree::Builder::Build(CZKdTreeBuildStats* stats) {
     m_tree->m_leafPrimitives.shrink_to_fit();
     if (m_tree->m_mesh) m_tree->PackTriangles();
 
-    if (stats) {
-        const auto time = std::chrono::steady_clock::now() - m_start;
-        m_stats.treeCount = 1;
-        m_stats.buildTimeMs = unsigned(std::chrono::duration_cast<std::chrono::milliseconds>(time).count());
-        m_stats.memoryUsed =
-            int64_t(m_tree->m_nodes.size() * sizeof(Node) + m_tree->m_leafPrimitives.size() * sizeof(int) +
-                    m_tree->m_triangleGroups.size() * sizeof(TriangleGroup) +
-                    m_tree->m_objects.size() * sizeof(CZKdTreeObject));
-        m_stats.maxDepth = m_tree->m_depth;
-        m_stats.depthSum = m_tree->m_depth;
-        m_stats.fillSum = double(m_stats.interiorNodes) / (std::exp2(double(m_tree->m_depth)) - 1);
-        m_stats.minFill = m_stats.maxFill = float(m_stats.fillSum);
-        stats->Merge(m_stats);
-    }
+    const auto time = std::chrono::steady_clock::now() - m_start;
+    m_stats.treeCount = 1;
+    m_stats.buildTimeMs = unsigned(std::chrono::duration_cast<std::chrono::milliseconds>(time).count());
+    m_stats.memoryUsed =
+        int64_t(m_tree->m_nodes.size() * sizeof(Node) + m_tree->m_leafPrimitives.size() * sizeof(int) +
+                m_tree->m_triangleGroups.size() * sizeof(TriangleGroup) +
+                m_tree->m_objects.size() * sizeof(CZKdTreeObject));
+    m_stats.maxDepth = m_tree->m_depth;
+    m_stats.depthSum = m_tree->m_depth;
+    m_stats.fillSum = double(m_stats.interiorNodes) / (std::exp2(double(m_tree->m_depth)) - 1);
+    m_stats.minFill = m_stats.maxFill = float(m_stats.fillSum);
     return int(m_tree->m_nodes.size() - kRoot);
 }
 
@@ -370,8 +371,7 @@ void CZKdTree::Builder::Distribute(const NodeEvents& events, const Split& split,
 
 // ---- Building
 
-int CZKdTree::BuildOverTriangles(const CZKdTreeParams& params, CZKdTreeBuildBuffers* buffers,
-                                 CZKdTreeBuildStats* stats) {
+int CZKdTree::BuildOverTriangles(const CZKdTreeParams& params, CZKdTreeBuildBuffers* buffers) {
     Reset();
     const int count = m_mesh ? m_mesh->GetTriangleCount() : 0;
     if (count == 0 || count > buffers->GetCapacity()) return 0;
@@ -386,11 +386,11 @@ int CZKdTree::BuildOverTriangles(const CZKdTreeParams& params, CZKdTreeBuildBuff
         box.max.SetMax(m_mesh->GetPosition(v[2]));
         builder.Add(t, box);
     }
-    return builder.Build(stats);
+    return builder.Build();
 }
 
 int CZKdTree::BuildOverObjects(std::vector<CZKdTreeObject> objects, const CZKdTreeParams& params,
-                               CZKdTreeBuildBuffers* buffers, CZKdTreeBuildStats* stats) {
+                               CZKdTreeBuildBuffers* buffers) {
     Reset();
     const int count = int(objects.size());
     if (count == 0 || count > buffers->GetCapacity()) return 0;
@@ -399,5 +399,5 @@ int CZKdTree::BuildOverObjects(std::vector<CZKdTreeObject> objects, const CZKdTr
     Builder builder(this, params, buffers, count);
     for (int i = 0; i < count; i++)
         if (m_objects[i].mesh && !m_objects[i].box.IsEmpty()) builder.Add(i, m_objects[i].box);
-    return builder.Build(stats);
+    return builder.Build();
 }

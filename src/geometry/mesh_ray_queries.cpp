@@ -11,20 +11,20 @@
 
 // ---- The tree
 
-void CZMeshSurface::PrepareKdTree(bool buildNow, const CZKdTreeParams* params, CZKdTreeBuildBuffers* buffers,
-                                  CZKdTreeBuildStats* stats) {
+void CZMeshSurface::PrepareKdTree(bool buildNow, const CZKdTreeParams* params,
+                                  CZKdTreeBuildBuffers* buffers) {
     // A mesh that will be built again may grow, so it keeps the parameters whatever its size.
     const bool large = params && unsigned(GetTriangleCount()) >= params->minPrimsPerTree;
     m_kdTreeParams.reset();
     if (large || (params && IsGenerated() && !m_frozen))
         m_kdTreeParams = std::make_unique<const CZKdTreeParams>(*params);
-    if (buildNow && !m_kdTree && large) BuildKdTree(buffers, stats);
+    if (buildNow && !m_kdTree && large) BuildKdTree(buffers);
 }
 
-void CZMeshSurface::BuildKdTree(CZKdTreeBuildBuffers* buffers, CZKdTreeBuildStats* stats) {
+void CZMeshSurface::BuildKdTree(CZKdTreeBuildBuffers* buffers) {
     m_kdTree = std::make_unique<CZKdTree>();
     m_kdTree->SetMesh(this);
-    m_kdTree->BuildOverTriangles(*m_kdTreeParams, buffers, stats);
+    m_kdTree->BuildOverTriangles(*m_kdTreeParams, buffers);
     // Buffers that are too small build nothing. The triangles are then tested one by one.
     if (m_kdTree->IsEmpty()) ReleaseKdTree();
 }
@@ -48,7 +48,7 @@ void CZMeshSurface::BuildMissingKdTree() {
     if (m_kdTree || !m_kdTreeParams || unsigned(GetTriangleCount()) < m_kdTreeParams->minPrimsPerTree) return;
     CZKdTreeBuildBuffers buffers;
     buffers.Reserve(GetTriangleCount(), int(m_kdTreeParams->maxDepth));
-    BuildKdTree(&buffers, nullptr);
+    BuildKdTree(&buffers);
 }
 
 bool CZMeshSurface::IntersectRay(CZRTRay* ray, CZRTPixelHit* hit, CZKdTreeTraversalState* state) {

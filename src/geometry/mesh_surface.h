@@ -38,7 +38,6 @@ class CZKdTreeBuildBuffers;
 class CZKdTreeTraversalState;
 class CZUVProjection;
 struct CZHitAttributes;
-struct CZKdTreeBuildStats;
 struct CZKdTreeParams;
 struct CZMeshTopologyBuild;
 struct CZRTPixelHit;
@@ -359,8 +358,7 @@ public:
 
     // Gives the mesh the parameters by which its tree is built, and builds the tree at once when asked.
     // Different meshes may be prepared by different workers at once.
-    void PrepareKdTree(bool buildNow, const CZKdTreeParams* params, CZKdTreeBuildBuffers* buffers,
-                       CZKdTreeBuildStats* stats);
+    void PrepareKdTree(bool buildNow, const CZKdTreeParams* params, CZKdTreeBuildBuffers* buffers);
     void ReleaseKdTree();
     void ReleaseKdTreeSettings();
     const CZKdTree* GetKdTree() const { return m_kdTree.get(); }
@@ -498,7 +496,7 @@ protected:
     void AddEdgeLine(CZIndexBuffer* lines, int halfEdge) const;
 
     // Ray queries, in mesh_ray_queries.
-    void BuildKdTree(CZKdTreeBuildBuffers* buffers, CZKdTreeBuildStats* stats);
+    void BuildKdTree(CZKdTreeBuildBuffers* buffers);
     void BuildMissingKdTree();
     bool CanHit(const CZRTRay& ray, int triangle) const;
     bool TestTriangle(CZRTRay* ray, int triangle, CZRTPixelHit* hit) const;

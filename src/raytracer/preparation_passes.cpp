@@ -68,8 +68,7 @@ void CZRTController::PassLayers() {
 
 void CZRTController::PassKdTrees() {
     if (m_stale.sceneTree) {
-        m_sceneTreeStats.Reset();
-        m_copy.BuildSceneTree(&m_threads->GetWorker(0).buildBuffers, &m_sceneTreeStats);
+        m_copy.BuildSceneTree(&m_threads->GetWorker(0).buildBuffers);
         m_threads->GetWorker(0).buildBuffers.Release();
         m_copy.RecordPoses();
         m_stale.sceneTree = false;
@@ -85,20 +84,22 @@ void CZRTController::BuildMeshTrees() {
     m_queue.Reserve(int(meshes.size()));
     for (size_t i = 0; i < meshes.size(); i++) m_queue.Push(int(i));
 
-    for (int i = 0; i < m_workerCount; i++) m_threads->GetWorker(i).buildStats.Reset();
     ZRunRTWorkers(std::min(m_workerCount, int(meshes.size())), [&](int index) {
         CZRTWorker& worker = m_threads->GetWorker(index);
         for (int item; m_queue.Pop(&item);) {
             CZMeshSurface* mesh = meshes[item]->GetMesh();
             worker.buildBuffers.Reserve(mesh->GetTriangleCount(), 0);
-            mesh->PrepareKdTree(true, &kMeshTreeParams, &worker.buildBuffers, &worker.buildStats);
+            mesh->PrepareKdTree(true, &kMeshTreeParams, &worker.buildBuffers);
             meshes[item]->positionCount = mesh->GetPositionChangeCount();
             meshes[item]->topologyCount = mesh->GetTopologyChangeCount();
         }
         worker.buildBuffers.Release();
     });
-    m_meshTreeStats.Reset();
-    for (int i = 0; i < m_workerCount; i++) m_meshTreeStats.Merge(m_threads->GetWorker(i).buildStats);
+
+    // Meshes that have kept their trees count, too.
+    m_meshTreeStats = {};
+    for (const auto& mesh : meshes)
+        if (const CZKdTree* tree = mesh->GetMesh()->GetKdTree()) m_meshTreeStats.Merge(tree->GetBuildStats());
 }
 
 // ---- 3: the lights
@@ -159,7 +160,11 @@ void CZRTController::PassLightTracing() {
     }
     m_stats.lightTracingTime += start.GetAgeMs();
     if (m_subState <= int(lights.size())) return;
-    if (traces) m_lightCache.Finish(m_settings);
+    if (traces) {
+        const CZTimeStamp traced = CZTimeStamp::Now();
+        m_lightCache.Finish(m_settings);
+        m_stats.cacheUpdateTime += traced.GetAgeMs();
+    }
     m_stale.brightness |= m_stale.lightCache;
     m_stale.lightCache = false;
     AdvanceState();

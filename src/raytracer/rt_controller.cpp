@@ -47,6 +47,9 @@ void CZRTController::Unbind() {
     m_stale.MarkEverything();
     m_sampleTable.clear();
     m_threads.reset();
+    m_stats = {};
+    m_traversalStats = {};
+    m_meshTreeStats = {};
     m_scene = nullptr;
 }
 
@@ -228,7 +231,8 @@ void CZRTController::CheckDeadline() {
 // ---- Progress
 
 void CZRTController::EstimateWork() {
-    m_stats.Reset(true);
+    m_stats = {};
+    m_traversalStats = {};
     const int64_t tiles = m_tiles.GetCount();
     m_mainSteps = m_tiles.HasFlags(kZTileTrace) ? 60 : 20;
     m_stats.stepsTotal = m_mainSteps * tiles;
@@ -261,21 +265,26 @@ void CZRTController::RunWorkers(const std::function<void(CZRTWorker*)>& run) {
         BindWorker(worker);
         run(worker);
     });
-    MergeWorkerStats();
+}
+
+void CZRTController::ResetWorkerStats() {
+    for (int i = 0; i < m_threads->GetCount(); i++) {
+        m_threads->GetWorker(i).context.stats = {};
+        m_threads->GetWorker(i).traversal.stats = {};
+    }
 }
 
 void CZRTController::MergeWorkerStats() {
     for (int i = 0; i < m_threads->GetCount(); i++) {
-        CZRTStats& stats = m_threads->GetWorker(i).context.stats;
-        m_stats.Merge(stats);
-        stats.Reset(true);
+        m_stats.Merge(m_threads->GetWorker(i).context.stats);
+        m_traversalStats.Merge(m_threads->GetWorker(i).traversal.stats);
     }
 }
 
 // ---- Statistics
 
 size_t CZRTController::GetKdTreeBytes() const {
-    return size_t(m_sceneTreeStats.memoryUsed + m_meshTreeStats.memoryUsed);
+    return size_t(GetSceneTreeStats().memoryUsed + m_meshTreeStats.memoryUsed);
 }
 
 void CZRTController::AppendToneMapStatus(CZString* text) const {

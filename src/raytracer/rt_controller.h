@@ -129,9 +129,16 @@ public:
     // For the statistics line.
     unsigned GetRenderTime() const { return m_stats.totalTime; }  // milliseconds spent on the present render
     unsigned GetElapsedTime() const { return m_stats.elapsedTime; }  // milliseconds since it began
-    const CZRTStats& GetStats() const { return m_stats; }
     size_t GetKdTreeBytes() const;
     void AppendToneMapStatus(CZString* text) const;
+
+    // What the present render has cost. Pixels are those of the part that is rendered; rays count from the
+    // main samples on.
+    const CZRTStats& GetStats() const { return m_stats; }
+    const CZKdTreeTraversalStats& GetTraversalStats() const { return m_traversalStats; }
+    const CZKdTreeBuildStats& GetSceneTreeStats() const { return m_copy.GetSceneTree().GetBuildStats(); }
+    const CZKdTreeBuildStats& GetMeshTreeStats() const { return m_meshTreeStats; }
+    int64_t GetPixelCount() const { return m_tiles.GetBox().GetPixelCount(); }
 
 private:
     // Places in the film, -1 for none.
@@ -172,6 +179,7 @@ private:
     // ---- Workers
     void RunWorkers(const std::function<void(CZRTWorker*)>& run);
     void BindWorker(CZRTWorker* worker);
+    void ResetWorkerStats();
     void MergeWorkerStats();
 
     // ---- Preparation (preparation_passes)
@@ -265,7 +273,6 @@ private:
     // The scene as it was taken over.
     CZRTSceneCopy m_copy;
     CZRTLightCache m_lightCache;
-    CZKdTreeBuildStats m_sceneTreeStats;
     CZKdTreeBuildStats m_meshTreeStats;
 
     // The samples of a multi-pass render.
@@ -290,6 +297,7 @@ private:
     CZTimeStamp m_deadline;
     CZTimeStamp m_startTime;
     CZRTStats m_stats;
+    CZKdTreeTraversalStats m_traversalStats;
     bool m_toneMapperOnly = false;
     // Steps of progress for each tile, as they were planned.
     int m_mainSteps = 0;

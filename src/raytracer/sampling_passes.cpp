@@ -22,6 +22,7 @@ void CZRTController::LaunchTiles(const std::function<bool(CZRTWorker*)>& renderT
     const int count = m_tiles.GetCount();
     int64_t launchSize = kTilesPerWorker * m_workerCount;
     const CZTimeStamp start = CZTimeStamp::Now();
+    ResetWorkerStats();
     while (!m_timedOut && m_nextItem < count) {
         const CZTimeStamp launchStart = CZTimeStamp::Now();
         const int end = int(std::min<int64_t>(m_nextItem + launchSize, count));
@@ -57,6 +58,7 @@ void CZRTController::LaunchTiles(const std::function<bool(CZRTWorker*)>& renderT
         const CZTimeStamp now = CZTimeStamp::Now();
         if (!m_timedOut && now.ElapsedMs(launchStart) < m_deadline.ElapsedMs(now) / 4) launchSize *= 2;
     }
+    MergeWorkerStats();
     m_stats.shadingTime += start.GetAgeMs();
 }
 

@@ -165,7 +165,7 @@ bool CZRTSceneCopy::TakeOtherShadows() {
     return changed;
 }
 
-void CZRTSceneCopy::BuildSceneTree(CZKdTreeBuildBuffers* buffers, CZKdTreeBuildStats* stats) {
+void CZRTSceneCopy::BuildSceneTree(CZKdTreeBuildBuffers* buffers) {
     m_sceneTree.Reset();
     std::vector<CZObject*> objects;
     for (const auto& shape : m_shapes) {
@@ -186,7 +186,7 @@ void CZRTSceneCopy::BuildSceneTree(CZKdTreeBuildBuffers* buffers, CZKdTreeBuildS
     params.intersectionCost = 20;
     if (!objects.empty()) {
         buffers->Reserve(int(objects.size()), int(params.maxDepth));
-        m_sceneTree.BuildOverObjects(std::move(placed), params, buffers, stats);
+        m_sceneTree.BuildOverObjects(std::move(placed), params, buffers);
     }
 
     const CZVector3 size = m_sceneTree.GetBounds().GetSize();

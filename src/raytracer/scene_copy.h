@@ -61,7 +61,7 @@ public:
     std::vector<std::unique_ptr<CZRTMesh>>& GetMeshes() { return m_meshes; }
     const CZKdTree& GetSceneTree() const { return m_sceneTree; }
     const CZRTSceneExtent& GetExtent() const { return m_extent; }
-    void BuildSceneTree(CZKdTreeBuildBuffers* buffers, CZKdTreeBuildStats* stats);
+    void BuildSceneTree(CZKdTreeBuildBuffers* buffers);
     void RecordPoses();
     // Whether a shape has begun or ceased to cast a shadow since this was asked last.
     bool TakeOtherShadows();

@@ -18,14 +18,17 @@
 bool CZRTController::SyncWithScene(bool* imageDiscarded) {
     *imageDiscarded = false;
     if (!m_scene) return false;
+    const CZTimeStamp start = CZTimeStamp::Now();
     bool changed = ReadSettingsFromWorld();
     changed |= CheckView(imageDiscarded);
-    if (!GetWorld()) return changed;
-    changed |= CheckObjectSet(imageDiscarded);
-    changed |= CheckMovedObjects();
-    changed |= CheckShadows();
-    changed |= CheckLights();
-    changed |= CheckMaterials(imageDiscarded);
+    if (GetWorld()) {
+        changed |= CheckObjectSet(imageDiscarded);
+        changed |= CheckMovedObjects();
+        changed |= CheckShadows();
+        changed |= CheckLights();
+        changed |= CheckMaterials(imageDiscarded);
+    }
+    m_stats.changeDetectionTime += start.GetAgeMs();
     return changed;
 }
 

@@ -4,24 +4,18 @@
 
 #include "raytracer/rt_settings.h"
 
-void CZRTStats::Reset(bool steps) {
-    const int64_t total = stepsTotal, done = stepsDone;
-    *this = CZRTStats();
-    if (steps) return;
-    stepsTotal = total;
-    stepsDone = done;
-}
-
 void CZRTStats::Merge(const CZRTStats& other) {
     stepsTotal += other.stepsTotal;
     stepsDone += other.stepsDone;
     computedPixels += other.computedPixels;
     antiAliasedPixels += other.antiAliasedPixels;
     toneMappingTime += other.toneMappingTime;
+    cacheUpdateTime += other.cacheUpdateTime;
     lightTracingTime += other.lightTracingTime;
     shadingTime += other.shadingTime;
     totalTime += other.totalTime;
     elapsedTime += other.elapsedTime;
+    changeDetectionTime += other.changeDetectionTime;
 }
 
 CZRTThreadContext::CZRTThreadContext() {

@@ -17,19 +17,20 @@
 struct CZRTSampleCounts;
 struct CZRTSettings;
 
-// Work and time. Each worker counts for itself; the controller adds them up after a pass.
+// The work and time of a render. Each worker counts for itself; the controller adds them up after a pass.
 struct CZRTStats {
     int64_t stepsTotal = 0;
     int64_t stepsDone = 0;
     int64_t computedPixels = 0;
     int64_t antiAliasedPixels = 0;
     unsigned toneMappingTime = 0;  // all in milliseconds
+    unsigned cacheUpdateTime = 0;  // of the light cache, with the light that was traced
     unsigned lightTracingTime = 0;
     unsigned shadingTime = 0;
     unsigned totalTime = 0;    // spent in steps
     unsigned elapsedTime = 0;  // since the render began
+    unsigned changeDetectionTime = 0;
 
-    void Reset(bool steps);
     void Merge(const CZRTStats& other);
 };
 

@@ -55,6 +55,7 @@ struct CZRTPixelBox {
     int y1 = -1;
 
     bool IsEmpty() const { return x1 < x0 || y1 < y0; }
+    int64_t GetPixelCount() const { return IsEmpty() ? 0 : int64_t(x1 - x0 + 1) * (y1 - y0 + 1); }
     bool operator==(const CZRTPixelBox&) const = default;
 };
 

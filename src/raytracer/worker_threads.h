@@ -18,7 +18,6 @@ void ZRunRTWorkers(int count, const std::function<void(int worker)>& run);
 
 struct CZRTWorker {
     CZKdTreeBuildBuffers buildBuffers;
-    CZKdTreeBuildStats buildStats;
     CZKdTreeTraversalState traversal;
     CZRTThreadContext context;
 };

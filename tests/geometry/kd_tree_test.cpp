@@ -31,10 +31,10 @@ private:
     std::mt19937 m_engine{7};
 };
 
-void BuildTree(CZMeshSurface* mesh, CZKdTreeBuildStats* stats = nullptr) {
+void BuildTree(CZMeshSurface* mesh) {
     CZKdTreeBuildBuffers buffers;
     buffers.Reserve(mesh->GetTriangleCount(), 0);
-    mesh->PrepareKdTree(true, &kParams, &buffers, stats);
+    mesh->PrepareKdTree(true, &kParams, &buffers);
 }
 
 // Triangles that share nothing.
@@ -257,8 +257,8 @@ TEST(KdTree, StaysSmallWhereTrianglesOverlap) {
     CZMeshSurface mesh;
     BuildTriangles(&mesh, corners);
     CZGeometryAccess access(&mesh, kForRays);
-    CZKdTreeBuildStats stats;
-    BuildTree(&mesh, &stats);
+    BuildTree(&mesh);
+    const CZKdTreeBuildStats& stats = mesh.GetKdTree()->GetBuildStats();
     int64_t entries = 0;
     for (size_t size = 0; size < stats.leafSizes.size(); size++)
         entries += int64_t(size) * stats.leafSizes[size];
@@ -270,10 +270,10 @@ TEST(KdTree, IsBuiltWhereItPaysAndIsGoneWhenTheMeshMoves) {
     BuildField(&field, 40, {0, 0, 0}, 0.1f);
     {
         CZGeometryAccess access(&field, kForRays);
-        CZKdTreeBuildStats stats;
-        BuildTree(&field, &stats);
+        BuildTree(&field);
         // The rays of a good tree test a few triangles each.
         const CZKdTree& tree = *field.GetKdTree();
+        const CZKdTreeBuildStats& stats = tree.GetBuildStats();
         EXPECT_EQ(stats.treeCount, 1);
         EXPECT_EQ(stats.leaves, stats.interiorNodes + 1);
         EXPECT_EQ(stats.maxDepth, tree.GetDepth());
@@ -308,7 +308,7 @@ TEST(KdTree, IsBuiltWhereItPaysAndIsGoneWhenTheMeshMoves) {
     field.ReleaseKdTree();
     CZKdTreeBuildBuffers small;
     small.Reserve(100, 0);
-    field.PrepareKdTree(true, &kParams, &small, nullptr);
+    field.PrepareKdTree(true, &kParams, &small);
     EXPECT_FALSE(field.GetKdTree());
     CZKdTreeTraversalState state;
     ray.hitDistance = ray.farLimit;
@@ -320,7 +320,7 @@ TEST(KdTree, IsRebuiltWithoutWhoeverPreparedTheMesh) {
     CZMeshSurface field;
     BuildField(&field, 8, {0, 0, 0}, 0);
     CZKdTreeParams params;
-    field.PrepareKdTree(false, &params, nullptr, nullptr);
+    field.PrepareKdTree(false, &params, nullptr);
     params.minPrimsPerTree = 1000000;
 
     CZGeometryAccess access(&field, kForRays);
@@ -363,7 +363,7 @@ protected:
         params.intersectionCost = 20;
         CZKdTreeBuildBuffers buffers;
         buffers.Reserve(count, int(params.maxDepth));
-        return m_tree.BuildOverObjects(ZGetRayObjects(m_objects.data(), count), params, &buffers, nullptr);
+        return m_tree.BuildOverObjects(ZGetRayObjects(m_objects.data(), count), params, &buffers);
     }
 };
 

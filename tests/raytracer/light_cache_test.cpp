@@ -54,7 +54,7 @@ protected:
         params.minPrimsPerTree = 1;
         CZKdTreeBuildBuffers buffers;
         buffers.Reserve(1, 0);
-        tree.BuildOverObjects(ZGetRayObjects(&floor, 1), params, &buffers, nullptr);
+        tree.BuildOverObjects(ZGetRayObjects(&floor, 1), params, &buffers);
     }
 
     void Build(int bounces) {

@@ -71,6 +71,39 @@ TEST(RTController, GoesOnWithoutFurtherThreads) {
     EXPECT_TRUE(IsNear(scene.Render().At(30, 22), {244, 52, 52}, 12));
 }
 
+// Each render counts anew, whoever of the workers did what.
+TEST(RTController, CountsWhatARenderCosts) {
+    for (const int workers : {1, 4}) {
+        RTScene scene(61, 45);
+        scene.framework->GetThreadingSettings()->workerThreads = workers;
+        scene.world->SetParamLong(kZParamWorldAntiAliasing, 0, 1);
+        scene.AddShining({0, 0, 0}, 90, 90, {1, 0, 0});
+        for (int i = 0; i < 2; i++) {
+            scene.camera->GetKS()->MarkChanged();
+            scene.Render();
+            const CZKdTreeTraversalStats& rays = scene.controller.GetTraversalStats();
+            EXPECT_EQ(scene.controller.GetPixelCount(), 61 * 45);
+            EXPECT_EQ(scene.controller.GetStats().computedPixels, 61 * 45);
+            EXPECT_EQ(rays.otherRays.rays, 61 * 45);
+            EXPECT_EQ(rays.otherRays.nodes, rays.otherRays.interiorNodes + rays.otherRays.leaves);
+            EXPECT_GE(rays.otherRays.GetAverageNodes(), 1);
+            EXPECT_EQ(rays.shadowRays.rays, 0) << "nothing needs light";
+        }
+
+        // A tree that is kept still counts.
+        scene.AddBox({-20, -10, 2}, {10, 10, 10}, {1, 0, 0});
+        scene.Render();
+        const size_t bytes = scene.controller.GetKdTreeBytes();
+        EXPECT_EQ(scene.controller.GetMeshTreeStats().treeCount, 1);
+        scene.AddBox({10, -10, 2}, {10, 10, 10}, {1, 0, 0});
+        scene.Render();
+        EXPECT_GT(scene.controller.GetKdTreeBytes(), bytes);
+        EXPECT_EQ(scene.controller.GetMeshTreeStats().treeCount, 2);
+        EXPECT_GT(scene.controller.GetMeshTreeStats().GetAverageDepth(), 0);
+        EXPECT_EQ(scene.controller.GetSceneTreeStats().treeCount, 1);
+    }
+}
+
 // States, answers and budgets.
 TEST(RTController, GoesThroughItsStates) {
     RTScene scene(64, 48);
