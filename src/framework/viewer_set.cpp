@@ -55,6 +55,7 @@ void CZViewerSet::Shutdown() {
         m_framework->DeleteObject(camera, false);
         if (!m_sceneCameras.empty() && m_sceneCameras.back() == camera) m_sceneCameras.pop_back();
     }
+    m_privateCameras.clear();
     m_clipBox.Detach();
     if (m_picker) m_picker->Unbind();
     m_picker.reset();

@@ -211,6 +211,7 @@ private:
     int FindViewer(const CZViewer3D* viewer) const;  // -1 when it isn't registered
     void DeleteViewer(CZViewer3D* viewer);
     bool IsOwnCamera(const CZCamera* camera) const;
+    void AddPrivateCamera(CZCamera* camera);
 
     // Sources of light.
     void AddEmitterShape(CZShape* shape);
@@ -240,6 +241,7 @@ private:
     CZReleaseQueue m_indexBufferQueue;
 
     std::vector<CZCamera*> m_sceneCameras;
+    std::vector<std::unique_ptr<CZEntityAddr>> m_privateCameras;  // of no scene, that viewers have shown
     // These live in the world that was current when they were made, and go with it.
     CZEntityAddr m_measurementCamera;
     CZEntityAddr m_multiLayerCamera;

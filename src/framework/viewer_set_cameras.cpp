@@ -85,12 +85,20 @@ void CZViewerSet::ShowFirstCamera(CZViewer3D* viewer) {
 void CZViewerSet::SetViewerCamera(CZViewer3D* viewer, CZCamera* camera) {
     DetachViewerCamera(viewer);
     viewer->SetCamera(camera);
-    // One that a program made for its own view has joined no scene.
-    if (camera && !camera->IsInWorld() && GetClipBox()) camera->SetClipBox(GetClipBox());
+    if (camera && !camera->IsInWorld()) AddPrivateCamera(camera);
     if (CZUpdateScheduler* scheduler = m_framework->GetUpdateScheduler()) {
         scheduler->RequestUpdate();
         scheduler->RequestRedraw();
     }
+}
+
+// A camera that a program made for its own view has joined no scene, and is clipped like the others.
+void CZViewerSet::AddPrivateCamera(CZCamera* camera) {
+    if (!camera->GetClipBox()) camera->SetClipBox(GetClipBox());
+    std::erase_if(m_privateCameras, [camera](const auto& known) {
+        return !known->GetEntity() || known->GetEntity() == camera;
+    });
+    m_privateCameras.push_back(std::make_unique<CZEntityAddr>(camera));
 }
 
 void CZViewerSet::SwitchViewerCamera(CZViewer3D* viewer, CZCamera* camera) {
@@ -125,6 +133,6 @@ CZClipBox* CZViewerSet::GetClipBox() const {
 void CZViewerSet::SetClipBox(CZClipBox* box) {
     m_clipBox.SetEntity(box);
     for (CZCamera* camera : m_sceneCameras) camera->SetClipBox(box);
-    for (CZViewer3D* viewer : m_viewers)
-        if (viewer->GetCamera()) viewer->GetCamera()->SetClipBox(box);
+    for (const auto& known : m_privateCameras)
+        if (auto* camera = static_cast<CZCamera*>(known->GetEntity())) camera->SetClipBox(box);
 }

@@ -62,7 +62,22 @@ TEST_F(ViewerSet, ClipsWhatAnyCameraShows) {
     set->SetClipBox(second);
     EXPECT_EQ(own.GetClipBox(), second);
     EXPECT_EQ(scene.camera->GetClipBox(), second);
+
+    // A new one reaches it also while it is hidden.
     set->SetViewerCamera(viewer, scene.camera);
+    set->SetClipBox(first);
+    set->SetViewerCamera(viewer, &own);
+    EXPECT_EQ(own.GetClipBox(), first);
+}
+
+TEST_F(ViewerSet, LeavesACameraTheClipBoxThatItBrings) {
+    CZViewer3D* viewer = scene.AddWindowlessViewer(16, 12);
+    CZCamera own;
+    auto *common = scene.framework.Add<CZClipBox>(), *mine = scene.framework.Add<CZClipBox>();
+    set->SetClipBox(common);
+    own.SetClipBox(mine);
+    set->SetViewerCamera(viewer, &own);
+    EXPECT_EQ(own.GetClipBox(), mine);
 }
 
 TEST_F(ViewerSet, GivesViewersAnotherCameraWhenTheirsGoes) {
