@@ -13,6 +13,7 @@
 #include "material/movie.h"
 #include "modelling/text_geometry.h"
 #include "scene/camera.h"
+#include "scene/clip_box.h"
 #include "scene/full_ks.h"
 #include "scene/image_object.h"
 #include "scene/lights.h"
@@ -153,7 +154,7 @@ uint64_t ZGetSceneStamp(CZWorld* world, const CZCamera& camera) {
     stamp.Add(camera.GetAccumulationLevel());
     stamp.Add(int(camera.GetDisplayOptions().displayFlags));
     for (int i = 0; i < 3; ++i) stamp.Add(camera.GetBackgroundColor()[i]);
-    stamp.Add(int(camera.IsClipOn()));
+    stamp.Add(camera.IsClipOn() ? camera.GetClipBox() : nullptr);
     if (!world) return stamp.Get();
     stamp.Add(int(world->GetEnvironmentSettings().m_changeCount));
     stamp.Add(int(world->GetRenderSettings().m_viewMode));

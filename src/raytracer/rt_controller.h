@@ -229,6 +229,7 @@ private:
     bool CheckLights();
     bool CheckMaterials(bool* imageDiscarded);
     void TakeView();
+    CZRTPixelBox GetRenderBox() const;
     void UpdateRenderBox();
     void UpdateShapeList();
     void RemapPixelHits(const std::vector<int>& map, bool hasNewShapes);

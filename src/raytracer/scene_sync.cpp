@@ -40,7 +40,8 @@ bool CZRTController::CheckView(bool* imageDiscarded) {
     const CZColor& background = camera->GetBackgroundColor();
     if (m_viewSeen.camera == camera->GetProjectionChangeCount() &&
         m_viewSeen.pose == camera->GetKS()->GetChangeCount() &&
-        m_viewSeen.background.Equals({background.r, background.g, background.b}))
+        m_viewSeen.background.Equals({background.r, background.g, background.b}) &&
+        (!m_image.GetPixels() || GetRenderBox() == m_tiles.GetBox()))
         return false;
     ApplyQualityMode();
     InvalidateRender();
@@ -67,8 +68,7 @@ void CZRTController::TakeView() {
 }
 
 // The whole picture, or what the camera's clip box covers of it.
-void CZRTController::UpdateRenderBox() {
-    if (m_width <= 0 || m_height <= 0) return;
+CZRTPixelBox CZRTController::GetRenderBox() const {
     CZRTPixelBox box{0, m_width - 1, 0, m_height - 1};
     CZCamera* camera = GetCamera();
     if (CZClipBox* clipBox = camera->GetClipBox()) {
@@ -81,6 +81,12 @@ void CZRTController::UpdateRenderBox() {
         box.y0 = std::clamp(rect.y, 0, m_height - 1);
         box.y1 = std::clamp(rect.GetTop(), box.y0, m_height - 1);
     }
+    return box;
+}
+
+void CZRTController::UpdateRenderBox() {
+    if (!m_image.GetPixels()) return;
+    const CZRTPixelBox box = GetRenderBox();
     if (box == m_tiles.GetBox() && m_film.GetWidth() == m_width && m_film.GetHeight() == m_height) return;
     m_film.Resize(m_width, m_height, box.x0 % kZRTTileSize, box.y0 % kZRTTileSize);
     m_tiles.Build(box);

@@ -846,4 +846,10 @@ TEST_F(Viewer3D, RedrawsOnlyTheClipBox) {
     CZPicture picture = CZPicture::FromPort(viewer->GetPort());
     EXPECT_TRUE(IsNear(picture.At(42, 24), {255, 0, 0}));
     EXPECT_FALSE(IsNear(picture.At(10, 24), {255, 0, 0}));
+
+    EXPECT_FALSE(viewer->IsUpToDate());
+    viewer->RenderFrame(false, false, 0);
+    EXPECT_TRUE(viewer->IsUpToDate());
+    scene.framework->GetViewerSet()->SetClipBox(nullptr);
+    EXPECT_FALSE(viewer->IsUpToDate());
 }

@@ -10,6 +10,7 @@
 #include "framework/viewer3d.h"
 #include "material/image.h"
 #include "raytracer/rt_scene.h"
+#include "scene/clip_box.h"
 #include "scene/universe.h"
 #include "support/no_more_threads.h"
 
@@ -102,6 +103,33 @@ TEST(RTController, CountsWhatARenderCosts) {
         EXPECT_GT(scene.controller.GetMeshTreeStats().GetAverageDepth(), 0);
         EXPECT_EQ(scene.controller.GetSceneTreeStats().treeCount, 1);
     }
+}
+
+// Only what the clip box covers is traced, wherever it goes.
+TEST(RTController, FollowsTheClipBox) {
+    RTScene scene(64, 48);
+    scene.AddShining({0, 0, 0}, 64, 48, {1, 0, 0});
+    auto box = static_cast<CZClipBox*>(scene.framework->CreateDataMap(kZClassClipBox));
+    scene.framework->AddDataMapToWorld(box, 0);
+    for (int id : {kZParamCubeSizeX, kZParamCubeSizeY, kZParamCubeSizeZ}) box->SetParamFloat(id, 0, 20);
+    box->MarkLoaded();
+    CZShape* holder = scene.AddShape(box, nullptr, {10, 0, 0});
+    const auto isTraced = [&](int x) { return scene.GetPicture().At(x, 24).r > 200; };
+
+    scene.Render();
+    EXPECT_TRUE(isTraced(10));
+    scene.camera->SetClipBox(box);
+    scene.Render();
+    EXPECT_TRUE(isTraced(42));
+    EXPECT_FALSE(isTraced(10));
+    EXPECT_NEAR(double(scene.controller.GetPixelCount()), 21 * 21, 42);
+    holder->GetKS()->SetPositionX(-22);
+    scene.Render();
+    EXPECT_FALSE(isTraced(42));
+    EXPECT_TRUE(isTraced(10));
+    scene.camera->SetClipBox(nullptr);
+    scene.Render();
+    EXPECT_TRUE(isTraced(42));
 }
 
 // States, answers and budgets.
