@@ -135,8 +135,9 @@ void CZTrackball::Drag(const CZVector3& worldPoint, bool settles) {
         if (direction.IsZero()) {
             direction.SetNormalized(way);
             if (direction.IsZero()) return;
+            // The mouse takes hold of the front of the ball, also where it moves in the plane of the centre.
             CZVector3 turn;
-            turn.SetCross(m_grabPoint - m_centre, worldPoint - m_centre);
+            turn.SetCross(m_grabPoint - m_centre + m_viewDirection * m_radius, worldPoint - m_grabPoint);
             if (turn.Dot(m_axis) < 0) direction = -direction;
             if (settles) m_dragDirection = direction;
         }

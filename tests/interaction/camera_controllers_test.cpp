@@ -163,13 +163,16 @@ TEST_F(CameraControllers, SwingAboutThePointInFocusOrOnTheSpot) {
         orbit->EndOrbit();
         End(orbit);
 
-        ResetCamera(orthographic);
-        orbit = BeginOrbit(kZTrackballViewY, true, 17, 23);
-        MoveMouse(scene.framework, 47, 23);
-        EXPECT_TRUE(Near(camera->GetKS()->GetPosition(), {0, 0, 100}));
-        EXPECT_LT(camera->GetKS()->GetRotation().GetZAxis().x, -0.1f);
-        orbit->EndOrbit();
-        End(orbit);
+        // On the spot it turns against the mouse, to either side.
+        for (const int way : {30, -30}) {
+            ResetCamera(orthographic);
+            orbit = BeginOrbit(kZTrackballViewY, true, 32, 23);
+            MoveMouse(scene.framework, 32 + way, 23);
+            EXPECT_TRUE(Near(camera->GetKS()->GetPosition(), {0, 0, 100}));
+            EXPECT_GT(camera->GetKS()->GetRotation().GetZAxis().x * (way > 0 ? -1 : 1), 0.1f);
+            orbit->EndOrbit();
+            End(orbit);
+        }
     }
 
     // The first direction chooses the axis, once it is one.
