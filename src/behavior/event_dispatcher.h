@@ -128,6 +128,7 @@ public:
     void RemoveManipRecords(CZProcessor* processor);
     void OnProcessorChanged(CZProcessor* processor);
     void PruneManipRecords();
+    bool HasManipulators() const { return !m_manipRecords.empty(); }
     // Whether a recorded state has moved since its processor was last registered; cameraMoved tells
     // whether one of them is a camera's.
     bool HasManipulatedStateChanged(bool* cameraMoved);

@@ -9,6 +9,7 @@
 #include "entity/mouse_state.h"
 #include "entity/page_host.h"
 #include "framework/framework.h"
+#include "framework/update_scheduler.h"
 #include "framework/viewer3d.h"
 #include "framework/viewer_set.h"
 #include "platform/window.h"
@@ -149,6 +150,8 @@ bool CZInputHandler::HandleEvent(const CZInputEvent& event) {
                 CZInputEvent release;
                 release.SetButtonAt(event.code, false, false, event.modifiers, event.x, event.y, 0);
                 RouteButton(release);
+            } else {
+                FinishMove();
             }
             return RouteButton(event);
         }
@@ -162,10 +165,20 @@ bool CZInputHandler::HandleEvent(const CZInputEvent& event) {
             return RouteWheel(event);
         case kZInputKey:
             if (!m_interactive && event.IsKeyDown() && (event.modifiers & kZModifierRepeat)) return false;
+            FinishMove();
             return RouteKey(event);
         default:
             return false;
     }
+}
+
+// What is dragged follows the pointer from tick to tick. Before an event ends that or begins something else,
+// it comes to where the pointer is now.
+void CZInputHandler::FinishMove() {
+    if (!m_interactive) return;
+    CZUpdateScheduler* scheduler = m_framework->GetUpdateScheduler();
+    if (m_dispatcher->HasManipulators()) scheduler->RequestUpdate();
+    scheduler->FinishUpdate();
 }
 
 bool* CZInputHandler::GetHeldFlag(int button) {

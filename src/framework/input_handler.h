@@ -85,6 +85,7 @@ private:
     CZViewer3D* GetActiveViewer() const;
     int GetPointerModifiers(WPARAM keys) const;
     void ReleaseLostButton(int button, bool held, bool down);
+    void FinishMove();
     void SetCapture(bool capture);
     void NotifyHover(bool enter, CZEntity* entity, int modifiers);
     bool RouteButton(const CZInputEvent& event);

@@ -5,6 +5,8 @@
 #include "behavior/behavior_fixture.h"
 #include "behavior/event_dispatcher.h"
 #include "behavior/input_sensors.h"
+#include "behavior/manip_camera_action.h"
+#include "behavior/manip_object_action.h"
 #include "behavior/page_actions.h"
 #include "entity/input_event.h"
 #include "entity/mouse_state.h"
@@ -14,11 +16,13 @@
 #include "framework/viewer_set.h"
 #include "platform/cursor.h"
 #include "platform/window.h"
+#include "scene/camera.h"
 #include "scene/composite_object.h"
 #include "scene/null_object.h"
 #include "scene/shape.h"
 #include "scene/world.h"
 #include "support/host_stubs.h"
+#include "support/near.h"
 #include "support/viewer_scene.h"
 #include "webhost/web_integration_mgr.h"
 
@@ -61,20 +65,20 @@ protected:
     }
 
     RecordingAction* Watch(CZIOEntity* target, int event, int cursorKind = kZCursorArrow) {
+        auto* action = m_scene.framework.Add<RecordingAction>();
+        Bind(target, event, action, cursorKind);
+        return action;
+    }
+    void Bind(CZIOEntity* target, int event, CZAction* action, int cursorKind = kZCursorArrow) {
         CZFramework* framework = m_scene.framework;
         if (!m_behavior) framework->AddBehaviorToCurrentWorld(m_behavior = framework->CreateBehavior());
         auto* sensor = static_cast<CZMouseSensor*>(framework->CreateSensor(kZClassMouseSensor));
         sensor->SetTarget(kZMouseScopeTarget, target);
         sensor->SetParamLong(kZParamMouseCursor, 0, cursorKind);
-        auto* action = new RecordingAction;
-        action->SetFramework(framework);
-        action->MarkLoaded();
         m_behavior->AddSensor(sensor);
         m_behavior->AddAction(action);
         framework->AddSensorToCurrentWorld(sensor);
-        framework->AddActionToCurrentWorld(action);
         sensor->AddTrigger(action, event);
-        return action;
     }
     bool Send(UINT message, WPARAM wParam, int x, int y) {
         CZInputEvent event;
@@ -189,6 +193,37 @@ TEST_F(InputHandler, MakesUpForLostReleases) {
     Send(WM_MOUSEMOVE, 0, 30, 24);
     m_handler.ReleaseLostButtons();
     EXPECT_EQ(action->TakeLog(), "x");
+}
+
+// However seldom the ticks come: here there is none.
+TEST_F(InputHandler, EndsDragsWhereTheButtonComesUp) {
+    auto* drag = m_scene.framework.Add<CZManipObjectAction>();
+    drag->Init(m_quad, kZParamKSPosition);
+    Bind(m_quad, kZOnLeftClick, drag);
+    for (const auto& [event, kind] : {std::pair(kZOnMiddleClick, kZDragPan), {kZOnRightClick, kZDragZoom}}) {
+        auto* turn = m_scene.framework.Add<CZManipCameraAction>();
+        turn->SetUp(kind);
+        turn->SetParamBool(kZParamManipCameraController, true);
+        Bind(m_scene.world, event, turn);
+    }
+    const CZFullKS* quad = m_quad->GetKS();
+    Send(WM_LBUTTONDOWN, MK_LBUTTON, 32, 24);
+    Send(WM_MOUSEMOVE, MK_LBUTTON, 34, 24);
+    Send(WM_LBUTTONUP, 0, 37, 20);
+    EXPECT_TRUE(Near(quad->GetPosition(), {5, 4, 0}, 1e-3f));
+
+    // Where the pointer went after a release that nobody saw doesn't count.
+    Send(WM_LBUTTONDOWN, MK_LBUTTON, 37, 20);
+    Send(WM_LBUTTONDOWN, MK_LBUTTON, 32, 24);
+    EXPECT_TRUE(Near(quad->GetPosition(), {5, 4, 0}, 1e-3f));
+
+    // The view, also while an object is dragged.
+    Send(WM_MBUTTONDOWN, MK_LBUTTON | MK_MBUTTON, 2, 2);
+    Send(WM_MBUTTONUP, MK_LBUTTON, 5, 2);
+    EXPECT_TRUE(Near(m_scene.camera->GetKS()->GetPosition(), {-3, 0, 100}, 1e-3f));
+    Send(WM_RBUTTONDOWN, MK_LBUTTON | MK_RBUTTON, 2, 2);
+    Send(WM_RBUTTONUP, MK_LBUTTON, 2, 14);
+    EXPECT_NEAR(m_scene.camera->GetViewHeight(), kHeight - 12, 1e-3f);
 }
 
 TEST_F(InputHandler, RestsWhileASceneArrives) {
