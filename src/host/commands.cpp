@@ -1,12 +1,12 @@
 #include "host/commands.h"
 
 #include <cstdio>
-#include <fstream>
 #include <istream>
 
 #include "core/base64.h"
 #include "core/status.h"
 #include "host/page.h"
+#include "platform/files.h"
 
 namespace {
 
@@ -85,10 +85,10 @@ HRESULT SaveImage(const std::string& path, const std::string& query, CZPage& pag
     int count = 0;
     const int status = ZBase64Decode(&holder, answer.data(), int(answer.size()), &bytes, &count);
     if (ZFailed(status) || count == 0) return E_FAIL;
-    std::ofstream file(path, std::ios::binary);
-    file.write(reinterpret_cast<const char*>(bytes), count);
-    file.close();
-    return file.good() ? S_OK : E_FAIL;
+    FILE* file = OpenFileStream(path.c_str(), "wb");
+    if (!file) return E_FAIL;
+    const bool isWhole = fwrite(bytes, 1, size_t(count), file) == size_t(count);
+    return CloseNewFile(file, path.c_str(), isWhole) ? S_OK : E_FAIL;
 }
 
 HRESULT TestPoint(const std::string& text, const CZPage& page, std::string* answer) {

@@ -172,8 +172,7 @@ int ZWritePNGFile(const CZImageBuffer* image, const char* path, double gamma) {
     png_infop info = png ? png_create_info_struct(png) : nullptr;
     FILE* file = info ? OpenFileStream(path, "wb") : nullptr;
     int status = file ? WriteRows(png, info, file, *image, gamma) : kZFailed;
-    // The last bytes may still find a full disk.
-    if (file && fclose(file) != 0) status = kZFailed;
+    if (file && !CloseNewFile(file, path, !ZFailed(status))) status = kZFailed;
     png_destroy_write_struct(&png, &info);
     return status;
 }

@@ -253,6 +253,5 @@ int CZTextureBuffer::WriteFile(const char* path, int level) const {
 
     FILE* file = OpenFileStream(path, "wb");
     if (!file) return kZFailed;
-    const bool written = fwrite(data, 1, size, file) == size;
-    return fclose(file) == 0 && written ? kZDone : kZFailed;
+    return CloseNewFile(file, path, fwrite(data, 1, size, file) == size) ? kZDone : kZFailed;
 }

@@ -30,6 +30,18 @@ FILE* OpenFileStream(const char* path, const char* mode) {
     return fopen(native.c_str(), mode);
 }
 
+bool CloseNewFile(FILE* file, const char* path, bool isWhole) {
+    // The last bytes may still find a full disk.
+    isWhole &= fclose(file) == 0;
+    if (isWhole) return true;
+
+    // A device, such as a terminal or a printer, stays.
+    std::error_code error;
+    const std::filesystem::path target = std::filesystem::canonical(NativePath(path), error);
+    if (std::filesystem::is_regular_file(target, error)) std::filesystem::remove(target, error);
+    return false;
+}
+
 bool PathExists(const char* path) {
     return access(NativePath(path).c_str(), F_OK) == 0;
 }

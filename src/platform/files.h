@@ -17,6 +17,9 @@ std::string NativePath(const char* path);
 
 // A C file stream, null when the file can't be opened.
 FILE* OpenFileStream(const char* path, const char* mode);
+// Closes a stream that wrote a new file. One that isn't whole, as when the disk is full, is deleted. Answers
+// whether it is whole.
+bool CloseNewFile(FILE* file, const char* path, bool isWhole);
 // True for folders too.
 bool PathExists(const char* path);
 bool IsPathReadableAndWritable(const char* path);

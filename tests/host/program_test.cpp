@@ -5,6 +5,7 @@
 #include <fstream>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <set>
 #include <sstream>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -14,6 +15,7 @@
 #include "persist/smallest_scene.h"
 #include "platform/message_loop.h"
 #include "platform/window.h"
+#include "support/full_disk.h"
 #include "support/http_server.h"
 #include "support/stream_builder.h"
 #include "support/virtual_display.h"
@@ -306,6 +308,18 @@ TEST_F(Program, ShowsInPicturesWhatWasJustMoved) {
         EXPECT_EQ(Run("-c move.txt '" SAMPLE_FOLDER "/room.tks'").output, "loaded\nS_OK\nS_OK\nS_OK\n");
         EXPECT_TRUE(Read("before.png") != Read("after.png")) << how;
     }
+}
+
+TEST_F(Program, LeavesNoHalfPictureOnAFullDisk) {
+    Write("save.txt", "wait\nsave a.png\ndraw b.png\nimage c.jpg ZGetImageStream_JPEG(Size=640 480)\n");
+    std::filesystem::create_symlink("/dev/full", folder + "printer.png");
+    const CZFullDisk full(3000);
+    EXPECT_EQ(Run("-c save.txt '" SAMPLE_FOLDER "/room.tks'").output, "loaded\nE_FAIL\nE_FAIL\nE_FAIL\n");
+    EXPECT_EQ(Run("-o printer.png '" SAMPLE_FOLDER "/room.tks'").output, "host: can't write printer.png\n");
+    std::set<std::string> left;
+    for (const auto& entry : std::filesystem::directory_iterator(folder))
+        left.insert(entry.path().filename());
+    EXPECT_THAT(left, ElementsAre("printer.png", "save.txt"));
 }
 
 TEST_F(Program, TellsThePageOfClicksAndMovesWhatBelongsTogether) {
