@@ -54,7 +54,7 @@ HRESULT URLDownloadToCacheFileA(const char* url, char* path, DWORD pathSize) {
         if (!scheme.empty() && scheme != "file") return INET_E_INVALID_URL;
         local = GetLocalPath(url);
         FILE* file = OpenFileStream(local.c_str(), "rb");
-        if (!file) return INET_E_OBJECT_NOT_FOUND;
+        if (!file) return GetOpenFailure(local);
         fclose(file);
     }
 

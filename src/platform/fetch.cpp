@@ -29,6 +29,10 @@ std::string EscapeAddress(const std::string& address) {
     return out;
 }
 
+HRESULT GetOpenFailure(const std::string& path) {
+    return PathExists(path.c_str()) ? INET_E_DOWNLOAD_FAILURE : INET_E_OBJECT_NOT_FOUND;
+}
+
 CZFetch::CZFetch(const std::string& address) : m_address(address) {
     static std::once_flag started;
     std::call_once(started, [] { curl_global_init(CURL_GLOBAL_DEFAULT); });
@@ -58,8 +62,9 @@ void CZFetch::Cancel() {
 }
 
 HRESULT CZFetch::ReadFile(const Receiver& receive) {
-    std::unique_ptr<FILE, int (*)(FILE*)> file(OpenFileStream(GetLocalPath(m_address).c_str(), "rb"), fclose);
-    if (!file) return INET_E_OBJECT_NOT_FOUND;
+    const std::string path = GetLocalPath(m_address);
+    std::unique_ptr<FILE, int (*)(FILE*)> file(OpenFileStream(path.c_str(), "rb"), fclose);
+    if (!file) return GetOpenFailure(path);
 
     std::vector<BYTE> piece(256 * 1024);
     while (size_t size = fread(piece.data(), 1, piece.size(), file.get())) {

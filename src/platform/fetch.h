@@ -34,6 +34,8 @@ private:
     std::atomic<bool> m_cancelled = false;
 };
 
+// Why a local file can't be opened. One that is there may be unreadable, or one file too many.
+HRESULT GetOpenFailure(const std::string& path);
 // Whether an address is fetched over the network.
 bool IsNetworkAddress(const std::string& address);
 // The address as it goes over the network: blanks and other characters that may not stand
