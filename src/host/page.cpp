@@ -221,10 +221,14 @@ void CZPage::WaitForRayTracer(double end) {
 }
 
 bool CZPage::IsDownloading() {
+    if (!m_control) return false;
     std::string answer;
-    // There is nobody to ask until the first part of the scene is there, nor in a page that was closed.
-    if (Call("GetWebParam", {"ZIsDownloadInProgress"}, &answer) != S_OK) return m_control && IsDownloadOpen();
-    return answer == "Yes";
+    if (Call("GetWebParam", {"ZIsDownloadInProgress"}, &answer) == S_OK) return answer == "Yes";
+
+    // There is nobody to ask until the first part of the scene is there.
+    CZComPtr<IOleClientSite> site;
+    m_control->GetClientSite(site.Receive());
+    return IsDownloadOpen(site.Get());
 }
 
 // Only a scene that is shown is drawn in some way.

@@ -25,12 +25,14 @@ constexpr size_t kZMaxWaiting = 4 * 1024 * 1024;
 // which reads them from this object.
 class CZBinding final : public IStream, public CZComObject {
 public:
-    CZBinding(const char* url, IBindStatusCallback* callback) : m_fetch(url), m_callback(callback) {}
+    CZBinding(IUnknown* caller, const char* url, IBindStatusCallback* callback)
+        : m_fetch(url), m_caller(caller), m_callback(callback) {}
 
     void Start();
     // Delivers everything within the call.
     HRESULT RunNow();
     void EndThread();
+    const IUnknown* GetCaller() const { return m_caller.Get(); }
 
     HRESULT Read(void* out, ULONG size, ULONG* read) override;
     HRESULT Write(const void*, ULONG, ULONG*) override { return E_NOTIMPL; }
@@ -63,6 +65,7 @@ private:
     bool m_cancelled = false;
     HRESULT m_result = S_OK;
 
+    const CZComPtr<IUnknown> m_caller;
     CZComPtr<IBindStatusCallback> m_callback;
     std::vector<BYTE> m_unread;
     size_t m_readPosition = 0;
@@ -237,14 +240,16 @@ HRESULT CZBinding::Read(void* out, ULONG size, ULONG* read) {
 
 }  // namespace
 
-HRESULT URLOpenPullStreamA(const char* url, IBindStatusCallback* callback) {
+HRESULT URLOpenPullStreamA(IUnknown* caller, const char* url, IBindStatusCallback* callback) {
     if (!url || !*url || !callback) return E_INVALIDARG;
-    auto binding = CZComPtr<CZBinding>::Adopt(new CZBinding(url, callback));
+    auto binding = CZComPtr<CZBinding>::Adopt(new CZBinding(caller, url, callback));
     if (GetScheme(url).empty()) return binding->RunNow();
     binding->Start();
     return MK_S_ASYNCHRONOUS;
 }
 
-bool IsDownloadOpen() {
-    return !GetOpenBindings().empty();
+bool IsDownloadOpen(const IUnknown* caller) {
+    return std::ranges::any_of(GetOpenBindings(), [caller](const CZBinding* binding) {
+        return !caller || binding->GetCaller() == caller;
+    });
 }

@@ -42,12 +42,13 @@ struct IBindStatusCallback : virtual IUnknown {
 // Starts a download and answers MK_S_ASYNCHRONOUS: everything arrives from the message
 // loop, where failures are reported too. The binding holds the callback until it has
 // stopped. Only a plain local path, as URLDownloadToCacheFileA answers it, is delivered
-// inside the call, which then answers S_OK or the failure.
-HRESULT URLOpenPullStreamA(const char* url, IBindStatusCallback* callback);
+// inside the call, which then answers S_OK or the failure. The caller is the site of the control
+// that asks; it may be null.
+HRESULT URLOpenPullStreamA(IUnknown* caller, const char* url, IBindStatusCallback* callback);
 
 // Fetches an address into the cache folder, waits for it and answers the file's path; a
 // local file answers its own. Fails too when the path doesn't fit the buffer.
 HRESULT URLDownloadToCacheFileA(const char* url, char* path, DWORD pathSize);
 
-// Whether a binding has started and not yet stopped.
-bool IsDownloadOpen();
+// Whether a binding has started and not yet stopped: one of this caller, or any for null.
+bool IsDownloadOpen(const IUnknown* caller = nullptr);

@@ -5,6 +5,7 @@
 #include <functional>
 #include <gtest/gtest.h>
 #include <string>
+#include <sys/resource.h>
 #include <unistd.h>
 #include <zlib.h>
 
@@ -89,7 +90,7 @@ protected:
     }
 
     void Run(const std::string& address) {
-        ASSERT_EQ(URLOpenPullStreamA(address.c_str(), recorder.Get()), MK_S_ASYNCHRONOUS);
+        ASSERT_EQ(URLOpenPullStreamA(nullptr, address.c_str(), recorder.Get()), MK_S_ASYNCHRONOUS);
         EXPECT_TRUE(IsDownloadOpen());
         EXPECT_EQ(recorder->calls, 0) << "data arrives from the message loop only";
         EXPECT_TRUE(PumpUntil([this] { return recorder->stopped; }, 20'000));
@@ -153,6 +154,19 @@ TEST_F(Download, FailsWhereNoThreadCanBeStarted) {
     EXPECT_EQ(recorder->result, INET_E_DOWNLOAD_FAILURE);
 }
 
+TEST_F(Download, TellsAFileTooManyFromAMissingOne) {
+    PumpMessages(0);  // the loop has files of its own
+    rlimit before = {};
+    getrlimit(RLIMIT_NOFILE, &before);
+    const int next = dup(STDIN_FILENO);
+    close(next);
+    const rlimit full = {rlim_t(next), before.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &full);
+    Run("file:///proc/self/exe");
+    setrlimit(RLIMIT_NOFILE, &before);
+    EXPECT_EQ(recorder->result, INET_E_DOWNLOAD_FAILURE);
+}
+
 TEST_F(Download, TheCallbackCanEndIt) {
     server.Serve("/long", {.body = MakeBytes(1'000'000), .pieceSize = 10, .pauseMilliseconds = 20});
     recorder->onData = [](DWORD, IStream*) { return E_ABORT; };
@@ -181,7 +195,7 @@ TEST_F(Download, LocalPathsArriveInsideTheCall) {
     std::ofstream(folder / "a b.tks") << bytes;
     std::string path = (folder / "a b.tks").string();
 
-    EXPECT_EQ(URLOpenPullStreamA(path.c_str(), recorder.Get()), S_OK);
+    EXPECT_EQ(URLOpenPullStreamA(nullptr, path.c_str(), recorder.Get()), S_OK);
     EXPECT_TRUE(recorder->stopped);
     EXPECT_TRUE(recorder->bytes == bytes);
     EXPECT_FALSE(IsDownloadOpen());

@@ -257,8 +257,9 @@ TEST_F(ControlInPage, LeavesASilentServer) {
     EXPECT_EQ(page.Wait(0.2), kZPageTimeout);
     const double start = ZGetTimeSeconds();
     {
-        CZPage other(GetSettings("/scene.tks"));
+        CZPage other(GetSettings("/none.tks"));
         EXPECT_EQ(other.Open(), S_OK);
+        EXPECT_EQ(other.Wait(kLongestWait), kZPageFailed);
         EXPECT_TRUE(other.Close()) << "it has nothing to do with the silent one";
         EXPECT_EQ(other.Wait(0.2), kZPageFailed);
     }

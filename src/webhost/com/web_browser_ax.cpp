@@ -359,10 +359,10 @@ int CZWebBrowserAX::StartPullDownload(CZDownloadRequest* request) {
     if (request->IsViaCache()) {
         char path[kPathSize] = "";
         result = URLDownloadToCacheFileA(address.c_str(), path, sizeof path);
-        if (SUCCEEDED(result)) result = URLOpenPullStreamA(path, downloader.Get());
+        if (SUCCEEDED(result)) result = URLOpenPullStreamA(GetSite(), path, downloader.Get());
         if (result == S_OK) return kZDone;
     } else {
-        result = URLOpenPullStreamA(address.c_str(), downloader.Get());
+        result = URLOpenPullStreamA(GetSite(), address.c_str(), downloader.Get());
         if (result == S_OK || result == MK_S_ASYNCHRONOUS) return kZDone;
     }
     downloader->TellEnd(result);
