@@ -32,7 +32,7 @@ private:
     int16_t m_milliseconds = 0;
 };
 
-// The seconds since the system started, by the same counter.
+// The seconds since the process started, by the same counter.
 double ZGetTimeSeconds();
 
 // The nearest 0.1, halves away from zero: the grain of every time that a user sets.
