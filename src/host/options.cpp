@@ -22,13 +22,11 @@ const char kZHostUsage[] =
 
 namespace {
 
-// An address can hold printable ASCII only. In a path, characters that mean something there are escaped, too.
-std::string Escape(const std::string& text, bool isPath) {
-    std::string address;
-    for (const char c : text) {
-        const bool isPlain =
-            isalnum(uint8_t(c)) || std::string_view("/-._~").find(c) != std::string_view::npos;
-        if (isPath ? isPlain : c > ' ' && c < 0x7F) {
+std::string ToFileAddress(const std::string& path) {
+    // What would mean something in an address is escaped.
+    std::string address = "file://";
+    for (const char c : std::filesystem::absolute(path).lexically_normal().string()) {
+        if (isalnum(uint8_t(c)) || std::string_view("/-._~").find(c) != std::string_view::npos) {
             address += c;
         } else {
             char escaped[4];
@@ -37,10 +35,6 @@ std::string Escape(const std::string& text, bool isPath) {
         }
     }
     return address;
-}
-
-std::string ToFileAddress(const std::string& path) {
-    return "file://" + Escape(std::filesystem::absolute(path).lexically_normal().string(), true);
 }
 
 bool Refuse(const std::string& message) {
@@ -107,7 +101,7 @@ bool ReadHostOptions(int count, char** arguments, CZHostOptions* options) {
         const std::string scene = arguments[optind];
         const bool isAddress = UrlIsA(scene.c_str());
         if (!isAddress && !std::filesystem::exists(scene)) return Refuse("there is no file " + scene);
-        address = isAddress ? Escape(scene, false) : ToFileAddress(scene);
+        address = isAddress ? EscapeAddress(scene) : ToFileAddress(scene);
         if (!ZIsValidMediaUrl(address.c_str(), kZMediaSceneStream))
             return Refuse(scene + " is no scene: its name has to end in .tks");
         page.values["UniverseURL"] = address;

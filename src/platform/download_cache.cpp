@@ -10,6 +10,7 @@
 #include "platform/fetch.h"
 #include "platform/files.h"
 #include "platform/shell.h"
+#include "platform/url.h"
 
 // A file name for an address: always the same one, with the end of the address to recognise it by.
 static std::string GetCacheName(const std::string& address) {

@@ -10,23 +10,11 @@
 #include "platform/address.h"
 #include "platform/download.h"
 #include "platform/files.h"
+#include "platform/url.h"
 
 bool IsNetworkAddress(const std::string& address) {
     std::string scheme = GetScheme(address);
     return scheme == "http" || scheme == "https" || scheme == "ftp";
-}
-
-std::string EscapeAddress(const std::string& address) {
-    std::string out;
-    for (unsigned char c : address) {
-        if (c > ' ' && c < 0x7F) {
-            out += char(c);
-        } else {
-            const char* digits = "0123456789ABCDEF";
-            out += {'%', digits[c >> 4], digits[c & 15]};
-        }
-    }
-    return out;
 }
 
 HRESULT GetOpenFailure(const std::string& path) {

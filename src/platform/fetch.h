@@ -38,6 +38,3 @@ private:
 HRESULT GetOpenFailure(const std::string& path);
 // Whether an address is fetched over the network.
 bool IsNetworkAddress(const std::string& address);
-// The address as it goes over the network: blanks and other characters that may not stand
-// there are escaped, escaped ones stay.
-std::string EscapeAddress(const std::string& address);

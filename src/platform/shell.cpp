@@ -15,6 +15,7 @@
 #include "platform/address.h"
 #include "platform/fetch.h"
 #include "platform/files.h"
+#include "platform/url.h"
 
 // This program's folder in the user's cache folder. Empty when there is none that can be written.
 static std::string MakeUserCacheFolder() {

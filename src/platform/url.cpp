@@ -220,6 +220,19 @@ DWORD InternetCombineUrlA(const char* base, const char* relative, char* out, DWO
     return ERROR_SUCCESS;
 }
 
+std::string EscapeAddress(const std::string& address) {
+    std::string out;
+    for (unsigned char c : address) {
+        if (c > ' ' && c < 0x7F) {
+            out += char(c);
+        } else {
+            const char* digits = "0123456789ABCDEF";
+            out += {'%', digits[c >> 4], digits[c & 15]};
+        }
+    }
+    return out;
+}
+
 BOOL UrlIsA(const char* text) {
     std::string scheme = GetScheme(text ? text : "");
     return scheme == "http" || scheme == "https" || scheme == kZFileScheme || scheme == "ftp";

@@ -1,6 +1,8 @@
 // Addresses: combining a relative one with its base, and telling them from paths.
 #pragma once
 
+#include <string>
+
 #include "platform/types.h"
 
 constexpr DWORD ICU_NO_ENCODE = 0x20000000;
@@ -17,6 +19,10 @@ constexpr DWORD ERROR_INSUFFICIENT_BUFFER = 122;
 // plain path counts as its file address; with an empty base the address comes
 // back as it is.
 DWORD InternetCombineUrlA(const char* base, const char* relative, char* out, DWORD* size, DWORD flags);
+
+// The address as it goes over the network: blanks and other characters that may not stand
+// there are escaped, escaped ones stay.
+std::string EscapeAddress(const std::string& address);
 
 // True for http, https, file and ftp addresses.
 BOOL UrlIsA(const char* text);
