@@ -93,7 +93,7 @@ CZFoundFont FindFont(const std::string& family, bool bold, bool italic, CZFontFa
     return found;
 }
 
-// Null when the file is damaged. What is open stays so: opening takes longer than a text.
+// Null when the file can't be read. What is open stays so: opening takes longer than a text.
 FT_Face OpenFile(const CZFoundFont& font) {
     static FT_Library library = [] {
         FT_Library created = nullptr;
@@ -101,10 +101,9 @@ FT_Face OpenFile(const CZFoundFont& font) {
         return created;
     }();
     static std::map<CZFoundFont, FT_Face> faces;
-    const auto [entry, isNew] = faces.try_emplace(font);
-    if (isNew && library && FT_New_Face(library, font.file.c_str(), font.index, &entry->second) != 0)
-        entry->second = nullptr;
-    return entry->second;
+    FT_Face& face = faces[font];
+    if (!face && library && FT_New_Face(library, font.file.c_str(), font.index, &face) != 0) face = nullptr;
+    return face;
 }
 
 }  // namespace

@@ -136,13 +136,18 @@ TEST_F(Font, TrueTypeAndCffFontsHaveOutlines) {
 }
 
 TEST_F(Font, HeightIsTheEmInPixels) {
+    LOGFONTA another = {};
+    another.lfHeight = -500;
+    strcpy(another.lfFaceName, "Liberation Sans");
     for (int height : {100, 2048}) {
         Select("Liberation Sans", height);
+        const HFONT open = CreateFontIndirectA(&another);
         float top = 0;
         const Contour stem = Read('I')[0];
         for (auto [x, y] : stem.points) top = std::max(top, y);
         EXPECT_NEAR(top / float(height), 1409 / 2048.0, 0.001);
         EXPECT_NEAR(metrics.gmCellIncX / float(height), 569 / 2048.0, 0.5 / height);
+        DeleteObject(open);
     }
 }
 
