@@ -174,8 +174,7 @@ bool CZPage::Close() {
     if (!std::exchange(m_isClosed, true)) --s_pageCount;
     if (s_pageCount > 0) return true;
 
-    // Downloads end in the message loop.
-    while (IsDownloadOpen()) PumpMessages(kPumpMilliseconds);
+    FinishDownloads();
     if (s_module && !DetachModule(s_module)) return false;
     s_module = nullptr;
     return true;

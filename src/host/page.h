@@ -38,7 +38,7 @@ public:
     // Takes the control out of the page.
     void Remove();
     // The same. The last page also waits for the end of all downloads, and answers whether nothing of any
-    // control is left.
+    // control is left. In the middle of a call from the control, such as a script, something is.
     bool Close();
     IOleObject* GetControl() const { return m_control.Get(); }
     bool IsClosedByUser() const { return m_closedByUser; }

@@ -15,6 +15,7 @@
 #include "platform/com/stream.h"
 #include "platform/fetch.h"
 #include "platform/loop_work.h"
+#include "platform/message_loop.h"
 
 namespace {
 
@@ -33,6 +34,7 @@ public:
     HRESULT RunNow();
     void EndThread();
     const IUnknown* GetCaller() const { return m_caller.Get(); }
+    bool IsDelivering() const { return m_delivering; }
 
     HRESULT Read(void* out, ULONG size, ULONG* read) override;
     HRESULT Write(const void*, ULONG, ULONG*) override { return E_NOTIMPL; }
@@ -252,4 +254,9 @@ bool IsDownloadOpen(const IUnknown* caller) {
     return std::ranges::any_of(GetOpenBindings(), [caller](const CZBinding* binding) {
         return !caller || binding->GetCaller() == caller;
     });
+}
+
+void FinishDownloads() {
+    constexpr int kLongestWait = 20;
+    while (!std::ranges::all_of(GetOpenBindings(), &CZBinding::IsDelivering)) PumpMessages(kLongestWait);
 }

@@ -52,3 +52,5 @@ HRESULT URLDownloadToCacheFileA(const char* url, char* path, DWORD pathSize);
 
 // Whether a binding has started and not yet stopped: one of this caller, or any for null.
 bool IsDownloadOpen(const IUnknown* caller = nullptr);
+// Runs the message loop until all bindings have stopped, except those that wait for a callback to return.
+void FinishDownloads();

@@ -785,7 +785,7 @@ TEST_F(ControlInPage, MindsWhatThePageDoesInAReload) {
                 done = true;
                 if (action == kReloads) page.SetProperty("UniverseURL", server.GetAddress("/next.tks"));
                 if (action == kLeaves) page.Deactivate();
-                if (action == kIsRemoved) page.Remove();
+                if (action == kIsRemoved) page.Close();
             };
 
             // Something that ends with the scene.
@@ -846,7 +846,7 @@ TEST_F(ControlInPage, MindsWhatThePageDoesAtTheEndOfADownload) {
                 if (std::exchange(done, true)) return;
                 auto* framework = static_cast<CZFramework*>(GetControl(page)->GetFramework());
                 if (action == kReloads) page.SetProperty("UniverseURL", server.GetAddress("/scene.tks"));
-                if (action == kIsRemoved) page.Remove();
+                if (action == kIsRemoved) page.Close();
                 while (action == kDeletes && framework->GetCurrentWorld()->GetChildCount() > 0)
                     framework->DeleteObject(framework->GetCurrentWorld()->GetChildAt(0), true);
             };
