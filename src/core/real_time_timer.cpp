@@ -18,23 +18,19 @@ CRITICAL_SECTION s_timersLock;
 }  // namespace
 
 void CZRealTimeTimer::Register() {
-    {
-        CZLockScope lock(&s_timersLock);
-        s_timers.Add(this);
-        m_timerId = 0;
-        m_running = false;
-        m_window = nullptr;
-        m_target = nullptr;
-        m_period = FLT_MAX;
-        m_lastTick = 0;
-    }
-    timeBeginPeriod(1);
+    CZLockScope lock(&s_timersLock);
+    s_timers.Add(this);
+    m_timerId = 0;
+    m_running = false;
+    m_window = nullptr;
+    m_target = nullptr;
+    m_period = FLT_MAX;
+    m_lastTick = 0;
 }
 
 void CZRealTimeTimer::Unregister() {
     Stop();
     CZLockScope lock(&s_timersLock);
-    timeEndPeriod(1);
     int index = s_timers.IndexOf(this);
     if (index >= 0) s_timers.RemoveAt(index);
 }

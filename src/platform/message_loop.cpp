@@ -164,12 +164,6 @@ DWORD timeGetTime() {
 uint64_t GetTickCount64() {
     return uint64_t(ClockTime());
 }
-UINT timeBeginPeriod(UINT /*milliseconds*/) {
-    return 0;
-}
-UINT timeEndPeriod(UINT /*milliseconds*/) {
-    return 0;
-}
 
 void UseManualClock(bool manual) {
     int64_t now = ClockTime();

@@ -12,10 +12,6 @@ DWORD timeGetTime();
 // The same count without a wrap.
 uint64_t GetTickCount64();
 
-// The clock always has a resolution of one millisecond: these only answer 0.
-UINT timeBeginPeriod(UINT milliseconds);
-UINT timeEndPeriod(UINT milliseconds);
-
 constexpr UINT WM_TIMER = 0x0113;
 
 // The time is that of timeGetTime.
