@@ -159,7 +159,7 @@ private:
     bool TestEntitySensors(CZIOEntity* entity, const CZInputEvent& event, CZEntityAddr* cursorSensor);
     bool TestPickedAndParents(CZEntity* picked, const CZInputEvent& event, CZEntityAddr* cursorSensor);
     bool RouteToPicked(const CZInputEvent& event);
-    bool RouteInTurn(const CZInputEvent& event, bool isConsumed);
+    bool RouteInTurn(const CZInputEvent& event, bool isConsumed = false);
     bool RouteRelease(const CZInputEvent& event);
     bool IsPressed(const CZMouseSensor* sensor, const CZInputEvent& event) const;
     bool OfferSelection(const CZInputEvent& event, CZEntity* picked);

@@ -157,11 +157,11 @@ bool CZEventDispatcher::EndSelectionDrag(const CZInputEvent& event) {
 
 bool CZEventDispatcher::OnMouseButton(const CZInputEvent& event) {
     if (!m_inputEnabled || event.code < 0 || event.code >= kButtonCount) return false;
-    return event.IsButtonDown() ? RouteInTurn(event, false) : RouteRelease(event);
+    return event.IsButtonDown() ? RouteInTurn(event) : RouteRelease(event);
 }
 
-// Some sensors see every event; the others stand in a row, and the first that fires ends it. They see nothing
-// of what has been consumed before.
+// Some sensors see every event. The others stand in a row, and see it until one of them has consumed it, or
+// none of them when somebody else has.
 bool CZEventDispatcher::RouteInTurn(const CZInputEvent& event, bool isConsumed) {
     bool early = m_viewBeforePick && m_viewBeforePick->IsEnabled() && TestPointer(m_viewBeforePick, event);
     if (TestWorldSensors(kBeforePick, event)) early = true;
@@ -195,7 +195,7 @@ bool CZEventDispatcher::RouteRelease(const CZInputEvent& event) {
 
 // The wheel works while input is held back, too.
 bool CZEventDispatcher::OnWheel(const CZInputEvent& event) {
-    return RouteInTurn(event, false);
+    return RouteInTurn(event);
 }
 
 // ---- Hover
