@@ -9,13 +9,13 @@
 
 namespace {
 
-// What is drawn at once: each pixel takes up to 80 bytes meanwhile.
-constexpr int kStripPixels = 1 << 23;
+constexpr int kStripPixels = 1 << 23;  // what is drawn at once
 
-// Whether there is memory for a picture and its copy. A lack that shows only later can end the program.
-bool HasMemory(int width, int height) {
+// Whether there is memory for a picture. A lack that shows only later can end the program.
+bool HasMemory(int width, int height, bool isTraced) {
+    // The picture and its copy, what OpenGL needs for a strip, and the ray tracer for the whole.
     const int64_t pixels = int64_t(std::max(width, 0)) * std::max(height, 0);
-    const int64_t size = pixels * 6 + std::min<int64_t>(pixels, kStripPixels) * 80;
+    const int64_t size = pixels * (isTraced ? 80 : 6) + std::min<int64_t>(pixels, kStripPixels) * 80;
     void* volatile block = malloc(size_t(size));  // the compiler would leave out a plain one
     const bool isFound = block != nullptr;
     free(block);
@@ -32,7 +32,7 @@ int CZOffscreenViewer::Init(bool createAxisLabels, CZFramework* framework) {
 
 int CZOffscreenViewer::AttachBeside(IZGraphPort3D* besidePort, HWND besideWindow, int width, int height,
                                     int minSamples, int maxSamples) {
-    if (!HasMemory(width, height)) return kZFailed;
+    if (!HasMemory(width, height, m_camera && IsRayTracing())) return kZFailed;
     m_owner = nullptr;
     m_besidePort = besidePort;
     if (besidePort) {

@@ -376,22 +376,19 @@ int CZViewer3D::RenderStill(CZCameraOptions* options, bool fresh, int quality) {
         if (status != kZDone) return kZFailed;
     }
 
-    int status = m_port->MakeCurrent();
-    bool isWhole = ZFailed(status);
-    while (!isWhole) {
+    if (ZFailed(m_port->MakeCurrent())) return kZFailed;
+    do {
         m_port->ResetClipRect();
         InvalidateAccumulation();
         if (accumulates) {
             AccumulateStill(options, quality, false);
-            if (m_stillImage.passCount == 0) status = kZFailed;
         } else {
             isTraced ? PaintRayTraced(options, false) : DrawScene(options, false);
             ZReadPicture(m_port, kZPixelRGB, &m_stillImage.picture);
         }
-        isWhole = !m_port->SelectNextStrip();
-    }
+    } while (m_port->SelectNextStrip());
     m_port->ReleaseCurrent();
-    return ZFailed(status) ? status : int(kZDone);
+    return accumulates && m_stillImage.passCount == 0 ? kZFailed : kZDone;
 }
 
 int CZViewer3D::RenderRegionToImage(bool hasTimeline, bool inTimeline, bool fresh, int quality,

@@ -306,7 +306,7 @@ void CZGraphPort_OGL::AccumReturn(float value) {
     glRasterPos3f(-1, -1, 0);
     glClear(GL_DEPTH_BUFFER_BIT);
     const auto moveUp = [](int rows) { glBitmap(0, 0, 0, 0, 0, float(rows), nullptr); };
-    if (strip.y > 0) moveUp(strip.y);
+    moveUp(strip.y);
     const size_t rowSize = size_t(strip.width) * 3;
     ForEachBand(strip, [&](int row, int rows) {
         const float* sum = m_accumulation.get() + rowSize * row;

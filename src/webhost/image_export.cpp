@@ -77,8 +77,8 @@ bool ReadWanted(const char* text, const CZViewerSet* viewers, Wanted* wanted) {
 
 // ---- Drawing it
 
-// The largest is a plan on A0 with 300 pixels an inch, which takes 1.4 GB while it is drawn. How long a side
-// may be is up to the graph port.
+// The largest is a plan on A0 with 300 pixels an inch. Drawing it takes 1.4 GB, ray tracing it 13. How long a
+// side may be is up to the graph port.
 bool IsPictureSize(int width, int height) {
     constexpr int64_t kMostPixels = 9933 * 14043;
     return width >= 1 && height >= 1 && int64_t(width) * height <= kMostPixels;
