@@ -240,13 +240,27 @@ TEST_F(ObjectManipulator, TurnsADoorOnItsHinge) {
 TEST_F(ObjectManipulator, ScalesTheFramesOfPictures) {
     auto* wall = static_cast<CZMeshSurface*>(AddBox({}, {1, 1, 1})->GetGeometry());
     auto* frame = scene.framework.Add<CZFullKS>();
-    scene.framework.Add<CZTextureProjector>()->SetTarget(frame, wall, kZProjectBox);
+    auto* projector = scene.framework.Add<CZTextureProjector>();
+    projector->SetTarget(frame, wall, kZProjectBox);
     frame->SetScale({4, 4, 4});
     auto* handle = scene.framework.Add<CZNullObject>();
     handle->SetKS(frame);
-    UserDrag drag(scene.framework, {handle}, {.channel = kZParamKSScale}, 34, 24);
-    drag.MoveTo(36, 24);
-    EXPECT_TRUE(Near(frame->GetScale(), {6, 4, 4}, 1e-3f));
+    {
+        UserDrag drag(scene.framework, {handle}, {.channel = kZParamKSScale}, 34, 24);
+        drag.MoveTo(36, 24);
+        EXPECT_TRUE(Near(frame->GetScale(), {6, 4, 4}, 1e-3f));
+    }
+
+    // No object shares the gizmo, but an editor can hold that, too.
+    CZFullKS* gizmo = projector->GetGizmoKS();
+    gizmo->SetScale({4, 4, 4});
+    MoveMouse(scene.framework, 34, 24);
+    auto* manipulator = scene.framework.Add<CZKSManipulator>();
+    manipulator->Setup(kZParamKSScale, false, false, 0, 1);
+    manipulator->AddTarget(scene.framework->GetPoseMixer(gizmo, manipulator->GetPriority(), true));
+    manipulator->BeginDrag();
+    MoveMouse(scene.framework, 36, 24);
+    EXPECT_TRUE(Near(gizmo->GetScale(), {6, 4, 4}, 1e-3f));
 }
 
 TEST_F(ObjectManipulator, ScalesObjectsInEveryMode) {
