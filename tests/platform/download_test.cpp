@@ -5,7 +5,6 @@
 #include <functional>
 #include <gtest/gtest.h>
 #include <string>
-#include <sys/resource.h>
 #include <unistd.h>
 #include <zlib.h>
 
@@ -139,6 +138,8 @@ TEST_F(Download, FailuresStopTheBinding) {
         {server.GetAddress("/cut"), INET_E_DOWNLOAD_FAILURE, 3000},
         {server.GetAddress("/telnet"), INET_E_INVALID_URL, 0},
         {"file:///no/such/file", INET_E_OBJECT_NOT_FOUND, 0},
+        // It is there, but can't be opened, just as when too many files are open.
+        {"file:///", INET_E_DOWNLOAD_FAILURE, 0},
     };
     for (const auto& c : cases) {
         recorder = CZComPtr<CZRecorder>::Adopt(new CZRecorder(&alive));
@@ -151,19 +152,6 @@ TEST_F(Download, FailuresStopTheBinding) {
 TEST_F(Download, FailsWhereNoThreadCanBeStarted) {
     const CZNoMoreThreads full;
     Run("file:///proc/self/exe");
-    EXPECT_EQ(recorder->result, INET_E_DOWNLOAD_FAILURE);
-}
-
-TEST_F(Download, TellsAFileTooManyFromAMissingOne) {
-    PumpMessages(0);  // the loop has files of its own
-    rlimit before = {};
-    getrlimit(RLIMIT_NOFILE, &before);
-    const int next = dup(STDIN_FILENO);
-    close(next);
-    const rlimit full = {rlim_t(next), before.rlim_max};
-    setrlimit(RLIMIT_NOFILE, &full);
-    Run("file:///proc/self/exe");
-    setrlimit(RLIMIT_NOFILE, &before);
     EXPECT_EQ(recorder->result, INET_E_DOWNLOAD_FAILURE);
 }
 
