@@ -154,11 +154,12 @@ TEST(MemoryPort, DrawsInStrips) {
         CZGraphPortMem_OGL port;
         EXPECT_EQ(port.Init(40, 30, nullptr, settings, mostRows), kZDone);
         std::vector<uint8_t> pixels(40 * 30 * 3);
+        port.SetClipRect({3, 5, 30, 20});
         do {
             DrawFrame(port, 0);
             port.DrawPixels(1, 20, column.data(), kZPixelRGB, {0, -0.5f, 0});
             port.AccumLoad(1);
-            port.AccumReturn(1);
+            port.AccumReturn(0.5f);
             CZRect strip;
             port.GetStrip(&strip);
             port.ReadPixels(0, strip.y, 40, strip.height, kZPixelRGB, kZComponentUByte,

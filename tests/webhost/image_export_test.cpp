@@ -89,7 +89,7 @@ TEST_F(ImageExport, DrawsTheViewInTheSizeThatIsAskedFor) {
         {"(Size=32 24)", 32, 24},
         {"(size=128 96&Sampling=2&OffscreenRender=no&Colour=red)", 128, 96},
         {"(Size=5000 10&Sampling=4)", 5000, 10},
-        {"(Size=1700 1275&Sampling=2)", 1700, 1275},  // drawn in strips
+        {"(Size=2000 1500&Sampling=2)", 2000, 1500},  // drawn in two strips
         {"(Size=4096 4&Sampling=2147483647)", 4096, 4},
     };
     for (const auto& test : cases) {
@@ -125,7 +125,7 @@ TEST_F(ImageExport, CountsThePixelsOfThePicture) {
 }
 
 TEST_F(ImageExport, RefusesBadOptions) {
-    for (const char* options : {"(640,)", "(0,5)", "(100000,5)", "(5,100000)", "(50000,50000)",
+    for (const char* options : {"(640,)", "(0,5)", "(100000,5)", "(5000,20000)", "(50000,50000)",
                                 "(Size=8193 5)", "(Size=0 5)", "(Size=5)", "(Sampling=0)", "(Sampling=x)",
                                 "(OffscreenRender=2)", "(OffscreenRender=)", "(Camera=Nobody)"}) {
         EXPECT_EQ(Ask(std::string("ZGetImageStream_JPEG") + options), kZFailed) << options;
