@@ -13,6 +13,7 @@
 #include "entity/growing_list.h"
 #include "entity/input_event.h"
 #include "entity/load_host.h"
+#include "entity/trigger_source.h"
 
 namespace {
 
@@ -146,8 +147,8 @@ void CZEventDispatcher::OnObjectRemoved(CZObject* object) {
 
 // ---- Delayed triggers
 
-CZTriggerInfo::CZTriggerInfo(CZActionTrigger* trigger, bool activate)
-    : m_trigger(trigger), m_activate(activate) {}
+CZTriggerInfo::CZTriggerInfo(CZActionTrigger* trigger, bool activate, bool isLate)
+    : m_trigger(trigger), m_activate(activate), m_isLate(isLate) {}
 
 CZActionTrigger* CZTriggerInfo::GetTrigger() const {
     return static_cast<CZActionTrigger*>(m_trigger.GetEntity());
@@ -156,17 +157,16 @@ CZActionTrigger* CZTriggerInfo::GetTrigger() const {
 void CZTriggerInfo::Fire(float late) {
     CZActionTrigger* trigger = GetTrigger();
     if (!trigger) return;
-    if (m_activate)
-        trigger->Activate(late);
-    else
-        trigger->Deactivate(late);
+    const bool counts = m_activate ? trigger->Activate(late) : trigger->Deactivate(late);
+    // The page may have deleted the trigger meanwhile.
+    if (counts && m_isLate && GetTrigger()) trigger->GetSource()->OnLateFiring();
 }
 
 CZTriggerInfo* CZEventDispatcher::AddDelayedTrigger(CZActionTrigger* trigger, bool activate, float delay) {
     // Rounded, so that what is due at one moment stays in its order however that was added up.
     const float due = std::round((m_framework->GetClock()->GetTime() + delay) * 1000) / 1000;
     return &m_delayedTriggers
-                .emplace(std::piecewise_construct, std::tuple(due), std::tuple(trigger, activate))
+                .emplace(std::piecewise_construct, std::tuple(due), std::tuple(trigger, activate, delay <= 0))
                 ->second;
 }
 

@@ -30,7 +30,7 @@ class IZLoadHost;
 // A firing that waits for its time on the clock. It does nothing when the trigger has gone by then.
 class CZTriggerInfo {
 public:
-    CZTriggerInfo(CZActionTrigger* trigger, bool activate);
+    CZTriggerInfo(CZActionTrigger* trigger, bool activate, bool isLate);
 
     CZActionTrigger* GetTrigger() const;
     void Fire(float late);
@@ -38,6 +38,7 @@ public:
 private:
     CZEntityAddr m_trigger;
     bool m_activate;
+    bool m_isLate;  // it was due when it was queued
 };
 
 // A key that went down and fired.

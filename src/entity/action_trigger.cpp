@@ -134,26 +134,22 @@ bool CZActionTrigger::FireDelayed(bool activate, float late, IZUniverseMgr* mana
     return Apply(activate, late);
 }
 
-bool CZActionTrigger::WouldCount(bool activate) const {
+bool CZActionTrigger::Apply(bool activate, float late) {
+    // See whether the firing counts.
     if (!m_action) return false;
     if (!m_action->IsEnabled() && !(activate && CanEnable(m_mode))) return false;
-    const History& history = activate ? m_activations : m_deactivations;
+    History& history = activate ? m_activations : m_deactivations;
     if (history.count >= m_repeatLimit) return false;
 
     IZUniverseMgr* manager = m_action->GetFramework();
-    const CZClock* clock = manager && manager->IsInteractive() ? manager->GetClock() : nullptr;
-    if (!clock) return true;
-    const float now = clock->GetTime();
-    return !(now >= history.lastTime && m_minInterval > now - history.lastTime);
-}
-
-bool CZActionTrigger::Apply(bool activate, float late) {
-    if (!WouldCount(activate)) return false;
-    IZUniverseMgr* manager = m_action->GetFramework();
     const bool interactive = manager && manager->IsInteractive();
     const CZClock* clock = manager ? manager->GetClock() : nullptr;
+    if (interactive && clock) {
+        const float now = clock->GetTime();
+        if (now >= history.lastTime && m_minInterval > now - history.lastTime) return false;
+    }
 
-    // What the action does can reach the page, and the page can delete the trigger.
+    // Act. What the action does can reach the page, and the page can delete the trigger.
     const CZEntityAddr self(this);
     switch (m_mode) {
         case kZTriggerStartStop:
@@ -191,7 +187,6 @@ bool CZActionTrigger::Apply(bool activate, float late) {
     if (!self.GetEntity()) return true;
     // What follows the things that it moved may do so although the clock rests.
     if (manager) manager->RequestUpdate();
-    History& history = activate ? m_activations : m_deactivations;
     if (interactive) history.count++;
     if (clock) history.lastTime = clock->GetTime();
     return true;

@@ -102,8 +102,6 @@ public:
     bool Deactivate(float late) { return Apply(false, late); }
     // The same after the delay, for which the firing waits in the event dispatcher.
     bool FireDelayed(bool activate, float late, IZUniverseMgr* manager);
-    // Whether a firing would take effect now.
-    bool WouldCount(bool activate) const;
 
     // The record stands within that of the source.
     int ReadRecord(CZIStream& stream, IZActionTriggerSrc* source, IZUniverseMgr* manager);

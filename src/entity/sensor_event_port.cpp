@@ -126,11 +126,10 @@ bool CZSensorEventPort::FireTrigger(CZActionTrigger* trigger, bool state, float 
             break;
     }
 
-    // What comes late takes its turn among all that was due meanwhile.
+    // What comes late takes its turn among all that was due meanwhile, which may decide whether it counts.
     if (late > 0 && manager) {
-        const bool counts = trigger->GetDelay() > late || trigger->WouldCount(activate);
         manager->AddDelayedTrigger(trigger, activate, trigger->GetDelay() - late);
-        return counts;
+        return trigger->GetDelay() > late;
     }
     return trigger->FireDelayed(activate, late, manager);
 }

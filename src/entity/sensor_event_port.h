@@ -52,6 +52,7 @@ public:
     int FindTrigger(const CZActionTrigger* trigger) const override;
     void RemoveTrigger(CZActionTrigger* trigger) override;
     bool IsSensorEvent() const override { return true; }
+    void OnLateFiring() override { m_lastState = true; }  // only moments of time come late: true events
     int GetEventIndex() const override;
     CZSensor* GetSensor() const override { return m_sensor; }
     CZCompositeAction* GetCompositeAction() const override { return nullptr; }

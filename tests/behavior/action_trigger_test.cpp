@@ -90,7 +90,7 @@ TEST_F(TriggerTest, LateFiringsUseUpTheDelay) {
     EXPECT_EQ(framework.calls.back(), "AddDelayedTrigger(1, 1.500000)");
     EXPECT_EQ(action->log, "");
 
-    EXPECT_TRUE(sensor->FireEvent(0, true, 2.5f));
+    sensor->FireEvent(0, true, 2.5f);
     EXPECT_EQ(action->log, "s");
     EXPECT_FLOAT_EQ(action->lastLate, 0.5f);
 }

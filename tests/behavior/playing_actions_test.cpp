@@ -228,6 +228,41 @@ TEST_F(PlayingScene, ATimeSensorStartsAnimationsOneAfterAnother) {
     }
 }
 
+// A scene whose time is set back: an action that a moment has started isn't started by the next pass, and
+// one that missed it is. On a slow machine a single tick takes in what switches the action, too.
+TEST_F(PlayingScene, AMomentThatStartedNothingComesAgain) {
+    const struct {
+        bool enabledBefore;
+        int switching;  // a second earlier, in the first pass only
+        const char* starts;
+    } cases[] = {{true, 0, "s-"},
+                 {false, 0, "-s"},
+                 {false, kZTriggerEnableDisable, "s-"},
+                 {true, kZTriggerDisableEnable, "-s"}};
+    for (const auto& test : cases) {
+        auto* action = MakeAction<RecordingAction>();
+        if (!test.enabledBefore) action->ClearEnabledFlag();
+        CZTimeSensor* sensor = MakeTimeSensor();
+        sensor->AddTriggerAtTime(action, 2)->SetCondition(kZConditionRisingEdge);
+        if (test.switching) {
+            CZActionTrigger* switching = sensor->AddTriggerAtTime(action, 1);
+            switching->SetMode(test.switching);
+            switching->SetRepeatLimit(1);
+        }
+
+        std::string starts;
+        for (int pass = 0; pass < 2; pass++) {
+            framework->GetClock()->SetTime(0.5f);
+            framework.Tick(0.01f);
+            framework.Tick(2);
+            starts += action->log.empty() ? "-" : action->TakeLog();
+            action->SetEnabledFlag();
+        }
+        EXPECT_EQ(starts, test.starts) << test.enabledBefore << ", " << test.switching;
+        framework->DeleteSensor(sensor);
+    }
+}
+
 TEST_F(Timeline, JumpsBackToTheValuesOfThen) {
     const int level = object->AddCustomParam("level", kZParamTypeFloat);
     object->SetParamFloat(level, 0, 5);

@@ -181,20 +181,6 @@ TEST_F(TimeSensorTest, FiresWhatTheClockPasses) {
     EXPECT_EQ(TestAt(2.6f), "");
 }
 
-// A scene that repeats: what an action has missed isn't lost for good.
-TEST_F(TimeSensorTest, FiresAgainWhatWasRefused) {
-    CZActionTrigger* trigger = sensor->GetTrigger(0, 0);
-    trigger->SetCondition(kZConditionRisingEdge);
-    actions[0]->ClearEnabledFlag();
-    clock->Run();
-    EXPECT_EQ(TestAt(1.5f), "");
-    actions[0]->SetEnabledFlag();
-    TestAt(0.5f);
-    EXPECT_EQ(TestAt(1.5f), "1");
-    TestAt(0.5f);
-    EXPECT_EQ(TestAt(1.5f), "");
-}
-
 TEST_F(TimeSensorTest, KeepsTimesInOrderWithTheirEvents) {
     sensor->SetParamFloatAt(kZParamSensorEvents, 0, 0, 2.56f);
     EXPECT_FLOAT_EQ(sensor->GetTime(0), 2);
