@@ -85,13 +85,17 @@ protected:
     void RepeatLoader() { m_loaderDue = true; }
 
     // Properties. Each setter answers false when it comes too late to matter. The engine rounds some of them:
-    // a page reads, and stores, what it has set.
+    // a page reads what it has set.
     float GetTargetFrameRate() const { return m_targetFrameRate; }
     void SetTargetFrameRate(float rate);
     float GetRealFrameRate() const;
     CZColor GetBackgroundColor() const;
     void SetBackgroundColor(const CZColor& color);
+    // The color that the page has set. Without one, a scene keeps its own.
+    bool HasOwnBackground() const { return m_backgroundColorSet; }
+    const CZColor& GetOwnBackground() const { return m_backgroundColor; }
     bool GetHardwareAccel() const;
+    bool WantsHardwareAccel() const { return m_hardwareAccel; }
     bool SetHardwareAccel(bool on);
     int GetMinSamples() const { return m_minSamples; }
     bool SetMinSamples(int samples);

@@ -14,6 +14,7 @@
 #include "platform/text.h"
 #include "platform/url.h"
 #include "platform/window.h"
+#include "support/property_bag.h"
 
 namespace {
 
@@ -175,31 +176,6 @@ private:
     std::string log;
 };
 
-class CZBag : public IPropertyBag, public CZComObject {
-public:
-    HRESULT Read(const OLECHAR* name, VARIANT* value) override {
-        auto found = texts.find(std::u16string(name));
-        if (found == texts.end()) return E_INVALIDARG;
-        VARIANT text = MakeText(found->second);
-        const VARTYPE type = value->vt;
-        *value = VARIANT();
-        HRESULT result = VariantChangeType(value, &text, type);
-        VariantClear(&text);
-        return result;
-    }
-    HRESULT Write(const OLECHAR* name, const VARIANT* value) override {
-        VARIANT text;
-        VariantChangeType(&text, value, VT_BSTR);
-        texts[name] = ToText(text.bstrVal);
-        VariantClear(&text);
-        return S_OK;
-    }
-    std::map<std::u16string, std::string> texts;
-
-private:
-    void* FindInterface(const GUID& id) override { return FindAmong<IPropertyBag>(this, id); }
-};
-
 class Control : public testing::Test {
 protected:
     void TearDown() override {
@@ -338,7 +314,7 @@ TEST_F(Control, LoadsWhatItSaved) {
     control->SetExtent(DVASPECT_CONTENT, &extent);
     EXPECT_EQ(control->IsDirty(), S_OK);
 
-    auto bag = CZComPtr<CZBag>::Adopt(new CZBag);
+    auto bag = CZComPtr<PropertyBag>::Adopt(new PropertyBag);
     ASSERT_EQ(control->Save(bag.Get(), true), S_OK);
     EXPECT_EQ(control->IsDirty(), S_FALSE);
     EXPECT_EQ(bag->texts.size(), 4u);

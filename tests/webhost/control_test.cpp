@@ -48,6 +48,7 @@
 #include "support/http_server.h"
 #include "support/near.h"
 #include "support/picture.h"
+#include "support/property_bag.h"
 #include "support/stream_builder.h"
 #include "support/test_framework.h"
 #include "support/viewer_scene.h"
@@ -501,6 +502,70 @@ TEST_F(ControlInPage, HasSomethingToSaveOnceAPropertyIsSet) {
     EXPECT_EQ(control->IsDirty(), S_FALSE);
     EXPECT_EQ(page.SetProperty("CoreLoad", "50"), S_OK);
     EXPECT_EQ(control->IsDirty(), S_OK);
+}
+
+// Saved at any time and in either way, a control comes back as it was.
+TEST_F(ControlInPage, IsTheSameOnceItWasSavedAndLoaded) {
+    struct Saved {
+        CZComPtr<PropertyBag> bag = CZComPtr<PropertyBag>::Adopt(new PropertyBag);
+        CZComPtr<IStream> stream;
+    };
+    const struct {
+        CZPageParams early;
+        CZPageParams late;  // set once the scene is there
+    } cases[] = {{},
+                 {{{"BackgroundColor", "#00FF00"}, {"CoreLoad", "50"}, {"MinHWAASamples", "8"}}, {}},
+                 {{{"TargetFrameRate", "0"}, {"HardwareAccel", "0"}, {"Windowless", "1"}}, {}},
+                 {{}, {{"BackgroundColor", "#00FF00"}, {"TargetFrameRate", "0"}, {"ParallelDownload", "0"}}}};
+    for (const auto& test : cases) {
+        SCOPED_TRACE(testing::Message() << "case " << &test - cases);
+        std::vector<Saved> saved;
+        const auto save = [&](CZPage& page) {
+            Saved& last = saved.emplace_back();
+            CreateStreamOnHGlobal(nullptr, true, last.stream.Receive());
+            EXPECT_EQ(GetControl(page)->Save(last.bag.Get(), true), S_OK);
+            EXPECT_EQ(GetControl(page)->Save(last.stream.Get(), true), S_OK);
+        };
+        const auto look = [&](CZPage& page) {
+            std::string state;
+            for (const char* name :
+                 {"TargetFrameRate", "Windowless", "UniverseURL", "Src", "BackgroundColor", "HardwareAccel",
+                  "MinHWAASamples", "MaxHWAASamples", "ParallelDownload", "CoreLoad", "AllowGLSL"}) {
+                std::string value;
+                EXPECT_EQ(page.GetProperty(name, &value), S_OK);
+                state += value + " ";
+            }
+            const bool isPassive = static_cast<CZFramework*>(GetControl(page)->GetFramework())->IsPassive();
+            return state + (isPassive ? "passive" : "");
+        };
+
+        CZPageSettings first = GetSettings("/scene.tks");
+        for (const auto& [name, value] : test.early) first.values[name] = value;
+        CZPage page(first);
+        ASSERT_EQ(page.Open(), S_OK);
+        if (test.late.empty()) save(page);
+        ASSERT_EQ(page.Wait(kLongestWait), kZPageLoaded);
+        for (const auto& [name, value] : test.late) EXPECT_EQ(page.SetProperty(name.c_str(), value), S_OK);
+        save(page);
+
+        for (const Saved& state : saved) {
+            EXPECT_EQ(state.bag->texts[u"HardwareAccel"], first.values["HardwareAccel"]);
+            for (const bool fromStream : {false, true}) {
+                CZPage copy(settings);
+                ASSERT_EQ(copy.Open(), S_OK);
+                copy.Deactivate();
+                state.stream->Seek(0, STREAM_SEEK_SET, nullptr);
+                ASSERT_EQ(fromStream ? GetControl(copy)->Load(state.stream.Get())
+                                     : GetControl(copy)->Load(state.bag.Get()),
+                          S_OK);
+                copy.Activate();
+                ASSERT_EQ(copy.Wait(kLongestWait), kZPageLoaded);
+                EXPECT_EQ(look(copy), look(page));
+                EXPECT_TRUE(IsNear(Look(copy).At(3, 3), Look(page).At(3, 3)));
+            }
+        }
+        EXPECT_TRUE(page.Close());
+    }
 }
 
 TEST_F(ControlInPage, StopsAtTheFirstSettingThatItRefuses) {

@@ -118,6 +118,9 @@ protected:
     virtual bool ProcessWindowMessage(UINT message, WPARAM wParam, LPARAM lParam, LRESULT* result) = 0;
     // The control's own dispatch interface, through which stored properties are read and set.
     virtual IDispatch* GetDispatch() = 0;
+    // What is stored of a property, of any type that its own can be made from: the answer of its getter,
+    // where the control doesn't know better.
+    virtual HRESULT GetStoredValue(DISPID property, VARIANT* value);
 
     // Handles WM_PAINT: calls OnDraw with the context in wParam, or with the window's own.
     void PaintWindow(WPARAM wParam);

@@ -10,9 +10,13 @@ HRESULT CZControlBase::GetProperty(const CZControlProperty& property, VARIANT* v
         value->ulVal = DWORD(property.member == kZExtentWidthProperty ? m_extent.cx : m_extent.cy);
         return S_OK;
     }
-    const DISPPARAMS none;
-    HRESULT result = GetDispatch()->Invoke(property.member, DISPATCH_PROPERTYGET, &none, value);
+    const HRESULT result = GetStoredValue(property.member, value);
     return SUCCEEDED(result) ? VariantChangeType(value, value, property.type) : result;
+}
+
+HRESULT CZControlBase::GetStoredValue(DISPID property, VARIANT* value) {
+    const DISPPARAMS none;
+    return GetDispatch()->Invoke(property, DISPATCH_PROPERTYGET, &none, value);
 }
 
 HRESULT CZControlBase::LoadProperty(const CZControlProperty& property, const VARIANT& value) {

@@ -5,8 +5,8 @@
 #include "webhost/com/dispatch_table.h"
 #include "webhost/com/module.h"
 
-// In the order in which a page's settings are applied. An address that was never set is stored as an empty
-// text, which isn't a valid one to set.
+// In the order in which a page's settings are applied. An address or a colour that was never set is stored as
+// an empty text, which isn't a valid one to set.
 static constexpr CZControlProperty kProperties[] = {
     {u"_cx", VT_UI4, kZExtentWidthProperty},
     {u"_cy", VT_UI4, kZExtentHeightProperty},
@@ -15,7 +15,7 @@ static constexpr CZControlProperty kProperties[] = {
     {u"Windowless", VT_I4, kZMemberWindowless},
     {u"UniverseURL", VT_BSTR, kZMemberUniverseURL, true},
     {u"Src", VT_BSTR, kZMemberSrc, true},
-    {u"BackgroundColor", VT_BSTR, kZMemberBackgroundColor},
+    {u"BackgroundColor", VT_BSTR, kZMemberBackgroundColor, true},
     {u"HardwareAccel", VT_I4, kZMemberHardwareAccel},
     {u"MinHWAASamples", VT_I4, kZMemberMinHWAASamples},
     {u"MaxHWAASamples", VT_I4, kZMemberMaxHWAASamples},

@@ -85,7 +85,7 @@ int CZWebBrowserAX::AttachViewerToWindow(CZViewer3D* viewer) {
         return viewer->AttachWindowless(this, GetPosition().left, GetPosition().top, GetPictureWidth(),
                                         GetPictureHeight(), true);
     return viewer->AttachWindowed(this, GetControlWindow(), GetWidth(), GetHeight(), false,
-                                  GetHardwareAccel(), GetMinSamples(), GetMaxSamples());
+                                  WantsHardwareAccel(), GetMinSamples(), GetMaxSamples());
 }
 
 void CZWebBrowserAX::DetachViewerFromWindow(CZViewer3D* viewer) {

@@ -76,6 +76,7 @@ private:
     // CZControlBase
     void* FindInterface(const GUID& interfaceId) override;
     IDispatch* GetDispatch() override { return this; }
+    HRESULT GetStoredValue(DISPID property, VARIANT* value) override;
     HRESULT InPlaceActivate(LONG verb, const RECT* position) override;
     HRESULT OnDraw(HDC context, const RECT& bounds) override;
     bool ProcessWindowMessage(UINT message, WPARAM wParam, LPARAM lParam, LRESULT* result) override;

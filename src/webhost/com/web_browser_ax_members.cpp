@@ -111,12 +111,15 @@ HRESULT CZWebBrowserAX::put_UniverseURL(BSTR value) {
     return AnswerPut(true);
 }
 
-HRESULT CZWebBrowserAX::get_BackgroundColor(BSTR* value) {
-    const CZColor color = GetBackgroundColor();
+static HRESULT AnswerColor(BSTR* out, const CZColor& color) {
     char text[8];
     const auto toByte = [](float channel) { return unsigned(std::nearbyint(channel * 255)) & 0xFF; };
     snprintf(text, sizeof text, "#%02X%02X%02X", toByte(color.r), toByte(color.g), toByte(color.b));
-    return AnswerText(value, text);
+    return AnswerText(out, text);
+}
+
+HRESULT CZWebBrowserAX::get_BackgroundColor(BSTR* value) {
+    return AnswerColor(value, GetBackgroundColor());
 }
 HRESULT CZWebBrowserAX::put_BackgroundColor(BSTR value) {
     unsigned number = 0;
@@ -168,4 +171,26 @@ HRESULT CZWebBrowserAX::get_AllowGLSL(LONG* value) {
 }
 HRESULT CZWebBrowserAX::put_AllowGLSL(LONG value) {
     return AnswerPut(SetAllowGLSL(value == 1));
+}
+
+// ---- Saving
+
+// What is stored is what the page has asked for, also where the getter tells what came of it.
+HRESULT CZWebBrowserAX::GetStoredValue(DISPID property, VARIANT* value) {
+    switch (property) {
+        case kZMemberTargetFrameRate:
+            if (!IsPassive()) break;
+            value->vt = VT_R4;
+            return Answer(&value->fltVal, 0);
+        case kZMemberBackgroundColor:
+            value->vt = VT_BSTR;
+            return HasOwnBackground() ? AnswerColor(&value->bstrVal, GetOwnBackground())
+                                      : AnswerText(&value->bstrVal, "");
+        case kZMemberHardwareAccel:
+            value->vt = VT_I4;
+            return Answer(&value->lVal, WantsHardwareAccel());
+        default:
+            break;
+    }
+    return CZControlBase::GetStoredValue(property, value);
 }
