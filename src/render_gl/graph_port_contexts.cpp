@@ -190,10 +190,10 @@ void CZGraphPortWndless_OGL::Clear(int offscreenKind, bool clearDepth) {
     if (isDithered) glEnable(GL_DITHER);
 
     // The page will show through where the frame still has this colour. Read it back, since OpenGL rounds;
-    // once for each colour, since that waits for the frame.
-    const bool isKnown = IsColorWrite() && m_keyedClearColor.Equals(m_clearColor);
-    if (!IsPicking() && !m_effectiveClip.IsEmpty() && !isKnown) {
-        m_keyedClearColor = IsColorWrite() ? m_clearColor : kNoColor;
+    // once for each colour, since that waits for the frame. Clearing the depth alone leaves it as it is.
+    const bool isNew = IsColorWrite() && !m_keyedClearColor.Equals(m_clearColor);
+    if (!IsPicking() && !m_effectiveClip.IsEmpty() && isNew) {
+        m_keyedClearColor = m_clearColor;
         ReadPixels(m_effectiveClip.x, m_effectiveClip.y, 1, 1, kZPixelRGB, kZComponentUByte, m_colorKey,
                    sizeof m_colorKey);
     }

@@ -767,12 +767,14 @@ TEST_F(Viewer3D, ShowsNothingUntilSomethingIsTraced) {
 
 TEST_F(Viewer3D, WritesOnTheScreenOverTracedPictures) {
     AddScreenText(scene);
-    scene.AddQuad({0, 0, 0}, 64, 48, {1, 0, 0});
+    scene.AddQuad({-16, 0, 0}, 32, 48, {1, 0, 0});
     scene.camera->SetViewMode(kZViewRayTraced);
     CZViewer3D* viewer = scene.AddWindowlessViewer(256, 192);
     for (int frame = 0; frame < 3; frame++) {
         viewer->RenderFrame(false, false, 0);
         EXPECT_GT(CZPicture::FromPort(viewer->GetPort()).Count({0, 0, 255}), 500) << frame;
+        EXPECT_TRUE(viewer->IsPointOpaque({8, 184})) << frame;
+        EXPECT_FALSE(viewer->IsPointOpaque({248, 184})) << frame << ": the page shows through";
     }
 }
 
