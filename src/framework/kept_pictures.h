@@ -1,4 +1,5 @@
-// Pictures that a viewer keeps between frames: the still image, and the old one while the view mode changes.
+// Pictures that a viewer keeps between frames: the still image, what stands in for a traced one, and the old
+// one while the view mode changes.
 #pragma once
 
 #include <cstdint>
@@ -26,6 +27,11 @@ struct CZStillImage {
     int passCount = 0;   // 0 while it must be drawn anew
 
     bool IsSmooth(int quality) const { return passCount >= ZStillPassCount(quality); }
+};
+
+// What OpenGL shows until there is a traced picture; empty when it is stale.
+struct CZStandInPicture : CZPixelRecord {
+    int manipulatorState = 0;  // what manipulators had moved then
 };
 
 // The fade from the picture in one view mode to that in the next.

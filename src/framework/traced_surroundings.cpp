@@ -62,7 +62,8 @@ void CZTracedSurroundings::AddOthers(const CZCameraOptions& options, const CZWor
 }
 
 bool CZTracedSurroundings::IsEmpty() const {
-    return !WantsLights() && !m_others.opaque.GetCount() && !m_others.texts.GetCount();
+    return !m_first.GetCount() && !m_others.opaque.GetCount() && !m_others.transparent.GetCount() &&
+           !m_others.texts.GetCount();
 }
 
 // ---- Drawing it

@@ -19,7 +19,6 @@ public:
     void AddOthers(const CZCameraOptions& options, const CZWorld& world);
 
     bool IsEmpty() const;
-    bool WantsLights() const { return m_first.GetCount() > 0 || m_others.transparent.GetCount() > 0; }
 
     void DrawFirst(const CZCameraOptions& options, IZGraphPort3D* port, CZObjectPasses* passes) const;
     // held is the processor by which the user moves something, or null.

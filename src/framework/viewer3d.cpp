@@ -109,7 +109,7 @@ void CZViewer3D::ResetImageCaches() {
     InvalidateAccumulation();
     m_stillImage.picture = {};
     m_fade.ForgetPicture();
-    m_overlayImage = {};
+    m_standIn = {};
 }
 
 HWND CZViewer3D::GetWindow() const {
@@ -145,7 +145,7 @@ void CZViewer3D::SetCamera(CZCamera* camera) {
     if (!camera) return;
     m_fade.Settle(camera->GetViewMode());
     if (m_port) m_port->ResetClipRect();
-    m_overlayImage.pixels.clear();
+    m_standIn.pixels.clear();
 }
 
 void CZViewer3D::InvalidateAccumulation() {
@@ -203,13 +203,9 @@ CZCameraOptions* CZViewer3D::PrepareOptions(bool hasTimeline, bool inTimeline, i
     options->inTimeline = inTimeline;
     options->passIndex = passIndex;
     options->defaultMaterial = m_viewerSet->GetDefaultMaterial();
-    options->worldViewMode = GetWorldViewMode();
-    return options;
-}
-
-int CZViewer3D::GetWorldViewMode() const {
     CZWorld* world = GetCurrentWorld();
-    return world ? int(world->GetRenderSettings().m_viewMode) : int(kZViewByMaterial);
+    options->worldViewMode = world ? int(world->GetRenderSettings().m_viewMode) : int(kZViewByMaterial);
+    return options;
 }
 
 bool CZViewer3D::IsRayTracing() const {

@@ -7,10 +7,10 @@
 // The viewer says when a frame is due and what its steps are. The files of a frame:
 //
 //     viewer3d_frame         their order, and when which pictures are drawn
-//     viewer3d_traced        the same for ray tracing
 //     frame_lights           the lights of the frame
 //     object_passes          which objects are drawn, in which order
-//     traced_surroundings    what OpenGL draws around a traced picture
+//     traced_view            the ray tracer's steps and its picture
+//     traced_surroundings    what OpenGL draws around that
 //     view_overlay           what lies over the scene
 //     kept_pictures          pictures that spare drawing
 #pragma once
@@ -36,6 +36,7 @@ class CZImageBuffer;
 class CZObject;
 class CZProcessor;
 class CZSelectionSensor;
+class CZTracedView;
 class CZUniverse;
 class CZViewerSet;
 class CZWorld;
@@ -135,8 +136,7 @@ protected:
     CZWorld* GetCurrentWorld() const;
     // Fills the camera's options for a frame or a pick.
     CZCameraOptions* PrepareOptions(bool hasTimeline, bool inTimeline, int passIndex);
-    int GetWorldViewMode() const;  // in which OpenGL draws beside a traced picture
-    bool IsRayTracing() const;     // the camera lies in a world and is in ray-tracing mode
+    bool IsRayTracing() const;  // the camera lies in a world and is in ray-tracing mode
 
     CZFramework* m_framework = nullptr;
     CZUniverse* m_universe = nullptr;
@@ -162,14 +162,12 @@ private:
 
     // A frame and its steps.
     void DrawFrame(CZCameraOptions* options, bool withOverlay, bool swap,
-                   const std::function<void()>& drawContents);
+                   const std::function<void(CZObjectPasses*)>& drawContents);
     void ApplyCamera();
     void SetupFrame(CZCameraOptions* options);
     void BeginLights(CZCameraOptions* options, bool lit);
-    void ClearFrame(bool clearDepth);
-    void DrawContents(CZCameraOptions* options);
+    void DrawContents(CZCameraOptions* options, CZObjectPasses* passes);
     void EndLights(bool lit);
-    void EndScene();
     CZProcessor* GetHeldProcessor() const;  // by which the user moves something, or null
     const CZSelectionSensor* GetRubberBand(const CZCameraOptions& options) const;  // null while none is shown
 
@@ -180,17 +178,8 @@ private:
     void PaintStillMultisample(CZCameraOptions* options);
     void KeepStillImage(uint64_t stamp, int quality);
     int RenderStill(CZCameraOptions* options, bool fresh, int quality);
-
-    // The progressive ray-traced image. RTSync answers kZDone for a finished picture, kZMoreWork, and kZBusy
-    // while the user moves something. A budget (milliseconds) of 0 is the world's.
-    int RTSync(bool checkInput);
-    int RTStep(CZCameraOptions* options, bool drawOverlay, unsigned budget);
-    void StepRayTracing(CZCameraOptions* options);
-    void PaintRayTraced(CZCameraOptions* options, bool present);
-    bool DrawRTOverlayFrame(CZCameraOptions* options, bool withOthers);
-    void DrawOverRTImage(CZCameraOptions* options, bool isInteracting, bool capture);
-    bool DrawsTextsOverRTImage(const CZCameraOptions& options) const;
-    void CaptureOverlayImage();
+    CZTracedView GetTracedView();
+    void PaintTraced();
 
     // What the window was asked for.
     HWND m_window = nullptr;
@@ -210,8 +199,7 @@ private:
     CZViewOverlay m_overlay;
     CZStillImage m_stillImage;
     CZViewModeFade m_fade;
-    CZPixelRecord m_overlayImage;   // what OpenGL shows until there is a traced picture; empty when stale
-    int m_overlayCaptureState = 0;  // what manipulators had moved then
+    CZStandInPicture m_standIn;
 
     // The frame that is shown.
     uint64_t m_frameStamp = 0;  // 0 when it must be drawn anew

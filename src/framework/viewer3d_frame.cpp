@@ -9,6 +9,7 @@
 #include "framework/framework.h"
 #include "framework/processor_graph.h"
 #include "framework/scene_stamp.h"
+#include "framework/traced_view.h"
 #include "framework/update_scheduler.h"
 #include "framework/viewer3d.h"
 #include "framework/viewer_set.h"
@@ -20,8 +21,6 @@
 #include "scene/world.h"
 
 namespace {
-
-constexpr unsigned kExportBudget = 3600000;  // milliseconds
 
 // The box that the view is limited to, or null.
 CZClipBox* GetActiveClipBox(const CZCamera& camera) {
@@ -41,7 +40,7 @@ bool CZViewer3D::IsUpToDate() {
         m_nextStamp = stamp;
         return false;
     }
-    return !IsRayTracing() || RTSync(!IsOffscreen()) == kZDone;
+    return !IsRayTracing() || GetTracedView().IsFinished();
 }
 
 void CZViewer3D::RenderFrame(bool hasTimeline, bool inTimeline, int invalidation) {
@@ -51,9 +50,8 @@ void CZViewer3D::RenderFrame(bool hasTimeline, bool inTimeline, int invalidation
     if (m_attachState == kZAttachedWindowless) {
         if (ZFailed(m_port->MakeCurrent())) return;
         if (IsRayTracing()) {
-            UpdateClipRect();
-            StepRayTracing(options);
-            PaintRayTraced(options, true);
+            GetTracedView().Step();
+            PaintTraced();
         } else {
             DrawScene(options, true, stamp);
         }
@@ -61,7 +59,7 @@ void CZViewer3D::RenderFrame(bool hasTimeline, bool inTimeline, int invalidation
     } else if (m_attachState == kZAttachedWindowed) {
         // The window draws when it is told to paint. Say what, and let the ray tracer go on.
         UpdateClipRect();
-        if (IsRayTracing()) StepRayTracing(options);
+        if (IsRayTracing()) GetTracedView().Step();
         NotifyOwner(options, invalidation);
     }
 }
@@ -79,7 +77,7 @@ void CZViewer3D::Paint(bool hasTimeline, bool inTimeline, const CZRect* updateRe
 
     ResetEmptyClipRect();
     if (IsRayTracing()) {
-        PaintRayTraced(options, true);
+        PaintTraced();
         return;
     }
     InvalidateAccumulation();
@@ -136,9 +134,7 @@ bool CZViewer3D::HasStillImage(int quality) {
 void CZViewer3D::UpdateClipRect() {
     CZClipBox* clipBox = GetActiveClipBox(*m_camera);
     if (clipBox && !ZFailed(m_port->MakeCurrent())) {
-        m_camera->ApplyProjection(m_port, true);
-        m_port->LoadIdentity();
-        m_camera->ApplyViewRotation(m_port);
+        ApplyCamera();
         ClipToBox(clipBox);
         m_camera->RestoreProjection(m_port);
         return;
@@ -186,20 +182,20 @@ bool CZViewer3D::DrawsBesideClipBox(const CZCameraOptions& options) const {
 // ---- The steps of a frame
 
 void CZViewer3D::DrawFrame(CZCameraOptions* options, bool withOverlay, bool swap,
-                           const std::function<void()>& drawContents) {
+                           const std::function<void(CZObjectPasses*)>& drawContents) {
     const bool lit = ZViewModeUsesLights(*options);
     SetupFrame(options);
     BeginLights(options, lit);
-    ClearFrame(true);
-    drawContents();
+    CZObjectPasses passes(*m_viewerSet, *options, m_port, &m_objectLists);
+    drawContents(&passes);
     EndLights(lit);
     if (withOverlay) DrawOverlay(options);
     m_port->EndFrame(swap);
-    EndScene();
+    m_camera->RestoreProjection(m_port);
+    m_viewerSet->SetRenderingViewer(nullptr);
 }
 
 void CZViewer3D::ApplyCamera() {
-    m_viewerSet->SetRenderingViewer(this);
     m_camera->ApplyProjection(m_port, true);
     m_port->LoadIdentity();
     m_camera->ApplyViewRotation(m_port);
@@ -207,6 +203,7 @@ void CZViewer3D::ApplyCamera() {
 
 void CZViewer3D::SetupFrame(CZCameraOptions* options) {
     m_frameStamp = 0;
+    m_viewerSet->SetRenderingViewer(this);
     ApplyCamera();
     if (m_attachState == kZAttachedWindowless) {
         CZClipBox* clipBox = GetActiveClipBox(*m_camera);
@@ -215,11 +212,8 @@ void CZViewer3D::SetupFrame(CZCameraOptions* options) {
     const CZColor& background = m_camera->GetBackgroundColor();
     m_viewerSet->UpdateContrastMaterial(background);
     m_port->SetClearColor(background.r, background.g, background.b);
-}
-
-void CZViewer3D::EndScene() {
-    m_camera->RestoreProjection(m_port);
-    m_viewerSet->SetRenderingViewer(nullptr);
+    const bool isSmooth = m_port->GetAntialiasMode() == kZAntialiasOffscreen;
+    m_port->Clear(isSmooth ? kZOffscreenMultisample : kZOffscreenNone, true);
 }
 
 void CZViewer3D::BeginLights(CZCameraOptions* options, bool lit) {
@@ -242,24 +236,18 @@ void CZViewer3D::EndLights(bool lit) {
     ZShowClipBox(m_camera, true);
 }
 
-void CZViewer3D::ClearFrame(bool clearDepth) {
-    bool isSmooth = m_port->GetAntialiasMode() == kZAntialiasOffscreen;
-    m_port->Clear(isSmooth ? kZOffscreenMultisample : kZOffscreenNone, clearDepth);
-}
-
-void CZViewer3D::DrawContents(CZCameraOptions* options) {
+void CZViewer3D::DrawContents(CZCameraOptions* options, CZObjectPasses* passes) {
     // While one scene takes the place of another, there are two worlds or none.
     const CZWorld* world = GetCurrentWorld();
     if (!IsReady() || !m_camera || m_universe->GetWorldCount() != 1 || !world) return;
 
-    CZObjectPasses passes(*m_viewerSet, *options, m_port, &m_objectLists);
     if (ZIsBatchedMode(m_camera->GetViewMode())) {
         CZObjectPtrFArray objects;
         objects.Reserve(GetObjectCount());
         for (int i = 0; i < GetObjectCount(); ++i) objects.Add(GetObject(i));
-        passes.DrawBatched(objects);
+        passes->DrawBatched(objects);
     } else {
-        passes.DrawImmediate(world->GetObjects());
+        passes->DrawImmediate(world->GetObjects());
     }
     if (!options->noOverlay) ZDrawInteractiveFeedback(*options, m_port, GetHeldProcessor());
     if (m_hook && m_activeMark && options->inTimeline) m_hook->Draw(options, m_port);
@@ -302,7 +290,8 @@ void CZViewer3D::DrawOverlay(CZCameraOptions* options) {
 void CZViewer3D::DrawScene(CZCameraOptions* options, bool swap, uint64_t stamp) {
     swap = swap && options->passIndex == 0;
     if (swap && stamp == 0) stamp = GetPictureStamp();
-    DrawFrame(options, !options->noOverlay, swap, [&] { DrawContents(options); });
+    DrawFrame(options, !options->noOverlay, swap,
+              [&](CZObjectPasses* passes) { DrawContents(options, passes); });
     if (!swap) return;
     m_frameStamp = stamp;
     m_lastDrawnViewMode = m_camera->GetViewMode();
@@ -315,8 +304,8 @@ void CZViewer3D::AccumulateStill(CZCameraOptions* options, int quality, bool toW
         InvalidateAccumulation();
         ResetEmptyClipRect();
     }
-    DrawFrame(options, !options->noOverlay, toWindow, [&] {
-        ZAccumulatePasses(m_port, m_camera, quality, toWindow, [&] { DrawContents(options); });
+    DrawFrame(options, !options->noOverlay, toWindow, [&](CZObjectPasses* passes) {
+        ZAccumulatePasses(m_port, m_camera, quality, toWindow, [&] { DrawContents(options, passes); });
     });
     if (toWindow) {
         m_frameStamp = stamp;
@@ -347,6 +336,33 @@ void CZViewer3D::KeepStillImage(uint64_t stamp, int quality) {
     m_stillImage.passCount = m_stillImage.picture.pixels.empty() ? 0 : ZStillPassCount(quality);
 }
 
+// ---- Ray tracing
+
+CZTracedView CZViewer3D::GetTracedView() {
+    CZCameraOptions* options = m_camera->GetDisplaySettings();
+    const auto drawFrame = [this, options](const auto& drawContents) {
+        const int antialiasing = m_camera->GetAntialiasingMode();
+        m_camera->SetAntialiasingMode(kZCameraSmoothEdges);
+        DrawFrame(options, options->HasDisplayFlag(kZDisplayStatistics) || GetRubberBand(*options), false,
+                  drawContents);
+        m_camera->SetAntialiasingMode(antialiasing);
+    };
+    return {m_framework, m_viewerSet->GetOrCreateRTController(this), m_port, options, &m_standIn, drawFrame};
+}
+
+void CZViewer3D::PaintTraced() {
+    const uint64_t stamp = GetPictureStamp();
+    const int status = GetTracedView().Paint(m_lastDrawnViewMode != kZViewRayTraced);
+    m_lastDrawnViewMode = kZViewRayTraced;
+    m_frameStamp = status == kZDone ? stamp : 0;  // only a finished picture spares the next frames
+}
+
+void CZViewer3D::PrepareRayTracingMode() {
+    if (!IsReadyToDraw() || !m_port || !m_camera->IsInWorld() || IsRayTracing()) return;
+    PrepareOptions(m_framework->HasTimeline(), m_framework->IsTimelineMode(), 0);
+    GetTracedView().DrawStandIn();
+}
+
 // ---- Pictures of it
 
 int CZViewer3D::RenderToImage(bool hasTimeline, bool inTimeline, bool fresh, int quality,
@@ -370,8 +386,7 @@ int CZViewer3D::RenderStill(CZCameraOptions* options, bool fresh, int quality) {
     if (accumulates && !fresh && HasStillImage(quality)) return kZDone;
 
     if (isTraced) {
-        int status = RTSync(false);
-        if (status == kZMoreWork) status = RTStep(options, !IsOffscreen(), kExportBudget);
+        const int status = GetTracedView().Finish(!IsOffscreen());
         if (ZFailed(status)) return status;
         if (status != kZDone) return kZFailed;
     }
@@ -383,7 +398,10 @@ int CZViewer3D::RenderStill(CZCameraOptions* options, bool fresh, int quality) {
         if (accumulates) {
             AccumulateStill(options, quality, false);
         } else {
-            isTraced ? PaintRayTraced(options, false) : DrawScene(options, false);
+            if (isTraced)
+                GetTracedView().Draw(false);
+            else
+                DrawScene(options, false);
             ZReadPicture(m_port, kZPixelRGB, &m_stillImage.picture);
         }
     } while (m_port->SelectNextStrip());

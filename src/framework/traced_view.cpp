@@ -1,0 +1,167 @@
+#include "framework/traced_view.h"
+
+#include <utility>
+
+#include "behavior/event_dispatcher.h"
+#include "core/rect.h"
+#include "core/status.h"
+#include "framework/framework.h"
+#include "framework/framework_mgr.h"
+#include "framework/kept_pictures.h"
+#include "framework/processor_graph.h"
+#include "framework/traced_surroundings.h"
+#include "framework/update_scheduler.h"
+#include "framework/view_overlay.h"
+#include "image/image_buffer.h"
+#include "raytracer/object_marks.h"
+#include "raytracer/rt_controller.h"
+#include "scene/camera.h"
+#include "scene/world.h"
+
+namespace {
+
+// Milliseconds of rendering.
+constexpr unsigned kShortestStep = 50;  // that a world can ask for
+constexpr unsigned kLongestExport = 3600000;
+
+// Modes of the world in which nothing is drawn beside the traced picture.
+bool ShowsNothing(int worldViewMode) {
+    return worldViewMode == kZViewRayTraced || worldViewMode == kZViewNothing;
+}
+
+}  // namespace
+
+CZTracedView::CZTracedView(CZFramework* framework, CZRTController* tracer, IZGraphPort3D* port,
+                           CZCameraOptions* options, CZStandInPicture* standIn, FrameDrawer drawFrame)
+    : m_framework(framework),
+      m_world(framework->GetCurrentWorld()),
+      m_tracer(tracer),
+      m_port(port),
+      m_options(options),
+      m_standIn(standIn),
+      m_drawFrame(std::move(drawFrame)),
+      m_held(framework->GetUpdateScheduler()->GetGraph()->GetPendingProcessor()),
+      m_isMoving(framework->GetEventDispatcher()->HasManipulatedStateChanged(&m_cameraMoved)) {}
+
+// ---- Driving the ray tracer
+
+bool CZTracedView::IsFinished() {
+    return !m_isMoving && Sync() == kZDone;
+}
+
+void CZTracedView::Step() {
+    if (m_isMoving || Sync() != kZMoreWork) return;
+    // Other scenes on the page stand still during a step.
+    const bool isAlone = CZFrameworkMgr::Get()->GetFrameworkCount() == 1;
+    Render(isAlone && m_world ? m_world->GetRenderSettings().m_stepTime : kShortestStep, true);
+}
+
+int CZTracedView::Finish(bool inSight) {
+    const int status = Sync();
+    return status == kZMoreWork ? Render(kLongestExport, inSight) : status;
+}
+
+int CZTracedView::Sync() {
+    if (!m_tracer) return kZFailed;
+    CZRect surface;
+    m_port->GetPortRect(&surface);
+    m_tracer->SetViewProperties(surface.width, surface.height, m_options->camera);
+
+    // What OpenGL has drawn goes with the traced picture, unless it would draw nothing in its place.
+    bool isDiscarded = false;
+    if (m_tracer->SyncWithScene(&isDiscarded) && isDiscarded && !ShowsNothing(m_options->worldViewMode))
+        m_standIn->pixels.clear();
+    return m_tracer->GetState() == kZRTStateFinished ? kZDone : kZMoreWork;
+}
+
+int CZTracedView::Render(unsigned budget, bool inSight) {
+    if (m_tracer->GetState() >= kZRTStatePrepare) return m_tracer->ContinueRender(budget);
+
+    // A picture that grows in sight starts on the last one, or on what stands in for it.
+    const uint8_t* background = nullptr;
+    if (inSight && m_tracer->KeepsSamples()) {
+        background = m_tracer->GetImage()->GetPixels();
+    } else if (inSight && (!m_standIn->pixels.empty() || DrawStandIn())) {
+        background = m_standIn->pixels.data();
+    }
+    m_tracer->RequestRestart();
+    return m_tracer->StartRender(budget, background);
+}
+
+// ---- Showing its picture
+
+int CZTracedView::Paint(bool isFirst) {
+    const int status = Draw(isFirst);
+    if (ZFailed(status)) return status;
+    const bool isTracing = m_tracer->GetState() >= kZRTStatePrepare;
+    if (isTracing && !m_isMoving && m_world->GetRenderSettings().m_showProgressBar)
+        ZDrawRTProgressBar(m_port, m_tracer->GetProgress());
+    m_port->SwapBuffers();
+    return status;
+}
+
+int CZTracedView::Draw(bool isFirst) {
+    if (!m_tracer || !m_world) return kZFailed;
+    const bool showsUnfinished = m_world->GetRenderSettings().m_showUnfinished;
+    const int state = m_tracer->GetState();
+
+    // Show the traced picture, unless it is of another scene or another place.
+    const CZImageBuffer* image = m_tracer->GetImage();
+    if (image && !isFirst && !m_cameraMoved && (showsUnfinished || m_tracer->IsImageValid())) {
+        const bool isSettled = state == kZRTStateFinished || state > kZRTStateMainSamples;
+        DrawOver(image->GetWidth(), image->GetHeight(), image->GetPixels(),
+                 m_isMoving ? !showsUnfinished : isSettled);
+        return state == kZRTStateFinished && !m_isMoving ? kZDone : kZMoreWork;
+    }
+
+    // Else what stood in for it in the last frames, or what OpenGL draws now.
+    if (!m_standIn->pixels.empty() && !isFirst && !m_isMoving && !showsUnfinished &&
+        state >= kZRTStatePrepare &&
+        m_standIn->manipulatorState == m_framework->GetEventDispatcher()->GetManipulatorState()) {
+        DrawOver(m_standIn->width, m_standIn->height, m_standIn->pixels.data(), false);
+        return kZMoreWork;
+    }
+    return DrawStandIn() ? kZMoreWork : kZFailed;
+}
+
+bool CZTracedView::DrawStandIn() {
+    CZCamera* camera = m_options->camera;
+    const int viewMode = camera->GetViewMode();
+    if (!m_world || ZFailed(m_port->MakeCurrent())) return false;
+    if (viewMode == kZViewRayTraced && ShowsNothing(m_options->worldViewMode)) return false;
+
+    ZMarkObjectsForRayTracing(m_world, m_options->defaultMaterial);
+    CZTracedSurroundings surroundings;
+    surroundings.AddTraced(*m_world);
+    surroundings.AddOthers(*m_options, *m_world);
+    // The world has a mode for such views.
+    if (viewMode == kZViewRayTraced) camera->SetViewMode(m_options->worldViewMode);
+    m_drawFrame([&](CZObjectPasses* passes) {
+        surroundings.DrawFirst(*m_options, m_port, passes);
+        KeepStandIn();
+        surroundings.DrawOthers(*m_options, m_port, passes, m_held);
+    });
+    camera->SetViewMode(viewMode);
+    return true;
+}
+
+// Draws a picture and what belongs over it. With what the user has moved it can stand in for the next one.
+void CZTracedView::DrawOver(int width, int height, const uint8_t* pixels, bool keeps) {
+    CZTracedSurroundings surroundings;
+    if (m_isMoving) m_tracer->CollectMovedObjects(&surroundings.GetFirst());
+    surroundings.AddOthers(*m_options, *m_world);
+    m_drawFrame([&](CZObjectPasses* passes) {
+        ZShowPicture(m_port, width, height, pixels, kZPixelRGB);
+        if (!surroundings.IsEmpty() || m_held) ZDrawDepthOnly(*m_options, m_port, *m_world);
+        m_port->DisableDepthWrite();
+        surroundings.DrawFirst(*m_options, m_port, passes);
+        if (keeps) KeepStandIn();
+        surroundings.DrawOthers(*m_options, m_port, passes, m_held);
+        m_port->EnableDepthWrite();
+    });
+}
+
+void CZTracedView::KeepStandIn() {
+    ZReadPicture(m_port, kZPixelRGB, m_standIn);
+    m_standIn->manipulatorState = m_framework->GetEventDispatcher()->GetManipulatorState();
+}
