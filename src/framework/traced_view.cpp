@@ -33,15 +33,15 @@ bool ShowsNothing(int worldViewMode) {
 
 CZTracedView::CZTracedView(CZFramework* framework, CZRTController* tracer, IZGraphPort3D* port,
                            CZCameraOptions* options, CZStandInPicture* standIn, FrameDrawer drawFrame)
-    : m_framework(framework),
-      m_world(framework->GetCurrentWorld()),
+    : m_world(framework->GetCurrentWorld()),
       m_tracer(tracer),
       m_port(port),
       m_options(options),
       m_standIn(standIn),
       m_drawFrame(std::move(drawFrame)),
       m_held(framework->GetUpdateScheduler()->GetGraph()->GetPendingProcessor()),
-      m_isMoving(framework->GetEventDispatcher()->HasManipulatedStateChanged(&m_cameraMoved)) {}
+      m_isMoving(framework->GetEventDispatcher()->HasManipulatedStateChanged(&m_cameraMoved)),
+      m_manipulatorState(framework->GetEventDispatcher()->GetManipulatorState()) {}
 
 // ---- Driving the ray tracer
 
@@ -116,8 +116,7 @@ int CZTracedView::Draw(bool isFirst) {
 
     // Else what stood in for it in the last frames, or what OpenGL draws now.
     if (!m_standIn->pixels.empty() && !isFirst && !m_isMoving && !showsUnfinished &&
-        state >= kZRTStatePrepare &&
-        m_standIn->manipulatorState == m_framework->GetEventDispatcher()->GetManipulatorState()) {
+        state >= kZRTStatePrepare && m_standIn->manipulatorState == m_manipulatorState) {
         DrawOver(m_standIn->width, m_standIn->height, m_standIn->pixels.data(), false);
         return kZMoreWork;
     }
@@ -163,5 +162,5 @@ void CZTracedView::DrawOver(int width, int height, const uint8_t* pixels, bool k
 
 void CZTracedView::KeepStandIn() {
     ZReadPicture(m_port, kZPixelRGB, m_standIn);
-    m_standIn->manipulatorState = m_framework->GetEventDispatcher()->GetManipulatorState();
+    m_standIn->manipulatorState = m_manipulatorState;
 }

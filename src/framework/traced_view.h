@@ -46,7 +46,6 @@ private:
     void DrawOver(int width, int height, const uint8_t* pixels, bool keeps);
     void KeepStandIn();
 
-    CZFramework* m_framework;
     CZWorld* m_world;
     CZRTController* m_tracer;
     IZGraphPort3D* m_port;
@@ -56,4 +55,5 @@ private:
     CZProcessor* m_held;  // by which the user moves something, or null
     bool m_cameraMoved = false;
     bool m_isMoving;
+    int m_manipulatorState;
 };

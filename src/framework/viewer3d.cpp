@@ -46,33 +46,16 @@ void CZViewer3D::Release() {
 
 int CZViewer3D::AttachWindowed(IZViewer3DOwner* owner, HWND window, int width, int height, bool noPort,
                                bool hardwareAcceleration, int minSamples, int maxSamples) {
+    // The window can still be missing.
+    if (window && !m_port) {
+        if (!noPort)
+            m_port = m_viewerSet->CreateWindowedPort(window, width, height, hardwareAcceleration, minSamples,
+                                                     maxSamples);
+        if (!m_port) return kZFailed;
+        m_attachState = kZAttachedWindowed;
+        SetReady();
+    }
     m_owner = owner;
-    m_window = window;
-    m_width = width;
-    m_height = height;
-    m_noPort = noPort;
-    m_hardwareAcceleration = hardwareAcceleration;
-    m_minSamples = minSamples;
-    m_maxSamples = maxSamples;
-    int status = CreateWindowedPort();
-    if (ZFailed(status)) {
-        m_owner = nullptr;
-        m_window = nullptr;
-        m_width = m_height = m_minSamples = m_maxSamples = 0;
-        m_noPort = m_hardwareAcceleration = false;
-    }
-    return status;
-}
-
-int CZViewer3D::CreateWindowedPort() {
-    if (!m_window || m_port || m_attachState != kZDetached) return kZDone;
-    if (!m_noPort) {
-        m_port = m_viewerSet->CreateWindowedPort(m_window, m_width, m_height, m_hardwareAcceleration,
-                                                 m_minSamples, m_maxSamples);
-    }
-    if (!m_port) return kZFailed;
-    m_attachState = kZAttachedWindowed;
-    SetReady();
     return kZDone;
 }
 

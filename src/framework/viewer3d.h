@@ -83,7 +83,6 @@ public:
     int Init(bool createAxisLabels, CZFramework* framework);
     int AttachWindowed(IZViewer3DOwner* owner, HWND window, int width, int height, bool noPort,
                        bool hardwareAcceleration, int minSamples, int maxSamples);
-    int CreateWindowedPort();
     int AttachWindowless(IZViewer3DOwner* owner, int left, int top, int width, int height,
                          bool transparentBackground);
     void Detach();  // from either
@@ -164,10 +163,7 @@ private:
     void DrawFrame(CZCameraOptions* options, bool withOverlay, bool swap,
                    const std::function<void(CZObjectPasses*)>& drawContents);
     void ApplyCamera();
-    void SetupFrame(CZCameraOptions* options);
-    void BeginLights(CZCameraOptions* options, bool lit);
     void DrawContents(CZCameraOptions* options, CZObjectPasses* passes);
-    void EndLights(bool lit);
     CZProcessor* GetHeldProcessor() const;  // by which the user moves something, or null
     const CZSelectionSensor* GetRubberBand(const CZCameraOptions& options) const;  // null while none is shown
 
@@ -180,15 +176,6 @@ private:
     int RenderStill(CZCameraOptions* options, bool fresh, int quality);
     CZTracedView GetTracedView();
     void PaintTraced();
-
-    // What the window was asked for.
-    HWND m_window = nullptr;
-    int m_width = 0;
-    int m_height = 0;
-    bool m_noPort = false;
-    bool m_hardwareAcceleration = false;
-    int m_minSamples = 0;
-    int m_maxSamples = 0;
 
     bool m_activeMark = false;
     float m_loadingFraction = 0.0f;

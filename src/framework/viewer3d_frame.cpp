@@ -183,12 +183,42 @@ bool CZViewer3D::DrawsBesideClipBox(const CZCameraOptions& options) const {
 
 void CZViewer3D::DrawFrame(CZCameraOptions* options, bool withOverlay, bool swap,
                            const std::function<void(CZObjectPasses*)>& drawContents) {
+    // Look through the camera.
+    m_frameStamp = 0;
+    m_viewerSet->SetRenderingViewer(this);
+    ApplyCamera();
+    if (m_attachState == kZAttachedWindowless) {
+        CZClipBox* clipBox = GetActiveClipBox(*m_camera);
+        clipBox ? ClipToBox(clipBox) : m_port->ResetClipRect();
+    }
+
+    // Begin with the background.
+    const CZColor& background = m_camera->GetBackgroundColor();
+    m_viewerSet->UpdateContrastMaterial(background);
+    m_port->SetClearColor(background.r, background.g, background.b);
+    const bool isSmooth = m_port->GetAntialiasMode() == kZAntialiasOffscreen;
+    m_port->Clear(isSmooth ? kZOffscreenMultisample : kZOffscreenNone, true);
+
+    // Draw the contents in their light.
     const bool lit = ZViewModeUsesLights(*options);
-    SetupFrame(options);
-    BeginLights(options, lit);
+    m_port->PushMatrix();
+    if (lit) {
+        m_lights.CollectLights(*m_viewerSet, options);
+        m_lights.SendLights(m_port);
+    }
+    m_port->SetSmoothShading(true);
+    ZShowClipBox(m_camera, options->HasDisplayFlag(kZDisplayClipBox));
     CZObjectPasses passes(*m_viewerSet, *options, m_port, &m_objectLists);
     drawContents(&passes);
-    EndLights(lit);
+    ZShowClipBox(m_camera, true);
+    m_port->PopMatrix();
+    if (lit) {
+        m_port->SetLighting(false);
+        m_port->DisableLights();
+        m_port->SetLightCount(0);
+    }
+
+    // Lay the texts over them, and end.
     if (withOverlay) DrawOverlay(options);
     m_port->EndFrame(swap);
     m_camera->RestoreProjection(m_port);
@@ -199,41 +229,6 @@ void CZViewer3D::ApplyCamera() {
     m_camera->ApplyProjection(m_port, true);
     m_port->LoadIdentity();
     m_camera->ApplyViewRotation(m_port);
-}
-
-void CZViewer3D::SetupFrame(CZCameraOptions* options) {
-    m_frameStamp = 0;
-    m_viewerSet->SetRenderingViewer(this);
-    ApplyCamera();
-    if (m_attachState == kZAttachedWindowless) {
-        CZClipBox* clipBox = GetActiveClipBox(*m_camera);
-        clipBox ? ClipToBox(clipBox) : m_port->ResetClipRect();
-    }
-    const CZColor& background = m_camera->GetBackgroundColor();
-    m_viewerSet->UpdateContrastMaterial(background);
-    m_port->SetClearColor(background.r, background.g, background.b);
-    const bool isSmooth = m_port->GetAntialiasMode() == kZAntialiasOffscreen;
-    m_port->Clear(isSmooth ? kZOffscreenMultisample : kZOffscreenNone, true);
-}
-
-void CZViewer3D::BeginLights(CZCameraOptions* options, bool lit) {
-    m_port->PushMatrix();
-    if (lit) {
-        m_lights.CollectLights(*m_viewerSet, options);
-        m_lights.SendLights(m_port);
-    }
-    m_port->SetSmoothShading(true);
-    ZShowClipBox(m_camera, options->HasDisplayFlag(kZDisplayClipBox));
-}
-
-void CZViewer3D::EndLights(bool lit) {
-    m_port->PopMatrix();
-    if (lit) {
-        m_port->SetLighting(false);
-        m_port->DisableLights();
-        m_port->SetLightCount(0);
-    }
-    ZShowClipBox(m_camera, true);
 }
 
 void CZViewer3D::DrawContents(CZCameraOptions* options, CZObjectPasses* passes) {
