@@ -196,7 +196,8 @@ EZPageState CZPage::Wait(double seconds) {
             Call("SetWebParam", {"ZFunction", "ForceFullUpdateAndRedraw"}, nullptr);
             if (!IsDownloading()) {
                 WaitForRayTracer(end);
-                return kZPageLoaded;
+                // A function of the page may have closed it meanwhile.
+                return HasScene() ? kZPageLoaded : kZPageFailed;
             }
         }
         PumpMessages(kPumpMilliseconds);

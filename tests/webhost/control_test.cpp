@@ -928,8 +928,9 @@ TEST_F(ControlInPage, MindsWhatThePageDoesAtTheEndOfADownload) {
                 if (moment == kIsDrawn && strncmp(name, "ZDownloadTKS", 12) == 0) continue;
                 EXPECT_EQ(page.Call("SetWebParam", {name, value}, nullptr), S_OK) << name;
             }
-            if (moment == kIsDrawn)
-                page.Call("SetWebParam", {"ZFunction", "ForceFullUpdateAndRedraw"}, nullptr);
+            if (moment == kIsDrawn) {
+                EXPECT_EQ(page.Wait(kLongestWait), action == kIsRemoved ? kZPageFailed : kZPageLoaded);
+            }
             for (int i = 0; i < 500 && !done; ++i) page.Run(0.01);
             EXPECT_TRUE(done);
             if (action == kReloads) {
