@@ -32,7 +32,7 @@ int CZOffscreenViewer::Init(bool createAxisLabels, CZFramework* framework) {
 
 int CZOffscreenViewer::AttachBeside(IZGraphPort3D* besidePort, HWND besideWindow, int width, int height,
                                     int minSamples, int maxSamples) {
-    if (!HasMemory(width, height, m_camera && IsRayTracing())) return kZFailed;
+    if (!HasMemory(width, height, GetCamera() && IsRayTracing())) return kZFailed;
     m_owner = nullptr;
     m_besidePort = besidePort;
     if (besidePort) {

@@ -33,7 +33,7 @@ void CZViewer3D::Release() {
     m_framework = nullptr;
     m_universe = nullptr;
     m_viewerSet = nullptr;
-    m_camera = nullptr;
+    m_camera.Detach();
     m_activeMark = false;
     m_hook = nullptr;
     m_overlay.Release();
@@ -115,13 +115,17 @@ bool CZViewer3D::IsPointOpaque(const POINT& point) const {
 // ---- When it draws
 
 bool CZViewer3D::IsReadyToDraw() const {
-    return CZViewer::IsReadyToDraw() && m_camera;
+    return CZViewer::IsReadyToDraw() && GetCamera();
 }
 
 // ---- The camera and what it keeps for the viewer
 
+CZCamera* CZViewer3D::GetCamera() const {
+    return static_cast<CZCamera*>(m_camera.GetEntity());
+}
+
 void CZViewer3D::SetCamera(CZCamera* camera) {
-    m_camera = camera;
+    m_camera.SetEntity(camera);
     InvalidateAccumulation();
     if (CZRTController* controller = m_viewerSet ? m_viewerSet->GetRTController(this) : nullptr)
         controller->SetCamera(camera);
@@ -137,30 +141,30 @@ void CZViewer3D::InvalidateAccumulation() {
 }
 
 void CZViewer3D::SetBackgroundColor(const CZColor& color) {
-    if (m_camera) m_camera->SetBackgroundColor(color);
+    if (GetCamera()) GetCamera()->SetBackgroundColor(color);
 }
 
 CZColor CZViewer3D::GetBackgroundColor() const {
-    return m_camera ? m_camera->GetBackgroundColor() : CZColor(0, 0, 0, 1);
+    return GetCamera() ? GetCamera()->GetBackgroundColor() : CZColor(0, 0, 0, 1);
 }
 
 void CZViewer3D::SetDisplayFlags(unsigned mask) {
-    if (m_camera) m_camera->SetDisplayFlag(mask, true);
+    if (GetCamera()) GetCamera()->SetDisplayFlag(mask, true);
 }
 
 void CZViewer3D::ClearDisplayFlags(unsigned mask) {
-    if (m_camera) m_camera->SetDisplayFlag(mask, false);
+    if (GetCamera()) GetCamera()->SetDisplayFlag(mask, false);
 }
 
 void CZViewer3D::ToggleDisplayFlags(unsigned mask) {
-    if (!m_camera) return;
-    unsigned flags = m_camera->GetDisplayOptions().displayFlags;
-    m_camera->SetDisplayFlag(mask & ~flags, true);
-    m_camera->SetDisplayFlag(mask & flags, false);
+    if (!GetCamera()) return;
+    unsigned flags = GetCamera()->GetDisplayOptions().displayFlags;
+    GetCamera()->SetDisplayFlag(mask & ~flags, true);
+    GetCamera()->SetDisplayFlag(mask & flags, false);
 }
 
 void CZViewer3D::EnableClipBox() {
-    if (m_camera) m_camera->SetClipOn(true);
+    if (GetCamera()) GetCamera()->SetClipOn(true);
 }
 
 // ---- What it draws
@@ -181,7 +185,7 @@ CZObject* CZViewer3D::GetObject(int index) const {
 }
 
 CZCameraOptions* CZViewer3D::PrepareOptions(bool hasTimeline, bool inTimeline, int passIndex) {
-    CZCameraOptions* options = m_camera->GetDisplaySettings();
+    CZCameraOptions* options = GetCamera()->GetDisplaySettings();
     options->hasTimeline = hasTimeline;
     options->inTimeline = inTimeline;
     options->passIndex = passIndex;
@@ -192,7 +196,7 @@ CZCameraOptions* CZViewer3D::PrepareOptions(bool hasTimeline, bool inTimeline, i
 }
 
 bool CZViewer3D::IsRayTracing() const {
-    return m_camera->IsInWorld() && m_camera->GetViewMode() == kZViewRayTraced;
+    return GetCamera()->IsInWorld() && GetCamera()->GetViewMode() == kZViewRayTraced;
 }
 
 // ---- Picking
@@ -200,7 +204,7 @@ bool CZViewer3D::IsRayTracing() const {
 void CZViewer3D::Pick(bool hasTimeline, bool inTimeline, int mode, int x, int y, int width, int height) {
     CZPicker* picker = m_viewerSet ? m_viewerSet->GetPicker() : nullptr;
     if (!picker) return;
-    if (!m_camera) {
+    if (!GetCamera()) {
         // Nothing is in sight, and the objects of the last pick may be gone.
         picker->Reset();
         return;
@@ -222,8 +226,8 @@ CZEntityPtrFArray* CZViewer3D::GetPickList() {
 // ---- The viewer's settings in a stream
 
 int CZViewer3D::WriteSettings(CZOStream& stream) {
-    int status = stream.WriteBools2(false, m_camera != nullptr);
-    return ZFailed(status) || !m_camera ? status : m_viewerSet->WriteViewerCamera(stream, this);
+    int status = stream.WriteBools2(false, GetCamera() != nullptr);
+    return ZFailed(status) || !GetCamera() ? status : m_viewerSet->WriteViewerCamera(stream, this);
 }
 
 int CZViewer3D::ReadSettings(CZIStream& stream) {
@@ -235,6 +239,6 @@ int CZViewer3D::ReadSettings(CZIStream& stream) {
         status = stream.ReadBytes(grid, sizeof grid);
     }
     if (!ZFailed(status) && hasCamera) status = m_viewerSet->ReadViewerCamera(stream, this);
-    if (!m_camera) m_viewerSet->ShowFirstCamera(this);
+    if (!GetCamera()) m_viewerSet->ShowFirstCamera(this);
     return status;
 }

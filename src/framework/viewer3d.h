@@ -21,6 +21,7 @@
 #include "core/color.h"
 #include "core/flex_array.h"
 #include "entity/camera_options.h"
+#include "entity/entity_addr.h"
 #include "framework/frame_lights.h"
 #include "framework/kept_pictures.h"
 #include "framework/object_passes.h"
@@ -99,7 +100,7 @@ public:
 
     // The camera and what it keeps for the viewer.
     void SetCamera(CZCamera* camera);
-    CZCamera* GetCamera() const { return m_camera; }
+    CZCamera* GetCamera() const;  // null for none, or when it is gone
     void SetBackgroundColor(const CZColor& color);
     CZColor GetBackgroundColor() const;
     void SetDisplayFlags(unsigned mask);
@@ -140,7 +141,7 @@ protected:
     CZFramework* m_framework = nullptr;
     CZUniverse* m_universe = nullptr;
     CZViewerSet* m_viewerSet = nullptr;
-    CZCamera* m_camera = nullptr;
+    CZEntityAddr m_camera;
     IZViewer3DOwner* m_owner = nullptr;
     int m_attachState = kZDetached;
     IZGraphPort3D* m_port = nullptr;  // owned through the viewer set

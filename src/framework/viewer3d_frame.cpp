@@ -32,7 +32,7 @@ CZClipBox* GetActiveClipBox(const CZCamera& camera) {
 // ---- Who asks for a frame
 
 bool CZViewer3D::IsUpToDate() {
-    if (m_frameStamp == 0 || m_camera->GetViewMode() != m_lastDrawnViewMode ||
+    if (!GetCamera() || m_frameStamp == 0 || GetCamera()->GetViewMode() != m_lastDrawnViewMode ||
         WantsStillImage() != m_isStillFrame)
         return false;
     const uint64_t stamp = GetPictureStamp();
@@ -71,7 +71,7 @@ void CZViewer3D::Paint(bool hasTimeline, bool inTimeline, const CZRect* updateRe
     m_isStillFrame = WantsStillImage();
     if (m_isStillFrame) {
         m_port->SupportsMultisample() ? PaintStillMultisample(options)
-                                      : AccumulateStill(options, m_camera->GetAccumulationLevel(), true);
+                                      : AccumulateStill(options, GetCamera()->GetAccumulationLevel(), true);
         return;
     }
 
@@ -81,10 +81,10 @@ void CZViewer3D::Paint(bool hasTimeline, bool inTimeline, const CZRect* updateRe
         return;
     }
     InvalidateAccumulation();
-    if (m_fade.Paint(m_port, m_camera, [&] { DrawScene(options, false); })) {
-        m_lastDrawnViewMode = m_camera->GetViewMode();
+    if (m_fade.Paint(m_port, GetCamera(), [&] { DrawScene(options, false); })) {
+        m_lastDrawnViewMode = GetCamera()->GetViewMode();
     } else {
-        m_fade.Settle(m_camera->GetViewMode());
+        m_fade.Settle(GetCamera()->GetViewMode());
         DrawScene(options, true);
     }
 }
@@ -94,30 +94,31 @@ void CZViewer3D::PresentToDC(HDC dc, int targetHeight, const CZRect& targetRect)
 }
 
 bool CZViewer3D::IsRefining() const {
-    if (!m_camera) return false;
+    if (!GetCamera()) return false;
     if (m_fade.IsRunning()) return true;
-    if (!m_camera->IsInWorld()) return false;
-    int quality = m_camera->GetAccumulationLevel();
-    return IsRayTracing() || (m_camera->GetAntialiasingMode() == kZCameraSmoothStill && quality != 0 &&
+    if (!GetCamera()->IsInWorld()) return false;
+    int quality = GetCamera()->GetAccumulationLevel();
+    return IsRayTracing() || (GetCamera()->GetAntialiasingMode() == kZCameraSmoothStill && quality != 0 &&
                               !m_stillImage.IsSmooth(quality));
 }
 
 uint64_t CZViewer3D::GetPictureStamp() {
     // What lies over the scene can change with every frame: such a picture is never the last one.
-    const CZCameraOptions& options = m_camera->GetDisplayOptions();
+    const CZCameraOptions& options = GetCamera()->GetDisplayOptions();
     const bool isLive = options.HasDisplayFlag(kZDisplayStatistics) ||
                         options.HasDisplayFlag(kZDisplayLoading) || GetRubberBand(options) ||
                         GetHeldProcessor() || m_framework->IsTimelineMode() ||
                         m_universe->GetWorldCount() != 1;
-    return isLive ? ++m_livePictures : ZGetSceneStamp(GetCurrentWorld(), *m_camera);
+    return isLive ? ++m_livePictures : ZGetSceneStamp(GetCurrentWorld(), *GetCamera());
 }
 
 // A scene that stands still is worth a smooth picture in its window.
 bool CZViewer3D::WantsStillImage() const {
     bool isMoving = m_framework->GetUpdateScheduler()->IsAutoClock() && m_clock && m_clock->IsRunning();
-    return m_attachState == kZAttachedWindowed && !isMoving && m_camera->IsInWorld() && !IsRayTracing() &&
-           m_camera->GetViewMode() == m_fade.GetSettledMode() &&
-           m_camera->GetAntialiasingMode() == kZCameraSmoothStill && m_camera->GetAccumulationLevel() != 0;
+    return m_attachState == kZAttachedWindowed && !isMoving && GetCamera()->IsInWorld() && !IsRayTracing() &&
+           GetCamera()->GetViewMode() == m_fade.GetSettledMode() &&
+           GetCamera()->GetAntialiasingMode() == kZCameraSmoothStill &&
+           GetCamera()->GetAccumulationLevel() != 0;
 }
 
 // Whether there is one as smooth as that, which shows the scene as it is. An old one is dropped.
@@ -132,16 +133,16 @@ bool CZViewer3D::HasStillImage(int quality) {
 
 // The port's clip rectangle is what has to be painted again.
 void CZViewer3D::UpdateClipRect() {
-    CZClipBox* clipBox = GetActiveClipBox(*m_camera);
+    CZClipBox* clipBox = GetActiveClipBox(*GetCamera());
     if (clipBox && !ZFailed(m_port->MakeCurrent())) {
         ApplyCamera();
         ClipToBox(clipBox);
-        m_camera->RestoreProjection(m_port);
+        GetCamera()->RestoreProjection(m_port);
         return;
     }
 
-    const bool isFinished = m_camera->GetViewMode() == m_lastDrawnViewMode && WantsStillImage() &&
-                            HasStillImage(m_camera->GetAccumulationLevel());
+    const bool isFinished = GetCamera()->GetViewMode() == m_lastDrawnViewMode && WantsStillImage() &&
+                            HasStillImage(GetCamera()->GetAccumulationLevel());
     if (isFinished) {
         m_port->SetClipRect({});
     } else {
@@ -151,13 +152,13 @@ void CZViewer3D::UpdateClipRect() {
 
 // The last frame had nothing to repaint, but now the window asks for a new picture.
 void CZViewer3D::ResetEmptyClipRect() {
-    if (!GetActiveClipBox(*m_camera)) m_port->ResetClipRect();
+    if (!GetActiveClipBox(*GetCamera())) m_port->ResetClipRect();
 }
 
 void CZViewer3D::ClipToBox(CZClipBox* clipBox) {
     CZRect viewport, rect;
     m_port->GetPortRect(&viewport);
-    clipBox->ComputeScreenRect(viewport, m_camera);
+    clipBox->ComputeScreenRect(viewport, GetCamera());
     clipBox->GetScreenRect(&rect);
     m_port->ResetClipRect();
     m_port->SetClipRect(rect);
@@ -175,7 +176,7 @@ void CZViewer3D::NotifyOwner(const CZCameraOptions* options, int invalidation) {
 }
 
 bool CZViewer3D::DrawsBesideClipBox(const CZCameraOptions& options) const {
-    return m_camera->GetClipBox() && m_attachState == kZAttachedWindowed &&
+    return GetCamera()->GetClipBox() && m_attachState == kZAttachedWindowed &&
            (options.hasTimeline || options.HasDisplayFlag(kZDisplayStatistics));
 }
 
@@ -188,12 +189,12 @@ void CZViewer3D::DrawFrame(CZCameraOptions* options, bool withOverlay, bool swap
     m_viewerSet->SetRenderingViewer(this);
     ApplyCamera();
     if (m_attachState == kZAttachedWindowless) {
-        CZClipBox* clipBox = GetActiveClipBox(*m_camera);
+        CZClipBox* clipBox = GetActiveClipBox(*GetCamera());
         clipBox ? ClipToBox(clipBox) : m_port->ResetClipRect();
     }
 
     // Begin with the background.
-    const CZColor& background = m_camera->GetBackgroundColor();
+    const CZColor& background = GetCamera()->GetBackgroundColor();
     m_viewerSet->UpdateContrastMaterial(background);
     m_port->SetClearColor(background.r, background.g, background.b);
     const bool isSmooth = m_port->GetAntialiasMode() == kZAntialiasOffscreen;
@@ -207,10 +208,10 @@ void CZViewer3D::DrawFrame(CZCameraOptions* options, bool withOverlay, bool swap
         m_lights.SendLights(m_port);
     }
     m_port->SetSmoothShading(true);
-    ZShowClipBox(m_camera, options->HasDisplayFlag(kZDisplayClipBox));
+    ZShowClipBox(GetCamera(), options->HasDisplayFlag(kZDisplayClipBox));
     CZObjectPasses passes(*m_viewerSet, *options, m_port, &m_objectLists);
     drawContents(&passes);
-    ZShowClipBox(m_camera, true);
+    ZShowClipBox(GetCamera(), true);
     m_port->PopMatrix();
     if (lit) {
         m_port->SetLighting(false);
@@ -221,22 +222,22 @@ void CZViewer3D::DrawFrame(CZCameraOptions* options, bool withOverlay, bool swap
     // Lay the texts over them, and end.
     if (withOverlay) DrawOverlay(options);
     m_port->EndFrame(swap);
-    m_camera->RestoreProjection(m_port);
+    GetCamera()->RestoreProjection(m_port);
     m_viewerSet->SetRenderingViewer(nullptr);
 }
 
 void CZViewer3D::ApplyCamera() {
-    m_camera->ApplyProjection(m_port, true);
+    GetCamera()->ApplyProjection(m_port, true);
     m_port->LoadIdentity();
-    m_camera->ApplyViewRotation(m_port);
+    GetCamera()->ApplyViewRotation(m_port);
 }
 
 void CZViewer3D::DrawContents(CZCameraOptions* options, CZObjectPasses* passes) {
     // While one scene takes the place of another, there are two worlds or none.
     const CZWorld* world = GetCurrentWorld();
-    if (!IsReady() || !m_camera || m_universe->GetWorldCount() != 1 || !world) return;
+    if (!IsReady() || !GetCamera() || m_universe->GetWorldCount() != 1 || !world) return;
 
-    if (ZIsBatchedMode(m_camera->GetViewMode())) {
+    if (ZIsBatchedMode(GetCamera()->GetViewMode())) {
         CZObjectPtrFArray objects;
         objects.Reserve(GetObjectCount());
         for (int i = 0; i < GetObjectCount(); ++i) objects.Add(GetObject(i));
@@ -265,15 +266,15 @@ void CZViewer3D::DrawOverlay(CZCameraOptions* options) {
 
     if (options->HasDisplayFlag(kZDisplayStatistics)) {
         const CZRTController* controller =
-            m_camera->GetViewMode() == kZViewRayTraced ? m_viewerSet->GetRTController(this) : nullptr;
+            GetCamera()->GetViewMode() == kZViewRayTraced ? m_viewerSet->GetRTController(this) : nullptr;
         m_overlay.DrawStatistics(*options, m_port,
                                  {this, m_activeMark, controller, GetCurrentWorld(),
                                   m_framework->GetWebIntegration()->GetGroupCount()});
     }
     if (options->HasDisplayFlag(kZDisplayAxes) && ZIsInternalView(*options))
-        m_overlay.DrawAxisTripod(*m_camera, m_port);
+        m_overlay.DrawAxisTripod(*GetCamera(), m_port);
     if (options->HasDisplayFlag(kZDisplayLoading))
-        m_overlay.DrawLoadingLine(*m_camera, m_port, m_loadingFraction);
+        m_overlay.DrawLoadingLine(*GetCamera(), m_port, m_loadingFraction);
     if (const CZSelectionSensor* band = GetRubberBand(*options)) band->DrawRubberBand(*options, m_port);
 
     if (testedDepth) m_port->EnableDepthTest();
@@ -289,7 +290,7 @@ void CZViewer3D::DrawScene(CZCameraOptions* options, bool swap, uint64_t stamp) 
               [&](CZObjectPasses* passes) { DrawContents(options, passes); });
     if (!swap) return;
     m_frameStamp = stamp;
-    m_lastDrawnViewMode = m_camera->GetViewMode();
+    m_lastDrawnViewMode = GetCamera()->GetViewMode();
 }
 
 // A window shows the first pass only; the still image takes all.
@@ -300,11 +301,11 @@ void CZViewer3D::AccumulateStill(CZCameraOptions* options, int quality, bool toW
         ResetEmptyClipRect();
     }
     DrawFrame(options, !options->noOverlay, toWindow, [&](CZObjectPasses* passes) {
-        ZAccumulatePasses(m_port, m_camera, quality, toWindow, [&] { DrawContents(options, passes); });
+        ZAccumulatePasses(m_port, GetCamera(), quality, toWindow, [&] { DrawContents(options, passes); });
     });
     if (toWindow) {
         m_frameStamp = stamp;
-        m_lastDrawnViewMode = m_camera->GetViewMode();
+        m_lastDrawnViewMode = GetCamera()->GetViewMode();
     } else {
         KeepStillImage(stamp, quality);
     }
@@ -312,7 +313,7 @@ void CZViewer3D::AccumulateStill(CZCameraOptions* options, int quality, bool toW
 
 // The surface smooths by itself: one frame is enough.
 void CZViewer3D::PaintStillMultisample(CZCameraOptions* options) {
-    const int quality = m_camera->GetAccumulationLevel();
+    const int quality = GetCamera()->GetAccumulationLevel();
     if (HasStillImage(quality)) {
         ZShowPicture(m_port, m_stillImage.picture);
     } else {
@@ -321,7 +322,7 @@ void CZViewer3D::PaintStillMultisample(CZCameraOptions* options) {
         KeepStillImage(GetPictureStamp(), quality);
     }
     m_port->SwapBuffers();
-    m_lastDrawnViewMode = m_camera->GetViewMode();
+    m_lastDrawnViewMode = GetCamera()->GetViewMode();
     m_frameStamp = m_stillImage.stamp;
 }
 
@@ -334,13 +335,13 @@ void CZViewer3D::KeepStillImage(uint64_t stamp, int quality) {
 // ---- Ray tracing
 
 CZTracedView CZViewer3D::GetTracedView() {
-    CZCameraOptions* options = m_camera->GetDisplaySettings();
+    CZCameraOptions* options = GetCamera()->GetDisplaySettings();
     const auto drawFrame = [this, options](const auto& drawContents) {
-        const int antialiasing = m_camera->GetAntialiasingMode();
-        m_camera->SetAntialiasingMode(kZCameraSmoothEdges);
+        const int antialiasing = GetCamera()->GetAntialiasingMode();
+        GetCamera()->SetAntialiasingMode(kZCameraSmoothEdges);
         DrawFrame(options, options->HasDisplayFlag(kZDisplayStatistics) || GetRubberBand(*options), false,
                   drawContents);
-        m_camera->SetAntialiasingMode(antialiasing);
+        GetCamera()->SetAntialiasingMode(antialiasing);
     };
     return {m_framework, m_viewerSet->GetOrCreateRTController(this), m_port, options, &m_standIn, drawFrame};
 }
@@ -353,7 +354,7 @@ void CZViewer3D::PaintTraced() {
 }
 
 void CZViewer3D::PrepareRayTracingMode() {
-    if (!IsReadyToDraw() || !m_port || !m_camera->IsInWorld() || IsRayTracing()) return;
+    if (!IsReadyToDraw() || !m_port || !GetCamera()->IsInWorld() || IsRayTracing()) return;
     PrepareOptions(m_framework->HasTimeline(), m_framework->IsTimelineMode(), 0);
     GetTracedView().DrawStandIn();
 }
@@ -364,8 +365,9 @@ int CZViewer3D::RenderToImage(bool hasTimeline, bool inTimeline, bool fresh, int
                               const uint8_t** pixels, int* width, int* height, int* pixelType) {
     *pixels = nullptr;
     *width = *height = *pixelType = 0;
-    int status = m_port && m_camera ? RenderStill(PrepareOptions(hasTimeline, inTimeline, 0), fresh, quality)
-                                    : kZFailed;
+    int status = m_port && GetCamera()
+                     ? RenderStill(PrepareOptions(hasTimeline, inTimeline, 0), fresh, quality)
+                     : kZFailed;
     if (ZFailed(status)) return status;
     *pixels = m_stillImage.picture.pixels.data();
     *width = m_stillImage.picture.width;

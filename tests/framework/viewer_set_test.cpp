@@ -80,6 +80,30 @@ TEST_F(ViewerSet, LeavesACameraTheClipBoxThatItBrings) {
     EXPECT_EQ(own.GetClipBox(), mine);
 }
 
+// A program that embeds the engine may delete its own camera whenever it likes.
+TEST_F(ViewerSet, DrawsNothingThroughACameraThatIsGone) {
+    scene.AddQuad({0, 0, 0}, 64, 48, {1, 0, 0, 1});
+    CZViewer3D* viewer = scene.AddWindowlessViewer(16, 12);
+    for (const bool byFramework : {true, false}) {
+        auto own = static_cast<CZCamera*>(scene.framework->CreateObject(kZClassCamera));
+        own->SetKinematicState(scene.MakeState({0, 0, 50}), false);
+        set->SetViewerCamera(viewer, own);
+        viewer->IsUpToDate();
+        viewer->RenderFrame(false, false, 0);
+        if (byFramework)
+            scene.framework->DeleteObject(own, false);
+        else
+            delete own;
+        EXPECT_FALSE(viewer->IsUpToDate());
+        EXPECT_FALSE(viewer->IsReadyToDraw());
+        viewer->RenderFrame(false, false, 0);
+        viewer->Paint(false, false, nullptr);
+        viewer->Pick(false, false, 1, 8, 6, 4, 4);
+    }
+    set->SetViewerCamera(viewer, scene.camera);
+    EXPECT_TRUE(IsNear(scene.Draw(viewer).At(8, 6), {255, 0, 0}));
+}
+
 TEST_F(ViewerSet, GivesViewersAnotherCameraWhenTheirsGoes) {
     auto updater = new CursorUpdater;
     updater->SetFramework(scene.framework);
