@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "behavior/input_sensors.h"
+#include "behavior/manip_object_action.h"
 #include "behavior/page_actions.h"
 #include "core/noise.h"
 #include "entity/class_ids.h"
@@ -17,6 +18,7 @@
 #include "scene/macro_object_info.h"
 #include "scene/pose_cns.h"
 #include "scene/pose_mixer.h"
+#include "scene/selection_info.h"
 #include "scene/shape.h"
 #include "webhost/web_integration_mgr.h"
 #include "webhost/web_param.h"
@@ -60,7 +62,10 @@ public:
         CZCompositeObject* group = scene.AddGroup(name, place);
         group->GetKS()->SetOrientation(CZOrientation());  // the page turns it from there
         group->SetMacroObject(true);
-        group->GetMacroObjectInfo()->SetFlag(kZMOObstacle, true);
+        CZMacroObjectInfo* info = group->GetMacroObjectInfo();
+        info->SetFlag(kZMOObstacle, true);
+        info->SetFlag(kZMOSelectable, true);
+        info->SetTranslationModes("Front/Back");
         return group;
     }
     // At a place in the room, from where the part goes along with its group.
@@ -150,6 +155,19 @@ void AddRoom(SampleScene& scene) {
         {-(kRoomWidth + kWall) / 2, kWallHeight / 2 - kWall, -kWall / 2});
 }
 
+// The user moves what is selected over the floor. It snaps where the page wants it to.
+void AddDragging(SampleScene& scene, CZFramework* framework) {
+    framework->EnsureSelectionInfo();
+    auto* drag = scene.AddAction<CZManipSelectionAction>();
+    drag->Init(framework->GetSelectionInfo(), kZParamKSPosition);
+    drag->SetParamLong(kZParamManipTranslationMode, 0, kZTranslateFrontBack);
+    drag->SetParamBool(kZParamManipCollision, true);
+    drag->SetParamBool(kZParamManipAlign, true);
+    auto* sensor = scene.AddSensor<CZMouseSensor>();
+    sensor->SetTarget(kZMouseScopeTarget, framework->GetSelectionInfo());
+    sensor->AddTrigger(drag, kZOnLeftClick);
+}
+
 }  // namespace
 
 void BuildRoomScene(CZFramework* framework) {
@@ -164,7 +182,7 @@ void BuildRoomScene(CZFramework* framework) {
     scene.AddLights();
     scene.AddCamera({2.6f, 2.9f, 5.4f}, {-0.1f, 0.55f, -0.1f});
     scene.AddCamera({0, 8, 0.01f}, {0, 0, 0})->SetName("Top");
-    framework->EnsureSelectionInfo();
+    AddDragging(scene, framework);
 }
 
 // It comes without light and camera: those are the room's.

@@ -299,6 +299,8 @@ TEST_F(Program, DoesWhatTheHandbookShows) {
     const Result result = Run("-c examples.txt '" SAMPLE_FOLDER "/room.tks'");
     EXPECT_EQ(result.status, 0);
     EXPECT_THAT(result.output, HasSubstr("script LampClicked()"));
+    EXPECT_THAT(result.output, HasSubstr(" -67.00 0.00\n"))
+        << "the lamp stands at the table, to which it snapped";
     EXPECT_THAT(result.output, Not(HasSubstr("E_")));
 }
 
