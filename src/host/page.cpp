@@ -360,10 +360,8 @@ private:
 
 bool CZPage::SavePicture(const std::string& path) {
     const HWND window = GetControlWindow();
-    // Things stand where they were put since the last frame. A control without a window draws its picture in
-    // a frame of its own and only copies it here.
-    const char* update = window == m_window ? "ForceFullUpdateAndRedraw" : "ForceImmediateUpdate";
-    Call("SetWebParam", {"ZFunction", update}, nullptr);
+    // Things stand where they were put since the last frame, and the ray tracer has begun anew.
+    Call("SetWebParam", {"ZFunctionForceFullUpdateAndRedrawWithDeltaRealTime", "0"}, nullptr);
     InvalidateRect(window, nullptr, false);
     SendMessage(window, WM_PAINT, 0, 0);
 

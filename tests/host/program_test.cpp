@@ -306,9 +306,13 @@ TEST_F(Program, DoesWhatTheHandbookShows) {
 
 TEST_F(Program, ShowsInPicturesWhatWasJustMoved) {
     for (const std::string how : {"draw", "save"}) {
-        Write("move.txt", "wait\n" + how + " before.png\nset ZMO[0].RelPos 60 20 0\n" + how + " after.png\n");
-        EXPECT_EQ(Run("-c move.txt '" SAMPLE_FOLDER "/room.tks'").output, "loaded\nS_OK\nS_OK\nS_OK\n");
-        EXPECT_TRUE(Read("before.png") != Read("after.png")) << how;
+        for (const std::string mode : {"DisableRayTracing", "EnableRayTracing"}) {
+            Write("move.txt", "wait\nset ZFunction " + mode + "\nwait\n" + how +
+                                  " before.png\nset ZMO[0].RelPos 60 20 0\n" + how + " after.png\n");
+            EXPECT_EQ(Run("-c move.txt '" SAMPLE_FOLDER "/room.tks'").output,
+                      "loaded\nS_OK\nloaded\nS_OK\nS_OK\nS_OK\n");
+            EXPECT_TRUE(Read("before.png") != Read("after.png")) << how << ' ' << mode;
+        }
     }
 }
 
