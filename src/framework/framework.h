@@ -197,6 +197,7 @@ public:
     int ReadGraph(CZIStream& stream) override;
     int WriteGraph(CZOStream& stream) override;
     void ForceUpdate() override;
+    void FinishUpdate() override;
     void PauseViewers() override;
     void ResumeViewers() override;
     void PauseTimer() override;

@@ -154,6 +154,10 @@ void CZFramework::ForceUpdate() {
     m_scheduler->ForceUpdate(false);
 }
 
+void CZFramework::FinishUpdate() {
+    m_scheduler->FinishUpdate();
+}
+
 void CZFramework::PauseViewers() {
     m_scheduler->PauseViewers();
 }

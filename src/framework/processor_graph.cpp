@@ -94,13 +94,13 @@ void CZProcessorGraph::Activate(CZProcessor* processor) {
         ResumeSuspended();
     }
     processor->SetUpdateRequested(true);
+    MarkChanged(*processor);
+    if (!node) MarkOutputsChanged(*processor);
 
     // What has the same aim as the user's hand starts from where that takes over.
     if (processor != m_pending) return;
-    for (CZPDGNode* other = m_first; other; other = other->next)
-        if (other != node && other->processor->IsActive() &&
-            ZProcessorsConflict(m_pending, other->processor, true))
-            other->processor->ResetState();
+    for (CZProcessor* rival : FindRivals(*processor))
+        if (rival->IsActive()) rival->ResetState();
 }
 
 void CZProcessorGraph::DeactivateProcessor(CZProcessor* processor) {
@@ -113,12 +113,13 @@ void CZProcessorGraph::DeactivateProcessor(CZProcessor* processor) {
 }
 
 void CZProcessorGraph::Deactivate(CZProcessor* processor) {
+    // What it wrote is left to others. One that runs in a single pass leaves them nothing.
+    if (!processor->IsIdle()) MarkOutputsChanged(*processor);
     CZPDGNode* node = processor->GetGraphNode();
     if (!node) {
         processor->SetActive(false);
-        for (CZPDGNode* other = m_first; other; other = other->next)
-            if (other->processor->IsActive() && ZProcessorsConflict(processor, other->processor, true))
-                other->processor->RequestRefresh();
+        for (CZProcessor* rival : FindRivals(*processor))
+            if (rival->IsActive()) rival->RequestRefresh();
         ClearInteractionSet();
     } else if (processor->IsActive()) {
         if (!node->suspended) processor->OnDeactivated();
@@ -155,6 +156,7 @@ void CZProcessorGraph::OnPriorityChanged(CZProcessor* processor) {
     CZPDGNode* node = processor->GetGraphNode();
     if (node && processor->IsActive()) {
         node->slotsChanged = true;
+        MarkChanged(*processor);
         m_sorted = false;
     } else if (!node && processor == m_pending) {
         ForgetPoseOwners();
@@ -188,6 +190,7 @@ void CZProcessorGraph::DeleteNode(CZPDGNode* node) {
     DisconnectNode(node);
     TakeFromOrder(node);
     std::erase(m_poseOwners, node);
+    if (node->reached) std::erase(m_reached, node);
     if (node->inInteractionSet) std::erase(m_interactionSet, node);
 
     (node->previous ? node->previous->next : m_first) = node->next;
@@ -355,24 +358,26 @@ void CZProcessorGraph::EvaluateNodes(IZUniverseMgr* framework, bool subStep) {
     if (!m_held) EvaluatePending(framework);
     if (!m_sorted) Sort();
     if (!m_suspensionApplied && m_pending && m_pending->IsController() && !m_held) SuspendConflicting();
+    if (!subStep) ForgetChanges();
 
-    // An update may take any processor out of the order, its own too.
-    for (size_t i = 0; i < m_order.size(); ++i) {
-        const auto [processor, node] = m_order[i];
-        if (!processor) continue;
-        if ((subStep && !node->subStep) || (m_suspensionApplied && node->suspended)) continue;
-        if (!interactive && processor->IsInteractiveOnly()) continue;
-        const bool requested = processor->IsUpdateRequested();
-        if (!requested && !processor->IsAlwaysUpdated() && !processor->NeedsUpdate()) continue;
-        processor->Update();
-        if (i < m_order.size() && m_order[i].processor == processor && processor->IsUpdateRequested())
-            processor->SetUpdateRequested(false);
-    }
+    for (size_t i = 0; i < m_order.size(); ++i)
+        if (m_order[i].processor && (!subStep || m_order[i].node->subStep)) RunStep(i, interactive);
     if (!subStep)
         for (size_t i = 0; i < m_order.size(); ++i)
             if (CZProcessor* processor = m_order[i].processor) processor->OnAllUpdated();
 
     if (!m_held) DeleteTransientProcessors(framework);
+}
+
+void CZProcessorGraph::RunStep(size_t index, bool interactive) {
+    const auto [processor, node] = m_order[index];
+    if ((m_suspensionApplied && node->suspended) || (!interactive && processor->IsInteractiveOnly())) return;
+    const bool requested = processor->IsUpdateRequested();
+    if (!requested && !processor->IsAlwaysUpdated() && !processor->NeedsUpdate()) return;
+    processor->Update();
+    // The update may have taken any processor out of the order, its own too.
+    if (index < m_order.size() && m_order[index].processor == processor && processor->IsUpdateRequested())
+        processor->SetUpdateRequested(false);
 }
 
 void CZProcessorGraph::MarkSubStepNodes() {

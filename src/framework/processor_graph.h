@@ -8,11 +8,15 @@
 // One interactive processor at a time, which follows the user's hand, can be pending: it runs before the
 // others, those that want the same can be suspended meanwhile, and constraints that it moves take the new
 // relation as their own.
+//
+// Who looks at the scene between two updates needn't wait for the next one: the graph knows what has changed
+// since the last one, and runs only what that reaches (Settle).
 #pragma once
 
 #include <cstddef>
 #include <vector>
 
+class CZIOEntity;
 class CZIStream;
 class CZOStream;
 class CZPDGNode;
@@ -36,6 +40,7 @@ public:
     bool subStep = false;    // runs in the sub-steps of simulations too
     bool connected = false;
     bool slotsChanged = false;  // since it was connected
+    bool reached = false;       // stands among those that a change has reached
     bool inInteractionSet = false;
     int releaseCount = 0;  // strong predecessors that stand in the order already
     int streamIndex = -1;
@@ -67,6 +72,12 @@ public:
     void Evaluate(IZUniverseMgr* framework) { EvaluateNodes(framework, false); }
     void EvaluateSubStep(IZUniverseMgr* framework) { EvaluateNodes(framework, true); }
     void MarkSubStepNodes();
+    // Names what has been changed from outside. Processors that come or go name themselves.
+    void MarkChanged(const CZIOEntity& entity);
+    void MarkAllChanged() { m_allChanged = true; }
+    bool IsSettled() const;
+    // False when only an evaluation of everything will do, which is left to the caller.
+    bool Settle(IZUniverseMgr* framework);
     // Deletes the interactive processors that have done their work.
     void DeleteTransientProcessors(IZUniverseMgr* framework);
 
@@ -110,11 +121,18 @@ private:
     CZPDGNode* ChooseFromCycle() const;
     void TakeFromOrder(CZPDGNode* node);
     void EvaluateNodes(IZUniverseMgr* framework, bool subStep);
+    void RunStep(size_t index, bool interactive);
+
+    // Changes (processor_graph_changes.cpp).
+    void Reach(const CZProcessor* processor);
+    void MarkOutputsChanged(const CZProcessor& processor);
+    void ForgetChanges();
 
     // Manipulation (processor_graph_manipulation.cpp).
     void EvaluatePending(IZUniverseMgr* framework);
     void Manipulate(IZUniverseMgr* framework);
     void SuspendConflicting();
+    static std::vector<CZProcessor*> FindRivals(const CZProcessor& processor);
     void ResumeSuspended();
     void FindPoseOwners();
     void ForgetPoseOwners();
@@ -150,6 +168,9 @@ private:
         size_t nextSuccessor;
     };
     std::vector<Release> m_releases;  // the nodes whose successors Place is going through
+
+    std::vector<CZPDGNode*> m_reached;  // by changes since the last evaluation
+    bool m_allChanged = true;
 
     CZProcessor* m_pending = nullptr;
     std::vector<CZProcessor*> m_heldProcessors;  // further idle ones until the next evaluation; null: gone

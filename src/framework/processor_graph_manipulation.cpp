@@ -58,6 +58,30 @@ void CZProcessorGraph::Manipulate(IZUniverseMgr* framework) {
     RecaptureInteractionSet();
 }
 
+// Those in the graph that conflict with a processor, also by way of pose owners.
+std::vector<CZProcessor*> CZProcessorGraph::FindRivals(const CZProcessor& processor) {
+    std::vector<CZProcessor*> rivals;
+    const auto addWritersOf = [&](const CZIOEntity& entity) {
+        for (CZProcessor* writer : entity.GetDrivers())
+            if (writer != &processor && writer->GetGraphNode() &&
+                ZProcessorsConflict(&processor, writer, true) &&
+                std::find(rivals.begin(), rivals.end(), writer) == rivals.end())
+                rivals.push_back(writer);
+    };
+    for (int i = 0, count = processor.GetOutputCount(); i < count; ++i) {
+        const CZIOEntity* entity = processor.GetOutput(i).entity;
+        if (!entity) continue;
+        addWritersOf(*entity);
+        if (!entity->IsProcessor()) continue;
+        const auto* owner = static_cast<const CZProcessor*>(entity);
+        const CZIOEntity* pose = owner->IsPoseOwner() ? owner->GetOutput(0).entity : nullptr;
+        if (!pose) continue;
+        for (const CZProcessor* other : pose->GetDrivers())
+            if (other != owner && other->IsPoseOwner()) addWritersOf(*other);
+    }
+    return rivals;
+}
+
 void CZProcessorGraph::SuspendConflicting() {
     for (CZPDGNode* node = m_first; node; node = node->next) {
         CZProcessor* processor = node->processor;
@@ -129,10 +153,10 @@ void CZProcessorGraph::RecaptureInteractionSet() {
 void CZProcessorGraph::FindInteractionSet(int paramId) {
     ClearInteractionSet();
     RelinkChangedNodes();
-    for (CZPDGNode* node = m_first; node; node = node->next) {
-        const CZProcessor* processor = node->processor;
-        if (!processor->IsPoseContributor() || !ZProcessorsConflict(m_pending, processor, true)) continue;
+    for (const CZProcessor* processor : FindRivals(*m_pending)) {
+        if (!processor->IsPoseContributor()) continue;
 
+        CZPDGNode* node = processor->GetGraphNode();
         const bool isDriver = processor->IsKindOf(kZClassAnimDriver);
         const bool drivers = (m_interactionMode & kZRecaptureValues) != 0;
         if (processor->IsGroupConstraint() || (drivers && isDriver))

@@ -208,6 +208,7 @@ void CZProcessorGraph::DeferActivation(CZProcessor* processor) {
 
 std::vector<CZProcessor*> CZProcessorGraph::SetFrozen(bool frozen) {
     m_frozen = frozen;
+    MarkAllChanged();
     return frozen ? std::vector<CZProcessor*>() : AddDeferred();
 }
 

@@ -24,6 +24,7 @@
 #include "material/movie.h"
 #include "material/sound.h"
 #include "material/sound_device.h"
+#include "scene/composite_object.h"
 #include "scene/universe.h"
 
 namespace {
@@ -179,8 +180,24 @@ void CZUpdateScheduler::ForceUpdate(bool reapplyAll) {
     }
 }
 
+void CZUpdateScheduler::RequestUpdate() {
+    m_forceUpdate = true;
+    m_graph->MarkAllChanged();
+}
+
+void CZUpdateScheduler::RequestUpdate(const CZIOEntity& changed) {
+    m_forceUpdate = true;
+    m_graph->MarkChanged(changed);
+    // Groups hand on to their members what is set for them.
+    if (const auto* group = ZCastTo<CZCompositeObject>(&changed))
+        for (const CZObject* member : group->GetChildren()) RequestUpdate(*member);
+}
+
 void CZUpdateScheduler::FinishUpdate() {
-    if (m_forceUpdate) EvaluateGraph();
+    if (m_graph->IsSettled() || m_graph->IsFrozen()) return;
+    if (m_clock->GetTime() == m_lastClockTime && m_graph->Settle(m_framework)) return;
+    m_forceUpdate = true;
+    EvaluateGraph();
 }
 
 std::vector<CZProcessor*> CZUpdateScheduler::SetGraphFrozen(bool frozen) {
@@ -233,7 +250,7 @@ bool CZUpdateScheduler::GetKeepStreamOrder() const {
 
 void CZUpdateScheduler::OnClockStarted() {
     m_lastClockTime = m_clock->GetTime();
-    m_forceUpdate = true;
+    RequestUpdate();
 }
 
 void CZUpdateScheduler::DisableAutoClock() {

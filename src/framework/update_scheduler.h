@@ -17,6 +17,7 @@ class CZActionTimeline;
 class CZClock;
 class CZEventDispatcher;
 class CZFramework;
+class CZIOEntity;
 class CZIStream;
 class CZInputHandler;
 class CZMouseState;
@@ -64,10 +65,14 @@ public:
     void RemoveProcessor(CZProcessor* processor);
     void OnPriorityChanged(CZProcessor* processor);
     void OnActiveCountChanged(CZProcessor* processor, bool on);
-    void RequestUpdate() { m_forceUpdate = true; }
     void ForceUpdate(bool reapplyAll);
-    // Does at once what has been requested, for those who look at the scene between two ticks. Whoever hears
-    // of the ends of animations does so in the next tick: that can run functions of the page.
+    // The next tick runs all processors, whether the clock moves or not. Who says what has changed spares
+    // those who ask before that tick the rest.
+    void RequestUpdate();
+    void RequestUpdate(const CZIOEntity& changed);
+    // For those who look at the scene between two ticks: what follows the things that have changed since the
+    // last update does so now. Whoever hears of the ends of animations does so in the next tick: that can
+    // run functions of the page.
     void FinishUpdate();
     void RunProcessors() override;
 

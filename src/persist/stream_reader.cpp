@@ -172,6 +172,8 @@ int CZReaderZWS::LoadBlock(uint32_t index, CZBlockContents contents, IZLoadHost*
 
 int CZReaderZWS::LoadInterfaceBlock(CZIStream& stream, IZLoadHost* framework, CZDownloadRequest* request) {
     CZInterfacePersister* persister = framework->GetInterfacePersister();
+    // What joins a scene is placed by things that the page may just have moved.
+    if (m_mode != kZReaderModeReplace) framework->FinishUpdate();
     switch (m_mode) {
         case kZReaderModeReplace: {
             const int status = persister->LoadReplace(stream, &m_dataMaps, request);

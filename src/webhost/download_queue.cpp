@@ -6,7 +6,6 @@
 #include "core/status.h"
 #include "entity/media_url.h"
 #include "framework/framework.h"
-#include "framework/update_scheduler.h"
 #include "scene/composite_object.h"
 #include "scene/full_ks.h"
 #include "scene/pose_cns.h"
@@ -89,11 +88,6 @@ int CZDownloadQueue::GetLastSerialId() const {
 // to wait for the next tick: a pass must come to an end.
 bool CZDownloadQueue::StartWaiting(int lastSerialId) {
     if (m_processing || m_page.isHeld) return false;
-    // What arrives is placed by things that the page may just have moved. Passive frameworks come here while
-    // they draw.
-    CZFramework* framework = m_web->GetFramework();
-    if (!m_queue.empty() && !framework->IsPassive()) framework->GetUpdateScheduler()->FinishUpdate();
-
     m_processing = true;
     bool startedAny = false;
     while (m_web->GetHost()) {
@@ -137,8 +131,8 @@ static void AttachLoadedRoot(CZFramework* framework, int childMoid, int parentMo
     CZObject* parent = world ? world->GetMacroObject(parentMoid) : nullptr;
     auto* group = ZCastTo<CZCompositeObject>(parent);
     if (!child || !group) return;
-    // The page may have moved the group since the download began.
-    if (!framework->IsPassive()) framework->GetUpdateScheduler()->FinishUpdate();
+    // The page may have moved the group since the scene was read.
+    framework->FinishUpdate();
     // A scene that took the place of the old one can be its own parent by number.
     if (ZFailed(group->AddChild(child))) return;
     if (!child->GetKS() || !parent->GetKS()) return;
@@ -153,6 +147,7 @@ static void AttachLoadedRoot(CZFramework* framework, int childMoid, int parentMo
         framework->AddProcessor(tie, true);
     }
     tie->SetPositionOffset({0, 0, 0});
+    framework->RequestUpdate();
     framework->RetargetKSAnimDrivers(child, parent);
 }
 

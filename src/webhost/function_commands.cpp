@@ -52,7 +52,6 @@ CZFullKS* GetPlaceOfMacroObject(const CZString& moid, const CZFramework* framewo
 
 // Hangs one macro object on another, as they stand. A description that names no two of them does nothing.
 void AddHinge(const char* description, CZFramework* framework) {
-    framework->GetUpdateScheduler()->FinishUpdate();
     CZConstraintInfo info;
     info.Parse(description);
     CZFullKS* child = GetPlaceOfMacroObject(info.to, framework);

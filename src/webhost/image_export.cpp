@@ -225,12 +225,10 @@ bool FindTemporaryFile(CZString* path) {
 int RenderImage(CZWebIntegrationMgr* web, const std::string& options, bool isPrint, CZImageBuffer* image) {
     CZFramework* framework = web->GetFramework();
     const bool isServer = web->GetPictures().isServerMode;
-    CZUpdateScheduler* scheduler = framework->GetUpdateScheduler();
     if (isServer) {
+        CZUpdateScheduler* scheduler = framework->GetUpdateScheduler();
         scheduler->RequestUpdate();
         scheduler->OnTimerTick(kImageServerTick, false);
-    } else {
-        scheduler->FinishUpdate();
     }
     return isPrint ? RenderPrint(framework, isServer, image)
                    : RenderView(framework, options.c_str(), isServer, image);

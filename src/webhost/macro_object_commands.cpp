@@ -4,7 +4,6 @@
 #include "behavior/selection_sensor.h"
 #include "core/param_value.h"
 #include "framework/framework.h"
-#include "framework/update_scheduler.h"
 #include "interaction/collision_set.h"
 #include "interaction/pos_aligner.h"
 #include "interaction/snap_result.h"
@@ -97,7 +96,6 @@ int AddSnapItem(const char* value, bool isTarget, CZFramework* framework) {
 
 // Ties objects that touch a sticky feature of another one, as a drag to there would have done.
 int AddStickyConstraints(const CZMacroObjectList& list, CZFramework* framework) {
-    framework->GetUpdateScheduler()->FinishUpdate();
     CZObjectPtrFArray targets;
     if (const CZObjectPtrFArray* macroObjects = framework->GetMacroObjects())
         ZCollectStickyTargets(*macroObjects, &targets);
@@ -134,7 +132,6 @@ int RemoveStickyConstraints(const CZMacroObjectList& list, CZFramework* framewor
 // ---- Collisions
 
 int UpdateCollisions(const CZMacroObjectList& list, bool withEachOther, CZFramework* framework) {
-    framework->GetUpdateScheduler()->FinishUpdate();
     CZCollisionSet set;
     set.SetTolerance(framework);
     for (CZObject* object : list.objects)

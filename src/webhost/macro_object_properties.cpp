@@ -59,8 +59,9 @@ CZPinJointCns* GetHinge(const CZObject& object) {
 struct Property {
     const char* name;
     int type;
-    bool (*get)(CZObject* object, CZParamValue* value);        // null for one that can only be set
-    void (*set)(CZObject* object, const CZParamValue& value);  // null for one that can only be read
+    bool (*get)(CZObject* object, CZParamValue* value);  // null for one that can only be set
+    // Answers what it has changed. Null for one that can only be read.
+    const CZIOEntity* (*set)(CZObject* object, const CZParamValue& value);
 };
 
 template <EZMacroObjectFlag flag>
@@ -69,8 +70,9 @@ bool GetInfoFlag(CZObject* object, CZParamValue* value) {
     return true;
 }
 template <EZMacroObjectFlag flag>
-void SetInfoFlag(CZObject* object, const CZParamValue& value) {
+const CZIOEntity* SetInfoFlag(CZObject* object, const CZParamValue& value) {
     object->GetMacroObjectInfo()->SetFlag(flag, value.GetBool());
+    return object->GetMacroObjectInfo();
 }
 template <const char* (CZMacroObjectInfo::*getter)() const>
 bool GetInfoText(CZObject* object, CZParamValue* value) {
@@ -78,8 +80,9 @@ bool GetInfoText(CZObject* object, CZParamValue* value) {
     return true;
 }
 template <void (CZMacroObjectInfo::*setter)(const char*)>
-void SetInfoText(CZObject* object, const CZParamValue& value) {
+const CZIOEntity* SetInfoText(CZObject* object, const CZParamValue& value) {
     (object->GetMacroObjectInfo()->*setter)(value.GetString());
+    return object->GetMacroObjectInfo();
 }
 
 bool GetPosition(CZObject* object, CZParamValue* value) {
@@ -89,11 +92,12 @@ bool GetPosition(CZObject* object, CZParamValue* value) {
         value->SetVector3(object->GetKS()->GetPosition());
     return object->GetKS();
 }
-void SetPosition(CZObject* object, const CZParamValue& value) {
+const CZIOEntity* SetPosition(CZObject* object, const CZParamValue& value) {
     if (CZGroupCns* constraint = GetGroupConstraint(*object))
         constraint->SetPositionOffset(value.GetVector3());
     else if (object->GetKS())
         object->GetKS()->SetPosition(value.GetVector3());
+    return object->GetKS();
 }
 
 bool GetOrientation(CZObject* object, CZParamValue* value) {
@@ -105,13 +109,14 @@ bool GetOrientation(CZObject* object, CZParamValue* value) {
     ZParamValueToUserUnits(value, kZUnitDegrees);
     return true;
 }
-void SetOrientation(CZObject* object, const CZParamValue& value) {
+const CZIOEntity* SetOrientation(CZObject* object, const CZParamValue& value) {
     CZParamValue radians = value;
     ZParamValueFromUserUnits(&radians, kZUnitDegrees);
     if (CZGroupCns* constraint = GetGroupConstraint(*object))
         constraint->SetParamOri(kZParamPoseCnsOrientationOffset, 0, radians.GetOrientation());
     else if (object->GetKS())
         object->GetKS()->SetOrientation(radians.GetOrientation());
+    return object->GetKS();
 }
 
 bool GetScale(CZObject* object, CZParamValue* value) {
@@ -122,11 +127,12 @@ bool GetScale(CZObject* object, CZParamValue* value) {
     value->SetVector3(scale);
     return true;
 }
-void SetScale(CZObject* object, const CZParamValue& value) {
+const CZIOEntity* SetScale(CZObject* object, const CZParamValue& value) {
     if (CZGroupCns* constraint = GetGroupConstraint(*object))
         constraint->SetScale(value.GetVector3());
     else if (object->GetKS())
         object->GetKS()->SetScale(ZLimitKSScale(value.GetVector3()));
+    return object->GetKS();
 }
 
 const Property kProperties[] = {
@@ -135,8 +141,9 @@ const Property kProperties[] = {
          value->SetBool(object->IsVisible());
          return true;
      },
-     [](CZObject* object, const CZParamValue& value) {
+     [](CZObject* object, const CZParamValue& value) -> const CZIOEntity* {
          object->SetParamBool(kZParamObjectVisible, value.GetBool());
+         return object;
      }},
     {"RelPos", kZParamTypeVct3, GetPosition, SetPosition},
     {"RelOri", kZParamTypeOri, GetOrientation, SetOrientation},
@@ -156,12 +163,16 @@ const Property kProperties[] = {
          value->SetFloat(object->GetOwnTransparency());
          return true;
      },
-     [](CZObject* object, const CZParamValue& value) { ZSetObjectTransparency(object, value.GetFloat()); }},
+     [](CZObject* object, const CZParamValue& value) -> const CZIOEntity* {
+         ZSetObjectTransparency(object, value.GetFloat());
+         return object;
+     }},
     // From 0, closed, to 1, as far open as the hinge goes.
     {"HingeValue", kZParamTypeFloat, nullptr,
-     [](CZObject* object, const CZParamValue& value) {
-         if (CZPinJointCns* hinge = GetHinge(*object))
-             hinge->SetAngle(value.GetFloat() * hinge->GetParamFloat(kZParamPinMaxAngle, 0));
+     [](CZObject* object, const CZParamValue& value) -> const CZIOEntity* {
+         CZPinJointCns* hinge = GetHinge(*object);
+         if (hinge) hinge->SetAngle(value.GetFloat() * hinge->GetParamFloat(kZParamPinMaxAngle, 0));
+         return hinge;
      }},
 };
 
@@ -223,12 +234,6 @@ void ListParents(const CZObject& object, std::string* moids) {
 // kZUnknownParam for one that only the object's stream can have named.
 int ReadProperty(CZWebIntegrationMgr* web, CZObject* object, const std::string& property,
                  std::string* answer) {
-    CZFramework* framework = web->GetFramework();
-    // The page may just have moved what a hinge or the like ties it to.
-    const bool isPlace = property == "RelPos" || property == "RelOri" || property == "RelScl";
-    if (isPlace && object->GetKS() && object->GetKS()->GetDrivers().GetCount() > 0 &&
-        !GetGroupConstraint(*object))
-        framework->GetUpdateScheduler()->FinishUpdate();
     for (const Property& known : kProperties) {
         if (!known.get || property != known.name) continue;
         CZParamValue value;
@@ -239,14 +244,12 @@ int ReadProperty(CZWebIntegrationMgr* web, CZObject* object, const std::string& 
         return kZDone;
     }
 
+    const CZFramework* framework = web->GetFramework();
     const char* rest = nullptr;
     const auto startsWith = [&](std::string_view prefix) {
         rest = property.c_str() + prefix.size();
         return property.starts_with(prefix);
     };
-    // The page may just have moved it, or what it stands in.
-    if (startsWith("ScreenBBox") || startsWith("MeasurementInfo"))
-        framework->GetUpdateScheduler()->FinishUpdate();
     if (startsWith("ScreenBBoxExtent")) return FindScreenPoint(object, rest, false, framework, answer);
     if (startsWith("ScreenBBoxCorner")) return FindScreenPoint(object, rest, true, framework, answer);
     if (startsWith("MeasurementInfo"))
@@ -273,8 +276,6 @@ int ReadProperty(CZWebIntegrationMgr* web, CZObject* object, const std::string& 
 }  // namespace
 
 int ZSetMacroObject(CZWebIntegrationMgr* web, const std::string& name, const std::string& value) {
-    if (name.starts_with('_')) return ZExecMacroObjectCommand(web, name.substr(1), value);
-
     CZFramework* framework = web->GetFramework();
     std::string property;
     CZObject* object = ReadAddress(name, framework->GetCurrentWorld(), &property);
@@ -285,8 +286,8 @@ int ZSetMacroObject(CZWebIntegrationMgr* web, const std::string& name, const std
         if (known.get) known.get(object, &present);
         const CZReplacedValues::Place place{object, -1 - int(&known - kProperties), 0};
         if (!web->GetReplacedValues().Read(place, present, value.c_str(), &parsed)) return kZFailed;
-        known.set(object, parsed);
-        framework->GetUpdateScheduler()->RequestUpdate();
+        if (const CZIOEntity* changed = known.set(object, parsed))
+            framework->GetUpdateScheduler()->RequestUpdate(*changed);
         return kZDone;
     }
     if (property.starts_with("Mat")) {

@@ -6,7 +6,6 @@
 
 #include "core/number_text.h"
 #include "framework/framework.h"
-#include "framework/update_scheduler.h"
 #include "framework/viewer3d.h"
 #include "framework/viewer_set.h"
 #include "image/image_buffer.h"
@@ -147,7 +146,6 @@ int ZRenderLayers(CZWebIntegrationMgr* web, const std::string& name, const std::
     CZViewerSet* viewers = web->GetFramework()->GetViewerSet();
     CZRTController* controller = viewers->GetMultiLayerRTController();
     if (!controller) return kZNothingToDo;
-    web->GetFramework()->GetUpdateScheduler()->FinishUpdate();
     if (name == "SetViewProperties") return SetView(controller, value, *viewers);
     if (name == "StartRender") return StartRender(controller, value, web->GetFramework()->GetCurrentWorld());
 

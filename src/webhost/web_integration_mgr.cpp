@@ -7,12 +7,10 @@
 #include "core/product_version.h"
 #include "core/script_call.h"
 #include "framework/framework.h"
-#include "framework/update_scheduler.h"
 #include "framework/viewer3d.h"
 #include "framework/viewer_set.h"
 #include "raytracer/rt_controller.h"
 #include "render_gl/graph_port.h"
-#include "scene/full_ks.h"
 #include "webhost/json_object.h"
 #include "webhost/param_path.h"
 #include "webhost/web_commands.h"
@@ -54,17 +52,19 @@ namespace {
 // What sets and what reads the names that begin alike; a family may lack one of them.
 constexpr struct Family {
     std::string_view prefix;
+    bool goesByPlaces;  // when it sets
     int (*set)(CZWebIntegrationMgr* web, const std::string& name, const std::string& value);
     int (*get)(CZWebIntegrationMgr* web, const std::string& name, std::string* answer);
 } kFamilies[] = {
-    {"ZFunction", ZExecFunction, nullptr},
-    {"ZDownloadTKS_", ZSetStreamDownload, nullptr},
-    {"ZDownload_", ZSetDownloads, nullptr},
-    {"ZMeasurements_", ZSetMeasurements, ZGetMeasurementPrint},
-    {"ZMultiLayers_", ZRenderLayers, ZGetLayerImage},
-    {"ZMO", ZSetMacroObject, ZGetMacroObject},
-    {"ZGetImageStream_JPEG", nullptr, ZGetImageStream},
-    {"ZGetImageDataByRef_JPEG", nullptr, ZGetImageDataByRef},
+    {"ZFunction", true, ZExecFunction, nullptr},
+    {"ZDownloadTKS_", false, ZSetStreamDownload, nullptr},
+    {"ZDownload_", false, ZSetDownloads, nullptr},
+    {"ZMeasurements_", false, ZSetMeasurements, ZGetMeasurementPrint},
+    {"ZMultiLayers_", true, ZRenderLayers, ZGetLayerImage},
+    {"ZMO_", true, ZExecMacroObjectCommand, nullptr},
+    {"ZMO", false, ZSetMacroObject, ZGetMacroObject},
+    {"ZGetImageStream_JPEG", false, nullptr, ZGetImageStream},
+    {"ZGetImageDataByRef_JPEG", false, nullptr, ZGetImageDataByRef},
 };
 
 // The first family that has what is asked for and whose prefix fits.
@@ -83,8 +83,12 @@ void Deliver(std::string_view answer, char** text, int* length) {
 
 }  // namespace
 
+// A script can set thousands of things, and then ask. So setting alone only notes what has changed; a question,
+// and a command that goes by where things are, first has what follows the changes come along.
+
 int CZWebIntegrationMgr::SetWebParam(const char* name, const char* value) {
     const Family* family = FindFamily(name, &Family::set);
+    if (family && family->goesByPlaces) m_framework->FinishUpdate();
     return SetLastError(family ? family->set(this, name + family->prefix.size(), value)
                                : SetNamedParam(name, value));
 }
@@ -92,6 +96,7 @@ int CZWebIntegrationMgr::SetWebParam(const char* name, const char* value) {
 int CZWebIntegrationMgr::GetWebParam(const char* name, char** text, int* length) {
     *text = nullptr;
     *length = 0;
+    m_framework->FinishUpdate();
     std::string answer;
     const Family* family = FindFamily(name, &Family::get);
     const int status =
@@ -330,15 +335,12 @@ int CZWebIntegrationMgr::SetNamedParam(std::string_view name, const char* value)
         const int status = param->SetValue(value, m_framework, &m_replaced);
         if (ZFailed(status) && !ZFailed(answer)) answer = status;
     }
-    // What follows the things that have changed may do so although the clock rests.
-    m_framework->RequestUpdate();
     return answer;
 }
 
 int CZWebIntegrationMgr::GetNamedParam(std::string_view name, std::string* answer) const {
     const auto params = ResolveWebParams(name);
     if (params.empty()) return kZUnknownParam;
-    if (ZCastTo<CZFullKS>(params.front()->GetEntity())) m_framework->GetUpdateScheduler()->FinishUpdate();
     CZParamValue value;
     if (ZFailed(params.front()->GetValue(&value))) return kZFailed;
     CZString text;

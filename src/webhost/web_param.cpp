@@ -53,12 +53,17 @@ static void DriveTo(CZFullKS* state, int paramId, const CZParamValue& value, CZF
     if (paramId == kZParamKSOrientation) driver->SetOrientation(target, value.GetOrientation());
     if (paramId == kZParamKSScale) driver->SetScale(target, value.GetVector3());
     framework->AddProcessor(driver, true);
-    framework->ForceUpdate();
+    framework->FinishUpdate();
+}
+
+// A place is kept in relation to the group, a constraint takes over where things are, and actions can start from
+// there. Everything else only has values.
+static bool GoesByPlaces(const CZEntity* entity) {
+    return entity && (entity->IsProcessor() || entity->IsAction() || entity->IsKindOf(kZClassFullKS));
 }
 
 int CZWebParam::SetValue(const char* text, CZFramework* framework, CZReplacedValues* replaced) {
-    // A place is kept in relation to the group, which the page may just have moved.
-    if (ZCastTo<CZFullKS>(GetEntity())) framework->GetUpdateScheduler()->FinishUpdate();
+    if (GoesByPlaces(GetEntity())) framework->FinishUpdate();
     CZEntity* entity = GetEntity();
     if (!entity) return kZFailed;
     const int paramId = GetParamId();
@@ -72,6 +77,12 @@ int CZWebParam::SetValue(const char* text, CZFramework* framework, CZReplacedVal
     // Setting it can run a function of the page, which may delete the entity.
     const CZEntityAddr target(entity);
     entity->SetParamAt(paramId, GetElement(), value);
+    // What follows it may do so although the clock rests. An action can have changed anything.
+    const auto* changed = ZCastTo<CZIOEntity>(target.GetEntity());
+    if (changed && !changed->IsAction())
+        framework->GetUpdateScheduler()->RequestUpdate(*changed);
+    else
+        framework->RequestUpdate();
     if (auto* state = ZCastTo<CZFullKS>(target.GetEntity())) DriveTo(state, paramId, value, framework);
     return kZDone;
 }

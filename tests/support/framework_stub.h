@@ -245,6 +245,7 @@ public:
     int WriteGraph(CZOStream& stream) override;
     void ReleaseGraphContents() override { Record("ReleaseGraphContents"); }
     void ForceUpdate() override { Record("ForceUpdate"); }
+    void FinishUpdate() override { Record("FinishUpdate"); }
     void PauseViewers() override { Record("PauseViewers"); }
     void ResumeViewers() override { Record("ResumeViewers"); }
     void PauseTimer() override { Record("PauseTimer"); }

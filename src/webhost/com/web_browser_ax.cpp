@@ -8,7 +8,6 @@
 #include "entity/mouse_state.h"
 #include "framework/framework.h"
 #include "framework/input_handler.h"
-#include "framework/update_scheduler.h"
 #include "framework/viewer3d.h"
 #include "platform/gdi.h"
 #include "platform/window.h"
@@ -207,7 +206,7 @@ void CZWebBrowserAX::DrawStill(HDC context, const RECT& bounds) {
     ReleaseDC(nullptr, screen);
     HGDIOBJ previous = bitmap ? SelectObject(memory, bitmap) : nullptr;
     CZFramework* engine = GetEngine();
-    engine->GetUpdateScheduler()->FinishUpdate();
+    engine->FinishUpdate();
     if (previous && !ZFailed(GetViewer()->DrawImageToDC(engine->HasTimeline(), engine->IsTimelineMode(),
                                                         memory, width, height, kFinestQuality))) {
         StretchBlt(context, bounds.left, bounds.top, bounds.right - bounds.left, bounds.bottom - bounds.top,

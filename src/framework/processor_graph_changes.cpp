@@ -1,0 +1,79 @@
+// What has changed between two updates, and what that reaches.
+#include <algorithm>
+
+#include "entity/processor.h"
+#include "entity/universe_mgr.h"
+#include "framework/processor_graph.h"
+#include "scene/full_ks.h"
+#include "scene/object.h"
+
+// Where changes reach far, running everything costs less than finding out what to leave.
+void CZProcessorGraph::Reach(const CZProcessor* processor) {
+    CZPDGNode* node = processor->GetGraphNode();
+    if (!node || node->reached || !processor->IsActive()) return;
+    node->reached = true;
+    m_reached.push_back(node);
+    if (m_reached.size() > m_order.size() / 4) MarkAllChanged();
+}
+
+// Whoever reads the entity follows it. Whoever writes it does so anew: several writers add up, and each takes
+// what the one before has left.
+void CZProcessorGraph::MarkChanged(const CZIOEntity& entity) {
+    if (m_allChanged) return;
+    for (const CZProcessor* reader : entity.GetInputUsers()) Reach(reader);
+    for (const CZProcessor* writer : entity.GetDrivers()) Reach(writer);
+    if (entity.IsProcessor()) {
+        Reach(static_cast<const CZProcessor*>(&entity));
+    } else if (const auto* state = ZCastTo<CZFullKS>(&entity)) {
+        // An object tells where it is, too.
+        if (const CZObject* object = state->GetFirstObject())
+            for (const CZProcessor* reader : object->GetInputUsers()) Reach(reader);
+    }
+}
+
+void CZProcessorGraph::MarkOutputsChanged(const CZProcessor& processor) {
+    for (int i = 0, count = processor.GetOutputCount(); i < count && !m_allChanged; ++i)
+        if (const CZIOEntity* entity = processor.GetOutput(i).entity; entity && entity != &processor)
+            MarkChanged(*entity);
+}
+
+void CZProcessorGraph::ForgetChanges() {
+    for (CZPDGNode* node : m_reached) node->reached = false;
+    m_reached.clear();
+    m_allChanged = false;
+}
+
+bool CZProcessorGraph::IsSettled() const {
+    return !m_allChanged && m_reached.empty() && !(m_pending && m_pending->IsIdle());
+}
+
+bool CZProcessorGraph::Settle(IZUniverseMgr* framework) {
+    // The user's hand is there to move anything.
+    if (m_allChanged || (m_pending && !m_pending->IsIdle())) return false;
+    if (m_pending && !m_held) EvaluatePending(framework);
+
+    for (size_t i = 0; i < m_reached.size() && !m_allChanged; ++i) {
+        const CZProcessor& processor = *m_reached[i]->processor;
+        MarkChanged(processor);
+        MarkOutputsChanged(processor);
+    }
+    if (m_allChanged) return false;
+
+    // An order that has only lost processors still serves.
+    const auto isOutOfOrder = [](const CZPDGNode* node) { return node->orderIndex < 0 || node->slotsChanged; };
+    if (std::any_of(m_reached.begin(), m_reached.end(), isOutOfOrder)) Sort();
+    std::vector<size_t> steps;
+    steps.reserve(m_reached.size());
+    for (const CZPDGNode* node : m_reached)
+        if (node->orderIndex >= 0) steps.push_back(size_t(node->orderIndex));
+    std::sort(steps.begin(), steps.end());
+    ForgetChanges();
+
+    const bool interactive = framework->IsInteractive();
+    for (const size_t step : steps)
+        if (step < m_order.size() && m_order[step].processor) RunStep(step, interactive);
+    for (const size_t step : steps)
+        if (step < m_order.size() && m_order[step].processor) m_order[step].processor->OnAllUpdated();
+    if (!m_held) DeleteTransientProcessors(framework);
+    return true;
+}
