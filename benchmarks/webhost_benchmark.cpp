@@ -7,6 +7,8 @@
 #include "framework/viewer3d.h"
 #include "image/image_buffer.h"
 #include "scene/null_object.h"
+#include "scene/shape.h"
+#include "support/page_commands.h"
 #include "support/viewer_scene.h"
 #include "webhost/web_commands.h"
 #include "webhost/web_integration_mgr.h"
@@ -87,6 +89,33 @@ static void ScanBatch(benchmark::State& state) {
     state.SetBytesProcessed(int64_t(batch.size()) * state.iterations());
 }
 BENCHMARK(ScanBatch)->Arg(10000)->Unit(benchmark::kMillisecond);
+
+// A room full of things, each of which a script moves and measures: in turns, or all moves first.
+static void MoveAndMeasure(benchmark::State& state, bool inTurns) {
+    ViewerScene scene;
+    auto* room = scene.framework.Add<CZNullObject>();
+    const int count = int(state.range(0));
+    for (int i = 0; i < count; ++i) {
+        CZShape* thing = scene.AddQuad({float(i), 0, 0}, 1, 1, {1, 1, 1});
+        thing->SetMacroObject(true);
+        TieToGroup(scene.framework, thing->GetKS(), room->GetKS());
+    }
+    scene.framework.Tick(0.1f);
+
+    const PageCommands page(scene.framework);
+    const auto name = [](int i) { return "ZMO[" + std::to_string(i) + "]."; };
+    int round = 0;
+    for (auto _ : state) {
+        const std::string place = "0 0 " + std::to_string(++round);
+        for (int i = 0; i < count; ++i) {
+            page.Set((name(i) + "RelPos").c_str(), place.c_str());
+            if (inTurns) page.Get((name(i) + "MeasurementInfo").c_str());
+        }
+        for (int i = 0; i < count && !inTurns; ++i) page.Get((name(i) + "MeasurementInfo").c_str());
+    }
+}
+BENCHMARK_CAPTURE(MoveAndMeasure, InTurns, true)->Arg(200)->Arg(2000)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(MoveAndMeasure, AllMovesFirst, false)->Arg(200)->Arg(2000)->Unit(benchmark::kMillisecond);
 
 // ---- Pictures for the page
 

@@ -44,13 +44,14 @@ void CZProcessorGraph::ForgetChanges() {
 }
 
 bool CZProcessorGraph::IsSettled() const {
-    return !m_allChanged && m_reached.empty() && !(m_pending && m_pending->IsIdle());
+    return !m_allChanged && m_reached.empty() && m_heldProcessors.empty() &&
+           !(m_pending && m_pending->IsIdle());
 }
 
 bool CZProcessorGraph::Settle(IZUniverseMgr* framework) {
     // The user's hand is there to move anything.
     if (m_allChanged || (m_pending && !m_pending->IsIdle())) return false;
-    if (m_pending && !m_held) EvaluatePending(framework);
+    if (!m_held) EvaluatePending(framework);
 
     for (size_t i = 0; i < m_reached.size() && !m_allChanged; ++i) {
         const CZProcessor& processor = *m_reached[i]->processor;
@@ -60,7 +61,9 @@ bool CZProcessorGraph::Settle(IZUniverseMgr* framework) {
     if (m_allChanged) return false;
 
     // An order that has only lost processors still serves.
-    const auto isOutOfOrder = [](const CZPDGNode* node) { return node->orderIndex < 0 || node->slotsChanged; };
+    const auto isOutOfOrder = [](const CZPDGNode* node) {
+        return node->orderIndex < 0 || node->slotsChanged;
+    };
     if (std::any_of(m_reached.begin(), m_reached.end(), isOutOfOrder)) Sort();
     std::vector<size_t> steps;
     steps.reserve(m_reached.size());

@@ -83,8 +83,8 @@ void Deliver(std::string_view answer, char** text, int* length) {
 
 }  // namespace
 
-// A script can set thousands of things, and then ask. So setting alone only notes what has changed; a question,
-// and a command that goes by where things are, first has what follows the changes come along.
+// A script can set thousands of things, and then ask. So setting alone only notes what has changed; a
+// question, and a command that goes by where things are, first has what follows the changes come along.
 
 int CZWebIntegrationMgr::SetWebParam(const char* name, const char* value) {
     const Family* family = FindFamily(name, &Family::set);

@@ -56,8 +56,8 @@ static void DriveTo(CZFullKS* state, int paramId, const CZParamValue& value, CZF
     framework->FinishUpdate();
 }
 
-// A place is kept in relation to the group, a constraint takes over where things are, and actions can start from
-// there. Everything else only has values.
+// A place is kept in relation to the group, a constraint takes over where things are, and actions can start
+// from there. Everything else only has values.
 static bool GoesByPlaces(const CZEntity* entity) {
     return entity && (entity->IsProcessor() || entity->IsAction() || entity->IsKindOf(kZClassFullKS));
 }

@@ -132,6 +132,33 @@ TEST_F(UpdateScheduler, ReportsNoEndsBetweenTwoTicks) {
     input->RemoveUniverseEventHandler(&handler);
 }
 
+TEST_F(UpdateScheduler, RunsBetweenTwoTicksOnlyWhatAChangeReaches) {
+    auto* moved = m_framework.Add<CZFullKS>();
+    auto* follower = m_framework.Add<CZFullKS>();
+    const auto link = [&](const char* name, CZIOEntity* input, CZIOEntity* output) {
+        StubProcessor* processor = Add(name);
+        if (input) processor->Read(input);
+        if (output) processor->Write(output);
+        m_scheduler->OnPriorityChanged(processor);
+    };
+    link("reader", follower, nullptr);
+    link("second", nullptr, follower);  // adds to what the first one writes
+    link("first", moved, follower);
+    for (int i = 0; i < 20; ++i) link("other", nullptr, nullptr);
+    m_framework.Tick(0.05f);
+    TakeLog();
+
+    m_scheduler->RequestUpdate(*moved);
+    m_scheduler->FinishUpdate();
+    EXPECT_EQ(TakeLog(), "second first reader ");
+    m_scheduler->FinishUpdate();
+    EXPECT_EQ(TakeLog(), "");
+
+    // The tick runs everything as ever.
+    m_framework.Tick(0);
+    EXPECT_EQ(TakeLog().size(), std::string("second first reader ").size() + 20 * 6);
+}
+
 TEST_F(UpdateScheduler, LoadsALoopingSceneAnewAtItsEnd) {
     m_clock->SetTime(119.9f);
     m_framework->StartClock();

@@ -1,0 +1,166 @@
+// A script that changes a scene and asks at once is told what it would hear after a pause.
+#include <gtest/gtest.h>
+#include <random>
+
+#include "animation/ks_anim_drivers.h"
+#include "behavior/script_holders.h"
+#include "scene/composite_object.h"
+#include "scene/pose_cns.h"
+#include "scene/pose_mixer.h"
+#include "scene/shape.h"
+#include "scene/world.h"
+#include "support/near.h"
+#include "support/page_commands.h"
+#include "support/script_parser.h"
+#include "support/viewer_scene.h"
+
+namespace {
+
+constexpr int kGroups = 3;
+constexpr int kThings = 20;
+
+// Things in groups within groups, that follow each other in several ways, and the script of a page.
+class RandomPage {
+public:
+    RandomPage(unsigned seed, bool withPauses) : m_random(seed), m_withPauses(withPauses) {
+        for (int i = 0; i < kGroups; ++i) {
+            auto* group = m_scene.framework.Add<CZCompositeObject>();
+            Place(group, i);
+        }
+        for (int i = 0; i < kThings; ++i) Place(m_scene.AddQuad({Pick(), Pick(), Pick()}, 2, 1, {}), kGroups);
+        // Each follows one before it.
+        for (int i = 0; i < 6; ++i) {
+            const int leader = kGroups + PickBelow(kThings - 1);
+            const int follower = leader + 1 + PickBelow(kGroups + kThings - leader - 1);
+            Tie(m_things[size_t(follower)], m_things[size_t(leader)], i % 3);
+        }
+        // Much that has nothing to do with all this.
+        auto* others = m_scene.framework.Add<CZCompositeObject>();
+        for (int i = 0; i < 150; ++i)
+            TieToGroup(m_scene.framework, m_scene.MakeState({float(i), 0, 0}), others->GetKS());
+        m_scene.framework.Tick(0.5f);
+        Pause();
+    }
+
+    // Answers where it has found things meanwhile.
+    std::vector<CZVector3> Run() {
+        std::vector<CZVector3> found;
+        for (int step = 0; step < 30; ++step) {
+            Change();
+            if (m_withPauses) Pause();
+            for (int i = 0; i < 3; ++i) {
+                const int moid = PickBelow(kGroups + kThings);
+                if (!m_scene.world->GetMacroObject(moid)) continue;
+                m_page.Get(GetName(moid, "MeasurementInfo").c_str());
+                m_things[size_t(moid)]->GetKS()->TransformPoint({1, 1, 1}, &found.emplace_back());
+            }
+        }
+        return found;
+    }
+
+private:
+    int PickBelow(int end) { return int(m_random() % unsigned(end)); }
+    float Pick() { return float(PickBelow(20) - 10); }
+    static std::string GetName(int moid, const char* property) {
+        return "ZMO[" + std::to_string(moid) + "]." + property;
+    }
+
+    void Place(CZObject* object, int groups) {
+        const int place = PickBelow(groups + 1);
+        CZCompositeObject* parent = m_scene.world;
+        if (place < groups) parent = static_cast<CZCompositeObject*>(m_things[size_t(place)]);
+        if (object->GetParent() != parent) {
+            if (object->GetParent()) m_scene.world->RemoveChildAt(m_scene.world->IndexOfChild(object));
+            parent->AddChild(object);
+        }
+        if (parent != m_scene.world) TieToGroup(m_scene.framework, object->GetKS(), parent->GetKS());
+        object->SetMacroObject(true);
+        object->SetName(("Thing" + std::to_string(m_things.size())).c_str());
+        m_things.push_back(object);
+    }
+
+    void Tie(const CZObject* follower, CZObject* leader, int way) {
+        CZFramework* framework = m_scene.framework;
+        CZFullKS* state = follower->GetKS();
+        if (way == 0) {
+            auto* constraint = static_cast<CZPoseCns*>(framework->CreateProcessor(kZClassPoseCns));
+            constraint->Attach(leader->GetKS(), framework->GetPoseMixer(state, kZMixerPriorityNormal, true),
+                               true);
+            framework->AddProcessor(constraint, true);
+        } else if (way == 1) {
+            auto* map = m_scene.framework.Add<CZScriptMap>();
+            map->SetTree(
+                ParseScript("x * 2 + 1", {{"x", {leader->GetKS(), kZParamKSPosition, 0, kZComponentX}}}));
+            auto* relation =
+                static_cast<CZCustomRelation*>(framework->CreateProcessor(kZClassCustomRelation));
+            relation->SetUp(map, state, kZParamKSPositionY, 0, kZUnitNone);
+            framework->AddProcessor(relation, true);
+        } else {
+            auto* map = m_scene.framework.Add<CZKeyedAnimMap_Vct3>();
+            map->SetKeyValue(map->CreateKeyAt(0, false), {1, 2, 3});
+            auto* driver =
+                static_cast<CZKSPosAnimDriver*>(framework->CreateProcessor(kZClassKSPosAnimDriver));
+            driver->Init(nullptr, 0, framework->GetPoseMixer(state, driver->GetPriority(), true),
+                         leader->GetKS(), map);
+            framework->AddProcessor(driver, true);
+        }
+    }
+
+    void Change() {
+        const int moid = PickBelow(kGroups + kThings), other = PickBelow(kGroups + kThings);
+        const std::string place = std::to_string(PickBelow(20)) + " " + std::to_string(PickBelow(20)) + " " +
+                                  std::to_string(PickBelow(20));
+        const auto set = [this](const std::string& name, const std::string& value) {
+            m_page.Set(name.c_str(), value.c_str());
+        };
+        switch (PickBelow(7)) {
+            case 0:
+            case 1:
+                return set(GetName(moid, "RelPos"), place);
+            case 2:
+                return set(GetName(moid, "RelOri"), place);
+            case 3:
+                return set(GetName(moid, "HingeValue"), "0." + std::to_string(PickBelow(10)));
+            case 4:
+                if (kGroups <= other && other < moid)
+                    set("ZFunctionAddHinge",
+                        "_FROM(" + std::to_string(other) + ")_TO(" + std::to_string(moid) + ")_RAN(90)");
+                return;
+            case 5:
+                if (moid >= kGroups) set("ZMO_Delete", std::to_string(moid));
+                return;
+            default:
+                if (m_scene.world->GetMacroObject(moid)) set(GetPath(m_things[size_t(moid)]) + ".Pos", place);
+        }
+    }
+
+    static std::string GetPath(const CZObject* object) {
+        const CZCompositeObject* parent = object->GetParent();
+        return (parent->IsWorld() ? "" : GetPath(parent) + ".") + object->GetName();
+    }
+
+    void Pause() {
+        for (int i = 0; i < 3; ++i) {
+            m_scene.framework->RequestUpdate();
+            m_scene.framework.Tick(0);
+        }
+    }
+
+    ViewerScene m_scene;
+    PageCommands m_page{m_scene.framework};
+    std::mt19937 m_random;
+    bool m_withPauses;
+    std::vector<CZObject*> m_things;  // by MOID
+};
+
+}  // namespace
+
+TEST(ChangedScene, LooksAtOnceAsAfterAPause) {
+    for (unsigned seed = 0; seed < 12; ++seed) {
+        const std::vector<CZVector3> atOnce = RandomPage(seed, false).Run();
+        const std::vector<CZVector3> later = RandomPage(seed, true).Run();
+        ASSERT_EQ(atOnce.size(), later.size());
+        for (size_t i = 0; i < atOnce.size(); ++i)
+            ASSERT_TRUE(Near(atOnce[i], later[i], 1e-2f)) << "seed " << seed << ", answer " << i;
+    }
+}
