@@ -57,6 +57,8 @@ void CZTracedView::Step() {
 }
 
 int CZTracedView::Finish(bool inSight) {
+    // Everything is traced where it is now, also what the user is moving.
+    m_isMoving = m_cameraMoved = false;
     const int status = Sync();
     return status == kZMoreWork ? Render(kLongestExport, inSight) : status;
 }

@@ -1,4 +1,5 @@
 // One frame of a 3D viewer: when it is due, its steps, and the pictures that are made of it.
+#include <optional>
 #include <utility>
 
 #include "behavior/selection_sensor.h"
@@ -378,12 +379,13 @@ int CZViewer3D::RenderToImage(bool hasTimeline, bool inTimeline, bool fresh, int
 
 // Has the still image show the view as it is now.
 int CZViewer3D::RenderStill(CZCameraOptions* options, bool fresh, int quality) {
-    const bool isTraced = IsRayTracing();
-    const bool accumulates = !isTraced && quality != 0 && !m_port->SupportsMultisample();
+    const bool accumulates = !IsRayTracing() && quality != 0 && !m_port->SupportsMultisample();
     if (accumulates && !fresh && HasStillImage(quality)) return kZDone;
 
-    if (isTraced) {
-        const int status = GetTracedView().Finish(!IsOffscreen());
+    std::optional<CZTracedView> traced;
+    if (IsRayTracing()) {
+        traced = GetTracedView();
+        const int status = traced->Finish(!IsOffscreen());
         if (ZFailed(status)) return status;
         if (status != kZDone) return kZFailed;
     }
@@ -395,8 +397,8 @@ int CZViewer3D::RenderStill(CZCameraOptions* options, bool fresh, int quality) {
         if (accumulates) {
             AccumulateStill(options, quality, false);
         } else {
-            if (isTraced)
-                GetTracedView().Draw(false);
+            if (traced)
+                traced->Draw(false);
             else
                 DrawScene(options, false);
             ZReadPicture(m_port, kZPixelRGB, &m_stillImage.picture);

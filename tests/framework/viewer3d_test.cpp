@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <optional>
 
+#include "behavior/event_dispatcher.h"
 #include "core/byte_streams.h"
 #include "core/rect.h"
 #include "core/status.h"
@@ -35,6 +36,7 @@
 #include "scene/world.h"
 #include "support/host_stubs.h"
 #include "support/memory_ostream.h"
+#include "support/user_drag.h"
 #include "support/viewer_scene.h"
 
 namespace {
@@ -765,6 +767,22 @@ TEST_F(Viewer3D, ShowsNothingUntilSomethingIsTraced) {
     EXPECT_GT(CZPicture::FromPort(viewer->GetPort()).At(16, 24).r, 150);
 }
 
+// Whatever the window shows meanwhile, a picture to be kept is traced.
+TEST_F(Viewer3D, TracesPicturesAlsoWhileTheUserTurnsTheView) {
+    scene.AddQuad({-16, 0, 0}, 32, 48, {1, 0, 0, 1})->GetMaterial()->SetLuminosity(1);
+    scene.camera->SetViewMode(kZViewRayTraced);
+    CZViewer3D* viewer = scene.AddWindowlessViewer(64, 48);
+    scene.framework->GetEventDispatcher()->Activate();
+    const UserDrag drag(scene.framework, {scene.camera}, {}, 32, 24);
+    scene.camera->GetKS()->SetPositionX(-16);
+    for (const auto mode : {kZViewByMaterial, kZViewNothing}) {
+        scene.world->GetRenderSettings().m_viewMode = mode;
+        const CZPicture picture = scene.Draw(viewer);
+        EXPECT_TRUE(IsNear(picture.At(32, 24), {243, 53, 53}, 12)) << mode;
+        EXPECT_TRUE(IsNear(picture.At(4, 24), kGroundPixel, 3)) << mode;
+    }
+}
+
 TEST_F(Viewer3D, WritesOnTheScreenOverTracedPictures) {
     AddScreenText(scene);
     scene.AddQuad({-16, 0, 0}, 32, 48, {1, 0, 0});
@@ -777,8 +795,6 @@ TEST_F(Viewer3D, WritesOnTheScreenOverTracedPictures) {
         EXPECT_FALSE(viewer->IsPointOpaque({248, 184})) << frame << ": the page shows through";
     }
 }
-
-// ---- In the box that limits a view
 
 // A step is as long as the world wants, unless there are other scenes that wait for its end.
 TEST_F(Viewer3D, TracesInShortStepsBesideOtherScenes) {
@@ -825,6 +841,8 @@ TEST_F(Viewer3D, LeavesAFinishedPictureAlone) {
         scene.RemoveViewer(viewer);
     }
 }
+
+// ---- In the box that limits a view
 
 TEST_F(Viewer3D, RedrawsOnlyTheClipBox) {
     auto box = static_cast<CZClipBox*>(scene.framework->CreateDataMap(kZClassClipBox));
