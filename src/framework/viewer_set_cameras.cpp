@@ -127,6 +127,10 @@ CZClipBox* CZViewerSet::GetClipBox() const {
     for (auto camera = m_sceneCameras.rbegin(); camera != m_sceneCameras.rend(); ++camera) {
         if (CZClipBox* box = (*camera)->GetClipBox()) return box;
     }
+    for (const auto& known : m_privateCameras) {
+        auto* camera = static_cast<CZCamera*>(known->GetEntity());
+        if (camera && camera->GetClipBox()) return camera->GetClipBox();
+    }
     return nullptr;
 }
 

@@ -78,6 +78,11 @@ TEST_F(ViewerSet, LeavesACameraTheClipBoxThatItBrings) {
     own.SetClipBox(mine);
     set->SetViewerCamera(viewer, &own);
     EXPECT_EQ(own.GetClipBox(), mine);
+
+    // While there is no common one, it is the others', too.
+    set->SetClipBox(nullptr);
+    own.SetClipBox(mine);
+    EXPECT_EQ(scene.AddCamera({0, 0, 50})->GetClipBox(), mine);
 }
 
 // A program that embeds the engine may delete its own camera whenever it likes.
