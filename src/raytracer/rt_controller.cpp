@@ -89,7 +89,6 @@ int CZRTController::StartRender(unsigned budget, const uint8_t* background) {
     m_startTime.SetNow();
     EstimateWork();
     AdvanceState();
-    m_stats.totalTime = 0;
     return RunStep(budget);
 }
 

@@ -118,8 +118,8 @@ protected:
     virtual bool ProcessWindowMessage(UINT message, WPARAM wParam, LPARAM lParam, LRESULT* result) = 0;
     // The control's own dispatch interface, through which stored properties are read and set.
     virtual IDispatch* GetDispatch() = 0;
-    // What is stored of a property, of any type that its own can be made from: the answer of its getter,
-    // where the control doesn't know better.
+    // The value of a property that is stored, in any type that converts to the property's. Unless the control
+    // knows better, it is what the getter answers.
     virtual HRESULT GetStoredValue(DISPID property, VARIANT* value);
 
     // Handles WM_PAINT: calls OnDraw with the context in wParam, or with the window's own.
