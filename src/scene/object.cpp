@@ -86,16 +86,6 @@ void CZObject::GetLocalBBox(int mode, CZBox3D* box) {
 float CZObject::GetDistanceToCamera(CZCamera* camera) {
     const CZFullKS* cameraState = camera ? camera->GetKS() : nullptr;
     if (!cameraState || !m_ks) return 0;
-
-    // Nothing has moved since the last time.
-    const int poseCount = m_ks->GetChangeCount(), cameraPoseCount = cameraState->GetChangeCount();
-    if (m_cameraSeen == camera && m_cameraDistance >= 0 && m_poseCountSeen == poseCount &&
-        m_cameraPoseCountSeen == cameraPoseCount)
-        return m_cameraDistance;
-
-    m_cameraSeen = camera;
-    m_poseCountSeen = poseCount;
-    m_cameraPoseCountSeen = cameraPoseCount;
     m_cameraDistance = float(CZVector3::Distance(m_ks->GetPosition(), cameraState->GetPosition()));
     return m_cameraDistance;
 }

@@ -191,9 +191,6 @@ private:
     bool GetTooltipAnchor(const CZCameraOptions& options, const IZGraphPort3D* port, float* x, float* y);
 
     float m_cameraDistance = -1;  // negative: not measured yet
-    int m_poseCountSeen = 0;
-    int m_cameraPoseCountSeen = 0;
-    const CZObject* m_cameraSeen = nullptr;
     CZCompositePtrFArray m_parents;
     CZFullKS* m_ks = nullptr;
     CZMacroObjectInfo* m_macroInfo = nullptr;

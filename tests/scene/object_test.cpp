@@ -1,6 +1,7 @@
 #include "scene/object.h"
 
 #include <gtest/gtest.h>
+#include <optional>
 #include <random>
 #include <string>
 #include <vector>
@@ -340,6 +341,15 @@ TEST_F(ObjectTest, SortsByDistanceFromTheCamera) {
     ZSortObjectsByCameraDistance(&objects, camera);
     EXPECT_EQ(objects[0], near);
     EXPECT_EQ(near->GetDistanceToCamera(camera), 5);
+
+    // A picture for the page has a camera of its own, which can lie in memory where the last one did.
+    std::optional<CZCamera> temporary;
+    for (const float z : {10, 20}) {
+        temporary.emplace();
+        temporary->SetKS(m_framework.Make<CZFullKS>());
+        temporary->GetKS()->SetPosition({0, 0, z});
+        EXPECT_EQ(far->GetDistanceToCamera(&*temporary), z + 9);
+    }
 }
 
 TEST_F(ObjectTest, DrawsItsTooltipWhereItIs) {
