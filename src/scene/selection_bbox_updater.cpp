@@ -91,7 +91,6 @@ int CZSelectionBBoxUpdater::Update() {
         RebuildInputs();
         if (GetFramework()) GetFramework()->OnProcessorPriorityChanged(this);
     }
-    m_selection->UpdateSelectionBox();
     return kZDone;
 }
 

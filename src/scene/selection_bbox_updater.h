@@ -1,4 +1,6 @@
-// Keeps the box around the selection current while the selected objects move or change.
+// Makes whoever reads the box around the selection run again when a selected object moves or changes.
+//
+// It computes no box: the selection does when it is asked.
 #pragma once
 
 #include <vector>

@@ -191,13 +191,14 @@ void CZSelectionInfo::UpdateCommonModes() const {
 
 // ---- The boxes around the selected objects
 
-void CZSelectionInfo::UpdateSelectionBox() {
+const CZBox3D* CZSelectionInfo::GetLocalBBoxRef() {
     m_box.Clear();
     for (int i = 0; i < GetCount(); i++) {
         CZObject* object = GetObject(i);
         if (object && object->GetKS())
             ZExtendBoxByTransformedBox(object->GetLocalBBoxRef(), *object->GetKS(), &m_box);
     }
+    return &m_box;
 }
 
 static void DrawWireBox(const CZBox3D& box, IZGraphPort3D* port) {
@@ -235,7 +236,7 @@ void CZSelectionInfo::Draw(const CZCameraOptions& options, IZGraphPort3D* port) 
         if (GetObject(0)) DrawObjectBox(GetObject(0), false, material, port);
     } else if (m_drawBox) {
         port->SetColor(material ? material->GetActiveColor() : m_color);
-        DrawWireBox(m_box, port);
+        DrawWireBox(*GetLocalBBoxRef(), port);
     }
     if (m_drawObjectBoxes && GetCount() > 1) {
         for (int i = 0; i < GetCount(); i++)

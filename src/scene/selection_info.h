@@ -51,7 +51,7 @@ public:
     bool IsShape() const override { return false; }
     bool IsBone() const override { return false; }
     bool IsSelectionInfo() const override { return true; }
-    const CZBox3D* GetLocalBBoxRef() override { return &m_box; }
+    const CZBox3D* GetLocalBBoxRef() override;
     bool CanMove() const override { return false; }
     bool CanRotate() const override { return false; }
     bool CanScale() const override { return false; }
@@ -90,7 +90,6 @@ public:
         return m_rotationModes.c_str();
     }
 
-    void UpdateSelectionBox();
     CZMaterial* GetHighlightMaterial() const { return m_material; }
     void DropMaterial() override { SetHighlightMaterial(nullptr, true); }
     void SetHighlightMaterial(CZMaterial* material, bool keepOldLink = false);

@@ -132,8 +132,8 @@ TEST_F(SelectionTest, DrawsAndUpdatesItsBox) {
     m_selection->SetParamBool(kZParamSelectionDrawObjectBoxes, false);
     EXPECT_EQ(updater->Update(), kZDone);
     EXPECT_TRUE(Near(getDrawnBox().max, {10.5f, 20.5f, 0.5f}));
+    // The parts of a group follow it when the updater has run already.
     b->GetKS()->SetPosition({0, 0, 30});
-    updater->Update();
     EXPECT_TRUE(Near(getDrawnBox().max, {10.5f, 0.5f, 30.5f}));
 }
 
