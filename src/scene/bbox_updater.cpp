@@ -75,9 +75,8 @@ void CZBBoxUpdater::UnlinkInput(CZEntity* entity, int paramId) {
         if (m_states[i] == entity) m_states.RemoveAt(i);
     for (int i = m_geometries.GetCount() - 1; i >= 0; i--)
         if (m_geometries[i] == entity) m_geometries.RemoveAt(i);
-    if (GetInputCount() == before) return;
-    static_cast<CZIOEntity*>(entity)->RemoveInputUser(this);
-    GetFramework()->OnProcessorPriorityChanged(this);
+    // The framework's order still serves: there is only less to wait for.
+    if (GetInputCount() != before) static_cast<CZIOEntity*>(entity)->RemoveInputUser(this);
 }
 
 // ---- What lies below the composite
@@ -94,6 +93,7 @@ void CZBBoxUpdater::ListDescendants(CZCompositeObject* composite) {
     }
 }
 
+// A geometry that others show too stays in the list when its shape goes, until something new comes.
 bool CZBBoxUpdater::MatchesDescendants(CZCompositeObject* composite, int* state, int* geometry) const {
     for (CZObject* child : composite->GetChildren()) {
         if (child->GetKS()) {
@@ -103,7 +103,8 @@ bool CZBBoxUpdater::MatchesDescendants(CZCompositeObject* composite, int* state,
         if (child->IsShape()) {
             const CZGeometry* shown = static_cast<CZShape*>(child)->GetGeometry();
             if (!shown) continue;
-            if (*geometry == m_geometries.GetCount() || m_geometries[*geometry] != shown) return false;
+            while (*geometry < m_geometries.GetCount() && m_geometries[*geometry] != shown) (*geometry)++;
+            if (*geometry == m_geometries.GetCount()) return false;
             (*geometry)++;
         } else if (child->IsCompositeObject()) {
             if (!MatchesDescendants(static_cast<CZCompositeObject*>(child), state, geometry)) return false;
@@ -115,9 +116,7 @@ bool CZBBoxUpdater::MatchesDescendants(CZCompositeObject* composite, int* state,
 int CZBBoxUpdater::Update() {
     if (!m_composite) return kZDone;
     int state = 0, geometry = 0;
-    const bool matches = MatchesDescendants(m_composite, &state, &geometry) && state == m_states.GetCount() &&
-                         geometry == m_geometries.GetCount();
-    if (!matches) {
+    if (!MatchesDescendants(m_composite, &state, &geometry) || state != m_states.GetCount()) {
         // The framework takes the new inputs into its order when this pass is over.
         Link(m_composite);
         GetFramework()->OnProcessorPriorityChanged(this);

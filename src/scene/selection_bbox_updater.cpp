@@ -120,7 +120,6 @@ bool CZSelectionBBoxUpdater::DependsOnParam(CZEntity* entity, int paramId) const
 
 void CZSelectionBBoxUpdater::UnlinkInput(CZEntity* entity, int paramId) {
     if (paramId != kZWholeEntity) return;
-    const size_t before = m_composites.size() + m_shapes.size();
     for (CZObject* composite : m_composites)
         if (composite == entity) composite->RemoveInputUser(this);
     std::erase(m_composites, entity);
@@ -136,8 +135,6 @@ void CZSelectionBBoxUpdater::UnlinkInput(CZEntity* entity, int paramId) {
         if (!ReadsInput(shape.state)) shape.state->RemoveInputUser(this);
         if (!ReadsInput(shape.geometry)) shape.geometry->RemoveInputUser(this);
     }
-    if (m_composites.size() + m_shapes.size() != before && GetFramework())
-        GetFramework()->OnProcessorPriorityChanged(this);
 }
 
 bool CZSelectionBBoxUpdater::ReadsInput(const CZEntity* entity) const {

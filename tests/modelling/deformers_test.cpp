@@ -354,14 +354,19 @@ TEST_F(Deformers, BoxUpdaterFollowsTheHierarchy) {
     EXPECT_EQ(updater->GetInputCount(), 4);
     EXPECT_EQ(framework.CountCalls("OnProcessorPriorityChanged"), 1);
 
-    // Two shapes of one geometry, which goes.
+    // Two shapes of one geometry. One of them goes, which needs no new order, and then the geometry.
     CZShape* twin = framework.Make<CZShape>();
     twin->SetKSAndGeometry(framework.Make<CZFullKS>(), mesh);
     inner->AddChild(twin);
     updater->Update();
     EXPECT_EQ(updater->GetInputCount(), 6);
+    const int orders = framework.CountCalls("OnProcessorPriorityChanged");
+    inner->RemoveChildAt(0);
+    updater->UnlinkInput(twin->GetKS(), kZWholeEntity);
+    updater->Update();
+    EXPECT_EQ(framework.CountCalls("OnProcessorPriorityChanged"), orders);
     updater->UnlinkInput(mesh, kZWholeEntity);
-    EXPECT_EQ(updater->GetInputCount(), 4);
+    EXPECT_EQ(updater->GetInputCount(), 3);
     EXPECT_EQ(mesh->GetInputUsers().IndexOf(updater), -1);
     EXPECT_TRUE(updater->DependsOnParam(group->GetKS(), kZWholeEntity));
     EXPECT_FALSE(updater->DependsOnParam(state, kZWholeEntity));
