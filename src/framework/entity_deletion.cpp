@@ -358,6 +358,8 @@ void CZFramework::DeleteObject(CZObject* object, bool withChildren) {
         });
     }
     RemoveDependents(object);
+    // The groups around it may become smaller.
+    if (object->GetKS()) m_scheduler->RequestUpdate(*object->GetKS());
 
     // What it used goes with its last user.
     const CZEntityAddr state(object->GetKS());

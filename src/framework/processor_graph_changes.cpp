@@ -4,8 +4,9 @@
 #include "entity/processor.h"
 #include "entity/universe_mgr.h"
 #include "framework/processor_graph.h"
+#include "geometry/geometry.h"
+#include "scene/composite_object.h"
 #include "scene/full_ks.h"
-#include "scene/object.h"
 
 // Where changes reach far, running everything costs less than finding out what to leave.
 void CZProcessorGraph::Reach(const CZProcessor* processor) {
@@ -22,12 +23,18 @@ void CZProcessorGraph::MarkChanged(const CZIOEntity& entity) {
     if (m_allChanged) return;
     for (const CZProcessor* reader : entity.GetInputUsers()) Reach(reader);
     for (const CZProcessor* writer : entity.GetDrivers()) Reach(writer);
+
+    // An object tells where it is and how large, and so do the groups around it.
+    const auto reachAround = [this](const CZObject* object) {
+        for (; object; object = object->GetParent())
+            for (const CZProcessor* reader : object->GetInputUsers()) Reach(reader);
+    };
     if (entity.IsProcessor()) {
         Reach(static_cast<const CZProcessor*>(&entity));
     } else if (const auto* state = ZCastTo<CZFullKS>(&entity)) {
-        // An object tells where it is, too.
-        if (const CZObject* object = state->GetFirstObject())
-            for (const CZProcessor* reader : object->GetInputUsers()) Reach(reader);
+        reachAround(state->GetFirstObject());
+    } else if (const auto* geometry = ZCastTo<CZGeometry>(&entity)) {
+        for (int i = 0; i < geometry->GetOwnerCount(); ++i) reachAround(ZAsObject(geometry->GetOwner(i)));
     }
 }
 

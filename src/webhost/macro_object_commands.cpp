@@ -4,6 +4,7 @@
 #include "behavior/selection_sensor.h"
 #include "core/param_value.h"
 #include "framework/framework.h"
+#include "framework/update_scheduler.h"
 #include "interaction/collision_set.h"
 #include "interaction/pos_aligner.h"
 #include "interaction/snap_result.h"
@@ -42,6 +43,7 @@ int UnselectAll(const std::string& value, CZFramework* framework) {
     if (!value.empty() && !ReadEventsOption(value, &sendEvents)) return kZBadArguments;
     selection->ClearChangeLists();
     selection->Clear();
+    framework->GetUpdateScheduler()->RequestUpdate(*selection);
     if (sendEvents) SendSelectionEvent(framework);
     return kZDone;
 }
@@ -65,6 +67,7 @@ int SelectListed(const std::string& value, bool select, CZFramework* framework) 
     if (list.IsEmpty()) return kZNothingToDo;
     selection->ClearChangeLists();
     for (CZObject* object : list.objects) select ? selection->Select(object) : selection->Unselect(object);
+    framework->GetUpdateScheduler()->RequestUpdate(*selection);
     if (sendEvents) SendSelectionEvent(framework);
     return list.hasInvalid ? kZFailed : kZDone;
 }
@@ -140,6 +143,9 @@ int UpdateCollisions(const CZMacroObjectList& list, bool withEachOther, CZFramew
     if (set.GetMovingCount() > 0) {
         set.CollectObstacles(framework);
         set.UpdateCollisionFlags(withEachOther);
+        for (const CZObject* object : list.objects)
+            if (object->GetMacroObjectInfo())
+                framework->GetUpdateScheduler()->RequestUpdate(*object->GetMacroObjectInfo());
     }
     return kZDone;
 }

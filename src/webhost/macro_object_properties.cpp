@@ -10,6 +10,7 @@
 #include "framework/update_scheduler.h"
 #include "framework/viewer3d.h"
 #include "framework/viewer_set.h"
+#include "material/material.h"
 #include "render_gl/graph_port.h"
 #include "scene/camera.h"
 #include "scene/composite_object.h"
@@ -293,7 +294,9 @@ int ZSetMacroObject(CZWebIntegrationMgr* web, const std::string& name, const std
     if (property.starts_with("Mat")) {
         CZMaterial* material = nullptr;
         if (ZFailed(ZFindItemMaterial(*web, object, property, &material))) return kZUnknownParam;
-        return ZApplyMaterialJson(material, value.c_str(), framework);
+        const int status = ZApplyMaterialJson(material, value.c_str(), framework);
+        framework->GetUpdateScheduler()->RequestUpdate(*material);
+        return status;
     }
     return web->SetNamedParam(GetGroupName(*object, property), value.c_str());
 }

@@ -4,9 +4,12 @@
 
 #include "animation/ks_anim_drivers.h"
 #include "behavior/script_holders.h"
+#include "geometry/mesh_primitives.h"
+#include "scene/composite_geometry.h"
 #include "scene/composite_object.h"
 #include "scene/pose_cns.h"
 #include "scene/pose_mixer.h"
+#include "scene/selection_info.h"
 #include "scene/shape.h"
 #include "scene/world.h"
 #include "support/near.h"
@@ -153,6 +156,15 @@ private:
     std::vector<CZObject*> m_things;  // by MOID
 };
 
+// Puts the state where x is what the formula reads.
+void Follow(ViewerScene* scene, CZFullKS* follower, const ScriptParam& read) {
+    auto* map = scene->framework.Add<CZScriptMap>();
+    map->SetTree(ParseScript("x", {{"x", read}}));
+    auto* relation = static_cast<CZCustomRelation*>(scene->framework->CreateProcessor(kZClassCustomRelation));
+    relation->SetUp(map, follower, kZParamKSPositionX, 0, kZUnitNone);
+    scene->framework->AddProcessor(relation, true);
+}
+
 }  // namespace
 
 TEST(ChangedScene, LooksAtOnceAsAfterAPause) {
@@ -162,5 +174,59 @@ TEST(ChangedScene, LooksAtOnceAsAfterAPause) {
         ASSERT_EQ(atOnce.size(), later.size());
         for (size_t i = 0; i < atOnce.size(); ++i)
             ASSERT_TRUE(Near(atOnce[i], later[i], 1e-2f)) << "seed " << seed << ", answer " << i;
+    }
+}
+
+// A formula can read more than places.
+TEST(ChangedScene, ReachesWhoeverReadsTheSizeOfThings) {
+    ViewerScene scene;
+    auto* group = scene.framework.Add<CZCompositeObject>();
+    scene.world->AddChild(group);
+    group->SetName("Group");
+    group->SetKSAndGeom(group->GetKS(), scene.framework.Add<CZCompositeGeom>());
+    CZShape* ball = scene.AddShape(scene.framework.Add<CZMeshSphere>(), nullptr, {0, 0, 0});
+    ball->SetName("Ball");
+    ball->SetMacroObject(true);
+    CZShape* box = scene.AddQuad({0, 0, 0}, 2, 2, {});
+    box->SetName("Box");
+    for (CZShape* member : {ball, box}) {
+        scene.world->RemoveChildAt(scene.world->IndexOfChild(member));
+        group->AddChild(member);
+    }
+    CZFullKS* follower = scene.MakeState({0, 0, 0});
+    Follow(&scene, follower, {group, kZParamObjectSize, 0, kZComponentX});
+    CZFullKS* others = scene.MakeState({0, 0, 0});
+    for (int i = 0; i < 50; ++i) TieToGroup(scene.framework, scene.MakeState({0, 0, 0}), others);
+    scene.framework.Tick(0.1f);
+    EXPECT_NEAR(follower->GetPosition().x, 2, 0.01f);
+
+    const PageCommands page(scene.framework);
+    const struct {
+        const char *name, *value;
+        float size;
+    } changes[] = {
+        {"Group.Box.Pos", "10 0 0", 12},
+        {"Group.Ball.Geometry_ZPID_10310000", "5", 16},
+        {"ZMO_Delete", "0", 2},
+    };
+    for (const auto& change : changes) {
+        ASSERT_EQ(page.Set(change.name, change.value), kZDone);
+        page.Get("ZVersionInfo");
+        EXPECT_NEAR(follower->GetPosition().x, change.size, 0.01f) << change.name;
+    }
+}
+
+TEST(ChangedScene, TellsFormulasWhatIsSelected) {
+    ViewerScene scene;
+    scene.AddQuad({0, 0, 0}, 2, 2, {})->SetMacroObject(true);
+    scene.framework->EnsureSelectionInfo();
+    CZFullKS* follower = scene.MakeState({0, 0, 0});
+    Follow(&scene, follower, {scene.framework->GetSelectionInfo(), kZParamSelectionCount});
+    scene.framework.Tick(0);
+    const PageCommands page(scene.framework);
+    for (const auto& [command, count] : {std::pair("ZMO_Select", 1), std::pair("ZMO_UnselectAll", 0)}) {
+        page.Set(command, count ? "0" : "");
+        page.Get("ZVersionInfo");
+        EXPECT_EQ(follower->GetPosition().x, float(count)) << command;
     }
 }

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "animation/pin_joint_cns.h"
+#include "behavior/script_holders.h"
 #include "material/image.h"
 #include "material/material.h"
 #include "scene/composite_object.h"
@@ -12,6 +13,7 @@
 #include "scene/shape.h"
 #include "scene/world.h"
 #include "support/page_commands.h"
+#include "support/script_parser.h"
 #include "support/test_framework.h"
 #include "support/viewer_scene.h"
 #include "webhost/command_cases.h"
@@ -136,6 +138,20 @@ TEST_F(MacroObjects, HaveProperties) {
     // The status of a name that the stream gave is stored once.
     EXPECT_EQ(page.Get("ZMO[0].Nothing"), "0");
     EXPECT_EQ(page.Get("ZLastError"), "7 -12345");
+}
+
+TEST_F(MacroObjects, TellFormulasOfTheirMaterials) {
+    auto* map = scene.framework.Add<CZScriptMap>();
+    map->SetTree(ParseScript("x", {{"x", {seat->GetMaterial(), kZParamMaterialRoughness}}}));
+    auto* relation = static_cast<CZCustomRelation*>(scene.framework->CreateProcessor(kZClassCustomRelation));
+    relation->SetUp(map, lamp->GetMaterial(), kZParamMaterialRoughness, 0, kZUnitNone);
+    scene.framework->AddProcessor(relation, true);
+    scene.framework.Tick(0);
+
+    // Also while the clock rests.
+    EXPECT_EQ(page.Set("ZMO[0].Mat[Wood]", R"({"Typ":"other","Rgh":30})"), kZDone);
+    scene.framework.Tick(0);
+    EXPECT_FLOAT_EQ(lamp->GetMaterial()->GetRoughness(), 0.3f);
 }
 
 // A page that shows others in an item, and the old one again in the end.
