@@ -391,7 +391,8 @@ void CZUpdateScheduler::EvaluateGraph() {
         m_graph->Evaluate(m_framework);
     }
     m_lastClockTime = m_clock->GetTime();
-    m_forceUpdate = false;
+    // A formula can start a function of the page, which changes more.
+    m_forceUpdate = !m_graph->IsSettled();
 }
 
 void CZUpdateScheduler::RunEvents(float elapsed) {

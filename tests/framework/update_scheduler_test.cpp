@@ -173,6 +173,18 @@ TEST_F(UpdateScheduler, LoadsALoopingSceneAnewAtItsEnd) {
     EXPECT_FLOAT_EQ(m_clock->GetTime(), 120);
 }
 
+// A formula can start a function of the page.
+TEST_F(UpdateScheduler, FollowsWhatChangesDuringAnUpdateInTheNextOne) {
+    StubProcessor* processor = Add("p");
+    processor->onUpdate = [&] {
+        m_scheduler->RequestUpdate();
+        processor->onUpdate = [] {};
+    };
+    TakeLog();
+    for (int i = 0; i < 5; ++i) m_framework.Tick(0.05f);
+    EXPECT_EQ(TakeLog(), "p p ");
+}
+
 TEST_F(UpdateScheduler, TicksOneAfterTheOther) {
     StubProcessor* processor = Add("p");
     processor->onUpdate = [&] { m_framework.Tick(0.05f); };
