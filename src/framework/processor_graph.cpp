@@ -6,6 +6,9 @@
 
 #include "entity/processor.h"
 #include "entity/universe_mgr.h"
+#include "geometry/geometry.h"
+#include "scene/full_ks.h"
+#include "scene/object.h"
 
 namespace {
 
@@ -29,6 +32,17 @@ void RemoveLink(std::vector<CZPDGLink>* links, const CZPDGNode* node, bool stron
 
 bool IsConnected(const CZProcessor* processor) {
     return processor->GetGraphNode() && processor->GetGraphNode()->connected && processor->IsActive();
+}
+
+// The objects that a state places, or that show a geometry.
+template <class TVisit>
+void ForEachOwner(const CZIOEntity& entity, const TVisit& visit) {
+    const auto visitOwners = [&visit](const auto* data) {
+        for (int i = 0; data && i < data->GetOwnerCount(); ++i)
+            if (const CZObject* object = ZAsObject(data->GetOwner(i))) visit(object);
+    };
+    visitOwners(ZCastTo<CZFullKS>(&entity));
+    visitOwners(ZCastTo<CZGeometry>(&entity));
 }
 
 }  // namespace
@@ -214,16 +228,25 @@ void CZProcessorGraph::LinkReaders(CZPDGNode* node) {
         if (!output.entity) continue;
         const int priority = writer->GetPriorityFor(i);
 
-        const auto linkTo = [&](const CZProcessor* reader) {
+        const auto linkTo = [&](const CZProcessor* reader, const auto& follows) {
             if (!IsConnected(reader)) return;
             for (int j = 0, inputs = reader->GetInputCount(); j < inputs; ++j)
-                if (reader->AcceptsEntity(j) && reader->GetInput(j).Matches(output))
+                if (reader->AcceptsEntity(j) && follows(reader->GetInput(j)))
                     Link(node, reader->GetGraphNode(), priority, reader->GetSlotPriority(j));
         };
+        const auto matches = [&](const CZSlot& input) { return input.Matches(output); };
         if (output.entity->IsProcessor())
-            linkTo(static_cast<CZProcessor*>(output.entity));
+            linkTo(static_cast<CZProcessor*>(output.entity), matches);
         else
-            for (const CZProcessor* reader : output.entity->GetInputUsers()) linkTo(reader);
+            for (const CZProcessor* reader : output.entity->GetInputUsers()) linkTo(reader, matches);
+
+        // Where an object is and how large is read at the object.
+        ForEachOwner(*output.entity, [&](const CZObject* object) {
+            const auto readsBox = [&](const CZSlot& input) {
+                return input.entity == object && ZIsBoxParam(input.paramId);
+            };
+            for (const CZProcessor* reader : object->GetInputUsers()) linkTo(reader, readsBox);
+        });
     }
 }
 
@@ -231,21 +254,23 @@ void CZProcessorGraph::LinkReaders(CZPDGNode* node) {
 void CZProcessorGraph::LinkWriters(CZPDGNode* node) {
     const CZProcessor* reader = node->processor;
     for (int i = 0, count = reader->GetInputCount(); i < count; ++i) {
-        const CZSlot input = reader->GetInput(i);
-        if (!input.entity) continue;
         const int priority = reader->GetSlotPriority(i);
-
-        const auto linkFrom = [&](const CZProcessor* writer) {
-            if (!IsConnected(writer)) return;
-            for (int j = 0, outputs = writer->GetOutputCount(); j < outputs; ++j)
-                if (writer->GetOutput(j).Matches(input))
-                    Link(writer->GetGraphNode(), node, writer->GetPriorityFor(j), priority);
-        };
-        // A processor that others feed reads itself: they may have been linked before it.
-        if (input.entity->IsProcessor() && input.entity != reader)
-            linkFrom(static_cast<CZProcessor*>(input.entity));
-        else
-            for (const CZProcessor* writer : input.entity->GetDrivers()) linkFrom(writer);
+        const CZSlot slot = reader->GetInput(i);
+        const auto [state, geometry] = ZGetBoxSources(slot.entity, slot.paramId);
+        for (const CZSlot& input : {slot, CZSlot{state, kZWholeEntity}, CZSlot{geometry, kZWholeEntity}}) {
+            if (!input.entity) continue;
+            const auto linkFrom = [&](const CZProcessor* writer) {
+                if (!IsConnected(writer)) return;
+                for (int j = 0, outputs = writer->GetOutputCount(); j < outputs; ++j)
+                    if (writer->GetOutput(j).Matches(input))
+                        Link(writer->GetGraphNode(), node, writer->GetPriorityFor(j), priority);
+            };
+            // A processor that others feed reads itself: they may have been linked before it.
+            if (input.entity->IsProcessor() && input.entity != reader)
+                linkFrom(static_cast<CZProcessor*>(input.entity));
+            else
+                for (const CZProcessor* writer : input.entity->GetDrivers()) linkFrom(writer);
+        }
     }
 }
 

@@ -5,6 +5,7 @@
 // is given to a group is pushed down to everything in it.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <memory>
 
@@ -214,6 +215,11 @@ inline CZObject* ZAsObject(CZEntity* entity) {
 
 // The pose of the primary owner, in whose frame data is shown; null when that is no object.
 CZFullKS* ZGetOwnerKS(const CZDataMap& data);
+
+// Whether a parameter of an object tells where its box is or how large; and what that comes from: the state
+// and, of a shape, the geometry. Nothing for other parameters.
+bool ZIsBoxParam(int paramId);
+std::array<CZIOEntity*, 2> ZGetBoxSources(const CZEntity* entity, int paramId);
 
 // Gives an object its own transparency, 0 opaque to 1 invisible. One that it inherits stays in force.
 void ZSetObjectTransparency(CZObject* object, float value);

@@ -4,9 +4,11 @@
 
 #include "behavior/event_dispatcher.h"
 #include "behavior_fixture.h"
+#include "framework/update_scheduler.h"
 #include "geometry/mesh_primitives.h"
 #include "scene/null_object.h"
 #include "scene/pose_mixer.h"
+#include "scene/shape.h"
 #include "scene/world.h"
 #include "support/allocation_counter.h"
 #include "support/near.h"
@@ -43,9 +45,10 @@ protected:
         map->SetTree(ParseScript(text, names));
         return map;
     }
-    CZCustomRelation* MakeRelation(const char* text) {
+    CZCustomRelation* MakeRelation(const char* text) { return MakeRelation(text, target, result); }
+    CZCustomRelation* MakeRelation(const char* text, CZIOEntity* written, int paramId) {
         auto* relation = static_cast<CZCustomRelation*>(framework->CreateProcessor(kZClassCustomRelation));
-        relation->SetUp(MakeMap(text), target, result, 0, kZUnitNone);
+        relation->SetUp(MakeMap(text), written, paramId, 0, kZUnitNone);
         framework->AddProcessor(relation, true);
         return relation;
     }
@@ -106,11 +109,38 @@ TEST_F(ScriptScene, RelationsWriteParametersAndPoses) {
                      {0, 0, framework->GetClock()->GetTime() * 10 * kZPi / 180}));
 }
 
+// What places an object, or gives it its shape, comes before whoever reads where it is and how large.
+TEST_F(ScriptScene, RelationsFollowWhatMovesAndDeformsAtOnce) {
+    auto* mesh = framework.Add<CZMeshSurface>();
+    ASSERT_EQ(mesh->InsertVertices(2, 0), kZDone);
+    auto* shape = framework.Add<CZShape>();
+    shape->SetGeometry(mesh);
+    world->AddChild(shape);
+    CZFullKS* group = MakeObject()->GetKS();
+    names["center"] = {shape, kZParamObjectWorldCenter, 0, kZComponentX};
+    names["size"] = {shape, kZParamObjectSize, 0, kZComponentX};
+    CZCustomRelation* reader = MakeRelation("center + size * 100");
+    TieToGroup(framework, shape->GetKS(), group);
+    MakeRelation("x", group, kZParamKSPositionX);
+    EXPECT_EQ(GetResult(3), 3);
+    MakeRelation("[x * 2, 0, 0]", mesh, kZParamGeomPosition);
+    EXPECT_EQ(GetResult(5), 5 + 5 + 10 * 100);
+
+    // No later update makes up for it while the clock rests.
+    reader->GetScriptMap()->SetTree(ParseScript("center + size * 100", names));
+    framework->GetClock()->Rest();
+    framework->GetUpdateScheduler()->RequestUpdate();
+    EXPECT_EQ(GetResult(7), 7 + 7 + 14 * 100);
+}
+
 TEST_F(ScriptScene, RelationsKnowWhatTheyDependOn) {
     CZCustomRelation* relation = MakeRelation("result + x");
     EXPECT_FALSE(relation->IsTimeDependent());
     EXPECT_EQ(relation->GetSlotPriority(0), relation->GetPriority() - 1);
     EXPECT_EQ(relation->GetSlotPriority(1), 1000000);
+    names["center"] = {target, kZParamObjectWorldCenter};
+    const CZCustomRelation* mover = MakeRelation("center", target->GetKS(), kZParamKSPosition);
+    EXPECT_EQ(mover->GetSlotPriority(0), mover->GetPriority() - 1);
     relation->GetScriptMap()->SetTree(ParseScript("clockTime()"));
     EXPECT_TRUE(relation->IsTimeDependent());
     EXPECT_EQ(source->GetInputUsers().GetCount(), 0);
