@@ -378,6 +378,18 @@ void CZProcessorGraph::TakeFromOrder(CZPDGNode* node) {
     node->orderIndex = -1;
 }
 
+// Inline, for it runs thousands of times in every tick.
+inline void CZProcessorGraph::RunStep(size_t index, bool interactive) {
+    const auto [processor, node] = m_order[index];
+    if ((m_suspensionApplied && node->suspended) || (!interactive && processor->IsInteractiveOnly())) return;
+    const bool requested = processor->IsUpdateRequested();
+    if (!requested && !processor->IsAlwaysUpdated() && !processor->NeedsUpdate()) return;
+    processor->Update();
+    // The update may have taken any processor out of the order, its own too.
+    if (index < m_order.size() && m_order[index].processor == processor && processor->IsUpdateRequested())
+        processor->SetUpdateRequested(false);
+}
+
 void CZProcessorGraph::EvaluateNodes(IZUniverseMgr* framework, bool subStep) {
     const bool interactive = framework->IsInteractive();
     if (!m_held) EvaluatePending(framework);
@@ -394,15 +406,37 @@ void CZProcessorGraph::EvaluateNodes(IZUniverseMgr* framework, bool subStep) {
     if (!m_held) DeleteTransientProcessors(framework);
 }
 
-void CZProcessorGraph::RunStep(size_t index, bool interactive) {
-    const auto [processor, node] = m_order[index];
-    if ((m_suspensionApplied && node->suspended) || (!interactive && processor->IsInteractiveOnly())) return;
-    const bool requested = processor->IsUpdateRequested();
-    if (!requested && !processor->IsAlwaysUpdated() && !processor->NeedsUpdate()) return;
-    processor->Update();
-    // The update may have taken any processor out of the order, its own too.
-    if (index < m_order.size() && m_order[index].processor == processor && processor->IsUpdateRequested())
-        processor->SetUpdateRequested(false);
+bool CZProcessorGraph::Settle(IZUniverseMgr* framework) {
+    // The user's hand is there to move anything.
+    if (m_allChanged || (m_pending && !m_pending->IsIdle())) return false;
+    if (!m_held) EvaluatePending(framework);
+
+    for (size_t i = 0; i < m_reached.size() && !m_allChanged; ++i) {
+        const CZProcessor& processor = *m_reached[i]->processor;
+        MarkChanged(processor);
+        MarkOutputsChanged(processor);
+    }
+    if (m_allChanged) return false;
+
+    // An order that has only lost processors still serves.
+    const auto isOutOfOrder = [](const CZPDGNode* node) {
+        return node->orderIndex < 0 || node->slotsChanged;
+    };
+    if (std::any_of(m_reached.begin(), m_reached.end(), isOutOfOrder)) Sort();
+    std::vector<size_t> steps;
+    steps.reserve(m_reached.size());
+    for (const CZPDGNode* node : m_reached)
+        if (node->orderIndex >= 0) steps.push_back(size_t(node->orderIndex));
+    std::sort(steps.begin(), steps.end());
+    ForgetChanges();
+
+    const bool interactive = framework->IsInteractive();
+    for (const size_t step : steps)
+        if (step < m_order.size() && m_order[step].processor) RunStep(step, interactive);
+    for (const size_t step : steps)
+        if (step < m_order.size() && m_order[step].processor) m_order[step].processor->OnAllUpdated();
+    if (!m_held) DeleteTransientProcessors(framework);
+    return true;
 }
 
 void CZProcessorGraph::MarkSubStepNodes() {

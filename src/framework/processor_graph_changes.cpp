@@ -1,8 +1,5 @@
 // What has changed between two updates, and what that reaches.
-#include <algorithm>
-
 #include "entity/processor.h"
-#include "entity/universe_mgr.h"
 #include "framework/processor_graph.h"
 #include "geometry/geometry.h"
 #include "scene/composite_object.h"
@@ -53,37 +50,4 @@ void CZProcessorGraph::ForgetChanges() {
 bool CZProcessorGraph::IsSettled() const {
     return !m_allChanged && m_reached.empty() && m_heldProcessors.empty() &&
            !(m_pending && m_pending->IsIdle());
-}
-
-bool CZProcessorGraph::Settle(IZUniverseMgr* framework) {
-    // The user's hand is there to move anything.
-    if (m_allChanged || (m_pending && !m_pending->IsIdle())) return false;
-    if (!m_held) EvaluatePending(framework);
-
-    for (size_t i = 0; i < m_reached.size() && !m_allChanged; ++i) {
-        const CZProcessor& processor = *m_reached[i]->processor;
-        MarkChanged(processor);
-        MarkOutputsChanged(processor);
-    }
-    if (m_allChanged) return false;
-
-    // An order that has only lost processors still serves.
-    const auto isOutOfOrder = [](const CZPDGNode* node) {
-        return node->orderIndex < 0 || node->slotsChanged;
-    };
-    if (std::any_of(m_reached.begin(), m_reached.end(), isOutOfOrder)) Sort();
-    std::vector<size_t> steps;
-    steps.reserve(m_reached.size());
-    for (const CZPDGNode* node : m_reached)
-        if (node->orderIndex >= 0) steps.push_back(size_t(node->orderIndex));
-    std::sort(steps.begin(), steps.end());
-    ForgetChanges();
-
-    const bool interactive = framework->IsInteractive();
-    for (const size_t step : steps)
-        if (step < m_order.size() && m_order[step].processor) RunStep(step, interactive);
-    for (const size_t step : steps)
-        if (step < m_order.size() && m_order[step].processor) m_order[step].processor->OnAllUpdated();
-    if (!m_held) DeleteTransientProcessors(framework);
-    return true;
 }
