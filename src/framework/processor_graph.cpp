@@ -6,8 +6,6 @@
 
 #include "entity/processor.h"
 #include "entity/universe_mgr.h"
-#include "geometry/geometry.h"
-#include "scene/full_ks.h"
 #include "scene/object.h"
 
 namespace {
@@ -32,17 +30,6 @@ void RemoveLink(std::vector<CZPDGLink>* links, const CZPDGNode* node, bool stron
 
 bool IsConnected(const CZProcessor* processor) {
     return processor->GetGraphNode() && processor->GetGraphNode()->connected && processor->IsActive();
-}
-
-// The objects that a state places, or that show a geometry.
-template <class TVisit>
-void ForEachOwner(const CZIOEntity& entity, const TVisit& visit) {
-    const auto visitOwners = [&visit](const auto* data) {
-        for (int i = 0; data && i < data->GetOwnerCount(); ++i)
-            if (const CZObject* object = ZAsObject(data->GetOwner(i))) visit(object);
-    };
-    visitOwners(ZCastTo<CZFullKS>(&entity));
-    visitOwners(ZCastTo<CZGeometry>(&entity));
 }
 
 }  // namespace
@@ -241,7 +228,7 @@ void CZProcessorGraph::LinkReaders(CZPDGNode* node) {
             for (const CZProcessor* reader : output.entity->GetInputUsers()) linkTo(reader, matches);
 
         // Where an object is and how large is read at the object.
-        ForEachOwner(*output.entity, [&](const CZObject* object) {
+        ZForEachBoxOwner(*output.entity, [&](const CZObject* object) {
             const auto readsBox = [&](const CZSlot& input) {
                 return input.entity == object && ZIsBoxParam(input.paramId);
             };

@@ -1,9 +1,7 @@
 // What has changed between two updates, and what that reaches.
 #include "entity/processor.h"
 #include "framework/processor_graph.h"
-#include "geometry/geometry.h"
 #include "scene/composite_object.h"
-#include "scene/full_ks.h"
 
 // Where changes reach far, running everything costs less than finding out what to leave.
 void CZProcessorGraph::Reach(const CZProcessor* processor) {
@@ -20,19 +18,13 @@ void CZProcessorGraph::MarkChanged(const CZIOEntity& entity) {
     if (m_allChanged) return;
     for (const CZProcessor* reader : entity.GetInputUsers()) Reach(reader);
     for (const CZProcessor* writer : entity.GetDrivers()) Reach(writer);
+    if (entity.IsProcessor()) Reach(static_cast<const CZProcessor*>(&entity));
 
     // An object tells where it is and how large, and so do the groups around it.
-    const auto reachAround = [this](const CZObject* object) {
+    ZForEachBoxOwner(entity, [this](const CZObject* object) {
         for (; object; object = object->GetParent())
             for (const CZProcessor* reader : object->GetInputUsers()) Reach(reader);
-    };
-    if (entity.IsProcessor()) {
-        Reach(static_cast<const CZProcessor*>(&entity));
-    } else if (const auto* state = ZCastTo<CZFullKS>(&entity)) {
-        reachAround(state->GetFirstObject());
-    } else if (const auto* geometry = ZCastTo<CZGeometry>(&entity)) {
-        for (int i = 0; i < geometry->GetOwnerCount(); ++i) reachAround(ZAsObject(geometry->GetOwner(i)));
-    }
+    });
 }
 
 void CZProcessorGraph::MarkOutputsChanged(const CZProcessor& processor) {

@@ -288,3 +288,12 @@ std::array<CZIOEntity*, 2> ZGetBoxSources(const CZEntity* entity, int paramId) {
     return {object->GetKS(),
             object->IsShape() ? static_cast<const CZShape*>(object)->GetGeometry() : nullptr};
 }
+
+void ZForEachBoxOwner(const CZIOEntity& source, const std::function<void(const CZObject*)>& visit) {
+    const auto visitOwners = [&visit](const auto* data) {
+        for (int i = 0; data && i < data->GetOwnerCount(); ++i)
+            if (const CZObject* object = ZAsObject(data->GetOwner(i))) visit(object);
+    };
+    visitOwners(ZCastTo<CZFullKS>(&source));
+    visitOwners(ZCastTo<CZGeometry>(&source));
+}

@@ -7,6 +7,7 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <memory>
 
 #include "core/color.h"
@@ -220,6 +221,8 @@ CZFullKS* ZGetOwnerKS(const CZDataMap& data);
 // and, of a shape, the geometry. Nothing for other parameters.
 bool ZIsBoxParam(int paramId);
 std::array<CZIOEntity*, 2> ZGetBoxSources(const CZEntity* entity, int paramId);
+// The other way round: the objects whose box follows a state or a geometry.
+void ZForEachBoxOwner(const CZIOEntity& source, const std::function<void(const CZObject*)>& visit);
 
 // Gives an object its own transparency, 0 opaque to 1 invisible. One that it inherits stays in force.
 void ZSetObjectTransparency(CZObject* object, float value);
