@@ -11,10 +11,10 @@
 namespace {
 
 // A reader counts on the writers up to its own priority.
-void Link(CZPDGNode* writer, CZPDGNode* reader, int writerPriority, int readerPriority) {
+void Link(CZPDGNode* writer, CZPDGNode* reader, int writerPriority, int readerPriority, bool ofBox) {
     const bool strong = readerPriority >= writerPriority;
-    writer->successors.push_back({reader, strong});
-    reader->predecessors.push_back({writer, strong});
+    writer->successors.push_back({reader, strong, ofBox});
+    reader->predecessors.push_back({writer, strong, ofBox});
     writer->strongSuccessors += strong;
     reader->strongPredecessors += strong;
 }
@@ -30,6 +30,11 @@ void RemoveLink(std::vector<CZPDGLink>* links, const CZPDGNode* node, bool stron
 
 bool IsConnected(const CZProcessor* processor) {
     return processor->GetGraphNode() && processor->GetGraphNode()->connected && processor->IsActive();
+}
+
+// Whether it has still to be put in order.
+bool IsWaiting(const CZPDGNode* node) {
+    return node->orderIndex < 0 && node->processor->IsActive();
 }
 
 }  // namespace
@@ -215,24 +220,24 @@ void CZProcessorGraph::LinkReaders(CZPDGNode* node) {
         if (!output.entity) continue;
         const int priority = writer->GetPriorityFor(i);
 
-        const auto linkTo = [&](const CZProcessor* reader, const auto& follows) {
+        const auto linkTo = [&](const CZProcessor* reader, const auto& follows, bool ofBox) {
             if (!IsConnected(reader)) return;
             for (int j = 0, inputs = reader->GetInputCount(); j < inputs; ++j)
                 if (reader->AcceptsEntity(j) && follows(reader->GetInput(j)))
-                    Link(node, reader->GetGraphNode(), priority, reader->GetSlotPriority(j));
+                    Link(node, reader->GetGraphNode(), priority, reader->GetSlotPriority(j), ofBox);
         };
         const auto matches = [&](const CZSlot& input) { return input.Matches(output); };
         if (output.entity->IsProcessor())
-            linkTo(static_cast<CZProcessor*>(output.entity), matches);
+            linkTo(static_cast<CZProcessor*>(output.entity), matches, false);
         else
-            for (const CZProcessor* reader : output.entity->GetInputUsers()) linkTo(reader, matches);
+            for (const CZProcessor* reader : output.entity->GetInputUsers()) linkTo(reader, matches, false);
 
         // Where an object is and how large is read at the object.
         ZForEachBoxOwner(*output.entity, [&](const CZObject* object) {
             const auto readsBox = [&](const CZSlot& input) {
                 return input.entity == object && ZIsBoxParam(input.paramId);
             };
-            for (const CZProcessor* reader : object->GetInputUsers()) linkTo(reader, readsBox);
+            for (const CZProcessor* reader : object->GetInputUsers()) linkTo(reader, readsBox, true);
         });
     }
 }
@@ -250,7 +255,8 @@ void CZProcessorGraph::LinkWriters(CZPDGNode* node) {
                 if (!IsConnected(writer)) return;
                 for (int j = 0, outputs = writer->GetOutputCount(); j < outputs; ++j)
                     if (writer->GetOutput(j).Matches(input))
-                        Link(writer->GetGraphNode(), node, writer->GetPriorityFor(j), priority);
+                        Link(writer->GetGraphNode(), node, writer->GetPriorityFor(j), priority,
+                             input.entity != slot.entity);
             };
             // A processor that others feed reads itself: they may have been linked before it.
             if (input.entity->IsProcessor() && input.entity != reader)
@@ -299,19 +305,23 @@ void CZProcessorGraph::Sort() {
         node->streamIndex = -1;
     }
 
-    // Everything goes behind what it depends on. Copied geometries have time until the others are placed.
-    for (const bool copies : {false, true})
-        for (CZPDGNode* node = m_first; node; node = node->next)
-            if (node->processor->IsActive() && node->orderIndex < 0 &&
-                node->releaseCount == node->strongPredecessors &&
-                (copies || node->processor->GetTypeId() != kZClassCopyGeometry))
-                Place(node);
+    // Everything goes behind what it depends on.
+    PlaceFree(true);
 
-    // What is left depends on itself somewhere: cut such rings open one by one.
+    // What is left depends on itself somewhere. Whoever only reads where something is or how large gives way:
+    // a formula may place a group by the size of a member, which follows the group.
+    if (int(m_order.size()) < m_activeCount) {
+        for (CZPDGNode* node = m_first; node; node = node->next)
+            for (const CZPDGLink& link : node->predecessors)
+                node->releaseCount += link.ofBox && link.strong && IsWaiting(link.node);
+        PlaceFree(false);
+    }
+
+    // Cut the other rings open one by one.
     while (int(m_order.size()) < m_activeCount) {
         CZPDGNode* node = ChooseFromCycle();
         if (!node) break;
-        Place(node);
+        Place(node, false);
     }
     m_sorted = true;
 
@@ -320,8 +330,17 @@ void CZProcessorGraph::Sort() {
     MarkSubStepNodes([](const CZProcessor* simulation) { return simulation->GetDrivers().GetCount() > 0; });
 }
 
+// Copied geometries have time until the others are placed.
+void CZProcessorGraph::PlaceFree(bool waitsForBoxes) {
+    for (const bool copies : {false, true})
+        for (CZPDGNode* node = m_first; node; node = node->next)
+            if (IsWaiting(node) && node->releaseCount == node->strongPredecessors &&
+                (copies || node->processor->GetTypeId() != kZClassCopyGeometry))
+                Place(node, waitsForBoxes);
+}
+
 // Appends a node, and behind it, depth first, all that it was the last to hold back.
-void CZProcessorGraph::Place(CZPDGNode* first) {
+void CZProcessorGraph::Place(CZPDGNode* first, bool waitsForBoxes) {
     const auto append = [this](CZPDGNode* node) {
         AppendToOrder(node);
         m_releases.push_back({node, 0});
@@ -334,7 +353,7 @@ void CZProcessorGraph::Place(CZPDGNode* first) {
             continue;
         }
         const CZPDGLink link = release.node->successors[release.nextSuccessor++];
-        if (!link.strong) continue;
+        if (!link.strong || (link.ofBox && !waitsForBoxes)) continue;
         ++link.node->releaseCount;
         if (link.node->orderIndex < 0 && link.node->releaseCount == link.node->strongPredecessors)
             append(link.node);
@@ -348,15 +367,12 @@ void CZProcessorGraph::AppendToOrder(CZPDGNode* node) {
 
 // The node that most others wait for. A pose owner only sums up, so one of those that feed it goes first.
 CZPDGNode* CZProcessorGraph::ChooseFromCycle() const {
-    const auto isWaiting = [](const CZPDGNode* node) {
-        return node->orderIndex < 0 && node->processor->IsActive();
-    };
     CZPDGNode* chosen = nullptr;
     for (CZPDGNode* node = m_first; node; node = node->next)
-        if (isWaiting(node) && (!chosen || node->strongSuccessors > chosen->strongSuccessors)) chosen = node;
+        if (IsWaiting(node) && (!chosen || node->strongSuccessors > chosen->strongSuccessors)) chosen = node;
     if (!chosen || !chosen->processor->IsPoseOwner()) return chosen;
     for (const CZPDGLink& link : chosen->predecessors)
-        if (link.strong && link.node != chosen && isWaiting(link.node)) return link.node;
+        if (link.strong && link.node != chosen && IsWaiting(link.node)) return link.node;
     return chosen;
 }
 

@@ -27,6 +27,7 @@ class IZUniverseMgr;
 struct CZPDGLink {
     CZPDGNode* node;
     bool strong;
+    bool ofBox = false;  // only where an object is or how large is read
 };
 
 // A processor that takes part.
@@ -116,7 +117,8 @@ private:
 
     // The evaluation order.
     void Sort();
-    void Place(CZPDGNode* node);
+    void PlaceFree(bool waitsForBoxes);
+    void Place(CZPDGNode* node, bool waitsForBoxes);
     void AppendToOrder(CZPDGNode* node);
     CZPDGNode* ChooseFromCycle() const;
     void TakeFromOrder(CZPDGNode* node);

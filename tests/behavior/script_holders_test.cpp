@@ -133,6 +133,25 @@ TEST_F(ScriptScene, RelationsFollowWhatMovesAndDeformsAtOnce) {
     EXPECT_EQ(GetResult(7), 7 + 7 + 14 * 100);
 }
 
+// The size of a member doesn't wait for its place, which follows the group's.
+TEST_F(ScriptScene, GroupsThatAMemberSizesTakeItAlongAtOnce) {
+    auto* mesh = framework.Add<CZMeshCube>();
+    auto* shape = framework.Add<CZShape>();
+    shape->SetGeometry(mesh);
+    world->AddChild(shape);
+    CZFullKS* group = MakeObject()->GetKS();
+    TieToGroup(framework, shape->GetKS(), group);
+    for (int i = 0; i < 3; i++) TieToGroup(framework, MakeObject()->GetKS(), shape->GetKS());
+    names["size"] = {shape, kZParamObjectSize, 0, kZComponentX};
+    MakeRelation("x + size * 100", group, kZParamKSPositionX);
+    MakeRelation("x", mesh, kZParamCubeSizeX);
+    for (const float newX : {3.0f, 5.0f}) {
+        GetResult(newX);
+        EXPECT_NEAR(group->GetPosition().x, newX + newX * 100, 0.01f);
+        EXPECT_NEAR(shape->GetKS()->GetPosition().x, group->GetPosition().x, 0.01f);
+    }
+}
+
 TEST_F(ScriptScene, RelationsKnowWhatTheyDependOn) {
     CZCustomRelation* relation = MakeRelation("result + x");
     EXPECT_FALSE(relation->IsTimeDependent());
