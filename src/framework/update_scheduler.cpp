@@ -386,12 +386,12 @@ void CZUpdateScheduler::EvaluateGraph() {
             m_graph->EvaluateSubStep(m_framework);
         }
         AdvanceClock(step);
-        m_graph->Evaluate(m_framework);
-    } else if (jump != 0 || m_forceUpdate || m_graph->GetPendingProcessor()) {
-        m_graph->Evaluate(m_framework);
     }
+    // A formula can start a function of the page. For what that asks, the time has gone by already; what it
+    // changes is followed in the next update.
     m_lastClockTime = m_clock->GetTime();
-    // A formula can start a function of the page, which changes more.
+    if (jump != 0 || m_forceUpdate || m_graph->GetPendingProcessor()) m_graph->Evaluate(m_framework);
+    m_lastClockTime = m_clock->GetTime();
     m_forceUpdate = !m_graph->IsSettled();
 }
 

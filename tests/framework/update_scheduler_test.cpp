@@ -3,6 +3,7 @@
 #include <cfloat>
 #include <gtest/gtest.h>
 #include <new>
+#include <utility>
 
 #include "behavior/event_dispatcher.h"
 #include "entity/clock.h"
@@ -75,7 +76,7 @@ TEST_F(UpdateScheduler, SimulatesInSmallSteps) {
     StubProcessor* simulation = Add("s", 0.01f);
     std::vector<float> times;
     simulation->onUpdate = [&] { times.push_back(m_clock->GetTime()); };
-    Add("p");
+    StubProcessor* formula = Add("p");
     m_framework->StartClock();
     m_framework.Tick(0.1f);
     TakeLog();
@@ -104,6 +105,16 @@ TEST_F(UpdateScheduler, SimulatesInSmallSteps) {
     EXPECT_EQ(TakeLog(), "s s s s p ");
     m_scheduler->FinishUpdate();
     EXPECT_EQ(TakeLog(), "");
+
+    // So does a function of the page that a formula starts: the way isn't gone twice.
+    bool asks = true;
+    formula->onUpdate = [&] {
+        if (!std::exchange(asks, false)) return;
+        m_scheduler->RequestUpdate();
+        m_scheduler->FinishUpdate();
+    };
+    m_framework.Tick(0.035f);
+    EXPECT_EQ(TakeLog(), "s s s s p s p ");
 
     // Long jumps, other speeds and the way back are done at once.
     m_framework.Tick(1.5f);
