@@ -15,6 +15,12 @@ public:
         if (clock) m_last = clock->GetTime();
     }
 
+    // Whether the clock runs, but hasn't gone on since the last step: whoever asks between two ticks can have
+    // the scene updated once more.
+    bool IsAt(const CZClock* clock) const {
+        return clock && clock->IsRunning() && clock->GetTime() == m_last;
+    }
+
     // Comes up to the clock, and answers the seconds to simulate: 0 for none.
     float Advance(const CZClock* clock) {
         if (!clock) return 0;

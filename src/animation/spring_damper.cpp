@@ -132,6 +132,7 @@ int CZSpringDamper::Update() {
     const CZVector3 span = GetSpan();
     const double length = span.Length();
     if (m_lastLength < 0) m_lastLength = length;
+    if (m_steps.IsAt(m_clock)) return kZNothingToDo;
     const double seconds = m_steps.Advance(m_clock);
     const bool pulls = m_simulatorA && seconds > 0 && length > kShortestSpring;
     if (pulls) {

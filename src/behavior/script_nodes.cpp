@@ -414,11 +414,19 @@ bool CZJSNode_ValueCache::Evaluate(const CZScriptContext& context, CZParamValue*
     if (m_operator == kZCacheDelta) {
         value->Subtract(isCached ? m_cached : present);
     } else {
-        const float time = context.framework->GetClock()->GetTime();
+        // Whoever asks between two ticks can have it computed once more. What has changed since the last one
+        // counts in the next.
+        const CZClock* clock = context.framework->GetClock();
+        const float time = clock->GetTime();
+        if (isCached && clock->IsRunning() && time == m_cachedTime) {
+            *value = m_rate;
+            return true;
+        }
         const bool hasRate = isCached && time > m_cachedTime;
         value->Subtract(hasRate ? m_cached : present);
         if (hasRate) value->Scale(1 / (time - m_cachedTime));
         if (m_operator == kZCacheSpeed) value->SetFloat(hasRate ? value->Magnitude() : 0);
+        m_rate = *value;
         m_cachedTime = time;
     }
     m_cached = std::move(present);

@@ -253,6 +253,7 @@ public:
 private:
     CZParamValue m_cached;  // none at first
     float m_cachedTime = 0;
+    CZParamValue m_rate;  // as it was found then
 };
 
 // The arguments of a function that takes any number of them. It has no value of its own.

@@ -232,6 +232,24 @@ TEST_F(RigidBody, ShowsItsSpringAsACoil) {
     EXPECT_NEAR(lastTurn.back().x, 4, 1e-3f);
 }
 
+TEST(HangingMass, SwingsAsEverWhenAPageAsksBetweenTwoTicks) {
+    float heights[2] = {};
+    for (const bool asks : {false, true}) {
+        HangingMass scene;
+        scene.spring->SetParamFloat(kZParamSpringDamping, 0, 5);
+        scene.framework->GetClock()->Run();
+        for (int i = 0; i < 30; ++i) {
+            scene.Run(1);
+            if (!asks) continue;
+            scene.framework->RequestUpdate();
+            scene.framework->FinishUpdate();
+        }
+        heights[asks] = scene.mass->GetKS()->GetPosition().y;
+    }
+    EXPECT_LT(heights[0], -1.01f);
+    EXPECT_EQ(heights[0], heights[1]);
+}
+
 TEST(HangingMass, ComesToRestWhereTheSpringBearsIt) {
     HangingMass scene;
     scene.Run(300);

@@ -313,6 +313,12 @@ TEST_F(ScriptExpressions, RememberValues) {
     EXPECT_EQ(step(9, 3), "1 8 0 0 ");  // the clock stands
     for (const CZJSNode::Ptr& cache : caches) cache->ResetCaches();
     EXPECT_EQ(step(7, 5), "7 0 0 0 ");
+
+    // While it runs, a second look in the same moment takes nothing away from how fast it is.
+    framework.clock->Run();
+    EXPECT_EQ(step(8, 5), "7 1 0 0 ");
+    EXPECT_EQ(step(9, 6), "8 1 2 2 ");
+    EXPECT_EQ(step(9, 6), "9 0 2 2 ");
 }
 
 TEST_F(ScriptExpressions, TellTheLocalTime) {
