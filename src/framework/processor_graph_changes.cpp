@@ -20,11 +20,13 @@ void CZProcessorGraph::MarkChanged(const CZIOEntity& entity) {
     for (const CZProcessor* writer : entity.GetDrivers()) Reach(writer);
     if (entity.IsProcessor()) Reach(static_cast<const CZProcessor*>(&entity));
 
-    // An object tells where it is and how large, and so do the groups around it.
-    ZForEachBoxOwner(entity, [this](const CZObject* object) {
+    // An object tells where it is and how large, and so do the groups around it, without what is hidden.
+    const auto reachAround = [this](const CZObject* object) {
         for (; object; object = object->GetParent())
             for (const CZProcessor* reader : object->GetInputUsers()) Reach(reader);
-    });
+    };
+    ZForEachBoxOwner(entity, reachAround);
+    if (entity.IsObject()) reachAround(static_cast<const CZObject&>(entity).GetParent());
 }
 
 void CZProcessorGraph::MarkOutputsChanged(const CZProcessor& processor) {

@@ -208,6 +208,7 @@ TEST(ChangedScene, ReachesWhoeverReadsTheSizeOfThings) {
         {"Group.Box.Pos", "10 0 0", 12},
         {"Group.Ball.Geometry_ZPID_10310000", "5", 16},
         {"ZMO_Delete", "0", 2},
+        {"Group.Box.Visible", "No", 0},
     };
     for (const auto& change : changes) {
         ASSERT_EQ(page.Set(change.name, change.value), kZDone);
