@@ -31,9 +31,17 @@ bool ReadEventsOption(const std::string& option, bool* sendEvents) {
     return true;
 }
 
-void SendSelectionEvent(const CZFramework* framework) {
+// What an event sets off can go by where things are.
+void SendSelectionEvent(CZFramework* framework) {
+    framework->FinishUpdate();
     CZSelectionSensor* sensor = framework->GetEventDispatcher()->GetSelectionSensor();
     if (sensor && sensor->IsEnabled()) sensor->FireSelectionEvent();
+}
+
+// Formulas can read of each thing whether it is selected.
+void FollowSelection(const CZObject* object, CZFramework* framework) {
+    const CZMacroObjectInfo* info = object ? object->GetMacroObjectInfo() : nullptr;
+    if (info) framework->GetUpdateScheduler()->RequestUpdate(*info);
 }
 
 int UnselectAll(const std::string& value, CZFramework* framework) {
@@ -41,6 +49,7 @@ int UnselectAll(const std::string& value, CZFramework* framework) {
     if (!selection) return kZFailed;
     bool sendEvents = false;
     if (!value.empty() && !ReadEventsOption(value, &sendEvents)) return kZBadArguments;
+    for (int i = 0; i < selection->GetCount(); ++i) FollowSelection(selection->GetObject(i), framework);
     selection->ClearChangeLists();
     selection->Clear();
     framework->GetUpdateScheduler()->RequestUpdate(*selection);
@@ -66,7 +75,10 @@ int SelectListed(const std::string& value, bool select, CZFramework* framework) 
     const CZMacroObjectList list = ZReadMacroObjects(moids, framework->GetCurrentWorld());
     if (list.IsEmpty()) return kZNothingToDo;
     selection->ClearChangeLists();
-    for (CZObject* object : list.objects) select ? selection->Select(object) : selection->Unselect(object);
+    for (CZObject* object : list.objects) {
+        select ? selection->Select(object) : selection->Unselect(object);
+        FollowSelection(object, framework);
+    }
     framework->GetUpdateScheduler()->RequestUpdate(*selection);
     if (sendEvents) SendSelectionEvent(framework);
     return list.hasInvalid ? kZFailed : kZDone;
@@ -177,6 +189,9 @@ int ZExecMacroObjectCommand(CZWebIntegrationMgr* web, const std::string& name, c
     CZFramework* framework = web->GetFramework();
     if (name == "UnselectAll") return UnselectAll(value, framework);
     if (name == "Select" || name == "Unselect") return SelectListed(value, name == "Select", framework);
+
+    // The others go by where things are.
+    framework->FinishUpdate();
     if (name == "AddSnapSource" || name == "AddSnapTarget")
         return AddSnapItem(value.c_str(), name == "AddSnapTarget", framework);
 

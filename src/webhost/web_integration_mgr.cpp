@@ -61,7 +61,7 @@ constexpr struct Family {
     {"ZDownload_", false, ZSetDownloads, nullptr},
     {"ZMeasurements_", false, ZSetMeasurements, ZGetMeasurementPrint},
     {"ZMultiLayers_", true, ZRenderLayers, ZGetLayerImage},
-    {"ZMO_", true, ZExecMacroObjectCommand, nullptr},
+    {"ZMO_", false, ZExecMacroObjectCommand, nullptr},
     {"ZMO", false, ZSetMacroObject, ZGetMacroObject},
     {"ZGetImageStream_JPEG", false, nullptr, ZGetImageStream},
     {"ZGetImageDataByRef_JPEG", false, nullptr, ZGetImageDataByRef},

@@ -7,6 +7,7 @@
 #include "geometry/mesh_primitives.h"
 #include "scene/composite_geometry.h"
 #include "scene/composite_object.h"
+#include "scene/macro_object_info.h"
 #include "scene/pose_cns.h"
 #include "scene/pose_mixer.h"
 #include "scene/selection_info.h"
@@ -219,15 +220,21 @@ TEST(ChangedScene, ReachesWhoeverReadsTheSizeOfThings) {
 
 TEST(ChangedScene, TellsFormulasWhatIsSelected) {
     ViewerScene scene;
-    scene.AddQuad({0, 0, 0}, 2, 2, {})->SetMacroObject(true);
+    CZShape* box = scene.AddQuad({0, 0, 0}, 2, 2, {});
+    box->SetMacroObject(true);
     scene.framework->EnsureSelectionInfo();
     CZFullKS* follower = scene.MakeState({0, 0, 0});
+    CZFullKS* ofBox = scene.MakeState({0, 0, 0});
     Follow(&scene, follower, {scene.framework->GetSelectionInfo(), kZParamSelectionCount});
+    Follow(&scene, ofBox, {box->GetMacroObjectInfo(), kZParamMOSelected});
+    CZFullKS* others = scene.MakeState({0, 0, 0});
+    for (int i = 0; i < 50; ++i) TieToGroup(scene.framework, scene.MakeState({0, 0, 0}), others);
     scene.framework.Tick(0);
     const PageCommands page(scene.framework);
     for (const auto& [command, count] : {std::pair("ZMO_Select", 1), std::pair("ZMO_UnselectAll", 0)}) {
         page.Set(command, count ? "0" : "");
         page.Get("ZVersionInfo");
         EXPECT_EQ(follower->GetPosition().x, float(count)) << command;
+        EXPECT_EQ(ofBox->GetPosition().x, float(count)) << command;
     }
 }
