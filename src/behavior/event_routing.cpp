@@ -137,10 +137,11 @@ bool CZEventDispatcher::RouteToPicked(const CZInputEvent& event) {
 // Lets the selection sensor take a press, and redraws what it changed.
 bool CZEventDispatcher::OfferSelection(const CZInputEvent& event, CZEntity* picked) {
     if (!m_selectionSensor || !m_selectionSensor->IsEnabled()) return false;
-    if (!m_selectionSensor->OnButtonDown(event, picked)) return false;
+    // A press beside everything may take the selection back, and still be left to others.
+    const bool isTaken = m_selectionSensor->OnButtonDown(event, picked);
     m_view->RequestRedraw();
-    if (m_selectionSensor && m_selectionSensor->IsDragging()) m_view->SetPointerHeld(true);
-    return true;
+    if (isTaken && m_selectionSensor && m_selectionSensor->IsDragging()) m_view->SetPointerHeld(true);
+    return isTaken;
 }
 
 bool CZEventDispatcher::EndSelectionDrag(const CZInputEvent& event) {

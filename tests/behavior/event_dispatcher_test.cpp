@@ -21,10 +21,11 @@ public:
         if (*m_under) m_picked.Add(*m_under);
         return &m_picked;
     }
-    void RequestRedraw() override {}
+    void RequestRedraw() override { wantsRedraw = true; }
     void SetPointerHeld(bool held) override { pointerHeld = held; }
 
     bool pointerHeld = false;
+    bool wantsRedraw = false;
 
 private:
     CZObject** m_under;
@@ -219,6 +220,13 @@ TEST_F(EventDispatcherTest, TheSelectionHasSensorsToo) {
     EXPECT_EQ(Button(false, object), "");
     EXPECT_FALSE(view->pointerHeld);
     EXPECT_EQ(selection->GetCount(), 1);
+
+    // Without one, others see the press too.
+    sensor->SetParamBool(kZParamSelectionRubberBand, false);
+    view->wantsRedraw = false;
+    EXPECT_EQ(Button(true, nullptr), "Z");
+    EXPECT_EQ(selection->GetCount(), 0);
+    EXPECT_TRUE(view->wantsRedraw);
 }
 
 TEST_F(EventDispatcherTest, DelayedTriggersFireInTime) {
