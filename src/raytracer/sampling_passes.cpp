@@ -31,10 +31,11 @@ void CZRTController::LaunchTiles(const std::function<bool(CZRTWorker*)>& renderT
         for (int t = m_nextItem; t < end; t++) m_queue.Push(t);
 
         // Samples reach one pixel beyond their tile, so pixels are written when all tiles are rendered:
-        // theirs and those next to them.
+        // theirs and those next to them. A round comes to all tiles: those ahead wait for their turn.
         const int across = m_tiles.GetAcross();
         const int firstToWrite = std::max(m_nextItem / across - 1, 0) * across;
-        const int endToWrite = std::min(((end - 1) / across + 2) * across, count);
+        const int endToWrite =
+            m_state == kZRTStateMultiPass ? end : std::min(((end - 1) / across + 2) * across, count);
         m_writeQueue.Reserve(endToWrite - firstToWrite);
         for (int t = firstToWrite; t < endToWrite; t++) m_writeQueue.Push(t);
         std::atomic<int> tilesLeft = end - m_nextItem;
@@ -75,9 +76,10 @@ void CZRTController::WritePixels(int index,
             isTouched |= isRendered[dy + 1][dx + 1] = exists && m_renderedTiles[size_t(y) * across + x];
         }
     }
-    if (!isTouched) return;
-
     const CZRTTileRef tile = m_tiles.GetTile(index);
+    // A tile that still waits for its main samples has nothing to show yet.
+    if (!isTouched || (*tile.flags & kZTileMain)) return;
+
     for (int y = 0; y < tile.height; y++) {
         const int dy = y == 0 ? 0 : y == tile.height - 1 ? 2 : 1;
         for (int x = 0; x < tile.width; x++) {

@@ -1,9 +1,11 @@
 // Whole renders: what the picture shows, and what a change makes the next one do again.
 #include "raytracer/rt_controller.h"
 
+#include <algorithm>
 #include <cmath>
 #include <gtest/gtest.h>
 #include <limits>
+#include <map>
 
 #include "core/flex_array.h"
 #include "core/scalar.h"
@@ -70,6 +72,29 @@ TEST(RTController, GoesOnWithoutFurtherThreads) {
     scene.AddShining({0, 0, 0}, 20, 10, {1, 0, 0});
     const CZNoMoreThreads full;
     EXPECT_TRUE(IsNear(scene.Render().At(30, 22), {244, 52, 52}, 12));
+}
+
+// What isn't traced yet shows the picture from before.
+TEST(RTController, GrowsOverThePictureFromBeforeWithoutAGap) {
+    constexpr int kWidth = 64, kHeight = 480;
+    RTScene scene(kWidth, kHeight);
+    scene.framework->GetThreadingSettings()->workerThreads = 1;
+    scene.world->GetSamplingSettings().m_multiPass = true;
+    scene.world->GetSamplingSettings().m_blendRounds = 1;
+    scene.camera->SetBackgroundColor({1, 1, 1});
+    scene.AddShining({0, 0, 0}, 1, 1, {1, 1, 1});
+    const std::vector<uint8_t> white(size_t(kWidth) * kHeight * 3, 255);
+    std::map<int, int> pictures;
+    int status = scene.Start(0, white.data());
+    for (; status == kZMoreWork && pictures[kZRTStateMultiPass] < 20;
+         status = scene.controller.ContinueRender(0)) {
+        const int state = scene.controller.GetState();
+        pictures[state]++;
+        const uint8_t* pixels = scene.controller.GetImage()->GetPixels();
+        ASSERT_GT(*std::min_element(pixels, pixels + white.size()), 240) << "in state " << state;
+    }
+    EXPECT_GT(pictures[kZRTStateMainSamples], 1);
+    EXPECT_EQ(pictures[kZRTStateMultiPass], 20);
 }
 
 // Each render counts anew, whoever of the workers did what.
