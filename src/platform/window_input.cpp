@@ -20,7 +20,8 @@ struct Input {
     HWND active = nullptr;
 
     std::array<bool, 256> isDown = {};
-    POINT pointer = {};  // on the screen
+    POINT pointer = {};         // on the screen
+    POINT displayPointer = {};  // where the display had it last
     HWND pointerWindow = nullptr;
 
     // The press that a double click would follow.
@@ -100,7 +101,9 @@ BOOL GetCursorPos(POINT* point) {
     POINT now;
     if (display && display->QueryPointer(g_input.pointerWindow, &now)) {
         ClientToScreen(g_input.pointerWindow, &now);
-        g_input.pointer = now;
+        // While the user's own mouse rests, one that a program plays stays where it is.
+        const POINT& last = g_input.displayPointer;
+        if (now.x != last.x || now.y != last.y) g_input.pointer = g_input.displayPointer = now;
     }
     *point = g_input.pointer;
     return 1;

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "platform/cursor.h"
+#include "platform/display.h"
 #include "platform/gdi.h"
 #include "platform/loop_work.h"
 #include "platform/message_loop.h"
@@ -93,6 +94,11 @@ TEST(Display, ShowsWindowsAndTakesInput) {
     EXPECT_TRUE(GetCursorPos(&point));
     EXPECT_EQ(point.x, 70);
     EXPECT_EQ(point.y, 60);
+    // A program can play the mouse while the user's own one rests.
+    ReportPointerMove(top, 5, 5);
+    EXPECT_TRUE(GetCursorPos(&point));
+    EXPECT_EQ(point.x, 15);
+    EXPECT_EQ(point.y, 25);
     screen.PressButton(70, 60, 3, true);
     EXPECT_TRUE(sees(WM_RBUTTONDOWN, MK_RBUTTON));
     screen.PressButton(70, 60, 3, false);
