@@ -46,6 +46,7 @@ void ReportKey(int virtualKey, bool down);
 void ReportModifiers(bool shift, bool control, bool alt);
 // The top-level window became, or is no longer, the active one.
 void ReportActivation(HWND topLevel, bool active);
-void ReportSize(HWND topLevel, int width, int height);
+// The user has moved or resized it.
+void ReportPlace(HWND topLevel, const RECT& place);
 // Something that covered the window is gone.
 void ReportExposure(HWND topLevel);

@@ -450,9 +450,8 @@ void ShowAllWindows() {
     }
 }
 
-void ReportSize(HWND topLevel, int width, int height) {
-    auto found = FindWindow(topLevel);
-    if (found) MoveWindow(topLevel, found->place.left, found->place.top, width, height, 1);
+void ReportPlace(HWND topLevel, const RECT& place) {
+    MoveWindow(topLevel, place.left, place.top, place.right - place.left, place.bottom - place.top, 1);
 }
 
 void ReportExposure(HWND topLevel) {

@@ -158,7 +158,7 @@ private:
         Window window;
         RECT place;
         bool visible;
-        unsigned long resizeRequest = 0;  // the last one of the program's own
+        unsigned long placeRequest = 0;  // the last one of the program's own
     };
 
     void CreateWindowFor(HWND window, const RECT& place, const char* title);
@@ -237,11 +237,12 @@ void CZX11Display::WindowChanged(HWND window, const RECT& place, const char* tit
 
     const RECT old = std::exchange(shown.place, place);
     if (old.left != place.left || old.top != place.top) {
+        shown.placeRequest = NextRequest(m_display);
         XMoveWindow(m_display, shown.window, place.left, place.top);
     }
     if (old.right - old.left != place.right - place.left ||
         old.bottom - old.top != place.bottom - place.top) {
-        shown.resizeRequest = NextRequest(m_display);
+        shown.placeRequest = NextRequest(m_display);
         XResizeWindow(m_display, shown.window, unsigned(std::max(place.right - place.left, 1)),
                       unsigned(std::max(place.bottom - place.top, 1)));
     }
@@ -356,16 +357,20 @@ void CZX11Display::HandleEvent(HWND window, XEvent& event) {
             break;
 
         case ConfigureNotify: {
-            // Only the user's own resizing is news. The place on the screen stays as
-            // the program knows it: all positions are relative to it.
-            // Reports from before the program's last resizing are out of date.
-            if (event.xconfigure.serial < m_windows[window].resizeRequest) break;
-            RECT& place = m_windows[window].place;
-            const int width = event.xconfigure.width, height = event.xconfigure.height;
-            if (width == place.right - place.left && height == place.bottom - place.top) break;
-            place.right = place.left + width;
-            place.bottom = place.top + height;
-            ReportSize(window, width, height);
+            // Reports from before the program's last change are out of date. The event counts from the frame
+            // that a window manager has put around the window.
+            Shown& shown = m_windows[window];
+            RECT now = {};
+            Window child;
+            if (event.xconfigure.serial < shown.placeRequest ||
+                !XTranslateCoordinates(m_display, shown.window, RootWindow(m_display, m_visual.screen), 0, 0,
+                                       &now.left, &now.top, &child)) {
+                break;
+            }
+            now.right = now.left + event.xconfigure.width;
+            now.bottom = now.top + event.xconfigure.height;
+            shown.place = now;
+            ReportPlace(window, now);
             break;
         }
 

@@ -1,10 +1,11 @@
 // The windows as a person sees them, on a screen of the test's own.
+#include "platform/display.h"
+
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <vector>
 
 #include "platform/cursor.h"
-#include "platform/display.h"
 #include "platform/gdi.h"
 #include "platform/loop_work.h"
 #include "platform/message_loop.h"
@@ -115,6 +116,19 @@ TEST(Display, ShowsWindowsAndTakesInput) {
         screen.PressKey(70, 60, name, false);
         EXPECT_TRUE(sees(WM_KEYUP, WPARAM(key))) << name;
     }
+
+    // Wherever the user moves a second window, it knows how far away the pointer is.
+    HWND second = Make(nullptr, 220, 130, 50, 50);
+    EXPECT_TRUE(shows(220, 130, 0x00FF00));
+    screen.MoveWindow(225, 135, 240, 20);
+    EXPECT_TRUE(PumpUntil(
+        [&] {
+            GetCursorPos(&point);
+            ScreenToClient(second, &point);
+            return point.x == 70 - 240 && point.y == 60 - 20;
+        },
+        kLongEnough));
+    DestroyWindow(second);
 
     // The user makes the window larger, and closes it.
     screen.ResizeWindow(15, 25, 300, 200);

@@ -113,6 +113,11 @@ void VirtualDisplay::CloseWindow(int x, int y) {
     XSync(m_connection, False);
 }
 
+void VirtualDisplay::MoveWindow(int x, int y, int newLeft, int newTop) {
+    XMoveWindow(m_connection, FindWindowAt(&x, &y), newLeft, newTop);
+    XSync(m_connection, False);
+}
+
 void VirtualDisplay::ResizeWindow(int x, int y, int width, int height) {
     XResizeWindow(m_connection, FindWindowAt(&x, &y), unsigned(width), unsigned(height));
     XSync(m_connection, False);

@@ -27,8 +27,9 @@ public:
     void PressKey(int x, int y, const char* name, bool down);
     // The program to which the window at that point says it belongs.
     std::string GetProgramAt(int x, int y);
-    // Closes or resizes the window at that point, as a window manager would.
+    // Closes, moves or resizes the window at that point, as a window manager would.
     void CloseWindow(int x, int y);
+    void MoveWindow(int x, int y, int newLeft, int newTop);
     void ResizeWindow(int x, int y, int width, int height);
     // Takes it away at once.
     void DestroyWindow(int x, int y);
