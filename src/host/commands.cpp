@@ -74,8 +74,13 @@ HRESULT PlayKey(const std::string& text, CZPage& page) {
     return S_OK;
 }
 
+HRESULT TellOfFile(bool isWritten, const std::string& path, std::string* said) {
+    if (!isWritten) *said = "can't write " + path;
+    return isWritten ? S_OK : E_FAIL;
+}
+
 // Asks for a picture and stores the file that the answer holds.
-HRESULT SaveImage(const std::string& path, const std::string& query, CZPage& page) {
+HRESULT SaveImage(const std::string& path, const std::string& query, CZPage& page, std::string* said) {
     std::string answer;
     const HRESULT result = page.Call("GetWebParam", {query}, &answer);
     if (result != S_OK) return result;
@@ -86,9 +91,8 @@ HRESULT SaveImage(const std::string& path, const std::string& query, CZPage& pag
     const int status = ZBase64Decode(&holder, answer.data(), int(answer.size()), &bytes, &count);
     if (ZFailed(status) || count == 0) return E_FAIL;
     FILE* file = OpenFileStream(path.c_str(), "wb");
-    if (!file) return E_FAIL;
-    const bool isWhole = fwrite(bytes, 1, size_t(count), file) == size_t(count);
-    return CloseNewFile(file, path.c_str(), isWhole) ? S_OK : E_FAIL;
+    const bool isWhole = file && fwrite(bytes, 1, size_t(count), file) == size_t(count);
+    return TellOfFile(file && CloseNewFile(file, path.c_str(), isWhole), path, said);
 }
 
 HRESULT TestPoint(const std::string& text, const CZPage& page, std::string* answer) {
@@ -108,8 +112,8 @@ HRESULT MoveControl(const std::string& text, CZPage& page) {
     return page.SetPlace({x, y, x + width, y + height});
 }
 
-// Runs one command and answers its line.
-std::string RunCommand(const std::string& line, CZPage& page, double longestWait) {
+// Runs one command, logs its line, and answers whether it was done.
+bool RunCommand(const std::string& line, CZPage& page, double longestWait, const HostLog& log) {
     std::string rest = line, answer;
     const std::string command = TakeWord(&rest);
     HRESULT result = E_INVALIDARG;
@@ -127,8 +131,14 @@ std::string RunCommand(const std::string& line, CZPage& page, double longestWait
         const std::string name = TakeWord(&rest);
         result =
             rest.empty() ? page.GetProperty(name.c_str(), &answer) : page.SetProperty(name.c_str(), rest);
+        if (result == DISP_E_UNKNOWNNAME) answer = "there is no property " + name;
+        if (result == DISP_E_MEMBERNOTFOUND) answer = name + " can only be read";
     } else if (command == "wait") {
-        if (rest.empty()) return GetStateName(page.Wait(longestWait));
+        if (rest.empty()) {
+            const EZPageState state = page.Wait(longestWait);
+            log(GetStateName(state));
+            return state == kZPageLoaded;
+        }
         double seconds = 0;
         if (sscanf(rest.c_str(), "%lf", &seconds) == 1) {
             page.Run(seconds);
@@ -148,11 +158,11 @@ std::string RunCommand(const std::string& line, CZPage& page, double longestWait
         result = page.Activate();
     } else if (command == "image") {
         const std::string path = TakeWord(&rest);
-        result = SaveImage(path, rest, page);
+        result = SaveImage(path, rest, page, &answer);
     } else if (command == "draw") {
-        result = page.SaveDrawing(rest) ? S_OK : E_FAIL;
+        result = TellOfFile(page.SaveDrawing(rest), rest, &answer);
     } else if (command == "save") {
-        result = page.SavePicture(rest) ? S_OK : E_FAIL;
+        result = TellOfFile(page.SavePicture(rest), rest, &answer);
     } else if (command == "page") {
         int red = 0, green = 0, blue = 0;
         if (sscanf(rest.c_str(), "%d %d %d", &red, &green, &blue) == 3) {
@@ -162,15 +172,16 @@ std::string RunCommand(const std::string& line, CZPage& page, double longestWait
     } else {
         answer = "unknown command " + command;
     }
-    return GetResultName(result) + (answer.empty() ? "" : " " + ToOneLine(answer));
+    log(GetResultName(result) + (answer.empty() ? "" : " " + ToOneLine(answer)));
+    return SUCCEEDED(result);
 }
 
 // Files of other systems end their lines with a carriage return, and some are indented.
-void RunLine(const std::string& line, CZPage& page, double longestWait, const HostLog& log) {
+bool RunLine(const std::string& line, CZPage& page, double longestWait, const HostLog& log) {
     const size_t start = line.find_first_not_of(" \t\r");
-    if (start == line.npos) return;
+    if (start == line.npos) return true;
     const size_t end = line.ends_with('\r') ? line.size() - 1 : line.size();
-    log(RunCommand(line.substr(start, end - start), page, longestWait));
+    return RunCommand(line.substr(start, end - start), page, longestWait, log);
 }
 
 }  // namespace
@@ -179,20 +190,24 @@ const char* GetStateName(EZPageState state) {
     return state == kZPageLoaded ? "loaded" : state == kZPageFailed ? "failed" : "timeout";
 }
 
-void RunCommands(std::istream& commands, CZPage& page, double longestWait, const HostLog& log) {
+bool RunCommands(std::istream& commands, CZPage& page, double longestWait, const HostLog& log) {
+    bool isDone = true;
     for (std::string line; !page.IsClosedByUser() && std::getline(commands, line);)
-        RunLine(line, page, longestWait, log);
+        isDone &= RunLine(line, page, longestWait, log);
+    return isDone;
 }
 
-void RunTypedCommands(CZLineInput& commands, CZPage& page, double longestWait, const HostLog& log) {
+bool RunTypedCommands(CZLineInput& commands, CZPage& page, double longestWait, const HostLog& log) {
     constexpr double kPause = 0.02;
     std::string line;
+    bool isDone = true;
     while (!page.IsClosedByUser()) {
         const EZLineState state = commands.Read(&line);
-        if (state == kZLineEnd) return;
+        if (state == kZLineEnd) break;
         if (state == kZLineRead)
-            RunLine(line, page, longestWait, log);
+            isDone &= RunLine(line, page, longestWait, log);
         else
             page.Run(kPause);
     }
+    return isDone;
 }

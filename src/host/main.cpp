@@ -60,20 +60,20 @@ public:
         else if (status == kDone && m_options.commandFile.empty())
             status = ShowWindow();
         if (!m_page.Close()) return Fail(kFailed, "a part of the control is left");
-        return status == kDone && m_hasFailed ? int(kFailed) : status;
+        return status == kDone && (m_hasFailed || m_isRefused) ? int(kFailed) : status;
     }
 
 private:
     int RunCommandFile() {
         if (m_options.commandFile == "-") {
             CZLineInput input(kStandardInput);
-            RunTypedCommands(input, m_page, m_options.longestWait, Print);
+            m_isRefused = !RunTypedCommands(input, m_page, m_options.longestWait, Print);
             return kDone;
         }
         std::ifstream file(m_options.commandFile);
         file.peek();  // a folder opens, too
         if (!file) return Fail(kWrongUsage, "can't read " + m_options.commandFile);
-        RunCommands(file, m_page, m_options.longestWait, Print);
+        m_isRefused = !RunCommands(file, m_page, m_options.longestWait, Print);
         return kDone;
     }
 
@@ -101,6 +101,7 @@ private:
     const CZHostOptions& m_options;
     CZPage m_page;
     bool m_hasFailed = false;
+    bool m_isRefused = false;  // a command
 };
 
 }  // namespace
@@ -119,5 +120,6 @@ int main(int argc, char** argv) {
         return Fail(kFailed, "there is no display; -o FILE saves a picture");
     SetMessageBoxAnswer(AnswerMessageBox);
     options.page.browser.log = Print;
-    return Program(options).Run();
+    const int status = Program(options).Run();
+    return status == kDone && ferror(stdout) ? Fail(kFailed, "can't write the answers") : status;
 }

@@ -18,7 +18,10 @@ const char kZHostUsage[] =
     "  -s WxH         size in pixels, 640x480\n"
     "  -w             a window on the screen; the default without -o and -c\n"
     "  -n             a page without an HTML window: scripts arrive as events\n"
-    "  -t SECONDS     longest wait, 30\n";
+    "  -t SECONDS     longest wait, 30\n"
+    "\n"
+    "Ends with 0 when all went well, 1 when something failed, 2 for a wrong call,\n"
+    "and 3 when the scene of a picture took too long.\n";
 
 namespace {
 
@@ -85,8 +88,13 @@ bool ReadHostOptions(int count, char** arguments, CZHostOptions* options) {
                 break;
             case ':':
                 return Refuse(std::string("-") + char(optopt) + " lacks its value");
-            default:
-                return Refuse(std::string("there is no option -") + char(optopt));
+            default: {
+                // There are no long ones: only their second dash has been read.
+                const bool isLong = optind < count && std::string_view(arguments[optind]).starts_with("--");
+                return Refuse("there is no option " + (optopt == '-' && isLong
+                                                           ? std::string(arguments[optind])
+                                                           : std::string("-") + char(optopt)));
+            }
         }
     }
     if (count - optind > 1) return Refuse("one scene at a time");
@@ -102,8 +110,11 @@ bool ReadHostOptions(int count, char** arguments, CZHostOptions* options) {
         const bool isAddress = UrlIsA(scene.c_str());
         if (!isAddress && !std::filesystem::exists(scene)) return Refuse("there is no file " + scene);
         address = isAddress ? EscapeAddress(scene) : ToFileAddress(scene);
-        if (!ZIsValidMediaUrl(address.c_str(), kZMediaSceneStream))
-            return Refuse(scene + " is no scene: its name has to end in .tks");
+        if (!ZIsValidMediaUrl(address.c_str(), kZMediaSceneStream)) {
+            return Refuse(scene + " is no scene: " +
+                          (isAddress ? "an address begins with file, http or https and ends in .tks"
+                                     : "its name has to end in .tks"));
+        }
         page.values["UniverseURL"] = address;
     }
     page.browser.pageAddress = address.substr(0, address.rfind('/') + 1);

@@ -147,7 +147,10 @@ TEST_F(Program, NamesWhatIsWrongWithItsArguments) {
         {"-c none a.tks", 2, "host: can't read none"},
         {"-c . a.tks", 2, "host: can't read ."},
         {"a.tks -o", 2, "host: -o lacks its value"},
+        {"-o a.png ftp://there/a.tks", 2, "host: ftp://there/a.tks is no scene: an address begins with"},
         {"a.tks -o a.png -x", 2, "host: there is no option -x"},
+        {"a.tks --output a.png", 2, "host: there is no option --output"},
+        {"a.tks -w-", 2, "host: there is no option --"},
         {"a.tks -o a.png --help", 0, "host [OPTION]"},
         {"a.tks", 1, "host: there is no display"},
     };
@@ -168,6 +171,32 @@ TEST_F(Program, TakesCommandsFromOtherSystemsAndWithoutALastLineEnd) {
         EXPECT_EQ(result.status, 0);
         EXPECT_EQ(result.output, "loaded\nS_OK 6.1.0.32\nS_OK 6.1.0.32\nS_OK 100\n") << arguments;
     }
+}
+
+// Whoever starts it from a script learns that something is missing.
+TEST_F(Program, EndsWithAFailureWhenACommandFails) {
+    Write("a.tks", GetSmallestScene());
+    const struct {
+        const char *command, *says;
+    } cases[] = {
+        {"set None 1", "E_FAIL -12345\n"},
+        {"prop None 1", "there is no property None\n"},
+        {"prop Version 7", "Version can only be read\n"},
+        {"save none/a.png", "E_FAIL can't write none/a.png\n"},
+        {"sing", "unknown command sing\n"},
+        {"prop UniverseURL none.tks\nwait", "none.tks isn't there"},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.command);
+        Write("commands", std::string("wait\n") + test.command + "\nget ZVersionInfo\n");
+        const Result result = Run("a.tks -c commands");
+        EXPECT_EQ(result.status, 1);
+        EXPECT_THAT(result.output, HasSubstr(test.says));
+    }
+    Write("commands", "wait\nsing\nwait\n");
+    EXPECT_EQ(Run("a.tks -c - < commands").status, 1);
+    Write("commands", "wait\n");
+    EXPECT_EQ(Run("a.tks -c commands > /dev/full").status, 1);
 }
 
 // A scene that takes its time is no failure, and neither is a user who doesn't wait for it.
@@ -320,7 +349,8 @@ TEST_F(Program, LeavesNoHalfPictureOnAFullDisk) {
     Write("save.txt", "wait\nsave a.png\ndraw b.png\nimage c.jpg ZGetImageStream_JPEG(Size=640 480)\n");
     std::filesystem::create_symlink("/dev/full", folder + "printer.png");
     const CZFullDisk full(3000);
-    EXPECT_EQ(Run("-c save.txt '" SAMPLE_FOLDER "/room.tks'").output, "loaded\nE_FAIL\nE_FAIL\nE_FAIL\n");
+    EXPECT_EQ(Run("-c save.txt '" SAMPLE_FOLDER "/room.tks'").output,
+              "loaded\nE_FAIL can't write a.png\nE_FAIL can't write b.png\nE_FAIL can't write c.jpg\n");
     EXPECT_EQ(Run("-o printer.png '" SAMPLE_FOLDER "/room.tks'").output, "host: can't write printer.png\n");
     std::set<std::string> left;
     for (const auto& entry : std::filesystem::directory_iterator(folder))

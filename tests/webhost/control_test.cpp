@@ -298,7 +298,7 @@ TEST_F(ControlInPage, AnswersThePage) {
                     "jump\n"),
                 ElementsAre("loaded", "S_OK 6.1.0.32", "S_OK [{\"value\":\"6.1.0.32\",\"rc\":7}]", "S_FALSE",
                             "E_FAIL -12345", "S_OK #0000FF", "S_OK", "E_FAIL", "E_FAIL", "E_FAIL", "E_FAIL",
-                            "80020006", "E_INVALIDARG unknown command jump"));
+                            "80020006 there is no property Nothing", "E_INVALIDARG unknown command jump"));
     EXPECT_TRUE(IsNear(Look(page).At(3, 3), {0x10, 0x20, 0x30}));
 }
 
