@@ -1,5 +1,6 @@
 #include "host/page.h"
 
+#include <algorithm>
 #include <chrono>
 #include <utility>
 
@@ -27,7 +28,7 @@ double GetSeconds() {
 
 // The control's module serves all pages.
 HINSTANCE s_module = nullptr;
-int s_pageCount = 0;  // those that aren't closed
+int s_pageCount = 0;  // those that are open
 
 }  // namespace
 
@@ -35,12 +36,6 @@ int s_pageCount = 0;  // those that aren't closed
 
 CZPage::CZPage(const CZPageSettings& settings) : m_settings(settings) {
     CoInitialize();
-    ++s_pageCount;
-    if (!s_module) {
-        s_module = AttachModule(kZControlModule);
-        if (s_module) kZControlModule.DllRegisterServer();
-    }
-
     constexpr const char* kClassName = "Page";
     RegisterWindowClass(kClassName, WindowProcedure);
     m_window = CreateWindowExA(0, kClassName, "Orlyn 3D Viewer", WS_VISIBLE, 0, 0, settings.width,
@@ -124,6 +119,12 @@ HWND CZPage::GetControlWindow() const {
 // ---- The control's life
 
 HRESULT CZPage::Open() {
+    if (!std::exchange(m_isOpen, true)) ++s_pageCount;
+    if (!s_module) {
+        s_module = AttachModule(kZControlModule);
+        if (s_module) kZControlModule.DllRegisterServer();
+    }
+
     GUID classId;
     HRESULT result = CLSIDFromProgID(kZControlProgId, &classId);
     void* created = nullptr;
@@ -171,7 +172,7 @@ void CZPage::Remove() {
 
 bool CZPage::Close() {
     Remove();
-    if (!std::exchange(m_isClosed, true)) --s_pageCount;
+    if (std::exchange(m_isOpen, false)) --s_pageCount;
     if (s_pageCount > 0) return true;
 
     FinishDownloads();
@@ -184,7 +185,10 @@ bool CZPage::Close() {
 
 void CZPage::Run(double seconds) {
     const double end = GetSeconds() + seconds;
-    while (GetSeconds() < end && !m_closedByUser) PumpMessages(kPumpMilliseconds);
+    do {
+        const double left = std::clamp(end - GetSeconds(), 0.0, kPumpMilliseconds / 1000.0);
+        PumpMessages(int(left * 1000));
+    } while (GetSeconds() < end && !m_closedByUser);
 }
 
 EZPageState CZPage::Wait(double seconds) {

@@ -45,6 +45,7 @@ public:
 
     // Runs the page until its scene and all that belongs to it have arrived and are drawn.
     EZPageState Wait(double seconds);
+    // Runs it for that time. A program with a loop of its own passes 0 in each turn: that does what is due.
     void Run(double seconds);
 
     // Calls a method of the control by its name. answer receives the text that it answers.
@@ -87,5 +88,5 @@ private:
     COLORREF m_background = RGB(255, 255, 255);
     std::vector<std::string> m_mistakes;
     bool m_closedByUser = false;
-    bool m_isClosed = false;
+    bool m_isOpen = false;
 };

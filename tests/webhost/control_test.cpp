@@ -219,6 +219,11 @@ TEST_F(ControlInPage, ShowsASceneOnThePage) {
     EXPECT_TRUE(IsNear(picture.At(32, 24), kRed));
     EXPECT_TRUE(IsNear(picture.At(3, 3), {0, 128, 0}));
     EXPECT_TRUE(page.Close());
+
+    // It can be opened again, also by a program that has a loop of its own.
+    ASSERT_EQ(page.Open(), S_OK);
+    while (page.Call("GetWebParam", {"ZVersionInfo"}, nullptr) != S_OK) page.Run(0);
+    EXPECT_TRUE(page.Close());
 }
 
 // The scene comes while its part of the page is hidden, is shown, and is hidden again.
