@@ -10,6 +10,7 @@
 #include "platform/download.h"
 #include "platform/gdi.h"
 #include "platform/message_loop.h"
+#include "platform/text.h"
 #include "platform/window.h"
 #include "webhost/com/module.h"
 #include "webhost/com/page_text.h"
@@ -267,7 +268,8 @@ HRESULT CZPage::Invoke(const char* name, WORD kind, const std::vector<std::strin
     for (size_t i = 0; i < arguments.size(); ++i) {
         VARIANT& value = values[arguments.size() - 1 - i];
         value.vt = VT_BSTR;
-        value.bstrVal = CZPageText(arguments[i].data(), int(arguments[i].size())).Detach();
+        const std::u16string text = FromUtf8(arguments[i]);
+        value.bstrVal = SysAllocStringLen(text.data(), UINT(text.size()));
     }
     const DISPPARAMS parameters = {values.data(), UINT(values.size())};
     VARIANT returned;

@@ -48,7 +48,7 @@ public:
     // Runs it for that time. A program with a loop of its own passes 0 in each turn: that does what is due.
     void Run(double seconds);
 
-    // Calls a method of the control by its name. answer receives the text that it answers.
+    // Calls a method of the control by its name. answer receives the text that it answers. Texts are UTF-8.
     HRESULT Call(const char* method, const std::vector<std::string>& arguments, std::string* answer);
     HRESULT GetProperty(const char* name, std::string* value);
     HRESULT SetProperty(const char* name, const std::string& value);

@@ -26,5 +26,5 @@ std::string ToOneLine(std::string_view text) {
 }
 
 std::string ToBytes(BSTR text) {
-    return ToCodePage({text, SysStringLen(text)});
+    return ToUtf8({text, SysStringLen(text)});
 }

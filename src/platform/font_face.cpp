@@ -36,20 +36,6 @@ static bool IsOfFamily(FcPattern* font, const char* family) {
     return false;
 }
 
-static std::string ToUtf8(std::u16string_view text) {
-    std::string out;
-    for (char16_t c : text) {
-        if (c < 0x80) {
-            out += char(c);
-        } else if (c < 0x800) {
-            out += {char(0xC0 | c >> 6), char(0x80 | (c & 63))};
-        } else {
-            out += {char(0xE0 | c >> 12), char(0x80 | (c >> 6 & 63)), char(0x80 | (c & 63))};
-        }
-    }
-    return out;
-}
-
 namespace {
 
 struct CZFoundFont {

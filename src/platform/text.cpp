@@ -1,6 +1,7 @@
 #include "platform/text.h"
 
 #include <algorithm>
+#include <locale>
 
 // The characters of the bytes 0x80 to 0x9F; every other byte is its own character. The five
 // bytes that mean nothing keep their number, so that any text survives the way there and back.
@@ -42,6 +43,37 @@ std::string ToCodePage(std::u16string_view text) {
     std::string bytes(text.size(), 0);
     for (size_t i = 0; i < text.size(); i++) bytes[i] = ToByte(text[i]);
     return bytes;
+}
+
+std::string ToUtf8(std::u16string_view text) {
+    std::string out;
+    for (char16_t c : text) {
+        if (c < 0x80) {
+            out += char(c);
+        } else if (c < 0x800) {
+            out += {char(0xC0 | c >> 6), char(0x80 | (c & 63))};
+        } else {
+            out += {char(0xE0 | c >> 12), char(0x80 | (c >> 6 & 63)), char(0x80 | (c & 63))};
+        }
+    }
+    return out;
+}
+
+std::u16string FromUtf8(std::string_view text) {
+    using Converter = std::codecvt<char16_t, char8_t, std::mbstate_t>;
+    std::u16string out(text.size(), 0);  // no character has more units than bytes
+    const auto* bytes = reinterpret_cast<const char8_t*>(text.data());
+    const char8_t* readTo = nullptr;
+    char16_t* writtenTo = nullptr;
+    std::mbstate_t state = {};
+    if (std::use_facet<Converter>(std::locale::classic())
+            .in(state, bytes, bytes + text.size(), readTo, out.data(), out.data() + out.size(), writtenTo) ==
+        std::codecvt_base::ok) {
+        out.resize(size_t(writtenTo - out.data()));
+    } else {
+        MultiByteToWideChar(CP_ACP, text.data(), int(text.size()), out.data(), int(out.size()));
+    }
+    return out;
 }
 
 bool IsSameName(std::string_view a, std::string_view b) {

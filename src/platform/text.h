@@ -20,6 +20,10 @@ int MultiByteToWideChar(UINT codePage, const char* text, int length, char16_t* o
 // A whole text in the system's code page.
 std::string ToCodePage(std::u16string_view text);
 
+// UTF-8, as terminals and files here have it. What isn't UTF-8 is taken for text in the code page.
+std::string ToUtf8(std::u16string_view text);
+std::u16string FromUtf8(std::string_view text);
+
 // Names in which capitals and small letters are the same: those of ASCII, in every locale. For the C
 // library, a Turkish "I" is no capital of "i".
 constexpr char ToSmallLetter(char c) {

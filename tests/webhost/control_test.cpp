@@ -65,7 +65,7 @@ constexpr double kLongestWait = 20;
 const std::string& GetScene() {
     static const std::string stream = [] {
         ViewerScene scene;
-        scene.AddQuad({0, 0, 0}, 20, 20, {1, 0, 0});
+        scene.AddQuad({0, 0, 0}, 20, 20, {1, 0, 0})->SetName("T\xFCr");
         scene.camera->SetViewMode(kZViewFlat);
         scene.camera->SetBackgroundColor({0, 0, 1});
         return WriteSceneStream(scene.framework);
@@ -290,6 +290,8 @@ TEST_F(ControlInPage, AnswersThePage) {
     EXPECT_THAT(Run(page,
                     "wait\n"
                     "get ZVersionInfo\n"
+                    "get Tür.Visible\n"
+                    "get T\xFCr.Visible\n"
                     "batch [{\"cmd\":\"GetWebParamValue\",\"name\":\"ZVersionInfo\"}]\n"
                     "set ZFunction ResumeDrawing\n"
                     "set \"No body\" 1\n"
@@ -301,8 +303,9 @@ TEST_F(ControlInPage, AnswersThePage) {
                     "prop UniverseURL scene.txt\n"
                     "prop Nothing\n"
                     "jump\n"),
-                ElementsAre("loaded", "S_OK 6.1.0.32", "S_OK [{\"value\":\"6.1.0.32\",\"rc\":7}]", "S_FALSE",
-                            "E_FAIL -12345", "S_OK #0000FF", "S_OK", "E_FAIL", "E_FAIL", "E_FAIL", "E_FAIL",
+                ElementsAre("loaded", "S_OK 6.1.0.32", "S_OK Yes", "S_OK Yes",
+                            "S_OK [{\"value\":\"6.1.0.32\",\"rc\":7}]", "S_FALSE", "E_FAIL -12345",
+                            "S_OK #0000FF", "S_OK", "E_FAIL", "E_FAIL", "E_FAIL", "E_FAIL",
                             "80020006 there is no property Nothing", "E_INVALIDARG unknown command jump"));
     EXPECT_TRUE(IsNear(Look(page).At(3, 3), {0x10, 0x20, 0x30}));
 }
@@ -645,7 +648,7 @@ TEST_F(ControlInPage, RunsScriptsInThePageOrAsEvents) {
         framework->OpenURL("other.html", true, nullptr);
         framework->OpenURL("javascript:Go()", true, nullptr);
         const std::string kind = hasHtmlWindow ? "script " : "event ";
-        EXPECT_THAT(log, ElementsAre(testing::StartsWith(kind + "alert("), kind + "Go('\xE4')",
+        EXPECT_THAT(log, ElementsAre(testing::StartsWith(kind + "alert("), kind + "Go('ä')",
                                      "navigate new " + server.GetAddress("/other.html")));
     }
 }
