@@ -37,6 +37,11 @@ std::string TakeWord(std::string* text) {
     return word;
 }
 
+// All of it. Quotes aren't needed here, but stand wherever a name was copied from a "set" or an "image".
+std::string TakeAll(std::string* text) {
+    return text->starts_with('"') ? TakeWord(text) : *text;
+}
+
 // "down X Y", "up X Y", "move X Y" or "wheel X Y NOTCHES"; a button other than the left one follows.
 HRESULT PlayMouse(const std::string& text, CZPage& page) {
     char action[6] = "", button[7] = "left";
@@ -122,9 +127,7 @@ bool RunCommand(const std::string& line, CZPage& page, double longestWait, const
         result = page.Call("SetWebParam", {name, rest}, nullptr);
         if (result == E_FAIL) page.Call("GetWebParam", {"ZLastError"}, &answer);
     } else if (command == "get") {
-        // Quotes aren't needed here, but stand wherever a name was copied from a "set".
-        const std::string name = rest.starts_with('"') ? TakeWord(&rest) : rest;
-        result = page.Call("GetWebParam", {name}, &answer);
+        result = page.Call("GetWebParam", {TakeAll(&rest)}, &answer);
     } else if (command == "batch") {
         result = page.Call("ExecCmdBatch", {rest}, &answer);
     } else if (command == "prop") {
@@ -160,9 +163,11 @@ bool RunCommand(const std::string& line, CZPage& page, double longestWait, const
         const std::string path = TakeWord(&rest);
         result = SaveImage(path, rest, page, &answer);
     } else if (command == "draw") {
-        result = TellOfFile(page.SaveDrawing(rest), rest, &answer);
+        const std::string path = TakeAll(&rest);
+        result = TellOfFile(page.SaveDrawing(path), path, &answer);
     } else if (command == "save") {
-        result = TellOfFile(page.SavePicture(rest), rest, &answer);
+        const std::string path = TakeAll(&rest);
+        result = TellOfFile(page.SavePicture(path), path, &answer);
     } else if (command == "page") {
         int red = 0, green = 0, blue = 0;
         if (sscanf(rest.c_str(), "%d %d %d", &red, &green, &blue) == 3) {

@@ -182,7 +182,7 @@ TEST_F(Program, EndsWithAFailureWhenACommandFails) {
         {"set None 1", "E_FAIL -12345\n"},
         {"prop None 1", "there is no property None\n"},
         {"prop Version 7", "Version can only be read\n"},
-        {"save none/a.png", "E_FAIL can't write none/a.png\n"},
+        {"save \"none/a b.png\"", "E_FAIL can't write none/a b.png\n"},
         {"sing", "unknown command sing\n"},
         {"prop UniverseURL none.tks\nwait", "none.tks isn't there"},
     };
