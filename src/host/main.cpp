@@ -1,6 +1,7 @@
 // Plays the page and the browser around the control.
 #include <algorithm>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <fstream>
 
@@ -29,11 +30,11 @@ int Fail(EZExitStatus status, const std::string& message) {
     return status;
 }
 
-// There is nobody to answer: the first button is taken.
+// There is nobody to answer. The only question is whether to leave when memory runs out.
 int AnswerMessageBox(const char* text, const char* caption, UINT type) {
     Print("message " + ToOneLine(std::string(caption) + ": " + text));
-    const UINT buttons = type & MB_TYPEMASK;
-    return buttons == MB_YESNO || buttons == MB_YESNOCANCEL ? IDYES : IDOK;
+    if ((type & MB_TYPEMASK) != MB_OK) std::_Exit(kFailed);
+    return IDOK;
 }
 
 // Runs the page as the options want it.
