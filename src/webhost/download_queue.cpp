@@ -110,15 +110,16 @@ bool CZDownloadQueue::StartWaiting(int lastSerialId) {
     return startedAny;
 }
 
-// An address that is being fetched waits until that has ended.
+// An address that is being fetched waits until that has ended. A request that has to wait for the next tick
+// keeps its place before those that are less urgent.
 CZDownloadRequest* CZDownloadQueue::FindNextToStart(int lastSerialId) const {
     for (size_t i = m_queue.size(); i-- > 0;) {
         CZDownloadRequest* request = m_queue[i].Get();
-        if (request->GetState() != kZRequestQueued || request->GetSerialId() > lastSerialId) continue;
+        if (request->GetState() != kZRequestQueued) continue;
         const bool isInFlight = std::any_of(m_started.begin(), m_started.end(), [request](auto* started) {
             return IsSameAddress(started->GetURL(), request->GetURL());
         });
-        if (!isInFlight) return request;
+        if (!isInFlight) return request->GetSerialId() > lastSerialId ? nullptr : request;
     }
     return nullptr;
 }

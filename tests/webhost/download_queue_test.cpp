@@ -145,6 +145,26 @@ TEST_F(DownloadQueue, GoesOnAtTheEndOfADownload) {
     }
 }
 
+TEST_F(DownloadQueue, TakesWhatIsUrgentFirstAlsoWhenItIsAskedForAtAnEnd) {
+    CZDownloadRequest* running = nullptr;
+    page.onStart = [&running](CZDownloadRequest* request) {
+        if (running) return int(kZBusy);
+        running = request;
+        return int(kZDone);
+    };
+    Requester requester;
+    requester.onStatus = [this] {
+        manager->SetWebParam("ZDownload_Priority", "High");
+        Request("urgent.png");
+    };
+    Request("a.png", &requester);
+    Request("b.png");
+    manager->ProcessDownloadQueue();
+    manager->GetDownloads().OnRequestFinished(std::exchange(running, nullptr), kZRequestDone);
+    manager->ProcessDownloadQueue();
+    EXPECT_STREQ(running->GetURL().c_str(), "urgent.png");
+}
+
 TEST_F(DownloadQueue, ForgetsRequestersThatGoAway) {
     Requester first, second;
     Request("a.png", &first);
