@@ -84,8 +84,7 @@ protected:
     bool TakeLoaderTurn();
     void RepeatLoader() { m_loaderDue = true; }
 
-    // Properties. Each setter answers false when it comes too late to matter. The engine rounds some of them:
-    // a page reads what it has set.
+    // Properties. Each setter answers false when it comes too late to matter.
     float GetTargetFrameRate() const { return m_targetFrameRate; }
     void SetTargetFrameRate(float rate);
     float GetRealFrameRate() const;
@@ -101,7 +100,8 @@ protected:
     bool SetMinSamples(int samples);
     int GetMaxSamples() const { return m_maxSamples; }
     bool SetMaxSamples(int samples);
-    int GetCoreLoad() const { return m_coreLoad; }
+    int GetCoreLoad() const;  // what the page has asked for; with a scene, what the ray tracer takes
+    int GetWantedCoreLoad() const { return m_coreLoad; }
     void SetCoreLoad(int percent);
     static bool GetAllowGLSL();
     bool SetAllowGLSL(bool allow);

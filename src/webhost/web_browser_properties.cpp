@@ -65,6 +65,10 @@ bool CZWebBrowser::SetMaxSamples(int samples) {
     return true;
 }
 
+int CZWebBrowser::GetCoreLoad() const {
+    return m_framework ? m_framework->GetCoreLoad() : m_coreLoad;
+}
+
 void CZWebBrowser::SetCoreLoad(int percent) {
     m_coreLoad = std::clamp(percent, 1, 100);
     if (m_framework) m_framework->SetCoreLoad(m_coreLoad);

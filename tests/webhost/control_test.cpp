@@ -7,6 +7,8 @@
 #include <gtest/gtest.h>
 #include <malloc.h>
 #include <sstream>
+#include <thread>
+#include <tuple>
 
 #include "animation/bounding_cns.h"
 #include "behavior/behavior_fixture.h"
@@ -485,15 +487,19 @@ TEST_F(ControlInPage, KeepsPropertiesWithinTheirLimits) {
     EXPECT_EQ(page.SetProperty("BackgroundColor", "red"), E_INVALIDARG);
 }
 
-TEST_F(ControlInPage, ReadsPropertiesAsTheyWereSetAlsoOnceTheSceneIsThere) {
+// The ray tracer takes whole cores, one at least.
+TEST_F(ControlInPage, TellsWhatCameOfItsPropertiesOnceTheSceneIsThere) {
     CZPage page(GetSettings("/scene.tks"));
     ASSERT_EQ(page.Open(), S_OK);
     ASSERT_EQ(page.Wait(kLongestWait), kZPageLoaded);
-    for (const auto& [name, set] : {std::pair("TargetFrameRate", "30"), std::pair("CoreLoad", "99")}) {
+    const std::string oneCore = std::to_string(100 / std::max(1u, std::thread::hardware_concurrency()));
+    const std::tuple<const char*, const char*, std::string> cases[] = {{"TargetFrameRate", "30", "30"},
+                                                                       {"CoreLoad", "1", oneCore}};
+    for (const auto& [name, set, told] : cases) {
         EXPECT_EQ(page.SetProperty(name, set), S_OK);
         std::string value;
         page.GetProperty(name, &value);
-        EXPECT_EQ(value, set) << name;
+        EXPECT_EQ(value, told) << name;
     }
     EXPECT_TRUE(page.Close());
 }

@@ -189,6 +189,9 @@ HRESULT CZWebBrowserAX::GetStoredValue(DISPID property, VARIANT* value) {
         case kZMemberHardwareAccel:
             value->vt = VT_I4;
             return Answer(&value->lVal, WantsHardwareAccel());
+        case kZMemberCoreLoad:
+            value->vt = VT_I4;
+            return Answer(&value->lVal, GetWantedCoreLoad());
         default:
             break;
     }
