@@ -63,7 +63,7 @@ void CZProcessorGraph::AddProcessor(CZProcessor* processor) {
             m_pending = processor;
             m_held = false;
         } else if (processor->IsIdle()) {
-            m_heldProcessors.push_back(processor);
+            m_furtherEdits.push_back(processor);
         }
     }
 
@@ -103,7 +103,7 @@ void CZProcessorGraph::Activate(CZProcessor* processor) {
     MarkChanged(*processor);
     if (!node) MarkOutputsChanged(*processor);
 
-    // What has the same aim as the user's hand starts from where that takes over.
+    // Whatever else places the same object begins anew from where the user takes it over.
     if (processor != m_pending) return;
     for (CZProcessor* rival : FindRivals(*processor))
         if (rival->IsActive()) rival->ResetState();
@@ -119,7 +119,7 @@ void CZProcessorGraph::DeactivateProcessor(CZProcessor* processor) {
 }
 
 void CZProcessorGraph::Deactivate(CZProcessor* processor) {
-    // What it wrote is left to others. One that runs in a single pass leaves them nothing.
+    // Others have to write anew what it wrote. What an edit has set stays as it is.
     if (!processor->IsIdle()) MarkOutputsChanged(*processor);
     CZPDGNode* node = processor->GetGraphNode();
     if (!node) {
@@ -150,7 +150,7 @@ void CZProcessorGraph::RemoveProcessor(CZProcessor* processor) {
         m_pending = nullptr;
         m_held = false;
     }
-    std::replace(m_heldProcessors.begin(), m_heldProcessors.end(), processor,
+    std::replace(m_furtherEdits.begin(), m_furtherEdits.end(), processor,
                  static_cast<CZProcessor*>(nullptr));
     if (!m_deferred.empty())
         std::erase_if(m_deferred,
@@ -232,7 +232,7 @@ void CZProcessorGraph::LinkReaders(CZPDGNode* node) {
         else
             for (const CZProcessor* reader : output.entity->GetInputUsers()) linkTo(reader, matches, false);
 
-        // Where an object is and how large is read at the object.
+        // Where an object is, and how large, is read at the object itself.
         ZForEachBoxOwner(*output.entity, [&](const CZObject* object) {
             const auto readsBox = [&](const CZSlot& input) {
                 return input.entity == object && ZIsBoxParam(input.paramId);
@@ -410,7 +410,7 @@ void CZProcessorGraph::EvaluateNodes(IZUniverseMgr* framework, bool subStep) {
 }
 
 bool CZProcessorGraph::Settle(IZUniverseMgr* framework) {
-    // The user's hand is there to move anything.
+    // What the user drags can push anything.
     if (m_allChanged || (m_pending && !m_pending->IsIdle())) return false;
     if (!m_held) EvaluatePending(framework);
 

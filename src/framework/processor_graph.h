@@ -41,7 +41,7 @@ public:
     bool subStep = false;    // runs in the sub-steps of simulations too
     bool connected = false;
     bool slotsChanged = false;  // since it was connected
-    bool reached = false;       // stands among those that a change has reached
+    bool reached = false;       // by a change since the last evaluation
     bool inInteractionSet = false;
     int releaseCount = 0;  // strong predecessors that stand in the order already
     int streamIndex = -1;
@@ -73,11 +73,12 @@ public:
     void Evaluate(IZUniverseMgr* framework) { EvaluateNodes(framework, false); }
     void EvaluateSubStep(IZUniverseMgr* framework) { EvaluateNodes(framework, true); }
     void MarkSubStepNodes();
-    // Names what has been changed from outside. Processors that come or go name themselves.
+    // Tells what has been changed from outside. The graph itself notes which processors come and go.
     void MarkChanged(const CZIOEntity& entity);
     void MarkAllChanged() { m_allChanged = true; }
     bool IsSettled() const;
-    // False when only an evaluation of everything will do, which is left to the caller.
+    // Runs what the changes reach. False when only an evaluation of everything will do, which is left to the
+    // caller.
     bool Settle(IZUniverseMgr* framework);
     // Deletes the interactive processors that have done their work.
     void DeleteTransientProcessors(IZUniverseMgr* framework);
@@ -175,7 +176,8 @@ private:
     bool m_allChanged = true;
 
     CZProcessor* m_pending = nullptr;
-    std::vector<CZProcessor*> m_heldProcessors;  // further idle ones until the next evaluation; null: gone
+    // Idle ones that came while another was pending, until the next evaluation; null where one has gone.
+    std::vector<CZProcessor*> m_furtherEdits;
     bool m_held = false;
     bool m_suspensionApplied = false;
     std::vector<CZPDGNode*> m_poseOwners;  // fed by the pending processor

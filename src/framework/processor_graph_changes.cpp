@@ -3,7 +3,7 @@
 #include "framework/processor_graph.h"
 #include "scene/composite_object.h"
 
-// Where changes reach far, running everything costs less than finding out what to leave.
+// Where changes reach far, running everything costs less than finding out what can be left out.
 void CZProcessorGraph::Reach(const CZProcessor* processor) {
     CZPDGNode* node = processor->GetGraphNode();
     if (!node || node->reached || !processor->IsActive()) return;
@@ -12,15 +12,16 @@ void CZProcessorGraph::Reach(const CZProcessor* processor) {
     if (m_reached.size() > m_order.size() / 4) MarkAllChanged();
 }
 
-// Whoever reads the entity follows it. Whoever writes it does so anew: several writers add up, and each takes
-// what the one before has left.
+// Those who read the entity follow it. Those who write it do so anew: where there are several, each goes on
+// from what the one before has written.
 void CZProcessorGraph::MarkChanged(const CZIOEntity& entity) {
     if (m_allChanged) return;
     for (const CZProcessor* reader : entity.GetInputUsers()) Reach(reader);
     for (const CZProcessor* writer : entity.GetDrivers()) Reach(writer);
     if (entity.IsProcessor()) Reach(static_cast<const CZProcessor*>(&entity));
 
-    // An object tells where it is and how large, and so do the groups around it, without what is hidden.
+    // Where an object is, and how large, is read at the object itself and at the groups around it. These
+    // leave out what is hidden.
     const auto reachAround = [this](const CZObject* object) {
         for (; object; object = object->GetParent())
             for (const CZProcessor* reader : object->GetInputUsers()) Reach(reader);
@@ -42,6 +43,6 @@ void CZProcessorGraph::ForgetChanges() {
 }
 
 bool CZProcessorGraph::IsSettled() const {
-    return !m_allChanged && m_reached.empty() && m_heldProcessors.empty() &&
+    return !m_allChanged && m_reached.empty() && m_furtherEdits.empty() &&
            !(m_pending && m_pending->IsIdle());
 }

@@ -20,15 +20,16 @@ bool WantsUpdate(CZProcessor* processor) {
 
 }  // namespace
 
-// The user's hand goes first. Each edit that came meanwhile then takes its place for a moment.
+// What follows the user's hand goes first. Then each edit that came meanwhile is the pending processor for a
+// moment.
 void CZProcessorGraph::EvaluatePending(IZUniverseMgr* framework) {
     if (m_pending && !m_pending->GetGraphNode()) Manipulate(framework);
-    const auto changePlaces = [this](size_t held) {
-        std::swap(m_pending, m_heldProcessors[held]);
+    const auto changePlaces = [this](size_t edit) {
+        std::swap(m_pending, m_furtherEdits[edit]);
         m_interactionSetValid = false;
         ForgetPoseOwners();
     };
-    for (size_t i = 0; i < m_heldProcessors.size(); ++i) {
+    for (size_t i = 0; i < m_furtherEdits.size(); ++i) {
         changePlaces(i);
         if (m_pending) Manipulate(framework);
         changePlaces(i);
@@ -106,18 +107,15 @@ void CZProcessorGraph::ResumeSuspended() {
 
 void CZProcessorGraph::FindPoseOwners() {
     m_poseOwners.clear();
-    const auto addOwnersFedBy = [this](const CZProcessor* processor) {
-        for (int i = 0, count = processor->GetOutputCount(); i < count; ++i) {
-            const CZIOEntity* entity = processor->GetOutput(i).entity;
-            if (!entity || !entity->IsProcessor()) continue;
-            const auto* owner = static_cast<const CZProcessor*>(entity);
-            CZPDGNode* node = owner->GetGraphNode();
-            if (node && owner->IsActive() && owner->IsPoseOwner() &&
-                std::find(m_poseOwners.begin(), m_poseOwners.end(), node) == m_poseOwners.end())
-                m_poseOwners.push_back(node);
-        }
-    };
-    addOwnersFedBy(m_pending);
+    for (int i = 0, count = m_pending->GetOutputCount(); i < count; ++i) {
+        const CZIOEntity* entity = m_pending->GetOutput(i).entity;
+        if (!entity || !entity->IsProcessor()) continue;
+        const auto* owner = static_cast<const CZProcessor*>(entity);
+        CZPDGNode* node = owner->GetGraphNode();
+        if (node && owner->IsActive() && owner->IsPoseOwner() &&
+            std::find(m_poseOwners.begin(), m_poseOwners.end(), node) == m_poseOwners.end())
+            m_poseOwners.push_back(node);
+    }
     m_poseOwnersValid = true;
 }
 
@@ -201,9 +199,9 @@ void CZProcessorGraph::DeleteTransientProcessors(IZUniverseMgr* framework) {
         RemoveProcessor(pending);
         framework->DeleteProcessor(pending);
     }
-    while (!m_heldProcessors.empty()) {
-        CZProcessor* held = m_heldProcessors.front();
-        m_heldProcessors.erase(m_heldProcessors.begin());
-        if (held) framework->DeleteProcessor(held);
+    while (!m_furtherEdits.empty()) {
+        CZProcessor* edit = m_furtherEdits.front();
+        m_furtherEdits.erase(m_furtherEdits.begin());
+        if (edit) framework->DeleteProcessor(edit);
     }
 }

@@ -176,7 +176,7 @@ void CZProcessorGraph::ForgetManipulation() {
     m_interactionSetValid = false;
     ForgetPoseOwners();
     m_pending = nullptr;
-    m_heldProcessors.clear();
+    m_furtherEdits.clear();
     m_suspensionApplied = false;
     m_held = false;
 }
