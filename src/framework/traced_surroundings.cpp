@@ -90,7 +90,7 @@ void CZTracedSurroundings::DrawFirst(const CZCameraOptions& options, IZGraphPort
 }
 
 void CZTracedSurroundings::DrawOthers(const CZCameraOptions& options, IZGraphPort3D* port,
-                                      CZObjectPasses* passes, CZProcessor* held) const {
+                                      CZObjectPasses* passes, CZProcessor* pending) const {
     {
         CZPortStates states(port);
         DrawTransparent(port, passes, m_others.transparent);
@@ -100,7 +100,7 @@ void CZTracedSurroundings::DrawOthers(const CZCameraOptions& options, IZGraphPor
         MarkVisible(options, *list);
         passes->DrawListSolid(*list);
     }
-    ZDrawInteractiveFeedback(options, port, held);
+    ZDrawInteractiveFeedback(options, port, pending);
     port->SetDepthFunc(kZDepthLess);
 }
 

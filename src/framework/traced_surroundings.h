@@ -21,9 +21,9 @@ public:
     bool IsEmpty() const;
 
     void DrawFirst(const CZCameraOptions& options, IZGraphPort3D* port, CZObjectPasses* passes) const;
-    // held is the processor by which the user moves something, or null.
+    // pending is the processor by which the user moves something, or null.
     void DrawOthers(const CZCameraOptions& options, IZGraphPort3D* port, CZObjectPasses* passes,
-                    CZProcessor* held) const;
+                    CZProcessor* pending) const;
 
 private:
     struct Sorted {

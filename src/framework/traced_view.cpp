@@ -39,7 +39,7 @@ CZTracedView::CZTracedView(CZFramework* framework, CZRTController* tracer, IZGra
       m_options(options),
       m_standIn(standIn),
       m_drawFrame(std::move(drawFrame)),
-      m_held(framework->GetUpdateScheduler()->GetGraph()->GetPendingProcessor()),
+      m_pending(framework->GetUpdateScheduler()->GetGraph()->GetPendingProcessor()),
       m_isMoving(framework->GetEventDispatcher()->HasManipulatedStateChanged(&m_cameraMoved)),
       m_manipulatorState(framework->GetEventDispatcher()->GetManipulatorState()) {}
 
@@ -107,7 +107,7 @@ int CZTracedView::Draw(bool isFirst) {
     const bool showsUnfinished = m_world->GetRenderSettings().m_showUnfinished;
     const int state = m_tracer->GetState();
 
-    // Show the traced picture, unless it is of another scene or another place.
+    // Show the traced picture, unless it is an old one or shows the scene from elsewhere.
     const CZImageBuffer* image = m_tracer->GetImage();
     if (image && !isFirst && !m_cameraMoved && (showsUnfinished || m_tracer->IsImageValid())) {
         const bool isSettled = state == kZRTStateFinished || state > kZRTStateMainSamples;
@@ -140,7 +140,7 @@ bool CZTracedView::DrawStandIn() {
     m_drawFrame([&](CZObjectPasses* passes) {
         surroundings.DrawFirst(*m_options, m_port, passes);
         KeepStandIn();
-        surroundings.DrawOthers(*m_options, m_port, passes, m_held);
+        surroundings.DrawOthers(*m_options, m_port, passes, m_pending);
     });
     camera->SetViewMode(viewMode);
     return true;
@@ -153,11 +153,11 @@ void CZTracedView::DrawOver(int width, int height, const uint8_t* pixels, bool k
     surroundings.AddOthers(*m_options, *m_world);
     m_drawFrame([&](CZObjectPasses* passes) {
         ZShowPicture(m_port, width, height, pixels, kZPixelRGB);
-        if (!surroundings.IsEmpty() || m_held) ZDrawDepthOnly(*m_options, m_port, *m_world);
+        if (!surroundings.IsEmpty() || m_pending) ZDrawDepthOnly(*m_options, m_port, *m_world);
         m_port->DisableDepthWrite();
         surroundings.DrawFirst(*m_options, m_port, passes);
         if (keeps) KeepStandIn();
-        surroundings.DrawOthers(*m_options, m_port, passes, m_held);
+        surroundings.DrawOthers(*m_options, m_port, passes, m_pending);
         m_port->EnableDepthWrite();
     });
 }

@@ -52,8 +52,8 @@ private:
     CZCameraOptions* m_options;
     CZStandInPicture* m_standIn;
     FrameDrawer m_drawFrame;
-    CZProcessor* m_held;  // by which the user moves something, or null
+    CZProcessor* m_pending;  // by which the user moves something, or null
     bool m_cameraMoved = false;
-    bool m_isMoving;
+    bool m_isMoving;  // the user moves the camera or an object
     int m_manipulatorState;
 };

@@ -157,10 +157,11 @@ void CZViewer3D::ClearDisplayFlags(unsigned mask) {
 }
 
 void CZViewer3D::ToggleDisplayFlags(unsigned mask) {
-    if (!GetCamera()) return;
-    unsigned flags = GetCamera()->GetDisplayOptions().displayFlags;
-    GetCamera()->SetDisplayFlag(mask & ~flags, true);
-    GetCamera()->SetDisplayFlag(mask & flags, false);
+    CZCamera* camera = GetCamera();
+    if (!camera) return;
+    const unsigned flags = camera->GetDisplayOptions().displayFlags;
+    camera->SetDisplayFlag(mask & ~flags, true);
+    camera->SetDisplayFlag(mask & flags, false);
 }
 
 void CZViewer3D::EnableClipBox() {

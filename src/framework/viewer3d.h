@@ -165,7 +165,7 @@ private:
                    const std::function<void(CZObjectPasses*)>& drawContents);
     void ApplyCamera();
     void DrawContents(CZCameraOptions* options, CZObjectPasses* passes);
-    CZProcessor* GetHeldProcessor() const;  // by which the user moves something, or null
+    CZProcessor* GetPendingProcessor() const;  // by which the user moves something, or null
     const CZSelectionSensor* GetRubberBand(const CZCameraOptions& options) const;  // null while none is shown
 
     // What the surface shows in the end. The stamp of the picture spares working it out; 0 when it isn't
@@ -175,7 +175,7 @@ private:
     void PaintStillMultisample(CZCameraOptions* options);
     void KeepStillImage(uint64_t stamp, int quality);
     int RenderStill(CZCameraOptions* options, bool fresh, int quality);
-    CZTracedView GetTracedView();
+    CZTracedView MakeTracedView();  // for one frame
     void PaintTraced();
 
     bool m_activeMark = false;

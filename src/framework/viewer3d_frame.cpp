@@ -33,7 +33,8 @@ CZClipBox* GetActiveClipBox(const CZCamera& camera) {
 // ---- Who asks for a frame
 
 bool CZViewer3D::IsUpToDate() {
-    if (!GetCamera() || m_frameStamp == 0 || GetCamera()->GetViewMode() != m_lastDrawnViewMode ||
+    const CZCamera* camera = GetCamera();
+    if (!camera || m_frameStamp == 0 || camera->GetViewMode() != m_lastDrawnViewMode ||
         WantsStillImage() != m_isStillFrame)
         return false;
     const uint64_t stamp = GetPictureStamp();
@@ -41,7 +42,7 @@ bool CZViewer3D::IsUpToDate() {
         m_nextStamp = stamp;
         return false;
     }
-    return !IsRayTracing() || GetTracedView().IsFinished();
+    return !IsRayTracing() || MakeTracedView().IsFinished();
 }
 
 void CZViewer3D::RenderFrame(bool hasTimeline, bool inTimeline, int invalidation) {
@@ -51,7 +52,7 @@ void CZViewer3D::RenderFrame(bool hasTimeline, bool inTimeline, int invalidation
     if (m_attachState == kZAttachedWindowless) {
         if (ZFailed(m_port->MakeCurrent())) return;
         if (IsRayTracing()) {
-            GetTracedView().Step();
+            MakeTracedView().Step();
             PaintTraced();
         } else {
             DrawScene(options, true, stamp);
@@ -60,7 +61,7 @@ void CZViewer3D::RenderFrame(bool hasTimeline, bool inTimeline, int invalidation
     } else if (m_attachState == kZAttachedWindowed) {
         // The window draws when it is told to paint. Say what, and let the ray tracer go on.
         UpdateClipRect();
-        if (IsRayTracing()) GetTracedView().Step();
+        if (IsRayTracing()) MakeTracedView().Step();
         NotifyOwner(options, invalidation);
     }
 }
@@ -69,10 +70,11 @@ void CZViewer3D::Paint(bool hasTimeline, bool inTimeline, const CZRect* updateRe
     if (!IsReadyToDraw()) return;
     CZCameraOptions* options = PrepareOptions(hasTimeline, inTimeline, 0);
     if (!m_port || ZFailed(m_port->MakeCurrent())) return;
+    CZCamera* camera = GetCamera();
     m_isStillFrame = WantsStillImage();
     if (m_isStillFrame) {
         m_port->SupportsMultisample() ? PaintStillMultisample(options)
-                                      : AccumulateStill(options, GetCamera()->GetAccumulationLevel(), true);
+                                      : AccumulateStill(options, camera->GetAccumulationLevel(), true);
         return;
     }
 
@@ -82,10 +84,10 @@ void CZViewer3D::Paint(bool hasTimeline, bool inTimeline, const CZRect* updateRe
         return;
     }
     InvalidateAccumulation();
-    if (m_fade.Paint(m_port, GetCamera(), [&] { DrawScene(options, false); })) {
-        m_lastDrawnViewMode = GetCamera()->GetViewMode();
+    if (m_fade.Paint(m_port, camera, [&] { DrawScene(options, false); })) {
+        m_lastDrawnViewMode = camera->GetViewMode();
     } else {
-        m_fade.Settle(GetCamera()->GetViewMode());
+        m_fade.Settle(camera->GetViewMode());
         DrawScene(options, true);
     }
 }
@@ -95,11 +97,12 @@ void CZViewer3D::PresentToDC(HDC dc, int targetHeight, const CZRect& targetRect)
 }
 
 bool CZViewer3D::IsRefining() const {
-    if (!GetCamera()) return false;
+    const CZCamera* camera = GetCamera();
+    if (!camera) return false;
     if (m_fade.IsRunning()) return true;
-    if (!GetCamera()->IsInWorld()) return false;
-    int quality = GetCamera()->GetAccumulationLevel();
-    return IsRayTracing() || (GetCamera()->GetAntialiasingMode() == kZCameraSmoothStill && quality != 0 &&
+    if (!camera->IsInWorld()) return false;
+    const int quality = camera->GetAccumulationLevel();
+    return IsRayTracing() || (camera->GetAntialiasingMode() == kZCameraSmoothStill && quality != 0 &&
                               !m_stillImage.IsSmooth(quality));
 }
 
@@ -108,18 +111,18 @@ uint64_t CZViewer3D::GetPictureStamp() {
     const CZCameraOptions& options = GetCamera()->GetDisplayOptions();
     const bool isLive = options.HasDisplayFlag(kZDisplayStatistics) ||
                         options.HasDisplayFlag(kZDisplayLoading) || GetRubberBand(options) ||
-                        GetHeldProcessor() || m_framework->IsTimelineMode() ||
+                        GetPendingProcessor() || m_framework->IsTimelineMode() ||
                         m_universe->GetWorldCount() != 1;
     return isLive ? ++m_livePictures : ZGetSceneStamp(GetCurrentWorld(), *GetCamera());
 }
 
 // A scene that stands still is worth a smooth picture in its window.
 bool CZViewer3D::WantsStillImage() const {
+    const CZCamera& camera = *GetCamera();
     bool isMoving = m_framework->GetUpdateScheduler()->IsAutoClock() && m_clock && m_clock->IsRunning();
-    return m_attachState == kZAttachedWindowed && !isMoving && GetCamera()->IsInWorld() && !IsRayTracing() &&
-           GetCamera()->GetViewMode() == m_fade.GetSettledMode() &&
-           GetCamera()->GetAntialiasingMode() == kZCameraSmoothStill &&
-           GetCamera()->GetAccumulationLevel() != 0;
+    return m_attachState == kZAttachedWindowed && !isMoving && camera.IsInWorld() && !IsRayTracing() &&
+           camera.GetViewMode() == m_fade.GetSettledMode() &&
+           camera.GetAntialiasingMode() == kZCameraSmoothStill && camera.GetAccumulationLevel() != 0;
 }
 
 // Whether there is one as smooth as that, which shows the scene as it is. An old one is dropped.
@@ -134,16 +137,17 @@ bool CZViewer3D::HasStillImage(int quality) {
 
 // The port's clip rectangle is what has to be painted again.
 void CZViewer3D::UpdateClipRect() {
-    CZClipBox* clipBox = GetActiveClipBox(*GetCamera());
+    CZCamera& camera = *GetCamera();
+    CZClipBox* clipBox = GetActiveClipBox(camera);
     if (clipBox && !ZFailed(m_port->MakeCurrent())) {
         ApplyCamera();
         ClipToBox(clipBox);
-        GetCamera()->RestoreProjection(m_port);
+        camera.RestoreProjection(m_port);
         return;
     }
 
-    const bool isFinished = GetCamera()->GetViewMode() == m_lastDrawnViewMode && WantsStillImage() &&
-                            HasStillImage(GetCamera()->GetAccumulationLevel());
+    const bool isFinished = camera.GetViewMode() == m_lastDrawnViewMode && WantsStillImage() &&
+                            HasStillImage(camera.GetAccumulationLevel());
     if (isFinished) {
         m_port->SetClipRect({});
     } else {
@@ -186,16 +190,17 @@ bool CZViewer3D::DrawsBesideClipBox(const CZCameraOptions& options) const {
 void CZViewer3D::DrawFrame(CZCameraOptions* options, bool withOverlay, bool swap,
                            const std::function<void(CZObjectPasses*)>& drawContents) {
     // Look through the camera.
+    CZCamera* camera = GetCamera();
     m_frameStamp = 0;
     m_viewerSet->SetRenderingViewer(this);
     ApplyCamera();
     if (m_attachState == kZAttachedWindowless) {
-        CZClipBox* clipBox = GetActiveClipBox(*GetCamera());
+        CZClipBox* clipBox = GetActiveClipBox(*camera);
         clipBox ? ClipToBox(clipBox) : m_port->ResetClipRect();
     }
 
     // Begin with the background.
-    const CZColor& background = GetCamera()->GetBackgroundColor();
+    const CZColor& background = camera->GetBackgroundColor();
     m_viewerSet->UpdateContrastMaterial(background);
     m_port->SetClearColor(background.r, background.g, background.b);
     const bool isSmooth = m_port->GetAntialiasMode() == kZAntialiasOffscreen;
@@ -209,10 +214,10 @@ void CZViewer3D::DrawFrame(CZCameraOptions* options, bool withOverlay, bool swap
         m_lights.SendLights(m_port);
     }
     m_port->SetSmoothShading(true);
-    ZShowClipBox(GetCamera(), options->HasDisplayFlag(kZDisplayClipBox));
+    ZShowClipBox(camera, options->HasDisplayFlag(kZDisplayClipBox));
     CZObjectPasses passes(*m_viewerSet, *options, m_port, &m_objectLists);
     drawContents(&passes);
-    ZShowClipBox(GetCamera(), true);
+    ZShowClipBox(camera, true);
     m_port->PopMatrix();
     if (lit) {
         m_port->SetLighting(false);
@@ -223,14 +228,15 @@ void CZViewer3D::DrawFrame(CZCameraOptions* options, bool withOverlay, bool swap
     // Lay the texts over them, and end.
     if (withOverlay) DrawOverlay(options);
     m_port->EndFrame(swap);
-    GetCamera()->RestoreProjection(m_port);
+    camera->RestoreProjection(m_port);
     m_viewerSet->SetRenderingViewer(nullptr);
 }
 
 void CZViewer3D::ApplyCamera() {
-    GetCamera()->ApplyProjection(m_port, true);
+    CZCamera* camera = GetCamera();
+    camera->ApplyProjection(m_port, true);
     m_port->LoadIdentity();
-    GetCamera()->ApplyViewRotation(m_port);
+    camera->ApplyViewRotation(m_port);
 }
 
 void CZViewer3D::DrawContents(CZCameraOptions* options, CZObjectPasses* passes) {
@@ -246,11 +252,11 @@ void CZViewer3D::DrawContents(CZCameraOptions* options, CZObjectPasses* passes) 
     } else {
         passes->DrawImmediate(world->GetObjects());
     }
-    if (!options->noOverlay) ZDrawInteractiveFeedback(*options, m_port, GetHeldProcessor());
+    if (!options->noOverlay) ZDrawInteractiveFeedback(*options, m_port, GetPendingProcessor());
     if (m_hook && m_activeMark && options->inTimeline) m_hook->Draw(options, m_port);
 }
 
-CZProcessor* CZViewer3D::GetHeldProcessor() const {
+CZProcessor* CZViewer3D::GetPendingProcessor() const {
     return m_framework->GetUpdateScheduler()->GetGraph()->GetPendingProcessor();
 }
 
@@ -335,21 +341,22 @@ void CZViewer3D::KeepStillImage(uint64_t stamp, int quality) {
 
 // ---- Ray tracing
 
-CZTracedView CZViewer3D::GetTracedView() {
-    CZCameraOptions* options = GetCamera()->GetDisplaySettings();
-    const auto drawFrame = [this, options](const auto& drawContents) {
-        const int antialiasing = GetCamera()->GetAntialiasingMode();
-        GetCamera()->SetAntialiasingMode(kZCameraSmoothEdges);
+CZTracedView CZViewer3D::MakeTracedView() {
+    CZCamera* camera = GetCamera();
+    CZCameraOptions* options = camera->GetDisplaySettings();
+    const auto drawFrame = [this, camera, options](const auto& drawContents) {
+        const int antialiasing = camera->GetAntialiasingMode();
+        camera->SetAntialiasingMode(kZCameraSmoothEdges);
         DrawFrame(options, options->HasDisplayFlag(kZDisplayStatistics) || GetRubberBand(*options), false,
                   drawContents);
-        GetCamera()->SetAntialiasingMode(antialiasing);
+        camera->SetAntialiasingMode(antialiasing);
     };
     return {m_framework, m_viewerSet->GetOrCreateRTController(this), m_port, options, &m_standIn, drawFrame};
 }
 
 void CZViewer3D::PaintTraced() {
     const uint64_t stamp = GetPictureStamp();
-    const int status = GetTracedView().Paint(m_lastDrawnViewMode != kZViewRayTraced);
+    const int status = MakeTracedView().Paint(m_lastDrawnViewMode != kZViewRayTraced);
     m_lastDrawnViewMode = kZViewRayTraced;
     m_frameStamp = status == kZDone ? stamp : 0;  // only a finished picture spares the next frames
 }
@@ -357,7 +364,7 @@ void CZViewer3D::PaintTraced() {
 void CZViewer3D::PrepareRayTracingMode() {
     if (!IsReadyToDraw() || !m_port || !GetCamera()->IsInWorld() || IsRayTracing()) return;
     PrepareOptions(m_framework->HasTimeline(), m_framework->IsTimelineMode(), 0);
-    GetTracedView().DrawStandIn();
+    MakeTracedView().DrawStandIn();
 }
 
 // ---- Pictures of it
@@ -384,7 +391,7 @@ int CZViewer3D::RenderStill(CZCameraOptions* options, bool fresh, int quality) {
 
     std::optional<CZTracedView> traced;
     if (IsRayTracing()) {
-        traced = GetTracedView();
+        traced = MakeTracedView();
         const int status = traced->Finish(!IsOffscreen());
         if (ZFailed(status)) return status;
         if (status != kZDone) return kZFailed;
