@@ -75,7 +75,7 @@ bool CZDownloadQueue::Process() {
     if (m_web->GetHost()) m_web->GetHost()->OnFrameTick();
     if (m_processing || m_page.isHeld || !m_web->GetHost()) return HasWaitingRequest();
     TellWhenEmpty();  // a request may have been withdrawn
-    return StartWaiting(GetLastSerialId()) || HasWaitingRequest();
+    return StartRequests(GetLastSerialId()) || HasWaitingRequest();
 }
 
 int CZDownloadQueue::GetLastSerialId() const {
@@ -86,7 +86,7 @@ int CZDownloadQueue::GetLastSerialId() const {
 
 // A download can end within its start, and a page that then asks for the next one, or for the same again, has
 // to wait for the next tick: a pass must come to an end.
-bool CZDownloadQueue::StartWaiting(int lastSerialId) {
+bool CZDownloadQueue::StartRequests(int lastSerialId) {
     if (m_processing || m_page.isHeld) return false;
     m_processing = true;
     bool startedAny = false;
@@ -179,7 +179,7 @@ void CZDownloadQueue::OnRequestFinished(CZDownloadRequest* request, int status) 
     TellEnd(finished, status);
 
     // What has waited for the end of this one needn't wait for the next tick as well.
-    if (!m_processing) m_web->RunAfterCall([this, lastSerialId] { StartWaiting(lastSerialId); });
+    if (!m_processing) m_web->RunAfterCall([this, lastSerialId] { StartRequests(lastSerialId); });
 }
 
 void CZDownloadQueue::CancelRequest(CZDownloadRequest* request) {

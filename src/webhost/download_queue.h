@@ -47,8 +47,8 @@ public:
     // the requests that nobody waits for any more.
     int Withdraw(IZDownloadRequester* requester, bool cancel);
 
-    // Reports of the page host, the first with every piece that arrives. Requests that aren't queued are
-    // passed over.
+    // Reports of the page host; OnRequestStart comes with every piece that arrives. Requests that aren't
+    // queued are passed over.
     int OnRequestStart(CZDownloadRequest* request, float fraction);
     void OnRequestDataInFile(CZDownloadRequest* request, const char* path);
     void OnRequestFinished(CZDownloadRequest* request, int status);
@@ -62,8 +62,8 @@ private:
 
     void Insert(Request request);
     int GetLastSerialId() const;
-    // Requests that were made after the given serial id wait. Answers whether one was started.
-    bool StartWaiting(int lastSerialId);
+    // Leaves out those that were made after the given serial id. Answers whether one was started.
+    bool StartRequests(int lastSerialId);
     CZDownloadRequest* FindNextToStart(int lastSerialId) const;
     bool IsQueued(const CZDownloadRequest* request) const;
     // False when it isn't there.
