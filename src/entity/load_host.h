@@ -118,7 +118,7 @@ public:
 
     // The frame loop.
     virtual void ForceUpdate() = 0;
-    // Only what follows the things that have changed since the last update.
+    // Runs only what follows the changes since the last update.
     virtual void FinishUpdate() = 0;
     virtual void PauseViewers() = 0;
     virtual void ResumeViewers() = 0;

@@ -66,13 +66,13 @@ public:
     void OnPriorityChanged(CZProcessor* processor);
     void OnActiveCountChanged(CZProcessor* processor, bool on);
     void ForceUpdate(bool reapplyAll);
-    // The next tick runs all processors, whether the clock moves or not. Who says what has changed spares
-    // those who ask before that tick the rest.
+    // Has the next tick run all processors, whether the clock moves or not. Name what has changed where it is
+    // known: FinishUpdate then runs only what follows that.
     void RequestUpdate();
     void RequestUpdate(const CZIOEntity& changed);
-    // For those who look at the scene between two ticks: what follows the things that have changed since the
-    // last update does so now. Whoever hears of the ends of animations does so in the next tick: that can
-    // run functions of the page.
+    // For whoever looks at the scene between two ticks: runs now what follows the changes since the last
+    // update. The ends of animations are told in the next tick all the same, for that can run functions of
+    // the page.
     void FinishUpdate();
     void RunProcessors() override;
 
