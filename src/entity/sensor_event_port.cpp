@@ -126,7 +126,8 @@ bool CZSensorEventPort::FireTrigger(CZActionTrigger* trigger, bool state, float 
             break;
     }
 
-    // What comes late takes its turn among all that was due meanwhile, which may decide whether it counts.
+    // What comes late takes its turn among all that was due meanwhile. Whether the action takes it is known
+    // only then: OnLateFiring tells.
     if (late > 0 && manager) {
         manager->AddDelayedTrigger(trigger, activate, trigger->GetDelay() - late);
         return trigger->GetDelay() > late;

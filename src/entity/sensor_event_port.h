@@ -52,7 +52,8 @@ public:
     int FindTrigger(const CZActionTrigger* trigger) const override;
     void RemoveTrigger(CZActionTrigger* trigger) override;
     bool IsSensorEvent() const override { return true; }
-    void OnLateFiring() override { m_lastState = true; }  // only moments of time come late: true events
+    // Only moments of time come late, and these are true events.
+    void OnLateFiring() override { m_lastState = true; }
     int GetEventIndex() const override;
     CZSensor* GetSensor() const override { return m_sensor; }
     CZCompositeAction* GetCompositeAction() const override { return nullptr; }

@@ -14,7 +14,7 @@ public:
     virtual int GetEventIndex() const = 0;                      // 0 for a composite action
     virtual CZSensor* GetSensor() const = 0;                    // null for a composite action
     virtual CZCompositeAction* GetCompositeAction() const = 0;  // null for an event
-    // A firing that came late has taken effect, when its turn came.
+    // A firing that came late has had its turn, and the action has taken it.
     virtual void OnLateFiring() {}
 
 protected:

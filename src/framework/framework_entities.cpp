@@ -210,7 +210,7 @@ void CZFramework::AddProcessorToWorld(CZProcessor* processor, int worldIndex, bo
     if (processor->IsKindOf(kZClassAnimDriver)) m_animationMgr->AddDriver(processor);
     m_eventDispatcher->AddManipRecords(processor);
 
-    // A stored order brings along what the rest would work out.
+    // While the graph is frozen, a stored order follows, which knows all this.
     if (!m_scheduler->IsGraphFrozen()) OnProcessorJoined(processor);
 }
 

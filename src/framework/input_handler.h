@@ -78,7 +78,8 @@ public:
 
 private:
     struct UniverseEventInfo;
-    // What a handler hears of, which is only compared and null for all, and its number among all handlers.
+    // The entity whose events a handler hears, null for all of them (it is only compared), and the handler's
+    // number in the order in which they came.
     using UniverseEventPlace = std::pair<const CZEntity*, unsigned>;
     void NotifyHandlers(const CZEntity* place, const CZEntityAddr& entity);
 

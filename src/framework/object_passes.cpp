@@ -21,8 +21,8 @@ enum EZObjectClass : int {
     kTransparent,
     kTooTransparent,  // can't be seen any more
     kNotAShape,
-    kBackText,  // on the screen, as the next one
-    kFrontText,
+    kBackText,   // on the screen, behind what shines through
+    kFrontText,  // on the screen, in front of everything
 };
 
 namespace {

@@ -11,7 +11,7 @@ namespace {
 
 constexpr int kStripPixels = 1 << 23;  // what is drawn at once
 
-// Whether there is memory for a picture. A lack that shows only later can end the program.
+// Whether there is memory for a picture. Where it runs out later, that can end the program.
 bool HasMemory(int width, int height, bool isTraced) {
     // The picture and its copy, what OpenGL needs for a strip, and the ray tracer for the whole.
     const int64_t pixels = int64_t(std::max(width, 0)) * std::max(height, 0);

@@ -150,8 +150,7 @@ void CZProcessorGraph::RemoveProcessor(CZProcessor* processor) {
         m_pending = nullptr;
         m_held = false;
     }
-    std::replace(m_furtherEdits.begin(), m_furtherEdits.end(), processor,
-                 static_cast<CZProcessor*>(nullptr));
+    std::replace(m_furtherEdits.begin(), m_furtherEdits.end(), processor, static_cast<CZProcessor*>(nullptr));
     if (!m_deferred.empty())
         std::erase_if(m_deferred,
                       [processor](const Deferred& entry) { return entry.processor == processor; });
@@ -258,7 +257,7 @@ void CZProcessorGraph::LinkWriters(CZPDGNode* node) {
                         Link(writer->GetGraphNode(), node, writer->GetPriorityFor(j), priority,
                              input.entity != slot.entity);
             };
-            // A processor that others feed reads itself: they may have been linked before it.
+            // A processor that others feed names itself as an input: link those that came before it.
             if (input.entity->IsProcessor() && input.entity != reader)
                 linkFrom(static_cast<CZProcessor*>(input.entity));
             else

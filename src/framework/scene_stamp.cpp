@@ -45,7 +45,7 @@ private:
     uint64_t m_value = 0;
 };
 
-// The values, since slight changes aren't counted for good.
+// The values, since the change count of a pose is taken back when it has hardly moved.
 void AddPose(const CZFullKS* state, Stamp* stamp) {
     if (!state) return;
     const CZQuat& turn = state->GetQuaternion();
@@ -54,7 +54,7 @@ void AddPose(const CZFullKS* state, Stamp* stamp) {
     stamp->Add(state->GetScale());
 }
 
-// For what changes without counting it. Every value has one form that isn't zero.
+// For entities that don't count their changes. Each value is read in every form: one of them holds it.
 void AddParams(CZEntity* entity, int first, int last, Stamp* stamp) {
     for (int id = first; id <= last; ++id) {
         CZParamValue value;
@@ -97,7 +97,7 @@ void AddMaterial(CZMaterial* material, Stamp* stamp) {
     stamp->Add(material);
     if (!material) return;
     stamp->Add(int(material->GetRevision()));
-    // These change without counting it; the first two by the gloss.
+    // The revision doesn't count these; the first two follow from the gloss.
     stamp->Add(material->GetRoughness());
     stamp->Add(material->GetReflectionLevel());
     stamp->Add(material->DrawsSilhouette() + 2 * material->DrawsJointPoints());

@@ -69,7 +69,7 @@ int CZTracedView::Sync() {
     m_port->GetPortRect(&surface);
     m_tracer->SetViewProperties(surface.width, surface.height, m_options->camera);
 
-    // What OpenGL has drawn goes with the traced picture, unless it would draw nothing in its place.
+    // The stand-in is as old as a discarded picture. It stays only where OpenGL would draw no new one.
     bool isDiscarded = false;
     if (m_tracer->SyncWithScene(&isDiscarded) && isDiscarded && !ShowsNothing(m_options->worldViewMode))
         m_standIn->pixels.clear();

@@ -125,7 +125,7 @@ bool CZViewer3D::WantsStillImage() const {
            camera.GetAntialiasingMode() == kZCameraSmoothStill && camera.GetAccumulationLevel() != 0;
 }
 
-// Whether there is one as smooth as that, which shows the scene as it is. An old one is dropped.
+// Whether there is a still image of this quality that shows the scene as it is. An old one is dropped.
 bool CZViewer3D::HasStillImage(int quality) {
     if (quality == 0 || !m_stillImage.IsSmooth(quality)) return false;
     if (m_stillImage.stamp == GetPictureStamp()) return true;

@@ -241,7 +241,7 @@ private:
     CZReleaseQueue m_indexBufferQueue;
 
     std::vector<CZCamera*> m_sceneCameras;
-    std::vector<std::unique_ptr<CZEntityAddr>> m_privateCameras;  // of no scene, that viewers have shown
+    std::vector<std::unique_ptr<CZEntityAddr>> m_privateCameras;  // of programs, for their own views
     // These live in the world that was current when they were made, and go with it.
     CZEntityAddr m_measurementCamera;
     CZEntityAddr m_multiLayerCamera;

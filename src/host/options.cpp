@@ -26,7 +26,7 @@ const char kZHostUsage[] =
 namespace {
 
 std::string ToFileAddress(const std::string& path) {
-    // What would mean something in an address is escaped.
+    // Characters that have a meaning in addresses are escaped.
     std::string address = "file://";
     for (const char c : std::filesystem::absolute(path).lexically_normal().string()) {
         if (isalnum(uint8_t(c)) || std::string_view("/-._~").find(c) != std::string_view::npos) {

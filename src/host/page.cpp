@@ -366,7 +366,7 @@ private:
 
 bool CZPage::SavePicture(const std::string& path) {
     const HWND window = GetControlWindow();
-    // Things stand where they were put since the last frame, and the ray tracer has begun anew.
+    // Show things where they were put since the last frame, and have the ray tracer begin anew.
     Call("SetWebParam", {"ZFunctionForceFullUpdateAndRedrawWithDeltaRealTime", "0"}, nullptr);
     InvalidateRect(window, nullptr, false);
     SendMessage(window, WM_PAINT, 0, 0);

@@ -37,8 +37,8 @@ public:
     HRESULT Deactivate();
     // Takes the control out of the page.
     void Remove();
-    // The same. The last page also waits for the end of all downloads, and answers whether nothing of any
-    // control is left. In the middle of a call from the control, such as a script, something is.
+    // The same. The last page that is closed also waits for the end of all downloads. False when something of
+    // a control is still in use then, as in the middle of a call from it, such as a script.
     bool Close();
     IOleObject* GetControl() const { return m_control.Get(); }
     bool IsClosedByUser() const { return m_closedByUser; }

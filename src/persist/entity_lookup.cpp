@@ -17,7 +17,7 @@ CZEntity* CZInterfacePersister::FindEntity(int worldId, int kind, int serial) co
     if (!m_framework) return nullptr;
     if (worldId == kZClockWorldId && kind == kZKindProcessor && serial == 0) return m_framework->GetClock();
 
-    // A world that will be dissolved is stood for by the one that takes its contents.
+    // Where the loaded world will be dissolved, the one that takes its contents stands for it.
     if (kind == kZKindWorld) {
         if (m_loadMode == kZLoadMerge || m_loadMode == kZLoadAttach)
             return m_framework->GetUniverse()->GetCurrentWorld();

@@ -44,8 +44,8 @@ public:
 private:
     struct Value {
         CZString text;       // as the page has read it
-        CZParamValue value;  // more than that tells
-        CZParamValue set;    // by the page since then
+        CZParamValue value;  // for which that stood, to the last digit
+        CZParamValue set;    // what the page has set since then
     };
     struct Notes {
         CZEntityAddr entity;

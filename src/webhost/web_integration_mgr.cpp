@@ -155,7 +155,8 @@ static bool GetBatchValue(const CZJsonObject& item, CZString* value) {
     double number = 0;
     bool flag = false;
     if (item.GetString("value", value) == kZJsonFound) {
-        // The description of a material is full of them. Other escapes stay: paths have single backslashes.
+        // Quotes come escaped; the description of a material is full of them. Other escapes stay, for paths
+        // have single backslashes.
         value->ReplaceAll("\\\"", "\"");
         return true;
     }
@@ -201,7 +202,7 @@ int CZWebIntegrationMgr::ExecBatchItem(const char* text, std::string* answer) {
     int status = kZBadArguments;
     if (isCommand && command.EqualsText("SetWebParamValue")) {
         if (GetBatchValue(item, &value)) status = SetWebParam(name.c_str(), value.c_str());
-        // What takes no text "true" can still be a switch, which knows Yes and No.
+        // A switch refuses the texts "true" and "false": it knows Yes and No.
         bool flag = false;
         if (ZFailed(m_lastStatus) && item.GetBool("value", &flag) == kZJsonFound)
             status = SetWebParam(name.c_str(), flag ? "Yes" : "No");

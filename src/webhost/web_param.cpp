@@ -56,8 +56,8 @@ static void DriveTo(CZFullKS* state, int paramId, const CZParamValue& value, CZF
     framework->FinishUpdate();
 }
 
-// A place is kept in relation to the group, a constraint takes over where things are, and actions can start
-// from there. Everything else only has values.
+// Whether it matters where things are when a parameter of the entity is set: a place is kept in relation to
+// its group, a constraint takes over the present relation, and an action can start from there.
 static bool GoesByPlaces(const CZEntity* entity) {
     return entity && (entity->IsProcessor() || entity->IsAction() || entity->IsKindOf(kZClassFullKS));
 }
@@ -77,7 +77,7 @@ int CZWebParam::SetValue(const char* text, CZFramework* framework, CZReplacedVal
     // Setting it can run a function of the page, which may delete the entity.
     const CZEntityAddr target(entity);
     entity->SetParamAt(paramId, GetElement(), value);
-    // What follows it may do so although the clock rests. An action can have changed anything.
+    // Have what follows it do so even while the clock rests. An action can have changed anything.
     const auto* changed = ZCastTo<CZIOEntity>(target.GetEntity());
     if (changed && !changed->IsAction())
         framework->GetUpdateScheduler()->RequestUpdate(*changed);
