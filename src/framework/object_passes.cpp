@@ -27,12 +27,11 @@ enum EZObjectClass : int {
 
 namespace {
 
-constexpr float kBarelyTransparent = 0.01f;
 constexpr float kBarelyVisible = 0.99f;
 constexpr float kMostOnPrints = 0.5f;
 
 EZObjectClass ClassifyTransparency(float most, float least) {
-    if (most < kBarelyTransparent) return kOpaque;
+    if (most < kZBarelyTransparent) return kOpaque;
     return least > kBarelyVisible ? kTooTransparent : kTransparent;
 }
 
@@ -327,7 +326,7 @@ bool CZObjectPasses::IsInEdgePass(CZObject* object, const CZMaterial* material) 
     int viewMode = m_camera->GetViewMode();
     bool isShaded = viewMode == kZViewShaded || (viewMode == kZViewByMaterial && material &&
                                                  material->GetLightingModel() == kZModelShaded);
-    return !isShaded || !material || material->GetMaxTransparency(transparency) < kBarelyTransparent;
+    return !isShaded || !material || material->GetMaxTransparency(transparency) < kZBarelyTransparent;
 }
 
 void CZObjectPasses::DrawTransparent(const CZObjectPtrFArray& objects) {

@@ -12,13 +12,11 @@
 
 namespace {
 
-constexpr float kBarelyTransparent = 0.01f;
-
 bool IsTransparent(const CZCameraOptions& options, CZObject* object) {
     if (object->IsImageObject()) return static_cast<CZImageObject*>(object)->IsTransparent();
     const CZMaterial* material = ZGetObjectMaterial(options, object);
     float transparency = object->GetEffectiveTransparency();
-    return (material ? material->GetMaxTransparency(transparency) : transparency) >= kBarelyTransparent;
+    return (material ? material->GetMaxTransparency(transparency) : transparency) >= kZBarelyTransparent;
 }
 
 void MarkVisible(const CZCameraOptions& options, const CZObjectPtrFArray& list) {

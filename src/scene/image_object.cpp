@@ -53,7 +53,8 @@ void CZImageObject::DetachImage() {
 }
 
 bool CZImageObject::IsTransparent() const {
-    return m_image && ZPixelTypeHasAlpha(m_image->GetPixelType()) && 1 - m_image->GetMinAlpha() >= 0.01f;
+    return m_image && ZPixelTypeHasAlpha(m_image->GetPixelType()) &&
+           1 - m_image->GetMinAlpha() >= kZBarelyTransparent;
 }
 
 // ---- Where the picture is

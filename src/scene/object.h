@@ -224,6 +224,9 @@ std::array<CZIOEntity*, 2> ZGetBoxSources(const CZEntity* entity, int paramId);
 // The other way round: the objects whose box follows a state or a geometry.
 void ZForEachBoxOwner(const CZIOEntity& source, const std::function<void(const CZObject*)>& visit);
 
+// What is less transparent than this is drawn as if it were opaque.
+constexpr float kZBarelyTransparent = 0.01f;
+
 // Gives an object its own transparency, 0 opaque to 1 invisible. One that it inherits stays in force.
 void ZSetObjectTransparency(CZObject* object, float value);
 
