@@ -209,6 +209,8 @@ TEST_F(InputHandler, EndsDragsWhereTheButtonComesUp) {
     const CZFullKS* quad = m_quad->GetKS();
     Send(WM_LBUTTONDOWN, MK_LBUTTON, 32, 24);
     Send(WM_MOUSEMOVE, MK_LBUTTON, 34, 24);
+    Send(WM_KEYDOWN, 'A', 0, 0);
+    EXPECT_TRUE(Near(quad->GetPosition(), {2, 0, 0}, 1e-3f)) << "where the key finds it";
     Send(WM_LBUTTONUP, 0, 37, 20);
     EXPECT_TRUE(Near(quad->GetPosition(), {5, 4, 0}, 1e-3f));
 

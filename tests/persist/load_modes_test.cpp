@@ -618,6 +618,25 @@ TEST(LoadModes, JoinALivingFramework) {
     EXPECT_EQ(world->GetObjects().GetCount(), 6);
 }
 
+// What holds an object has moved since the last tick. A part that takes its place comes to where it is now.
+TEST(LoadModes, PlacePartsByWhereThingsAre) {
+    Scene source;
+    source.Add<CZNullObject>("Chair", {0, 0, 0});
+    const std::string stream = WriteSceneStream(&source);
+    TestFramework framework;
+    ASSERT_EQ(ReadSceneStream(framework, stream), kZDone);
+    const CZObjectPtrFArray& objects = framework->GetCurrentWorld()->GetObjects();
+    CZFullKS* holder = framework.Add<CZFullKS>();
+    TieToGroup(framework, objects[0]->GetKS(), holder);
+    framework.Tick(0.1f);
+
+    holder->SetPosition({7, 0, 0});
+    framework->RequestUpdate();
+    ASSERT_EQ(ReadSceneStream(framework, stream, kZReaderModeMergeAndConnect), kZDone);
+    ASSERT_EQ(objects.GetCount(), 2);
+    EXPECT_EQ(objects[1]->GetKS()->GetPosition().x, 7);
+}
+
 // Does what the framework would do, and counts the objects.
 class RegistrationHost : public IZRegistrationHost {
 public:

@@ -296,6 +296,14 @@ TEST_F(MacroObjects, TellWhatCollides) {
     EXPECT_EQ(page.Set("ZMO_UpdateCollisionStates_Full", "3 4"), kZDone);
     EXPECT_EQ(page.Get("ZMO[4].Colliding"), "7 Yes");
 
+    // The page has just moved the group that holds one of them.
+    TieToGroup(scene.framework, scene.world->GetMacroObject(4)->GetKS(), chair->GetKS());
+    for (const auto& [place, answer] : {std::pair("50 0 0", "7 No"), {"0 0 0", "7 Yes"}}) {
+        page.Set("ZMO[0].RelPos", place);
+        page.Set("ZMO_UpdateCollisionStates_Full", "3 4");
+        EXPECT_EQ(page.Get("ZMO[4].Colliding"), answer) << place;
+    }
+
     // A page function that runs inside a tick or an event, where nothing is deleted.
     const CZFramework::CallScope tick(scene.framework);
     EXPECT_EQ(page.Set("ZMO_Delete", "3"), kZDone);
