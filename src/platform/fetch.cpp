@@ -68,21 +68,26 @@ static size_t ReceiveBytes(char* data, size_t, size_t size, void* receiver) {
 
 // Refuses what is packed more than once: a few bytes could keep the unpacking busy for hours, and nothing
 // would stop it.
-static size_t CheckHeader(char*, size_t, size_t size, void* transfer) {
+static size_t CheckHeader(char* line, size_t, size_t size, void* transfer) {
+    if (*line != '\r' && *line != '\n') return size;  // more lines follow
+
     ptrdiff_t packings = 0;
+    bool isInPieces = false;
     for (const char* name : {"Content-Encoding", "Transfer-Encoding"}) {
+        // A server can name them thousands of times.
         curl_header* header = nullptr;
-        for (size_t i = 0; curl_easy_header(transfer, name, i, CURLH_HEADER, -1, &header) == CURLHE_OK; ++i) {
+        for (size_t i = 0;
+             packings <= 2 && curl_easy_header(transfer, name, i, CURLH_HEADER, -1, &header) == CURLHE_OK;
+             ++i) {
             const std::string_view value = header->value;
             packings += 1 + std::count(value.begin(), value.end(), ',');
             // Pieces pack nothing; they are named last.
             constexpr std::string_view kPieces = "chunked";
-            if (value.size() >= kPieces.size() &&
-                curl_strequal(value.data() + value.size() - kPieces.size(), kPieces.data()))
-                --packings;
+            isInPieces |= value.size() >= kPieces.size() &&
+                          curl_strequal(value.data() + value.size() - kPieces.size(), kPieces.data());
         }
     }
-    return packings > 1 ? 0 : size;
+    return packings - isInPieces > 1 ? 0 : size;
 }
 
 static HRESULT ToResult(CURLcode code, CURL* transfer) {

@@ -228,6 +228,12 @@ TEST_F(Download, CacheFilesHoldWhatTheServerSent) {
     server.Serve("/packed_twice.jpg", {.body = Pack(Pack(bytes)), .encoding = "deflate, deflate"});
     EXPECT_TRUE(
         FAILED(URLDownloadToCacheFileA(server.GetAddress("/packed_twice.jpg").c_str(), path, sizeof path)));
+    // Reading the header ends, too, however often it says how the body is packed.
+    std::string lines = "chunked";
+    for (int i = 0; i < 9000; i++) lines += "\r\nContent-Encoding:chunked";
+    server.Serve("/long_header.jpg", {.body = bytes, .encoding = lines});
+    EXPECT_TRUE(
+        FAILED(URLDownloadToCacheFileA(server.GetAddress("/long_header.jpg").c_str(), path, sizeof path)));
     EXPECT_TRUE(
         FAILED(URLDownloadToCacheFileA(CZHttpServer::GetRefusedAddress().c_str(), path, sizeof path)));
 
