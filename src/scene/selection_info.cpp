@@ -192,12 +192,15 @@ void CZSelectionInfo::UpdateCommonModes() const {
 // ---- The boxes around the selected objects
 
 const CZBox3D* CZSelectionInfo::GetLocalBBoxRef() {
+    // A selected group can hold the selection itself.
+    if (std::exchange(m_isMeasuring, true)) return &m_box;
     m_box.Clear();
     for (int i = 0; i < GetCount(); i++) {
         CZObject* object = GetObject(i);
         if (object && object->GetKS())
             ZExtendBoxByTransformedBox(object->GetLocalBBoxRef(), *object->GetKS(), &m_box);
     }
+    m_isMeasuring = false;
     return &m_box;
 }
 

@@ -122,6 +122,7 @@ private:
     bool m_drawObjectBoxes = true;
     CZMaterial* m_material = nullptr;
     CZBox3D m_box;
+    bool m_isMeasuring = false;
 };
 
 // Up the chain of first parents from an entity: the first macro object that can be selected, and the

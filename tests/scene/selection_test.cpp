@@ -2,6 +2,7 @@
 
 #include "core/status.h"
 #include "entity/camera_options.h"
+#include "scene/composite_geometry.h"
 #include "scene/composite_object.h"
 #include "scene/full_ks.h"
 #include "scene/macro_object_info.h"
@@ -135,6 +136,16 @@ TEST_F(SelectionTest, DrawsAndUpdatesItsBox) {
     // The parts of a group follow it when the updater has run already.
     b->GetKS()->SetPosition({0, 0, 30});
     EXPECT_TRUE(Near(getDrawnBox().max, {10.5f, 0.5f, 30.5f}));
+}
+
+TEST_F(SelectionTest, EndsWhenASelectedGroupHoldsTheSelection) {
+    auto* group = Add<CZCompositeObject>();
+    group->SetKSAndGeom(group->GetKS(), m_framework.Make<CZCompositeGeom>());
+    Add({10, 0, 0}, group)->SetUnitBox();
+    m_selection->SetKS(m_framework.Make<CZFullKS>());
+    group->AddChild(m_selection);
+    m_selection->Select(group);
+    EXPECT_TRUE(Near(m_selection->GetLocalBBoxRef()->max, {10.5f, 0.5f, 0.5f}));
 }
 
 TEST_F(SelectionTest, RelinksItsUpdaterOnlyWhenNeeded) {
