@@ -33,6 +33,12 @@ std::string GetScheme(const std::string& address) {
     return "file";
 }
 
+// A page from the network must not get at this machine's files, as through a picture of them that it takes.
+bool IsFromNetwork(IZWebBrowser& page) {
+    CZString address;
+    return !ZFailed(page.ResolveURL(".", &address)) && GetScheme(address.c_str()) != "file";
+}
+
 // Browsers drop such characters, so that an address could become another one behind every test.
 bool HasControlCharacters(const std::string& address) {
     for (const char c : address)
@@ -285,8 +291,11 @@ void CZFramework::ReleaseGraphContents() {
 // ---- The host and the page
 
 void CZFramework::GetFolderPath(const char* path, CZString* folder) {
+    IZWebBrowser* browser = GetWebIntegration() ? GetWebIntegration()->GetHost() : nullptr;
     if (m_host)
         m_host->GetFolderPath(path, folder);
+    else if (browser && IsFromNetwork(*browser))
+        folder->Clear();
     else
         folder->SetPathTrimmed(path, false);
 }
@@ -306,7 +315,9 @@ bool CZFramework::AllowsScriptEditing() {
 int CZFramework::ResolveURL(const char* address, CZString* resolved) {
     if (m_host) return m_host->ResolveURL(address, resolved);
     IZWebBrowser* browser = GetWebIntegration() ? GetWebIntegration()->GetHost() : nullptr;
-    return browser ? browser->ResolveURL(address, resolved) : int(kZFailed);
+    const int status = browser ? browser->ResolveURL(address, resolved) : int(kZFailed);
+    const bool isFile = !ZFailed(status) && GetScheme(resolved->c_str()) == "file";
+    return isFile && IsFromNetwork(*browser) ? int(kZFailed) : status;
 }
 
 int CZFramework::RunScript(const char* script) {
@@ -331,11 +342,15 @@ void CZFramework::OpenURL(const char* address, bool newWindow, CZEntity* request
 int CZFramework::DownloadStream(const char* address, int readerMode, int option,
                                 IZDownloadRequester* requester) {
     constexpr int kNoParent = -1;
+    CZString resolved;
+    if (ZFailed(ResolveURL(address, &resolved))) return kZFailed;
     return GetWebIntegration()->RequestStreamDownload(address, kNoParent, EZReaderMode(readerMode),
                                                       requester);
 }
 
 int CZFramework::DownloadFile(const char* address, int kind, bool blocking, IZDownloadRequester* requester) {
+    CZString resolved;
+    if (ZFailed(ResolveURL(address, &resolved))) return kZFailed;
     return GetWebIntegration()->RequestDownload(address, kind, blocking, requester);
 }
 

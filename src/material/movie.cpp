@@ -96,7 +96,7 @@ int CZMovie::OpenURL() {
     Unload();
     if (!m_url.HasText() || ZFailed(SetKindFromExtension(m_url.c_str()))) return kZFailed;
     CZString address;
-    if (ZFailed(GetFramework()->ResolveURL(m_url.c_str(), &address))) address = m_url;
+    if (ZFailed(GetFramework()->ResolveURL(m_url.c_str(), &address))) return kZFailed;
 
     constexpr char kFileScheme[] = "file://";
     if (ZStrNICmp(address.c_str(), kFileScheme, int(sizeof(kFileScheme) - 1)) == 0) {

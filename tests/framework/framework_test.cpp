@@ -5,6 +5,7 @@
 #include "behavior/event_dispatcher.h"
 #include "entity/action.h"
 #include "entity/clock.h"
+#include "entity/media_url.h"
 #include "framework/framework_mgr.h"
 #include "framework/stub_processor.h"
 #include "framework/viewer_set.h"
@@ -158,6 +159,22 @@ TEST(FrameworkServices, OpenOnlyPages) {
         framework.page.address = test.page;
         framework->OpenURL(test.address, true, nullptr);
         EXPECT_EQ(framework.page.calls.size(), test.opens ? 1u : 0u) << test.address;
+    }
+}
+
+// A page from the network could take a picture of this machine's own ones.
+TEST(FrameworkServices, ShowFilesOnlyOnPagesThatAreFiles) {
+    TestFramework framework;
+    for (const char* page : {"http://host/", "file:///page.html"}) {
+        framework.page.address = page;
+        const bool isFile = *page == 'f';
+        for (const char* address : {"file:///home/a.jpg", "C:\\a.jpg", "\\\\home\\a.jpg"})
+            EXPECT_EQ(framework->DownloadFile(address, kZMediaImage, false, nullptr) == kZDone, isFile)
+                << address;
+        EXPECT_EQ(framework->DownloadFile("http://host/a.jpg", kZMediaImage, false, nullptr), kZDone);
+        CZString path;
+        framework->GetFolderPath("/home/a.jpg", &path);
+        EXPECT_STREQ(path.c_str(), isFile ? "/home/a.jpg" : "");
     }
 }
 
