@@ -536,6 +536,7 @@ private:
 
 void CZMeshSurface::GrowParts(std::vector<bool>* flipped) {
     for (unsigned& word : m_vertexWords) word = (word & kZVertexUVSeam) | kZVertexNewWord;
+    for (CZHalfEdge& edge : m_halfEdges) edge.word &= ~CZHalfEdge::kSeam;  // of an earlier build
     m_parts.clear();
     m_consistent = true;
     m_edgeCount = m_openEdgeCount = 0;

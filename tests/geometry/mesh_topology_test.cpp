@@ -131,12 +131,17 @@ TEST(MeshTopology, MarksTheSeamOfAMobiusStrip) {
     CZMeshSurface mesh;
     BuildMesh(&mesh, positions,
               {{{0, 1, 3, 2}}, {{2, 3, 5, 4}}, {{4, 5, 7, 6}}, {{6, 7, 9, 8}}, {{8, 9, 0, 1}}});
-    ExpectSound(mesh);
-    EXPECT_FALSE(mesh.IsConsistent());
-    EXPECT_FALSE(mesh.IsSingleSided());
-    int seams = 0;
-    for (int h = 0; h < mesh.GetHalfEdgeCount(); h++) seams += mesh.GetHalfEdge(h).Has(CZHalfEdge::kSeam);
-    EXPECT_EQ(seams, 2);
+    // It is still there after another build.
+    for (int build = 0; build < 2; build++) {
+        ExpectSound(mesh);
+        EXPECT_FALSE(mesh.IsConsistent());
+        EXPECT_FALSE(mesh.IsSingleSided());
+        int seams = 0;
+        for (int h = 0; h < mesh.GetHalfEdgeCount(); h++) seams += mesh.GetHalfEdge(h).Has(CZHalfEdge::kSeam);
+        EXPECT_EQ(seams, 2);
+        mesh.BeginTopology(0);
+        mesh.EndTopology();
+    }
 }
 
 TEST(MeshTopology, SplitsAVertexInWhichTwoFansMeet) {
