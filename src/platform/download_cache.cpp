@@ -9,6 +9,7 @@
 #include "platform/download.h"
 #include "platform/fetch.h"
 #include "platform/files.h"
+#include "platform/message_loop.h"
 #include "platform/shell.h"
 #include "platform/url.h"
 
@@ -34,9 +35,17 @@ static HRESULT FetchToFile(const std::string& address, const std::string& path) 
     const std::string partPath = path + "." + std::to_string(getpid());
     FILE* file = fopen(partPath.c_str(), "wb");
     if (!file) return E_FAIL;
-    // A silent transfer asks with empty pieces whether to go on.
-    HRESULT result = CZFetch(address).Run(
-        [file](const BYTE* data, size_t size) { return size == 0 || fwrite(data, 1, size, file) == size; });
+    // The program stands still meanwhile, so a server that only drips for a minute has failed. A silent
+    // transfer asks with empty pieces whether to go on.
+    constexpr uint64_t kPatience = 60, kSlowest = 1024;  // seconds, bytes a second
+    const uint64_t start = GetTickCount64();
+    uint64_t received = 0;
+    HRESULT result = CZFetch(address).Run([&](const BYTE* data, size_t size) {
+        received += size;
+        const uint64_t seconds = (GetTickCount64() - start) / 1000;
+        if (seconds > kPatience && received < seconds * kSlowest) return false;
+        return size == 0 || fwrite(data, 1, size, file) == size;
+    });
     if (fclose(file) != 0 && SUCCEEDED(result)) result = E_FAIL;
     if (SUCCEEDED(result) && rename(partPath.c_str(), path.c_str()) != 0) result = E_FAIL;
     if (FAILED(result)) unlink(partPath.c_str());

@@ -1,10 +1,13 @@
 #include "platform/download.h"
 
+#include <atomic>
+#include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <functional>
 #include <gtest/gtest.h>
 #include <string>
+#include <thread>
 #include <unistd.h>
 #include <zlib.h>
 
@@ -242,6 +245,20 @@ TEST_F(Download, CacheFilesHoldWhatTheServerSent) {
     for (const auto& entry : std::filesystem::recursive_directory_iterator(folder))
         files += entry.is_regular_file();
     EXPECT_EQ(files, 6);
+}
+
+TEST_F(Download, CacheFilesDontWaitForAServerThatDrips) {
+    server.Serve("/drip.jpg", {.body = std::string(500, 'x'), .pieceSize = 1, .pauseMilliseconds = 20});
+    UseManualClock(true);
+    std::atomic<bool> isOver = false;
+    std::thread clock([&isOver] {
+        for (; !isOver; std::this_thread::sleep_for(std::chrono::milliseconds(10))) AdvanceClock(1000);
+    });
+    char path[4096];
+    EXPECT_TRUE(FAILED(URLDownloadToCacheFileA(server.GetAddress("/drip.jpg").c_str(), path, sizeof path)));
+    isOver = true;
+    clock.join();
+    UseManualClock(false);
 }
 
 TEST_F(Download, LocalFilesAreTheirOwnCacheFiles) {
