@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <cstring>
 #include <functional>
 #include <string_view>
 
@@ -226,7 +227,10 @@ void CZGraphPort_OGL::LoadEntryPoints(int requestedSamples) {
         glEnable(GL_VERTEX_PROGRAM_POINT_SIZE);
         m_programs.BuildLibrary();
     }
-    if (HasExtension("GL_EXT_texture_filter_anisotropic")) {
+    // Without a graphics adapter, a texture that is seen from its edge can take minutes that way.
+    const auto renderer = reinterpret_cast<const char*>(glGetString(GL_RENDERER));
+    const bool isSoftware = renderer && (strstr(renderer, "llvmpipe") || strstr(renderer, "softpipe"));
+    if (!isSoftware && HasExtension("GL_EXT_texture_filter_anisotropic")) {
         glGetFloatv(GL_MAX_TEXTURE_MAX_ANISOTROPY_EXT, &m_maxAnisotropy);
         set(kZPortAnisotropy);
     }

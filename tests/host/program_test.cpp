@@ -351,6 +351,15 @@ TEST_F(Program, ShowsInPicturesWhatWasJustMoved) {
     }
 }
 
+// The small view sees a floor with a picture from its edge.
+TEST_F(Program, ShowsTexturesFromTheirEdgeInAMoment) {
+    Write("merge.txt",
+          "wait\nset ZDownloadTKS_URL room.tks\nset ZDownloadTKS_Mode Merge\n"
+          "set ZDownloadTKS_Start\nwait\nsave a.png\n");
+    FILE* output = Start("-s 64x48 -c merge.txt '" SAMPLE_FOLDER "/forces.tks'", "DISPLAY= timeout 20");
+    EXPECT_EQ(End(output).output, "loaded\nS_OK\nS_OK\nS_OK\nloaded\nS_OK\n");
+}
+
 TEST_F(Program, LeavesNoHalfPictureOnAFullDisk) {
     Write("save.txt", "wait\nsave a.png\ndraw b.png\nimage c.jpg ZGetImageStream_JPEG(Size=640 480)\n");
     std::filesystem::create_symlink("/dev/full", folder + "printer.png");
