@@ -4,7 +4,7 @@
 
 namespace {
 
-// No side of a bitmap is longer, and all its pixels take at most this many bytes.
+// The longest side of a bitmap; its pixels are limited to this many bytes.
 constexpr int kMaxSide = 1 << 20;
 constexpr int64_t kMaxBytes = int64_t(1) << 30;
 

@@ -15,7 +15,7 @@ public:
     int GetHeight() const { return m_pixels.height; }
     int GetBitsPerPixel() const { return m_pixels.bitsPerPixel; }
     const CZSurfacePixels& GetPixels() const { return m_pixels; }
-    // The row that comes first in memory.
+    // The first row in memory.
     BYTE* GetMemory() const { return m_memory.get(); }
 
     // The surface that has the bitmap, if any.

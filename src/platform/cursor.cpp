@@ -21,7 +21,7 @@ struct Cursors {
     HCURSOR shown = nullptr;
 };
 
-// Never destroyed: cursors may be closed while the process ends.
+// Never destroyed: cursors may be closed during static destruction.
 Cursors& TheCursors() {
     static Cursors& cursors = *new Cursors;
     return cursors;

@@ -15,23 +15,23 @@ constexpr int IDC_SIZEALL = 32646;
 constexpr int IDC_HAND = 32649;
 constexpr int IDC_HELP = 32651;
 
-// Loads a system cursor (IDC_..., null module) or the module's cursor of that
-// number. Null when there is none. A shared cursor has one handle for ever.
-// Cursors have one size: width, height and LR_DEFAULTSIZE change nothing.
+// Loads a system cursor (IDC_..., null module) or the module's cursor with that number. Null when there is
+// none. A shared cursor has a single handle, which stays valid. All cursors have the same size, so width,
+// height and LR_DEFAULTSIZE are ignored.
 HCURSOR LoadImage(HINSTANCE module, int number, UINT type, int width, int height, UINT flags);
 
-// Does nothing to a shared cursor.
+// Ignores shared cursors.
 BOOL DestroyCursor(HCURSOR cursor);
 
-// Shows the cursor over the windows, null none at all. Answers the one before.
+// Shows the cursor over the windows, null none at all. Returns the one before.
 HCURSOR SetCursor(HCURSOR cursor);
 HCURSOR GetCursor();
 
 // The number under which the cursor was loaded, 0 for none.
 int GetCursorNumber(HCURSOR cursor);
 
-// A black and white cursor of 32 x 32 pixels. The top row comes first, the
-// leftmost pixel is the highest bit. Pixels that aren't opaque show the screen.
+// A black and white cursor of 32 x 32 pixels. The top row comes first, and the leftmost pixel is the highest
+// bit. Pixels that aren't opaque are transparent.
 struct CursorImage {
     int number;
     int hotX;

@@ -6,7 +6,7 @@
 
 namespace {
 
-// The tables are never destroyed: objects may be closed while the process ends.
+// Never destroyed: objects may be closed during static destruction.
 CZHandleTable<CZGdiObject, HGDIOBJ>& Objects() {
     static auto& table = *new CZHandleTable<CZGdiObject, HGDIOBJ>;
     return table;
@@ -17,8 +17,7 @@ CZHandleTable<CZDeviceContext, HDC>& Contexts() {
     return table;
 }
 
-// ---- What a new context holds. These objects are shared by all contexts and
-// are never deleted.
+// ---- Initial contents of a context. These objects are shared by all contexts, and never deleted.
 
 using StockObjects = std::array<CZDeviceContext::Selected, kZGdiObjectKinds>;
 
@@ -150,7 +149,7 @@ HDC CreateCompatibleDC(HDC context) {
 BOOL DeleteDC(HDC context) {
     auto found = FindDeviceContext(context);
     if (!found || !found->isMemory) return 0;
-    // The bitmap may live on: leave it with its last pixels.
+    // The bitmap may outlive the context, so update its pixels first.
     found->surface->BeforeAccess();
     found->surface->SetHook(nullptr);
     Contexts().Remove(context);

@@ -1,4 +1,4 @@
-// What is behind the handle of a device context. For the platform itself.
+// The object behind a device context handle. For the platform itself.
 #pragma once
 
 #include <array>
@@ -10,8 +10,8 @@
 #include "platform/region.h"
 #include "platform/surface_hook.h"
 
-// What contexts draw on: the bitmap of a window, shared by its contexts, or that
-// of a memory context.
+// The drawing surface of contexts: the bitmap of a window, shared by its contexts, or that of a memory
+// context.
 class CZDrawSurface {
 public:
     explicit CZDrawSurface(std::shared_ptr<CZBitmap> bitmap);
@@ -22,7 +22,7 @@ public:
     const std::shared_ptr<CZBitmap>& GetBitmap() const { return m_bitmap; }
     void SetBitmap(std::shared_ptr<CZBitmap> bitmap);
 
-    // Null for a memory context, and once the window is gone.
+    // Null for a memory context, and after the window was destroyed.
     HWND GetWindow() const { return m_window; }
     void SetWindow(HWND window) { m_window = window; }
 

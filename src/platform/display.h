@@ -1,5 +1,5 @@
-// Where windows are shown, and what comes back from there. For the platform
-// itself; the only display so far is X11.
+// The interface to a display, which shows windows and reports input. For the platform itself; the only one so
+// far is X11.
 #pragma once
 
 #include "platform/surface_hook.h"
@@ -10,7 +10,7 @@ class IZDisplay {
 public:
     virtual ~IZDisplay() = default;
 
-    // The window was made, moved, sized, named, shown or hidden.
+    // The window was created, moved, resized, renamed, shown or hidden.
     virtual void WindowChanged(HWND window, const RECT& place, const char* title, bool visible) = 0;
     virtual void WindowGone(HWND window) = 0;
     // Copies a part of the pixels to a place in the window.
@@ -21,7 +21,7 @@ public:
 
     // Readable when there may be input.
     virtual int GetInputFile() = 0;
-    // Reports everything that has arrived; answers whether there was anything.
+    // Reports everything that has arrived; returns whether there was anything.
     virtual bool ReadInput() = 0;
     // Sends what was drawn.
     virtual void Flush() = 0;
@@ -30,9 +30,8 @@ public:
 // Null until ConnectDisplay.
 IZDisplay* GetDisplay();
 
-// ---- What a display reports. Positions are in the client area of the top-level
-// window; the messages go to the child window there, or to the one that has the
-// capture.
+// ---- Reports from a display. Positions are in the client area of the top-level window; the messages go to
+// the child window at that place, or to the one with the capture.
 
 enum EZPointerButton : int { kZPointerLeft, kZPointerMiddle, kZPointerRight };
 
@@ -48,5 +47,5 @@ void ReportModifiers(bool shift, bool control, bool alt);
 void ReportActivation(HWND topLevel, bool active);
 // The user has moved or resized it.
 void ReportPlace(HWND topLevel, const RECT& place);
-// Something that covered the window is gone.
+// Part of the window was uncovered.
 void ReportExposure(HWND topLevel);

@@ -19,11 +19,11 @@
 
 namespace {
 
-// A transfer waits while this much has arrived and the message loop hasn't taken it.
+// A transfer pauses when this much has arrived and the message loop hasn't read it.
 constexpr size_t kZMaxWaiting = 4 * 1024 * 1024;
 
-// One download: a thread fetches the bytes, and the message loop hands them to the callback,
-// which reads them from this object.
+// One download: a thread fetches the bytes, and the message loop passes them to the callback, which reads
+// them from this object.
 class CZBinding final : public IStream, public CZComObject {
 public:
     CZBinding(IUnknown* caller, const char* url, IBindStatusCallback* callback)
@@ -59,7 +59,7 @@ private:
     CZFetch m_fetch;
     std::thread m_thread;
 
-    std::mutex m_mutex;  // guards what stands up to the next blank line
+    std::mutex m_mutex;  // guards the members up to the next blank line
     std::condition_variable m_taken;
     std::vector<BYTE> m_arrived;
     bool m_deliveryPosted = false;
@@ -79,8 +79,8 @@ private:
     bool m_deliverAgain = false;
 };
 
-// The bindings that haven't stopped; each holds a reference. When the process ends before they
-// do, their threads are ended and everything else is left as it is.
+// Unfinished bindings, with a reference to each. If the process ends before they do, their threads are ended,
+// and everything else is abandoned.
 struct OpenBindings {
     std::vector<CZBinding*>& list = *new std::vector<CZBinding*>;
     ~OpenBindings() {
@@ -158,8 +158,7 @@ void CZBinding::PostDelivery() {
 }
 
 void CZBinding::Deliver() {
-    // A callback may run the message loop itself. What arrives in there waits for the callback
-    // to return.
+    // A callback may run the message loop itself. Data that arrives there waits until the callback returns.
     if (m_delivering) {
         m_deliverAgain = true;
         return;
@@ -174,7 +173,7 @@ void CZBinding::Deliver() {
 }
 
 void CZBinding::DeliverArrived() {
-    // Drop what was read, and take over what has come.
+    // Drop the bytes already read, and add the new ones.
     m_unread.erase(m_unread.begin(), m_unread.begin() + ptrdiff_t(m_readPosition));
     m_readPosition = 0;
     bool finished, anyArrived;
@@ -201,7 +200,7 @@ void CZBinding::DeliverArrived() {
     if (finished) Stop(m_aborted ? E_ABORT : result);
 }
 
-// Also asked without news, so that a callback can end a download whose server says nothing.
+// Also called without new data, so that a callback can end a download whose server has stopped sending.
 void CZBinding::TellCallback(bool hasNews) {
     if (!m_started) {
         m_started = true;

@@ -8,16 +8,16 @@
 
 struct IStream;
 
-// The answer of a download that goes on after the call.
+// Returned when the download continues after the call.
 constexpr HRESULT MK_S_ASYNCHRONOUS = HRESULT(0x000401E8);
 
-// What a binding fails with.
+// Error codes of bindings.
 constexpr HRESULT INET_E_INVALID_URL = HRESULT(0x800C0002);
 constexpr HRESULT INET_E_CANNOT_CONNECT = HRESULT(0x800C0004);
 constexpr HRESULT INET_E_OBJECT_NOT_FOUND = HRESULT(0x800C0006);
 constexpr HRESULT INET_E_DOWNLOAD_FAILURE = HRESULT(0x800C0008);
 
-// What a download tells its requester. E_ABORT from any of these ends the binding.
+// Receives the progress of a download. Returning E_ABORT ends the binding.
 struct IBindStatusCallback : virtual IUnknown {
     static constexpr GUID iid = PlatformInterfaceId(4);
 
@@ -25,29 +25,28 @@ struct IBindStatusCallback : virtual IUnknown {
     virtual HRESULT OnStartBinding() { return E_NOTIMPL; }
     virtual HRESULT GetPriority(LONG* priority) { return E_NOTIMPL; }
     virtual HRESULT GetBindInfo(DWORD* flags) { return E_NOTIMPL; }
-    // Part of the interface, never called here.
+    // Part of the interface, but never called.
     virtual HRESULT OnLowResource() { return E_NOTIMPL; }
     virtual HRESULT OnObjectAvailable(const GUID& interfaceId, IUnknown* object) { return E_NOTIMPL; }
 
-    // Both sizes count all bytes that have arrived so far. OnProgress also comes now and then
-    // while nothing arrives.
+    // Both sizes are the total bytes received so far. OnProgress is also called at intervals while no data
+    // arrives.
     virtual HRESULT OnProgress(DWORD received) = 0;
-    // The stream answers S_OK, E_PENDING when it has no more bytes for now, and S_FALSE
-    // at its end. What isn't read now stays for the next call.
+    // The stream returns S_OK, E_PENDING when it has no more bytes for now, and S_FALSE at its end. Unread
+    // bytes are kept for the next call.
     virtual HRESULT OnDataAvailable(DWORD received, IStream* stream) = 0;
-    // Comes once and last, whatever happened: S_OK or the failure.
+    // Always called exactly once, at the end: with S_OK or the failure.
     virtual HRESULT OnStopBinding(HRESULT result) = 0;
 };
 
-// Starts a download and answers MK_S_ASYNCHRONOUS: everything arrives from the message
-// loop, where failures are reported too. The binding holds the callback until it has
-// stopped. Only a plain local path, as URLDownloadToCacheFileA answers it, is delivered
-// inside the call, which then answers S_OK or the failure. The caller is the site of the control
-// that asks; it may be null.
+// Starts a download and returns MK_S_ASYNCHRONOUS. All data and failures are delivered by the message loop,
+// and the binding holds the callback until it has finished. Only a plain local path, as returned by
+// URLDownloadToCacheFileA, is delivered within the call, which then returns S_OK or the failure. The caller
+// is the site of the requesting control, or null.
 HRESULT URLOpenPullStreamA(IUnknown* caller, const char* url, IBindStatusCallback* callback);
 
-// Fetches an address into the cache folder, waits for it and answers the file's path; a
-// local file answers its own. Fails too when the path doesn't fit the buffer.
+// Fetches an address into the cache folder, waits for it and returns the file's path; for a local file,
+// that is its own. Also fails when the path doesn't fit the buffer.
 HRESULT URLDownloadToCacheFileA(const char* url, char* path, DWORD pathSize);
 
 // Whether a binding has started and not yet stopped: one of this caller, or any for null.

@@ -13,7 +13,8 @@
 #include "platform/shell.h"
 #include "platform/url.h"
 
-// A file name for an address: always the same one, with the end of the address to recognise it by.
+// The file name for an address, which is always the same. It contains the end of the address to be
+// recognisable.
 static std::string GetCacheName(const std::string& address) {
     uint64_t hash = 0xCBF29CE484222325;
     for (unsigned char c : address) hash = (hash ^ c) * 0x100000001B3;
@@ -31,12 +32,12 @@ static std::string GetCacheName(const std::string& address) {
 }
 
 static HRESULT FetchToFile(const std::string& address, const std::string& path) {
-    // Fetch beside the target, so that nobody ever reads half a file.
+    // Download to a temporary name, so that nobody reads an incomplete file.
     const std::string partPath = path + "." + std::to_string(getpid());
     FILE* file = fopen(partPath.c_str(), "wb");
     if (!file) return E_FAIL;
-    // The program stands still meanwhile, so a server that only drips for a minute has failed. A silent
-    // transfer asks with empty pieces whether to go on.
+    // The program is blocked meanwhile, so a server that sends too slowly for a minute counts as failed.
+    // During a silent transfer, the receiver is called with empty pieces, and can stop it.
     constexpr uint64_t kPatience = 60, kSlowest = 1024;  // seconds, bytes a second
     const uint64_t start = GetTickCount64();
     uint64_t received = 0;
@@ -68,7 +69,7 @@ HRESULT URLDownloadToCacheFileA(const char* url, char* path, DWORD pathSize) {
         fclose(file);
     }
 
-    // Look at the room before the way over the network.
+    // Check the buffer's size before using the network.
     if (local.size() >= pathSize) return E_INVALIDARG;
     if (IsNetworkAddress(url)) {
         HRESULT result = FetchToFile(url, local);

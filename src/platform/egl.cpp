@@ -42,8 +42,8 @@ std::vector<CZPixelFormat> ListPixelFormats() {
     std::vector<EGLConfig> configs(static_cast<size_t>(count));
     eglChooseConfig(display, wanted, configs.data(), count, &count);
 
-    // The driver's: windows only. Channels of more than 8 bits and several samples a pixel can't be read
-    // back as they are.
+    // The driver's formats, for windows only. Pixels with more than 8 bits per channel, or several samples,
+    // can't be read back directly.
     for (EGLConfig config : configs) {
         auto get = [&](EGLint attribute) {
             EGLint value = 0;
@@ -71,7 +71,7 @@ std::vector<CZPixelFormat> ListPixelFormats() {
 
 namespace {
 
-// One context for each config; they stay until the process ends, like the display.
+// One context for each config. They exist until the process ends, like the display.
 EGLContext GetPrivateContext(EGLConfig config) {
     static auto& contexts = *new std::map<EGLConfig, EGLContext>;
     auto [found, isNew] = contexts.try_emplace(config, EGL_NO_CONTEXT);

@@ -15,8 +15,8 @@ EGLDisplay GetEglDisplay();
 // The pixel formats of this machine: a driver format for each config that will do, then the system's two.
 std::vector<CZPixelFormat> ListPixelFormats();
 
-// Makes a context of the platform's own current on a surface for its lifetime. It has OpenGL's state of the
-// start; what was current before comes back in its own state.
+// Makes one of the platform's own contexts current on a surface for its lifetime. The context has OpenGL's
+// initial state. Afterwards the previous context is current again, with its state unchanged.
 class CZPrivateGlContext {
 public:
     CZPrivateGlContext(EGLConfig config, EGLSurface surface);

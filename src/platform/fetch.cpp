@@ -32,7 +32,7 @@ CZFetch::~CZFetch() {
 }
 
 HRESULT CZFetch::Run(const Receiver& receive) {
-    // Sizes are told in 32 bits.
+    // Sizes are reported in 32 bits.
     uint64_t total = 0;
     const Receiver receiveLimited = [&](const BYTE* data, size_t size) {
         total += size;
@@ -66,8 +66,8 @@ static size_t ReceiveBytes(char* data, size_t, size_t size, void* receiver) {
     return receive(reinterpret_cast<const BYTE*>(data), size) ? size : CURL_WRITEFUNC_ERROR;
 }
 
-// Refuses what is packed more than once: a few bytes could keep the unpacking busy for hours, and nothing
-// would stop it.
+// Refuses data that was compressed more than once: a few bytes could then keep the decoder busy for hours,
+// without any way to stop it.
 static size_t CheckHeader(char* line, size_t, size_t size, void* transfer) {
     if (*line != '\r' && *line != '\n') return size;  // more lines follow
 
@@ -81,7 +81,7 @@ static size_t CheckHeader(char* line, size_t, size_t size, void* transfer) {
              ++i) {
             const std::string_view value = header->value;
             packings += 1 + std::count(value.begin(), value.end(), ',');
-            // Pieces pack nothing; they are named last.
+            // "chunked" doesn't compress, and is always listed last.
             constexpr std::string_view kPieces = "chunked";
             isInPieces |= value.size() >= kPieces.size() &&
                           curl_strequal(value.data() + value.size() - kPieces.size(), kPieces.data());
@@ -135,7 +135,7 @@ HRESULT CZFetch::Transfer(const Receiver& receive, bool* isMislabelled) {
     // Some servers pack what they send all the same. It is unpacked then.
     if (isMislabelled) curl_easy_setopt(transfer, CURLOPT_ACCEPT_ENCODING, "identity");
 
-    // A server that doesn't answer, or says nothing for a minute, has failed.
+    // Servers that don't respond, or send nothing for a minute, count as failed.
     curl_easy_setopt(transfer, CURLOPT_CONNECTTIMEOUT, 30L);
     curl_easy_setopt(transfer, CURLOPT_LOW_SPEED_LIMIT, 1L);
     curl_easy_setopt(transfer, CURLOPT_LOW_SPEED_TIME, 60L);

@@ -1,6 +1,6 @@
 // Gets the bytes behind an address. For the platform itself.
 //
-// One object makes one transfer, on the thread that calls Run; any other thread may cancel it.
+// Each object makes one transfer, on the thread that calls Run. Any other thread may cancel it.
 #pragma once
 
 #include <atomic>
@@ -17,16 +17,17 @@ public:
     CZFetch(const CZFetch&) = delete;
     CZFetch& operator=(const CZFetch&) = delete;
 
-    // Hands the bytes over as they come, until there are no more or the receiver answers
-    // false. While a server says nothing, the receiver is called with no bytes now and then.
-    // Answers S_OK, a failure of download.h, or E_ABORT when it was stopped.
+    // Passes on the bytes as they arrive, until the end or until the receiver returns false. While the server
+    // sends nothing, the receiver is called with no bytes at intervals. Returns S_OK, a failure from
+    // download.h, or E_ABORT if it was stopped.
     using Receiver = std::function<bool(const BYTE* data, size_t size)>;
     HRESULT Run(const Receiver& receive);
     void Cancel();
 
 private:
     HRESULT ReadFile(const Receiver& receive);
-    // Tells whether the bytes aren't packed in the way that the server says. For null it unpacks none.
+    // isMislabelled tells whether the data isn't compressed as the server claims. If it is null, nothing is
+    // decompressed.
     HRESULT Transfer(const Receiver& receive, bool* isMislabelled);
 
     std::string m_address;
@@ -34,7 +35,8 @@ private:
     std::atomic<bool> m_cancelled = false;
 };
 
-// Why a local file can't be opened. One that is there may be unreadable, or one file too many.
+// The reason why a local file can't be opened: it may be missing or unreadable, or too many files may be
+// open.
 HRESULT GetOpenFailure(const std::string& path);
 // Whether an address is fetched over the network.
 bool IsNetworkAddress(const std::string& address);

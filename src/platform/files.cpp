@@ -22,7 +22,7 @@ std::string NativePath(const char* path) {
 }
 
 FILE* OpenFileStream(const char* path, const char* mode) {
-    // A folder can be opened for reading, but gives no bytes, and a pipe can keep its reader waiting forever.
+    // Folders can be opened for reading, but contain no bytes, and pipes can block forever.
     const std::string native = NativePath(path);
     struct stat status;
     const bool reads = *mode == 'r';
@@ -31,7 +31,7 @@ FILE* OpenFileStream(const char* path, const char* mode) {
 }
 
 bool CloseNewFile(FILE* file, const char* path, bool isWhole) {
-    // The last bytes may still find a full disk.
+    // Writing the last bytes may fail when the disk is full.
     isWhole &= fclose(file) == 0;
     if (isWhole) return true;
 
@@ -85,7 +85,7 @@ HANDLE FindFirstFileA(const char* path, WIN32_FIND_DATAA* found) {
     if (stat(NativePath(path).c_str(), &status) != 0) return INVALID_HANDLE_VALUE;
     found->dwFileAttributes = S_ISDIR(status.st_mode) ? FILE_ATTRIBUTE_DIRECTORY : 0;
 
-    // The search ends with its first file, so there is nothing to keep.
+    // A search only finds one file, so there is no state to keep.
     return reinterpret_cast<HANDLE>(1);
 }
 
@@ -93,7 +93,7 @@ BOOL FindClose(HANDLE search) {
     return search && search != INVALID_HANDLE_VALUE;
 }
 
-// A file handle is the descriptor plus one, so that it is never null.
+// Handles are the file descriptor plus one, so that they are never null.
 static int Descriptor(HANDLE file) {
     return int(reinterpret_cast<intptr_t>(file)) - 1;
 }

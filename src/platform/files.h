@@ -1,9 +1,8 @@
 // Files, named by the engine's path texts.
 //
-// A path may hold backslashes, a drive letter and "|" in place of its colon.
-// NativePath turns it into a path of this system; every function here, and every
-// other one of the platform that opens a file, does that just before the file is
-// touched, so callers hand their texts over as they are.
+// A path may contain backslashes, a drive letter, and "|" in place of its colon. NativePath converts it to a
+// path of this system. All functions of the platform that open files do this themselves, so callers pass
+// their paths unchanged.
 #pragma once
 
 #include <cstdio>
@@ -17,26 +16,26 @@ std::string NativePath(const char* path);
 
 // A C file stream, null when the file can't be opened.
 FILE* OpenFileStream(const char* path, const char* mode);
-// Closes a stream that wrote a new file. One that isn't whole, as when the disk is full, is deleted. Answers
-// whether it is whole.
+// Closes a stream to a new file. If writing has failed, for example because the disk is full, the file is
+// deleted. Returns whether the file is complete.
 bool CloseNewFile(FILE* file, const char* path, bool isWhole);
 // True for folders too.
 bool PathExists(const char* path);
 bool IsPathReadableAndWritable(const char* path);
 bool DeletePath(const char* path);
-// Tells whether the process could make this folder its current one.
+// Whether the process could make this folder its current one.
 bool CanEnterFolder(const char* path);
 
-// Copies a file; with failIfExists an existing target is left alone and the copy fails.
+// Copies a file; with failIfExists, fails if the target exists.
 BOOL CopyFileA(const char* from, const char* to, BOOL failIfExists);
 BOOL CreateDirectoryA(const char* path);
-// Answers the length of the text, 0 on failure. A buffer that is too small stays
-// as it is, and the answer is the size needed, the end included.
+// Returns the length of the text, 0 on failure. If the buffer is too small, it isn't changed, and the result
+// is the size needed, including the terminator.
 DWORD GetCurrentDirectoryA(DWORD size, char* out);
 
 const HANDLE INVALID_HANDLE_VALUE = reinterpret_cast<HANDLE>(intptr_t(-1));
 
-// Looks one path up, to tell files from folders.
+// Looks up a single path, to tell files from folders.
 constexpr DWORD FILE_ATTRIBUTE_DIRECTORY = 0x10;
 struct WIN32_FIND_DATAA {
     DWORD dwFileAttributes;

@@ -66,7 +66,7 @@ private:
         return 0;
     }
 
-    // Lines go on in one record; each curve has its own.
+    // Consecutive lines share a record; each curve has its own.
     int Add(WORD type, std::initializer_list<FT_Vector> points) {
         if (type != TT_PRIM_LINE || m_curveType != TT_PRIM_LINE) {
             m_curve = Append(TTPOLYCURVE{type, 0, {}}, offsetof(TTPOLYCURVE, apfx));
@@ -90,7 +90,7 @@ private:
     void End() {
         if (m_contour == SIZE_MAX) return;
 
-        // A contour closes by itself: leave out the line back to its start.
+        // Contours are closed automatically, so drop the line back to the start.
         if (m_curveType == TT_PRIM_LINE && m_last.x == m_start.x && m_last.y == m_start.y) {
             m_bytes.resize(m_bytes.size() - sizeof(POINTFX));
             if (ChangeCount(-1) == 0) m_bytes.resize(m_curve);

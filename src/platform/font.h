@@ -24,9 +24,8 @@ struct LOGFONTA {
     char lfFaceName[LF_FACESIZE];
 };
 
-// Only height, weight, italic and face name count here. A missing face is replaced by
-// another; bold and italic are made from the regular one when the family lacks them.
-// DeleteObject frees the font.
+// Only uses the height, weight, italic flag and face name. Missing faces are replaced by others; if the
+// family has no bold or italic face, it is derived from the regular one. DeleteObject frees the font.
 HFONT CreateFontIndirectA(const LOGFONTA* description);
 
 struct FIXED {
@@ -47,8 +46,8 @@ struct GLYPHMETRICS {
     int16_t gmCellIncY;
 };
 
-// An outline is a row of contours. Each has this header and then curve records up to its
-// length cb, which counts the header. A contour closes by itself.
+// An outline consists of contours. Each has this header, followed by curve records, up to the length cb,
+// which includes the header. Contours are closed automatically.
 struct TTPOLYGONHEADER {
     DWORD cb;
     DWORD dwType;  // TT_POLYGON_TYPE
@@ -59,7 +58,7 @@ struct TTPOLYGONHEADER {
 struct TTPOLYCURVE {
     WORD wType;
     WORD cpfx;        // the number of points
-    POINTFX apfx[1];  // as many as cpfx says
+    POINTFX apfx[1];  // cpfx elements
 };
 constexpr DWORD TT_POLYGON_TYPE = 24;
 constexpr WORD TT_PRIM_LINE = 1;
@@ -69,8 +68,8 @@ constexpr WORD TT_PRIM_CSPLINE = 3;
 constexpr UINT GGO_NATIVE = 2;
 constexpr DWORD GDI_ERROR = 0xFFFFFFFF;
 
-// Writes the outline of a character, one byte of code page 1252, and answers its size in
-// bytes: 0 for a blank glyph, GDI_ERROR on failure. Without a buffer only the size is
-// answered. The outline is unhinted, y points up, and contours run as in the font.
+// Writes the outline of a character, one byte of code page 1252, and returns its size in bytes: 0 for a blank
+// glyph, GDI_ERROR on failure. Without a buffer, only returns the size. The outline is unhinted, y points up,
+// and contours have the direction used by the font.
 DWORD GetGlyphOutlineA(HDC context, UINT character, UINT format, GLYPHMETRICS* metrics, DWORD size, void* out,
                        const MAT2* transform);

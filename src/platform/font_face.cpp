@@ -39,14 +39,14 @@ static bool IsOfFamily(FcPattern* font, const char* family) {
 namespace {
 
 struct CZFoundFont {
-    std::string file;  // empty when there is none
+    std::string file;  // empty when not found
     int index = 0;
     auto operator<=>(const CZFoundFont&) const = default;
 };
 
 CZFoundFont FindFont(const std::string& family, bool bold, bool italic, CZFontFace::EZMissing missing) {
-    // Ask for the family, for the one that stands for it and, where any will do, for the most
-    // common one: the system's own choice for an unknown name can be anything.
+    // Look for the family, then for its substitute and, if any font will do, for the most common one: for
+    // unknown names, the system's own choice can be anything.
     const char* substitute = FindSubstitute(family);
     [[maybe_unused]] static const int closesAtExit = std::atexit(FcFini);
     FcPattern* wanted = FcPatternCreate();
@@ -79,7 +79,8 @@ CZFoundFont FindFont(const std::string& family, bool bold, bool italic, CZFontFa
     return found;
 }
 
-// Null when the file can't be read. What is open stays so: opening takes longer than a text.
+// Returns null when the file can't be read. Files stay open, since opening one takes longer than drawing a
+// text.
 FT_Face OpenFile(const CZFoundFont& font) {
     static FT_Library library = [] {
         FT_Library created = nullptr;

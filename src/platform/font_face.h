@@ -11,10 +11,10 @@
 
 class CZFontFace {
 public:
-    // What happens when the family isn't installed.
+    // The behaviour when the family isn't installed.
     enum EZMissing {
-        kZReplace,  // another family takes its place
-        kZFail,     // null, unless a family of the same metrics stands for it
+        kZReplace,  // uses another family
+        kZFail,     // returns null, unless there is a family with the same metrics
     };
     // Null also when the font's file is damaged.
     static std::unique_ptr<CZFontFace> Open(std::u16string_view family, bool bold, bool italic,
@@ -27,8 +27,8 @@ public:
 
     // The em height in pixels.
     bool SetSize(double pixels);
-    // Loads a character's outline into the face's glyph slot and makes it bold or italic where
-    // the family has no face of its own for that. The flags are FreeType's.
+    // Loads a character's outline into the face's glyph slot, and makes it bold or italic if the family has
+    // no such face. The flags are FreeType's.
     bool LoadOutline(char16_t character, int loadFlags) const;
     // To the next glyph, in 1/64 pixel, for the outline loaded last.
     FT_Pos GetAdvance() const;

@@ -73,7 +73,7 @@ void DrawPixels(CZDeviceContext& context, const CZStretchAxis& horizontal, const
     if (!area.IsEmpty()) context.surface->AfterWrite(area.GetBounds());
 }
 
-// The smallest header that describes pixels this room knows.
+// Whether the header describes pixels in a supported format.
 bool IsKnownHeader(const BITMAPINFO* info) {
     return info && info->bmiHeader.biSize >= sizeof(BITMAPINFOHEADER) && info->bmiHeader.biPlanes == 1 &&
            info->bmiHeader.biCompression == BI_RGB && info->bmiHeader.biWidth > 0 &&
@@ -145,7 +145,7 @@ BOOL StretchBlt(HDC destination, int x, int y, int width, int height, HDC source
     if (to->surface != from->surface) to->surface->BeforeAccess();
     CZPixelSource pixels{from->surface->GetBitmap()->GetPixels()};
 
-    // What 0 and 1 of a mask mean, and which colour becomes 1 in a mask.
+    // The colours for 0 and 1 in a mask, and the colour that becomes 1 in a mask.
     uint32_t keyColor = ToPixel(from->backgroundColor);
     if (pixels.pixels.bitsPerPixel == 1) {
         const bool maskToMask = to->surface->GetBitmap()->GetBitsPerPixel() == 1;
@@ -248,7 +248,7 @@ int GetDIBits(HDC context, HBITMAP bitmap, UINT firstRow, UINT rows, void* pixel
     std::vector<int> columns(row.size());
     for (size_t i = 0; i < columns.size(); i++) columns[i] = int(i);
 
-    // Rows count from the one that comes first in memory.
+    // Rows are counted from the first one in memory.
     const ptrdiff_t rowBytes = ptrdiff_t(GetRowBytes(header.biWidth, header.biBitCount));
     BYTE* out = static_cast<BYTE*>(pixels);
     for (UINT i = 0; i < rows; i++, out += rowBytes) {

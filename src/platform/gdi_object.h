@@ -1,5 +1,5 @@
-// What can be selected into a device context. For the platform itself: each
-// kind of object derives from CZGdiObject and gets its handle here.
+// The objects that can be selected into a device context. For the platform itself: each kind of object
+// derives from CZGdiObject and gets its handle here.
 #pragma once
 
 #include <memory>
@@ -27,10 +27,10 @@ private:
     EZGdiObjectKind m_kind;
 };
 
-// Gives the object a handle that no other object gets again. The handle lasts
-// until DeleteObject: `return HFONT(AddGdiObject(std::move(font)));`
+// Gives the object a unique handle, which is valid until DeleteObject: `return
+// HFONT(AddGdiObject(std::move(font)));`
 HGDIOBJ AddGdiObject(std::shared_ptr<CZGdiObject> object);
-// Null for a handle that is no longer, or never was, an object's.
+// Null for invalid handles and those of deleted objects.
 std::shared_ptr<CZGdiObject> FindGdiObject(HGDIOBJ handle);
 
 // The object of that kind that the context holds. A context without a selected

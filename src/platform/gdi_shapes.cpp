@@ -9,7 +9,7 @@
 
 namespace {
 
-// Fills the part of the rectangle that lies in the drawing area.
+// Fills the part of the rectangle within the drawing area.
 void Fill(CZDeviceContext& context, const CZRegion& area, const RECT& rect, COLORREF color) {
     const CZSurfacePixels& target = context.surface->GetBitmap()->GetPixels();
     for (const RECT& piece : area.GetRects()) {
@@ -91,7 +91,7 @@ BOOL Rectangle(HDC context, int left, int top, int right, int bottom) {
     const auto& pen = static_cast<CZPen&>(*found->selected[kZGdiPen].object);
     const auto& brush = static_cast<CZBrush&>(*found->selected[kZGdiBrush].object);
 
-    // The frame, then what is left inside it.
+    // Draw the frame, then fill its inside.
     const int width = std::max(pen.GetWidth(), 1);
     RECT inside{left + std::min(width, right - left), top + std::min(width, bottom - top),
                 std::max(right - width, left), std::max(bottom - width, top)};
@@ -121,8 +121,7 @@ BOOL LineTo(HDC context, int x, int y) {
     const CZRegion area = found->GetDrawingArea();
     const RECT reach = area.GetBounds();
 
-    // One step for each pixel along the longer side, as far as the pen can reach
-    // the drawing area.
+    // Take one step per pixel on the longer side, limited to where the pen can reach the drawing area.
     const int64_t dx = int64_t(x) - from.x, dy = int64_t(y) - from.y;
     const int64_t steps = std::max(std::abs(dx), std::abs(dy));
     const bool flat = std::abs(dx) >= std::abs(dy);
@@ -133,7 +132,7 @@ BOOL LineTo(HDC context, int x, int y) {
     const int64_t first = std::max<int64_t>(forward ? low - start : start - high, 0);
     const int64_t end = std::min(forward ? high - start : start - low + 1, steps);
 
-    // The other coordinate goes to the nearest pixel.
+    // Round the other coordinate to the nearest pixel.
     auto along = [&](int64_t origin, int64_t distance, int64_t step) {
         const int64_t twice = 2 * step * distance;
         return int(origin + (twice + (twice < 0 ? -steps : steps)) / (2 * steps));

@@ -11,7 +11,7 @@
 class CZFontFace;
 struct IStream;
 
-// Each start gives a token for its own shutdown. Only version 1 exists.
+// Each start returns a token for its own shutdown. The only version is 1.
 bool GdiplusStartup(int version, uintptr_t* token);
 void GdiplusShutdown(uintptr_t token);
 
@@ -60,7 +60,7 @@ private:
     int m_stride;
     EZGdiplusPixelFormat m_format;
     std::vector<uint8_t> m_pixels;
-    std::vector<uint8_t> m_converted;  // while locked in the other format
+    std::vector<uint8_t> m_converted;  // while locked in another format
 };
 
 enum EZGdiplusFontStyle : int {
@@ -72,8 +72,7 @@ enum EZGdiplusFontStyle : int {
 
 class CZGdiplusFontFamily {
 public:
-    // Null when the family isn't installed. Families that share the metrics of the
-    // common ones stand in for them.
+    // Null when the family isn't installed. Common families can be replaced by others with the same metrics.
     static std::unique_ptr<CZGdiplusFontFamily> Create(const char16_t* name);
     ~CZGdiplusFontFamily();
 
@@ -88,7 +87,7 @@ private:
     const CZFontFace& GetFace(EZGdiplusFontStyle style) const;
 
     std::u16string m_name;
-    mutable std::unique_ptr<CZFontFace> m_faces[4];  // by style, opened when asked for
+    mutable std::unique_ptr<CZFontFace> m_faces[4];  // by style, opened on demand
 };
 
 struct CZGdiplusRect {
@@ -103,7 +102,7 @@ public:
     ~CZGdiplusFont();
 
     // Both place the first glyph's baseline origin and advance from glyph to glyph; gridFit
-    // snaps the glyphs to whole pixels. Measuring answers the box of the ink around the
+    // snaps the glyphs to whole pixels. Measuring returns the box of the ink around the
     // origin (0, 0), y pointing down.
     bool MeasureDriverString(const char16_t* text, int length, bool gridFit, CZGdiplusRect* out) const;
     // Blends the text over the picture.

@@ -34,21 +34,21 @@ void GdiplusShutdown(uintptr_t token) {
 
 // ---- Reading pictures
 
-// More pixels than any real picture has; a damaged header may ask for them.
+// More pixels than any real picture has, but a damaged header may claim more.
 static constexpr int64_t kZMaxPixels = int64_t(1) << 28;
-// Large pictures must hold something: packed as tightly as can be, a byte makes 1032, each of them eight
-// pixels of two colours. Smaller ones can be stored as a blank page in next to nothing.
+// Large pictures must have enough data: at the highest compression, one byte gives 1032, each with eight
+// pixels in two colours. Smaller pictures may be blank pages, which take almost no space.
 static constexpr int64_t kZMaxBlankPixels = 16'000'000;
 static constexpr int64_t kZMaxPixelsPerByte = 1032 * 8;
 
-// Feeds a picture's bytes to the decoder. What a cut-off file holds is kept.
+// Passes a picture's bytes to the decoder. The available part of a truncated file is kept.
 class CZPictureReader {
 public:
     explicit CZPictureReader(int64_t fileSize) : m_loader(gdk_pixbuf_loader_new()), m_fileSize(fileSize) {
         auto checkSize = [](GdkPixbufLoader* loader, int width, int height, void* self) {
             const int64_t pixels = int64_t(width) * height;
             const int64_t fileSize = static_cast<CZPictureReader*>(self)->m_fileSize;
-            // A size of 0 makes the decoder stop.
+            // A size of 0 stops the decoder.
             if (pixels > kZMaxPixels || (pixels > kZMaxBlankPixels && pixels / kZMaxPixelsPerByte > fileSize))
                 gdk_pixbuf_loader_set_size(loader, 0, 0);
         };
@@ -61,7 +61,7 @@ public:
     CZPictureReader(const CZPictureReader&) = delete;
     CZPictureReader& operator=(const CZPictureReader&) = delete;
 
-    // False when the decoder wants no more.
+    // Returns false when the decoder needs no more data.
     bool Add(const void* data, size_t size) {
         return gdk_pixbuf_loader_write(m_loader, static_cast<const guchar*>(data), size, nullptr);
     }
@@ -83,7 +83,7 @@ std::unique_ptr<CZGdiplusBitmap> CZPictureReader::Finish() {
     const int stride = gdk_pixbuf_get_rowstride(picture), channels = gdk_pixbuf_get_n_channels(picture);
     const uint8_t* pixels = gdk_pixbuf_read_pixels(picture);
 
-    // Several decoders add an alpha channel to opaque pictures: it counts when it shows.
+    // Several decoders add an alpha channel to opaque pictures, so check whether any pixel uses it.
     bool hasAlpha = false;
     for (int y = 0; channels == 4 && !hasAlpha && y < height; y++) {
         const uint8_t* row = pixels + size_t(y) * size_t(stride);

@@ -131,7 +131,7 @@ bool CZGdiplusFont::DrawDriverString(CZGdiplusBitmap* bitmap, const char16_t* te
         }
     };
 
-    // FreeType counts y from the bottom row.
+    // In FreeType, y starts at the bottom row.
     float up = float(bitmap->m_height) - y;
     if (gridFit) {
         x = std::round(x);

@@ -31,7 +31,7 @@ int CountGlSurfaces() {
 
 CZGlSurface::CZGlSurface(HDC context, int format, EGLConfig config)
     : m_context(context), m_window(WindowFromDC(context)), m_format(format), m_config(config) {
-    // A context of a window may go before the window does.
+    // A window's context may be destroyed before the window.
     if (m_window) m_context = nullptr;
     surfaceCount++;
 }
@@ -110,7 +110,7 @@ void CZGlSurface::CopyFromBitmap(const CZSurfacePixels& pixels) {
         CopyRows(pixels, width, height, m_rows.data(), false);
         rows = m_rows.data();
     }
-    // The private context may have been made on a buffer of another size.
+    // The private context may have been created with a buffer of another size.
     glViewport(0, 0, m_width, m_height);
     glLoadIdentity();
     glDisable(GL_DITHER);

@@ -1,7 +1,7 @@
-// What OpenGL draws into in place of a window or a bitmap. For the platform itself.
+// The buffer that OpenGL draws into in place of a window or a bitmap. For the platform itself.
 //
-// It hangs on the surface of a device context and has the size of its bitmap. SwapBuffers copies a window's
-// picture into the window's bitmap. With a memory bitmap both hold the same pixels whenever somebody looks.
+// It is attached to the surface of a device context, and has the size of its bitmap. SwapBuffers copies a
+// window's picture into the window's bitmap. For a memory bitmap, both are synchronised on every access.
 #pragma once
 
 #include <vector>
@@ -43,5 +43,5 @@ private:
     int m_width = 0;
     int m_height = 0;
     bool m_drawnInto = false;  // OpenGL may have drawn since the last copy
-    std::vector<BYTE> m_rows;  // pixels on their way between the two
+    std::vector<BYTE> m_rows;  // for copying pixels between the two
 };

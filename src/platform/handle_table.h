@@ -1,7 +1,6 @@
-// Gives out handles and finds what they stand for.
+// Creates handles and finds the objects behind them.
 //
-// A number is never given twice, so a handle that was closed stays unknown for
-// ever and can't reach a later object.
+// Numbers are never reused, so a closed handle stays invalid and can't refer to a later object.
 #pragma once
 
 #include <cstdint>
@@ -29,7 +28,7 @@ public:
         return found == m_objects.end() ? nullptr : found->second;
     }
 
-    // Closes the handle and hands over what it stood for.
+    // Closes the handle and returns its object.
     std::shared_ptr<T> Remove(Handle handle) {
         auto found = m_objects.find(handle);
         if (found == m_objects.end()) return nullptr;

@@ -1,4 +1,4 @@
-// Lines that somebody types or another program writes, taken as they come.
+// Reads lines as they are typed, or written by another program.
 #pragma once
 
 #include <string>
@@ -7,10 +7,10 @@ enum EZLineState { kZLineRead, kZLineAwaited, kZLineEnd };
 
 class CZLineInput {
 public:
-    // Reads an open file, such as the process's standard input, and leaves it open.
+    // Reads an open file, such as standard input, without closing it.
     explicit CZLineInput(int file) : m_file(file) {}
 
-    // Takes the next line, without its end, when it is there. Never waits.
+    // Reads the next line, without its end, if it is complete. Never waits.
     EZLineState Read(std::string* line);
 
 private:

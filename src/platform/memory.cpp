@@ -4,7 +4,7 @@
 #include <sys/mman.h>
 
 void ZPreferLargePages(void* block, size_t size) {
-    // Only whole pages can be asked for, and less than one large page gains nothing.
+    // Only whole pages can be requested, and blocks smaller than one large page gain nothing.
     constexpr uintptr_t kPage = 4096, kLargePage = 2 << 20;
     const uintptr_t begin = (uintptr_t(block) + kPage - 1) & ~(kPage - 1);
     const uintptr_t end = (uintptr_t(block) + size) & ~(kPage - 1);

@@ -4,8 +4,8 @@
 #include <cstddef>
 #include <vector>
 
-// Asks the system to back a block with large pages, which makes scattered reads and the first writes faster.
-// Call it before the block is first written to. Nothing depends on the answer.
+// Asks the system to use large pages for a block, which speeds up random reads and the first writes. Call it
+// before the first write. It may have no effect.
 void ZPreferLargePages(void* block, size_t size);
 
 // Makes room in an empty array, on large pages.

@@ -1,8 +1,7 @@
 // Message boxes.
 //
-// There is no box on the screen: an installed function answers in the user's
-// place. The program that hosts the viewer prints the text and takes the first
-// button, a test gives the answer that it wants to see handled.
+// No box is shown on the screen: an installed function answers in place of the user. The program that hosts
+// the viewer prints the text and chooses the first button; tests choose the answer that they need.
 #pragma once
 
 #include <functional>
@@ -24,13 +23,12 @@ constexpr int IDCANCEL = 2;
 constexpr int IDYES = 6;
 constexpr int IDNO = 7;
 
-// Answers the pressed button. Without an installed function the box can't be
-// shown: its text goes to the error output and the answer is 0. Nothing is
-// allocated on the way to the function, so that it works when memory is short.
+// Returns the pressed button. Without an installed function, the text is written to the error output, and the
+// result is 0. Nothing is allocated before the function is called, so that this works when memory is short.
 int MessageBoxA(HWND owner, const char* text, const char* caption, UINT type);
 
-// Gets text, caption and type, and answers the button. It may pump messages.
+// Gets text, caption and type, and returns the button. It may pump messages.
 using MessageBoxAnswer = std::function<int(const char* text, const char* caption, UINT type)>;
 
-// Installs the function, or none, and answers the one that was there before.
+// Installs the function, or none, and returns the one that was there before.
 MessageBoxAnswer SetMessageBoxAnswer(MessageBoxAnswer answer);

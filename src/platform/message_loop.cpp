@@ -25,8 +25,7 @@ int64_t RealTime() {
     return duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
 }
 
-// While the clock runs, its time is the real time minus the start; while it is
-// stopped, it is the stopped time.
+// While the clock runs, its time is the real time minus the start; while it is stopped, the stopped time.
 std::atomic<int64_t> g_stoppedTime{-1};
 
 std::atomic<int64_t>& ClockStart() {
@@ -55,7 +54,7 @@ struct Timer {
 // The ids of timers without a window stay apart from those that callers choose.
 constexpr uintptr_t kFirstOwnTimerId = 0x8000;
 
-// After so many pieces of work in a row the rest of the turn gets its chance.
+// After this many pieces of work in a row, the rest of the turn is handled.
 constexpr int kMaxWorkInARow = 1000;
 
 struct Loop {
@@ -63,14 +62,14 @@ struct Loop {
     std::deque<std::function<void()>> work;
     int wakeFile = eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC);
 
-    // Guards the timers: the out-of-memory handler stops and starts them from any thread. Nothing is
-    // allocated while it is held, as that could end up in the handler too.
+    // Guards the timers, which the out-of-memory handler stops and starts from any thread. Don't allocate
+    // while holding it: that could call the handler, too.
     std::mutex timerMutex;
     std::list<Timer> timers;
     uintptr_t lastOwnTimerId = kFirstOwnTimerId;
 };
 
-// Never destroyed: threads may still post while the process ends.
+// Never destroyed: threads may still post work during static destruction.
 Loop& TheLoop() {
     static Loop& loop = *new Loop;
     return loop;
@@ -81,7 +80,7 @@ void WakeLoop() {
     [[maybe_unused]] ssize_t put = write(TheLoop().wakeFile, &wake, sizeof wake);
 }
 
-// ---- One turn
+// ---- A single turn
 
 bool RunWork() {
     Loop& loop = TheLoop();
@@ -112,8 +111,8 @@ bool TakeDueTimer(int64_t now, Timer* timer) {
     return true;
 }
 
-// Each due timer fires once. A call may start and stop timers and run the loop
-// again, so the list is searched anew after each.
+// Fires each due timer once. Its call may start and stop timers, or run the loop recursively, so search the
+// list again after each.
 bool RunTimers() {
     const int64_t now = ClockTime();
     bool any = false;
@@ -138,7 +137,7 @@ bool RunTurn() {
 
 // ---- Waiting
 
-// Sleeps until work, input or a timer comes, or the real time given is reached.
+// Sleeps until there is work, input or a due timer, or until the given real time.
 void WaitUntil(int64_t deadline) {
     Loop& loop = TheLoop();
     int64_t wait = deadline - RealTime();

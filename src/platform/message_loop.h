@@ -6,10 +6,10 @@
 
 #include "platform/types.h"
 
-// Milliseconds since the start of the process; they never go back and wrap
-// after 2^32. Works from any thread.
+// Milliseconds since the start of the process, monotonic but wrapping after 2^32. Can be called from any
+// thread.
 DWORD timeGetTime();
-// The same count without a wrap.
+// The same without wrapping.
 uint64_t GetTickCount64();
 
 constexpr UINT WM_TIMER = 0x0113;
@@ -17,23 +17,20 @@ constexpr UINT WM_TIMER = 0x0113;
 // The time is that of timeGetTime.
 using TIMERPROC = void (*)(HWND window, UINT message, uintptr_t id, DWORD time);
 
-// Starts a timer and answers its id, 0 on failure.
+// Starts a timer and returns its id, 0 on failure.
 //
-// With a window the given id counts, and a second call with it replaces the
-// timer. Without one each call gets a new id. Without a procedure the window
-// gets WM_TIMER. A timer that is late fires once, not once for each period that
-// it missed. A tick may stop or start its own timer.
+// With a window, the given id is used, and a second call with the same id replaces the timer. Without one,
+// each call gets a new id. Without a procedure, the window gets WM_TIMER. A late timer fires only once, not
+// for each missed period. A tick may stop or start its own timer.
 uintptr_t SetTimer(HWND window, uintptr_t id, UINT milliseconds, TIMERPROC procedure);
 BOOL KillTimer(HWND window, uintptr_t id);
 
-// Delivers what waits: posted messages and arrived work, input, due timers and,
-// last, paint requests. When there is nothing it waits up to the given number
-// of milliseconds for something to come. Answers whether anything was delivered.
-// May be called again from inside a call that it makes.
+// Delivers everything that is waiting: posted messages and work, input, due timers and, last, paint requests.
+// If there is nothing, waits up to the given number of milliseconds. Returns whether anything was delivered.
+// Can be called recursively.
 bool PumpMessages(int longestWait = 0);
 
-// Stops the clock at its present time; from then on only AdvanceClock moves it.
-// False lets it run again from where it stands. The longest wait of
-// PumpMessages is measured in real time all the same.
+// Stops the clock at its present time, so that only AdvanceClock moves it. false lets it continue from there.
+// The waiting time of PumpMessages is always measured in real time.
 void UseManualClock(bool manual);
 void AdvanceClock(DWORD milliseconds);

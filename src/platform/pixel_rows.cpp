@@ -22,7 +22,7 @@ uint32_t CZPixelSource::GetPixel(int x, int y) const {
 }
 
 void CZPixelSource::ReadRow(int y, const std::vector<int>& columns, uint32_t* out) const {
-    // The depth that nearly everything has goes without a choice for each pixel.
+    // A separate loop for the most common depth, without a decision for each pixel.
     if (pixels.bitsPerPixel == 32) {
         const BYTE* row = pixels.topRow + pixels.stride * y;
         for (int x : columns) std::memcpy(out++, row + x * ptrdiff_t(4), 4);
@@ -115,7 +115,7 @@ CZPixelCoverage::CZPixelCoverage(const CZStretchAxis& axis, int position, int li
     last = int(to);
     firstWeight = float(first + 1 - from);
     lastWeight = float(to - last);
-    // Stay inside the picture; an end that is barely touched doesn't count.
+    // Stay inside the picture, and ignore pixels that are barely touched.
     if (last >= limit || lastWeight < 1e-4f) {
         last = std::min(last, limit) - 1;
         lastWeight = 1;

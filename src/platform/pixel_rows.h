@@ -1,8 +1,7 @@
 // Reading, scaling and writing rows of pixels of any depth. For the platform's
 // drawing calls.
 //
-// On the way a pixel is a 32-bit number: blue in the lowest byte, then green,
-// red and the fourth byte.
+// During a copy, a pixel is a 32-bit number: blue in the lowest byte, then green, red and the fourth byte.
 #pragma once
 
 #include <array>
@@ -19,7 +18,7 @@ constexpr COLORREF ToColorRef(uint32_t pixel) {
     return RGB(BYTE(pixel >> 16), BYTE(pixel >> 8), BYTE(pixel));
 }
 
-// A picture, and the colours that its numbers stand for when it has 1 or 8 bits.
+// A picture and, for 1 or 8 bits per pixel, its colour table.
 struct CZPixelSource {
     CZSurfacePixels pixels;
     std::array<uint32_t, 256> colors = {};
@@ -32,13 +31,12 @@ struct CZPixelSource {
 // How pixels are combined with what they are drawn on.
 enum EZPixelOperation : int { kZPixelCopy, kZPixelAnd, kZPixelOr };
 
-// Writes count pixels from column x on. In a bitmap of 1 bit, pixels of the key
-// colour are 1 and all others 0.
+// Writes count pixels, beginning at column x. In 1-bit bitmaps, pixels in the key colour are 1 and all others
+// 0.
 void WriteRow(const CZSurfacePixels& target, int x, int y, const uint32_t* row, int count,
               EZPixelOperation operation, uint32_t keyColor);
 
-// One direction of a picture that is stretched from a span of the source to a
-// span of the target.
+// One axis of a stretched copy, from a span of the source to a span of the target.
 struct CZStretchAxis {
     int target;
     int targetLength;
@@ -47,7 +45,7 @@ struct CZStretchAxis {
 
     // The nearest source position of a target position.
     int GetNearest(int position) const;
-    // The part of [first, end) whose source positions lie in [0, limit).
+    // The part of [first, end) whose source positions are in [0, limit).
     void ClipToSource(int limit, int* first, int* end) const;
 };
 

@@ -5,7 +5,7 @@
 
 namespace {
 
-// An area that only says what to draw again needn't be more exact.
+// More detail isn't needed for areas that only tell what to redraw.
 constexpr size_t kMaxPieces = 64;
 
 int64_t AreaOf(const RECT& rect) {
@@ -66,7 +66,7 @@ void CZRegion::Subtract(const RECT& rect) {
             rest.push_back(piece);
             continue;
         }
-        // What remains lies above, below, left and right of the hole.
+        // The remaining parts above, below, left and right of the hole.
         for (const RECT& side : {RECT{piece.left, piece.top, piece.right, hole.top},
                                  RECT{piece.left, hole.bottom, piece.right, piece.bottom},
                                  RECT{piece.left, hole.top, hole.left, hole.bottom},

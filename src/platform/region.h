@@ -1,4 +1,4 @@
-// An area made of rectangles, for clipping and for what must be painted.
+// An area made of rectangles, for clipping and repainting.
 #pragma once
 
 #include <vector>
@@ -9,7 +9,7 @@ inline bool IsEmptyRect(const RECT& rect) {
     return rect.left >= rect.right || rect.top >= rect.bottom;
 }
 RECT IntersectRects(const RECT& a, const RECT& b);
-// Moves by a distance, which stops at the ends of the number range.
+// Moves the rectangle, clamping at the limits of the number range.
 RECT OffsetRectBy(const RECT& rect, int x, int y);
 
 class CZRegion {

@@ -14,7 +14,7 @@ struct WithoutCase {
     bool operator()(const std::string& a, const std::string& b) const { return IsNameBefore(a, b); }
 };
 
-// An open handle keeps its key alive when the key is deleted from the tree.
+// An open handle keeps its key alive after the key was deleted from the tree.
 struct Key {
     std::map<std::string, std::shared_ptr<Key>, WithoutCase> keys;
     std::map<std::string, std::string, WithoutCase> values;
@@ -44,7 +44,7 @@ std::string TakeName(const char*& path) {
     return name;
 }
 
-// Follows a path down from a key; null when a part is missing and shall not be made.
+// Follows a path from a key, optionally creating missing parts; null when one is missing.
 std::shared_ptr<Key> Walk(std::shared_ptr<Key> key, const char* path, bool create) {
     while (key && path && *path) {
         std::string name = TakeName(path);

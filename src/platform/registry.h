@@ -3,7 +3,7 @@
 // It lives in memory, for this process alone, and is empty at the start; modules
 // write to it when they register. Names compare without case, and parts of a path
 // are separated by backslashes. A value without a name is the key's default value.
-// Every function answers ERROR_SUCCESS or why it failed.
+// Every function returns ERROR_SUCCESS or an error code.
 #pragma once
 
 #include "platform/types.h"
@@ -18,12 +18,12 @@ constexpr LONG ERROR_INVALID_HANDLE = 6;
 constexpr LONG ERROR_MORE_DATA = 234;
 
 LONG RegOpenKeyExA(HKEY key, const char* path, HKEY* out);
-// Opens the key, and makes it with all keys above it when it is missing.
+// Opens the key. If it is missing, creates it with all keys above it.
 LONG RegCreateKeyExA(HKEY key, const char* path, HKEY* out);
 LONG RegCloseKey(HKEY key);
 
 // size holds the size of the buffer and receives the text's size, its end included.
-// Without a buffer only the size is answered.
+// Without a buffer only the size is returned.
 LONG RegQueryValueExA(HKEY key, const char* name, char* out, DWORD* size);
 LONG RegSetValueExA(HKEY key, const char* name, const char* text);
 

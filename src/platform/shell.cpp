@@ -17,7 +17,7 @@
 #include "platform/files.h"
 #include "platform/url.h"
 
-// This program's folder in the user's cache folder. Empty when there is none that can be written.
+// This program's folder in the user's cache folder. Empty when none can be written to.
 static std::string MakeUserCacheFolder() {
     const char* cache = getenv("XDG_CACHE_HOME");
     const char* home = getenv("HOME");
@@ -36,8 +36,8 @@ static std::string MakeUserCacheFolder() {
     return isUsable ? path : std::string();
 }
 
-// One below the system's temporary folder, where everybody may write: it must be the user's own, and closed
-// to all others.
+// A folder in the system's temporary folder. Everybody may write there, so it must belong to the user and be
+// closed to all others.
 static std::string MakePrivateFolder() {
     std::error_code error;
     std::string path = std::filesystem::temp_directory_path(error).string();
@@ -63,8 +63,7 @@ bool ShellExecuteA(const char* verb, const char* address) {
     if (!verb || strcmp(verb, "open") != 0 || !address) return false;
     if (!IsNetworkAddress(address) && GetScheme(address) != "mailto") return false;
 
-    // Start it without a shell, and let it neither write into this program's output nor read
-    // its input.
+    // Start it without a shell, and without access to this program's input and output.
     std::string escaped = EscapeAddress(address);
     char program[] = "xdg-open";
     char* arguments[] = {program, escaped.data(), nullptr};

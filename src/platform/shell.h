@@ -5,10 +5,10 @@
 
 constexpr int CSIDL_INTERNET_CACHE = 0x20;
 
-// The folder that downloads are cached in, made when it is missing; a private temporary one where the user's
-// can't be written. The buffer holds MAX_PATH characters.
+// The cache folder for downloads, which is created if necessary; if the user's can't be written to, a private
+// temporary one. The buffer has MAX_PATH characters.
 BOOL SHGetSpecialFolderPathA(char* path, int folder);
 
-// Opens an http, https or ftp address in the user's browser, and a mailto address in the mail
-// program; "open" is the only verb. False for any other address or when nothing can be started.
+// Opens http, https and ftp addresses in the user's browser, and mailto addresses in the mail program; "open"
+// is the only verb. False for other addresses, and when no program can be started.
 bool ShellExecuteA(const char* verb, const char* address);

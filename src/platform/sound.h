@@ -1,8 +1,7 @@
 // The sound device and the buffers that it mixes.
 //
-// CoCreateInstance makes the device from CLSID_DirectSound. Any number of buffers play
-// at a time; a thread of its own mixes them. Without a sound card they play into nothing
-// at the right speed.
+// CoCreateInstance creates the device from CLSID_DirectSound. Any number of buffers can play at the same
+// time; a separate thread mixes them. Without a sound card, they play silently at the normal speed.
 #pragma once
 
 #include "platform/com/types.h"
@@ -49,7 +48,7 @@ struct DSBUFFERDESC {
 struct IDirectSoundBuffer : virtual IUnknown {
     static constexpr GUID iid = PlatformInterfaceId(5);
 
-    // A range that runs past the buffer's end comes in two parts; the second may be empty.
+    // A range that crosses the buffer's end is returned in two parts; the second may be empty.
     virtual HRESULT Lock(DWORD offset, DWORD size, void** first, DWORD* firstSize, void** second,
                          DWORD* secondSize) = 0;
     virtual HRESULT Unlock() = 0;
@@ -60,8 +59,8 @@ struct IDirectSoundBuffer : virtual IUnknown {
     virtual HRESULT GetStatus(DWORD* status) = 0;
     virtual HRESULT SetCurrentPosition(DWORD offset) = 0;
 
-    // Hundredths of a decibel: the volume from -10000 to 0; the pan from -10000 (left only)
-    // to 10000 (right only), which lowers the far channel and leaves the near one alone.
+    // In hundredths of a decibel: the volume from -10000 to 0, and the pan from -10000 (left only) to 10000
+    // (right only), which lowers the opposite channel.
     virtual HRESULT SetVolume(LONG volume) = 0;
     virtual HRESULT SetPan(LONG pan) = 0;
 };

@@ -28,7 +28,7 @@ void CZSoundMixer::EndWaiting() {
     Do([this] { m_ending = true; });
 }
 
-// One channel of a frame, from -1 to 1. A single channel sounds on both sides.
+// One channel of a frame, from -1 to 1. Mono sounds use the same channel for both sides.
 static float GetSample(const CZSoundVoice& voice, size_t frame, int side) {
     const int channel = voice.format.nChannels == 2 ? side : 0;
     const BYTE* data = &voice.samples[frame * voice.format.nBlockAlign];
@@ -42,7 +42,7 @@ static void AddVoice(CZSoundVoice& voice, float* sum, int frames) {
     const size_t count = voice.GetFrameCount();
     const double step = double(voice.format.nSamplesPerSec) / CZSoundMixer::kZRate;
     for (int i = 0; i < frames; i++) {
-        // At the end go on from the start, or stop there.
+        // At the end, continue from the start or stop.
         if (voice.position >= double(count)) {
             voice.position = voice.looping ? std::fmod(voice.position, double(count)) : 0;
             if (!voice.looping) {

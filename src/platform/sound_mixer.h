@@ -1,7 +1,7 @@
 // Mixes the playing sounds into one stream of samples. For the platform itself.
 //
-// The user-interface thread starts, stops and changes voices, and the thread of the sound
-// output asks for the next samples; both under the mixer's lock.
+// The user-interface thread starts, stops and changes voices, and the sound output's thread requests samples;
+// both hold the mixer's lock.
 #pragma once
 
 #include <condition_variable>
@@ -11,8 +11,8 @@
 
 #include "platform/sound.h"
 
-// One sound buffer. Everything but the format belongs to the mixer's lock; the samples are
-// left alone by the mixer while they are locked for writing.
+// One sound buffer. The mixer's lock guards everything except the format; the mixer doesn't read the samples
+// while they are locked for writing.
 struct CZSoundVoice {
     WAVEFORMATEX format = {};
     std::vector<BYTE> samples;
@@ -43,7 +43,7 @@ public:
         m_changed.notify_all();
     }
 
-    // Adds up the next frames of all playing voices: left and right sample in turn.
+    // Mixes the next frames of all playing voices, with alternating left and right samples.
     void Mix(int16_t* out, int frames);
     // Waits until something plays; false when the output is to end.
     bool WaitForSound();

@@ -57,8 +57,8 @@ void CZSoundOutput::Run() {
         if (!opened) device = OpenDevice();
         opened = true;
 
-        // Keep time by the clock as well: without a device, and with one that swallows
-        // everything at once, sounds last as long as they should. After a silence time starts anew.
+        // Also keep time with the clock, so that sounds have the right duration even without a device, or
+        // with one that accepts everything at once. After a silence, the time restarts.
         const Clock::time_point now = Clock::now();
         if (due < now) due = now;
         m_mixer.Mix(samples, kZFrames);

@@ -1,4 +1,4 @@
-// Plays what the mixer gives on the machine's sound device. For the platform itself.
+// Plays the mixer's output on the machine's sound device. For the platform itself.
 #pragma once
 
 #include <memory>

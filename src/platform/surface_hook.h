@@ -1,8 +1,8 @@
 // How OpenGL surfaces live on device contexts. For the platform itself.
 //
-// A surface is what device contexts draw on: each window has one, shared by all
-// contexts of the window, and each memory context has its own. Whoever keeps
-// the pixels of a surface somewhere else, too, attaches a hook to it.
+// A surface is what device contexts draw on: each window has one, shared by all contexts of the window, and
+// each memory context has its own. To keep the pixels of a surface in another place as well, attach a hook to
+// it.
 #pragma once
 
 #include <cstddef>
@@ -14,8 +14,7 @@ class CZSurfaceHook {
 public:
     virtual ~CZSurfaceHook() = default;
 
-    // A drawing call is about to read or write the surface's bitmap, or the
-    // bitmap is about to be taken out: bring its pixels up to date.
+    // Called before the surface's bitmap is read, written or deselected: bring its pixels up to date.
     virtual void BeforeAccess() {}
     // A drawing call has written to the bitmap.
     virtual void AfterWrite() {}
@@ -23,8 +22,8 @@ public:
     virtual void BitmapChanged() {}
 };
 
-// A surface has one hook and owns it. It lasts until another is set, or until
-// the memory context, or the window and all its contexts, are gone.
+// A surface has one hook, and owns it. It exists until another one is set, or until the memory context, or
+// the window with all its contexts, is destroyed.
 CZSurfaceHook* GetSurfaceHook(HDC context);
 bool SetSurfaceHook(HDC context, std::unique_ptr<CZSurfaceHook> hook);
 

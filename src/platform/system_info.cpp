@@ -27,7 +27,7 @@ unsigned ReadHex(const std::filesystem::path& path) {
     return unsigned(strtoul(ReadWord(path).c_str(), nullptr, 16));
 }
 
-// The PCI display adapter that the machine starts with, else the first one.
+// Finds the primary PCI display adapter, or the first one.
 std::string FindDisplayAdapter() {
     constexpr unsigned kZDisplayClass = 0x03;
     std::string adapter;
@@ -110,8 +110,8 @@ BOOL GetLogicalProcessorInformation(SYSTEM_LOGICAL_PROCESSOR_INFORMATION* record
     DWORD room = std::exchange(*size, needed);
     if (!records || room < needed) return false;
 
-    // Number the processors core by core, so that the masks of one core never meet, not even
-    // on machines with more than 64.
+    // Number the processors core by core, so that those of one core have different bits in its mask, even on
+    // machines with more than 64.
     unsigned next = 0;
     for (const auto& [id, cores] : packages) {
         uint64_t packageMask = 0;

@@ -1,5 +1,5 @@
-// What the machine is: its display adapter, its processors and the version that
-// the platform stands for.
+// Information about the machine: its display adapter, its processors, and the system version that the
+// platform reports.
 #pragma once
 
 #include "platform/types.h"
@@ -9,13 +9,13 @@ struct DISPLAY_DEVICEA {
     DWORD StateFlags;
     char DeviceID[128];  // "PCI\VEN_xxxx&DEV_yyyy&..."
 };
-// Answers the adapter of an index from 0 on, FALSE past the last. There is one at
+// Returns the adapter of an index from 0 on, FALSE past the last. There is one at
 // most, the primary one, and none on a machine without a PCI adapter.
 BOOL EnumDisplayDevicesA(DWORD index, DISPLAY_DEVICEA* device);
 
-// Replaces the adapter's text: vendor 10DE leads to the shader pipeline, 8086 to the
-// fixed one. An empty text means no adapter, null the machine's own again. The
-// environment variable DISPLAY_ADAPTER does the same where nothing was set here.
+// Replaces the adapter's text: vendor 10DE selects the shader pipeline, 8086 the fixed one. An empty text
+// means no adapter; null restores the machine's own. The environment variable DISPLAY_ADAPTER does the same
+// unless this was called.
 void SetDisplayAdapter(const char* deviceId);
 
 struct OSVERSIONINFOEXA {
@@ -32,6 +32,6 @@ struct SYSTEM_LOGICAL_PROCESSOR_INFORMATION {
     uint64_t ProcessorMask;  // one bit for each logical processor of the core or package
     LOGICAL_PROCESSOR_RELATIONSHIP Relationship;
 };
-// Fills in one record for each core and each package. Without enough room it answers
+// Fills in one record for each core and each package. Without enough room it returns
 // FALSE and stores the bytes needed in size.
 BOOL GetLogicalProcessorInformation(SYSTEM_LOGICAL_PROCESSOR_INFORMATION* records, DWORD* size);

@@ -1,9 +1,8 @@
 // Texts in the system's code page and in UTF-16.
 //
-// The code page is 1252 everywhere: one byte for each character, and "?" for a
-// character that it lacks. The given length counts, a NUL inside is a character
-// like any other. The functions with a buffer answer the number of characters
-// written; without one the number needed, and 0 when it is too small.
+// The code page is always 1252: one byte per character, and "?" for missing characters. The given length is
+// used even if the text contains a NUL. Functions with a buffer return the number of characters written, or 0
+// when the buffer is too small; without a buffer, they return the number needed.
 #pragma once
 
 #include <string>
@@ -20,7 +19,7 @@ int MultiByteToWideChar(UINT codePage, const char* text, int length, char16_t* o
 // A whole text in the system's code page.
 std::string ToCodePage(std::u16string_view text);
 
-// UTF-8, as terminals and files here have it. What isn't UTF-8 is taken for text in the code page.
+// UTF-8, as used by terminals and files. Invalid UTF-8 is taken for text in the code page.
 std::string ToUtf8(std::u16string_view text);
 std::u16string FromUtf8(std::string_view text);
 

@@ -1,8 +1,7 @@
-// The basic types that the platform's functions take and answer.
+// The basic types used by the platform's functions.
 //
-// Quantities have a fixed width on every machine; handles and message
-// parameters are as wide as a pointer. A handle is only a name for something
-// that the platform owns: it is handed back to the platform, never looked into.
+// Quantities have a fixed size on every machine; handles and message parameters have the size of a pointer. A
+// handle only identifies an object of the platform, and can't be dereferenced.
 #pragma once
 
 #include <cstdint>
@@ -17,7 +16,7 @@ using BOOL = int32_t;
 
 // Statuses of the component interfaces: negative means failure.
 using HRESULT = int32_t;
-// What the other functions that answer an error answer without one.
+// The success code of other functions that return an error.
 constexpr DWORD ERROR_SUCCESS = 0;
 
 using WPARAM = uintptr_t;

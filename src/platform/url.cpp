@@ -47,7 +47,7 @@ Address Address::Parse(std::string_view text, bool isFile) {
         cut('?', address.query);
     }
 
-    // Backslashes come from scenes that were made with paths.
+    // Scenes may contain addresses written as paths, with backslashes.
     address.path = text;
     std::replace(address.path.begin(), address.path.end(), '\\', '/');
 
@@ -119,7 +119,7 @@ std::string PathToAddress(std::string path) {
 std::string Combine(const std::string& baseText, const std::string& relativeText) {
     if (baseText.empty()) return relativeText;
 
-    // Paths of a drive or a network share stand for themselves.
+    // Paths with a drive or a network share are absolute.
     std::string target = relativeText;
     if (HasDrive(target) || target.starts_with("\\\\")) target = PathToAddress(target);
     Address base = Address::Parse(GetScheme(baseText).empty() ? PathToAddress(baseText) : baseText, false);
@@ -143,7 +143,7 @@ std::string Combine(const std::string& baseText, const std::string& relativeText
             }
         }
     } else if (!relative.authority && !relative.path.starts_with('/')) {
-        // "mailto:" and its like have no path to tidy up.
+        // "mailto:" and similar addresses have no path to simplify.
         return relative.ToText();
     }
     relative.path = RemoveDots(relative.path);
@@ -191,11 +191,11 @@ std::string GetLocalPath(const std::string& address) {
         if (!GetDrivePrefix(path).empty()) path.erase(0, 1);
     }
 
-    // A file whose own name looks escaped is meant as it is.
+    // If a file has this very name, the escapes are part of it.
     return PathExists(path.c_str()) ? path : Unescape(path);
 }
 
-// Pages and scenes are written by hand: blanks around an address don't belong to it.
+// Pages and scenes are written by hand, so ignore blanks around an address.
 static std::string TrimBlanks(std::string_view text) {
     constexpr char kBlanks[] = " \t\r\n\f\v";
     const size_t start = std::min(text.find_first_not_of(kBlanks), text.size());

@@ -23,7 +23,7 @@ struct WaveFileHandle {
     }
 };
 
-// Positions are told in 32 bits.
+// Positions are reported in 32 bits.
 static constexpr int64_t kZMaxSize = INT32_MAX;
 
 HMMIO mmioOpen(const char* path) {
@@ -81,7 +81,7 @@ MMRESULT mmioDescend(HMMIO file, MMCKINFO* chunk, const MMCKINFO* parent, UINT f
         found.dwDataOffset = DWORD(file->position);
         if (found.ckid == kZRiff || found.ckid == kZList) file->Read(&found.fccType, sizeof found.fccType);
 
-        // Take it, or go on behind it.
+        // Enter it, or continue after it.
         const bool isWanted = flags & MMIO_FINDRIFF ? found.ckid == kZRiff && found.fccType == chunk->fccType
                               : flags & MMIO_FINDCHUNK ? found.ckid == chunk->ckid
                                                        : true;

@@ -10,7 +10,7 @@ constexpr FOURCC mmioFOURCC(char a, char b, char c, char d) {
 
 struct MMCKINFO {
     FOURCC ckid;         // the chunk's name
-    DWORD cksize;        // the bytes of its data, as the file says
+    DWORD cksize;        // the size of its data, as stored in the file
     FOURCC fccType;      // the form type of a RIFF chunk
     DWORD dwDataOffset;  // where the data starts in the file
 };
@@ -26,17 +26,16 @@ HMMIO mmioOpen(const char* path);
 HMMIO mmioOpen(const void* data, DWORD size);
 MMRESULT mmioClose(HMMIO file);
 
-// Goes into a chunk and leaves the position at its data, behind the form type of a RIFF
-// chunk. Without a flag it takes the chunk at the present position. With one it looks for
-// the next chunk of the name in ckid (MMIO_FINDCHUNK), or for a RIFF chunk of the form in
-// fccType (MMIO_FINDRIFF), inside the parent when there is one.
+// Enters a chunk and moves to its data; in a RIFF chunk, after the form type. Without a flag, enters the
+// chunk at the current position. With one, searches for the next chunk named in ckid (MMIO_FINDCHUNK), or for
+// a RIFF chunk of the form in fccType (MMIO_FINDRIFF), within the parent if there is one.
 constexpr UINT MMIO_FINDCHUNK = 0x10;
 constexpr UINT MMIO_FINDRIFF = 0x20;
 MMRESULT mmioDescend(HMMIO file, MMCKINFO* chunk, const MMCKINFO* parent, UINT flags);
-// Goes to the end of a chunk, padding included.
+// Moves to the end of a chunk, including its padding.
 MMRESULT mmioAscend(HMMIO file, const MMCKINFO* chunk);
 
-// Answers the bytes read, fewer than asked at the end of the file.
+// Returns the number of bytes read, which is smaller at the end of the file.
 LONG mmioRead(HMMIO file, void* out, LONG size);
-// Answers the new position, -1 on failure. The origin is SEEK_SET, SEEK_CUR or SEEK_END.
+// Returns the new position, -1 on failure. The origin is SEEK_SET, SEEK_CUR or SEEK_END.
 LONG mmioSeek(HMMIO file, LONG offset, int origin);

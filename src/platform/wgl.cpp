@@ -15,7 +15,7 @@ namespace {
 struct GlContext {
     int format;
     EGLConfig config;
-    EGLContext egl = EGL_NO_CONTEXT;  // made when it is first needed
+    EGLContext egl = EGL_NO_CONTEXT;  // created on demand
 
     bool Create(EGLContext shared) {
         if (egl == EGL_NO_CONTEXT) egl = eglCreateContext(GetEglDisplay(), config, shared, nullptr);
@@ -23,7 +23,7 @@ struct GlContext {
     }
 };
 
-// The contexts, by handle; never destroyed, so that it outlives all static objects.
+// The contexts by handle. Never destroyed, as static objects may still use it.
 std::map<HGLRC, GlContext>& GetContexts() {
     static auto& contexts = *new std::map<HGLRC, GlContext>;
     return contexts;
@@ -31,7 +31,7 @@ std::map<HGLRC, GlContext>& GetContexts() {
 
 HGLRC currentContext = nullptr;
 CZGlSurface* currentSurface = nullptr;
-bool isSystemCurrent = false;  // the current context stands for the system's own renderer
+bool isSystemCurrent = false;  // the current context represents the system's own renderer
 void* (*procAddressHook)(const char* name, void* address) = nullptr;
 
 std::vector<CZPixelFormat>& GetFormats() {
@@ -52,7 +52,7 @@ EGLConfig GetConfig(const CZPixelFormat& format) {
     return machineFormats.empty() ? nullptr : machineFormats.front().config;
 }
 
-// The program around the engine may have made a context of its own current, or none.
+// The program around the engine may have changed the current context.
 bool IsStillCurrent() {
     auto found = GetContexts().find(currentContext);
     return found != GetContexts().end() && found->second.egl == eglGetCurrentContext();
@@ -104,7 +104,7 @@ int GetAttribute(const CZPixelFormat& format, int attribute) {
         case WGL_SAMPLES_ARB:
             return format.samples;
         default:
-            return 0;  // also for pbuffers, which this platform doesn't give out
+            return 0;  // including pbuffers, which this platform doesn't support
     }
 }
 
@@ -121,7 +121,7 @@ BOOL ChooseFormats(HDC context, const int* intAttributes, const float* floatAttr
         for (const int* pair = intAttributes; pair && *pair; pair += 2) {
             int value = GetAttribute(format, pair[0]);
             switch (pair[0]) {
-                // Counts are a lower limit, everything else is as it is.
+                // Counts are lower limits; other attributes must match exactly.
                 case WGL_COLOR_BITS_ARB:
                 case WGL_ALPHA_BITS_ARB:
                 case WGL_ACCUM_BITS_ARB:

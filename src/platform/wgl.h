@@ -1,10 +1,9 @@
 // OpenGL contexts on windows and on memory bitmaps.
 //
-// There is one list of pixel formats for all device contexts, numbered from 1. Driver formats draw into
-// windows with all that the driver can do. System formats stand for a renderer of the system's own, which
-// knows OpenGL 1.1 without extensions: one draws into windows, one into bitmaps that GDI draws on too.
-// A picture is drawn out of sight: SwapBuffers shows that of a window, and that of a bitmap is in the bitmap
-// whenever a GDI call looks.
+// All device contexts share one list of pixel formats, numbered from 1. Driver formats draw into windows,
+// with all features of the driver. System formats represent a software renderer with OpenGL 1.1 and no
+// extensions: one draws into windows, and one into bitmaps that GDI can draw on, too. Drawing takes place
+// offscreen: SwapBuffers shows the picture in a window; a bitmap contains it whenever a GDI call accesses it.
 #pragma once
 
 #include <vector>
@@ -53,29 +52,30 @@ struct PIXELFORMATDESCRIPTOR {
 };
 static_assert(sizeof(PIXELFORMATDESCRIPTOR) == 40);
 
-// A driver format that comes near to the description; 0 when there is none.
+// The driver format closest to the description; 0 when there is none.
 int ChoosePixelFormat(HDC context, const PIXELFORMATDESCRIPTOR* wanted);
-// Answers the number of formats; 0 for a format that isn't there. The descriptor may be null.
+// Returns the number of formats; 0 for a format that isn't there. The descriptor may be null.
 int DescribePixelFormat(HDC context, int format, UINT size, PIXELFORMATDESCRIPTOR* descriptor);
 // Once for a window; the same format again is no mistake.
 BOOL SetPixelFormat(HDC context, int format, const PIXELFORMATDESCRIPTOR* descriptor);
 
-// The context must have a pixel format. It can be made current on every device context with the same one.
+// The device context must have a pixel format. The new context can be made current on any device context with
+// the same format.
 HGLRC wglCreateContext(HDC context);
 BOOL wglDeleteContext(HGLRC glContext);
 // Null for both releases the current one.
 BOOL wglMakeCurrent(HDC context, HGLRC glContext);
 HGLRC wglGetCurrentContext();
-// The second context uses the textures, buffers and programs of the first from now on. It must not have been
-// made current or shared before.
+// From now on, the second context shares the textures, buffers and programs of the first. It must not have
+// been current or shared before.
 BOOL wglShareLists(HGLRC first, HGLRC second);
 BOOL SwapBuffers(HDC context);
 
-// Null without a current context and on a system format. Any name that begins with "gl" has an address,
-// whether the driver has the function or not: ask for its version or extension first.
+// Null without a current context, and for system formats. Any name that begins with "gl" has an address, even
+// if the driver lacks the function: check its version or extension first.
 void* wglGetProcAddress(const char* name);
 
-// What wglGetProcAddress answers for these three names.
+// The types of three functions from wglGetProcAddress.
 using PFNWGLGETEXTENSIONSSTRINGARBPROC = const char* (*)(HDC context);
 using PFNWGLCHOOSEPIXELFORMATARBPROC = BOOL (*)(HDC context, const int* intAttributes,
                                                 const float* floatAttributes, UINT maxFormats, int* formats,
@@ -118,13 +118,13 @@ struct CZPixelFormat {
     int depthBits = 24;
     int stencilBits = 0;
     int samples = 0;
-    void* config = nullptr;  // the driver's; null takes any that can draw
+    void* config = nullptr;  // the driver's; null for any that can draw
 };
 
 // Replaces the list of formats; an empty one brings the machine's own back.
 void SetPixelFormats(std::vector<CZPixelFormat> formats);
 
-// Sees each address that wglGetProcAddress found and answers the one to use; null removes the hook.
+// Sees each address that wglGetProcAddress found and returns the one to use; null removes the hook.
 void SetProcAddressHook(void* (*hook)(const char* name, void* address));
 
 // Contexts that were created and not deleted yet, and surfaces that OpenGL draws into.

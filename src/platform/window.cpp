@@ -22,7 +22,7 @@ struct Windows {
     std::map<std::string, WNDPROC, std::less<>> classes{{"STATIC", DefWindowProc}};
 };
 
-// Never destroyed: windows may be closed while the process ends.
+// Never destroyed: windows may be closed during static destruction.
 Windows& TheWindows() {
     static Windows& windows = *new Windows;
     return windows;
@@ -43,7 +43,7 @@ bool IsShown(const CZWindow& window) {
            (!window.parent || IsShown(*window.parent));
 }
 
-// A window without an area has a bitmap of one pixel, which nothing can reach.
+// An empty window has a bitmap with one pixel, which can't be accessed.
 std::shared_ptr<CZBitmap> CreateWindowBitmap(int width, int height) {
     return CZBitmap::Create(std::max(width, 1), std::max(height, 1), 32, false);
 }
@@ -99,7 +99,7 @@ void DestroyTree(std::shared_ptr<CZWindow> window) {
     SendMessage(window->handle, WM_DESTROY, 0, 0);
     while (!window->children.empty()) {
         auto child = FindWindow(window->children.back()->handle);
-        // A child that is already on its way out is taken off by whoever began that.
+        // A child that is already being destroyed becomes a top-level window, until that call removes it.
         if (child->isBeingDestroyed) {
             window->children.pop_back();
             child->parent = nullptr;
@@ -109,7 +109,7 @@ void DestroyTree(std::shared_ptr<CZWindow> window) {
         }
     }
 
-    // Nothing may find the window any more.
+    // From here on, the window can't be found any more.
     std::erase(SiblingsOf(*window), window.get());
     TheWindows().table.Remove(window->handle);
     KillWindowTimers(window->handle);
@@ -300,7 +300,7 @@ BOOL IsChild(HWND parent, HWND window) {
 // ---- Messages
 
 LRESULT SendMessage(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
-    // The window stays in memory until its procedure returns, whatever it does.
+    // Keep the window in memory until its procedure returns, in case it destroys the window.
     auto found = FindWindow(window);
     if (!found) return 0;
     NoteInputMessage(*found, message, wParam, lParam);
@@ -371,7 +371,7 @@ BOOL EndPaint(HWND window, const PAINTSTRUCT* paint) {
 
 namespace {
 
-// Parents come before the windows that lie on them.
+// Lists parents before their children.
 void CollectInvalid(const std::vector<CZWindow*>& windows, std::vector<HWND>* found) {
     for (const CZWindow* window : windows) {
         if (!IsShown(*window)) continue;
@@ -380,15 +380,14 @@ void CollectInvalid(const std::vector<CZWindow*>& windows, std::vector<HWND>* fo
     }
 }
 
-// Puts the changed parts of a window and of those on it on the screen, except
-// where something lies above. The hidden area is in the top-level window's
-// coordinates, and so is the origin.
+// Shows the changed parts of a window and its children on the screen, except where other windows cover them.
+// The hidden area and the origin are in the top-level window's coordinates.
 void ShowTree(IZDisplay& display, CZWindow& window, HWND topLevel, const RECT& frame, POINT origin,
               const CZRegion& covered) {
     if (!(window.style & WS_VISIBLE)) return;
     const RECT shown = IntersectRects(frame, OffsetRectBy(window.GetVisiblePart(), origin.x, origin.y));
 
-    // The topmost window comes first and covers those below it.
+    // The topmost window comes first, and covers those below it.
     CZRegion above = covered;
     for (size_t i = window.children.size(); i-- > 0;) {
         CZWindow& child = *window.children[i];

@@ -1,9 +1,8 @@
 // Windows: their tree, their messages and the input that reaches them.
 //
-// Every window lives in memory, with a position in its parent and a bitmap of
-// its own size that device contexts draw on. ConnectDisplay shows the windows
-// on a screen; without it nothing but the screen is missing. Input is told as
-// the messages tell it, so a test presses a key by sending WM_KEYDOWN.
+// Every window exists in memory, with a position in its parent and a bitmap of its own size for device
+// contexts. ConnectDisplay shows the windows on a screen; everything else works without it. The state of
+// keys and buttons follows the messages, so a test can press a key by sending WM_KEYDOWN.
 #pragma once
 
 #include "platform/types.h"
@@ -12,8 +11,8 @@
 
 using WNDPROC = LRESULT (*)(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
 
-// Names a class of windows that share a procedure. The class "STATIC" exists
-// from the start; its windows leave everything to default handling.
+// Registers a class of windows that share a procedure. The class "STATIC" always exists; its windows use the
+// default handling for everything.
 void RegisterWindowClass(const char* name, WNDPROC procedure);
 
 constexpr DWORD WS_POPUP = 0x80000000;
@@ -23,10 +22,9 @@ constexpr DWORD WS_VISIBLE = 0x10000000;
 constexpr DWORD WS_DISABLED = 0x08000000;
 constexpr DWORD SS_WHITEFRAME = 0x00000009;
 
-// A window with a parent stands in the parent's client area, one without is a
-// top-level window on the screen. All of a window is client area. Null for an
-// unknown class or when WM_CREATE answers -1. WM_CREATE carries the parameter,
-// which GetWindowParameter answers from then on.
+// Creates a window in its parent's client area or, without a parent, a top-level window. All of a window is
+// client area. Returns null for an unknown class, or when WM_CREATE returns -1. The parameter is passed with
+// WM_CREATE, and can later be read with GetWindowParameter.
 HWND CreateWindowExA(DWORD extendedStyle, const char* className, const char* title, DWORD style, int x, int y,
                      int width, int height, HWND parent, HANDLE menu, HINSTANCE instance, void* parameter);
 BOOL DestroyWindow(HWND window);
@@ -39,9 +37,9 @@ constexpr int SW_HIDE = 0;
 constexpr int SW_SHOW = 5;
 constexpr int SW_MINIMIZE = 6;
 
-// Answers whether the window was visible before.
+// Returns whether the window was visible before.
 BOOL ShowWindow(HWND window, int command);
-// True when the window and all that it stands in are shown.
+// Whether the window and all its parents are shown.
 BOOL IsWindowVisible(HWND window);
 
 // Sends WM_MOVE and WM_SIZE for what changed.
@@ -56,9 +54,9 @@ BOOL ScreenToClient(HWND window, POINT* point);
 BOOL ClientToScreen(HWND window, POINT* point);
 
 HWND GetParent(HWND window);
-// The top-level window that the window stands in, or the window itself.
+// The top-level window that contains the window, or the window itself.
 HWND GetTopLevelWindow(HWND window);
-// Whether the window stands in the parent, directly or deeper.
+// Whether the window is a direct or indirect child of the parent.
 BOOL IsChild(HWND parent, HWND window);
 
 // ---- Messages
@@ -90,7 +88,7 @@ constexpr UINT WM_MOUSEWHEEL = 0x020A;
 constexpr UINT WM_CAPTURECHANGED = 0x0215;
 constexpr UINT WM_USER = 0x0400;
 
-// What a WM_GETDLGCODE answers: the keys that the window wants for itself.
+// Answers to WM_GETDLGCODE: the keys that the window wants to handle.
 constexpr LRESULT DLGC_WANTARROWS = 0x0001;
 constexpr LRESULT DLGC_WANTALLKEYS = 0x0004;
 
@@ -98,8 +96,8 @@ constexpr LRESULT DLGC_WANTALLKEYS = 0x0004;
 LRESULT SendMessage(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
 // Has the message loop call it.
 BOOL PostMessage(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
-// What happens to a message that a procedure doesn't handle: WM_PAINT validates
-// the window, WM_CLOSE destroys it, WM_SETCURSOR shows the arrow.
+// The default handling of messages: WM_PAINT validates the window, WM_CLOSE destroys it, WM_SETCURSOR shows
+// the arrow.
 LRESULT DefWindowProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
 
 // ---- Painting
@@ -170,21 +168,21 @@ int16_t GetKeyState(int virtualKey);
 // On the screen.
 BOOL GetCursorPos(POINT* point);
 
-// The window that gets all mouse messages, also from outside of it. Both answer
+// The window that gets all mouse messages, also from outside of it. Both return
 // the one before.
 HWND SetCapture(HWND window);
 HWND GetCapture();
 BOOL ReleaseCapture();
 
-// The window that gets the keys, and the top-level window that it stands in.
+// The window that receives keys, and its top-level window.
 HWND SetFocus(HWND window);
 HWND GetFocus();
 HWND GetActiveWindow();
 
 // ---- The screen
 
-// Shows the windows on the display of the environment from now on and takes
-// input from it. False when there is none.
+// Shows the windows on the display given by the environment, and receives its input. False when there is
+// none.
 bool ConnectDisplay();
-// Takes them off the screen again. Not for use inside a call of the message loop.
+// Removes the windows from the screen. Don't call it from within the message loop.
 void DisconnectDisplay();

@@ -10,7 +10,7 @@
 
 namespace {
 
-// A second press this soon and this near makes a double click.
+// The limits of time and distance for a double click.
 constexpr DWORD kDoubleClickTime = 500;
 constexpr int kDoubleClickDistance = 4;
 
@@ -47,8 +47,7 @@ WPARAM GetPressedFlags() {
     return flags;
 }
 
-// The topmost window there that takes part in input; the point becomes one in
-// its client area.
+// Finds the topmost window at the point that accepts input, and converts the point to its client area.
 CZWindow* FindWindowAt(CZWindow& window, POINT* point) {
     for (size_t i = window.children.size(); i-- > 0;) {
         CZWindow& child = *window.children[i];
@@ -65,8 +64,8 @@ CZWindow* FindWindowAt(CZWindow& window, POINT* point) {
     return &window;
 }
 
-// Who gets a mouse message from this point of a top-level window. The point
-// becomes one in the receiver's client area.
+// Finds the receiver of a mouse message at a point of a top-level window, and converts the point to the
+// receiver's client area.
 HWND FindPointerTarget(HWND topLevel, POINT* point) {
     auto top = FindWindow(topLevel);
     if (!top || (top->style & WS_DISABLED)) return nullptr;
@@ -78,7 +77,7 @@ HWND FindPointerTarget(HWND topLevel, POINT* point) {
     return FindWindowAt(*top, point)->handle;
 }
 
-// Without a capture the window first says which cursor it wants.
+// Without a capture, the window can first set its cursor.
 void AskForCursor(HWND window, UINT message) {
     constexpr int kInClientArea = 1;
     if (!g_input.capture) {
@@ -218,7 +217,7 @@ void ReportPointerButton(HWND topLevel, int x, int y, EZPointerButton button, bo
                            std::abs(point.x - g_input.pressPoint.x) <= kDoubleClickDistance &&
                            std::abs(point.y - g_input.pressPoint.y) <= kDoubleClickDistance;
         if (again) message += 2;
-        // A third press begins anew.
+        // A third press starts a new count.
         g_input.pressWindow = again ? nullptr : target;
         g_input.pressButton = button;
         g_input.pressTime = time;
@@ -266,7 +265,7 @@ void ReportActivation(HWND topLevel, bool active) {
     }
     if (g_input.active != topLevel) return;
 
-    // The releases of keys will go to somebody else.
+    // The keys will be released in another window.
     top->lastFocus = g_input.focus;
     SetFocus(nullptr);
     g_input.active = nullptr;

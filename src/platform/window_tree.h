@@ -1,5 +1,5 @@
-// What is behind the handle of a window, and what the message loop and the
-// device contexts ask of the windows. For the platform itself.
+// The object behind a window handle, and the functions for the message loop and device contexts. For the
+// platform itself.
 #pragma once
 
 #include <memory>
@@ -41,7 +41,7 @@ struct CZWindow {
 
 std::shared_ptr<CZWindow> FindWindow(HWND window);
 
-// Sends WM_PAINT to every visible window with an invalid area. Answers whether
+// Sends WM_PAINT to every visible window with an invalid area. Returns whether
 // there was one.
 bool PaintInvalidWindows();
 // Puts on the screen what was drawn since the last call.
@@ -49,13 +49,13 @@ void ShowChangedPixels();
 // A part of the window's bitmap was drawn on.
 void WindowPixelsChanged(HWND window, const RECT& part);
 
-// Makes the windows known to a display that was just connected.
+// Reports all windows to a display that was just connected.
 void ShowAllWindows();
-// A top-level window appeared: it becomes the active one if there is none, and the display is asked where the
-// pointer is in it until the pointer moves over another.
+// Call when a top-level window has appeared. It becomes the active one if there is none, and the display is
+// asked for the pointer's position in it until the pointer moves over another window.
 void NoteTopLevelShown(HWND window);
 
-// Keeps the state of keys, buttons and pointer as the message tells it.
+// Tracks the state of keys, buttons and the pointer from input messages.
 void NoteInputMessage(const CZWindow& window, UINT message, WPARAM wParam, LPARAM lParam);
-// Takes capture and focus away from a window that goes.
+// Removes capture and focus from a window that is being destroyed.
 void ForgetInputWindow(HWND window);

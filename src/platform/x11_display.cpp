@@ -1,8 +1,7 @@
 // Shows windows on an X server: one X window for each top-level window. The
 // windows draw in memory, and what changed is put into the X window.
 //
-// Only this file knows X11. Its names come last, so that none of them reaches
-// the project's headers.
+// Only this file uses X11. Its headers come last, so that their names don't reach the project's headers.
 #include <X11/XKBlib.h>
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
@@ -24,7 +23,7 @@ namespace {
 
 // ---- Keys
 
-// What a key symbol is called in messages, 0 for a key that has no name there.
+// The message code for a key symbol, 0 if it has none.
 int GetVirtualKey(KeySym symbol) {
     if (symbol >= XK_a && symbol <= XK_z) return int(symbol - XK_a) + 'A';
     if (symbol >= XK_A && symbol <= XK_Z) return int(symbol - XK_A) + 'A';
@@ -78,8 +77,8 @@ int GetVirtualKey(KeySym symbol) {
 }
 
 int GetVirtualKey(XKeyEvent* event) {
-    // The keypad depends on Num Lock, everything else is named by what it gives
-    // without Shift, or on some keyboards with it.
+    // Keypad keys depend on Num Lock. All others are identified by their symbol without Shift or, on some
+    // keyboards, with it.
     KeySym typed = NoSymbol;
     char text[8];
     XLookupString(event, text, sizeof text, &typed, nullptr);
@@ -111,7 +110,7 @@ unsigned GetCursorShape(int number) {
     }
 }
 
-// The rows of a cursor as X wants them: the leftmost pixel in the lowest bit.
+// The rows of a cursor in X's format, with the leftmost pixel in the lowest bit.
 struct CursorBits {
     char bytes[32 * 4];
 
@@ -126,7 +125,7 @@ struct CursorBits {
 
 constexpr int kDepthWithOpacity = 32;
 
-// Sets the byte that nobody else uses in a part of the pixels.
+// Sets the otherwise unused byte in a part of the pixels.
 void MakeOpaque(const CZSurfacePixels& pixels, const RECT& part) {
     for (int y = part.top; y < part.bottom; y++) {
         auto* row = reinterpret_cast<uint32_t*>(pixels.topRow + pixels.stride * y);
@@ -134,7 +133,7 @@ void MakeOpaque(const CZSurfacePixels& pixels, const RECT& part) {
     }
 }
 
-// A request about a window that another program closed isn't worth ending for.
+// A request for a window that another program has closed isn't a reason to exit.
 int IgnoreError(Display*, XErrorEvent*) {
     return 0;
 }
@@ -181,8 +180,8 @@ std::unique_ptr<CZX11Display> CZX11Display::Connect() {
     if (!display->m_display) return nullptr;
     XSetErrorHandler(IgnoreError);
 
-    // Pixels go out as they are in memory: 8 bits for each colour. Screens with more or fewer still have
-    // windows with opacity, whose colours are like that.
+    // Pixels are sent unchanged, with 8 bits per channel. Screens with other depths still support windows
+    // with opacity, which have this format.
     int screen = DefaultScreen(display->m_display);
     const auto takesPixels = [&](int depth) {
         XVisualInfo& visual = display->m_visual;
@@ -218,7 +217,7 @@ void CZX11Display::CreateWindowFor(HWND window, const RECT& place, const char* t
                       unsigned(std::max(place.bottom - place.top, 1)), 0, m_visual.depth, InputOutput,
                       m_visual.visual, CWColormap | CWEventMask | CWBitGravity | CWBorderPixel, &attributes);
     XSetWMProtocols(m_display, made, &m_closeMessage, 1);
-    // By its class, desktops tell to which program a window belongs.
+    // The class tells desktops which program a window belongs to.
     XClassHint names = {const_cast<char*>(title), const_cast<char*>(title)};
     XSetClassHint(m_display, made, &names);
     if (!m_context) m_context = XCreateGC(m_display, made, 0, nullptr);
@@ -227,7 +226,7 @@ void CZX11Display::CreateWindowFor(HWND window, const RECT& place, const char* t
 }
 
 void CZX11Display::WindowChanged(HWND window, const RECT& place, const char* title, bool visible) {
-    // A window that is never shown never gets to the server.
+    // Windows that were never shown are unknown to the server.
     if (!m_windows.contains(window)) {
         if (!visible) return;
         CreateWindowFor(window, place, title);
@@ -329,7 +328,7 @@ bool CZX11Display::ReadInput() {
         XEvent event;
         XNextEvent(m_display, &event);
         any = true;
-        // Of several moves in a row only the last one counts.
+        // Of consecutive moves, only handle the last.
         if (event.type == MotionNotify && XEventsQueued(m_display, QueuedAlready) > 0) {
             XEvent next;
             XPeekEvent(m_display, &next);
@@ -357,8 +356,8 @@ void CZX11Display::HandleEvent(HWND window, XEvent& event) {
             break;
 
         case ConfigureNotify: {
-            // Reports from before the program's last change are out of date. The event counts from the frame
-            // that a window manager has put around the window.
+            // Ignore reports from before the program's last change. The position in the event is relative to
+            // the frame added by a window manager.
             Shown& shown = m_windows[window];
             RECT now = {};
             Window child;
@@ -391,7 +390,7 @@ void CZX11Display::HandleEvent(HWND window, XEvent& event) {
                     ReportPointerButton(window, button.x, button.y, EZPointerButton(button.button - Button1),
                                         down, DWORD(button.time));
                     break;
-                // The wheel turns as a button that is pressed once for each notch.
+                // The wheel is reported as a button press for each notch.
                 case Button4:
                 case Button5:
                     if (down) {
@@ -407,7 +406,7 @@ void CZX11Display::HandleEvent(HWND window, XEvent& event) {
 
         case KeyPress:
         case KeyRelease: {
-            // The state is that before the event, so a modifier key itself comes after it.
+            // The event contains the state before it, so report a modifier key itself afterwards.
             reportModifiers(event.xkey.state);
             if (int key = GetVirtualKey(&event.xkey)) ReportKey(key, event.type == KeyPress);
             break;

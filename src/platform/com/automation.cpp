@@ -39,7 +39,8 @@ HRESULT DispatchInvoke(const CZTypeDescription& type, IDispatch* object, DISPID 
     const int count = parameters ? int(parameters->cArgs) : 0;
     if (count != member->paramCount) return DISP_E_BADPARAMCOUNT;
 
-    // Arguments come last first. Those of another type are converted; the others stay the caller's.
+    // Arguments are passed in reverse order. Those of the wrong type are converted; the others still belong
+    // to the caller.
     VARIANT arguments[kZMaxDispatchParams], converted[kZMaxDispatchParams];
     HRESULT answer = S_OK;
     for (int i = 0; i < count && SUCCEEDED(answer); i++) {

@@ -19,8 +19,8 @@ struct IDispatch : virtual IUnknown {
 
     // Names compare without case.
     virtual HRESULT GetIDsOfNames(const OLECHAR* name, DISPID* member) = 0;
-    // kind is one of the DISPATCH_ values, or several to take whichever the member has.
-    // The result may be null.
+    // kind is a DISPATCH_ value, or a combination from which the member uses the one that it has. The result
+    // may be null.
     virtual HRESULT Invoke(DISPID member, WORD kind, const DISPPARAMS* parameters, VARIANT* result) = 0;
 };
 
@@ -36,7 +36,7 @@ struct CZTypeDescription {
     const char* helpText;
     const CZDispatchMember* members;
     int memberCount;
-    // Of a class: its default interface, and the events that it fires by default.
+    // For a class: its default interface, and its default event interface.
     const CZTypeDescription* interfaces[2] = {};
 };
 
@@ -48,13 +48,13 @@ struct CZTypeLibrary {
     const char* helpText;
 };
 
-// The two operations of an IDispatch, done from the table. Errors: DISP_E_UNKNOWNNAME,
-// DISP_E_MEMBERNOTFOUND, DISP_E_BADPARAMCOUNT, DISP_E_TYPEMISMATCH, DISP_E_OVERFLOW; else
-// what the operation answers.
+// Implement the two operations of IDispatch with the table. Errors are DISP_E_UNKNOWNNAME,
+// DISP_E_MEMBERNOTFOUND, DISP_E_BADPARAMCOUNT, DISP_E_TYPEMISMATCH and DISP_E_OVERFLOW, or those of the
+// called operation.
 HRESULT DispatchGetIDsOfNames(const CZTypeDescription& type, const OLECHAR* name, DISPID* member);
 HRESULT DispatchInvoke(const CZTypeDescription& type, IDispatch* object, DISPID member, WORD kind,
                        const DISPPARAMS* parameters, VARIANT* result);
-// The member of one of the kinds; null when there is none.
+// Finds the member with one of the kinds; null when there is none.
 const CZDispatchMember* FindDispatchMember(const CZTypeDescription& type, DISPID id, WORD kinds);
 
 // Writes the library's name and version into the registry, and removes them.
@@ -77,13 +77,13 @@ struct FUNCDESC {
 
 constexpr DISPID MEMBERID_NIL = -1;
 
-// What an interface is to its class.
+// The roles of an interface in its class.
 constexpr int IMPLTYPEFLAG_FDEFAULT = 1;
 constexpr int IMPLTYPEFLAG_FSOURCE = 2;
 
 using HREFTYPE = DWORD;
 
-// Describes a type to whoever wants to list its members.
+// Describes a type, so that its members can be listed.
 struct ITypeInfo : virtual IUnknown {
     static constexpr GUID iid = PlatformInterfaceId(51);
     virtual HRESULT GetTypeAttr(TYPEATTR* attributes) = 0;

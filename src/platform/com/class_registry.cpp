@@ -72,7 +72,7 @@ bool DetachModule(HINSTANCE instance) {
 }
 
 DWORD GetModuleFileNameA(HINSTANCE instance, char* path, DWORD size) {
-    // Modules stand beside the program that they are linked into.
+    // Modules have the same folder as the program that they are linked into.
     std::error_code error;
     std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe", error);
     if (error || !instance) return 0;

@@ -1,15 +1,14 @@
 // Creating components by class identifier.
 //
-// Nothing is loaded from disk: a module that is linked into the program hands its entry
-// points over, and the registry (platform/registry.h) names the module of each class, as
-// the module wrote it when it registered.
+// Nothing is loaded from disk: modules linked into the program provide their entry points, and the registry
+// (platform/registry.h) names the module of each class, as written when the module was registered.
 #pragma once
 
 #include "platform/com/types.h"
 
 struct IClassFactory : virtual IUnknown {
     static constexpr GUID iid = PlatformInterfaceId(40);
-    // With an outer object only its IUnknown can be asked for.
+    // With an outer object, only IUnknown can be requested.
     virtual HRESULT CreateInstance(IUnknown* outer, const GUID& interfaceId, void** out) = 0;
     virtual HRESULT LockServer(BOOL lock) = 0;
 };
@@ -22,7 +21,7 @@ constexpr HRESULT CO_E_NOTINITIALIZED = HRESULT(0x800401F0);
 HRESULT CoInitialize();
 void CoUninitialize();
 
-// The platform's own classes are known without registration.
+// The platform's own classes need no registration.
 HRESULT CoCreateInstance(const GUID& classId, IUnknown* outer, const GUID& interfaceId, void** out);
 HRESULT CoGetClassObject(const GUID& classId, const GUID& interfaceId, void** out);
 HRESULT CLSIDFromProgID(const char* progId, GUID* classId);
@@ -44,14 +43,14 @@ struct CZModuleEntryPoints {
     HRESULT (*DllUnregisterServer)();
 };
 
-// Takes a module in and runs its DllMain with DLL_PROCESS_ATTACH. Null when that refuses or
-// the name is taken. The module's cursor images are handed over under the answered handle.
+// Adds a module and runs its DllMain with DLL_PROCESS_ATTACH. Returns null if that fails or the name is
+// taken. The module's cursor images are registered under the returned handle.
 HINSTANCE AttachModule(const CZModuleEntryPoints& module);
-// Runs DllMain with DLL_PROCESS_DETACH and forgets the module; false, with nothing done, while
-// DllCanUnloadNow doesn't answer S_OK.
+// Runs DllMain with DLL_PROCESS_DETACH and removes the module. Does nothing and returns false unless
+// DllCanUnloadNow returns S_OK.
 bool DetachModule(HINSTANCE instance);
 
-// The path under which a module registers itself. Answers its length, 0 on failure.
+// The path under which a module registers itself. Returns its length, 0 on failure.
 DWORD GetModuleFileNameA(HINSTANCE instance, char* path, DWORD size);
-// There are no thread notifications to turn off.
+// Does nothing, as there are no thread notifications.
 BOOL DisableThreadLibraryCalls(HINSTANCE instance);

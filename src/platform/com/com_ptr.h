@@ -40,8 +40,8 @@ public:
         pointer.m_object = object;
         return pointer;
     }
-    // For functions that answer an interface through an argument: drops the present
-    // one and takes over the reference that is stored.
+    // For functions that return an interface through an argument: releases the present reference, and takes
+    // over the new one.
     T** Receive() {
         Reset();
         return &m_object;

@@ -38,7 +38,7 @@ public:
     }
 
     HRESULT Fire(DISPID member, const DISPPARAMS& parameters) {
-        // A sink may connect or disconnect others.
+        // Copy the list: a sink may connect or disconnect others.
         const auto sinks = m_sinks;
         HRESULT answer = S_OK;
         for (const auto& [connection, sink] : sinks) {
@@ -78,7 +78,7 @@ void CZControlBase::FinalRelease() {
 }
 
 void* CZControlBase::FindInterface(const GUID& interfaceId) {
-    // Two interfaces are the base of several others.
+    // These two interfaces are the base of several others.
     if (interfaceId == IOleWindow::iid)
         return static_cast<IOleWindow*>(static_cast<IOleInPlaceObject*>(this));
     if (interfaceId == IPersist::iid) return static_cast<IPersist*>(static_cast<IPersistStreamInit*>(this));
@@ -273,7 +273,7 @@ bool CZControlBase::CreateControlWindow(HWND parent) {
 }
 
 LRESULT CZControlBase::WindowProcedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
-    // The page may let go of the control while it handles a message.
+    // The page may release the control while it handles a message.
     CZComPtr<CZControlBase> control(static_cast<CZControlBase*>(GetWindowParameter(window)));
     if (!control || !control->m_window) return DefWindowProc(window, message, wParam, lParam);
     LRESULT result = 0;
@@ -301,7 +301,7 @@ HRESULT CZControlBase::SetObjectRects(const RECT* position, const RECT* clip) {
     m_position = *position;
     if (!m_window) return S_OK;
 
-    // What shows is told in the window's own coordinates.
+    // The visible part is given in the window's own coordinates.
     const RECT shown = {std::max(position->left, clip->left) - position->left,
                         std::max(position->top, clip->top) - position->top,
                         std::min(position->right, clip->right) - position->left,

@@ -1,9 +1,9 @@
 // The base of a control that a page holds: its site, its place and window, its stored
 // properties, its events.
 //
-// A control derives from it and from its own dispatch interface, describes itself in a
-// CZControlDescription and overrides what it does in its own way. Messages go through
-// ProcessWindowMessage, whether the control has a window or the page lends it its own.
+// A control derives from it and from its own dispatch interface, describes itself in a CZControlDescription
+// and overrides functions as needed. Messages go through ProcessWindowMessage, whether the control has a
+// window or the page lends it its own.
 #pragma once
 
 #include <map>
@@ -13,8 +13,8 @@
 #include "platform/com/control_interfaces.h"
 #include "platform/com/object.h"
 
-// One stored property, under its name. The extent entries (VT_UI4) are the control's own
-// width and height; every other goes through the property of that number.
+// One stored property and its name. The extent entries (VT_UI4) are the control's width and height; all
+// others are read and written as the property with that number.
 constexpr DISPID kZExtentWidthProperty = -101;
 constexpr DISPID kZExtentHeightProperty = -102;
 struct CZControlProperty {
@@ -100,34 +100,33 @@ protected:
     CZControlBase(const CZControlDescription& description, IUnknown* outer);
     ~CZControlBase() override;
 
-    // The interfaces above; a control asks here after its own.
+    // Finds the interfaces above; a control calls it for all interfaces but its own.
     void* FindInterface(const GUID& interfaceId) override;
     // Deactivates a control that is still active.
     void FinalRelease() override;
 
-    // Brings the control to life in its site, in this order: the site is asked whether it
-    // takes a control without a window, unless the control is window-only, and whether it
-    // takes one at all; it hears of the activation and tells the place; the window is made;
-    // the control gets its rectangles and, for OLEIVERB_UIACTIVATE, the user interface. An
-    // active control only does the last.
+    // Activates the control in its site. First it asks the site whether a windowless control is allowed,
+    // unless the control needs a window, and whether it can be activated at all. The site is notified and
+    // gives the place; the window is created; the control gets its rectangles and, for OLEIVERB_UIACTIVATE,
+    // the user interface. If the control is already active, only the last step is done.
     virtual HRESULT InPlaceActivate(LONG verb, const RECT* position);
 
-    // Draws into a device context, for WM_PAINT and for a page that wants a picture.
+    // Draws into a device context, for WM_PAINT and for pages that request a picture.
     virtual HRESULT OnDraw(HDC context, const RECT& bounds) = 0;
-    // The control's message map. False leaves a message to its default handling.
+    // The control's message handler. Returning false leaves a message to the default handling.
     virtual bool ProcessWindowMessage(UINT message, WPARAM wParam, LPARAM lParam, LRESULT* result) = 0;
     // The control's own dispatch interface, through which stored properties are read and set.
     virtual IDispatch* GetDispatch() = 0;
-    // The value of a property that is stored, in any type that converts to the property's. Unless the control
-    // knows better, it is what the getter answers.
+    // The value to store for a property, in any type that can be converted to the property's. By default, it
+    // is the getter's result.
     virtual HRESULT GetStoredValue(DISPID property, VARIANT* value);
 
     // Handles WM_PAINT: calls OnDraw with the context in wParam, or with the window's own.
     void PaintWindow(WPARAM wParam);
-    // The view has changed: invalidates the window, or has the windowless site do it, or
-    // tells the advise sink when the control isn't active.
+    // Call when the view has changed. Invalidates the window, or has the windowless site do it; if the
+    // control isn't active, notifies the advise sink.
     void FireViewChange();
-    // Hands an event to every sink; the arguments come last first.
+    // Sends an event to every sink; the arguments are in reverse order.
     HRESULT FireEvent(DISPID member, const DISPPARAMS& parameters);
     void SetDirty(bool dirty) { m_dirty = dirty; }
 
@@ -137,7 +136,7 @@ protected:
     bool IsWindowOnly() const { return m_windowOnly; }
     bool IsInPlaceActive() const { return m_inPlaceActive; }
     bool IsUIActive() const { return m_uiActive; }
-    // Whether the control runs without a window of its own.
+    // Whether the control has no window of its own.
     bool IsWindowless() const { return m_windowlessSite.Get() != nullptr; }
     HWND GetControlWindow() const { return m_window; }
     // In the client area of the site's window.

@@ -1,4 +1,4 @@
-// What a page may ask of the control that it holds.
+// The interfaces through which a page uses its control.
 #pragma once
 
 #include "platform/com/automation.h"
@@ -23,7 +23,7 @@ struct IOleObject : virtual IUnknown {
     // In hundredths of a millimetre.
     virtual HRESULT SetExtent(DWORD aspect, const SIZE* extent) = 0;
     virtual HRESULT GetExtent(DWORD aspect, SIZE* extent) = 0;
-    // The position is where the control goes in the site's window, unless the site knows better.
+    // The position in the site's window, which the site can override.
     virtual HRESULT DoVerb(LONG verb, const RECT* position) = 0;
     virtual HRESULT Close() = 0;
     virtual HRESULT GetMiscStatus(DWORD aspect, DWORD* status) = 0;
@@ -41,13 +41,13 @@ struct IOleInPlaceObject : IOleWindow {
     static constexpr GUID iid = PlatformInterfaceId(61);
     virtual HRESULT InPlaceDeactivate() = 0;
     virtual HRESULT UIDeactivate() = 0;
-    // Both in the client area of the site's window; only what lies in clip shows.
+    // Both rectangles are in the client area of the site's window; only the part within clip is visible.
     virtual HRESULT SetObjectRects(const RECT* position, const RECT* clip) = 0;
 };
 
 struct IOleInPlaceObjectWindowless : IOleInPlaceObject {
     static constexpr GUID iid = PlatformInterfaceId(62);
-    // A message for a control without a window. S_FALSE when the control left it alone.
+    // Passes a message to a windowless control. S_FALSE when the control didn't handle it.
     virtual HRESULT OnWindowMessage(UINT message, WPARAM wParam, LPARAM lParam, LRESULT* result) = 0;
     virtual HRESULT GetDropTarget(IUnknown** target) { return E_NOTIMPL; }
 };

@@ -2,7 +2,7 @@
 #include "platform/com/control_base.h"
 #include "platform/com/stream.h"
 
-// ---- One property
+// ---- Single properties
 
 HRESULT CZControlBase::GetProperty(const CZControlProperty& property, VARIANT* value) {
     if (property.member == kZExtentWidthProperty || property.member == kZExtentHeightProperty) {

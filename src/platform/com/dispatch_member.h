@@ -1,4 +1,4 @@
-// One member of a dispatch interface, made from the operation that it calls:
+// One member of a dispatch interface, created from the function that implements it:
 //
 //     constexpr CZDispatchMember kMembers[] = {
 //         Method<&IPlayer::Play>(1, "Play", "method Play", {"Speed", "pAnswer"}),
@@ -6,8 +6,8 @@
 //         PropertyPut<&IPlayer::put_Volume>(2, "Volume", "property Volume"),
 //     };
 //
-// The types of the parameters come from the operation: LONG, DWORD, float, BSTR and
-// VARIANT_BOOL. A pointer to one of these is the result.
+// The types of the parameters are derived from the function: LONG, DWORD, float, BSTR and VARIANT_BOOL. A
+// pointer to one of these is the result.
 #pragma once
 
 #include <cstddef>

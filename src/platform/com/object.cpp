@@ -15,7 +15,8 @@ ULONG CZComObject::Release() {
 HRESULT CZComObject::Inner::QueryInterface(const GUID& interfaceId, void** out) {
     if (!out) return E_POINTER;
     if (interfaceId == IUnknown::iid) {
-        // The object's identity: under an outer object this one, which speaks for the part alone.
+        // Return the object's identity. With an outer object, that is this one, which only represents the
+        // part.
         *out = m_object.m_outer ? static_cast<IUnknown*>(this) : static_cast<IUnknown*>(&m_object);
         AddRef();
         return S_OK;
@@ -33,8 +34,8 @@ ULONG CZComObject::Inner::AddRef() {
 ULONG CZComObject::Inner::Release() {
     ULONG left = --m_object.m_references;
     if (left == 0) {
-        // Whatever the object does at its end, up to its destructor, may take and drop references on it
-        // once more. One that stays after FinalRelease keeps the object alive until that goes, too.
+        // The object's clean-up, including its destructor, may add and release references again. If one
+        // remains after FinalRelease, the object stays alive until it is released, too.
         m_object.m_references = 1;
         m_object.FinalRelease();
         left = m_object.m_references - 1;

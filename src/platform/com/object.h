@@ -1,16 +1,16 @@
-// The reference count and the interface look-up of a component.
+// Reference counting and interface look-up for components.
 //
 // A component derives from its interfaces and from CZComObject, and names the
-// interfaces it answers:
+// interfaces it has:
 //
 //     class Sink : public IBindStatusCallback, public CZComObject {
 //         void* FindInterface(const GUID& iid) override {
 //             return FindAmong<IBindStatusCallback>(this, iid);
 //         }
 //
-// It starts with one reference, which belongs to its creator. When it is made as a
-// part of an outer object, that one counts and answers for both, and only the object
-// that GetInner returns speaks for this one alone.
+// The object starts with one reference, which belongs to its creator. If it is created as part of an outer
+// object, that one counts references and handles interface requests for both; only the object returned by
+// GetInner represents this part alone.
 #pragma once
 
 #include "platform/com/types.h"
@@ -28,11 +28,11 @@ protected:
     CZComObject(const CZComObject&) = delete;
     CZComObject& operator=(const CZComObject&) = delete;
 
-    // The interface as a pointer of its own type, null when the object lacks it.
-    // IUnknown is answered before this is asked.
+    // Returns the interface as a pointer of its own type; null if the object lacks it. IUnknown is handled
+    // before this is called.
     virtual void* FindInterface(const GUID& interfaceId) = 0;
-    // Runs when the last reference has gone and before the object is deleted, while
-    // references may still come and go. One that stays puts the end off.
+    // Called after the last reference was released, before the object is deleted. References may still be
+    // added and released; if one remains, the deletion is postponed.
     virtual void FinalRelease() {}
 
     template <class... Interfaces, class Object>

@@ -1,4 +1,4 @@
-// What a control may ask of the page that holds it.
+// The interfaces of the page that a control can use.
 //
 // The program that plays the page implements these, and so do tests. The control starts
 // from its client site and reaches the rest with QueryInterface and QueryService.
@@ -55,7 +55,7 @@ struct IOleInPlaceSiteWindowless : IOleInPlaceSite {
     virtual HRESULT InvalidateRect(const RECT* rect, BOOL erase) = 0;
 };
 
-// The modifier keys that go with an accelerator.
+// The modifier keys pressed with an accelerator.
 constexpr DWORD KEYMOD_SHIFT = 1;
 constexpr DWORD KEYMOD_CONTROL = 2;
 constexpr DWORD KEYMOD_ALT = 4;
@@ -71,7 +71,7 @@ struct IServiceProvider : virtual IUnknown {
     virtual HRESULT QueryService(const GUID& service, const GUID& interfaceId, void** out) = 0;
 };
 
-// The service that answers IWebBrowser2.
+// The service that provides IWebBrowser2.
 constexpr GUID SID_SWebBrowserApp = PlatformInterfaceId(28);
 
 struct IHTMLWindow2 : IDispatch {

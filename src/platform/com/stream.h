@@ -40,7 +40,6 @@ void* GlobalLock(HGLOBAL block);
 BOOL GlobalUnlock(HGLOBAL block);
 void GlobalFree(HGLOBAL block);
 
-// A stream over a movable block, which grows as the stream is written. The stream holds
-// what the block held, starts at its beginning and frees it in the end when told to.
-// Without a block it makes an empty one.
+// A stream on a movable block, which grows as needed. The stream begins at the start of the block's contents,
+// and frees the block at the end if requested. Without a block, it creates an empty one.
 HRESULT CreateStreamOnHGlobal(HGLOBAL block, BOOL deleteOnRelease, IStream** out);

@@ -10,7 +10,7 @@
 
 #include "platform/text.h"
 
-// The byte length stands right in front of the text, which starts at a multiple of 8.
+// The length in bytes is stored just before the text, which is aligned to 8 bytes.
 static constexpr size_t kZPrefixSize = 8;
 
 static BYTE* GetPrefix(BSTR text) {
@@ -53,7 +53,7 @@ std::string ToBytes(BSTR text) {
     return ToCodePage({text, SysStringLen(text)});
 }
 
-// Reads a text that is one number and nothing else, blanks around it aside.
+// Parses a text that consists of a single number, with optional blanks around it.
 HRESULT ParseNumber(BSTR text, double* out) {
     const std::string bytes = ToBytes(text);
     std::string_view digits = bytes;

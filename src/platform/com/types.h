@@ -47,12 +47,12 @@ constexpr bool FAILED(HRESULT result) {
     return result < 0;
 }
 
-// The base of every interface. Objects start with one reference and delete
-// themselves when the last one goes.
+// The base of every interface. Objects start with one reference, and delete themselves when the last one is
+// released.
 struct IUnknown {
     static constexpr GUID iid = PlatformInterfaceId(1);
 
-    // Answers the object's interface of that identifier with a reference on it, as a
+    // Returns the object's interface of that identifier with a reference on it, as a
     // pointer of the interface's own type; E_NOINTERFACE and null when it has none.
     virtual HRESULT QueryInterface(const GUID& interfaceId, void** out) = 0;
     virtual ULONG AddRef() = 0;
@@ -62,12 +62,12 @@ protected:
     virtual ~IUnknown() = default;
 };
 
-// A counted text of 16-bit characters. Its byte length stands in front of it, so it
-// may hold NULs; one more NUL follows it. A null BSTR is the empty text.
+// A text of 16-bit characters with a stored length. The length in bytes is stored before the text, so it may
+// contain NULs; another NUL follows the text. A null BSTR is an empty text.
 using OLECHAR = char16_t;
 using BSTR = OLECHAR*;
 
-// Copies length characters; without a text they are left open for the caller to fill.
+// Copies length characters; without a source, the caller fills them in.
 BSTR SysAllocStringLen(const OLECHAR* text, UINT length);
 UINT SysStringLen(BSTR text);
 void SysFreeString(BSTR text);
@@ -89,7 +89,7 @@ constexpr VARIANT_BOOL VARIANT_FALSE = 0;
 struct VARIANT {
     VARTYPE vt = VT_EMPTY;
     union {
-        BSTR bstrVal = nullptr;  // the widest: every other value starts as 0 as well
+        BSTR bstrVal = nullptr;  // the largest member, so all others start as 0, too
         LONG lVal;
         DWORD ulVal;
         float fltVal;
@@ -98,8 +98,8 @@ struct VARIANT {
 };
 
 HRESULT VariantClear(VARIANT* value);
-// Converts a value; out may be the value itself. Numbers read and write the same way
-// in every locale. DISP_E_TYPEMISMATCH or DISP_E_OVERFLOW leave out as it was.
+// Converts a value; out may be the value itself. The format of numbers doesn't depend on the locale. If the
+// result is DISP_E_TYPEMISMATCH or DISP_E_OVERFLOW, out hasn't changed.
 HRESULT VariantChangeType(VARIANT* out, const VARIANT* value, VARTYPE type);
 
 // The arguments of a call, the last one first.
