@@ -40,7 +40,7 @@ void ZFreeBuffer(uint8_t** buffer) {
 void* CZAlignment::Allocate(size_t size) const {
     if (m_alignment <= 0) return ZAllocate(size);
 
-    // The plain block's own address stands just before the aligned one.
+    // The address of the plain block is stored just before the aligned one.
     const size_t room = size_t(m_alignment) + sizeof(void*);
     void* plain = ZAllocate(size > SIZE_MAX - room ? SIZE_MAX : size + room);
     const uintptr_t aligned = (reinterpret_cast<uintptr_t>(plain) + room) & ~(uintptr_t(m_alignment) - 1);

@@ -1,7 +1,7 @@
 // Blocks of raw memory.
 //
-// Every block that the engine takes by hand comes from here: a failed allocation runs the process's
-// out-of-memory handler and tries again, as operator new does, so none of these answers null.
+// All manual allocations of the engine go through these functions. When one fails, they run the process's
+// out-of-memory handler and try again, like operator new, so none of them returns null.
 #pragma once
 
 #include <cstddef>
@@ -12,11 +12,11 @@ void* ZAllocate(size_t size);
 void* ZReallocate(void* block, size_t size);
 void ZFree(void* block);
 
-// Pixel blocks and encoded image data that are handed from one owner to the next.
+// Pixel blocks and encoded image data, whose ownership is passed along.
 uint8_t* ZAllocBuffer(uint8_t** buffer, size_t size);
 void ZFreeBuffer(uint8_t** buffer);
 
-// Owns such a block; release() hands it on.
+// Owns such a block; release() passes it on.
 struct CZBufferDeleter {
     void operator()(uint8_t* buffer) const { ZFree(buffer); }
 };
@@ -41,7 +41,7 @@ private:
     int m_alignment;
 };
 
-// Frees a plain block that is kept as data, count and capacity, and zeroes the three.
+// Frees a plain block whose data, count and capacity are stored separately, and zeroes all three.
 template <class T>
 void ZFreeVectorStorage(T** data, int* count, int* capacity) {
     ZFree(*data);

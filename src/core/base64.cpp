@@ -13,7 +13,7 @@ constexpr uint8_t kForeign = 0x80;
 constexpr uint8_t kLineBreak = 0x81;
 constexpr uint8_t kPadding = 0x82;
 
-// What each character stands for: six bits, or one of the marks above.
+// The value of each character: six bits, or one of the special values above.
 constexpr std::array<uint8_t, 256> kValues = [] {
     std::array<uint8_t, 256> values{};
     values.fill(kForeign);

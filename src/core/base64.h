@@ -15,10 +15,10 @@ private:
     std::unique_ptr<uint8_t[]> m_bytes;
 };
 
-// Breaks the line after every 76 characters of complete groups. The length counts the line breaks, not
-// the terminator.
+// Adds a line break after every 76 characters of complete groups. The length includes the line breaks, but
+// not the terminator.
 int ZBase64Encode(CZByteBuffer* holder, const void* bytes, int count, const char** text, int* length);
 
-// Skips line breaks and stops at the first '='. Any other foreign character makes it answer kZFailed,
-// without a result.
+// Skips line breaks and stops at the first '='. For any other invalid character, returns kZFailed without a
+// result.
 int ZBase64Decode(CZByteBuffer* holder, const char* text, int length, const uint8_t** bytes, int* count);

@@ -43,7 +43,7 @@ void CZBox3D::GetFaceEdges(int face, int axis, CZVector3 corners[4]) const {
 bool CZBox3D::GetSharedEdge(int faceA, int faceB, CZVector3 ends[2]) const {
     int axisA = faceA % 3, axisB = faceB % 3;
     if (axisA == axisB) return false;
-    // Both ends lie on the two faces; they differ on the third axis.
+    // Both ends lie on the two faces, and differ on the third axis.
     int corner = (faceA < 3 ? 1 << axisA : 0) | (faceB < 3 ? 1 << axisB : 0);
     ends[0] = GetCorner(corner);
     ends[1] = GetCorner(corner | 1 << (3 - axisA - axisB));

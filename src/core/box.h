@@ -1,4 +1,4 @@
-// The axis-aligned box that every object and geometry keeps around itself.
+// An axis-aligned box, which every object and geometry has.
 //
 // A box is empty when min.x > max.x. Corner i takes the maximum on x for bit 0 of i, on y for bit 1 and
 // on z for bit 2. Faces are numbered by their outward normal: 0 +x, 1 +y, 2 +z, 3 -x, 4 -y, 5 -z.
@@ -19,7 +19,7 @@ struct CZBox3D {
     void Clear() { *this = {}; }
     constexpr bool IsEmpty() const { return min.x > max.x; }
 
-    // The box between two points that may stand in any order.
+    // The box between two points, in any order.
     void SetFromPoints(const CZVector3& a, const CZVector3& b) {
         min = max = a;
         min.SetMin(b);
@@ -34,7 +34,7 @@ struct CZBox3D {
         }
     }
     void Extend(float x, float y, float z) { Extend({x, y, z}); }
-    // The same for a box that is known to hold something.
+    // The same for boxes that are known not to be empty.
     void ExtendXYZ(float x, float y, float z) {
         ExtendAxis(x, &min.x, &max.x);
         ExtendAxis(y, &min.y, &max.y);
@@ -54,10 +54,10 @@ struct CZBox3D {
     void GetCorners(CZVector3 corners[8]) const;
     // Counter-clockwise seen from outside.
     void GetFaceCorners(int face, CZVector3 corners[4]) const;
-    // The same corners as two edges that run along the axis (taken modulo 3), or along the higher axis
-    // of the face when the axis is its normal.
+    // The corners of the face as two edges parallel to the axis (modulo 3), or to the higher axis of the face
+    // if the given one is its normal.
     void GetFaceEdges(int face, int axis, CZVector3 corners[4]) const;
-    // The edge that two faces have in common; false, with nothing written, for faces on one axis.
+    // The edge shared by two faces; false, without a result, for faces on the same axis.
     bool GetSharedEdge(int faceA, int faceB, CZVector3 ends[2]) const;
 
     bool Contains(const CZVector3& p) const;
@@ -65,7 +65,7 @@ struct CZBox3D {
     bool Intersects(const CZBox3D& other) const;
     // Whether they overlap by at least the margin on every axis.
     bool OverlapsBy(const CZBox3D& other, float margin) const;
-    // Whether a gap wider than the margin lies between them on some axis.
+    // Whether a gap wider than the margin separates the boxes on any axis.
     bool IsSeparatedBy(const CZBox3D& other, float margin) const;
     // On each axis the smaller distance between opposite sides of the two; zero when one is empty.
     CZVector3 GetGaps(const CZBox3D& other) const;
@@ -73,8 +73,8 @@ struct CZBox3D {
     bool NearlyEquals(const CZBox3D& other, float tolerance) const;
     bool NearlyEqualsRelative(const CZBox3D& other, float tolerance) const;
 
-    // Where the ray, between its near and far limits, runs through the box, and the face through which
-    // it leaves (7 when it ends inside). Nothing is written when it misses.
+    // Clips the ray, within its near and far limits, to the box, and finds the face through which it leaves
+    // (7 when it ends inside). Writes nothing when it misses.
     bool IntersectRay(const CZRTRay& ray, float* enter, float* exit, int* exitFace = nullptr) const;
 
     int Read(CZIStream& stream);

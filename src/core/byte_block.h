@@ -1,4 +1,4 @@
-// A block of bytes that grows as its bytes arrive and is handed from one owner to the next.
+// A block of bytes that grows as data arrives, and can be passed from one owner to the next.
 #pragma once
 
 #include <cstddef>

@@ -17,7 +17,7 @@ private:
     CZString m_path;
 };
 
-// The viewer stores no scene: opening always answers kZFailed, and callers stop there.
+// The viewer stores no scene: opening always returns kZFailed, and callers stop there.
 class CZOFileStream : public CZOStream {
 public:
     ~CZOFileStream() override;

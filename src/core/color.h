@@ -1,4 +1,4 @@
-// The engine's colour value. No operation leaves a channel outside [0, 1]; a NaN stays as it is.
+// The engine's colour value. All operations keep the channels within [0, 1], except that a NaN remains.
 #pragma once
 
 #include <cstdint>
@@ -51,7 +51,7 @@ struct CZColor {
     // first x t + second x (1 - t).
     void Blend(const CZColor& first, const CZColor& second, float t);
     void Min(const CZColor& other);
-    // Turns this colour, a shift amount on entry, into one that stands out against base.
+    // Replaces this colour, initially the amount of the shift, by one that contrasts with base.
     void ContrastShift(const CZColor& base);
 
     constexpr bool Equals(const CZColor& other) const {
@@ -60,7 +60,7 @@ struct CZColor {
     // Every channel differs by at most the tolerance; exact for a tolerance of 0.
     bool NearlyEquals(const CZColor& other, float tolerance) const;
     bool IsWithin(const CZColor& low, const CZColor& high) const;
-    // 0 for equal colours, else the order of r + g + b.
+    // Returns 0 for equal colours, otherwise compares r + g + b.
     int Compare(const CZColor& other) const;
 
     // Rounds r, g and b to bytes; the alpha byte is always 255.

@@ -61,7 +61,7 @@ void CZString::Assign(const char* bytes, int length) {
     if (!bytes) return Free();
     length = ZMaxInt(length, 0);
 
-    // The source may be a part of this string, so the old block goes last.
+    // The source may be part of this string, so free the old block last.
     char* old = nullptr;
     const int capacity = GrowCapacity(length + 1);
     if (capacity > m_capacity) {

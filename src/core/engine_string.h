@@ -1,4 +1,4 @@
-// The text type of entities, parameters and streams; new code keeps every other text in a std::string.
+// The text type of entities, parameters and streams. New code uses std::string for all other texts.
 //
 // A CZString owns a NUL-terminated block of bytes that grows by a fixed rule, and carries its own
 // printf-like formatter. Texts are single-byte; letters, digits and white space are the ASCII ones.
@@ -36,7 +36,7 @@ public:
     bool HasText() const { return m_length != 0; }
     char CharAt(int position) const { return c_str()[position]; }
 
-    // Storage. Clear keeps the block, Free gives it back.
+    // Storage. Clear keeps the block, Free releases it.
     void Clear();
     void Free();
     int GrowCapacity(int needed) const;
@@ -63,8 +63,8 @@ public:
     void AppendChar(char c);  // into a new block
     void AddChar(char c);     // in place while there is room
 
-    // Searching. The pointers lead into the string's own text: Find answers null for an absent text
-    // and the start for an empty one, ReverseFindChar the start for an absent byte. The offsets are -1
+    // Searching. The returned pointers point into the string: Find returns null when nothing is found and the
+    // start for an empty text; ReverseFindChar returns the start when nothing is found. The offsets are -1
     // when nothing is found.
     const char* Find(const char* text) const;
     const char* Find(const CZString& text) const { return Find(text.c_str()); }
@@ -92,9 +92,9 @@ public:
     bool ToULong(unsigned* value) const;
     bool ToFloat(float* value) const;
 
-    // Formatting. Integers are 32 bits wide, also behind one 'l', and 64 bits behind "ll". The string
-    // is emptied first, so it can't be its own argument. False when a piece can't be formatted; what
-    // stood before it stays.
+    // Formatting. Integers are 32 bits wide, also behind one 'l', and 64 bits behind "ll". The string is
+    // emptied first, so it can't be its own argument. When a piece can't be formatted, the result is false,
+    // and the text up to there is kept.
     bool Printf(const char* format, ...);
     bool Printf(const CZString* format, ...);
     bool Format(const char* format, int formatLength, va_list arguments);
@@ -107,7 +107,7 @@ public:
 
     // The text as a path (core/paths.h has the functions on plain texts).
     const char* GetFileName() const;
-    const char* GetExtension() const;  // with its '.'; the end of the text when there is none
+    const char* GetExtension() const;  // including the '.'; the end of the text when there is none
     void JoinPath(const CZString& directory, const char* name, const char* extension);
     void SetPath(const CZString& other, bool directoryOnly);
     void SetPathTrimmed(const char* text, bool directoryOnly);
@@ -127,8 +127,7 @@ private:
     char* m_buffer = nullptr;
 };
 
-// Functions on plain texts that take a null text for one that isn't there. A null text comes before
-// every other one.
+// Functions on plain texts. They accept null for a missing text, which sorts before all others.
 int ZStrLen(const char* text);
 int ZStrNLen(const char* text, int maxLength);
 int ZCompareStrings(const char* a, const char* b);

@@ -1,17 +1,16 @@
-// What went wrong, for somebody who may want to know.
+// Reports failures to the program around the engine.
 //
-// The engine shows nothing and keeps no log. The program around it can listen; while nobody does, nobody is
-// told.
+// The engine shows no messages about them and keeps no log. Without a listener, reports are dropped.
 #pragma once
 
 #include <functional>
 #include <string>
 
-// Gets a line that names what failed, why, and what that leaves. What the scene only refers to, such as a
-// picture by its address, is minor: the scene itself is whole.
+// Receives a line that names the failed thing, the reason and the consequence. Failures of external data,
+// such as a picture from an address, are minor: the scene itself is complete.
 using CZFailureListener = std::function<void(const std::string& text, bool isMinor)>;
 
-// Installs the listener, or none, and answers the one that was there before.
+// Installs the listener, or none, and returns the one that was there before.
 CZFailureListener ZSetFailureListener(CZFailureListener listener);
 
 void ZReportFailure(const std::string& text, bool isMinor = false);

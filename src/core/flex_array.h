@@ -1,9 +1,9 @@
 // The growable arrays of the engine's older lists; new code uses std::vector.
 //
-// CZFlexArray has a capacity and grows to exactly the size asked for, unless elements come by Append;
-// code that adds many reserves first. CZPtrArray has none: it reallocates on every insertion and serves short
-// lists that rarely change. Elements are plain values or pointers, moved byte by byte; pointers are
-// never owned, but in CZStringPtrFArray.
+// CZFlexArray has a capacity and grows to exactly the size requested, except in Append; code that adds many
+// elements reserves first. CZPtrArray has none: it reallocates on every insertion and serves short lists that
+// rarely change. Elements are plain values or pointers, moved byte by byte; pointers are never owned, except
+// in CZStringPtrFArray.
 #pragma once
 
 #include <cassert>
@@ -16,7 +16,7 @@
 
 #include "core/aligned_block.h"
 
-// What both arrays do with their elements.
+// Operations on elements that both arrays use.
 namespace array_detail {
 
 template <class T>
@@ -49,8 +49,8 @@ int SortedPlace(const T* data, int count, const T& value, bool unique) {
     return place;
 }
 
-// The bytes of a block of count elements; a count that no array can have asks for more than any
-// machine gives, so that the out-of-memory handler hears of it.
+// The size in bytes of a block of count elements. For an impossible count, it is larger than any memory, so
+// that the out-of-memory handler is called.
 template <class T>
 size_t BlockSize(int64_t count) {
     return count > INT_MAX ? size_t(PTRDIFF_MAX) : sizeof(T) * size_t(count);
@@ -110,14 +110,14 @@ public:
     void InsertOneAt(int index) { InsertAt(1, index); }
 
     void Add(const T& value, int* index = nullptr) {
-        const T added = value;  // the value may stand in the block that is about to move
+        const T added = value;  // the value may be in the block that is about to move
         InsertAt(1, m_count);
         m_data[m_count - 1] = added;
         if (index) *index = m_count - 1;
     }
 
-    // The same for lists that can become long: makes room for half as many again, so that ten thousand
-    // elements don't cost ten thousand copies.
+    // The same for lists that can get long: grows by half the size, so that adding ten thousand elements
+    // doesn't take ten thousand copies.
     void Append(const T& value, int* index = nullptr) {
         const T added = value;
         if (m_count == m_capacity && m_count >= 4) Reserve(m_count / 2);
@@ -141,7 +141,7 @@ public:
     // Empties the array and keeps its block.
     void RemoveAll() { m_count = 0; }
 
-    // Empties the array and gives its block back.
+    // Empties the array and frees its block.
     void Free() {
         FreeBlock();
         m_data = nullptr;
@@ -203,8 +203,8 @@ public:
     virtual int CompareElements(const T* a, const T* b) const { return CompareValues(*a, *b); }
 
 protected:
-    // Leaves so many slots at the front out, or takes them back. The block has to be whole again before it
-    // grows or goes.
+    // Skips that many slots at the front, or restores them. The block must be complete again before it grows
+    // or is freed.
     void MoveFront(int slots) {
         m_data += slots;
         m_capacity -= slots;
@@ -281,7 +281,7 @@ private:
                 }
             }
 
-            // Elements without an order can all land on one side; then there is nothing to gain.
+            // Elements without a consistent order may all end up on one side; stop then.
             if (after == first || before == last) return;
 
             // Recurse into the shorter side only, so that the stack stays shallow.

@@ -1,5 +1,5 @@
-// The framework manager as the out-of-memory handler knows it: it can stop and resume everything that
-// draws or ticks.
+// The out-of-memory handler's view of the framework manager: it can stop and resume everything that draws or
+// ticks.
 #pragma once
 
 class IZFrameworkMgr {
@@ -11,6 +11,6 @@ protected:
     ~IZFrameworkMgr() = default;
 };
 
-// The process's manager; null before it is made and after it is gone.
+// The process's manager; null before its creation and after its destruction.
 IZFrameworkMgr* ZGetFrameworkMgr();
 void ZSetFrameworkMgr(IZFrameworkMgr* manager);

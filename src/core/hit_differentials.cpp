@@ -3,7 +3,7 @@
 #include "core/plane_and_lines.h"
 
 void ZComputeHitDifferentials(CZHitAttributes* hit, const CZOffsetRay rays[2], bool withTexture) {
-    // The steps on the surface from this pixel to the next ones. A ray along the surface takes none.
+    // Computes the steps on the surface to the neighbouring pixels. Rays parallel to the surface give none.
     CZPlane tangentPlane;
     tangentPlane.SetFromPointNormal(hit->position, hit->normal);
     CZVector3* steps[2] = {&hit->dPdx, &hit->dPdy};

@@ -3,7 +3,7 @@
 
 #include "core/vectors.h"
 
-// What a mesh knows about a hit, filled in by the mesh and completed by ZComputeHitDifferentials.
+// The attributes of a hit, set by the mesh and completed by ZComputeHitDifferentials.
 struct CZHitAttributes {
     CZVector3 normal;
     CZVector3 tangent;

@@ -11,7 +11,7 @@ constexpr float ZGetMean(const CZVector3& color) {
     return (color.x + color.y + color.z) * (1 / 3.0f);
 }
 
-// What a surface of this colour reflects: none is wholly black, and none gives all the light back.
+// The reflectance for a surface colour. No surface is completely black or reflects all light.
 constexpr float ZGetAlbedo(float channel) {
     return channel * 0.869f + 0.031f;
 }

@@ -57,7 +57,7 @@ void CZLocalFrame::InverseTransformVectorInPlace(CZVector3* v) const {
     v->TransformDirection(GetInverseMatrix());
 }
 
-// Normals go by the transpose of the way back.
+// Normals are transformed by the transpose of the inverse.
 void CZLocalFrame::TransformNormal(const CZVector3& in, CZVector3* out) const {
     out->SetInverseTransformedDirection(GetInverseMatrix(), in);
 }

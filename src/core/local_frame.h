@@ -1,7 +1,7 @@
-// Where a local frame lies in the frame around it: position, orientation and scale.
+// A local frame's position, orientation and scale within its parent frame.
 //
-// It keeps the matrix of that pose and its inverse, which are built only when somebody needs them. "Local" is
-// the frame itself, "parent" the one that contains it. Whoever changes the pose marks the matrices stale.
+// It caches the matrix of that pose and its inverse, which are computed on demand. "Local" is the frame
+// itself, "parent" the one that contains it. Code that changes the pose must mark the matrices stale.
 //
 // A transform may build a matrix. Code that calls them from several threads brings the matrices up to date
 // first (UpdateMatrices).
@@ -22,7 +22,7 @@ public:
     void UpdateMatrices() const;
 
     // Points are moved, turned and scaled; vectors are turned and scaled; normals stay perpendicular to
-    // the surfaces that go with them, and aren't normalised.
+    // transformed surfaces, and aren't normalised.
     void TransformPoint(const CZVector3& in, CZVector3* out) const;
     void TransformPointInPlace(CZVector3* p) const;
     void InverseTransformPoint(const CZVector3& in, CZVector3* out) const;
@@ -34,8 +34,8 @@ public:
     void TransformNormalInPlace(CZVector3* n) const;
     void InverseTransformNormalInPlace(CZVector3* n) const;
 
-    // Between the local frames of two that are placed in the same parent frame. "From" comes from
-    // the other's frame into this one, "To" goes the other way.
+    // Convert between two local frames in the same parent frame. "From" converts from the other's frame into
+    // this one, "To" the opposite way.
     void TransformPointFrom(const CZVector3& in, const CZLocalFrame& other, CZVector3* out) const;
     void TransformPointTo(const CZVector3& in, CZVector3* out, const CZLocalFrame& other) const;
     void TransformVectorFrom(const CZVector3& in, const CZLocalFrame& other, CZVector3* out) const;
@@ -44,8 +44,8 @@ public:
     void TransformNormalFromInPlace(CZVector3* n, const CZLocalFrame& other) const;
     void TransformNormalTo(const CZVector3& in, CZVector3* out, const CZLocalFrame& other) const;
 
-    // Rays of the ray tracer. The direction keeps the length that the scale gives it; the range of the
-    // ray is kept, a hit that it holds is not.
+    // Rays of the ray tracer. The scale changes the length of the direction; the range of the ray is copied,
+    // but not its hit.
     void RayToLocal(const CZRTRay& in, CZRTRay* out) const;
     void RayToLocalInPlace(CZRTRay* ray) const;
     void RayToParent(const CZRTRay& in, CZRTRay* out) const;

@@ -16,7 +16,7 @@ inline void ZLeaveLock(CRITICAL_SECTION* lock) {
     LeaveCriticalSection(lock);
 }
 
-// Holds a lock to the end of a block.
+// Holds a lock until the end of the scope.
 class CZLockScope {
 public:
     explicit CZLockScope(CRITICAL_SECTION* lock) : m_lock(lock) { ZEnterLock(lock); }

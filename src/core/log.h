@@ -1,5 +1,5 @@
-// The frame of a logging facility: levels, a threshold, room for further ids and a choice of sink. The
-// engine itself keeps no log: ZLogWrite does nothing.
+// Placeholder for a log: levels, a threshold, further ids and a choice of sink. The engine keeps no log:
+// ZLogWrite does nothing.
 #pragma once
 
 enum EZLogLevel : int {
@@ -24,7 +24,7 @@ int ZLogGetThreshold();
 void ZLogSetThreshold(int level);
 void ZLogSetFlag(unsigned char flag);
 
-// Answers the new id, 0 when the table is full. The name must outlive the log.
+// Returns the new id, 0 when the table is full. The name must outlive the log.
 int ZLogAddUserId(const char* name);
 const char* ZLogGetName(int id);  // of a level or an id; "" for an unused one
 

@@ -1,8 +1,8 @@
-// A list of many elements that keep their order while any of them leave it, one by one.
+// A long, ordered list from which elements can be removed one by one at little cost.
 //
-// Taking an element out moves the shorter one of its sides. Finding one walks over the list, until so many
-// were looked for that numbering the elements pays. Everybody reads the list as the plain array that it is;
-// only its owner changes it.
+// Removing an element moves only the shorter side of the list. Finding one searches the list, until there
+// have been enough searches to make numbering the elements worthwhile. Everyone can read the list as a plain
+// array; only its owner changes it.
 //
 //     CZLongList<CZObjectPtrFArray> m_children;
 //     m_children.RemoveAt(m_children.Find(child));
@@ -31,7 +31,7 @@ public:
     using TArray::GetCount;
     const Element& operator[](int index) const { return TArray::GetAt(index); }
 
-    // Makes room for exactly n more elements; Append makes room for more than its own.
+    // Makes room for exactly n more elements, whereas Append reserves extra space.
     void Reserve(int n) {
         if (n > TArray::GetCapacity() - GetCount()) TakeFrontBack();
         TArray::Reserve(n);
@@ -45,7 +45,7 @@ public:
         TArray::Add(added, index);
         if (m_numbers) Number(added, m_numbers->next++);
     }
-    // Nothing when the list doesn't reach that far.
+    // Ignores indices beyond the end of the list.
     void Insert(const Element& value, int index) {
         if (index < 0 || index > GetCount()) return;
         if (index == GetCount()) return Append(value);
@@ -61,7 +61,7 @@ public:
         Forget();
     }
 
-    // Nothing for an index that isn't there.
+    // Ignores indices out of range.
     void RemoveAt(int index) {
         if (index < 0 || index >= GetCount()) return;
         if (m_numbers) m_numbers->of.erase((*this)[index]);
@@ -130,7 +130,7 @@ private:
         return int(place - begin());
     }
 
-    // The base knows its block by the first element.
+    // The base class identifies its block by the first element.
     void TakeFrontBack() {
         if (m_freeInFront == 0) return;
         Element* const first = TArray::GetData();

@@ -30,7 +30,7 @@ CZQuat ZQuatFromMatrix3(const CZMatrix3& matrix) {
     const float* m = matrix.m;
     double m0 = m[0], m4 = m[4], m8 = m[8];
 
-    // The largest of the four components is found first: the others come from dividing by it.
+    // Find the largest of the four components first: the others are computed by dividing by it.
     double best = m0 + m4 + m8;
     int largest = 0;
     for (int i = 0; i < 3; i++) {
@@ -73,8 +73,8 @@ CZQuat ZQuatFromMatrix3(const CZMatrix3& matrix) {
 
 void ZEulerFromMatrix3ForPitch(const CZMatrix3& matrix, double cosY, const CZVector3& reference,
                                CZVector3* result) {
-    // The elements from which X is told shrink with the cosine of Y. Where nothing but rounding is left of
-    // them the matrix looks straight up or down, and X stays.
+    // The elements that determine X shrink with the cosine of Y. When only rounding errors are left of them,
+    // the matrix looks straight up or down, and X is kept.
     constexpr double kStraight = 1e-6, kNearlyStraight = 1e-2;
     const float* m = matrix.m;
     const double sign = cosY < 0 ? -1 : 1;
@@ -85,7 +85,7 @@ void ZEulerFromMatrix3ForPitch(const CZMatrix3& matrix, double cosY, const CZVec
         return;
     }
 
-    // There X and Z turn about nearly the same axis: Z makes up for whatever X is.
+    // In that case X and Z rotate about nearly the same axis, so Z compensates for any X.
     const double sinX = std::sin(double(result->x)), cosX = std::cos(double(result->x));
     result->z = float(std::atan2(m[2] * sinX - m[1] * cosX, m[4] * cosX - m[5] * sinX));
 }

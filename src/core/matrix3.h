@@ -1,8 +1,8 @@
 // Rotations as 3x3 matrices, and the conversions between matrices, quaternions and Euler angles.
 //
-// A matrix is stored row by row and acts on columns: v' = M v. Its column i is where the unit axis i
-// goes. Euler angles (x, y, z) in radians mean Rz(z) Ry(y) Rx(x): a turn about X first, then about the
-// fixed Y axis, then about the fixed Z axis.
+// A matrix is stored row by row and acts on columns: v' = M v. Column i is the image of the unit axis i.
+// Euler angles (x, y, z) in radians mean Rz(z) Ry(y) Rx(x): a turn about X first, then about the fixed Y
+// axis, then about the fixed Z axis.
 //
 // The same nine floats also serve as the placement of a texture (core/texture_transform.h).
 #pragma once
@@ -72,12 +72,12 @@ CZMatrix3 ZMatrix3FromQuat(const CZQuat& q);
 CZQuat ZQuatFromEuler(const CZVector3& angles);
 CZQuat ZQuatFromMatrix3(const CZMatrix3& m);
 
-// Two triples of angles describe each rotation. These functions take the one that is nearer to the
-// angles that they find, and overwrite them.
+// Each rotation has two sets of angles. These functions choose the one closer to the present angles, which
+// are overwritten.
 void ZEulerFromMatrix3(const CZMatrix3& m, CZVector3* angles);
 void ZEulerFromQuat(const CZQuat& q, CZVector3* angles);
-// The angles x and z that go with a given cosine of y; the result's y stays as it is. When the cosine
-// is 0, but for rounding, only their combination is defined, and the reference's x stays.
+// Computes x and z for a given cosine of y; y in the result doesn't change. When the cosine is 0, except for
+// rounding, only a combination of x and z is defined, and the reference's x is used.
 void ZEulerFromMatrix3ForPitch(const CZMatrix3& m, double cosY, const CZVector3& reference,
                                CZVector3* result);
 
@@ -91,7 +91,7 @@ inline void CZVector3::SetTransposedMatrix3Product(const CZMatrix3& m, const CZV
              m.m[2] * p.x + m.m[5] * p.y + m.m[8] * p.z};
 }
 
-// A texture placement stands column by column.
+// Texture placements are stored by columns.
 inline void CZVector2::Transform(const CZMatrix3& placement, const CZVector2& v) {
     const float* m = placement.m;
     *this = {m[0] * v.x + m[3] * v.y + m[6], m[1] * v.x + m[4] * v.y + m[7]};

@@ -32,7 +32,7 @@ void CZMatrix4::Decompose(CZVector3* position, CZOrientation* orientation, CZVec
     *position = GetColumn(3);
     CZMatrix3 r;
     for (int axis = 0; axis < 3; axis++) {
-        // A collapsed axis keeps some length, so that nothing is divided by zero.
+        // Give a collapsed axis some length, to avoid a division by zero.
         CZVector3 column = GetColumn(axis);
         float length = column.Length();
         if (!(length > 0.01f)) length = 0.01f;
@@ -41,7 +41,7 @@ void CZMatrix4::Decompose(CZVector3* position, CZOrientation* orientation, CZVec
         r.SetColumn(axis, column * (1 / length));
     }
     orientation->SetMatrix(r);
-    // Rounding can leave a matrix that is only nearly the identity, and a quaternion that is exactly so.
+    // Rounding can leave the matrix slightly off the identity when the quaternion is exactly the identity.
     ZSetOrientationFromQuat(orientation, CZQuat(orientation->GetQuat()));
 }
 

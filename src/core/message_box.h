@@ -1,4 +1,4 @@
-// The one way in which the engine speaks to the user: a modal box with the product's captions.
+// The engine's only messages to the user: modal boxes with the product's captions.
 #pragma once
 
 enum EZMessageKind : int {
@@ -15,9 +15,9 @@ enum EZMessageAnswer : int {
     kZAnswerCancel = 14,
 };
 
-// "&&" in the text is a blank line. Without a caption the box takes the one of its kind. An empty text
-// shows nothing and answers kZFailed.
+// "&&" in the text is a blank line. Without a caption, the default for the kind is used. An empty text shows
+// nothing and returns kZFailed.
 int ZMessageBox(int kind, const char* text, const char* caption = nullptr);
 
-// The same for a text that stands as it is shown. Allocates nothing.
+// The same for a text to be shown unchanged. Allocates nothing.
 int ZShowMessageBox(int kind, const char* text, const char* caption);

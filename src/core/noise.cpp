@@ -26,8 +26,8 @@ int Hash(int index) {
     return kPermutation[index & 255];
 }
 
-// A coordinate as its cell and the place within it. A value that rounding left a trace below a whole
-// number counts as that number.
+// A coordinate, split into its cell and the position within it. Values slightly below a whole number, due to
+// rounding, count as that number.
 struct Cell {
     int index;
     float offset;

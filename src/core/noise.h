@@ -12,8 +12,8 @@ float ZFractalNoise3(float x, float y, float z, unsigned octaves);
 float ZTurbulence2(float x, float y, unsigned octaves);
 float ZTurbulence3(float x, float y, float z, unsigned octaves);
 
-// The parts of the noise: the curve between two cells, the mix along it, and the gradient that a hash
-// stands for at an offset from its corner.
+// The parts of the noise: the curve between two cells, interpolation along it, and the gradient for a hash at
+// an offset from its corner.
 constexpr float ZNoiseFade(float t) {
     return (3 - 2 * t) * t * t;
 }

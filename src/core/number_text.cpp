@@ -80,7 +80,7 @@ const char* SkipSpace(const char* text) {
     return text;
 }
 
-// Takes a sign and a run of digits; a magnitude beyond 32 bits stays just beyond them.
+// Reads a sign and digits. Values beyond 32 bits are limited to just outside that range.
 bool TakeInteger(const char** text, bool* negative, uint64_t* magnitude) {
     const char* cursor = SkipSpace(*text);
     *negative = *cursor == '-';

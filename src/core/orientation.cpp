@@ -10,7 +10,7 @@ float WholeAngle(const CZQuat& q) {
     return 2 * std::acos(std::clamp(q.w, -1.0f, 1.0f));
 }
 
-// Near no turn or near a full one.
+// Whether the angle is near 0 or a full turn.
 bool IsAngleNear(float angle, float tolerance) {
     return ZIsNearlyZero(angle, tolerance) || ZIsNearlyZero(angle - kZTwoPi, tolerance);
 }
@@ -31,7 +31,7 @@ void CZOrientation::UpdateMatrix() const {
 
 void CZOrientation::UpdateAngles() const {
     if (!AreAnglesStale()) return;
-    // With every form stale the angles are what the others come from.
+    // If every form is marked stale, the angles are the source.
     if (m_stale != kStaleAll) {
         UpdateMatrix();
         ZEulerFromMatrix3(m_matrix, &m_angles);
@@ -81,7 +81,7 @@ void CZOrientation::SetEulerAngles(float x, float y, float z) {
 
 void CZOrientation::Set(const CZOrientation& other) {
     if (other.IsIdentity()) return SetIdentity();
-    // The angles stay as the reference of the next ones where the other has none to give.
+    // Keep the old angles as the reference for new ones if the other has no valid angles.
     if (other.HasAngles()) m_angles = other.m_angles;
     if (!other.IsQuatStale()) m_quat = other.m_quat;
     if (!other.IsMatrixStale()) m_matrix = other.m_matrix;
@@ -111,7 +111,7 @@ void CZOrientation::SetRotationBetween(const CZVector3& from, const CZVector3& t
     axis.SetCross(from, to);
     if (axis.IsZero()) {
         if (from.Dot(to) >= 0) return SetQuat({});
-        // Opposite directions: half a turn about any axis across them.
+        // Opposite directions: turn by 180 degrees about any perpendicular axis.
         axis = from.x != 0 || from.y != 0 ? CZVector3(-from.y, from.x, 0) : CZVector3(0, from.z, 0);
         return SetAxisAngle(axis, kZPi);
     }
@@ -136,7 +136,7 @@ void CZOrientation::SetMinAngles(const CZOrientation& other) {
     SetFromAngles(angles);
 }
 
-// The products take a shortcut past every identity: what is multiplied by it keeps its valid forms.
+// Products skip identities, so that the other factor keeps its valid forms.
 
 void CZOrientation::SetProduct(const CZOrientation& a, const CZOrientation& b) {
     if (a.IsIdentity()) return Set(b);
@@ -204,11 +204,11 @@ void CZOrientation::SetInterpolated(const CZOrientation& a, const CZOrientation&
     const CZQuat& from = a.GetQuat();
     CZQuat to = b.GetQuat();
 
-    // Less than a full turn on every axis: the short way.
+    // With less than a full turn on every axis, take the short way.
     float largest = std::abs(difference[difference.GetDominantAxis()]);
     if (!(largest >= kZTwoPi)) return SetSlerp(from, to, t);
 
-    // Otherwise the short way's axis, with the whole turns added to its angle.
+    // Otherwise take its axis, and add the full turns to the angle.
     constexpr double kTurn = 6.283185307179586;
     double turns = std::trunc(largest / kTurn + 1e-5) * kTurn;
     if (ZQuatDot(from, to) < 0) ZQuatNegate(&to);

@@ -1,8 +1,8 @@
 // One rotation in three forms: a quaternion, a matrix and Euler angles.
 //
-// Each form is computed from another only when somebody reads it. Euler angles that were set come back
-// unchanged until the rotation changes, and recomputed ones stay as close as they can to the previous
-// ones, so an object that turns doesn't jump between equivalent angles.
+// Each form is computed on demand. Euler angles that were set are returned unchanged until the rotation
+// changes. Recomputed ones stay as close as possible to the previous ones, so that a turning object doesn't
+// jump between equivalent angles.
 //
 // Reading a form may bring it up to date, also through a const reference: before several threads read
 // one orientation, update the forms that they need.
@@ -21,7 +21,7 @@ public:
     // The identity.
     CZOrientation() = default;
 
-    // New rotations, made as the functions below set them.
+    // Create rotations in the same ways as the setters below.
     static CZOrientation FromAngles(const CZVector3& angles) {
         CZOrientation made;
         made.SetFromAngles(angles);
@@ -68,7 +68,7 @@ public:
     void SetFromAngles(const CZVector3& angles) { SetEulerAngles(angles.x, angles.y, angles.z); }
     void Set(const CZOrientation& other);
     void SetMatrix(const CZMatrix3& m);
-    // The local axes in the parent frame, taken as they are.
+    // Sets the local axes in the parent frame, without checks.
     void SetAxes(const CZVector3& x, const CZVector3& y, const CZVector3& z);
     void SetAxisAngle(const CZVector3& axis, float angle);
     // The shortest rotation that turns one direction onto another.
@@ -98,12 +98,12 @@ public:
     void SetSlerp(const CZQuat& q1, const CZQuat& q2, float t);
     void SetSquad(const CZOrientation& p, const CZOrientation& a, const CZOrientation& b,
                   const CZOrientation& q, float t);
-    // From a to b through every whole turn by which their Euler angles differ.
+    // Interpolates from a to b, including all full turns by which their Euler angles differ.
     void SetInterpolated(const CZOrientation& a, const CZOrientation& b, float t);
 
     bool IsIdentity() const;
     bool Equals(const CZOrientation& other) const;
-    // Whether the rotation between the two, or that short of a full turn, is below the tolerance.
+    // Whether the angle between the two, ignoring full turns, is below the tolerance.
     bool IsNear(const CZOrientation& other, float tolerance) const;
     bool IsNearIdentity(float tolerance) const;
     int Compare(const CZOrientation& other) const;
@@ -116,7 +116,7 @@ public:
     float GetEulerZ() const { return GetAngles().z; }
     float GetMaxAngle() const;
     float GetMinAngle() const;
-    // The angle of the whole rotation, 0 to 2 pi, and the unit axis about which it turns.
+    // The total angle, from 0 to 2 pi, and the unit axis.
     float GetAngle() const;
     float GetRotationAxisX() const { return GetRotationAxis().x; }
     float GetRotationAxisY() const { return GetRotationAxis().y; }
@@ -140,17 +140,17 @@ public:
         return centre + RotateVector(p - centre);
     }
 
-    // Whether the angles are valid, or the source of the other forms.
+    // Whether the angles are valid, or are the source of the other forms.
     bool HasAngles() const;
     bool IsQuatStale() const { return m_stale & kStaleQuat; }
     bool IsMatrixStale() const { return m_stale & kStaleMatrix; }
     bool AreAnglesStale() const { return m_stale & kStaleAngles; }
-    // For callers that edit the matrix in place: change it, then mark what it makes valid and stale.
+    // To edit the matrix in place, change it, then mark the valid and stale forms.
     CZMatrix3& EditMatrix() { return m_matrix; }
     void MarkMatrixValid() { m_stale &= ~kStaleMatrix; }
     void MarkAnglesStale() { m_stale |= kStaleAngles; }
 
-    // Euler angles while they are valid, else the quaternion.
+    // The Euler angles if they are valid, otherwise the quaternion.
     int Read(CZIStream& stream);
     int Write(CZOStream& stream) const;
 

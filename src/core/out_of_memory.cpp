@@ -11,12 +11,12 @@ namespace {
 
 std::atomic<void*> s_reserve;
 
-// Held by the thread that asks.
+// Held by the thread that asks the user.
 std::mutex s_questionLock;
 std::atomic<unsigned> s_answerCount;
 thread_local bool t_isAsking;
 
-// Whatever the steps allocate may fail again, which ends them with an exception.
+// Allocations in these steps may fail too, which ends them with an exception.
 template <class TStep>
 void TryStep(TStep step) {
     try {
@@ -55,7 +55,7 @@ std::new_handler ZInstallOutOfMemoryHandler() {
 int ZOutOfMemoryHandler() {
     if (t_isAsking) throw std::bad_alloc();
 
-    // An answer that another thread got in the meantime serves this one too.
+    // If another thread has got an answer meanwhile, it is valid for this one too.
     unsigned answersBefore = s_answerCount;
     std::lock_guard lock(s_questionLock);
     if (s_answerCount != answersBefore) return 1;
@@ -69,7 +69,7 @@ int ZOutOfMemoryHandler() {
         ZFreeMemoryReserve();
         answer = AskToLeave();
     }
-    // Nobody can answer: trying again would go on for ever.
+    // Without anyone to answer, the retries would never end.
     if (answer == kZAnswerOther) std::_Exit(EXIT_FAILURE);
     if (answer == kZAnswerYes) std::_Exit(EXIT_SUCCESS);
 

@@ -1,8 +1,7 @@
 // The tagged value in which every parameter of every entity is read and written.
 //
-// A value knows its type, holds what that type needs, and carries a qualifier for the entity that
-// answers. The page and material records turn it into text and back, streams store it, and scripts
-// compute with it.
+// A value knows its type, holds what that type needs, and carries a qualifier for the entity. The page and
+// material records convert it to and from text, streams store it, and scripts compute with it.
 #pragma once
 
 #include <cstdint>
@@ -38,20 +37,20 @@ public:
     CZParamValue() = default;
     explicit CZParamValue(int type, int qualifier = 0) { SetType(type, qualifier); }
 
-    // A code without a payload of its own counts as none.
+    // Type codes without a payload read as kZParamTypeNone.
     int GetType() const { return m_type; }
     int GetQualifier() const { return m_qualifier; }
     void SetQualifier(int qualifier) { m_qualifier = uint16_t(qualifier); }
     // Gives the value a type and that type's zero; a String has no text then.
     void SetType(int type, int qualifier = 0);
 
-    // Zeroes the value and keeps its type.
+    // Sets the value to zero, keeping its type.
     void Clear() { SetType(m_type, m_qualifier); }
     // The same, but a String becomes "".
     void SetZero();
     void Assign(const CZParamValue& other) { *this = other; }
 
-    // The payload; the zero of the type asked for when the value has another one.
+    // The payload; zero if the value has another type.
     bool GetBool() const { return Get<bool>(); }
     float GetFloat() const { return Get<float>(); }
     int GetLong() const { return Get<int>(); }
@@ -67,7 +66,7 @@ public:
     // Gives copies of the records, which the caller owns. Records that the list held aren't freed.
     void GetEntityList(CZPtrArray<CZVector3*>* list) const;
 
-    // Each gives the value its type; the qualifier stays.
+    // All of these set the type; the qualifier doesn't change.
     void SetBool(bool value) { Set(kZParamTypeBool, value); }
     void SetFloat(float value) { Set(kZParamTypeFloat, value); }
     void SetLong(int value) { Set(kZParamTypeLong, value); }
@@ -83,8 +82,8 @@ public:
     // Appends copies of the records.
     void SetEntityList(const CZPtrArray<CZVector3*>& list);
 
-    // Texts. Reading goes by the value's type; a text that doesn't fit answers false and changes nothing.
-    // With marks, a number that has more than two decimals is followed by "+".
+    // Texts. Parsing depends on the value's type; invalid texts return false and change nothing. With marks,
+    // numbers with more than two decimals are followed by "+".
     bool FromText(const char* text);
     void ToText(CZString* text, bool markInexact = false) const;
 
@@ -94,7 +93,7 @@ public:
     bool NearlyEquals(const CZParamValue& other, float tolerance) const;
     bool IsBetween(const CZParamValue& low, const CZParamValue& high) const;
 
-    // Arithmetic in place; a pair of types without a meaning changes nothing. Longs wrap.
+    // Arithmetic in place; meaningless combinations of types change nothing. Longs wrap.
     void Add(const CZParamValue& other);
     void Subtract(const CZParamValue& other);
     void Multiply(const CZParamValue& other);
@@ -112,15 +111,15 @@ public:
     void AssignMagnitude(const CZParamValue& other);
 
     // A 32-bit word of type and qualifier, then the payload. Types without a stream form (None and Quat)
-    // answer kZFailed behind that word.
+    // return kZFailed behind that word.
     int Read(CZIStream& stream);
     int Write(CZOStream& stream) const;
 
 private:
-    // The components of a vector value; none for every other type.
+    // The components of a vector; none for other types.
     float* EditVector(int* count);
     const float* GetVector(int* count) const { return const_cast<CZParamValue*>(this)->EditVector(count); }
-    // Changes each component of a vector by a number or by the other vector's component.
+    // Combines each component of a vector with a number, or with the other vector's component.
     template <class TOperation>
     bool CombineVector(const CZParamValue& other, const TOperation& operation);
     // Changes the float, or each component of the vector or colour.
@@ -151,7 +150,7 @@ private:
         m_payload;
 };
 
-// How a value is shown to people. These are not the answers of an entity's GetParamUnit.
+// How a value is shown to people. These are not the results of an entity's GetParamUnit.
 enum EZUnitKind : int {
     kZUnitNone = 0,
     kZUnitDegrees = 2,       // for radians

@@ -6,7 +6,7 @@
 
 namespace {
 
-// Longs wrap, as they do in the scripts that count on it.
+// Longs wrap; scripts rely on it.
 int WrappedSum(int a, int b) {
     return int(unsigned(a) + unsigned(b));
 }
@@ -30,7 +30,7 @@ int AbsoluteLong(int value) {
     return value == INT_MIN ? INT_MAX : std::abs(value);
 }
 
-// To the nearest integer; halves go up by the small amount, which needs double precision to count.
+// Rounds to the nearest integer. The small amount makes halves round up, and needs double precision.
 int RoundToLong(double value) {
     const double rounded = std::nearbyint(value + 1e-11);
     if (!(rounded > INT_MIN)) return std::isnan(rounded) ? 0 : INT_MIN;
@@ -171,7 +171,8 @@ void CZParamValue::MultiplyByInverse(const CZParamValue& other) {
 void CZParamValue::Multiply(const CZParamValue& other) {
     const int with = other.m_type;
 
-    // A rotation and a vector give the vector, turned: back when it stands first, forth when second.
+    // Multiplying a rotation and a vector rotates the vector: by the inverse if the vector is the first
+    // operand.
     if (with == kZParamTypeOri && (m_type == kZParamTypeVct2 || m_type == kZParamTypeVct3)) {
         CZVector3 v = m_type == kZParamTypeVct3 ? GetVector3() : CZVector3(GetVector2().x, GetVector2().y, 0);
         v.MultiplyByTransposedMatrix3(other.GetOrientation().GetMatrix());

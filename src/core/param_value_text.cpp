@@ -161,7 +161,7 @@ namespace {
 
 constexpr double kPi = 3.14159265358979323846;
 
-// One number from or to the unit that people see.
+// Converts one number from or to the user's unit.
 float Convert(float value, int unit, bool toUser) {
     switch (unit) {
         case kZUnitDegrees:
@@ -180,7 +180,7 @@ float Convert(float value, int unit, bool toUser) {
 }
 
 void ConvertValue(CZParamValue* value, int kind, bool toUser) {
-    // Kinds that leave the first component alone convert the others like the plain kinds.
+    // Kinds that exempt the first component convert the others like plain kinds.
     int unit = kind, first = 0;
     if (kind >= kZUnitDegreesAfterFirst && kind <= kZUnitBytesAfterFirst) {
         first = 1;
@@ -211,7 +211,7 @@ void ConvertValue(CZParamValue* value, int kind, bool toUser) {
             break;
         }
         case kZParamTypeOri: {
-            // What people type are angles; a rotation known in another form isn't in their unit.
+            // Users enter angles; other forms of a rotation have no such unit.
             const CZOrientation& orientation = value->GetOrientation();
             if (kind != kZUnitDegrees || (!toUser && !orientation.HasAngles())) break;
             CZVector3 angles = orientation.GetAngles();

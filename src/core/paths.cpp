@@ -172,7 +172,7 @@ bool ZIsSameFile(const char* a, const char* b) {
     if (ZCompareStringsNoCase(a, b) == 0) return true;
     if (ZCompareStringsNoCase(a + ZFileNameOffset(a), b + ZFileNameOffset(b)) != 0) return false;
 
-    // Two ways to one file: ask the file system.
+    // Two different paths may lead to the same file: ask the file system.
     BY_HANDLE_FILE_INFORMATION information[2];
     bool known = true;
     for (int i = 0; i < 2; ++i) {
@@ -201,7 +201,7 @@ void ZGetCurrentDirectory(CZString* directory) {
 }
 
 void ZGetTempDirectory(CZString* directory) {
-    // Folders are tested, not entered: other threads may be opening files.
+    // Test folders instead of changing the current one: other threads may be opening files.
     CZString current;
     const char* folder = getenv("TMP");
     if (!folder || !CanEnterFolder(folder)) folder = "\\";
@@ -224,7 +224,7 @@ int ZPathToFileUrl(const char* path, CZString* url) {
         return kZNothingToDo;
     }
 
-    // "\\server\share" names its host; every other path gets an empty one, and its drive a '|'.
+    // "\\server\share" contains a host. All other paths get an empty one, and a '|' after the drive letter.
     CZString result(kFileScheme);
     if (StartsWith(path, "\\\\")) {
         result.Append(path + 2);

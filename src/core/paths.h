@@ -1,8 +1,8 @@
-// Paths of local files, and their way to "file://" addresses and back.
+// Paths of local files, and their conversion to and from "file://" addresses.
 //
-// Paths keep the form in which scenes and pages write them, with '\', drive letters and all; only the
-// functions that touch a file turn one into a path of this machine. Results go into the last argument;
-// null texts count as empty unless said otherwise.
+// Paths keep the form in which scenes and pages write them, including '\' and drive letters; only functions
+// that access a file convert them to paths of this machine. Results go into the last argument; null texts
+// count as empty unless said otherwise.
 #pragma once
 
 #include <cstdint>
@@ -15,9 +15,9 @@ struct CZNameRecord {
     char text[256] = "";
 };
 
-// The pieces of a path. The name starts behind the last '/', '\' or ':'; the extension at a '.', or at
-// the end of the text when there is none. ZExtensionOffset takes the last '.' of the whole text,
-// ZSplitPathOffsets only one of the name.
+// The pieces of a path. The name starts after the last '/', '\' or ':'; the extension starts at the '.', or
+// at the end of the text when there is none. ZExtensionOffset looks for the last '.' in the whole text,
+// ZSplitPathOffsets only in the name.
 int ZFileNameOffset(const char* path);
 int ZExtensionOffset(const char* path);
 void ZSplitPathOffsets(const char* path, int* nameOffset, int* extensionOffset);
@@ -34,7 +34,7 @@ int ZCopyFile(const char* from, const char* to, bool overwrite);
 int ZCreateDirectory(const char* path);
 void ZGetCurrentDirectory(CZString* directory);
 void ZGetTempDirectory(CZString* directory);
-// Gives no name and answers kZFailed: the viewer writes no temporary files.
+// Gives no name and returns kZFailed: the viewer writes no temporary files.
 int ZMakeTempFileName(CZString* name, const char* prefix, bool flag);
 
 // Addresses. kZBadArguments for a null argument or a text that is no file address; kZNothingToDo when the

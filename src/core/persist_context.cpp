@@ -7,7 +7,7 @@
 
 namespace {
 
-// Below 0 for an older version, above 0 for a newer one; the revision doesn't count.
+// Negative for an older version, positive for a newer one; the revision is ignored.
 int CompareVersions(const CZStreamVersion& version, int major, int minor, int build) {
     const auto a = std::make_tuple(version.major, version.minor, version.build);
     const auto b = std::make_tuple(int16_t(major), int16_t(minor), int16_t(build));
@@ -65,7 +65,7 @@ void CZIStream::SetFile(FILE* file) {
     m_file = file;
     if (!m_file) return;
 
-    // The size is taken once; every length in the stream is tested against it.
+    // Get the size once: every length in the stream is tested against it.
     if (fseek(m_file, 0, SEEK_END) == 0) m_fileSize = ftell(m_file);
     if (m_fileSize < 0 || fseek(m_file, 0, SEEK_SET) != 0) Fail();
 }
@@ -121,7 +121,7 @@ int CZIStream::ReadBytes(void* bytes, int64_t count) {
     return kZDone;
 }
 
-// What the fast path can't serve: a file, or bytes that aren't there.
+// Handles all cases outside the fast path: files, and missing bytes.
 int CZIStream::ReadSlowly(void* bytes, int64_t count) {
     if (m_file && !m_failed && count <= GetBytesLeft() &&
         fread(bytes, 1, size_t(count), m_file) == size_t(count)) {
@@ -133,7 +133,7 @@ int CZIStream::ReadSlowly(void* bytes, int64_t count) {
 }
 
 int CZIStream::ReadPackedUInt(unsigned* value) {
-    // The low two bits of the first byte tell how many bytes follow.
+    // The low two bits of the first byte give the number of further bytes.
     uint8_t bytes[4] = {};
     *value = 0;
     int status = ReadByte(bytes);
@@ -175,7 +175,7 @@ int CZIStream::ReadWidthCodedUInt(int code, int* value) {
 int CZIStream::ReadString(const char** text, int* length) {
     if (m_file) return ReadStringFromFile(text, length);
 
-    // A text in memory ends in a NUL already, so it is used where it stands.
+    // Texts in memory are already NUL-terminated, so use them in place.
     const int64_t left = m_end - m_next;
     const void* end = left ? memchr(m_next, 0, size_t(left)) : nullptr;
     if (!end) return Fail();
@@ -229,7 +229,7 @@ int CZIStream::ReadChunkLength() {
 int CZIStream::SkipToChunkEnd() {
     if (m_chunkStart < 0 || m_chunkLength < 0) return kZFailed;
 
-    // The end lies ahead: a reader that went past it has read something else.
+    // The end must be ahead; otherwise the reader has read too much.
     const int64_t end = m_chunkStart + m_chunkLength;
     return Tell() > end ? Fail() : Seek(end);
 }
@@ -291,7 +291,7 @@ int CZOStream::WriteString(const char* text) {
 }
 
 int CZOStream::WriteBytesAt(int64_t position, const void* bytes, int64_t count) {
-    // Return to the present position even when the write fails, and answer the first failure.
+    // Return to the present position even when the write fails, and return the first failure.
     const int64_t present = Tell();
     int status = Seek(position);
     if (!ZFailed(status)) status = WriteBytes(bytes, count);

@@ -1,9 +1,9 @@
-// The two ends of a scene stream: CZIStream reads, CZOStream writes.
+// Scene streams: CZIStream reads, CZOStream writes.
 //
-// Every byte of a stream passes through the primitives here. Values are little-endian and stand side
-// by side without padding. Each primitive answers a status: a failed read leaves the stream failed, so
-// that a long record can be tested once, at its end, and gives 0 for what it could not read. Lengths,
-// counts and positions are checked against the bytes that are really there.
+// Every byte of a stream passes through the primitives here. Values are little-endian, without padding. Each
+// primitive returns a status. After a failed read, the stream stays failed and all values read as 0, so a
+// long record can be tested once, at its end. Lengths, counts and positions are checked against the bytes
+// that are really there.
 #pragma once
 
 #include <bit>
@@ -25,19 +25,19 @@ struct CZStreamVersion {
     int16_t build = -1;
     int16_t revision = -1;
 
-    // A revision of -1 leaves the revision out of the comparison.
+    // A revision of -1 isn't compared.
     bool IsNewerThan(int otherMajor, int otherMinor, int otherBuild, int otherRevision) const;
 };
 
 bool ZIsVersionBefore(const CZStreamVersion& version, int major, int minor, int build);
 
-// What a stream is written for: media are named in it, or carried by it.
+// The purpose of a stream: media are either referred to by name or contained in it.
 enum EZStreamUse : int { kZStreamOfNames = 1, kZStreamFile = 2 };
 
-// What the records at hand hold: the entities' own data, their references to each other, or both.
+// The contents of the current records: the entities' own data, their references to each other, or both.
 enum EZStreamPass : int { kZDataPass = 1, kZRefsPass = 2, kZDataAndRefsPass = kZDataPass | kZRefsPass };
 
-// What a stream's version, kind and current place mean for the records in it.
+// The version, kind and current position of a stream, which its records depend on.
 class CZPersistContext {
 public:
     CZPersistContext() = default;
@@ -76,7 +76,7 @@ public:
     void SetBannerForm(uint8_t form) { m_bannerForm = form; }
     void SetBannerFormI() { m_bannerForm = 1; }
 
-    // Whether each chunk carries its length, and the tags of the chunk at hand (0: none is open).
+    // Whether chunks store their length, and the tags of the current chunk (0 when none is open).
     bool HasChunkLengths() const { return m_hasChunkLengths; }
     void SetChunkLengths(bool on) { m_hasChunkLengths = on; }
     int GetBeginTag() const { return m_beginTag; }
@@ -98,15 +98,16 @@ private:
     uint16_t m_endTag = 0;
 };
 
-// Where a stream failed: the code that found it out, the begin tag of the chunk at hand, and the position.
+// The place of a failure: the source code that detected it, the begin tag of the current chunk, and the
+// position.
 struct CZStreamPlace {
     std::source_location source;  // of line 0 when the stream itself hasn't failed
     int chunk = 0;
     int64_t position = 0;
 };
 
-// Reads a stream. A subclass gives it its bytes: a block of memory, which the primitives read
-// directly, or an open file.
+// Reads a stream. Subclasses provide the bytes: a block of memory, which the primitives read directly, or an
+// open file.
 class CZIStream : public CZPersistContext {
 public:
     CZIStream();
@@ -114,7 +115,7 @@ public:
 
     // kZDone, or kZBadStream once a read or seek has failed.
     int GetStatus() const { return m_failed ? kZBadStream : kZDone; }
-    // Makes every further read fail; for readers that find a value that can't be.
+    // Makes all further reads fail; for readers that find an impossible value.
     int Fail(std::source_location source = std::source_location::current());
     // The first failure; before there is one, the place that was reached.
     CZStreamPlace GetFailurePlace() const;
@@ -124,8 +125,8 @@ public:
     int64_t GetBytesLeft() const { return m_failed ? 0 : m_file ? m_fileSize - m_fileNext : m_end - m_next; }
     bool IsAtEnd() const { return GetBytesLeft() == 0; }
 
-    // Reads an element count, and fails when it is negative or when so many elements of the given
-    // smallest size can't follow. CheckCount tests a count that was read in another way.
+    // Reads an element count. Fails when it is negative, or when the rest of the stream is too short for that
+    // many elements of the smallest size. CheckCount tests a count that was read in another way.
     int ReadCount(int smallestElementSize, int* count,
                   std::source_location source = std::source_location::current());
     int CheckCount(int64_t count, int smallestElementSize,
@@ -163,8 +164,8 @@ public:
     int ReadUShort(uint16_t* value) { return ReadValue(value); }
     int ReadUShortToInt(int* value) { return ReadLow(value, 2); }
 
-    // The given number of low bytes of a 32-bit value, without a sign. Where four bytes stand there, all are
-    // taken and the others cut off: putting a value together from pieces takes several times as long.
+    // Reads the given number of low bytes of an unsigned 32-bit value. If four bytes are available, all are
+    // read and the rest is masked: assembling the value from single bytes takes several times as long.
     template <class T>
     int ReadLow(T* value, int size) {
         static_assert(sizeof(T) == 4);
@@ -204,8 +205,8 @@ public:
     // 64 bits.
     int ReadInt64(int64_t* value) { return ReadValue(value); }
 
-    // A value whose largest possible value both sides know: 1, 2 or 4 bytes. The byte can hold more
-    // than that; the caller tests its own range.
+    // A value with a known upper bound, stored in 1, 2 or 4 bytes. The bytes can hold larger values, so the
+    // caller must check the range.
     template <class T>
     int ReadBoundedValue(unsigned max, T* value) {
         return ReadLow(value, max < 256 ? 1 : max < 65536 ? 2 : 4);
@@ -234,7 +235,7 @@ protected:
     void CloseInput();
 
 private:
-    // The fast path: bytes that stand in memory are taken without a call.
+    // The fast path: reads bytes in memory without a function call.
     template <class T>
     int ReadValue(T* value) {
         static_assert(std::is_trivially_copyable_v<T>);
@@ -270,7 +271,7 @@ private:
     int64_t m_chunkLength = -1;
 };
 
-// Writes a stream into a standard output stream that a subclass gives it.
+// Writes a stream to a standard output stream, which a subclass provides.
 class CZOStream : public CZPersistContext {
 public:
     CZOStream();
@@ -298,7 +299,7 @@ public:
         return WriteBits(a, b, c, d, e, f, g, h);
     }
 
-    // Packs the answers of getter(owner, index) eight to a byte.
+    // Packs the results of getter(owner, index) eight to a byte.
     template <class TOwner, class TGetter>
     int WriteFlagArray(TOwner* owner, int count, TGetter getter);
 
@@ -321,7 +322,7 @@ public:
     int WriteBoundedValue(unsigned max, unsigned value) {
         return WriteLow(value, max < 256 ? 1 : max < 65536 ? 2 : 4);
     }
-    int WritePackedUInt(unsigned value);  // below 2^30, else kZFailed
+    int WritePackedUInt(unsigned value);  // below 2^30, otherwise kZFailed
     int WriteWidthCodedInt(int code, int value);
     int WriteWidthCodedUInt(int code, int value);
     int WriteString(const char* text);
@@ -335,8 +336,8 @@ public:
     // Stores the length of everything behind a 4-byte placeholder at the given position.
     int PatchLengthAt(int64_t position);
 
-    // The same for the chunk at hand; its start is the position just behind the placeholder, -1 when
-    // chunks carry no lengths.
+    // The same for the current chunk. Its start is the position after the placeholder, or -1 when chunks
+    // don't store lengths.
     int64_t GetChunkStart() const { return m_chunkStart; }
     void SetChunkStart(int64_t position) { m_chunkStart = position; }
     int PatchChunkLength();

@@ -18,7 +18,7 @@ struct CZPlane {
     CZVector3 ProjectDirection(const CZVector3& v) const { return v - normal * normal.Dot(v); }
     CZVector3 GetPointNearestOrigin() const { return normal * -d; }
 
-    // Where the line through p along v meets the plane; false when it runs parallel to it.
+    // Intersects the line through p in direction v with the plane; false when they are parallel.
     bool IntersectLine(const CZVector3& p, const CZVector3& v, CZVector3* hit) const;
     // The same for a ray, which must head towards the plane from whichever side. The angle is the
     // elevation of the ray's origin above the plane, seen from the hit.
@@ -63,7 +63,7 @@ public:
     float GetLengthSquared() const { return m_lengthSquared; }
 
     virtual float DistanceSquared(const CZVector3& point) const;
-    // Answers the squared distance. The parameter is 0 at the first end and 1 at the second.
+    // Returns the squared distance. The parameter is 0 at the first end and 1 at the second.
     virtual float ClosestPointParam(const CZVector3& point, float* t, CZVector3* closest) const;
     // On the segment, for a line too.
     virtual CZVector3 ClosestPoint(const CZVector3& point) const;

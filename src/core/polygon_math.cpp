@@ -112,7 +112,8 @@ int ZQuadSplitVertex(const CZVector3* p0, const CZVector3* p1, const CZVector3* 
     float side[4];
     for (int i = 0; i < 4; i++) side[i] = edgeNormal[i].Dot(diagonal[i % 2]);
 
-    // A corner is reflex when its neighbours and the diagonal lie on the sides that only it can have.
+    // A corner is reflex if its neighbours and the diagonal are on the sides that are only possible for such
+    // a corner.
     if (-edge[3].Dot(edgeNormal[0]) * side[0] >= 0 && side[1] * side[0] >= 0 &&
         -edge[2].Dot(normal(diagonal[0])) * side[0] >= 0) {
         return 3;
@@ -167,7 +168,7 @@ float ZWrapAngle(float x) {
 
 float ZAngleDelta(float a, float b) {
     if ((a >= 0 && b >= 0) || (a <= 0 && b <= 0)) return b - a;
-    // On different sides of 0: straight across, or the other way round.
+    // For angles of different signs, compare the direct way with the one around the back.
     float first = b - a, second = b + kZTwoPi - a;
     if (a <= 0) {
         first = b - (a + kZTwoPi);
@@ -179,7 +180,7 @@ float ZAngleDelta(float a, float b) {
 bool ZAngleInArc(float a, float start, float end) {
     bool between = start <= a && a <= end;
     if (start <= end) return between;
-    // The arc runs through pi.
+    // The arc crosses pi.
     if (start >= 0 && end >= 0) return a < 0 || a >= start || a <= end;
     if (start <= 0 && end <= 0) return a > 0 || a >= start || a <= end;
     return a >= 0 ? a >= start : a <= end;

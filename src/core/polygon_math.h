@@ -5,8 +5,8 @@
 
 #include "core/vectors.h"
 
-// The unit normal, towards the side from which the points run counter-clockwise. False, with (0, 0, 1),
-// for points that span no area.
+// The unit normal of the side from which the points run counter-clockwise. False, with (0, 0, 1), for points
+// without an area.
 bool ZPolygonNormal(int count, const CZVector3* points, CZVector3* normal);
 
 // Borders belong to the triangle.
@@ -22,7 +22,7 @@ int ZQuadSplitVertex(const CZVector3* p0, const CZVector3* p1, const CZVector3* 
 // The weights of four points: a cubic Bezier curve, and a cardinal spline between the middle two.
 void ZBezierWeights(double t, double weights[4]);
 void ZCardinalWeights(double t, double tension, double weights[4]);
-// A smooth way from 0 to 1.
+// A smooth transition from 0 to 1.
 float ZEaseInOut(float x);
 constexpr float ZLerp(float a, float b, float c) {
     return (1 - a) * b + a * c;
@@ -30,23 +30,23 @@ constexpr float ZLerp(float a, float b, float c) {
 
 // Brings an angle into [-pi, pi].
 float ZWrapAngle(float x);
-// From angle a to angle b the shorter way, for angles within a turn of 0.
+// The shorter way from angle a to angle b, for angles within one turn of 0.
 float ZAngleDelta(float a, float b);
 bool ZAngleInArc(float a, float start, float end);
 
-// Compares two numbers of one sign by their quotient, others by their difference: 1, -1, or 0 within
-// the tolerance.
+// Compares numbers with the same sign by their quotient, others by their difference: 1, -1, or 0 within the
+// tolerance.
 int ZCompareRelative(double a, double b, double tolerance);
 int ZCompareRelativeF(float a, float b, float tolerance);
 
-// k for 2^k with k from 0 to 30, else -1.
+// The exponent of a power of two from 2^0 to 2^30, otherwise -1.
 int ZLog2OfPowerOfTwo(uint32_t n);
 
 // The number of real roots of a x^2 + b x + c.
 int ZSolveQuadratic(float a, float b, float c, float* r1, float* r2);
 
-// Sums whose large terms may cancel: the positive and the negative ones are summed apart and compared
-// with each other. The sum itself is an optional result.
+// The sign of a sum in which large terms may cancel: positive and negative terms are added up separately and
+// compared. The sum itself is an optional result.
 int ZSignOfSum4(const double terms[4], double tolerance, double* sum = nullptr);
 bool ZSumNearlyZero6(const double terms[6], double tolerance, double* sum = nullptr);
 bool ZSumNearlyZero8(const double terms[8], double tolerance, double* sum = nullptr);

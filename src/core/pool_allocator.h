@@ -1,7 +1,7 @@
-// Hands out many small pieces of memory from large blocks and takes them all back at once.
+// Allocates many small pieces of memory from large blocks, and frees them all at once.
 //
-// Pieces are never freed one by one. A reset keeps the blocks for the next round, and every piece
-// becomes invalid; only FreeAll and the destructor give the memory back.
+// Pieces can't be freed individually. A reset invalidates all pieces, but keeps the blocks; only FreeAll and
+// the destructor free the memory.
 #pragma once
 
 #include <cstddef>
@@ -31,7 +31,7 @@ public:
     void Reset();
     void FreeAll();
 
-    // In bytes; a block that was made for a single large piece counts like any other.
+    // In bytes, including blocks made for a single large piece.
     size_t GetMemoryFootprint() const;
 
 private:

@@ -1,4 +1,4 @@
-// The version that the viewer tells the page and shows in its statistics.
+// The version reported to the page and shown in the viewer's statistics.
 #pragma once
 
 constexpr const char* kZProductVersion = "6.1.0.32";

@@ -6,7 +6,7 @@
 
 namespace {
 
-// The nearest point on the quad's edges; answers its squared distance.
+// The nearest point on the quad's edges; returns its squared distance.
 float ClosestPointOnEdges(const CZQuad3D& quad, const CZVector3& point, CZVector3* closest) {
     float best = FLT_MAX;
     for (int i = 0; i < 4; i++) {
@@ -58,7 +58,7 @@ float CZQuad3D::QuadDistanceSquared(const CZQuad3D& other, CZVector3* corner, CZ
     const CZQuad3D* quads[2] = {this, &other};
     CZVector3 bestCorner, bestPoint;
 
-    // The shortest way from a corner straight down onto the face of the other quad.
+    // Find the shortest distance from a corner straight down to the face of the other quad.
     float best = FLT_MAX;
     for (int i = 0; i < 2; i++) {
         const CZQuad3D& face = *quads[1 - i];
@@ -73,7 +73,7 @@ float CZQuad3D::QuadDistanceSquared(const CZQuad3D& other, CZVector3* corner, CZ
         }
     }
 
-    // No corner stands over a face: the one that comes nearest to an edge, seen in the face's plane.
+    // If no corner is above a face, take the one closest to an edge, projected onto the face's plane.
     if (best == FLT_MAX) {
         for (int i = 0; i < 2; i++) {
             const CZQuad3D& face = *quads[1 - i];

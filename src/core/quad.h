@@ -1,4 +1,4 @@
-// A planar quadrilateral: a face that snapping and alignment match with others.
+// A planar quadrilateral: a face, for snapping and alignment.
 #pragma once
 
 #include "core/orientation.h"
@@ -17,9 +17,10 @@ struct CZQuad3D {
     // For a point of the plane.
     bool Contains(const CZVector3& point) const;
     float DistanceSquared(const CZVector3& point) const;
-    // Answers the same squared distance.
+    // Returns the same squared distance.
     float ClosestPoint(const CZVector3& point, CZVector3* closest) const;
-    // The squared distance between the closest corner, of either quad, and the other quad.
+    // The squared distance between the two quads, measured from the closest corner of either. Optionally
+    // returns that corner.
     float QuadDistanceSquared(const CZQuad3D& other, CZVector3* corner = nullptr,
                               CZVector3* point = nullptr) const;
 };

@@ -20,7 +20,7 @@ double VectorLength(const CZQuat& q) {
     return std::sqrt(double(q.x) * q.x + double(q.y) * q.y + double(q.z) * q.z);
 }
 
-// Whether q lies nearer to -other than to other.
+// Whether q is closer to -other than to other.
 bool IsOpposite(const CZQuat& q, const CZQuat& other) {
     float difference = 0, sum = 0;
     for (int i = 0; i < 4; i++) {
@@ -93,11 +93,11 @@ bool ZQuatNearlyEquals(const CZQuat& a, const CZQuat& b, float tolerance) {
 }
 
 int ZQuatCompare(const CZQuat& a, const CZQuat& b) {
-    // Two quaternions of one hemisphere compare as they are, others by their magnitudes.
+    // Quaternions of the same hemisphere are compared directly, others by the magnitudes of their components.
     bool sameSide = false;
     for (int i = 0; i < 4; i++) sameSide |= (a[i] > 0 && b[i] > 0) || (a[i] < 0 && b[i] < 0);
 
-    // A larger scalar is a smaller turn.
+    // A larger scalar means a smaller angle.
     for (int i = 0; i < 4; i++) {
         float left = sameSide ? a[i] : std::abs(a[i]);
         float right = sameSide ? b[i] : std::abs(b[i]);
@@ -133,7 +133,7 @@ CZQuat ZQuatSlerp(const CZQuat& q1, const CZQuat& q2, float t, bool shortest) {
     CZQuat target = q2;
     if (shortest && IsOpposite(q1, q2)) ZQuatNegate(&target);
 
-    // The rotation from q1 to the target, of which the result takes a part.
+    // The rotation from q1 to the target, of which a part is applied.
     CZQuat way = Product(target, Conjugate(q1));
     float angle = std::acos(std::clamp(way.w, -1.0f, 1.0f));
     double sine = std::sin(double(angle));
@@ -145,7 +145,7 @@ CZQuat ZQuatSlerp(const CZQuat& q1, const CZQuat& q2, float t, bool shortest) {
         return ZQuatMultiply(partial, q1);
     }
 
-    // Nearly parallel: a straight line serves.
+    // For nearly equal quaternions, linear interpolation is good enough.
     float rest = 1 - t;
     CZQuat result = {q1.w * rest + target.w * t, q1.x * rest + target.x * t, q1.y * rest + target.y * t,
                      q1.z * rest + target.z * t};
@@ -154,7 +154,7 @@ CZQuat ZQuatSlerp(const CZQuat& q1, const CZQuat& q2, float t, bool shortest) {
 }
 
 CZQuat ZQuatSquad(const CZQuat& p, const CZQuat& a, const CZQuat& b, const CZQuat& q, float t) {
-    // The mid-points choose the hemisphere, so that the choice is the same along the whole way.
+    // The midpoints determine the hemisphere, so that the choice is the same for the whole curve.
     bool flip = IsOpposite(ZQuatSlerp(p, q, 0.5f, true), ZQuatSlerp(a, b, 0.5f, true));
     CZQuat outer = ZQuatSlerp(p, q, t, true);
     CZQuat inner = ZQuatSlerp(a, b, t, true);

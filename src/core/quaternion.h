@@ -1,8 +1,8 @@
 // Rotations as unit quaternions, scalar first.
 //
-// A turn by an angle t about the unit axis a is (cos(t/2), a sin(t/2)); the product a b turns by b
-// first and by a after it. The functions that make a quaternion return it, those that change one take
-// its pointer first. Products come back at unit length unless said otherwise.
+// A rotation by the angle t about the unit axis a is (cos(t/2), a sin(t/2)); the product a b rotates by b
+// first, then by a. The functions that make a quaternion return it, those that change one take its pointer
+// first. Products are normalised unless stated otherwise.
 #pragma once
 
 #include "core/vectors.h"
@@ -43,7 +43,7 @@ void ZQuatProductD(double a, double b, double c, double d, double e, double f, d
 constexpr void ZQuatConjugate(CZQuat* q) {
     *q = {q->w, -q->x, -q->y, -q->z};
 }
-// The same rotation from the other hemisphere.
+// The same rotation, in the other hemisphere.
 constexpr void ZQuatSetNegated(CZQuat* q, const CZQuat& other) {
     *q = {-other.w, -other.x, -other.y, -other.z};
 }
@@ -62,7 +62,7 @@ constexpr bool ZQuatIsIdentity(const CZQuat& q) {
 }
 // Every component differs by at most the tolerance; exact for a tolerance of 0.
 bool ZQuatNearlyEquals(const CZQuat& a, const CZQuat& b, float tolerance);
-// An order for sorting and comparing: -1, 0 or 1. The scalar counts the other way round than the rest.
+// An order for sorting: -1, 0 or 1. The scalar is compared in reverse.
 int ZQuatCompare(const CZQuat& a, const CZQuat& b);
 
 // The rotation of q with its angle scaled by t.
@@ -74,8 +74,7 @@ inline void ZQuatPowerInPlace(CZQuat* q, float t) {
 CZQuat ZQuatExp(const CZQuat& q);
 CZQuat ZQuatLog(const CZQuat& q);
 
-// Interpolates along the great arc from q1 (t = 0) to q2 (t = 1): the arc that the two span, or the
-// shorter way when asked.
+// Interpolates on the great arc from q1 (t = 0) to q2 (t = 1); on request, takes the shorter way.
 CZQuat ZQuatSlerp(const CZQuat& q1, const CZQuat& q2, float t, bool shortest);
 // The cubic interpolation from p to q with the inner control points a and b.
 CZQuat ZQuatSquad(const CZQuat& p, const CZQuat& a, const CZQuat& b, const CZQuat& q, float t);
@@ -87,14 +86,14 @@ inline CZVector3 ZQuatRotateVectorTo(const CZQuat& q, CZVector3 v) {
     return v;
 }
 
-// Axes need no unit length; a zero axis gives the identity. Angles are in radians.
+// Axes needn't have unit length; a zero axis gives the identity. Angles are in radians.
 CZQuat ZQuatFromAxisAngle(float x, float y, float z, float angle);
 inline CZQuat ZQuatFromAxisAngleVector(const CZVector3& axis, float angle) {
     return ZQuatFromAxisAngle(axis.x, axis.y, axis.z, angle);
 }
 // From the axis and the scalar, the cosine of half the angle.
 CZQuat ZQuatFromAxisAndCos(float x, float y, float z, float w);
-// The unit axis, or (0, 0, 0) when the quaternion doesn't turn.
+// The unit axis, or (0, 0, 0) for the identity.
 void ZQuatToAxisAngle(const CZQuat& q, CZVector3* axis, float* angle);
 
 // w, x, y, z as four floats.

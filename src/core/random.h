@@ -32,7 +32,7 @@ private:
     uint32_t m_s3;
 };
 
-// The largest number that ZRand gives; the smallest is 0.
+// The largest value of ZRand; the smallest is 0.
 constexpr int kZRandMax = 32767;
 int ZRand();
 void ZSeedRand(uint32_t seed);

@@ -71,8 +71,8 @@ int CZRealTimeTimer::KillSystemTimer() {
 
 void CZRealTimeTimer::Tick(float seconds) {
     if (!(seconds > 0) || !m_target) return;
-    // The tick may stop, restart or even unregister its own timer: nothing here is touched after it,
-    // but to report what it threw.
+    // The tick may stop, restart or even unregister its own timer, so don't access the timer afterwards,
+    // except to report an exception.
     try {
         m_target->OnTimerTick(seconds, true);
     } catch (...) {

@@ -1,8 +1,7 @@
 // The timer behind the frame loop.
 //
-// The engine has no thread of its own for its frames: window timers pace it on the user-interface
-// thread. A timer turns each message into the seconds since the one before and hands them to its
-// target.
+// The engine has no thread for its frames: window timers call it on the user-interface thread. For each
+// message, a timer passes the seconds since the last one to its target.
 #pragma once
 
 #include <cfloat>
@@ -25,7 +24,7 @@ public:
     CZRealTimeTimer(const CZRealTimeTimer&) = delete;
     CZRealTimeTimer& operator=(const CZRealTimeTimer&) = delete;
 
-    // A timer must be registered before it starts, and unregistered before it goes.
+    // A timer must be registered before it is started, and unregistered before it is destroyed.
     void Register();
     void Unregister();
 
@@ -39,8 +38,7 @@ public:
     bool IsRunning() const { return m_running; }
     float GetPeriod() const { return m_period; }
 
-    // Hands the seconds to the target. Whatever the target throws stops the timer and is told to the
-    // user.
+    // Passes the seconds to the target. If that throws an exception, the timer stops, and the user is told.
     void Tick(float seconds);
 
 private:
@@ -57,5 +55,5 @@ private:
     uint32_t m_lastTick = 0;
 };
 
-// Receives the messages of all timers and finds the one that each belongs to.
+// Receives the messages of all timers, and finds the timer for each.
 void ZRealTimeTimerProc(HWND window, UINT message, uintptr_t id, DWORD time);

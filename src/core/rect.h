@@ -1,8 +1,7 @@
 // Pixel rectangles: viewports, pick regions, overlays and invalidated areas.
 //
-// A rectangle stands as OpenGL has it: (x, y) is its lower left pixel and y counts up from the bottom of
-// the window. The window system counts rows down from the top, so each conversion between the two takes
-// the height of the window.
+// A rectangle uses OpenGL's convention: (x, y) is its lower left pixel, and y counts up from the bottom of
+// the window. The window system counts rows down from the top, so conversions need the height of the window.
 #pragma once
 
 #include <algorithm>
@@ -25,7 +24,7 @@ struct CZRect {
     int height = 0;
 
     constexpr CZRect() = default;
-    // Takes the size as it is; Set brings it to 0 or more.
+    // Doesn't check the size; Set raises negative sizes to 0.
     constexpr CZRect(int newX, int newY, int newWidth, int newHeight)
         : x(newX), y(newY), width(newWidth), height(newHeight) {}
 
@@ -45,9 +44,9 @@ struct CZRect {
     int GetTop() const { return y + height - 1; }
 
     bool IsEmpty() const { return width <= 0 || height <= 0; }
-    // A negative size runs to the other side of (x, y).
+    // With a negative size, the rectangle extends to the other side of (x, y).
     bool Contains(int px, int py) const;
-    // The smallest rectangle that holds both; an empty one counts for nothing.
+    // The smallest rectangle that contains both; empty ones are ignored.
     void Union(const CZRect& a, const CZRect& b);
     void UnionWith(const CZRect& other) { Union(*this, other); }
     // The same without a test for empty ones.
@@ -57,12 +56,12 @@ struct CZRect {
 
     RECT ToWindowRect(int windowHeight) const;
     void SetFromWindowRect(int windowHeight, const RECT& rect);
-    // Between this rectangle and one that counts rows from the other side.
+    // Converts to or from a rectangle that counts rows from the other side.
     CZRect ToFlipped(int windowHeight) const;
     void SetFlipped(int windowHeight, const CZRect& rect) { *this = rect.ToFlipped(windowHeight); }
     void SetFlippedClamped(int windowHeight, const CZRect& rect);
 
-    // The corners as they stand, the right and the upper one exclusive.
+    // The corners, without any conversion; the right and upper ones are exclusive.
     RECT ToCorners() const;
     void SetFromCorners(const RECT& corners);
     void SetFromRECT(const RECT& rect) { SetFromCorners(rect); }

@@ -15,13 +15,13 @@ public:
     CZRefCounted(const CZRefCounted&) = delete;
     CZRefCounted& operator=(const CZRefCounted&) = delete;
 
-    // Both answer the new count.
+    // Both return the new count.
     int AddRef() { return ++m_count; }
     int Release();
     int GetRefCount() const { return m_count; }
 
 protected:
-    // Called once, when the count has reached 0 and the object is about to go.
+    // Called once, when the count has reached 0, before the object is deleted.
     virtual void OnLastRelease() {}
     virtual ~CZRefCounted() = default;
 
@@ -44,7 +44,7 @@ public:
         return *this;
     }
 
-    // Adds a reference to an object that belongs to others too.
+    // Adds a reference to an object that has other owners.
     static CZRefPtr Share(T* object) {
         if (object) object->AddRef();
         return Adopt(object);

@@ -27,16 +27,16 @@ struct CZRTRay {
     // Hits at or below the near limit are ignored; the far limit ends the segment.
     float nearLimit = 0;
     float farLimit = FLT_MAX;
-    // The closest hit so far. A triangle counts only below it, and lowers it.
+    // The distance of the closest hit so far. Only closer triangles count, and lower it.
     float hitDistance = FLT_MAX;
 
-    // The object and the triangle that the ray leaves and must not hit again; -1 for none.
+    // The object and the triangle where the ray starts, which it must not hit again; -1 for none.
     int originObject = -1;
     int originPrimitive = -1;
     int sideMode = kZSideBoth;
 
-    // What the sample has gathered, and what the secondary rays' light is multiplied by. The channels
-    // aren't limited to 1.
+    // The sample's light so far, and the factors for the light of its secondary rays. The channels may exceed
+    // 1.
     CZVector3 color;
     CZVector3 transmissionColor;
     CZVector3 reflectionColor;
@@ -71,7 +71,7 @@ struct CZRTRay {
     }
 };
 
-// Bits 0 to 28 of a pixel's flags say which lights reach the point.
+// Bits 0 to 28 of a pixel's flags tell which lights reach the point.
 enum EZRTPixelFlag : uint32_t {
     kZPixelLightBits = (1u << 29) - 1,
     kZPixelSingleSided = 1u << 29,
@@ -85,13 +85,13 @@ struct CZRTPixelHit {
     float u = 0;
     float v = 0;
     uint32_t flags = 0;
-    // What the sample's secondary rays hit first.
+    // The first hits of the sample's secondary rays.
     int reflectionShape = -1;
     int transmissionShape = -1;
     // The pixel or parent sample that the record belongs to.
     int pixelKey = 0;
 
-    // A triangle of whatever shape was hit.
+    // Sets the triangle, whatever shape was hit.
     void SetPrimitive(int triangle) {
         primitive = triangle;
         shape &= 0x7FFFFFFF;

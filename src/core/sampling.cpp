@@ -2,7 +2,7 @@
 
 namespace {
 
-// The unit vector of a height above the XY plane and a share of the turn about Z.
+// The unit vector at a height above the XY plane, turned about Z by a fraction of a circle.
 CZVector3 AtHeight(float z, float turn) {
     float r = std::sqrt(std::max(0.0f, 1 - z * z));
     float phi = kZTwoPi * turn;

@@ -34,7 +34,7 @@ constexpr bool ZNearlyEqual(float a, float b, float tolerance) {
     return ZIsNearlyZero(a - b, tolerance);
 }
 
-// Not the opposites of the two above: a NaN is neither near nor not near.
+// Not the negation of the two above: for a NaN, both are false.
 constexpr bool ZIsNotNearlyZero(float x, float tolerance) {
     return x >= tolerance || x <= -tolerance;
 }

@@ -21,8 +21,8 @@ bool IsNameStart(char c) {
     return IsLetter(c) || c == '_' || c == '$';
 }
 
-// Walks a script text piece by piece. Each operation takes what it names, with the blanks behind it, and
-// answers false when something else stands there.
+// Parses a script text piece by piece. Each function reads the piece in its name and any blanks after it, and
+// returns false if the text has something else there.
 class ScriptText {
 public:
     explicit ScriptText(const char* text) : m_next(text) { SkipSpace(); }

@@ -12,7 +12,7 @@ int CZStringPtrFArray::DeleteAll() {
 }
 
 int CZStringPtrFArray::Split(const char* text, const char* separator, int maxPieces) {
-    // The text may belong to one of the strings that are about to go.
+    // The text may be part of one of the strings that are being replaced.
     CZStringPtrFArray old;
     Swap(&old);
     if (!text || maxPieces == 0) return 0;

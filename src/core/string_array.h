@@ -10,11 +10,11 @@ public:
     CZStringPtrFArray() = default;
     ~CZStringPtrFArray() override { DeleteAll(); }
 
-    // Deletes every string and answers how many there were.
+    // Deletes every string and returns how many there were.
     int DeleteAll();
 
-    // Replaces the strings by the pieces of a text; a negative maximum means no limit. Text behind the
-    // last piece taken is dropped. Answers the number of pieces.
+    // Replaces the strings by the pieces of a text. A negative maximum means no limit; otherwise the text
+    // after the last piece is dropped. Returns the number of pieces.
     int Split(const char* text, const char* separator, int maxPieces = -1);
     void Join(const char* separator, CZString* text) const;
 

@@ -8,7 +8,7 @@
 
 namespace {
 
-// Numbers are written with a point, whatever the host's locale says.
+// Numbers are always written with a decimal point, whatever the locale.
 void UseDecimalPoint(char* number) {
     const char* mark = localeconv()->decimal_point;
     if (strcmp(mark, ".") == 0 || !*mark) return;
@@ -19,7 +19,7 @@ void UseDecimalPoint(char* number) {
     }
 }
 
-// One "%..." of a format, as written and taken apart.
+// One "%..." of a format, parsed, with its original text.
 struct Piece {
     std::string flags;  // flags, width and precision, as written
     std::string length;
@@ -30,7 +30,7 @@ struct Piece {
     int precision = -1;  // none
 };
 
-// Reads a run of digits; numbers beyond any text's length stay at the largest one.
+// Reads a number, limited to the largest possible length of a text.
 int TakeNumber(const char** cursor, std::string* written) {
     int64_t value = 0;
     for (; **cursor >= '0' && **cursor <= '9'; ++*cursor) {
@@ -40,7 +40,7 @@ int TakeNumber(const char** cursor, std::string* written) {
     return int(value < INT32_MAX ? value : INT32_MAX);
 }
 
-// Takes the piece behind a '%' and leaves the cursor at its conversion letter.
+// Parses the text after a '%', and leaves the cursor at the conversion letter.
 Piece TakePiece(const char** cursor) {
     Piece piece;
     for (; **cursor && strchr(" #+-", **cursor); ++*cursor) {
@@ -108,7 +108,7 @@ bool CZString::Format(const char* format, int formatLength, va_list arguments) {
         const bool is64 = piece.length == "ll";
         if (!piece.length.empty() && piece.length != "l" && !is64) return false;
 
-        // Every argument has a known width, so the C library is given its own name for that width.
+        // All arguments have a fixed width, so use the C library's length modifier for that width.
         char number[1024];
         int length = 0;
         const std::string start = "%" + piece.flags;
@@ -169,7 +169,7 @@ bool CZString::Format(const char* format, int formatLength, va_list arguments) {
                 ++format;
                 continue;
             default:
-                // An unknown letter has no argument: the piece stands for itself.
+                // Unknown letters take no argument: the text is copied.
                 Append((start + piece.length + piece.conversion).c_str());
                 ++format;
                 continue;

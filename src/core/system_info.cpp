@@ -56,7 +56,7 @@ HWND ZCreateHiddenWindow() {
 
 bool ZGetProcessorCounts(CZProcessorCounts* counts) {
     *counts = {};
-    // The first call only tells how much room the records need.
+    // The first call only determines the size of the records.
     DWORD size = 0;
     if (GetLogicalProcessorInformation(nullptr, &size) || size == 0) return false;
     std::vector<SYSTEM_LOGICAL_PROCESSOR_INFORMATION> records(size / sizeof(records[0]) + 1);

@@ -1,4 +1,4 @@
-// Questions about the machine that the viewer runs on.
+// Information about the machine on which the viewer runs.
 #pragma once
 
 #include "platform/types.h"
@@ -7,13 +7,13 @@ class CZString;
 
 enum EZAdapterClass : int { kZAdapterOther = 0, kZAdapterAmd = 1, kZAdapterNvidia = 2, kZAdapter1001 = 3 };
 
-// The maker and the device number of the primary display adapter; false when there is none.
+// The vendor and device numbers of the primary display adapter; false when there is none.
 bool ZGetDisplayAdapterIds(int* adapterClass, int* deviceId);
 // Whether drawing must do without shaders.
 bool ZGpuNeedsFixedPipeline();
 
-// A window that is never shown, on which OpenGL is set up before there is a visible one; null on
-// failure. The caller destroys it.
+// Creates a window that is never shown, for setting up OpenGL before there is a visible one; null on failure.
+// The caller destroys it.
 HWND ZCreateHiddenWindow();
 
 struct CZProcessorCounts {
@@ -27,6 +27,6 @@ bool ZGetProcessorCounts(CZProcessorCounts* counts);
 bool ZIsWindowsVersionAtLeast(unsigned major, unsigned minor, unsigned servicePack = 0);
 bool ZIsVirtualOrRemoteSession();
 
-// The folder of an installed program, from its name without ".exe"; empty when it isn't known.
+// The folder of an installed program, given its name without ".exe"; empty when unknown.
 void ZGetAppPath(const char* name, CZString* path);
 void ZGetBrowserAppPath(CZString* path);

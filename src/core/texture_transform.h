@@ -9,5 +9,5 @@
 CZMatrix3 ZMatrix3From2DTransform(const CZVector2& offset, float angle, const CZVector2& scale);
 // Its inverse; no component of the scale may be 0.
 CZMatrix3 ZMatrix3FromInverse2DTransform(const CZVector2& offset, float angle, const CZVector2& scale);
-// The scale comes back as at least 0.01.
+// The returned scale is at least 0.01.
 void ZDecompose2DTransform(const CZMatrix3& m, CZVector2* offset, float* angle, CZVector2* scale);

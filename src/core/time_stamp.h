@@ -1,4 +1,4 @@
-// Wall-clock times, by the millisecond counter that the timers run on. They go on where that wraps.
+// Time stamps in milliseconds, from the counter that the timers use. They handle its overflow.
 #pragma once
 
 #include <compare>
@@ -15,7 +15,7 @@ public:
     int GetSeconds() const { return m_seconds; }
     int GetMilliseconds() const { return m_milliseconds; }
 
-    // Answers the new seconds; a time before zero becomes 0 seconds.
+    // Returns the new seconds; a time before zero becomes 0 seconds.
     int AddMs(int milliseconds);
 
     // The distance between two times, whichever is the later; INT_MAX when it doesn't fit.

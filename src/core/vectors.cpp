@@ -69,18 +69,18 @@ int CZVector2::ClassifyInSector(const CZVector2& a, const CZVector2& b) const {
     auto cross = [](const CZVector2& u, const CZVector2& v) { return double(u.x) * v.y - double(u.y) * v.x; };
     auto dot = [](const CZVector2& u, const CZVector2& v) { return double(u.x) * v.x + double(u.y) * v.y; };
 
-    // Both borders point the same way: there is no inside to tell.
+    // Both borders have the same direction, so there is no inside.
     double opening = cross(a, b);
     if (opening == 0 && dot(a, b) >= 0) return kOnBorder;
 
-    // The side of the first border decides where the sector is convex and the direction lies behind it,
-    // or where it is reflex and the direction lies before it.
+    // The first border decides for a direction before it in a convex sector, and for one after it in a reflex
+    // sector.
     double fromA = cross(a, *this);
     if (fromA == 0 && dot(*this, a) >= 0) return kOnBorder;
     if (opening > 0 && fromA < 0) return kOutside;
     if (opening <= 0 && fromA > 0) return kInside;
 
-    // Otherwise the side of the second one does.
+    // Otherwise the second border decides.
     double toB = cross(*this, b);
     return toB == 0 ? kOnBorder : toB < 0 ? kOutside : kInside;
 }
@@ -127,7 +127,7 @@ void CZVector3::GetAxisOrder(int order[3]) const {
     order[0] = 0;
     order[1] = 1;
     order[2] = 2;
-    // Each swap needs a strictly larger value, so equal ones keep their order.
+    // Only swap for strictly larger values, so that equal ones keep their order.
     const CZVector3& v = *this;
     if (v[order[1]] > v[order[0]]) std::swap(order[0], order[1]);
     if (v[order[2]] > v[order[1]]) std::swap(order[1], order[2]);
@@ -183,7 +183,7 @@ int CZVector3Pair::Write(CZOStream& stream) const {
 float ZVectorAngle(const CZVector3& a, const CZVector3& b) {
     double lengths = double(a.Length()) * b.Length();
     if (lengths == 0) return 0;
-    // Rounding can make the product of the lengths smaller than the dot product.
+    // Rounding can make the dot product exceed the product of the lengths.
     double dot = a.Dot(b);
     return float(std::acos(dot / std::max(lengths, std::abs(dot))));
 }

@@ -45,8 +45,8 @@ struct CZVector2 {
     // Moves each component to the nearest multiple of step, halves away from zero.
     void SnapToGrid(float step);
 
-    // Where this direction lies for the counter-clockwise sector that runs from a to b: 0 inside,
-    // 1 outside, 2 on a bounding ray.
+    // Classifies this direction relative to the counter-clockwise sector from a to b: 0 inside, 1 outside, 2
+    // on a border.
     int ClassifyInSector(const CZVector2& a, const CZVector2& b) const;
 
     constexpr bool Equals(const CZVector2& other) const { return x == other.x && y == other.y; }
@@ -58,7 +58,7 @@ struct CZVector2 {
     constexpr bool IsNearlyZero(float tolerance) const {
         return ZIsNearlyZero(x, tolerance) && ZIsNearlyZero(y, tolerance);
     }
-    // -1 when this is the shorter one, 1 when it is the longer one, else 0.
+    // Compares lengths: -1 when this is the shorter one, 1 when it is the longer one, otherwise 0.
     int Compare(const CZVector2& other) const;
 
     // The point carried by a texture placement, by a transform restricted to the plane z = 0, by
@@ -148,7 +148,7 @@ struct CZVector3 {
     constexpr bool IsNearlyZero(float tolerance) const {
         return ZIsNearlyZero(x, tolerance) && ZIsNearlyZero(y, tolerance) && ZIsNearlyZero(z, tolerance);
     }
-    // -1 when this is the shorter one, 1 when it is the longer one, else 0.
+    // Compares lengths: -1 when this is the shorter one, 1 when it is the longer one, otherwise 0.
     int Compare(const CZVector3& other) const;
 
     // this = M p for a 3x3 matrix, and its transpose times p.
@@ -157,9 +157,9 @@ struct CZVector3 {
     // A point moves with the translation, a direction doesn't.
     inline void SetTransformedPoint(const CZMatrix4& m, const CZVector3& p);
     inline void SetTransformedDirection(const CZMatrix4& m, const CZVector3& d);
-    // By the transpose of the upper 3x3: the way back when that is a pure rotation.
+    // Uses the transpose of the upper 3x3 part, which is the inverse for pure rotations.
     inline void SetInverseTransformedDirection(const CZMatrix4& m, const CZVector3& d);
-    // By sixteen floats that stand row by row.
+    // The matrix is given as sixteen floats, in rows.
     inline void SetTransformedPointRows(const float rows[16], const CZVector3& p);
     // The same in place.
     inline void MultiplyByMatrix3(const CZMatrix3& m);
@@ -268,10 +268,10 @@ float ZSignedVectorAngle(const CZVector3& a, const CZVector3& b, const CZVector3
 bool ZTripleProductPositive(const CZVector3& a, const CZVector3& b, const CZVector3& c);
 // The unit vector along the part of b that is perpendicular to a; zero when b points along a.
 CZVector3 ZPerpendicularPart(const CZVector3& a, const CZVector3& b);
-// Appends the part of v that is perpendicular to a basis of up to three unit vectors; false, with
-// nothing changed, when there is none.
+// Appends the part of v that is perpendicular to a basis of up to three unit vectors; false, without any
+// change, when there is no such part.
 bool ZAddToOrthonormalBasis(const CZVector3& v, CZVector3 basis[3], int* count);
-// False, with nothing changed, for a determinant below 1e-5.
+// False, without any change, for determinants below 1e-5.
 bool ZInvertMatrix2(CZMatrix2* m);
 // By components with the rule of ZDivideFloat.
 constexpr CZVector3 ZDivideVector(const CZVector3& v, float divisor) {
