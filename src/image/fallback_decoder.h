@@ -1,5 +1,5 @@
-// Pictures that the JPEG and PNG decoders refuse: other formats, and files with small damages. The system
-// reads them, between start-up and shut-down.
+// Decodes pictures that the JPEG and PNG decoders refuse: other formats, and slightly damaged files. Uses the
+// system's decoder, which must be started and shut down.
 #pragma once
 
 #include <cstddef>
@@ -7,11 +7,11 @@
 
 struct CZDecodedPicture;
 
-// A framework keeps the token until its end.
+// A framework keeps the token until its shutdown.
 uintptr_t ZGdiplusStartup();
 void ZGdiplusShutdown(uintptr_t token);
 
-// The picture comes as RGB or RGBA, with the range of its alpha.
+// The decoded picture is RGB or RGBA, with the range of its alpha.
 int ZDecodeGdiplusFile(const char* path, CZDecodedPicture* picture, float* minAlpha, float* maxAlpha);
 int ZDecodeGdiplusStream(const uint8_t* data, size_t size, CZDecodedPicture* picture, float* minAlpha,
                          float* maxAlpha);

@@ -5,7 +5,7 @@
 
 namespace {
 
-// The file from front to back. Past the end it gives zeros.
+// Reads the file sequentially. Past the end, all bytes are zero.
 class Cursor {
 public:
     Cursor(const uint8_t* data, size_t size) : m_next(data), m_end(data + size) {}
@@ -16,7 +16,7 @@ public:
         const int low = ReadByte();
         return low | ReadByte() << 8;
     }
-    // Takes as many bytes as are left at most.
+    // Reads up to that many bytes.
     std::pair<const uint8_t*, const uint8_t*> Take(size_t size) {
         const uint8_t* first = m_next;
         m_next += std::min(size, size_t(m_end - m_next));
@@ -93,7 +93,7 @@ bool DecodeLzw(const std::vector<uint8_t>& data, int codeSize, size_t limit, std
             continue;
         }
 
-        // A code that isn't in the table yet stands for the previous string and its own first index.
+        // A code that isn't in the table yet means the previous string followed by its own first index.
         if (previous < 0 && code > clearCode) return false;
         const bool isNew = code >= nextFree;
         const Entry& string = table[isNew ? previous : code];
@@ -104,7 +104,7 @@ bool DecodeLzw(const std::vector<uint8_t>& data, int codeSize, size_t limit, std
         for (int entry = isNew ? previous : code; entry >= 0; entry = table[entry].previous)
             *--next = table[entry].last;
 
-        // A full table goes on being used as it is.
+        // When the table is full, it stays in use unchanged.
         if (previous >= 0 && nextFree < kTableSize) {
             table[nextFree++] = {int16_t(previous), int16_t(table[previous].length + 1), string.first,
                                  table[previous].first};
@@ -121,7 +121,7 @@ bool DecodeLzw(const std::vector<uint8_t>& data, int codeSize, size_t limit, std
 const uint8_t* CZGifFrame::GetRow(int y) const {
     int place = y;
     if (interlaced) {
-        // Every eighth row comes first, then those in the middle between, and so on.
+        // Interlaced rows: every eighth one first, then those halfway between, and so on.
         constexpr int kPasses[][2] = {{0, 8}, {4, 8}, {2, 4}, {1, 2}};
         place = 0;
         for (const auto& [first, step] : kPasses) {
@@ -162,7 +162,7 @@ int ZDecodeGif(const uint8_t* data, size_t size, CZGifFile* file) {
         const int block = cursor.ReadByte();
         if (block == ';') break;
         if (block == '!') {
-            // Only the control block of the next frame counts.
+            // Only the control block of the next frame is used.
             constexpr int kControlLabel = 0xF9;
             const int label = cursor.ReadByte();
             const std::vector<uint8_t> contents = ReadSubBlocks(&cursor);

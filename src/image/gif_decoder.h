@@ -1,8 +1,7 @@
 // Reads the frames of a GIF file.
 //
-// Frames stay as small as they are in the file: numbers of palette colours. Where a frame lies in the
-// picture, what is transparent in it and what happens to it afterwards is left out: each frame is shown
-// as a whole picture.
+// Frames are kept as palette indices, as in the file. The position of a frame, its transparency and its
+// disposal are ignored: each frame is shown as a whole picture.
 #pragma once
 
 #include <cstddef>
@@ -37,5 +36,5 @@ struct CZGifFile {
     std::vector<CZGifFrame> frames;
 };
 
-// Answers the number of frames that could be read.
+// Returns the number of frames that could be read.
 int ZDecodeGif(const uint8_t* data, size_t size, CZGifFile* file);

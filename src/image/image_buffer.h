@@ -1,7 +1,7 @@
 // A block of pixels: decoded pictures, rendered text, frames read back from a viewer.
 //
-// Rows follow each other without a gap. Pictures are stored with their bottom row first, as OpenGL
-// expects them; the buffer itself doesn't care.
+// Rows are stored without gaps. Pictures have their bottom row first, as OpenGL expects; the buffer itself
+// doesn't depend on that.
 #pragma once
 
 #include <cstddef>
@@ -9,7 +9,7 @@
 
 #include "core/aligned_block.h"
 
-// What a pixel holds, one byte a channel.
+// The channels of a pixel, one byte each.
 enum EZPixelType : int {
     kZPixelNone = 0,
     kZPixelRGB = 2,
@@ -23,7 +23,7 @@ enum EZPixelType : int {
     kZPixelThreeChannels = 10,
 };
 
-// Channels of a pixel type; -1 for a code that is none.
+// The number of channels for a pixel type; -1 for unknown codes.
 int ZPixelTypeChannelCount(int type);
 bool ZPixelTypeHasAlpha(int type);
 // Whether a buffer can hold such pixels.
@@ -32,7 +32,7 @@ bool ZIsBufferType(int type);
 // More pixels than any real picture has; a small file may claim them, and even hold them.
 constexpr int64_t kZMostPixels = int64_t(1) << 28;
 
-// A picture as a decoder hands it over, the bottom row first.
+// A decoded picture, bottom row first.
 struct CZDecodedPicture {
     CZBufferPtr pixels;
     int width = 0;
@@ -49,7 +49,8 @@ public:
 
     virtual void Clear();
 
-    // Takes over a block of ZAllocBuffer. Bad arguments change nothing; clear a filled buffer first.
+    // Takes ownership of a block from ZAllocBuffer. Bad arguments change nothing; clear a filled buffer
+    // first.
     void SetPixels(uint8_t* pixels, int width, int height, int type);
 
     // Copies rows of the source. With padRows the rows of source and buffer are padded to 4 bytes.
@@ -61,7 +62,7 @@ public:
     // The caller frees the data with ZFreeBuffer. level: 0 best, 1, 2, 3 smallest.
     int EncodeJPEG(int level, uint8_t** data, int* size) const;
 
-    // Writes a ".png" file; every other ending answers -1.
+    // Writes a ".png" file; any other extension returns -1.
     int SaveFile(const char* path, int level) const;
 
     const uint8_t* GetPixels() const { return m_pixels; }

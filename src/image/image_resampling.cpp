@@ -9,7 +9,7 @@
 
 namespace {
 
-// The four source pixels that one result pixel takes from, along one axis.
+// The four source pixels that contribute to one result pixel, along one axis.
 struct Taps {
     double weights[4];
     size_t indices[4];
@@ -24,7 +24,7 @@ double SplineWeight(double t) {
            6;
 }
 
-// Result pixel 0 stands on source pixel 0; beyond the edges the edge pixels go on.
+// The first pixels of both coincide. Beyond the edges, the edge pixels are repeated.
 std::vector<Taps> MakeTaps(int sourceSize, int size) {
     std::vector<Taps> taps(size_t(std::max(size, 0)));
     const double step = 1.0 / size;

@@ -25,7 +25,7 @@ Crop CropToShape(int width, int height, int newWidth, int newHeight) {
     return {0, (height - cropHeight) / 2, width, cropHeight};
 }
 
-// A header with room for the greys that one-channel pixels count in.
+// A header with a palette of greys, for pixels with one channel.
 struct PictureInfo {
     BITMAPINFO info = {};
     RGBQUAD moreColors[255] = {};
@@ -78,7 +78,7 @@ int ZScaleWithGDI(const uint8_t* pixels, int width, int height, int type, bool r
     const int channels = ZPixelTypeChannelCount(type);
     if (channels < 0) return kZFailed;
 
-    // The system wants rows of whole words.
+    // The system expects rows padded to 4 bytes.
     const size_t rowSize = size_t(width) * size_t(channels);
     CZBufferPtr aligned;
     if (!rowsAligned && rowSize != AlignRow(rowSize)) {

@@ -1,5 +1,6 @@
-// The library reports an error by a jump back to the last setjmp. So each step that calls it is a function
-// of its own in which nothing lives that has a destructor, and all state stands in the object around it.
+// The library reports errors by a jump back to the last setjmp, which skips destructors. So each step that
+// calls the library is a separate function without local objects that have destructors, and all state is in
+// the surrounding object.
 #include "image/jpeg_codec.h"
 
 #include <csetjmp>
@@ -20,7 +21,7 @@ struct ErrorHandler : jpeg_error_mgr {
     ErrorHandler() {
         jpeg_std_error(this);
         error_exit = [](j_common_ptr codec) { longjmp(static_cast<ErrorHandler*>(codec->err)->back, 1); };
-        // A file that isn't a JPEG is no news: other decoders follow.
+        // Print nothing for files that aren't JPEGs: other decoders are tried next.
         output_message = [](j_common_ptr) {};
     }
 };
@@ -56,7 +57,7 @@ int Decoder::ReadHeader(FILE* file, const uint8_t* data, size_t size) {
 int Decoder::ReadRows(uint8_t* pixels) {
     if (setjmp(m_error.back)) return kZFailed;
 
-    // Grey becomes RGB here; four inks can't, and go to the next decoder.
+    // Grey is converted to RGB here. CMYK can't be, and is left to the next decoder.
     m_codec.out_color_space = JCS_RGB;
     jpeg_start_decompress(&m_codec);
     const size_t stride = size_t(m_codec.output_width) * 3;
@@ -73,8 +74,8 @@ int Decode(FILE* file, const uint8_t* data, size_t size, CZDecodedPicture* pictu
     Decoder decoder;
     if (ZFailed(decoder.ReadHeader(file, data, size))) return kZFailed;
 
-    // A block of 8 x 8 grey pixels takes a bit at least: a file can't hold more than that, whatever its
-    // header says.
+    // A block of 8 x 8 grey pixels takes at least one bit, which limits the picture's size by that of the
+    // file, whatever the header claims.
     const size_t pixelCount = size_t(decoder.GetWidth()) * size_t(decoder.GetHeight());
     if (pixelCount > kZMostPixels || pixelCount / (8 * 8 * 8) > size) return kZFailed;
 
@@ -146,7 +147,7 @@ int Encoder::Write(const CZImageBuffer& image, int quality) {
     m_codec.image_width = JDIMENSION(image.GetWidth());
     m_codec.image_height = JDIMENSION(image.GetHeight());
 
-    // One channel is encoded as grey, whichever it is; of two channels the first. Alpha is left out.
+    // A single channel is encoded as grey; of two channels, the first one. Alpha is dropped.
     const int channels = ZPixelTypeChannelCount(image.GetType());
     const int encoded = channels >= 3 ? 3 : 1;
     m_codec.input_components = encoded;

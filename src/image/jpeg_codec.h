@@ -7,8 +7,8 @@
 class CZImageBuffer;
 struct CZDecodedPicture;
 
-// The picture comes as RGB. A file that the library only warns about counts as damaged: the system's
-// decoder, which is tried after this one, makes the best of it.
+// The decoded picture is RGB. Files with warnings from the library count as damaged, and are left to the
+// system's decoder, which is more tolerant.
 int ZDecodeJPEGFile(const char* path, CZDecodedPicture* picture);
 int ZDecodeJPEGMemory(const uint8_t* data, size_t size, CZDecodedPicture* picture);
 
@@ -16,5 +16,5 @@ int ZDecodeJPEGMemory(const uint8_t* data, size_t size, CZDecodedPicture* pictur
 int ZEncodeJPEGToMemory(const CZImageBuffer* image, int level, uint8_t** data, int* size);
 int ZJPEGQualityForLevel(int level);
 
-// Pictures of the viewer leave it in memory only: answers kZFailed and writes nothing.
+// The viewer only exports pictures in memory, so this returns kZFailed and writes nothing.
 int ZSaveJPEGFile(const CZImageBuffer* image, int level, const char* path);

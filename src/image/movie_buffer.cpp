@@ -15,13 +15,13 @@ float GetDelay(const CZGifFrame& frame) {
     return frame.delay > 0 ? float(frame.delay) * 0.001f : kDefaultDelay;
 }
 
-// The smallest power of two that holds the size, up to the largest that every port takes.
+// The smallest power of two that holds the size, limited to what every port supports.
 int GetTextureSize(int size) {
     constexpr unsigned kLargest = 512;
     return size > 0 ? int(std::min(std::bit_ceil(unsigned(size)), kLargest)) : 0;
 }
 
-// The pixel of a row of the given size that lies under pixel i of a row of another size.
+// Scales the index of a pixel in a row of one size to a row of another size.
 int FindNearest(int i, int size, int sourceSize) {
     return int((int64_t(i) * 2 + 1) * sourceSize / (2 * size));
 }

@@ -1,5 +1,5 @@
-// Where a movie gets its frames from. Only GIF files have a buffer with frames; the plain buffer stands
-// in for every other format and never shows a picture.
+// The source of a movie's frames. Only GIF files have a buffer with frames; a plain buffer is used for all
+// other formats, and never shows a picture.
 #pragma once
 
 #include <cstddef>
@@ -45,7 +45,7 @@ public:
     virtual bool GetLoop() const = 0;
     virtual void SetLoop(bool loop) = 0;
     virtual void SetLevel(float level) = 0;
-    // The buffer advances its own time; whoever plays it only corrects the drift.
+    // Whether the buffer advances its time itself; its player then only corrects the drift.
     virtual bool HasOwnClock() const = 0;
     virtual void Update() = 0;  // after each step of time
     virtual void Tick() = 0;    // once a tick of the frame loop
@@ -82,7 +82,7 @@ private:
     bool m_loop = false;
 };
 
-// An animated GIF file. Its time is set from outside; playing is only a state that it keeps.
+// An animated GIF file. Its time is set from outside; playing is only a stored state.
 class CZMovieBuffer_GIF : public IZMovieBuffer {
 public:
     int Open(const char* path) override;
@@ -93,7 +93,7 @@ public:
     int GetWidth() const override { return m_file.width; }
     int GetHeight() const override { return m_file.height; }
     float GetDuration() const override { return m_duration; }
-    // Powers of two, so that every port takes the frame as a texture.
+    // Powers of two, so that every port can use the frame as a texture.
     int GetFrameWidth() const override { return m_frameWidth; }
     int GetFrameHeight() const override { return m_frameHeight; }
     const uint8_t* GetFrameBits() override;

@@ -5,7 +5,7 @@
 
 namespace {
 
-// The prediction for one byte, from distances alone: p - left = above - upperLeft, and so on.
+// Predicts one byte, using only distances: p - left = above - upperLeft, and so on.
 inline uint8_t Predict(int left, int above, int upperLeft) {
     int toLeft = above - upperLeft;
     int toAbove = left - upperLeft;
@@ -16,7 +16,7 @@ inline uint8_t Predict(int left, int above, int upperLeft) {
     return uint8_t(toLeft <= toAbove && toLeft <= toUpperLeft ? left : other);
 }
 
-// The channels of a pixel don't depend on each other, so they are worked on side by side.
+// The channels of a pixel are independent, so they are processed in parallel.
 template <int kChannels>
 void UnfilterRow(uint8_t* row, const uint8_t* above, int width) {
     int left[kChannels] = {}, upperLeft[kChannels] = {};
@@ -53,7 +53,7 @@ int ZPaethUnfilterRows(uint8_t* pixels, int width, int rows, int bytesPerPixel) 
     const int stride = width * bytesPerPixel;
     if (!pixels || rows <= 0) return stride;
 
-    // Nothing is above the first row: each byte is foretold by the pixel before it.
+    // The first row has none above: each byte is predicted from the previous pixel.
     for (int k = bytesPerPixel; k < stride; ++k) pixels[k] = uint8_t(pixels[k] + pixels[k - bytesPerPixel]);
 
     for (int y = 1; y < rows; ++y) {

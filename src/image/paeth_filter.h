@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-// Both work in place, without a byte for the kind of filter. Unfiltering answers the size of a row.
+// Both work in place, without a byte for the kind of filter. Unfiltering returns the size of a row.
 void ZPaethFilterRows(uint8_t* pixels, int width, int rows, int bytesPerPixel);
 int ZPaethUnfilterRows(uint8_t* pixels, int width, int rows, int bytesPerPixel);
 

@@ -1,5 +1,6 @@
-// The library reports an error by a jump back to the last setjmp. So each step that calls it is a function
-// of its own in which nothing lives that has a destructor, and all state stands in the object around it.
+// The library reports errors by a jump back to the last setjmp, which skips destructors. So each step that
+// calls the library is a separate function without local objects that have destructors, and all state is in
+// the surrounding object.
 #include "image/png_codec.h"
 
 #include <cstdio>
@@ -40,7 +41,7 @@ public:
         if (m_png) png_set_read_fn(m_png, this, ReadMemory);
     }
 
-    // The size of the whole file tells a header that claims too much.
+    // The size of the whole file reveals headers that claim too much.
     int ReadHeader(size_t fileSize);
     int ReadRows(uint8_t** rows);
 

@@ -15,11 +15,11 @@ constexpr uint32_t kWhite = 0xFFFFFFFF;
 constexpr uint32_t kBlack = 0xFF000000;
 constexpr uint32_t kTransparent = 0;
 
-// No screen shows more; a size or a text from a stream could ask for any amount of memory.
+// Larger than any screen needs. Without a limit, a stream could request any amount of memory.
 constexpr int kLargestFontPixels = 4096;
 constexpr float kLargestPicture = 1 << 24;
 
-// What a style means to the system, and how much its glyphs reach over to the right.
+// The system's settings for a style, and how far its glyphs extend to the right.
 struct StyleRule {
     EZGdiplusFontStyle style;
     float overhang;
@@ -114,7 +114,7 @@ int CZTextImage::Render() {
     const auto font = family ? CZGdiplusFont::Create(*family, float(fontPixels), rule.style) : nullptr;
     if (!font) return kZFailed;
 
-    // The ink gives the width, the font the height.
+    // The width is that of the visible pixels, the height that of the font.
     constexpr int kSmallestPlainSize = 8;
     const bool gridFit = m_size < kSmallestPlainSize;
     CZGdiplusRect ink = {};

@@ -1,4 +1,4 @@
-// One line of text as a picture, with the measures that placing it needs: labels, tooltips, the
+// One line of text as a picture, with the measures needed to place it. Used for labels, tooltips, the
 // statistics line and dimension texts.
 #pragma once
 
@@ -16,7 +16,7 @@ public:
     CZTextImage(const CZTextImage&) = delete;
     CZTextImage& operator=(const CZTextImage&) = delete;
 
-    // Type RGBA gives white text over a transparent ground, RGB black text on white.
+    // The type RGBA gives white text on a transparent background, RGB black text on white.
     int Set(const char* fontName, int style, int size, const char* text, int pixelType);
     // Back to the default font with a new text; -9999 for a preset above 5.
     int Reset(int preset, const char* text);
@@ -32,7 +32,7 @@ public:
     int GetPixelType() const { return m_pixelType; }
     int GetWidth() const { return m_width; }
     int GetHeight() const { return m_height; }
-    // Where the baseline starts, from the left and from the bottom row.
+    // The start of the baseline, from the left and from the bottom row.
     int GetBaselineX() const { return m_baselineX; }
     int GetBaselineY() const { return m_baselineY; }
     int GetAscent() const { return m_ascent; }
