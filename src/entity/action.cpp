@@ -31,7 +31,7 @@ const CZParamRow* CZAction::FindParam(int id) {
     return ZFindParam<kRows>(id);
 }
 
-// ---- What triggers ask
+// ---- Questions from triggers
 
 bool CZAction::AcceptsMode(int mode) const {
     if (DefaultStopMode() != kZStopNotStoppable) return true;

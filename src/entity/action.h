@@ -1,9 +1,8 @@
-// Something that a scene does when a trigger tells it to.
+// Something that a scene does when a trigger starts it.
 //
-// The class gives the protocol by which triggers run an action, the questions that a new trigger asks
-// about the settings it can have, and the lists that tie the action into the scene: the triggers that
-// point at it, the composite actions that hold it, and its behaviours. Concrete actions override what they
-// need.
+// The class defines how triggers run an action, which settings a new trigger may have, and the links of the
+// action: the triggers that point at it, the composite actions that contain it, and its behaviours. Concrete
+// actions override what they need.
 #pragma once
 
 #include "entity/io_entity.h"
@@ -13,8 +12,8 @@ class CZActionTrigger;
 class CZBehavior;
 class CZCompositeAction;
 
-// Writing it starts or stops the action; it always reads false. While that goes on the action can't write it
-// to itself again, also not through others.
+// Writing it starts or stops the action; it always reads false. The action can't write it to itself while it
+// is starting or stopping, not even through other actions.
 constexpr int kZParamActionRun = 50000001;
 
 class CZAction : public CZTabledParams<CZAction, CZKindOf<CZIOEntity, kZClassAction>> {
@@ -26,7 +25,7 @@ public:
 
     virtual bool IsComposite() const { return false; }
 
-    // Running. late tells by how many seconds the start comes after its moment.
+    // Running. late is how many seconds after its due time the start comes.
     virtual void Start(float late) = 0;
     virtual void StartReverse() {}
     virtual void Resume() {}
@@ -43,13 +42,14 @@ public:
 
     // The framework deletes an action that is valid no longer.
     virtual bool IsValid() const { return true; }
-    // A parameter of a linked entity, or one element of it, has gone.
+    // A parameter of a linked entity, or one element of it, was removed.
     virtual void OnParamRemoved(const CZEntityAddr& reference, bool wholeParam) {}
-    // Whether the action goes with an entity (kZWholeEntity) or a parameter. One that stays is unlinked.
+    // Whether the action is deleted with an entity (kZWholeEntity) or a parameter. Otherwise it is only
+    // unlinked.
     virtual bool DependsOn(const CZEntity* entity, int paramId) const { return paramId == kZWholeEntity; }
     virtual void UnlinkEntity(CZEntity* entity, int paramId) {}
 
-    // What the action reads, and what it changes.
+    // The entities that the action reads, and those that it changes.
     virtual int GetInputCount() const { return 0; }
     virtual CZIOEntity* GetInput(int index) const { return nullptr; }
     virtual int GetOutputCount() const { return 0; }
@@ -65,7 +65,7 @@ public:
     virtual int DefaultStartMode() const;
     virtual int DefaultStopMode() const;
 
-    // The timeline: timed actions take part in it; they are put back when the clock jumps back over them.
+    // Timed actions take part in the timeline. They are undone when the clock jumps back before their start.
     virtual bool IsTimed() const { return false; }
     virtual void RestoreInitialState() {}
     // Whether processors compute the action's effect.
@@ -83,7 +83,7 @@ public:
     CZActionTrigger* GetTrigger(int index) const { return m_triggers[index]; }
     void DetachAllTriggers();  // deletes them
 
-    // The composite actions that hold this one; kept by them. Removing answers a negative status when the
+    // The composite actions that hold this one; kept by them. Removing returns a negative status when the
     // composite isn't listed.
     void AddComposite(CZCompositeAction* composite);
     int RemoveComposite(CZCompositeAction* composite);
@@ -98,7 +98,8 @@ public:
 protected:
     // Opens every set-up in code.
     void BeginSetUp() { MarkLoaded(); }
-    // An entity tells the actions that read it, and those that change it, when it or a parameter goes.
+    // Linked entities notify the actions that read or change them when they, or one of their parameters, are
+    // deleted.
     void LinkSource(CZIOEntity* entity);
     void UnlinkSource(CZIOEntity* entity);
     void LinkTarget(CZIOEntity* entity);

@@ -135,7 +135,7 @@ bool CZActionTrigger::FireDelayed(bool activate, float late, IZUniverseMgr* mana
 }
 
 bool CZActionTrigger::Apply(bool activate, float late) {
-    // See whether the firing counts.
+    // Check whether the firing counts.
     if (!m_action) return false;
     if (!m_action->IsEnabled() && !(activate && CanEnable(m_mode))) return false;
     History& history = activate ? m_activations : m_deactivations;
@@ -149,7 +149,7 @@ bool CZActionTrigger::Apply(bool activate, float late) {
         if (now >= history.lastTime && m_minInterval > now - history.lastTime) return false;
     }
 
-    // Act. What the action does can reach the page, and the page can delete the trigger.
+    // Run the action. It can call the page, which can delete the trigger.
     const CZEntityAddr self(this);
     switch (m_mode) {
         case kZTriggerStartStop:
@@ -185,7 +185,7 @@ bool CZActionTrigger::Apply(bool activate, float late) {
     }
 
     if (!self.GetEntity()) return true;
-    // What follows the things that it moved may do so although the clock rests.
+    // Update the processors that depend on moved objects, even while the clock is stopped.
     if (manager) manager->RequestUpdate();
     if (interactive) history.count++;
     if (clock) history.lastTime = clock->GetTime();
@@ -259,7 +259,7 @@ int CZActionTrigger::ReadRecord(CZIStream& stream, IZActionTriggerSrc* source, I
     ResetOnFlag();
     stream.ReadBoundedValue(3, &m_startMode);
     stream.ReadBoundedValue(7, &m_stopMode);
-    // Stopping used to mean going back to the start.
+    // In old streams, stopping meant returning to the start.
     if (stream.IsVersionAtMost(1, 5, 105) && m_stopMode == kZStopStop) m_stopMode = kZStopGoToStart;
     stream.ReadInt(&m_keyFilter);
     m_keyFilter &= kKeyFilterBits;

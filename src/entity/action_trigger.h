@@ -1,8 +1,8 @@
 // Binds an event of a sensor, or a step of a composite action, to one action.
 //
-// When its source fires, the trigger applies its condition, delay, repeat limit and least interval, and
-// then starts, stops, enables or disables the action as its mode says. Which settings it can have is for
-// the action to say.
+// When its source fires, the trigger applies its condition, delay, repeat limit and least interval, and then
+// starts, stops, enables or disables the action as its mode says. The action determines which settings are
+// allowed.
 #pragma once
 
 #include <cfloat>
@@ -29,7 +29,7 @@ enum EZActionTriggerCondition : int {
     kZConditionFalse = 3,       // a false event activates
 };
 
-// What activating and deactivating do to the action.
+// The effects of activation and deactivation on the action.
 enum EZActionTriggerMode : int {
     kZTriggerStartStop = 1,
     kZTriggerStopStart = 2,
@@ -68,14 +68,14 @@ public:
     bool HasName() const override { return false; }
     static const CZParamRow* FindParam(int id);
 
-    // Binds a new trigger and gives it the defaults of its action.
+    // Binds a new trigger, with the default settings of its action.
     void Attach(CZAction* action, IZActionTriggerSrc* source);
     CZAction* GetAction() const { return m_action; }
-    void ForgetAction() { m_action = nullptr; }  // it is gone
+    void ForgetAction() { m_action = nullptr; }  // when the action was deleted
     IZActionTriggerSrc* GetSource() const { return m_source; }
     CZSensor* GetSourceSensor() const;  // null when the source isn't an event
 
-    // A value that the action doesn't accept changes nothing.
+    // Ignores values that the action doesn't accept.
     void SetCondition(int condition);
     void SetMode(int mode);
     void SetStartMode(int startMode);
@@ -96,14 +96,14 @@ public:
     float GetMinInterval() const { return m_minInterval; }
     bool IsOn() const { return m_on; }
 
-    // The two sides of a firing whose condition and delay have been met. Both answer whether it took
-    // effect. late tells by how many seconds the firing comes after its moment.
+    // The two sides of a firing whose condition and delay have been met. Both return whether it had an
+    // effect. late is how many seconds after its due time it comes.
     bool Activate(float late) { return Apply(true, late); }
     bool Deactivate(float late) { return Apply(false, late); }
     // The same after the delay, for which the firing waits in the event dispatcher.
     bool FireDelayed(bool activate, float late, IZUniverseMgr* manager);
 
-    // The record stands within that of the source.
+    // The record is part of the source's.
     int ReadRecord(CZIStream& stream, IZActionTriggerSrc* source, IZUniverseMgr* manager);
     int WriteRecord(CZOStream& stream, IZUniverseMgr* manager) const;
 
@@ -131,7 +131,7 @@ private:
     float m_minInterval = 0;
     CZAction* m_action = nullptr;
     IZActionTriggerSrc* m_source = nullptr;
-    bool m_on = false;  // what the trigger takes the action to be; the toggles turn it over
+    bool m_on = false;  // the assumed state of the action, which the toggling modes invert
     History m_activations;
     History m_deactivations;
 };

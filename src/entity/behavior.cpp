@@ -22,7 +22,7 @@ void ForSubActions(const CZAction* action, const Visit& visit) {
     }
 }
 
-// Writes the references to the members that a stream is to hold, with their count in front.
+// Writes references to the members that belong in the stream, preceded by their count.
 template <class T>
 int WriteMembers(CZOStream& stream, IZUniverseMgr* manager, const CZFlexArray<T*>& members) {
     const int64_t countAt = stream.Tell();

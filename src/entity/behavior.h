@@ -1,8 +1,8 @@
 // A group of sensors and actions that belong together.
 //
-// It switches its sensors on and off as one, and an event of a sensor can be bound only to actions of
-// the sensor's own behaviour. A sensor has at most one behaviour; an action can be in several. With a
-// composite action come all the actions that it runs. The behaviour owns none of them.
+// It switches its sensors on and off as one, and an event of a sensor can be bound only to actions of the
+// sensor's own behaviour. A sensor has at most one behaviour; an action can be in several. Adding a composite
+// action also adds all actions that it runs. The behaviour owns none of its members.
 #pragma once
 
 #include "entity/io_entity.h"
@@ -21,7 +21,7 @@ public:
     int WriteRefs(CZOStream& stream) override;
     int ReadRefs(CZIStream& stream) override;
 
-    // Adding answers whether the member was new, removing whether it was there.
+    // Adding returns whether the member was new, removing whether it was there.
     bool AddSensor(CZSensor* sensor);
     bool RemoveSensor(CZSensor* sensor);
     bool RemoveSensorAt(int index);
@@ -34,13 +34,13 @@ public:
     // Appends the actions that are in no composite action.
     void CollectRootActions(CZActionPtrFArray* list) const;
 
-    // Both pass the flag on to every sensor once; a sensor can be switched by itself afterwards.
+    // Both switch every sensor once; sensors can still be switched individually afterwards.
     void SetEnabled() { SwitchSensors(true); }
     void SetDisabled() { SwitchSensors(false); }
     bool IsEnabled() const { return m_enabled; }
 
-    // The loader made the behaviour itself. It is the default one: sensors and actions that no other
-    // behaviour owns join it.
+    // Set when the loader created the behaviour. It is then the default one: sensors and actions without
+    // another behaviour join it.
     void SetImplicit(bool on);
     bool IsImplicit() const { return m_implicit; }
 

@@ -1,7 +1,7 @@
-// How a camera wants its view drawn, and the context in which everything is drawn.
+// The drawing options of a camera, and the context for drawing its view.
 //
-// Each camera keeps one such record and stores its first two fields. Before each frame a viewer completes
-// it and hands it to every object's Draw.
+// Each camera has one such record, and stores its first two fields. Before each frame, a viewer completes it
+// and passes it to every object's Draw.
 #pragma once
 
 #include <cstdint>
@@ -12,7 +12,7 @@ class CZLightSourceInfo;
 class CZMaterial;
 class CZOStream;
 
-// How a view is drawn. Pages number these modes in another way: parameter 30200009.
+// The ways to draw a view. Pages use other numbers for these modes: parameter 30200009.
 enum EZCameraViewMode : int {
     kZViewByMaterial = 0,
     kZViewWireframe = 1,
@@ -40,9 +40,9 @@ enum EZDisplayFlag : unsigned {
 
 class CZCameraOptions {
 public:
-    int mode = 1;  // 0 to 4: told the view mode in the oldest streams, and is only kept today
+    int mode = 1;  // 0 to 4: the view mode in the oldest streams, now only stored
     unsigned displayFlags = 0;
-    bool hasTimeline = false;             // the framework has one: it wasn't made by a page's control
+    bool hasTimeline = false;             // the framework has one: it wasn't created by a page's control
     bool inTimeline = false;              // and shows it, where every view is an internal one
     bool noOverlay = false;               // only what carries a ray-tracer mark is drawn, and no overlay
     int worldViewMode = kZViewNothing;    // from the world; holds while the camera is ray tracing

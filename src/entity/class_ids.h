@@ -1,8 +1,8 @@
-// The numbers by which scene classes are known: class ids while the viewer runs, stream tags in a
-// stored scene. Both are part of the stream format and of what pages ask for; they never change.
+// The numbers of scene classes: class ids at run time, stream tags in stored scenes. Streams and pages rely
+// on both, so they never change.
 #pragma once
 
-// What a class answers from GetTypeId, and what IsKindOf is asked for.
+// The ids for GetTypeId and IsKindOf.
 enum EZClassId : int {
     kZClassIdentifiedClass = 1,
     kZClassUniverse = 3,
@@ -216,7 +216,7 @@ enum EZClassId : int {
 // The 16-bit tags that open and close a class's stream records. The opening tag names the class to
 // the entity factory; the closing tag is the next number.
 enum EZStreamTag : int {
-    // Chunks that are never written carry this tag.
+    // For entities that are never written.
     kZTagUnwritten = 1,
 
     // Universe, world, behaviour

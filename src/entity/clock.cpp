@@ -31,7 +31,7 @@ CZSlot CZClock::GetOutput(int slot) const {
 int CZClock::Update() {
     if (!m_running) return kZNothingToDo;
 
-    // A looping clock goes on behind its end by what it went too far, once.
+    // A looping clock continues after its end with the time left over, but only loops once per step.
     const float step = m_speed * m_pendingDelta;
     if (m_forward) {
         m_time += step;

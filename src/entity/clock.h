@@ -1,7 +1,7 @@
 // The time of a universe: seconds, a speed and a direction, between a start and an end.
 //
-// The frame loop adds the time that has passed and runs the clock once a tick. A clock that loops starts
-// again behind its end, any other stands still there.
+// The frame loop adds the time that has passed and runs the clock once a tick. At its end, a looping clock
+// starts again, and any other stops.
 #pragma once
 
 #include "entity/param_table.h"
@@ -22,12 +22,12 @@ public:
 
     int GetOutputCount() const override { return 1; }
     CZSlot GetOutput(int slot) const override;
-    // Moves the time by what has passed; kZNothingToDo while the clock stands.
+    // Advances the time by the elapsed seconds; kZNothingToDo while the clock is stopped.
     int Update() override;
 
     float GetTime() const { return float(m_time); }
     void SetTime(double time);
-    // To go the way once more in smaller steps.
+    // Goes back, to repeat the way in smaller steps.
     void GoBack(float seconds) { SetTime(m_time - seconds); }
     float GetStart() const { return m_start; }
     void SetStart(float start);
@@ -41,7 +41,7 @@ public:
     bool IsRunning() const { return m_running; }
     void Run() { SetRunning(true); }
     void Halt() { SetRunning(false); }
-    // Stands still while nothing needs the time. The scene isn't paused then: its sounds are heard.
+    // Stops the clock while nothing depends on the time. The scene isn't paused then: sounds continue.
     void Rest() {
         SetRunning(false);
         m_resting = true;

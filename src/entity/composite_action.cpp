@@ -152,7 +152,7 @@ bool CZCompositeAction::IsRunning() const {
     return false;
 }
 
-// Starting and stopping take the same way: a stop, too, moves on to the next sub-action.
+// Starting and stopping work alike: even a stop advances to the next sub-action.
 void CZCompositeAction::Run(bool activate, float late) {
     const CZCompositeScope scope;
     const int count = GetSubTriggerCount();
@@ -160,7 +160,7 @@ void CZCompositeAction::Run(bool activate, float late) {
 
     switch (m_runMode) {
         case kZRunAll: {
-            // What a sub-action does can reach the page, and the page can delete any of them.
+            // Sub-actions can call the page, which can delete any of them.
             const CZEntityAddr self(this);
             for (int i = 0; i < GetSubTriggerCount();) {
                 const CZActionTrigger* trigger = m_subTriggers[size_t(i)].get();
@@ -226,7 +226,7 @@ int CZCompositeAction::ReadRefs(CZIStream& stream) {
         status = trigger->ReadRecord(stream, this, GetFramework());
         if (ZFailed(status)) break;
 
-        // All composites are read in turn, so a ring shows at its last one.
+        // Composite actions are read one after the other, so a cycle is detected at its last one.
         CZAction* action = trigger->GetAction();
         if (ClosesRing(action)) continue;
         m_subTriggers.push_back(std::move(trigger));

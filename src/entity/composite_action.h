@@ -1,7 +1,7 @@
-// An action that runs other actions: all of them, one at random, or the next one of the row.
+// An action that runs other actions: all of them, a random one, or the next one in order.
 //
-// It owns a trigger for each sub-action, with a delay of its own. No composite action contains itself: what
-// would close such a ring is refused, also when it comes from a stream.
+// It owns a trigger for each sub-action, with its own delay. No composite action may contain itself, even
+// indirectly: sub-actions that would form such a cycle are refused, in streams too.
 #pragma once
 
 #include <memory>
@@ -19,8 +19,8 @@ enum EZCompositeRunMode : int {
     kZRunNextCyclic = 4,
 };
 
-// Opened by everything that goes on from a composite action to those within it. Real scenes nest a few of
-// them; a damaged stream can nest them without end, and is followed only so far.
+// Limits the depth of nested composite actions; created by all functions that descend from one to its
+// sub-actions. Real scenes have few levels, but a damaged stream may have any number.
 class CZCompositeScope {
 public:
     CZCompositeScope();
@@ -58,7 +58,7 @@ public:
     bool IsTimed() const override { return true; }
 
     int GetRunMode() const { return m_runMode; }
-    void SetRunMode(int runMode);  // other values change nothing
+    void SetRunMode(int runMode);  // ignores unknown values
     int GetCurrentIndex() const { return m_currentIndex; }
 
     // kZDone, or kZFailed for an action that is here already or would close a ring.

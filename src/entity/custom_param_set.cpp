@@ -84,7 +84,7 @@ int CZCustomParamSet::Remove(int id) {
     if (IndexOf(id) < 0) return kZFailed;
     if (m_owner) m_owner->ForgetParam(id);
 
-    // Whoever was told may have changed the list.
+    // Notified entities may have changed the list.
     const int index = IndexOf(id);
     if (index >= 0) m_params.erase(m_params.begin() + index);
     return kZDone;
@@ -100,7 +100,7 @@ void CZCustomParamSet::Reset() {
 }
 
 void CZCustomParamSet::CopyFrom(const CZCustomParamSet& source) {
-    // By index and count, since a set can be copied onto itself.
+    // Use an index and the old count, as a set can be copied onto itself.
     const size_t count = source.m_params.size();
     for (size_t i = 0; i < count; i++)
         m_params.push_back(std::make_unique<CZCustomParamInfo>(*source.m_params[i]));

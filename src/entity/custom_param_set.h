@@ -1,7 +1,7 @@
 // The user-defined parameters of one entity.
 //
-// An entity creates its set with the first such parameter, and answers reads and writes of ids from
-// 10500000 to 10599999 from it. A parameter keeps the type that it was added with.
+// An entity creates its set with the first such parameter, and uses it for reads and writes of the ids from
+// 10500000 to 10599999. The type of a parameter never changes.
 #pragma once
 
 #include <memory>
@@ -15,7 +15,7 @@ class CZEntity;
 class CZIStream;
 class CZOStream;
 
-// What an unknown parameter is called.
+// The name of unknown parameters.
 inline constexpr const char* kZUnknownParamName = "<Parameter>";
 
 class CZCustomParamInfo {
@@ -25,7 +25,7 @@ public:
     CZString identifier;  // as scripts and paths write it
     CZParamValue value;
 
-    // A null or empty name changes nothing.
+    // Ignores null and empty names.
     void SetName(const char* text);
 };
 
@@ -39,20 +39,20 @@ public:
     int IndexOf(int id) const;
     CZCustomParamInfo* Find(int id) const;
 
-    // Appends a parameter that holds its type's zero. Answers its id, or -1 when the ids are used up.
+    // Appends a parameter that holds its type's zero. Returns its id, or -1 when the ids are used up.
     int Add(const char* name, int type);
     const char* GetName(int id) const;        // "<Parameter>" for an unknown id
     const char* GetIdentifier(int id) const;  // likewise
     int SetName(int id, const char* name);
     int GetValueKind(int id) const;   // an EZParamType, 0 for an unknown id
-    int GetValueFlags(int id) const;  // 2 for an orientation, else 0
+    int GetValueFlags(int id) const;  // 2 for an orientation, otherwise 0
 
-    // -1 for an unknown id. Getting answers its index, setting 0; a value of another type is refused with
+    // -1 for an unknown id. Getting returns its index, setting 0; a value of another type is refused with
     // kZNothingToDo.
     int GetValue(int id, CZParamValue* value) const;
     int SetValue(int id, const CZParamValue& value);
 
-    // Both tell the owner to forget what goes.
+    // Both notify the owner of removed parameters.
     int Remove(int id);
     void RemoveAll();
     // Both delete without a word.

@@ -1,13 +1,13 @@
 // Data that scene objects share: geometries, images, movies, sounds, animation and script maps.
 //
-// A data map belongs to its world and knows the entities that use it. The first of them is its primary
-// owner: the object in whose frame the data is shown where that matters.
+// A data map belongs to its world and knows the entities that use it. The first of them is its primary owner;
+// where the data is shown in the frame of an object, it is this one's.
 #pragma once
 
 #include "core/long_list.h"
 #include "entity/io_entity.h"
 
-// The owner list, as the owners see it. An owner puts itself in and takes itself out.
+// The owner list, for use by the owners, who add and remove themselves.
 class IZDataMapOwners {
 public:
     virtual void AddOwner(CZEntity* owner, int* index = nullptr) = 0;
@@ -23,7 +23,7 @@ class CZDataMap : public CZKindOf<CZIOEntity, kZClassDataMap>, public IZDataMapO
 public:
     EZFamily GetFamily() const override { return kZFamilyDataMap; }
 
-    // Whether it only stands for its content, which follows in a block of its own and hasn't come yet.
+    // Whether it is only a stand-in for content that is still to come in a separate block.
     bool IsStandIn() const { return !IsLoaded() && SupportsStreamMode(kZUpdateStreamMode); }
 
     // IZDataMapOwners
@@ -35,7 +35,7 @@ public:
     int GetOwnerCount() const { return m_owners.GetCount(); }
     CZEntity* GetOwner(int index) const { return m_owners[index]; }
     CZEntity* GetFirstOwner() const { return m_owners.GetCount() > 0 ? m_owners[0] : nullptr; }
-    // Searches from the end, where those are that came last; -1 when it is no owner.
+    // Searches from the end, where recent owners are; -1 when not found.
     int FindOwner(const CZEntity* owner) const;
 
 private:

@@ -37,8 +37,8 @@ void CZDownloadRequest::RemoveRequester(IZDownloadRequester* requester) {
     m_requesters.RemoveAt(m_requesters.IndexOf(requester));
 }
 
-// Whoever is told may take itself or others out of the list, and delete them; so the walk follows a
-// copy and passes over those that have left.
+// A notified requester may remove itself or others from the list, and delete them. So walk over a copy, and
+// skip those that have been removed.
 template <class Call>
 void CZDownloadRequest::NotifyAll(Call call) {
     const CZRefPtr<CZDownloadRequest> alive = CZRefPtr<CZDownloadRequest>::Share(this);

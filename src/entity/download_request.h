@@ -1,8 +1,8 @@
 // A download of a scene stream or of a media file, from the wish to its end.
 //
-// The web host queues requests by priority and starts them at the page. A stream's bytes go to the
-// stream parser; a media file goes to the requesters, the entities that wait for it. The queue, the
-// running download and the parser each hold a reference.
+// The web host queues requests by priority and starts them at the page. A stream's bytes go to the stream
+// parser; a media file goes to the requesters, which are the entities waiting for it. The queue, the running
+// download and the parser each hold a reference.
 #pragma once
 
 #include <cstddef>
@@ -42,8 +42,8 @@ public:
     virtual void OnDataInMemory(const uint8_t* data, size_t size) = 0;
     virtual void OnDataInFile(const char* path) = 0;
     virtual void OnStatus(int status) = 0;
-    // For a stream that takes the place of an object: that object, and the root that came for it. A
-    // requester that attaches nothing clears the reference.
+    // For a stream that replaces an object: sets the object and the new root. Requesters that attach nothing
+    // clear the reference.
     virtual void GetAttachTarget(CZEntityAddr* target) = 0;
     virtual void OnAttached(CZObject* root) = 0;
 
@@ -88,12 +88,12 @@ public:
     void RemoveRequester(IZDownloadRequester* requester);
     void ClearRequesters() { m_requesters.RemoveAll(); }
 
-    // Tell every requester, in list order. A requester may leave the list, or be deleted after leaving
-    // it, while this goes on.
+    // Notify every requester, in list order. A requester may leave the list, or be deleted after leaving it,
+    // during the walk.
     void NotifyStart(float value);
     void NotifyDataInMemory(const uint8_t* data, size_t size);
     void NotifyDataInFile(const char* path);
-    // A started request takes the status as its state. The list is empty afterwards.
+    // If the request was started, the status becomes its state. Afterwards the list is empty.
     void NotifyComplete(int status);
 
 protected:

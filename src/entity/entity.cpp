@@ -9,8 +9,8 @@ static unsigned s_lastSerialNumber = 0;
 CZEntity::CZEntity() : m_serialNumber(++s_lastSerialNumber), m_worldIndex(kZNoWorld) {}
 
 CZEntity::~CZEntity() {
-    // The framework has reset the entity before. For one that was made and dropped elsewhere, this keeps
-    // references to it from dangling.
+    // Usually the framework has already reset the entity. For one that was created and dropped elsewhere,
+    // clear the references that point at it.
     DetachAllAddresses();
 }
 
@@ -79,7 +79,7 @@ void CZEntity::HandOverAddresses(CZEntity* successor) {
 }
 
 void CZEntity::NotifyParamRemoved(int id) {
-    // Each reference leaves the list as it is detached, so walk from the end.
+    // Detached references remove themselves from the list, so walk from the end.
     ZForEachFromEnd(m_addresses, [id](CZEntityAddr* reference) {
         if (reference->m_paramId == id) reference->Detach();
     });

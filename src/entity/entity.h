@@ -1,15 +1,14 @@
 // Every element of a scene is an entity: objects, their places and materials, geometries, sounds,
 // processors, sensors, actions, behaviours and worlds.
 //
-// An entity has a name, belongs to a world and to a framework, answers typed parameters by number,
-// reads and writes its own record in a stream, and keeps the references that point at it right. Entities
-// are created and deleted by the framework only, which resets one before it deletes it.
+// An entity has a name, belongs to a world and to a framework, has typed parameters by number, reads and
+// writes its own record in a stream, and updates the references that point at it. Only the framework creates
+// and deletes entities; it resets each one before deleting it.
 //
-// Parameters: a class answers its own ids and passes every other id to its direct base. The chain ends
-// here, with the user-defined parameters (ids 10500000 to 10599999). In the typed accessors, element is
-// the element of an array parameter (0 otherwise), and qualifier is 3 for a value in world coordinates
-// (0 otherwise). A getter that nobody answers gives false, 0, the empty text or an empty list, and leaves
-// an output as it was.
+// Parameters: a class handles its own ids and passes every other id to its direct base. The chain ends here,
+// with the user-defined parameters (ids 10500000 to 10599999). In the typed accessors, element is the element
+// of an array parameter (0 otherwise), and qualifier is 3 for a value in world coordinates (0 otherwise). For
+// unknown parameters, getters return false, 0, an empty text or an empty list, and leave outputs unchanged.
 #pragma once
 
 #include <cstdint>
@@ -41,7 +40,7 @@ constexpr int kZMainStreamMode = 1;     // the record in the interface block
 constexpr int kZUpdateStreamMode = 2;   // content that follows in a data block
 constexpr int kZContentStreamMode = 3;  // likewise
 
-// What an entity is: worlds, streams and the factory keep each family apart.
+// The families of entities, which worlds, streams and the factory keep apart.
 enum EZFamily : uint8_t {
     kZFamilyNone,  // part of another entity, such as an action's trigger
     kZFamilySensor,
@@ -53,7 +52,7 @@ enum EZFamily : uint8_t {
     kZFamilyBehavior,
 };
 
-// What GetParamUnit answers.
+// The values of GetParamUnit.
 enum EZParamUnit : int {
     kZParamUnitNone = 0,
     kZParamUnitLength = 1,
@@ -62,7 +61,7 @@ enum EZParamUnit : int {
     kZParamUnitBuildAngle = 10,  // from which a mesh is built
 };
 
-// What a new entity is given by its creator and by its world.
+// The values that a new entity gets from its creator and its world.
 class IZEntityInit {
 public:
     virtual void SetFramework(IZUniverseMgr* framework) = 0;
@@ -92,14 +91,14 @@ public:
     CZEntity();
     ~CZEntity() override;
 
-    // Empties the entity before it is deleted or filled anew: references, name, user-defined parameters.
+    // Clears references, the name and user-defined parameters, before the entity is deleted or filled again.
     virtual void Reset();
     virtual bool IsCopyable() const { return false; }
     virtual void CopyEntityDataFrom(CZEntity* source);
     // Replaces the whole content; does nothing in classes that can't be copied.
     virtual void CopyFrom(CZEntity* source) {}
 
-    // Answered once in the base class of each family.
+    // Defined once in the base class of each family.
     virtual EZFamily GetFamily() const = 0;
     bool IsSensor() const { return GetFamily() == kZFamilySensor; }
     bool IsAction() const { return GetFamily() == kZFamilyAction; }
@@ -114,19 +113,20 @@ public:
     virtual int GetChunkEndTag() const { return 0; }
     virtual bool SupportsStreamMode(int mode) const { return (m_streamModes >> mode & 1) != 0; }
 
-    // What a parameter is. Two ids match when they touch the same data; kZWholeEntity matches every id.
+    // Properties of parameters. Two ids match when they refer to overlapping data; kZWholeEntity matches
+    // every id.
     virtual bool MatchParamId(int a, int b) const;
     virtual int GetParamType(int id) const;  // an EZParamType
     virtual bool IsParamSettable(int id) const { return id != kZWholeEntity; }
     virtual bool IsParamAnimatable(int id) const { return id != kZWholeEntity; }
-    // Where a parameter has gone that a reference in an old stream names: the entity that has it today, and
-    // its id there.
+    // For references in old streams to a parameter that has moved since: returns the entity that has it now,
+    // and its present id.
     virtual CZEntity* FindParamOfOldStream(const CZIStream& stream, int* id) { return this; }
     virtual int GetParamElementCountAt(int id, int element) const { return GetParamElementCount(id); }
     virtual int GetParamElementCount(int id) const { return 1; }
 
-    // Values of any type. A value without a type asks for the parameter's own; setting goes by the type
-    // of the value given.
+    // Values of any type. A getter whose value has no type yet uses the parameter's own; setters use the type
+    // of the value.
     virtual void GetParamAt(int id, int element, CZParamValue* value);
     virtual void GetParam(int id, CZParamValue* value);
     virtual void SetParamAt(int id, int element, const CZParamValue& value);
@@ -144,7 +144,7 @@ public:
     virtual float GetParamFloat(int id, int qualifier);
     virtual void SetParamFloatAt(int id, int element, int qualifier, float value);
     virtual void SetParamFloat(int id, int qualifier, float value);
-    // The extended form carries one more number, which no class gives a meaning.
+    // The extended functions take one more number, which no class uses.
     virtual void GetParamVct2AtEx(int id, int element, int extra, int qualifier, CZVector2* value);
     virtual void GetParamVct2At(int id, int element, int qualifier, CZVector2* value);
     virtual void GetParamVct2(int id, int qualifier, CZVector2* value);
@@ -171,7 +171,7 @@ public:
     virtual void GetParamColor(int id, int qualifier, CZColor* value);
     virtual void SetParamColorAt(int id, int element, int qualifier, const CZColor& value);
     virtual void SetParamColor(int id, int qualifier, const CZColor& value);
-    // Never null. The text lasts until the next text is asked of the same entity.
+    // Never null. The text is valid until another text is requested from the same entity.
     virtual const char* GetParamStringAt(int id, int element, int qualifier);
     virtual const char* GetParamString(int id, int qualifier);
     virtual void SetParamStringAt(int id, int element, int qualifier, const char* value);
@@ -193,7 +193,7 @@ public:
 
     virtual bool IsPickable() const { return false; }
 
-    // What the materials and geometries that an entity uses ask and tell it. Shapes answer.
+    // For the materials and geometries of an entity. Implemented by shapes.
     virtual CZMaterial* GetMaterial() const { return nullptr; }
     virtual void DropMaterial() {}  // it is being deleted
     virtual void OnVertexCountChanged(int difference) {}
@@ -207,10 +207,10 @@ public:
     // Deletes the user-defined parameters.
     virtual void ClearCustomParams();
 
-    // Called by whoever owns an array parameter or a user-defined one when part of it or all of it goes.
+    // Called by the owner of an array parameter or a user-defined one when all or part of it is removed.
     virtual void NotifyParamElementRemoved(int id, int element);
     virtual void NotifyParamRemoved(int id);
-    // Has the references that point here point at another entity, which takes this one's place.
+    // Redirects all references to this entity to another one that replaces it.
     void HandOverAddresses(CZEntity* successor);
 
     // The user-defined parameters. 0 without any, -1 for an unknown id, and a refusal (not 0) when the
@@ -218,8 +218,8 @@ public:
     virtual int GetParamValue(int id, CZParamValue* value);
     virtual int SetParamValue(int id, const CZParamValue& value);
 
-    // The class's record in the main chunk: its own data, then its references to other entities. An
-    // override calls its base first.
+    // The class's record in the main chunk: its own data, then its references to other entities. Overrides
+    // call their base first.
     virtual int WriteData(CZOStream& stream);
     virtual int ReadData(CZIStream& stream);
     virtual int WriteRefs(CZOStream& stream);
@@ -227,8 +227,8 @@ public:
 
     virtual bool IsPersistent() const { return true; }
 
-    // Content that is streamed apart from the main chunk. The writer's flag asks for a block that isn't
-    // compressed, because its content is already.
+    // Content streamed in separate blocks. The writer sets the flag to keep a block uncompressed, if its
+    // content is already compressed.
     virtual int WriteModeData(CZOStream& stream, int mode, bool* keepUncompressed);
     virtual int WriteModeRefs(CZOStream& stream, int mode);
     virtual int ReadModeData(CZIStream& stream, int mode);
@@ -247,7 +247,7 @@ public:
     IZUniverseMgr* GetFramework() const { return m_framework; }
     int GetWorldIndex() const { return m_worldIndex; }  // kZNoWorld when it is in none
     const char* GetName() const;                        // never null
-    // No other entity ever gets the same, while addresses are used again.
+    // Unique for all time, whereas memory addresses are reused.
     unsigned GetSerialNumber() const { return m_serialNumber; }
     bool IsNamed() const { return HasName() && m_name.HasText(); }
     int GetAddressCount() const { return m_addresses.GetCount(); }
@@ -273,7 +273,7 @@ public:
     // parameters, but not the name.
     void CopyBaseDataFrom(CZEntity* source);
 
-    // User-defined parameters. The set comes with the first one and goes with the last.
+    // User-defined parameters. The set is created with the first one and deleted with the last.
     const CZCustomParamSet* GetCustomParams() const { return m_customParams.get(); }
     int GetCustomParamCount() const;
     int GetCustomParamId(int index) const;
@@ -281,11 +281,11 @@ public:
     const char* GetCustomParamName(int id) const;        // "<Parameter>" for an unknown one
     const char* GetCustomParamIdentifier(int id) const;  // the name as scripts write it
     int GetCustomParamFlags(int id) const;
-    int AddCustomParam(const char* name, int type);  // answers the id, -1 when there are too many
+    int AddCustomParam(const char* name, int type);  // returns the id, -1 when there are too many
     int SetCustomParamName(int id, const char* name);
     void RemoveCustomParam(int id);
 
-    // The parameter has gone: references to it are emptied, and it is selected no longer.
+    // Called when a parameter is removed: clears references to it, and unselects it.
     void ForgetParam(int id);
     // Keep the references to an array parameter right when its elements move.
     void InsertParamElementRefs(int id, int index) { ShiftParamElementRefs(id, index, 1); }
@@ -298,8 +298,8 @@ public:
     int WriteChunk(CZOStream& stream);
     int ReadChunk(CZIStream& stream);
     int ReadChunkAndMarkLoaded(CZIStream& stream);
-    // The chunk of any mode: kZNothingToDo when the entity has none for it. Modes other than the main one
-    // read their opening tag too.
+    // The chunk for any mode; kZNothingToDo when the entity has none. Except in the main mode, the opening
+    // tag is read here too.
     int WriteChunkForMode(CZOStream& stream, int mode, bool* keepUncompressed);
     int ReadChunkForMode(CZIStream& stream, int mode);
 

@@ -35,7 +35,7 @@ void CZEntityAddr::CopyFrom(const CZEntityAddr& other) {
 
 void CZEntityAddr::Detach() {
     if (m_target) {
-        // Those that came last tend to go first, or those that came first: look from both ends.
+        // Mostly the newest or the oldest references are removed first, so search from both ends.
         const int count = m_target->GetAddressCount();
         for (int i = 0; i < count; i++) {
             const int index = i % 2 ? i / 2 : count - 1 - i / 2;

@@ -1,9 +1,9 @@
 // A reference to an entity, to one of its parameters, or to one element of an array parameter, that
 // never dangles.
 //
-// It registers itself with its target. The target empties it when it goes away, and renumbers or
-// empties it when the parameter or element that it names moves or goes. Because the target knows it by
-// its place in memory it can't be copied or moved: keep references in arrays of pointers.
+// It registers itself with its target. When the target is deleted, it clears the reference; when the named
+// parameter or element moves or is removed, it updates or clears it. The target knows the reference by its
+// memory address, so it can't be copied or moved: keep references in arrays of pointers.
 #pragma once
 
 class CZEntity;
@@ -12,7 +12,7 @@ class CZOStream;
 class IZUniverseMgr;
 
 constexpr int kZNoParam = -1;      // a reference to the entity itself
-constexpr int kZWholeEntity = -2;  // stands for every parameter of an entity
+constexpr int kZWholeEntity = -2;  // all parameters of an entity
 
 class CZEntityAddr {
 public:
@@ -26,7 +26,7 @@ public:
     int GetParamId() const { return m_paramId; }
     int GetElement() const { return m_element; }
 
-    // Each lets go of the old target first; a null target leaves the reference empty.
+    // All of these detach from the old target first; a null target clears the reference.
     void SetEntity(CZEntity* target);
     void SetEntityParam(CZEntity* target, int paramId);
     void Set(CZEntity* target, int paramId, int element);
@@ -35,7 +35,7 @@ public:
 
     bool Equals(const CZEntityAddr& other) const;
 
-    // A target that the stream doesn't resolve leaves the reference without one, and reading goes on.
+    // If the stream doesn't resolve the target, the reference stays empty, and reading continues.
     int Read(CZIStream& stream, IZUniverseMgr* framework);
     int Write(CZOStream& stream, IZUniverseMgr* framework) const;
 

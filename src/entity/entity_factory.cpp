@@ -143,7 +143,7 @@ constexpr TagEntry kSensors[] = {
     {kZTagFrameRateSensor, kZClassFrameRateSensor},     {kZTagSelectionSensor, kZClassSelectionSensor},
 };
 
-// The class of a tag, or 0. Only the low 16 bits of a tag count.
+// The class for a tag, or 0. Only the low 16 bits of the tag count.
 template <size_t N>
 int FindClass(const TagEntry (&table)[N], int tag) {
     tag &= 0xFFFF;
@@ -177,7 +177,7 @@ int CZEntityFactory::CreateDataMapFromTag(int tag, CZDataMap** dataMap) const {
 
 int CZEntityFactory::CreateObjectFromTag(int tag, CZObject** object) const {
     tag &= 0xFFFF;
-    // The universe stands among the objects without being one; a world is refused.
+    // The universe's tag is in the range of objects, although it isn't one; worlds are refused.
     if (tag == kZTagUniverse) {
         *object = nullptr;
         return kZDone;

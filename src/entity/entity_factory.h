@@ -1,10 +1,9 @@
 // Creates the entities of a scene: from the class tag that a stream record opens with, or from a class
 // id.
 //
-// The factory knows which class every tag stands for. The classes themselves are registered by the
-// rooms they live in, each through its own RegisterXyzClasses function, when a framework is created. An
-// entity comes from the default constructor of its class and nothing else: it has no framework and no
-// world, and belongs to the caller.
+// The factory knows the class of every tag. The rooms register their own classes, each through a
+// RegisterXyzClasses function, when a framework is created. New entities are only default-constructed: they
+// have no framework and no world, and belong to the caller.
 #pragma once
 
 class CZAction;
@@ -22,8 +21,8 @@ public:
     CZEntityFactory& operator=(const CZEntityFactory&) = delete;
     virtual ~CZEntityFactory() = default;
 
-    // By class tag, of which only the low 16 bits count: kZDone, or kZBadArguments for a tag that the
-    // family doesn't know. One object tag is a success without an object.
+    // By class tag, of which only the low 16 bits count: kZDone, or kZBadArguments for tags unknown in the
+    // family. One object tag succeeds without creating an object.
     int CreateActionFromTag(int tag, CZAction** action) const;
     int CreateDataMapFromTag(int tag, CZDataMap** dataMap) const;
     int CreateObjectFromTag(int tag, CZObject** object) const;
@@ -31,7 +30,7 @@ public:
     int CreatePropertyFromTag(int tag, CZProperty** property) const;
     int CreateSensorFromTag(int tag, CZSensor** sensor) const;
 
-    // By class id: null for one that the family doesn't know.
+    // By class id; null for ids unknown in the family.
     CZAction* CreateAction(int classId) const;
     CZDataMap* CreateDataMap(int classId) const;
     CZObject* CreateObject(int classId) const;
@@ -40,8 +39,8 @@ public:
     CZSensor* CreateSensor(int classId) const;
     CZBehavior* CreateBehavior() const;
 
-    // Makes a class known: factory.Register<CZImage>(kZClassImage). The class's own header is needed. A
-    // class that has several tags is told the one it was created by: SetChunkTag(tag), 0 for none.
+    // Registers a class: factory.Register<CZImage>(kZClassImage). This needs the class's own header. If a
+    // class has several tags, SetChunkTag is called with the one used for creation, or 0 for none.
     template <class T>
     void Register(int classId) {
         Set(classId, static_cast<typename FamilyOf<T>::Creator>([](int tag) -> typename FamilyOf<T>::Type* {

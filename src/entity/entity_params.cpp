@@ -1,4 +1,4 @@
-// The parameters of entities: the end of the chain through which every class passes what it doesn't know.
+// The parameters of entities: the end of the chain, which handles all ids unknown to derived classes.
 
 #include <bit>
 
@@ -23,7 +23,7 @@ unsigned GetScalarBits(const CZParamValue& value) {
     }
 }
 
-// Fetches a value from the user-defined parameters; false when none of the wanted type answers.
+// Fetches a value from the user-defined parameters; false when there is none of the wanted type.
 bool FetchValue(CZEntity* entity, int id, int qualifier, int type, CZParamValue* value) {
     value->SetQualifier(qualifier);
     return !ZFailed(entity->GetParamValue(id, value)) && value->GetType() == type;
@@ -42,7 +42,7 @@ void Fetch(CZParamValue* value, T current, void (CZParamValue::*store)(const T&)
     (value->*store)(current);
 }
 
-// A list whose records go with it.
+// A list that owns its records.
 struct CZRecordList {
     CZPtrArray<CZVector3*> records;
     ~CZRecordList() {
@@ -52,7 +52,7 @@ struct CZRecordList {
 
 }  // namespace
 
-// ---- What a parameter is
+// ---- Properties of parameters
 
 bool CZEntity::MatchParamId(int a, int b) const {
     return a == b || a == kZWholeEntity || b == kZWholeEntity;
@@ -346,7 +346,7 @@ void CZEntity::SetParamPivotAt(int id, int element, int qualifier, const CZVecto
     SetParamPivot(id, qualifier, pivot);
 }
 
-// ---- Whole parameters: what no class answers is a user-defined one
+// ---- Whole parameters: ids unknown to all classes are user-defined ones
 
 bool CZEntity::GetParamBool(int id) {
     return (FetchScalar(this, id, 0) & 0xFF) != 0;

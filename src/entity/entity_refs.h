@@ -1,4 +1,4 @@
-// References to other entities in an entity's record: each is the stream address of the other one.
+// References to other entities in an entity's record, stored as stream addresses.
 #pragma once
 
 #include "core/persist_context.h"
@@ -23,7 +23,7 @@ int ZReadRef(const CZEntity& holder, CZIStream& stream, int classId, T** target)
     return status;
 }
 
-// Reads one that may be missing: then it is null, and reading goes on while the stream is good.
+// Reads an optional reference: if it is missing, it is null, and reading continues while the stream is good.
 template <class T>
 int ZReadOptionalRef(const CZEntity& holder, CZIStream& stream, int classId, T** target) {
     const int status = ZReadRef(holder, stream, classId, target);

@@ -1,4 +1,4 @@
-// What entities do with the lists of those that are linked to them.
+// Helpers for the lists of linked entities.
 #pragma once
 
 #include <algorithm>
@@ -7,7 +7,7 @@
 
 #include "core/flex_array.h"
 
-// Puts a value at an index; nothing when the list doesn't reach that far.
+// Inserts a value at an index; does nothing beyond the end of the list.
 template <class T>
 void ZInsert(CZFlexArray<T>* list, const T& value, int index) {
     if (index < 0 || index > list->GetCount()) return;
@@ -15,7 +15,7 @@ void ZInsert(CZFlexArray<T>* list, const T& value, int index) {
     (*list)[index] = value;
 }
 
-// The last index of a value: what came last tends to go first. -1 when it isn't there.
+// The last index of a value, -1 when not found. Recent links tend to be removed first.
 template <class T, class TValue>
 int ZFindFromEnd(const CZFlexArray<T>& list, const TValue& value) {
     int index = list.GetCount() - 1;
@@ -23,14 +23,14 @@ int ZFindFromEnd(const CZFlexArray<T>& list, const TValue& value) {
     return index;
 }
 
-// Takes out the value that came last; nothing when it isn't there.
+// Removes the last occurrence of a value, if there is any.
 template <class T>
 void ZEraseFromEnd(std::vector<T>* list, const std::type_identity_t<T>& value) {
     const auto found = std::find(list->rbegin(), list->rend(), value);
     if (found != list->rend()) list->erase(std::next(found).base());
 }
 
-// Appends a value that isn't listed yet; the index of one that is stands in for its new one.
+// Appends a value unless it is already listed. Returns its index.
 template <class T>
 void ZAppendOnce(CZFlexArray<T>* list, const T& value, int* index = nullptr) {
     const int present = ZFindFromEnd(*list, value);
@@ -40,7 +40,7 @@ void ZAppendOnce(CZFlexArray<T>* list, const T& value, int* index = nullptr) {
         *index = present;
 }
 
-// Calls a function for each element, the last one first. The function may take elements out.
+// Calls a function for each element, in reverse order. The function may remove elements.
 template <class T, class TFunction>
 void ZForEachFromEnd(const CZFlexArray<T>& list, const TFunction& function) {
     for (int i = list.GetCount() - 1; i >= 0; i--)

@@ -1,4 +1,4 @@
-// The root of every engine class that is known by a number.
+// The root of every engine class that has a class id.
 #pragma once
 
 #include <type_traits>
@@ -18,14 +18,14 @@ public:
     virtual CZIdentifiedClass* GetInstance() { return this; }
 };
 
-// The object as a T, or null when it isn't one or there is none.
+// Casts the object to T; null when it is null or has another type.
 template <class T, class From>
 auto* ZCastTo(From* object) {
     using To = std::conditional_t<std::is_const_v<From>, const T, T>;
     return object && object->IsKindOf(T::kClass) ? static_cast<To*>(object) : nullptr;
 }
 
-// Stands between a class and its base, and gives the class its number.
+// Inserted between a class and its base to define the class's id.
 template <class Base, EZClassId kClassId>
 class CZKindOf : public Base {
 public:
@@ -36,8 +36,8 @@ public:
     int GetTypeId() const override { return kClassId; }
 };
 
-// The same for a class that scenes are made of, with the tag that opens its record. The next one closes it.
-// Classes whose entities are never written have kZTagUnwritten.
+// The same for classes that are stored in scenes, with the tag that opens their record; the next tag closes
+// it. Classes that are never written have kZTagUnwritten.
 //
 //     class CZHinge : public CZClassOf<CZConstraint, kZClassHinge, kZTagHinge> {
 template <class Base, EZClassId kClassId, EZStreamTag kTag>

@@ -7,7 +7,7 @@ namespace {
 
 constexpr int kButtonModifiers = kZModifierControl | kZModifierShift | kZModifierAlt;
 
-// 0 for a key that scenes don't know.
+// 0 for keys unknown to scenes.
 int KeyCodeOf(int virtualKey) {
     if (virtualKey >= 'A' && virtualKey <= 'Z') return kZKeyA + virtualKey - 'A';
     if (virtualKey >= '0' && virtualKey <= '9') return kZKey0 + virtualKey - '0';

@@ -1,4 +1,4 @@
-// One event of the pointer or the keyboard in the engine's own terms.
+// One event of the pointer or the keyboard, independent of the window system.
 //
 // The input handler builds one from each window message that it understands; sensors compare against
 // the key codes and button indices defined here.
@@ -8,7 +8,7 @@
 
 enum EZInputDevice : int { kZInputNone = 0, kZInputPointer = 1, kZInputKeyboard = 2 };
 enum EZInputKind : int { kZInputButton = 1, kZInputMove = 2, kZInputWheel = 3, kZInputKey = 4 };
-// For a hover notice, down means that the pointer enters and up that it leaves.
+// For hover events, down means that the pointer enters and up that it leaves.
 enum EZInputAction : int { kZInputDown = 1, kZInputPlain = 2, kZInputUp = 4 };
 enum EZMouseButton : int { kZButtonLeft = 0, kZButtonMiddle = 1, kZButtonRight = 2 };
 
@@ -62,9 +62,9 @@ public:
 
     void Clear() { *this = CZInputEvent(); }
 
-    // Clears the event and answers false for a key without an engine code.
+    // Clears the event and returns false for a key without an engine code.
     bool SetKeyFromVirtualKey(int virtualKey, bool down, bool repeat, double time);
-    // Takes control, shift and alt from the keyboard as it is now.
+    // Reads the present state of control, shift and alt.
     void UpdateModifiers();
     void SetKey(int keyCode, bool down, double time);
     void SetButton(int button, bool down, bool doubleClick, int modifiers, const POINT& point, double time);

@@ -1,9 +1,8 @@
 // An entity that behaviour attaches to.
 //
-// It lists, without owning them, the processors that read it and those that write it, the actions that
-// use it or act on it, and the sensors that watch it. The links are made and broken by the other side.
-// All of them are told when one of the entity's parameters or elements goes away; they may unlink
-// themselves while they are told.
+// It lists, without owning them, the processors that read it and those that write it, the actions that use it
+// or act on it, and the sensors that watch it. The other side makes and removes the links. All of them are
+// notified when one of the entity's parameters or elements is removed, and may unlink themselves meanwhile.
 #pragma once
 
 #include "core/long_list.h"
@@ -18,11 +17,11 @@ public:
     void NotifyParamElementRemoved(int id, int element) override;
     void NotifyParamRemoved(int id) override;
 
-    // Data that serves only entities like this one, such as the script of an expression. The framework
-    // deletes it with the last of them.
+    // Data used only by entities like this one, such as the script of an expression. The framework deletes it
+    // with the last user.
     virtual CZIOEntity* GetHelper() const { return nullptr; }
 
-    // Each list holds an element once: adding it again only answers its index. Removing answers -1 for an
+    // Each list holds an element once: adding it again only returns its index. Removing returns -1 for an
     // element that isn't listed.
     void AddInputUser(CZProcessor* processor, int* index = nullptr);
     void AddDriver(CZProcessor* processor, int* index = nullptr);
@@ -38,14 +37,14 @@ public:
     // Processors that read this entity, processors that write it.
     const CZProcessorPtrFArray& GetInputUsers() const { return m_inputUsers.GetArray(); }
     const CZProcessorPtrFArray& GetDrivers() const { return m_drivers; }
-    // Actions that take their data from this entity, actions that act on it.
+    // Actions that read this entity, and actions that change it.
     const CZActionPtrFArray& GetSourceActions() const { return m_sourceActions; }
     const CZActionPtrFArray& GetTargetActions() const { return m_targetActions; }
     const CZSensorPtrFArray& GetSensors() const { return m_sensors; }
     const CZSensorPtrFArray& GetMouseSensors() const { return m_mouseSensors; }
 
-    // The first processor of a class from the start index on that reads (writes) the parameter; kZNoParam
-    // asks for the class only. -1 when there is none.
+    // The first processor of a class, beginning at the start index, that reads or writes the parameter;
+    // kZNoParam ignores the parameter. -1 when there is none.
     int FindInputUserIndex(int classId, int paramId, int start) const;
     int FindDriverIndex(int classId, int paramId, int start) const;
     CZProcessor* FindDriver(int classId, int paramId) const;

@@ -12,7 +12,7 @@ void CZIOEntity::AddSensor(CZSensor* sensor, int* index) {
 }
 
 int CZIOEntity::RemoveSensor(CZSensor* sensor) {
-    // By address alone: a sensor takes itself out while it is being deleted.
+    // Only compare addresses: the sensor may be in the middle of its deletion.
     m_mouseSensors.RemoveAt(ZFindFromEnd(m_mouseSensors, sensor));
     const int index = ZFindFromEnd(m_sensors, sensor);
     m_sensors.RemoveAt(index);

@@ -1,8 +1,8 @@
 // How the loader and the writers of streams reach the framework whose scene they change.
 //
-// Everything that an entity may ask of its framework stands in IZUniverseMgr. Loading needs more: it
-// creates entities by their stream tags, places them in a chosen world, deletes duplicates, and lets
-// the managers read their own parts of a stream. CZFramework implements it.
+// IZUniverseMgr has the services of the framework for entities. Loading needs more: it creates entities by
+// their stream tags, places them in a chosen world, deletes duplicates, and lets the managers read their own
+// parts of a stream. CZFramework implements it.
 #pragma once
 
 #include "entity/universe_mgr.h"
@@ -41,7 +41,7 @@ public:
     virtual bool HasTimeline() = 0;
     virtual bool HasTimelineFrameworks() = 0;
 
-    // Creation by the class tag of a stream record: kZBadArguments for an unknown tag. The answer can
+    // Creation by the class tag of a stream record: kZBadArguments for an unknown tag. The result can
     // be a success without an entity.
     virtual int CreateObjectFromTag(int tag, CZObject** object) = 0;
     virtual int CreatePropertyFromTag(int tag, CZProperty** property) = 0;
@@ -51,7 +51,7 @@ public:
     virtual int CreateSensorFromTag(int tag, CZSensor** sensor) = 0;
     virtual CZBehavior* CreateBehavior() = 0;
 
-    // Frees an entity that was never placed, without unlinking it from anything.
+    // Frees an entity that was never added to a world, without unlinking it.
     virtual void FreeObject(CZObject* object) = 0;
     virtual void FreeProperty(CZProperty* property) = 0;
     virtual void FreeDataMap(CZDataMap* dataMap) = 0;
@@ -69,7 +69,7 @@ public:
     virtual void ReserveSensors(int count, int worldIndex) = 0;
     virtual void ReserveBehaviors(int count, int worldIndex) = 0;
 
-    // Places an entity in a world and tells the managers concerned.
+    // Adds an entity to a world and registers it with the managers concerned.
     virtual void AddObjectToWorld(CZObject* object, int worldIndex) = 0;
     virtual void AddProcessorToWorld(CZProcessor* processor, int worldIndex, bool activate) = 0;
     virtual void AddActionToWorld(CZAction* action, int worldIndex) = 0;
@@ -87,15 +87,15 @@ public:
     // Makes the selection and what follows it, when the scene has none.
     virtual void EnsureSelectionInfo() = 0;
 
-    // Media that the scene already has: images and movies by their address or, when they have none, by
-    // their file name; sounds by the name of their source. Null when there is none.
+    // Media already in the scene: images and movies by their address or, if they have none, by their file
+    // name; sounds by the name of their source. Null when not found.
     virtual CZDataMap* FindImageByAddress(const char* address) = 0;
     virtual CZDataMap* FindImageByFileName(const char* fileName) = 0;
     virtual CZDataMap* FindMovieByAddress(const char* address) = 0;
     virtual CZDataMap* FindMovieByFileName(const char* fileName) = 0;
     virtual CZDataMap* FindSoundBySource(const char* sourceName) = 0;
 
-    // The event dispatcher's sensors that a scene has only once; null when there is none.
+    // Sensors that exist only once per scene; null when there is none.
     virtual CZSensor* GetTimeSensor() = 0;
     virtual CZSensor* GetBrowserSensor() = 0;
     virtual CZSensor* GetSelectionSensor() = 0;
@@ -108,9 +108,9 @@ public:
 
     // The evaluation order of the processor graph. It is read and written only while the graph is frozen.
     virtual void SetGraphFrozen(bool frozen) = 0;
-    // Whether the graph can take a stored order: it exists and is still empty.
+    // Whether the graph can read a stored order: it exists and is still empty.
     virtual bool CanTakeGraphOrder() = 0;
-    // Whether the graph is to store its order: it exists and was asked to.
+    // Whether the graph should store its order: it exists, and this was requested.
     virtual bool WantsGraphOrderStored() = 0;
     virtual int ReadGraph(CZIStream& stream) = 0;
     virtual int WriteGraph(CZOStream& stream) = 0;

@@ -8,7 +8,7 @@
 
 namespace {
 
-// Where the cursor of a kind comes from: the system, or the module of the control.
+// The source of a cursor: the system, or the control's module.
 struct CursorSource {
     int number;
     bool ofSystem;

@@ -1,10 +1,10 @@
-// Where the pointer is, which buttons are held, and the cursor that the scene asks for.
+// The position of the pointer, the pressed buttons, and the cursor requested by the scene.
 #pragma once
 
 #include "core/rect.h"
 #include "platform/types.h"
 
-// The cursors that a scene can ask for; any other value shows the arrow.
+// The cursors that a scene can request; any other value shows the arrow.
 enum EZCursorKind : int {
     kZCursorGrab = 1,
     kZCursorTarget = 2,
@@ -77,7 +77,7 @@ private:
     bool m_changed = false;
     bool m_shared = false;  // a system cursor, never destroyed
     HCURSOR m_cursor = nullptr;
-    bool m_clamp = false;  // no part of the engine turns it on
+    bool m_clamp = false;  // never enabled by the engine
 };
 
 // The framework's record of keys. The modifiers are always read live.
@@ -92,5 +92,5 @@ private:
     unsigned m_bits = 0;
 };
 
-// EZModifier bits of control, shift and alt as they are held now.
+// The present state of control, shift and alt, as EZModifier bits.
 int ZGetModifierKeys();

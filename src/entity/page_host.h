@@ -21,7 +21,7 @@ enum EZReaderMode : int;
 
 class IZWebBrowser {
 public:
-    // Downloads. Starting answers kZBusy when the host takes no further download now.
+    // Downloads. Starting one returns kZBusy when the host can't take another now.
     virtual int StartDownload(CZDownloadRequest* request) = 0;
     virtual void CancelDownload(CZDownloadRequest* request) = 0;
     virtual int ReloadUniverse() = 0;
@@ -35,8 +35,8 @@ public:
     virtual void OnFrameTick() = 0;
     virtual int RunScript(const char* script) = 0;
 
-    // What the stream parser announces at fixed points of a scene. Any answer of OnUniverseLoaded but
-    // kZDone ends the parse; the framework may be gone after it.
+    // Notifications from the stream parser. Unless OnUniverseLoaded returns kZDone, parsing ends; the
+    // framework may be destroyed by then.
     virtual int OnUniverseLoaded() = 0;
     virtual void StartClock() = 0;
     virtual void ActivateEvents() = 0;
@@ -45,12 +45,12 @@ public:
     virtual void ResetEvents() = 0;
     // Makes the framework, or empties the one there is, for a new scene.
     virtual void ResetUniverse() = 0;
-    // While the engine is in a tick, an input event or a page command, the scene can't be taken down. Then
-    // this answers true, and the action runs once when that has ended.
+    // The scene can't be closed while the engine is in a tick, an input event or a page command. In that case
+    // this returns true, and runs the action once when the call has ended.
     virtual bool WaitForCall(void (*action)(void* context), void* context) = 0;
 
     virtual void TakeFocus(bool force) = 0;
-    // Null while there is none. CZFramework implements IZLoadHost.
+    // Null when there is none. CZFramework implements IZLoadHost.
     virtual IZLoadHost* GetFramework() = 0;
     virtual HWND GetHostWindow() = 0;
     virtual HINSTANCE GetResourceInstance() = 0;
@@ -75,11 +75,11 @@ protected:
     ~IZViewer3DOwner() = default;
 };
 
-// CZWebIntegrationMgr implements it and says more of each.
+// Implemented and documented by CZWebIntegrationMgr.
 class IZWebIntegration {
 public:
     virtual ~IZWebIntegration() = default;
-    // The framework is going.
+    // Called when the framework is about to be destroyed.
     virtual void Detach() = 0;
 
     virtual IZWebBrowser* GetHost() const = 0;  // null without a page

@@ -14,12 +14,12 @@
 //         return ZFindParam<kRows>(id);
 //     }
 //
-// A row names a member, or how to get and how to set the value: member functions, or lambdas that take the
-// object. Each may take the qualifier, too: "T Get(int qualifier) const", "void Set(int qualifier, T value)".
-// A getter that answers a reference ("-> float&") gives the place of the value, which is then set there. Any
-// other row without a way to set ignores what it is given. The type follows from the value: bool, float, int
-// or an enumeration, vectors, CZOrientation, CZColor, CZString or const char*. Ids without a row go to the
-// base class. What a table can't say (elements, pivots) is overridden in the class as usual.
+// A row names a member, or a getter and a setter: member functions, or lambdas that take the object. Each may
+// take the qualifier, too: "T Get(int qualifier) const", "void Set(int qualifier, T value)". A getter that
+// returns a non-const reference ("-> float&") also serves as the setter. Other rows without a setter ignore
+// written values. The type is derived from the value: bool, float, int or an enumeration, vectors,
+// CZOrientation, CZColor, CZString or const char*. Ids without a row go to the base class. Features without
+// support in the table (elements, pivots) are overridden in the class as usual.
 #pragma once
 
 #include <array>
@@ -33,7 +33,7 @@
 
 namespace param_table {
 
-// The class whose object a member, function or lambda takes.
+// The class of the object that a member, function or lambda takes.
 template <class T>
 struct Owner : Owner<decltype(&T::operator())> {};
 template <class Result, class T, class... Others>
@@ -72,7 +72,7 @@ struct CZParamRow {
         row.settable = false;
         return row;
     }
-    // For a condition that the object answers: "SettableIf<&CZHinge::IsLimited>()".
+    // For a condition of the object: "SettableIf<&CZHinge::IsLimited>()".
     template <auto isSettable>
     constexpr CZParamRow SettableIf() const {
         using T = typename param_table::Owner<std::remove_const_t<decltype(isSettable)>>::Type;
@@ -94,7 +94,7 @@ struct CZParamRow {
 
 namespace param_table {
 
-// The form in which the accessors hand a value over, and its type.
+// The form in which accessors pass a value, and its type.
 template <class T>
 struct Value {
     static_assert(std::is_integral_v<T> || std::is_enum_v<T>, "no parameter type for this value");
@@ -180,7 +180,7 @@ constexpr CZParamRow ZParam(int id) {
     return row;
 }
 
-// A parameter that has a type, but no value in the class: user-defined ones may stand in.
+// A parameter with a type, but without a value in the class: a user-defined one may provide it.
 constexpr CZParamRow ZParamWithoutValue(int id, int type) {
     CZParamRow row;
     row.id = id;
@@ -217,7 +217,7 @@ const CZParamRow* ZFindParam(int id) {
     return number ? &rows[number - 1] : nullptr;
 }
 
-// Between a class and its base: answers the parameters in the table of the class.
+// Between a class and its base: returns the parameters in the table of the class.
 template <class Self, class Base>
 class CZTabledParams : public Base {
 public:
@@ -301,7 +301,7 @@ public:
     }
 
 private:
-    // Answer whether the class has such a parameter of this type.
+    // Return whether the class has such a parameter of this type.
     bool ReadRow(int id, int type, int qualifier, void* value) {
         const CZParamRow* row = Self::FindParam(id);
         if (!row || row->type != type || !row->get) return false;
@@ -316,6 +316,6 @@ private:
     }
 };
 
-// A class with a table of parameters that says who it is.
+// A class with a table of parameters and its own class id.
 template <class Self, class Base, EZClassId kClassId, EZStreamTag kTag>
 using CZTabledClass = CZTabledParams<Self, CZClassOf<Base, kClassId, kTag>>;

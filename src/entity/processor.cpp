@@ -5,7 +5,7 @@
 
 const CZParamRow* CZProcessor::FindParam(int id) {
     using T = CZProcessor;
-    // What follows the user is switched by the framework alone.
+    // Only the framework switches interactive processors.
     constexpr auto isSwitchable = [](const T& self) { return !self.IsInteractive(); };
     constexpr auto activate = [](T& self, bool on) {
         if (on == self.m_active || !self.GetFramework()) return;

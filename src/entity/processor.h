@@ -1,9 +1,8 @@
 // The base of everything that computes outputs from inputs once per update: animation drivers, mixers,
 // constraints, simulations, deformers, camera controllers, the clock.
 //
-// The framework activates processors and puts them in order by the slots that they name; while one is
-// active, Update runs whenever it is needed. A slot names an entity and one of its parameters, or
-// kZWholeEntity for all of them.
+// The framework activates processors and orders them by their slots; while one is active, Update runs
+// whenever it is needed. A slot names an entity and one of its parameters, or kZWholeEntity for all of them.
 #pragma once
 
 #include "entity/io_entity.h"
@@ -20,14 +19,14 @@ constexpr int kZParamProcessorShowGizmo = 40000003;
 constexpr int kZParamMixableWeight = 40001000;
 
 constexpr int kZNormalPriority = 2000;
-// Of an input that all its writers come before.
+// For inputs that need all of their writers to run first.
 constexpr int kZAfterAllWriters = 1000000;
 
-// What takes an edit of a pose over: the values that place the object, such as the angle of a joint, or the
+// What adopts an edit of a pose: the values that place the object, such as the angle of a joint, or the
 // offsets at which it is kept.
 enum EZRecapture : int { kZRecaptureValues = 1, kZRecaptureOffsets = 2 };
 
-// What a slot names; no entity when it is empty.
+// An input or output; without an entity when it is empty.
 struct CZSlot {
     CZIOEntity* entity = nullptr;
     int paramId = kZNoParam;
@@ -45,11 +44,11 @@ public:
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
 
-    // What kind of processor it is.
+    // Kinds of processors.
     virtual bool IsInteractive() const { return false; }  // follows the user: controllers, manipulators
     virtual bool IsPoseContributor() const { return false; }
     virtual bool IsGroupConstraint() const { return false; }
-    virtual bool IsIdle() const { return false; }  // runs in one pass and is deleted after it
+    virtual bool IsIdle() const { return false; }  // runs in a single update, and is deleted afterwards
     virtual bool IsPoseOwner() const { return false; }
     virtual bool IsConstraint() const { return false; }
     virtual void ResetState() {}
@@ -58,7 +57,7 @@ public:
     virtual bool NeedsUpdate() { return true; }
     virtual bool IsParamShown(int id) const { return true; }
     virtual bool CanProcess() { return true; }
-    // A parameter (or one element of it) of a linked entity has gone.
+    // A parameter of a linked entity, or one element of it, was removed.
     virtual void OnLinkedParamRemoved(const CZEntityAddr& reference, bool wholeParam) {}
     virtual void DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* port) {}
     virtual bool ShowsGizmo() const { return m_showsGizmo; }
@@ -69,11 +68,11 @@ public:
     virtual CZSlot GetInput(int slot) const { return {}; }
     virtual CZSlot GetOutput(int slot) const { return {}; }
     virtual int GetPriority() const { return kZNormalPriority; }
-    // The priority up to which the writers of an input must have run.
+    // The writers of an input up to this priority run first.
     virtual int GetSlotPriority(int slot) const { return kZAfterAllWriters; }
     virtual int GetPriorityFor(int slot) const { return GetPriority(); }
-    // Whether the processor can't live without the parameter: true has it deleted when that goes, false
-    // has it asked to drop the link.
+    // Whether the processor is deleted together with a parameter that it writes or reads. Otherwise it is
+    // asked to drop the link.
     virtual bool DrivesParam(CZEntity* entity, int paramId) const { return paramId == kZWholeEntity; }
     virtual bool DependsOnParam(CZEntity* entity, int paramId) const { return paramId == kZWholeEntity; }
     virtual void UnlinkOutput(CZEntity* entity, int paramId) {}
@@ -82,7 +81,7 @@ public:
 
     virtual bool IsSimulation() const { return false; }
     virtual float GetMaxTimeStep() const { return 3.4028235e38f; }
-    // Whether time alone changes the result. The clock may rest while no active processor says so.
+    // Whether the result changes with time alone. The clock may stop while no active processor says so.
     virtual bool IsTimeDependent() const { return IsSimulation(); }
     virtual void OnActivated() {}
     // kZDone when outputs changed, kZNothingToDo when not.
@@ -91,15 +90,15 @@ public:
     virtual void OnAllUpdated() {}
     virtual void OnDeactivated() {}
 
-    // Editing: take the current relation as the processor's own; the parameter through which an edit of a
-    // pose goes, -1 for none. The flags are of EZRecapture.
+    // Editing. RecaptureOffsets adopts the current relation as the processor's own; GetEditParamFor returns
+    // the parameter that an edit of a pose changes, -1 for none. The flags are of EZRecapture.
     virtual bool RecaptureOffsets(int flags, int paramId) { return false; }
     virtual int GetEditParamFor(int flags, int paramId) const { return -1; }
 
     // Animation of a pose: the frame that it is relative to; null for the world's.
     virtual void SetReferenceKS(CZFullKS* state) {}
 
-    // The first slot that touches the parameter of the entity; -1 when there is none.
+    // The first slot that concerns the parameter of the entity; -1 when there is none.
     int FindInputIndex(const CZEntity* entity, int paramId) const;
     int FindOutputIndex(const CZEntity* entity, int paramId) const;
 
@@ -108,12 +107,12 @@ public:
     void SetGraphNode(CZPDGNode* node) { m_graphNode = node; }
     bool IsActive() const { return m_active; }
     void SetActive(bool on) { m_active = on; }
-    bool IsUpdateRequested() const { return m_updateRequested; }  // until the next pass has run it
+    bool IsUpdateRequested() const { return m_updateRequested; }  // cleared by the next update
     void SetUpdateRequested(bool on) { m_updateRequested = on; }
     bool IsAlwaysUpdated() const { return m_alwaysUpdate; }  // until it is deactivated
     void SetAlwaysUpdate(bool on) { m_alwaysUpdate = on; }
 
-    // An interactive processor that takes over what it drives; set by controllers as they are set up.
+    // A controller is an interactive processor that suspends others which write the same outputs.
     bool IsController() const { return m_controller; }
     void SetController(bool on) { m_controller = on; }
     // Rests while the framework isn't interactive.
@@ -121,8 +120,8 @@ public:
     void SetInteractiveOnly(bool on) { m_interactiveOnly = on; }
 
 protected:
-    // Joins the lists of all that the slots name, and leaves them. The slots have to answer the same both
-    // times.
+    // Add the processor to the lists of all entities in its slots, and remove it from them. The slots must be
+    // the same both times.
     void LinkSlots();
     void UnlinkSlots();
 
@@ -136,7 +135,7 @@ private:
     bool m_alwaysUpdate = false;
 };
 
-// A processor whose result a pose mixer blends with others.
+// A processor that feeds a pose mixer, which blends its result with others.
 class CZMixableProcessor
     : public CZTabledParams<CZMixableProcessor, CZKindOf<CZProcessor, kZClassMixableProcessor>> {
 public:
@@ -149,7 +148,7 @@ public:
 
     float GetWeight() const { return m_weight; }
     void SetWeight(float weight) { m_weight = weight; }
-    // Whether an interactive one takes part in the scheduler's graph.
+    // Whether an interactive processor runs in the order of the graph.
     bool IsScheduled() const { return m_scheduled; }
     void SetScheduled(bool on) { m_scheduled = on; }
 

@@ -1,8 +1,8 @@
-// Something that objects use rather than contain: the kinematic state that places an object, the
-// material that colours it, the information that makes it a macro object.
+// Data that objects refer to but don't contain: the kinematic state that places an object, the material that
+// colours it, the information that makes it a macro object.
 //
-// One property can serve several objects. It lists them as its owners in the order in which they came;
-// they register and leave by themselves.
+// One property can be shared by several objects. It lists them as its owners, oldest first; they add and
+// remove themselves.
 #pragma once
 
 #include "core/long_list.h"
@@ -32,7 +32,7 @@ public:
     int GetOwnerCount() const { return m_owners.GetCount(); }
     CZEntity* GetOwner(int index) const { return m_owners[index]; }
     CZEntity* GetFirstOwner() const { return m_owners.GetCount() > 0 ? m_owners[0] : nullptr; }
-    // Searches from the end, where those are that came last.
+    // Searches from the end, where recent owners are.
     int FindOwner(const CZEntity* owner) const;
 
 private:

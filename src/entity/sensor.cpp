@@ -149,7 +149,7 @@ void CZSensor::ClearTriggers(int event) {
     if (CZSensorEventPort* port = GetEvent(event)) port->RemoveAllTriggers();
 }
 
-// A stream can give a sensor fewer events than its class fires.
+// In a stream, a sensor may have fewer events than its class fires.
 bool CZSensor::FireEvent(int event, bool state, float late) {
     CZSensorEventPort* port = GetEvent(event);
     return port && port->Fire(state, late, GetFramework());

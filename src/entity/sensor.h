@@ -1,8 +1,8 @@
 // A sensor watches one source of change and reports what it sees as named events.
 //
-// What it watches is the subclass's matter: the pointer on an object, the keyboard, the clock, the
-// selection, a parameter. Its events have fixed indices, and each owns the triggers that bind it to
-// actions. The event dispatcher routes input to the registered sensors; it leaves disabled ones out.
+// Subclasses watch the pointer on an object, the keyboard, the clock, the selection, a parameter and so on.
+// Its events have fixed indices, and each owns the triggers that bind it to actions. The event dispatcher
+// routes input to the registered sensors; it skips disabled ones.
 #pragma once
 
 #include <memory>
@@ -34,14 +34,15 @@ public:
     int WriteRefs(CZOStream& stream) override;
     int ReadRefs(CZIStream& stream) override;
 
-    // What it watches.
+    // The watched entities.
     virtual int GetTargetCount() const = 0;
-    virtual CZIOEntity* GetTarget(int index) const = 0;  // null for other indices
+    virtual CZIOEntity* GetTarget(int index) const = 0;  // null when out of range
     // The framework deletes a sensor that is valid no longer.
     virtual bool IsValid() const { return true; }
-    // A parameter of a watched entity, or one element of it, has gone.
+    // A parameter of a watched entity, or one element of it, was removed.
     virtual void OnParamRemoved(const CZEntityAddr& reference, bool wholeParam) {}
-    // Whether the sensor goes with an entity (kZWholeEntity) or a parameter. One that stays is unlinked.
+    // Whether the sensor is deleted with an entity (kZWholeEntity) or a parameter. Otherwise it is only
+    // unlinked.
     virtual bool DependsOn(const CZEntity* entity, int paramId) const { return paramId == kZWholeEntity; }
     virtual void UnlinkEntity(CZEntity* entity, int paramId) {}
     virtual void RemoveTrigger(CZAction* action, int event);
@@ -52,7 +53,8 @@ public:
     CZBehavior* GetBehavior() const { return m_behavior; }
     void SetBehavior(CZBehavior* behavior) { m_behavior = behavior; }  // kept by CZBehavior
 
-    // Events. An index out of range gives "InvalidEvent", 0 or null, or does nothing.
+    // Events. For indices out of range, getters return "InvalidEvent", 0 or null, and other functions do
+    // nothing.
     int AddEvent(const char* name);
     void InsertEvent(const char* name, int index);
     void RemoveEvent(int index);
@@ -73,12 +75,12 @@ public:
     // Null when the action belongs to another behaviour or to a composite action, or is bound already.
     CZActionTrigger* AddTrigger(CZAction* action, int event);
 
-    // Each answers whether a trigger fired; see CZSensorEventPort.
+    // Each returns whether a trigger fired; see CZSensorEventPort.
     bool FireEvent(int event, bool state, float late);
     bool FireEventFiltered(int event, bool state, int modifiers, float late);
 
 protected:
-    // The entity tells its linked sensors when it or a parameter goes.
+    // Linked entities notify their sensors when they, or one of their parameters, are deleted.
     void LinkTo(CZIOEntity* entity);
     void UnlinkFrom(CZIOEntity* entity);
     // Opens every set-up in code.

@@ -84,7 +84,7 @@ bool CZSensorEventPort::FireFiltered(bool state, int modifiers, float late, IZUn
 bool CZSensorEventPort::FireMatching(int keyFilter, bool state, float late, IZUniverseMgr* manager) {
     bool fired = false;
 
-    // What an action does can reach the page, and the page can delete triggers and the sensor itself.
+    // Actions can call the page, which can delete triggers and the sensor itself.
     const CZEntityAddr sensor(m_sensor);
     for (int i = 0; i < GetTriggerCount();) {
         CZActionTrigger* trigger = m_triggers[size_t(i)].get();
@@ -95,14 +95,14 @@ bool CZSensorEventPort::FireMatching(int keyFilter, bool state, float late, IZUn
         if (i < GetTriggerCount() && m_triggers[size_t(i)].get() == trigger) i++;
     }
 
-    // A true event that reached nobody leaves the rising edge to come.
+    // A true event that reached no action doesn't count as the rising edge.
     m_lastState = state && fired;
     return fired;
 }
 
 bool CZSensorEventPort::FireTrigger(CZActionTrigger* trigger, bool state, float late,
                                     IZUniverseMgr* manager) {
-    // On the timeline only what runs over time takes part.
+    // In timeline mode, only timed actions take part.
     if (manager && manager->IsTimelineMode()) {
         const CZAction* action = trigger->GetAction();
         const int mode = trigger->GetMode();
@@ -126,8 +126,8 @@ bool CZSensorEventPort::FireTrigger(CZActionTrigger* trigger, bool state, float 
             break;
     }
 
-    // What comes late takes its turn among all that was due meanwhile. Whether the action takes it is known
-    // only then: OnLateFiring tells.
+    // Late events are queued, to fire in the order of their due times. OnLateFiring reports later whether an
+    // action was reached.
     if (late > 0 && manager) {
         manager->AddDelayedTrigger(trigger, activate, trigger->GetDelay() - late);
         return trigger->GetDelay() > late;

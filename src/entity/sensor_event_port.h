@@ -1,8 +1,8 @@
 // One event of a sensor: its name, and the triggers that bind it to actions.
 //
-// Firing it hands a state (it holds, or no longer) and a lateness (how many seconds ago it happened) to
-// every trigger. It remembers whether its last firing was a true one that reached an action, which is
-// what a trigger that waits for the rising edge asks.
+// Firing it passes a state (whether the condition holds) and a delay (how many seconds ago it happened) to
+// every trigger. It remembers whether the last firing was a true one that reached an action, for triggers
+// that wait for the rising edge.
 #pragma once
 
 #include <memory>
@@ -39,7 +39,7 @@ public:
     int GetTriggerCount() const { return int(m_triggers.size()); }
     CZActionTrigger* GetTrigger(int index) const;  // null when out of range
 
-    // Both answer whether a trigger fired. The filtered form reaches the triggers whose key filter is
+    // Both return whether a trigger fired. The filtered form reaches the triggers whose key filter is
     // just the control and shift bits of the modifiers.
     bool Fire(bool state, float late, IZUniverseMgr* manager);
     bool FireFiltered(bool state, int modifiers, float late, IZUniverseMgr* manager);
@@ -52,7 +52,7 @@ public:
     int FindTrigger(const CZActionTrigger* trigger) const override;
     void RemoveTrigger(CZActionTrigger* trigger) override;
     bool IsSensorEvent() const override { return true; }
-    // Only moments of time come late, and these are true events.
+    // Only timed events are late, and these are always true.
     void OnLateFiring() override { m_lastState = true; }
     int GetEventIndex() const override;
     CZSensor* GetSensor() const override { return m_sensor; }

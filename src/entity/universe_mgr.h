@@ -1,8 +1,8 @@
 // The one interface through which every part of a running scene reaches its framework.
 //
-// Entities are created through it, so that each is handed its framework at birth; placed in worlds
-// and registered with the managers that must know them; looked up and deleted. It also tells entities
-// about the clock, the viewers, the input state and the page host. CZFramework implements it.
+// It creates entities and gives each its framework, adds them to worlds and registers them with the managers
+// concerned, finds them, and deletes them. It also gives entities access to the clock, the viewers, the input
+// state and the page host. CZFramework implements it.
 #pragma once
 
 #include <cstddef>
@@ -77,15 +77,15 @@ public:
     virtual void AddDataMapToWorld(CZDataMap* dataMap, int worldIndex) = 0;
     virtual void DeleteDataMap(CZDataMap* dataMap) = 0;
 
-    // OpenGL objects are released later, on the context that made them. The buffer forms take over the
-    // caller's id and set it to 0.
+    // OpenGL objects are released later, on the context that created them. The functions for buffers reset
+    // the caller's id to 0.
     virtual void ReleaseTextureLater(int textureId) = 0;
     virtual void ReleaseOffscreenTextureLater(int textureId) = 0;
     virtual void ReleaseVertexBufferLater(unsigned* bufferId) = 0;
     virtual void ReleaseIndexBufferLater(unsigned* bufferId) = 0;
 
-    // Texture buffers by name; each answer carries one more reference. CreateTextureBuffer takes over a
-    // block of ZAllocBuffer.
+    // Texture buffers by name; each result adds a reference. CreateTextureBuffer takes ownership of a block
+    // from ZAllocBuffer.
     virtual CZTextureBuffer* FindTextureBuffer(const char* name) = 0;
     virtual CZTextureBuffer* GetTextureBufferFromMemory(const char* name, const uint8_t* bytes, size_t size,
                                                         bool keepBytes) = 0;
@@ -96,10 +96,10 @@ public:
 
     virtual void StartClock() = 0;
     virtual void StopClock() = 0;
-    // Has the processors run in the next tick, whether the clock moves or not.
+    // Makes the next tick run the processors, whether or not the clock moves.
     virtual void RequestUpdate() = 0;
 
-    // Entity addresses in streams. Reading answers kZBadStream for no entity and for one of another class.
+    // Entity addresses in streams. Reading returns kZBadStream for no entity and for one of another class.
     virtual int WriteEntityRef(CZOStream& stream, const CZEntity* entity) = 0;
     virtual int ReadEntityRef(CZIStream& stream, int typeId, CZEntity** entity) = 0;
 
@@ -113,7 +113,7 @@ public:
     virtual bool IsCameraShown(CZCamera* camera) = 0;
     virtual bool WasMovedByManipulator(CZEntity* entity) = 0;
 
-    // Settings of the current world, with their defaults when there is none.
+    // Settings of the current world; defaults when there is none.
     virtual float GetLengthTolerance() = 0;
     virtual float GetTextureScale() = 0;
     virtual int GetOrientationMode() = 0;
@@ -132,8 +132,8 @@ public:
     virtual CZThreadingSettings* GetThreadingSettings() = 0;
     virtual void GetFolderPath(const char* path, CZString* folder) = 0;
 
-    // Events of the universe.
-    // Of one entity, or of all. Adding a handler again only changes that.
+    // Reports from entities. A handler can receive those of one entity, or of all. Adding it again only
+    // changes that.
     virtual void AddUniverseEventHandler(IZUniverseEventHandler* handler,
                                          const CZEntity* entity = nullptr) = 0;
     virtual void RemoveUniverseEventHandler(IZUniverseEventHandler* handler) = 0;
@@ -145,8 +145,8 @@ public:
     virtual bool HostRequest(intptr_t a, intptr_t b, intptr_t c, intptr_t d, intptr_t e) = 0;
     virtual int ResolveURL(const char* address, CZString* resolved) = 0;
     virtual int RunScript(const char* script) = 0;
-    // Opens a page. Only http, https, ftp and mailto addresses go through, and file addresses while the
-    // page itself is a file.
+    // Opens a page. Only http, https, ftp and mailto addresses are allowed, and file addresses if the page
+    // itself is a file.
     virtual void OpenURL(const char* address, bool newWindow, CZEntity* requester) = 0;
     // readerMode is an EZReaderMode; option is not used.
     virtual int DownloadStream(const char* address, int readerMode, int option,
@@ -163,7 +163,7 @@ public:
     virtual bool AllowsScriptEditing() = 0;
     virtual bool IsAuthoringMode() = 0;
 
-    // Shapes that give light are followed by the viewer set.
+    // Keeps the viewer set's lists of emissive shapes up to date.
     virtual int OnShapeMaterialChanged(CZShape* shape, CZMaterial* material) = 0;
     virtual int OnShapeGeometryChanged(CZShape* shape, CZGeometry* geometry) = 0;
     virtual int OnMaterialEmitterChanged(CZMaterial* material) = 0;
