@@ -1,4 +1,4 @@
-// What a port calls of OpenGL beyond version 1.1; null where the driver doesn't have it.
+// The functions beyond OpenGL 1.1 that a port uses; null if the driver lacks them.
 #pragma once
 
 #include "platform/gl.h"

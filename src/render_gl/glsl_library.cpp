@@ -117,11 +117,11 @@ void main() {
 
 // ---- Lit, for each pixel
 
-// Where the material's colours come from.
+// The source of the material's colours.
 enum class Material {
     kUniforms,
     kVertexColor,  // ambient and diffuse
-    kWhite,        // the vertex colour tints what the light makes of white
+    kWhite,        // the vertex colour tints the lighting of a white material
 };
 // How the surroundings are looked up.
 enum class Surroundings { kNone, kCube, kSphere };
@@ -189,7 +189,7 @@ varying vec4 v_color;
     }
 }
 
-// What the lights make of the material.
+// Computes the lighting of the material.
 const char kLights[] = R"(
 uniform vec4 u_matSpecular;
 uniform float u_matShininess;
@@ -285,7 +285,7 @@ void main() {
 const char kClamp[] = "    color = clamp(color, 0.0, 1.0);\n";
 const char kDecal[] = "    color.rgb = mix(color.rgb, picture.rgb, picture.a);\n";
 const char kModulate[] = "    color *= picture;\n";
-// The surroundings stand around the camera: reflections don't change when it turns.
+// The environment surrounds the camera: turning the camera doesn't change the reflections.
 const char kReflectCube[] = R"(
     if (u_fReflectionStrength > 0.0) {
         vec3 reflection = textureCube(u_enviromentCubeMap, reflect(-v_vertex, n)).rgb;
@@ -419,7 +419,7 @@ void main() {
 }
 )";
 
-// What the programs read of a vertex beside its position.
+// The attributes that programs read, besides the position.
 constexpr int kPlain = 0;
 constexpr int kLit = kZAttributeNormal;
 constexpr int kColored = kZAttributeColor;
@@ -489,7 +489,7 @@ std::vector<CZProgramText> MakeLibrary() {
 }  // namespace
 
 std::span<const CZProgramText> ZGetProgramLibrary() {
-    // Programs keep pointing into it until the last port has gone.
+    // Never destroyed: programs refer to it until the last port is closed.
     static const auto& library = *new std::vector<CZProgramText>(MakeLibrary());
     return library;
 }

@@ -17,7 +17,7 @@ enum EZProgramId : int {
     kZProgramModulateVertexColor = 9,
     kZProgramModulateCube = 10,
     kZProgramModulateVertexColorCube = 11,
-    kZProgramReplace = 12,  // like the modulating ones, drawn with a white material
+    kZProgramReplace = 12,  // like the modulating ones, but with a white material
     kZProgramModulateSphere = 13,
     kZProgramReplaceCube = 14,
     kZProgramReplaceSphere = 15,

@@ -1,10 +1,10 @@
 // The one interface through which the engine draws.
 //
-// Viewers, shapes, materials, overlays and the picker draw through a graph port and never call OpenGL.
-// Behind it stand two pipelines, OpenGL's fixed functions and GLSL programs; the port chooses one when
-// it is initialised. Every render state is cached: setting a value that a port already holds costs
-// nothing, and getters answer without asking OpenGL. Positions and rectangles of the surface count y
-// from the bottom. The port must be current (MakeCurrent) while it is drawn through.
+// Viewers, shapes, materials, overlays and the picker draw through a graph port and never call OpenGL. It has
+// two pipelines, OpenGL's fixed functions and GLSL programs, and chooses one when it is initialised. Every
+// render state is cached: setting a value that a port already holds costs nothing, and getters return the
+// cached values. Positions and rectangles of the surface count y from the bottom. To draw, the port must be
+// current (MakeCurrent).
 #pragma once
 
 #include <cstddef>
@@ -27,7 +27,7 @@ enum EZGraphPortKind : int {
     kZPortWindowless = 5,
 };
 
-// What a port can do: the bit indices that HasCapability takes.
+// Capabilities of a port: the bit indices for HasCapability.
 enum EZPortCapability : int {
     kZPortSeparateSpecular = 0,
     kZPortEdgeClamp = 1,
@@ -101,12 +101,12 @@ enum EZDepthFunc : int {
     kZDepthEqual = 2,
 };
 
-// What a texture is bound as. Ask GetTextureUnit which unit holds it.
+// The uses of textures. GetTextureUnit returns the unit for each.
 constexpr int kZTextureColor = 0x1100001;      // pictures on a surface
 constexpr int kZTextureSphereMap = 0x2100001;  // surroundings as a sphere map
 constexpr int kZTextureCubeMap = 0x4100001;    // surroundings as a cube map
 
-// One light as a port draws with it. The eye position and direction are filled by SetLight.
+// One light of a port. SetLight fills in the position and direction in eye space.
 struct CZPortLight {
     bool directional = false;  // shines from everywhere in one direction
     bool point = false;        // shines from a position in all directions
@@ -139,7 +139,7 @@ struct CZVertexArrayLayout {
     int color = -1;
 };
 
-// Picking by colour: while a pick runs, what is drawn carries the names that are set.
+// Picking by colour: during a pick, objects are drawn with the names currently set.
 struct CZPickRequest {
     int mode = 1;         // not 0; in mode 2 only names of kind 3 can be hit
     double x = 0, y = 0;  // the middle of the rectangle
@@ -156,7 +156,7 @@ struct CZPickHit {
     uint32_t pixels = 0;
 };
 
-// A picture that a viewer keeps: rows from the bottom up, without padding.
+// A picture kept by a viewer: rows from the bottom up, without padding.
 struct CZPixelRecord {
     std::vector<uint8_t> pixels;
     int height = 0;
@@ -173,7 +173,7 @@ public:
     virtual int MakeCurrent() = 0;
     virtual int ReleaseCurrent() = 0;
     virtual HWND GetWindow() const { return nullptr; }
-    // Copies the finished picture of a windowless port onto a page; targetRect counts from the bottom of
+    // Copies the finished picture of a windowless port onto a page; targetRect is measured from the bottom of
     // the target.
     virtual void PresentToDC(HDC hdc, int targetHeight, const CZRect& targetRect) {}
     virtual int GetKind() const = 0;
@@ -183,7 +183,7 @@ public:
     virtual void ResetClipRect() = 0;
     virtual void GetClipRect(CZRect* rect) const = 0;
 
-    // What the port is.
+    // Properties of the port.
     virtual bool IsHardwareAccelerated() const = 0;
     virtual bool HasCapability(int bitIndex) const = 0;
     virtual bool SupportsMultisample() const = 0;
@@ -225,7 +225,7 @@ public:
     virtual void EnableDither() = 0;
     virtual void DisableDither() = 0;
     virtual bool IsDither() const = 0;
-    // Reads a rectangle of the frame, bottom row first. Answers width * height * channels; a buffer
+    // Reads a rectangle of the frame, bottom row first. Returns width * height * channels; a buffer
     // (bufferSize in bytes) that is too small stays untouched.
     virtual int ReadPixels(int x, int y, int width, int height, int pixelType, int componentType,
                            void* buffer, size_t bufferSize) = 0;
@@ -280,7 +280,7 @@ public:
     virtual void BindIndexBuffer(unsigned id) = 0;
     virtual void UnbindIndexBuffer() = 0;
     virtual void EndVertexArrays() = 0;
-    // Both count primitives, not vertices: two triangles are drawn with count 2.
+    // Both count primitives, not vertices: for two triangles, count is 2.
     virtual int DrawElements(int primitiveType, unsigned count, int indexType) = 0;
     virtual int DrawArrays(int primitiveType, unsigned count) = 0;
 
@@ -304,7 +304,7 @@ public:
     virtual int BeginOffscreenFrame(int kind, int width, int height) = 0;
     virtual void EndOffscreenFrame() = 0;
 
-    // Textures. Creation answers an id, or -1, and leaves the texture bound.
+    // Textures. Creating one returns its id or -1, and leaves the texture bound.
     virtual int CreateTexture(int width, int height, const uint8_t* pixels, int pixelType, int bytesPerPixel,
                               bool mipmap, bool keepSize) = 0;
     virtual void DeleteTexture(int id) = 0;
@@ -317,15 +317,15 @@ public:
     virtual int CountBoundTextures() const = 0;
     virtual void UnbindAllTextures() = 0;
     virtual int GetTextureUnit(int key) const = 0;  // -1 when no unit holds the key
-    // The mode belongs to the active unit, wrap and filters to the bound texture. Cheap to repeat: give
-    // them after every bind.
+    // The mode belongs to the active unit, wrapping and filters to the bound texture. Repeated calls are
+    // cheap, so set them after every bind.
     virtual void SetTextureEnvMode(int mode) = 0;
     virtual void SetTextureWrap(bool repeatS, bool repeatT) = 0;
     virtual void SetTextureFilterLinear(bool mipmap) = 0;
     virtual void SetTextureFilterNearest(bool mipmap) = 0;
     virtual void SetTextureBorderColor(const CZColor& color) = 0;
     virtual void SetTextureEnvColor(const CZColor& color) = 0;
-    // Six square pictures one after the other, for the faces -Z, +Z, -Y, +Y, -X, +X.
+    // Six square pictures in a row, for the faces -Z, +Z, -Y, +Y, -X, +X.
     virtual int CreateCubeTexture(int size, const uint8_t* pixels, int pixelType, int bytesPerPixel,
                                   bool mipmap, bool keepSize) = 0;
 
@@ -347,21 +347,21 @@ public:
     virtual void Translate(float x, float y, float z) = 0;
     virtual void MultMatrix(const CZMatrix4& matrix) = 0;
 
-    // The size of the picture. Whatever is given in pixels counts its pixels: lines, points, pictures, texts.
+    // The size of the picture. All sizes in pixels refer to it: of lines, points, pictures and texts.
     virtual int GetWidth() const = 0;
     virtual int GetHeight() const = 0;
     // The surface, in pixels of its own: a picture can be drawn larger, to be reduced to its size.
     virtual void GetPortRect(CZRect* rect) const = 0;
-    // How many pixels of the surface, across and up, make one of the picture. The port must be current.
+    // The number of surface pixels per picture pixel, in each direction. The port must be current.
     virtual void SetSampling(int sampling) = 0;
-    // The part of the surface that there is memory for, mostly all of it. A large picture is drawn strip by
-    // strip: go on to the next, and draw everything again, until there is none.
+    // The part of the surface that fits into memory, usually all of it. A large picture is drawn in strips:
+    // go on to the next and draw everything again, until there are none left.
     virtual void GetStrip(CZRect* rect) const { GetPortRect(rect); }
     virtual bool SelectNextStrip() { return false; }
     virtual int Resize(int width, int height) = 0;
     virtual void RefreshSizeFromViewport() = 0;
 
-    // What reaches the frame.
+    // Masks for writing to the frame.
     virtual void EnableColorWrite() = 0;
     virtual void DisableColorWrite() = 0;
     virtual bool IsColorWrite() const = 0;
@@ -383,7 +383,7 @@ public:
 
     virtual int GetSampleCount() const = 0;
 
-    // Picking by colour. What is drawn between BeginPick and EndPick carries the name that is on top.
+    // Picking by colour. Everything drawn between BeginPick and EndPick has the name on top of the stack.
     virtual void SetPickName(int kind, CZObject* object) = 0;
     virtual void PushPickName() = 0;
     virtual void PopPickName() = 0;

@@ -25,8 +25,8 @@ int CZGraphPortWnded_OGL::Init(HWND window, int width, int height, bool hardware
     m_hdc = GetDC(window);
     int status = kZFailed;
     if (m_hdc) {
-        // A machine that can't do as asked may still do it without acceleration. A window that has a format
-        // already keeps it.
+        // If the machine can't fulfil the request, it may still work without acceleration. A window that
+        // already has a format keeps it.
         bool hasFormat =
             SetPixelFormat(m_hdc, true, hardware, accumPreference, minSamples, maxSamples, settings) ||
             !hardware || SetPixelFormat(m_hdc, true, false, accumPreference, 0, 0, settings);
@@ -64,7 +64,7 @@ void CZGraphPortWnded_OGL::Clear(int offscreenKind, bool clearDepth) {
 }
 
 int CZGraphPortWnded_OGL::EndFrame(bool present) {
-    // Bring a smooth picture onto the surface; other offscreen frames were only to be read.
+    // Copy the smoothed picture to the surface; other offscreen frames are only read back.
     if (m_currentBuffer) {
         if (m_currentBuffer == m_multisampleBuffer.get()) {
             glFinish();
@@ -163,7 +163,7 @@ int CZGraphPortWndless_OGL::Resize(int width, int height) {
     if (width == m_width && height == m_height) return kZNothingToDo;
     m_frameReady = false;
 
-    // Have both bitmaps before the old ones go.
+    // Create both new bitmaps before deleting the old ones.
     HBITMAP bitmap = CreateCompatibleBitmap(m_hdc, width, height);
     HBITMAP maskBitmap = m_maskDC ? CreateCompatibleBitmap(m_maskDC, width, height) : nullptr;
     if (!bitmap || (m_maskDC && !maskBitmap)) {
@@ -189,8 +189,9 @@ void CZGraphPortWndless_OGL::Clear(int offscreenKind, bool clearDepth) {
     ClearArea(m_effectiveClip, clearDepth);
     if (isDithered) glEnable(GL_DITHER);
 
-    // The page will show through where the frame still has this colour. Read it back, since OpenGL rounds;
-    // once for each colour, since that waits for the frame. Clearing the depth alone leaves it as it is.
+    // The page shows through wherever the frame still has the clear colour. Read that back, since OpenGL
+    // rounds it, but only once per colour, as it waits for the frame. Clearing just the depth doesn't change
+    // it.
     const bool isNew = IsColorWrite() && !m_keyedClearColor.Equals(m_clearColor);
     if (!IsPicking() && !m_effectiveClip.IsEmpty() && isNew) {
         m_keyedClearColor = m_clearColor;
@@ -215,7 +216,7 @@ void CZGraphPortWndless_OGL::SwapBuffers() {
         SetBkColor(m_hdc, key);
         BitBlt(m_maskDC, area.left, area.top, width, height, m_hdc, area.left, area.top, SRCCOPY);
 
-        // In the picture, make it black: PresentToDC adds the picture to the page.
+        // Make it black in the picture, since PresentToDC adds the picture to the page.
         if (key != RGB(0, 0, 0)) {
             SetBkColor(m_hdc, RGB(0, 0, 0));
             COLORREF textColor = SetTextColor(m_hdc, RGB(255, 255, 255));
@@ -293,7 +294,7 @@ int CZGraphPortMem_OGL::Init(int width, int height, IZGraphPort3D* softwareShare
         SetSurfaceSize(width, height);
         status = InitCapabilities(settings, 0);
     }
-    // OpenGL would quietly leave out what is beyond its limit.
+    // OpenGL silently draws nothing beyond its largest viewport.
     int largest[2] = {};
     if (!ZFailed(status)) glGetIntegerv(GL_MAX_VIEWPORT_DIMS, largest);
     if (ZFailed(status) || width > largest[0] || height > largest[1]) {
@@ -319,7 +320,7 @@ void CZGraphPortMem_OGL::GetStrip(CZRect* rect) const {
 bool CZGraphPortMem_OGL::SelectNextStrip() {
     const bool isLast = m_height - m_stripBottom <= m_stripHeight;
     m_stripBottom = isLast ? 0 : m_stripBottom + m_stripHeight;
-    // The whole picture keeps its place in the view; the surface moves over it.
+    // The whole picture keeps its place in the view, while the surface moves over it.
     glViewport(0, -m_stripBottom, m_width, m_height);
     return !isLast;
 }

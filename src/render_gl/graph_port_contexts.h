@@ -1,8 +1,8 @@
 // The three ports that the viewers draw through; they differ in what they draw on.
 //
-// Each Init answers a status that is not negative when the port can be drawn through, and leaves its
-// context current. Share ports are the first hardware and the first software port in use, or null: the new
-// port shares textures with the one of its kind.
+// Each Init returns a non-negative status if the port can be used, and leaves its context current. Share
+// ports are the first hardware and the first software port in use, or null: the new port shares textures with
+// the one of its kind.
 #pragma once
 
 #include <climits>
@@ -79,7 +79,7 @@ public:
     void Clear(int offscreenKind, bool clearDepth) override;
     int EndFrame(bool present) override;
     void SwapBuffers() override {}
-    // Only answers whether the size is the current one; for another size the port is initialised again.
+    // Only returns whether the size is the current one; for another size the port is initialised again.
     int Resize(int width, int height) override;
     void Close() override;
 

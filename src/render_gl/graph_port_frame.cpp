@@ -1,7 +1,7 @@
 // The surface and its frames: clip rectangle, clearing, offscreen frames, reading, and the matrices.
 //
-// Both pipelines keep the matrices here. GLSL programs get them with each draw call, OpenGL's own stacks
-// hold only the top entries.
+// Both pipelines store the matrices here. GLSL programs get them with each draw call; OpenGL's own stacks
+// only hold the top entries.
 #include <algorithm>
 #include <cmath>
 
@@ -187,7 +187,7 @@ void CZGraphPort_OGL::Rotate(float degrees, float x, float y, float z) {
     if (axis.IsZero()) return;
     axis.Normalize();
 
-    // Column i is where the unit vector i turns to.
+    // Column i is the rotated unit vector i.
     float angle = degrees * kZPi / 180;
     float cosine = std::cos(angle), sine = std::sin(angle);
     CZMatrix4 rotation;

@@ -1,7 +1,7 @@
-// Vertices on their way to OpenGL: immediate primitives, buffers, arrays and draw calls.
+// Sends vertices to OpenGL: immediate primitives, buffers, arrays and draw calls.
 //
-// The shader pipeline keeps data in buffer objects and feeds the attributes of the current program. The
-// fixed pipeline remembers the caller's memory instead and feeds the client arrays.
+// The shader pipeline keeps data in buffer objects and sets up the attributes of the current program. The
+// fixed pipeline only remembers the caller's memory and sets up the client arrays.
 #include <algorithm>
 #include <cmath>
 
@@ -37,7 +37,7 @@ bool ReadsTexCoords(int attributeSet) {
 
 constexpr size_t kMinDynamicSize = 16384;
 
-// So many patterns of a stippled line lie between two points at a distance of 1.
+// The number of stipple patterns between two points at a distance of 1.
 constexpr float kStipplesPerUnit = 2.2222222e-5f;
 
 // The fixed pipeline's arrays, by attribute.
@@ -69,7 +69,7 @@ void CZGraphPort_OGL::End() {
         SelectProgram(type == kZPrimPoints ? kZProgramColorPoints : kZProgramColor);
     }
 
-    // Draw, from both sides. A mesh that is being drawn keeps its own data.
+    // Draw from both sides, and restore the vertex data of a mesh that is being drawn.
     SetCulling(false);
     const uint8_t* meshVertices = m_clientVertices;
     CZVertexArrayLayout layout;
@@ -84,7 +84,7 @@ void CZGraphPort_OGL::End() {
     if (isStippled && hadDepthTest) EnableDepthTest();
 }
 
-// The pattern runs on along the whole line.
+// The pattern continues along the whole line.
 void CZGraphPort_OGL::ComputeStippleCoordinates() {
     auto& vertices = m_vertexCache.GetVertices();
     float along = 0;
@@ -193,7 +193,7 @@ void CZGraphPort_OGL::SetVertexArrays(unsigned bufferId, int stride, int positio
         return;
     }
 
-    // Shapes with the same mesh follow one another: OpenGL is told only what is new.
+    // Consecutive shapes often share a mesh, so only pass changes to OpenGL.
     auto set = [&](int index, int offset, auto pointTo) {
         bool isPresent = m_clientVertices && offset >= 0;
         EnableAttribute(index, isPresent);
@@ -219,7 +219,7 @@ void CZGraphPort_OGL::SetEdgeVertexArrays(unsigned bufferId, const CZVertexArray
     EnableAttribute(kNormal,
                     has && ReadsNormals(attributeSet) && SetAttribute(kNormal, 3, layout.normal, stride));
 
-    // The edge programs find other things in the places of texture coordinates and colours.
+    // The edge programs use the slots of texture coordinates and colours for other data.
     if (attributeSet == kZAttributesEdge || attributeSet == kZAttributesEdgeOrtho) {
         bool hasControls = has && attributeSet == kZAttributesEdge;
         EnableAttribute(kNormal2, has && SetAttribute(kNormal2, 3, layout.normal2, stride));
@@ -254,7 +254,7 @@ void CZGraphPort_OGL::EndVertexArrays() {
 
 // ---- Draw calls
 
-// Gives the current program the matrices as they are now.
+// Sets the current matrices in the active program.
 void CZGraphPort_OGL::PrepareDraw(int primitiveType) {
     IZShaderProgram* program = m_usesShaders ? GetCurrentProgram() : nullptr;
     if (!program) return;

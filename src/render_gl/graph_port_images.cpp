@@ -33,7 +33,7 @@ std::vector<uint8_t> TintPixels(const uint8_t* pixels, int pixelType, size_t cou
     return tinted;
 }
 
-// Frames that are added up are read and drawn in bands: OpenGL keeps copies of what it is given at once.
+// Accumulated frames are read and drawn in bands, since OpenGL copies all data passed in one call.
 int CountBandRows(const CZRect& strip) {
     constexpr int kBandPixels = 1 << 18;
     return std::max(kBandPixels / std::max(strip.width, 1), 1);
@@ -54,7 +54,7 @@ float KeepInside(float depth) {
 
 // ---- At a projected point
 
-// Finds out where the picture lies and sets the port up to draw it in pixels.
+// Computes the place of the picture, and sets the port up to draw in pixels.
 bool CZGraphPort_OGL::BeginImage(int offsetX, int offsetY, int width, int height, int pixelType,
                                  const CZVector3& position, ImagePlacement* placement) {
     const int viewWidth = GetWidth(), viewHeight = GetHeight();
@@ -63,7 +63,7 @@ bool CZGraphPort_OGL::BeginImage(int offsetX, int offsetY, int width, int height
     placement->textured = m_hardwareAccelerated && (m_usesShaders || SupportsMultisample()) &&
                           std::max(width, height) <= m_maxTextureSize;
 
-    // The offset pixel lands on the position. What lies left of and below the surface is skipped: pixels
+    // Places the offset pixel at the position. Skips the part to the left of the surface or below it: pixels
     // can't be drawn from a point outside.
     float x = position.x - float(std::clamp(offsetX, 0, width - 1)) * 2 / viewWidth;
     float y = position.y - float(std::clamp(offsetY, 0, height - 1)) * 2 / viewHeight;
@@ -85,7 +85,7 @@ bool CZGraphPort_OGL::BeginImage(int offsetX, int offsetY, int width, int height
         placement->y -= float(placement->skipY);
     }
 
-    // Draw in pixels, with depths as they are.
+    // Draw in pixels, with unchanged depths.
     MatrixModeProjection();
     PushMatrix();
     Ortho(0, float(viewWidth), 0, float(viewHeight), 1, -1);
@@ -168,7 +168,7 @@ void CZGraphPort_OGL::DrawRaster(const ImagePlacement& placement, int width, int
 void CZGraphPort_OGL::DrawTexturedQuad(float left, float bottom, float right, float top, float depth,
                                        int width, int height, const uint8_t* pixels, int pixelType,
                                        int envMode) {
-    // Put the picture into the lower left corner of a texture that is kept for such pictures.
+    // Copy the picture into the lower left corner of a texture reserved for pictures.
     const ImageTexture* texture = GetImageTexture(width, height, pixelType);
     if (!texture || m_extensionError || BindExclusively(kZTextureColor, texture->id) != kZDone) return;
     glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, width, height, GLenum(ZGLPixelFormat(pixelType)),
@@ -185,7 +185,7 @@ void CZGraphPort_OGL::DrawTexturedQuad(float left, float bottom, float right, fl
     } else {
         EnableTarget(kZTextureColor);
         SetTextureEnvMode(envMode);
-        // The last mesh may have left a placement of its texture.
+        // The last mesh may have left its texture placement.
         MatrixModeTexture();
         PushMatrix();
         LoadIdentity();
@@ -246,8 +246,8 @@ int CZGraphPort_OGL::DrawBackgroundImage(int width, int height, const uint8_t* p
 
 // ---- Accumulation
 
-// OpenGL's own accumulation buffer is used where there is one; else the sums are kept here, as three floats
-// for each pixel.
+// Uses OpenGL's accumulation buffer if there is one; otherwise the sums are stored here, as three floats per
+// pixel.
 
 void CZGraphPort_OGL::AccumLoad(float value) {
     if (m_accumUsable) {

@@ -89,7 +89,7 @@ void CZGraphPort_OGL::SetSurfaceSize(int width, int height) {
     FreeAccumulation();
 }
 
-// ---- What the port is
+// ---- Properties of the port
 
 bool CZGraphPort_OGL::SupportsMultisample() const {
     return HasCapability(kZPortMultisampleSurface) || HasCapability(kZPortMultisampleOffscreen);
@@ -109,7 +109,7 @@ void CZGraphPort_OGL::LoadExtensionList() {
         m_extensions.emplace_back(name.substr(first, name.find_last_not_of(" \t\r\n") - first + 1));
     };
 
-    // Old versions answer one text, new ones a name at a time.
+    // Old versions return one text, new ones a name at a time.
     if (m_version >= 3.0f && !m_gl->getStringi) ZLoadGL(&m_gl->getStringi, "glGetStringi");
     if (m_version < 3.1f) {
         auto text = reinterpret_cast<const char*>(glGetString(GL_EXTENSIONS));
@@ -227,7 +227,7 @@ void CZGraphPort_OGL::LoadEntryPoints(int requestedSamples) {
         glEnable(GL_VERTEX_PROGRAM_POINT_SIZE);
         m_programs.BuildLibrary();
     }
-    // Without a graphics adapter, a texture that is seen from its edge can take minutes that way.
+    // With anisotropic filtering, software renderers can take minutes for a texture seen edge-on.
     const auto renderer = reinterpret_cast<const char*>(glGetString(GL_RENDERER));
     const bool isSoftware = renderer && (strstr(renderer, "llvmpipe") || strstr(renderer, "softpipe"));
     if (!isSoftware && HasExtension("GL_EXT_texture_filter_anisotropic")) {
@@ -238,7 +238,7 @@ void CZGraphPort_OGL::LoadEntryPoints(int requestedSamples) {
 }
 
 void CZGraphPort_OGL::ApplyDefaultState() {
-    // The states as they are cached at the start.
+    // Set the initial cached states.
     m_state = {};
     SetClearColor(0, 0, 0);
     glClearDepth(1);
@@ -272,7 +272,8 @@ int CZGraphPort_OGL::ChooseShaderPipeline(CZGraphicsSettings& settings, int requ
         return 0;
     }
 
-    // Nobody has chosen yet for this kind of format: see whether the driver takes every program.
+    // No pipeline has been chosen yet for this kind of format: check whether the driver accepts every
+    // program.
     if (settings.GetPipelineSetting(m_hardwareAccelerated) == kZPipelineAutomatic) {
         bool isSmooth = requestedSamples <= 1 || SupportsMultisample() || !IsFixedPipelineAvailable();
         bool works = false;
@@ -351,8 +352,8 @@ void CZGraphPort_OGL::Finish() {
 
 void CZGraphPort_OGL::Close() {
     if (m_context) {
-        // The objects go first, on the context that holds them: another may be current, and what is shared
-        // would outlive this one.
+        // Release the objects first, with their context current: otherwise they might be released in another
+        // one, and shared ones would outlive this one.
         if (!ZFailed(MakeCurrent())) ReleaseObjects();
         wglMakeCurrent(nullptr, nullptr);
         wglDeleteContext(m_context);
@@ -374,7 +375,7 @@ void CZGraphPort_OGL::ReleaseObjects() {
     if (m_plainBuffer) m_plainBuffer->Release();
 }
 
-// Everything that belongs to a context starts anew with the next one.
+// Resets everything that belongs to a context.
 void CZGraphPort_OGL::ResetToUnused() {
     m_multisampleBuffer.reset();
     m_plainBuffer.reset();

@@ -1,7 +1,7 @@
-// A graph port over OpenGL 1.1 and whatever more the driver offers.
+// A graph port for OpenGL 1.1, with the extensions that the driver offers.
 //
-// This class does everything but make a context: the windowed, windowless and memory ports derive from it
-// (graph_port_contexts.h). Its sources follow the groups below: graph_port_ogl the core, _state render
+// This class does everything except creating a context: the windowed, windowless and memory ports derive from
+// it (graph_port_contexts.h). Its sources follow the groups below: graph_port_ogl the core, _state render
 // states, lights and material, _geometry vertices, _textures, _frame the surface and the matrices, _images
 // and _picking.
 #pragma once
@@ -207,23 +207,23 @@ public:
     int BeginPick(const CZPickRequest& request) override;
     void EndPick(std::vector<CZPickHit>* hits) override;
 
-    // Releases all that the port has made, and its context. It can be initialised again.
+    // Releases all objects of the port and its context. It can then be initialised again.
     virtual void Close();
     virtual void BuildStippleTexture(int factor, uint16_t pattern);
     virtual void UploadDynamicVertices(const void* data, size_t size);
 
     bool IsPicking() const { return m_pickMode != 0; }
     bool IsFixedPipelineAvailable() const { return m_version < 3.1f || HasCapability(kZPortVersion31); }
-    // Decides between the two pipelines and keeps the decision in the settings, for all later ports with the
-    // same kind of format. Answers 1 for GLSL programs, 0 for the fixed pipeline, -1 for neither.
+    // Chooses one of the two pipelines, and stores the choice in the settings for all later ports with the
+    // same kind of format. Returns 1 for GLSL programs, 0 for the fixed pipeline, -1 if neither works.
     int ChooseShaderPipeline(CZGraphicsSettings& settings, int requestedSamples);
 
 protected:
     // The steps in which a concrete port sets itself up.
     bool SetPixelFormat(HDC hdc, bool window, bool hardware, int accumPreference, int minSamples,
                         int maxSamples, CZGraphicsSettings& settings);
-    // Makes the context and makes it current. It shares textures and buffers with an earlier port of the same
-    // kind of format, or with none.
+    // Creates the context and makes it current. It shares textures and buffers with an earlier port of the
+    // same kind, if given.
     int CreateContext(IZGraphPort3D* share);
     void SetSurfaceSize(int width, int height);
     int InitCapabilities(CZGraphicsSettings& settings, int requestedSamples);
@@ -286,9 +286,9 @@ private:
         CZColor emission{0, 0, 0, 1};
         float shininess = 0;
         bool colorMaterial = false;  // the current colour is also the ambient and diffuse one
-        bool resend = true;          // OpenGL may hold other values than these
+        bool resend = true;          // OpenGL may have other values
     };
-    // From where the fixed pipeline takes an attribute.
+    // The source of an attribute in the fixed pipeline.
     struct ClientArray {
         const uint8_t* data = nullptr;
         int stride = 0;
@@ -308,9 +308,9 @@ private:
     };
     // Where and how a picture is drawn.
     struct ImagePlacement {
-        bool textured;      // else as pixels
-        float x, y, depth;  // of its lower left corner: pixels, and normalised
-        int skipX, skipY;   // pixels that lie outside on the left and below
+        bool textured;      // drawn as a texture, not as pixels
+        float x, y, depth;  // of the lower left corner: in pixels, and normalised
+        int skipX, skipY;   // pixels outside the surface, to the left and below
         bool lighting;      // to be switched back on
         bool blended;       // to be switched off
     };
@@ -394,7 +394,7 @@ private:
     std::array<bool, 5> m_attributeEnabled{};
     unsigned m_dynamicBuffer = 0;
     size_t m_dynamicCapacity = 0;
-    // What the fixed pipeline draws from in place of buffers; the caller's memory.
+    // The data that the fixed pipeline uses in place of buffers, in the caller's memory.
     const uint8_t* m_clientVertices = nullptr;
     const void* m_clientIndices = nullptr;
     std::array<ClientArray, 4> m_clientArrays;  // as OpenGL has them

@@ -12,7 +12,7 @@ namespace {
 constexpr int kOnlyKind3Mode = 2;
 constexpr uint32_t kIgnoredValue = 0xFFFFFFFF;
 
-// Reading the colour back as bytes gives the same number.
+// The colour gives the same number when it is read back as bytes.
 CZColor NumberToColor(uint32_t n) {
     auto channel = [n](int shift) { return float(n >> shift & 0xFF) / 255; };
     return {channel(0), channel(8), channel(16), channel(24)};
@@ -39,7 +39,8 @@ int CZGraphPort_OGL::BeginPick(const CZPickRequest& request) {
     UnbindAllTextures();
     m_pickMode = request.mode;
 
-    // Whatever mixes or moves colours is off in OpenGL until EndPick; the cached states stay.
+    // Turns off everything in OpenGL that blends or moves colours, until EndPick; the cached states don't
+    // change.
     ApplyPickStates(false);
     glClearColor(0, 0, 0, 0);
     SetPickColor({0, 0, 0, 0});

@@ -7,7 +7,8 @@
 #include "render_gl/gl_entry_points.h"
 #include "render_gl/graph_port_ogl.h"
 
-// Pick colours must come back as they are: until the pick ends, what would change them is only cached.
+// Pick colours must be read back unchanged, so states that would affect them are only cached until the pick
+// ends.
 void CZGraphPort_OGL::SwitchGL(unsigned glSwitch, bool on) {
     bool changesColors = glSwitch == GL_BLEND || glSwitch == GL_DITHER || glSwitch == GL_LINE_SMOOTH ||
                          glSwitch == GL_POINT_SMOOTH || glSwitch == GL_SCISSOR_TEST;
@@ -22,7 +23,7 @@ void CZGraphPort_OGL::SetSwitch(bool* state, bool on, unsigned glSwitch) {
     SwitchGL(glSwitch, on);
 }
 
-// The same for a state that GLSL programs take care of themselves.
+// The same for a state that GLSL programs handle themselves.
 void CZGraphPort_OGL::SetFixedSwitch(bool* state, bool on, unsigned glSwitch) {
     if (*state == on) return;
     *state = on;
@@ -216,7 +217,7 @@ void CZGraphPort_OGL::DisableScissor() {
 
 // ---- Colour and material
 
-// While a pick runs, the current colour belongs to it.
+// During a pick, the current colour is that of the pick.
 void CZGraphPort_OGL::SetColor(const CZColor& color) {
     if (IsPicking()) return;
     if (!m_usesShaders) glColor4f(color.r, color.g, color.b, color.a);
@@ -238,7 +239,7 @@ void CZGraphPort_OGL::StoreColor(const CZColor& color) {
 
 void CZGraphPort_OGL::SetMaterial(const CZColor& ambient, const CZColor& diffuse, const CZColor& specular,
                                   const CZColor& emission, float shininess) {
-    // What OpenGL must be told; GLSL programs get the values from the shape shaders.
+    // Send the changes to OpenGL; GLSL programs get the values from the shape shaders.
     bool all = m_material.resend;
     bool newAmbient = all || !ambient.Equals(m_material.ambient);
     bool newDiffuse = all || !diffuse.Equals(m_material.diffuse);
@@ -286,7 +287,7 @@ void CZGraphPort_OGL::SetLight(int index, const CZPortLight& light) {
     record = light;
 
     if (m_usesShaders) {
-        // Programs want the light in eye space; they take it at the next upload.
+        // Programs use the light in eye space, and get it with the next upload.
         const CZMatrix4& modelView = GetModelViewMatrix();
         if (!light.directional) record.eyePosition.SetTransformedPoint(modelView, light.position);
         if (!light.directional && !light.spot) return;

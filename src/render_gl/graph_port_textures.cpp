@@ -13,7 +13,7 @@
 
 namespace {
 
-// The bits of a key that say how a texture is addressed.
+// The bits of a key that tell the kind of texture target.
 constexpr int kPlainTarget = 0x1000000;
 constexpr int kSphereTarget = 0x2000000;
 constexpr int kCubeTarget = 0x4000000;
@@ -58,7 +58,7 @@ int CZGraphPort_OGL::BindUnderKey(int key, int id) {
     if (key & kCubeTarget && !(HasCapability(kZPortMultitexture) && HasCapability(kZPortCubeMaps)))
         return kZFailed;
 
-    // The plain texture has unit 0, the surroundings come after it.
+    // The environment gets the unit after the plain texture's, if there is one.
     int unit = !(key & kPlainTarget) && m_textureUnits[0].key & kPlainTarget ? 1 : 0;
     if (unit >= m_textureUnitCount) return kZFailed;
     for (int other = 0; other < m_textureUnitCount; other++) {
@@ -152,8 +152,7 @@ void CZGraphPort_OGL::DisableTarget(int key) {
     SwitchGenerated(key, false);
 }
 
-// Mixes the surroundings over what the unit before has made of the surface; the environment colour says how
-// strongly.
+// Blends the environment over the result of the previous unit, with the strength of the environment colour.
 void CZGraphPort_OGL::SetReflectionCombiner() {
     glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_COMBINE);
     glTexEnvi(GL_TEXTURE_ENV, GL_COMBINE_RGB, GL_INTERPOLATE);
@@ -179,7 +178,7 @@ void CZGraphPort_OGL::SetTextureEnvColor(const CZColor& color) {
 
 // ---- Wrap and filters of the bound texture
 
-// The cached values of the 2D texture on the active unit; null when there is none.
+// The cached values of the 2D texture on the active unit; null when none is bound.
 CZTextureParams::Values* CZGraphPort_OGL::GetBoundParams() {
     const TextureUnit& unit = m_textureUnits[m_activeUnit];
     return unit.key && !(unit.key & kCubeTarget) ? &m_textureParams->byId[unit.id] : nullptr;
@@ -231,7 +230,7 @@ void CZGraphPort_OGL::SetTextureBorderColor(const CZColor& color) {
 
 // ---- Making textures
 
-// What has only been filled isn't bound afterwards: it would keep unit 0 from the key that it is used under.
+// Textures are unbound once they are filled; otherwise they would keep unit 0 from later textures.
 
 // Finds the size, of powers of two, that OpenGL accepts for a picture.
 int CZGraphPort_OGL::FindTextureSize(int* width, int* height, int pixelType, bool cube) {
@@ -290,7 +289,8 @@ int CZGraphPort_OGL::UploadImage(unsigned target, int pixelType, int width, int 
     };
     upload();
 
-    // Smaller ones, each from the last. Tell OpenGL where they end, or it waits for more and draws nothing.
+    // Create the smaller levels, each from the last. Tell OpenGL how many there are; otherwise it waits for
+    // more, and draws nothing.
     if (buildMipmaps) {
         while (width > 1 && height > 1 && !ZFailed(rescale(width / 2, height / 2))) {
             level++;
@@ -352,7 +352,7 @@ int CZGraphPort_OGL::CreateCubeTexture(int size, const uint8_t* pixels, int pixe
     }
     if (mipmap && canGenerate) m_gl->generateMipmap(GL_TEXTURE_CUBE_MAP);
 
-    // Without smaller pictures, a filter that wants them would draw nothing.
+    // Without smaller levels, a filter that uses them would draw nothing.
     glTexParameteri(GL_TEXTURE_CUBE_MAP, GL_TEXTURE_MIN_FILTER, mipmap ? GL_LINEAR_MIPMAP_LINEAR : GL_LINEAR);
     glTexParameteri(GL_TEXTURE_CUBE_MAP, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
     int clamp = HasCapability(kZPortEdgeClamp) ? GL_CLAMP_TO_EDGE : GL_CLAMP;
@@ -399,7 +399,8 @@ int CZGraphPort_OGL::UpdateTextureBGR(int id, int width, int height, const uint8
 
 // ---- The port's own textures
 
-// One that is large enough for a picture: they only grow, so that pictures cost no allocation.
+// Finds a texture large enough for a picture. These textures only grow, so that drawing pictures rarely
+// allocates.
 const CZGraphPort_OGL::ImageTexture* CZGraphPort_OGL::GetImageTexture(int width, int height, int pixelType) {
     int channels = ZPixelTypeChannelCount(pixelType);
     if (channels < 1 || channels > int(m_imageTextures.size())) return nullptr;

@@ -88,7 +88,7 @@ bool CZOffscreenBuffer::CreateObjects(int width, int height, int minSamples, int
     m_gl->genRenderbuffers(1, &m_colorBuffer);
     m_gl->genRenderbuffers(1, &m_depthBuffer);
 
-    // As many samples as the driver takes.
+    // Use as many samples as the driver supports.
     m_samples = 0;
     if (m_complete) {
         for (int samples = maxSamples; samples > 1 && samples >= minSamples && !m_samples; samples--) {
@@ -106,7 +106,7 @@ bool CZOffscreenBuffer::CreateObjects(int width, int height, int minSamples, int
 }
 
 bool CZOffscreenBuffer::AllocateSamples(int samples, int width, int height) {
-    // An error that was there before says nothing about these buffers.
+    // Clear earlier errors, which don't concern these buffers.
     while (glGetError() != GL_NO_ERROR) {
     }
     m_gl->bindRenderbuffer(GL_RENDERBUFFER, m_colorBuffer);
@@ -191,7 +191,7 @@ bool CZOffscreenBuffer::ResolveMultisample(unsigned targetFramebuffer) {
 
 void CZOffscreenBuffer::ReadPixels(int x, int y, int width, int height, int pixelType, int componentType,
                                    void* destination, size_t destinationSize) {
-    // Several samples can't be read: go through the buffer with one.
+    // Multisampled buffers can't be read, so go through the one with a single sample.
     if (m_resolveFramebuffer) {
         glFinish();
         Blit(m_framebuffer, m_resolveFramebuffer);

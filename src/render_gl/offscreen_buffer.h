@@ -1,7 +1,7 @@
 // A framebuffer object with colour and depth, on request with several samples a pixel.
 //
 // A port draws whole frames into it and copies them to its surface, or reads them back. The port must be
-// current for every call, and Release must come before the context goes: the destructor calls no OpenGL.
+// current for every call. Call Release before the context is destroyed: the destructor doesn't use OpenGL.
 #pragma once
 
 #include <cstddef>
@@ -30,7 +30,8 @@ public:
     int Resize(IZGraphPort3D* port, int width, int height);
     void Destroy();
 
-    // Copies the picture into another framebuffer; the second form goes through a buffer with one sample.
+    // Copies the picture into another framebuffer; the second function does so through a buffer with one
+    // sample.
     bool Resolve(unsigned targetFramebuffer);
     bool ResolveMultisample(unsigned targetFramebuffer);
 

@@ -10,7 +10,7 @@
 
 namespace {
 
-// Where a format's samples lie for the wanted range.
+// The number of a format's samples compared to the requested range.
 enum class Range { kBelow, kInside, kAbove };
 
 Range GetRange(const CZPixelFormatDesc& format, const CZPixelFormatRequest& request) {
@@ -22,7 +22,7 @@ int CompareSamples(const CZPixelFormatDesc& a, const CZPixelFormatDesc& b,
                    const CZPixelFormatRequest& request) {
     Range rangeA = GetRange(a, request), rangeB = GetRange(b, request);
     if (a.multisample != b.multisample) {
-        // One sample is better than several that nobody wants, and than too few of them.
+        // One sample is better than unwanted multisampling, and than too few samples.
         Range range = a.multisample ? rangeA : rangeB;
         if (request.maxSamples <= 1 || range == Range::kBelow) return a.multisample ? -1 : 1;
     }
@@ -71,7 +71,7 @@ int CZPixelFormatChooser::Find(HDC hdc, bool window, bool pbuffer, bool hardware
                                  std::max(minSamples, 0), 0};
     request.maxSamples = std::max(maxSamples, request.minSamples);
 
-    // A format serves every device context: an answer that was found once holds for all.
+    // A format is the same for every device context, so a result can be reused for all.
     for (const CacheEntry& entry : m_cache) {
         const CZPixelFormatRequest& cached = entry.request;
         if (cached.window == request.window && cached.pbuffer == request.pbuffer &&
@@ -97,7 +97,7 @@ int CZPixelFormatChooser::Choose(HDC hdc, const CZPixelFormatRequest& request) {
     int best = -1;
     CZPixelFormatDesc bestDescription;
     for (int format : Enumerate(hdc, request)) {
-        // Leave out what can't serve at all.
+        // Skip formats that can't be used at all.
         CZPixelFormatDesc d;
         if (!Describe(hdc, format, &d) || !d.openGL || !d.rgba || d.palette || d.stereo) continue;
         if (d.colorBits + d.alphaBits < bitsPerPixel || d.alphaBits < 8) continue;
@@ -112,7 +112,7 @@ int CZPixelFormatChooser::Choose(HDC hdc, const CZPixelFormatRequest& request) {
 }
 
 void CZPixelFormatChooser::LearnEntryPoints() {
-    // A driver tells its entry points only to a context, so make one on a window of its own.
+    // Drivers only provide their functions with a context, so create one with its own window.
     if (!m_hiddenWindow) {
         m_hiddenWindow = ZCreateHiddenWindow();
         if (!m_hiddenWindow) return;
@@ -187,7 +187,7 @@ std::vector<int> CZPixelFormatChooser::Enumerate(HDC hdc, const CZPixelFormatReq
         }
     }
 
-    // Else look at all of them.
+    // Otherwise, check all formats.
     for (int i = 0; i < count; i++) formats[i] = i + 1;
     return formats;
 }

@@ -6,7 +6,7 @@
 
 #include "platform/types.h"
 
-// What one pixel format offers.
+// The properties of a pixel format.
 struct CZPixelFormatDesc {
     bool openGL = false;
     bool window = false;  // draws to a window and is double buffered
@@ -32,9 +32,9 @@ enum EZAccumPreference : int {
     kZAccumAny = 2,
 };
 
-// What a port asks of its pixel format. Acceleration and samples are preferences, not conditions.
+// A port's request for a pixel format. Acceleration and samples are preferences, not requirements.
 struct CZPixelFormatRequest {
-    bool window = false;  // else a bitmap or a pbuffer
+    bool window = false;  // otherwise a bitmap or a pbuffer
     bool pbuffer = false;
     bool hardware = false;
     int accumPreference = kZAccumAny;
@@ -51,11 +51,11 @@ public:
     CZPixelFormatChooser(const CZPixelFormatChooser&) = delete;
     ~CZPixelFormatChooser();
 
-    // The index of a format, or -1. May leave a context of its own current.
+    // The index of a format, or -1. May leave its own context current.
     int Find(HDC hdc, bool window, bool pbuffer, bool hardware, int accumPreference, int minSamples,
              int maxSamples);
 
-    // Above 0 when a serves the request better than b, below 0 when b does, 0 when they are equal.
+    // Positive when a fits the request better than b, negative when b does, 0 when they are equal.
     static int Compare(const CZPixelFormatDesc& a, const CZPixelFormatDesc& b,
                        const CZPixelFormatRequest& request);
 
@@ -91,14 +91,14 @@ class CZGraphicsSettings {
 public:
     CZPixelFormatChooser& GetChooser() { return m_chooser; }
 
-    // One setting for hardware formats, one for software formats.
+    // Separate settings for hardware and software formats.
     int GetPipelineSetting(bool hardware) const { return hardware ? m_hardwarePipeline : m_softwarePipeline; }
     void SetPipelineSetting(bool useShaders, bool hardware) {
         (hardware ? m_hardwarePipeline : m_softwarePipeline) =
             useShaders ? kZPipelineShaders : kZPipelineFixed;
     }
 
-    // Whether GLSL programs may be used at all; counts for ports that are initialised afterwards.
+    // Whether GLSL programs may be used at all; only affects ports initialised afterwards.
     bool GetAllowGLSL() const { return m_allowGLSL; }
     void SetAllowGLSL(bool allow) { m_allowGLSL = allow; }
 

@@ -1,4 +1,4 @@
-// What programs call of OpenGL 2.0.
+// The functions of OpenGL 2.0 that programs use.
 #pragma once
 
 #include "render_gl/gl_entry_points.h"

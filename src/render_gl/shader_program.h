@@ -1,7 +1,7 @@
-// One GLSL program of the library, as the drawing code sees it.
+// The drawing code's interface to a GLSL program of the library.
 //
-// Every program knows the same uniforms by index; setting one that a program doesn't declare does
-// nothing, and a value reaches OpenGL only when it changes.
+// All programs have the same uniform indices. Setting a uniform that a program doesn't declare does nothing,
+// and values are only sent to OpenGL when they change.
 #pragma once
 
 struct CZColor;
@@ -45,7 +45,7 @@ enum EZUniform : int {
     kZUniformCount = 31,
 };
 
-// Where a program's light counts are needed.
+// How a program uses the numbers of lights.
 enum EZLightingMode : int {
     kZLightingNone = 0,
     kZLightingToon = 1,
@@ -53,7 +53,8 @@ enum EZLightingMode : int {
     kZLightingFragment = 4,
 };
 
-// What a program reads of each vertex beside its position: a sum of the first three, or a set of its own.
+// The attributes that a program reads besides the position: a combination of the first three, or a special
+// set.
 enum EZAttributeSet : int {
     kZAttributeNormal = 1,
     kZAttributeColor = 2,
@@ -67,7 +68,7 @@ class IZShaderProgram {
 public:
     virtual ~IZShaderProgram() = default;
 
-    // While a pick runs, the flat colour belongs to the pick and SetColor leaves it alone.
+    // During a pick, the flat colour is that of the pick, and SetColor doesn't change it.
     virtual void SetColor(int uniform, const CZColor& value) = 0;
     virtual void SetInt(int uniform, int value) = 0;
     virtual void SetFloat(int uniform, float value) = 0;
@@ -80,8 +81,8 @@ public:
     virtual void SetFloatArray(int uniform, const float* values, int count) = 0;
     virtual void SetVec3Array(int uniform, const float* values, int count) = 0;
     virtual void SetVec4Array(int uniform, const float* values, int count) = 0;
-    // Fills the half vectors of the port's directional lights for a viewer in direction toViewer, which is
-    // in eye space like the lights.
+    // Computes the half vectors of the port's directional lights. toViewer is the direction to the viewer;
+    // like the lights, it is in eye space.
     virtual void SetHalfVectors(IZGraphPort3D* port, const CZVector3& toViewer) = 0;
     virtual void SetModelViewMatrix(const CZMatrix4& matrix) = 0;
     virtual int GetLightingMode() const = 0;

@@ -1,7 +1,7 @@
 // The GLSL programs of one graph port, by id.
 //
-// They are created when the port finds GLSL, compiled when they are first used, and bound only when the
-// program or the picking state changes.
+// They are created if the port supports GLSL, compiled on first use, and only bound when the program or the
+// picking state changes.
 #pragma once
 
 #include <map>
@@ -20,7 +20,7 @@ public:
     virtual void ReleaseAll();
 
     void BuildLibrary();
-    // Compiles every program once, with a light of each kind; true when the driver takes them all.
+    // Compiles every program once, with a light of each kind; true when the driver accepts them all.
     bool InitForPort(CZGraphPort_OGL* port);
     // Id 0 selects none. A locked program draws in the given (pick) colour.
     CZShaderProgram_OGL* SelectProgram(int id, CZGraphPort_OGL* port, bool locked, const CZColor& color);

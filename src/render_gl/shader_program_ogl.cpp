@@ -15,7 +15,7 @@
 namespace {
 
 constexpr int kAbsent = -1;    // the program doesn't declare the uniform
-constexpr int kReleased = -2;  // nobody knows yet
+constexpr int kReleased = -2;  // not known yet
 constexpr int kMaxLights = 64;
 
 enum UniformType { kInt, kFloat, kVec2, kVec3, kVec4, kMat3, kMat4, kArray };
@@ -59,7 +59,7 @@ constexpr UniformInfo kUniforms[kZUniformCount] = {
     {"u_CameraPos", kVec3},
 };
 
-// Where the vertex arrays find each attribute. A program that doesn't declare one isn't disturbed by it.
+// The location of each attribute. Programs that don't declare one ignore it.
 struct AttributeInfo {
     int location;
     const char* name;
@@ -185,8 +185,8 @@ void CZShaderProgram_OGL::SetMatrix2(int uniform, const float* value) {
     if (location >= 0) m_gl.uniformMatrix2fv(location, 1, GL_FALSE, value);
 }
 
-// A CZMatrix3 stands row by row and goes to OpenGL as it is, which so receives its transpose: the inverse of
-// a transform arrives as the matrix that carries normals.
+// A CZMatrix3 is stored by rows and passed on unchanged, so OpenGL receives its transpose. Thus the inverse
+// of a transform arrives as the matrix that transforms normals.
 void CZShaderProgram_OGL::SetMatrix3(int uniform, const CZMatrix3& value) {
     Set(uniform, value.m, 9);
 }

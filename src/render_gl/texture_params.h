@@ -18,5 +18,5 @@ struct CZTextureParams {
         CZColor border{0, 0, 0, 0};
     };
     std::unordered_map<int, Values> byId;
-    int deletions = 0;  // OpenGL may give the id of a deleted texture to a new one
+    int deletions = 0;  // OpenGL may reuse the id of a deleted texture
 };

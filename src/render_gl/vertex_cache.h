@@ -25,7 +25,7 @@ public:
     void Empty() { m_vertices.clear(); }
 
     int GetPrimitiveType() const { return m_primitiveType; }
-    // Whole primitives only: a lone vertex after the last triangle doesn't count.
+    // The number of complete primitives; extra vertices after the last one are ignored.
     uint32_t GetPrimitiveCount() const;
     void GetLayout(CZVertexArrayLayout* layout) const;
     std::vector<Vertex>& GetVertices() { return m_vertices; }
