@@ -38,12 +38,12 @@ void CZImage::CopyFrom(CZEntity* source) {
     if (m_buffer == other->m_stored) KeepStored();
 }
 
-// An address always stands for itself; pixels don't follow it.
+// The address itself is enough; the pixels aren't streamed.
 bool CZImage::SupportsStreamMode(int mode) const {
     return !(m_bySource && mode == kZUpdateStreamMode) && CZImageMap::SupportsStreamMode(mode);
 }
 
-// ---- What the picture is
+// ---- Properties of the picture
 
 bool CZImage::IsLoaded() const {
     return m_buffer && m_buffer->IsLoaded();
@@ -135,7 +135,7 @@ int CZImage::Download() {
     Unload();
     if (!m_source.HasText()) return kZFailed;
 
-    // The page knows what a relative address belongs to.
+    // Only the page can resolve a relative address.
     if (ZIsRelativePath(m_source.c_str()) &&
         ZFailed(GetFramework()->ResolveURL(m_source.c_str(), &m_resolvedAddress)))
         m_resolvedAddress.Free();
@@ -197,12 +197,12 @@ void CZImage::Unload() {
     if (m_downloadState == kZRequestStarted) GetFramework()->CancelDownloadsOf(this);
     m_downloadState = kZRequestNew;
     m_resolvedAddress.Free();
-    // The buffer counts the users of its textures, so they go first.
+    // The buffer counts the users of its textures, so release those first.
     CZImageMap::Unload();
     ReleaseBuffer();
 }
 
-// ---- Where it comes from
+// ---- The source of the picture
 
 int CZImage::SetFileName(const char* name) {
     SetFileNameAndMarkLoaded(name);
@@ -291,7 +291,7 @@ bool CZImage::EnsureCubeMapTexture(IZGraphPort3D* port, bool mipMapped) {
     const bool hardware = port->IsHardwareAccelerated();
     if (GetTextureId(hardware, mipMapped) != -1 || ShareTexture(hardware, mipMapped)) return true;
 
-    // Six square faces, one above the other.
+    // Six square faces, stacked vertically.
     const int size = m_buffer->GetWidth(), type = m_buffer->GetType();
     if (size < 1 || m_buffer->GetHeight() % 6 != 0 || m_buffer->GetHeight() / 6 != size) return false;
     return AddTexture(hardware, mipMapped,

@@ -56,7 +56,7 @@ public:
     bool EnsureCubeMapTexture(IZGraphPort3D* port, bool mipMapped);
 
     int SetFileName(const char* name);
-    // Where the picture comes from: its source address, or its file name.
+    // Whether the picture is loaded from an address rather than a file.
     bool IsBySource() const { return m_bySource; }
     void SetNameFromSource(bool bySource);
     void SetBySource(bool bySource);
@@ -67,8 +67,8 @@ public:
     bool GetRayTraceFlag() const { return m_rayTrace; }
     void SetRayTraceFlag(bool on);
     CZTextureBuffer* GetTextureBuffer() const { return m_buffer; }
-    // Whether it can be shown in place of one of the same name that a stream has brought. One without pixels
-    // of its own means whatever has its name.
+    // Whether it can be used in place of an image with the same name from a stream. An image without pixels
+    // of its own stands for any with its name.
     bool CanReplace(const CZImage& loaded) const;
 
     int WriteData(CZOStream& stream) override;
@@ -89,17 +89,17 @@ protected:
 
 private:
     void LoadFromFile();
-    // Pixels from the stream are nowhere else: whoever names another picture can have them back by their
-    // name.
+    // Pixels from the stream exist nowhere else. Keep them, so that their name can bring them back after
+    // another picture was shown.
     void KeepStored();
     void ReleaseStored();
     int Download();
-    // Takes over a reference. A buffer that came to nothing is given back.
+    // Takes over a reference. If loading the buffer has failed, the reference is released.
     void TakeBuffer(CZTextureBuffer* buffer);
     void ReleaseBuffer();
     // The name under which pixels from the stream are shared: different pictures can have one file name.
     std::string GetBufferName(size_t contentMark) const;
-    // Shares the buffer's texture of that kind; false when nobody has made one yet.
+    // Uses the buffer's shared texture of that kind; false when there is none yet.
     bool ShareTexture(bool hardware, bool mipMapped);
     // Gives a new texture to the buffer and to this image; false for -1.
     bool AddTexture(bool hardware, bool mipMapped, int id);

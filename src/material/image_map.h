@@ -1,8 +1,8 @@
 // A data map that can be shown as a picture: a still image, a movie or a line of text.
 //
-// Materials link one as their colour image, image objects draw one as pixels. The base keeps the file
-// name, the textures that ports made from the picture, and whether the picture must be loaded before its
-// next use; what the picture is made of belongs to the classes below it.
+// Materials link one as their colour image, image objects draw one as pixels. The base keeps the file name,
+// the textures that ports made from the picture, and whether the picture must be loaded before its next use;
+// derived classes hold the contents of the picture.
 #pragma once
 
 #include "core/engine_string.h"
@@ -34,7 +34,7 @@ public:
     virtual float GetMaxAlpha() const = 0;
     virtual void GetColor(bool loadFirst, CZColor* color) = 0;  // the average
 
-    // Drawing. BindTexture answers whether a texture is bound.
+    // Drawing. BindTexture returns whether a texture is bound.
     virtual bool BindTexture(int key, IZGraphPort3D* port, bool mipMapped) = 0;
     void ReleaseHardwareTextures() { ReleaseTextures(true); }
     void ReleaseSoftwareTextures() { ReleaseTextures(false); }
@@ -43,7 +43,7 @@ public:
     virtual void DrawPixels(const CZCameraOptions& options, IZGraphPort3D* port, const CZVector3& position) {}
     virtual void Unload();
 
-    // Textures by kind of port and filtering; -1 when there is none.
+    // Textures by the kind of port and filtering; -1 when there is none.
     int GetTextureId(bool hardware, bool mipMapped) const;
     int SetTextureId(bool hardware, bool mipMapped, int id);
 
@@ -61,7 +61,7 @@ public:
     int ReadData(CZIStream& stream) override;
 
 protected:
-    // The picture no longer draws with a texture. True when nobody else does.
+    // Called when the picture stops using a texture. Returns true when there are no other users.
     virtual bool DropTextureUse(bool hardware, bool mipMapped) { return true; }
 
     int m_textureIds[4] = {-1, -1, -1, -1};

@@ -15,7 +15,7 @@ constexpr CZParamRow EmptyFlag(int id) {
     return ZParam<[](const CZImage&) { return false; }>(id);
 }
 
-// What the picture itself gives.
+// Values that are determined by the picture itself.
 bool IsDerived(int id) {
     return id == kZParamImageWidth || id == kZParamImageHeight || id == kZParamImagePixelType ||
            id == kZParamImageAverageColor || id == kZParamImageTransparencyRange;

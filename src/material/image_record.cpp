@@ -25,7 +25,7 @@ constexpr int kLargestSample = 4;
 // How pixels are stored.
 enum Storage { kPackedPixels = 3, kJpegFile = 4 };
 
-// The bytes that a picture takes; 0 for none, -1 for a size or a type that can't be.
+// The size of the pixels in bytes; 0 for none, -1 for an impossible size or type.
 int64_t GetPixelBytes(int width, int height, int bytesPerPixel) {
     if (width == 0 || height == 0) return 0;
     const int64_t size = int64_t(width) * height;
@@ -33,7 +33,7 @@ int64_t GetPixelBytes(int width, int height, int bytesPerPixel) {
     return size * bytesPerPixel;
 }
 
-// The shape counts too: pictures of one colour are stored in the same few bytes.
+// Include the size of the picture: single-coloured pictures are all stored in the same few bytes.
 size_t GetMark(const uint8_t* bytes, size_t size, std::initializer_list<int> shape) {
     size_t mark = std::hash<std::string_view>()({reinterpret_cast<const char*>(bytes), size});
     for (int number : shape) mark = mark * 31 + size_t(number);
@@ -78,7 +78,7 @@ int CZImage::WriteModeData(CZOStream& stream, int mode, bool* keepUncompressed) 
 
 int CZImage::ReadModeData(CZIStream& stream, int mode) {
     if (mode != kZUpdateStreamMode) return kZNothingToDo;
-    // The sample tells what the pixels mean.
+    // The sample determines the type of the pixels.
     const int status = ReadPixelRecord(stream, GetPixelType(), GetMinAlpha(), GetMaxAlpha());
     if (!ZFailed(status)) MarkLoaded();
     return status;
@@ -113,7 +113,7 @@ int CZImage::WriteSample(CZOStream& stream) {
 }
 
 void CZImage::SamplePixels(int columns, int rows, uint8_t* block) const {
-    // From edge to edge; the small excess keeps the last one from falling short.
+    // The samples reach from edge to edge; the small excess avoids losing the last one to rounding.
     const auto getStep = [](int count, int size) {
         return count > 1 ? int((1.0 / (count - 1) + 0.00001) * (size - 1)) : 0;
     };
@@ -135,7 +135,7 @@ int CZImage::WritePixelRecord(CZOStream& stream) {
     size_t size = 0;
     CZBufferPtr owned;
 
-    // A JPEG goes as it came, when its file is still there.
+    // Store a JPEG file unchanged if it still exists.
     CZString path;
     GetFramework()->GetFolderPath(m_fileName.c_str(), &path);
     if (width > 0 && height > 0 && ZCompareStringsNoCase(path.GetExtension(), ".jpg") == 0) {
@@ -150,7 +150,7 @@ int CZImage::WritePixelRecord(CZOStream& stream) {
         if (size > 0) storage = kJpegFile;
     }
 
-    // All else as pixels, filtered so that they pack well.
+    // Store everything else as pixels, filtered for better compression.
     if (width > 0 && height > 0 && storage == kPackedPixels) {
         uint8_t* pixels = m_buffer->GetPixels();
         const int channels = ZPixelTypeChannelCount(GetPixelType());
@@ -181,7 +181,7 @@ int CZImage::ReadEmbedded(CZIStream& stream) {
         status = stream.ReadBoundedValue(kPixelTypeRange, &pixelType);
         if (!ZFailed(status)) status = stream.ReadFloat(&minAlpha);
         if (!ZFailed(status) && stream.IsVersionAtLeast(3, 0, 2)) status = stream.ReadFloat(&maxAlpha);
-        // Another image of the same name must not take a sample for the picture.
+        // Keep other images of the same name from using the sample as the picture.
         samplePrefix = "<sample>";
     } else {
         bool unused = false;
@@ -205,7 +205,7 @@ int CZImage::ReadSample(CZIStream& stream, const char* namePrefix, int pixelType
     if (!ZFailed(status)) status = stream.ReadCount(1, &size);
     if (ZFailed(status) || size == 0) return status;
 
-    // The first streams store a fourth byte that means nothing.
+    // The first streams store an unused fourth byte.
     const int channels = ZIsBufferType(pixelType) ? ZPixelTypeChannelCount(pixelType) : 0;
     const int storedChannels = stream.IsVersionAtMost(1, 0, 800) ? 4 : channels;
     if (channels == 0 || GetPixelBytes(width, height, storedChannels) != size) return kZFailed;

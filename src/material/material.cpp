@@ -40,7 +40,7 @@ CZMaterial::CZMaterial() : m_seenPlacement(m_placement.GetChangeCounter()) {
 CZMaterial::~CZMaterial() = default;
 
 void CZMaterial::Reset() {
-    // Whoever uses the material drops it; the list is shortened here, once for each.
+    // Each user drops the material; the list is shortened here, once for each.
     while (GetOwnerCount() > 0) {
         const int last = GetOwnerCount() - 1;
         GetOwner(last)->DropMaterial();
@@ -176,7 +176,7 @@ void CZMaterial::SetGloss(float gloss) {
     m_roughness = (1 - std::sqrt(gloss)) * 0.5f;
     m_shininess = ZShininessFromRoughness(m_roughness);
 
-    // What is clear or smooth needs no coat to shine.
+    // Transparent or smooth surfaces need no coat.
     if (m_transmission > 0 || m_roughness <= 0.25f) {
         m_doubleLayer = false;
     } else {
@@ -313,8 +313,8 @@ void CZMaterial::UpdateGLColors() {
     m_diffuse.SetScaled(m_color, scattered * (1 - luminosity));
     m_emissive.SetScaled(m_color, luminosity);
 
-    // Highlights take the colour of the surface; the smoother it is, the whiter they are. The picture isn't
-    // loaded for that.
+    // Highlights have the colour of the surface, but get whiter the smoother it is. Don't load the picture
+    // for this.
     m_specular = GetEffectiveColor(false, m_transmission);
     m_specular.a = 1;
     m_specular.ScaleRGB((1 - mirror) * fade);
@@ -390,7 +390,7 @@ void CZMaterial::SetEnvironmentMapOn(bool on) {
         GetFramework()->AddDataMapToWorld(image, GetWorldIndex());
         SetEnvironmentImage(image);
     }
-    // The next question for the revision finds a change.
+    // Makes the next query of the revision detect a change.
     m_seenChange = m_changeCounter - 1;
     m_environmentMapOn = on;
 }

@@ -1,10 +1,10 @@
 // The look of a surface, shared by any number of shapes.
 //
 // A material describes a surface in physical terms (a base colour with a luminosity, a roughness, a
-// transparent share, a clear top coat, light that it gives off) and derives from them the lighting
-// colours that OpenGL draws with. Old scenes may store the lighting colours themselves: explicit colours.
-// It also says how toon drawings and outlines look, which picture lies on the surface and how, and, in
-// the scene's default material, which environment is reflected.
+// transparency, a clear top coat, emitted light), and derives the lighting colours for OpenGL from them. Old
+// scenes may store the lighting colours directly, as explicit colours. The material also defines the look of
+// toon drawings and outlines, the picture on the surface and its placement and, in the scene's default
+// material, the reflected environment.
 #pragma once
 
 #include <memory>
@@ -34,8 +34,7 @@ enum EZMaterialKind : int { kZMaterialOther = 1, kZMaterialMetal = 2, kZMaterial
 enum EZEmitterKind : int { kZEmitterInert = 0, kZEmitterLight = 1, kZEmitterPortal = 2 };
 
 constexpr int kZParamMaterialAmbient = 20001000;
-constexpr int kZParamMaterialUnused =
-    20001001;  // a colour that the material leaves to its user-defined parameters
+constexpr int kZParamMaterialUnused = 20001001;  // the colour is in the material's user-defined parameters
 constexpr int kZParamMaterialSpecular = 20001002;
 constexpr int kZParamMaterialEmissive = 20001003;
 constexpr int kZParamMaterialShininess = 20001004;
@@ -71,7 +70,7 @@ constexpr int kZParamMaterialExtraVector = 20001037;
 constexpr int kZParamMaterialExtraScale = 20001038;
 constexpr int kZParamMaterialExtraWeight = 20001039;
 
-// What a copy of a material takes over.
+// The values that copying a material copies.
 class CZMaterialValues {
 protected:
     int m_lightingModel = kZModelShaded;
@@ -133,7 +132,7 @@ public:
     const CZColor& GetActiveColor() const { return m_explicitColors ? m_diffuse : m_color; }
     void SetActiveColor(const CZColor& color);
 
-    // Physical description. Setters clamp, and do nothing for an equal value.
+    // Physical description. Setters clamp, and ignore equal values.
     float GetRoughness() const { return m_roughness; }
     void SetRoughness(float roughness);
     float GetShininess() const { return m_shininess; }
@@ -166,7 +165,7 @@ public:
     const CZVector3& GetExtraVector() const { return m_extraVector; }
     void SetExtraVector(const CZVector3& vector);
 
-    // Light that the surface gives off.
+    // Emitted light.
     int GetEmitterType() const { return m_emitterKind; }
     void SetEmitterType(int kind);
     float GetEmitterIntensity() const { return m_emitterIntensity; }
@@ -177,7 +176,7 @@ public:
     void SetEmitterOn(bool on);
     float GetEmitterSoftness() const { return m_emitterSoftness; }
     void SetEmitterSoftness(float softness);
-    // What the surface is for the lights of a frame: 0 nothing, 1 an emitter that shines, 2 a portal.
+    // The role of the surface among the lights of a frame: 0 none, 1 emissive, 2 a portal.
     int GetEmitterState() const;
 
     // Lighting colours, derived unless colours are explicit; those need model 2 or 3.
@@ -207,8 +206,7 @@ public:
     bool DrawsJointPoints() const { return m_jointPoints; }
     void SetTransientFlag(bool on);
 
-    // The picture on the surface and the environment it reflects. A link is set only while there is none;
-    // detach the old one first.
+    // The picture on the surface and the reflected environment. To replace one, detach the old one first.
     CZTexturePlacement& GetPlacement() { return m_placement; }
     const CZTexturePlacement& GetPlacement() const { return m_placement; }
     CZImageMap* GetImageMap() const { return m_imageMap; }
@@ -217,7 +215,7 @@ public:
     void SetEnvironmentImage(CZImage* image);
     bool IsEnvironmentMapOn() const { return m_environmentMapOn; }
     void SetEnvironmentMapOn(bool on);
-    // keepLink leaves the image's owner list alone; the image does so when it goes.
+    // keepLink doesn't change the image's owner list; used by the image when it is being deleted.
     void DetachImageMap(CZEntity* map, bool keepLink);
 
     bool IsDefaultMaterial() const { return m_isDefault; }
@@ -240,7 +238,7 @@ public:
     float GetMaxTransparency(float transparency) const;
     float GetMinTransparency(float transparency) const;
 
-    // The toon ramp, made on first use.
+    // The toon ramp, created on first use.
     void UpdateRenderCache(const CZCameraOptions& options);
     bool BindRenderCache(IZGraphPort3D* port);
     void UnbindRenderCache(IZGraphPort3D* port);

@@ -44,7 +44,7 @@ void ZColorFromGLColors(const CZColor& diffuse, const CZColor& emissive, CZColor
         e = emissive[channel];
     }
 
-    // Whichever holds more of the colour gives it back.
+    // Recover the colour from the one that contains more of it.
     const float sum = d + e;
     *luminosity = sum < 0.0001f ? 0 : e / sum;
     if (*luminosity < 0.5f)

@@ -1,14 +1,14 @@
-// How the physical description of a surface turns into the colours that OpenGL lights with, and back.
+// Converts the physical description of a surface to the colours for OpenGL lighting, and back.
 #pragma once
 
 struct CZColor;
 
-// Both clamp to [0, 1]; they undo each other where neither is at its end.
+// Both clamp to [0, 1], and are each other's inverse except at the limits.
 float ZShininessFromRoughness(float roughness);
 float ZRoughnessFromShininess(float shininess);
 
-// The plain derivation, for shaded and toon drawing. The luminosity is the part of the colour that shines
-// by itself. The alphas of ambient, diffuse and emissive colour stay.
+// The plain derivation, for shaded and toon drawing. The luminosity is the share of the colour that is
+// emitted. The alphas of the ambient, diffuse and emissive colours don't change.
 void ZDeriveLightingColors(const CZColor& color, float luminosity, float shininess, CZColor* ambient,
                            CZColor* diffuse, CZColor* specular, CZColor* emissive);
 

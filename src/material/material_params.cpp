@@ -7,12 +7,12 @@
 
 namespace {
 
-// Parameters that only old pages know. They read as fixed values.
+// Parameters that only old pages use. They have fixed values.
 constexpr int kParamFixedLarge = 20001020;
 constexpr int kParamFixedOne = 20001021;
 constexpr int kParamFixedOff = 20001022;
 
-// Pages count the lighting models from 0, in their own order.
+// Pages number the lighting models from 0, in a different order.
 constexpr int kModelsOfPages[] = {kZModelShaded, kZModelToon, kZModelWireframe, kZModelFlat,
                                   kZModelHiddenLine};
 
@@ -22,7 +22,7 @@ int GetPageModel(int model) {
     return 0;
 }
 
-// What the placement of the texture knows.
+// Parameters of the texture's placement.
 template <auto get, auto set>
 constexpr CZParamRow Placement(int id) {
     constexpr auto getValue = [](CZMaterial& material) { return (material.GetPlacement().*get)(); };

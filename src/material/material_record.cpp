@@ -10,7 +10,7 @@
 
 namespace {
 
-// The ranges of the values that take one byte.
+// The ranges of values stored in one byte.
 constexpr unsigned kModelRange = 9;
 constexpr unsigned kKindRange = 4;
 constexpr unsigned kEmitterRange = 3;
@@ -104,7 +104,7 @@ int CZMaterial::ReadColors(CZIStream& stream) {
     m_color.Read(stream);
     stream.ReadFloat(&m_luminosity);
 
-    // An emitter was once known by its flag and strength alone; one version went back to that.
+    // Old versions only store a flag and the strength of an emitter; so did one later version.
     const bool hasKind = stream.IsVersionAtLeast(5, 0, 95) && !stream.IsVersionEqual(5, 0, 96);
     m_emitterKind = kZEmitterInert;
     if (hasKind) {
@@ -131,7 +131,7 @@ int CZMaterial::ReadLayers(CZIStream& stream, float* pendingGloss) {
     else
         m_topColor = {GetActiveColor().r, GetActiveColor().g, GetActiveColor().b, m_topColor.a};
 
-    // The shininess keeps to the roughness as it was read.
+    // The shininess belongs to the roughness as read, before its conversion below.
     float value = 0;
     stream.ReadFloat(&value);
     m_roughness = hasCoat ? value : ZRoughnessFromShininess(value);

@@ -14,7 +14,7 @@ void RemoveFirst(std::vector<T*>* list, const T* element) {
     if (found != list->end()) list->erase(found);
 }
 
-// The first element for which getText gives the text; getText may give null.
+// Finds the first element with the given text; getText may return null.
 template <class T, class GetText>
 T* FindByText(const std::vector<T*>& list, const char* text, GetText getText) {
     if (!text || !*text) return nullptr;

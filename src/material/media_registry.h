@@ -1,5 +1,5 @@
-// The movies and sounds of a framework, in the order in which they came. A merged stream finds the ones
-// that the scene already has, and the frame loop updates those that play.
+// The movies and sounds of a framework, oldest first. Merged streams use it to find media that the scene
+// already has; the frame loop uses it to update those that are playing.
 #pragma once
 
 #include <vector>

@@ -21,12 +21,12 @@ void CZMovie::Reset() {
     CZImageMap::Reset();
 }
 
-// An address always stands for itself; no file follows it.
+// The address itself is enough; the file isn't streamed.
 bool CZMovie::SupportsStreamMode(int mode) const {
     return !(m_urlMode && mode == kZUpdateStreamMode) && CZImageMap::SupportsStreamMode(mode);
 }
 
-// ---- What the picture is
+// ---- Properties of the picture
 
 bool CZMovie::IsDownloadPending() const {
     return !m_buffer && m_downloadState == kZRequestStarted;
@@ -100,7 +100,7 @@ int CZMovie::OpenURL() {
 
     constexpr char kFileScheme[] = "file://";
     if (ZStrNICmp(address.c_str(), kFileScheme, int(sizeof(kFileScheme) - 1)) == 0) {
-        // The platform finds local files as it does for downloads.
+        // The platform finds local files in the same way as downloads.
         char path[MAX_PATH];
         if (FAILED(URLDownloadToCacheFileA(address.c_str(), path, sizeof path))) return kZFailed;
         return OpenBuffer([&](IZMovieBuffer* buffer) { return buffer->Open(path); });
@@ -163,7 +163,7 @@ void CZMovie::Unload() {
     CZImageMap::Unload();
 }
 
-// ---- Where it comes from
+// ---- The source of the movie
 
 void CZMovie::SetURL(const char* address) {
     if (ZCompareStrings(address ? address : "", m_url.c_str()) == 0) return;
@@ -220,7 +220,7 @@ bool CZMovie::BindTexture(int key, IZGraphPort3D* port, bool mipMapped) {
     const int width = m_buffer->GetFrameWidth(), height = m_buffer->GetFrameHeight();
     if (width <= 0 || height <= 0) return false;
 
-    // One texture shows all frames; it changes only with them.
+    // A single texture shows all frames; it is only updated when the frame changes.
     const bool hardware = port->IsHardwareAccelerated();
     int id = GetTextureId(hardware, false);
     float& shownTime = m_textureTimes[hardware];
@@ -296,7 +296,7 @@ int CZMovie::ReadData(CZIStream& stream) {
     m_kind = kind;
     if (stream.GetMode() != kZStreamFile || SupportsStreamMode(kZUpdateStreamMode)) return status;
 
-    // The kind once stood in front of the file, as its extension.
+    // Old streams store the kind before the file, as its extension.
     if (!hasKind) {
         const char* extension = nullptr;
         status = stream.ReadString(&extension);
@@ -325,7 +325,7 @@ int CZMovie::ReadEmbeddedFile(CZIStream& stream, int kind) {
     const CZBufferPtr data = ZMakeBuffer(size_t(size));
     status = stream.ReadBytes(data.get(), size);
     if (ZFailed(status)) return status;
-    // A movie that can't be shown doesn't keep the scene from loading.
+    // If a movie can't be played, the scene is still loaded.
     if (ZFailed(OpenFromMemory(size, data.get(), kind)))
         Unload();
     else

@@ -1,5 +1,5 @@
-// A picture that moves: the current frame of a movie buffer. The movie comes from a local file, from an
-// address, or from the stream.
+// A moving picture: the current frame of a movie buffer. The movie comes from a local file, from an address,
+// or from the stream.
 #pragma once
 
 #include <memory>
@@ -76,7 +76,7 @@ public:
     void OnAttached(CZObject* root) override {}
 
 private:
-    // Opens a buffer of the movie's kind; the plain one takes over where that fails.
+    // Opens a buffer for the kind of movie; if that fails, tries the plain one.
     template <class Open>
     int OpenBuffer(Open open);
     int WriteEmbeddedFile(CZOStream& stream);
@@ -88,8 +88,7 @@ private:
     bool m_urlMode = false;
     int m_downloadState = 0;
 
-    // A frame is known by its time: what the textures of hardware and software ports show, and what the
-    // pixels for drawing were made from.
+    // The times of the frames in the textures for hardware and software ports, and in the pixels for drawing.
     float m_textureTimes[2] = {-1, -1};
     float m_pixelsTime = -1;
     std::vector<uint8_t> m_pixels;

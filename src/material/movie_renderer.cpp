@@ -86,7 +86,7 @@ int CZMovieRenderer::Update() {
         float time = now - m_startTime - m_pausedTotal;
         if (loops) time = float(std::fmod(double(time), double(buffer->GetDuration())));
 
-        // A buffer with a clock of its own goes on by itself while both run evenly.
+        // A buffer with its own clock runs by itself as long as both clocks agree.
         constexpr float kLargestStep = 1, kLargestDrift = 0.1f;
         const bool isOnTime = buffer->HasOwnClock() && clock->IsRunning() &&
                               now <= m_lastTime + kLargestStep && clock->GetSpeed() == 1 &&

@@ -1,7 +1,7 @@
 // Plays a movie in step with the clock of the scene, for the action that starts it.
 //
-// Each update puts the movie at the time that the clock has come to since the start, without the pauses. A
-// movie that keeps its own time is only put right when it drifts.
+// Each update moves the movie to the time elapsed on the clock since the start, without the pauses. Movies
+// with their own clock are only corrected when they drift.
 #pragma once
 
 #include "entity/processor.h"
@@ -9,7 +9,7 @@
 class CZAction;
 class CZMovie;
 
-// What the renderer asks of its action: whether the movie repeats, and a level for its buffer.
+// Parameters that the renderer reads from its action: whether the movie repeats, and a level for its buffer.
 constexpr int kZParamPlayMovieLoop = 50012000;
 constexpr int kZParamPlayMovieBufferValue = 50012001;
 

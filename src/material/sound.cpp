@@ -97,7 +97,7 @@ constexpr unsigned kLargestKind = 10;
 int CZSound::WriteData(CZOStream& stream) {
     int status = CZDataMap::WriteData(stream);
     if (!ZFailed(status)) status = stream.WriteBoundedValue(kLargestKind, unsigned(m_kind));
-    // A sound that came with a stream keeps the name by which it is found.
+    // Sounds from streams keep the name by which they are found.
     if (!ZFailed(status))
         status = stream.WriteString(m_path.HasText() ? m_path.c_str() : m_sourceName.c_str());
     if (ZFailed(status) || stream.GetMode() != kZStreamFile) return status;

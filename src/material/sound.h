@@ -1,4 +1,4 @@
-// A sound of a scene. Its data comes with the stream; only uncompressed WAV data plays.
+// A sound of a scene. Its data is in the stream; only uncompressed WAV data can be played.
 #pragma once
 
 #include "core/engine_string.h"
@@ -23,7 +23,7 @@ public:
 
     static const CZParamRow* FindParam(int id);
 
-    // The name by which a loaded stream finds the sound again; null when it has none.
+    // The name by which a loaded stream can find the sound; null when it has none.
     const char* GetSourceName() const;
     // Whether both may be the same sound, which have the same name.
     bool MayEqual(const CZSound& other) const;
@@ -38,7 +38,7 @@ public:
     bool IsPlaying() const;
     float GetDuration() const;
 
-    // Names the file that goes into the stream when the sound is written.
+    // Sets the file that is stored in the stream when the sound is written.
     void SetFile(const char* path, int kind);
     void SetFromMemory(int size, const uint8_t* data);
     void Unload();
@@ -53,7 +53,7 @@ private:
     int ReadEmbeddedData(CZIStream& stream);
     int ReadSourceName(CZIStream& stream);
 
-    IZSoundBuffer* m_buffer = nullptr;  // made and freed by the framework's sound device
+    IZSoundBuffer* m_buffer = nullptr;  // created and freed by the framework's sound device
     CZString m_path;
     int m_kind = kZSoundUnknown;  // an EZSoundKind
     int m_uncompressedSize = 0;

@@ -47,7 +47,7 @@ int CZSoundBuffer::ReadWave(HMMIO file) {
         return kZFailed;
     if (m_format.wFormatTag != WAVE_FORMAT_PCM || m_format.nBlockAlign == 0) return kZBadStream;
 
-    // The samples may stand anywhere in the file. They can't be longer than what follows.
+    // The samples can be anywhere in the file, but can't exceed the rest of it.
     chunk.ckid = mmioFOURCC('d', 'a', 't', 'a');
     if (mmioSeek(file, start, SEEK_SET) < 0 ||
         mmioDescend(file, &chunk, &riff, MMIO_FINDCHUNK) != MMSYSERR_NOERROR)

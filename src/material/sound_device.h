@@ -79,7 +79,7 @@ public:
     // Null when the data is no PCM sound or can't be played.
     IZSoundBuffer* CreateBufferFromMemory(int size, const uint8_t* data);
     IZSoundBuffer* CreateBufferFromFile(const char* path);
-    // Stops the sound. Needs no device: that may go before its buffers.
+    // Stops the sound. Doesn't use the device, which may be destroyed before its buffers.
     static void FreeBuffer(IZSoundBuffer* buffer);
 
     int useCount = 0;  // kept by the framework manager

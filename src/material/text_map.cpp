@@ -6,7 +6,7 @@
 #include "render_gl/graph_port.h"
 
 CZ2DText::CZ2DText() {
-    // There is nothing to render before there is a text.
+    // Without a text there is nothing to render.
     m_needsUpdate = false;
 }
 

@@ -51,7 +51,7 @@ private:
     int Render();
     void SetText(const char* text);
     void SetFontName(const char* name);
-    // The text must be rendered anew.
+    // Marks the text to be rendered again.
     void ChangePicture();
 
     CZString m_text;

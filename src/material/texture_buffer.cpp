@@ -16,7 +16,7 @@ constexpr int kPieceSize = 48;
 
 // Adds up each channel of a row of pixels.
 void SumChannels(const uint8_t* bytes, size_t size, int channels, uint64_t sums[4]) {
-    // Four pieces for each visit to the sums, and as many visits as 16 bits can count.
+    // Add up four pieces at a time in 16 bits, as often as these can't overflow.
     constexpr size_t kStep = 4 * kPieceSize;
     constexpr size_t kMostSteps = UINT16_MAX / (4 * UINT8_MAX);
     while (size >= kStep) {
@@ -32,7 +32,7 @@ void SumChannels(const uint8_t* bytes, size_t size, int channels, uint64_t sums[
     for (size_t i = 0; i < size; ++i) sums[i % size_t(channels)] += bytes[i];
 }
 
-// What the channels of a pixel mean as a colour. False for a type that isn't known.
+// Converts the channels of a pixel to a colour. False for unknown types.
 bool ColorFromChannels(int type, const float* c, CZColor* color) {
     switch (type) {
         case kZPixelRGB:
@@ -72,7 +72,7 @@ void ZComputeAlphaRange(const uint8_t* pixels, int width, int height, int type, 
     const size_t channels = size_t(ZPixelTypeChannelCount(type));
     const size_t size = pixels ? size_t(width) * size_t(height) * channels : 0;
 
-    // The range of every byte of a piece, of which the alphas count.
+    // Track the range of every byte in a piece; only the alphas are used.
     uint8_t lowest[kPieceSize], highest[kPieceSize];
     std::fill_n(lowest, kPieceSize, uint8_t(255));
     std::fill_n(highest, kPieceSize, uint8_t(0));

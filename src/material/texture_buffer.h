@@ -1,5 +1,5 @@
-// A picture that images share: a named, reference-counted pixel buffer that knows its average colour,
-// its range of alpha and the textures that graph ports made from it.
+// A picture shared by images: a named, reference-counted pixel buffer, with its average colour, its range of
+// alpha, and the textures that graph ports have made from it.
 #pragma once
 
 #include "core/color.h"
@@ -20,10 +20,10 @@ public:
     // Drops pixels, names, textures and kept bytes; also what happens at the last release.
     void Clear() override;
 
-    // Decodes a picture: as JPEG, as PNG, then with the system's decoder. Without a path the buffer is
-    // only named and counts as loaded.
+    // Decodes a picture: tries JPEG, then PNG, then the system's decoder. Without a path, the buffer is only
+    // named, and counts as loaded.
     int LoadFile(const char* name, const char* path);
-    // The same from memory; keepBytes keeps a copy of the file as it came.
+    // The same from memory; keepBytes keeps a copy of the original file.
     int LoadMemory(const char* name, const uint8_t* data, size_t size, bool keepBytes);
     // Takes over a block of ZAllocBuffer.
     void SetPixels(const char* name, uint8_t* pixels, int width, int height, int type, float minAlpha,
@@ -36,8 +36,8 @@ public:
     const CZColor& GetAverageColor() const { return m_averageColor; }
     const CZColor& GetBorderColor() const { return m_borderColor; }
 
-    // Textures made from the picture, one for each kind of port (hardware or software) and filtering;
-    // -1 when there is none.
+    // The textures made from the picture, by the kind of port (hardware or software) and filtering; -1 when
+    // there is none.
     int GetTextureId(bool hardware, bool mipMapped) const;
     int SetTextureId(bool hardware, bool mipMapped, int id);
     bool HasTextureId(bool hardware, bool mipMapped) const;

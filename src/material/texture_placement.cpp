@@ -88,7 +88,7 @@ void CZTexturePlacement::CopyFrom(const CZTexturePlacement& other) {
 }
 
 void CZTexturePlacement::Apply(IZGraphPort3D* port, bool mipMapped) const {
-    // The port remembers what each texture and unit has, and does nothing for what stays.
+    // The port remembers the state of each texture and unit, and skips what hasn't changed.
     port->SetTextureEnvMode(m_textureMode);
     port->SetTextureWrap(m_tileHorizontally, m_tileVertically);
     if (m_smooth)
@@ -147,7 +147,7 @@ int CZTexturePlacement::Read(CZIStream& stream) {
     SetUVProjection(projection);
     SetProjectionAxis(axis);
 
-    // The first streams count how often the picture repeats.
+    // The first streams store the number of repetitions of the picture.
     m_position.Read(stream);
     stream.ReadFloat(&m_orientation);
     CZVector2 scale = m_scale;

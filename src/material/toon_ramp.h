@@ -12,12 +12,12 @@
 class IZGraphPort3D;
 class IZUniverseMgr;
 
-// What the lights of a frame make of a material: in the shadow, in the light and where they are mirrored.
+// The colours of a material under the lights of a frame: in shadow, in the light, and in highlights.
 struct CZToonColors {
     CZColor dark;
     CZColor bright;
     CZColor highlight;
-    // Where the second and the third colour begin, in steps of brightness. May lie outside the steps.
+    // The brightness steps at which the second and third colours begin, which may be out of range.
     int brightStart = 0;
     int highlightStart = 0;
 
