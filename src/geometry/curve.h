@@ -1,4 +1,4 @@
-// Lines in space that objects follow, sweeps run along and tools sketch.
+// Lines in space, for objects to follow, sweeps to run along and tools to sketch.
 //
 // Two numbers address a point of a curve. A length is a fraction of the whole: 0 the first point, 1 the
 // last. A parameter counts control points: 2.5 lies halfway, by length, between the third and the fourth.

@@ -38,7 +38,7 @@ void CZFootprintCollider::Polygon::Classify(int wrongClass, const Polygon& other
     const int count = GetCount();
     wrong.resize(count);
     anchors.resize(count);
-    // On the border a vertex is right, also where rounding leaves it beside that.
+    // A vertex on the border counts as being on the right side, even if rounding puts it slightly beside it.
     for (int i = 0; i < count; i++)
         wrong[i] = ZClassifyPointInPolygon(points[i], other.points.data(), other.GetCount()) == wrongClass &&
                    !Flat(NearestOnBorder(points[i], other.points) - points[i]).IsNearlyZero(kNoWay);
@@ -52,7 +52,7 @@ void CZFootprintCollider::Polygon::Classify(int wrongClass, const Polygon& other
     }
 }
 
-// Between the two places where the border leaves the wrong side around a vertex.
+// Finds a way out for a vertex: between the two nearest places where the outline leaves the wrong side.
 bool CZFootprintCollider::Polygon::FindWayOut(int vertex, CZVector3* direction) const {
     const int count = GetCount();
     int last = vertex, first = vertex;
@@ -87,7 +87,7 @@ void CZFootprintCollider::ComputePushOut(const CZVector3* moving, int movingCoun
     }
 }
 
-// Answers whether the polygon was free already.
+// Returns whether the polygon was free already.
 bool CZFootprintCollider::Pass(float size, CZVector3* push) {
     *push = {0, 0, 0};
     m_moving.Classify(m_inside ? kZPointOutside : kZPointInside, m_obstacle);
@@ -95,7 +95,7 @@ bool CZFootprintCollider::Pass(float size, CZVector3* push) {
     const auto wrongCount = std::count(m_moving.wrong.begin(), m_moving.wrong.end(), char(true));
     const auto inMoving = std::count(m_obstacle.wrong.begin(), m_obstacle.wrong.end(), char(true));
 
-    // The way of the vertex that has the farthest to go frees the others too.
+    // Use the way of the vertex that has the farthest to go: it frees the others too.
     float longest = 0;
     const auto keepLongest = [&](const CZVector3& way) {
         if (way.LengthSquared() <= longest) return;
@@ -125,8 +125,8 @@ CZVector3 CZFootprintCollider::FindWayForVertex(int vertex) const {
     return Flat(target - point);
 }
 
-// With every vertex on the wrong side, the whole goes towards the border that is nearest to its middle, by
-// the way of the vertex that is there first.
+// With every vertex on the wrong side, moves the whole polygon towards the border nearest to its centre, by
+// the distance after which the first vertex reaches it.
 CZVector3 CZFootprintCollider::FindWayForWhole(float size, float* squared) const {
     CZVector3 middle;
     ZPointsCentroid(m_moving.GetCount(), m_moving.points.data(), &middle);
@@ -145,7 +145,7 @@ CZVector3 CZFootprintCollider::FindWayForWhole(float size, float* squared) const
     return push;
 }
 
-// A corner of the obstacle inside the moving polygon: some edge of that has to come to the corner.
+// A corner of the obstacle is inside the moving polygon: one of the polygon's edges must move to that corner.
 CZVector3 CZFootprintCollider::FindWayForCorner(int corner) const {
     const CZVector3& point = m_obstacle.points[corner];
     const auto isWrongWay = [&](const CZVector3& direction) {

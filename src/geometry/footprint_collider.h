@@ -13,8 +13,8 @@ public:
     // Whether the moving polygon has to end up inside the obstacle instead of outside.
     void SetInsideMode(bool inside) { m_inside = inside; }
 
-    // The way that frees the moving polygon. The size is that of its object: what lies wholly on the wrong
-    // side is pushed beyond the border by a thousandth of it.
+    // Computes the push that frees the moving polygon. size is that of its object: when the polygon is
+    // entirely on the wrong side, it is pushed a thousandth of the size beyond the border.
     void ComputePushOut(const CZVector3* moving, int movingCount, float size, const CZVector3* obstacle,
                         int obstacleCount, CZVector3* push);
 

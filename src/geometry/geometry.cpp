@@ -35,7 +35,7 @@ void CZGeometry::Reset() {
 void CZGeometry::BeginAccess(unsigned mode) {
     m_accesses.push_back(mode);
 
-    // A builder reads and writes the geometry itself: it finds the regenerating flag set.
+    // Accesses by the builder itself must not start another rebuild.
     if ((mode & kZGeomReadMask) && !m_regenerating && NeedsRegeneration()) Regenerate();
 }
 
@@ -107,7 +107,7 @@ void CZGeometry::SnapshotCounters() {
 }
 
 void CZGeometry::SetFrozen(bool on) {
-    // What stays is the shape that the parameters describe now, also when nobody has asked for it yet.
+    // Bring the geometry up to date before freezing it, even if it hasn't been read yet.
     if (on && !m_frozen) CZGeometryAccess(this, kZGeomReadTopology).Close();
     m_frozen = on;
     if (!on) m_buildInputCount++;
@@ -127,7 +127,7 @@ void CZGeometry::TellVertexCountChanged(int difference) {
 void CZGeometry::TellVerticesInserted(int count, int index) {
     TellVertexCountChanged(count);
 
-    // References to later vertices move along. Those to a geometry without any wait for its content.
+    // References to later vertices are renumbered. References to an empty geometry wait for its content.
     if (count == GetVertexCount()) return;
     ShiftParamElementRefs(kZParamGeomVertices, index, count);
     ShiftParamElementRefs(kZParamGeomPosition, index, count);
@@ -240,14 +240,15 @@ int CZGeometry::MergeVertices(float tolerance, int* removed, std::vector<int>* m
     const CZVector3 size = GetBoundingBox().GetSize();
     const float distance = tolerance * std::max({size.x, size.y, size.z});
 
-    // Sorted by x, the vertices near another one stand beside it. Those without a position stand last.
+    // Sort by x, so that vertices close to each other are close in the list. Vertices without a valid
+    // position come last.
     std::vector<int> byX = *map;
     std::vector<int> placeOf(static_cast<size_t>(count));
     auto key = [this](int i) { return std::isnan(m_positions[i].x) ? INFINITY : m_positions[i].x; };
     std::stable_sort(byX.begin(), byX.end(), [&](int a, int b) { return key(a) < key(b); });
     for (int i = 0; i < count; i++) placeOf[byX[i]] = i;
 
-    // Every vertex that hasn't been taken yet takes the later ones around its old position.
+    // Each remaining vertex absorbs the later ones near its old position.
     const std::vector<CZVector3> old = m_positions;
     std::vector<bool> merged(size_t(count), false);
     std::vector<int> gathered;
@@ -466,7 +467,7 @@ void CZGeometry::GetMaterialColor(CZColor* color) const {
 void CZGeometry::CopyGeometryData(const CZGeometry& source) {
     if (this == &source) return;
 
-    // The copy counts as an insertion of the source's vertices.
+    // Copying counts as inserting the source's vertices.
     const int old = GetVertexCount();
     if (old > 0) TellVertexCountChanged(-old);
     m_positions = source.m_positions;
@@ -486,7 +487,8 @@ void CZGeometry::CopyGeometryData(const CZGeometry& source) {
     m_volumeStale = source.m_volumeStale;
     m_centroidStale = source.m_centroidStale;
 
-    // Whoever watches the counters sees a change. A rebuild is due only where the source hasn't had its own.
+    // Move the counters so that observers see a change. A rebuild is only needed if the source is due for one
+    // itself.
     m_regenerationForced = source.m_regenerationForced || (source.NeedsRegeneration() && !source.IsSwept());
     m_positionCount++;
     m_normalCount++;

@@ -1,9 +1,9 @@
 // Vertices that scene objects share, and the rules for touching them.
 //
-// Whoever reads or writes the data of a geometry says so first: CZGeometryAccess opens an access with the
-// bits of what is read or written, and closes it at the end of the scope. Opening an access for reading
-// rebuilds a parametric geometry whose inputs have changed; closing one that wrote bumps the change
-// counters that drawing, deformers and trees compare with the values they saw last.
+// Code that reads or writes the data of a geometry must open an access first. CZGeometryAccess does so, given
+// the bits of the data that is read or written, and closes the access at the end of its scope. Opening an
+// access for reading rebuilds a parametric geometry whose inputs have changed; closing one that wrote bumps
+// the change counters that drawing, deformers and trees compare with the values they saw last.
 //
 //     CZGeometryAccess access(geometry, kZGeomReadPositions);
 //     for (int i = 0; i < geometry->GetVertexCount(); i++) ... geometry->GetPosition(i) ...
@@ -32,13 +32,13 @@ enum EZGeomAccess : unsigned {
     kZGeomReadFaceNormals = 0x00000004,
     kZGeomReadNormals = 0x00000008,  // all of them, and the edge classes
     kZGeomReadHardEdges = 0x00000010,
-    kZGeomReadTopology = 0x00001000,  // and every count
+    kZGeomReadTopology = 0x00001000,  // including all counts
     kZGeomReadVertexColors = 0x00010000,
     kZGeomReadUVs = 0x00020000,
     kZGeomReadFaceColors = 0x00040000,
     kZGeomReadMask = 0x0007101F,
 
-    // What only meshes have.
+    // For meshes only.
     kZGeomReadEdgeLines = 0x00002000,
     kZGeomReadRenderLayout = 0x00004000,
     kZGeomReadRenderVertices = 0x00080000,
@@ -96,16 +96,16 @@ public:
     int WriteModeData(CZOStream& stream, int mode, bool* keepUncompressed) override;
     int ReadModeData(CZIStream& stream, int mode) override;
 
-    // ---- What kinds of geometry do in their own way, in slot order.
+    // ---- Functions that kinds of geometry override, in slot order.
 
     virtual void RemoveVertices(const std::vector<int>& vertices) {}
     // Appends copies of a vertex and lists their indices.
     virtual int DuplicateVertex(int vertex, int count, std::vector<int>* copies);
-    // Vertices closer than a fraction of the largest box edge become one. A negative tolerance takes the
-    // current world's. The map gives the new index of every old vertex.
+    // Merges vertices that are closer to each other than a fraction of the largest box edge. A negative
+    // tolerance uses that of the current world. The map gives the new index of every old vertex.
     virtual int MergeVertices(float tolerance, int* removed, std::vector<int>* map);
     virtual void Draw(CZObject* owner, const CZCameraOptions& options, IZGraphPort3D* port) {}
-    // A picture that always faces the viewer, and whether what is shown goes where the object goes.
+    // Whether it is a picture that always faces the viewer, and whether the picture follows the object.
     virtual bool IsBillboard() const { return false; }
     virtual bool FollowsObject() const { return true; }
     virtual void Subdivide(int unused, int enable) {}
@@ -117,10 +117,10 @@ public:
     virtual void EndAccess();
     // Built from parameters or inputs rather than stored.
     virtual bool IsGenerated() const { return false; }
-    // A frozen geometry keeps its data whatever its parameters say; one that thaws is rebuilt.
+    // A frozen geometry keeps its data when its parameters change; thawing rebuilds it.
     virtual void SetFrozen(bool on);
     virtual void Clear();
-    // The new positions are set by the caller. Answers -1 when there would be too many vertices.
+    // The new positions are set by the caller. Returns -1 when there would be too many vertices.
     virtual int InsertVertices(int count, int index);
     virtual void UpdateBoundingBox();
     virtual void UpdateVolume();
@@ -138,7 +138,7 @@ public:
     const CZVector3& GetPosition(int vertex) const { return m_positions[vertex]; }
     // Sets the position and, when they are kept, the rest position; ignored out of range.
     void SetVertexPosition(int vertex, const CZVector3& position);
-    // The rest position when they are kept, else the current one.
+    // The rest position if these are kept, otherwise the current one.
     void GetRestPosition(int vertex, CZVector3* position) const;
     // The first vertex nearer than the tolerance in each axis; -1 for none.
     int FindVertex(const CZVector3& point, float tolerance) const;
@@ -185,7 +185,8 @@ public:
     }
     void ForceRegeneration() { m_regenerationForced = true; }
     bool IsFrozen() const { return m_frozen; }
-    // Whether values that it is built from can be set. A stand-in is frozen, but its content will be built.
+    // Whether the values that it is built from can be set. This includes stand-ins, which are frozen but will
+    // be built later.
     bool TakesBuildInputs() const { return !m_frozen || IsStandIn(); }
     bool IsReversed() const { return m_reversed; }
     void SetReversed(bool on) { m_reversed = on; }
@@ -211,8 +212,8 @@ public:
     void CopyGeometryFrom(CZGeometry* source);
 
 protected:
-    // The record behind the entity's own data. Old streams have another one, which carries texture
-    // coordinates of the vertices too: they go into the list, if there is one.
+    // The record after the entity's own data. Old streams have another format, which includes texture
+    // coordinates of the vertices; these are added to the list, if given.
     static bool HasOldRecords(const CZPersistContext& stream);
     int WriteRecord(CZOStream& stream);
     int ReadRecord(CZIStream& stream, std::vector<CZVector2>* uvs, bool modeRecord);
@@ -220,13 +221,13 @@ protected:
     int ReadVertexCount(CZIStream& stream, int vertexSize, int* count);
     bool StartVertices(int count);
     void MarkForRebuild(bool due);
-    // Whether a stream file gets an empty stand-in now and the content of this geometry later.
+    // Whether a stream file stores an empty stand-in here, and the content later.
     bool IsContentStreamedLater(const CZOStream& stream) const;
 
     bool IsSwept() const;  // built from other shapes
     bool HasGenerator() const;
-    bool IsStoredFrozen() const;  // nothing could build it again after loading
-    // Data written by hand into a generated geometry stays from then on.
+    bool IsStoredFrozen() const;  // it couldn't be rebuilt after loading
+    // Freezes a generated geometry after its data was edited by hand.
     void FreezeIfGenerated();
     void TellVerticesInserted(int count, int index);
     void TellVertexCountChanged(int difference);
@@ -245,7 +246,7 @@ protected:
     bool m_hasUVs = false;
     bool m_keepsRestPositions = false;
     bool m_frozen = false;
-    bool m_reversed = false;  // builders turn every face the other way
+    bool m_reversed = false;  // builders flip every face
 
     bool m_boxStale = true;
     bool m_volumeStale = true;

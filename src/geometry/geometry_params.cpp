@@ -75,7 +75,7 @@ void CZGeometry::SetParamColorAt(int id, int element, int qualifier, const CZCol
 void CZGeometry::GetParamEntities(int id, int qualifier, CZPtrArray<CZVector3*>* list) {
     if (id != kZParamGeomPositions) return CZDataMap::GetParamEntities(id, qualifier, list);
 
-    // The caller's records go, and it gets one for every vertex.
+    // Replace the caller's vectors by one for every vertex.
     for (CZVector3* record : *list) delete record;
     list->Free();
     CZGeometryAccess access(this, kZGeomReadPositions);

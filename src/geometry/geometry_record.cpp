@@ -1,7 +1,7 @@
 // The stream record of geometries.
 //
-// A flags byte tells what follows. Generated geometries that aren't frozen carry no vertices: they build
-// themselves again after loading.
+// A byte of flags tells which data follows. Generated geometries that aren't frozen carry no vertices: they
+// build themselves again after loading.
 #include "core/persist_context.h"
 #include "core/status.h"
 #include "geometry/geometry.h"
@@ -125,7 +125,7 @@ int CZGeometry::ReadOldRecord(CZIStream& stream, std::vector<CZVector2>* uvs, bo
         if (hasColors) m_colors.resize(size_t(count));
         if (uvs) uvs->clear();
 
-        // Here the attributes of one vertex stand together.
+        // In this format, the attributes of each vertex are stored together.
         for (int i = 0; i < count; i++) {
             status = m_positions[i].Read(stream);
             if (hasColors && !ZFailed(status)) {

@@ -62,7 +62,7 @@ private:
     HGDIOBJ m_previous;
 };
 
-// Takes the contours out of the rows of records in which a font gives them.
+// Extracts the contours from the records of a font.
 class OutlineReader {
 public:
     OutlineReader(const std::vector<uint8_t>& bytes, float scale) : m_bytes(bytes), m_scale(scale) {}
@@ -125,7 +125,7 @@ private:
 }  // namespace
 
 int ZGetFontOutlineWinding(CZGlyphFont* font) {
-    // A letter without holes tells.
+    // The direction can be read from a letter without holes.
     GLYPHMETRICS metrics;
     std::vector<uint8_t> bytes;
     if (!font->m_font || !ScreenFont(font->m_font).GetOutline('I', &metrics, &bytes)) return 0;

@@ -30,7 +30,7 @@ private:
 
     HFONT m_font = nullptr;
     int m_height = 0;
-    int m_winding = 0;  // 1 when outer contours run counter-clockwise, 2 when clockwise, 0 not known yet
+    int m_winding = 0;  // 1 if outer contours run counter-clockwise, 2 if clockwise, 0 if not known yet
 };
 
 int ZCreateOutlineFont(CZGlyphFont* font, const char* face, int style, int height, bool antiAliased);

@@ -178,7 +178,7 @@ void ZFlattenGlyphOutline(const CZGlyphOutline& outline, float tolerance, CZGlyp
         }
     }
 
-    // Curves often end where the contour started: edges without a length make no faces.
+    // Curves often end exactly where the contour starts; drop such edges without length.
     for (CZGlyphContour& contour : flattened->GetContours()) {
         std::vector<CZGlyphNode>& nodes = contour.nodes;
         auto isSame = [](const CZGlyphNode& a, const CZGlyphNode& b) { return a.point.Equals(b.point); };
@@ -209,8 +209,8 @@ static CZGlyphContour* FindOuterContour(std::vector<CZGlyphContour>& contours, c
     return candidate;
 }
 
-// Cuts the outer contour and the hole open where they are nearest, and makes one contour of both. The cut
-// is passed twice: on the way to the hole and back.
+// Joins a hole to its outer contour at the nearest points, to make one contour of both. The connecting line
+// is used twice: to the hole and back.
 static void JoinHole(const std::vector<CZGlyphNode>& hole, std::vector<CZGlyphNode>* outer) {
     size_t fromHole = 0, fromOuter = outer->size();
     float nearest = 0;

@@ -1,7 +1,7 @@
 // The outline of one character: contours of lines and curves, as a font draws them.
 //
-// For a solid letter the curves are flattened into polygons, and every hole is joined to the contour around
-// it, so that what is left can be filled.
+// For solid letters, the curves are flattened into polygons and every hole is joined to the contour around
+// it, so that the result can be filled.
 #pragma once
 
 #include <vector>
@@ -40,8 +40,8 @@ class CZGlyphOutline {
 public:
     void Clear();
 
-    // Building: contours one after the other, then Finish, which drops those of fewer than three points
-    // and tells the outer ones from the holes.
+    // Building: add the contours one after the other, then call Finish, which drops those with fewer than
+    // three points and tells outer contours from holes.
     void BeginContour(const CZVector2& point, int kind = kZContourEmpty);
     void LineTo(const CZVector2& point);
     void QuadraticTo(const CZVector2& control, const CZVector2& point);

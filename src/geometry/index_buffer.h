@@ -9,8 +9,8 @@
 #include <cstdint>
 #include <vector>
 
-// An index list as a renderer takes it. The change counter is set by the owner of the list; it differs
-// from the last one seen when the list has to be uploaded again.
+// An index list for a renderer. The owner of the list sets the change counter: if it differs from the last
+// one seen, the list must be uploaded again.
 struct CZIndexBufferView {
     const void* data = nullptr;
     size_t byteSize = 0;
@@ -29,10 +29,10 @@ public:
     CZIndexBuffer(const CZIndexBuffer&) = delete;
     CZIndexBuffer& operator=(const CZIndexBuffer&) = delete;
 
-    // Picks the element width. A changed width drops the contents, an unchanged one keeps them.
+    // Chooses the element width. If that changes, the contents are dropped.
     void SetMaxIndex(unsigned largestIndex);
 
-    // Both answer false, and add nothing, when an index is above the announced range.
+    // Both return false, and add nothing, when an index exceeds the announced range.
     bool AddLine(unsigned a, unsigned b);
     bool AddTriangle(unsigned a, unsigned b, unsigned c);
 
@@ -55,7 +55,7 @@ public:
     // Takes the contents of another buffer; what its primitives are stays this buffer's own.
     void Assign(const CZIndexBuffer& other);
 
-    // Refuses a list that isn't made of whole primitives, and leaves out primitives beyond the range.
+    // Refuses lists with incomplete primitives, and skips primitives out of range.
     void SetFromList(const std::vector<unsigned>& indices);
 
 private:

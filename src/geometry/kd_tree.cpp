@@ -20,27 +20,27 @@ void CZKdTreeTraversalStats::Merge(const CZKdTreeTraversalStats& other) {
     }
 }
 
-// Distances to planes are rounded. Where a ray runs through an edge that several leaves share, this fraction
-// more of it makes sure that it visits all of them and doesn't slip through.
+// Distances to planes are rounded. A ray through an edge shared by several leaves could slip between them, so
+// each part of the ray is extended by this fraction.
 constexpr float kSlack = 1e-6f;
 
-// Takes the ray through the leaves in the order in which it reaches them, and shows each to the visitor until
-// that answers true or has shortened the ray to what lies behind it.
+// Visits the leaves along the ray, in the order in which it reaches them, until the visitor returns true or
+// has shortened the ray to a hit in front of the rest.
 template <class Visit>
 void CZKdTree::Follow(const CZRTRay& ray, CZKdTreeTraversalState::Level* level,
                       CZKdTreeTraversalStats::Counts* counts, Visit&& visit) const {
     float enter, exit;
     if (IsEmpty() || !m_clipBox.IntersectRay(ray, &enter, &exit)) return;
 
-    // What every plane across an axis needs.
+    // Precomputed values for planes across an axis.
     struct Axis {
         float origin;
         float early;
         float late;
     };
     Axis axes[3];
-    // Along which axes the ray comes to the upper child first. The bits repeat, so that a node's first word
-    // finds its axis' bit as it is: the way to the next node is as short as it can be.
+    // The axes along which the ray reaches the upper child first. The bits are repeated, so that a node's
+    // first word selects its axis' bit without masking.
     uint32_t upperFirst = 0;
     for (int a = 0; a < 3; a++) {
         const float inverse = ray.inverseDirection[a];
@@ -54,14 +54,14 @@ void CZKdTree::Follow(const CZRTRay& ray, CZKdTreeTraversalState::Level* level,
 
     *top++ = {kRoot, enter, exit};
     while (top > level->stack) {
-        // On with the nearest part that waits, unless it lies behind a hit.
+        // Continue with the nearest waiting part, unless it is behind a hit.
         --top;
         if (top->enter > ray.hitDistance) continue;
         uint32_t current = top->node;
         enter = top->enter;
         exit = top->exit;
 
-        // Down to the leaf that the ray reaches first. What lies beyond the planes on the way has to wait.
+        // Descend to the first leaf that the ray reaches. The parts beyond the planes wait.
         Node node = nodes[current];
         while (!(node.word & kLeaf)) {
             interiorNodes++;
@@ -74,7 +74,7 @@ void CZKdTree::Follow(const CZRTRay& ray, CZKdTreeTraversalState::Level* level,
             } else if (late < enter) {
                 current = far;
             } else {
-                // A ray within the plane has no distance to it and runs through both all the way.
+                // A ray within the plane has no distance to it, and passes through both children all the way.
                 *top++ = {far, early > enter ? early : enter, exit};
                 exit = late < exit ? late : exit;
                 current = near;
@@ -124,7 +124,7 @@ void CZKdTree::PackTriangles() {
     m_leafPrimitives = {};
 }
 
-// A ray as it meets four triangles.
+// A ray, prepared for the test of four triangles at once.
 struct CZKdTree::FourRays {
     explicit FourRays(const CZRTRay& ray) {
         for (int a = 0; a < 3; a++) {
@@ -136,8 +136,8 @@ struct CZKdTree::FourRays {
     Four direction[3];
 };
 
-// The same arithmetic as ZIntersectRayTriangle, in the same order, for four triangles: a mesh answers alike
-// with and without its tree.
+// Uses the same arithmetic as ZIntersectRayTriangle, in the same order, for four triangles. So a mesh gives
+// the same answers with and without its tree.
 inline bool CZKdTree::TestGroup(const FourRays& four, const TriangleGroup& group, CZRTRay* ray,
                                 CZRTPixelHit* hit) const {
     const Four *from = four.origin, *d = four.direction, *e1 = group.edge1, *e2 = group.edge2;
@@ -200,7 +200,7 @@ bool CZKdTree::OccludedByTriangles(CZRTRay* ray, CZKdTreeTraversalState* state, 
 
 // ---- Objects
 
-// Carries the ray into the object's frame, where distances along it stay the same, and asks its mesh.
+// Transforms the ray into the object's frame, in which distances along it don't change.
 CZRTRay CZKdTree::MakeLocalRay(const CZRTRay& ray, int object, bool anyHit, int originObject) const {
     const bool isOrigin = object == originObject;
     CZRTRay local;
@@ -222,8 +222,8 @@ bool CZKdTree::TestObject(CZRTRay* ray, int object, bool anyHit, int originObjec
     return true;
 }
 
-// Follows the ray through the scene and hands objects to the test, which may end it. One that lies in several
-// leaves isn't tested again while it is among the last ones.
+// Follows the ray through the scene and tests objects until the test ends it. An object that lies in several
+// leaves is skipped if it was tested recently.
 template <class Test>
 void CZKdTree::FollowObjects(const CZRTRay& ray, CZKdTreeTraversalState* state,
                              CZKdTreeTraversalStats::Counts* counts, Test&& test) const {

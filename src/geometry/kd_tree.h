@@ -1,12 +1,12 @@
-// The tree that finds what a ray hits.
+// A tree to find the objects or triangles that a ray hits.
 //
-// A mesh tree holds the triangles of one mesh, in the mesh's own frame; the scene tree holds the objects
-// of the scene in world coordinates and hands a ray on to the mesh of each object that it may hit. Both
-// are built by the same rule, the one that expects the least work for a random ray.
+// A mesh tree holds the triangles of one mesh, in the mesh's own frame; the scene tree holds the objects of
+// the scene in world coordinates and passes a ray on to the mesh of each object that it may hit. Both are
+// built to minimise the expected cost of a random ray.
 //
-// A built tree is only read: any number of workers may query it at once, each with its own traversal
-// state. Build buffers belong to a worker too and serve one tree after the other. A tree doesn't notice
-// when its triangles or objects move: whoever moves them has it built again.
+// A built tree is read-only: any number of workers may query it at once, each with its own traversal state.
+// Each worker also has its own build buffers, which it reuses for many trees. A tree doesn't notice when its
+// triangles or objects move; it must then be rebuilt.
 #pragma once
 
 #include <cstdint>
@@ -30,7 +30,7 @@ struct CZKdTreeParams {
     float emptyBonus = 0.2f;
 };
 
-// How trees came out; nothing depends on it.
+// Statistics of built trees.
 struct CZKdTreeBuildStats {
     int treeCount = 0;
     unsigned buildTimeMs = 0;
@@ -43,14 +43,14 @@ struct CZKdTreeBuildStats {
     int64_t interiorNodes = 0;
     int64_t badSplits = 0;
     int64_t leaves = 0;
-    std::vector<unsigned> leafSizes;  // how many leaves hold i primitives
+    std::vector<unsigned> leafSizes;  // the number of leaves with i primitives
 
     void Merge(const CZKdTreeBuildStats& other);
     double GetAverageDepth() const { return treeCount ? double(depthSum) / treeCount : 0; }
     double GetAverageFill() const { return treeCount ? fillSum / treeCount : 0; }
 };
 
-// Each worker counts for itself; the counts are added up after a pass. A ray that goes on from the scene tree
+// Each worker has its own counts, which are added up after a pass. A ray that continues from the scene tree
 // into a mesh's tree counts in both.
 struct CZKdTreeTraversalStats {
     struct Counts {
@@ -67,7 +67,7 @@ struct CZKdTreeTraversalStats {
     void Merge(const CZKdTreeTraversalStats& other);
 };
 
-// What one worker needs to build trees; the blocks are kept from one tree to the next.
+// Buffers for building trees, one set for each worker. The blocks are kept from one tree to the next.
 class CZKdTreeBuildBuffers {
 public:
     // Makes room for a number of primitives and a depth; 0 is the depth that suits the number.
@@ -85,10 +85,10 @@ private:
     // Where primitives begin and end along each axis, in order: the lists of a node and, behind them, of
     // the upper children that wait.
     std::vector<uint64_t> m_events[3];
-    std::vector<uint8_t> m_sides;  // on which sides of a split each primitive lies
+    std::vector<uint8_t> m_sides;  // the sides of a split on which each primitive lies
 };
 
-// What one worker needs to follow a ray through the scene tree and, inside it, through a mesh tree.
+// State of a worker while it follows a ray through the scene tree and, within that, through a mesh tree.
 class CZKdTreeTraversalState {
 public:
     CZKdTreeTraversalStats stats;
@@ -112,7 +112,7 @@ private:
     Level m_mesh;
 };
 
-// A placed mesh. Without a mesh, or with an empty box, nothing can be hit.
+// A placed mesh. Objects without a mesh, or with an empty box, can't be hit.
 struct CZKdTreeObject {
     CZMeshSurface* mesh = nullptr;
     const CZLocalFrame* frame = nullptr;  // with its matrices up to date, for workers on several threads
@@ -129,8 +129,8 @@ public:
     // Makes this the tree of a mesh.
     void SetMesh(const CZMeshSurface* mesh) { m_mesh = mesh; }
 
-    // Both answer the number of nodes. The triangles' positions must be up to date. Nothing is built when
-    // the buffers hold fewer primitives than there are. An object's index in hits is its place in the list.
+    // Both return the number of nodes. The triangles' positions must be up to date. If the buffers are too
+    // small for the primitives, nothing is built. Hits refer to objects by their index in the list.
     int BuildOverTriangles(const CZKdTreeParams& params, CZKdTreeBuildBuffers* buffers);
     int BuildOverObjects(std::vector<CZKdTreeObject> objects, const CZKdTreeParams& params,
                          CZKdTreeBuildBuffers* buffers);
@@ -144,14 +144,14 @@ public:
                           CZRTPixelHit* hit) const;
     // The closest hit of one object alone.
     bool IntersectObject(CZRTRay* ray, int object, CZKdTreeTraversalState* state, CZRTPixelHit* hit) const;
-    // Only objects that cast shadows count, with both sides of their faces. Of the object that the ray
-    // leaves only the back faces do, and not the ray's origin triangle.
+    // Only tests objects that cast shadows, on both sides of their faces. For the object that the ray starts
+    // from, tests only back faces, and not the ray's origin triangle.
     bool OccludedByObjects(CZRTRay* ray, int originObject, CZKdTreeTraversalState* state,
                            CZRTPixelHit* hit) const;
-    // The same for the triangle that the record names, whatever shadow its object casts.
+    // The same for the single triangle in the record, even if its object casts no shadow.
     bool OccludedByTriangle(const CZRTRay& ray, int originObject, CZRTPixelHit* hit) const;
 
-    // Empties the tree before a rebuild; Clear also forgets the mesh and gives the memory back.
+    // Reset empties the tree before a rebuild; Clear also forgets the mesh and frees the memory.
     void Reset();
     void Clear();
 
@@ -161,9 +161,10 @@ public:
     const CZKdTreeBuildStats& GetBuildStats() const { return m_buildStats; }
 
 private:
-    // Two words. Interior: the index of the first child and the split axis; the split position. The second
-    // child follows the first. Leaf: the top bit and the primitive count; the object, or the first of them
-    // in the list of leaf primitives; in a mesh tree the first group of triangles.
+    // Two words. An interior node holds the index of its first child and the split axis, then the split
+    // position; the second child follows the first. A leaf holds the top bit and the number of primitives,
+    // then the object, or the index of the first one in the list of leaf primitives; in a mesh tree, the
+    // first group of triangles.
     struct Node {
         uint32_t word;
         union {
@@ -206,7 +207,7 @@ private:
                        CZKdTreeTraversalStats::Counts* counts, Test&& test) const;
 
     std::vector<Node> m_nodes;  // the first one is unused, so that no two children straddle a cache line
-    std::vector<int> m_leafPrimitives;  // of leaves with several
+    std::vector<int> m_leafPrimitives;  // for leaves with more than one
     std::vector<TriangleGroup> m_triangleGroups;
     std::vector<CZKdTreeObject> m_objects;
     int m_depth = 0;

@@ -1,9 +1,9 @@
 // How kd-trees are built.
 //
-// A node is split where a random ray is expected to cost least: each side counts with its share of the
-// node's surface, times the primitives in it. Only planes where a primitive begins or ends can be best.
-// These events are sorted once for the whole tree; every split hands them on in order, so that a level of
-// the tree takes linear time.
+// A node is split where the expected cost of a random ray is lowest: each side counts with its share of the
+// node's surface, multiplied by its number of primitives. The best plane is always one where a primitive
+// begins or ends. These events are sorted once for the whole tree. Splits preserve their order, so that each
+// level of the tree takes linear time.
 #include <algorithm>
 #include <bit>
 #include <cfloat>
@@ -20,17 +20,18 @@ namespace {
 // An event is one number, in the order in which events are swept: the position, the type, the primitive.
 using Event = uint64_t;
 
-// Where a primitive ends, lies flat or begins. At one position they come in this order.
+// An event: a primitive ends, lies in the plane, or begins. At equal positions, they are sorted in this
+// order.
 enum EEventType : unsigned { kEnd = 0, kPlanar = 1, kStart = 2 };
 
 constexpr int kPrimitiveBits = 30;
 
-// The entries of all leaves, for each primitive. Only things that overlap much, such as layers of a drawing,
-// would get more.
+// The limit of leaf entries per primitive, on average. Only strongly overlapping primitives, such as layers
+// of a drawing, would exceed it.
 constexpr float kMostCopies = 16;
 
 Event MakeEvent(float position, EEventType type, int primitive) {
-    // Negative floats are ordered backwards. Adding zero leaves one kind of zero.
+    // Negative floats sort backwards as integers. Adding zero turns -0 into 0.
     const uint32_t bits = std::bit_cast<uint32_t>(position + 0.0f);
     const uint32_t ordered = bits ^ (bits >> 31 ? 0xFFFFFFFF : 0x80000000);
     return Event(ordered) << 32 | Event(type) << kPrimitiveBits | unsigned(primitive);
@@ -55,7 +56,7 @@ int GetUsualDepth(int primitives) {
     return int(1.3f * float(std::bit_width(unsigned(std::max(primitives, 1)))));
 }
 
-// False for an empty box, and for numbers that aren't any.
+// False for empty boxes and for NaNs.
 bool IsProper(const CZBox3D& box) {
     for (int a = 0; a < 3; a++)
         if (!(box.min[a] >= -FLT_MAX && box.min[a] <= box.max[a] && box.max[a] <= FLT_MAX)) return false;
@@ -71,7 +72,7 @@ void CZKdTreeBuildBuffers::Reserve(int primitives, int depth) {
     if (primitives <= m_capacity) return;
     m_capacity = primitives;
     m_sides.resize(size_t(primitives));
-    // Two events a primitive, and as many again for the children that wait. Rarely it takes more.
+    // Two events for each primitive, and as many for children that wait. More is rarely needed.
     for (std::vector<Event>& events : m_events) {
         events = {};
         ZReserveLargePages(&events, size_t(primitives) * 4);
@@ -101,9 +102,9 @@ class CZKdTree::Builder {
 public:
     Builder(CZKdTree* tree, const CZKdTreeParams& params, CZKdTreeBuildBuffers* buffers, int primitives);
 
-    // Primitives without a proper box can't be hit and are left out.
+    // Adds a primitive. Those without a proper box can't be hit, and are skipped.
     void Add(int primitive, const CZBox3D& box);
-    // Answers the number of nodes.
+    // Returns the number of nodes.
     int Build();
 
 private:
@@ -207,8 +208,8 @@ int CZKdTree::Builder::Build() {
     return int(m_tree->m_nodes.size() - kRoot);
 }
 
-// Answers the depth of what lies under the node, with the node. A split copies what lies across it to both
-// sides; copiesLeft tells how many times over that may still happen.
+// Builds a node with everything below it, and returns their depth. A split copies primitives that lie on both
+// sides; copiesLeft is how many leaf entries each primitive may still get, on average.
 int CZKdTree::Builder::BuildNode(uint32_t node, const CZBox3D& box, const NodeEvents& events, int depth,
                                  unsigned badSplits, float copiesLeft) {
     const CZVector3 size = box.max - box.min;
@@ -219,8 +220,8 @@ int CZKdTree::Builder::BuildNode(uint32_t node, const CZBox3D& box, const NodeEv
         return 1;
     }
 
-    // A split that costs more than it saves is worth a try only where the parameters allow some, and both
-    // sides get something.
+    // A split that costs more than it saves is only tried if the parameters allow it and neither side would
+    // be empty.
     const Split split = FindSplit(box, events);
     const float leafCost = float(events.primitives) * m_params.intersectionCost;
     const bool isGood = split.cost <= leafCost;
@@ -240,7 +241,7 @@ int CZKdTree::Builder::BuildNode(uint32_t node, const CZBox3D& box, const NodeEv
     m_tree->m_nodes[node].word = child << 2 | uint32_t(axis);
     m_tree->m_nodes[node].split = position;
 
-    // The upper child's events wait behind all others while the lower child is built.
+    // The upper child's events wait at the end of the lists while the lower child is built.
     const size_t tops[3] = {m_tops[0], m_tops[1], m_tops[2]};
     NodeEvents below, above;
     Distribute(events, split, &below, &above);
@@ -272,7 +273,7 @@ void CZKdTree::Builder::MakeLeaf(uint32_t node, const NodeEvents& events) {
     }
 }
 
-// The longest axis is tried first, the others only when it has no split that pays.
+// Try the longest axis first, and the others only if it has no useful split.
 CZKdTree::Builder::Split CZKdTree::Builder::FindSplit(const CZBox3D& box, const NodeEvents& events) const {
     const CZVector3 size = box.max - box.min;
     const int longest = size.x >= size.y && size.x >= size.z ? 0 : size.y >= size.z ? 1 : 2;
@@ -309,7 +310,7 @@ void CZKdTree::Builder::SweepAxis(const CZBox3D& box, const NodeEvents& events, 
         const bool isUseful =
             x >= low && x <= high && below + (type == kPlanar) > 0 && above + (type == kPlanar) > 0;
         if (isInside || isUseful) {
-            // A primitive that lies in the plane goes to the cheaper side.
+            // A primitive in the plane is added to the cheaper side.
             if (type == kPlanar) {
                 const float costBelow = getCost(x, below + 1, above),
                             costAbove = getCost(x, below, above + 1);
@@ -325,7 +326,7 @@ void CZKdTree::Builder::SweepAxis(const CZBox3D& box, const NodeEvents& events, 
     }
 }
 
-// Notes for each primitive of a node on which sides of the split it lies.
+// Marks the sides of the split on which each primitive of a node lies.
 void CZKdTree::Builder::MarkSides(const NodeEvents& events, const Split& split) {
     const Range& range = events.axes[split.axis];
     const Event* first = &m_events[split.axis][range.begin];
@@ -342,7 +343,8 @@ void CZKdTree::Builder::MarkSides(const NodeEvents& events, const Split& split) 
     if (GetType(first[split.event]) == kPlanar) sides[GetPrimitive(first[split.event])] = split.planarSide;
 }
 
-// The lower child's events move together in the node's own room, the upper child's go to the free room.
+// The events of the lower child stay in the node's part of the list; those of the upper child are moved to
+// free space.
 void CZKdTree::Builder::Distribute(const NodeEvents& events, const Split& split, NodeEvents* below,
                                    NodeEvents* above) {
     MarkSides(events, split);

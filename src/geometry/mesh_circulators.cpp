@@ -66,7 +66,7 @@ void CZMeshFaceFloodIterator::Begin(const CZMeshSurface& mesh, int startTriangle
 
 void CZMeshFaceFloodIterator::Next() {
     while (!m_done) {
-        // Find a new neighbour of the triangle at hand.
+        // Find the next neighbour of the current triangle.
         while (m_edge < 3) {
             const int twin = m_edges[3 * m_tried + m_edge++].twin;
             if (twin < 0 || m_visited[twin / 3]) continue;
@@ -102,7 +102,7 @@ void CZMeshVertexRing::Begin(const CZMeshSurface& mesh, int vertex, bool regular
     m_start = startHalfEdge >= 0 ? startHalfEdge : mesh.GetVertexHalfEdge(vertex);
     if (m_start < 0 || !TouchesVertex(m_start)) return End();
 
-    // Regular walks stand on half-edges that leave the vertex.
+    // Regular walks use half-edges that start at the vertex.
     if (m_regular && GetEnd(m_start) == vertex) m_start = ZNextHalfEdge(m_start);
     m_current = m_start;
     m_done = false;
@@ -118,7 +118,7 @@ void CZMeshVertexRing::Next() {
             return;
         }
 
-        // A border: go back to the start and walk the other way.
+        // A border: return to the start and walk in the other direction.
         m_backward = true;
         m_current = m_start;
     }
@@ -201,7 +201,8 @@ void CZMeshFanCirculator::StepBackward() {
     const CZHalfEdge& edge = m_edges[m_current];
     if (!ZMayCrossEdge(edge, m_crossing)) return End();
 
-    // The first step back stands beside the start triangle again and undoes the seams of the way forward.
+    // The first step backwards is next to the start triangle again, so ignore the seams crossed on the way
+    // forward.
     m_flipped = edge.Has(CZHalfEdge::kSeam) != (m_orientation == 1);
     m_orientation = 2;
     m_current = m_regular ? ZNextHalfEdge(edge.twin) : OtherEdgeAtVertex(edge.twin);
@@ -258,7 +259,7 @@ int CZMeshFanCirculator::CollectFans(const CZMeshSurface& mesh, int vertex, std:
         if (edge.twin < 0) break;
         const bool joined = ZMayCrossEdge(edge, m_crossing);
         if (edge.twin / 3 == start / 3) {
-            // The last fan goes on into the first.
+            // The last fan continues in the first.
             if (joined && fanCount > 1) {
                 fanCount--;
                 for (int& fan : *fans)

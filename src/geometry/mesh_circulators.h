@@ -1,7 +1,7 @@
 // Small stack objects that walk the triangles and edges of a mesh.
 //
-// They read the half-edges of a CZMeshSurface and never change them, so none outlives an edit of the
-// mesh. A walk goes on while it isn't at its end:
+// They read the half-edges of a CZMeshSurface, and become invalid when the mesh is edited. A walk goes on
+// while it isn't at its end:
 //
 //     for (ring.Begin(mesh, vertex, regular); !ring.IsDone(); ring.Step())
 #pragma once
@@ -12,7 +12,7 @@
 class CZMeshSurface;
 struct CZHalfEdge;
 
-// What all walks share: where they are, and whether they have ended.
+// The common base: the current position, and whether the walk has ended.
 class CZMeshWalk {
 public:
     bool IsDone() const { return m_done; }
@@ -75,13 +75,13 @@ private:
     std::vector<int> m_stack;
 };
 
-// Rotates around a vertex over every linked edge, one half-edge a triangle. The topology builder uses it
-// while triangles are still being linked. On an open fan it makes one step more than there are triangles:
-// the last one stands at the far border.
+// Rotates around a vertex across all linked edges, one half-edge per triangle. The topology builder uses it
+// while triangles are still being linked. In an open fan, it makes one step more than there are triangles,
+// and ends at the far border.
 class CZMeshVertexRing : public CZMeshWalk {
 public:
-    // A start half-edge of -1 takes the vertex's own. Regular walks trust that the triangles around the
-    // vertex agree in orientation; with a start half-edge the walk never does.
+    // With a start half-edge of -1, begins at the vertex's own. Regular walks rely on all triangles around
+    // the vertex having the same orientation; with an explicit start half-edge the walk never does.
     void Begin(const CZMeshSurface& mesh, int vertex, bool regular, int startHalfEdge = -1);
     void Step() { m_regular ? NextRegular() : Next(); }
     void Next();
@@ -89,7 +89,7 @@ public:
     void End();
 };
 
-// Which edges a fan walk may cross. Open edges are never crossed.
+// The edges that a fan walk may cross. Open edges are never crossed.
 enum EZMeshCrossing : int {
     kZCrossLinked = 0,       // every edge with a triangle on its other side
     kZCrossNotReversed = 1,  // but no orientation seam
@@ -111,13 +111,13 @@ public:
     void NextRegular();
     void End();
 
-    // The last step went into a triangle of the other orientation. A caller that needs the orientation of
-    // each triangle relative to the first toggles a flag whenever this answers true.
+    // Whether the last step led into a triangle of the opposite orientation. To track the orientation
+    // relative to the first triangle, toggle a flag whenever this is true.
     bool IsFlipped() const { return m_flipped; }
 
-    // Lists the triangles around the vertex and the fan that each belongs to, and answers the number of
-    // fans: runs of triangles joined by edges that this walk may cross. A run that closes around the start
-    // is one fan.
+    // Lists the triangles around the vertex with the fan of each, and returns the number of fans. A fan is a
+    // run of triangles connected by edges that this walk may cross. A run that closes around the vertex is
+    // one fan.
     int CollectFans(const CZMeshSurface& mesh, int vertex, std::vector<int>* triangles,
                     std::vector<int>* fans) const;
 
@@ -128,7 +128,7 @@ private:
     EZMeshCrossing m_crossing;
     int m_startTriangle = -1;
     bool m_flipped = false;
-    int m_orientation = 0;  // parity of the seams crossed forward; 2 once the walk runs backward
+    int m_orientation = 0;  // parity of the seams crossed forward; 2 when walking backward
 };
 
 // Visits the neighbours of a vertex whose triangles agree in orientation: each half-edge ends at one.

@@ -1,5 +1,5 @@
-// The lines with which a mesh is outlined: all its edges, the hard ones, and those where it turns away from
-// the camera. A list is made again only when something that it depends on has changed.
+// The outlines of a mesh: lists of all its edges, of the hard ones, and of those where it turns away from the
+// camera. A list is only rebuilt when its inputs have changed.
 #include <algorithm>
 
 #include "geometry/mesh_surface.h"
@@ -15,7 +15,7 @@ void CZMeshSurface::GetTriangleIndexBuffer(CZIndexBufferView* view) const {
     view->elementType = kZComponentUInt;
 }
 
-// Lines need the render vertices, and what else the caller names.
+// Lines need the render vertices and the given data.
 bool CZMeshSurface::CanMakeLines(uint8_t pending) const {
     return !m_build && !(m_renderState & kLayoutStale) && !m_renderVertices.empty() && !(m_pending & pending);
 }
@@ -112,7 +112,7 @@ void CZMeshSurface::GetSilhouetteEdgeLines(const CZMeshView& from, CZIndexBuffer
                 const CZHalfEdge& edge = m_halfEdges[h];
                 if (edge.Has(CZHalfEdge::kInternal | CZHalfEdge::kSeam)) continue;
                 const bool front = !m_backFacing[h / 3];
-                // A border, or the front side of an edge behind which the surface turns away.
+                // A border, or the front side of an edge whose other side faces away.
                 if (edge.twin < 0 ? twoSided || front : front && m_backFacing[edge.twin / 3])
                     AddEdgeLine(lines, h);
             }
@@ -140,8 +140,8 @@ void CZMeshSurface::GetSilhouetteEdgeVertices(CZVertexArrayLayout* layout, int* 
         const bool first = edge.twin < 0 || edge.twin > h;
         if (!first || edge.Has(CZHalfEdge::kInternal | CZHalfEdge::kSeam)) continue;
 
-        // Both ends of the edge, each with the normals of its two triangles and a point on each. A normal
-        // that no triangle has marks a border.
+        // Both ends of the edge, each with the normals of both triangles and a point on each. At a border,
+        // the second normal is one that no triangle has.
         const int t = h / 3, k = h % 3;
         const CZVector3 ends[2] = {renderPosition(t, k), renderPosition(t, (k + 1) % 3)};
         const bool open = edge.twin < 0;

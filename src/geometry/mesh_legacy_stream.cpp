@@ -53,7 +53,7 @@ int FaceList::Read(CZIStream& stream, int cornersPerFace, bool withColors, int v
     return kZDone;
 }
 
-// What the faces give to the triangles that are made from them, in the order of their making.
+// Attributes of the faces, for the triangles made from them, in order of creation.
 struct TriangleAttributes {
     std::vector<CZVector2> uvs;  // three a triangle
     std::vector<bool> hasUVs;
@@ -99,7 +99,7 @@ int CZMeshSurface::ReadLegacyFaceLists(CZIStream& stream, const std::vector<CZVe
     if (quads.count < 0) quads.count = 0;
     if (triangles.count + int64_t(quads.count) * 2 >= INT_MAX / 3) return stream.Fail();
 
-    // Texture coordinates that don't fit the mode are left out.
+    // Drop texture coordinates that don't fit the mode.
     const bool byVertex = m_uvMode == kZUVPerVertex || m_uvMode == kZUVSeams;
     if ((byVertex && vertexUVs.size() != m_positions.size()) ||
         (m_uvMode == kZUVPerCorner && !(triangles.allHaveUVs && quads.allHaveUVs))) {
@@ -107,7 +107,7 @@ int CZMeshSurface::ReadLegacyFaceLists(CZIStream& stream, const std::vector<CZVe
         m_hasUVs = false;
     }
 
-    // Build the mesh and keep what belongs to each triangle that was accepted.
+    // Build the mesh, keeping the attributes of each accepted triangle.
     std::vector<int> vertexMap, triangleMap;
     std::vector<CZVertexSplit> splits;
     std::vector<bool> flipped;
@@ -136,7 +136,7 @@ int CZMeshSurface::ReadLegacyFaceLists(CZIStream& stream, const std::vector<CZVe
     }
     if (ZFailed(status) || m_uvMode == kZUVNone) return status;
 
-    // Texture coordinates live in the render vertices, so these come first.
+    // Texture coordinates are stored in the render vertices, so create these first.
     if (m_normalMode == kZNormalsCrease) {
         BuildFaceNormals();
         MarkCreaseEdges();

@@ -3,7 +3,7 @@
 
 #include "geometry/mesh_surface.h"
 
-// What is known once the mesh is built.
+// Values that are only known once the mesh is built.
 template <auto get>
 static constexpr CZParamRow BuiltValue(int id) {
     constexpr auto getBuilt = [](CZMeshSurface& mesh) {
@@ -15,7 +15,7 @@ static constexpr CZParamRow BuiltValue(int id) {
 
 const CZParamRow* CZMeshSurface::FindParam(int id) {
     using T = CZMeshSurface;
-    // The shading of a stand-in goes over to the mesh that comes for it.
+    // When set on a stand-in, the shading is applied to the mesh that replaces it.
     constexpr auto setSmoothShading = [](T& self, bool on) {
         if (self.IsStandIn()) self.m_wantedShading.smooth = on;
         self.SetSmoothShading(on);
@@ -66,7 +66,7 @@ void CZMeshSurface::GetParamVct2At(int id, int element, int qualifier, CZVector2
 
 void CZMeshSurface::SetParamVct2At(int id, int element, int qualifier, const CZVector2& value) {
     if (id != kZParamGeomUV) return CZSurface::SetParamVct2At(id, element, qualifier, value);
-    // The other vertices keep their coordinates.
+    // Read access keeps the coordinates of the other vertices.
     CZGeometryAccess access(this, kZGeomWriteUVs | kZGeomReadUVs);
     FreezeIfGenerated();
     SetVertexUV(element, value);

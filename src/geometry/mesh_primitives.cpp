@@ -1,4 +1,4 @@
-// What all primitives share, and the grid and the box. The round ones are in round_primitives.
+// The common base of all primitives, and the grid and the box. The round ones are in round_primitives.
 #include "geometry/mesh_primitives.h"
 
 #include <algorithm>
@@ -6,8 +6,8 @@
 #include "core/persist_context.h"
 #include "core/status.h"
 
-// Counts are set so that a primitive has about this many triangles at most. A stream may ask for more, up
-// to the second limit.
+// Setters limit the counts so that a primitive has about this many triangles. Streams may contain more, up to
+// the second limit.
 constexpr int kTriangleLimit = 10000;
 constexpr int64_t kBuildLimit = 4000000;
 

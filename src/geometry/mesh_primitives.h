@@ -1,7 +1,6 @@
 // Meshes that build themselves from a few parameters: grid, box, cylinder, cone and sphere.
 //
-// A change of a parameter rebuilds the mesh at the next read access. A frozen primitive ignores its
-// parameters and keeps the mesh it has.
+// Changing a parameter rebuilds the mesh at the next read access. A frozen primitive ignores such changes.
 #pragma once
 
 #include "entity/param_table.h"
@@ -18,9 +17,9 @@ public:
 protected:
     virtual void CopyBuildParams(const CZMeshPrimitive& source) = 0;
 
-    // Rows for values that the mesh is built from, for the tables of parameters. A new value rebuilds the
-    // mesh at the next read access; it is ignored while the mesh is frozen. A count is kept within limits, of
-    // which the upper one depends on the other count.
+    // Rows of the parameter table for values that the mesh is built from. Setting one rebuilds the mesh at
+    // the next read access, unless the mesh is frozen. Counts are clamped; the upper limit depends on the
+    // other count.
     template <auto param>
     static constexpr CZParamRow BuildParam(int id) {
         constexpr auto set = [](auto& self, auto value) {
@@ -36,10 +35,10 @@ protected:
         return ZParam<param, set>(id).template SettableIf<&CZMeshPrimitive::TakesBuildInputs>();
     }
 
-    // A count as a build uses it: at least the lowest that makes sense, whatever a stream said.
+    // The count to build with: at least the lowest useful one, whatever the stream contains.
     static int64_t GetBuildCount(int count, int atLeast);
-    // Replaces the mesh: empties it, makes room for the vertices and opens the topology. False when there
-    // would be too many.
+    // Empties the mesh, makes room for the vertices and opens the topology. Returns false when there would be
+    // too many.
     bool BeginRebuild(int64_t vertexCount, int64_t triangleCount);
     void AddQuadFace(int a, int b, int c, int d);
     void AddTriangleFace(int a, int b, int c);
@@ -58,7 +57,7 @@ enum EZGridPlane : int {
     kZGridXY = 0,
     kZGridXZ = 1,
     kZGridYZ = 2,
-    kZGridNone = 3,  // the grid keeps whatever it holds
+    kZGridNone = 3,  // the grid doesn't change
 };
 
 constexpr int kZParamGridDivisionsU = 10306000;
@@ -74,7 +73,7 @@ public:
     bool IsPlanar(CZVector3* normal) override;
 
     int GetPlane() const { return m_plane; }
-    void SetPlane(int plane) { m_plane = plane; }  // takes effect at the next rebuild
+    void SetPlane(int plane) { m_plane = plane; }  // applied by the next rebuild
     void RegenerateNow();
 
 protected:

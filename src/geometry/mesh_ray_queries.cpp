@@ -1,4 +1,4 @@
-// What rays find in a mesh: hits, what a hit looks like, and how much of the surface faces a direction.
+// Ray queries of a mesh: hits, their attributes, and the area that faces a direction.
 #include <cmath>
 
 #include "core/hit_differentials.h"
@@ -13,7 +13,7 @@
 
 void CZMeshSurface::PrepareKdTree(bool buildNow, const CZKdTreeParams* params,
                                   CZKdTreeBuildBuffers* buffers) {
-    // A mesh that will be built again may grow, so it keeps the parameters whatever its size.
+    // A mesh that will be rebuilt may grow, so keep the parameters even if it is small.
     const bool large = params && unsigned(GetTriangleCount()) >= params->minPrimsPerTree;
     m_kdTreeParams.reset();
     if (large || (params && IsGenerated() && !m_frozen))
@@ -25,7 +25,7 @@ void CZMeshSurface::BuildKdTree(CZKdTreeBuildBuffers* buffers) {
     m_kdTree = std::make_unique<CZKdTree>();
     m_kdTree->SetMesh(this);
     m_kdTree->BuildOverTriangles(*m_kdTreeParams, buffers);
-    // Buffers that are too small build nothing. The triangles are then tested one by one.
+    // If the buffers are too small, there is no tree, and the triangles are tested one by one.
     if (m_kdTree->IsEmpty()) ReleaseKdTree();
 }
 
@@ -101,7 +101,7 @@ bool CZMeshSurface::IntersectTriangles(CZRTRay* ray, bool anyHit, CZRTPixelHit* 
     return found;
 }
 
-// ---- What a hit looks like
+// ---- The attributes of a hit
 
 namespace {
 

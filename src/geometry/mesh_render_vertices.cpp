@@ -1,8 +1,8 @@
 // Render vertices: what a graphics card is given for the vertices of a mesh.
 //
-// A vertex has one render vertex for every normal, texture coordinate or colour that its triangles see in
-// it. They are laid out first, one for each triangle corner wherever corners may differ. Once their
-// contents are known, vertices whose corners turn out alike get a single one.
+// A vertex has one render vertex for each different normal, texture coordinate or colour of its triangles. At
+// first there is one for every triangle corner that may differ. Once their contents are known, equal ones are
+// merged.
 #include <algorithm>
 #include <cstring>
 
@@ -40,7 +40,8 @@ bool CZMeshSurface::CornerSplits(int vertex) const {
 }
 
 void CZMeshSurface::BuildRenderVertices() {
-    // Count what each vertex needs: one for each corner that splits, and one for all others together.
+    // Count the render vertices for each vertex: one for every corner that splits, and one for all others
+    // together.
     const size_t vertexCount = m_positions.size();
     std::vector<unsigned> splitCount(vertexCount, 0);
     std::vector<uint8_t> shared(vertexCount, 0);
@@ -76,7 +77,7 @@ void CZMeshSurface::BuildRenderVertices() {
         }
     }
 
-    // Make the new vertices, with what the old ones still know.
+    // Create the new vertices, and copy the contents of the old ones that still apply.
     const int format = ChooseVertexFormat();
     const int stride = ZVertexFormatStride(format);
     std::vector<uint8_t> vertices(renderCount * size_t(stride));
@@ -120,7 +121,7 @@ void CZMeshSurface::CarryOverRenderVertices(const std::vector<unsigned>& newIndi
 
 namespace {
 
-// Whether two texture coordinates are alike, for the length of the first.
+// Whether two texture coordinates are equal, relative to the length of the first.
 bool AreUVsAlike(const CZVector2& first, const CZVector2& other) {
     constexpr float tolerance = 0.0001f;
     const float limit = tolerance * tolerance * first.LengthSquared();
@@ -149,7 +150,7 @@ void CZMeshSurface::MergeRenderVertices() {
     std::vector<uint8_t> merges(static_cast<size_t>(vertexCount));
     for (int v = 0; v < vertexCount; v++) merges[v] = countOf(v) > 1;
 
-    // Their triangles must agree in what comes from the faces.
+    // Their triangles must have the same face attributes.
     const bool testFaceNormals = m_normalMode == kZNormalsFaceted && !(m_pending & kFaceNormalsPending);
     const bool testFaceColors = m_colorMode == kZColorPerFace;
     if (testFaceNormals || testFaceColors) {
@@ -244,7 +245,7 @@ void CZMeshSurface::RefreshRenderVertices() {
     const uint8_t stale = m_renderState;
     m_renderState &= ~kContentsStale;
 
-    // What belongs to a vertex goes into all render vertices made from it.
+    // Copies a vertex's value into all render vertices made from it.
     auto spread = [this](int offset, const auto* values) {
         const uint8_t* continuation = m_continuation.data();
         uint8_t* to = m_renderVertices.data() + offset;
@@ -255,7 +256,7 @@ void CZMeshSurface::RefreshRenderVertices() {
         }
         m_renderCount++;
     };
-    // What belongs to a triangle goes into those of its corners.
+    // Copies a triangle's value into the render vertices of its corners.
     auto spreadFaces = [this](int offset, const auto* values) {
         for (size_t i = 0; i < m_renderIndices.size(); i++)
             memcpy(GetRenderVertex(int(m_renderIndices[i])) + offset, &values[i / 3], sizeof(*values));

@@ -149,7 +149,8 @@ static inline float GetAngle(float y, float x) {
     return x < 0 ? kZPi - angle : angle;
 }
 
-// Each triangle counts by its angle at the vertex, so it doesn't matter how a face is cut into triangles.
+// Each triangle is weighted by its angle at the vertex, so the result doesn't depend on how a face is
+// triangulated.
 void CZMeshSurface::AddCornerNormal(int vertex, int triangle, bool negate, CZVector3* sum) const {
     int v[3];
     GetTriangleVertices(triangle, v);
@@ -172,7 +173,7 @@ void CZMeshSurface::ComputeVertexNormal(int vertex) {
     fan.Begin(*this, vertex, IsSmoothVertex(vertex));
     if (fan.IsDone()) sum = {0, 0, 1};
     for (; !fan.IsDone(); fan.Step()) {
-        // Behind an orientation seam the triangles face the other way.
+        // Beyond an orientation seam, triangles face the other way.
         if (fan.IsFlipped()) negate = !negate;
         AddCornerNormal(vertex, fan.GetTriangle(), negate, &sum);
     }
@@ -188,8 +189,8 @@ void CZMeshSurface::BuildVertexNormals() {
         return;
     }
 
-    // Where all triangles agree there is no need to walk around the vertices: each triangle gives its part
-    // to its corners.
+    // If all triangles have the same orientation, there is no need to walk around the vertices: each triangle
+    // adds its part to its corners.
     m_vertexNormals.assign(m_positions.size(), CZVector3());
     for (int t = 0; t < GetTriangleCount(); t++) {
         int v[3];

@@ -4,8 +4,7 @@
 // layout of the render vertices, and the render vertex of every triangle corner. Numbers are stored in the
 // narrowest width that holds all of their kind.
 //
-// Nothing of it is taken on trust. Whatever can be counted is counted, and a mesh whose record doesn't
-// hold together is emptied.
+// Nothing in it is trusted: counts are recomputed, and a mesh with an inconsistent record is emptied.
 #include <algorithm>
 #include <climits>
 #include <cstring>
@@ -63,8 +62,8 @@ int WriteWidthCodedArray(CZOStream& stream, int code, const std::vector<unsigned
 // ---- The record around the packed block
 
 int CZMeshSurface::WriteData(CZOStream& stream) {
-    // In a stream file the content of some meshes comes in a block of its own. An empty mesh stands for it
-    // until then.
+    // Stream files store the content of some meshes in separate blocks. Until that arrives, an empty mesh
+    // stands in.
     if (IsContentStreamedLater(stream)) {
         CZMeshLowRes standIn;
         standIn.SetFrozen(true);
@@ -93,8 +92,8 @@ int CZMeshSurface::WriteModeData(CZOStream& stream, int mode, bool* keepUncompre
 int CZMeshSurface::ReadModeData(CZIStream& stream, int mode) {
     if (mode != kZUpdateStreamMode) return kZNothingToDo;
 
-    // What others wanted of the empty mesh goes for its content too. No projection has reached that yet. One
-    // that needs coordinates for each corner freezes the mesh, so its mode has to wait until that is built.
+    // Settings of the stand-in also apply to its content. No projection has been applied yet. One that needs
+    // coordinates for each corner freezes the mesh, so set its mode only after building.
     const bool wantsRestPositions = m_keepsRestPositions;
     const int wantedUVMode = m_uvProjection == kZUVProjectDominantAxis ? m_uvMode : int(kZUVNone);
     const WantedShading wantedShading = std::exchange(m_wantedShading, {});
@@ -227,7 +226,7 @@ int CZMeshSurface::ReadPackedMesh(CZIStream& stream) {
         if (WidthOf(*code) == 0) return *code < 8 ? kZBadArguments : kZUnknownCommand;
     }
 
-    // The parts tell how many triangles there are.
+    // The sizes of the parts add up to the number of triangles.
     int triangleCount = 0;
     int status = ReadParts(stream, vertexCode, triangleCode, &triangleCount);
     if (ZFailed(status)) return status;
@@ -260,8 +259,8 @@ int CZMeshSurface::ReadPackedMesh(CZIStream& stream) {
         if (ZFailed(status)) return status;
     }
 
-    // The positions, normals and colours of the render vertices follow from the mesh. A layout that has no
-    // room for what the mesh has is made anew.
+    // The positions, normals and colours of the render vertices are derived from the mesh. A layout that
+    // doesn't fit the mesh's texture coordinates or colours is rebuilt.
     m_renderCount++;
     m_indexCount++;
     m_renderState = kRenderFinal | kPositionsStale | kNormalsStale | kUVsStale | kColorsStale;
@@ -315,7 +314,7 @@ int CZMeshSurface::ReadHalfEdges(CZIStream& stream, int count, int edgeCode) {
     CZHalfEdge* edges = m_halfEdges.data();
     const int width = WidthOf(edgeCode);
     for (int h = 0; h < count; h++) {
-        if (edges[h].twin >= 0) continue;  // came with its twin
+        if (edges[h].twin >= 0) continue;  // already read with its twin
 
         // Seams are found from the corners.
         uint8_t flags = 0;
@@ -336,7 +335,7 @@ int CZMeshSurface::ReadHalfEdges(CZIStream& stream, int count, int edgeCode) {
     return kZDone;
 }
 
-// The layout of the render vertices, and the vertex that each was made from.
+// Reads the layout of the render vertices, and the vertex that each was made from.
 int CZMeshSurface::ReadRenderLayout(CZIStream& stream, int vertexCode, int triangleCount,
                                     std::vector<int>* vertexOf) {
     const int vertexCount = GetVertexCount();
@@ -362,7 +361,7 @@ int CZMeshSurface::ReadRenderLayout(CZIStream& stream, int vertexCode, int trian
     if (ZFailed(status)) return status;
     m_renderVertices.assign(size_t(renderCount) * stride, 0);
 
-    // Each vertex takes a render vertex and those that continue it.
+    // Each vertex gets a render vertex and those that continue it.
     vertexOf->resize(size_t(renderCount));
     int vertex = -1;
     for (int r = 0; r < renderCount; r++) {
@@ -399,8 +398,8 @@ int CZMeshSurface::ReadCorners(CZIStream& stream, int vertexCode, int triangleCo
     return status;
 }
 
-// Counts what can be counted and finds the orientation seams, once every half-edge has its vertex. False
-// when two half-edges are linked that aren't one edge.
+// Recomputes the counts and finds the orientation seams, once every half-edge has its vertex. Returns false
+// when linked half-edges don't form one edge.
 bool CZMeshSurface::CompleteTopology() {
     m_consistent = true;
     m_edgeCount = m_openEdgeCount = m_hardEdgeCount = 0;

@@ -36,10 +36,10 @@ void CZMeshSurface::RestoreMeshDefaults() {
 void CZMeshSurface::BeginAccess(unsigned mode) {
     CZSurface::BeginAccess(mode);
 
-    // Between BeginTopology and EndTopology there is nothing to derive from.
+    // Between BeginTopology and EndTopology, nothing can be derived.
     if (m_build) return;
 
-    // Bring up to date what the access asks for. Later steps use the results of earlier ones.
+    // Update the data that the access needs. Later steps use the results of earlier ones.
     constexpr unsigned drawing = kZGeomReadEdgeLines | kZGeomReadRenderVertices;
     constexpr unsigned layoutUsers =
         drawing | kZGeomReadRenderLayout | kZGeomReadNormals | kZGeomReadUVs | kZGeomWriteUVs;
@@ -61,7 +61,7 @@ void CZMeshSurface::BeginAccess(unsigned mode) {
          ((mode & (kZGeomReadRenderVertices | kZGeomReadRenderLayout)) && crease) || (buildLayout && crease)))
         MarkCreaseEdges();
 
-    // What is about to be written needn't be kept in the render vertices.
+    // Data that is about to be overwritten needn't be preserved in the render vertices.
     if (mode & kZGeomWriteTopology) {
         m_renderState |= kContentsStale;
     } else {
@@ -71,7 +71,7 @@ void CZMeshSurface::BeginAccess(unsigned mode) {
     }
     if (buildLayout) BuildRenderVertices();
 
-    // Fill in what lives in the render vertices alone, before those that turn out alike are merged.
+    // Fill in data that is only stored in render vertices, before equal ones are merged.
     constexpr unsigned contentUsers = drawing | kZGeomReadRenderLayout;
     if ((m_pending & kAutoUVPending) && !(m_renderState & kLayoutStale) &&
         (mode & (contentUsers | kZGeomReadUVs)) && m_uvMode != kZUVNone)
@@ -89,9 +89,8 @@ void CZMeshSurface::EndAccess() {
     const unsigned mode = GetAccessMode();
     const bool crease = m_normalMode == kZNormalsCrease;
 
-    // Which writes change how many render vertices there are. Corners that were merged because their faces
-    // lay in one plane have to part when the faces bend, and then stay apart: a mesh that is deformed in
-    // every frame keeps its layout.
+    // Some writes change the number of render vertices. Corners merged in a flat area must be split when the
+    // faces bend, and then stay split, so that a mesh deformed in every frame keeps its layout.
     const bool breaksAtCreases = crease && m_creaseAngle > 0 && m_creaseAngle < kZPi;
     const bool mergedFaces =
         IsFaceted() && GetRenderVertexCount() < GetHalfEdgeCount() + m_isolatedVertexCount;
@@ -104,7 +103,7 @@ void CZMeshSurface::EndAccess() {
         ((mode & kZGeomWriteCreaseAngle) && crease))
         m_renderState |= kLayoutStale;
 
-    // What has to be derived again.
+    // Mark the derived data as stale.
     if (mode & kZGeomWriteTopology) {
         m_edgeDirty |= kBackFacingDirty;
         m_pending |= kAllPending;
@@ -408,7 +407,7 @@ void CZMeshSurface::CopyMeshData(const CZMeshSurface& source) {
     m_renderCount++;
     m_indexCount++;
 
-    // Line lists and the tree are made again at need.
+    // Line lists and the tree are rebuilt on demand.
     m_build.reset();
     FreeEdgeData();
     ReleaseKdTree();
@@ -458,7 +457,7 @@ void CZMeshSurface::FindNearestLocation(const CZVector3& point, CZVector3* locat
         int v[3];
         GetTriangleVertices(t, v);
 
-        // Most triangles lie in planes that are too far away already.
+        // Skip the many triangles whose planes are already too far away.
         const float height = m_faceNormals[t].Dot(point - m_positions[v[0]]);
         if (location->x >= 0 && height * height >= best) continue;
         float weights[3] = {};

@@ -1,13 +1,12 @@
 // The triangle mesh: the form in which every drawable surface of a scene exists.
 //
 // On top of its vertices a mesh keeps the half-edges of its triangles and the modes that decide how it is
-// shaded. Everything else is derived when an access asks for it: normals, hard edges, the render vertices
-// (one vertex for every different normal, texture coordinate or colour), line lists for outlines and a
-// tree for ray queries.
+// shaded. Everything else is derived on access: normals, hard edges, the render vertices (one vertex for
+// every different normal, texture coordinate or colour), line lists for outlines and a tree for ray queries.
 //
-// A mesh is built between BeginTopology and EndTopology: insert the vertices, then add triangles, quads
-// and polygons. EndTopology repairs and orients the surface and puts it into the order that graphics cards
-// like, so vertex and triangle numbers change.
+// A mesh is built between BeginTopology and EndTopology: insert the vertices, then add triangles, quads and
+// polygons. EndTopology repairs and orients the surface, and optimises the order for graphics cards, so
+// vertex and triangle numbers change.
 //
 //     CZGeometryAccess access(mesh, kZGeomWritePositions | kZGeomWriteTopology);
 //     mesh->InsertVertices(4, 0);                    // and set their positions
@@ -116,7 +115,7 @@ constexpr int ZPrevHalfEdge(int h) {
     return h % 3 == 0 ? h + 2 : h - 1;
 }
 
-// What a mesh knows of a vertex besides its position.
+// A mesh's data for each vertex, besides its position.
 constexpr unsigned kZVertexRenderMask = 0x1FFFFFFF;  // its first render vertex; all ones for none
 constexpr unsigned kZVertexUVSeam = 0x20000000;      // its corners have differing texture coordinates
 constexpr unsigned kZVertexConsistent = 0x40000000;  // it lies on no orientation seam
@@ -132,7 +131,7 @@ struct CZMeshPart {
     bool consistent = true;
 };
 
-// A vertex in which several fans of triangles met, and the copies made for all but the first.
+// A vertex at which several fans of triangles met, and its copies for all fans but the first.
 struct CZVertexSplit {
     int vertex = 0;
     std::vector<int> copies;
@@ -194,15 +193,17 @@ public:
 
     // ---- Building.
 
-    // Triangles may be added to those that are there already. Does nothing while a build is open.
+    // Triangles may be added to existing ones. Does nothing while a build is already open.
     void BeginTopology(int expectedTriangles);
-    // For a mesh that builds itself from parameters: asked before it takes memory. False when the scene's
-    // generated meshes would have too many triangles together. They count until the mesh is emptied.
+    // For meshes that build themselves from parameters: call before allocating memory. Returns false when the
+    // scene's generated meshes would have too many triangles in total. The triangles count until the mesh is
+    // emptied.
     bool ReserveGenerated(int64_t triangles);
-    // kZDone, or -1 for a triangle with equal corners or one that is there already. Flip turns it over.
+    // Returns kZDone, or -1 for a triangle with equal corners or one that already exists. flip reverses its
+    // orientation.
     int AddTriangle(const int corners[3], bool flip);
-    // These answer how many triangles they added. The optional lists run along: a texture coordinate for
-    // each corner given; whether each triangle was added; the coordinates of each triangle's corners.
+    // These return the number of added triangles. The optional lists are a texture coordinate for each given
+    // corner, whether each triangle was added, and the coordinates of each triangle's corners.
     int AddQuad(const int corners[4], bool flip, bool keepFirstDiagonal, const CZVector2* cornerUVs = nullptr,
                 std::vector<bool>* added = nullptr, std::vector<CZVector2>* triangleUVs = nullptr);
     int AddConvexPolygon(const int* corners, int count, bool flip, const CZVector2* cornerUVs = nullptr,
@@ -211,8 +212,8 @@ public:
     int AddPolygon(const int* corners, int count, const CZVector3& normal, bool flip,
                    const CZVector2* cornerUVs = nullptr, std::vector<bool>* added = nullptr,
                    std::vector<CZVector2>* triangleUVs = nullptr);
-    // The maps give the new number of every vertex and triangle; flipped, when given, marks the triangles
-    // that were turned over. kZNothingToDo when no build is open.
+    // The maps give the new number of every vertex and triangle; flipped, if given, marks the triangles whose
+    // orientation was reversed. Returns kZNothingToDo when no build is open.
     int EndTopology(std::vector<int>* vertexMap, std::vector<int>* triangleMap,
                     std::vector<CZVertexSplit>* splits, std::vector<bool>* flipped, bool optimise);
     // For builders that don't care what became of their vertices.
@@ -251,7 +252,8 @@ public:
     // Coordinates of the mesh's own are stored with it, projected ones are computed again.
     bool HasOwnUVs() const { return m_ownUVs; }
     void SetOwnUVs(bool on) { m_ownUVs = on; }
-    // Of all render vertices made from a vertex; (0, 0) or ignored when there are none.
+    // Apply to all render vertices made from a vertex. Without any, the getter returns (0, 0) and the setter
+    // does nothing.
     void GetVertexUV(int vertex, CZVector2* uv) const;
     void SetVertexUV(int vertex, const CZVector2& uv);
     // In place, for a format that has them.
@@ -277,7 +279,7 @@ public:
         vertices[2] = edges[1].GetVertex();
     }
     void GetTriangleCentroid(int triangle, CZVector3* point) const;
-    // The corner at which a vertex lies; -1 for none.
+    // The corner of the triangle at a vertex; -1 for none.
     int FindCorner(int triangle, int vertex) const;
     int GetHalfEdgeCount() const { return int(m_halfEdges.size()); }
     const CZHalfEdge* GetHalfEdges() const { return m_halfEdges.data(); }
@@ -323,7 +325,7 @@ public:
     }
     // The render vertices of the three corners of each triangle.
     const unsigned* GetRenderIndices() const { return m_renderIndices.data(); }
-    // The first render vertex made from a vertex; the others follow it.
+    // The first render vertex made from a vertex; the others are linked to it.
     int GetFirstRenderVertex(int vertex) const { return int(m_vertexWords[vertex] & kZVertexRenderMask); }
     // True when the render vertex belongs to the same vertex as the one before it.
     bool IsContinuation(int renderVertex) const { return m_continuation[renderVertex] != 0; }
@@ -342,13 +344,14 @@ public:
     void GetRenderLayout(bool colors, float alpha, CZVertexArrayLayout* layout);
 
     void GetTriangleIndexBuffer(CZIndexBufferView* view) const;
-    // All edges but the diagonals inside quads and polygons; optionally the line count of every part.
+    // All edges except the diagonals inside quads and polygons; optionally with the number of lines in each
+    // part.
     void GetWireframeLines(CZIndexBufferView* view, std::vector<int>* partLineCounts = nullptr);
     void GetCreaseEdgeLines(CZIndexBufferView* view);
     // Hard edges whose two triangles face the camera, and the edges of the outline.
     void GetVisibleCreaseEdgeLines(const CZMeshView& from, CZIndexBufferView* view);
     void GetSilhouetteEdgeLines(const CZMeshView& from, CZIndexBufferView* view);
-    // Two vertices an edge, from which a graphics card finds the outline by itself. Built on every call.
+    // Two vertices per edge, from which the graphics card finds the outline itself. Rebuilt on every call.
     void GetSilhouetteEdgeVertices(CZVertexArrayLayout* layout, int* edgeCount);
     void UpdateBackFacing(const CZMeshView& from);
     void FreeEdgeData();
@@ -356,34 +359,33 @@ public:
     // ---- Ray queries, in the mesh's own frame. Open an access for positions, face normals and render
     // vertices first. The ray's side mode decides which faces of a single-sided mesh are hit.
 
-    // Gives the mesh the parameters by which its tree is built, and builds the tree at once when asked.
-    // Different meshes may be prepared by different workers at once.
+    // Sets the parameters for building the mesh's tree, and optionally builds it now. Workers may prepare
+    // different meshes in parallel.
     void PrepareKdTree(bool buildNow, const CZKdTreeParams* params, CZKdTreeBuildBuffers* buffers);
     void ReleaseKdTree();
     void ReleaseKdTreeSettings();
     const CZKdTree* GetKdTree() const { return m_kdTree.get(); }
     int GetKdTreeDepth() const;
 
-    // The closest hit, which shortens the ray, and any hit. Workers pass their traversal state. A query
-    // without one comes from the user interface: it builds a missing tree first.
+    // Find the closest hit, which shortens the ray, and any hit. Workers pass their traversal state. Queries
+    // without one come from the user interface, and build a missing tree first.
     bool IntersectRay(CZRTRay* ray, CZRTPixelHit* hit, CZKdTreeTraversalState* state = nullptr);
-    // The record of any hit may be missing; the ray then keeps its length.
+    // Without a record for the hit, the ray keeps its length.
     bool IntersectShadowRay(CZRTRay* ray, CZKdTreeTraversalState* state = nullptr,
                             CZRTPixelHit* hit = nullptr);
     // Tests the triangle that the hit record names.
     bool IntersectRayTriangle(CZRTRay* ray, CZRTPixelHit* hit) const;
 
-    // What a hit looks like in world coordinates. The ray may be null; two-sided meshes turn their normals
-    // towards it. A projection takes the place of the mesh's own texture coordinates. Picking wants one
-    // normal only.
+    // The attributes of a hit in world coordinates. The ray may be null; two-sided meshes turn their normals
+    // towards it. A projection replaces the mesh's own texture coordinates. Picking needs only one normal.
     void GetHitAttributes(const CZRTPixelHit& hit, const CZRTRay* ray, bool uvs, bool derivatives,
                           const CZLocalFrame* state, CZHitAttributes* attributes,
                           const CZUVProjection* projection = nullptr) const;
     void GetPickAttributes(const CZRTPixelHit& hit, const CZRTRay* ray, bool uvs, bool derivatives,
                            const CZLocalFrame* state, CZHitAttributes* attributes) const;
 
-    // The area seen from a direction. The table gives, for each triangle, the share of the total area up
-    // to and with it; the answer is the total.
+    // The first returns the area seen from a direction. The second returns the total area; its table gives,
+    // for each triangle, the share of the area up to and including it.
     float ComputeProjectedArea(const CZLocalFrame* state, const CZVector3& direction) const;
     float ComputeAreaTable(const CZLocalFrame* state, std::vector<float>* table) const;
 
@@ -408,7 +410,7 @@ public:
 protected:
     friend class CZKdTree;
 
-    // What in the render vertices has to be done again.
+    // Stale parts of the render vertices.
     enum ERenderState : uint8_t {
         kLayoutStale = 0x01,
         kRenderFinal = 0x02,  // merged
@@ -418,7 +420,7 @@ protected:
         kColorsStale = 0x20,
         kContentsStale = 0x3C,
     };
-    // What else has to be derived again.
+    // Other stale data.
     enum EPending : uint8_t {
         kFaceNormalsPending = 0x01,
         kVertexNormalsPending = 0x02,
@@ -427,14 +429,14 @@ protected:
         kAutoUVPending = 0x20,
         kAllPending = 0x2F,
     };
-    // Which line lists have to be made again.
+    // Stale line lists.
     enum EEdgeDirty : uint8_t {
         kWireframeDirty = 0x02,
         kCreaseLinesDirty = 0x04,
         kVisibleCreasesDirty = 0x08,
         kSilhouettesDirty = 0x10,
         kBackFacingDirty = 0x20,
-        kSilhouettesTwoSided = 0x40,  // what they were made for
+        kSilhouettesTwoSided = 0x40,  // the mode that they were built for
         kAllLinesDirty = 0x1F,
         kAllEdgesDirty = 0x3F,
     };
@@ -505,15 +507,15 @@ protected:
                        const CZUVProjection* projection, CZHitAttributes* attributes) const;
     float GetWorldArea(const CZLocalFrame* state, int triangle) const;
 
-    // Stores a value that the mesh is built from, so that the next read access builds it anew. While the
-    // content is still to come, the old value is kept: it returns when that turns out frozen.
+    // Stores a value that the mesh is built from, so that the next read access rebuilds it. A stand-in also
+    // keeps the old value, which is restored if the content turns out to be frozen.
     template <class T>
     void SetBuildParam(T* param, T value) {
         if (IsStandIn()) m_replacedParams.try_emplace(param, [param, old = *param] { *param = old; });
         CZGeometryAccess access(this, kZGeomWriteBuildInputs);
         *param = value;
     }
-    // A row for such a value. Setting it to what it is builds nothing.
+    // A table row for such a value. Setting an equal value rebuilds nothing.
     template <auto param, auto limit = std::identity()>
     static constexpr CZParamRow BuildParam(int id) {
         constexpr auto set = [](auto& mesh, const auto& given) {
@@ -537,7 +539,7 @@ protected:
     bool m_ownUVs;
     int m_uvProjection;
     int m_uvProjectionAxis;
-    // What was set while the mesh stood for its content.
+    // Settings made while the mesh was a stand-in.
     struct WantedShading {
         std::optional<bool> smooth;
         std::optional<bool> useCreaseAngle;
@@ -588,7 +590,7 @@ protected:
     CZMeshView m_backFacingFrom;
     uint8_t m_edgeDirty = kAllEdgesDirty;
 
-    int64_t m_generatedTriangles = 0;  // as the framework counts them
+    int64_t m_generatedTriangles = 0;  // as counted by the framework
     std::unique_ptr<CZKdTree> m_kdTree;
     std::unique_ptr<const CZKdTreeParams> m_kdTreeParams;
 };

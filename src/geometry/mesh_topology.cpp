@@ -14,7 +14,7 @@
 #include "geometry/polygon_2d.h"
 
 constexpr int kMaxVertices = 1 << 28;
-// Up to this size a mesh is worth the better, slower triangle order.
+// Up to this size, the better but slower triangle order is used.
 constexpr int kSmallMesh = 2048;
 constexpr int kFanCacheSize = 12;
 
@@ -116,7 +116,7 @@ int CZMeshSurface::AddTriangle(const int corners[3], bool flip) {
     int found[3];
     for (int k = 0; k < 3; k++) found[k] = m_build->FindEdge(c[k], c[(k + 1) % 3]);
 
-    // With all three there it may be a triangle that exists already. One that fills a hole is not.
+    // If all three edges exist, the triangle may exist already, unless it only fills a hole.
     if (found[0] >= 0 && found[1] >= 0 && found[2] >= 0) {
         auto isOpen = [&](int k) { return m_halfEdges[found[k]].twin == kZTwinOpen; };
         const int t0 = found[0] / 3, t1 = found[1] / 3, t2 = found[2] / 3;
@@ -176,7 +176,7 @@ int CZMeshSurface::AddTriangle(const int corners[3], bool flip) {
         m_vertexHalfEdges[a] = first + k;
     }
 
-    // Make them known at the corners.
+    // Register the new edges at the corners.
     for (int k = 0; k < 3; k++) {
         m_build->fans[c[k]].triangleCount++;
         m_build->SetEdge(c[k], c[(k + 1) % 3], first + k);
@@ -229,7 +229,7 @@ int CZMeshSurface::AddConvexPolygon(const int* corners, int count, bool flip, co
     if (count < 3) return 0;
     ReserveLists(count - 2, added, triangleUVs);
 
-    // A zigzag strip: one corner is taken from the front of the list, the next from its back.
+    // A zigzag strip: corners are taken alternately from the front and the back of the list.
     int addedCount = 0;
     int front = 1, back = 0;
     for (int i = 0; i < count - 2; i++) {
@@ -267,7 +267,7 @@ int CZMeshSurface::AddPolygon(const int* corners, int count, const CZVector3& no
         if (corners[i] < 0 || corners[i] >= GetVertexCount()) return 0;
     ReserveLists(count - 2, added, triangleUVs);
 
-    // Lay the polygon flat, as it is at rest.
+    // Project the polygon onto its plane, in its rest shape.
     std::vector<CZVector3> points(static_cast<size_t>(count));
     std::vector<CZVector2> flat(static_cast<size_t>(count));
     for (int i = 0; i < count; i++) GetRestPosition(corners[i], &points[i]);
@@ -294,8 +294,8 @@ int CZMeshSurface::AddPolygon(const int* corners, int count, const CZVector3& no
         addedCount += ZAddTriangleFromList(this, a, b, c, corners, flip, cornerUVs, added, triangleUVs);
     };
 
-    // Cut off one ear after the other. When a whole round finds none, the polygon is degenerate and any
-    // corner has to do; after a few such rounds nobody looks for ears any more.
+    // Cut off one ear after the other. If a whole round finds none, the polygon is degenerate, and any corner
+    // is cut off. After a few such rounds, ears aren't searched for any more.
     constexpr int kMaxLostRounds = 8;
     int lostRounds = 0;
     int current = 2;
@@ -395,7 +395,7 @@ void CZMeshSurface::PairNonManifoldEdges() {
                 const int start = halfEdges[i];
                 if (visited[i] || m_halfEdges[start].twin != kZTwinNonManifold) continue;
 
-                // Walk from the edge over the linked triangles to the other border.
+                // Walk from the edge across the linked triangles to the other border.
                 int steps = 0, last = start;
                 CZMeshVertexRing ring;
                 for (ring.Begin(*this, vertex, false, start); !ring.IsDone(); ring.Step()) {
@@ -462,7 +462,7 @@ int CZMeshSurface::SplitVertices(std::vector<CZVertexSplit>* splits) {
             for (int h = 3 * t; h < 3 * t + 3; h++) m_halfEdges[h].word &= ~CZHalfEdge::kMark;
         if (fanEnds.size() < 2) continue;
 
-        // The first fan keeps the vertex, each other one gets a copy.
+        // The first fan keeps the vertex; each other fan gets a copy.
         CZVertexSplit split;
         split.vertex = v;
         const int status = DuplicateVertex(v, int(fanEnds.size()) - 1, &split.copies);
@@ -482,7 +482,7 @@ int CZMeshSurface::SplitVertices(std::vector<CZVertexSplit>* splits) {
         splits->push_back(std::move(split));
     }
 
-    // What couldn't be paired is a border.
+    // Unpaired half-edges are borders.
     for (CZHalfEdge& edge : m_halfEdges)
         if (edge.twin == kZTwinNonManifold) edge.twin = kZTwinOpen;
     return kZDone;
@@ -502,7 +502,7 @@ void CZMeshSurface::ReverseTriangle(int triangle) {
     for (int k : {0, 2})
         if (edges[k].twin >= 0) m_halfEdges[edges[k].twin].twin = 3 * triangle + k;
 
-    // Vertices that leave by the turned edges leave by others now.
+    // Update vertices whose outgoing half-edge was one of the flipped edges.
     int& out1 = m_vertexHalfEdges[corners[1]];
     if (out1 == 3 * triangle + 1) out1 = 3 * triangle + 2;
     int& out2 = m_vertexHalfEdges[corners[2]];
@@ -511,8 +511,7 @@ void CZMeshSurface::ReverseTriangle(int triangle) {
 
 namespace {
 
-// Finds the next triangle that hasn't been taken yet, at or behind a place, without looking at long runs
-// of taken ones twice.
+// Finds the next unused triangle at or after a position, skipping long runs of used ones.
 class FreeTriangles {
 public:
     explicit FreeTriangles(int count) : m_next(size_t(count) + 1) {
@@ -552,7 +551,7 @@ void CZMeshSurface::GrowParts(std::vector<bool>* flipped) {
     bool allClosed = true;
     int highest = -1;
     while (int(triangles.size()) < triangleCount) {
-        // The next part begins behind the last one, if something is left there.
+        // The next part begins after the last one, if there are triangles left.
         int seed = free.Find(highest + 1);
         if (seed == triangleCount) seed = free.Find(0);
         const size_t firstTriangle = triangles.size(), firstVertex = vertices.size();
@@ -627,11 +626,11 @@ void CZMeshSurface::GrowParts(std::vector<bool>* flipped) {
     if (!m_consistent || (flipped && !flipped->empty() && !allClosed)) m_singleSided = false;
 }
 
-// How the current world wants parts with turned triangles to face.
+// The world's settings for the orientation of parts with flipped triangles.
 enum EPartSide : int {
     kSideOfMajority = 1,
     kSideFarthest = 2,  // the triangle farthest from the middle faces outwards
-    kSideLargestX = 3,  // the same for the triangle that lies farthest along an axis
+    kSideLargestX = 3,  // the triangle farthest along the x axis does
     kSideLargestZ = 5,
 };
 

@@ -1,5 +1,5 @@
-// What a mesh keeps while its topology is being built: which edges meet at each vertex, and, at the end,
-// the parts that it falls into. Only the sources of CZMeshSurface include this.
+// Temporary data while the topology of a mesh is built: the edges at each vertex and, at the end, the
+// connected parts. Only the sources of CZMeshSurface include this.
 #pragma once
 
 #include <algorithm>
@@ -9,9 +9,9 @@
 #include "geometry/mesh_surface.h"
 
 struct CZMeshTopologyBuild {
-    // The edges from a vertex to those with higher numbers stand in a chain of small blocks, the latest
-    // first. Each edge has one entry, with the half-edge that was added last. Where very many edges meet, as
-    // at the tip of a cone, all but the first stand at their other ends.
+    // Each vertex has a chain of small blocks with its edges to higher-numbered vertices, the newest first.
+    // Each edge has one entry, with the half-edge added last. Where very many edges meet, as at the tip of a
+    // cone, all but the first are listed at their other ends.
     struct Edge {
         int other;
         int halfEdge;
@@ -33,7 +33,7 @@ struct CZMeshTopologyBuild {
     struct Fan {
         int lastBlock = -1;
         int triangleCount = 0;
-        int nonManifoldCount = 0;  // half-edges at the vertex that lie on such edges
+        int nonManifoldCount = 0;  // half-edges at the vertex that are on such edges
         EFanState state = kOrdinary;
     };
 
@@ -57,8 +57,8 @@ struct CZMeshTopologyBuild {
         blocks[last].edges[blocks[last].count++] = {vertex == a ? b : a, halfEdge};
     }
 
-    // The half-edges that start or end at a vertex, in the order of the triangles. Few vertices are ever
-    // asked for theirs. The lists are made by the first call, for the triangles as they are then.
+    // Lists the half-edges that start or end at a vertex, in the order of the triangles. As this is needed
+    // for few vertices only, the lists are built on the first call, from the triangles at that time.
     void GetHalfEdgesAt(int vertex, const std::vector<CZHalfEdge>& halfEdges, std::vector<int>* list);
 
     std::vector<EdgeBlock> blocks;
@@ -76,7 +76,7 @@ private:
                 if (blocks[i].edges[k].other == other) return &blocks[i].edges[k];
         return nullptr;
     }
-    // Null for an edge without an entry. The vertex is the one at which it stands, or has to stand.
+    // Null for an edge without an entry. vertex is the end at which the edge is or must be listed.
     Edge* FindEntry(int a, int b, int* vertex) {
         int length;
         *vertex = std::min(a, b);
@@ -86,6 +86,6 @@ private:
         return FindInChain(*vertex, std::min(a, b), &length);
     }
 
-    std::vector<int> m_corners;      // the half-edges that leave each vertex, vertex after vertex
+    std::vector<int> m_corners;      // the outgoing half-edges of each vertex, by vertex
     std::vector<int> m_cornersFrom;  // where those of each vertex begin
 };

@@ -41,7 +41,7 @@ static bool FitsFaceSet(const CZFaceSetAttribute& attribute, const int* indices,
     if (attribute.valueCount <= 0) return true;
     auto inRange = [&](int index) { return index >= 0 && index < attribute.valueCount; };
     if (!attribute.perVertex) {
-        // One value a face, in their order or picked by an index each.
+        // One value per face, in order or selected by an index for each.
         if (!attribute.indices) return attribute.valueCount >= faceCount;
         if (attribute.indexCount < faceCount) return false;
         for (int i = 0; i < faceCount; i++)
@@ -49,7 +49,7 @@ static bool FitsFaceSet(const CZFaceSetAttribute& attribute, const int* indices,
         return true;
     }
 
-    // One value a corner: the lists have the same faces.
+    // One value per corner: both lists have the same faces.
     const int* picks = attribute.indices ? attribute.indices : indices;
     if (attribute.indices && attribute.indexCount < indexCount) return false;
     for (int i = 0; i < indexCount; i++) {

@@ -1,4 +1,4 @@
-// What the builders of meshes, the stream reader and the merge of loaded scenes share.
+// Functions shared by the builders of meshes, the stream reader and the merge of loaded scenes.
 #pragma once
 
 #include <cstdint>
@@ -9,8 +9,8 @@
 class CZGeometry;
 class CZMeshSurface;
 
-// Adds the triangle of three entries of a vertex list; the optional lists run along as in
-// CZMeshSurface::AddQuad. Answers whether it was accepted.
+// Adds a triangle from three entries of a vertex list; the optional lists are those of
+// CZMeshSurface::AddQuad. Returns whether the triangle was accepted.
 bool ZAddTriangleFromList(CZMeshSurface* mesh, int i0, int i1, int i2, const int* vertices, bool flip,
                           const CZVector2* uvs, std::vector<bool>* added,
                           std::vector<CZVector2>* triangleUVs);
@@ -28,11 +28,11 @@ struct CZFaceSetAttribute {
     int valueCount = 0;
     const int* indices = nullptr;
     int indexCount = 0;
-    bool perVertex = true;  // else one value a face
+    bool perVertex = true;  // otherwise one value per face
 };
 
-// Checks of data that somebody else wrote, before a mesh is built from it: kZDone, or kZBadStream for an
-// index out of range or lists that don't fit together. In the first, -1 ends a face.
+// Check untrusted data before a mesh is built from it: kZDone, or kZBadStream for indices out of range and
+// lists that don't match. In the first function, -1 ends a face.
 int ZValidateIndexedFaceSet(int vertexCount, const int* indices, int indexCount,
                             const CZFaceSetAttribute* colors, const CZFaceSetAttribute* uvs, int* faceCount);
 // The optional flags mark triangles: all may be marked with allowSome, and only some of them with

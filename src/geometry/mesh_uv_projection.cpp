@@ -48,7 +48,7 @@ void CZUVProjection::TurnSides(bool fx, bool fy, bool fz) {
     m_axes[X] = fz ? AxisPair{Z, Y} : AxisPair{Y, Z};
 }
 
-// The longer sides of the box lie along u. Which flag turns which side follows the order of the sides.
+// The longer sides of the box are along u. The order of the sides determines which flag turns which side.
 void CZUVProjection::ChooseSidesByExtents(const CZVector3& s, bool fx, bool fy, bool fz) {
     struct Choice {
         bool flag;

@@ -8,7 +8,8 @@
 #include "core/polygon_math.h"
 #include "core/rt_ray.h"
 
-// Two directions count as parallel when the square of their cross product is this small for their lengths.
+// Two directions count as parallel when the square of their cross product is below this, relative to their
+// lengths.
 constexpr double kParallel = 3e-10;
 constexpr float kNoLength = 1e-4f;
 
@@ -61,7 +62,7 @@ bool ZIsEar(const CZVector2* points, int corner, int previous, int next, const i
         const int other = reflexCorners[i];
         if (other == previous || other == next) continue;
 
-        // Where a hole is joined to its contour two corners stand at one point: they don't block each other.
+        // Where a hole is joined to its contour, two corners coincide; they don't block each other.
         const CZVector2& p = points[other];
         if (p.Equals(a) || p.Equals(b) || p.Equals(c)) continue;
         if (ZPointInTriangle2D(p, a, b, c)) return false;
@@ -85,7 +86,7 @@ void ZProjectPolygonTo2D(int count, const CZVector3* points, const CZVector3& no
         if (p.x < best.x || (p.x == best.x && p.y < best.y)) extreme = i;
     }
 
-    // The outermost corner is convex, so it tells how the polygon runs.
+    // The outermost corner is convex, so its direction is that of the polygon.
     *clockwise = ZOrientation2D(projected[extreme], projected[(extreme + count - 1) % count],
                                 projected[(extreme + 1) % count]) == -1;
 }
@@ -134,7 +135,8 @@ int ZClassifyPointInPolygon(const CZVector3& point, const CZVector3* polygon, in
         const CZVector3& b = polygon[(i + 1) % count];
         if (a.x == point.x && a.y == point.y) return kZPointOnBorder;
 
-        // A level edge is touched or passed by; any other is crossed when its ends lie on both sides.
+        // A horizontal edge is touched or passed; any other edge is crossed when its ends lie on different
+        // sides.
         if (a.y == point.y && b.y == point.y) {
             if ((a.x < point.x) != (b.x < point.x)) return kZPointOnBorder;
         } else if ((a.y > point.y) != (b.y > point.y)) {
@@ -162,7 +164,7 @@ int ZIntersectLines2D(const CZVector3& point, const CZVector3& direction, const 
         return 1;
     }
 
-    // Parallel: both lie on one line, or they never meet.
+    // Parallel: they are collinear, or never meet.
     const Vector wb(point, b);
     if (!w.IsParallelTo(d) && !wb.IsParallelTo(d)) return 0;
     const double ta = w.Dot(d) / d.LengthSquared();
@@ -199,7 +201,7 @@ int ZIntersectSegments2D(const CZVector3& p0, const CZVector3& p1, const CZVecto
     }
     if (!allowOverlap || (!w.IsParallelTo(d) && !Vector(p0, q1).IsParallelTo(d))) return 0;
 
-    // The ends of the shorter segment as parameters of the longer one, and what they have in common.
+    // Express the ends of the shorter segment as parameters of the longer one, and intersect the ranges.
     const bool firstIsLonger = d.LengthSquared() >= e.LengthSquared();
     const Vector& longer = firstIsLonger ? d : e;
     const CZVector3& origin = firstIsLonger ? p0 : q0;
@@ -264,7 +266,7 @@ struct EdgeHit {
     bool within = false;
 };
 
-// Whether a crossing takes the place of the best one so far.
+// Whether a crossing is better than the best one so far.
 bool IsBetterHit(const EdgeHit& hit, EdgeHit* best, bool ahead) {
     if (best->edge < 0) return true;
     if (ahead && (hit.t < 0 || best->t < 0)) return hit.t > best->t;
@@ -352,7 +354,7 @@ float ZNearestPointOnTriangleSquared(const CZVector3& point, const CZVector3& a,
         return height * height;
     }
 
-    // Else on an edge.
+    // Otherwise the point is on an edge.
     const CZVector3* corners[] = {&a, &b, &c};
     float best = 0;
     for (int i = 0; i < 3; i++) {

@@ -1,8 +1,8 @@
 // Points, segments and polygons in the plane, and triangles in space: what ear clipping, mesh queries,
 // the ray tracer, sweeps and the interaction tools share.
 //
-// A polygon is an array of points of which x and y are used; it is closed, edge i runs from point i to
-// point i + 1 and the last one back to the first.
+// A polygon is a closed array of points, of which only x and y are used. Edge i runs from point i to point i
+// + 1, and the last edge back to the first point.
 #pragma once
 
 #include "core/vectors.h"
@@ -13,12 +13,11 @@ struct CZRTRay;
 // 1 when a, b and c run clockwise, -1 when they run counter-clockwise, 0 when they are in line.
 int ZOrientation2D(const CZVector2& a, const CZVector2& b, const CZVector2& c);
 
-// True for a reflex or straight corner: the corner point, the one before it and the one after it, in a
-// polygon that runs clockwise or not.
+// Whether a corner is reflex or straight, given the corner, its neighbours and the direction of the polygon.
 bool ZCornerTest(const CZVector2& corner, const CZVector2& previous, const CZVector2& next, bool clockwise);
 
-// Whether the corner (its index and those of its neighbours) can be cut off: it isn't reflex, and none of
-// the reflex corners lies in its triangle.
+// Whether the corner (given by its index and those of its neighbours) can be cut off: it is convex, and no
+// reflex corner lies in its triangle.
 bool ZIsEar(const CZVector2* points, int corner, int previous, int next, const int* reflexCorners,
             int reflexCount, bool clockwise);
 
@@ -43,8 +42,8 @@ enum EZPointInPolygon : int {
 };
 int ZClassifyPointInPolygon(const CZVector3& point, const CZVector3* polygon, int count);
 
-// The line point + t direction against the segment a + s (b - a): 0 without a crossing, 1 for one, 2 when
-// they lie on one line and the segment is ahead of the point or around it.
+// Intersects the line point + t direction with the segment a + s (b - a). Returns 0 without a crossing, 1 for
+// one, and 2 when they are collinear and the segment is ahead of the point or contains it.
 int ZIntersectLines2D(const CZVector3& point, const CZVector3& direction, const CZVector3& a,
                       const CZVector3& b, float* t, float* s);
 
@@ -54,19 +53,19 @@ struct CZSegmentCrossing {
     float onSecond = 0;
 };
 
-// 0, 1, or 2 for the two ends of an overlap. Parallel segments count only when overlaps are allowed.
+// Returns 0, 1, or 2 for the two ends of an overlap. Parallel segments only count if overlaps are allowed.
 int ZIntersectSegments2D(const CZVector3& p0, const CZVector3& p1, const CZVector3& q0, const CZVector3& q1,
                          bool allowOverlap, CZSegmentCrossing crossings[2]);
 
-// Counts the crossings of a segment with the polygon's edges and gives the one nearest to the start.
-// Without endsCount the crossing has to lie strictly between the ends of the segment.
+// Counts the crossings of a segment with the polygon's edges, and finds the one nearest to the start. Without
+// endsCount, crossings at the ends of the segment are ignored.
 bool ZIntersectSegmentWithPolygon(const CZVector3& start, const CZVector3& end, const CZVector3* polygon,
                                   int count, bool stopAtFirst, bool endsCount, CZVector3* hit, int* hitCount);
 
 bool ZPolygonsIntersect(const CZVector3* a, int countA, const CZVector3* b, int countB);
 
 // The edge that the line point + t direction crosses nearest to the point, a crossing within an edge
-// before one outside it. Answers t; the edge is -1 without a crossing. The second form prefers crossings
+// before one outside it. Returns t; the edge is -1 without a crossing. The second form prefers crossings
 // ahead of the point.
 float ZFindPolygonEdgeHit(const CZVector3& point, const CZVector3& direction, const CZVector3* polygon,
                           int count, int* edge, float* edgeParameter);
@@ -80,13 +79,13 @@ bool ZIsDirectionInPolygonCorner(const CZVector3* polygon, int count, int corner
 // The nearest point of the polygon's edges; the point itself when there are none.
 void ZNearestPointOnPolygon(const CZVector3& point, const CZVector3* polygon, int count, CZVector3* nearest);
 
-// The nearest point of a triangle as the weights of its corners; answers the distance, or its square.
+// The nearest point of a triangle as the weights of its corners; returns the distance, or its square.
 float ZNearestPointOnTriangle(const CZVector3& point, const CZVector3& a, const CZVector3& b,
                               const CZVector3& c, const CZVector3& normal, float weights[3]);
 float ZNearestPointOnTriangleSquared(const CZVector3& point, const CZVector3& a, const CZVector3& b,
                                      const CZVector3& c, const CZVector3& normal, float weights[3]);
 
-// A hit has to lie strictly between the ray's near limit and its best distance so far. With a hit record
-// it becomes the new best distance, and the weights of b and c are stored. Both faces are hit.
+// A hit must be beyond the ray's near limit and closer than the best hit so far. With a hit record it becomes
+// the new best, and the weights of b and c are stored. Both sides of the triangle can be hit.
 bool ZIntersectRayTriangle(CZRTRay* ray, const CZVector3& a, const CZVector3& b, const CZVector3& c,
                            CZRTPixelHit* hit);

@@ -1,6 +1,6 @@
 // The primitives that are turned about the y axis: cylinder, cone and sphere.
 //
-// Their vertices stand in columns around the axis. With only two columns they are flat.
+// Their vertices are arranged in columns around the axis. With only two columns they are flat.
 #include <cmath>
 
 #include "core/persist_context.h"

@@ -1,8 +1,8 @@
 // The order in which a mesh stores its triangles and vertices.
 //
-// A graphics card remembers the last few vertices that it has transformed. Small meshes are ordered by
-// always taking the triangle whose corners score best: recently used, or nearly used up. Large ones are
-// ordered by walking from fan to fan, which takes linear time. Both go part by part.
+// Graphics cards cache the last few transformed vertices. Small meshes are ordered by always choosing the
+// triangle with the best-scoring corners: recently used ones, and those that are nearly used up. Large meshes
+// are ordered from fan to fan, in linear time. Both methods handle one part after the other.
 #include <algorithm>
 #include <cmath>
 #include <cstring>
@@ -17,7 +17,7 @@ namespace {
 struct VertexCacheScoreTables {
     // By position in the cache; entry 0 is for a vertex outside it.
     float position[34];
-    // By the number of triangles left, less 1: what is nearly used up should go.
+    // By the number of remaining triangles minus 1: nearly finished vertices score high.
     float valence[33];
 
     VertexCacheScoreTables() {
@@ -35,7 +35,7 @@ struct VertexCacheScoreTables {
     }
 };
 
-// Vertices that the fan walk has passed and may come back to, the latest first.
+// Vertices that the fan walk has passed and may return to, the newest first.
 class DeadEnds {
 public:
     void Clear() { m_count = 0; }
@@ -104,7 +104,7 @@ void CZMeshSurface::OrderTrianglesForCache(bool smallCache, std::vector<int>* or
             emitted[triangle] = true;
             order->push_back(triangle);
 
-            // Its corners come to the front.
+            // Move its corners to the front.
             int corners[3];
             GetTriangleVertices(triangle, corners);
             for (int k = 0; k < 3; k++) {
@@ -122,7 +122,7 @@ void CZMeshSurface::OrderTrianglesForCache(bool smallCache, std::vector<int>* or
                 cachePosition[v] = int8_t(k);
             }
 
-            // Score the cached vertices and their triangles anew; the best one is next.
+            // Update the scores of the cached vertices and their triangles; the best triangle is next.
             next = -1;
             float best = 0;
             for (int slot = 0; slot < cacheSize + 3; slot++) {
@@ -145,7 +145,7 @@ void CZMeshSurface::OrderTrianglesForCache(bool smallCache, std::vector<int>* or
                 }
             }
 
-            // Nothing near: take the next one of the part.
+            // If there is none nearby, take the next triangle of the part.
             while (next < 0 && fallback != partTriangles) {
                 if (!emitted[*fallback]) next = *fallback;
                 fallback++;
@@ -173,7 +173,7 @@ void CZMeshSurface::OrderTrianglesByFans(int cacheSize, std::vector<int>* order)
         int fanning = fallback != partVertices ? *fallback++ : -1;
 
         while (fanning >= 0) {
-            // Take what is left of the fan.
+            // Add the remaining triangles of the fan.
             candidates.clear();
             CZMeshFanCirculator fan;
             const bool regular = part.consistent || (m_vertexWords[fanning] & kZVertexConsistent);
@@ -208,7 +208,7 @@ void CZMeshSurface::OrderTrianglesByFans(int cacheSize, std::vector<int>* order)
                 }
             }
 
-            // Else return to a vertex passed before, or to any that is left.
+            // Otherwise return to a vertex passed earlier, or any other one left.
             while (fanning < 0) {
                 const int v = deadEnds.Pop();
                 if (v < 0) break;
@@ -238,7 +238,7 @@ void CZMeshSurface::OrderVerticesByFirstUse(const std::vector<int>& order, std::
         for (int v : corners) append(v);
     }
 
-    // Those that no triangle uses come last.
+    // Unused vertices come last.
     const size_t used = vertexOrder->size();
     for (int v = 0; v < GetVertexCount(); v++) append(v);
     *isolatedCount = int(vertexOrder->size() - used);

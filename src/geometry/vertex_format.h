@@ -1,9 +1,8 @@
 // How the render vertices of a mesh are laid out in memory.
 //
-// Every layout starts with the position and the normal, three floats each; texture coordinates (two
-// floats) and a colour (four bytes RGBA) follow when the format has them. Formats 1 to 4 and 5 to 8 share
-// their layouts: the second group says that the vertices of the mesh may be split into several render
-// vertices.
+// Every layout starts with the position and the normal, three floats each; texture coordinates (two floats)
+// and a colour (four bytes RGBA) follow when the format has them. Formats 5 to 8 have the same layouts as 1
+// to 4, but in them the vertices of the mesh may be split into several render vertices.
 #pragma once
 
 enum EZVertexFormat : int {
