@@ -69,17 +69,18 @@ bool CZBBoxUpdater::DependsOnParam(CZEntity* entity, int paramId) const {
 void CZBBoxUpdater::UnlinkInput(CZEntity* entity, int paramId) {
     if (paramId != kZWholeEntity) return;
 
-    // Objects may share what goes: it is asked for once and stands here once for each of them.
+    // An entity that several objects share stands in the list once for each of them; this call comes only
+    // once.
     const int before = GetInputCount();
     for (int i = m_states.GetCount() - 1; i >= 0; i--)
         if (m_states[i] == entity) m_states.RemoveAt(i);
     for (int i = m_geometries.GetCount() - 1; i >= 0; i--)
         if (m_geometries[i] == entity) m_geometries.RemoveAt(i);
-    // The framework's order still serves: there is only less to wait for.
+    // Fewer inputs can't invalidate the framework's order, so it needn't be sorted again.
     if (GetInputCount() != before) static_cast<CZIOEntity*>(entity)->RemoveInputUser(this);
 }
 
-// ---- What lies below the composite
+// ---- Everything below the composite
 
 void CZBBoxUpdater::ListDescendants(CZCompositeObject* composite) {
     for (CZObject* child : composite->GetChildren()) {
@@ -93,7 +94,8 @@ void CZBBoxUpdater::ListDescendants(CZCompositeObject* composite) {
     }
 }
 
-// A geometry that others show too stays in the list when its shape goes, until something new comes.
+// When a shape is deleted but others share its geometry, the geometry stays in the list until the next
+// relink.
 bool CZBBoxUpdater::MatchesDescendants(CZCompositeObject* composite, int* state, int* geometry) const {
     for (CZObject* child : composite->GetChildren()) {
         if (child->GetKS()) {
@@ -117,7 +119,7 @@ int CZBBoxUpdater::Update() {
     if (!m_composite) return kZDone;
     int state = 0, geometry = 0;
     if (!MatchesDescendants(m_composite, &state, &geometry) || state != m_states.GetCount()) {
-        // The framework takes the new inputs into its order when this pass is over.
+        // The framework sorts the new inputs into its order after this pass.
         Link(m_composite);
         GetFramework()->OnProcessorPriorityChanged(this);
     }

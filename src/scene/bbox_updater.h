@@ -1,7 +1,7 @@
-// Makes whoever reads the box of a composite object run again when anything inside it moves or deforms.
+// Re-runs the readers of a composite object's box when anything inside it moves or deforms.
 //
-// It computes no box. It is an input user of everything below the composite, and so the composite's box
-// parameters count as changed whenever one of those changes.
+// It computes no box. It registers as an input user of everything below the composite, which makes the
+// composite's box parameters count as changed whenever one of those changes.
 #pragma once
 
 #include "entity/processor.h"
@@ -26,7 +26,7 @@ public:
     void SetComposite(CZCompositeObject* composite);
 
 private:
-    void Link(CZCompositeObject* composite);  // null: no longer to any
+    void Link(CZCompositeObject* composite);  // null detaches
     void ListDescendants(CZCompositeObject* composite);
     // Whether the lists still match the hierarchy, from the given places on.
     bool MatchesDescendants(CZCompositeObject* composite, int* state, int* geometry) const;

@@ -11,7 +11,7 @@ struct CZBox3D;
 struct CZMatrix4;
 struct CZVector3;
 
-// The bounds of a box that is carried through a matrix.
+// The bounds of a box after a transform.
 void ZTransformBox(const CZBox3D& box, const CZMatrix4& matrix, CZBox3D* out);
 // Extends a box by another one that a state places, in the parent frame or in that of a reference state.
 // An empty or missing box changes nothing.

@@ -22,7 +22,7 @@ const float kTan85Degrees = std::tan(kZCameraMaxFieldOfView / 2);
 CZCamera::CZCamera() : m_fieldOfView(2 * std::atan2(m_viewHeight / 2, m_near)) {
     SetFlag(kZObjectVisible, false);
     m_options.camera = this;
-    // A view that can't be computed maps no point at all.
+    // When the view can't be computed, the matrices map no point at all.
     for (CZMatrix4* matrix :
          {&m_projection, &m_inverseProjection, &m_viewProjection, &m_inverseViewProjection})
         matrix->SetZero();
@@ -137,7 +137,7 @@ int CZCamera::ReadData(CZIStream& stream) {
     int status = CZUnitObject::ReadData(stream);
     if (!ZFailed(status)) status = ReadSettings(stream);
 
-    // The oldest streams show the clip box without saying so.
+    // The oldest streams don't store this flag, but show the clip box.
     if (stream.IsVersionAtMost(1, 0, 800)) m_options.displayFlags |= 1u << 2;
     m_options.camera = this;
     UpdateEffectiveAspect();
@@ -272,7 +272,7 @@ void CZCamera::SetOrthographic(bool on) {
     if (!on) m_fieldOfView = std::clamp(m_fieldOfView, kZCameraMinFieldOfView, kZCameraMaxFieldOfView);
     UpdateEffectiveAspect();
 
-    // The other projection has other limits: set the near distance once more.
+    // The near distance has other limits in the new projection: set it again.
     const float distance = m_near;
     m_near = -1;
     SetNearDistance(distance);

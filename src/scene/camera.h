@@ -3,7 +3,7 @@
 // A camera looks along its local -Z axis with +Y up. It holds the projection, the distances of its
 // planes, how its view is drawn, a background colour and an optional clip box; its place is its kinematic
 // state. The conversions between window pixels and world points stand here too. A viewport is a CZRect in
-// pixels; points given in window pixels count y from the top, points answered in them count from the
+// pixels; points given in window pixels count y from the top, points returned in them count from the
 // bottom.
 #pragma once
 
@@ -25,7 +25,7 @@ constexpr float kZCameraMinFieldOfView = 0.017453292f;  // 1 degree
 constexpr float kZCameraMaxFieldOfView = 2.9670596f;    // 170 degrees
 constexpr float kZCameraMinDepthGap = 0.1f;             // between near and far
 
-// What a camera has smoothed.
+// Which edges a camera smooths.
 enum EZCameraAntialiasing : int {
     kZCameraSmoothEdges = 0,  // the edges of all shapes
     kZCameraSmoothNothing = 1,
@@ -126,7 +126,7 @@ public:
     void SetRayTracingProgress(float progress) { m_rtProgress = progress; }
     const CZColor& GetBackgroundColor() const { return m_background; }
     void SetBackgroundColor(const CZColor& color) { m_background = color; }
-    // The options of the next frame, with what the last one left in them cleared.
+    // The display options, without the state of the last edge pass.
     CZCameraOptions* GetDisplaySettings();
     const CZCameraOptions& GetDisplayOptions() const { return m_options; }
     void SetDisplayFlag(unsigned mask, bool on);
@@ -142,7 +142,7 @@ public:
     bool IsExcludedFromMerge() const { return m_stateFlag; }
     void CopySettingsFrom(const CZCamera& source);
 
-    // Axes and matrices. GetViewAxes answers how far the view looks up or down (a sine) in two-point
+    // Axes and matrices. GetViewAxes returns how far the view looks up or down (a sine) in two-point
     // perspective.
     float GetViewAxes(CZVector3* right, CZVector3* up, CZVector3* back) const;
     CZMatrix4 GetCameraMatrix() const;  // camera to world
@@ -158,14 +158,14 @@ public:
     const CZMatrix4& GetInverseViewProjection(const CZRect& viewport);
     const CZMatrix4& GetInverseViewProjectionForPort(IZGraphPort3D* port);
 
-    // Loading a port. replace puts the projection in the place of the port's own; RestoreProjection takes
-    // it back.
+    // Loads the projection into a port. With replace it takes the place of the port's own, until
+    // RestoreProjection.
     void ApplyProjection(IZGraphPort3D* port, bool replace);
     void RestoreProjection(IZGraphPort3D* port);
     void ApplyViewRotation(IZGraphPort3D* port);
     void PushCameraTransform(IZGraphPort3D* port);
 
-    // Points between window and world; false when there is no answer.
+    // Points between window and world; false when there is no result.
     bool WorldToScreen(const CZVector3& point, IZGraphPort3D* port, CZVector3* out);
     bool WorldToScreenInViewport(const CZVector3& point, const CZRect& viewport, CZVector3* out);
     bool ScreenToWorld(float x, float y, IZGraphPort3D* port, CZVector3* out);
@@ -176,7 +176,7 @@ public:
     // Cameras of tools and editors belong to no world.
     bool IsInWorld() const { return GetWorldIndex() <= kZMaxWorldId; }
 
-    // What the camera can see.
+    // Visibility tests.
     bool IsShapeInView(CZObject* object);
     bool IsSphereInView(const CZVector3& relativeCenter, float radius);
     bool GetBoxScreenExtremeInViewport(const CZBox3D& box, const CZFullKS* state, EZScreenSide side,

@@ -1,5 +1,5 @@
-// Processors that go with the camera through which the user looks. The viewer set hands them a new one when
-// the view switches.
+// Implemented by processors that follow the camera the user looks through. The viewer set passes them the new
+// camera when the view switches.
 #pragma once
 
 class CZCamera;

@@ -38,7 +38,7 @@ float CZCamera::GetViewAxes(CZVector3* right, CZVector3* up, CZVector3* back) co
     right->SetCross(*up, *back);
     right->Normalize();
 
-    // Two-point perspective holds the view upright; what it looks up or down goes into the lens.
+    // Two-point perspective keeps the view upright; looking up or down tilts the lens instead.
     const CZVector3 trueBack = *back;
     if (m_twoPoint) {
         *up = {0, 0, 1};
@@ -137,7 +137,7 @@ const CZMatrix4& CZCamera::GetProjection(const CZRect* viewport) {
     const Frustum b = GetFrustum(*this, m_pixelOffsetOn ? &m_pixelOffset : nullptr, viewport);
     const float n = m_near;
     const float f = m_far;
-    if (f == n || b.IsFlat()) return m_projection;  // without a volume the old projection stays
+    if (f == n || b.IsFlat()) return m_projection;  // without a volume, keep the old projection
 
     m_projection.SetZero();
     float* e = m_projection.e;
@@ -203,7 +203,7 @@ const CZMatrix4& CZCamera::GetViewProjection(const CZRect& viewport) {
     const unsigned poseCount = GetPoseCount(*this);
     if (!m_viewProjectionStale && poseCount == m_viewPoseCount) return m_viewProjection;
 
-    // An upright view takes its lens shift from the pose.
+    // In two-point perspective the lens shift follows from the pose.
     if (m_twoPoint) m_projectionStale = true;
     m_viewProjection.SetProduct(GetViewMatrix(), GetProjection(&viewport));
     m_viewPoseCount = poseCount;
@@ -342,7 +342,7 @@ void CZCamera::ToNormalizedViewCoords(const CZVector3& point, CZVector3* out) {
             (point - GetKS()->GetPosition()).Dot(rotation.GetZAxis())};
 }
 
-// What the camera can see.
+// Visibility tests.
 
 bool CZCamera::IsShapeInView(CZObject* object) {
     if (!object->IsKindOf(kZClassShape) || object->IsTextShape()) return true;
@@ -358,7 +358,7 @@ bool CZCamera::IsSphereInView(const CZVector3& relativeCenter, float radius) {
     const float halfHeight = m_orthographic ? m_viewHeight / 2 : std::tan(m_fieldOfView / 2) * depth;
     if (std::abs(relativeCenter.Dot(rotation.GetYAxis())) - radius > halfHeight) return false;
 
-    // The wider of both estimates: the angle alone falls short on a view that is taller than wide.
+    // Take the wider of both estimates: the angle alone is too small for a view taller than wide.
     float halfWidth = m_viewHeight * m_effectiveAspect / 2;
     if (!m_orthographic)
         halfWidth =

@@ -41,7 +41,7 @@ void CZClipBox::CopyScreenRect(const CZClipBox& source) {
 }
 
 void CZClipBox::ComputeScreenRect(const CZRect& viewport, CZCamera* camera) {
-    // Reading builds the box at need, and that forgets the rectangle.
+    // Read access may rebuild the box, which resets the rectangle.
     CZGeometryAccess access(this, kZGeomReadPositions);
     ResetClipping();
     const CZFullKS* state = ZGetOwnerKS(*this);

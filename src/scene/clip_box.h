@@ -1,5 +1,5 @@
-// A box that limits what is rendered: viewers and the ray tracer restrict their work to the rectangle that
-// it covers on the screen. It is never drawn as a surface.
+// A box that limits what is rendered: viewers and the ray tracer restrict their work to its rectangle on the
+// screen. It is never drawn as a surface.
 #pragma once
 
 #include "geometry/mesh_primitives.h"
@@ -15,7 +15,7 @@ public:
     void Draw(CZObject* owner, const CZCameraOptions& options, IZGraphPort3D* port) override;
     void FreeVertexData() override;
 
-    // Finds the rectangle anew, for the box as its first owner places it.
+    // Recomputes the rectangle. The pose of the box's first owner places it.
     void ComputeScreenRect(const CZRect& viewport, CZCamera* camera);
     // False, with an empty rectangle, when no corner was in view.
     bool GetScreenRect(CZRect* rect) const;

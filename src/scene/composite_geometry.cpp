@@ -167,7 +167,7 @@ bool CZCompositeGeom::VertexNearlyEquals(int vertex, const CZVector3& point, flo
 
 namespace {
 
-// Groups always count; other objects while they are visible.
+// Groups always count, other objects only while visible.
 bool IsShown(const CZObject& child) {
     return child.IsCompositeObject() || (child.IsUnitObject() && child.IsVisible());
 }
@@ -181,7 +181,7 @@ const CZBox3D& CZCompositeGeom::GetBoundingBox() {
 
 void CZCompositeGeom::ComputeChildrenBox(int mode, CZBox3D* box) const {
     box->Clear();
-    // Objects are placed in the world, the group's box in its own frame.
+    // Children are placed in the world, but the group's box is in its own frame.
     const CZFullKS* frame = m_object ? m_object->GetKS() : nullptr;
     for (int i = 0; m_object && i < m_object->GetChildCount(); i++) {
         CZObject* child = m_object->GetChildAt(i);
@@ -211,7 +211,7 @@ const CZBoundingSphere& CZCompositeGeom::GetBoundingSphere() {
         return m_sphere;
     }
 
-    // Around the middle of all, as large as the farthest one needs.
+    // Centre the sphere on the mean of the centres, and make it reach around the farthest one.
     const double n = double(spheres.size());
     const CZVector3 middle(float(centre[0] / n), float(centre[1] / n), float(centre[2] / n));
     double radius = 0;

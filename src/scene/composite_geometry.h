@@ -1,5 +1,5 @@
-// Shows all geometries of a composite object as one: the vertices of its children are numbered one after
-// the other, and a number leads back to the shape and the vertex that it means.
+// Presents all geometries of a composite object as one: its children's vertices are numbered consecutively,
+// and a number leads back to its shape and vertex.
 //
 // It holds no vertices itself. A child contributes the vertices of its geometry only where it is the
 // geometry's primary owner, so that shared geometries count once.
@@ -27,7 +27,7 @@ public:
     bool HasName() const override { return false; }
     static const CZParamRow* FindParam(int id);
 
-    // Becomes the geometry of a composite object; null lets go of it.
+    // Attaches to a composite object; null detaches.
     void AttachToObject(CZCompositeObject* object);
     CZCompositeObject* GetObject() const { return m_object; }
 
@@ -49,8 +49,8 @@ public:
     // The same down to the geometry that holds it; null for none.
     CZGeometry* FindGeometry(int vertex, int* localVertex) const;
 
-    // By the number in the group. Out of range they give the zero point and opaque black, and write
-    // nothing.
+    // By the number in the group. When it is out of range, getters return the zero point and opaque black,
+    // and setters write nothing.
     void GetVertexPosition(int vertex, CZVector3* position) const;
     CZVector3* GetVertexPositionAddress(int vertex) const;  // null out of range
     void SetVertexPosition(int vertex, const CZVector3& position);
@@ -58,9 +58,9 @@ public:
     void SetVertexColor(int vertex, const CZColor& color);
     bool VertexNearlyEquals(int vertex, const CZVector3& point, float tolerance) const;
 
-    // In the composite's frame, of what is visible.
+    // The bounds of the visible children, in the composite's frame.
     const CZBox3D& GetBoundingBox();
-    // Of the objects that count in the mode, an EZBoxMode.
+    // The bounds of the children that count in the mode, an EZBoxMode.
     void ComputeChildrenBox(int mode, CZBox3D* box) const;
     const CZBoundingSphere& GetBoundingSphere();
 
@@ -69,7 +69,7 @@ private:
     CZBoundingSphere m_sphere;
     CZLongList<CZIntFArray> m_parts;  // vertices of each child
     int m_vertexCount = 0;
-    // The number behind the last vertex of each child; put together when a vertex is looked for.
+    // The running total of vertices after each child; built on the first look-up.
     mutable std::vector<int> m_ends;
     CZCompositeObject* m_object = nullptr;
 };

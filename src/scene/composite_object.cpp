@@ -18,7 +18,7 @@ int CZCompositeObject::GetChunkEndTag() const {
 }
 
 void CZCompositeObject::Reset() {
-    // The vertices go from the groups above, then the geometry that counts them.
+    // Take the vertices out of the groups above, then detach the geometry that counts them.
     if (m_geometry) {
         for (int i = 0; i < GetParentCount(); i++)
             GetParentAt(i)->ChangeChildVertices(this, -m_geometry->GetVertexCount());
@@ -26,7 +26,7 @@ void CZCompositeObject::Reset() {
         m_geometry = nullptr;
     }
 
-    // The children stay in the scene, without the transparency that the group has given them.
+    // The children stay in the scene, without the transparency inherited from the group.
     while (GetChildCount() > 0) {
         CZObject* child = m_children[GetChildCount() - 1];
         m_children.RemoveAt(GetChildCount() - 1);
@@ -47,7 +47,7 @@ int CZCompositeObject::AddChild(CZObject* child, int* index) {
 int CZCompositeObject::InsertChild(CZObject* child, int index) {
     if (!child || child == this || (child->IsCompositeObject() && HasAncestor(child))) return kZFailed;
 
-    // Take it out of where it can't stay: another place in this group, or a group of its own.
+    // Remove the child from its old position in this group, or from another group that holds it exclusively.
     index = std::clamp(index, 0, GetChildCount());
     if (child->FindParent(this) >= 0) {
         const int present = IndexOfChild(child);
@@ -146,7 +146,7 @@ const CZBoundingSphere* CZCompositeObject::GetBoundingSphere() {
     return m_geometry ? &m_geometry->GetBoundingSphere() : nullptr;
 }
 
-// ---- What reaches everything in the group
+// ---- Settings that apply to everything in the group
 
 bool CZCompositeObject::IsSelected() const {
     return CZObject::IsSelected() || std::any_of(m_children.begin(), m_children.end(),
@@ -245,7 +245,7 @@ int CZCompositeObject::WriteRefs(CZOStream& stream) {
     if (!ZFailed(status)) status = ZWriteRef(*this, stream, m_geometry);
     if (ZFailed(status)) return status;
 
-    // Children that aren't written leave the list, so its length is known at the end only.
+    // Some children aren't written, so the count is filled in at the end.
     const int64_t countPosition = stream.Tell();
     status = stream.WriteLong(GetChildCount());
     int written = 0;
@@ -258,8 +258,8 @@ int CZCompositeObject::WriteRefs(CZOStream& stream) {
     return status;
 }
 
-// Every walk over a scene goes down all ways through its groups. False when a stream nests them so deeply,
-// or puts them into each other so often, that such a walk would not end well.
+// Walks over a scene follow every path through its groups. Returns false when a stream nests groups so
+// deeply, or shares them so often, that a walk would overflow the stack or never end.
 bool CZCompositeObject::CountReadObjects(int objects, int levels) {
     constexpr int kMaxObjects = 1 << 20;
     constexpr int kMaxLevels = 256;
@@ -276,13 +276,13 @@ int CZCompositeObject::ReadRefs(CZIStream& stream) {
     int count = 0;
     int status = CZObject::ReadRefs(stream);
     if (!ZFailed(status)) status = ZReadOptionalRef(*this, stream, kZClassCompositeGeom, &geometry);
-    if (geometry && geometry->GetObject()) geometry = nullptr;  // it is another group's
+    if (geometry && geometry->GetObject()) geometry = nullptr;  // it belongs to another group
     if (!ZFailed(status)) SetKSAndGeom(GetKS(), geometry);
     if (!ZFailed(status)) status = stream.ReadCount(sizeof(int), &count);
     if (ZFailed(status)) return status;
 
-    // What resolves to no object, is listed twice, or would close the hierarchy to a ring, is left out. So
-    // is a world, which stands above all groups: in a merge it would be the running one.
+    // Skip references that resolve to no object, duplicates, and groups that would form a cycle. Also skip
+    // worlds, which can't be inside a group: in a merge it would be the running one.
     m_children.Reserve(count);
     for (int i = 0; i < count; i++) {
         CZObject* child = nullptr;

@@ -1,8 +1,8 @@
 // A group of objects.
 //
 // It keeps its children in order and one geometry that presents the meshes below it as a single range of
-// vertices. Flags, transparency and marks that are given to it reach everything in it. It draws nothing
-// itself: viewers draw the leaves from the world's table.
+// vertices. Flags, transparency and marks set on it apply to everything in it. It draws nothing itself:
+// viewers draw the leaves from the world's table.
 #pragma once
 
 #include "core/long_list.h"
@@ -48,15 +48,15 @@ public:
     void SetInheritedTransparency(float value, int depth) override;
     void ClearInheritedTransparency() override;
 
-    // Both go through everything below: whether the content takes part in update streams, and the group
-    // by which writers select it.
+    // Both apply to everything below: whether it takes part in update streams, and its stream group, by which
+    // writers select.
     virtual void SetUpdateStreamable(bool on);
     virtual void SetStreamGroup(int group);
 
     int GetChildCount() const { return m_children.GetCount(); }
     CZObject* GetChildAt(int index) const { return m_children[index]; }
     const CZObjectPtrFArray& GetChildren() const { return m_children.GetArray(); }
-    // kZFailed for the composite itself and for one that contains it.
+    // Both return kZFailed for the composite itself and for a group that contains it.
     int AddChild(CZObject* child, int* index = nullptr);
     int InsertChild(CZObject* child, int index);
     void RemoveChildAt(int index);
@@ -66,7 +66,7 @@ public:
 
     int GetMembershipMode() const { return m_membershipMode; }
     void SetMembershipMode(int mode) { m_membershipMode = mode; }
-    // Each of the two ways in which a group holds its children has a tag of its own.
+    // Exclusive and shared groups have different stream tags.
     void SetChunkTag(int tag) {
         if (tag == kZTagCompositeObjectShared) m_membershipMode = kZMembershipShared;
     }
@@ -75,7 +75,7 @@ public:
     void SetKSAndGeom(CZFullKS* state, CZCompositeGeom* geometry);
     void UpdateCompositeGeom();
 
-    // The vertices that a child counts for have become more or less: tells the geometries up to the root.
+    // A child's vertex count has changed: updates the geometries up to the root.
     void ChangeChildVertices(const CZObject* child, int difference);
 
 private:
@@ -89,7 +89,7 @@ private:
     CZLongList<CZObjectPtrFArray> m_children;
     int m_membershipMode = kZMembershipExclusive;
     CZCompositeGeom* m_geometry = nullptr;
-    // What streams have put below the group: the objects on all ways down, and the levels of groups.
+    // The contents of the group as read from streams: objects along every path, and levels of groups.
     int m_readObjects = 0;
     int m_readLevels = 0;
 };

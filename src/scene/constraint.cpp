@@ -24,7 +24,7 @@ int CZConstraint::WriteData(CZOStream& stream) {
 int CZConstraint::ReadData(CZIStream& stream) {
     const int status = CZMixableProcessor::ReadData(stream);
 
-    // Streams older than 3.0.38 know no sticky constraints, those older than 3.0.46 one distance only.
+    // Streams before 3.0.38 have no sticky constraints, those before 3.0.46 only one distance.
     if (ZFailed(status) || stream.IsVersionBefore(3, 0, 38)) return status;
     stream.ReadBool(&m_sticky);
     if (!m_sticky) return stream.GetStatus();

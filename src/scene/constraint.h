@@ -1,7 +1,7 @@
-// The base of every geometric constraint and joint: a processor that works out where its object should be
-// from one or more others, and adds that to the object's pose mixer.
+// The base of every geometric constraint and joint: a processor that computes where its object should be,
+// relative to one or more others, and adds that to the object's pose mixer.
 //
-// A sticky constraint was made by snapping; it lets go when something moves its object far enough.
+// A sticky constraint is made by snapping; it lets go when its object is moved far enough.
 #pragma once
 
 #include <initializer_list>
@@ -17,7 +17,7 @@ class CZParamValue;
 struct CZPosOri;
 struct CZVector3;
 
-// What a constraint leaves to its object.
+// The freedom that a constraint leaves its object.
 enum EZFreedom : int {
     kZFreedomFixed = 0,
     kZFreedomAxis = 1,   // along or about one axis, or along a curve
@@ -31,7 +31,7 @@ public:
     int ReadData(CZIStream& stream) override;
     bool IsConstraint() const override { return true; }
 
-    // A constraint of the same kind and settings for another object, active; null when there is none.
+    // A copy of the constraint for another object, already active; null when the kind can't be copied.
     virtual CZConstraint* CloneFor(CZFullKS* state) { return nullptr; }
     virtual void GetGizmoPosition(CZVector3* position);
     virtual void GetGizmoOrientation(CZOrientation* orientation);
@@ -42,7 +42,7 @@ public:
     virtual int GetTranslationFreedom(CZParamValue* value);
     virtual bool IsHolding() { return true; }
     virtual void Recapture() {}
-    // Whether the constraint is to be deleted when the user takes hold of its object.
+    // Sets *remove when the constraint is to be deleted as the user grabs its object.
     virtual void BeginManipulation(bool* remove);
     virtual void EndManipulation() {}
     virtual void ComputeGizmoBox();

@@ -61,7 +61,7 @@ void ZDrawWireCube(IZGraphPort3D* port, float edge) {
 }
 
 void ZDrawSolidCube(IZGraphPort3D* port) {
-    // Two opposite corners with the three faces around each.
+    // Two fans, each of the three faces around one of two opposite corners.
     constexpr float h = 0.5f;
     constexpr CZVector3 kFans[2][8] = {
         {{h, h, h}, {h, -h, h}, {h, -h, -h}, {h, h, -h}, {-h, h, -h}, {-h, h, h}, {-h, -h, h}, {h, -h, h}},
@@ -111,7 +111,7 @@ void ZDrawArrowHead(IZGraphPort3D* port, const CZVector3& position, const CZVect
 }
 
 void ZDrawCircle(IZGraphPort3D* port, float radius, int segments) {
-    // A quarter of the circle gives the others as its mirror images.
+    // Compute a quarter of the circle and mirror it.
     int quarter = std::max(segments / 4, 1);
     float step = kZPi / 2 / float(quarter);
     CZVector3 from(radius, 0, 0);
@@ -328,7 +328,7 @@ void ZDrawScreenRect(IZGraphPort3D* port, float x0, float y0, float x1, float y1
         port->End();
     }
     if (drawFrame) {
-        // Just in front of the fill, but not beyond the near plane.
+        // Draw the frame just in front of the fill, but not beyond the near plane.
         float frameDepth = depth - 0.0001f;
         if (!(frameDepth > -1)) frameDepth = (depth - 1) * 0.5f;
         port->SetColor(frameColor);
@@ -343,7 +343,7 @@ void ZDrawScreenRect(IZGraphPort3D* port, float x0, float y0, float x1, float y1
 
 namespace {
 
-// A pen and a brush in two colours, in the context for as long as they live.
+// A pen and a brush of the given colours, selected into the context for this object's lifetime.
 class Tools {
 public:
     Tools(HDC hdc, const CZColor* lineColor, const CZColor* fillColor)

@@ -1,7 +1,7 @@
-// What marks, symbols and labels are drawn with: free functions over a graph port.
+// Draws marks, symbols and labels: free functions over a graph port.
 //
-// They draw with the port's state as they find it and use only its immediate primitives. A colour that
-// one sets stays current; matrices and the line width come back as they were.
+// They use only the port's immediate primitives, in its current state. The colour they set stays current;
+// matrices and the line width are restored.
 #pragma once
 
 #include "platform/types.h"
@@ -26,7 +26,7 @@ void ZDrawArc(IZGraphPort3D* port, float radius, float startAngle, float endAngl
 void ZDrawHelixTurn(IZGraphPort3D* port, float radius, int segments);
 void ZDrawCone(IZGraphPort3D* port, float radius, float height, bool fourLinesOnly);
 void ZDrawWireSphere(IZGraphPort3D* port, float radius);
-// Axes in red, green and blue; grey (0 to 1) is what the other two channels of each colour hold.
+// Axes in red, green and blue; grey (0 to 1) is the level of the other two channels of each colour.
 void ZDrawAxisTripod(IZGraphPort3D* port, float length, float grey, bool arrows);
 void ZDrawArrowHead(IZGraphPort3D* port, const CZVector3& position, const CZVector3& direction, float width,
                     float length);
@@ -36,7 +36,7 @@ void ZDrawSelectionBox(IZGraphPort3D* port, const CZBox3D* box, bool highlighted
 
 // Overlays: positions in normalised device coordinates, layers 0 (behind the scene) to 3 (in front).
 float ZOverlayDepth(int layer);
-// Between the two, both matrices are identities and points are such coordinates.
+// Between these calls both matrices are identities, so points are in normalised device coordinates.
 void ZBeginScreen(IZGraphPort3D* port);
 void ZEndScreen(IZGraphPort3D* port);
 void ZDrawImageRecord(IZGraphPort3D* port, const CZTextImage* image, float x, float y, float z,
@@ -48,6 +48,7 @@ void ZDrawScreenLine(IZGraphPort3D* port, float x0, float y0, float x1, float y1
 void ZDrawScreenRect(IZGraphPort3D* port, float x0, float y0, float x1, float y1, int layer, bool drawFrame,
                      bool drawFill, const CZColor& frameColor, const CZColor& fillColor);
 
-// For a window without a rendered picture. A null colour is the system's text or window colour.
+// A placeholder for a window that has no picture yet. Null colours stand for the system's text and window
+// colours.
 void ZDrawPlaceholder(HDC hdc, const CZRect& rect, const CZColor* lineColor, const CZColor* fillColor);
 void ZDrawFramedRect(HDC hdc, const CZRect& rect, const CZColor* lineColor, const CZColor* fillColor);

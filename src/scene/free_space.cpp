@@ -32,7 +32,7 @@ struct CZObstacle {
     CZBox3D box;
 };
 
-// The outermost obstacles of a list that don't belong to the group that moves.
+// Collects the outermost obstacles of a list, without the group that moves.
 std::vector<CZObstacle> CollectObstacles(const CZObjectPtrFArray& objects, const CZObjectPtrFArray& group) {
     for (CZObject* object : objects) object->SetMark(kZMarkHierarchy, TakesSpace(object));
     std::vector<CZObject*> inner;
@@ -81,7 +81,7 @@ bool ZComputeFreeSpace(CZObject* object, const CZObjectPtrFArray& objects, float
     *minFree = *maxFree = {FLT_MAX, FLT_MAX, FLT_MAX};
     if (!TakesSpace(object)) return false;
 
-    // What moves along is no obstacle, but can meet one.
+    // Objects that move along are no obstacles, but can run into some.
     CZObjectPtrFArray group;
     group.Add(object);
     ZCollectConstrainedGroup(object, &group);
@@ -112,7 +112,7 @@ bool ZComputeFreeSpace(CZObject* object, const CZObjectPtrFArray& objects, float
 }
 
 void ZGetObjectFreeSpace(CZObject* object, CZVector3* minFree, CZVector3* maxFree) {
-    // A constraint that places the object among others on a curve knows what is left of the curve.
+    // When a constraint places the object among others on a curve, ask it for the space left on the curve.
     CZConstraint* curve = object->GetKS() ? ZGetCurveCns(object->GetKS()) : nullptr;
     const CZFullKS* placed = curve ? curve->GetConstrainedKS() : nullptr;
     if (placed && placed != object->GetKS()) {

@@ -12,11 +12,10 @@ void ZCollectObstacleBounds(const CZFullKS& reference, const CZFullKS& obstacle,
                             const CZVector3& referenceMin, const CZVector3& referenceMax,
                             const CZVector3& margin, CZVector3* lower, CZVector3* upper);
 
-// The free way of an object, and of everything that moves with it, among the obstacles of a list; the
-// largest float where nothing is in the way. False for an object that isn't an obstacle itself.
+// The free distance of an object, and of everything that moves with it, among the obstacles of a list;
+// FLT_MAX where nothing is in the way. Returns false when the object is no obstacle itself.
 bool ZComputeFreeSpace(CZObject* object, const CZObjectPtrFArray& objects, float margin, CZVector3* minFree,
                        CZVector3* maxFree);
 
-// What the object's parameters answer: the way that is free on each side, or -1 for an object that has no
-// answer.
+// The free distances that the object's parameters report; -1 when there is no answer.
 void ZGetObjectFreeSpace(CZObject* object, CZVector3* minFree, CZVector3* maxFree);

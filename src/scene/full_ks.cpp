@@ -11,7 +11,7 @@
 
 namespace {
 
-// The parts of a pose, by which overlapping parameters are found.
+// The parts of a pose. Parameters that share a part overlap.
 enum EZPosePart : unsigned {
     kPositionX = 1 << 0,
     kPositionY = 1 << 1,
@@ -111,8 +111,8 @@ const CZParamRow* CZFullKS::FindParam(int id) {
     return ZFindParam<kRows>(id);
 }
 
-// Whether the object that the state places lets itself be changed. Without exactly one such object there
-// is nobody to ask.
+// Asks the owner whether it may be moved, turned or scaled. Returns false when the state has no owner or
+// several, and so nobody to ask.
 bool CZFullKS::AskOwner(int id, bool* allowed) const {
     const auto* object = GetOwnerCount() == 1 ? ZCastTo<CZObject>(GetOwner(0)) : nullptr;
     if (!object) return false;
@@ -174,7 +174,7 @@ int CZFullKS::ReadData(CZIStream& stream) {
     m_scale.Read(stream);
     if (moves) m_angularMotion->Read(stream);
 
-    // A state that was read in part is still a usable one.
+    // A partly read state is still usable.
     m_scale = ZLimitKSScale(m_scale);
     MarkScaleChanged();
     return stream.GetStatus();
@@ -274,7 +274,7 @@ void CZFullKS::CopyPose(const CZFullKS& source) {
     m_scale = source.m_scale;
     MarkScaleChanged();
 
-    // Matrices that the source has needn't be built again.
+    // Copy the matrices that the source has already computed.
     m_matrixStale = source.m_matrixStale;
     if (!m_matrixStale) m_matrix = source.m_matrix;
     m_inverseStale = source.m_inverseStale;
@@ -314,8 +314,8 @@ CZVector3 CZFullKS::GetPointVelocity(const CZVector3& parentPoint) const {
 
 // ---- Products of poses
 
-// Takes position, orientation and scale out of the matrix that has just been computed. Where they are what
-// they were, the matrix stays.
+// Extracts position, orientation and scale from the matrix just computed. If none of them changes, the matrix
+// stays valid.
 void CZFullKS::TakePoseFromMatrix(const CZVector3& signHint) {
     m_matrixStale = false;
     CZVector3 position, scale;
@@ -394,7 +394,7 @@ void CZFullKS::RotateAboutPointOf(const CZOrientation& rotation, const CZVector3
 }
 
 void CZFullKS::RotateAboutLocalPoint(const CZOrientation& rotation, const CZVector3& localPoint) {
-    // Where the point is stays; the origin comes to lie behind it in its new direction.
+    // Keep the point where it is, and place the origin behind it in the new direction.
     CZVector3 pivot, back;
     TransformPoint(localPoint, &pivot);
     ZTransformVectorByKS(*this, rotation.RotateVector(-localPoint), &back);
@@ -407,7 +407,7 @@ void CZFullKS::ScaleByDrag(const CZVector3& grabbed, const CZVector3& dragged, c
     constexpr float kMinLever = 0.1f;
     constexpr float kSamePlace = 1e-4f;
 
-    // How far the drag went on each local axis, against the distance from the fixed point.
+    // The distance dragged along each local axis, relative to the distance from the fixed point.
     const CZVector3 drag = m_orientation.InverseRotate(dragged - grabbed);
     const CZVector3 lever = m_orientation.InverseRotate(grabbed - fixedPoint);
     CZVector3 ratio;
@@ -455,7 +455,7 @@ void CZKSSnapshot::Capture(const CZFullKS& state) {
 bool CZKSSnapshot::IsNegligibleChange(const CZFullKS& state) const {
     constexpr float kTolerance = 1e-6f;
     constexpr float kQuatTolerance = 1e-4f;
-    // Far from the origin the last digits of a place are noise.
+    // Far from the origin, the last digits of a position are noise.
     const bool isPlaceKept = position.NearlyEquals(state.GetPosition(), kTolerance) ||
                              position.NearlyEqualsRelative(state.GetPosition(), kTolerance);
     return state.GetChangeCount() != changeCount && isPlaceKept &&

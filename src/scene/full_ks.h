@@ -1,8 +1,8 @@
 // The kinematic state of an object: where its local frame lies in the frame around it.
 //
 // It holds position, orientation and scale as parameters. Two counters tell observers that the pose moved:
-// compare them for inequality with the values seen last. CZLocalFrame carries points and directions from
-// one frame to another.
+// compare them for inequality with the values seen last. CZLocalFrame converts points and directions between
+// frames.
 #pragma once
 
 #include <memory>
@@ -23,14 +23,14 @@ constexpr int kZParamKSScaleX = 20002006;
 constexpr int kZParamKSScaleY = 20002007;
 constexpr int kZParamKSScaleZ = 20002008;
 constexpr int kZParamKSOrientation2 = 20002009;  // has no value of its own
-// What processors name when they touch more than one part of the pose; no value stands under them.
+// Parameters for processors that read or write several parts of the pose; they hold no value.
 constexpr int kZParamKSPositionOrientation = 20002010;
 constexpr int kZParamKSPositionScale = 20002011;
 constexpr int kZParamKSOrientationScale = 20002012;
 constexpr int kZParamKSAll = 20002013;
 
-// No part of an object is ever scaled to nothing: the smallest magnitude of a scale component, and the way
-// to keep it. The sign stays; 0 counts as positive.
+// Scale components never get smaller than this magnitude. ZLimitKSScale enforces it and keeps the sign; 0
+// counts as positive.
 constexpr float kZMinKSScale = 0.01f;
 CZVector3 ZLimitKSScale(const CZVector3& scale);
 
@@ -62,14 +62,14 @@ public:
     float GetScaleY() const { return m_scale.y; }
     float GetScaleZ() const { return m_scale.z; }
 
-    // Moves with every change of the pose; moves with the scale only.
+    // The first changes with every change of the pose, the second only with the scale.
     int GetChangeCount() const { return m_changeCount; }
     int GetScaleChangeCount() const { return m_scaleChangeCount; }
-    // For a pose owner that takes back a change, and an object that goes on with this state.
+    // For a pose owner that undoes a change, and for an object that switches to this state.
     void RestoreChangeCounts(int changeCount, int scaleChangeCount);
 
-    // A value equal to the present one changes nothing.
-    void SetIdentity();  // moves no counter
+    // Setting an equal value changes nothing.
+    void SetIdentity();  // leaves the change counters alone
     void SetPosition(const CZVector3& position);
     void SetPositionX(float x);
     void SetPositionY(float y);
@@ -104,7 +104,7 @@ public:
     void MultiplyByInverse(const CZFullKS& b);               // this b^-1
     void PreMultiplyBy(const CZFullKS& b);                   // b this
     void SetProductWithInverse(const CZFullKS& b);           // b this^-1
-    // A matrix doesn't say which axes are mirrored: signHint does, by the signs of its components.
+    // A matrix doesn't tell which axes are mirrored; the signs of signHint's components do.
     void PreMultiplyByMatrix(const CZMatrix4& m, const CZVector3* signHint = nullptr);  // m this
     void SetProductWithMatrix(const CZFullKS& b, const CZMatrix4& m,
                               const CZVector3* signHint = nullptr);  // b m
@@ -114,10 +114,11 @@ public:
     void RotateAbout(const CZOrientation& rotation, const CZVector3& pivot);
     void RotateAboutPointOf(const CZOrientation& rotation, const CZVector3& point, const CZFullKS& other);
     void RotateAboutLocalPoint(const CZOrientation& rotation, const CZVector3& localPoint);
-    // Scales by dragging the grabbed point while the fixed one stays, all in the parent frame.
+    // Scales by dragging the grabbed point while the fixed one stays in place. All points are in the parent
+    // frame.
     void ScaleByDrag(const CZVector3& grabbed, const CZVector3& dragged, const CZVector3& fixedPoint);
 
-    // Drawing of what lies in the local frame goes between the two.
+    // Call these around drawing in the local frame.
     void PushTransform(IZGraphPort3D* port) const;
     void PopTransform(IZGraphPort3D* port) const;
     void DrawAxes(IZGraphPort3D* port) const;
@@ -131,13 +132,13 @@ private:
     std::unique_ptr<CZVector3Pair> m_angularMotion;
     int m_changeCount = 0;
     int m_scaleChangeCount = 0;
-    // The highest so far. Counts are put back, but none is given twice: somebody may have noted the pose that
-    // had it.
+    // The highest counts so far. The counts can be put back, but a number is never reused: an observer may
+    // have noted the pose that had it.
     int m_lastChangeCount = 0;
     int m_lastScaleChangeCount = 0;
 };
 
-// The pose as the processor that owns it saw it last, to tell real moves from the noise of solving.
+// The pose as last reported, by which its owner tells real moves from the noise of solving.
 struct CZKSSnapshot {
     CZVector3 position{0, 0, 0};
     CZQuat quaternion;
@@ -146,6 +147,6 @@ struct CZKSSnapshot {
     int scaleChangeCount = 0;
 
     void Capture(const CZFullKS& state);
-    // The counter has moved, but the pose hardly has.
+    // Whether the counter has moved, but the pose hardly has.
     bool IsNegligibleChange(const CZFullKS& state) const;
 };

@@ -7,10 +7,10 @@ class CZGeometry;
 
 class CZGeomModifier : public CZKindOf<CZProcessor, kZClassGeomModifier> {
 public:
-    // What it writes; null while it has no target.
+    // The geometry that it writes; null while it has none.
     virtual CZGeometry* GetTargetGeometry() const = 0;
 
-    // The target, as a whole.
+    // The only output: the whole target.
     int GetOutputCount() const override { return 1; }
     CZSlot GetOutput(int slot) const override;
 };

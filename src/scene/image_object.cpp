@@ -17,13 +17,13 @@
 constexpr unsigned kZMaxAlignment = 3;
 constexpr float kZSmallestDepth = 0.0001f;
 
-// A depth of nothing would divide by zero.
+// Avoids a division by zero later on.
 static float LimitDepth(float depth) {
     return ZIsNearlyZero(depth, 0.01f) ? kZSmallestDepth : depth;
 }
 
-// Pictures stand right behind the near plane. Far from the world's origin, rounding would put some of them in
-// front of it: keep a corner behind, where it looks the same.
+// Pictures stand right behind the near plane. Far from the world's origin, rounding can put a corner in front
+// of it: push it back along the line of sight, where it looks the same.
 static void KeepBehindNearPlane(const CZCamera* camera, CZVector3* corner) {
     constexpr float kRounding = 1e-6f;
     const CZVector3& eye = camera->GetKS()->GetPosition();
@@ -69,7 +69,7 @@ void CZImageObject::GetCorners(CZCamera* camera, IZGraphPort3D* port, CZVector3 
                          : m_verticalAlignment == kZAlignCentered   ? -height / 2
                                                                     : 0;
 
-    // A pixel's size on the near plane, and further away for a perspective camera.
+    // The size of a pixel on the near plane; a perspective camera scales it with the distance.
     const float viewHeight = camera->GetViewHeight();
     float pixelWidth = ZDivideFloat(camera->GetAspect() * viewHeight, float(port->GetWidth()));
     float pixelHeight = ZDivideFloat(viewHeight, float(port->GetHeight()));
@@ -122,14 +122,14 @@ void CZImageObject::UpdatePlacement(CZCamera* camera, IZGraphPort3D* port) {
     const float near = camera->GetNearDistance();
 
     if (m_worldAnchored) {
-        // The object stays; find its depth and its place on the screen.
+        // The anchor is in the world: compute its depth and its place on the screen.
         const CZVector3 way = GetKS()->GetPosition() - eye;
         m_computedDepth = LimitDepth(-way.Dot(back) - near);
         const float factor = camera->IsOrthographic() ? 1 : ZDivideFloat(near, near + m_computedDepth);
         m_screenPosition = {0.5f + ZDivideFloat(way.Dot(right) * factor, viewWidth),
                             0.5f + ZDivideFloat(way.Dot(up) * factor, viewHeight)};
     } else {
-        // The object goes to its place on the screen.
+        // The anchor is on the screen: move the object there.
         CZVector3 way = right * (viewWidth * (m_screenPosition.x - 0.5f)) +
                         up * (viewHeight * (m_screenPosition.y - 0.5f));
         if (camera->IsOrthographic())
@@ -165,7 +165,7 @@ void CZImageObject::Draw(const CZCameraOptions& options, IZGraphPort3D* port) {
     GetCorners(camera, port, corners);
     for (CZVector3& corner : corners) GetKS()->TransformPointInPlace(&corner);
 
-    // Without its true depth, the picture is brought in front of everything, where it looks the same.
+    // Without true depth, bring the picture in front of everything; on the line of sight it looks the same.
     if (m_worldAnchored && !m_trueDepth) {
         const float near = camera->GetNearDistance();
         const float depth = m_depthOffset + near, trueDepth = m_computedDepth + near;
@@ -241,7 +241,7 @@ const CZParamRow* CZImageObject::FindParam(int id) {
     return ZFindParam<kRows>(id);
 }
 
-// What can't be set now can't be animated either.
+// Only parameters that can be set now can be animated.
 bool CZImageObject::IsParamAnimatable(int id) const {
     return FindParam(id) ? IsParamSettable(id) : CZTabledParams::IsParamAnimatable(id);
 }

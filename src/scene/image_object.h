@@ -1,7 +1,7 @@
 // A picture, a movie or a text that faces the viewer at its own size in pixels.
 //
 // It is anchored at its position in the world, or pinned to a place on the screen. Viewers call
-// UpdatePlacement before each frame, by which it turns with the camera.
+// UpdatePlacement before each frame to keep it facing the camera.
 #pragma once
 
 #include "core/box.h"
@@ -19,7 +19,7 @@ constexpr int kZParamImageVerticalAlignment = 30500004;
 constexpr int kZParamImageComputedDepth = 30500005;
 constexpr int kZParamImageTrueDepth = 30500006;
 
-// To which side of its anchor the picture extends.
+// The side of the anchor on which the picture extends.
 enum EZImageAlignment : int {
     kZAlignRightOrBelow = 0,
     kZAlignCentered = 1,
@@ -52,7 +52,7 @@ public:
     float GetDistanceToCamera(CZCamera* camera) override;
 
     void UpdatePlacement(CZCamera* camera, IZGraphPort3D* port);
-    // Needs the transparent pass.
+    // Whether it is drawn in the transparent pass.
     bool IsTransparent() const;
 
     CZImageMap* GetImage() const { return m_image; }

@@ -21,7 +21,7 @@ constexpr float kCosineExponent = 1.0f / 128;  // falls off with the cosine
 constexpr float kSampleRange = 50000;
 const CZVector3 kForwards{0, 0, -1};
 
-// Emitters have fallen to a tenth at three times their range.
+// An emitter's light falls to a tenth at three times its range.
 float GetEmitterAttenuation(float range) {
     return 9 / (3 * range * 3 * range);
 }
@@ -39,7 +39,7 @@ void GetColor(const CZVector3& source, CZColor* color, bool clamp) {
 
 }  // namespace
 
-// Adds how the source lies for the camera.
+// Computes the position and direction of the source relative to the camera.
 void CZLightSourceInfo::PlaceFor(CZCamera* camera) {
     cameraPosition = worldPosition;
     cameraDirection = worldDirection;
@@ -160,7 +160,7 @@ void CZLightSourceInfo::GetSpecular(CZColor* color, bool clamp) const {
 
 // ---- Toon drawings
 
-// A damaged material may have an angle or a shininess that is no number.
+// The angle or shininess of a damaged material may be NaN or infinite.
 static int Truncate(double value) {
     return std::abs(value) < INT16_MAX ? int(value) : 0;
 }
@@ -183,7 +183,7 @@ CZToonColors ZGetToonColors(const CZMaterial& material, const CZCameraOptions& o
         add(specular, material.GetSpecular(), {&colors.highlight});
     }
 
-    // The angle moves the shadow's edge, the shininess that of the highlight.
+    // The angle moves the edge of the shadow, the shininess that of the highlight.
     colors.brightStart = kSteps / 2 - Truncate(std::cos(material.GetToonAngle()) * 0.5f * kSteps);
     colors.highlightStart = kSteps - 1 - Truncate((1 - double(material.GetShininess())) * kSteps * 0.05);
     return colors;

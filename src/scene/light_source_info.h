@@ -1,5 +1,5 @@
-// One source of light as a camera sees it, whatever it comes from: a light, a shape that shines, or the
-// sun. Viewers collect these before a frame and hand them to the graph port; shading reads their colours.
+// One source of light as a camera sees it: a light, an emissive shape or the sun. Viewers collect these
+// before a frame and hand them to the graph port; shading reads their colours.
 #pragma once
 
 #include "core/vectors.h"
@@ -47,5 +47,5 @@ private:
     void PlaceFor(CZCamera* camera);
 };
 
-// What the lights of a frame make of a material in toon drawings.
+// The colours of a material in toon drawings, under the lights of the frame.
 CZToonColors ZGetToonColors(const CZMaterial& material, const CZCameraOptions& options);

@@ -8,7 +8,7 @@
 #include "scene/draw_helpers.h"
 #include "scene/full_ks.h"
 
-// ---- What every light has
+// ---- Common to all lights
 
 CZLight::CZLight() : m_ambient(1, 1, 1, 1), m_diffuse(1, 1, 1, 1), m_specular(1, 1, 1, 1) {}
 
@@ -115,7 +115,7 @@ void CZPointLight::CopyLightData(const CZLight& source) {
     UpdateAttenuation();
 }
 
-// Half of the light is left at the radius and a tenth at the range.
+// Half of the light remains at the radius, a tenth at the range.
 void CZPointLight::UpdateAttenuation() {
     m_range = m_linearAttenuation = m_quadraticAttenuation = 0;
     if (m_attenuationMode == kZAttenuationQuadratic) {
@@ -207,7 +207,7 @@ void CZPointLight::Draw(const CZCameraOptions& options, IZGraphPort3D* port) {
 
 // ---- Spot lights
 
-// Where cos^128 has fallen to one half: no spot is sharper.
+// The angle at which cos^128 is one half: the sharpest spot there is.
 constexpr double kSharpestAngle = 0.103975425625185;
 constexpr double kRightAngle = 1.5707963267948966;
 constexpr double kStraightAngle = 3.1415926535897932;
@@ -226,7 +226,8 @@ void CZSpotLight::CopyLightData(const CZLight& source) {
     m_exponent = other->m_exponent;
 }
 
-// The exponent halves the light at an angle that the softness chooses between the sharpest and a right one.
+// Chooses the exponent so that the light is halved at an angle between the sharpest one and 90 degrees, by
+// the softness.
 void CZSpotLight::UpdateExponent() {
     const double softness = m_softness, cone = m_coneAngle;
     const double angle = kSharpestAngle + (kRightAngle - kSharpestAngle) * (1 - softness) /

@@ -47,7 +47,7 @@ public:
     bool IsOn() const { return m_on; }
     float GetIntensity() const { return m_intensity; }
     float GetSize() const { return m_size; }
-    // The colours as the light gives them: times its intensity, the ambient one times its factor too.
+    // The emitted colours: multiplied by the intensity, the ambient one by its factor too.
     void GetAmbientColor(CZColor* color, bool clamp) const;
     void GetDiffuseColor(CZColor* color, bool clamp) const;
     void GetSpecularColor(CZColor* color, bool clamp) const;
@@ -55,7 +55,7 @@ public:
     void SetAmbientFactor(float value);
     void SetOn(bool on);
 
-    // Moves with every change of what the light gives.
+    // Changes whenever the emitted light changes.
     int GetChangeCount() const { return m_changeCount; }
     // A merge leaves out loaded lights that carry this mark.
     bool IsExcludedFromMerge() const { return m_excludedFromMerge; }
@@ -81,7 +81,7 @@ private:
     bool m_excludedFromMerge = false;
 };
 
-// How a point light fades with distance. In both fading modes half of it is left at the radius and a tenth
+// How a point light fades with distance. In both fading modes, half of it remains at the radius and a tenth
 // at the range.
 enum EZLightAttenuation : int {
     kZAttenuationNone = 0,
@@ -151,7 +151,7 @@ public:
     void SetConeAngle(float angle);
     void SetInnerAngle(float angle);
     void SetSoftness(float softness);
-    void SetExponent(float exponent);  // finds the softness that gives it
+    void SetExponent(float exponent);  // chooses the softness that gives it
 
 protected:
     void CopyLightData(const CZLight& source) override;

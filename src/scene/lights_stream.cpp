@@ -7,7 +7,7 @@
 
 constexpr unsigned kZMaxAttenuationMode = 3;
 
-// Reads floats that nothing uses any more.
+// Skips floats that are no longer used.
 static int SkipFloats(CZIStream& stream, int count) {
     float dropped = 0;
     int status = kZDone;
@@ -41,7 +41,7 @@ int CZLight::ReadData(CZIStream& stream) {
     stream.ReadFloat(&m_intensity);
     MarkChanged();
 
-    // The ambient colour held its factor once: the brightest channel gives it.
+    // Old streams store the ambient colour multiplied by its factor: the brightest channel gives the factor.
     if (stream.IsVersionAtLeast(3, 0, 18)) {
         stream.ReadFloat(&m_ambientFactor);
     } else {
@@ -72,7 +72,8 @@ int CZPointLight::ReadData(CZIStream& stream) {
     stream.ReadBoundedValue(kZMaxAttenuationMode, &mode);
     stream.ReadFloat(&value);
 
-    // Older streams hold the range; without attenuation that is three times the radius too.
+    // Older streams store the range in place of the radius. Without attenuation, too, it is three times the
+    // radius.
     SetAttenuationMode(mode);
     if (stream.IsVersionAtLeast(3, 0, 18))
         SetRadius(value);
@@ -104,7 +105,7 @@ int CZSpotLight::ReadData(CZIStream& stream) {
     stream.ReadFloat(&coneAngle);
     if (stream.IsVersionAtLeast(3, 0, 55)) stream.ReadFloat(&innerAngle);
 
-    // Settings of a projected picture, which spots had for a while.
+    // Skip the settings of a projected picture, which spots had in some versions.
     if (isOld && !isOldest) SkipFloats(stream, 3);
     if (isOld && stream.IsVersionAtLeast(3, 0, 19)) {
         int dropped = 0;
@@ -115,7 +116,7 @@ int CZSpotLight::ReadData(CZIStream& stream) {
     SetConeAngle(coneAngle);
     SetInnerAngle(innerAngle);
     if (isOldest)
-        SetExponent(softness);  // that is what it was
+        SetExponent(softness);  // old streams store the exponent in its place
     else
         SetSoftness(softness);
     return stream.GetStatus();

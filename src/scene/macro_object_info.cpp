@@ -14,7 +14,7 @@ const char* const kZRotationModeNames[kZModeCount] = {"Roll", "Tilt", "Turn", "T
                                                       "X",    "Y",    "Z",    "Free"};
 
 constexpr int kZParamsPerSlot = 100;
-// A flags byte, the end of a text, and a nature.
+// The smallest record holds a byte of flags, an empty text and a nature.
 constexpr int kZSmallestSnapRecord = 3;
 
 static bool IsSnapParam(int id) {
@@ -65,7 +65,7 @@ void CZMacroObjectInfo::CopyInfo(CZMacroObjectInfo* source) {
     SetSnapTypes(source->GetSnapTypeText());
     SetTranslationModes(source->GetTranslationModeText());
     SetRotationModes(source->GetRotationModeText());
-    // Whether an object is selected, or collides, is its own affair.
+    // The selected and colliding flags describe the object itself and aren't copied.
     constexpr uint8_t kOwnFlags = kZMOSelected | kZMOColliding;
     m_flags = (source->m_flags & ~kOwnFlags) | (m_flags & kOwnFlags);
     source->ForEachDefinition([this](CZSnapDefinition* definition) { AddSnapDefinitionCopy(*definition); });
@@ -100,7 +100,7 @@ void CZMacroObjectInfo::ParseModeList(const char* text, const int* codes, const 
     CZStringPtrFArray words;
     ZSplitNames(text, &words);
     for (const CZString* word : words) {
-        // A number stands for itself, a name for its code.
+        // A mode is given by its code or by its name.
         int code = 0;
         bool known = false;
         if (word->ToLong(&code)) {
@@ -179,7 +179,7 @@ CZSnapDefinition* CZMacroObjectInfo::AddToList(std::unique_ptr<CZSnapDefinition>
 }
 
 void CZMacroObjectInfo::AssignSlot(int element) {
-    // What stands behind the new one moves up.
+    // The elements behind the new one move up.
     InsertParamElementRefs(kZParamMOSnapDefinitions, element);
     int* freeSlot = nullptr;
     for (int& slot : m_slots) {
@@ -204,7 +204,7 @@ void CZMacroObjectInfo::RemoveItem(int element) {
     NotifyParamElementRemoved(kZParamMOSnapDefinitions, element);
     ForgetSlotParams(element);
 
-    // Its slot becomes free; the others keep theirs.
+    // Free its slot; the others keep theirs.
     for (int& slot : m_slots) {
         if (slot == element)
             slot = -1;
@@ -439,7 +439,7 @@ int CZMacroObjectInfo::WriteData(CZOStream& stream) {
     return status;
 }
 
-// Reads a count of definitions or slots, of which there can't be too many.
+// Reads a count of definitions or slots, and refuses too many.
 static int ReadSnapCount(CZIStream& stream, int smallestElementSize, int* count) {
     const int status = stream.ReadCount(smallestElementSize, count);
     return !ZFailed(status) && *count > kZMaxSnapDefinitions ? stream.Fail() : status;
@@ -449,7 +449,7 @@ int CZMacroObjectInfo::ReadSnapList(CZIStream& stream) {
     int count = 0;
     int status = ReadSnapCount(stream, kZSmallestSnapRecord, &count);
     for (int i = 0; i < count && !ZFailed(status); i++) {
-        // The record says which list the definition belongs to.
+        // The list that the record stands in decides whether the definition is a source or a target.
         auto definition = std::make_unique<CZSnapDefinition>(false);
         status = definition->Read(stream);
         if (!ZFailed(status) && GetSnapDefinitionCount() >= kZMaxSnapDefinitions) status = stream.Fail();
@@ -477,7 +477,7 @@ int CZMacroObjectInfo::ReadData(CZIStream& stream) {
     if (!ZFailed(status)) status = ReadSnapList(stream);
     if (!ZFailed(status)) status = ReadSnapList(stream);
 
-    // A slot can hold any number; one that is no definition's makes the slot a free one.
+    // A slot that names no definition becomes a free one.
     int slotCount = 0;
     if (!ZFailed(status)) status = ReadSnapCount(stream, sizeof(int), &slotCount);
     for (int i = 0; i < slotCount && !ZFailed(status); i++) {

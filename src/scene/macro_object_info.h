@@ -1,9 +1,9 @@
-// What makes an object one that pages and users handle as a unit.
+// The properties of a macro object, which pages and users handle as a unit.
 //
-// It holds the number by which pages address the object (its MOID), whether it can be selected, in which
-// ways it may be moved and turned, and how it snaps to other macro objects. Each snap definition shows its
-// own parameters here: key k of the definition in slot s is parameter 20100000 + 100 s + k. A definition
-// keeps its slot while others come and go; its element index counts sources first, then targets.
+// It holds the number by which pages address the object (its MOID), whether it can be selected, how it may be
+// moved and turned, and how it snaps to other macro objects. Each snap definition shows its own parameters
+// here: key k of the definition in slot s is parameter 20100000 + 100 s + k. A definition keeps its slot
+// while others come and go; its element index counts sources first, then targets.
 #pragma once
 
 #include <cstdint>
@@ -30,12 +30,12 @@ constexpr int kZMaxSnapDefinitions = 1000;
 
 enum EZMacroObjectFlag : uint8_t {
     kZMOSelectable = 1 << 0,
-    kZMOSelected = 1 << 1,   // kept by the selection
-    kZMOColliding = 1 << 2,  // with something that is being dragged
+    kZMOSelected = 1 << 1,   // set by the selection
+    kZMOColliding = 1 << 2,  // with something being dragged
     kZMOObstacle = 1 << 4,
 };
 
-// The names and codes of the ways to move and to turn.
+// The names and codes of the translation and rotation modes.
 constexpr int kZModeCount = 8;
 extern const int kZTranslationModeCodes[kZModeCount];
 extern const char* const kZTranslationModeNames[kZModeCount];
@@ -83,7 +83,7 @@ public:
     void SetMoid(int moid) { m_moid = moid; }
     bool HasFlag(EZMacroObjectFlag flag) const { return (m_flags & flag) != 0; }
     void SetFlag(EZMacroObjectFlag flag, bool on) { m_flags = on ? m_flags | flag : m_flags & ~flag; }
-    // The group of web parameters that came with the stream of which this is the root; -1 for none.
+    // The group of web parameters that came with the stream whose root this object is; -1 for none.
     int GetWebParamGroup() const { return m_webParamGroup; }
     void SetWebParamGroup(int group) { m_webParamGroup = group; }
 
@@ -101,7 +101,7 @@ public:
     static void ParseModeList(const char* text, const int* codes, const char* const* names, int count,
                               CZIntFArray* modes);
 
-    // Snap definitions. Adding answers null when there are as many as there may be.
+    // Snap definitions. Adding returns null when the list is full.
     CZSnapDefinition* AddSnapDefinition(bool target, int* element = nullptr);
     CZSnapDefinition* AddSnapDefinitionCopy(const CZSnapDefinition& source, int* element = nullptr);
     void RemoveItem(int element);
@@ -111,12 +111,12 @@ public:
     CZSnapDefinition* GetSource(int index) const { return m_sources[index].get(); }
     CZSnapDefinition* GetTarget(int index) const { return m_targets[index].get(); }
     CZSnapDefinition* GetSnapDefinition(int element) const;  // null outside the lists
-    // The definition that a parameter id belongs to, and its key there.
+    // The definition that a parameter id belongs to, and the parameter's key in it.
     CZSnapDefinition* GetSnapItem(int paramId) const;
     static int SnapParamKey(int paramId) { return kZFirstSnapParam + (paramId - kZFirstSnapParam) % 100; }
-    // The ids under which a definition's parameters stand here.
+    // The range of parameter ids under which a definition appears here.
     bool FindSnapSlot(int element, int* firstId, int* lastId) const;
-    // Hands every definition the box to build its geometry from, sources first.
+    // Rebuilds the geometry of every definition from the box, sources first.
     void ForEachSnapItem(const CZBox3D* box);
     void SetSnapOwner(CZObject* object);
 
@@ -150,7 +150,7 @@ private:
     int m_webParamGroup = -1;
 };
 
-// Whether dragged obstacles have to stay out of the object. Null is none.
+// Whether dragged objects must keep out of this one. Null is no obstacle.
 bool ZIsObstacle(const CZObject* object);
 
 // The first equal entry of a table; -1 when there is none.

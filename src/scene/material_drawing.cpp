@@ -47,7 +47,7 @@ CZColor CZMaterial::GetEffectiveColor(bool loadImage, float transparency) const 
     color.a = GetAlpha(transparency);
     if (!m_imageMap || !m_placement.IsEnabled()) return color;
 
-    // From afar a picture is its average.
+    // The picture contributes its average colour.
     CZColor picture(1, 1, 1, 1);
     m_imageMap->GetColor(loadImage, &picture);
     switch (m_placement.GetTextureMode()) {
@@ -118,7 +118,7 @@ void CZMaterial::SetupGLTextures(const CZCameraOptions& options, IZGraphPort3D* 
         return isBound;
     };
     setUp(kPictureUnit);
-    // A reflected environment leaves no place for a sphere map.
+    // An environment reflection takes the place of a sphere map.
     if (setUp(kEnvironmentUnit))
         port->UnbindTexture(kZTextureSphereMap);
     else
@@ -142,7 +142,7 @@ bool CZMaterial::BindImageTexture(int key, IZGraphPort3D* port) {
         port->UnbindTexture(key);
         return false;
     }
-    // What changes from frame to frame gets no mipmaps.
+    // Pictures that change from frame to frame get no mipmaps.
     const bool mipMapped = m_imageMap->IsKindOf(kZClassImage) && m_placement.IsMipMapped();
     if (!m_imageMap->BindTexture(key, port, mipMapped)) return false;
     m_placement.Apply(port, mipMapped);
@@ -157,14 +157,14 @@ bool CZMaterial::BindEnvironmentTexture(const CZCameraOptions& options, IZGraphP
     if (!image->HasPixels() || !image->EnsureCubeMapTexture(port, kMipMapped)) return false;
     if (!image->BindTexture(kZTextureCubeMap, port, kMipMapped)) return false;
 
-    // What is left of the surface's own colour: the smoother it is, the less.
+    // The share of the surface's own colour; the glossier it is, the smaller.
     const float kept = 1 - GetGlossFactor() * (m_doubleLayer ? m_topWeight : 1);
     CZColor share(kept, kept, kept, kept);
     share.Clamp();
     port->SetTextureEnvColor(share);
     port->SetTextureFilterLinear(kMipMapped);
 
-    // Reflection vectors are relative to the camera: turn them back into the world.
+    // Reflection vectors are in camera space: turn them back into world space.
     port->MatrixModeTexture();
     port->LoadIdentity();
     if (const CZCamera* camera = GetFramework()->GetRenderingCamera()) {

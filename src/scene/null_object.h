@@ -1,4 +1,4 @@
-// An object that only marks a place; it draws as three short axes.
+// An object that only marks a place, drawn as three short axes.
 #pragma once
 
 #include "core/box.h"

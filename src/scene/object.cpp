@@ -22,14 +22,14 @@ CZObject::CZObject() : m_tooltipTextColor(0, 0, 0, 1), m_tooltipBackgroundColor(
 CZObject::~CZObject() = default;
 
 void CZObject::Reset() {
-    // Leave the groups, the last one first.
+    // Leave the groups, last to first.
     while (m_parents.GetCount() > 0) {
         const int last = m_parents.GetCount() - 1;
         m_parents[last]->RemoveChildAt(m_parents[last]->IndexOfChild(this));
         if (m_parents.GetCount() > last) m_parents.RemoveAt(last);
     }
 
-    // Leave what is shared with others, and drop what is the object's own.
+    // Release the state, which others may share, and drop the object's own properties.
     if (m_ks) m_ks->RemoveOwner(m_ks->FindOwner(this));
     m_ks = nullptr;
     SetMacroObject(false);
@@ -71,7 +71,7 @@ void CZObject::SetKS(CZFullKS* state) {
     MarkLoaded();
     if (!state || state == m_ks) return;
     if (m_ks) {
-        // Whoever remembers the counts of the old state finds that the object has moved.
+        // Raise the counts above the old state's, so that observers notice a move.
         state->RestoreChangeCounts(std::max(state->GetChangeCount(), m_ks->GetChangeCount()) + 1,
                                    std::max(state->GetScaleChangeCount(), m_ks->GetScaleChangeCount()) + 1);
         m_ks->RemoveOwner(m_ks->FindOwner(this));
@@ -124,7 +124,7 @@ void CZObject::ClearInheritedTransparency() {
 }
 
 void CZObject::RestoreTransparency() {
-    // A group that is still around the object comes before the object itself.
+    // A transparency inherited from a group takes precedence over the object's own.
     for (const CZCompositeObject* parent : m_parents) {
         if (parent->GetInheritedTransparency() > 0) {
             SetInheritedTransparency(parent->GetInheritedTransparency(), parent->GetInheritedDepth() + 1);
@@ -168,7 +168,7 @@ void CZObject::SetMacroObject(bool on) {
         return;
     }
 
-    // The world finds the object's number in the information, which goes after that.
+    // Unregister first: the world reads the object's number from the information.
     if (framework) framework->UnregisterMacroObject(this);
     CZMacroObjectInfo* info = m_macroInfo;
     m_macroInfo = nullptr;
@@ -241,7 +241,7 @@ constexpr CZParamRow Flag(int id) {
     return ZParam<get, set>(id);
 }
 
-// While a scene plays, its macro objects stay what they are.
+// While a scene plays, macro objects can't be turned back into ordinary ones.
 void LetBeMacroObject(CZObject& object, bool on) {
     IZUniverseMgr* framework = object.GetFramework();
     if (on || (framework && framework->IsTimelineMode())) object.SetMacroObject(on);

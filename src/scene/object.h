@@ -1,8 +1,8 @@
-// What has a place in a scene: shapes, pictures, lights, cameras, groups and worlds.
+// The base of everything that has a place in a scene: shapes, pictures, lights, cameras, groups and worlds.
 //
 // An object is placed by its kinematic state in the frame of the world, lies in one or more composite
-// objects, and can be a macro object, which pages select, move and address by number. A transparency that
-// is given to a group is pushed down to everything in it.
+// objects, and can be a macro object, which pages select, move and address by number. The transparency of a
+// group is pushed down to everything in it.
 #pragma once
 
 #include <array>
@@ -41,11 +41,11 @@ constexpr int kZParamObjectIsMacroObject = 30000015;
 constexpr int kZParamObjectTransparency = 30000016;
 constexpr int kZParamObjectEffectiveTransparency = 30000017;
 
-// The flags that a stream stores.
+// Flags stored in streams.
 enum EZObjectFlag : uint8_t {
     kZObjectVisible = 1 << 0,
-    kZObjectPickable = 1 << 1,     // also: drawn in secondary passes
-    kZObjectSmoothEdges = 1 << 2,  // its edges are drawn where a camera asks for chosen ones
+    kZObjectPickable = 1 << 1,     // and drawn in secondary passes
+    kZObjectSmoothEdges = 1 << 2,  // edges are smoothed by cameras with kZCameraSmoothMarkedEdges
     kZObjectMacro = 1 << 3,
     kZObjectRayTraced = 1 << 4,   // takes part in ray tracing
     kZObjectRenderFlag = 1 << 5,  // casts shadows
@@ -54,17 +54,17 @@ enum EZObjectFlag : uint8_t {
 // Working marks of viewers, the ray tracer and tools.
 enum EZObjectMark : uint8_t {
     kZMarkDrawn = 1 << 0,        // in the last frame
-    kZMarkLightSource = 1 << 1,  // the ray tracer took it as one
-    kZMarkInShapeList = 1 << 2,  // the ray tracer keeps it in its shape list
-    kZMarkRayTraced = 1 << 3,    // the ray tracer shows it
+    kZMarkLightSource = 1 << 1,  // taken as a light source by the ray tracer
+    kZMarkInShapeList = 1 << 2,  // in the ray tracer's shape list
+    kZMarkRayTraced = 1 << 3,    // shown by the ray tracer
     kZMarkHierarchy = 1 << 4,
 };
 
-// Which objects count in a local box that is put together from children.
+// The objects that count when a box is computed from children.
 enum EZBoxMode : int {
     kZBoxAll = 0,
     kZBoxWithoutMacroObjects = 1,
-    kZBoxObstacles = 2,  // of the macro objects only those that are obstacles
+    kZBoxObstacles = 2,  // macro objects count only if they are obstacles
 };
 
 // The composite objects that an object lies in; the first is its primary parent.
@@ -93,10 +93,10 @@ public:
     int WriteRefs(CZOStream& stream) override;
     int ReadRefs(CZIStream& stream) override;
 
-    // Takes over what the source is, placed by a state of its own.
+    // Copies the source, but is placed by a state of its own.
     virtual void DuplicateFrom(CZObject* source, CZFullKS* state);
 
-    // What kind of object it is.
+    // The kind of object.
     virtual bool IsCamera() const = 0;
     virtual bool IsLight() const = 0;
     virtual bool IsShape() const = 0;
@@ -110,8 +110,8 @@ public:
     virtual bool IsSelectionInfo() const { return false; }
     virtual bool IsTextShape() const { return false; }
 
-    // Bounds: the box in the object's own frame (mode is an EZBoxMode), the spheres in the world. The
-    // quick sphere may be looser. Null where an object has none.
+    // Bounds: the box in the object's own frame (mode is an EZBoxMode), the spheres in the world. The quick
+    // sphere may be looser than the other. Null for objects without bounds.
     virtual void GetLocalBBox(int mode, CZBox3D* box);
     virtual const CZBox3D* GetLocalBBoxRef() = 0;
     virtual const CZBoundingSphere* GetBoundingSphere() { return nullptr; }
@@ -159,9 +159,9 @@ public:
     void SetMark(EZObjectMark mark, bool on) { m_marks = on ? m_marks | mark : m_marks & ~mark; }
 
     float GetOwnTransparency() const { return m_ownTransparency; }
-    float GetInheritedTransparency() const { return m_inheritedTransparency; }  // what drawing uses
+    float GetInheritedTransparency() const { return m_inheritedTransparency; }  // the one used for drawing
     int GetInheritedDepth() const { return m_inheritedDepth; }
-    // Puts the transparency of the groups around the object in force, or its own when they have none.
+    // Reapplies the transparency of the groups around the object or, when they have none, its own.
     void RestoreTransparency();
 
     // A text beside the object, drawn over the scene; null or empty removes it.
@@ -172,19 +172,19 @@ public:
     const CZColor& GetTooltipBackgroundColor() const { return m_tooltipBackgroundColor; }
     void DrawTooltip(const CZCameraOptions& options, IZGraphPort3D* port);
 
-    // Copies of the object's own data, without and with that of the entity.
+    // Copy the object's own data, without and with that of the entity.
     void CopyObjectData(CZObject* source);
     void CopyObjectFrom(CZObject* source);
 
-    // Whether the layers that the ray tracer renders leave it out.
+    // Whether it is left out of the layers that the ray tracer renders.
     bool IsExcludedFromLayers() const { return m_excludedFromLayers; }
     void SetExcludedFromLayers(bool on) { m_excludedFromLayers = on; }
 
-    // The distance that was measured last, by which objects are sorted; negative before the first time.
+    // The last measured distance from the camera, used for sorting; negative before the first measurement.
     float GetStoredCameraDistance() const { return m_cameraDistance; }
 
 protected:
-    // For objects that measure the distance in their own way.
+    // For objects with a distance measure of their own.
     float StoreCameraDistance(float distance) { return m_cameraDistance = distance; }
 
 private:
@@ -196,7 +196,7 @@ private:
     CZCompositePtrFArray m_parents;
     CZFullKS* m_ks = nullptr;
     CZMacroObjectInfo* m_macroInfo = nullptr;
-    unsigned m_modeValue = 0;  // 0 to 4, kept for what stored it
+    unsigned m_modeValue = 0;  // 0 to 4; only copied and stored
     uint8_t m_flags = kZObjectVisible | kZObjectPickable | kZObjectRayTraced | kZObjectRenderFlag;
     uint8_t m_marks = 0;
     bool m_excludedFromLayers = false;
@@ -214,20 +214,20 @@ inline CZObject* ZAsObject(CZEntity* entity) {
     return entity && entity->IsObject() ? static_cast<CZObject*>(entity) : nullptr;
 }
 
-// The pose of the primary owner, in whose frame data is shown; null when that is no object.
+// The pose of the data's primary owner, in whose frame the data is shown; null when the owner is no object.
 CZFullKS* ZGetOwnerKS(const CZDataMap& data);
 
-// Whether a parameter of an object tells where its box is or how large; and what that comes from: the state
-// and, of a shape, the geometry. Nothing for other parameters.
+// Whether a parameter of an object tells the place or size of its box; and the entities which determine that:
+// the state and, for shapes, the geometry. Empty for other parameters.
 bool ZIsBoxParam(int paramId);
 std::array<CZIOEntity*, 2> ZGetBoxSources(const CZEntity* entity, int paramId);
-// The other way round: the objects whose box follows a state or a geometry.
+// The reverse: visits the objects whose box depends on a state or a geometry.
 void ZForEachBoxOwner(const CZIOEntity& source, const std::function<void(const CZObject*)>& visit);
 
-// What is less transparent than this is drawn as if it were opaque.
+// Anything less transparent than this is drawn as opaque.
 constexpr float kZBarelyTransparent = 0.01f;
 
-// Gives an object its own transparency, 0 opaque to 1 invisible. One that it inherits stays in force.
+// Sets an object's own transparency, from 0 (opaque) to 1 (invisible). An inherited one stays in force.
 void ZSetObjectTransparency(CZObject* object, float value);
 
 // An object without children.

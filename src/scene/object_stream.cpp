@@ -16,7 +16,7 @@ int CZObject::WriteData(CZOStream& stream) {
     return stream.WriteFloat(m_ownTransparency);
 }
 
-// Up to version 3.0.35 the flags were bools, the third of them the other way round.
+// Up to version 3.0.35 the flags were bools, the third of them inverted.
 int CZObject::ReadOldFlags(CZIStream& stream) {
     bool visible, smoothEdges, notPickable, rayTraced = false, renderFlag = false;
     const bool three = stream.IsVersionBefore(3, 0, 15);
@@ -39,7 +39,7 @@ int CZObject::ReadData(CZIStream& stream) {
     if (!ZFailed(status))
         status = stream.IsVersionAtMost(3, 0, 35) ? ReadOldFlags(stream) : stream.ReadByte(&m_flags);
 
-    // The transparency comes into force when the whole world has been read.
+    // The transparency is applied once the whole world has been read.
     if (!ZFailed(status) && stream.IsVersionAtLeast(3, 0, 43)) {
         float transparency = 0;
         status = stream.ReadFloat(&transparency);
@@ -65,7 +65,7 @@ int CZObject::ReadRefs(CZIStream& stream) {
     CZMacroObjectInfo* info = nullptr;
     status = ZReadRef(*this, stream, kZClassMacroObjectInfo, &info);
     if (ZFailed(status)) return status;
-    // Its definitions know one owner only, so for a second object there is none.
+    // The information's definitions know only one owner, so a second object can't share it.
     if (info->GetOwnerCount() > 0 && info->GetFirstOwner() != this) return kZBadStream;
     info->AddOwner(this);
     m_macroInfo = info;

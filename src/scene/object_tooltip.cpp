@@ -1,4 +1,4 @@
-// The text beside an object.
+// The tooltip of an object.
 
 #include "core/status.h"
 #include "entity/camera_options.h"
@@ -68,7 +68,7 @@ void CZObject::DrawTooltip(const CZCameraOptions& options, IZGraphPort3D* port) 
     float x, y;
     if (!GetTooltipAnchor(options, port, &x, &y)) return;
 
-    // The object that was drawn before has left its light and its textures.
+    // The object drawn before may have left its light and textures on.
     const bool wasLit = port->IsLighting();
     port->SetLighting(false);
     port->UnbindAllTextures();

@@ -108,8 +108,8 @@ int CZBasePoseCns::GetInputCount() const {
 CZSlot CZBasePoseCns::GetInput(int slot) const {
     if (slot == 0) return {const_cast<CZBasePoseCns*>(this), kZWholeEntity};
 
-    // Which part of the reference's pose the enabled parts follow. The position follows everything but
-    // what it was told to ignore.
+    // The parts of the reference's pose that matter to the enabled parts. The position follows all of them,
+    // except those it is set to ignore.
     const bool position = IsPositionEnabled();
     const bool orientation = IsOrientationEnabled() || (position && !(m_mode & kIgnoreRotation));
     const bool scale = IsScaleEnabled() || (position && !(m_mode & kIgnoreScale));
@@ -256,7 +256,7 @@ void CZBasePoseCns::RecaptureForParam(int stateParamId) {
         RecaptureScale();
 }
 
-// A part that is switched on starts from where the object is now.
+// A part that is switched on starts from the object's present pose.
 void CZBasePoseCns::SetEnabled(Mode bit, bool on) {
     if (((m_mode & bit) != 0) == on) return;
     m_mode ^= bit;
@@ -344,7 +344,8 @@ void CZPoseCns::BeginManipulation(bool* remove) {
     *remove = true;
 }
 
-// A thin box along the line between the two objects. It stays stale: the objects may move at any time.
+// A thin box along the line between the two objects. It stays marked stale, as the objects may move at any
+// time.
 void CZPoseCns::ComputeGizmoBox() {
     m_gizmoBox = ZGetGizmoBoxBetween(GetConstrainedKS(), m_reference);
 }
@@ -396,7 +397,7 @@ void CZGroupCns::EnableFreeParts() {
     bool position = false, orientation = false, scale = false;
     for (const CZProcessor* driver : state->GetDrivers()) {
         if (position && orientation && scale) break;
-        // What keeps an object within bounds only corrects its place.
+        // Mixers that keep an object within bounds only correct its place, so they don't count.
         const int priority = driver->GetPriority();
         if (!driver->IsActive() || !driver->IsPoseOwner() || priority == kZMixerPriorityGroup ||
             priority == kZMixerPriorityBounds)
@@ -413,7 +414,7 @@ void CZGroupCns::EnableFreeParts() {
     SetScaleEnabled(!scale);
 }
 
-// The parts of a pose that can be written by themselves; sets of them have a bit for each.
+// The parts of a pose that can be written separately; a set of them has one bit for each.
 constexpr int kPoseParts[] = {kZParamKSPositionX, kZParamKSPositionY, kZParamKSPositionZ,  kZParamKSScaleX,
                               kZParamKSScaleY,    kZParamKSScaleZ,    kZParamKSOrientation};
 constexpr int kFirstScalePart = 3;
@@ -423,8 +424,8 @@ static bool HasPart(unsigned parts, int part) {
     return (parts >> part & 1) != 0;
 }
 
-// What others write without regard to what is there. Those that read it first, such as additive animations,
-// start from the place that the group gives.
+// The parts that other processors overwrite. Those which read a part before they write it, such as additive
+// animations, don't count: they start from the place that the group gives.
 unsigned CZGroupCns::FindWrittenParts() const {
     const CZFullKS* state = GetConstrainedKS();
     unsigned parts = 0;
@@ -439,7 +440,7 @@ unsigned CZGroupCns::FindWrittenParts() const {
     return parts;
 }
 
-// They go on from where they were left, and the others from where the group is now.
+// Recaptures the offsets: freed parts continue from their present values, the others from the group's.
 void CZGroupCns::KeepFreedParts(unsigned freed) {
     const CZFullKS& state = *GetConstrainedKS();
     CZVector3 position = ComputeTargetPosition();
@@ -463,11 +464,11 @@ void CZGroupCns::TakeFreeParts() {
 
 int CZGroupCns::Update() {
     if (!m_reference || !GetConstrainedKS()) return kZNothingToDo;
-    // Who writes for the last time in this frame may have done so already.
+    // A processor that writes for the last time in this frame may already have run.
     const unsigned written = m_writtenParts |= FindWrittenParts();
     if (!written) return CZBasePoseCns::Update();
 
-    // Changes in place of values, which leave out what others write.
+    // Add offsets, not absolute values, and leave out the parts that others write.
     const CZFullKS& state = *GetConstrainedKS();
     CZVector3 move = ComputeTargetPosition() - state.GetPosition();
     CZVector3 factor = ZDivideEach(ZMultiplyEach(m_scaleRatio, m_reference->GetScale()), state.GetScale());

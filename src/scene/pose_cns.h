@@ -1,7 +1,7 @@
 // Constraints that keep an object in the pose it had relative to another one.
 //
-// Position, orientation and scale can be switched on and off by themselves. The offsets are taken from the
-// present poses when a part is switched on and whenever the object's pose is edited, so that editing moves
+// Position, orientation and scale can be switched on and off separately. Their offsets are captured from the
+// present poses when a part is switched on and whenever the object's pose is edited, so that an edit moves
 // the object instead of fighting the constraint.
 #pragma once
 
@@ -50,7 +50,7 @@ public:
     void RecapturePositionFrom(const CZVector3& position);
     void RecaptureOrientation();
     void RecaptureScale();
-    // After an edit of one parameter of the object's kinematic state.
+    // Recaptures the offsets after an edit of one parameter of the object's kinematic state.
     void RecaptureForParam(int stateParamId);
 
     bool IsPositionEnabled() const { return (m_mode & kPosition) != 0; }
@@ -76,7 +76,8 @@ protected:
         kIgnoreRotation = 0x10,
         kIgnoreScale = 0x20,
     };
-    // The offsets as parameters: with the qualifier kZWorldCoordinates where they put the object.
+    // The offsets as parameters. With the qualifier kZWorldCoordinates they are the resulting pose in the
+    // world.
     CZVector3 GetPositionParam(int qualifier) const;
     void SetPositionParam(int qualifier, const CZVector3& position);
     CZOrientation GetOrientationParam(int qualifier) const;
@@ -92,7 +93,7 @@ protected:
     unsigned m_mode = kPosition | kOrientation | kScale;
 };
 
-// An ordinary constraint, with a gizmo; snapping makes it too.
+// An ordinary constraint, with a gizmo; also made by snapping.
 class CZPoseCns : public CZClassOf<CZBasePoseCns, kZClassPoseCns, kZTagPoseCns> {
 public:
     bool IsParamSettable(int id) const override;
@@ -108,10 +109,10 @@ public:
     void ComputeGizmoBox() override;
 };
 
-// Ties an object to its group, in what nothing else drives.
+// Ties an object to its group, in every part of the pose that nothing else drives.
 //
-// Position, orientation and scale are off while other pose owners drive them. What animated values and
-// formulas write into the pose themselves can be a single coordinate, which the constraint leaves to them.
+// Position, orientation and scale are off while other pose owners drive them. Animated values and formulas
+// write straight into the pose, sometimes a single coordinate; the constraint leaves them those parts.
 class CZGroupCns : public CZClassOf<CZBasePoseCns, kZClassGroupCns, kZTagGroupCns> {
 public:
     bool HasName() const override { return false; }
@@ -123,8 +124,8 @@ public:
     CZConstraint* CloneFor(CZFullKS* state) override;
 
     void SetReference(CZFullKS* reference);
-    // Takes over what others drive no longer, from where it is now, and leaves them what they drive. To be
-    // called while the poses of the object and the group belong to the same frame.
+    // Takes over the parts that others no longer drive, from their present values, and gives up those that
+    // others drive now. Call it while the poses of the object and the group belong to the same frame.
     void TakeFreeParts();
     void OnAllUpdated() override { TakeFreeParts(); }
     // Places the object at once, without waiting for the next update.

@@ -29,8 +29,8 @@ CZProcessor* FindFeeder(const CZFullKS* state, int mixerPriority, int classId) {
     return nullptr;
 }
 
-// Asks each active constraint. The answer of the only one that restricts the state is given; several can't
-// be told in one answer.
+// Asks each active constraint. If exactly one restricts the state, returns its freedom and value; several
+// can't be expressed in one answer.
 int AskConstraints(const CZFullKS* state, int (CZConstraint::*getFreedom)(CZParamValue*),
                    CZParamValue* value) {
     int restricting = 0, freedom = kZFreedomFree;
@@ -112,7 +112,7 @@ void ZCollectConstrainedGroup(CZObject* object, CZObjectPtrFArray* group) {
         CZParamValue value;
         if (!follower || constraint->GetTranslationFreedom(&value) == kZFreedomFree) continue;
 
-        // What lies in the object moves with it anyway.
+        // Objects inside this one move with it anyway.
         if (group->IndexOf(follower) >= 0 || follower->HasAncestor(object)) continue;
         group->Add(follower);
         ZCollectConstrainedGroup(follower, group);
@@ -161,7 +161,7 @@ void ZRebaseChildPoseConstraints(CZFullKS* state, const CZVector3& position, con
     CZObject* owner = state->GetFirstObject();
     if (!owner || !owner->IsCompositeObject() || owner->IsWorld()) return;
 
-    // Where each child lies in its group depends on all of the group's new pose.
+    // A child's offset in its group depends on the group's whole new pose.
     CZMatrix4 inverse;
     inverse.SetInverseTransform(position, orientation, scale);
     for (CZObject* child : static_cast<CZCompositeObject*>(owner)->GetChildren()) {

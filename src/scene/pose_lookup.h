@@ -1,5 +1,5 @@
-// Who places an object: look-ups among the processors that drive a kinematic state, and what they leave
-// free.
+// Look-ups among the processors that drive a kinematic state: what places an object, and what freedom that
+// leaves.
 #pragma once
 
 class CZConstraint;
@@ -20,25 +20,26 @@ CZPoseMixer* ZFindPoseMixer(const CZFullKS* state, int priority);
 CZGroupCns* ZGetGroupCns(const CZFullKS* state);    // the one that keeps an object in its group
 CZConstraint* ZGetCurveCns(const CZFullKS* state);  // the one that keeps it on a curve
 
-// Places an object where its groups hold it, which may have moved since the last update.
+// Places an object where its groups hold it; they may have moved since the last update.
 void ZSettleInGroups(const CZObject* object);
 
-// Append to the list: the joints, and the constraints that snapping made.
+// Append to the list: the joints, and the constraints made by snapping.
 void ZCollectJointConstraints(const CZFullKS* state, CZFlexArray<CZConstraint*>* constraints);
 void ZCollectStickyConstraints(const CZFullKS* state, CZFlexArray<CZConstraint*>* constraints);
 
-// Gives the pose to the mixer or simulator of highest priority among its drivers; one can be left out.
+// Makes the mixer or simulator of the highest priority among the state's drivers its pose owner; one of them
+// can be excluded.
 void ZReelectPoseOwner(CZFullKS* state, const CZProcessor* excluded);
 
-// Appends the objects that constraints move along with this one, and those that move with them.
+// Appends the objects that constraints move along with this one, and recursively those that move with them.
 void ZCollectConstrainedGroup(CZObject* object, CZObjectPtrFArray* group);
 
-// What the only restricting constraint leaves free (an EZFreedom), in the object's local frame. A second
-// one makes it free again as far as the answer goes, with an empty value.
+// The freedom (an EZFreedom) that the only restricting constraint leaves, with its value in the object's
+// local frame. With several restricting constraints the result is free, with an empty value.
 int ZGetRotationFreedom(CZFullKS* state, CZParamValue* value);
 int ZGetTranslationFreedom(CZFullKS* state, CZParamValue* value);
 
-// A group is about to take a new pose: its children are to keep their places in the world. paramId says
-// which part of the pose changes.
+// Call before a group takes a new pose, to keep its children in place in the world. paramId tells which part
+// of the pose changes.
 void ZRebaseChildPoseConstraints(CZFullKS* state, const CZVector3& position, const CZOrientation& orientation,
                                  const CZVector3& scale, int paramId);

@@ -13,11 +13,11 @@ enum ChannelBit : unsigned {
     kPosition = 1,
     kOrientation = 2,
     kScale = 4,
-    kOffsetShift = 3,  // the offset channels stand above the absolute ones
+    kOffsetShift = 3,  // from an absolute channel to its offset channel
     kAbsolute = kPosition | kOrientation | kScale,
 };
 
-// The channels that an id names; 0 for an id that is none of them.
+// The channels that an id stands for; 0 for other ids.
 unsigned ChannelsOf(int id) {
     switch (id) {
         case kZParamRigidForce:
@@ -66,7 +66,7 @@ void AddToMean(const CZVector3& wish, float weight, CZVector3* value, float* tot
     *value += (wish - *value) * (weight / *total);
 }
 
-// The weighted sum of offsets, divided by the total weight from the second one on.
+// The weighted sum of offsets; from the second one on, divided by the total weight.
 void AddToOffset(const CZVector3& wish, float weight, CZVector3* value, float* total) {
     if (!(weight > 0)) return;
     if (*total == 0) {
@@ -123,8 +123,8 @@ int CZPoseMixer::ReadRefs(CZIStream& stream) {
     return status;
 }
 
-// The first input is the mixer itself, which its feeders write. A mixer above the group priority reads the
-// state too, so that the lower ones have written it before.
+// The first input is the mixer itself, which its feeders write. A mixer above the group priority also reads
+// the state, so that mixers of lower priority run before it.
 CZSlot CZPoseMixer::GetInput(int slot) const {
     return {slot == 0 ? const_cast<CZPoseMixer*>(this) : static_cast<CZIOEntity*>(m_state), kZWholeEntity};
 }
@@ -140,7 +140,7 @@ int CZPoseMixer::GetSlotPriority(int slot) const {
 int CZPoseMixer::Update() {
     if (!m_state) return kZDone;
 
-    // Each channel is applied when it has a wish, the offsets upon the absolute values, and emptied.
+    // Apply each channel that has a wish, offsets on top of absolute values, and empty it.
     if (m_positionWeight > 0) {
         m_state->SetPosition(m_position);
         m_position = {0, 0, 0};

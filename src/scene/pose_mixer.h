@@ -1,26 +1,26 @@
-// Blends what several processors want of one object's pose, and writes it once.
+// Blends the poses that several processors want for one object, and writes the result once.
 //
 // Constraints, drivers and manipulators never write a kinematic state themselves. In their own update they
-// add weighted wishes to the pose mixer that belongs to it; the mixer, which runs after them, blends the
-// wishes of each channel. A state can have several mixers; the one of the highest priority writes last
-// and settles whether the pose really changed.
+// add weighted wishes to the state's pose mixer, which runs after them and blends the wishes of each channel.
+// A state can have several mixers; the one of the highest priority writes last and settles whether the pose
+// really changed.
 #pragma once
 
 #include "core/orientation.h"
 #include "core/vectors.h"
 #include "scene/pose_owner.h"
 
-// The priorities in use.
+// Priorities of pose mixers.
 constexpr int kZMixerPriorityGroup = 1000;  // group constraints and one-shot edits
 constexpr int kZMixerPriorityNormal = kZNormalPriority;
 constexpr int kZMixerPriorityBounds = 4000;
-constexpr int kZMixerPriorityTurn = 5000;    // what animates orientations
+constexpr int kZMixerPriorityTurn = 5000;    // animated orientations
 constexpr int kZMixerPriorityOrient = 6000;  // constraints that turn their object
 constexpr int kZMixerPriorityPhysics = 8000;
-constexpr int kZPriorityChain = 9000;  // what solves kinematic chains: it writes joints, and no mixer
+constexpr int kZPriorityChain = 9000;  // solvers of kinematic chains, which write joints and no mixer
 constexpr int kZMixerPriorityJoint = 10000;
 
-// What feeders name as their outputs. The offset forms never match the absolute ones.
+// The channels that feeders name as their outputs. Offset channels never match absolute ones.
 enum EZMixChannel : int {
     kZMixPosition = 40400000,
     kZMixPositionOffset = 40400001,
@@ -54,7 +54,7 @@ public:
     int GetPriority() const override { return m_priority; }
     int GetSlotPriority(int slot) const override;
     int Update() override;
-    // What others add to the pose, such as animations, belongs to its move.
+    // Moves caused by others, such as animations, count as moves of this pose too.
     void OnAllUpdated() override;
 
     // Wishes, added by the feeders in their own update. A weight of 0 or less is ignored.

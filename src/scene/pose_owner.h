@@ -1,7 +1,7 @@
 // The base of the processors that write a kinematic state: pose mixers and the simulators of rigid bodies.
 //
-// Several can write one state. The one of the highest priority writes last and keeps a snapshot of the pose,
-// by which it hides moves from observers that are too small to matter. ZReelectPoseOwner hands it over.
+// Several can write one state. The one of the highest priority writes last. It keeps a snapshot of the pose
+// and hides moves too small to matter from observers. ZReelectPoseOwner hands it over.
 #pragma once
 
 #include <memory>
@@ -11,7 +11,7 @@
 class CZFullKS;
 struct CZKSSnapshot;
 
-// What processors name as their output on the simulator of a rigid body.
+// The outputs that processors name to act on a rigid body's simulator.
 constexpr int kZParamRigidForce = 40302000;  // pushes the position
 constexpr int kZParamRigidTorque = 40302001;
 constexpr int kZParamRigidForceTorque = 40302002;
@@ -26,7 +26,7 @@ public:
     void OnDeactivated() override;
 
     CZFullKS* GetKS() const { return m_state; }
-    // Which parts of the pose active feeders drive, so that a group leaves them alone. On request the joints
+    // The parts of the pose that active feeders drive, which a group then leaves alone. On request the joints
     // of a chain's end bones don't count.
     virtual void GetDrivenChannels(bool skipChainJoints, bool* position, bool* orientation,
                                    bool* scale) const = 0;
@@ -36,8 +36,8 @@ public:
     bool HasSnapshot() const { return m_snapshot != nullptr; }
 
 protected:
-    // After an update. Jitter below the tolerances, measured from the last pose that was reported, never
-    // reaches observers. Does nothing without a snapshot.
+    // Called after an update. Hides jitter from observers: moves below the tolerances, measured from the last
+    // reported pose. Does nothing without a snapshot.
     void SettleSnapshot();
 
     CZFullKS* m_state = nullptr;

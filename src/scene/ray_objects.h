@@ -1,4 +1,4 @@
-// The objects of a scene as rays find them: what a tree over them is built from.
+// Describes the objects of a scene for a tree that rays are traced through.
 #pragma once
 
 #include <vector>
@@ -7,5 +7,5 @@
 
 class CZObject;
 
-// One entry for each object, in their order. Only what has a mesh and a place can be hit.
+// One entry for each object, in their order. Only objects with a mesh and a place can be hit.
 std::vector<CZKdTreeObject> ZGetRayObjects(CZObject* const* objects, int count);

@@ -32,7 +32,7 @@ void CZSelectionBBoxUpdater::SetSelectionInfo(CZSelectionInfo* selection) {
     selection->AddDriver(this);
 }
 
-// ---- What is selected: groups by their size, shapes by their state and geometry
+// ---- The inputs: the size of selected groups, the state and geometry of selected shapes
 
 template <class TComposite, class TShape>
 void CZSelectionBBoxUpdater::ForEachSelected(const TComposite& onComposite, const TShape& onShape) const {

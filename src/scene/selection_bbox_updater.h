@@ -1,6 +1,6 @@
-// Makes whoever reads the box around the selection run again when a selected object moves or changes.
+// Re-runs the readers of the selection's box when a selected object moves or changes.
 //
-// It computes no box: the selection does when it is asked.
+// It computes no box: the selection does, on request.
 #pragma once
 
 #include <vector>

@@ -65,7 +65,7 @@ int CZSelectionInfo::IndexOf(const CZObject* object) const {
     const auto place =
         std::lower_bound(m_selection.begin(), m_selection.end(), found->second,
                          [](const auto& entry, int64_t number) { return entry->number < number; });
-    // One that has been deleted leaves its number, and its place in memory to another.
+    // A deleted object leaves its number behind, and a new object may have its address.
     const bool isThere = place != m_selection.end() && (*place)->object.GetEntity() == object;
     return isThere ? int(place - m_selection.begin()) : -1;
 }
@@ -83,7 +83,7 @@ void CZSelectionInfo::Select(CZObject* object) {
     SetSelectedFlag(object, true);
 }
 
-// Has the box of a group kept current while it is selected.
+// Keeps the box of a group up to date while it is selected.
 void CZSelectionInfo::FollowBox(CZObject* composite) {
     if (!GetFramework() || composite->FindDriver(kZClassBBoxUpdater, kZNoParam)) return;
     auto* updater = static_cast<CZBBoxUpdater*>(GetFramework()->CreateProcessor(kZClassBBoxUpdater));
@@ -154,9 +154,9 @@ void CZSelectionInfo::ClearChangeLists() {
     m_unselectedMoids.Clear();
 }
 
-// ---- What all selected objects allow
+// ---- Modes common to all selected objects
 
-// The codes of the first object that every other one has too, by their names.
+// Lists the names of the modes that all selected objects share.
 static void GetCommonModes(const std::vector<const CZIntFArray*>& lists, const int* codes,
                            const char* const* names, CZString* text) {
     text->Clear();
@@ -192,7 +192,7 @@ void CZSelectionInfo::UpdateCommonModes() const {
 // ---- The boxes around the selected objects
 
 const CZBox3D* CZSelectionInfo::GetLocalBBoxRef() {
-    // A selected group can hold the selection itself.
+    // A selected group may contain the selection itself.
     if (std::exchange(m_isMeasuring, true)) return &m_box;
     m_box.Clear();
     for (int i = 0; i < GetCount(); i++) {
@@ -266,7 +266,7 @@ const CZParamRow* CZSelectionInfo::FindParam(int id) {
     return ZFindParam<kRows>(id);
 }
 
-// ---- The record in a stream. What is selected isn't stored.
+// ---- The record in a stream. The selected objects aren't stored.
 
 int CZSelectionInfo::WriteData(CZOStream& stream) {
     const int status = CZUnitObject::WriteData(stream);
@@ -302,7 +302,7 @@ int CZSelectionInfo::ReadRefs(CZIStream& stream) {
     return status;
 }
 
-// ---- Which object a click means
+// ---- The object that a click selects
 
 CZObject* ZFindSelectableMacroObject(CZEntity* entity) {
     CZObject* object = ZAsObject(entity);

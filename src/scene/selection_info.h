@@ -1,8 +1,8 @@
 // The macro objects that are selected in a world.
 //
-// It is an object of the world itself, which draws the boxes around what is selected. It keeps texts for
-// the page: the MOIDs that are selected, those that were selected and unselected since the page last asked,
-// and the ways to move and to turn that all selected objects allow.
+// It is an object of the world itself, which draws boxes around the selected ones. It keeps texts for the
+// page: the selected MOIDs, those selected and unselected since the page last asked, and the translation and
+// rotation modes that all selected objects allow.
 #pragma once
 
 #include <deque>
@@ -25,7 +25,7 @@ constexpr int kZParamSelectionTranslationModes = 30004200;
 constexpr int kZParamSelectionRotationModes = 30004201;
 constexpr int kZParamSelectionColor = 30004202;
 
-// What selecting objects does with the present selection.
+// How selecting objects changes the present selection.
 enum EZSelectMode : int {
     kZSelectReplace = 0,
     kZSelectToggle = 1,
@@ -60,17 +60,17 @@ public:
     // Also takes the selection itself out of picking.
     void SetKS(CZFullKS* state);
 
-    // Objects that aren't macro objects are ignored.
+    // Ignores objects that aren't macro objects.
     void Select(CZObject* object);
     void SelectList(const CZObjectPtrFArray& objects);
     void Unselect(CZObject* object);
     void Clear();
-    // By an EZSelectMode; another mode answers mode - 2 and changes nothing.
+    // By an EZSelectMode; another mode returns mode - 2 and changes nothing.
     int SelectObject(CZObject* object, int mode);
     int SelectObjects(const CZObjectPtrFArray& objects, int mode);
 
     int GetCount() const { return int(m_selection.size()); }
-    CZObject* GetObject(int index) const;  // null for one that has been deleted meanwhile
+    CZObject* GetObject(int index) const;  // null if deleted since
     int IndexOf(const CZObject* object) const;
 
     // MOIDs and names with one blank between them.
@@ -100,7 +100,7 @@ private:
     void FollowBox(CZObject* composite);
     void DrawObjectBox(CZObject* object, bool cornersOnly, const CZMaterial* material, IZGraphPort3D* port);
 
-    // Numbered in their order, so that an object leaves thousands without a walk over them.
+    // Numbered in ascending order, so that an object is found in thousands by binary search.
     struct Selected {
         Selected(CZObject* object, int64_t number) : object(object), number(number) {}
         CZEntityAddr object;
@@ -109,7 +109,7 @@ private:
     std::deque<std::unique_ptr<Selected>> m_selection;
     std::unordered_map<const CZObject*, int64_t> m_numbers;
     int64_t m_nextNumber = 0;
-    // Of these texts, the ones that are marked are put together when they are asked for.
+    // The texts for the page. Those marked old are rebuilt on request.
     mutable CZString m_currentMoids;
     mutable bool m_moidsAreOld = false;
     mutable bool m_modesAreOld = false;
@@ -125,13 +125,13 @@ private:
     bool m_isMeasuring = false;
 };
 
-// Up the chain of first parents from an entity: the first macro object that can be selected, and the
-// first one that is. Null when there is none.
+// The first selectable macro object, and the first selected one, on the way up from an entity through first
+// parents. Null when there is none.
 CZObject* ZFindSelectableMacroObject(CZEntity* entity);
 bool ZFindSelectedMacroObject(CZObject* object, CZObject** found);
-// The selectable macro object of the entity; when it or one above it is selected, the next one above
-// that isn't.
+// The selectable macro object of an entity. If it or an object above it is selected, the next one above that
+// which isn't.
 CZObject* ZFindNextSelectableMacroObject(CZEntity* entity);
-// Maps entities to their selectable macro objects, without doubles and without those that lie in another
-// one. False when some entity has none.
+// Maps entities to their selectable macro objects, without duplicates and without those inside another one.
+// False when some entity has none.
 bool ZResolveSelectableObjects(const CZEntityPtrFArray& entities, bool next, CZObjectPtrFArray* objects);

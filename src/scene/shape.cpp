@@ -68,8 +68,8 @@ bool CZShape::IsPrimaryGeometryOwner() const {
     return m_geometry && m_geometry->GetFirstOwner() == this;
 }
 
-// A pending rebuild tells the first owner of the new vertices, so it must be over before a shape becomes that
-// and counts them all.
+// Finishes a pending rebuild, which reports new vertices to the geometry's first owner. A shape must do this
+// before it becomes the first owner and counts all vertices itself.
 static void BringUpToDate(CZGeometry* geometry) {
     CZGeometryAccess(geometry, kZGeomReadTopology).Close();
 }
@@ -78,7 +78,7 @@ void CZShape::OnVertexCountChanged(int difference) {
     for (int i = 0; i < GetParentCount(); i++) GetParentAt(i)->ChangeChildVertices(this, difference);
 }
 
-// Counts the vertices of the geometry into the groups above.
+// Adds the geometry's vertices to the counts of the groups above.
 void CZShape::CountVertices() {
     if (GetParentCount() == 0) return;
     CZGeometryAccess access(m_geometry, kZGeomReadTopology);
@@ -87,7 +87,7 @@ void CZShape::CountVertices() {
 
 void CZShape::DetachGeometry() {
     if (!m_geometry) return;
-    ReleaseShader();  // its buffers are the geometry's
+    ReleaseShader();  // its buffers hold the old geometry
     const bool wasPrimary = IsPrimaryGeometryOwner();
     if (wasPrimary && m_geometry->GetOwnerCount() > 1) BringUpToDate(m_geometry);
     if (wasPrimary) OnVertexCountChanged(-m_geometry->GetVertexCount());
@@ -95,7 +95,7 @@ void CZShape::DetachGeometry() {
     geometry->RemoveOwner(geometry->FindOwner(this));
     m_geometry = nullptr;
 
-    // The next shape counts for the geometry from now on.
+    // From now on the next shape counts the geometry's vertices.
     CZEntity* next = wasPrimary ? geometry->GetFirstOwner() : nullptr;
     if (auto* shape = ZCastTo<CZShape>(next)) shape->CountVertices();
 }
@@ -164,7 +164,7 @@ bool CZShape::UsesShader() const {
 void CZShape::Draw(const CZCameraOptions& options, IZGraphPort3D* port) {
     if (!UsesShader()) {
         ReleaseShader();
-        // The mesh that was drawn before has left these as it needed them.
+        // The mesh drawn before may have changed these.
         port->SetColorMaterial(true);
         port->SetCulling(false);
         if (m_geometry) m_geometry->Draw(this, options, port);
@@ -224,7 +224,7 @@ int CZShape::ReadRefs(CZIStream& stream) {
     if (!ZFailed(status) && hasMaterial) status = ZReadOptionalRef(*this, stream, kZClassMaterial, &material);
     if (ZFailed(status)) return status;
 
-    // The order of the owners is that of the scene that was stored.
+    // Keep the owners in the order of the stored scene.
     DetachGeometry();
     m_geometry = geometry;
     if (geometry && isPrimary)

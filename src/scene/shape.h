@@ -1,8 +1,8 @@
-// What one sees of a scene: a geometry, placed by the object's kinematic state and drawn with a material.
+// A visible surface of a scene: a geometry, placed by the object's kinematic state and drawn with a material.
 //
-// Several shapes can share a geometry. The first shape among its owners counts its vertices into the
-// groups above. The bounding spheres and the data of a shape that gives light are kept and worked out again
-// only when a change counter of the geometry or of the pose has moved.
+// Several shapes can share a geometry. The first shape among its owners counts its vertices into the groups
+// above. The bounding spheres and the emitter data are cached, and recomputed only when a change counter of
+// the geometry or the pose has moved.
 #pragma once
 
 #include <memory>
@@ -56,7 +56,7 @@ public:
     void SetMaterial(CZMaterial* material, bool keepOldLink = false);
     void DuplicateShapeFrom(CZShape* source, CZFullKS* state, CZGeometry* geometry);
 
-    // What draws the mesh; made by the first Draw.
+    // The shader that draws the mesh; made by the first Draw.
     CZShader* GetShader() const { return m_shader.get(); }
     void ReleaseShader();
 
@@ -65,17 +65,17 @@ public:
     void SetStreamFlagRecursive(bool on);
     void SetStreamGroupRecursive(int group);
 
-    // The shape as a source of light. Call UpdateEmission before the others; the geometry must be a mesh.
+    // The shape as a light source. Call UpdateEmission before the others; the geometry must be a mesh.
     void UpdateEmission();
     const CZVector3& GetEmitterNormal() const { return m_emitterNormal; }
     const CZVector3& GetEmitterCenter() const { return m_emitterCenter; }
     bool IsPlanarEmitter() const { return m_planar; }
     float GetEmissionSolidAngle() const { return m_solidAngle; }  // pi, 2 pi or 4 pi
     float GetEmissionArea() const { return m_totalArea; }
-    // A point on the surface for three random numbers in [0, 1). Answers its triangle. The mesh's render
-    // vertices must be ready.
+    // Picks a point on the surface by three random numbers in [0, 1), and returns its triangle. The mesh's
+    // render vertices must be ready.
     int SampleEmitterPoint(float u1, float u2, float u3, CZHitAttributes* sample);
-    // The area of what faces the direction, as seen from there.
+    // The area that faces the direction, projected onto a plane across it.
     float GetProjectedArea(const CZVector3& direction);
 
 private:
@@ -98,7 +98,7 @@ private:
     CZMaterial* m_material = nullptr;
     std::unique_ptr<CZShader> m_shader;
 
-    std::vector<float> m_areaTable;  // the share of the area up to each triangle
+    std::vector<float> m_areaTable;  // for each triangle, the share of the area up to it
     float m_totalArea = 0;
     CZVector3 m_emitterNormal{0, 0, 0};
     CZVector3 m_emitterCenter{0, 0, 0};

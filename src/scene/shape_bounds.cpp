@@ -33,7 +33,7 @@ CZGrowingSphere GetFirstSphere(const std::vector<CZVector3>& points) {
             std::sqrt(width[widest] / 4)};
 }
 
-// Moves and grows the sphere so that it just holds the point too.
+// Moves and grows the sphere just enough to hold the point too.
 void Include(CZGrowingSphere* sphere, const CZVector3& p) {
     const double distance = CZVector3::Distance(sphere->centre, p);
     if (distance <= sphere->radius) return;
@@ -60,8 +60,8 @@ bool CZShape::IsExactSphereStale() const {
            m_exactSeen.scale != GetKS()->GetScaleChangeCount();
 }
 
-// Rebuilds the sphere from the vertices. With a uniform scale it is found in the shape's own frame, so that
-// later turns and moves only carry its centre.
+// Rebuilds the sphere from the vertices. Under a uniform scale it is computed in the shape's own frame, so
+// that later turns and moves only transform its centre.
 void CZShape::RebuildExactSphere() {
     const CZFullKS& state = *GetKS();
     const CZVector3& scale = state.GetScale();
@@ -76,7 +76,7 @@ void CZShape::RebuildExactSphere() {
         return;
     }
 
-    // Points from both halves take turns: neighbours would drag the sphere along in small steps.
+    // Take points from both halves in turn: neighbouring ones would drag the sphere along in small steps.
     CZGrowingSphere sphere = GetFirstSphere(points);
     const size_t half = (points.size() + 1) / 2;
     for (size_t i = 0; i < half; i++) {
@@ -94,7 +94,7 @@ void CZShape::RebuildExactSphere() {
     m_exactSphere.Set(sphere.centre, float(sphere.radius));
 }
 
-// Brings the exact sphere up to date: a shape that has only moved takes it along.
+// Brings the exact sphere up to date. If the shape has only moved, its sphere moves with it.
 void CZShape::UpdateExactSphere() {
     const CZFullKS& state = *GetKS();
     if (IsExactSphereStale())
@@ -123,7 +123,7 @@ const CZBoundingSphere* CZShape::GetQuickBoundingSphere() {
         return &m_exactSphere;
     }
 
-    // The sphere around the box costs eight points instead of all.
+    // Use the sphere around the box: it takes eight points instead of all.
     const CZCountsSeen now{m_geometry->GetPositionChangeCount(), GetKS()->GetChangeCount()};
     if (m_boxSeen.geometry != now.geometry || m_boxSeen.pose != now.pose) {
         ZBoundingSphereOfBox(GetLocalBBoxRef(), GetKS(), &m_boxSphere);

@@ -29,7 +29,7 @@ CZShapeDrawing::CZShapeDrawing(CZShape* newShape, const CZCameraOptions& newOpti
       mesh(GetMesh(shape)),
       material(shape->GetMaterial() ? shape->GetMaterial() : options.defaultMaterial),
       state(shape->GetKS()) {
-    // Without one of these there is nothing to draw, or to draw it with.
+    // Without all of these there is nothing to draw.
     if (!camera || !material || !state) mesh = nullptr;
     if (!mesh) return;
 
@@ -51,7 +51,7 @@ CZMeshView ZGetMeshView(const CZCamera& camera, const CZFullKS* state) {
         view.eye = pose->GetPosition();
         view.towardsViewer = pose->GetRotation().GetZAxis();
     }
-    // The axis goes into the frame as a normal does not: it keeps pointing at the camera.
+    // Transform the axis as a vector, not as a normal: it must keep pointing at the camera.
     if (state) {
         state->InverseTransformPointInPlace(&view.eye);
         state->InverseTransformVectorInPlace(&view.towardsViewer);

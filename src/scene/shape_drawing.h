@@ -1,4 +1,4 @@
-// What a shape shader knows of the shape while it draws it. For the shaders only.
+// The state of a shape while a shader draws it. For shaders only.
 #pragma once
 
 #include "core/color.h"
@@ -18,32 +18,33 @@ constexpr float kZMinLineWidth = 0.1f;  // materials with thinner outlines have 
 struct CZShapeDrawing {
     CZShapeDrawing(CZShape* newShape, const CZCameraOptions& newOptions, IZGraphPort3D* newPort);
 
-    // A colour with the alpha of the whole shape.
+    // A colour with the alpha of the shape.
     CZColor WithAlpha(const CZColor& color) const { return {color.r, color.g, color.b, alpha}; }
 
     CZShape* shape;
     const CZCameraOptions& options;
     IZGraphPort3D* port;
     CZCamera* camera;
-    CZMeshSurface* mesh;   // null when the shape has none: nothing is drawn
+    CZMeshSurface* mesh;   // null when there is nothing to draw
     CZMaterial* material;  // the shape's, or the default one
     CZFullKS* state;
     float transparency;  // of the whole shape
     float alpha;
     bool isPicking;
-    bool canBePicked;  // not all but invisible
-    bool culls;        // back faces don't show
+    bool canBePicked;  // false when it is all but invisible
+    bool culls;        // back faces are hidden
     bool isMirrored;   // front faces run clockwise
     float outlineWidth;
     bool hasLines;        // the outlines are wide enough to see
-    bool hasSilhouettes;  // and go around the shape, too
+    bool hasSilhouettes;  // and surround the shape
 };
 
-// From where the camera sees what lies in a state's frame.
+// The camera's position and axis in the frame of a state.
 CZMeshView ZGetMeshView(const CZCamera& camera, const CZFullKS* state);
 
-// Sets the port up for the shape's faces. It stays so, since the next shape mostly wants the same.
+// Sets the port up for the shape's faces. The state is left that way, since the next shape usually needs the
+// same.
 void ZBeginFaces(const CZShapeDrawing& d);
 
-// Asks the mesh for its creases; where back faces don't show, for those between two front faces.
+// Asks the mesh for its creases; if back faces are hidden, only for those between two front faces.
 void ZGetCreases(const CZShapeDrawing& d, CZIndexBufferView* creases);

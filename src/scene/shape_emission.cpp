@@ -25,7 +25,7 @@ void CZShape::UpdateEmission() {
     if (!mesh || !state) return;
     CZGeometryAccess access(mesh, kZGeomReadPositions | kZGeomReadFaceNormals | kZGeomReadTopology);
 
-    // Both decisions go by the geometry's counter, so they are taken before it is stored.
+    // Both decisions depend on the geometry's counter, so take them before it is stored.
     const CZCountsSeen now{mesh->GetPositionChangeCount(), state->GetChangeCount(),
                            state->GetScaleChangeCount()};
     const bool reshaped = now.geometry != m_emissionSeen.geometry;
@@ -51,8 +51,9 @@ int CZShape::SampleEmitterPoint(float u1, float u2, float u3, CZHitAttributes* s
     const int count = int(m_areaTable.size());
     if (!mesh || count == 0) return -1;
 
-    // The triangle in whose share of the area the first number lies. Triangles of a mesh have much the same
-    // size, so the search starts near it; rounding can leave the last share a little below 1.
+    // Find the triangle whose share of the area holds the first number. A mesh's triangles are of similar
+    // size, so the search starts at the proportional index; rounding can leave the last share a little below
+    // 1.
     int triangle = std::clamp(int(float(count) * u1), 0, count - 1);
     while (triangle > 0 && m_areaTable[triangle - 1] >= u1) triangle--;
     while (triangle < count - 1 && m_areaTable[triangle] < u1) triangle++;

@@ -9,7 +9,7 @@ int ZResolveDrawStyle(int viewMode, int worldViewMode, int materialStyle) {
         case kZViewDefault:
             return kZViewWireframe;
         case kZViewRayTraced:
-            // What is shaded stands in for the traced picture, in the way that the world asks for.
+            // Shaded shapes stand in for the traced picture, drawn in the world's view mode.
             if (materialStyle != kZViewShaded) return materialStyle;
             return worldViewMode != kZViewByMaterial && worldViewMode != kZViewNothing ? worldViewMode
                                                                                        : int(kZViewShaded);

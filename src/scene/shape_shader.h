@@ -21,7 +21,8 @@ public:
     virtual void ReleaseBuffers(IZUniverseMgr* framework) {}
     virtual void Prepare(CZShape* shape, const CZCameraOptions& options, IZGraphPort3D* port) = 0;
     virtual void Draw(CZShape* shape, const CZCameraOptions& options, IZGraphPort3D* port) = 0;
-    // A view mode that is a way of drawing by itself; in others, such as kZViewNothing, nothing is drawn.
+    // Takes view modes that are drawing styles themselves; in others, such as kZViewNothing, nothing is
+    // drawn.
     virtual void SetMode(int mode) { m_mode = mode; }
 
     int GetMode() const { return m_mode; }

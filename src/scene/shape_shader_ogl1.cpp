@@ -13,7 +13,7 @@
 
 namespace {
 
-// The mesh's vertices, in the port while this lives.
+// Holds the mesh's vertices in the port for this object's lifetime.
 class Vertices {
 public:
     Vertices(IZGraphPort3D* port, const CZVertexArrayLayout& layout) : m_port(port) {
@@ -22,10 +22,10 @@ public:
                                 layout.color);
     }
     Vertices(const Vertices&) = delete;
-    // The arrays stay enabled: whoever draws next sets its own.
+    // The arrays stay enabled: the next drawing sets its own.
     ~Vertices() { m_port->DeleteVertexBuffer(&m_buffer); }
 
-    // Draws primitives from a list of indices. Points take the ends of its lines.
+    // Draws primitives from a list of indices. For points, those are the ends of its lines.
     void Draw(const CZIndexBufferView& list, int primitiveType) {
         if (list.primitiveCount <= 0) return;
         unsigned count = unsigned(list.primitiveCount) * (primitiveType == kZPrimPoints ? 2 : 1);
@@ -93,14 +93,14 @@ void DrawShaded(const CZShapeDrawing& d) {
     }
     if (!layout.data) return;
 
-    // The material, and what it takes from the vertices. Reflections need normals, too.
+    // The material, and the vertex data that it needs. Reflections need normals, too.
     d.material->SetupGLTextures(d.options, port);
     bool isLit = port->IsLighting();
     bool isReflecting = port->IsTextureBound(kZTextureCubeMap) || port->IsTextureBound(kZTextureSphereMap);
     if (!isLit && !isReflecting) layout.normal = -1;
     if (!port->IsTextureBound(kZTextureColor)) layout.texCoord = -1;
     if (isLit) {
-        // The next shape mostly wants the same, so both stay.
+        // The next shape usually needs the same, so leave both set.
         port->SetColorMaterial(layout.color >= 0);
         port->SetTwoSidedLighting(!d.culls);
     }
@@ -158,7 +158,7 @@ void DrawFlatOutlined(const CZShapeDrawing& d, bool hiddenLine) {
         if (d.hasSilhouettes) d.mesh->GetSilhouetteEdgeLines(ZGetMeshView(*d.camera, d.state), &silhouettes);
         port->SetColor(hiddenLine ? CZColor(0, 0, 0) : d.WithAlpha(d.material->GetOutlineColor()));
 
-        // Points close the gaps between wide lines.
+        // Points fill the gaps between wide lines.
         auto draw = [&](const CZIndexBufferView& lines, float width) {
             port->SetLineWidth(std::max(width, kZMinLineWidth));
             vertices.Draw(lines, kZPrimLines);
@@ -189,7 +189,7 @@ void CZShaderOGL1::SetMode(int mode) {
 }
 
 void CZShaderOGL1::Prepare(CZShape* shape, const CZCameraOptions& options, IZGraphPort3D* port) {
-    // A pick draws the mesh itself.
+    // For picking, the mesh itself is drawn.
     if (m_mode != kZViewToon || options.passIndex != 0) return;
     CZShapeDrawing d(shape, options, port);
     if (!d.mesh) return;

@@ -23,7 +23,7 @@ namespace {
 
 constexpr unsigned kMeshAccess = kZGeomReadTopology | kZGeomReadEdgeLines | kZGeomReadRenderVertices;
 
-// The program for what lies on a surface: a picture, surroundings, colours of the vertices.
+// Chooses the program by the textures and vertex colours of the surface.
 int ChooseProgram(bool textured, int textureMode, bool cube, bool sphere, bool vertexColors) {
     if (!textured) {
         if (cube) return kZProgramLitCube;
@@ -68,7 +68,7 @@ void CZShaderOGL2::Prepare(CZShape* shape, const CZCameraOptions& options, IZGra
     CZShapeDrawing d(shape, options, port);
     if (!d.mesh) return;
     if (m_mesh != d.mesh) {
-        // All buffers belong to another mesh.
+        // The buffers belong to another mesh.
         for (VertexBuffer* buffer : {&m_vertices, &m_edgeVertices}) {
             port->DeleteVertexBuffer(&buffer->id);
             *buffer = {};
@@ -110,7 +110,7 @@ bool CZShaderOGL2::UpdateTriangles(const CZShapeDrawing& d) {
     return UpdateIndices(d.port, view, &m_triangles);
 }
 
-// The edges as the programs take them that find silhouettes themselves.
+// The edge vertices for programs that find silhouettes themselves.
 bool CZShaderOGL2::UpdateEdgeVertices(const CZShapeDrawing& d) {
     int changeCount = d.mesh->GetRenderChangeCount();
     if (m_edgeVertices.id && changeCount == m_edgeVertices.changeCount) return true;
@@ -138,7 +138,7 @@ void CZShaderOGL2::DrawTriangles(const CZShapeDrawing& d, IZShaderProgram* progr
     DrawIndexed(d, program, m_triangles, kZPrimTriangles);
 }
 
-// Outlines lie on the faces' edges: push the faces back a little.
+// Outlines lie on the edges of the faces, so push the faces back a little.
 void CZShaderOGL2::DrawBehindOutlines(const CZShapeDrawing& d, IZShaderProgram* program) {
     if (d.hasLines && d.port->IsColorWrite()) {
         d.port->SetPolygonOffsetEnabled(true);
@@ -213,7 +213,7 @@ void CZShaderOGL2::DrawShaded(const CZShapeDrawing& d) {
     IZGraphPort3D* port = d.port;
     const CZMaterial& material = *d.material;
 
-    // Choose the program for what the material has bound.
+    // Choose the program by the textures that the material has bound.
     d.material->SetupGLTextures(d.options, port);
     bool textured = port->IsTextureBound(kZTextureColor);
     bool cube = port->IsTextureBound(kZTextureCubeMap);
@@ -237,8 +237,9 @@ void CZShaderOGL2::DrawShaded(const CZShapeDrawing& d) {
         program->SetInt(kZUniformSphereMap, port->GetTextureUnit(kZTextureSphereMap));
     }
 
-    // Colours. A picture that replaces the colour is lit like white, and its alpha, where it has one,
-    // replaces that of the shape. Programs that take a colour from the vertices don't declare the material's.
+    // Colours. A picture that replaces the colour is lit as if it were white, and its alpha, if it has one,
+    // replaces that of the shape. Programs that take their colour from the vertices don't declare the
+    // material's.
     bool replaces = textured && textureMode == kZPictureReplaces;
     bool replacesAlpha = replaces && ZPixelTypeHasAlpha(material.GetImageMap()->GetPixelType());
     const CZColor white = replacesAlpha ? CZColor(1, 1, 1, 1) : d.WithAlpha({1, 1, 1});
@@ -250,7 +251,7 @@ void CZShaderOGL2::DrawShaded(const CZShapeDrawing& d) {
                       shininess > 0 ? d.WithAlpha(material.GetSpecular()) : CZColor(0, 0, 0, 1));
     program->SetFloat(kZUniformShininess, shininess > 0 ? shininess : 1);
 
-    // The lights are in eye space, where the viewer is in front.
+    // The lights are in eye space, where the viewer is at +Z.
     program->SetHalfVectors(port, {0, 0, 1});
     program->SetMatrix3(kZUniformNormalMatrix, port->GetModelViewMatrix().GetInverse3x3());
     DrawTriangles(d, program);
@@ -282,8 +283,8 @@ void CZShaderOGL2::DrawOutlines(const CZShapeDrawing& d, bool black) {
     if (!d.hasLines) return;
     CZColor color = black ? CZColor(0, 0, 0) : d.WithAlpha(d.material->GetOutlineColor());
 
-    // Behind a transparent shape, the edges at its back must not show. That is decided here; else the
-    // graphics card is faster.
+    // On a transparent shape, edges at the back must not show through: find its outlines on the CPU.
+    // Otherwise the graphics card is faster.
     if (d.material->GetEffectiveColor(false, d.transparency).a < 1) {
         DrawProcessorSilhouettes(d, color);
     } else {
@@ -293,7 +294,7 @@ void CZShaderOGL2::DrawOutlines(const CZShapeDrawing& d, bool black) {
     d.port->SetPointSize(1);
 }
 
-// Lines, with points that close the gaps between wide ones.
+// Lines, with points that fill the gaps between wide ones.
 void CZShaderOGL2::DrawLines(const CZShapeDrawing& d, const CZColor& color, const IndexBuffer& lines,
                              float width) {
     auto draw = [&](int programId, int primitiveType) {
@@ -309,7 +310,7 @@ void CZShaderOGL2::DrawLines(const CZShapeDrawing& d, const CZColor& color, cons
 }
 
 void CZShaderOGL2::DrawProcessorSilhouettes(const CZShapeDrawing& d, const CZColor& color) {
-    // Both lists of creases count their changes together.
+    // Both crease lists share one change counter.
     CZIndexBufferView creases, silhouettes;
     if (d.culls != m_visibleCreasesOnly) d.port->DeleteIndexBuffer(&m_creases.id);
     m_visibleCreasesOnly = d.culls;

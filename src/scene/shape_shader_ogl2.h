@@ -1,7 +1,7 @@
 // Draws a shape's mesh with GLSL programs, from buffers that stay on the graphics card.
 //
-// A buffer is made anew when the mesh's change counters say so, and handed to the framework for release
-// when the shape lets go of its shader.
+// A buffer is rebuilt when the mesh's change counters have moved, and handed to the framework for release
+// when the shape drops its shader.
 #pragma once
 
 #include "render_gl/graph_port.h"
@@ -43,7 +43,7 @@ private:
     void DrawProcessorSilhouettes(const CZShapeDrawing& d, const CZColor& color);
     void DrawGpuSilhouettes(const CZShapeDrawing& d, const CZColor& color);
 
-    // Bring a buffer up to date; false when there is nothing in it.
+    // Bring a buffer up to date; false when it is empty.
     bool UpdateVertices(const CZShapeDrawing& d);
     bool UpdateTriangles(const CZShapeDrawing& d);
     bool UpdateEdgeVertices(const CZShapeDrawing& d);
@@ -63,6 +63,6 @@ private:
     IndexBuffer m_creases;
     IndexBuffer m_wireframe;
     IndexBuffer m_silhouettes;
-    const CZMeshSurface* m_mesh = nullptr;  // what the buffers were made from; only compared
+    const CZMeshSurface* m_mesh = nullptr;  // the source of the buffers; only compared
     bool m_visibleCreasesOnly = false;
 };

@@ -16,7 +16,7 @@ constexpr int kFaceCount = 6;
 constexpr int kAxisCount = 3;
 constexpr int kFirstKeyWithoutName = 20100009;
 constexpr int kLastKeyWithoutName = 20100019;
-// The largest values that the bytes of the record may hold.
+// The largest values that a stored byte may hold.
 constexpr int kNatureBound = 13;
 constexpr int kFaceBound = 8;
 
@@ -58,7 +58,7 @@ int FindName(const char* const (&names)[N], const char* name) {
     return -1;
 }
 
-// The next axis, for a direction or face that must not lie on the given face's own.
+// The next axis, for a direction or second face that must not lie on the same axis as the given face.
 int GetOtherAxis(int face) {
     return (face + 1) % kAxisCount;
 }
@@ -157,7 +157,7 @@ int CZSnapDefinition::Read(CZIStream& stream) {
     m_nature = nature;
     SetDefaultNatureData();
 
-    // Faces and directions that a box doesn't have would lead beyond its corners.
+    // Clamp faces and directions that a box doesn't have: they would index past its corners.
     const EZNatureData data = GetNatureData(m_nature);
     if (data == kOneFace || data == kFaceAndEdge || data == kTwoFaces) {
         stream.ReadBoundedValue(kFaceBound, &m_faceIndex);
@@ -170,7 +170,7 @@ int CZSnapDefinition::Read(CZIStream& stream) {
     if (m_customPose) m_customPose->Read(stream);
     if (IsTarget()) return stream.GetStatus();
 
-    // Distances came in two steps.
+    // The two distances were added in different versions.
     if (stream.IsVersionAtLeast(3, 0, 37)) {
         stream.ReadFloat(&m_snapDist);
         stream.ReadFloat(&m_distRange);
@@ -240,7 +240,7 @@ bool CZSnapDefinition::GetFlag(int id) const {
     return (m_flags & GetFlagBit(id)) != 0;
 }
 
-// Stickiness is offered by targets, the rest belongs to what snaps.
+// Stickiness belongs to targets, the other flags to sources.
 void CZSnapDefinition::SetFlag(int id, bool on) {
     if (IsTarget() != (id == kZParamSnapSticky)) return;
     m_flags = on ? m_flags | GetFlagBit(id) : m_flags & ~GetFlagBit(id);
@@ -292,7 +292,7 @@ void CZSnapDefinition::SetEnumParam(int id, int value) {
     }
     if (GetEnumParam(id) == kZSnapUnknown) return;
 
-    // The second value gives way when both would lie on one axis.
+    // If both values would lie on one axis, the second one is changed.
     if (id == kZParamSnapFace || id == kZParamSnapFace1)
         m_faceIndex = std::clamp(value, 0, kFaceCount - 1);
     else
@@ -392,7 +392,7 @@ void CZSnapDefinition::UpdateBounds() {
     for (const CZVector3& corner : m_face->corners) m_bounds.Extend(corner);
 }
 
-// Corners are placed in the world before anything is measured between them.
+// Corners are transformed into the world before anything is measured between them.
 static void Place(const CZObject* owner, CZVector3* points, int count) {
     for (int i = 0; i < count; i++) owner->GetKS()->TransformPointInPlace(&points[i]);
 }
@@ -448,7 +448,7 @@ void CZSnapDefinition::BuildSegments(const CZBox3D& box) {
     m_segments.resize(kSegmentCounts[m_nature - kZSnapLineFaceEdges4]);
     m_segmentCount = 0;
 
-    // An edge that a flat box doesn't have is left out.
+    // Skips edges of length zero, as flat boxes have.
     const auto add = [this](const CZVector3& a, const CZVector3& b) {
         CZLine& segment = m_segments[m_segmentCount];
         segment.Set(a, b);
@@ -531,7 +531,7 @@ static bool ApplyKeyValue(CZSnapDefinition* definition, const char* text) {
     CZParamValue value(definition->GetParamType(id));
     if (value.GetType() == kZParamTypeNone) return false;
 
-    // Faces and directions go by their names.
+    // Faces and directions are given by name.
     const bool isFace = id == kZParamSnapFace || id == kZParamSnapFace1 || id == kZParamSnapFace2;
     if (isFace || id == kZParamSnapEdgeDir) {
         const int code = isFace ? ZLookupSnapFace(valueText) : ZLookupSnapEdgeDir(valueText);
@@ -546,7 +546,7 @@ static bool ApplyKeyValue(CZSnapDefinition* definition, const char* text) {
 }
 
 int ZParseSnapKeyValues(CZSnapDefinition* definition, CZStringPtrFArray* texts) {
-    // The nature comes first, since it decides what else there is.
+    // Apply the nature first: it decides which other keys there are.
     constexpr char kNatureKey[] = "Nature=";
     constexpr int kNatureKeyLength = std::size(kNatureKey) - 1;
     for (int i = 0; i < texts->GetCount(); i++) {

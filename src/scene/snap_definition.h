@@ -1,10 +1,9 @@
 // One way in which a macro object snaps to others while it is dragged: by a corner, an edge, a face or a
 // point of its bounding box.
 //
-// A source is a feature of the object that moves, a target one that an object offers to others. The
-// entries belong to the object's macro-object information, which shows their parameters as its own.
-// BuildSnapGeometry places the feature in the world; it is built anew from the current box and pose for
-// each search.
+// A source is a feature of the dragged object, a target one that other objects snap to. The entries belong to
+// the object's macro-object information, which shows their parameters as its own. BuildSnapGeometry places
+// the feature in the world; each search rebuilds it from the current box and pose.
 #pragma once
 
 #include <cstdint>
@@ -68,10 +67,10 @@ enum EZSnapFlag : uint8_t {
     kZSnapFlagSelected = 1 << 7,  // as an element of the information's parameter
 };
 
-// A face or edge direction that isn't known, or that the nature doesn't use.
+// An unknown face or edge direction, or one that the nature doesn't use.
 constexpr int kZSnapUnknown = 7;
 
-// Told by an entry when some of its parameters cease to be.
+// Notified by an entry when some of its parameters disappear.
 class IZMOInfoOwner {
 public:
     virtual void OnSnapParamsRemoved(const CZSnapDefinition* definition, int firstKey, int lastKey) = 0;
@@ -91,7 +90,7 @@ public:
     int Read(CZIStream& stream);
     int Write(CZOStream& stream) const;
 
-    // The object whose box the geometry is taken from.
+    // The object whose box defines the geometry.
     void SetOwnerObject(CZObject* object);
     void DetachOwner();
 
@@ -106,9 +105,9 @@ public:
     const CZStringPtrFArray& GetSnapTypes() const { return m_snapTypes; }
     bool TypesMatch(const CZSnapDefinition& other) const;
 
-    // Parameters, by the ids above. What an entry doesn't have reads as type 0, false, 0, kZSnapUnknown,
-    // "<Unknown>", a zero point or no turn, and is ignored when it is set: Sticky belongs to targets;
-    // OriOnly, Mandatory, FarSearch and the distances belong to sources.
+    // Parameters, by the ids above. Parameters that an entry doesn't have read as type 0, false, 0,
+    // kZSnapUnknown, "<Unknown>", a zero point or no turn, and setting them does nothing. Sticky belongs to
+    // targets; OriOnly, Mandatory, FarSearch and the distances belong to sources.
     int GetParamType(int id) const;
     bool IsParamSettable(int id) const;
     bool IsParamAnimatable(int id) const;
@@ -133,10 +132,10 @@ public:
     int GetSegmentCount() const { return m_segmentCount; }
     const CZLine& GetSegment(int index) const { return m_segments[index]; }
     const CZQuad3D* GetFace() const { return m_faceValid ? m_face.get() : nullptr; }
-    const CZBox3D& GetBounds() const { return m_bounds; }  // of all that was built
+    const CZBox3D& GetBounds() const { return m_bounds; }  // of the whole geometry
 
 private:
-    // What a nature needs to know beside the box.
+    // The values that a nature uses besides the box.
     enum EZNatureData { kNoData, kOneFace, kFaceAndEdge, kTwoFaces, kCustomPose };
     static EZNatureData GetNatureData(int nature);
     void SetDefaultNatureData();
@@ -173,18 +172,19 @@ private:
 void ZSplitNames(const char* text, CZStringPtrFArray* names);
 bool ZHaveCommonName(const CZStringPtrFArray& a, const CZStringPtrFArray& b);
 
-// Names as pages write them, in any case. Unknown ones give -1, 0, kZSnapUnknown and kZSnapUnknown.
+// Look up names as pages write them, ignoring case. Unknown names give -1, 0, kZSnapUnknown and
+// kZSnapUnknown.
 int ZLookupSnapKey(const char* name);
 int ZLookupSnapNature(const char* name);
 int ZLookupSnapFace(const char* name);
 int ZLookupSnapEdgeDir(const char* name);
 
-// Applies texts of the form key=value to an entry. What was applied before a mistake stays. Takes the
-// text that names the nature out of the list.
+// Applies texts of the form key=value to an entry, up to the first mistake. Removes the text that names the
+// nature from the list.
 int ZParseSnapKeyValues(CZSnapDefinition* definition, CZStringPtrFArray* texts);
 
-// Over the visible macro objects of a list: builds the geometry of all their entries; finds those whose
-// own snap types match a text; finds those with a sticky target.
+// These take the visible macro objects of a list: build the geometry of all their entries; find those whose
+// own snap types match a text; find those with a sticky target.
 void ZRefreshSnapBoxes(const CZObjectPtrFArray& objects);
 void ZFilterObjectsBySnapType(const CZObjectPtrFArray& objects, const char* snapTypes,
                               CZObjectPtrFArray* matching);

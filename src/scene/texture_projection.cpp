@@ -31,7 +31,7 @@ void ZProjectCylinder(CZMeshSurface* mesh, const CZTextureFrame& frame) {
             uvs[i] = {std::abs(std::atan2(local.x, local.z) + kZPi) / (2 * kZPi), local.y + 0.5f};
         }
 
-        // A triangle whose corners lie nearly a whole turn apart crosses the seam the short way.
+        // If a triangle's corners lie nearly a whole turn apart, it crosses the seam.
         for (int triangle = 0; triangle < mesh->GetTriangleCount(); ++triangle) {
             int vertices[3];
             mesh->GetTriangleVertices(triangle, vertices);
@@ -50,7 +50,7 @@ void ZProjectCylinder(CZMeshSurface* mesh, const CZTextureFrame& frame) {
         }
     }
 
-    // Only the vertices at the seam are split.
+    // Split only the vertices at the seam.
     mesh->SetUVMode(seams.empty() ? kZUVPerVertex : kZUVSeams);
     if (!seams.empty()) {
         CZGeometryAccess access(mesh, kZGeomWriteUVMode);

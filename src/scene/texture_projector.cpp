@@ -57,7 +57,7 @@ void CZTextureProjector::SetMode(int mode) {
     BuildGizmo();
 }
 
-// Lays the frame around the mesh. A plane stands across its two longest sides.
+// Fits the frame to the mesh. A plane is laid along its two longest sides.
 void CZTextureProjector::FitToMesh() {
     if (!m_mesh || !m_frame) return;
     const CZBox3D box = m_mesh->GetBoundingBox();
@@ -94,7 +94,7 @@ int CZTextureProjector::Update() {
     if (!m_dirty && m_mesh->GetPositionChangeCount() == m_seenPositions &&
         m_mesh->GetTopologyChangeCount() == m_seenTopology && m_frame->GetChangeCount() == m_seenFrame)
         return kZDone;
-    // A mesh without texture coordinates shows no picture.
+    // Without texture coordinates, the mesh shows no picture.
     if (m_mesh->GetUVMode() == kZUVNone) return kZDone;
 
     Project();
@@ -173,7 +173,7 @@ CZFullKS* CZTextureProjector::GetOwnerKS() const {
     return m_mesh ? ZGetOwnerKS(*m_mesh) : nullptr;
 }
 
-// The gizmo has been moved beside the mesh's owner: the frame follows in the mesh's own frame.
+// The gizmo was moved beside the mesh's owner: update the frame, which lies in the mesh's own frame.
 void CZTextureProjector::TakeFrameFromGizmo() {
     const CZFullKS* owner = GetOwnerKS();
     if (!m_gizmoKS || !m_frame || !owner || m_gizmoKS->GetChangeCount() == m_seenGizmo) return;
@@ -222,8 +222,8 @@ void CZTextureProjector::DrawGizmo(const CZCameraOptions& options, IZGraphPort3D
     TakeFrameFromGizmo();
     const bool isSelected = HasSelectedParams() || m_frame->HasSelectedParams();
 
-    // Once for every shape that shows the mesh, the first one brighter. That one's place is where the gizmo
-    // is taken hold of.
+    // Draw it for every shape that shows the mesh. The first one is brighter: only there can the gizmo be
+    // grabbed.
     for (int i = 0; i < m_mesh->GetOwnerCount(); ++i) {
         CZEntity* owner = m_mesh->GetOwner(i);
         if (!owner->IsKindOf(kZClassShape)) continue;

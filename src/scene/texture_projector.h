@@ -1,7 +1,7 @@
-// Keeps the picture on a mesh where a frame puts it: around it, through it, or onto its sides.
+// Keeps a picture projected onto a mesh from a frame: around it, through it, or onto its sides.
 //
-// It projects anew whenever the mesh or the frame changes. While a scene is edited it shows the frame as a
-// wire shape, the gizmo; moving that moves the picture.
+// It projects again whenever the mesh or the frame changes. While a scene is edited, it shows the frame as a
+// wire shape, the gizmo; moving the gizmo moves the picture.
 #pragma once
 
 #include "core/vectors.h"
@@ -34,15 +34,15 @@ public:
     int GetInputCount() const override { return 3; }
     CZSlot GetInput(int slot) const override;
     int Update() override;
-    // The projected coordinates stay with the mesh.
+    // The mesh keeps the projected coordinates.
     void OnDeactivated() override;
     void DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* port) override;
     CZGeometry* GetTargetGeometry() const override;
     CZIOEntity* GetHelper() const override;  // the frame
 
-    // The frame lies in the mesh's own frame, and is fitted to the mesh.
+    // Takes a frame that lies in the mesh's own frame, and fits it to the mesh.
     void SetTarget(CZFullKS* frame, CZMeshSurface* mesh, int mode);
-    // The placement by which the gizmo is moved: the frame beside the mesh's first owner.
+    // The pose that moving the gizmo changes: the frame, placed beside the mesh's first owner.
     CZFullKS* GetGizmoKS() const { return m_gizmoKS; }
     const CZBox3D& GetGizmoBox() const;
 
@@ -56,7 +56,7 @@ private:
     void PlaceGizmo(const CZFullKS& owner, CZFullKS* placed) const;
     void Project();
 
-    CZMeshSurface* m_gizmo = nullptr;  // these three are deleted through the framework
+    CZMeshSurface* m_gizmo = nullptr;  // the framework deletes these three
     CZFullKS* m_drawingKS = nullptr;
     CZFullKS* m_gizmoKS = nullptr;
     CZMeshSurface* m_mesh = nullptr;
@@ -65,7 +65,7 @@ private:
     bool m_showGizmo = true;
     CZVector2 m_scale{1, 1};
 
-    // What has changed since the last projection.
+    // State of the last projection, to notice changes.
     bool m_dirty = true;
     int m_seenGizmo = 0;
     int m_seenPositions = 0;

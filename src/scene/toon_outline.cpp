@@ -15,18 +15,18 @@
 
 namespace {
 
-// Marks in place of the next copy of a vertex.
+// Special values for the next copy of a vertex.
 constexpr uint16_t kUnused = 0xFFFF;  // the vertex is in no triangle yet
 constexpr uint16_t kLast = 0xFFFE;
 constexpr size_t kMaxVertices = 0xFFFD;
 
 // Lights that add less to a vertex don't count.
 constexpr float kMinLight = 0.001f;
-// A place on the ramp keeps so much distance from the boundaries of its colours.
+// The least distance between a place on the ramp and the boundaries of its colours.
 constexpr float kBoundaryGap = 0.001f;
 
-// Accumulated frames shift the projection by parts of a pixel. That is no reason to start anew, and must not
-// cut what is just inside.
+// Accumulated frames shift the projection by parts of a pixel. That must neither trigger a rebuild nor clip
+// what is just inside.
 constexpr float kProjectionTolerance = 0.005f;
 constexpr float kClipMargin = 1.02f;
 
@@ -40,10 +40,10 @@ uint8_t GetClipBits(const CZMatrix4& projection, const CZVector3& position) {
 
 }  // namespace
 
-// ---- What has changed
+// ---- Detecting changes
 
 void CZToonShader::Update(const CZShapeDrawing& d) {
-    // The ramp of the material's colours comes first: it says where they end.
+    // Update the material's colour ramp first: it determines the boundaries.
     if (d.options.lightCandidates > 0) d.material->UpdateRenderCache(d.options);
 
     bool isGeometryStale = TakeInputs(d);
@@ -124,7 +124,7 @@ void CZToonShader::RebuildGeometry(const CZShapeDrawing& d) {
 }
 
 bool CZToonShader::PrepareBuffers(const CZShapeDrawing& d) {
-    // How many vertices it takes when every face is drawn, and from both sides.
+    // The number of vertices needed when every face is drawn, from both sides.
     const CZMeshSurface& mesh = *d.mesh;
     size_t vertices = size_t(mesh.GetVertexCount()), corners = size_t(mesh.GetTriangleCount()) * 3;
     size_t worst = std::max(vertices, size_t(mesh.GetIsolatedVertexCount()) + corners);
@@ -171,7 +171,7 @@ void CZToonShader::ClassifyFaces(const CZShapeDrawing& d) {
         if (m_sides[corners[0]].clipBits & m_sides[corners[1]].clipBits & m_sides[corners[2]].clipBits)
             continue;
 
-        // Front or back?
+        // Does it face the camera?
         CZVector3 normal = d.mesh->GetFaceNormal(triangle);
         normal.MultiplyByTransposedMatrix3(m_inverse);
         bool isBack =
@@ -195,7 +195,7 @@ void CZToonShader::ClassifyFaces(const CZShapeDrawing& d) {
     }
 }
 
-// The vertex itself, or a copy where a face needs its own normal.
+// The vertex itself, or a copy if a face needs a normal of its own.
 int CZToonShader::GetToonVertex(const CZShapeDrawing& d, int vertex, bool isBack, bool* isNew) {
     Side& first = m_sides[vertex];
     if (first.next == kUnused) {
@@ -221,7 +221,7 @@ int CZToonShader::GetToonVertex(const CZShapeDrawing& d, int vertex, bool isBack
 
 CZVector3 CZToonShader::GetCornerNormal(const CZShapeDrawing& d, int corner, int vertex, int toonVertex,
                                         bool isBack) {
-    // The back of a smooth vertex is its front turned round.
+    // The back of a smooth vertex has the reversed normal of its front.
     bool isSmooth = m_inputs.normalMode == kZNormalsSmooth;
     if (toonVertex != vertex && (isSmooth || !d.mesh->IsHardVertex(vertex))) {
         const Side& front = m_sides[vertex];
@@ -239,7 +239,7 @@ CZVector3 CZToonShader::GetCornerNormal(const CZShapeDrawing& d, int corner, int
 void CZToonShader::ExtractEdges(const CZShapeDrawing& d) {
     CZGeometryAccess access(d.mesh, kZGeomReadTopology | kZGeomReadHardEdges);
     for (int h = 0; h < d.mesh->GetHalfEdgeCount(); h++) {
-        // Each edge once, but not the diagonals inside polygons.
+        // Visit each edge once, but skip the diagonals inside polygons.
         const CZHalfEdge& edge = d.mesh->GetHalfEdge(h);
         bool isOpen = edge.twin < 0;
         if ((!isOpen && edge.twin < h) || edge.Has(CZHalfEdge::kInternal)) continue;
@@ -272,7 +272,7 @@ void CZToonShader::ComputeRampCoordinates() {
         }
     }
 
-    // Rounding mustn't decide between two colours.
+    // Keep clear of the boundaries, so that rounding doesn't decide between two colours.
     for (Vertex& vertex : m_vertices) {
         for (float boundary : m_boundaries) {
             if (std::abs(vertex.s - boundary) < kBoundaryGap) {
@@ -337,7 +337,7 @@ void CZToonShader::Render(const CZShapeDrawing& d) {
 void CZToonShader::DrawFaces(const CZShapeDrawing& d) {
     IZGraphPort3D* port = d.port;
     bool isLit = d.options.lightCandidates > 0;
-    // Without outlines, the pass for edges draws the faces' own.
+    // Without outlines, the edge pass draws the edges of the faces.
     if (d.options.edgeOnly) {
         port->SetPolygonMode(kZPolygonLines);
     } else if (d.hasLines) {
@@ -352,7 +352,7 @@ void CZToonShader::DrawFaces(const CZShapeDrawing& d) {
         port->SetColor(d.WithAlpha(d.material->GetActiveColor()));
     }
 
-    port->SetCulling(false);  // they are chosen already
+    port->SetCulling(false);  // back faces are already left out
     unsigned indices = 0;
     port->CreateIndexBuffer(m_triangles.data(), m_triangles.size() * sizeof(uint16_t), &indices);
     port->BindIndexBuffer(indices);
@@ -365,7 +365,7 @@ void CZToonShader::DrawFaces(const CZShapeDrawing& d) {
     port->SetPolygonOffsetEnabled(false);
 }
 
-// Draws edges as lines, and as points that close the gaps between wide ones.
+// Draws edges as lines, and as points that fill the gaps between wide ones.
 void CZToonShader::DrawEdges(const CZShapeDrawing& d, const std::vector<uint16_t>& edges, float lineWidth,
                              float pointSize) {
     if (edges.empty()) return;

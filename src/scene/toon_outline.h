@@ -1,9 +1,8 @@
 // Toon drawings in the fixed pipeline: faces in few flat colours, outlines drawn with a wide pen.
 //
-// The work is done here, not on the graphics card. The mesh is brought into camera space, every triangle is
-// told front from back, every vertex gets its place on the material's ramp of colours from the frame's
-// lights, and the edges that are worth a line are collected. All that stays until something it depends on
-// changes.
+// The work is done on the CPU. The mesh is transformed into camera space, triangles are sorted into front and
+// back, every vertex gets a place on the material's colour ramp from the frame's lights, and the edges to be
+// drawn as lines are collected. The results are kept until one of their inputs changes.
 #pragma once
 
 #include <cstdint>
@@ -20,7 +19,7 @@ public:
     CZToonShader() = default;
     CZToonShader(const CZToonShader&) = delete;
 
-    // Does again what has changed since the last call.
+    // Recomputes whatever has changed since the last call.
     void Update(const CZShapeDrawing& d);
     void Render(const CZShapeDrawing& d);
 
@@ -29,20 +28,20 @@ public:
     int GetCreaseCount() const { return int(m_creases.size() / 2); }
 
 private:
-    // A vertex as the port draws it: in camera space, with its place on the ramp.
+    // A vertex as the port draws it: in camera space, with its place on the colour ramp.
     struct Vertex {
         CZVector3 position;
         float s = 0;
         float t = 1;
     };
-    // The first vertices are those of the mesh. One that needs several normals has copies, as a chain.
+    // The first entries are the mesh's vertices. A vertex that needs several normals has a chain of copies.
     struct Side {
         CZVector3 normal;
-        uint16_t next;     // the next copy, or a mark
+        uint16_t next;     // the next copy, or a special value
         bool isBack;       // made for a face turned away
-        uint8_t clipBits;  // the planes of the view volume that the vertex lies beyond
+        uint8_t clipBits;  // the planes of the view volume that exclude the vertex
     };
-    // What the geometry was made from.
+    // The inputs that the geometry was built from.
     struct Inputs {
         const void* mesh = nullptr;
         int topologyCount = -1;
@@ -81,9 +80,9 @@ private:
                    float pointSize);
 
     Inputs m_inputs;
-    CZMatrix3 m_inverse;  // of the model-view: what normals are transformed with
+    CZMatrix3 m_inverse;  // of the model-view matrix: transforms normals
     std::vector<Light> m_lights;
-    float m_boundaries[2] = {-1, -1};  // of the ramp's colours
+    float m_boundaries[2] = {-1, -1};  // between the ramp's colours
 
     std::vector<Vertex> m_vertices;
     std::vector<Side> m_sides;  // one for each vertex

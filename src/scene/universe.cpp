@@ -31,7 +31,7 @@ void CZUniverse::RemoveWorld(CZWorld* world) {
     if (removed < 0) return;
     m_worlds.RemoveAt(removed);
 
-    // The worlds behind it move up, with everything in them.
+    // The worlds behind it, and everything in them, move up by one index.
     for (int i = removed; i < m_worlds.GetCount(); i++) m_worlds[i]->MoveToIndex(i);
     if (m_currentWorld == kZNoWorld) return;
     if (m_currentWorld == removed)
@@ -54,7 +54,7 @@ CZProcessor* CZUniverse::FindProcessorInWorld(int classId, int worldIndex) const
     return world ? world->FindProcessorByType(classId) : nullptr;
 }
 
-// ---- What a world holds
+// ---- The contents of a world
 
 void CZUniverse::AddActionToWorld(CZAction* action, int worldIndex) {
     if (CZWorld* world = GetWorld(worldIndex)) world->AddAction(action);
@@ -148,7 +148,7 @@ void CZUniverse::UnregisterMacroObject(CZObject* object) {
     if (CZWorld* world = GetWorld(object->GetWorldIndex())) world->UnregisterMacroObject(object);
 }
 
-// ---- Processors of no single world
+// ---- Processors that belong to no world
 
 void CZUniverse::AddUniverseProcessor(CZProcessor* processor) {
     ZAppendOnce(&m_processors, processor);
@@ -168,7 +168,7 @@ CZProcessor* CZUniverse::FindUniverseProcessorByType(int classId) const {
     return nullptr;
 }
 
-// ---- The chunk in a stream, the only one that always carries its length
+// ---- The chunk in a stream, the only kind that always stores its length
 
 int CZUniverse::WriteChunk(CZOStream& stream) {
     if (!m_clock) return kZFailed;

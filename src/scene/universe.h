@@ -14,8 +14,8 @@ class CZUniverse : public CZKindOf<CZIdentifiedClass, kZClassUniverse> {
 public:
     CZUniverse();
 
-    // Worlds. Adding answers the index; the first world becomes the current one. When one is removed, those
-    // behind it and everything in them get their new indices.
+    // Worlds. Adding returns the index; the first world becomes the current one. Removing a world renumbers
+    // those behind it, with everything in them.
     int AddWorld(CZWorld* world);
     void RemoveWorld(CZWorld* world);
     int GetWorldCount() const { return m_worlds.GetCount(); }
@@ -42,7 +42,7 @@ public:
     void ReservePropertiesInWorld(int count, int worldIndex);
     void ReserveSensorsInWorld(int count, int worldIndex);
 
-    // From the world that the entity is in; nothing for one that is in none.
+    // These remove an entity from its world; an entity in no world is ignored.
     void RemoveAction(CZAction* action);
     void RemoveBehavior(CZBehavior* behavior);
     void RemoveDataMap(CZDataMap* dataMap);
@@ -63,8 +63,8 @@ public:
     CZClock* GetClock() const { return m_clock; }
     void SetClock(CZClock* clock) { m_clock = clock; }
 
-    // The clock's record, in a chunk of its own. keepClock has a clock that runs go on, and only widens its
-    // span.
+    // The clock's record, in a chunk of its own. With keepClock a running clock keeps its time, and only its
+    // span grows.
     int WriteChunk(CZOStream& stream);
     int ReadChunk(CZIStream& stream, bool keepClock);
 

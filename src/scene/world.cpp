@@ -67,7 +67,7 @@ void CZWorld::AddObject(CZObject* object) {
     RegisterMacroObject(object);
     object->SetWorldIndex(GetWorldIndex());
 
-    // What was made a macro object before brings its information along.
+    // An object that became a macro object before it was added brings its information along.
     CZMacroObjectInfo* info = object->GetMacroObjectInfo();
     if (info && info->GetWorldIndex() == kZNoWorld) AddProperty(info);
 }
@@ -169,7 +169,7 @@ void CZWorld::AddMacroObject(CZObject* object) {
 void CZWorld::RemoveMacroObject(CZObject* object) {
     m_macroObjects.RemoveAt(m_macroObjects.Find(object));
 
-    // The place stays empty, so that all other numbers stay what they are.
+    // Leave the position empty, so that the other numbers stay valid.
     CZMacroObjectInfo* info = object->GetMacroObjectInfo();
     int moid = info ? info->GetMoid() : -1;
     if (GetMacroObject(moid) != object) moid = ZFindFromEnd(m_moidTable, object);
@@ -189,7 +189,7 @@ CZObject* CZWorld::GetMacroObject(int moid) const {
     return moid >= 0 && moid < m_moidTable.GetCount() ? m_moidTable[moid] : nullptr;
 }
 
-// ---- Sounds follow what is set for the whole world
+// ---- Stream settings, which apply to the world's sounds too
 
 void CZWorld::SetUpdateStreamable(bool on) {
     for (CZDataMap* dataMap : m_dataMaps)
@@ -237,7 +237,7 @@ int CZWorld::ReadData(CZIStream& stream) {
         m_orientationMode = std::min(m_orientationMode, kZMaxOrientationMode);
     }
 
-    // Each record of settings came with a version of its own.
+    // Each record of settings was added in a version of its own.
     if (stream.IsVersionBefore(3, 0, 51)) {
         m_renderSettings.ResetForOldStream();
         m_lightTracingSettings.ResetForOldStream();

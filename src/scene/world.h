@@ -1,9 +1,8 @@
 // One scene: the root of its objects, and the tables in which everything in it is registered by kind.
 //
-// The tables own nothing: the framework creates and deletes, and keeps them in step. A macro object gets
-// the next position of the MOID table when it is registered and keeps that number for its whole life; a
-// number that has become free is not given again. The world also carries the settings that pages read and
-// change as parameters.
+// The tables own nothing: the framework creates and deletes entities, and keeps the tables in step. A macro
+// object gets the next position of the MOID table when it is registered and keeps it for life; freed numbers
+// are not reused. The world also carries the settings that pages read and change as parameters.
 #pragma once
 
 #include "entity/param_table.h"
@@ -22,7 +21,7 @@ constexpr int kZParamWorldLengthTolerance = 30003004;
 constexpr int kZParamWorldCameraFactor = 30003005;
 constexpr int kZParamWorldTextureScale = 30003006;     // of automatic texture coordinates
 constexpr int kZParamWorldSceneRadius = 30003007;      // read by the ray tracer
-constexpr int kZParamWorldOrientationMode = 30003009;  // how meshes that are partly reversed are turned
+constexpr int kZParamWorldOrientationMode = 30003009;  // how partly reversed meshes are oriented
 constexpr int kZParamWorldMergeTolerance = 30003010;   // for vertices, negative for none
 
 constexpr float kZMinLengthTolerance = 0.0001f;
@@ -43,7 +42,7 @@ public:
     void SetUpdateStreamable(bool on) override;
     void SetStreamGroup(int group) override;
 
-    // Registration tells the entity its world; removal sets its world index to kZNoWorld.
+    // Adding an entity sets its world index; removing it sets the index to kZNoWorld.
     void AddBehavior(CZBehavior* behavior);
     void AddSensor(CZSensor* sensor);
     void AddAction(CZAction* action);
@@ -59,7 +58,7 @@ public:
     void RemoveProperty(CZProperty* property);
     void RemoveDataMap(CZDataMap* dataMap);
 
-    // Room for that many more; nothing for a count that isn't positive.
+    // Reserves room for that many more; ignores counts that aren't positive.
     void ReserveBehaviors(int count);
     void ReserveSensors(int count);
     void ReserveActions(int count);
@@ -75,7 +74,7 @@ public:
     const CZObjectPtrFArray& GetObjects() const { return m_objects.GetArray(); }
     const CZPropertyPtrFArray& GetProperties() const { return m_properties.GetArray(); }
     const CZDataMapPtrFArray& GetDataMaps() const { return m_dataMaps.GetArray(); }
-    // The last one registered; null when there is none.
+    // The one registered last; null when there is none.
     CZProcessor* FindProcessorByType(int classId) const;
 
     // Macro objects. Register and Unregister do nothing for an object that isn't one.
@@ -92,17 +91,17 @@ public:
     int GetOrientationMode() const { return m_orientationMode; }
     float GetMergeTolerance() const { return m_mergeTolerance; }
 
-    // The settings of the ray tracer. Whoever changes one counts the change in its record.
+    // The settings of the ray tracer. After changing one, count the change in its record.
     CZRTRenderSettings& GetRenderSettings() { return m_renderSettings; }
     CZRTToneMapSettings& GetToneMapSettings() { return m_toneMapSettings; }
     CZRTLightTracingSettings& GetLightTracingSettings() { return m_lightTracingSettings; }
     CZRTSamplingSettings& GetSamplingSettings() { return m_samplingSettings; }
     CZRTEnvironmentSettings& GetEnvironmentSettings() { return m_environmentSettings; }
 
-    // Tells the framework whether shapes that shine, and openings to the sky, give light.
+    // Tells the framework whether emissive shapes, and openings to the sky, give light.
     void ApplyEmitterLighting();
 
-    // The world has a new place in the universe: tells everything in it.
+    // The world has a new index in the universe: tells everything in it.
     void MoveToIndex(int index);
 
 private:

@@ -13,7 +13,7 @@ namespace {
 
 constexpr int kNoLimit = INT_MAX;
 
-// The record in which a setting stands.
+// The settings record that holds a member.
 template <class T>
 T& GetRecord(CZWorld& world) {
     if constexpr (std::is_same_v<T, CZRTRenderSettings>)
@@ -42,7 +42,7 @@ bool AreEqual(const CZColor& a, const CZColor& b) {
     return a.Equals(b);
 }
 
-// Answers whether the value changed, and counts it then.
+// Stores a value. Counts the change and returns true if it differs from the old one.
 template <auto value, auto changeCount = &RecordOf<value>::m_changeCount, class T>
 bool Store(CZWorld& world, const T& given) {
     auto& record = GetRecord<RecordOf<value>>(world);
@@ -52,7 +52,7 @@ bool Store(CZWorld& world, const T& given) {
     return true;
 }
 
-// A setting that is kept within limits.
+// A setting clamped to limits.
 template <auto value, auto low = 0, auto high = kNoLimit, auto changeCount = &RecordOf<value>::m_changeCount>
 constexpr CZParamRow Setting(int id) {
     constexpr auto set = [](CZWorld& world, const auto& given) {
@@ -67,13 +67,13 @@ constexpr CZParamRow Setting(int id) {
     return ZParam<&Get<value>, set>(id);
 }
 
-// One that changes how the picture is made or shown, but not what is traced.
+// A setting that changes how the picture is made or shown, but not what is traced.
 template <auto value, auto low = 0, auto high = kNoLimit>
 constexpr CZParamRow Display(int id) {
     return Setting<value, low, high, &CZRTRenderSettings::m_secondChangeCount>(id);
 }
 
-// A code, which is taken as it is or not at all.
+// A code: values out of range are ignored.
 template <auto value, int low, int high>
 constexpr CZParamRow Code(int id) {
     constexpr auto set = [](CZWorld& world, int given) {
@@ -82,7 +82,7 @@ constexpr CZParamRow Code(int id) {
     return ZParam<&Get<value>, set>(id);
 }
 
-// Light that goes out, or comes on, is the framework's business too.
+// A setting that can switch a light source on or off, which the framework must learn.
 template <auto value>
 constexpr CZParamRow Source(int id) {
     constexpr auto set = [](CZWorld& world, auto given) {
@@ -96,7 +96,7 @@ constexpr CZParamRow Source(int id) {
     return ZParam<&Get<value>, set>(id);
 }
 
-// The view modes that pages know, and those of the renderer.
+// The view modes that pages use, and those of the renderer.
 constexpr int kModeOfPage[] = {2, 3, 1, 1, 0, 5, 7, 7, 8};
 constexpr int kPageOfMode[] = {4, 3, 0, 1, 3, 5, 7, 7, 8};
 

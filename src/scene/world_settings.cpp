@@ -5,10 +5,10 @@
 #include "core/persist_context.h"
 
 namespace {
-// The value of a first version, which came to mean far too much.
+// The default of the first versions, which was far too large.
 constexpr float kOldRenderDistance = 170688.0f;
 
-// A mode is stored in a byte that can hold more than there are modes; such a value changes nothing.
+// Reads a mode from a byte; ignores values beyond the last mode.
 void ReadMode(CZIStream& stream, uint32_t max, uint32_t* mode) {
     uint32_t value = 0;
     if (!ZFailed(stream.ReadBoundedValue(max, &value)) && value < max) *mode = value;
@@ -23,7 +23,7 @@ void CZRTRenderSettings::SetMode(uint32_t mode) {
     ++m_secondChangeCount;
 }
 
-// Not quite what a new world has: the step time and the object lighting differ.
+// These differ from the defaults of a new world in the step time and the object lighting.
 void CZRTRenderSettings::ResetForOldStream() {
     ++m_changeCount;
     ++m_secondChangeCount;
@@ -49,7 +49,7 @@ int CZRTRenderSettings::Read(CZIStream& stream) {
     ++m_changeCount;
     ++m_secondChangeCount;
 
-    // The flags share a byte that has grown over time.
+    // The byte of flags has grown over the versions.
     if (stream.IsVersionAtLeast(5, 0, 107))
         stream.ReadBools6(&m_shadowTests, &m_antiAliasingShadows, &m_showUnfinished, &m_showProgressBar,
                           &m_objectLighting, &m_panoramic);

@@ -1,8 +1,8 @@
 // The records in which a world keeps its ray-tracing settings.
 //
-// They are plain values: the world reads and changes them through its parameters, stores them in its
-// stream record, and the ray tracer copies them when their change counters have moved. A value may lie
-// outside of what the ray tracer takes; it applies its own limits.
+// They are plain values: the world reads and changes them through its parameters, stores them in its stream
+// record, and the ray tracer copies them when their change counters have moved, and applies limits of its
+// own.
 #pragma once
 
 #include <cstdint>
@@ -81,25 +81,25 @@ struct CZRTRenderSettings {
     uint32_t m_antiAliasingMode = 2;  // 1 none, 2 adaptive, 3 all
     uint32_t m_samplesPerPixel = 5;
     float m_antiAliasingThreshold = 0.1f;
-    float m_brightShare = 0.05f;  // of the brightest samples, left out of the white estimate
+    float m_brightShare = 0.05f;  // share of the brightest samples that the white estimate leaves out
     bool m_antiAliasingShadows = true;
     bool m_panoramic = false;
     bool m_legacyMode = false;     // exposure model instead of the tone mapper; not stored
     bool m_showUnfinished = true;  // show the image before it is valid
     bool m_showProgressBar = false;
-    uint32_t m_viewMode = kZViewFlat;  // of what is drawn with OpenGL beside the traced image
+    uint32_t m_viewMode = kZViewFlat;  // for objects drawn with OpenGL beside the traced image
     uint32_t m_stepTime = 500;         // milliseconds
     bool m_objectLighting = true;
     bool m_smartUpdate = true;  // not stored
 
-    // The first moves with what changes the image's tracing, the second with the other values.
+    // The first counts changes that affect tracing, the second all others.
     uint32_t m_changeCount = 0;
     uint32_t m_secondChangeCount = 0;
 
     // Refuses the modes that only cameras have: default and ray traced.
     void SetMode(uint32_t mode);
 
-    // What a world of a stream without this record has.
+    // The settings of a world whose stream has no such record.
     void ResetForOldStream();
     int Read(CZIStream& stream);
     int Write(CZOStream& stream) const;
@@ -155,7 +155,7 @@ struct CZRTToneMapSettings {
     float m_toeEnd = 0.6f;
     bool m_locked = false;
 
-    // The parameters that a locked tone mapper goes on using.
+    // The parameters used while the tone mapper is locked.
     uint32_t m_storedOperator = 1;
     float m_storedExposureFactor = 1.0f;
     float m_storedAdaptationColor[3] = {};
