@@ -19,7 +19,7 @@
 constexpr float kNoAngle = 0.001f;
 constexpr float kTurnPerUpdate = 0.174533f;  // 10 degrees, at full strength
 
-// The preset directions of the axis: +x, +y, +z, -x, -y, -z, and any other.
+// The presets for the axis: +x, +y, +z, -x, -y, -z, and any other.
 constexpr int kFreeAxis = 6;
 
 CZBendDeform::CZBendDeform() : m_minimum(-kZTwoPi), m_maximum(kZTwoPi), m_lastTime(DBL_MAX) {
@@ -246,7 +246,7 @@ int CZBendDeform::Update() {
     }
     if (m_length > 0 && std::abs(m_angle) >= kNoAngle) BendVertices();
 
-    // What was bent by parameters is done with until one of them changes. A rebuild that is due comes first.
+    // A bend by parameters is finished until one of them changes. If a rebuild is due, it comes first.
     if (!m_animated) {
         CZGeometryAccess(m_target, kZGeomReadPositions).Close();
         SaveState();
@@ -265,7 +265,7 @@ void CZBendDeform::BendVertices() {
         q.SetTransposedMatrix3Product(frame, positions[i] - m_frame.position);
         if (!(q.y > 0)) continue;
 
-        // Up to the bend length the vertex moves along the arc; what lies beyond goes on straight.
+        // Up to the bend length, vertices move along the arc; beyond, the shape continues straight.
         const float swept = std::min(q.y, m_length);
         const float c = std::cos(swept * perLength), s = std::sin(swept * perLength);
         const float x = q.x - radius, y = q.y - swept;

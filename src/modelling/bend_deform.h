@@ -1,8 +1,8 @@
 // Bends a geometry around an axis.
 //
-// Inside a frame, what lies between 0 and the bend length along the y axis is wrapped onto an arc, and
-// what lies beyond goes on straight. The angle is a parameter, or it follows the mouse while a bend runs
-// and goes back to 0 after it.
+// Inside a frame, the part between 0 and the bend length along the y axis is wrapped onto an arc, and the
+// part beyond continues straight. The angle is either a parameter, or follows the mouse during a bend and
+// returns to 0 afterwards.
 #pragma once
 
 #include "core/orientation.h"
@@ -40,7 +40,7 @@ public:
     CZGeometry* GetTargetGeometry() const override { return m_target; }
 
     void SetShape(CZShape* shape);
-    // Qualifier kZWorldCoordinates gives and takes a point in world coordinates.
+    // With the qualifier kZWorldCoordinates, the point is in world coordinates.
     CZVector3 GetPivot(int qualifier) const;
     void SetPivot(int qualifier, const CZVector3& point);
     void SetBendDirection(const CZVector3& direction);
@@ -49,12 +49,12 @@ public:
     void SetUnbendSpeed(float speed) { m_unbendSpeed = speed; }
 
     void StartBend();
-    // True when there is nothing to unbend.
+    // Returns true when there is nothing to unbend.
     bool StartUnbend();
     bool IsAtRest() const { return m_atRest; }
 
 private:
-    // What a bend by parameters depends on, as it was at the last one.
+    // The inputs of a bend by parameters, as of the last one.
     struct State {
         CZPosOri frame;
         float angle;
@@ -73,7 +73,7 @@ private:
     void BendVertices();
 
     CZGeometry* m_target = nullptr;
-    CZEntityAddr m_state;  // of the shape, which may go while others still show its geometry
+    CZEntityAddr m_state;  // of the shape, which may be deleted while others still show its geometry
     CZPosOri m_frame;
     float m_angle = 0;
     float m_minimum;

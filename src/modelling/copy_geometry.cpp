@@ -38,7 +38,7 @@ CZSlot CZCopyGeometry::GetInput(int slot) const {
 }
 
 int CZCopyGeometry::GetSlotPriority(int slot) const {
-    // Whatever builds the geometry has run; the deformers haven't.
+    // Runs after the geometry is built, but before it is deformed.
     return slot == 0 ? GetPriority() - 1 : CZGeomModifier::GetSlotPriority(slot);
 }
 

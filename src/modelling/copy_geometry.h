@@ -1,5 +1,5 @@
-// Puts a geometry back into its rest shape before its deformers run, so that each of their updates starts
-// from the undeformed shape.
+// Restores a geometry's rest shape before its deformers run, so that each update starts from the undeformed
+// shape.
 #pragma once
 
 #include "scene/geometry_modifier.h"

@@ -9,7 +9,7 @@
 constexpr float kNoLength = 1e-5f;
 constexpr float kNoSquaredLength = 0.001f;  // in searches for the nearest point
 
-// So near to the end of a piece its end point is meant.
+// This close to the end of a piece, use its end point.
 constexpr float kAtStart = 0.0001f;
 constexpr float kAtEnd = 0.9999f;
 
@@ -92,7 +92,7 @@ CZSubdivCurve::Spot CZSubdivCurve::LocateParam(float param) const {
         return spot;
     }
 
-    // Beyond the ends of an open curve.
+    // Beyond the ends of an open curve, extrapolate.
     const float length = param / float(count - 1) * m_totalLength;
     return param >= 0 ? Spot{int(m_lengths.size()), m_totalLength, length} : Spot{0, 0, length};
 }
@@ -115,7 +115,7 @@ CZVector3 CZSubdivCurve::GetTangentAt(const Spot& spot, int side) const {
     auto direction = [this](int i) { return m_points[i + 1] - m_points[i]; };
     CZVector3 tangent = direction(piece);
 
-    // At a point of the polyline two pieces meet.
+    // Two pieces meet at a point of the polyline.
     const float f = (spot.length - spot.before) / m_lengths[piece];
     if (spot.piece == piece && f > kAtEnd && (piece < last - 1 || m_closed)) {
         const CZVector3 next = direction(piece < last - 1 ? piece + 1 : 0);
@@ -243,7 +243,7 @@ float CZSubdivCurve::MoveParamByLength(float param, float distance, bool forward
     if (GetOrderedVertexCount() < 2 || !(distance > 0) || !std::isfinite(distance) || !HasLength())
         return param;
 
-    // Go there by length. A closed curve goes round, an open one ends.
+    // Move there by length. A closed curve wraps around, an open one ends.
     double length = LocateParam(m_closed ? WrapParam(param) : param).length;
     length += forward ? double(distance) : -double(distance);
     if (m_closed) {
@@ -269,7 +269,7 @@ float CZSubdivCurve::GetLengthBetween(float param1, float param2, bool forward) 
     CZGeometryAccess access(this, kEvaluate);
     if (GetOrderedVertexCount() < 2 || !HasLength()) return 0;
     auto lengthAt = [this](float param) {
-        // The end of a closed curve is a whole turn away from its start.
+        // The end of a closed curve is one full turn after its start.
         const bool wraps = m_closed && !(param >= 0 && param <= float(m_order.size()));
         return std::clamp(LocateParam(wraps ? WrapParam(param) : param).length, 0.0f, m_totalLength);
     };
@@ -307,7 +307,7 @@ void CZSubdivCurve::EvaluateFrame(float length, CZVector3* position, CZOrientati
     const int last = int(m_points.size()) - 1;
     auto direction = [this](int i) { return m_points[i + 1] - m_points[i]; };
 
-    // The direction of the curve, and that of a neighbouring piece: both span the plane in which it turns.
+    // The directions of the curve and of a neighbouring piece span the plane in which it turns.
     CZVector3 tangent, beside;
     if (last < 2) {
         *position = m_points[0];
@@ -339,7 +339,7 @@ void CZSubdivCurve::EvaluateFrame(float length, CZVector3* position, CZOrientati
         }
     }
 
-    // On a straight way any normal will do.
+    // On a straight line, any normal will do.
     CZVector3 normal;
     normal.SetCross(tangent, beside);
     if (normal.LengthSquared() < kNoLength)

@@ -71,7 +71,7 @@ int CZGeometryGenerator::GetSlotPriority(int slot) const {
 int CZGeometryGenerator::Update() {
     if (!m_target) return kZDone;
 
-    // Reading lets the sources build themselves first.
+    // Read access lets the sources rebuild themselves first.
     bool due = m_target->GetBuildInputChangeCount() != m_seenBuildInputs;
     for (Source& source : m_sources) {
         if (source.geometry) {

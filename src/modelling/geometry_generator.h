@@ -1,4 +1,4 @@
-// Rebuilds a revolution or an extrusion whenever one of the shapes that it is made from changes or moves.
+// Rebuilds a revolution or an extrusion whenever one of its source shapes changes or moves.
 #pragma once
 
 #include "entity/entity_addr.h"

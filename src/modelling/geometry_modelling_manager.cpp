@@ -20,7 +20,7 @@ CZGeometry* CZGeomModelingMgr::FindByName(const char* name) const {
 
 namespace {
 
-// The geometry about which processors have to agree; null for processors that don't take part.
+// The geometry for which a processor competes with others; null for processors that don't.
 CZGeometry* GetContestedGeometry(const CZProcessor* processor) {
     if (processor->IsKindOf(kZClassGeomAnimDriver))
         return ZCastTo<CZGeometry>(processor->GetOutput(0).entity);
@@ -56,8 +56,8 @@ void CZGeomModelingMgr::OnProcessorActivated(CZProcessor* processor) {
     const ActiveDrivers active(*geometry);
     if (active.deformers == 0 || active.animations == 0) return;
 
-    // The animation gives a new shape every time: the deformers always follow, and nothing restores the
-    // rest shape in between.
+    // The animation sets a new shape in every update: the deformers always follow it, and the rest shape
+    // isn't restored in between.
     for (CZProcessor* driver : CopyDrivers(*geometry)) {
         if (!driver->IsActive()) continue;
         if (driver->IsDeformer())
@@ -77,7 +77,7 @@ void CZGeomModelingMgr::OnProcessorDeactivated(CZProcessor* processor) {
             if (active.animations == 0) driver->SetAlwaysUpdate(false);
             driver->SetUpdateRequested(true);
         } else if (driver->IsKindOf(kZClassCopyGeometry)) {
-            // The rest shape is needed again for the deformers that are left, or once more after the last.
+            // The rest shape is needed for the remaining deformers, or one last time after the last of them.
             if (active.deformers > 0) {
                 if (active.animations == 0 && !driver->IsActive() && m_framework)
                     m_framework->ActivateProcessor(driver);

@@ -1,9 +1,9 @@
-// Knows the geometries of a framework's worlds, and settles which of the processors that write one
-// geometry run.
+// Tracks the geometries of a framework's worlds, and decides which of the processors that write the same
+// geometry are active.
 //
-// Animation drivers replace a geometry, deformers bend it from its rest shape, and copy processors put
-// the rest shape back before the deformers run. With an animation driver at work the deformers start from
-// its result, so the copy processor rests.
+// Animation drivers replace a geometry, deformers change it starting from its rest shape, and copy processors
+// restore the rest shape before the deformers run. While an animation driver is active, the deformers start
+// from its result, and the copy processor is inactive.
 #pragma once
 
 #include "core/long_list.h"
@@ -33,7 +33,7 @@ public:
     // Called after a processor was activated or deactivated, and when it joins a world.
     void OnProcessorActivated(CZProcessor* processor);
     void OnProcessorDeactivated(CZProcessor* processor);
-    // Has every processor that reads or writes the entity run again.
+    // Makes every processor that reads or writes the entity run again.
     void MarkLinkedProcessorsDirty(CZIOEntity* entity);
 
 private:

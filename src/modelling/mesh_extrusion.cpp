@@ -73,7 +73,7 @@ void CZMeshExtrusion::BuildFromInputs(CZObject* profile, CZObject* path) {
         FreeVertexData();
     }
 
-    // Whether a generated outline is closed is known when it has been built.
+    // Whether a generated outline is closed is only known once it has been built.
     CZSubdivCurve* curve = ZGetShownCurve(profile);
     if (!curve) return;
     CZGeometryAccess(curve, kZGeomReadPositions).Close();

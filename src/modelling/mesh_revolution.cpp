@@ -106,7 +106,7 @@ void CZMeshRevolution::BuildFromInputs(CZObject* profileObject, CZObject* unused
     if (!profile) return;
     CZGeometryAccess profileAccess(profile, kZGeomReadPositions | kZGeomReadTopology);
 
-    // A full turn joins its last ring to the first; a part of one may be closed by a column of its own.
+    // A full turn joins the last ring to the first; a partial one can be closed by an extra column.
     const int64_t segments = std::clamp(m_segments, 2, kZMaxSweepFaces);
     const bool full = std::abs(m_sweep) >= kFullTurn;
     const int64_t points = profile->GetOrderedVertexCount();

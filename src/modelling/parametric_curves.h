@@ -1,4 +1,4 @@
-// Curves that make their own control points: a circle or arc and a rectangle, in the plane z = 0.
+// Curves that generate their own control points: a circle or arc, and a rectangle, in the plane z = 0.
 #pragma once
 
 #include "core/scalar.h"

@@ -164,7 +164,7 @@ void CZPushSurfaceDeform::UpdateToolPose() {
 
 // ---- Pushing
 
-// The point of the surface in front of the tool, and the way into it. False when the tool misses.
+// Finds the point of the surface in front of the tool, and the direction into it. False when the tool misses.
 bool CZPushSurfaceDeform::FindContact(float contactRadius, CZVector3* origin, CZVector3* direction) const {
     CZVector3 sum, nearest;
     float nearestDistance = FLT_MAX;
@@ -205,7 +205,7 @@ int CZPushSurfaceDeform::Update() {
     UpdateAmount();
     if (m_amount <= 0) return kZDone;
 
-    // All sizes go by the diagonal of the mesh's box.
+    // All sizes are relative to the diagonal of the mesh's box.
     CZGeometryAccess reading(
         m_mesh, kZGeomReadPositions | kZGeomReadTopology | kZGeomReadFaceNormals | kZGeomReadVertexNormals);
     CZVector3 boxMin = m_mesh->GetBoundingBox().min, boxMax = m_mesh->GetBoundingBox().max;
@@ -218,7 +218,7 @@ int CZPushSurfaceDeform::Update() {
     if (!FindContact(m_contactRadius * diagonal, &origin, &direction)) return kZDone;
     const float limit = std::max((boxMin - origin).Dot(direction), (boxMax - origin).Dot(direction)) + depth;
 
-    // Which vertices lie around the push and face it.
+    // Find the vertices that are near the push and face it.
     const int count = m_mesh->GetVertexCount();
     if (int(m_affected.size()) < count) {
         m_affected.resize(size_t(count));

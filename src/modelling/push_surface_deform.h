@@ -1,7 +1,7 @@
 // Presses a dent into a mesh under the mouse.
 //
 // While a push runs, the vertices around the point under the mouse move along the surface normal, with a
-// smooth falloff. The push grows to full strength at one speed and goes back at another.
+// smooth falloff. The push reaches full strength at one speed, and is released at another.
 #pragma once
 
 #include <vector>
@@ -50,7 +50,7 @@ public:
     void SetReleaseSpeed(float speed) { m_releaseSpeed = speed; }
 
     void StartPush();
-    // True when there is nothing to release.
+    // Returns true when there is nothing to release.
     bool StartRelease();
     bool IsAtRest() const { return m_atRest; }
     float GetAmount() const { return m_amount; }
@@ -77,7 +77,7 @@ private:
     CZVector3 m_toolPoint;
     CZVector3 m_toolDirection{0, 0, -1};
 
-    // One entry a vertex, kept between updates.
+    // One entry per vertex, kept between updates.
     std::vector<uint8_t> m_affected;
     std::vector<float> m_radial;
     std::vector<float> m_axial;

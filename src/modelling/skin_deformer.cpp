@@ -127,7 +127,7 @@ int CZSkinDeform::ReadRefs(CZIStream& stream) {
     if (!ZFailed(status)) status = stream.ReadCount(4, &count);
     if (ZFailed(status)) return status;
 
-    // One for each bone of the data.
+    // One for each bone in the data.
     if (size_t(count) != m_bones.size()) return stream.Fail();
     for (Bone& bone : m_bones) {
         status = ZReadRef(*this, stream, kZClassFullKS, &bone.state);

@@ -41,7 +41,7 @@ private:
         CZFullKS* state = nullptr;
         CZMatrix4 inverseBind;       // from the world to the bone, when it was bound
         CZMatrix4 matrix;            // from the bone to the world
-        CZMatrix4 skinning;          // where it takes the vertices of the shape
+        CZMatrix4 skinning;          // transforms the vertices of the shape
         std::vector<float> weights;  // missing ones count as 0
     };
 

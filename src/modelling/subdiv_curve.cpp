@@ -1,5 +1,5 @@
-// The control points of a curve: editing, parameters and the stream record. What is computed along the
-// curve stands in curve_evaluation.
+// The control points of a curve: editing, parameters and the stream record. curve_evaluation computes points
+// along the curve.
 #include "modelling/subdiv_curve.h"
 
 #include <algorithm>
@@ -22,7 +22,7 @@ constexpr int kMaxControlPoints = 10000;  // that refining may lead to
 constexpr unsigned kEditAccess =
     kZGeomReadPositions | kZGeomReadTopology | kZGeomWritePositions | kZGeomWriteTopology;
 
-// The writes after which the curve runs another way.
+// Writes that change the path of the curve.
 constexpr unsigned kShapeWrites =
     kZGeomWritePositions | kZGeomWriteTopology | kZGeomWriteBuildInputs | kZGeomWriteCreaseAngle;
 
@@ -151,7 +151,7 @@ std::vector<CZVector3> CZSubdivCurve::GetControlPoints(bool rest) const {
 }
 
 int CZSubdivCurve::InsertVertices(int count, int place) {
-    // Vertices are appended; only their order along the curve is told.
+    // Append the vertices at the end; only their order along the curve tells their place.
     const int first = GetVertexCount();
     const int status = CZCurve::InsertVertices(count, first);
     if (status != kZDone) return status;
@@ -201,7 +201,7 @@ void CZSubdivCurve::Subdivide(int unused, int enable) {
     if (m_closed) points.push_back(points[0]);
     const std::vector<CZVector3> refined = ZSubdividePolyline(points, m_closed);
 
-    // Every second point is new, and stands between two old ones.
+    // Every second point is new, between two old ones.
     const std::vector<int> old = m_order;
     std::vector<int> order;
     for (size_t i = 0; i < refined.size(); i++) {

@@ -1,7 +1,7 @@
 // A polyline of control points, optionally refined into a smooth curve that passes through all of them.
 //
-// The control points are the vertices of the geometry in the order in which they were made; a separate
-// list gives their order along the curve.
+// The control points are the geometry's vertices, in order of creation; a separate list gives their order
+// along the curve.
 #pragma once
 
 #include <vector>
@@ -52,26 +52,26 @@ public:
     void GetPlaneNormal(CZVector3* normal) override;
     bool IsClosed() override { return m_closed; }
 
-    // The control point nearest to a point: its vertex, its place along the curve, and whether the point
-    // lies before it.
+    // Finds the control point nearest to a point: its vertex, its place along the curve, and whether the
+    // point lies before it.
     virtual void FindNearestSegment(const CZVector3& point, int* vertex, int* place, bool* before);
 
     // Control points along the curve; the zero point out of range.
     int GetOrderedVertexCount() const { return int(m_order.size()); }
     CZVector3 GetOrderedVertex(int place) const;
-    // The length at which a control point stands.
+    // The length of the curve up to a control point.
     float GetOrderedVertexLength(int place);
     void AppendControlPoint(const CZVector3& position, int* vertex = nullptr);
 
-    // A frame on the curve whose x axis runs along it, for sweeps.
+    // A frame on the curve, for sweeps; its x axis points along the curve.
     void EvaluateFrame(float length, CZVector3* position, CZOrientation* orientation);
 
 protected:
     void SetClosed(bool on);
 
 private:
-    // A place on the refined polyline: the piece, the length up to its start, and the length up to the
-    // place itself. The piece behind the last one stands for what lies beyond the end.
+    // A point on the refined polyline: its piece, the length up to the start of the piece, and the length up
+    // to the point. The index after the last piece means a point beyond the end.
     struct Spot {
         int piece = 0;
         float before = 0;
@@ -92,7 +92,7 @@ private:
     Spot LocateLength(float length) const;
     Spot LocateParam(float param) const;
     bool HasLength() const { return m_points.size() >= 2 && m_totalLength > 0; }
-    // The piece at which a control point stands, and the length up to it.
+    // The first piece after a control point, and the length up to it.
     int GetFirstPiece(int place) const;
     float GetLengthTo(int place) const { return m_lengthsTo[GetFirstPiece(place)]; }
     CZVector3 GetPointAt(const Spot& spot) const;

@@ -19,7 +19,7 @@ CZSubdivCurve* ZGetShownCurve(CZObject* object) {
 
 namespace {
 
-// Where one copy of the outline stands: its middle, and its plane as the first two axes.
+// The place of one copy of the outline: its centre, and the two axes of its plane.
 struct Ring {
     CZVector3 origin;
     CZMatrix3 axes;
@@ -46,7 +46,7 @@ struct Profile {
     }
 };
 
-// All rings of a straight sweep stand where the outline does.
+// In a straight sweep, all rings are placed like the outline.
 Ring GetStraightRing(const Profile& profile, const CZFullKS* state, CZVector3* direction) {
     CZOrientation orientation = profile.toPlane.GetInverse();
     Ring ring{profile.centre, {}};
@@ -60,7 +60,7 @@ Ring GetStraightRing(const Profile& profile, const CZFullKS* state, CZVector3* d
     return ring;
 }
 
-// Those along a path carry its frame with them without spinning.
+// Rings along a path follow its frame without spinning.
 class PathRings {
 public:
     PathRings(CZSubdivCurve* path, const CZFullKS* state) : m_path(path), m_state(state) {}
@@ -76,7 +76,7 @@ public:
             m_frame.PreMultiplyBy(CZOrientation::Between(m_frame.GetXAxis(), tangent));
         }
 
-        // The outline stands across the path.
+        // The outline is perpendicular to the path.
         CZOrientation orientation =
             CZOrientation::FromAxes(m_frame.GetYAxis(), m_frame.GetZAxis(), m_frame.GetXAxis());
         *direction = m_frame.GetXAxis();

@@ -6,7 +6,7 @@ class CZMeshSurface;
 class CZObject;
 class CZSubdivCurve;
 
-// A mesh with more triangles than this isn't built; only a damaged stream asks for one.
+// Larger meshes aren't built; only damaged streams ask for them.
 constexpr int kZMaxSweepFaces = 4000000;
 
 // The curve that a shape shows; null for none.
@@ -25,7 +25,7 @@ struct CZSweepOptions {
     bool profileClosed = true;
 };
 
-// Fills an emptied mesh. The profile and the path are shapes that show a CZSubdivCurve; without a profile
-// nothing is built. The owner state, which may be null, is that of the first shape that shows the mesh.
+// Fills an emptied mesh. The profile and the path are shapes with a CZSubdivCurve; without a profile, nothing
+// is built. The owner state is that of the first shape that shows the mesh, and may be null.
 void ZBuildSweepMesh(CZMeshSurface* mesh, CZFullKS* ownerState, CZObject* profile, CZObject* path,
                      const CZSweepOptions& options);

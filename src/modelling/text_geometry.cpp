@@ -17,10 +17,11 @@
 #include "scene/full_ks.h"
 #include "scene/object.h"
 
-// The em height of the font whose outlines are taken. Letters have a height of 1.
+// The font height from which the outlines are taken. Letters are scaled to a height of 1.
 constexpr int kFontHeight = 2048;
 constexpr int64_t kMostTriangles = 4000000;
-// Joining holes and filling outlines takes the square of their size. Ornamental letters have some thousands.
+// The time to join holes and fill outlines grows with the square of their size. Ornamental letters have some
+// thousand points.
 constexpr size_t kMostNodesInLetter = 20000;
 
 static bool IsTooLarge(const CZGlyphOutline& letter) {
@@ -49,7 +50,7 @@ void CZTextGeom::ClearCustomParams() {
 }
 
 void CZTextGeom::FreeVertexData() {
-    // A rebuild goes on with the outlines that are there: the font may be missing on this machine.
+    // A rebuild reuses the existing outlines: the font may be missing on this machine.
     if (!m_regenerating) m_outlines.clear();
     m_image.reset();
     CZMeshSurface::FreeVertexData();
@@ -142,7 +143,7 @@ void CZTextGeom::Rebuild() {
     if (triangles > kMostTriangles || !ReserveGenerated(triangles)) return;
     if (InsertVertices(int(points), 0) != kZDone) return;
 
-    // Write one letter behind the other.
+    // Place the letters one after the other.
     BeginTopology(int(triangles));
     CZVector3 pen;
     int firstVertex = 0;
@@ -334,7 +335,7 @@ int CZTextGeom::ReadData(CZIStream& stream) {
         m_alignment = std::clamp(m_alignment, 0, 2);
     }
 
-    // Texts that came with their outlines are stored with them again.
+    // Texts that were loaded with outlines are stored with them again.
     status = stream.ReadBool(&m_storeOutlines);
     m_outlinesPresent = stream.GetMode() != kZStreamOfNames && m_storeOutlines;
     if (!ZFailed(status) && m_outlinesPresent && !SupportsStreamMode(kZUpdateStreamMode))
@@ -360,7 +361,7 @@ int CZTextGeom::WriteModeData(CZOStream& stream, int mode, bool* keepUncompresse
 }
 
 int CZTextGeom::ReadModeData(CZIStream& stream, int mode) {
-    // A new text goes for frozen letters too.
+    // A new text also replaces frozen letters.
     const CZString wantedText = m_text;
     int status = CZMeshSurface::ReadModeData(stream, mode);
     if (status != kZDone) return status;

@@ -1,5 +1,5 @@
-// A text in a scene: solid letters made from the outlines of a font, or, in 2D mode, a picture of the text
-// that is laid over the view.
+// A text in a scene: solid letters made from a font's outlines or, in 2D mode, a picture of the text drawn
+// over the view.
 #pragma once
 
 #include <memory>
@@ -29,7 +29,7 @@ constexpr int kZParamTextLayer = 10313012;  // an EZTextLayer
 constexpr int kZParamTextColor = 10313013;
 constexpr int kZParamTextAlignment = 10313014;
 
-// Where a text on the screen lies: before the scene or behind it.
+// Whether a text on the screen is in front of the scene or behind it.
 enum EZTextLayer : int { kZTextLayerFront = 0, kZTextLayerBack = 1 };
 
 class CZTextGeom : public CZTabledClass<CZTextGeom, CZMeshSurface, kZClassTextGeom, kZTagTextGeom> {
@@ -96,7 +96,7 @@ private:
     bool m_scalesWithView = true;
     int m_lastViewHeight = 0;
     bool m_outlinesPresent = false;          // in the record that was written or read last
-    bool m_outlinesOutdated = false;         // before they came
+    bool m_outlinesOutdated = false;         // before they were loaded
     std::vector<CZGlyphOutline> m_outlines;  // one a character
     std::unique_ptr<CZTextImage> m_image;
 };

@@ -13,7 +13,7 @@ constexpr float kFarthestDepth = 0.99f;
 constexpr float kSmallestDistance = 0.5f;
 constexpr float kDistanceRange = 200;
 
-// They were those of another text, also if they are still to come.
+// The outlines belong to the old text, even if they are still loading.
 void CZTextGeom::DropOutlines() {
     m_outlines.clear();
     m_outlinesOutdated = IsStandIn();
@@ -73,7 +73,7 @@ void CZTextGeom::SetCurveQuality(float quality) {
 
 const CZParamRow* CZTextGeom::FindParam(int id) {
     using T = CZTextGeom;
-    // What changes where the text is seen, but not its letters.
+    // Settings that affect where the text is seen, but not its letters.
     constexpr auto setAttached = [](T& self, bool on) {
         self.m_attached = on;
         self.MarkBoundingBoxStale();

@@ -29,7 +29,7 @@ public:
     CZGeometry* GetTargetGeometry() const override { return m_target; }
 
 private:
-    CZEntityAddr m_shape;  // may go before this
+    CZEntityAddr m_shape;  // may be deleted before this
     CZGeometry* m_target = nullptr;
     CZClock* m_clock = nullptr;
     float m_amplitude = 0.35f;
