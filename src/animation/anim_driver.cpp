@@ -11,7 +11,7 @@ namespace {
 constexpr float kSmallestSpeed = 0.01f;
 constexpr float kEndTolerance = 0.0001f;
 
-// The largest values for which the bytes of a record have room.
+// The largest values that the record's bytes can hold.
 constexpr unsigned kInterpBound = 5;
 constexpr unsigned kModeBound = 6;
 
@@ -60,7 +60,7 @@ void CZAnimDriver::Disconnect() {
     m_map->RemoveOwner(m_map->FindOwner(this));
 }
 
-// What is added to the present value waits for those that write that.
+// An additive driver reads its target's parameter too, so it runs after the processors that write it.
 void CZAnimDriver::LinkTarget() {
     if (!m_target) return;
     m_target->AddDriver(this);
@@ -122,7 +122,7 @@ int CZAnimDriver::ReadData(CZIStream& stream) {
 }
 
 int CZAnimDriver::WriteRefs(CZOStream& stream) {
-    // The clock needs no reference.
+    // The clock isn't referenced in streams.
     const int status = CZMixableProcessor::WriteRefs(stream);
     if (ZFailed(status) || !m_timeSource || m_timeSource->IsKindOf(kZClassClock)) return status;
     return ZWriteRef(*this, stream, m_timeSource);
@@ -156,13 +156,13 @@ float CZAnimDriver::SourceToLocal(float sourceTime) const {
     return m_forward ? played : GetEndTime() - GetStartTime() - played;
 }
 
-// Not quite the way back when it plays backward: only differences of two such times count there.
+// When playing backwards, this isn't the exact inverse: only differences between two such times are used.
 float CZAnimDriver::LocalToSource(float localTime) const {
     if (m_forward) return localTime / m_speed + m_startTime;
     return (localTime - (GetEndTime() - GetStartTime())) / m_speed - m_startTime;
 }
 
-// Brings the time back into the map's range where it loops.
+// Wraps the time into the map's range where the driver loops.
 float CZAnimDriver::WrapTime(float t) const {
     const float start = GetStartTime(), end = GetEndTime();
     if (t < start) {
@@ -230,7 +230,7 @@ void CZAnimDriver::OnActivated() {
     m_lastTime = -FLT_MAX;
 }
 
-// Outside its map it leaves the target to others, after the one update that sees the end.
+// Outside of its map's range it leaves the target to others, after one last update that detects the end.
 bool CZAnimDriver::NeedsUpdate() {
     const float t = WrapTime(GetLocalTime());
     const float end = GetEndTime() + kEndTolerance, start = GetStartTime() - kEndTolerance;
@@ -248,11 +248,12 @@ int CZAnimDriver::Update() {
 }
 
 void CZAnimDriver::CheckEndOfPlay(float t) {
-    // The clock was set back to before its start.
+    // The clock was set back to before the play's start.
     if (m_startTime > GetSourceTime()) return GetFramework()->AddUniverseEventInfo(this);
     if (m_afterMode != kZAnimIgnore) return;
 
-    // The step that crosses an end of the range is the last one. The end itself was hardly hit by it.
+    // The first step past an end of the range is the last one. It usually misses the end, so apply the value
+    // there exactly.
     const float end = GetEndTime() + kEndTolerance, start = GetStartTime() - kEndTolerance;
     if (t > end) {
         if (m_lastTime > end) return;
@@ -264,7 +265,7 @@ void CZAnimDriver::CheckEndOfPlay(float t) {
     }
 }
 
-// The page's host may store the edited value in the map.
+// The framework's host may store the edited value in the map.
 bool CZAnimDriver::RecaptureOffsets(int flags, int paramId) {
     if (!m_map) return false;
     return GetFramework()->HostRequest(intptr_t(this), intptr_t(m_map), intptr_t(m_target),

@@ -1,9 +1,9 @@
-// Plays a keyed map: the base of all processors that do.
+// The base of all processors that play a keyed map.
 //
-// In every update the driver reads a time from its time source, the scene's clock as a rule, turns it into a
-// local time on the map's own axis, and applies the map's value there. What it writes, a parameter or an
-// object's pose, is up to its subclass. It runs while it is active; when the play is over, handlers of
-// universe events hear of the driver.
+// In every update the driver reads a time from its time source, usually the scene's clock, and converts it to
+// a local time on the map's own axis. It then applies the map's value at that time; the subclass determines
+// the target, a parameter or an object's pose. The driver runs while it is active, and notifies handlers of
+// universe events when the play is over.
 //
 //     forward:   local time = (source time - start time) * speed
 //     backward:  local time = duration - (source time - start time) * speed
@@ -14,7 +14,7 @@
 #include "entity/processor.h"
 
 constexpr int kZParamAnimInterp = 40100000;
-constexpr int kZParamAnimTension = 40100001;  // the map's
+constexpr int kZParamAnimTension = 40100001;  // belongs to the map
 constexpr int kZParamAnimAdditive = 40100002;
 constexpr int kZParamAnimLoop = 40100003;
 constexpr int kZParamAnimSpeed = 40100004;
@@ -33,7 +33,8 @@ public:
     int ReadRefs(CZIStream& stream) override;
     CZIOEntity* GetHelper() const override { return m_map; }
 
-    // Inputs: the time, the map, and what an additive driver adds to. Output: what it writes.
+    // Inputs: the time, the map and, for additive drivers, the target's parameter. Output: the target's
+    // parameter.
     bool IsPoseContributor() const override { return !m_excluded; }
     int GetInputCount() const override { return m_additive ? 3 : 2; }
     int GetOutputCount() const override { return 1; }
@@ -48,11 +49,11 @@ public:
     bool RecaptureOffsets(int flags, int paramId) override;
 
     CZKeyedAnimMap* GetAnimMap() const { return m_map; }
-    // What it writes: an entity and its parameter, or a pose mixer and its channel.
+    // The target: an entity and its parameter, or a pose mixer and its channel.
     CZIOEntity* GetTarget() const { return m_target; }
     virtual int GetTargetParamId() const = 0;
 
-    // Applies the value at a local time, without moving the play. The end modes are EZAnimEndModes.
+    // Applies the value at a local time, without affecting the play. The end modes are EZAnimEndModes.
     virtual void ApplyAtTime(float localTime, int beforeMode, int afterMode) = 0;
     void ApplyAtStart() { ApplyAtTime(GetStartTime(), m_beforeMode, m_afterMode); }
     void ApplyAtEnd() { ApplyAtTime(GetEndTime(), m_beforeMode, m_afterMode); }
@@ -60,17 +61,18 @@ public:
     // The range of the map, in local time.
     float GetStartTime() const { return m_map ? m_map->GetStartTime() : 0; }
     float GetEndTime() const { return m_map ? m_map->GetEndTime() : 0; }
-    // When the play begins and ends, in the time of the source.
+    // The start and end of the play, in the time of the source.
     float GetPlayStartTime() const;
     float GetPlayEndTime() const;
     float GetPlayDuration() const { return GetPlayEndTime() - GetPlayStartTime(); }
 
-    // Resume goes on from where the play was paused, or jumps to where it would be without the pause.
+    // With keepTime, Resume continues where the play was paused; otherwise it jumps to where it would be
+    // without the pause.
     void Pause();
     void Resume(bool keepTime);
     bool IsPaused() const { return m_paused; }
     void SetPaused(bool on);  // resumes where it was paused
-    // Whether it has come out of its map, where nothing more is going to happen.
+    // Whether it has left the map's range, and nothing more will happen.
     bool IsOver() const;
     bool IsForward() const { return m_forward; }
     void SetForward(bool on) { m_forward = on; }
@@ -84,29 +86,29 @@ public:
     int GetAfterMode() const { return m_afterMode; }
     void SetAfterMode(int mode) { m_afterMode = mode; }
     void SetEndModes(int mode) { m_beforeMode = m_afterMode = mode; }
-    // Adds the value to the target's instead of replacing it.
+    // Adds the value to that of the target instead of replacing it.
     bool IsAdditive() const { return m_additive; }
     void SetAdditive(bool on);
-    // Takes no part when edits are recaptured.
+    // Excluded drivers don't take part when edits are recaptured.
     bool IsExcluded() const { return m_excluded; }
     void SetExcluded(bool on) { m_excluded = on; }
 
 protected:
-    // Sets the driver up. The clock stands in for a time source whose parameter is no Float.
+    // Initialises the driver. The clock is used if the time source's parameter isn't a float.
     void Init(CZIOEntity* timeSource, int timeParamId, CZKeyedAnimMap* map, CZIOEntity* target);
     virtual void Connect();
     virtual void Disconnect();
     void LinkTarget();
     void UnlinkTarget();
 
-    // The rest of the references. On success it sets map and target, on failure nothing.
+    // Reads the remaining references. Sets the map and the target on success only.
     virtual int ReadLinks(CZIStream& stream) = 0;
     virtual bool AcceptsInterpolation(int interp) const { return interp >= 0 && interp <= kZInterpLast; }
     static bool IsWithoutCurve(int interp) {
         return interp == kZInterpStep || interp == kZInterpLinear || interp == kZInterpEased;
     }
 
-    // The map's value at a local time; false when the end modes leave nothing to apply.
+    // The map's value at a local time; false when the end modes apply nothing.
     template <class TMap>
     bool Evaluate(float localTime, int beforeMode, int afterMode, typename TMap::Value* value) const;
 
@@ -115,7 +117,7 @@ protected:
 
 private:
     float GetSourceTime() const;
-    float GetLocalTime() const;  // not brought into the map's range
+    float GetLocalTime() const;  // not wrapped into the map's range
     float SourceToLocal(float sourceTime) const;
     float LocalToSource(float localTime) const;
     float WrapTime(float localTime) const;
@@ -128,13 +130,13 @@ private:
     bool m_paused = false;
     bool m_excluded = false;
     float m_speed = 1;
-    float m_startTime = 0;  // where the source's time is local time 0
+    float m_startTime = 0;  // the source's time at local time 0
     int m_interp = kZInterpLinear;
     int m_beforeMode = kZAnimIgnore;
     int m_afterMode = kZAnimIgnore;
-    float m_pausedTime = 0;   // the local time at which it stands
-    float m_pauseOffset = 0;  // how far it lags behind for having stood
-    float m_lastTime = 0;     // the local time that was applied last
+    float m_pausedTime = 0;   // the local time at which it is paused
+    float m_pauseOffset = 0;  // the delay from earlier pauses
+    float m_lastTime = 0;     // the last applied local time
 };
 
 template <class TMap>

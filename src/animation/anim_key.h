@@ -1,7 +1,7 @@
 // The keys of a keyed map: a time, and the value at that time.
 //
-// Keys of values that can follow a curve also keep the two inner control points beside them, one before the
-// key and one behind it. The map computes them from the values.
+// Keys of types that can follow a curve also store two control points, one before and one after the key. The
+// map computes them from the values.
 #pragma once
 
 #include <vector>
@@ -14,8 +14,8 @@
 class CZIStream;
 class CZOStream;
 
-// What a key names instead of holding a value; every other number is an entry of its map's palette. No scene
-// carries palettes: until the map is given one, the value of such a key is zero.
+// The special values of a key's palette index; all others are entries of its map's palette. Scenes don't
+// contain palettes: until the map is given one, such a key has the value zero.
 enum EZKeyPaletteIndex : int { kZKeyUnset = -2, kZKeyOwnValue = -1 };
 
 class CZAnimKey : public CZKindOf<CZIdentifiedClass, kZClassAnimKey> {
@@ -56,7 +56,7 @@ public:
 
 class CZAnimKey_Float : public CZCurveAnimKey<float, kZClassAnimKey_Float> {
 protected:
-    // Streams hold these controls, though the map computes them anew.
+    // The controls are stored in streams, although the map recomputes them.
     int WriteControls(CZOStream& stream) const override;
     int ReadControls(CZIStream& stream) override;
 };
@@ -67,7 +67,7 @@ using CZAnimKey_Bool = CZValueAnimKey<bool, kZClassAnimKey_Bool>;
 using CZAnimKey_Color = CZValueAnimKey<CZColor, kZClassAnimKey_Color>;
 using CZAnimKey_Geom = CZValueAnimKey<std::vector<CZVector3>, kZClassAnimKey_Geom>;  // vertex positions
 
-// Whole turns live in the Euler angles of the value alone.
+// Full turns are only kept in the Euler angles of the value.
 class CZAnimKey_Ori : public CZValueAnimKey<CZOrientation, kZClassAnimKey_Ori> {
 public:
     CZQuat GetQuat() const;  // of unit length

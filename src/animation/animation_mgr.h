@@ -1,4 +1,4 @@
-// The framework's register of animation maps and the drivers that play them.
+// The framework's list of animation maps and the drivers that play them.
 #pragma once
 
 #include <vector>

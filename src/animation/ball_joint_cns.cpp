@@ -104,7 +104,7 @@ void CZBallJointCns::SetParamOri(int id, int qualifier, const CZOrientation& val
         SetRotation(qualifier == kZWorldCoordinates ? ZTurnToLocal(GetReferenceKS(), value) : value);
 }
 
-// The child's frame turns about the parent's anchor, too.
+// The child's frame also turns about the parent's anchor.
 static int GetPivotOwner(int id) {
     return id == kZParamBallChildFrame ? kZParamBallConeFrame : id;
 }
@@ -117,7 +117,7 @@ void CZBallJointCns::SetParamPivot(int id, int qualifier, const CZVector3& pivot
     CZJointCns::SetParamPivot(GetPivotOwner(id), qualifier, pivot);
 }
 
-// The code names the child's axis that the cone bounds.
+// The code names the axis of the child that the cone limits.
 int CZBallJointCns::GetAxisCode() const {
     return ZFindBoxFace(m_childAnchor.orientation.GetXAxis());
 }
@@ -136,7 +136,7 @@ void CZBallJointCns::SetRotation(const CZOrientation& rotation) {
 
 void CZBallJointCns::UpdateValue() {
     if (m_free && !m_valueSet) {
-        // The child's rotation, once its anchor is turned back onto the parent's.
+        // The child's rotation after its anchor is moved back to the parent's.
         CZOrientation swing;
         ZRotationBetweenPoints(m_parentAnchor.position, *m_target, m_childAnchor.position, *m_state, &swing);
         swing.MultiplyBy(m_state->GetRotation());
@@ -146,7 +146,7 @@ void CZBallJointCns::UpdateValue() {
     if (m_limited) ApplyConeLimit();
 }
 
-// Turns the child back until its axis lies on the cone.
+// Turns the child until its axis is within the cone.
 void CZBallJointCns::ApplyConeLimit() {
     CZVector3 coneAxis = m_parentAnchor.orientation.GetXAxis();
     m_target->TransformVectorInPlace(&coneAxis);
@@ -164,14 +164,14 @@ CZOrientation CZBallJointCns::GetWantedOrientation() const {
     return ZTurnToWorld(m_target, m_rotation);
 }
 
-// The axis that the cone bounds stays where it is while the child turns below it.
+// Keeps the limited axis in place while the child turns around it.
 void CZBallJointCns::RecaptureChildOrientation() {
     CZOrientation frame = GetWantedOrientation();
     frame.MultiplyBy(m_childAnchor.orientation);
     m_childAnchor.orientation = ZTurnToLocal(m_state, frame);
 }
 
-// ---- The gizmo: a globe without the cone that is left to the child
+// ---- The gizmo: a globe without the cone in which the child can move
 
 void CZBallJointCns::DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* port) {
     const CZColor axisColor(0.5f, 1, 1, 1), limitColor(1, 1, 0, 1);
@@ -212,7 +212,7 @@ void CZBallJointCns::DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* po
     }
     port->PopMatrix();
 
-    // The axis that stays in the cone.
+    // The axis that is kept within the cone.
     if (m_limited && !IsOwnedByChain()) {
         SetGizmoColor(port, {kZParamBallChildFrameX}, axisColor);
         const CZVector3 axis = ZTurnToWorld(m_state, m_childAnchor.orientation).GetXAxis();

@@ -1,7 +1,7 @@
 // A ball joint: the child turns about one point of the parent, as a shoulder does.
 //
-// A cone can bound how far an axis of the child swings away from an axis of the parent: both are the X axes
-// of the anchors. The limits of the twist are kept, but not applied.
+// A cone can limit the angle between an axis of the child and one of the parent: the X axes of both anchors.
+// Limits of the twist are stored, but not applied.
 #pragma once
 
 #include "animation/joint_cns.h"
@@ -42,7 +42,7 @@ public:
     const CZOrientation& GetRotation() const { return m_rotation; }
     void SetRotation(const CZOrientation& rotation);
 
-    float GetConeAngle() const { return m_coneAngle; }  // the full opening
+    float GetConeAngle() const { return m_coneAngle; }  // the full angle of the opening
     void SetConeAngle(float angle) { m_coneAngle = ZLimit(angle, 0, kZTwoPi); }
 
 protected:
@@ -61,7 +61,7 @@ private:
 
     CZOrientation m_rotation;
     float m_coneAngle = kZPi / 2;
-    // Kept for whoever wrote them; they have no effect, and neither has the range of the twist.
+    // Stored, but without effect, like the range of the twist.
     bool m_storedFlag = true;
     float m_storedValue = 0;
 };

@@ -172,7 +172,7 @@ bool CZBoundingBoxCns::SolvePoint(const CZBox3D& box, const CZVector3& point, fl
         return true;
     }
 
-    // Into the box that the margin leaves, seen from its middle.
+    // Clamp the point to the box reduced by the margin, relative to its centre.
     CZVector3 center;
     m_target->TransformPoint(box.GetCenter(), &center);
     const CZVector3 local = m_target->GetRotation().InverseRotate(point - center);
@@ -246,7 +246,7 @@ bool CZBoundingBoxCns::DrawTarget(IZGraphPort3D* port, CZVector3* center) {
     return true;
 }
 
-// The volumes, and an arrow from the object to the target that it has to keep away from.
+// Draws the volumes and, if the object must stay outside, an arrow from it to the target.
 void CZBoundingCns::DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* port) {
     if (!m_state || !m_target) return;
     port->SetColor4f(0.5f, 1, 1, 1);

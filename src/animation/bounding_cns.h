@@ -1,7 +1,7 @@
-// Keep an object inside or outside of the bounding sphere or the bounding box of another one.
+// Constraints that keep an object inside or outside of another one's bounding sphere or box.
 //
-// The object counts as its own bounding volume, or as its origin alone. While it is where it may be, the
-// constraint leaves it to others.
+// The object is represented by its own bounding volume, or just by its origin. While its place is allowed,
+// the constraint leaves it to others.
 #pragma once
 
 #include "animation/target_cns.h"
@@ -33,23 +33,24 @@ public:
     void Attach(CZFullKS* state, CZFullKS* target, CZPoseMixer* mixer);
 
 protected:
-    // The place to which the object has to go; false when it is where it may be.
+    // Finds the nearest allowed position; false when the present one is allowed.
     virtual bool Solve(CZVector3* position) = 0;
-    // Draws the target's volume and gives its middle; false when it has none.
+    // Draws the target's volume and returns its centre; false when it has none.
     virtual bool DrawTarget(IZGraphPort3D* port, CZVector3* center) = 0;
 
     CZObject* GetObject() const;
     CZObject* GetTargetObject() const;
-    // The sphere around the object when its shape counts; null when it is to be taken for a point.
+    // The sphere around the object if its shape counts; null if it counts as a point.
     const CZBoundingSphere* GetObjectSphere() const;
-    // Its middle. The children of a group that is being dragged are still where it was placed last.
+    // The centre of the sphere. While a group is dragged, its children are still where the group was last
+    // placed, which is taken into account.
     CZVector3 GetSphereCenter(const CZBoundingSphere& sphere) const;
 
     void SetUseShape(bool on);
 
     bool m_inside = false;
     bool m_useShape = true;
-    CZMatrix4 m_inversePlacement;  // of the pose in which the object was placed last
+    CZMatrix4 m_inversePlacement;  // of the last pose given to the object
 };
 
 class CZBoundingSphereCns : public CZTabledClass<CZBoundingSphereCns, CZBoundingCns, kZClassBoundingSphereCns,
@@ -76,6 +77,6 @@ protected:
 
 private:
     const CZBox3D* GetTargetBox() const;
-    // The margin is the radius of the sphere around the point that counts.
+    // margin is the radius of the sphere around the point.
     bool SolvePoint(const CZBox3D& box, const CZVector3& point, float margin, CZVector3* solved) const;
 };

@@ -10,8 +10,8 @@
 
 namespace {
 
-// The text between a tag, such as "_TO(", and the next ")". False without the tag and for an empty value;
-// a value that nothing closes is empty, but begins where it stands.
+// Finds the text between a tag, such as "_TO(", and the next ")". Returns false without the tag, and for an
+// empty value. If the bracket isn't closed, the value is empty, but start is still set.
 bool FindValue(const char* text, const char* tag, std::string* value, const char** start = nullptr) {
     const char* found = strstr(text, tag);
     if (!found) return false;
@@ -28,7 +28,7 @@ void ReadText(const char* text, const char* tag, CZString* result) {
     if (FindValue(text, tag, &value)) result->AssignCStr(value.c_str());
 }
 
-// Names of what stands for the room as a whole.
+// Reads an object's name. Some names stand for the whole room.
 void ReadObject(const char* text, const char* tag, CZString* result) {
     ReadText(text, tag, result);
     for (const char* alias : {"Object_FromVRML", "FromVRML", "ItemRoot"})

@@ -141,7 +141,7 @@ const CZParamRow* CZContourCns::FindParam(int id) {
     return ZFindParam<kRows>(id);
 }
 
-// What sliding goes by stays as it is while the object rides.
+// The parameters for sliding can't be changed while the object rides.
 bool CZContourCns::IsParamSettable(int id) const {
     const bool forSliding = id >= kZParamContourCnsInside && id <= kZParamContourCnsIgnoreOffset;
     return forSliding ? m_slide : CZTabledParams::IsParamSettable(id);
@@ -171,7 +171,7 @@ void CZContourCns::SetSlide(bool on) {
 
 // ---- The contour and the object in its plane
 
-// False when there is nothing to hold the object by, such as the box of a mesh that hasn't come yet.
+// Returns false when something can't be measured yet, such as the box of a mesh that is still loading.
 bool CZContourCns::BuildContour(Frame* frame) {
     CZObject* target = GetTargetObject();
     if (!target || !m_target || !m_state || !m_mixer) return false;
@@ -215,7 +215,7 @@ CZVector3 CZContourCns::Flatten(const Frame& frame, const CZVector3& point) cons
     return frame.rotation.Rotate(point - frame.normal * frame.normal.Dot(point));
 }
 
-// The side of the object's box that lies on the plane, or its origin alone. Answers the number of points.
+// The side of the object's box that faces the plane, or only its origin. Returns the number of points.
 int CZContourCns::BuildFootprint(const Frame& frame, CZVector3 footprint[4], float* size) const {
     *size = 0;
     CZObject* object = m_state->GetFirstObject();
@@ -260,7 +260,7 @@ void CZContourCns::Slide(const Frame& frame) {
     m_inversePlacement.SetInverseTransform(position, m_state->GetRotation(), m_state->GetScale());
     m_mixer->AddPosition(position, GetWeight());
 
-    // The target has another size than when the object began to ride: it rides on from here.
+    // The target's size has changed since the object began to ride, so it rides from here on.
     if (!m_slide) CaptureOffsets(frame, position);
 }
 

@@ -1,8 +1,8 @@
 // Keeps an object inside or outside of a flat contour on another one: a closed curve, or a face of its box.
 //
-// While it slides, the object is pushed back over the border whenever it has left its side. Otherwise it
-// rides on the target, at the place where it was when sliding ended, until the contour changes its size.
-// Taking hold of the object lets it slide. Snapping makes such constraints, to keep a picture on its wall.
+// While it slides, the object is pushed back whenever it crosses the border. Otherwise it rides on the
+// target, at the place where sliding ended, until the contour's size changes. Dragging the object lets it
+// slide. Snapping creates such constraints, to keep a picture on its wall.
 #pragma once
 
 #include <vector>
@@ -51,7 +51,7 @@ public:
     void Attach(CZFullKS* state, CZObject* target, CZPoseMixer* mixer);
     void SetInside(bool on);
     void SetUseShape(bool on);
-    // The object keeps its distance from the plane of the contour.
+    // Keeps the object's distance from the plane of the contour.
     void SetIgnoreOffset(bool on) { m_ignoreOffset = on; }
     void SetAxis(int face);  // of the target's box
     void SetSlide(bool on);
@@ -61,7 +61,7 @@ protected:
     void TakeTarget(CZEntity* target) override;
 
 private:
-    // The contour as it is now. Its points, in m_contour, are turned so that they lie level.
+    // The present contour. Its points, in m_contour, are rotated into the XY plane.
     struct Frame {
         CZVector3 normal;
         CZOrientation rotation;  // turns the normal up
@@ -85,7 +85,7 @@ private:
     bool m_slide = true;
     int m_axis = 0;
 
-    // Where the object rides, from the contour's centroid in the target's rotation.
+    // The object's place while riding, relative to the contour's centroid and in the target's rotation.
     CZVector3 m_offset{0, 0, 0};
     CZOrientation m_turn;
     CZVector2 m_size{0, 0};

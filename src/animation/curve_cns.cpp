@@ -1,4 +1,4 @@
-// The constraint itself: links, record, parameters, and the place of a single object.
+// The constraint itself: links, record, parameters, and the placement of a single object.
 #include "animation/curve_cns.h"
 
 #include <algorithm>
@@ -12,7 +12,7 @@
 
 constexpr int kFirstObjectInput = 3;
 constexpr int kLastCornerTangent = kZTangentAverage;
-constexpr int kLastUpMode = 3;  // another way to have none
+constexpr int kLastUpMode = 3;  // means none, too
 
 // ---- Links
 
@@ -69,7 +69,7 @@ int CZCurveCns::GetSlotPriority(int slot) const {
     return slot < kFirstObjectInput ? CZTargetCns::GetSlotPriority(slot) : m_priority - 1;
 }
 
-// It can lose any of the objects that it places, but not what it is made of.
+// The constraint can lose any object that it places, but not its own mixer.
 bool CZCurveCns::DrivesParam(CZEntity* entity, int paramId) const {
     return paramId == kZWholeEntity && entity == m_mixer;
 }
@@ -157,7 +157,7 @@ int CZCurveCns::ReadData(CZIStream& stream) {
         return guide.axis.Read(stream);
     }
 
-    // The flags that came since.
+    // These flags were added later.
     if (stream.IsVersionBefore(1, 5, 125))
         stream.ReadBools4(&m_project, &m_byLength, &guide.orient, &dropped);
     else if (stream.IsVersionBefore(1, 5, 126))
@@ -193,7 +193,7 @@ int CZCurveCns::ReadData(CZIStream& stream) {
 
 // ---- Parameters
 
-// Zero is no direction.
+// Zero vectors are ignored.
 static void SetDirection(CZVector3* direction, const CZVector3& value) {
     if (!value.IsZero()) *direction = value;
 }
@@ -283,7 +283,7 @@ void CZCurveCns::SetOrient(bool on) {
     TellSlotsChanged();
 }
 
-// The object stays where it is: its position is told in the other way.
+// The object keeps its place; only the unit of the position changes.
 void CZCurveCns::SetPositionMode(bool byLength) {
     if (byLength == m_byLength) return;
     m_byLength = byLength;
@@ -345,7 +345,7 @@ bool CZCurveCns::RecaptureOffsets(int flags, int paramId) {
            m_mixer->MatchParamId(paramId, kZMixAll) && CaptureAxis();
 }
 
-// The axis that points along the curve now shall do so from now on.
+// Makes the axis that points along the curve now the one to keep aligned.
 bool CZCurveCns::CaptureAxis() {
     if (!m_state || !m_guide.HasCurve()) return false;
     CZVector3 tangent = m_guide.GetTangent(m_position, m_byLength);

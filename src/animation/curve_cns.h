@@ -59,7 +59,7 @@ public:
     bool SetPoseMixer(CZPoseMixer* oldMixer, CZPoseMixer* newMixer) override;
     CZConstraint* CloneFor(CZFullKS* state) override;
     int GetTranslationFreedom(CZParamValue* value) override;
-    // Of one of the children.
+    // For one of the group's children.
     bool GetMoveLimits(CZObject* object, CZVector3* minFree, CZVector3* maxFree) override;
 
     void Attach(CZFullKS* state, CZShape* curveShape, CZPoseMixer* mixer);
@@ -85,10 +85,10 @@ private:
 
     CZCurveGuide m_guide;
     float m_position = 0;
-    bool m_positionSet = false;  // since the last update, which then doesn't project
-    bool m_byLength = true;      // the position is a part of the length; else it counts control points
+    bool m_positionSet = false;  // since the last update, which then keeps it
+    bool m_byLength = true;  // the position is a fraction of the length; otherwise it counts control points
     bool m_project = true;
-    float m_spare = 0;  // kept for what stored it
+    float m_spare = 0;  // only stored
     int m_priority = kZNormalPriority;
 
     bool m_multiObject = false;

@@ -29,7 +29,7 @@ CZVector3 CZCurveGuide::GetTangent(float place, bool byLength) const {
     return tangent;
 }
 
-// An object that is near enough stays where it is, another is pulled to the border of the tolerance.
+// Keeps an object where it is if it is near enough; otherwise moves it to the border of the tolerance.
 CZVector3 CZCurveGuide::KeepNear(const CZVector3& curvePoint, const CZVector3& position) const {
     if (!(settings.tolerance > 0)) return curvePoint;
     const CZVector3 away = position - curvePoint;

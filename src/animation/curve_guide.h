@@ -1,6 +1,6 @@
-// Where an object belongs on a curve that lies in the scene, and how it stands there.
+// Computes the place and orientation of an object on a curve in the scene.
 //
-// Places on the curve are told in one of two ways: as a part of its length, or by counting control points.
+// A place on the curve is either a fraction of its length or a number of control points.
 #pragma once
 
 #include "core/vectors.h"
@@ -12,7 +12,7 @@ class CZOrientation;
 class CZCurveGuide {
 public:
     struct Settings {
-        float tolerance = 0;  // how far from the curve an object may be
+        float tolerance = 0;  // the distance that an object may have from the curve
         bool orient = false;
         CZVector3 axis{1, 0, 0};  // this and the up axis in the object's frame
         int cornerTangent = kZTangentAverage;
@@ -22,11 +22,11 @@ public:
         CZVector3 upVector{0, 1, 0};
     };
 
-    // Whether there is a curve with its points.
+    // Whether there is a curve that has points.
     bool HasCurve() const;
     float FindNearest(const CZVector3& worldPoint, bool byLength) const;
     CZVector3 GetTangent(float place, bool byLength) const;
-    // False, with no orientation, when the object isn't to turn or can't.
+    // Returns false, without an orientation, if the object isn't to be turned or can't be.
     bool GetPose(CZFullKS* object, float place, bool byLength, CZVector3* position,
                  CZOrientation* orientation) const;
 

@@ -17,7 +17,7 @@
 constexpr float kSamePlace = 0.0001f;     // in control points
 constexpr float kSmallestStep = 0.0001f;  // along the curve
 constexpr float kMostSteps = 10000;
-constexpr float kOverlapPart = 0.0001f;   // of a box, up to which boxes may overlap
+constexpr float kOverlapPart = 0.0001f;   // the part of a box that may overlap
 constexpr float kStraight = 0.08726646f;  // 5 degrees
 
 CZCurveCnsedObjInfo::CZCurveCnsedObjInfo(CZObject* newObject, CZPoseMixer* newMixer)
@@ -68,12 +68,12 @@ void CZCurveLayout::InsertInfo(CZObject* child, size_t index) {
 }
 
 void CZCurveLayout::RemoveInfo(size_t index, bool dropMixers) {
-    // Out of the list first: dropping mixers asks the constraint for its slots.
+    // Remove it from the list first: deleting mixers asks the constraint for its slots.
     const std::unique_ptr<Info> info = std::move(m_objects[index]);
     m_objects.erase(m_objects.begin() + ptrdiff_t(index));
 
-    // Objects can share a pose, also with their group, and one that has changed its place has two records for
-    // a while: what something else still goes by stays linked.
+    // Objects can share a pose, even with their group, and a reordered object has two records for a moment.
+    // So keep links that other records still need.
     CZFullKS* const state = info->GetKS();
     CZPoseMixer* const mixer = info->GetMixer();
     if (state && state != m_constraint.GetConstrainedKS() && state != m_guide.state && !FindInfo(state))
@@ -103,7 +103,7 @@ bool CZCurveLayout::ReplaceMixer(const CZEntity* oldMixer, CZPoseMixer* newMixer
     return true;
 }
 
-// One record for each child that has a place, in the order of the group.
+// Creates one record for each child with a pose, in the order of the group.
 bool CZCurveLayout::Sync() {
     const CZCompositeObject* group = GetGroup();
     bool changed = false;
@@ -169,12 +169,12 @@ bool CZCurveLayout::NoticeCurveChange() {
     return changed;
 }
 
-// Whatever may have moved an object into another one has it placed again.
+// Marks the object for placement if anything may have moved it into another one.
 void CZCurveLayout::NoticeChanges(Info& info, bool curveChanged) {
     const bool visible = info.GetObject()->IsVisible();
     if (settings.keepApart && visible) {
         bool changed = curveChanged || !info.visible;
-        // The second box counts: by then the parts of a group have followed it to its place.
+        // Use the second box: by then the parts of a group have followed it to its place.
         if (info.boxesTaken < 2 || info.localBox.IsEmpty() || !settings.cacheBoxes) {
             if (info.boxesTaken < 2 && ZIsWhole(info.GetObject())) info.boxesTaken++;
             const CZBox3D box = TakeLocalBox(info);
@@ -217,15 +217,15 @@ void CZCurveLayout::SubmitPlace(Info& info) {
         info.GetMixer()->AddOrientation(info.place.orientation, m_constraint.GetWeight());
 }
 
-// ---- Apart from each other
+// ---- Keeping objects apart
 
-// The one of the boxes that the box meets; -1 when it is free.
+// Finds a box that overlaps the given one; -1 when there is none.
 static int FindMet(const CZBox3D& box, const CZBox3DPtrFArray& boxes) {
     return ZFindOverlappingBox(box, boxes, kOverlapPart);
 }
 
 void CZCurveLayout::PlaceApart() {
-    // What stands well stays there; the others look for a place among them, one after the other.
+    // Objects without a conflict stay where they are; the others are placed among them one after the other.
     CZBox3DPtrFArray boxes;
     for (const auto& info : m_objects) {
         if (!info->visible || info->needsPlacement || info->localBox.IsEmpty()) continue;
@@ -241,7 +241,8 @@ void CZCurveLayout::PlaceApart() {
     }
 }
 
-// False when there is no free place: then the object stays where it was last, and tries again.
+// Returns false when there is no free place: the object then goes back to its last one, and tries again in
+// the next update.
 bool CZCurveLayout::PlaceAmong(Info& info, const CZBox3DPtrFArray& boxes) {
     const auto take = [&](const Info::Place& place) {
         if (FindMet(place.box, boxes) >= 0) return false;
@@ -252,13 +253,13 @@ bool CZCurveLayout::PlaceAmong(Info& info, const CZBox3DPtrFArray& boxes) {
     const int met = FindMet(info.place.box, boxes);
     if (met < 0) return take(info.place);
 
-    // Push it off the one that it meets.
+    // Push it away from the overlapping object.
     CZVector3 push;
     ZBoxSeparation(info.place.box, *boxes[met], &push);
     if (take(PlaceAt(info, m_guide.FindNearest(info.GetKS()->GetPosition() - push, false)))) return true;
 
     if (settings.resolveOverlaps) {
-        // Back to where it was, when that is near; else on to the nearest free place.
+        // Move it back to its last free place if that is near, otherwise to the nearest free one.
         if (info.lastFreeParam >= 0 && settings.snapBackDistance > 0) {
             const float way =
                 std::min(m_guide.curve->GetLengthBetween(info.place.param, info.lastFreeParam, true),
@@ -302,8 +303,8 @@ std::optional<CZCurveLayout::Info::Place> CZCurveLayout::FindFreePlace(const Inf
     return wayTo(*ahead, true) < wayTo(*behind, false) ? ahead : behind;
 }
 
-// Tries the places of a grid that starts at the control point behind the object: once around a closed
-// curve, or up to the end of an open one, that end itself, and the other end.
+// Tries places at regular steps, starting from the control point behind the object: once around a closed
+// curve; for an open one up to its end, then the end itself, then the other end.
 std::optional<CZCurveLayout::Info::Place> CZCurveLayout::SearchFreePlace(const Info& info,
                                                                          const CZBox3DPtrFArray& boxes,
                                                                          float step, bool forward) const {
@@ -325,9 +326,9 @@ std::optional<CZCurveLayout::Info::Place> CZCurveLayout::SearchFreePlace(const I
     return std::nullopt;
 }
 
-// ---- The way that is left
+// ---- Free distances
 
-// The control points up to which the curve goes on straight from a place, and where they are.
+// Finds the control points up to which the curve continues straight from a place, and their positions.
 bool CZCurveLayout::FindStraightStretch(float param, int* first, int* last, CZVector3 ends[2]) const {
     auto* curve = ZCastTo<CZSubdivCurve>(m_guide.curve);
     if (!curve) return false;
@@ -371,7 +372,7 @@ bool CZCurveLayout::GetMoveLimits(CZObject* object, CZVector3* minFree, CZVector
         !FindStraightStretch((*found)->place.param, &first, &last, ends))
         return false;
 
-    // Between the ends of the stretch, but across the plane of the curve nothing ends.
+    // Movement is limited to the stretch, but not perpendicular to the plane of the curve.
     const CZFullKS& state = *(*found)->GetKS();
     for (CZVector3& end : ends) state.TransformPointFrom(CZVector3(end), *m_guide.state, &end);
     CZVector3 lower = ends[0], upper = ends[0];
@@ -384,7 +385,7 @@ bool CZCurveLayout::GetMoveLimits(CZObject* object, CZVector3* minFree, CZVector
     lower[across] = -FLT_MAX;
     upper[across] = FLT_MAX;
 
-    // And between the neighbours there.
+    // Neighbours on the stretch limit it further.
     CZVector3 margin = box->GetSize() * kOverlapPart;
     margin.SetMax({0.0001f, 0.0001f, 0.0001f});
     const auto isOnStretch = [&](float param) {
@@ -400,7 +401,7 @@ bool CZCurveLayout::GetMoveLimits(CZObject* object, CZVector3* minFree, CZVector
                                    &upper);
     }
 
-    // As lengths in the world.
+    // Convert to lengths in the world.
     for (int axis = 0; axis < 3; axis++) {
         const auto toWorld = [&](float room) {
             return std::max(room, 0.0f) * std::fabs(state.GetScale()[axis]);

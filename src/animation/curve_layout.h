@@ -1,9 +1,8 @@
-// Places the children of a group along a curve, each through a pose mixer of its own, and can keep them
-// apart.
+// Places the children of a group along a curve, each through its own pose mixer, and can keep them apart.
 //
-// What overlaps another is pushed aside, goes back to where it was, or to the nearest free place. The list of
-// the children is brought up to date by each update; until then it is only read, and those that have gone
-// leave empty records, since the framework asks for inputs and outputs while it deletes some of them.
+// An object that overlaps another is pushed aside, returns to its last place, or moves to the nearest free
+// one. Only updates change the list of children. While the framework deletes some of them, it asks for inputs
+// and outputs, so deleted children leave empty records until the next update.
 #pragma once
 
 #include <memory>
@@ -27,9 +26,9 @@ class CZPoseMixer;
 // One of the placed objects.
 class CZCurveCnsedObjInfo {
 public:
-    // A place on the curve, and what the object looks like there.
+    // A place on the curve, with the object's pose and box there.
     struct Place {
-        float param = 0;  // counts control points
+        float param = 0;  // in control points
         CZVector3 position;
         CZOrientation orientation;
         CZBox3D box;  // in the world
@@ -37,7 +36,7 @@ public:
 
     CZCurveCnsedObjInfo(CZObject* newObject, CZPoseMixer* newMixer);
 
-    // Each is null once that has gone.
+    // All return null if the entity was deleted.
     CZObject* GetObject() const;
     CZFullKS* GetKS() const;
     CZPoseMixer* GetMixer() const;
@@ -47,10 +46,10 @@ public:
     CZEntityAddr state;
     CZEntityAddr mixer;
     Place place;
-    float lastFreeParam = -1;    // where it stood last without meeting another; negative for none
-    CZBox3D localBox;            // the object's own, as last taken
-    int boxesTaken = 0;          // since all of the object has come
-    CZMatrix4 inversePlacement;  // of the pose in which it was placed last
+    float lastFreeParam = -1;    // its last place without an overlap; negative for none
+    CZBox3D localBox;            // the object's own box when last measured
+    int boxesTaken = 0;          // since the object was complete
+    CZMatrix4 inversePlacement;  // of the last pose given to the object
     bool needsPlacement = true;
     bool visible;
 };
@@ -67,28 +66,29 @@ public:
         bool cacheBoxes = true;
     };
 
-    // The constraint sits on the group, and joins the lists of all that the records name.
+    // The constraint belongs to the group. It registers with all entities in the records.
     CZCurveLayout(CZCurveCns& constraint, const CZCurveGuide& guide)
         : m_constraint(constraint), m_guide(guide) {}
 
-    CZCompositeObject* GetGroup() const;  // null when the constraint sits on something else
+    CZCompositeObject* GetGroup() const;  // null when the constraint belongs to something else
     int GetCount() const { return int(m_objects.size()); }
-    const Info* GetInfo(int index) const;  // null for one that has lost a part
+    const Info* GetInfo(int index) const;  // null when any part was deleted
 
-    // Takes the children as they are now; answers whether the list changed, as the update does.
+    // Sync updates the list of children. Both return whether it has changed.
     bool Sync();
     bool Update();
     void Clear(bool dropMixers);
     void SetKeepApart(bool on);
-    // Takes each child to be where its pose is.
+    // Computes each child's place on the curve from its pose.
     void FindPlaces();
 
-    // Give up a pose or a mixer that goes, or move on to another; false when no record has it.
+    // For a deleted pose, and for a mixer that is replaced or deleted; both return false when no record has
+    // it.
     bool DropState(const CZEntity* state);
     bool ReplaceMixer(const CZEntity* oldMixer, CZPoseMixer* newMixer);
 
-    // How far an object can go while they are kept apart: up to the end of the straight stretch of the curve
-    // on which it stands, or to its neighbour.
+    // The free distances of an object while they are kept apart: to the end of the straight part of the
+    // curve, or to its neighbour.
     bool GetMoveLimits(CZObject* object, CZVector3* minFree, CZVector3* maxFree) const;
 
     Settings settings;

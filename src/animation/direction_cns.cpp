@@ -13,7 +13,7 @@
 
 namespace {
 
-// A zero vector is no direction.
+// Zero vectors are ignored.
 void SetDirection(CZVector3* direction, const CZVector3& value) {
     if (!value.IsZero()) *direction = value;
 }
@@ -113,7 +113,7 @@ int CZDirectionCns::ReadData(CZIStream& stream) {
     const int status = CZPairCns::ReadData(stream);
     if (ZFailed(status)) return status;
     if (stream.IsVersionAtMost(1, 5, 123)) {
-        // A number and a flag of those times mean nothing any more.
+        // A number and a flag from that time are no longer used.
         float number = 0;
         uint8_t flag = 0;
         stream.ReadFloat(&number);

@@ -1,7 +1,7 @@
 // Turns an object so that one of its axes points at another object.
 //
-// An up vector can keep it from rolling: towards a point of the world, or along a direction. Without one, or
-// where that says nothing, the object turns the shortest way.
+// An up reference can keep it from rolling: a point in the world, or a direction. Without one, or if it has
+// no effect, the object turns the shortest way.
 #pragma once
 
 #include "animation/constraint_util.h"
@@ -32,7 +32,7 @@ public:
     int Update() override;
     bool RecaptureOffsets(int flags, int paramId) override;
 
-    // The axis that points at the target now is captured, or it is +Y.
+    // With captureAxis, uses the axis that points at the target now; otherwise +Y.
     void Attach(CZFullKS* state, CZFullKS* target, CZPoseMixer* mixer, bool captureAxis);
 
 protected:
@@ -45,7 +45,7 @@ private:
     bool CaptureAxis();
 
     int m_priority = kZMixerPriorityOrient;
-    CZVector3 m_axis{1, 0, 0};  // this and the up axis in the object's frame
+    CZVector3 m_axis{1, 0, 0};  // this and the up axis are in the object's frame
     CZVector3 m_upAxis{0, 1, 0};
     int m_upMode = kZUpNone;
     CZVector3 m_upPoint;

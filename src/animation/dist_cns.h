@@ -1,6 +1,6 @@
-// Keeps an object at a fixed distance from another one, in the direction in which it lies.
+// Keeps an object at a fixed distance from another one, in its present direction.
 //
-// Where the two meet, the last direction goes on to count.
+// If both are in the same place, the last direction is used.
 #pragma once
 
 #include "animation/pair_cns.h"
@@ -21,7 +21,7 @@ public:
     int Update() override;
     bool RecaptureOffsets(int flags, int paramId) override;
 
-    // The present distance is captured, or it is 1.
+    // With capture, uses the present distance; otherwise 1.
     void Attach(CZFullKS* state, CZFullKS* reference, CZPoseMixer* mixer, bool capture);
     float GetDistance() const { return m_distance; }
     void SetDistance(float distance) { m_distance = distance > 0 ? distance : 0; }

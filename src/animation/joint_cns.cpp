@@ -10,7 +10,7 @@
 #include "scene/full_ks.h"
 #include "scene/pose_mixer.h"
 
-// ---- From an object's frame to the world and back
+// ---- Conversion between an object's frame and the world
 
 CZVector3 ZPointToWorld(const CZFullKS* state, CZVector3 point) {
     if (state) state->TransformPointInPlace(&point);
@@ -49,7 +49,7 @@ void CZJointCns::SwapParentChild(CZPoseMixer* newMixer) {
 void CZJointCns::SetFree(bool on) {
     if (on == m_free) return;
     m_free = on;
-    // It has one output more, or less.
+    // The number of outputs has changed.
     TellSlotsChanged();
 }
 
@@ -199,13 +199,13 @@ int CZAxisJointCns::GetAxisCode() const {
     return ZFindBoxFace(m_parentAnchor.orientation.GetXAxis());
 }
 
-// The code is read in the parent's frame and written in the world's, as scenes expect it.
+// The code is read in the parent's frame, but written in the world's: scenes rely on it.
 void CZAxisJointCns::SetAxisCode(int code) {
     CZVector3 axis = m_parentAnchor.orientation.GetXAxis();
     if (ZSetAxisPreset(code, &axis)) SetAxis(axis);
 }
 
-// The orientation of the anchor on the parent, with the turn that the joint gives.
+// The orientation of the parent's anchor, turned by the joint's value.
 CZOrientation CZAxisJointCns::GetTurnedAnchor() const {
     CZOrientation turned = GetAnchorOrientation();
     turned.MultiplyBy(GetTurn());

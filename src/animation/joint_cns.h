@@ -1,12 +1,12 @@
 // Joints: constraints that tie a child object to a parent by a pair of anchors, one in each object's frame.
 //
-// Among constraints, the child is the constrained object and the parent its target.
+// In terms of constraints, the child is the constrained object, and the parent its target.
 //
-// A free joint measures its value (an angle, a rotation or a distance) from the present poses before it puts
-// the child where it belongs, so it follows whatever else moves the child. Otherwise the value drives the
-// child. A value that was set counts once in any case.
+// A free joint follows the processors that move its child: it measures its value (an angle, a rotation or a
+// distance) from the present poses before it places the child. Otherwise the value determines the child's
+// pose. In both cases, a value that has just been set is used once.
 //
-// Both objects are placed in the same outer frame, which is what "world" means here.
+// Both objects are placed in the same outer frame, which is called "world" here.
 #pragma once
 
 #include <span>
@@ -16,10 +16,10 @@
 
 class CZPoseMixer;
 
-// What a parameter of a joint stands for. Hinge, ball and slider number the same things in their own ways.
+// The meaning of a joint's parameters. Hinge, ball and slider have different numbers for them.
 enum class EZJointParam : uint8_t {
     kNone,
-    kParentPosition,  // of the anchors, in the frames of their objects or in the world
+    kParentPosition,  // of the anchors, in their objects' frames or in the world
     kParentOrientation,
     kParentAxisX,
     kParentAxisY,
@@ -27,7 +27,7 @@ enum class EZJointParam : uint8_t {
     kChildOrientation,
     kChildAxisX,
     kChildAxisY,
-    kAnchorPosition,  // of the parent's anchor in the world; the child's is fitted to it
+    kAnchorPosition,  // the parent's anchor in the world; the child's is adapted to it
     kAnchorOrientation,
     kAxis,
     kAxisCode,
@@ -81,16 +81,16 @@ public:
     bool IsOwnedByChain() const override { return m_ownedByChain; }
     void SetOwnedByChain(bool on) { m_ownedByChain = on; }
 
-    // For a new joint. The anchors are placed between the two objects on request.
+    // Initialises a new joint. With placeAnchors, the anchors are placed between the objects.
     void Setup(CZFullKS* child, CZFullKS* parent, CZPoseMixer* mixer, bool placeAnchors);
-    // The old parent becomes the child, so the joint needs that one's mixer.
+    // Makes the old parent the child, so the joint needs that object's mixer.
     virtual void SwapParentChild(CZPoseMixer* newMixer);
 
     bool IsFree() const { return m_free; }
     void SetFree(bool on);
 
-    // The anchors in the frames of their objects, and the parent's in the world. Setting that one fits the
-    // child's anchor to it, so that the child stays where it is.
+    // The anchors in their objects' frames, and the parent's in the world. Setting the latter adapts the
+    // child's anchor, so that the child doesn't move.
     const CZPosOri& GetParentAnchor() const { return m_parentAnchor; }
     const CZPosOri& GetChildAnchor() const { return m_childAnchor; }
     CZVector3 GetAnchorPosition() const;
@@ -100,7 +100,7 @@ public:
     CZVector3 GetAxis() const { return GetAnchorOrientation().GetXAxis(); }
     void SetAxis(const CZVector3& axis);
 
-    // Limits of the angle or the distance; a ball joint's is a cone.
+    // Limits the angle or the distance; for a ball joint, the cone.
     bool IsLimited() const { return m_limited; }
     virtual void SetLimited(bool on) { m_limited = on; }
 
@@ -113,10 +113,10 @@ protected:
     virtual int GetAxisCode() const = 0;
     virtual void SetAxisCode(int code) = 0;
 
-    // Takes the value from the poses, or the stored one, and keeps it within the limits.
+    // Updates the value, measured from the poses or stored, and applies the limits.
     virtual void UpdateValue() = 0;
     virtual int GetValueParam() const = 0;
-    // Where the joint wants the child: the place of its anchor, and its orientation.
+    // The child's target pose: the place of its anchor, and its orientation.
     virtual CZVector3 GetWantedAnchor() const { return GetAnchorPosition(); }
     virtual CZOrientation GetWantedOrientation() const = 0;
     virtual void RecaptureChildOrientation() = 0;
@@ -141,8 +141,8 @@ private:
     bool m_ownedByChain = false;
 };
 
-// A joint with an axis, the X axis of the parent's anchor, and a number between two limits: the base of
-// hinge and slider.
+// The base of hinge and slider: a joint with an axis, which is the X axis of the parent's anchor, and a value
+// between two limits.
 class CZAxisJointCns : public CZJointCns {
 public:
     int WriteData(CZOStream& stream) override;
@@ -161,14 +161,14 @@ protected:
     CZOrientation GetWantedOrientation() const override;
     void RecaptureChildOrientation() override;
     void OnAnchorTurned() override { RecaptureChildOrientation(); }
-    virtual CZOrientation GetTurn() const { return {}; }  // of the child about the axis
+    virtual CZOrientation GetTurn() const { return {}; }  // rotation of the child about the axis
     CZOrientation GetTurnedAnchor() const;
 
     float m_value = 0;
-    bool m_atLimit = false;  // the last update stopped the value there
+    bool m_atLimit = false;  // the last update stopped at a limit
 };
 
-// From an object's frame to the world and back; without an object, nothing changes.
+// Convert between an object's frame and the world; without an object, nothing changes.
 CZVector3 ZPointToWorld(const CZFullKS* state, CZVector3 point);
 CZVector3 ZPointToLocal(const CZFullKS* state, CZVector3 point);
 CZOrientation ZTurnToWorld(const CZFullKS* state, const CZOrientation& orientation);

@@ -51,7 +51,7 @@ bool CZJointCns::IsParamSettable(int id) const {
     return FindParam(id) != kNone || CZPairCns::IsParamSettable(id);
 }
 
-// The child's anchor follows from the parent's.
+// The child's anchor is derived from the parent's.
 bool CZJointCns::IsParamShown(int id) const {
     const EZJointParam param = FindParam(id);
     return param < kChildPosition || param > kChildAxisY;
@@ -150,7 +150,7 @@ bool IsOfChild(EZJointParam param) {
 
 }  // namespace
 
-// False for a parameter that is no point or direction.
+// Returns false when the parameter isn't a point or direction.
 bool CZJointCns::GetVector(EZJointParam param, int qualifier, CZVector3* value) const {
     const CZPosOri& anchor = IsOfChild(param) ? m_childAnchor : m_parentAnchor;
     const CZFullKS* state = qualifier != kZWorldCoordinates ? nullptr : IsOfChild(param) ? m_state : m_target;
@@ -222,7 +222,7 @@ void CZJointCns::SetParamOri(int id, int qualifier, const CZOrientation& value) 
         CZPairCns::SetParamOri(id, qualifier, value);
 }
 
-// ---- What orientations turn about
+// ---- Pivots of orientations
 
 EZJointParam CZJointCns::FindPivot(int id) const {
     switch (FindParam(id)) {

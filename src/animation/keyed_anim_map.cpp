@@ -21,7 +21,7 @@ bool IsKeyParam(int id) {
     return id >= kZParamAnimKey && id <= kZParamAnimKeyValue;
 }
 
-// How many numbers a key shows of a value of some type.
+// The number of components that a key shows for a type of value.
 int GetNumberCount(int valueType) {
     switch (valueType) {
         case kZParamTypeBool:
@@ -100,7 +100,7 @@ CZParamValue FromNumbers(int type, const float* numbers) {
     return value;
 }
 
-// Where a parameter value holds each type.
+// Accessors of a parameter value for each type.
 template <int kType, auto kGet, auto kSet>
 struct Payload {
     static constexpr int type = kType;
@@ -163,7 +163,7 @@ int CZKeyedAnimMap::ReadData(CZIStream& stream) {
     if (!ZFailed(status)) status = stream.ReadCount(kSmallestKeyRecord, &count);
     if (ZFailed(status)) return status;
 
-    // A key counts once it has been read completely.
+    // A key is only added once it has been read completely.
     m_palette = nullptr;
     m_keys.clear();
     m_keys.reserve(size_t(count));
@@ -182,7 +182,7 @@ bool CZKeyedAnimMap::IsKeyIndexValid(int paramId, int index) const {
     return IsKeyParam(paramId) && index >= 0 && index < GetKeyCount();
 }
 
-// Whether a time lies between a key, -1 for the start, and the next one.
+// Whether a time lies between a key (-1 for the start) and the next one.
 bool CZKeyedAnimMap::IsFreeBehind(int index, float time) const {
     const float before = index < 0 ? -FLT_MAX : GetKeyTime(index);
     const float behind = index + 1 >= GetKeyCount() ? FLT_MAX : GetKeyTime(index + 1);
@@ -194,7 +194,7 @@ bool CZKeyedAnimMap::SetKeyTime(int index, float time, bool round) {
     if (time < 0) time = 0;
     if (round) time = ZRoundToTenth(time);
 
-    // Between its neighbours it stays where it is.
+    // A key that stays between its neighbours keeps its index.
     const float before = index == 0 ? -FLT_MAX : GetKeyTime(index - 1);
     const float behind = index + 1 == GetKeyCount() ? FLT_MAX : GetKeyTime(index + 1);
     if (before < time && time < behind) {
@@ -202,7 +202,7 @@ bool CZKeyedAnimMap::SetKeyTime(int index, float time, bool round) {
         return true;
     }
 
-    // Take it out and put it in behind the last key that is earlier.
+    // Otherwise, remove it and insert it after the last earlier key.
     const int found = FindKey(time);
     if (!IsFreeBehind(found, time)) return false;
     const int target = index <= found ? found : found + 1;
@@ -259,8 +259,8 @@ void CZKeyedAnimMap::SetPalette(std::shared_ptr<const CZPalette> palette) {
     RecomputeAllTangents();
 }
 
-// ---- The curves' control points after a change: those of a key hang on its neighbours, and those at the
-// ends of the map on the second key from either side, too
+// ---- Updating the curves' control points after a change. Those of a key depend on its neighbours; at the
+// ends of the map, also on the second key from the other end
 
 void CZKeyedAnimMap::RecomputeAllTangents() {
     for (int i = 0; i < GetKeyCount(); i++) ComputeKeyTangents(i);
@@ -461,7 +461,7 @@ bool CZKeyedAnimMap::IsParamSelected(int id, int element) const {
 
 template <class TKey>
 bool CZTypedKeyedAnimMap<TKey>::SetKeyValue(int index, const Value& value) {
-    // Integers, bools and pairs never had palettes: their keys always hold a value.
+    // Integers, bools and pairs never had palettes, so their keys always have their own value.
     constexpr bool hasPalettes =
         !std::is_same_v<Value, int> && !std::is_same_v<Value, bool> && !std::is_same_v<Value, CZVector2>;
     if (index < 0 || index >= GetKeyCount() || (hasPalettes && GetKey(index).NamesPaletteEntry()))
@@ -517,7 +517,7 @@ void CZKeyedAnimMap_Geom::GetParamEntitiesAt(int id, int element, int qualifier,
     if (id != kZParamAnimKeyValue || !IsKeyIndexValid(id, element))
         return CZKeyedAnimMap::GetParamEntitiesAt(id, element, qualifier, list);
 
-    // The caller's records go, and it gets one for every vertex.
+    // Replace the caller's vectors by one for every vertex.
     for (CZVector3* record : *list) delete record;
     list->Free();
     const std::vector<CZVector3>& positions = GetPositions(element);

@@ -1,12 +1,12 @@
-// Values as functions of time, from which drivers animate the scene.
+// Values as functions of time, with which drivers animate the scene.
 //
-// A keyed map holds keys in the order of their times and works out the values between them: in steps,
-// straight, eased or along a curve. There is one class for each type of value. Several drivers can play
-// the same map.
+// A keyed map holds keys in order of time and interpolates between them: in steps, linearly, eased or along a
+// curve. There is one class for each type of value. Several drivers can play the same map.
 //
 //     const CZVector3 position = map->GetValueAt(1.5f, kZInterpLinear, kZAnimHold, kZAnimHold);
 //
-// The curves bend by the values of the neighbouring keys and the map's tension, whatever the times are.
+// The shape of the curves depends on the values of neighbouring keys and the map's tension, but not on their
+// times.
 #pragma once
 
 #include <memory>
@@ -19,25 +19,25 @@
 class CZGeometry;
 class CZParamValue;
 
-// How a value between two keys is found. Every other number steps; 4 goes straight, too.
+// Interpolation between two keys. 4 is linear, too; all other numbers step.
 enum EZAnimInterp : int {
     kZInterpStep = 0,
     kZInterpLinear = 1,
-    kZInterpBezier = 2,  // orientations follow a spherical curve; colours and geometries step
+    kZInterpBezier = 2,  // orientations use a spherical curve; colours and geometries step
     kZInterpEased = 3,
     kZInterpLast = 4,
 };
 
-// What a driver does before the first key and behind the last one. 1, 3 and 4 apply nothing, as 5 does.
+// The behaviour before the first key and after the last one. Like 5, the values 1, 3 and 4 apply nothing.
 enum EZAnimEndMode : int {
     kZAnimHold = 0,
     kZAnimLoop = 2,
-    kZAnimIgnore = 5,  // the animation is over there
+    kZAnimIgnore = 5,  // the animation ends there
 };
 
-// Of keyed maps. Those of keys have one element for each key.
+// Parameters of keyed maps. Those of keys have one element per key.
 constexpr int kZParamAnimMapReserved = 10100000;
-constexpr int kZParamAnimKey = 10100001;  // the time, and the numbers of the value behind it
+constexpr int kZParamAnimKey = 10100001;  // the time, followed by the components of the value
 constexpr int kZParamAnimKeyTime = 10100002;
 constexpr int kZParamAnimKeyValue = 10100003;
 constexpr int kZParamAnimMapTension = 10100004;
@@ -79,7 +79,7 @@ public:
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
 
-    // The times of the first and the last key, and what lies between; 0 without keys.
+    // The times of the first and the last key, and the duration between them; 0 without keys.
     float GetStartTime() const override;
     float GetEndTime() const override;
     float GetDuration() const override;
@@ -87,24 +87,24 @@ public:
     int GetKeyCount() const { return int(m_keys.size()); }
     float GetKeyTime(int index) const { return m_keys[size_t(index)]->time; }
     bool IsKeyIndexValid(int paramId, int index) const;
-    // Moves a key, which may change its index; references to it follow. Rounding is to a tenth of a second.
-    // False, with nothing changed, when another key has that time.
+    // Moves a key in time, which may change its index; references to it are updated. round is to a tenth of a
+    // second. Returns false, without any change, when another key has that time.
     bool SetKeyTime(int index, float time, bool round);
-    // Adds a key of value 0 at a time rounded to a tenth of a second. When a key is there already, answers
-    // that one or -1.
+    // Adds a key with value 0 at a time rounded to a tenth of a second. If there is already a key, returns
+    // its index or -1.
     int CreateKeyAt(float time, bool returnExisting);
     void RemoveKey(int index);
     void ClearKeys();
 
-    // Gives each key that names an entry of the palette that entry's value, as it is now. Numbers and
-    // vectors of three have palettes.
+    // Gives each key with a palette index the present value of that entry. Only maps of numbers and of
+    // three-component vectors use palettes.
     void SetPalette(std::shared_ptr<const CZPalette> palette);
     const CZPalette* GetPalette() const { return m_palette.get(); }
 
-    // The last key at or before a time; -1 before the first one. Starts from the key that it found last.
+    // The last key at or before a time; -1 before the first one. The search starts at the key found last.
     int FindKey(float time) const;
 
-    // How far the curves swing out, 0 to 1.
+    // How far the curves deviate from straight lines, 0 to 1.
     float GetTension() const { return m_tension; }
     void SetTension(float tension);
 
@@ -125,8 +125,8 @@ protected:
     int GetNextKeyIndex(int index, bool wrapped) const;
     void RefreshAfterValueChange(int index);
 
-    // Where a time lies: the key before it, and how far it has come to the next one, eased on request. A
-    // part of 0 means the key's own value. No key before the first one.
+    // A position between keys: the key before the time, and the fraction of the way to the next one, eased on
+    // request. A part of 0 means the key's own value. There is no key before the first one.
     struct Place {
         int key;
         float part;
@@ -140,8 +140,7 @@ private:
     void RefreshAfterRemove(int index);
     void RecomputeAllTangents();
 
-    // Answer false when the id and the element don't ask for a key's value of that type, or for a key with
-    // so many numbers.
+    // Return false unless the id and element refer to a key's value of that type, with enough components.
     template <class T>
     bool GetKeyValueOf(int id, int element, T* value) const;
     template <class T>
@@ -150,23 +149,23 @@ private:
     bool SetKeyNumbers(int id, int element, int count, const float* numbers);
 
     std::vector<std::unique_ptr<CZAnimKey>> m_keys;
-    std::shared_ptr<const CZPalette> m_palette;  // streams bring none
-    int m_reserved = 0;                          // only kept, 0 to 10
+    std::shared_ptr<const CZPalette> m_palette;  // never set by streams
+    int m_reserved = 0;                          // 0 to 10; only stored
     float m_tension = 0.25f;
     mutable int m_lastFound = 0;
 };
 
-// What all types of value have in common.
+// The base of maps for one type of value.
 template <class TKey>
 class CZTypedKeyedAnimMap : public CZKeyedAnimMap {
 public:
     using Value = typename TKey::Value;
 
-    // The zero of the type without keys.
+    // Without keys, the zero of the type.
     Value GetFirstValue() const { return GetKeyCount() > 0 ? GetKeyValue(0) : Value(); }
     Value GetLastValue() const { return GetKeyCount() > 0 ? GetKeyValue(GetKeyCount() - 1) : Value(); }
     const Value& GetKeyValue(int index) const { return GetKey(index).value; }
-    // False for a key that names an entry of a palette, and for one that isn't there.
+    // Returns false for keys that use a palette, and for missing keys.
     bool SetKeyValue(int index, const Value& value);
 
 protected:
@@ -178,7 +177,8 @@ protected:
     TKey& GetKey(int index) const { return static_cast<TKey&>(*GetBaseKey(index)); }
 };
 
-// Numbers and vectors. The end modes matter for curves only: one that loops runs on smoothly into itself.
+// Maps of numbers and vectors. Their curves also depend on the end modes: a looping one continues smoothly
+// into itself.
 template <class TKey>
 class CZCurveKeyedAnimMap : public CZTypedKeyedAnimMap<TKey> {
 public:
@@ -235,13 +235,13 @@ private:
     CZQuat m_endControl;
 };
 
-// The positions of vertices, which it writes into a geometry: in place of those that are there, or added to
-// them. Vertices that a key doesn't have stay.
+// Vertex positions, which are written into a geometry or added to its own. Vertices without a value in the
+// key don't change.
 class CZKeyedAnimMap_Geom
     : public CZClassOf<CZKeyedAnimMap, kZClassKeyedAnimMap_Geom, kZTagKeyedAnimMap_Geom> {
 public:
     void GetParamEntitiesAt(int id, int element, int qualifier, CZPtrArray<CZVector3*>* list) override;
-    // Only for as many vertices as the key has.
+    // Only sets as many vertices as the key has.
     void SetParamEntitiesAt(int id, int element, int qualifier, const CZPtrArray<CZVector3*>& list) override;
 
     void ApplyAt(float time, int interp, int beforeMode, int afterMode, bool additive,
@@ -261,5 +261,5 @@ private:
     }
 };
 
-// A number without its fraction; the nearest integer when it is out of range, 0 for a NaN.
+// Truncates a number; out of range, returns the nearest integer, and 0 for NaN.
 int ZTruncateToLong(double value);

@@ -1,4 +1,4 @@
-// The value of a map at a time, and the curves between its keys.
+// Evaluates maps at a time, including the curves between keys.
 #include <algorithm>
 #include <climits>
 #include <cmath>
@@ -14,7 +14,7 @@ int ZTruncateToLong(double value) {
 
 namespace {
 
-// From a value so much of the way that leads from one value to another.
+// Adds a part of the difference between two values.
 template <class T>
 T Advance(const T& value, const T& from, const T& to, float part) {
     return value + (to - from) * part;
@@ -37,12 +37,12 @@ int Blend(const double weights[4], int a, int b, int c, int d) {
     return ZTruncateToLong(BlendNumbers(weights, a, b, c, d));
 }
 
-// What follows no curve steps where one is asked for.
+// Types without curves use steps instead.
 int WithoutCurve(int interp) {
     return interp == kZInterpBezier ? int(kZInterpStep) : interp;
 }
 
-// Writes what a function answers for the first vertices of a geometry.
+// Writes the answers of a function to the first vertices of a geometry.
 template <class F>
 void WritePositions(size_t count, bool additive, CZGeometry* target, const F& getPosition) {
     const unsigned reading = additive ? unsigned(kZGeomReadPositions) : 0;
@@ -81,8 +81,8 @@ CZKeyedAnimMap::Place CZKeyedAnimMap::FindPlace(float time, int interp) const {
     return {key, interp == kZInterpEased ? ZEaseInOut(part) : part};
 }
 
-// Round the ends, the way leads from the last key to the second one: the first one has the same value in an
-// animation that loops.
+// In a looping animation the first and last keys have the same value, so the neighbours across the ends are
+// the second key from either end.
 int CZKeyedAnimMap::GetPrevKeyIndex(int index, bool wrapped) const {
     if (index > 0) return index - 1;
     return wrapped && GetKeyCount() > 1 ? GetKeyCount() - 2 : 0;
@@ -185,7 +185,7 @@ CZQuat CZKeyedAnimMap_Ori::ComputeSquadControl(int previous, int index, int next
     CZQuat inverse = quat;
     ZQuatConjugate(&inverse);
 
-    // The ways to both neighbours, each the shorter one.
+    // The rotations to both neighbours, each the shorter way.
     const auto wayTo = [&](int neighbour) {
         CZQuat target = GetKey(neighbour).GetQuat();
         if (ZQuatDot(quat, target) < 0) ZQuatNegate(&target);

@@ -15,7 +15,7 @@
 
 namespace {
 
-// Where the joint puts its anchor when the child stands at the origin without a turn.
+// The offset of the joint's anchor while the child is at the origin without any rotation.
 CZVector3 GetArm(const CZJointCns& joint, const CZFullKS& child) {
     return ZMultiplyEach(joint.GetChildAnchor().position, child.GetScale());
 }
@@ -54,7 +54,7 @@ CZJointCns* CZKineChain::GetJoint(int index) {
     CZEntityAddr& known = *m_joints[size_t(index)];
     if (known.GetEntity()) return static_cast<CZJointCns*>(known.GetEntity());
 
-    // Of the joints on the bone, the one that ties it to the bone before. The others hold the next bone.
+    // Find the joint that ties the bone to the previous one. The others hold the next bone.
     for (CZProcessor* user : bone->GetInputUsers()) {
         if (!user->IsKindOf(kZClassPinJointCns) && !user->IsKindOf(kZClassBallJointCns)) continue;
         auto* joint = static_cast<CZJointCns*>(user);
@@ -75,7 +75,7 @@ CZPinJointCns* CZKineChain_BP::GetElbow() {
     return ZCastTo<CZPinJointCns>(joint);
 }
 
-// The box that the bones fill, with something to take hold of.
+// The box around the bones, large enough to be grabbed.
 const CZBox3D* CZKineChain::GetLocalBBoxRef() {
     m_box = {{-0.5f, -0.5f, -0.5f}, {0.5f, 0.5f, 0.5f}};
     for (CZObject* child : GetChildren())

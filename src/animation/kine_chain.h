@@ -1,10 +1,11 @@
-// Kinematic chains: objects whose children are bones, held together by joints.
+// Kinematic chains: objects whose children are bones connected by joints.
 //
-// The first child is the base. A chain of one bone hangs on a ball joint; a chain of two has a hinge between
-// them, as an arm has an elbow. The last bone is the end bone: where that is moved, the chain reaches. Once
-// per update a processor solves the chain (kine_chain_updater.h), and the joints then place the bones.
+// The first child is the base. A chain with one bone hangs on a ball joint; with two bones, it also has a
+// hinge between them, like an elbow. The last bone is the end bone: the chain reaches for wherever it is
+// moved. Once per update a processor solves the chain (kine_chain_updater.h), and the joints then place the
+// bones.
 //
-// The chain finds its joints by what they join, and lives with it when one is missing: then it does nothing.
+// The chain finds its joints by the bones that they connect. If a joint is missing, the chain does nothing.
 #pragma once
 
 #include <memory>
@@ -25,17 +26,17 @@ constexpr int kZParamChainBPTarget = 30402000;
 constexpr int kZParamChainBPElbow = 30402001;
 
 enum EZKineChainMode : int {
-    kZChainAim = 0,     // the bones reach for where the end bone is
-    kZChainFree = 1,    // the joints follow what moves the bones
-    kZChainTarget = 2,  // the joints take the stored pose
-    kZChainIdle = 3,    // nothing solves the chain
+    kZChainAim = 0,     // the bones reach for the end bone
+    kZChainFree = 1,    // the joints follow the processors that move the bones
+    kZChainTarget = 2,  // the joints use the stored pose
+    kZChainIdle = 3,    // the chain isn't solved
 };
 
-// Where the stored pose puts the bones, in the frame in which the bones are placed.
+// The stored pose, in the frame in which the bones are placed.
 struct CZChainPose {
     CZVector3 pivot;
-    CZOrientation upper;  // of the bone on the ball joint
-    CZVector3 elbow;      // of two bones
+    CZOrientation upper;  // of the bone at the ball joint
+    CZVector3 elbow;      // only with two bones
     CZVector3 end;
 };
 
@@ -58,12 +59,12 @@ public:
     bool CanScale() const override { return CanMove(); }
     const CZBox3D* GetLocalBBoxRef() override;
 
-    // For a new chain: the base and the bones in order, and the joint of each bone.
+    // Initialises a new chain: the base and the bones in order, and the joint of each bone.
     void Setup(const std::vector<CZObject*>& bones, const std::vector<CZJointCns*>& joints, CZFullKS* state,
                CZCompositeGeom* geometry);
 
     int GetJointCount() const { return GetChildCount() > 0 ? GetChildCount() - 1 : 0; }
-    // The joint above child index + 1; null when there is none.
+    // The joint that holds child index + 1; null when there is none.
     CZJointCns* GetJoint(int index);
     CZBallJointCns* GetShoulder();
     CZFullKS* GetBaseKS() const { return GetBoneKS(0); }
@@ -72,17 +73,17 @@ public:
 
     int GetMode() const { return m_mode; }
     void SetMode(int mode);
-    // Where the chain reaches to.
+    // The point for which the chain reaches.
     void SetEffectorPosition(const CZVector3& position);
 
     // The stored pose: the upper bone's orientation relative to the base.
     const CZOrientation& GetTarget() const { return m_target; }
     void SetTarget(const CZOrientation& target) { m_target = target; }
-    // Each is false when a bone or joint is missing.
+    // All return false when a bone or joint is missing.
     virtual bool ComputePose(CZChainPose* pose);
     virtual bool CaptureTarget();       // from the joints
-    virtual bool GiveTargetToJoints();  // they place the bones with the next update
-    bool ApplyTarget();                 // and the end bone is moved there at once
+    virtual bool GiveTargetToJoints();  // the joints place the bones in the next update
+    bool ApplyTarget();                 // and moves the end bone there at once
 
 protected:
     virtual int GetTargetParam() const = 0;
@@ -92,7 +93,7 @@ protected:
 
 private:
     CZBox3D m_box;
-    std::vector<std::unique_ptr<CZEntityAddr>> m_joints;  // one for each bone, empty until it is found
+    std::vector<std::unique_ptr<CZEntityAddr>> m_joints;  // one for each bone, null until found
     int m_mode = kZChainIdle;
 };
 
@@ -111,7 +112,7 @@ public:
     int ReadData(CZIStream& stream) override;
 
     CZPinJointCns* GetElbow();
-    float GetElbowAngle() const { return m_elbowAngle; }  // of the stored pose
+    float GetElbowAngle() const { return m_elbowAngle; }  // in the stored pose
     void SetElbowAngle(float angle) { m_elbowAngle = angle; }
     bool ComputePose(CZChainPose* pose) override;
     bool CaptureTarget() override;

@@ -52,7 +52,7 @@ const CZBox3D* CZKineChainBone::GetLocalBBoxRef() {
         const CZVector3 half(0.5f, 0.5f, 0.5f);
         m_box = {tip - half, tip + half};
     } else {
-        // A tenth as thick as it is long.
+        // The thickness is a tenth of the length.
         const float length = (tip - root).Length();
         const CZVector3 half(0, 0.1f * length, 0.05f * length);
         m_box.Extend(root + half);

@@ -5,7 +5,7 @@
 #include "core/plane_and_lines.h"
 #include "scene/object.h"
 
-// By what the bone hangs on, and what hangs on it.
+// The kinds of bones differ in the joints at their two ends.
 enum EZBoneKind : int {
     kZBoneBase = 0,
     kZBoneBallMid = 1,
@@ -33,8 +33,8 @@ public:
     const CZBoundingSphere* GetBoundingSphere() override;
 
     int GetKind() const { return m_kind; }
-    // Where the bone hangs and where the next one does, in its own frame. False for a bone without a chain,
-    // or without the joints that tell.
+    // The places where the bone is attached and where the next one is, in its own frame. Returns false
+    // without a chain, or without the joints needed.
     bool GetEnds(CZVector3* root, CZVector3* tip) const;
 
 private:

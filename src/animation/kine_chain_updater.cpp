@@ -45,7 +45,7 @@ void CZKineChainUpdater::Unlink() {
     m_linked.clear();
 }
 
-// In a stream the updater can stand before the joints, which are linked to the bones by now.
+// In a stream the updater may come before the joints; by now, these are linked to the bones.
 void CZKineChainUpdater::OnActivated() {
     Unlink();
     Link();
@@ -73,7 +73,7 @@ CZSlot CZKineChainUpdater::GetInput(int slot) const {
     if (slot == 0 || !m_chain) return {m_chain, kZWholeEntity};
     const int bones = GetBoneCount();
     if (slot > bones + 1) return {m_chain->GetJoint(slot - bones - 2), kZWholeEntity};
-    // A bone counts with its length; the last one with the point to reach for too.
+    // The chain depends on the length of each bone and, for the last one, on the point to reach for.
     return {m_chain->GetBoneKS(slot - 1), slot == 1           ? kZWholeEntity
                                           : slot == bones + 1 ? kZParamKSPositionScale
                                                               : kZParamKSScale};
@@ -119,8 +119,9 @@ bool CZKineChainUpdater_BP::Aim(CZKineChain* chain) {
     const CZVector3 reach = arm->GetEndKS()->GetPosition() - pose.pivot;
     if (reach.IsZero()) return true;
 
-    // The triangle of both bones and the reach: by how much the upper bone leaves the way to the target, and
-    // the elbow the straight line. Both are 0 for a target that is too far away.
+    // Solve the triangle of both bones and the distance to the target: the shoulder's angle to the direction
+    // of the target, and the elbow's deviation from a straight arm. Both are 0 when the target is too far
+    // away.
     const double upper = (pose.elbow - pose.pivot).Length(), lower = (pose.end - pose.elbow).Length(),
                  distance = reach.Length();
     double shoulderAngle = 0, elbowAngle = 0;
@@ -134,15 +135,15 @@ bool CZKineChainUpdater_BP::Aim(CZKineChain* chain) {
         elbowAngle = angleOpposite(distance, upper, lower) - std::numbers::pi;
     }
 
-    // The elbow stays on the side to which the stored pose bends it.
+    // Keep the elbow on the side to which the stored pose bends it.
     const float stored = arm->GetElbowAngle();
     if ((stored > 0 && stored < kZPi) || (stored > -kZTwoPi && stored < -kZPi)) {
         shoulderAngle = -shoulderAngle;
         elbowAngle = -elbowAngle;
     }
 
-    // The upper bone lies beside the line from the pivot to the end, turned about the axis of the elbow. An
-    // arm that is folded onto its pivot has no such line: its upper bone takes the place.
+    // The upper bone is rotated away from the line between pivot and end, about the elbow's axis. If the arm
+    // is folded onto its pivot, there is no such line: use the upper bone instead.
     const CZVector3 axis = pose.upper.GetZAxis();
     const bool folded = (pose.end - pose.pivot).Length() <= 1e-5 * upper;
     const CZVector3 chord = ZPerpendicularPart(axis, (folded ? pose.elbow : pose.end) - pose.pivot);

@@ -1,7 +1,7 @@
 // Solves a kinematic chain once per update.
 //
-// It copies the stored pose into the chain's joints, or turns them so that the chain reaches for its end
-// bone, or rests, as the chain's mode says. The joints then place the bones.
+// Depending on the chain's mode, it copies the stored pose into the joints, turns them so that the chain
+// reaches for its end bone, or does nothing. The joints then place the bones.
 #pragma once
 
 #include <memory>
@@ -19,7 +19,7 @@ public:
     int WriteRefs(CZOStream& stream) override;
     int ReadRefs(CZIStream& stream) override;
 
-    // The chain, its base, each bone, and the joint of each bone. All but the joints are only read.
+    // Inputs are the chain, its base, each bone and the joint of each bone; the joints are also the outputs.
     int GetInputCount() const override { return 2 + 2 * GetBoneCount(); }
     int GetOutputCount() const override { return GetBoneCount(); }
     CZSlot GetInput(int slot) const override;
@@ -41,7 +41,7 @@ private:
     void Unlink();
 
     CZKineChain* m_chain = nullptr;
-    std::vector<std::unique_ptr<CZEntityAddr>> m_linked;  // what it has registered with
+    std::vector<std::unique_ptr<CZEntityAddr>> m_linked;  // the entities that list it
 };
 
 class CZKineChainUpdater_B

@@ -56,13 +56,13 @@ void CZBaseKSAnimDriver::SetRelative(bool on) {
 CZSlot CZBaseKSAnimDriver::GetInput(int slot) const {
     if (slot < 2) return CZAnimDriver::GetInput(slot);
     if (slot == 2 && m_relative) return {m_reference, kZWholeEntity};
-    // An offset is added to what the others want.
+    // Offsets are added to the wishes of others.
     if (slot <= 3) return {m_target, GetTargetParamId()};
     return {};
 }
 
 CZSlot CZBaseKSAnimDriver::GetOutput(int slot) const {
-    // Behind each absolute channel stands that of its offsets.
+    // The channel for offsets follows each absolute channel.
     static_assert(kZMixPositionOffset == kZMixPosition + 1 && kZMixScaleFactor == kZMixScale + 1 &&
                   kZMixOrientationOffset == kZMixOrientation + 1);
     return {m_target, GetTargetParamId() + IsAdditive()};

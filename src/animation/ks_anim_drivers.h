@@ -1,8 +1,8 @@
 // Drivers that animate an object's pose.
 //
-// They don't write the pose: in every update each adds a weighted wish to one channel of a pose mixer, which
-// blends it with what constraints and others want. A relative driver takes the animated value in the frame
-// of another pose, so that a path follows a moving parent.
+// They don't write the pose themselves: in every update, each adds a weighted wish to one channel of a pose
+// mixer, which blends it with those of constraints and others. A relative driver animates in the frame of
+// another pose, so that a path can follow a moving parent.
 #pragma once
 
 #include "animation/anim_driver.h"
@@ -28,7 +28,7 @@ public:
     bool DependsOnParam(CZEntity* entity, int paramId) const override;
     bool SetPoseMixer(CZPoseMixer* oldMixer, CZPoseMixer* newMixer) override;
 
-    // The pose in whose frame a relative driver moves its object. Without one no driver is relative.
+    // The pose in whose frame a relative driver works. Without one, no driver is relative.
     void SetReferenceKS(CZFullKS* state) override;
     CZFullKS* GetReferenceKS() const { return m_reference; }
     bool IsRelative() const { return m_relative; }
@@ -50,7 +50,7 @@ private:
     bool m_relative = false;
 };
 
-// One channel of the pose, with a map for its values.
+// A driver for one channel of the pose, and the type of its map.
 template <class TMap, EZMixChannel kChannel>
 class CZKSChannelAnimDriver : public CZBaseKSAnimDriver {
 public:
@@ -60,14 +60,14 @@ public:
         if (Evaluate<TMap>(localTime, beforeMode, afterMode, &value)) AddWish(&value);
     }
 
-    // Without a time source the clock gives the time. With a reference the driver is relative to it.
+    // The clock is the default time source. With a reference, the driver is relative to it.
     void Init(CZIOEntity* timeSource, int timeParamId, CZPoseMixer* mixer, CZFullKS* reference, TMap* map) {
         CZBaseKSAnimDriver::Init(timeSource, timeParamId, mixer, reference, map);
     }
 
 protected:
     int GetMapClassId() const override { return TMap::kClass; }
-    // Brings the value out of the reference's frame and hands it to the mixer.
+    // Converts the value from the reference's frame and adds it to the mixer.
     virtual void AddWish(typename TMap::Value* value) = 0;
 };
 

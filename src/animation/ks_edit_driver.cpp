@@ -14,7 +14,7 @@ int CZKSEditDriver::GetPriority() const {
     return kZMixerPriorityGroup;
 }
 
-// All targets name the channel that covers what is set for any of them.
+// All targets use one channel, which covers everything set for any of them.
 CZSlot CZKSEditDriver::GetOutput(int slot) const {
     if (slot < 0 || slot >= GetOutputCount()) return {};
     bool position = false, orientation = false, scale = false;

@@ -1,8 +1,8 @@
-// Carries edits of poses past the constraints and drivers that own them.
+// Applies edits of poses despite the constraints and drivers that control them.
 //
-// Whoever sets a pose from outside makes a driver, gives it the group-priority mixer of each kinematic state
-// with the new values, and hands it to the framework. In the next pass it wishes for them once, what else
-// moves the object takes the new pose as its own, and the framework deletes the driver.
+// To set a pose from outside, create a driver, give it the group-priority mixer of each kinematic state with
+// the new values, and add it to the framework. In the next update it adds these wishes once, the other
+// processors adopt the new pose, and the framework deletes the driver.
 //
 //     auto* driver = static_cast<CZKSEditDriver*>(framework->CreateProcessor(kZClassKSEditDriver));
 //     driver->ClearEdits();
@@ -33,13 +33,13 @@ public:
     int GetPriority() const override;
     int Update() override;
 
-    // Makes the driver ready. Targets stay, without values.
+    // Prepares the driver for new values. The targets are kept.
     void ClearEdits();
-    void SetTargetCount(int count);  // never fewer than there are
+    void SetTargetCount(int count);  // can only grow
     void SetTarget(int index, CZPoseMixer* mixer);
     int AddTarget(CZPoseMixer* mixer);
 
-    // What isn't set stays as it is. An index without a target is ignored.
+    // Parts that aren't set don't change. Indices without a target are ignored.
     void SetPosition(int index, const CZVector3& position);
     void SetOrientation(int index, const CZOrientation& orientation);
     void SetOrientationAngles(int index, const CZVector3& angles);

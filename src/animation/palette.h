@@ -1,4 +1,4 @@
-// Tables of values that keys of animations name instead of holding values of their own.
+// Tables of values, to which keys of animations can refer.
 //
 //     auto palette = std::make_shared<CZFloatPalette>();
 //     palette->Append(2.5f);
@@ -17,7 +17,7 @@ class CZOStream;
 class CZPalette : public CZKindOf<CZIdentifiedClass, kZClassPalette> {
 public:
     virtual int Write(CZOStream& stream) const = 0;
-    virtual int Read(CZIStream& stream) = 0;  // behind the values that are there
+    virtual int Read(CZIStream& stream) = 0;  // appends to the existing values
 };
 
 template <class T, EZClassId kClassId>
@@ -26,10 +26,10 @@ public:
     int Write(CZOStream& stream) const override;
     int Read(CZIStream& stream) override;
 
-    int Append(const T& value);  // answers its index
-    // From an index on; -1 when there is none.
+    int Append(const T& value);  // returns its index
+    // Searches from an index; -1 when not found.
     int Find(const T& value, int start = 0) const;
-    T GetValue(int index) const;  // zero for an entry that isn't there
+    T GetValue(int index) const;  // zero when out of range
 
 private:
     std::vector<T> m_values;
@@ -38,7 +38,7 @@ private:
 using CZFloatPalette = CZValuePalette<float, kZClassFloatPalette>;
 using CZVct3Palette = CZValuePalette<CZVector3, kZClassVct3Palette>;
 
-// Never held any shapes.
+// Geometries were never stored in palettes.
 class CZGeomPalette : public CZKindOf<CZPalette, kZClassGeomPalette> {
 public:
     int Write(CZOStream&) const override { return kZDone; }

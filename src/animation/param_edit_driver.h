@@ -1,6 +1,6 @@
-// Sets parameters in the next pass, for whoever may not do it at once.
+// Sets parameters in the next update, for code that can't do it immediately.
 //
-// The framework deletes the driver after that pass, unless it is kept: then it waits for further values.
+// The framework deletes the driver afterwards, unless it is kept alive to wait for further values.
 //
 //     auto* driver = static_cast<CZParamEditDriver*>(framework->CreateProcessor(kZClassParamEditDriver));
 //     driver->SetEntryCount(1);
@@ -20,28 +20,29 @@ public:
     bool HasName() const override { return false; }
     bool IsPersistent() const override { return false; }
 
-    // One that is kept takes its turn among the others: it would keep the user from dragging anything.
+    // A driver that is kept runs in the order of the graph. As an interactive one, it would block all
+    // dragging.
     bool IsInteractive() const override { return !m_kept; }
     bool IsIdle() const override { return !m_kept; }
     int GetOutputCount() const override { return int(m_entries.size()); }
     CZSlot GetOutput(int slot) const override;
-    // It lives on without an entity that has gone.
+    // It survives the deletion of its targets.
     bool DrivesParam(CZEntity* entity, int paramId) const override { return false; }
     int Update() override;
 
-    // Begins anew, with entries that name nothing. Further on, an index without an entry is ignored.
+    // Replaces all entries by empty ones. The other functions ignore indices out of range.
     void SetEntryCount(int count);
     void SetEntry(int index, const CZEntityAddr& target, const CZParamValue& value);
     void SetValue(int index, const CZParamValue& value);
-    // Whether the last entry is set first.
+    // Sets the entries in reverse order.
     void SetReversed(bool on) { m_reversed = on; }
-    // Before the driver is added.
+    // Call before adding the driver.
     void KeepAlive() { m_kept = true; }
 
 private:
     struct Entry {
         CZEntityAddr target;
-        CZParamValue value;  // without a type once it has been set
+        CZParamValue value;  // typeless once it has been applied
     };
     Entry* FindEntry(int index) const;
 

@@ -48,7 +48,8 @@ int CZParticleSimulator::ReadData(CZIStream& stream) {
     const int status = CZProcessor::ReadData(stream);
     if (ZFailed(status) || !CZParticleSystem::IsInSimulator(stream)) return status;
 
-    // The settings of the particles stood here, before they became a geometry. The loader has made one.
+    // Old streams contain the particles' settings here, before these became a geometry. The loader has
+    // already created that.
     return m_system ? m_system->ReadData(stream) : int(kZFailed);
 }
 
@@ -142,7 +143,7 @@ void CZParticleSimulator::ListForceField(CZShape* shape) {
     m_fields.push_back({shape, shape->GetKS(), shape->GetGeometry(), ZFindRigidBodySimulator(shape)});
 }
 
-// Fields can share what they are made of, so the links of those that stay are made anew.
+// Fields can share entities, so all links are removed first and the remaining ones restored.
 template <class TPredicate>
 void CZParticleSimulator::RemoveForceFields(const TPredicate& isGone) {
     std::vector<CZProcessor*> bodies;
@@ -156,7 +157,7 @@ void CZParticleSimulator::RemoveForceFields(const TPredicate& isGone) {
     for (CZProcessor* body : bodies) GetFramework()->OnProcessorPriorityChanged(body);
 }
 
-// A shape can be given another geometry at any time.
+// A shape may get another geometry at any time.
 void CZParticleSimulator::FollowSwitchedGeometries() {
     const auto isSwitched = [](const ForceField& field) {
         return field.geometry != field.shape->GetGeometry();
@@ -167,7 +168,7 @@ void CZParticleSimulator::FollowSwitchedGeometries() {
     Link();
 }
 
-// Another shape that shows the particles can emit them, too.
+// If another shape shows the particles, it takes over as the emitter.
 bool CZParticleSimulator::DependsOnParam(CZEntity* entity, int paramId) const {
     if (paramId != kZWholeEntity || !m_emitter || entity != m_emitter) return false;
     const CZFullKS* next = m_system ? m_system->GetEmitterKS() : nullptr;
@@ -206,7 +207,7 @@ CZSlot CZParticleSimulator::GetInput(int slot) const {
     return {m_fields[size_t(field)].state, kZWholeEntity};
 }
 
-// The pushed bodies, and behind them the particles.
+// The pushed bodies, followed by the particles.
 CZSlot CZParticleSimulator::GetOutput(int slot) const {
     for (const ForceField& field : m_fields)
         if (field.body && slot-- == 0) return {field.body, kZParamRigidForce};
@@ -220,7 +221,7 @@ float CZParticleSimulator::GetMaxTimeStep() const {
 // ---- The step
 
 void CZParticleSimulator::OnActivated() {
-    // A body that stands later in the stream than the particles is there by now.
+    // Bodies that come after the particles in the stream exist by now.
     for (ForceField& field : m_fields)
         if (!field.body) field.body = ZFindRigidBodySimulator(field.shape);
     Link();
@@ -231,7 +232,7 @@ void CZParticleSimulator::OnActivated() {
     m_emitterVelocity = {0, 0, 0};
 }
 
-// A shape can be given the particles at any time.
+// A shape may start showing the particles at any time.
 void CZParticleSimulator::TakeEmitter() {
     m_emitter = m_system->GetEmitterKS();
     if (!m_emitter) return;
@@ -252,7 +253,7 @@ int CZParticleSimulator::Update() {
     m_owed += m_system->GetSettings().rate * seconds;
     UpdateEmitterVelocity();
     Emit();
-    // Without room for them no more are owed than one step brings.
+    // When there is no room, owe no more particles than one step emits.
     m_owed = std::min(m_owed, std::max(1.0f, m_system->GetSettings().rate * seconds));
     FollowSwitchedGeometries();
     for (const ForceField& field : m_fields) ApplyForceField(field);
@@ -269,7 +270,7 @@ void CZParticleSimulator::MoveParticles(float seconds) {
             continue;
         }
 
-        // The position moves with the velocity before the step.
+        // Move with the velocity before the step.
         particle.position += particle.velocity * seconds;
         particle.velocity += (gravity + particle.force * kInverseMass) * seconds;
         particle.force = {0, 0, 0};
@@ -309,7 +310,7 @@ CZColor CZParticleSimulator::GetNewColor() const {
     return color;
 }
 
-// Evenly spread over the cone about the Y axis.
+// Uniformly distributed in the cone about the Y axis.
 CZVector3 CZParticleSimulator::GetRandomDirection(float coneCosine) {
     const float turn = 2 * kZPi * GetRandom();
     const float along = coneCosine + GetRandom() * (1 - coneCosine);
@@ -317,7 +318,7 @@ CZVector3 CZParticleSimulator::GetRandomDirection(float coneCosine) {
     return {std::cos(turn) * across, along, std::sin(turn) * across};
 }
 
-// Turns what is owed into particles, as far as there is room for them.
+// Emits the owed particles, as long as there is room.
 void CZParticleSimulator::Emit() {
     const CZParticleSettings& settings = m_system->GetSettings();
     const double perUnit = settings.isCone ? settings.countMultiplier : 1;
@@ -370,7 +371,7 @@ void CZParticleSimulator::ApplyForceField(const ForceField& field) {
         const float squared = away.Dot(away);
         if (!(squared < radiusSquared)) continue;
 
-        // The deeper it is inside, the stronger.
+        // The force increases towards the centre.
         const float distance = std::sqrt(squared);
         const CZVector3 direction =
             distance > 0 ? away * (1 / distance) : m_emitter->GetRotation().Rotate({0, 1, 0});

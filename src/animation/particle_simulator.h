@@ -1,8 +1,8 @@
-// Brings a particle system to life: emits particles from the object that shows the system, moves them under
-// gravity, lets them die, and has force fields push them.
+// Simulates a particle system: emits particles from the object that shows it, moves them under gravity,
+// removes dead ones, and lets force fields push them.
 //
-// A force field is the sphere around a shape. When a rigid-body simulator moves that shape, it is pushed
-// back. Particles live in the frame that the emitter is placed in, so those that have left it stay behind.
+// A force field is the sphere around a shape. If a rigid-body simulator moves the shape, it is pushed back.
+// Particles are in the same frame as the emitter, so they stay behind when the emitter moves on.
 #pragma once
 
 #include <vector>
@@ -22,7 +22,7 @@ struct CZBoundingSphere;
 struct CZParticle {
     CZVector3 position;
     CZVector3 velocity;
-    CZVector3 force;  // acts in the next step
+    CZVector3 force;  // for the next step
     CZVector3 spinAxis;
     float angle = 15;  // in degrees
     float spinSpeed = 0;
@@ -38,8 +38,8 @@ public:
     struct ForceField {
         CZShape* shape;
         CZFullKS* state;
-        CZGeometry* geometry;  // that the simulator is registered with; the shape may have another by now
-        CZRigidBodySimulator* body;  // null when nothing simulates the shape
+        CZGeometry* geometry;        // the one that is linked; the shape may have a new one
+        CZRigidBodySimulator* body;  // null when the shape isn't simulated
     };
 
     CZParticleSimulator();
@@ -63,23 +63,22 @@ public:
     void OnActivated() override;
     int Update() override;
 
-    // The system must be shown by a shape already.
+    // A shape must already show the system.
     void Attach(CZParticleSystem* system);
-    // Ties both to each other, and nothing else.
+    // Only links the two with each other.
     void SetParticleSystem(CZParticleSystem* system);
     CZParticleSystem* GetParticleSystem() const { return m_system; }
 
     void AddForceField(CZShape* shape);
     const std::vector<ForceField>& GetForceFields() const { return m_fields; }
-    // Null when the field has no extent.
+    // Null when the field has no size.
     static const CZBoundingSphere* GetFieldSphere(const ForceField& field);
 
     const std::vector<CZParticle>& GetParticles() const { return m_particles; }
-    // Somebody has written the vertices that stand for the particles.
+    // Called when the vertices that represent particles have been written.
     void SetPositionsEdited(bool edited) { m_positionsEdited = edited; }
 
-    // What the particles of streams up to version 1.0.835 come from, which had no shape of their own; null
-    // in all others.
+    // The emitter in streams up to version 1.0.835, in which particles had no shape; otherwise null.
     CZFullKS* GetOldReference() const;
 
 private:
@@ -100,7 +99,7 @@ private:
     CZVector3 GetRandomDirection(float coneCosine);
     void ApplyForceField(const ForceField& field);
 
-    std::vector<CZParticle> m_particles;  // only grows
+    std::vector<CZParticle> m_particles;  // never shrinks
     CZParticleSystem* m_system = nullptr;
     bool m_positionsEdited = false;
     CZClock* m_clock = nullptr;
@@ -109,10 +108,10 @@ private:
     std::vector<ForceField> m_fields;
     CZSimulationTime m_steps;
 
-    // How fast the emitter moves, measured every now and then.
+    // The emitter's velocity, measured at intervals.
     float m_sampleTime = 0;
     CZVector3 m_samplePosition;
     CZVector3 m_emitterVelocity;
-    float m_owed = 0;  // of what the emission rate counts, not emitted yet
+    float m_owed = 0;  // particles due by the emission rate, but not emitted yet
     CZRandom m_random;
 };

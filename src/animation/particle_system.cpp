@@ -23,13 +23,13 @@
 
 namespace {
 
-// Rate, lifetime and multiplier give way to each other so that there are never more.
+// The rate, lifetime and multiplier are limited together, to stay below this number.
 constexpr float kMaxParticles = 5000;
 constexpr float kMaxRateAlone = 1000;
 constexpr float kMaxLifetimeAlone = 50;
 constexpr int kMaxMultiplierAlone = 10;
 
-constexpr unsigned kTemplateBound = 7;  // of the number that streams hold
+constexpr unsigned kTemplateBound = 7;  // for the shape's number in streams
 
 float ShareOfParticles(float product, float limitAlone) {
     return product == 0 ? limitAlone : kMaxParticles / product;
@@ -66,14 +66,14 @@ void CZParticleSystem::ClearCustomParams() {
     CZGeometry::ClearCustomParams();
 }
 
-// ---- The record. Values are stored as they were read, whatever the setters would make of them.
+// ---- The record. Values are stored as read, without the limits of the setters
 
 bool CZParticleSystem::IsInSimulator(const CZPersistContext& stream) {
     return stream.IsVersionAtMost(1, 0, 835);
 }
 
-// Such a system was switched on like a processor, and had a colour of its own. The colour is that of the
-// shape's material now.
+// Old systems had an on switch, like processors, and their own colour, which is now that of the shape's
+// material.
 CZEntity* CZParticleSystem::FindParamOfOldStream(const CZIStream& stream, int* id) {
     constexpr int kOldColor = 40301003;
     if (!IsInSimulator(stream)) return this;
@@ -110,7 +110,7 @@ int CZParticleSystem::ReadData(CZIStream& stream) {
     CZParticleSettings s;
     for (float* value : {&s.rate, &s.minLifetime, &s.maxLifetime}) stream.ReadFloat(value);
     if (isOld) {
-        // The particles had a colour of their own. Now it is that of the shape's material.
+        // Apply the particles' old colour to the shape's material.
         CZColor color;
         const bool hasColor = !ZFailed(color.Read(stream));
         const CZEntity* owner = GetFirstOwner();
@@ -154,8 +154,8 @@ void CZParticleSystem::SetSimulator(CZParticleSimulator* simulator) {
     if (old) old->SetParticleSystem(nullptr);
 }
 
-// Whoever watches the counters sees at once that the picture has changed; the vertices have time until
-// somebody reads them.
+// The change counters move at once, so that observers notice the new picture; the vertices are only updated
+// when they are accessed.
 void CZParticleSystem::MarkParticlesMoved() {
     m_verticesStale = true;
     m_positionCount++;
@@ -167,7 +167,7 @@ void CZParticleSystem::MarkParticlesMoved() {
 void CZParticleSystem::BeginAccess(unsigned mode) {
     CZGeometry::BeginAccess(mode);
 
-    // Who writes some of the vertices needs the others to be right, too.
+    // Even code that only writes some vertices relies on the others.
     constexpr unsigned kTouchesVertices = kZGeomReadMask | kZGeomWritePositions | kZGeomWriteVertexColors;
     if (m_simulator && m_verticesStale && !m_refreshing && (mode & kTouchesVertices)) RefreshVertices();
 }
@@ -187,7 +187,7 @@ void CZParticleSystem::RefreshVertices() {
                                           (HasVertexColors() ? kZGeomWriteVertexColors : 0u));
         if (missing > 0) InsertVertices(missing, GetVertexCount());
 
-        // Dead ones stand where the first live one is.
+        // Dead particles are placed at the first live one.
         const CZFullKS* emitter = GetEmitterKS();
         const auto toLocal = [emitter](CZVector3 position) {
             if (emitter) emitter->InverseTransformPointInPlace(&position);
@@ -220,7 +220,7 @@ void CZParticleSystem::Draw(CZObject* owner, const CZCameraOptions& options, IZG
     CZMaterial* material = owner->GetMaterial() ? owner->GetMaterial() : options.defaultMaterial;
     if (m_template.empty()) m_template = ZMakeParticleTemplate(m_settings.shape);
 
-    // Particles are placed in the frame around their emitter.
+    // Particles are placed in the frame that contains their emitter.
     const bool isTextured = BindTexture(options, material, port);
     owner->GetKS()->PopTransform(port);
     DrawParticles(material, isTextured, port);
@@ -228,7 +228,7 @@ void CZParticleSystem::Draw(CZObject* owner, const CZCameraOptions& options, IZG
     owner->GetKS()->PushTransform(port);
 }
 
-// Whether there is a picture on the particles now.
+// Binds the texture. Returns whether there is one.
 bool CZParticleSystem::BindTexture(const CZCameraOptions& options, CZMaterial* material,
                                    IZGraphPort3D* port) const {
     const int viewMode = options.camera ? options.camera->GetViewMode() : int(kZViewDefault);
@@ -257,7 +257,8 @@ void CZParticleSystem::DrawParticles(CZMaterial* material, bool isTextured, IZGr
         if (!program) return;
     }
     if (program && isTextured) {
-        // The program multiplies, and takes coordinates as they are; the fixed pipeline does the rest itself.
+        // The program only multiplies, and doesn't transform coordinates; the fixed pipeline handles both
+        // itself.
         program->SetInt(kZUniformColorTexture, port->GetTextureUnit(kZTextureColor));
         isPictureOnly = material->GetPlacement().GetTextureMode() != kZPictureMultiplies;
         const CZMatrix4 placement = port->GetTextureMatrix(kZTextureColor);
@@ -282,7 +283,7 @@ void CZParticleSystem::DrawParticles(CZMaterial* material, bool isTextured, IZGr
         if (isPictureOnly) color = {1, 1, 1, color.a};
         program ? program->SetColor(kZUniformFlatColor, color) : port->SetColor(color);
 
-        // One matrix for all, since there can be thousands.
+        // Reuse one matrix, as there can be thousands of particles.
         CZMatrix3 turned =
             ZMatrix3FromQuat(ZQuatFromAxisAngleVector(particle.spinAxis, particle.angle * kZPi / 180));
         turned.Scale(particle.size);
@@ -309,7 +310,7 @@ void CZParticleSystem::DrawForceFields(IZGraphPort3D* port) const {
     }
 }
 
-// ---- Parameters. A setter ignores what can't be.
+// ---- Parameters. Setters ignore impossible values
 
 const CZParamRow* CZParticleSystem::FindParam(int id) {
     using System = CZParticleSystem;

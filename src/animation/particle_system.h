@@ -1,8 +1,8 @@
 // A cloud of particles as the geometry of a shape: a fountain, smoke, sparks.
 //
-// It holds what describes the particles, and draws each as a small mesh in the material of the shape. The
-// particles themselves belong to the simulator that is linked to it; without one there are none. Others see
-// them as vertices, one for each particle that there can be, and may move them.
+// It holds the settings of the particles, and draws each one as a small mesh in the material of the shape.
+// The particles themselves belong to the linked simulator; without one, there are none. To other code they
+// appear as vertices, one for each possible particle, which can be moved.
 #pragma once
 
 #include <algorithm>
@@ -30,22 +30,22 @@ constexpr int kZParamParticleSpinSpeed = 40301010;
 constexpr int kZParamParticleGravity = 40301011;
 constexpr int kZParamParticleInheritance = 40301012;
 constexpr int kZParamParticleShape = 40301013;
-constexpr int kZParamParticleActive = 40301015;  // of the simulator
+constexpr int kZParamParticleActive = 40301015;  // switches the simulator
 
 struct CZParticleSettings {
-    float rate = 100;  // a second
+    float rate = 100;  // per second
     float minLifetime = 3;
     float maxLifetime = 5;
     float minSpeed = 2.5f;
     float maxSpeed = 3;
-    bool isCone = true;  // into a cone about the emitter's Y axis, else along it
+    bool isCone = true;  // in a cone about the emitter's Y axis, not just along it
     float coneAngle = kZPi / 4;
-    int countMultiplier = 1;  // counts for cones only
+    int countMultiplier = 1;  // only for cones
     float size = 1;
-    float spinSpeed = 360;  // degrees a second
+    float spinSpeed = 360;  // degrees per second
     CZVector3 gravity{0, -1, 0};
-    float velocityInheritance = 0.5f;  // from the emitter
-    int shape = 0;                     // of ZMakeParticleTemplate
+    float velocityInheritance = 0.5f;  // fraction of the emitter's velocity
+    int shape = 0;                     // for ZMakeParticleTemplate
 };
 
 class CZParticleSystem
@@ -58,7 +58,7 @@ public:
     void CopyEntityDataFrom(CZEntity* source) override;
     void CopyFrom(CZEntity* source) override;
     void ClearCustomParams() override;
-    // Whether the stream dates from when a simulator held what describes its particles.
+    // Whether the stream is so old that the simulator stores the settings of its particles.
     static bool IsInSimulator(const CZPersistContext& stream);
     CZEntity* FindParamOfOldStream(const CZIStream& stream, int* id) override;
     int WriteData(CZOStream& stream) override;
@@ -71,9 +71,9 @@ public:
     void SetFrozen(bool on) override {}
 
     const CZParticleSettings& GetSettings() const { return m_settings; }
-    // How many particles can live at the same time.
+    // The greatest number of live particles.
     int GetPoolSize() const;
-    // The place of the shape that shows the system; null when there is none.
+    // The pose of the shape that shows the system; null when there is none.
     CZFullKS* GetEmitterKS() const;
 
     // For the simulator.
@@ -109,7 +109,7 @@ private:
     void SetSimulating(bool on);
 
     CZParticleSettings m_settings;
-    std::vector<CZParticleVertex> m_template;  // made when it is drawn
+    std::vector<CZParticleVertex> m_template;  // created on first use
     CZParticleSimulator* m_simulator = nullptr;
     bool m_verticesStale = false;
     bool m_refreshing = false;

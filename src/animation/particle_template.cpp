@@ -25,7 +25,7 @@ void Append(Template* vertices, const CZParticleVertex (&triangle)[3]) {
     vertices->insert(vertices->end(), triangle, triangle + 3);
 }
 
-// A square around a centre, from corner to corner of the picture; the half edges run along u and v.
+// Adds a square with the full picture on it. u and v are half of its edges.
 void AppendSquare(Template* vertices, const CZVector3& centre, const CZVector3& u, const CZVector3& v) {
     const CZParticleVertex corners[] = {{centre - u - v, {0, 0}},
                                         {centre + u - v, {1, 0}},
@@ -67,7 +67,7 @@ void AppendConeSides(Template* vertices) {
                           {GetRimPoint(i), {float(i) / kDiscSegments, 0}}});
 }
 
-// Two caps, and a band on each side of the equator.
+// Two caps, and a band on either side of the equator.
 void AppendSphere(Template* vertices) {
     const auto at = [](float height, float width, int segment) {
         const float angle = float(segment) * 2 * kZPi / kSphereSegments;

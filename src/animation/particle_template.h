@@ -1,4 +1,4 @@
-// The small meshes of which particles are drawn.
+// The small meshes with which particles are drawn.
 #pragma once
 
 #include <vector>
@@ -7,11 +7,11 @@
 
 constexpr int kZParticleShapeCount = 7;  // triangle, star, square, disc, cube, sphere, cone
 
-// As it is uploaded to a graph port.
+// The format in which it is uploaded to a graph port.
 struct CZParticleVertex {
     CZVector3 position;
     CZVector2 uv;
 };
 
-// Three vertices for each triangle; a particle of size 1 is about 0.1 wide.
+// Three vertices per triangle. A particle of size 1 is about 0.1 wide.
 std::vector<CZParticleVertex> ZMakeParticleTemplate(int shape);

@@ -13,7 +13,8 @@
 
 namespace {
 
-// The turn of an angle that suits the limits: 0 to two pi where both are positive, and so on.
+// Adds a full turn to the angle if the limits require it: with positive limits the range is 0 to two pi, and
+// so on.
 float AngleForLimits(float angle, float low, float high) {
     angle = ZLimit(angle, -kZPi, kZPi);
     if (low >= 0 && high >= 0) return angle < 0 ? angle + kZTwoPi : angle;
@@ -21,7 +22,7 @@ float AngleForLimits(float angle, float low, float high) {
     return angle;
 }
 
-// The turn of an angle that is nearest to another one, which may lie beyond half a turn.
+// Adds a full turn to the angle if that brings it nearer to the reference, which may exceed half a turn.
 float NearestTurn(float angle, float reference) {
     angle = ZLimit(angle, -kZPi, kZPi);
     reference = ZLimit(reference, -kZTwoPi, kZTwoPi);
@@ -93,7 +94,7 @@ CZOrientation CZPinJointCns::GetTurn() const {
     return CZOrientation::FromAxisAngle({1, 0, 0}, m_value);
 }
 
-// How far the child's anchor is turned about the axis, once the child is back on the hinge.
+// Measures the rotation of the child's anchor about the axis, after moving the child back to the hinge.
 float CZPinJointCns::MeasureAngle() const {
     const CZOrientation parent = GetAnchorOrientation();
     CZOrientation child = ZTurnToWorld(m_state, m_childAnchor.orientation);
@@ -103,7 +104,7 @@ float CZPinJointCns::MeasureAngle() const {
     child.PointAxisAt(0, parent.GetXAxis());
     const float angle = ZSignedVectorAngle(parent.GetYAxis(), child.GetYAxis(), parent.GetXAxis());
 
-    // The noise of solving doesn't move the angle, nor does it lose whole turns.
+    // Ignore noise from solving, and keep full turns.
     if (ZNearlyEqual(angle, ZWrapAngle(m_value), 0.0001f)) return m_value;
     return m_limited ? AngleForLimits(angle, m_min, m_max) : NearestTurn(angle, m_value);
 }
@@ -121,7 +122,7 @@ void CZPinJointCns::UpdateValue() {
         m_atLimit = angle == m_min || angle == m_max;
         m_value = angle;
     } else if (m_atLimit) {
-        // It stays at the limit that it has reached, whichever is nearer now.
+        // Stay at the limit that was reached, even if the other one is nearer now.
         m_value = ZLimit(m_value, -kZTwoPi, kZTwoPi);
     } else {
         const bool nearMax = std::fabs(ZAngleDelta(wrapped, high)) <= std::fabs(ZAngleDelta(wrapped, low));
@@ -145,7 +146,7 @@ int CZPinJointCns::GetRotationFreedom(CZParamValue* value) {
     return kZFreedomAxis;
 }
 
-// ---- The gizmo: a barrel along the axis, and the angle and its limits as hands
+// ---- The gizmo: a barrel along the axis, with hands for the angle and its limits
 
 void CZPinJointCns::DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* port) {
     const float size = ZGetGizmoSizeBetween(m_state, m_target, 0.3f);
@@ -179,7 +180,7 @@ void CZPinJointCns::DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* por
         port->PopMatrix();
     }
 
-    // Where the angle is 0, and where the child is.
+    // The directions of angle 0 and of the child.
     SetGizmoColor(port, {kZParamPinAngle}, angleColor);
     ZDrawLine(port, {0, 0, 0}, {0, 0.5f * size, 0});
     const CZVector3 hand = ZTurnToWorld(m_state, m_childAnchor.orientation).GetYAxis();
@@ -204,7 +205,7 @@ void CZPinJointCns::DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* por
     port->PopMatrix();
 }
 
-// It stays stale, as the boxes of all joints: the objects may move at any time.
+// The box stays marked stale, like those of all joints: the objects may move at any time.
 void CZPinJointCns::ComputeGizmoBox() {
     const float size = ZGetGizmoSizeBetween(m_state, m_target, 0.3f);
     const float half = (m_limited ? 0.75f : 0.5f) * size;

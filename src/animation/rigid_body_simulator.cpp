@@ -31,7 +31,7 @@ void CZRigidBodySimulator::Reset() {
     CZPoseOwner::Reset();
 }
 
-// Forces push what position wishes place.
+// A force on the body conflicts with wishes for its position.
 bool CZRigidBodySimulator::MatchParamId(int a, int b) const {
     switch (a) {
         case kZParamRigidForce:
@@ -84,7 +84,7 @@ int CZRigidBodySimulator::ReadRefs(CZIStream& stream) {
     return status;
 }
 
-// The first input is the simulator itself: what adds forces runs before it.
+// The first input is the simulator itself, so that processors which add forces run before it.
 CZSlot CZRigidBodySimulator::GetInput(int slot) const {
     if (slot == 0) return {const_cast<CZRigidBodySimulator*>(this), kZWholeEntity};
     return {slot == 1 ? static_cast<CZIOEntity*>(m_clock) : m_state, kZWholeEntity};
@@ -104,7 +104,8 @@ int CZRigidBodySimulator::GetSlotPriority(int slot) const {
 
 float CZRigidBodySimulator::GetMaxTimeStep() const {
     if (!m_state) return FLT_MAX;
-    // What is pulled at doesn't rest where it turns round: one long step would throw it far off.
+    // A body under a force has no velocity at its turning points, but isn't at rest: a single long step would
+    // throw it far off.
     const bool isPulled = !m_gravity.IsZero() || GetDrivers().GetCount() > 0;
     const bool rests = !isPulled && m_state->GetLinearVelocity().IsNearlyZero(kAtRest) &&
                        m_state->GetAngularVelocity().IsNearlyZero(kAtRest);
@@ -129,13 +130,13 @@ int CZRigidBodySimulator::Update() {
     return moves ? kZDone : kZNothingToDo;
 }
 
-// The position moves with the velocity before the step.
+// Moves with the velocity before the step.
 void CZRigidBodySimulator::Step(float seconds) {
     const CZVector3 acceleration = m_gravity + m_force * m_inverseMass;
     m_force = {0, 0, 0};
     CZVector3Pair* motion = m_state->GetLinearMotion();
     if (!motion) return;
-    // A hand that holds the body brings it to rest.
+    // While the user holds the body, it has no velocity.
     if (GetFramework()->WasMovedByManipulator(m_state->GetFirstObject())) {
         motion->first = {0, 0, 0};
         return;
@@ -145,7 +146,7 @@ void CZRigidBodySimulator::Step(float seconds) {
     const float steps = m_dampingPeriod > 0 ? seconds / m_dampingPeriod : 1;
     motion->first = (motion->first + acceleration * seconds) * std::pow(m_linearDamping, steps);
 
-    // A group carries its member on from here.
+    // From now on, its group keeps it here.
     if (CZGroupCns* group = ZGetGroupCns(m_state)) group->RecaptureOffsets(0, kZMixPosition);
 }
 

@@ -1,7 +1,7 @@
-// Moves one object as a point of mass, under gravity and the forces that springs and particles add to it.
+// Moves one object as a point mass, under gravity and the forces that springs and particles add.
 //
-// Its velocity lives in the motion record of the kinematic state, which it writes itself, above every pose
-// mixer. The framework keeps its steps short while the object moves.
+// The velocity is stored in the motion record of the kinematic state. The simulator writes that state itself,
+// with a higher priority than any pose mixer. While the object moves, the framework uses short steps.
 #pragma once
 
 #include "animation/simulation_time.h"
@@ -37,14 +37,15 @@ public:
 
     void Attach(CZObject* object);
 
-    // Acts in the next step only.
+    // Only acts in the next step.
     void AddForce(const CZVector3& force) { m_force += force; }
 
     const CZVector3& GetGravity() const { return m_gravity; }
     void SetGravity(const CZVector3& gravity) { m_gravity = gravity; }
     float GetMass() const { return m_mass; }
     void SetMass(float mass);
-    // What is left of the velocity after each step, or after each of the periods that are set.
+    // The fraction of the velocity that remains after each step or, if a damping period is set, after each
+    // period.
     float GetLinearDamping() const { return m_linearDamping; }
     void SetLinearDamping(float damping) { m_linearDamping = damping; }
     void SetDampingPeriod(float seconds) { m_dampingPeriod = seconds; }
@@ -57,8 +58,8 @@ private:
     float m_mass = 1;
     float m_inverseMass = 1;
     float m_linearDamping = 1;
-    float m_dampingPeriod = 0;   // 0: each step
-    float m_angularDamping = 1;  // stored only: nothing makes the object turn
+    float m_dampingPeriod = 0;   // 0 for each step
+    float m_angularDamping = 1;  // only stored: objects don't rotate
     CZVector3 m_force;
     CZSimulationTime m_steps;
 };

@@ -1,7 +1,7 @@
-// Gives a shape a form between those of two others: each vertex lies between the vertices of the same number.
+// Interpolates a shape between two others: each vertex lies between the vertices with the same number.
 //
-// The weights are fixed, or follow from where the shape is: the closer it comes to one of the two, the more
-// it looks like that one.
+// The weights are either fixed or computed from the shape's position: the nearer it is to one of the two, the
+// more it resembles that one.
 #pragma once
 
 #include "entity/entity_addr.h"
@@ -13,7 +13,7 @@ class CZShape;
 class CZShapeMixer : public CZClassOf<CZGeomModifier, kZClassShapeMixer, kZTagShapeMixer> {
 public:
     void Reset() override;
-    // Every parameter is the weight of the first form.
+    // All parameters are the weight of the first shape.
     int GetParamType(int id) const override;
     float GetParamFloat(int id, int qualifier) override { return m_weights[0]; }
     void SetParamFloat(int id, int qualifier, float value) override { SetMixFactor(value); }
@@ -28,13 +28,13 @@ public:
     CZGeometry* GetTargetGeometry() const override { return m_output.geometry; }
 
     void Attach(CZShape* first, CZShape* second, CZShape* output);
-    // The weight of the first form, from 0 to 1; -1 switches the mixer off. The weights that it works out by
-    // itself replace it.
+    // The weight of the first shape, from 0 to 1; -1 disables the mixer. In automatic mode it is overwritten.
     void SetMixFactor(float factor);
     void SetAutomatic(bool on) { m_automatic = on; }
 
 private:
-    // A shape can go while others still use its geometry and its place. The mixer goes with those.
+    // A shape may be deleted while others still use its geometry and pose. The mixer is only deleted with
+    // those.
     struct Form {
         CZEntityAddr shape;
         CZGeometry* geometry = nullptr;

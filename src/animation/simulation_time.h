@@ -1,7 +1,7 @@
-// The steps in which a simulation follows the clock.
+// Measures the time steps of a simulation.
 //
-// Only a clock that runs forward moves a simulation, and only by less than a second: a longer jump is no
-// motion. The time that goes by otherwise is passed over.
+// A simulation only advances while the clock runs forward, and by less than a second at a time: longer jumps
+// aren't motion. All other time is skipped.
 #pragma once
 
 #include <cfloat>
@@ -10,18 +10,18 @@
 
 class CZSimulationTime {
 public:
-    // From here on. Before that, no step can happen.
+    // Starts at the present time. Before this, there are no steps.
     void Restart(const CZClock* clock) {
         if (clock) m_last = clock->GetTime();
     }
 
-    // Whether the clock runs, but hasn't gone on since the last step: whoever asks between two ticks can have
-    // the scene updated once more.
+    // Whether the clock runs, but hasn't advanced since the last step. The scene may be updated several times
+    // between two ticks.
     bool IsAt(const CZClock* clock) const {
         return clock && clock->IsRunning() && clock->GetTime() == m_last;
     }
 
-    // Comes up to the clock, and answers the seconds to simulate: 0 for none.
+    // Advances to the clock's time, and returns the seconds to simulate, or 0.
     float Advance(const CZClock* clock) {
         if (!clock) return 0;
         const float step = clock->GetTime() - m_last;

@@ -40,7 +40,7 @@ void CZSliderJointCns::SetNumber(EZJointParam param, float value) {
         SetMax(value);
 }
 
-// ---- The references of a record: the parent comes first
+// ---- The references in a record, which begin with the parent
 
 int CZSliderJointCns::WriteRefs(CZOStream& stream) {
     int status = CZConstraint::WriteRefs(stream);

@@ -1,4 +1,4 @@
-// A slider: the child keeps its orientation to the parent and moves along one axis, as a drawer does.
+// A slider: the child moves along one axis of the parent without turning, as a drawer does.
 #pragma once
 
 #include "animation/joint_cns.h"
@@ -25,7 +25,7 @@ public:
     int WriteRefs(CZOStream& stream) override;
     int ReadRefs(CZIStream& stream) override;
 
-    bool IsOwnedByChain() const override { return false; }  // chains have none
+    bool IsOwnedByChain() const override { return false; }  // chains have no sliders
     int GetRotationFreedom(CZParamValue* value) override;
     int GetTranslationFreedom(CZParamValue* value) override;
     void DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* port) override;
@@ -34,7 +34,7 @@ public:
     // The distance between the anchors along the axis.
     float GetPosition() const { return m_value; }
     void SetPosition(float position);
-    // The limits never cross, and the position follows them at once.
+    // The lower limit never exceeds the upper one, and the position is adjusted at once.
     void SetLimited(bool on) override;
     void SetMin(float min);
     void SetMax(float max);

@@ -74,7 +74,7 @@ void CZSnapToPointCns::RemoveAllTargets() {
     while (GetTargetCount() > 0) RemoveTarget(GetTargetCount() - 1);
 }
 
-// An object that goes takes its points with it, and no others.
+// A deleted object only takes its own points with it.
 void CZSnapToPointCns::UnlinkInput(CZEntity* entity, int paramId) {
     for (int i = GetTargetCount() - 1; i >= 0 && paramId == kZWholeEntity; --i)
         if (m_points[size_t(i)].target == entity) RemoveTarget(i);
@@ -126,7 +126,7 @@ void CZSnapToPointCns::ResetState() {
     m_keepCurrent = false;
 }
 
-// The first one wins a tie.
+// In a tie, the first point wins.
 void CZSnapToPointCns::ChooseNearest(const CZVector3& position, float time) {
     int nearest = -1;
     double shortest = 0;
@@ -141,7 +141,7 @@ void CZSnapToPointCns::ChooseNearest(const CZVector3& position, float time) {
     ResetBlend(time);
 }
 
-// Answers which part of the rest of the way is due.
+// Returns the fraction of the remaining way for this step.
 float CZSnapToPointCns::AdvanceBlend() {
     if (!(m_blendTime > 0)) {
         m_progress = 1;
@@ -165,7 +165,7 @@ int CZSnapToPointCns::Update() {
     if (m_lastTime < time) m_elapsed += time - m_lastTime;
     m_lastTime = time;
 
-    // An object that is there leaves its pose to others.
+    // An object that has arrived leaves its pose to others.
     constexpr float kTolerance = 0.00001f;
     if (way.LengthSquared() <= kTolerance &&
         ZQuatNearlyEquals(m_state->GetQuaternion(), wanted.GetQuat(), kTolerance))
@@ -173,7 +173,7 @@ int CZSnapToPointCns::Update() {
     const float step = AdvanceBlend();
     if (!(step > 0)) return kZDone;
 
-    // It moves by a part of the way, and turns about its point.
+    // Move it by that fraction, and turn it about its point.
     CZOrientation turned, turn;
     turned.SetSlerp(m_state->GetQuaternion(), wanted.GetQuat(), step);
     turn.SetRelative(turned, m_state->GetRotation());
@@ -281,7 +281,7 @@ void CZSnapToPointCns::SetParamPivotAt(int id, int element, int qualifier, const
         SetParamVct3At(kZParamSnapCnsTargetPoints, element, qualifier, pivot);
 }
 
-// Without an element, the first one is meant.
+// Without an element, use the first one.
 
 void CZSnapToPointCns::GetParamVct3(int id, int qualifier, CZVector3* value) {
     GetParamVct3At(id, 0, qualifier, value);
@@ -308,7 +308,7 @@ void CZSnapToPointCns::SetParamPivot(int id, int qualifier, const CZVector3& piv
     SetParamPivotAt(id, 0, qualifier, pivot);
 }
 
-// Selection goes by elements.
+// Each element can be selected separately.
 
 void CZSnapToPointCns::SelectParam(int id, int element) {
     if (!IsElementParam(id))
@@ -383,7 +383,7 @@ int CZSnapToPointCns::ReadRefs(CZIStream& stream) {
     for (Point& point : m_points)
         if (!ZFailed(status)) status = ZReadRef(*this, stream, kZClassFullKS, &point.target);
 
-    // A point without its object is none.
+    // Drop points whose object is missing.
     std::erase_if(m_points, [](const Point& point) { return !point.target; });
     if (ZFailed(status)) {
         m_points.clear();
@@ -416,7 +416,7 @@ void CZSnapToPointCns::DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* 
     if (IsParamSelected(kZParamSnapCnsPoint))
         drawAt(position, m_state->GetRotation(), [&] { ZDrawWireCube(port, 0.2f * size); });
 
-    // Those to which it can snap.
+    // The points to snap to.
     for (const Point& point : m_points) {
         const CZVector3 place = point.GetWorldPosition();
         SetGizmoColor(port, point.selected[1]);

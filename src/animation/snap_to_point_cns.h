@@ -1,7 +1,7 @@
 // Snaps a point of an object onto the nearest of several points, each of which belongs to another object.
 //
-// The object moves there in a given time and turns with the point. Once chosen, a point is kept until the
-// constraint starts anew; while the user drags the object, the nearest one is chosen all the time.
+// The object moves there within a set time, and turns to match the point. The choice is kept until the
+// constraint is activated again; while the user drags the object, the nearest point is chosen continuously.
 #pragma once
 
 #include <vector>
@@ -63,14 +63,14 @@ public:
     bool RecaptureOffsets(int flags, int paramId) override;
 
     void Attach(CZFullKS* state, CZPoseMixer* mixer);
-    // The place in the target's frame.
+    // The position and rotation are in the target's frame.
     void AddTarget(CZFullKS* target, const CZVector3& position = {}, const CZQuat& turn = {});
     void RemoveTarget(int index);
     void RemoveAllTargets();
     int GetTargetCount() const { return int(m_points.size()); }
-    int FindTarget(const CZFullKS* target) const;  // -1 when it isn't one
+    int FindTarget(const CZFullKS* target) const;  // -1 when not found
     int GetCurrentIndex() const { return m_current; }
-    void SetPoint(const CZVector3& point) { m_point = point; }  // of the object, in its own frame
+    void SetPoint(const CZVector3& point) { m_point = point; }  // in the object's own frame
 
 private:
     struct Point {
@@ -97,6 +97,6 @@ private:
     int m_current = -1;
     bool m_keepCurrent = true;
     float m_elapsed = 0;   // since the point was chosen
-    float m_lastTime = 0;  // of the clock
-    float m_progress = 1;  // of the way, as far as it has been eased
+    float m_lastTime = 0;  // on the clock
+    float m_progress = 1;  // the eased fraction of the way so far
 };

@@ -18,7 +18,7 @@ constexpr float kMaxStiffness = 1000;
 constexpr float kMaxDamping = 200;
 constexpr double kShortestSpring = 1e-6;
 
-// The coil of the gizmo takes the middle fifth of the spring.
+// In the gizmo, the coil is the middle fifth of the spring.
 constexpr int kCoilTurns = 5;
 constexpr int kCoilSegments = 48;
 constexpr float kCoilStart = 0.4f;
@@ -100,7 +100,7 @@ int CZSpringDamper::GetPriority() const {
     return kZMixerPriorityPhysics;
 }
 
-// What a simulator moves is taken as it was before the simulator's step.
+// Poses written by a simulator are read from before its step.
 int CZSpringDamper::GetSlotPriority(int slot) const {
     return slot == 1 || (slot == 2 && m_simulatorB) ? kZMixerPriorityPhysics - 1 : kZAfterAllWriters;
 }
@@ -138,7 +138,7 @@ int CZSpringDamper::Update() {
     if (pulls) {
         const double pull =
             (m_restLength - length) * m_stiffness - (length - m_lastLength) * m_damping / seconds;
-        // Half of what stiffness and damping say, as stored scenes expect.
+        // Stored scenes expect half of the force that stiffness and damping give.
         m_simulatorA->AddForce(span * float(pull * 0.5 / length));
     }
     m_lastLength = length;

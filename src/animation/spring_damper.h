@@ -1,5 +1,5 @@
-// A damped spring between two objects. It pulls on the first one, which a rigid-body simulator moves; the
-// second may be moved by anything.
+// A damped spring between two objects. It pulls the first one, which a rigid-body simulator moves; any
+// processor may move the second.
 #pragma once
 
 #include "animation/simulation_time.h"
@@ -39,7 +39,8 @@ public:
     CZFullKS* GetReferenceKS() const override { return m_stateB; }
     void ComputeGizmoBox() override;
 
-    // The second simulator may be null. The rest length is the present distance or 1.
+    // The second simulator may be null. The rest length is the present distance if it is captured, otherwise
+    // 1.
     void SetUp(CZFullKS* stateA, CZRigidBodySimulator* simulatorA, CZFullKS* stateB,
                CZRigidBodySimulator* simulatorB, bool captureLength);
 
@@ -59,6 +60,6 @@ private:
     float m_stiffness = 150;
     float m_damping = 10;
     float m_restLength = 0;
-    double m_lastLength = -1;  // none yet
+    double m_lastLength = -1;  // negative before the first step
     CZSimulationTime m_steps;
 };

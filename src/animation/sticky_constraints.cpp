@@ -27,7 +27,7 @@ CZConstraint* ZCreateStickyContourCns(IZUniverseMgr* framework, CZObject* contou
     constraint->Attach(object->GetKS(), contour,
                        framework->GetPoseMixer(object->GetKS(), kZMixerPriorityNormal, true));
 
-    // The object rides on the face, where it has snapped to; it isn't pushed off when it is dragged next.
+    // The object rides on the face where it has snapped, and isn't pushed off by the next drag.
     constraint->SetAxis(face);
     constraint->SetIgnoreOffset(true);
     constraint->SetSlide(false);

@@ -1,14 +1,14 @@
-// The constraints that snapping leaves behind, so that an object stays where it snapped.
+// Creates the constraints with which snapping holds an object in place.
 #pragma once
 
 class CZConstraint;
 class CZObject;
 class IZUniverseMgr;
 
-// Null when the constraint can't be made.
+// Null when the constraint can't be created.
 CZConstraint* ZCreateStickyPoseCns(IZUniverseMgr* framework, CZObject* reference, CZObject* object);
-// The face is that of the contour object's box on which the object has snapped. The constraint lets go
-// farther than the second distance away, and takes hold again within the first.
+// The face of the contour object's box to which the object has snapped. The constraint lets go beyond
+// unsnapDistance, and holds again within snapDistance.
 CZConstraint* ZCreateStickyContourCns(IZUniverseMgr* framework, CZObject* contour, CZObject* object, int face,
                                       float snapDistance, float unsnapDistance);
 

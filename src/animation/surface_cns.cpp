@@ -180,7 +180,7 @@ int CZSurfaceCns::Update() {
     m_surface->GetPointAndNormalAtLocation(m_settings.location, &target, &normal);
     m_target->TransformPointInPlace(&target);
 
-    // With a limit the point goes one step, and stops where less than a step is left.
+    // With a step limit, move by one step, or stay if the rest is less than that.
     CZVector3 way = target - present;
     const float distance = way.Length(), limit = m_settings.stepLimit;
     if (limit > 0) way *= distance > limit && distance > 0.0001f ? limit / distance : 0;

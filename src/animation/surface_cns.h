@@ -1,7 +1,7 @@
 // Keeps a point of an object on the surface of another shape.
 //
-// The point goes to the nearest place of the surface, or to one that is set, at once or in steps, and the
-// object can turn one of its axes along the surface's normal.
+// The point moves to the nearest place on the surface or to a given one, at once or in steps. The object can
+// also turn one of its axes along the surface's normal.
 #pragma once
 
 #include "animation/target_cns.h"
@@ -45,10 +45,10 @@ protected:
 
 private:
     struct Settings {
-        CZVector3 point{0, 0, 0};  // this and the axis in the object's frame
+        CZVector3 point{0, 0, 0};  // this and the axis are in the object's frame
         CZVector3 axis{1, 0, 0};
-        CZVector3 location{0, 0, 0};  // as surfaces count them
-        bool locationSet = false;     // since the last update, which then doesn't project
+        CZVector3 location{0, 0, 0};  // in the surface's own coordinates
+        bool locationSet = false;     // since the last update, which then keeps it
         bool align = false;
         float stepLimit = 0;  // 0 for none
         bool project = true;

@@ -99,7 +99,7 @@ int CZTargetCns::WriteRefs(CZOStream& stream) {
     return status;
 }
 
-// A target that has gone leaves the constraint without one, and the stream readable.
+// If the target is missing, the constraint has none, but the rest of the stream can still be read.
 int CZTargetCns::ReadRefs(CZIStream& stream) {
     CZFullKS* state = nullptr;
     CZEntity* target = nullptr;

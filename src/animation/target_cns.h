@@ -1,8 +1,8 @@
-// What constraints have in common that hold one object by a target: the poses of both, the mixer to which
-// the wish goes, and how they are linked.
+// The base of constraints that place one object relative to a target: the poses of both, the mixer for its
+// wishes, and their links.
 //
-// What a constraint reads and writes it names in its slots; the links follow from them. It can't live
-// without the two poses and the mixer. Whatever else it reads may go, and the framework then asks it to
+// A constraint lists everything that it reads and writes in its slots, from which the links are made. It
+// needs both poses and the mixer. Any other input may be deleted; the framework then asks the constraint to
 // drop the link.
 #pragma once
 
@@ -24,26 +24,26 @@ public:
     CZFullKS* GetReferenceKS() const override { return m_target; }
 
 protected:
-    // What the constraint is attached to, as streams name it: a state, unless it says otherwise. Null once it
-    // has gone while others still use its pose.
+    // The entity to which the constraint is attached in streams: a state, unless GetTargetClass says
+    // otherwise. Null once it was deleted, even while others still use its pose.
     CZEntity* GetTarget() const { return m_targetEntity.GetEntity(); }
     virtual int GetTargetClass() const;
-    // Finds in it what the constraint goes by; m_target above all.
+    // Gets the inputs from the target, especially m_target.
     virtual void TakeTarget(CZEntity* target);
     void AttachTo(CZFullKS* state, CZEntity* target, CZPoseMixer* mixer);
 
-    // Whether both have been whole. What is merged into them later doesn't hold the constraint up. The object
-    // is null where it counts as a point.
+    // Whether both objects have been complete at some time; parts merged later don't interrupt the
+    // constraint. The object is null if it counts as a point.
     bool CanMeasure(const CZObject* object, const CZObject* target);
 
     void Link();
     void Unlink();
     void ListenTo(CZIOEntity* entity);
-    // What the slots answer has changed.
+    // Call when the slots have changed.
     void Relink();
     void TellSlotsChanged();
 
-    // A new processor of the same class and the mixer for another state; null when there is none.
+    // Creates a processor of the same class for another state, with its mixer; null when that isn't possible.
     template <class T>
     T* MakeClone(CZFullKS* state, CZPoseMixer** mixer) const {
         return static_cast<T*>(MakeProcessorFor(state, mixer));
@@ -57,5 +57,5 @@ private:
 
     CZEntityAddr m_targetEntity;
     bool m_canMeasure = false;
-    std::vector<CZIOEntity*> m_linked;  // all that lists the constraint among its readers
+    std::vector<CZIOEntity*> m_linked;  // all entities that list the constraint as a reader
 };

@@ -9,9 +9,9 @@
 
 namespace {
 
-constexpr unsigned kQualifierBound = 7;  // the byte of the record has room for it
+constexpr unsigned kQualifierBound = 7;  // as much as the record's byte can hold
 
-// Bools and numbers have no frame that a qualifier could name.
+// Only values with several components can be in a frame that a qualifier selects.
 template <class T>
 constexpr bool kHasQualifier = std::is_class_v<T>;
 

@@ -1,6 +1,6 @@
-// Drivers that write one parameter of one entity: there is one for each type of keyed map.
+// Drivers that write one parameter of an entity. There is one class for each type of keyed map.
 //
-// An additive driver adds to what the parameter holds, and so adds again in every update.
+// An additive driver adds to the parameter's present value, in every update anew.
 #pragma once
 
 #include "animation/anim_driver.h"
@@ -19,7 +19,7 @@ public:
     int GetTargetParamId() const override { return m_targetParamId; }
     void ApplyAtTime(float localTime, int beforeMode, int afterMode) override;
 
-    // Without a time source the clock gives the time.
+    // The clock is the default time source.
     void Init(CZIOEntity* timeSource, int timeParamId, TMap* map, CZIOEntity* target, int targetParamId) {
         m_targetParamId = targetParamId;
         CZAnimDriver::Init(timeSource, timeParamId, map, target);
@@ -33,7 +33,7 @@ private:
     static constexpr int kDefaultQualifier = 2;
 
     int m_targetParamId = kZNoParam;
-    int m_qualifier = kDefaultQualifier;  // handed on with the values of vectors, colours and orientations
+    int m_qualifier = kDefaultQualifier;  // passed on with vectors, colours and orientations
 };
 
 using CZFloatAnimDriver =
@@ -57,7 +57,7 @@ public:
     int WriteRefs(CZOStream& stream) override;
 
     int GetInputCount() const override { return 3; }
-    // Whatever builds the geometry has run; the deformers haven't.
+    // Runs after the geometry is built, but before it is deformed.
     int GetSlotPriority(int slot) const override {
         return slot == 2 ? GetPriority() - 1 : CZAnimDriver::GetSlotPriority(slot);
     }
