@@ -11,7 +11,7 @@
 #include "scene/full_ks.h"
 #include "scene/pose_mixer.h"
 
-// ---- What they have in common
+// ---- The common base
 
 void CZCameraController::Reset() {
     if (m_mixer) m_mixer->RemoveDriver(this);
@@ -181,7 +181,7 @@ void CZOrbitCamera::BeginOrbit() {
     const CZCamera* camera = GetCamera();
     m_startOrientation = camera->GetKS()->GetOrientation();
 
-    // On the spot the ball is as large as the view, else it lies around the focus point.
+    // When turning on the spot, the ball fills the view; otherwise it lies around the focus point.
     const float viewHeight = camera->GetViewHeight();
     const float size = m_inPlace ? std::min(viewHeight, viewHeight * camera->GetEffectiveAspect())
                                  : camera->GetFocusDistance();
@@ -205,7 +205,7 @@ void CZOrbitCamera::EndOrbit() {
 }
 
 int CZOrbitCamera::Update() {
-    constexpr int kLeastMove = 4;  // in pixels, before its direction counts
+    constexpr int kLeastMove = 4;  // in pixels, before the direction of the drag counts
     CZVector3 point;
     if (!m_dragging || !GetCamera() || !GetMousePoint(&point)) return kZNothingToDo;
     const CZMouseState* mouse = GetMouse();

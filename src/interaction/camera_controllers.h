@@ -1,7 +1,8 @@
-// Move the camera while the user drags the mouse: closer or farther, sideways, or around what it looks at.
+// Move the camera while the user drags the mouse: forward and back, sideways, or around its focus point.
 //
-// A controller lives for one drag. Each update computes the camera's pose anew from where the drag began and
-// hands it to the camera's pose mixer, so nothing adds up and other wishes don't feed back.
+// A controller lives for one drag. Each update computes the camera's pose from its pose at the start of the
+// drag, and hands it to the camera's pose mixer. So errors don't add up, and the wishes of other processors
+// don't feed back.
 //
 //     auto* pan = static_cast<CZPanCamera*>(framework->CreateProcessor(kZClassPanCamera));
 //     pan->Setup(false, false);
@@ -25,7 +26,7 @@
 class CZCamera;
 class CZMouseState;
 
-// What they have in common.
+// The base of the camera controllers.
 class CZCameraController : public CZMixableProcessor {
 public:
     void Reset() override;
@@ -35,12 +36,13 @@ public:
     int GetOutputCount() const override { return 1; }
     int GetPriority() const override;
 
-    // Whether it takes over from what else moves the camera, and whether it takes its turn among the others.
+    // controller: suspends other processors that move the camera. scheduled: runs in the order of the
+    // processor graph.
     void Setup(bool controller, bool scheduled);
 
 protected:
     void SetCameraAndMixer(CZCamera* camera, CZPoseMixer* mixer);
-    CZCamera* GetCamera() const;  // null when it has gone
+    CZCamera* GetCamera() const;  // null if deleted
     const CZMouseState* GetMouse() const;
 
     CZPoseMixer* m_mixer = nullptr;
@@ -50,26 +52,26 @@ private:
     CZEntityAddr m_camera;
 };
 
-// One whose drag happens in the view as it was at the start.
+// A controller that interprets the whole drag in the view as it was at the start.
 class CZViewDragController : public CZCameraController {
 public:
     void SetTargets(CZCamera* camera, CZPoseMixer* mixer, IZGraphPort3D* port);
 
 protected:
-    // False when there is no view.
+    // Stores the view at the start of the drag; false when there is none.
     bool TakeView();
-    // The point of the near plane under the mouse.
+    // The point under the mouse on the near plane.
     bool GetMousePoint(CZVector3* point) const;
 
     CZVector3 m_startPosition;
 
 private:
-    IZGraphPort3D* m_port = nullptr;  // only until the drag begins
+    IZGraphPort3D* m_port = nullptr;  // used only until the drag begins
     CZRect m_viewport;
     CZMatrix4 m_inverseViewProjection;
 };
 
-// Up to zoom out, down to zoom in. The point at the focus distance stays where it is.
+// Dragging up zooms out, dragging down zooms in. The point at the focus distance stays in place.
 class CZZoomCamera : public CZClassOf<CZCameraController, kZClassZoomCamera, kZTagUnwritten> {
 public:
     void Reset() override;
@@ -99,7 +101,7 @@ enum EZPanMode : int {
     kZPanAlongZ = 5,
 };
 
-// The point that was grabbed stays under the mouse.
+// Keeps the grabbed point under the mouse.
 class CZPanCamera : public CZClassOf<CZViewDragController, kZClassPanCamera, kZTagUnwritten> {
 public:
     CZSlot GetOutput(int slot) const override;
@@ -119,7 +121,7 @@ private:
     CZVector3 m_grabPoint;
 };
 
-// Turns the camera about its focus point, or on the spot, against the turn of the ball that is dragged.
+// Turns the camera about its focus point, or on the spot, opposite to the ball that the mouse drags.
 class CZOrbitCamera : public CZClassOf<CZViewDragController, kZClassOrbitCamera, kZTagUnwritten> {
 public:
     CZSlot GetOutput(int slot) const override;

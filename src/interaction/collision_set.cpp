@@ -17,10 +17,10 @@ namespace {
 
 constexpr float kMinTolerance = 1e-6f;
 constexpr double kRoundingReserve = 1.0001;    // for distances in single precision
-constexpr double kStepsPerTolerance = 100;     // a move is shortened or lengthened by so many tolerances
+constexpr double kStepsPerTolerance = 100;     // the step by which a move is shortened or lengthened
 constexpr float kSameAngle = 0.0017453292f;    // 0.1 degree
 constexpr double kMinAngleStep = 1.7453e-5;    // 0.001 degree
-constexpr double kFreeAngleStep = 0.06981317;  // 4 degrees, where no step is asked for
+constexpr double kFreeAngleStep = 0.06981317;  // 4 degrees, when no step is set
 
 bool IsTopmostMacroObject(const CZObject* object) {
     if (!object->IsMacroObject()) return false;
@@ -54,7 +54,7 @@ struct CZCollisionSet::Member {
     CZOBBNode tree;
 };
 
-// Along the axis on which they are spread most. What stands nowhere meets nothing.
+// Sorts the members along the axis on which they are spread most. Members without a place can't collide.
 void CZCollisionSet::Row::Set(const std::vector<std::unique_ptr<Member>>& members) {
     m_entries.clear();
     m_largestRadius = 0;
@@ -174,8 +174,8 @@ void CZCollisionSet::PlaceMoving(int index, const CZVector3& position, const CZO
 
 // ---- Testing
 
-// Goes through the pairs that come within a distance of each other, until the function answers true. What is
-// far away costs no more than that distance. What has been deleted takes no part.
+// Calls the function for each pair within the distance of each other, until it returns true. Objects that are
+// farther apart cost almost nothing; deleted ones are skipped.
 template <class F>
 void CZCollisionSet::ForEachPair(double distance, const F& function) const {
     for (const auto& moving : m_moving) {
@@ -211,7 +211,8 @@ void CZCollisionSet::UpdateCollisionFlags(bool pairwise) {
     });
     if (!pairwise) return;
 
-    // Each with the first one behind it in the list.
+    // Test each object against the later ones in the list, and mark it together with the first that it
+    // touches.
     Row row;
     row.Set(m_moving);
     for (size_t i = 0; i < m_moving.size(); i++) {
@@ -233,9 +234,9 @@ void CZCollisionSet::UpdateCollisionFlags(bool pairwise) {
 
 // ---- How far a move may go
 //
-// While objects are only moved, two boxes overlap along one stretch of the way, which follows from their
-// axes. So the way is looked at once. The lengths that are tried then cost next to nothing, and those within
-// a stretch are jumped over.
+// While objects only move, without turning, two boxes overlap along a single stretch of the way, which
+// follows from their axes. So all stretches are computed in advance. Testing a length is then nearly free,
+// and lengths within a stretch can be skipped.
 
 void CZCollisionSet::Sweep(const CZVector3& way) {
     m_length = GetLength(way);
@@ -253,7 +254,7 @@ bool CZCollisionSet::IsBlocked(double length) const {
                        [length](const CZSpan& span) { return span.low <= length && length <= span.high; });
 }
 
-// Closes in on the last free length or angle.
+// Searches the last free length or angle by bisection.
 template <class F>
 double CZCollisionSet::Bisect(double free, double blocked, double tolerance, const F& isBlocked) const {
     while (blocked - free >= tolerance) {
@@ -264,7 +265,7 @@ double CZCollisionSet::Bisect(double free, double blocked, double tolerance, con
     return free;
 }
 
-// Shortens the whole way step by step until it is free; negative when it is blocked from the start.
+// Shortens the way step by step until its end is free; -1 when even the start is blocked.
 double CZCollisionSet::BackOff() const {
     const double step = m_tolerance * kStepsPerTolerance;
     double length = m_length, blocked = m_length;
@@ -281,7 +282,7 @@ double CZCollisionSet::BackOff() const {
                              : length;
 }
 
-// Lengthens the way step by step, as long as it is free.
+// Lengthens the way step by step, up to the first blocked length.
 double CZCollisionSet::Advance() const {
     const double step = m_tolerance * kStepsPerTolerance;
     double blocked = HUGE_VAL, free = m_length;
@@ -296,7 +297,7 @@ double CZCollisionSet::Advance() const {
     return Bisect(free, blocked, m_tolerance, [this](double length) { return IsBlocked(length); });
 }
 
-// Those that the moving objects have in common, else the world's.
+// The axes that all moving objects share, or else those of the world.
 void CZCollisionSet::GetSlideAxes(CZVector3 axes[3]) const {
     const CZFullKS* first = nullptr;
     bool alike = true;
@@ -314,7 +315,7 @@ void CZCollisionSet::GetSlideAxes(CZVector3 axes[3]) const {
 void CZCollisionSet::RespondTranslation(std::span<const CZVector3> startPositions, CZVector3* displacement) {
     const CZVector3 wanted = *displacement;
 
-    // Go back to where the way is free.
+    // Shorten the move until its end is free.
     PlaceTranslated(startPositions, {});
     Sweep(wanted);
     if (!IsBlocked(m_length)) return;
@@ -322,15 +323,15 @@ void CZCollisionSet::RespondTranslation(std::span<const CZVector3> startPosition
     if (free < 0 && Collides()) return;
     CZVector3 reached = Along(wanted, m_length, std::max(free, 0.0));
 
-    // Rounding may have brought it a little too far. The next drag would find it in the obstacle, and let it
-    // through.
+    // Rounding may have moved it slightly too far. The next drag would then start inside the obstacle, and
+    // pass through it.
     PlaceTranslated(startPositions, reached);
     if (Collides()) {
         reached = Along(wanted, m_length, std::max(free - m_tolerance, 0.0));
         PlaceTranslated(startPositions, reached);
     }
 
-    // From there slide along the axis that leads farthest.
+    // From there, slide along the axis that allows the longest move.
     CZVector3 slide;
     if (!Collides()) {
         const CZVector3 rest = wanted - reached;
@@ -344,7 +345,7 @@ void CZCollisionSet::RespondTranslation(std::span<const CZVector3> startPosition
             if (part.LengthSquared() > slide.LengthSquared()) slide = part;
         }
     }
-    // Its end may lie too far for the same reason.
+    // Rounding can affect the end of the slide, too.
     *displacement = reached + slide;
     PlaceTranslated(startPositions, *displacement);
     if (Collides()) *displacement = reached;
@@ -352,8 +353,8 @@ void CZCollisionSet::RespondTranslation(std::span<const CZVector3> startPosition
 
 // ---- How far a turn may go
 
-// By how much the moving objects can turn on, from where they are placed, without reaching an obstacle. No
-// point of an object moves farther than the angle times its distance from the centre.
+// The angle by which the moving objects can turn further without reaching an obstacle. No point of an object
+// moves farther than the angle times its distance from the centre.
 double CZCollisionSet::GetFreeAngle(const CZOrbit& orbit) const {
     double angle = HUGE_VAL;
     ForEachPair(HUGE_VAL, [&](const Member& moving, const Member& obstacle) {
@@ -381,7 +382,7 @@ void CZCollisionSet::ApproachRotation(const CZRotationStart& start, const CZOrbi
     };
     if (isBlocked(0)) return rotation->SetIdentity();
 
-    // Try one step after the other; those that can't reach anything are left out.
+    // Try the angles step by step, but skip those at which nothing can collide.
     double angle = 0;
     for (double steps = 0; angle < end;) {
         steps = std::max(steps, std::floor((angle + 0.999 * std::min(GetFreeAngle(orbit), end)) / step));

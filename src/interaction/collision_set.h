@@ -1,9 +1,8 @@
-// Keeps dragged objects out of others.
+// Keeps dragged objects from moving into others.
 //
 // The set holds moving objects and obstacles, each as a tree of oriented boxes. A test places the moving
-// trees where a drag would bring them and asks whether one of them overlaps an obstacle; from that follow how
-// far a move may go and how far a turn. Obstacles stand where they stood when they were collected. Objects
-// that are deleted meanwhile take no part any more.
+// trees where a drag would put them and checks whether they overlap an obstacle; the allowed moves and turns
+// are found that way. Obstacles keep the place at which they were collected. Deleted objects are skipped.
 //
 //     CZCollisionSet set;
 //     set.SetTolerance(framework);
@@ -25,7 +24,7 @@ class CZObject;
 class CZObjectPtrFArray;
 class IZUniverseMgr;
 
-// Where the moving objects stood when the drag began, one entry for each in their order.
+// The poses of the moving objects at the start of the drag, one entry for each in their order.
 struct CZRotationStart {
     std::span<const CZVector3> positions;
     std::span<const CZOrientation> orientations;
@@ -48,42 +47,43 @@ public:
     void AddMovingObject(CZObject* object);
     void RemoveMovingAt(int index);
     int GetMovingCount() const;
-    CZObject* GetMovingObject(int index) const;  // null when it is gone
+    CZObject* GetMovingObject(int index) const;  // null if deleted
     int FindMoving(const CZObject* object) const;
-    // The topmost macro objects that are obstacles, but for the moving objects, what holds them, and others
-    // that move along.
+    // Collects the topmost macro objects that are obstacles, except the moving objects, the groups that hold
+    // them, and the followers that move along.
     void CollectObstacles(IZUniverseMgr* framework, const CZObjectPtrFArray* followers = nullptr);
     int GetObstacleCount() const;
     void ClearMoving();
     void ClearObstacles();
     void Clear();
 
-    // Placing the moving objects for a test. Lists of another length place nothing.
+    // These place the moving objects for a test. Lists of the wrong length are ignored.
     void PlaceTranslated(std::span<const CZVector3> startPositions, const CZVector3& displacement);
     void PlaceRotated(const CZRotationStart& start, const CZOrbit& orbit, const CZOrientation& rotation);
     void PlaceMoving(int index, const CZVector3& position, const CZOrientation& orientation);
 
-    // Whether a moving object, as it is placed, overlaps an obstacle.
+    // Whether any moving object overlaps an obstacle at its present place.
     bool Collides() const;
-    // Marks the moving objects that collide (kZMOColliding); pairwise also with each other.
+    // Sets or clears kZMOColliding on the moving objects; with pairwise, collisions with each other count
+    // too.
     void UpdateCollisionFlags(bool pairwise);
 
-    // Shortens a displacement until it is free, and slides on along the obstacle. One that starts in an
-    // obstacle stays as it is.
+    // Shortens a displacement so that its end is free, then slides along the obstacle. A displacement that
+    // starts inside an obstacle is left unchanged.
     void RespondTranslation(std::span<const CZVector3> startPositions, CZVector3* displacement);
-    // Turns as far as the way is free, in steps of the angle (in radians) when that is above 0.
+    // Reduces a rotation to the free part of the way. If angleStep (in radians) is above 0, the angle is a
+    // multiple of it.
     void ApproachRotation(const CZRotationStart& start, const CZOrbit& orbit, float angleStep,
                           CZOrientation* rotation);
 
 private:
     struct Member;
 
-    // Where members stand, in the order of one coordinate: those near a place are found without a look at
-    // all others.
+    // Members sorted along one axis, to find those near a place without visiting all of them.
     class Row {
     public:
         void Set(const std::vector<std::unique_ptr<Member>>& members);
-        // Hands the function the index of each one that comes within reach, until it answers true.
+        // Calls the function with the index of each member within reach, until it returns true.
         template <class F>
         bool FindNear(const CZVector3& centre, float reach, const F& function) const;
 
@@ -115,7 +115,7 @@ private:
     Row m_obstacleRow;
     float m_tolerance = 0.01f;
 
-    // Of the last sweep: its length, and where the moving objects overlap obstacles on the way.
+    // The last sweep: its length, and the stretches at which moving objects overlap obstacles.
     double m_length = 0;
     std::vector<CZSpan> m_overlaps;
 };

@@ -37,7 +37,7 @@ void CZ3DCursor::ReleaseState(int index) {
     state->RemoveOwner(state->FindOwner(this));
     if (state->GetOwnerCount() > 0 || !GetFramework()) return;
 
-    // Constraints that follow it go along, and so do the mixers that only they have fed.
+    // Constraints that follow the state are deleted with it, and so are mixers that only they have fed.
     std::list<CZEntityAddr> followers;
     for (CZProcessor* reader : state->GetInputUsers())
         if (reader->IsConstraint())
@@ -162,7 +162,7 @@ int CZ3DCursor::ReadRefs(CZIStream& stream) {
     int status = CZNullObject::ReadRefs(stream);
     if (!ZFailed(status)) status = stream.ReadCount(kZEntityRefSize, &count);
 
-    // Factors without a state go, and a state without a factor lies as deep as its source.
+    // Drop factors without a state; a state without a factor gets 1, the depth of its source.
     std::vector<std::unique_ptr<Attached>> factors;
     factors.swap(m_attached);
     for (int i = 0; i < count && !ZFailed(status); ++i) {
@@ -201,7 +201,8 @@ int CZ3DCursorUpdater::GetFollowerCount() const {
     return m_cursor ? std::min(int(m_sources.size()), m_cursor->GetAttachedCount()) : 0;
 }
 
-// A state can serve in several ways, and is listed once. So all links are made and broken together.
+// The same state can be linked in several roles, but is listed only once. So all links are made and removed
+// together.
 void CZ3DCursorUpdater::Link() {
     m_cameraState = m_camera ? m_camera->GetKS() : nullptr;
     for (CZIOEntity* input : {static_cast<CZIOEntity*>(m_camera), static_cast<CZIOEntity*>(m_cameraState),
@@ -249,8 +250,8 @@ void CZ3DCursorUpdater::UnlinkInput(CZEntity* entity, int paramId) {
     if (paramId != kZWholeEntity) return;
     if (entity == m_camera) return FollowCamera(nullptr);
 
-    // What follows a source goes with it. The updater drives that state, and would go too if it were still
-    // linked.
+    // Delete the states that follow this source. Unlink first: the updater drives them, and would be deleted
+    // with them.
     Unlink();
     for (int i = int(m_sources.size()) - 1; i >= 0; --i) {
         if (GetSource(i) != entity) continue;
@@ -294,7 +295,7 @@ int CZ3DCursorUpdater::Update() {
     if (!port || !mouse || !m_camera->ScreenToWorld(float(mouse->x), float(mouse->y), port, &underMouse))
         return kZNothingToDo;
 
-    // A state that stays as it is doesn't count as changed.
+    // Setting an unchanged pose doesn't count as a change.
     const CZOrientation& orientation = m_camera->GetKS()->GetOrientation();
     const auto place = [&orientation](CZFullKS* state, const CZVector3& position) {
         state->SetPosition(position);

@@ -1,8 +1,8 @@
-// Things that follow the pointer.
+// Objects that follow the pointer.
 //
-// A 3D cursor lies under the mouse on the near plane of the view. Kinematic states are attached to it that
-// follow the mouse too, each at a depth of its own; constraints carry objects along with them. The updater is
-// the processor that moves all of it. It takes the depth of each attached state from a source state.
+// A 3D cursor lies under the mouse on the near plane of the view. Attached kinematic states follow the mouse
+// too, each at its own depth, and constraints can tie objects to them. The updater is the processor that
+// moves them all; it takes the depth of each attached state from a source state.
 //
 //     cursor->AttachState(attached);
 //     updater->Attach(cursor, camera, {source});
@@ -49,13 +49,13 @@ public:
     bool CanScale() const override { return false; }
     void Draw(const CZCameraOptions& options, IZGraphPort3D* port) override {}
 
-    // The cursor owns the state from now on. The factor says how deep it lies: 0 on the near plane, 1 as deep
-    // as its source.
+    // The cursor takes ownership of the state. The factor sets its depth: 0 is the near plane, 1 the depth of
+    // its source.
     void AttachState(CZFullKS* state, float factor = 1);
     // Deletes the state too, unless something else uses it.
     void DetachObject(int index);
     int GetAttachedCount() const { return int(m_attached.size()); }
-    CZFullKS* GetAttachedState(int index) const;  // null when there is none
+    CZFullKS* GetAttachedState(int index) const;  // null when out of range
     float GetFactor(int index) const;
     void SetFactor(int index, float factor);
 
@@ -88,16 +88,16 @@ public:
     void UnlinkInput(CZEntity* entity, int paramId) override;
     int Update() override;
 
-    // The sources go with the cursor's attached states, in their order.
+    // The sources correspond to the cursor's attached states, in their order.
     void Attach(CZ3DCursor* cursor, CZCamera* camera, const std::vector<CZFullKS*>& sources);
 
-    // IZCameraFollower. The cursor rests while the user looks through another camera.
+    // IZCameraFollower. The cursor doesn't move while the user looks through another camera.
     CZCamera* GetFollowedCamera() const override { return m_camera; }
     void FollowCamera(CZCamera* camera) override;
 
 private:
     CZFullKS* GetSource(int index) const;
-    // How many attached states have a source.
+    // The number of attached states that have a source.
     int GetFollowerCount() const;
     void Link();
     void Unlink();

@@ -32,7 +32,7 @@ CZObject* CZDragTarget::GetObject() const {
     return static_cast<CZObject*>(object.GetEntity());
 }
 
-// ---- What they are together
+// ---- Common properties
 
 bool CZDraggedObjects::IsOrbiting() const {
     switch (settings.m_pivotMode) {
@@ -48,7 +48,7 @@ bool CZDraggedObjects::IsOrbiting() const {
     }
 }
 
-// A pose that places no object may be the frame of a picture.
+// A pose that belongs to no object may be the frame of a texture projector.
 static const CZBox3D* GetLocalBox(const CZDragTarget& target) {
     if (CZObject* object = target.GetObject()) return object->GetLocalBBoxRef();
     const auto* projector = ZCastTo<CZTextureProjector>(target.GetMixer()->GetKS()->GetFirstOwner());
@@ -75,7 +75,7 @@ void CZDraggedObjects::FindBox(CZVector3* size, CZVector3* centre) const {
     *centre = all.GetCenter();
 }
 
-// ---- What is in their way
+// ---- Obstacles
 
 void CZDraggedObjects::AddCollidable(CZDragTarget* target) {
     CZObject* object = target->GetObject();
@@ -138,7 +138,7 @@ void CZDraggedObjects::CollectStartPoses() {
     }
 }
 
-// ---- What moves along
+// ---- Objects that move along
 
 static bool HasAncestorAmong(const CZObject* object, const std::unordered_set<CZObject*>& others) {
     for (int i = 0; i < object->GetParentCount(); i++) {

@@ -1,4 +1,4 @@
-// What a drag works on: the objects that the user holds, the settings, and the obstacles around them.
+// The objects that the user is dragging, the settings of the drag, and the obstacles around them.
 #pragma once
 
 #include <memory>
@@ -23,16 +23,16 @@ struct CZDragTarget {
 
     CZEntityAddr mixer;
     CZEntityAddr object;
-    CZVector3 startPosition;  // from which displacements count
+    CZVector3 startPosition;  // displacements count from here
     CZOrientation startOrientation;
     CZVector3 startScale;
-    CZVector3 dragStartPosition;  // where the user took hold of it
+    CZVector3 dragStartPosition;  // at the start of the drag
     CZVector3 lastPosition;       // the last pose without a collision
     CZOrientation lastOrientation;
     bool collidable = false;
     float guideStart = 0;         // in the scene's time
-    float ownTransparency = 0;    // from before the drag
-    float givenTransparency = 0;  // 0 when it has its own
+    float ownTransparency = 0;    // before the drag
+    float givenTransparency = 0;  // 0 while it has its own
 };
 
 class CZDraggedObjects {
@@ -42,18 +42,18 @@ public:
     float step = 0;  // a length, an angle in degrees or a factor; 0 for none
 
     bool IsSingle() const { return targets.size() == 1; }
-    // Whether a turn changes their places, too.
+    // Whether a rotation also changes the positions of the targets.
     bool IsOrbiting() const;
-    // The box of a single target has the size that its scale gives it, in its own frame; that of several is
-    // one in the world.
+    // For a single target, its own box, with its scale applied; for several, the box around them all in the
+    // world.
     void FindBox(CZVector3* size, CZVector3* centre) const;
 
-    // Targets that are obstacles stay out of others.
+    // Collidable targets can't be moved into obstacles.
     void AddCollidable(CZDragTarget* target);
     void RemoveCollidable(const CZDragTarget& target);
-    CZCollisionSet* GetCollisionSet() const { return m_collisionSet.get(); }  // null without a collidable one
+    CZCollisionSet* GetCollisionSet() const { return m_collisionSet.get(); }  // null if nothing collides
     bool HasCollision() const;
-    // Whether something could be in the way now. It is collected anew where that is due.
+    // Whether anything could be in the way. Collects the obstacles again when they are stale.
     bool PrepareCollision();
     void MarkObstaclesStale() { m_areObstaclesStale = true; }
 
@@ -61,7 +61,7 @@ public:
     const std::vector<CZVector3>& GetStartPositions() const { return m_startPositions; }
     CZRotationStart GetStartPoses() const { return {m_startPositions, m_startOrientations}; }
     void TakeStarts();        // the present poses
-    void ReturnToLastFree();  // the last poses without a collision take their place
+    void ReturnToLastFree();  // takes the last poses without a collision as the new start
 
 private:
     void CollectStartPoses();
@@ -72,5 +72,5 @@ private:
     std::vector<CZOrientation> m_startOrientations;
 };
 
-// What is tied to the objects or to macro objects in them, and so moves along.
+// Collects objects that move along because constraints tie them to these objects or to macro objects in them.
 void ZCollectFollowers(const std::unordered_set<CZObject*>& objects, CZObjectPtrFArray* followers);

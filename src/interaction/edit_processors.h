@@ -1,14 +1,14 @@
-// Editing with the mouse what isn't an object: a parameter that is a place or a turn, the control points of a
-// curve, a curve that is drawn freehand.
+// Processors for editing things other than objects with the mouse: a position or rotation parameter, the
+// control points of a curve, or a freehand curve.
 //
-// Pages can ask for these processors by their classes. The viewer has nothing for them to work on, so they
-// rest: they have no outputs, and an update does nothing.
+// Pages can ask for these processors by their classes. The viewer has nothing that they could edit, so they
+// have no outputs, and updating them does nothing.
 #pragma once
 
 #include "core/status.h"
 #include "entity/processor.h"
 
-// What they have in common.
+// The common base.
 class CZEditProcessor : public CZProcessor {
 public:
     bool HasName() const override { return false; }

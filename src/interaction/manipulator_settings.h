@@ -1,4 +1,4 @@
-// What can be chosen for a drag of objects with the mouse.
+// The settings for dragging objects with the mouse.
 #pragma once
 
 #include "core/color.h"
@@ -25,7 +25,7 @@ enum EZScaleMode : int {
     kZScaleUniform = 12,
 };
 
-// About what the targets turn.
+// The point about which the targets turn.
 enum EZPivotMode : int {
     kZPivotOwnOrigin = 1,  // each about its own
     kZPivotBoxCentre = 2,  // of all targets
@@ -34,8 +34,8 @@ enum EZPivotMode : int {
     kZPivotAutomatic = 5,  // the point in a single target's frame, else the centre of the box
 };
 
-// What a drag starts from unless its action sets it. The axes, and the point of kZPivotLocalPoint and
-// kZPivotAutomatic, are in the target's own frame.
+// The initial settings of a drag, unless its action sets others. The axes, and the point of kZPivotLocalPoint
+// and kZPivotAutomatic, are in the target's own frame.
 struct CZManipulatorSettings {
     int m_translationMode = kZTranslateFree;
     CZVector3 m_translationAxis;
@@ -49,8 +49,8 @@ struct CZManipulatorSettings {
     CZColor m_guideOutlineColor{1, 1, 1, 1};
     float m_dragTransparency = 0;
     float m_guideTransparency = 0.5f;
-    float m_guidePeriod = 1;         // of their animation, in seconds; 0 for none
-    bool m_trackballOption = false;  // kept, without an effect
+    float m_guidePeriod = 1;         // of the guides' animation, in seconds; 0 for none
+    bool m_trackballOption = false;  // stored, but without effect
     bool m_keepVolume = false;       // when one target is scaled along one axis
     bool m_collisionOn = false;
     bool m_alignOn = false;

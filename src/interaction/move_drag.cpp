@@ -9,10 +9,10 @@
 
 namespace {
 
-constexpr float kSteepestView = 1.3962634f;  // 80 degrees; the floor tilts towards a lower eye
+constexpr float kSteepestView = 1.3962634f;  // 80 degrees; from a lower eye, the floor is tilted
 constexpr float kSampleSeconds = 0.1f;
 
-// The part of a vector that runs along a unit direction.
+// The component of a vector along a unit direction.
 CZVector3 AlongAxis(const CZVector3& v, const CZVector3& axis) {
     return axis * axis.Dot(v);
 }
@@ -31,7 +31,7 @@ private:
     bool KeepFree(const CZCamera& camera, CZVector3* displacement);
     void MeasureVelocity(const CZVector3& displacement, float time);
 
-    // To the front and back.
+    // Whether the targets move over a floor or under a ceiling.
     bool IsFloorMode() const {
         return GetMode() == kZTranslateFrontBack || GetMode() == kZTranslateBackFront;
     }
@@ -40,15 +40,15 @@ private:
     bool FindFloorHit(const CZCamera& camera, const CZVector3& point, CZVector3* hit) const;
     bool GetFloorDisplacement(const CZCamera& camera, CZVector3* displacement) const;
 
-    // The mouse on the plane of the screen through the middle of the targets.
+    // The mouse on the plane through the middle of the targets, parallel to the screen.
     CZVector3 m_middle;
     CZVector3 m_startPoint;
     CZVector3 m_lastFreePoint;
     CZVector3 m_currentPoint;
 
-    CZPlane m_floor;          // over which the targets go to the front and back
-    CZVector3 m_floorAnchor;  // where the mouse took hold above it
-    CZVector3 m_floorHit;     // of the start point
+    CZPlane m_floor;          // the plane over which the targets move in floor modes
+    CZVector3 m_floorAnchor;  // where the mouse grabbed the target above the floor
+    CZVector3 m_floorHit;     // the start point on the floor
     float m_leastTilt = 0;
 
     float m_sampleTime = 0;
@@ -83,7 +83,7 @@ void MoveDrag::Update(const CZDragPointer& pointer, float weight) {
         return;
     }
 
-    // Along axes of their own, several objects go separate ways; nothing keeps them off obstacles then.
+    // Along axes of their own, several objects move in different directions, so collisions aren't prevented.
     const bool separately = IsAxisMode() && !m_objects.IsSingle();
     const bool free = separately || m_objects.step > 0 || KeepFree(camera, &displacement);
     if (free) m_lastFreePoint = m_currentPoint;
@@ -104,7 +104,7 @@ bool MoveDrag::IsAxisMode() const {
            GetMode() != kZTranslateVertical && !IsFloorMode();
 }
 
-// How far the mouse has dragged a target; false when that can't be told.
+// The displacement of a target by the mouse; false when it can't be determined.
 bool MoveDrag::GetDisplacement(const CZDragTarget& target, const CZCamera& camera,
                                CZVector3* displacement) const {
     const CZVector3 drag = m_currentPoint - m_startPoint;
@@ -137,7 +137,7 @@ bool MoveDrag::GetDisplacement(const CZDragTarget& target, const CZCamera& camer
     }
 }
 
-// Moves the targets as far as obstacles let them. False when they are held up.
+// Moves the targets as far as obstacles allow. Returns false when they are stopped.
 bool MoveDrag::KeepFree(const CZCamera& camera, CZVector3* displacement) {
     if (!m_objects.PrepareCollision()) return true;
     CZCollisionSet* set = m_objects.GetCollisionSet();
@@ -147,7 +147,7 @@ bool MoveDrag::KeepFree(const CZCamera& camera, CZVector3* displacement) {
         free = !set->Collides();
     }
     if (!free) {
-        // Go on from the last free place.
+        // Continue from the last free place.
         const CZVector3 oldStart = m_objects.targets[0]->startPosition;
         m_objects.ReturnToLastFree();
         m_startPoint = m_lastFreePoint;
@@ -161,7 +161,7 @@ bool MoveDrag::KeepFree(const CZCamera& camera, CZVector3* displacement) {
     return free;
 }
 
-// With what speed the targets go on when they are let go.
+// Measures the velocity that the targets keep when they are released.
 void MoveDrag::MeasureVelocity(const CZVector3& displacement, float time) {
     const float elapsed = time - m_sampleTime;
     if (elapsed < 0) {
@@ -174,13 +174,13 @@ void MoveDrag::MeasureVelocity(const CZVector3& displacement, float time) {
     }
 }
 
-// ---- To the front and back
+// ---- Over a floor or under a ceiling
 //
-// The targets stay on a floor (or under a ceiling). Seen from low above it, a short way on the screen would
-// be a very long one there: the mouse then runs over a plane that is tilted towards the eye, and what it hits
-// is brought down to the floor.
+// The targets stay on a floor (or under a ceiling). Seen at a low angle, a short way on the screen would be a
+// very long one on the floor. The mouse then moves over a plane tilted towards the eye, and its position
+// there is projected down onto the floor.
 
-// From a point to the eye, without what goes sideways on the screen.
+// The vector from a point to the eye, without its sideways part on the screen.
 CZVector3 MoveDrag::GetWayToEye(const CZCamera& camera, const CZVector3& point) const {
     const CZOrientation& view = camera.GetKS()->GetRotation();
     const CZVector3 way = camera.IsOrthographic() ? view.GetZAxis() : camera.GetKS()->GetPosition() - point;
@@ -216,7 +216,7 @@ bool MoveDrag::GetFloorDisplacement(const CZCamera& camera, CZVector3* displacem
     if (!FindFloorHit(camera, m_currentPoint, &hit)) return false;
     CZVector3 move = hit - m_floorHit;
 
-    // Upwards on the screen is away from the viewer on a floor, and towards him under a ceiling.
+    // Moving up on the screen leads away from the viewer on a floor, and towards the viewer under a ceiling.
     const CZOrientation& view = camera.GetKS()->GetRotation();
     const CZVector3 towardsViewer = m_floor.ProjectDirection(view.GetZAxis());
     const float approach = towardsViewer.Dot(move);

@@ -10,7 +10,7 @@
 
 namespace {
 
-// An axis across two parallel edges is none.
+// The cross product of nearly parallel edges is no usable axis.
 constexpr double kMinCrossLengthSquared = 1e-10;
 
 bool HoldsObstacle(const CZCompositeObject& group) {
@@ -23,7 +23,7 @@ bool HoldsObstacle(const CZCompositeObject& group) {
     return false;
 }
 
-// ---- The directions that can part two boxes
+// ---- Separating axes
 
 // A vector in the frame of the first box.
 struct Vector {
@@ -48,8 +48,8 @@ bool AreSpheresApart(const CZOBBNode& a, const CZOBBNode& b, float tolerance) {
     return way.Dot(way) >= reach * reach;
 }
 
-// Hands the function each direction, of unit length and in the frame of a, and how far both boxes together
-// reach along it. Answers whether the function did so once.
+// Calls the function with each possible separating axis, of unit length and in the frame of a, and the sum of
+// both boxes' extents along it. Stops and returns true once the function does.
 template <class F>
 bool AnyAxis(const CZOBBNode& a, const CZOBBNode& b, const F& function) {
     const CZVector3 &ha = a.GetHalfExtents(), &hb = b.GetHalfExtents();
@@ -72,7 +72,7 @@ bool AnyAxis(const CZOBBNode& a, const CZOBBNode& b, const F& function) {
         if (function(Vector{c[0][j], c[1][j], c[2][j]}, reach)) return true;
     }
 
-    // What is across an edge of each.
+    // The cross products of their edges.
     for (int i = 0; i < 3; i++) {
         const int i1 = (i + 1) % 3, i2 = (i + 2) % 3;
         for (int j = 0; j < 3; j++) {
@@ -102,7 +102,7 @@ bool NodesOverlap(const CZOBBNode& a, const CZOBBNode& b, float tolerance) {
     });
 }
 
-// How far the boxes are from overlapping, along the direction that parts them best.
+// The distance between the boxes along the axis that separates them best; 0 or less when they overlap.
 double GetNodeClearance(const CZOBBNode& a, const CZOBBNode& b, float tolerance) {
     const Vector worldWay = GetWay(a, b);
     const double apart =
@@ -118,10 +118,10 @@ double GetNodeClearance(const CZOBBNode& a, const CZOBBNode& b, float tolerance)
     return best;
 }
 
-// Narrows the span to the lengths at which the boxes overlap; false when none is left.
+// Narrows the span to the lengths at which the boxes overlap; false when it becomes empty.
 bool SweepNode(const CZOBBNode& moving, const CZOBBNode& obstacle, float tolerance, const Vector& direction,
                CZSpan* span) {
-    // Far from the path.
+    // Skip boxes far from the path.
     const Vector way = GetWay(moving, obstacle);
     const double reach = double(moving.GetRadius()) + obstacle.GetRadius() + tolerance;
     const double nearest = std::clamp(way.Dot(direction), span->low, span->high);
@@ -129,7 +129,7 @@ bool SweepNode(const CZOBBNode& moving, const CZOBBNode& obstacle, float toleran
                       way.z - nearest * direction.z};
     if (left.Dot(left) >= reach * reach) return false;
 
-    // Along each axis the boxes are together between two lengths, or always, or never.
+    // Along each axis, the boxes overlap between two lengths, always, or never.
     const Vector start = ToFrame(moving.GetAxes(), way), step = ToFrame(moving.GetAxes(), direction);
     return !AnyAxis(moving, obstacle, [&](const Vector& axis, double axisReach) {
         const double distance = start.Dot(axis), speed = step.Dot(axis);
@@ -143,7 +143,7 @@ bool SweepNode(const CZOBBNode& moving, const CZOBBNode& obstacle, float toleran
     });
 }
 
-// Hands the function the pairs one level down: a leaf stays as it is.
+// Calls the function for the pairs one level down; a leaf is paired with all children of the other node.
 template <class F>
 void ForEachPairBelow(const CZOBBNode& a, const CZOBBNode& b, const F& function) {
     const CZOBBNode* firstA = a.GetChildren().empty() ? &a : a.GetChildren().data();
@@ -184,7 +184,7 @@ void CZOBBNode::Build(CZObject* object, const CZVector3& position, const CZMatri
     if (object->IsMacroObject() && !ZIsObstacle(object)) return;
     if (object->IsUnitObject() && !object->IsVisible()) return;
 
-    // The object's box. One without an extent is none.
+    // The object's box; a box without extent doesn't count.
     CZBox3D box;
     object->GetLocalBBox(kZBoxObstacles, &box);
     if (box.IsEmpty()) return;
@@ -196,7 +196,7 @@ void CZOBBNode::Build(CZObject* object, const CZVector3& position, const CZMatri
     m_half = half;
     m_radius = half.Length();
 
-    // Where it lies in the frame of the parent node.
+    // Its place in the frame of the parent node.
     const CZMatrix3 inverse = orientation.GetTranspose();
     const CZMatrix3& axes = state.GetRotation().GetMatrix();
     CZVector3 centre;

@@ -1,11 +1,11 @@
-// An object as a tree of oriented boxes, for tests whether objects that are moved run into each other.
+// An object as a tree of oriented boxes, to test whether moving objects collide.
 //
-// The root is the object's own box. A group that holds obstacles has a node for each of its children too: it
-// can be entered where it is empty. A tree is built from the object's pose and can then be placed elsewhere,
-// as often as needed.
+// The root is the object's own box. If the object is a group that contains obstacles, each child gets a node,
+// too, so that the empty parts of the group can be entered. A tree is built from the object's pose and can
+// then be placed elsewhere, as often as needed.
 //
-// Boxes may run into each other by less than the tolerance, so that objects can touch. When their centres are
-// nearer than the tolerance along the only direction that would part them, they overlap all the same.
+// Overlaps smaller than the tolerance don't count, so that objects can touch. If only one axis separates the
+// boxes, and their centres are closer than the tolerance along it, they count as overlapping all the same.
 #pragma once
 
 #include <vector>
@@ -15,7 +15,7 @@
 
 class CZObject;
 
-// The lengths from low to high.
+// A range of lengths.
 struct CZSpan {
     double low = 0;
     double high = 0;
@@ -27,7 +27,7 @@ public:
     explicit CZOBBNode(CZObject* object);
 
     bool HasBox() const { return m_half.x >= 0; }
-    // Of the box where it was placed last, and of the sphere around it.
+    // The centre of the box as last placed, and the radius of the sphere around it.
     const CZVector3& GetCentre() const { return m_centre; }
     float GetRadius() const { return m_radius; }
     const CZMatrix3& GetAxes() const { return m_axes; }  // in columns
@@ -45,18 +45,18 @@ private:
     float m_radius = 0;
     CZVector3 m_half{-1, 0, 0};  // without a box x is -1
     CZMatrix3 m_axes;
-    // From the frame of the parent node, or for the root from the object's own.
+    // Relative to the parent node or, for the root, to the object's own frame.
     CZVector3 m_offset;
     CZMatrix3 m_relative;
     std::vector<CZOBBNode> m_children;
 };
 
-// Whether two trees overlap as they are placed.
+// Whether two trees overlap at their present places.
 bool ZTreesOverlap(const CZOBBNode& a, const CZOBBNode& b, float tolerance);
-// How far the points of one tree may move in any direction before it can overlap the other; 0 or less when
-// it does already. The real distance may be longer.
+// A distance that the points of one tree can move in any direction without overlapping the other; 0 or less
+// when the trees already overlap. The actual distance may be larger.
 double ZGetTreeClearance(const CZOBBNode& a, const CZOBBNode& b, float tolerance);
-// Appends at which lengths the first tree overlaps the second when it moves along a unit direction, between 0
-// and a greatest length. The spans may overlap each other.
+// Appends the lengths, from 0 to the given one, at which the first tree overlaps the second when it moves
+// along a unit direction. The spans may overlap each other.
 void ZSweepTree(const CZOBBNode& moving, const CZOBBNode& obstacle, float tolerance,
                 const double direction[3], double length, std::vector<CZSpan>* overlaps);

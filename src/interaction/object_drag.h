@@ -1,8 +1,8 @@
-// One drag of objects with the mouse: a way to move, turn or scale them.
+// One drag of objects with the mouse, which moves, turns or scales them.
 //
-// Every update starts from the poses at the start of the drag, never from the present ones, which the pose
-// mixers blend with the wishes of others. After a collision the last free poses take the place of the start,
-// together with the point at which the mouse was then.
+// Every update starts from the poses at the start of the drag, never from the present ones, in which the pose
+// mixers have blended the wishes of others. After a collision, the last free poses and the mouse position at
+// that time become the new start.
 #pragma once
 
 #include <cstdlib>
@@ -13,7 +13,7 @@
 
 class CZCamera;
 
-// How far the mouse goes before a drag keeps to its direction.
+// After this distance, a drag keeps its direction.
 constexpr int kZSettledAfterPixels = 5;
 
 // The mouse in the active view.
@@ -32,11 +32,11 @@ struct CZDragPointer {
 class CZObjectDrag {
 public:
     virtual ~CZObjectDrag() = default;
-    // False when the mouse can't take hold of the objects.
+    // Returns false when the mouse can't grab the objects.
     virtual bool Begin(const CZDragPointer& pointer) = 0;
-    // Hands the new poses to the mixers, with this weight.
+    // Adds the new poses to the mixers, with this weight.
     virtual void Update(const CZDragPointer& pointer, float weight) = 0;
-    // How fast the last moves were, in length per second.
+    // The velocity of the last moves, in length per second.
     virtual CZVector3 GetVelocity() const { return {}; }
 
 protected:

@@ -19,7 +19,7 @@
 #include "scene/pose_mixer.h"
 #include "scene/snap_definition.h"
 
-constexpr int kAlignAfterPixels = 3;  // a smaller move is taken for an unsteady hand
+constexpr int kAlignAfterPixels = 3;  // smaller moves may just be an unsteady hand
 
 CZKSManipulator::CZKSManipulator() = default;
 CZKSManipulator::~CZKSManipulator() = default;
@@ -52,9 +52,9 @@ void CZKSManipulator::SetSettings(const CZManipulatorSettings& settings) {
     m_objects.settings.m_dragTransparency = ZLimit(settings.m_dragTransparency, 0, 1);
 }
 
-// ---- What the processor graph asks
+// ---- For the processor graph
 
-// The guides go on moving while the mouse rests.
+// The guides are animated even while the mouse rests.
 bool CZKSManipulator::IsTimeDependent() const {
     const CZManipulatorSettings& settings = m_objects.settings;
     return settings.m_alignOn && m_alignerReady && settings.m_showGuides && settings.m_guidePeriod > 0;
@@ -112,7 +112,7 @@ int CZKSManipulator::Update() {
     return kZDone;
 }
 
-// A mesh that arrives during the drag can be in the way, or hold the object, from then on.
+// A mesh that arrives during the drag can become an obstacle, or a target to snap to.
 void CZKSManipulator::NoticeNewMeshes() {
     const CZObject* scene = m_objects.targets[0]->GetObject();
     while (scene && scene->GetParent()) scene = scene->GetParent();
@@ -132,7 +132,7 @@ void CZKSManipulator::GetSnapResult(CZPoseMixer* mixer, CZSnapResult* result) co
     result->Clear();
     if (!m_objects.settings.m_alignOn || !m_alignerReady || !m_aligner) return;
 
-    // The object may have moved since the last picture.
+    // The object may have moved since the last drawn frame.
     if (m_hasLeftStart && m_aligner->IsOutdated()) FindSnaps(GetFramework()->GetActiveCamera());
     for (const auto& target : m_objects.targets) {
         if (target->GetMixer() != mixer) continue;
@@ -146,9 +146,9 @@ void CZKSManipulator::GetSnapResult(CZPoseMixer* mixer, CZSnapResult* result) co
     }
 }
 
-// ---- Settings that take effect at once
+// ---- Settings that apply at once
 
-// Tells the framework when the manipulator begins or ceases to need the time.
+// Changes settings, and tells the framework if that starts or ends the manipulator's time dependence.
 template <class F>
 void CZKSManipulator::ChangeTimeDependence(const F& change) {
     const bool before = IsTimeDependent();
@@ -176,7 +176,7 @@ void CZKSManipulator::SetDragTransparency(float value) {
     for (const auto& target : m_objects.targets) ShowTransparency(target.get());
 }
 
-// Gives the object the transparency of the drag, or its own when there is none.
+// Applies the transparency of the drag or, when there is none, the object's own.
 void CZKSManipulator::ShowTransparency(CZDragTarget* target) const {
     CZObject* object = target->GetObject();
     if (!object || !GetFramework()->IsInteractive()) return;
@@ -225,7 +225,7 @@ void CZKSManipulator::CreateAligner(CZObject* object) {
             ZFilterObjectsBySnapType(*macroObjects, object->GetMacroObjectInfo()->GetSnapTypeText(),
                                      &candidates);
 
-        // What moves along can't hold the object.
+        // The object can't snap to objects that move along with it.
         CZObjectPtrFArray companions;
         companions.Add(object);
         ZCollectFollowers({object}, &companions);
@@ -256,11 +256,11 @@ void CZKSManipulator::RemoveTarget(CZPoseMixer* mixer) {
         targets.erase(found);
     });
 
-    // Its group holds the object again.
+    // Its group takes hold of the object again.
     GetFramework()->OnProcessorPriorityChanged(mixer);
 }
 
-// The target may be half gone already.
+// The target may already be partly deleted.
 void CZKSManipulator::ReleaseTarget(CZDragTarget* target) {
     if (CZPoseMixer* mixer = target->GetMixer()) mixer->RemoveDriver(this);
     CZObject* object = target->GetObject();

@@ -1,9 +1,10 @@
 // Drags objects with the mouse: moves, turns or scales them.
 //
-// The action that starts a drag sets the manipulator up for one part of the pose, gives it the pose mixers of
-// its targets and begins. Each update computes the poses anew from where the drag began, and adds them to the
-// mixers. Objects that are obstacles stay out of other obstacles. While one macro object is moved with
-// alignment on, the manipulator shows where it would snap; the action fetches that at the end.
+// The action that starts a drag sets up the manipulator for one part of the pose, gives it the pose mixers of
+// its targets and begins the drag. Each update computes the poses from those at the start of the drag and
+// adds them to the mixers. Targets that are obstacles can't be moved into others. While a single macro object
+// is moved with alignment on, the manipulator shows where it would snap; the action fetches the result at the
+// end.
 //
 //     manipulator->Setup(kZParamKSPosition, false, false, 0, 1);
 //     manipulator->SetSettings(settings);
@@ -38,13 +39,13 @@ public:
     int Update() override;
     void DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* port) override;
 
-    // Starts from the default settings. The channel is kZParamKSPosition, kZParamKSOrientation or
+    // Resets to the default settings. The channel is kZParamKSPosition, kZParamKSOrientation or
     // kZParamKSScale. The step is a length, an angle in degrees or a factor; 0 for none.
     void Setup(int channel, bool controller, bool scheduled, float step, float angleDivisor);
-    // All at once, before the first target.
+    // Replaces all settings. Call it before adding the first target.
     void SetSettings(const CZManipulatorSettings& settings);
 
-    // What can change during a drag.
+    // Settings that can change during a drag.
     void SetCollisionEnabled(bool on) { m_objects.settings.m_collisionOn = on; }
     void SetAlignEnabled(bool on);
     void SetDragTransparency(float value);
@@ -55,18 +56,18 @@ public:
     void SetGuideFillColor(const CZColor& color) { m_objects.settings.m_guideFillColor = color; }
     void SetGuideOutlineColor(const CZColor& color) { m_objects.settings.m_guideOutlineColor = color; }
 
-    // Refuses a mixer that is a target already. What places no object, such as the frame of a texture
-    // projector, is only moved.
+    // Refuses a mixer that is already a target. Poses without an object, such as the frame of a texture
+    // projector, can only be moved.
     bool AddTarget(CZPoseMixer* mixer);
     void RemoveTarget(CZPoseMixer* mixer);
     int GetTargetCount() const { return int(m_objects.targets.size()); }
-    static CZObject* GetTargetObject(const CZFullKS* state);  // null when it places none
+    static CZObject* GetTargetObject(const CZFullKS* state);  // null when the state has no object
 
     void BeginDrag();
     void EndDrag() { m_dragging = false; }
-    // What the target snaps to now; empty without alignment.
+    // The place to which the target would snap now; empty without alignment.
     void GetSnapResult(CZPoseMixer* mixer, CZSnapResult* result) const;
-    // How fast the last moves were, in length per second.
+    // The velocity of the last moves, in length per second.
     CZVector3 GetDragVelocity() const;
 
 private:
@@ -86,12 +87,12 @@ private:
     CZDraggedObjects m_objects;
     int m_channel = -1;
     float m_angleDivisor = 1;
-    std::unique_ptr<CZObjectDrag> m_drag;  // the last one, also when it has ended
+    std::unique_ptr<CZObjectDrag> m_drag;  // the last one, even after its end
     CZDragPointer m_start;
     bool m_dragging = false;
-    int m_sceneVertices = 0;  // in the last update
+    int m_sceneVertices = 0;  // at the last update
 
     std::unique_ptr<CZPosAligner> m_aligner;
-    bool m_alignerReady = false;  // there is one for the only target
-    bool m_hasLeftStart = false;  // nothing snaps before
+    bool m_alignerReady = false;  // exists for the only target
+    bool m_hasLeftStart = false;  // there is no snapping before
 };

@@ -6,7 +6,7 @@
 
 namespace {
 
-// How far the cosine of two directions may be off 0 or 1 for them to be perpendicular or parallel.
+// The tolerance for the cosine of parallel and perpendicular directions.
 constexpr float kSameDirection = 1e-5f;
 
 bool ArePerpendicular(const CZVector3& a, const CZVector3& b) {
@@ -17,7 +17,7 @@ bool AreParallel(const CZVector3& a, const CZVector3& b) {
     return std::fabs(std::fabs(a.Dot(b)) - 1) < kSameDirection;
 }
 
-// The whole angle of a rotation, taken the short way.
+// The total angle of a rotation, the short way round.
 float GetTurn(const CZQuat& q) {
     return 2 * std::atan2(CZVector3(q.x, q.y, q.z).Length(), std::fabs(q.w));
 }
@@ -27,7 +27,7 @@ bool TurnsAgree(const CZPosAlignMatch& a, const CZPosAlignMatch& b) {
     return GetTurn(ZQuatMultiplyInverse(a.rotation.GetQuat(), b.rotation.GetQuat())) < kZSameTurn;
 }
 
-// Whether the match moves the object along the direction and nowhere else.
+// Whether the match moves the object exactly along the direction.
 bool MovesAlong(const CZPosAlignMatch& match, const CZVector3& direction, float tolerance) {
     const float rest = std::fabs(std::fabs(match.offset.Dot(direction)) - match.offsetLength);
     return rest < tolerance * 1.00001f + match.offsetLength * 1e-5f;
@@ -37,18 +37,18 @@ bool IsNothingOrEqual(const CZVector3& part, const CZVector3& other, float toler
     return part.IsNearlyZero(tolerance) || part.NearlyEquals(other, tolerance);
 }
 
-// What a match moves across a direction.
+// The part of the match's offset perpendicular to a direction.
 CZVector3 GetOffsetAcross(const CZPosAlignMatch& match, const CZVector3& direction) {
     return match.offset - direction * match.offset.Dot(direction);
 }
 
-// Whether a face match moves the object along the face not at all, or as far as the other match does.
+// Whether a face match either doesn't move the object along the face, or moves it as the other match does.
 bool SlidesAlike(const CZPosAlignMatch& face, const CZPosAlignMatch& other, float tolerance) {
     return IsNothingOrEqual(GetOffsetAcross(face, face.direction), GetOffsetAcross(other, face.direction),
                             tolerance);
 }
 
-// ---- Which pairs can hold at once: a is of the higher kind
+// ---- Compatible pairs: a is of the higher kind
 
 bool LinesGoTogether(const CZPosAlignMatch& a, const CZPosAlignMatch& b, float tolerance) {
     return ArePerpendicular(a.direction, b.direction) &&
@@ -91,13 +91,13 @@ bool GoTogether(const CZPosAlignMatch& a, const CZPosAlignMatch& b, float tolera
 
 // ---- Faces
 
-// Whether moving onto one face leaves the object on the other.
+// Whether moving onto one face keeps the object on the other.
 bool OffsetAllows(const CZPosAlignMatch& moving, const CZPosAlignMatch& other, float tolerance) {
     if (!moving.active) return true;
     return IsNothingOrEqual(other.direction * moving.offset.Dot(other.direction), other.offset, tolerance);
 }
 
-// Whether turning onto one face leaves the object flush with the other.
+// Whether turning onto one face keeps the object flush with the other.
 bool TurnAllows(const CZPosAlignMatch& turning, const CZPosAlignMatch& other) {
     return AreParallel(turning.rotation.GetRotationAxis(), other.direction);
 }
@@ -107,7 +107,7 @@ bool FacesGoTogether(const CZPosAlignMatch& a, const CZPosAlignMatch& b, float t
     const bool turnsAgree = TurnsAgree(a, b);
     if (turnsAgree && a.offset.NearlyEquals(b.offset, tolerance)) return true;
 
-    // Two walls of a corner.
+    // Otherwise the faces must be like two walls of a corner.
     if (!ArePerpendicular(a.direction, b.direction)) return false;
     if (!a.orientationOnly && !b.orientationOnly &&
         (!OffsetAllows(a, b, tolerance) || !OffsetAllows(b, a, tolerance)))
@@ -116,13 +116,13 @@ bool FacesGoTogether(const CZPosAlignMatch& a, const CZPosAlignMatch& b, float t
     return (!a.rotates || TurnAllows(a, b)) && (!b.rotates || TurnAllows(b, a));
 }
 
-// Parts the face matches into groups that hold at once, and leaves those of the best group.
+// Sorts the face matches into compatible groups, and keeps only those of the best group.
 void ResolveFaces(CZPosAlignMatch** faces, int count, float tolerance) {
     std::vector<CZPosAlignMatch*> unturned;
     for (int i = 0; i < count; i++)
         if (!faces[i]->rotates) unturned.push_back(faces[i]);
 
-    // The first match that is left gathers those that turn the object as it does.
+    // Each group takes the first remaining match and all that turn the object the same way.
     std::vector<CZFaceToFaceMatchGroup> groups;
     for (int i = 0; i < count; i++) {
         if (!faces[i]) continue;
@@ -137,7 +137,7 @@ void ResolveFaces(CZPosAlignMatch** faces, int count, float tolerance) {
         }
     }
 
-    // What needs no turn can also hold beside a turn about its own normal.
+    // Matches without a turn may also fit into a group that turns about their normal.
     for (CZFaceToFaceMatchGroup& group : groups) {
         if (!group.GetAt(0)->rotates) continue;
         for (CZPosAlignMatch* match : unturned) group.Offer(match, false, tolerance);
@@ -153,8 +153,8 @@ void ResolveFaces(CZPosAlignMatch** faces, int count, float tolerance) {
 
 // ---- Conflicts
 
-// Of two matches that can't hold at once the better one stays, unless only the other one is mandatory.
-// Looks at pairs of one kind, or at pairs of different kinds.
+// Of two incompatible matches, drops the second, which is worse, unless only that one is mandatory. Checks
+// either pairs of the same kind, or pairs of different kinds.
 void DropConflicts(CZPosAlignMatch** matches, int count, bool ofOneKind, float tolerance) {
     for (int i = 0; i < count; i++) {
         for (int j = i + 1; j < count && matches[i]; j++) {
@@ -192,7 +192,7 @@ void CZPosAlignMatch::SetRotation(const CZOrientation& newRotation) {
 
 // ---- The order of matches
 
-// A difference below the tolerance leaves the answer to the next comparison.
+// Differences below the tolerance count as equal, so that the next criterion decides.
 static int CompareDistances(float a, float b, float tolerance) {
     return a == b || ZNearlyEqual(a, b, tolerance) ? 0 : a < b ? -1 : 1;
 }
@@ -246,7 +246,7 @@ int CZFaceToFaceMatchGroupPtrFArray::CompareElements(CZFaceToFaceMatchGroup* con
     if (const int order = CompareDistances(a.GetLargestDistance(), b.GetLargestDistance(), tolerance))
         return order;
 
-    // Rather a group that also moves the object than one that only turns it, and rather a small turn.
+    // Prefer groups that also move the object to those that only turn it, then smaller turns.
     const auto onlyTurns = [](const CZPosAlignMatch& match) {
         return match.orientationOnly && match.rotates;
     };
@@ -255,7 +255,7 @@ int CZFaceToFaceMatchGroupPtrFArray::CompareElements(CZFaceToFaceMatchGroup* con
                             0);
 }
 
-// ---- All of it
+// ---- All steps
 
 void ZResolveMatches(CZPosAlignMatchPtrFArray* matches) {
     const int count = matches->GetCount();

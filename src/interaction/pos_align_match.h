@@ -1,7 +1,7 @@
-// What fits together when an object is aligned with others, and which of it can hold at the same time.
+// Matches between features of objects that are aligned, and the choice of those that are compatible.
 //
-// A match says how one feature of the moving object would come to lie on a feature of another object. A
-// search finds many that contradict each other: ZResolveMatches keeps those that win and go together.
+// A match tells how to bring one feature of the moving object onto a feature of another object. A search
+// finds many that contradict each other: ZResolveMatches keeps the best compatible ones.
 #pragma once
 
 #include "core/flex_array.h"
@@ -10,7 +10,7 @@
 
 enum EZMatchKind : int { kZMatchPointOnLine = 1, kZMatchPointOnPoint = 2, kZMatchFaceOnFace = 3 };
 
-// Turns that differ by less are the same.
+// Turns that differ by less than this count as equal.
 constexpr float kZSameTurn = 0.0017453292f;  // 0.1 degree
 
 struct CZPosAlignMatch {
@@ -22,19 +22,19 @@ struct CZPosAlignMatch {
     int targetElement = 0;  // the point or segment; 0 for a face
     int targetFace = 7;     // of the target's box; 7 for points and lines
 
-    CZVector3 sourcePoint;   // of a face its centre
-    CZVector3 targetPoint;   // of a segment its middle, of a face its centre
+    CZVector3 sourcePoint;   // for a face, its centre
+    CZVector3 targetPoint;   // for a segment its middle, for a face its centre
     CZVector3 direction;     // of the segment, or the face's normal; zero for a point
     CZOrientation rotation;  // of the moving object about its pivot, before it is moved
     CZVector3 offset;
     float offsetLength = 0;
-    float distance = 0;  // between the features as they are
+    float distance = 0;  // between the features at present
     float snapDistance = 0;
     float unsnapDistance = 0;
 
-    bool active = false;       // asks for a move
-    bool rotates = false;      // asks for a turn
-    bool contributes = false;  // what it would bring together really meets
+    bool active = false;       // requires a move
+    bool rotates = false;      // requires a turn
+    bool contributes = false;  // the features would really touch
     bool mandatory = false;
     bool sticky = false;
     bool orientationOnly = false;  // the offset doesn't count
@@ -43,7 +43,7 @@ struct CZPosAlignMatch {
     void SetRotation(const CZOrientation& newRotation);
 };
 
-// The matches of a search, sorted in the order in which they win over each other.
+// The matches of a search, in order of precedence.
 class CZPosAlignMatchPtrFArray : public CZFlexArray<CZPosAlignMatch*> {
 public:
     int CompareElements(CZPosAlignMatch* const* a, CZPosAlignMatch* const* b) const override;
@@ -53,13 +53,13 @@ public:
     float toleranceSquared = 1e-4f;
 };
 
-// Face matches that one pose of the object fulfils.
+// Face matches that a single pose of the object can satisfy.
 class CZFaceToFaceMatchGroup {
 public:
     static constexpr int kMaxMatches = 6;
 
-    // Takes a match in unless it conflicts with one that is there. With replace, a conflicting match that is
-    // worse makes room.
+    // Adds a match unless it conflicts with one in the group. With replace, it takes the place of worse ones
+    // that conflict.
     void Offer(CZPosAlignMatch* match, bool replace, float tolerance);
 
     int GetCount() const { return m_count; }
@@ -79,5 +79,5 @@ public:
     float tolerance = 0.01f;
 };
 
-// Sorts the matches and takes out what conflicts with better ones. What is taken out isn't deleted.
+// Sorts the matches and removes those that conflict with better ones, without deleting them.
 void ZResolveMatches(CZPosAlignMatchPtrFArray* matches);

@@ -13,7 +13,7 @@
 #include "scene/macro_object_info.h"
 #include "scene/object.h"
 
-// Edges of two faces that are turned by less than one degree against each other are brought into line.
+// If the edges of two faces are off by less than a degree, they are aligned.
 constexpr float kNearlyInLine = 0.99985f;
 
 CZPosAligner::CZPosAligner() {
@@ -104,7 +104,7 @@ bool CZPosAligner::IsOutdated() const {
     return object && object->GetKS() && object->GetKS()->GetChangeCount() != m_searchedPose;
 }
 
-// Builds the snap geometry of the moving object where it is now.
+// Builds the snap geometry of the moving object at its present place.
 CZMacroObjectInfo* CZPosAligner::PlaceSources() {
     CZObject* object = GetMovingObject();
     if (!object || !object->GetKS()) return nullptr;
@@ -118,7 +118,7 @@ CZMacroObjectInfo* CZPosAligner::PlaceSources() {
     return info;
 }
 
-// Most candidates are too far away for every source: they cost one comparison for each of their entries.
+// Most candidates are out of reach of every source. They only cost one comparison per entry.
 void CZPosAligner::CollectTargetsInReach(const std::vector<Source>& sources, bool stickyTargetsOnly) {
     m_targets.clear();
     if (sources.empty()) return;
@@ -143,7 +143,7 @@ void CZPosAligner::CollectTargetsInReach(const std::vector<Source>& sources, boo
     }
 }
 
-// What a match of these two entries has in any case.
+// The parts of a match that are the same for all features of the two entries.
 CZPosAlignMatch CZPosAligner::DescribeMatch(EZMatchKind kind, const Source& source, const Target& target) {
     CZPosAlignMatch match;
     match.kind = kind;
@@ -156,7 +156,7 @@ CZPosAlignMatch CZPosAligner::DescribeMatch(EZMatchKind kind, const Source& sour
     return match;
 }
 
-// Only the nearest pair of points of the whole search becomes a match.
+// Of all pairs of points in the search, only the nearest becomes a match.
 void CZPosAligner::MatchPoints(const Source& source, const Target& target) {
     CZPosAlignMatch match = DescribeMatch(kZMatchPointOnPoint, source, target);
     match.contributes = true;
@@ -225,8 +225,8 @@ void CZPosAligner::MatchFaces(const Source& source, const Target& target) {
 
 // ---- Face onto face
 
-// Turns one normal against another. Faces that lie nearly parallel are only turned over, if at all, about an
-// upright axis where that is possible.
+// Finds the rotation that makes one normal point against another. When they are parallel already, the face is
+// either left as it is or turned over, if possible about an upright axis.
 static void TurnAgainst(const CZVector3& normal, const CZVector3& target, CZOrientation* rotation) {
     const CZVector3 wanted = -target;
     const float along = normal.Dot(wanted);
@@ -241,7 +241,7 @@ static void TurnAgainst(const CZVector3& normal, const CZVector3& target, CZOrie
     rotation->SetRotationBetween(normal, wanted);
 }
 
-// Turns on about the normal when that brings the edges of the faces into line.
+// Adds a turn about the normal if it aligns the edges of the faces.
 static void AlignEdges(const CZQuad3D& source, const CZQuad3D& target, CZOrientation* rotation) {
     const CZOrientation sourceFrame = ZOrientationFromNormalAndEdge(source);
     const CZOrientation targetFrame = ZOrientationFromNormalAndEdge(target);
@@ -267,12 +267,12 @@ void CZPosAligner::AlignFaces(const CZQuad3D& source, const CZQuad3D& target, CZ
     AlignEdges(source, target, &rotation);
     match->SetRotation(rotation);
 
-    // The way from the turned face to the plane of the other one.
+    // Move the turned face onto the plane of the other one.
     const CZVector3& normal = target.plane.normal;
     const CZVector3 centre = match->rotation.RotateAbout(source.centre, m_pivot);
     const float gap = (target.centre - centre).Dot(normal);
 
-    // And along the plane, until the face lies within the other one. Both run counter-clockwise there.
+    // Move it along the plane until it lies within the other face. Both must run counter-clockwise for this.
     const CZOrientation frame = ZOrientationFromNormalAndEdge(target);
     CZVector3 moving[4], border[4], push;
     for (int i = 0; i < 4; i++) {
@@ -286,7 +286,7 @@ void CZPosAligner::AlignFaces(const CZQuad3D& source, const CZQuad3D& target, CZ
     match->SetOffset(frame.Rotate(push) + normal * gap, m_matches.tolerance);
 }
 
-// ---- What becomes of the matches
+// ---- After the search
 
 void CZPosAligner::DropCollidingMatches() {
     if (!m_collisionSet || m_collisionSet->GetObstacleCount() == 0) return;
@@ -337,7 +337,7 @@ void CZPosAligner::GetSnapCorrection(CZSnapCorrection* correction) const {
     *correction = {};
     correction->pivot = m_pivot;
 
-    // The independent directions in which matches ask for something: across faces first.
+    // The independent directions in which matches move the object. The normals of faces come first.
     CZVector3 directions[3];
     int count = 0;
     for (const CZPosAlignMatch* match : m_matches)
@@ -356,7 +356,7 @@ void CZPosAligner::GetSnapCorrection(CZSnapCorrection* correction) const {
         }
         if (!match->active || match->orientationOnly) continue;
 
-        // The best match that asks for a move along a direction decides how far it goes.
+        // The best match that moves the object along a direction determines the distance.
         for (int i = 0; i < count; i++) {
             const float part = match->offset.Dot(directions[i]);
             const bool isMove = std::fabs(part) >= m_matches.tolerance;

@@ -1,9 +1,9 @@
-// Finds how a macro object snaps to others from where it is now.
+// Finds how a macro object would snap to others from its present place.
 //
 // Each search compares the source entries of the moving object with the target entries of the candidates.
-// What fits together is a match: a point on a point, a point on a line, a face on a face. Matches that
-// contradict each other or make the object collide are dropped; the others add up to one correction of the
-// object's pose. Nothing is moved here: who searches decides what becomes of the answer.
+// Features that fit together are a match: a point on a point, a point on a line, or a face on a face. Matches
+// that contradict others or make the object collide are dropped; the rest add up to one correction of the
+// object's pose. The aligner itself moves nothing.
 //
 //     CZPosAligner aligner;
 //     aligner.SetTolerance(framework);
@@ -34,7 +34,7 @@ class IZUniverseMgr;
 struct CZColor;
 struct CZQuad3D;
 
-// How the pose of the moving object is to change: a turn about the pivot first, then a move.
+// The change to the pose of the moving object: first a turn about the pivot, then a move.
 struct CZSnapCorrection {
     bool hasTranslation = false;
     bool hasRotation = false;
@@ -54,26 +54,26 @@ public:
     void SetTolerance(IZUniverseMgr* framework);
     void SetMovingObject(CZObject* object);
     CZObject* GetMovingObject() const;
-    // Keeps the visible ones. Their snap geometry must be up to date.
+    // Keeps only visible candidates. Their snap geometry must be up to date.
     void SetCandidates(const CZObjectPtrFArray& candidates);
-    // With collision on, no match is kept with which the object would stand in an obstacle of the set.
+    // With a set, matches that would move the object into one of its obstacles are dropped.
     void SetCollisionSet(CZCollisionSet* set) { m_collisionSet = set; }
 
     void FindMatches(const CZVector3& eye, bool stickyTargetsOnly);
-    // Whether the object has moved since the last search, or there was none.
+    // Whether the object has moved since the last search, or there was no search yet.
     bool IsOutdated() const;
     const CZPosAlignMatchPtrFArray& GetMatches() const { return m_matches; }
-    // Whether a source entry that must snap has found nothing.
+    // Whether a source entry that must snap has found no target.
     bool IsMandatoryUnmet() const { return m_mandatoryUnmet; }
-    // Whether the last search came out otherwise than the one before.
+    // Whether the result of the last search differs from the one before.
     bool HasSnapStateChanged() const { return m_snapStateChanged; }
 
     void GetSnapCorrection(CZSnapCorrection* correction) const;
-    // The pose after the correction; the answers tell which part of it differs from the present one.
+    // The pose after the correction. moved and turned tell which parts of it differ from the present one.
     void GetSnappedPose(CZVector3* position, bool* moved, CZOrientation* orientation, bool* turned) const;
     void GetSnapResult(bool withStickyInfo, CZSnapResult* result) const;
 
-    // Shows the matches: what meets what, and with lines also the ways there.
+    // Draws the matching features and, with lines, the ways between them.
     void DrawFeedback(const CZCameraOptions& options, IZGraphPort3D* port, bool lines,
                       const CZColor& color) const;
 
@@ -81,7 +81,7 @@ private:
     struct Source {
         const CZSnapDefinition* definition;
         int entry;
-        float reach;  // how far away a target can be
+        float reach;  // the largest distance of a target
     };
     struct Target {
         const CZSnapDefinition* definition;
@@ -99,17 +99,17 @@ private:
     void DropCollidingMatches();
     void UpdateSnapState(const CZMacroObjectInfo* info);
 
-    CZObject* GetCandidate(int index) const;  // null when it is gone
+    CZObject* GetCandidate(int index) const;  // null if deleted
     void ReleaseMatches();
 
     CZEntityAddr m_movingObject;
-    CZVector3 m_pivot;        // the middle of the moving object's box
+    CZVector3 m_pivot;        // the centre of the moving object's box
     int m_searchedPose = -1;  // the object's change count in the last search
     std::vector<std::unique_ptr<CZEntityAddr>> m_candidates;
 
-    std::vector<Target> m_targets;  // those in reach
+    std::vector<Target> m_targets;  // those within reach
 
-    // The matches: all that were found, and those of them that hold.
+    // The matches: all that were found, and the ones that are kept.
     std::vector<CZPosAlignMatch> m_found;
     CZPosAlignMatchPtrFArray m_matches;
     CZPosAlignMatch m_pointMatch;  // the nearest pair of points

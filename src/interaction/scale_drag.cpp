@@ -1,4 +1,4 @@
-// Scales objects: all ways, evenly, or along one axis.
+// Scales objects: in all directions, uniformly, or along one axis.
 #include <algorithm>
 #include <cmath>
 
@@ -11,7 +11,7 @@ namespace {
 
 constexpr float kLeastBoxSize = 0.001f;
 
-// At least the smallest scale, with the sign of the old one.
+// Limits a scale to the smallest allowed one, with the sign of the old scale.
 float LimitScale(float scale, float old) {
     return std::copysign(std::max(std::abs(scale), kZMinKSScale), old);
 }
@@ -32,7 +32,7 @@ private:
     CZVector3 m_boxCentre;
     CZDragPointer m_start;
     CZVector3 m_startPoint;
-    CZVector3 m_direction;  // of the mouse, outwards
+    CZVector3 m_direction;  // of the mouse, pointing outwards
     bool m_isDirectionSettled = false;
 };
 
@@ -42,7 +42,7 @@ bool ScaleDrag::Begin(const CZDragPointer& pointer) {
     return pointer.camera->ProjectOntoViewPlane(pointer.point, m_boxCentre, &m_startPoint);
 }
 
-// The only axis that is scaled; -1 when all are.
+// The axis that is scaled; -1 for all.
 int ScaleDrag::GetAxis() const {
     const int mode = m_objects.settings.m_scaleMode;
     return mode >= kZScaleX && mode <= kZScaleZ ? mode - kZScaleX : -1;
@@ -60,7 +60,7 @@ void ScaleDrag::Update(const CZDragPointer& pointer, float weight) {
     if (m_objects.step > 0) factors.SnapToGrid(m_objects.step);
 
     for (const auto& target : m_objects.targets) {
-        // Each axis of the frame counts for an object's axis by how far they run together.
+        // Distribute the growth from the axes of the frame to those of the object, by how parallel they are.
         CZVector3 growth;
         for (int axis = 0; axis < 3; axis++) {
             const CZVector3 own = target->startOrientation.InverseRotate(frame.GetAxis(axis));
@@ -84,14 +84,14 @@ void ScaleDrag::Update(const CZDragPointer& pointer, float weight) {
     }
 }
 
-// Along one axis the first direction of the drag tells which way is outwards.
+// When scaling along one axis, the first direction of the drag counts as outwards.
 void ScaleDrag::ChooseDirection(const CZVector3& point, const CZVector3& centre) {
     m_direction.SetNormalized(point - m_startPoint);
     if ((point - centre).LengthSquared() < (m_startPoint - centre).LengthSquared())
         m_direction = -m_direction;
 }
 
-// By which part of its size the box grows along each axis of the frame.
+// The relative growth of the box along each axis of the frame.
 CZVector3 ScaleDrag::GetFactors(const CZVector3& point, const CZOrientation& frame,
                                 const CZVector3& centre) const {
     const CZVector3 drag = point - m_startPoint;
@@ -118,7 +118,7 @@ CZVector3 ScaleDrag::GetFactors(const CZVector3& point, const CZOrientation& fra
     return factors;
 }
 
-// What one axis gains the two others lose.
+// Scales the other two axes inversely, to keep the volume.
 void ScaleDrag::KeepVolume(const CZVector3& startScale, CZVector3* scale) const {
     const int axis = GetAxis(), first = (axis + 1) % 3, second = (axis + 2) % 3;
     const float shrink = std::sqrt(std::abs(startScale[axis] / (*scale)[axis]));

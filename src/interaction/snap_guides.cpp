@@ -1,4 +1,4 @@
-// What the user sees while an object is dragged with alignment on: where it would snap, and to what.
+// The feedback while an object is dragged with alignment on: where it would snap, and to what.
 #include <algorithm>
 #include <cmath>
 
@@ -14,12 +14,12 @@
 #include "scene/full_ks.h"
 #include "scene/pose_mixer.h"
 
-// Guides of smaller corrections aren't drawn, those of moderate ones stand still.
+// Corrections that aren't visible get no guide. Only the guides of large ones are animated.
 constexpr float kVisibleTurn = 0.0034906585f;  // 0.2 degree
 constexpr float kLargeTurn = 0.2617994f;       // 15 degrees
 constexpr float kLargeMove = 0.25f;            // of the object's size
 
-// A guide eases to its place in the first of this many periods, and stays there in the others.
+// A guide moves to its place in the first of this many periods, and stays there for the others.
 constexpr int kPeriodsPerGuide = 3;
 
 // ---- The guides of the manipulator
@@ -30,8 +30,7 @@ void CZKSManipulator::FindSnaps(const CZCamera* camera) const {
     m_aligner->FindMatches(camera->GetKS()->GetPosition(), false);
 }
 
-// During the drag only pictures of the scene ask for a search: the guides start anew when it comes out
-// otherwise than the one before.
+// During a drag, each drawn frame starts a search. The guides' animation restarts when the result changes.
 void CZKSManipulator::DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* port) {
     const CZManipulatorSettings& settings = m_objects.settings;
     const bool isAligning = settings.m_alignOn && m_alignerReady && m_aligner && m_hasLeftStart;
@@ -56,7 +55,8 @@ void CZKSManipulator::DrawGuides(IZGraphPort3D* port) {
         if (state) object->GetLocalBBox(kZBoxObstacles, &box);
         if (box.IsEmpty()) continue;
 
-        // Where the object would go: to what it snaps to, or back to where the drag began.
+        // The target pose: the one to snap to or, if a mandatory match is missing, the one at the start of
+        // the drag.
         CZSnapCorrection correction;
         if (m_aligner->IsMandatoryUnmet())
             correction.translation = target->dragStartPosition - state->GetPosition();
@@ -77,7 +77,7 @@ void CZKSManipulator::DrawGuides(IZGraphPort3D* port) {
         }
         if (!(progress > 0)) continue;
 
-        // The pose on the way there.
+        // The interpolated pose on the way there.
         CZOrientation turned, way;
         turned.SetProduct(correction.rotation, state->GetOrientation());
         turned.SetSlerp(state->GetQuaternion(), CZQuat(turned.GetQuat()), progress);
@@ -105,7 +105,7 @@ void CZKSManipulator::DrawGuides(IZGraphPort3D* port) {
 
 namespace {
 
-// Draws points a little nearer to the eye, so that the surfaces on which they lie don't hide them.
+// Draws points slightly nearer to the eye, so that surfaces don't hide the points on them.
 class CZFeedbackPen {
 public:
     CZFeedbackPen(const CZCamera& camera, float tolerance, IZGraphPort3D* port)
@@ -160,7 +160,7 @@ void CZPosAligner::DrawFeedback(const CZCameraOptions& options, IZGraphPort3D* p
             pen.DrawPoints(match->sourcePoint, snapped);
         }
 
-        // The object snaps to the continuation of an edge: the way from the edge to there.
+        // The object snaps to the extension of an edge: draw the line from the edge to that place.
         if (match->kind != kZMatchPointOnLine || match->contributes) continue;
         const CZVector3 corrected = match->sourcePoint + allLineOffsets, &middle = match->targetPoint;
         const bool isFarther = (corrected - middle).LengthSquared() > (snapped - middle).LengthSquared();

@@ -33,7 +33,7 @@ void ZApplyStickyConstraints(IZUniverseMgr* framework, CZObject* object, const C
     CZFlexArray<CZConstraint*> constraints;
     ZCollectStickyConstraints(state, &constraints);
 
-    // Constraints capture the object where it is: the result is put in force before.
+    // Apply the result first: the new constraint captures the object's present pose.
     if (result.HasStickyInfo()) {
         for (CZConstraint* constraint : constraints) framework->DeleteProcessor(constraint);
         CZConstraint* added = CreateStickyConstraint(framework, object, result.GetStickyInfo());

@@ -1,8 +1,8 @@
-// What a dragged object has snapped to: the pose that it takes when it is let go, and the constraint that is
-// to hold it there.
+// The result of snapping a dragged object: the pose that it takes when released, and the constraint that will
+// hold it there.
 //
-// Position, orientation and sticky information stand apart: a result can have any of them. A drag that is to
-// be undone has the position where it began, and asks to give the old sticky constraints back.
+// Position, orientation and sticky information are independent: a result can have any of them. To undo a
+// drag, the result holds the original position, and asks to restore the old sticky constraints.
 #pragma once
 
 #include "core/orientation.h"
@@ -11,7 +11,7 @@
 class CZObject;
 class IZUniverseMgr;
 
-// The constraint that holds a snapped object: none, a pose constraint for a point (kZClassPoseCns), a contour
+// The constraint for a snapped object: none, a pose constraint for a point (kZClassPoseCns), a contour
 // constraint for a face (kZClassContourCns).
 struct CZStickyInfo {
     int kind = 0;
@@ -38,14 +38,14 @@ public:
         m_orientation = orientation;
     }
 
-    // The first one that is set stays.
+    // Only the first one set is kept.
     bool HasStickyInfo() const { return m_sticky.kind != 0; }
     const CZStickyInfo& GetStickyInfo() const { return m_sticky; }
     void SetStickyInfo(const CZStickyInfo& info) {
         if (m_sticky.kind == 0) m_sticky = info;
     }
 
-    // Whether the drag is undone.
+    // Whether to undo the drag.
     bool IsRevert() const { return m_revert; }
     void SetRevert(bool on) { m_revert = on; }
 
@@ -58,7 +58,7 @@ private:
     CZStickyInfo m_sticky;
 };
 
-// After a drag: replaces the object's sticky constraints by what it has snapped to. Without such a match, and
-// with keep, an undone drag gives the old ones back, and any other drops them.
+// Called after a drag: replaces the object's sticky constraints by one for the match that it snapped to.
+// Without a match, and with keep, an undone drag restores the old ones; otherwise they are dropped.
 void ZApplyStickyConstraints(IZUniverseMgr* framework, CZObject* object, const CZSnapResult& result,
                              bool keep);

@@ -8,23 +8,23 @@
 
 namespace {
 
-// A drag across the whole radius turns by a quarter.
+// A drag over the whole radius turns by 90 degrees.
 constexpr float kTurnPerRadius = kZPi / 2;
-constexpr float kEdgeOn = 1e-4f;         // a ring is seen from the side
+constexpr float kEdgeOn = 1e-4f;         // the ring is seen edge-on
 constexpr float kSamePoint = 1e-5f;      // on the ball's circle
-constexpr float kLeastMove = 0.001f;     // that chooses an axis
-constexpr float kFirstAxisBonus = 1.2f;  // the first of two axes is chosen more easily
+constexpr float kLeastMove = 0.001f;     // to choose an axis
+constexpr float kFirstAxisBonus = 1.2f;  // favours the first of two axes
 constexpr float kSecondAxisMalus = 0.8f;
 
 enum EZCrossing { kNoLine, kMissed, kTangent, kCrossed };
 
-// Where the line from a to b enters and leaves the circle about the origin.
+// Intersects the line from a to b with the circle around the origin.
 EZCrossing IntersectCircle(const CZVector2& a, const CZVector2& b, float radius, CZVector2* enter,
                            CZVector2* exit) {
     const double dx = double(b.x) - a.x, dy = double(b.y) - a.y;
     if (std::abs(dx) < kSamePoint && std::abs(dy) < kSamePoint) return kNoLine;
 
-    // Along the axis on which the line is longer: v = slope u + offset.
+    // Solve along the axis on which the line is longer: v = slope u + offset.
     const bool alongX = std::abs(dx) > std::abs(dy);
     const double slope = alongX ? dy / dx : dx / dy;
     const double offset = alongX ? a.y - slope * a.x : a.x - slope * a.y;
@@ -92,8 +92,8 @@ void CZTrackball::Reset() {
 
 // ---- The drag
 
-// Where the line of sight through a point meets the plane through the centre that faces the viewer, seen
-// from the centre.
+// Projects a point along the line of sight onto the plane through the centre that faces the viewer. The
+// result is relative to the centre.
 CZVector3 CZTrackball::GetDragVector(const CZVector3& worldPoint) const {
     CZPlane plane;
     plane.SetFromPointNormal(m_centre, m_viewDirection);
@@ -130,12 +130,12 @@ void CZTrackball::Drag(const CZVector3& worldPoint, bool settles) {
     if (m_mode == kZTrackballFree) {
         m_angle = way.Length() * kTurnPerRadius / m_radius;
     } else {
-        // The first direction of the drag is the one that counts.
+        // The sign of the angle depends on the first direction of the drag.
         CZVector3 direction = m_dragDirection;
         if (direction.IsZero()) {
             direction.SetNormalized(way);
             if (direction.IsZero()) return;
-            // The mouse takes hold of the front of the ball, also where it moves in the plane of the centre.
+            // The mouse grabs the front of the ball, even though it moves in the plane of the centre.
             CZVector3 turn;
             turn.SetCross(m_grabPoint - m_centre + m_viewDirection * m_radius, worldPoint - m_grabPoint);
             if (turn.Dot(m_axis) < 0) direction = -direction;
@@ -151,7 +151,7 @@ void CZTrackball::Drag(const CZVector3& worldPoint, bool settles) {
 
 // ---- Finding the axis
 
-// Of the three rings around the ball, the one that runs nearest to where the mouse took hold.
+// Chooses the ring around the ball that runs nearest to the grabbed point.
 void CZTrackball::PickRingAxis() {
     float errors[3];
     for (int i = 0; i < 3; i++) {
@@ -183,7 +183,7 @@ void CZTrackball::ChooseAxis(const CZVector3& move) {
         SetAxis(secondFrame, secondIndex);
 }
 
-// The drag rolls the ball where its line crosses it, and turns it like a wheel outside.
+// If the drag's line crosses the ball, it rolls it; otherwise it turns it like a wheel.
 void CZTrackball::ComputeFreeAxis() {
     m_axisValid = false;
     const CZOrientation frame = CZOrientation::Between({0, 0, 1}, m_viewDirection);
@@ -200,7 +200,7 @@ void CZTrackball::ComputeFreeAxis() {
         return;
     }
 
-    // Halfway the front of the ball moves along the chord.
+    // At its middle, the front of the ball moves along the chord.
     const CZVector2 middle = (enter + exit) * 0.5f, chord = exit - enter;
     m_axis.SetCross(ProjectOntoSphere(frame.Rotate({middle.x, middle.y, 0})),
                     frame.Rotate({chord.x, chord.y, 0}));
@@ -208,7 +208,8 @@ void CZTrackball::ComputeFreeAxis() {
     m_axisValid = !m_axis.IsZero();
 }
 
-// From the plane through the centre to the front of the ball; points outside come to its outline.
+// Projects a point from the plane through the centre onto the front of the ball. Points outside are moved to
+// its outline.
 CZVector3 CZTrackball::ProjectOntoSphere(const CZVector3& point) const {
     const float distance = point.Length();
     if (distance > m_radius) return point * (m_radius / distance);

@@ -1,8 +1,8 @@
-// Turns the drag of a mouse into a rotation.
+// Converts a mouse drag into a rotation.
 //
-// The owner places the ball, says from where it is looked at, and hands over world points of the mouse. The
-// rotation is free, as if the hand turned a ball, or goes about one axis: a given one, or one that is chosen
-// by where the drag begins or by its first direction. It counts from the start of the drag.
+// The owner places the ball, sets the viewpoint, and passes in the mouse as world points. The rotation is
+// free, as if a hand turned the ball, or about one axis. The axis can be given, or be chosen by the grabbed
+// point or by the first direction of the drag. The rotation is measured from the start of the drag.
 //
 //     CZTrackball ball;
 //     ball.Init(orientation, centre, 0, 1);
@@ -19,7 +19,7 @@
 
 enum EZTrackballMode : int {
     kZTrackballFree = 1,
-    kZTrackballNearestRing = 2,  // the start orientation's axis whose ring is grabbed
+    kZTrackballNearestRing = 2,  // the start orientation's axis whose ring is nearest to the mouse
     kZTrackballLocalX = 3,
     kZTrackballLocalY = 4,
     kZTrackballLocalZ = 5,
@@ -29,7 +29,7 @@ enum EZTrackballMode : int {
     kZTrackballViewX = 9,
     kZTrackballViewY = 10,
     kZTrackballViewZ = 11,
-    kZTrackballLocalXOrWorldY = 12,  // by the first direction, as the other two
+    kZTrackballLocalXOrWorldY = 12,  // the first direction chooses, as in all modes with two axes
     kZTrackballViewXOrViewY = 13,
     kZTrackballNone = 14,
     kZTrackballGivenAxis = 15,
@@ -38,27 +38,27 @@ enum EZTrackballMode : int {
 
 class CZTrackball {
 public:
-    // Step and divisor of the angle, in radians; 0 for none.
+    // The angle is divided by the divisor, then rounded to the step, which is in radians; 0 for none.
     void Init(const CZOrientation& startOrientation, const CZVector3& centre, float angleStep,
               float angleDivisor);
     void SetViewer(bool perspective, const CZVector3& eye, const CZOrientation& viewOrientation);
     void SetRadius(float radius) { m_radius = radius; }  // above 0
-    // The axis, in the frame of the start orientation, belongs to kZTrackballGivenAxis.
+    // localAxis is for kZTrackballGivenAxis, in the frame of the start orientation.
     void SetMode(int mode, const CZVector3* localAxis = nullptr);
 
     void BeginDrag(const CZVector3& worldPoint);
-    // The first direction can still change until a drag settles it.
+    // With settles false, the first direction can still change.
     void Drag(const CZVector3& worldPoint, bool settles = true);
     void Reset();
 
-    // The mode chooses its axis by the first direction and hasn't yet.
+    // Whether the axis is still to be chosen by the first direction of the drag.
     bool IsAxisPending() const;
     const CZVector3& GetCentre() const { return m_centre; }
-    // What the drag has turned so far, and the start orientation turned by it.
+    // The rotation since the start of the drag, and the start orientation turned by it.
     void GetRotation(CZOrientation* rotation) const { *rotation = m_rotation; }
     void GetOrientation(CZOrientation* orientation) const { *orientation = m_result; }
-    // The rotation as an axis and an angle, which goes on counting behind a whole turn. The angle is 0 while
-    // there is no axis.
+    // The rotation as an axis and an angle. The angle isn't limited to a full turn, and is 0 while there is
+    // no axis.
     const CZVector3& GetAxis() const { return m_axis; }
     float GetAngle() const { return m_angle; }
 
@@ -80,7 +80,7 @@ private:
     CZOrientation m_viewOrientation;
     CZVector3 m_viewDirection;
     CZVector3 m_grabPoint;
-    CZVector3 m_dragDirection;  // zero until it is decided
+    CZVector3 m_dragDirection;  // zero until decided
     CZVector3 m_startVector;
     CZVector3 m_currentVector;
     CZVector3 m_axis;

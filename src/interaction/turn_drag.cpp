@@ -81,7 +81,7 @@ void TurnDrag::Update(const CZDragPointer& pointer, float weight) {
     }
 }
 
-// Turns the targets as far as obstacles let them. False when they are held up.
+// Turns the targets as far as obstacles allow. Returns false when they are stopped.
 bool TurnDrag::KeepFree(const CZVector3& point, CZOrientation* rotation) {
     if (!m_objects.PrepareCollision()) return true;
     CZCollisionSet* set = m_objects.GetCollisionSet();
@@ -91,7 +91,7 @@ bool TurnDrag::KeepFree(const CZVector3& point, CZOrientation* rotation) {
         set->PlaceRotated(m_objects.GetStartPoses(), orbit, *rotation);
         free = !set->Collides();
         if (!free) {
-            // Go on from the last free place.
+            // Continue from the last free pose.
             m_objects.ReturnToLastFree();
             m_start = m_lastFree;
             m_trackball.BeginDrag(m_start.point);
@@ -99,7 +99,7 @@ bool TurnDrag::KeepFree(const CZVector3& point, CZOrientation* rotation) {
             m_trackball.GetRotation(rotation);
         }
 
-        // Something may stand on the way to a free place.
+        // An obstacle may be in the way of a pose that is free itself.
         if (!rotation->IsIdentity()) {
             const CZOrientation wanted = *rotation;
             set->ApproachRotation(m_objects.GetStartPoses(), orbit, GetStep(), rotation);
