@@ -1,20 +1,20 @@
-// What kinds of action have in common, for the classes of actions to build on.
+// Base classes for the kinds of actions.
 //
 //     class CZMakeNoiseAction : public CZStoppableAction<kZClassMakeNoiseAction, kZTagMakeNoiseAction> {
 //
-// Stop ends a CZStoppableAction, nothing can end a CZOneShotAction.
+// A CZStoppableAction ends with Stop, a CZOneShotAction can't be stopped.
 #pragma once
 
 #include "entity/action.h"
 #include "entity/action_trigger.h"
 
-// An action that keeps its links in references, which are emptied when their entities go.
+// An action that holds its links as references, which are emptied when their entities are deleted.
 class CZLinkedAction : public CZAction {
 public:
     bool AcceptsCondition(int condition) const override { return true; }
 
 protected:
-    // Replaces what the action reads, or what it changes; null only lets go of the old entity.
+    // Replace the entity that the action reads or changes. Null only removes the old link.
     void SetSource(CZEntityAddr* link, CZIOEntity* entity);
     void SetTarget(CZEntityAddr* link, CZIOEntity* entity);
 };
@@ -34,7 +34,7 @@ public:
     int DefaultStopMode() const override { return kZStopNotStoppable; }
 };
 
-// The entity behind a link of such an action.
+// The entity behind a link of a CZLinkedAction.
 template <class T>
 T* ZGetLinked(const CZEntityAddr& link) {
     return static_cast<T*>(link.GetEntity());

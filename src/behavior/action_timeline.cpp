@@ -39,9 +39,9 @@ void CZActionTimeline::ClearItems() {
     m_rebuildPending = true;
 }
 
-// ---- Laying the film out
+// ---- Building the list of points
 
-// Conditions and modes of the triggers play no part: each is a point where its action starts.
+// Turns each trigger into a point at which its action starts, whatever the trigger's condition and mode.
 void CZActionTimeline::BuildItems() {
     const CZTimeSensor* sensor = m_dispatcher->GetTimeSensor();
     if (!sensor) return;
@@ -56,7 +56,7 @@ void CZActionTimeline::AddTriggerItems(const CZActionTrigger* trigger, float tim
     time += trigger->GetDelay();
     if (!action->IsComposite()) return AddActionItems(action, time);
 
-    // Where a composite would choose, the film takes its first action.
+    // If a composite would choose one of its actions, the timeline uses the first.
     const CZCompositeScope scope;
     if (scope.IsTooDeep()) return;
     const auto* composite = static_cast<const CZCompositeAction*>(action);
@@ -77,7 +77,7 @@ void CZActionTimeline::AddActionItems(CZAction* action, float time) {
     if (stop >= start) InsertItem(action, stop, false);
 }
 
-// Points of equal time keep the order in which they come.
+// Points with the same time keep their order.
 void CZActionTimeline::InsertItem(CZAction* action, float time, bool start) {
     const auto place = std::upper_bound(m_items.begin(), m_items.end(), time,
                                         [](float t, const auto& item) { return t < item->GetTime(); });
@@ -89,7 +89,7 @@ bool CZActionTimeline::NeedsRebuild() const {
            std::any_of(m_items.begin(), m_items.end(), [](const auto& item) { return !item->GetAction(); });
 }
 
-// Answers whether the film has changed.
+// Returns whether the list has changed.
 bool CZActionTimeline::Rebuild() {
     m_items.swap(m_previousItems);
     if (m_processors->IsGraphDirty() && !m_processors->IsGraphHeld()) m_processors->RunProcessors();
@@ -123,7 +123,7 @@ void CZActionTimeline::ApplyItem(const CZActionItem& item, bool firstOfGroup, bo
     if (!action || action->IsRunning() == item.IsStart()) return;
 
     if (item.IsStart()) {
-        // The action begins with the scene as it is at this time.
+        // Bring the scene up to date first, as the action reads its state at this time.
         if (firstOfGroup) {
             m_processors->RunProcessors();
             *ranProcessors = true;
@@ -131,13 +131,13 @@ void CZActionTimeline::ApplyItem(const CZActionItem& item, bool firstOfGroup, bo
         if (item.GetAction()) item.GetAction()->Start(0);
     } else if (action->GetTypeId() == kZClassPlaySoundAction ||
                action->GetTypeId() == kZClassPlayMovieAction) {
-        // All others end by themselves.
+        // All other actions end by themselves.
         action->Stop();
     }
 }
 
 void CZActionTimeline::FireItemsBetween(float from, float to) {
-    // An edit that waits in the graph is for the present time only, so hold it back on the way there.
+    // A pending edit applies to the present time only, so hold it while earlier times are replayed.
     const float present = m_clock->GetTime();
     const bool hold = m_processors->IsGraphDirty() && !m_processors->IsGraphHeld();
     if (hold && !m_items.empty()) m_processors->HoldGraph();
@@ -150,7 +150,7 @@ void CZActionTimeline::FireItemsBetween(float from, float to) {
             continue;
         }
 
-        // Apply everything of one moment, then let the processors follow.
+        // Apply all points of one moment, then run the processors.
         m_clock->SetTime(time);
         bool ranProcessors = false;
         bool needsPass = false;
@@ -173,7 +173,7 @@ void CZActionTimeline::FireItemsBetween(float from, float to) {
     m_processors->RunProcessors();
 }
 
-// Puts back what the start points of a range have begun, the last one first.
+// Undoes the actions started within a range, the last one first.
 void CZActionTimeline::RestoreItems(const ItemList& items, float from, float to) {
     for (size_t i = items.size(); i-- > 0;) {
         const CZActionItem& item = *items[i];

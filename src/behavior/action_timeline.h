@@ -1,8 +1,8 @@
-// Plays the timed actions of a scene like a film, along a clock that may be moved freely.
+// Plays the timed actions of a scene like a film, on a clock that can be moved freely.
 //
-// In timeline mode no input and no sensors run. The actions bound to the times of the time sensor are laid
-// out on the clock instead, as points where they start and stop. Each tick fires the points that the clock
-// has passed; when it went back, what was started is undone and the film runs again from its start.
+// In timeline mode, input and sensors are off. Instead, the actions bound to times of the time sensor are put
+// on the clock as points at which they start and stop. Each tick fires the points that the clock has passed.
+// If the clock went back, all started actions are undone, and the scene is replayed from the start.
 #pragma once
 
 #include <memory>
@@ -16,12 +16,12 @@ class CZClock;
 class CZEventDispatcher;
 class IZProcessorRunner;
 
-// One point of the film.
+// One point of the timeline.
 class CZActionItem {
 public:
     CZActionItem(CZAction* action, float time, bool start);
 
-    CZAction* GetAction() const;  // null when it has been deleted
+    CZAction* GetAction() const;  // null if deleted
     float GetTime() const { return m_time; }
     bool IsStart() const { return m_start; }
     bool Equals(const CZActionItem& other) const;
@@ -41,7 +41,7 @@ public:
 
     void Init(CZEventDispatcher* dispatcher, IZProcessorRunner* processors, CZClock* clock);
     void Tick();
-    // The next tick lays the film out anew; what has changed is played again from the start.
+    // Makes the next tick rebuild the points. If they have changed, the scene is replayed from the start.
     void RequestRebuild() { m_rebuildPending = true; }
     void ClearItems();
 
@@ -64,7 +64,7 @@ private:
     CZEventDispatcher* m_dispatcher = nullptr;
     IZProcessorRunner* m_processors = nullptr;
     CZClock* m_clock = nullptr;
-    ItemList m_items;  // by time
+    ItemList m_items;  // sorted by time
     ItemList m_previousItems;
     float m_lastTime;
     bool m_rebuildPending = false;

@@ -14,7 +14,7 @@
 
 namespace {
 
-// An earlier action of the same tick may have moved the group.
+// Places an object in its group, which an earlier action of the same tick may have moved.
 void SettleInGroups(CZEntity* entity) {
     if (const auto* state = ZCastTo<CZFullKS>(entity)) ZSettleInGroups(state->GetFirstObject());
 }
@@ -46,11 +46,11 @@ void ZApplyParamOffset(CZEntity* entity, int paramId, int element, const CZParam
     RecaptureGroupCns(target.GetEntity(), paramId);
 }
 
-// ---- Putting parameters back
+// ---- Restoring parameters
 
 void CZSavedParam::Save(CZEntity* entity, int paramId, int element) {
     SettleInGroups(entity);
-    m_value.SetType(kZParamTypeNone);  // asks for the parameter's own type
+    m_value.SetType(kZParamTypeNone);  // requests the parameter's own type
     entity->GetParamAt(paramId, element, &m_value);
     m_saved = true;
 }
@@ -134,7 +134,7 @@ void CZGoalPlay::Start(const CZParamValue& from, const CZParamValue& to, float d
     CZKeyedAnimMap* map = GetTwoKeyMap(driver);
     if (!map) return;
 
-    // Keep the keys in their order while their times change.
+    // Keep the keys in order while their times change.
     map->SetKeyTime(1, std::max(map->GetKeyTime(1), duration) + 1, false);
     map->SetKeyTime(0, 0, false);
     map->SetKeyTime(1, duration, false);

@@ -1,5 +1,5 @@
-// What several actions do in the same way: they write a parameter of another entity, and they play an
-// animation driver until it comes to its end.
+// Helpers that several actions share: writing a parameter of another entity, and playing an animation driver
+// to its end.
 #pragma once
 
 #include "core/param_value.h"
@@ -10,22 +10,22 @@ class CZAction;
 class CZAnimDriver;
 class CZPersistContext;
 
-// Write one element of a parameter, or add to it. An object that this moves stays there: the constraint to
-// its group takes the new pose as its own. The write can reach the page, so the entity, and the action that
-// asked for it, may be gone afterwards.
+// Set an element of a parameter, or add to it. If this moves an object, the constraint to its group adopts
+// the new pose. The write can call the page, so the entity and the calling action may be deleted afterwards.
 void ZApplyParam(CZEntity* entity, int paramId, int element, const CZParamValue& value);
 void ZApplyParamOffset(CZEntity* entity, int paramId, int element, const CZParamValue& offset);
 
-// The value that a parameter had before an action changed it.
+// The value of a parameter before an action changed it.
 class CZSavedParam {
 public:
     void Save(CZEntity* entity, int paramId, int element);
-    // Writes the value back, once. The action may be gone afterwards.
+    // Restores the value, once. The action may be deleted afterwards.
     void Restore(CZEntity* entity, int paramId, int element);
     void Clear() { m_saved = false; }
     const CZParamValue& GetValue() const { return m_value; }
 
-    // Streams of names hold it; stream files and old streams don't. A value without a stream form is lost.
+    // Only streams of names store the value; stream files and old streams don't. Types that can't be written
+    // to a stream are lost.
     int Write(CZOStream& stream) const;
     int Read(CZIStream& stream);
 
@@ -34,22 +34,22 @@ private:
     bool m_saved = false;
 };
 
-// Whether a stream holds what actions put back.
+// Whether a stream holds the values that actions restore.
 bool ZHasSavedState(const CZPersistContext& stream);
 
-// An animation driver that an action plays. When the driver reports its end, the action's Stop is called,
-// which calls Stop here. Call Stop in the action's Reset, too. The driver may go at any time.
+// Plays an animation driver for an action. When the driver reports its end, the action's Stop is called,
+// which must call Stop here. Also call Stop in the action's Reset. The driver may be deleted at any time.
 class CZDriverPlay : public IZUniverseEventHandler {
 public:
     explicit CZDriverPlay(CZAction* action) : m_action(action) {}
 
-    // Ends the play of the old one. The driver is deactivated and rests until it is played.
+    // Stops the old driver. The new one is deactivated until it is played.
     void SetDriver(CZAnimDriver* driver);
-    CZAnimDriver* GetDriver() const;  // null when it has gone
+    CZAnimDriver* GetDriver() const;  // null if deleted
 
-    // late tells by how many seconds the start comes after its moment. Does nothing without a driver.
+    // late is how many seconds after its due time the play starts. Does nothing without a driver.
     void Start(bool forward, float late);
-    void Stop();  // what the driver applied last stays
+    void Stop();  // keeps the last values that the driver applied
     bool IsRunning() const { return m_running; }
 
     void OnUniverseEvent(CZEntity* entity) override;
@@ -62,14 +62,14 @@ private:
     bool m_running = false;
 };
 
-// Takes a value to a goal over a time: a driver whose keyed map has exactly two keys, which are set anew for
-// each play.
+// Animates a value to a goal in a given time. The driver's map has exactly two keys, which are set for each
+// play.
 class CZGoalPlay : public CZDriverPlay {
 public:
     using CZDriverPlay::CZDriverPlay;
 
-    // False for a driver with any other map, which is left alone; then there is none.
+    // Drivers whose map doesn't have two keys are refused: the result is false, and there is no driver.
     bool SetDriver(CZAnimDriver* driver);
-    // Values without a type leave those of the keys. interp is an EZAnimInterp.
+    // A value without a type keeps that of the key. interp is an EZAnimInterp.
     void Start(const CZParamValue& from, const CZParamValue& to, float duration, int interp, float late);
 };

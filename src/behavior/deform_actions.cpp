@@ -12,7 +12,7 @@
 #include "modelling/push_surface_deform.h"
 #include "scene/shape.h"
 
-// ---- What both have in common
+// ---- The common base
 
 CZShape* CZDeformAction::GetShape() const {
     return ZGetLinked<CZShape>(m_shape);
@@ -25,7 +25,7 @@ CZGeomModifier* CZDeformAction::GetDeformer() const {
 void CZDeformAction::Start(float late) {
     CZGeometry* geometry = GetShape() ? GetShape()->GetGeometry() : nullptr;
     if (!geometry || !GetFramework()->GetClock()->IsRunning() || GetDeformer()) return;
-    Finish();  // a deformer may have been deleted before it came to rest
+    Finish();  // the old deformer may have been deleted before it came to rest
 
     m_geometry.SetEntity(geometry);
     KeepRestShape(geometry);
@@ -58,7 +58,7 @@ void CZDeformAction::OnUniverseEvent(CZEntity* entity) {
     if (!entity || entity == GetDeformer()) Finish();
 }
 
-// Takes the deformer away, and with the last one what kept the rest shape.
+// Deletes the deformer. If it was the last one, the copy of the rest shape is deleted, too.
 void CZDeformAction::Finish() {
     GetFramework()->RemoveUniverseEventHandler(this);
     m_releasing = false;
@@ -145,7 +145,7 @@ void CZPushSurfaceAction::Begin(CZGeomModifier* deformer) const {
     static_cast<CZPushSurfaceDeform*>(deformer)->StartPush();
 }
 
-// One that never gets back is taken away at once.
+// Without a release rate the dent would stay, so the deformer is deleted at once.
 bool CZPushSurfaceAction::Release(CZGeomModifier* deformer) const {
     return static_cast<CZPushSurfaceDeform*>(deformer)->StartRelease() || !(m_releaseRate > 0);
 }

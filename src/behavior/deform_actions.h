@@ -1,7 +1,8 @@
 // Actions that deform a shape under the mouse: a dent that is pressed in, or a bend.
 //
-// The deformer exists from the start of the action until the shape has come back to rest, some time after its
-// stop. Deformers work on the rest shape of a geometry, so one that keeps none gets it for that time.
+// The deformer is created when the action starts. It is deleted some time after the action stops, once the
+// shape is back at rest. Deformers need the rest shape of a geometry; if the geometry doesn't keep one, it
+// gets a copy for that time.
 #pragma once
 
 #include "behavior/action_kinds.h"
@@ -44,10 +45,10 @@ public:
 
 protected:
     CZShape* GetShape() const;
-    // A deformer of the shape with the settings of the action, which has not begun yet.
+    // Creates a deformer for the shape with the settings of the action. Begin starts it.
     virtual CZGeomModifier* CreateDeformer() const = 0;
     virtual void Begin(CZGeomModifier* deformer) const = 0;
-    // Answers whether it is at rest already.
+    // Returns whether the shape is already at rest.
     virtual bool Release(CZGeomModifier* deformer) const = 0;
 
     CZEntityAddr m_shape;
@@ -58,7 +59,7 @@ private:
     void Finish();
 
     CZEntityAddr m_deformer;
-    CZEntityAddr m_geometry;  // the one that is deformed: the shape may have got another one since
+    CZEntityAddr m_geometry;  // the deformed geometry, even if the shape has another one by now
     bool m_releasing = false;
 };
 
@@ -93,7 +94,7 @@ public:
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
 
-    // What lies up to the top of the shape bends.
+    // The part of the shape up to its top bends.
     void SetShape(CZShape* shape);
 
 protected:
@@ -103,7 +104,7 @@ protected:
 
 private:
     void SetDirection(const CZVector3& direction);
-    // The direction as the number of a box face; 6 for any other one.
+    // The direction as a box face; 6 when it is none of these.
     int GetAxis() const;
     void SetAxis(int axis);
 

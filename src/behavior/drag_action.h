@@ -1,4 +1,4 @@
-// What actions have in common that follow the mouse from the press of a button to its release.
+// The base of actions that follow the mouse from the press of a button to its release.
 #pragma once
 
 #include "behavior/action_kinds.h"
@@ -8,8 +8,8 @@ public:
     int DefaultCondition() const override { return kZConditionRisingEdge; }
 
 protected:
-    // How the drag gets on with what else moves the same thing: it takes over, or takes its turn among the
-    // others. With neither it goes first.
+    // How the drag competes with other processors that move the same object. A controller suspends them, a
+    // scheduled drag runs among them; otherwise it runs before them.
     void SetController(bool on) {
         m_controller = on;
         if (on) m_scheduled = false;

@@ -17,7 +17,7 @@
 
 namespace {
 
-constexpr int kMostFirings = 10000;  // of delayed triggers in a tick
+constexpr int kMostFirings = 10000;  // delayed triggers fired in one tick
 
 template <class T>
 void Remove(CZFlexArray<T*>* list, T* element) {
@@ -111,7 +111,7 @@ void CZEventDispatcher::RegisterSensor(CZSensor* sensor) {
     }
 }
 
-// A sensor leaves only the slot that it holds itself: a scene may be dropping the doubles of a merged one.
+// Clears only slots that hold this very sensor: a merge may be deleting duplicates of the registered ones.
 void CZEventDispatcher::UnregisterSensor(CZSensor* sensor) {
     DropDelayedTriggersOf(sensor);
     ReleaseSensors({Release::kOne, sensor});
@@ -158,12 +158,13 @@ void CZTriggerInfo::Fire(float late) {
     CZActionTrigger* trigger = GetTrigger();
     if (!trigger) return;
     const bool counts = m_activate ? trigger->Activate(late) : trigger->Deactivate(late);
-    // The page may have deleted the trigger meanwhile.
+    // The page may have deleted the trigger by now.
     if (counts && m_isLate && GetTrigger()) trigger->GetSource()->OnLateFiring();
 }
 
 CZTriggerInfo* CZEventDispatcher::AddDelayedTrigger(CZActionTrigger* trigger, bool activate, float delay) {
-    // Rounded, so that what is due at one moment stays in its order however that was added up.
+    // Rounded, so that triggers due at the same moment keep their order despite rounding errors in their
+    // delays.
     const float due = std::round((m_framework->GetClock()->GetTime() + delay) * 1000) / 1000;
     return &m_delayedTriggers
                 .emplace(std::piecewise_construct, std::tuple(due), std::tuple(trigger, activate, delay <= 0))
@@ -185,8 +186,8 @@ void CZEventDispatcher::FireDueTriggers() {
     if (!m_active) return;
     if (m_timeSensor && m_timeSensor->IsEnabled()) m_timeSensor->Test();
 
-    // A firing can queue others, and through the page it can empty the queue. Actions that start each other
-    // after less time than the clock can tell go on in the next tick.
+    // A trigger can queue others, and the page can empty the queue. Actions that restart each other with
+    // almost no delay continue in the next tick.
     for (int i = 0; i < kMostFirings && m_active && !m_delayedTriggers.empty(); i++) {
         const float late = m_framework->GetClock()->GetTime() - m_delayedTriggers.begin()->first;
         if (late < 0) break;
@@ -200,7 +201,7 @@ void CZEventDispatcher::TestSensors() {
     if (!m_active) return;
     ReleaseSensors({Release::kDisabled});
 
-    // What a sensor sets off can take sensors out of the list.
+    // An action can remove sensors from the list.
     for (int i = 0; i < m_universeSensors.GetCount();) {
         CZUniverseSensor* sensor = m_universeSensors[i];
         if (sensor->IsEnabled()) sensor->Test();
@@ -225,7 +226,8 @@ bool CZEventDispatcher::Release::Takes(const CZSensor* waiting) const {
     }
 }
 
-// A sensor that was disabled before is told of the end by the next tick; one that goes isn't any more.
+// A sensor that was disabled earlier gets its end event in the next tick; one that is being deleted while
+// disabled doesn't.
 bool CZEventDispatcher::Release::Tells(const CZSensor* waiting) const {
     return which == kDisabled || waiting->IsEnabled();
 }
@@ -236,7 +238,7 @@ void CZEventDispatcher::ReleaseSensors(const Release& release) {
     ReleaseKeys(release);
 }
 
-// Each waiting sensor leaves its list before it is told, so that the list may change meanwhile.
+// Each sensor is removed from its list before it is notified, as the list may change meanwhile.
 
 void CZEventDispatcher::ReleaseButtons(const Release& release) {
     for (int button = 0; button < kButtonCount; button++) {
@@ -283,7 +285,7 @@ void CZEventDispatcher::ReleaseKeys(const Release& release) {
         if (!release.Tells(key.sensor)) continue;
         CZInputEvent event;
         event.SetKey(key.keyCode, false, 0);
-        event.modifiers = key.modifiers;  // they tell the keypad's digits apart
+        event.modifiers = key.modifiers;  // needed to recognise digits of the keypad
         key.sensor->TestKey(event);
     }
 }

@@ -1,11 +1,11 @@
-// The framework's registry of sensors, and the way of user input to them.
+// The framework's registry of sensors, which also routes user input to them.
 //
-// It decides which mouse sensors see a click, a hover or a turn of the wheel: those of the picked object
-// and its parents, of the selection, of the world and of the whole view. A sensor that saw a button or a
-// key go down also gets its release, wherever the pointer is by then. Once per tick it fires the triggers
-// whose delay has passed and lets the time sensor and its like look for themselves. It also keeps a record
-// of the places that camera controllers and manipulators move, by which viewers tell whether the user is
-// at work.
+// It decides which mouse sensors receive a click, a hover or a turn of the wheel: those of the picked object
+// and its parents, of the selection, of the world and of the whole view. A sensor that received the press of
+// a button or a key also gets its release, wherever the pointer is by then. Once per tick it fires the
+// triggers whose delay has passed, and tests sensors that watch the state of the scene. It also records the
+// objects that camera controllers and manipulators move, so that viewers can tell whether the user is at
+// work.
 #pragma once
 
 #include <map>
@@ -27,7 +27,7 @@ class CZTimeSensor;
 class CZUniverseSensor;
 class IZLoadHost;
 
-// A firing that waits for its time on the clock. It does nothing when the trigger has gone by then.
+// A trigger waiting for its time on the clock. Does nothing if the trigger has been deleted by then.
 class CZTriggerInfo {
 public:
     CZTriggerInfo(CZActionTrigger* trigger, bool activate, bool isLate);
@@ -38,10 +38,10 @@ public:
 private:
     CZEntityAddr m_trigger;
     bool m_activate;
-    bool m_isLate;  // it was due when it was queued
+    bool m_isLate;  // already due when it was queued
 };
 
-// A key that went down and fired.
+// A key that is held down, and the sensor that fired for it.
 class CZKeyDownInfo {
 public:
     CZKeyboardSensor* sensor;
@@ -49,7 +49,7 @@ public:
     int modifiers;
 };
 
-// A kinematic state that a controller or manipulator moves.
+// A kinematic state moved by a controller or manipulator.
 class CZKSManipRecord {
 public:
     CZKSManipRecord(CZProcessor* processor, CZFullKS* state);
@@ -75,8 +75,8 @@ public:
     void SetScene(IZLoadHost* framework, std::unique_ptr<IZEventView> view);
     void DetachFramework();
 
-    // Nothing but registration works before Activate and after Reset. Suspend only holds back the input.
-    // Pause stops as much as Reset does, but forgets nothing: Continue takes everything up again.
+    // Before Activate and after Reset, only registration works. Suspend only blocks input. Pause stops
+    // everything, like Reset, but keeps the state: Continue resumes from it.
     void Activate();
     void Suspend();
     void Resume();
@@ -86,7 +86,7 @@ public:
     bool IsActive() const { return m_active; }
     bool IsInputEnabled() const { return m_inputEnabled; }
 
-    // Told by the framework as things enter and leave a world.
+    // Called by the framework when things enter or leave a world.
     void RegisterSensor(CZSensor* sensor);
     void UnregisterSensor(CZSensor* sensor);
     void OnBehaviorAdded(CZBehavior* behavior);
@@ -94,7 +94,7 @@ public:
     void OnObjectAdded(CZObject* object);
     void OnObjectRemoved(CZObject* object);
 
-    // What has been registered; null when there is none.
+    // The registered sensors and other entities; null when there are none.
     CZTimeSensor* GetTimeSensor() const { return m_timeSensor; }
     CZBrowserSensor* GetBrowserSensor() const { return m_browserSensor; }
     CZSelectionSensor* GetSelectionSensor() const { return m_selectionSensor; }
@@ -102,18 +102,18 @@ public:
     CZBehavior* GetDefaultBehavior() const { return m_defaultBehavior; }
     CZObject* Get3DCursor() const { return m_cursor; }
 
-    // Triggers that fire later; delay in seconds of the clock, below 0 for what should have fired already.
-    // The answer lives until the firing.
+    // Queues a trigger. The delay is in seconds of the clock, and negative if the trigger is already overdue.
+    // The result is valid until the trigger fires.
     CZTriggerInfo* AddDelayedTrigger(CZActionTrigger* trigger, bool activate, float delay);
     bool HasDelayedTriggers() const { return !m_delayedTriggers.empty(); }
     void DropDelayedTriggers();
 
-    // Once per tick, in this order. What the time sensor and delays have set for a moment of this tick
-    // happens in the order of these moments, however long the tick was.
+    // Called once per tick, in this order. Triggers due within a tick fire in the order of their times,
+    // however long the tick was.
     void FireDueTriggers();
     void TestSensors();
 
-    // Input. Each answers whether a sensor consumed the event.
+    // Input. All return whether a sensor consumed the event.
     bool OnMouseButton(const CZInputEvent& event);
     bool OnMouseMove(const CZInputEvent& event, CZEntity* underPointer);
     bool OnWheel(const CZInputEvent& event);
@@ -124,26 +124,26 @@ public:
     // event is an EZBrowserSensorEvent.
     void NotifyBrowserEvent(int event);
 
-    // What camera controllers and manipulators move.
+    // Records of the states moved by camera controllers and manipulators.
     void AddManipRecords(CZProcessor* processor);
     void RemoveManipRecords(CZProcessor* processor);
     void OnProcessorChanged(CZProcessor* processor);
     void PruneManipRecords();
     bool HasManipulators() const { return !m_manipRecords.empty(); }
-    // Whether a recorded state has moved since its processor was last registered; cameraMoved tells
-    // whether one of them is a camera's.
+    // Whether a recorded state has moved since its processor was last registered. cameraMoved tells whether
+    // one of them is a camera's.
     bool HasManipulatedStateChanged(bool* cameraMoved);
     bool WasMovedByManipulator(const CZEntity* entity);
-    // Rises whenever the set of records changes.
+    // Changes whenever the set of records changes.
     int GetManipulatorState() const { return m_manipulatorState; }
 
 private:
     static constexpr int kButtonCount = 3;
 
-    // Which of the sensors that wait for an end get it now.
+    // The sensors that get their pending end events now.
     struct Release {
         enum { kAll, kDisabled, kOne } which;
-        const CZSensor* sensor = nullptr;  // the one
+        const CZSensor* sensor = nullptr;  // for kOne
         bool Takes(const CZSensor* waiting) const;
         bool Tells(const CZSensor* waiting) const;
     };
@@ -153,7 +153,7 @@ private:
     void ReleaseKeys(const Release& release);
     void DropDelayedTriggersOf(const CZSensor* sensor);
 
-    // Where a pointer event goes. Each answers whether a sensor fired.
+    // Routing of pointer events. All return whether a sensor fired.
     enum EZWorldSensors : int { kBeforePick, kAfterPick };
     bool TestPointer(CZMouseSensor* sensor, const CZInputEvent& event);
     bool TestWorldSensors(EZWorldSensors which, const CZInputEvent& event);
@@ -190,9 +190,9 @@ private:
     CZObject* m_cursor = nullptr;
     CZMouseSensorPtrFArray m_pressed[kButtonCount];
     CZMouseSensorPtrFArray m_hovered;
-    CZMouseSensor* m_cursorSensor = nullptr;  // its cursor is shown
+    CZMouseSensor* m_cursorSensor = nullptr;  // whose cursor is shown
     std::vector<CZKeyDownInfo> m_keysDown;
-    std::multimap<float, CZTriggerInfo> m_delayedTriggers;  // by the time on the clock
+    std::multimap<float, CZTriggerInfo> m_delayedTriggers;  // by their time on the clock
     std::vector<std::unique_ptr<CZKSManipRecord>> m_manipRecords;
     int m_manipulatorState = 0;
 };

@@ -1,4 +1,4 @@
-// How the event dispatcher finds the sensors that an input event is for.
+// Finds the sensors that should receive an input event.
 #include "behavior/event_dispatcher.h"
 #include "behavior/input_sensors.h"
 #include "behavior/selection_sensor.h"
@@ -17,8 +17,8 @@ CZMouseSensor* AsSensor(const CZEntityAddr& reference) {
     return static_cast<CZMouseSensor*>(reference.GetEntity());
 }
 
-// Calls visit for each enabled sensor. What one sets off can reach the page, and the page can delete
-// sensors and the entity that lists them.
+// Calls visit for each enabled sensor. Its actions can call the page, which can delete sensors and the entity
+// that lists them.
 template <class Visit>
 void ForEnabledSensors(CZIOEntity* entity, const Visit& visit) {
     const CZEntityAddr owner(entity);
@@ -32,7 +32,7 @@ void ForEnabledSensors(CZIOEntity* entity, const Visit& visit) {
 
 }  // namespace
 
-// A viewer shows the current world.
+// Viewers show the current world.
 CZIOEntity* CZEventDispatcher::GetShownWorld() const {
     return m_view && m_view->IsShown() ? m_framework->GetUniverse()->GetCurrentWorld() : nullptr;
 }
@@ -44,8 +44,8 @@ bool CZEventDispatcher::IsPressed(const CZMouseSensor* sensor, const CZInputEven
     return ZFindFromEnd(m_pressed[event.code], sensor) >= 0;
 }
 
-// Offers a pointer event to one sensor. One that sees something begin is noted for its end; one that has
-// had that end already isn't asked again.
+// Offers a pointer event to one sensor. A sensor that fires for a press or the start of a hover is recorded
+// for its end. If it has already received that end, it is skipped.
 bool CZEventDispatcher::TestPointer(CZMouseSensor* sensor, const CZInputEvent& event) {
     if (event.kind == kZInputWheel) return sensor->TestWheel(event);
 
@@ -71,20 +71,20 @@ bool CZEventDispatcher::TestWorldSensors(EZWorldSensors which, const CZInputEven
     return fired;
 }
 
-// The sensors of one entity. The first that asks for a cursor other than the arrow becomes cursorSensor.
+// Tests the sensors of one entity. The first of them with a cursor other than the arrow becomes cursorSensor.
 bool CZEventDispatcher::TestEntitySensors(CZIOEntity* entity, const CZInputEvent& event,
                                           CZEntityAddr* cursorSensor) {
     const bool isWorld = entity == GetShownWorld();
     bool fired = false;
     ForEnabledSensors(entity, [&](CZMouseSensor* sensor) {
-        // These sensors of the world have seen the click already.
+        // These sensors have already received the click.
         if (isWorld && sensor->IsBeforePick() && event.kind != kZInputMove) return;
 
         const CZEntityAddr alive(sensor);
         if (TestPointer(sensor, event))
             fired = true;
         else if (event.kind == kZInputWheel)
-            fired = false;  // of the wheel the last sensor decides
+            fired = false;  // for the wheel, the last sensor decides
         if (!cursorSensor || !alive.GetEntity()) return;
         if (event.kind == kZInputMove && !event.IsHoverStart()) return;
         const CZMouseSensor* candidate = AsSensor(*cursorSensor);
@@ -112,14 +112,14 @@ bool CZEventDispatcher::TestPickedAndParents(CZEntity* picked, const CZInputEven
 // ---- The picked object
 
 bool CZEventDispatcher::RouteToPicked(const CZInputEvent& event) {
-    // While a rubber band is drawn up, objects see nothing.
+    // Objects receive no events while a rubber band is being drawn.
     if (!m_view->IsShown() || (m_selectionSensor && m_selectionSensor->IsDragging())) return false;
 
     const CZEntityAddr picked(m_view->PickObject(int(event.x), int(event.y)));
     bool consumed = TestPickedAndParents(picked.GetEntity(), event, nullptr);
     const bool selected = event.IsButtonDown() && OfferSelection(event, picked.GetEntity());
 
-    // What lies in the selection has the sensors of the selection too.
+    // Objects in the selection also trigger the sensors of the selection.
     CZObject* group = nullptr;
     CZSelectionInfo* selection = m_selectionSensor ? m_selectionSensor->GetSelection() : nullptr;
     if (picked.GetEntity() && selection && !m_selectionSensor->IsDragging() &&
@@ -134,10 +134,10 @@ bool CZEventDispatcher::RouteToPicked(const CZInputEvent& event) {
     return consumed || selected;
 }
 
-// Lets the selection sensor take a press, and redraws what it changed.
+// Offers a press to the selection sensor, and redraws the selection.
 bool CZEventDispatcher::OfferSelection(const CZInputEvent& event, CZEntity* picked) {
     if (!m_selectionSensor || !m_selectionSensor->IsEnabled()) return false;
-    // A press beside everything may take the selection back, and still be left to others.
+    // A press on nothing may clear the selection and still be passed on.
     const bool isTaken = m_selectionSensor->OnButtonDown(event, picked);
     m_view->RequestRedraw();
     if (isTaken && m_selectionSensor && m_selectionSensor->IsDragging()) m_view->SetPointerHeld(true);
@@ -161,8 +161,8 @@ bool CZEventDispatcher::OnMouseButton(const CZInputEvent& event) {
     return event.IsButtonDown() ? RouteInTurn(event) : RouteRelease(event);
 }
 
-// Some sensors see every event. The others stand in a row, and see it until one of them has consumed it, or
-// none of them when somebody else has.
+// Sensors before the pick receive every event. The others are asked in turn until one of them consumes it;
+// they are skipped if it is already consumed.
 bool CZEventDispatcher::RouteInTurn(const CZInputEvent& event, bool isConsumed) {
     bool early = m_viewBeforePick && m_viewBeforePick->IsEnabled() && TestPointer(m_viewBeforePick, event);
     if (TestWorldSensors(kBeforePick, event)) early = true;
@@ -174,7 +174,7 @@ bool CZEventDispatcher::RouteInTurn(const CZInputEvent& event, bool isConsumed) 
 }
 
 bool CZEventDispatcher::RouteRelease(const CZInputEvent& event) {
-    // Those that saw the press come first, wherever the pointer is now.
+    // First the sensors that received the press, wherever the pointer is now.
     bool consumed = false;
     const CZMouseSensorPtrFArray& pressed = m_pressed[event.code];
     for (int i = 0; i < pressed.GetCount();) {
@@ -186,7 +186,7 @@ bool CZEventDispatcher::RouteRelease(const CZInputEvent& event) {
         EndSelectionDrag(event))
         consumed = true;
 
-    // The others see it as they see a press.
+    // Then the others, in the same order as for a press.
     consumed = RouteInTurn(event, consumed);
     m_pressed[event.code].RemoveAll();
     return consumed;
@@ -194,7 +194,7 @@ bool CZEventDispatcher::RouteRelease(const CZInputEvent& event) {
 
 // ---- Wheel
 
-// The wheel works while input is held back, too.
+// The wheel works even while input is blocked.
 bool CZEventDispatcher::OnWheel(const CZInputEvent& event) {
     return RouteInTurn(event);
 }
@@ -207,7 +207,7 @@ bool CZEventDispatcher::OnMouseMove(const CZInputEvent& event, CZEntity* underPo
     const bool over = event.IsHoverStart();
     bool fired = false;
 
-    // Those that saw the pointer come see it leave.
+    // Sensors that saw the pointer enter also see it leave.
     if (!over) {
         while (m_hovered.GetCount()) {
             CZMouseSensor* sensor = m_hovered[0];
@@ -237,7 +237,7 @@ bool CZEventDispatcher::OnKey(const CZInputEvent& event) {
     if (!m_inputEnabled) return false;
     bool fired = false;
 
-    // A sensor that saw the key go down sees it come up, whatever is held with it now.
+    // A sensor that received a key's press also gets its release, whatever modifiers are held now.
     if (!event.IsKeyDown()) {
         for (size_t i = 0; i < m_keysDown.size();) {
             const CZKeyDownInfo key = m_keysDown[i];

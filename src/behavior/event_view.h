@@ -1,5 +1,5 @@
-// What the event dispatcher needs of the view that the user sees: to find what lies under the pointer,
-// and to have it redrawn.
+// The event dispatcher's interface to the visible view: finds objects under the pointer, and requests
+// redraws.
 #pragma once
 
 #include "core/flex_array.h"
@@ -8,11 +8,11 @@ class IZEventView {
 public:
     virtual ~IZEventView() = default;
 
-    // Without an active viewer nothing is shown, and nothing can be picked.
+    // Without an active viewer, nothing is visible and nothing can be picked.
     virtual bool IsShown() const = 0;
     // The object at a pixel; null when there is none.
     virtual CZObject* PickObject(int x, int y) = 0;
-    // Everything in a rectangle around a pixel. The list lasts until the next pick.
+    // All objects in a rectangle around a pixel. The list is valid until the next pick.
     virtual const CZEntityPtrFArray* PickAll(int x, int y, int width, int height) = 0;
 
     virtual void RequestRedraw() = 0;

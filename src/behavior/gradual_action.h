@@ -1,6 +1,6 @@
-// An action that changes something at once or, with a driver of two keys and a duration, little by little.
+// An action that changes a value at once or, if it has a driver with two keys and a duration, gradually.
 //
-// It adds to the kind of action that it is given as its base. A subclass starts the play itself.
+// The template adds this to the kind of action given as its base. Subclasses start the play themselves.
 #pragma once
 
 #include "animation/anim_driver.h"
@@ -17,7 +17,7 @@ public:
         Base::Reset();
     }
 
-    // Halts where the play has come to; a change that was made at once is taken back.
+    // Stops a gradual change where it is, but undoes an immediate one.
     void Stop() override {
         if (m_play.IsRunning())
             m_play.Stop();
@@ -44,7 +44,7 @@ public:
 
 protected:
     CZAnimDriver* GetDriver() const { return m_play.GetDriver(); }
-    // One without a keyed map of two keys is left out.
+    // Ignores drivers without a keyed map of two keys.
     void SetDriver(CZAnimDriver* driver) {
         if (GetDriver()) this->UnlinkSource(GetDriver());
         if (m_play.SetDriver(driver)) this->LinkSource(driver);

@@ -41,7 +41,7 @@ int FindKey(const CZKeyEvent (&keys)[N], int keyCode) {
     return -1;
 }
 
-// The place of a key code in a row of consecutive ones; -1 outside.
+// The position of a key code in a range of consecutive codes; -1 outside of it.
 int FindInRow(int keyCode, int first, int count) {
     return keyCode >= first && keyCode < first + count ? keyCode - first : -1;
 }
@@ -121,7 +121,7 @@ void CZMouseSensor::SetTarget(int scope, CZIOEntity* target) {
     for (const char* name : kMouseEvents) AddEvent(name);
 }
 
-// Only a press is filtered by the keys held with it; its end reaches every trigger.
+// Modifier keys only filter the press; the release reaches every trigger.
 bool CZMouseSensor::TestButton(const CZInputEvent& event) {
     if (event.code < kZButtonLeft || event.code > kZButtonRight) return false;
     return event.IsButtonDown() ? FireEventFiltered(event.code, true, event.modifiers, 0)
@@ -167,7 +167,7 @@ int CZMouseSensor::ReadRefs(CZIStream& stream) {
     int status = CZSensor::ReadRefs(stream);
     if (ZFailed(status)) return status;
 
-    // The wheel came later than the buttons.
+    // Older streams have no wheel events.
     if (stream.IsVersionBefore(4, 5, 3)) {
         AddEvent(kMouseEvents[kZOnWheelForward]);
         AddEvent(kMouseEvents[kZOnWheelBackward]);
@@ -248,7 +248,7 @@ int CZKeyboardSensor::ReadRefs(CZIStream& stream) {
     const int status = CZSensor::ReadRefs(stream);
     if (ZFailed(status) || stream.IsVersionAfter(1, 0, 829)) return status;
 
-    // The first key sets were told apart by their size.
+    // The first versions tell key sets apart only by their size.
     if (GetEventCount() == kLetterCount)
         m_keySet = kZKeySetLetters;
     else if (GetEventCount() == int(std::size(kArrowKeys)))

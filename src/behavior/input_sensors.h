@@ -1,8 +1,8 @@
-// The sensors for what users and the page do: the pointer on an entity or on the view, the keys of one
-// set, and the downloads of the page.
+// Sensors for input from the user and the page: the pointer on an entity or on the view, the keys of one set,
+// and the page's downloads.
 //
-// The event dispatcher decides which of them sees an input event. Each maps it to one of its events; the
-// test operations answer whether a trigger fired.
+// The event dispatcher decides which of them receive an input event. Each maps it to one of its own events;
+// the test functions return whether a trigger fired.
 #pragma once
 
 #include "entity/mouse_state.h"
@@ -39,15 +39,15 @@ public:
 
     int GetTargetCount() const override { return m_target ? 1 : 0; }
     CZIOEntity* GetTarget(int index) const override { return index == 0 ? m_target : nullptr; }
-    // With the last trigger goes the cursor.
+    // Removing the last trigger also removes the cursor.
     void RemoveTrigger(CZAction* action, int event) override;
     void ClearTriggers(int event) override;
 
-    // Sets a new sensor up; target is null for the scopes of the whole view.
+    // Initialises a new sensor. target is null for the scopes of the whole view.
     void SetTarget(int scope, CZIOEntity* target);
     int GetScope() const { return m_scope; }
     int GetCursorKind() const { return m_cursorKind; }  // an EZCursorKind, 0 for none
-    // For a sensor of the world: asked before the object under the pointer instead of after it.
+    // For sensors of the world: asked before the object under the pointer, not after it.
     bool IsBeforePick() const { return m_beforePick; }
 
     bool TestButton(const CZInputEvent& event);
@@ -81,7 +81,7 @@ public:
     int GetTargetCount() const override { return 0; }
     CZIOEntity* GetTarget(int index) const override { return nullptr; }
 
-    // Sets a new sensor up.
+    // Initialises a new sensor.
     void SetKeySet(int keySet);
     int GetKeySet() const { return m_keySet; }
     bool TestKey(const CZInputEvent& event);

@@ -43,7 +43,7 @@ CZPoseMixer* CZManipCameraAction::GetMixer(CZCamera* camera, const CZProcessor* 
 void CZManipCameraAction::Start(float) {
     Stop();
 
-    // Cameras outside the worlds serve the program that shows the scene.
+    // Cameras outside of all worlds belong to the program that shows the scene.
     IZUniverseMgr* framework = GetFramework();
     CZCamera* camera = framework->GetActiveCamera();
     if (!camera || !camera->GetKS() || camera->GetWorldIndex() >= kZUniverseWorld) return;

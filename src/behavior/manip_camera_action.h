@@ -1,7 +1,6 @@
-// Lets the user move the active camera with the mouse: sideways, closer and farther, or around what it looks
-// at.
+// Lets the user move the active camera with the mouse: sideways, forward and back, or around its focus point.
 //
-// A mouse sensor starts the action when a button goes down and stops it when the button comes up. The camera
+// A mouse sensor starts the action when a button goes down, and stops it when the button comes up. The camera
 // stays where the drag has left it.
 #pragma once
 
@@ -36,7 +35,7 @@ public:
     void Stop() override;
     bool AcceptsCondition(int condition) const override { return condition == kZConditionRisingEdge; }
 
-    // For a new action.
+    // Initialises a new action.
     void SetUp(int kind, bool rotatesInPlace = false);
 
 private:

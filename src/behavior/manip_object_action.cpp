@@ -18,8 +18,8 @@
 #include "scene/pose_mixer.h"
 #include "scene/selection_info.h"
 
-// The friction of a throw is what it loses in a frame of the usual rate, however many there are now. A
-// scene's own simulations go in small steps, and lose it in each.
+// The period in which a thrown object loses the share given as friction: a frame at the usual rate, whatever
+// the present rate is. The scene's own simulations run in small steps, and apply damping in each.
 constexpr float kFrictionPeriod = 0.05f;
 
 void CZManipObjectAction::Reset() {
@@ -54,7 +54,7 @@ struct CZManipObjectAction::Params {
     using Action = CZManipObjectAction;
     using Settings = CZManipulatorSettings;
 
-    // Modes count from 1.
+    // A mode. Its values start at 1.
     template <auto mode, int last>
     static constexpr CZParamRow Mode(int id) {
         return ZParam<[](const Action& action) { return action.m_settings.*mode; },
@@ -62,7 +62,8 @@ struct CZManipObjectAction::Params {
                           if (value >= 1 && value <= last) action.m_settings.*mode = value;
                       }>(id);
     }
-    // One that a drag under way takes over. Numbers are kept between 0 and the greatest.
+    // A setting that also applies to a drag in progress. Numbers are limited to the range from 0 to the
+    // greatest.
     template <auto setting, auto tell, float greatest = 1.0f>
     static constexpr CZParamRow Setting(int id) {
         using Value = std::remove_cvref_t<decltype(std::declval<Settings>().*setting)>;
@@ -128,7 +129,7 @@ const CZParamRow* CZManipObjectAction::FindParam(int id) {
     return ZFindParam<kRows>(id);
 }
 
-// The point is in the frame of the only target; it is shown and set in the world's on request.
+// The pivot is stored in the frame of the single target. On request it is read and set in world coordinates.
 const CZFullKS* CZManipObjectAction::GetPivotFrame(int qualifier) const {
     const bool isLocal =
         m_settings.m_pivotMode == kZPivotLocalPoint || m_settings.m_pivotMode == kZPivotAutomatic;
@@ -149,19 +150,19 @@ void CZManipObjectAction::SetPivotPoint(int qualifier, const CZVector3& point) {
         frame->InverseTransformPointInPlace(&m_settings.m_pivotPoint);
 }
 
-// ---- The button goes down
+// ---- Start of the drag
 
 void CZManipObjectAction::Start(float) {
     if (IsRunning()) CZManipObjectAction::Stop();
     const int count = GetTargetCount();
     if (count == 0) return;
 
-    // What holds the objects where they snapped, or by their joints, makes way.
+    // Release constraints made by snapping, and reverse joints, so that they don't hold the objects back.
     for (int i = 0; i < count; i++) ReleaseSticky(GetTarget(i));
     if (m_reverseJoints && m_channel == kZParamKSPosition)
         for (int i = 0; i < count; i++) ReverseJoints(GetTarget(i)->GetKS());
 
-    // Join the drag that is under way.
+    // Join the drag in progress, if there is one.
     IZUniverseMgr* framework = GetFramework();
     auto* manipulator = static_cast<CZKSManipulator*>(framework->FindProcessorByType(kZClassKSManipulator));
     const bool isShared = manipulator;
@@ -199,9 +200,9 @@ void CZManipObjectAction::ReleaseSticky(const CZObject* object) {
     }
 }
 
-// Makes the object the root of what it is joined to, so that it takes the rest along.
+// Makes the object the root of its joints, so that the objects joined to it follow.
 void CZManipObjectAction::ReverseJoints(CZFullKS* state) {
-    // Collect the joints up to the old root, each one once: joints can form a ring.
+    // Collect the joints up to the old root, each one once, as joints can form a cycle.
     std::vector<CZJointCns*> joints;
     std::vector<const CZFullKS*> states = {state};
     for (size_t next = 0; next < states.size(); next++) {
@@ -215,14 +216,14 @@ void CZManipObjectAction::ReverseJoints(CZFullKS* state) {
         }
     }
 
-    // The old root goes first.
+    // Start from the old root.
     for (size_t i = joints.size(); i-- > 0;)
         if (CZFullKS* parent = joints[i]->GetReferenceKS())
             joints[i]->SwapParentChild(GetFramework()->GetPoseMixer(parent, joints[i]->GetPriority(), true));
 }
 
 CZKSManipulator* CZManipObjectAction::CreateManipulator() {
-    ApplySnaps();  // of a drag that was cut off
+    ApplySnaps();  // left over from an interrupted drag
     auto* manipulator = static_cast<CZKSManipulator*>(GetFramework()->CreateProcessor(kZClassKSManipulator));
     manipulator->Setup(m_channel, m_controller, m_scheduled, m_step, 1);
     manipulator->SetWeight(m_weight);
@@ -230,7 +231,7 @@ CZKSManipulator* CZManipObjectAction::CreateManipulator() {
     return manipulator;
 }
 
-// A single object that constraints hold goes along or about the axis that they leave free.
+// If constraints leave a single object one free axis, the drag moves it along or about that axis.
 CZManipulatorSettings CZManipObjectAction::GetDragSettings() const {
     CZManipulatorSettings settings = m_settings;
     CZFullKS* state = GetTargetCount() == 1 ? GetTarget(0)->GetKS() : nullptr;
@@ -257,7 +258,7 @@ CZManipulatorSettings CZManipObjectAction::GetDragSettings() const {
     return settings;
 }
 
-// ---- The button comes up
+// ---- End of the drag
 
 void CZManipObjectAction::Stop() {
     CZKSManipulator* manipulator = GetManipulator();
@@ -277,7 +278,7 @@ void CZManipObjectAction::Stop() {
         ZApplyStickyConstraints(GetFramework(), object, result, true);
         manipulator->RemoveTarget(mixer);
 
-        // Its group holds it where its bounds have kept it, not where the mouse went.
+        // The group must hold it where its bounds have kept it, not where the mouse went.
         CZGroupCns* group = ZFindPoseMixer(state, kZMixerPriorityBounds) ? ZGetGroupCns(state) : nullptr;
         if (group) group->RecapturePosition();
     }
@@ -302,7 +303,7 @@ void CZManipObjectAction::Throw(CZObject* object, const CZVector3& velocity) {
     state->GetLinearMotion()->first = velocity;
 }
 
-// The pose to which an object has snapped waits until nothing is dragged any more.
+// The pose from snapping is only applied when no drag is in progress any more.
 void CZManipObjectAction::KeepSnap(CZObject* object, const CZSnapResult& result) {
     IZUniverseMgr* framework = GetFramework();
     auto* edits = static_cast<CZKSEditDriver*>(framework->FindUniverseProcessorByType(kZClassKSEditDriver));
@@ -331,7 +332,7 @@ void CZManipObjectAction::LetGo(CZObject* object) {
     if (manipulator->GetTargetCount() == 0) EndDrag(manipulator);
 }
 
-// The objects of other actions are dragged on.
+// If objects of other actions are still being dragged, the manipulator goes on.
 void CZManipObjectAction::EndDrag(CZKSManipulator* manipulator) {
     if (manipulator->GetTargetCount() > 0) {
         GetFramework()->OnProcessorPriorityChanged(manipulator);
@@ -388,7 +389,7 @@ int CZManipObjectAction::ReadData(CZIStream& stream) {
         stream.ReadBoundedValue(15, &s.m_translationMode);
     }
 
-    // Older streams know nothing of collisions and guides.
+    // Older streams have no settings for collisions and guides.
     const bool hasGuides = stream.IsVersionAtLeast(3, 0, 44);
     if (hasGuides)
         stream.ReadBools7(&m_controller, &m_scheduled, &m_reverseJoints, &m_throws, &s.m_collisionOn,
@@ -426,7 +427,7 @@ int CZManipObjectAction::ReadRefs(CZIStream& stream) {
     return status;
 }
 
-// ---- What is selected
+// ---- Dragging the selection
 
 void CZManipSelectionAction::Reset() {
     m_selection.Detach();
@@ -447,7 +448,7 @@ CZObject* CZManipSelectionAction::GetTarget(int index) const {
     return exists ? ZAsObject(m_objects[size_t(index)]->GetEntity()) : nullptr;
 }
 
-// Only in the ways that the object allows.
+// Whether the object allows this kind of drag.
 bool CZManipSelectionAction::CanDrag(const CZObject* object) const {
     const CZMacroObjectInfo* info = object->GetMacroObjectInfo();
     switch (m_channel) {

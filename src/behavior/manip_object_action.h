@@ -1,8 +1,9 @@
-// Let the user drag objects with the mouse: one that the scene names, or those that are selected.
+// Lets the user drag objects with the mouse: one named by the scene, or the selected ones.
 //
-// A mouse sensor starts the action when a button goes down and stops it when the button comes up. In between
-// a manipulator moves, turns or scales the objects. Actions that drag at the same time share one, with the
-// settings of the first. When an object is let go, it snaps to what the manipulator has found, or flies on.
+// A mouse sensor starts the action when a button goes down, and stops it when the button comes up. Meanwhile
+// a manipulator moves, turns or scales the objects. Actions that drag at the same time share one manipulator,
+// with the settings of the first. A released object snaps to the place that the manipulator has found, or
+// flies on.
 //
 //     auto* drag = static_cast<CZManipObjectAction*>(framework->CreateAction(kZClassManipObjectAction));
 //     drag->Init(object, kZParamKSPosition);
@@ -62,11 +63,11 @@ public:
     int GetOutputCount() const override { return GetTargetCount(); }
     CZIOEntity* GetOutput(int index) const override;
 
-    // For a new action. The channel is the part of the pose that is dragged: kZParamKSPosition,
+    // Initialises a new action. The channel is the part of the pose to drag: kZParamKSPosition,
     // kZParamKSOrientation or kZParamKSScale.
     void Init(CZObject* object, int channel);
 
-    virtual CZObject* GetSubject() const;  // what the scene names
+    virtual CZObject* GetSubject() const;  // the object named by the scene
     virtual int GetTargetCount() const { return GetSubject() ? 1 : 0; }
     virtual CZObject* GetTarget(int index) const { return GetSubject(); }
 
@@ -96,11 +97,11 @@ private:
     void EndDrag(CZKSManipulator* manipulator);
 
     CZEntityAddr m_target;
-    CZEntityAddr m_manipulator;  // while the user drags
+    CZEntityAddr m_manipulator;  // during a drag
     float m_step = 0;
     bool m_reverseJoints = false;
     bool m_throws = false;
-    float m_throwFriction = 0.05f;  // the part of the velocity that each step of the simulation takes
+    float m_throwFriction = 0.05f;  // the share of the velocity lost in each step of the simulation
 };
 
 class CZManipSelectionAction
@@ -113,7 +114,7 @@ public:
 
     void Start(float late) override;
     void Stop() override;
-    // It outlives the objects that it happens to drag.
+    // The action doesn't depend on the objects that it happens to drag.
     bool DependsOn(const CZEntity* entity, int paramId) const override { return false; }
     void UnlinkEntity(CZEntity* entity, int paramId) override;
 
@@ -127,5 +128,5 @@ private:
     bool CanDrag(const CZObject* object) const;
 
     CZEntityAddr m_selection;
-    std::vector<std::unique_ptr<CZEntityAddr>> m_objects;  // from start to stop
+    std::vector<std::unique_ptr<CZEntityAddr>> m_objects;  // from Start to Stop
 };

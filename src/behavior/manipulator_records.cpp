@@ -1,4 +1,4 @@
-// The event dispatcher's record of what camera controllers and manipulators move.
+// The event dispatcher's records of states moved by camera controllers and manipulators.
 #include "behavior/event_dispatcher.h"
 #include "scene/full_ks.h"
 #include "scene/object.h"

@@ -25,10 +25,10 @@ void CZHyperlinkAction::Reset() {
 }
 
 void CZHyperlinkAction::Start(float late) {
-    // The page can delete this action.
+    // The page can delete this action, so copy the text.
     const CZString text = m_text;
     if (!text.HasText()) return;
-    constexpr char kOwnNotice[] = "OnItemLoaded";  // of the viewer, not of a scene
+    constexpr char kOwnNotice[] = "OnItemLoaded";  // sent by the viewer itself, not by scenes
     if (!m_callsFunction)
         GetFramework()->OpenURL(text.c_str(), m_newWindow, this);
     else if (strncmp(text.c_str(), kOwnNotice, strlen(kOwnNotice)) != 0)
@@ -161,7 +161,7 @@ void CZControlTimeAction::Stop() {
     GetFramework()->StopClock();
 }
 
-// ---- Further streams
+// ---- Downloads
 
 const CZParamRow* CZDownloadZWSAction::FindParam(int id) {
     using Action = CZDownloadZWSAction;
@@ -177,7 +177,7 @@ const CZParamRow* CZDownloadZWSAction::FindParam(int id) {
     return ZFindParam<kRows>(id);
 }
 
-// Only a stream can say that a download takes the place of an object, and of which.
+// Only a stream can set the mode that replaces an object, as only it names the object.
 void CZDownloadZWSAction::SetMode(int mode) {
     const bool known = mode >= kZReaderModeReplace && mode <= kZReaderModeNone;
     if (known && mode != kZReaderModeAttach && m_mode != kZReaderModeAttach) m_mode = mode;
@@ -242,7 +242,7 @@ int CZDownloadZWSAction::ReadData(CZIStream& stream) {
     m_address.Read(stream);
     stream.ReadBoundedValue(6, &m_mode);
 
-    // For a while the modes were numbered otherwise.
+    // Some versions numbered the modes differently.
     if (stream.IsVersionAfter(1, 5, 109) && stream.IsVersionBefore(1, 5, 120)) {
         if (m_mode == 1)
             m_mode = kZReaderModeMergeAndConnect;

@@ -1,5 +1,5 @@
-// Actions that reach beyond the objects of the scene: to the page, to further streams, to the clock, and to
-// what the scene consists of.
+// Actions that affect more than the objects of a scene: the page, downloads, the clock, and the entities of
+// the scene themselves.
 #pragma once
 
 #include "behavior/action_kinds.h"
@@ -71,7 +71,7 @@ private:
     CZColor m_backColor{1, 1, 0.8824f, 1};
 };
 
-// Takes the clock forward to a time.
+// Moves the clock forward to a time.
 class CZGotoTimeAction
     : public CZTabledParams<CZGotoTimeAction, CZOneShotAction<kZClassGotoTimeAction, kZTagGotoTimeAction>> {
 public:
@@ -135,11 +135,11 @@ private:
     bool m_option = false;
     float m_progress = 0;
     EZState m_state = kZDownloadIdle;
-    int m_requestMode = kZReaderModeNone;  // of the download under way
-    CZEntityAddr m_parent;                 // whose place the stream takes when it is attached
+    int m_requestMode = kZReaderModeNone;  // of the download in progress
+    CZEntityAddr m_parent;                 // the object that the stream replaces when it is attached
 };
 
-// Deletes something from the scene.
+// Deletes an entity of the scene.
 class CZDeleteAction : public CZOneShotAction<kZClassDeleteAction, kZTagDeleteAction> {
 public:
     void Reset() override;

@@ -44,7 +44,7 @@ void CZParamAction::SaveTarget() {
 }
 
 void CZParamAction::ApplyToTarget(const CZParamValue& value) {
-    // Whatever the write leads to may change the value.
+    // The write may have side effects on the value, so use a copy.
     const CZParamValue copy = value;
     ZApplyParam(m_target.GetEntity(), m_target.GetParamId(), m_target.GetElement(), copy);
 }
@@ -58,7 +58,7 @@ void CZParamAction::RestoreInitialState() {
     m_before.Restore(m_target.GetEntity(), m_target.GetParamId(), m_target.GetElement());
 }
 
-// ---- One value or the other
+// ---- Toggling between two values
 
 void CZToggleParamAction::SetTargetAndStop(CZIOEntity* entity, int paramId, int element) {
     BeginSetUp();
@@ -124,7 +124,7 @@ int CZToggleParamAction::ReadData(CZIStream& stream) {
     return ZFailed(status) ? status : m_before.Read(stream);
 }
 
-// ---- A new value, at once or little by little
+// ---- Setting a value, at once or gradually
 
 const CZParamRow* CZSetParamValAction::FindParam(int id) {
     static constexpr CZParamRow kRows[] = {
@@ -143,7 +143,7 @@ void CZSetParamValAction::SetUp(CZIOEntity* entity, int paramId, int element, CZ
 
 void CZSetParamValAction::Start(float late) {
     if (!m_target.GetEntity()) return;
-    if (!TakesTime()) m_play.Stop();  // of an earlier start that took its time
+    if (!TakesTime()) m_play.Stop();  // the play of an earlier start
     SaveTarget();
     if (TakesTime()) {
         CZParamValue goal = m_value;
@@ -220,7 +220,7 @@ int CZSetParamValAction::ReadRefs(CZIStream& stream) {
     return status;
 }
 
-// ---- Another colour
+// ---- Changing the colour of a material
 
 CZMaterial* CZColorShiftAction::GetMaterial() const {
     return ZGetLinked<CZMaterial>(m_material);

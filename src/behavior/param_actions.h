@@ -15,7 +15,7 @@ constexpr int kZParamSetValRelative = 50004001;
 constexpr int kZParamSetValDuration = 50004002;
 constexpr int kZParamSetValInterp = 50004003;
 
-// An action on one element of a parameter. It is of no use without it.
+// An action on one element of a parameter. Without the parameter, the action is invalid.
 class CZParamAction : public CZLinkedAction {
 public:
     void Reset() override;
@@ -33,7 +33,7 @@ protected:
     int ReadTarget(CZIStream& stream);
     int WriteTarget(CZOStream& stream) const { return m_target.Write(stream, GetFramework()); }
     void SaveTarget();
-    // These can reach the page, so the action may be gone afterwards.
+    // These can call the page, so the action may be deleted afterwards.
     void ApplyToTarget(const CZParamValue& value);
     void AddToTarget(const CZParamValue& offset);
 
@@ -41,7 +41,7 @@ protected:
     CZSavedParam m_before;
 };
 
-// Sets a parameter to one value when it starts and to another when it stops.
+// Sets a parameter to one value on start, and to another on stop.
 class CZToggleParamAction
     : public CZStoppableAction<kZClassToggleParamAction, kZTagToggleParamAction, CZParamAction> {
 public:
@@ -58,7 +58,7 @@ public:
     int DefaultMode() const override { return kZTriggerToggleRun; }
 
     void SetValues(const CZParamValue& start, const CZParamValue& stop);
-    // The parameter takes the stop value at once.
+    // Sets the parameter to the stop value at once.
     void SetTargetAndStop(CZIOEntity* entity, int paramId, int element);
 
 private:
@@ -66,10 +66,10 @@ private:
 
     CZParamValue m_startValue;
     CZParamValue m_stopValue;
-    float m_unused = 0;  // only kept
+    float m_unused = 0;  // only stored
 };
 
-// Sets a parameter, or adds to it: at once, or over a time when it has a driver for that.
+// Sets a parameter or adds to it: at once, or gradually if it has a driver.
 class CZSetParamValAction
     : public CZTabledParams<CZSetParamValAction,
                             CZStoppableAction<kZClassSetParamValAction, kZTagSetParamValAction,
@@ -87,7 +87,7 @@ public:
     void Start(float late) override;
     void OnParamRemoved(const CZEntityAddr& reference, bool wholeParam) override;
 
-    // The driver may be null; one without a keyed map of two keys is left out.
+    // The driver may be null; one without a keyed map of two keys is ignored.
     void SetUp(CZIOEntity* entity, int paramId, int element, CZAnimDriver* driver);
 
 private:
@@ -95,7 +95,7 @@ private:
     bool m_relative = false;
 };
 
-// Gives a material another colour while it runs. No stream holds it.
+// Changes the colour of a material while it runs. Never stored in streams.
 class CZColorShiftAction : public CZStoppableAction<kZClassColorShiftAction, kZTagUnwritten> {
 public:
     void Reset() override;

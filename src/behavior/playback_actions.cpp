@@ -17,7 +17,7 @@
 
 namespace {
 
-// The driver's parameter behind one of the action's; the id itself when there is none.
+// Maps a parameter of the action to that of the driver; other ids stay as they are.
 int MapDriverParam(int id) {
     constexpr std::array kDriverParams = {kZParamAnimInterp, kZParamAnimEndMode,   kZParamAnimAdditive,
                                           kZParamAnimSpeed,  kZParamMixableWeight, kZParamAnimRelative};
@@ -65,7 +65,7 @@ void CZPlayAnimAction::ResumeTowards(bool forward) {
         if (driver->IsForward() == forward) return;
         driver->Pause();
     }
-    // In this order it goes on from where it stands.
+    // In this order, the driver continues from its present position.
     driver->SetForward(forward);
     driver->Resume(true);
     if (!driver->IsActive()) GetFramework()->ActivateProcessor(driver);
@@ -129,7 +129,7 @@ void CZPlayAnimAction::RestoreInitialState() {
     m_before.Restore(driven, paramId, 0);
 }
 
-// ---- Its parameters are those of the driver
+// ---- Parameters, which are those of the driver
 
 int CZPlayAnimAction::GetParamType(int id) const {
     if (id == kZParamPlayAnimExcluded) return kZParamTypeBool;
@@ -200,7 +200,7 @@ int CZPlayAnimAction::ReadRefs(CZIStream& stream) {
     const int status = ZReadRef(*this, stream, kZClassAnimDriver, &driver);
     if (ZFailed(status)) return status;
 
-    // Drivers that held their ends went on holding them after the play.
+    // In these versions, drivers set to hold went on holding the value after the play.
     if (stream.IsVersionAtMost(1, 0, 831)) {
         if (driver->GetBeforeMode() == kZAnimHold) driver->SetBeforeMode(kZAnimIgnore);
         if (driver->GetAfterMode() == kZAnimHold) driver->SetAfterMode(kZAnimIgnore);
@@ -224,7 +224,7 @@ void CZMediaAction::Reset() {
     CZLinkedAction::Reset();
 }
 
-// They can't play backward or show their end.
+// They can't play backwards, or show their last frame or sound.
 bool CZMediaAction::AcceptsStopMode(int stopMode) const {
     return stopMode != kZStopNone && stopMode != kZStopPauseReverse && stopMode != kZStopGoToEnd;
 }
@@ -375,7 +375,7 @@ void CZPlaySoundAction::SetSound(CZSound* sound) {
 }
 
 void CZPlaySoundAction::Reset() {
-    // Nobody could stop it any more. What only others play goes on.
+    // Nothing else could stop the sound later. Leave it alone if other actions play it.
     if (m_wanted == kZSoundStarted && GetSound()) GetSound()->Stop();
     m_wanted = kZSoundStopped;
     m_startPending = false;
@@ -407,7 +407,7 @@ void CZPlaySoundAction::Start(float late) {
     if (CZSound* sound = GetAudible()) {
         ApplyLevels(sound);
         if (GetFramework()->IsInteractive())
-            // A short one has come round meanwhile.
+            // A short loop may already have repeated.
             sound->PlayFrom(m_loop ? std::fmod(late, sound->GetDuration()) : late, m_loop);
         else if (clock->IsForward())
             sound->PlayFrom(late, false);
@@ -465,7 +465,7 @@ void CZPlaySoundAction::OnClockStarted() {
         Resume();
 }
 
-// What was asked for stays, so that the sound goes on with the clock. One that has come to its end doesn't.
+// Keeps the requested state, so that the sound continues with the clock, unless it has already ended.
 void CZPlaySoundAction::OnClockStopped() {
     if (IsRunning()) {
         if (!m_paused) GetSound()->Stop();

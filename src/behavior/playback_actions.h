@@ -1,4 +1,4 @@
-// Actions that play something as time goes by: an animation, a movie, a sound.
+// Actions that play something over time: an animation, a movie or a sound.
 #pragma once
 
 #include "behavior/action_kinds.h"
@@ -22,7 +22,7 @@ constexpr int kZParamPlaySoundLoop = 50009000;
 constexpr int kZParamPlaySoundVolume = 50009001;
 constexpr int kZParamPlaySoundPan = 50009002;
 
-// Plays an animation driver, forward and backward. It ends when the driver does.
+// Plays an animation driver, forwards or backwards, until the driver ends.
 class CZPlayAnimAction : public CZClassOf<CZLinkedAction, kZClassPlayAnimAction, kZTagPlayAnimAction> {
 public:
     void Reset() override;
@@ -41,10 +41,10 @@ public:
 
     void Start(float late) override;
     void StartReverse() override { m_play.Start(false, 0); }
-    // Go on from where it is; one that isn't running, or is over, begins anew.
+    // Continue from the present position, or start anew if the driver isn't running or has ended.
     void Resume() override { ResumeTowards(true); }
     void ResumeReverse() override { ResumeTowards(false); }
-    // Halts the driver, also when another action plays it.
+    // These also halt the driver when another action started it.
     void Stop() override;
     void Pause() override;
     void GoToStart() override;
@@ -63,14 +63,14 @@ public:
     void RestoreInitialState() override;
     bool NeedsProcessorPass() const override { return true; }
 
-    // The driver rests until the action plays it.
+    // The driver is deactivated until the action plays it.
     void SetDriver(CZAnimDriver* driver);
     CZAnimDriver* GetDriver() const { return m_play.GetDriver(); }
 
 private:
     void Link(CZAnimDriver* driver);
     void ResumeTowards(bool forward);
-    // The parameter that the animation changes; that of the object behind a pose mixer.
+    // The parameter that the animation changes. For a pose mixer, it is that of the object.
     CZEntity* GetDrivenParam(int* paramId) const;
 
     CZDriverPlay m_play{this};
@@ -78,7 +78,7 @@ private:
     CZSavedParam m_before;
 };
 
-// An action that plays what others may show or play, too.
+// Plays media that other entities may also show or play.
 class CZMediaAction : public CZLinkedAction {
 public:
     void Reset() override;
@@ -92,7 +92,7 @@ public:
     bool IsTimed() const override { return true; }
 
 protected:
-    // The data map knows its users, so that a merged stream can give them another one.
+    // The data map lists the action as a user, so that a merged stream can replace the media.
     void SetMedia(CZDataMap* media);
 
     CZEntityAddr m_media;
@@ -120,7 +120,7 @@ public:
     bool NeedsProcessorPass() const override { return true; }
 
     void SetUp(CZMovie* movie);
-    // Another movie in place of this one; the play goes on.
+    // Replaces the movie; the play continues.
     void SetMovie(CZMovie* movie);
     CZMovie* GetMovie() const;
 
@@ -133,7 +133,7 @@ private:
     float m_bufferValue = 1;
 };
 
-// Plays a sound. Sounds are heard only while the clock runs; one that was wanted before begins with it.
+// Plays a sound. Sounds are only audible while the clock runs; one started before then begins with the clock.
 class CZPlaySoundAction
     : public CZTabledClass<CZPlaySoundAction, CZMediaAction, kZClassPlaySoundAction, kZTagPlaySoundAction> {
 public:
@@ -162,14 +162,14 @@ public:
 private:
     enum EZPlaySoundState { kZSoundStopped, kZSoundStarted, kZSoundPaused };
 
-    // The sound while it can be heard, else null.
+    // The sound if it is audible now, otherwise null.
     CZSound* GetAudible() const;
     void ApplyLevels(CZSound* sound) const;
 
     float m_volume = 1;
     float m_pan = 0;
     bool m_loop = false;
-    EZPlaySoundState m_wanted = kZSoundStopped;  // what was asked for last
+    EZPlaySoundState m_wanted = kZSoundStopped;  // the last request
     bool m_startPending = false;
     float m_pendingLate = 0;
 };

@@ -1,12 +1,12 @@
-// How the action timeline makes the processors of a scene follow it. CZUpdateScheduler implements it.
+// Lets the action timeline run the processors of a scene. Implemented by CZUpdateScheduler.
 #pragma once
 
 class IZProcessorRunner {
 public:
-    // One evaluation at the clock's present time.
+    // Evaluates the graph once, at the clock's present time.
     virtual void RunProcessors() = 0;
 
-    // An edit waits in the graph. While the graph is held, evaluations leave it waiting.
+    // Whether an edit is pending in the graph. While the graph is held, evaluations don't apply it.
     virtual bool IsGraphDirty() const = 0;
     virtual void HoldGraph() = 0;
     virtual void ReleaseGraph() = 0;

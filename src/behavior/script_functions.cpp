@@ -17,7 +17,7 @@ namespace {
 
 constexpr double kPi = std::numbers::pi;
 
-// A text in the form that functions work on.
+// Converts a value to the text that functions work on.
 CZString ToText(const CZParamValue& value) {
     CZString text;
     ZScriptFormatValue(value, &text, true);
@@ -44,7 +44,7 @@ std::optional<int> GetDateField(int function) {
     }
 }
 
-// The functions of one number; false where they aren't defined.
+// Functions of one number; false where they are undefined.
 bool ComputeFloat(int function, float x, float* result) {
     switch (function) {
         case kZFuncAcos:
@@ -91,7 +91,7 @@ bool ComputePower(float base, float exponent, float* result) {
     return true;
 }
 
-// The type in which the functions of any number or vector take a value; none when they don't take it.
+// The type in which functions that take any number or vector expect a value; none if they don't accept it.
 int GetArgumentType(int function, int type) {
     if (function == kZFuncLength) {
         if (type == kZParamTypeQuat) return kZParamTypeOri;
@@ -101,7 +101,7 @@ int GetArgumentType(int function, int type) {
     return ZScriptSignType(type);
 }
 
-// Whether the text stays within its limits when all occurrences are replaced.
+// Whether the text stays within the size limit when all occurrences are replaced.
 bool CanReplace(const CZString& text, const char* find, const char* replacement) {
     const int growth = ZStrLen(replacement) - ZStrLen(find);
     if (growth <= 0 || !*find) return true;
@@ -345,7 +345,7 @@ bool CZJSNode_PredefFunc::EvaluateExtreme(const CZScriptContext& context, CZPara
     if (!arguments.GetChild(0)->Evaluate(context, value)) return false;
     ZScriptToNumber(value, true);
 
-    // Each further one is compared in the type that both have in common. Without any it doesn't count.
+    // Each further argument is compared in the common type of both. Without a common type it is ignored.
     CZParamValue other;
     for (int i = 1; i < arguments.GetChildCount(); i++) {
         if (!arguments.GetChild(i)->Evaluate(context, &other)) return false;

@@ -1,15 +1,15 @@
-// The functions that expressions can call: numbers and vectors, the date and the clock, texts.
+// The functions that expressions can call: for numbers and vectors, the date, the clock, and texts.
 //
-// An argument for which a function isn't defined, such as the root of a negative number, gives no value.
+// For arguments without a result, such as the root of a negative number, a function has no value.
 #pragma once
 
 #include "behavior/script_nodes.h"
 
 enum EZPredefFunc : int {
-    kZFuncLength = 0,     // of texts, too; of a rotation its angle
+    kZFuncLength = 0,     // also of texts; for a rotation, its angle
     kZFuncSetLength = 1,  // value, length
     kZFuncDistance = 2,
-    kZFuncDot = 3,  // of vectors of three
+    kZFuncDot = 3,  // of two vectors with three components
     kZFuncCross = 4,
     kZFuncRandomRange = 5,  // low, high
     kZFuncYear = 6,         // the local date and time
@@ -18,7 +18,7 @@ enum EZPredefFunc : int {
     kZFuncHours = 9,
     kZFuncMinutes = 10,
     kZFuncSeconds = 11,
-    kZFuncClockTime = 12,  // of the scene
+    kZFuncClockTime = 12,  // the scene's time
     kZFuncAbs = 13,
     kZFuncAcos = 14,
     kZFuncAsin = 15,
@@ -40,7 +40,7 @@ enum EZPredefFunc : int {
     kZFuncToLong = 31,
     kZFuncToNumber = 32,
     kZFuncToString = 33,
-    kZFuncIndexOf = 34,  // text, what to find, start
+    kZFuncIndexOf = 34,  // text, text to find, start
     kZFuncLastIndexOf = 35,
     kZFuncReplace = 36,    // text, old, new
     kZFuncSubstring = 37,  // text, start, end
@@ -57,7 +57,7 @@ class CZJSNode_PredefFunc
 public:
     using CZOperatorJSNode::CZOperatorJSNode;
     bool Evaluate(const CZScriptContext& context, CZParamValue* value) override;
-    // The clock's time is an input like a parameter.
+    // The time is an input, like a parameter.
     void CollectInputs(std::vector<const CZJSNode*>* inputs) const override;
     CZSlot GetInput(IZUniverseMgr* framework) const override;
     int WriteRecord(CZOStream& stream) const override;
@@ -71,5 +71,5 @@ private:
     bool EvaluateOrientation(const CZScriptContext& context, CZParamValue* value);
 };
 
-// How many nodes follow a function in a stream; -1 for one that says so itself.
+// The number of nodes that follow a function in a stream; -1 if the stream tells it.
 int ZScriptGetArgumentCount(int function);

@@ -96,7 +96,7 @@ int CZCustomRelation::GetSlotPriority(int slot) const {
                                                    : CZMixableProcessor::GetSlotPriority(slot);
 }
 
-// Whether the relation writes a parameter, by way of the mixer too.
+// Whether the relation itself writes a parameter, directly or through its mixer.
 bool CZCustomRelation::IsOwnInput(const CZIOEntity* entity, int paramId) const {
     const CZPoseMixer* mixer = GetMixer();
     const CZIOEntity* written = mixer ? mixer->GetKS() : m_target.entity;
@@ -127,7 +127,8 @@ void CZCustomRelation::UnlinkRead(CZIOEntity* entity) {
     entity->RemoveInputUser(this);
 }
 
-// Its place among the processors depends on what it reads; without one yet, it gets it later.
+// The relation's position in the processor graph depends on its inputs. An inactive one is placed when it is
+// activated.
 void CZCustomRelation::OnExpressionChanged() {
     const bool readsTime = ReadsTime();
     const bool changes = readsTime != m_timeDependent;
@@ -204,7 +205,7 @@ int CZCustomRelation::ReadRefs(CZIStream& stream) {
     if (!ZFailed(status)) status = ZReadRef(*this, stream, kZClassScriptMap, &map);
     if (ZFailed(status)) return status;
 
-    // The mixer takes precedence over the entity.
+    // A stream that sets both means the mixer.
     bool hasMixer = false, hasEntity = false;
     if (stream.IsVersionAtMost(1, 5, 113)) {
         status = stream.ReadBool(&hasMixer);
@@ -270,7 +271,7 @@ void CZCustomSensor::Test() {
     m_lastTruth = isTrue;
     m_isFirstTest = false;
 
-    // What an action does can reach the page, and the page can delete this sensor.
+    // The sensor's actions can call the page, which can delete this sensor.
     const CZEntityAddr self(this);
     FireEvent(isTrue ? kTrueEvent : kFalseEvent, true, 0);
     if (!isFirst && self.GetEntity()) FireEvent(kChangedEvent, true, 0);

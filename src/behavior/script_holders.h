@@ -1,8 +1,8 @@
-// What puts an expression to work: a relation writes its value in every pass, a sensor watches its truth,
+// The users of expressions: a relation writes the value in every update, a sensor watches whether it is true,
 // and an action writes it once.
 //
-// All of them stay when something that the expression reads is deleted, and do nothing any more. The
-// relation and the action go with the parameter that they write.
+// If an entity that the expression reads is deleted, they stay in the scene, but do nothing any more.
+// Relations and actions are deleted together with the parameter that they write.
 #pragma once
 
 #include "behavior/script_map.h"
@@ -12,12 +12,12 @@
 
 class CZPoseMixer;
 
-// Where an expression's value goes: a parameter, or a channel of a pose mixer.
+// The target of an expression's value: a parameter, or a channel of a pose mixer.
 struct CZScriptTarget {
     CZIOEntity* entity = nullptr;
     int paramId = kZNoParam;
     int element = 0;
-    int unit = kZUnitNone;  // an EZUnitKind, in which the expression gives the value
+    int unit = kZUnitNone;  // an EZUnitKind: the unit of the expression's value
 
     bool Matches(const CZEntity* other, int otherParam) const {
         return entity && entity == other && entity->MatchParamId(otherParam, paramId);
@@ -41,7 +41,7 @@ public:
     CZSlot GetInput(int slot) const override;
     CZSlot GetOutput(int slot) const override;
     int GetPriority() const override;
-    // A relation that reads what it writes runs after everything before it, and not after itself.
+    // A relation that reads its own output runs after all other writers, but doesn't wait for itself.
     int GetSlotPriority(int slot) const override;
     bool DrivesParam(CZEntity* entity, int paramId) const override;
     bool DependsOnParam(CZEntity* entity, int paramId) const override { return false; }
@@ -49,7 +49,8 @@ public:
     void UnlinkInput(CZEntity* entity, int paramId) override { DropExpressionOf(entity, paramId); }
     void OnLinkedParamRemoved(const CZEntityAddr& reference, bool wholeParam) override;
     bool SetPoseMixer(CZPoseMixer* oldMixer, CZPoseMixer* newMixer) override;
-    // When it reads the clock. One that reads the date only runs with the rest of the scene.
+    // True if the expression reads the clock. One that reads the date only runs when the rest of the scene
+    // does.
     bool IsTimeDependent() const override { return m_timeDependent; }
     void OnActivated() override;
     int Update() override;

@@ -68,7 +68,7 @@ void CZScriptHolder::LinkInputs() {
     }
 }
 
-// The list is what it was linked to, whatever has become of the expression.
+// Uses the list of actual links, as the expression may have changed since.
 void CZScriptHolder::UnlinkInputs() {
     for (const auto& input : m_inputs)
         if (CZEntity* entity = input->GetEntity()) UnlinkRead(static_cast<CZIOEntity*>(entity));
@@ -97,7 +97,8 @@ void CZScriptMap::SetParamBool(int id, bool value) {
 }
 
 bool CZScriptMap::Evaluate(CZParamValue* value) const {
-    // Reading a mesh can make it build itself anew. What referred to its old vertices goes, this tree too.
+    // Reading a mesh can make it rebuild itself. That deletes references to its old vertices, and with them
+    // this tree.
     const std::shared_ptr<CZJSNode> root = m_root;
     return root && GetFramework() && root->Evaluate({GetFramework(), m_userUnits}, value) && root == m_root;
 }

@@ -1,8 +1,8 @@
-// An expression as a part of the scene, shared by all that compute with it.
+// An expression as an entity of the scene, shared by all of its users.
 //
 // Its holders are custom relations, sensors and actions. Each links itself to the entities that the
-// expression reads, to hear when one of them goes. Then the expression is dropped as a whole, and its holders
-// have nothing to do from then on. The map goes with its last holder.
+// expression reads. If one of those is deleted, the whole expression is dropped, and its holders become
+// inactive. The map is deleted with its last holder.
 #pragma once
 
 #include <memory>
@@ -13,34 +13,35 @@
 
 class CZScriptMap;
 
-// Whether the expression computes with degrees and percent, and gives its result so.
+// Whether the expression works in degrees and percent.
 constexpr int kZParamScriptUserUnits = 10600000;
 
-// What the holders have in common. A holder leaves the map in its Reset.
+// The base of all holders. A holder leaves the map in its Reset.
 class CZScriptHolder {
 public:
     CZScriptHolder(const CZScriptHolder&) = delete;
     CZScriptHolder& operator=(const CZScriptHolder&) = delete;
 
-    CZScriptMap* GetScriptMap() const;  // null when it has gone
+    CZScriptMap* GetScriptMap() const;  // null if deleted
 
 protected:
     explicit CZScriptHolder(CZIOEntity* self) : m_self(self) {}
     virtual ~CZScriptHolder();
 
-    // Leaves one map and joins another one, if any.
+    // Leaves the old map and joins the new one, if any.
     void SetScriptMap(CZScriptMap* map);
-    // Whether there is a map whose expression, if there still is one, has all it needs.
+    // Whether there is a map, and all parameters that its expression reads exist.
     bool HasValidScript() const;
-    // Drops the expression when it reads the parameter.
+    // Drops the expression if it reads the parameter.
     void DropExpressionOf(const CZEntity* entity, int paramId);
-    // The same for a parameter that is removed, or for one element of it.
+    // The same for a removed parameter, or one removed element of it.
     void DropExpressionOf(const CZEntityAddr& removed, bool wholeParam);
 
-    // The expression's value as a parameter can take it: false without one, and without a way to convert it.
+    // Evaluates the expression and converts the value for a parameter; false if there is no value, or no
+    // conversion.
     bool ComputeParam(const CZEntity* target, int paramId, int unit, CZParamValue* value) const;
 
-    // Links to an entity that the expression reads; each is named once.
+    // Link to an entity that the expression reads; called once for each.
     virtual void LinkRead(CZIOEntity* entity) = 0;
     virtual void UnlinkRead(CZIOEntity* entity) = 0;
     virtual void OnExpressionChanged() {}
@@ -52,7 +53,7 @@ private:
 
     CZIOEntity* m_self;
     CZEntityAddr m_map;
-    std::vector<std::unique_ptr<CZEntityAddr>> m_inputs;  // the entities that it is linked to
+    std::vector<std::unique_ptr<CZEntityAddr>> m_inputs;  // the linked entities
 };
 
 class CZScriptMap : public CZClassOf<CZDataMap, kZClassScriptMap, kZTagScriptMap> {
@@ -66,7 +67,7 @@ public:
     int WriteRefs(CZOStream& stream) override;
     int ReadRefs(CZIStream& stream) override;
 
-    // Answers whether there is a value.
+    // Returns whether there is a value.
     bool Evaluate(CZParamValue* value) const;
     bool HasTree() const { return m_root != nullptr; }
     bool IsValid() const { return !m_root || m_root->IsValid(); }
@@ -79,16 +80,16 @@ public:
     bool ReadsParam(const CZEntity* entity, int paramId) const;
     bool ReadsElement(const CZEntityAddr& element) const;
 
-    // As people read them: see kZParamScriptUserUnits.
+    // See kZParamScriptUserUnits.
     bool UsesUserUnits() const { return m_userUnits; }
     void SetUserUnits(bool on) { m_userUnits = on; }
-    // What the author wrote; only kept.
+    // The expression as its author wrote it; only stored.
     const char* GetSourceText() const { return m_sourceText.c_str(); }
     void SetSourceText(const char* text) { m_sourceText = text; }
 
 private:
     friend class CZScriptHolder;
-    // Changes the tree between unlinking all holders from what it reads and linking them again.
+    // Unlinks all holders from the inputs, changes the tree, and links the holders again.
     template <class TChange>
     void ChangeTree(const TChange& change);
     bool IsInput(int index, const CZEntity* entity, int paramId) const;

@@ -10,7 +10,7 @@ namespace {
 constexpr unsigned kComponentBound = 15;
 constexpr unsigned kUnitBound = 10;
 constexpr int kSmallestNode = 4;    // bytes: its two tags
-constexpr int kDeepestNode = 1000;  // more levels than any formula has, and few enough for the stack
+constexpr int kDeepestNode = 1000;  // far more levels than any formula has, but safe for the stack
 
 template <class... TNodes>
 CZJSNode::Ptr CreateNode(int tag) {
@@ -52,7 +52,7 @@ int ReadNode(CZIStream& stream, int depth, CZJSNode::Ptr* result) {
     return kZDone;
 }
 
-// Takes one part of a parameter; false when the value has no such part.
+// Extracts one component of a parameter; false when the value has no such component.
 bool SelectComponent(int selector, CZParamValue* value) {
     const int type = value->GetType();
     const auto take = [value](float number) {
@@ -123,7 +123,7 @@ void Apply(EZScriptOperation operation, CZParamValue* left, const CZParamValue& 
     }
 }
 
-// left = left op right, in the types that the operator asks for.
+// left = left op right, in the types that the operator requires.
 bool Compute(EZScriptOperation operation, CZParamValue* left, CZParamValue* right) {
     const int type = left->GetType();
     if (type == right->GetType() && (type == kZParamTypeFloat || type == kZParamTypeLong)) {
@@ -139,7 +139,7 @@ bool Compute(EZScriptOperation operation, CZParamValue* left, CZParamValue* righ
         ZStrLen(left->GetString()) + ZStrLen(right->GetString()) > kZLongestScriptText)
         return false;
 
-    // A number with something larger gives the larger one, which then has to stand first.
+    // If only one of the operands is compound, the result is compound, too: put that operand first.
     if (!ZScriptIsCompound(leftType) && ZScriptIsCompound(rightType)) {
         std::swap(*left, *right);
         if (operation == kZScriptSubtract) {
@@ -395,7 +395,7 @@ void CZJSNode_WorldIdentifier::SetSourceRange(int start, int end) {
     m_sourceEnd = isEmpty ? -1 : end;
 }
 
-// ---- Values that were
+// ---- Values of earlier evaluations
 
 bool CZJSNode_ValueCache::Evaluate(const CZScriptContext& context, CZParamValue* value) {
     CZParamValue present;
@@ -408,14 +408,14 @@ bool CZJSNode_ValueCache::Evaluate(const CZScriptContext& context, CZParamValue*
     }
     if (!hasValue || m_operator > kZCacheVelocity) return false;
 
-    // What has changed, and for rates how fast.
+    // Compute the difference to the last value and, for rates, divide by the time.
     ZScriptToNumber(&present, m_operator == kZCacheDelta);
     *value = present;
     if (m_operator == kZCacheDelta) {
         value->Subtract(isCached ? m_cached : present);
     } else {
-        // Whoever asks between two ticks can have it computed once more. What has changed since the last one
-        // counts in the next.
+        // When evaluated again at the same time, return the same rate. A change since then counts in the next
+        // tick.
         const CZClock* clock = context.framework->GetClock();
         const float time = clock->GetTime();
         if (isCached && clock->IsRunning() && time == m_cachedTime) {

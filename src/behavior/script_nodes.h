@@ -1,15 +1,15 @@
 // Expressions: small trees that compute a value from parameters of the scene, the clock, the date and
 // constants.
 //
-// An expression comes as a tree of nodes out of a stream; there is no source text to parse. A script map
-// holds the tree. Evaluating it never fails loudly: a node that can't compute gives no value, and whoever
-// uses the expression leaves out that time.
+// Expressions are read from streams as trees of nodes; there is no source text to parse. A script map holds
+// the tree. Evaluation reports no errors: a node that can't be computed has no value, and the user of the
+// expression skips that update.
 //
 //     CZParamValue value;
 //     if (root->Evaluate({framework, userUnits}, &value)) ...
 //
-// Each class of node has a fixed number of children, argument lists aside; code that puts a tree together
-// adds as many.
+// Each class of node has a fixed number of children, except for argument lists. Code that builds a tree must
+// add exactly as many.
 #pragma once
 
 #include <memory>
@@ -35,8 +35,8 @@ enum EZScriptRelOperator : int {
 enum EZScriptEquOperator : int { kZScriptEqual = 0, kZScriptNotEqual = 1 };
 enum EZScriptLogOperator : int { kZScriptOr = 0, kZScriptAnd = 1 };
 
-// What a value cache makes of the values that its child gives from one evaluation to the next. Speed is
-// the magnitude of the velocity, both per second of the clock.
+// What a value cache computes from the values of its child in successive evaluations. Speed is the magnitude
+// of the velocity; both are per second of the clock.
 enum EZValueCacheKind : int {
     kZCachePreviousValue = 0,
     kZCacheDelta = 1,
@@ -44,15 +44,15 @@ enum EZValueCacheKind : int {
     kZCacheVelocity = 3,
 };
 
-// Which part of a parameter an expression reads. x, y and z are those of vectors (of a vector of four its
-// second to fourth number), of Euler angles, and of red, green and blue.
+// The component of a parameter that an expression reads. x, y and z are those of vectors, of Euler angles, or
+// red, green and blue. For vectors with four components, they are the second to the fourth.
 enum EZComponentSelector : int {
     kZComponentAll = 0,
     kZComponentFirstOfFour = 1,
     kZComponentX = 2,
     kZComponentY = 3,
     kZComponentZ = 4,
-    kZComponentX2 = 5,  // the same once more
+    kZComponentX2 = 5,  // the same as x
     kZComponentY2 = 6,
     kZComponentZ2 = 7,
     kZComponentRotationAxis = 8,
@@ -64,45 +64,45 @@ enum EZComponentSelector : int {
     kZComponentZAxis = 14,
 };
 
-// Texts don't grow beyond this: what would be longer gives no value.
+// The greatest length of texts; longer results have no value.
 constexpr int kZLongestScriptText = 1 << 20;
 
 struct CZScriptContext {
     IZUniverseMgr* framework = nullptr;
-    bool userUnits = false;  // as people read them: degrees, percent
+    bool userUnits = false;  // use degrees and percent
 };
 
 class CZJSNode : public CZKindOf<CZIdentifiedClass, kZClassJSNode> {
 public:
     using Ptr = std::unique_ptr<CZJSNode>;
 
-    // Answers whether there is a value.
+    // Returns false when the node has no value.
     virtual bool Evaluate(const CZScriptContext& context, CZParamValue* value) { return false; }
-    // Whether every parameter that it reads is there.
+    // Whether all parameters that it reads exist.
     virtual bool IsValid() const;
-    // Forgets what value caches remember.
+    // Clears all value caches.
     virtual void ResetCaches();
 
-    // The nodes in the tree that read a parameter, and what each of them reads.
+    // The nodes that read a parameter, and the input of each.
     virtual void CollectInputs(std::vector<const CZJSNode*>* inputs) const;
     virtual CZSlot GetInput(IZUniverseMgr* framework) const;
-    // Of a parameter that is a list, an input reads one element.
+    // For list parameters, whether the input reads the element.
     virtual bool ReadsElement(int element) const { return true; }
 
     void AddChild(Ptr child) { m_children.push_back(std::move(child)); }
     int GetChildCount() const { return int(m_children.size()); }
     CZJSNode* GetChild(int index) const { return m_children[size_t(index)].get(); }
 
-    // The record of the node alone, without its children. Reading answers how many of them follow.
+    // The record of the node itself, without its children. Reading returns how many children follow.
     virtual int GetTag() const = 0;
     virtual int WriteRecord(CZOStream& stream) const { return kZDone; }
     virtual int ReadRecord(CZIStream& stream, int* childCount) { return kZDone; }
-    // The references of the whole tree; kZNothingToDo without any node that could have some.
+    // The references of the whole tree; kZNothingToDo if no node can have any.
     virtual int WriteRefs(CZOStream& stream, IZUniverseMgr* framework) const;
     virtual int ReadRefs(CZIStream& stream, IZUniverseMgr* framework);
 
 protected:
-    // No value for a child that isn't there.
+    // A missing child has no value.
     bool EvaluateChild(int index, const CZScriptContext& context, CZParamValue* value) const {
         return index < GetChildCount() && GetChild(index)->Evaluate(context, value);
     }
@@ -113,7 +113,7 @@ private:
     std::vector<Ptr> m_children;
 };
 
-// A node with everything below it. Reading leaves none behind when it fails.
+// A node with all of its children. When reading fails, no nodes are left over.
 int ZScriptWriteNode(CZOStream& stream, const CZJSNode& node);
 int ZScriptReadNode(CZIStream& stream, CZJSNode::Ptr* node);
 
@@ -128,7 +128,7 @@ public:
     }
 };
 
-// Adds an operator, which is a byte in streams.
+// Adds an operator, stored as one byte.
 template <class TOperator, EZClassId kClassId, EZStreamTag kTag, int kChildCount>
 class CZOperatorJSNode : public CZTypedJSNode<kClassId, kTag, kChildCount> {
 public:
@@ -144,7 +144,7 @@ protected:
     int m_operator = 0;
 };
 
-// What stands in two parts gives the value of the second, or of the first without one.
+// A sequence of two parts. Its value is that of the second part or, without one, of the first.
 class CZJSNode_SrcElements : public CZTypedJSNode<kZClassJSNode_SrcElements, kZTagJSNode_SrcElements, 2> {
 public:
     bool Evaluate(const CZScriptContext& context, CZParamValue* value) override;
@@ -171,7 +171,7 @@ public:
     bool Evaluate(const CZScriptContext& context, CZParamValue* value) override;
 };
 
-// Comparisons always give a bool: without a value on one side == is true, and the others are false.
+// Comparisons always have a bool as value: if either side has none, == is true and all others are false.
 class CZJSNode_RelExpr
     : public CZOperatorJSNode<EZScriptRelOperator, kZClassJSNode_RelExpr, kZTagJSNode_RelExpr, 2> {
 public:
@@ -186,7 +186,8 @@ public:
     bool Evaluate(const CZScriptContext& context, CZParamValue* value) override;
 };
 
-// Gives the side that decided, as it is. The right one isn't evaluated when the left one decides.
+// The value is that of the deciding side, unconverted. The right side is only evaluated if the left one
+// doesn't decide.
 class CZJSNode_LogExpr
     : public CZOperatorJSNode<EZScriptLogOperator, kZClassJSNode_LogExpr, kZTagJSNode_LogExpr, 2> {
 public:
@@ -200,7 +201,7 @@ public:
     bool Evaluate(const CZScriptContext& context, CZParamValue* value) override;
 };
 
-// A name that stands for nothing in the scene. It has no value.
+// A name that doesn't exist in the scene. It has no value.
 class CZJSNode_Identifier : public CZTypedJSNode<kZClassJSNode_Identifier, kZTagJSNode_Identifier> {};
 
 // A bool, a number, a text, or a vector whose numbers are its children.
@@ -231,7 +232,8 @@ public:
     int WriteRefs(CZOStream& stream, IZUniverseMgr* framework) const override;
     int ReadRefs(CZIStream& stream, IZUniverseMgr* framework) override;
 
-    // Where the author's source text names the parameter; only kept. An empty range becomes 0 and -1.
+    // The position of the parameter in the author's source text; only stored. An empty range becomes 0 and
+    // -1.
     void SetSourceRange(int start, int end);
 
 private:
@@ -242,7 +244,7 @@ private:
     int m_sourceEnd = -1;
 };
 
-// Remembers what its child gave before.
+// Remembers the previous value of its child.
 class CZJSNode_ValueCache
     : public CZOperatorJSNode<EZValueCacheKind, kZClassJSNode_ValueCache, kZTagJSNode_ValueCache, 1> {
 public:
@@ -251,12 +253,12 @@ public:
     void ResetCaches() override { m_cached.SetType(kZParamTypeNone); }
 
 private:
-    CZParamValue m_cached;  // none at first
+    CZParamValue m_cached;  // no type until the first evaluation
     float m_cachedTime = 0;
-    CZParamValue m_rate;  // as it was found then
+    CZParamValue m_rate;  // computed at that time
 };
 
-// The arguments of a function that takes any number of them. It has no value of its own.
+// The arguments of a function that takes any number of them. The list itself has no value.
 class CZJSNode_ArgumentList : public CZTypedJSNode<kZClassJSNode_ArgumentList, kZTagJSNode_ArgumentList> {
 public:
     int WriteRecord(CZOStream& stream) const override { return stream.WriteLong(GetChildCount()); }

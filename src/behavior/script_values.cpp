@@ -9,7 +9,7 @@
 
 namespace {
 
-// Type codes as the tables below write them.
+// Abbreviations for the tables below.
 constexpr uint8_t none = kZParamTypeNone;
 constexpr uint8_t B = kZParamTypeBool;
 constexpr uint8_t F = kZParamTypeFloat;
@@ -22,7 +22,7 @@ constexpr uint8_t O = kZParamTypeOri;
 constexpr uint8_t C = kZParamTypeColor;
 constexpr uint8_t S = kZParamTypeString;
 
-// Where a type stands in the tables; -1 for a type that no expression computes with.
+// The index of a type in the tables; -1 for types that expressions don't support.
 constexpr int GetPlace(int type) {
     switch (type) {
         case V2:
@@ -51,7 +51,7 @@ constexpr int GetPlace(int type) {
 }
 constexpr int kCompoundCount = 6;
 
-// Of two compound values.
+// For two compound operands.
 constexpr uint8_t kArithmeticTypes[kCompoundCount][kCompoundCount] = {
     // V2 V3  V4   Q     O     C
     {V2, V3, V4, none, V3, V3},      // V2
@@ -118,7 +118,7 @@ void ToVector4(CZParamValue* value) {
 
 void ToQuat(CZParamValue* value) {
     if (value->GetType() == O) {
-        // Rotations compute with each other in either form.
+        // Arithmetic works on either form of a rotation.
         value->GetOrientation().UpdateQuat();
         return;
     }
@@ -380,7 +380,7 @@ int ZScriptArithmeticTypes(EZScriptOperation operation, int left, int right, int
         return operation == kZScriptDivide ? int(none) : right;
     }
 
-    // A rotation turns a vector.
+    // Multiplying a rotation by a vector rotates the vector.
     if (operation == kZScriptMultiply) {
         if (left == O && (right == V2 || right == V3)) return right;
         if (right == O && (left == V2 || left == V3)) return left;

@@ -1,9 +1,9 @@
-// How expressions turn values of one type into another, and which types their operators meet in.
+// Conversions between the types of values in expressions, and the types that operators work in.
 //
-// Every conversion gives something: what a type can't express becomes the zero of the other one, and a text
-// that is no number becomes 0. A conversion that makes sense is one that ZScriptCanConvert allows.
+// Conversions never fail: a value that the other type can't express becomes zero, and so does a text that
+// isn't a number. ZScriptCanConvert tells which conversions make sense.
 //
-// Wherever other vectors give their first number, a vector of four gives its second.
+// Where other vectors use their first component, vectors with four components use their second.
 #pragma once
 
 #include "core/param_value.h"
@@ -19,27 +19,27 @@ enum EZScriptOperation : int {
 bool ZScriptCanConvert(int fromType, int toType);
 void ZScriptConvert(CZParamValue* value, int type);
 
-// What counts as true: numbers and vectors other than 0, texts that aren't empty, rotations that turn, and
-// colours other than opaque black.
+// True are non-zero numbers and vectors, non-empty texts, rotations by any angle, and all colours except
+// opaque black.
 bool ZScriptIsTrue(const CZParamValue& value);
 float ZScriptGetFloat(const CZParamValue& value);
 int ZScriptGetLong(const CZParamValue& value);
-// A bool, a long or a text becomes a number; other values stay. Texts become floats, the others longs or
-// floats as preferred.
+// Converts bools, longs and texts to numbers; other values stay. Texts become floats, the others longs if
+// preferLong is set and floats otherwise.
 void ZScriptToNumber(CZParamValue* value, bool preferLong);
 
-// Texts. The long form groups thousands, gives six decimals, and calls the largest number "Infinity".
+// Texts. The long form groups thousands, writes six decimals, and calls the largest number "Infinity".
 void ZScriptFormatValue(const CZParamValue& value, CZString* text, bool longForm);
 void ZScriptFormatFloat(float value, CZString* text, bool longForm);
 void ZScriptFormatLong(int value, CZString* text, bool longForm);
 
-// More than one number, or a rotation.
+// Whether the type has several components.
 bool ZScriptIsCompound(int type);
 
-// The types to which the two sides of an operator are converted, and the type of the result: none when it
-// doesn't work on them.
+// The types to which the operands of an operator are converted, and the type of the result; none for invalid
+// operands.
 int ZScriptArithmeticTypes(EZScriptOperation operation, int left, int right, int* leftTarget,
                            int* rightTarget);
-// The type in which two values are compared, and the one that a sign works on; none when there is none.
+// The type in which two values are compared, and the type on which a sign works; none if there is none.
 int ZScriptCompareType(int left, int right);
 int ZScriptSignType(int type);

@@ -96,7 +96,7 @@ bool CZSelectionSensor::OnButtonDown(const CZInputEvent& event, CZEntity* picked
     if (event.code != kZButtonLeft || !IsEnabled()) return false;
     if (ClickSelect(picked)) return true;
 
-    // Nothing to select there: the click takes the selection back, and a rubber band begins.
+    // There is nothing to select here: the click clears the selection and starts a rubber band.
     if (m_mode == kZSelectReplace) ClearAndReport();
     if (!m_rubberBand) return false;
     m_dragging = true;
@@ -105,7 +105,7 @@ bool CZSelectionSensor::OnButtonDown(const CZInputEvent& event, CZEntity* picked
     return true;
 }
 
-// A click within what is selected selects the next group around it.
+// A click on a selected object selects the next group around it.
 bool CZSelectionSensor::ClickSelect(CZEntity* picked) {
     CZObject* object = picked ? ZFindNextSelectableMacroObject(picked) : nullptr;
     if (object) SelectOneAndReport(object);

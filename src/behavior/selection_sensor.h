@@ -1,8 +1,8 @@
 // Lets the user select macro objects, by a click or by a rubber band around them, and reports every
 // change of the selection.
 //
-// The event dispatcher offers it the left button; whoever else changes the selection calls
-// FireSelectionEvent.
+// The event dispatcher passes it presses and releases of the left button. Code that changes the selection in
+// other ways calls FireSelectionEvent.
 #pragma once
 
 #include "core/color.h"
@@ -35,25 +35,25 @@ public:
     int GetTargetCount() const override { return 1; }
     CZIOEntity* GetTarget(int index) const override { return m_selection; }
 
-    // Sets a new sensor up for the selection of a scene.
+    // Initialises a new sensor for the selection of a scene.
     void SetSelection(CZSelectionInfo* selection);
     CZSelectionInfo* GetSelection() const { return m_selection; }
     int GetMode() const { return m_mode; }  // an EZSelectMode
     int GetCursorKind() const { return m_cursorKind; }
     bool IsDragging() const { return m_dragging; }
-    // A rubber band is to be seen: the sensor is enabled and one is being drawn up.
+    // Whether a rubber band is visible: the sensor is enabled, and the user is drawing one.
     bool ShowsRubberBand() const { return IsEnabled() && m_rubberBand && m_dragging; }
 
-    // Reports what has changed in the selection since its change texts were emptied.
+    // Reports the changes to the selection since the change texts were last cleared.
     void FireSelectionEvent();
     void ClearAndReport();
     void SelectOneAndReport(CZObject* object);
     void SelectManyAndReport(const CZObjectPtrFArray& objects);
 
-    // Both answer whether the sensor took the event. picked and the list may be null.
+    // Both return whether the sensor took the event. picked and the list may be null.
     bool OnButtonDown(const CZInputEvent& event, CZEntity* picked);
     bool OnButtonUp(const CZInputEvent& event, const CZEntityPtrFArray* picked);
-    // The band up to the event's place; false when there is none.
+    // The rectangle up to the event's position; false when no band is being drawn.
     bool GetDragRect(const CZInputEvent& event, int* centerX, int* centerY, int* width, int* height) const;
     void DrawRubberBand(const CZCameraOptions& options, IZGraphPort3D* port) const;
 

@@ -14,16 +14,16 @@ namespace {
 constexpr int kEnterEvent = 0;
 constexpr int kLeaveEvent = 1;
 
-// Of the pulse sensor.
+// Events of the pulse sensor.
 constexpr int kPulseEvent = 0;
 constexpr int kFirstPulseEvent = 1;
 constexpr int kInterPulseEvent = 2;
 constexpr int kLastPulseEvent = 3;
 constexpr float kSmallestPeriod = 0.1f;
-constexpr float kPulseEndMargin = 0.01f;  // no period ends just as the interval does
+constexpr float kPulseEndMargin = 0.01f;  // keeps a period from ending together with the interval
 constexpr double kMostPulses = 10000;     // in one test
 
-constexpr float kFrameRateMargin = 1;  // beyond the target, so that it doesn't switch to and fro
+constexpr float kFrameRateMargin = 1;  // beyond the target, to avoid toggling
 
 void ReportCrossing(CZSensor* sensor, bool inside, bool* wasInside) {
     if (inside == *wasInside) return;
@@ -46,7 +46,7 @@ float NotNegative(float value) {
     return value > 0 ? value : 0;
 }
 
-// Unlike numbers and texts, boxes and lists of points are never equal to others.
+// Boxes and lists of points always count as changed; numbers and texts are compared.
 bool HasChanged(const CZParamValue& before, const CZParamValue& now, float tolerance) {
     if (before.GetType() != now.GetType()) return true;
     switch (now.GetType()) {
@@ -268,7 +268,7 @@ int CZOrientationSensor::ReadData(CZIStream& stream) {
 
 // ---- Downloads
 
-// Only what is complete from now on counts.
+// Only downloads that complete from now on count.
 void CZDownloadSensor::Watch(CZIOEntity* entity) {
     if (m_entity) UnlinkFrom(m_entity);
     m_entity = entity;
@@ -325,7 +325,7 @@ void CZFrameRateSensor::SetUp() {
 
 void CZFrameRateSensor::Test() {
     const float rate = GetFramework()->GetFrameRate();
-    if (rate == 0) return;  // none has been measured
+    if (rate == 0) return;  // not measured yet
     if (m_isFirstTest) {
         m_isFirstTest = false;
         m_isAbove = rate >= m_target;
@@ -397,7 +397,7 @@ void CZTimePulseSensor::Test() {
     }
     if (!m_isInside && !isInside) return;
 
-    // What an action does can reach the page, and the page can delete this sensor.
+    // The sensor's actions can call the page, which can delete this sensor.
     const CZEntityAddr self(this);
     const auto fire = [&](int first, int second) {
         FireEvent(first, true, 0);
@@ -411,7 +411,8 @@ void CZTimePulseSensor::Test() {
         if (!fire(kFirstPulseEvent, kPulseEvent) || isSingle) return;
     }
 
-    // The periods that have passed since the last test; those up to the end when that has passed, too.
+    // The time since the last test, in which periods may have passed. Past the end of the interval, only the
+    // part up to the end counts.
     double elapsed = double(now) - m_start;
     if (!isInside) elapsed = isSingle ? 0 : double(m_end) - kPulseEndMargin - m_start;
     const double count = std::trunc(elapsed / m_period);

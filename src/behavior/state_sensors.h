@@ -1,8 +1,8 @@
-// Sensors that look at a state of the scene once per tick, and fire when it crosses a boundary: poses, the
-// frame rate, the clock, parameters, and downloads.
+// Sensors that test the state of the scene once per tick, and fire when it crosses a boundary: poses, the
+// frame rate, the clock, parameters and downloads.
 //
-// In code, SetUp says what a sensor watches and gives it its events. Of two events that tell of a boundary
-// the first is for entering. A sensor goes with what it watches.
+// SetUp tells a new sensor what to watch, and creates its events. Where two events report a boundary, the
+// first is for entering. A sensor is deleted with the entity that it watches.
 #pragma once
 
 #include "core/orientation.h"
@@ -29,7 +29,8 @@ constexpr int kZParamRangeMaximum = 60008001;
 
 // ---- Poses
 
-// Two objects come nearer to each other than a distance, by their positions in their own groups.
+// Fires when the distance between two objects falls below a limit. It is measured between their positions in
+// their own groups.
 class CZProximitySensor : public CZTabledClass<CZProximitySensor, CZUniverseSensor, kZClassProximitySensor,
                                                kZTagProximitySensor> {
 public:
@@ -55,7 +56,7 @@ private:
     bool m_isInside = false;
 };
 
-// One object reaches a pose, or leaves it.
+// Fires when an object reaches a pose, or leaves it.
 class CZPoseSensor : public CZUniverseSensor {
 public:
     void Reset() override;
@@ -81,7 +82,7 @@ public:
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
 
-    // At first the position to reach is the present one.
+    // The pose to reach is initially the present one.
     void SetUp(CZFullKS* state);
 
 private:
@@ -110,7 +111,7 @@ private:
 
 // ---- Downloads, the frame rate and the clock
 
-// An entity has been loaded completely.
+// Fires when an entity has been loaded completely.
 class CZDownloadSensor : public CZClassOf<CZUniverseSensor, kZClassDownloadSensor, kZTagDownloadSensor> {
 public:
     void Reset() override;
@@ -129,7 +130,7 @@ private:
     bool m_wasLoaded = false;
 };
 
-// The frame rate rises to a frame above its target, or falls below a frame under it.
+// Fires when the frame rate rises one frame per second above the target, or falls one below it.
 class CZFrameRateSensor : public CZTabledClass<CZFrameRateSensor, CZUniverseSensor, kZClassFrameRateSensor,
                                                kZTagFrameRateSensor> {
 public:
@@ -148,7 +149,8 @@ private:
     bool m_isFirstTest = true;
 };
 
-// The clock enters an interval, passes the periods in it, and leaves it. Every event comes with "OnPulse".
+// Fires when the clock enters an interval, passes the periods in it, and leaves it. Each event comes with
+// "OnPulse".
 class CZTimePulseSensor : public CZTabledClass<CZTimePulseSensor, CZUniverseSensor, kZClassTimePulseSensor,
                                                kZTagTimePulseSensor> {
 public:
@@ -161,7 +163,7 @@ public:
 
     void SetUp();
 
-    // The interval stays a whole number of periods. Times that would leave none are ignored.
+    // The interval is kept at a whole number of periods. Times that would leave none are ignored.
     void SetStart(float start);
     void SetEnd(float end);
     void SetPeriod(float period);
@@ -172,9 +174,9 @@ private:
     float m_start = 0;
     float m_end = 100;
     float m_period = 10;
-    bool m_isSingle = true;  // one pulse for all periods that have passed since the last test
+    bool m_isSingle = true;  // fires one pulse for all periods since the last test
     bool m_isInside = false;
-    double m_count = 0;  // the periods that have passed in this interval
+    double m_count = 0;  // periods passed in this interval
 };
 
 // ---- Parameters
@@ -193,10 +195,10 @@ public:
 
 protected:
     void Watch(CZIOEntity* entity, int paramId, int element);
-    // False when there is no such parameter any more.
+    // Returns false when the parameter no longer exists.
     bool ReadParam(CZParamValue* value) const;
 
-    bool m_isFirstTest = true;  // which only looks
+    bool m_isFirstTest = true;  // the first test only stores the value
 
 private:
     CZEntityAddr m_watched;
@@ -217,7 +219,8 @@ private:
     CZParamValue m_last;
 };
 
-// The limits need the type of the parameter: nothing is between others.
+// Fires when a parameter enters or leaves a range. Both limits must have the type of the parameter, or no
+// value is in the range.
 class CZParamRangeSensor : public CZClassOf<CZParamSensor, kZClassParamRangeSensor, kZTagParamRangeSensor> {
 public:
     int GetParamType(int id) const override;
@@ -227,7 +230,7 @@ public:
     int ReadData(CZIStream& stream) override;
     void Test() override;
 
-    // At first both limits are the present value.
+    // Both limits are initially the present value.
     void SetUp(CZIOEntity* entity, int paramId, int element);
 
 private:

@@ -11,7 +11,7 @@
 #include "scene/pose_lookup.h"
 #include "scene/shape.h"
 
-// ---- One thing for another
+// ---- The common base
 
 void CZSwitchAction::Reset() {
     SetTarget(&m_target, nullptr);
@@ -248,23 +248,23 @@ void CZPoseSwitchAction::ApplyPose(const Pose& pose) {
     if (all || m_part == kZParamKSOrientation) state->SetOrientation(pose.orientation);
     if (all || m_part == kZParamKSScale) state->SetScale(pose.scale);
 
-    // The object stays there in its group.
+    // The constraint to the group adopts the new pose.
     if (CZGroupCns* constraint = ZGetGroupCns(state)) constraint->RecaptureForParam(m_part);
 }
 
 void CZPoseSwitchAction::Start(float late) {
     if (!GetState()) return;
-    if (!TakesTime()) m_play.Stop();  // of an earlier start that took its time
+    if (!TakesTime()) m_play.Stop();  // the play of an earlier start
     ZSettleInGroups(GetState()->GetFirstObject());
     m_before = GetPose(*GetState());
     m_hasBefore = true;
     if (!TakesTime()) {
-        // All three parts together are always meant as they stand.
+        // When all three parts are set together, the stored values are always absolute.
         if (HasPart()) ApplyPose(m_part == kZWholeEntity ? m_pose : GetGoal());
         return;
     }
 
-    // For all three parts the map plays as it is.
+    // To set all three parts, the keys of the map are used as they are.
     const Pose goal = GetGoal();
     CZParamValue from, to;
     if (m_part == kZParamKSPosition) {
@@ -309,7 +309,7 @@ int CZPoseSwitchAction::ReadPose(CZIStream& stream) {
     return stream.GetStatus();
 }
 
-// Old streams switch all of the pose at once.
+// Old streams always switch the whole pose.
 int CZPoseSwitchAction::ReadOldPose(CZIStream& stream) {
     CZQuat rotation;
     m_pose.position.Read(stream);

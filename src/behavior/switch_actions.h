@@ -1,7 +1,7 @@
-// Actions that put something else in place while they run: another geometry, material, camera or pose.
+// Actions that replace something while they run: a geometry, material, camera or pose.
 //
-// What was there comes back when the action stops, unless it has been deleted meanwhile. An action that is
-// started twice brings back what the second start found.
+// When the action stops, the original comes back, unless it has been deleted meanwhile. If the action is
+// started twice, it restores the state found by the second start.
 #pragma once
 
 #include "behavior/gradual_action.h"
@@ -22,7 +22,7 @@ constexpr int kZParamPoseSwitchRelative = 50013004;
 constexpr int kZParamPoseSwitchLocal = 50013005;
 constexpr int kZParamPoseSwitchInterp = 50013006;
 
-// Keeps what was replaced.
+// Remembers what was replaced.
 class CZSwitchAction : public CZLinkedAction {
 public:
     void Reset() override;
@@ -32,16 +32,16 @@ public:
     int GetOutputCount() const override { return m_target.GetEntity() ? 1 : 0; }
     CZIOEntity* GetOutput(int index) const override { return ZGetLinked<CZIOEntity>(m_target); }
     bool IsTimed() const override { return true; }
-    // The geometry or material that the shape doesn't wear now.
+    // The geometry or material that the shape isn't using at the moment.
     CZIOEntity* GetHelper() const override {
         return ZGetLinked<CZIOEntity>(m_previous.GetEntity() ? m_previous : m_replacement);
     }
 
 protected:
-    // The two references that each of these actions begins with.
+    // The references to the target and the replacement, which start each record.
     int ReadLinks(CZIStream& stream, int targetClass, int replacementClass);
     int WriteLinks(CZOStream& stream) const;
-    // The one to what was replaced, where a stream has it.
+    // The reference to the replaced entity, if the stream has it.
     int ReadPrevious(CZIStream& stream, int classId);
     int WritePrevious(CZOStream& stream) const;
 
@@ -106,9 +106,9 @@ public:
     CZIOEntity* GetOutput(int index) const override { return ZGetLinked<CZIOEntity>(m_state); }
 
     // The part is kZParamKSPosition, kZParamKSOrientation, kZParamKSScale, or kZWholeEntity for all three.
-    // The stored pose becomes the present one. The driver may be null.
+    // The stored pose is initially the present one. The driver may be null.
     void SetUp(CZFullKS* state, int part, CZAnimDriver* driver);
-    // The stored values are added to the present ones; local ones also lie in the object's own frame.
+    // Relative values are added to the present ones. Local ones are also in the object's own frame.
     void SetRelative(bool on);
     void SetLocal(bool on);
 
@@ -122,7 +122,7 @@ private:
     CZFullKS* GetState() const;
     void SetState(CZFullKS* state);
     static Pose GetPose(const CZFullKS& state);
-    // Where the stored values lead from the present pose.
+    // The pose that the stored values lead to from the present one.
     Pose GetGoal() const;
     bool HasPart() const;
     void ApplyPose(const Pose& pose);

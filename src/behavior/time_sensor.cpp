@@ -11,7 +11,7 @@
 namespace {
 
 constexpr char kEventName[] = "AtTime";
-constexpr float kEndMargin = 0.1f;           // a time beyond the clock's end comes to lie that much before it
+constexpr float kEndMargin = 0.1f;           // times beyond the clock's end are moved this far before it
 constexpr float kAllTimesBefore = 10000.0f;  // seconds, longer than any scene
 
 }  // namespace
@@ -64,7 +64,7 @@ void CZTimeSensor::SetTimeAt(int index, float t) {
     if (index < 0 || index >= GetTimeCount()) return;
     t = t > 0 ? ZRoundToTenth(t) : 0;
 
-    // The time may leave its neighbours; its event goes along.
+    // The new time may change its place in the order; its event moves with it.
     int place = index;
     if ((index > 0 && t < m_times[index - 1]) || (index + 1 < GetTimeCount() && t > m_times[index + 1])) {
         const int before = FindInterval(t);
@@ -110,17 +110,17 @@ void CZTimeSensor::Test() {
     const CZClock* clock = GetFramework()->GetClock();
     if (!clock) return;
 
-    // What passes while the clock stands or runs backwards never fires.
+    // Times passed while the clock is stopped or running backwards never fire.
     const float now = clock->GetTime();
     if (!clock->IsRunning() || !clock->IsForward()) {
         m_lastTest = now;
         return;
     }
 
-    // After a jump back everything before the new time is still to come.
+    // After a jump back, all times before the new one are still due.
     if (now < m_lastTest) m_lastTest = now - kAllTimesBefore;
 
-    // What an action does can reach the page, and the page can delete this sensor.
+    // The sensor's actions can call the page, which can delete this sensor.
     const CZEntityAddr self(this);
     for (int i = 0; i < GetTimeCount(); i++) {
         if (!(now > m_times[i] && m_times[i] >= m_lastTest)) continue;

@@ -1,6 +1,6 @@
 // Fires an event when the running clock passes one of its times.
 //
-// Each time has an event of its own, "AtTime", at the same index.
+// Each time has its own event, "AtTime", with the same index.
 #pragma once
 
 #include "entity/sensor.h"
@@ -17,7 +17,7 @@ public:
 
     int GetTargetCount() const override { return 0; }
     CZIOEntity* GetTarget(int index) const override { return nullptr; }
-    // An event that loses its last trigger goes, unless it is the only one.
+    // An event is removed with its last trigger, unless it is the only event.
     void RemoveTrigger(CZAction* action, int event) override;
     void ClearTriggers(int event) override;
     void Test() override;
@@ -25,14 +25,14 @@ public:
     // Times in seconds of the clock, in ascending order.
     int GetTimeCount() const { return m_times.GetCount(); }
     float GetTime(int index) const { return m_times[index]; }
-    // The last time that isn't later than t; -1 when there is none.
+    // The index of the last time that isn't later than t; -1 when there is none.
     int FindInterval(float t) const;
-    // The index of the new event; with reuseEqual that of an equal time.
+    // Returns the index of the new event or, with reuseEqual, that of an existing one at the same time.
     int InsertTime(float t, bool reuseEqual);
     void SetTimeAt(int index, float t);
     void RemoveTimeAt(int index);
     void RemoveAll();
-    // A new time for the action; null when it refuses the trigger.
+    // Adds a time with a trigger for the action; null when the action refuses it.
     CZActionTrigger* AddTriggerAtTime(CZAction* action, float t);
 
 private:
