@@ -1,4 +1,4 @@
-// Which pixels get further samples: those at the edge of a shape, of a shadow, or of what is reflected.
+// Selects the pixels that get further samples: those at the edge of a shape, of a shadow, or of a reflection.
 #include "raytracer/aa_selection.h"
 
 #include <algorithm>
@@ -46,7 +46,7 @@ const CZVector2* ZGetAAOffsets(int samplesPerPixel) {
 void CZRTController::PassSelectAA() {
     const bool selects = m_settings.antiAliasing == kZRTAntiAliasingAdaptive &&
                          m_settings.samplesPerPixel > 1 && m_width > 1 && m_height > 1;
-    // An edge lies between two pixels, so the tiles next to a stale one are looked at, too.
+    // An edge lies between two pixels, so also check the tiles next to a stale one.
     std::vector<int> stale;
     for (int t = 0; t < m_tiles.GetCount(); t++)
         if (m_tiles.HasFlagsAround(t, kZTileSelect)) stale.push_back(t);
@@ -69,7 +69,7 @@ void CZRTController::PassSelectAA() {
     AdvanceState();
 }
 
-// The pixels of a tile that differ from one of their eight neighbours, as bits.
+// Finds the pixels of a tile that differ from any of their eight neighbours; the answer has a bit for each.
 uint64_t CZRTController::FindEdgePixels(int index) {
     const CZRTTileRef tile = m_tiles.GetTile(index);
     const CZRTPixelBox& box = m_tiles.GetBox();
@@ -102,7 +102,7 @@ uint64_t CZRTController::FindEdgePixels(int index) {
         }
     }
 
-    // What they show by themselves, worked out where it matters.
+    // The displayed colours, computed on demand.
     struct Shown {
         bool isKnown = false;
         uint8_t rgb[3];

@@ -1,9 +1,9 @@
-// Where the further samples of an anti-aliased pixel lie.
+// The positions of further samples within an anti-aliased pixel.
 #pragma once
 
 #include "core/vectors.h"
 
-// One place less than samples (the main sample isn't among them), from the pixel's corner; null for a number
-// of samples that there is no pattern for. The largest pattern is made on first use: ask before workers
+// Returns samples - 1 offsets from the pixel's corner, since the main sample isn't among them; null when
+// there is no pattern for this number. The largest pattern is built on first use, so call this before workers
 // start.
 const CZVector2* ZGetAAOffsets(int samplesPerPixel);

@@ -1,6 +1,6 @@
 // The rays that a camera sends through the pixels of a picture.
 //
-// Places in the picture are given as shares of its width and height, from the lower left corner.
+// Positions are fractions of the picture's width and height, from the lower left corner.
 #pragma once
 
 #include "core/hit_differentials.h"
@@ -12,12 +12,12 @@ class CZCamera;
 
 class CZRTCameraRays {
 public:
-    // Takes over how the camera looks at a picture of this size. A panoramic picture shows all directions.
+    // Sets up the rays for a picture of this size. A panoramic picture shows all directions.
     void Setup(CZCamera* camera, int width, int height, bool panoramic);
 
-    // A ray of unit length without limits, that sees front faces only.
+    // Makes a ray of unit length and unlimited reach, which only hits front faces.
     void MakeRay(float u, float v, CZRTRay* ray) const;
-    // The rays through the next pixels to the right and above.
+    // Makes the rays through the next pixels to the right and above.
     void MakeNeighbours(float u, float v, CZOffsetRay rays[2]) const;
 
 private:
@@ -31,6 +31,6 @@ private:
     bool m_parallel = false;
     bool m_panoramic = false;
     CZMatrix4 m_pose;
-    float m_pixelWidth = 1;  // as a share of the picture
+    float m_pixelWidth = 1;  // as a fraction of the picture's
     float m_pixelHeight = 1;
 };

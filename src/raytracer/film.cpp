@@ -19,7 +19,7 @@ CZVector3 EncodeGamma(const CZVector3& color) {
 }
 
 uint8_t ToByte(float value) {
-    // Written so that a NaN becomes 0.
+    // The comparison turns a NaN into 0.
     return uint8_t(std::lrint((value > 0 ? std::min(value, 1.0f) : 0) * 255));
 }
 
@@ -71,7 +71,7 @@ void CZRTFilm::Resize(int width, int height, int tileColumn, int tileRow) {
     for (const auto& layer : m_layers) layer->Resize(m_width, m_height, tileColumn, tileRow);
 }
 
-// ---- What a pixel shows
+// ---- Displayed pixels
 
 // A layer's light, dimmed by a mask.
 CZVector3 CZRTFilm::GetMasked(int layer, int mask, float maskStrength, int x, int y) const {

@@ -1,6 +1,6 @@
-// What a render has gathered so far: named layers of samples, and the way from them to a picture.
+// The samples of a render so far, in named layers, and their conversion into a picture.
 //
-// Layers are addressed by the index that adding them answers; -1 stands for no layer.
+// Adding a layer returns the index by which it is addressed; -1 stands for no layer.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +13,7 @@
 
 class CZImageBuffer;
 
-// How the values of a layer become displayed ones.
+// How a layer's values are converted for display.
 struct CZRTLayerMode {
     bool gammaEncoded = false;
     bool toneMapped = false;
@@ -22,7 +22,7 @@ struct CZRTLayerMode {
 
 class CZRTFilm {
 public:
-    // Finds the layer of this kind and name, or makes it. A layer that is there keeps its content unless its
+    // Find the layer of this kind and name, or create it. An existing layer keeps its content unless its
     // filter changes.
     int AddColorLayer(const char* name, bool filter, const CZRTLayerMode& mode);
     int AddGrayLayer(const char* name, bool filter, const CZRTLayerMode& mode);
@@ -30,23 +30,23 @@ public:
     int GetLayerCount() const { return int(m_layers.size()); }
     CZRTSampleBuffer* GetLayer(int index) const { return m_layers[index].get(); }
 
-    // Tiles start in the given column and row (0 to 7).
+    // The first tile begins in the given column and row (0 to 7) of a full one.
     void Resize(int width, int height, int tileColumn, int tileRow);
     int GetWidth() const { return m_width; }
     int GetHeight() const { return m_height; }
 
-    // What one pixel of a layer shows. The luminance of a mask dims it before it is tone-mapped; a cut-out
-    // multiplies it in the end.
+    // The displayed value of one pixel of a layer. The luminance of a mask dims it before tone mapping; a
+    // cut-out is multiplied in at the end.
     CZVector3 GetLayerColor(int layer, int mask, float maskStrength, int cutOut, int x, int y) const;
     float GetLayerValue(int layer, int mask, float maskStrength, int cutOut, int x, int y) const;
-    // A mix of two layers with a mask each: a at share 0, b at 1.
+    // Mixes two layers, each with its mask: a at share 0, b at 1.
     CZVector3 BlendLayers(int a, int b, int maskA, int maskB, int cutOut, float share, float maskStrength,
                           int x, int y) const;
     void GetPixelRGB8(int layer, int x, int y, uint8_t rgb[3]) const;
-    // The same for light that doesn't have to be in the film.
+    // Converts any light as if it were in the layer.
     void GetRGB8(int layer, const CZVector3& light, uint8_t rgb[3]) const;
 
-    // Writes a whole layer into an image, as RGB or as one alpha channel, the last row first when flipped.
+    // Write a whole layer into an image, as RGB or as a single alpha channel. flip puts the last row first.
     int ExportColorLayer(int layer, int mask, float maskStrength, int cutOut, bool flip,
                          CZImageBuffer* image) const;
     int ExportGrayLayer(int layer, int mask, float maskStrength, int cutOut, bool flip,
@@ -68,5 +68,5 @@ private:
     int m_tileRow = 0;
 };
 
-// A displayed colour as bytes, rounded to the nearest.
+// Converts a displayed colour to bytes, rounded to nearest.
 void ZWriteRGB8(const CZVector3& color, uint8_t rgb[3]);

@@ -1,4 +1,4 @@
-// The separate layers of a multi-pass render, from which a page puts pictures together.
+// The separate layers of a multi-pass render, from which a page can compose pictures.
 #include "core/status.h"
 #include "raytracer/rt_controller.h"
 #include "scene/object.h"
@@ -26,7 +26,7 @@ void CZRTController::AddOutputLayers() {
     m_layers.reflectance = addColor(kZRTLayerReflectance, "Reflectance", {});
 }
 
-// Takes one round's samples of a tile apart.
+// Splits the samples of one round in a tile into the layers.
 void CZRTController::SplatLayers(CZRTWorker* worker) {
     CZRTThreadContext& context = worker->context;
     const CZRTTileRef& tile = context.tile;

@@ -18,9 +18,9 @@
 
 namespace {
 
-constexpr int kMostSamples = 100;  // of a grid along an axis
+constexpr int kMostSamples = 100;  // of a grid along one axis
 
-// How much a direction has to do with each axis: 1 along it, 0 across, by the angle.
+// The weight of each axis for a direction, by the angle between them: 1 when parallel, 0 when perpendicular.
 void GetAxisWeights(const CZVector3& direction, float weights[3]) {
     float sum = 0;
     for (int a = 0; a < 3; a++) {
@@ -41,7 +41,7 @@ void CZRTLightCacheGrid::Resize(const int newCounts[3]) {
 
 void CZRTLightCacheGrid::Locate(const CZVector3& point, int index[3], float share[3]) const {
     for (int a = 0; a < 3; a++) {
-        // No scene is as large as what a number can say.
+        // Far-away points can exceed the range of an int.
         const float place = std::clamp((point[a] - origin[a]) / cellSize, -1e6f, 1e6f);
         index[a] = std::clamp(int(std::floor(place)), 0, counts[a] - 2);
         share[a] = place - float(index[a]);
@@ -89,7 +89,7 @@ void CZRTLightCache::Begin(const CZRTSettings& settings,
     m_random.Seed(2105472, 33565824, 1208516706);
 }
 
-// Leaves light that travels along a direction in the samples around a point.
+// Adds light that travels in a direction to the cells around a point.
 void CZRTLightCache::Splat(const CZVector3& point, const CZVector3& direction, const CZVector3& power) {
     int index[3];
     float share[3], axes[3];
@@ -124,7 +124,8 @@ void CZRTLightCache::TraceLight(CZRTLight* light) {
     }
 }
 
-// The first hit is direct light, which each pixel works out by itself.
+// Handles a photon's hit. The first hit is direct light, which is computed for each pixel and so isn't stored
+// here.
 bool CZRTLightCache::Bounce(CZRTRay* ray, const CZRTPixelHit& hit, int bounce) {
     const CZRTShape& shape = *(*m_shapes)[hit.shape];
     CZHitAttributes at;
@@ -144,7 +145,7 @@ bool CZRTLightCache::Bounce(CZRTRay* ray, const CZRTPixelHit& hit, int bounce) {
                                               &direction, &weight))
         return false;
 
-    // A bounce keeps only a part of the surface's colour.
+    // Only part of the surface's colour is applied at each bounce.
     const float gray = ZGetMean(weight) * (1 - m_colorShare);
     ray->Aim(at.position, direction);
     ray->color = ZMultiplyEach(power, weight * m_colorShare + CZVector3(gray, gray, gray));
@@ -155,7 +156,7 @@ bool CZRTLightCache::Bounce(CZRTRay* ray, const CZRTPixelHit& hit, int bounce) {
     return std::isfinite(ray->color.x + ray->color.y + ray->color.z);
 }
 
-// Around the scene lie walls that give half of the light back.
+// Photons that leave the scene hit a box around it, which reflects half of them.
 bool CZRTLightCache::BounceOffBox(CZRTRay* ray, int bounce) {
     float enter, exit;
     int face;
@@ -192,8 +193,8 @@ void CZRTLightCache::Finish(const CZRTSettings& settings) {
     Refine(settings.lightCacheFilter ? 3 : 1);
 }
 
-// Puts finer samples between the coarse ones: along the axis of a light's direction in a straight line,
-// across it along a smooth curve.
+// Interpolates a finer grid from the coarse one: linearly along the axis of a light's direction, with a
+// smooth curve across it.
 void CZRTLightCache::Refine(int level) {
     const int most = std::max({m_coarse.counts[0], m_coarse.counts[1], m_coarse.counts[2]});
     const int steps = std::clamp((kMostSamples - most) / (most - 1), 0, level) + 1;
@@ -203,7 +204,7 @@ void CZRTLightCache::Refine(int level) {
     m_fine.cellSize = m_coarse.cellSize / float(steps);
     m_fine.origin = m_coarse.origin;
 
-    // Up to four coarse samples and their weights, for each fine one along an axis.
+    // Up to four coarse cells with their weights, for each fine one along an axis.
     struct Taps {
         int index[4];
         float weight[4];
@@ -263,7 +264,7 @@ CZVector3 CZRTLightCache::Lookup(const CZVector3& point, const CZVector3& normal
             weight *= upper ? share[a] : 1 - share[a];
         }
         const CZRTLightCacheCell& cell = m_fine.cells[m_fine.GetIndex(at[0], at[1], at[2])];
-        // A surface gets what travels against its normal.
+        // A surface receives the light that travels against its normal.
         for (int a = 0; a < 3; a++) sum += cell.light[2 * a + (normal[a] >= 0)] * (axes[a] * weight);
     }
     return sum * m_lookupFactor;

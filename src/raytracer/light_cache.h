@@ -1,8 +1,8 @@
 // An estimate of the light that reaches surfaces after its first bounce.
 //
-// Photons are traced from every light through the scene and leave their power in a coarse grid, which is then
-// refined and smoothed. Shading asks the fine grid for the light at a point. Building it belongs to the
-// thread of the scene; any number of workers may call Lookup afterwards.
+// Photons are traced from every light through the scene. They leave their power in a coarse grid, which is
+// then refined and smoothed. Shading looks up the light at a point in the fine grid. The grid is built on the
+// scene's thread; afterwards any number of workers may call Lookup.
 #pragma once
 
 #include <memory>
@@ -30,25 +30,25 @@ struct CZRTLightCacheGrid {
     std::vector<CZRTLightCacheCell> cells;
     int counts[3] = {0, 0, 0};
     float cellSize = 1;
-    CZVector3 origin;  // where the first sample lies
+    CZVector3 origin;  // position of the first cell
 
     void Resize(const int newCounts[3]);
     int GetIndex(int x, int y, int z) const { return (z * counts[1] + y) * counts[0] + x; }
-    // The sample below a point on each axis, and how far the point lies from it, in cells.
+    // Finds the cell below a point on each axis, and the point's distance from it, in cells.
     void Locate(const CZVector3& point, int index[3], float share[3]) const;
 };
 
 class CZRTLightCache {
 public:
-    // In this order: begin, trace each light, finish. The shapes, lights and the tree must stay meanwhile.
+    // Call Begin, then TraceLight for each light, then Finish. The shapes, lights and tree must not change
+    // meanwhile.
     void Begin(const CZRTSettings& settings, const std::vector<std::unique_ptr<CZRTShape>>& shapes,
                const std::vector<std::unique_ptr<CZRTLight>>& lights, const CZKdTree& sceneTree,
                CZKdTreeTraversalState* state, float startDistance);
     void TraceLight(CZRTLight* light);
-    void Finish(const CZRTSettings& settings);  // refines the grid too
+    void Finish(const CZRTSettings& settings);  // also refines the grid
 
-    // The light that surfaces with this normal get at a point, before the lights' own; black while there is
-    // no grid.
+    // The indirect light that a surface with this normal receives at a point; black while there is no grid.
     CZVector3 Lookup(const CZVector3& point, const CZVector3& normal) const;
     void SetBrightness(float brightness);  // a factor; 0 counts as 1
     const CZVector3& GetAmbient() const { return m_ambient; }

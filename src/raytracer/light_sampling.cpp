@@ -1,4 +1,4 @@
-// What arrives from a light at a point, and the rays that tell whether something is in its way.
+// The light that arrives at a point, and the shadow rays that test whether anything blocks it.
 //
 // Shadow rays run from the light to the point and end just before it.
 #include <algorithm>
@@ -19,14 +19,14 @@
 
 namespace {
 
-// Of the light of a disc that covers little of the sky some is always seen.
+// Even a tiny disc of the sun counts as covering a minimum part of the sky.
 float GetSunWeight(const CZRTSunSky& sunSky) {
     return std::clamp(sunSky.GetSunSolidAngle() / kZTwoPi, 0.0025f, 1.0f);
 }
 
 }  // namespace
 
-// 1 - x / sqrt(x^2 + A / pi), in a form that keeps small lights from vanishing.
+// This is 1 - x / sqrt(x^2 + A / pi), in a form that doesn't lose small lights to rounding.
 float CZRTLight::GetCover(float distance) const {
     const float disc = m_apparentArea / kZPi;
     const float slant = std::sqrt(distance * distance + disc);
@@ -54,7 +54,7 @@ float CZRTLight::GetConeShare(float cosine) const {
     return std::pow((cosine - m_info.coneCosine) / (m_innerCosine - m_info.coneCosine), m_info.exponent);
 }
 
-// ---- From the centre
+// ---- Light from the centre
 
 bool CZRTLight::Illuminate(const CZVector3& point, CZVector3* radiance, CZVector3* direction,
                            float* weight) const {
@@ -154,8 +154,9 @@ bool CZRTLight::MakeEmitterRay(const CZHitAttributes& hit, bool cull, CZRTRay* r
         ray->lightFactor = ray->direction.Dot(m_info.worldDirection);
         return ray->lightFactor > 0;
     }
-    // A closed lamp would be in its own way: start where it is seen. Edges like to run through the centre of
-    // a shape, and a ray might slip through them, so it looks just beside that.
+    // The back of a closed lamp would block its own light, so start the ray where the point sees the lamp.
+    // Aim slightly past the centre: mesh edges often run through it, and the ray might slip between two
+    // triangles.
     CZVector3 towards = m_info.worldPosition + CZVector3(0.37f, 0.23f, -0.41f) * m_margin - hit.position;
     towards *= 1 / towards.Length();
     float distance = 0;
@@ -163,7 +164,7 @@ bool CZRTLight::MakeEmitterRay(const CZHitAttributes& hit, bool cull, CZRTRay* r
     return AimAtSurface(hit.position + towards * distance, hit, false, m_margin, ray);
 }
 
-// From where the sun's light comes through its portal.
+// Starts the ray where the sun's light enters through its portal.
 bool CZRTLight::MakeSunRay(const CZVector3& direction, const CZHitAttributes& hit, bool cull, CZRTRay* ray,
                            CZKdTreeTraversalState* state) const {
     float distance = 0;
@@ -177,7 +178,7 @@ bool CZRTLight::MakeSkyRay(const CZHitAttributes& from, const CZHitAttributes& h
     if (!AimAtSurface(from.position, hit, cull, m_margin, ray)) return false;
     const float facing = from.normal.Dot(ray->direction);
     if (facing <= 0) return false;
-    // What stands closer to the window than this belongs to it.
+    // Objects closer to the window than this count as part of it.
     const CZMaterial* material = m_shape->GetObject()->GetMaterial();
     if (material) ray->nearLimit = (material->GetEmitterSoftness() + m_margin) / facing;
     return true;
@@ -196,7 +197,7 @@ int CZRTLight::MakeLightSampleRays(const CZHitAttributes& hit, bool cull, int ro
 
 bool CZRTLight::MakeSampleRay(const CZHitAttributes& hit, bool cull, float a, float b, CZRandom* random,
                               CZRTRay* ray, CZKdTreeTraversalState* state) const {
-    // A point of a disc of the light's size.
+    // A point on a disc of the light's size.
     const auto getDiscPoint = [&](const CZVector3& center, const CZVector3& axis) {
         const CZOrthonormalFrame frame(axis);
         const float radius = std::sqrt(b) * m_size, phi = kZTwoPi * a;
@@ -226,7 +227,7 @@ bool CZRTLight::MakeSampleRay(const CZHitAttributes& hit, bool cull, float a, fl
     return ray->lightFactor > 0 && from.geometricNormal.Dot(ray->direction) > 0;
 }
 
-// ---- What they bring
+// ---- The light of a ray
 
 void CZRTLight::IlluminateRay(CZRTRay* ray) const {
     ray->weight = 1;

@@ -27,7 +27,7 @@ CZRefPtr<CZRTMaterial> CZRTMaterialList::FindOrCreateMaterial(CZMaterial* materi
 }
 
 CZRefPtr<CZRTTexture> CZRTMaterialList::FindOrCreateTexture(CZMaterial* material, const CZImage* image) {
-    // A picture that has no pixels yet shows the colour of the material.
+    // An image without pixels is replaced by the colour of the material.
     CZTextureBuffer* pixels = image ? image->GetTextureBuffer() : nullptr;
     CZRTTexture*& copy = m_textureCopies[pixels ? static_cast<const void*>(pixels) : material];
     if (!copy || !(pixels ? copy->MatchesImage(image) : copy->MatchesMaterial(material))) {
@@ -38,7 +38,7 @@ CZRefPtr<CZRTTexture> CZRTMaterialList::FindOrCreateTexture(CZMaterial* material
     return CZRefPtr<CZRTTexture>::Share(copy);
 }
 
-// Whether only the list holds it.
+// Whether only the list still refers to the copy.
 static bool IsSpare(const CZRefCounted& copy) {
     return copy.GetRefCount() == 1;
 }

@@ -1,7 +1,7 @@
 // The copies of materials and textures that the shapes of a render share.
 //
-// The list holds one reference to each copy; a copy that nobody else holds is spare and is dropped when the
-// list is told to.
+// The list holds one reference to each copy. A copy without other references is spare, and is dropped by the
+// Release functions.
 #pragma once
 
 #include <unordered_map>
@@ -24,8 +24,8 @@ public:
 
     void SetScene(IZRTSceneSource* scene) { m_scene = scene; }
 
-    // The shared copies, made when there is none. A texture shows the image, or the colour of the material
-    // when the image is null or has no buffer.
+    // Find the shared copy, or create it. A texture shows the image or, if that is null or has no buffer, the
+    // colour of the material.
     CZRefPtr<CZRTMaterial> FindOrCreateMaterial(CZMaterial* material);
     CZRefPtr<CZRTTexture> FindOrCreateTexture(CZMaterial* material, const CZImage* image);
 
@@ -40,10 +40,10 @@ private:
     IZRTSceneSource* m_scene;
     std::vector<CZRefPtr<CZRTMaterial>> m_materials;
     std::vector<CZRefPtr<CZRTTexture>> m_textures;
-    // The same by what they were made from: a material, or the pixels of a picture.
+    // The copies by their source: a material, or the pixels of a picture.
     std::unordered_map<const CZMaterial*, CZRTMaterial*> m_materialCopies;
     std::unordered_map<const void*, CZRTTexture*> m_textureCopies;
 };
 
-// The picture that the ray tracer shows on a material; null when it shows none.
+// The picture that the ray tracer shows on a material; null when there is none.
 CZImage* ZGetRayTracedImage(const CZMaterial& material);

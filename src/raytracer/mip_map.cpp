@@ -8,7 +8,7 @@
 
 namespace {
 
-// The light of a byte, and the plain share that alpha is.
+// Tables from byte to value: linear light for colours, a plain fraction for alpha.
 struct CZByteTable {
     CZByteTable() {
         for (int i = 0; i < 256; i++) {
@@ -20,7 +20,7 @@ struct CZByteTable {
     float light[256];
 };
 
-// How much a texel of the ellipse counts by the square of its distance from the middle.
+// The weight of a texel in the ellipse, by the squared distance from the centre.
 constexpr int kWeightCount = 128;
 constexpr std::array<float, kWeightCount> kWeights = [] {
     constexpr struct {
@@ -46,13 +46,13 @@ int Wrap(int index, int size, bool tile) {
     return index < 0 ? index + size : index;
 }
 
-// Brings a coordinate near the picture, where it shows the same.
+// Moves a coordinate close to the picture without changing what it shows, to avoid overflow.
 float BringNear(float value, bool tile) {
     constexpr float kFar = 100;
     return tile ? value - std::floor(value) : std::clamp(value, -kFar, kFar);
 }
 
-// The texels of the larger level that one of the smaller level is made of, and their shares.
+// The texels of the larger level that make up one texel of the smaller level, with their weights.
 struct CZTaps {
     int first = 0;
     int count = 1;
@@ -66,7 +66,7 @@ struct CZTaps {
             count = 2;
             weights[0] = weights[1] = 0.5f;
         } else {
-            // Three texels for every two, each counted by how much of it lies within.
+            // Of an odd size, three texels overlap each new one. They are weighted by their overlap.
             count = 3;
             const float whole = float(oldSize);
             weights[0] = float(size - index) / whole;
@@ -106,7 +106,7 @@ CZRTMipMap::CZRTMipMap(const CZImageBuffer& image)
     m_levels.push_back(std::move(level));
     while (m_levels.back().width > 1 || m_levels.back().height > 1) AddLevel();
 
-    // By the halvings of the width.
+    // Each halving of the width is a factor of 2.
     int halved = m_levels[0].width;
     for (; halved > 1; halved /= 2) m_scaleS *= 2;
     m_scaleS = float(m_levels[0].width) / m_scaleS;
@@ -220,7 +220,7 @@ bool CZRTMipMap::LookupElliptical(const CZVector2& st, const CZVector2& along0, 
                                   const CZRTTextureWrap& wrap, CZVector4* color) const {
     if (!std::isfinite(st.x + st.y + along0.x + along0.y + along1.x + along1.y)) return false;
 
-    // Keep the ellipse from becoming too narrow.
+    // Widen ellipses that are too narrow.
     constexpr float kNarrowest = 6;
     const CZVector2 size(float(m_levels[0].width), float(m_levels[0].height));
     CZVector2 longer = along0, shorter = along1;
@@ -235,7 +235,7 @@ bool CZRTMipMap::LookupElliptical(const CZVector2& st, const CZVector2& along0, 
         shortLength = longLength / kNarrowest;
     }
 
-    // The level on which it is one or two texels wide.
+    // Choose the level on which the ellipse is one or two texels wide.
     const int last = GetLevelCount() - 1;
     const float lod = std::log2(shortLength / m_scaleS);
     const int index = lod > 0 ? int(std::min(lod, float(last))) : 0;
@@ -256,7 +256,7 @@ bool CZRTMipMap::LookupElliptical(const CZVector2& st, const CZVector2& along0, 
     a *= scale;
     b *= scale;
     c *= scale;
-    // No ellipse is larger than this on its level, whatever rounding has made of it.
+    // Limits the ellipse, in case rounding has made it far too large.
     constexpr float kLargest = 64;
     const int s0 = int(std::ceil(s - std::min(halfS, kLargest)));
     const int s1 = int(std::floor(s + std::min(halfS, kLargest)));

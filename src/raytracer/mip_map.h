@@ -1,7 +1,7 @@
-// A picture as linear floats in ever smaller sizes, from which textures are read at any scale.
+// A picture as linear floats in successively halved sizes, for texture lookups at any scale.
 //
-// Texture coordinates run from 0 to 1 over the picture, from its first row. Beyond that it is repeated, or
-// its edge goes on, as the wrap says. Coordinates may be any numbers, also infinite ones.
+// Texture coordinates run from 0 to 1 over the picture, starting at its first row. Outside, the picture is
+// repeated or its edge continued, as the wrap says. Any coordinates are valid, even infinite ones.
 #pragma once
 
 #include <vector>
@@ -24,13 +24,13 @@ public:
     int GetLevelHeight(int level) const { return m_levels[level].height; }
     // Red, green, blue and alpha of one texel.
     CZVector4 GetTexel(int level, int x, int y) const;
-    // Whether it was made from these pixels.
+    // Whether the map was built from these pixels.
     bool IsMadeFrom(const CZImageBuffer& image) const;
 
-    // Each answers false, and no colour, for a place that isn't a number.
+    // All lookups return false, and no colour, if a coordinate is NaN.
     bool LookupNearest(const CZVector2& st, const CZRTTextureWrap& wrap, CZVector4* color) const;
     bool LookupBilinear(const CZVector2& st, const CZRTTextureWrap& wrap, CZVector4* color) const;
-    // Averages over an ellipse, given by how the place changes along two directions.
+    // Averages over an ellipse, given by the change of the coordinates in two directions.
     bool LookupElliptical(const CZVector2& st, const CZVector2& along0, const CZVector2& along1,
                           const CZRTTextureWrap& wrap, CZVector4* color) const;
 
@@ -38,11 +38,11 @@ private:
     struct Level {
         int width = 0;
         int height = 0;
-        std::vector<float> texels;  // row by row
+        std::vector<float> texels;  // in rows
     };
 
     void AddLevel();
-    // The channels as they are stored, with 0 for those that there aren't.
+    // Reads the stored channels; missing ones are 0.
     CZVector4 Read(const Level& level, int x, int y) const;
     CZVector4 ToColor(const CZVector4& channels) const;
     CZVector4 ReadBilinear(const CZVector2& st, const CZRTTextureWrap& wrap) const;
@@ -51,6 +51,6 @@ private:
     int m_pixelType;
     int m_channels;
     std::vector<Level> m_levels;
-    // How much larger the first level is than a power of 2 above the last one.
+    // The width of the first level, divided by the largest power of 2 that it reaches.
     float m_scaleS = 1;
 };

@@ -48,7 +48,7 @@ bool ZIsRayTracedShape(CZObject* object, CZMaterial* defaultMaterial, bool visib
     if (!visible || !object->IsShape() || object->GetInheritedTransparency() >= 0.01f) return false;
     CZMaterial* material = GetMaterialOr(object, defaultMaterial);
     if (material && material->GetLightingModel() != kZModelShaded) return false;
-    // A text on the screen has no surface in the scene: OpenGL lays it over the traced picture.
+    // A text on the screen isn't part of the scene: OpenGL draws it over the traced picture.
     CZGeometry* geometry = static_cast<CZShape*>(object)->GetGeometry();
     return geometry && geometry->IsKindOf(kZClassMeshSurface) && !object->IsBillboard();
 }

@@ -1,4 +1,4 @@
-// Two directions that stand at right angles to a third one and to each other.
+// Completes a direction to a frame of three perpendicular unit vectors.
 #pragma once
 
 #include <algorithm>
@@ -20,7 +20,7 @@ struct CZOrthonormalFrame {
         y.SetCross(z, x);
     }
 
-    // A unit vector at an angle to z, of which the cosine is given, turned around it by a share of a circle.
+    // A unit vector with a given cosine to z, rotated around z by a fraction of a full turn.
     CZVector3 GetDirection(float cosine, float turn) const {
         const float r = std::sqrt(std::max(0.0f, 1 - cosine * cosine)), phi = kZTwoPi * turn;
         return x * (r * std::sin(phi)) + y * (r * std::cos(phi)) + z * cosine;

@@ -1,5 +1,5 @@
-// The first passes of a render: they take over the scene and find out how light spreads in it and how bright
-// the picture will be.
+// The first passes of a render: they copy the scene, compute how light spreads in it, and estimate the
+// brightness of the picture.
 #include <algorithm>
 #include <cmath>
 
@@ -33,9 +33,9 @@ void CZRTController::PassPrepare() {
     m_workerCount = std::clamp(m_scene->GetWorkerThreads(), 1, m_threads->GetCount());
 
     if (!m_copy.IsIntact()) m_stale.MarkEverything();
-    // Without smart updates each render measures the light anew, and all colours follow.
+    // Without smart updates, each render computes the light cache again, and with it all colours.
     if (!m_settings.smartUpdate) m_stale.lightCache = true;
-    // Rounds without a layer of their own have left their samples among the others.
+    // Earlier rounds without a layer of their own have mixed their samples into the main layer.
     if (m_settings.multiPass && !m_settings.twoLuminanceLayers) m_stale.MarkColors();
     if (m_stale.shapes) {
         m_copy.RebuildShapes();
@@ -54,7 +54,7 @@ void CZRTController::PassPrepare() {
 // ---- 1: materials and layers
 
 void CZRTController::PassLayers() {
-    // A picture that is still on its way holds the render up.
+    // The render waits for pictures that are still loading.
     if (m_copy.IsWaitingForImage()) {
         m_timedOut = true;
         return;
@@ -72,7 +72,7 @@ void CZRTController::PassKdTrees() {
         m_threads->GetWorker(0).buildBuffers.Release();
         m_copy.RecordPoses();
         m_stale.sceneTree = false;
-        m_stale.lights = true;  // their rays are as long as the scene
+        m_stale.lights = true;  // their rays depend on the size of the scene
     }
     if (m_stale.meshTrees || !m_copy.AreTreesCurrent()) BuildMeshTrees();
     m_stale.meshTrees = false;
@@ -96,7 +96,7 @@ void CZRTController::BuildMeshTrees() {
         worker.buildBuffers.Release();
     });
 
-    // Meshes that have kept their trees count, too.
+    // Include meshes that have kept their trees.
     m_meshTreeStats = {};
     for (const auto& mesh : meshes)
         if (const CZKdTree* tree = mesh->GetMesh()->GetKdTree()) m_meshTreeStats.Merge(tree->GetBuildStats());
@@ -107,7 +107,7 @@ void CZRTController::BuildMeshTrees() {
 void CZRTController::PassLights() {
     m_sunSky.Prepare();
     if (m_stale.lights) {
-        // The hits' bits speak of the lights as they were.
+        // The light bits in the stored hits refer to the old lights.
         if (m_copy.HaveLightsMoved(m_sunSky)) m_stale.MarkShadows();
         m_copy.BuildLights(&m_sunSky);
         m_copy.UpdateMatrices();
@@ -170,7 +170,7 @@ void CZRTController::PassLightTracing() {
     AdvanceState();
 }
 
-// ---- 5: how bright the picture is
+// ---- 5: the brightness of the picture
 
 CZRTShading CZRTController::MakeShading(int round) const {
     CZRTShading shading;

@@ -74,7 +74,7 @@ int CZRTController::StartRender(unsigned budget, const uint8_t* background) {
         !GetCamera()->GetKS() || !m_image.GetPixels())
         return kZFailed;
 
-    // A stream can hold any number. No box would keep a ray from nowhere off its triangles.
+    // Streams may contain non-finite positions, and rays from there would hit everything.
     const CZVector3& eye = GetCamera()->GetKS()->GetPosition();
     if (!std::isfinite(eye.x + eye.y + eye.z)) return kZFailed;
 
@@ -83,7 +83,8 @@ int CZRTController::StartRender(unsigned budget, const uint8_t* background) {
         std::memset(m_image.GetPixels(), 0, size);
     else if (background != m_image.GetPixels())
         std::memcpy(m_image.GetPixels(), background, size);
-    // On a given picture only what has changed is drawn: all of it, as long as no picture was finished.
+    // Over a given picture, only changed tiles are drawn, unless no picture has been finished yet: then all
+    // are.
     if (!background || !m_stale.HasPicture()) m_tiles.MarkAll(kZTileShow);
 
     m_startTime.SetNow();
@@ -153,7 +154,7 @@ int CZRTController::RunStep(unsigned budget) {
     m_hasTime = budget > 0;
     m_timedOut = false;
 
-    // Whatever goes wrong, the meshes are closed again and the render doesn't go on.
+    // After an exception, close the meshes and abandon the render.
     try {
         RunPasses();
     } catch (...) {
@@ -170,7 +171,7 @@ int CZRTController::RunStep(unsigned budget) {
     return m_state == kZRTStateFinished ? kZDone : kZMoreWork;
 }
 
-// What was taken from the scene isn't there any more, or is something else.
+// Called when entities that the render refers to have been deleted or replaced.
 void CZRTController::ForgetScene() {
     StopRender();
     m_stale.MarkEverything();
@@ -183,7 +184,7 @@ void CZRTController::RunPasses() {
     if (m_state == kZRTStateLayers) PassLayers();
     if (m_state <= kZRTStateLayers) return;
 
-    // Workers read meshes and matrices, so both are made ready for them.
+    // Workers only read meshes and matrices, so bring both up to date first.
     m_copy.OpenMeshes();
     m_copy.UpdateMatrices();
     if (m_state == kZRTStateKdTrees) PassKdTrees();

@@ -1,14 +1,14 @@
 // Renders one view progressively by ray tracing.
 //
-// Its owner gives it a size and a camera, has it compare the scene with what it last took from it
-// (SyncWithScene), and drives it in steps of limited time: RequestRestart and StartRender, then
-// ContinueRender until the picture is finished. Viewers show the picture as it grows.
+// Its owner sets the size and the camera, calls SyncWithScene to detect changes of the scene, and drives the
+// render in steps of limited time: RequestRestart and StartRender, then ContinueRender until the picture is
+// finished. Viewers show the picture as it grows.
 //
-// A render is a row of passes. Each ends or stops when the step's time is over, and goes on in the next step:
-// preparation (preparation_passes), then the samples (sampling_passes, aa_selection). What a change of the
-// scene or of the settings leaves valid is kept; scene_sync and setting_changes say what is stale.
+// A render is a sequence of passes: preparation (preparation_passes), then the samples (sampling_passes,
+// aa_selection). A pass that runs out of time continues in the next step. Results that a change of the scene
+// or of the settings doesn't affect are kept; scene_sync and setting_changes decide what is stale.
 //
-// Everything here belongs to the thread of the scene. Workers live only within a step.
+// All functions belong to the scene's thread. Workers only run within a step.
 #pragma once
 
 #include <cstddef>
@@ -39,7 +39,7 @@ class CZString;
 class CZWorld;
 class IZRTSceneSource;
 
-// The state of a render: none, or the pass that is being run.
+// The state of a render: none, or the current pass.
 enum EZRTPassState : int {
     kZRTStateRestartPending = -3,
     kZRTStateFinished = -2,
@@ -74,41 +74,41 @@ public:
     CZRTController(const CZRTController&) = delete;
     CZRTController& operator=(const CZRTController&) = delete;
 
-    // Bind it before everything else, unbind it before it is deleted.
+    // Call Bind first, and Unbind before deleting the controller.
     void Bind(IZRTSceneSource* scene);
     void Unbind();
 
-    // Both do nothing for what they have already.
+    // Both do nothing if the values haven't changed.
     void SetViewProperties(int width, int height, CZCamera* camera);
     void SetImageSize(int width, int height);
     void SetCamera(CZCamera* camera);
     CZCamera* GetCamera() const;
 
-    // Whether the scene has changed. imageDiscarded tells that nothing of the previous picture can be kept.
+    // Whether the scene has changed. imageDiscarded tells that no part of the previous picture can be kept.
     bool SyncWithScene(bool* imageDiscarded);
-    // The objects that have moved since the scene was taken over; false when there are none.
+    // The objects that have moved since the scene was copied; false when there are none.
     bool CollectMovedObjects(CZObjectPtrFArray* objects) const;
 
-    // Rendering. Budgets in milliseconds; the answers are kZDone for a finished picture, kZMoreWork, kZBusy
-    // while a render runs and kZFailed when none can be run. Without a budget a step ends at the first
-    // chance. A background has three bytes a pixel.
+    // Rendering. Budgets are in milliseconds. The results are kZDone for a finished picture, kZMoreWork,
+    // kZBusy while a render is running, and kZFailed when none is possible. With a budget of 0, a step ends
+    // as soon as it can. The background has three bytes per pixel.
     int StartRender(unsigned budget, const uint8_t* background);
     int ContinueRender(unsigned budget);
     void RequestRestart();
     void StopRender();
-    // Lets the present round of a multi-pass render be the last.
+    // Makes the current round of a multi-pass render the last.
     void ForceEarlyComplete();
-    // Renders as far as the brightness of the picture is known, and keeps the tone mapper like that.
+    // Renders only until the brightness of the picture is known, then locks the tone mapper.
     int ComputeAndLockToneMapper(unsigned budget);
     int ContinueComputeAndLockToneMapper(unsigned budget);
 
     int GetState() const { return m_state; }
     float GetProgress() const;  // 1 only for a finished picture
-    // Three bytes a pixel, bottom row first; null while there is none. It is valid once it shows the whole
-    // view.
+    // Three bytes per pixel, bottom row first; null when there is none. The image is valid once it covers the
+    // whole view.
     const CZImageBuffer* GetImage() const { return m_image.GetPixels() ? &m_image : nullptr; }
     bool IsImageValid() const { return m_tiles.GetCount() > 0 && !m_tiles.HasFlags(kZTileMain | kZTileShow); }
-    // Whether the next render goes on from the samples of the last one, which the image shows.
+    // Whether the next render continues with the samples of the last one, which the image shows.
     bool KeepsSamples() const { return m_stale.HasPicture(); }
 
     // The layers of the next render.
@@ -117,7 +117,8 @@ public:
     void RefreshLayerExclusion();
     int GetLayerImage(CZImageBuffer* image, int layer) const;
 
-    // Quality 0 is normal, everything above it high for one render. The switches belong to the current world.
+    // Quality 0 is normal; higher values give one render in high quality. The other functions change settings
+    // of the current world.
     void SetQualityMode(bool redoSamples, int quality);
     void SetToneMapKey(float key);
     void EnableLegacyMode() { SetLegacyMode(true); }
@@ -132,8 +133,8 @@ public:
     size_t GetKdTreeBytes() const;
     void AppendToneMapStatus(CZString* text) const;
 
-    // What the present render has cost. Pixels are those of the part that is rendered; rays count from the
-    // main samples on.
+    // Statistics of the current render. Pixels are counted in the rendered part only, rays from the main
+    // samples on.
     const CZRTStats& GetStats() const { return m_stats; }
     const CZKdTreeTraversalStats& GetTraversalStats() const { return m_traversalStats; }
     const CZKdTreeBuildStats& GetSceneTreeStats() const { return m_copy.GetSceneTree().GetBuildStats(); }
@@ -141,7 +142,7 @@ public:
     int64_t GetPixelCount() const { return m_tiles.GetBox().GetPixelCount(); }
 
 private:
-    // Places in the film, -1 for none.
+    // Layer indices in the film; -1 for none.
     struct Layers {
         int luminance1 = -1;
         int luminance2 = -1;
@@ -153,7 +154,7 @@ private:
         int reflectAlpha = -1;
         int reflectance = -1;
     };
-    // How far the record of a world was when it was read last.
+    // The change counters of the world's records when they were last read.
     struct SettingsSeen {
         int64_t render = -1;
         int64_t lightTracing = -1;
@@ -247,10 +248,10 @@ private:
     CZEntityAddr m_camera;
 
     CZRTSettings m_settings;
-    CZRTSettings m_worldSettings;  // without what the quality mode changes
+    CZRTSettings m_worldSettings;  // before changes by the quality mode
     SettingsSeen m_settingsSeen;
-    int m_qualityMode = 0;         // asked for
-    int m_appliedQualityMode = 0;  // in force
+    int m_qualityMode = 0;         // requested
+    int m_appliedQualityMode = 0;  // in use
     CZRTSunSky m_sunSky;
 
     // The picture.
@@ -264,14 +265,14 @@ private:
     CZRTTiles m_tiles;
     CZRTStaleness m_stale{&m_tiles};
 
-    // The view as it was taken over.
+    // The view that the render uses.
     ViewSeen m_viewSeen;
     CZMatrix4 m_viewProjection;
     CZRTCameraRays m_rays;
     CZVector3 m_background;       // linear
-    CZVector3 m_sceneBackground;  // the light that the tone mapper shows as it
+    CZVector3 m_sceneBackground;  // the scene light that the tone mapper shows as m_background
 
-    // The scene as it was taken over.
+    // The scene that the render uses.
     CZRTSceneCopy m_copy;
     CZRTLightCache m_lightCache;
     CZKdTreeBuildStats m_meshTreeStats;
@@ -286,10 +287,10 @@ private:
     std::unique_ptr<CZRTThreadData> m_threads;
     int m_workerCount = 1;
     CZRTWorkQueue m_queue;
-    CZRTWorkQueue m_writeQueue;            // tiles whose pixels follow
-    std::vector<uint8_t> m_renderedTiles;  // in the present launch
+    CZRTWorkQueue m_writeQueue;            // tiles to write once all samples are there
+    std::vector<uint8_t> m_renderedTiles;  // in the current launch
 
-    // Where the render stands.
+    // The progress of the render.
     int m_state = kZRTStateRestartPending;
     int m_subState = 0;  // 0 when a pass starts
     int m_nextItem = 0;
@@ -300,7 +301,7 @@ private:
     CZRTStats m_stats;
     CZKdTreeTraversalStats m_traversalStats;
     bool m_toneMapperOnly = false;
-    // Steps of progress for each tile, as they were planned.
+    // The planned progress steps per tile.
     int m_mainSteps = 0;
     int m_aaSteps = 0;
     static constexpr int kRoundSteps = 20;  // in each round of the multi-pass mode

@@ -1,4 +1,4 @@
-// What lights are and how they send photons. How they light a point stands in light_sampling.
+// Sets lights up and emits their photons. light_sampling computes their effect on a point.
 #include "raytracer/rt_light.h"
 
 #include <algorithm>
@@ -133,8 +133,8 @@ void CZRTLight::SetupLight(const CZRTSettings& settings, CZCamera* camera) {
     m_power = m_basePower * (m_kind == kSpot ? kZTwoPi * (1 - m_info.coneCosine) : 2 * kZTwoPi);
 }
 
-// How much larger the surface is than what is seen of it: 4 for a closed one, also with seams, and less for
-// one that is open to a side, down to 1 for a flat one.
+// The ratio of a shape's surface to its average visible area: 4 when it is closed, even with seams, down to 1
+// when it is flat; between these for shapes with an open side.
 static float GetSidesFactor(CZShape* shape) {
     const float area = shape->GetEmissionArea();
     CZVector3 opening;
@@ -156,7 +156,7 @@ void CZRTLight::SetupEmitter(CZCamera* camera) {
     const CZMaterial* material = shape->GetMaterial();
     const float range = material ? material->GetEmitterRange() : 0;
     SetAppearance(range, range * range * 0.5f / m_radiusSquared, shape->GetEmissionArea() / m_sidesFactor);
-    // A shape whose mesh hasn't come yet has no place from which light could leave.
+    // A shape whose mesh isn't loaded yet has no area to emit light from.
     m_power = shape->GetEmissionArea() > 0 ? m_basePower * (kZPi * m_sidesFactor) : CZVector3();
 }
 
@@ -174,7 +174,7 @@ void CZRTLight::SetupPortal(CZCamera* camera) {
     m_apparentArea = shape->GetProjectedArea(m_info.worldDirection);
     m_power = m_sunSky->GetMeanRadiance() * (m_apparentArea / m_radiusSquared);
 
-    // Points all over the window, beginning with those that lie far apart.
+    // Distribute points over the window, ordered so that the first ones are far apart.
     m_skyPoints.resize(size_t(m_partCount));
     CZHalton sequence;
     sequence.Init();
@@ -261,12 +261,12 @@ void CZRTLight::EmitFromShape(CZHalton* sequence, float nearLimit, CZRTRay* ray)
     m_shape->GetObject()->SampleEmitterPoint(u1, u2, u3, &from);
     sequence->Next2D(&w1, &w2);
 
-    // The sun's light is nearly parallel, other light spreads by the cosine.
+    // The sun's light is nearly parallel; other light has a cosine distribution.
     const bool isSun = m_kind == kSun;
     const CZVector3 direction =
         isSun ? GetSunDirection(w1, w2) : CZOrthonormalFrame(from.normal).GetDirection(std::sqrt(w1), w2);
 
-    // Nothing leaves the back.
+    // The back emits nothing.
     const float facing = from.geometricNormal.Dot(direction);
     CZVector3 power;
     if (facing > 0 && m_kind != kSky) power = m_pathPower;

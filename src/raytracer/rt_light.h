@@ -1,8 +1,7 @@
-// One source of light as the ray tracer uses it: a light of the scene, a shape that shines, or the sun or the
-// sky behind a portal.
+// One light source of the ray tracer: a light of the scene, an emissive shape, or the sun or the sky behind a
+// portal.
 //
-// The thread of the scene sets lights up and emits photons; workers ask for light and shadow rays, and only
-// read.
+// The scene's thread sets lights up and emits photons; workers only read them, for light and shadow rays.
 #pragma once
 
 #include <cstdint>
@@ -24,73 +23,74 @@ class CZRTThreadContext;
 struct CZRTRay;
 struct CZRTSettings;
 
-// Lengths that follow from the largest side of the scene's box.
+// Distances derived from the largest side of the scene's box.
 struct CZRTSceneExtent {
-    float smallMargin = 1e-6f;   // where secondary rays start
-    float shadowMargin = 1e-4f;  // how far before a point its shadow rays end
-    float reach = 100;           // beyond everything
+    float smallMargin = 1e-6f;   // offset at which secondary rays start
+    float shadowMargin = 1e-4f;  // distance from the point at which its shadow rays end
+    float reach = 100;           // farther than anything
 };
 
-// Pixel records have a bit for each light.
+// The number of light bits in pixel records.
 constexpr int kZMaxRTLights = 29;
-// A window of the sky takes several of them where they are free, one for each of its parts: that makes its
-// shadows soft.
+// A window to the sky uses several of these bits, if free: one for each of its parts, which gives soft
+// shadows.
 constexpr int kZMostSkyParts = 12;
 
 class CZRTLight {
 public:
-    // A light of the scene; a shape that shines; a portal that lets the sun or the sky in.
+    // For a light of the scene, for an emissive shape, and for a portal to the sun or the sky.
     explicit CZRTLight(CZObject* light);
     explicit CZRTLight(CZRTShape* emitter);
     CZRTLight(CZRTShape* portal, const CZRTSunSky* sunSky, bool isSun);
 
-    CZObject* GetSource() const;  // null once it is gone
+    CZObject* GetSource() const;  // null if deleted
     CZRTShape* GetShape() const { return m_shape; }
     bool IsEmitter() const { return m_kind == kEmitter; }
     bool IsSky() const { return m_kind == kSky; }
     bool CastsShadow() const;
 
-    // The bits of pixel records that tell whether the light, or each of its parts, reaches them.
+    // The bits in pixel records that tell whether the light, or each of its parts, reaches the pixel.
     void SetBits(int first, int count);
     int GetPartCount() const { return m_partCount; }
     uint32_t GetBits() const { return ((1u << m_partCount) - 1) << m_firstBit; }
     uint32_t GetBit(int part) const { return 1u << (m_firstBit + part); }
 
-    // Before each render that rebuilds the lights: set all up, then share the light paths by their power.
+    // Before each render that rebuilds the lights: set up all of them, then distribute the light paths by
+    // their power.
     void Setup(const CZRTSettings& settings, CZCamera* camera, const CZRTSceneExtent& extent);
     float GetAveragePower() const { return m_averagePower; }
     void SetPathShare(float totalPower, int paths);
     int GetPathBudget() const { return m_pathBudget; }
 
-    // Whether the source has changed since Setup: its place, shape, size, cone or shadow; its colour or
-    // power.
+    // Whether the source has changed since Setup: HasMoved checks its place, shape, size, cone and shadow,
+    // HasChanged also its colour and power.
     bool HasMoved() const;
     bool HasChanged() const;
 
     // ---- Light tracing
 
-    int photonsEmitted = 0;  // reset before each
+    int photonsEmitted = 0;  // reset it before each pass
     void EmitPhoton(CZHalton* sequence, float nearLimit, CZRTRay* ray);
 
     // ---- Shading
 
-    // What arrives at a point from the light's centre, from where (a unit vector towards the light) and how
-    // large the light appears there. False for nothing.
+    // The light that a point receives from the light's centre, with a unit vector towards the light and the
+    // light's apparent size. Returns false when there is none.
     bool Illuminate(const CZVector3& point, CZVector3* radiance, CZVector3* direction, float* weight) const;
-    // A ray from the light, or from a part of it, to the point; false when the point can't get any light.
-    // cull leaves out lights behind the surface.
+    // Makes a ray from the light, or from one of its parts, to the point; false when no light can reach it.
+    // cull skips lights behind the surface.
     bool MakeShadowRay(const CZHitAttributes& hit, bool cull, int part, CZRTRay* ray,
                        CZKdTreeTraversalState* state) const;
-    // The same from sampled points of the light, into the context's batch. Answers their number.
+    // Makes rays from sampled points of the light, in the context's batch. Returns their number.
     int MakeLightSampleRays(const CZHitAttributes& hit, bool cull, int round, int samplerIndex,
                             CZRTThreadContext* context, CZKdTreeTraversalState* state) const;
-    // The colour and the weight of such a ray that reaches its point.
+    // Sets the colour and weight of a ray that reaches its point.
     void IlluminateRay(CZRTRay* ray) const;
 
 private:
     enum EKind { kPoint, kSpot, kDirectional, kEmitter, kSun, kSky };
 
-    // What the change counters were at Setup.
+    // The change counters at Setup.
     struct Seen {
         int pose = -1;
         int geometry = -1;
@@ -106,19 +106,19 @@ private:
     void SetupLight(const CZRTSettings& settings, CZCamera* camera);
     void SetupEmitter(CZCamera* camera);
     void SetupPortal(CZCamera* camera);
-    // How much the light gives at a distance from which it was described, and how large it looks.
+    // Sets the light's intensity, defined at a distance, and its apparent size.
     void SetAppearance(float distance, float distanceFactor, float area);
 
-    // The share of a half sphere that the light covers at a distance.
+    // The fraction of a hemisphere that the light covers at a distance.
     float GetCover(float distance) const;
-    // How much of the base power arrives at a distance, and the weight that goes with it.
+    // The factor from the base power to the light at a distance, and its weight.
     float GetScale(float distance, float* weight) const;
-    // The same for a spot, by the cosine of the direction from its axis. False outside of its cone.
+    // Applies a spot's falloff, by the cosine of the angle to its axis. Returns false outside of the cone.
     bool ApplyCone(float cosine, float* scale, float* weight) const;
     float GetConeShare(float cosine) const;
     bool IsInCone(const CZRTRay& ray) const;
 
-    // A shadow ray from a point of the light.
+    // Makes a shadow ray from a point of the light.
     bool AimAtSurface(const CZVector3& from, const CZHitAttributes& hit, bool cull, float nearLimit,
                       CZRTRay* ray) const;
     bool MakeEmitterRay(const CZHitAttributes& hit, bool cull, CZRTRay* ray,
@@ -126,13 +126,13 @@ private:
     bool MakeSunRay(const CZVector3& direction, const CZHitAttributes& hit, bool cull, CZRTRay* ray,
                     CZKdTreeTraversalState* state) const;
     bool MakeSkyRay(const CZHitAttributes& from, const CZHitAttributes& hit, bool cull, CZRTRay* ray) const;
-    // One ray of MakeLightSampleRays, for random numbers in [0, 1].
+    // Makes one of the rays of MakeLightSampleRays, from random numbers in [0, 1].
     bool MakeSampleRay(const CZHitAttributes& hit, bool cull, float a, float b, CZRandom* random,
                        CZRTRay* ray, CZKdTreeTraversalState* state) const;
-    // Where a ray from a point meets the front of the light's own shape; false when it doesn't.
+    // Intersects a ray from a point with the front of the light's own shape.
     bool HitShape(const CZVector3& from, const CZVector3& direction, CZKdTreeTraversalState* state,
                   float* distance) const;
-    // Within the disc of the sun, for random numbers in [0, 1].
+    // A direction within the disc of the sun, for random numbers in [0, 1].
     CZVector3 GetSunDirection(float u, float v) const;
     void Emit(const CZVector3& from, const CZVector3& direction, float nearLimit, const CZVector3& power,
               CZRTRay* ray);
@@ -155,12 +155,12 @@ private:
     float m_size = 0;
     float m_innerCosine = 1;
     bool m_isFlat = false;
-    float m_sidesFactor = 1;   // a shape's surface against what is seen of it on average
+    float m_sidesFactor = 1;   // a shape's surface divided by its average visible area
     float m_apparentArea = 0;  // 0 for a point
     float m_normalizer = 1;
     CZVector3 m_basePower;
 
-    // Photons. The sky's power depends on where they come from: zenith, horizon or ground.
+    // The power of the photons. For the sky it depends on the region: zenith, horizon or ground.
     CZVector3 m_power;
     float m_averagePower = 0;
     CZVector3 m_pathPower;

@@ -24,9 +24,9 @@ CZVector3 Linearize(const CZVector3& color) {
 
 // ---- Roughness
 
-// Runs from 0 to 1 + pi / 2.
+// The result ranges from 0 to 1 + pi / 2.
 float RemapRoughness(float roughness) {
-    constexpr float kRoughest = 1.511066f;  // of what is remapped below
+    constexpr float kRoughest = 1.511066f;  // t for a roughness of 1
     const float t = std::max(std::pow(1.25f * roughness, 1.85f), kSmoothest);
     return t > 1 ? 1 + (t - 1) / (kRoughest - 1) * (kZPi / 2) : t;
 }
@@ -36,7 +36,7 @@ float RemapRoughnessLegacy(float roughness) {
     return std::max((1 - h3) * roughness + h3 * h, kSmoothest);
 }
 
-// How far a surface is from the middle between a mirror and a rough one.
+// The distance of a roughness from the middle between mirror and matt.
 float GetDistinctness(float roughness) {
     const float r = std::min(roughness, 1.0f);
     return 1 - 4 * r * (1 - r);
@@ -72,7 +72,7 @@ float GetGlossyScale(float roughness) {
     return roughness / (1.4f - 1.4f * roughness + roughness) * 0.75f + 0.25f;
 }
 
-// The lobe of a surface that is rough on a small scale; a and b can be swapped.
+// The lobe of a microscopically rough surface. It is symmetric in a and b.
 float GetRoughLobe(const CZVector3& a, const CZVector3& b, float width) {
     const float s2 = width * width;
     const float flat = 1 - 0.5f * s2 / (s2 + 0.65f), bent = 0.45f * s2 / (s2 + 0.1f);
@@ -84,7 +84,7 @@ float GetRoughLobe(const CZVector3& a, const CZVector3& b, float width) {
 
 // ---- Directions
 
-// Turns a direction around the Z axis into one around another axis.
+// Transforms a direction relative to the Z axis into one relative to another axis.
 CZVector3 Place(const CZVector3& v, const CZVector3& axis) {
     constexpr float kParallel = 0.999999f;
     if (axis.z > kParallel) return v;
@@ -94,7 +94,8 @@ CZVector3 Place(const CZVector3& v, const CZVector3& axis) {
             v.z * axis.z - v.x * axis.x - v.y * axis.y};
 }
 
-// The same for one that leaves a surface. Where it would lead inside, it tries the other side of the axis.
+// The same for a direction that must leave the surface. If it points inwards, the opposite side of the axis
+// is tried.
 bool PlaceOutside(const CZVector3& v, const CZVector3& axis, const CZHitAttributes& hit, CZVector3* placed) {
     for (const CZVector3& turned : {v, CZVector3(-v.x, -v.y, v.z)}) {
         *placed = Place(turned, axis);
@@ -175,7 +176,7 @@ void CZRTMaterial::UpdateWeights(const CZMaterial& material) {
     m_baseRoughness = m_isCoated ? RemapRoughness(material.GetBaseRoughness()) : m_roughness;
     if (m_baseRoughness > 0.999f && m_baseRoughness < 1) m_baseRoughness = 1;
 
-    // A surface reflects like a mirror or scatters, the more the farther it is from the middle.
+    // Below the middle roughness a surface is partly a mirror, above it partly matt.
     float scattered;
     if (m_roughness < 0.5f) {
         m_diffuseWeight = 0;
@@ -244,7 +245,7 @@ void CZRTMaterial::UpdateWeightsLegacy(const CZMaterial& material) {
     }
 }
 
-// ---- Light of a lamp
+// ---- Direct light
 
 CZVector3 CZRTMaterial::EvaluateBRDF(const CZVector3& l, const CZVector3& v, const CZVector3& albedo,
                                      bool twoSided, float spread, float specularFactor) const {
@@ -255,7 +256,7 @@ CZVector3 CZRTMaterial::EvaluateBRDF(const CZVector3& l, const CZVector3& v, con
     const float scale = 4 / (cv + cl - cv * cl + 0.0001f) * cl * kZPi;
     const CZVector3 fresnel = GetFresnel(albedo, f5);
 
-    // The surface's own lobe, widened for a light that looks large.
+    // The surface's own lobe, widened for lights of large apparent size.
     float lobe, missing = 0;
     const bool isGlossy = m_roughness <= 1;
     if (isGlossy) {
@@ -300,7 +301,7 @@ CZVector3 CZRTMaterial::EvaluateBRDFLegacy(const CZVector3& l, const CZVector3& 
     return GetFresnel(m_topColor, f5) * weight + albedo * (m_baseDiffuseWeight * (1 - f5));
 }
 
-// ---- Light from further on
+// ---- Reflection and transmission
 
 CZVector3 CZRTMaterial::GetReflection(const CZVector3& v, const CZVector3& albedo, float* factor) const {
     *factor = GetPower5(1 - v.z);
@@ -340,12 +341,13 @@ CZVector3 CZRTMaterial::GetEmission(const CZVector3& surfaceColor, float emittin
     return surfaceColor * m_emission;
 }
 
-// ---- Where light goes
+// ---- Scattering
 
 bool CZRTMaterial::SampleDirection(const CZHitAttributes& hit, const CZVector3& direction, float u, float u1,
                                    float u2, const CZVector3& albedo, CZVector3* newDirection,
                                    CZVector3* throughput) const {
-    // A path goes on with the probability that its light does, so what goes on keeps its strength.
+    // Continue the path with a probability equal to the reflected share, so that its power needn't be
+    // reduced.
     auto goOn = [&](const CZVector3& color, float chance) {
         const float probability = ZGetMean(color);
         if (!(probability > 0) || chance > probability) return false;
@@ -374,7 +376,7 @@ bool CZRTMaterial::SampleGlossyDirection(const CZHitAttributes& hit, const CZVec
     return false;
 }
 
-// ---- Its texture
+// ---- The texture
 
 int CZRTMaterial::GetTextureColor(const CZHitAttributes& hit, CZVector4* color, bool* hasAlpha) const {
     *color = {1, 1, 1, 1};
@@ -395,7 +397,7 @@ void CZRTMaterial::RequestImage() {
     if (image && !image->IsLoaded() && !image->IsDownloadPending()) image->EnsureLoaded();
 }
 
-// The picture that the texture has to show; null for the plain colour.
+// The picture that the texture should show; null for a plain colour.
 static const CZImage* GetWantedImage(const CZMaterial& material) {
     const CZImage* image = ZGetRayTracedImage(material);
     return image && image->HasPixels() ? image : nullptr;

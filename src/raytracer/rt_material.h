@@ -1,7 +1,7 @@
-// A material as the ray tracer uses it: linear colours, lobe weights and an answer to every question that
-// shading and light tracing ask. Shapes with the same material share its copy.
+// The ray tracer's copy of a material: linear colours, lobe weights, and the functions for shading and light
+// tracing. Shapes with the same material share one copy.
 //
-// Set-up and texture management belong to the thread of the scene, between renders; workers only read.
+// The scene's thread sets materials up and manages their textures between renders; workers only read.
 // Directions are unit vectors in the frame of the surface, with z along its normal, and point away from it.
 #pragma once
 
@@ -20,39 +20,39 @@ class CZRTMaterial : public CZRefCounted {
 public:
     explicit CZRTMaterial(CZMaterial* material);
 
-    CZMaterial* GetMaterial() const;  // null once it is gone
+    CZMaterial* GetMaterial() const;  // null if deleted
 
-    // Takes over the material's parameters, for the legacy model in legacy mode. The sun and the sky must
-    // outlive the render.
+    // Copies the material's parameters; in legacy mode for the legacy model. The sun and the sky must outlive
+    // the render.
     void Update(const CZRTSettings& settings, const CZRTSunSky* sunSky);
 
     // ---- Shading
 
-    // The share of a light's radiance that goes from l to v. The spread says how large the light appears (1
-    // for a point), the specular factor scales the glossy lobe.
+    // The fraction of a light's radiance that is reflected from l towards v. spread is the apparent size of
+    // the light (1 for a point); the specular factor scales the glossy lobe.
     CZVector3 EvaluateBRDF(const CZVector3& l, const CZVector3& v, const CZVector3& albedo, bool twoSided,
                            float spread, float specularFactor) const;
     CZVector3 EvaluateBRDFLegacy(const CZVector3& l, const CZVector3& v, const CZVector3& albedo,
                                  bool twoSided) const;
-    // What the light of a mirror reflection is multiplied by, and how much it grows towards grazing angles.
+    // The factor for light from a mirror reflection, and its increase towards grazing angles.
     CZVector3 GetReflection(const CZVector3& v, const CZVector3& albedo, float* factor) const;
     CZVector3 GetReflectionLegacy(const CZVector3& v, const CZVector3& albedo, float* factor) const;
-    // The same for what shines through; false when nothing does.
+    // The factor for transmitted light; false when the surface is opaque.
     bool GetTransmission(const CZVector3& v, const CZVector3& albedo, CZVector3* color) const;
     bool GetTransmissionLegacy(const CZVector3& v, const CZVector3& albedo, CZVector3* color) const;
-    // The area is that of the shape that emits.
+    // emittingArea is the area of the shape.
     CZVector3 GetEmission(const CZVector3& surfaceColor, float emittingArea) const;
 
-    // Where light that arrives along a world direction goes on to, for random numbers in [0, 1]. False when
-    // the path ends. The glossy form has no throughput and doesn't end paths: false only tells that it
-    // answered the mirror direction.
+    // Chooses the direction in which light continues that arrives along a world direction, for random numbers
+    // in [0, 1]. Returns false when the path ends. The glossy version has no throughput and doesn't end
+    // paths; there, false means that the result is the mirror direction.
     bool SampleDirection(const CZHitAttributes& hit, const CZVector3& direction, float u, float u1, float u2,
                          const CZVector3& albedo, CZVector3* newDirection, CZVector3* throughput) const;
     bool SampleGlossyDirection(const CZHitAttributes& hit, const CZVector3& direction, float u, float u1,
                                float u2, CZVector3* newDirection) const;
 
-    // The texture's colour at a hit, white without one, and how it goes with the base colour (an
-    // EZTextureMode).
+    // The texture's colour at a hit, white if there is none. Returns how to combine it with the base colour
+    // (an EZTextureMode).
     int GetTextureColor(const CZHitAttributes& hit, CZVector4* color, bool* hasAlpha) const;
 
     const CZVector3& GetBaseColor() const { return m_baseColor; }
@@ -77,7 +77,7 @@ public:
     void RefreshTexture(CZRTMaterialList* list, bool mayCreate);
     void MarkForTextureCheck() { m_needsTextureCheck = true; }
     bool NeedsTextureCheck() const { return m_needsTextureCheck; }
-    void Detach();  // from material and texture
+    void Detach();  // from its material and texture
 
 private:
     CZEntityAddr m_material;
@@ -89,7 +89,7 @@ private:
     void UpdateWeightsLegacy(const CZMaterial& material);
 
     bool m_isMetal = false;
-    bool m_isCoated = false;  // with a clear top layer over the base
+    bool m_isCoated = false;  // has a clear top layer
     bool m_isTransmissive = false;
     bool m_isMostlyTransmissive = false;
     bool m_hasUnboundedReflections = false;
@@ -98,14 +98,14 @@ private:
     const CZRTSunSky* m_sunSky = nullptr;
     CZVector3 m_baseColor;
     CZVector3 m_topColor;
-    float m_emission = 0;  // of an emitter with an area of 1
+    float m_emission = 0;  // of an emitter with area 1
 
-    // Roughness runs on beyond 1, where the surface scatters light like plaster.
+    // Above 1, the surface is matt and scatters light like plaster.
     float m_roughness = 0;
     float m_baseRoughness = 0;
     float m_transmission = 0;
-    float m_baseShare = 0;  // of the legacy model
-    // How much of the light goes into each lobe.
+    float m_baseShare = 0;  // for the legacy model
+    // The fraction of light in each lobe.
     float m_diffuseWeight = 0;
     float m_glossyWeight = 0;
     float m_mirrorWeight = 0;

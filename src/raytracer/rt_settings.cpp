@@ -8,7 +8,7 @@
 
 namespace {
 
-// A number that isn't one counts as the default, which the field still holds.
+// NaN is replaced by the default, which the field still holds.
 void Take(float value, float low, float high, float* field) {
     *field = ZKeepWithin(value, low, high, *field);
 }
@@ -17,7 +17,7 @@ void Take(uint32_t value, int low, int high, int* field) {
     *field = int(std::clamp(value, uint32_t(low), uint32_t(high)));
 }
 
-// Far beyond any scene, and still finite when squared.
+// Larger than any scene, but still finite when squared.
 constexpr float kLongest = 1e15f;
 
 void TakeRenderSettings(const CZRTRenderSettings& record, CZRTSettings* s) {
@@ -39,7 +39,7 @@ void TakeRenderSettings(const CZRTRenderSettings& record, CZRTSettings* s) {
 }
 
 void TakeLightTracingSettings(const CZRTLightTracingSettings& record, CZRTSettings* s) {
-    // The paths of one light are traced without a pause, and each path bounce by bounce.
+    // The paths of one light are traced without interruption, so limit their number and their bounces.
     constexpr int kMostPaths = 10000000, kMostBounces = 100;
     s->lightTracing = record.m_enabled;
     Take(record.m_lightPaths, 1000, kMostPaths, &s->lightPaths);
@@ -68,7 +68,7 @@ void TakeSamplingSettings(const CZRTSamplingSettings& record, CZRTSettings* s) {
     s->sampleScaleInverse = 4e-5f / s->sampleScale;
 }
 
-// Shares a number of samples out over rounds, to the nearest, but at least one each when there are any.
+// Divides samples among rounds, rounding to nearest, but with at least one per round if there are any.
 int ShareOut(int samples, int rounds) {
     if (samples <= 0) return 0;
     const int share = samples / rounds + (samples % rounds >= rounds / 2 && samples % rounds > 0);
@@ -78,7 +78,7 @@ int ShareOut(int samples, int rounds) {
 }  // namespace
 
 void ZReadRTSettings(CZWorld* world, CZRTSettings* settings) {
-    // Numbers that aren't any fall back to the defaults, not to what was there before.
+    // Start from the defaults, so that NaN values fall back to them, not to the previous settings.
     CZRTSettings fresh;
     fresh.lightCacheFilter = settings->lightCacheFilter;
     fresh.toneMapKey = settings->toneMapKey;

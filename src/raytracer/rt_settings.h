@@ -1,8 +1,8 @@
-// The values that shape a ray-traced picture, as the ray tracer uses them.
+// The ray tracer's settings.
 //
-// They come from the records of the world (scene/world_settings.h), which may hold anything; here every value
-// lies within its limits, so nobody who reads one has to test it. Workers read them while they render: they
-// change between two steps only.
+// They are read from the world's records (scene/world_settings.h), which may contain anything. Here every
+// value is within its limits, so code that uses it needn't check. Workers read the settings while rendering,
+// so they only change between steps.
 #pragma once
 
 #include <algorithm>
@@ -12,27 +12,27 @@
 
 class CZWorld;
 
-// The light that a screen shows as white, 128 / pi, before anything is known of the picture.
+// The light that is shown as white, 128 / pi, before the tone mapper has been set up.
 constexpr float kZRTWhiteLight = 40.74367f;
 
-// Brings a value of a record within its limits. A number that isn't one counts as the default.
+// Clamps a value. NaN gives the default.
 inline float ZKeepWithin(float value, float low, float high, float otherwise) {
     return std::isnan(value) ? otherwise : std::clamp(value, low, high);
 }
 
 enum EZRTAntiAliasing : int {
     kZRTAntiAliasingNone = 1,
-    kZRTAntiAliasingAdaptive = 2,  // of selected pixels
+    kZRTAntiAliasingAdaptive = 2,  // for selected pixels only
     kZRTAntiAliasingAll = 3,
 };
 
 struct CZRTSettings {
-    bool shadowTests = true;  // else every light reaches every point
+    bool shadowTests = true;  // without them, every light reaches every point
     int antiAliasing = kZRTAntiAliasingAdaptive;
     float antiAliasingThreshold = 0.1f;
-    int antiAliasingThreshold8 = 25;  // the same of 255, rounded down
-    int samplesPerPixel = 5;          // 1, 5, 9, 16 or 256, the main sample included
-    bool reuseShadows = false;        // further samples take the shadows of their pixel's main sample
+    int antiAliasingThreshold8 = 25;  // the same as a byte, rounded down
+    int samplesPerPixel = 5;          // 1, 5, 9, 16 or 256, including the main sample
+    bool reuseShadows = false;        // further samples use the shadows of their pixel's main sample
     int transmissionDepth = 4;
     int reflectionDepth = 1;
     float renderDistance = 16000;
@@ -55,7 +55,7 @@ struct CZRTSettings {
     int multiPassCount = 30;
     bool filmFilter = true;
     bool sampleRotation = true;
-    int lightSamples = 250;  // over all lights and rounds
+    int lightSamples = 250;  // in all rounds, for all lights together
     float defaultLightSize = 25000;
     int occlusionSamples = 30;  // 0 for no occlusion layer
     int occlusionSetting = 15;
@@ -71,16 +71,17 @@ struct CZRTSettings {
     float toneMapWhite = 0;  // likewise
 };
 
-// The settings that the records of the world ask for, within their limits; the defaults without a world. The
-// tone mapper's two, the filter of the light cache and the quality mode have no record and stay as they are.
+// Reads the settings from the world's records and clamps them; the defaults without a world. The values for
+// the tone mapper, the filter of the light cache and the quality mode aren't in the records, and keep their
+// values.
 void ZReadRTSettings(CZWorld* world, CZRTSettings* settings);
 
-// How the samples of a multi-pass render are shared out over its rounds; all 0 without one.
+// The numbers of samples per round in a multi-pass render; all 0 in others.
 struct CZRTSampleCounts {
-    int lightPerRound = 0;  // of one light
+    int lightPerRound = 0;  // for one light
     int lightTotal = 0;
     int occlusionPerRound = 0;
-    int occlusionSpan = 0;  // table entries that all rounds use
+    int occlusionSpan = 0;  // table entries used by all rounds together
     int reflectionPerRound = 0;
     int reflectionTotal = 0;
 

@@ -22,7 +22,7 @@ CZMeshSurface* CZRTShape::GetMesh() const {
     return ZCastTo<CZMeshSurface>(geometry);
 }
 
-// ---- Its material
+// ---- The material
 
 bool CZRTShape::IsMaterialStale(CZMaterial* defaultMaterial) const {
     const CZShape* object = GetObject();
@@ -47,7 +47,7 @@ bool CZRTShape::UpdateMaterial(CZRTMaterialList* materials, CZMaterial* defaultM
     return false;
 }
 
-// ---- For a render
+// ---- Preparing for a render
 
 void CZRTShape::Prepare() {
     m_isTextured = m_needsTextureCoordinates = false;
@@ -58,7 +58,7 @@ void CZRTShape::Prepare() {
     const CZMaterial* material = m_material ? m_material->GetMaterial() : nullptr;
     if (!mesh || !material) return;
     if (const CZRTTexture* texture = m_material->GetTexture(); texture && texture->IsReady()) {
-        // Others may show the same mesh with another projection, so it isn't written into the mesh.
+        // Other shapes may show the same mesh with another projection, so the mesh itself isn't changed.
         const CZTexturePlacement& placement = material->GetPlacement();
         const int projection = placement.GetUVProjection();
         const bool isSphereMapped = projection == kZUVSphereMapping;

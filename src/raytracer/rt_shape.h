@@ -1,4 +1,4 @@
-// One object as the ray tracer draws it: the object, its material's copy and the light that it may be.
+// One object in the ray tracer: the object, the copy of its material, and its light if it has one.
 #pragma once
 
 #include <optional>
@@ -20,40 +20,40 @@ struct CZRTRay;
 
 class CZRTShape {
 public:
-    // The default material serves objects without one of their own.
+    // The default material is used for objects without one of their own.
     CZRTShape(CZShape* object, CZRTMaterialList* materials, CZMaterial* defaultMaterial);
 
-    CZShape* GetObject() const;      // null once it is gone
-    CZMeshSurface* GetMesh() const;  // likewise
+    CZShape* GetObject() const;      // null if deleted
+    CZMeshSurface* GetMesh() const;  // null if deleted
     CZRTMaterial* GetMaterial() const { return m_material.Get(); }
 
-    // Whether the object has got another material since, and the way to take it over. Answers false when the
-    // material still needs a texture that may not be made now.
+    // IsMaterialStale tells whether the object has a new material. UpdateMaterial adopts it, and returns
+    // false when that needs a texture but none may be created now.
     bool IsMaterialStale(CZMaterial* defaultMaterial) const;
     bool UpdateMaterial(CZRTMaterialList* materials, CZMaterial* defaultMaterial, bool mayCreateTexture);
 
-    // Works out the flags and the emitting area below. Call it on the scene's thread before a render.
+    // Computes the flags and the emitting area below. Call it on the scene's thread before a render.
     void Prepare();
     bool IsTextured() const { return m_isTextured; }
     bool NeedsTextureCoordinates() const { return m_needsTextureCoordinates; }
     float GetEmittingArea() const { return m_emittingArea; }
-    // Whether something else may be seen in it or through it.
+    // Whether other objects may be visible through it or reflected in it.
     bool ShowsOthers() const;
 
-    // What a hit looks like in world coordinates, with the texture coordinates that the material wants, and
-    // how the place changes with them.
+    // The attributes of a hit in world coordinates, including the texture coordinates that the material needs
+    // and, with derivatives, their change.
     void GetHitAttributes(const CZRTPixelHit& hit, const CZRTRay* ray, bool derivatives,
                           CZHitAttributes* attributes) const;
-    // How opaque the surface is at a hit, and its colour there. A surface that lets nearly everything through
-    // is 0 and leaves the colour as it is.
+    // The opacity of the surface at a hit, and its colour. For a nearly invisible surface, returns 0 and
+    // leaves the colour alone.
     float GetSurfaceColor(const CZHitAttributes& hit, CZVector3* color) const;
 
-    // The light that was made from this shape; null for none. Owned by the scene copy.
+    // The light made from this shape, or null. Owned by the scene copy.
     CZRTLight* light = nullptr;
     bool isExcludedFromLayers = false;
     bool castsShadow = true;
 
-    // What the render took over: the mesh, its place, and the change counters of place and material.
+    // The state at the start of the render: the mesh, the pose, and the change counters of pose and material.
     const CZMeshSurface* mesh = nullptr;
     const CZFullKS* pose = nullptr;
     int poseCount = -1;

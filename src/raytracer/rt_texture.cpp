@@ -9,7 +9,7 @@
 #include "raytracer/mip_map.h"
 #include "raytracer/scene_source.h"
 
-// ---- One colour
+// ---- Single colour
 
 CZRTConstantTexture::CZRTConstantTexture(CZMaterial* material) : m_material(material) {}
 
@@ -26,7 +26,7 @@ bool CZRTConstantTexture::Lookup(const CZHitAttributes& hit, const CZTexturePlac
     return material->GetTransmission() >= 0.01f;
 }
 
-// ---- A picture
+// ---- Picture
 
 CZRTImageTexture::CZRTImageTexture(CZTextureBuffer* buffer) : m_buffer(buffer) {
     buffer->AddRef();
@@ -49,7 +49,7 @@ bool CZRTImageTexture::IsReady() const {
 }
 
 void CZRTImageTexture::Prepare() {
-    // The picture can have got other pixels.
+    // The picture may have new pixels.
     if (!IsReady() || (m_mipMap && m_mipMap->IsMadeFrom(*m_buffer))) return;
     m_mipMap = std::make_unique<CZRTMipMap>(*m_buffer);
     const CZColor& average = m_buffer->GetAverageColor();
@@ -64,7 +64,7 @@ bool CZRTImageTexture::Lookup(const CZHitAttributes& hit, const CZTexturePlaceme
     const bool hasAlpha = ZPixelTypeHasAlpha(m_buffer->GetType());
     if (placement.GetUVProjection() == kZUVSphereMapping) return hasAlpha;
 
-    // A place that isn't a number keeps the average.
+    // If the coordinates aren't numbers, return the average colour.
     const CZRTTextureWrap wrap{placement.IsTiledHorizontally(), placement.IsTiledVertically()};
     CZVector2 place, alongX, alongY;
     placement.MapTexCoord(hit, &place, &alongX, &alongY);

@@ -1,7 +1,7 @@
-// The surface colours of a material as the ray tracer looks them up: a picture, or one colour.
+// The surface colours of a material: a picture, or a single colour.
 //
-// Materials that show the same picture share its texture. Prepare and ReleaseSource belong to the thread of
-// the scene; workers only call Lookup.
+// Materials that show the same picture share its texture. Prepare and ReleaseSource are for the scene's
+// thread; workers only call Lookup.
 #pragma once
 
 #include <memory>
@@ -25,15 +25,15 @@ public:
     virtual bool MatchesImage(const CZImage* image) const { return false; }
     virtual bool MatchesMaterial(const CZMaterial* material) const { return false; }
     virtual bool IsImageTexture() const = 0;
-    virtual bool IsReady() const = 0;  // a picture that has its pixels
+    virtual bool IsReady() const = 0;  // false for a picture without pixels
 
     virtual void Prepare() {}  // before a render
-    // Red, green, blue and alpha, linear; true when the texture has alpha.
+    // Looks up linear red, green, blue and alpha. Returns true when the texture has alpha.
     virtual bool Lookup(const CZHitAttributes& hit, const CZTexturePlacement& placement,
                         CZVector4* color) const = 0;
 };
 
-// The plain colour of a material without a picture.
+// The colour of a material without a picture.
 class CZRTConstantTexture : public CZRTTexture {
 public:
     explicit CZRTConstantTexture(CZMaterial* material);

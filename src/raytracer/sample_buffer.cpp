@@ -5,7 +5,7 @@
 
 #include "core/light_color.h"
 
-// ---- Its tiles
+// ---- Tiles
 
 void CZRTSampleBuffer::Resize(int width, int height, int tileColumn, int tileRow) {
     const int shiftX = (kZRTTileSize - tileColumn) % kZRTTileSize;
@@ -28,7 +28,7 @@ void CZRTSampleBuffer::Allocate() {
     const bool isEmpty = m_width == 0 || m_height == 0;
     m_across = isEmpty ? 0 : (m_width + m_shiftX + kZRTTileSize - 1) / kZRTTileSize;
     m_down = isEmpty ? 0 : (m_height + m_shiftY + kZRTTileSize - 1) / kZRTTileSize;
-    // The old block goes first: two large ones may not fit.
+    // Free the old block first: there may not be memory for both.
     std::vector<float>().swap(m_values);
     m_values.resize(size_t(m_across) * m_down * GetTileFloats());
 }
@@ -44,7 +44,7 @@ void CZRTSampleBuffer::ClearTile(int x, int y) {
 
 // ---- Writing
 
-// Adds a weighted sample. A gray layer takes the first channel.
+// Adds a weighted sample. A gray layer uses the first channel.
 void CZRTSampleBuffer::Write(float* pixel, float weight, const CZVector3& color) const {
     pixel[0] += weight;
     pixel[1] += weight * color.x;
@@ -81,7 +81,7 @@ void CZRTSampleBuffer::SplatScalar(int x, int y, float value, float offsetX, flo
     Spread(x, y, {value, value, value}, offsetX, offsetY);
 }
 
-// Over a tent that reaches the neighbours' centres.
+// A tent filter that reaches to the centres of the neighbouring pixels.
 void CZRTSampleBuffer::Spread(int x, int y, const CZVector3& color, float offsetX, float offsetY) {
     const float across[3] = {std::max(-offsetX, 0.0f), 1 - std::abs(offsetX), std::max(offsetX, 0.0f)};
     const float down[3] = {std::max(-offsetY, 0.0f), 1 - std::abs(offsetY), std::max(offsetY, 0.0f)};
@@ -109,7 +109,8 @@ CZRTSampleBuffer::Sums CZRTSampleBuffer::GetSums(int x, int y) const {
     Accumulate(GetTilePixel(column, row, x, y), &sums);
     if (m_border == 0) return sums;
 
-    // At an edge the neighbours have something too, in a corner three of them.
+    // Pixels at an edge also receive samples from the neighbouring tile; corner pixels receive them from
+    // three.
     const int dx = x == 0 ? -1 : x == kZRTTileSize - 1 ? 1 : 0;
     const int dy = y == 0 ? -1 : y == kZRTTileSize - 1 ? 1 : 0;
     const bool hasX = dx != 0 && column + dx >= 0 && column + dx < m_across;

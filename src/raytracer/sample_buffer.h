@@ -1,10 +1,10 @@
-// One layer of a film: for every pixel the weighted mean of the samples that it got.
+// One layer of a film: the weighted mean of all samples for every pixel.
 //
 // A layer with the tent filter spreads a sample over the pixels around it. Workers render tiles of 8 x 8
-// pixels side by side, so each tile keeps a border of one pixel for what leaves it, and a pixel's value is
-// put together from its own tile and its neighbours' borders when it is read. Nothing needs a lock as long as
-// one worker writes a tile and nobody reads it meanwhile. A tile that is rendered again starts with
-// ClearTile, which also takes back what it had spread.
+// pixels in parallel, so each tile has a border of one pixel for samples that spread beyond it. Reading a
+// pixel adds up its own tile and the borders of its neighbours. No locks are needed as long as only one
+// worker writes a tile, and nobody reads it meanwhile. ClearTile starts a tile again, and also removes what
+// it has spread into its border.
 //
 // Rows count from the bottom of the picture. Coordinates aren't checked.
 #pragma once
@@ -24,35 +24,36 @@ public:
     const char* GetName() const { return m_name.c_str(); }
     void SetName(const char* name) { m_name = name; }
 
-    // Tiles start in the given column and row (0 to 7). Both operations clear the layer when they change it.
+    // The first tile begins in the given column and row (0 to 7) of a full one. Both functions clear the
+    // layer if the value changes.
     void Resize(int width, int height, int tileColumn, int tileRow);
     void SetFilter(bool on);
     bool HasFilter() const { return m_border != 0; }
 
     void Clear();
-    void ClearTile(int x, int y);  // the one that holds the pixel
+    void ClearTile(int x, int y);  // the tile that contains the pixel
 
-    // Set replaces what the pixel's own tile has gathered for it; Add counts one sample. A gray layer keeps a
-    // colour's luminance, a colour layer a scalar in each channel.
+    // Set replaces the samples of a pixel in its own tile; Add adds a sample. Gray layers store the luminance
+    // of a colour; colour layers store a scalar in each channel.
     void Set(int x, int y, const CZVector3& color);
     void SetScalar(int x, int y, float value);
     void Add(int x, int y, const CZVector3& color);
     void AddScalar(int x, int y, float value);
-    // With the filter only. The offset from the pixel's centre lies in [-0.5, 0.5).
+    // Only for layers with the filter. The offset from the pixel's centre is in [-0.5, 0.5).
     void Splat(int x, int y, const CZVector3& color, float offsetX, float offsetY);
     void SplatScalar(int x, int y, float value, float offsetX, float offsetY);
 
-    // Black where nothing was written.
+    // Black for pixels without samples.
     CZVector3 Get(int x, int y) const;
     float GetLuminance(int x, int y) const;
 
-    // How its values become displayed ones.
+    // How the values are converted for display.
     bool isGammaEncoded = false;
     bool isToneMapped = false;
     bool isInverted = false;
 
 private:
-    // The sum of the weights, and of each channel times its weight.
+    // The sum of the weights, and the weighted sum of each channel.
     struct Sums {
         float weight = 0;
         CZVector3 value;
@@ -62,7 +63,7 @@ private:
     int GetChannels() const { return m_isColor ? 3 : 1; }
     int GetRowFloats() const { return (kZRTTileSize + 2 * m_border) * (1 + GetChannels()); }
     size_t GetTileFloats() const { return size_t(kZRTTileSize + 2 * m_border) * GetRowFloats(); }
-    // What a tile has gathered for a pixel of its own or of its border (-1 and 8).
+    // The sums in a tile for one of its pixels, or for one in its border (-1 and 8).
     const float* GetTilePixel(int column, int row, int x, int y) const {
         return m_values.data() + (size_t(row) * m_across + column) * GetTileFloats() +
                (y + m_border) * GetRowFloats() + (x + m_border) * (1 + GetChannels());
@@ -82,11 +83,11 @@ private:
     CZString m_name;
     int m_width = 0;
     int m_height = 0;
-    int m_border = 0;  // of each tile: 1 with the filter
-    // How much of the first tile lies outside of the picture.
+    int m_border = 0;  // around each tile: 1 with the filter
+    // The part of the first tile outside of the picture.
     int m_shiftX = 0;
     int m_shiftY = 0;
     int m_across = 0;
     int m_down = 0;
-    std::vector<float> m_values;  // tile by tile: weight and weighted channels of each pixel
+    std::vector<float> m_values;  // by tile: the weight and weighted channels of each pixel
 };

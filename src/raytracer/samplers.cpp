@@ -19,13 +19,13 @@ constexpr std::array<int, kZHaltonPrimeCount> kPrimes = [] {
 }();
 static_assert(kPrimes.back() == 1511);
 
-// A number from 0 to 1, moved on by an offset and around.
+// Adds an offset to a number from 0 to 1, wrapping around.
 float Rotate(float value, float offset) {
     const float sum = value + offset;
     return sum > 1 ? sum - 1 : sum;
 }
 
-// How far a pixel's copy of the table is shifted.
+// The offset of a pixel in the shared table.
 float GetPixelOffset(int x, int y, int64_t factorX, int64_t factorY) {
     constexpr int kSteps = 521;
     return float(((y * factorY) ^ (x * factorX)) % kSteps) * (1 / float(kSteps));
@@ -37,7 +37,7 @@ double ZRadicalInverse(int index, int base) {
     const double inverse = 1.0 / base;
     double sum = 0, scale = inverse;
     unsigned rest = unsigned(index);
-    // The digits above the highest one are rotated too, so this runs up to the limit of precision.
+    // Digits above the highest one are zero, but are rotated too, so continue to the limit of precision.
     for (unsigned position = 0;; position++) {
         sum += double((position + rest) % unsigned(base)) * scale;
         rest /= unsigned(base);
@@ -134,7 +134,7 @@ void CZRTSampler::GetLightSample(int index, float* u, float* v) const {
     Get(index, &CZRTSampleTableEntry::light, m_lightOffset, u, v);
 }
 
-// The table's last entry counts as past its end.
+// The last entry isn't used: its index already counts as past the end.
 void CZRTSampler::Get(int index, float (CZRTSampleTableEntry::*pair)[2], float offset, float* u,
                       float* v) const {
     if (index < m_tableSize - 1) {

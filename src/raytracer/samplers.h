@@ -1,20 +1,20 @@
-// Where the ray tracer gets its sample positions from: sequences that cover the unit square and its higher
-// relatives evenly.
+// The ray tracer's sample positions: sequences that cover the unit square, and its higher-dimensional
+// versions, evenly.
 //
-// Light tracing draws from a Halton sequence of its own. The pixels of a picture share one table of
-// four-dimensional Halton points and read it through a CZRTSampler each, shifted by an offset that depends on
-// the pixel, so that neighbours don't show the same noise.
+// Light tracing uses a Halton sequence of its own. The pixels of a picture share a table of four-dimensional
+// Halton points. Each reads it through a CZRTSampler with its own offset, so that neighbours don't show the
+// same noise.
 #pragma once
 
 #include <cstdint>
 
 class CZRandom;
 
-// The radical inverse of an index of 0 or more in a base of at least 2, in [0, 1). Each digit is rotated by
+// The radical inverse of a non-negative index in a base of at least 2, in [0, 1). Each digit is rotated by
 // its position, so that index 0 doesn't give 0.
 double ZRadicalInverse(int index, int base);
 
-// A uniform number from 0 to 1, both included.
+// A uniform random number from 0 to 1, inclusive.
 float ZNextUniform(CZRandom* random);
 
 // The prime numbers that serve as bases, 2 to 1511.
@@ -22,14 +22,14 @@ constexpr int kZHaltonPrimeCount = 240;
 
 class CZHalton {
 public:
-    void Init();   // before the first point
-    void Reset();  // to the next point
+    void Init();   // call before the first point
+    void Reset();  // starts the next point
 
-    // The next coordinates of the present point.
+    // Return the next coordinates of the current point.
     float Next1D();
     void Next2D(float* u, float* v);
 
-    // The next point's first coordinates; Next1D and Next2D go on with the others.
+    // Start the next point and return its first coordinates; Next1D and Next2D continue with the rest.
     void NextPoint2D(float* u, float* v);
     void NextPoint3D(float* u, float* v, float* w);
     void NextPoint4D(float* a, float* b, float* c, float* d);
@@ -39,7 +39,7 @@ private:
     int m_dimension = 0;
 };
 
-// The same for a number of points that is known beforehand: the first coordinate runs evenly through it.
+// The same for a known number of points: the first coordinate is evenly spaced.
 class CZHammersley {
 public:
     void Init(int pointCount);
@@ -54,16 +54,17 @@ private:
     int m_dimension = 0;
 };
 
-// One point of the shared table: a position in the picture and one on a light.
+// One point of the shared table: a position in the pixel, and one on a light.
 struct CZRTSampleTableEntry {
     float image[2];
     float light[2];
 };
 
-// One pixel's view of the shared table. Past its end the numbers are random.
+// Reads the shared table for one pixel. Beyond its end, the numbers are random.
 class CZRTSampler {
 public:
-    // x and y count from the picture's first pixel. Table and generator must outlive the use.
+    // x and y count from the picture's first pixel. The table and the generator must outlive the sampler's
+    // use.
     void SetPixel(int x, int y, const CZRTSampleTableEntry* table, int tableSize, CZRandom* random,
                   bool rotate);
 

@@ -1,5 +1,5 @@
-// The passes that compute the picture, tile by tile on all workers: one sample for each pixel, further ones
-// at edges, and the rounds that add soft shadows, occlusion and glossy reflections.
+// The passes that compute the picture in tiles, on all workers: one sample per pixel, further samples at
+// edges, and the rounds that add soft shadows, occlusion and glossy reflections.
 #include <algorithm>
 #include <atomic>
 #include <bit>
@@ -11,13 +11,14 @@
 #include "scene/full_ks.h"
 #include "scene/shape.h"
 
-// ---- What all passes do
+// ---- Common to all passes
 
-// Hands out tiles until none is left or the time is over. A worker renders the tile of its context and
-// answers whether that has changed the film. getPixel tells what a pixel shows then.
+// Renders tiles until all are done or time is up. renderTile renders the tile in the worker's context, and
+// returns whether the film has changed. getPixel then reads a pixel's displayed colour.
 void CZRTController::LaunchTiles(const std::function<bool(CZRTWorker*)>& renderTile,
                                  const std::function<void(int x, int y, uint8_t rgb[3])>& getPixel) {
-    // Workers wait for each other after every launch, so launches grow as long as they are short.
+    // The workers wait for each other after every launch, so the launches get larger while they take little
+    // time.
     constexpr int kTilesPerWorker = 50;
     const int count = m_tiles.GetCount();
     int64_t launchSize = kTilesPerWorker * m_workerCount;
@@ -30,8 +31,9 @@ void CZRTController::LaunchTiles(const std::function<bool(CZRTWorker*)>& renderT
         m_queue.Reserve(end - m_nextItem);
         for (int t = m_nextItem; t < end; t++) m_queue.Push(t);
 
-        // Samples reach one pixel beyond their tile, so pixels are written when all tiles are rendered:
-        // theirs and those next to them. A round comes to all tiles: those ahead wait for their turn.
+        // Samples spread one pixel beyond their tile. So pixels, including those next to the rendered tiles,
+        // are only written when all tiles of the launch are rendered. A round renders all tiles anyway, so
+        // those ahead are written later.
         const int across = m_tiles.GetAcross();
         const int firstToWrite = std::max(m_nextItem / across - 1, 0) * across;
         const int endToWrite =
@@ -47,7 +49,7 @@ void CZRTController::LaunchTiles(const std::function<bool(CZRTWorker*)>& renderT
                     if (--tilesLeft == 0) tilesLeft.notify_all();
                 }
             } catch (...) {
-                tilesLeft = -count;  // nobody waits for this tile
+                tilesLeft = -count;  // don't make the others wait for this tile
                 tilesLeft.notify_all();
                 throw;
             }
@@ -63,7 +65,8 @@ void CZRTController::LaunchTiles(const std::function<bool(CZRTWorker*)>& renderT
     m_stats.shadingTime += start.GetAgeMs();
 }
 
-// Writes what this launch has changed in a tile: all of it, or the pixels next to a rendered neighbour.
+// Writes the pixels of a tile that this launch has changed: all of them, or only those next to a rendered
+// neighbour.
 void CZRTController::WritePixels(int index,
                                  const std::function<void(int x, int y, uint8_t rgb[3])>& getPixel) {
     const int across = m_tiles.GetAcross(), down = m_tiles.GetDown();
@@ -77,7 +80,7 @@ void CZRTController::WritePixels(int index,
         }
     }
     const CZRTTileRef tile = m_tiles.GetTile(index);
-    // A tile that still waits for its main samples has nothing to show yet.
+    // Skip tiles that have no main samples yet.
     if (!isTouched || (*tile.flags & kZTileMain)) return;
 
     for (int y = 0; y < tile.height; y++) {
@@ -91,7 +94,7 @@ void CZRTController::WritePixels(int index,
     }
 }
 
-// Sets up a ray of the first level through a point of the picture, for one pixel of the tile.
+// Sets up a first-level ray through a point of the picture, for one pixel of the tile.
 void CZRTController::MakeRay(float x, float y, int pixel, int index, CZRTThreadContext* context) const {
     if (int(context->places.size()) <= index) context->places.resize(size_t(context->GetCapacity()));
     const CZVector2 place(x / float(m_width), y / float(m_height));
@@ -109,7 +112,8 @@ void CZRTController::TraceLevel(const CZRTShading& shading, int count, CZRTWorke
     }
 }
 
-// Pictures on a surface are filtered by how much of them a pixel covers.
+// Computes the attributes of the hits. Differentials are needed to filter textures by the area that a pixel
+// covers.
 void CZRTController::GetHitAttributes(int count, bool differentials, CZRTWorker* worker) const {
     CZRTLevel& level = worker->context.GetLevel(0);
     for (int i = 0; i < count; i++) {
@@ -141,7 +145,7 @@ void CZRTController::PassMainSamples() {
     AdvanceState();
 }
 
-// What the last render left valid is kept.
+// Renders only the stale parts of a tile; the rest is kept from the last render.
 bool CZRTController::RenderMainSamples(const CZRTShading& shading, CZRTWorker* worker) {
     CZRTThreadContext& context = worker->context;
     const CZRTTileRef& tile = context.tile;
@@ -164,7 +168,7 @@ bool CZRTController::RenderMainSamples(const CZRTShading& shading, CZRTWorker* w
     shading.ShadeBatch(count, 0, worker);
     for (int i = 0; i < count; i++) tile.colors[i] = level.rays[i].color;
 
-    // Other colours can have other edges.
+    // New colours may have new edges.
     StartTileInFilm(tile);
     *tile.flags |= kZTileSelect | kZTileShadeAA;
     if (m_layers.occlusion < 0) return true;
@@ -175,7 +179,7 @@ bool CZRTController::RenderMainSamples(const CZRTShading& shading, CZRTWorker* w
     return true;
 }
 
-// Leaves a tile's main samples alone in the film.
+// Resets a tile in the film to its main samples.
 void CZRTController::StartTileInFilm(const CZRTTileRef& tile) {
     CZRTSampleBuffer* luminance = m_film.GetLayer(m_layers.luminance1);
     luminance->ClearTile(tile.x, tile.y);
@@ -186,7 +190,7 @@ void CZRTController::StartTileInFilm(const CZRTTileRef& tile) {
 
 // ---- 8: further samples at edges
 
-// Beyond a size that no one has memory for, samples are traced again in each render.
+// Above a size limit, samples aren't kept, but traced again in each render.
 bool CZRTController::KeepsAASamples() const {
     constexpr int64_t kMostBytes = int64_t(1) << 30;
     return int64_t(m_tiles.GetCount()) * kZRTTilePixels * (m_settings.samplesPerPixel - 1) *
@@ -222,7 +226,7 @@ bool CZRTController::RenderAASamples(const CZRTShading& shading, CZRTWorker* wor
     const int perPixel = m_settings.samplesPerPixel - 1, count = pixels * perPixel;
     if (count == 0) return wasInFilm;
 
-    // The samples of the last render, or room for new ones.
+    // Reuse the samples of the last render, or make room for new ones.
     CZRTLevel& level = context.GetLevel(0);
     const bool keeps = KeepsAASamples();
     const bool traces = !keeps || (stale & kZTileTraceAA);

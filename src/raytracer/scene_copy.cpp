@@ -62,7 +62,7 @@ bool CZRTSceneCopy::IsWanted(CZObject* object) const {
     return wanted && object->GetKS();
 }
 
-// What lets more than half of the light through casts none.
+// Materials that transmit more than half of the light cast no shadow.
 static bool CastsShadow(const CZRTShape& shape) {
     const CZMaterial* material = shape.GetObject()->GetMaterial();
     return shape.GetObject()->HasFlag(kZObjectRenderFlag) &&
@@ -106,7 +106,7 @@ void CZRTSceneCopy::RebuildShapes() {
 }
 
 void CZRTSceneCopy::UpdateShapes(std::vector<int>* map, int* firstAdded) {
-    // Close the gaps.
+    // Remove the old shapes, and close the gaps.
     map->assign(m_shapes.size(), -1);
     m_shapeIndices.clear();
     int kept = 0;
@@ -137,7 +137,7 @@ void CZRTSceneCopy::RebuildMeshes() {
         if (const CZMeshSurface* geometry = mesh->GetMesh()) old[geometry] = std::move(mesh);
     m_meshes.clear();
 
-    // A mesh that is still shown keeps its tree.
+    // Meshes that are still shown keep their trees.
     std::unordered_set<const CZMeshSurface*> seen;
     for (const auto& shape : m_shapes) {
         CZMeshSurface* geometry = shape->GetMesh();
@@ -292,7 +292,7 @@ void CZRTSceneCopy::PrepareMaterials(const CZRTSettings& settings, const CZRTSun
 
 // ---- Lights
 
-// Lights come first, then what shines, then the portals, as long as there is room.
+// Lights come first, then emissive shapes, then portals, as long as there is room.
 std::vector<CZRTSceneCopy::LightSource> CZRTSceneCopy::FindLightSources(const CZRTSunSky& sunSky) const {
     std::vector<LightSource> sources;
     for (CZObject* object : m_scene->GetLights()) {

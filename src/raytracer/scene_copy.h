@@ -1,9 +1,9 @@
-// What a render works on: the shapes, materials and lights of the current world as the ray tracer uses them,
-// and the trees that its rays go through.
+// The ray tracer's copy of the scene: the shapes, materials and lights of the current world, and the trees
+// that rays traverse.
 //
-// The scene goes on changing between the steps of a render. The copy refers to entities by tracked references
-// and says when one of them is gone or another (IsIntact); nothing in it may be used then before it is built
-// again. While workers run, the meshes are open for reading (OpenMeshes).
+// The scene may change between the steps of a render. The copy holds tracked references to the entities, and
+// IsIntact tells whether they all still exist unchanged. If not, the copy must be rebuilt before use. While
+// workers run, the meshes are open for reading (OpenMeshes).
 #pragma once
 
 #include <memory>
@@ -22,10 +22,10 @@ class CZRTSunSky;
 class IZRTSceneSource;
 struct CZRTSettings;
 
-// One mesh, whatever the number of shapes that show it.
+// A mesh, which several shapes may share.
 struct CZRTMesh {
     CZEntityAddr geometry;
-    // The change counters with which the render took it over.
+    // The change counters when the render began.
     int positionCount = 0;
     int topologyCount = 0;
 
@@ -41,18 +41,18 @@ public:
     void Bind(IZRTSceneSource* scene);
     void Release();
 
-    // ---- Shapes. Their place in the list is the index that hits give.
+    // ---- Shapes. Hits refer to them by their index in the list.
 
     const std::vector<std::unique_ptr<CZRTShape>>& GetShapes() const { return m_shapes; }
     int FindShape(const CZObject* object) const;  // -1 for none
 
-    // Whether an object belongs in the list. Marks it as viewers need it.
+    // Whether an object belongs in the list. Also sets the marks that viewers need.
     bool IsWanted(CZObject* object) const;
-    // Whether objects have come or gone. One with another mesh is another object.
+    // Whether objects have been added or removed. An object with a new mesh counts as a new object.
     bool HasOtherObjects() const;
     void RebuildShapes();
-    // Takes out what isn't wanted any more and adds what is new at the end. The map gives each old shape's
-    // new index, -1 when it is gone.
+    // Removes unwanted shapes and appends new ones. The map gives the new index of each old shape, -1 for
+    // removed ones.
     void UpdateShapes(std::vector<int>* map, int* firstAdded);
 
     // ---- Meshes and trees
@@ -63,17 +63,17 @@ public:
     const CZRTSceneExtent& GetExtent() const { return m_extent; }
     void BuildSceneTree(CZKdTreeBuildBuffers* buffers);
     void RecordPoses();
-    // Whether a shape has begun or ceased to cast a shadow since this was asked last.
+    // Whether any shape has started or stopped casting a shadow since the last call.
     bool TakeOtherShadows();
 
-    // Whether every entity is still there and is what the copy was made of.
+    // Whether all entities still exist unchanged.
     bool IsIntact() const;
     bool AreTreesCurrent() const;
-    // Whether a mesh was edited, or will be built anew when it is read.
+    // Whether a mesh has been edited, or will be rebuilt when it is read.
     bool HasOtherMeshes() const;
     void OpenMeshes();
     void CloseMeshes();
-    // Brings the matrices of everything up to date, which workers may only read.
+    // Updates all cached matrices, since workers may only read them.
     void UpdateMatrices();
 
     // ---- Materials
@@ -81,7 +81,7 @@ public:
     void RefreshMaterials();
     void RequestImages();
     bool IsWaitingForImage() const;
-    // The shapes whose material has changed since it was prepared; none before the first time.
+    // Flags the shapes whose material has changed since it was prepared; empty before the first time.
     std::vector<bool> FindOtherLooks() const;
     void PrepareMaterials(const CZRTSettings& settings, const CZRTSunSky* sunSky);
 
@@ -89,8 +89,8 @@ public:
 
     const std::vector<std::unique_ptr<CZRTLight>>& GetLights() const { return m_lights; }
     void BuildLights(const CZRTSunSky* sunSky);
-    // Whether other sources than those of the present lights would be taken now, or one has changed. The
-    // first leaves out changes that leave all shadows as they are.
+    // Whether the set of light sources would be different now, or one of them has changed. HaveLightsMoved
+    // ignores changes that don't affect shadows.
     bool HaveLightsMoved(const CZRTSunSky& sunSky) const;
     bool HaveLightsChanged(const CZRTSunSky& sunSky) const;
 
@@ -102,7 +102,7 @@ private:
     };
     std::vector<LightSource> FindLightSources(const CZRTSunSky& sunSky) const;
     void AddShape(CZObject* object);
-    bool HasChanged(const CZRTShape& shape) const;  // or is gone
+    bool HasChanged(const CZRTShape& shape) const;  // or was deleted
     void ClearLights();
 
     IZRTSceneSource* m_scene = nullptr;
@@ -112,7 +112,7 @@ private:
     std::vector<std::unique_ptr<CZRTMesh>> m_meshes;
     std::vector<CZMeshSurface*> m_openMeshes;
     std::vector<std::unique_ptr<CZRTLight>> m_lights;
-    std::vector<LightSource> m_lightSources;  // of the same; only to be compared
+    std::vector<LightSource> m_lightSources;  // only for comparison
     bool m_areMaterialsPrepared = false;
 
     CZKdTree m_sceneTree;

@@ -1,6 +1,7 @@
-// What the ray tracer asks of the running scene. The viewer set answers; tests give a small one of their own.
+// The ray tracer's interface to the running scene. The viewer set implements it; tests use a small one of
+// their own.
 //
-// Everything it hands out belongs to the scene and may go between two steps of a render.
+// All returned entities belong to the scene, and may be deleted between two steps of a render.
 #pragma once
 
 #include <vector>
@@ -19,12 +20,12 @@ public:
     virtual const std::vector<CZShape*>& GetPortalShapes() const = 0;
     virtual CZMaterial* GetDefaultMaterial() const = 0;
 
-    // Gives back a reference to the pixels of a picture.
+    // Releases a reference to the pixels of a picture.
     virtual int ReleaseTextureBuffer(CZTextureBuffer* buffer) = 0;
 
     virtual int GetHardwareThreads() const = 0;
-    virtual int GetWorkerThreads() const = 0;  // how many of them a render may use now
-    virtual int GetAlignment() const = 0;      // of the workers' memory, in bytes; 0 for any
+    virtual int GetWorkerThreads() const = 0;  // the number that a render may use now
+    virtual int GetAlignment() const = 0;      // for the workers' memory, in bytes; 0 for any
     virtual bool IsShuttingDown() const = 0;
 
 protected:

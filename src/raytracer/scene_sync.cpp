@@ -1,7 +1,7 @@
-// What has changed in the scene since a render took it over, and what has to be done again for it.
+// Detects changes to the scene since a render copied it, and marks the results that they make stale.
 //
-// With smart updates, objects that come or go and materials that change concern only the tiles that show
-// them; the rest of the picture stays as it is. A moved camera, object or light concerns the whole picture.
+// With smart updates, added and removed objects and changed materials only affect the tiles that show them. A
+// moved camera, object or light affects the whole picture.
 #include <algorithm>
 #include <cmath>
 
@@ -67,7 +67,7 @@ void CZRTController::TakeView() {
                   {background.r, background.g, background.b}};
 }
 
-// The whole picture, or what the camera's clip box covers of it.
+// The whole picture, or the part covered by the camera's clip box.
 CZRTPixelBox CZRTController::GetRenderBox() const {
     CZRTPixelBox box{0, m_width - 1, 0, m_height - 1};
     CZCamera* camera = GetCamera();
@@ -119,13 +119,13 @@ void CZRTController::SetCamera(CZCamera* camera) {
     TakeView();
 }
 
-// ---- Objects that come and go
+// ---- Added and removed objects
 
 bool CZRTController::CheckObjectSet(bool* imageDiscarded) {
     if (!m_copy.HasOtherObjects()) return false;
     InvalidateRender();
 
-    // The rest of a picture is kept, and so is its indirect light.
+    // Keep the rest of the picture, with its indirect light.
     if (m_settings.smartUpdate && m_stale.HasPicture()) {
         UpdateShapeList();
         if (GetWorld()->GetRenderSettings().m_objectLighting) m_stale.MarkShadows();
@@ -150,8 +150,8 @@ void CZRTController::UpdateShapeList() {
         MarkTilesOfShape(*m_copy.GetShapes()[i]);
 }
 
-// Gives the hits of the last render the shapes' new places. A tile that saw a shape that is gone starts anew.
-// What is new may stand before what was seen in a mirror.
+// Updates the shape indices in the hits of the last render. Tiles that show a removed shape start again. New
+// shapes may hide others in reflections, so the cached shapes there are dropped.
 void CZRTController::RemapPixelHits(const std::vector<int>& map, bool hasNewShapes) {
     auto remap = [&](CZRTPixelHit* hit) {
         bool kept = true;
@@ -181,16 +181,16 @@ void CZRTController::MarkTilesOfShape(const CZRTShape& shape) {
     box.GetCorners(corners);
     for (CZVector3& corner : corners) {
         shape.GetObject()->GetKS()->TransformPointInPlace(&corner);
-        // What reaches behind the camera can be anywhere.
+        // A shape that reaches behind the camera may be anywhere on the screen.
         if (!ZProjectToScreen(corner, viewport, m_viewProjection, &onScreen))
             return m_stale.MarkPixels(0, 0, m_width, m_height);
     }
-    // Samples lie half a pixel around their pixel.
+    // Samples lie up to half a pixel from their pixel.
     if (ZProjectBoxToScreenRect(box, shape.GetObject()->GetKS(), viewport, m_viewProjection, &min, &max))
         m_stale.MarkPixels(int(min.x) - 1, int(min.y) - 1, int(max.x) + 1, int(max.y) + 1);
 }
 
-// ---- Objects that move
+// ---- Moved objects
 
 bool CZRTController::CollectMovedObjects(CZObjectPtrFArray* objects) const {
     objects->RemoveAll();
@@ -233,7 +233,7 @@ bool CZRTController::CheckLights() {
         sky.m_enabled != m_sunSky.IsOn() || (sky.m_enabled && sky.m_changeCount != m_sunSky.GetChangeCount());
     if (skyChanged) m_sunSky.ReadFromWorld(GetWorld());
 
-    // Stale lights are taken over as they are when the next render comes to them.
+    // If the lights are stale anyway, the next render reads their present state.
     const bool areTaken = m_stale.lights && m_stale.lightCache;
     if (!skyChanged && (areTaken || !m_copy.HaveLightsChanged(m_sunSky))) return false;
     ApplyQualityMode();
@@ -255,8 +255,8 @@ bool CZRTController::CheckMaterials(bool* imageDiscarded) {
     return true;
 }
 
-// Marks the tiles that show one of the shapes, also in a mirror or behind glass. What a second mirror or pane
-// shows isn't known.
+// Marks the tiles that show one of the shapes, even in a reflection or through a transparent surface. Further
+// reflections aren't recorded, so surfaces that may show the shapes count as well.
 void CZRTController::MarkTilesOfShapes(const std::vector<bool>& shapes) {
     std::vector<bool> behind = shapes;
     for (size_t i = 0; i < behind.size(); i++)

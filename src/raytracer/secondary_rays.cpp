@@ -1,6 +1,6 @@
-// What comes through a surface and what it reflects: the rays of the next level of recursion.
+// Transmitted and reflected light: the rays of the next level of recursion.
 //
-// One level serves the transmissions of its parents first and their reflections after that.
+// A level is first used for the transmissions of its parents, then for their reflections.
 #include <algorithm>
 #include <cfloat>
 #include <cmath>
@@ -13,7 +13,7 @@
 #include "raytracer/shading.h"
 #include "raytracer/worker_threads.h"
 
-// A ray that leaves the hit of its parent.
+// Adds a ray that starts at the hit of its parent.
 static CZRTRay* AddRay(const CZRTLevel& level, int parent, const CZVector3& direction, float nearLimit,
                        CZRTLevel* next, int index) {
     const CZRTRay& from = level.rays[parent];
@@ -45,7 +45,7 @@ void CZRTShading::Trace(CZRTRay* ray, CZRTPixelHit* hit, CZRTWorker* worker) con
         hit->flags &= ~uint32_t(kZPixelSingleSided);
 }
 
-// The ray of a pixel mostly hits what it hit in the last render, so that shape is tried alone.
+// A pixel's ray usually hits the same shape as in the last render, so test only that shape first.
 void CZRTShading::TraceCached(CZRTRay* ray, int* cachedShape, CZRTPixelHit* hit, CZRTWorker* worker) const {
     if (cachedShape && *cachedShape >= 0 &&
         scene->GetSceneTree().IntersectObject(ray, *cachedShape, &worker->traversal, hit)) {
@@ -102,7 +102,7 @@ bool CZRTShading::TracesGlossy() const {
     return round > 0 && settings->reflectionSamples > 0 && counts->reflectionPerRound > 0;
 }
 
-// The farther away is what a reflection shows, the more of it comes from the light cache instead.
+// Blends a reflection into the light cache, the more the farther away the reflected object is.
 void CZRTShading::FadeReflection(CZRTRay* parent, const CZRTRay& ray, CZRTPixelHit* hit) const {
     float fade = 1;
     if (hit->shape >= 0 && ray.hitDistance < parent->reflectionDistance)
@@ -143,7 +143,7 @@ void CZRTShading::AddMirrorReflections(int count, int depth, CZRTWorker* worker)
     }
 }
 
-// Several rays around the mirror direction where reflections reach without bounds, else the mirror ray alone.
+// For unbounded reflections, makes several rays around the mirror direction; otherwise, only the mirror ray.
 int CZRTShading::MakeGlossyRays(int index, int depth, int first, CZRTWorker* worker) const {
     CZRTLevel& level = worker->context.GetLevel(depth);
     CZRTLevel& next = worker->context.GetLevel(depth + 1);
@@ -161,7 +161,7 @@ int CZRTShading::MakeGlossyRays(int index, int depth, int first, CZRTWorker* wor
         return 1;
     }
 
-    // A wide lobe takes more rays.
+    // Wider lobes need more rays.
     const CZRTMaterial& material = *scene->GetShapes()[level.hits[index].shape]->GetMaterial();
     int count = 1;
     if (depth == 0) {

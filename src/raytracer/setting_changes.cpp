@@ -1,4 +1,4 @@
-// What a changed setting makes a render do again.
+// Determines which results become stale when a setting changes.
 #include "core/status.h"
 #include "raytracer/rt_controller.h"
 #include "scene/world.h"
@@ -6,7 +6,7 @@
 namespace {
 
 enum Effect : unsigned {
-    kRestart = 1 << 0,  // only starts the picture again
+    kRestart = 1 << 0,  // keeps all samples
     kColors = 1 << 1,
     kShadows = 1 << 2,
     kSmoothing = 1 << 3,
@@ -16,7 +16,8 @@ enum Effect : unsigned {
     kLights = 1 << 7,
 };
 
-// What two sets of settings differ in, as effects. The brightness follows the light cache, the colours both.
+// The effects of all differences between two sets of settings. The brightness depends on the light cache, and
+// the colours on both.
 unsigned Compare(const CZRTSettings& a, const CZRTSettings& b) {
     using S = CZRTSettings;
     unsigned effects = 0;
@@ -44,10 +45,11 @@ unsigned Compare(const CZRTSettings& a, const CZRTSettings& b) {
     check(&S::lightBrightness, kBrightness);
     check(&S::toneMapKey, kBrightness);
 
-    // Rounds run anew in each render; most of these change what the other samples leave to them, too.
+    // Rounds are repeated in each render anyway. Most of these settings also affect what the other samples
+    // leave to the rounds.
     check(&S::multiPass, b.multiPass ? kColors : kRestart);
     check(&S::multiPassCount, kColors);
-    check(&S::filmFilter, kColors);  // the film starts empty
+    check(&S::filmFilter, kColors);  // this empties the film
     check(&S::sampleRotation, kRestart);
     check(&S::lightSamples, kColors);
     check(&S::defaultLightSize, kColors | kLights);

@@ -1,5 +1,5 @@
-// The light that a surface sends towards the eye: what it gives off itself and what the lights of the scene
-// make of it. What comes through it or is reflected is left to secondary_rays.
+// The light that a surface sends towards the eye: its own emission, and the light of the scene that it
+// reflects diffusely. Transmission and mirror reflection are in secondary_rays.
 #include "raytracer/shading.h"
 
 #include <algorithm>
@@ -16,9 +16,9 @@
 #include "raytracer/scene_copy.h"
 #include "raytracer/worker_threads.h"
 
-static constexpr float kUnbounded = 1e15f;  // farther than any scene reaches
+static constexpr float kUnbounded = 1e15f;  // beyond any scene
 
-// One hit while it is shaded.
+// The state of a hit while it is shaded.
 struct CZRTShading::Surface {
     const CZHitAttributes& attributes;
     const CZRTShape& shape;
@@ -28,7 +28,7 @@ struct CZRTShading::Surface {
     float coverage;
     CZVector3 view;  // towards the eye
 
-    // Into the frame that has the normal as its z.
+    // Transforms a vector into the frame with the normal as z.
     CZVector3 ToLocal(const CZVector3& v) const {
         return {v.Dot(attributes.tangent), v.Dot(attributes.bitangent), v.Dot(attributes.normal)};
     }
@@ -40,7 +40,7 @@ bool CZRTShading::IsExcluded(int shape) const {
 
 // ---- Shadows
 
-// A light is mostly blocked by what blocked it last, so that triangle is tried first.
+// Tests the triangle that last blocked this light first, as it often still does.
 bool CZRTShading::IsOccluded(CZRTRay* ray, const CZRTPixelHit& from, CZRTPixelHit* occluder,
                              CZRTWorker* worker) const {
     ray->originObject = from.shape;
@@ -58,14 +58,14 @@ bool CZRTShading::IsOccluded(CZRTRay* ray, const CZRTPixelHit& from, CZRTPixelHi
     return false;
 }
 
-// The bits of those parts of a light that reach a point.
+// The bits of the light's parts that reach a point.
 uint32_t CZRTShading::FindVisibleParts(const CZRTLight& light, const CZRTPixelHit& hit,
                                        const CZHitAttributes& attributes, CZRTPixelHit* occluder,
                                        CZRTWorker* worker) const {
     const bool cull = (hit.flags & kZPixelSingleSided) != 0;
     uint32_t visible = 0;
     for (int part = 0; part < light.GetPartCount(); part++) {
-        // The first parts lie far apart. Where they agree, the others do, too.
+        // The first parts are far apart. If they agree, assume that the others do, too.
         constexpr int kProbes = 4;
         if (part == kProbes && visible == 0) return 0;
         if (part == kProbes && std::popcount(visible) == kProbes) return light.GetBits();
@@ -95,8 +95,8 @@ void CZRTShading::ComputeLightVisibility(int count, int depth, CZRTWorker* worke
     }
 }
 
-// Fills the worker's batch with rays from points of the light. Those that reach the surface carry their share
-// of the light; the others have a record of what blocked them.
+// Fills the worker's batch with rays from sampled points of the light. Rays that reach the surface carry
+// their share of the light; for blocked ones, the batch records the occluder.
 int CZRTShading::SampleLight(const CZRTLight& light, const CZHitAttributes& attributes,
                              const CZRTPixelHit& hit, int samplerIndex, CZRTPixelHit* occluder,
                              CZRTWorker* worker) const {
@@ -113,13 +113,14 @@ int CZRTShading::SampleLight(const CZRTLight& light, const CZHitAttributes& attr
         }
         ray.hitDistance = distance;
         light.IlluminateRay(&ray);
-        // A sample that the light can't send counts for nothing, or its edges would show.
+        // Divide by the number of planned samples, since rays that couldn't be made count as dark. Otherwise
+        // the light's edges would show.
         ray.color *= 1 / float(context.lightSamples);
     }
     return count;
 }
 
-// Whether an object that the layers leave out lies on a ray, other than the one where the ray ends.
+// Whether a shape excluded from the layers lies on a ray, ignoring the one where the ray ends.
 bool CZRTShading::HasExcludedShapeOnSegment(const CZRTRay& ray, int skippedShape, CZRTWorker* worker) const {
     constexpr int kMostHits = 64;
     CZRTRay part = ray;
@@ -135,7 +136,7 @@ bool CZRTShading::HasExcludedShapeOnSegment(const CZRTRay& ray, int skippedShape
     return false;
 }
 
-// ---- The lights' part
+// ---- Direct light
 
 template <bool kLegacy>
 static CZVector3 Evaluate(const CZRTMaterial& material, const CZVector3& l, const CZVector3& v,
@@ -158,7 +159,7 @@ void CZRTShading::AddVisibleLights(const Surface& surface, int depth, uint32_t v
         if (!lights[i]->Illuminate(surface.attributes.position, &radiance, &direction, &spread)) continue;
         if (parts != lights[i]->GetBits())
             radiance *= float(std::popcount(parts)) / float(lights[i]->GetPartCount());
-        // What shines is seen in the reflection itself.
+        // Emissive shapes are already visible in the mirror reflection.
         const float specular =
             depth > 0 && lights[i]->IsEmitter() ? 1 - surface.material.GetMirrorSharpness() : 1;
         const CZVector3 share = Evaluate<kLegacy>(surface.material, surface.ToLocal(direction), surface.view,
@@ -188,7 +189,7 @@ void CZRTShading::AddSampledLights(const Surface& surface, int depth, const CZRT
                                       surface.albedo, surface.isTwoSided, ray.weight, specular);
                 sample->color += ZMultiplyEach(share, ray.color) * surface.coverage;
             }
-            // The layer holds the shadows that objects of the layers cast on the others.
+            // The layer holds shadows cast by shapes of the layers on excluded ones.
             if (!countsShadows) continue;
             CZRTShadowSums& sums = context.shadowSums[sample->samplerIndex];
             sums.lightCount++;
@@ -199,7 +200,7 @@ void CZRTShading::AddSampledLights(const Surface& surface, int depth, const CZRT
     }
 }
 
-// How much of what is around the surface is near. A bright surface shows less of it.
+// Adds ambient occlusion: the nearer the surroundings, the stronger. Bright surfaces show less of it.
 void CZRTShading::AddOcclusion(const Surface& surface, int depth, CZRTRay* sample, CZRTWorker* worker) const {
     const CZHitAttributes& at = surface.attributes;
     CZRTThreadContext& context = worker->context;
@@ -231,13 +232,13 @@ void CZRTShading::AddOcclusion(const Surface& surface, int depth, CZRTRay* sampl
     sample->occlusion = (1 - open / float(count)) * strength;
 }
 
-// ---- One hit
+// ---- A single hit
 
-// How far a surface shows others. Beyond, the light cache stands for them.
+// The distance up to which reflections are traced; beyond, the light cache takes over.
 template <bool kLegacy>
 static float GetReflectionDistance(const CZRTMaterial& material, float factor, const CZRTSettings& settings) {
     if constexpr (kLegacy) {
-        // The default distance of old scenes stood for another one.
+        // Old scenes store this default for a different distance.
         const float range = settings.renderDistance == 16000 ? 170688 : settings.renderDistance;
         const float mirror = material.GetMirrorWeight();
         return range * 100 * 0.5625f * factor / std::max(1 - factor, 1e-6f) +
@@ -281,7 +282,7 @@ void CZRTShading::ShadeHit(int index, int depth, const Wanted& wanted, CZRTLevel
     }
     surface.view = surface.ToLocal(-sample->direction);
 
-    // What it gives off, and the light that others have scattered onto it.
+    // Its own emission, and indirect light from the light cache.
     if (round != kZRTRoundToneMap) {
         sample->color = material->GetEmission(surface.albedo, shape.GetEmittingArea());
         if (!kLegacy && isReflection && material->GetEmitterKind() == kZEmitterLight)
@@ -295,7 +296,7 @@ void CZRTShading::ShadeHit(int index, int depth, const Wanted& wanted, CZRTLevel
     }
     if (withOcclusion && counts->occlusionPerRound > 0) AddOcclusion(surface, depth, sample, worker);
 
-    // What shines through the material, or past it where its picture has holes.
+    // Light transmitted by the material, or visible through holes in its picture.
     if (wanted.transmissions) {
         const float hole = 1 - surface.coverage;
         CZVector3 color;
@@ -310,7 +311,8 @@ void CZRTShading::ShadeHit(int index, int depth, const Wanted& wanted, CZRTLevel
         }
     }
 
-    // What it reflects. Far things come from the light cache, all of them where no more rays are allowed.
+    // Reflected light. Distant objects are replaced by the light cache; so is everything when no more rays
+    // are allowed.
     if (material->GetReflectionLevel() >= 1) {
         float factor = 0;
         CZVector3 color = kLegacy ? material->GetReflectionLegacy(surface.view, surface.albedo, &factor)
@@ -360,7 +362,7 @@ void CZRTShading::ShadeBatch(int count, int depth, CZRTWorker* worker) const {
     else if (reflections > 0)
         AddMirrorReflections(count, depth, worker);
 
-    // A number that isn't one would spread over the picture.
+    // A NaN or infinity would spread over the picture.
     CZRTLevel& level = worker->context.GetLevel(depth);
     for (int i = 0; i < count; i++) {
         CZRTRay& sample = level.rays[i];

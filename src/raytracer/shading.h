@@ -1,11 +1,10 @@
-// Turns what rays hit into colours.
+// Computes the colours of ray hits.
 //
-// A pass fills the first level of a worker's context with rays and their hits and has them shaded. Shading
-// adds up what the surface gives off, the light of the scene, and what comes through the surface or is
-// reflected by it; for the last two it traces the rays of the next level and shades them in the same way.
+// A pass fills the first level of a worker's context with rays and hits, and has them shaded. Shading adds up
+// the surface's emission, the light of the scene, and transmitted and reflected light. For the last two, it
+// traces the rays of the next level and shades them in the same way.
 //
-// One object serves all workers of a launch. It only reads the scene; everything that is written belongs to
-// the worker.
+// All workers of a launch share one object. It only reads the scene, and writes only to the worker's data.
 #pragma once
 
 #include <cstdint>
@@ -23,7 +22,7 @@ struct CZRTSampleCounts;
 struct CZRTSettings;
 struct CZRTWorker;
 
-// The round of a multi-pass render, from 1; before the rounds lights are tested once for each pixel.
+// The rounds of a multi-pass render start at 1. Before them, each pixel tests each light only once.
 constexpr int kZRTRoundToneMap = -1;
 constexpr int kZRTRoundMain = 0;
 
@@ -33,22 +32,22 @@ public:
     const CZRTSampleCounts* counts = nullptr;
     const CZRTSceneCopy* scene = nullptr;
     const CZRTLightCache* lightCache = nullptr;  // null when there is none
-    CZVector3 background;                        // as the scene's light, before tone mapping
+    CZVector3 background;                        // as scene light, before tone mapping
     int round = kZRTRoundMain;
     bool withOcclusion = false;
     bool withShadowLayer = false;
 
-    // The closest hit of a ray, in a record that is reset before.
+    // Finds the closest hit of a ray. Resets the record first.
     void Trace(CZRTRay* ray, CZRTPixelHit* hit, CZRTWorker* worker) const;
 
-    // Which lights reach the first hits of a level, as bits of their records.
+    // Determines which lights reach the first hits of a level, as bits in their records.
     void ComputeLightVisibility(int count, int depth, CZRTWorker* worker) const;
 
-    // Colours the first records of a level.
+    // Computes the colours of the first records of a level.
     void ShadeBatch(int count, int depth, CZRTWorker* worker) const;
 
 private:
-    // How many records want a ray of each kind; null where no further level is allowed.
+    // Counts the records that need a ray of each kind; null when no further level is allowed.
     struct Wanted {
         int* transmissions;
         int* reflections;

@@ -1,8 +1,8 @@
-// What the next render has to work out again.
+// Tracks which results the next render must compute again.
 //
-// Whoever notices a change marks what it makes stale; only the pass that works something out again takes the
-// mark back. So changes may come together, in any order and in the middle of a render, and nobody has to know
-// what others have marked.
+// Code that detects a change marks the results that it makes stale; only the pass that recomputes a result
+// clears its mark. So changes may come together, in any order and in the middle of a render, independently of
+// each other.
 #pragma once
 
 #include "raytracer/tiles.h"
@@ -11,18 +11,18 @@ class CZRTStaleness {
 public:
     explicit CZRTStaleness(CZRTTiles* tiles) : m_tiles(tiles) {}
 
-    // ---- Of the scene
+    // ---- The scene
 
-    bool shapes = true;  // the list of them
+    bool shapes = true;  // the list of shapes
     bool sceneTree = true;
     bool meshTrees = true;
     bool lights = true;
-    bool lightCache = true;  // and the brightness that follows from it
+    bool lightCache = true;  // and the brightness that depends on it
     bool brightness = true;
 
-    // ---- Of the picture. All of it, unless tiles are named.
+    // ---- The picture: all of it, unless a function names tiles
 
-    void MarkEverything();  // the scene, too
+    void MarkEverything();  // including the scene
     void MarkHits();
     void MarkTile(int tile) { m_tiles->GetFlags(tile) |= kZTileTrace | kZTileTraceAA; }
     void MarkPixels(int x0, int y0, int x1, int y1) {
@@ -33,8 +33,8 @@ public:
     void MarkColors(int tile) { m_tiles->GetFlags(tile) |= kZTileShade | kZTileShadeAA; }
     void MarkSmoothing() { m_tiles->MarkAll(kZTileSelect | kZTileTraceAA); }
 
-    // Whether every pixel has a sample of the scene as it is, but for tiles that are marked. Else changes of
-    // single tiles aren't worth looking for.
+    // Whether every pixel has a current sample, except in marked tiles. If not, it isn't worth looking for
+    // changes in single tiles.
     bool HasPicture() const { return m_hasPicture; }
     void FinishPicture() { m_hasPicture = true; }
 

@@ -50,7 +50,7 @@ bool CZRTSunSky::ReadFromWorld(CZWorld* world) {
     s.m_skyIntensity = ZKeepWithin(s.m_skyIntensity, 0, kBrightest, defaults.m_skyIntensity);
     UpdateAngles();
 
-    // Whatever changes in the dark doesn't show.
+    // Changes don't matter while everything is dark.
     if (s.m_enabled != old.m_enabled)
         return s.m_sunIntensity != 0 || s.m_skyIntensity != 0 || old.m_sunIntensity != 0 ||
                old.m_skyIntensity != 0;

@@ -1,4 +1,4 @@
-// The sun and the sky of a ray-traced scene, which light it through its portals.
+// The sun and the sky, which light a ray-traced scene through its portals.
 #pragma once
 
 #include "core/vectors.h"
@@ -11,12 +11,12 @@ public:
     CZRTSunSky() { SetDefaults(); }
 
     void SetDefaults();
-    // Takes over the world's record, within its limits; the defaults without a world. Answers whether the
-    // change shows in a picture.
+    // Reads the world's record and clamps it; uses defaults without a world. Returns whether the change is
+    // visible.
     bool ReadFromWorld(CZWorld* world);
-    unsigned GetChangeCount() const { return m_settings.m_changeCount; }  // of the record as last read
+    unsigned GetChangeCount() const { return m_settings.m_changeCount; }  // of the record when last read
 
-    // Works out the radiances below. Call it before a render.
+    // Computes the radiances below. Call it before a render.
     void Prepare();
 
     bool IsOn() const { return m_settings.m_enabled; }
@@ -24,8 +24,8 @@ public:
     bool HasSky() const { return IsOn() && m_settings.m_skyIntensity != 0; }
 
     float GetSunSolidAngle() const { return m_solidAngle; }
-    float GetSunCosine() const { return m_cosHalfAngle; }  // of half the angle under which the sun is seen
-    // From the zenith, and around it from x towards y; in radians.
+    float GetSunCosine() const { return m_cosHalfAngle; }  // of half the apparent angle of the sun
+    // In radians: from the zenith, and around it from x towards y.
     float GetPolarAngle() const { return m_polarAngle; }
     float GetAzimuth() const { return m_azimuth; }
 
@@ -34,7 +34,7 @@ public:
     const CZVector3& GetHorizonRadiance() const { return m_horizonRadiance; }
     const CZVector3& GetGroundRadiance() const { return m_groundRadiance; }
     const CZVector3& GetMeanRadiance() const { return m_meanRadiance; }
-    // What one sees along a unit direction, the ground below the horizon; black while switched off.
+    // The radiance in a unit direction, that of the ground below the horizon; black while switched off.
     CZVector3 GetSkyRadiance(const CZVector3& direction) const;
 
 private:

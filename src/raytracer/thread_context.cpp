@@ -28,7 +28,7 @@ void CZRTThreadContext::Bind(const CZRTSettings& settings, const CZRTSampleCount
     m_tableSize = tableSize;
     m_rotateSamples = settings.sampleRotation;
 
-    // A tile has its further samples or its reflections at once, and always its main ones.
+    // A batch holds a tile's further samples or reflections and, in any case, its main samples.
     const int perPixel = std::max({1, settings.samplesPerPixel - 1, counts.reflectionPerRound});
     m_capacity = std::max(m_capacity, kZRTTilePixels * perPixel);
     const size_t levels = size_t(std::max(settings.transmissionDepth, settings.reflectionDepth)) + 1;

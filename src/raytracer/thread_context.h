@@ -1,8 +1,8 @@
-// What one worker of the ray tracer writes to while it renders a tile: the rays and hits of each level of
-// recursion, light samples, samplers and statistics.
+// The working memory of one ray tracer worker: the rays and hits of each level of recursion, light samples,
+// samplers and statistics.
 //
-// A worker binds its context when it starts; the blocks grow to what the settings need and are kept. Nothing
-// in here is shared or locked.
+// A worker binds its context when it starts. The blocks grow as the settings require, and are kept. Nothing
+// here is shared or locked.
 #pragma once
 
 #include <cstdint>
@@ -17,14 +17,14 @@
 struct CZRTSampleCounts;
 struct CZRTSettings;
 
-// The work and time of a render. Each worker counts for itself; the controller adds them up after a pass.
+// Work and time statistics of a render. Each worker has its own; the controller adds them up after a pass.
 struct CZRTStats {
     int64_t stepsTotal = 0;
     int64_t stepsDone = 0;
     int64_t computedPixels = 0;
     int64_t antiAliasedPixels = 0;
     unsigned toneMappingTime = 0;  // all in milliseconds
-    unsigned cacheUpdateTime = 0;  // of the light cache, with the light that was traced
+    unsigned cacheUpdateTime = 0;  // for tracing light and building the light cache
     unsigned lightTracingTime = 0;
     unsigned shadingTime = 0;
     unsigned totalTime = 0;    // spent in steps
@@ -34,8 +34,8 @@ struct CZRTStats {
     void Merge(const CZRTStats& other);
 };
 
-// One level of recursion: a batch of rays, what they hit and what the surface is like there. The first level
-// works on the hits that its pass points it at; the others have their own.
+// One level of recursion: a batch of rays, their hits, and the surfaces there. The first level uses hits
+// provided by its pass; the others have their own.
 struct CZRTLevel {
     int count = 0;
     std::vector<CZRTRay> rays;
@@ -44,7 +44,7 @@ struct CZRTLevel {
     std::vector<CZHitAttributes> attributes;
 };
 
-// What the "Shadow" layer gathers for one pixel.
+// The sums for one pixel of the "Shadow" layer.
 struct CZRTShadowSums {
     int lightCount = 0;
     float lightSum = 0;
@@ -56,16 +56,17 @@ class CZRTThreadContext {
 public:
     CZRTThreadContext();
 
-    // Makes room for the settings. The table must outlive the launch.
+    // Allocates memory for the settings. The table must outlive the launch.
     void Bind(const CZRTSettings& settings, const CZRTSampleCounts& counts, int lightCount,
               const CZRTSampleTableEntry* table, int tableSize);
-    // Gives each pixel of the present tile its sampler.
+    // Initialises a sampler for each pixel of the current tile.
     void SetupPixelSamplers();
 
-    // The level is made on first use, with room for GetCapacity() samples.
+    // Levels are created on first use, with room for GetCapacity() samples.
     CZRTLevel& GetLevel(int depth);
     int GetCapacity() const { return m_capacity; }
-    // The first record of a level with a pixel key, by which they are sorted, and their number; -1 for none.
+    // The index of a level's first record for a pixel, and their number; -1 when there are none. The records
+    // are sorted by pixel.
     int FindHits(int depth, int key, int* count);
 
     CZRTTileRef tile;
@@ -73,11 +74,11 @@ public:
     CZRandom random;
     CZRTSampler samplers[kZRTTilePixels];
     CZRTShadowSums shadowSums[kZRTTilePixels];
-    std::vector<CZVector2> places;        // in the picture, of the first level's rays
-    std::vector<CZRTPixelHit> occluders;  // what blocked each light last
+    std::vector<CZVector2> places;        // of the first level's rays, in the picture
+    std::vector<CZRTPixelHit> occluders;  // the last one that blocked each light
     int lightSamples = 1;                 // of each light in a round
-    std::vector<CZRTRay> lightRays;       // at least as many
-    std::vector<CZRTPixelHit> lightHits;  // one for each of them
+    std::vector<CZRTRay> lightRays;       // at least lightSamples
+    std::vector<CZRTPixelHit> lightHits;  // one for each of lightRays
 
 private:
     std::vector<CZRTLevel> m_levels;

@@ -1,5 +1,5 @@
-// The tiles of 8 x 8 pixels in which a picture is rendered, row by row from the bottom, and what a render
-// keeps of their samples for the next one.
+// The tiles of 8 x 8 pixels in which a picture is rendered, row by row from the bottom, with the samples that
+// are kept for the next render.
 #pragma once
 
 #include <cstdint>
@@ -10,36 +10,36 @@
 
 constexpr int kZRTTilePixels = kZRTTileSize * kZRTTileSize;
 
-// What is stale in a tile: of its main samples, one for each pixel, and of the further ones at edges. New
-// hits need new shadows, and these new colours.
+// Flags for stale results, separately for main samples, one per pixel, and for further samples at edges. New
+// hits require new shadows, and these new colours.
 enum EZRTTileFlag : uint8_t {
     kZTileTrace = 1 << 0,
     kZTileLight = 1 << 1,
     kZTileShade = 1 << 2,
-    kZTileSelect = 1 << 3,  // which pixels get further samples
+    kZTileSelect = 1 << 3,  // the selection of pixels for further samples
     kZTileTraceAA = 1 << 4,
     kZTileLightAA = 1 << 5,
     kZTileShadeAA = 1 << 6,
-    kZTileShow = 1 << 7,  // the picture doesn't show what the film has
+    kZTileShow = 1 << 7,  // the picture is older than the film
 };
 constexpr uint8_t kZTileMain = kZTileTrace | kZTileLight | kZTileShade;
 constexpr uint8_t kZTileAA = kZTileTraceAA | kZTileLightAA | kZTileShadeAA;
 
-// The pixels of a tile that get further samples, as bits, and those samples.
+// A tile's pixels with further samples, as bits, and those samples.
 struct CZRTTileAA {
     uint64_t selected = 0;
     std::vector<CZRTPixelHit> samples;
     bool isInFilm = false;
 };
 
-// One tile as a worker holds it. Without a tile the index is -1.
+// A worker's reference to one tile; its index is -1 for none.
 struct CZRTTileRef {
     int index = -1;
     int x = 0;  // of the first pixel
     int y = 0;
     int width = 0;
     int height = 0;
-    CZRTPixelHit* hits = nullptr;  // width x height, row by row
+    CZRTPixelHit* hits = nullptr;  // width x height, in rows
     CZVector3* colors = nullptr;   // of the same samples
     CZRTTileAA* aa = nullptr;
     uint8_t* flags = nullptr;
@@ -47,7 +47,7 @@ struct CZRTTileRef {
     int GetPixelCount() const { return width * height; }
 };
 
-// The rectangle of a picture that is rendered, both ends included.
+// The rendered rectangle of a picture, both ends inclusive.
 struct CZRTPixelBox {
     int x0 = 0;
     int x1 = -1;
@@ -61,7 +61,7 @@ struct CZRTPixelBox {
 
 class CZRTTiles {
 public:
-    // Cuts the box into tiles without samples, in which everything is stale.
+    // Divides the box into tiles without samples, with everything stale.
     void Build(const CZRTPixelBox& box);
     void Clear() { Build({}); }
 
@@ -69,17 +69,17 @@ public:
     int GetCount() const { return m_across * m_down; }
     int GetAcross() const { return m_across; }
     int GetDown() const { return m_down; }
-    // An index outside gives an empty reference.
+    // An index out of range gives an empty reference.
     CZRTTileRef GetTile(int index);
 
     uint8_t& GetFlags(int index) { return m_flags[index]; }
-    bool HasFlags(uint8_t flags) const;                   // any of them, in any tile
-    bool HasFlagsAround(int index, uint8_t flags) const;  // in a tile or those next to it
+    bool HasFlags(uint8_t flags) const;                   // any of these flags, in any tile
+    bool HasFlagsAround(int index, uint8_t flags) const;  // in the tile or its neighbours
     void MarkAll(uint8_t flags);
-    // Marks the tiles that a rectangle of pixels touches.
+    // Marks all tiles that overlap a rectangle of pixels.
     void MarkPixels(int x0, int y0, int x1, int y1, uint8_t flags);
 
-    // Every second tile of every second row, by which the brightness of a picture is estimated.
+    // The numbers of every second column and row of tiles, which are used to estimate the brightness.
     int GetHalfAcross() const { return (m_across + 1) / 2; }
     int GetHalfDown() const { return (m_down + 1) / 2; }
     int GetHalfGridTile(int position) const {

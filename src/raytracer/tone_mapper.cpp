@@ -79,7 +79,7 @@ void CZRTToneMapper::Store(CZRTToneMapSettings* record) const {
 
 bool CZRTToneMapper::Load(const CZRTToneMapSettings& record) {
     if (!m_isLocked) return false;
-    // A stream may hold anything; a curve that isn't one leaves the exposure alone.
+    // Streams may contain anything; an invalid curve falls back to plain exposure.
     auto take = [](float value) { return ZKeepWithin(value, 0, 1e15f, 0); };
     m_curve.toneOperator = record.m_storedOperator;
     m_curve.exposureFactor = ZKeepWithin(record.m_storedExposureFactor, 0, 256, 1);
@@ -117,11 +117,11 @@ void CZRTToneMapper::ResetStatistics(int gridWidth, int gridHeight) {
 
 void CZRTToneMapper::AddSample(const CZVector3& color, int cell) {
     if (m_isLocked || cell < 0 || cell >= int(m_samples.size())) return;
-    // One cell that isn't finite would spoil every sum.
+    // A single non-finite cell would spoil all sums.
     m_samples[cell] = std::isfinite(ZGetLuminance(color)) ? color : CZVector3();
 }
 
-// Smooths the picture, so that single bright points count less. Black cells count as empty.
+// Smooths the samples, to reduce the weight of single bright points. Black cells are ignored.
 void CZRTToneMapper::FilterSamples() {
     Statistics* s = &m_statistics;
     *s = Statistics();
@@ -129,7 +129,7 @@ void CZRTToneMapper::FilterSamples() {
     std::vector<float> logs(m_samples.size());
     for (size_t i = 0; i < logs.size(); i++) logs[i] = GetLog(ZGetLuminance(m_samples[i]));
 
-    // The grid is mirrored at its edges.
+    // Mirror the grid at its edges.
     auto mirror = [](int place, int size) {
         if (place < 0) place = 1;
         if (place >= size) place = size - 2;
@@ -180,14 +180,14 @@ void CZRTToneMapper::BuildHistogram() {
     for (int bin = 0; bin < kBins; bin++) {
         const int before = counted;
         const float end = s->logMin + float(bin + 1) * s->logStep;
-        // The last bin takes what is left.
+        // The last bin takes the remaining samples.
         while (counted < s->count && (bin == kBins - 1 || s->logs[counted] < end)) counted++;
         s->histogram[bin] = counted - before;
         s->shares[bin] = float(counted) / float(s->count);
     }
 }
 
-// The logarithms between which the picture lies, without thinly filled bins at either end.
+// The range of logarithms in the picture, without sparsely filled bins at both ends.
 void CZRTToneMapper::FindRange(float* low, float* high) const {
     const Statistics& s = m_statistics;
     auto getAround = [&](int bin) {
@@ -227,12 +227,12 @@ void CZRTToneMapper::ComputePhotographic(float key, float white) {
     Statistics* s = &m_statistics;
     const float average = std::max(std::exp(s->average), kDarkest) * kDisplayScale;
     s->average = average;
-    // The logarithm counts for bright pictures only: in dark ones it would turn the scale negative.
+    // Use the logarithm for bright pictures only: for dark ones, it would make the scale negative.
     const float w = 1 / (average + 1);
     m_key = (1 - w) * std::max(std::log(average), 0.0f) + w * average;
     m_curve.scale = m_curve.exposureFactor * m_key / average * kDisplayScale;
 
-    // Bright pictures get a white near three times their brightest point.
+    // For bright pictures, the white point approaches three times the brightest value.
     const float brightest = s->max * kDisplayScale;
     const float b = 1 / ((brightest + 1) * (brightest + 1) * (brightest + 1));
     m_white = std::max((1 - b) * EstimateWhite() + 3 * brightest * b, kDarkest);
@@ -245,7 +245,7 @@ void CZRTToneMapper::ComputePhotographic(float key, float white) {
     }
 }
 
-// The luminance below which all but the brightest samples lie.
+// The luminance that only the brightest samples exceed.
 float CZRTToneMapper::EstimateWhite() const {
     const Statistics& s = m_statistics;
     const float low = std::log(std::max(s.min * kDisplayScale, kDarkest));
@@ -269,7 +269,8 @@ void CZRTToneMapper::ComputePhotographicByRange() {
     m_statistics.average = average;
     const float middle = std::log2(average), range = high - low;
 
-    // A picture of one luminance is neither dark nor bright. Thresholds can leave the average far outside.
+    // A picture of a single luminance is neutral. With thresholds, the average may lie far outside of the
+    // range.
     constexpr float kFarthest = 8;
     const float balance =
         range > 0 ? std::clamp((2 * middle - low - high) / range, -kFarthest, kFarthest) : 0;
@@ -301,7 +302,7 @@ bool CZRTToneMapper::HasCurve() const {
            m_curve.scale != 0;
 }
 
-// Dark tones are pressed together.
+// Compresses dark tones.
 float CZRTToneMapper::ApplyToe(float shown) const {
     const float end = m_curve.toeEnd;
     if (shown >= end) return shown;

@@ -1,7 +1,7 @@
-// Turns the light that the ray tracer computes into what a screen can show.
+// Maps the light computed by the ray tracer to displayable colours.
 //
-// It learns from a coarse grid of samples how bright the picture is, works out its parameters from them, and
-// then maps every pixel. Locked, it keeps its parameters whatever the scene does.
+// It measures the brightness of the picture from a coarse grid of samples, derives its parameters, and then
+// maps every pixel. While locked, it keeps the parameters, whatever happens in the scene.
 #pragma once
 
 #include <cstdint>
@@ -15,49 +15,49 @@ class CZWorld;
 
 class CZRTToneMapper {
 public:
-    // What the world asks for; the defaults without one. Legacy pictures have no toe. A changed record can
-    // lock or unlock the mapper, any other read leaves that as it is.
+    // Reads the world's settings; uses defaults without a world. Legacy pictures have no toe. If the record
+    // has changed, it can lock or unlock the mapper.
     void ReadSettings(CZWorld* world, bool legacyMode);
-    int GetChangeCount() const { return m_changeCount; }  // of the record as last read; -1 for none
+    int GetChangeCount() const { return m_changeCount; }  // of the record when last read; -1 for none
 
     bool IsLocked() const { return m_isLocked; }
     void SetLocked(bool on) { m_isLocked = on; }
 
-    // None of these does anything while the mapper is locked. Workers may add samples side by side, each to
-    // cells of its own.
+    // All of these do nothing while the mapper is locked. Workers may add samples in parallel, each to its
+    // own cells.
     void Clear();
     void ResetStatistics(int gridWidth, int gridHeight);
     void AddSample(const CZVector3& color, int cell);
-    void Compute(float key, float white);  // 0 for automatic values, a negative key for no curve
-    // The parameters as the world keeps them, without a change of its counter.
+    void Compute(float key, float white);  // 0 for automatic values; a negative key for no curve
+    // Saves the parameters in the world's record, without counting that as a change.
     void Store(CZRTToneMapSettings* record) const;
-    // Takes them back while locked; else answers false.
+    // Restores the parameters if the mapper is locked; otherwise returns false.
     bool Load(const CZRTToneMapSettings& record);
 
     CZVector3 MapPixel(const CZVector3& color) const;
-    // The scene's light that the curve shows as the given colour.
+    // The scene light that is displayed as the given colour.
     CZVector3 GetSceneColor(const CZVector3& displayed) const;
 
-    // For the statistics line; with the time when it isn't 0.
+    // For the statistics line; includes the time unless it is 0.
     void GetStatusText(CZString* text, unsigned timeMs) const;
 
 private:
-    // What the picture's samples say, as logarithms of their luminance.
+    // Statistics of the samples, as logarithms of their luminance.
     struct Statistics {
         int count = 0;
         float min = 0;
         float max = 0;
-        float average = 0;  // of the operator in use
+        float average = 0;  // for the current operator
         float logMin = 0;
-        float logStep = 0;  // of a bin of the histogram
+        float logStep = 0;  // width of a histogram bin
         std::vector<float> logs;
         std::vector<int> histogram;
-        std::vector<float> shares;  // of the samples up to each bin
+        std::vector<float> shares;  // the fraction of samples up to each bin
         CZVector3 meanColor;
         float meanLuminance = 0;
     };
 
-    // What maps a pixel. A locked mapper keeps it.
+    // The parameters for mapping a pixel, which a locked mapper keeps.
     struct Curve {
         uint32_t toneOperator = 0;
         float exposureFactor = 1;
@@ -85,7 +85,7 @@ private:
 
     int m_changeCount = -1;
     bool m_isLocked = false;
-    bool m_seenLock = false;  // in the record
+    bool m_seenLock = false;  // as in the record
 
     CZRTToneMapSettings m_settings;
     float m_brightShare = 0.05f;

@@ -1,4 +1,4 @@
-// The numbers of the items that the workers of a launch share out among themselves.
+// Distributes item numbers among the workers of a launch.
 #pragma once
 
 #include <vector>
@@ -12,11 +12,11 @@ public:
     CZRTWorkQueue(const CZRTWorkQueue&) = delete;
     CZRTWorkQueue& operator=(const CZRTWorkQueue&) = delete;
 
-    // Between launches: empties the queue, makes room, and adds items up to that number.
+    // Use these between launches: Reserve empties the queue and makes room, Push adds up to that many items.
     void Reserve(int count);
     void Push(int item);
 
-    // For workers; false when nothing is left.
+    // For workers; false when the queue is empty.
     bool Pop(int* item);
     void Clear();
 

@@ -9,7 +9,7 @@
 #include "core/aligned_block.h"
 
 void ZRunRTWorkers(int count, const std::function<void(int worker)>& run) {
-    // Of several exceptions the one of the first worker comes out.
+    // If several workers throw, only the first worker's exception is passed on.
     std::vector<std::exception_ptr> failures(size_t(std::max(count, 1)));
     auto runOne = [&](int worker) {
         try {
@@ -24,7 +24,7 @@ void ZRunRTWorkers(int count, const std::function<void(int worker)>& run) {
         try {
             for (int i = 1; i < count; i++) threads.emplace_back(runOne, i);
         } catch (const std::system_error&) {
-            // There are too many threads: the workers that have started do it all.
+            // The system allows no more threads: the workers already started do all the work.
         }
         runOne(0);
     }
@@ -33,7 +33,7 @@ void ZRunRTWorkers(int count, const std::function<void(int worker)>& run) {
 }
 
 CZRTThreadData::CZRTThreadData(int count, int alignment) : m_alignment(alignment) {
-    // What a record is aligned to by its type is the least.
+    // The alignment must be at least that of the type.
     const CZAlignment blocks(std::max(alignment, int(alignof(CZRTWorker))));
     m_workers.reserve(size_t(count));
     for (int i = 0; i < count; i++) m_workers.push_back(new (blocks.Allocate(sizeof(CZRTWorker))) CZRTWorker);

@@ -1,7 +1,7 @@
-// The workers of the ray tracer and what each of them owns.
+// The ray tracer's workers and their data.
 //
-// Threads live for one launch: the pass that starts them waits for all of them. An exception in a worker
-// comes out of that wait.
+// Threads exist for one launch only: the pass that starts them waits for all of them. If a worker throws, the
+// exception is rethrown after that wait.
 #pragma once
 
 #include <functional>
@@ -11,9 +11,9 @@
 #include "geometry/kd_tree.h"
 #include "raytracer/thread_context.h"
 
-// Runs the function with the numbers 0 to count - 1, one thread each, and comes back when all have ended. One
-// worker runs on the calling thread. When the system allows no more threads there are fewer workers, so they
-// take their work from a queue.
+// Calls the function with the numbers 0 to count - 1, each on its own thread, and returns when all have
+// finished. One worker runs on the calling thread. If the system allows fewer threads, there are fewer
+// workers, so they should take their work from a queue.
 void ZRunRTWorkers(int count, const std::function<void(int worker)>& run);
 
 struct CZRTWorker {
@@ -22,7 +22,7 @@ struct CZRTWorker {
     CZRTThreadContext context;
 };
 
-// One record for each hardware thread. Each starts on a cache line of its own.
+// One record for each hardware thread, each starting on its own cache line.
 class CZRTThreadData {
 public:
     CZRTThreadData(int count, int alignment);
