@@ -11,7 +11,7 @@
 
 namespace {
 // Has an event of the scene's sensor set off what an event of the loaded one does. add binds an action to
-// it and answers the trigger.
+// it and returns the trigger.
 template <class AddTrigger>
 void TakeTriggers(CZSensor* existing, const CZSensor* loaded, int event, AddTrigger add) {
     for (int i = 0; i < loaded->GetTriggerCount(event); ++i) {
@@ -38,7 +38,7 @@ void ConnectBrowserSensor(CZSensor* existing, const CZSensor* loaded) {
 }
 }  // namespace
 
-// Answers whether the loaded sensor isn't needed any more.
+// Returns whether the loaded sensor isn't needed any more.
 bool CZInterfacePersister::ConnectSensor(CZSensor* loaded) {
     switch (loaded->GetTypeId()) {
         case kZClassTimeSensor: {
@@ -79,7 +79,7 @@ bool CZInterfacePersister::ConnectBehavior(CZBehavior* loaded) {
     return true;
 }
 
-// Old streams have no behaviours. Theirs is made here, of every sensor and action that stands alone.
+// Old streams have no behaviours. This creates one for all sensors and actions that don't belong to any.
 void CZInterfacePersister::AdoptUnownedInImplicitBehavior() {
     CZBehavior* behavior = m_framework->CreateBehavior();
     if (!behavior) return;

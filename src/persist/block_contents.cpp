@@ -35,7 +35,7 @@ CZBlockContents::CZBlockContents(const CZStreamBlockInfo& info, CZByteBlock stor
     m_status = size / kZTightestPacking > stored.GetSize() ? kZFailed : kZDone;
     if (ZFailed(m_status)) return;
 
-    // Memory is taken here: when there is none, this thread is the one that can ask the user.
+    // Allocate here: if there isn't enough memory, only this thread can ask the user.
     m_unpacking = std::make_shared<Unpacking>();
     m_unpacking->stored = std::move(stored);
     m_unpacking->contents.Reserve(size);

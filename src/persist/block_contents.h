@@ -1,7 +1,8 @@
 // The contents of a block of a scene stream.
 //
-// They are unpacked on a thread of their own, from the moment on when the stored bytes are there, while the
-// blocks before this one are loaded. Whoever needs them before that thread has begun does it instead.
+// Unpacking runs on a thread of its own. It starts when all bytes of the block have arrived, while earlier
+// blocks are still being loaded. If the contents are needed before the thread has begun, the caller unpacks
+// them instead.
 #pragma once
 
 #include <deque>
@@ -14,12 +15,12 @@ class CZBlockContents {
 public:
     CZBlockContents(const CZStreamBlockInfo& info, CZByteBlock stored);
 
-    // Waits until they are unpacked, and hands them over, once. kZDone only when they have exactly the size
-    // that the block's entry tells.
+    // Waits for the end of unpacking and moves the contents out; call it only once. Returns kZDone only if
+    // they have exactly the size given in the block's entry.
     int Take(CZByteBlock* contents);
 
-    // Whether so many are on their way that no more should join them: the one to be loaded and the next, and
-    // more of small ones, so that this thread seldom waits.
+    // Whether enough blocks are being unpacked ahead: the current and the next one, and more if they are
+    // small, so that loading rarely waits.
     static bool IsEnough(const std::deque<CZBlockContents>& blocks);
 
 private:

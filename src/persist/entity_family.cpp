@@ -23,7 +23,7 @@ void Free(IZLoadHost* framework, CZEntity* entity) {
     (framework->*free)(static_cast<T*>(entity));
 }
 
-// Behaviours are of one class, whatever the tag says.
+// All behaviours have the same class, whatever the tag.
 int CreateBehavior(IZLoadHost* framework, int tag, CZEntity** entity) {
     *entity = framework->CreateBehavior();
     return *entity ? kZDone : kZBadArguments;

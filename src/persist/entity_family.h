@@ -1,5 +1,5 @@
-// What the loader must know of each kind of entity: how one is created from its class tag, and how one
-// that was never placed in a world is freed.
+// The loader's functions for each kind of entity: creation from a class tag, and freeing entities that were
+// never added to a world.
 #pragma once
 
 #include "entity/load_host.h"

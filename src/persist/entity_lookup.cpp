@@ -1,4 +1,4 @@
-// How the references in a stream find the entities that they mean.
+// Resolves the references in a stream to entities.
 
 #include "animation/particle_simulator.h"
 #include "animation/particle_system.h"
@@ -17,7 +17,7 @@ CZEntity* CZInterfacePersister::FindEntity(int worldId, int kind, int serial) co
     if (!m_framework) return nullptr;
     if (worldId == kZClockWorldId && kind == kZKindProcessor && serial == 0) return m_framework->GetClock();
 
-    // Where the loaded world will be dissolved, the one that takes its contents stands for it.
+    // If the loaded world will be merged into another one, references to it mean that one.
     if (kind == kZKindWorld) {
         if (m_loadMode == kZLoadMerge || m_loadMode == kZLoadAttach)
             return m_framework->GetUniverse()->GetCurrentWorld();

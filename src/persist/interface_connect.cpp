@@ -18,7 +18,7 @@
 #include "scene/world.h"
 
 namespace {
-// Calls visit once for an object and for each one below it, which can be reached in several ways.
+// Calls visit once for an object and each one below it, even if it can be reached in several ways.
 template <class Visit>
 void ForTree(CZObject* root, const Visit& visit) {
     std::vector<CZObject*> pending = {root};
@@ -33,7 +33,7 @@ void ForTree(CZObject* root, const Visit& visit) {
     }
 }
 
-// The material that stands for an object: a shape's own, or that of the first shape of a group.
+// The material that represents an object: a shape's own, or that of the first shape in a group.
 CZMaterial* FindMaterial(CZObject* object) {
     if (object->IsCompositeObject()) {
         auto* composite = static_cast<CZCompositeObject*>(object);
@@ -60,17 +60,18 @@ void ApplyMaterial(CZObject* root, CZMaterial* material) {
     });
 }
 
-// A curve along which the children of a group stand takes a new child by itself.
+// Whether the constraint places a group's children along a curve: it then includes new children
+// automatically.
 bool PlacesChildren(const CZConstraint* constraint) {
     const auto* curve = ZCastTo<CZCurveCns>(constraint);
     return curve && curve->IsMultiObject();
 }
 
-// Ties an object to whatever another one is tied to.
+// Copies the pose constraints of one object to another.
 void CopyPoseConstraints(const CZObject* from, const CZObject* to) {
     if (!from->GetKS() || !to->GetKS()) return;
 
-    // A copy joins the scene at once, so the constraints are listed before the first is made.
+    // Copies are registered at once, so list the constraints before copying the first.
     std::vector<CZConstraint*> constraints;
     for (CZProcessor* mixer : from->GetKS()->GetDrivers()) {
         if (mixer->GetTypeId() != kZClassPoseMixer) continue;
@@ -101,7 +102,7 @@ void CZInterfacePersister::ConnectByName(CZWorld* world, int oldObjectCount) {
         const auto match = existing.find(object->GetName());
         if (match == existing.end()) continue;
 
-        // The new object takes the place of the old one, which stays.
+        // The new object replaces the old one, which isn't deleted.
         CZObject* old = match->second;
         if (object->GetKS() && old->GetKS()) object->GetKS()->CopyPose(*old->GetKS());
         CZCompositeObject* parent = old->GetParent();
@@ -115,7 +116,7 @@ void CZInterfacePersister::ConnectByName(CZWorld* world, int oldObjectCount) {
 }
 
 void CZInterfacePersister::AttachRootFor(IZDownloadRequester* requester, CZObject* root) {
-    // The requester may go together with the target, so it hears of the root first. It may delete that.
+    // Notify the requester first: attaching may delete it with the target. The requester may delete the root.
     CZEntityAddr target;
     const CZEntityAddr arrived(root);
     requester->GetAttachTarget(&target);

@@ -1,7 +1,7 @@
-// The ways in which a loaded world joins the scene.
+// The load modes: how a loaded world joins the scene.
 //
-// All of them read the interface block into a world of its own first, and touch the scene only when that
-// has succeeded. A Replace keeps the loaded world; the others move its contents into the current world.
+// Each mode first reads the interface block into a world of its own, and only changes the scene if that
+// succeeds. Replace keeps the loaded world; the others move its contents into the current world.
 #include <utility>
 #include <vector>
 
@@ -22,8 +22,7 @@
 #include "scene/universe.h"
 #include "scene/world.h"
 
-// One run of a load mode. Whichever way it ends, the processor graph works again and the persister is
-// idle.
+// One run of a load mode. At its end, in any case, the processor graph is unfrozen and the persister is idle.
 struct CZInterfacePersister::LoadRun {
     LoadRun(CZInterfacePersister& persister, EZLoadMode mode) : persister(persister) {
         persister.ClearTables();
@@ -34,10 +33,11 @@ struct CZInterfacePersister::LoadRun {
         persister.m_loadMode = kZLoadNone;
     }
 
-    // The block up to the evaluation order of the processors. When that fails, nothing of it stays.
+    // Reads the block up to the evaluation order of the processors. If that fails, everything read is
+    // discarded.
     int Read(CZIStream& stream, bool readUniverse, bool merging, CZDownloadRequest* request);
-    // That order, which only an empty graph takes. It ends the block and saves the graph some work, no
-    // more: when it is damaged, the graph links and sorts the processors itself, and the load goes on.
+    // Reads that order, if the graph is empty. It is last in the block and only saves the graph some work: if
+    // it is damaged, the graph builds its own, and loading continues.
     void ReadGraph(CZIStream& stream);
 
     CZInterfacePersister& persister;
@@ -121,7 +121,7 @@ int CZInterfacePersister::LoadSubstitute(CZIStream& stream, CZLoadedDataMaps* da
     const int status = run.Read(stream, false, true, request);
     if (ZFailed(status)) return status;
 
-    // Only the data maps stay; the stream reader has them stand in for older ones.
+    // Only the data maps are kept; the stream reader substitutes them for older ones.
     RegisterDataMaps(world->GetWorldIndex(), false);
     run.ReadGraph(stream);
     for (const CZEntityAddr& entry : m_objects) {
@@ -148,7 +148,7 @@ int CZInterfacePersister::LoadAttach(CZIStream& stream, bool readUniverse, CZLoa
     const int status = run.Read(stream, readUniverse, true, request);
     if (ZFailed(status)) return status;
 
-    // Nobody knows where the stream belongs unless someone waits for it.
+    // Without a requester, the place for the stream is unknown.
     if (!request || request->GetRequesterCount() == 0) {
         DiscardLoaded();
         return status;
@@ -209,7 +209,7 @@ void CZInterfacePersister::DissolveLoadWorld() {
     m_framework->FreeObject(m_loadWorld);
     m_loadWorld = nullptr;
 
-    // What the world alone used goes with it.
+    // Delete what only the world itself used.
     if (state && state->GetOwnerCount() == 0) m_framework->DeleteProperty(state);
     if (geometry && geometry->GetOwnerCount() == 0) m_framework->DeleteDataMap(geometry);
 }
@@ -219,8 +219,8 @@ void CZInterfacePersister::DiscardLoaded() {
     ClearTables();
 }
 
-// Frees what was read. Entities know one another by plain pointers, so all of them let go first; some
-// take others along when they do, which leaves those entries empty.
+// Frees everything read. Entities refer to each other by plain pointers, so all of them are reset before any
+// is deleted. Some delete others meanwhile, whose entries become empty.
 void CZInterfacePersister::DiscardEntities(bool withDataMaps) {
     std::vector<std::pair<CZEntity*, const CZEntityFamily*>> entities;
     const auto reset = [&entities](CZEntity* entity, const CZEntityFamily& family) {
@@ -246,7 +246,8 @@ void CZInterfacePersister::DiscardEntities(bool withDataMaps) {
     m_loadWorld = nullptr;
 }
 
-// Only a new scene shows particles of old streams. Their simulators go with the shapes that they emit from.
+// Particles of old streams are only shown in new scenes. Their simulators are deleted with the shapes that
+// emit them.
 void CZInterfacePersister::DeleteConverted() {
     for (const CZEntityAddr& entry : m_convertedObjects)
         if (entry.GetEntity()) m_framework->DeleteObject(static_cast<CZObject*>(entry.GetEntity()), true);
@@ -262,7 +263,7 @@ void CZInterfacePersister::UpgradeOldScene(const CZIStream& stream) {
     if (stream.IsVersionBefore(3, 0, 39)) m_framework->EnsureSelectionInfo();
 }
 
-// Particles used to come from an object of the scene. Their own shape follows it now.
+// In old streams, an object of the scene emitted the particles. Makes their new shape follow that object.
 void CZInterfacePersister::PlaceOldParticleSystems() {
     CZWorld* world = m_framework->GetUniverse()->GetCurrentWorld();
     std::vector<CZParticleSimulator*> simulators;
@@ -290,7 +291,7 @@ void CZInterfacePersister::PlaceOldParticleSystems() {
 }
 
 void CZInterfacePersister::RegenerateGeometries() {
-    // Building one can bring others along, so the walk follows a copy.
+    // Building one can add others, so walk over a copy.
     const CZGeometryPtrFArray& present = m_framework->GetGeomModelingMgr()->GetGeometries();
     const std::vector<CZGeometry*> geometries(present.begin(), present.end());
     for (CZGeometry* geometry : geometries)

@@ -1,10 +1,9 @@
 // Reads and writes the interface block of a stream, and joins what it reads to the running scene.
 //
-// The interface block turns a stream into a scene: the clock, a world with all its entities, and the
-// states of some of the framework's managers. Reading fills one load table per entity kind, in which
-// the n-th entity of a kind stands at index n; the records of other entities refer to it by that place.
-// A load works in a world of its own, which a Replace then adds to the universe and every other mode
-// dissolves into the current world.
+// The interface block turns a stream into a scene: the clock, a world with all its entities, and the states
+// of some of the framework's managers. Reading fills one load table per kind of entity, in which the n-th
+// entity of the kind has index n; the records of other entities refer to it by that index. Loading uses a
+// separate world: Replace then adds it to the universe, all other modes merge it into the current world.
 //
 // Each framework owns one persister. Only the stream reader, the writers and the framework call it.
 #pragma once
@@ -52,9 +51,9 @@ public:
     void SetFramework(IZLoadHost* framework) { m_framework = framework; }
     void DetachFramework() { m_framework = nullptr; }
 
-    // Load modes. Each reads an interface block and answers kZDone or the first failure, after which
-    // nothing of the stream is left in the scene. dataMaps receives the data maps of the stream for its
-    // later blocks; the request may be null. readUniverse also applies the stream's clock.
+    // Load modes. Each reads an interface block and returns kZDone or the first failure, after which nothing
+    // from the stream remains in the scene. dataMaps receives the data maps of the stream for its later
+    // blocks; the request may be null. readUniverse also applies the stream's clock.
     int LoadReplace(CZIStream& stream, CZLoadedDataMaps* dataMaps, CZDownloadRequest* request);
     int LoadMerge(CZIStream& stream, bool readUniverse, bool connect, CZLoadedDataMaps* dataMaps,
                   CZDownloadRequest* request);
@@ -62,12 +61,12 @@ public:
     int LoadAttach(CZIStream& stream, bool readUniverse, CZLoadedDataMaps* dataMaps,
                    CZDownloadRequest* request);
 
-    // Forgets the loaded entities; they stay in the scene. A Replace leaves this to the stream reader.
+    // Forgets the loaded entities, which stay in the scene. After a Replace, the stream reader calls it.
     void ClearTables();
 
     int WriteInterface(CZOStream& stream);
 
-    // The entity that an address of the stream being loaded stands for, or null.
+    // The entity for an address in the stream being loaded, or null.
     CZEntity* FindEntityByAddr(int address) const;
     CZEntity* FindEntity(int worldId, int kind, int serial) const;
 
@@ -76,9 +75,9 @@ public:
     int ReadEntityRef(CZIStream& stream, int classId, CZEntity** entity) const;
     static int WriteEntityRef(CZOStream& stream, const CZEntity* entity);
 
-    // The content of a merged data map has come. A picture goes when the scene has the same one. Its entry is
-    // emptied: other parts can share the picture from now on, and a damaged stream must not bring another
-    // one.
+    // Call when the content of a merged data map has arrived. If the scene already has the same picture, the
+    // new one is deleted. In any case its entry is cleared: other parts can share the picture from now on,
+    // and a damaged stream must not load another one into it.
     void MergeArrived(CZEntityAddr* entry);
 
     // Meshes of the same name and the same positions are kept once.
@@ -90,7 +89,7 @@ private:
     using Table = std::deque<CZEntityAddr>;
     static void ClearTable(Table& table);
 
-    // Reading (interface_persister_read.cpp). merging has a running clock go on.
+    // Reading (interface_persister_read.cpp). With merging, a running clock continues.
     int ReadInterfaceHeader(CZIStream& stream, bool readUniverse, bool merging, int* currentWorld,
                             CZDownloadRequest* request);
     int SkipUniverseChunk(CZIStream& stream);
@@ -160,7 +159,7 @@ private:
     Table m_sensors;
     Table m_behaviors;
 
-    // What shows the particles of streams up to version 1.0.835, in which their simulator was all there was.
+    // Created for streams up to version 1.0.835, in which particles only had a simulator.
     Table m_convertedDataMaps;
     Table m_convertedProperties;
     Table m_convertedObjects;

@@ -3,9 +3,9 @@
 //   the clock, world count (1), world id, world body, index of the current world,
 //   state of the viewer set, state of the web integration manager
 //
-// The rest of the block, the evaluation order of the processors, is read by the load modes. A world
-// body holds each kind of entity as a list of records with the entities' own data, and then, in the
-// same order, records with their references to each other, which can thus name any entity.
+// The load modes read the rest of the block, the evaluation order of the processors. A world body lists, for
+// each kind of entity, the records with the entities' own data. After all of these come records with the
+// references between entities, in the same order, so they can refer to any entity.
 #include "animation/particle_simulator.h"
 #include "animation/particle_system.h"
 #include "core/persist_context.h"
@@ -122,7 +122,7 @@ int CZInterfacePersister::ReadList(CZIStream& stream, Table& table, const CZEnti
         status = ReadClassTag(stream, family, &tag);
         if (ZFailed(status)) return status;
 
-        // A tag can be right and still stand for no entity; a record can't.
+        // Some valid tags create no entity, but every record needs one.
         CZEntity* entity = nullptr;
         status = family.create(m_framework, tag, &entity);
         if (ZFailed(status)) return status;
@@ -132,7 +132,7 @@ int CZInterfacePersister::ReadList(CZIStream& stream, Table& table, const CZEnti
 
         status = ReadRecord(stream, entity);
         if (ZFailed(status)) {
-            entity->Reset();  // it may have joined others already
+            entity->Reset();  // it may have linked itself to others
             family.free(m_framework, entity);
         } else {
             table.emplace_back(entity);
@@ -141,8 +141,8 @@ int CZInterfacePersister::ReadList(CZIStream& stream, Table& table, const CZEnti
     return status;
 }
 
-// Gives the simulator what its particles are shown by today: a shape with a place, a material, and a particle
-// system, which takes the settings that follow in the record.
+// Creates what now shows a simulator's particles: a shape with a pose, a material, and a particle system,
+// which reads its settings from the rest of the record.
 void CZInterfacePersister::ConvertParticleSimulator(CZParticleSimulator* simulator) {
     const auto keep = [](CZEntity* entity, Table& table) {
         if (!entity) return false;
@@ -195,7 +195,7 @@ int CZInterfacePersister::ReadEntityRefs(CZIStream& stream, CZEntity* entity, co
     return entity ? ReadRecord(stream, entity) : int(kZFailed);
 }
 
-// Only script maps refer to others.
+// Only script maps contain references.
 int CZInterfacePersister::ReadDataMapRefs(CZIStream& stream) {
     stream.SetPass(kZRefsPass);
     for (const CZEntityAddr& entry : m_dataMaps) {

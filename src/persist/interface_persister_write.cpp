@@ -13,8 +13,8 @@
 #include "scene/world.h"
 
 namespace {
-// Writes the entities of one world. What is selected doesn't change between its lists, so that the
-// references find the addresses that the entities were given.
+// Writes the entities of one world. The selection must not change between its lists, so that references match
+// the addresses given to the entities.
 class WorldWriter {
 public:
     WorldWriter(CZOStream& stream, int worldId, bool isStreamFile)
@@ -38,7 +38,8 @@ public:
         return written == entities.GetCount() ? status : m_stream.WriteLongAt(countPosition, written);
     }
 
-    // The references of the same entities, without a count. after writes what follows each record.
+    // Writes the references of the same entities, without a count. after writes any data that follows each
+    // record.
     template <class T, class After>
     int WriteRefs(const CZFlexArray<T*>& entities, After after) {
         m_stream.SetPass(kZRefsPass);
@@ -55,7 +56,7 @@ public:
         return WriteRefs(entities, [](T*) { return int(kZDone); });
     }
 
-    // Of the data maps only script maps refer to others.
+    // Of the data maps, only script maps contain references.
     int WriteDataMapRefs(const CZDataMapPtrFArray& dataMaps) {
         m_stream.SetPass(kZRefsPass);
         for (CZDataMap* dataMap : dataMaps) {

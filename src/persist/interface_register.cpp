@@ -23,7 +23,7 @@
 namespace {
 constexpr char kUnsharedPrefix[] = "Attachment_";
 
-// Calls add for every entity of a table that is still there. Some may go while others are registered.
+// Calls add for every remaining entity of a table; registering one may delete others.
 template <class T, class Table, class Add>
 void ForEach(const Table& table, Add add) {
     for (const CZEntityAddr& entry : table)
@@ -69,8 +69,8 @@ bool IsPlayedByAction(const CZProcessor* processor) {
                                                       processor->FindSourceAction(kZClassPoseSwitchAction));
 }
 
-// Whether what the scene has is what the loaded one would be. Content that waits for a block of its stream
-// may never come, that from an address can have failed to, and that of a file may be another one's.
+// Whether the scene's data map can replace the loaded one. Content from a later block may never arrive, that
+// from an address may have failed to load, and that from a file may belong to another one.
 bool CanReplace(const CZDataMap* existing, const CZDataMap* loaded) {
     if (existing == loaded || existing->IsStandIn()) return false;
     if (existing->GetTypeId() == kZClassSound)
@@ -81,14 +81,14 @@ bool CanReplace(const CZDataMap* existing, const CZDataMap* loaded) {
                                : image->CanReplace(*static_cast<const CZImage*>(loaded));
 }
 
-// The name by which FindSameMedia finds a picture or a sound; null for what is found in another way.
+// The name by which FindSameMedia finds a picture or a sound; null for media found in other ways.
 const char* GetSharedName(const CZDataMap* media) {
     if (media->GetTypeId() == kZClassSound) return static_cast<const CZSound*>(media)->GetSourceName();
     const auto* image = ZCastTo<CZImage>(media);
     return image && !image->IsBySource() ? image->GetFileName() : nullptr;
 }
 
-// What the scene has in place of the loaded one. Different pictures, and sounds, can have the same name.
+// The scene's equivalent of the loaded data map. Different pictures or sounds can have the same name.
 CZDataMap* FindReplacement(IZLoadHost* framework, CZDataMap* loaded) {
     CZDataMap* first = FindSameMedia(framework, loaded);
     if (!first || CanReplace(first, loaded)) return first;
@@ -109,7 +109,7 @@ bool IsMedia(const CZDataMap* dataMap) {
 }
 }  // namespace
 
-// An authoring host takes the entities itself, but for a new scene.
+// An authoring host registers the entities itself, except for a new scene.
 IZRegistrationHost* CZInterfacePersister::GetRegistrationHost() const {
     if (m_loadMode == kZLoadReplace || m_framework->IsInteractive()) return nullptr;
     return m_framework->GetRegistrationHost();
@@ -141,7 +141,7 @@ void CZInterfacePersister::RegisterDataMaps(int worldIndex, bool mergeMedia) {
         const bool dropped =
             mergeMedia && IsMedia(dataMap) ? MergeMedia(dataMap) : ShareGeometry(dataMap, &names);
         if (dropped) {
-            entry.Detach();  // what takes its place has its content already
+            entry.Detach();  // its replacement already has its content
             m_framework->DeleteDataMap(dataMap);
         } else if (host) {
             host->AddDataMap(dataMap, worldIndex, 0);
@@ -151,17 +151,17 @@ void CZInterfacePersister::RegisterDataMaps(int worldIndex, bool mergeMedia) {
     }
 }
 
-// Hands the users of a loaded picture, movie or sound over to the one that the scene has. Answers
-// whether nobody needs the loaded one.
+// Makes the users of a loaded picture, movie or sound use the scene's equivalent. Returns whether the loaded
+// one is then unused.
 bool CZInterfacePersister::MergeMedia(CZDataMap* loaded) {
-    // Pictures are told apart by their pixels, so one whose pixels follow waits for them.
+    // Pictures are compared by their pixels, so wait for these if they are still to come.
     const bool mustWait = loaded->IsKindOf(kZClassImage) && loaded->IsStandIn();
     if (CZDataMap* existing = mustWait ? nullptr : FindReplacement(m_framework, loaded)) {
         for (int i = loaded->GetOwnerCount() - 1; i >= 0; --i) {
             if (i >= loaded->GetOwnerCount()) continue;
             GiveOtherMedia(loaded->GetOwner(i), loaded, existing);
         }
-        // The page goes on to know it by the names that the stream gave it.
+        // The names defined by the stream must still work for the page.
         if (loaded->GetOwnerCount() == 0) loaded->HandOverAddresses(existing);
     }
     return loaded->GetOwnerCount() == 0;
@@ -174,8 +174,8 @@ void CZInterfacePersister::MergeArrived(CZEntityAddr* entry) {
     if (loaded->GetOwnerCount() > 0 && MergeMedia(loaded)) m_framework->DeleteDataMap(loaded);
 }
 
-// The same for a mesh that has the name and the positions of one in the scene. A mesh whose vertices are
-// still to come is like no other.
+// The same for a mesh with the name and the positions of one in the scene. A mesh without vertices yet
+// matches none.
 bool CZInterfacePersister::ShareGeometry(CZDataMap* loaded, GeometryNames* names) {
     if (!m_geometrySharing || loaded->GetTypeId() != kZClassMeshSurface) return false;
     if (strncmp(loaded->GetName(), kUnsharedPrefix, strlen(kUnsharedPrefix)) == 0) return false;
@@ -224,7 +224,7 @@ void CZInterfacePersister::RegisterObjects(int worldIndex, bool merging, CZDownl
     m_framework->ReserveObjects(int(m_objects.size()), worldIndex);
     bool rootFound = false;
     ForEach<CZObject>(m_objects, [&](CZObject* object) {
-        // Some cameras and lights, the 3D cursor and the selection serve only the scene they came with.
+        // Some cameras and lights, the 3D cursor and the selection only belong to their original scene.
         const bool dropped =
             merging && ((object->IsCamera() && static_cast<CZCamera*>(object)->IsExcludedFromMerge()) ||
                         (object->IsLight() && static_cast<CZLight*>(object)->IsExcludedFromMerge()) ||
@@ -238,7 +238,7 @@ void CZInterfacePersister::RegisterObjects(int worldIndex, bool merging, CZDownl
         else
             m_framework->AddObjectToWorld(object, worldIndex);
 
-        // The first group right below the world is the stream's root; the page gets to know its number.
+        // The first group directly below the world is the stream's root; its number is reported to the page.
         if (rootFound || !object->IsCompositeObject() || object->GetParentCount() != 1 ||
             object->GetParent() != m_loadWorld)
             return;
@@ -254,7 +254,7 @@ void CZInterfacePersister::RegisterProcessors(int worldIndex) {
     IZRegistrationHost* host = GetRegistrationHost();
     m_framework->ReserveProcessors(int(m_processors.size()), worldIndex);
 
-    // The others write to the pose mixers, so those come first.
+    // Register pose mixers first, as other processors write to them.
     for (const bool mixers : {true, false}) {
         for (size_t i = 0; i < m_processors.size(); ++i) {
             auto* processor = static_cast<CZProcessor*>(m_processors[i].GetEntity());

@@ -1,8 +1,8 @@
-// The data maps of a stream that is being loaded, as its later blocks find them.
+// The data maps of a stream during loading, for use by its later blocks.
 //
-// Entry n stands for the n-th data map of the stream's interface block. It is a tracked reference: a
-// data map that is dropped as a duplicate, or deleted while the download goes on, leaves an empty
-// entry, and its bulk data is skipped.
+// Entry n stands for the n-th data map of the stream's interface block. It is a tracked reference: a data map
+// that is dropped as a duplicate, or deleted while the download goes on, leaves an empty entry, and its bulk
+// data is skipped.
 #pragma once
 
 #include <deque>
@@ -12,10 +12,10 @@
 #include "entity/entity_addr.h"
 
 struct CZLoadedDataMap {
-    // What was loaded, and fills itself from the later blocks.
+    // The loaded data map, which later blocks fill.
     CZEntityAddr loaded;
-    int classId = 0;  // of the loaded one, also when it is gone
-    // Older data maps of the same name that take over what was loaded.
+    int classId = 0;  // of the loaded one, even after its deletion
+    // Older data maps with the same name, which take over the loaded content.
     std::vector<std::unique_ptr<CZEntityAddr>> substitutes;
 };
 

@@ -54,7 +54,7 @@ int CZDownloaderZWS::Parse(int available, IStream* source, int* consumed) {
     *consumed = 0;
     if (IsComplete() || (available == 0 && GetBytesMissing() > 0 && m_blocks.empty())) return kZDone;
 
-    // A notification or a message box can let more data arrive; that waits.
+    // A notification or a message box can deliver more data meanwhile, which has to wait.
     if (m_parsing) return kNeedsBytes;
     m_parsing = true;
     m_clockStarted = false;
@@ -62,8 +62,8 @@ int CZDownloaderZWS::Parse(int available, IStream* source, int* consumed) {
 
     int status = kZDone;
     while (status == kZDone && !IsComplete()) {
-        // Blocks are taken ahead, so that the next ones are unpacked while the present one is loaded. None
-        // waits for bytes that haven't come.
+        // Prepare blocks ahead, so that the next ones are unpacked while the current one is loaded. Only
+        // complete ones are taken.
         if (!CZBlockContents::IsEnough(m_blocks) && !HasAllBlocks()) {
             const int arrived =
                 GetBytesMissing() > 0 ? EnsureBytes(available, source, consumed) : int(kZDone);
@@ -75,7 +75,7 @@ int CZDownloaderZWS::Parse(int available, IStream* source, int* consumed) {
         status = MustWait() ? kNeedsBytes : LoadNextBlock(request.Get());
     }
 
-    // The time spent loading doesn't count as one long frame.
+    // Don't count the loading time as one long frame.
     if (m_clockStarted && m_owner && m_owner->GetFramework()) m_owner->GetFramework()->RestartFrameTiming();
     m_parsing = false;
     if (ZFailed(status)) ReportFailure(DescribeFailure(status));
@@ -86,14 +86,14 @@ bool CZDownloaderZWS::HasAllBlocks() const {
     return m_parseState == kBlocks && m_blockIndex + m_blocks.size() == m_reader.GetHeader().m_blockCount;
 }
 
-// The first block of a new scene takes the old one down.
+// The first block of a new scene closes the old one.
 bool CZDownloaderZWS::MustWait() {
     if (m_blockIndex > 0 || m_reader.GetReaderMode() != kZReaderModeReplace) return false;
     if (!m_waiting && m_owner) m_waiting = StartWaiting();
     return m_waiting;
 }
 
-// Reads the part whose bytes are all there, and says what comes next.
+// Reads one part, whose bytes have all arrived, and determines the next.
 int CZDownloaderZWS::ParsePart() {
     CZByteBlock bytes = std::move(m_buffer);
     if (m_parseState == kBlocks) {
@@ -156,8 +156,8 @@ int CZDownloaderZWS::LoadNextBlock(CZDownloadRequest* request) {
     const uint32_t index = m_blockIndex;
     const bool replaces = m_reader.GetReaderMode() == kZReaderModeReplace;
 
-    // The framework exists from the first block on. Whoever is told something can cancel the download and
-    // take the owner or the framework away, so both are asked for every time.
+    // The framework exists from the first block on. Every notification may cancel the download, or destroy
+    // the owner or the framework, so check both each time.
     if (replaces && index == 0 && m_owner) {
         m_tookSceneDown = true;
         m_owner->ResetUniverse();

@@ -1,8 +1,8 @@
 // Loads a scene stream while it arrives.
 //
-// The parser takes the stream part by part: each part tells the length of the next, and a part is read
-// once all of its bytes are there. A block is loaded as soon as it is complete, so that the scene shows
-// and moves before the download ends. A subclass brings the bytes.
+// The parser takes the stream part by part: each part contains the length of the next, and is read once all
+// of its bytes have arrived. Blocks are loaded as soon as they are complete, so that the scene appears and
+// moves before the download ends. Subclasses provide the bytes.
 #pragma once
 
 #include <deque>
@@ -41,9 +41,9 @@ public:
     // Without a request the stream replaces the scene.
     void Start(IZWebBrowser* owner, CZDownloadRequest* request);
 
-    // Takes what has arrived: kZDone when the stream is complete or nothing has come, 0 when more bytes are
-    // needed, else the failure. consumed receives the number of bytes taken from the source. A call from
-    // inside a call takes nothing and answers 0.
+    // Reads the data that has arrived. Returns kZDone when the stream is complete or nothing has arrived, 0
+    // when more bytes are needed, otherwise the failure. consumed receives the number of bytes read from the
+    // source. Recursive calls read nothing and return 0.
     int Parse(int available, IStream* source, int* consumed);
 
     // The source has no more bytes. Says what is missing, for the reason given, or because it ended.
@@ -55,13 +55,13 @@ public:
     uint64_t GetExpectedTotal() const { return m_expectedTotal; }
 
 protected:
-    // Brings the receive buffer up to the bytes that the present part needs: kZDone when all are there, 0
-    // when the source has no more for now. Read into the room that AllocBuffer gives and report it with
+    // Fills the receive buffer with the bytes that the current part needs: kZDone when all have arrived, 0
+    // when the source has no more for now. Implementations read into the space from AllocBuffer and call
     // AddReceived, until nothing is missing or the source is empty.
     virtual int EnsureBytes(int available, IStream* source, int* consumed) = 0;
 
-    // Asked before a stream takes the old scene down. True when that has to wait: then Parse goes on as
-    // soon as it is called after EndWaiting, also without new bytes.
+    // Called before a stream closes the old scene. Returns true if that must wait: Parse then continues when
+    // it is called after EndWaiting, even without new bytes.
     virtual bool StartWaiting() { return false; }
     void EndWaiting() { m_waiting = false; }
     // Whether bytes that have arrived are still to be parsed.
@@ -69,8 +69,8 @@ protected:
 
     // The bytes that the present part still lacks.
     size_t GetBytesMissing() const { return m_bytesNeeded - m_buffer.GetSize(); }
-    // Where the next bytes go, and how many have room there: never more than are missing. The buffer
-    // grows with the bytes that really arrive, not with what a header claims.
+    // The space for the next bytes, never more than are missing. The buffer grows with the bytes received,
+    // not with the size claimed by a header.
     uint8_t* AllocBuffer(size_t* room);
     void AddReceived(size_t count, int* consumed);
 
@@ -93,7 +93,7 @@ private:
     CZReaderZWS m_reader;
     EZParseState m_parseState = kBannerTag;
     uint32_t m_blockIndex = 0;             // of the block to be loaded
-    std::deque<CZBlockContents> m_blocks;  // it and the next ones, as far as they are there
+    std::deque<CZBlockContents> m_blocks;  // the current block and the next ones that have arrived
     size_t m_bytesNeeded = CZFileHeaderReaderZWS::kTagSize;
     CZByteBlock m_buffer;
     uint64_t m_totalReceived = 0;

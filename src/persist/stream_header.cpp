@@ -12,7 +12,7 @@ int CZFileHeaderReaderZWS::ReadTag(CZIStream& stream) {
 int CZFileHeaderReaderZWS::ReadBannerAndVersion(CZIStream& stream) {
     m_version = {0, 0, 0, 0};
 
-    // The banner is a text within its twelve bytes; what follows its end doesn't count.
+    // The banner is a text of up to twelve bytes; anything after its end is ignored.
     char banner[13] = {};
     int status = stream.ReadBytes(banner, 12);
     if (ZFailed(status)) return status;

@@ -20,7 +20,7 @@ struct CZStreamHeader {
 
     uint32_t m_blockCount = 0;
     int32_t m_reserved1 = 0;
-    // The page is told after these blocks.
+    // The page is notified after these blocks.
     uint32_t m_loadedBlock = 0;
     uint32_t m_clockStartBlock = 0;
     uint32_t m_eventsBlock = 0;
@@ -33,7 +33,7 @@ struct CZStreamHeader {
 
 enum EZBlockKind : int {
     kZInterfaceBlock = 1,  // the scene itself
-    kZDataBlock = 2,       // bulk data of entities that the interface block made
+    kZDataBlock = 2,       // bulk data for entities of the interface block
 };
 
 struct CZStreamBlockInfo {
@@ -56,7 +56,7 @@ enum EZVersionLevel : int {
     kZVersionTooNew = 6,
 };
 
-// What writers put in front of a stream, and the newest version that is read.
+// The version that is written, and the newest one that can be read.
 constexpr CZStreamVersion kZWriterVersion = {6, 1, 0, 32};
 
 class CZFileHeaderReaderZWS {
@@ -70,7 +70,7 @@ public:
 
     // To be called in this order, each with the stream at its part.
     int ReadTag(CZIStream& stream);
-    int ReadBannerAndVersion(CZIStream& stream);  // also gives the context its version and mode
+    int ReadBannerAndVersion(CZIStream& stream);  // also sets the version and mode of the context
     EZVersionLevel GetVersionLevel() const;
     int ReadHeader(CZIStream& stream);
     int ReadBlockTable(CZIStream& stream);

@@ -16,13 +16,13 @@
 #include "scene/world.h"
 
 namespace {
-// Entities keep the modes that they support in one byte.
+// Entities store their supported modes in one byte.
 constexpr int kMaxStreamMode = 7;
 
 constexpr int kAddressSize = 4;
 constexpr int kLengthSize = 4;
 
-// What a substitution tells the author of a scene. Frameworks of a control are silent.
+// Reports substitutions to the author of a scene. Controls show nothing.
 class SubstitutionReport {
 public:
     explicit SubstitutionReport(IZLoadHost* framework) : m_framework(framework) {}
@@ -86,14 +86,14 @@ bool CopyInto(CZDataMap* old, CZDataMap* loaded) {
     return true;
 }
 
-// What deforms or follows a mesh has to do so anew.
+// Makes the processors run again that deform or follow a mesh.
 void TellProcessors(CZDataMap* changed, IZLoadHost* framework) {
     if (changed->IsKindOf(kZClassGeometry))
         framework->GetGeomModelingMgr()->MarkLinkedProcessorsDirty(changed);
 }
 
-// Who reads the bulk data of a loaded data map: the last substitute that reads the very same records, else
-// the data map that they were written for. Null when both are gone.
+// Finds the data map that reads the bulk data of a loaded one: the last substitute with the same format or,
+// failing that, the loaded one itself. Null when both were deleted.
 CZDataMap* FindReader(const CZLoadedDataMap& dataMap, int mode) {
     auto* reader = static_cast<CZDataMap*>(dataMap.loaded.GetEntity());
     for (const auto& entry : dataMap.substitutes) {
@@ -172,7 +172,7 @@ int CZReaderZWS::LoadBlock(uint32_t index, CZBlockContents contents, IZLoadHost*
 
 int CZReaderZWS::LoadInterfaceBlock(CZIStream& stream, IZLoadHost* framework, CZDownloadRequest* request) {
     CZInterfacePersister* persister = framework->GetInterfacePersister();
-    // What joins a scene is placed by things that the page may just have moved.
+    // Objects that join a scene are placed relative to others, which the page may just have moved.
     if (m_mode != kZReaderModeReplace) framework->FinishUpdate();
     switch (m_mode) {
         case kZReaderModeReplace: {
@@ -215,13 +215,13 @@ int CZReaderZWS::ReadEntityRecords(CZIStream& stream, int kind, IZLoadHost* fram
         if (length < 0 || length > stream.GetBytesLeft()) return stream.Fail();
         const int64_t end = stream.Tell() + length;
 
-        // What isn't there any more is passed over, when the stream says how long its record is.
+        // Skip the data of deleted entities, if the stream gives the length of the record.
         CZLoadedDataMap* dataMap = FindDataMap(address);
         CZDataMap* reader = dataMap ? FindReader(*dataMap, kind) : nullptr;
         if (reader)
             status = ReadRecord(stream, kind, dataMap, reader, framework);
         else if (!hasLengths)
-            return i + 1 == count ? kZDone : kZFailed;  // behind the last one nothing is missed
+            return i + 1 == count ? kZDone : kZFailed;  // after the last one, nothing more is lost
         if (hasLengths && !ZFailed(status)) status = stream.Seek(end);
     }
     return ZFailed(status) ? status : int(kZDone);
@@ -250,7 +250,7 @@ int CZReaderZWS::ReadRecord(CZIStream& stream, int mode, CZLoadedDataMap* dataMa
     return status;
 }
 
-// Has the data maps that the scene held before take over the contents of loaded ones of the same name.
+// Lets data maps that were already in the scene take over the contents of loaded ones with the same name.
 void CZReaderZWS::MergeBySubstitution(IZLoadHost* framework, int oldCount) {
     const CZDataMapPtrFArray& dataMaps = framework->GetUniverse()->GetCurrentWorld()->GetDataMaps();
     std::unordered_map<std::string_view, std::vector<CZDataMap*>> existing;

@@ -1,8 +1,8 @@
 // Turns the blocks of a scene stream into entities of a running framework.
 //
-// The interface block holds the scene and joins it to the running one in one of five ways
-// (EZReaderMode). Each block after it fills data maps that the interface block made: meshes, pictures,
-// sounds. Frames run between two blocks, so the reader follows the data maps by tracked references.
+// The interface block holds the scene and joins it to the running one in one of five ways (EZReaderMode).
+// Each block after it fills data maps that the interface block made: meshes, pictures, sounds. Frames are
+// drawn between two blocks, and may delete data maps, so the reader holds tracked references.
 #pragma once
 
 #include "entity/download_request.h"

@@ -23,7 +23,7 @@ constexpr int kBannerSize = 16;
 constexpr int kStreamGroupCount = 3;  // entities of a later group are not written
 constexpr int kCompressionLevel = 9;
 
-// Writes a part anew at its earlier position, and returns to the end.
+// Rewrites a part at its earlier position, and returns to the end.
 template <class TPart>
 int Rewrite(CZOStream& stream, int64_t position, int (*write)(CZOStream&, const TPart&), const TPart& part) {
     const int64_t end = stream.Tell();
@@ -45,7 +45,7 @@ int CZWriterZWS_Base::Write(const char* target, bool plainBanner, bool atStartTi
     if (!atStartTime || !clock || clock->GetTime() == clock->GetStart())
         return WriteToTempFile(target, plainBanner, firstValue, secondValue);
 
-    // Show the scene as it starts, write it, and go back.
+    // Reset the scene to its start, write it, and return to the present time.
     const float time = clock->GetTime();
     m_framework->ReleaseGraphContents();
     m_framework->PauseViewers();
@@ -200,7 +200,7 @@ int CZWriterZWS_Base::WriteTextureFiles(const char* folder) {
             auto* image = static_cast<CZImage*>(dataMap);
             if (!image->GetTextureBuffer()) continue;
 
-            // The name came with a scene: it may name a file in this folder, and nothing else.
+            // The name may come from a scene, so only accept files in this folder.
             CZString name;
             ZGetFileName(image->GetFileName(), &name);
             if (!name.HasText() || name.EqualsText(".") || name.EqualsText("..")) return kZFailed;

@@ -1,9 +1,9 @@
 // Lays the running scene out as a stream.
 //
-// Writing has two stages. The scene is first written sequentially into a temporary file, each block
-// behind its own description; publishing then compresses the blocks and puts one table in front of
-// them. The viewer stores no scene on disk: a temporary path is never given out, so that Write always
-// answers a failure and leaves no file. The stages themselves work on any stream.
+// Writing has two stages. The scene is first written sequentially into a temporary file, each block behind
+// its own description; publishing then compresses the blocks and puts a single table before them. The viewer
+// never stores scenes on disk: no temporary path is provided, so Write always fails and leaves no file. The
+// stages themselves work with any stream.
 #pragma once
 
 #include "persist/stream_header.h"
@@ -33,10 +33,10 @@ public:
 
     void SetFramework(IZLoadHost* framework) { m_framework = framework; }
 
-    // Writes the scene, with atStartTime as it is when its clock starts. plainBanner selects the banner
-    // "TESK Stream" over "TESK StreamI"; the two values go into the header.
+    // Writes the scene; with atStartTime, in its state at the clock's start. plainBanner selects the banner
+    // "TESK Stream" instead of "TESK StreamI"; the two values are stored in the header.
     int Write(const char* target, bool plainBanner, bool atStartTime, int firstValue, int secondValue);
-    // Copies the files that the scene's pictures came from into a folder.
+    // Copies the files of the scene's pictures into a folder.
     int WriteTextureFiles(const char* folder);
 
     // The sequential stage.
