@@ -1,4 +1,4 @@
-// The active viewer of a framework, as the event dispatcher sees it.
+// Presents the active viewer of a framework to the event dispatcher.
 #pragma once
 
 #include <memory>

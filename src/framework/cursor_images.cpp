@@ -1,4 +1,4 @@
-// The drawings: "#" is a black pixel, "o" a white one; everything else shows what lies below.
+// The drawings: "#" is a black pixel, "o" a white one, anything else is transparent.
 #include "framework/cursor_images.h"
 
 #include <array>
@@ -8,7 +8,7 @@
 
 namespace {
 
-// A part of a cursor, with the place of its upper left corner.
+// A part of a cursor, with the position of its upper left corner.
 struct Drawing {
     int left;
     int top;

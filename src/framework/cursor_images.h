@@ -1,7 +1,7 @@
-// The cursors that the control's module brings along: black and white drawings of 32 x 32 pixels.
+// The cursors built into the control: black and white drawings of 32 x 32 pixels.
 #pragma once
 
 #include "platform/types.h"
 
-// Gives the cursors to the platform under the control's module, which must not be null.
+// Registers the cursors with the platform under the control's module, which must not be null.
 void ZRegisterCursorImages(HINSTANCE module);

@@ -40,7 +40,7 @@ void CZDimensionRenderer::DrawMeasurement(IZGraphPort3D* port, const CZMeasureme
 }
 
 void CZDimensionRenderer::DrawChain(IZGraphPort3D* port, const CZDimensionChain& chain) {
-    // Without acceleration black texts are drawn as pictures of their own ground.
+    // In software, black texts are drawn as opaque pictures, with their own background.
     const CZColor& fontColor = m_settings.fontColor;
     bool isBlack = fontColor.r == 0 && fontColor.g == 0 && fontColor.b == 0;
     int pixelType = port->IsHardwareAccelerated() || !isBlack ? kZPixelRGBA : kZPixelRGB;
@@ -56,7 +56,7 @@ void CZDimensionRenderer::DrawChain(IZGraphPort3D* port, const CZDimensionChain&
         float end = (segment.start + segment.length) * m_settings.scale;
         m_isPointMark = length == 0;
 
-        // A point gets one tick towards the drawing, a segment its line between two.
+        // A point gets one tick towards the drawing, a segment a line between two ticks.
         port->BeginLines();
         port->SetColor(m_settings.tickColor);
         if (m_isPointMark) {
@@ -86,8 +86,8 @@ void CZDimensionRenderer::DrawChain(IZGraphPort3D* port, const CZDimensionChain&
     }
 }
 
-// A text stands in the middle of its segment. One that doesn't fit there, beside a much longer neighbour,
-// stands on that neighbour.
+// Centres the text in its segment. If it doesn't fit there and a neighbour is much longer, the text goes over
+// the neighbour.
 CZDimensionRenderer::Placement CZDimensionRenderer::PlaceSegmentText(const CZDimensionChain& chain,
                                                                      size_t index, float previous,
                                                                      float* x) const {
@@ -129,7 +129,7 @@ void CZDimensionRenderer::PlaceText(IZGraphPort3D* port, float x, float y, Place
                 break;
         }
     } else {
-        // Against the direction, everything is turned half around.
+        // Texts against the direction are turned by 180 degrees.
         float sign = m_record->textOrientation ? 1.0f : -1.0f;
         if (placement == kCentered) {
             x -= sign * textWidth / 2;
@@ -162,7 +162,7 @@ void CZDimensionRenderer::FormatValue(float value, int pixelType) {
         format.Printf("%%.%df", digit);
         number.Printf(&format, double(value));
     } else {
-        // The nearest fraction over a power of two, in its lowest terms.
+        // Find the nearest fraction over a power of two, in lowest terms.
         float size = std::min(std::abs(value), kLargestFraction);
         int denominator = 1 << digit;
         int whole = size >= 0 ? int(size) : 0;
@@ -183,7 +183,7 @@ void CZDimensionRenderer::FormatValue(float value, int pixelType) {
         }
     }
 
-    // Texts are centred on their number; the unit hangs to the right of it.
+    // Texts are centred by their number; the unit follows to the right.
     int size = int(float(m_settings.fontHeight) * m_settings.pixelsPerPoint);
     auto render = [&](const CZString& text) {
         m_text.Clear();

@@ -1,4 +1,4 @@
-// Draws the chains of one measurement after another, each text in turn in one picture.
+// Draws the dimension chains of measurements. One picture is reused for each text in turn.
 #pragma once
 
 #include "framework/measurement_settings.h"
@@ -14,7 +14,7 @@ public:
     const CZTextImage& GetText() const { return m_text; }
 
 private:
-    // Where a text lies from its point.
+    // The position of a text relative to its point.
     enum Placement { kBefore = 0, kCentered = 1, kAfter = 2, kAbove = 3, kBelow = 4 };
 
     void DrawChain(IZGraphPort3D* port, const CZDimensionChain& chain);
@@ -27,7 +27,7 @@ private:
     CZTextImage m_text;
     float m_halfTextWidth = 0;
 
-    // Of the measurement that is being drawn.
+    // The measurement being drawn.
     const CZMeasurementRecord* m_record = nullptr;
     CZVector2 m_place{0, 0};  // in pixels from the middle of the image
     float m_offset = 0;       // of the present chain, in pixels from the measured line

@@ -1,9 +1,9 @@
 // Deleting entities.
 //
-// Nothing is deleted by itself alone. Every sensor, action and processor that is linked to the entity is
-// asked whether it can live without it; it goes too, or drops the link. What served the entity alone goes
-// after it. Any of this may delete any other entity, so whatever is still needed afterwards is held by
-// references that notice.
+// An entity is never deleted alone. Every sensor, action and processor linked to it is asked whether it can
+// live without it, and either drops the link or is deleted too. Then follows everything that only this entity
+// used. Each step may delete any other entity, so whatever is needed later is held by a CZEntityAddr, which
+// is cleared on deletion.
 #include <algorithm>
 
 #include "animation/animation_mgr.h"
@@ -47,7 +47,7 @@ bool HasObjectAmongOwners(const auto* shared) {
     return false;
 }
 
-// Worlds go as a whole, with everything in them.
+// Worlds are only deleted as a whole, by DeleteWorld.
 bool IsWorld(const CZEntity* entity) {
     return entity->IsObject() && static_cast<const CZObject*>(entity)->IsWorld();
 }
@@ -61,7 +61,7 @@ T* GetLast(const CZFlexArray<T*>& table) {
     return table[table.GetCount() - 1];
 }
 
-// Has a function delete the last element again and again, until one stays.
+// Calls a function to delete the last element until the table is empty, or until the function fails.
 template <class T, class F>
 void EmptyTable(const CZFlexArray<T*>& table, const F& deleteEntity) {
     while (table.GetCount() > 0) {
@@ -73,7 +73,7 @@ void EmptyTable(const CZFlexArray<T*>& table, const F& deleteEntity) {
 
 }  // namespace
 
-// Marks an entity as being deleted. False when it is already.
+// Marks an entity as being deleted. Converts to false if it already was.
 class CZFramework::DeletionScope {
 public:
     DeletionScope(CZFramework* framework, const CZEntity* entity) : m_list(framework->m_inDeletion) {
@@ -108,7 +108,7 @@ void CZFramework::ProcessDeferredDeletions() {
     if (m_deferredDeletions.empty()) return;
     const CZEntityAddr selectionSensor(m_eventDispatcher->GetSelectionSensor());
 
-    // The page hears of selected objects that go as of a change of the selection.
+    // The page is told of deleted objects that were selected, as of any change of the selection.
     bool selectionChanges = false;
     for (const auto& entry : m_deferredDeletions) {
         const CZEntity* entity = entry->GetEntity();
@@ -137,7 +137,7 @@ void CZFramework::ProcessDeferredDeletions() {
     if (deleted) DeleteInvalidEntities();
 }
 
-// What has nothing left to work on.
+// Deletes actions and sensors that have nothing left to work on.
 void CZFramework::DeleteInvalidEntities() {
     if (const CZWorld* world = GetCurrentWorld()) {
         CZEntitySnapshot(world->GetActions()).ForEachFromEnd([this](CZAction* action) {
@@ -179,7 +179,7 @@ void CZFramework::RemoveDependents(CZEntity* entity) {
     RemoveProcessorDependents(entity, kZWholeEntity);
 }
 
-// Where two depend on each other, the one that is going already drops its links before the other is gone.
+// When two entities depend on each other, one of them is already being deleted: it only drops its links.
 void CZFramework::DeleteDependent(CZEntity* dependent) {
     if (IsInDeletion(dependent))
         dependent->Reset();
@@ -227,14 +227,14 @@ void CZFramework::RemoveProcessorDependents(CZEntity* entity, int paramId) {
     });
 }
 
-// Whether an action has it ready, to give it to a shape.
+// Whether an action keeps it, to assign it to a shape later.
 static bool IsReadyForAShape(CZEntity* entity) {
     const CZIOEntity* linked = AsIOEntity(entity);
     return linked && (linked->FindSourceAction(kZClassMaterialSwitchAction) ||
                       linked->FindSourceAction(kZClassGeomSwitchAction));
 }
 
-// Whether shapes without a material wear it.
+// Whether shapes without a material of their own use it.
 static bool IsDefaultMaterial(const CZProperty* property) {
     const auto* material = ZCastTo<CZMaterial>(property);
     return material && material->IsDefaultMaterial();
@@ -268,7 +268,7 @@ void CZFramework::DeleteEntity(CZEntity* entity) {
     } else if (entity->IsObject()) {
         DeleteObject(static_cast<CZObject*>(entity), true);
     } else if (entity->IsProperty()) {
-        // Objects can do without a material, but not without a place or their geometry.
+        // Objects can lose their material, but not their place or their geometry.
         auto* property = static_cast<CZProperty*>(entity);
         if (property->IsKindOf(kZClassMaterial) || !HasObjectAmongOwners(property)) DeleteProperty(property);
     } else if (entity->IsDataMap()) {
@@ -298,7 +298,7 @@ void CZFramework::DeleteSensor(CZSensor* sensor) {
     DeleteIfUnused(helper);
 }
 
-// The animation that an action plays: what it reads, or what it acts on. Null when it plays none.
+// The animation that an action plays, which is its input or its output. Null when it plays none.
 static CZIOEntity* GetPlayedDriver(const CZAction& action) {
     for (CZIOEntity* linked : {action.GetInputCount() > 0 ? action.GetInput(0) : nullptr,
                                action.GetOutputCount() > 0 ? action.GetOutput(0) : nullptr})
@@ -310,7 +310,7 @@ void CZFramework::DeleteAction(CZAction* action) {
     const DeletionScope scope(this, action);
     if (!scope) return;
 
-    // An animation is driven only for the actions that play it.
+    // An animation only runs for the actions that play it, so it goes with the last one.
     const CZEntityAddr driver(GetPlayedDriver(*action));
     const CZEntityAddr helper(action->GetHelper());
 
@@ -336,7 +336,7 @@ void CZFramework::DeleteProcessor(CZProcessor* processor) {
     const CZEntityAddr helper(processor->GetHelper());
     RemoveDependents(processor);
 
-    // A geometry keeps the shape that it was given last.
+    // The geometry keeps its last shape.
     if (auto* generator = ZCastTo<CZGeometryGenerator>(processor)) {
         CZGeometry* geometry = generator->GetTargetGeometry();
         if (geometry && !geometry->IsFrozen()) geometry->SetFrozen(true);
@@ -358,10 +358,10 @@ void CZFramework::DeleteObject(CZObject* object, bool withChildren) {
         });
     }
     RemoveDependents(object);
-    // The groups around it may become smaller.
+    // Groups around the object may get smaller.
     if (object->GetKS()) m_scheduler->RequestUpdate(*object->GetKS());
 
-    // What it used goes with its last user.
+    // Properties and data are deleted with their last user.
     const CZEntityAddr state(object->GetKS());
     CZEntityAddr geometry, material;
     if (object->IsShape()) {
@@ -421,7 +421,7 @@ bool CZFramework::DeleteUnusedPoseMixers(CZEntity* entity) {
     return deleted;
 }
 
-// ---- Out of the world and of the managers that know the entity
+// ---- Unregistering, from the world and the managers that know the entity
 
 void CZFramework::Unregister(CZBehavior* behavior) {
     if (!IsInWorld(behavior)) return;
@@ -490,17 +490,17 @@ void CZFramework::DeleteWorld(int worldIndex) {
     if (!world) return;
     GetWebIntegration()->ClearWebParams();
 
-    // What makes the world a macro object stands in its own tables.
+    // The world's macro object information is in its own tables: delete it first.
     world->SetMacroObject(false);
 
-    // The world itself uses these to the end.
+    // The world itself needs these to the end.
     CZFullKS* state = world->GetKS();
     CZCompositeGeom* geometry = world->GetCompositeGeom();
     if (state) Unregister(state);
     if (geometry) Unregister(geometry);
 
-    // Behaviour first, then what computes, then what is seen. The tables are emptied from their ends, where
-    // an entity is found at once.
+    // Delete behaviour first, then processors, then objects. Emptying the tables from the end is fast, as an
+    // entity is then found at once.
     EmptyTable(world->GetBehaviors(), [this](CZBehavior* behavior) { DeleteBehavior(behavior); });
     EmptyTable(world->GetSensors(), [this](CZSensor* sensor) { DeleteSensor(sensor); });
     EmptyTable(world->GetActions(), [this](CZAction* action) { DeleteAction(action); });
@@ -510,7 +510,7 @@ void CZFramework::DeleteWorld(int worldIndex) {
         processors.push_back(processor);
         Unregister(processor);
     });
-    // One that went may have woken another; the scheduler may keep none.
+    // Unregistering one processor may have activated another, and none may stay in the scheduler.
     for (CZProcessor* processor : processors)
         if (processor->IsActive()) m_scheduler->RemoveProcessor(processor);
     for (CZProcessor* processor : processors) processor->Reset();

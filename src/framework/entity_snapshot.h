@@ -1,5 +1,4 @@
-// A list of entities as it was, for walks in which any of them may be deleted: what has gone meanwhile is
-// passed over.
+// A copy of a list of entities, for walks during which any of them may be deleted: deleted ones are skipped.
 #pragma once
 
 #include <memory>

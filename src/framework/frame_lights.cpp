@@ -20,7 +20,7 @@ namespace {
 constexpr float kMinLightIntensity = 0.0001f;
 constexpr unsigned kEmitterAccess = kZGeomReadPositions | kZGeomReadFaceNormals | kZGeomReadTopology;
 
-// The light that comes in from a bright day, red to blue.
+// The colour of daylight from the sky.
 CZColor GetSkyColor(const CZRTEnvironmentSettings& settings) {
     float skyShare = settings.m_skyIntensity * 0.001f;
     float sunShare = settings.m_sunIntensity * 0.001f * std::cos(settings.m_sunElevation * kZPi / 180);
@@ -58,7 +58,7 @@ void CZFrameLights::CollectLights(const CZViewerSet& viewerSet, CZCameraOptions*
             m_lights[m_count++].SetFromLight(light, options->camera);
     }
 
-    // Shapes that shine, then those that let the sky in.
+    // Collect emissive shapes first, then openings to the sky.
     auto collect = [&](const std::vector<CZShape*>& shapes, auto fill) {
         for (CZShape* shape : shapes) {
             if (isFull()) break;

@@ -1,4 +1,4 @@
-// The lights of one frame: lights, shapes that shine, and those that let the sky in.
+// The lights of one frame: light objects, emissive shapes, and openings to the sky.
 #pragma once
 
 #include <vector>
@@ -8,7 +8,7 @@ class CZLightSourceInfo;
 class CZViewerSet;
 class IZGraphPort3D;
 
-// The lights that one frame can use.
+// The most lights that one frame can use.
 constexpr int kZMaxViewerLights = 64;
 
 class CZFrameLights {
@@ -16,15 +16,15 @@ public:
     CZFrameLights();
     ~CZFrameLights();
 
-    // Finds them and enters them into the options, for all that is drawn with these.
+    // Collects the lights and enters them into the options that the frame is drawn with.
     void CollectLights(const CZViewerSet& viewerSet, CZCameraOptions* options);
-    // Gives the port as many as it can use.
+    // Sets as many lights on the port as it supports.
     void SendLights(IZGraphPort3D* port) const;
 
 private:
-    std::vector<CZLightSourceInfo> m_lights;  // kZMaxViewerLights records
+    std::vector<CZLightSourceInfo> m_lights;  // kZMaxViewerLights entries
     int m_count = 0;
 };
 
-// Whether the mode in which a view is drawn lights its objects.
+// Whether objects are lit in the view mode.
 bool ZViewModeUsesLights(const CZCameraOptions& options);

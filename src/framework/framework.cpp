@@ -1,5 +1,5 @@
-// The life of a framework: its managers come in the order in which they need each other, and go in one
-// that lets each clean up after itself.
+// Starts and shuts down a framework. Managers are created in the order in which they depend on each other,
+// and destroyed so that each can still clean up.
 #include "framework/framework.h"
 
 #include <algorithm>
@@ -43,7 +43,7 @@ CZFramework::CZFramework(bool hasTimeline, bool passive) {
     m_threading.hasTimeline = hasTimeline;
     m_threading.passive = passive && !hasTimeline;
 
-    // The machine may not tell how many threads it has.
+    // hardware_concurrency() returns 0 when it can't tell.
     m_threading.hardwareThreads = std::max(1, int(std::thread::hardware_concurrency()));
     m_threading.workerThreads = m_threading.hardwareThreads;
     m_threading.multiCore = m_threading.hardwareThreads > 1;
@@ -93,7 +93,7 @@ void CZFramework::SetWebIntegration(std::unique_ptr<IZWebIntegration> web) {
     m_webIntegration = std::move(web);
 }
 
-// Every room knows its own classes.
+// Every room registers its own classes.
 void CZFramework::RegisterClasses() {
     RegisterMaterialClasses(*m_entityFactory);
     RegisterGeometryClasses(*m_entityFactory);
@@ -108,7 +108,7 @@ void CZFramework::RegisterClasses() {
 void CZFramework::Shutdown() {
     if (!m_universe) return;
 
-    // Stop everything that runs.
+    // Stop everything that is running.
     m_deferredDeletions.clear();
     Suspend();
     m_scheduler->ReleaseGraphContents();
@@ -116,7 +116,7 @@ void CZFramework::Shutdown() {
     m_eventDispatcher->Reset();
     m_viewerSet->PrepareShutdown();
 
-    // Delete the scene while all who know it are still there.
+    // Delete the scene while all managers that refer to it still exist.
     while (m_universe->GetUniverseProcessors().GetCount() > 0)
         DeleteProcessor(m_universe->GetUniverseProcessors()[0]);
     while (m_universe->GetWorldCount() > 0) DeleteWorld(0);
@@ -181,17 +181,17 @@ bool CZFramework::HasTimelineFrameworks() {
     return CZFrameworkMgr::Get()->HasTimelineFrameworks();
 }
 
-// ---- What waits for the end of a call
+// ---- Actions that wait for the end of a call
 
 CZFramework::CallScope::CallScope(CZFramework* framework) : m_framework(framework) {
     ++m_framework->m_callDepth;
 }
 
 CZFramework::CallScope::~CallScope() {
-    // After a failure the actions wait for the next call: none may fail on top of it.
+    // While an exception unwinds, leave the actions to the next call: none may throw on top of it.
     if (--m_framework->m_callDepth > 0 || std::uncaught_exceptions() > 0) return;
 
-    // The framework may be gone after any of them.
+    // Any of these may destroy the framework.
     const std::vector<PendingAction> actions = std::exchange(m_framework->m_pendingActions, {});
     for (const PendingAction& pending : actions) pending.action(pending.context);
 }

@@ -1,10 +1,9 @@
 // One running instance of the engine: a universe, its clock, and every manager that works on them.
 //
-// Entities, processors, sensors, actions, readers and viewers reach it as their IZUniverseMgr; the
-// loader reaches it as its IZLoadHost. Entities are deleted only through it: a deletion asks everything
-// that depends on the entity whether it can live without it, and takes along what nobody else uses.
-// The sources follow these subjects: framework, framework_entities, framework_services, framework_loading,
-// entity_deletion.
+// Entities, processors, sensors, actions, readers and viewers reach it as their IZUniverseMgr; the loader
+// reaches it as its IZLoadHost. Entities are deleted only through it: a deletion asks everything that depends
+// on the entity whether it can live without it, and also deletes whatever nothing else uses. The source
+// files: framework, framework_entities, framework_services, framework_loading, entity_deletion.
 #pragma once
 
 #include <memory>
@@ -36,7 +35,8 @@ class CZWorld;
 class IZInputHost;
 class IZViewerHook;
 
-// An outside owner that answers some of the framework's questions itself. The control gives none.
+// The owner of a framework outside of the control, which answers some of the framework's questions. The
+// control has none.
 class IZFrameworkHost {
 public:
     virtual void GetFolderPath(const char* path, CZString* folder) = 0;
@@ -58,9 +58,10 @@ public:
     CZFramework(const CZFramework&) = delete;
     CZFramework& operator=(const CZFramework&) = delete;
 
-    // The web host hands over the framework's side of the page before Init.
+    // Called by the web host before Init, with the framework's side of the page.
     void SetWebIntegration(std::unique_ptr<IZWebIntegration> web);
-    // Creates all other managers; Shutdown takes them down. The control passes null for all but the module.
+    // Creates all other managers; Shutdown destroys them. The control passes null for everything but the
+    // module.
     void Init(HINSTANCE module, IZInputHost* inputHost, IZViewerHook* viewerHook, IZFrameworkHost* host);
     void Shutdown();
     void Suspend();
@@ -70,12 +71,12 @@ public:
     int SetCoreLoad(int percent);
     int GetCoreLoad() const;
     void SetSoundDevice(CZSoundDevice* device) { m_soundDevice = device; }
-    // Of a program that edits scenes, and places what is merged into them itself.
+    // For a program that edits scenes and registers merged entities itself.
     void SetRegistrationHost(IZRegistrationHost* host) { m_registrationHost = host; }
     bool IsPassive() const { return m_threading.passive; }
 
-    // A destruction that is asked for inside a tick, an input event or a page command waits until the
-    // outermost of these calls has ended.
+    // Held during ticks, input events and page commands. A framework destroyed within these lives on until
+    // the outermost scope ends.
     class CallScope {
     public:
         explicit CallScope(CZFramework* framework);
@@ -87,9 +88,9 @@ public:
         CZFramework* m_framework;
     };
     bool IsInCall() const { return m_callDepth > 0; }
-    // A page function that runs inside a call makes another one.
+    // True in a call made by a page function that itself runs inside a call.
     bool IsInNestedCall() const { return m_callDepth > 1; }
-    // action runs once, at once when no call is open.
+    // Runs the action once: immediately, or after the outermost open call.
     void RunAfterCall(void (*action)(void* context), void* context);
 
     // Managers.
@@ -107,7 +108,8 @@ public:
     CZSelectionInfo* GetSelectionInfo() const { return m_selectionInfo; }
     CZSensor* GetSelectionSensor() override;
 
-    // Creation. By tag the factory's status is answered; by class id null stands for an unknown one.
+    // Creation. The functions that take a tag return the factory's status; those that take a class id return
+    // null for unknown ones.
     int CreateActionFromTag(int tag, CZAction** action) override;
     int CreateDataMapFromTag(int tag, CZDataMap** dataMap) override;
     int CreateObjectFromTag(int tag, CZObject** object) override;
@@ -118,10 +120,10 @@ public:
     CZSensor* CreateSensor(int typeId);
     CZAction* CreateAction(int typeId);
 
-    // An empty world with a place and a geometry of its own.
+    // An empty world with its own state and geometry.
     CZWorld* CreateWorld(int* worldIndex = nullptr);
 
-    // Placing entities in a world, registered with the managers that must know them.
+    // These add entities to a world and register them with the managers concerned.
     void AddActionToWorld(CZAction* action, int worldIndex) override;
     void AddActionToCurrentWorld(CZAction* action);
     void AddBehaviorToWorld(CZBehavior* behavior, int worldIndex) override;
@@ -135,7 +137,7 @@ public:
     void AddViewer(CZViewer* viewer);
     void RemoveViewer(CZViewer* viewer);
 
-    // Frees entities that were never placed; deletion proper comes below.
+    // These free entities that were never added to a world; for others use the deletion functions below.
     void FreeAction(CZAction* action) override;
     void FreeBehavior(CZBehavior* behavior) override;
     void FreeDataMap(CZDataMap* dataMap) override;
@@ -163,7 +165,7 @@ public:
     // Deletion.
     void ProcessDeferredDeletions();
     void DeleteEntity(CZEntity* entity);
-    // Deletes a shared thing that nobody uses any more.
+    // Deletes a shared property or data map when it has no users left.
     void DeleteIfUnused(const CZEntityAddr& shared);
     void DeleteBehavior(CZBehavior* behavior) override;
     void DeleteSensor(CZSensor* sensor) override;
@@ -297,7 +299,7 @@ public:
     void SetModified() override { m_modified = true; }
 
 private:
-    // Why a group constraint looks again at what drives its object.
+    // The reasons for a group constraint to check again what drives its object.
     enum EZGroupUpdate : int {
         kZProcessorAdded = 0,
         kZProcessorRemoved = 1,
@@ -311,7 +313,7 @@ private:
     void OnProcessorJoined(CZProcessor* processor);
     void UpdateGroupConstraints(CZProcessor* processor, EZGroupUpdate reason);
 
-    // Deletion. An entity that is on its way out already isn't deleted a second time by what depends on it.
+    // Deletion. Dependents skip an entity that is already being deleted.
     class DeletionScope;
     bool IsInDeletion(const CZEntity* entity) const;
     void RemoveDependents(CZEntity* entity);

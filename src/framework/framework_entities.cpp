@@ -1,4 +1,4 @@
-// Creating entities, placing them in worlds, and keeping the managers in step with them.
+// Creates entities, adds them to worlds, and keeps the managers in step.
 #include "animation/animation_mgr.h"
 #include "behavior/event_dispatcher.h"
 #include "behavior/selection_sensor.h"
@@ -44,7 +44,7 @@ int GiveFramework(int status, T** entity, IZUniverseMgr* framework) {
     return status;
 }
 
-// The kinematic state that an output of a processor ends in, directly or through a pose owner.
+// The kinematic state that an output belongs to, directly or through a pose owner.
 CZFullKS* GetPoseOf(CZIOEntity* entity) {
     if (entity && entity->IsProcessor()) {
         const auto* owner = static_cast<const CZProcessor*>(entity);
@@ -210,7 +210,7 @@ void CZFramework::AddProcessorToWorld(CZProcessor* processor, int worldIndex, bo
     if (processor->IsKindOf(kZClassAnimDriver)) m_animationMgr->AddDriver(processor);
     m_eventDispatcher->AddManipRecords(processor);
 
-    // While the graph is frozen, a stored order follows, which knows all this.
+    // While the graph is frozen, a stored order follows, which already accounts for this.
     if (!m_scheduler->IsGraphFrozen()) OnProcessorJoined(processor);
 }
 
@@ -313,7 +313,7 @@ void CZFramework::OnProcessorActiveChanged(CZProcessor* processor, bool on) {
 }
 
 void CZFramework::OnProcessorPriorityChanged(CZProcessor* processor) {
-    // What feeds a pose mixer needs one of its own priority.
+    // A processor that feeds a pose mixer needs a mixer of its own priority.
     if (processor->IsKindOf(kZClassMixableProcessor)) {
         for (int i = 0; i < processor->GetOutputCount(); ++i) {
             auto* oldMixer = ZCastTo<CZPoseMixer>(processor->GetOutput(i).entity);
@@ -355,7 +355,7 @@ void CZFramework::RemoveUniverseProcessor(CZProcessor* processor) {
     m_universe->RemoveUniverseProcessor(processor);
 }
 
-// ---- Group constraints keep an object in its group, in whatever nothing else drives
+// ---- Group constraints keep an object in its group, in every part of the pose that nothing else drives
 
 void CZFramework::UpdateGroupConstraints(CZProcessor* processor, EZGroupUpdate reason) {
     if (processor->IsPoseOwner() && (reason != kZPriorityChanged || processor->IsKindOf(kZClassGroupCns)))

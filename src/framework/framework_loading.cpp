@@ -1,4 +1,4 @@
-// What the loader and the writers of streams need of the framework beyond the services to entities.
+// Services of the framework for the loader and the writers of streams, beyond those for entities.
 #include "animation/ks_anim_drivers.h"
 #include "behavior/event_dispatcher.h"
 #include "behavior/input_sensors.h"
@@ -23,7 +23,7 @@
 #include "scene/pose_lookup.h"
 #include "scene/pose_mixer.h"
 
-// ---- Entities that were never placed
+// ---- Freeing entities that were never added to a world
 
 void CZFramework::FreeAction(CZAction* action) {
     delete action;
@@ -53,7 +53,7 @@ void CZFramework::FreeSensor(CZSensor* sensor) {
     delete sensor;
 }
 
-// ---- What the scene has already
+// ---- The present contents of the scene
 
 CZDataMap* CZFramework::FindImageByAddress(const char* address) {
     return m_viewerSet->FindImageByName(address);
@@ -87,8 +87,8 @@ CZSensor* CZFramework::GetSelectionSensor() {
     return m_eventDispatcher->GetSelectionSensor();
 }
 
-// The object moved into a group that carries its contents along: animations play in the group's frame. Those
-// that follow another object go on with that.
+// Called when an object moves into another group: its animations then play in the group's frame. Animations
+// relative to another object keep their reference.
 void CZFramework::RetargetKSAnimDrivers(CZObject* object, CZObject* reference) {
     if (!reference->IsCompositeObject() || !object->GetKS() ||
         static_cast<const CZCompositeObject*>(reference)->GetMembershipMode() != kZMembershipExclusive)
@@ -97,7 +97,8 @@ void CZFramework::RetargetKSAnimDrivers(CZObject* object, CZObject* reference) {
         const CZPoseMixer* mixer = GetPoseMixer(object->GetKS(), priority, false);
         if (!mixer) continue;
 
-        // A driver that gets a new frame is sorted anew, and may leave the mixer.
+        // Setting a new reference sorts the driver again, which may change the mixer's list: walk over a
+        // copy.
         std::vector<CZProcessor*> drivers;
         for (CZProcessor* driver : mixer->GetDrivers()) {
             const auto* animation = ZCastTo<CZBaseKSAnimDriver>(driver);

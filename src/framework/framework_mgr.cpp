@@ -7,7 +7,7 @@
 
 namespace {
 
-// Guards the lists. The out-of-memory handler may come in from any allocation.
+// Guards the lists: the out-of-memory handler may be called from any allocation.
 CRITICAL_SECTION s_lock;
 CZFrameworkMgr s_manager;
 

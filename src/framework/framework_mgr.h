@@ -1,6 +1,6 @@
-// Holds every framework of the process, the sound devices that they share and the graphics settings.
+// Holds all frameworks of the process, the sound devices that they share, and the graphics settings.
 //
-// Through the small interface of its base the out-of-memory handler pauses and resumes all of them.
+// The out-of-memory handler pauses and resumes them through the small interface of the base class.
 #pragma once
 
 #include <memory>
@@ -23,16 +23,16 @@ public:
     CZFrameworkMgr(const CZFrameworkMgr&) = delete;
     CZFrameworkMgr& operator=(const CZFrameworkMgr&) = delete;
 
-    // Makes a framework that the caller initialises next. One with a timeline is never passive;
-    // soundWindow may be null.
+    // Creates a framework; the caller initialises it. One with a timeline is never passive. soundWindow may
+    // be null.
     CZFramework* CreateFramework(bool hasTimeline, bool passive, HWND soundWindow);
-    // Takes a framework that was shut down out of the lists and frees it.
+    // Removes a framework after its shutdown, and frees it.
     void ReleaseFramework(CZFramework* framework);
     size_t GetFrameworkCount() const { return m_timelineFrameworks.size() + m_otherFrameworks.size(); }
     bool HasTimelineFrameworks() const { return !m_timelineFrameworks.empty(); }
     CZFramework* LockFirstTimelineFramework();
 
-    // One device for each window; null when none can be made.
+    // One device per window; null when none can be opened.
     CZSoundDevice* AcquireSoundDevice(HWND window);
     void ReleaseSoundDevice(CZSoundDevice* device);
 

@@ -1,4 +1,4 @@
-// What entities ask of their framework: the clock, the viewers, settings, input, the page.
+// The framework's services for entities: the clock, viewers, settings, input and the page.
 #include <cctype>
 #include <string>
 
@@ -22,7 +22,7 @@
 
 namespace {
 
-// The scheme of an address in lower case; "file" for a plain path and for one that begins with a drive.
+// The scheme of an address in lower case; "file" for plain paths and those that begin with a drive.
 std::string GetScheme(const std::string& address) {
     std::string scheme;
     for (const char c : address) {
@@ -33,13 +33,13 @@ std::string GetScheme(const std::string& address) {
     return "file";
 }
 
-// A page from the network must not get at this machine's files, as through a picture of them that it takes.
+// A page from the network must not read this machine's files, for instance by taking a picture of them.
 bool IsFromNetwork(IZWebBrowser& page) {
     CZString address;
     return !ZFailed(page.ResolveURL(".", &address)) && GetScheme(address.c_str()) != "file";
 }
 
-// Browsers drop such characters, so that an address could become another one behind every test.
+// Browsers strip control characters, which could turn an address into another one after all checks.
 bool HasControlCharacters(const std::string& address) {
     for (const char c : address)
         if (uint8_t(c) < ' ' || c == 0x7F) return true;
@@ -205,8 +205,8 @@ void CZFramework::SetEmitterTracking(bool emitters, bool portals) {
     m_viewerSet->SetEmitterTracking(emitters, portals);
 }
 
-// Each mesh has a limit of its own, but a small stream can ask for any number of meshes. Scenes that somebody
-// made stay far below this one.
+// Each mesh has a limit of its own, but a small stream can ask for any number of meshes. Real scenes stay far
+// below this one.
 bool CZFramework::CountGeneratedTriangles(int64_t change) {
     constexpr int64_t kMost = 16'000'000;
     if (change > 0 && m_generatedTriangles + change > kMost) return false;
@@ -329,7 +329,8 @@ void CZFramework::OpenURL(const char* address, bool newWindow, CZEntity* request
     CZString resolved;
     if (!browser || ZFailed(ResolveURL(address, &resolved)) || HasControlCharacters(resolved.c_str())) return;
 
-    // A scene may lead to other pages, but never run scripts or programs; to files only from a file.
+    // A scene may open other pages, but never run scripts or programs. It may open files only if the page is
+    // a file itself.
     const std::string scheme = GetScheme(resolved.c_str());
     bool allowed = scheme == "http" || scheme == "https" || scheme == "ftp" || scheme == "mailto";
     if (scheme == "file") {

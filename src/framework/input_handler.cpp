@@ -22,7 +22,7 @@ constexpr int kPickSize = 4;  // pixels around the pointer
 
 }  // namespace
 
-// An entity that the scene reports, as long as it exists.
+// An entity that the scene reports; detached when the entity is deleted.
 struct CZInputHandler::UniverseEventInfo {
     explicit UniverseEventInfo(CZEntity* entity) : entity(entity), classId(entity->GetTypeId()) {}
     CZEntityAddr entity;
@@ -120,7 +120,8 @@ bool CZInputHandler::TranslateMessage(HWND /*window*/, UINT message, WPARAM wPar
                                    message == WM_MBUTTONDBLCLK);
 
         case WM_MOUSEWHEEL: {
-            // The wheel tells its place on the screen. A windowless control has converted it already.
+            // Wheel messages give the position on the screen. For a windowless control it is converted
+            // already.
             POINT point = {GET_X_LPARAM(lParam), GET_Y_LPARAM(lParam)};
             if (viewer->GetWindow()) ScreenToClient(viewer->GetWindow(), &point);
             m_mouse->SetPosition(point, &client);
@@ -133,18 +134,18 @@ bool CZInputHandler::TranslateMessage(HWND /*window*/, UINT message, WPARAM wPar
     }
 }
 
-// ---- From events to those who want them
+// ---- Routing events
 
 bool CZInputHandler::HandleEvent(const CZInputEvent& event) {
     if (!m_framework || !m_mouse || !m_keyboard || m_framework->IsPassive()) return false;
     if (m_framework->IsDownloadInProgress()) return false;
     if (m_interactive && !m_dispatcher->IsInputEnabled()) return false;
 
-    // What the event sets off may ask for the end of the framework.
+    // The event's effects may include the end of the framework.
     const CZFramework::CallScope call(m_framework);
     switch (event.kind) {
         case kZInputButton: {
-            // A press without the release of the last one: make up for that first.
+            // The button is already held, so its release was lost: send one first.
             const bool* held = GetHeldFlag(event.code);
             if (event.IsButtonDown() && held && *held) {
                 CZInputEvent release;
@@ -172,8 +173,8 @@ bool CZInputHandler::HandleEvent(const CZInputEvent& event) {
     }
 }
 
-// What is dragged follows the pointer from tick to tick. Before an event ends that or begins something else,
-// it comes to where the pointer is now.
+// Dragged objects follow the pointer only in ticks. Before an event ends the drag or starts something else,
+// move them to where the pointer is now.
 void CZInputHandler::FinishMove() {
     if (!m_interactive) return;
     CZUpdateScheduler* scheduler = m_framework->GetUpdateScheduler();
@@ -232,7 +233,7 @@ void CZInputHandler::RouteHover(const CZInputEvent& notice, CZEntity* entity) {
     if (m_interactive) m_dispatcher->OnMouseMove(notice, entity);
 }
 
-// Buttons that went up outside the window.
+// Handles buttons that were released outside the window.
 void CZInputHandler::ReleaseLostButtons() {
     if (!m_keyboard || !m_mouse) return;
     ReleaseLostButton(kZButtonLeft, m_leftHeld, m_mouse->leftDown);
@@ -263,7 +264,7 @@ void CZInputHandler::RefreshHover() {
     if (!viewer || !viewer->IsReadyToDraw() || !viewer->GetOwner()) return;
     if (m_mouse->leftDown || m_mouse->middleDown || m_mouse->rightDown) return;
 
-    // Look what lies under the pointer; that is worth a frame only when a sensor wants to know.
+    // Find the entity under the pointer. Picking costs a frame, so do it only if there are sensors for it.
     const bool wasInside = m_pointerInside;
     m_pointerInside = viewer->GetOwner()->IsMouseInside();
     CZEntity* picked = nullptr;
@@ -277,7 +278,8 @@ void CZInputHandler::RefreshHover() {
     }
     m_overTarget = picked != nullptr;
 
-    // Tell the entities between which the pointer has moved. The first notice may delete the second one.
+    // Notify the entity that the pointer left, then the one it entered. The first notification may delete the
+    // second entity.
     if (picked != m_hovered.GetEntity()) {
         const CZEntityAddr previous(m_hovered.GetEntity());
         m_hovered.SetEntity(picked);
@@ -325,7 +327,7 @@ void CZInputHandler::RemoveUniverseEventHandler(IZUniverseEventHandler* handler)
 }
 
 void CZInputHandler::DeliverUniverseEvents() {
-    // A handler may queue more, leave, or delete the entity.
+    // A handler may queue more events, unregister itself, or delete the entity.
     for (size_t i = 0; i < m_events.size(); ++i) {
         const std::unique_ptr<UniverseEventInfo> info = std::move(m_events[i]);
         if (!info) continue;
@@ -335,7 +337,7 @@ void CZInputHandler::DeliverUniverseEvents() {
     m_events.clear();
 }
 
-// The one that came last is the first to hear.
+// Handlers are notified in reverse order of registration.
 void CZInputHandler::NotifyHandlers(const CZEntity* place, const CZEntityAddr& entity) {
     auto end = m_listeners.upper_bound({place, UINT_MAX});
     while (entity.GetEntity() && end != m_listeners.begin()) {
@@ -352,7 +354,7 @@ void CZInputHandler::ClearUniverseEvents() {
 }
 
 void CZInputHandler::NotifyHandlersReset() {
-    // When one leaves, begin again.
+    // If a handler unregistered itself, start over.
     for (auto next = m_listeners.begin(); next != m_listeners.end();) {
         const size_t count = m_listeners.size();
         const UniverseEventPlace place = next->first;
@@ -361,7 +363,8 @@ void CZInputHandler::NotifyHandlersReset() {
     }
 }
 
-// ---- Who owns the input. Each of the four ends with its counterpart, which does nothing when it is done
+// ---- Input modes. Each of the four functions ends by calling its counterpart, which does nothing if already
+// done
 
 void CZInputHandler::EnterTimelineMode() {
     if (!m_host || m_timeline) return;

@@ -1,9 +1,9 @@
-// The framework's door for user input.
+// Receives the user's input for a framework.
 //
-// Window messages come in, are turned into input events and go to whoever owns the input: the event
-// dispatcher in interactive mode, an outside input host in timeline mode. The handler also knows which
-// entity lies under the pointer, notices buttons that were released outside the window, and delivers
-// the events that a scene queues for actions that run over time.
+// Translates window messages into input events and passes them on: to the event dispatcher in interactive
+// mode, to an outside input host in timeline mode. It also tracks the entity under the pointer, notices
+// buttons released outside the window, and delivers the events that a scene queues for actions that run over
+// time.
 #pragma once
 
 #include <map>
@@ -24,7 +24,7 @@ class CZKeyboardState;
 class CZMouseState;
 class CZViewer3D;
 
-// Takes the input of a framework in timeline mode. The control gives none.
+// Receives the input of a framework in timeline mode. The control has none.
 class IZInputHost {
 public:
     virtual bool OnButton(const CZInputEvent& event) = 0;
@@ -46,8 +46,8 @@ public:
     void Init(CZFramework* framework, IZInputHost* host);
     void Reset();
 
-    // Messages of the control's window: first translated, then handled. Both answer false for what the
-    // scene doesn't want.
+    // Messages of the control's window are first translated, then handled. Both functions return false for
+    // input that the scene doesn't use.
     bool TranslateMessage(HWND window, UINT message, WPARAM wParam, LPARAM lParam, CZInputEvent* event);
     bool HandleEvent(const CZInputEvent& event);
 
@@ -55,7 +55,7 @@ public:
     void ReleaseLostButtons();
     void RefreshHover();
     void DeliverUniverseEvents();
-    // Whether a button is held that was pressed over something that wanted it.
+    // Whether a button is held that was pressed over an entity that reacted to it.
     bool IsHoldingPointer() const { return m_leftHeld || m_rightHeld || m_middleHeld; }
 
     void AddUniverseEventInfo(CZEntity* entity);
@@ -66,7 +66,7 @@ public:
 
     void EndHover(bool notify, int modifiers);
     CZEntity* GetHoveredEntity() const;
-    // The next hover refresh ends the hover.
+    // Makes the next hover refresh end the hover.
     void NoteCameraSwitched() { m_cameraSwitched = true; }
 
     bool IsInteractive() const { return m_interactive; }
@@ -78,8 +78,8 @@ public:
 
 private:
     struct UniverseEventInfo;
-    // The entity whose events a handler hears, null for all of them (it is only compared), and the handler's
-    // number in the order in which they came.
+    // Identifies a handler: the entity whose events it receives (only compared; null for all entities), and a
+    // running number.
     using UniverseEventPlace = std::pair<const CZEntity*, unsigned>;
     void NotifyHandlers(const CZEntity* place, const CZEntityAddr& entity);
 

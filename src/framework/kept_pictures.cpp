@@ -13,7 +13,7 @@ struct Jitter {
     float x, y;
 };
 
-// Where in a pixel each pass samples.
+// The sample position of each pass within a pixel.
 const Jitter* GetJitter(int passCount) {
     static constexpr Jitter k3[] = {
         {0.5033923f, 0.8317967f}, {0.7806016f, 0.2504381f}, {0.2261829f, 0.41315535f}};
@@ -101,7 +101,7 @@ bool CZViewModeFade::Paint(IZGraphPort3D* port, CZCamera* camera, const std::fun
 
     const double now = ZGetTimeSeconds();
     if (!IsRunning()) {
-        // Show the old mode once more, and keep its picture.
+        // Draw the old mode once more, and keep the picture.
         m_start = now;
         camera->SetViewMode(m_settledMode);
         drawScene();
@@ -109,7 +109,7 @@ bool CZViewModeFade::Paint(IZGraphPort3D* port, CZCamera* camera, const std::fun
         camera->SetViewMode(newMode);
     } else {
         if (m_oldPicture.pixels.empty() || now < m_start || now - m_start >= duration) return false;
-        // Lay the new picture over it, less and less transparent.
+        // Blend the new picture over it, more and more opaque.
         CZPixelRecord newPicture;
         drawScene();
         ZReadPicture(port, kZPixelRGBA, &newPicture);

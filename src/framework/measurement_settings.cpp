@@ -10,10 +10,10 @@
 namespace {
 
 constexpr float kInchesPerPoint = 1.0f / 72;
-constexpr float kSampleValue = 999.3333f;  // as wide as lengths get
+constexpr float kSampleValue = 999.3333f;  // as wide as lengths usually get
 constexpr int kMargin = 2;                 // pixels around the drawing
 
-// The tokens of a text, none for an absent one.
+// The tokens of a text; none for null.
 void SplitTokens(const char* text, CZStringPtrFArray* tokens) {
     tokens->Split(text, " ");
 }
@@ -135,7 +135,7 @@ void CZMeasurementSettings::GetLayout(int* imageWidth, int* imageHeight, CZVecto
     for (const CZMeasurementRecord& record : measurements) {
         bool isAcross = record.side == kZDimensionTop || record.side == kZDimensionBottom;
 
-        // The last chain with a point mark says how far the texts reach.
+        // The last chain with a point mark determines how far the texts reach.
         float need = 0;
         for (size_t i = 0; i < record.chains.size(); ++i) {
             if (!record.chains[i].hasPointMark) continue;

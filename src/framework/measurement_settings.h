@@ -1,5 +1,5 @@
-// What a print of a dimensioned drawing looks like: its size, its fonts, colours and number format, and the
-// measurements drawn over the picture.
+// The settings of a dimensioned drawing: its size, fonts, colours and number format, and the measurements
+// drawn over the picture.
 //
 // A measurement is a stack of dimension chains that run along a direction. Each chain is a row of segments,
 // drawn as lines between ticks with their lengths beside them. The stacks on the four sides need margins,
@@ -36,7 +36,7 @@ enum EZDimensionSide : int {
     kZDimensionBottom = 3,
 };
 
-// One stack.
+// One stack of chains.
 class CZMeasurementRecord {
 public:
     // A header ("S 0 -500 1 0 0 1": side, place, direction, two flags) and a "string=" for each chain.
@@ -45,7 +45,7 @@ public:
     float x = 0;  // drawing units in the view plane, from the origin of the world
     float y = 0;
     CZVector2 direction{0, 0};
-    bool positiveSide = true;     // the chains follow each other on the left of the direction
+    bool positiveSide = true;     // later chains lie to the left of the direction
     bool textOrientation = true;  // texts read along the direction, not against it
     int side = kZDimensionLeft;
     std::vector<CZDimensionChain> chains;
@@ -86,11 +86,11 @@ public:
     CZColor lineColor{0, 0, 0, 1};
     CZColor tickColor{0, 0, 0, 1};
 
-    // How the drawing lies in the image; set by whoever frames it.
+    // The position of the drawing in the image, set when the drawing is framed.
     float scale = 1;         // pixels to a drawing unit
     CZVector2 origin{0, 0};  // of the world, in pixels from the middle of the image
 };
 
 // A number format is a letter, a point and a digit: "M.2" has two decimals, "I.3" fractions down to eighths.
-// Anything else becomes the nearest valid one, and false is answered.
+// Anything else is replaced by the nearest valid format, and the result is false.
 bool ZNormalizeFractionStyle(const char* text, CZString* style);

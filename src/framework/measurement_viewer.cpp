@@ -18,7 +18,7 @@ void CZMeasurementViewer::Release() {
     CZOffscreenViewer::Release();
 }
 
-// ---- Settings. What the camera must know is given to it with each print.
+// ---- Settings. Those that concern the camera are applied to it at each print
 
 void CZMeasurementViewer::SetLayout(float stringSpacing, float stringHeight, const CZColor& lineColor,
                                     const CZColor& tickColor, const CZColor& backgroundColor) {
@@ -69,7 +69,7 @@ void CZMeasurementViewer::ApplyPrintOptions() {
         camera->SetAccumulationLevel(m_antialias);
 }
 
-// ---- What is measured
+// ---- The measured objects
 
 void CZMeasurementViewer::ClearMeasuredObjects() {
     m_measured.clear();
@@ -108,7 +108,7 @@ void CZMeasurementViewer::CollectMeasuredObjects() {
     }
 }
 
-// Macro objects in a group are collected by themselves.
+// Skips macro objects in the group: they are collected separately.
 void CZMeasurementViewer::CollectFromGroup(const CZCompositeObject* group) {
     for (CZObject* child : group->GetChildren()) {
         if (child->IsMacroObject() || !child->IsVisible()) continue;
@@ -156,19 +156,19 @@ void CZMeasurementViewer::FrameMeasuredObjects() {
     CZCamera* camera = GetCamera();
     CZFullKS* state = camera->GetKS();
 
-    // Stand at the viewpoint.
+    // Place the camera at the viewpoint.
     CZVector3 back = -m_direction, side;
     side.SetCross(m_up, back);
     state->SetOrientation(CZOrientation::FromAxes(side, m_up, back));
     state->SetPosition(m_eye);
 
-    // See everything from the nearest to the farthest point.
+    // Set the depth range from the nearest to the farthest point.
     CZBox3D box;
     GetMeasuredBox(*state, &box);
     camera->SetFarDistance(-1.1f * box.min.z);
     camera->SetNearDistance(m_clip != 0 ? m_clip : -0.9f * box.max.z);
 
-    // Fit the drawing into the area between the dimensions.
+    // Fit the drawing into the area inside the dimensions.
     int width, height;
     CZVector2 areaOrigin, areaSize;
     m_settings.GetLayout(&width, &height, &areaOrigin, &areaSize);
@@ -180,7 +180,7 @@ void CZMeasurementViewer::FrameMeasuredObjects() {
     m_settings.scale = scale;
     camera->SetViewHeight(float(height) / scale);
 
-    // Put the middle of the area where the camera looks.
+    // Point the camera so that the drawing is centred in that area.
     CZVector3 worldOrigin(0, 0, 0);
     state->InverseTransformPointInPlace(&worldOrigin);
     CZVector2 shift(areaOrigin.x - (float(width) - areaSize.x) / 2,

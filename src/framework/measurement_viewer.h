@@ -1,8 +1,8 @@
-// Renders prints of dimensioned drawings: chosen objects in a parallel view, framed to fit the free area of
-// the image, with dimension lines over them.
+// Renders dimensioned drawings: chosen objects in a parallel view, framed to fit the free area of the image,
+// with dimension lines over them.
 //
-// It is used like every offscreen viewer, but sets its own camera up for each print. The page chooses the
-// objects; without a choice the visible macro objects are drawn.
+// It is used like any offscreen viewer, but sets up its own camera for each print. The page chooses the
+// objects; by default all visible macro objects are drawn.
 #pragma once
 
 #include <memory>
@@ -32,13 +32,14 @@ public:
     // antialias is 0 to 3, as an anti-aliasing quality.
     void SetPrintSize(int width, int height, float resolution, int antialias);
     void GetPrintSize(int* width, int* height) const;
-    // The points, when there are any, are framed in place of the objects. A clip of 0 finds the near plane.
+    // If points are given, they are framed instead of the objects. A clip of 0 chooses the near plane
+    // automatically.
     void SetPrintViewpoint(const CZVector3& eye, const CZVector3& direction, const CZVector3& up,
                            int pointCount, const CZVector3* points, float clip, bool doubleSided);
     void SetMeasurements(const char* text) { m_settings.SetMeasurements(text); }
     const CZMeasurementSettings& GetSettings() const { return m_settings; }
 
-    // The objects of the next print. A group stands for everything in it.
+    // The objects of the next print. A group includes everything in it.
     void ClearMeasuredObjects();
     void AddMeasuredObject(CZObject* object);
     void CompleteMeasuredObjects() { m_listComplete = true; }

@@ -16,12 +16,12 @@
 #include "scene/shape_shader.h"
 
 enum EZObjectClass : int {
-    kNoGeometry,  // a shape that has nothing to show
+    kNoGeometry,  // a shape without a visible geometry
     kOpaque,
     kTransparent,
-    kTooTransparent,  // can't be seen any more
+    kTooTransparent,  // invisible
     kNotAShape,
-    kBackText,   // on the screen, behind what shines through
+    kBackText,   // on the screen, behind transparent objects
     kFrontText,  // on the screen, in front of everything
 };
 
@@ -44,12 +44,12 @@ bool IsGeometry(const CZObject* object, int classId) {
     return geometry && geometry->IsKindOf(classId);
 }
 
-// Only these show a tooltip while they can't be seen themselves.
+// Only these show a tooltip while they aren't drawn themselves.
 bool ShowsHiddenTooltip(const CZObject* object) {
     return object->IsCompositeObject() || object->Is3DCursor();
 }
 
-// Smooth lines are blended with what lies behind them.
+// Smooth lines are blended with the picture behind them.
 void SetSmoothLines(IZGraphPort3D* port, bool on, bool wasBlending) {
     port->SetTransparency(on || wasBlending);
     on ? port->EnableLineSmooth(false) : port->DisableLineSmooth();
@@ -67,7 +67,7 @@ bool ZIsObjectSelected(const CZObject* object) {
     return object->HasSelectedParams() || (object->GetKS() && object->GetKS()->HasSelectedParams());
 }
 
-// ---- One object, for everyone who draws it
+// ---- One object, in all kinds of passes
 
 bool ZIsObjectVisible(const CZCameraOptions& options, CZObject* object, bool selected, bool internalView) {
     const bool isMainPass = options.passIndex == 0;
@@ -81,7 +81,7 @@ bool ZIsObjectVisible(const CZCameraOptions& options, CZObject* object, bool sel
     if (object->IsCamera() && !options.HasDisplayFlag(kZDisplayCameras)) return false;
     if ((object->IsBone() || object->IsCompositeObject()) && !internalView) return false;
 
-    // Beside a traced picture, OpenGL draws only what the ray tracer has marked for it.
+    // Next to a traced picture, OpenGL draws only the objects that the ray tracer has marked for it.
     if (isMainPass && options.noOverlay && !object->HasMark(kZMarkInShapeList)) return false;
     if (isMainPass && options.camera->GetViewMode() == kZViewRayTraced && !object->HasMark(kZMarkRayTraced))
         return false;
@@ -95,7 +95,7 @@ CZMaterial* ZGetObjectMaterial(const CZCameraOptions& options, CZObject* object)
 
 CZObjectPlace::CZObjectPlace(const CZCameraOptions& options, CZObject* object, IZGraphPort3D* port)
     : m_options(options), m_object(object), m_port(port) {
-    // A pick finds it where the last frame has shown it.
+    // For picking, the object stays where the last frame showed it.
     if (options.passIndex == 0 && object->IsImageObject())
         static_cast<CZImageObject*>(object)->UpdatePlacement(options.camera, port);
     if (!object->GetKS()) {
@@ -107,7 +107,7 @@ CZObjectPlace::CZObjectPlace(const CZCameraOptions& options, CZObject* object, I
     }
     if (!object->IsBillboard()) return;
 
-    // It is drawn straight onto the screen.
+    // Billboards are drawn straight onto the screen.
     options.camera->RestoreProjection(port);
     port->PushMatrix();
     port->LoadIdentity();
@@ -115,7 +115,7 @@ CZObjectPlace::CZObjectPlace(const CZCameraOptions& options, CZObject* object, I
 
 CZObjectPlace::~CZObjectPlace() {
     if (m_object->IsBillboard()) {
-        // A pick looks at a part of the view, which its own projection chooses.
+        // A pick has a projection of its own, which covers only part of the view.
         const bool isPick = m_options.passIndex != 0;
         m_options.camera->ApplyProjection(m_port, !isPick);
         m_port->PopMatrix();
@@ -194,7 +194,7 @@ EZObjectClass CZObjectPasses::ClassifyObject(CZObject* object, const CZMaterial*
     float most = material ? material->GetMaxTransparency(transparency) : transparency;
     float least = material ? material->GetMinTransparency(transparency) : transparency;
     const EZObjectClass result = ClassifyTransparency(most, least);
-    // Prints leave out what is hardly there.
+    // Prints leave out nearly invisible objects.
     bool isPrint = m_port->GetKind() == kZPortMemory;
     return result == kTransparent && isPrint && most >= kMostOnPrints ? kTooTransparent : result;
 }
@@ -217,7 +217,7 @@ bool CZObjectPasses::WantsSmoothEdges(const CZObject* object) const {
 }
 
 bool CZObjectPasses::UsesEdgeSmoothing(CZObject* object, EZListMode mode) const {
-    if (m_port->SupportsMultisample()) return false;  // the surface smooths by itself
+    if (m_port->SupportsMultisample()) return false;  // multisampling smooths everything
     if (!WantsSmoothEdges(object) || (mode != kWhole && mode != kEdgesOnly)) return false;
     if (object->IsSelectionInfo() || IsGeometry(object, kZClassCurve)) return true;
     return IsGeometry(object, kZClassSurface) && !IsGeometry(object, kZClassClipBox);
@@ -237,8 +237,8 @@ void CZObjectPasses::DrawObject(const CZCameraOptions& options, CZObject* object
     object->Draw(lineOptions, m_port);
 }
 
-// Programs draw the outlines of flat surfaces together with the faces. Without them they are drawn apart,
-// which the batched passes do for all objects.
+// GLSL programs draw the outlines of flat surfaces together with the faces. The fixed pipeline draws them in
+// a separate pass; the batched passes do that for all objects.
 bool CZObjectPasses::HasLinePass(CZObject* object, const CZMaterial* material) const {
     if (m_port->UsesShaderPipeline() || m_options.passIndex != 0 || !material) return false;
     if (!IsGeometry(object, kZClassMeshSurface) || IsGeometry(object, kZClassClipBox) ||
@@ -249,7 +249,7 @@ bool CZObjectPasses::HasLinePass(CZObject* object, const CZMaterial* material) c
            (model == kZModelFlat || model == kZModelHiddenLine);
 }
 
-// Editors have tooltips of their own.
+// Editors draw their own tooltips.
 void CZObjectPasses::DrawTooltip(CZObject* object) {
     if (!m_internalView && (object->HasMark(kZMarkDrawn) || ShowsHiddenTooltip(object)))
         object->DrawTooltip(m_options, m_port);
@@ -266,7 +266,7 @@ void CZObjectPasses::DrawImmediate(const CZObjectPtrFArray& objects) {
     DrawListSolid(m_lists.frontTexts);
 }
 
-// Lists the texts for later. Answers whether there are transparent objects.
+// Keeps texts for later passes. Returns whether there are transparent objects.
 bool CZObjectPasses::DrawOpaque(const CZObjectPtrFArray& objects) {
     bool hasTransparent = false;
     m_lists.backTexts.RemoveAll();
@@ -322,7 +322,7 @@ bool CZObjectPasses::IsInEdgePass(CZObject* object, const CZMaterial* material) 
     if (object->IsSelectionInfo() || IsGeometry(object, kZClassSubdivCurve)) return true;
     if (!IsGeometry(object, kZClassSurface)) return false;
 
-    // Shaded transparent surfaces would get a second layer along their edges.
+    // On shaded transparent surfaces, a smoothed edge would show as a second layer.
     int viewMode = m_camera->GetViewMode();
     bool isShaded = viewMode == kZViewShaded || (viewMode == kZViewByMaterial && material &&
                                                  material->GetLightingModel() == kZModelShaded);

@@ -1,9 +1,9 @@
-// Which objects a view shows, with which material, and the passes in which a frame draws them.
+// Decides which objects a view shows and with which material, and draws them in passes.
 //
-// Most view modes use the immediate passes: opaque objects, smooth edges, transparent objects from the back.
-// The flat modes with outlines sort the objects first, and draw all surfaces before any edge. Texts on the
-// screen hide nothing that comes after them, so those at the back wait for all opaque objects, and those in
-// front for everything.
+// Most view modes use the immediate passes: opaque objects, smooth edges, then transparent objects from back
+// to front. The flat modes with outlines sort the objects first, and draw all surfaces before any edge. Texts
+// on the screen never hide objects drawn later, so back texts are drawn after all opaque objects, and front
+// texts last.
 #pragma once
 
 #include "core/flex_array.h"
@@ -16,15 +16,15 @@ class CZViewerSet;
 class IZGraphPort3D;
 enum EZObjectClass : int;  // how an object takes part
 
-// The view mode in which OpenGL draws: that of the camera, or of the world while the camera ray traces.
+// The view mode that OpenGL uses: the camera's, or the world's while the camera is ray tracing.
 int ZGetDrawnViewMode(const CZCameraOptions& options);
 
-// Whether an editor has selected it or its place.
+// Whether the object or its state is selected in an editor.
 bool ZIsObjectSelected(const CZObject* object);
 bool ZIsObjectVisible(const CZCameraOptions& options, CZObject* object, bool selected, bool internalView);
 CZMaterial* ZGetObjectMaterial(const CZCameraOptions& options, CZObject* object);
 
-// While one lives, the port draws in the object's own frame, or on the screen for an object that lies there.
+// For its lifetime, the port draws in the object's own frame, or on the screen for billboards.
 class CZObjectPlace {
 public:
     CZObjectPlace(const CZCameraOptions& options, CZObject* object, IZGraphPort3D* port);
@@ -40,7 +40,7 @@ private:
 // Shows or hides the shape of the camera's clip box.
 void ZShowClipBox(CZCamera* camera, bool on);
 
-// While one lives, these states of the port may change: they come back as they were.
+// Saves these states of the port and restores them at the end.
 class CZPortStates {
 public:
     explicit CZPortStates(IZGraphPort3D* port);
@@ -52,7 +52,8 @@ private:
     bool m_lighting, m_colorMaterial, m_transparency, m_depthWrite;
 };
 
-// The objects of one frame by the way they are drawn. The lists outlive the frame to keep their memory.
+// The objects of a frame, sorted by how they are drawn. The lists are kept between frames to reuse their
+// memory.
 struct CZObjectLists {
     CZObjectPtrFArray opaqueMeshes;
     CZObjectPtrFArray transparent;
@@ -70,12 +71,12 @@ public:
     CZObjectPasses(const CZViewerSet& viewerSet, const CZCameraOptions& options, IZGraphPort3D* port,
                    CZObjectLists* lists);
 
-    // All passes. The view mode tells which.
+    // Run all passes. ZIsBatchedMode tells which of the two a view mode needs.
     void DrawImmediate(const CZObjectPtrFArray& objects);
     void DrawBatched(const CZObjectPtrFArray& objects);
 
-    // Lists in their order. The first lights each object as its material asks; the second leaves that to the
-    // caller, and draws only what carries the drawn mark.
+    // Draw a list in its order. The first lights each object as its material asks; the second leaves lighting
+    // to the caller, and draws only objects with the drawn mark.
     void DrawObjectList(const CZObjectPtrFArray& list);
     void DrawListSolid(const CZObjectPtrFArray& list) { DrawListSolid(list, kWhole); }
 

@@ -9,14 +9,14 @@
 
 namespace {
 
-constexpr int kStripPixels = 1 << 23;  // what is drawn at once
+constexpr int kStripPixels = 1 << 23;  // the most that is drawn at once
 
-// Whether there is memory for a picture. Where it runs out later, that can end the program.
+// Whether there is enough memory for a picture. Running out later could end the program.
 bool HasMemory(int width, int height, bool isTraced) {
-    // The picture and its copy, what OpenGL needs for a strip, and the ray tracer for the whole.
+    // The picture and its copy, OpenGL's buffers for one strip, and the ray tracer's for the whole picture.
     const int64_t pixels = int64_t(std::max(width, 0)) * std::max(height, 0);
     const int64_t size = pixels * (isTraced ? 80 : 6) + std::min<int64_t>(pixels, kStripPixels) * 80;
-    void* volatile block = malloc(size_t(size));  // the compiler would leave out a plain one
+    void* volatile block = malloc(size_t(size));  // volatile, or the compiler would remove the allocation
     const bool isFound = block != nullptr;
     free(block);
     return isFound;
@@ -55,5 +55,5 @@ void CZOffscreenViewer::Detach() {
     if (m_besidePort) m_besidePort->SetAntialiasMode(m_savedAntialiasMode);
     m_besidePort = nullptr;
     m_attachState = kZDetached;
-    ResetImageCaches();  // a picture can be large, and isn't needed again
+    ResetImageCaches();  // pictures can be large, and aren't needed again
 }

@@ -1,5 +1,5 @@
-// A 3D viewer that draws out of sight, for exported pictures. The frame loop never draws it: whoever wants
-// a picture gives it a camera, attaches it, renders, and detaches it again.
+// A 3D viewer that draws into memory, for exported pictures. The frame loop ignores it: to get a picture,
+// give it a camera, attach it, render, and detach it again.
 #pragma once
 
 #include "framework/viewer3d.h"
@@ -9,13 +9,13 @@ public:
     bool IsOffscreen() const override { return true; }
 
     int Init(bool createAxisLabels, CZFramework* framework);
-    // Makes a memory port. besidePort, which may be null, is that of the viewer whose scene is drawn;
-    // it has to last until Detach.
+    // Makes a memory port. besidePort is the port of the viewer that shows the scene, or null; it must exist
+    // until Detach.
     int AttachBeside(IZGraphPort3D* besidePort, HWND besideWindow, int width, int height, int minSamples,
                      int maxSamples);
     void Detach();
 
 private:
     IZGraphPort3D* m_besidePort = nullptr;
-    int m_savedAntialiasMode = 0;  // of that port
+    int m_savedAntialiasMode = 0;  // of besidePort
 };

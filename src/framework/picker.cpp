@@ -15,7 +15,7 @@
 
 namespace {
 
-// Kinds of names that stand for objects.
+// The highest kind of pick name that stands for an object.
 constexpr int kLastObjectKind = 1;
 
 CZObject* GetHitObject(const CZPickHit& hit) {
@@ -47,7 +47,7 @@ void CZPicker::Reset() {
 // ---- Picking
 
 void CZPicker::Pick(CZViewer3D* viewer, CZCameraOptions* options, int x, int y, int width, int height) {
-    // Whatever fails from here on, the objects of the last pick may be gone.
+    // Clear the old hits even if this pick fails: their objects may be deleted by now.
     Reset();
     if (!m_framework || !viewer || !viewer->GetPort()) return;
     int clearKind;
@@ -80,14 +80,15 @@ void CZPicker::Pick(CZViewer3D* viewer, CZCameraOptions* options, int x, int y, 
         port->EndFrame(false);
     }
 
-    // The viewer goes on with its own port.
+    // Hand the context back to the viewer's own port.
     if (port == m_memoryPort) {
         port->ReleaseCurrent();
         viewer->GetPort()->MakeCurrent();
     }
 }
 
-// The viewer's own port when it can draw out of sight, else one in memory of the same size. It is current.
+// Uses the viewer's own port if it can draw offscreen, otherwise a memory port of the same size. Makes it
+// current.
 IZGraphPort3D* CZPicker::ChoosePort(CZViewer3D* viewer, int* clearKind) {
     IZGraphPort3D* own = viewer->GetPort();
     if (own->HasCapability(kZPortOffscreenBuffer)) {
@@ -131,7 +132,7 @@ void CZPicker::DrawPickables(const CZCameraOptions& options, IZGraphPort3D* port
     port->PopPickName();
 }
 
-// ---- Answers
+// ---- Returns
 
 CZObject* CZPicker::GetObjectWithMostPixels() const {
     CZObject* best = nullptr;

@@ -1,7 +1,7 @@
-// Finds the objects that are to be seen under a rectangle of a view.
+// Finds the objects that are visible in a rectangle of a view.
 //
-// It draws the world once more with every object in a colour of its own, and counts the pixels of each
-// colour. The hits are kept until the next pick.
+// It redraws the world with a unique colour for every object, and counts the pixels of each colour. The hits
+// are kept until the next pick.
 #pragma once
 
 #include <vector>
@@ -23,12 +23,12 @@ public:
     void Bind(CZFramework* framework, CZViewerSet* viewerSet);
     void Unbind();
 
-    // (x, y) is the middle of the rectangle, y counted from the top. The pass index of the options is the
-    // mode of the pick.
+    // (x, y) is the centre of the rectangle, with y counted from the top. The pass index of the options is
+    // the pick mode.
     void Pick(CZViewer3D* viewer, CZCameraOptions* options, int x, int y, int width, int height);
     void Reset();
 
-    CZObject* GetObjectWithMostPixels() const;  // the first of equals; null without a hit
+    CZObject* GetObjectWithMostPixels() const;  // the first one in a tie, null without hits
     CZEntityPtrFArray* GetEntityList();         // each object that was hit, in the order of drawing
 
 private:

@@ -1,4 +1,4 @@
-// Nodes, their links, and the order in which they run.
+// Nodes, their links, and the evaluation order.
 #include "framework/processor_graph.h"
 
 #include <algorithm>
@@ -10,7 +10,7 @@
 
 namespace {
 
-// A reader counts on the writers up to its own priority.
+// A link is strong if the writer's priority isn't above the reader's.
 void Link(CZPDGNode* writer, CZPDGNode* reader, int writerPriority, int readerPriority, bool ofBox) {
     const bool strong = readerPriority >= writerPriority;
     writer->successors.push_back({reader, strong, ofBox});
@@ -19,7 +19,7 @@ void Link(CZPDGNode* writer, CZPDGNode* reader, int writerPriority, int readerPr
     reader->strongPredecessors += strong;
 }
 
-// What came last tends to go first.
+// Searches from the end, since the newest links tend to be removed first.
 void RemoveLink(std::vector<CZPDGLink>* links, const CZPDGNode* node, bool strong) {
     for (size_t i = links->size(); i-- > 0;) {
         if ((*links)[i].node != node || (*links)[i].strong != strong) continue;
@@ -32,7 +32,7 @@ bool IsConnected(const CZProcessor* processor) {
     return processor->GetGraphNode() && processor->GetGraphNode()->connected && processor->IsActive();
 }
 
-// Whether it has still to be put in order.
+// Whether the node is active but not yet in the order.
 bool IsWaiting(const CZPDGNode* node) {
     return node->orderIndex < 0 && node->processor->IsActive();
 }
@@ -56,8 +56,8 @@ void CZProcessorGraph::AddProcessor(CZProcessor* processor) {
         return;
     }
 
-    // The first interactive processor is the pending one; of the others only those that do their work at
-    // once are kept.
+    // The first interactive processor becomes the pending one. Of later ones, only edits that finish at once
+    // are kept.
     if (processor->IsInteractive()) {
         if (!m_pending) {
             m_pending = processor;
@@ -67,7 +67,7 @@ void CZProcessorGraph::AddProcessor(CZProcessor* processor) {
         }
     }
 
-    // What follows the user runs by itself, unless it is to take its turn among the others.
+    // Interactive processors run by themselves, unless they ask to take part in the order.
     if (processor->IsIdle()) return;
     const auto* mixable = ZCastTo<CZMixableProcessor>(processor);
     if (processor->IsInteractive() && !processor->IsController() && !processor->IsDeformer() &&
@@ -103,7 +103,7 @@ void CZProcessorGraph::Activate(CZProcessor* processor) {
     MarkChanged(*processor);
     if (!node) MarkOutputsChanged(*processor);
 
-    // Whatever else places the same object begins anew from where the user takes it over.
+    // All others that place the same object start over from where the user took it.
     if (processor != m_pending) return;
     for (CZProcessor* rival : FindRivals(*processor))
         if (rival->IsActive()) rival->ResetState();
@@ -119,7 +119,7 @@ void CZProcessorGraph::DeactivateProcessor(CZProcessor* processor) {
 }
 
 void CZProcessorGraph::Deactivate(CZProcessor* processor) {
-    // Others have to write anew what it wrote. What an edit has set stays as it is.
+    // Its targets must be rewritten by other processors. An edit's result stays.
     if (!processor->IsIdle()) MarkOutputsChanged(*processor);
     CZPDGNode* node = processor->GetGraphNode();
     if (!node) {
@@ -187,7 +187,7 @@ void CZProcessorGraph::AppendNode(CZPDGNode* node) {
 }
 
 void CZProcessorGraph::DeleteNode(CZPDGNode* node) {
-    // Nothing may point at it any more, not even when its processor goes while it is active.
+    // Remove every reference to the node, even if its processor is still active.
     if (node->processor->IsActive()) {
         --m_activeCount;
         m_sorted = false;
@@ -231,7 +231,7 @@ void CZProcessorGraph::LinkReaders(CZPDGNode* node) {
         else
             for (const CZProcessor* reader : output.entity->GetInputUsers()) linkTo(reader, matches, false);
 
-        // Where an object is, and how large, is read at the object itself.
+        // Processors can also read the place or size of an object's box, with the object as their input.
         ZForEachBoxOwner(*output.entity, [&](const CZObject* object) {
             const auto readsBox = [&](const CZSlot& input) {
                 return input.entity == object && ZIsBoxParam(input.paramId);
@@ -257,7 +257,7 @@ void CZProcessorGraph::LinkWriters(CZPDGNode* node) {
                         Link(writer->GetGraphNode(), node, writer->GetPriorityFor(j), priority,
                              input.entity != slot.entity);
             };
-            // A processor that others feed names itself as an input: link those that came before it.
+            // A pose mixer or the like names itself as an input: link the feeders that were added before it.
             if (input.entity->IsProcessor() && input.entity != reader)
                 linkFrom(static_cast<CZProcessor*>(input.entity));
             else
@@ -283,7 +283,7 @@ void CZProcessorGraph::DisconnectNode(CZPDGNode* node) {
     node->strongSuccessors = node->strongPredecessors = 0;
 }
 
-// Slots can change one by one, so they are looked at once the links are needed.
+// Slots may change several times in a row, so the links are only updated here, before they are needed.
 void CZProcessorGraph::RelinkChangedNodes() {
     for (CZPDGNode* node = m_first; node; node = node->next) {
         if (!std::exchange(node->slotsChanged, false) || !node->processor->IsActive()) continue;
@@ -304,11 +304,11 @@ void CZProcessorGraph::Sort() {
         node->streamIndex = -1;
     }
 
-    // Everything goes behind what it depends on.
+    // Place every node after those that it depends on.
     PlaceFree(true);
 
-    // What is left depends on itself somewhere. Whoever only reads where something is or how large gives way:
-    // a formula may place a group by the size of a member, which follows the group.
+    // The remaining nodes depend on cycles. First ignore links that only concern the place or size of a box:
+    // a formula may place a group by the size of a member, which in turn follows the group.
     if (int(m_order.size()) < m_activeCount) {
         for (CZPDGNode* node = m_first; node; node = node->next)
             for (const CZPDGLink& link : node->predecessors)
@@ -316,7 +316,7 @@ void CZProcessorGraph::Sort() {
         PlaceFree(false);
     }
 
-    // Cut the other rings open one by one.
+    // Break the other cycles one by one.
     while (int(m_order.size()) < m_activeCount) {
         CZPDGNode* node = ChooseFromCycle();
         if (!node) break;
@@ -324,12 +324,12 @@ void CZProcessorGraph::Sort() {
     }
     m_sorted = true;
 
-    // Large steps would tear springs apart. A body that nothing pulls at keeps the steps that its stream
-    // gives it: it loses some of its speed in each.
+    // Springs become unstable in large steps, so simulations run in sub-steps. Only bodies that no processor
+    // acts on keep the steps stored in their stream: they lose some speed in each step.
     MarkSubStepNodes([](const CZProcessor* simulation) { return simulation->GetDrivers().GetCount() > 0; });
 }
 
-// Copied geometries have time until the others are placed.
+// Copies of geometries are placed after everything else.
 void CZProcessorGraph::PlaceFree(bool waitsForBoxes) {
     for (const bool copies : {false, true})
         for (CZPDGNode* node = m_first; node; node = node->next)
@@ -338,7 +338,7 @@ void CZProcessorGraph::PlaceFree(bool waitsForBoxes) {
                 Place(node, waitsForBoxes);
 }
 
-// Appends a node, and behind it, depth first, all that it was the last to hold back.
+// Appends a node, followed depth-first by the nodes that now have no other predecessor to wait for.
 void CZProcessorGraph::Place(CZPDGNode* first, bool waitsForBoxes) {
     const auto append = [this](CZPDGNode* node) {
         AppendToOrder(node);
@@ -364,7 +364,8 @@ void CZProcessorGraph::AppendToOrder(CZPDGNode* node) {
     m_order.push_back({node->processor, node});
 }
 
-// The node that most others wait for. A pose owner only sums up, so one of those that feed it goes first.
+// Picks the waiting node with the most strong successors. A pose owner only blends, so one of its feeders is
+// picked instead.
 CZPDGNode* CZProcessorGraph::ChooseFromCycle() const {
     CZPDGNode* chosen = nullptr;
     for (CZPDGNode* node = m_first; node; node = node->next)
@@ -380,14 +381,14 @@ void CZProcessorGraph::TakeFromOrder(CZPDGNode* node) {
     node->orderIndex = -1;
 }
 
-// Inline, for it runs thousands of times in every tick.
+// Inline, as it runs thousands of times in every tick.
 inline void CZProcessorGraph::RunStep(size_t index, bool interactive) {
     const auto [processor, node] = m_order[index];
     if ((m_suspensionApplied && node->suspended) || (!interactive && processor->IsInteractiveOnly())) return;
     const bool requested = processor->IsUpdateRequested();
     if (!requested && !processor->IsAlwaysUpdated() && !processor->NeedsUpdate()) return;
     processor->Update();
-    // The update may have taken any processor out of the order, its own too.
+    // The update may have removed any processor from the order, even its own.
     if (index < m_order.size() && m_order[index].processor == processor && processor->IsUpdateRequested())
         processor->SetUpdateRequested(false);
 }
@@ -409,7 +410,7 @@ void CZProcessorGraph::EvaluateNodes(IZUniverseMgr* framework, bool subStep) {
 }
 
 bool CZProcessorGraph::Settle(IZUniverseMgr* framework) {
-    // What the user drags can push anything.
+    // A dragged object can affect anything, so run everything.
     if (m_allChanged || (m_pending && !m_pending->IsIdle())) return false;
     if (!m_held) EvaluatePending(framework);
 
@@ -420,7 +421,7 @@ bool CZProcessorGraph::Settle(IZUniverseMgr* framework) {
     }
     if (m_allChanged) return false;
 
-    // An order that has only lost processors still serves.
+    // The order is still valid if processors have only been removed from it.
     const auto isOutOfOrder = [](const CZPDGNode* node) {
         return node->orderIndex < 0 || node->slotsChanged;
     };
@@ -446,7 +447,7 @@ void CZProcessorGraph::MarkSubStepNodes() {
     MarkSubStepNodes([](const CZProcessor*) { return true; });
 }
 
-// From the active simulations back to all that feeds them.
+// Marks the active simulations that match, and everything that feeds them.
 template <class TPredicate>
 void CZProcessorGraph::MarkSubStepNodes(const TPredicate& isMeant) {
     std::vector<CZPDGNode*> marked;
@@ -476,7 +477,7 @@ bool ZProcessorsConflict(const CZProcessor* a, const CZProcessor* b, bool throug
             if (!outputB.entity || b->GetPriorityFor(j) < priority) continue;
             if (outputA.Matches(outputB)) return true;
 
-            // Two mixers of the same pose.
+            // Both write to mixers of the same pose.
             if (!throughOwners || outputA.entity == outputB.entity || !outputA.entity->IsProcessor() ||
                 !outputB.entity->IsProcessor())
                 continue;

@@ -1,16 +1,15 @@
-// Decides in which order the processors of a universe run.
+// Determines the order in which the processors of a universe run.
 //
-// A processor that writes what another one reads runs before it. The graph links the two when one is
-// activated, sorts what is active after a change, and then evaluates everything once per update, each
-// processor only when it asks for it. The order can be stored in a stream, so that a loaded scene needn't
-// be linked anew.
+// A processor that writes a value runs before those that read it. The graph links them when one is activated,
+// sorts the active ones after a change, and evaluates them all once per update; each runs only if it needs
+// to. The order can be stored in a stream, which saves building it when the scene is loaded.
 //
-// One interactive processor at a time, which follows the user's hand, can be pending: it runs before the
-// others, those that want the same can be suspended meanwhile, and constraints that it moves take the new
-// relation as their own.
+// One interactive processor at a time, which follows the user's hand, can be pending. It runs before all
+// others; competing processors can be suspended meanwhile, and constraints on the object it moves adopt the
+// new relation.
 //
-// Who looks at the scene between two updates needn't wait for the next one: the graph knows what has changed
-// since the last one, and runs only what that reaches (Settle).
+// Between two updates, Settle brings the scene up to date on request: the graph knows what has changed since
+// the last update, and runs only the processors that the changes reach.
 #pragma once
 
 #include <cstddef>
@@ -23,33 +22,33 @@ class CZPDGNode;
 class CZProcessor;
 class IZUniverseMgr;
 
-// One node reads what the other writes. Only strong links count for the order.
+// A link from a processor that writes a value to one that reads it. Only strong links affect the order.
 struct CZPDGLink {
     CZPDGNode* node;
     bool strong;
-    bool ofBox = false;  // only where an object is or how large is read
+    bool ofBox = false;  // only the place or size of a box is read
 };
 
-// A processor that takes part.
+// A processor in the graph.
 class CZPDGNode {
 public:
     explicit CZPDGNode(CZProcessor* processor) : processor(processor) {}
 
     CZProcessor* processor;
     int orderIndex = -1;     // -1: not in the evaluation order
-    bool suspended = false;  // rests while the pending processor takes over
-    bool subStep = false;    // runs in the sub-steps of simulations too
+    bool suspended = false;  // paused while the pending processor takes over
+    bool subStep = false;    // also runs in the sub-steps of simulations
     bool connected = false;
-    bool slotsChanged = false;  // since it was connected
+    bool slotsChanged = false;  // since it was linked
     bool reached = false;       // by a change since the last evaluation
     bool inInteractionSet = false;
-    int releaseCount = 0;  // strong predecessors that stand in the order already
+    int releaseCount = 0;  // strong predecessors already placed in the order
     int streamIndex = -1;
     int strongSuccessors = 0;
     int strongPredecessors = 0;
     std::vector<CZPDGLink> successors;
     std::vector<CZPDGLink> predecessors;
-    CZPDGNode* next = nullptr;  // of all nodes, in the order in which they came
+    CZPDGNode* next = nullptr;  // in the order of creation
     CZPDGNode* previous = nullptr;
 };
 
@@ -60,8 +59,8 @@ public:
     CZProcessorGraph(const CZProcessorGraph&) = delete;
     CZProcessorGraph& operator=(const CZProcessorGraph&) = delete;
 
-    // A processor is linked only while it is active. Activating one that is active already counts it twice
-    // among the time-dependent ones: callers ask for a change only.
+    // Only active processors are linked. Don't activate a processor twice: a time-dependent one would be
+    // counted twice.
     void AddProcessor(CZProcessor* processor);
     void ActivateProcessor(CZProcessor* processor);
     void DeactivateProcessor(CZProcessor* processor);
@@ -73,18 +72,18 @@ public:
     void Evaluate(IZUniverseMgr* framework) { EvaluateNodes(framework, false); }
     void EvaluateSubStep(IZUniverseMgr* framework) { EvaluateNodes(framework, true); }
     void MarkSubStepNodes();
-    // Tells what has been changed from outside. The graph itself notes which processors come and go.
+    // Reports changes from outside. The graph itself notices processors that are added or removed.
     void MarkChanged(const CZIOEntity& entity);
     void MarkAllChanged() { m_allChanged = true; }
     bool IsSettled() const;
-    // Runs what the changes reach. False when only an evaluation of everything will do, which is left to the
-    // caller.
+    // Runs the processors that the changes reach. Returns false, without running them, when everything must
+    // be evaluated; the caller does that.
     bool Settle(IZUniverseMgr* framework);
-    // Deletes the interactive processors that have done their work.
+    // Deletes interactive processors that have finished their work.
     void DeleteTransientProcessors(IZUniverseMgr* framework);
 
-    // While the graph is frozen, an order can be read into it or written. What is added meanwhile and isn't
-    // in the order that was read joins when the graph thaws, and is answered then.
+    // While the graph is frozen, an order can be read or written. Processors that are added meanwhile, and
+    // aren't in the order read, join on thawing; SetFrozen(false) returns them.
     std::vector<CZProcessor*> SetFrozen(bool frozen);
     bool IsFrozen() const { return m_frozen; }
     int Read(CZIStream& stream, IZUniverseMgr* framework);
@@ -92,7 +91,7 @@ public:
     bool GetKeepStreamOrder() const { return m_keepStreamOrder; }
     void SetKeepStreamOrder(bool keep) { m_keepStreamOrder = keep; }
 
-    // Held, the graph leaves the pending processor and what it would do to others alone.
+    // While held, the pending processor doesn't run, and nothing is suspended for it.
     void SetHeld(bool held) { m_held = held; }
     bool IsHeld() const { return m_held; }
 
@@ -155,11 +154,11 @@ private:
     CZPDGNode* m_first = nullptr;
     CZPDGNode* m_last = nullptr;
     int m_nodeCount = 0;
-    int m_activeCount = 0;  // nodes whose processor is active
+    int m_activeCount = 0;  // nodes with an active processor
     int m_timeDependentCount = 0;
 
-    // The processors in the order in which they run, with gaps (null) where one has gone since. Held apart
-    // from the nodes, which an evaluation needn't look at.
+    // The processors in evaluation order; null where one was removed. Kept apart from the nodes, so that an
+    // evaluation rarely touches those.
     struct Step {
         CZProcessor* processor;
         CZPDGNode* node;
@@ -170,21 +169,22 @@ private:
         CZPDGNode* node;
         size_t nextSuccessor;
     };
-    std::vector<Release> m_releases;  // the nodes whose successors Place is going through
+    std::vector<Release> m_releases;  // nodes whose successors Place is visiting
 
     std::vector<CZPDGNode*> m_reached;  // by changes since the last evaluation
     bool m_allChanged = true;
 
     CZProcessor* m_pending = nullptr;
-    // Idle ones that came while another was pending, until the next evaluation; null where one has gone.
+    // Edits that arrived while another processor was pending. They run in the next evaluation; null
+    // where one was deleted.
     std::vector<CZProcessor*> m_furtherEdits;
     bool m_held = false;
     bool m_suspensionApplied = false;
     std::vector<CZPDGNode*> m_poseOwners;  // fed by the pending processor
     bool m_poseOwnersValid = false;
-    std::vector<CZPDGNode*> m_interactionSet;  // recaptured after a manipulation
+    std::vector<CZPDGNode*> m_interactionSet;  // takes over the new relation after a manipulation
     bool m_interactionSetValid = true;
-    int m_interactionMode = 0;  // flags of EZRecapture; only streams set it
+    int m_interactionMode = 0;  // flags of EZRecapture, only set by streams
 
     bool m_frozen = false;
     bool m_keepStreamOrder = false;
@@ -193,9 +193,9 @@ private:
         CZProcessor* processor;
         bool active;
     };
-    std::vector<Deferred> m_deferred;  // what came while the graph was frozen
+    std::vector<Deferred> m_deferred;  // added while the graph was frozen
 };
 
-// Whether two processors write the same: an output of the first one meets an output of the second one with
-// at least its priority. throughOwners also looks behind the pose mixers that they write to.
+// Whether two processors write the same value, where b's output has at least the priority of a's. With
+// throughOwners, also if they write to different pose mixers of the same pose.
 bool ZProcessorsConflict(const CZProcessor* a, const CZProcessor* b, bool throughOwners);

@@ -1,9 +1,9 @@
-// What has changed between two updates, and what that reaches.
+// Tracks the changes between two updates and the processors that they reach.
 #include "entity/processor.h"
 #include "framework/processor_graph.h"
 #include "scene/composite_object.h"
 
-// Where changes reach far, running everything costs less than finding out what can be left out.
+// When changes reach too many processors, running everything is cheaper than working out the rest.
 void CZProcessorGraph::Reach(const CZProcessor* processor) {
     CZPDGNode* node = processor->GetGraphNode();
     if (!node || node->reached || !processor->IsActive()) return;
@@ -12,16 +12,16 @@ void CZProcessorGraph::Reach(const CZProcessor* processor) {
     if (m_reached.size() > m_order.size() / 4) MarkAllChanged();
 }
 
-// Those who read the entity follow it. Those who write it do so anew: where there are several, each goes on
-// from what the one before has written.
+// Marks the readers of an entity, which depend on it, and its writers, since each of several writers builds
+// on the result of the one before.
 void CZProcessorGraph::MarkChanged(const CZIOEntity& entity) {
     if (m_allChanged) return;
     for (const CZProcessor* reader : entity.GetInputUsers()) Reach(reader);
     for (const CZProcessor* writer : entity.GetDrivers()) Reach(writer);
     if (entity.IsProcessor()) Reach(static_cast<const CZProcessor*>(&entity));
 
-    // Where an object is, and how large, is read at the object itself and at the groups around it. These
-    // leave out what is hidden.
+    // The place or size of an object's box is read from the object and from the groups around it. Hidden
+    // objects don't count in those, so a change of the object itself matters too.
     const auto reachAround = [this](const CZObject* object) {
         for (; object; object = object->GetParent())
             for (const CZProcessor* reader : object->GetInputUsers()) Reach(reader);

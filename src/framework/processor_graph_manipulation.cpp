@@ -1,5 +1,5 @@
-// What the pending processor does to the others: it feeds pose owners out of turn, suspends what competes
-// with it, frees its object from constraints that no longer hold, and has the others take over the new
+// How the pending processor affects the others: it updates pose owners ahead of their turn, suspends
+// competitors, releases its object from constraints that no longer hold, and lets the others adopt the new
 // relation.
 #include <algorithm>
 #include <utility>
@@ -20,8 +20,7 @@ bool WantsUpdate(CZProcessor* processor) {
 
 }  // namespace
 
-// What follows the user's hand goes first. Then each edit that came meanwhile is the pending processor for a
-// moment.
+// Runs the pending processor first. Then each edit that arrived meanwhile takes its place for a moment.
 void CZProcessorGraph::EvaluatePending(IZUniverseMgr* framework) {
     if (m_pending && !m_pending->GetGraphNode()) Manipulate(framework);
     const auto changePlaces = [this](size_t edit) {
@@ -45,7 +44,7 @@ void CZProcessorGraph::Manipulate(IZUniverseMgr* framework) {
     if (m_pending != pending) return;
     pending->SetUpdateRequested(false);
 
-    // The poses follow at once, so that the others see them.
+    // Update the poses at once, so that other processors see them.
     if (!m_poseOwnersValid) FindPoseOwners();
     for (size_t i = 0; i < m_poseOwners.size(); ++i) {
         CZPDGNode* node = m_poseOwners[i];
@@ -59,7 +58,7 @@ void CZProcessorGraph::Manipulate(IZUniverseMgr* framework) {
     RecaptureInteractionSet();
 }
 
-// Those in the graph that conflict with a processor, also by way of pose owners.
+// The processors in the graph that write the same values as this one, directly or through pose owners.
 std::vector<CZProcessor*> CZProcessorGraph::FindRivals(const CZProcessor& processor) {
     std::vector<CZProcessor*> rivals;
     const auto addWritersOf = [&](const CZIOEntity& entity) {
@@ -124,7 +123,7 @@ void CZProcessorGraph::ForgetPoseOwners() {
     m_poseOwnersValid = false;
 }
 
-// Constraints that snapping left behind let go once the user has moved their object far enough.
+// Deactivates constraints made by snapping once the user has moved their object far enough.
 void CZProcessorGraph::ReleaseOverriddenConstraints(IZUniverseMgr* framework) {
     CZConstraintPtrFArray constraints;
     for (int i = 0, count = m_pending->GetOutputCount(); i < count; ++i) {
@@ -172,7 +171,8 @@ void CZProcessorGraph::AddToInteractionSet(CZPDGNode* node) {
     m_interactionSet.push_back(node);
 }
 
-// Adds a node whose edited parameter is fed by others, and those others. Answers whether it is in the set.
+// Adds a node whose edited parameter is fed by others, together with those feeders. Returns whether the node
+// is in the set.
 bool CZProcessorGraph::AddWithFeeders(CZPDGNode* node, int paramId) {
     const int edited = node->processor->GetEditParamFor(kZRecaptureValues, paramId);
     if (edited == kZNoParam) return node->inInteractionSet;
@@ -193,7 +193,7 @@ void CZProcessorGraph::ClearInteractionSet() {
 }
 
 void CZProcessorGraph::DeleteTransientProcessors(IZUniverseMgr* framework) {
-    // Each is out of the lists before it goes: the framework takes it out of the graph too.
+    // Take each processor out of the lists before deleting it: the framework removes it from the graph again.
     if (m_pending && m_pending->IsIdle()) {
         CZProcessor* pending = m_pending;
         RemoveProcessor(pending);

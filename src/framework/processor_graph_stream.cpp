@@ -26,14 +26,16 @@ constexpr int kLinkListSize = 4;
 
 }  // namespace
 
-// The record while it is read. Nothing in it is trusted: not its counts, and not that a node is named once.
+// The record while it is being read. Nothing in it is trusted, neither its counts nor that each node appears
+// only once.
 struct CZProcessorGraph::Record {
     CZIStream& stream;
     int64_t end;
     bool shortIndices = false;
-    std::vector<CZPDGNode*> nodes;  // by index; null for a processor that isn't there
+    std::vector<CZPDGNode*> nodes;  // by index; null where the processor is missing
 
-    // A count of things of which each takes some bytes of the rest of the record.
+    // Reads a count of items that take at least so many bytes each, and refuses more than the record can
+    // hold.
     int ReadCount(int size, int* count) {
         int status = stream.ReadInt(count);
         if (!ZFailed(status) && (*count < 0 || int64_t(*count) * size > end - stream.Tell()))
@@ -41,7 +43,7 @@ struct CZProcessorGraph::Record {
         return status;
     }
     int GetIndexSize() const { return shortIndices ? 2 : 4; }
-    // Null for an index without a node.
+    // Returns null for an index without a node.
     int ReadNode(CZPDGNode** node) {
         int index = 0;
         const int status = shortIndices ? stream.ReadUShortToInt(&index) : stream.ReadInt(&index);
@@ -71,7 +73,7 @@ int CZProcessorGraph::Record::ReadNodes(CZProcessorGraph* graph, IZUniverseMgr* 
         status = stream.ReadInt(&releaseCount);
         if (ZFailed(status)) return status;
 
-        // A processor has one node, however often the record names it.
+        // A processor has only one node, even if the record names it twice.
         auto* processor = static_cast<CZProcessor*>(entity);
         if (!processor || processor->GetGraphNode()) {
             nodes.push_back(nullptr);
@@ -154,12 +156,12 @@ int CZProcessorGraph::Read(CZIStream& stream, IZUniverseMgr* framework) {
     if (!ZFailed(status)) status = record.ReadLinks();
     if (!ZFailed(status)) status = stream.ReadInt(&m_interactionMode);
     if (ZFailed(status)) {
-        // Half an order is none: all processors join the normal way.
+        // Discard a partial order: all processors are then added the normal way.
         DropNodes();
         return status;
     }
 
-    // Whatever the record left out or doubled is linked and sorted like a new one.
+    // Link and sort whatever the record left out or duplicated, like new processors.
     m_sorted = int(m_order.size()) == m_activeCount;
     for (CZPDGNode* node = m_first; node; node = node->next) {
         if (!node->processor->IsActive() || node->connected) continue;
@@ -195,7 +197,7 @@ void CZProcessorGraph::DropNodes() {
     m_interactionMode = 0;
 }
 
-// ---- Processors that come while the graph is frozen
+// ---- Processors added while the graph is frozen
 
 void CZProcessorGraph::DeferActivation(CZProcessor* processor) {
     for (size_t i = m_deferred.size(); i-- > 0;) {
@@ -219,20 +221,21 @@ std::vector<CZProcessor*> CZProcessorGraph::AddDeferred() {
     for (const Deferred& entry : deferred) {
         CZProcessor* processor = entry.processor;
 
-        // The time-dependent ones were counted as they came, so only the difference to the order is made up.
+        // Time-dependent processors were counted on arrival, so only adjust nodes that the order brought
+        // along.
         if (processor->GetGraphNode()) {
             if (entry.active && !processor->IsActive()) Activate(processor);
             if (!entry.active && processor->IsActive()) Deactivate(processor);
             continue;
         }
-        // An order leaves out what follows the user.
+        // A stored order never contains interactive processors.
         if (orderTaken && processor->IsInteractive()) continue;
         AddProcessor(processor);
         if (entry.active) Activate(processor);
         added.push_back(processor);
     }
 
-    // Only an order tells what runs in the small steps of simulations.
+    // A stored order also tells which processors run in sub-steps; without one, mark them now.
     if (!orderTaken) MarkSubStepNodes();
     return added;
 }
@@ -243,7 +246,8 @@ int CZProcessorGraph::Write(CZOStream& stream, IZUniverseMgr* framework) {
     const int64_t lengthPosition = stream.Tell();
     stream.WriteInt(0);
 
-    // Links are counted in 16 bits; a graph with more of them at one node is built anew by its reader.
+    // Links are counted in 16 bits. If a node has more, the order isn't stored, and readers rebuild the
+    // graph.
     bool hasOrder = m_frozen && stream.GetMode() == kZStreamFile;
     if (hasOrder && !m_sorted) Sort();
     for (const CZPDGNode* node = m_first; node && hasOrder; node = node->next)

@@ -45,7 +45,7 @@ private:
     uint64_t m_value = 0;
 };
 
-// The values, since the change count of a pose is taken back when it has hardly moved.
+// Adds the values themselves, as the change count of a pose is put back after tiny moves.
 void AddPose(const CZFullKS* state, Stamp* stamp) {
     if (!state) return;
     const CZQuat& turn = state->GetQuaternion();
@@ -54,7 +54,7 @@ void AddPose(const CZFullKS* state, Stamp* stamp) {
     stamp->Add(state->GetScale());
 }
 
-// For entities that don't count their changes. Each value is read in every form: one of them holds it.
+// For entities without a change count. Each value is read as every type, since one of them holds it.
 void AddParams(CZEntity* entity, int first, int last, Stamp* stamp) {
     for (int id = first; id <= last; ++id) {
         CZParamValue value;
@@ -87,7 +87,7 @@ void AddImage(const CZImageMap* image, Stamp* stamp) {
     stamp->Add(image);
     if (!image) return;
     stamp->Add(int(image->GetChangeCounter()));
-    stamp->Add(int(image->NeedsPictureUpdate()));  // drawing fetches it
+    stamp->Add(int(image->NeedsPictureUpdate()));  // drawing loads the picture
     if (image->GetTypeId() != kZClassMovie) return;
     const IZMovieBuffer* movie = static_cast<const CZMovie*>(image)->GetBuffer();
     stamp->Add(movie ? movie->GetTime() : -1);
@@ -97,7 +97,7 @@ void AddMaterial(CZMaterial* material, Stamp* stamp) {
     stamp->Add(material);
     if (!material) return;
     stamp->Add(int(material->GetRevision()));
-    // The revision doesn't count these; the first two follow from the gloss.
+    // The revision doesn't count these. The first two depend on the gloss.
     stamp->Add(material->GetRoughness());
     stamp->Add(material->GetReflectionLevel());
     stamp->Add(material->DrawsSilhouette() + 2 * material->DrawsJointPoints());

@@ -1,4 +1,4 @@
-// Tells whether a picture still shows the scene as it is.
+// Tells whether a picture of the scene is still up to date.
 #pragma once
 
 #include <cstdint>
@@ -6,6 +6,6 @@
 class CZCamera;
 class CZWorld;
 
-// A number that changes with whatever can be seen of the world through the camera: places, shapes, surfaces,
-// lights and what is shown at all. The world may be null.
+// A number that changes with everything visible of the world through the camera: places, shapes, surfaces,
+// lights and visibility. The world may be null.
 uint64_t ZGetSceneStamp(CZWorld* world, const CZCamera& camera);

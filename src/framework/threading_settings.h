@@ -1,11 +1,11 @@
-// How a framework uses the machine, and the modes that it was created with.
+// The threads that a framework uses, and the modes that it was created with.
 #pragma once
 
 struct CZThreadingSettings {
     int allocationAlignment = -1;  // of per-thread blocks; 0 or less means plain allocation
     int secondAlignment = -1;
     bool reserved = false;
-    bool hasTimeline = false;  // created by somebody else than the control
+    bool hasTimeline = false;  // created by an owner other than the control
     bool passive = false;      // neither draws nor takes input by itself
     bool authoring = false;    // never on
     bool multiCore = false;    // more than one hardware thread

@@ -31,7 +31,7 @@ void DrawTransparent(IZGraphPort3D* port, CZObjectPasses* passes, const CZObject
     passes->DrawObjectList(list);
 }
 
-// Whether the traced picture shows the whole object, so that it hides others.
+// Whether the traced picture shows the whole object, so that it can hide others.
 bool HidesOthers(const CZCameraOptions& options, CZObject* object) {
     return object->HasMark(kZMarkInShapeList) && object->IsVisible() && !IsTransparent(options, object) &&
            options.camera->IsShapeInView(object);
@@ -39,7 +39,7 @@ bool HidesOthers(const CZCameraOptions& options, CZObject* object) {
 
 }  // namespace
 
-// ---- What there is
+// ---- Collecting the objects
 
 void CZTracedSurroundings::Sorted::Add(const CZCameraOptions& options, CZObject* object) {
     (object->IsBillboard() ? texts : IsTransparent(options, object) ? transparent : opaque).Append(object);
@@ -64,7 +64,7 @@ bool CZTracedSurroundings::IsEmpty() const {
            !m_others.texts.GetCount();
 }
 
-// ---- Drawing it
+// ---- Drawing them
 
 void CZTracedSurroundings::DrawFirst(const CZCameraOptions& options, IZGraphPort3D* port,
                                      CZObjectPasses* passes) const {

@@ -1,5 +1,5 @@
-// What OpenGL draws around a traced picture: stand-ins for what isn't traced yet, what the user moves, and
-// what the ray tracer leaves to it, such as curves, pictures and texts.
+// The objects that OpenGL draws along with a traced picture: stand-ins for those not traced yet, those that
+// the user is moving, and those that the ray tracer leaves out, such as curves, pictures and texts.
 #pragma once
 
 #include "core/flex_array.h"
@@ -12,16 +12,16 @@ class IZGraphPort3D;
 
 class CZTracedSurroundings {
 public:
-    // Drawn first: stand-ins, or what the user moves.
+    // The objects drawn first: stand-ins, or those that the user is moving.
     CZObjectPtrFArray& GetFirst() { return m_first; }
-    // By the marks of ZMarkObjectsForRayTracing.
+    // These sort the objects by the marks of ZMarkObjectsForRayTracing.
     void AddTraced(const CZWorld& world);
     void AddOthers(const CZCameraOptions& options, const CZWorld& world);
 
     bool IsEmpty() const;
 
     void DrawFirst(const CZCameraOptions& options, IZGraphPort3D* port, CZObjectPasses* passes) const;
-    // pending is the processor by which the user moves something, or null.
+    // pending is the processor with which the user moves something, or null.
     void DrawOthers(const CZCameraOptions& options, IZGraphPort3D* port, CZObjectPasses* passes,
                     CZProcessor* pending) const;
 
@@ -38,5 +38,5 @@ private:
     Sorted m_others;
 };
 
-// Lays down the depth of what a traced picture shows: it hides what lies behind it.
+// Draws only the depth of the traced objects, so that they hide objects behind them.
 void ZDrawDepthOnly(const CZCameraOptions& options, IZGraphPort3D* port, const CZWorld& world);

@@ -20,11 +20,11 @@
 
 namespace {
 
-// Milliseconds of rendering.
-constexpr unsigned kShortestStep = 50;  // that a world can ask for
+// Times for rendering, in milliseconds.
+constexpr unsigned kShortestStep = 50;  // the shortest that a world can ask for
 constexpr unsigned kLongestExport = 3600000;
 
-// Modes of the world in which nothing is drawn beside the traced picture.
+// World modes in which nothing is drawn besides the traced picture.
 bool ShowsNothing(int worldViewMode) {
     return worldViewMode == kZViewRayTraced || worldViewMode == kZViewNothing;
 }
@@ -51,13 +51,13 @@ bool CZTracedView::IsFinished() {
 
 void CZTracedView::Step() {
     if (m_isMoving || Sync() != kZMoreWork) return;
-    // Other scenes on the page stand still during a step.
+    // Other scenes on the page stand still during a step, so keep it short for them.
     const bool isAlone = CZFrameworkMgr::Get()->GetFrameworkCount() == 1;
     Render(isAlone && m_world ? m_world->GetRenderSettings().m_stepTime : kShortestStep, true);
 }
 
 int CZTracedView::Finish(bool inSight) {
-    // Everything is traced where it is now, also what the user is moving.
+    // Trace everything where it is now, even objects that the user is moving.
     m_isMoving = m_cameraMoved = false;
     const int status = Sync();
     return status == kZMoreWork ? Render(kLongestExport, inSight) : status;
@@ -69,7 +69,8 @@ int CZTracedView::Sync() {
     m_port->GetPortRect(&surface);
     m_tracer->SetViewProperties(surface.width, surface.height, m_options->camera);
 
-    // The stand-in is as old as a discarded picture. It stays only where OpenGL would draw no new one.
+    // If the traced picture is discarded, its stand-in is outdated too. Keep it only if OpenGL would draw no
+    // new one.
     bool isDiscarded = false;
     if (m_tracer->SyncWithScene(&isDiscarded) && isDiscarded && !ShowsNothing(m_options->worldViewMode))
         m_standIn->pixels.clear();
@@ -79,7 +80,7 @@ int CZTracedView::Sync() {
 int CZTracedView::Render(unsigned budget, bool inSight) {
     if (m_tracer->GetState() >= kZRTStatePrepare) return m_tracer->ContinueRender(budget);
 
-    // A picture that grows in sight starts on the last one, or on what stands in for it.
+    // A picture that is shown while it grows starts from the last one, or from the stand-in.
     const uint8_t* background = nullptr;
     if (inSight && m_tracer->KeepsSamples()) {
         background = m_tracer->GetImage()->GetPixels();
@@ -107,7 +108,7 @@ int CZTracedView::Draw(bool isFirst) {
     const bool showsUnfinished = m_world->GetRenderSettings().m_showUnfinished;
     const int state = m_tracer->GetState();
 
-    // Show the traced picture, unless it is an old one or shows the scene from elsewhere.
+    // Show the traced picture, unless it is outdated or the camera has moved.
     const CZImageBuffer* image = m_tracer->GetImage();
     if (image && !isFirst && !m_cameraMoved && (showsUnfinished || m_tracer->IsImageValid())) {
         const bool isSettled = state == kZRTStateFinished || state > kZRTStateMainSamples;
@@ -116,7 +117,7 @@ int CZTracedView::Draw(bool isFirst) {
         return state == kZRTStateFinished && !m_isMoving ? kZDone : kZMoreWork;
     }
 
-    // Else what stood in for it in the last frames, or what OpenGL draws now.
+    // Otherwise show the stand-in of the last frames, or draw a new one with OpenGL.
     if (!m_standIn->pixels.empty() && !isFirst && !m_isMoving && !showsUnfinished &&
         state >= kZRTStatePrepare && m_standIn->manipulatorState == m_manipulatorState) {
         DrawOver(m_standIn->width, m_standIn->height, m_standIn->pixels.data(), false);
@@ -135,7 +136,7 @@ bool CZTracedView::DrawStandIn() {
     CZTracedSurroundings surroundings;
     surroundings.AddTraced(*m_world);
     surroundings.AddOthers(*m_options, *m_world);
-    // The world has a mode for such views.
+    // The world's view mode applies to stand-ins.
     if (viewMode == kZViewRayTraced) camera->SetViewMode(m_options->worldViewMode);
     m_drawFrame([&](CZObjectPasses* passes) {
         surroundings.DrawFirst(*m_options, m_port, passes);
@@ -146,7 +147,8 @@ bool CZTracedView::DrawStandIn() {
     return true;
 }
 
-// Draws a picture and what belongs over it. With what the user has moved it can stand in for the next one.
+// Draws a picture and everything that belongs over it. With keeps, the picture and the objects moved by the
+// user are kept as a stand-in.
 void CZTracedView::DrawOver(int width, int height, const uint8_t* pixels, bool keeps) {
     CZTracedSurroundings surroundings;
     if (m_isMoving) m_tracer->CollectMovedObjects(&surroundings.GetFirst());

@@ -1,8 +1,8 @@
-// What a view in ray-tracing mode shows in one frame.
+// Draws one frame of a view in ray-tracing mode.
 //
 // The ray tracer renders in steps between the frames. Until it has a picture to show, OpenGL draws stand-ins
-// of the same objects. Over the traced picture it draws what the ray tracer leaves to it, and what the user
-// is moving.
+// of the same objects. Over the traced picture it draws the objects that the ray tracer leaves out, and those
+// that the user is moving.
 #pragma once
 
 #include <cstdint>
@@ -25,19 +25,19 @@ public:
     CZTracedView(CZFramework* framework, CZRTController* tracer, IZGraphPort3D* port,
                  CZCameraOptions* options, CZStandInPicture* standIn, FrameDrawer drawFrame);
 
-    // Whether the ray tracer has finished its picture of the scene as it is now.
+    // Whether the traced picture is finished and still up to date.
     bool IsFinished();
-    // Goes on with the picture for a moment, unless the user is moving something.
+    // Renders for a moment, unless the user is moving something.
     void Step();
-    // Traces it to its end. A viewer that is in sight starts on what it has shown so far.
+    // Renders the picture to the end. A visible viewer starts from the picture that it has shown so far.
     int Finish(bool inSight);
 
-    // Draws the best picture there is. isFirst tells that the last frame had another view mode. Answers
+    // Draws the best available picture. isFirst means that the last frame had another view mode. Returns
     // kZDone when the picture is finished, and kZFailed when there is nothing to show.
     int Draw(bool isFirst);
-    // Also presents it, with the progress over it.
+    // Draws, adds the progress bar, and presents the frame.
     int Paint(bool isFirst);
-    // Draws what OpenGL shows of the same scene, and keeps it; false when the world wants nothing to be seen.
+    // Draws the scene with OpenGL and keeps the picture; false when the world's mode shows nothing.
     bool DrawStandIn();
 
 private:
@@ -52,8 +52,8 @@ private:
     CZCameraOptions* m_options;
     CZStandInPicture* m_standIn;
     FrameDrawer m_drawFrame;
-    CZProcessor* m_pending;  // by which the user moves something, or null
+    CZProcessor* m_pending;  // with which the user moves something, or null
     bool m_cameraMoved = false;
-    bool m_isMoving;  // the user moves the camera or an object
+    bool m_isMoving;  // the user is moving the camera or an object
     int m_manipulatorState;
 };

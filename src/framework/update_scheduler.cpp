@@ -35,11 +35,11 @@ constexpr float kAdaptationPeriod = 1.5f;
 constexpr float kSmallestAdaptedRate = 2;
 constexpr int kTicksPerMeasurement = 10;
 
-// Timers count whole milliseconds and aren't quite even. A frame that comes this much of its period after
-// the last one is no early one; else every second tick would go by without a frame.
+// Timers count whole milliseconds and are slightly uneven. A frame is due after this part of its period, or
+// every second tick would pass without one.
 constexpr float kDuePart = 0.9f;
 
-// A longer jump of the clock isn't simulated step by step.
+// Longer jumps of the clock aren't simulated step by step.
 constexpr float kLongestSimulatedJump = 1;
 constexpr float kMostSubSteps = 10000;
 
@@ -188,7 +188,7 @@ void CZUpdateScheduler::RequestUpdate() {
 void CZUpdateScheduler::RequestUpdate(const CZIOEntity& changed) {
     m_forceUpdate = true;
     m_graph->MarkChanged(changed);
-    // Groups hand on to their members what is set for them.
+    // Groups pass their settings on to their members.
     if (const auto* group = ZCastTo<CZCompositeObject>(&changed))
         for (const CZObject* member : group->GetChildren()) RequestUpdate(*member);
 }
@@ -270,10 +270,10 @@ bool CZUpdateScheduler::RemoveTimerTarget(IZRealTimeTimerTarget* target) {
 // ---- The tick
 
 void CZUpdateScheduler::OnTimerTick(float elapsed, bool fromTimer) {
-    // A message box or the like inside a tick lets the timer go on.
+    // Timers keep running during a message box, or the like, inside a tick.
     if (m_inTick) return;
 
-    // The page may ask for the end of all this; it comes when the tick is over, whichever way that ends.
+    // The page may ask to destroy the framework, which then waits for the end of the tick.
     const CZFramework::CallScope call(m_framework);
     const struct TickScope {
         explicit TickScope(bool* inTick) : inTick(inTick) { *inTick = true; }
@@ -282,7 +282,7 @@ void CZUpdateScheduler::OnTimerTick(float elapsed, bool fromTimer) {
     } tick(&m_inTick);
     ++m_tickCount;
 
-    // A scene that starts over at its end is loaded anew.
+    // A looping scene that reaches its end is loaded again.
     const bool interactive = m_framework->IsInteractive();
     IZWebIntegration* web = m_framework->GetWebIntegration();
     if (interactive && m_clock->IsRunning() && m_clock->IsLooping() &&
@@ -303,7 +303,7 @@ void CZUpdateScheduler::OnTimerTick(float elapsed, bool fromTimer) {
         UpdateHover(elapsed);
     }
 
-    // Let the scene live on.
+    // Advance the scene.
     AdvanceClock(elapsed);
     if (m_framework->IsInteractive()) {
         RunProcessors();
@@ -312,7 +312,7 @@ void CZUpdateScheduler::OnTimerTick(float elapsed, bool fromTimer) {
         m_timeline->Tick();
     }
 
-    // Show it.
+    // Draw it.
     if (!passive) DrawViewers(elapsed);
     m_framework->GetViewerSet()->UpdatePorts();
     if (!passive) UpdateMedia();
@@ -333,7 +333,7 @@ void CZUpdateScheduler::AdaptRate(float elapsed) {
     m_adaptationAccumulator = 0;
     if (m_smallestPeriod <= 0 || m_smallestPeriod >= FLT_MAX) return;
 
-    // Ask for no more than the machine gives, and try the full rate again when it gives that.
+    // Lower the timer's rate to what the machine achieves, and try the full rate again once it keeps up.
     if (m_measuredRate > 0 && m_measuredRate < 0.9f * m_timerRate)
         SetTimerPeriod(1 / std::max(m_measuredRate, kSmallestAdaptedRate));
     else if (1 / m_smallestPeriod - 0.01f > m_timerRate)
@@ -353,7 +353,7 @@ void CZUpdateScheduler::UpdateHover(float elapsed) {
         m_mouse->SetPosition({x, y}, &client);
     }
     m_inputHandler->ReleaseLostButtons();
-    // Elsewhere on the page the cursor is somebody else's.
+    // Outside of the view, the cursor belongs to the rest of the page.
     if (m_inputHandler->IsHoldingPointer() || (owner && owner->IsMouseInside())) m_mouse->ApplyCursor(false);
     m_hoverAccumulator = 0;
 }
@@ -377,7 +377,7 @@ void CZUpdateScheduler::EvaluateGraph() {
 
     if (smallestStep < FLT_MAX && smallestStep > 0 && m_clock->IsRunning() && m_clock->IsForward() &&
         m_clock->GetSpeed() == 1 && jump > 0 && jump < kLongestSimulatedJump) {
-        // Simulations go the way in small steps, everything else comes along in the last one.
+        // Run simulations in small steps; everything else runs only in the last one.
         m_clock->GoBack(jump);
         const int stepCount = int(std::min(std::ceil(jump / smallestStep), kMostSubSteps));
         const float step = jump / float(stepCount);
@@ -387,8 +387,8 @@ void CZUpdateScheduler::EvaluateGraph() {
         }
         AdvanceClock(step);
     }
-    // A formula can start a function of the page. For what that asks, the time has gone by already; what it
-    // changes is followed in the next update.
+    // A formula can call a function of the page, whose requests must see the time as already elapsed. Their
+    // changes are handled in the next update.
     m_lastClockTime = m_clock->GetTime();
     if (jump != 0 || m_forceUpdate || m_graph->GetPendingProcessor()) m_graph->Evaluate(m_framework);
     m_lastClockTime = m_clock->GetTime();
@@ -406,7 +406,7 @@ void CZUpdateScheduler::RunEvents(float elapsed) {
     m_refreshAccumulator = 0;
 }
 
-// A scene in which nothing moves is drawn on few ticks only, and its viewers on different ones.
+// When nothing moves, viewers are drawn only on some ticks, and each on different ones.
 void CZUpdateScheduler::DrawViewers(float elapsed) {
     const CZViewer3D* active = m_framework->GetViewerSet()->GetActiveViewer();
     int activeDivisor = 1, otherDivisor = 1;

@@ -1,8 +1,8 @@
 // The frame loop of one framework.
 //
-// A real-time timer calls it at the smallest frame period of the registered viewers. One tick deletes
-// what waits to be deleted, lets downloads go on, advances the clock, runs processors and events, draws
-// the viewers that are due, releases OpenGL objects and updates playing media.
+// A real-time timer calls it at the smallest frame period of the registered viewers. Each tick deletes queued
+// entities, continues downloads, advances the clock, runs processors and events, draws the viewers that are
+// due, releases OpenGL objects and updates playing media.
 #pragma once
 
 #include <cfloat>
@@ -37,7 +37,7 @@ public:
     void ReleaseGraphContents();
     void Shutdown();
 
-    // One tick. Ticks that the page asks for pass false; no deferred deletions happen in those.
+    // One tick. Ticks requested by the page pass false, and don't delete queued entities.
     void OnTimerTick(float elapsed, bool fromTimer) override;
     bool IsInTick() const { return m_inTick; }
 
@@ -66,18 +66,18 @@ public:
     void OnPriorityChanged(CZProcessor* processor);
     void OnActiveCountChanged(CZProcessor* processor, bool on);
     void ForceUpdate(bool reapplyAll);
-    // Has the next tick run all processors, whether the clock moves or not. Name what has changed where it is
-    // known: FinishUpdate then runs only what follows that.
+    // Makes the next tick run all processors, whether or not the clock moves. Name the changed entity if it
+    // is known: FinishUpdate then runs only the processors that the change reaches.
     void RequestUpdate();
     void RequestUpdate(const CZIOEntity& changed);
-    // For whoever looks at the scene between two ticks: runs now what follows the changes since the last
-    // update. The ends of animations are told in the next tick all the same, for that can run functions of
-    // the page.
+    // Call before reading the scene between two ticks: runs the processors affected by changes since the last
+    // update. The ends of animations are still reported in the next tick, as they can run functions of the
+    // page.
     void FinishUpdate();
     void RunProcessors() override;
 
     CZProcessorGraph* GetGraph() const { return m_graph.get(); }
-    // Answers what joins the graph when it thaws: processors that no stored order brought along.
+    // Thawing returns the processors that join the graph because no stored order contained them.
     std::vector<CZProcessor*> SetGraphFrozen(bool frozen);
     bool IsGraphFrozen() const;
     bool IsGraphDirty() const override;
@@ -87,20 +87,20 @@ public:
     // The stored evaluation order; -1 without a graph.
     int ReadGraph(CZIStream& stream);
     int WriteGraph(CZOStream& stream);
-    // mode is that of the stream's context, an EZStreamUse. Only stream files have an order.
+    // mode is that of the stream's context, an EZStreamUse. Only stream files store an order.
     bool CanWriteOrder(int mode) const;
     bool IsOrderPass(int mode) const;
     void SetKeepStreamOrder(bool keep);
     bool GetKeepStreamOrder() const;
 
-    // Simulations follow the clock from here, whatever it showed before.
+    // Simulations follow the clock from its present time.
     void OnClockStarted();
-    // Lets the clock run only while something needs it.
+    // Lets the clock run only while something depends on it.
     void EnableAutoClock() { m_autoClock = true; }
     void DisableAutoClock();
     bool IsAutoClock() const { return m_autoClock; }
 
-    // A mouse button is held over the scene: draw as often as for a moving one.
+    // While a mouse button is held over the scene, it is drawn as often as a moving one.
     void SetPointerHeld(bool held) { m_pointerHeld = held; }
 
     void AddTimerTarget(IZRealTimeTimerTarget* target);
@@ -137,7 +137,7 @@ private:
     bool m_autoClock = false;
     float m_smallestPeriod = FLT_MAX;
     float m_lastClockTime = -FLT_MAX;
-    float m_hoverAccumulator = FLT_MAX;  // so that the first tick looks at once
+    float m_hoverAccumulator = FLT_MAX;  // makes the first tick refresh the hover
     float m_refreshAccumulator = FLT_MAX;
     float m_adaptationAccumulator = 0.0f;
     double m_lastMeasurement = ZGetTimeSeconds();

@@ -94,7 +94,7 @@ void CZViewOverlay::DrawStatistics(const CZCameraOptions& options, IZGraphPort3D
                 viewer.GetMeasuredFrameRate() > 0 ? viewer.GetMeasuredFrameRate() : 0,
                 viewer.GetFramePeriod() > 1e-5f ? 1 / viewer.GetFramePeriod() : 0);
 
-    // How the picture is made.
+    // The graphics pipeline.
     if (port->IsHardwareAccelerated() && port->SupportsMultisample()) {
         piece.Printf(" [HW:%d]", port->GetSampleCount());
     } else {
@@ -110,7 +110,7 @@ void CZViewOverlay::DrawStatistics(const CZCameraOptions& options, IZGraphPort3D
         text.Append(" KB]");
     }
 
-    // What the scene holds.
+    // The contents of the scene.
     const CZWorld* world = statistics.world;
     AppendNumber(&text, " [Itm: ", uint64_t(statistics.itemCount));
     AppendNumber(&text, "] [Obj: ", world ? uint64_t(world->GetObjects().GetCount()) : 0);
@@ -133,7 +133,7 @@ void CZViewOverlay::DrawStatistics(const CZCameraOptions& options, IZGraphPort3D
     port->SetTransparency(false);
 }
 
-// They are counted again when a part has been loaded into the scene.
+// Counts again after each part that is loaded into the scene.
 int CZViewOverlay::CountTriangles(const CZViewStatistics& statistics) {
     if (m_countedItems != statistics.itemCount) {
         m_countedItems = statistics.itemCount;
@@ -197,12 +197,12 @@ void ZDrawRTProgressBar(IZGraphPort3D* port, float progress) {
     port->SetTransparency(false);
 }
 
-// ---- What the user holds
+// ---- Marks of what the user is moving
 
 void ZDrawInteractiveFeedback(const CZCameraOptions& options, IZGraphPort3D* port, CZProcessor* processor) {
     if (!processor || !processor->IsInteractive()) return;
 
-    // Lines are smooth, by the surface's samples or by blending.
+    // Smooth the lines by multisampling or by blending.
     CZPortStates states(port);
     const bool blendsLines = !port->SupportsMultisample();
     port->SetTransparency(true);

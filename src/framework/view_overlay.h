@@ -1,5 +1,5 @@
-// What a viewer draws over its scene: the statistics line, the axes of editors' views, the loading line, the
-// ray tracer's progress, and the marks of what the user holds.
+// Draws over a viewer's scene: the statistics line, the axes of editors' views, the loading line, the ray
+// tracer's progress, and marks on what the user is moving.
 #pragma once
 
 #include <memory>
@@ -13,13 +13,13 @@ class CZViewer;
 class CZWorld;
 class IZGraphPort3D;
 
-// What the statistics line tells.
+// The values in the statistics line.
 struct CZViewStatistics {
-    const CZViewer* viewer;            // its clock and its frame rate
+    const CZViewer* viewer;            // for its clock and frame rate
     bool isActive;                     // the framework's active viewer
-    const CZRTController* controller;  // null while nothing is traced
+    const CZRTController* controller;  // null when not ray tracing
     CZWorld* world;                    // may be null
-    int itemCount;                     // groups of web parameters: one for each part that was loaded
+    int itemCount;                     // groups of web parameters: one for each loaded part
 };
 
 class CZViewOverlay {
@@ -33,7 +33,7 @@ public:
     void DrawStatistics(const CZCameraOptions& options, IZGraphPort3D* port,
                         const CZViewStatistics& statistics);
     void DrawAxisTripod(const CZCamera& camera, IZGraphPort3D* port) const;
-    // The part of the stream that has come, 0 to 1.
+    // fraction is the loaded part of the stream, 0 to 1.
     void DrawLoadingLine(const CZCamera& camera, IZGraphPort3D* port, float fraction);
 
 private:

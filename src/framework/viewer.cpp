@@ -41,7 +41,7 @@ void CZViewer::StartRateMeter() {
 }
 
 void CZViewer::UpdateRateMeter() {
-    // Measure over the frames of about two seconds.
+    // Measure over about two seconds of frames.
     int window = m_framePeriod > 1e-5f ? 2 * int(1 / m_framePeriod) : 0;
     window = std::clamp(window, 20, 1000);
     if (++m_meterFrames % window != 0 || !m_clock) return;

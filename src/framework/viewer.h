@@ -1,7 +1,7 @@
 // The base of everything that the frame loop draws.
 //
-// It carries what the scheduler needs to decide when a viewer is due (a frame period, the time since
-// the last frame, whether it can draw at all) and measures the real frame rate.
+// The scheduler reads from it when a viewer is due: the frame period, the time since the last frame, and
+// whether it can draw at all. It also measures the real frame rate.
 #pragma once
 
 #include "entity/identified_class.h"
@@ -29,8 +29,8 @@ public:
     virtual int ReadSettings(CZIStream& stream);
     // Whether the next frame would look like the last one.
     virtual bool IsUpToDate() { return false; }
-    // hasTimeline and inTimeline are what the framework answers. invalidation goes
-    // back to the viewer's owner; 1 asks it to redraw at once.
+    // hasTimeline and inTimeline are the framework's. invalidation is passed on to the viewer's owner; 1 asks
+    // it to redraw at once.
     virtual void RenderFrame(bool hasTimeline, bool inTimeline, int invalidation) = 0;
 
     void SetClock(CZClock* clock);
@@ -40,7 +40,7 @@ public:
     bool IsReady() const { return m_ready; }
     bool IsDrawingEnabled() const { return m_drawingEnabled; }
 
-    // Seconds; the frame loop counts the time up and starts again after each frame.
+    // In seconds. The frame loop adds up the time since the last draw, and resets it after each frame.
     float GetFramePeriod() const { return m_framePeriod; }
     void SetFramePeriod(float seconds) { m_framePeriod = seconds; }
     float GetTimeSinceLastDraw() const { return m_timeSinceLastDraw; }

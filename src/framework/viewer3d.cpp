@@ -46,7 +46,7 @@ void CZViewer3D::Release() {
 
 int CZViewer3D::AttachWindowed(IZViewer3DOwner* owner, HWND window, int width, int height, bool noPort,
                                bool hardwareAcceleration, int minSamples, int maxSamples) {
-    // The window can still be missing.
+    // The window may be missing.
     if (window && !m_port) {
         if (!noPort)
             m_port = m_viewerSet->CreateWindowedPort(window, width, height, hardwareAcceleration, minSamples,
@@ -112,13 +112,13 @@ bool CZViewer3D::IsPointOpaque(const POINT& point) const {
     return !m_port || m_port->IsPointOpaque(point.x, point.y);
 }
 
-// ---- When it draws
+// ---- When to draw
 
 bool CZViewer3D::IsReadyToDraw() const {
     return CZViewer::IsReadyToDraw() && GetCamera();
 }
 
-// ---- The camera and what it keeps for the viewer
+// ---- The camera, and the settings that it holds for the viewer
 
 CZCamera* CZViewer3D::GetCamera() const {
     return static_cast<CZCamera*>(m_camera.GetEntity());
@@ -168,7 +168,7 @@ void CZViewer3D::EnableClipBox() {
     if (GetCamera()) GetCamera()->SetClipOn(true);
 }
 
-// ---- What it draws
+// ---- What is drawn
 
 CZWorld* CZViewer3D::GetCurrentWorld() const {
     return m_universe ? m_universe->GetCurrentWorld() : nullptr;
@@ -206,7 +206,7 @@ void CZViewer3D::Pick(bool hasTimeline, bool inTimeline, int mode, int x, int y,
     CZPicker* picker = m_viewerSet ? m_viewerSet->GetPicker() : nullptr;
     if (!picker) return;
     if (!GetCamera()) {
-        // Nothing is in sight, and the objects of the last pick may be gone.
+        // Nothing is visible, and the objects of the last pick may be deleted.
         picker->Reset();
         return;
     }
@@ -232,7 +232,7 @@ int CZViewer3D::WriteSettings(CZOStream& stream) {
 }
 
 int CZViewer3D::ReadSettings(CZIStream& stream) {
-    // Viewers had a grid of reference lines once.
+    // Old viewers had a grid of reference lines.
     bool hasGrid = false, hasCamera = false;
     int status = stream.ReadBools2(&hasGrid, &hasCamera);
     if (!ZFailed(status) && hasGrid) {

@@ -1,10 +1,10 @@
 // Draws the current world of a universe through an OpenGL graph port, as one camera sees it.
 //
 // A viewer is initialised for a framework, attached to a window or to a windowless surface, and given a
-// camera; from then on the frame loop draws it. It also hands out pictures and answers what lies under a
-// rectangle of the view.
+// camera; from then on the frame loop draws it. It also renders pictures and finds the objects in a rectangle
+// of the view.
 //
-// The viewer says when a frame is due and what its steps are. The files of a frame:
+// It decides when a frame is due, and in which order its steps run. The source files of a frame:
 //
 //     viewer3d_frame         their order, and when which pictures are drawn
 //     frame_lights           the lights of the frame
@@ -52,7 +52,7 @@ enum EZAttachState : int {
     kZAttachedWindowless = 5,
 };
 
-// Draws something of its own at the end of the scene's contents.
+// Draws extra contents at the end of the scene.
 class IZViewerHook {
 public:
     virtual void Draw(CZCameraOptions* options, IZGraphPort3D* port) = 0;
@@ -98,9 +98,9 @@ public:
     void SetMouseCapture(bool capture);
     bool IsPointOpaque(const POINT& point) const;
 
-    // The camera and what it keeps for the viewer.
+    // The camera, and the settings that it holds for the viewer.
     void SetCamera(CZCamera* camera);
-    CZCamera* GetCamera() const;  // null for none, or when it is gone
+    CZCamera* GetCamera() const;  // null if unset or deleted
     void SetBackgroundColor(const CZColor& color);
     CZColor GetBackgroundColor() const;
     void SetDisplayFlags(unsigned mask);
@@ -114,9 +114,9 @@ public:
     void SetHook(IZViewerHook* hook) { m_hook = hook; }
     void SetLoadingFraction(float fraction) { m_loadingFraction = fraction; }
 
-    // Pictures. Paint serves the window's paint message.
+    // Pictures. Paint handles the window's paint message.
     void Paint(bool hasTimeline, bool inTimeline, const CZRect* updateRect);
-    // Copies the picture of a windowless viewer; the target rectangle counts from the bottom.
+    // Copies the picture of a windowless viewer. The target rectangle is measured from the bottom.
     void PresentToDC(HDC dc, int targetHeight, const CZRect& targetRect);
     int RenderToImage(bool hasTimeline, bool inTimeline, bool fresh, int quality, const uint8_t** pixels,
                       int* width, int* height, int* pixelType);
@@ -124,12 +124,12 @@ public:
     void InvalidateAccumulation();
     bool IsRefining() const;
 
-    // What lies under a rectangle around (x, y), in pixels counted from the top.
+    // Finds the objects in a rectangle around (x, y), in pixels measured from the top.
     void Pick(bool hasTimeline, bool inTimeline, int mode, int x, int y, int width, int height);
     CZObject* GetPickedObject() const;
     CZEntityPtrFArray* GetPickList();
 
-    // Draws ahead of a switch to ray tracing what is shown until there is a traced picture.
+    // Call before switching to ray tracing: draws the picture that is shown until there is a traced one.
     void PrepareRayTracingMode();
 
 protected:
@@ -152,12 +152,12 @@ private:
     bool HasStillImage(int quality);
     bool WantsStillImage() const;
 
-    // What has to be painted again.
+    // The area to repaint.
     void UpdateClipRect();
     void ResetEmptyClipRect();
     void ClipToBox(CZClipBox* clipBox);
     void NotifyOwner(const CZCameraOptions* options, int invalidation);
-    // A view that is limited to its clip box can still show texts beside it.
+    // Whether texts may show beside the clip box that limits the view.
     bool DrawsBesideClipBox(const CZCameraOptions& options) const;
 
     // A frame and its steps.
@@ -165,11 +165,10 @@ private:
                    const std::function<void(CZObjectPasses*)>& drawContents);
     void ApplyCamera();
     void DrawContents(CZCameraOptions* options, CZObjectPasses* passes);
-    CZProcessor* GetPendingProcessor() const;  // by which the user moves something, or null
-    const CZSelectionSensor* GetRubberBand(const CZCameraOptions& options) const;  // null while none is shown
+    CZProcessor* GetPendingProcessor() const;  // with which the user moves something, or null
+    const CZSelectionSensor* GetRubberBand(const CZCameraOptions& options) const;  // null when none is shown
 
-    // What the surface shows in the end. The stamp of the picture spares working it out; 0 when it isn't
-    // known.
+    // Draw the final picture onto the surface. Passing its stamp saves computing it; 0 when unknown.
     void DrawScene(CZCameraOptions* options, bool swap, uint64_t stamp = 0);
     void AccumulateStill(CZCameraOptions* options, int quality, bool toWindow);
     void PaintStillMultisample(CZCameraOptions* options);
@@ -189,10 +188,10 @@ private:
     CZViewModeFade m_fade;
     CZStandInPicture m_standIn;
 
-    // The frame that is shown.
-    uint64_t m_frameStamp = 0;  // 0 when it must be drawn anew
-    uint64_t m_nextStamp = 0;   // of the frame that is drawn next, where it is known
+    // State of the last drawn frame.
+    uint64_t m_frameStamp = 0;  // 0 when it must be redrawn
+    uint64_t m_nextStamp = 0;   // of the next frame, if known
     uint64_t m_livePictures = 0;
     int m_lastDrawnViewMode = kZViewNothing;
-    bool m_isStillFrame = false;  // it was drawn as a still image
+    bool m_isStillFrame = false;  // it is a still image
 };

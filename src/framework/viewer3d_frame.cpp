@@ -1,4 +1,4 @@
-// One frame of a 3D viewer: when it is due, its steps, and the pictures that are made of it.
+// One frame of a 3D viewer: when it is due, its steps, and pictures made from it.
 #include <optional>
 #include <utility>
 
@@ -23,14 +23,14 @@
 
 namespace {
 
-// The box that the view is limited to, or null.
+// The box that limits the view, or null.
 CZClipBox* GetActiveClipBox(const CZCamera& camera) {
     return camera.IsClipOn() ? camera.GetClipBox() : nullptr;
 }
 
 }  // namespace
 
-// ---- Who asks for a frame
+// ---- When a frame is due
 
 bool CZViewer3D::IsUpToDate() {
     const CZCamera* camera = GetCamera();
@@ -59,7 +59,7 @@ void CZViewer3D::RenderFrame(bool hasTimeline, bool inTimeline, int invalidation
         }
         NotifyOwner(options, invalidation);
     } else if (m_attachState == kZAttachedWindowed) {
-        // The window draws when it is told to paint. Say what, and let the ray tracer go on.
+        // A window is drawn by its paint message: mark the area to repaint, and continue ray tracing.
         UpdateClipRect();
         if (IsRayTracing()) MakeTracedView().Step();
         NotifyOwner(options, invalidation);
@@ -107,7 +107,7 @@ bool CZViewer3D::IsRefining() const {
 }
 
 uint64_t CZViewer3D::GetPictureStamp() {
-    // What lies over the scene can change with every frame: such a picture is never the last one.
+    // Overlays can change with every frame, so a picture with any of them never counts as up to date.
     const CZCameraOptions& options = GetCamera()->GetDisplayOptions();
     const bool isLive = options.HasDisplayFlag(kZDisplayStatistics) ||
                         options.HasDisplayFlag(kZDisplayLoading) || GetRubberBand(options) ||
@@ -116,7 +116,7 @@ uint64_t CZViewer3D::GetPictureStamp() {
     return isLive ? ++m_livePictures : ZGetSceneStamp(GetCurrentWorld(), *GetCamera());
 }
 
-// A scene that stands still is worth a smooth picture in its window.
+// While the scene stands still, its window shows a smooth picture.
 bool CZViewer3D::WantsStillImage() const {
     const CZCamera& camera = *GetCamera();
     bool isMoving = m_framework->GetUpdateScheduler()->IsAutoClock() && m_clock && m_clock->IsRunning();
@@ -125,7 +125,7 @@ bool CZViewer3D::WantsStillImage() const {
            camera.GetAntialiasingMode() == kZCameraSmoothStill && camera.GetAccumulationLevel() != 0;
 }
 
-// Whether there is a still image of this quality that shows the scene as it is. An old one is dropped.
+// Whether there is an up-to-date still image of this quality. Drops an outdated one.
 bool CZViewer3D::HasStillImage(int quality) {
     if (quality == 0 || !m_stillImage.IsSmooth(quality)) return false;
     if (m_stillImage.stamp == GetPictureStamp()) return true;
@@ -135,7 +135,7 @@ bool CZViewer3D::HasStillImage(int quality) {
 
 // ---- The clip rectangle
 
-// The port's clip rectangle is what has to be painted again.
+// Sets the port's clip rectangle to the area that must be repainted.
 void CZViewer3D::UpdateClipRect() {
     CZCamera& camera = *GetCamera();
     CZClipBox* clipBox = GetActiveClipBox(camera);
@@ -155,7 +155,8 @@ void CZViewer3D::UpdateClipRect() {
     }
 }
 
-// The last frame had nothing to repaint, but now the window asks for a new picture.
+// UpdateClipRect may have left the rectangle empty, as nothing had changed, but now the window wants a new
+// picture.
 void CZViewer3D::ResetEmptyClipRect() {
     if (!GetActiveClipBox(*GetCamera())) m_port->ResetClipRect();
 }
@@ -189,7 +190,7 @@ bool CZViewer3D::DrawsBesideClipBox(const CZCameraOptions& options) const {
 
 void CZViewer3D::DrawFrame(CZCameraOptions* options, bool withOverlay, bool swap,
                            const std::function<void(CZObjectPasses*)>& drawContents) {
-    // Look through the camera.
+    // Apply the camera.
     CZCamera* camera = GetCamera();
     m_frameStamp = 0;
     m_viewerSet->SetRenderingViewer(this);
@@ -199,14 +200,14 @@ void CZViewer3D::DrawFrame(CZCameraOptions* options, bool withOverlay, bool swap
         clipBox ? ClipToBox(clipBox) : m_port->ResetClipRect();
     }
 
-    // Begin with the background.
+    // Clear the background.
     const CZColor& background = camera->GetBackgroundColor();
     m_viewerSet->UpdateContrastMaterial(background);
     m_port->SetClearColor(background.r, background.g, background.b);
     const bool isSmooth = m_port->GetAntialiasMode() == kZAntialiasOffscreen;
     m_port->Clear(isSmooth ? kZOffscreenMultisample : kZOffscreenNone, true);
 
-    // Draw the contents in their light.
+    // Light and draw the contents.
     const bool lit = ZViewModeUsesLights(*options);
     m_port->PushMatrix();
     if (lit) {
@@ -225,7 +226,7 @@ void CZViewer3D::DrawFrame(CZCameraOptions* options, bool withOverlay, bool swap
         m_port->SetLightCount(0);
     }
 
-    // Lay the texts over them, and end.
+    // Draw the overlay, and end the frame.
     if (withOverlay) DrawOverlay(options);
     m_port->EndFrame(swap);
     camera->RestoreProjection(m_port);
@@ -240,7 +241,7 @@ void CZViewer3D::ApplyCamera() {
 }
 
 void CZViewer3D::DrawContents(CZCameraOptions* options, CZObjectPasses* passes) {
-    // While one scene takes the place of another, there are two worlds or none.
+    // While one scene replaces another, there are two worlds or none.
     const CZWorld* world = GetCurrentWorld();
     if (!IsReady() || !GetCamera() || m_universe->GetWorldCount() != 1 || !world) return;
 
@@ -300,7 +301,7 @@ void CZViewer3D::DrawScene(CZCameraOptions* options, bool swap, uint64_t stamp) 
     m_lastDrawnViewMode = GetCamera()->GetViewMode();
 }
 
-// A window shows the first pass only; the still image takes all.
+// The window shows only the first pass; the still image uses all of them.
 void CZViewer3D::AccumulateStill(CZCameraOptions* options, int quality, bool toWindow) {
     const uint64_t stamp = GetPictureStamp();
     if (toWindow) {
@@ -318,7 +319,7 @@ void CZViewer3D::AccumulateStill(CZCameraOptions* options, int quality, bool toW
     }
 }
 
-// The surface smooths by itself: one frame is enough.
+// With multisampling, one frame is smooth enough.
 void CZViewer3D::PaintStillMultisample(CZCameraOptions* options) {
     const int quality = GetCamera()->GetAccumulationLevel();
     if (HasStillImage(quality)) {
@@ -358,7 +359,7 @@ void CZViewer3D::PaintTraced() {
     const uint64_t stamp = GetPictureStamp();
     const int status = MakeTracedView().Paint(m_lastDrawnViewMode != kZViewRayTraced);
     m_lastDrawnViewMode = kZViewRayTraced;
-    m_frameStamp = status == kZDone ? stamp : 0;  // only a finished picture spares the next frames
+    m_frameStamp = status == kZDone ? stamp : 0;  // only a finished picture makes further frames unnecessary
 }
 
 void CZViewer3D::PrepareRayTracingMode() {
@@ -367,7 +368,7 @@ void CZViewer3D::PrepareRayTracingMode() {
     MakeTracedView().DrawStandIn();
 }
 
-// ---- Pictures of it
+// ---- Exported pictures
 
 int CZViewer3D::RenderToImage(bool hasTimeline, bool inTimeline, bool fresh, int quality,
                               const uint8_t** pixels, int* width, int* height, int* pixelType) {
@@ -384,7 +385,7 @@ int CZViewer3D::RenderToImage(bool hasTimeline, bool inTimeline, bool fresh, int
     return status;
 }
 
-// Has the still image show the view as it is now.
+// Updates the still image to the present view.
 int CZViewer3D::RenderStill(CZCameraOptions* options, bool fresh, int quality) {
     const bool accumulates = !IsRayTracing() && quality != 0 && !m_port->SupportsMultisample();
     if (accumulates && !fresh && HasStillImage(quality)) return kZDone;
@@ -431,7 +432,7 @@ int CZViewer3D::DrawImageToDC(bool hasTimeline, bool inTimeline, HDC dc, int wid
                                &pixelType);
     if (ZFailed(status)) return kZFailed;
 
-    // GDI wants blue first, and rows of whole words.
+    // GDI expects BGR, with rows aligned to 4 bytes.
     size_t rowSize = (size_t(sourceWidth) * 3 + 3) / 4 * 4;
     std::vector<uint8_t> rows(rowSize * size_t(sourceHeight));
     for (int y = 0; y < sourceHeight; ++y) {

@@ -23,7 +23,7 @@ void CZViewerSet::Init(CZFramework* framework, IZViewerHook* hook) {
     m_framework = framework;
     m_hook = hook;
 
-    // Overlay lines are drawn with a material that stands out from the background.
+    // The material for overlay lines contrasts with the background.
     m_contrastMaterial = static_cast<CZMaterial*>(framework->CreateProperty(kZClassMaterial));
     if (m_contrastMaterial) {
         m_contrastMaterial->SetDefaultFlag(false);
@@ -49,7 +49,7 @@ void CZViewerSet::Shutdown() {
     if (m_multiLayerController) m_multiLayerController->Unbind();
     m_multiLayerController.reset();
 
-    // Cameras that are still here outlive their worlds. Deleting one takes it out of the list.
+    // Cameras that remain here have outlived their worlds. Deleting one removes it from the list.
     while (!m_sceneCameras.empty()) {
         CZCamera* camera = m_sceneCameras.back();
         m_framework->DeleteObject(camera, false);
@@ -142,7 +142,7 @@ CZMeasurementViewer* CZViewerSet::GetMeasurementViewer() {
         AddViewer(viewer);
     }
 
-    // The camera goes with the world in which it was made.
+    // The camera is deleted together with the world in which it was made.
     if (!viewer->GetCamera()) {
         CZCamera* camera = CreateOwnCamera(&m_measurementCamera, nullptr);
         if (!camera) return nullptr;
@@ -223,7 +223,7 @@ CZRTController* CZViewerSet::GetMultiLayerRTController() {
         m_multiLayerCamera.Detach();
     }
 
-    // Look at first as the active viewer does. The camera goes with its world.
+    // Start with the active viewer's camera and size. The camera is deleted together with its world.
     if (!m_multiLayerCamera.GetEntity()) {
         m_multiLayerController->SetCamera(nullptr);
         CZViewer3D* viewer = GetActiveViewer();
@@ -258,7 +258,7 @@ int CZViewerSet::WriteData(CZOStream& stream) {
 }
 
 int CZViewerSet::ReadData(CZIStream& stream) {
-    // A record of 1 is followed by a block of settings that only authors use.
+    // A kind of 1 is followed by a block of settings for authors: skip it.
     int kind = 0;
     int status = stream.ReadInt(&kind);
     if (ZFailed(status) || kind != 1) return status;
@@ -282,7 +282,7 @@ int CZViewerSet::ReadViewerCamera(CZIStream& stream, CZViewer3D* viewer) {
     int status = stream.ReadBool(&isPrivate);
     if (ZFailed(status)) return status;
 
-    // A camera outside the worlds isn't in the stream: the viewer keeps its own.
+    // A camera outside of all worlds isn't in the stream, so the viewer keeps its own.
     if (isPrivate) {
         int address = 0;
         return stream.ReadInt(&address);

@@ -1,6 +1,6 @@
-// The framework's registry of everything that is tied to drawing rather than to one world: viewers and
-// their ray-trace controllers, graph ports and the OpenGL objects that wait to be released on them,
-// cameras, lights and shapes that give light, materials, images, texts and shared texture buffers.
+// The framework's registry of everything tied to drawing rather than to one world: viewers and their
+// ray-tracing controllers, graph ports and the OpenGL objects to be released on them, cameras, lights and
+// emissive shapes, materials, images, texts and shared texture buffers.
 #pragma once
 
 #include <climits>
@@ -41,7 +41,7 @@ class CZWorld;
 class IZGraphPort3D;
 class IZViewerHook;
 
-// OpenGL ids that wait for their context; each is listed once.
+// OpenGL ids to be released when their context is current; each is listed once.
 class CZReleaseQueue {
 public:
     void Add(unsigned id) {
@@ -71,11 +71,11 @@ public:
     void Shutdown();
     bool IsShuttingDown() const override { return m_shuttingDown; }
 
-    // Ports. Null when a port can't be initialised.
+    // Ports. These return null when a port can't be initialised.
     IZGraphPort3D* CreateWindowedPort(HWND window, int width, int height, bool hardwareAcceleration,
                                       int minSamples, int maxSamples);
     IZGraphPort3D* CreateWindowlessPort(int width, int height, bool transparentBackground);
-    // With mostRows, the port takes memory for strips of so many rows only.
+    // With mostRows, the port only allocates memory for strips of that many rows.
     IZGraphPort3D* CreateMemoryPort(HWND beside, int width, int height, int minSamples, int maxSamples,
                                     int mostRows = INT_MAX);
     int ResizeMemoryPort(IZGraphPort3D* port, HWND beside, int width, int height, int minSamples,
@@ -85,7 +85,8 @@ public:
     void ReleasePort(IZGraphPort3D* port);
     void GetFirstPorts(IZGraphPort3D** hardware, IZGraphPort3D** software) const;
 
-    // OpenGL objects that wait for their context. The buffer forms take the caller's id and set it to 0.
+    // OpenGL objects to be released when their context is current. The buffer functions reset the caller's id
+    // to 0.
     void QueueTextureRelease(int id);
     void QueueSoftwareTextureRelease(int id);
     void QueueVertexBufferRelease(unsigned* id);
@@ -101,8 +102,8 @@ public:
     void SetActiveViewer(CZViewer3D* viewer);
     CZViewer3D* GetRenderingViewer() const;
     void SetRenderingViewer(CZViewer3D* viewer);
-    // Both are made on first use. The offscreen viewer has no camera until it is given one; the
-    // measurement viewer brings its own, and is null without a current world.
+    // Both are created on first use. The offscreen viewer has no camera until it is given one; the
+    // measurement viewer has its own, and is null without a current world.
     CZOffscreenViewer* GetOffscreenViewer();
     CZMeasurementViewer* GetMeasurementViewer();
     void SetDisplayFlags(unsigned mask, bool on);
@@ -112,7 +113,7 @@ public:
     CZMaterial* GetContrastMaterial() const { return m_contrastMaterial; }
     CZPicker* GetPicker() const { return m_picker.get(); }
 
-    // Ray tracing. The set is also what controllers ask of the scene.
+    // Ray tracing. Controllers see the scene through this interface.
     CZWorld* GetCurrentWorld() const override;
     int GetHardwareThreads() const override;
     int GetWorkerThreads() const override;
@@ -121,7 +122,7 @@ public:
     CZRTController* GetOrCreateRTController(CZViewer3D* viewer);
     int ReleaseRTController(CZViewer3D* viewer);
     void ReleaseAllRTControllers();
-    // The controller of layer images, with a camera of its own; null without a current world.
+    // The controller for layer images, with its own camera; null without a current world.
     CZRTController* GetMultiLayerRTController();
     void EnterRayTracingView();
     void LeaveRayTracingView();
@@ -137,7 +138,7 @@ public:
     void SwitchViewerCamera(CZViewer3D* viewer, CZCamera* camera);
     void DetachViewerCamera(CZViewer3D* viewer);
     void RetargetCursorUpdaters(CZCamera* camera);
-    // A camera for the engine's own use, placed like the source when there is one.
+    // A camera for internal use, placed like the source, if there is one.
     CZCamera* CreateOwnCamera(CZEntityAddr* holder, CZCamera* source);
     CZClipBox* GetClipBox() const;
     void SetClipBox(CZClipBox* box);  // of every camera
@@ -165,18 +166,18 @@ public:
     const std::vector<CZImage*>& GetImages() const { return m_images; }
     void Add2DText(CZ2DText* text);
     void Remove2DText(CZ2DText* text);
-    CZImage* FindImageByMapName(const char* name) const;  // pictures of files
-    CZImage* FindImageByName(const char* source) const;   // pictures of addresses
+    CZImage* FindImageByMapName(const char* name) const;  // images from files
+    CZImage* FindImageByName(const char* source) const;   // images from addresses
     CZTextureBuffer* FindTextureBuffer(const char* name);
     CZTextureBuffer* GetTextureBufferFromFile(const char* name, const char* path);
     CZTextureBuffer* GetTextureBufferFromMemory(const char* name, const uint8_t* data, size_t size,
                                                 bool keepBytes);
-    // Takes over the pixels, a block of ZAllocBuffer.
+    // Takes ownership of the pixels, a block from ZAllocBuffer.
     CZTextureBuffer* CreateTextureBuffer(const char* name, uint8_t* pixels, int width, int height,
                                          int pixelType, float minAlpha, float maxAlpha);
     int ReleaseTextureBuffer(CZTextureBuffer* buffer) override;
 
-    // What the page asks of the measurement viewer; kZFailed without a current world.
+    // Settings of the measurement viewer, for the page; kZFailed without a current world.
     int SetMeasurementTextSettings(const char* fontName, int fontHeight, const CZColor& fontColor,
                                    const char* fractionStyle, float formatScale, const char* unitSuffix);
     int SetMeasurementPrintSize(int width, int height, float resolution, int antialias);
@@ -187,7 +188,7 @@ public:
     int SetMeasurements(const char* text);
     int SetMeasuredMacroObjects(const char* text);
 
-    // Smallest box that a page render must cover; empty without one.
+    // The smallest box that a page render must cover; empty for none.
     void SetMinRenderBox(const CZBox3D& box) { m_minRenderBox = box; }
     const CZBox3D& GetMinRenderBox() const { return m_minRenderBox; }
 
@@ -208,7 +209,7 @@ private:
     void ReleaseWorldTextures(bool hardware);
     void ReleaseWorldBuffers();
 
-    int FindViewer(const CZViewer3D* viewer) const;  // -1 when it isn't registered
+    int FindViewer(const CZViewer3D* viewer) const;  // -1 if not registered
     void DeleteViewer(CZViewer3D* viewer);
     bool IsOwnCamera(const CZCamera* camera) const;
     void AddPrivateCamera(CZCamera* camera);
@@ -218,7 +219,7 @@ private:
     void RemoveEmitterShape(CZShape* shape);
     void AddPortalShape(CZShape* shape);
     void RemovePortalShape(CZShape* shape);
-    void PlaceShape(CZShape* shape);  // in the list where it belongs now
+    void PlaceShape(CZShape* shape);  // moves it into the right list
 
     CZTextureBuffer* RegisterTextureBuffer(CZTextureBuffer* buffer);
 
@@ -241,8 +242,8 @@ private:
     CZReleaseQueue m_indexBufferQueue;
 
     std::vector<CZCamera*> m_sceneCameras;
-    std::vector<std::unique_ptr<CZEntityAddr>> m_privateCameras;  // of programs, for their own views
-    // These live in the world that was current when they were made, and go with it.
+    std::vector<std::unique_ptr<CZEntityAddr>> m_privateCameras;  // made by programs for their own views
+    // These belong to the world that was current when they were made, and are deleted with it.
     CZEntityAddr m_measurementCamera;
     CZEntityAddr m_multiLayerCamera;
     CZEntityAddr m_clipBox;

@@ -21,15 +21,15 @@ void CZViewerSet::AddSceneCamera(CZCamera* camera) {
 }
 
 void CZViewerSet::RemoveSceneCamera(CZCamera* camera) {
-    // The cursor of the scene goes with what the user sees.
+    // The scene's cursor follows the camera that the user looks through.
     const bool wasFollowed =
         camera == GetFirstCamera() || (GetActiveViewer() && GetActiveViewer()->GetCamera() == camera);
     auto found = std::find(m_sceneCameras.rbegin(), m_sceneCameras.rend(), camera);
     if (found == m_sceneCameras.rend()) return;
     m_sceneCameras.erase(std::next(found).base());
 
-    // Viewers that looked through it go on with the first of the others. The measurement viewer moves its
-    // camera about, and takes none that others use.
+    // Viewers that used it switch to the first remaining camera. The measurement viewer moves its camera, so
+    // it never shares one.
     CZCamera* replacement = GetFirstCamera();
     for (CZViewer3D* viewer : m_viewers) {
         if (viewer->GetCamera() != camera) continue;
@@ -76,7 +76,7 @@ bool CZViewerSet::IsOwnCamera(const CZCamera* camera) const {
     return camera == m_measurementCamera.GetEntity() || camera == m_multiLayerCamera.GetEntity();
 }
 
-// ---- What viewers show
+// ---- The cameras of viewers
 
 void CZViewerSet::ShowFirstCamera(CZViewer3D* viewer) {
     if (CZCamera* camera = GetFirstCamera()) SetViewerCamera(viewer, camera);
@@ -92,7 +92,7 @@ void CZViewerSet::SetViewerCamera(CZViewer3D* viewer, CZCamera* camera) {
     }
 }
 
-// A camera that a program made for its own view has joined no scene, and is clipped like the others.
+// The camera of a program's own view belongs to no scene, but is clipped like the others.
 void CZViewerSet::AddPrivateCamera(CZCamera* camera) {
     if (!camera->GetClipBox()) camera->SetClipBox(GetClipBox());
     std::erase_if(m_privateCameras, [camera](const auto& known) {

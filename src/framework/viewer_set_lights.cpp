@@ -1,4 +1,4 @@
-// What gives light in a scene, for the viewers.
+// The viewer set's lists of light sources.
 #include <algorithm>
 
 #include "core/status.h"
@@ -75,7 +75,7 @@ void CZViewerSet::RemovePortalShape(CZShape* shape) {
 }
 
 int CZViewerSet::OnShapeMaterialChanged(CZShape* shape, CZMaterial* oldMaterial) {
-    // A shape on its way into a world is added when it gets there.
+    // Shapes that aren't in a world yet are added when they enter one.
     if (shape->GetWorldIndex() == kZNoWorld) return kZNothingToDo;
     if (GetEmitterState(oldMaterial) == GetEmitterState(shape->GetMaterial())) return kZNothingToDo;
     RemoveShape(shape);

@@ -1,4 +1,4 @@
-// What the page asks of the measurement viewer, which is made when it is asked first.
+// The page's access to the measurement viewer, which is created on first use.
 #include "core/engine_string.h"
 #include "core/status.h"
 #include "core/string_array.h"

@@ -51,7 +51,7 @@ CZImage* CZViewerSet::FindImageByName(const char* source) const {
     return nullptr;
 }
 
-// ---- Pictures that images share. The list holds no reference of its own.
+// ---- Pictures shared by images. The list itself holds no reference
 
 CZTextureBuffer* CZViewerSet::RegisterTextureBuffer(CZTextureBuffer* buffer) {
     m_textureBuffers[buffer->GetName()].push_back(buffer);

@@ -57,7 +57,7 @@ int CZViewerSet::ResizeMemoryPort(IZGraphPort3D* port, HWND beside, int width, i
     int status = port->Resize(width, height);
     if (!ZFailed(status)) return status;
 
-    // A bitmap has one size for its life, and a context goes with it.
+    // The bitmap can't be resized, and the context depends on it: create both anew.
     UnregisterPort(port);
     IZGraphPort3D* software;
     GetFirstPorts(nullptr, &software);
@@ -71,7 +71,7 @@ void CZViewerSet::GetFirstPorts(IZGraphPort3D** hardware, IZGraphPort3D** softwa
     if (software) *software = m_softwarePorts.empty() ? nullptr : m_softwarePorts.front();
 }
 
-// ---- Their lives
+// ---- Registering and releasing
 
 void CZViewerSet::RegisterPort(IZGraphPort3D* port) {
     (port->IsHardwareAccelerated() ? m_hardwarePorts : m_softwarePorts).push_back(port);
@@ -94,7 +94,7 @@ void CZViewerSet::UnregisterHardwarePort(IZGraphPort3D* port) {
     }
     std::erase(m_hardwarePorts, port);
 
-    // What still waits belonged to contexts that are gone.
+    // The remaining ids belong to contexts that no longer exist.
     if (m_hardwarePorts.empty()) {
         m_textureQueue.Clear();
         m_vertexBufferQueue.Clear();
@@ -112,7 +112,7 @@ void CZViewerSet::UnregisterSoftwarePort(IZGraphPort3D* port) {
     if (m_softwarePorts.empty()) m_softwareTextureQueue.Clear();
 }
 
-// Has everything that keeps textures hand them over to the queue.
+// Makes every owner of textures queue them for release.
 void CZViewerSet::ReleaseWorldTextures(bool hardware) {
     if (CZWorld* world = GetCurrentWorld()) {
         for (CZDataMap* dataMap : world->GetDataMaps()) {
@@ -137,7 +137,7 @@ void CZViewerSet::ReleaseWorldBuffers() {
     }
 }
 
-// ---- OpenGL objects that wait for their context
+// ---- The release queues
 
 void CZViewerSet::QueueTextureRelease(int id) {
     if (id != -1) m_textureQueue.Add(unsigned(id));
