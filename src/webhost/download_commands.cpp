@@ -1,5 +1,5 @@
-// What the page says about downloads: the streams that it asks for, how they join the scene, and the
-// functions that it wants called at their end.
+// The page's commands for downloads: which streams to load, how they join the scene, and the functions to
+// call at their end.
 #include <utility>
 
 #include "core/number_text.h"
@@ -38,7 +38,7 @@ int ZSetStreamDownload(CZWebIntegrationMgr* web, const std::string& name, const 
         return kZFailed;
     }
     if (name != "Start" || !page.streamAddress.HasText() || page.mode == kZReaderModeNone) return kZFailed;
-    // Starting it can run functions of the page, which may set another address.
+    // Copy the address: starting the download can call page functions, which may change it.
     const CZString address = page.streamAddress;
     return web->GetDownloads().RequestStream(address.c_str(), page.parentMoid, page.mode, nullptr);
 }

@@ -14,7 +14,7 @@
 #include "scene/world.h"
 #include "webhost/web_integration_mgr.h"
 
-// A page can ask for thousands of pictures, so lengths are compared before texts.
+// A page can request thousands of pictures, so compare the lengths first.
 static bool IsSameAddress(const CZString& a, const CZString& b) {
     return a.GetLength() == b.GetLength() && a.EqualsText(b.c_str());
 }
@@ -24,7 +24,7 @@ static bool IsSameAddress(const CZString& a, const CZString& b) {
 int CZDownloadQueue::RequestStream(const char* address, int parentMoid, EZReaderMode mode,
                                    IZDownloadRequester* requester) {
     if (!m_web->GetHost() || !ZIsValidMediaUrl(address, kZMediaSceneStream)) return kZFailed;
-    // Without a frame loop nobody would start what waits.
+    // Without a frame loop, nothing would start the request later.
     const bool atOnce = m_web->GetFramework()->IsPassive() && mode != kZReaderModeReplace;
     Request request = ZMakeRef<CZDownloadRequest>();
     request->Setup(address, kZMediaSceneStream, false, mode, atOnce, m_page.priority,
@@ -69,7 +69,7 @@ bool CZDownloadQueue::Remove(const CZDownloadRequest* request) {
     return std::erase(m_queue, request) > 0;
 }
 
-// ---- Starting them
+// ---- Starting requests
 
 bool CZDownloadQueue::Process() {
     if (m_web->GetHost()) m_web->GetHost()->OnFrameTick();
@@ -84,8 +84,8 @@ int CZDownloadQueue::GetLastSerialId() const {
     return lastSerialId;
 }
 
-// A download can end within its start, and a page that then asks for the next one, or for the same again, has
-// to wait for the next tick: a pass must come to an end.
+// A download can end as soon as it is started, and the page may then request the next one, or the same one
+// again. Such requests wait for the next tick, so that this pass ends.
 bool CZDownloadQueue::StartRequests(int lastSerialId) {
     if (m_processing || m_page.isHeld) return false;
     m_processing = true;
@@ -97,21 +97,21 @@ bool CZDownloadQueue::StartRequests(int lastSerialId) {
         m_started.push_back(request.Get());
         const int status = m_web->GetHost()->StartDownload(request.Get());
         if (status == kZBusy) {
-            // The host takes no further one now.
+            // The host can't take another download now.
             request->SetStatus(kZRequestQueued);
             std::erase(m_started, request.Get());
             break;
         }
         startedAny |= !ZFailed(status);
-        // Nobody reports the end of a download that never began.
+        // The host doesn't report the end of a download that never started.
         if (ZFailed(status)) OnRequestFinished(request.Get(), kZRequestFailed);
     }
     m_processing = false;
     return startedAny;
 }
 
-// An address that is being fetched waits until that has ended. A request that has to wait for the next tick
-// keeps its place before those that are less urgent.
+// A request waits while its address is being downloaded. One that has to wait for the next tick still goes
+// before less urgent ones.
 CZDownloadRequest* CZDownloadQueue::FindNextToStart(int lastSerialId) const {
     for (size_t i = m_queue.size(); i-- > 0;) {
         CZDownloadRequest* request = m_queue[i].Get();
@@ -124,7 +124,7 @@ CZDownloadRequest* CZDownloadQueue::FindNextToStart(int lastSerialId) const {
     return nullptr;
 }
 
-// ---- A stream that came for a group: its root joins that, and moves along with it
+// ---- Streams requested for a group: their root joins the group, and moves along with it
 
 static void AttachLoadedRoot(CZFramework* framework, int childMoid, int parentMoid) {
     const CZWorld* world = framework->GetCurrentWorld();
@@ -132,9 +132,9 @@ static void AttachLoadedRoot(CZFramework* framework, int childMoid, int parentMo
     CZObject* parent = world ? world->GetMacroObject(parentMoid) : nullptr;
     auto* group = ZCastTo<CZCompositeObject>(parent);
     if (!child || !group) return;
-    // The page may have moved the group since the scene was read.
+    // The page may have moved the group since the scene was loaded.
     framework->FinishUpdate();
-    // A scene that took the place of the old one can be its own parent by number.
+    // When the scene has been replaced, the number may now mean the new root itself.
     if (ZFailed(group->AddChild(child))) return;
     if (!child->GetKS() || !parent->GetKS()) return;
 
@@ -152,7 +152,7 @@ static void AttachLoadedRoot(CZFramework* framework, int childMoid, int parentMo
     framework->RetargetKSAnimDrivers(child, parent);
 }
 
-// ---- Their course and end
+// ---- Progress and end
 
 bool CZDownloadQueue::IsQueued(const CZDownloadRequest* request) const {
     return std::find(m_queue.begin(), m_queue.end(), request) != m_queue.end();
@@ -178,7 +178,7 @@ void CZDownloadQueue::OnRequestFinished(CZDownloadRequest* request, int status) 
     request->NotifyComplete(status);
     TellEnd(finished, status);
 
-    // What has waited for the end of this one needn't wait for the next tick as well.
+    // Requests that waited for this one can start now, without waiting for the next tick.
     if (!m_processing) m_web->RunAfterCall([this, lastSerialId] { StartRequests(lastSerialId); });
 }
 
@@ -192,7 +192,7 @@ void CZDownloadQueue::CancelRequest(CZDownloadRequest* request) {
 }
 
 void CZDownloadQueue::Cancel() {
-    // Whoever is told of its end may ask anew; that stays queued.
+    // Walk over a copy: a notified requester may add new requests, which stay queued.
     const std::vector<Request> requests = m_queue;
     for (size_t i = requests.size(); i-- > 0;)
         if (IsQueued(requests[i].Get())) CancelRequest(requests[i].Get());
@@ -209,10 +209,10 @@ int CZDownloadQueue::Withdraw(IZDownloadRequester* requester, bool cancel) {
     return left.empty() ? kZFailed : kZDone;
 }
 
-// ---- Telling the page
+// ---- Notifying the page
 
-// A framework without ticks of its own fetches pictures while it draws them, and a function of the page could
-// delete what is being drawn. There the functions wait for the end of the call.
+// A passive framework downloads pictures while it draws them, and a page function could delete what is being
+// drawn. So functions are called after the engine's current call.
 void CZDownloadQueue::TellEnd(const Request& request, int status) {
     ++m_untoldEnds;
     if (m_web->GetFramework()->IsPassive())
@@ -224,7 +224,7 @@ void CZDownloadQueue::TellEnd(const Request& request, int status) {
 void CZDownloadQueue::TellEndNow(const CZDownloadRequest* request, int status) {
     --m_untoldEnds;
     if (status == kZRequestDone) {
-        // The page writes this word between quotes, and gets two arguments for it.
+        // The page writes this placeholder in quotes, and gets two arguments in its place.
         CZString arguments;
         arguments.Printf("%d','%d", request->GetRootMoid(), request->GetTagId());
         CZString callback = request->GetSuccessCallback();
@@ -237,7 +237,7 @@ void CZDownloadQueue::TellEndNow(const CZDownloadRequest* request, int status) {
     TellWhenEmpty();
 }
 
-// Once for each time that the queue runs dry.
+// Notifies the page each time the queue becomes empty.
 void CZDownloadQueue::TellWhenEmpty() {
     if (!m_queue.empty() || m_untoldEnds > 0 || !std::exchange(m_hasQueued, false)) return;
     const CZString callback = m_page.emptyBufferCallback;

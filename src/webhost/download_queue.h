@@ -1,9 +1,8 @@
-// The downloads that a scene or the page asks for.
+// The downloads requested by the scene or the page.
 //
-// Every request waits in the queue until a tick, or the end of another one, hands it to the page host, the
-// one of the highest priority first and the oldest among equals. It stays queued until the host reports its
-// end, of which requesters and the page are told. A passive framework, which has no ticks, starts requests at
-// once.
+// Every request waits until a tick, or the end of another request, passes it to the page host: the highest
+// priority first, and the oldest among equals. It stays in the queue until the host reports its end, which is
+// passed on to the requesters and the page. A passive framework has no ticks, so it starts requests at once.
 #pragma once
 
 #include <string>
@@ -15,7 +14,7 @@
 
 class CZWebIntegrationMgr;
 
-// What the page has set: the next stream, and what goes into every new request.
+// Settings by the page: the next stream, and the defaults for every new request.
 struct CZPageDownloads {
     CZString streamAddress;
     int parentMoid = -1;
@@ -24,7 +23,7 @@ struct CZPageDownloads {
     CZString successCallback;
     CZString errorCallback;
     CZString emptyBufferCallback;
-    bool isHeld = false;  // requests gather, and none starts
+    bool isHeld = false;  // requests are queued, but not started
 };
 
 class CZDownloadQueue {
@@ -32,28 +31,28 @@ public:
     explicit CZDownloadQueue(CZWebIntegrationMgr* web) : m_web(web) {}
 
     CZPageDownloads& GetPageSettings() { return m_page; }
-    // Whether downloads may run side by side.
+    // Whether several downloads may run at the same time.
     bool GetParallelDownloads() const { return m_parallelDownloads; }
     void SetParallelDownloads(bool on) { m_parallelDownloads = on; }
 
-    // kZFailed without a page and for an address that doesn't fit the kind.
+    // Both return kZFailed without a page, and for addresses that don't fit the kind.
     int RequestStream(const char* address, int parentMoid, EZReaderMode mode, IZDownloadRequester* requester);
     int RequestFile(const char* address, int kind, bool blocking, IZDownloadRequester* requester);
-    // Once per tick: whether a download was started or one is waiting.
+    // Called once per tick. Returns whether a download was started or is still waiting.
     bool Process();
     bool HasWaitingRequest() const { return m_queue.size() > m_started.size(); }
     void Cancel();
-    // Of a requester that goes away: kZDone when it was waiting for something, else kZFailed. Cancelling ends
-    // the requests that nobody waits for any more.
+    // Call before deleting a requester. Returns kZDone if it had a pending request, otherwise kZFailed. With
+    // cancel, requests without any requester left are cancelled.
     int Withdraw(IZDownloadRequester* requester, bool cancel);
 
-    // Reports of the page host; OnRequestStart comes with every piece that arrives. Requests that aren't
-    // queued are passed over.
+    // Reports from the page host; OnRequestStart is called for every piece of data. Unknown requests are
+    // ignored.
     int OnRequestStart(CZDownloadRequest* request, float fraction);
     void OnRequestDataInFile(CZDownloadRequest* request, const char* path);
     void OnRequestFinished(CZDownloadRequest* request, int status);
 
-    // What the page is told of them.
+    // The page's queries about downloads.
     void Count(std::string* answer) const;
     void List(std::string* answer) const;
 
@@ -62,11 +61,12 @@ private:
 
     void Insert(Request request);
     int GetLastSerialId() const;
-    // Leaves out those that were made after the given serial id. Answers whether one was started.
+    // Starts waiting requests, except those created after the given serial id. Returns whether one was
+    // started.
     bool StartRequests(int lastSerialId);
     CZDownloadRequest* FindNextToStart(int lastSerialId) const;
     bool IsQueued(const CZDownloadRequest* request) const;
-    // False when it isn't there.
+    // Returns false when the request isn't in the queue.
     bool Remove(const CZDownloadRequest* request);
     void CancelRequest(CZDownloadRequest* request);
 
@@ -76,10 +76,10 @@ private:
 
     CZWebIntegrationMgr* m_web;
     CZPageDownloads m_page;
-    std::vector<Request> m_queue;               // not yet finished, in ascending priority
-    std::vector<CZDownloadRequest*> m_started;  // those of the queue that the page host has got
+    std::vector<Request> m_queue;               // unfinished requests, in ascending order of priority
+    std::vector<CZDownloadRequest*> m_started;  // requests that were passed to the page host
     bool m_processing = false;
-    bool m_hasQueued = false;  // since the queue ran dry last
-    int m_untoldEnds = 0;      // downloads that have ended before the page could be told
+    bool m_hasQueued = false;  // since the queue was last empty
+    int m_untoldEnds = 0;      // ended downloads of which the page hasn't been told yet
     bool m_parallelDownloads = true;
 };

@@ -1,4 +1,4 @@
-// The commands by which the page drives the frame loop, the drawing and the ray tracer.
+// The page's commands for the frame loop, drawing and the ray tracer.
 #include <algorithm>
 #include <cctype>
 #include <cstdio>
@@ -29,7 +29,7 @@ constexpr float kForcedTick = 0.1f;  // seconds
 constexpr int kAuthorsOnly = -6;
 constexpr int kMediumQuality = 2;
 
-// Brings the scene up to date with one tick of the given length; inside a tick the requests alone do.
+// Brings the scene up to date with one tick of the given length. Inside a tick, it only makes the requests.
 int UpdateFully(CZFramework* framework, float tick, bool redraw) {
     CZUpdateScheduler* scheduler = framework->GetUpdateScheduler();
     CZViewerSet* viewers = framework->GetViewerSet();
@@ -50,7 +50,8 @@ CZFullKS* GetPlaceOfMacroObject(const CZString& moid, const CZFramework* framewo
     return object ? object->GetKS() : nullptr;
 }
 
-// Hangs one macro object on another, as they stand. A description that names no two of them does nothing.
+// Connects two macro objects with a hinge, at their present places. Ignores descriptions that don't name two
+// of them.
 void AddHinge(const char* description, CZFramework* framework) {
     CZConstraintInfo info;
     info.Parse(description);
@@ -70,7 +71,7 @@ void AddHinge(const char* description, CZFramework* framework) {
     hinge->SetMaxAngle(float(info.range) * (kZPi / 180));
 }
 
-// "(Yes,High)": whether to begin anew, and how well to draw.
+// Arguments like "(Yes,High)": whether to start again, and the quality.
 int RedrawTraced(const char* arguments, CZRTController* tracer) {
     constexpr char kQualities[] = "LMH";
     char restart = 0, quality = 0;
@@ -84,7 +85,7 @@ int RedrawTraced(const char* arguments, CZRTController* tracer) {
     return kZDone;
 }
 
-// ---- Authors store the scene, with its pictures in a folder beside it
+// ---- Storing the scene, for authors, with its pictures in a folder beside it
 
 int PublishContent(const char* path, CZFramework* framework) {
     if (!framework->IsAuthoringMode()) return kAuthorsOnly;
@@ -114,7 +115,7 @@ int SetAuthoringMode(bool on, CZFramework* framework) {
     return framework->IsAuthoringMode() == on ? kZDone : kAuthorsOnly;
 }
 
-// ---- Switches that always apply, and those of the active viewer's ray tracer
+// ---- Settings that always apply, and those of the active viewer's ray tracer
 
 constexpr struct {
     const char* name;
@@ -146,7 +147,7 @@ constexpr struct {
     {"DisableSmartUpdate", &CZRTController::DisableSmartUpdate},
 };
 
-// ---- What is kept for pictures
+// ---- Settings for exported pictures
 
 int SetImageServerMode(CZWebIntegrationMgr* web, bool on) {
     if (web->GetPictures().isServerMode == on) return kZNothingToDo;
@@ -181,7 +182,7 @@ int ExecValue(CZWebIntegrationMgr* web, const std::string& command) {
     if (command == "ForceFullUpdate") return UpdateFully(framework, kForcedTick, false);
     if (command == "ForceFullUpdateAndRedraw") return UpdateFully(framework, kForcedTick, true);
 
-    // The active viewer.
+    // Commands for the active viewer.
     CZViewerSet* viewers = framework->GetViewerSet();
     CZViewer3D* viewer = viewers->GetActiveViewer();
     if (command.starts_with("PauseDrawing")) {
@@ -196,7 +197,7 @@ int ExecValue(CZWebIntegrationMgr* web, const std::string& command) {
         return kZDone;
     }
 
-    // Its ray tracer.
+    // Commands for its ray tracer.
     CZRTController* tracer = viewers->GetRTController(viewer);
     constexpr std::string_view kRedraw = "ForceRayTracingRedraw";
     if (command.starts_with(kRedraw)) return RedrawTraced(command.c_str() + kRedraw.size(), tracer);
@@ -246,7 +247,7 @@ int ZExecFunction(CZWebIntegrationMgr* web, const std::string& name, const std::
                 {{sides[0], sides[1], sides[2]}, {sides[3], sides[4], sides[5]}});
         return kZDone;
     }
-    // Both names make a hinge.
+    // Both commands create a hinge.
     if (name == "AddHinge" || name == "AddSlider") {
         AddHinge(value.c_str(), framework);
         return kZDone;

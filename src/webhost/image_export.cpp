@@ -1,5 +1,5 @@
-// Pictures of the scene for the page: the current view or that of a named camera, in any size, or the
-// measurement viewer's print. They leave as Base64 text, as bytes that stay here, or as a file.
+// Exports pictures for the page: the current view, that of a named camera, or the measurement viewer's print.
+// They are delivered as Base64 text, as a reference to bytes in memory, or as a file.
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
@@ -28,16 +28,16 @@ constexpr float kImageServerTick = 5;  // seconds
 constexpr int kFewestSamples = 2;
 constexpr int kMostSamples = 4;
 
-// ---- What the page wants
+// ---- The requested picture
 
 struct Wanted {
     int width = 1;
     int height = 1;
-    int sampling = 1;  // how many times larger the picture is drawn
+    int sampling = 1;  // the factor by which the picture is drawn larger
     CZCamera* camera = nullptr;
 };
 
-// "(800,600)". Without numbers the size stays; one alone is an error.
+// A size like "(800,600)". Without numbers the size doesn't change; a single number is an error.
 bool ReadSizePair(const char* text, Wanted* wanted) {
     int width = 0, height = 0;
     if (ZScanLongs(++text, &width, 1) == 0) return true;
@@ -60,7 +60,7 @@ bool ReadOption(const std::string& option, const CZViewerSet* viewers, Wanted* w
     } else if (const char* name = ZFindOptionValue(option, "Camera=")) {
         wanted->camera = viewers->FindCameraByName(name);
     } else if (const char* offscreen = ZFindOptionValue(option, "OffscreenRender=")) {
-        // Where to draw is decided here; older pages still say it.
+        // Accepted from older pages, but ignored: the choice is made here.
         return *offscreen && strchr("01NYny", *offscreen);
     }
     return true;
@@ -75,16 +75,16 @@ bool ReadWanted(const char* text, const CZViewerSet* viewers, Wanted* wanted) {
                        [&](const std::string& option) { return ReadOption(option, viewers, wanted); });
 }
 
-// ---- Drawing it
+// ---- Drawing
 
-// The largest is a plan on A0 with 300 pixels an inch. Drawing it takes 1.4 GB, ray tracing it 13. How long a
-// side may be is up to the graph port.
+// The largest picture is a plan on A0 at 300 pixels per inch. Drawing it takes 1.4 GB, ray tracing it 13. The
+// graph port limits the length of a side.
 bool IsPictureSize(int width, int height) {
     constexpr int64_t kMostPixels = 9933 * 14043;
     return width >= 1 && height >= 1 && int64_t(width) * height <= kMostPixels;
 }
 
-// How often a picture can be drawn larger in each direction.
+// The factor by which a picture can be drawn larger in each direction.
 int LimitSampling(const Wanted& wanted) {
     int sampling = wanted.sampling;
     for (const int side : {wanted.width, wanted.height}) {
@@ -94,7 +94,7 @@ int LimitSampling(const Wanted& wanted) {
     return sampling;
 }
 
-// Has an offscreen viewer look as a camera does, and gives everything back at its end.
+// Lets an offscreen viewer draw what a camera sees, and cleans up at the end.
 class TemporaryView {
 public:
     TemporaryView(CZFramework* framework, CZCamera* source)
@@ -106,7 +106,7 @@ public:
     ~TemporaryView() {
         CZViewerSet* viewers = m_framework->GetViewerSet();
         viewers->ReleaseRTController(m_viewer);
-        // A viewer whose camera is deleted is given another one.
+        // Detach the camera first: deleting it would give the viewer another one.
         viewers->DetachViewerCamera(m_viewer);
         if (m_camera.GetEntity())
             m_framework->DeleteObject(static_cast<CZObject*>(m_camera.GetEntity()), true);
@@ -127,8 +127,8 @@ int Render(CZFramework* framework, CZViewer3D* viewer, int quality, CZImageBuffe
                                        image);
 }
 
-// The picture is drawn so many times larger. beside is the viewer whose scene is drawn, if it has one on the
-// screen.
+// The picture is drawn larger by the sampling factor. beside is the viewer that shows the scene on the
+// screen, or null.
 int RenderOffscreen(CZFramework* framework, CZOffscreenViewer* viewer, const CZViewer3D* beside, int width,
                     int height, int sampling, int quality, CZImageBuffer* image) {
     IZWebBrowser* host = framework->GetWebIntegration()->GetHost();
@@ -144,7 +144,7 @@ int RenderOffscreen(CZFramework* framework, CZOffscreenViewer* viewer, const CZV
     return status;
 }
 
-// An image server waits for its pictures, so their edges are as smooth as the camera asks for.
+// An image server can wait for its pictures, so edges are smoothed as the camera asks.
 int GetServerQuality(const CZCamera* camera) {
     return camera->GetAntialiasingMode() == kZCameraSmoothStill ? 2 : 0;
 }
@@ -177,12 +177,12 @@ int RenderView(CZFramework* framework, const char* options, bool isServer, CZIma
         !IsPictureSize(wanted.width, wanted.height))
         return kZFailed;
 
-    // What the tracer renders in layers has its samples already.
+    // In multi-pass mode, the ray tracer already takes enough samples.
     const CZCamera* camera = wanted.camera;
     const bool isTraced = camera->GetViewMode() == kZViewRayTraced;
     if (isTraced && world->GetParamBool(kZParamWorldMultiPass)) wanted.sampling = 1;
 
-    // The traced picture on the screen serves when it is large enough.
+    // Use the traced picture on the screen if it is large enough.
     int portWidth = 0, portHeight = 0;
     if (viewer) viewer->GetPortSize(&portWidth, &portHeight);
     const bool isOnScreen = isTraced && viewer && camera->IsInWorld() && camera == viewer->GetCamera() &&
@@ -207,7 +207,7 @@ int RenderView(CZFramework* framework, const char* options, bool isServer, CZIma
 
 // ---- Files
 
-// Where a picture goes that the page gives no name: the first of the temporary folders that is there.
+// The path of a picture without a name: in the first temporary folder that exists.
 bool FindTemporaryFile(CZString* path) {
     char cache[MAX_PATH] = "";
     if (!SHGetSpecialFolderPathA(cache, CSIDL_INTERNET_CACHE)) *cache = '\0';
@@ -242,7 +242,7 @@ int GetImageText(CZWebIntegrationMgr* web, const std::string& options, bool isPr
 
 }  // namespace
 
-// ---- What the page gets
+// ---- Delivery to the page
 
 int ZWriteImageText(const CZImageBuffer& image, int quality, std::string* answer) {
     uint8_t* data = nullptr;
@@ -278,7 +278,7 @@ int ZGetImageDataByRef(CZWebIntegrationMgr* web, const std::string& options, std
     CZBufferPtr jpeg(data);
     if (ZFailed(status)) return status;
 
-    // The page reads the bytes where they are; they stay until its next picture.
+    // The page reads the bytes by their address, so keep them until its next picture.
     web->GetPictures().referenced = std::move(jpeg);
     char reference[48];
     snprintf(reference, sizeof reference, "0x%llx %d",

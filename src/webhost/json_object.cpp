@@ -19,17 +19,17 @@ static std::string_view Trim(std::string_view text) {
     return text;
 }
 
-// From an opening quote to the closing one.
+// Finds the closing quote of a text.
 static size_t SkipQuoted(std::string_view text, size_t at) {
     for (++at; at < text.size() && text[at] != '"'; ++at)
         if (text[at] == '\\') ++at;
     return at < text.size() ? at : std::string_view::npos;
 }
 
-// From an opening bracket to its match. Brackets inside must close in order; a closing one of the other
-// kind is passed over.
+// Finds the bracket that closes the given one. Inner brackets must be closed in order; closing brackets of
+// the wrong kind are ignored.
 static size_t SkipBracket(std::string_view text, size_t at) {
-    std::string open;  // what closes each bracket that is open
+    std::string open;  // the closing brackets that are still expected
     for (; at < text.size(); ++at) {
         const char c = text[at];
         if (c == '"') {
@@ -54,7 +54,7 @@ EZJsonKind CZJsonObject::Parse(const char* text) {
     if (rest.back() != (isObject ? '}' : ']')) return kZJsonNone;
     rest = rest.substr(1, rest.size() - 2);
 
-    // Cut at the commas that stand outside of texts and brackets.
+    // Split at the commas outside of texts and brackets.
     size_t start = 0;
     for (size_t at = 0; at <= rest.size(); ++at) {
         if (at == rest.size() || rest[at] == ',') {

@@ -1,11 +1,11 @@
-// One level of a JSON object or array that the page sent.
+// One level of a JSON object or array from the page.
 //
 //     CZJsonObject item;
 //     if (item.Parse(text) == kZJsonObject && item.GetString("cmd", &command) == kZJsonFound) ...
 //
-// It keeps the text of each value as it stands; a nested object or array is parsed when somebody asks
-// for it, by another CZJsonObject. Elements of an array are found under "0", "1", "2" and so on. Texts
-// aren't unescaped, and what is no JSON between two commas is passed over.
+// It keeps each value as text; to read a nested object or array, parse its text with another CZJsonObject.
+// Array elements have the keys "0", "1", "2" and so on. Texts aren't unescaped, and anything invalid between
+// two commas is skipped.
 #pragma once
 
 #include <functional>
@@ -19,9 +19,9 @@ struct CZVector2;
 
 enum EZJsonKind : int { kZJsonNone = 0, kZJsonObject = 1, kZJsonArray = 2 };
 
-// What the getters answer. They change their output only when they succeed.
+// The answers of the getters, which only change their output on success.
 enum EZJsonAnswer : int {
-    kZJsonUnusable = 0,  // there is a value, but of another kind
+    kZJsonUnusable = 0,  // the value has the wrong type
     kZJsonFound = 1,
     kZJsonMissing = 2,
 };
@@ -31,7 +31,7 @@ public:
     EZJsonKind Parse(const char* text);
     int GetCount() const { return int(m_values.size()); }
 
-    // The value as it stands, null when there is none. Lives until the next Parse.
+    // The value's original text, null when it is missing. Valid until the next Parse.
     const char* GetRaw(const char* key) const;
     EZJsonAnswer GetBool(const char* key, bool* value) const;
     EZJsonAnswer GetString(const char* key, CZString* text) const;
@@ -42,11 +42,12 @@ public:
     EZJsonAnswer GetULong(const char* key, unsigned* value) const;
     EZJsonAnswer GetULongClamped(const char* key, unsigned* value, unsigned low, unsigned high) const;
 
-    // Channels from 0 to 255: an object of "r", "g", "b" and "a" that keeps what it doesn't name; an array
-    // of grey, grey and alpha, three or four channels; or one number for all three. Where the alpha isn't
-    // named it becomes 0, except by an object.
+    // Channels from 0 to 255. The value can be an object with "r", "g", "b" and "a", whose missing members
+    // keep their values; an array of grey, of grey and alpha, or of three or four channels; or one number for
+    // all three channels. Except for an object, a missing alpha becomes 0.
     EZJsonAnswer GetColor(const char* key, CZColor* color) const;
-    // An object of "x" and "y" that keeps what it doesn't name, an array of one or two, or one number.
+    // An object with "x" and "y", whose missing members keep their values; an array of one or two numbers; or
+    // one number.
     EZJsonAnswer GetVector2(const char* key, CZVector2* vector, bool normalize) const;
 
     bool IsBool(const char* key) const;
@@ -55,7 +56,7 @@ public:
 
 private:
     const std::string* Find(const char* key) const;
-    // The value as a number's text.
+    // Finds the text of a number.
     EZJsonAnswer FindNumber(const char* key, const char** text) const;
     void AddMember(std::string_view item);
     void AddElement(std::string_view item);

@@ -1,4 +1,4 @@
-// What the page does with several macro objects at once: "ZMO_Select" and the like, with a list of MOIDs.
+// The page's commands for several macro objects at once, such as "ZMO_Select" with a list of MOIDs.
 #include "animation/sticky_constraints.h"
 #include "behavior/event_dispatcher.h"
 #include "behavior/selection_sensor.h"
@@ -22,7 +22,7 @@ namespace {
 
 // ---- The selection
 
-// "SendSelectionEvents=Yes". False when it is another option or has no such value.
+// Reads an option like "SendSelectionEvents=Yes". Returns false for other options and invalid values.
 bool ReadEventsOption(const std::string& option, bool* sendEvents) {
     const char* value = ZFindOptionValue(option, "SendSelectionEvents=");
     CZParamValue flag(kZParamTypeBool);
@@ -31,14 +31,14 @@ bool ReadEventsOption(const std::string& option, bool* sendEvents) {
     return true;
 }
 
-// What an event sets off can go by where things are.
+// Actions of the event may depend on the places of objects, so bring these up to date first.
 void SendSelectionEvent(CZFramework* framework) {
     framework->FinishUpdate();
     CZSelectionSensor* sensor = framework->GetEventDispatcher()->GetSelectionSensor();
     if (sensor && sensor->IsEnabled()) sensor->FireSelectionEvent();
 }
 
-// Formulas can read of each thing whether it is selected.
+// Formulas can read whether an object is selected.
 void FollowSelection(const CZObject* object, CZFramework* framework) {
     const CZMacroObjectInfo* info = object ? object->GetMacroObjectInfo() : nullptr;
     if (info) framework->GetUpdateScheduler()->RequestUpdate(*info);
@@ -86,7 +86,7 @@ int SelectListed(const std::string& value, bool select, CZFramework* framework) 
 
 // ---- Snapping
 
-// "MOID=3&Nature=...&Type=...": gives the object a feature by which it snaps.
+// Adds a snap feature to an object, from a text like "MOID=3&Nature=...&Type=...".
 int AddSnapItem(const char* value, bool isTarget, CZFramework* framework) {
     CZStringPtrFArray options;
     options.Split(value, "&");
@@ -109,7 +109,7 @@ int AddSnapItem(const char* value, bool isTarget, CZFramework* framework) {
     return status;
 }
 
-// Ties objects that touch a sticky feature of another one, as a drag to there would have done.
+// Constrains objects to sticky features that they touch, as if they had been dragged there.
 int AddStickyConstraints(const CZMacroObjectList& list, CZFramework* framework) {
     CZObjectPtrFArray targets;
     if (const CZObjectPtrFArray* macroObjects = framework->GetMacroObjects())
@@ -129,7 +129,7 @@ int AddStickyConstraints(const CZMacroObjectList& list, CZFramework* framework) 
         CZSnapResult result;
         aligner.GetSnapResult(true, &result);
 
-        // It must be there already: nothing is moved.
+        // Only objects that are already in place are constrained; nothing is moved.
         if (result.HasPosition() || result.HasOrientation() || !result.HasStickyInfo()) continue;
         ZApplyStickyConstraints(framework, object, result, false);
         CZFlexArray<CZConstraint*> constraints;
@@ -163,14 +163,14 @@ int UpdateCollisions(const CZMacroObjectList& list, bool withEachOther, CZFramew
 }
 
 int Delete(CZMacroObjectList* list, CZWebIntegrationMgr* web) {
-    // The world can be a macro object, too, but nobody deletes it from inside.
+    // The world may be a macro object, too, but a scene can't delete it.
     if (std::erase_if(list->objects, [](const CZObject* object) { return object->IsWorld(); }) > 0)
         list->hasInvalid = true;
     CZFramework* framework = web->GetFramework();
     for (CZObject* object : list->objects) framework->DeleteEntityLater(object);
 
-    // A page function that runs inside a tick or an event must not take away what that is working on.
-    // Until that has ended they are out of sight, and in nobody's way.
+    // A page function called within a tick or an event must not delete objects that are still in use there.
+    // Until that has ended, hide the objects, and don't let them block others.
     if (!framework->IsInNestedCall()) {
         framework->ProcessDeferredDeletions();
         return kZDone;
@@ -190,12 +190,12 @@ int ZExecMacroObjectCommand(CZWebIntegrationMgr* web, const std::string& name, c
     if (name == "UnselectAll") return UnselectAll(value, framework);
     if (name == "Select" || name == "Unselect") return SelectListed(value, name == "Select", framework);
 
-    // The others go by where things are.
+    // The other commands depend on the places of objects.
     framework->FinishUpdate();
     if (name == "AddSnapSource" || name == "AddSnapTarget")
         return AddSnapItem(value.c_str(), name == "AddSnapTarget", framework);
 
-    // The others take a list of MOIDs. One that is wrong doesn't spare the rest.
+    // The remaining commands take a list of MOIDs. Invalid entries don't stop the others.
     CZMacroObjectList list = ZReadMacroObjects(value, framework->GetCurrentWorld());
     const bool isEmpty = list.IsEmpty();
     int status = kZNothingToDo;

@@ -20,7 +20,7 @@ namespace {
 
 using Items = std::vector<std::shared_ptr<CZWebParam>>;
 
-// What the stream of the object registered as the item; false for a property that names none.
+// Finds what the object's stream registered as the item. Returns false if the property names no item.
 bool FindItem(const CZWebIntegrationMgr& manager, const CZObject* object, const std::string& property,
               Items* items) {
     const size_t open = property.find('['), close = property.find(']');
@@ -39,8 +39,8 @@ bool UsesMaterial(const CZObject* object, const CZMaterial* material) {
     return false;
 }
 
-// Lists the macro objects that use a material. Answers whether the object uses it and is none: then the one
-// around it is listed.
+// Lists the macro objects that use a material. Returns true if an object uses it that isn't a macro object
+// itself: the caller then lists the one around it.
 bool ListUsers(const CZObject* object, const CZMaterial* material, std::string* moids) {
     bool isLeft = false;
     const auto list = [&] {
@@ -56,7 +56,8 @@ bool ListUsers(const CZObject* object, const CZMaterial* material, std::string* 
     return isLeft;
 }
 
-// The materials that an item stands for: itself, or those that came with its picture.
+// Calls the function for the materials of an item: the item itself, or the materials that came with its
+// picture.
 template <class F>
 void ForEachMaterial(const CZWebIntegrationMgr& manager, const CZEntity* item, const F& function) {
     const bool isPicture = item->GetTypeId() == kZClassImage;

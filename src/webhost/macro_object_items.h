@@ -1,8 +1,8 @@
-// The items of a macro object: what a page can change in it, such as the cover of a seat.
+// The items of a macro object: parts that a page can change, such as the cover of a seat.
 //
-// The stream that brought the object names its items "Item_Seat": a material, a picture that materials show
-// until the page gives them others, or an object. The page writes the item's name in brackets behind a
-// property: "Mat[Seat]".
+// The object's stream names its items "Item_Seat". An item is a material, a picture that materials show until
+// the page replaces it, or an object. The page writes the item's name in brackets after a property:
+// "Mat[Seat]".
 #pragma once
 
 #include <string>
@@ -11,12 +11,13 @@ class CZMaterial;
 class CZObject;
 class CZWebIntegrationMgr;
 
-// The material of an item, or the first one that came with its picture, when the object or something in it
-// uses it. kZFailed for a property without an item; kZUnknownParam when the item gives no such material.
+// Finds the material of an item, or the first one that came with its picture, if the object or anything in it
+// uses the material. Returns kZFailed for a property without an item, and kZUnknownParam when there is no
+// such material.
 int ZFindItemMaterial(const CZWebIntegrationMgr& manager, const CZObject* object, const std::string& property,
                       CZMaterial** material);
 
-// The MOIDs of the objects that an item lies in or colours, with blanks between them.
+// Lists the MOIDs of the objects that contain an item or use its material, separated by blanks.
 int ZListItemMoids(const CZWebIntegrationMgr& manager, const CZObject* object, const std::string& property,
                    std::string* moids);
 

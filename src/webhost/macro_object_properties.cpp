@@ -1,4 +1,4 @@
-// What the page reads and sets of one macro object: "ZMO[3].Visible". Names that begin with "ZMO_" are
+// The properties of a single macro object, such as "ZMO[3].Visible". Names that begin with "ZMO_" are
 // commands.
 #include <cmath>
 #include <cstring>
@@ -28,7 +28,7 @@
 
 namespace {
 
-// The object and the property of "[3].Visible"; null when it names none.
+// Splits "[3].Visible" into the object and the property; null when there is no such object.
 CZObject* ReadAddress(const std::string& name, const CZWorld* world, std::string* property) {
     const size_t open = name.find('[');
     const size_t point = open == std::string::npos ? open : name.find('.', open);
@@ -38,17 +38,17 @@ CZObject* ReadAddress(const std::string& name, const CZWorld* world, std::string
     return object && object->GetMacroObjectInfo() ? object : nullptr;
 }
 
-// The stream that brought the object can have named more properties of it.
+// The name for further properties, which the object's stream may have defined.
 std::string GetGroupName(const CZObject& object, const std::string& property) {
     return "ZWPG[" + std::to_string(object.GetMacroObjectInfo()->GetWebParamGroup()) + "]." + property;
 }
 
-// An object that hangs on a group is placed by its constraint to it.
+// The constraint that places an object in its group.
 CZGroupCns* GetGroupConstraint(const CZObject& object) {
     return object.GetKS() ? ZGetGroupCns(object.GetKS()) : nullptr;
 }
 
-// The first joint when it is a hinge.
+// The object's first joint, if it is a hinge.
 CZPinJointCns* GetHinge(const CZObject& object) {
     CZFlexArray<CZConstraint*> joints;
     if (object.GetKS()) ZCollectJointConstraints(object.GetKS(), &joints);
@@ -60,8 +60,8 @@ CZPinJointCns* GetHinge(const CZObject& object) {
 struct Property {
     const char* name;
     int type;
-    bool (*get)(CZObject* object, CZParamValue* value);  // null for one that can only be set
-    // Answers what it has changed. Null for one that can only be read.
+    bool (*get)(CZObject* object, CZParamValue* value);  // null for write-only properties
+    // Returns the entity that it has changed. Null for read-only properties.
     const CZIOEntity* (*set)(CZObject* object, const CZParamValue& value);
 };
 
@@ -168,7 +168,7 @@ const Property kProperties[] = {
          ZSetObjectTransparency(object, value.GetFloat());
          return object;
      }},
-    // From 0, closed, to 1, as far open as the hinge goes.
+    // From 0 (closed) to 1 (as far open as the hinge goes).
     {"HingeValue", kZParamTypeFloat, nullptr,
      [](CZObject* object, const CZParamValue& value) -> const CZIOEntity* {
          CZPinJointCns* hinge = GetHinge(*object);
@@ -177,7 +177,7 @@ const Property kProperties[] = {
      }},
 };
 
-// ---- Where the object is on the screen
+// ---- The object's position on the screen
 
 int WritePixel(const CZVector3& point, const IZGraphPort3D& port, std::string* answer) {
     const long x = std::lround(point.x), y = std::lround(point.y);
@@ -185,7 +185,8 @@ int WritePixel(const CZVector3& point, const IZGraphPort3D& port, std::string* a
     return kZDone;
 }
 
-// One corner of the object's box, "(5)", or the outermost point of it on one side, "(L)".
+// Projects a corner of the object's box, as in "(5)", or its outermost point on one side of the screen, as in
+// "(L)".
 int FindScreenPoint(CZObject* object, const char* argument, bool isCorner, const CZFramework* framework,
                     std::string* answer) {
     const CZViewer3D* viewer = framework->GetViewerSet()->GetActiveViewer();
@@ -214,7 +215,7 @@ int FindScreenPoint(CZObject* object, const char* argument, bool isCorner, const
     return isInside ? WritePixel(point, *port, answer) : int(kZFailed);
 }
 
-// ---- Other macro objects around it
+// ---- Related macro objects
 
 void ListChildren(const CZObject& object, std::string* moids) {
     if (!object.IsCompositeObject()) return;
@@ -222,7 +223,7 @@ void ListChildren(const CZObject& object, std::string* moids) {
         ZAppendMoid(*child, moids);
 }
 
-// The nearest ones above.
+// Lists the nearest macro objects above.
 void ListParents(const CZObject& object, std::string* moids) {
     const size_t size = moids->size();
     for (int i = 0; i < object.GetParentCount(); ++i) ZAppendMoid(*object.GetParentAt(i), moids);
@@ -232,7 +233,7 @@ void ListParents(const CZObject& object, std::string* moids) {
 
 // ---- All properties
 
-// kZUnknownParam for one that only the object's stream can have named.
+// Returns kZUnknownParam for properties that only the object's stream may define.
 int ReadProperty(CZWebIntegrationMgr* web, CZObject* object, const std::string& property,
                  std::string* answer) {
     for (const Property& known : kProperties) {

@@ -41,7 +41,7 @@ std::string ToText(float value) {
     return text.c_str();
 }
 
-// What a page that reads the value gets, as a number.
+// A value rounded as the page reads it.
 float ToShown(float value) {
     float shown = value;
     ZScanFloats(ToText(value).c_str(), &shown, 1);
@@ -52,7 +52,7 @@ std::string ToText(const CZVector2& value) {
     return "[" + ToText(value.x) + ", " + ToText(value.y) + "]";
 }
 
-// Cut off, but a channel that was set from a whole number gives that number again.
+// Truncates, but a channel set from a whole number gives the same number again.
 int ToByte(float channel) {
     return int(channel * 255 + 0.001f);
 }
@@ -66,7 +66,7 @@ std::string Quote(const char* text) {
     return std::string("\"") + text + "\"";
 }
 
-// The address of a picture from one, else the name of its file.
+// The address of a picture or, if it wasn't loaded from one, its file name.
 const char* GetSourceText(const CZImageMap& map) {
     const auto* image = ZCastTo<CZImage>(&map);
     return image && image->IsBySource() ? image->GetSource() : map.GetFileName();
@@ -88,14 +88,14 @@ private:
 
 // ---- Reading
 
-// As a page sees it, with further digits where it has them.
+// Writes a value as the page reads it, but with more digits if needed.
 std::string Spell(float value) {
     if (value == ToShown(value)) return ToText(value);
     char digits[32];
     return {digits, std::to_chars(digits, digits + sizeof digits, value).ptr};
 }
 
-// The members of an object. What is malformed is passed over and remembered.
+// Reads the members of an object. Skips malformed ones, and remembers that there were any.
 class JsonReader {
 public:
     JsonReader(const char* json, CZMaterial* material, CZFramework* framework)
@@ -107,8 +107,8 @@ public:
     int GetStatus() const { return m_malformed ? kZBadArguments : kZDone; }
     void MarkMalformed() { m_malformed = true; }
 
-    // Each hands a member's value to the function, but not the one that the page got by reading: the material
-    // holds it more exactly.
+    // These pass a member's value to the function, unless it is the text that the page had read: the material
+    // then keeps its more precise value.
     template <class F>
     void ReadFloat(const char* key, float present, const F& set) {
         float value = present;
@@ -148,7 +148,7 @@ private:
         return answer == kZJsonFound;
     }
 
-    // Keys have at most four letters.
+    // Encodes the key, which has at most four letters.
     CZReplacedValues::Place GetPlace(const char* key) const {
         int number = 0;
         while (*key) number = number << 8 | *key++;
@@ -162,8 +162,7 @@ private:
     bool m_malformed = false;
 };
 
-// The picture of that name: the one that the material had at first, else one of the scene, else a new one
-// that is loaded from there.
+// Finds a picture by name: the material's original one, one of the scene, or a new one loaded from there.
 CZImageMap* GetPicture(const char* source, CZImageMap* first, CZFramework* framework) {
     const CZViewerSet* viewers = framework->GetViewerSet();
     CZImageMap* picture = first && ZCompareStrings(source, GetSourceText(*first)) == 0 ? first : nullptr;
@@ -175,7 +174,7 @@ CZImageMap* GetPicture(const char* source, CZImageMap* first, CZFramework* frame
         return picture;
     }
 
-    // Once it knows that it comes from an address, setting the address starts the download.
+    // Mark it as loaded from an address first: setting the address then starts the download.
     auto* image = static_cast<CZImage*>(framework->CreateDataMap(kZClassImage));
     image->SetNameFromSource(true);
     framework->AddDataMapToWorld(image, framework->GetUniverse()->GetCurrentWorldIndex());

@@ -1,4 +1,4 @@
-// Dimensioned prints: the page says how they look, what they measure and from where they are seen.
+// Dimensioned prints: the page sets their style, the measured objects and the viewpoint.
 #include <algorithm>
 #include <cstdio>
 
@@ -16,7 +16,7 @@
 
 namespace {
 
-// ---- Values: what isn't a number counts as 0
+// ---- Values: invalid numbers count as 0
 
 float ReadReal(const char* text) {
     float value = 0;
@@ -50,7 +50,7 @@ void ReadVector(const char* text, CZVector3* vector) {
 
 // ---- Settings
 
-// What a call doesn't name goes back to these.
+// Defaults for values that a call doesn't give.
 struct Style {
     int width = 1440;
     int height = 1080;
@@ -128,7 +128,7 @@ void SetViewpoint(const std::string& value, CZViewerSet* viewers) {
             ReadVector(upwards, &up);
             up.Normalize();
         } else if (const char* box = ZFindOptionValue(option, "bbox=")) {
-            // A single point has nothing to frame.
+            // A single point can't be framed.
             const std::vector<float> values = ReadReals(box);
             points.clear();
             if (values.size() >= 6)
@@ -185,7 +185,7 @@ int ZGetMeasurementInfo(CZObject* object, const char* options, const CZWorld* wo
         }
     }
 
-    // The box, in the frame of what it is measured along.
+    // Compute the box in the frame along whose axes it is measured.
     const CZFullKS* place = object->GetKS();
     if (!place || (reference && !reference->GetKS())) return kZFailed;
     CZBox3D box;

@@ -1,5 +1,5 @@
-// Lets the ray tracer render the scene in layers, beside what the viewer shows: colour, transparency, shadows
-// and reflections, each a picture of its own for the page.
+// Lets the ray tracer render the scene in layers, independently of the viewer: colour, transparency, shadows
+// and reflections, each as a separate picture for the page.
 #include <algorithm>
 #include <climits>
 #include <cstring>
@@ -34,7 +34,7 @@ constexpr struct {
     {"Reflectance", kZRTLayerReflectance},
 };
 
-// The layer with whose name a text begins; 0 when there is none.
+// The layer whose name the text begins with; 0 when there is none.
 int FindLayer(const char* text) {
     for (const auto& known : kLayers)
         if (ZFindOptionValue(text, known.name)) return known.layer;
@@ -57,16 +57,16 @@ bool ReadTime(const std::string& option, unsigned* budget) {
     return time && ZScanULong(time, budget) && *budget > 0;
 }
 
-// The budget of a command that has no other option.
+// Reads the time budget, which must be the only option.
 bool ReadBudget(const std::string& value, unsigned* budget) {
     const std::vector<std::string> options = ZSplitOptions(value);
     return std::all_of(options.begin(), options.end(),
                        [budget](const std::string& option) { return ReadTime(option, budget); });
 }
 
-// ---- What is rendered
+// ---- The rendered objects
 
-// All shapes of an object, but none of another macro object in it.
+// Includes all shapes of an object, except those of other macro objects in it.
 void Include(CZObject* object) {
     if (object->IsShape()) object->SetExcludedFromLayers(false);
     if (!object->IsCompositeObject()) return;
@@ -108,7 +108,7 @@ int SetView(CZRTController* controller, const std::string& value, const CZViewer
     if (sides[0] == 0 && viewer) viewer->GetPortSize(&sides[0], &sides[1]);
     controller->SetViewProperties(std::clamp(sides[0], 1, kZLargestPictureSide),
                                   std::clamp(sides[1], 1, kZLargestPictureSide), camera);
-    return kZNothingToDo;  // what pages know as the answer of a view that is set
+    return kZNothingToDo;  // pages expect this answer when the view is set
 }
 
 int StartRender(CZRTController* controller, const std::string& value, const CZWorld* world) {
@@ -170,7 +170,7 @@ int ZGetLayerImage(CZWebIntegrationMgr* web, const std::string& name, std::strin
     if (!controller || controller->GetState() != kZRTStateFinished || !layer)
         return web->SetLastError(kZFailed);
 
-    // From here on the last status stays as it was.
+    // From here on, the last status isn't changed.
     CZImageBuffer image;
     const int status = controller->GetLayerImage(&image, layer);
     return ZFailed(status) ? status : ZWriteImageText(image, web->GetPictures().quality, answer);

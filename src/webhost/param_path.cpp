@@ -31,12 +31,12 @@ int ZCutIndex(std::string_view* name) {
 
 namespace {
 
-// Finds the n-th of the entities that it is shown under a name.
+// Finds the n-th entity with a name.
 class NameSearch {
 public:
     NameSearch(std::string_view name, int index) : m_name(name), m_left(index) {}
 
-    // Answers whether the search has ended.
+    // Checks one entity. Returns whether the search has ended.
     bool Look(CZEntity* entity) {
         if (!m_found && m_left >= 0 && entity && entity->IsNamed() && m_name == entity->GetName() &&
             m_left-- == 0)
@@ -57,8 +57,8 @@ private:
     CZEntity* m_found = nullptr;
 };
 
-// The entity with what stands for it towards behaviour. Places and geometries count through their object
-// only.
+// The entities whose processors and actions belong to the given one. Poses and geometries only count through
+// their object.
 std::vector<CZIOEntity*> GetLinked(CZIOEntity* entity) {
     std::vector<CZIOEntity*> linked;
     if (!entity->IsKindOf(kZClassGeometry) && !entity->IsKindOf(kZClassFullKS) &&
@@ -82,7 +82,7 @@ std::vector<CZIOEntity*> GetLinked(CZIOEntity* entity) {
 CZEntity* FindNamed(CZEntity* entity, std::string_view name, int index) {
     NameSearch search(name, index);
 
-    // What the entity is made of.
+    // Search its parts.
     if (const auto* composite = ZCastTo<CZCompositeObject>(entity)) {
         if (search.LookAt(composite->GetChildren())) return search.GetFound();
     } else if (const auto* shape = ZCastTo<CZShape>(entity)) {
@@ -93,7 +93,7 @@ CZEntity* FindNamed(CZEntity* entity, std::string_view name, int index) {
         if (search.Look(material->GetImageMap())) return search.GetFound();
     }
 
-    // What moves it, acts on it and watches it.
+    // Search the processors, actions and sensors linked to it.
     auto* behaving = ZCastTo<CZIOEntity>(entity);
     if (!behaving) return nullptr;
     const std::vector<CZIOEntity*> linked = GetLinked(behaving);
@@ -105,7 +105,7 @@ CZEntity* FindNamed(CZEntity* entity, std::string_view name, int index) {
     return search.GetFound();
 }
 
-// The parameter that the last part of a path names; without an entity when there is none.
+// The parameter named by the last part of a path; without an entity when there is none.
 struct Target {
     CZEntity* entity = nullptr;
     int paramId = 0;
@@ -119,7 +119,7 @@ Target FindLastPart(CZEntity* entity, const std::string& name) {
     if (name == "Scale" || name == "Scaling" || name == "Scl") return {state, kZParamKSScale};
     if (name == "Visible") return {object ? entity : nullptr, kZParamObjectVisible};
 
-    // By the number of the parameter, of the entity itself or of what a shape shows.
+    // "ZPID_" with the number of a parameter, of the entity itself or of what a shape shows.
     static constexpr const char kNumber[] = "ZPID_";
     const size_t at = name.find(kNumber);
     int paramId = 0;

@@ -1,9 +1,9 @@
-// Names by which the page reaches any parameter of the scene: "Table.Lamp[2].Position".
+// Resolves names by which the page can reach any parameter of the scene, such as "Table.Lamp[2].Position".
 //
-// Every part but the last names something inside what the parts before it lead to, first of all inside the
-// world: a child, a material, a geometry, a picture, or what drives, acts on and watches it. The number in
-// brackets counts those of the same name from 0. The last part is a parameter: "Position", "Orientation",
-// "Scale", "Visible", or "ZPID_" with the number of one.
+// Every part except the last names an entity within the previous one, beginning with the world: a child, a
+// material, a geometry, a picture, or a linked processor, action or sensor. The number in brackets selects
+// among entities of the same name, counted from 0. The last part is a parameter: "Position", "Orientation",
+// "Scale", "Visible", or "ZPID_" with a parameter number.
 #pragma once
 
 #include <memory>
@@ -12,8 +12,8 @@
 class CZWebParam;
 class CZWorld;
 
-// Bound to the parameter; null when the path leads to none. Angles are in degrees.
+// Returns a web parameter bound to the path's parameter; null when there is none. Angles are in degrees.
 std::unique_ptr<CZWebParam> ZFindParamByPath(CZWorld* world, std::string_view path);
 
-// Cuts "Name[3]" at the bracket and answers the number, 0 when there is none.
+// Removes the index from "Name[3]" and returns it; 0 when there is none.
 int ZCutIndex(std::string_view* name);

@@ -1,8 +1,9 @@
-// What a page's settings have replaced.
+// Remembers values and pictures that the page has replaced.
 //
-// Pages read numbers with two decimals. One that changes a value for a while sets the text back that it had
-// read before, and means what was there, to the last digit: an object scaled by 0.0254 must not come back a
-// fifth larger. The name of a picture means the one that was there, too, though others can have it.
+// Pages read numbers with two decimals. A page that changes a value for a while restores it by writing back
+// the text that it had read. That must restore the exact value: an object scaled by 0.0254 must not come back
+// a fifth larger. Likewise, the name of a picture restores the original one, even if others have the same
+// name.
 #pragma once
 
 #include <map>
@@ -25,31 +26,31 @@ public:
         int element;
     };
 
-    // Reads a page's text into a value, which has the type of the present one. False for a text that doesn't
-    // fit. The text that stood for a replaced value gives that one again.
+    // Converts a page's text into a value of the same type as the present one; false for invalid texts. The
+    // text that the page had read for a replaced value gives the original one.
     bool Read(const Place& place, const CZParamValue& present, const char* text, CZParamValue* value);
 
-    // The picture that a material had before the page replaced it, else the one that it has; null for none.
+    // The picture that a material had before the page replaced it, or its present one; null for none.
     CZImageMap* GetFirstPicture(const CZMaterial& material) const;
-    // Called before the page gives it another one.
+    // Call before the page replaces the material's picture.
     void KeepPicture(CZMaterial* material);
 
-    // Whether a material had it before. It must not go then, though nobody shows it.
+    // Whether it is the original picture of any material. It must then be kept, even if nothing shows it.
     bool HasPicture(const CZDataMap* picture) const;
 
-    // Forgets the values of entities that have gone, and deletes pictures that were kept for these alone.
+    // Forgets the values of deleted entities, and deletes pictures that were only kept for them.
     void Prune(CZFramework* framework);
     void Clear() { m_notes.clear(); }
 
 private:
     struct Value {
-        CZString text;       // as the page has read it
-        CZParamValue value;  // for which that stood, to the last digit
-        CZParamValue set;    // what the page has set since then
+        CZString text;       // the value as the page has read it
+        CZParamValue value;  // the exact value
+        CZParamValue set;    // the page's replacement
     };
     struct Notes {
         CZEntityAddr entity;
-        CZEntityAddr picture;  // none when the material had none
+        CZEntityAddr picture;  // null if the material had none
         bool isPictureKept = false;
         std::map<std::pair<int, int>, Value> values;  // by parameter and element
     };

@@ -84,14 +84,14 @@ int CZWebBrowser::SetWebParam(const char* name, const char* value) {
     return GetWeb()->SetWebParam(name, value);
 }
 
-// ---- What the stream parser announces
+// ---- Notifications from the stream parser
 
 void CZWebBrowser::ResetUniverse() {
     if (!m_framework) {
         CreateFramework();
         return;
     }
-    // Events that end now can run functions of the page. Those may want the control to end, too.
+    // Ending events can call page functions, which may ask to destroy the control.
     const CZFramework::CallScope call(m_framework);
     m_scene = kSceneOn;
     ResetEvents();
@@ -137,7 +137,7 @@ int CZWebBrowser::CreateViewer() {
     if (m_backgroundColorSet) m_viewer->SetBackgroundColor(m_backgroundColor);
     if (m_targetFrameRateSet) m_viewer->SetFramePeriod(1 / m_targetFrameRate);
     viewers->SetActiveViewer(m_viewer.get());
-    if (!m_viewer->GetCamera()) InvalidateRect(nullptr, false);  // no frame will do so
+    if (!m_viewer->GetCamera()) InvalidateRect(nullptr, false);  // no frame would do it
     return status;
 }
 
@@ -156,7 +156,7 @@ void CZWebBrowser::OnInitialDownload() {
     m_framework->GetEventDispatcher()->NotifyBrowserEvent(kZOnInitialDownload);
 }
 
-// ---- Taking a scene down
+// ---- Closing a scene
 
 void CZWebBrowser::ResetEvents() {
     m_framework->GetEventDispatcher()->Reset();
@@ -198,11 +198,11 @@ void CZWebBrowser::RequestReload() {
 }
 
 void CZWebBrowser::ReloadNow() {
-    // The control may have been taken out of the page in the meantime.
+    // The control may have been removed from the page meanwhile.
     if (!std::exchange(m_reloadWanted, false)) return;
 
-    // The ends of events and of downloads can run functions of the page. What those do to the control waits
-    // for the end of this.
+    // Ending events and downloads can call page functions. Their effects on the control wait for the end of
+    // this call.
     std::optional<CZFramework::CallScope> call;
     if (m_framework) {
         call.emplace(m_framework);
@@ -214,7 +214,7 @@ void CZWebBrowser::ReloadNow() {
     ContinueSceneWithoutSuccessor();
 }
 
-// The old scene stands still until the new one takes its place.
+// Pauses the old scene until the new one replaces it.
 void CZWebBrowser::PauseScene() {
     if (m_scene == kSceneOn) m_scene = m_framework->GetClock()->IsPaused() ? kSceneStands : kSceneHeld;
     if (m_scene == kSceneEnded) m_scene = kSceneHeldAtEnd;
@@ -222,7 +222,7 @@ void CZWebBrowser::PauseScene() {
     m_framework->GetEventDispatcher()->Pause();
 }
 
-// When the new scene doesn't come, the old one goes on.
+// If no new scene is coming, the old one continues.
 void CZWebBrowser::ContinueSceneWithoutSuccessor() {
     const bool isSuccessorOnItsWay =
         m_reloadWanted || std::any_of(m_requests.begin(), m_requests.end(), [](const Request& request) {
@@ -230,7 +230,7 @@ void CZWebBrowser::ContinueSceneWithoutSuccessor() {
         });
     if (!m_framework || m_scene == kSceneOn || isSuccessorOnItsWay || IsLeavingPage()) return;
 
-    // At its end, the scene would ask for the stream again in every tick.
+    // Restart a scene that has reached its end: it would request the reload again in every tick.
     CZClock* clock = m_framework->GetClock();
     const EScene scene = std::exchange(m_scene, kSceneOn);
     if (scene == kSceneHeldAtEnd) clock->SetTime(clock->GetStart());
@@ -314,7 +314,7 @@ void CZWebBrowser::CancelAllDownloads() {
 }
 
 void CZWebBrowser::SetProgress(float fraction) {
-    // Less than before means that another download has begun.
+    // A smaller value means that another download has begun.
     m_loaderDue = fraction < m_progress;
     m_progress = fraction;
     if (!m_viewer) {

@@ -1,11 +1,11 @@
-// The page host as the engine sees it, apart from what needs the page's site or window.
+// The page host as the engine sees it, except for the parts that need the page's site or window.
 //
-// It holds the control's properties until there is an engine to take them, makes the framework and the
-// 3D viewer when the stream parser says that a scene is there, takes them down again, and keeps the list
-// of downloads in progress. The control derives from it and supplies the rest.
+// It holds the control's properties until there is an engine, creates the framework and the 3D viewer when
+// the stream parser announces a scene, destroys them again, and lists the downloads in progress. The control
+// derives from it and implements the rest.
 //
-// A script of the page can ask for a new scene, or for the end of the control, in the middle of a frame,
-// an input event or a command. Such a wish waits until that has ended, and the control lives until then.
+// A script of the page can ask for a new scene, or destroy the control, in the middle of a frame, an input
+// event or a command. Such requests wait until that has ended, and the control stays alive until then.
 #pragma once
 
 #include <memory>
@@ -28,15 +28,14 @@ public:
     CZWebBrowser(const CZWebBrowser&) = delete;
     CZWebBrowser& operator=(const CZWebBrowser&) = delete;
 
-    // The page's methods: kZFailed while there is no scene. The answer texts are those of
-    // CZWebIntegrationMgr.
+    // The page's methods; kZFailed while there is no scene. Answer texts are those of CZWebIntegrationMgr.
     int ExecCmdBatch(const char* batch, char** answer, int* length);
     int GetWebParam(const char* name, char** answer, int* length);
     int SetWebParam(const char* name, const char* value);
 
     // IZWebBrowser
     void CancelDownload(CZDownloadRequest* request) override;
-    int ReloadUniverse() override;  // at the end of a scene that loops
+    int ReloadUniverse() override;  // called at the end of a looping scene
     void OnInitialDownload() override;
     void OnDownloadProgress(CZDownloadRequest* request, float fraction) override;
     void OnDataInFile(CZDownloadRequest* request, const char* path) override;
@@ -57,40 +56,40 @@ protected:
     CZWebBrowser();
     ~CZWebBrowser();
 
-    // The viewer's place in the page.
+    // Attach the viewer to its place in the page.
     virtual int AttachViewerToWindow(CZViewer3D* viewer) = 0;
     virtual void DetachViewerFromWindow(CZViewer3D* viewer) = 0;
-    // Whether the page has taken the control out, which happens when the engine is idle.
+    // Whether the page has asked to remove the control, which happens when the engine is idle.
     virtual bool IsLeavingPage() const = 0;
 
-    // Calls an operation of this object when the engine has returned from whatever it is doing, at once
-    // when that is nothing. The object lives until then.
+    // Calls an operation of this object as soon as the engine is idle, immediately if it is. The object stays
+    // alive until then.
     using Operation = void (CZWebBrowser::*)();
     void RunWhenIdle(Operation operation);
-    // For calls that can run code of the page.
+    // Call this before running code of the page.
     void LiveUntilIdle() { RunWhenIdle(&CZWebBrowser::DoNothing); }
 
     void DownloadUniverse();
-    void RequestReload();  // a new scene in place of the old one
+    void RequestReload();  // replaces the scene by a new one
     void DestroyFramework();
 
-    // Downloads in progress: at most one of them is a blocking one. Cancelled downloaders report nothing
-    // any more. The downloader may be null.
+    // Downloads in progress, of which at most one is blocking. Cancelled downloaders report nothing more. The
+    // downloader may be null.
     void AddActiveDownload(CZDownloadRequest* request, IZDownloader* downloader);
     void CancelAllDownloads();
     bool CanStartDownload() const;
 
-    // Whether the label that a scene is loading is due; asking takes it.
+    // Whether to show the label that a scene is loading. Resets the request.
     bool TakeLoaderTurn();
     void RepeatLoader() { m_loaderDue = true; }
 
-    // Properties. Each setter answers false when it comes too late to matter.
+    // Properties. Setters return false when it is too late for a change.
     float GetTargetFrameRate() const { return m_targetFrameRate; }
     void SetTargetFrameRate(float rate);
     float GetRealFrameRate() const;
     CZColor GetBackgroundColor() const;
     void SetBackgroundColor(const CZColor& color);
-    // The color that the page has set. Without one, a scene keeps its own.
+    // The color set by the page. Without one, the scene's own is used.
     bool HasOwnBackground() const { return m_backgroundColorSet; }
     const CZColor& GetOwnBackground() const { return m_backgroundColor; }
     bool GetHardwareAccel() const;
@@ -100,7 +99,7 @@ protected:
     bool SetMinSamples(int samples);
     int GetMaxSamples() const { return m_maxSamples; }
     bool SetMaxSamples(int samples);
-    int GetCoreLoad() const;  // what the page has asked for; with a scene, what the ray tracer takes
+    int GetCoreLoad() const;  // the requested load or, with a scene, the ray tracer's actual one
     int GetWantedCoreLoad() const { return m_coreLoad; }
     void SetCoreLoad(int percent);
     static bool GetAllowGLSL();
@@ -119,30 +118,30 @@ private:
     using Request = CZRefPtr<CZDownloadRequest>;
 
     void CreateFramework();
-    CZWebIntegrationMgr* GetWeb() const;  // there must be a framework
+    CZWebIntegrationMgr* GetWeb() const;  // only valid with a framework
     int CreateViewer();
     void DoNothing() {}
     void ReloadNow();
     void PauseScene();
     void ContinueSceneWithoutSuccessor();
     void SetProgress(float fraction);
-    // False when the request isn't in progress.
+    // Returns false when the request isn't in progress.
     bool RemoveDownload(const CZDownloadRequest* request, bool cancel);
 
     CZFramework* m_framework = nullptr;  // owned through the framework manager
     std::unique_ptr<CZViewer3D> m_viewer;
     std::vector<Request> m_requests;
     std::vector<IZDownloader*> m_downloaders;
-    // A reload stops the scene until a new one takes its place. When none comes, the scene goes on.
+    // A reload pauses the scene until the new one replaces it. If none comes, the scene continues.
     enum EScene {
-        kSceneOn,         // no reload has touched it
-        kSceneEnded,      // it has come to its end, and shall be loaded anew
-        kSceneStands,     // stopped, and it was paused already
-        kSceneHeld,       // stopped while it went on
-        kSceneHeldAtEnd,  // stopped at its end: it goes on from its start
+        kSceneOn,         // not affected by a reload
+        kSceneEnded,      // has reached its end and will be reloaded
+        kSceneStands,     // stopped, but was already paused
+        kSceneHeld,       // stopped while running
+        kSceneHeldAtEnd,  // stopped at its end; would continue from its start
     };
     EScene m_scene = kSceneOn;
-    bool m_reloadWanted = false;  // waits until the engine has returned from what it is doing
+    bool m_reloadWanted = false;  // pending until the engine is idle
     float m_progress = 0;
     bool m_loaderDue = true;
 

@@ -1,4 +1,4 @@
-// The control's properties: kept here until the framework and the viewer take them.
+// The control's properties, which are kept here until there is a framework and a viewer.
 #include <algorithm>
 
 #include "framework/framework.h"
@@ -15,7 +15,7 @@ constexpr int kMostSamples = 256;
 }  // namespace
 
 void CZWebBrowser::SetTargetFrameRate(float rate) {
-    // A framework that is made for no frames at all draws only when it is asked to.
+    // With a frame rate of 0, the new framework will be passive: it only draws on request.
     if (!m_framework) m_passive = rate == 0;
     m_targetFrameRate = rate >= kLowestRate ? std::min(rate, kHighestRate) : kLowestRate;
     m_targetFrameRateSet = true;

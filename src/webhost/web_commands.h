@@ -1,8 +1,8 @@
-// The commands and queries of the page, apart from those that name a parameter of the scene.
+// The page's commands and queries, except those that name a parameter of the scene.
 //
-// Names that begin alike are one family, and each family has a file of its own. The web integration manager
-// finds the family in its table and hands on the rest of the name. It keeps the status that a function
-// answers as the last one, and delivers the answer of a query unless that failed.
+// Names with the same prefix form a family, which has its own source file. The web integration manager finds
+// the family by its prefix and passes on the rest of the name. It stores the returned status as the last one,
+// and delivers the answer of a query unless that failed.
 #pragma once
 
 #include <string>
@@ -21,20 +21,20 @@ int ZSetDownloads(CZWebIntegrationMgr* web, const std::string& name, const std::
 int ZSetMeasurements(CZWebIntegrationMgr* web, const std::string& name, const std::string& value);
 int ZGetMeasurementPrint(CZWebIntegrationMgr* web, const std::string& name, std::string* answer);
 
-// "ZMultiLayers_" (multi_layer_commands.cpp). The query stores its status itself, if at all.
+// "ZMultiLayers_" (multi_layer_commands.cpp). The query stores its own status, if any.
 int ZRenderLayers(CZWebIntegrationMgr* web, const std::string& name, const std::string& value);
 int ZGetLayerImage(CZWebIntegrationMgr* web, const std::string& name, std::string* answer);
 
-// "ZMO": the properties of one macro object (macro_object_properties.cpp), and behind a further "_" what is
-// done with several (macro_object_commands.cpp).
+// "ZMO": the properties of one macro object (macro_object_properties.cpp) or, followed by "_", commands for
+// several (macro_object_commands.cpp).
 int ZSetMacroObject(CZWebIntegrationMgr* web, const std::string& name, const std::string& value);
 int ZGetMacroObject(CZWebIntegrationMgr* web, const std::string& name, std::string* answer);
 int ZExecMacroObjectCommand(CZWebIntegrationMgr* web, const std::string& name, const std::string& value);
 
-// "ZGetImageStream_JPEG", "ZGetImageDataByRef_JPEG" (image_export.cpp). What follows are the options.
+// "ZGetImageStream_JPEG", "ZGetImageDataByRef_JPEG" (image_export.cpp). The options follow the prefix.
 int ZGetImageStream(CZWebIntegrationMgr* web, const std::string& options, std::string* answer);
 int ZGetImageDataByRef(CZWebIntegrationMgr* web, const std::string& options, std::string* answer);
-// Without a path it goes to a temporary folder.
+// Without a path, the file is created in a temporary folder.
 int ZGenerateImageFile(CZWebIntegrationMgr* web, const std::string& options, const std::string& path);
-// A picture as the page gets it: Base64 text of a JPEG file. Pages count the terminator of it, too.
+// Encodes a picture for the page, as the Base64 text of a JPEG file. Pages also count its terminator.
 int ZWriteImageText(const CZImageBuffer& image, int quality, std::string* answer);

@@ -34,7 +34,7 @@ void CZWebIntegrationMgr::Detach() {
     DetachHost();
 }
 
-// ---- Statuses
+// ---- Status codes
 
 int CZWebIntegrationMgr::SetLastError(int status) {
     m_lastStatus = status;
@@ -49,10 +49,10 @@ int CZWebIntegrationMgr::GetReportedStatus() const {
 
 namespace {
 
-// What sets and what reads the names that begin alike; a family may lack one of them.
+// The functions for each prefix. A family may lack a setter or a getter.
 constexpr struct Family {
     std::string_view prefix;
-    bool goesByPlaces;  // when it sets
+    bool goesByPlaces;  // the setter depends on the places of objects
     int (*set)(CZWebIntegrationMgr* web, const std::string& name, const std::string& value);
     int (*get)(CZWebIntegrationMgr* web, const std::string& name, std::string* answer);
 } kFamilies[] = {
@@ -67,7 +67,7 @@ constexpr struct Family {
     {"ZGetImageDataByRef_JPEG", false, nullptr, ZGetImageDataByRef},
 };
 
-// The first family that has what is asked for and whose prefix fits.
+// The first family with a matching prefix that has the requested function.
 const Family* FindFamily(std::string_view name, auto Family::*way) {
     for (const Family& family : kFamilies)
         if (family.*way && name.starts_with(family.prefix)) return &family;
@@ -83,8 +83,8 @@ void Deliver(std::string_view answer, char** text, int* length) {
 
 }  // namespace
 
-// A script can set thousands of things, and then ask. So setting alone only notes what has changed; a
-// question, and a command that goes by where things are, first has what follows the changes come along.
+// A script may set thousands of values before it reads any. So setting only records the changes. Queries, and
+// commands that depend on the places of objects, first bring the scene up to date.
 
 int CZWebIntegrationMgr::SetWebParam(const char* name, const char* value) {
     const Family* family = FindFamily(name, &Family::set);
@@ -102,7 +102,7 @@ int CZWebIntegrationMgr::GetWebParam(const char* name, char** text, int* length)
     const int status =
         family ? family->get(this, name + family->prefix.size(), &answer) : AnswerQuery(name, &answer);
     if (status > 0) Deliver(answer, text, length);
-    // The query of a layer stores its status itself, or none.
+    // The query for a layer stores its own status, if any.
     return family && family->get == ZGetLayerImage ? status : SetLastError(status);
 }
 
@@ -131,7 +131,7 @@ int CZWebIntegrationMgr::AnswerQuery(const std::string& name, std::string* answe
         if (!m_framework->IsAuthoringMode() || !m_pictures.lastFile.FileExists()) return kZFailed;
         *answer = m_pictures.lastFile.c_str();
     } else if (name == "ZIsDownloadInProgress") {
-        // Without ticks nobody else moves the queue on.
+        // Without ticks, nothing else would advance the queue.
         if (m_framework->IsPassive()) ProcessDownloadQueue();
         *answer = IsDownloadInProgress() ? "Yes" : "No";
     } else if (name == "ZGetNbDownloadRequests") {
@@ -150,13 +150,13 @@ int CZWebIntegrationMgr::AnswerQuery(const std::string& name, std::string* answe
 
 // ---- Batches
 
-// The value to set as a text; false when it is none that a parameter can have.
+// Converts the value to a text; false for types that no parameter has.
 static bool GetBatchValue(const CZJsonObject& item, CZString* value) {
     double number = 0;
     bool flag = false;
     if (item.GetString("value", value) == kZJsonFound) {
-        // Quotes come escaped; the description of a material is full of them. Other escapes stay, for paths
-        // have single backslashes.
+        // Only quotes are unescaped: descriptions of materials contain many of them, while paths contain
+        // single backslashes.
         value->ReplaceAll("\\\"", "\"");
         return true;
     }
@@ -191,7 +191,7 @@ int CZWebIntegrationMgr::ExecCmdBatch(const char* batch, char** text, int* lengt
     return SetLastError(batchStatus);
 }
 
-// Appends the result of one command, and answers a failure when it counts as one.
+// Runs one command and appends its result, including the status if it failed.
 int CZWebIntegrationMgr::ExecBatchItem(const char* text, std::string* answer) {
     CZJsonObject item;
     CZString command, name, value;
@@ -202,7 +202,7 @@ int CZWebIntegrationMgr::ExecBatchItem(const char* text, std::string* answer) {
     int status = kZBadArguments;
     if (isCommand && command.EqualsText("SetWebParamValue")) {
         if (GetBatchValue(item, &value)) status = SetWebParam(name.c_str(), value.c_str());
-        // A switch refuses the texts "true" and "false": it knows Yes and No.
+        // Switches don't accept "true" and "false", but "Yes" and "No".
         bool flag = false;
         if (ZFailed(m_lastStatus) && item.GetBool("value", &flag) == kZJsonFound)
             status = SetWebParam(name.c_str(), flag ? "Yes" : "No");
@@ -211,7 +211,7 @@ int CZWebIntegrationMgr::ExecBatchItem(const char* text, std::string* answer) {
         int length = 0;
         status = GetWebParam(name.c_str(), &found, &length);
         if (status > 0) {
-            // The length can be more than the text has; blanks in front make up for it.
+            // The length may be greater than that of the text; it is padded with blanks at the front.
             const size_t size = strlen(found);
             *answer += "{\"value\":\"";
             answer->append(size_t(length) > size ? size_t(length) - size : 0, ' ');
@@ -223,7 +223,7 @@ int CZWebIntegrationMgr::ExecBatchItem(const char* text, std::string* answer) {
         ZFree(found);
     }
 
-    // With error reporting off a failure reads as 0; a batch always tells what it was.
+    // With error reporting off, the status reads as 0. A batch always reports the real one.
     const bool isFailure = status <= 0;
     if (status == 0) status = m_lastStatus;
     *answer += "{\"rc\":" + std::to_string(status) + "}";
@@ -250,7 +250,7 @@ int CZWebIntegrationMgr::RunOrRefuse(const char* script, bool isAllowed) {
     if (!m_host || !script || !*script) return kZFailed;
     if (isAllowed) return m_host->RunScript(script);
 
-    // Tell the user what was held back, without a character that could end the alert's own text.
+    // Tell the user which script was blocked, without characters that could end the alert's own text.
     constexpr size_t kShownLength = 50;
     std::string shown(script, strnlen(script, kShownLength));
     for (char& c : shown)
@@ -266,7 +266,7 @@ void CZWebIntegrationMgr::RequestFocus(bool force) {
     if (m_host) m_host->TakeFocus(force);
 }
 
-// ---- What waits for the end of a call
+// ---- Work for the end of a call
 
 void CZWebIntegrationMgr::RunAfterCall(std::function<void()> work) {
     struct Waiting {
@@ -328,7 +328,7 @@ std::vector<std::shared_ptr<CZWebParam>> CZWebIntegrationMgr::ResolveWebParams(s
     return {std::move(found)};
 }
 
-// Every one of the name gets the value; the first failure is the answer.
+// Sets all parameters with the name; returns the first failure.
 int CZWebIntegrationMgr::SetNamedParam(std::string_view name, const char* value) {
     const auto params = ResolveWebParams(name);
     int answer = params.empty() ? int(kZUnknownParam) : int(kZDone);

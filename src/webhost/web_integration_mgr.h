@@ -1,12 +1,12 @@
-// The one entry through which the page talks to a running scene.
+// The single interface between the page and a running scene.
 //
-// The page sets and reads web parameters by name, singly or in a batch. Names of commands begin in ways of
-// their own (webhost/web_commands.h); all others mean parameters of the scene, by names that streams bring
-// along or by their path. The manager also runs the page's scripts as far as they are one plain function
-// call, and has the queue of downloads.
+// The page sets and reads web parameters by name, singly or in a batch. Commands have prefixes of their own
+// (webhost/web_commands.h); all other names mean parameters of the scene, by names defined in streams or by
+// their path. The manager also runs scripts in the page, limited to a plain function call, and has the queue
+// of downloads.
 //
-// Answers: the status of an operation is kept as the last status, and what the caller gets is its
-// reported form, in which failures read as 0 while error reporting is off.
+// The status of an operation is stored as the last status. The caller gets its reported form, in which
+// failures read as 0 while error reporting is off.
 #pragma once
 
 #include <functional>
@@ -28,7 +28,7 @@ class CZWebParam;
 
 constexpr int kZNoGroup = -1;
 
-// How the page names the qualities of the pictures that it gets.
+// The names of the qualities for exported pictures.
 constexpr const char* kZImageQualities[] = {"Highest", "High", "Medium", "Low"};
 
 class CZWebIntegrationMgr final : public IZWebIntegration {
@@ -38,7 +38,7 @@ public:
     CZWebIntegrationMgr& operator=(const CZWebIntegrationMgr&) = delete;
     ~CZWebIntegrationMgr() override;
 
-    // Makes the manager of a new framework, which owns it from then on.
+    // Creates the manager for a new framework, which takes ownership.
     static CZWebIntegrationMgr* Create(CZFramework* framework);
     static CZWebIntegrationMgr* Get(const CZFramework* framework);
     CZFramework* GetFramework() const { return m_framework; }
@@ -49,45 +49,46 @@ public:
     void DetachHost() { m_host = nullptr; }
     IZWebBrowser* GetHost() const override { return m_host; }
 
-    // The page's three methods. An answer text is a new block of length bytes that the caller frees with
+    // The page's three methods. An answer text is a new block of length bytes, which the caller frees with
     // ZFree; null when there is none.
     int SetWebParam(const char* name, const char* value);
     int GetWebParam(const char* name, char** text, int* length);
     int ExecCmdBatch(const char* batch, char** text, int* length);
 
-    // Stores a status and answers its reported form.
+    // Stores a status and returns its reported form.
     int SetLastError(int status);
     int GetReportedStatus() const;
     void SetErrorReporting(bool on) { m_errorReporting = on; }
 
-    // Runs a script of the scene that is one call of a function whose name starts with a capital letter or
-    // "_", with plain arguments. For any other the page shows an alert.
+    // Runs a script of the scene in the page. It must be a single function call with plain arguments, and the
+    // function's name must begin with a capital letter or "_". Otherwise the page shows an alert.
     int RunScript(const char* script) override;
-    // The same for what the page itself has set: its arguments can be anything.
+    // The same for callbacks set by the page, whose arguments can be anything.
     int RunCallback(const char* script);
     void RequestFocus(bool force) override;
 
-    // Runs work in a call of its own when the outermost call of the engine has ended, at once when there is
-    // none, and never when the manager is gone by then.
+    // Runs the function after the engine's outermost open call, or immediately when there is none. Does
+    // nothing if the manager has been destroyed by then.
     void RunAfterCall(std::function<void()> work);
 
-    // Web parameters that streams brought, and their groups.
+    // Web parameters defined by streams, and their groups.
     const CZWebParamList& GetWebParams() const { return m_webParams; }
     int GetGroupCount() const override { return int(m_groups.size()); }
     const CZWebParamList& GetGroup(int index) const { return m_groups[size_t(index)]; }
-    // A group of its own keeps the names of one stream apart from the same names of others.
+    // Each merged stream gets a group, which keeps its names apart from equal names of other streams.
     int AddGroup();
     void AddWebParam(std::shared_ptr<CZWebParam> param, int group = kZNoGroup);
-    // The parameters that a name means: one that a stream brought ("Color", "Color[1]"; "Color[-1]" for all
-    // of that name), one of a group ("ZWPG[2].Color"), or a path (webhost/param_path.h).
+    // The parameters with a name. It can be defined by a stream ("Color", "Color[1]", or "Color[-1]" for all
+    // of that name), belong to a group ("ZWPG[2].Color"), or be a path (webhost/param_path.h).
     std::vector<std::shared_ptr<CZWebParam>> ResolveWebParams(std::string_view name) const;
-    // Their value. Setting sets them all, reading reads the first; kZUnknownParam when there is none.
+    // Setting changes all parameters with the name, reading returns the first; kZUnknownParam when there is
+    // none.
     int SetNamedParam(std::string_view name, const char* value);
     int GetNamedParam(std::string_view name, std::string* answer) const;
-    // Drops those whose entity has gone, and what is known of it.
+    // Drops the parameters of deleted entities, and the values kept for them.
     void PruneWebParams() override;
     void ClearWebParams() override;
-    // Whether the page has replaced the picture somewhere, and can put it back.
+    // Whether the page has replaced the picture somewhere, and may restore it.
     bool MayShowAgain(const CZDataMap* picture) const override { return m_replaced.HasPicture(picture); }
     CZReplacedValues& GetReplacedValues() { return m_replaced; }
     const CZReplacedValues& GetReplacedValues() const { return m_replaced; }
@@ -115,10 +116,10 @@ public:
         return m_downloads.Withdraw(requester, false);
     }
 
-    // What the page has set for its pictures, and what is kept of them.
+    // The page's settings for exported pictures, and the last results.
     struct Pictures {
         int quality = 2;            // an index into kZImageQualities
-        bool isServerMode = false;  // no timer runs: the page asks for every frame
+        bool isServerMode = false;  // no timer runs: the page requests every frame
         CZString lastFile;
         CZBufferPtr referenced;  // a JPEG file that the page reads by its address
     };
@@ -133,7 +134,7 @@ private:
 
     CZFramework* m_framework;
     IZWebBrowser* m_host = nullptr;
-    std::shared_ptr<const bool> m_life = std::make_shared<const bool>(true);  // ends with the manager
+    std::shared_ptr<const bool> m_life = std::make_shared<const bool>(true);  // expires with the manager
     int m_lastStatus = kZDone;
     bool m_errorReporting = true;
     CZWebParamList m_webParams;

@@ -38,7 +38,7 @@ int CZWebParam::GetValue(CZParamValue* value) const {
     return kZDone;
 }
 
-// What drives the object would take it back to its old pose, unless it learns of the new one.
+// Tells the processors that drive the object about its new pose; otherwise they would restore the old one.
 static void DriveTo(CZFullKS* state, int paramId, const CZParamValue& value, CZFramework* framework) {
     const int type = value.GetType();
     const bool isVector = type == kZParamTypeVct3;
@@ -56,8 +56,8 @@ static void DriveTo(CZFullKS* state, int paramId, const CZParamValue& value, CZF
     framework->FinishUpdate();
 }
 
-// Whether it matters where things are when a parameter of the entity is set: a place is kept in relation to
-// its group, a constraint takes over the present relation, and an action can start from there.
+// Whether setting a parameter of the entity depends on the places of objects: poses are kept relative to a
+// group, constraints capture the present relation, and actions can start from the present pose.
 static bool GoesByPlaces(const CZEntity* entity) {
     return entity && (entity->IsProcessor() || entity->IsAction() || entity->IsKindOf(kZClassFullKS));
 }
@@ -74,10 +74,11 @@ int CZWebParam::SetValue(const char* text, CZFramework* framework, CZReplacedVal
     if (!replaced->Read({entity, paramId, GetElement()}, present, text, &value)) return kZBadStream;
     if (m_unitKind != kZUnitNone) ZParamValueFromUserUnits(&value, m_unitKind);
 
-    // Setting it can run a function of the page, which may delete the entity.
+    // Setting the value can call a page function, which may delete the entity.
     const CZEntityAddr target(entity);
     entity->SetParamAt(paramId, GetElement(), value);
-    // Have what follows it do so even while the clock rests. An action can have changed anything.
+    // Update everything that depends on the value, even while the clock is stopped. An action may have
+    // changed anything.
     const auto* changed = ZCastTo<CZIOEntity>(target.GetEntity());
     if (changed && !changed->IsAction())
         framework->GetUpdateScheduler()->RequestUpdate(*changed);

@@ -1,7 +1,7 @@
-// A name under which the page reaches one parameter of the scene.
+// A name by which the page can access one parameter of the scene.
 //
-// Streams carry such names. A web parameter whose entity has gone is empty, and the web integration
-// manager drops it.
+// Streams define such names. When its entity is deleted, a web parameter becomes empty, and the web
+// integration manager drops it.
 #pragma once
 
 #include "core/engine_string.h"
@@ -17,13 +17,14 @@ class IZUniverseMgr;
 
 class CZWebParam : public CZKindOf<CZIdentifiedClass, kZClassWebParam> {
 public:
-    // kZFailed when the entity doesn't have the parameter. unitKind is an EZUnitKind: how the page sees it.
+    // Returns kZFailed when the entity doesn't have the parameter. unitKind is an EZUnitKind: the unit that
+    // the page uses.
     int Bind(CZEntity* entity, int paramId, int element, int unitKind);
     void Unbind();
 
-    // The value as the page sees it. kZFailed without an entity.
+    // The value in the page's unit. kZFailed without an entity.
     int GetValue(CZParamValue* value) const;
-    // From the page's text. A pose is also carried past what drives the object.
+    // Sets the value from the page's text. For a pose, also informs the processors that drive the object.
     int SetValue(const char* text, CZFramework* framework, CZReplacedValues* replaced);
 
     const CZString& GetName() const { return m_name; }
@@ -34,7 +35,7 @@ public:
     int GetValueType() const { return m_valueType; }
     int GetUnitKind() const { return m_unitKind; }
 
-    // A target that the stream doesn't resolve leaves the parameter empty.
+    // If the stream's reference can't be resolved, the parameter is empty.
     int ReadRecord(CZIStream& stream, IZUniverseMgr* framework);
     int WriteRecord(CZOStream& stream, IZUniverseMgr* framework) const;
 

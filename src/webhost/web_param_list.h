@@ -1,7 +1,7 @@
-// Web parameters in their order, found by name.
+// Web parameters in order, with fast access by name.
 //
-// Pages set thousands of them one by one, so names are looked up in a table. It is made when a name is first
-// asked for, and anew after the list has changed.
+// Pages set thousands of them one by one, so a table is used for look-ups. It is built on the first one, and
+// rebuilt after changes to the list.
 #pragma once
 
 #include <cstddef>
@@ -15,7 +15,7 @@ class CZWebParam;
 
 class CZWebParamList {
 public:
-    // Shared, because setting one can run a page function that drops it from the list.
+    // Shared, as setting a parameter can call a page function that removes it from the list.
     using Param = std::shared_ptr<CZWebParam>;
 
     size_t size() const { return m_params.size(); }
@@ -25,13 +25,13 @@ public:
     auto end() const { return m_params.end(); }
 
     void Add(Param param) { m_params.push_back(std::move(param)); }
-    // Drops those whose entity has gone.
+    // Removes parameters whose entity was deleted.
     void Prune();
     void Clear();
 
-    // All of that name, in order.
+    // All parameters with the name, in order.
     std::vector<Param> Find(std::string_view name) const;
-    // The n-th of that name; null when there are fewer.
+    // The n-th parameter with the name; null when there are fewer.
     Param Find(std::string_view name, size_t n) const;
 
 private:
@@ -39,5 +39,5 @@ private:
 
     std::vector<Param> m_params;
     mutable std::unordered_map<std::string, std::vector<size_t>> m_places;
-    mutable size_t m_namedCount = 0;  // how many of the list stand in the table
+    mutable size_t m_namedCount = 0;  // number of parameters in the table
 };

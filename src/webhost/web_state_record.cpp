@@ -1,7 +1,6 @@
 // The web integration manager's part of an interface block: the web parameters, then their groups.
 //
-// A group holds the names that came with one merged stream, so that several copies of a stream can be
-// told apart.
+// A group holds the names that came with one merged stream, to tell several copies of the stream apart.
 #include <unordered_map>
 
 #include "core/persist_context.h"
@@ -20,7 +19,7 @@ int CZWebIntegrationMgr::ReadState(CZIStream& stream, IZUniverseMgr* framework, 
     int status = stream.ReadCount(kSmallestWebParam, &count);
     if (ZFailed(status)) return status;
 
-    // What is merged into the scene gets a group of its own.
+    // Streams merged into the scene get a group of their own.
     const bool opensGroup = loadMode == kZLoadMerge && framework->IsInteractive();
     const int group = opensGroup ? AddGroup() : kZNoGroup;
     if (opensGroup && request) request->SetTagId(group);
@@ -32,7 +31,7 @@ int CZWebIntegrationMgr::ReadState(CZIStream& stream, IZUniverseMgr* framework, 
     }
     if (stream.IsVersionBefore(3, 0, 5)) return status;
 
-    // The stream's own groups count only when it becomes the whole scene.
+    // The stream's own groups only count if it becomes the whole scene.
     int length = 0;
     status = stream.ReadInt(&length);
     if (ZFailed(status)) return status;

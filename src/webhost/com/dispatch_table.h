@@ -1,12 +1,12 @@
-// What scripts of the page can call on the control, and what the control calls in them.
+// The members that scripts of the page can use on the control, and the event that it fires.
 //
-// The one table of members serves calls by name, type information and the property map alike.
+// Calls by name, type information and the property map all use this one table.
 #pragma once
 
 #include "platform/com/automation.h"
 
-// In the order of the table. The methods answer S_OK when something was done, S_FALSE when nothing had to
-// be, and E_FAIL.
+// In the order of the table. Methods return S_OK for success, S_FALSE when there was nothing to do, and
+// E_FAIL.
 struct IZWebBrowserAX : IDispatch {
     static constexpr GUID iid = {
         0xb56dc3aa, 0xe629, 0x4724, {0xbf, 0xb8, 0x53, 0x4e, 0x04, 0xa2, 0x2a, 0xe3}};
@@ -40,7 +40,7 @@ struct IZWebBrowserAX : IDispatch {
     virtual HRESULT put_AllowGLSL(LONG value) = 0;
 };
 
-// Their numbers; the stored properties go by them too.
+// The numbers of the members, which also identify stored properties.
 enum EZControlMember : DISPID {
     kZMemberExecCmdBatch = 1,
     kZMemberGetWebParam = 2,
@@ -60,7 +60,7 @@ enum EZControlMember : DISPID {
     kZMemberAllowGLSL = 16,
 };
 
-// The only event: a script for a page that has no HTML window.
+// The only event: asks a page without an HTML window to run a script.
 constexpr DISPID kZEventCallJavaScript = 1;
 
 extern const CZTypeDescription kZControlInterfaceType;

@@ -25,7 +25,7 @@ HRESULT CZDownloaderZWS_AX::OnDataAvailable(DWORD received, IStream* stream) {
         return E_ABORT;
     }
 
-    // What stands behind the scene is of no use.
+    // Discard any data after the end of the scene.
     if (IsComplete()) {
         char rest[4096];
         ULONG count = 0;
@@ -35,7 +35,8 @@ HRESULT CZDownloaderZWS_AX::OnDataAvailable(DWORD received, IStream* stream) {
     return status == 0 ? S_FALSE : S_OK;
 }
 
-// A function of the page can let the stream arrive in the middle of a tick of the old scene.
+// A page function can cause data to arrive in the middle of a tick of the old scene. Waits for the end of
+// that tick.
 bool CZDownloaderZWS_AX::StartWaiting() {
     const auto goOn = [](void* context) {
         static_cast<CZDownloaderZWS_AX*>(context)->GoOn();

@@ -1,4 +1,4 @@
-// Feeds a scene stream to its parser as the download brings it.
+// Passes a scene stream to its parser as the data arrives.
 #pragma once
 
 #include "persist/stream_downloader.h"
@@ -15,7 +15,7 @@ public:
     HRESULT OnDataAvailable(DWORD received, IStream* stream) override;
     HRESULT OnStopBinding(HRESULT result) override;
 
-    // Says why the stream isn't whole, if it isn't; for downloads that end before they begin.
+    // Reports why the stream is incomplete, if it is; for downloads that fail before they begin.
     void TellEnd(HRESULT result);
 
 private:
@@ -26,14 +26,14 @@ private:
     int EnsureBytes(int available, IStream* source, int* consumed) override;
     bool StartWaiting() override;
     void GoOn();
-    // Cancelled, or left by the page host.
+    // Whether the download was cancelled, or dropped by the page host.
     bool IsOver();
 
     CZModuleLock m_moduleLock;
 
-    // What came while the parser had to wait.
+    // Data that arrived while the parser was waiting.
     CZComPtr<IStream> m_stream;
     DWORD m_received = 0;
     bool m_stopped = false;
-    HRESULT m_result = S_OK;  // with which it has stopped
+    HRESULT m_result = S_OK;  // the final result of the download
 };

@@ -75,7 +75,7 @@ static std::string GetClassKey() {
     return "CLSID\\" + GetIdText(kZControlClassType.id);
 }
 
-// Makes a key with its default value and, if given, one more.
+// Creates a key with its default value and, optionally, one named value.
 static bool WriteKey(const std::string& path, const std::string& value, const char* name = nullptr,
                      const char* namedValue = nullptr) {
     HKEY key = nullptr;

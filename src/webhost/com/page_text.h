@@ -1,10 +1,10 @@
-// Texts on their way between the page and the engine: 16-bit characters there, bytes here.
+// Converts texts between the page (16-bit characters) and the engine (bytes).
 #pragma once
 
 #include "core/engine_string.h"
 #include "platform/com/types.h"
 
-// Holds a text for the page, or one that came from it, and frees it in the end.
+// Holds a text for or from the page, and frees it.
 class CZPageText {
 public:
     CZPageText() = default;
@@ -15,16 +15,16 @@ public:
     ~CZPageText() { SysFreeString(m_text); }
 
     BSTR Get() const { return m_text; }
-    // For functions that answer a text through an argument.
+    // For functions that return a text through an argument.
     BSTR* Receive() { return &m_text; }
-    // Hands the text to the caller.
+    // Passes ownership of the text to the caller.
     BSTR Detach();
 
 private:
     BSTR m_text = nullptr;
 };
 
-// A missing text is an empty one.
+// Converts a missing text to an empty one.
 inline CZString ZFromPageText(BSTR text) {
     CZString result;
     result.AssignWide(text);

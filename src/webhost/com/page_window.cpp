@@ -37,7 +37,7 @@ static bool GetContainerAddress(IOleClientSite* site, CZString* address) {
     return true;
 }
 
-// An address without a page around it.
+// Resolves an address without a page.
 static int ResolveAlone(IOleClientSite* site, const char* address, const char* sceneAddress,
                         CZString* resolved) {
     if (!ZIsRelativePath(sceneAddress)) return ZCombineUrl(address, sceneAddress, resolved, true);

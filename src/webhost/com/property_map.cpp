@@ -6,7 +6,7 @@
 #include "webhost/com/module.h"
 
 // In the order in which a page's settings are applied. An address or a colour that was never set is stored as
-// an empty text, which isn't a valid one to set.
+// an empty text, which the setters refuse.
 static constexpr CZControlProperty kProperties[] = {
     {u"_cx", VT_UI4, kZExtentWidthProperty},
     {u"_cy", VT_UI4, kZExtentHeightProperty},

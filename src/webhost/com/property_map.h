@@ -1,4 +1,4 @@
-// How the platform's control base describes and stores the control.
+// Lets the platform's control base describe and store the control.
 #pragma once
 
 #include "platform/com/control_base.h"

@@ -59,7 +59,7 @@ HRESULT CZWebBrowserAX::InPlaceDeactivate() {
 }
 
 void CZWebBrowserAX::Deactivate() {
-    // A script may have put the control back in the meantime.
+    // A script may have reactivated the control meanwhile.
     if (!std::exchange(m_leaving, false)) return;
     m_active = false;
     DestroyFramework();
@@ -127,7 +127,7 @@ bool CZWebBrowserAX::HandleInput(UINT message, WPARAM wParam, LPARAM lParam) {
            handler->HandleEvent(event);
 }
 
-// The scene has the arrow keys before the page scrolls with them. All other keys are the page's.
+// The scene gets arrow keys before the page scrolls with them. All other keys belong to the page.
 HRESULT CZWebBrowserAX::TranslateAccelerator(UINT message, WPARAM wParam, LPARAM lParam) {
     const bool isArrow =
         (message == WM_KEYDOWN || message == WM_KEYUP) && wParam >= VK_LEFT && wParam <= VK_DOWN;
@@ -141,8 +141,8 @@ HRESULT CZWebBrowserAX::TranslateAccelerator(UINT message, WPARAM wParam, LPARAM
     return site->TranslateAccelerator(message, wParam, lParam, modifiers) == S_OK ? S_OK : S_FALSE;
 }
 
-// The mouse messages that a control without a window gets tell places in the page's window, and the wheel
-// tells one on the screen.
+// A windowless control receives mouse positions relative to the page's window, and those of the wheel
+// relative to the screen.
 LPARAM CZWebBrowserAX::ToOwnPosition(UINT message, LPARAM position) const {
     if (message < WM_MOUSEMOVE || message > WM_MOUSEWHEEL) return position;
     POINT point = {GET_X_LPARAM(position), GET_Y_LPARAM(position)};
@@ -153,7 +153,7 @@ LPARAM CZWebBrowserAX::ToOwnPosition(UINT message, LPARAM position) const {
 // ---- Drawing
 
 HRESULT CZWebBrowserAX::OnDraw(HDC context, const RECT& bounds) {
-    // What is to be drawn, and the height against which the engine counts rows from the bottom.
+    // The area to draw, and the height from which the engine counts rows, starting at the bottom.
     RECT area = bounds;
     LONG height = GetHeight();
     if (IsWindowless()) {
@@ -178,7 +178,7 @@ HRESULT CZWebBrowserAX::OnDraw(HDC context, const RECT& bounds) {
         return S_OK;
     }
     if (!viewer->GetCamera()) {
-        // The window still shows the scene before.
+        // The window may still show the previous scene.
         if (!IsWindowless()) ZDrawFramedRect(context, rect, nullptr, nullptr);
         return S_OK;
     }
@@ -195,7 +195,7 @@ HRESULT CZWebBrowserAX::OnDraw(HDC context, const RECT& bounds) {
     return S_OK;
 }
 
-// Puts a picture of the view into a device context that isn't the window's, such as a printer's.
+// Draws a picture of the view into another device context, such as a printer's.
 void CZWebBrowserAX::DrawStill(HDC context, const RECT& bounds) {
     const LONG width = GetWidth(), height = GetHeight();
     if (width <= 0 || height <= 0) return;
@@ -284,7 +284,7 @@ bool CZWebBrowserAX::IsMouseInside() {
 }
 
 void CZWebBrowserAX::TakeFocus(bool force) {
-    // Another window keeps the focus unless the user has turned to this one.
+    // Don't take the focus from another window, unless the user has switched to this one.
     const HWND host = GetHostWindow();
     const HWND focus = GetFocus() ? GetFocus() : GetActiveWindow();
     if (!force && (!focus || GetTopLevelWindow(focus) != GetTopLevelWindow(host))) return;

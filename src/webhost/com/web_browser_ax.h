@@ -1,8 +1,8 @@
-// The control that a page holds.
+// The control that is embedded in a page.
 //
-// It is activated in place, with a window of its own or drawn by the page, downloads the scene, and passes
-// input, drawing and the page's calls on to the engine. Without a scene address it is idle and shows a
-// placeholder until the page sets one.
+// It is activated in place, either with a window of its own or drawn by the page. It downloads the scene, and
+// passes input, drawing and the page's calls on to the engine. Without a scene address it is idle, and shows
+// a placeholder.
 #pragma once
 
 #include <algorithm>
@@ -98,13 +98,13 @@ private:
 
     LONG GetWidth() const { return GetPosition().right - GetPosition().left; }
     LONG GetHeight() const { return GetPosition().bottom - GetPosition().top; }
-    // A hidden part of a page has no size, but the picture of a control without a window needs one.
+    // Hidden parts of a page have no size, but the picture of a windowless control must not be empty.
     LONG GetPictureWidth() const { return std::max<LONG>(GetWidth(), 1); }
     LONG GetPictureHeight() const { return std::max<LONG>(GetHeight(), 1); }
 
     CZModuleLock m_moduleLock;
     bool m_active = false;
-    bool m_leaving = false;  // the page wants it inactive
-    bool m_idle = false;     // there is nothing to show
+    bool m_leaving = false;  // deactivation is pending
+    bool m_idle = false;     // nothing to show
     HWND m_siteWindow = nullptr;
 };

@@ -1,4 +1,4 @@
-// What scripts of the page call on the control.
+// The control's members for scripts of the page.
 #include <cmath>
 #include <cstdio>
 
@@ -23,7 +23,7 @@ static HRESULT ToResult(int status) {
     return ZFailed(status) ? E_FAIL : status == kZDone ? S_OK : S_FALSE;
 }
 
-// Hands an answer of the engine to the page.
+// Converts an answer of the engine into a text for the page, and frees it.
 static BSTR TakeAnswer(char* answer, int length) {
     if (!answer) return nullptr;
     CZPageText text(answer, length);
@@ -68,7 +68,7 @@ static HRESULT AnswerText(BSTR* out, const char* text) {
     return *out ? S_OK : E_OUTOFMEMORY;
 }
 
-// A property that the page has set belongs to the state that it can store.
+// A property set by the page becomes part of the control's stored state.
 HRESULT CZWebBrowserAX::AnswerPut(bool accepted) {
     if (!accepted) return E_FAIL;
     SetDirty(true);
@@ -175,7 +175,7 @@ HRESULT CZWebBrowserAX::put_AllowGLSL(LONG value) {
 
 // ---- Saving
 
-// What is stored is what the page has asked for, also where the getter tells what came of it.
+// Stores the requested values, even where the getter returns the effective one.
 HRESULT CZWebBrowserAX::GetStoredValue(DISPID property, VARIANT* value) {
     switch (property) {
         case kZMemberTargetFrameRate:
