@@ -1,5 +1,5 @@
-// The browser around the page, as far as a control can ask for it: the place in the page's window, the
-// page's address and scripts, its param elements, and somebody who hears of events.
+// The browser around the page, as far as a control uses it: the place in the page's window, the page's
+// address and scripts, its param elements, and a receiver for events.
 //
 // There is no script engine. Scripts, events and navigation are written to the log and lead nowhere.
 #pragma once
@@ -28,7 +28,7 @@ struct CZBrowserSettings {
     HostLog log = [](const std::string&) {};
 };
 
-// Hands the param elements to the control, and keeps account of what it makes of them.
+// Passes the param elements to the control, and records which ones it accepts.
 class CZParamBag final : public IPropertyBag, public CZComObject {
 public:
     explicit CZParamBag(const CZPageParams& values) : m_values(values) {}

@@ -37,12 +37,14 @@ std::string TakeWord(std::string* text) {
     return word;
 }
 
-// All of it. Quotes aren't needed here, but stand wherever a name was copied from a "set" or an "image".
+// Takes the rest of the line. Quotes aren't needed here, but are accepted, as names may be copied from a
+// "set" or an "image".
 std::string TakeAll(std::string* text) {
     return text->starts_with('"') ? TakeWord(text) : *text;
 }
 
-// "down X Y", "up X Y", "move X Y" or "wheel X Y NOTCHES"; a button other than the left one follows.
+// Plays "down X Y", "up X Y", "move X Y" or "wheel X Y NOTCHES", followed by the button unless it is the left
+// one.
 HRESULT PlayMouse(const std::string& text, CZPage& page) {
     char action[6] = "", button[7] = "left";
     int x = 0, y = 0, notches = 0;
@@ -117,7 +119,7 @@ HRESULT MoveControl(const std::string& text, CZPage& page) {
     return page.SetPlace({x, y, x + width, y + height});
 }
 
-// Runs one command, logs its line, and answers whether it was done.
+// Runs one command, logs its line, and returns whether it was done.
 bool RunCommand(const std::string& line, CZPage& page, double longestWait, const HostLog& log) {
     std::string rest = line, answer;
     const std::string command = TakeWord(&rest);
@@ -181,7 +183,7 @@ bool RunCommand(const std::string& line, CZPage& page, double longestWait, const
     return SUCCEEDED(result);
 }
 
-// Files of other systems end their lines with a carriage return, and some are indented.
+// Files of other systems end their lines with a carriage return, and lines may be indented.
 bool RunLine(const std::string& line, CZPage& page, double longestWait, const HostLog& log) {
     const size_t start = line.find_first_not_of(" \t\r");
     if (start == line.npos) return true;

@@ -10,11 +10,12 @@
 #include "host/page.h"
 #include "platform/line_input.h"
 
-// Writes one line for each command: its result, and the text that it answers. Ends when the user closes the
-// page, and answers whether all that were run could be done.
+// Writes one line for each command, with its result and its answer. Stops when the user closes the page.
+// Returns whether all commands succeeded.
 bool RunCommands(std::istream& commands, CZPage& page, double longestWait, const HostLog& log);
 
-// The same for what somebody types, or another program writes: the page lives on until the next line comes.
+// The same for commands that are typed or written by another program: the page keeps running while it waits
+// for the next line.
 bool RunTypedCommands(CZLineInput& commands, CZPage& page, double longestWait, const HostLog& log);
 
 // "loaded", "failed" or "timeout".

@@ -30,14 +30,14 @@ int Fail(EZExitStatus status, const std::string& message) {
     return status;
 }
 
-// There is nobody to answer. The only question is whether to leave when memory runs out.
+// Answers in place of a user. The only question is whether to quit when memory runs out.
 int AnswerMessageBox(const char* text, const char* caption, UINT type) {
     Print("message " + ToOneLine(std::string(caption) + ": " + text));
     if ((type & MB_TYPEMASK) != MB_OK) std::_Exit(kFailed);
     return IDOK;
 }
 
-// Runs the page as the options want it.
+// Runs the page according to the options.
 class Program {
 public:
     explicit Program(const CZHostOptions& options) : m_options(options), m_page(options.page) {
@@ -54,7 +54,7 @@ public:
         if (!m_page.GetMistakes().empty()) return kWrongUsage;
         if (FAILED(opened)) return Fail(kFailed, "the control can't be opened");
 
-        // A scene that isn't whole has been told of already.
+        // Incomplete scenes have already been reported.
         int status = m_options.commandFile.empty() ? kDone : RunCommandFile();
         if (status == kDone && !m_options.pictureFile.empty())
             status = SavePicture();
@@ -88,7 +88,7 @@ private:
                    : Fail(kFailed, "can't write " + m_options.pictureFile);
     }
 
-    // Until the user closes it. A scene that takes long may still come.
+    // Shows the page until the user closes it. A slow scene may still arrive.
     int ShowWindow() {
         EZPageState state = kZPageTimeout;
         while (state == kZPageTimeout && !m_page.IsClosedByUser()) state = m_page.Wait(m_options.longestWait);

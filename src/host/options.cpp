@@ -103,7 +103,7 @@ bool ReadHostOptions(int count, char** arguments, CZHostOptions* options) {
     if (!namesScene && options->commandFile.empty()) return Refuse("no scene is given");
     if (options->pictureFile.empty() && options->commandFile.empty()) options->onScreen = true;
 
-    // The page stands in the scene's folder, so that its pictures are found.
+    // Place the page in the scene's folder, so that the scene's pictures are found.
     std::string address = ToFileAddress("./");
     if (optind < count) {
         const std::string scene = arguments[optind];

@@ -15,5 +15,5 @@ struct CZHostOptions {
 
 extern const char kZHostUsage[];
 
-// False, with a message on the error output, for what makes no sense.
+// Returns false for invalid arguments, with a message on the error output.
 bool ReadHostOptions(int count, char** arguments, CZHostOptions* options);

@@ -27,7 +27,7 @@ double GetSeconds() {
     return duration<double>(steady_clock::now().time_since_epoch()).count();
 }
 
-// The control's module serves all pages.
+// The module of the control, shared by all pages.
 HINSTANCE s_module = nullptr;
 int s_pageCount = 0;  // those that are open
 
@@ -67,7 +67,7 @@ LRESULT CZPage::OnMessage(UINT message, WPARAM wParam, LPARAM lParam) {
             SetPlace({0, 0, LOWORD(lParam), HIWORD(lParam)});
             break;
         case WM_SETFOCUS:
-            // Nothing else on the page takes keys.
+            // Nothing else on the page uses keys.
             SetFocus(GetControlWindow());
             break;
         default:
@@ -197,11 +197,11 @@ EZPageState CZPage::Wait(double seconds) {
     do {
         if (!IsDownloading()) {
             if (!HasScene()) return kZPageFailed;
-            // Pictures are asked for when they are drawn first.
+            // Pictures are only requested when they are drawn for the first time.
             Call("SetWebParam", {"ZFunction", "ForceFullUpdateAndRedraw"}, nullptr);
             if (!IsDownloading()) {
                 WaitForRayTracer(end);
-                // A function of the page may have closed it meanwhile.
+                // A page function may have closed the scene meanwhile.
                 return HasScene() ? kZPageLoaded : kZPageFailed;
             }
         }
@@ -210,7 +210,7 @@ EZPageState CZPage::Wait(double seconds) {
     return kZPageTimeout;
 }
 
-// A traced picture is finished when the time spent on it stands still.
+// A traced picture is finished when its rendering time no longer increases.
 void CZPage::WaitForRayTracer(double end) {
     constexpr double kSettleSeconds = 1;
     std::string last;
@@ -230,13 +230,13 @@ bool CZPage::IsDownloading() {
     std::string answer;
     if (Call("GetWebParam", {"ZIsDownloadInProgress"}, &answer) == S_OK) return answer == "Yes";
 
-    // There is nobody to ask until the first part of the scene is there.
+    // There is no scene to ask until its first part is loaded.
     CZComPtr<IOleClientSite> site;
     m_control->GetClientSite(site.Receive());
     return IsDownloadOpen(site.Get());
 }
 
-// Only a scene that is shown is drawn in some way.
+// The drawing mode can only be read while a scene is shown.
 bool CZPage::HasScene() {
     return Call("GetWebParam", {"ZHardwareAccel"}, nullptr) == S_OK;
 }
@@ -263,7 +263,7 @@ HRESULT CZPage::Invoke(const char* name, WORD kind, const std::vector<std::strin
     HRESULT result = control->GetIDsOfNames(CZPageText(name).Get(), &member);
     if (FAILED(result)) return result;
 
-    // The last argument comes first.
+    // Arguments are passed in reverse order.
     std::vector<VARIANT> values(arguments.size());
     for (size_t i = 0; i < arguments.size(); ++i) {
         VARIANT& value = values[arguments.size() - 1 - i];
@@ -344,7 +344,7 @@ public:
                                         DIB_RGB_COLORS) != m_height)
             return false;
 
-        // Turn the pixels round: blue comes first there.
+        // Swap the channels: the pixels have blue first.
         for (size_t from = 0, to = 0; from < pixels.size(); from += 4, to += 3) {
             const uint8_t blue = pixels[from];
             pixels[to] = pixels[from + 2];
@@ -366,7 +366,7 @@ private:
 
 bool CZPage::SavePicture(const std::string& path) {
     const HWND window = GetControlWindow();
-    // Show things where they were put since the last frame, and have the ray tracer begin anew.
+    // Update the scene after the last changes, and restart the ray tracer.
     Call("SetWebParam", {"ZFunctionForceFullUpdateAndRedrawWithDeltaRealTime", "0"}, nullptr);
     InvalidateRect(window, nullptr, false);
     SendMessage(window, WM_PAINT, 0, 0);
@@ -392,7 +392,7 @@ bool CZPage::SaveDrawing(const std::string& path) {
     HBRUSH brush = CreateSolidBrush(m_background);
     FillRect(canvas.GetContext(), &all, brush);
     DeleteObject(brush);
-    // A control without a window finds its place on the page by itself.
+    // A windowless control determines its own place on the page.
     const RECT& bounds = window == m_window ? m_place : all;
     return view->Draw(DVASPECT_CONTENT, canvas.GetContext(), &bounds) == S_OK && canvas.SavePNG(path);
 }

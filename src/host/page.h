@@ -29,43 +29,45 @@ public:
     CZPage& operator=(const CZPage&) = delete;
     ~CZPage();
 
-    // Makes the control, gives it its settings and activates it.
+    // Creates the control, applies the settings and activates it.
     HRESULT Open();
-    // What the control made nothing of among them, a line each.
+    // The settings that the control didn't accept, one per line.
     const std::vector<std::string>& GetMistakes() const { return m_mistakes; }
     HRESULT Activate();  // where it fills the page
     HRESULT Deactivate();
     // Takes the control out of the page.
     void Remove();
-    // The same. The last page that is closed also waits for the end of all downloads. False when something of
-    // a control is still in use then, as in the middle of a call from it, such as a script.
+    // The same, but closing the last page also waits for the end of all downloads.
+    // Returns false when some part of a control is still in use, for example when called from one of its
+    // scripts.
     bool Close();
     IOleObject* GetControl() const { return m_control.Get(); }
     bool IsClosedByUser() const { return m_closedByUser; }
 
     // Runs the page until its scene and all that belongs to it have arrived and are drawn.
     EZPageState Wait(double seconds);
-    // Runs it for that time. A program with a loop of its own passes 0 in each turn: that does what is due.
+    // Runs the page for that time. A program with its own loop passes 0 in each turn, which handles
+    // everything that is due.
     void Run(double seconds);
 
-    // Calls a method of the control by its name. answer receives the text that it answers. Texts are UTF-8.
+    // Calls a method of the control by its name. answer receives the text that it returns. Texts are UTF-8.
     HRESULT Call(const char* method, const std::vector<std::string>& arguments, std::string* answer);
     HRESULT GetProperty(const char* name, std::string* value);
     HRESULT SetProperty(const char* name, const std::string& value);
 
-    // What a user does with the mouse and the keyboard. Points are in the page's window.
+    // Plays the user's mouse and keyboard. Points are in the page's window.
     void MoveMouse(int x, int y);
     void PressButton(int x, int y, EZPointerButton button, bool down);
     void TurnWheel(int x, int y, int notches);  // away from the user
     void PressKey(int virtualKey, bool down);
     // Moves the control on the page.
     HRESULT SetPlace(const RECT& place);
-    // What the control says of a point: a HITRESULT.
+    // The control's answer for a point: a HITRESULT.
     HRESULT HitTest(POINT point, DWORD* hit) const;
 
-    // What stands on the page where the control is. Works without a display.
+    // Saves the page's picture in the area of the control. Works without a display.
     bool SavePicture(const std::string& path);
-    // What the control draws when it is asked for a picture, as for a print of the page.
+    // Saves the picture that the control draws on request, as for printing the page.
     bool SaveDrawing(const std::string& path);
     void SetBackground(COLORREF color);
 

@@ -1,4 +1,4 @@
-// Texts of the control on their way to the terminal.
+// Converts texts of the control for the terminal.
 #pragma once
 
 #include <functional>
@@ -7,7 +7,7 @@
 
 #include "platform/com/types.h"
 
-// Takes what the page has to say, line by line.
+// Receives the messages of the page, line by line.
 using HostLog = std::function<void(const std::string& line)>;
 
 // A text on one line: backslashes, line ends and NULs as "\\", "\r", "\n" and "\0".
