@@ -105,13 +105,13 @@ const CZBoundingSphere* CZBoundingCns::GetObjectSphere() const {
     return sphere && sphere->radius > 0 ? sphere : nullptr;
 }
 
-CZVector3 CZBoundingCns::GetSphereCenter(const CZBoundingSphere& sphere) const {
+CZVector3 CZBoundingCns::GetSphereCenter(const CZBoundingSphere& sphere, const CZVector3& place) const {
     CZVector3 center = sphere.centre;
     if (GetObject()->IsCompositeObject()) {
         center.TransformPoint(m_inversePlacement);
         m_state->TransformPointInPlace(&center);
     }
-    return center;
+    return center + place - m_state->GetPosition();
 }
 
 void CZBoundingCns::OnActivated() {
@@ -121,13 +121,22 @@ void CZBoundingCns::OnActivated() {
 int CZBoundingCns::Update() {
     if (!m_state || !m_target || !m_mixer) return kZNothingToDo;
     CZVector3 position;
-    if (!CanMeasure(m_useShape ? GetObject() : nullptr, GetTargetObject()) || !Solve(&position)) {
+    if (!CanMeasure(m_useShape ? GetObject() : nullptr, GetTargetObject()) ||
+        !Solve(m_state->GetPosition(), &position)) {
         m_inversePlacement = m_state->GetInverseMatrix();
         return kZNothingToDo;
     }
     m_inversePlacement.SetInverseTransform(position, m_state->GetRotation(), m_state->GetScale());
     m_mixer->AddPosition(position, GetWeight());
     return kZDone;
+}
+
+CZVector3 CZBoundingCns::GetPlaceInside(const CZVector3& place) {
+    CZVector3 inside;
+    const bool isOutside = m_inside && m_state && m_target &&
+                           CanMeasure(m_useShape ? GetObject() : nullptr, GetTargetObject()) &&
+                           Solve(place, &inside);
+    return isOutside ? inside : place;
 }
 
 bool CZBoundingSphereCns::SolvePoint(const CZVector3& point, const CZVector3& center, float radius,
@@ -139,8 +148,7 @@ bool CZBoundingSphereCns::SolvePoint(const CZVector3& point, const CZVector3& ce
     return true;
 }
 
-bool CZBoundingSphereCns::Solve(CZVector3* position) {
-    const CZVector3& present = m_state->GetPosition();
+bool CZBoundingSphereCns::Solve(const CZVector3& present, CZVector3* position) {
     CZObject* target = GetTargetObject();
     const CZBoundingSphere* volume = target ? target->GetBoundingSphere() : nullptr;
     if (!volume || !(volume->radius > 0))
@@ -150,7 +158,7 @@ bool CZBoundingSphereCns::Solve(CZVector3* position) {
     if (!own) return SolvePoint(present, volume->centre, volume->radius, position);
     const float radius =
         m_inside ? std::max(volume->radius - own->radius, 0.0f) : volume->radius + own->radius;
-    const CZVector3 from = GetSphereCenter(*own);
+    const CZVector3 from = GetSphereCenter(*own, present);
     CZVector3 to;
     if (!SolvePoint(from, volume->centre, radius, &to)) return false;
     *position = present + to - from;
@@ -186,8 +194,7 @@ bool CZBoundingBoxCns::SolvePoint(const CZBox3D& box, const CZVector3& point, fl
     return !clamped.Equals(local);
 }
 
-bool CZBoundingBoxCns::Solve(CZVector3* position) {
-    const CZVector3& present = m_state->GetPosition();
+bool CZBoundingBoxCns::Solve(const CZVector3& present, CZVector3* position) {
     const CZBox3D* volume = GetTargetBox();
     if (!volume) {
         *position = m_target->GetPosition();
@@ -207,7 +214,7 @@ bool CZBoundingBoxCns::Solve(CZVector3* position) {
 
     const CZBoundingSphere* sphere = m_inside ? GetObjectSphere() : nullptr;
     if (!sphere) return SolvePoint(*volume, present, 0, position);
-    const CZVector3 from = GetSphereCenter(*sphere);
+    const CZVector3 from = GetSphereCenter(*sphere, present);
     CZVector3 to;
     if (!SolvePoint(*volume, from, sphere->radius, &to)) return false;
     *position = present + to - from;

@@ -29,12 +29,13 @@ public:
     void OnActivated() override;
     int Update() override;
     CZConstraint* CloneFor(CZFullKS* state) override;
+    CZVector3 GetPlaceInside(const CZVector3& place) override;
 
     void Attach(CZFullKS* state, CZFullKS* target, CZPoseMixer* mixer);
 
 protected:
     // Finds the nearest allowed position; false when the present one is allowed.
-    virtual bool Solve(CZVector3* position) = 0;
+    virtual bool Solve(const CZVector3& present, CZVector3* position) = 0;
     // Draws the target's volume and returns its centre; false when it has none.
     virtual bool DrawTarget(IZGraphPort3D* port, CZVector3* center) = 0;
 
@@ -42,9 +43,9 @@ protected:
     CZObject* GetTargetObject() const;
     // The sphere around the object if its shape counts; null if it counts as a point.
     const CZBoundingSphere* GetObjectSphere() const;
-    // The centre of the sphere. While a group is dragged, its children are still where the group was last
-    // placed, which is taken into account.
-    CZVector3 GetSphereCenter(const CZBoundingSphere& sphere) const;
+    // The centre of the sphere with the object at a given place. While a group is dragged, its children are
+    // still where the group was last placed, which is taken into account.
+    CZVector3 GetSphereCenter(const CZBoundingSphere& sphere, const CZVector3& place) const;
 
     void SetUseShape(bool on);
 
@@ -59,7 +60,7 @@ public:
     static const CZParamRow* FindParam(int id);
 
 protected:
-    bool Solve(CZVector3* position) override;
+    bool Solve(const CZVector3& present, CZVector3* position) override;
     bool DrawTarget(IZGraphPort3D* port, CZVector3* center) override;
 
 private:
@@ -72,7 +73,7 @@ public:
     static const CZParamRow* FindParam(int id);
 
 protected:
-    bool Solve(CZVector3* position) override;
+    bool Solve(const CZVector3& present, CZVector3* position) override;
     bool DrawTarget(IZGraphPort3D* port, CZVector3* center) override;
 
 private:

@@ -4,6 +4,7 @@
 #include "core/scalar.h"
 #include "interaction/object_drag.h"
 #include "scene/camera.h"
+#include "scene/constraint.h"
 #include "scene/full_ks.h"
 #include "scene/pose_mixer.h"
 
@@ -28,7 +29,8 @@ private:
     int GetMode() const { return m_objects.settings.m_translationMode; }
     bool IsAxisMode() const;
     bool GetDisplacement(const CZDragTarget& target, const CZCamera& camera, CZVector3* displacement) const;
-    bool KeepFree(const CZCamera& camera, CZVector3* displacement);
+    CZVector3 GetWayInside(CZVector3 displacement) const;
+    bool KeepFree(const CZCamera& camera, CZVector3* way);
     void MeasureVelocity(const CZVector3& displacement, float time);
 
     // Whether the targets move over a floor or under a ceiling.
@@ -85,18 +87,19 @@ void MoveDrag::Update(const CZDragPointer& pointer, float weight) {
 
     // Along axes of their own, several objects move in different directions, so collisions aren't prevented.
     const bool separately = IsAxisMode() && !m_objects.IsSingle();
-    const bool free = separately || m_objects.step > 0 || KeepFree(camera, &displacement);
+    CZVector3 way = separately ? displacement : GetWayInside(displacement);
+    const bool free = separately || m_objects.step > 0 || KeepFree(camera, &way);
     if (free) m_lastFreePoint = m_currentPoint;
 
     for (const auto& target : m_objects.targets) {
-        CZVector3 own = displacement;
+        CZVector3 own = way;
         if (separately) GetDisplacement(*target, camera, &own);
         CZVector3 position = target->startPosition + own;
         if (m_objects.step > 0) position.SnapToGrid(m_objects.step);
         target->GetMixer()->AddPosition(position, weight);
-        if (free) target->lastPosition = position;
+        if (free) target->lastPosition = target->startPosition + displacement;  // where the mouse is
     }
-    MeasureVelocity(displacement, pointer.time);
+    MeasureVelocity(way, pointer.time);
 }
 
 bool MoveDrag::IsAxisMode() const {
@@ -137,13 +140,25 @@ bool MoveDrag::GetDisplacement(const CZDragTarget& target, const CZCamera& camer
     }
 }
 
+// Limits the displacement of all targets to where constraints keep them, such as inside a room.
+CZVector3 MoveDrag::GetWayInside(CZVector3 displacement) const {
+    for (const auto& target : m_objects.targets)
+        for (const CZProcessor* mixer : target->GetMixer()->GetKS()->GetDrivers())
+            for (CZProcessor* driver : mixer->GetDrivers())
+                if (driver->IsConstraint() && driver->IsActive())
+                    displacement = static_cast<CZConstraint*>(driver)->GetPlaceInside(target->startPosition +
+                                                                                      displacement) -
+                                   target->startPosition;
+    return displacement;
+}
+
 // Moves the targets as far as obstacles allow. Returns false when they are stopped.
-bool MoveDrag::KeepFree(const CZCamera& camera, CZVector3* displacement) {
+bool MoveDrag::KeepFree(const CZCamera& camera, CZVector3* way) {
     if (!m_objects.PrepareCollision()) return true;
     CZCollisionSet* set = m_objects.GetCollisionSet();
     bool free = true;
-    if (set->GetObstacleCount() > 0 && !displacement->IsZero()) {
-        set->PlaceTranslated(m_objects.GetStartPositions(), *displacement);
+    if (set->GetObstacleCount() > 0 && !way->IsZero()) {
+        set->PlaceTranslated(m_objects.GetStartPositions(), *way);
         free = !set->Collides();
     }
     if (!free) {
@@ -153,10 +168,18 @@ bool MoveDrag::KeepFree(const CZCamera& camera, CZVector3* displacement) {
         m_startPoint = m_lastFreePoint;
         m_sampleDisplacement -= m_objects.targets[0]->startPosition - oldStart;
         if (IsFloorMode()) FindFloorHit(camera, m_startPoint, &m_floorHit);
-        if (!GetDisplacement(*m_objects.targets[0], camera, displacement)) *displacement = {};
-        if (!displacement->IsZero()) set->RespondTranslation(m_objects.GetStartPositions(), displacement);
+        CZVector3 displacement;
+        if (!GetDisplacement(*m_objects.targets[0], camera, &displacement)) displacement = {};
+
+        // The mouse may have been outside then, but not the targets.
+        const CZVector3 held = GetWayInside({});
+        std::vector<CZVector3> places = m_objects.GetStartPositions();
+        for (CZVector3& place : places) place += held;
+        *way = GetWayInside(displacement) - held;
+        if (!way->IsZero()) set->RespondTranslation(places, way);
+        *way += held;
     }
-    set->PlaceTranslated(m_objects.GetStartPositions(), *displacement);
+    set->PlaceTranslated(m_objects.GetStartPositions(), *way);
     set->UpdateCollisionFlags(true);
     return free;
 }

@@ -49,6 +49,8 @@ public:
     // How far an object that the constraint places can be moved along each of its axes, towards minus and
     // towards plus; false when it can't tell.
     virtual bool GetMoveLimits(CZObject* object, CZVector3* minFree, CZVector3* maxFree) { return false; }
+    // Where an object that the constraint keeps inside of something ends when it is dragged to a place.
+    virtual CZVector3 GetPlaceInside(const CZVector3& place) { return place; }
     // A joint that a kinematic chain solves doesn't count as a driver of its bone.
     virtual bool IsOwnedByChain() const { return false; }
 

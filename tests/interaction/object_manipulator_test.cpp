@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include "animation/bounding_cns.h"
 #include "animation/pin_joint_cns.h"
 #include "core/scalar.h"
 #include "framework/viewer_set.h"
@@ -346,6 +347,34 @@ TEST_F(ObjectManipulator, KeepsObstaclesApart) {
     again.MoveTo(44, 20);
     EXPECT_NEAR(state.GetPosition().x, 6, 0.03f);
     Look("drag_into_group");
+}
+
+// A room has the mouse outside, and the things in it beside each other.
+TEST_F(ObjectManipulator, KeepsObstaclesApartInARoom) {
+    CZShape* room = AddBox({0, 0, 0}, {40, 20, 20});
+    AddObstacle({10, 8, 0}, {4, 4, 4});
+    std::vector<CZObject*> boxes;
+    for (const float x : {-10, -4}) {
+        boxes.push_back(AddObstacle({x, 0, 0}, {4, 4, 4}));
+        auto* keep = scene.framework.Add<CZBoundingBoxCns>();
+        keep->Attach(boxes.back()->GetKS(), room->GetKS(),
+                     scene.framework->GetPoseMixer(boxes.back()->GetKS(), kZMixerPriorityBounds, true));
+        keep->SetParamBool(kZParamBoxCnsInside, true);
+        keep->SetParamBool(kZParamBoxCnsUseShape, false);
+    }
+    const auto expectPlaces = [&](float first, float second, float y) {
+        EXPECT_TRUE(Near(boxes[0]->GetKS()->GetPosition(), {first, y, 0}, 0.03f));
+        EXPECT_TRUE(Near(boxes[1]->GetKS()->GetPosition(), {second, y, 0}, 0.03f));
+    };
+    UserDrag drag(scene.framework, boxes, {.collision = true}, 24, 24);
+    drag.MoveTo(24, 5);
+    expectPlaces(-10, -4, 10);
+    drag.MoveTo(40, 5);  // beyond the obstacle, were it not for the room
+    expectPlaces(0, 6, 10);
+    drag.MoveTo(0, 5);
+    expectPlaces(-20, -14, 10);
+    drag.MoveTo(24, 24);
+    expectPlaces(-10, -4, 0);
 }
 
 // The wall's mesh arrives when the drag has begun.
