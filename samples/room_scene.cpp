@@ -4,9 +4,12 @@
 // Sizes stand here in metres and in the scenes in centimetres, since the page is told whole numbers.
 #include <cmath>
 
+#include "animation/bounding_cns.h"
 #include "behavior/input_sensors.h"
 #include "behavior/manip_object_action.h"
 #include "behavior/page_actions.h"
+#include "behavior/param_actions.h"
+#include "behavior/script_holders.h"
 #include "core/noise.h"
 #include "entity/class_ids.h"
 #include "entity/clock.h"
@@ -20,6 +23,7 @@
 #include "scene/pose_mixer.h"
 #include "scene/selection_info.h"
 #include "scene/shape.h"
+#include "support/script_parser.h"
 #include "webhost/web_integration_mgr.h"
 #include "webhost/web_param.h"
 
@@ -87,6 +91,43 @@ public:
         shade->SetFlag(kZObjectPickable, false);
         shade->SetFlag(kZObjectRenderFlag, false);  // it casts none itself
     }
+    // What the user moves stays on the floor, however the page has turned and scaled it. The page itself may
+    // place it anywhere.
+    void KeepInRoom(CZCompositeObject* group, float width, float depth) {
+        CZFullKS* place = group->GetKS();
+        CZShape* bounds = scene.AddShape("Bounds", scene.AddBox({1, 1, 1}), nullptr, {0, 0, 0});
+        for (const EZObjectFlag flag : {kZObjectVisible, kZObjectPickable, kZObjectRayTraced})
+            bounds->SetFlag(flag, false);
+
+        // The part of the floor that is left for its middle.
+        char formula[300];
+        snprintf(formula, sizeof formula,
+                 "[%g - abs(%g * x * cos(turn)) - abs(%g * y * sin(turn)), 1000,"
+                 " %g - abs(%g * x * sin(turn)) - abs(%g * y * cos(turn))]",
+                 double(kRoomWidth), double(width), double(depth), double(kRoomDepth), double(width),
+                 double(depth));
+        auto* map = scene.AddGeometry<CZScriptMap>(kZClassScriptMap);
+        map->SetTree(ParseScript(formula, {{"x", {place, kZParamKSScaleX}},
+                                           {"y", {place, kZParamKSScaleY}},
+                                           {"turn", {place, kZParamKSOrientation, 0, kZComponentZ}}}));
+        auto* relation = scene.MakeProcessor<CZCustomRelation>();
+        relation->SetUp(map, m_framework->GetPoseMixer(bounds->GetKS(), relation->GetPriority(), true),
+                        kZMixScale, kZUnitNone);
+        m_framework->AddProcessor(relation, true);
+
+        auto* keep = scene.MakeProcessor<CZBoundingBoxCns>();
+        keep->Attach(place, bounds->GetKS(), m_framework->GetPoseMixer(place, kZMixerPriorityBounds, true));
+        keep->SetParamBool(kZParamBoxCnsInside, true);
+        keep->SetParamBool(kZParamBoxCnsUseShape, false);
+        m_framework->AddProcessor(keep, true);
+        auto* hold = scene.AddAction<CZToggleParamAction>();
+        CZParamValue on, off;
+        on.SetBool(true);
+        off.SetBool(false);
+        hold->SetValues(on, off);
+        hold->SetTargetAndStop(keep, kZParamProcessorActive, 0);
+        holds.push_back(hold);
+    }
     // What the page calls the parameter.
     void Name(const char* name, CZEntity* entity, int paramId) {
         auto param = std::make_shared<CZWebParam>();
@@ -100,6 +141,7 @@ private:
 
 public:
     SampleScene scene;
+    std::vector<CZAction*> holds;  // they keep things in the room while they run
 };
 
 void AddTable(Workshop& shop) {
@@ -114,6 +156,7 @@ void AddTable(Workshop& shop) {
             shop.AddPart(table, "Leg", leg, wood,
                          {x * (kWidth / 2 - 0.08f), (kHeight - kTop) / 2, z * (kDepth / 2 - 0.08f)});
     shop.AddShadeTo(table, {0, 0, 0}, {kWidth, 0, kDepth});
+    shop.KeepInRoom(table, kWidth, kDepth);
 }
 
 // A click on it calls a function of the page.
@@ -130,6 +173,7 @@ void AddLamp(Workshop& shop) {
                  kPlace + CZVector3(0, kHeight / 2, 0));
     shop.AddPart(lamp, "Globe", scene.AddBall(0.22f), paper, kPlace + CZVector3(0, kHeight + 0.15f, 0));
     shop.AddShadeTo(lamp, kPlace, {0.44f, 0, 0.44f});
+    shop.KeepInRoom(lamp, 0.44f, 0.44f);
 
     auto* call = scene.AddAction<CZHyperlinkAction>();
     call->SetParamString(kZParamHyperlinkText, 0, "LampClicked()");
@@ -156,7 +200,8 @@ void AddRoom(SampleScene& scene) {
 }
 
 // The user moves what is selected over the floor. It snaps where the page wants it to.
-void AddDragging(SampleScene& scene, CZFramework* framework) {
+void AddDragging(Workshop& shop, CZFramework* framework) {
+    SampleScene& scene = shop.scene;
     framework->EnsureSelectionInfo();
     auto* drag = scene.AddAction<CZManipSelectionAction>();
     drag->Init(framework->GetSelectionInfo(), kZParamKSPosition);
@@ -166,6 +211,11 @@ void AddDragging(SampleScene& scene, CZFramework* framework) {
     auto* sensor = scene.AddSensor<CZMouseSensor>();
     sensor->SetTarget(kZMouseScopeTarget, framework->GetSelectionInfo());
     sensor->AddTrigger(drag, kZOnLeftClick);
+    for (CZAction* hold : shop.holds) {
+        CZActionTrigger* trigger = sensor->AddTrigger(hold, kZOnLeftClick);
+        trigger->SetCondition(kZConditionAny);
+        trigger->SetMode(kZTriggerStartStop);
+    }
 }
 
 }  // namespace
@@ -182,7 +232,7 @@ void BuildRoomScene(CZFramework* framework) {
     scene.AddLights();
     scene.AddCamera({2.6f, 2.9f, 5.4f}, {-0.1f, 0.55f, -0.1f});
     scene.AddCamera({0, 8, 0.01f}, {0, 0, 0})->SetName("Top");
-    AddDragging(scene, framework);
+    AddDragging(shop, framework);
 }
 
 // It comes without light and camera: those are the room's.

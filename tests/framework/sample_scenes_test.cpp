@@ -227,6 +227,23 @@ TEST_P(SampleScenes, ReactToTheMouseAndTheKeys) {
     }
 }
 
+TEST_P(SampleScenes, KeepTheTableInTheRoomAndOutOfTheLamp) {
+    ShownSample scene(Load("room.tks"));
+    const CZVector3 lamp = scene.GetPlace("Globe");
+    scene.PointAt("Top");
+    scene.Send(WM_LBUTTONDOWN, MK_LBUTTON);
+    const auto expectPlace = [&](const char* corner, float x, float y) {
+        EXPECT_TRUE(Near(scene.GetPlace("Top"), {x, y, scene.GetPlace("Top").z}, 1)) << corner;
+    };
+    for (int i = 0; i < 20; i++) scene.MoveTo(scene.x + 20, scene.y + 20, MK_LBUTTON);
+    expectPlace("right", 190, -185);
+    for (int i = 0; i < 20; i++) scene.MoveTo(scene.x, scene.y - 40, MK_LBUTTON);
+    expectPlace("back", 190, 185);
+    for (int i = 0; i < 40; i++) scene.MoveTo(scene.x - 20, scene.y, MK_LBUTTON);
+    expectPlace("at the lamp", lamp.x + 22 + 90, 185);
+    scene.Send(WM_LBUTTONUP, 0);
+}
+
 TEST_P(SampleScenes, RunByFormulas) {
     ShownSample scene(Load("clockwork.tks"));
     const CZLight* light = nullptr;
@@ -260,7 +277,7 @@ TEST_P(SampleScenes, RunByFormulas) {
 class MovingSample : public testing::TestWithParam<const char*> {};
 INSTANTIATE_TEST_SUITE_P(All, MovingSample,
                          testing::Values("motion.tks", "forces.tks", "pointer.tks", "touch.tks",
-                                         "clockwork.tks"));
+                                         "clockwork.tks", "room.tks"));
 
 TEST_P(MovingSample, RunsOnWithoutAnyOfItsParts) {
     // In each round every tenth entity goes, one after the other.
