@@ -33,10 +33,12 @@ std::string GetScheme(const std::string& address) {
     return "file";
 }
 
-// A page from the network must not read this machine's files, for instance by taking a picture of them.
-bool IsFromNetwork(IZWebBrowser& page) {
-    CZString address;
-    return !ZFailed(page.ResolveURL(".", &address)) && GetScheme(address.c_str()) != "file";
+// Such a page must not read this machine's pictures, which it could do by taking a picture of the scene.
+bool IsOnPageFromNetwork(CZFramework* framework) {
+    CZString page;
+    if (ZFailed(framework->ResolveURL(".", &page))) return false;
+    const std::string scheme = GetScheme(page.c_str());
+    return scheme == "http" || scheme == "https" || scheme == "ftp";
 }
 
 // Browsers strip control characters, which could turn an address into another one after all checks.
@@ -291,10 +293,9 @@ void CZFramework::ReleaseGraphContents() {
 // ---- The host and the page
 
 void CZFramework::GetFolderPath(const char* path, CZString* folder) {
-    IZWebBrowser* browser = GetWebIntegration() ? GetWebIntegration()->GetHost() : nullptr;
     if (m_host)
         m_host->GetFolderPath(path, folder);
-    else if (browser && IsFromNetwork(*browser))
+    else if (IsOnPageFromNetwork(this))
         folder->Clear();
     else
         folder->SetPathTrimmed(path, false);
@@ -315,9 +316,7 @@ bool CZFramework::AllowsScriptEditing() {
 int CZFramework::ResolveURL(const char* address, CZString* resolved) {
     if (m_host) return m_host->ResolveURL(address, resolved);
     IZWebBrowser* browser = GetWebIntegration() ? GetWebIntegration()->GetHost() : nullptr;
-    const int status = browser ? browser->ResolveURL(address, resolved) : int(kZFailed);
-    const bool isFile = !ZFailed(status) && GetScheme(resolved->c_str()) == "file";
-    return isFile && IsFromNetwork(*browser) ? int(kZFailed) : status;
+    return browser ? browser->ResolveURL(address, resolved) : int(kZFailed);
 }
 
 int CZFramework::RunScript(const char* script) {
@@ -343,15 +342,13 @@ void CZFramework::OpenURL(const char* address, bool newWindow, CZEntity* request
 int CZFramework::DownloadStream(const char* address, int readerMode, int option,
                                 IZDownloadRequester* requester) {
     constexpr int kNoParent = -1;
-    CZString resolved;
-    if (ZFailed(ResolveURL(address, &resolved))) return kZFailed;
     return GetWebIntegration()->RequestStreamDownload(address, kNoParent, EZReaderMode(readerMode),
                                                       requester);
 }
 
 int CZFramework::DownloadFile(const char* address, int kind, bool blocking, IZDownloadRequester* requester) {
-    CZString resolved;
-    if (ZFailed(ResolveURL(address, &resolved))) return kZFailed;
+    // What has no scheme is taken for a path here.
+    if (GetScheme(address) == "file" && IsOnPageFromNetwork(this)) return kZFailed;
     return GetWebIntegration()->RequestDownload(address, kind, blocking, requester);
 }
 

@@ -96,14 +96,16 @@ int CZMovie::OpenURL() {
     Unload();
     if (!m_url.HasText() || ZFailed(SetKindFromExtension(m_url.c_str()))) return kZFailed;
     CZString address;
-    if (ZFailed(GetFramework()->ResolveURL(m_url.c_str(), &address))) return kZFailed;
+    if (ZFailed(GetFramework()->ResolveURL(m_url.c_str(), &address))) address = m_url;
 
     constexpr char kFileScheme[] = "file://";
     if (ZStrNICmp(address.c_str(), kFileScheme, int(sizeof(kFileScheme) - 1)) == 0) {
         // The platform finds local files in the same way as downloads.
         char path[MAX_PATH];
         if (FAILED(URLDownloadToCacheFileA(address.c_str(), path, sizeof path))) return kZFailed;
-        return OpenBuffer([&](IZMovieBuffer* buffer) { return buffer->Open(path); });
+        CZString file;  // none on a page from the network
+        GetFramework()->GetFolderPath(path, &file);
+        return OpenBuffer([&](IZMovieBuffer* buffer) { return buffer->Open(file.c_str()); });
     }
 
     // Only what can be shown is fetched.

@@ -163,12 +163,12 @@ TEST(FrameworkServices, OpenOnlyPages) {
 }
 
 // A page from the network could take a picture of this machine's own ones.
-TEST(FrameworkServices, ShowFilesOnlyOnPagesThatAreFiles) {
+TEST(FrameworkServices, ShowNoFilesOnPagesFromTheNetwork) {
     TestFramework framework;
-    for (const char* page : {"http://host/", "file:///page.html"}) {
+    for (const char* page : {"http://host/", "file:///page.html", "about:blank"}) {
         framework.page.address = page;
-        const bool isFile = *page == 'f';
-        for (const char* address : {"file:///home/a.jpg", "C:\\a.jpg", "\\\\home\\a.jpg"})
+        const bool isFile = *page != 'h';
+        for (const char* address : {"file:///home/a.jpg", "C:\\a.jpg", "\\home\\a.jpg", "//home/a.jpg"})
             EXPECT_EQ(framework->DownloadFile(address, kZMediaImage, false, nullptr) == kZDone, isFile)
                 << address;
         EXPECT_EQ(framework->DownloadFile("http://host/a.jpg", kZMediaImage, false, nullptr), kZDone);

@@ -547,7 +547,8 @@ int CZFrameworkStub::ReleaseTextureBuffer(CZTextureBuffer* buffer) {
 // ---- The page host
 
 void CZFrameworkStub::GetFolderPath(const char* path, CZString* result) {
-    *result = (folder + (path ? path : "")).c_str();
+    const std::string name = path ? path : "";
+    *result = (name.starts_with('/') ? name : folder + name).c_str();
 }
 
 CZTriggerInfo* CZFrameworkStub::AddDelayedTrigger(CZActionTrigger* trigger, bool activate, float delay) {
