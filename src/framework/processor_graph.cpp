@@ -37,6 +37,11 @@ bool IsWaiting(const CZPDGNode* node) {
     return node->orderIndex < 0 && node->processor->IsActive();
 }
 
+// Whether a link of the node is ignored because both ends are in the same cycle.
+bool GivesWay(const CZPDGNode* node, const CZPDGLink& link) {
+    return link.strong && link.ofBox && node->cycle != 0 && node->cycle == link.node->cycle;
+}
+
 }  // namespace
 
 CZProcessorGraph::~CZProcessorGraph() {
@@ -301,26 +306,28 @@ void CZProcessorGraph::Sort() {
     for (CZPDGNode* node = m_first; node; node = node->next) {
         node->orderIndex = -1;
         node->releaseCount = 0;
+        node->cycle = 0;
         node->streamIndex = -1;
     }
 
     // Place every node after those that it depends on.
-    PlaceFree(true);
+    PlaceFree();
 
-    // The remaining nodes depend on cycles. First ignore links that only concern the place or size of a box:
-    // a formula may place a group by the size of a member, which in turn follows the group.
+    // The remaining nodes are part of a cycle or depend on one. Within a cycle, first ignore links that only
+    // concern the place or size of a box: a formula may place a group by the size of a member, which in turn
+    // follows the group.
     if (int(m_order.size()) < m_activeCount) {
+        FindCycles();
         for (CZPDGNode* node = m_first; node; node = node->next)
-            for (const CZPDGLink& link : node->predecessors)
-                node->releaseCount += link.ofBox && link.strong && IsWaiting(link.node);
-        PlaceFree(false);
+            for (const CZPDGLink& link : node->predecessors) node->releaseCount += GivesWay(node, link);
+        PlaceFree();
     }
 
     // Break the other cycles one by one.
     while (int(m_order.size()) < m_activeCount) {
         CZPDGNode* node = ChooseFromCycle();
         if (!node) break;
-        Place(node, false);
+        Place(node);
     }
     m_sorted = true;
 
@@ -329,17 +336,62 @@ void CZProcessorGraph::Sort() {
     MarkSubStepNodes([](const CZProcessor* simulation) { return simulation->GetDrivers().GetCount() > 0; });
 }
 
+// Gives the nodes of each cycle a common number, which is negative (Tarjan's algorithm). Until its cycle is
+// complete, a node has the smallest number of an open node that it leads back to.
+void CZProcessorGraph::FindCycles() {
+    struct Visit {
+        CZPDGNode* node;
+        int number;
+        size_t nextSuccessor;
+    };
+    std::vector<Visit> path;
+    std::vector<CZPDGNode*> open;  // visited, but not assigned to a cycle yet
+    int count = 0;
+    const auto visit = [&](CZPDGNode* node) {
+        node->cycle = ++count;
+        path.push_back({node, count, 0});
+        open.push_back(node);
+    };
+    for (CZPDGNode* first = m_first; first; first = first->next) {
+        if (first->cycle == 0 && IsWaiting(first)) visit(first);
+        while (!path.empty()) {
+            auto& [node, number, nextSuccessor] = path.back();
+            if (nextSuccessor < node->successors.size()) {
+                const CZPDGLink& link = node->successors[nextSuccessor++];
+                if (!link.strong || !IsWaiting(link.node)) continue;
+                if (link.node->cycle == 0)
+                    visit(link.node);
+                else if (link.node->cycle > 0)
+                    node->cycle = std::min(node->cycle, link.node->cycle);
+                continue;
+            }
+
+            // If the node leads back no further, it and all nodes opened after it form a cycle.
+            const Visit done = path.back();
+            path.pop_back();
+            if (done.node->cycle < done.number) {
+                path.back().node->cycle = std::min(path.back().node->cycle, done.node->cycle);
+                continue;
+            }
+            while (done.node->cycle > 0) {
+                open.back()->cycle = -done.number;
+                open.pop_back();
+            }
+        }
+    }
+}
+
 // Copies of geometries are placed after everything else.
-void CZProcessorGraph::PlaceFree(bool waitsForBoxes) {
+void CZProcessorGraph::PlaceFree() {
     for (const bool copies : {false, true})
         for (CZPDGNode* node = m_first; node; node = node->next)
             if (IsWaiting(node) && node->releaseCount == node->strongPredecessors &&
                 (copies || node->processor->GetTypeId() != kZClassCopyGeometry))
-                Place(node, waitsForBoxes);
+                Place(node);
 }
 
 // Appends a node, followed depth-first by the nodes that now have no other predecessor to wait for.
-void CZProcessorGraph::Place(CZPDGNode* first, bool waitsForBoxes) {
+void CZProcessorGraph::Place(CZPDGNode* first) {
     const auto append = [this](CZPDGNode* node) {
         AppendToOrder(node);
         m_releases.push_back({node, 0});
@@ -352,7 +404,7 @@ void CZProcessorGraph::Place(CZPDGNode* first, bool waitsForBoxes) {
             continue;
         }
         const CZPDGLink link = release.node->successors[release.nextSuccessor++];
-        if (!link.strong || (link.ofBox && !waitsForBoxes)) continue;
+        if (!link.strong || GivesWay(release.node, link)) continue;
         ++link.node->releaseCount;
         if (link.node->orderIndex < 0 && link.node->releaseCount == link.node->strongPredecessors)
             append(link.node);

@@ -43,6 +43,7 @@ public:
     bool reached = false;       // by a change since the last evaluation
     bool inInteractionSet = false;
     int releaseCount = 0;  // strong predecessors already placed in the order
+    int cycle = 0;         // common to the nodes of a cycle; 0: none found
     int streamIndex = -1;
     int strongSuccessors = 0;
     int strongPredecessors = 0;
@@ -117,8 +118,9 @@ private:
 
     // The evaluation order.
     void Sort();
-    void PlaceFree(bool waitsForBoxes);
-    void Place(CZPDGNode* node, bool waitsForBoxes);
+    void FindCycles();
+    void PlaceFree();
+    void Place(CZPDGNode* node);
     void AppendToOrder(CZPDGNode* node);
     CZPDGNode* ChooseFromCycle() const;
     void TakeFromOrder(CZPDGNode* node);

@@ -143,10 +143,12 @@ TEST_F(ScriptScene, GroupsThatAMemberSizesTakeItAlongAtOnce) {
     TieToGroup(framework, shape->GetKS(), group);
     for (int i = 0; i < 3; i++) TieToGroup(framework, MakeObject()->GetKS(), shape->GetKS());
     names["size"] = {shape, kZParamObjectSize, 0, kZComponentX};
+    names["center"] = {shape, kZParamObjectWorldCenter, 0, kZComponentX};
+    MakeRelation("center");
     MakeRelation("x + size * 100", group, kZParamKSPositionX);
     MakeRelation("x", mesh, kZParamCubeSizeX);
     for (const float newX : {3.0f, 5.0f}) {
-        GetResult(newX);
+        EXPECT_NEAR(GetResult(newX), newX + newX * 100, 0.01f);
         EXPECT_NEAR(group->GetPosition().x, newX + newX * 100, 0.01f);
         EXPECT_NEAR(shape->GetKS()->GetPosition().x, group->GetPosition().x, 0.01f);
     }
