@@ -383,12 +383,13 @@ void CZUpdateScheduler::EvaluateGraph() {
         const float step = jump / float(stepCount);
         for (int i = 1; i < stepCount; ++i) {
             AdvanceClock(step);
+            m_lastClockTime = m_clock->GetTime();
             m_graph->EvaluateSubStep(m_framework);
         }
         AdvanceClock(step);
     }
-    // A formula can call a function of the page, whose requests must see the time as already elapsed. Their
-    // changes are handled in the next update.
+    // A formula can call a function of the page, whose requests must see the time as already elapsed, as in
+    // each small step. Their changes are handled in the next update.
     m_lastClockTime = m_clock->GetTime();
     if (jump != 0 || m_forceUpdate || m_graph->GetPendingProcessor()) m_graph->Evaluate(m_framework);
     m_lastClockTime = m_clock->GetTime();

@@ -106,15 +106,16 @@ TEST_F(UpdateScheduler, SimulatesInSmallSteps) {
     m_scheduler->FinishUpdate();
     EXPECT_EQ(TakeLog(), "");
 
-    // So does a function of the page that a formula starts: the way isn't gone twice.
-    bool asks = true;
-    formula->onUpdate = [&] {
-        if (!std::exchange(asks, false)) return;
-        m_scheduler->RequestUpdate();
-        m_scheduler->FinishUpdate();
-    };
-    m_framework.Tick(0.035f);
-    EXPECT_EQ(TakeLog(), "s s s s p s p ");
+    // So does a function of the page that a formula starts, also on the way: no step is taken twice.
+    for (const auto& [asking, updates] : {std::pair(formula, 1), {simulation, 3}}) {
+        asking->onUpdate = [this, left = updates]() mutable {
+            if (--left != 0) return;
+            m_scheduler->RequestUpdate();
+            m_scheduler->FinishUpdate();
+        };
+        m_framework.Tick(0.035f);
+        EXPECT_EQ(TakeLog(), "s s s s p s p ");
+    }
 
     // Long jumps, other speeds and the way back are done at once.
     m_framework.Tick(1.5f);
