@@ -199,11 +199,14 @@ TEST_F(Program, EndsWithAFailureWhenACommandFails) {
     EXPECT_EQ(Run("a.tks -c commands > /dev/full").status, 1);
 }
 
+// Sanitizers reserve more than any limit.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 TEST_F(Program, EndsWithAFailureWhenMemoryRunsOut) {
     Write("a.tks", GetSmallestScene());
     const char* little = "DISPLAY= sh -c 'ulimit -v 1200000; exec \"$0\" \"$@\"'";
     EXPECT_EQ(End(Start("a.tks -o a.png -s 8192x8192", little)).status, 1);
 }
+#endif
 
 // A scene that takes its time is no failure, and neither is a user who doesn't wait for it.
 TEST_F(Program, EndsQuietlyWhenItsWindowIsClosedBeforeTheSceneIsThere) {
