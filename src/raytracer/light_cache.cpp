@@ -19,6 +19,7 @@
 namespace {
 
 constexpr int kMostSamples = 100;  // of a grid along one axis
+constexpr int kPhotonsAtOnce = 1000;
 
 // The weight of each axis for a direction, by the angle between them: 1 when parallel, 0 when perpendicular.
 void GetAxisWeights(const CZVector3& direction, float weights[3]) {
@@ -109,9 +110,10 @@ void CZRTLightCache::Splat(const CZVector3& point, const CZVector3& direction, c
     }
 }
 
-void CZRTLightCache::TraceLight(CZRTLight* light) {
-    m_sequence.Init();
-    while (light->photonsEmitted < light->GetPathBudget()) {
+bool CZRTLightCache::TraceLight(CZRTLight* light) {
+    if (light->photonsEmitted == 0) m_sequence.Init();
+    const int end = std::min(light->photonsEmitted + kPhotonsAtOnce, light->GetPathBudget());
+    while (light->photonsEmitted < end) {
         CZRTRay ray;
         light->EmitPhoton(&m_sequence, m_startDistance, &ray);
         for (int bounce = 0; bounce <= m_bounces; bounce++) {
@@ -122,6 +124,7 @@ void CZRTLightCache::TraceLight(CZRTLight* light) {
             if (!goesOn) break;
         }
     }
+    return end == light->GetPathBudget();
 }
 
 // Handles a photon's hit. The first hit is direct light, which is computed for each pixel and so isn't stored

@@ -45,7 +45,8 @@ public:
     void Begin(const CZRTSettings& settings, const std::vector<std::unique_ptr<CZRTShape>>& shapes,
                const std::vector<std::unique_ptr<CZRTLight>>& lights, const CZKdTree& sceneTree,
                CZKdTreeTraversalState* state, float startDistance);
-    void TraceLight(CZRTLight* light);
+    // Traces some of the light's photons; returns false while there are more.
+    bool TraceLight(CZRTLight* light);
     void Finish(const CZRTSettings& settings);  // also refines the grid
 
     // The indirect light that a surface with this normal receives at a point; black while there is no grid.

@@ -154,8 +154,7 @@ void CZRTController::PassLightTracing() {
     }
     const CZTimeStamp start = CZTimeStamp::Now();
     while (!m_timedOut && m_subState <= int(lights.size())) {
-        m_lightCache.TraceLight(lights[m_subState - 1].get());
-        m_subState++;
+        if (m_lightCache.TraceLight(lights[m_subState - 1].get())) m_subState++;
         CheckDeadline();
     }
     m_stats.lightTracingTime += start.GetAgeMs();

@@ -63,7 +63,8 @@ protected:
                                 kZGeomReadPositions | kZGeomReadFaceNormals | kZGeomReadRenderVertices);
         lights[0]->photonsEmitted = 0;
         cache.Begin(settings, shapes, lights, tree, &state, 1e-5f);
-        cache.TraceLight(lights[0].get());
+        while (!cache.TraceLight(lights[0].get())) {
+        }
         cache.Finish(settings);
     }
 };

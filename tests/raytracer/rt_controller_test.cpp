@@ -446,22 +446,42 @@ TEST(RTController, FindsTheShadowOfWhatHasMovedFarAway) {
     EXPECT_LT(scene.Render().At(32, 24).g, lit / 3);
 }
 
+static CZPointLight* AddLamp(RTScene* scene) {
+    auto lamp = static_cast<CZPointLight*>(scene->framework->CreateObject(kZClassPointLight));
+    lamp->SetKS(scene->MakeState({0, 0, 10}));
+    lamp->SetRadius(20);
+    lamp->MarkLoaded();
+    scene->framework->AddObjectToCurrentWorld(lamp);
+    scene->world->AddChild(lamp);
+    return lamp;
+}
+
 // Light that was scattered by the scene follows its source, also when the camera moves at the same time.
 TEST(RTController, RenewsIndirectLightWhileTheCameraMoves) {
     RTScene scene(48, 36);
     scene.world->GetLightTracingSettings().m_enabled = true;
     scene.AddQuad({0, 0, 0}, 48, 36, {1, 1, 1});
-    auto lamp = static_cast<CZPointLight*>(scene.framework->CreateObject(kZClassPointLight));
-    lamp->SetKS(scene.MakeState({0, 0, 10}));
-    lamp->SetRadius(20);
-    lamp->MarkLoaded();
-    scene.framework->AddObjectToCurrentWorld(lamp);
-    scene.world->AddChild(lamp);
+    CZPointLight* lamp = AddLamp(&scene);
     EXPECT_GT(GetBrightness(scene.Render()), 20);
 
     lamp->SetIntensity(0);
     scene.camera->GetKS()->SetPositionX(1);
     EXPECT_EQ(GetBrightness(scene.Render()), 0);
+}
+
+// A step ends in time also among the photons of one light, and the picture comes out the same.
+TEST(RTController, EndsAStepAmongThePhotonsOfALight) {
+    RTScene scene(48, 36);
+    scene.world->GetLightTracingSettings().m_enabled = true;
+    scene.AddQuad({0, 0, 0}, 48, 36, {1, 0, 0});
+    AddLamp(&scene);
+    scene.Start(0);
+    while (scene.controller.GetState() < kZRTStateLightTracing) scene.controller.ContinueRender(0);
+    scene.controller.ContinueRender(0);
+    EXPECT_EQ(scene.controller.GetState(), kZRTStateLightTracing);
+    while (scene.controller.ContinueRender(0) == kZMoreWork) {
+    }
+    EXPECT_EQ(scene.GetPicture().Difference(scene.RenderAnew(), 0), 0);
 }
 
 // A scene with dimmed lights stays visible with the default tone mapper.
