@@ -1,5 +1,5 @@
 // Decodes pictures that the JPEG and PNG decoders refuse: other formats, and slightly damaged files. Uses the
-// system's decoder, which must be started and shut down.
+// system's decoder, which only works between ZGdiplusStartup and ZGdiplusShutdown.
 #pragma once
 
 #include <cstddef>

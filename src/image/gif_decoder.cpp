@@ -16,7 +16,7 @@ public:
         const int low = ReadByte();
         return low | ReadByte() << 8;
     }
-    // Reads up to that many bytes.
+    // Reads up to size bytes.
     std::pair<const uint8_t*, const uint8_t*> Take(size_t size) {
         const uint8_t* first = m_next;
         m_next += std::min(size, size_t(m_end - m_next));
@@ -43,7 +43,7 @@ std::vector<CZGifColor> ReadPalette(Cursor* cursor, int count) {
     return palette;
 }
 
-// Joins the pieces, each behind its length, up to an empty one.
+// Joins the pieces of a block. Each piece follows its length; a length of 0 ends the block.
 std::vector<uint8_t> ReadSubBlocks(Cursor* cursor) {
     std::vector<uint8_t> data;
     while (const int length = cursor->ReadByte()) {
@@ -61,7 +61,7 @@ bool DecodeLzw(const std::vector<uint8_t>& data, int codeSize, size_t limit, std
     const int clearCode = 1 << codeSize;
     const int endCode = clearCode + 1;
 
-    // Each entry is an earlier one and a last index.
+    // Each entry is the string of an earlier one with one more index at its end.
     struct Entry {
         int16_t previous;
         int16_t length;
@@ -141,7 +141,7 @@ int ZDecodeGif(const uint8_t* data, size_t size, CZGifFile* file) {
     if (size < kSignatureSize || data[0] != 'G' || data[1] != 'I') return 0;
     Cursor cursor(data + kSignatureSize, size - kSignatureSize);
 
-    // The screen, with the colours of all frames that have none of their own; greys without any.
+    // The screen, and the palette for all frames without one of their own; greys if the file has none.
     constexpr int kHasPalette = 0x80, kIsInterlaced = 0x40;
     file->width = cursor.ReadWord();
     file->height = cursor.ReadWord();
@@ -155,14 +155,14 @@ int ZDecodeGif(const uint8_t* data, size_t size, CZGifFile* file) {
             palette.push_back({uint8_t(i), uint8_t(i), uint8_t(i)});
     }
 
-    // Packed well, a small file could hold any amount of one colour.
+    // Limit the memory for all frames: a small file can unpack to any amount of one colour.
     size_t room = size_t(1) << 30;
     int delay = 0;
     while (!cursor.IsAtEnd()) {
         const int block = cursor.ReadByte();
         if (block == ';') break;
         if (block == '!') {
-            // Only the control block of the next frame is used.
+            // Of the extension blocks, only the control block of the next frame is used.
             constexpr int kControlLabel = 0xF9;
             const int label = cursor.ReadByte();
             const std::vector<uint8_t> contents = ReadSubBlocks(&cursor);

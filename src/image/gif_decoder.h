@@ -19,12 +19,12 @@ struct CZGifFrame {
     int height = 0;
     bool interlaced = false;
     int delay = 0;                 // milliseconds
-    std::vector<uint8_t> indices;  // in the order of the file, without what is missing at the end
+    std::vector<uint8_t> indices;  // in the order of the file; the last ones can be missing
     std::vector<CZGifColor> palette;
 
-    // Colour numbers of a row, counted from the top; null when the data ended before it.
+    // The palette indices of a row, the top one being 0; null when the data ends before the row does.
     const uint8_t* GetRow(int y) const;
-    // Black for a number that the palette lacks.
+    // Black for indices outside the palette.
     CZGifColor GetColor(uint8_t index) const {
         return index < palette.size() ? palette[index] : CZGifColor();
     }

@@ -29,7 +29,7 @@ bool ZPixelTypeHasAlpha(int type);
 // Whether a buffer can hold such pixels.
 bool ZIsBufferType(int type);
 
-// More pixels than any real picture has; a small file may claim them, and even hold them.
+// The limit for decoded pictures, above any real one. A small file can claim, and even contain, more pixels.
 constexpr int64_t kZMostPixels = int64_t(1) << 28;
 
 // A decoded picture, bottom row first.

@@ -24,7 +24,7 @@ double SplineWeight(double t) {
            6;
 }
 
-// The first pixels of both coincide. Beyond the edges, the edge pixels are repeated.
+// The first pixels of source and result coincide. Beyond the edges, the edge pixels are repeated.
 std::vector<Taps> MakeTaps(int sourceSize, int size) {
     std::vector<Taps> taps(size_t(std::max(size, 0)));
     const double step = 1.0 / size;
@@ -58,7 +58,7 @@ void Resample(const uint8_t* pixels, size_t width, const std::vector<Taps>& rows
                 }
             }
 
-            // Colours are rounded, alpha is cut off.
+            // Colours are rounded, alpha is truncated.
             for (size_t channel = 0; channel < kChannels; ++channel)
                 *out++ = uint8_t(channel < 3 ? sums[channel] + 0.5 : sums[channel]);
         }

@@ -42,7 +42,7 @@ struct PictureInfo {
     }
 };
 
-// Copies rows between layouts; what a longer row has more is 0.
+// Copies a picture to rows of another size; additional bytes are 0.
 CZBufferPtr CopyRows(const uint8_t* pixels, size_t stride, size_t newStride, int height) {
     CZBufferPtr copy = ZMakeBuffer(newStride * size_t(height));
     const size_t used = std::min(stride, newStride);

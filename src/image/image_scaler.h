@@ -1,4 +1,4 @@
-// Changes the size of a picture on request; what shrinks is averaged.
+// Scales a picture to any size. When it shrinks, pixels are averaged.
 #pragma once
 
 #include <cstdint>

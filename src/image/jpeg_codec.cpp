@@ -156,7 +156,7 @@ int Encoder::Write(const CZImageBuffer& image, int quality) {
     jpeg_set_quality(&m_codec, quality, TRUE);
     jpeg_start_compress(&m_codec, TRUE);
 
-    // The library frees the row with itself.
+    // The library frees this row together with the codec.
     JSAMPARRAY packed = m_codec.mem->alloc_sarray(reinterpret_cast<j_common_ptr>(&m_codec), JPOOL_IMAGE,
                                                   m_codec.image_width * JDIMENSION(encoded), 1);
     while (m_codec.next_scanline < m_codec.image_height) {

@@ -16,5 +16,5 @@ int ZDecodeJPEGMemory(const uint8_t* data, size_t size, CZDecodedPicture* pictur
 int ZEncodeJPEGToMemory(const CZImageBuffer* image, int level, uint8_t** data, int* size);
 int ZJPEGQualityForLevel(int level);
 
-// The viewer only exports pictures in memory, so this returns kZFailed and writes nothing.
+// The viewer exports JPEG pictures only in memory, so this returns kZFailed and writes nothing.
 int ZSaveJPEGFile(const CZImageBuffer* image, int level, const char* path);

@@ -21,7 +21,7 @@ int GetTextureSize(int size) {
     return size > 0 ? int(std::min(std::bit_ceil(unsigned(size)), kLargest)) : 0;
 }
 
-// Scales the index of a pixel in a row of one size to a row of another size.
+// Maps pixel i of a row of size pixels to the nearest one in a row of sourceSize pixels.
 int FindNearest(int i, int size, int sourceSize) {
     return int((int64_t(i) * 2 + 1) * sourceSize / (2 * size));
 }

@@ -26,7 +26,8 @@ public:
     virtual int OpenURL(const char* address) = 0;
     virtual void Close() = 0;
 
-    // The picture, and the stored frames: blue, green and red bytes, the bottom row first.
+    // The size of the picture, and that of the frames made from it: blue, green and red bytes, the bottom row
+    // first.
     virtual int GetWidth() const = 0;
     virtual int GetHeight() const = 0;
     virtual float GetDuration() const = 0;  // seconds
@@ -122,7 +123,7 @@ private:
     bool m_loop = false;
     bool m_playing = false;
     size_t m_current = 0;
-    // The frame as it was shown last.
+    // The pixels of frame m_stretched, scaled to the frame size.
     std::vector<uint8_t> m_bits;
     size_t m_stretched = SIZE_MAX;
 };

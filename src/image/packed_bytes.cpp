@@ -26,7 +26,7 @@ int ZUnpackBytesTo(uint8_t* data, size_t size, const uint8_t* packed, size_t pac
     const std::unique_ptr<libdeflate_decompressor, decltype(&libdeflate_free_decompressor)> decompressor(
         libdeflate_alloc_decompressor(), libdeflate_free_decompressor);
     if (!decompressor) return kZFailed;
-    // Without an output for the length, any length other than the given one is an error.
+    // With null for the actual length, libdeflate fails unless the length is exactly size.
     return libdeflate_zlib_decompress(decompressor.get(), packed, packedSize, data, size, nullptr) ==
                    LIBDEFLATE_SUCCESS
                ? kZDone

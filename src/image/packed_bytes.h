@@ -15,5 +15,5 @@ int ZPackBytes(const uint8_t* data, size_t size, CZBufferPtr* packed, size_t* pa
 // Unpacks bytes to exactly the given size. A size that is impossible for so few bytes is refused before any
 // memory is allocated.
 int ZUnpackBytes(const uint8_t* packed, size_t packedSize, size_t size, CZBufferPtr* data);
-// The same into memory that is there.
+// The same, into memory that the caller has allocated.
 int ZUnpackBytesTo(uint8_t* data, size_t size, const uint8_t* packed, size_t packedSize);

@@ -5,7 +5,8 @@
 
 namespace {
 
-// Predicts one byte, using only distances: p - left = above - upperLeft, and so on.
+// Predicts one byte: the neighbour nearest to p = left + above - upperLeft. Its distances don't need p
+// itself: p - left = above - upperLeft, and so on.
 inline uint8_t Predict(int left, int above, int upperLeft) {
     int toLeft = above - upperLeft;
     int toAbove = left - upperLeft;
@@ -16,7 +17,7 @@ inline uint8_t Predict(int left, int above, int upperLeft) {
     return uint8_t(toLeft <= toAbove && toLeft <= toUpperLeft ? left : other);
 }
 
-// The channels of a pixel are independent, so they are processed in parallel.
+// The channels of a pixel are independent, so the processor can work on several at once.
 template <int kChannels>
 void UnfilterRow(uint8_t* row, const uint8_t* above, int width) {
     int left[kChannels] = {}, upperLeft[kChannels] = {};
@@ -36,7 +37,7 @@ uint8_t ZPaethPredictor(uint8_t left, uint8_t above, uint8_t upperLeft) {
 }
 
 void ZPaethFilterRows(uint8_t* pixels, int width, int rows, int bytesPerPixel) {
-    // Backwards, so that all neighbours are still as they were.
+    // Work backwards, so that the neighbours still have their original values.
     const ptrdiff_t stride = ptrdiff_t(width) * bytesPerPixel;
     for (ptrdiff_t y = rows - 1; y >= 0; --y) {
         uint8_t* row = pixels + y * stride;

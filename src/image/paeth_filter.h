@@ -1,9 +1,11 @@
-// Turns pixels into differences from what their neighbours foretell, which pack better, and back.
+// Replaces pixels by their differences from a prediction by their neighbours, which compress better, and
+// back.
 #pragma once
 
 #include <cstdint>
 
-// Both work in place, without a byte for the kind of filter. Unfiltering returns the size of a row.
+// Both work in place. Unlike those of PNG files, rows don't begin with a byte for the kind of filter.
+// Unfiltering returns the size of a row.
 void ZPaethFilterRows(uint8_t* pixels, int width, int rows, int bytesPerPixel);
 int ZPaethUnfilterRows(uint8_t* pixels, int width, int rows, int bytesPerPixel);
 

@@ -7,8 +7,8 @@
 class CZImageBuffer;
 struct CZDecodedPicture;
 
-// The decoded picture is RGB, or RGBA if it has transparent parts. kZBadStream for other files; kZReadPastEnd
-// when the data in memory ends too early.
+// The decoded picture is RGB, or RGBA if the file has an alpha channel or a transparent colour. kZBadStream
+// if it isn't a PNG file; kZReadPastEnd when the data in memory ends too early.
 int ZDecodePNGFile(const char* path, CZDecodedPicture* picture);
 int ZDecodePNGMemory(const uint8_t* data, size_t size, CZDecodedPicture* picture);
 

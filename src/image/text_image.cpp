@@ -45,7 +45,7 @@ std::u16string WidenText(const CZString& text) {
     return wide;
 }
 
-// The family of that name, or the first of the common ones that is there.
+// The family of that name, or the first common one that is installed.
 std::unique_ptr<CZGdiplusFontFamily> FindFamily(const std::u16string& name) {
     auto family = CZGdiplusFontFamily::Create(name.c_str());
     for (const char16_t* common :
@@ -74,7 +74,7 @@ int CZTextImage::Reset(int preset, const char* text) {
 
 int CZTextImage::SetText(const char* text) {
     if (m_text.EqualsText(text)) return kZNothingToDo;
-    const CZString kept = text;  // it may be the present one
+    const CZString kept = text;  // text may point into m_text
     ClearPixels();
     m_text = kept;
     const int status = Render();
