@@ -12,8 +12,8 @@ class CZActionTrigger;
 class CZBehavior;
 class CZCompositeAction;
 
-// Writing it starts or stops the action; it always reads false. The action can't write it to itself while it
-// is starting or stopping, not even through other actions.
+// Writing this parameter starts or stops the action; it always reads false. The action can't write it to
+// itself while it is starting or stopping, not even through other actions.
 constexpr int kZParamActionRun = 50000001;
 
 class CZAction : public CZTabledParams<CZAction, CZKindOf<CZIOEntity, kZClassAction>> {
@@ -40,7 +40,7 @@ public:
     virtual void OnClockStarted() {}
     virtual void OnClockStopped() {}
 
-    // The framework deletes an action that is valid no longer.
+    // The framework deletes actions that are no longer valid.
     virtual bool IsValid() const { return true; }
     // A parameter of a linked entity, or one element of it, was removed.
     virtual void OnParamRemoved(const CZEntityAddr& reference, bool wholeParam) {}
@@ -76,30 +76,30 @@ public:
     void SetEnabledFlag() { m_enabled = true; }
     void ClearEnabledFlag() { m_enabled = false; }
 
-    // The triggers that point here; kept by the triggers.
+    // The triggers of the action. They add and remove themselves.
     void AddTrigger(CZActionTrigger* trigger);
     void RemoveTrigger(CZActionTrigger* trigger);
     int GetTriggerCount() const { return m_triggers.GetCount(); }
     CZActionTrigger* GetTrigger(int index) const { return m_triggers[index]; }
     void DetachAllTriggers();  // deletes them
 
-    // The composite actions that hold this one; kept by them. Removing returns a negative status when the
-    // composite isn't listed.
+    // The composite actions that contain this one. They add and remove themselves; removing returns a
+    // negative status when the composite isn't listed.
     void AddComposite(CZCompositeAction* composite);
     int RemoveComposite(CZCompositeAction* composite);
     int GetCompositeCount() const { return m_composites.GetCount(); }
     void LeaveComposites();
 
-    // The behaviours that the action belongs to; kept by them.
+    // The behaviours that the action belongs to. They add and remove themselves.
     const CZBehaviorPtrFArray& GetBehaviors() const { return m_behaviors; }
     void AddBehavior(CZBehavior* behavior);
     void RemoveBehavior(CZBehavior* behavior);
 
 protected:
-    // Opens every set-up in code.
+    // Called first by the functions that initialise an action without a stream.
     void BeginSetUp() { MarkLoaded(); }
-    // Linked entities notify the actions that read or change them when they, or one of their parameters, are
-    // deleted.
+    // Register the action with an entity that it reads (source) or changes (target). Only then is it notified
+    // when the entity, or one of its parameters, is deleted.
     void LinkSource(CZIOEntity* entity);
     void UnlinkSource(CZIOEntity* entity);
     void LinkTarget(CZIOEntity* entity);

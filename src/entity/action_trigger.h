@@ -100,7 +100,7 @@ public:
     // effect. late is how many seconds after its due time it comes.
     bool Activate(float late) { return Apply(true, late); }
     bool Deactivate(float late) { return Apply(false, late); }
-    // The same after the delay, for which the firing waits in the event dispatcher.
+    // The same after the delay. Meanwhile, the firing waits in the event dispatcher and counts as effective.
     bool FireDelayed(bool activate, float late, IZUniverseMgr* manager);
 
     // The record is part of the source's.
@@ -108,7 +108,7 @@ public:
     int WriteRecord(CZOStream& stream, IZUniverseMgr* manager) const;
 
 private:
-    // How often and when one side took effect.
+    // The number of effective firings of one side, and the time of the last one.
     struct History {
         int count = 0;
         float lastTime = FLT_MAX;

@@ -21,7 +21,7 @@ enum EZCameraViewMode : int {
     kZViewDefault = 4,
     kZViewFlat = 5,
     kZViewRayTraced = 6,
-    kZViewNothing = 7,  // beside a traced picture: a setting of worlds, not of cameras
+    kZViewNothing = 7,  // nothing besides a traced picture: a setting of worlds, not of cameras
     kZViewHiddenLine = 8,
 };
 
@@ -31,8 +31,8 @@ enum EZDisplayFlag : unsigned {
     kZDisplayCameras = 1u << 1,       // cameras are drawn as objects
     kZDisplayClipBox = 1u << 5,       // the clip box's own shape is shown
     kZDisplaySelectedOnly = 1u << 6,  // only selected objects are drawn
-    kZDisplayGuides = 1u << 8,        // what pushes particles is shown
-    kZDisplayTargetBox = 1u << 16,    // the box around what is being manipulated
+    kZDisplayGuides = 1u << 8,        // the force fields of particles are shown
+    kZDisplayTargetBox = 1u << 16,    // the box around a manipulated object
     kZDisplayAxes = 1u << 24,         // the axis tripod of internal views
     kZDisplayStatistics = 1u << 26,
     kZDisplayLoading = 1u << 27,
@@ -42,22 +42,22 @@ class CZCameraOptions {
 public:
     int mode = 1;  // 0 to 4: the view mode in the oldest streams, now only stored
     unsigned displayFlags = 0;
-    bool hasTimeline = false;             // the framework has one: it wasn't created by a page's control
-    bool inTimeline = false;              // and shows it, where every view is an internal one
-    bool noOverlay = false;               // only what carries a ray-tracer mark is drawn, and no overlay
-    int worldViewMode = kZViewNothing;    // from the world; holds while the camera is ray tracing
+    bool hasTimeline = false;             // of a framework that wasn't created by a page's control
+    bool inTimeline = false;              // timeline mode is on, so every view is an internal one
+    bool noOverlay = false;               // draw only the ray tracer's shapes, and no overlay
+    int worldViewMode = kZViewNothing;    // of the world; used while the camera is ray tracing
     CZCamera* camera = nullptr;           // the one that draws
-    int lightCandidates = 0;              // examined for this frame
+    int lightCandidates = 0;              // the number of lights examined for this frame
     CZLightSourceInfo* lights = nullptr;  // of the viewer, the first lightCount in use
     int lightCount = 0;
     CZMaterial* defaultMaterial = nullptr;  // for shapes that have none
     int passIndex = 0;                      // 0 the main pass, 1 picking
-    bool edgeOnly = false;                  // this pass draws smooth edges over what is there
+    bool edgeOnly = false;                  // this pass draws smooth edges over the finished picture
     int edgeSubPass = 0;                    // of flat surfaces with outlines: 0 the faces, 1 the outlines
 
     bool HasDisplayFlag(EZDisplayFlag flag) const { return (displayFlags & flag) != 0; }
 
-    // legacyFlag belongs to the camera: only old streams carry it.
+    // legacyFlag is a setting of the camera, which only old streams contain.
     int Read(CZIStream& stream, bool* legacyFlag);
     int Write(CZOStream& stream) const;
 };

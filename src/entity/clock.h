@@ -1,7 +1,7 @@
 // The time of a universe: seconds, a speed and a direction, between a start and an end.
 //
 // The frame loop adds the time that has passed and runs the clock once a tick. At its end, a looping clock
-// starts again, and any other stops.
+// starts again, and any other stays there.
 #pragma once
 
 #include "entity/param_table.h"
@@ -27,7 +27,7 @@ public:
 
     float GetTime() const { return float(m_time); }
     void SetTime(double time);
-    // Goes back, to repeat the way in smaller steps.
+    // Goes back, to repeat a step in smaller ones.
     void GoBack(float seconds) { SetTime(m_time - seconds); }
     float GetStart() const { return m_start; }
     void SetStart(float start);
@@ -55,7 +55,7 @@ public:
 
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override { return ReadClock(stream, false); }
-    // A merging read only widens the range of the clock.
+    // With merge, this only widens the range of the clock.
     int ReadClock(CZIStream& stream, bool merge);
 
 private:
@@ -65,7 +65,7 @@ private:
         m_pendingDelta = 0.0f;
     }
 
-    double m_time = 0.0;  // a float loses its pace after hours of small steps
+    double m_time = 0.0;  // after hours, a float would round small steps wrongly
     float m_pendingDelta = 0.0f;
     float m_speed = 1.0f;
     bool m_running = false;

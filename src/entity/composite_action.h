@@ -19,8 +19,8 @@ enum EZCompositeRunMode : int {
     kZRunNextCyclic = 4,
 };
 
-// Limits the depth of nested composite actions; created by all functions that descend from one to its
-// sub-actions. Real scenes have few levels, but a damaged stream may have any number.
+// Limits how many nested composite actions are followed, and how deep. All functions that descend from one to
+// its sub-actions create it. Real scenes have few levels, but a damaged stream may have any number.
 class CZCompositeScope {
 public:
     CZCompositeScope();
@@ -61,7 +61,7 @@ public:
     void SetRunMode(int runMode);  // ignores unknown values
     int GetCurrentIndex() const { return m_currentIndex; }
 
-    // kZDone, or kZFailed for an action that is here already or would close a ring.
+    // kZDone, or kZFailed if the action is already contained, or contains this one.
     int AddSubAction(CZAction* action, float delay);
     void RemoveSubTrigger(int index);
     void RemoveAllSubActions();

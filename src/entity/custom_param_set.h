@@ -21,8 +21,8 @@ inline constexpr const char* kZUnknownParamName = "<Parameter>";
 class CZCustomParamInfo {
 public:
     int id = -1;
-    CZString name;        // as its author wrote it
-    CZString identifier;  // as scripts and paths write it
+    CZString name;        // as given by its author
+    CZString identifier;  // as used in scripts and paths
     CZParamValue value;
 
     // Ignores null and empty names.
@@ -55,7 +55,7 @@ public:
     // Both notify the owner of removed parameters.
     int Remove(int id);
     void RemoveAll();
-    // Both delete without a word.
+    // Both delete without notifying the owner.
     void Clear() { m_params.clear(); }
     void Reset();
 

@@ -1,7 +1,7 @@
 // Data that scene objects share: geometries, images, movies, sounds, animation and script maps.
 //
-// A data map belongs to its world and knows the entities that use it. The first of them is its primary owner;
-// where the data is shown in the frame of an object, it is this one's.
+// A data map belongs to its world and knows the entities that use it. The first of them is its primary owner,
+// whose pose is used where the data needs a single one.
 #pragma once
 
 #include "core/long_list.h"

@@ -1,4 +1,4 @@
-// A download of a scene stream or of a media file, from the wish to its end.
+// A download of a scene stream or of a media file, from the request to its end.
 //
 // The web host queues requests by priority and starts them at the page. A stream's bytes go to the stream
 // parser; a media file goes to the requesters, which are the entities waiting for it. The queue, the running
@@ -15,7 +15,7 @@
 class CZEntityAddr;
 class CZObject;
 
-// How a loaded stream joins the scene.
+// The ways in which a loaded stream joins the scene.
 enum EZReaderMode : int {
     kZReaderModeReplace = 0,          // a new world becomes the current one
     kZReaderModeMerge = 1,            // into the current world
@@ -37,13 +37,13 @@ enum EZRequestState : int {
 // An entity that waits for a download.
 class IZDownloadRequester {
 public:
-    virtual void OnStart(float value) = 0;
+    virtual void OnStart(float value) = 0;  // for every piece of data: the progress, from 0 to 1
     // The bytes are valid only during the call.
     virtual void OnDataInMemory(const uint8_t* data, size_t size) = 0;
     virtual void OnDataInFile(const char* path) = 0;
     virtual void OnStatus(int status) = 0;
-    // For a stream that replaces an object: sets the object and the new root. Requesters that attach nothing
-    // clear the reference.
+    // For a stream that replaces an object: GetAttachTarget returns that object, and OnAttached receives the
+    // root that replaces it. Requesters that attach nothing clear the reference.
     virtual void GetAttachTarget(CZEntityAddr* target) = 0;
     virtual void OnAttached(CZObject* root) = 0;
 
@@ -75,7 +75,7 @@ public:
     int GetState() const { return m_state; }
     void SetStatus(int state) { m_state = state; }
 
-    // Left by the loader: the group of web parameters that the stream opened, and its root macro object.
+    // Set by the loader: the group of web parameters that the stream defines, and its root macro object.
     int GetTagId() const { return m_tagId; }
     void SetTagId(int tagId) { m_tagId = tagId; }
     int GetRootMoid() const { return m_rootMoid; }

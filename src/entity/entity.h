@@ -183,7 +183,7 @@ public:
     virtual void SetParamEntitiesAt(int id, int element, int qualifier, const CZPtrArray<CZVector3*>& list);
     virtual void SetParamEntities(int id, int qualifier, const CZPtrArray<CZVector3*>& list);
 
-    // How the value is shown: an EZParamUnit.
+    // The unit in which the value is shown: an EZParamUnit.
     virtual int GetParamUnit(int id) const { return 0; }
     // The point about which a parameter turns.
     virtual void GetParamPivotAt(int id, int element, int qualifier, CZVector3* pivot);
@@ -193,9 +193,9 @@ public:
 
     virtual bool IsPickable() const { return false; }
 
-    // For the materials and geometries of an entity. Implemented by shapes.
+    // Called by the materials and geometries that an entity uses. Implemented by shapes.
     virtual CZMaterial* GetMaterial() const { return nullptr; }
-    virtual void DropMaterial() {}  // it is being deleted
+    virtual void DropMaterial() {}  // called when it is being deleted
     virtual void OnVertexCountChanged(int difference) {}
 
     // Selected parameters are those being edited; kZWholeEntity selects the entity as a whole.
@@ -213,8 +213,8 @@ public:
     // Redirects all references to this entity to another one that replaces it.
     void HandOverAddresses(CZEntity* successor);
 
-    // The user-defined parameters. 0 without any, -1 for an unknown id, and a refusal (not 0) when the
-    // types differ.
+    // The user-defined parameters. Both functions return 0 if there are none, and -1 for an unknown id.
+    // Setting returns kZNothingToDo for a value of another type.
     virtual int GetParamValue(int id, CZParamValue* value);
     virtual int SetParamValue(int id, const CZParamValue& value);
 
@@ -227,8 +227,8 @@ public:
 
     virtual bool IsPersistent() const { return true; }
 
-    // Content streamed in separate blocks. The writer sets the flag to keep a block uncompressed, if its
-    // content is already compressed.
+    // Content streamed in separate blocks. WriteModeData sets keepUncompressed if the content is compressed
+    // already, so that its block isn't compressed again.
     virtual int WriteModeData(CZOStream& stream, int mode, bool* keepUncompressed);
     virtual int WriteModeRefs(CZOStream& stream, int mode);
     virtual int ReadModeData(CZIStream& stream, int mode);
@@ -247,7 +247,7 @@ public:
     IZUniverseMgr* GetFramework() const { return m_framework; }
     int GetWorldIndex() const { return m_worldIndex; }  // kZNoWorld when it is in none
     const char* GetName() const;                        // never null
-    // Unique for all time, whereas memory addresses are reused.
+    // Never used again for another entity, unlike memory addresses.
     unsigned GetSerialNumber() const { return m_serialNumber; }
     bool IsNamed() const { return HasName() && m_name.HasText(); }
     int GetAddressCount() const { return m_addresses.GetCount(); }
@@ -258,8 +258,8 @@ public:
     void MarkLoaded() { m_loaded = true; }
     void SetLoaded(bool on) { m_loaded = on; }
 
-    // How a writer treats the entity: its address in the stream, the modes in which it has content, the
-    // group (0 to 3) by which writers select and order, and whether it is written at all.
+    // Settings for stream writers: the address in the stream, the modes in which it has content, the group (0
+    // to 3) by which writers select and order, and whether the entity is written at all.
     int GetStreamAddress() const { return m_streamAddress; }
     void SetStreamAddress(int address) { m_streamAddress = address; }
     uint8_t GetStreamModes() const { return m_streamModes; }
@@ -269,7 +269,7 @@ public:
     bool GetPersistentFlag() const { return m_persistent; }
     void SetPersistentFlag(bool on) { m_persistent = on; }
 
-    // The copy of CopyEntityDataFrom without its overrides: stream modes, group and user-defined
+    // The part of CopyEntityDataFrom that is the same for all classes: stream modes, group and user-defined
     // parameters, but not the name.
     void CopyBaseDataFrom(CZEntity* source);
 
@@ -287,7 +287,7 @@ public:
 
     // Called when a parameter is removed: clears references to it, and unselects it.
     void ForgetParam(int id);
-    // Keep the references to an array parameter right when its elements move.
+    // Correct the references to an array parameter when its elements move.
     void InsertParamElementRefs(int id, int index) { ShiftParamElementRefs(id, index, 1); }
     void ShiftParamElementRefs(int id, int index, int count);
     void MoveParamElementRefs(int id, int from, int to);

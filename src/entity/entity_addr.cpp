@@ -56,7 +56,7 @@ bool CZEntityAddr::Equals(const CZEntityAddr& other) const {
 int CZEntityAddr::Read(CZIStream& stream, IZUniverseMgr* framework) {
     Detach();
 
-    // A target that isn't in the stream is no reason to stop, as long as there is more to read.
+    // Continue without a target that isn't in the stream, as long as there is more to read.
     CZEntity* target = nullptr;
     int status = framework->ReadEntityRef(stream, kZClassEntity, &target);
     if (status == kZBadStream && (ZFailed(stream.GetStatus()) || stream.IsAtEnd())) return status;

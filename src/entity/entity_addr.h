@@ -35,7 +35,7 @@ public:
 
     bool Equals(const CZEntityAddr& other) const;
 
-    // If the stream doesn't resolve the target, the reference stays empty, and reading continues.
+    // If the target isn't found, the reference has only the parameter, and reading continues.
     int Read(CZIStream& stream, IZUniverseMgr* framework);
     int Write(CZOStream& stream, IZUniverseMgr* framework) const;
 

@@ -1,4 +1,4 @@
-// How entities name one another in a stream.
+// The addresses by which entities refer to each other in a stream.
 //
 // An address is 32 bits: the index that the entity's world had when the stream was written (12 bits),
 // the entity's kind (4 bits) and its place among the written entities of that kind (16 bits). Writers

@@ -1,5 +1,5 @@
-// The record of an entity in a stream: a frame of tags that is the same for every class, around what the
-// class itself writes.
+// The record of an entity in a stream: the data of its class, between tags that work the same for every
+// class.
 
 #include "core/engine_string.h"
 #include "core/persist_context.h"
@@ -10,7 +10,7 @@ int CZEntity::WriteChunk(CZOStream& stream) {
     stream.SetChunkTags(GetChunkBeginTag(), GetChunkEndTag());
     int status = stream.WriteChunkTag(stream.GetBeginTag());
 
-    // The length is written behind its content, into this place.
+    // Reserve room for the length, which is known once the content has been written.
     const bool hasLength = stream.HasChunkLengths();
     if (!ZFailed(status) && hasLength) status = stream.WriteLong(0);
     const int64_t start = hasLength ? stream.Tell() : -1;
@@ -33,7 +33,7 @@ int CZEntity::ReadChunk(CZIStream& stream) {
     if (!ZFailed(status) && stream.GetPass() & kZDataPass) status = ReadData(stream);
     if (!ZFailed(status) && stream.GetPass() & kZRefsPass) status = ReadRefs(stream);
 
-    // A class that reads too little or too much is found out here.
+    // This detects classes that read too little or too much.
     if (!ZFailed(status)) status = stream.ReadChunkEndTag();
     return ZFailed(status) ? status : kZDone;
 }
@@ -91,7 +91,7 @@ int CZEntity::ReadData(CZIStream& stream) {
     int status = stream.IsVersionAtLeast(1, 5, 123) ? stream.ReadBools2(&nameFollows, &paramsFollow)
                                                     : stream.ReadBool(&nameFollows);
 
-    // A stored name is read in any case, and kept by a class that has one.
+    // Read a stored name in any case, but keep it only if the class has names.
     if (!ZFailed(status) && nameFollows) {
         const char* name = nullptr;
         status = stream.ReadString(&name);

@@ -12,7 +12,7 @@ struct TagEntry {
     int classId;
 };
 
-// The classes that streams hold, by their opening tags in ascending order.
+// The classes of entities in streams, by their opening tags in ascending order.
 constexpr TagEntry kActions[] = {
     {kZTagPlaySoundAction, kZClassPlaySoundAction},
     {kZTagPlayAnimAction, kZClassPlayAnimAction},

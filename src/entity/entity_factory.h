@@ -22,7 +22,7 @@ public:
     virtual ~CZEntityFactory() = default;
 
     // By class tag, of which only the low 16 bits count: kZDone, or kZBadArguments for tags unknown in the
-    // family. One object tag succeeds without creating an object.
+    // family. The universe's tag succeeds without creating an object.
     int CreateActionFromTag(int tag, CZAction** action) const;
     int CreateDataMapFromTag(int tag, CZDataMap** dataMap) const;
     int CreateObjectFromTag(int tag, CZObject** object) const;
@@ -54,7 +54,7 @@ private:
     template <class T>
     using CreatorOf = T* (*)(int tag);
 
-    // The family that a class belongs to, found from its base.
+    // The family of a class, determined by its base.
     template <class F>
     struct Family {
         using Type = F;

@@ -9,7 +9,7 @@
 
 namespace {
 
-// Bools, integers and floats share the place in which a value holds them, and scenes read one as another.
+// In a value, bools, integers and floats share their storage, and scenes read one type as another.
 unsigned GetScalarBits(const CZParamValue& value) {
     switch (value.GetType()) {
         case kZParamTypeBool:
@@ -35,7 +35,7 @@ unsigned FetchScalar(CZEntity* entity, int id, int qualifier) {
     return ZFailed(entity->GetParamValue(id, &value)) ? 0 : GetScalarBits(value);
 }
 
-// Lets a getter overwrite what the value holds.
+// Calls a getter, which may leave the present content of the value unchanged.
 template <class T, class TGetter>
 void Fetch(CZParamValue* value, T current, void (CZParamValue::*store)(const T&), const TGetter& getter) {
     getter(&current);
@@ -265,7 +265,7 @@ void CZEntity::OffsetParamAt(int id, int element, const CZParamValue& delta) {
     SetParamAt(id, element, value);
 }
 
-// ---- Elements: an entity without array parameters has one element of each
+// ---- Elements: by default, every parameter has a single one
 
 bool CZEntity::GetParamBoolAt(int id, int element) {
     return GetParamBool(id);

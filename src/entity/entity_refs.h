@@ -12,7 +12,7 @@ inline int ZWriteRef(const CZEntity& holder, CZOStream& stream, const CZEntity* 
     return holder.GetFramework() ? holder.GetFramework()->WriteEntityRef(stream, target) : kZFailed;
 }
 
-// Reads one that the record can't do without: no entity, or one of another class, is a failure.
+// Reads a required reference: fails without an entity, or if it has another class.
 template <class T>
 int ZReadRef(const CZEntity& holder, CZIStream& stream, int classId, T** target) {
     *target = nullptr;

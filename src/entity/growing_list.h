@@ -30,7 +30,7 @@ void ZEraseFromEnd(std::vector<T>* list, const std::type_identity_t<T>& value) {
     if (found != list->rend()) list->erase(std::next(found).base());
 }
 
-// Appends a value unless it is already listed. Returns its index.
+// Appends a value unless it is already listed. index receives its place in either case.
 template <class T>
 void ZAppendOnce(CZFlexArray<T>* list, const T& value, int* index = nullptr) {
     const int present = ZFindFromEnd(*list, value);

@@ -70,7 +70,7 @@ public:
     void SetButton(int button, bool down, bool doubleClick, int modifiers, const POINT& point, double time);
     void SetButtonAt(int button, bool down, bool doubleClick, int modifiers, float x, float y, double time);
     void SetMove(int modifiers, const POINT& point, double time);
-    // A hover notice, or the question which cursor to show (enter false).
+    // For hover events and, with enter false, for queries of the cursor to show.
     void SetCursorQuery(bool enter, int modifiers, const POINT& point, double time);
     void SetWheel(float notches, int modifiers, const POINT& point, double time);
 

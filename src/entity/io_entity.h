@@ -1,7 +1,7 @@
 // An entity that behaviour attaches to.
 //
-// It lists, without owning them, the processors that read it and those that write it, the actions that use it
-// or act on it, and the sensors that watch it. The other side makes and removes the links. All of them are
+// It lists, without owning them, the processors that read it and those that write it, the actions that read
+// it or change it, and the sensors that watch it. The other side makes and removes the links. All of them are
 // notified when one of the entity's parameters or elements is removed, and may unlink themselves meanwhile.
 #pragma once
 
@@ -27,7 +27,7 @@ public:
     void AddDriver(CZProcessor* processor, int* index = nullptr);
     void AddSourceAction(CZAction* action, int* index = nullptr);
     void AddTargetAction(CZAction* action, int* index = nullptr);
-    void AddSensor(CZSensor* sensor, int* index = nullptr);  // a mouse sensor joins its own list too
+    void AddSensor(CZSensor* sensor, int* index = nullptr);  // also lists mouse sensors separately
     int RemoveInputUser(CZProcessor* processor);
     int RemoveDriver(CZProcessor* processor);
     int RemoveSourceAction(CZAction* action);
@@ -55,7 +55,7 @@ private:
     void NotifyLinked(const CZEntityAddr& reference, bool wholeParam);
     void NotifyWatchers(const CZEntityAddr& reference, bool wholeParam);
 
-    CZLongList<CZProcessorPtrFArray> m_inputUsers;  // of the clock, all that moves
+    CZLongList<CZProcessorPtrFArray> m_inputUsers;  // long for the clock, which all moving things read
     CZProcessorPtrFArray m_drivers;
     CZActionPtrFArray m_sourceActions;
     CZActionPtrFArray m_targetActions;

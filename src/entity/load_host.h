@@ -1,4 +1,4 @@
-// How the loader and the writers of streams reach the framework whose scene they change.
+// The interface of the framework for the loader and the writers of streams.
 //
 // IZUniverseMgr has the services of the framework for entities. Loading needs more: it creates entities by
 // their stream tags, places them in a chosen world, deletes duplicates, and lets the managers read their own
@@ -14,7 +14,7 @@ class CZInterfacePersister;
 class CZSensor;
 class CZUniverse;
 
-// Takes the loaded entities in place of the framework, in a framework that is not interactive.
+// Registers loaded entities instead of the framework, if that isn't interactive.
 class IZRegistrationHost {
 public:
     virtual void AddDataMap(CZDataMap* dataMap, int worldIndex, int option) = 0;
@@ -34,7 +34,7 @@ public:
     virtual CZUniverse* GetUniverse() = 0;
     virtual CZInterfacePersister* GetInterfacePersister() = 0;
     virtual CZGeomModelingMgr* GetGeomModelingMgr() = 0;
-    // None in a control.
+    // Null in a control.
     virtual IZRegistrationHost* GetRegistrationHost() { return nullptr; }
 
     // Whether this framework was created for authoring, and whether any in this process was.
@@ -60,7 +60,7 @@ public:
     virtual void FreeSensor(CZSensor* sensor) = 0;
     virtual void FreeBehavior(CZBehavior* behavior) = 0;
 
-    // Room for entities that are about to be added to a world.
+    // Reserves memory for entities that are about to be added to a world.
     virtual void ReserveObjects(int count, int worldIndex) = 0;
     virtual void ReserveProperties(int count, int worldIndex) = 0;
     virtual void ReserveDataMaps(int count, int worldIndex) = 0;
@@ -82,9 +82,9 @@ public:
     virtual void DeleteSensor(CZSensor* sensor) = 0;
     virtual void DeleteBehavior(CZBehavior* behavior) = 0;
 
-    // Gives the animation drivers of an object that changed its parent the new parent's frame.
+    // Call after an object has changed its parent: its animation drivers then use the new parent's frame.
     virtual void RetargetKSAnimDrivers(CZObject* object, CZObject* newParent) = 0;
-    // Makes the selection and what follows it, when the scene has none.
+    // Creates the selection object, with its sensor and its processor, if the scene has none.
     virtual void EnsureSelectionInfo() = 0;
 
     // Media already in the scene: images and movies by their address or, if they have none, by their file
@@ -118,13 +118,13 @@ public:
 
     // The frame loop.
     virtual void ForceUpdate() = 0;
-    // Runs only what follows the changes since the last update.
+    // Runs only the processors affected by changes since the last update.
     virtual void FinishUpdate() = 0;
     virtual void PauseViewers() = 0;
     virtual void ResumeViewers() = 0;
     virtual void PauseTimer() = 0;
     virtual void ResumeTimer() = 0;
-    // Measures and ticks from now on, so that the time spent loading is not one long frame.
+    // Restarts the timer and the frame rate's measurement, so that loading isn't one long frame.
     virtual void RestartFrameTiming() = 0;
 
 protected:

@@ -1,4 +1,4 @@
-// Which addresses the engine accepts for the media that a scene or a page names.
+// The addresses that the engine accepts for media of a scene or a page.
 #pragma once
 
 enum EZMediaKind : int {

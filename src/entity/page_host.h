@@ -43,7 +43,7 @@ public:
     virtual void ReleaseViewer() = 0;
     virtual void StopClock() = 0;
     virtual void ResetEvents() = 0;
-    // Makes the framework, or empties the one there is, for a new scene.
+    // Creates the framework, or clears the existing one, for a new scene.
     virtual void ResetUniverse() = 0;
     // The scene can't be closed while the engine is in a tick, an input event or a page command. In that case
     // this returns true, and runs the action once when the call has ended.
@@ -55,7 +55,7 @@ public:
     virtual HWND GetHostWindow() = 0;
     virtual HINSTANCE GetResourceInstance() = 0;
 
-    // Navigates to an address that is allowed to be opened.
+    // Opens a page. The framework has already checked that its address is allowed.
     virtual void OpenURL(const char* address, bool newWindow) = 0;
 
 protected:
@@ -65,7 +65,7 @@ protected:
 class IZViewer3DOwner {
 public:
     virtual void SetMouseCapture(bool capture) = 0;
-    // Without a rectangle the whole view.
+    // Without a rectangle, the whole view is redrawn.
     virtual void InvalidateRect(const CZRect* rect, bool redrawNow) = 0;
     virtual void GetClientRect(CZRect* rect) = 0;
     virtual int GetCursorPos(int* x, int* y) = 0;

@@ -56,7 +56,7 @@ struct CZParamRow {
     int type = kZParamTypeNone;
     int unit = kZParamUnitNone;
     bool settable = true;
-    bool (*condition)(const CZEntity& entity) = nullptr;  // on which it is settable
+    bool (*condition)(const CZEntity& entity) = nullptr;  // it is only settable if this returns true
     bool animatable = true;
     void (*get)(CZEntity& entity, int qualifier, void* value) = nullptr;  // null: see ZParamWithoutValue
     void (*set)(CZEntity& entity, int qualifier, const void* value) = nullptr;
@@ -180,7 +180,7 @@ constexpr CZParamRow ZParam(int id) {
     return row;
 }
 
-// A parameter with a type, but without a value in the class: a user-defined one may provide it.
+// A parameter with a type, but no value in the table: the class overrides its accessors, or it has none.
 constexpr CZParamRow ZParamWithoutValue(int id, int type) {
     CZParamRow row;
     row.id = id;
@@ -217,7 +217,7 @@ const CZParamRow* ZFindParam(int id) {
     return number ? &rows[number - 1] : nullptr;
 }
 
-// Between a class and its base: returns the parameters in the table of the class.
+// Inserted between a class and its base to handle the parameters in the table of the class.
 template <class Self, class Base>
 class CZTabledParams : public Base {
 public:

@@ -50,7 +50,7 @@ int CZProcessor::FindOutputIndex(const CZEntity* entity, int paramId) const {
     return FindSlot(this, GetOutputCount(), &CZProcessor::GetOutput, entity, paramId);
 }
 
-// Calls a function for all that the slots name besides the processor itself.
+// Calls a function for all entities in the slots, except the processor itself.
 template <class TFunction>
 static void ForEachLinked(const CZProcessor* processor, int count, CZSlotAccess getSlot,
                           const TFunction& function) {

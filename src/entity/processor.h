@@ -22,8 +22,8 @@ constexpr int kZNormalPriority = 2000;
 // For inputs that need all of their writers to run first.
 constexpr int kZAfterAllWriters = 1000000;
 
-// What adopts an edit of a pose: the values that place the object, such as the angle of a joint, or the
-// offsets at which it is kept.
+// The settings of a constraint that an edit of a pose changes: the values that place the object, such as the
+// angle of a joint, or the offsets at which it is kept.
 enum EZRecapture : int { kZRecaptureValues = 1, kZRecaptureOffsets = 2 };
 
 // An input or output; without an entity when it is empty.
@@ -115,7 +115,7 @@ public:
     // A controller is an interactive processor that suspends others which write the same outputs.
     bool IsController() const { return m_controller; }
     void SetController(bool on) { m_controller = on; }
-    // Rests while the framework isn't interactive.
+    // Doesn't run while the framework isn't interactive.
     bool IsInteractiveOnly() const { return m_interactiveOnly; }
     void SetInteractiveOnly(bool on) { m_interactiveOnly = on; }
 

@@ -1,7 +1,7 @@
 // A sensor watches one source of change and reports what it sees as named events.
 //
 // Subclasses watch the pointer on an object, the keyboard, the clock, the selection, a parameter and so on.
-// Its events have fixed indices, and each owns the triggers that bind it to actions. The event dispatcher
+// The events have fixed indices, and each owns the triggers that bind it to actions. The event dispatcher
 // routes input to the registered sensors; it skips disabled ones.
 #pragma once
 
@@ -37,7 +37,7 @@ public:
     // The watched entities.
     virtual int GetTargetCount() const = 0;
     virtual CZIOEntity* GetTarget(int index) const = 0;  // null when out of range
-    // The framework deletes a sensor that is valid no longer.
+    // The framework deletes sensors that are no longer valid.
     virtual bool IsValid() const { return true; }
     // A parameter of a watched entity, or one element of it, was removed.
     virtual void OnParamRemoved(const CZEntityAddr& reference, bool wholeParam) {}
@@ -51,7 +51,7 @@ public:
     bool IsEnabled() const { return m_enabled; }
     void SetEnabled(bool on) { m_enabled = on; }
     CZBehavior* GetBehavior() const { return m_behavior; }
-    void SetBehavior(CZBehavior* behavior) { m_behavior = behavior; }  // kept by CZBehavior
+    void SetBehavior(CZBehavior* behavior) { m_behavior = behavior; }  // only called by CZBehavior
 
     // Events. For indices out of range, getters return "InvalidEvent", 0 or null, and other functions do
     // nothing.
@@ -80,10 +80,10 @@ public:
     bool FireEventFiltered(int event, bool state, int modifiers, float late);
 
 protected:
-    // Linked entities notify their sensors when they, or one of their parameters, are deleted.
+    // Only linked entities notify the sensor when they, or one of their parameters, are deleted.
     void LinkTo(CZIOEntity* entity);
     void UnlinkFrom(CZIOEntity* entity);
-    // Opens every set-up in code.
+    // Called first by the functions that initialise a sensor without a stream.
     void BeginSetUp() { MarkLoaded(); }
 
 private:
@@ -92,7 +92,7 @@ private:
     CZBehavior* m_behavior = nullptr;
 };
 
-// A sensor that looks for itself, once per tick.
+// A sensor without input events: the event dispatcher calls its Test once per tick.
 class CZUniverseSensor : public CZKindOf<CZSensor, kZClassUniverseSensor> {
 public:
     virtual void Test() = 0;

@@ -1,8 +1,8 @@
 // One event of a sensor: its name, and the triggers that bind it to actions.
 //
-// Firing it passes a state (whether the condition holds) and a delay (how many seconds ago it happened) to
-// every trigger. It remembers whether the last firing was a true one that reached an action, for triggers
-// that wait for the rising edge.
+// Firing it passes on to every trigger whether the event is true, and how late it is, in seconds. It
+// remembers whether the last firing was a true one that reached an action, for triggers that wait for the
+// rising edge.
 #pragma once
 
 #include <memory>

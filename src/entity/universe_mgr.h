@@ -36,7 +36,7 @@ class CZTriggerInfo;
 class CZFullKS;
 struct CZThreadingSettings;
 
-// World indices with a meaning of their own.
+// Special world indices.
 constexpr int kZNoWorld = 4095;        // in no world; for the universe: no current world
 constexpr int kZUniverseWorld = 4094;  // held by the universe itself, not by a world
 
@@ -58,7 +58,7 @@ public:
     virtual void AddProcessor(CZProcessor* processor, bool activate) = 0;
     virtual void DeleteProcessor(CZProcessor* processor) = 0;
     virtual void OnProcessorPriorityChanged(CZProcessor* processor) = 0;
-    // Counts an active processor in or out of the time-dependent ones.
+    // Call when an active processor starts or stops being time-dependent.
     virtual void OnProcessorActiveChanged(CZProcessor* processor, bool on) = 0;
     virtual void DeactivateProcessor(CZProcessor* processor) = 0;
     virtual void ActivateProcessor(CZProcessor* processor) = 0;
@@ -84,8 +84,8 @@ public:
     virtual void ReleaseVertexBufferLater(unsigned* bufferId) = 0;
     virtual void ReleaseIndexBufferLater(unsigned* bufferId) = 0;
 
-    // Texture buffers by name; each result adds a reference. CreateTextureBuffer takes ownership of a block
-    // from ZAllocBuffer.
+    // Texture buffers by name. Every returned buffer has one more reference, for the caller to release.
+    // CreateTextureBuffer takes ownership of a block from ZAllocBuffer.
     virtual CZTextureBuffer* FindTextureBuffer(const char* name) = 0;
     virtual CZTextureBuffer* GetTextureBufferFromMemory(const char* name, const uint8_t* bytes, size_t size,
                                                         bool keepBytes) = 0;
@@ -163,14 +163,14 @@ public:
     virtual bool AllowsScriptEditing() = 0;
     virtual bool IsAuthoringMode() = 0;
 
-    // Keeps the viewer set's lists of emissive shapes up to date.
+    // Keep the viewer set's lists of emissive shapes and portals up to date.
     virtual int OnShapeMaterialChanged(CZShape* shape, CZMaterial* material) = 0;
     virtual int OnShapeGeometryChanged(CZShape* shape, CZGeometry* geometry) = 0;
     virtual int OnMaterialEmitterChanged(CZMaterial* material) = 0;
     virtual void SetEmitterTracking(bool emitters, bool portals) = 0;
 
-    // The triangles of all meshes that build themselves have a limit together. False when more of them would
-    // pass it; then they aren't counted.
+    // All generated meshes together have a limit of triangles. Returns false, and counts nothing, if the
+    // change would exceed it.
     virtual bool CountGeneratedTriangles(int64_t change) = 0;
 
     virtual void SetModified() = 0;
