@@ -38,7 +38,7 @@ void CZImage::CopyFrom(CZEntity* source) {
     if (m_buffer == other->m_stored) KeepStored();
 }
 
-// The address itself is enough; the pixels aren't streamed.
+// An image from an address is stored as the address alone, without pixels.
 bool CZImage::SupportsStreamMode(int mode) const {
     return !(m_bySource && mode == kZUpdateStreamMode) && CZImageMap::SupportsStreamMode(mode);
 }
@@ -141,7 +141,7 @@ int CZImage::Download() {
         m_resolvedAddress.Free();
     if (!m_resolvedAddress.HasText()) m_resolvedAddress = m_source;
 
-    // Another image may have brought it already.
+    // Another image may have loaded it already.
     if (CZTextureBuffer* present = GetFramework()->FindTextureBuffer(m_resolvedAddress.c_str())) {
         TakeBuffer(present);
         return kZDone;
@@ -216,7 +216,7 @@ void CZImage::SetNameFromSource(bool bySource) {
     SetBySource(bySource);
     Unload();
     m_needsUpdate = true;
-    if (m_stored && !bySource) EnsureLoaded();  // it is there already
+    if (m_stored && !bySource) EnsureLoaded();  // its pixels are kept in memory
 }
 
 void CZImage::SetBySource(bool bySource) {

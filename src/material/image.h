@@ -52,7 +52,7 @@ public:
     void DrawPixels(const CZCameraOptions& options, IZGraphPort3D* port, const CZVector3& position) override;
     void Unload() override;
 
-    // Makes the texture of six faces stacked in the picture; false when it has no such shape.
+    // Creates a cube texture from six faces stacked in the picture; false when its size doesn't fit.
     bool EnsureCubeMapTexture(IZGraphPort3D* port, bool mipMapped);
 
     int SetFileName(const char* name);
@@ -67,8 +67,8 @@ public:
     bool GetRayTraceFlag() const { return m_rayTrace; }
     void SetRayTraceFlag(bool on);
     CZTextureBuffer* GetTextureBuffer() const { return m_buffer; }
-    // Whether it can be used in place of an image with the same name from a stream. An image without pixels
-    // of its own stands for any with its name.
+    // Whether this image can replace a loaded one with the same name. If the stream contains pixels for that
+    // one, they must be the same.
     bool CanReplace(const CZImage& loaded) const;
 
     int WriteData(CZOStream& stream) override;

@@ -78,7 +78,7 @@ int CZImageMap::WriteData(CZOStream& stream) {
 int CZImageMap::ReadData(CZIStream& stream) {
     ++m_changeCounter;
     int status = CZDataMap::ReadData(stream);
-    // Old stream files name no file.
+    // Old stream files don't contain the name.
     if (ZFailed(status) || (stream.IsVersionAtMost(1, 5, 115) && stream.GetMode() != kZStreamOfNames))
         return status;
     const char* path = nullptr;

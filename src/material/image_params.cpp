@@ -4,8 +4,8 @@
 
 namespace {
 
-// Parameters without data behind them: they read as fixed values and ignore what is set.
-constexpr int kParamFixedFlag = 10200004;  // not even to be set
+// Parameters without an effect: they have fixed values, and ignore written ones.
+constexpr int kParamFixedFlag = 10200004;  // not settable either
 constexpr int kParamNumber = 10200005;
 constexpr int kParamOffset = 10200009;
 constexpr int kParamAngle = 10200010;
@@ -38,7 +38,7 @@ CZVector2 GetTransparencyRange(CZImage& image) {
 
 }  // namespace
 
-// A new file or address brings a new picture with it.
+// A new file or address also changes the values that the picture determines.
 bool CZImage::MatchParamId(int a, int b) const {
     if (a == b || a == kZWholeEntity || b == kZWholeEntity) return true;
     if (IsOrigin(a)) return IsDerived(b);
@@ -52,7 +52,8 @@ const CZParamRow* CZImage::FindParam(int id) {
     constexpr auto setFile = [](T& self, const char* name) {
         if (self.m_bySource) return;
         self.SetImageFile(name);
-        // Shapes that show it are sorted by its transparency before it is drawn.
+        // Use stored pixels at once: shapes are sorted by the transparency of their pictures before they are
+        // drawn.
         if (self.m_stored) self.EnsureLoaded();
     };
     constexpr auto setSource = [](T& self, const char* address) {

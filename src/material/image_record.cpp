@@ -1,7 +1,7 @@
 // The record of an image in a stream: the address of its picture, or the picture itself.
 //
-// An image whose pixels follow in a block of their own brings a sample of a few pixels first, which is shown
-// until then.
+// If the pixels follow in a separate block, the record contains a sample of a few pixels, which is shown
+// until they arrive.
 #include <algorithm>
 #include <functional>
 #include <initializer_list>
@@ -22,7 +22,7 @@ constexpr unsigned kPixelTypeRange = 11;
 constexpr unsigned kStorageRange = 5;
 constexpr int kLargestSample = 4;
 
-// How pixels are stored.
+// The storage formats of pixels.
 enum Storage { kPackedPixels = 3, kJpegFile = 4 };
 
 // The size of the pixels in bytes; 0 for none, -1 for an impossible size or type.
@@ -135,7 +135,7 @@ int CZImage::WritePixelRecord(CZOStream& stream) {
     size_t size = 0;
     CZBufferPtr owned;
 
-    // Store a JPEG file unchanged if it still exists.
+    // Store a JPEG file unchanged if its bytes are still available.
     CZString path;
     GetFramework()->GetFolderPath(m_fileName.c_str(), &path);
     if (width > 0 && height > 0 && ZCompareStringsNoCase(path.GetExtension(), ".jpg") == 0) {
@@ -237,7 +237,7 @@ int CZImage::ReadPixelRecord(CZIStream& stream, int pixelType, float minAlpha, f
     if (!ZFailed(status)) status = stream.CheckCount(size, 1);
     if (ZFailed(status)) return status;
 
-    // Images without a picture have no size either.
+    // An image without a picture is stored with the size 0.
     const int64_t pixelBytes =
         GetPixelBytes(width, height, ZIsBufferType(pixelType) ? ZPixelTypeChannelCount(pixelType) : 0);
     if (pixelBytes < 0) return kZFailed;

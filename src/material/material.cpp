@@ -256,7 +256,7 @@ bool CZMaterial::IsExplicitColorModel() const {
 void CZMaterial::SetLightingModel(int model) {
     if (!IsModel(model) || !Change(&m_lightingModel, model)) return;
     if (!m_explicitColors || IsExplicitColorModel()) return;
-    // The new model has no place for stored colours.
+    // The new model doesn't support explicit colours.
     TakeColorFromGLColors();
     m_explicitColors = false;
     UpdateDerivedColors();

@@ -21,7 +21,7 @@ class CZToonRamp;
 class IZGraphPort3D;
 class CZCameraOptions;
 
-// How a surface is drawn; the same codes as the view modes of cameras.
+// The ways to draw a surface, with the same codes as the view modes of cameras.
 enum EZLightingModel : int {
     kZModelWireframe = 1,
     kZModelShaded = 2,
@@ -34,7 +34,7 @@ enum EZMaterialKind : int { kZMaterialOther = 1, kZMaterialMetal = 2, kZMaterial
 enum EZEmitterKind : int { kZEmitterInert = 0, kZEmitterLight = 1, kZEmitterPortal = 2 };
 
 constexpr int kZParamMaterialAmbient = 20001000;
-constexpr int kZParamMaterialUnused = 20001001;  // the colour is in the material's user-defined parameters
+constexpr int kZParamMaterialUnused = 20001001;  // a colour without a value
 constexpr int kZParamMaterialSpecular = 20001002;
 constexpr int kZParamMaterialEmissive = 20001003;
 constexpr int kZParamMaterialShininess = 20001004;
@@ -70,7 +70,7 @@ constexpr int kZParamMaterialExtraVector = 20001037;
 constexpr int kZParamMaterialExtraScale = 20001038;
 constexpr int kZParamMaterialExtraWeight = 20001039;
 
-// The values that copying a material copies.
+// The values that a copy of a material gets, besides the placement of its picture.
 class CZMaterialValues {
 protected:
     int m_lightingModel = kZModelShaded;
@@ -128,7 +128,7 @@ public:
     int WriteRefs(CZOStream& stream) override;
     int ReadRefs(CZIStream& stream) override;
 
-    // The colour that the user means: the base colour, or the diffuse one while colours are explicit.
+    // The colour that users see and edit: the base colour or, with explicit colours, the diffuse one.
     const CZColor& GetActiveColor() const { return m_explicitColors ? m_diffuse : m_color; }
     void SetActiveColor(const CZColor& color);
 
@@ -179,7 +179,7 @@ public:
     // The role of the surface among the lights of a frame: 0 none, 1 emissive, 2 a portal.
     int GetEmitterState() const;
 
-    // Lighting colours, derived unless colours are explicit; those need model 2 or 3.
+    // Lighting colours. They are derived unless explicit, which only the models 2 and 3 support.
     int GetLightingModel() const { return m_lightingModel; }
     void SetLightingModel(int model);
     bool IsExplicitColorModel() const;
@@ -215,13 +215,13 @@ public:
     void SetEnvironmentImage(CZImage* image);
     bool IsEnvironmentMapOn() const { return m_environmentMapOn; }
     void SetEnvironmentMapOn(bool on);
-    // keepLink doesn't change the image's owner list; used by the image when it is being deleted.
+    // With keepLink, the image's owner list doesn't change. The image uses this when it is being deleted.
     void DetachImageMap(CZEntity* map, bool keepLink);
 
     bool IsDefaultMaterial() const { return m_isDefault; }
     void SetDefaultFlag(bool on);
     unsigned GetChangeCounter() const { return m_changeCounter; }
-    // Changes whenever anything that a copy of the material depends on has changed.
+    // Increases with every change to the material, its placement or its pictures.
     unsigned GetRevision();
     void CopyValuesFrom(const CZMaterial& other);
 
@@ -232,9 +232,9 @@ public:
     void DisableTextureUnit(int unit, const CZCameraOptions& options, IZGraphPort3D* port);
     bool HasTextureUnit(int unit, const CZCameraOptions& options) const;
     bool IsTextureUnitReady(int unit, const CZCameraOptions& options) const;
-    // The active colour with the picture's average folded in.
+    // The active colour, combined with the average colour of the picture.
     CZColor GetEffectiveColor(bool loadImage, float transparency) const;
-    // How transparent the most and the least transparent points are.
+    // The transparency of the most and of the least transparent points.
     float GetMaxTransparency(float transparency) const;
     float GetMinTransparency(float transparency) const;
 
@@ -247,7 +247,7 @@ public:
     void ReleaseRenderCacheSoftwareTexture();
 
 private:
-    // Notes a change of value; false when it is the old one.
+    // Sets a value and counts the change; false if the value is the old one.
     template <class T>
     bool Change(T* value, const T& newValue);
     void ChangeExplicitColor(CZColor* color, const CZColor& newColor);

@@ -9,7 +9,7 @@ namespace {
 
 constexpr float kHalfPi = 1.5707964f;
 
-// Keeps the smallest roughness from giving a point of light without size.
+// Keeps the highlights of the smoothest surfaces from shrinking to a point.
 constexpr double kSpread = 1.06;
 
 }  // namespace

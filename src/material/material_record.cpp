@@ -1,4 +1,4 @@
-// The record of a material in a stream, in all the forms that it had.
+// The record of a material in a stream, in all its versions.
 #include <algorithm>
 
 #include "core/persist_context.h"
@@ -15,7 +15,7 @@ constexpr unsigned kModelRange = 9;
 constexpr unsigned kKindRange = 4;
 constexpr unsigned kEmitterRange = 3;
 
-// Roughness used to spread highlights differently.
+// In old streams, the same roughness spreads highlights differently.
 float ConvertOldRoughness(float r) {
     const float cube = r * r * r;
     return (1 - cube) * r + 0.8f * r * cube;
@@ -51,7 +51,7 @@ int CZMaterial::ReadData(CZIStream& stream) {
     return stream.GetStatus();
 }
 
-// The flags moved from version to version.
+// The positions of the flags differ between versions.
 int CZMaterial::ReadFlags(CZIStream& stream) {
     constexpr bool CZMaterialValues::*kUnused = nullptr;
     struct Layout {
@@ -104,7 +104,8 @@ int CZMaterial::ReadColors(CZIStream& stream) {
     m_color.Read(stream);
     stream.ReadFloat(&m_luminosity);
 
-    // Old versions only store a flag and the strength of an emitter; so did one later version.
+    // Streams before 5.0.95, and those of 5.0.96, don't store the kind of emitter. It follows from the flag,
+    // the strength and the range.
     const bool hasKind = stream.IsVersionAtLeast(5, 0, 95) && !stream.IsVersionEqual(5, 0, 96);
     m_emitterKind = kZEmitterInert;
     if (hasKind) {

@@ -21,7 +21,7 @@ void CZMovie::Reset() {
     CZImageMap::Reset();
 }
 
-// The address itself is enough; the file isn't streamed.
+// A movie from an address is stored as the address alone, without the file.
 bool CZMovie::SupportsStreamMode(int mode) const {
     return !(m_urlMode && mode == kZUpdateStreamMode) && CZImageMap::SupportsStreamMode(mode);
 }
@@ -103,12 +103,12 @@ int CZMovie::OpenURL() {
         // The platform finds local files in the same way as downloads.
         char path[MAX_PATH];
         if (FAILED(URLDownloadToCacheFileA(address.c_str(), path, sizeof path))) return kZFailed;
-        CZString file;  // none on a page from the network
+        CZString file;  // empty on a page from the network
         GetFramework()->GetFolderPath(path, &file);
         return OpenBuffer([&](IZMovieBuffer* buffer) { return buffer->Open(file.c_str()); });
     }
 
-    // Only what can be shown is fetched.
+    // Download only the format that can be shown.
     if (m_kind == kZMovieGif) {
         m_downloadState = kZRequestStarted;
         const int status = GetFramework()->DownloadFile(address.c_str(), kZMediaMovie, false, this);

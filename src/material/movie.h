@@ -88,7 +88,7 @@ private:
     bool m_urlMode = false;
     int m_downloadState = 0;
 
-    // The times of the frames in the textures for hardware and software ports, and in the pixels for drawing.
+    // The times of the frames in the textures for software and hardware ports, and in the pixels for drawing.
     float m_textureTimes[2] = {-1, -1};
     float m_pixelsTime = -1;
     std::vector<uint8_t> m_pixels;

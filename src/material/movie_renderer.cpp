@@ -36,7 +36,7 @@ void CZMovieRenderer::SetTarget(CZMovie* movie) {
 
 void CZMovieRenderer::BeginPause() {
     m_playRequest = false;
-    m_pausedByClock = false;  // the clock doesn't wake it any more
+    m_pausedByClock = false;  // the clock no longer resumes it
     m_pauseStart = GetFramework()->GetClock()->GetTime();
 }
 

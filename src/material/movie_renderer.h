@@ -38,7 +38,7 @@ public:
     void EndPause();
     void ClearPlayState();
 
-    // For the moments at which the clock starts and stops.
+    // Called when the clock starts or stops.
     void ResumeIfPausedByClock();
     void PauseIfPlaying();
 

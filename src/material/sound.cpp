@@ -179,7 +179,7 @@ int CZSound::ReadModeData(CZIStream& stream, int mode) {
     if (ZFailed(status)) return status;
     MarkLoaded();
 
-    // Actions that have started it already wait for it.
+    // Actions may have started the sound before its data arrived.
     const CZClock* clock = GetFramework()->GetClock();
     if (clock && !clock->IsPaused())
         for (CZAction* action : GetSourceActions()) action->OnClockStarted();

@@ -1,4 +1,4 @@
-// A sound of a scene. Its data is in the stream; only uncompressed WAV data can be played.
+// A sound of a scene. Its data is in the stream; only WAV files with PCM samples can be played.
 #pragma once
 
 #include "core/engine_string.h"
@@ -25,7 +25,7 @@ public:
 
     // The name by which a loaded stream can find the sound; null when it has none.
     const char* GetSourceName() const;
-    // Whether both may be the same sound, which have the same name.
+    // Whether another sound with the same name may be the same one.
     bool MayEqual(const CZSound& other) const;
     IZSoundBuffer* GetBuffer() const { return m_buffer; }
 

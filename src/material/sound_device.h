@@ -31,10 +31,10 @@ protected:
     ~IZSoundBuffer() = default;  // the device frees its buffers
 };
 
-// A PCM sound, its data kept beside the copy that the system plays.
+// A PCM sound. It keeps its data in addition to the copy that the system plays.
 class CZSoundBuffer final : public IZSoundBuffer {
 public:
-    // kZBadStream for what is no PCM sound, kZFailed when it is damaged or can't be played.
+    // kZBadStream if the data isn't a PCM sound, kZFailed if it is damaged or can't be played.
     int LoadMemory(IDirectSound* directSound, int size, const uint8_t* data);
     int LoadFile(IDirectSound* directSound, const char* path);
 
@@ -76,7 +76,7 @@ public:
     void Shutdown();
     HWND GetWindow() const { return m_window; }
 
-    // Null when the data is no PCM sound or can't be played.
+    // Null when the data isn't a PCM sound or can't be played.
     IZSoundBuffer* CreateBufferFromMemory(int size, const uint8_t* data);
     IZSoundBuffer* CreateBufferFromFile(const char* path);
     // Stops the sound. Doesn't use the device, which may be destroyed before its buffers.

@@ -157,7 +157,7 @@ int CZ2DText::WriteData(CZOStream& stream) {
 }
 
 int CZ2DText::ReadData(CZIStream& stream) {
-    // A text lives until the next read only.
+    // A text from the stream is only valid until the next read.
     const char* text = nullptr;
     int status = CZImageMap::ReadData(stream);
     if (!ZFailed(status)) status = stream.ReadString(&text);

@@ -16,7 +16,7 @@ constexpr int kPieceSize = 48;
 
 // Adds up each channel of a row of pixels.
 void SumChannels(const uint8_t* bytes, size_t size, int channels, uint64_t sums[4]) {
-    // Add up four pieces at a time in 16 bits, as often as these can't overflow.
+    // Add up four pieces at a time in 16-bit sums, and empty these before they can overflow.
     constexpr size_t kStep = 4 * kPieceSize;
     constexpr size_t kMostSteps = UINT16_MAX / (4 * UINT8_MAX);
     while (size >= kStep) {

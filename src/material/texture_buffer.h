@@ -7,7 +7,7 @@
 #include "core/ref_counted.h"
 #include "image/image_buffer.h"
 
-// The place of a kind of port and filtering among the four textures of a picture.
+// The index of a texture among the four of a picture, one for each kind of port and filtering.
 constexpr int ZGetTextureKey(bool hardware, bool mipMapped) {
     return (hardware ? 0 : 2) + (mipMapped ? 1 : 0);
 }
@@ -41,11 +41,11 @@ public:
     int GetTextureId(bool hardware, bool mipMapped) const;
     int SetTextureId(bool hardware, bool mipMapped, int id);
     bool HasTextureId(bool hardware, bool mipMapped) const;
-    // How many images draw with a texture. A caller that gets 0 back deletes it through its port's queue.
+    // Both return how many images now use the texture. When releasing returns 0, the caller has to delete it.
     int AddTextureUse(bool hardware, bool mipMapped);
     int ReleaseTextureUse(bool hardware, bool mipMapped);
 
-    // The file as it was loaded, when it was kept.
+    // The original file; false if it wasn't kept.
     bool GetFileBytes(const uint8_t** data, size_t* size) const;
     int WriteFile(const char* path, int level) const;
 

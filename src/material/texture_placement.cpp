@@ -13,7 +13,7 @@ namespace {
 
 constexpr float kSmallestScale = 0.01f;
 
-// Pictures are divided by their scale.
+// The texture matrix divides by the scale.
 float KeepFromZero(float scale) {
     return std::abs(scale) >= kSmallestScale ? scale : scale < 0 ? -kSmallestScale : kSmallestScale;
 }

@@ -1,4 +1,4 @@
-// How a material lays its picture over a surface: repeated or clamped, moved, turned and scaled.
+// The placement of a material's picture on a surface: repeated or clamped, moved, turned and scaled.
 #pragma once
 
 #include "core/matrix3.h"
@@ -62,10 +62,10 @@ public:
 
     unsigned GetChangeCounter() const { return m_changeCounter; }
 
-    // Copies the values of another placement.
+    // Copies the values of another placement. The change counter isn't copied, but counts this as a change.
     void CopyFrom(const CZTexturePlacement& other);
 
-    // Hands mode, wrap, filters and the texture matrix to the port for the picture bound last.
+    // Applies mode, wrap, filters and the texture matrix to the texture that the port bound last.
     void Apply(IZGraphPort3D* port, bool mipMapped) const;
 
     // Maps a hit's surface coordinate, and its change to the next pixel to the right and below. May be called
@@ -77,7 +77,7 @@ public:
     int Write(CZOStream& stream) const;
 
 private:
-    // Notes a change of value; false when it is the old one.
+    // Sets a value and counts the change; false if the value is the old one.
     template <class T>
     bool Change(T* value, const T& newValue) {
         if (*value == newValue) return false;

@@ -1,7 +1,7 @@
 // The three colours in which toon drawings show a material.
 //
-// GLSL programs take them as they are. The fixed pipeline looks the colour of each point up in a ramp from
-// the darkest to the brightest light, a texture of one row.
+// GLSL programs use them directly. The fixed pipeline looks up the colour of each point in a ramp: a texture
+// of one row, from the darkest to the brightest light.
 #pragma once
 
 #include <array>
@@ -32,7 +32,7 @@ public:
     CZToonRamp(const CZToonRamp&) = delete;
     CZToonRamp& operator=(const CZToonRamp&) = delete;
 
-    // The textures follow when a colour is new.
+    // If a colour has changed, the next Bind updates the texture.
     void SetColors(const CZToonColors& colors);
 
     bool Bind(IZGraphPort3D* port);
