@@ -10,14 +10,14 @@
 #include "scene/world.h"
 
 namespace {
-// Has an event of the scene's sensor set off what an event of the loaded one does. add binds an action to
-// it and returns the trigger.
+// Binds the actions of a loaded sensor's event to the matching event of the scene's sensor. add binds one
+// action and returns the trigger.
 template <class AddTrigger>
 void TakeTriggers(CZSensor* existing, const CZSensor* loaded, int event, AddTrigger add) {
     for (int i = 0; i < loaded->GetTriggerCount(event); ++i) {
         CZAction* action = loaded->GetTriggerAction(i, event);
         if (!action) continue;
-        // Sensors set off actions of their own behaviour only.
+        // A sensor can only trigger actions of its own behaviour.
         if (existing->GetBehavior()) existing->GetBehavior()->AddAction(action);
         if (CZActionTrigger* trigger = add(action)) trigger->CopySettings(*loaded->GetTrigger(i, event));
     }
@@ -38,7 +38,7 @@ void ConnectBrowserSensor(CZSensor* existing, const CZSensor* loaded) {
 }
 }  // namespace
 
-// Returns whether the loaded sensor isn't needed any more.
+// Returns whether the loaded sensor is no longer needed.
 bool CZInterfacePersister::ConnectSensor(CZSensor* loaded) {
     switch (loaded->GetTypeId()) {
         case kZClassTimeSensor: {

@@ -44,7 +44,7 @@ CZBlockContents::CZBlockContents(const CZStreamBlockInfo& info, CZByteBlock stor
     try {
         std::thread([unpacking = m_unpacking] { unpacking->Run(); }).detach();
     } catch (const std::system_error&) {
-        // There are too many threads: it is done when it is needed.
+        // There are too many threads: Take unpacks the contents.
     }
 }
 

@@ -1,8 +1,7 @@
 // The contents of a block of a scene stream.
 //
-// Unpacking runs on a thread of its own. It starts when all bytes of the block have arrived, while earlier
-// blocks are still being loaded. If the contents are needed before the thread has begun, the caller unpacks
-// them instead.
+// Large blocks are unpacked on a thread of their own as soon as their bytes have arrived, while earlier
+// blocks are still being loaded. Take unpacks small ones, and those whose thread hasn't begun yet.
 #pragma once
 
 #include <deque>

@@ -1,4 +1,4 @@
-// Putting loaded objects in the place, or beside, of objects that the scene has.
+// Connecting loaded objects to objects of the scene, which they replace or join.
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -49,7 +49,7 @@ void ApplyMaterial(CZObject* root, CZMaterial* material) {
         auto* shape = static_cast<CZShape*>(object);
         shape->SetMaterial(material);
 
-        // Its mesh needs texture coordinates just when there is a picture to show.
+        // Its mesh needs texture coordinates only if the material has a picture.
         CZGeometry* geometry = shape->GetGeometry();
         auto* mesh = ZCastTo<CZMeshSurface>(geometry);
         if (!mesh) return;
@@ -82,7 +82,7 @@ void CopyPoseConstraints(const CZObject* from, const CZObject* to) {
         if (!PlacesChildren(constraint)) constraint->CloneFor(to->GetKS());
 }
 
-// Puts "_" in front of the names, which belong to the older objects.
+// Puts "_" in front of the names, as the older objects keep theirs.
 void PrefixNames(CZObject* root) {
     ForTree(root, [](CZObject* object) {
         if (object->IsNamed()) object->SetName(("_" + std::string(object->GetName())).c_str());
@@ -102,7 +102,8 @@ void CZInterfacePersister::ConnectByName(CZWorld* world, int oldObjectCount) {
         const auto match = existing.find(object->GetName());
         if (match == existing.end()) continue;
 
-        // The new object replaces the old one, which isn't deleted.
+        // The new object gets the pose, the parent and the constraints of the old one, which stays in the
+        // scene.
         CZObject* old = match->second;
         if (object->GetKS() && old->GetKS()) object->GetKS()->CopyPose(*old->GetKS());
         CZCompositeObject* parent = old->GetParent();
@@ -129,7 +130,7 @@ void CZInterfacePersister::AttachRootFor(IZDownloadRequester* requester, CZObjec
 }
 
 void CZInterfacePersister::AttachRoot(CZObject* target, CZObject* root) {
-    // Carry the root and all that is below it to the target's pose.
+    // Move the root, with everything below it, to the target's pose.
     if (target->GetKS() && root->GetKS()) {
         CZMatrix4 move = target->GetKS()->GetMatrix();
         move.Multiply(root->GetKS()->GetInverseMatrix());

@@ -1,7 +1,8 @@
 // The load modes: how a loaded world joins the scene.
 //
 // Each mode first reads the interface block into a world of its own, and only changes the scene if that
-// succeeds. Replace keeps the loaded world; the others move its contents into the current world.
+// succeeds. Replace keeps the loaded world, Substitute only its data maps; the others move its contents into
+// the current world.
 #include <utility>
 #include <vector>
 
@@ -71,7 +72,7 @@ int CZInterfacePersister::LoadReplace(CZIStream& stream, CZLoadedDataMaps* dataM
     const int status = run.Read(stream, true, false, request);
     if (ZFailed(status)) return status;
 
-    // The loaded world is the current one from now on, also when there was another.
+    // The loaded world becomes the current one, even if there was another.
     CZUniverse* universe = m_framework->GetUniverse();
     const int worldIndex = universe->AddWorld(m_loadWorld);
     universe->SetCurrentWorldIndex(worldIndex);
@@ -79,7 +80,7 @@ int CZInterfacePersister::LoadReplace(CZIStream& stream, CZLoadedDataMaps* dataM
     RegisterConverted(worldIndex);
     KeepDataMaps(dataMaps);
 
-    // The order names processors by the world's index in the stream, so that is kept until here.
+    // The order refers to processors by their stream addresses, so the load tables must still be there.
     run.ReadGraph(stream);
 
     UpgradeOldScene(stream);
@@ -162,7 +163,7 @@ int CZInterfacePersister::LoadAttach(CZIStream& stream, bool readUniverse, CZLoa
     DeleteConverted();
     ClearTables();
 
-    // The contents arrive in reverse order, so the loaded world's first object is now the last one.
+    // The contents were moved in reverse order, so the loaded world's first object is now the last one.
     const int childCount = world->GetChildCount();
     if (childCount > oldChildCount && request->GetRequesterCount() > 0)
         AttachRootFor(request->GetRequester(0), world->GetChildAt(childCount - 1));
@@ -246,8 +247,8 @@ void CZInterfacePersister::DiscardEntities(bool withDataMaps) {
     m_loadWorld = nullptr;
 }
 
-// Particles of old streams are only shown in new scenes. Their simulators are deleted with the shapes that
-// emit them.
+// Particles of old streams are only shown in new scenes. Elsewhere their shapes are deleted, and the
+// simulators with them.
 void CZInterfacePersister::DeleteConverted() {
     for (const CZEntityAddr& entry : m_convertedObjects)
         if (entry.GetEntity()) m_framework->DeleteObject(static_cast<CZObject*>(entry.GetEntity()), true);

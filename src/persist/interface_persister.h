@@ -3,7 +3,8 @@
 // The interface block turns a stream into a scene: the clock, a world with all its entities, and the states
 // of some of the framework's managers. Reading fills one load table per kind of entity, in which the n-th
 // entity of the kind has index n; the records of other entities refer to it by that index. Loading uses a
-// separate world: Replace then adds it to the universe, all other modes merge it into the current world.
+// separate world: Replace adds it to the universe, Substitute keeps its data maps, and the other modes merge
+// it into the current world.
 //
 // Each framework owns one persister. Only the stream reader, the writers and the framework call it.
 #pragma once
@@ -70,17 +71,17 @@ public:
     CZEntity* FindEntityByAddr(int address) const;
     CZEntity* FindEntity(int worldId, int kind, int serial) const;
 
-    // A reference between entities, as the framework reads it for them: kZBadStream for none, for one that
-    // isn't found and for one of another class.
+    // Called by the framework for the references between entities. Reading returns kZBadStream if there is no
+    // entity, if it isn't found, or if it has another class.
     int ReadEntityRef(CZIStream& stream, int classId, CZEntity** entity) const;
     static int WriteEntityRef(CZOStream& stream, const CZEntity* entity);
 
-    // Call when the content of a merged data map has arrived. If the scene already has the same picture, the
-    // new one is deleted. In any case its entry is cleared: other parts can share the picture from now on,
-    // and a damaged stream must not load another one into it.
+    // Call when the content of a merged data map has arrived; this only concerns pictures. If the scene
+    // already has the same one, the new one is deleted. The entry is cleared in either case: other parts can
+    // share the picture from now on, and a damaged stream must not load another one into it.
     void MergeArrived(CZEntityAddr* entry);
 
-    // Meshes of the same name and the same positions are kept once.
+    // Whether loaded meshes are replaced by present ones with the same name and the same positions.
     bool GetGeometrySharing() const { return m_geometrySharing; }
     void SetGeometrySharing(bool on) { m_geometrySharing = on; }
 

@@ -4,8 +4,9 @@
 //   state of the viewer set, state of the web integration manager
 //
 // The load modes read the rest of the block, the evaluation order of the processors. A world body lists, for
-// each kind of entity, the records with the entities' own data. After all of these come records with the
-// references between entities, in the same order, so they can refer to any entity.
+// each kind of entity, records with the entities' own data. Their references to each other follow in separate
+// records, once all entities that they can refer to have been read. Properties, and the world itself, have
+// both in one record.
 #include "animation/particle_simulator.h"
 #include "animation/particle_system.h"
 #include "core/persist_context.h"

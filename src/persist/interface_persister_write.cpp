@@ -13,8 +13,8 @@
 #include "scene/world.h"
 
 namespace {
-// Writes the entities of one world. The selection must not change between its lists, so that references match
-// the addresses given to the entities.
+// Writes the entities of one world. IsWritten must choose the same entities in every list, so that references
+// match the addresses given to them.
 class WorldWriter {
 public:
     WorldWriter(CZOStream& stream, int worldId, bool isStreamFile)
@@ -38,8 +38,8 @@ public:
         return written == entities.GetCount() ? status : m_stream.WriteLongAt(countPosition, written);
     }
 
-    // Writes the references of the same entities, without a count. after writes any data that follows each
-    // record.
+    // Writes the references of the same entities, without a count. The function after writes any data that
+    // follows each record.
     template <class T, class After>
     int WriteRefs(const CZFlexArray<T*>& entities, After after) {
         m_stream.SetPass(kZRefsPass);
@@ -144,7 +144,7 @@ int CZInterfacePersister::WriteInterface(CZOStream& stream) {
     if (!ZFailed(status)) status = m_framework->WriteWebState(stream);
     if (ZFailed(status)) return status;
 
-    // The order of the processors is given only while their graph is frozen.
+    // The graph only writes its order while it is frozen.
     const bool storesOrder = m_isStreamFile && m_framework->WantsGraphOrderStored();
     m_framework->SetGraphFrozen(storesOrder);
     status = stream.WriteBool(storesOrder);

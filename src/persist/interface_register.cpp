@@ -1,4 +1,4 @@
-// Registering the loaded entities with the framework, and dropping those that the scene has already.
+// Registering the loaded entities with the framework, and deleting those that the scene already has.
 #include "behavior/playback_actions.h"
 #include "entity/behavior.h"
 #include "entity/download_request.h"
@@ -48,7 +48,7 @@ CZDataMap* FindSameMedia(IZLoadHost* framework, CZDataMap* loaded) {
     }
 }
 
-// Has a user of a picture, movie or sound use another one of the same kind.
+// Makes a user of a picture, movie or sound use another one of the same kind.
 void GiveOtherMedia(CZEntity* user, CZDataMap* old, CZDataMap* other) {
     if (user->GetTypeId() == kZClassPlayMovieAction) {
         static_cast<CZPlayMovieAction*>(user)->SetMovie(static_cast<CZMovie*>(other));
@@ -62,7 +62,7 @@ void GiveOtherMedia(CZEntity* user, CZDataMap* old, CZDataMap* other) {
     }
 }
 
-// An animation that an action plays rests until then.
+// An animation that is played by an action stays inactive until then.
 bool IsPlayedByAction(const CZProcessor* processor) {
     return processor->IsKindOf(kZClassAnimDriver) && (processor->FindSourceAction(kZClassPlayAnimAction) ||
                                                       processor->FindSourceAction(kZClassSetParamValAction) ||
@@ -70,7 +70,7 @@ bool IsPlayedByAction(const CZProcessor* processor) {
 }
 
 // Whether the scene's data map can replace the loaded one. Content from a later block may never arrive, that
-// from an address may have failed to load, and that from a file may belong to another one.
+// from an address may have failed to load, and a file of the same name may have other content.
 bool CanReplace(const CZDataMap* existing, const CZDataMap* loaded) {
     if (existing == loaded || existing->IsStandIn()) return false;
     if (existing->GetTypeId() == kZClassSound)
@@ -129,7 +129,7 @@ void CZInterfacePersister::RegisterDataMaps(int worldIndex, bool mergeMedia) {
     IZRegistrationHost* host = GetRegistrationHost();
     m_framework->ReserveDataMaps(int(m_dataMaps.size()), worldIndex);
 
-    // The first geometry of each name, those of the stream too as they join.
+    // The first geometry of each name. ShareGeometry adds those of the stream.
     GeometryNames names;
     if (m_geometrySharing)
         for (CZGeometry* geometry : m_framework->GetGeomModelingMgr()->GetGeometries())
@@ -180,7 +180,7 @@ bool CZInterfacePersister::ShareGeometry(CZDataMap* loaded, GeometryNames* names
     if (!m_geometrySharing || loaded->GetTypeId() != kZClassMeshSurface) return false;
     if (strncmp(loaded->GetName(), kUnsharedPrefix, strlen(kUnsharedPrefix)) == 0) return false;
 
-    // An action may have it ready for a shape.
+    // Even without an owner, a mesh may be used by an action, which gives it to a shape later.
     auto* mesh = static_cast<CZMeshSurface*>(loaded);
     const auto isUnused = [mesh] {
         return mesh->GetOwnerCount() == 0 && mesh->GetSourceActions().GetCount() == 0;

@@ -11,7 +11,7 @@
 #include "scene/universe.h"
 
 namespace {
-// A part that is announced as larger than this gets its room as it fills up.
+// The memory for parts larger than this grows as they arrive.
 constexpr size_t kFirstRoom = 256 * 1024;
 constexpr int kNeedsBytes = 0;
 }  // namespace
@@ -238,7 +238,7 @@ std::string CZDownloaderZWS::DescribeFailure(int status) const {
     return text + ")";
 }
 
-// Tells the first failure, unless the download was given up.
+// Reports the first failure, unless the download was cancelled.
 void CZDownloaderZWS::ReportFailure(const std::string& text) {
     if (!m_owner || m_state == kZRequestCancelled || std::exchange(m_failureReported, true)) return;
 

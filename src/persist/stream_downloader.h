@@ -46,12 +46,13 @@ public:
     // source. Recursive calls read nothing and return 0.
     int Parse(int available, IStream* source, int* consumed);
 
-    // The source has no more bytes. Says what is missing, for the reason given, or because it ended.
+    // Call when the source has no more bytes. If the stream is incomplete, this reports the reason or,
+    // without one, how much has arrived.
     void EndOfSource(const char* reason = nullptr);
 
     bool IsComplete() const { return m_parseState == kComplete; }
     uint64_t GetTotalReceived() const { return m_totalReceived; }
-    // The length of the whole stream; 0 until the block table is there.
+    // The length of the whole stream; 0 until the block table has arrived.
     uint64_t GetExpectedTotal() const { return m_expectedTotal; }
 
 protected:

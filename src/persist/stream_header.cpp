@@ -60,7 +60,7 @@ int CZFileHeaderReaderZWS::ReadHeader(CZIStream& stream) {
 int CZFileHeaderReaderZWS::ReadBlockTable(CZIStream& stream) {
     m_blocks.clear();
 
-    // Room only for entries that are really there.
+    // Allocate only for entries that have really arrived.
     const int64_t entrySize = m_header.m_blockInfoSize;
     const int64_t start = stream.Tell();
     if (entrySize * m_header.m_blockCount > stream.GetBytesLeft()) return stream.Fail();

@@ -44,7 +44,7 @@ struct CZStreamBlockInfo {
     uint32_t m_size = 0;  // of the contents
     uint8_t m_flags = 0;
     uint32_t m_storedSize = 0;
-    int m_kind = 0;  // a data block of another kind holds records of that stream mode
+    int m_kind = 0;  // an EZBlockKind; other blocks hold data for the stream mode with that number
     float m_reserved[2] = {};
 
     bool IsCompressed() const { return (m_flags & kCompressed) != 0; }

@@ -22,7 +22,7 @@ constexpr int kMaxStreamMode = 7;
 constexpr int kAddressSize = 4;
 constexpr int kLengthSize = 4;
 
-// Reports substitutions to the author of a scene. Controls show nothing.
+// Reports failed substitutions to the author of a scene. Controls show nothing.
 class SubstitutionReport {
 public:
     explicit SubstitutionReport(IZLoadHost* framework) : m_framework(framework) {}
@@ -68,7 +68,8 @@ private:
     int m_clashCount = 0;
 };
 
-// Makes an old data map what a loaded one is. Only meshes pass for one another across classes.
+// Copies the content of a loaded data map into an old one. Both must have the same class, unless they are
+// meshes.
 bool CopyInto(CZDataMap* old, CZDataMap* loaded) {
     if (!loaded->IsCopyable()) return false;
     if (old->GetTypeId() == loaded->GetTypeId()) {
@@ -77,8 +78,8 @@ bool CopyInto(CZDataMap* old, CZDataMap* loaded) {
     }
     if (!old->IsKindOf(kZClassMeshSurface) || !loaded->IsKindOf(kZClassMeshSurface)) return false;
 
-    // The mesh alone is copied, not the parameters that the old one was built from; frozen, it isn't
-    // built from them again.
+    // Copy only the mesh, and keep the parameters that the old one was generated from. Freezing prevents it
+    // from being generated from them again.
     auto* mesh = static_cast<CZMeshSurface*>(old);
     static_cast<CZMeshSurface*>(loaded)->Regenerate();
     mesh->CZMeshSurface::CopyFrom(loaded);
@@ -86,7 +87,7 @@ bool CopyInto(CZDataMap* old, CZDataMap* loaded) {
     return true;
 }
 
-// Makes the processors run again that deform or follow a mesh.
+// Makes the processors that deform or follow a mesh run again.
 void TellProcessors(CZDataMap* changed, IZLoadHost* framework) {
     if (changed->IsKindOf(kZClassGeometry))
         framework->GetGeomModelingMgr()->MarkLinkedProcessorsDirty(changed);

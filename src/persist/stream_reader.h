@@ -22,10 +22,11 @@ public:
     CZBlockContents Unpack(uint32_t index, CZByteBlock stored) const {
         return {GetBlockTable()[index], std::move(stored)};
     }
-    // Loads a block. The request may be null.
+    // The request may be null.
     int LoadBlock(uint32_t index, CZBlockContents contents, IZLoadHost* framework, bool bannerForm,
                   CZDownloadRequest* request);
-    // Where the last block failed to load, in its contents; of position -1 when it couldn't be unpacked.
+    // The place in the contents of the last block where loading failed. Its position is -1 if the block
+    // couldn't be unpacked.
     const CZStreamPlace& GetFailurePlace() const { return m_failurePlace; }
     // Loads a whole stream.
     int ReadAll(CZIStream& stream, IZLoadHost* framework, bool bannerForm, CZStreamVersion* version);

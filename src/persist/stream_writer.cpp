@@ -243,7 +243,7 @@ int CZWriterZWS_Browser::Publish(CZIStream& sequential, CZOStream& target, bool 
     target.SetMode(kZStreamFile);
     status = WriteHeader(target, reader.GetHeader());
 
-    // The table gets its place now, and its entries once the blocks have been compressed.
+    // Reserve room for the table. Its entries are known once the blocks have been compressed.
     const int64_t count = reader.GetHeader().m_blockCount;
     if (count * CZStreamBlockInfo::kSize > sequential.GetBytesLeft()) return sequential.Fail();
     std::vector<CZStreamBlockInfo> blocks;

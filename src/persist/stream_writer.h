@@ -1,4 +1,4 @@
-// Lays the running scene out as a stream.
+// Writes the running scene as a stream.
 //
 // Writing has two stages. The scene is first written sequentially into a temporary file, each block behind
 // its own description; publishing then compresses the blocks and puts a single table before them. The viewer
@@ -36,7 +36,7 @@ public:
     // Writes the scene; with atStartTime, in its state at the clock's start. plainBanner selects the banner
     // "TESK Stream" instead of "TESK StreamI"; the two values are stored in the header.
     int Write(const char* target, bool plainBanner, bool atStartTime, int firstValue, int secondValue);
-    // Copies the files of the scene's pictures into a folder.
+    // Writes the scene's pictures as files into a folder.
     int WriteTextureFiles(const char* folder);
 
     // The sequential stage.
