@@ -8,6 +8,7 @@
 
 #include "behavior/event_dispatcher.h"
 #include "behavior/input_sensors.h"
+#include "core/failure_report.h"
 #include "core/random.h"
 #include "core/status.h"
 #include "core/time_stamp.h"
@@ -290,6 +291,11 @@ void CZWebBrowser::OnDownloadComplete(CZDownloadRequest* request, int status) {
     if (!RemoveDownload(request, false) || !m_framework) return;
 
     const CZFramework::CallScope call(m_framework);
+    const bool isNewScene = status == kZRequestDone && request->GetReaderMode() == kZReaderModeReplace;
+    if (isNewScene && m_viewer && !m_viewer->GetCamera()) {
+        const std::string address = request->GetURL().c_str();
+        ZReportFailure(address + " has no camera; there is nothing to show", true);
+    }
     GetWeb()->GetDownloads().OnRequestFinished(request, status);
     ContinueSceneWithoutSuccessor();
     if (status == kZRequestDone && !request->IsToRequesters())

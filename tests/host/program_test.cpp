@@ -21,6 +21,7 @@
 #include "support/virtual_display.h"
 
 using testing::ElementsAre;
+using testing::EndsWith;
 using testing::HasSubstr;
 using testing::StartsWith;
 
@@ -79,13 +80,14 @@ protected:
 
 TEST_F(Program, SaysInOneLineWhatIsWrongWithAScene) {
     const std::string interface = GetInterface(), nothing(4, '\0');
-    const std::string sound = MakeStream(interface, nothing);
+    const std::string stream = MakeStream(interface, nothing);
     std::string damaged = interface;
     for (int i = 20; i < 60; ++i) damaged[size_t(i)] = '\xFF';
-    std::string unpackable = sound;
+    std::string unpackable = stream;
     unpackable[unpackable.size() - 8] ^= 0x55;
     std::ifstream sample(SAMPLE_FOLDER "/first.tks", std::ios::binary);
-    std::string picture{std::istreambuf_iterator<char>(sample), {}};
+    const std::string sound{std::istreambuf_iterator<char>(sample), {}};
+    std::string picture = sound;
     picture.replace(picture.find("\xFF\xD8\xFF"), 3, "   ");
     CZStreamBuilder hidden;
     hidden.header.m_loadedBlock = 1;
@@ -97,8 +99,8 @@ TEST_F(Program, SaysInOneLineWhatIsWrongWithAScene) {
         bool isShown;
     } cases[] = {
         {"sound", sound, nullptr, true},
-        {"cut off in the scene", sound.substr(0, 150), "ends after 150 of", false},
-        {"cut off later", sound.substr(0, sound.size() - 1), "; what is there stays", true},
+        {"cut off in the scene", stream.substr(0, 150), "ends after 150 of", false},
+        {"cut off later", stream.substr(0, stream.size() - 1), "; what is there stays", true},
         {"a damaged scene", MakeStream(damaged, nothing), "damaged block, 1 of 2", false},
         {"a damaged block", MakeStream(interface, "\xFF\xFF\xFF\xFF"), "stream_reader.cpp", true},
         {"a damaged packing", unpackable, "can't be unpacked", true},
@@ -118,13 +120,19 @@ TEST_F(Program, SaysInOneLineWhatIsWrongWithAScene) {
     }
 }
 
-TEST_F(Program, TellsOfAPictureThatIsMissing) {
+TEST_F(Program, TellsWhatAWholeSceneLacks) {
+    Write("a.tks", GetSmallestScene());
+    const Result empty = Run("a.tks -o a.png");
+    EXPECT_EQ(empty.status, 0);
+    EXPECT_THAT(empty.output, testing::MatchesRegex("host: [^\n]*/a.tks has no camera; [^\n]*\n"));
+
     Write("paint.txt",
           "wait\nset ZDownloadTKS_URL chair.tks\nset ZDownloadTKS_Mode Merge\nset ZDownloadTKS_Start\nwait\n"
           "set ZMO[2].Mat[Seat] {\"Typ\":\"other\",\"Tex\":{\"Img\":\"none.png\"}}\nwait\n");
     const Result result = Run("-c paint.txt '" SAMPLE_FOLDER "/room.tks'");
     EXPECT_EQ(result.status, 0) << "the scene is whole";
     EXPECT_THAT(result.output, HasSubstr("/none.png gives no picture\n"));
+    EXPECT_THAT(result.output, Not(HasSubstr("camera"))) << "the chair needs none";
 }
 
 TEST_F(Program, NamesWhatIsWrongWithItsArguments) {
@@ -169,7 +177,7 @@ TEST_F(Program, TakesCommandsFromOtherSystemsAndWithoutALastLineEnd) {
     for (const char* arguments : {"a.tks -c commands", "a.tks -c - < commands"}) {
         const Result result = Run(arguments);
         EXPECT_EQ(result.status, 0);
-        EXPECT_EQ(result.output, "loaded\nS_OK 6.1.0.32\nS_OK 6.1.0.32\nS_OK 100\n") << arguments;
+        EXPECT_THAT(result.output, EndsWith("\nloaded\nS_OK 6.1.0.32\nS_OK 6.1.0.32\nS_OK 100\n"));
     }
 }
 
@@ -203,8 +211,12 @@ TEST_F(Program, EndsWithAFailureWhenACommandFails) {
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 TEST_F(Program, EndsWithAFailureWhenMemoryRunsOut) {
     Write("a.tks", GetSmallestScene());
-    const char* little = "DISPLAY= sh -c 'ulimit -v 1200000; exec \"$0\" \"$@\"'";
-    EXPECT_EQ(End(Start("a.tks -o a.png -s 8192x8192", little)).status, 1);
+    // The threads of the software renderer take memory, too, and there is one for each processor.
+    const char* little =
+        "DISPLAY= LP_NUM_THREADS=0 MALLOC_ARENA_MAX=1 sh -c 'ulimit -v 1400000; exec \"$0\" \"$@\"'";
+    const Result result = End(Start("a.tks -o a.png -s 8192x8192", little));
+    EXPECT_EQ(result.status, 1);
+    EXPECT_THAT(result.output, HasSubstr("running out of memory"));
 }
 #endif
 
@@ -401,6 +413,5 @@ TEST_F(Program, TellsThePageOfClicksAndMovesWhatBelongsTogether) {
           "wait\nset ZDownloadTKS_URL chair.tks\nset ZDownloadTKS_ParentMOID 0\n"
           "set ZDownloadTKS_Mode Merge\nset ZDownloadTKS_Start\nwait\nget ZMO[2].ParentMOIDs\n"
           "set ZMO[0].RelPos 1 0.5 0\nwait\nget Table.Chair.Position\n");
-    EXPECT_THAT(Run("-c join.txt" + room).output,
-                testing::EndsWith("S_OK 0\nS_OK\nloaded\nS_OK 1.00 0.50 0.00\n"));
+    EXPECT_THAT(Run("-c join.txt" + room).output, EndsWith("S_OK 0\nS_OK\nloaded\nS_OK 1.00 0.50 0.00\n"));
 }
