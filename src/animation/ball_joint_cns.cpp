@@ -136,7 +136,7 @@ void CZBallJointCns::SetRotation(const CZOrientation& rotation) {
 
 void CZBallJointCns::UpdateValue() {
     if (m_free && !m_valueSet) {
-        // The child's rotation after its anchor is moved back to the parent's.
+        // The child's rotation, turned so that its anchor points at the parent's.
         CZOrientation swing;
         ZRotationBetweenPoints(m_parentAnchor.position, *m_target, m_childAnchor.position, *m_state, &swing);
         swing.MultiplyBy(m_state->GetRotation());
@@ -164,7 +164,7 @@ CZOrientation CZBallJointCns::GetWantedOrientation() const {
     return ZTurnToWorld(m_target, m_rotation);
 }
 
-// Keeps the limited axis in place while the child turns around it.
+// Keeps the direction of the limited axis after the child has been turned.
 void CZBallJointCns::RecaptureChildOrientation() {
     CZOrientation frame = GetWantedOrientation();
     frame.MultiplyBy(m_childAnchor.orientation);

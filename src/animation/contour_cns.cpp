@@ -215,7 +215,7 @@ CZVector3 CZContourCns::Flatten(const Frame& frame, const CZVector3& point) cons
     return frame.rotation.Rotate(point - frame.normal * frame.normal.Dot(point));
 }
 
-// The side of the object's box that faces the plane, or only its origin. Returns the number of points.
+// A side of the object's box that is parallel to the plane, or only its origin. Returns the number of points.
 int CZContourCns::BuildFootprint(const Frame& frame, CZVector3 footprint[4], float* size) const {
     *size = 0;
     CZObject* object = m_state->GetFirstObject();

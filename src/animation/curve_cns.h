@@ -85,7 +85,7 @@ private:
 
     CZCurveGuide m_guide;
     float m_position = 0;
-    bool m_positionSet = false;  // since the last update, which then keeps it
+    bool m_positionSet = false;  // since the last update; the next one keeps it
     bool m_byLength = true;  // the position is a fraction of the length; otherwise it counts control points
     bool m_project = true;
     float m_spare = 0;  // only stored

@@ -48,7 +48,7 @@ public:
     Place place;
     float lastFreeParam = -1;    // its last place without an overlap; negative for none
     CZBox3D localBox;            // the object's own box when last measured
-    int boxesTaken = 0;          // since the object was complete
+    int boxesTaken = 0;          // measured since the object was complete
     CZMatrix4 inversePlacement;  // of the last pose given to the object
     bool needsPlacement = true;
     bool visible;
@@ -87,7 +87,7 @@ public:
     bool DropState(const CZEntity* state);
     bool ReplaceMixer(const CZEntity* oldMixer, CZPoseMixer* newMixer);
 
-    // The free distances of an object while they are kept apart: to the end of the straight part of the
+    // How far an object can move while the objects are kept apart: to the end of the straight part of the
     // curve, or to its neighbour.
     bool GetMoveLimits(CZObject* object, CZVector3* minFree, CZVector3* maxFree) const;
 

@@ -1,7 +1,7 @@
 // Turns an object so that one of its axes points at another object.
 //
-// An up reference can keep it from rolling: a point in the world, or a direction. Without one, or if it has
-// no effect, the object turns the shortest way.
+// An up reference can keep it from rolling: a point in the world, or a direction. Without one, or if it is in
+// line with the target, the object turns the shortest way.
 #pragma once
 
 #include "animation/constraint_util.h"

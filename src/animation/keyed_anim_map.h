@@ -140,7 +140,7 @@ private:
     void RefreshAfterRemove(int index);
     void RecomputeAllTangents();
 
-    // Return false unless the id and element refer to a key's value of that type, with enough components.
+    // Return false unless the id and element refer to a value of that type, or a key with count numbers.
     template <class T>
     bool GetKeyValueOf(int id, int element, T* value) const;
     template <class T>

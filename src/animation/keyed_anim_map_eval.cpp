@@ -42,7 +42,7 @@ int WithoutCurve(int interp) {
     return interp == kZInterpBezier ? int(kZInterpStep) : interp;
 }
 
-// Writes the answers of a function to the first vertices of a geometry.
+// Writes the results of a function to the first vertices of a geometry.
 template <class F>
 void WritePositions(size_t count, bool additive, CZGeometry* target, const F& getPosition) {
     const unsigned reading = additive ? unsigned(kZGeomReadPositions) : 0;

@@ -26,7 +26,7 @@ constexpr int kZParamChainBPTarget = 30402000;
 constexpr int kZParamChainBPElbow = 30402001;
 
 enum EZKineChainMode : int {
-    kZChainAim = 0,     // the bones reach for the end bone
+    kZChainAim = 0,     // the bones reach for the end bone's place
     kZChainFree = 1,    // the joints follow the processors that move the bones
     kZChainTarget = 2,  // the joints use the stored pose
     kZChainIdle = 3,    // the chain isn't solved

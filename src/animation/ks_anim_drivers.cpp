@@ -62,7 +62,7 @@ CZSlot CZBaseKSAnimDriver::GetInput(int slot) const {
 }
 
 CZSlot CZBaseKSAnimDriver::GetOutput(int slot) const {
-    // The channel for offsets follows each absolute channel.
+    // Each absolute channel is followed by the one for its offsets.
     static_assert(kZMixPositionOffset == kZMixPosition + 1 && kZMixScaleFactor == kZMixScale + 1 &&
                   kZMixOrientationOffset == kZMixOrientation + 1);
     return {m_target, GetTargetParamId() + IsAdditive()};

@@ -50,7 +50,7 @@ private:
     bool m_relative = false;
 };
 
-// A driver for one channel of the pose, and the type of its map.
+// A driver for one channel of the pose, which plays one type of map.
 template <class TMap, EZMixChannel kChannel>
 class CZKSChannelAnimDriver : public CZBaseKSAnimDriver {
 public:

@@ -94,7 +94,8 @@ CZOrientation CZPinJointCns::GetTurn() const {
     return CZOrientation::FromAxisAngle({1, 0, 0}, m_value);
 }
 
-// Measures the rotation of the child's anchor about the axis, after moving the child back to the hinge.
+// Measures the rotation of the child's anchor about the axis, with the child turned so that its anchor points
+// at the hinge.
 float CZPinJointCns::MeasureAngle() const {
     const CZOrientation parent = GetAnchorOrientation();
     CZOrientation child = ZTurnToWorld(m_state, m_childAnchor.orientation);

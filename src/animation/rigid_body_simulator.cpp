@@ -31,7 +31,7 @@ void CZRigidBodySimulator::Reset() {
     CZPoseOwner::Reset();
 }
 
-// A force on the body conflicts with wishes for its position.
+// Forces and wishes for the position affect the same part of the pose, so their parameters match.
 bool CZRigidBodySimulator::MatchParamId(int a, int b) const {
     switch (a) {
         case kZParamRigidForce:

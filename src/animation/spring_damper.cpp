@@ -100,7 +100,7 @@ int CZSpringDamper::GetPriority() const {
     return kZMixerPriorityPhysics;
 }
 
-// Poses written by a simulator are read from before its step.
+// Poses that a simulator writes are read as they were before its step.
 int CZSpringDamper::GetSlotPriority(int slot) const {
     return slot == 1 || (slot == 2 && m_simulatorB) ? kZMixerPriorityPhysics - 1 : kZAfterAllWriters;
 }

@@ -48,7 +48,7 @@ private:
         CZVector3 point{0, 0, 0};  // this and the axis are in the object's frame
         CZVector3 axis{1, 0, 0};
         CZVector3 location{0, 0, 0};  // in the surface's own coordinates
-        bool locationSet = false;     // since the last update, which then keeps it
+        bool locationSet = false;     // since the last update; the next one keeps it
         bool align = false;
         float stepLimit = 0;  // 0 for none
         bool project = true;

@@ -1,6 +1,6 @@
 // Drivers that write one parameter of an entity. There is one class for each type of keyed map.
 //
-// An additive driver adds to the parameter's present value, in every update anew.
+// An additive driver adds to the parameter's present value, again in every update.
 #pragma once
 
 #include "animation/anim_driver.h"

@@ -69,8 +69,7 @@ bool CZBBoxUpdater::DependsOnParam(CZEntity* entity, int paramId) const {
 void CZBBoxUpdater::UnlinkInput(CZEntity* entity, int paramId) {
     if (paramId != kZWholeEntity) return;
 
-    // An entity that several objects share stands in the list once for each of them; this call comes only
-    // once.
+    // An entity that several objects share is in the list once for each of them, but is unlinked in one call.
     const int before = GetInputCount();
     for (int i = m_states.GetCount() - 1; i >= 0; i--)
         if (m_states[i] == entity) m_states.RemoveAt(i);

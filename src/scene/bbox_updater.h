@@ -28,7 +28,7 @@ public:
 private:
     void Link(CZCompositeObject* composite);  // null detaches
     void ListDescendants(CZCompositeObject* composite);
-    // Whether the lists still match the hierarchy, from the given places on.
+    // Whether the lists still match the hierarchy, starting at the given positions.
     bool MatchesDescendants(CZCompositeObject* composite, int* state, int* geometry) const;
 
     CZCompositeObject* m_composite = nullptr;

@@ -51,7 +51,7 @@ void ZBoundingSphereOfBox(const CZBox3D* box, const CZFullKS* state, CZBoundingS
     sphere->Set(centre, float(radius));
 }
 
-// ---- Boxes apart
+// ---- Separating boxes
 
 void ZBoxSeparation(const CZBox3D& a, const CZBox3D& b, CZVector3* move) {
     *move = {0, 0, 0};
@@ -122,7 +122,7 @@ bool ZSphereBoxContact(const CZBox3D& box, const CZFullKS& state, const CZVector
     return true;
 }
 
-// ---- Turns
+// ---- Rotations
 
 void ZRotationBetweenPoints(const CZVector3& a, const CZFullKS& stateA, const CZVector3& b,
                             const CZFullKS& stateB, CZOrientation* rotation) {

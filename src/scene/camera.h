@@ -1,8 +1,8 @@
 // The object through which a viewer looks at a world.
 //
 // A camera looks along its local -Z axis with +Y up. It holds the projection, the distances of its
-// planes, how its view is drawn, a background colour and an optional clip box; its place is its kinematic
-// state. The conversions between window pixels and world points stand here too. A viewport is a CZRect in
+// planes, how its view is drawn, a background colour and an optional clip box; its place is its
+// kinematic state. It also converts between window pixels and world points. A viewport is a CZRect in
 // pixels; points given in window pixels count y from the top, points returned in them count from the
 // bottom.
 #pragma once
@@ -126,7 +126,7 @@ public:
     void SetRayTracingProgress(float progress) { m_rtProgress = progress; }
     const CZColor& GetBackgroundColor() const { return m_background; }
     void SetBackgroundColor(const CZColor& color) { m_background = color; }
-    // The display options, without the state of the last edge pass.
+    // Clears the state of the last edge pass in the display options and returns them.
     CZCameraOptions* GetDisplaySettings();
     const CZCameraOptions& GetDisplayOptions() const { return m_options; }
     void SetDisplayFlag(unsigned mask, bool on);
@@ -158,8 +158,8 @@ public:
     const CZMatrix4& GetInverseViewProjection(const CZRect& viewport);
     const CZMatrix4& GetInverseViewProjectionForPort(IZGraphPort3D* port);
 
-    // Loads the projection into a port. With replace it takes the place of the port's own, until
-    // RestoreProjection.
+    // Multiplies a port's projection by the camera's or, with replace, sets it to the camera's.
+    // RestoreProjection undoes both.
     void ApplyProjection(IZGraphPort3D* port, bool replace);
     void RestoreProjection(IZGraphPort3D* port);
     void ApplyViewRotation(IZGraphPort3D* port);

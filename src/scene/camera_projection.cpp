@@ -1,4 +1,4 @@
-// The maths of a camera: its axes, its matrices, and the ways between window pixels and world points.
+// The maths of a camera: its axes, its matrices, and the conversions between window pixels and world points.
 
 #include <algorithm>
 #include <cfloat>

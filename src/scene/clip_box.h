@@ -15,7 +15,7 @@ public:
     void Draw(CZObject* owner, const CZCameraOptions& options, IZGraphPort3D* port) override;
     void FreeVertexData() override;
 
-    // Recomputes the rectangle. The pose of the box's first owner places it.
+    // Recomputes the rectangle of the box, as its first owner's pose places it.
     void ComputeScreenRect(const CZRect& viewport, CZCamera* camera);
     // False, with an empty rectangle, when no corner was in view.
     bool GetScreenRect(CZRect* rect) const;

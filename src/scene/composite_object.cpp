@@ -47,7 +47,8 @@ int CZCompositeObject::AddChild(CZObject* child, int* index) {
 int CZCompositeObject::InsertChild(CZObject* child, int index) {
     if (!child || child == this || (child->IsCompositeObject() && HasAncestor(child))) return kZFailed;
 
-    // Remove the child from its old position in this group, or from another group that holds it exclusively.
+    // Remove the child from its old position in this group. An exclusive group also takes it from the
+    // exclusive group that held it.
     index = std::clamp(index, 0, GetChildCount());
     if (child->FindParent(this) >= 0) {
         const int present = IndexOfChild(child);
@@ -282,7 +283,7 @@ int CZCompositeObject::ReadRefs(CZIStream& stream) {
     if (ZFailed(status)) return status;
 
     // Skip references that resolve to no object, duplicates, and groups that would form a cycle. Also skip
-    // worlds, which can't be inside a group: in a merge it would be the running one.
+    // worlds, which can't be inside a group: in a merge, the reference would lead to the running one.
     m_children.Reserve(count);
     for (int i = 0; i < count; i++) {
         CZObject* child = nullptr;

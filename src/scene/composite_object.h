@@ -18,7 +18,7 @@ constexpr int kZParamCompositeChildCount = 30002008;
 // How an object belongs to a composite.
 enum EZMembershipMode : int {
     kZMembershipExclusive = 1,  // this composite becomes its primary parent and takes it from the old one
-    kZMembershipShared = 2,     // besides others
+    kZMembershipShared = 2,     // the object keeps its other parents
 };
 
 class CZCompositeObject
@@ -49,7 +49,7 @@ public:
     void ClearInheritedTransparency() override;
 
     // Both apply to everything below: whether it takes part in update streams, and its stream group, by which
-    // writers select.
+    // writers select it.
     virtual void SetUpdateStreamable(bool on);
     virtual void SetStreamGroup(int group);
 

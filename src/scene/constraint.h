@@ -49,7 +49,7 @@ public:
     // How far an object that the constraint places can be moved along each of its axes, towards minus and
     // towards plus; false when it can't tell.
     virtual bool GetMoveLimits(CZObject* object, CZVector3* minFree, CZVector3* maxFree) { return false; }
-    // Where an object that the constraint keeps inside of something ends when it is dragged to a place.
+    // Limits the position of a dragged object, for constraints that keep it inside another one.
     virtual CZVector3 GetPlaceInside(const CZVector3& place) { return place; }
     // A joint that a kinematic chain solves doesn't count as a driver of its bone.
     virtual bool IsOwnedByChain() const { return false; }
@@ -84,7 +84,7 @@ private:
     float m_holdDistances[2] = {0.0f, 0.0f};
 };
 
-// The size of a gizmo that stands between two objects: a share of that of their boxes; 1 without any.
+// The size of a gizmo between two objects: a share of the size of their boxes, or 1 if they have none.
 float ZGetGizmoSizeBetween(const CZFullKS* a, const CZFullKS* b, float share = 0.15f);
 // Halfway between two objects, with the Y axis along the line from the first to the second.
 CZPosOri ZGetGizmoFrameBetween(const CZFullKS* a, const CZFullKS* b);

@@ -61,7 +61,7 @@ void ZDrawWireCube(IZGraphPort3D* port, float edge) {
 }
 
 void ZDrawSolidCube(IZGraphPort3D* port) {
-    // Two fans, each of the three faces around one of two opposite corners.
+    // Two fans around opposite corners, each with the three faces that meet there.
     constexpr float h = 0.5f;
     constexpr CZVector3 kFans[2][8] = {
         {{h, h, h}, {h, -h, h}, {h, -h, -h}, {h, h, -h}, {-h, h, -h}, {-h, h, h}, {-h, -h, h}, {h, -h, h}},

@@ -1,4 +1,4 @@
-// Draws marks, symbols and labels: free functions over a graph port.
+// Functions that draw marks, symbols and labels through a graph port.
 //
 // They use only the port's immediate primitives, in its current state. The colour they set stays current;
 // matrices and the line width are restored.
@@ -20,7 +20,7 @@ void ZDrawWireCube(IZGraphPort3D* port, float edge);
 void ZDrawSolidCube(IZGraphPort3D* port);                           // of edge 1
 void ZDrawArrowHead(IZGraphPort3D* port, float size);               // a wire pyramid that points along +Y
 void ZDrawCircle(IZGraphPort3D* port, float radius, int segments);  // in the XY plane
-// Angles in radians; 0 segments choose 48 to a full turn.
+// Angles in radians. With 0 segments, a full circle has 48.
 void ZDrawArc(IZGraphPort3D* port, float radius, float startAngle, float endAngle, int segments);
 // One turn about the Z axis that rises from z = 0 to z = 1: scaled turns make a spring.
 void ZDrawHelixTurn(IZGraphPort3D* port, float radius, int segments);
@@ -30,7 +30,7 @@ void ZDrawWireSphere(IZGraphPort3D* port, float radius);
 void ZDrawAxisTripod(IZGraphPort3D* port, float length, float grey, bool arrows);
 void ZDrawArrowHead(IZGraphPort3D* port, const CZVector3& position, const CZVector3& direction, float width,
                     float length);
-// Brackets at the corners of the box scaled about its centre; each is a fraction of the edge long.
+// Brackets at the corners of the box scaled about its centre; their length is a fraction of the edges.
 void ZDrawBoxCornersScaled(IZGraphPort3D* port, const CZBox3D& box, float fraction, float scale);
 void ZDrawSelectionBox(IZGraphPort3D* port, const CZBox3D* box, bool highlighted);
 

@@ -12,8 +12,8 @@ void ZCollectObstacleBounds(const CZFullKS& reference, const CZFullKS& obstacle,
                             const CZVector3& referenceMin, const CZVector3& referenceMax,
                             const CZVector3& margin, CZVector3* lower, CZVector3* upper);
 
-// The free distance of an object, and of everything that moves with it, among the obstacles of a list;
-// FLT_MAX where nothing is in the way. Returns false when the object is no obstacle itself.
+// How far an object, with everything that moves with it, can go each way before it meets an obstacle of the
+// list; FLT_MAX where nothing is in the way. Returns false when the object is no obstacle itself.
 bool ZComputeFreeSpace(CZObject* object, const CZObjectPtrFArray& objects, float margin, CZVector3* minFree,
                        CZVector3* maxFree);
 

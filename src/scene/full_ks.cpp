@@ -111,8 +111,8 @@ const CZParamRow* CZFullKS::FindParam(int id) {
     return ZFindParam<kRows>(id);
 }
 
-// Asks the owner whether it may be moved, turned or scaled. Returns false when the state has no owner or
-// several, and so nobody to ask.
+// Asks the state's object whether it may be moved, turned or scaled. Returns false unless the state has
+// exactly one owner, and that is an object.
 bool CZFullKS::AskOwner(int id, bool* allowed) const {
     const auto* object = GetOwnerCount() == 1 ? ZCastTo<CZObject>(GetOwner(0)) : nullptr;
     if (!object) return false;
@@ -394,7 +394,7 @@ void CZFullKS::RotateAboutPointOf(const CZOrientation& rotation, const CZVector3
 }
 
 void CZFullKS::RotateAboutLocalPoint(const CZOrientation& rotation, const CZVector3& localPoint) {
-    // Keep the point where it is, and place the origin behind it in the new direction.
+    // Keep the point in place, and turn the origin about it.
     CZVector3 pivot, back;
     TransformPoint(localPoint, &pivot);
     ZTransformVectorByKS(*this, rotation.RotateVector(-localPoint), &back);

@@ -54,7 +54,7 @@ public:
     // The object that the state places, or the first of several; null when there is none.
     CZObject* GetFirstObject() const;
 
-    // The orientation with its Euler angles up to date. GetRotation gives it in whatever form it has.
+    // The orientation with its Euler angles up to date. GetRotation doesn't update them.
     const CZOrientation& GetOrientation() const;
     const CZOrientation& GetRotation() const { return m_orientation; }
     const CZQuat& GetQuaternion() const;

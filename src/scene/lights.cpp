@@ -226,8 +226,8 @@ void CZSpotLight::CopyLightData(const CZLight& source) {
     m_exponent = other->m_exponent;
 }
 
-// Chooses the exponent so that the light is halved at an angle between the sharpest one and 90 degrees, by
-// the softness.
+// Chooses the exponent by the angle at which half of the light is left: 90 degrees for a softness of 0, the
+// sharpest angle for 1.
 void CZSpotLight::UpdateExponent() {
     const double softness = m_softness, cone = m_coneAngle;
     const double angle = kSharpestAngle + (kRightAngle - kSharpestAngle) * (1 - softness) /

@@ -449,7 +449,7 @@ int CZMacroObjectInfo::ReadSnapList(CZIStream& stream) {
     int count = 0;
     int status = ReadSnapCount(stream, kZSmallestSnapRecord, &count);
     for (int i = 0; i < count && !ZFailed(status); i++) {
-        // The list that the record stands in decides whether the definition is a source or a target.
+        // The record itself says whether the definition is a source or a target.
         auto definition = std::make_unique<CZSnapDefinition>(false);
         status = definition->Read(stream);
         if (!ZFailed(status) && GetSnapDefinitionCount() >= kZMaxSnapDefinitions) status = stream.Fail();

@@ -150,9 +150,9 @@ private:
     int m_webParamGroup = -1;
 };
 
-// Whether dragged objects must keep out of this one. Null is no obstacle.
+// Whether the object is an obstacle: dragged obstacles can't enter others. Null is none.
 bool ZIsObstacle(const CZObject* object);
 
-// The first equal entry of a table; -1 when there is none.
+// The index of the first equal entry of a table; -1 when there is none.
 int ZIndexOfInt(int value, const int* table, int count);
 int ZIndexOfString(const char* text, const char* const* table, int count);

@@ -157,7 +157,7 @@ bool CZMaterial::BindEnvironmentTexture(const CZCameraOptions& options, IZGraphP
     if (!image->HasPixels() || !image->EnsureCubeMapTexture(port, kMipMapped)) return false;
     if (!image->BindTexture(kZTextureCubeMap, port, kMipMapped)) return false;
 
-    // The share of the surface's own colour; the glossier it is, the smaller.
+    // The share of the surface's own colour, which is smaller for glossier surfaces.
     const float kept = 1 - GetGlossFactor() * (m_doubleLayer ? m_topWeight : 1);
     CZColor share(kept, kept, kept, kept);
     share.Clamp();

@@ -241,7 +241,7 @@ constexpr CZParamRow Flag(int id) {
     return ZParam<get, set>(id);
 }
 
-// While a scene plays, macro objects can't be turned back into ordinary ones.
+// Only in timeline mode can macro objects be turned back into ordinary ones.
 void LetBeMacroObject(CZObject& object, bool on) {
     IZUniverseMgr* framework = object.GetFramework();
     if (on || (framework && framework->IsTimelineMode())) object.SetMacroObject(on);

@@ -93,7 +93,7 @@ public:
     int WriteRefs(CZOStream& stream) override;
     int ReadRefs(CZIStream& stream) override;
 
-    // Copies the source, but is placed by a state of its own.
+    // Copies the source, but takes the given state.
     virtual void DuplicateFrom(CZObject* source, CZFullKS* state);
 
     // The kind of object.

@@ -464,7 +464,7 @@ void CZGroupCns::TakeFreeParts() {
 
 int CZGroupCns::Update() {
     if (!m_reference || !GetConstrainedKS()) return kZNothingToDo;
-    // A processor that writes for the last time in this frame may already have run.
+    // Keep the parts found before: a processor that wrote one for the last time may already have stopped.
     const unsigned written = m_writtenParts |= FindWrittenParts();
     if (!written) return CZBasePoseCns::Update();
 

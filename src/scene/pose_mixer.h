@@ -54,7 +54,7 @@ public:
     int GetPriority() const override { return m_priority; }
     int GetSlotPriority(int slot) const override;
     int Update() override;
-    // Moves caused by others, such as animations, count as moves of this pose too.
+    // Settles the snapshot only now if others, such as animations, also write the pose.
     void OnAllUpdated() override;
 
     // Wishes, added by the feeders in their own update. A weight of 0 or less is ignored.

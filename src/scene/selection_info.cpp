@@ -192,7 +192,7 @@ void CZSelectionInfo::UpdateCommonModes() const {
 // ---- The boxes around the selected objects
 
 const CZBox3D* CZSelectionInfo::GetLocalBBoxRef() {
-    // A selected group may contain the selection itself.
+    // A selected group that contains the selection itself asks for this box again.
     if (std::exchange(m_isMeasuring, true)) return &m_box;
     m_box.Clear();
     for (int i = 0; i < GetCount(); i++) {
@@ -335,7 +335,7 @@ bool ZResolveSelectableObjects(const CZEntityPtrFArray& entities, bool next, CZO
             continue;
         }
 
-        // Of objects that lie in one another, the outermost is taken.
+        // Of nested objects, keep only the outermost.
         const auto holdsCandidate = [candidate](const CZObject* object) {
             return object == candidate || candidate->HasAncestor(object);
         };

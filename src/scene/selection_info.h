@@ -100,7 +100,7 @@ private:
     void FollowBox(CZObject* composite);
     void DrawObjectBox(CZObject* object, bool cornersOnly, const CZMaterial* material, IZGraphPort3D* port);
 
-    // Numbered in ascending order, so that an object is found in thousands by binary search.
+    // Numbered in ascending order, so that a binary search finds an object among thousands.
     struct Selected {
         Selected(CZObject* object, int64_t number) : object(object), number(number) {}
         CZEntityAddr object;
@@ -129,8 +129,8 @@ private:
 // parents. Null when there is none.
 CZObject* ZFindSelectableMacroObject(CZEntity* entity);
 bool ZFindSelectedMacroObject(CZObject* object, CZObject** found);
-// The selectable macro object of an entity. If it or an object above it is selected, the next one above that
-// which isn't.
+// The selectable macro object of an entity. If that or an object above it is selected, returns the next one
+// above all selected objects, as far as there is one.
 CZObject* ZFindNextSelectableMacroObject(CZEntity* entity);
 // Maps entities to their selectable macro objects, without duplicates and without those inside another one.
 // False when some entity has none.

@@ -40,7 +40,7 @@ void CZShape::DuplicateShapeFrom(CZShape* source, CZFullKS* state, CZGeometry* g
     if (source->m_material) SetMaterial(source->m_material);
 }
 
-// ---- Texts are shapes with habits of their own
+// ---- Rules for texts
 
 bool CZShape::IsTextShape() const {
     return m_geometry && m_geometry->IsKindOf(kZClassTextGeom);

@@ -75,7 +75,7 @@ public:
     // Picks a point on the surface by three random numbers in [0, 1), and returns its triangle. The mesh's
     // render vertices must be ready.
     int SampleEmitterPoint(float u1, float u2, float u3, CZHitAttributes* sample);
-    // The area that faces the direction, projected onto a plane across it.
+    // The area that faces the direction, projected onto a plane perpendicular to it.
     float GetProjectedArea(const CZVector3& direction);
 
 private:
@@ -98,7 +98,7 @@ private:
     CZMaterial* m_material = nullptr;
     std::unique_ptr<CZShader> m_shader;
 
-    std::vector<float> m_areaTable;  // for each triangle, the share of the area up to it
+    std::vector<float> m_areaTable;  // the running total of the triangles' shares of the area
     float m_totalArea = 0;
     CZVector3 m_emitterNormal{0, 0, 0};
     CZVector3 m_emitterCenter{0, 0, 0};

@@ -12,7 +12,7 @@ struct CZGrowingSphere {
     double radius;
 };
 
-// The sphere over the widest pair of extreme points.
+// A sphere around the centre of the points' box, as wide as the widest pair of extreme points.
 CZGrowingSphere GetFirstSphere(const std::vector<CZVector3>& points) {
     const CZVector3* low[3] = {&points[0], &points[0], &points[0]};
     const CZVector3* high[3] = {&points[0], &points[0], &points[0]};

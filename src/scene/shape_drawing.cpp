@@ -29,7 +29,7 @@ CZShapeDrawing::CZShapeDrawing(CZShape* newShape, const CZCameraOptions& newOpti
       mesh(GetMesh(shape)),
       material(shape->GetMaterial() ? shape->GetMaterial() : options.defaultMaterial),
       state(shape->GetKS()) {
-    // Without all of these there is nothing to draw.
+    // If one of these is missing, nothing is drawn.
     if (!camera || !material || !state) mesh = nullptr;
     if (!mesh) return;
 

@@ -36,7 +36,7 @@ struct CZShapeDrawing {
     bool isMirrored;   // front faces run clockwise
     float outlineWidth;
     bool hasLines;        // the outlines are wide enough to see
-    bool hasSilhouettes;  // and surround the shape
+    bool hasSilhouettes;  // and are drawn around the silhouette, too
 };
 
 // The camera's position and axis in the frame of a state.

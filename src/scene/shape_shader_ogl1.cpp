@@ -25,7 +25,7 @@ public:
     // The arrays stay enabled: the next drawing sets its own.
     ~Vertices() { m_port->DeleteVertexBuffer(&m_buffer); }
 
-    // Draws primitives from a list of indices. For points, those are the ends of its lines.
+    // Draws primitives from a list of indices. As points, it draws the ends of a list of lines.
     void Draw(const CZIndexBufferView& list, int primitiveType) {
         if (list.primitiveCount <= 0) return;
         unsigned count = unsigned(list.primitiveCount) * (primitiveType == kZPrimPoints ? 2 : 1);

@@ -310,7 +310,7 @@ void CZShaderOGL2::DrawLines(const CZShapeDrawing& d, const CZColor& color, cons
 }
 
 void CZShaderOGL2::DrawProcessorSilhouettes(const CZShapeDrawing& d, const CZColor& color) {
-    // Both crease lists share one change counter.
+    // Both crease lists share one change counter, so delete the buffer when it holds the other list.
     CZIndexBufferView creases, silhouettes;
     if (d.culls != m_visibleCreasesOnly) d.port->DeleteIndexBuffer(&m_creases.id);
     m_visibleCreasesOnly = d.culls;

@@ -170,7 +170,7 @@ int CZSnapDefinition::Read(CZIStream& stream) {
     if (m_customPose) m_customPose->Read(stream);
     if (IsTarget()) return stream.GetStatus();
 
-    // The two distances were added in different versions.
+    // The distances were added in two versions.
     if (stream.IsVersionAtLeast(3, 0, 37)) {
         stream.ReadFloat(&m_snapDist);
         stream.ReadFloat(&m_distRange);

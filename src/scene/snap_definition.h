@@ -125,7 +125,7 @@ public:
     void SetPointOri(int id, const CZOrientation& orientation);
     void SetParamValue(int id, const CZParamValue& value);
 
-    // The feature in the world, from the owner's local box; null takes it away.
+    // The feature in the world, from the owner's local box; null removes it.
     void BuildSnapGeometry(const CZBox3D* box);
     int GetPointCount() const { return m_pointCount; }
     const CZVector3& GetPoint(int index) const { return m_points[index]; }

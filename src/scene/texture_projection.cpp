@@ -31,7 +31,7 @@ void ZProjectCylinder(CZMeshSurface* mesh, const CZTextureFrame& frame) {
             uvs[i] = {std::abs(std::atan2(local.x, local.z) + kZPi) / (2 * kZPi), local.y + 0.5f};
         }
 
-        // If a triangle's corners lie nearly a whole turn apart, it crosses the seam.
+        // A triangle crosses the seam if its corners lie more than half a turn apart.
         for (int triangle = 0; triangle < mesh->GetTriangleCount(); ++triangle) {
             int vertices[3];
             mesh->GetTriangleVertices(triangle, vertices);

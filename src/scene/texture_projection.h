@@ -17,5 +17,5 @@ struct CZTextureFrame {
 void ZProjectCylinder(CZMeshSurface* mesh, const CZTextureFrame& frame);
 // Projects along the z axis.
 void ZProjectPlane(CZMeshSurface* mesh, const CZTextureFrame& frame);
-// Projects each triangle along the axis that it faces most.
+// Projects each triangle along the axis of the frame that it faces most.
 void ZProjectBox(CZMeshSurface* mesh, const CZTextureFrame& frame);

@@ -173,7 +173,7 @@ CZFullKS* CZTextureProjector::GetOwnerKS() const {
     return m_mesh ? ZGetOwnerKS(*m_mesh) : nullptr;
 }
 
-// The gizmo was moved beside the mesh's owner: update the frame, which lies in the mesh's own frame.
+// If the gizmo was moved in the world, updates the frame, which lies in the mesh's own frame.
 void CZTextureProjector::TakeFrameFromGizmo() {
     const CZFullKS* owner = GetOwnerKS();
     if (!m_gizmoKS || !m_frame || !owner || m_gizmoKS->GetChangeCount() == m_seenGizmo) return;

@@ -42,7 +42,7 @@ public:
 
     // Takes a frame that lies in the mesh's own frame, and fits it to the mesh.
     void SetTarget(CZFullKS* frame, CZMeshSurface* mesh, int mode);
-    // The pose that moving the gizmo changes: the frame, placed beside the mesh's first owner.
+    // The pose of the gizmo in the world, at the mesh's first owner. Moving it moves the frame.
     CZFullKS* GetGizmoKS() const { return m_gizmoKS; }
     const CZBox3D& GetGizmoBox() const;
 

@@ -63,8 +63,8 @@ public:
     CZClock* GetClock() const { return m_clock; }
     void SetClock(CZClock* clock) { m_clock = clock; }
 
-    // The clock's record, in a chunk of its own. With keepClock a running clock keeps its time, and only its
-    // span grows.
+    // The clock's record, in a chunk of its own. With keepClock the clock keeps its time, and only its span
+    // grows.
     int WriteChunk(CZOStream& stream);
     int ReadChunk(CZIStream& stream, bool keepClock);
 

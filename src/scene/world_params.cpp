@@ -82,7 +82,7 @@ constexpr CZParamRow Code(int id) {
     return ZParam<&Get<value>, set>(id);
 }
 
-// A setting that can switch a light source on or off, which the framework must learn.
+// A setting that can switch a light source on or off; the framework is told when it does.
 template <auto value>
 constexpr CZParamRow Source(int id) {
     constexpr auto set = [](CZWorld& world, auto given) {
