@@ -123,7 +123,7 @@ enum class Material {
     kVertexColor,  // ambient and diffuse
     kWhite,        // the vertex colour tints the lighting of a white material
 };
-// How the surroundings are looked up.
+// The kind of environment map.
 enum class Surroundings { kNone, kCube, kSphere };
 
 std::string MakeLitVertex(Material material, bool textured, Surroundings surroundings) {
@@ -285,7 +285,7 @@ void main() {
 const char kClamp[] = "    color = clamp(color, 0.0, 1.0);\n";
 const char kDecal[] = "    color.rgb = mix(color.rgb, picture.rgb, picture.a);\n";
 const char kModulate[] = "    color *= picture;\n";
-// The environment surrounds the camera: turning the camera doesn't change the reflections.
+// The reflection is looked up in eye space, so the environment turns with the camera.
 const char kReflectCube[] = R"(
     if (u_fReflectionStrength > 0.0) {
         vec3 reflection = textureCube(u_enviromentCubeMap, reflect(-v_vertex, n)).rgb;
@@ -402,7 +402,7 @@ void main() {
     float d1 = dot(u_CameraPos - a_ctl, a_normal);
     float d2 = dot(u_CameraPos - a_ctl2, a_normal2);
 )";
-    // The normal of an open edge is no normal: such an edge is always drawn.
+    // Open edges are marked by a normal whose x is above 1, and are always drawn.
     return text + R"(
     bool isSilhouette = (d1 > 0.0) != (d2 > 0.0);
     v_draw = a_normal.x > 1.0 || isSilhouette ? 1.0 : 0.0;

@@ -52,7 +52,7 @@ enum EZAntialiasMode : int {
     kZAntialiasOffscreen = 2,  // frames are drawn into a multisampled offscreen buffer
 };
 
-// The buffer that Clear begins a frame in.
+// The offscreen buffer in which Clear begins a frame.
 enum EZOffscreenKind : int {
     kZOffscreenNone = 0,
     kZOffscreenMultisample = 1,
@@ -82,7 +82,7 @@ enum EZComponentType : int {
     kZComponentUByte = 10,
 };
 
-// How a texture and the colour below it become one.
+// How a texture is combined with the colour below it.
 enum EZTextureEnvMode : int {
     kZEnvModulate = 0,
     kZEnvReplace = 1,
@@ -101,10 +101,10 @@ enum EZDepthFunc : int {
     kZDepthEqual = 2,
 };
 
-// The uses of textures. GetTextureUnit returns the unit for each.
+// The keys under which textures are bound, one for each use. GetTextureUnit returns the unit of a key.
 constexpr int kZTextureColor = 0x1100001;      // pictures on a surface
-constexpr int kZTextureSphereMap = 0x2100001;  // surroundings as a sphere map
-constexpr int kZTextureCubeMap = 0x4100001;    // surroundings as a cube map
+constexpr int kZTextureSphereMap = 0x2100001;  // the environment as a sphere map
+constexpr int kZTextureCubeMap = 0x4100001;    // the environment as a cube map
 
 // One light of a port. SetLight fills in the position and direction in eye space.
 struct CZPortLight {
@@ -139,7 +139,7 @@ struct CZVertexArrayLayout {
     int color = -1;
 };
 
-// Picking by colour: during a pick, objects are drawn with the names currently set.
+// A pick by colour: finds out what is drawn in a rectangle.
 struct CZPickRequest {
     int mode = 1;         // not 0; in mode 2 only names of kind 3 can be hit
     double x = 0, y = 0;  // the middle of the rectangle
@@ -239,7 +239,7 @@ public:
     virtual void SetPolygonOffset(float factor, float units) = 0;
 
     // Pictures, rows from the bottom up, of any EZPixelType. The position is in normalised device
-    // coordinates; the pixel at the offset lands on it.
+    // coordinates; the pixel at the offset is drawn there.
     virtual void DrawImage(int offsetX, int offsetY, int width, int height, const uint8_t* pixels,
                            int pixelType, const CZVector3& position) = 0;
     virtual void DrawPixels(int width, int height, const uint8_t* pixels, int pixelType,
@@ -304,7 +304,8 @@ public:
     virtual int BeginOffscreenFrame(int kind, int width, int height) = 0;
     virtual void EndOffscreenFrame() = 0;
 
-    // Textures. Creating one returns its id or -1, and leaves the texture bound.
+    // Textures. Creating one returns its id or -1. Creating or updating a texture leaves none bound under its
+    // key.
     virtual int CreateTexture(int width, int height, const uint8_t* pixels, int pixelType, int bytesPerPixel,
                               bool mipmap, bool keepSize) = 0;
     virtual void DeleteTexture(int id) = 0;
@@ -325,11 +326,11 @@ public:
     virtual void SetTextureFilterNearest(bool mipmap) = 0;
     virtual void SetTextureBorderColor(const CZColor& color) = 0;
     virtual void SetTextureEnvColor(const CZColor& color) = 0;
-    // Six square pictures in a row, for the faces -Z, +Z, -Y, +Y, -X, +X.
+    // Six square pictures, one after the other, for the faces -Z, +Z, -Y, +Y, -X, +X.
     virtual int CreateCubeTexture(int size, const uint8_t* pixels, int pixelType, int bytesPerPixel,
                                   bool mipmap, bool keepSize) = 0;
 
-    // Matrices, on a stack for each mode: 8 model-view, 5 projection and 2 texture entries.
+    // Matrices, on a stack for each mode; the texture mode has one for each texture unit.
     virtual void MatrixModeModelView() = 0;
     virtual void MatrixModeProjection() = 0;
     virtual void MatrixModeTexture() = 0;
@@ -355,13 +356,13 @@ public:
     // The number of surface pixels per picture pixel, in each direction. The port must be current.
     virtual void SetSampling(int sampling) = 0;
     // The part of the surface that fits into memory, usually all of it. A large picture is drawn in strips:
-    // go on to the next and draw everything again, until there are none left.
+    // draw everything again after each SelectNextStrip that returns true.
     virtual void GetStrip(CZRect* rect) const { GetPortRect(rect); }
     virtual bool SelectNextStrip() { return false; }
     virtual int Resize(int width, int height) = 0;
     virtual void RefreshSizeFromViewport() = 0;
 
-    // Masks for writing to the frame.
+    // Masks and tests for writing to the frame.
     virtual void EnableColorWrite() = 0;
     virtual void DisableColorWrite() = 0;
     virtual bool IsColorWrite() const = 0;
@@ -376,14 +377,17 @@ public:
     virtual void DisableScissor() = 0;
     virtual bool IsScissor() const = 0;
 
-    // Adds frames up: load the first times value, add further ones times value, and draw the sum times value.
+    // Adds up frames: AccumLoad stores the first, Accumulate adds another, AccumReturn draws the sum. Each
+    // multiplies by value.
     virtual void AccumLoad(float value) = 0;
     virtual void Accumulate(float value) = 0;
     virtual void AccumReturn(float value) = 0;
 
     virtual int GetSampleCount() const = 0;
 
-    // Picking by colour. Everything drawn between BeginPick and EndPick has the name on top of the stack.
+    // Picking by colour. Between BeginPick and EndPick, everything drawn after SetPickName counts as a hit of
+    // the names that are then on the stack. After PushPickName and PopPickName, nothing is hit until the next
+    // name is set.
     virtual void SetPickName(int kind, CZObject* object) = 0;
     virtual void PushPickName() = 0;
     virtual void PopPickName() = 0;

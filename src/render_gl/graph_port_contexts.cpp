@@ -25,8 +25,8 @@ int CZGraphPortWnded_OGL::Init(HWND window, int width, int height, bool hardware
     m_hdc = GetDC(window);
     int status = kZFailed;
     if (m_hdc) {
-        // If the machine can't fulfil the request, it may still work without acceleration. A window that
-        // already has a format keeps it.
+        // If there is no accelerated format, try one without acceleration. If there is none of those either,
+        // the window may already have a format, which it keeps.
         bool hasFormat =
             SetPixelFormat(m_hdc, true, hardware, accumPreference, minSamples, maxSamples, settings) ||
             !hardware || SetPixelFormat(m_hdc, true, false, accumPreference, 0, 0, settings);
@@ -189,9 +189,9 @@ void CZGraphPortWndless_OGL::Clear(int offscreenKind, bool clearDepth) {
     ClearArea(m_effectiveClip, clearDepth);
     if (isDithered) glEnable(GL_DITHER);
 
-    // The page shows through wherever the frame still has the clear colour. Read that back, since OpenGL
-    // rounds it, but only once per colour, as it waits for the frame. Clearing just the depth doesn't change
-    // it.
+    // The page shows through wherever the frame still has the clear colour. Read the colour back, since
+    // OpenGL rounds it. Reading waits for the frame, so do it only once for each colour. While colours aren't
+    // written, Clear doesn't change the background.
     const bool isNew = IsColorWrite() && !m_keyedClearColor.Equals(m_clearColor);
     if (!IsPicking() && !m_effectiveClip.IsEmpty() && isNew) {
         m_keyedClearColor = m_clearColor;
@@ -216,7 +216,7 @@ void CZGraphPortWndless_OGL::SwapBuffers() {
         SetBkColor(m_hdc, key);
         BitBlt(m_maskDC, area.left, area.top, width, height, m_hdc, area.left, area.top, SRCCOPY);
 
-        // Make it black in the picture, since PresentToDC adds the picture to the page.
+        // Make the background black in the picture, since PresentToDC adds the picture to the page.
         if (key != RGB(0, 0, 0)) {
             SetBkColor(m_hdc, RGB(0, 0, 0));
             COLORREF textColor = SetTextColor(m_hdc, RGB(255, 255, 255));
@@ -234,7 +234,7 @@ void CZGraphPortWndless_OGL::PresentToDC(HDC hdc, int targetHeight, const CZRect
     RECT target = targetRect.ToWindowRect(targetHeight);
     int sourceWidth = m_effectiveClip.width, sourceHeight = m_effectiveClip.height;
 
-    // Where the part that was drawn lands.
+    // The rectangle on the page for the part that was drawn.
     bool isScaled = targetRect.width != m_width || targetRect.height != m_height;
     double scaleX = isScaled ? double(targetRect.width) / m_width : 1;
     double scaleY = isScaled ? double(targetRect.height) / m_height : 1;
@@ -320,7 +320,7 @@ void CZGraphPortMem_OGL::GetStrip(CZRect* rect) const {
 bool CZGraphPortMem_OGL::SelectNextStrip() {
     const bool isLast = m_height - m_stripBottom <= m_stripHeight;
     m_stripBottom = isLast ? 0 : m_stripBottom + m_stripHeight;
-    // The whole picture keeps its place in the view, while the surface moves over it.
+    // Move the picture down, so that the strip lies on the surface.
     glViewport(0, -m_stripBottom, m_width, m_height);
     return !isLast;
 }

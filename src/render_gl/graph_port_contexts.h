@@ -58,8 +58,8 @@ private:
     HBITMAP m_bitmap = nullptr;
     HDC m_maskDC = nullptr;
     HBITMAP m_maskBitmap = nullptr;        // one bit a pixel: 1 where the page shows through
-    uint8_t m_colorKey[3] = {};            // the background as the frame holds it
-    CZColor m_keyedClearColor = kNoColor;  // the clear colour that gave it
+    uint8_t m_colorKey[3] = {};            // the clear colour, read back from the frame
+    CZColor m_keyedClearColor = kNoColor;  // the clear colour for which it was read
     bool m_frameReady = false;
     bool m_transparentBackground = true;
 };
@@ -69,7 +69,7 @@ class CZGraphPortMem_OGL : public CZGraphPort_OGL {
 public:
     ~CZGraphPortMem_OGL() override;
 
-    // With mostRows, there is memory for a strip of so many rows only.
+    // The bitmap has at most mostRows rows. A taller picture is drawn in strips.
     int Init(int width, int height, IZGraphPort3D* softwareShare, CZGraphicsSettings& settings,
              int mostRows = INT_MAX);
 
@@ -79,7 +79,7 @@ public:
     void Clear(int offscreenKind, bool clearDepth) override;
     int EndFrame(bool present) override;
     void SwapBuffers() override {}
-    // Only returns whether the size is the current one; for another size the port is initialised again.
+    // Fails for any size but the current one: to change it, initialise the port again.
     int Resize(int width, int height) override;
     void Close() override;
 

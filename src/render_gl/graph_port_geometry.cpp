@@ -24,7 +24,7 @@ enum Attribute {
     kControl2 = 4
 };
 
-// A set that isn't a sum reads everything that there is.
+// Sets that aren't a combination of single attributes read all that the vertices have.
 bool ReadsNormals(int attributeSet) {
     return attributeSet >= kZAttributesEdge || (attributeSet & kZAttributeNormal);
 }
@@ -37,7 +37,7 @@ bool ReadsTexCoords(int attributeSet) {
 
 constexpr size_t kMinDynamicSize = 16384;
 
-// The number of stipple patterns between two points at a distance of 1.
+// The number of times that the stipple pattern repeats per unit of length.
 constexpr float kStipplesPerUnit = 2.2222222e-5f;
 
 // The fixed pipeline's arrays, by attribute.

@@ -1,7 +1,8 @@
 // Pictures on the frame, and frames added up.
 //
-// The shader pipeline draws a picture as a quad with a texture, and so does the fixed pipeline where pixels
-// have several samples; elsewhere it draws pixels. A picture that fills the surface is always a quad.
+// A picture over the whole surface is drawn as a textured quad. So is a picture at a position, if there is
+// hardware acceleration and the port uses shaders or supports several samples per pixel. All others, and
+// those larger than the largest texture, are drawn as pixels.
 #include <algorithm>
 #include <cmath>
 #include <new>
@@ -18,7 +19,7 @@ namespace {
 
 constexpr CZColor kWhite(1, 1, 1, 1);
 
-// Pixels with their colours multiplied by one; OpenGL's own scale factors can't be relied on.
+// Multiplies the colours of pixels by a tint. OpenGL's own scale factors aren't reliable.
 std::vector<uint8_t> TintPixels(const uint8_t* pixels, int pixelType, size_t count, const CZColor& tint) {
     std::vector<uint8_t> tinted(count * 4);
     int channels = ZPixelTypeChannelCount(pixelType);
@@ -33,7 +34,7 @@ std::vector<uint8_t> TintPixels(const uint8_t* pixels, int pixelType, size_t cou
     return tinted;
 }
 
-// Accumulated frames are read and drawn in bands, since OpenGL copies all data passed in one call.
+// Accumulated frames are read and drawn in bands, to save memory: OpenGL copies all data passed in one call.
 int CountBandRows(const CZRect& strip) {
     constexpr int kBandPixels = 1 << 18;
     return std::max(kBandPixels / std::max(strip.width, 1), 1);
@@ -59,11 +60,11 @@ bool CZGraphPort_OGL::BeginImage(int offsetX, int offsetY, int width, int height
                                  const CZVector3& position, ImagePlacement* placement) {
     const int viewWidth = GetWidth(), viewHeight = GetHeight();
     if (width < 1 || height < 1 || viewWidth < 1 || viewHeight < 1) return false;
-    // Pixels would write the depth of one sample only.
+    // Drawn as pixels, the picture would only write the depth of one sample.
     placement->textured = m_hardwareAccelerated && (m_usesShaders || SupportsMultisample()) &&
                           std::max(width, height) <= m_maxTextureSize;
 
-    // Places the offset pixel at the position. Skips the part to the left of the surface or below it: pixels
+    // Place the offset pixel at the position. Skip the part to the left of the surface or below it: pixels
     // can't be drawn from a point outside.
     float x = position.x - float(std::clamp(offsetX, 0, width - 1)) * 2 / viewWidth;
     float y = position.y - float(std::clamp(offsetY, 0, height - 1)) * 2 / viewHeight;
@@ -185,7 +186,7 @@ void CZGraphPort_OGL::DrawTexturedQuad(float left, float bottom, float right, fl
     } else {
         EnableTarget(kZTextureColor);
         SetTextureEnvMode(envMode);
-        // The last mesh may have left its texture placement.
+        // The texture matrix of the last mesh may still be set.
         MatrixModeTexture();
         PushMatrix();
         LoadIdentity();
@@ -296,7 +297,7 @@ void CZGraphPort_OGL::AccumReturn(float value) {
     CZRect strip;
     GetStrip(&strip);
 
-    // Pixels are drawn with the current program and textures: have none.
+    // Deselect the program and textures, since OpenGL would draw the pixels with them.
     SelectProgram(0);
     UnbindAllTextures();
     MatrixModeProjection();

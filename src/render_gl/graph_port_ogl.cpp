@@ -144,7 +144,7 @@ int CZGraphPort_OGL::InitCapabilities(CZGraphicsSettings& settings, int requeste
     ApplyDefaultState();
     ProbeOffscreenBuffer();
 
-    // Choose the pipeline. Without one the port can't be drawn through.
+    // Choose the pipeline. Without one, the port can't be used.
     int status = kZFailed;
     if (settings.GetAllowGLSL()) {
         status = ChooseShaderPipeline(settings, requestedSamples);
@@ -189,7 +189,7 @@ void CZGraphPort_OGL::LoadEntryPoints(int requestedSamples) {
         set(kZPortAnyTextureSize);
     }
 
-    // Vertex attributes and buffers, under the names that they have in this version.
+    // Mipmaps, vertex attributes and buffers; the names of the functions depend on the version.
     if (m_version >= 2.0f && HasExtension("GL_ARB_framebuffer_object")) {
         ZLoadGL(&m_gl->generateMipmap, "glGenerateMipmap");
         set(kZPortMipmapGeneration);
@@ -352,8 +352,8 @@ void CZGraphPort_OGL::Finish() {
 
 void CZGraphPort_OGL::Close() {
     if (m_context) {
-        // Release the objects first, with their context current: otherwise they might be released in another
-        // one, and shared ones would outlive this one.
+        // Release the objects first, with their own context current. Otherwise the calls would delete objects
+        // of another context, and shared objects would outlive this one.
         if (!ZFailed(MakeCurrent())) ReleaseObjects();
         wglMakeCurrent(nullptr, nullptr);
         wglDeleteContext(m_context);

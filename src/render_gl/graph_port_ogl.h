@@ -1,4 +1,4 @@
-// A graph port for OpenGL 1.1, with the extensions that the driver offers.
+// A graph port for OpenGL 1.1 and later, which uses the newer functions that the driver offers.
 //
 // This class does everything except creating a context: the windowed, windowless and memory ports derive from
 // it (graph_port_contexts.h). Its sources follow the groups below: graph_port_ogl the core, _state render
@@ -222,8 +222,8 @@ protected:
     // The steps in which a concrete port sets itself up.
     bool SetPixelFormat(HDC hdc, bool window, bool hardware, int accumPreference, int minSamples,
                         int maxSamples, CZGraphicsSettings& settings);
-    // Creates the context and makes it current. It shares textures and buffers with an earlier port of the
-    // same kind, if given.
+    // Creates the context and makes it current. It shares textures and buffers with an earlier port, if
+    // given. Both ports must be accelerated, or neither.
     int CreateContext(IZGraphPort3D* share);
     void SetSurfaceSize(int width, int height);
     int InitCapabilities(CZGraphicsSettings& settings, int requestedSamples);
@@ -238,11 +238,11 @@ protected:
     int m_width = -1;
     int m_height = -1;
     int m_sampling = 1;
-    int m_stripBottom = 0;  // the lowest row that there is memory for
+    int m_stripBottom = 0;  // the lowest row of the current strip
     CZRect m_clip;
     CZRect m_effectiveClip;
     unsigned m_capabilities = 0;
-    bool m_accumUsable = false;  // the surface's own accumulation buffer
+    bool m_accumUsable = false;  // OpenGL has an accumulation buffer for the surface
     bool m_usesShaders = false;
     int m_sampleCount = 0;
     bool m_hardwareAccelerated = true;
@@ -311,8 +311,8 @@ private:
         bool textured;      // drawn as a texture, not as pixels
         float x, y, depth;  // of the lower left corner: in pixels, and normalised
         int skipX, skipY;   // pixels outside the surface, to the left and below
-        bool lighting;      // to be switched back on
-        bool blended;       // to be switched off
+        bool lighting;      // whether to switch it back on
+        bool blended;       // whether to switch transparency off
     };
     using MatrixStack = std::vector<CZMatrix4>;
 

@@ -20,7 +20,7 @@ CZColor NumberToColor(uint32_t n) {
 
 }  // namespace
 
-// Sets the current colour although a pick is running.
+// Sets the current colour also during a pick, in which SetColor does nothing.
 void CZGraphPort_OGL::SetPickColor(const CZColor& color) {
     m_color = color;
     if (!m_usesShaders) glColor4f(color.r, color.g, color.b, color.a);
@@ -39,8 +39,8 @@ int CZGraphPort_OGL::BeginPick(const CZPickRequest& request) {
     UnbindAllTextures();
     m_pickMode = request.mode;
 
-    // Turns off everything in OpenGL that blends or moves colours, until EndPick; the cached states don't
-    // change.
+    // Until EndPick, turn off all OpenGL states that would change pick colours or hide them. The cached
+    // states don't change.
     ApplyPickStates(false);
     glClearColor(0, 0, 0, 0);
     SetPickColor({0, 0, 0, 0});

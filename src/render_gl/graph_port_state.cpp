@@ -90,8 +90,8 @@ void CZGraphPort_OGL::DisableLineSmooth() {
     SetFixedSwitch(&m_state.lineSmooth, false, GL_LINE_SMOOTH);
     if (m_usesShaders) return;
 
-    // Mesa's software renderer draws the first primitive after smooth lines without polygon offset, and
-    // all that follow in the same states. Let it be one without an area.
+    // Mesa's software renderer ignores the polygon offset for the first primitive after smooth lines, and for
+    // all that follow until a state changes. So draw an empty triangle first.
     glBegin(GL_TRIANGLES);
     for (int i = 0; i < 3; ++i) glVertex3f(0, 0, 0);
     glEnd();
@@ -123,7 +123,7 @@ void CZGraphPort_OGL::SetTransparency(bool on) {
     SwitchGL(GL_BLEND, on);
 }
 
-// Blending mustn't spoil the alpha of the frame.
+// Doesn't write the alpha of the frame while blending, which would spoil it.
 void CZGraphPort_OGL::ApplyColorMask() {
     bool write = m_state.colorWrite;
     glColorMask(write, write, write, IsPicking() || !m_state.transparency);
@@ -270,7 +270,7 @@ void CZGraphPort_OGL::SetMaterial(const CZColor& ambient, const CZColor& diffuse
 void CZGraphPort_OGL::SetColorMaterial(bool on) {
     if (m_material.colorMaterial == on) return;
     SetFixedSwitch(&m_material.colorMaterial, on, GL_COLOR_MATERIAL);
-    // OpenGL's material now holds what the last colours wrote.
+    // The last colours have changed OpenGL's material.
     if (!on && !m_usesShaders) m_material.resend = true;
 }
 

@@ -68,7 +68,7 @@ int CZGraphPort_OGL::BindUnderKey(int key, int id) {
 
     TextureUnit& held = m_textureUnits[unit];
     if (held.key && (held.key != key || id == -1)) ReleaseUnit(unit);
-    // An id that was deleted, perhaps by another port, may be a new texture's by now.
+    // After deletions, perhaps by another port, the id may be that of a new texture, which isn't bound yet.
     if (held.id != id || held.deletions != m_textureParams->deletions) {
         glBindTexture(GetTarget(key), id == -1 ? 0 : GLuint(id));
         held.deletions = m_textureParams->deletions;
@@ -230,7 +230,7 @@ void CZGraphPort_OGL::SetTextureBorderColor(const CZColor& color) {
 
 // ---- Making textures
 
-// Textures are unbound once they are filled; otherwise they would keep unit 0 from later textures.
+// Textures are unbound once they are filled. One left in unit 0 would move the next environment to unit 1.
 
 // Finds the size, of powers of two, that OpenGL accepts for a picture.
 int CZGraphPort_OGL::FindTextureSize(int* width, int* height, int pixelType, bool cube) {
@@ -258,7 +258,7 @@ int CZGraphPort_OGL::FindTextureSize(int* width, int* height, int pixelType, boo
 
 int CZGraphPort_OGL::UploadImage(unsigned target, int pixelType, int width, int height, const uint8_t* pixels,
                                  bool buildMipmaps, bool keepSize) {
-    // Every rescaled picture replaces the one before; the caller's own stays.
+    // Frees the previous rescaled picture, but not the caller's.
     uint8_t* rescaled = nullptr;
     auto rescale = [&](int newWidth, int newHeight) {
         uint8_t* result = nullptr;

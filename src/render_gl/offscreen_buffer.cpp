@@ -21,7 +21,7 @@ struct CZOffscreenBuffer::EntryPoints {
     PFNGLRENDERBUFFERSTORAGEMULTISAMPLEPROC renderbufferStorageMultisample = nullptr;
     PFNGLBLITFRAMEBUFFERPROC blitFramebuffer = nullptr;
 
-    // All that a buffer with one sample needs. True when everything was found.
+    // Loads the functions for a buffer with one sample. True when all were found.
     bool LoadBase(const std::string& suffix) {
         bool found = true;
         auto load = [&](auto* entry, const char* name) { found &= ZLoadGL(entry, (name + suffix).c_str()); };

@@ -61,6 +61,6 @@ private:
     unsigned m_resolveFramebuffer = 0;
     unsigned m_resolveBuffer = 0;
     bool m_bound = false;
-    bool m_complete = false;  // every entry point is there
-    bool m_base = false;      // all but those for several samples are there
+    bool m_complete = false;  // all functions were found, also those for several samples
+    bool m_base = false;      // the EXT functions for one sample were found
 };

@@ -159,7 +159,7 @@ std::vector<int> CZPixelFormatChooser::Enumerate(HDC hdc, const CZPixelFormatReq
     }
     if (count <= 0) return {};
 
-    // Let the driver propose.
+    // Ask the driver for suitable formats.
     std::vector<int> formats(count);
     if (choose && MakeDummyCurrent()) {
         bool bitmap = !request.window && !request.pbuffer;

@@ -1,4 +1,4 @@
-// Which pixel format a device context gets, and the graphics options that all ports share.
+// The choice of pixel formats for device contexts, and the graphics options that all ports share.
 #pragma once
 
 #include <memory>
@@ -42,7 +42,7 @@ struct CZPixelFormatRequest {
     int maxSamples = 0;
 };
 
-// Finds the best format for a request and remembers the answer for all device contexts.
+// Finds the best format for a request and remembers it for all device contexts.
 //
 // The driver's own entry points are learned once, through a hidden window and a context on it.
 class CZPixelFormatChooser {
@@ -83,10 +83,10 @@ private:
 enum EZPipelineSetting : int {
     kZPipelineFixed = 0,
     kZPipelineShaders = 1,
-    kZPipelineAutomatic = 2,  // until the first port of its kind has chosen
+    kZPipelineAutomatic = 2,  // until the first port with that kind of format has chosen
 };
 
-// The graphics options of the process. The framework manager owns the one that ports are given.
+// The graphics options of the process. The framework manager owns the instance that ports use.
 class CZGraphicsSettings {
 public:
     CZPixelFormatChooser& GetChooser() { return m_chooser; }

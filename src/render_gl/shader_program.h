@@ -1,7 +1,7 @@
 // The drawing code's interface to a GLSL program of the library.
 //
 // All programs have the same uniform indices. Setting a uniform that a program doesn't declare does nothing,
-// and values are only sent to OpenGL when they change.
+// and values other than arrays are only sent to OpenGL when they change.
 #pragma once
 
 struct CZColor;
@@ -45,7 +45,7 @@ enum EZUniform : int {
     kZUniformCount = 31,
 };
 
-// How a program uses the numbers of lights.
+// The stage in which a program computes its lighting. The numbers of lights are compiled into that stage.
 enum EZLightingMode : int {
     kZLightingNone = 0,
     kZLightingToon = 1,

@@ -58,7 +58,7 @@ CZShaderProgram_OGL* CZShaderProgramMgr::SelectProgram(int id, CZGraphPort_OGL* 
     if (found == m_programs.end()) return nullptr;
     CZShaderProgram_OGL* program = found->second.get();
 
-    // Lights change with the camera, also while one program draws everything.
+    // Lights change with the camera, so they may need an update even if the program stays the same.
     if (program != m_current || locked != m_currentLocked || program->NeedsLights()) {
         program->Prepare(port, locked);
         m_current = program;

@@ -111,7 +111,7 @@ int CZShaderProgram_OGL::GetAttributeSet() const {
 
 // ---- Uniforms
 
-// Stores a value and sends it when it is another one.
+// Stores a value, and sends it if it has changed.
 void CZShaderProgram_OGL::Set(int uniform, const float* value, int count) {
     Uniform& u = m_uniforms[uniform];
     if (u.location == kAbsent || std::equal(value, value + count, u.value.begin())) return;
@@ -228,7 +228,7 @@ CZShaderProgram_OGL::LightCounts CZShaderProgram_OGL::CountLights(CZGraphPort_OG
 bool CZShaderProgram_OGL::Prepare(CZGraphPort_OGL* port, bool locked) {
     m_locked = locked;
     if (NeedsLights()) {
-        // The program has room for just the lights that there are.
+        // The numbers of lights are compiled into the program.
         LightCounts counts = CountLights(port);
         if (!(counts == m_lights)) Release();
         m_lights = counts;
@@ -241,7 +241,7 @@ bool CZShaderProgram_OGL::Prepare(CZGraphPort_OGL* port, bool locked) {
 }
 
 bool CZShaderProgram_OGL::Build() {
-    // Put the numbers of lights in front of the stage that walks through them.
+    // Put the numbers of lights in front of the stage that loops over them.
     char total[32] = "", all[128] = "";
     if (m_lights.GetTotal() > 0) {
         std::snprintf(total, sizeof total, "#define NUMLIGHTS %i \n", m_lights.GetTotal());
@@ -352,7 +352,7 @@ void CZShaderProgram_OGL::UploadLights(CZGraphPort_OGL* port) {
 }
 
 void CZShaderProgram_OGL::SetHalfVectors(IZGraphPort3D* port, const CZVector3& toViewer) {
-    // They stay as long as the lights do.
+    // They only change with the lights and the viewer's direction.
     if (m_uniforms[kZUniformLightHalfVector].location < 0) return;
     if (m_hasHalfVectors && m_toViewer.Equals(toViewer)) return;
     m_hasHalfVectors = true;

@@ -39,8 +39,8 @@ public:
     // Deletes the OpenGL object; setters then only store.
     virtual void Release();
 
-    // Builds the program when it must be, binds it and uploads the lights when they have changed. While it is
-    // locked the flat colour belongs to a pick.
+    // Builds the program if necessary, binds it, and uploads the lights if they have changed. While it is
+    // locked, the flat colour is that of a pick.
     bool Prepare(CZGraphPort_OGL* port, bool locked);
 
     void InvalidateLights() { m_lightsChanged = true; }

@@ -1,6 +1,6 @@
 // The wrap, filter and border values that textures hold in OpenGL, by texture id.
 //
-// Ports that share their textures share one record, so that none repeats, or misses, what another has set.
+// Ports that share their textures share one record, so that each knows what the others have set.
 #pragma once
 
 #include <unordered_map>
