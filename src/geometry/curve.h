@@ -7,7 +7,7 @@
 
 #include "geometry/geometry.h"
 
-// Which tangent a point of a polyline has.
+// The tangent to use at a corner of a polyline.
 enum EZTangentSide : int {
     kZTangentIncoming = 0,
     kZTangentOutgoing = 1,
@@ -28,7 +28,7 @@ public:
     virtual void GetPointAndTangentAtParam(float param, int side, CZVector3* point, CZVector3* tangent) = 0;
     virtual void FindNearestParam(const CZVector3& point, float* param) = 0;
 
-    // Walks a distance along the curve; an open curve ends the walk.
+    // Returns the parameter at a distance along the curve; on an open curve, at most that of its end.
     virtual float MoveParamByLength(float param, float distance, bool forward) = 0;
     virtual float GetLengthBetween(float param1, float param2, bool forward) = 0;
 

@@ -21,7 +21,7 @@ static CZVector3 NearestOnBorder(const CZVector3& point, const std::vector<CZVec
     return nearest;
 }
 
-// The point nearest to the origin of a ray on the first edge that it hits.
+// Finds the first edge that a ray hits, and the point of that edge nearest to the ray's origin.
 static bool FindEdgeAhead(const CZVector3& point, const CZVector3& direction,
                           const std::vector<CZVector3>& polygon, CZVector3* nearest) {
     const int count = int(polygon.size());

@@ -1,7 +1,7 @@
 // Pushes a polygon in the plane out of another one, or back into it.
 //
-// Both polygons are given in a common frame, of which x and y count, and run counter-clockwise. A push
-// depends on nothing but the polygons and the mode; a collider that is kept saves the allocations.
+// Both polygons are given in a common frame, of which only x and y are used, and run counter-clockwise. A
+// collider keeps its buffers between calls, so using one for many calls saves allocations.
 #pragma once
 
 #include <vector>
@@ -21,7 +21,7 @@ public:
 private:
     struct Polygon {
         std::vector<CZVector3> points;
-        std::vector<char> wrong;         // whether the point is where it may not be
+        std::vector<char> wrong;         // whether the point is on the wrong side
         std::vector<CZVector3> anchors;  // of each edge: where it leaves the wrong side
 
         int GetCount() const { return int(points.size()); }

@@ -120,7 +120,7 @@ void CZGeometry::FreezeIfGenerated() {
 // ---- Vertices
 
 void CZGeometry::TellVertexCountChanged(int difference) {
-    // The primary owner counts the vertices into the groups above it.
+    // The primary owner passes the change on to the groups above it, which count their vertices.
     if (CZEntity* owner = GetFirstOwner()) owner->OnVertexCountChanged(difference);
 }
 
@@ -269,7 +269,7 @@ int CZGeometry::MergeVertices(float tolerance, int* removed, std::vector<int>* m
         if (gathered.empty()) continue;
         std::sort(gathered.begin(), gathered.end());
 
-        // It becomes their mean.
+        // The remaining vertex gets the mean of all.
         CZVector3 sum = old[i];
         float red = 0, green = 0, blue = 0;
         const bool hasColors = m_hasColors && m_colors.size() == size_t(count);

@@ -1,4 +1,4 @@
-// Vertices that scene objects share, and the rules for touching them.
+// Vertices that scene objects share, and the rules for accessing them.
 //
 // Code that reads or writes the data of a geometry must open an access first. CZGeometryAccess does so, given
 // the bits of the data that is read or written, and closes the access at the end of its scope. Opening an
@@ -227,7 +227,7 @@ protected:
     bool IsSwept() const;  // built from other shapes
     bool HasGenerator() const;
     bool IsStoredFrozen() const;  // it couldn't be rebuilt after loading
-    // Freezes a generated geometry after its data was edited by hand.
+    // Freezes a generated geometry whose data is edited by hand, since a rebuild would undo the edit.
     void FreezeIfGenerated();
     void TellVerticesInserted(int count, int index);
     void TellVertexCountChanged(int difference);

@@ -7,7 +7,8 @@ bool CZGeometry::MatchParamId(int a, int b) const {
     if (a == b || a == kZWholeEntity || b == kZWholeEntity) return true;
     if (a > b) std::swap(a, b);
 
-    // All vertex data, and the arrays of one kind with their elements.
+    // The id of all vertex data matches that of each kind, and the id of an array matches that of its
+    // elements.
     if (a == kZParamGeomVertices)
         return b <= kZParamGeomVertices + 9 && b != kZParamGeomVertices + 3 && b != kZParamGeomVertices + 7;
     if (a == kZParamGeomPosition || a == kZParamGeomVertexColor || a == kZParamGeomUV) return b == a + 4;
@@ -20,7 +21,7 @@ const CZParamRow* CZGeometry::FindParam(int id) {
         CZGeometryAccess access(&self, kZGeomReadTopology);
         return self.GetVertexCount();
     };
-    // Nothing could rebuild a sweep without its generator.
+    // A sweep without its generator can't be rebuilt, so it stays frozen.
     constexpr auto setFrozen = [](T& self, bool on) {
         if (on || !self.IsSwept() || self.HasGenerator()) self.SetFrozen(on);
     };
@@ -41,7 +42,7 @@ const CZParamRow* CZGeometry::FindParam(int id) {
 int CZGeometry::GetParamElementCount(int id) const {
     if (id != kZParamGeomPosition && id != kZParamGeomVertexColor) return CZDataMap::GetParamElementCount(id);
 
-    // Counting may have to build the geometry first.
+    // The geometry may have to be built before its vertices are counted.
     CZGeometryAccess access(const_cast<CZGeometry*>(this), kZGeomReadTopology);
     return GetVertexCount();
 }

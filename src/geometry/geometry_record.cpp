@@ -55,7 +55,7 @@ int CZGeometry::ReadVertexCount(CZIStream& stream, int vertexSize, int* count) {
     return *count >= 1 << 28 ? stream.Fail() : kZDone;
 }
 
-// Whether the first reader has to build it.
+// Sets whether the next read access must build the geometry.
 void CZGeometry::MarkForRebuild(bool due) {
     if (due)
         m_buildInputCount++;
@@ -63,7 +63,7 @@ void CZGeometry::MarkForRebuild(bool due) {
         m_regenerationForced = false;
 }
 
-// Replaces what was there by new vertices.
+// Replaces the vertices by new ones.
 bool CZGeometry::StartVertices(int count) {
     if (!m_positions.empty()) FreeVertexData();
     m_hasColors = m_keepsRestPositions = false;
@@ -151,7 +151,7 @@ int CZGeometry::ReadOldRecord(CZIStream& stream, std::vector<CZVector2>* uvs, bo
 
 int CZGeometry::WriteModeData(CZOStream& stream, int mode, bool* keepUncompressed) {
     if (mode != kZUpdateStreamMode) return kZNothingToDo;
-    if (keepUncompressed) *keepUncompressed = false;  // no references follow
+    if (keepUncompressed) *keepUncompressed = false;
     return WriteRecord(stream);
 }
 

@@ -125,7 +125,7 @@ private:
 }  // namespace
 
 int ZGetFontOutlineWinding(CZGlyphFont* font) {
-    // The direction can be read from a letter without holes.
+    // The only contour of a letter without holes shows the direction of outer contours.
     GLYPHMETRICS metrics;
     std::vector<uint8_t> bytes;
     if (!font->m_font || !ScreenFont(font->m_font).GetOutline('I', &metrics, &bytes)) return 0;

@@ -1,4 +1,4 @@
-// The fonts of 3D text: one outline for every character of a text.
+// The fonts of 3D text, which provide the outlines of characters.
 #pragma once
 
 #include "platform/types.h"

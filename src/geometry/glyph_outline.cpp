@@ -143,7 +143,7 @@ public:
     }
 
 private:
-    // Whether the control point is near the chord; its length is estimated.
+    // Whether the control point is near the chord, whose length is estimated.
     bool IsFlat(const CZVector2& a, const CZVector2& c, const CZVector2& b) const {
         const float dx = std::abs(b.x - a.x), dy = std::abs(b.y - a.y);
         const float length = dx + dy - std::min(dx, dy) / 2;
@@ -198,7 +198,7 @@ static bool Contains(const CZGlyphContour& contour, const CZVector2& point) {
            kZPointOutside;
 }
 
-// The last candidate needs no test.
+// Finds the outer contour around a point. If it is in none of the others, it must be in the last.
 static CZGlyphContour* FindOuterContour(std::vector<CZGlyphContour>& contours, const CZVector2& point) {
     CZGlyphContour* candidate = nullptr;
     for (CZGlyphContour& contour : contours) {
@@ -216,7 +216,7 @@ static void JoinHole(const std::vector<CZGlyphNode>& hole, std::vector<CZGlyphNo
     float nearest = 0;
     for (size_t h = 0; h < hole.size(); h++) {
         for (size_t o = 0; o < outer->size(); o++) {
-            // Each place is cut once.
+            // Join only one hole at each place.
             if ((*outer)[o].type == kZGlyphBridge || (*outer)[(o + 1) % outer->size()].type == kZGlyphBridge)
                 continue;
             const CZVector2 &a = hole[h].point, &b = (*outer)[o].point;

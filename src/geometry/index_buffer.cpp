@@ -34,7 +34,7 @@ void CZIndexBuffer::Free() {
 void CZIndexBuffer::Reserve(unsigned more) {
     if (m_capacity - unsigned(m_count) >= more) return;
 
-    // Whole primitives only.
+    // Round up to whole primitives.
     const unsigned unit = m_triangles ? 3 : 2;
     m_capacity = (unsigned(m_count) + more + unit - 1) / unit * unit;
     m_data.resize(size_t(m_capacity) * size_t(m_width));

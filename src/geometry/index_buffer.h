@@ -1,5 +1,5 @@
-// The list of vertex indices from which a mesh's line lists are made: pairs (lines) or triples
-// (triangles), kept in the narrowest elements that hold the largest index its owner announced.
+// A list of vertex indices: pairs for lines, or triples for triangles. The elements are just wide enough for
+// the largest index.
 //
 // The owner clears the buffer, announces the largest index, reserves room, adds the primitives and
 // exports a view whenever a renderer asks for one.
@@ -52,7 +52,7 @@ public:
     unsigned GetAt(int position) const;
     void SetAt(int position, unsigned index);
 
-    // Takes the contents of another buffer; what its primitives are stays this buffer's own.
+    // Copies the indices of another buffer, but keeps its own kind of primitives.
     void Assign(const CZIndexBuffer& other);
 
     // Refuses lists with incomplete primitives, and skips primitives out of range.

@@ -39,8 +39,8 @@ void CZKdTree::Follow(const CZRTRay& ray, CZKdTreeTraversalState::Level* level,
         float late;
     };
     Axis axes[3];
-    // The axes along which the ray reaches the upper child first. The bits are repeated, so that a node's
-    // first word selects its axis' bit without masking.
+    // The axes along which the ray reaches the upper child first. The bits are repeated, so that the lowest
+    // five bits of a node's first word select the bit of its axis.
     uint32_t upperFirst = 0;
     for (int a = 0; a < 3; a++) {
         const float inverse = ray.inverseDirection[a];
@@ -74,7 +74,8 @@ void CZKdTree::Follow(const CZRTRay& ray, CZKdTreeTraversalState::Level* level,
             } else if (late < enter) {
                 current = far;
             } else {
-                // A ray within the plane has no distance to it, and passes through both children all the way.
+                // For a ray within the plane, the distances are NaN. It passes through both children all the
+                // way.
                 *top++ = {far, early > enter ? early : enter, exit};
                 exit = late < exit ? late : exit;
                 current = near;
@@ -263,8 +264,6 @@ bool CZKdTree::OccludedByObjects(CZRTRay* ray, int originObject, CZKdTreeTravers
     return found;
 }
 
-// ---- Emptying
-
 bool CZKdTree::IntersectObject(CZRTRay* ray, int object, CZKdTreeTraversalState* state,
                                CZRTPixelHit* hit) const {
     return TestObject(ray, object, false, ray->originObject, state, hit);
@@ -274,6 +273,8 @@ bool CZKdTree::OccludedByTriangle(const CZRTRay& ray, int originObject, CZRTPixe
     CZRTRay local = MakeLocalRay(ray, hit->shape, true, originObject);
     return m_objects[hit->shape].mesh->IntersectRayTriangle(&local, hit);
 }
+
+// ---- Emptying
 
 void CZKdTree::Reset() {
     m_nodes.clear();

@@ -135,9 +135,9 @@ public:
     int BuildOverObjects(std::vector<CZKdTreeObject> objects, const CZKdTreeParams& params,
                          CZKdTreeBuildBuffers* buffers);
 
-    // Closest hit and any hit. A hit shortens the ray's best distance and fills the hit record, which the
-    // any-hit queries can do without. The ray's side mode decides which faces of single-sided meshes are
-    // hit.
+    // Closest hit and any hit. A hit shortens the ray's best distance and fills the hit record. For any hit,
+    // the record may be null; the ray then doesn't change. The ray's side mode decides which faces of
+    // single-sided meshes are hit.
     bool IntersectTriangles(CZRTRay* ray, CZKdTreeTraversalState* state, CZRTPixelHit* hit) const;
     bool OccludedByTriangles(CZRTRay* ray, CZKdTreeTraversalState* state, CZRTPixelHit* hit) const;
     bool IntersectObjects(CZRTRay* ray, bool shadowCastersOnly, CZKdTreeTraversalState* state,
@@ -163,8 +163,8 @@ public:
 private:
     // Two words. An interior node holds the index of its first child and the split axis, then the split
     // position; the second child follows the first. A leaf holds the top bit and the number of primitives,
-    // then the object, or the index of the first one in the list of leaf primitives; in a mesh tree, the
-    // first group of triangles.
+    // then its only primitive, or the index of the first one in the list of leaf primitives. In a finished
+    // mesh tree, the second word is the index of the leaf's first group of triangles.
     struct Node {
         uint32_t word;
         union {
@@ -206,7 +206,7 @@ private:
     void FollowObjects(const CZRTRay& ray, CZKdTreeTraversalState* state,
                        CZKdTreeTraversalStats::Counts* counts, Test&& test) const;
 
-    std::vector<Node> m_nodes;  // the first one is unused, so that no two children straddle a cache line
+    std::vector<Node> m_nodes;  // the first is unused, so that both children of a node share a cache line
     std::vector<int> m_leafPrimitives;  // for leaves with more than one
     std::vector<TriangleGroup> m_triangleGroups;
     std::vector<CZKdTreeObject> m_objects;

@@ -1,4 +1,4 @@
-// How kd-trees are built.
+// Builds kd-trees.
 //
 // A node is split where the expected cost of a random ray is lowest: each side counts with its share of the
 // node's surface, multiplied by its number of primitives. The best plane is always one where a primitive
@@ -17,11 +17,11 @@
 
 namespace {
 
-// An event is one number, in the order in which events are swept: the position, the type, the primitive.
+// An event is one number, which sorts by position, then by type, then by primitive.
 using Event = uint64_t;
 
-// An event: a primitive ends, lies in the plane, or begins. At equal positions, they are sorted in this
-// order.
+// The types of events: a primitive ends, lies in the plane, or begins. At equal positions, they are sorted in
+// this order.
 enum EEventType : unsigned { kEnd = 0, kPlanar = 1, kStart = 2 };
 
 constexpr int kPrimitiveBits = 30;
@@ -178,7 +178,7 @@ int CZKdTree::Builder::Build() {
         std::sort(m_events[a].begin(), m_events[a].begin() + ptrdiff_t(m_tops[a]));
     }
 
-    // Rays along a face of the bounds must not slip past it, far from the origin neither.
+    // Enlarge the bounds a little, so that rays along a face don't miss it, even far from the origin.
     CZBox3D& clipBox = m_tree->m_clipBox;
     clipBox.SetScaledAboutCenter(m_tree->m_bounds, 1e-6f);
     for (int a = 0; a < 3; a++) {
@@ -273,7 +273,7 @@ void CZKdTree::Builder::MakeLeaf(uint32_t node, const NodeEvents& events) {
     }
 }
 
-// Try the longest axis first, and the others only if it has no useful split.
+// Tries the longest axis first, and the others only if it has no useful split.
 CZKdTree::Builder::Split CZKdTree::Builder::FindSplit(const CZBox3D& box, const NodeEvents& events) const {
     const CZVector3 size = box.max - box.min;
     const int longest = size.x >= size.y && size.x >= size.z ? 0 : size.y >= size.z ? 1 : 2;
@@ -299,7 +299,7 @@ void CZKdTree::Builder::SweepAxis(const CZBox3D& box, const NodeEvents& events, 
         if (cost < best->cost) *best = {cost, axis, event, planarSide, below, above};
     };
 
-    // At each event below and above are the primitives on its two sides; those across it are in both.
+    // The numbers of primitives on the two sides of each event. Those across it count on both.
     size_t below = 0, above = events.primitives;
     const Event* first = &m_events[axis][events.axes[axis].begin];
     for (size_t i = 0; i < events.axes[axis].count; i++) {

@@ -201,7 +201,7 @@ void CZMeshFanCirculator::StepBackward() {
     const CZHalfEdge& edge = m_edges[m_current];
     if (!ZMayCrossEdge(edge, m_crossing)) return End();
 
-    // The first step backwards is next to the start triangle again, so ignore the seams crossed on the way
+    // The first step backwards starts at the start triangle again, so its flip also undoes those of the way
     // forward.
     m_flipped = edge.Has(CZHalfEdge::kSeam) != (m_orientation == 1);
     m_orientation = 2;
@@ -300,7 +300,7 @@ void CZMeshOutgoingCirculator::Begin(const CZMeshSurface& mesh, int vertex, bool
 void CZMeshOutgoingCirculator::Next() {
     if (m_done) return;
     if (!m_backward) {
-        // The far edge of the triangle leads to the next neighbour, and so does that of the next triangle.
+        // The edge opposite the vertex ends at the next neighbour. Then continue with the next triangle.
         m_current = ZNextHalfEdge(m_current);
         if (GetEnd(m_current) != m_vertex) return;
         const int twin = m_edges[m_current].twin;

@@ -55,7 +55,7 @@ private:
     std::vector<bool> m_visited;
 };
 
-// Floods over the triangles that hang together with the start triangle, depth first.
+// Visits all triangles connected to the start triangle, depth first.
 class CZMeshFaceFloodIterator {
 public:
     void Begin(const CZMeshSurface& mesh, int startTriangle);
@@ -81,7 +81,7 @@ private:
 class CZMeshVertexRing : public CZMeshWalk {
 public:
     // With a start half-edge of -1, begins at the vertex's own. Regular walks rely on all triangles around
-    // the vertex having the same orientation; with an explicit start half-edge the walk never does.
+    // the vertex having the same orientation. A walk with an explicit start half-edge is never regular.
     void Begin(const CZMeshSurface& mesh, int vertex, bool regular, int startHalfEdge = -1);
     void Step() { m_regular ? NextRegular() : Next(); }
     void Next();

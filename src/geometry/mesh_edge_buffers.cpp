@@ -15,7 +15,7 @@ void CZMeshSurface::GetTriangleIndexBuffer(CZIndexBufferView* view) const {
     view->elementType = kZComponentUInt;
 }
 
-// Lines need the render vertices and the given data.
+// Whether lines can be made: the render vertices and the data given by EPending flags must be up to date.
 bool CZMeshSurface::CanMakeLines(uint8_t pending) const {
     return !m_build && !(m_renderState & kLayoutStale) && !m_renderVertices.empty() && !(m_pending & pending);
 }
@@ -37,7 +37,7 @@ CZIndexBuffer* StartLines(std::unique_ptr<CZIndexBuffer>* lines, int renderVerte
     return lines->get();
 }
 
-// The view of a list that may not exist yet. The counter is always there.
+// Sets the view of a list that may not exist yet. The counter is always set.
 void ExportLines(const CZIndexBuffer* lines, bool valid, int changeCounter, CZIndexBufferView* view) {
     *view = CZIndexBufferView();
     view->changeCounter = changeCounter;
@@ -141,7 +141,7 @@ void CZMeshSurface::GetSilhouetteEdgeVertices(CZVertexArrayLayout* layout, int* 
         if (!first || edge.Has(CZHalfEdge::kInternal | CZHalfEdge::kSeam)) continue;
 
         // Both ends of the edge, each with the normals of both triangles and a point on each. At a border,
-        // the second normal is one that no triangle has.
+        // both normals are (5, 5, 5), by which the edge programs recognise it.
         const int t = h / 3, k = h % 3;
         const CZVector3 ends[2] = {renderPosition(t, k), renderPosition(t, (k + 1) % 3)};
         const bool open = edge.twin < 0;

@@ -77,7 +77,7 @@ int CZMeshSurface::ReadLegacyFields(CZIStream& stream, const std::vector<CZVecto
     return hasFaces ? ReadLegacyFaceLists(stream, vertexUVs) : status;
 }
 
-// The bytes that hold the modes can hold more.
+// Refuses modes that don't exist, which the stream can contain.
 int CZMeshSurface::CheckModes(CZIStream& stream) {
     if (m_normalMode <= kZNormalsCrease && m_colorMode <= kZColorPerVertex && m_uvMode <= kZUVSeams)
         return kZDone;

@@ -1,4 +1,4 @@
-// Stands in for a mesh in a reduced stream: empty and frozen.
+// The empty mesh that a stream file stores in place of one whose content follows later.
 #pragma once
 
 #include "geometry/mesh_surface.h"

@@ -66,7 +66,7 @@ void CZMeshSurface::GetParamVct2At(int id, int element, int qualifier, CZVector2
 
 void CZMeshSurface::SetParamVct2At(int id, int element, int qualifier, const CZVector2& value) {
     if (id != kZParamGeomUV) return CZSurface::SetParamVct2At(id, element, qualifier, value);
-    // Read access keeps the coordinates of the other vertices.
+    // Without read access, the coordinates of the other vertices could be lost.
     CZGeometryAccess access(this, kZGeomWriteUVs | kZGeomReadUVs);
     FreezeIfGenerated();
     SetVertexUV(element, value);

@@ -6,8 +6,8 @@
 #include "core/persist_context.h"
 #include "core/status.h"
 
-// Setters limit the counts so that a primitive has about this many triangles. Streams may contain more, up to
-// the second limit.
+// Setters limit the counts so that a primitive has at most about this many triangles. Streams may contain
+// more, up to the second limit.
 constexpr int kTriangleLimit = 10000;
 constexpr int64_t kBuildLimit = 4000000;
 

@@ -17,9 +17,9 @@ public:
 protected:
     virtual void CopyBuildParams(const CZMeshPrimitive& source) = 0;
 
-    // Rows of the parameter table for values that the mesh is built from. Setting one rebuilds the mesh at
-    // the next read access, unless the mesh is frozen. Counts are clamped; the upper limit depends on the
-    // other count.
+    // Rows of the parameter table for values that the mesh is built from. A new value rebuilds the mesh at
+    // the next read access; it is ignored while the mesh is frozen. Counts are clamped; the upper limit
+    // depends on the other count.
     template <auto param>
     static constexpr CZParamRow BuildParam(int id) {
         constexpr auto set = [](auto& self, auto value) {
@@ -57,7 +57,7 @@ enum EZGridPlane : int {
     kZGridXY = 0,
     kZGridXZ = 1,
     kZGridYZ = 2,
-    kZGridNone = 3,  // the grid doesn't change
+    kZGridNone = 3,  // rebuilding leaves the grid as it is
 };
 
 constexpr int kZParamGridDivisionsU = 10306000;

@@ -110,7 +110,7 @@ T Interpolate(const CZRTPixelHit& hit, const T& a, const T& b, const T& c) {
     return a * (1 - hit.u - hit.v) + b * hit.u + c * hit.v;
 }
 
-// A frame around the normal.
+// Sets two directions that are perpendicular to the normal and to each other.
 void SetTangents(CZHitAttributes* attributes) {
     const CZVector3& n = attributes->normal;
     if (std::abs(n.x) > std::abs(n.y))
@@ -122,7 +122,8 @@ void SetTangents(CZHitAttributes* attributes) {
 
 }  // namespace
 
-// Position, texture coordinates and derivatives, all but the last step to world coordinates.
+// Computes the position, texture coordinates and derivatives in world coordinates. The normal in attributes
+// must already be set, in the mesh's own frame.
 void CZMeshSurface::GetHitSurface(const CZRTPixelHit& hit, bool uvs, bool derivatives,
                                   const CZLocalFrame* state, const CZUVProjection* projection,
                                   CZHitAttributes* attributes) const {
@@ -147,8 +148,8 @@ void CZMeshSurface::GetHitSurface(const CZRTPixelHit& hit, bool uvs, bool deriva
     attributes->dPdu = attributes->dPdv = CZVector3();
     if (!derivatives) return;
 
-    // How the position changes with the texture coordinates. Where they don't span an area the edges of
-    // the triangle do.
+    // Compute how the position changes with the texture coordinates. If these don't span an area, use the
+    // directions along an edge and across it.
     const CZVector3 e1 = c1 - c0, e2 = c2 - c0;
     const CZVector2 d1 = uv[1] - uv[0], d2 = uv[2] - uv[0];
     CZMatrix2 m{d1.x, d1.y, d2.x, d2.y};
@@ -179,7 +180,7 @@ void CZMeshSurface::GetHitAttributes(const CZRTPixelHit& hit, const CZRTRay* ray
     }
     GetHitSurface(hit, uvs, derivatives, state, projection, attributes);
 
-    // Both sides of a two-sided mesh are its outside.
+    // Both sides of a two-sided mesh are its outside, so turn its normals towards the ray's origin.
     for (CZVector3* normal : {&attributes->normal, &attributes->geometricNormal}) {
         state->TransformNormalInPlace(normal);
         normal->Normalize();

@@ -1,8 +1,8 @@
-// Render vertices: what a graphics card is given for the vertices of a mesh.
+// Render vertices: the vertices of a mesh in the form in which a graphics card draws them.
 //
 // A vertex has one render vertex for each different normal, texture coordinate or colour of its triangles. At
-// first there is one for every triangle corner that may differ. Once their contents are known, equal ones are
-// merged.
+// first there is one for every triangle corner that may differ. Once their contents are known, a vertex whose
+// render vertices are all equal keeps only one.
 #include <algorithm>
 #include <cstring>
 
@@ -13,7 +13,7 @@
 int CZMeshSurface::ChooseVertexFormat() const {
     if (m_positions.empty()) return kZVertexFormatNone;
 
-    // Vertices alone: what they have each.
+    // Without triangles, each vertex has one render vertex.
     if (m_halfEdges.empty()) {
         if (m_uvMode < kZUVNone || m_uvMode > kZUVSeams || m_colorMode < kZColorNone ||
             m_colorMode > kZColorPerVertex)
@@ -22,7 +22,7 @@ int CZMeshSurface::ChooseVertexFormat() const {
         return kZVertexFormatPlain + (m_colorMode == kZColorPerVertex ? 1 : 0) + (uvs ? 2 : 0);
     }
 
-    // Everything that is the same at all corners of a vertex needs one render vertex only.
+    // If everything is the same at all corners of a vertex, it needs only one render vertex.
     const bool uvs = m_uvMode != kZUVNone;
     const bool colors = m_colorMode != kZColorNone;
     const bool single = m_normalMode == kZNormalsSmooth && m_uvMode <= kZUVPerVertex &&
@@ -30,7 +30,7 @@ int CZMeshSurface::ChooseVertexFormat() const {
     return (single ? kZVertexFormatPlain : kZVertexFormatSplitPlain) + (colors ? 1 : 0) + (uvs ? 2 : 0);
 }
 
-// Whether the triangles at a vertex may see different things in it.
+// Whether the triangle corners at a vertex may need different render vertices.
 bool CZMeshSurface::CornerSplits(int vertex) const {
     if (m_normalMode == kZNormalsFaceted || m_uvMode == kZUVPerCorner || m_colorMode == kZColorPerFace)
         return true;
@@ -169,7 +169,7 @@ void CZMeshSurface::MergeRenderVertices() {
         }
     }
 
-    // And their render vertices in what lives there only.
+    // Their render vertices must have equal normals and texture coordinates, if these are only stored there.
     const bool testNormals = m_normalMode == kZNormalsCrease && !(m_pending & kCreaseNormalsPending);
     const bool testUVs = (m_uvMode == kZUVPerCorner || m_uvMode == kZUVSeams) &&
                          ZVertexFormatHasUV(m_renderFormat) && !(m_pending & kAutoUVPending);
@@ -191,7 +191,7 @@ void CZMeshSurface::MergeRenderVertices() {
     for (int v = 0; v < vertexCount; v++) newCount += merges[v] ? 1 : countOf(v);
     if (newCount >= oldCount) return;
 
-    // Texture coordinates that are the same at every corner belong to the vertex.
+    // Texture coordinates that are equal at all corners of a vertex become those of the vertex.
     if (testUVs && fitting > 0) {
         const int oldMode = m_uvMode;
         if (fitting == vertexCount) {
@@ -207,8 +207,7 @@ void CZMeshSurface::MergeRenderVertices() {
         if (oldMode == kZUVPerCorner) SetUVFlag();
     }
 
-    // Move the vertices together. How far the render vertices of a vertex move is the same for all its
-    // corners.
+    // Close the gaps. All render vertices that a vertex keeps move by the same distance.
     std::vector<int> removedBefore(static_cast<size_t>(vertexCount));
     int removed = 0, next = 0;
     for (int v = 0; v < vertexCount; v++) {

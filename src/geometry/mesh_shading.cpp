@@ -99,7 +99,8 @@ void CZMeshSurface::MarkCreaseEdges() {
         return;
     }
 
-    // Vertices on hard edges are counted with the triangles around them: they size drawing buffers.
+    // Count the vertices on hard edges, and the triangles around them. Drawing buffers are sized by these
+    // counts.
     auto markVertex = [this](int v) {
         if (m_vertexWords[v] & kZVertexHard) return;
         m_vertexWords[v] |= kZVertexHard;
@@ -138,7 +139,8 @@ void CZMeshSurface::MarkCreaseEdges() {
 
 // ---- Vertex normals
 
-// atan2 for a y that isn't negative, to 0.000002. Deformed meshes need it for every triangle in every frame.
+// A fast atan2 for a y that isn't negative, with an error below 0.000002. Deformed meshes need it for every
+// triangle in every frame.
 static inline float GetAngle(float y, float x) {
     const float width = std::abs(x);
     const float t = std::min(y, width) / std::max(y, width), s = t * t;

@@ -21,12 +21,12 @@ int WidthCodeFor(int64_t count) {
     return count < 256 ? 1 : count < 65536 ? 3 : count < 0x1000000 ? 5 : 7;
 }
 
-// The bytes of a number stored without a sign; 0 for codes that can't be.
+// The width in bytes of an unsigned number; 0 for all other codes.
 int WidthOf(int code) {
     return code == 1 ? 1 : code == 3 ? 2 : code == 5 ? 3 : code == 7 ? 4 : 0;
 }
 
-// Spreads numbers of the given width over an array whose last bytes they fill.
+// Expands packed numbers of the given width, which fill the last bytes of the array, to one per element.
 template <size_t width>
 void SpreadNumbers(std::vector<unsigned>* values) {
     auto* bytes = reinterpret_cast<uint8_t*>(values->data());
@@ -38,7 +38,7 @@ void SpreadNumbers(std::vector<unsigned>* values) {
     }
 }
 
-// An array in one piece.
+// Reads all numbers at once.
 int ReadWidthCodedArray(CZIStream& stream, int code, std::vector<unsigned>* values, size_t count) {
     const size_t width = size_t(WidthOf(code));
     values->resize(count);
@@ -92,8 +92,9 @@ int CZMeshSurface::WriteModeData(CZOStream& stream, int mode, bool* keepUncompre
 int CZMeshSurface::ReadModeData(CZIStream& stream, int mode) {
     if (mode != kZUpdateStreamMode) return kZNothingToDo;
 
-    // Settings of the stand-in also apply to its content. No projection has been applied yet. One that needs
-    // coordinates for each corner freezes the mesh, so set its mode only after building.
+    // Settings of the stand-in also apply to its content. The projection is reset, because drawing must apply
+    // it again to the content. Projections other than along the dominant axis need coordinates for each
+    // corner. That mode isn't set here, since it would freeze the mesh before it is built.
     const bool wantsRestPositions = m_keepsRestPositions;
     const int wantedUVMode = m_uvProjection == kZUVProjectDominantAxis ? m_uvMode : int(kZUVNone);
     const WantedShading wantedShading = std::exchange(m_wantedShading, {});
@@ -159,7 +160,7 @@ int CZMeshSurface::ReadMeshFields(CZIStream& stream) {
     if (m_colorMode == kZColorPerVertex) AllocateVertexColors();
     if (!hasData) return status;
 
-    // Half a mesh is worse than none.
+    // Don't keep a partly read mesh.
     status = ReadPackedMesh(stream);
     if (ZFailed(status)) FreeVertexData();
     return status;
@@ -231,7 +232,7 @@ int CZMeshSurface::ReadPackedMesh(CZIStream& stream) {
     int status = ReadParts(stream, vertexCode, triangleCode, &triangleCount);
     if (ZFailed(status)) return status;
 
-    // Counts that follow from the rest.
+    // Skip the counts that are recomputed.
     int unused = 0;
     stream.ReadWidthCodedUInt(edgeCode, &unused);
     stream.ReadWidthCodedUInt(edgeCode, &unused);
@@ -316,7 +317,7 @@ int CZMeshSurface::ReadHalfEdges(CZIStream& stream, int count, int edgeCode) {
     for (int h = 0; h < count; h++) {
         if (edges[h].twin >= 0) continue;  // already read with its twin
 
-        // Seams are found from the corners.
+        // The seam flag is ignored: seams are recomputed from the corners.
         uint8_t flags = 0;
         int status = stream.ReadByte(&flags);
         if (ZFailed(status)) return status;

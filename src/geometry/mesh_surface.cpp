@@ -146,7 +146,7 @@ void CZMeshSurface::EndAccess() {
 void CZMeshSurface::SetColorMode(int mode) {
     if (mode == m_colorMode) return;
 
-    // A mesh that has still to be built gets its triangles first: they are what is coloured.
+    // Build the mesh first if that is due, since its triangles or vertices get the colours.
     CZGeometryAccess(this, kZGeomReadTopology).Close();
     FreeModeColors();
     m_renderState |= kLayoutStale;
@@ -295,7 +295,7 @@ void CZMeshSurface::SetFrozen(bool on) {
     CZSurface::SetFrozen(on);
     if (on) return;
 
-    // The mesh that will be built next has the attributes of its builder.
+    // Drop the attributes that can't be kept when the mesh is rebuilt.
     SetColorMode(kZColorNone);
     if (m_uvMode == kZUVPerCorner || m_uvMode == kZUVSeams) SetUVMode(kZUVPerVertex);
 }

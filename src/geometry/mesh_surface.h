@@ -122,7 +122,7 @@ constexpr unsigned kZVertexConsistent = 0x40000000;  // it lies on no orientatio
 constexpr unsigned kZVertexHard = 0x80000000;        // it lies on a hard edge
 constexpr unsigned kZVertexNewWord = kZVertexRenderMask | kZVertexConsistent;
 
-// Triangles that hang together.
+// A group of connected triangles.
 struct CZMeshPart {
     int seedTriangle = 0;
     int triangleCount = 0;
@@ -137,7 +137,7 @@ struct CZVertexSplit {
     std::vector<int> copies;
 };
 
-// From where a mesh is seen, in its own frame.
+// The view onto a mesh, in the mesh's own frame.
 struct CZMeshView {
     CZVector3 eye{0, 0, 0};
     CZVector3 towardsViewer{0, 0, 1};  // in parallel views
@@ -199,8 +199,8 @@ public:
     // scene's generated meshes would have too many triangles in total. The triangles count until the mesh is
     // emptied.
     bool ReserveGenerated(int64_t triangles);
-    // Returns kZDone, or -1 for a triangle with equal corners or one that already exists. flip reverses its
-    // orientation.
+    // Returns kZDone, or -1 for invalid or equal corners and for a triangle that already exists. flip
+    // reverses its orientation.
     int AddTriangle(const int corners[3], bool flip);
     // These return the number of added triangles. The optional lists are a texture coordinate for each given
     // corner, whether each triangle was added, and the coordinates of each triangle's corners.
@@ -216,7 +216,7 @@ public:
     // orientation was reversed. Returns kZNothingToDo when no build is open.
     int EndTopology(std::vector<int>* vertexMap, std::vector<int>* triangleMap,
                     std::vector<CZVertexSplit>* splits, std::vector<bool>* flipped, bool optimise);
-    // For builders that don't care what became of their vertices.
+    // For builders that don't need the maps.
     int EndTopology();
 
     // ---- Shading.
@@ -229,7 +229,7 @@ public:
     bool HasSmoothNormals() const { return m_useCreaseAngle; }
     float GetCreaseAngle() const { return m_creaseAngle; }
     void SetCreaseAngle(float radians);
-    // At most one is set: which of the edges are hard.
+    // Whether none of the edges are hard, all of them, or some. At most one is set.
     void GetCreaseState(bool* noneHard, bool* allHard, bool* someHard);
     int GetHardEdgeCount() const { return m_hardEdgeCount; }
     int GetHardVertexCount() const { return m_hardVertexCount; }      // vertices on hard edges
@@ -252,11 +252,11 @@ public:
     // Coordinates of the mesh's own are stored with it, projected ones are computed again.
     bool HasOwnUVs() const { return m_ownUVs; }
     void SetOwnUVs(bool on) { m_ownUVs = on; }
-    // Apply to all render vertices made from a vertex. Without any, the getter returns (0, 0) and the setter
-    // does nothing.
+    // The setter writes to all render vertices made from a vertex. Without texture coordinates in the render
+    // vertices, the getter returns (0, 0), and the setter does nothing.
     void GetVertexUV(int vertex, CZVector2* uv) const;
     void SetVertexUV(int vertex, const CZVector2& uv);
-    // In place, for a format that has them.
+    // Direct access, for render formats with texture coordinates.
     CZVector2* GetRenderUV(int renderVertex) {
         return reinterpret_cast<CZVector2*>(GetRenderVertex(renderVertex) + kZVertexUVOffset);
     }
@@ -325,11 +325,11 @@ public:
     }
     // The render vertices of the three corners of each triangle.
     const unsigned* GetRenderIndices() const { return m_renderIndices.data(); }
-    // The first render vertex made from a vertex; the others are linked to it.
+    // The first render vertex made from a vertex; the others follow directly after it.
     int GetFirstRenderVertex(int vertex) const { return int(m_vertexWords[vertex] & kZVertexRenderMask); }
     // True when the render vertex belongs to the same vertex as the one before it.
     bool IsContinuation(int renderVertex) const { return m_continuation[renderVertex] != 0; }
-    // Change whenever the render vertices, or the render indices, have to be uploaded again.
+    // These change whenever the render vertices, or the render indices, must be uploaded again.
     int GetRenderChangeCount() const { return m_renderCount; }
     int GetIndexChangeCount() const { return m_indexCount; }
     void SetVertexAlpha(float alpha);
@@ -340,7 +340,7 @@ public:
     // ---- For renderers. The counter of a view is set even when the view is empty.
 
     void GetPositionLayout(CZVertexArrayLayout* layout) const;
-    // With colours, their alpha is set first.
+    // With colours, all vertices get the given alpha first.
     void GetRenderLayout(bool colors, float alpha, CZVertexArrayLayout* layout);
 
     void GetTriangleIndexBuffer(CZIndexBufferView* view) const;
@@ -367,8 +367,9 @@ public:
     const CZKdTree* GetKdTree() const { return m_kdTree.get(); }
     int GetKdTreeDepth() const;
 
-    // Find the closest hit, which shortens the ray, and any hit. Workers pass their traversal state. Queries
-    // without one come from the user interface, and build a missing tree first.
+    // IntersectRay finds the closest hit, which shortens the ray; IntersectShadowRay finds any hit. Workers
+    // pass their traversal state. Queries without one come from the user interface, and build a missing tree
+    // first.
     bool IntersectRay(CZRTRay* ray, CZRTPixelHit* hit, CZKdTreeTraversalState* state = nullptr);
     // Without a record for the hit, the ray keeps its length.
     bool IntersectShadowRay(CZRTRay* ray, CZKdTreeTraversalState* state = nullptr,
@@ -545,7 +546,7 @@ protected:
         std::optional<bool> useCreaseAngle;
         std::optional<float> creaseAngle;
     } m_wantedShading;
-    std::map<void*, std::function<void()>> m_replacedParams;  // and how each gets its old value back
+    std::map<void*, std::function<void()>> m_replacedParams;  // to restore the old value of each
 
     std::vector<int> m_vertexHalfEdges;   // one that starts at each vertex, -1 for none
     std::vector<CZHalfEdge> m_halfEdges;  // three a triangle

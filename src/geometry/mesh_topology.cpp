@@ -1,5 +1,5 @@
-// Building meshes: linking new triangles to those that are there, repairing what isn't a surface, and
-// turning the parts so that their triangles agree.
+// Building meshes: linking new triangles to existing ones, repairing places that aren't a surface, and giving
+// the triangles of each part the same orientation.
 #include <algorithm>
 #include <climits>
 #include <numeric>
@@ -54,7 +54,7 @@ int CZMeshSurface::InsertVertices(int count, int index) {
     m_vertexHalfEdges.insert(m_vertexHalfEdges.begin() + index, size_t(count), -1);
     if (m_build) m_build->fans.insert(m_build->fans.begin() + index, size_t(count), Build::Fan());
 
-    // The vertices behind them have new numbers.
+    // The vertices after the new ones have new numbers.
     if (index < old) {
         for (CZHalfEdge& edge : m_halfEdges)
             if (edge.GetVertex() >= index) edge.SetVertex(edge.GetVertex() + count);
@@ -209,7 +209,7 @@ int CZMeshSurface::AddQuad(const int corners[4], bool flip, bool keepFirstDiagon
         f = std::max(f, 0);
     }
 
-    // The edge between the two triangles is no edge of the quad.
+    // Mark the edge between the two triangles as internal.
     int count = 0;
     if (ZAddTriangleFromList(this, f, (f + 1) % 4, (f + 2) % 4, corners, flip, cornerUVs, added,
                              triangleUVs)) {
@@ -343,7 +343,7 @@ int CZMeshSurface::EndTopology(std::vector<int>* vertexMap, std::vector<int>* tr
     if (flipped) flipped->clear();
     if (!m_build) return kZNothingToDo;
 
-    // Make a surface of it: two triangles to an edge, one fan to a vertex.
+    // Make it a surface, with at most two triangles at each edge and one fan at each vertex.
     PairNonManifoldEdges();
     FindVerticesWithSeveralFans();
     const int status = SplitVertices(splits);
@@ -608,7 +608,7 @@ void CZMeshSurface::GrowParts(std::vector<bool>* flipped) {
         part.triangleCount = int(triangles.size() - firstTriangle);
         part.vertexCount = int(vertices.size() - firstVertex);
 
-        // Where something was turned, all of it may be turned back.
+        // If some triangles were reversed, the whole part may be facing the wrong way.
         if (reversedCount > 0 && flipped &&
             ShouldReversePart(&triangles[firstTriangle], part.triangleCount, &vertices[firstVertex],
                               part.vertexCount, reversedCount)) {
@@ -630,7 +630,7 @@ void CZMeshSurface::GrowParts(std::vector<bool>* flipped) {
 enum EPartSide : int {
     kSideOfMajority = 1,
     kSideFarthest = 2,  // the triangle farthest from the middle faces outwards
-    kSideLargestX = 3,  // the triangle farthest along the x axis does
+    kSideLargestX = 3,  // the triangle with the largest x faces outwards
     kSideLargestZ = 5,
 };
 

@@ -33,7 +33,7 @@ struct CZMeshTopologyBuild {
     struct Fan {
         int lastBlock = -1;
         int triangleCount = 0;
-        int nonManifoldCount = 0;  // half-edges at the vertex that are on such edges
+        int nonManifoldCount = 0;  // half-edges at the vertex on edges of more than two triangles
         EFanState state = kOrdinary;
     };
 

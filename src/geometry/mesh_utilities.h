@@ -22,8 +22,8 @@ void ZWriteTriangleUVs(CZMeshSurface* mesh, int triangle, const CZVector2& uv0, 
 // Whether two geometries have equal positions, vertex by vertex.
 bool ZGeometriesHaveSamePositions(CZGeometry* a, CZGeometry* b);
 
-// An attribute of an indexed face set: its values are picked by an index list of its own, or by the
-// vertex indices when it has none.
+// An attribute of an indexed face set: its values are selected by its own index list, or by the vertex
+// indices if it has none.
 struct CZFaceSetAttribute {
     int valueCount = 0;
     const int* indices = nullptr;
@@ -35,7 +35,7 @@ struct CZFaceSetAttribute {
 // lists that don't match. In the first function, -1 ends a face.
 int ZValidateIndexedFaceSet(int vertexCount, const int* indices, int indexCount,
                             const CZFaceSetAttribute* colors, const CZFaceSetAttribute* uvs, int* faceCount);
-// The optional flags mark triangles: all may be marked with allowSome, and only some of them with
-// allowPartly too.
+// The flags mark triangles: marked ones are valid with allowSome, unmarked ones with allowPartly. Without
+// allowSome, the flags are optional.
 int ZValidateIndexedTriangleSet(int vertexCount, const int* indices, int triangleCount,
                                 const uint8_t* triangleFlags, bool allowPartly, bool allowSome);

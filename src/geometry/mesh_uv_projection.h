@@ -1,5 +1,5 @@
-// Automatic texture coordinates: a mesh's box is laid under the texture, along one side of the box or along
-// the side that each triangle faces.
+// Automatic texture coordinates: the texture is projected onto the box of a mesh, either onto its largest
+// side or onto the side that each triangle faces.
 #pragma once
 
 #include "core/vectors.h"
@@ -31,5 +31,5 @@ private:
     AxisPair m_axes[3];  // for triangles that face along x, y and z
 };
 
-// Writes them into the mesh, whose texture mode fits: coordinates for each vertex, or for each corner.
+// Writes the coordinates into the mesh, for each vertex or for each corner, depending on its texture mode.
 void ZProjectUVs(CZMeshSurface* mesh, const CZUVProjection& projection);

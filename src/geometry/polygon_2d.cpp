@@ -15,7 +15,7 @@ constexpr float kNoLength = 1e-4f;
 
 namespace {
 
-// The plane in double precision.
+// A vector in the plane, in double precision.
 struct Vector {
     double x;
     double y;
@@ -271,7 +271,8 @@ bool IsBetterHit(const EdgeHit& hit, EdgeHit* best, bool ahead) {
     if (best->edge < 0) return true;
     if (ahead && (hit.t < 0 || best->t < 0)) return hit.t > best->t;
 
-    // At one place the nearer edge wins, and it is enough that one of them is really crossed.
+    // If both are at the same place, the nearer edge wins. The result counts as within an edge if either
+    // crossing is.
     if (ZCompareRelativeF(hit.t, best->t, 0.001f) == 0) {
         best->within |= hit.within;
         return hit.distance < best->distance;
@@ -344,7 +345,7 @@ void ZNearestPointOnPolygon(const CZVector3& point, const CZVector3* polygon, in
 
 float ZNearestPointOnTriangleSquared(const CZVector3& point, const CZVector3& a, const CZVector3& b,
                                      const CZVector3& c, const CZVector3& normal, float weights[3]) {
-    // Straight below the point, when that is inside.
+    // The point straight below, if that is inside.
     const float height = normal.Dot(point - a);
     float inside[2];
     if (ZPointInTriangle3D(point - normal * height, a, b, c, normal, inside)) {
@@ -354,7 +355,7 @@ float ZNearestPointOnTriangleSquared(const CZVector3& point, const CZVector3& a,
         return height * height;
     }
 
-    // Otherwise the point is on an edge.
+    // Otherwise the nearest point is on an edge.
     const CZVector3* corners[] = {&a, &b, &c};
     float best = 0;
     for (int i = 0; i < 3; i++) {

@@ -1,8 +1,8 @@
-// Points, segments and polygons in the plane, and triangles in space: what ear clipping, mesh queries,
-// the ray tracer, sweeps and the interaction tools share.
+// Points, segments and polygons in the plane, and triangles in space, for ear clipping, mesh queries, the ray
+// tracer, sweeps and the interaction tools.
 //
-// A polygon is a closed array of points, of which only x and y are used. Edge i runs from point i to point i
-// + 1, and the last edge back to the first point.
+// A polygon is a closed array of points, of which only x and y are used. Each edge has the index of the point
+// where it starts; the last one ends at the first point.
 #pragma once
 
 #include "core/vectors.h"
@@ -21,7 +21,7 @@ bool ZCornerTest(const CZVector2& corner, const CZVector2& previous, const CZVec
 bool ZIsEar(const CZVector2* points, int corner, int previous, int next, const int* reflexCorners,
             int reflexCount, bool clockwise);
 
-// Looks at a polygon along a normal.
+// Projects a polygon along a normal, and finds out whether the result runs clockwise.
 void ZProjectPolygonTo2D(int count, const CZVector3* points, const CZVector3& normal, CZVector2* projected,
                          bool* clockwise);
 
@@ -42,8 +42,9 @@ enum EZPointInPolygon : int {
 };
 int ZClassifyPointInPolygon(const CZVector3& point, const CZVector3* polygon, int count);
 
-// Intersects the line point + t direction with the segment a + s (b - a). Returns 0 without a crossing, 1 for
-// one, and 2 when they are collinear and the segment is ahead of the point or contains it.
+// Intersects the line point + t direction with the line a + s (b - a); s is from 0 to 1 for a crossing
+// between a and b. Returns 0 when they don't meet, 2 when they are collinear and the segment from a to b is
+// ahead of the point or contains it, otherwise 1.
 int ZIntersectLines2D(const CZVector3& point, const CZVector3& direction, const CZVector3& a,
                       const CZVector3& b, float* t, float* s);
 

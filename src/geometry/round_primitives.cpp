@@ -1,4 +1,4 @@
-// The primitives that are turned about the y axis: cylinder, cone and sphere.
+// The round primitives, with the y axis in the middle: cylinder, cone and sphere.
 //
 // Their vertices are arranged in columns around the axis. With only two columns they are flat.
 #include <cmath>
@@ -12,7 +12,7 @@ namespace {
 
 constexpr double kTwoPi = 6.283185307179586;
 
-// Columns of faces: the last one closes the round.
+// The number of columns of faces; the last one leads back to the first column of vertices.
 int64_t GetFaceColumns(int64_t segments) {
     return segments > 2 ? segments : 1;
 }
@@ -23,7 +23,7 @@ int64_t GetCapTriangles(int64_t segments) {
 
 }  // namespace
 
-// A polygon through one vertex of every column.
+// Adds a polygon through one vertex of every column.
 void CZMeshPrimitive::AddRingFace(int segments, int first, int step, bool reversed) {
     std::vector<int> ring(static_cast<size_t>(segments));
     for (int j = 0; j < segments; j++) ring[j] = first + j * step;

@@ -24,10 +24,10 @@ public:
                                              CZVector3* normal) = 0;
     virtual void FindNearestLocation(const CZVector3& point, CZVector3* location) = 0;
 
-    // Only the outside is shown.
+    // Whether only the outside is shown.
     bool IsSingleSided() const { return m_singleSided; }
 
-    // The geometry's copy, then the surface's own data.
+    // Copies the data of the geometry and of the surface.
     void CopySurfaceFrom(CZSurface* source);
 
 protected:

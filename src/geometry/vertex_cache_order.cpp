@@ -262,7 +262,7 @@ void CZMeshSurface::ApplyTopologyOrder(const std::vector<int>& order, const std:
                                        std::vector<CZVertexSplit>* splits, std::vector<bool>* flipped) {
     auto mapHalfEdge = [&](int h) { return h < 0 ? h : 3 * triangleMap[h / 3] + h % 3; };
 
-    // Triangles, with what they refer to.
+    // Triangles, with the vertices and half-edges that they refer to.
     std::vector<CZHalfEdge> edges(m_halfEdges.size());
     for (size_t i = 0; i < order.size(); i++) {
         for (size_t k = 0; k < 3; k++) {
