@@ -208,7 +208,7 @@ void CZBendDeform::UpdateProgress() {
         return;
     }
 
-    // How much of the motion turns the bend.
+    // Find out how much of the mouse's motion is along the bend.
     if (!m_unbending) {
         const CZVector3 across = m_frame.orientation.Rotate(m_frame.orientation.GetXAxis());
         const float along = m_mouseDirection.Dot(across);
@@ -246,7 +246,8 @@ int CZBendDeform::Update() {
     }
     if (m_length > 0 && std::abs(m_angle) >= kNoAngle) BendVertices();
 
-    // A bend by parameters is finished until one of them changes. If a rebuild is due, it comes first.
+    // A bend by parameters isn't repeated until one of them changes. Do a rebuild that is due first, so that
+    // it doesn't count as a change.
     if (!m_animated) {
         CZGeometryAccess(m_target, kZGeomReadPositions).Close();
         SaveState();

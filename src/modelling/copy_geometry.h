@@ -13,7 +13,7 @@ public:
     int WriteRefs(CZOStream& stream) override;
     int ReadRefs(CZIStream& stream) override;
 
-    // Needed when one of the geometry's deformers is, and then all of them are.
+    // True when one of the geometry's deformers must run. All of them then run again.
     bool NeedsUpdate() override;
     int GetInputCount() const override { return 1; }
     CZSlot GetInput(int slot) const override;

@@ -9,7 +9,7 @@
 constexpr float kNoLength = 1e-5f;
 constexpr float kNoSquaredLength = 0.001f;  // in searches for the nearest point
 
-// This close to the end of a piece, use its end point.
+// Fractions of a piece at which its start or end is meant.
 constexpr float kAtStart = 0.0001f;
 constexpr float kAtEnd = 0.9999f;
 
@@ -115,7 +115,7 @@ CZVector3 CZSubdivCurve::GetTangentAt(const Spot& spot, int side) const {
     auto direction = [this](int i) { return m_points[i + 1] - m_points[i]; };
     CZVector3 tangent = direction(piece);
 
-    // Two pieces meet at a point of the polyline.
+    // Where two pieces of the polyline meet, side selects the tangent.
     const float f = (spot.length - spot.before) / m_lengths[piece];
     if (spot.piece == piece && f > kAtEnd && (piece < last - 1 || m_closed)) {
         const CZVector3 next = direction(piece < last - 1 ? piece + 1 : 0);
@@ -171,8 +171,8 @@ void CZSubdivCurve::GetTangentAtParam(float param, int side, CZVector3* tangent)
 
 // ---- The nearest point
 
-// Where on the segment from a to b a point is nearest: 0 at a, 1 at b. Behind a, and on a segment that
-// hardly has a length, a itself is meant.
+// The place nearest to a point on the line through a and b: 0 at a, 1 at b. Also 0 if a and b are nearly
+// equal.
 static float FindOnSegment(const CZVector3& point, const CZVector3& a, const CZVector3& b) {
     const CZVector3 along = b - a;
     const float squared = along.LengthSquared();
@@ -254,7 +254,7 @@ float CZSubdivCurve::MoveParamByLength(float param, float distance, bool forward
     if (length >= m_totalLength) return m_closed ? 0 : float(segments);
     if (length <= 0) return 0;
 
-    // And back to the control points around it.
+    // Convert the length back to control points.
     int low = 0, high = segments;
     while (high - low > 1) {
         const int middle = (low + high) / 2;

@@ -1,4 +1,4 @@
-// The outline of a curve, drawn out straight or along another curve. A CZGeometryGenerator rebuilds it from
+// The outline of a curve, extruded straight or along another curve. A CZGeometryGenerator rebuilds it from
 // the shapes that show the curves.
 #pragma once
 

@@ -164,7 +164,8 @@ void CZPushSurfaceDeform::UpdateToolPose() {
 
 // ---- Pushing
 
-// Finds the point of the surface in front of the tool, and the direction into it. False when the tool misses.
+// Finds the direction of the push into the surface, and its origin in front of the surface. False when the
+// tool misses.
 bool CZPushSurfaceDeform::FindContact(float contactRadius, CZVector3* origin, CZVector3* direction) const {
     CZVector3 sum, nearest;
     float nearestDistance = FLT_MAX;
@@ -189,7 +190,7 @@ bool CZPushSurfaceDeform::FindContact(float contactRadius, CZVector3* origin, CZ
     }
     if (!found) return false;
 
-    // Along the mean normal, as far before the surface as the tool is.
+    // Push along the mean normal, from the same distance to the surface as the tool.
     sum.Normalize();
     *direction = sum.Dot(m_toolDirection) > 0 ? sum : -sum;
     CZPlane plane;

@@ -10,8 +10,8 @@
 #include "scene/full_ks.h"
 #include "scene/shape.h"
 
-// Weights are percentages: below the first one a bone has no part in a vertex, from the second on it has
-// the vertex to itself.
+// Weights are percentages. Below the first limit, a bone doesn't affect a vertex; from the second on, it
+// alone determines the vertex.
 constexpr float kNoWeight = 0.001f;
 constexpr float kFullWeight = 99.999f;
 
@@ -70,7 +70,7 @@ int CZSkinDeform::WriteData(CZOStream& stream) {
         if (!m_bonesMove) WriteMatrix(bone.matrix, stream);
     }
 
-    // Counting may have to build the target first.
+    // The target may have to be built before its vertices are counted.
     int vertexCount = 0;
     if (m_target) {
         CZGeometryAccess access(m_target, kZGeomReadTopology);
@@ -167,7 +167,8 @@ bool CZSkinDeform::NeedsUpdate() {
 int CZSkinDeform::Update() {
     if (!m_target || !m_objectState) return kZDone;
 
-    // From the shape at bind time to the bone, along with the bone, and back into the shape of today.
+    // Combine the transforms: from the shape to the bone, as of the time of binding; from the bone to the
+    // world, as of now; and from there back into the shape.
     m_lastObjectMatrix = m_objectState->GetMatrix();
     const CZMatrix4& toObject = m_objectState->GetInverseMatrix();
     for (Bone& bone : m_bones) {

@@ -16,7 +16,7 @@
 #include "scene/object.h"
 
 constexpr int kMaxLevel = 10;
-constexpr int kMaxControlPoints = 10000;  // that refining may lead to
+constexpr int kMaxControlPoints = 10000;  // the limit for Subdivide
 
 // Reading and editing at once.
 constexpr unsigned kEditAccess =
@@ -151,7 +151,7 @@ std::vector<CZVector3> CZSubdivCurve::GetControlPoints(bool rest) const {
 }
 
 int CZSubdivCurve::InsertVertices(int count, int place) {
-    // Append the vertices at the end; only their order along the curve tells their place.
+    // Append the vertices at the end; their place along the curve is only stored in m_order.
     const int first = GetVertexCount();
     const int status = CZCurve::InsertVertices(count, first);
     if (status != kZDone) return status;
@@ -221,7 +221,7 @@ bool CZSubdivCurve::Simplify(const std::vector<int>* vertices, float maxAngle, f
     if (!(percent > 0)) return false;
     CZGeometryAccess access(this, kEditAccess);
 
-    // Every so many of the control points where the curve is nearly straight.
+    // Remove every n-th of the control points at which the curve is nearly straight.
     const int every = int(std::min(100 / std::min(percent, 100.0f), 1e9f));
     int flat = 0;
     std::vector<int> removed;

@@ -35,7 +35,7 @@ public:
     void ReverseDirection() override;
     void BeginAccess(unsigned mode) override;
     void EndAccess() override;
-    // The place is one along the curve.
+    // place is the position along the curve, not the index of a vertex.
     int InsertVertices(int count, int place) override;
     void FreeVertexData() override;
 
@@ -56,14 +56,14 @@ public:
     // point lies before it.
     virtual void FindNearestSegment(const CZVector3& point, int* vertex, int* place, bool* before);
 
-    // Control points along the curve; the zero point out of range.
+    // Control points in their order along the curve; the origin for a place out of range.
     int GetOrderedVertexCount() const { return int(m_order.size()); }
     CZVector3 GetOrderedVertex(int place) const;
-    // The length of the curve up to a control point.
+    // The length of the curve up to a control point, as a fraction of the whole.
     float GetOrderedVertexLength(int place);
     void AppendControlPoint(const CZVector3& position, int* vertex = nullptr);
 
-    // A frame on the curve, for sweeps; its x axis points along the curve.
+    // A frame on the curve, for sweeps; its x axis points along the curve. length is a fraction of the whole.
     void EvaluateFrame(float length, CZVector3* position, CZOrientation* orientation);
 
 protected:

@@ -19,13 +19,13 @@ CZSubdivCurve* ZGetShownCurve(CZObject* object) {
 
 namespace {
 
-// The place of one copy of the outline: its centre, and the two axes of its plane.
+// The place of one copy of the outline: its centre, and a frame whose first two axes span its plane.
 struct Ring {
     CZVector3 origin;
     CZMatrix3 axes;
 };
 
-// The outline, flat and around the origin, and how it was laid there.
+// The outline, moved to the origin and turned into the xy plane, with its original centre and normal.
 struct Profile {
     std::vector<CZVector3> points;
     CZVector3 centre;
@@ -106,7 +106,7 @@ void ZBuildSweepMesh(CZMeshSurface* mesh, CZFullKS* ownerState, CZObject* profil
     const int64_t n = profileCurve->GetOrderedVertexCount();
     if (n < 1) return;
 
-    // How many rings there are, and how many quads between them.
+    // Compute the number of rings, and of the quads between them.
     const bool follow = options.followPath && pathObject;
     CZSubdivCurve* path = follow ? ZGetShownCurve(pathObject) : nullptr;
     if (follow && !path) return;

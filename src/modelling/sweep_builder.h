@@ -6,7 +6,7 @@ class CZMeshSurface;
 class CZObject;
 class CZSubdivCurve;
 
-// Larger meshes aren't built; only damaged streams ask for them.
+// The largest number of triangles. Only damaged streams ask for more; such meshes aren't built.
 constexpr int kZMaxSweepFaces = 4000000;
 
 // The curve that a shape shows; null for none.

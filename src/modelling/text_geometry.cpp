@@ -206,7 +206,7 @@ CZVector2 CZTextGeom::GetAnchor(const IZGraphPort3D* port) const {
         if (camera && state) camera->ToNormalizedViewCoords(state->GetPosition(), &place);
         anchor = {place.x, place.y};
     }
-    // The view is 2 wide.
+    // In these coordinates, the view is 2 wide.
     anchor.x -= float(m_alignment) * float(m_image->GetWidth()) / float(std::max(port->GetWidth(), 1));
     return anchor;
 }
@@ -237,7 +237,7 @@ void CZTextGeom::Draw(CZObject* owner, const CZCameraOptions& options, IZGraphPo
     if (options.camera && !options.camera->IsInWorld()) return;
 
     if (options.passIndex != 0 || options.edgeOnly) {
-        // A plain sheet, where the text is now.
+        // Draw a plain rectangle at the current place of the text.
         if (m_attached) MarkBoundingBoxStale();
         const CZBox3D& box = GetBoundingBox();
         port->BeginTriangleFan();
@@ -257,7 +257,7 @@ void CZTextGeom::Draw(CZObject* owner, const CZCameraOptions& options, IZGraphPo
     const CZVector2 anchor = GetAnchor(port);
     port->SetColor(m_color);
 
-    // Its transparent part must not hide what is drawn later.
+    // The transparent part of the picture must not hide objects that are drawn later.
     const bool wroteDepth = port->IsDepthWrite();
     port->DisableDepthWrite();
     ZDrawImageRecord(port, m_image.get(), anchor.x, anchor.y, m_overlayDepth, true);
@@ -322,7 +322,7 @@ int CZTextGeom::ReadData(CZIStream& stream) {
     if (!isFirstForm) stream.ReadFloat(&m_depth);
     m_screenPosition.Read(stream);
 
-    // The layer has the last word on the depth.
+    // The layer determines the depth, and overrides the stored one.
     int layer = m_overlayDepth >= 0 ? 1 : 0;
     if (stream.IsVersionAfter(1, 0, 834)) {
         stream.ReadBoundedValue(2, &layer);
@@ -347,7 +347,8 @@ int CZTextGeom::ReadData(CZIStream& stream) {
         SetFrozen(false);
         SetUseCreaseAngle(true);
     }
-    // Solid letters wait for the first read access: a new scene builds all of its geometry at its end.
+    // Solid letters wait for the first read access: a new scene builds all of its geometry at the end of
+    // loading.
     if (m_is2D)
         CreateImage();
     else if (!IsFrozen())
@@ -361,7 +362,7 @@ int CZTextGeom::WriteModeData(CZOStream& stream, int mode, bool* keepUncompresse
 }
 
 int CZTextGeom::ReadModeData(CZIStream& stream, int mode) {
-    // A new text also replaces frozen letters.
+    // A text that was set before the content arrived also replaces frozen letters.
     const CZString wantedText = m_text;
     int status = CZMeshSurface::ReadModeData(stream, mode);
     if (status != kZDone) return status;

@@ -96,7 +96,7 @@ private:
     bool m_scalesWithView = true;
     int m_lastViewHeight = 0;
     bool m_outlinesPresent = false;          // in the record that was written or read last
-    bool m_outlinesOutdated = false;         // before they were loaded
+    bool m_outlinesOutdated = false;         // the text changed before they were loaded
     std::vector<CZGlyphOutline> m_outlines;  // one a character
     std::unique_ptr<CZTextImage> m_image;
 };

@@ -9,7 +9,8 @@
 constexpr float kNearestDepth = -0.99f;
 constexpr float kFarthestDepth = 0.99f;
 
-// The quality of curves is kept as the distance, in units of the font, that an edge may be off.
+// The quality of curves is stored as the largest distance between a curve and its edges, in units of the
+// font.
 constexpr float kSmallestDistance = 0.5f;
 constexpr float kDistanceRange = 200;
 

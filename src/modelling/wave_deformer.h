@@ -1,5 +1,5 @@
-// Moves the vertices of a shape with a travelling sine wave: along their normals on a mesh, up and down on
-// any other geometry.
+// Moves the vertices of a mesh along their normals, in a travelling sine wave. On other geometries, the wave
+// replaces the z coordinates.
 #pragma once
 
 #include "entity/entity_addr.h"
