@@ -8,7 +8,7 @@
 
 void* ZReallocate(void* block, size_t size) {
     for (;;) {
-        // A block of no bytes is still a block, so that a null answer always means failure.
+        // Ask for at least one byte, so that null always means failure.
         if (void* moved = realloc(block, size ? size : 1)) {
             ZPreferLargePages(moved, size);
             return moved;

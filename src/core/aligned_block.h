@@ -25,8 +25,8 @@ inline CZBufferPtr ZMakeBuffer(size_t size) {
     return CZBufferPtr(static_cast<uint8_t*>(ZAllocate(size)));
 }
 
-// Hands out blocks whose address is a multiple of a power of two; an alignment of 0 or less means
-// plain blocks. Arrays that share one alignment point to one record and don't own it.
+// Allocates blocks whose address is a multiple of a power of two; an alignment of 0 or less gives plain
+// blocks. Arrays with the same alignment point to one CZAlignment, which they don't own.
 class CZAlignment {
 public:
     explicit CZAlignment(int alignment = 0) : m_alignment(alignment) {}

@@ -1,10 +1,10 @@
-// Base64, in which rendered images travel to the page.
+// Base64, the form in which rendered images are passed to the page.
 #pragma once
 
 #include <cstdint>
 #include <memory>
 
-// Holds the results of the codec. A result lives until the next one of its kind or the holder's end.
+// Owns the results of the codec: the last text and the last bytes.
 class CZByteBuffer {
 public:
     void SetText(std::unique_ptr<char[]> text) { m_text = std::move(text); }

@@ -1,4 +1,4 @@
-// An axis-aligned box, which every object and geometry has.
+// An axis-aligned box, such as the bounds of an object or a geometry.
 //
 // A box is empty when min.x > max.x. Corner i takes the maximum on x for bit 0 of i, on y for bit 1 and
 // on z for bit 2. Faces are numbered by their outward normal: 0 +x, 1 +y, 2 +z, 3 -x, 4 -y, 5 -z.

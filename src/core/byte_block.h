@@ -24,7 +24,7 @@ public:
     const uint8_t* GetData() const { return m_data; }
     size_t GetSize() const { return m_size; }
 
-    // The bytes behind the size are free to be written to and then counted in with SetSize.
+    // Data can be written after the present size, up to the capacity, and is then included with SetSize.
     size_t GetCapacity() const { return m_capacity; }
     void SetSize(size_t size) { m_size = size; }
     void Reserve(size_t capacity) {

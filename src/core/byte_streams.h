@@ -30,7 +30,7 @@ private:
     CZString m_path;
 };
 
-// Reads a block of bytes in memory. The version, mode and banner form are the caller's to set.
+// Reads a block of bytes in memory. The caller sets the version, mode and banner form.
 class CZIMemoryStream : public CZIStream {
 public:
     ~CZIMemoryStream() override;

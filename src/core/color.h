@@ -51,7 +51,8 @@ struct CZColor {
     // first x t + second x (1 - t).
     void Blend(const CZColor& first, const CZColor& second, float t);
     void Min(const CZColor& other);
-    // Replaces this colour, initially the amount of the shift, by one that contrasts with base.
+    // Turns this colour into one that contrasts with base. Before the call, it holds the strength of the
+    // contrast for each channel.
     void ContrastShift(const CZColor& base);
 
     constexpr bool Equals(const CZColor& other) const {

@@ -126,10 +126,10 @@ bool CZString::AssignWide(const char16_t* text) {
 
 int CZString::AppendBytes(const char* bytes, int length) {
     if (!bytes || length <= 0) return 0;
-    // A text that no string can hold is a matter for the out-of-memory handler.
+    // A text that is too long for any string is treated like a lack of memory.
     if (length >= INT_MAX - m_length) ZFree(ZAllocate(size_t(PTRDIFF_MAX)));
 
-    // Bytes of this string move with its block when it grows.
+    // If the bytes are part of this string, they move with its block when it grows.
     const ptrdiff_t own =
         m_buffer && bytes >= m_buffer && bytes <= m_buffer + m_length ? bytes - m_buffer : -1;
     Reserve(m_length + length);

@@ -63,9 +63,9 @@ public:
     void AppendChar(char c);  // into a new block
     void AddChar(char c);     // in place while there is room
 
-    // Searching. The returned pointers point into the string: Find returns null when nothing is found and the
-    // start for an empty text; ReverseFindChar returns the start when nothing is found. The offsets are -1
-    // when nothing is found.
+    // Searching. The returned pointers point into the string: Find returns null when nothing is found, but
+    // the start when the string or the text is empty; ReverseFindChar returns the start when nothing is
+    // found. The offsets are -1 when nothing is found.
     const char* Find(const char* text) const;
     const char* Find(const CZString& text) const { return Find(text.c_str()); }
     const char* ReverseFindChar(char c) const;
@@ -92,9 +92,9 @@ public:
     bool ToULong(unsigned* value) const;
     bool ToFloat(float* value) const;
 
-    // Formatting. Integers are 32 bits wide, also behind one 'l', and 64 bits behind "ll". The string is
-    // emptied first, so it can't be its own argument. When a piece can't be formatted, the result is false,
-    // and the text up to there is kept.
+    // Formatting. Integers are 32 bits wide, also with one 'l', and 64 bits with "ll". The string is emptied
+    // first, so it can't be its own argument. When a piece can't be formatted, the result is false, and the
+    // text up to there is kept.
     bool Printf(const char* format, ...);
     bool Printf(const CZString* format, ...);
     bool Format(const char* format, int formatLength, va_list arguments);

@@ -1,6 +1,6 @@
 // Reports failures to the program around the engine.
 //
-// The engine shows no messages about them and keeps no log. Without a listener, reports are dropped.
+// Without a listener, reports are dropped: the engine keeps no log.
 #pragma once
 
 #include <functional>

@@ -116,7 +116,7 @@ public:
         if (index) *index = m_count - 1;
     }
 
-    // The same for lists that can get long: grows by half the size, so that adding ten thousand elements
+    // Like Add, for lists that can get long: grows by half the size, so that adding ten thousand elements
     // doesn't take ten thousand copies.
     void Append(const T& value, int* index = nullptr) {
         const T added = value;
@@ -148,10 +148,10 @@ public:
         m_count = m_capacity = 0;
     }
 
-    // Takes one element out and puts it at another place; those in between move up or down by one.
+    // Moves one element to another index; those in between move up or down by one.
     void MoveElement(int from, int to) { array_detail::MoveElement(m_data, m_count, from, to); }
 
-    // Makes this array's elements those of another one.
+    // Replaces the elements by those of another array.
     void CopyFrom(const CZFlexArray& other) {
         if (this == &other) return;
         m_count = 0;
@@ -203,8 +203,8 @@ public:
     virtual int CompareElements(const T* a, const T* b) const { return CompareValues(*a, *b); }
 
 protected:
-    // Skips that many slots at the front, or restores them. The block must be complete again before it grows
-    // or is freed.
+    // Skips that many slots at the front; a negative number restores them. All must be restored before the
+    // block grows or is freed.
     void MoveFront(int slots) {
         m_data += slots;
         m_capacity -= slots;
@@ -239,8 +239,8 @@ private:
         m_capacity = int(capacity);
     }
 
-    // The median of nine elements, spread over the range: values that rise and then fall, as distances along
-    // a ring do, would deceive fewer.
+    // The median of nine elements, spread over the range. With fewer, values that rise and then fall, such as
+    // distances along a ring, often give a bad pivot.
     template <class TCompare>
     const T* FindPivot(int first, int last, const TCompare& compare) const {
         constexpr int kSamples = 9;
@@ -266,7 +266,7 @@ private:
                 return;
             }
 
-            // Part the range into elements before, equal to and after one that is about in their middle.
+            // Split the range into elements before, equal to and after the pivot.
             const T pivot = *FindPivot(first, last, compare);
             int before = first - 1, i = first, after = last + 1;
             while (i < after) {

@@ -1,5 +1,5 @@
-// The out-of-memory handler's view of the framework manager: it can stop and resume everything that draws or
-// ticks.
+// The part of the framework manager that the out-of-memory handler uses: pausing and resuming everything that
+// draws or ticks.
 #pragma once
 
 class IZFrameworkMgr {

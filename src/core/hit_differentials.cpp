@@ -3,7 +3,7 @@
 #include "core/plane_and_lines.h"
 
 void ZComputeHitDifferentials(CZHitAttributes* hit, const CZOffsetRay rays[2], bool withTexture) {
-    // Computes the steps on the surface to the neighbouring pixels. Rays parallel to the surface give none.
+    // Compute the steps on the surface to the neighbouring pixels: 0 for a ray parallel to the surface.
     CZPlane tangentPlane;
     tangentPlane.SetFromPointNormal(hit->position, hit->normal);
     CZVector3* steps[2] = {&hit->dPdx, &hit->dPdy};

@@ -32,6 +32,6 @@ struct CZOffsetRay {
     CZVector3 direction;
 };
 
-// Takes the rays through the next pixel in x and in y to the surface's tangent plane. The texture
-// derivatives need dPdu and dPdv.
+// Intersects the rays through the next pixel in x and in y with the surface's tangent plane, and computes the
+// derivatives from the hits. The texture derivatives need dPdu and dPdv.
 void ZComputeHitDifferentials(CZHitAttributes* hit, const CZOffsetRay rays[2], bool withTexture);

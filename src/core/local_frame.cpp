@@ -23,7 +23,7 @@ void CZLocalFrame::UpdateMatrices() const {
     GetInverseMatrix();
 }
 
-// ---- Between the object and its parent
+// ---- Between the frame and its parent
 
 void CZLocalFrame::TransformPoint(const CZVector3& in, CZVector3* out) const {
     out->SetTransformedPoint(GetMatrix(), in);
@@ -70,7 +70,7 @@ void CZLocalFrame::InverseTransformNormalInPlace(CZVector3* n) const {
     n->InverseTransformDirection(GetMatrix());
 }
 
-// ---- Between two objects
+// ---- Between two frames
 
 void CZLocalFrame::TransformPointFrom(const CZVector3& in, const CZLocalFrame& other, CZVector3* out) const {
     other.TransformPoint(in, out);

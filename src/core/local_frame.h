@@ -3,8 +3,8 @@
 // It caches the matrix of that pose and its inverse, which are computed on demand. "Local" is the frame
 // itself, "parent" the one that contains it. Code that changes the pose must mark the matrices stale.
 //
-// A transform may build a matrix. Code that calls them from several threads brings the matrices up to date
-// first (UpdateMatrices).
+// Every transform may have to compute a matrix first. Code that transforms in several threads calls
+// UpdateMatrices before.
 #pragma once
 
 #include "core/matrix4.h"
@@ -44,8 +44,8 @@ public:
     void TransformNormalFromInPlace(CZVector3* n, const CZLocalFrame& other) const;
     void TransformNormalTo(const CZVector3& in, CZVector3* out, const CZLocalFrame& other) const;
 
-    // Rays of the ray tracer. The scale changes the length of the direction; the range of the ray is copied,
-    // but not its hit.
+    // Rays of the ray tracer. The scale changes the length of the direction. The range and the distance of
+    // the closest hit are copied; everything else is reset as in CZRTRay::Aim.
     void RayToLocal(const CZRTRay& in, CZRTRay* out) const;
     void RayToLocalInPlace(CZRTRay* ray) const;
     void RayToParent(const CZRTRay& in, CZRTRay* out) const;

@@ -45,7 +45,7 @@ public:
         TArray::Add(added, index);
         if (m_numbers) Number(added, m_numbers->next++);
     }
-    // Ignores indices beyond the end of the list.
+    // Ignores an index that is negative or beyond the end.
     void Insert(const Element& value, int index) {
         if (index < 0 || index > GetCount()) return;
         if (index == GetCount()) return Append(value);
@@ -87,7 +87,7 @@ public:
         int index = GetCount() - 1;
         while (index >= 0 && (*this)[index] != value) index--;
 
-        // Numbering costs about as much as this many walks.
+        // Numbering costs about as much as searching the whole list this many times.
         constexpr int kWalks = 64;
         const int steps = GetCount() - index;
         m_steps = steps < INT_MAX - m_steps ? m_steps + steps : INT_MAX;
@@ -114,7 +114,7 @@ private:
             if (m_numbers) Number(element, m_numbers->next++);
     }
 
-    // An element that is there twice has no single number.
+    // Elements that occur twice have no unique number, so the list then stays without numbers.
     void Number(const Element& element, int64_t number) const {
         if (!m_numbers->of.emplace(element, number).second) Forget();
     }
@@ -130,7 +130,8 @@ private:
         return int(place - begin());
     }
 
-    // The base class identifies its block by the first element.
+    // Restores the free slots at the front. The base class needs them before it reallocates or frees the
+    // block, which it finds by the first slot.
     void TakeFrontBack() {
         if (m_freeInFront == 0) return;
         Element* const first = TArray::GetData();

@@ -74,7 +74,7 @@ CZQuat ZQuatFromMatrix3(const CZMatrix3& matrix) {
 void ZEulerFromMatrix3ForPitch(const CZMatrix3& matrix, double cosY, const CZVector3& reference,
                                CZVector3* result) {
     // The elements that determine X shrink with the cosine of Y. When only rounding errors are left of them,
-    // the matrix looks straight up or down, and X is kept.
+    // the matrix looks straight up or down, and X is taken from the reference.
     constexpr double kStraight = 1e-6, kNearlyStraight = 1e-2;
     const float* m = matrix.m;
     const double sign = cosY < 0 ? -1 : 1;
@@ -85,7 +85,8 @@ void ZEulerFromMatrix3ForPitch(const CZMatrix3& matrix, double cosY, const CZVec
         return;
     }
 
-    // In that case X and Z rotate about nearly the same axis, so Z compensates for any X.
+    // Nearly straight up or down, X and Z rotate about almost the same axis, so compute the Z that belongs to
+    // this X.
     const double sinX = std::sin(double(result->x)), cosX = std::cos(double(result->x));
     result->z = float(std::atan2(m[2] * sinX - m[1] * cosX, m[4] * cosX - m[5] * sinX));
 }

@@ -72,8 +72,8 @@ CZMatrix3 ZMatrix3FromQuat(const CZQuat& q);
 CZQuat ZQuatFromEuler(const CZVector3& angles);
 CZQuat ZQuatFromMatrix3(const CZMatrix3& m);
 
-// Each rotation has two sets of angles. These functions choose the one closer to the present angles, which
-// are overwritten.
+// Each rotation has two sets of Euler angles. These functions choose the one closer to the previous angles,
+// which the caller passes and which are overwritten.
 void ZEulerFromMatrix3(const CZMatrix3& m, CZVector3* angles);
 void ZEulerFromQuat(const CZQuat& q, CZVector3* angles);
 // Computes x and z for a given cosine of y; y in the result doesn't change. When the cosine is 0, except for

@@ -41,7 +41,7 @@ void CZMatrix4::Decompose(CZVector3* position, CZOrientation* orientation, CZVec
         r.SetColumn(axis, column * (1 / length));
     }
     orientation->SetMatrix(r);
-    // Rounding can leave the matrix slightly off the identity when the quaternion is exactly the identity.
+    // If the quaternion is exactly the identity, use that, even if rounding left the matrix slightly off.
     ZSetOrientationFromQuat(orientation, CZQuat(orientation->GetQuat()));
 }
 

@@ -1,8 +1,8 @@
 // The affine transforms that place objects, in the column order of OpenGL.
 //
-// Row r and column c is e[4c + r]; a point is a column: v' = M v. The upper 3x3 holds rotation and
-// scale, the last column the translation, and the bottom row is (0, 0, 0, 1). None of the inverses
-// tests for a transform that can't be inverted.
+// Row r and column c is e[4c + r]; a point is a column: v' = M v. The upper 3x3 holds rotation and scale, the
+// last column the translation, and the bottom row is (0, 0, 0, 1). The inverses don't check whether the
+// transform can be inverted.
 #pragma once
 
 #include "core/matrix3.h"
@@ -29,7 +29,7 @@ struct CZMatrix4 {
         SetColumn(column, {x, y, z});
         e[4 * column + 3] = w;
     }
-    // The upper 3x3; the rest stays.
+    // Sets the upper 3x3 only.
     void SetRotation(const CZMatrix3& r) {
         for (int column = 0; column < 3; column++) SetColumn(column, r.GetColumn(column));
     }
@@ -39,8 +39,8 @@ struct CZMatrix4 {
     void SetTransform(const CZVector3& position, const CZOrientation& orientation, const CZVector3& scale);
     void SetInverseTransform(const CZVector3& position, const CZOrientation& orientation,
                              const CZVector3& scale);
-    // Splits such a transform. The scale is positive, and at least 0.01, unless the signs of the
-    // previous one are given: then a mirrored axis stays mirrored.
+    // Splits such a transform. Every scale is at least 0.01 and positive, except on axes where signs is
+    // negative. Pass the previous scale as signs, so that a mirrored axis stays mirrored.
     void Decompose(CZVector3* position, CZOrientation* orientation, CZVector3* scale,
                    const CZVector3* signs = nullptr) const;
 

@@ -80,7 +80,8 @@ const char* SkipSpace(const char* text) {
     return text;
 }
 
-// Reads a sign and digits. Values beyond 32 bits are limited to just outside that range.
+// Reads a sign and digits. Once the value exceeds 32 bits, further digits are skipped, so that it can't
+// overflow.
 bool TakeInteger(const char** text, bool* negative, uint64_t* magnitude) {
     const char* cursor = SkipSpace(*text);
     *negative = *cursor == '-';
@@ -112,7 +113,7 @@ int ZScanFloats(const char* text, float* values, int count) {
     for (int i = 0; i < count; ++i) {
         text = SkipSpace(text);
         if (text[0] == '+' && text[1] != '-') ++text;
-        // A number starts with a digit or a point: names such as "nan" are none.
+        // Numbers start with a digit or a point, which excludes names such as "nan".
         const char start = text[*text == '-'];
         if (start != '.' && (start < '0' || start > '9')) return i;
         float value = 0;

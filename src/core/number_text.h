@@ -1,4 +1,4 @@
-// Numbers as people read them, and numbers out of texts.
+// Formats numbers for people, and reads numbers from texts.
 //
 // Digits and points are always those of the C locale, whatever the surrounding program has set.
 #pragma once

@@ -208,7 +208,7 @@ void CZOrientation::SetInterpolated(const CZOrientation& a, const CZOrientation&
     float largest = std::abs(difference[difference.GetDominantAxis()]);
     if (!(largest >= kZTwoPi)) return SetSlerp(from, to, t);
 
-    // Otherwise take its axis, and add the full turns to the angle.
+    // Otherwise turn about the axis of the short way, and add the full turns to its angle.
     constexpr double kTurn = 6.283185307179586;
     double turns = std::trunc(largest / kTurn + 1e-5) * kTurn;
     if (ZQuatDot(from, to) < 0) ZQuatNegate(&to);

@@ -108,7 +108,7 @@ public:
     bool IsNearIdentity(float tolerance) const;
     int Compare(const CZOrientation& other) const;
 
-    // Each brings the form that it reads up to date.
+    // Each getter computes its form if it is stale.
     const CZQuat& GetQuat() const;
     const CZMatrix3& GetMatrix() const;
     const CZVector3& GetAngles() const;
@@ -150,7 +150,7 @@ public:
     void MarkMatrixValid() { m_stale &= ~kStaleMatrix; }
     void MarkAnglesStale() { m_stale |= kStaleAngles; }
 
-    // The Euler angles if they are valid, otherwise the quaternion.
+    // Streams contain the Euler angles if they are valid, otherwise the quaternion.
     int Read(CZIStream& stream);
     int Write(CZOStream& stream) const;
 

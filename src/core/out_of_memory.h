@@ -4,7 +4,7 @@
 
 #include <new>
 
-// Makes the handler the process's own, holds the reserve from now on, and returns the handler.
+// Installs the handler for the process, allocates the reserve, and returns the handler.
 std::new_handler ZInstallOutOfMemoryHandler();
 
 // Asks the user. Returns 1 to try again, or ends the process.

@@ -157,7 +157,7 @@ bool CZParamValue::NearlyEquals(const CZParamValue& other, float tolerance) cons
         case kZParamTypeOri:
             return GetOrientation().IsNear(other.GetOrientation(), tolerance);
         case kZParamTypeColor:
-            // Stricter than the colour's own test: a difference of the tolerance is too much.
+            // Stricter than CZColor::NearlyEquals: a difference equal to the tolerance is too large.
             for (int i = 0; i < 4; ++i)
                 if (!(std::fabs(GetColor()[i] - other.GetColor()[i]) < tolerance)) return false;
             return true;
@@ -187,7 +187,7 @@ bool CZParamValue::IsBetween(const CZParamValue& low, const CZParamValue& high) 
         case kZParamTypeColor:
             return between(GetColor(), low.GetColor(), high.GetColor(), 4);
         case kZParamTypeBox:
-            // Each corner has a box of its own to lie in.
+            // The lower corner must lie within low, the upper one within high.
             return between(GetBox().min, low.GetBox().min, low.GetBox().max, 3) &&
                    between(GetBox().max, high.GetBox().min, high.GetBox().max, 3);
         default:

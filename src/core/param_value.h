@@ -1,7 +1,7 @@
-// The tagged value in which every parameter of every entity is read and written.
+// The value type for reading and writing the parameters of entities.
 //
-// A value knows its type, holds what that type needs, and carries a qualifier for the entity. The page and
-// material records convert it to and from text, streams store it, and scripts compute with it.
+// A value has a type, a payload of that type, and a qualifier, whose meaning depends on the entity. The page
+// and material records convert values to and from text, streams store them, and scripts compute with them.
 #pragma once
 
 #include <cstdint>
@@ -37,7 +37,7 @@ public:
     CZParamValue() = default;
     explicit CZParamValue(int type, int qualifier = 0) { SetType(type, qualifier); }
 
-    // Type codes without a payload read as kZParamTypeNone.
+    // Codes that EZParamType doesn't list are kept, but have no payload.
     int GetType() const { return m_type; }
     int GetQualifier() const { return m_qualifier; }
     void SetQualifier(int qualifier) { m_qualifier = uint16_t(qualifier); }
@@ -46,7 +46,7 @@ public:
 
     // Sets the value to zero, keeping its type.
     void Clear() { SetType(m_type, m_qualifier); }
-    // The same, but a String becomes "".
+    // The same, but a String becomes "", and lists and boxes don't change.
     void SetZero();
     void Assign(const CZParamValue& other) { *this = other; }
 
@@ -111,7 +111,7 @@ public:
     void AssignMagnitude(const CZParamValue& other);
 
     // A 32-bit word of type and qualifier, then the payload. Types without a stream form (None and Quat)
-    // return kZFailed behind that word.
+    // return kZFailed after that word.
     int Read(CZIStream& stream);
     int Write(CZOStream& stream) const;
 

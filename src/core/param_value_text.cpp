@@ -11,7 +11,7 @@ namespace {
 
 constexpr float kPerByte = 0.003921569f;
 
-// A number from 0 to 1, or the first letter of a yes or no.
+// Accepts 0, 1, and texts that begin with the first letter of "yes" or "no".
 bool ParseBool(const char* text, bool* value) {
     int number = 0;
     if (ZScanLongs(text, &number, 1) == 1) {

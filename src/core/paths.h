@@ -17,7 +17,7 @@ struct CZNameRecord {
 
 // The pieces of a path. The name starts after the last '/', '\' or ':'; the extension starts at the '.', or
 // at the end of the text when there is none. ZExtensionOffset looks for the last '.' in the whole text,
-// ZSplitPathOffsets only in the name.
+// ZSplitPathOffsets for the first one in the name.
 int ZFileNameOffset(const char* path);
 int ZExtensionOffset(const char* path);
 void ZSplitPathOffsets(const char* path, int* nameOffset, int* extensionOffset);

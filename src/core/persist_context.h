@@ -37,7 +37,7 @@ enum EZStreamUse : int { kZStreamOfNames = 1, kZStreamFile = 2 };
 // The contents of the current records: the entities' own data, their references to each other, or both.
 enum EZStreamPass : int { kZDataPass = 1, kZRefsPass = 2, kZDataAndRefsPass = kZDataPass | kZRefsPass };
 
-// The version, kind and current position of a stream, which its records depend on.
+// The state of a stream that its records depend on: version, use, pass and current chunk.
 class CZPersistContext {
 public:
     CZPersistContext() = default;
@@ -45,8 +45,9 @@ public:
     CZPersistContext& operator=(const CZPersistContext&) = delete;
     virtual ~CZPersistContext() = default;
 
-    // The version in effect against major.minor.build; a context without a version is older than all. Tests
-    // of the same gate name the same version, and none is negated: each has its opposite here.
+    // Compare the version in effect with major.minor.build; a context without a version is older than all.
+    // Code that tests for the same change of the format always names the same version, and calls the opposite
+    // function instead of negating one.
     bool IsVersionAtMost(int major, int minor, int build) const;
     bool IsVersionBefore(int major, int minor, int build) const;
     bool IsVersionAtLeast(int major, int minor, int build) const;
@@ -213,23 +214,23 @@ public:
     }
     int ReadPackedUInt(unsigned* value);
 
-    // An integer stored in the width that a code names; kZBadArguments or kZUnknownCommand for a code
-    // without one.
+    // Read an integer whose stored width depends on a code. Codes without a width return kZBadArguments or
+    // kZUnknownCommand.
     int ReadWidthCodedInt(int code, int* value);
     int ReadWidthCodedUInt(int code, int* value);
 
-    // A NUL-terminated text; null when it is empty. It lives until the next read or the stream's end,
-    // so copy it at once. At a missing NUL both results stay as they were.
+    // Reads a NUL-terminated text; null when it is empty. The text is valid until the next read or the end of
+    // the stream, so copy it at once. If the NUL is missing, neither result changes.
     int ReadString(const char** text, int* length = nullptr);
 
-    // The frame of an entity's chunk.
+    // The tags and the length that enclose an entity's chunk.
     int ReadChunkBeginTag();
     int ReadChunkLength();
     int SkipToChunkEnd();
     int ReadChunkEndTag();
 
 protected:
-    // Each replaces what was there before. The memory stays the subclass's.
+    // Both replace the previous input. The subclass keeps ownership of the memory.
     void SetMemory(const void* bytes, int64_t size);
     void SetFile(FILE* file);  // closed by this stream
     void CloseInput();
@@ -333,7 +334,7 @@ public:
     int WriteFloatAt(int64_t position, float value) { return WriteBytesAt(position, &value, 4); }
     int WriteBytesAt(int64_t position, const void* bytes, int64_t count);
 
-    // Stores the length of everything behind a 4-byte placeholder at the given position.
+    // Replaces the 4-byte placeholder at the position by the length of everything after it.
     int PatchLengthAt(int64_t position);
 
     // The same for the current chunk. Its start is the position after the placeholder, or -1 when chunks

@@ -1,4 +1,4 @@
-// The plane, the bounding sphere, the segment and the infinite line of bounding and distance queries.
+// Planes, bounding spheres, segments and infinite lines, for bounding and distance queries.
 #pragma once
 
 #include "core/vectors.h"
@@ -20,7 +20,7 @@ struct CZPlane {
 
     // Intersects the line through p in direction v with the plane; false when they are parallel.
     bool IntersectLine(const CZVector3& p, const CZVector3& v, CZVector3* hit) const;
-    // The same for a ray, which must head towards the plane from whichever side. The angle is the
+    // The same for a ray. False unless it runs towards the plane, from either side. The angle is the
     // elevation of the ray's origin above the plane, seen from the hit.
     bool IntersectRayTowards(const CZVector3& origin, const CZVector3& v, CZVector3* hit,
                              float* angle = nullptr) const;
@@ -65,7 +65,7 @@ public:
     virtual float DistanceSquared(const CZVector3& point) const;
     // Returns the squared distance. The parameter is 0 at the first end and 1 at the second.
     virtual float ClosestPointParam(const CZVector3& point, float* t, CZVector3* closest) const;
-    // On the segment, for a line too.
+    // The closest point of the segment, even when called on a CZLine.
     virtual CZVector3 ClosestPoint(const CZVector3& point) const;
 
 protected:

@@ -29,7 +29,7 @@ int CompareRelative(T a, T b, T tolerance) {
 }  // namespace
 
 bool ZPolygonNormal(int count, const CZVector3* points, CZVector3* normal) {
-    // Newell's method: the areas of the polygon's shadows on the three coordinate planes.
+    // Newell's method: the areas of the polygon's projections onto the three coordinate planes.
     double x = 0, y = 0, z = 0;
     for (int i = 0; i < count; i++) {
         const CZVector3& p = points[i];
@@ -87,7 +87,7 @@ bool ZPointInTriangle3D(const CZVector3& p, const CZVector3& a, const CZVector3&
 }
 
 int ZQuadSplitVertex(const CZVector3* p0, const CZVector3* p1, const CZVector3* p2, const CZVector3* p3) {
-    // The quad is seen along the axis on which it is flattest.
+    // Project the quad along the axis on which it is flattest.
     CZVector3 low = *p0, high = *p0;
     for (const CZVector3* p : {p1, p2, p3}) {
         low.SetMin(*p);
@@ -112,8 +112,7 @@ int ZQuadSplitVertex(const CZVector3* p0, const CZVector3* p1, const CZVector3* 
     float side[4];
     for (int i = 0; i < 4; i++) side[i] = edgeNormal[i].Dot(diagonal[i % 2]);
 
-    // A corner is reflex if its neighbours and the diagonal are on the sides that are only possible for such
-    // a corner.
+    // Only a reflex corner has its neighbours and the diagonal on these sides.
     if (-edge[3].Dot(edgeNormal[0]) * side[0] >= 0 && side[1] * side[0] >= 0 &&
         -edge[2].Dot(normal(diagonal[0])) * side[0] >= 0) {
         return 3;
@@ -168,7 +167,7 @@ float ZWrapAngle(float x) {
 
 float ZAngleDelta(float a, float b) {
     if ((a >= 0 && b >= 0) || (a <= 0 && b <= 0)) return b - a;
-    // For angles of different signs, compare the direct way with the one around the back.
+    // For angles of different signs, compare the way through 0 with the way through pi.
     float first = b - a, second = b + kZTwoPi - a;
     if (a <= 0) {
         first = b - (a + kZTwoPi);

@@ -1,4 +1,4 @@
-// Helpers for polygons, curves and angles: what mesh building, snapping and animation compute with.
+// Functions on polygons, curves and angles, for mesh building, snapping and animation.
 #pragma once
 
 #include <cstdint>
@@ -11,7 +11,7 @@ bool ZPolygonNormal(int count, const CZVector3* points, CZVector3* normal);
 
 // Borders belong to the triangle.
 bool ZPointInTriangle2D(const CZVector2& p, const CZVector2& a, const CZVector2& b, const CZVector2& c);
-// Looks along the normal's dominant axis. The weights are those of b and c.
+// Projects the points along the normal's dominant axis. The weights are those of b and c.
 bool ZPointInTriangle3D(const CZVector3& p, const CZVector3& a, const CZVector3& b, const CZVector3& c,
                         const CZVector3& normal, float weights[2]);
 
@@ -30,7 +30,8 @@ constexpr float ZLerp(float a, float b, float c) {
 
 // Brings an angle into [-pi, pi].
 float ZWrapAngle(float x);
-// The shorter way from angle a to angle b, for angles within one turn of 0.
+// The turn from angle a to angle b, for angles within one turn of 0: b - a if both have the same sign,
+// otherwise the shorter way.
 float ZAngleDelta(float a, float b);
 bool ZAngleInArc(float a, float start, float end);
 

@@ -31,7 +31,7 @@ public:
     void Reset();
     void FreeAll();
 
-    // In bytes, including blocks made for a single large piece.
+    // In bytes. A block made for a single large piece counts like a normal one, whatever its size.
     size_t GetMemoryFootprint() const;
 
 private:

@@ -33,7 +33,7 @@ void ZQuatPreMultiplyBy(CZQuat* q, const CZQuat& b);
 void ZQuatMultiplyByInverse(CZQuat* q, const CZQuat& b);
 void ZQuatInvertAndPreMultiply(CZQuat* q, const CZQuat& b);
 
-// (0, v) q, not normalised: the derivative from which an angular velocity is integrated.
+// (0, v) q, not normalised, for integrating an angular velocity.
 CZQuat ZQuatPureProduct(const CZVector3& v, const CZQuat& q);
 // (a, b, c, d) (e, f, g, h) in double precision, not normalised.
 void ZQuatProductD(double a, double b, double c, double d, double e, double f, double g, double h,
@@ -79,7 +79,7 @@ CZQuat ZQuatSlerp(const CZQuat& q1, const CZQuat& q2, float t, bool shortest);
 // The cubic interpolation from p to q with the inner control points a and b.
 CZQuat ZQuatSquad(const CZQuat& p, const CZQuat& a, const CZQuat& b, const CZQuat& q, float t);
 
-// v turned by the unit quaternion q, in place and as a result.
+// Rotate v by the unit quaternion q, in place or as a copy.
 void ZQuatRotateVector(const CZQuat& q, CZVector3* v);
 inline CZVector3 ZQuatRotateVectorTo(const CZQuat& q, CZVector3 v) {
     ZQuatRotateVector(q, &v);

@@ -1,7 +1,7 @@
 // Random numbers.
 //
-// CZRandom is a small generator for samplers and particles: its sequence depends on its seed alone.
-// ZRand is the process's one generator for what merely has to vary.
+// CZRandom is a small generator for samplers and particles: its sequence depends on its seed alone. ZRand is
+// the shared generator for values that only need to vary.
 #pragma once
 
 #include <algorithm>

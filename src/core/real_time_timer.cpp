@@ -94,7 +94,8 @@ void ZRealTimeTimerProc(HWND window, UINT, uintptr_t id, DWORD time) {
         }
         if (!timer) return;
 
-        // The counter may wrap. A message from before the last start is behind it, and no tick.
+        // The signed difference is correct even after the counter has wrapped. It is negative for messages
+        // from before the last start, which are ignored.
         elapsed = int32_t(time - timer->m_lastTick);
         if (elapsed <= 0) return;
         timer->m_lastTick = time;

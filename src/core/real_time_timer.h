@@ -28,9 +28,9 @@ public:
     void Register();
     void Unregister();
 
-    // The period is in seconds. Without a window the timer stands for itself.
+    // The period is in seconds; the window may be null.
     int Start(float period, IZRealTimeTimerTarget* target, HWND window);
-    // With what it was started with last.
+    // Starts again with the last period, target and window.
     int Restart() { return Start(m_period, m_target, m_window); }
     // kZNothingToDo when it isn't running.
     int Stop();

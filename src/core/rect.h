@@ -9,7 +9,7 @@
 
 #include "platform/types.h"
 
-// The compact form: rows or corners in 16 bits.
+// The compact form, with 16-bit numbers.
 struct CZRect16 {
     uint16_t top = 0;
     uint16_t left = 0;

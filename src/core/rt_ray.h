@@ -35,8 +35,7 @@ struct CZRTRay {
     int originPrimitive = -1;
     int sideMode = kZSideBoth;
 
-    // The sample's light so far, and the factors for the light of its secondary rays. The channels may exceed
-    // 1.
+    // The sample's light so far, and the factors for the light of its secondary rays; not limited to 1.
     CZVector3 color;
     CZVector3 transmissionColor;
     CZVector3 reflectionColor;
@@ -59,7 +58,7 @@ struct CZRTRay {
         Reset();
     }
 
-    // Clears what belongs to a hit; origin, direction, limits, side mode and light factor stay.
+    // Resets everything except the origin, direction, limits, hit distance, side mode and light factor.
     void Reset() {
         originObject = originPrimitive = -1;
         color = transmissionColor = reflectionColor = {};
@@ -91,7 +90,8 @@ struct CZRTPixelHit {
     // The pixel or parent sample that the record belongs to.
     int pixelKey = 0;
 
-    // Sets the triangle, whatever shape was hit.
+    // Stores the triangle of a hit, and clears the hits of earlier secondary rays. The caller stores the
+    // shape.
     void SetPrimitive(int triangle) {
         primitive = triangle;
         shape &= 0x7FFFFFFF;

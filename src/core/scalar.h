@@ -17,7 +17,7 @@ inline void ZClamp(double* value, double low, double high) {
     }
 }
 
-// Brings a value into a range; a NaN, which a damaged stream can hold, becomes the lowest.
+// Brings a value into a range; a NaN, which a damaged stream can hold, becomes the lower limit.
 constexpr float ZLimit(float value, float low, float high) {
     return value > low ? (value < high ? value : high) : low;
 }

@@ -91,7 +91,8 @@ private:
         return true;
     }
 
-    // A plain or dotted name. Operators spelled as words lead nowhere: no second name may follow.
+    // A plain or dotted name. Operators that are words, such as "new", are harmless: no second name may
+    // follow them.
     bool TakeName() {
         const char* end = m_next;
         do {

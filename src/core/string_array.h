@@ -18,6 +18,6 @@ public:
     int Split(const char* text, const char* separator, int maxPieces = -1);
     void Join(const char* separator, CZString* text) const;
 
-    // By their bytes.
+    // Compares the texts byte by byte.
     int CompareElements(CZString* const* a, CZString* const* b) const override;
 };

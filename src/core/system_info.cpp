@@ -10,7 +10,7 @@
 #include "platform/system_info.h"
 #include "platform/window.h"
 
-// The hexadecimal number behind a label such as "VEN_"; 0 without one.
+// The hexadecimal number after a label such as "VEN_"; 0 without one.
 static int ReadIdAfter(const char* text, const char* label) {
     const char* found = std::strstr(text, label);
     return found ? int(std::strtoul(found + std::strlen(label), nullptr, 16)) : 0;

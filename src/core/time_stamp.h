@@ -1,4 +1,4 @@
-// Time stamps in milliseconds, from the counter that the timers use. They handle its overflow.
+// Time stamps in milliseconds, from the clock of the timers, but without their overflow after 2^32.
 #pragma once
 
 #include <compare>
@@ -35,5 +35,5 @@ private:
 // The seconds since the process started, by the same counter.
 double ZGetTimeSeconds();
 
-// The nearest 0.1, halves away from zero: the grain of every time that a user sets.
+// Rounds to the nearest 0.1, halves away from zero. All times set by users have this precision.
 float ZRoundToTenth(float value);

@@ -21,7 +21,7 @@ int CompareLengths(const T& a, const T& b) {
     return lengthA < lengthB ? -1 : lengthA > lengthB ? 1 : 0;
 }
 
-// Each difference of components against the tolerance, as a share of the first vector's length.
+// Whether all components differ by less than the tolerance, which is a fraction of the first vector's length.
 template <class T>
 bool DiffersByLessThan(const T& a, const T& b, int count, float tolerance) {
     double scale = SquaredLength(a);
@@ -33,14 +33,14 @@ bool DiffersByLessThan(const T& a, const T& b, int count, float tolerance) {
     return true;
 }
 
-// The nearest multiple of step, halves away from zero. No step is no grid.
+// The nearest multiple of step, halves away from zero. With a step of 0, the value doesn't change.
 float SnapComponent(float value, float step) {
     if (step == 0) return value;
     float cells = std::trunc(value * (1 / step) + (value > 0 ? 0.5f : -0.5f));
     return cells * step + 0.0f;  // turns -0 into 0
 }
 
-// Scales to unit length in single precision, unless that is nearly so.
+// Scales to unit length in single precision, unless the length is already close to 1.
 CZVector3 QuicklyNormalized(const CZVector3& v) {
     float squared = v.LengthSquared();
     if (squared <= 0 || std::abs(squared - 1) < 1e-5f) return v;
@@ -196,7 +196,7 @@ float ZSignedVectorAngle(const CZVector3& a, const CZVector3& b, const CZVector3
     normal.SetCross(a, b);
     double sine = normal.Length() * scale;
 
-    // Vectors in line have no side.
+    // Parallel vectors have no side.
     if (sine >= 1e-6) {
         float side = reference.Dot(normal);
         if (side == 0) return 0;

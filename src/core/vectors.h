@@ -1,8 +1,8 @@
-// The small vectors in which the engine passes positions, directions, scales and texture coordinates.
+// The vectors that the engine uses for positions, directions, scales and texture coordinates.
 //
-// They are plain values of single-precision floats. A Set... operation overwrites the vector that it
-// is called on; the arguments may be that vector itself. Vectors aren't kept at unit length: what
-// needs a unit vector normalises it.
+// They are plain values of single-precision floats. A Set... operation overwrites the vector that it is
+// called on; the arguments may be that vector itself. Vectors aren't kept at unit length: functions that need
+// a unit vector normalise it.
 //
 // The operations that apply a matrix are defined with the matrix: include core/matrix3.h or
 // core/matrix4.h to call them.
@@ -61,8 +61,8 @@ struct CZVector2 {
     // Compares lengths: -1 when this is the shorter one, 1 when it is the longer one, otherwise 0.
     int Compare(const CZVector2& other) const;
 
-    // The point carried by a texture placement, by a transform restricted to the plane z = 0, by
-    // sixteen floats in rows, by two rows of three floats, and by a 2x2 matrix.
+    // Transform a point: by a texture placement, by a transform restricted to the plane z = 0, by sixteen
+    // floats in rows, by two rows of three floats, and by a 2x2 matrix.
     inline void Transform(const CZMatrix3& placement, const CZVector2& v);
     inline void TransformByMatrix4(const CZMatrix4& m, const CZVector2& v);
     inline void TransformByRowMatrix4(const float rows[16], const CZVector2& v);
@@ -271,9 +271,9 @@ CZVector3 ZPerpendicularPart(const CZVector3& a, const CZVector3& b);
 // Appends the part of v that is perpendicular to a basis of up to three unit vectors; false, without any
 // change, when there is no such part.
 bool ZAddToOrthonormalBasis(const CZVector3& v, CZVector3 basis[3], int* count);
-// False, without any change, for determinants below 1e-5.
+// False, without any change, when the determinant is within 1e-5 of 0.
 bool ZInvertMatrix2(CZMatrix2* m);
-// By components with the rule of ZDivideFloat.
+// Divide or multiply the components one by one; a division by 0 is handled as in ZDivideFloat.
 constexpr CZVector3 ZDivideVector(const CZVector3& v, float divisor) {
     return {ZDivideFloat(v.x, divisor), ZDivideFloat(v.y, divisor), ZDivideFloat(v.z, divisor)};
 }

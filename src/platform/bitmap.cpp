@@ -4,7 +4,7 @@
 
 namespace {
 
-// The longest side of a bitmap; its pixels are limited to this many bytes.
+// The longest side of a bitmap, and the most bytes for its pixels.
 constexpr int kMaxSide = 1 << 20;
 constexpr int64_t kMaxBytes = int64_t(1) << 30;
 

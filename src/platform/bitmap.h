@@ -8,7 +8,7 @@ class CZDrawSurface;
 
 class CZBitmap : public CZGdiObject {
 public:
-    // All pixels 0, rows padded to 4 bytes. Null for a size or depth that can't be.
+    // All pixels are 0, and rows are padded to 4 bytes. Null when the size or depth isn't supported.
     static std::shared_ptr<CZBitmap> Create(int width, int height, int bitsPerPixel, bool bottomFirst);
 
     int GetWidth() const { return m_pixels.width; }
@@ -18,7 +18,7 @@ public:
     // The first row in memory.
     BYTE* GetMemory() const { return m_memory.get(); }
 
-    // The surface that has the bitmap, if any.
+    // The surface that draws on the bitmap, if any.
     CZDrawSurface* GetSurface() const { return m_surface; }
     void SetSurface(CZDrawSurface* surface) { m_surface = surface; }
 

@@ -1,4 +1,4 @@
-// Mouse cursors: the system's own, and those that a module brings along.
+// Mouse cursors: the system's own, and those of modules.
 #pragma once
 
 #include "platform/types.h"
@@ -40,7 +40,8 @@ struct CursorImage {
     uint32_t white[32];
 };
 
-// Hands over all cursors of a module, none when it ends. The images must stay where they are.
+// Registers all cursors of a module in place of earlier ones; a count of 0 removes them. The images aren't
+// copied, so they must stay valid.
 void RegisterCursorImages(HINSTANCE module, const CursorImage* images, int count);
 // Null for a system cursor.
 const CursorImage* GetCursorImage(HCURSOR cursor);

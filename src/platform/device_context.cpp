@@ -69,7 +69,7 @@ void CZDrawSurface::SetBitmap(std::shared_ptr<CZBitmap> bitmap) {
         m_bitmap->SetSurface(nullptr);
     }
     m_bitmap = std::move(bitmap);
-    // The one-pixel bitmap of new contexts belongs to many surfaces, so to none.
+    // All new contexts share the one-pixel bitmap, so it has no surface of its own.
     if (m_bitmap != GetStockObjects()[kZGdiBitmap].object) m_bitmap->SetSurface(this);
     if (m_hook) m_hook->BitmapChanged();
 }
@@ -218,7 +218,7 @@ HGDIOBJ SelectObject(HDC context, HGDIOBJ object) {
     auto chosen = FindGdiObject(object);
     if (!target || !chosen) return nullptr;
 
-    // A bitmap also becomes what the context draws on.
+    // A selected bitmap becomes the context's drawing surface.
     if (chosen->GetKind() == kZGdiBitmap) {
         if (!target->isMemory) return nullptr;
         auto bitmap = std::static_pointer_cast<CZBitmap>(chosen);

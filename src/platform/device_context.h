@@ -29,7 +29,7 @@ public:
     CZSurfaceHook* GetHook() const { return m_hook.get(); }
     void SetHook(std::unique_ptr<CZSurfaceHook> hook) { m_hook = std::move(hook); }
 
-    // Around each access to the pixels by a drawing call.
+    // Drawing calls run these before they access the pixels, and after they have written to a part.
     void BeforeAccess();
     void AfterWrite(const RECT& part);
 
@@ -47,10 +47,10 @@ struct CZDeviceContext {
 
     std::shared_ptr<CZDrawSurface> surface;
     bool isMemory = false;
-    // For painting: what was invalid.
+    // The area to paint, in a context from BeginPaint.
     std::optional<CZRegion> clip;
 
-    // By EZGdiObjectKind.
+    // Indexed by EZGdiObjectKind.
     std::array<Selected, kZGdiObjectKinds> selected;
     COLORREF backgroundColor = RGB(255, 255, 255);
     COLORREF textColor = RGB(0, 0, 0);
@@ -58,7 +58,7 @@ struct CZDeviceContext {
     POINT brushOrigin = {};
     POINT position = {};
 
-    // All that drawing can reach.
+    // The area of the bitmap in which drawing has an effect.
     CZRegion GetDrawingArea() const;
 };
 
@@ -73,7 +73,7 @@ inline bool IsDrawable(std::initializer_list<int> numbers) {
 }
 
 std::shared_ptr<CZDeviceContext> FindDeviceContext(HDC context);
-// A context for painting the window, which reaches only the clip region.
+// Creates a context for painting the window, limited to the clip region.
 HDC CreatePaintContext(HWND window, CZRegion clip);
 
 class CZPen : public CZGdiObject {

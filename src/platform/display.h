@@ -5,7 +5,6 @@
 #include "platform/surface_hook.h"
 #include "platform/types.h"
 
-// Shows top-level windows and reports what happens to them.
 class IZDisplay {
 public:
     virtual ~IZDisplay() = default;
@@ -45,7 +44,7 @@ void ReportKey(int virtualKey, bool down);
 void ReportModifiers(bool shift, bool control, bool alt);
 // The top-level window became, or is no longer, the active one.
 void ReportActivation(HWND topLevel, bool active);
-// The user has moved or resized it.
+// The user has moved or resized the top-level window.
 void ReportPlace(HWND topLevel, const RECT& place);
 // Part of the window was uncovered.
 void ReportExposure(HWND topLevel);

@@ -21,7 +21,7 @@ constexpr HRESULT INET_E_DOWNLOAD_FAILURE = HRESULT(0x800C0008);
 struct IBindStatusCallback : virtual IUnknown {
     static constexpr GUID iid = PlatformInterfaceId(4);
 
-    // Asked once before the first byte; E_NOTIMPL means that the defaults are fine.
+    // Called once, before the first byte; E_NOTIMPL means that the defaults are fine.
     virtual HRESULT OnStartBinding() { return E_NOTIMPL; }
     virtual HRESULT GetPriority(LONG* priority) { return E_NOTIMPL; }
     virtual HRESULT GetBindInfo(DWORD* flags) { return E_NOTIMPL; }
@@ -29,8 +29,8 @@ struct IBindStatusCallback : virtual IUnknown {
     virtual HRESULT OnLowResource() { return E_NOTIMPL; }
     virtual HRESULT OnObjectAvailable(const GUID& interfaceId, IUnknown* object) { return E_NOTIMPL; }
 
-    // Both sizes are the total bytes received so far. OnProgress is also called at intervals while no data
-    // arrives.
+    // In both calls, received is the total number of bytes so far. OnProgress is also called at intervals
+    // while no data arrives.
     virtual HRESULT OnProgress(DWORD received) = 0;
     // The stream returns S_OK, E_PENDING when it has no more bytes for now, and S_FALSE at its end. Unread
     // bytes are kept for the next call.

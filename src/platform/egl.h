@@ -9,10 +9,11 @@
 
 struct CZPixelFormat;
 
-// The surfaceless display: it needs no screen. EGL_NO_DISPLAY when there is no OpenGL here.
+// The surfaceless display, which needs no screen. EGL_NO_DISPLAY when OpenGL isn't available.
 EGLDisplay GetEglDisplay();
 
-// The pixel formats of this machine: a driver format for each config that will do, then the system's two.
+// The pixel formats of this machine: one driver format for each suitable EGL config, then the two system
+// formats.
 std::vector<CZPixelFormat> ListPixelFormats();
 
 // Makes one of the platform's own contexts current on a surface for its lifetime. The context has OpenGL's

@@ -74,7 +74,7 @@ static size_t CheckHeader(char* line, size_t, size_t size, void* transfer) {
     ptrdiff_t packings = 0;
     bool isInPieces = false;
     for (const char* name : {"Content-Encoding", "Transfer-Encoding"}) {
-        // A server can name them thousands of times.
+        // Stop at the third compression: a server can list thousands.
         curl_header* header = nullptr;
         for (size_t i = 0;
              packings <= 2 && curl_easy_header(transfer, name, i, CURLH_HEADER, -1, &header) == CURLHE_OK;
@@ -132,7 +132,7 @@ HRESULT CZFetch::Transfer(const Receiver& receive, bool* isMislabelled) {
     curl_easy_setopt(transfer, CURLOPT_WRITEFUNCTION, ReceiveBytes);
     curl_easy_setopt(transfer, CURLOPT_WRITEDATA, &receive);
 
-    // Some servers pack what they send all the same. It is unpacked then.
+    // Some servers compress the data even when asked not to; libcurl then decompresses it.
     if (isMislabelled) curl_easy_setopt(transfer, CURLOPT_ACCEPT_ENCODING, "identity");
 
     // Servers that don't respond, or send nothing for a minute, count as failed.
@@ -140,7 +140,7 @@ HRESULT CZFetch::Transfer(const Receiver& receive, bool* isMislabelled) {
     curl_easy_setopt(transfer, CURLOPT_LOW_SPEED_LIMIT, 1L);
     curl_easy_setopt(transfer, CURLOPT_LOW_SPEED_TIME, 60L);
 
-    // Run it to its end, or until Cancel wakes the waiting.
+    // Run the transfer until it ends, or until Cancel interrupts the waiting.
     constexpr int kZSilence = 500;  // milliseconds
     curl_multi_add_handle(m_transfers, transfer);
     int running = 1;

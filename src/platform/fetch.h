@@ -31,7 +31,7 @@ private:
     HRESULT Transfer(const Receiver& receive, bool* isMislabelled);
 
     std::string m_address;
-    void* m_transfers;  // libcurl's, which Cancel wakes
+    void* m_transfers;  // the transfer as a libcurl multi handle, which Cancel wakes
     std::atomic<bool> m_cancelled = false;
 };
 

@@ -35,7 +35,7 @@ bool CloseNewFile(FILE* file, const char* path, bool isWhole) {
     isWhole &= fclose(file) == 0;
     if (isWhole) return true;
 
-    // A device, such as a terminal or a printer, stays.
+    // Keep devices, such as a terminal or a printer.
     std::error_code error;
     const std::filesystem::path target = std::filesystem::canonical(NativePath(path), error);
     if (std::filesystem::is_regular_file(target, error)) std::filesystem::remove(target, error);

@@ -16,8 +16,8 @@ std::string NativePath(const char* path);
 
 // A C file stream, null when the file can't be opened.
 FILE* OpenFileStream(const char* path, const char* mode);
-// Closes a stream to a new file. If writing has failed, for example because the disk is full, the file is
-// deleted. Returns whether the file is complete.
+// Closes a stream to a new file; isWhole tells whether all writing has succeeded. If it hasn't, or if closing
+// fails because the disk is full, the file is deleted. Returns whether the file is complete.
 bool CloseNewFile(FILE* file, const char* path, bool isWhole);
 // True for folders too.
 bool PathExists(const char* path);
@@ -45,7 +45,7 @@ BOOL FindClose(HANDLE search);
 
 // Opens an existing file for reading, without locking it.
 HANDLE CreateFileA(const char* path);
-// Two paths name one file when all of this agrees.
+// Two handles refer to the same file when both values are equal.
 struct BY_HANDLE_FILE_INFORMATION {
     uint64_t device;
     uint64_t fileIndex;

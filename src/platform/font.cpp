@@ -51,7 +51,7 @@ private:
         return m_bytes.size() - size;
     }
 
-    // From 1/64 pixel.
+    // Converts from 1/64 pixel.
     FIXED ToFixed(FT_Pos position) {
         m_fits = m_fits && position >= INT16_MIN * 64 && position <= INT16_MAX * 64;
         uint32_t fixed = uint32_t(position) << 10;

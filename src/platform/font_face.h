@@ -36,7 +36,7 @@ public:
 private:
     CZFontFace(FT_Face face, FT_Size size) : m_face(face), m_size(size) {}
 
-    FT_Face m_face;  // shared by all that show the same font
+    FT_Face m_face;  // shared by all objects for the same font
     FT_Size m_size;
     bool m_makeBold = false;
     bool m_makeItalic = false;

@@ -18,7 +18,7 @@ constexpr int NULLREGION = 1;
 constexpr int SIMPLEREGION = 2;
 constexpr int COMPLEXREGION = 3;
 
-// The context of a window, or with null of the whole screen.
+// A context of the window. For null, one that stands for the screen, on a bitmap of one pixel.
 HDC GetDC(HWND window);
 BOOL ReleaseDC(HWND window, HDC context);
 
@@ -29,7 +29,7 @@ BOOL DeleteDC(HDC context);
 // Null for a memory context and for the screen's.
 HWND WindowFromDC(HDC context);
 int GetDeviceCaps(HDC context, int index);
-// The rectangle around all that drawing can reach, and what kind of area it is.
+// The bounds of the area in which drawing has an effect, and the kind of that area.
 int GetClipBox(HDC context, RECT* rect);
 
 // ---- Bitmaps
@@ -56,8 +56,7 @@ struct RGBQUAD {
     BYTE rgbReserved;
 };
 
-// 8-bit pixels are numbers of the colours that follow the header: 256, or
-// biClrUsed when that isn't 0.
+// 8-bit pixels are indices of the colours after the header: 256, or biClrUsed if that isn't 0.
 struct BITMAPINFO {
     BITMAPINFOHEADER bmiHeader;
     RGBQUAD bmiColors[1];
@@ -71,9 +70,9 @@ constexpr UINT DIB_PAL_COLORS = 1;
 // per pixel. The pixels are freed with the bitmap.
 HBITMAP CreateDIBSection(HDC context, const BITMAPINFO* info, UINT usage, void** pixels,
                          HANDLE section = nullptr, DWORD offset = 0);
-// With pixels the bitmap starts as a copy: top row first, padded to 2 bytes.
+// The bitmap starts as a copy of the pixels, if any are given: top row first, rows padded to 2 bytes.
 HBITMAP CreateBitmap(int width, int height, UINT planes, UINT bitsPerPixel, const void* pixels);
-// With the depth of the bitmap that the context holds.
+// Creates a bitmap with the same depth as the context's.
 HBITMAP CreateCompatibleBitmap(HDC context, int width, int height);
 
 // Selects a bitmap, pen, brush or font into the context, and returns the previous object of that kind; null
@@ -101,9 +100,9 @@ int StretchDIBits(HDC destination, int x, int y, int width, int height, int sour
                   int sourceWidth, int sourceHeight, const void* pixels, const BITMAPINFO* info, UINT usage,
                   DWORD operation);
 
-// Copies rows of a bitmap out, with the depth (1, 8, 24 or 32 bits) and row order
-// of the header, whose size must be the bitmap's; 8-bit rows are greys, and no
-// colours are written behind the header. Returns the number of rows, 0 on failure.
+// Copies rows of a bitmap out, with the depth (1, 8, 24 or 32 bits) and row order of the header, whose size
+// must be the bitmap's; 8-bit rows are greys, and no colours are written after the header. Returns the number
+// of rows, 0 on failure.
 //
 // Without a buffer, fills in the header instead: the bitmap's size, the bytes for all rows and, if the header
 // has 0 bits per pixel, the depth.
@@ -117,7 +116,7 @@ constexpr int HALFTONE = 4;
 // Halftone averages the pixels when shrinking; all other modes, including the initial one, use the nearest.
 // Returns the previous mode.
 int SetStretchBltMode(HDC context, int mode);
-// Solid brushes look the same from everywhere: only the point is kept.
+// Only stores the point: it makes no difference to solid brushes, and there are no others.
 BOOL SetBrushOrgEx(HDC context, int x, int y, POINT* previous);
 
 // ---- Colours and shapes
@@ -144,5 +143,5 @@ int FillRect(HDC context, const RECT* rect, HBRUSH brush);
 BOOL Rectangle(HDC context, int left, int top, int right, int bottom);
 
 BOOL MoveToEx(HDC context, int x, int y, POINT* previous);
-// Leaves out its end point.
+// Excludes the end point.
 BOOL LineTo(HDC context, int x, int y);

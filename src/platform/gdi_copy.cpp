@@ -26,8 +26,7 @@ bool GetOperation(DWORD code, EZPixelOperation* operation) {
     }
 }
 
-// Draws the source over the target area, as far as the context shows it and the
-// source reaches.
+// Draws the source over the target area, limited to the context's drawing area and the size of the source.
 void DrawPixels(CZDeviceContext& context, const CZStretchAxis& horizontal, const CZStretchAxis& vertical,
                 const CZPixelSource& source, EZPixelOperation operation, uint32_t keyColor) {
     const CZSurfacePixels& target = context.surface->GetBitmap()->GetPixels();
@@ -73,7 +72,7 @@ void DrawPixels(CZDeviceContext& context, const CZStretchAxis& horizontal, const
     if (!area.IsEmpty()) context.surface->AfterWrite(area.GetBounds());
 }
 
-// Whether the header describes pixels in a supported format.
+// Whether the header is valid, apart from the depth: each function supports different ones.
 bool IsKnownHeader(const BITMAPINFO* info) {
     return info && info->bmiHeader.biSize >= sizeof(BITMAPINFOHEADER) && info->bmiHeader.biPlanes == 1 &&
            info->bmiHeader.biCompression == BI_RGB && info->bmiHeader.biWidth > 0 &&
@@ -202,7 +201,7 @@ int StretchDIBits(HDC destination, int x, int y, int width, int height, int sour
         std::memcpy(source.colors.data(), colors, count * sizeof(RGBQUAD));
     }
 
-    // The part is given from the first row in memory on, which may be the bottom one.
+    // sourceY is measured from the first row in memory, which may be the bottom one.
     const int sourceTop = header.biHeight > 0 ? header.biHeight - sourceY - sourceHeight : sourceY;
 
     to->surface->BeforeAccess();

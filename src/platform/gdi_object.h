@@ -27,8 +27,9 @@ private:
     EZGdiObjectKind m_kind;
 };
 
-// Gives the object a unique handle, which is valid until DeleteObject: `return
-// HFONT(AddGdiObject(std::move(font)));`
+// Gives the object a unique handle, which is valid until DeleteObject:
+//
+//     return HFONT(AddGdiObject(std::move(font)));
 HGDIOBJ AddGdiObject(std::shared_ptr<CZGdiObject> object);
 // Null for invalid handles and those of deleted objects.
 std::shared_ptr<CZGdiObject> FindGdiObject(HGDIOBJ handle);

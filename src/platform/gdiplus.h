@@ -1,4 +1,4 @@
-// The system's picture reader and its drawing of anti-aliased text.
+// Reads pictures in common formats, and draws anti-aliased text.
 //
 // Everything fails before GdiplusStartup and after the last GdiplusShutdown.
 #pragma once
@@ -22,8 +22,8 @@ constexpr unsigned kZGdiplusImageHasAlpha = 2;  // a flag of GetFlags
 
 class CZGdiplusBitmap {
 public:
-    // Null when the picture can't be read: GIF (the first frame), BMP, TIFF, JPEG and PNG,
-    // the last two also when they are cut short.
+    // Reads GIF (the first frame), BMP, TIFF, JPEG and PNG, the last two even when the file is truncated.
+    // Null when the picture can't be read.
     static std::unique_ptr<CZGdiplusBitmap> FromFile(const char16_t* path);
     static std::unique_ptr<CZGdiplusBitmap> FromStream(IStream* stream);
     // An empty picture, transparent black.
@@ -101,9 +101,8 @@ public:
                                                  EZGdiplusFontStyle style);
     ~CZGdiplusFont();
 
-    // Both place the first glyph's baseline origin and advance from glyph to glyph; gridFit
-    // snaps the glyphs to whole pixels. Measuring returns the box of the ink around the
-    // origin (0, 0), y pointing down.
+    // Both place the glyphs side by side on a baseline; gridFit snaps them to whole pixels. Measuring starts
+    // the baseline at (0, 0), and returns the box of the ink, with y pointing down.
     bool MeasureDriverString(const char16_t* text, int length, bool gridFit, CZGdiplusRect* out) const;
     // Blends the text over the picture.
     bool DrawDriverString(CZGdiplusBitmap* bitmap, const char16_t* text, int length, uint32_t color, float x,

@@ -1,4 +1,4 @@
-// Whether pictures and text may be used. For the platform itself.
+// Whether GdiplusStartup has been called, without which pictures and text fail. For the platform itself.
 #pragma once
 
 bool IsGdiplusRunning();

@@ -77,7 +77,7 @@ bool CZGdiplusFont::MeasureDriverString(const char16_t* text, int length, bool g
                                         CZGdiplusRect* out) const {
     if (!IsGdiplusRunning()) return false;
 
-    // The box begins at the origin, or before it where the first glyph reaches over.
+    // The box begins at the origin, or further left if the first glyph extends beyond it.
     FT_BBox ink = {0, 0, 0, 0};
     bool isBlank = true;
     auto extend = [&](FT_GlyphSlot glyph) {

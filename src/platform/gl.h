@@ -1,4 +1,4 @@
-// OpenGL as the platform has it: all that render_gl sees of it.
+// The OpenGL functions and constants for render_gl.
 //
 // Functions beyond OpenGL 1.1 come from wglGetProcAddress (platform/wgl.h).
 #pragma once
@@ -6,6 +6,6 @@
 #include <GL/gl.h>
 #include <GL/glext.h>
 
-// On a context of the system's own renderer, version "1.1.0" and no extensions.
+// Like glGetString, but reports version "1.1.0" and no extensions for a context of the system's own renderer.
 const GLubyte* GetGlString(GLenum name);
 #define glGetString GetGlString

@@ -110,7 +110,7 @@ void CZGlSurface::CopyFromBitmap(const CZSurfacePixels& pixels) {
         CopyRows(pixels, width, height, m_rows.data(), false);
         rows = m_rows.data();
     }
-    // The private context may have been created with a buffer of another size.
+    // The private context may still have the viewport of a buffer with another size.
     glViewport(0, 0, m_width, m_height);
     glLoadIdentity();
     glDisable(GL_DITHER);
@@ -142,7 +142,8 @@ void CZGlSurface::AfterWrite() {
 
 void CZGlSurface::BitmapChanged() {
     if (m_buffer == EGL_NO_SURFACE) return;
-    // Without a current context, the size can wait for the next one; a bitmap's pixels can't.
+    // A window without a current context can be resized when one becomes current. The pixels of a bitmap must
+    // be copied now.
     HDC context = m_window ? GetDC(m_window) : m_context;
     CZSurfacePixels pixels;
     if (GetSurfacePixels(context, &pixels)) {

@@ -11,15 +11,16 @@
 
 class CZGlSurface : public CZSurfaceHook {
 public:
-    // The device context is one that lives as long as the surface does, or any of a window.
+    // For a bitmap, the device context must exist as long as the surface. For a window, any of its contexts
+    // will do.
     CZGlSurface(HDC context, int format, EGLConfig config);
     ~CZGlSurface() override;
 
     int GetFormat() const { return m_format; }
 
-    // Makes the OpenGL context current on this surface, in the size that it must have now.
+    // Makes the OpenGL context current on this surface, after adapting its size to the bitmap's.
     bool MakeCurrent(EGLContext glContext);
-    // Another surface, or none, is current from now on.
+    // Call when another surface, or none, has become current.
     void Leave() { m_glContext = EGL_NO_CONTEXT; }
     // Copies the finished picture into the window's bitmap.
     bool Present(HDC context);

@@ -8,7 +8,7 @@
 // before the first write. It may have no effect.
 void ZPreferLargePages(void* block, size_t size);
 
-// Makes room in an empty array, on large pages.
+// Reserves capacity in an empty array, on large pages.
 template <class T>
 void ZReserveLargePages(std::vector<T>* array, size_t count) {
     array->reserve(count);

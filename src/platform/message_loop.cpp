@@ -38,7 +38,7 @@ int64_t ClockTime() {
     return stopped >= 0 ? stopped : RealTime() - ClockStart();
 }
 
-// Counts from the start of the process, not from the first question.
+// Starts the clock with the process, not at its first use.
 [[maybe_unused]] const int64_t kStart = ClockStart();
 
 // ---- The loop's state
@@ -51,7 +51,7 @@ struct Timer {
     TIMERPROC procedure;
 };
 
-// The ids of timers without a window stay apart from those that callers choose.
+// Timers without a window get ids above this one, apart from those that callers choose.
 constexpr uintptr_t kFirstOwnTimerId = 0x8000;
 
 // After this many pieces of work in a row, the rest of the turn is handled.
@@ -104,7 +104,7 @@ bool TakeDueTimer(int64_t now, Timer* timer) {
                                  [](const Timer& a, const Timer& b) { return a.due < b.due; });
     if (next == loop.timers.end() || next->due > now) return false;
 
-    // Keep the rhythm, but don't catch up on what was missed.
+    // Keep the rhythm, but don't make up for missed periods.
     next->due += next->period;
     if (next->due <= now) next->due = now + next->period;
     *timer = *next;
@@ -188,7 +188,7 @@ uintptr_t SetTimer(HWND window, uintptr_t id, UINT milliseconds, TIMERPROC proce
         if (!window) added.front().id = id = ++loop.lastOwnTimerId;
         loop.timers.splice(loop.timers.end(), added);
     }
-    // It may be due before the loop would look again.
+    // Wake the loop, which may be waiting for a later timer.
     WakeLoop();
     return id;
 }

@@ -30,7 +30,7 @@ BOOL KillTimer(HWND window, uintptr_t id);
 // Can be called recursively.
 bool PumpMessages(int longestWait = 0);
 
-// Stops the clock at its present time, so that only AdvanceClock moves it. false lets it continue from there.
-// The waiting time of PumpMessages is always measured in real time.
+// Stops the clock at its present time, so that only AdvanceClock moves it. Passing false lets it continue
+// from there. The waiting time of PumpMessages is always measured in real time.
 void UseManualClock(bool manual);
 void AdvanceClock(DWORD milliseconds);

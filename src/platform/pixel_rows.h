@@ -28,7 +28,7 @@ struct CZPixelSource {
     void ReadRow(int y, const std::vector<int>& columns, uint32_t* out) const;
 };
 
-// How pixels are combined with what they are drawn on.
+// How new pixels are combined with the existing ones.
 enum EZPixelOperation : int { kZPixelCopy, kZPixelAnd, kZPixelOr };
 
 // Writes count pixels, beginning at column x. In 1-bit bitmaps, pixels in the key colour are 1 and all others
@@ -49,15 +49,15 @@ struct CZStretchAxis {
     void ClipToSource(int limit, int* first, int* end) const;
 };
 
-// The source positions that a target position covers, with how much of the first
-// and the last; just the nearest one where the picture grows.
+// The source positions that one target position covers, and the covered fractions of the first and the last.
+// When a picture is enlarged, only the nearest position.
 struct CZPixelCoverage {
     int first;
     int last;
     float firstWeight;
     float lastWeight;
 
-    // The source ends at the limit.
+    // The limit is the size of the source.
     CZPixelCoverage(const CZStretchAxis& axis, int position, int limit);
 
     float GetWeight(int position) const {
@@ -65,6 +65,6 @@ struct CZPixelCoverage {
     }
 };
 
-// The averages of the source pixels that the target pixels of one row cover.
+// Computes the pixels of one target row, each as the average of the source pixels that it covers.
 void AverageRow(const CZPixelSource& source, const CZPixelCoverage& rows,
                 const std::vector<CZPixelCoverage>& columns, uint32_t* out);

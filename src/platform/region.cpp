@@ -47,7 +47,7 @@ void CZRegion::Add(const RECT& rect) {
     Subtract(rect);
     m_rects.push_back(rect);
 
-    // Pieces that fill the rectangle around them are that rectangle.
+    // Merge the pieces if they fill the rectangle around them.
     RECT bounds = GetBounds();
     int64_t area = 0;
     for (const RECT& piece : m_rects) area += AreaOf(piece);

@@ -27,7 +27,7 @@ public:
     void Add(const RECT& rect);
     void Subtract(const RECT& rect);
     void Intersect(const RECT& rect);
-    // An area of very many pieces becomes the rectangle around it.
+    // Replaces an area of very many pieces by the rectangle around it.
     void LimitPieces();
 
 private:

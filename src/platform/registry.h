@@ -1,9 +1,8 @@
 // The registry: a tree of keys with named texts.
 //
-// It lives in memory, for this process alone, and is empty at the start; modules
-// write to it when they register. Names compare without case, and parts of a path
-// are separated by backslashes. A value without a name is the key's default value.
-// Every function returns ERROR_SUCCESS or an error code.
+// It lives in memory, for this process alone, and is empty at the start; modules write to it when they
+// register. Names aren't case-sensitive, and parts of a path are separated by backslashes. A value without a
+// name is the key's default value. Every function returns ERROR_SUCCESS or an error code.
 #pragma once
 
 #include "platform/types.h"
@@ -22,8 +21,8 @@ LONG RegOpenKeyExA(HKEY key, const char* path, HKEY* out);
 LONG RegCreateKeyExA(HKEY key, const char* path, HKEY* out);
 LONG RegCloseKey(HKEY key);
 
-// size holds the size of the buffer and receives the text's size, its end included.
-// Without a buffer only the size is returned.
+// size holds the size of the buffer and receives the text's size, including the terminator. Without a buffer,
+// only the size is returned.
 LONG RegQueryValueExA(HKEY key, const char* name, char* out, DWORD* size);
 LONG RegSetValueExA(HKEY key, const char* name, const char* text);
 

@@ -77,11 +77,11 @@ bool ShellExecuteA(const char* verb, const char* address) {
     posix_spawn_file_actions_destroy(&actions);
     if (error) return false;
 
-    // Wait for its end elsewhere, so that it doesn't stay behind as a dead process.
+    // Wait for its end in another thread, so that it doesn't remain as a zombie.
     try {
         std::thread([process] { waitpid(process, nullptr, 0); }).detach();
     } catch (const std::system_error&) {
-        // There are too many threads: it does stay, until this program ends.
+        // There are too many threads, so it remains until this program ends.
     }
     return true;
 }

@@ -27,7 +27,7 @@ CZSoundOutput::~CZSoundOutput() {
     m_thread.join();
 }
 
-// Keeps the library from printing what it can't open.
+// Keeps the library from printing errors.
 static void IgnoreError(const char*, int, const char*, int, const char*, ...) {}
 
 // Null on a machine without sound.

@@ -8,8 +8,7 @@
 
 class CZSoundOutput {
 public:
-    // The one output that everybody shares; it ends with its last user. Null when the system allows no more
-    // threads.
+    // The shared output, which is destroyed with its last user. Null when the system allows no more threads.
     static std::shared_ptr<CZSoundOutput> Get();
     ~CZSoundOutput();
 

@@ -1,4 +1,4 @@
-// How OpenGL surfaces live on device contexts. For the platform itself.
+// Attaches OpenGL surfaces to device contexts. For the platform itself.
 //
 // A surface is what device contexts draw on: each window has one, shared by all contexts of the window, and
 // each memory context has its own. To keep the pixels of a surface in another place as well, attach a hook to
@@ -39,5 +39,5 @@ struct CZSurfacePixels {
 // Doesn't call the hook. False for an unknown context.
 bool GetSurfacePixels(HDC context, CZSurfacePixels* pixels);
 
-// Tells that the pixels were written directly: a shown window is put on the screen.
+// Call after writing to the pixels directly, so that a visible window is updated on the screen.
 void SurfacePixelsChanged(HDC context);

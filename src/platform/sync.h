@@ -1,4 +1,4 @@
-// A lock that the thread which holds it may enter again.
+// A recursive lock: the thread that holds it may enter it again.
 //
 // It works in any thread and at any time, even before and after main.
 #pragma once

@@ -91,7 +91,7 @@ BOOL VerifyVersionInfoA(const OSVERSIONINFOEXA& required) {
 }
 
 BOOL GetLogicalProcessorInformation(SYSTEM_LOGICAL_PROCESSOR_INFORMATION* records, DWORD* size) {
-    // Count the logical processors of each core: a core has a number within its package.
+    // Count the logical processors of each core. Core numbers are only unique within a package.
     std::map<int, std::map<int, int>> packages;
     std::error_code error;
     for (const auto& entry : std::filesystem::directory_iterator("/sys/devices/system/cpu", error)) {

@@ -15,7 +15,7 @@ BOOL EnumDisplayDevicesA(DWORD index, DISPLAY_DEVICEA* device);
 
 // Replaces the adapter's text: vendor 10DE selects the shader pipeline, 8086 the fixed one. An empty text
 // means no adapter; null restores the machine's own. The environment variable DISPLAY_ADAPTER does the same
-// unless this was called.
+// while no text is set here.
 void SetDisplayAdapter(const char* deviceId);
 
 struct OSVERSIONINFOEXA {

@@ -4,7 +4,7 @@
 #include <locale>
 
 // The characters of the bytes 0x80 to 0x9F; all other bytes equal their character. The five unused bytes keep
-// their number, so that any text can be converted and back without loss.
+// their number, so that any text can be converted to UTF-16 and back without loss.
 static const char16_t kZHighCharacters[32] = {0x20AC, 0x0081, 0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021,
                                               0x02C6, 0x2030, 0x0160, 0x2039, 0x0152, 0x008D, 0x017D, 0x008F,
                                               0x0090, 0x2018, 0x2019, 0x201C, 0x201D, 0x2022, 0x2013, 0x2014,

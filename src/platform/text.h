@@ -23,8 +23,8 @@ std::string ToCodePage(std::u16string_view text);
 std::string ToUtf8(std::u16string_view text);
 std::u16string FromUtf8(std::string_view text);
 
-// Names in which capitals and small letters are the same: those of ASCII, in every locale. For the C
-// library, a Turkish "I" is no capital of "i".
+// Comparisons of names that ignore the case of ASCII letters, in every locale. The C library's don't: in a
+// Turkish locale, "I" isn't the capital of "i".
 constexpr char ToSmallLetter(char c) {
     return c >= 'A' && c <= 'Z' ? char(c + ('a' - 'A')) : c;
 }

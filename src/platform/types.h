@@ -16,7 +16,7 @@ using BOOL = int32_t;
 
 // Statuses of the component interfaces: negative means failure.
 using HRESULT = int32_t;
-// The success code of other functions that return an error.
+// The success code of other functions that return an error code.
 constexpr DWORD ERROR_SUCCESS = 0;
 
 using WPARAM = uintptr_t;

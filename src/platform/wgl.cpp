@@ -23,7 +23,7 @@ struct GlContext {
     }
 };
 
-// The contexts by handle. Never destroyed, as static objects may still use it.
+// The contexts by handle. Never destroyed, as static objects may still use them.
 std::map<HGLRC, GlContext>& GetContexts() {
     static auto& contexts = *new std::map<HGLRC, GlContext>;
     return contexts;

@@ -52,18 +52,19 @@ struct PIXELFORMATDESCRIPTOR {
 };
 static_assert(sizeof(PIXELFORMATDESCRIPTOR) == 40);
 
-// The driver format closest to the description; 0 when there is none.
+// The first driver format with at least the depth and stencil bits of the description, otherwise the first
+// driver format; 0 when there is none.
 int ChoosePixelFormat(HDC context, const PIXELFORMATDESCRIPTOR* wanted);
 // Returns the number of formats; 0 for a format that isn't there. The descriptor may be null.
 int DescribePixelFormat(HDC context, int format, UINT size, PIXELFORMATDESCRIPTOR* descriptor);
-// Once for a window; the same format again is no mistake.
+// Can be set only once, but setting the same format again succeeds.
 BOOL SetPixelFormat(HDC context, int format, const PIXELFORMATDESCRIPTOR* descriptor);
 
 // The device context must have a pixel format. The new context can be made current on any device context with
 // the same format.
 HGLRC wglCreateContext(HDC context);
 BOOL wglDeleteContext(HGLRC glContext);
-// Null for both releases the current one.
+// With null for both, no context is current.
 BOOL wglMakeCurrent(HDC context, HGLRC glContext);
 HGLRC wglGetCurrentContext();
 // From now on, the second context shares the textures, buffers and programs of the first. It must not have
@@ -109,7 +110,7 @@ constexpr int WGL_SAMPLES_ARB = 0x2042;
 
 // ---- For tests
 
-// A format as the list holds it.
+// An entry of the list of pixel formats.
 struct CZPixelFormat {
     DWORD flags = 0;  // PFD_...
     int colorBits = 32;
@@ -121,10 +122,10 @@ struct CZPixelFormat {
     void* config = nullptr;  // the driver's; null for any that can draw
 };
 
-// Replaces the list of formats; an empty one brings the machine's own back.
+// Replaces the list of formats; an empty one restores the machine's own.
 void SetPixelFormats(std::vector<CZPixelFormat> formats);
 
-// Sees each address that wglGetProcAddress found and returns the one to use; null removes the hook.
+// The hook gets each address that wglGetProcAddress has found, and returns the one to use. Null removes it.
 void SetProcAddressHook(void* (*hook)(const char* name, void* address));
 
 // Contexts that were created and not deleted yet, and surfaces that OpenGL draws into.

@@ -64,13 +64,13 @@ void TellDisplay(const CZWindow& window) {
     }
 }
 
-// The window and those on it must be put on the screen again.
+// Marks the window and its children to be copied to the screen again.
 void ShowAgain(CZWindow& window) {
     window.unshown = CZRegion(RECT{0, 0, window.GetWidth(), window.GetHeight()});
     for (CZWindow* child : window.children) ShowAgain(*child);
 }
 
-// Gives the window its new place, and a bitmap with what fits of the old one.
+// Moves and resizes the window. A new bitmap gets as much of the old picture as fits.
 bool Place(CZWindow& window, int x, int y, int width, int height) {
     width = std::max(width, 0);
     height = std::max(height, 0);

@@ -48,7 +48,7 @@ BOOL MoveWindow(HWND window, int x, int y, int width, int height, BOOL repaint);
 BOOL ClipWindow(HWND window, const RECT* clip);
 
 BOOL GetClientRect(HWND window, RECT* rect);
-// On the screen.
+// In screen coordinates.
 BOOL GetWindowRect(HWND window, RECT* rect);
 BOOL ScreenToClient(HWND window, POINT* point);
 BOOL ClientToScreen(HWND window, POINT* point);
@@ -92,9 +92,9 @@ constexpr UINT WM_USER = 0x0400;
 constexpr LRESULT DLGC_WANTARROWS = 0x0001;
 constexpr LRESULT DLGC_WANTALLKEYS = 0x0004;
 
-// Calls the window's procedure at once.
+// Calls the window's procedure immediately.
 LRESULT SendMessage(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
-// Has the message loop call it.
+// Lets the message loop call it later.
 BOOL PostMessage(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
 // The default handling of messages: WM_PAINT validates the window, WM_CLOSE destroys it, WM_SETCURSOR shows
 // the arrow.
@@ -128,7 +128,7 @@ constexpr WPARAM MK_MBUTTON = 0x0010;
 // One notch of the wheel.
 constexpr int WHEEL_DELTA = 120;
 
-// Letters and digits are their capital ASCII characters.
+// The codes of letters and digits are their capital ASCII characters.
 constexpr int VK_LBUTTON = 0x01;
 constexpr int VK_RBUTTON = 0x02;
 constexpr int VK_MBUTTON = 0x04;
@@ -165,16 +165,15 @@ constexpr LPARAM kKeyWasDown = 0x40000000;
 
 // Negative (high bit set) while the key or button is down.
 int16_t GetKeyState(int virtualKey);
-// On the screen.
+// In screen coordinates.
 BOOL GetCursorPos(POINT* point);
 
-// The window that gets all mouse messages, also from outside of it. Both return
-// the one before.
+// The window that gets all mouse messages, even from outside of it. SetCapture returns the previous one.
 HWND SetCapture(HWND window);
 HWND GetCapture();
 BOOL ReleaseCapture();
 
-// The window that receives keys, and its top-level window.
+// The window that receives keys, and its top-level window. SetFocus returns the previous one.
 HWND SetFocus(HWND window);
 HWND GetFocus();
 HWND GetActiveWindow();

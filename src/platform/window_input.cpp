@@ -1,5 +1,5 @@
-// Mouse and keyboard: their state, who gets their messages, and how a display's
-// reports become messages.
+// Mouse and keyboard: their state, the receivers of their messages, and the conversion of a display's reports
+// to messages.
 #include <array>
 #include <cstdlib>
 #include <utility>
@@ -21,10 +21,10 @@ struct Input {
 
     std::array<bool, 256> isDown = {};
     POINT pointer = {};         // on the screen
-    POINT displayPointer = {};  // where the display had it last
+    POINT displayPointer = {};  // the display's last report
     HWND pointerWindow = nullptr;
 
-    // The press that a double click would follow.
+    // The last press, which a second one can turn into a double click.
     HWND pressWindow = nullptr;
     int pressButton = 0;
     DWORD pressTime = 0;
@@ -100,7 +100,8 @@ BOOL GetCursorPos(POINT* point) {
     POINT now;
     if (display && display->QueryPointer(g_input.pointerWindow, &now)) {
         ClientToScreen(g_input.pointerWindow, &now);
-        // While the user's own mouse rests, one that a program plays stays where it is.
+        // A program can move the pointer with messages. Keep that position until the user moves the real
+        // mouse.
         const POINT& last = g_input.displayPointer;
         if (now.x != last.x || now.y != last.y) g_input.pointer = g_input.displayPointer = now;
     }
@@ -209,7 +210,7 @@ void ReportPointerButton(HWND topLevel, int x, int y, EZPointerButton button, bo
     HWND target = FindPointerTarget(topLevel, &point);
     if (!target) return;
 
-    // The message names are in groups of three: down, up, double click.
+    // The message codes are in groups of three: down, up, double click.
     UINT message = kButtonDown[button] + (down ? 0 : 1);
     if (down) {
         const bool again = g_input.pressWindow == target && g_input.pressButton == button &&
@@ -265,9 +266,9 @@ void ReportActivation(HWND topLevel, bool active) {
     }
     if (g_input.active != topLevel) return;
 
-    // The keys will be released in another window.
     top->lastFocus = g_input.focus;
     SetFocus(nullptr);
     g_input.active = nullptr;
+    // The keys will be released in another window, so forget that they are down.
     for (size_t key = VK_BACK; key < g_input.isDown.size(); key++) g_input.isDown[key] = false;
 }

@@ -29,13 +29,13 @@ struct CZWindow {
     bool erase = false;
     // Drawn, but not yet on the screen.
     CZRegion unshown;
-    // For a top-level window: which of its windows had the focus when it was active.
+    // For a top-level window: the window in it that had the focus when it was last active.
     HWND lastFocus = nullptr;
     bool isBeingDestroyed = false;
 
     int GetWidth() const { return place.right - place.left; }
     int GetHeight() const { return place.bottom - place.top; }
-    // The client area as far as the window shows it.
+    // The part of the client area that ClipWindow leaves visible.
     RECT GetVisiblePart() const;
 };
 
@@ -44,9 +44,9 @@ std::shared_ptr<CZWindow> FindWindow(HWND window);
 // Sends WM_PAINT to every visible window with an invalid area. Returns whether
 // there was one.
 bool PaintInvalidWindows();
-// Puts on the screen what was drawn since the last call.
+// Copies everything drawn since the last call to the screen.
 void ShowChangedPixels();
-// A part of the window's bitmap was drawn on.
+// Call after drawing on a part of the window's bitmap.
 void WindowPixelsChanged(HWND window, const RECT& part);
 
 // Reports all windows to a display that was just connected.

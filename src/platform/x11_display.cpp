@@ -1,7 +1,7 @@
-// Shows windows on an X server: one X window for each top-level window. The
-// windows draw in memory, and what changed is put into the X window.
+// Shows windows on an X server: one X window for each top-level window. The windows draw in memory, and
+// changes are copied to the X window.
 //
-// Only this file uses X11. Its headers come last, so that their names don't reach the project's headers.
+// Only this file uses X11.
 #include <X11/XKBlib.h>
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
@@ -157,7 +157,7 @@ private:
         Window window;
         RECT place;
         bool visible;
-        unsigned long placeRequest = 0;  // the last one of the program's own
+        unsigned long placeRequest = 0;  // the last by which the program moved or resized it
     };
 
     void CreateWindowFor(HWND window, const RECT& place, const char* title);
@@ -226,7 +226,7 @@ void CZX11Display::CreateWindowFor(HWND window, const RECT& place, const char* t
 }
 
 void CZX11Display::WindowChanged(HWND window, const RECT& place, const char* title, bool visible) {
-    // Windows that were never shown are unknown to the server.
+    // Create the X window when the window is shown for the first time.
     if (!m_windows.contains(window)) {
         if (!visible) return;
         CreateWindowFor(window, place, title);
@@ -287,7 +287,7 @@ Cursor CZX11Display::MakeCursor(HCURSOR cursor) {
     const CursorImage* image = GetCursorImage(cursor);
     if (cursor && !image) return XCreateFontCursor(m_display, GetCursorShape(GetCursorNumber(cursor)));
 
-    // No cursor at all is one without an opaque pixel.
+    // Without a cursor, show one without opaque pixels.
     static constexpr CursorImage kNothing = {};
     if (!image) image = &kNothing;
     Window root = RootWindow(m_display, m_visual.screen);
@@ -356,8 +356,8 @@ void CZX11Display::HandleEvent(HWND window, XEvent& event) {
             break;
 
         case ConfigureNotify: {
-            // Ignore reports from before the program's last change. The position in the event is relative to
-            // the frame added by a window manager.
+            // Ignore reports from before the program's last change. The event's position is relative to a
+            // window manager's frame, so ask for the position on the screen.
             Shown& shown = m_windows[window];
             RECT now = {};
             Window child;

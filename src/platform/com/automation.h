@@ -1,4 +1,4 @@
-// Calling a component's members by name or number, and describing them.
+// Calls a component's members by name or number, and describes them.
 //
 // A module has one table of members for each of its dispatch interfaces
 // (com/dispatch_member.h). The look-up, the conversion of arguments and the type
@@ -17,7 +17,7 @@ constexpr DISPID DISPID_UNKNOWN = -1;
 struct IDispatch : virtual IUnknown {
     static constexpr GUID iid = PlatformInterfaceId(50);
 
-    // Names compare without case.
+    // Names aren't case-sensitive.
     virtual HRESULT GetIDsOfNames(const OLECHAR* name, DISPID* member) = 0;
     // kind is a DISPATCH_ value, or a combination from which the member uses the one that it has. The result
     // may be null.

@@ -17,7 +17,7 @@ constexpr HRESULT REGDB_E_CLASSNOTREG = HRESULT(0x80040154);
 constexpr HRESULT CO_E_CLASSSTRING = HRESULT(0x800401F3);
 constexpr HRESULT CO_E_NOTINITIALIZED = HRESULT(0x800401F0);
 
-// Counted: creating components fails outside the outermost pair.
+// Calls can be nested. Components can be created until the last CoUninitialize.
 HRESULT CoInitialize();
 void CoUninitialize();
 

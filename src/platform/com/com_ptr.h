@@ -1,4 +1,4 @@
-// Holds one reference on a component's interface and releases it in the end.
+// Owns one reference to a component's interface.
 #pragma once
 
 #include "platform/com/types.h"

@@ -8,7 +8,7 @@
 
 // ---- Events
 
-// The place where sinks connect. It is a part of the control and lives as long.
+// The connection point for event sinks. It is part of the control, and shares its reference count.
 class CZControlBase::EventConnectionPoint final : public IConnectionPoint {
 public:
     explicit EventConnectionPoint(CZControlBase& control) : m_control(control) {}
@@ -196,7 +196,7 @@ HRESULT CZControlBase::InPlaceActivate(LONG verb, const RECT* position) {
     m_inPlaceSite = QueryFor<IOleInPlaceSite>(m_clientSite.Get());
     if (!m_inPlaceSite) return E_FAIL;
 
-    // Ask for a place.
+    // Ask the site whether the control can be activated, and whether it needs a window.
     if (!m_windowOnly) {
         m_windowlessSite = QueryFor<IOleInPlaceSiteWindowless>(m_clientSite.Get());
         if (m_windowlessSite && m_windowlessSite->CanWindowlessActivate() != S_OK) m_windowlessSite.Reset();
@@ -210,15 +210,15 @@ HRESULT CZControlBase::InPlaceActivate(LONG verb, const RECT* position) {
     const CZComPtr<IOleInPlaceSite> site = m_inPlaceSite;
     site->OnInPlaceActivate();
 
-    // Learn where it is.
+    // Get the place from the site.
     HWND parent = nullptr;
     site->GetWindow(&parent);
     RECT place = position ? *position : m_position, clip = place;
     if (FAILED(site->GetWindowContext(&place, &clip))) clip = place;
     m_position = place;
-    if (!m_inPlaceActive) return E_FAIL;  // the page has changed its mind
+    if (!m_inPlaceActive) return E_FAIL;  // the page has deactivated it again
 
-    // Settle there.
+    // Create the window, if any, and move the control to its place.
     if (!m_windowlessSite && !CreateControlWindow(parent)) {
         InPlaceDeactivate();
         return E_FAIL;

@@ -28,7 +28,7 @@ struct CZControlDescription {
     GUID classId;
     DWORD miscStatus;
     const CZTypeDescription* classType;       // what GetClassInfo describes
-    const CZTypeDescription* dispatchType;    // the default interface; its table tells what can be put
+    const CZTypeDescription* dispatchType;    // the default interface, with the settable properties
     const CZTypeDescription* eventInterface;  // the default source
     const CZControlProperty* properties;
     int propertyCount;
@@ -74,8 +74,8 @@ public:
     HRESULT QueryHitPoint(DWORD aspect, const RECT* bounds, POINT point, LONG closeHint,
                           DWORD* result) override;
 
-    // IPersistPropertyBag, IPersistStreamInit, IPersistStorage. Saving writes every entry of
-    // the property map; loading skips what has no setter.
+    // IPersistPropertyBag, IPersistStreamInit, IPersistStorage. Saving writes every entry of the property
+    // map; loading skips properties without a setter.
     HRESULT GetClassID(GUID* classId) override;
     HRESULT InitNew() override;
     HRESULT IsDirty() override;
@@ -130,7 +130,7 @@ protected:
     HRESULT FireEvent(DISPID member, const DISPPARAMS& parameters);
     void SetDirty(bool dirty) { m_dirty = dirty; }
 
-    // Only before activation.
+    // Call it before activation.
     void SetWindowOnly(bool windowOnly) { m_windowOnly = windowOnly; }
 
     bool IsWindowOnly() const { return m_windowOnly; }

@@ -54,7 +54,7 @@ struct IOleInPlaceObjectWindowless : IOleInPlaceObject {
 
 struct IOleInPlaceActiveObject : IOleWindow {
     static constexpr GUID iid = PlatformInterfaceId(63);
-    // S_OK when the key message was used.
+    // S_OK when the control has handled the key message.
     virtual HRESULT TranslateAccelerator(UINT message, WPARAM wParam, LPARAM lParam) = 0;
 };
 
@@ -113,7 +113,7 @@ struct IPersistStorage : IPersist {
 constexpr HRESULT CONNECT_E_NOCONNECTION = HRESULT(0x80040200);
 constexpr HRESULT CONNECT_E_CANNOTCONNECT = HRESULT(0x80040202);
 
-// Where sinks of one event interface connect.
+// The connection point for sinks of one event interface.
 struct IConnectionPoint : virtual IUnknown {
     static constexpr GUID iid = PlatformInterfaceId(71);
     virtual HRESULT Advise(IUnknown* sink, DWORD* connection) = 0;

@@ -29,7 +29,7 @@ HRESULT CZControlBase::LoadProperty(const CZControlProperty& property, const VAR
         return result;
     }
 
-    // A saved state holds all properties, also those that only the control itself changes.
+    // Skip read-only properties, which a saved state contains, too.
     if (!FindDispatchMember(*m_description.dispatchType, property.member, DISPATCH_PROPERTYPUT)) return S_OK;
     if (property.skipEmpty && value.vt == VT_BSTR && SysStringLen(value.bstrVal) == 0) return S_OK;
     VARIANT argument = value;

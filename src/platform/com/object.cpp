@@ -15,8 +15,8 @@ ULONG CZComObject::Release() {
 HRESULT CZComObject::Inner::QueryInterface(const GUID& interfaceId, void** out) {
     if (!out) return E_POINTER;
     if (interfaceId == IUnknown::iid) {
-        // Return the object's identity. With an outer object, that is this one, which only represents the
-        // part.
+        // Return the object's identity: with an outer object, that is the inner one, which represents only
+        // this part.
         *out = m_object.m_outer ? static_cast<IUnknown*>(this) : static_cast<IUnknown*>(&m_object);
         AddRef();
         return S_OK;

@@ -9,7 +9,7 @@
 
 struct IMoniker : virtual IUnknown {
     static constexpr GUID iid = PlatformInterfaceId(20);
-    // The address as a text, in a bind context of its own. The caller frees it.
+    // Returns the address as a text, which the caller frees.
     virtual HRESULT GetDisplayName(BSTR* name) = 0;
 };
 
@@ -21,7 +21,7 @@ struct IOleClientSite : virtual IUnknown {
     virtual HRESULT GetMoniker(DWORD assign, DWORD which, IMoniker** out) = 0;
 };
 
-// Hears of changes in a control.
+// Is notified of changes in a control.
 struct IAdviseSink : virtual IUnknown {
     static constexpr GUID iid = PlatformInterfaceId(22);
     virtual void OnViewChange(DWORD aspect) = 0;
@@ -39,13 +39,13 @@ struct IOleInPlaceSite : IOleWindow {
     virtual HRESULT CanInPlaceActivate() = 0;
     virtual HRESULT OnInPlaceActivate() = 0;
     virtual HRESULT OnUIActivate() = 0;
-    // The control's place and the part of it that shows, in the client area of the site's window.
+    // The control's place and its visible part, in the client area of the site's window.
     virtual HRESULT GetWindowContext(RECT* position, RECT* clip) = 0;
     virtual HRESULT OnUIDeactivate() = 0;
     virtual HRESULT OnInPlaceDeactivate() = 0;
 };
 
-// A site that can also hold a control without a window, and lends it its own.
+// A site that can also hold a windowless control, and lends it its own window.
 struct IOleInPlaceSiteWindowless : IOleInPlaceSite {
     static constexpr GUID iid = PlatformInterfaceId(25);
     virtual HRESULT CanWindowlessActivate() = 0;  // S_OK or S_FALSE
@@ -94,7 +94,7 @@ struct IWebBrowser2 : IDispatch {
 // The param elements of the page.
 struct IPropertyBag : virtual IUnknown {
     static constexpr GUID iid = PlatformInterfaceId(32);
-    // Converts the text to the type that value holds on the call; a missing name is an error.
+    // Converts the text to the type that value has when the function is called; a missing name is an error.
     virtual HRESULT Read(const OLECHAR* name, VARIANT* value) = 0;
     virtual HRESULT Write(const OLECHAR* name, const VARIANT* value) = 0;
 };

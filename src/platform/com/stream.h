@@ -24,13 +24,13 @@ struct IStream : virtual IUnknown {
 struct IStorage : virtual IUnknown {
     static constexpr GUID iid = PlatformInterfaceId(3);
 
-    // Makes an empty stream, in place of an older one of that name.
+    // Creates an empty stream, which replaces an older one with that name.
     virtual HRESULT CreateStream(const OLECHAR* name, IStream** out) = 0;
     virtual HRESULT OpenStream(const OLECHAR* name, IStream** out) = 0;
 };
 
-// A block of memory. A movable one is reached through GlobalLock only; the handle of a
-// fixed one is its address.
+// A block of memory. The handle of a fixed block is its address; a movable one is only accessible through
+// GlobalLock.
 using HGLOBAL = void*;
 constexpr UINT GMEM_FIXED = 0;
 constexpr UINT GMEM_MOVEABLE = 2;
@@ -41,5 +41,6 @@ BOOL GlobalUnlock(HGLOBAL block);
 void GlobalFree(HGLOBAL block);
 
 // A stream on a movable block, which grows as needed. The stream begins at the start of the block's contents,
-// and frees the block at the end if requested. Without a block, it creates an empty one.
+// and frees the block at the end if requested. Without a block, it creates an empty one, which it always
+// frees.
 HRESULT CreateStreamOnHGlobal(HGLOBAL block, BOOL deleteOnRelease, IStream** out);
