@@ -1,9 +1,9 @@
 // Deleting entities.
 //
 // An entity is never deleted alone. Every sensor, action and processor linked to it is asked whether it can
-// live without it, and either drops the link or is deleted too. Then follows everything that only this entity
-// used. Each step may delete any other entity, so whatever is needed later is held by a CZEntityAddr, which
-// is cleared on deletion.
+// live without it, and either drops the link or is deleted too. Properties and data that only this entity
+// used are deleted after it. Each step may delete any other entity, so whatever is needed later is held by a
+// CZEntityAddr, which is cleared on deletion.
 #include <algorithm>
 
 #include "animation/animation_mgr.h"
@@ -227,14 +227,14 @@ void CZFramework::RemoveProcessorDependents(CZEntity* entity, int paramId) {
     });
 }
 
-// Whether an action keeps it, to assign it to a shape later.
+// Whether an action keeps the entity, to assign it to a shape later.
 static bool IsReadyForAShape(CZEntity* entity) {
     const CZIOEntity* linked = AsIOEntity(entity);
     return linked && (linked->FindSourceAction(kZClassMaterialSwitchAction) ||
                       linked->FindSourceAction(kZClassGeomSwitchAction));
 }
 
-// Whether shapes without a material of their own use it.
+// Whether shapes without a material of their own use this one.
 static bool IsDefaultMaterial(const CZProperty* property) {
     const auto* material = ZCastTo<CZMaterial>(property);
     return material && material->IsDefaultMaterial();
@@ -310,7 +310,7 @@ void CZFramework::DeleteAction(CZAction* action) {
     const DeletionScope scope(this, action);
     if (!scope) return;
 
-    // An animation only runs for the actions that play it, so it goes with the last one.
+    // An animation only runs for the actions that play it, so it is deleted with the last of them.
     const CZEntityAddr driver(GetPlayedDriver(*action));
     const CZEntityAddr helper(action->GetHelper());
 

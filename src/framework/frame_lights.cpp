@@ -20,7 +20,7 @@ namespace {
 constexpr float kMinLightIntensity = 0.0001f;
 constexpr unsigned kEmitterAccess = kZGeomReadPositions | kZGeomReadFaceNormals | kZGeomReadTopology;
 
-// The colour of daylight from the sky.
+// The colour of the daylight that comes in through an opening.
 CZColor GetSkyColor(const CZRTEnvironmentSettings& settings) {
     float skyShare = settings.m_skyIntensity * 0.001f;
     float sunShare = settings.m_sunIntensity * 0.001f * std::cos(settings.m_sunElevation * kZPi / 180);

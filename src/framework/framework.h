@@ -75,8 +75,8 @@ public:
     void SetRegistrationHost(IZRegistrationHost* host) { m_registrationHost = host; }
     bool IsPassive() const { return m_threading.passive; }
 
-    // Held during ticks, input events and page commands. A framework destroyed within these lives on until
-    // the outermost scope ends.
+    // Held during ticks, input events and page commands. A request to destroy the framework within these
+    // waits until the outermost scope ends.
     class CallScope {
     public:
         explicit CallScope(CZFramework* framework);
@@ -313,7 +313,7 @@ private:
     void OnProcessorJoined(CZProcessor* processor);
     void UpdateGroupConstraints(CZProcessor* processor, EZGroupUpdate reason);
 
-    // Deletion. Dependents skip an entity that is already being deleted.
+    // Deletion. IsInDeletion stops the recursion when entities depend on each other.
     class DeletionScope;
     bool IsInDeletion(const CZEntity* entity) const;
     void RemoveDependents(CZEntity* entity);

@@ -210,7 +210,8 @@ void CZFramework::AddProcessorToWorld(CZProcessor* processor, int worldIndex, bo
     if (processor->IsKindOf(kZClassAnimDriver)) m_animationMgr->AddDriver(processor);
     m_eventDispatcher->AddManipRecords(processor);
 
-    // While the graph is frozen, a stored order follows, which already accounts for this.
+    // While the graph is frozen, a stored order may follow, which already accounts for this. SetGraphFrozen
+    // does it for the processors that the order doesn't contain.
     if (!m_scheduler->IsGraphFrozen()) OnProcessorJoined(processor);
 }
 

@@ -33,7 +33,8 @@ std::string GetScheme(const std::string& address) {
     return "file";
 }
 
-// Such a page must not read this machine's pictures, which it could do by taking a picture of the scene.
+// A page from the network must not read this machine's pictures. It could do so by showing them in a scene
+// and taking a picture of that.
 bool IsOnPageFromNetwork(CZFramework* framework) {
     CZString page;
     if (ZFailed(framework->ResolveURL(".", &page))) return false;
@@ -347,7 +348,7 @@ int CZFramework::DownloadStream(const char* address, int readerMode, int option,
 }
 
 int CZFramework::DownloadFile(const char* address, int kind, bool blocking, IZDownloadRequester* requester) {
-    // What has no scheme is taken for a path here.
+    // An address without a scheme counts as a path here.
     if (GetScheme(address) == "file" && IsOnPageFromNetwork(this)) return kZFailed;
     return GetWebIntegration()->RequestDownload(address, kind, blocking, requester);
 }

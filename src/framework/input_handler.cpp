@@ -363,8 +363,7 @@ void CZInputHandler::NotifyHandlersReset() {
     }
 }
 
-// ---- Input modes. Each of the four functions ends by calling its counterpart, which does nothing if already
-// done
+// ---- Input modes. Entering one leaves the other, and the reverse
 
 void CZInputHandler::EnterTimelineMode() {
     if (!m_host || m_timeline) return;

@@ -55,7 +55,7 @@ public:
     void ReleaseLostButtons();
     void RefreshHover();
     void DeliverUniverseEvents();
-    // Whether a button is held that was pressed over an entity that reacted to it.
+    // Whether a button is held whose press the scene has handled.
     bool IsHoldingPointer() const { return m_leftHeld || m_rightHeld || m_middleHeld; }
 
     void AddUniverseEventInfo(CZEntity* entity);

@@ -45,7 +45,7 @@ public:
     float x = 0;  // drawing units in the view plane, from the origin of the world
     float y = 0;
     CZVector2 direction{0, 0};
-    bool positiveSide = true;     // later chains lie to the left of the direction
+    bool positiveSide = true;     // the chains lie to the left of the direction
     bool textOrientation = true;  // texts read along the direction, not against it
     int side = kZDimensionLeft;
     std::vector<CZDimensionChain> chains;

@@ -18,7 +18,7 @@ void CZMeasurementViewer::Release() {
     CZOffscreenViewer::Release();
 }
 
-// ---- Settings. Those that concern the camera are applied to it at each print
+// ---- Settings. Each print applies them to its camera again, which may be a new one
 
 void CZMeasurementViewer::SetLayout(float stringSpacing, float stringHeight, const CZColor& lineColor,
                                     const CZColor& tickColor, const CZColor& backgroundColor) {
@@ -180,7 +180,7 @@ void CZMeasurementViewer::FrameMeasuredObjects() {
     m_settings.scale = scale;
     camera->SetViewHeight(float(height) / scale);
 
-    // Point the camera so that the drawing is centred in that area.
+    // Move the camera so that the drawing is centred in that area.
     CZVector3 worldOrigin(0, 0, 0);
     state->InverseTransformPointInPlace(&worldOrigin);
     CZVector2 shift(areaOrigin.x - (float(width) - areaSize.x) / 2,

@@ -132,7 +132,7 @@ void CZPicker::DrawPickables(const CZCameraOptions& options, IZGraphPort3D* port
     port->PopPickName();
 }
 
-// ---- Returns
+// ---- Results
 
 CZObject* CZPicker::GetObjectWithMostPixels() const {
     CZObject* best = nullptr;

@@ -388,8 +388,9 @@ void CZUpdateScheduler::EvaluateGraph() {
         }
         AdvanceClock(step);
     }
-    // A formula can call a function of the page, whose requests must see the time as already elapsed, as in
-    // each small step. Their changes are handled in the next update.
+    // Mark this time as simulated before the evaluation, as in each small step: a formula can run a function
+    // of the page, whose requests would otherwise simulate it again. Changes made by that function are
+    // handled in the next update.
     m_lastClockTime = m_clock->GetTime();
     if (jump != 0 || m_forceUpdate || m_graph->GetPendingProcessor()) m_graph->Evaluate(m_framework);
     m_lastClockTime = m_clock->GetTime();

@@ -93,7 +93,7 @@ public:
     void SetKeepStreamOrder(bool keep);
     bool GetKeepStreamOrder() const;
 
-    // Simulations follow the clock from its present time.
+    // Lets simulations start from the clock's present time.
     void OnClockStarted();
     // Lets the clock run only while something depends on it.
     void EnableAutoClock() { m_autoClock = true; }

@@ -6,13 +6,13 @@
 //
 // It decides when a frame is due, and in which order its steps run. The source files of a frame:
 //
-//     viewer3d_frame         their order, and when which pictures are drawn
+//     viewer3d_frame         the order of the steps, and which picture is shown when
 //     frame_lights           the lights of the frame
-//     object_passes          which objects are drawn, in which order
+//     object_passes          the choice of the objects and the order in which they are drawn
 //     traced_view            the ray tracer's steps and its picture
-//     traced_surroundings    what OpenGL draws around that
-//     view_overlay           what lies over the scene
-//     kept_pictures          pictures that spare drawing
+//     traced_surroundings    the objects that OpenGL draws with it
+//     view_overlay           texts and marks over the scene
+//     kept_pictures          pictures that are shown again instead of drawing the scene
 #pragma once
 
 #include <cstdint>

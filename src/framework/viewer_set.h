@@ -113,7 +113,7 @@ public:
     CZMaterial* GetContrastMaterial() const { return m_contrastMaterial; }
     CZPicker* GetPicker() const { return m_picker.get(); }
 
-    // Ray tracing. Controllers see the scene through this interface.
+    // Ray tracing. The overrides are the controllers' interface to the scene.
     CZWorld* GetCurrentWorld() const override;
     int GetHardwareThreads() const override;
     int GetWorkerThreads() const override;

@@ -69,7 +69,7 @@ void CZRTController::PassSelectAA() {
     AdvanceState();
 }
 
-// Finds the pixels of a tile that differ from any of their eight neighbours; the answer has a bit for each.
+// Finds the pixels of a tile that differ from any of their eight neighbours; the result has a bit for each.
 uint64_t CZRTController::FindEdgePixels(int index) {
     const CZRTTileRef tile = m_tiles.GetTile(index);
     const CZRTPixelBox& box = m_tiles.GetBox();

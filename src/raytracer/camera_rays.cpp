@@ -21,7 +21,7 @@ void CZRTCameraRays::Setup(CZCamera* camera, int width, int height, bool panoram
     m_pixelWidth = 1.0f / float(width);
     m_pixelHeight = 1.0f / float(height);
 
-    // The centres of the corner pixels lie at the corners of the picture.
+    // Positions run from the first pixel (0) to the last one (1).
     CZVector3 lowerRight, upperLeft;
     ZUnprojectScreenPoint(0, float(height - 1), viewport, inverse, &m_corner);
     ZUnprojectScreenPoint(float(width - 1), float(height - 1), viewport, inverse, &lowerRight);

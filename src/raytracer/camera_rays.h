@@ -15,7 +15,7 @@ public:
     // Sets up the rays for a picture of this size. A panoramic picture shows all directions.
     void Setup(CZCamera* camera, int width, int height, bool panoramic);
 
-    // Makes a ray of unit length and unlimited reach, which only hits front faces.
+    // Makes a ray with a direction of length 1 and unlimited reach, which only hits front faces.
     void MakeRay(float u, float v, CZRTRay* ray) const;
     // Makes the rays through the next pixels to the right and above.
     void MakeNeighbours(float u, float v, CZOffsetRay rays[2]) const;
@@ -25,8 +25,8 @@ private:
 
     CZVector3 m_eye;
     CZVector3 m_corner;  // on the near plane, lower left
-    CZVector3 m_right;   // to its other corners
-    CZVector3 m_up;
+    CZVector3 m_right;   // from there to the lower right corner
+    CZVector3 m_up;      // and to the upper left one
     CZVector3 m_forward;
     bool m_parallel = false;
     bool m_panoramic = false;

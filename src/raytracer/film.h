@@ -30,7 +30,7 @@ public:
     int GetLayerCount() const { return int(m_layers.size()); }
     CZRTSampleBuffer* GetLayer(int index) const { return m_layers[index].get(); }
 
-    // The first tile begins in the given column and row (0 to 7) of a full one.
+    // The first full tile begins in the given column and row (0 to 7).
     void Resize(int width, int height, int tileColumn, int tileRow);
     int GetWidth() const { return m_width; }
     int GetHeight() const { return m_height; }

@@ -55,7 +55,7 @@ void CZRTController::SplatLayers(CZRTWorker* worker) {
             sample.flags & kZRayWantsReflection ? sample.reflectionColor : CZVector3();
         CZVector3 base = sample.color;
 
-        // The mean of the reflection rays that hit something.
+        // The mean colour of the reflection rays that hit a shape of the layers.
         if (m_layerRequest & (kZRTLayerReflection | kZRTLayerReflectAlpha)) {
             CZVector3 reflection;
             float share = 0;

@@ -106,7 +106,7 @@ CZRTMipMap::CZRTMipMap(const CZImageBuffer& image)
     m_levels.push_back(std::move(level));
     while (m_levels.back().width > 1 || m_levels.back().height > 1) AddLevel();
 
-    // Each halving of the width is a factor of 2.
+    // Divide the width by the largest power of 2 that it reaches.
     int halved = m_levels[0].width;
     for (; halved > 1; halved /= 2) m_scaleS *= 2;
     m_scaleS = float(m_levels[0].width) / m_scaleS;
@@ -235,7 +235,7 @@ bool CZRTMipMap::LookupElliptical(const CZVector2& st, const CZVector2& along0, 
         shortLength = longLength / kNarrowest;
     }
 
-    // Choose the level on which the ellipse is one or two texels wide.
+    // Choose the level on which the shorter side of the ellipse is one to two texels long.
     const int last = GetLevelCount() - 1;
     const float lod = std::log2(shortLength / m_scaleS);
     const int index = lod > 0 ? int(std::min(lod, float(last))) : 0;
@@ -256,7 +256,7 @@ bool CZRTMipMap::LookupElliptical(const CZVector2& st, const CZVector2& along0, 
     a *= scale;
     b *= scale;
     c *= scale;
-    // Limits the ellipse, in case rounding has made it far too large.
+    // Limit the ellipse, in case rounding has made it far too large.
     constexpr float kLargest = 64;
     const int s0 = int(std::ceil(s - std::min(halfS, kLargest)));
     const int s1 = int(std::floor(s + std::min(halfS, kLargest)));

@@ -1,7 +1,7 @@
 // A picture as linear floats in successively halved sizes, for texture lookups at any scale.
 //
 // Texture coordinates run from 0 to 1 over the picture, starting at its first row. Outside, the picture is
-// repeated or its edge continued, as the wrap says. Any coordinates are valid, even infinite ones.
+// repeated or its edge continued, as the wrap says. Coordinates may have any finite value.
 #pragma once
 
 #include <vector>
@@ -27,7 +27,7 @@ public:
     // Whether the map was built from these pixels.
     bool IsMadeFrom(const CZImageBuffer& image) const;
 
-    // All lookups return false, and no colour, if a coordinate is NaN.
+    // All lookups return false, and no colour, if a coordinate is infinite or NaN.
     bool LookupNearest(const CZVector2& st, const CZRTTextureWrap& wrap, CZVector4* color) const;
     bool LookupBilinear(const CZVector2& st, const CZRTTextureWrap& wrap, CZVector4* color) const;
     // Averages over an ellipse, given by the change of the coordinates in two directions.

@@ -35,7 +35,8 @@ void CZRTController::PassPrepare() {
     if (!m_copy.IsIntact()) m_stale.MarkEverything();
     // Without smart updates, each render computes the light cache again, and with it all colours.
     if (!m_settings.smartUpdate) m_stale.lightCache = true;
-    // Earlier rounds without a layer of their own have mixed their samples into the main layer.
+    // Earlier rounds without a layer of their own have mixed their samples into the main layer, so shade that
+    // again.
     if (m_settings.multiPass && !m_settings.twoLuminanceLayers) m_stale.MarkColors();
     if (m_stale.shapes) {
         m_copy.RebuildShapes();
@@ -96,7 +97,7 @@ void CZRTController::BuildMeshTrees() {
         worker.buildBuffers.Release();
     });
 
-    // Include meshes that have kept their trees.
+    // The statistics include meshes that have kept their trees.
     m_meshTreeStats = {};
     for (const auto& mesh : meshes)
         if (const CZKdTree* tree = mesh->GetMesh()->GetKdTree()) m_meshTreeStats.Merge(tree->GetBuildStats());

@@ -83,8 +83,8 @@ int CZRTController::StartRender(unsigned budget, const uint8_t* background) {
         std::memset(m_image.GetPixels(), 0, size);
     else if (background != m_image.GetPixels())
         std::memcpy(m_image.GetPixels(), background, size);
-    // Over a given picture, only changed tiles are drawn, unless no picture has been finished yet: then all
-    // are.
+    // A given picture already shows the unchanged tiles, so only the others are drawn. Before the first
+    // finished picture, all are.
     if (!background || !m_stale.HasPicture()) m_tiles.MarkAll(kZTileShow);
 
     m_startTime.SetNow();
@@ -171,7 +171,7 @@ int CZRTController::RunStep(unsigned budget) {
     return m_state == kZRTStateFinished ? kZDone : kZMoreWork;
 }
 
-// Called when entities that the render refers to have been deleted or replaced.
+// Abandons the render, and has the next one copy the whole scene again.
 void CZRTController::ForgetScene() {
     StopRender();
     m_stale.MarkEverything();

@@ -117,8 +117,8 @@ public:
     void RefreshLayerExclusion();
     int GetLayerImage(CZImageBuffer* image, int layer) const;
 
-    // Quality 0 is normal; higher values give one render in high quality. The other functions change settings
-    // of the current world.
+    // Quality 0 is normal; higher values give one render in high quality. Legacy mode and smart updates are
+    // settings of the current world.
     void SetQualityMode(bool redoSamples, int quality);
     void SetToneMapKey(float key);
     void EnableLegacyMode() { SetLegacyMode(true); }

@@ -63,7 +63,7 @@ public:
     int GetPathBudget() const { return m_pathBudget; }
 
     // Whether the source has changed since Setup: HasMoved checks its place, shape, size, cone and shadow,
-    // HasChanged also its colour and power.
+    // HasChanged its colour and power.
     bool HasMoved() const;
     bool HasChanged() const;
 
@@ -74,8 +74,8 @@ public:
 
     // ---- Shading
 
-    // The light that a point receives from the light's centre, with a unit vector towards the light and the
-    // light's apparent size. Returns false when there is none.
+    // The light that a point receives from the light's centre, a unit vector towards it, and the part of the
+    // hemisphere that the light covers (1 for a point). Returns false when there is no light.
     bool Illuminate(const CZVector3& point, CZVector3* radiance, CZVector3* direction, float* weight) const;
     // Makes a ray from the light, or from one of its parts, to the point; false when no light can reach it.
     // cull skips lights behind the surface.
@@ -90,7 +90,7 @@ public:
 private:
     enum EKind { kPoint, kSpot, kDirectional, kEmitter, kSun, kSky };
 
-    // The change counters at Setup.
+    // The state of the source at Setup.
     struct Seen {
         int pose = -1;
         int geometry = -1;
@@ -111,7 +111,7 @@ private:
 
     // The fraction of a hemisphere that the light covers at a distance.
     float GetCover(float distance) const;
-    // The factor from the base power to the light at a distance, and its weight.
+    // The factor from the base power to the light at a distance. weight is the same as in Illuminate.
     float GetScale(float distance, float* weight) const;
     // Applies a spot's falloff, by the cosine of the angle to its axis. Returns false outside of the cone.
     bool ApplyCone(float cosine, float* scale, float* weight) const;

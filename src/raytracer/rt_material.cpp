@@ -36,7 +36,7 @@ float RemapRoughnessLegacy(float roughness) {
     return std::max((1 - h3) * roughness + h3 * h, kSmoothest);
 }
 
-// The distance of a roughness from the middle between mirror and matt.
+// How far a roughness is from the middle between mirror and matt: 0 in the middle, 1 at both ends.
 float GetDistinctness(float roughness) {
     const float r = std::min(roughness, 1.0f);
     return 1 - 4 * r * (1 - r);

@@ -28,8 +28,8 @@ public:
 
     // ---- Shading
 
-    // The fraction of a light's radiance that is reflected from l towards v. spread is the apparent size of
-    // the light (1 for a point); the specular factor scales the glossy lobe.
+    // The fraction of a light's radiance that is reflected from l towards v. spread is the part of the
+    // hemisphere that the light covers (1 for a point); the specular factor scales the glossy lobe.
     CZVector3 EvaluateBRDF(const CZVector3& l, const CZVector3& v, const CZVector3& albedo, bool twoSided,
                            float spread, float specularFactor) const;
     CZVector3 EvaluateBRDFLegacy(const CZVector3& l, const CZVector3& v, const CZVector3& albedo,
@@ -37,15 +37,15 @@ public:
     // The factor for light from a mirror reflection, and its increase towards grazing angles.
     CZVector3 GetReflection(const CZVector3& v, const CZVector3& albedo, float* factor) const;
     CZVector3 GetReflectionLegacy(const CZVector3& v, const CZVector3& albedo, float* factor) const;
-    // The factor for transmitted light; false when the surface is opaque.
+    // The factor for transmitted light; false when v runs along the surface.
     bool GetTransmission(const CZVector3& v, const CZVector3& albedo, CZVector3* color) const;
     bool GetTransmissionLegacy(const CZVector3& v, const CZVector3& albedo, CZVector3* color) const;
     // emittingArea is the area of the shape.
     CZVector3 GetEmission(const CZVector3& surfaceColor, float emittingArea) const;
 
-    // Chooses the direction in which light continues that arrives along a world direction, for random numbers
-    // in [0, 1]. Returns false when the path ends. The glossy version has no throughput and doesn't end
-    // paths; there, false means that the result is the mirror direction.
+    // Choose the direction in which a light path goes on after it has arrived along a world direction. The
+    // numbers u are random, in [0, 1]. SampleDirection returns false when the path ends;
+    // SampleGlossyDirection never ends it, and returns false for the plain mirror direction.
     bool SampleDirection(const CZHitAttributes& hit, const CZVector3& direction, float u, float u1, float u2,
                          const CZVector3& albedo, CZVector3* newDirection, CZVector3* throughput) const;
     bool SampleGlossyDirection(const CZHitAttributes& hit, const CZVector3& direction, float u, float u1,

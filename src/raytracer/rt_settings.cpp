@@ -39,7 +39,7 @@ void TakeRenderSettings(const CZRTRenderSettings& record, CZRTSettings* s) {
 }
 
 void TakeLightTracingSettings(const CZRTLightTracingSettings& record, CZRTSettings* s) {
-    // The paths of one light are traced without interruption, so limit their number and their bounces.
+    // Without these limits, a damaged stream could make a render last forever.
     constexpr int kMostPaths = 10000000, kMostBounces = 100;
     s->lightTracing = record.m_enabled;
     Take(record.m_lightPaths, 1000, kMostPaths, &s->lightPaths);

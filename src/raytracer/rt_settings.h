@@ -12,7 +12,7 @@
 
 class CZWorld;
 
-// The light that is shown as white, 128 / pi, before the tone mapper has been set up.
+// The light that is shown as white, 128 / pi, when the tone mapper uses no curve.
 constexpr float kZRTWhiteLight = 40.74367f;
 
 // Clamps a value. NaN gives the default.
@@ -71,9 +71,9 @@ struct CZRTSettings {
     float toneMapWhite = 0;  // likewise
 };
 
-// Reads the settings from the world's records and clamps them; the defaults without a world. The values for
-// the tone mapper, the filter of the light cache and the quality mode aren't in the records, and keep their
-// values.
+// Reads the settings from the world's records and clamps them; the defaults without a world. The records have
+// no values for toneMapKey, toneMapWhite and lightCacheFilter: these three settings keep the values that they
+// had before the call.
 void ZReadRTSettings(CZWorld* world, CZRTSettings* settings);
 
 // The numbers of samples per round in a multi-pass render; all 0 in others.

@@ -25,7 +25,7 @@ public:
     virtual bool MatchesImage(const CZImage* image) const { return false; }
     virtual bool MatchesMaterial(const CZMaterial* material) const { return false; }
     virtual bool IsImageTexture() const = 0;
-    virtual bool IsReady() const = 0;  // false for a picture without pixels
+    virtual bool IsReady() const = 0;  // whether it has a picture with pixels
 
     virtual void Prepare() {}  // before a render
     // Looks up linear red, green, blue and alpha. Returns true when the texture has alpha.

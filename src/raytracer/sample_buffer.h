@@ -24,8 +24,8 @@ public:
     const char* GetName() const { return m_name.c_str(); }
     void SetName(const char* name) { m_name = name; }
 
-    // The first tile begins in the given column and row (0 to 7) of a full one. Both functions clear the
-    // layer if the value changes.
+    // The first full tile begins in the given column and row (0 to 7) of the picture. Both functions clear
+    // the layer if the value changes.
     void Resize(int width, int height, int tileColumn, int tileRow);
     void SetFilter(bool on);
     bool HasFilter() const { return m_border != 0; }

@@ -32,8 +32,8 @@ void CZRTController::LaunchTiles(const std::function<bool(CZRTWorker*)>& renderT
         for (int t = m_nextItem; t < end; t++) m_queue.Push(t);
 
         // Samples spread one pixel beyond their tile. So pixels, including those next to the rendered tiles,
-        // are only written when all tiles of the launch are rendered. A round renders all tiles anyway, so
-        // those ahead are written later.
+        // are only written when all tiles of the launch are rendered. A round reaches all tiles anyway, so it
+        // leaves the tiles ahead to its next launches.
         const int across = m_tiles.GetAcross();
         const int firstToWrite = std::max(m_nextItem / across - 1, 0) * across;
         const int endToWrite =

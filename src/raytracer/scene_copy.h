@@ -2,8 +2,8 @@
 // that rays traverse.
 //
 // The scene may change between the steps of a render. The copy holds tracked references to the entities, and
-// IsIntact tells whether they all still exist unchanged. If not, the copy must be rebuilt before use. While
-// workers run, the meshes are open for reading (OpenMeshes).
+// IsIntact tells whether they all still exist. If not, the copy must be rebuilt before use. While workers
+// run, the meshes are open for reading (OpenMeshes).
 #pragma once
 
 #include <memory>
@@ -25,7 +25,7 @@ struct CZRTSettings;
 // A mesh, which several shapes may share.
 struct CZRTMesh {
     CZEntityAddr geometry;
-    // The change counters when the render began.
+    // The change counters when its tree was built.
     int positionCount = 0;
     int topologyCount = 0;
 
@@ -66,7 +66,7 @@ public:
     // Whether any shape has started or stopped casting a shadow since the last call.
     bool TakeOtherShadows();
 
-    // Whether all entities still exist unchanged.
+    // Whether all entities exist, and every shape has the same mesh and pose entity as before.
     bool IsIntact() const;
     bool AreTreesCurrent() const;
     // Whether a mesh has been edited, or will be rebuilt when it is read.
@@ -81,7 +81,7 @@ public:
     void RefreshMaterials();
     void RequestImages();
     bool IsWaitingForImage() const;
-    // Flags the shapes whose material has changed since it was prepared; empty before the first time.
+    // Flags the shapes whose material has changed since it was prepared; none before the first time.
     std::vector<bool> FindOtherLooks() const;
     void PrepareMaterials(const CZRTSettings& settings, const CZRTSunSky* sunSky);
 

@@ -151,7 +151,7 @@ void CZRTController::UpdateShapeList() {
 }
 
 // Updates the shape indices in the hits of the last render. Tiles that show a removed shape start again. New
-// shapes may hide others in reflections, so the cached shapes there are dropped.
+// shapes may hide others in reflections or behind glass, so the shapes stored for these are dropped.
 void CZRTController::RemapPixelHits(const std::vector<int>& map, bool hasNewShapes) {
     auto remap = [&](CZRTPixelHit* hit) {
         bool kept = true;
@@ -185,7 +185,7 @@ void CZRTController::MarkTilesOfShape(const CZRTShape& shape) {
         if (!ZProjectToScreen(corner, viewport, m_viewProjection, &onScreen))
             return m_stale.MarkPixels(0, 0, m_width, m_height);
     }
-    // Samples lie up to half a pixel from their pixel.
+    // Samples lie up to half a pixel from the centre of their pixel.
     if (ZProjectBoxToScreenRect(box, shape.GetObject()->GetKS(), viewport, m_viewProjection, &min, &max))
         m_stale.MarkPixels(int(min.x) - 1, int(min.y) - 1, int(max.x) + 1, int(max.y) + 1);
 }
@@ -255,8 +255,9 @@ bool CZRTController::CheckMaterials(bool* imageDiscarded) {
     return true;
 }
 
-// Marks the tiles that show one of the shapes, even in a reflection or through a transparent surface. Further
-// reflections aren't recorded, so surfaces that may show the shapes count as well.
+// Marks the tiles that show one of the shapes, even in a reflection or through a transparent surface. A hit
+// stores only the first shape that is reflected and the first one behind the surface. If these may show
+// others in turn, their tiles are marked, too.
 void CZRTController::MarkTilesOfShapes(const std::vector<bool>& shapes) {
     std::vector<bool> behind = shapes;
     for (size_t i = 0; i < behind.size(); i++)

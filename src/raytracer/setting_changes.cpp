@@ -6,7 +6,7 @@
 namespace {
 
 enum Effect : unsigned {
-    kRestart = 1 << 0,  // keeps all samples
+    kRestart = 1 << 0,  // starts the picture again, but keeps its samples
     kColors = 1 << 1,
     kShadows = 1 << 2,
     kSmoothing = 1 << 3,
@@ -45,8 +45,8 @@ unsigned Compare(const CZRTSettings& a, const CZRTSettings& b) {
     check(&S::lightBrightness, kBrightness);
     check(&S::toneMapKey, kBrightness);
 
-    // Rounds are repeated in each render anyway. Most of these settings also affect what the other samples
-    // leave to the rounds.
+    // Rounds are repeated in each render anyway. Most of these settings also change the colours of the other
+    // samples.
     check(&S::multiPass, b.multiPass ? kColors : kRestart);
     check(&S::multiPassCount, kColors);
     check(&S::filmFilter, kColors);  // this empties the film

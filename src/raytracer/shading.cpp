@@ -1,5 +1,5 @@
-// The light that a surface sends towards the eye: its own emission, and the light of the scene that it
-// reflects diffusely. Transmission and mirror reflection are in secondary_rays.
+// The light that a surface sends towards the eye: its own emission, and the direct and indirect light that it
+// scatters. Transmission and mirror reflection are in secondary_rays.
 #include "raytracer/shading.h"
 
 #include <algorithm>
@@ -238,7 +238,7 @@ void CZRTShading::AddOcclusion(const Surface& surface, int depth, CZRTRay* sampl
 template <bool kLegacy>
 static float GetReflectionDistance(const CZRTMaterial& material, float factor, const CZRTSettings& settings) {
     if constexpr (kLegacy) {
-        // Old scenes store this default for a different distance.
+        // In legacy mode, the default setting stands for a larger distance.
         const float range = settings.renderDistance == 16000 ? 170688 : settings.renderDistance;
         const float mirror = material.GetMirrorWeight();
         return range * 100 * 0.5625f * factor / std::max(1 - factor, 1e-6f) +

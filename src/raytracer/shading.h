@@ -22,7 +22,7 @@ struct CZRTSampleCounts;
 struct CZRTSettings;
 struct CZRTWorker;
 
-// The rounds of a multi-pass render start at 1. Before them, each pixel tests each light only once.
+// The rounds of a multi-pass render start at 1. Before them, shadows are tested without random samples.
 constexpr int kZRTRoundToneMap = -1;
 constexpr int kZRTRoundMain = 0;
 
@@ -37,7 +37,7 @@ public:
     bool withOcclusion = false;
     bool withShadowLayer = false;
 
-    // Finds the closest hit of a ray. Resets the record first.
+    // Finds the closest hit of a ray. The caller resets the record first.
     void Trace(CZRTRay* ray, CZRTPixelHit* hit, CZRTWorker* worker) const;
 
     // Determines which lights reach the first hits of a level, as bits in their records.

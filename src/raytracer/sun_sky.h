@@ -34,7 +34,7 @@ public:
     const CZVector3& GetHorizonRadiance() const { return m_horizonRadiance; }
     const CZVector3& GetGroundRadiance() const { return m_groundRadiance; }
     const CZVector3& GetMeanRadiance() const { return m_meanRadiance; }
-    // The radiance in a unit direction, that of the ground below the horizon; black while switched off.
+    // The radiance seen in a unit direction: the sky's or, below the horizon, the ground's. Black while off.
     CZVector3 GetSkyRadiance(const CZVector3& direction) const;
 
 private:

@@ -24,7 +24,7 @@ struct CZRTStats {
     int64_t computedPixels = 0;
     int64_t antiAliasedPixels = 0;
     unsigned toneMappingTime = 0;  // all in milliseconds
-    unsigned cacheUpdateTime = 0;  // for tracing light and building the light cache
+    unsigned cacheUpdateTime = 0;  // for building the light cache after the light was traced
     unsigned lightTracingTime = 0;
     unsigned shadingTime = 0;
     unsigned totalTime = 0;    // spent in steps

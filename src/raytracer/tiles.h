@@ -79,7 +79,7 @@ public:
     // Marks all tiles that overlap a rectangle of pixels.
     void MarkPixels(int x0, int y0, int x1, int y1, uint8_t flags);
 
-    // The numbers of every second column and row of tiles, which are used to estimate the brightness.
+    // The brightness is estimated from every second column and row of tiles. This grid has its own size.
     int GetHalfAcross() const { return (m_across + 1) / 2; }
     int GetHalfDown() const { return (m_down + 1) / 2; }
     int GetHalfGridTile(int position) const {

@@ -232,7 +232,7 @@ void CZRTToneMapper::ComputePhotographic(float key, float white) {
     m_key = (1 - w) * std::max(std::log(average), 0.0f) + w * average;
     m_curve.scale = m_curve.exposureFactor * m_key / average * kDisplayScale;
 
-    // For bright pictures, the white point approaches three times the brightest value.
+    // For dark pictures, the white point approaches three times the brightest value.
     const float brightest = s->max * kDisplayScale;
     const float b = 1 / ((brightest + 1) * (brightest + 1) * (brightest + 1));
     m_white = std::max((1 - b) * EstimateWhite() + 3 * brightest * b, kDarkest);

@@ -42,12 +42,12 @@ public:
     void GetStatusText(CZString* text, unsigned timeMs) const;
 
 private:
-    // Statistics of the samples, as logarithms of their luminance.
+    // Statistics of the samples' luminance, without black ones.
     struct Statistics {
         int count = 0;
         float min = 0;
         float max = 0;
-        float average = 0;  // for the current operator
+        float average = 0;  // of the logarithms; some operators replace it by a luminance
         float logMin = 0;
         float logStep = 0;  // width of a histogram bin
         std::vector<float> logs;
