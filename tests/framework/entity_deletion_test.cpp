@@ -20,7 +20,8 @@
 
 namespace {
 
-// Linked to one entity, from which they can be unlinked instead of going with it.
+// A sensor linked to one entity. When that is deleted, the sensor drops the link if canUnlink is set;
+// otherwise it is deleted, too.
 class LinkedSensor : public CZSensor {
 public:
     explicit LinkedSensor(CZIOEntity* target, bool canUnlink = false) : m_canUnlink(canUnlink) {
@@ -81,7 +82,7 @@ protected:
         shape->SetMaterial(material);
         return shape;
     }
-    // Whether the entities are still there.
+    // A digit for each entity: 1 if it exists, 0 if it was deleted.
     static std::string Check(std::initializer_list<const CZEntityAddr*> entities) {
         std::string result;
         for (const CZEntityAddr* entry : entities) result += entry->GetEntity() ? '1' : '0';
@@ -104,7 +105,7 @@ TEST_F(EntityDeletion, TakesAlongWhatCantLiveWithoutTheEntity) {
     reader->Read(object);
     const CZEntityAddr driverRef(driver), readerRef(reader), state(object->GetKS());
 
-    // Without a parameter only the links to it go.
+    // Removing parameters only removes links.
     m_framework->OnParamsRemoved(object, 20002000, 20002002);
     EXPECT_EQ(Check({&sensor, &other, &action, &driverRef, &readerRef}), "11111");
     EXPECT_EQ(static_cast<LinkedSensor*>(other.GetEntity())->GetTarget(0), nullptr);
@@ -122,7 +123,8 @@ TEST_F(EntityDeletion, EndsWhereEntitiesDependOnEachOther) {
     m_framework->DeleteProcessor(a);
     EXPECT_EQ(GetWorld()->GetProcessors().GetCount(), 0);
 
-    // An animation goes with the last action that plays it, also when the animation is what is deleted.
+    // An animation is deleted with the last action that plays it. Deleting the animation itself keeps the
+    // actions.
     for (const bool deleteDriver : {false, true}) {
         StubProcessor* driver = m_framework.Add<StubProcessor>("", nullptr);
         driver->animDriver = true;
@@ -149,7 +151,8 @@ TEST_F(EntityDeletion, LeavesWhatOthersUse) {
     second->SetKS(first->GetKS());
     const CZEntityAddr meshRef(mesh), materialRef(material), imageRef(image), state(first->GetKS());
 
-    // A delete action can name what objects need; only their material can be taken away.
+    // A delete action can name the mesh or the pose of an object. These must stay, since the object needs
+    // them.
     m_framework->DeleteEntity(mesh);
     m_framework->DeleteEntity(first->GetKS());
     EXPECT_EQ(Check({&meshRef, &materialRef, &imageRef, &state}), "1111");
@@ -159,7 +162,7 @@ TEST_F(EntityDeletion, LeavesWhatOthersUse) {
     m_framework->DeleteObject(second, true);
     EXPECT_EQ(Check({&meshRef, &materialRef, &imageRef, &state}), "0000");
 
-    // All objects without a material wear the default one.
+    // The default material stays, since all objects without a material use it.
     auto* plain = new CZMaterial;
     plain->SetFramework(m_framework);
     plain->SetDefaultFlag(true);
@@ -204,7 +207,8 @@ TEST_F(EntityDeletion, WaitsForTheNextTick) {
     m_framework.Tick(0.05f);
     EXPECT_EQ(Check({&objectRef, &action}), "11");
 
-    // Ticks that the page asks for delete nothing. What has lost its purpose goes in the same tick.
+    // Ticks requested by the page delete nothing. The next normal tick deletes the object, and with it the
+    // action that has lost its target.
     m_framework.Tick(0.05f, false);
     EXPECT_EQ(Check({&objectRef, &action}), "11");
     m_framework.Tick(0.05f);
@@ -224,7 +228,7 @@ TEST_F(EntityDeletion, UnselectsWhatGoes) {
     m_framework->ProcessDeferredDeletions();
     EXPECT_EQ(selection->GetCount(), 0);
 
-    // With the selection's own objects the scene is without one again.
+    // The framework forgets a deleted selection object.
     m_framework->DeleteObject(selection, true);
     EXPECT_EQ(m_framework->GetSelectionInfo(), nullptr);
 }
@@ -256,7 +260,7 @@ TEST_F(EntityDeletion, EmptiesWholeWorlds) {
     m_framework.Tick(0.05f);
 }
 
-// Actions and pages can name a world as they name any object.
+// Actions and pages can ask to delete a world, since it is an object like any other.
 TEST_F(EntityDeletion, LeavesWorldsInTheUniverse) {
     const CZEntityAddr world(GetWorld());
     m_framework->DeleteEntity(GetWorld());

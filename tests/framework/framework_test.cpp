@@ -60,7 +60,7 @@ TEST(FrameworkMgr, SharesOneSoundDeviceForEachWindow) {
         CreateWindowExA(0, "STATIC", "", WS_POPUP, 0, 0, 10, 10, nullptr, nullptr, nullptr, nullptr);
     EXPECT_EQ(manager->LockFirstTimelineFramework(), nullptr);
 
-    // One with a timeline is never passive.
+    // A framework with a timeline is never passive.
     CZFramework* first = manager->CreateFramework(true, true, window);
     CZFramework* second = manager->CreateFramework(false, false, window);
     CZFramework* passive = manager->CreateFramework(false, true, window);
@@ -101,7 +101,7 @@ TEST(FrameworkServices, AnswerWithoutAScene) {
     framework->GetFolderPath("/media/pictures/", &folder);
     EXPECT_STREQ(folder.c_str(), "/media/pictures");
 
-    // No world takes what is added, so nobody else may know it either.
+    // Without a world, added entities must not be registered anywhere else, either.
     auto* image = static_cast<CZImage*>(framework->CreateDataMap(kZClassImage));
     image->SetFileName("wall.png");
     framework->AddDataMapToWorld(image, 0);
@@ -134,7 +134,7 @@ TEST(FrameworkServices, CreateTheSelectionOnce) {
     EXPECT_EQ(framework->GetSelectionSensor(), world->GetSensors()[0]);
 }
 
-// A scene may send the user to other pages, and nowhere else.
+// A scene may open other pages, but never run scripts or programs.
 TEST(FrameworkServices, OpenOnlyPages) {
     TestFramework framework;
     const struct {
@@ -162,7 +162,7 @@ TEST(FrameworkServices, OpenOnlyPages) {
     }
 }
 
-// A page from the network could take a picture of this machine's own ones.
+// A page from the network could read this machine's pictures by taking a picture of a scene that shows them.
 TEST(FrameworkServices, ShowNoFilesOnPagesFromTheNetwork) {
     TestFramework framework;
     for (const char* page : {"http://host/", "file:///page.html", "about:blank"}) {
@@ -178,7 +178,7 @@ TEST(FrameworkServices, ShowNoFilesOnPagesFromTheNetwork) {
     }
 }
 
-// What something else drives is not for the group to say.
+// A group constraint leaves out the parts of a pose that another processor drives.
 TEST(GroupConstraints, YieldToOtherDrivers) {
     TestFramework framework;
     framework->CreateWorld();
@@ -205,7 +205,7 @@ TEST(GroupConstraints, YieldToOtherDrivers) {
     framework->DeleteProcessor(driver);
     EXPECT_EQ(getEnabled(), "pos");
 
-    // One that comes with a stored scene whose order can't be used.
+    // Load a driver with a scene whose stored order can't be used.
     framework->SetGraphFrozen(true);
     driver = new StubProcessor("", nullptr);
     driver->SetFramework(framework);

@@ -31,7 +31,7 @@ namespace {
 constexpr int kWidth = 64;
 constexpr int kHeight = 48;
 
-// Takes every event and writes it down.
+// Handles every event and logs it.
 class InputHostStub : public IZInputHost {
 public:
     bool OnButton(const CZInputEvent&) override { return log += "button ", true; }
@@ -110,7 +110,7 @@ TEST_F(InputHandler, TurnsMessagesIntoEvents) {
     const auto translate = [&](UINT message, WPARAM wParam, LPARAM lParam) {
         return m_handler.TranslateMessage(nullptr, message, wParam, lParam, &event);
     };
-    // Dragged out to the left.
+    // The pointer is dragged out of the view, to the left.
     EXPECT_TRUE(translate(WM_MOUSEMOVE, MK_LBUTTON | MK_SHIFT, MAKELPARAM(-5, 7)));
     EXPECT_EQ(event.kind, kZInputMove);
     EXPECT_EQ(event.x, -5.0f);
@@ -134,7 +134,7 @@ TEST_F(InputHandler, TurnsMessagesIntoEvents) {
 TEST_F(InputHandler, ClicksReachTheObjectUnderThePointer) {
     RecordingAction* action = Watch(m_quad, kZOnLeftClick);
 
-    // Beside the object nobody takes the press, and so not the pointer.
+    // The scene doesn't handle a press beside the object, so it doesn't capture the pointer.
     EXPECT_FALSE(Send(WM_LBUTTONDOWN, MK_LBUTTON, 2, 2));
     Send(WM_LBUTTONUP, 0, 2, 2);
     EXPECT_EQ(TakeCaptures(), Calls{"ReleaseMouseCapture"});
@@ -142,7 +142,7 @@ TEST_F(InputHandler, ClicksReachTheObjectUnderThePointer) {
 
     EXPECT_TRUE(Send(WM_LBUTTONDOWN, MK_LBUTTON, 32, 24));
     EXPECT_EQ(TakeCaptures(), Calls{"SetMouseCapture"});
-    // The pointer stays held whatever another button does beside it.
+    // The pointer stays captured while another button is clicked.
     EXPECT_FALSE(Send(WM_RBUTTONDOWN, MK_LBUTTON | MK_RBUTTON, 2, 2));
     Send(WM_RBUTTONUP, MK_LBUTTON, 2, 2);
     EXPECT_EQ(TakeCaptures(), Calls{});
@@ -152,7 +152,7 @@ TEST_F(InputHandler, ClicksReachTheObjectUnderThePointer) {
     EXPECT_EQ(m_page.calls, (Calls{"TakeFocus", "TakeFocus", "TakeFocus"}));
 }
 
-// A click calls the page, and the page deletes what was clicked and all that belongs to it.
+// A click calls the page, which deletes the clicked object with its group, its sensor and its action.
 TEST_F(InputHandler, AClickCanDeleteWhatWasClicked) {
     CZFramework* framework = m_scene.framework;
     auto* group = m_scene.framework.Add<CZCompositeObject>();
@@ -187,7 +187,8 @@ TEST_F(InputHandler, MakesUpForLostReleases) {
     EXPECT_EQ(action->TakeLog(), "sxs");
     EXPECT_EQ(TakeCaptures(), (Calls{"ReleaseMouseCapture", "SetMouseCapture"}));
 
-    // Released outside the window: the next move tells, and the frame loop sees to it.
+    // After a release outside of the window, the next move shows that the button is up, and the frame loop
+    // sends the missing release.
     m_handler.ReleaseLostButtons();
     EXPECT_EQ(action->TakeLog(), "");
     Send(WM_MOUSEMOVE, 0, 30, 24);
@@ -195,7 +196,7 @@ TEST_F(InputHandler, MakesUpForLostReleases) {
     EXPECT_EQ(action->TakeLog(), "x");
 }
 
-// However seldom the ticks come: here there is none.
+// A drag ends at the pointer's last position, even if there was no tick in between.
 TEST_F(InputHandler, EndsDragsWhereTheButtonComesUp) {
     auto* drag = m_scene.framework.Add<CZManipObjectAction>();
     drag->Init(m_quad, kZParamKSPosition);
@@ -214,12 +215,12 @@ TEST_F(InputHandler, EndsDragsWhereTheButtonComesUp) {
     Send(WM_LBUTTONUP, 0, 37, 20);
     EXPECT_TRUE(Near(quad->GetPosition(), {5, 4, 0}, 1e-3f));
 
-    // Where the pointer went after a release that nobody saw doesn't count.
+    // When a release was lost, the next press doesn't move the object any more.
     Send(WM_LBUTTONDOWN, MK_LBUTTON, 37, 20);
     Send(WM_LBUTTONDOWN, MK_LBUTTON, 32, 24);
     EXPECT_TRUE(Near(quad->GetPosition(), {5, 4, 0}, 1e-3f));
 
-    // The view, also while an object is dragged.
+    // The view can be moved, too, even while an object is dragged.
     Send(WM_MBUTTONDOWN, MK_LBUTTON | MK_MBUTTON, 2, 2);
     Send(WM_MBUTTONUP, MK_LBUTTON, 5, 2);
     EXPECT_TRUE(Near(m_scene.camera->GetKS()->GetPosition(), {-3, 0, 100}, 1e-3f));
@@ -254,7 +255,7 @@ TEST_F(InputHandler, FollowsThePointerOverTheScene) {
     EXPECT_EQ(hoverAt(2, 2), "x");
     EXPECT_EQ(mouse.GetCursorKind(), kZCursorArrow);
 
-    // Out of the view, and under another camera.
+    // Leaving the view and switching the camera both end the hover.
     hoverAt(32, 24);
     m_owner.mouseInside = false;
     EXPECT_EQ(hoverAt(-1, 24), "x");
@@ -264,7 +265,7 @@ TEST_F(InputHandler, FollowsThePointerOverTheScene) {
     m_scene.framework->SwitchCamera(m_scene.framework->GetActiveCamera());
     EXPECT_EQ(hoverAt(32, 24), "xs");
 
-    // Deleted under the pointer.
+    // Delete the object under the pointer.
     m_scene.framework->DeleteEntity(m_quad);
     EXPECT_EQ(m_handler.GetHoveredEntity(), nullptr);
     m_handler.RefreshHover();
@@ -286,14 +287,14 @@ TEST_F(InputHandler, ShowsItsCursorOnlyWhereThePointerIsItsOwn) {
     EXPECT_EQ(getCursorAfter(false), IDC_CROSS);
     EXPECT_EQ(getCursorAfter(true), IDC_HAND);
 
-    // What was pressed here is held everywhere.
+    // While a button is held that was pressed in this view, the cursor also applies outside.
     ASSERT_TRUE(Send(WM_LBUTTONDOWN, MK_LBUTTON, 32, 24));
     m_scene.framework->GetMouseState()->SetCursorKind(kZCursorMove);
     EXPECT_EQ(getCursorAfter(false), IDC_SIZEALL);
 }
 
 TEST_F(InputHandler, DeliversWhatTheSceneReports) {
-    // Each handler logs its digit; what it does beside that is the test's.
+    // Each handler logs its digit and calls a function of the test.
     struct Handler : IZUniverseEventHandler {
         Handler(char digit, std::string* log) : digit(digit), log(log) {}
         void OnUniverseEvent(CZEntity* entity) override {
@@ -314,7 +315,8 @@ TEST_F(InputHandler, DeliversWhatTheSceneReports) {
     m_handler.DeliverUniverseEvents();
     EXPECT_EQ(log, "21");
 
-    // One that deletes the entity is the last to hear of it, and what is queued meanwhile comes too.
+    // After a handler has deleted the entity, no other one is notified of it. Events that were queued
+    // meanwhile are delivered.
     log.clear();
     m_handler.AddUniverseEventInfo(object);
     second.act = [&](CZEntity* entity) {
@@ -326,7 +328,7 @@ TEST_F(InputHandler, DeliversWhatTheSceneReports) {
     m_handler.DeliverUniverseEvents();
     EXPECT_EQ(log, "221");
 
-    // One that leaves has the others told again.
+    // When a handler unregisters itself, the others are notified again.
     log.clear();
     second.act = [&](CZEntity*) { m_handler.RemoveUniverseEventHandler(&second); };
     m_handler.AddUniverseEventInfo(m_quad);

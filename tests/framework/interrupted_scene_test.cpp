@@ -1,4 +1,4 @@
-// Random scenes end the same on a machine that gives half a second to a tick, and when they were paused.
+// Random scenes reach the same end with ticks of up to half a second, and with pauses.
 #include <algorithm>
 #include <gtest/gtest.h>
 #include <random>
@@ -21,7 +21,7 @@
 
 namespace {
 
-constexpr float kEnd = 12;  // everything is over by then
+constexpr float kEnd = 12;  // all actions have ended by then
 
 enum Disturbance { kNone, kPauses, kLongTicks, kBoth };
 
@@ -33,14 +33,14 @@ public:
         m_shared = MakeObject();
         HangUpWeight();
 
-        // What happens at once has its effect on the same value, so its order shows.
+        // Actions without a duration change the same value, so the result shows their order.
         std::vector<CZAction*> actions;
         for (int i = 0; i < 4; i++) actions.push_back(SetLevel(m_shared, nullptr));
         auto* row = MakeAction<CZCompositeAction>();
         for (int i = 0; i < 4; i++) row->AddSubAction(SetLevel(m_shared, nullptr), 0.1f * Pick(9));
         actions.insert(actions.end(), {row, SetLevelSlowly(), Move()});
 
-        // No two times meet, with delays neither.
+        // All trigger times are different, even with delays.
         auto* sensor = framework.Add<CZTimeSensor>();
         m_behavior->AddSensor(sensor);
         for (size_t i = 0; i < actions.size(); i++)
@@ -48,7 +48,7 @@ public:
                 ->SetDelay(0.1f * std::max(Pick(12) - 4, 0.0f));
     }
 
-    // Answers where everything is at the end.
+    // Returns the positions and levels of all objects at the end.
     std::vector<float> Play(Disturbance disturbance) {
         framework->GetUpdateScheduler()->GetGraph()->MarkSubStepNodes();  // as in a scene from a stream
         framework->StartClock();
@@ -115,7 +115,7 @@ private:
         action->SetDriver(driver);
         return action;
     }
-    // It is let go beside its place.
+    // The weight starts beside its position of rest.
     void HangUpWeight() {
         const CZNullObject* hook = MakeObject();
         m_weight = MakeObject();

@@ -83,14 +83,15 @@ TEST(MeasurementViewer, FitsTheDrawingBetweenItsDimensions) {
         ASSERT_EQ(print.GetWidth(), 1000);
         ASSERT_EQ(print.GetHeight(), 750);
 
-        // 24 points are 33 pixels, and 4 pixels stay free. What is left is as wide as the plate, and taller.
+        // A chain takes 24 points, which are 33 pixels, and 4 more pixels stay free. The plate fills the
+        // remaining width, but not the height.
         Extent drawing = FindColor(print, {0, 0, 255});
         EXPECT_NEAR(drawing.left, 33, 1);
         EXPECT_NEAR(drawing.right, 999 - 33 - 4, 1);
         EXPECT_NEAR((drawing.top + drawing.bottom) / 2.0, (67 + 4 + 749 - 33) / 2.0, 1);
         EXPECT_NEAR((drawing.right - drawing.left) / double(drawing.bottom - drawing.top), 2, 0.02);
 
-        // The ticks stand where the plate ends.
+        // The ticks are in line with the ends of the plate.
         Extent ticks = FindColor(print, {255, 0, 0});
         EXPECT_LT(ticks.top, drawing.top - 33);
         EXPECT_LT(ticks.left, drawing.left);
@@ -120,7 +121,7 @@ TEST(MeasurementViewer, SetsLevelsBesideTheirTicks) {
         EXPECT_LE(ticks.left - text.right, 5);
     }
 
-    // They fit in, whatever the resolution.
+    // The texts fit into the margin at any resolution.
     const CZMeasurementSettings& settings = set->GetMeasurementViewer()->GetSettings();
     CZDimensionRenderer renderer(settings);
     renderer.FormatValue(999, kZPixelRGBA);
@@ -135,7 +136,7 @@ TEST(MeasurementViewer, PrintsWhatIsThere) {
     ViewerScene scene;
     CZShape* left = scene.AddQuad({-50, 0, 0}, 40, 40, {1, 0, 0, 1});
     CZShape* right = scene.AddQuad({50, 0, 0}, 40, 40, {0, 0, 1, 1});
-    scene.AddQuad({0, 0, 0}, 40, 40, {0, 1, 0, 1});  // no macro object
+    scene.AddQuad({0, 0, 0}, 40, 40, {0, 1, 0, 1});  // not a macro object
     left->SetMacroObject(true);
     right->SetMacroObject(true);
     CZViewerSet* set = scene.framework->GetViewerSet();
@@ -149,7 +150,7 @@ TEST(MeasurementViewer, PrintsWhatIsThere) {
     };
     EXPECT_EQ(look(), "rb");
 
-    // The page chooses for one print. What it deletes before that is left out.
+    // The page's choice applies to one print. Objects that it deletes before that are left out.
     set->SetMeasuredMacroObjects("0 x 99 -1");
     EXPECT_EQ(viewer->GetObjectCount(), 1);
     EXPECT_EQ(look(), "r");
@@ -158,7 +159,7 @@ TEST(MeasurementViewer, PrintsWhatIsThere) {
     scene.framework->DeleteObject(left, false);
     EXPECT_EQ(look(), "b");
 
-    // Numbers stay with their objects when others have gone.
+    // Objects keep their numbers when others are deleted.
     set->SetMeasuredMacroObjects("1");
     EXPECT_EQ(look(), "b");
     CZImageBuffer image;
@@ -182,7 +183,7 @@ TEST(MeasurementSettings, LeaveRoomForTheDrawing) {
     EXPECT_NEAR(size.x, 996 - 2 * 14 * 100 / 72.0, 0.01);
     EXPECT_NEAR(origin.y, 14 * 100 / 72.0, 0.01);
 
-    // Margins that are larger than the image leave a pixel.
+    // If the margins are larger than the image, one pixel remains for the drawing.
     settings.SetImageSize(30, 10, 100);
     settings.GetLayout(&width, &height, &origin, &size);
     EXPECT_EQ(size.x, 1);

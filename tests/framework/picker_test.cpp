@@ -1,4 +1,4 @@
-// Which objects the user points at.
+// Finding the objects under the pointer.
 #include <gtest/gtest.h>
 #include <set>
 
@@ -22,7 +22,7 @@ namespace {
 
 constexpr int kPickMode = 1;
 
-// A red quad in the middle, a larger one behind it that it covers in part, and nothing around them.
+// A red quad in the middle, which covers a part of the larger quad behind it.
 class Picking : public testing::TestWithParam<bool> {
 protected:
     Picking() {
@@ -30,8 +30,8 @@ protected:
         front = scene.AddQuad({0, 0, 10}, 10, 10, {1, 0, 0, 1});  // x 27 to 36, y 19 to 28
         viewer = GetParam() ? scene.AddWindowedViewer(64, 48, true) : scene.AddWindowlessViewer(64, 48);
     }
-    // As a click does, with 4 x 4 pixels: two to the left of the pointer and one to the right, one above it
-    // and two below.
+    // Picks in 4 x 4 pixels, as a click does: two to the left of the pointer and one to the right, one above
+    // it and two below.
     CZObject* PickAt(int x, int y) {
         viewer->Pick(false, false, kPickMode, x, y, 4, 4);
         return viewer->GetPickedObject();
@@ -54,14 +54,14 @@ TEST_P(Picking, FindsTheObjectUnderThePointer) {
         CZObject* expected;
     };
     const Case cases[] = {
-        // Across the middle: from the ground over the front quad and the rest of the other one.
+        // Across the middle: the background, the front quad, the rest of the other one, the background.
         {25, 24, nullptr},
         {26, 24, front},
         {36, 24, front},
         {38, 24, back},
         {53, 24, back},
         {54, 24, nullptr},
-        // Down a column that both cover.
+        // Down a column that crosses both.
         {34, 11, nullptr},
         {34, 12, back},
         {34, 17, back},
@@ -79,7 +79,7 @@ TEST_P(Picking, FindsTheObjectUnderThePointer) {
     EXPECT_EQ((*viewer->GetPickList())[0], back);
     EXPECT_EQ((*viewer->GetPickList())[1], front);
 
-    // Twice the size: the picture grows with the view's height.
+    // In a view of twice the size, the objects are twice as large.
     ASSERT_FALSE(ZFailed(viewer->Resize(128, 96)));
     EXPECT_EQ(PickAt(54, 48), front);
     EXPECT_EQ(PickAt(52, 48), nullptr);
@@ -98,7 +98,7 @@ TEST_P(Picking, DoesNotDisturbTheView) {
 
 TEST_P(Picking, ForgetsWhatItFoundBefore) {
     EXPECT_EQ(PickAt(30, 24), front);
-    // Nothing to pick in: the old object may be gone by now.
+    // A pick outside of the view, or without a size, clears the old result: its object may be deleted by now.
     EXPECT_EQ(PickAt(1000, 24), nullptr);
     EXPECT_EQ(viewer->GetPickList()->GetCount(), 0);
     viewer->Pick(false, false, kPickMode, 30, 24, 0, 0);
@@ -146,7 +146,7 @@ TEST(Picker, TellsAThousandObjectsApart) {
     SetDisplayAdapter(nullptr);
 }
 
-// Pictures face the viewer at their own size, wherever they are held. They are seen and picked in one place.
+// Image objects always face the viewer, at their size in pixels. They must be found where they are drawn.
 TEST(Picker, FindsPicturesWhereTheyAreSeen) {
     struct Case {
         bool orthographic, anchored, trueDepth;
@@ -184,7 +184,7 @@ TEST(Picker, FindsPicturesWhereTheyAreSeen) {
             picture->SetParamLong(kZParamImageVerticalAlignment, 0, kZAlignCentered);
             if (c.anchored) picture->GetKS()->SetPosition(eye->GetPosition() - turned.GetZAxis() * 50);
 
-            // 16 x 16 pixels at the middle of the view.
+            // The picture has 16 x 16 pixels, near the middle of the view.
             int left = c.alignment == kZAlignCentered ? 24 : c.alignment == kZAlignLeftOrAbove ? 16 : 32;
             CZPicture seen = scene.Draw(viewer);
             EXPECT_EQ(seen.Count({255, 0, 0}), 256);

@@ -19,7 +19,7 @@ protected:
         if (active) m_graph.ActivateProcessor(processor);
         return processor;
     }
-    // What runs in one evaluation, in order.
+    // The names of the processors that run in one evaluation, in order.
     std::string Run(CZProcessorGraph& graph) {
         m_log.clear();
         graph.Evaluate(&m_framework);
@@ -46,17 +46,17 @@ TEST_F(ProcessorGraph, RunsWritersBeforeReaders) {
     middle->Read(a);
     middle->Write(b);
     first->Write(a);
-    other->Write(a, 2);  // another parameter: nobody reads it
+    other->Write(a, 2);  // another parameter, which no processor reads
     for (StubProcessor* processor : {last, other, middle, first}) Add(processor);
     EXPECT_EQ(Run(), "other first middle last");
 
-    // An inactive one isn't run, and holds nobody back.
+    // An inactive processor doesn't run, and the others don't wait for it.
     m_graph.DeactivateProcessor(middle);
     EXPECT_EQ(Run(), "last other first");
     m_graph.ActivateProcessor(middle);
     EXPECT_EQ(Run(), "other first middle last");
 
-    // What doesn't ask is left out, until someone else asks for it.
+    // A processor that needs no update only runs on request.
     last->needsUpdate = first->needsUpdate = false;
     EXPECT_EQ(Run(), "other middle");
     last->SetUpdateRequested(true);
@@ -75,7 +75,7 @@ TEST_F(ProcessorGraph, LinksProcessorsThatWriteToEachOther) {
     Add(feeder);
     EXPECT_EQ(Run(), "feeder mixer");
 
-    // Whichever comes last.
+    // The links are the same if the reader is activated last.
     StubProcessor* other = Make("other");
     StubProcessor* reader = Make("reader");
     reader->Read(reader, kZWholeEntity);
@@ -190,7 +190,7 @@ TEST_F(ProcessorGraph, RestsInteractiveProcessorsInAPassiveScene) {
     EXPECT_EQ(Run(), "other");
 }
 
-// A manipulator that has no place in the order runs first and takes the poses that it writes along.
+// A drag that isn't scheduled runs first, followed at once by the pose mixer that it feeds.
 TEST_F(ProcessorGraph, RunsTheUsersHandFirst) {
     CZIOEntity* pose = MakeEntity();
     StubProcessor* mixer = Make("mixer");
@@ -214,12 +214,12 @@ TEST_F(ProcessorGraph, RunsTheUsersHandFirst) {
     EXPECT_EQ(m_graph.GetPendingProcessor(), hand);
     EXPECT_EQ(Run(), "hand mixer ?group other group mixer");
 
-    // While a film is replayed, the hand rests.
+    // The drag doesn't run while it is held.
     m_graph.SetHeld(true);
     EXPECT_EQ(Run(), "other group mixer");
     m_graph.SetHeld(false);
 
-    // One that takes over what it drives suspends what competes with it until it goes.
+    // A controller suspends competing processors until it is deactivated.
     hand->SetController(true);
     EXPECT_EQ(Run(), "hand mixer ?group -group other mixer");
     EXPECT_EQ(Run(), "hand mixer ?group other mixer");
@@ -230,7 +230,7 @@ TEST_F(ProcessorGraph, RunsTheUsersHandFirst) {
     EXPECT_EQ(Run(), "other group mixer");
 }
 
-// Its drag goes on while the mouse rests, or has a place in the order.
+// An edit runs while a drag is pending, whether or not the drag is scheduled.
 TEST_F(ProcessorGraph, MakesEditsBesideTheUsersHand) {
     CZIOEntity* pose = MakeEntity();
     StubProcessor* mixer = Make("mixer");
@@ -274,7 +274,8 @@ TEST_F(ProcessorGraph, DeletesOneShotProcessorsAfterTheirPass) {
 
 namespace {
 
-// The ring x <-> y has an order that depends on how it was built, so a reader shows whose order it runs.
+// The order within the cycle x <-> y depends on how the graph was built, which shows whether a graph uses the
+// stored order.
 class StoredOrder : public ProcessorGraph {
 protected:
     StoredOrder() {
@@ -291,7 +292,7 @@ protected:
         m_processors[1]->timeDependent = true;
     }
 
-    // Writes the order of a graph in which they were added the other way round.
+    // Writes the order of a graph to which the processors were added in reverse.
     std::string WriteOrder() {
         for (int i : {2, 1, 0}) Add(m_processors[size_t(i)]);
         EXPECT_EQ(Run(), "z y x");
@@ -306,7 +307,7 @@ protected:
         return m_stream.GetBytes();
     }
 
-    // Loads the processors as the loader does, with the bytes for their order.
+    // Loads the processors as the loader does, with these bytes as their stored order.
     int Load(CZProcessorGraph* graph, const std::string& bytes) {
         CZIMemoryStream input;
         input.SetData(bytes.data(), int64_t(bytes.size()));
@@ -342,14 +343,14 @@ TEST_F(StoredOrder, IsTakenOverByAnEmptyGraph) {
     EXPECT_EQ(Run(graph), "z y x");
     EXPECT_EQ(graph.GetTimeDependentCount(), 1);
 
-    // The links came along: after a change the graph sorts by them.
+    // The links were loaded, too: after a change, the graph sorts by them.
     graph.DeactivateProcessor(m_processors[0]);
     graph.ActivateProcessor(m_processors[0]);
     EXPECT_EQ(Run(graph), "z y x");
     Unload(&graph);
     EXPECT_EQ(graph.GetTimeDependentCount(), 0);
 
-    // A graph that isn't empty passes over the record, to its last byte.
+    // A graph that isn't empty skips the whole record.
     StubProcessor* other = Make("other");
     graph.AddProcessor(other);
     CZIMemoryStream input;
@@ -374,7 +375,7 @@ TEST_F(StoredOrder, DamageNeitherHangsNorStopsProcessors) {
         EXPECT_EQ(graph.GetTimeDependentCount(), 1);
         Unload(&graph);
     };
-    // Every byte changed to several values, and every length.
+    // Change each byte to several values, and cut the record at each length.
     for (size_t i = 0; i < bytes.size(); ++i) {
         for (const int flip : {0x01, 0x02, 0x80, 0xFF}) {
             std::string damaged = bytes;

@@ -1,4 +1,4 @@
-// The sample scenes that move and react, as their user meets them, and without some of their parts.
+// The sample scenes: used with mouse and keys, without some of their parts, loaded slowly, and merged.
 #include <algorithm>
 #include <cmath>
 #include <cstring>
@@ -48,7 +48,7 @@ std::string ReadSample(const char* name) {
     return bytes.str();
 }
 
-// References, since others go along with what is deleted.
+// Returns references, since deleting an entity can delete others.
 std::deque<CZEntityAddr> ListEntities(const CZWorld* world) {
     std::deque<CZEntityAddr> entities;
     const auto append = [&](const auto& list) {
@@ -68,7 +68,7 @@ void Move(TestFramework& framework) {
     for (int i = 0; i < 3; ++i) framework.Tick(0.04f);
 }
 
-// A scene in a view, with a mouse and keys.
+// A scene in a view, with simulated input from mouse and keyboard.
 class ShownSample {
 public:
     explicit ShownSample(const std::string& stream) {
@@ -134,7 +134,7 @@ public:
     int x = 0, y = 0;
 };
 
-// As it is, and written and read once more.
+// Runs each test with the sample as it is, and with a copy that was loaded and written again.
 class SampleScenes : public testing::TestWithParam<bool> {
 protected:
     std::string Load(const char* name) const {
@@ -154,7 +154,7 @@ TEST_P(SampleScenes, ReactToTheMouseAndTheKeys) {
     const CZFullKS* lid = scene.Find("Lid")->GetKS();
     const auto getOpening = [&] { return std::acos(lid->GetRotation().GetYAxis().z); };
 
-    // A second click turns the lid round where it is.
+    // A second click reverses the lid's movement at once.
     const float closed = getOpening();
     scene.Click("Front");
     scene.Pass(0.6f);
@@ -192,7 +192,7 @@ TEST_P(SampleScenes, ReactToTheMouseAndTheKeys) {
     scene.Send(WM_LBUTTONUP, 0);
     EXPECT_GT((scene.GetPlace("Crate") - scene.GetPlace("Cushion")).Length(), 1);
 
-    // Not even a user who drags it out of the picture loses it.
+    // The crate stays on the floor even if the user drags it out of the view.
     scene.PointAt("Crate");
     scene.Send(WM_LBUTTONDOWN, MK_LBUTTON);
     for (int i = 0; i < 20; i++) scene.MoveTo(scene.x + 40, scene.y + 10, MK_LBUTTON);
@@ -207,7 +207,7 @@ TEST_P(SampleScenes, ReactToTheMouseAndTheKeys) {
     scene.Click("Board");
     EXPECT_EQ(scene.framework.page.calls.back(), "OpenURL(new https://example.org/)");
 
-    // The view.
+    // Turn the view with the right button, and switch cameras with the keys.
     const CZCamera* camera = scene.framework->GetActiveCamera();
     const CZVector3 eye = camera->GetKS()->GetPosition();
     scene.MoveTo(100, 60);
@@ -268,7 +268,7 @@ TEST_P(SampleScenes, RunByFormulas) {
     EXPECT_NEAR(changes, 25, 1);
     EXPECT_EQ(calls, 3);
 
-    // It never stops: after a day the page loads it anew.
+    // The scene loops: after a day, the page loads it again.
     scene.framework->GetClock()->SetTime(24 * 60 * 60);
     scene.framework.Tick(0.1f);
     EXPECT_EQ(scene.framework.page.calls.back(), "ReloadUniverse");
@@ -280,7 +280,7 @@ INSTANTIATE_TEST_SUITE_P(All, MovingSample,
                                          "clockwork.tks", "room.tks"));
 
 TEST_P(MovingSample, RunsOnWithoutAnyOfItsParts) {
-    // In each round every tenth entity goes, one after the other.
+    // Each round deletes every tenth entity, one after the other.
     constexpr size_t kRounds = 10;
     const std::string sample = ReadSample(GetParam());
     for (size_t round = 0; round < kRounds; ++round) {
@@ -308,7 +308,7 @@ TEST_P(MovingSample, RunsOnWithoutAnyOfItsParts) {
 
 namespace {
 
-// The sample with its meshes and pictures in the first block, in place of blocks of their own.
+// The sample with its meshes and pictures in the first block instead of in separate ones.
 std::string StoreInOneBlock(const std::string& sample) {
     TestFramework framework;
     EXPECT_EQ(ReadSceneStream(framework, sample), kZDone);
@@ -351,15 +351,15 @@ Outcome Measure(ShownSample& scene) {
     return outcome;
 }
 
-// Shows a scene once its first block is there, with a frame after each block, and looks at it after 2
-// seconds.
+// Shows a scene once its first block is loaded, draws a frame after each further block, and measures the
+// scene after 2 seconds.
 Outcome Play(const std::string& stream) {
     ShownSample scene;
     int frames = 0;
     const auto pass = [&] {
         if (frames++ == 0) {
             scene.Show(80, 60);
-            scene.framework->GetActiveCamera()->SetViewMode(kZViewByMaterial);  // traced ones take long
+            scene.framework->GetActiveCamera()->SetViewMode(kZViewByMaterial);  // tracing takes long
         }
         scene.framework.Tick(0.05f);
     };
@@ -395,8 +395,8 @@ struct Part {
     bool isKept;
 };
 
-// Merges parts into a scene whose clock stands, and looks at all of it after a second. With interleaved each
-// begins to arrive after the first block of the one before it.
+// Merges parts into a scene whose clock is stopped, then runs the clock for a second and measures the whole
+// scene. With interleaved, each part starts to load after the first block of the one before it.
 Outcome Merge(const std::vector<Part>& parts, bool interleaved) {
     ShownSample scene(ReadSample("pointer.tks"));
     scene.framework->StopClock();

@@ -1,4 +1,4 @@
-// Whole scenes that go from one framework to another through a stream.
+// Whole scenes, written to a stream by one framework and loaded by another.
 #include <gtest/gtest.h>
 
 #include "framework/processor_graph.h"
@@ -27,8 +27,8 @@ std::string Write(CZFramework* framework) {
     return stream.GetBytes();
 }
 
-// A row of objects in a group, of which each follows the one before it. The constraints are made in such an
-// order that the graph has to sort them.
+// A row of objects in a group, each of which follows the one before it. The constraints are created in
+// reverse, so the graph has to sort them.
 std::string WriteScene(bool withOrder) {
     TestFramework framework;
     CZWorld* world = framework->CreateWorld();
@@ -64,7 +64,7 @@ int Load(CZFramework* framework, const std::string& bytes) {
     return status;
 }
 
-// Moves the first object and looks how far the last one has come along after one pass.
+// Moves the first object, and expects the last one to follow within one tick.
 void ExpectRowFollows(TestFramework& framework) {
     const CZWorld* world = framework->GetCurrentWorld();
     ASSERT_TRUE(world);
@@ -98,8 +98,8 @@ TEST(SceneLoading, DamagedOrderStopsNothing) {
     const std::string bytes = WriteScene(true);
     const std::string plain = WriteScene(false);
 
-    // The order stands at the end, behind all that both scenes have in common: its length, and whether
-    // there is any. What follows the block in a stream needs the load to go on.
+    // Both scenes end with the order. In the plain one, this is only its length and the flag for no order, 5
+    // bytes. Damage must not stop the load, since other blocks follow in a stream.
     for (size_t i = plain.size() - 5; i < bytes.size(); i += 3) {
         std::string damaged = bytes;
         damaged[i] = char(~damaged[i]);
@@ -110,7 +110,7 @@ TEST(SceneLoading, DamagedOrderStopsNothing) {
     }
 }
 
-// What they worked on has been deleted, or was never given.
+// Processors are loaded even if their target was deleted or never set.
 TEST(SceneLoading, ProcessorsComeBackWithoutATarget) {
     constexpr int kTypes[] = {kZClassPushSurfaceDeform, kZClassBendDeform, kZClassWaveDeform,
                               kZClassCopyGeometry, kZClassGeometryGenerator};
@@ -128,7 +128,7 @@ TEST(SceneLoading, ProcessorsComeBackWithoutATarget) {
     framework.Tick(0.05f);
 }
 
-// As the page does at the end of a scene that loops.
+// The page does this with a looping scene each time that it ends.
 TEST(SceneLoading, ManyTimesOverLeavesNothingBehind) {
     const std::string bytes = WriteScene(true);
     TestFramework framework;

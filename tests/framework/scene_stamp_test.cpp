@@ -1,4 +1,5 @@
-// Whatever changes in a scene shows, though frames are drawn only when they would look different.
+// Every visible change of a scene leads to a new frame, although frames are only drawn when they would look
+// different.
 #include <gtest/gtest.h>
 #include <memory>
 #include <set>
@@ -30,7 +31,7 @@ namespace {
 
 constexpr int kWidth = 128, kHeight = 96;
 
-// A value of the same type that differs in all its parts; none where a type has no such value.
+// A value of the same type that differs in all its parts. The result has no type if there is no such value.
 CZParamValue GetOther(const CZParamValue& value) {
     CZParamValue other;
     switch (value.GetType()) {
@@ -66,7 +67,7 @@ CZParamValue GetOther(const CZParamValue& value) {
     return other;
 }
 
-// Shapes, texts, pictures, lights and marks in a view of a page.
+// A view on a page, with shapes, texts, pictures, lights and a selection.
 class ManyThings {
 public:
     ManyThings() {
@@ -115,11 +116,11 @@ public:
         };
         append(scene.world->GetDataMaps());
         append(scene.world->GetObjects());
-        append(scene.world->GetProperties());  // the last, since macro objects bring another one
+        append(scene.world->GetProperties());  // last, since making a macro object adds a property
         return entities;
     }
 
-    // What the page shows after a tick.
+    // The picture on the page after a tick. anew forces a redraw.
     CZPicture Show(bool anew = false) {
         if (anew) scene.framework->GetUpdateScheduler()->RequestRedraw();
         scene.framework.Tick(0.05f);
@@ -168,8 +169,8 @@ private:
     CZViewer3D* m_viewer = nullptr;
 };
 
-// The ids of all parameters lie in these blocks. Vertices come last, since a mesh whose vertices are set by
-// hand no longer goes by its other parameters.
+// The ids of all parameters lie in these blocks. Vertices come last, since a mesh with edited vertices no
+// longer follows its other parameters.
 std::vector<int> ListParams() {
     std::vector<int> ids;
     const auto append = [&](int first, int last, int step) {
@@ -200,7 +201,7 @@ TEST(SceneStamp, ChangesWithEveryParameterThatShows) {
     things->Pick();
     EXPECT_EQ(things->Show().Difference(original), 0) << "picking draws beside the picture";
 
-    std::set<std::pair<int, int>> shownParams;  // of a class, by id
+    std::set<std::pair<int, int>> shownParams;  // class ids and parameter ids
     for (size_t i = 0; i < things->ListEntities().size(); i++) {
         for (const int id : ids) {
             CZEntity* entity = things->ListEntities()[i];
@@ -217,7 +218,7 @@ TEST(SceneStamp, ChangesWithEveryParameterThatShows) {
             if (fresh.Difference(original) == 0) continue;
             shownParams.insert(param);
 
-            // Some take others along, and can't be taken back.
+            // Some changes also affect other parameters and can't be undone, so start with a new scene.
             entity->SetParam(id, old);
             if (things->Show(true).Difference(original) == 0) continue;
             things = std::make_unique<ManyThings>();

@@ -1,4 +1,4 @@
-// A processor whose slots a test sets, and that writes down when it ran.
+// A processor for tests, which set its slots. It logs its updates and notifications.
 #pragma once
 
 #include <functional>

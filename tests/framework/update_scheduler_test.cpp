@@ -17,7 +17,7 @@
 
 namespace {
 
-// Counts its frames.
+// A viewer that counts its frames.
 class CountingViewer : public CZViewer {
 public:
     explicit CountingViewer(float period) {
@@ -59,7 +59,7 @@ TEST_F(UpdateScheduler, RunsTheSceneAlongItsClock) {
     m_framework.Tick(0.05f);
     EXPECT_EQ(TakeLog(), "p ");
 
-    // Nothing runs while the clock stands, unless someone asks.
+    // While the clock is stopped, processors only run on request.
     m_framework.Tick(0.05f);
     EXPECT_EQ(TakeLog(), "");
     m_scheduler->RequestUpdate();
@@ -81,7 +81,7 @@ TEST_F(UpdateScheduler, SimulatesInSmallSteps) {
     m_framework.Tick(0.1f);
     TakeLog();
 
-    // Only what a stream has marked runs in between.
+    // Only marked processors run in the small steps. In a loaded scene, the stream has marked them.
     m_framework.Tick(0.035f);
     EXPECT_EQ(TakeLog(), "s p ");
     m_scheduler->GetGraph()->MarkSubStepNodes();
@@ -91,14 +91,14 @@ TEST_F(UpdateScheduler, SimulatesInSmallSteps) {
     ASSERT_EQ(times.size(), 4u);
     for (int i = 0; i < 4; ++i) EXPECT_NEAR(times[size_t(i)], 0.135f + 0.00875f * float(i + 1), 1e-5f);
 
-    // So it does on the way from where the clock starts, wherever that is.
+    // If the clock is set to another time before it starts, the steps begin there.
     m_framework->StopClock();
     m_clock->SetTime(50);
     m_framework->StartClock();
     m_framework.Tick(0.035f);
     EXPECT_EQ(TakeLog(), "s s s s p ");
 
-    // The page moves the clock on, and looks at the scene before the next tick.
+    // The page advances the clock, and reads the scene before the next tick.
     m_clock->SetTime(m_clock->GetTime() + 0.035);
     m_scheduler->RequestUpdate();
     m_scheduler->FinishUpdate();
@@ -106,7 +106,8 @@ TEST_F(UpdateScheduler, SimulatesInSmallSteps) {
     m_scheduler->FinishUpdate();
     EXPECT_EQ(TakeLog(), "");
 
-    // So does a function of the page that a formula starts, also on the way: no step is taken twice.
+    // A formula or a simulation runs a function of the page, which reads the scene in the middle of a tick.
+    // No step is simulated twice.
     for (const auto& [asking, updates] : {std::pair(formula, 1), {simulation, 3}}) {
         asking->onUpdate = [this, left = updates]() mutable {
             if (--left != 0) return;
@@ -117,7 +118,7 @@ TEST_F(UpdateScheduler, SimulatesInSmallSteps) {
         EXPECT_EQ(TakeLog(), "s s s s p s p ");
     }
 
-    // Long jumps, other speeds and the way back are done at once.
+    // Long jumps, other speeds and backward movement are done in one step.
     m_framework.Tick(1.5f);
     m_clock->SetSpeed(2);
     m_framework.Tick(0.035f);
@@ -127,7 +128,8 @@ TEST_F(UpdateScheduler, SimulatesInSmallSteps) {
     EXPECT_EQ(TakeLog(), "s p s p s p ");
 }
 
-// What hears of the end of an animation can run functions of the page, which has only asked where things are.
+// Reporting the end of an animation can run functions of the page. This must not happen while the page only
+// asks where things are.
 TEST_F(UpdateScheduler, ReportsNoEndsBetweenTwoTicks) {
     struct Handler : IZUniverseEventHandler {
         void OnUniverseEvent(CZEntity*) override { ++calls; }
@@ -166,7 +168,7 @@ TEST_F(UpdateScheduler, RunsBetweenTwoTicksOnlyWhatAChangeReaches) {
     m_scheduler->FinishUpdate();
     EXPECT_EQ(TakeLog(), "");
 
-    // The tick runs everything as ever.
+    // The tick runs all processors as usual.
     m_framework.Tick(0);
     EXPECT_EQ(TakeLog().size(), std::string("second first reader ").size() + 20 * 6);
 }
@@ -185,7 +187,7 @@ TEST_F(UpdateScheduler, LoadsALoopingSceneAnewAtItsEnd) {
     EXPECT_FLOAT_EQ(m_clock->GetTime(), 120);
 }
 
-// A formula can start a function of the page.
+// A formula can run a function of the page, which changes the scene during the update.
 TEST_F(UpdateScheduler, FollowsWhatChangesDuringAnUpdateInTheNextOne) {
     StubProcessor* processor = Add("p");
     processor->onUpdate = [&] {
@@ -204,7 +206,7 @@ TEST_F(UpdateScheduler, TicksOneAfterTheOther) {
     m_framework.Tick(0.05f);
     EXPECT_EQ(TakeLog(), "p ");
 
-    // What a tick throws ends it, but not the ones to come.
+    // After an exception in one tick, the next ones still run.
     processor->onUpdate = [] { throw std::bad_alloc(); };
     m_scheduler->RequestUpdate();
     EXPECT_THROW(m_framework.Tick(0.05f), std::bad_alloc);
@@ -247,7 +249,7 @@ TEST_F(UpdateScheduler, FollowsTheFastestViewer) {
         m_framework.Wait(1);
         EXPECT_NEAR(m_clock->GetTime() - before, expected, 0.21f) << expected;
     };
-    // Resuming without a viewer that wants frames starts no timer.
+    // Resuming doesn't start the timer if no viewer needs frames.
     m_framework->Suspend();
     m_framework->Resume();
     m_framework->AddViewer(&never);

@@ -1,4 +1,4 @@
-// What viewers show of a scene, in a window, on a page and in exported pictures.
+// The pictures of a scene in a window, on a page, and in exported files.
 #include <algorithm>
 #include <functional>
 #include <gtest/gtest.h>
@@ -49,7 +49,7 @@ CZPixel ToPixel(const CZColor& color) {
     return {channel(color.r), channel(color.g), channel(color.b)};
 }
 
-// Of a surface that faces the light and the camera.
+// The colour of a surface that faces the light and the camera.
 CZColor GetLitColor(const CZMaterial& material) {
     CZColor color;
     for (int i = 0; i < 3; i++)
@@ -57,7 +57,7 @@ CZColor GetLitColor(const CZMaterial& material) {
     return color;
 }
 
-// Covers fields of a picture exactly: 32 x 24 units in the middle of the view.
+// Adds a quad of 32 x 24 units in the middle of the view, with a picture of four coloured fields.
 CZShape* AddTexturedQuad(ViewerScene& scene) {
     CZImage* image = scene.MakeImage("fields", {{1, 0, 0, 1}, {0, 1, 0, 1}, {0, 0, 1, 1}, {1, 1, 1, 1}});
     CZShape* quad = scene.AddQuad({0, 0, 0}, 32, 24, {1, 1, 1, 1});
@@ -72,7 +72,7 @@ CZShape* AddTexturedQuad(ViewerScene& scene) {
 class Viewer3D : public testing::Test {
 protected:
     Viewer3D() { scene.camera->SetBackgroundColor(kGround); }
-    // What stands in the window now, of 64 x 48 pixels.
+    // The present contents of a window of 64 x 48 pixels.
     static CZPicture LookAtWindow(const CZViewer3D* viewer) {
         HDC dc = GetDC(viewer->GetWindow());
         CZPicture picture = CZPicture::FromDC(dc, 64, 48);
@@ -109,7 +109,7 @@ TEST_F(Viewer3D, ShowsALitTexturedSurfaceInEveryKindOfView) {
     check(inWindow, 1);
     EXPECT_EQ(inWindow.Difference(onPage), 0);
 
-    // A larger picture beside them, and the page once more after it has gone.
+    // Export a larger picture, which must not change the view on the page.
     CZOffscreenViewer* exported = scene.framework->GetViewerSet()->GetOffscreenViewer();
     scene.framework->GetViewerSet()->SetViewerCamera(exported, scene.camera);
     ASSERT_EQ(exported->AttachBeside(page->GetPort(), nullptr, 128, 96, 0, 0), kZDone);
@@ -221,7 +221,7 @@ TEST_F(Viewer3D, ShowsOneWorldOnly) {
     EXPECT_EQ(scene.Draw(viewer).Count(kGroundPixel), 64 * 48);
     scene.framework->GetUniverse()->RemoveWorld(&second);
 
-    // A viewer that has lost its camera waits for another one.
+    // A viewer whose camera was deleted draws nothing.
     scene.framework->DeleteWorld(0);
     EXPECT_EQ(viewer->GetCamera(), nullptr);
     EXPECT_EQ(viewer->GetObjectCount(), 0);
@@ -270,8 +270,8 @@ static CZTextGeom* AddScreenText(ViewerScene& scene) {
     return text;
 }
 
-// Whatever comes after it in the world, a text on the screen has no sheet around it. One in front covers all
-// shapes; one at the back is seen where only transparent shapes are.
+// The surroundings of the letters stay transparent, whichever objects follow the text in the world. A text in
+// front covers all shapes; one at the back shows through transparent shapes only.
 TEST_F(Viewer3D, WritesOnTheScreenWithoutLeavingHoles) {
     CZTextGeom* text = AddScreenText(scene);
     scene.AddQuad({0, 12, 0}, 64, 24, {1, 0, 0, 1});  // the upper half
@@ -368,7 +368,7 @@ TEST_F(Viewer3D, DrawsWholeOutlinesInEveryFrame) {
     const CZOrientation turned = CZOrientation::FromAngles({0.4f, 0.5f, 0.1f});
     scene.AddShape(cube, material, {0, 0, 0})->GetKS()->SetOrientation(turned);
 
-    // Smooth lines of one frame leave the next ones alone.
+    // Smooth lines in one frame don't affect the next ones.
     scene.camera->SetViewMode(kZViewFlat);
     CZViewer3D* page = scene.AddWindowlessViewer(64, 48);
     int outline = scene.Draw(page).Count(kBlack);
@@ -418,7 +418,7 @@ TEST_F(Viewer3D, LightsTheSceneByShapesThatShine) {
     lights.CollectLights(*scene.framework->GetViewerSet(), options);
     EXPECT_EQ(options->lightCount, 1);
 
-    // An opening to the sky counts only while such openings are followed.
+    // An opening to the sky only counts while the framework tracks such openings.
     material->SetEmitterType(kZEmitterPortal);
     scene.framework->SetEmitterTracking(false, false);
     lights.CollectLights(*scene.framework->GetViewerSet(), options);
@@ -429,7 +429,7 @@ TEST_F(Viewer3D, LightsTheSceneByShapesThatShine) {
     EXPECT_GT(options->lights[0].diffuse.z, 0);
 }
 
-// ---- Life with a window
+// ---- Frames, sizes and settings
 
 TEST_F(Viewer3D, AsksItsOwnerToRepaintWhatHasChanged) {
     CZViewer3DOwnerStub owner;
@@ -446,7 +446,7 @@ TEST_F(Viewer3D, AsksItsOwnerToRepaintWhatHasChanged) {
     viewer.RenderFrame(false, false, 0);
     EXPECT_EQ(owner.calls, std::vector<std::string>{"InvalidateRect"});
 
-    // Paused twice, it waits for two resumes.
+    // A viewer that was paused twice must be resumed twice.
     viewer.PauseDrawing();
     viewer.PauseDrawing();
     viewer.ResumeDrawing();
@@ -474,7 +474,7 @@ TEST_F(Viewer3D, DrawsAFrameOnlyWhenItWouldLookDifferent) {
     CZShape* quad = scene.AddQuad({0, 0, 0}, 20, 20, {1, 1, 1, 1});
     CZDirectionalLight* light = scene.AddLight();
     CZImage* image = scene.MakeImage("fields", {{1, 0, 0, 1}, {0, 1, 0, 1}, {0, 0, 1, 1}, {1, 1, 1, 1}});
-    scene.AddWindowlessViewer(64, 48);  // draws each change before the other one
+    scene.AddWindowlessViewer(64, 48);  // another viewer, which draws each change first
     CZViewer3DOwnerStub owner;
     CZViewer3D viewer;
     viewer.Init(false, scene.framework);
@@ -537,7 +537,7 @@ TEST_F(Viewer3D, MeasuresItsFrameRate) {
         AdvanceClock(10);
         measured.UpdateRateMeter();
         EXPECT_NEAR(measured.GetMeasuredFrameRate(), 100, 0.1f);
-        // Frames that take no time tell nothing.
+        // Frames that take no time don't change the rate.
         for (int i = 0; i < c.window; i++) measured.UpdateRateMeter();
         EXPECT_NEAR(measured.GetMeasuredFrameRate(), 100, 0.1f);
     }
@@ -554,7 +554,7 @@ TEST_F(Viewer3D, StoresWhichCameraItShows) {
     ASSERT_FALSE(bytes.empty());
     EXPECT_EQ(bytes[0], 2) << "a camera and no grid";
 
-    // A grid of an old stream is passed over, and a viewer never stays without a camera.
+    // The grid in an old stream is skipped. A viewer without a stored camera shows the first one.
     bytes = std::string(1, '\1') + std::string(14, 'g');
     scene.framework->GetViewerSet()->DetachViewerCamera(viewer);
     CZIMemoryStream input;
@@ -567,7 +567,7 @@ TEST_F(Viewer3D, StoresWhichCameraItShows) {
 // ---- Pictures that are kept
 
 TEST_F(Viewer3D, SmoothsStillImagesInSeveralPasses) {
-    // Its edges run through the middle of pixels.
+    // The edges of the quad run through the middle of pixels.
     scene.AddQuad({0.5f, 0.5f, 0}, 20, 20, {1, 1, 1, 1});
     scene.camera->SetBackgroundColor({0, 0, 0, 1});
     scene.camera->SetAntialiasingMode(kZCameraSmoothStill);
@@ -610,7 +610,7 @@ TEST_F(Viewer3D, KeepsAStillImageUntilTheSceneChanges) {
     quad->GetMaterial()->SetActiveColor({0, 1, 0, 1});
     EXPECT_TRUE(IsNear(paint().first, {0, 255, 0}));
 
-    // Texts and the marks of a selection belong to the picture, too.
+    // Changes of tooltips and of the selection need a new picture, too.
     paint();
     quad->SetTooltip("A");
     quad->SetTooltipColors({1, 1, 1, 1}, {1, 1, 1, 1});
@@ -629,12 +629,12 @@ TEST_F(Viewer3D, KeepsAStillImageUntilTheSceneChanges) {
     paint();
     EXPECT_TRUE(paint().second);
 
-    // The statistics are new in every frame.
+    // The statistics change with every frame.
     viewer->SetDisplayFlags(kZDisplayStatistics);
     for (int i = 0; i < 4; i++) EXPECT_FALSE(paint().second);
     viewer->ClearDisplayFlags(kZDisplayStatistics);
 
-    // A window that is uncovered after a change of view mode draws the scene, not the ground alone.
+    // A window that is uncovered after a change of the view mode draws the scene, not only the background.
     paint();
     paint();
     EXPECT_TRUE(paint().second);
@@ -644,7 +644,7 @@ TEST_F(Viewer3D, KeepsAStillImageUntilTheSceneChanges) {
     scene.camera->SetViewMode(kZViewShaded);
     paint();
 
-    // Settings that nothing counts.
+    // Settings without a change counter.
     auto* mesh = static_cast<CZMeshSurface*>(quad->GetGeometry());
     const std::function<void()> settings[] = {
         [&] { scene.camera->SetParamBool(kZParamCameraDoubleSided, true); },
@@ -735,7 +735,7 @@ TEST_F(Viewer3D, ShowsWhatOpenGLDrawsUntilSomethingIsTraced) {
     EXPECT_TRUE(IsNear(picture.At(16, 24), {255, 0, 0}));
     EXPECT_TRUE(IsNear(picture.At(48, 24), kGroundPixel));
 
-    // Then the traced picture takes over, in windows, in views without one and in pictures to be kept.
+    // The traced picture then replaces it, in windows, in windowless views and in exported pictures.
     auto isTraced = [](const CZPicture& traced) {
         const CZPixel quadPixel = traced.At(16, 24);
         return quadPixel.r > 150 && quadPixel.g > 10 && quadPixel.g < 120 &&
@@ -755,7 +755,7 @@ TEST_F(Viewer3D, ShowsWhatOpenGLDrawsUntilSomethingIsTraced) {
     EXPECT_EQ(scene.camera->GetViewMode(), kZViewFlat);
 }
 
-// A world can want nothing to be seen before there is a traced picture.
+// A world can ask for an empty view until there is a traced picture.
 TEST_F(Viewer3D, ShowsNothingUntilSomethingIsTraced) {
     scene.AddQuad({-16, 0, 0}, 32, 48, {1, 0, 0, 1})->GetMaterial()->SetLuminosity(1);
     scene.world->GetRenderSettings().m_viewMode = kZViewNothing;
@@ -767,7 +767,7 @@ TEST_F(Viewer3D, ShowsNothingUntilSomethingIsTraced) {
     EXPECT_GT(CZPicture::FromPort(viewer->GetPort()).At(16, 24).r, 150);
 }
 
-// Whatever the window shows meanwhile, a picture to be kept is traced.
+// Exported pictures are traced, even while the view itself shows stand-ins or nothing.
 TEST_F(Viewer3D, TracesPicturesAlsoWhileTheUserTurnsTheView) {
     scene.AddQuad({-16, 0, 0}, 32, 48, {1, 0, 0, 1})->GetMaterial()->SetLuminosity(1);
     scene.camera->SetViewMode(kZViewRayTraced);
@@ -796,7 +796,7 @@ TEST_F(Viewer3D, WritesOnTheScreenOverTracedPictures) {
     }
 }
 
-// A step is as long as the world wants, unless there are other scenes that wait for its end.
+// A step may take as long as the world allows, but must be short if other scenes are waiting.
 TEST_F(Viewer3D, TracesInShortStepsBesideOtherScenes) {
     constexpr int kTooLong = 1'000'000;
     scene.AddQuad({0, 0, 0}, 20, 20, {1, 0, 0});
@@ -817,7 +817,7 @@ TEST_F(Viewer3D, TracesInShortStepsBesideOtherScenes) {
     }
 }
 
-// Smoothed and traced pictures take long; they are drawn once.
+// Smoothed and traced pictures take long, so a finished one isn't drawn again.
 TEST_F(Viewer3D, LeavesAFinishedPictureAlone) {
     CZShape* quad = scene.AddQuad({0, 0, 0}, 20, 20, {1, 0, 0});
     scene.framework->SetCoreLoad(1);
@@ -842,7 +842,7 @@ TEST_F(Viewer3D, LeavesAFinishedPictureAlone) {
     }
 }
 
-// ---- In the box that limits a view
+// ---- The clip box
 
 TEST_F(Viewer3D, RedrawsOnlyTheClipBox) {
     auto box = static_cast<CZClipBox*>(scene.framework->CreateDataMap(kZClassClipBox));

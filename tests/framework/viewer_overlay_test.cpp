@@ -1,4 +1,4 @@
-// What viewers draw over a scene.
+// The texts and marks that viewers draw over a scene.
 #include <gtest/gtest.h>
 
 #include "entity/clock.h"
@@ -13,7 +13,8 @@
 namespace {
 
 const CZPixel kBlack{0, 0, 0};
-// The statistics line as the page sees it while nothing has been measured yet, and in editors.
+// The colours of the statistics line: on a page before a rate was measured, and in editors for the active
+// viewer and for others.
 const CZPixel kSlow{255, 85, 85}, kActive{190, 231, 36}, kOther{227, 185, 35};
 
 class ViewerOverlay : public testing::Test {
@@ -38,7 +39,8 @@ TEST_F(ViewerOverlay, ShowsOnlyWhatIsAskedFor) {
     EXPECT_EQ(Draw(viewer, 0, true).Count(kBlack), 400 * 100);
     EXPECT_EQ(Draw(viewer, kZDisplayAxes, false).Count(kBlack), 400 * 100) << "only editors show axes";
 
-    // Each in its place: left below, across the bottom, and in the middle above it.
+    // Each overlay has its own place: the axes at the lower left, the statistics along the bottom, and the
+    // loading line in the middle above them.
     CZPicture axes = Draw(viewer, kZDisplayAxes, true);
     EXPECT_TRUE(IsNear(axes.At(50, 62), {255, 0, 0}));
     EXPECT_TRUE(IsNear(axes.At(37, 50), {0, 255, 0}));

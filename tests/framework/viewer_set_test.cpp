@@ -1,4 +1,4 @@
-// What a framework keeps for drawing: cameras, ports, shared pictures and what waits to be released.
+// The framework's registry for drawing: cameras, clip boxes, shared pictures, textures and lamps.
 #include "framework/viewer_set.h"
 
 #include <gtest/gtest.h>
@@ -38,7 +38,7 @@ protected:
     CZViewerSet* set = scene.framework->GetViewerSet();
 };
 
-// Stands for the processor that moves the cursor of a scene.
+// Replaces the processor that moves the cursor of a scene.
 class CursorUpdater : public CZProcessor, public IZCameraFollower {
 public:
     int GetTypeId() const override { return kZClass3DCursorUpdater; }
@@ -63,7 +63,7 @@ TEST_F(ViewerSet, ClipsWhatAnyCameraShows) {
     EXPECT_EQ(own.GetClipBox(), second);
     EXPECT_EQ(scene.camera->GetClipBox(), second);
 
-    // A new one reaches it also while it is hidden.
+    // A new clip box also applies to a camera that isn't shown at the moment.
     set->SetViewerCamera(viewer, scene.camera);
     set->SetClipBox(first);
     set->SetViewerCamera(viewer, &own);
@@ -79,13 +79,13 @@ TEST_F(ViewerSet, LeavesACameraTheClipBoxThatItBrings) {
     set->SetViewerCamera(viewer, &own);
     EXPECT_EQ(own.GetClipBox(), mine);
 
-    // While there is no common one, it is the others', too.
+    // While there is no common clip box, other cameras use this one, too.
     set->SetClipBox(nullptr);
     own.SetClipBox(mine);
     EXPECT_EQ(scene.AddCamera({0, 0, 50})->GetClipBox(), mine);
 }
 
-// A program that embeds the engine may delete its own camera whenever it likes.
+// A program that embeds the engine may delete its own camera at any time.
 TEST_F(ViewerSet, DrawsNothingThroughACameraThatIsGone) {
     scene.AddQuad({0, 0, 0}, 64, 48, {1, 0, 0, 1});
     CZViewer3D* viewer = scene.AddWindowlessViewer(16, 12);
@@ -126,7 +126,7 @@ TEST_F(ViewerSet, GivesViewersAnotherCameraWhenTheirsGoes) {
     EXPECT_EQ(updater->camera, second);
     EXPECT_TRUE(set->IsCameraShown(first));
 
-    // The first one goes: its viewers and the cursor follow the second.
+    // When the first camera is deleted, its viewers and the cursor switch to the second.
     scene.framework->DeleteObject(first, false);
     EXPECT_EQ(viewer->GetCamera(), second);
     EXPECT_EQ(updater->camera, second);
@@ -144,7 +144,7 @@ TEST_F(ViewerSet, KeepsItsOwnCamerasApart) {
     scene.framework->DeleteObject(scene.camera, false);
     EXPECT_EQ(viewer->GetCamera(), nullptr) << "no camera of the user's is left";
 
-    // They are made again after a reload; without a scene there are none.
+    // These cameras are created again after a reload. Without a scene there are none.
     scene.framework->DeleteWorld(0);
     EXPECT_EQ(set->GetMeasurementViewer(), nullptr);
     EXPECT_EQ(set->GetMultiLayerRTController(), nullptr);
@@ -188,7 +188,7 @@ TEST_F(ViewerSet, ReleasesTexturesWithTheLastPortOfTheirKind) {
     int id = image->GetTextureId(false, mipMapped);
     EXPECT_NE(id, -1);
 
-    // The other port goes on with the texture.
+    // The other port still uses the texture.
     scene.RemoveViewer(first);
     EXPECT_EQ(image->GetTextureId(false, mipMapped), id);
     EXPECT_TRUE(IsNear(scene.Draw(second).At(8, 6), {255, 0, 0}));
@@ -225,7 +225,7 @@ TEST_F(ViewerSet, FollowsShapesThatShine) {
     shape->SetGeometry(scene.MakeQuadMesh(1, 1));
     EXPECT_EQ(set->GetEmitterShapes().size(), 1u);
 
-    // Openings to the sky are followed while somebody wants them.
+    // Openings to the sky are only listed while they are tracked.
     scene.framework->SetEmitterTracking(false, false);
     lamp->SetEmitterType(kZEmitterPortal);
     EXPECT_TRUE(set->GetEmitterShapes().empty());

@@ -33,7 +33,7 @@ std::vector<CZSplat> MakeSplats(int count) {
     return splats;
 }
 
-// Every pixel against the tent of all samples, added up one by one.
+// Compares every pixel with the mean of all samples, weighted by the tent filter.
 void ExpectTent(const CZRTSampleBuffer& layer, const std::vector<CZSplat>& splats) {
     for (int y = 0; y < kHeight; y++) {
         for (int x = 0; x < kWidth; x++) {
@@ -70,7 +70,7 @@ TEST(SampleBuffer, ForgetsWhatATileHadSpread) {
     std::vector<CZSplat> splats = MakeSplats(900);
     for (const CZSplat& s : splats) layer.Splat(s.x, s.y, s.color, s.offsetX, s.offsetY);
 
-    // The tile in the middle goes, also from its neighbours' pixels.
+    // Clearing the middle tile also removes its samples from the pixels of its neighbours.
     layer.ClearTile(12, 9);
     std::erase_if(splats, [](const CZSplat& s) { return s.x / 8 == 1 && s.y / 8 == 1; });
     ExpectTent(layer, splats);
@@ -89,7 +89,7 @@ TEST(SampleBuffer, KeepsTheMeanOfItsSamples) {
         EXPECT_NEAR(gray.GetLuminance(8, 8), (ZGetLuminance({1, 2, 4}) + 1) / 2, 1e-6f);
         color.Set(8, 8, {3, 4, 5});
         EXPECT_TRUE(color.Get(8, 8).Equals({3, 4, 5}));
-        // Nothing has changed, so all stays.
+        // Resizing to the same size keeps the samples.
         color.Resize(9, 9, 0, 0);
         EXPECT_TRUE(color.Get(8, 8).Equals({3, 4, 5}));
         color.SetFilter(!filter);

@@ -1,4 +1,4 @@
-// The layers of a multi-pass render, and what they give when they are put together.
+// The layers of a multi-pass render, and pictures composed from them.
 #include <gtest/gtest.h>
 
 #include "raytracer/rt_scene.h"
@@ -38,7 +38,7 @@ TEST(LayerImages, CutTheSceneOut) {
     EXPECT_EQ(alpha.At(10, 10).r, 255) << "the floor counts for nothing";
     EXPECT_EQ(alpha.At(2, 2).r, 255);
 
-    // Laid over a picture, the box looks as it does in the scene.
+    // Composed with another picture, the box looks as it does in the scene.
     const CZPixel other{10, 60, 200};
     auto compose = [&](int x, int y) {
         const CZPixel b = base.At(x, y);
@@ -48,14 +48,14 @@ TEST(LayerImages, CutTheSceneOut) {
     EXPECT_TRUE(IsNear(compose(42, 24), whole.At(42, 24), 6));
     EXPECT_TRUE(IsNear(compose(10, 10), other, 2));
 
-    // The box lies in front of its shadow, which falls to the left.
+    // The shadow falls to the left, partly behind the box.
     const CZPicture shadow = GetLayer(scene, kZRTLayerShadow);
     EXPECT_LT(shadow.At(32, 24).r, 200);
     EXPECT_GT(shadow.At(55, 24).r, 240);
     for (int layer : {kZRTLayerReflection, kZRTLayerReflectAlpha, kZRTLayerReflectance})
         EXPECT_EQ(GetLayer(scene, layer).GetWidth(), 64);
 
-    // Only one layer at a time, and only what was asked for.
+    // GetLayerImage returns a single layer, and only if it was requested.
     CZImageBuffer image;
     for (int layer : {0, 3, 64}) EXPECT_EQ(scene.controller.GetLayerImage(&image, layer), kZFailed) << layer;
     scene.controller.SetLayerRequest(kZRTLayerShadow);
@@ -64,7 +64,7 @@ TEST(LayerImages, CutTheSceneOut) {
     EXPECT_EQ(GetLayer(scene, kZRTLayerShadow).GetWidth(), 64);
 }
 
-// What a mirror shows comes as layers of its own.
+// Reflections are stored in their own layers.
 TEST(LayerImages, TakeReflectionsApart) {
     RTScene scene(64, 48);
     scene.world->GetSamplingSettings().m_multiPass = true;
@@ -77,7 +77,7 @@ TEST(LayerImages, TakeReflectionsApart) {
     mirror->GetMaterial()->SetKind(kZMaterialMetal);
     mirror->GetMaterial()->SetRoughness(0);
     mirror->GetMaterial()->SetReflectionLevel(1);
-    // To the right, turned to the mirror.
+    // The wall is on the right and faces the mirror.
     CZShape* wall = scene.AddShining({60, 0, 0}, 200, 20, {1, 0, 0});
     CZOrientation left;
     left.PointAxisAt(2, {-1, 0, 0});

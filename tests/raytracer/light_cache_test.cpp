@@ -77,7 +77,7 @@ TEST_F(RTLightCache, HoldsTheLightThatSurfacesPassOn) {
     EXPECT_GT(cache.GetAmbient().x, 0);
     EXPECT_TRUE(Near(cache.Lookup(above, down), {0, 0, 0})) << "direct light isn't in it";
 
-    // What looks down sees the red floor, what looks up the walls around the scene.
+    // A surface that faces down is lit by the red floor, one that faces up by the box around the scene.
     Build(4);
     const CZVector3 fromFloor = cache.Lookup(above, down), fromAbove = cache.Lookup(floor, up);
     EXPECT_GT(fromFloor.x, 0.1f);
@@ -85,7 +85,7 @@ TEST_F(RTLightCache, HoldsTheLightThatSurfacesPassOn) {
     EXPECT_GT(fromAbove.y, 0);
     EXPECT_LT(fromAbove.x, fromAbove.y * 2);
 
-    // The same scene gives the same light.
+    // Tracing the same scene again gives the same light.
     Build(4);
     EXPECT_TRUE(cache.Lookup(above, down).Equals(fromFloor));
     cache.SetBrightness(2);
@@ -94,7 +94,7 @@ TEST_F(RTLightCache, HoldsTheLightThatSurfacesPassOn) {
     EXPECT_TRUE(cache.Lookup(above, down).Equals(fromFloor));
 }
 
-// From a single cell to as many as there may be; the estimate stays about the same.
+// The estimate is about the same with a single cell and with a fine grid.
 TEST_F(RTLightCache, WorksAtAnyResolution) {
     Build(4);
     const float expected = cache.Lookup({0, 0, 20}, {0, 0, -1}).x;
@@ -110,7 +110,7 @@ TEST_F(RTLightCache, WorksAtAnyResolution) {
     }
 }
 
-// A closed room is lit through its window alone.
+// A closed room is only lit through its window.
 TEST(RTLightCacheRender, LightsARoomThroughItsWindow) {
     int brightness[3];
     for (int i = 0; i < 3; i++) {
@@ -120,7 +120,7 @@ TEST(RTLightCacheRender, LightsARoomThroughItsWindow) {
         scene.world->SetParamBool(kZParamWorldEnvironment, i > 0);
         scene.world->GetEnvironmentSettings().m_sunElevation = 60;
         scene.world->GetEnvironmentSettings().m_sunIntensity = i == 1 ? 0 : 4000;
-        // Floor and walls; the window is the ceiling.
+        // Add the floor and the walls. The window is the ceiling.
         scene.AddBox({-30, -30, -1}, {60, 60, 1}, {0.8f, 0.8f, 0.8f});
         for (const float side : {-31.0f, 30.0f}) {
             scene.AddBox({side, -30, 0}, {1, 60, 30}, {0.8f, 0.8f, 0.8f});

@@ -38,7 +38,7 @@ TEST(MipMap, TakesTheChannelsOfEveryKindOfPicture) {
     }
 }
 
-// Every level has the light of the one before, whatever its size.
+// All levels have the same mean brightness, even if a size is odd.
 TEST(MipMap, HalvesPicturesOfAnySize) {
     struct {
         int width, height, levels;
@@ -57,7 +57,7 @@ TEST(MipMap, HalvesPicturesOfAnySize) {
             EXPECT_NEAR(means[level], means[0], 1e-5f) << size.width << " x " << size.height;
         }
     }
-    // Three texels for two.
+    // Each new texel covers two and a half old ones.
     const CZRTMipMap map = MakeMipMap(5, 1, kZPixelAlpha, {0, 0, 255, 0, 0});
     EXPECT_NEAR(map.GetTexel(1, 0, 0).w, 0.2f, 1e-6f);
     EXPECT_NEAR(map.GetTexel(1, 1, 0).w, 0.2f, 1e-6f);
@@ -85,7 +85,7 @@ TEST(MipMap, RepeatsPicturesOrTheirEdges) {
 }
 
 TEST(MipMap, AveragesOverWhatAPixelCovers) {
-    // A chessboard, and a slope from left to right.
+    // A chessboard, and a gradient from left to right.
     constexpr int kSize = 64;
     std::vector<uint8_t> board(kSize * kSize), slope(kSize * kSize);
     for (int i = 0; i < kSize * kSize; i++) {
@@ -106,11 +106,11 @@ TEST(MipMap, AveragesOverWhatAPixelCovers) {
             EXPECT_NEAR(color.w, 0.494f, 0.02f) << width;
         }
     }
-    // On a point the picture itself shows.
+    // An ellipse without a size shows the picture itself.
     chess.LookupElliptical({10.5f / kSize, 10.5f / kSize}, {}, {}, wrap, &color);
     EXPECT_LT(color.w, 0.1f);
 
-    // Any numbers are answered in time.
+    // Infinite coordinates and NaN give no colour. Extreme ones give a valid colour, without a long search.
     const float infinite = std::numeric_limits<float>::infinity();
     for (float value : {infinite, -infinite, std::nanf("")}) {
         EXPECT_FALSE(ramp.LookupElliptical({0, 0}, {value, 0}, {0, 0}, wrap, &color));

@@ -1,4 +1,4 @@
-// A picture that is renewed after any changes is the one that a new ray tracer makes.
+// After any changes, an updated picture equals the one that a new ray tracer renders.
 #include <gtest/gtest.h>
 #include <random>
 #include <string>
@@ -7,10 +7,10 @@
 
 namespace {
 
-// Two boxes, a shining quad, a mirror and two panes of glass one behind the other, on a floor in the sun.
+// Two boxes, a luminous quad, a mirror and two panes of glass one behind the other, on a floor in the sun.
 struct Room : RTScene {
     Room() : RTScene(72, 56) {
-        // One worker takes more than one launch for each pass, so a render can stop within it.
+        // With one worker, each pass needs several launches, so a render can stop in the middle of a pass.
         framework->GetThreadingSettings()->workerThreads = 1;
         AddQuad({0, 0, 0}, 70, 54, {0.7f, 0.7f, 0.6f});
         LookFrom({20, -50, 50}, {0, 0, 4});
@@ -35,7 +35,7 @@ struct Room : RTScene {
 
 struct Change {
     const char* name;
-    void (*make)(Room& room, float x);  // x lies between 0 and 1
+    void (*make)(Room& room, float x);  // x is between 0 and 1
 };
 
 void SetOption(Room& room, int parameter, int value) {
@@ -108,7 +108,7 @@ TEST(RTRenewal, MakesTheSamePictureAsAFreshRender) {
         room.Render();
         std::string story;
         for (int step = 0; step < 16; step++) {
-            // Up to three changes, some of them while a render is under way.
+            // Make up to three changes, some of them during a render.
             story = "run " + std::to_string(run) + ", step " + std::to_string(step) + ": ";
             for (int i = below(3); i >= 0; i--) {
                 const Change& change = kChanges[below(std::size(kChanges))];

@@ -1,4 +1,4 @@
-// Whole renders: what the picture shows, and what a change makes the next one do again.
+// Whole renders: their pictures, and the parts that are rendered again after a change.
 #include "raytracer/rt_controller.h"
 
 #include <algorithm>
@@ -18,7 +18,7 @@
 
 namespace {
 
-// The pixels that differ by more than rounding, as the smallest rectangle around them.
+// The number of pixels that differ by more than rounding, and the smallest rectangle around them.
 struct Difference {
     int x0 = 1000000, y0 = 1000000, x1 = -1, y1 = -1, count = 0;
 };
@@ -48,7 +48,7 @@ int GetBrightness(const CZPicture& picture) {
     return int(sum / (3 * picture.GetWidth() * picture.GetHeight()));
 }
 
-// Whether something white covers half of the pixel.
+// Whether something white covers at least half of the pixel.
 bool ContainsPixel(const CZPicture& picture, int x, int y) {
     const CZPixel p = picture.At(x, y);
     return p.r > 180;
@@ -74,7 +74,7 @@ TEST(RTController, GoesOnWithoutFurtherThreads) {
     EXPECT_TRUE(IsNear(scene.Render().At(30, 22), {244, 52, 52}, 12));
 }
 
-// What isn't traced yet shows the picture from before.
+// Pixels that aren't traced yet show the previous picture.
 TEST(RTController, GrowsOverThePictureFromBeforeWithoutAGap) {
     constexpr int kWidth = 64, kHeight = 480;
     RTScene scene(kWidth, kHeight);
@@ -97,7 +97,7 @@ TEST(RTController, GrowsOverThePictureFromBeforeWithoutAGap) {
     EXPECT_EQ(pictures[kZRTStateMultiPass], 20);
 }
 
-// Each render counts anew, whoever of the workers did what.
+// The statistics start at 0 with each render, and include the work of all workers.
 TEST(RTController, CountsWhatARenderCosts) {
     for (const int workers : {1, 4}) {
         RTScene scene(61, 45);
@@ -116,7 +116,7 @@ TEST(RTController, CountsWhatARenderCosts) {
             EXPECT_EQ(rays.shadowRays.rays, 0) << "nothing needs light";
         }
 
-        // A tree that is kept still counts.
+        // The statistics include a tree that was kept.
         scene.AddBox({-20, -10, 2}, {10, 10, 10}, {1, 0, 0});
         scene.Render();
         const size_t bytes = scene.controller.GetKdTreeBytes();
@@ -130,7 +130,7 @@ TEST(RTController, CountsWhatARenderCosts) {
     }
 }
 
-// Only what the clip box covers is traced, wherever it goes.
+// Only the pixels covered by the clip box are traced, even after the box has moved.
 TEST(RTController, FollowsTheClipBox) {
     RTScene scene(64, 48);
     scene.AddShining({0, 0, 0}, 64, 48, {1, 0, 0});
@@ -157,7 +157,7 @@ TEST(RTController, FollowsTheClipBox) {
     EXPECT_TRUE(isTraced(42));
 }
 
-// States, answers and budgets.
+// States, return values and budgets.
 TEST(RTController, GoesThroughItsStates) {
     RTScene scene(64, 48);
     CZRTController& controller = scene.controller;
@@ -167,7 +167,7 @@ TEST(RTController, GoesThroughItsStates) {
     EXPECT_EQ(controller.ContinueRender(100), kZFailed) << "nothing was started";
     scene.AddShining({0, 0, 0}, 20, 10, {1, 0, 0});
 
-    // A budget of nothing still gets on.
+    // A render makes progress even with a budget of 0.
     scene.world->GetRenderSettings().m_antiAliasingMode = kZRTAntiAliasingAll;
     scene.world->GetRenderSettings().m_samplesPerPixel = 16;
     bool discarded;
@@ -183,14 +183,14 @@ TEST(RTController, GoesThroughItsStates) {
     EXPECT_EQ(controller.StartRender(0, nullptr), kZFailed) << "a finished picture has to be asked for again";
     EXPECT_FALSE(controller.SyncWithScene(&discarded));
 
-    // A moved camera ends it at once.
+    // A moved camera discards the picture.
     controller.RequestRestart();
     scene.camera->GetKS()->SetPositionX(3);
     EXPECT_TRUE(controller.SyncWithScene(&discarded));
     EXPECT_TRUE(discarded);
     EXPECT_EQ(controller.GetState(), kZRTStateRestartPending);
 
-    // Bound once more, it begins anew.
+    // A controller that is bound again renders from the start.
     controller.Unbind();
     controller.Bind(scene.framework->GetViewerSet());
     controller.SetViewProperties(scene.width, scene.height, scene.camera);
@@ -199,7 +199,7 @@ TEST(RTController, GoesThroughItsStates) {
     EXPECT_EQ(controller.StartRender(0xFFFFFFFF, nullptr), kZDone);
 }
 
-// Objects stand where OpenGL draws them.
+// Traced objects appear where OpenGL draws them.
 TEST(RTController, SeesTheSceneAsOpenGLDoes) {
     for (const bool perspective : {false, true}) {
         RTScene scene(80, 60);
@@ -210,7 +210,8 @@ TEST(RTController, SeesTheSceneAsOpenGLDoes) {
         scene.camera->SetViewMode(kZViewFlat);
         const CZPicture drawn = scene.Draw(scene.AddWindowlessViewer(80, 60));
 
-        // Each pixel has one of its kind within two pixels of the other picture.
+        // For each pixel, the other picture has one of the same kind (object or background) at most two
+        // pixels away.
         int strays = 0, shown = 0;
         for (int y = 2; y < 58; y++) {
             for (int x = 2; x < 78; x++) {
@@ -229,7 +230,7 @@ TEST(RTController, SeesTheSceneAsOpenGLDoes) {
     }
 }
 
-// One mesh can show a picture in two ways.
+// Shapes with the same mesh can project a picture onto it in different ways.
 TEST(RTController, ProjectsPicturesAsEachMaterialWantsIt) {
     RTScene scene(64, 32);
     CZMeshSurface* mesh = scene.MakeQuadMesh(20, 20);
@@ -246,7 +247,7 @@ TEST(RTController, ProjectsPicturesAsEachMaterialWantsIt) {
     EXPECT_TRUE(IsNear(picture.At(52, 21), {0, 0, 255}, 60));
 }
 
-// A changed colour concerns only the tiles that show it.
+// After a change of colour, only the tiles that show it are rendered again.
 TEST(RTController, KeepsWhatAChangeDoesNotConcern) {
     for (const bool withBackground : {false, true}) {
         RTScene scene(96, 64);
@@ -268,14 +269,14 @@ TEST(RTController, KeepsWhatAChangeDoesNotConcern) {
         EXPECT_GE(difference.y0, 15);
         EXPECT_LE(difference.y1, 32);
 
-        // Hidden, it leaves the wall behind.
+        // When the quad is hidden, the wall behind it appears.
         small->SetFlag(kZObjectVisible, false);
         const CZPicture without = scene.Render(scene.controller.GetImage()->GetPixels());
         EXPECT_TRUE(IsNear(without.At(68, 22), without.At(20, 22), 2));
         small->SetFlag(kZObjectVisible, true);
         EXPECT_EQ(Compare(after, scene.Render(), 1).count, 0) << "it is back";
 
-        // On a picture of the caller's, too, only the change is drawn.
+        // Over a picture from the caller, too, only the change is drawn.
         std::fill(background.begin(), background.end(), uint8_t(127));
         small->GetMaterial()->SetActiveColor({0, 0, 1});
         const CZPicture onGray = scene.Render(background.data());
@@ -284,7 +285,8 @@ TEST(RTController, KeepsWhatAChangeDoesNotConcern) {
     }
 }
 
-// The view starts each render on a picture of its own, which must not be that of OpenGL then.
+// A viewer chooses the background of each render. After a small change, this must be the last traced picture,
+// not one drawn by OpenGL.
 TEST(RTController, KeepsTheRestOfTheView) {
     RTScene scene(96, 64);
     scene.AddSun();
@@ -299,7 +301,7 @@ TEST(RTController, KeepsTheRestOfTheView) {
     EXPECT_EQ(Compare(CZPicture::FromPort(viewer->GetPort()), scene.Render(), 8).count, 0);
 }
 
-// What casts a shadow, and what doesn't any more.
+// Shadows follow changes of the objects that cast them.
 TEST(RTController, UpdatesShadows) {
     RTScene scene(64, 48);
     CZDirectionalLight* sun = scene.AddSun();
@@ -319,7 +321,7 @@ TEST(RTController, UpdatesShadows) {
     cube->GetMaterial()->SetTransmission(0.6f);
     EXPECT_NEAR(scene.Render().At(26, 26).g, lit, 2) << "glass casts none";
 
-    // An edited mesh is noticed too.
+    // Editing the mesh moves the shadow.
     cube->GetMaterial()->SetTransmission(0);
     {
         auto mesh = static_cast<CZMeshSurface*>(cube->GetGeometry());
@@ -332,7 +334,8 @@ TEST(RTController, UpdatesShadows) {
     EXPECT_LT(moved.At(26, 12).g, lit / 3);
 }
 
-// A bar across the middle of a window leaves the room light, a shutter darkens it by how far it is closed.
+// A bar across the middle of a window hardly darkens the room. A shutter darkens it according to the part of
+// the window that it covers.
 TEST(RTController, LetsTheSkyInThroughWindowsWithBars) {
     RTScene scene(32, 24);
     scene.world->SetParamBool(kZParamWorldEnvironment, true);
@@ -358,7 +361,7 @@ TEST(RTController, LetsTheSkyInThroughWindowsWithBars) {
     EXPECT_LT(scene.Render().At(16, 12).g, lit / 3);
 }
 
-// A colour that changes together with a setting isn't lost.
+// A new colour is shown even if a setting changes at the same time.
 TEST(RTController, ShowsAColorThatChangesWithASetting) {
     RTScene scene(32, 24);
     CZShape* quad = scene.AddShining({0, 0, 0}, 30, 20, {1, 0, 0});
@@ -369,7 +372,7 @@ TEST(RTController, ShowsAColorThatChangesWithASetting) {
     EXPECT_LT(scene.Render().At(16, 12).r, 100);
 }
 
-// Whatever comes together, the picture is that of a new controller.
+// After several changes at once, the picture equals the one from a new controller.
 TEST(RTController, ShowsSeveralChangesAtOnce) {
     struct Scene : RTScene {
         Scene() : RTScene(96, 64) {
@@ -386,7 +389,7 @@ TEST(RTController, ShowsSeveralChangesAtOnce) {
         const char* name;
         void (*first)(Scene&);
         void (*second)(Scene&);
-        bool isBegun = false;  // a render, between the two
+        bool isBegun = false;  // whether a render starts between the two
     } cases[] = {
         {"a mesh is edited and an object goes",
          [](Scene& scene) {
@@ -435,7 +438,7 @@ TEST(RTController, ShowsSeveralChangesAtOnce) {
     }
 }
 
-// Shadow rays are as long as the scene, which has grown.
+// Moving an object far away enlarges the scene, so shadow rays must get longer.
 TEST(RTController, FindsTheShadowOfWhatHasMovedFarAway) {
     RTScene scene(64, 48);
     scene.AddSun();
@@ -456,7 +459,7 @@ static CZPointLight* AddLamp(RTScene* scene) {
     return lamp;
 }
 
-// Light that was scattered by the scene follows its source, also when the camera moves at the same time.
+// Indirect light is updated when its source changes, even if the camera moves at the same time.
 TEST(RTController, RenewsIndirectLightWhileTheCameraMoves) {
     RTScene scene(48, 36);
     scene.world->GetLightTracingSettings().m_enabled = true;
@@ -469,7 +472,7 @@ TEST(RTController, RenewsIndirectLightWhileTheCameraMoves) {
     EXPECT_EQ(GetBrightness(scene.Render()), 0);
 }
 
-// A step ends in time also among the photons of one light, and the picture comes out the same.
+// A step can end between two photons of the same light, which doesn't change the picture.
 TEST(RTController, EndsAStepAmongThePhotonsOfALight) {
     RTScene scene(48, 36);
     scene.world->GetLightTracingSettings().m_enabled = true;
@@ -503,7 +506,8 @@ TEST(RTController, KeepsDimScenesVisible) {
     EXPECT_GT(brightness[1], 15);
 }
 
-// A series of pictures fits together, whatever other views of the scene have stored meanwhile.
+// A locked tone mapper gives a series of pictures the same brightness, even if another view stores other
+// parameters in the world meanwhile.
 TEST(RTController, KeepsALockedToneMapper) {
     RTScene scene(48, 36);
     scene.world->GetToneMapSettings().m_operator = 1;
@@ -540,7 +544,7 @@ TEST(RTController, RendersTheSameWithAnyNumberOfWorkers) {
     }
 }
 
-// The scene may lose anything between two steps.
+// Any part of the scene may be deleted between two steps.
 TEST(RTController, StopsWhenTheSceneGoes) {
     RTScene scene(64, 48);
     scene.world->GetSamplingSettings().m_multiPass = true;
@@ -550,7 +554,7 @@ TEST(RTController, StopsWhenTheSceneGoes) {
     other->GetMaterial()->SetEmitterType(kZEmitterLight);
     other->GetMaterial()->SetEmitterOn(true);
 
-    // Each stops a render that has come as far as a step without time does.
+    // Starts a render with a budget of 0, changes the scene, and expects the next step to stop the render.
     auto expectStop = [&](const char* what, auto&& change) {
         ASSERT_EQ(scene.Start(0), kZMoreWork) << what;
         change();
@@ -573,7 +577,7 @@ TEST(RTController, StopsWhenTheSceneGoes) {
     EXPECT_EQ(scene.controller.ContinueRender(0), kZFailed);
 }
 
-// A stream can hold any number in the records of a world.
+// The records of a world in a stream can contain any numbers.
 TEST(RTController, RendersWithDamagedSettings) {
     const float kNaN = std::numeric_limits<float>::quiet_NaN(), kInf = std::numeric_limits<float>::infinity();
     for (const float number : {kNaN, kInf, -kInf, 0.0f, -1e30f, 1e38f}) {
@@ -585,7 +589,7 @@ TEST(RTController, RendersWithDamagedSettings) {
             render.m_renderDistance = render.m_antiAliasingThreshold = render.m_brightShare = number;
             CZRTSamplingSettings& sampling = scene.world->GetSamplingSettings();
             sampling.m_multiPass = true;
-            // The most rounds are many.
+            // The highest number of rounds would take too long.
             sampling.m_rounds = count > 7 ? 4 : count;
             sampling.m_lightSamples = sampling.m_occlusionSamples = sampling.m_reflectionSamples = count;
             sampling.m_occlusionSetting = sampling.m_blendRounds = count;
@@ -614,7 +618,7 @@ TEST(RTController, RendersWithDamagedSettings) {
     EXPECT_EQ(scene.Start(), kZFailed);
 }
 
-// A closed room gets its light through the portal.
+// A closed room receives light through its portal.
 TEST(RTController, LightsARoomThroughAPortal) {
     int brightness[2];
     for (int on = 0; on < 2; on++) {
@@ -625,7 +629,7 @@ TEST(RTController, LightsARoomThroughAPortal) {
         scene.world->ApplyEmitterLighting();
         scene.world->GetToneMapSettings().m_exposure = -6;
 
-        // Six walls that look inwards, one of them the portal, at the side of the sun.
+        // Six walls face inwards. The one on the side of the sun is the portal.
         auto addWall = [&](const CZVector3& towards, const CZColor& color) {
             CZShape* wall = scene.AddQuad(towards * -20, 40, 40, color);
             CZOrientation orientation;

@@ -36,7 +36,7 @@ protected:
         extent.reach = 200;
     }
 
-    // Five units above the origin, shining down.
+    // The light is five units above the origin and points down.
     template <class Light>
     Light* Make(int classId) {
         auto light = static_cast<Light*>(scene.framework->CreateObject(classId));
@@ -55,7 +55,7 @@ protected:
     }
     void Setup(CZRTLight* light) { light->Setup(settings, scene.camera, extent); }
 
-    // The light of the centre that arrives at a point; -1 for none.
+    // The light that a point receives from the light's centre; -1 for none.
     static float GetLight(const CZRTLight& light, const CZVector3& point) {
         CZVector3 radiance, direction;
         float weight;
@@ -69,7 +69,7 @@ protected:
     }
 };
 
-// Lamps are described by what they give at their radius, whatever their size and that of the scene.
+// The intensity of a lamp is defined at its radius. It depends neither on the lamp's size nor on the scene's.
 TEST_F(RTLight, GivesTheSameAtItsRadius) {
     constexpr float kAtRadius = 20.371835f;
     auto lamp = Make<CZPointLight>(kZClassPointLight);
@@ -82,7 +82,8 @@ TEST_F(RTLight, GivesTheSameAtItsRadius) {
             Setup(&light);
             EXPECT_NEAR(GetLight(light, {0, 0, 1}), kAtRadius, 0.01f);
             EXPECT_NEAR(GetLight(light, {4, 0, 5}), kAtRadius, 0.01f);
-            // A lamp without a size follows the square of the distance; others nearly do.
+            // The light of a lamp without a size falls with the square of the distance, that of others nearly
+            // so.
             EXPECT_NEAR(GetLight(light, {0, 0, -3}), kAtRadius / 4, legacy ? 0.001f : 0.2f);
             EXPECT_EQ(GetLight(light, {0, 0, 5}), -1) << "at the lamp itself";
         }
@@ -114,7 +115,7 @@ TEST_F(RTLight, KeepsWithinItsCone) {
     EXPECT_FALSE(light.MakeShadowRay(FacingUp({5.1f, 0, 0}), true, 0, &ray, &state));
 }
 
-// Shadow rays of every kind of light, from its centre and from all over it, end just before the point.
+// For every kind of light, shadow rays from its centre and from sampled points end just before the target.
 TEST_F(RTLight, AimsShadowRaysAtThePoint) {
     CZShape* panel = MakeShine(scene.AddQuad({0, 0, 5}, 4, 4, {1, 1, 1}), kZEmitterLight);
     const CZOrientation down = CZOrientation::FromAngles({0, kZPi, 0});
@@ -176,7 +177,7 @@ TEST_F(RTLight, AimsShadowRaysAtThePoint) {
             sum += context.lightRays[i].color * (1 / 64.0f);
         }
         EXPECT_GT(spread, 0) << "from all over the light";
-        // They add up to about what comes from the centre.
+        // Their sum is close to the light from the centre.
         const float expected = GetLight(light, hit.position);
         EXPECT_GT(sum.x, expected * 0.4f);
         EXPECT_LT(sum.x, expected * 2.5f);
@@ -184,7 +185,7 @@ TEST_F(RTLight, AimsShadowRaysAtThePoint) {
     }
 }
 
-// A closed lamp lights what is around it, and is not in its own way.
+// A closed lamp lights all sides, and doesn't block its own light.
 TEST_F(RTLight, ClosedLampsLightAllSides) {
     CZShape* cube = MakeShine(scene.AddBox({-1, -1, -1}, {2, 2, 2}, {1, 1, 1}), kZEmitterLight);
     CZRTShape shape(cube, &materials, nullptr);
@@ -202,8 +203,7 @@ TEST_F(RTLight, ClosedLampsLightAllSides) {
     }
 }
 
-// Imported lamps are often made of separate faces. All of its surface is sampled, so that it comes to the
-// same.
+// Imported lamps often consist of separate faces. They must give as much light as connected ones.
 TEST_F(RTLight, LampsWithSeamsGiveAsMuch) {
     CZRTThreadContext context;
     CZRTSampleCounts counts;
@@ -242,7 +242,8 @@ TEST_F(RTLight, LampsWithSeamsGiveAsMuch) {
     EXPECT_NEAR(powers[1], powers[0], powers[0] * 0.01f) << "also by way of other things";
 }
 
-// Photons carry the light's whole power, and leave panels and windows to their front only.
+// All photons together carry the whole power of the light. Panels and windows emit them only from their
+// front.
 TEST_F(RTLight, SharesItsPowerAmongPhotons) {
     CZShape* panel = MakeShine(scene.AddQuad({0, 0, 5}, 4, 4, {1, 1, 1}), kZEmitterLight);
     CZShape* window = MakeShine(scene.AddQuad({0, 0, 5}, 4, 4, {1, 1, 1}), kZEmitterPortal);
@@ -280,7 +281,7 @@ TEST_F(RTLight, SharesItsPowerAmongPhotons) {
             power += (ray.color.x + ray.color.y + ray.color.z) / 3;
             mean += ray.direction * 0.001f;
         }
-        // This window lets in the upper sky, which is brighter than the mean.
+        // This window lets in the light of the upper sky, which is brighter than the mean.
         EXPECT_NEAR(power, light.GetAveragePower(),
                     light.GetAveragePower() * (&light == &lights[3] ? 0.9f : 0.01f));
         const float ahead[] = {0, -0.8f, 0.66f, 0.66f, 0};
@@ -293,7 +294,8 @@ TEST_F(RTLight, SharesItsPowerAmongPhotons) {
         EXPECT_EQ(lights[0].GetPathBudget(), 0);
     }
 
-    // Rays from no place would go through every triangle of the scene.
+    // A lamp without an area has no points to emit from. It gets no photons, since their rays would test
+    // every triangle of the scene.
     CZShape* empty = MakeShine(scene.AddQuad({0, 0, 5}, 0, 0, {1, 1, 1}), kZEmitterLight);
     CZRTShape emptyShape(empty, &materials, nullptr);
     CZRTLight unborn(&emptyShape);

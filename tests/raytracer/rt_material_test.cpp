@@ -34,7 +34,7 @@ protected:
         return legacy ? copy->EvaluateBRDFLegacy(l, v, color, twoSided) * std::abs(l.z)
                       : copy->EvaluateBRDF(l, v, color, twoSided, spread, 1);
     }
-    // The share of an even light from all sides that the surface sends back.
+    // The fraction of uniform light from all sides that the surface reflects.
     float GetReflectance(bool legacy, float albedo, const CZVector3& v) const {
         constexpr int kSteps = 60;
         double sum = 0;
@@ -60,7 +60,7 @@ TEST_F(RTMaterial, ScattersTheLightThatItsColorLeaves) {
                     EXPECT_NEAR(GetReflectance(legacy, albedo, v), albedo, albedo * 0.17f) << roughness;
         }
     }
-    // Behind the surface there is no light, unless it has two sides.
+    // Light from behind has no effect, unless the surface has two sides.
     for (bool legacy : {false, true}) {
         EXPECT_TRUE(Evaluate(legacy, {0.6f, 0, -0.8f}, {0, 0, 1}, 0.5f).IsZero());
         EXPECT_GT(Evaluate(legacy, {0.6f, 0, -0.8f}, {0, 0, 1}, 0.5f, true).x, 0.1f);
@@ -73,18 +73,18 @@ TEST_F(RTMaterial, ShowsAHighlightWhereItIsSmooth) {
         Update(legacy);
         const CZVector3 v(0.6f, 0, 0.8f), mirrored(-0.6f, 0, 0.8f), beside(0, 0.6f, 0.8f);
         EXPECT_GT(Evaluate(legacy, mirrored, v, 0.5f).x, 2 * Evaluate(legacy, beside, v, 0.5f).x);
-        // A perfect mirror still gives numbers.
+        // The result is finite even for a perfect mirror.
         material->SetRoughness(0);
         Update(legacy);
         EXPECT_TRUE(std::isfinite(Evaluate(legacy, mirrored, v, 0.5f).x));
     }
-    // A large light shows as a softer highlight.
+    // A large light gives a softer highlight.
     material->SetRoughness(0.3f);
     Update();
     EXPECT_LT(Evaluate(false, {0, 0, 1}, {0, 0, 1}, 0.5f, false, 0.5f).x,
               Evaluate(false, {0, 0, 1}, {0, 0, 1}, 0.5f).x);
 
-    // It has no edge.
+    // The highlight fades out without an edge.
     const auto getAt = [&](float angle) {
         return Evaluate(false, {std::sin(angle), 0, std::cos(angle)}, {0, 0, 1}, 0, false, 0.5f).x;
     };
@@ -147,7 +147,7 @@ TEST_F(RTMaterial, GivesOffLight) {
     EXPECT_NEAR(copy->GetEmission(red, 50).x, 0.5f * 100 * 2 * 40.74367f * 6.2831853f / 50, 0.1f);
     EXPECT_TRUE(copy->GetEmission(red, 0).IsZero());
 
-    // A portal shows the sky while there is one.
+    // A portal shows the sky if the world has one.
     material->SetEmitterType(kZEmitterPortal);
     Update();
     EXPECT_TRUE(copy->GetEmission(red, 50).IsZero());
@@ -160,7 +160,7 @@ TEST_F(RTMaterial, GivesOffLight) {
     EXPECT_NEAR(copy->GetEmission(red, 50).x, 0.5f * 40.74367f, 1e-3f);
 }
 
-// What becomes of many paths that reach the surface along a slope.
+// Follows many light paths that arrive at a tilted surface.
 TEST_F(RTMaterial, SendsLightOnAwayFromTheSurface) {
     CZHitAttributes hit;
     hit.normal = {0, 0.6f, 0.8f};
@@ -187,7 +187,7 @@ TEST_F(RTMaterial, SendsLightOnAwayFromTheSurface) {
             glossy += copy->SampleGlossyDirection(hit, direction, 1, u1, u2, &next);
             straight += next.Dot(mirrored) / kPaths;
         }
-        // The colour takes its share, and little gets lost in the surface.
+        // The mean light that goes on is close to the surface's colour: few paths end inside the surface.
         sum *= 1.0f / kPaths;
         EXPECT_NEAR(sum.x, albedo.x, 0.13f) << roughness;
         EXPECT_LT(sum.z, 0.05f) << roughness;

@@ -1,4 +1,4 @@
-// A small ray-traced scene: that of a ViewerScene, with a controller of its own and settings that suit it.
+// A small ray-traced scene: a ViewerScene with its own controller and suitable settings.
 //
 //     RTScene scene(64, 48);
 //     scene.AddShining({0, 0, 0}, 10, 10, {1, 0, 0});
@@ -22,7 +22,7 @@
 class RTScene : public ViewerScene {
 public:
     RTScene(int newWidth, int newHeight) : ViewerScene(float(newHeight)), width(newWidth), height(newHeight) {
-        // As small as the scene; a parallel light needs an intensity of 40 to light it.
+        // These distances suit the small scene. In it, a directional light needs an intensity of 40.
         world->SetParamFloat(kZParamWorldSceneRadius, 0, 100);
         world->GetRenderSettings().m_renderDistance = 100;
         world->GetSamplingSettings().m_occlusionDistance = 20;
@@ -36,7 +36,7 @@ public:
     const int height;
     CZRTController controller;
 
-    // Binds the controller, which takes the settings of the world as they are then.
+    // Binds the controller, which then reads the world's settings.
     void Bind() {
         if (m_isBound) return;
         m_isBound = true;
@@ -44,7 +44,7 @@ public:
         controller.SetViewProperties(width, height, camera);
     }
 
-    // A quad that gives off its colour.
+    // Adds a quad that emits its colour.
     CZShape* AddShining(const CZVector3& position, float quadWidth, float quadHeight, const CZColor& color) {
         CZShape* quad = AddQuad(position, quadWidth, quadHeight, color);
         quad->GetMaterial()->SetLuminosity(1);
@@ -65,14 +65,14 @@ public:
         light->SetIntensity(intensity);
         return light;
     }
-    // x tells how far to the side its light comes from.
+    // The larger x, the more the light comes from the side.
     static void TurnSun(CZDirectionalLight* sun, float x) {
         CZOrientation orientation;
         orientation.PointAxisAt(2, {x, 0.3f, 1});
         sun->GetKS()->SetOrientation(orientation);
     }
 
-    // Looks from a point at another one, with perspective.
+    // Places the camera at one point and aims it at another, with perspective.
     void LookFrom(const CZVector3& eye, const CZVector3& at) {
         CZVector3 right, up, back;
         back.SetNormalized(eye - at);
@@ -85,7 +85,7 @@ public:
         camera->GetKS()->SetOrientation(CZOrientation::FromAxes(right, up, back));
     }
 
-    // Takes over what has changed and starts a render on a picture, or on none.
+    // Detects the changes of the scene and starts a render, over a background picture if one is given.
     int Start(unsigned budget = 0xFFFFFFFF, const uint8_t* background = nullptr) {
         Bind();
         controller.SyncWithScene(&imageDiscarded);
@@ -98,7 +98,7 @@ public:
         EXPECT_EQ(status, kZDone);
         return GetPicture();
     }
-    // What a new controller makes of the scene as it is.
+    // Renders the present scene with a new controller.
     CZPicture RenderAnew() {
         CZRTController fresh;
         fresh.Bind(framework->GetViewerSet());

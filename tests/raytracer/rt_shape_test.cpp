@@ -28,7 +28,7 @@ protected:
         mesh->SetUVFlag();
         object->GetMaterial()->SetKind(kZMaterialDielectric);
     }
-    // What each render does first.
+    // Prepares the materials and the shape as each render does.
     void Prepare(CZRTShape* shape) {
         for (const auto& material : materials.GetMaterials()) {
             material->MarkForTextureCheck();
@@ -83,7 +83,7 @@ TEST_F(RTShape, ShowsThePictureOfItsMaterial) {
         EXPECT_TRUE(Near(color, c.color, 0.01f)) << c.mode;
     }
 
-    // Without the picture the buffer goes back.
+    // The texture is released when the material loses its picture.
     material->DetachImageMap(image, false);
     Prepare(&shape);
     EXPECT_FALSE(shape.IsTextured());
@@ -104,7 +104,7 @@ TEST_F(RTShape, FollowsItsObjectToAnotherMaterial) {
     EXPECT_EQ(shape.GetMaterial()->GetMaterial(), other);
     EXPECT_EQ(shape.materialRevision, -1);
 
-    // The default material stands in.
+    // An object without a material gets the default one.
     object->SetMaterial(nullptr);
     CZMaterial* standIn = scene.MakeMaterial({0, 1, 0});
     shape.UpdateMaterial(&materials, standIn, true);

@@ -31,7 +31,7 @@ TEST(Samplers, GoThroughTheCoordinatesOfOnePoint) {
         EXPECT_EQ(second[i], first[i]);
     }
 
-    // After the last base comes the first one.
+    // The last base is followed by the first one.
     halton.Init();
     for (int i = 0; i < kZHaltonPrimeCount - 1; i++) halton.Next1D();
     EXPECT_EQ(halton.Next1D(), float(ZRadicalInverse(0, 1511)));

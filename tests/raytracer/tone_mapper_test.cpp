@@ -19,7 +19,7 @@ protected:
     CZRTToneMapSettings& record = world->GetToneMapSettings();
     CZRTToneMapper mapper;
 
-    // A picture whose light runs from dark to bright, at most the given one.
+    // Measures a picture whose light ranges from dark to the given maximum.
     void Learn(float brightest, float key = 0, float white = 0) {
         constexpr int kSize = 16;
         mapper.ResetStatistics(kSize, kSize);
@@ -32,11 +32,11 @@ protected:
     float Map(float light) const { return mapper.MapPixel({light, light, light}).x; }
 };
 
-// A screen's white is about 40 units of light.
+// About 40 units of light are shown as white.
 TEST_F(ToneMapper, ShowsOrdinaryAndDarkPictures) {
     struct {
         unsigned toneOperator;
-        float darkest, brightest;  // of what a dim picture's brightest point may become
+        float darkest, brightest;  // the limits for the brightest point of a dim picture
     } cases[] = {{1, 0.02f, 0.2f}, {2, 0.3f, 1.5f}, {3, 0.3f, 1}};
     for (const auto& c : cases) {
         record.m_operator = c.toneOperator;
@@ -68,7 +68,7 @@ TEST_F(ToneMapper, TakesKeyAndWhiteFromItsCaller) {
     EXPECT_EQ(mapper.GetSceneColor({0.5f, 0.5f, 0.5f}).x, 0.5f);
 }
 
-// Else what is drawn next would stand out from the rest.
+// Otherwise, tiles that are drawn after a change of the settings would stand out from the rest.
 TEST_F(ToneMapper, KeepsItsCurveUntilThePictureIsMeasuredAgain) {
     mapper.ReadSettings(world, false);
     Learn(40);
@@ -104,7 +104,7 @@ TEST_F(ToneMapper, StaysFiniteForPicturesWithoutContrast) {
             for (int i = 0; i < 3; i++) mapper.AddSample({light, light, light}, i);
             mapper.Compute(0, 0);
             EXPECT_TRUE(std::isfinite(Map(10))) << toneOperator << ", " << light;
-            // Without anything to go by only the exposure counts.
+            // Without light or a known operator, only the exposure has an effect.
             if (light == 0 || toneOperator == 0 || toneOperator == 9) {
                 EXPECT_NEAR(Map(10), 10 * 2 / 40.74367f, 1e-4f);
             }
@@ -120,14 +120,14 @@ TEST_F(ToneMapper, KeepsItsParametersWhileLocked) {
     const float shown = Map(20);
     mapper.SetLocked(true);
 
-    // Other settings of the world leave the lock alone.
+    // Reading an unchanged record again keeps the lock.
     mapper.ReadSettings(world, false);
     EXPECT_TRUE(mapper.IsLocked());
     Learn(4000);
     mapper.Clear();
     EXPECT_EQ(Map(20), shown);
 
-    // Another mapper takes the parameters over.
+    // Another mapper can load the stored parameters, but only while it is locked.
     CZRTToneMapper other;
     EXPECT_FALSE(other.Load(record));
     record.m_locked = true;
