@@ -90,7 +90,6 @@ public:
     bool IsAdditive() const { return m_additive; }
     void SetAdditive(bool on);
     // Excluded drivers don't take part when edits are recaptured.
-    bool IsExcluded() const { return m_excluded; }
     void SetExcluded(bool on) { m_excluded = on; }
 
 protected:

@@ -40,13 +40,11 @@ public:
     // Only acts in the next step.
     void AddForce(const CZVector3& force) { m_force += force; }
 
-    const CZVector3& GetGravity() const { return m_gravity; }
     void SetGravity(const CZVector3& gravity) { m_gravity = gravity; }
     float GetMass() const { return m_mass; }
     void SetMass(float mass);
     // The fraction of the velocity that remains after each step or, if a damping period is set, after each
     // period.
-    float GetLinearDamping() const { return m_linearDamping; }
     void SetLinearDamping(float damping) { m_linearDamping = damping; }
     void SetDampingPeriod(float seconds) { m_dampingPeriod = seconds; }
 

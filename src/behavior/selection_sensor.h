@@ -38,7 +38,6 @@ public:
     // Initialises a new sensor for the selection of a scene.
     void SetSelection(CZSelectionInfo* selection);
     CZSelectionInfo* GetSelection() const { return m_selection; }
-    int GetMode() const { return m_mode; }  // an EZSelectMode
     int GetCursorKind() const { return m_cursorKind; }
     bool IsDragging() const { return m_dragging; }
     // Whether a rubber band is visible: the sensor is enabled, and the user is drawing one.

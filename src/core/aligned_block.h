@@ -31,7 +31,6 @@ class CZAlignment {
 public:
     explicit CZAlignment(int alignment = 0) : m_alignment(alignment) {}
 
-    int GetAlignment() const { return m_alignment; }
     void SetAlignment(int alignment) { m_alignment = alignment; }
 
     void* Allocate(size_t size) const;

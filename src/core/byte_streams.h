@@ -24,7 +24,6 @@ public:
 
     int Open(const char* path, int mode);
     void Close();
-    const CZString& GetPath() const { return m_path; }
 
 private:
     CZString m_path;

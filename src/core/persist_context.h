@@ -60,8 +60,6 @@ public:
     }
     const CZStreamVersion& GetStreamVersion() const { return m_streamVersion; }
     void SetStreamVersion(const CZStreamVersion* version);  // null: 0.0.0.0
-    void SetAlternateVersion(const CZStreamVersion& version) { m_alternateVersion = version; }
-    bool GetUseAlternate() const { return m_useAlternate; }
     void SetUseAlternate(bool use) { m_useAlternate = use; }
 
     // An EZStreamUse.
@@ -339,7 +337,6 @@ public:
 
     // The same for the current chunk. Its start is the position after the placeholder, or -1 when chunks
     // don't store lengths.
-    int64_t GetChunkStart() const { return m_chunkStart; }
     void SetChunkStart(int64_t position) { m_chunkStart = position; }
     int PatchChunkLength();
 

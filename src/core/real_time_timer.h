@@ -36,7 +36,6 @@ public:
     int Stop();
 
     bool IsRunning() const { return m_running; }
-    float GetPeriod() const { return m_period; }
 
     // Passes the seconds to the target. If that throws an exception, the timer stops, and the user is told.
     void Tick(float seconds);

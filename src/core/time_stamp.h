@@ -12,7 +12,6 @@ public:
     void SetNow();
     static CZTimeStamp Now();
 
-    int GetSeconds() const { return m_seconds; }
     int GetMilliseconds() const { return m_milliseconds; }
 
     // Returns the new seconds; a time before zero becomes 0 seconds.

@@ -167,7 +167,6 @@ struct CZVector3 {
     inline void TransformPoint(const CZMatrix4& m);
     inline void TransformDirection(const CZMatrix4& m);
     inline void InverseTransformDirection(const CZMatrix4& m);
-    void TransformPointRows(const float rows[16]) { SetTransformedPointRows(rows, *this); }
 
     int Read(CZIStream& stream);
     int Write(CZOStream& stream) const;

@@ -80,7 +80,6 @@ public:
     void AddTrigger(CZActionTrigger* trigger);
     void RemoveTrigger(CZActionTrigger* trigger);
     int GetTriggerCount() const { return m_triggers.GetCount(); }
-    CZActionTrigger* GetTrigger(int index) const { return m_triggers[index]; }
     void DetachAllTriggers();  // deletes them
 
     // The composite actions that contain this one. They add and remove themselves; removing returns a

@@ -88,12 +88,10 @@ public:
 
     int GetCondition() const { return m_condition; }
     int GetMode() const { return m_mode; }
-    int GetStartMode() const { return m_startMode; }
     int GetStopMode() const { return m_stopMode; }
     int GetRepeatLimit() const { return m_repeatLimit; }
     int GetKeyFilter() const { return m_keyFilter; }
     float GetDelay() const { return m_delay; }
-    float GetMinInterval() const { return m_minInterval; }
     bool IsOn() const { return m_on; }
 
     // The two sides of a firing whose condition and delay have been met. Both return whether it had an

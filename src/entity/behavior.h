@@ -37,7 +37,6 @@ public:
     // Both switch every sensor once; sensors can still be switched individually afterwards.
     void SetEnabled() { SwitchSensors(true); }
     void SetDisabled() { SwitchSensors(false); }
-    bool IsEnabled() const { return m_enabled; }
 
     // Set when the loader created the behaviour. It is then the default one: sensors and actions without
     // another behaviour join it.

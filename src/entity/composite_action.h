@@ -59,7 +59,6 @@ public:
 
     int GetRunMode() const { return m_runMode; }
     void SetRunMode(int runMode);  // ignores unknown values
-    int GetCurrentIndex() const { return m_currentIndex; }
 
     // kZDone, or kZFailed if the action is already contained, or contains this one.
     int AddSubAction(CZAction* action, float delay);

@@ -32,7 +32,6 @@ public:
 class CZCustomParamSet : public CZKindOf<CZIdentifiedClass, kZClassCustomParamSet> {
 public:
     void SetOwner(CZEntity* owner) { m_owner = owner; }
-    CZEntity* GetOwner() const { return m_owner; }
 
     int GetCount() const { return static_cast<int>(m_params.size()); }
     const CZCustomParamInfo* GetAt(int index) const { return m_params[index].get(); }

@@ -101,7 +101,6 @@ public:
     CZGeomModelingMgr* GetGeomModelingMgr() override { return m_geomModelingMgr.get(); }
     CZEventDispatcher* GetEventDispatcher() const { return m_eventDispatcher.get(); }
     IZWebIntegration* GetWebIntegration() const { return m_webIntegration.get(); }
-    CZEntityFactory* GetEntityFactory() const { return m_entityFactory.get(); }
     CZInputHandler* GetInputHandler() const { return m_inputHandler.get(); }
     CZUpdateScheduler* GetUpdateScheduler() const { return m_scheduler.get(); }
     CZInterfacePersister* GetInterfacePersister() override { return m_persister.get(); }

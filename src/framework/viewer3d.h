@@ -110,7 +110,6 @@ public:
 
     void SetActiveMark() { m_activeMark = true; }
     void ClearActiveMark() { m_activeMark = false; }
-    bool IsActive() const { return m_activeMark; }
     void SetHook(IZViewerHook* hook) { m_hook = hook; }
     void SetLoadingFraction(float fraction) { m_loadingFraction = fraction; }
 

@@ -97,7 +97,6 @@ public:
     void AddViewer(CZViewer3D* viewer);
     void RemoveViewer(CZViewer3D* viewer);
     CZViewer3D* FindViewerByType(int typeId) const;
-    const std::vector<CZViewer3D*>& GetViewers() const { return m_viewers; }
     CZViewer3D* GetActiveViewer() const;  // null until it has a port
     void SetActiveViewer(CZViewer3D* viewer);
     CZViewer3D* GetRenderingViewer() const;
@@ -163,7 +162,6 @@ public:
     const CZFlexArray<CZMaterial*>& GetMaterials() const { return m_materials.GetArray(); }
     void AddImage(CZImage* image);
     void RemoveImage(CZImage* image);
-    const std::vector<CZImage*>& GetImages() const { return m_images; }
     void Add2DText(CZ2DText* text);
     void Remove2DText(CZ2DText* text);
     CZImage* FindImageByMapName(const char* name) const;  // images from files

@@ -133,7 +133,6 @@ public:
     // ---- Vertices. None of these opens an access unless it says so.
 
     int GetVertexCount() const { return int(m_positions.size()); }
-    const CZVector3* GetPositions() const { return m_positions.data(); }
     CZVector3* GetPositions() { return m_positions.data(); }
     const CZVector3& GetPosition(int vertex) const { return m_positions[vertex]; }
     // Sets the position and, when they are kept, the rest position; ignored out of range.

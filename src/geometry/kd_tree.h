@@ -75,7 +75,6 @@ public:
     void Release() { *this = CZKdTreeBuildBuffers(); }
 
     int GetCapacity() const { return m_capacity; }
-    int GetDepth() const { return m_depth; }
 
 private:
     friend class CZKdTree;

@@ -72,8 +72,6 @@ public:
     void Rebuild() override;
     bool IsPlanar(CZVector3* normal) override;
 
-    int GetPlane() const { return m_plane; }
-    void SetPlane(int plane) { m_plane = plane; }  // applied by the next rebuild
     void RegenerateNow();
 
 protected:
@@ -96,7 +94,6 @@ public:
     int ReadData(CZIStream& stream) override;
     void Rebuild() override;
 
-    const CZVector3& GetSize() const { return m_size; }
     // Builds the box at once, with flat faces.
     void RegenerateUnlit();
 

@@ -38,10 +38,6 @@ void CZMeshSurface::ReleaseKdTreeSettings() {
     m_kdTreeParams.reset();
 }
 
-int CZMeshSurface::GetKdTreeDepth() const {
-    return m_kdTree ? m_kdTree->GetDepth() : 0;
-}
-
 // ---- Hits
 
 void CZMeshSurface::BuildMissingKdTree() {

@@ -246,7 +246,6 @@ public:
     void SetUVMode(int mode);
     // Projections are computed by the next access that needs the coordinates.
     void SetAutoUVProjection(int projection, int axis);
-    int GetUVProjection() const { return m_uvProjection; }
     int GetUVProjectionAxis() const { return m_uvProjectionAxis; }
     void ComputeAutoUV();
     // Coordinates of the mesh's own are stored with it, projected ones are computed again.
@@ -365,7 +364,6 @@ public:
     void ReleaseKdTree();
     void ReleaseKdTreeSettings();
     const CZKdTree* GetKdTree() const { return m_kdTree.get(); }
-    int GetKdTreeDepth() const;
 
     // IntersectRay finds the closest hit, which shortens the ray; IntersectShadowRay finds any hit. Workers
     // pass their traversal state. Queries without one come from the user interface, and build a missing tree

@@ -220,7 +220,6 @@ public:
 
     bool IsDefaultMaterial() const { return m_isDefault; }
     void SetDefaultFlag(bool on);
-    unsigned GetChangeCounter() const { return m_changeCounter; }
     // Increases with every change to the material, its placement or its pictures.
     unsigned GetRevision();
     void CopyValuesFrom(const CZMaterial& other);

@@ -51,7 +51,6 @@ public:
     void StartBend();
     // Returns true when there is nothing to unbend.
     bool StartUnbend();
-    bool IsAtRest() const { return m_atRest; }
 
 private:
     // The inputs of a bend by parameters, as of the last one.

@@ -53,7 +53,6 @@ public:
     CZVector3 Lookup(const CZVector3& point, const CZVector3& normal) const;
     void SetBrightness(float brightness);  // a factor; 0 counts as 1
     const CZVector3& GetAmbient() const { return m_ambient; }
-    const CZBox3D& GetBox() const { return m_box; }
     void Release();
 
 private:

@@ -125,7 +125,6 @@ public:
     void DisableLegacyMode() { SetLegacyMode(false); }
     void EnableSmartUpdate() { SetSmartUpdate(true); }
     void DisableSmartUpdate() { SetSmartUpdate(false); }
-    const CZRTSettings& GetSettings() const { return m_settings; }
 
     // For the statistics line.
     unsigned GetRenderTime() const { return m_stats.totalTime; }  // milliseconds spent on the present render

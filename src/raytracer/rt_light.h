@@ -44,7 +44,6 @@ public:
     CZRTLight(CZRTShape* portal, const CZRTSunSky* sunSky, bool isSun);
 
     CZObject* GetSource() const;  // null if deleted
-    CZRTShape* GetShape() const { return m_shape; }
     bool IsEmitter() const { return m_kind == kEmitter; }
     bool IsSky() const { return m_kind == kSky; }
     bool CastsShadow() const;

@@ -35,10 +35,6 @@ public:
     bool Resolve(unsigned targetFramebuffer);
     bool ResolveMultisample(unsigned targetFramebuffer);
 
-    int GetSamples() const { return m_samples; }
-    int GetWidth() const { return m_width; }
-    int GetHeight() const { return m_height; }
-
 private:
     struct EntryPoints;
 

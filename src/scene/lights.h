@@ -104,7 +104,6 @@ public:
     virtual void SetRadius(float radius);
     virtual void UpdateIconBox();
 
-    int GetAttenuationMode() const { return m_attenuationMode; }
     float GetRadius() const { return m_radius; }
     float GetRange() const { return m_range; }
     float GetConstantAttenuation() const { return 1; }

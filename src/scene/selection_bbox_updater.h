@@ -28,7 +28,6 @@ public:
     void UnlinkInput(CZEntity* entity, int paramId) override;
     int Update() override;
 
-    CZSelectionInfo* GetSelectionInfo() const { return m_selection; }
     void SetSelectionInfo(CZSelectionInfo* selection);
 
 private:

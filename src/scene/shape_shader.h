@@ -25,7 +25,6 @@ public:
     // drawn.
     virtual void SetMode(int mode) { m_mode = mode; }
 
-    int GetMode() const { return m_mode; }
     void Render(CZShape* shape, const CZCameraOptions& options, IZGraphPort3D* port) {
         Prepare(shape, options, port);
         Draw(shape, options, port);

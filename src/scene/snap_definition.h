@@ -95,14 +95,12 @@ public:
     void DetachOwner();
 
     bool IsTarget() const { return HasFlag(kZSnapFlagTarget); }
-    uint8_t GetFlags() const { return m_flags; }
     bool HasFlag(EZSnapFlag flag) const { return (m_flags & flag) != 0; }
     bool IsSelected() const { return HasFlag(kZSnapFlagSelected); }
     void SetSelected(bool on);
 
     int GetNature() const { return m_nature; }
     void SetNature(int nature);
-    const CZStringPtrFArray& GetSnapTypes() const { return m_snapTypes; }
     bool TypesMatch(const CZSnapDefinition& other) const;
 
     // Parameters, by the ids above. Parameters that an entry doesn't have read as type 0, false, 0,

@@ -30,11 +30,6 @@ struct IOleObject : virtual IUnknown {
     virtual HRESULT GetUserClassID(GUID* classId) = 0;
     virtual HRESULT Advise(IAdviseSink* sink, DWORD* connection) = 0;
     virtual HRESULT Unadvise(DWORD connection) = 0;
-
-    virtual HRESULT SetMoniker(DWORD which, IMoniker* moniker) { return E_NOTIMPL; }
-    virtual HRESULT GetMoniker(DWORD assign, DWORD which, IMoniker** moniker) { return E_NOTIMPL; }
-    virtual HRESULT GetClipboardData(IUnknown** data) { return E_NOTIMPL; }
-    virtual HRESULT EnumVerbs(IUnknown** verbs) { return E_NOTIMPL; }
 };
 
 struct IOleInPlaceObject : IOleWindow {
@@ -49,7 +44,6 @@ struct IOleInPlaceObjectWindowless : IOleInPlaceObject {
     static constexpr GUID iid = PlatformInterfaceId(62);
     // Passes a message to a windowless control. S_FALSE when the control didn't handle it.
     virtual HRESULT OnWindowMessage(UINT message, WPARAM wParam, LPARAM lParam, LRESULT* result) = 0;
-    virtual HRESULT GetDropTarget(IUnknown** target) { return E_NOTIMPL; }
 };
 
 struct IOleInPlaceActiveObject : IOleWindow {
