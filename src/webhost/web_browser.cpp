@@ -291,15 +291,19 @@ void CZWebBrowser::OnDownloadComplete(CZDownloadRequest* request, int status) {
     if (!RemoveDownload(request, false) || !m_framework) return;
 
     const CZFramework::CallScope call(m_framework);
-    const bool isNewScene = status == kZRequestDone && request->GetReaderMode() == kZReaderModeReplace;
-    if (isNewScene && m_viewer && !m_viewer->GetCamera()) {
-        const std::string address = request->GetURL().c_str();
-        ZReportFailure(address + " has no camera; there is nothing to show", true);
-    }
+    if (status == kZRequestDone && request->GetReaderMode() == kZReaderModeReplace) CheckCamera(*request);
     GetWeb()->GetDownloads().OnRequestFinished(request, status);
     ContinueSceneWithoutSuccessor();
     if (status == kZRequestDone && !request->IsToRequesters())
         m_framework->GetEventDispatcher()->NotifyBrowserEvent(kZOnFinalDownload);
+}
+
+// Reports a scene that can't be seen. Scenes that start over are loaded again, but reported only once.
+void CZWebBrowser::CheckCamera(const CZDownloadRequest& scene) {
+    const bool isEmpty = m_viewer && !m_viewer->GetCamera();
+    const std::string address = isEmpty ? scene.GetURL().c_str() : "";
+    if (std::exchange(m_emptyScene, address) != address && isEmpty)
+        ZReportFailure(address + " has no camera; there is nothing to show", true);
 }
 
 void CZWebBrowser::CancelDownload(CZDownloadRequest* request) {

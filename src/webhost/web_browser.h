@@ -9,6 +9,7 @@
 #pragma once
 
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "core/color.h"
@@ -125,6 +126,7 @@ private:
     void PauseScene();
     void ContinueSceneWithoutSuccessor();
     void SetProgress(float fraction);
+    void CheckCamera(const CZDownloadRequest& scene);
     // Returns false when the request isn't in progress.
     bool RemoveDownload(const CZDownloadRequest* request, bool cancel);
 
@@ -142,6 +144,7 @@ private:
     };
     EScene m_scene = kSceneOn;
     bool m_reloadWanted = false;  // pending until the engine is idle
+    std::string m_emptyScene;     // the address of the present scene, if it has no camera
     float m_progress = 0;
     bool m_loaderDue = true;
 

@@ -121,10 +121,12 @@ TEST_F(Program, SaysInOneLineWhatIsWrongWithAScene) {
 }
 
 TEST_F(Program, TellsWhatAWholeSceneLacks) {
-    Write("a.tks", GetSmallestScene());
-    const Result empty = Run("a.tks -o a.png");
+    // The chair's clock starts over after 120 seconds, which loads it again.
+    Write("loop.txt", "wait\nset ZFunctionForceFullUpdateAndRedrawWithDeltaRealTime 130\nwait\n");
+    const Result empty = Run("-c loop.txt '" SAMPLE_FOLDER "/chair.tks'");
     EXPECT_EQ(empty.status, 0);
-    EXPECT_THAT(empty.output, testing::MatchesRegex("host: [^\n]*/a.tks has no camera; [^\n]*\n"));
+    EXPECT_THAT(empty.output, testing::MatchesRegex("host: [^\n]*/chair.tks has no camera; [^\n]*\n"
+                                                    "loaded\nS_OK\nloaded\n"));
 
     Write("paint.txt",
           "wait\nset ZDownloadTKS_URL chair.tks\nset ZDownloadTKS_Mode Merge\nset ZDownloadTKS_Start\nwait\n"
