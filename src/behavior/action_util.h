@@ -70,6 +70,6 @@ public:
 
     // Drivers whose map doesn't have two keys are refused: the result is false, and there is no driver.
     bool SetDriver(CZAnimDriver* driver);
-    // A value without a type keeps that of the key. interp is an EZAnimInterp.
+    // A value without a type leaves its key unchanged. interp is an EZAnimInterp.
     void Start(const CZParamValue& from, const CZParamValue& to, float duration, int interp, float late);
 };

@@ -94,7 +94,7 @@ public:
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
 
-    // The part of the shape up to its top bends.
+    // Also sets the extent of the bend to the top of the shape.
     void SetShape(CZShape* shape);
 
 protected:
@@ -104,7 +104,7 @@ protected:
 
 private:
     void SetDirection(const CZVector3& direction);
-    // The direction as a box face; 6 when it is none of these.
+    // The direction as the number of a box face; 6 for any other direction.
     int GetAxis() const;
     void SetAxis(int axis);
 

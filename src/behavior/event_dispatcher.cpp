@@ -226,8 +226,8 @@ bool CZEventDispatcher::Release::Takes(const CZSensor* waiting) const {
     }
 }
 
-// A sensor that was disabled earlier gets its end event in the next tick; one that is being deleted while
-// disabled doesn't.
+// Disabled sensors get their end event only from the check in each tick. All other releases drop them without
+// an event.
 bool CZEventDispatcher::Release::Tells(const CZSensor* waiting) const {
     return which == kDisabled || waiting->IsEnabled();
 }

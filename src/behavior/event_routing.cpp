@@ -71,7 +71,8 @@ bool CZEventDispatcher::TestWorldSensors(EZWorldSensors which, const CZInputEven
     return fired;
 }
 
-// Tests the sensors of one entity. The first of them with a cursor other than the arrow becomes cursorSensor.
+// Tests the sensors of one entity. cursorSensor becomes the first that has a cursor, preferably not the
+// arrow.
 bool CZEventDispatcher::TestEntitySensors(CZIOEntity* entity, const CZInputEvent& event,
                                           CZEntityAddr* cursorSensor) {
     const bool isWorld = entity == GetShownWorld();

@@ -200,7 +200,7 @@ int CZPlayAnimAction::ReadRefs(CZIStream& stream) {
     const int status = ZReadRef(*this, stream, kZClassAnimDriver, &driver);
     if (ZFailed(status)) return status;
 
-    // In these versions, drivers set to hold went on holding the value after the play.
+    // In streams of these versions, hold has the meaning of ignore.
     if (stream.IsVersionAtMost(1, 0, 831)) {
         if (driver->GetBeforeMode() == kZAnimHold) driver->SetBeforeMode(kZAnimIgnore);
         if (driver->GetAfterMode() == kZAnimHold) driver->SetAfterMode(kZAnimIgnore);
@@ -224,7 +224,7 @@ void CZMediaAction::Reset() {
     CZLinkedAction::Reset();
 }
 
-// They can't play backwards, or show their last frame or sound.
+// Movies and sounds can't play backwards or jump to their end.
 bool CZMediaAction::AcceptsStopMode(int stopMode) const {
     return stopMode != kZStopNone && stopMode != kZStopPauseReverse && stopMode != kZStopGoToEnd;
 }
@@ -375,7 +375,7 @@ void CZPlaySoundAction::SetSound(CZSound* sound) {
 }
 
 void CZPlaySoundAction::Reset() {
-    // Nothing else could stop the sound later. Leave it alone if other actions play it.
+    // Stop the sound if this action started it, as nothing else could stop it later.
     if (m_wanted == kZSoundStarted && GetSound()) GetSound()->Stop();
     m_wanted = kZSoundStopped;
     m_startPending = false;

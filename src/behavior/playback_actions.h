@@ -44,7 +44,7 @@ public:
     // Continue from the present position, or start anew if the driver isn't running or has ended.
     void Resume() override { ResumeTowards(true); }
     void ResumeReverse() override { ResumeTowards(false); }
-    // These also halt the driver when another action started it.
+    // Also halts the driver when another action started it.
     void Stop() override;
     void Pause() override;
     void GoToStart() override;

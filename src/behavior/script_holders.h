@@ -41,7 +41,7 @@ public:
     CZSlot GetInput(int slot) const override;
     CZSlot GetOutput(int slot) const override;
     int GetPriority() const override;
-    // A relation that reads its own output runs after all other writers, but doesn't wait for itself.
+    // A relation that reads its own output runs after the writers with a lower priority, not after itself.
     int GetSlotPriority(int slot) const override;
     bool DrivesParam(CZEntity* entity, int paramId) const override;
     bool DependsOnParam(CZEntity* entity, int paramId) const override { return false; }

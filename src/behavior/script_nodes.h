@@ -255,7 +255,7 @@ public:
 private:
     CZParamValue m_cached;  // no type until the first evaluation
     float m_cachedTime = 0;
-    CZParamValue m_rate;  // computed at that time
+    CZParamValue m_rate;  // at m_cachedTime
 };
 
 // The arguments of a function that takes any number of them. The list itself has no value.

@@ -118,7 +118,7 @@ void ToVector4(CZParamValue* value) {
 
 void ToQuat(CZParamValue* value) {
     if (value->GetType() == O) {
-        // Arithmetic works on either form of a rotation.
+        // The value keeps its type: arithmetic with quaternions accepts it.
         value->GetOrientation().UpdateQuat();
         return;
     }

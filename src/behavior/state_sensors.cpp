@@ -46,7 +46,7 @@ float NotNegative(float value) {
     return value > 0 ? value : 0;
 }
 
-// Boxes and lists of points always count as changed; numbers and texts are compared.
+// CZParamValue never finds boxes or lists of points equal, so they are compared here.
 bool HasChanged(const CZParamValue& before, const CZParamValue& now, float tolerance) {
     if (before.GetType() != now.GetType()) return true;
     switch (now.GetType()) {
@@ -411,8 +411,8 @@ void CZTimePulseSensor::Test() {
         if (!fire(kFirstPulseEvent, kPulseEvent) || isSingle) return;
     }
 
-    // The time since the last test, in which periods may have passed. Past the end of the interval, only the
-    // part up to the end counts.
+    // Count the periods from the start of the interval to the present time or, if the interval is over, to
+    // its end.
     double elapsed = double(now) - m_start;
     if (!isInside) elapsed = isSingle ? 0 : double(m_end) - kPulseEndMargin - m_start;
     const double count = std::trunc(elapsed / m_period);

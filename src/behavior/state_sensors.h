@@ -82,7 +82,7 @@ public:
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
 
-    // The pose to reach is initially the present one.
+    // The position to reach is initially the present one.
     void SetUp(CZFullKS* state);
 
 private:

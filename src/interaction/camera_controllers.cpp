@@ -181,7 +181,8 @@ void CZOrbitCamera::BeginOrbit() {
     const CZCamera* camera = GetCamera();
     m_startOrientation = camera->GetKS()->GetOrientation();
 
-    // When turning on the spot, the ball fills the view; otherwise it lies around the focus point.
+    // On the spot, the ball lies in the near plane, and its size depends on the view. Otherwise it lies
+    // around the focus point, and its size depends on the distance.
     const float viewHeight = camera->GetViewHeight();
     const float size = m_inPlace ? std::min(viewHeight, viewHeight * camera->GetEffectiveAspect())
                                  : camera->GetFocusDistance();

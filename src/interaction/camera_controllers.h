@@ -1,8 +1,8 @@
-// Move the camera while the user drags the mouse: forward and back, sideways, or around its focus point.
+// Processors that move the camera while the user drags the mouse: forward and back, sideways, or in a circle.
 //
 // A controller lives for one drag. Each update computes the camera's pose from its pose at the start of the
-// drag, and hands it to the camera's pose mixer. So errors don't add up, and the wishes of other processors
-// don't feed back.
+// drag, and hands it to the camera's pose mixer. So errors don't add up, and the influence of other
+// processors isn't counted twice.
 //
 //     auto* pan = static_cast<CZPanCamera*>(framework->CreateProcessor(kZClassPanCamera));
 //     pan->Setup(false, false);
@@ -26,7 +26,6 @@
 class CZCamera;
 class CZMouseState;
 
-// The base of the camera controllers.
 class CZCameraController : public CZMixableProcessor {
 public:
     void Reset() override;

@@ -17,7 +17,7 @@ namespace {
 
 constexpr float kMinTolerance = 1e-6f;
 constexpr double kRoundingReserve = 1.0001;    // for distances in single precision
-constexpr double kStepsPerTolerance = 100;     // the step by which a move is shortened or lengthened
+constexpr double kStepsPerTolerance = 100;     // tolerances in a step by which a move is shortened
 constexpr float kSameAngle = 0.0017453292f;    // 0.1 degree
 constexpr double kMinAngleStep = 1.7453e-5;    // 0.001 degree
 constexpr double kFreeAngleStep = 0.06981317;  // 4 degrees, when no step is set
@@ -54,7 +54,8 @@ struct CZCollisionSet::Member {
     CZOBBNode tree;
 };
 
-// Sorts the members along the axis on which they are spread most. Members without a place can't collide.
+// Sorts the members along the axis on which they are spread most. Leaves out members whose position isn't
+// finite, as they can't collide.
 void CZCollisionSet::Row::Set(const std::vector<std::unique_ptr<Member>>& members) {
     m_entries.clear();
     m_largestRadius = 0;
@@ -254,7 +255,7 @@ bool CZCollisionSet::IsBlocked(double length) const {
                        [length](const CZSpan& span) { return span.low <= length && length <= span.high; });
 }
 
-// Searches the last free length or angle by bisection.
+// Finds the last free length or angle by bisection.
 template <class F>
 double CZCollisionSet::Bisect(double free, double blocked, double tolerance, const F& isBlocked) const {
     while (blocked - free >= tolerance) {

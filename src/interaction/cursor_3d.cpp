@@ -201,7 +201,7 @@ int CZ3DCursorUpdater::GetFollowerCount() const {
     return m_cursor ? std::min(int(m_sources.size()), m_cursor->GetAttachedCount()) : 0;
 }
 
-// The same state can be linked in several roles, but is listed only once. So all links are made and removed
+// A state can have several roles here, but lists the updater only once. So all links are made and removed
 // together.
 void CZ3DCursorUpdater::Link() {
     m_cameraState = m_camera ? m_camera->GetKS() : nullptr;

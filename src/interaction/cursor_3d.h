@@ -55,7 +55,7 @@ public:
     // Deletes the state too, unless something else uses it.
     void DetachObject(int index);
     int GetAttachedCount() const { return int(m_attached.size()); }
-    CZFullKS* GetAttachedState(int index) const;  // null when out of range
+    CZFullKS* GetAttachedState(int index) const;  // null if out of range or deleted
     float GetFactor(int index) const;
     void SetFactor(int index, float factor);
 

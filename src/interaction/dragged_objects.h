@@ -48,10 +48,10 @@ public:
     // world.
     void FindBox(CZVector3* size, CZVector3* centre) const;
 
-    // Collidable targets can't be moved into obstacles.
+    // Keeps the target from being moved into obstacles, if it is one itself.
     void AddCollidable(CZDragTarget* target);
     void RemoveCollidable(const CZDragTarget& target);
-    CZCollisionSet* GetCollisionSet() const { return m_collisionSet.get(); }  // null if nothing collides
+    CZCollisionSet* GetCollisionSet() const { return m_collisionSet.get(); }  // null before AddCollidable
     bool HasCollision() const;
     // Whether anything could be in the way. Collects the obstacles again when they are stale.
     bool PrepareCollision();

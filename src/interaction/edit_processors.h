@@ -8,7 +8,6 @@
 #include "core/status.h"
 #include "entity/processor.h"
 
-// The common base.
 class CZEditProcessor : public CZProcessor {
 public:
     bool HasName() const override { return false; }

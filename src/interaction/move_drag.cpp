@@ -48,9 +48,9 @@ private:
     CZVector3 m_lastFreePoint;
     CZVector3 m_currentPoint;
 
-    CZPlane m_floor;          // the plane over which the targets move in floor modes
-    CZVector3 m_floorAnchor;  // where the mouse grabbed the target above the floor
-    CZVector3 m_floorHit;     // the start point on the floor
+    CZPlane m_floor;          // the horizontal plane through the anchor, for floor modes
+    CZVector3 m_floorAnchor;  // the point at which the mouse grabbed the targets
+    CZVector3 m_floorHit;     // the start point, projected onto the floor
     float m_leastTilt = 0;
 
     float m_sampleTime = 0;
@@ -97,7 +97,8 @@ void MoveDrag::Update(const CZDragPointer& pointer, float weight) {
         CZVector3 position = target->startPosition + own;
         if (m_objects.step > 0) position.SnapToGrid(m_objects.step);
         target->GetMixer()->AddPosition(position, weight);
-        if (free) target->lastPosition = target->startPosition + displacement;  // where the mouse is
+        // Constraints may hold the target back, but the next start must match the position of the mouse.
+        if (free) target->lastPosition = target->startPosition + displacement;
     }
     MeasureVelocity(way, pointer.time);
 }
@@ -171,7 +172,8 @@ bool MoveDrag::KeepFree(const CZCamera& camera, CZVector3* way) {
         CZVector3 displacement;
         if (!GetDisplacement(*m_objects.targets[0], camera, &displacement)) displacement = {};
 
-        // The mouse may have been outside then, but not the targets.
+        // At the last free place, the mouse may have been beyond the limits of constraints. Start from the
+        // position inside at which the targets were held.
         const CZVector3 held = GetWayInside({});
         std::vector<CZVector3> places = m_objects.GetStartPositions();
         for (CZVector3& place : places) place += held;

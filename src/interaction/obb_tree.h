@@ -4,8 +4,9 @@
 // too, so that the empty parts of the group can be entered. A tree is built from the object's pose and can
 // then be placed elsewhere, as often as needed.
 //
-// Overlaps smaller than the tolerance don't count, so that objects can touch. If only one axis separates the
-// boxes, and their centres are closer than the tolerance along it, they count as overlapping all the same.
+// Overlaps smaller than the tolerance don't count, so that objects can touch. Boxes thinner than the
+// tolerance can collide, too: an axis along which the centres are closer than the tolerance doesn't separate
+// two boxes.
 #pragma once
 
 #include <vector>

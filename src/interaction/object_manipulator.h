@@ -57,7 +57,7 @@ public:
     void SetGuideOutlineColor(const CZColor& color) { m_objects.settings.m_guideOutlineColor = color; }
 
     // Refuses a mixer that is already a target. Poses without an object, such as the frame of a texture
-    // projector, can only be moved.
+    // projector, neither collide nor snap.
     bool AddTarget(CZPoseMixer* mixer);
     void RemoveTarget(CZPoseMixer* mixer);
     int GetTargetCount() const { return int(m_objects.targets.size()); }
@@ -93,6 +93,6 @@ private:
     int m_sceneVertices = 0;  // at the last update
 
     std::unique_ptr<CZPosAligner> m_aligner;
-    bool m_alignerReady = false;  // exists for the only target
-    bool m_hasLeftStart = false;  // there is no snapping before
+    bool m_alignerReady = false;  // in use: there is a single target, and it can snap
+    bool m_hasLeftStart = false;  // the drag has moved far enough to snap
 };

@@ -84,7 +84,8 @@ void ScaleDrag::Update(const CZDragPointer& pointer, float weight) {
     }
 }
 
-// When scaling along one axis, the first direction of the drag counts as outwards.
+// When scaling along one axis, the object grows as the mouse moves along its first direction, or against it
+// if that leads towards the centre.
 void ScaleDrag::ChooseDirection(const CZVector3& point, const CZVector3& centre) {
     m_direction.SetNormalized(point - m_startPoint);
     if ((point - centre).LengthSquared() < (m_startPoint - centre).LengthSquared())

@@ -14,7 +14,7 @@
 #include "scene/full_ks.h"
 #include "scene/pose_mixer.h"
 
-// Corrections that aren't visible get no guide. Only the guides of large ones are animated.
+// Corrections too small to see get no guide. Only the guides of large ones are animated.
 constexpr float kVisibleTurn = 0.0034906585f;  // 0.2 degree
 constexpr float kLargeTurn = 0.2617994f;       // 15 degrees
 constexpr float kLargeMove = 0.25f;            // of the object's size

@@ -58,7 +58,7 @@ private:
     CZStickyInfo m_sticky;
 };
 
-// Called after a drag: replaces the object's sticky constraints by one for the match that it snapped to.
-// Without a match, and with keep, an undone drag restores the old ones; otherwise they are dropped.
+// Called after a drag: replaces the object's sticky constraints by one for the match that it snapped to. If
+// there is none, keep decides: when set, an undone drag restores the old ones, and any other deletes them.
 void ZApplyStickyConstraints(IZUniverseMgr* framework, CZObject* object, const CZSnapResult& result,
                              bool keep);

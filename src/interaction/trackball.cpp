@@ -11,7 +11,7 @@ namespace {
 // A drag over the whole radius turns by 90 degrees.
 constexpr float kTurnPerRadius = kZPi / 2;
 constexpr float kEdgeOn = 1e-4f;         // the ring is seen edge-on
-constexpr float kSamePoint = 1e-5f;      // on the ball's circle
+constexpr float kSamePoint = 1e-5f;      // closer points define no line
 constexpr float kLeastMove = 0.001f;     // to choose an axis
 constexpr float kFirstAxisBonus = 1.2f;  // favours the first of two axes
 constexpr float kSecondAxisMalus = 0.8f;
@@ -183,7 +183,7 @@ void CZTrackball::ChooseAxis(const CZVector3& move) {
         SetAxis(secondFrame, secondIndex);
 }
 
-// If the drag's line crosses the ball, it rolls it; otherwise it turns it like a wheel.
+// A drag whose line crosses the ball rolls it. Any other drag turns it like a wheel.
 void CZTrackball::ComputeFreeAxis() {
     m_axisValid = false;
     const CZOrientation frame = CZOrientation::Between({0, 0, 1}, m_viewDirection);
@@ -200,7 +200,7 @@ void CZTrackball::ComputeFreeAxis() {
         return;
     }
 
-    // At its middle, the front of the ball moves along the chord.
+    // In front of the middle of the chord, the surface of the ball moves along the chord.
     const CZVector2 middle = (enter + exit) * 0.5f, chord = exit - enter;
     m_axis.SetCross(ProjectOntoSphere(frame.Rotate({middle.x, middle.y, 0})),
                     frame.Rotate({chord.x, chord.y, 0}));
