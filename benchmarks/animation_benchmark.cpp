@@ -1,4 +1,4 @@
-// What a playing scene does in every frame should cost no more than the plainest way to do it.
+// The work of a playing scene in each frame, compared with the simplest possible code for the same results.
 #include <algorithm>
 #include <benchmark/benchmark.h>
 #include <vector>
@@ -31,7 +31,7 @@ std::vector<Key> MakeKeys() {
     return keys;
 }
 
-// Goes through the time of all keys again and again.
+// Advances the time over all keys, and starts again at the end.
 template <class F>
 void Play(benchmark::State& state, const F& getValueAt) {
     float time = 0;
@@ -67,9 +67,9 @@ BENCHMARK(BinarySearch);
 namespace {
 
 constexpr int kParticleCount = 5000;
-constexpr float kShortStep = 0.0001f;  // short enough that all of them live through it
+constexpr float kShortStep = 0.0001f;  // so short that no particle dies during the benchmark
 
-// As many particles as there can be, all alive.
+// A fountain with the maximum number of live particles.
 struct FullFountain {
     FullFountain() {
         framework.clock = framework.Make<CZClock>();
@@ -102,7 +102,7 @@ static void StepParticles(benchmark::State& state) {
 }
 BENCHMARK(StepParticles);
 
-// The least that a step can cost.
+// The lower limit for a step: every value of each particle is read and written once.
 static void ReadAndWriteParticles(benchmark::State& state) {
     std::vector<CZParticle> particles(kParticleCount);
     for (auto _ : state) {
@@ -117,7 +117,7 @@ static void ReadAndWriteParticles(benchmark::State& state) {
 }
 BENCHMARK(ReadAndWriteParticles);
 
-// ---- Constraints over many objects. The time for each of them is to stay about the same.
+// ---- Constraints with many objects. The time per object should be independent of their number.
 
 static void TurnRowAlongCurve(benchmark::State& state) {
     ConstraintScene scene;

@@ -1,4 +1,4 @@
-// What behaviour costs in every tick.
+// The cost of expressions, sensors and actions in each tick.
 #include <algorithm>
 #include <benchmark/benchmark.h>
 #include <vector>
@@ -29,7 +29,7 @@ struct Scene {
     int x;
 };
 
-// Thirty nodes: fourteen operators, a sign, fourteen numbers and a parameter.
+// An expression of thirty nodes: fourteen operators, a sign, fourteen numbers and a parameter.
 void BM_Expression(benchmark::State& state) {
     Scene scene;
     const CZJSNode::Ptr root = ParseScript(
@@ -43,7 +43,7 @@ void BM_Expression(benchmark::State& state) {
 }
 BENCHMARK(BM_Expression);
 
-// The same steps, written out.
+// The same computation, written directly in C++.
 void BM_ExpressionInCode(benchmark::State& state) {
     Scene scene;
     const auto number = [](float f) {
@@ -103,9 +103,9 @@ void BM_ReadParameters(benchmark::State& state) {
 }
 BENCHMARK(BM_ReadParameters)->Unit(benchmark::kMicrosecond);
 
-// In what follows, the time for each play or formula is to stay about the same however many there are.
+// In the benchmarks below, the time per play or formula should be independent of their number.
 
-// All plays end in one tick.
+// All animations end in the same tick.
 void BM_EndPlays(benchmark::State& state) {
     Scene scene;
     scene.framework->StartClock();
@@ -133,7 +133,7 @@ void BM_EndPlays(benchmark::State& state) {
 }
 BENCHMARK(BM_EndPlays)->RangeMultiplier(4)->Range(1250, 20000)->Unit(benchmark::kMillisecond);
 
-// Half of the formulas that read the clock go, the oldest first.
+// Deletes half of the formulas, the oldest first. All of them read the clock.
 void BM_DeleteFormulas(benchmark::State& state) {
     Scene scene;
     scene.framework->StartClock();

@@ -1,5 +1,5 @@
-// A ball of 12 n^2 triangles with bumps, the scene of the ray benchmarks: the six faces of a cube, blown up
-// to a radius of about 1000. Faces share no vertices.
+// The mesh of the ray benchmarks: a bumpy ball of 12 n^2 triangles with a radius of about 1000. It consists
+// of the six sides of an inflated cube, which share no vertices.
 #pragma once
 
 #include <cmath>

@@ -1,6 +1,6 @@
-// What a frame costs in both pipelines, against OpenGL calls that draw the same vertices and nothing else.
+// The cost of a frame in both pipelines, compared with bare OpenGL calls that draw the same vertices.
 //
-// One scene has balls with 100,000 triangles together, the other 2,000 cubes with a material each.
+// One scene has balls with a total of 100,000 triangles, the other 2,000 cubes, each with its own material.
 #include <benchmark/benchmark.h>
 #include <vector>
 
@@ -21,7 +21,7 @@ namespace {
 
 constexpr int kWidth = 800, kHeight = 600;
 
-// Everything lives until the process ends.
+// Scenes are never deleted.
 class Scene {
 public:
     Scene(bool programs, bool manyShapes) {
@@ -115,7 +115,7 @@ void DrawShapes(benchmark::State& state) {
     }
 }
 
-// The fixed pipeline with as few calls as it takes.
+// Draws with the fixed pipeline, in as few calls as possible.
 void DrawBare(benchmark::State& state) {
     Scene& scene = GetScene(false, state.range(0));
     for (auto _ : state) {

@@ -1,5 +1,5 @@
-// What the processor graph costs beside plain virtual calls over the same objects, and how long a whole scene
-// takes to go.
+// The cost of the processor graph, compared with plain virtual calls of the same processors, and the time to
+// delete the objects of a scene.
 #include <algorithm>
 #include <benchmark/benchmark.h>
 #include <random>
@@ -25,7 +25,7 @@ namespace {
 
 constexpr int kProcessors = 10000;
 
-// Reads what the one before it writes, and does nothing.
+// A processor that does nothing. Its input is the output of the previous one.
 class Idler : public CZProcessor {
 public:
     int GetTypeId() const override { return kZClassCustomRelation; }
@@ -66,7 +66,7 @@ void EvaluateGraph(benchmark::State& state) {
 }
 BENCHMARK(EvaluateGraph)->Unit(benchmark::kMicrosecond);
 
-// The compiler knows only one class of processors here, and would call it directly.
+// Only one class of processors is defined here, so without the attribute the compiler would call it directly.
 __attribute__((optimize("no-devirtualize-speculatively"))) void CallProcessors(benchmark::State& state) {
     const Chain chain;
     for (auto _ : state)
@@ -74,7 +74,7 @@ __attribute__((optimize("no-devirtualize-speculatively"))) void CallProcessors(b
 }
 BENCHMARK(CallProcessors)->Unit(benchmark::kMicrosecond);
 
-// All are linked and sorted anew.
+// Links and sorts all processors from scratch.
 void BuildGraph(benchmark::State& state) {
     Chain chain;
     for (auto _ : state) {
@@ -89,7 +89,7 @@ void BuildGraph(benchmark::State& state) {
 }
 BENCHMARK(BuildGraph)->Unit(benchmark::kMicrosecond);
 
-// In all that follows, the time for each object is to stay the same however many there are.
+// In the benchmarks below, the time per object should be independent of their number.
 
 std::vector<CZObject*> AddObjects(TestFramework& framework, int64_t count) {
     std::vector<CZObject*> objects;
@@ -154,7 +154,7 @@ void UnselectOneByOne(benchmark::State& state) {
 }
 BENCHMARK(UnselectOneByOne)->RangeMultiplier(4)->Range(1000, 16000)->Unit(benchmark::kMillisecond);
 
-// The same objects join, or stand in for, those that are there; then all go.
+// Loads a scene, loads it again to merge with the first or to substitute its objects, and deletes the world.
 void LoadAgainAndDeleteWorld(benchmark::State& state, EZReaderMode mode) {
     TestFramework framework;
     const auto load = [&](const std::string& stream, EZReaderMode how) {
@@ -185,7 +185,7 @@ BENCHMARK_CAPTURE(LoadAgainAndDeleteWorld, Substitute, kZReaderModeSubstitute)
     ->Range(2000, 50000)
     ->Unit(benchmark::kMillisecond);
 
-// Shapes with a mesh and a material each, driven and read by a processor.
+// Deletes a world of shapes, each with its own mesh, material and pose mixer.
 void DeleteWorld(benchmark::State& state) {
     TestFramework framework;
     for (auto _ : state) {

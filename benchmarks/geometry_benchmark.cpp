@@ -38,7 +38,7 @@ void BuildShuffledGrid(CZMeshSurface* mesh, int side = kSide) {
     mesh->EndTopology();
 }
 
-// Misses of a cache that drops its oldest vertex.
+// The misses per triangle of a vertex cache that drops its oldest entry.
 double CountMisses(const CZMeshSurface& mesh) {
     constexpr int cacheSize = 12;
     std::vector<int> since(size_t(mesh.GetVertexCount()), -cacheSize - 1);
@@ -95,7 +95,8 @@ void CopyTheSameBytes(benchmark::State& state) {
 }
 BENCHMARK(CopyTheSameBytes)->Unit(benchmark::kMillisecond);
 
-// A deformed mesh in every frame: positions, normals and render vertices.
+// Updates the normals and render vertices after all positions have changed, as for a mesh that is deformed in
+// each frame.
 void RefreshDeformedMesh(benchmark::State& state) {
     CZMeshSurface mesh;
     BuildShuffledGrid(&mesh);
@@ -116,8 +117,8 @@ BENCHMARK(RefreshDeformedMesh)
     ->Arg(kZNormalsCrease)
     ->Unit(benchmark::kMillisecond);
 
-// What a bend costs in every frame, from the rest shape to the render vertices, and what it costs to copy
-// the same bytes: the rest positions and the render vertices.
+// The cost of a bend in each frame, from the rest shape to the render vertices, compared with copying the
+// same bytes: the rest positions and the render vertices.
 constexpr int kBentSide = 316;  // a hundred thousand vertices
 
 void BendMesh(benchmark::State& state) {
@@ -154,7 +155,7 @@ void CopyBentMesh(benchmark::State& state) {
 }
 BENCHMARK(CopyBentMesh)->Unit(benchmark::kMicrosecond);
 
-// One render vertex for every normal that a smooth surface with hard edges has.
+// Builds the render vertices of a smooth surface with hard edges: one for each normal of a vertex.
 void BuildRenderVertices(benchmark::State& state) {
     CZMeshSurface mesh;
     BuildShuffledGrid(&mesh, kBentSide);  // two hundred thousand triangles

@@ -1,4 +1,4 @@
-// How long a drag waits for the objects around it: those in its way, and those to which it can snap.
+// The cost of a drag among many other objects: obstacles, and targets for snapping.
 #include <benchmark/benchmark.h>
 #include <cmath>
 
@@ -12,7 +12,7 @@
 
 namespace {
 
-// A thousand boxes that are turned in many ways, a row of them across the way.
+// A thousand boxes at different angles, some of them in the way of the drag.
 class ObstacleField {
 public:
     ObstacleField() {
@@ -43,7 +43,7 @@ public:
     CZVector3 start;
 };
 
-// The whole response in one frame: back off, then slide along each axis.
+// The complete collision response of a frame: shorten the move, then slide along each axis.
 void BM_BlockedDrag(benchmark::State& state) {
     ObstacleField field;
     for (auto _ : state) {
@@ -54,7 +54,7 @@ void BM_BlockedDrag(benchmark::State& state) {
 }
 BENCHMARK(BM_BlockedDrag);
 
-// Bare arithmetic to compare with: all axes of the pairs that are near the way, once.
+// The arithmetic alone, for comparison: one test of all separating axes, for the obstacles near the way.
 void BM_FifteenAxesOfNearPairs(benchmark::State& state) {
     ObstacleField field;
     const CZOBBNode moving(field.moving);
@@ -91,8 +91,8 @@ void BM_FifteenAxesOfNearPairs(benchmark::State& state) {
 }
 BENCHMARK(BM_FifteenAxesOfNearPairs);
 
-// Half of the obstacles of a large floor are dragged: they are collected, and each is tested against what is
-// near it. The time for each of them is to stay about the same.
+// Drags half of the obstacles on a large floor: collects the others, and tests each object against those near
+// it. The time per object should be independent of their number.
 void BM_DragHalfOfAll(benchmark::State& state) {
     TestFramework framework;
     framework->CreateWorld();
@@ -115,8 +115,8 @@ void BM_DragHalfOfAll(benchmark::State& state) {
 }
 BENCHMARK(BM_DragHalfOfAll)->RangeMultiplier(4)->Range(500, 8000)->Unit(benchmark::kMillisecond);
 
-// A box among a thousand others, in a room that is full of them. Each offers its corners, an edge and two
-// faces.
+// A box among a thousand others, densely packed. Each of them offers its corners, an edge and two faces for
+// snapping.
 class SnapRoom : public SnapBoxes {
 public:
     explicit SnapRoom(bool mandatory) {
@@ -139,7 +139,7 @@ public:
     CZPosAligner aligner;
 };
 
-// One search runs in each frame of a drag: it may take a small part of the 16 ms that a frame has.
+// Each frame of a drag runs one search. It should take only a small part of the frame's 16 ms.
 void BM_SnapSearch(benchmark::State& state) {
     SnapRoom room(state.range(0) != 0);
     for (auto _ : state) room.aligner.FindMatches({0, 0, 100}, false);

@@ -1,4 +1,4 @@
-// Rays through a mesh with and without its tree, and what the tree costs to build.
+// The time to trace rays through a mesh, with and without its kd-tree, and to build the tree.
 #include <benchmark/benchmark.h>
 #include <random>
 
@@ -27,7 +27,7 @@ void BuildField(CZMeshSurface* mesh, int n) {
     mesh->EndTopology();
 }
 
-// From above the field, at all slants.
+// Rays that start above the field and slope down in all directions.
 std::vector<CZRTRay> MakeRays(int n) {
     std::mt19937 random(2);
     std::uniform_real_distribution<float> place(0, float(n)), slant(-1, 1);

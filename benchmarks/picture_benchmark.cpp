@@ -1,4 +1,4 @@
-// How fast pictures load, beside the libraries that unpack them reading the same bytes into memory.
+// The time to load pictures, compared with the bare image libraries decoding the same bytes.
 
 #include <benchmark/benchmark.h>
 #include <cmath>
@@ -21,7 +21,7 @@ namespace {
 constexpr int kFileSize = 4096;
 constexpr int kRecordSize = 2048;
 
-// Soft shapes with a little noise, as photographs have.
+// Smooth shapes with a little noise, like a photograph.
 CZBufferPtr MakePhotograph(int size, int channels) {
     CZBufferPtr pixels = ZMakeBuffer(size_t(size) * size_t(size) * size_t(channels));
     uint8_t* next = pixels.get();
@@ -129,7 +129,7 @@ static void BareLibpng(benchmark::State& state) {
 }
 BENCHMARK(BareLibpng)->Unit(benchmark::kMillisecond);
 
-// The pixels of a picture inside a stream.
+// Reads the pixels of a picture in a stream; with whole = 0, only inflates them.
 static void ReadPixelRecord(benchmark::State& state) {
     const size_t size = size_t(kRecordSize) * kRecordSize * 4;
     const CZBufferPtr original = MakePhotograph(kRecordSize, 4);

@@ -1,6 +1,5 @@
-// Closest hits in a mesh of a million triangles, for rays as a camera sends them and for rays that have
-// nothing in common, with one thread and with eight. Where Embree is installed it traces the same rays, as a
-// measure of what the machine can do.
+// Finds the closest hits in a mesh of a million triangles, for the rays of a camera and for random rays, with
+// one thread and with eight. If Embree is installed, it traces the same rays for comparison.
 #include <benchmark/benchmark.h>
 #include <cstdint>
 
@@ -20,7 +19,7 @@ struct Line {
 
 constexpr int kRays = 2048 * 2048, kBlock = 1 << 15;
 
-// Row by row from a camera in front of the ball.
+// The rays of a camera in front of the ball, row by row.
 std::vector<Line> MakePrimaryRays() {
     std::vector<Line> lines(kRays);
     for (int i = 0; i < kRays; i++) {
@@ -44,7 +43,7 @@ CZVector3 GetSpherePoint(uint64_t m) {
     return CZVector3(r * std::cos(angle), r * std::sin(angle), z) * 1200;
 }
 
-// Between random points around the ball.
+// Rays between random points around the ball.
 std::vector<Line> MakeIncoherentRays() {
     std::vector<Line> lines(kRays);
     for (int i = 0; i < kRays; i++) {
@@ -62,7 +61,7 @@ const std::vector<Line>& GetRays(ERays kind) {
     return rays[kind];
 }
 
-// The threads share the set among themselves, block by block. The function answers whether a ray hits.
+// Traces the rays in blocks, each thread in an order of its own. trace returns whether a ray hits.
 template <class Trace>
 void TraceAll(benchmark::State& state, ERays kind, Trace&& trace) {
     const std::vector<Line>& rays = GetRays(kind);

@@ -1,5 +1,5 @@
-// What the ray tracer does for every light and every sample of a picture: the share of light that a surface
-// sends on, the lookup of its picture, and the film.
+// The steps of the ray tracer that run for each light or sample: computing the light reflected by a surface,
+// looking up its texture, and storing the sample in the film.
 #include <algorithm>
 #include <benchmark/benchmark.h>
 #include <cmath>
@@ -46,7 +46,7 @@ void EvaluateSurface(benchmark::State& state, bool coated) {
 BENCHMARK_CAPTURE(EvaluateSurface, plain, false);
 BENCHMARK_CAPTURE(EvaluateSurface, coated, true);
 
-// The width of the filter in texels; 0 for a bilinear lookup.
+// The argument is the width of the filter in texels; 0 for a bilinear lookup.
 void LookUpPicture(benchmark::State& state) {
     constexpr int kSize = 1024;
     std::vector<uint8_t> bytes(kSize * kSize * 3);

@@ -1,5 +1,5 @@
-// A whole ray-traced render of a million triangles, by pass, with one worker and with all. The sampling
-// passes should gain nearly as much as there are workers.
+// A complete ray-traced render of a million triangles, with the time of each pass, for one worker and for
+// eight. The speed of the sampling passes should grow almost in proportion to the number of workers.
 #include <benchmark/benchmark.h>
 
 #include "bumpy_ball.h"

@@ -1,4 +1,4 @@
-// How fast scenes are built and torn down, and how fast poses are written through parameters.
+// The time to build and delete scenes, and to set poses through parameters.
 
 #include <benchmark/benchmark.h>
 #include <malloc.h>
@@ -31,8 +31,8 @@ struct CZGroup {
 
 }  // namespace
 
-// Shapes in groups, all of them registered in one world and sharing one mesh and one material. They go in the
-// order in which they came, or the last one first as the viewer does it.
+// Builds a world of grouped shapes with a common mesh and material, then deletes them: in the order of their
+// creation, or in the opposite order, as the viewer does.
 static void BuildAndDeleteWorld(benchmark::State& state) {
     const bool lastFirst = state.range(0) != 0;
     size_t bytes = 0;
@@ -73,7 +73,7 @@ static void BuildAndDeleteWorld(benchmark::State& state) {
 }
 BENCHMARK(BuildAndDeleteWorld)->Arg(1)->Arg(0)->Unit(benchmark::kMillisecond);
 
-// The same number of insertions into plain vectors.
+// For comparison, the same number of insertions into plain vectors.
 static void FillPlainVectors(benchmark::State& state) {
     for (auto _ : state) {
         std::vector<std::vector<int*>> groups(kGroupCount);
@@ -98,7 +98,7 @@ static void SetPositionAsParameter(benchmark::State& state) {
 }
 BENCHMARK(SetPositionAsParameter);
 
-// A store with the same test for a change.
+// For comparison, a plain assignment with the same test for changes.
 static void SetPositionDirectly(benchmark::State& state) {
     struct {
         CZVector3 position;

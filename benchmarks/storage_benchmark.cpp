@@ -1,4 +1,4 @@
-// What the engine's arrays, Base64 and stream primitives cost beside plain C++.
+// The engine's arrays, Base64 functions and stream primitives, compared with plain C++.
 #include <algorithm>
 #include <benchmark/benchmark.h>
 #include <cstring>
@@ -96,7 +96,7 @@ void DecodeBase64(benchmark::State& state) {
 }
 BENCHMARK(DecodeBase64);
 
-// The same into a fresh block each time, as the codec does.
+// For comparison, copies the same bytes into a new block each time, as the codec does.
 void CopyImage(benchmark::State& state) {
     const std::string bytes(kImageBytes, 'x');
     for (auto _ : state) {
@@ -108,7 +108,7 @@ void CopyImage(benchmark::State& state) {
 }
 BENCHMARK(CopyImage);
 
-// A record as entities have them: a tag, flags, a number and a vector.
+// Reads records like those of entities: a tag, flags, a number and a vector.
 void ReadRecords(benchmark::State& state) {
     constexpr int kRecord = 2 + 1 + 4 + 12;
     const std::string bytes(size_t(kRecord) * 100000, '\1');

@@ -1,5 +1,5 @@
-// Loading takes less time than zlib alone needs to inflate the blocks: InflateBlocks and LoadBlocks take the
-// same stream of meshes.
+// The time to load streams. InflateBlocks and LoadBlocks use the same stream of meshes: loading it should
+// take less time than zlib alone needs to inflate the blocks.
 #include <benchmark/benchmark.h>
 #include <cmath>
 #include <zlib.h>

@@ -1,4 +1,4 @@
-// Transforming points should cost no more than moving them through memory.
+// Transforming points should take no longer than copying them.
 #include <benchmark/benchmark.h>
 #include <cstring>
 #include <vector>

@@ -1,5 +1,5 @@
-// What the engine costs for each object of a frame: a picture of many textured quads in the light, drawn by
-// a viewer and by the OpenGL calls that it comes down to.
+// The engine's overhead for each drawn object: many lit and textured quads, drawn by a viewer and, for
+// comparison, directly with the same OpenGL calls.
 #include <benchmark/benchmark.h>
 
 #include "framework/viewer3d.h"

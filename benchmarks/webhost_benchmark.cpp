@@ -1,4 +1,4 @@
-// Batches of a thousand commands, as pages send them to set up a scene, and pictures for the page.
+// Large batches of commands, as pages send them to set up a scene, and pictures for the page.
 #include <benchmark/benchmark.h>
 #include <string>
 
@@ -14,7 +14,7 @@
 #include "webhost/web_integration_mgr.h"
 #include "webhost/web_param.h"
 
-// 100 bytes a command.
+// Each command takes 100 bytes.
 static std::string MakeBatch(int commands) {
     std::string batch = "[";
     for (int i = 0; i < commands; ++i) {
@@ -26,7 +26,7 @@ static std::string MakeBatch(int commands) {
     return batch;
 }
 
-// The scene knows the names, or it doesn't.
+// Sets parameters by names that are registered in the scene, or by unknown ones.
 static void RunBatch(benchmark::State& state, bool areRegistered) {
     TestFramework framework;
     framework->CreateWorld();
@@ -51,7 +51,7 @@ static void RunBatch(benchmark::State& state, bool areRegistered) {
 BENCHMARK_CAPTURE(RunBatch, UnknownNames, false)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(RunBatch, RegisteredNames, true)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
 
-// The same for names that streams brought, each found among as many.
+// Sets parameters that a stream has defined. Each name has to be found among all of them.
 static void SetNamedParams(benchmark::State& state) {
     TestFramework framework;
     framework->CreateWorld();
@@ -78,7 +78,7 @@ static void SetNamedParams(benchmark::State& state) {
 }
 BENCHMARK(SetNamedParams)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
 
-// What reading the same text takes at least.
+// For comparison, a single pass over the text of a batch.
 static void ScanBatch(benchmark::State& state) {
     const std::string batch = MakeBatch(int(state.range(0)));
     for (auto _ : state) {
@@ -90,7 +90,7 @@ static void ScanBatch(benchmark::State& state) {
 }
 BENCHMARK(ScanBatch)->Arg(10000)->Unit(benchmark::kMillisecond);
 
-// A room full of things, each of which a script moves and measures: in turns, or all moves first.
+// A script moves and measures each of many objects in a group: in turns, or all moves first.
 static void MoveAndMeasure(benchmark::State& state, bool inTurns) {
     ViewerScene scene;
     auto* room = scene.framework.Add<CZNullObject>();
@@ -119,7 +119,8 @@ BENCHMARK_CAPTURE(MoveAndMeasure, AllMovesFirst, false)->Arg(200)->Arg(2000)->Un
 
 // ---- Pictures for the page
 
-// A picture in full size: what isn't drawing should take little more than its encoding alone.
+// A scene for full-size pictures. Apart from the drawing, a picture should take little longer than its
+// encoding.
 struct PictureScene {
     PictureScene() {
         for (int i = 0; i < 100; ++i)
