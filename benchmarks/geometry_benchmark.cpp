@@ -95,8 +95,7 @@ void CopyTheSameBytes(benchmark::State& state) {
 }
 BENCHMARK(CopyTheSameBytes)->Unit(benchmark::kMillisecond);
 
-// Updates the normals and render vertices after all positions have changed, as for a mesh that is deformed in
-// each frame.
+// Updates a mesh that is deformed in each frame: its positions, normals and render vertices.
 void RefreshDeformedMesh(benchmark::State& state) {
     CZMeshSurface mesh;
     BuildShuffledGrid(&mesh);

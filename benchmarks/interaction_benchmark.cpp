@@ -115,8 +115,7 @@ void BM_DragHalfOfAll(benchmark::State& state) {
 }
 BENCHMARK(BM_DragHalfOfAll)->RangeMultiplier(4)->Range(500, 8000)->Unit(benchmark::kMillisecond);
 
-// A box among a thousand others, densely packed. Each of them offers its corners, an edge and two faces for
-// snapping.
+// A box among a thousand others. Each of them offers its corners, an edge and two faces for snapping.
 class SnapRoom : public SnapBoxes {
 public:
     explicit SnapRoom(bool mandatory) {

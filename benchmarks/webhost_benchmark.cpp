@@ -119,8 +119,7 @@ BENCHMARK_CAPTURE(MoveAndMeasure, AllMovesFirst, false)->Arg(200)->Arg(2000)->Un
 
 // ---- Pictures for the page
 
-// A scene for full-size pictures. Apart from the drawing, a picture should take little longer than its
-// encoding.
+// A scene for full-size pictures. Apart from drawing, a picture should take little longer than its encoding.
 struct PictureScene {
     PictureScene() {
         for (int i = 0; i < 100; ++i)

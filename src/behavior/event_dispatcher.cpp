@@ -226,8 +226,7 @@ bool CZEventDispatcher::Release::Takes(const CZSensor* waiting) const {
     }
 }
 
-// Disabled sensors get their end event only from the check in each tick. All other releases drop them without
-// an event.
+// Disabled sensors get their end event only from the check in each tick. Other releases just drop them.
 bool CZEventDispatcher::Release::Tells(const CZSensor* waiting) const {
     return which == kDisabled || waiting->IsEnabled();
 }

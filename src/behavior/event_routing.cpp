@@ -71,8 +71,7 @@ bool CZEventDispatcher::TestWorldSensors(EZWorldSensors which, const CZInputEven
     return fired;
 }
 
-// Tests the sensors of one entity. cursorSensor becomes the first that has a cursor, preferably not the
-// arrow.
+// Tests the sensors of one entity. cursorSensor becomes the first with a cursor, preferably not the arrow.
 bool CZEventDispatcher::TestEntitySensors(CZIOEntity* entity, const CZInputEvent& event,
                                           CZEntityAddr* cursorSensor) {
     const bool isWorld = entity == GetShownWorld();

@@ -411,8 +411,7 @@ void CZTimePulseSensor::Test() {
         if (!fire(kFirstPulseEvent, kPulseEvent) || isSingle) return;
     }
 
-    // Count the periods from the start of the interval to the present time or, if the interval is over, to
-    // its end.
+    // Count the periods from the start of the interval to the present time, or to its end if that has passed.
     double elapsed = double(now) - m_start;
     if (!isInside) elapsed = isSingle ? 0 : double(m_end) - kPulseEndMargin - m_start;
     const double count = std::trunc(elapsed / m_period);

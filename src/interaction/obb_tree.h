@@ -4,9 +4,8 @@
 // too, so that the empty parts of the group can be entered. A tree is built from the object's pose and can
 // then be placed elsewhere, as often as needed.
 //
-// Overlaps smaller than the tolerance don't count, so that objects can touch. Boxes thinner than the
-// tolerance can collide, too: an axis along which the centres are closer than the tolerance doesn't separate
-// two boxes.
+// Overlaps smaller than the tolerance don't count, so that objects can touch. Boxes thinner than that still
+// collide: an axis along which their centres are closer than the tolerance doesn't separate them.
 #pragma once
 
 #include <vector>
