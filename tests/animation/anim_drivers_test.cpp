@@ -1,4 +1,4 @@
-// What drivers make of time, and how they apply a value.
+// How animation drivers map the time, and how they apply their values.
 #include <gtest/gtest.h>
 
 #include "animation/ks_anim_drivers.h"
@@ -25,7 +25,7 @@ struct Drivers : testing::Test {
         return map;
     }
 
-    // Runs x from the time of the map to its value; the map shows the local time, so x is that.
+    // Makes a driver that sets x to the local time of the animation.
     CZFloatAnimDriver* MakeRamp(float start, float end) {
         auto* driver = framework.Make<CZFloatAnimDriver>();
         auto* map = MakeMap<CZKeyedAnimMap_Float>({{start, start}, {end, end}});
@@ -106,7 +106,7 @@ TEST_F(Drivers, TellTheEndOfThePlay) {
         EXPECT_EQ(CountEvents(), c.events) << c.time;
     }
 
-    // Backward it ends at the start, and before its time has come it tells so every time.
+    // Backwards, the play ends at the start. Before its start time, each update reports the end.
     driver->SetForward(false);
     driver->OnActivated();
     RunAt(driver, 3);
@@ -150,7 +150,7 @@ TEST_F(Drivers, AddToWhatTheTargetHolds) {
     EXPECT_FLOAT_EQ(RunAt(driver, 0.5f), 2.5f);
     EXPECT_FLOAT_EQ(RunAt(driver, 0.5f), 3);
 
-    // The present orientation turns the new one, not the other way round.
+    // The new rotation is applied first, then the present one.
     const CZOrientation aboutX = CZOrientation::FromAngles({1, 0, 0}),
                         aboutZ = CZOrientation::FromAngles({0, 0, 1});
     state->SetOrientation(aboutX);
@@ -214,7 +214,7 @@ TEST_F(PoseDrivers, WishForPosesInAnotherFrame) {
     EXPECT_TRUE(Near(state->GetPosition(), {12, 2, 3}));
     EXPECT_TRUE(Near(state->GetScale(), {4, -0.01f, 0.01f}));
 
-    // Without a frame no driver is relative.
+    // A driver without a reference frame can't be relative.
     position->SetReferenceKS(nullptr);
     EXPECT_FALSE(position->IsRelative());
     position->SetParamBool(kZParamAnimRelative, true);

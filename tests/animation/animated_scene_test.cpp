@@ -131,7 +131,7 @@ TEST(AnimatedScene, PlaysFromAStreamToItsEnd) {
         return state.GetPosition().x;
     };
 
-    // Forward, and back again.
+    // Play forwards, then backwards.
     for (int second = 1; second <= 3; second++) {
         EXPECT_NEAR(run(10), float(second), 1e-3f);
         EXPECT_NEAR(state.GetOrientation().GetAngles().z, 0.375f * float(second), 1e-3f);
@@ -139,7 +139,7 @@ TEST(AnimatedScene, PlaysFromAStreamToItsEnd) {
     driver->SetForward(false);
     EXPECT_NEAR(run(5), 0.5f, 1e-3f);
 
-    // Standing, and on from there.
+    // Pause, and continue from there.
     driver->SetForward(true);
     driver->SetStartTime(3);
     EXPECT_NEAR(run(5), 1, 1e-3f);
@@ -148,7 +148,7 @@ TEST(AnimatedScene, PlaysFromAStreamToItsEnd) {
     driver->Resume(true);
     EXPECT_NEAR(run(10), 2, 1e-3f);
 
-    // To the end, which it tells once, and round and round.
+    // Play to the end, which is reported once, then in a loop, which has no end.
     EndWatcher watcher(framework);
     EXPECT_FLOAT_EQ(run(40), 4);
     EXPECT_EQ(std::count(watcher.ended.begin(), watcher.ended.end(), driver), 1);
@@ -201,8 +201,8 @@ TEST(AnimatedScene, MergedPathsStillFollowTheirObject) {
     EXPECT_TRUE(Near(world->GetObjects()[1]->GetKS()->GetPosition(), {6, 0, 0}));
 }
 
-// A child of a group is moved, and moves with the group from its new place. What wasn't set for one of two
-// objects stays.
+// Edited members of a group follow the group from their new poses. For each object, only the edited parts of
+// the pose change.
 TEST(AnimatedScene, EditsOfPosesStay) {
     TestFramework framework;
     CZWorld* world = framework->CreateWorld();
@@ -240,7 +240,7 @@ TEST(AnimatedScene, EditsOfPosesStay) {
     }
 }
 
-// Each value is set once; one whose object has gone is left out.
+// Each value is set once. Values for deleted objects are skipped.
 TEST(AnimatedScene, EditsOfParametersAreMadeInTheNextPass) {
     TestFramework framework;
     framework->CreateWorld();
@@ -262,7 +262,7 @@ TEST(AnimatedScene, EditsOfParametersAreMadeInTheNextPass) {
         EXPECT_EQ(object->GetKS()->GetPosition().x, reversed ? 1 : 2);
         EXPECT_EQ(edit->Update(), kZNothingToDo);
 
-        // One that is kept leaves the user's hand its place.
+        // A kept edit driver doesn't count as a pending edit, which would block dragging.
         EXPECT_FALSE(framework->GetUpdateScheduler()->IsGraphDirty());
         value.SetFloat(7);
         edit->SetValue(1, value);
@@ -339,7 +339,7 @@ TEST(ShapeMixer, BlendsTheVerticesThatAllHave) {
         EXPECT_TRUE(Near(output->GetPosition(0), {1 - c.weight, 0, 0}));
     }
 
-    // A mesh that has changed is built before it is mixed, not after.
+    // A mesh with changed parameters is rebuilt before the mixer writes its vertices, not after.
     output->SetParamLong(kZParamGridDivisionsU, 0, 5);
     mixer->Update();
     output->GetBoundingBox();
@@ -357,7 +357,7 @@ TEST(ShapeMixer, BlendsTheVerticesThatAllHave) {
     mixer->Update();
 }
 
-// Whatever goes while the scene runs takes along what can't do without it, and no more is touched.
+// Deleting any entity of a running scene does no harm to the rest.
 TEST(AnimatedScene, AnythingCanBeDeletedWhileItRuns) {
     struct Scene {
         TestFramework framework;
@@ -423,7 +423,7 @@ TEST(AnimatedScene, AnythingCanBeDeletedWhileItRuns) {
     EXPECT_GT(count, 25u);
 }
 
-// Deformers bend what the animation gives them, whichever of the two came first; the rest shape takes no part
+// Deformers work on the animated vertices, whichever of the two was added first. The rest shape isn't used
 // until the animation ends.
 TEST(AnimatedScene, DeformersBendAnimatedGeometries) {
     for (const bool deformerFirst : {true, false}) {
@@ -465,7 +465,7 @@ TEST(AnimatedScene, DeformersBendAnimatedGeometries) {
     }
 }
 
-// Nobody else needs a map whose last driver has gone.
+// A map is deleted with its last driver.
 TEST(AnimatedScene, MapsGoWithTheirLastDriver) {
     TestFramework framework;
     framework->CreateWorld();
@@ -480,8 +480,7 @@ TEST(AnimatedScene, MapsGoWithTheirLastDriver) {
     EXPECT_EQ(alive.GetEntity(), nullptr);
 }
 
-// Three children go with their group. One of them is moved by a driver, but turns with the group all the
-// same.
+// Three children follow their group. One of them is moved by a driver, but still turns with the group.
 TEST(AnimatedScene, GroupsMoveWhatNothingElseMoves) {
     TestFramework framework;
     CZWorld* world = framework->CreateWorld();
@@ -500,7 +499,7 @@ TEST(AnimatedScene, GroupsMoveWhatNothingElseMoves) {
     framework->GetClock()->SetLooping(false);
     framework->GetClock()->Run();
 
-    // A quarter turn carries the others round, and turns all three.
+    // A quarter turn moves the other two, and turns all three.
     group->GetKS()->SetOrientation(Turn(kZPi / 2));
     framework.Tick(1);
     EXPECT_TRUE(children[2]->GetKS()->GetPosition().NearlyEquals({0, 2, 0}, 1e-4f));
@@ -508,7 +507,7 @@ TEST(AnimatedScene, GroupsMoveWhatNothingElseMoves) {
     for (const CZObject* child : children)
         EXPECT_TRUE(child->GetKS()->GetOrientation().IsNear(Turn(kZPi / 2), 1e-3f));
 
-    // Without its animation it stays where it is, and goes with the group from there.
+    // When its animation is deactivated, the child stays in place, and follows the group from there.
     driver->SetParamBool(kZParamProcessorActive, false);
     framework.Tick(1);
     const CZVector3 left = children[1]->GetKS()->GetPosition();
@@ -518,7 +517,7 @@ TEST(AnimatedScene, GroupsMoveWhatNothingElseMoves) {
     EXPECT_TRUE(children[1]->GetKS()->GetPosition().NearlyEquals(left + CZVector3{0, 0, 3}, 1e-3f));
 }
 
-// Whichever of the two came first.
+// A driver can move a member of a group, whether the driver or the constraint to the group was added first.
 TEST(AnimatedScene, ValuesMoveWhatAGroupHolds) {
     for (const bool isTiedLast : {false, true}) {
         TestFramework framework;
@@ -543,7 +542,8 @@ TEST(AnimatedScene, ValuesMoveWhatAGroupHolds) {
     }
 }
 
-// Traced views go by the count, and a window in which nothing moves, too.
+// An additive animation of a member counts as a change only if it moves. Views use the change count to decide
+// whether to draw again.
 TEST(AnimatedScene, WhatIsAddedToAMemberOfAGroupCountsWhenItMoves) {
     for (const bool moves : {true, false}) {
         TestFramework framework;
@@ -569,8 +569,8 @@ TEST(AnimatedScene, WhatIsAddedToAMemberOfAGroupCountsWhenItMoves) {
     }
 }
 
-// A drawer that slides to the front goes along when its cabinet is moved to the side, and in all directions
-// before and after.
+// While an animation slides a drawer forwards, the drawer still follows its cabinet sideways. Before and
+// after the animation, it follows in all directions.
 TEST(AnimatedScene, GroupsMoveTheCoordinatesThatAreNotAnimated) {
     TestFramework framework;
     CZWorld* world = framework->CreateWorld();
@@ -586,7 +586,7 @@ TEST(AnimatedScene, GroupsMoveTheCoordinatesThatAreNotAnimated) {
     framework->GetClock()->SetLooping(false);
     framework->GetClock()->Run();
     const CZVector3 places[][2] = {
-        // of the cabinet and the drawer
+        // the cabinet, the drawer
         {{5, 1, 0}, {5, 1, 0}}, {{5, 1, 0}, {5, 2, 0}}, {{6, 1, 0}, {6, 3, 0}}, {{6, 1, 0}, {6, 4, 0}},
         {{6, 1, 0}, {6, 4, 0}}, {{7, 2, 0}, {7, 5, 0}}, {{7, 3, 0}, {7, 6, 0}},
     };
@@ -597,7 +597,7 @@ TEST(AnimatedScene, GroupsMoveTheCoordinatesThatAreNotAnimated) {
     }
 }
 
-// A lamp that flies a way of its own for a while belongs to its group before and after.
+// A lamp follows its group before and after an animation that moves it on a path of its own.
 TEST(AnimatedScene, GroupsMoveWhatIsOutsideItsAnimation) {
     TestFramework framework;
     CZWorld* world = framework->CreateWorld();

@@ -41,7 +41,7 @@ TEST_F(BoundingCns, KeepsToTheBox) {
         EXPECT_TRUE(Near(m_box->GetKS()->GetPosition(), c.to, 1e-4f));
     }
 
-    // Inside, the sphere around the object counts.
+    // Inside the box, useShape keeps the bounding sphere of the object within the walls.
     constraint->SetParamBool(kZParamBoxCnsUseShape, true);
     m_box->GetKS()->SetPosition({9, 0, 0});
     Tick(2);
@@ -69,7 +69,7 @@ TEST_F(BoundingCns, KeepsToTheSphere) {
             constraint->SetParamBool(kZParamSphereCnsInside, inside);
             constraint->SetParamBool(kZParamSphereCnsUseShape, useShape);
 
-            // From the wrong side straight to the border, and then it stays.
+            // On the wrong side, the object moves straight to the border. On the right side, it isn't moved.
             m_box->GetKS()->SetPosition(inside ? CZVector3(20, 5, 0) : CZVector3(3, 1, 0));
             EXPECT_EQ(constraint->Update(), kZDone);
             Tick(2);
@@ -82,7 +82,7 @@ TEST_F(BoundingCns, KeepsToTheSphere) {
         }
     }
 
-    // Exactly in the middle there is no way that is shorter than another.
+    // Exactly in the centre, no direction is the shortest, so the object moves along x.
     constraint->SetParamBool(kZParamSphereCnsInside, false);
     constraint->SetParamBool(kZParamSphereCnsUseShape, false);
     m_box->GetKS()->SetPosition(volume.centre);
@@ -90,7 +90,7 @@ TEST_F(BoundingCns, KeepsToTheSphere) {
     EXPECT_TRUE(Near(m_box->GetKS()->GetPosition(), volume.centre + CZVector3(volume.radius, 0, 0)));
 }
 
-// Until the meshes are there, nobody knows how large the volumes are.
+// The sizes of the volumes are unknown until the meshes have been loaded.
 TEST_F(BoundingCns, WaitsForTheMeshes) {
     Constrain<CZBoundingBoxCns>(m_box, m_target->GetKS(), kZMixerPriorityBounds)
         ->SetParamBool(kZParamBoxCnsInside, true);
@@ -103,7 +103,7 @@ TEST_F(BoundingCns, WaitsForTheMeshes) {
     Tick(2);
     EXPECT_LT(m_box->GetKS()->GetPosition().x, 5);
 
-    // What joins the target later doesn't set the box free.
+    // If the target waits for further content later, the constraint stays in effect.
     AwaitContent(m_target->GetGeometry());
     m_box->GetKS()->SetPosition({9, 0, 0});
     Tick(2);
@@ -120,7 +120,7 @@ TEST_F(BoundingCns, WaitsForNoMeshThatDoesNotCount) {
     EXPECT_TRUE(Near(m_box->GetKS()->GetPosition(), {5, 0, 0}));
 }
 
-// When a download has broken off, a room keeps objects by the walls that it has.
+// After a download has failed, a room keeps objects inside with the walls that it has.
 TEST_F(BoundingCns, WaitsForNothingThatNeverComes) {
     CZCompositeObject* room = AddGroupWithBox({8, 8, 8}, {50, 0, 0});
     AwaitContent(AddBox({1, 1, 1}, {50, 0, 0}, room)->GetGeometry());
@@ -135,7 +135,8 @@ TEST_F(BoundingCns, WaitsForNothingThatNeverComes) {
     EXPECT_LT(m_box->GetKS()->GetPosition().x, 54);
 }
 
-// The parts of a group follow it only after its constraints have run.
+// The parts of a group follow it only after its constraints have run, so the constraint must account for
+// their coming positions.
 TEST_F(BoundingCns, MeasuresAGroupWhereItIsGoing) {
     CZCompositeObject* group = AddGroupWithBox({2, 2, 2}, {-20, 0, 0});
     CZFullKS* state = group->GetKS();
@@ -147,7 +148,7 @@ TEST_F(BoundingCns, MeasuresAGroupWhereItIsGoing) {
                 1 - m_target->GetBoundingSphere()->radius - group->GetBoundingSphere()->radius, 0.05f);
     framework->DeactivateProcessor(sphere);
 
-    // While a constraint rests, they follow without it.
+    // While the constraint is inactive, the parts follow the group as usual.
     auto* box = Constrain<CZBoundingBoxCns>(group, m_target->GetKS(), kZMixerPriorityBounds);
     state->SetPosition({-20, 0, 0});
     Tick(2);
@@ -173,7 +174,7 @@ TEST_F(BoundingCns, LeavesItsObjectInTheGroup) {
     EXPECT_TRUE(Near(m_box->GetKS()->GetPosition(), place + CZVector3(50, 0, 0)));
 }
 
-// The two volumes in the world, and an arrow from one to the other.
+// The gizmo shows both volumes at their places in the world, and an arrow from one to the other.
 TEST_F(BoundingCns, DrawsWhatItGoesBy) {
     m_box->GetKS()->SetPosition({1, 10, 0});
     auto* constraint = Constrain<CZBoundingBoxCns>(m_box, m_target->GetKS(), kZMixerPriorityBounds);

@@ -1,4 +1,4 @@
-// Constraints in streams, and what happens to them when something goes that they use.
+// Constraints in streams, and how they react to the deletion of entities that they use.
 #include <gtest/gtest.h>
 #include <set>
 
@@ -28,7 +28,7 @@ std::multiset<std::string> GetRecords(TestFramework& framework) {
     return records;
 }
 
-// One constraint of each kind, and a group of which the children stand along a curve.
+// Writes a scene with constraints of each kind, and a group whose children are distributed along a curve.
 std::string MakeStream(std::multiset<std::string>* records = nullptr) {
     ConstraintScene scene;
     CZShape* curve = scene.AddCurve({{0, 0, 0}, {20, 0, 0}, {20, 9, 0}}, false);
@@ -90,13 +90,13 @@ TEST(ConstraintRecords, ComeBackAsTheyWere) {
     ASSERT_EQ(Load(framework, stream), kZDone);
     EXPECT_EQ(GetRecords(framework), records);
 
-    // Loading puts the mixers before the constraints; from then on the whole stream stays the same.
+    // Loading moves the mixers before the constraints. After that, the stream stays the same byte for byte.
     const std::string again = WriteSceneStream(framework);
     TestFramework other;
     ASSERT_EQ(Load(other, again), kZDone);
     EXPECT_TRUE(WriteSceneStream(other) == again);
 
-    // And they still hold, the children of the group too.
+    // The constraints still work, also for the children of the group.
     int held = 0;
     for (CZObject* object : framework->GetCurrentWorld()->GetObjects()) {
         if (!object->GetParent()->IsWorld()) {
@@ -117,7 +117,7 @@ TEST(ConstraintRecords, OldCurveConstraintsAreRead) {
         int priority;  // after reading
         bool keepApart;
     };
-    // Flags: project off, by length, orient on; later ones with several objects that are kept apart.
+    // Flags: project off, position by length, orient on; in later versions also several objects, kept apart.
     for (const Case& c : {
              Case{{1, 0, 813, 0}, -1, 5000, false},
              Case{{1, 5, 106, 0}, 0x06, 5000, false},
@@ -182,7 +182,7 @@ TEST(ConstraintRecords, OldContourConstraintsAreRead) {
     }
 }
 
-// Whatever goes while the scene runs, the rest runs on.
+// Whichever entity is deleted, the rest of the scene keeps running.
 TEST(ConstraintRecords, ScenesLiveOnWithoutAnyOne) {
     const std::string stream = MakeStream();
     const auto deleteEach = [&](const auto& getTable, const auto& deleteEntity) {
@@ -205,7 +205,7 @@ TEST(ConstraintRecords, ScenesLiveOnWithoutAnyOne) {
         [](CZWorld * world) -> auto& { return world->GetProcessors(); },
         [](CZFramework* framework, CZProcessor* processor) { framework->DeleteProcessor(processor); });
 
-    // A shape that gets another geometry leaves the old one to go by itself.
+    // Replace the geometry of each shape, and delete the old one.
     deleteEach(
         [](CZWorld * world) -> auto& { return world->GetObjects(); },
         [](CZFramework* framework, CZObject* object) {

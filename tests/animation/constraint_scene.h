@@ -1,4 +1,4 @@
-// Boxes, groups and curves in a real framework, for tests of what constraints do to them.
+// Boxes, groups and curves in a real framework, for tests of constraints.
 #pragma once
 
 #include <vector>
@@ -15,7 +15,7 @@
 
 class ConstraintScene {
 public:
-    // With the clock running, so that every tick moves the scene.
+    // Starts the clock, so that every tick updates the scene.
     ConstraintScene() {
         framework->CreateWorld();
         framework->StartClock();
@@ -37,7 +37,7 @@ public:
         return shape;
     }
 
-    // About its own origin.
+    // Adds a box whose origin is in its centre.
     CZShape* AddBox(const CZVector3& size, const CZVector3& position, CZCompositeObject* group = nullptr) {
         auto* mesh = framework.Add<CZMeshSurface>();
         {
@@ -49,14 +49,14 @@ public:
         return AddShape(mesh, position, group);
     }
 
-    // As if a stream would bring its vertices later.
+    // Makes the geometry wait for its vertices, as if a stream were still bringing them.
     void AwaitContent(CZGeometry* geometry) {
         framework.page.downloading = true;
         geometry->SetStreamMode(kZUpdateStreamMode, true);
         geometry->SetLoaded(false);
     }
 
-    // A group that takes the box in it along.
+    // Adds a group with a box that follows it.
     CZCompositeObject* AddGroupWithBox(const CZVector3& size, const CZVector3& position,
                                        CZCompositeObject* parent = nullptr) {
         auto* group = Add(position, parent);
@@ -79,7 +79,7 @@ public:
         return framework->GetPoseMixer(object->GetKS(), priority, true);
     }
 
-    // A constraint that holds the object by the target, which is an object or its state.
+    // Constrains an object to a target, which is an object or its kinematic state.
     template <class T, class TTarget>
     T* Constrain(CZObject* object, TTarget* target, int priority = kZMixerPriorityNormal) {
         auto* constraint = static_cast<T*>(framework->CreateProcessor(T().GetTypeId()));

@@ -53,7 +53,7 @@ TEST_F(ContourCns, KeepsWithinAClosedCurve) {
     m_picture->GetKS()->SetPosition({7, 2, 2});
     EXPECT_TRUE(Near(Settle(), {3, 5, 2}, 0.001f));
 
-    // An open one has no inside, only a plane.
+    // An open curve has no inside, so the object is only kept in its plane.
     curve->GetGeometry()->SetParamBool(kZParamCurveClosed, false);
     m_picture->GetKS()->SetPosition({7, 2, 2});
     EXPECT_TRUE(Near(Settle(), {7, 5, 2}, 0.001f));
@@ -72,7 +72,7 @@ TEST_F(ContourCns, RidesOnTheTarget) {
     EXPECT_TRUE(Near(Settle(), {1, 1, 17}, 1e-4f));
     EXPECT_TRUE(Near(m_picture->GetKS()->GetOrientation().GetZAxis(), {1, 0, 0}, 1e-4f));
 
-    // The wall shrinks: the picture is pushed in, and rides on from there.
+    // If the wall shrinks, the picture is pushed inwards, and follows the wall from there.
     m_wall->GetKS()->SetScale({0.6f, 1, 1});
     EXPECT_TRUE(Near(Settle(), {1, 1, 18}, 1e-3f));
     m_wall->GetKS()->SetPosition({0, 0, 0});
@@ -87,7 +87,7 @@ TEST_F(ContourCns, HoldsWhatHasSnapped) {
     m_wall->GetKS()->SetPosition({0, 0, 5});
     EXPECT_TRUE(Near(Settle(), {3, 1, 6.25f}));
 
-    // Taken hold of, it slides over the face; let go, it rides again.
+    // While it is dragged, the picture slides over the face. When released, it follows the wall again.
     bool remove = true;
     constraint->BeginManipulation(&remove);
     EXPECT_FALSE(remove);
@@ -119,7 +119,7 @@ TEST_F(ContourCns, WaitsForTheWholeWall) {
     EXPECT_TRUE(Near(Settle(), {4, 0, 1}, 0.01f));
 }
 
-// And while it waited for the wall.
+// A group can be moved while its constraint is inactive or waits for the wall, and stays at its new place.
 TEST_F(ContourCns, LeavesAGroupWhereItWasPutDuringAPause) {
     for (const bool waits : {false, true}) {
         CZCompositeObject* group = AddGroupWithBox({2, 2, 2}, {-20, 0, 1});

@@ -13,7 +13,7 @@ namespace {
 
 class CurveCns : public testing::Test, public ConstraintScene {
 protected:
-    // An L in the plane z = 0, 10 along x and then 10 along y.
+    // An L in the plane z = 0: 10 units along x, then 10 along y.
     CZShape* m_curve = AddCurve({{0, 0, 0}, {10, 0, 0}, {10, 10, 0}}, false);
 
     CZVector3 Settle(CZObject* object) {
@@ -22,7 +22,7 @@ protected:
     }
 };
 
-// A group with boxes of one unit along a curve.
+// A group of unit boxes that are distributed along a curve.
 class ObjectsOnCurve : public CurveCns {
 protected:
     CZCompositeObject* m_group = Add({0, 0, 0});
@@ -65,18 +65,18 @@ TEST_F(CurveCns, GoesToTheNearestPointOrToTheOneThatIsSet) {
     EXPECT_TRUE(Near(Settle(box), {4, 0, 0}));
     EXPECT_FLOAT_EQ(constraint->GetParamFloat(kZParamCurveCnsPosition, 0), 0.2f);
 
-    // A position that is set holds for one update; from there it is projected again.
+    // A position that is set applies to one update. After that, the object is projected onto the curve again.
     constraint->SetParamFloat(kZParamCurveCnsPosition, 0, 0.75f);
     EXPECT_TRUE(Near(Settle(box), {10, 5, 0}));
     box->GetKS()->SetPosition({12, 8, 0});
     EXPECT_TRUE(Near(Settle(box), {10, 8, 0}));
 
-    // Counting control points names the same place.
+    // The position can also be measured in control points.
     constraint->SetParamLong(kZParamCurveCnsParamMode, 0, 1);
     EXPECT_FLOAT_EQ(constraint->GetParamFloat(kZParamCurveCnsPosition, 0), 1.8f);
     EXPECT_TRUE(Near(Settle(box), {10, 8, 0}));
 
-    // Without projection the position alone decides, and the curve takes the object along.
+    // Without projection, only the position counts, and the object follows the curve.
     constraint->SetParamBool(kZParamCurveCnsProject, false);
     constraint->SetParamFloat(kZParamCurveCnsPosition, 0, 0.5f);
     box->GetKS()->SetPosition({-50, 0, 0});
@@ -102,7 +102,7 @@ TEST_F(CurveCns, TurnsAnAxisAlongTheCurve) {
     Settle(box);
     EXPECT_TRUE(Near(box->GetKS()->GetOrientation().GetZAxis(), {0, 1, 0}));
 
-    // With an up vector the roll is told too, unless that points along the curve.
+    // An up vector also determines the roll, unless it points along the curve.
     constraint->SetParamLong(kZParamCurveCnsUpMode, 0, kZUpAlongVector);
     constraint->SetParamVct3(kZParamCurveCnsUpVector, 0, {1, 0, 0});
     Settle(box);
@@ -111,7 +111,7 @@ TEST_F(CurveCns, TurnsAnAxisAlongTheCurve) {
     Settle(box);
     EXPECT_TRUE(Near(box->GetKS()->GetOrientation().GetZAxis(), {0, 1, 0}));
 
-    // At the corner the tangent is that of a side, or between the two.
+    // At a corner, the tangent is that of either side, or the average of both.
     constraint->SetParamLong(kZParamCurveCnsUpMode, 0, kZUpNone);
     const CZVector3 expected[] = {{1, 0, 0}, {0, 1, 0}, {std::sqrt(0.5f), std::sqrt(0.5f), 0}};
     for (int side = 0; side < 3; side++) {
@@ -140,7 +140,7 @@ TEST_F(ObjectsOnCurve, NeverOverlapAndNeverLeaveTheCurve) {
         }
     }
 
-    // All at once on one place.
+    // Put all boxes in the same place.
     for (CZShape* box : m_boxes) box->GetKS()->SetPosition({6, 0, 0});
     Tick(3);
     ExpectApartAndOnCurve(line, "all in one place");
@@ -185,7 +185,7 @@ TEST_F(ObjectsOnCurve, FollowTheChildrenOfTheGroup) {
     AddBoxes(line, 3);
     EXPECT_EQ(m_constraint->GetOutputCount(), 3);
 
-    // One more, and one less, in the middle.
+    // Add a box, and delete one in the middle.
     m_boxes.push_back(AddBox({1, 1, 1}, {8, 5, 0}, m_group));
     framework->DeleteObject(m_boxes[1], true);
     m_boxes.erase(m_boxes.begin() + 1);
@@ -195,7 +195,7 @@ TEST_F(ObjectsOnCurve, FollowTheChildrenOfTheGroup) {
     ExpectApartAndOnCurve(line, "after the change");
     EXPECT_TRUE(Near(m_boxes[2]->GetKS()->GetPosition(), {8, 0, 0}));
 
-    // Another order, and two that stand as one until one of them goes.
+    // Change the order, then let two boxes share a kinematic state until one of them is deleted.
     m_group->RemoveChildAt(0);
     m_group->AddChild(m_boxes[0]);
     Tick(3);
@@ -208,18 +208,18 @@ TEST_F(ObjectsOnCurve, FollowTheChildrenOfTheGroup) {
     ExpectApartAndOnCurve(line, "after the twin");
     EXPECT_GE(m_boxes[0]->GetKS()->FindInputUserIndex(kZClassCurveCns, kZNoParam, 0), 0);
 
-    // Turning objects takes mixers that run later, and the old ones go.
+    // Turning the objects requires mixers that run later. They replace the old ones.
     m_constraint->SetParamBool(kZParamCurveCnsOrient, true);
     for (CZShape* box : m_boxes) EXPECT_EQ(box->GetKS()->GetDrivers().GetCount(), 1);
     Tick(2);
     ExpectApartAndOnCurve(line, "turned");
 
-    // A single object again: the children are free.
+    // Back in single-object mode, the children are free.
     m_constraint->SetParamBool(kZParamCurveCnsMultiObject, false);
     for (CZShape* box : m_boxes) EXPECT_EQ(box->GetKS()->GetDrivers().GetCount(), 0);
 }
 
-// A box is measured once, but not before the group's mesh has come and has followed it.
+// The box of a group is measured only once, so this must wait until its mesh is loaded and follows the group.
 TEST_F(ObjectsOnCurve, MeasureGroupsOnceTheyAreWhole) {
     AddBoxes(AddCurve({{0, 0, 0}, {12, 0, 0}}, false), 2);
     CZCompositeObject* late = AddGroupWithBox({1, 1, 1}, {8, 0, 0});

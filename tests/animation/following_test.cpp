@@ -39,7 +39,8 @@ protected:
     CZFullKS* target = Add({0, 0, 0});
 };
 
-// Writes the record, reads it into a new constraint, and writes that.
+// Writes a constraint, reads it into a new one, and checks that this one writes the same record. Then reads
+// damaged records.
 template <class T>
 void ExpectRecordComesBack(CZFrameworkStub& framework, T* constraint) {
     FileOStream written;
@@ -76,7 +77,7 @@ TEST_F(Following, KeepsItsDistance) {
     Run(constraint, kZMixerPriorityNormal);
     EXPECT_TRUE(Near(state->GetPosition(), {0, 2, 0}));
 
-    // On the target itself it leaves as it came.
+    // Exactly on the target, the object moves away in its previous direction.
     state->SetPosition({0, 0, 0});
     Run(constraint, kZMixerPriorityNormal);
     EXPECT_TRUE(Near(state->GetPosition(), {0, 2, 0}));
@@ -103,7 +104,7 @@ TEST_F(Following, PointsAtItsTarget) {
     look({4, 0, 0});
     EXPECT_TRUE(Near(state->GetRotation().GetYAxis(), {1, 0, 0}));
 
-    // With an up vector it doesn't roll, however it was turned before.
+    // An up vector determines the roll, whatever the previous orientation.
     state->SetOrientation(CZOrientation::FromAxisAngle({1, 2, 3}, 1));
     constraint->SetParamLong(kZParamDirectionCnsAxisPreset, 0, 2);
     constraint->SetParamLong(kZParamDirectionCnsUpMode, 0, 9);
@@ -111,14 +112,14 @@ TEST_F(Following, PointsAtItsTarget) {
     look({1, 0, 1});
     EXPECT_TRUE(Near(state->GetRotation().GetZAxis(), {std::sqrt(0.5f), 0, std::sqrt(0.5f)}));
     EXPECT_TRUE(Near(state->GetRotation().GetYAxis(), {0, 1, 0}));
-    look({0, 5, 0});  // along the up vector: the shortest way counts
+    look({0, 5, 0});  // along the up vector, the object turns by the shortest way
     EXPECT_TRUE(Near(state->GetRotation().GetZAxis(), {0, 1, 0}));
     constraint->SetParamLong(kZParamDirectionCnsUpMode, 0, kZUpTowardPoint);
     constraint->SetParamVct3(kZParamDirectionCnsUpPoint, 0, {0, 0, 8});
     look({1, 0, 0});
     EXPECT_TRUE(Near(state->GetRotation().GetYAxis(), {0, 0, 1}));
 
-    // Turned by hand, it takes the axis that points there then.
+    // After an edit of the orientation, the constraint uses the axis that now points to the target.
     state->SetOrientation(CZOrientation::FromAxisAngle({0, 0, 1}, kZPi / 2));
     EXPECT_TRUE(constraint->RecaptureOffsets(kZRecaptureOffsets, kZMixOrientation));
     CZVector3 axis;
@@ -167,7 +168,7 @@ TEST_F(Following, SnapsToTheNearestPoint) {
     constraint->OnActivated();
     state->SetPosition({0, 3, 0});
 
-    // The first update chooses; then the object eases in, turning about its point.
+    // The first update chooses the target. The object then moves there smoothly, turning about its point.
     run(1);
     EXPECT_EQ(constraint->GetCurrentIndex(), 1);
     EXPECT_TRUE(Near(state->GetPosition(), {0, 3, 0}));
@@ -183,7 +184,7 @@ TEST_F(Following, SnapsToTheNearestPoint) {
     EXPECT_TRUE(Near(point, {0, 1, 0}, 1e-4f));
     EXPECT_TRUE(state->GetRotation().IsNear(CZOrientation::FromAxisAngle({0, 0, 1}, kZPi / 2), 1e-2f));
 
-    // It keeps its choice, unless the user has taken hold of the object. Without a blend time it jumps.
+    // The choice stays until the state is reset, as after a drag. Without a blend time, the object jumps.
     constraint->SetParamFloat(kZParamSnapCnsBlendTime, 0, -1);
     state->SetPosition({9, 1, 0});
     run(2);
@@ -195,7 +196,7 @@ TEST_F(Following, SnapsToTheNearestPoint) {
     state->TransformPoint({1, 0, 0}, &point);
     EXPECT_TRUE(Near(point, {10, 1, 0}, 1e-4f));
 
-    // The choice stays the same point when others go.
+    // Removing other targets doesn't change the chosen point.
     constraint->AddTarget(target);
     constraint->RemoveTarget(1);
     EXPECT_EQ(constraint->GetCurrentIndex(), 0);
@@ -264,7 +265,7 @@ TEST_F(Following, RecordsComeBackAndGizmosAreDrawn) {
     }
 }
 
-// In a running scene: an object that goes takes its snap points with it, and the constraints on it.
+// Deleting an object in a running scene also deletes its snap points, and the constraints that depend on it.
 TEST(RunningFollowers, OutliveWhatTheyFollow) {
     TestFramework scene;
     scene->CreateWorld();

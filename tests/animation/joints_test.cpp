@@ -60,7 +60,7 @@ protected:
 
 }  // namespace
 
-// The hinge stands upright at x = 1, where the edge of the door is.
+// The axis of the hinge is at x = 1, at the edge of the door.
 TEST_F(Joints, APageHangsADoor) {
     parent->SetMacroObject(true);
     child->SetMacroObject(true);
@@ -75,7 +75,7 @@ TEST_F(Joints, APageHangsADoor) {
     const int frame = parent->GetMacroObjectInfo()->GetMoid(), door = child->GetMacroObjectInfo()->GetMoid();
     EXPECT_EQ(add("ZFunctionAddHinge", frame, frame), nullptr);
     EXPECT_EQ(add("ZFunctionAddHinge", 4711, door), nullptr);
-    CZPinJointCns* hinge = add("ZFunctionAddSlider", frame, door);  // a hinge too
+    CZPinJointCns* hinge = add("ZFunctionAddSlider", frame, door);  // also makes a hinge
     ASSERT_NE(hinge, nullptr);
     Update();
     EXPECT_TRUE(Near(child->GetKS()->GetPosition(), {2, 0, 0}));
@@ -91,7 +91,7 @@ TEST_F(Joints, APageHangsADoor) {
             << degrees;
     }
 
-    // With the frame, the door goes too.
+    // The door follows its frame.
     parent->GetKS()->SetPosition({0, 5, 0});
     Update();
     EXPECT_TRUE(Near(child->GetKS()->GetPosition(), {2, 5, 0}));
@@ -107,7 +107,7 @@ TEST_F(Joints, AFreeHingeFollowsItsChildWithinTheLimits) {
     };
     EXPECT_NEAR(turn(1), 1, 1e-4f);
     EXPECT_NEAR(turn(3), 3, 1e-4f);
-    EXPECT_NEAR(turn(4), 4, 1e-4f);  // on, and not back by the shorter way
+    EXPECT_NEAR(turn(4), 4, 1e-4f);  // continues, instead of going back the shorter way
     turn(2);
 
     hinge->SetLimited(true);
@@ -115,16 +115,16 @@ TEST_F(Joints, AFreeHingeFollowsItsChildWithinTheLimits) {
     hinge->SetMaxAngle(0.5f);
     EXPECT_EQ(turn(1), 0.5f);
     EXPECT_TRUE(child->GetKS()->GetRotation().IsNear(CZOrientation::FromAxisAngle({1, 0, 0}, 0.5f), 1e-3f));
-    EXPECT_EQ(turn(-3), 0.5f);  // it doesn't jump to the other limit
+    EXPECT_EQ(turn(-3), 0.5f);  // doesn't jump to the other limit
     EXPECT_NEAR(turn(0.2f), 0.2f, 1e-4f);
     EXPECT_EQ(turn(-1), -0.5f);
 
-    // What turns about another axis is turned back onto the hinge.
+    // Turns about any other axis are undone.
     child->GetKS()->SetOrientation(CZOrientation::FromAxisAngle({0, 0, 1}, 0.3f));
     Update();
     EXPECT_NEAR(child->GetKS()->GetRotation().GetXAxis().x, 1, 1e-5f);
 
-    // More than a whole turn is within no limits either.
+    // An angle of more than a full turn is outside of the limits, too.
     hinge->SetAngle(kZTwoPi + 1);
     Update();
     EXPECT_EQ(hinge->GetAngle(), 0.5f);
@@ -153,7 +153,7 @@ TEST_F(Joints, ASliderKeepsItsChildOnTheRail) {
     EXPECT_EQ(slider->GetMax(), 3);
     EXPECT_EQ(slider->GetPosition(), 3);
 
-    // Not free, it stays where it is put.
+    // A slider that isn't free keeps the position that was set.
     slider->SetLimited(false);
     slider->SetFree(false);
     slider->SetPosition(9);
@@ -165,7 +165,7 @@ TEST_F(Joints, ABallJointLetsItsChildSwingWithinACone) {
     Update();
     EXPECT_TRUE(Near(child->GetKS()->GetPosition(), {2, 0, 0}));
 
-    // The child has turned by 0.8 about its middle; half of the cone lets it keep 0.5 of that.
+    // The child is turned by 0.8, but the cone only allows half of its angle of 1 to each side.
     ball->SetLimited(true);
     ball->SetConeAngle(1);
     ball->SetRotation(CZOrientation::FromAxisAngle({0, 0, 1}, 0.8f));
@@ -191,7 +191,7 @@ TEST_F(Joints, ParentAndChildChangePlaces) {
     EXPECT_TRUE(Near(parent->GetKS()->GetPosition(), {0, 3, 0}));
 }
 
-// Parameters in the frames of the objects and in the world.
+// The anchors can be read and set in the frames of the objects and in the world.
 TEST_F(Joints, AnswerTheirAnchorsInEitherFrame) {
     parent->GetKS()->SetPosition({1, 2, 3});
     parent->GetKS()->SetOrientation(CZOrientation::FromAxisAngle({0, 0, 1}, kZPi / 2));
@@ -217,7 +217,7 @@ TEST_F(Joints, AnswerTheirAnchorsInEitherFrame) {
         EXPECT_TRUE(Near(value, {5, 4, 3})) << id;
     }
 
-    // The preset is set in the world and read in the parent's frame.
+    // The axis preset is set in world coordinates, but read in the parent's frame.
     hinge->SetParamLong(kZParamPinAxisCode, 0, 1);
     EXPECT_TRUE(Near(hinge->GetAxis(), {0, 1, 0}));
     EXPECT_EQ(hinge->GetParamLong(kZParamPinAxisCode, 0), 0);
@@ -313,7 +313,7 @@ TEST(JointRecords, AreReadAsTheyWereWritten) {
     check(framework.Make<CZBallJointCns>());
 }
 
-// Up to version 1.0.813 a number follows the angle, and a ball joint ends without one.
+// Up to version 1.0.813, the angle is followed by an extra number, and the record of a ball joint is shorter.
 TEST(JointRecords, OfOldStreams) {
     CZFrameworkStub framework;
     constexpr CZStreamVersion kOld{1, 0, 813, 0};
@@ -362,7 +362,7 @@ TEST(ConstraintInfo, ReadsTaggedText) {
     EXPECT_TRUE(Near(info.position, {1, 0, 2.5f}));
     EXPECT_TRUE(Near(info.orientation, {0, 90, 0}));
 
-    // Values are found wherever they stand; empty ones change nothing, and the last flag wins.
+    // Values can be in any order. Empty ones change nothing, and the last flag wins.
     ASSERT_EQ(info.Parse("_NAME(a_TO(ItemRoot)_FROM()_RAN(x)_ACT(0)_ACTIVE(1)_FREE(0)_POS(4 5"), kZDone);
     EXPECT_STREQ(info.name.c_str(), "a_TO(ItemRoot");
     EXPECT_STREQ(info.to.c_str(), "FloorItem");

@@ -54,7 +54,7 @@ TEST_F(KeyedMaps, ValuesOfNumbersBetweenKeys) {
         {0.25f, 7, kHold, kHold, 0},
         {0.25f, kZInterpEased, kHold, kHold, 10 * ZEaseInOut(0.25f)},
         {0.5f, kZInterpBezier, kHold, kHold, 5.9375f},
-        {0.5f, kZInterpBezier, kLoop, kHold, 5},  // starts flat, as it comes in at the end
+        {0.5f, kZInterpBezier, kLoop, kHold, 5},  // the tangent at the start matches the end of the loop
         {1.5f, kZInterpBezier, kHold, kHold, 5.9375f},
         {1.5f, kZInterpBezier, kHold, kLoop, 5},
         {1, kZInterpBezier, kHold, kHold, 10},
@@ -87,7 +87,7 @@ TEST_F(KeyedMaps, OrientationsTurnThroughWholeTurnsAndAlongCurves) {
     const auto* turns = Make<CZKeyedAnimMap_Ori>({{0, Turn(0)}, {1, Turn(3 * kZTwoPi)}});
     EXPECT_TRUE(Near(turns->GetValueAt(0.25f, kZInterpLinear, kHold, kHold).GetXAxis(), {0, -1, 0}, 1e-4f));
 
-    // Even steps about one axis stay even on the curve; uneven ones bend it, but not at the keys.
+    // Equal steps about one axis give a uniform rotation. Unequal steps bend the curve between the keys.
     const auto* even =
         Make<CZKeyedAnimMap_Ori>({{0, Turn(0)}, {1, Turn(0.4f)}, {2, Turn(0.8f)}, {3, Turn(1.2f)}});
     EXPECT_NEAR(even->GetValueAt(1.5f, kZInterpBezier, kHold, kHold).GetAngles().z, 0.6f, 1e-4f);
@@ -117,7 +117,7 @@ TEST_F(KeyedMaps, MorphWritesTheVerticesThatAllHave) {
     auto* map = framework.Make<CZKeyedAnimMap_Geom>();
     for (const float time : {0.0f, 1.0f}) map->CaptureKeyFromGeometry(map->CreateKeyAt(time, false), mesh);
 
-    // The second key lifts the first vertices, and has no more than those.
+    // The second key contains only two vertices, which are lifted.
     MemoryOStream stream;
     stream.WriteFloat(1);
     stream.WriteLong(kZKeyOwnValue);
@@ -170,7 +170,7 @@ TEST_F(KeyedMaps, MovedKeysKeepTheirReferencesAndCurves) {
             EXPECT_EQ(references[i].GetElement(), c.element[i]);
         }
 
-        // The curves are those of a map that was made so.
+        // The curves are the same as those of a new map with these keys.
         auto* fresh = framework.Make<CZKeyedAnimMap_Float>();
         for (int i = 0; i < 3; i++) fresh->CreateKeyAt(float(100 + i), false);
         for (int i = 0; i < 3; i++) fresh->SetKeyTime(i, c.times[size_t(i)], false);
@@ -200,7 +200,7 @@ TEST_F(KeyedMaps, AddsAndRemovesKeys) {
 }
 
 TEST_F(KeyedMaps, KeysAreParameters) {
-    // A whole key is a vector of its time and its value.
+    // A complete key is a vector that contains its time and its value.
     const auto check = [](CZKeyedAnimMap* map, const CZParamValue& whole, int valueType) {
         EXPECT_EQ(map->GetParamType(kZParamAnimKey), whole.GetType());
         EXPECT_EQ(map->GetParamType(kZParamAnimKeyValue), valueType);
@@ -213,7 +213,7 @@ TEST_F(KeyedMaps, KeysAreParameters) {
         map->GetParamAt(kZParamAnimKeyTime, 1, &time);
         EXPECT_FLOAT_EQ(time.GetFloat(), 2.5f);
 
-        // The value alone is another way to the same.
+        // The value can also be read and set without the time.
         CZParamValue alone;
         map->GetParamAt(kZParamAnimKeyValue, 1, &alone);
         EXPECT_EQ(alone.GetType(), valueType);
@@ -262,7 +262,7 @@ TEST_F(KeyedMaps, RecordsComeBackByteForByte) {
     check(geometry);
 }
 
-// The layout of old and new streams: reserved value, tension, and keys of which one names a palette entry.
+// The record contains a reserved value, the tension, and two keys, one of which refers to a palette entry.
 TEST_F(KeyedMaps, ReadsKeysThatNamePaletteEntries) {
     auto* map = framework.Make<CZKeyedAnimMap_Float>();
     FileOStream record;
@@ -277,7 +277,7 @@ TEST_F(KeyedMaps, ReadsKeysThatNamePaletteEntries) {
     EXPECT_FLOAT_EQ(map->GetValueAt(0.5f, kZInterpLinear, kHold, kHold), 1.5f);
     EXPECT_FALSE(map->SetKeyValue(0, 1));
 
-    // Its value comes with the palette, which has a record of its own.
+    // The value of that key is in the palette, which has its own record.
     auto palette = std::make_shared<CZFloatPalette>();
     CZIMemoryStream entries;
     const std::string entryBytes = BytesFromHex("05000000 00000000 00000000 00000000 00000000 0000a040");

@@ -1,4 +1,4 @@
-// Chains of bones that reach for a point, in a running scene.
+// Kinematic chains, whose bones reach for a point, in a running scene.
 #include "animation/kine_chain.h"
 
 #include <functional>
@@ -24,7 +24,7 @@
 
 namespace {
 
-// An arm of two bones, 2 and 1 long, whose shoulder is at (0, 0, 1). Its end follows a ball.
+// An arm of two bones, with lengths of 2 and 1, and its shoulder at (0, 0, 1). Its end follows a ball.
 class Arm {
 public:
     Arm() {
@@ -85,7 +85,7 @@ void Update(TestFramework& framework) {
     framework.Tick(0.05f);
 }
 
-// Moves the ball through the arm's reach and beyond it.
+// Moves the ball within the reach of the arm and beyond, and checks that the arm follows as far as it can.
 void ExpectReaches(TestFramework& framework, CZFullKS* ball, CZKineChain_BP* chain) {
     const CZVector3 pivot(0, 0, 1);
     for (int i = 0; i < 60; ++i) {
@@ -98,7 +98,7 @@ void ExpectReaches(TestFramework& framework, CZFullKS* ball, CZKineChain_BP* cha
         const CZVector3 reached = end->GetPosition() - pivot;
         const float length = way.Length();
         EXPECT_TRUE(Near(reached, length < 3 ? way : way * (3 / length), 1e-3f)) << i;
-        // The bones hold together at the elbow.
+        // The bones stay connected at the elbow.
         CZVector3 upper, lower;
         chain->GetBoneKS(1)->TransformPoint({2, 0, 0}, &upper);
         end->TransformPoint({-1, 0, 0}, &lower);
@@ -129,7 +129,7 @@ TEST(KineChain, BendsToTheStoredSide) {
     }
 }
 
-// Two bones of one length, folded: the stored end lies on the pivot and gives no direction.
+// When two bones of equal length are folded, the end is at the pivot, so there is no direction to start from.
 TEST(KineChain, UnfoldsFromItsPivot) {
     Arm arm;
     arm.elbow->SetParamVct3(kZParamPinParentAnchorPos, 0, {1, 0, 0});
@@ -150,7 +150,7 @@ TEST(KineChain, ObeysItsMode) {
     EXPECT_TRUE(arm.shoulder->IsFree());
     EXPECT_TRUE(arm.elbow->IsFree());
 
-    // The stored pose: up, and on at a right angle.
+    // The stored pose points up, with the elbow at a right angle.
     arm.chain->SetParamOri(kZParamChainBPTarget, kZWorldCoordinates,
                            CZOrientation::FromAxisAngle({0, 0, 1}, kZPi / 2));
     arm.chain->SetParamFloat(kZParamChainBPElbow, 0, kZPi / 2);
@@ -205,7 +205,7 @@ TEST(KineChain, GoesThroughAStream) {
     TestFramework framework, second;
     ASSERT_EQ(ReadSceneStream(framework, written), kZDone);
 
-    // Loading puts the mixers first; after that every byte comes back.
+    // Loading moves the mixers to the front. After that, the stream stays the same byte for byte.
     const std::string again = StoreUncompressed(WriteSceneStream(framework));
     EXPECT_EQ(again.size(), StoreUncompressed(written).size());
     ASSERT_EQ(ReadSceneStream(second, again), kZDone);
@@ -221,8 +221,8 @@ TEST(KineChain, GoesThroughAStream) {
     ExpectReaches(framework, ball->GetKS(), chain);
 }
 
-// A group holds its members in what nothing else moves. The joints of its own chain don't count for the end
-// bone, so the point to reach for comes along.
+// A group moves its members in the parts of their poses that nothing else controls. For the end bone, the
+// joints of its own chain don't count as such a control, so the target point follows the chain.
 TEST(KineChain, TakesItsTargetAlong) {
     Arm arm;
     arm.framework->DeleteProcessor(arm.follower);
@@ -254,7 +254,7 @@ TEST(KineChain, SurvivesDamagedStreams) {
                {.rounds = 1000});
 }
 
-// Whatever goes while the arm moves, the rest runs on.
+// Whichever part of the arm is deleted, the rest keeps running.
 TEST(KineChain, LivesOnWithoutAnyOfItsParts) {
     const std::function<CZEntity*(Arm&)> parts[] = {
         [](Arm& arm) { return arm.ball; },

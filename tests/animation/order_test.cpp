@@ -1,4 +1,4 @@
-// A scene moves in the same way in whatever order its parts came: a page merges them as it likes.
+// Pages can merge the parts of a scene in any order. The scene must move in the same way.
 #include <algorithm>
 #include <functional>
 #include <gtest/gtest.h>
@@ -76,11 +76,10 @@ public:
         };
     }
 
-    // Makes the parts in an order of its own for each seed, and answers where all objects are after each of
-    // some ticks.
+    // Adds the parts in an order that depends on the seed, and returns the poses of all objects in ten ticks.
     std::vector<CZVector3> Play(unsigned seed) {
         std::shuffle(m_parts.begin(), m_parts.end(), std::mt19937(seed));
-        // Frames pass while the parts arrive, but no time.
+        // The clock stands still while the parts arrive, but frames are processed.
         framework->GetClock()->Halt();
         for (const auto& makePart : m_parts) {
             makePart();
@@ -96,7 +95,7 @@ public:
                 places.insert(places.end(), {state->GetPosition(), state->GetRotation().GetXAxis(),
                                              state->GetRotation().GetYAxis(), state->GetScale()});
 
-                // Whoever goes by the count notices each move.
+                // Every move must change the change count.
                 auto& [position, count] = seen[state];
                 if (i > 0 && !state->GetPosition().NearlyEquals(position, 1e-3f)) {
                     EXPECT_NE(state->GetChangeCount(), count) << "seed " << seed << ", tick " << i;

@@ -1,4 +1,4 @@
-// Fountains: what is emitted, how it moves, and what one sees of it.
+// Particles: how they are emitted, move and are drawn.
 #include <algorithm>
 #include <cfloat>
 #include <cmath>
@@ -29,7 +29,7 @@
 
 namespace {
 
-// Particles that only the test moves on.
+// A particle system that is only updated by the test.
 class Particles : public testing::Test {
 protected:
     Particles() {
@@ -52,7 +52,7 @@ protected:
         return live;
     }
     void Set(int id, float value) { system->SetParamFloat(id, 0, value); }
-    // One that starts from rest and lives for long.
+    // Emits a single particle without an initial speed.
     void EmitOne() {
         Set(kZParamParticleMinSpeed, 0);
         Set(kZParamParticleMaxSpeed, 0);
@@ -116,7 +116,7 @@ TEST_F(Particles, ComeAtTheirRate) {
     EXPECT_EQ(Step(1), kZNothingToDo) << "a jump of the clock is no motion";
     EXPECT_EQ(GetLive().size(), 20u);
 
-    // Along one direction the multiplier doesn't count.
+    // Without a cone, all particles fly in one direction, and the multiplier is ignored.
     system->SetParamBool(kZParamParticleCone, false);
     Set(kZParamParticleRate, 10);
     Step(0.05f);
@@ -149,7 +149,7 @@ TEST_F(Particles, ComeFromAShapeThatGetsThemLater) {
 }
 
 TEST_F(Particles, FlyIntoTheConeOfTheirEmitter) {
-    // The emitter's Y axis lies along X.
+    // The emitter's y axis points along the world's x axis.
     shape->GetKS()->SetOrientation(CZOrientation::FromAngles({0, 0, -1.5707964f}));
     shape->GetKS()->SetPosition({1, 2, 3});
     simulator->OnActivated();
@@ -181,7 +181,7 @@ TEST_F(Particles, FallAndDie) {
     for (; !GetLive().empty() && steps < 100; ++steps) Step(0.1f);
     EXPECT_NEAR(float(steps - 1) * 0.1f, lifetime, 0.11f);
 
-    // The next one takes its place.
+    // The next particle reuses the slot of the dead one.
     Set(kZParamParticleRate, 10);
     Step(0.11f);
     EXPECT_TRUE(simulator->GetParticles()[0].alive);
@@ -208,7 +208,7 @@ TEST_F(Particles, ArePushedOutOfBallsAndPushBack) {
     simulator->AddForceField(ball);
     EXPECT_EQ(simulator->GetOutputCount(), 1);
 
-    // The body comes later, as it may in a stream.
+    // The body is added after the force field, as can happen in a stream.
     body->Attach(ball);
     body->OnActivated();
     simulator->OnActivated();
@@ -223,7 +223,7 @@ TEST_F(Particles, ArePushedOutOfBallsAndPushBack) {
     EXPECT_TRUE(Near(GetLive()[0].velocity, {-push * 0.5f * 0.01f, 0, 0}, 0.02f));
     EXPECT_GT(ball->GetKS()->GetLinearVelocity().x, 0);
 
-    // The shape gets another geometry, and the old one goes; then the shape itself.
+    // Replace the geometry of the shape and unlink the old one, then unlink the shape itself.
     CZGeometry* old = ball->GetGeometry();
     ball->SetGeometry(AddBall(2, {})->GetGeometry());
     Step(0.01f);
@@ -249,7 +249,7 @@ TEST_F(Particles, AreVerticesForOthers) {
         EXPECT_TRUE(Near(system->GetPosition(49), {0, -0.01f, 0})) << "dead ones stand with the first";
     }
 
-    // Who moves a vertex moves its particle, and no other.
+    // Moving a vertex moves its particle, and no other.
     Set(kZParamParticleRate, 10);
     Step(0.11f);
     const CZVector3 other = simulator->GetParticles()[1].position;
@@ -316,7 +316,7 @@ TEST_F(Particles, StandInStreamsAsTheyAre) {
     FileOStream record;
     system->WriteChunk(record);
 
-    // Damaged settings are as bad as they are, but harmless.
+    // Damaged settings do no harm.
     FuzzRecord(record.GetBytes(), [this](const uint8_t* bytes, size_t size) {
         CZIMemoryStream stream;
         stream.SetView(bytes, int64_t(size));
@@ -337,7 +337,7 @@ TEST_F(Particles, StandInStreamsAsTheyAre) {
 
 namespace {
 
-// A fountain that fills the middle of the view, with a ball in it that is simulated too.
+// A fountain in the middle of the view, with a simulated body in it.
 struct Fountain {
     explicit Fountain(bool isTextured = false) {
         scene.framework->GetClock()->SetEnd(1000);
@@ -408,7 +408,7 @@ TEST(Fountain, MovesInAViewThatKeepsStillPictures) {
     fountain.Run(10);
     EXPECT_GT(fountain.scene.Draw(viewer, 2).Difference(first), 0.01);
 
-    // Drops that stand still can change, too.
+    // While the clock is stopped, a changed setting still makes the view outdated.
     fountain.scene.framework->GetClock()->Halt();
     fountain.Run(1);
     for (int i = 0; i < 2; ++i) viewer->RenderFrame(false, false, 0);

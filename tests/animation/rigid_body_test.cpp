@@ -1,4 +1,4 @@
-// Bodies under gravity, and springs that pull at them.
+// Rigid bodies under gravity, and springs that pull them.
 #include <cfloat>
 #include <cstring>
 #include <gtest/gtest.h>
@@ -22,7 +22,7 @@
 
 namespace {
 
-// A body that only the test moves on.
+// A body that is only updated by the test.
 class RigidBody : public testing::Test {
 protected:
     RigidBody() {
@@ -45,7 +45,7 @@ protected:
     CZRigidBodySimulator* body = framework.Make<CZRigidBodySimulator>();
 };
 
-// A mass on a spring in a running scene, 1 below the place that it hangs from.
+// A mass on a spring in a running scene, one unit below the hook.
 struct HangingMass {
     HangingMass() {
         CZWorld* world = framework->GetCurrentWorld();
@@ -54,7 +54,7 @@ struct HangingMass {
         for (CZNullObject* object : {hook, mass}) world->AddChild(object);
         mass->GetKS()->SetPosition({0, -1, 0});
 
-        // The spring comes first, as it may in a stream.
+        // The spring is added first, as can happen in a stream.
         body = static_cast<CZRigidBodySimulator*>(framework->CreateProcessor(kZClassRigidBodySimulator));
         body->Attach(mass);
         body->SetGravity({0, -9.81f, 0});
@@ -121,7 +121,7 @@ TEST_F(RigidBody, WantsShortStepsWhileItMoves) {
     object->GetKS()->GetLinearMotion()->first = {0.02f, 0, 0};
     EXPECT_EQ(body->GetMaxTimeStep(), 0.01f);
 
-    // So does what only turns round.
+    // With gravity, it also needs them at the turning point of its motion, where its velocity is zero.
     object->GetKS()->GetLinearMotion()->first = {0, 0, 0};
     body->SetGravity({0, -9.81f, 0});
     EXPECT_EQ(body->GetMaxTimeStep(), 0.01f);
@@ -181,10 +181,10 @@ TEST_F(RigidBody, IsPulledByASpring) {
         object->GetKS()->GetLinearMotion()->first = {0, 0, 0};
         body->Update();
         EXPECT_EQ(status, kZDone);
-        return GetVelocity().x / seconds;  // of a mass of 1
+        return GetVelocity().x / seconds;  // the force, as the mass is 1
     };
 
-    // One that is let go stretched has no motion to damp yet.
+    // A stretched spring that was just released has no motion to damp yet.
     EXPECT_NEAR(pull(0.1f), -150, 1e-2f);
     object->GetKS()->SetPosition({2.9f, 0, 0});
     pull(0.1f);
@@ -209,7 +209,7 @@ TEST_F(RigidBody, HasSpringsWithinLimits) {
         EXPECT_EQ(spring->GetParamFloat(c.id, 0), c.read);
     }
 
-    // An edit of the object gives it a new rest length.
+    // Moving the object by an edit changes the rest length of the spring.
     object->GetKS()->SetPosition({0, 3, 0});
     spring->SetUp(object->GetKS(), body, framework.Make<CZFullKS>(), nullptr, false);
     EXPECT_FALSE(spring->RecaptureOffsets(0, kZMixOrientation));
@@ -261,7 +261,7 @@ TEST(HangingMass, ComesToRestWhereTheSpringBearsIt) {
     scene.Run(2000);
     EXPECT_NEAR(scene.mass->GetKS()->GetPosition().y, -1.1308f, 1e-3f);
 
-    // Whatever goes, the rest lives on.
+    // Deleting the hook and the mass does no harm to the rest.
     scene.framework->DeleteObject(scene.hook, true);
     EXPECT_EQ(scene.body->GetDrivers().GetCount(), 0) << "the spring went with the hook";
     scene.Run(10);
@@ -269,8 +269,8 @@ TEST(HangingMass, ComesToRestWhereTheSpringBearsIt) {
     scene.Run(10);
 }
 
-// A stream says which processors run in the small steps of a simulation; what it is merged into has to find
-// out, also when an action starts the simulation later.
+// A stream stores which processors run in the small steps of a simulation. After a merge, the other scene
+// must determine these itself, even if an action starts the simulation later.
 TEST(HangingMass, HangsStillInAnotherScene) {
     for (const bool startsLater : {false, true}) {
         SCOPED_TRACE(startsLater);

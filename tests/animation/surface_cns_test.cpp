@@ -10,7 +10,7 @@ namespace {
 
 class SurfaceCns : public testing::Test, public ConstraintScene {
 protected:
-    // Level, 10 x 10, at the height 1.
+    // A horizontal floor of 10 x 10 units at z = 1.
     CZShape* m_floor = AddShape(framework.Add<CZMeshGrid>(), {0, 0, 1});
     CZShape* m_box = AddBox({1, 1, 1}, {1, 2, 3});
     CZSurfaceCns* m_constraint = Constrain<CZSurfaceCns>(m_box, m_floor);
@@ -28,7 +28,7 @@ TEST_F(SurfaceCns, PutsAPointOnTheNearestPlaceOrOnTheOneThatIsSet) {
     m_constraint->SetParamVct3(kZParamSurfaceCnsPoint, 0, {0, 0, -0.5f});
     EXPECT_TRUE(Near(Settle(), {1, 2, 1.5f}));
 
-    // A location that is set holds for one update.
+    // A location that is set applies to one update.
     CZVector3 location;
     m_constraint->GetParamVct3(kZParamSurfaceCnsLocation, 0, &location);
     m_constraint->SetParamBool(kZParamSurfaceCnsProject, false);
@@ -60,7 +60,7 @@ TEST_F(SurfaceCns, TurnsAnAxisAlongTheNormal) {
     EXPECT_TRUE(Near(-m_box->GetKS()->GetOrientation().GetZAxis(), tilt.Rotate(normal)));
 }
 
-// Streams bring meshes behind the objects that use them.
+// In streams, meshes can follow after the objects that use them.
 TEST_F(SurfaceCns, WaitsForTheSurface) {
     CZShape* ball = AddBox({1, 1, 1}, {1, 2, 3});
     CZShape* later = AddShape(framework.Add<CZMeshSurface>(), {0, 0, 0});

@@ -1,4 +1,4 @@
-// The records of all actions that play, switch, deform and reach the page.
+// The stream records of all actions that play, switch or deform something, or call the page.
 #include "animation/ks_anim_drivers.h"
 #include "behavior/deform_actions.h"
 #include "behavior/page_actions.h"
@@ -63,7 +63,7 @@ protected:
         m_made.push_back(action);
         return action;
     }
-    // One of each class, with settings that aren't the defaults.
+    // Makes an action of each class, with settings that differ from the defaults.
     std::vector<CZAction*> MakeAll() {
         Add<CZPlayAnimAction>()->SetDriver(driver);
         Add<CZPlayMovieAction>()->SetUp(movie);
@@ -100,7 +100,7 @@ protected:
         EXPECT_EQ(action->WriteChunk(written), kZDone) << action->GetTypeId();
         return written.GetBytes();
     }
-    // Makes the action by its tag, as a stream does, and reads it; null when there is none.
+    // Creates the action from its tag, as a stream does, and reads its record; null for an unknown tag.
     CZAction* Read(const std::string& bytes, int use, int* status) {
         CZIMemoryStream stream;
         stream.SetData(bytes.data(), int64_t(bytes.size()));
@@ -137,7 +137,7 @@ TEST_F(ActionRecords, ComeBackAsTheyWere) {
     framework.timelineMode = true;
     for (const int use : {int(kZStreamFile), int(kZStreamOfNames)}) {
         for (CZAction* action : MakeAll()) {
-            // Started, so that it has something to put back.
+            // Start it, so that there are previous values to store.
             if (use == kZStreamOfNames && action->GetTypeId() != kZClassDeleteAction) action->Start(0);
             const std::string written = Write(action, use);
             int status = 0;
@@ -181,14 +181,14 @@ TEST_F(ActionRecords, AreReadInOldForms) {
     old->Start(0);
     EXPECT_EQ(state->GetPosition().x, 1);
 
-    // The modes of downloads had other numbers for a while.
+    // Some versions numbered the modes of downloads differently.
     for (const auto& [build, stored, mode] : {std::tuple{109, 1, 1}, {110, 1, 3}, {119, 3, 4}, {120, 3, 3}}) {
         auto* download = framework.Make<CZDownloadZWSAction>();
         read(download, (name + "00 0" + std::to_string(stored)).c_str(), 1, 5, build);
         EXPECT_EQ(download->GetParamLong(kZParamDownloadMode, 0), mode) << build;
     }
 
-    // What held its ends gave them up after the play.
+    // Up to 1.0.831, hold had the meaning of ignore.
     for (const auto& [build, endMode] : {std::pair{831, int(kZAnimIgnore)}, {832, int(kZAnimHold)}}) {
         driver->SetEndModes(kZAnimHold);
         auto* play = framework.Make<CZPlayAnimAction>();

@@ -29,7 +29,7 @@ TEST_F(CompositeActionTest, RunsItsActionsByMode) {
     for (RecordingAction* action : actions) composite->AddSubAction(action, 0);
     const struct {
         int mode;
-        const char* started;  // by five starts
+        const char* started;  // the actions that five starts run
     } cases[] = {{kZRunAll, "012012012012012"},
                  {kZRunNextStopAtLast, "012"},
                  {kZRunNextCyclic, "01201"},
@@ -44,7 +44,7 @@ TEST_F(CompositeActionTest, RunsItsActionsByMode) {
         EXPECT_EQ(started, test.started) << test.mode;
     }
 
-    // At random, each of them comes; the middle one most often.
+    // In random mode, every action runs sooner or later.
     composite->SetRunMode(kZRunRandom);
     started.clear();
     for (int i = 0; i < 200; i++) composite->Start(0);
@@ -73,12 +73,12 @@ TEST_F(CompositeActionTest, NeverContainsItself) {
     EXPECT_EQ(composite->AddSubAction(composite, 0), kZFailed);
     EXPECT_EQ(composite->AddSubAction(inner, 0), kZFailed);
     CZCompositeAction* outer = MakeComposite({inner});
-    EXPECT_EQ(outer->AddSubAction(actions[0], 0), kZFailed);  // it is there already
+    EXPECT_EQ(outer->AddSubAction(actions[0], 0), kZFailed);  // inner already contains it
     EXPECT_EQ(outer->CountSubActions(), 3);
 }
 
 TEST_F(CompositeActionTest, RingsInAStreamAreOpened) {
-    // Two composites that hold each other, as only a damaged stream has them.
+    // Write two composites that contain each other. Only a damaged stream can hold these.
     CZCompositeAction* a = MakeComposite({actions[0]});
     CZCompositeAction* b = MakeComposite({actions[1]});
     auto* loadedA = framework.Make<CZCompositeAction>();
@@ -109,7 +109,8 @@ TEST_F(CompositeActionTest, RingsInAStreamAreOpened) {
     EXPECT_EQ(behavior->GetActions().GetCount(), 4);
 }
 
-// Forty composites that each hold the next one twice would run their last action 2^40 times.
+// Without a limit, forty levels of composites that each contain the next level twice would run the innermost
+// action 2^40 times.
 TEST_F(CompositeActionTest, DeepNestsEnd) {
     CZAction* inside = actions[0];
     for (int i = 0; i < 40; i++) {

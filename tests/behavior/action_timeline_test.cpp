@@ -7,7 +7,7 @@
 #include "entity/composite_action.h"
 #include "entity/mouse_state.h"
 
-// Writes "(time)" for each evaluation, with a "h" while the graph is held.
+// Logs each evaluation as "(time)" in tenths of a second, with an "h" while the graph is held.
 class CZProcessorRunnerStub : public IZProcessorRunner {
 public:
     CZProcessorRunnerStub(CZClock* clock, std::string* log) : m_clock(clock), m_log(log) {}
@@ -50,7 +50,7 @@ protected:
         timeline.Tick();
         return std::exchange(log, {});
     }
-    // The film as "start times in tenths with a name, +, or stop times, -".
+    // The points of the timeline: time in tenths of a second, + for a start or - for a stop, and the name.
     std::string GetFilm() {
         std::string film;
         for (int i = 0; i < timeline.GetItemCount(); i++) {
@@ -78,7 +78,7 @@ TEST_F(ActionTimelineTest, LaysTimedActionsOutOnTheClock) {
     untimed->timed = false;
     sensor->AddTriggerAtTime(untimed, 3);
 
-    // Of a composite that chooses, only the first action takes part.
+    // If a composite would choose one of its actions, the timeline uses the first.
     for (const int mode : {kZRunAll, kZRunNextStopAtLast}) {
         auto* composite = framework.Make<CZCompositeAction>();
         composite->SetRunMode(mode);
@@ -96,14 +96,14 @@ TEST_F(ActionTimelineTest, PlaysForwardsAndBackwards) {
     sensor->AddTriggerAtTime(sound, 1);
     sensor->AddTriggerAtTime(MakeNamed('t', 0), 1);
 
-    // Before the first start of a moment the processors catch up; at the end they see the present.
+    // The processors run before the first start at a time, and at the end for the present time.
     EXPECT_EQ(TickAt(0), "(0)");
     EXPECT_EQ(TickAt(1.5f), "(10)st(15)");
     EXPECT_EQ(TickAt(1.5f), "(15)");
     EXPECT_EQ(TickAt(3), "(30)");
     EXPECT_EQ(sound->TakeLog(), "sx");
 
-    // Going back undoes what was started, and plays again up to the new time.
+    // Going back undoes the started actions, and replays the timeline up to the new time.
     EXPECT_EQ(TickAt(1.2f), "(10)st(12)");
     EXPECT_EQ(sound->TakeLog(), "is");
     EXPECT_EQ(TickAt(0.5f), "(5)");

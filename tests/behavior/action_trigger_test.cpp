@@ -21,7 +21,7 @@ protected:
 };
 
 TEST_F(TriggerTest, ConditionsDecideWhatAnEventDoes) {
-    // What each firing of true, true, false, true does: starts, stops or nothing.
+    // The effect of each firing of true, true, false, true: s for a start, x for a stop, - for none.
     const struct {
         int condition;
         const char* done;
@@ -45,7 +45,7 @@ TEST_F(TriggerTest, ConditionsDecideWhatAnEventDoes) {
 }
 
 TEST_F(TriggerTest, ModesDecideWhatHappensToTheAction) {
-    // Activated twice, then deactivated twice; E and D tell that the action was enabled or disabled.
+    // The effect of two activations and two deactivations. E and D stand for enabling and disabling.
     const struct {
         int mode;
         const char* done;
@@ -102,14 +102,14 @@ TEST_F(TriggerTest, LimitsHoldInAnInteractiveScene) {
     EXPECT_TRUE(trigger->Activate(0));
     clock->SetTime(5.4f);
     EXPECT_FALSE(trigger->Activate(0));
-    clock->SetTime(1);  // a clock that went back never refuses
+    clock->SetTime(1);  // the interval doesn't apply after the clock has gone back
     EXPECT_TRUE(trigger->Activate(0));
 
     trigger->SetMinInterval(0);
     trigger->SetRepeatLimit(3);
     EXPECT_TRUE(trigger->Activate(0));
     EXPECT_FALSE(trigger->Activate(0));
-    EXPECT_TRUE(trigger->Deactivate(0));  // counted by itself
+    EXPECT_TRUE(trigger->Deactivate(0));  // deactivations have their own count
 }
 
 TEST_F(TriggerTest, OnTheTimelineOnlyTimedActionsRun) {
@@ -122,7 +122,7 @@ TEST_F(TriggerTest, OnTheTimelineOnlyTimedActionsRun) {
     EXPECT_FALSE(sensor->FireEvent(0, true, 0));
 }
 
-// Refuses every condition and stop mode, as most actions do.
+// Keeps the default of refusing all conditions and stop modes.
 class PlainAction : public CZAction {
 public:
     int GetTypeId() const override { return kZClassHyperlinkAction; }
@@ -145,7 +145,7 @@ TEST_F(TriggerTest, SettingsAreRoundedAndMustSuitTheAction) {
     EXPECT_EQ(plain->GetStopMode(), kZStopNone);
 }
 
-// What an action does can take away the very things that are firing.
+// Actions can delete the sensor and the triggers that are just firing.
 TEST_F(TriggerTest, FiringSurvivesDeletions) {
     RecordingAction* second = MakeAction();
     RecordingAction* third = MakeAction();

@@ -1,4 +1,4 @@
-// What actions share: writing parameters, and playing drivers to their end.
+// The helpers that actions share: writing parameters, and playing drivers to their end.
 #include "behavior/action_util.h"
 
 #include <gtest/gtest.h>
@@ -77,7 +77,7 @@ TEST_F(ActionUtilTest, AnEditedObjectKeepsItsNewPlaceInItsGroup) {
     ZApplyParamOffset(object->GetKS(), kZParamKSPosition, 0, value);
     EXPECT_EQ(Run(3), 2);
 
-    // It follows the group from there.
+    // From there, it follows the group.
     value.SetVector3({10, 0, 0});
     ZApplyParam(group->GetKS(), kZParamKSPosition, 0, value);
     EXPECT_EQ(Run(3), 12);
@@ -90,7 +90,7 @@ TEST_F(ActionUtilTest, PlaysToTheGoalAndStops) {
     EXPECT_FALSE(action->play.GetDriver());
     framework->DeactivateProcessor(other);
 
-    // Keys that lie behind the goal's time, or both before it.
+    // The times of the keys can be later or earlier than the duration of the play.
     for (const auto& times : {std::initializer_list<float>{5, 7}, {0, 0.5f}}) {
         CZKSPosAnimDriver* driver = MakeDriver(times);
         ASSERT_TRUE(action->play.SetDriver(driver));

@@ -1,4 +1,4 @@
-// A scene with a clock and a behaviour, and actions that write down what is done to them.
+// A scene with a clock and a behaviour, and an action that records the calls that it receives.
 #pragma once
 
 #include <functional>
@@ -15,8 +15,8 @@
 #include "support/framework_stub.h"
 #include "support/memory_ostream.h"
 
-// Accepts every setting. What is done to it stands in log, one letter a call: s Start, r Resume, x Stop,
-// p Pause, v ResumeReverse, e GoToEnd, b GoToStart, i RestoreInitialState.
+// Accepts all settings. log contains a letter for each call: s Start, r Resume, x Stop, p Pause,
+// v ResumeReverse, e GoToEnd, b GoToStart, i RestoreInitialState.
 class RecordingAction : public CZAction {
 public:
     int GetTypeId() const override { return kZClassPlaySoundAction; }
@@ -46,7 +46,7 @@ public:
     std::string TakeLog() { return std::exchange(log, {}); }
 
     std::string log;
-    std::string* sharedLog = nullptr;  // gets name after each start
+    std::string* sharedLog = nullptr;  // each start appends the name
     char name = '?';
     float lastLate = -1;
     float duration = 0;
@@ -85,7 +85,7 @@ protected:
         return sensor;
     }
 
-    // What one entity writes in both passes, read into another one of its class.
+    // Writes an entity in both passes, and reads the record into another entity of the same class.
     int Copy(CZEntity* from, CZEntity* to, int major = 6, int minor = 1, int build = 0) {
         MemoryOStream output;
         output.SetPass(kZDataAndRefsPass);

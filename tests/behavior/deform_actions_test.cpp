@@ -1,4 +1,4 @@
-// Shapes that give way under the mouse and come back.
+// Actions that deform a shape under the mouse, until it returns to rest.
 #include "behavior/deform_actions.h"
 
 #include <cmath>
@@ -70,7 +70,7 @@ TEST_F(DeformActions, LeaveNothingBehind) {
     EXPECT_EQ(CountProcessors(), count);
     EXPECT_FALSE(shape->GetGeometry()->KeepsRestPositions());
 
-    // One that never comes back by itself is taken back at once, and so is one whose action goes.
+    // The shape is restored at once if the release rate is 0, or if the action is deleted.
     push->SetParamFloat(kZParamPushActionReleaseRate, 0, 0);
     push->Start(0);
     Run(1);
@@ -96,7 +96,7 @@ TEST_F(DeformActions, CleanUpTheGeometryThatTheyDeformed) {
     EXPECT_FALSE(old->KeepsRestPositions());
     EXPECT_EQ(CountProcessors(), count);
 
-    // What deforms it can go before the action ends.
+    // The deformer can be deleted before the action ends.
     push->Start(0);
     Run(0.2f);
     scene.framework->DeleteProcessor(shape->GetGeometry()->FindDriver(kZClassPushSurfaceDeform, kZNoParam));
@@ -107,7 +107,7 @@ TEST_F(DeformActions, CleanUpTheGeometryThatTheyDeformed) {
     EXPECT_EQ(CountProcessors(), count);
 }
 
-// The part above the pivot turns with the mouse, as far as the action lets it.
+// The part above the pivot bends with the mouse, up to the angles that the action allows.
 TEST_F(DeformActions, BendWithTheMouseAndStraightenAgain) {
     const int count = CountProcessors();
     auto* bend = scene.framework.Add<CZBendDeformAction>();
@@ -122,7 +122,7 @@ TEST_F(DeformActions, BendWithTheMouseAndStraightenAgain) {
     const std::vector<CZVector3> bent = GetPositions();
     for (size_t i = 0; i < rest.size(); i++) {
         CZVector3 expected = rest[i];
-        if (rest[i].y > 5) {  // 15 of the 20 units that make half a radian
+        if (rest[i].y > 5) {  // the full extent of 20 would bend by 0.5, these 15 units by 0.375
             const float angle = 0.375f, radius = 40 - rest[i].x;
             expected = {40 - radius * std::cos(angle), 5 + radius * std::sin(angle), 0};
         }

@@ -10,7 +10,7 @@
 #include "scene/null_object.h"
 #include "scene/world.h"
 
-// A view that shows what a test says.
+// A view in which the test sets the object under the pointer.
 class CZEventViewStub : public IZEventView {
 public:
     explicit CZEventViewStub(CZObject** under) : m_under(under) {}
@@ -53,8 +53,8 @@ protected:
         dispatcher.DetachFramework();
     }
 
-    // A registered mouse sensor with an action on every event; what they do adds name to the log, small
-    // when they stop.
+    // Registers a mouse sensor with an action for each event. The actions log name: in upper case when they
+    // start, in lower case when they stop.
     CZMouseSensor* Listen(char name, int scope, CZIOEntity* target, bool beforePick = false) {
         auto* sensor = MakeSensor<CZMouseSensor>();
         sensor->SetTarget(scope, target);
@@ -119,7 +119,7 @@ TEST_F(EventDispatcherTest, PressesGoFromTheObjectOutwards) {
     EXPECT_EQ(Button(true, nullptr), "VWZ");
     Listen('x', kZMouseScopeTarget, world);
     EXPECT_EQ(Button(true, nullptr), "VWX");
-    EXPECT_EQ(Button(true, object), "VWX");  // the world is the outermost parent
+    EXPECT_EQ(Button(true, object), "VWX");  // as the outermost parent, the world gets the press
     Listen('g', kZMouseScopeTarget, group);
     EXPECT_EQ(Button(true, object), "VWG");
     CZMouseSensor* own = Listen('o', kZMouseScopeTarget, object);
@@ -149,14 +149,14 @@ TEST_F(EventDispatcherTest, WhateverEndsTheInputEndsWhatItBegan) {
         return Button(true, object) + Hover(true, object) + Key(kZKey0 + 5, kZModifierKeypad, true);
     };
 
-    // Suspended input.
+    // Input is suspended.
     EXPECT_EQ(holdAll(), "OOK");
     dispatcher.Suspend();
     EXPECT_EQ(std::exchange(log, {}), "ook");
     EXPECT_EQ(holdAll(), "");
     dispatcher.Resume();
 
-    // Disabled sensors, at the next tick.
+    // The sensors are disabled: they get their end events in the next tick.
     EXPECT_EQ(holdAll(), "OOK");
     mouseSensor->SetEnabled(false);
     keys->SetEnabled(false);
@@ -165,7 +165,7 @@ TEST_F(EventDispatcherTest, WhateverEndsTheInputEndsWhatItBegan) {
     mouseSensor->SetEnabled(true);
     keys->SetEnabled(true);
 
-    // A sensor that goes.
+    // The sensors are removed.
     EXPECT_EQ(holdAll(), "OOK");
     dispatcher.UnregisterSensor(mouseSensor);
     dispatcher.UnregisterSensor(keys);
@@ -213,7 +213,7 @@ TEST_F(EventDispatcherTest, TheSelectionHasSensorsToo) {
     EXPECT_EQ(mouse.GetCursorKind(), kZCursorMove);
     EXPECT_EQ(Button(false, object), "s");
 
-    // Beside it a rubber band begins; until it ends, objects see nothing.
+    // A press outside of all objects starts a rubber band. Until it ends, objects get no events.
     EXPECT_EQ(Button(true, nullptr), "");
     EXPECT_TRUE(view->pointerHeld);
     EXPECT_EQ(selection->GetCount(), 0);
@@ -221,7 +221,7 @@ TEST_F(EventDispatcherTest, TheSelectionHasSensorsToo) {
     EXPECT_FALSE(view->pointerHeld);
     EXPECT_EQ(selection->GetCount(), 1);
 
-    // Without one, others see the press too.
+    // Without a rubber band, other sensors get the press, too.
     sensor->SetParamBool(kZParamSelectionRubberBand, false);
     view->wantsRedraw = false;
     EXPECT_EQ(Button(true, nullptr), "Z");
@@ -246,7 +246,7 @@ TEST_F(EventDispatcherTest, DelayedTriggersFireInTime) {
     EXPECT_FLOAT_EQ(action->lastLate, 0.25f);
     EXPECT_FALSE(dispatcher.HasDelayedTriggers());
 
-    // Not when the trigger has gone, nor after the sensor or the scene.
+    // They don't fire once the trigger or its sensor is removed, or the scene is reset.
     const std::function<void()> cancels[] = {[&] { sensor->RemoveTrigger(action, 0); },
                                              [&] { dispatcher.UnregisterSensor(sensor); },
                                              [&] { dispatcher.Reset(); }};
@@ -262,7 +262,7 @@ TEST_F(EventDispatcherTest, DelayedTriggersFireInTime) {
     }
 }
 
-// After weeks, a tenth of a second is less than the clock can tell.
+// After weeks of running, the clock can't resolve a tenth of a second, so the new trigger is due at once.
 TEST_F(EventDispatcherTest, ActionsThatStartThemselvesLeaveTheTickItsEnd) {
     auto* sensor = MakeSensor<CZBrowserSensor>();
     sensor->SetUp();
@@ -287,7 +287,7 @@ TEST_F(EventDispatcherTest, EachTickTestsTheSensorsOfTheUniverse) {
     clock->SetTime(2);
     EXPECT_EQ(Tick(), "T");
 
-    // A merged double that goes again leaves the first one in place.
+    // Removing the duplicate of a merged scene keeps the first sensor registered.
     auto* other = MakeSensor<CZTimeSensor>();
     dispatcher.UnregisterSensor(other);
     EXPECT_EQ(dispatcher.GetTimeSensor(), sensor);

@@ -29,7 +29,7 @@ namespace {
 
 constexpr int kSize = 240;
 
-// Seen from above: one unit is one pixel, the origin lies in the middle.
+// A scene seen from above, in which a unit is a pixel and the origin is in the middle of the view.
 class ManipActions : public testing::Test {
 protected:
     ManipActions() {
@@ -51,7 +51,7 @@ protected:
         action->Init(object, channel);
         return action;
     }
-    // The mouse at a place of the scene, for one tick.
+    // Moves the mouse to a place in the scene, and draws a frame there.
     void MoveTo(float x, float y) {
         MoveMouse(scene.framework, kSize / 2 + int(x), kSize / 2 - int(y));
         scene.Draw(viewer);
@@ -93,7 +93,7 @@ TEST_F(ManipActions, AnObjectThatIsLetGoNearAnotherOneStaysSnapped) {
     Tick(3);
     EXPECT_TRUE(Near(GetPlace(box), {30, 50, 0}, 0.1f));
 
-    // Taking hold of it again undoes that.
+    // Dragging the object again releases it from the wall.
     MoveTo(30, 50);
     drag->Start(0);
     MoveTo(0, 0);
@@ -161,7 +161,7 @@ TEST_F(ManipActions, AFallingObjectIsHeldUntilItIsLetGo) {
     EXPECT_NEAR(GetPlace(box).y, held.y - 2, 1) << "it falls from rest";
 }
 
-// The mouse goes on beyond the bounds. The group takes the object along from where it is.
+// The mouse moves beyond the bounds, but the object stays inside. From there, it follows its group.
 TEST_F(ManipActions, AnObjectDraggedAgainstItsBoundsStaysInItsGroup) {
     CZShape *room = AddBox({0, 0, 0}, 160, 160), *box = AddBox({0, 0, 0}, 20, 20);
     auto* group = scene.framework.Add<CZCompositeObject>();
@@ -226,7 +226,7 @@ TEST_F(ManipActions, ADragGoesAlongTheAxisThatAJointLeaves) {
     EXPECT_NEAR(x.z, 0, 1e-3f);
     EXPECT_TRUE(Near(GetPlace(door), CZVector3(-20, 0, 0) + x * 20, 0.1f));
 
-    // With the joint turned round, the door takes its frame along.
+    // With the joint reversed, the frame follows the door.
     CZManipObjectAction* move = AddDrag(door);
     move->SetParamBool(kZParamManipReverseJoints, true);
     const CZVector3 doorStart = GetPlace(door), frameStart = GetPlace(frame);
@@ -258,7 +258,7 @@ TEST_F(ManipActions, TheSelectionIsDraggedInTheWaysThatItsObjectsAllow) {
     EXPECT_TRUE(Near(GetPlace(other), {60, 10, 0}, 0.01f));
     EXPECT_TRUE(Near(GetPlace(sideways), {-50, 0, 0}, 0.01f));
 
-    // The page deletes an object in the user's hand: the other goes on, and so does the action.
+    // If the page deletes one of the dragged objects, the action continues with the other.
     scene.framework->DeleteEntity(free);
     ASSERT_EQ(action.GetEntity(), drag);
     MoveTo(20, 20);
@@ -327,7 +327,7 @@ TEST_F(ManipActions, ACameraDragLeavesNothingButThePose) {
             << c.kind;
     }
 
-    // The camera goes in the middle of it.
+    // The camera is deleted during the drag.
     auto* drag = scene.framework.Add<CZManipCameraAction>();
     drag->SetUp(kZDragOrbit);
     scene.AddCamera({0, 0, 50});
@@ -375,7 +375,7 @@ TEST(ManipActionSettings, AreKeptWithinTheirLimits) {
         EXPECT_EQ(drag->GetParamLong(id, 0), last) << id;
     }
 
-    // The pivot of a single target can be set in the world.
+    // The pivot of a single target can be set in world coordinates.
     auto* object = framework.Make<CZNullObject>();
     object->SetKS(framework.Make<CZFullKS>());
     object->GetKS()->SetPosition({10, 0, 0});
@@ -421,7 +421,7 @@ TEST(ManipActionRecords, ComeBackAsTheyWere) {
     EXPECT_EQ(ExpectSameRecord(&framework, camera)->GetParamLong(kZParamManipPanMode, 0), 3);
 }
 
-// Each version added fields; what was missing has its default, or that of its neighbour.
+// Each version added fields. Missing ones get their default, or the value of a related field.
 TEST(ManipActionRecords, OfOldScenesAreRead) {
     CZFrameworkStub framework;
     struct {

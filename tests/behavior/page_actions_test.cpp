@@ -1,4 +1,5 @@
-// Actions that reach the page, further streams, the clock, and what the scene consists of.
+// Actions that affect more than the objects of a scene: the page, downloads, the clock, and the entities of
+// the scene themselves.
 #include "behavior/page_actions.h"
 
 #include "behavior_fixture.h"
@@ -112,14 +113,14 @@ TEST_F(PageActions, DownloadOneStreamAtATime) {
     action->OnStatus(kZRequestFailed);
     EXPECT_EQ(getState(), CZDownloadZWSAction::kZDownloadFailed);
 
-    // One that goes leaves nobody behind who would be told.
+    // An action can be deleted during its download: it isn't notified any more.
     action->SetParamString(kZParamDownloadURL, 0, "b.tks");
     action->Start(0);
     framework->DeleteAction(action);
     framework.page.startStatus = kZFailed;
     framework.Tick(0.1f);
 
-    // Where the stream is to take the place of an object, the action goes with that.
+    // If the stream replaces an object, the action is deleted with that object.
     action = framework.Add<CZDownloadZWSAction>();
     EXPECT_EQ(ReadDataOf(action, BytesFromHex("00 612e746b7300 04 00"), kZWriterVersion), kZDone);
     EXPECT_FALSE(action->IsValid());
@@ -140,7 +141,7 @@ TEST_F(PageActions, DeleteThingsInTheNextTick) {
     framework.Tick(0.1f);
     EXPECT_FALSE(target.GetEntity() || gone.GetEntity());
 
-    // A scene without its world isn't one.
+    // The world of a scene can't be deleted.
     action = framework.Add<CZDeleteAction>();
     action->SetUp(world);
     action->Start(0);

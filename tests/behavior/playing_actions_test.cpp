@@ -1,4 +1,4 @@
-// Actions that change a scene as time goes by: animations, movies, sounds, parameters and poses.
+// Actions that change a scene over time: animations, movies, sounds, parameters and poses.
 #include "animation/ks_anim_drivers.h"
 #include "animation/value_anim_drivers.h"
 #include "behavior/action_util.h"
@@ -63,7 +63,7 @@ protected:
         behavior->AddSensor(sensor);
         return sensor;
     }
-    // Takes an object from x = 0 to 10 in two seconds.
+    // Makes a driver that moves an object from x = 0 to 10 in two seconds.
     CZAnimDriver* MakeDriver(CZObject* moved) {
         auto* map = framework.Add<CZKeyedAnimMap_Vct3>();
         map->CreateKeyAt(0, false);
@@ -96,7 +96,7 @@ protected:
     CZNullObject* object;
 };
 
-// A framework that can be taken back in time.
+// A scene in timeline mode, whose clock can be moved back.
 class Timeline : public PlayingScene {
 protected:
     Timeline() : PlayingScene(true) { framework->EnterTimelineMode(); }
@@ -123,7 +123,7 @@ TEST_F(PlayingScene, AnimationsTurnBackWhereTheyAre) {
     play->Resume();
     EXPECT_NEAR(Run(0.2f), 4, 0.01f);
 
-    // It ends by itself, quite at its end, and goes all the way back.
+    // It ends by itself, exactly at the last key, and can then play all the way back.
     EXPECT_EQ(Run(2), 10);
     EXPECT_FALSE(play->IsRunning());
     EXPECT_FALSE(play->GetDriver()->IsActive());
@@ -132,7 +132,7 @@ TEST_F(PlayingScene, AnimationsTurnBackWhereTheyAre) {
     EXPECT_EQ(Run(2), 0);
     EXPECT_FALSE(play->IsRunning());
 
-    // One that holds its end is over there, too.
+    // An animation that holds its last value also plays back from there.
     play->SetParamLong(kZParamPlayAnimEndModes, 0, kZAnimHold);
     play->Start(0);
     EXPECT_EQ(Run(5), 10);
@@ -148,7 +148,7 @@ TEST_F(PlayingScene, AnimationsGoWithTheirActions) {
     const CZEntityAddr driver(play->GetDriver()), map(play->GetDriver()->GetAnimMap());
     play->Start(0);
 
-    // Either one halts the driver, and the play can go on from there.
+    // Either action stops the driver, and the play can continue from there.
     Run(0.5f);
     second->Stop();
     EXPECT_NEAR(Run(0.5f), 2.5f, 0.01f);
@@ -158,7 +158,7 @@ TEST_F(PlayingScene, AnimationsGoWithTheirActions) {
     EXPECT_TRUE(driver.GetEntity());
     Run(3);
 
-    // Another driver ends the play.
+    // Setting another driver ends the play.
     second->Start(0);
     CZAnimDriver* replaced = second->GetDriver();
     second->SetDriver(MakeDriver(object));
@@ -167,7 +167,7 @@ TEST_F(PlayingScene, AnimationsGoWithTheirActions) {
     framework->DeleteAction(second);
     EXPECT_FALSE(driver.GetEntity() || map.GetEntity());
 
-    // Actions go with what they play, and one without a driver does nothing.
+    // Actions are deleted with the object that they animate. An action without a driver does nothing.
     const CZEntityAddr other(MakePlay(object));
     framework->DeleteObject(object, true);
     EXPECT_FALSE(other.GetEntity());
@@ -181,7 +181,7 @@ TEST_F(PlayingScene, AnimationsGoWithTheirActions) {
     empty->SetParamFloat(kZParamPlayAnimSpeed, 0, 2);
 }
 
-// What plays when a scene is written rests in the copy until its action starts it.
+// An animation that was playing when its scene was written is stopped in the loaded scene.
 TEST_F(PlayingScene, AnimationsRestInALoadedScene) {
     MakePlay(object)->Start(0);
     Run(1);
@@ -217,7 +217,7 @@ TEST_F(PlayingScene, ATimeSensorStartsAnimationsOneAfterAnother) {
         const float now = framework->GetClock()->GetTime();
         for (size_t i = 0; i < objects.size(); i++) {
             const float start = 0.5f + (i == 0 ? 0 : i == 1 ? 0.3f : 0.8f);
-            // What starts in this tick moves from the next one on.
+            // An animation that starts in this tick moves from the next one on.
             if (now - step > start) {
                 EXPECT_NEAR(objects[i]->GetKS()->GetPosition().x, std::min((now - start) * 5, 10.0f), 0.02f)
                     << i << " at " << now;
@@ -228,12 +228,13 @@ TEST_F(PlayingScene, ATimeSensorStartsAnimationsOneAfterAnother) {
     }
 }
 
-// A scene whose time is set back: an action that a moment has started isn't started by the next pass, and
-// one that missed it is. On a slow machine a single tick takes in what switches the action, too.
+// The clock is set back, so the time of a trigger passes twice. An action started the first time isn't
+// started again, but one that was disabled then is. On a slow machine, the trigger that enables or disables
+// the action is due in the same tick.
 TEST_F(PlayingScene, AMomentThatStartedNothingComesAgain) {
     const struct {
         bool enabledBefore;
-        int switching;  // a second earlier, in the first pass only
+        int switching;  // the mode of a trigger one second earlier, which only fires the first time
         const char* starts;
     } cases[] = {{true, 0, "s-"},
                  {false, 0, "-s"},
@@ -331,7 +332,7 @@ TEST_F(PlayingScene, SetsParametersAtOnceOrOverATime) {
     action->Stop();
     EXPECT_EQ(object->GetParamFloat(level, 0), 6);
 
-    // It goes with its parameter, and that with nothing else.
+    // The action is deleted with its parameter; other actions on the object stay.
     const CZEntityAddr gone(action), other(MakePlay(object));
     framework->RemoveCustomParam(object, level);
     EXPECT_FALSE(gone.GetEntity());
@@ -353,7 +354,7 @@ TEST_F(PlayingScene, SwitchesPoses) {
     action->Stop();
     EXPECT_TRUE(isAt({2, 3, 4}));
 
-    // Along the object's own x axis, in its own measure.
+    // A local move runs along the object's own x axis, and is scaled with the object.
     state->SetOrientation(CZOrientation::FromAngles({0, 0, kZPi / 2}));
     state->SetScale({2, 2, 2});
     action->SetParamBool(kZParamPoseSwitchLocal, true);
@@ -361,7 +362,7 @@ TEST_F(PlayingScene, SwitchesPoses) {
     action->Start(0);
     EXPECT_TRUE(isAt({2, 5, 4}));
 
-    // Smoothly, to a place that stays.
+    // A gradual move keeps its result after the stop.
     action->SetUp(state, kZParamKSPosition, MakeDriver(object));
     action->SetParamBool(kZParamPoseSwitchLocal, false);
     action->SetParamBool(kZParamPoseSwitchRelative, false);
@@ -376,7 +377,8 @@ TEST_F(PlayingScene, SwitchesPoses) {
     EXPECT_TRUE(isAt({4, 5, 4}));
 }
 
-// One click turns a table, pushes the plate on it and lifts that. The cup goes along, though the clock rests.
+// A click turns a table, and pushes and lifts the plate on it. The cup follows the table, even though the
+// clock isn't running.
 TEST_F(PlayingScene, MovesAGroupAndWhatIsInItAtOnce) {
     framework->GetUpdateScheduler()->EnableAutoClock();
     auto* table = framework.Add<CZCompositeObject>();
@@ -413,7 +415,7 @@ TEST_F(PlayingScene, MovesAGroupAndWhatIsInItAtOnce) {
     EXPECT_TRUE(Near(cup->GetPosition(), {2, 0, 0}));
 }
 
-// The click moves a cabinet and lifts the drawer, which is just sliding out.
+// A click moves a cabinet and lifts its drawer, while an animation slides the drawer out.
 TEST_F(PlayingScene, MovesAGroupAndWhatIsAnimatedInItAtOnce) {
     auto* cabinet = framework.Add<CZCompositeObject>();
     world->AddChild(cabinet);
@@ -450,13 +452,13 @@ TEST_F(PlayingScene, BringsBackWhatWasReplaced) {
     action->Stop();
     EXPECT_EQ(shape->GetMaterial(), material);
 
-    // What has gone meanwhile doesn't come back.
+    // A material that was deleted meanwhile isn't restored.
     action->Start(0);
     framework->DeleteProperty(material);
     action->Stop();
     EXPECT_EQ(shape->GetMaterial(), other);
 
-    // One that several actions have ready stays when a shape goes that wears it.
+    // A material used by several actions stays when a shape with that material is deleted.
     auto* worn = framework.Add<CZShape>();
     auto* highlight = framework.Add<CZMaterial>();
     auto* ofWorn = MakeAction<CZMaterialSwitchAction>();
@@ -471,7 +473,7 @@ TEST_F(PlayingScene, BringsBackWhatWasReplaced) {
     EXPECT_EQ(shape->GetMaterial(), highlight);
     action->Stop();
 
-    // It goes with the last of them.
+    // It is deleted with the last of these actions.
     const CZEntityAddr ready(highlight);
     framework->DeleteAction(action);
     EXPECT_FALSE(ready.GetEntity());
@@ -511,7 +513,7 @@ TEST_F(PlayingScene, MoviesFollowTheClockWithoutTheirPauses) {
     Run(0.5f);
     EXPECT_EQ(movie->GetBuffer()->GetTime(), 2);
 
-    // A new start knows nothing of the pause.
+    // A new start ignores the earlier pause.
     action->Start(0);
     Run(1.5f);
     EXPECT_EQ(movie->GetBuffer()->GetTime(), 1);
@@ -528,7 +530,7 @@ TEST_F(PlayingScene, MoviesFollowTheClockWithoutTheirPauses) {
 }
 
 TEST_F(PlayingScene, SoundsAreHeardWhileTheClockRuns) {
-    setenv("ALSA_CONFIG_PATH", "/dev/null", true);  // no test makes a noise
+    setenv("ALSA_CONFIG_PATH", "/dev/null", true);  // keeps the test silent
     const HWND window = CreateWindowExA(0, "STATIC", "", 0, 0, 0, 8, 8, nullptr, nullptr, nullptr, nullptr);
     CZSoundDevice device;
     ASSERT_EQ(device.Init(window), kZDone);
@@ -560,13 +562,13 @@ TEST_F(PlayingScene, SoundsAreHeardWhileTheClockRuns) {
     framework->StartClock();
     EXPECT_TRUE(action->IsRunning());
 
-    // One that has come to its end doesn't begin again with the clock.
+    // A sound that has ended doesn't start again with the clock.
     sound->GetBuffer()->Stop();
     framework->StopClock();
     framework->StartClock();
     EXPECT_FALSE(action->IsRunning());
 
-    // They are no reason for the clock to run, and need none when it rests.
+    // Sounds don't keep an automatic clock running, and play even while it is resting.
     framework->GetUpdateScheduler()->EnableAutoClock();
     framework.Tick(0.05f);
     EXPECT_FALSE(framework->GetClock()->IsRunning());
@@ -578,12 +580,12 @@ TEST_F(PlayingScene, SoundsAreHeardWhileTheClockRuns) {
     EXPECT_TRUE(framework->GetClock()->IsRunning());
     EXPECT_FALSE(action->IsRunning());
 
-    // One that loops plays however late it comes.
+    // A looping sound plays however late it starts.
     action->SetParamBool(kZParamPlaySoundLoop, true);
     action->Start(25);
     EXPECT_TRUE(action->IsRunning());
 
-    // It goes on until nobody is left who could stop it.
+    // The sound plays until the action that started it is deleted, as nothing else could stop it then.
     auto* other = MakeAction<CZPlaySoundAction>();
     other->SetUp(sound);
     framework->DeleteAction(other);

@@ -1,4 +1,4 @@
-// What expressions give: operators, types and functions.
+// The values of expressions: operators, types and functions.
 #include <ctime>
 #include <gtest/gtest.h>
 
@@ -15,7 +15,7 @@
 
 namespace {
 
-// Parameter 1 is a half turn about z.
+// An object whose parameter 1 is a rotation by half a turn about z.
 class Turned : public CZNullObject {
 public:
     int GetParamType(int id) const override {
@@ -24,7 +24,7 @@ public:
     void GetParamQuat(int id, int qualifier, CZQuat* value) override { *value = {0, 0, 0, 1}; }
 };
 
-// In "[...]" what is all but zero shows as 0.
+// Replaces numbers that are almost zero by 0, in texts of the form "[...]".
 std::string ShowZeros(std::string text) {
     for (size_t start = 1, end; text[0] == '[' && start < text.size();
          start = text.find_first_not_of(" ]", end)) {
@@ -58,7 +58,7 @@ protected:
         object->SetParamValue(id, value);
         names[name] = {object, id};
     }
-    // "long 2", "vct2 [1  2]", "none" for a value without a type, "-" for no value.
+    // Returns type and value, such as "long 2" or "vct2 [1  2]"; "none" without a type, "-" without a value.
     std::string Evaluate(const std::string& text, bool userUnits = false) {
         const CZJSNode::Ptr root = ParseScript(text, names);
         CZParamValue value;
@@ -105,7 +105,7 @@ TEST_F(ScriptExpressions, GiveWhatTheTableSays) {
         {"!0", "bool true"},
         {"!'0'", "bool false"},
 
-        // Larger values
+        // Vectors, rotations and colours
         {"2 - [1, 2, 3]", "vct3 [1  0  -1]"},
         {"2 * [1, 2, 3]", "vct3 [2  4  6]"},
         {"[1, 2, 3] - 2", "vct3 [-1  0  1]"},
@@ -147,7 +147,7 @@ TEST_F(ScriptExpressions, GiveWhatTheTableSays) {
         {"-unknown", "-"},
         {"unknown + 1", "-"},
 
-        // Which side decides
+        // Logical operators, conditions and sequences
         {"2 || 3", "long 2"},
         {"0 || 'x'", "text x"},
         {"0 && 3", "long 0"},
@@ -283,7 +283,7 @@ TEST_F(ScriptExpressions, ReadPartsOfParameters) {
            "ori [0  0  1.571], vct3 [0  1  0], vct3 [-1  0  0], vct3 [0  0  1], -");
     expect("big", "-, -, -, -, -, -, -, -, -, float 3e+38, float 3e+38, -, -, -, -");
 
-    // As people read them.
+    // With user units, angles are in degrees.
     names["turn"].component = kZComponentZ;
     names["turn"].unit = kZUnitDegrees;
     EXPECT_EQ(Evaluate("turn", true), "float 90");
@@ -310,11 +310,11 @@ TEST_F(ScriptExpressions, RememberValues) {
     };
     EXPECT_EQ(step(5, 1), "5 0 0 0 ");
     EXPECT_EQ(step(1, 3), "5 -4 2 -2 ");
-    EXPECT_EQ(step(9, 3), "1 8 0 0 ");  // the clock stands
+    EXPECT_EQ(step(9, 3), "1 8 0 0 ");  // the clock isn't running
     for (const CZJSNode::Ptr& cache : caches) cache->ResetCaches();
     EXPECT_EQ(step(7, 5), "7 0 0 0 ");
 
-    // While it runs, a second look in the same moment takes nothing away from how fast it is.
+    // While the clock runs, a second evaluation at the same time returns the same speed and velocity.
     framework.clock->Run();
     EXPECT_EQ(step(8, 5), "7 1 0 0 ");
     EXPECT_EQ(step(9, 6), "8 1 2 2 ");
@@ -322,7 +322,7 @@ TEST_F(ScriptExpressions, RememberValues) {
 }
 
 TEST_F(ScriptExpressions, TellTheLocalTime) {
-    // A second may pass between the two looks.
+    // The second may change between reading the time and evaluating the expression: try again then.
     for (int attempt = 0; attempt < 3; attempt++) {
         const time_t now = time(nullptr);
         const tm local = *localtime(&now);

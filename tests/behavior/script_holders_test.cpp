@@ -1,5 +1,4 @@
-// Expressions at work in a scene: custom relations, sensors and actions, and what becomes of them when
-// something goes.
+// The users of expressions: custom relations, sensors and actions, and how they react to deletions.
 #include "behavior/script_holders.h"
 
 #include "behavior/event_dispatcher.h"
@@ -20,7 +19,7 @@
 
 namespace {
 
-// A scene with an object whose parameter x is read, and an object whose result and pose are written.
+// Expressions read parameter x of the source object, and write the result and the pose of the target.
 class ScriptScene : public testing::Test {
 protected:
     ScriptScene() {
@@ -52,7 +51,7 @@ protected:
         framework->AddProcessor(relation, true);
         return relation;
     }
-    // Every event gets an action that notes it: t, f or c.
+    // Makes a sensor with an action for each event, which logs t for true, f for false or c for changed.
     CZCustomSensor* MakeSensor(const char* text) {
         auto* sensor = framework.Add<CZCustomSensor>();
         sensor->SetUp(MakeMap(text));
@@ -98,7 +97,7 @@ TEST_F(ScriptScene, RelationsWriteParametersAndPoses) {
     EXPECT_EQ(GetResult(3), 7);
     EXPECT_EQ(GetResult(4), 9);
 
-    // A hand of a clock, in degrees.
+    // This relation turns an object like the hand of a clock, in degrees.
     auto* relation = static_cast<CZCustomRelation*>(framework->CreateProcessor(kZClassCustomRelation));
     CZPoseMixer* mixer = framework->GetPoseMixer(target->GetKS(), relation->GetPriority(), true);
     relation->SetUp(MakeMap("makeOrientation(0, 0, clockTime() * 10)"), mixer, kZMixOrientation,
@@ -109,7 +108,7 @@ TEST_F(ScriptScene, RelationsWriteParametersAndPoses) {
                      {0, 0, framework->GetClock()->GetTime() * 10 * kZPi / 180}));
 }
 
-// What places an object, or gives it its shape, comes before whoever reads where it is and how large.
+// Processors that move or deform an object run before relations that read its centre or size.
 TEST_F(ScriptScene, RelationsFollowWhatMovesAndDeformsAtOnce) {
     auto* mesh = framework.Add<CZMeshSurface>();
     ASSERT_EQ(mesh->InsertVertices(2, 0), kZDone);
@@ -126,14 +125,14 @@ TEST_F(ScriptScene, RelationsFollowWhatMovesAndDeformsAtOnce) {
     MakeRelation("[x * 2, 0, 0]", mesh, kZParamGeomPosition);
     EXPECT_EQ(GetResult(5), 5 + 5 + 10 * 100);
 
-    // No later update makes up for it while the clock rests.
+    // While the clock is resting there is only one update, so the order must be right at once.
     reader->GetScriptMap()->SetTree(ParseScript("center + size * 100", names));
     framework->GetClock()->Rest();
     framework->GetUpdateScheduler()->RequestUpdate();
     EXPECT_EQ(GetResult(7), 7 + 7 + 14 * 100);
 }
 
-// The size of a member doesn't wait for its place, which follows the group's.
+// A group is placed by the size of its member, while the position of the member depends on the group.
 TEST_F(ScriptScene, GroupsThatAMemberSizesTakeItAlongAtOnce) {
     auto* mesh = framework.Add<CZMeshCube>();
     auto* shape = framework.Add<CZShape>();
@@ -185,7 +184,7 @@ TEST_F(ScriptScene, ActionsWriteOnce) {
     action->Start(0);
     EXPECT_EQ(GetResult(3), 6);
 
-    // One that would start itself runs once, also by way of another one.
+    // An action that starts itself through another one runs only once.
     auto* other = MakeAction<RecordingAction>();
     auto* starter = MakeAction<CZCustomAction>();
     starter->SetUp(MakeMap("true"), other, kZParamActionRun, 0, kZUnitNone);
@@ -196,7 +195,7 @@ TEST_F(ScriptScene, ActionsWriteOnce) {
     EXPECT_EQ(other->TakeLog(), "s");
 }
 
-// What reads a deleted object stops, and everything else goes on.
+// Only the users of expressions that read the deleted object stop working.
 TEST_F(ScriptScene, StopWhenWhatTheyReadIsDeleted) {
     CZObject* other = MakeObject();
     const int y = other->AddCustomParam("y", kZParamTypeFloat);
@@ -223,12 +222,12 @@ TEST_F(ScriptScene, StopWhenWhatTheyReadIsDeleted) {
     EXPECT_EQ(source->GetSensors().GetCount(), 1);
     EXPECT_EQ(TakeLog(11), "tc");
 
-    // A parameter of its own counts as much as the whole object.
+    // Removing the parameter has the same effect as deleting the object.
     framework->RemoveCustomParam(source, x);
     EXPECT_FALSE(static_cast<CZCustomSensor*>(unrelated.GetEntity())->GetScriptMap()->HasTree());
 }
 
-// An expression goes with the vertex that it reads, and follows it when others go.
+// An expression keeps reading its vertex when others are removed, and is dropped with it.
 TEST_F(ScriptScene, ReadOneElementOfAList) {
     auto* mesh = framework.Add<CZMeshSurface>();
     ASSERT_EQ(mesh->InsertVertices(4, 0), kZDone);
@@ -245,7 +244,7 @@ TEST_F(ScriptScene, ReadOneElementOfAList) {
     EXPECT_FALSE(sensor->GetScriptMap()->HasTree());
 }
 
-// A mesh that builds itself does so when it is read, and its old vertices go with all that refers to them.
+// Reading a mesh made from parameters can rebuild it, which drops expressions that read its old vertices.
 TEST_F(ScriptScene, ReadMeshesThatBuildThemselves) {
     auto* grid = framework.Add<CZMeshGrid>();
     names["vertex"] = {grid, kZParamGeomPosition, 0, kZComponentX};
@@ -275,14 +274,14 @@ TEST_F(ScriptScene, OutliveTheirMap) {
     EXPECT_EQ(TakeLog(1), "");
     EXPECT_EQ(source->GetInputUsers().GetCount() + source->GetSensors().GetCount(), 0);
 
-    // Nothing could read what is left of the relation.
+    // A relation without its map isn't written, as it couldn't be read again.
     framework->DeleteSensor(sensor);
     while (world->GetActions().GetCount() > 0) framework->DeleteAction(world->GetActions()[0]);
     TestFramework loaded;
     EXPECT_EQ(ReadSceneStream(loaded, WriteSceneStream(framework)), kZDone);
 }
 
-// An action can reach the page, and the page can delete the sensor.
+// An action can call the page, which can delete the sensor.
 TEST_F(ScriptScene, SensorsCanGoWhileTheyFire) {
     CZCustomSensor* sensor = MakeSensor("x");
     EXPECT_EQ(TakeLog(1), "t");
@@ -308,7 +307,7 @@ TEST_F(ScriptScene, WorkInALoadedScene) {
     MakeRelation("x * 2 + 1");
     MakeSensor("x > 1");
     source->SetParamFloat(x, 0, 4);
-    // What notes the events can't be written.
+    // The recording actions can't be written.
     while (world->GetActions().GetCount() > 0) framework->DeleteAction(world->GetActions()[0]);
     const std::string stream = WriteSceneStream(framework);
 
@@ -366,7 +365,7 @@ TEST_F(ScriptRecords, ComeBackAsTheyWere) {
     action->SetUp(map, object, kZFirstCustomParam, 0, kZUnitPercent);
     EXPECT_EQ(ExpectSameRecord(&framework, action)->GetOutput(0), object);
 
-    // The expression reads something that isn't written: it stays behind.
+    // An expression whose parameter doesn't exist isn't written.
     map->SetTree(ParseScript("x", {{"x", {nullptr, 1}}}));
     EXPECT_FALSE(ExpectSameRecord(&framework, map)->HasTree());
 }
@@ -382,7 +381,7 @@ TEST_F(ScriptRecords, AreReadInOldForms) {
     EXPECT_EQ(ReadDataOf(map, BytesFromHex("6100 00"), {6, 1, 0, 0}, kZStreamOfNames), kZDone);
     EXPECT_STREQ(map->GetSourceText(), "a");
 
-    // What a formula reads got its component, its unit and its place in the source text one by one.
+    // Later versions added the component, the unit and the position in the source text.
     const std::string target = "01000000 a037a000 00000000";
     const std::pair<CZStreamVersion, std::string> cases[] = {{{1, 0, 812, 0}, ""},
                                                              {{1, 5, 104, 0}, "02"},
@@ -400,7 +399,7 @@ TEST_F(ScriptRecords, AreReadInOldForms) {
         EXPECT_TRUE(map->ReadsParam(object, kZFirstCustomParam));
     }
 
-    // A relation of 1.5.113 has an entity exactly when it has no mixer.
+    // Up to 1.5.113, the record of a relation has an entity exactly when it has no mixer.
     auto* relation = framework.Make<CZCustomRelation>();
     CZIMemoryStream stream;
     const std::string record = BytesFromHex("02000000 00 01000000 a037a000 00000000 03");

@@ -21,7 +21,7 @@ protected:
         event.modifiers = modifiers;
         return event;
     }
-    // The event that fires when the action is bound to each in turn; "" for none.
+    // Binds an action to each event in turn, and returns the name of the first that fires; "" for none.
     template <class TSensor, class TTest>
     std::string FindFired(TSensor* sensor, const TTest& test) {
         for (int i = 0; i < sensor->GetEventCount(); i++) {
@@ -62,7 +62,7 @@ TEST_F(SensorTest, TriggersGoOnlyToFreeActionsOfTheSameBehaviour) {
     EXPECT_FALSE(sensor->AddTrigger(action, 2));
     EXPECT_FALSE(sensor->AddTrigger(framework.Make<RecordingAction>(), 1));
 
-    // Those of old scenes have no behaviour.
+    // Sensors of old scenes have no behaviour, and can use any action.
     auto* old = framework.Make<CZBrowserSensor>();
     old->SetUp();
     EXPECT_TRUE(old->AddTrigger(action, 0));
@@ -85,7 +85,7 @@ TEST_F(SensorTest, KeysMustMatchTheFilterOfATrigger) {
     EXPECT_TRUE(sensor->TestButton(event));
     EXPECT_EQ(plain->TakeLog() + "," + withControl->TakeLog(), ",s");
     event.SetButtonAt(kZButtonLeft, false, false, 0, 0, 0, 0);
-    EXPECT_TRUE(sensor->TestButton(event));  // a release reaches all
+    EXPECT_TRUE(sensor->TestButton(event));  // a release reaches all triggers
     EXPECT_EQ(plain->TakeLog() + "," + withControl->TakeLog(), "x,x");
 }
 
@@ -102,7 +102,7 @@ TEST_F(SensorTest, PointerEventsHaveTheirOwnEvents) {
     event.SetButtonAt(kZButtonRight, true, false, 0, 0, 0, 0);
     EXPECT_EQ(FindFired(sensor, [&] { return sensor->TestButton(event); }), "OnRightClick");
 
-    // The cursor goes with the last trigger.
+    // Removing the last trigger also removes the cursor.
     CZAction* action = MakeAction();
     sensor->AddTrigger(action, 0);
     sensor->SetParamLong(kZParamMouseCursor, 0, kZCursorHand);
@@ -171,7 +171,7 @@ TEST_F(TimeSensorTest, FiresWhatTheClockPasses) {
     EXPECT_EQ(TestAt(2.5f), "12");
     EXPECT_FLOAT_EQ(actions[0]->lastLate, 1.5f);
     EXPECT_FLOAT_EQ(actions[1]->lastLate, 0.5f);
-    EXPECT_EQ(TestAt(3), "");  // not before the time has passed
+    EXPECT_EQ(TestAt(3), "");  // fires only after its time has passed
     EXPECT_EQ(TestAt(3.1f), "3");
     EXPECT_EQ(TestAt(1.5f), "1");  // after a jump back
 
@@ -194,7 +194,7 @@ TEST_F(TimeSensorTest, KeepsTimesInOrderWithTheirEvents) {
     EXPECT_EQ(sensor->InsertTime(-5, true), 0);
     EXPECT_EQ(sensor->GetEventCount(), 4);
 
-    // A time without triggers goes, but for the last one.
+    // Times without triggers are removed, except the last one.
     for (int i = 3; i >= 0; i--) sensor->ClearTriggers(i);
     EXPECT_EQ(sensor->GetTimeCount(), 1);
     EXPECT_EQ(sensor->GetEventCount(), 1);
@@ -341,8 +341,8 @@ TEST_F(SensorRecordTest, SensorsComeBackWithTheirTriggers) {
 }
 
 TEST_F(SensorRecordTest, OldLayoutsAreUnderstood) {
-    // Tag, modes, entity flags (no name), then what each version has. One event "k" with one trigger that
-    // stops: up to 1.5.105 that meant going back to the start.
+    // The tag, the stream modes, the entity flags (no name), and the fields of each version: one event "k"
+    // with one trigger in stop mode "stop". Up to 1.5.105, this mode meant to go back to the start.
     const char* const event = "01000000 00 01 01 02 07000000 a0860100 00000000 00000000 07000000 6b00";
     const struct {
         int build;
@@ -364,7 +364,7 @@ TEST_F(SensorRecordTest, OldLayoutsAreUnderstood) {
         EXPECT_STREQ(sensor->GetEventName(0), "k");
     }
 
-    // The first keyboard sensors had no key set, only its events.
+    // Records of the first keyboard sensors don't contain the key set, only its events.
     for (const int count : {4, 26, 5}) {
         auto* keyboard = framework.Make<CZKeyboardSensor>();
         std::string record = BytesFromHex("369e 02 00") + char(count) + std::string(3, '\0');

@@ -13,7 +13,7 @@ namespace {
 
 class StateSensorTest : public BehaviorTest {
 protected:
-    // Binds an action to each event; the log then names the events by their numbers.
+    // Binds an action to each event, which logs the number of the event.
     template <class T>
     void Bind(T* sensor) {
         behavior->AddSensor(sensor);
@@ -53,7 +53,7 @@ TEST_F(StateSensorTest, PosesCrossTheirBoundaries) {
          std::initializer_list<CZUniverseSensor*>{proximity, position, orientation})
         Bind(sensor);
     EXPECT_EQ(move(0, 0), ",,");
-    EXPECT_EQ(move(3, 359.5f), ",1,");  // at just the distance it isn't near
+    EXPECT_EQ(move(3, 359.5f), ",1,");  // a distance of exactly the limit is still outside
     EXPECT_EQ(move(3.1f, 10), "0,,1");
     EXPECT_EQ(move(0.005f, 0.5f), "1,0,0");
 
@@ -101,7 +101,7 @@ TEST_F(StateSensorTest, PulsesFollowTheClock) {
         go(200);
     }
 
-    // The interval is made of whole periods.
+    // The interval is kept at a whole number of periods.
     sensor->SetPeriod(30);
     EXPECT_EQ(sensor->GetParamFloat(kZParamPulseEnd, 0), 90);
     sensor->SetStart(95);
@@ -114,7 +114,7 @@ TEST_F(StateSensorTest, PulsesFollowTheClock) {
 
 TEST_F(StateSensorTest, PulsesHaveAnEnd) {
     auto* sensor = framework.Make<CZTimePulseSensor>();
-    // From 0 to 1e30 with a period of 0, and every pulse that passes.
+    // An interval from 0 to 1e30 with a period of 0, and a pulse for every period.
     FileOStream record;
     sensor->CZUniverseSensor::WriteData(record);
     for (const float value : {0.0f, 1e30f, 0.0f}) record.WriteFloat(value);
@@ -154,7 +154,7 @@ TEST_F(StateSensorTest, ParametersChangeAndLeaveTheirRange) {
     EXPECT_EQ(set(3), "0,1");
     EXPECT_EQ(set(0), "0,0");
 
-    // Limits of another type leave nothing inside.
+    // If a limit has another type, no value is in the range.
     limit.SetLong(2);
     range->SetParam(kZParamRangeMaximum, limit);
     EXPECT_EQ(set(0), ",1");
@@ -225,7 +225,7 @@ TEST_F(StateSensorTest, NeedNoMemoryWhileNothingFires) {
     }
 }
 
-// An action can reach the page, and the page can delete the sensor; what is watched takes it along, too.
+// Sensors can be deleted by the page, which their actions can call, and are deleted with their parameter.
 TEST(StateSensors, GoAtAnyTime) {
     TestFramework framework;
     framework->CreateWorld();

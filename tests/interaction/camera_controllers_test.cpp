@@ -1,4 +1,4 @@
-// A user who turns the view with the mouse, in a real framework.
+// Camera controllers, driven by mouse moves in a real framework.
 #include "interaction/camera_controllers.h"
 
 #include <cmath>
@@ -20,7 +20,7 @@ namespace {
 
 constexpr int kWidth = 64, kHeight = 48;
 
-// A view of the origin from the positive z axis, one pixel for each unit there.
+// The camera looks at the origin from the positive z axis. A unit at the origin is one pixel.
 class CameraControllers : public testing::Test {
 protected:
     CameraControllers() { viewer = scene.AddWindowlessViewer(kWidth, kHeight); }
@@ -40,7 +40,7 @@ protected:
         camera->GetKS()->SetOrientation({});
     }
 
-    // Drags as the action of a scene begins and ends them.
+    // These start and end a drag in the same way as an action does.
     CZPanCamera* BeginPan(int mode, int x, int y) {
         auto* pan = Make<CZPanCamera>(x, y);
         pan->Setup(false, false);
@@ -67,7 +67,7 @@ protected:
         scene.framework->DeleteUnusedPoseMixers(camera->GetKS());
     }
 
-    // Where a point is seen, in window pixels as the mouse counts them.
+    // The position of a point in the view, in the coordinates of the mouse.
     CZVector2 See(const CZVector3& point) {
         CZVector3 seen;
         EXPECT_TRUE(camera->WorldToScreen(point, scene.framework->GetActiveGraphPort(), &seen));
@@ -100,7 +100,7 @@ private:
 TEST_F(CameraControllers, KeepTheGrabbedPointUnderTheMouse) {
     const struct {
         int mode;
-        CZVector3 moved;  // the camera, by a drag of 20 to the right and 10 up
+        CZVector3 moved;  // the move of the camera for a drag of 20 to the right and 10 up
     } cases[] = {{kZPanFree, {-20, -10, 0}}, {kZPanNone, {0, 0, 0}},     {kZPanAlongX, {-20, 0, 0}},
                  {kZPanAlongY, {0, -10, 0}}, {kZPanAlongZ, {0, 0, -30}}, {9, {0, 0, 0}}};
     const int processorCount = scene.world->GetProcessors().GetCount();
@@ -130,8 +130,8 @@ TEST_F(CameraControllers, KeepTheGrabbedPointUnderTheMouse) {
 TEST_F(CameraControllers, ZoomTowardsThePointInFocus) {
     const struct {
         bool orthographic;
-        int drag;    // up
-        float size;  // the view's height or the distance of the focus point
+        int drag;    // pixels upwards
+        float size;  // of the view or, with perspective, the focus distance
     } cases[] = {{true, 12, 60},   {true, -24, 24},  {true, -48, 0.5f},
                  {false, 12, 125}, {false, -24, 50}, {false, -48, 1}};
     for (const auto& c : cases) {
@@ -152,8 +152,8 @@ TEST_F(CameraControllers, SwingAboutThePointInFocusOrOnTheSpot) {
     const float half = std::sqrt(0.5f);
     for (const bool orthographic : {true, false}) {
         ResetCamera(orthographic);
-        // A third of the focus distance turns the ball by a quarter, and the view by half of that.
-        // What counts is where the mouse goes, not its first pixel.
+        // A drag over 0.3 times the focus distance turns the ball by 90 degrees, and the view by half of
+        // that. The first pixel of the drag doesn't determine its direction.
         CZOrbitCamera* orbit = BeginOrbit(kZTrackballViewY, false, 17, 23);
         MoveMouse(scene.framework, 17, 24);
         MoveMouse(scene.framework, 30, 23);
@@ -163,7 +163,7 @@ TEST_F(CameraControllers, SwingAboutThePointInFocusOrOnTheSpot) {
         orbit->EndOrbit();
         End(orbit);
 
-        // On the spot it turns against the mouse, to either side.
+        // On the spot, the camera turns against the mouse, in both directions.
         for (const int way : {30, -30}) {
             ResetCamera(orthographic);
             orbit = BeginOrbit(kZTrackballViewY, true, 32, 23);
@@ -175,7 +175,7 @@ TEST_F(CameraControllers, SwingAboutThePointInFocusOrOnTheSpot) {
         }
     }
 
-    // The first direction chooses the axis, once it is one.
+    // The first direction chooses the axis, once the drag is long enough to have one.
     ResetCamera(true);
     CZOrbitCamera* orbit = BeginOrbit(kZTrackballViewXOrViewY, false, 32, 23);
     MoveMouse(scene.framework, 36, 20);
@@ -211,7 +211,7 @@ TEST_F(CameraControllers, RestWithoutAViewAndGoWithTheirCamera) {
         }
     }
 
-    // The viewer goes in the middle of a drag, and drags begin without one.
+    // The viewer is deleted during a drag, and further drags begin without a viewer.
     CZPanCamera* pan = BeginPan(kZPanFree, 9, 9);
     scene.RemoveViewer(viewer);
     MoveMouse(scene.framework, 20, 20);

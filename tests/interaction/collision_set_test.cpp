@@ -21,7 +21,7 @@ class CollisionSet : public testing::Test {
 protected:
     CollisionSet() { framework->CreateWorld(); }
 
-    // A box that is an obstacle, of the given size about its position.
+    // Adds a box that is an obstacle, with its centre at the position.
     CZObject* AddBox(const CZVector3& position, const CZVector3& size = {1, 1, 1}) {
         auto* box = framework.Add<CZNullObject>();
         box->SetUnitBox();
@@ -77,10 +77,10 @@ TEST_F(CollisionSet, LetsBoxesTouchButNotOverlap) {
         bool collides;
     };
     const Case cases[] = {
-        {{4, 0, 0}, 0, false},                      // face to face
-        {{4 + kTolerance * 0.9f, 0, 0}, 0, false},  // a little deeper is still touching
+        {{4, 0, 0}, 0, false},                      // the faces touch
+        {{4 + kTolerance * 0.9f, 0, 0}, 0, false},  // an overlap within the tolerance
         {{4 + kTolerance * 1.1f, 0, 0}, 0, true},
-        {{3.85f, 0, 0}, 45, true},  // a corner reaches farther
+        {{3.85f, 0, 0}, 45, true},  // a turned box reaches farther
         {{3.75f, 0, 0}, 45, false},
         {{5, 2.1f, 0}, 0, false},
         {{5, 0, 0}, 0, true},
@@ -90,7 +90,7 @@ TEST_F(CollisionSet, LetsBoxesTouchButNotOverlap) {
         EXPECT_EQ(set.Collides(), c.collides) << c.position.x << ", " << c.position.y << " at " << c.turn;
     }
 
-    // Thin sheets on each other, whose centres are nearer than the tolerance.
+    // Two sheets collide even though they are thinner than the tolerance.
     CZObject* sheet = AddBox({0, 0, 20}, {1, 1, 0.001f});
     AddBox({0, 0, 20.005f}, {1, 1, 0.001f});
     Collect({sheet});
@@ -98,7 +98,7 @@ TEST_F(CollisionSet, LetsBoxesTouchButNotOverlap) {
 }
 
 TEST_F(CollisionSet, TakesTopmostObstaclesAndTheirParts) {
-    // A group far off the origin, turned and scaled, with two boxes in opposite corners.
+    // A group far from the origin, with two boxes in opposite corners.
     auto* group = framework.Add<CZCompositeObject>();
     auto* geometry = framework.Add<CZCompositeGeom>();
     group->SetKSAndGeom(group->GetKS(), geometry);
@@ -118,13 +118,13 @@ TEST_F(CollisionSet, TakesTopmostObstaclesAndTheirParts) {
     EXPECT_TRUE(CollidesAt({104, 53.5f, 0}));
     EXPECT_FALSE(CollidesAt({500, 0, 0}));
 
-    // Without obstacles in it the group is one box.
+    // A group without obstacles counts as a single box.
     part->GetMacroObjectInfo()->SetFlag(kZMOObstacle, false);
     other->SetMacroObject(false);
     Collect({box});
     EXPECT_TRUE(CollidesAt({104, 54, 0}));
 
-    // What moves is no obstacle, nor is what holds it.
+    // A moving object is no obstacle, and neither is its group.
     Collect({part});
     EXPECT_EQ(set.FindMoving(part), 0);
     EXPECT_EQ(set.GetObstacleCount(), 1);  // the other box
@@ -139,20 +139,20 @@ TEST_F(CollisionSet, StopsAMoveAndSlidesOn) {
     EXPECT_NEAR(stopped.y, 3, 1e-4f);
     EXPECT_FALSE(CollidesAt(stopped));
     EXPECT_TRUE(Near(Move({3, 3, 3}), CZVector3{3, 3, 3}, 0));
-    EXPECT_TRUE(Near(Move({50, 0, 0}), CZVector3{50, 0, 0}, 0));  // there is room behind the wall
+    EXPECT_TRUE(Near(Move({50, 0, 0}), CZVector3{50, 0, 0}, 0));  // ends behind the wall
 
-    // In a corner nothing is left.
+    // In a corner, the box can't slide any further.
     AddBox({0, 5, 0}, {20, 1, 20});
     Collect({box});
     const CZVector3 corner = Move({5, 5, 0});
     EXPECT_TRUE(Near(corner, CZVector3{4, 4, 0}, 2 * kTolerance));
 
-    // What stands in an obstacle may go anywhere.
+    // An object that starts inside an obstacle can move anywhere.
     wall->GetKS()->SetPosition({0.5f, 0, 0});
     Collect({box});
     EXPECT_TRUE(Near(Move({0, 0.3f, 0}), CZVector3{0, 0.3f, 0}, 0));
 
-    // Nobody trips over what has been deleted.
+    // Deleted objects are skipped.
     framework->DeleteEntity(wall);
     EXPECT_TRUE(Near(Move({5, 0, 0}), CZVector3{5, 0, 0}, 0));
     framework->DeleteEntity(box);
@@ -160,7 +160,7 @@ TEST_F(CollisionSet, StopsAMoveAndSlidesOn) {
     set.UpdateCollisionFlags(true);
 }
 
-// The response must be that of trying one length after the other.
+// The result must be the same as that of testing one length after the other.
 TEST_F(CollisionSet, FindsTheSameLengthsAsStepByStep) {
     CZRandom random;
     auto at = [&](float range) { return (float(random.NextU32()) / 2147483648.0f - 1) * range; };
@@ -215,9 +215,9 @@ TEST_F(CollisionSet, FindsTheSameLengthsAsStepByStep) {
     EXPECT_GT(shortened, 50);
 }
 
-// From an obstacle the next move would go anywhere.
+// An object inside an obstacle could pass through it in the next move.
 TEST_F(CollisionSet, NeverEndsAMoveInAnObstacle) {
-    // The corner of a room that lies askew.
+    // The corner of a room whose walls aren't parallel to the axes.
     const CZOrientation turn = CZOrientation::FromAxisAngle({0, 0, 1}, 30 * kDegree);
     CZObject* box = AddBox({0, 0, 0}, {40, 50, 20});
     CZObject* walls[] = {AddBox(turn.Rotate({980, 0, 0}), {20, 2000, 20}),
@@ -234,7 +234,7 @@ TEST_F(CollisionSet, NeverEndsAMoveInAnObstacle) {
 }
 
 TEST_F(CollisionSet, EndsLongMovesInFineScenes) {
-    // Steps that vanish in single precision, and millions of them.
+    // The search takes millions of steps, which are too small for single precision.
     CZObject* box = AddBox({0, 0, 0});
     AddBox({1e7f, 0, 0}, {1e6f, 100, 100});
     Collect({box});
@@ -244,7 +244,7 @@ TEST_F(CollisionSet, EndsLongMovesInFineScenes) {
 }
 
 TEST_F(CollisionSet, TurnsAsFarAsTheWayIsFree) {
-    // A bar that is 10 long; its end meets the obstacle when it points to 60 degrees.
+    // A bar with a length of 10. At an angle of 60 degrees, its end touches the obstacle.
     CZObject* bar = AddBox({0, 0, 0}, {10, 0.02f, 1});
     AddBox({2.5f, 4.3301270f, 0}, {0.02f, 0.02f, 1});
     AddBox({0, 10, 0}, {3, 3, 1});
@@ -253,16 +253,16 @@ TEST_F(CollisionSet, TurnsAsFarAsTheWayIsFree) {
     EXPECT_NEAR(Turn(up, 45, 0), 45, 1e-3f);
     EXPECT_NEAR(Turn(up, 100, 0), 60, 0.5f);
     EXPECT_NEAR(Turn(up, 100, 15), 45, 1e-3f);
-    EXPECT_NEAR(Turn(up, 52, 15), 45, 1e-3f);       // the nearest multiple
-    EXPECT_NEAR(Turn(up, 100, 0.0001f), 60, 0.5f);  // counts as no step
+    EXPECT_NEAR(Turn(up, 52, 15), 45, 1e-3f);       // rounded to a multiple of the step
+    EXPECT_NEAR(Turn(up, 100, 0.0001f), 60, 0.5f);  // a step this small is ignored
     EXPECT_NEAR(Turn(up, 100, 0.01f), 60, 0.5f);
 
-    // About a common centre that lies elsewhere.
+    // A turn about a common centre away from the bar.
     const CZOrbit orbit{true, {-20, 0, 0}};
     EXPECT_NEAR(Turn(up, 90, 0, orbit), 21.57f, 0.2f);
     EXPECT_NEAR(Turn(-up, 90, 0, orbit), 90, 1e-3f);
 
-    // An object that collides where it stands doesn't turn.
+    // An object that collides at its present place doesn't turn.
     bar->GetKS()->SetPosition({2.5f, 4.33f, 0});
     Collect({bar});
     EXPECT_EQ(Turn(up, 30, 0), 0);

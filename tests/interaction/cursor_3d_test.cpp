@@ -1,4 +1,4 @@
-// Things that follow the pointer, in a real framework.
+// Objects that follow the pointer, in a real framework.
 #include "interaction/cursor_3d.h"
 
 #include <cmath>
@@ -24,7 +24,7 @@ namespace {
 constexpr int kWidth = 64, kHeight = 48;
 constexpr float kDepths[] = {0, 40, 70};
 
-// Three quads that hang on a cursor, each as deep as a null object that stands still. One pixel of the view
+// Three quads tied to a cursor, each at the depth of a null object that doesn't move. One pixel of the view
 // is one unit at z = 0.
 struct PointerScene : ViewerScene {
     explicit PointerScene(bool withCursor = true) {
@@ -66,7 +66,7 @@ T* Find(const CZFlexArray<T*>& entities, int classId) {
     return nullptr;
 }
 
-// How many entities of each class a world holds.
+// Counts the entities of each class in a world.
 std::map<int, int> CountEntities(const CZWorld* world) {
     std::map<int, int> counts;
     const auto count = [&counts](const auto& entities) {
@@ -103,7 +103,7 @@ TEST(Cursor3D, CarriesThingsUnderThePointerEachAtItsDepth) {
         }
     }
 
-    // They turn with the view, and a factor brings them nearer.
+    // The quads turn with the view, and the depth factor brings them nearer.
     const CZOrientation turned = CZOrientation::FromAngles({0, 0, 0.5f});
     scene.camera->GetKS()->SetOrientation(turned);
     scene.cursor->SetParamFloatAt(kZParamCursorDepthFactor, 1, 0, 0.5f);
@@ -114,7 +114,7 @@ TEST(Cursor3D, CarriesThingsUnderThePointerEachAtItsDepth) {
     EXPECT_NEAR(scene.quads[1]->GetKS()->GetPosition().z, (near + kDepths[1]) / 2, 1e-3f);
     EXPECT_NEAR(scene.quads[2]->GetKS()->GetPosition().z, near, 1e-3f);
 
-    // Nothing counts as moved while the pointer rests.
+    // While the pointer rests, the attached states don't count as changed.
     const int moves = scene.cursor->GetAttachedState(0)->GetChangeCount();
     scene.Point(30, 20);
     EXPECT_EQ(scene.cursor->GetAttachedState(0)->GetChangeCount(), moves);
@@ -131,13 +131,13 @@ TEST(Cursor3D, FollowsTheCameraOfTheView) {
     scene.Point(33, 23);
     EXPECT_NEAR(scene.quads[0]->GetKS()->GetPosition().x, 1001, 0.1f);
 
-    // The camera goes, and another one shows the scene.
+    // The camera is deleted, and the view switches to another one.
     scene.framework->DeleteObject(other, false);
     EXPECT_EQ(scene.updater->GetFollowedCamera(), scene.camera);
     scene.Point(34, 23);
     EXPECT_NEAR(scene.quads[0]->GetKS()->GetPosition().x, 2, 0.1f);
 
-    // Without a camera in common, or without a view, it rests.
+    // The cursor doesn't move without a camera, or without a view.
     scene.updater->FollowCamera(nullptr);
     EXPECT_EQ(scene.updater->Update(), kZNothingToDo);
     scene.updater->FollowCamera(scene.camera);
@@ -169,7 +169,7 @@ TEST(Cursor3D, LosesWhatFollowedASourceThatGoes) {
     EXPECT_NEAR(scene.quads[1]->GetKS()->GetPosition().x, 0, 0.01f) << "nothing moves it any more";
     EXPECT_NEAR(scene.quads[2]->GetKS()->GetPosition().x, 8, 0.01f);
 
-    // A state that an object stands on stays when the cursor goes; the others go with it.
+    // When the cursor is deleted, a state that belongs to an object, too, stays. The others are deleted.
     CZFullKS* shared = scene.quads[1]->GetKS();
     scene.cursor->AttachState(shared);
     const CZEntityAddr updater(scene.updater), first(scene.cursor->GetAttachedState(0));
@@ -224,7 +224,7 @@ TEST(Cursor3D, ComesBackFromAStream) {
     EXPECT_EQ(cursor->GetAttachedCount(), 3);
     EXPECT_EQ(cursor->GetFactor(1), 0.5f);
 
-    // Added to another scene it stays away, with everything that served it.
+    // A scene merged into another one doesn't bring its cursor, nor any entities that only serve the cursor.
     TestFramework merged, expected;
     merged->CreateWorld();
     expected->CreateWorld();
@@ -233,7 +233,7 @@ TEST(Cursor3D, ComesBackFromAStream) {
     EXPECT_EQ(CountEntities(merged->GetCurrentWorld()), CountEntities(expected->GetCurrentWorld()));
     EXPECT_EQ(merged->Get3DCursor(), nullptr);
 
-    // Streams that break off or are damaged do no harm.
+    // Incomplete and damaged streams do no harm.
     ViewerScene scene;
     CZViewer3D* viewer = scene.AddWindowlessViewer(8, 6);
     int round = 0;

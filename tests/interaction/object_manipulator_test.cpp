@@ -1,4 +1,4 @@
-// Objects under the user's mouse, in a real framework.
+// Dragging objects with the mouse, in a real framework.
 #include "interaction/object_manipulator.h"
 
 #include <gtest/gtest.h>
@@ -29,7 +29,7 @@
 
 namespace {
 
-// A view of 64 x 48 pixels, one of them for each unit, with the origin in its middle.
+// A view of 64 x 48 pixels with the origin in its middle. One pixel is one unit.
 class ObjectManipulator : public testing::Test {
 protected:
     ObjectManipulator() { viewer = scene.AddWindowlessViewer(64, 48); }
@@ -51,7 +51,7 @@ protected:
         object->SetMacroObject(true);
         ZParseSnapKeyValues(object->GetMacroObjectInfo()->AddSnapDefinition(target), &texts);
     }
-    // Draws the view, which is when the manipulator looks for what an object snaps to.
+    // Draws a frame, which makes the manipulator search for snaps, and saves it.
     CZPicture Look(const char* name) {
         CZPicture picture = scene.Draw(viewer);
         picture.SavePng(testing::TempDir() + name + ".png");
@@ -71,12 +71,12 @@ CZOrientation MakeTurn(const CZVector3& axis, float degrees) {
 TEST_F(ObjectManipulator, MovesObjectsInEveryMode) {
     struct Case {
         int mode;
-        CZVector3 moved;  // by a drag of 10 to the right and 6 up
+        CZVector3 moved;  // the move of the object for a drag of 10 to the right and 6 up
         float step = 0;
     };
     const Case cases[] = {
         {kZTranslateFree, {10, 6, 0}}, {kZTranslateHorizontal, {10, 0, 0}}, {kZTranslateVertical, {0, 6, 0}},
-        {kZTranslateX, {0, 6, 0}},  // the object lies on its side
+        {kZTranslateX, {0, 6, 0}},  // the object is turned, so its x axis points up
         {kZTranslateY, {10, 0, 0}},    {kZTranslateZ, {0, 0, 0}},           {kZTranslateFree, {12, 8, 0}, 4},
     };
     CZShape* box = AddBox({0, 0, 0}, {4, 4, 4});
@@ -84,7 +84,7 @@ TEST_F(ObjectManipulator, MovesObjectsInEveryMode) {
         scene.camera->SetOrthographic(orthographic);
         scene.camera->SetNearDistance(orthographic ? 0 : 1);
         if (!orthographic) {
-            // The plane through the object looks as it did.
+            // Keep the scale of the plane through the object.
             scene.camera->SetFieldOfView(2 * std::atan(24 / 100.0f));
         }
         for (const Case& c : cases) {
@@ -100,7 +100,8 @@ TEST_F(ObjectManipulator, MovesObjectsInEveryMode) {
     }
 }
 
-// By itself, as a controller or in its turn among the other processors; with a group all that is in it goes.
+// Drags a group and one of its parts with a manipulator that runs first, as a controller, or in the order of
+// the processor graph.
 TEST_F(ObjectManipulator, MovesGroupsHoweverItRuns) {
     auto* group = scene.framework.Add<CZCompositeObject>();
     group->SetKSAndGeom(group->GetKS(), scene.framework.Add<CZCompositeGeom>());
@@ -121,7 +122,7 @@ TEST_F(ObjectManipulator, MovesGroupsHoweverItRuns) {
         EXPECT_TRUE(Near(group->GetKS()->GetPosition(), groupStart + CZVector3(4, 2, 0), 1e-3f)) << i;
         EXPECT_TRUE(Near(part->GetKS()->GetPosition(), partStart + CZVector3(4, 2, 0), 1e-3f)) << i;
 
-        // A part is taken out of its place, and keeps the new one.
+        // A part that is dragged within the group keeps its new place.
         UserDrag drag(scene.framework, {part}, {.controller = i == 1, .scheduled = i == 2}, 32, 24);
         drag.MoveTo(34, 24);
         drag.Release();
@@ -131,7 +132,7 @@ TEST_F(ObjectManipulator, MovesGroupsHoweverItRuns) {
 }
 
 TEST_F(ObjectManipulator, MovesToTheFrontAndBack) {
-    // Seen from above at an angle, with the floor at z = 0.
+    // The camera looks down at an angle on the floor at z = 0.
     scene.camera->SetOrthographic(false);
     scene.camera->SetFieldOfView(0.4f);
     scene.camera->GetKS()->SetPosition({0, -100, 60});
@@ -175,7 +176,7 @@ TEST_F(ObjectManipulator, TurnsObjectsAboutTheirPivot) {
         int alone, together;
         CZVector3 aloneCentre = {}, togetherCentre = {};
     };
-    // The first object lies on its side, so that its x axis points up; its own units are four long.
+    // The first object is turned, so that its x axis points up, and is scaled by four.
     const Case cases[] = {
         {kZPivotOwnOrigin, {1, 0, 0}, kStays, kStays},
         {kZPivotBoxCentre, {1, 0, 0}, kStays, kTurnsAbout, {}, {0, 4, 0}},
@@ -200,7 +201,7 @@ TEST_F(ObjectManipulator, TurnsObjectsAboutTheirPivot) {
                            .pivotMode = c.pivotMode,
                            .pivotPoint = c.point},
                           50, 20);
-            drag.MoveTo(51, 20);  // a first pixel astray
+            drag.MoveTo(51, 20);  // the first pixel goes in another direction
             drag.MoveTo(50, 17);
             for (size_t i = 0; i < objects.size(); i++) {
                 CZOrientation turn;
@@ -237,7 +238,7 @@ TEST_F(ObjectManipulator, TurnsADoorOnItsHinge) {
     EXPECT_TRUE(Near(state.GetPosition(), CZVector3{1, 0, 0} + state.GetRotation().GetXAxis() * 9, 0.01f));
 }
 
-// An object can share the frame by which a picture lies on a wall.
+// An object can share its pose with a texture projector. Dragging the object then changes the projection.
 TEST_F(ObjectManipulator, ScalesTheFramesOfPictures) {
     auto* wall = static_cast<CZMeshSurface*>(AddBox({}, {1, 1, 1})->GetGeometry());
     auto* frame = scene.framework.Add<CZFullKS>();
@@ -252,7 +253,7 @@ TEST_F(ObjectManipulator, ScalesTheFramesOfPictures) {
         EXPECT_TRUE(Near(frame->GetScale(), {6, 4, 4}, 1e-3f));
     }
 
-    // No object shares the gizmo, but an editor can hold that, too.
+    // The pose of the projector's gizmo belongs to no object, but can also be dragged.
     CZFullKS* gizmo = projector->GetGizmoKS();
     gizmo->SetScale({4, 4, 4});
     MoveMouse(scene.framework, 34, 24);
@@ -277,7 +278,7 @@ TEST_F(ObjectManipulator, ScalesObjectsInEveryMode) {
         {kZScaleFree, {-2, -2, 0}, {-4, -3, 0}, {6, 5, 4}},
         {kZScaleUniform, {2, 0, 0}, {5, 0, 0}, {5, 5, 5}},
         {kZScaleX, {2, 0, 0}, {4, 0, 0}, {6, 4, 4}},
-        {kZScaleY, {2, 0, 0}, {4, 0, 0}, {4, 6, 4}},  // any direction will do
+        {kZScaleY, {2, 0, 0}, {4, 0, 0}, {4, 6, 4}},  // the drag needn't follow the axis
         {kZScaleZ, {2, 0, 0}, {1, 0, 0}, {4, 4, 3}},
         {kZScaleX, {2, 0, 0}, {14, 0, 0}, {16, 2, 2}, true},
         {kZScaleX, {2, 0, 0}, {20, 0, 0}, {24, 4, 4}, false, 2.5f},
@@ -289,13 +290,14 @@ TEST_F(ObjectManipulator, ScalesObjectsInEveryMode) {
         UserDrag drag(scene.framework, {box},
                       {.channel = kZParamKSScale, .mode = c.mode, .step = c.step, .keepVolume = c.keepVolume},
                       int(32 + c.from.x), int(24 - c.from.y));
-        drag.MoveTo(int(32 + c.from.x), int(25 - c.from.y));  // a first pixel astray
+        drag.MoveTo(int(32 + c.from.x), int(25 - c.from.y));  // the first pixel goes in another direction
         drag.MoveTo(int(32 + c.to.x), int(24 - c.to.y));
         EXPECT_TRUE(Near(box->GetKS()->GetScale(), c.scale, 1e-3f)) << "mode " << c.mode;
         EXPECT_TRUE(Near(box->GetKS()->GetPosition(), {0, 0, 0}, 1e-3f));
     }
 
-    // Several grow about their common middle, each along its own axes.
+    // Several objects grow about the middle of their common box. The growth along a world axis scales the
+    // matching axis of each object.
     box->GetKS()->SetScale({4, 4, 4});
     box->GetKS()->SetPosition({10, 0, 0});
     left->GetKS()->SetPosition({-10, 0, 0});
@@ -327,7 +329,7 @@ TEST_F(ObjectManipulator, KeepsObstaclesApart) {
     EXPECT_TRUE(Near(state.GetPosition(), {-8, 6, 0}, 1e-2f));
     drag.Release();
 
-    // A group that has been moved: it can be entered where it is empty.
+    // The box can enter the empty parts of a group, even after the group has moved.
     scene.framework->DeleteEntity(wall);
     auto* group = scene.framework.Add<CZCompositeObject>();
     group->SetKSAndGeom(group->GetKS(), scene.framework.Add<CZCompositeGeom>());
@@ -349,7 +351,7 @@ TEST_F(ObjectManipulator, KeepsObstaclesApart) {
     Look("drag_into_group");
 }
 
-// A room has the mouse outside, and the things in it beside each other.
+// The mouse leaves the room, but the boxes stay inside, at the same distance from each other.
 TEST_F(ObjectManipulator, KeepsObstaclesApartInARoom) {
     CZShape* room = AddBox({0, 0, 0}, {40, 20, 20});
     AddObstacle({10, 8, 0}, {4, 4, 4});
@@ -369,7 +371,7 @@ TEST_F(ObjectManipulator, KeepsObstaclesApartInARoom) {
     UserDrag drag(scene.framework, boxes, {.collision = true}, 24, 24);
     drag.MoveTo(24, 5);
     expectPlaces(-10, -4, 10);
-    drag.MoveTo(40, 5);  // beyond the obstacle, were it not for the room
+    drag.MoveTo(40, 5);  // the room keeps the boxes from passing above the obstacle
     expectPlaces(0, 6, 10);
     drag.MoveTo(0, 5);
     expectPlaces(-20, -14, 10);
@@ -377,7 +379,7 @@ TEST_F(ObjectManipulator, KeepsObstaclesApartInARoom) {
     expectPlaces(-10, -4, 0);
 }
 
-// The wall's mesh arrives when the drag has begun.
+// The mesh of the wall arrives during the drag.
 TEST_F(ObjectManipulator, StopsAtMeshesThatComeLater) {
     scene.framework->StartClock();
     scene.world->SetKSAndGeom(scene.world->GetKS(), scene.framework.Add<CZCompositeGeom>());
@@ -414,7 +416,7 @@ TEST_F(ObjectManipulator, TurnsUntilSomethingIsInTheWay) {
             scene.framework, {bar},
             {.channel = kZParamKSOrientation, .mode = kZTrackballViewZ, .step = c.step, .collision = true},
             52, 24);
-        for (int y = 24; y > 1; y--) drag.MoveTo(y == 6 ? 55 : 52, y);  // a little astray where it is held up
+        for (int y = 24; y > 1; y--) drag.MoveTo(y == 6 ? 55 : 52, y);  // sideways once, at the obstacle
         EXPECT_NEAR(bar->GetKS()->GetOrientation().GetAngles().z * 180 / kZPi, c.degrees, 3);
     }
 }
@@ -427,7 +429,7 @@ TEST_F(ObjectManipulator, MeasuresHowFastItMoves) {
     for (int i = 1; i <= 8; i++) drag.MoveTo(12 + i, 24);
     EXPECT_TRUE(Near(drag.GetManipulator()->GetDragVelocity(), {20, 0, 0}, 1));
 
-    // Held up by the wall it stands still, although the start of the drag has moved on.
+    // At the wall, the box stops, although the start point of the drag has changed.
     for (int i = 0; i < 12; i++) drag.MoveTo(42, 24);
     EXPECT_TRUE(Near(drag.GetManipulator()->GetDragVelocity(), {0, 0, 0}, 0.5f));
 }
@@ -460,10 +462,10 @@ TEST_F(ObjectManipulator, ShowsWhereAnObjectSnapsAndLeavesItThere) {
     drag.MoveTo(30, 24);
     EXPECT_TRUE(Near(box->GetKS()->GetPosition(), {-2, 0, 0}, 1e-3f));
     Look("guide_starts");
-    for (int i = 0; i < 30; i++) drag.MoveTo(30, 24);  // the guide has reached its place
+    for (int i = 0; i < 30; i++) drag.MoveTo(30, 24);  // until the guide has reached its place
     const CZPicture guide = Look("guide");
     EXPECT_TRUE(Near(box->GetKS()->GetPosition(), {-2, 0, 0}, 1e-3f));
-    EXPECT_GT(guide.At(23, 24).r, 80);  // beside the box, flush with the wall
+    EXPECT_GT(guide.At(23, 24).r, 80);  // the guide is beside the box, flush with the wall
     EXPECT_LT(guide.At(20, 24).r, 20);
 
     EXPECT_TRUE(drag.Release().HasStickyInfo());
@@ -475,7 +477,7 @@ TEST_F(ObjectManipulator, ShowsWhereAnObjectSnapsAndLeavesItThere) {
     ASSERT_EQ(sticky.GetCount(), 1);
     EXPECT_EQ(sticky[0]->GetTypeId(), kZClassContourCns);
 
-    // An entry that must snap and can't: the drag is undone, and the constraint holds as before.
+    // If a mandatory entry finds no target, the drag is undone, and the constraint holds the box as before.
     const CZVector3 held = box->GetKS()->GetPosition();
     box->GetMacroObjectInfo()->GetSource(0)->SetFlag(kZParamSnapMandatory, true);
     wall->GetMacroObjectInfo()->GetTarget(0)->SetSnapType(kZParamSnapType, "other");
@@ -492,7 +494,7 @@ TEST_F(ObjectManipulator, ShowsWhereAnObjectSnapsAndLeavesItThere) {
     EXPECT_TRUE(Near(box->GetKS()->GetPosition(), held + CZVector3{4, 0, 0}, 0.02f));
 }
 
-// ---- What goes during a drag
+// ---- Deletions during a drag
 
 TEST_F(ObjectManipulator, SurvivesDeletionsAndGivesTransparencyBack) {
     scene.framework->StartClock();

@@ -28,7 +28,7 @@ protected:
         m_aligner.GetSnapResult(true, &result);
         return result;
     }
-    // Where the object would stand after snapping.
+    // The position of the object after snapping.
     CZVector3 GetPlace() {
         const CZSnapResult result = GetResult();
         return result.HasPosition() ? result.GetPosition()
@@ -46,11 +46,11 @@ protected:
 TEST_F(PosAligner, BringsOneFeatureOntoAnother) {
     struct Case {
         const char *source, *target;
-        CZVector3 from, to;  // the target is a box of size 4 about the origin
+        CZVector3 from, to;  // the target is a box of size 4 at the origin
         int stickyKind;
     };
     for (const Case& c : {
-             // The nearest corners; those beyond the distance don't meet.
+             // The nearest corners meet, unless they are farther apart than the snap distance.
              Case{"Nature=Point_AllCorners",
                   "Nature=Point_AllCorners&Sticky=1",
                   {2.7f, 1.6f, 1.5f},
@@ -61,7 +61,7 @@ TEST_F(PosAligner, BringsOneFeatureOntoAnother) {
                   {2.7f, 1.6f, 1.5f},
                   {2.7f, 1.6f, 1.5f},
                   0},
-             // Onto the line through an edge, also beyond its end.
+             // A point snaps to the line through an edge, even beyond the end of the edge.
              Case{"Nature=Point_FaceCenter&BBoxFace=-X&DistRange=9",
                   "Nature=Line_SingleEdge&BBoxFace1=+X&BBoxFace2=+Y",
                   {2.9f, 2.3f, 3},
@@ -72,7 +72,7 @@ TEST_F(PosAligner, BringsOneFeatureOntoAnother) {
                   {2.9f, 2.3f, 3},
                   {2.9f, 2.3f, 3},
                   0},
-             // Onto a face, and inside its border.
+             // A face snaps onto another one, and is moved inside its border.
              Case{"Nature=Face_SingleFace&BBoxFace=-X",
                   "Nature=Face_SingleFace&BBoxFace=+X&Sticky=1",
                   {3, 0.5f, 1},
@@ -113,11 +113,11 @@ TEST_F(PosAligner, TurnsFacesFlush) {
     for (const Case& c : {
              Case{"", {0, 0, 0.2f}, {0, 0, 0}, 1.5f},
              Case{"", {0, -0.1f, 0.1f}, {0, 0, 0}, 1.5f},
-             // Turned about the normal the object stays as it is, unless it is nearly upright.
+             // A turn about the normal is only corrected if the edges are almost parallel.
              Case{"", {0.3f, 0, 0}, {0.3f, 0, 0}, 1.5f},
              Case{"", {0.01f, 0, 0}, {0, 0, 0}, 1.5f},
              Case{"", {kZPi / 2 + 0.01f, 0, 0}, {kZPi / 2, 0, 0}, 1.5f},
-             // With its back to the wall it is turned round on the floor.
+             // An object with the wrong side to the wall is turned about the upright axis.
              Case{"&SnapDist=3", {0, 0, kZPi}, {0, 0, 0}, 1.5f},
              Case{"&OriOnly=1", {0, 0, 0.2f}, {0, 0, 0}, 2},
          }) {
@@ -170,7 +170,7 @@ TEST_F(PosAligner, LetsTheBetterOrTheMandatoryMatchWin) {
         std::vector<std::string> sources, targets;
         float x;
     };
-    // The box stands with its faces at 2.5 and 3.5; the targets at 2 and 4.
+    // The faces of the box are at x = 2.5 and 3.5, those of the targets at 2 and 3.9.
     for (const Case& c : {
              Case{{face, corner}, {back}, 3.4f},
              Case{{face, corner}, {wall, back}, 2.5f},
@@ -202,7 +202,7 @@ TEST_F(PosAligner, TellsWhenTheSnapStateChanges) {
     EXPECT_TRUE(changesAt(9));
     EXPECT_FALSE(changesAt(10));
 
-    // A mandatory entry finds its target at any distance; without one it is unmet, which changes once.
+    // A mandatory entry finds its target at any distance. Being unmet without a target is a change, too.
     moving->GetMacroObjectInfo()->GetSource(0)->SetFlag(kZParamSnapMandatory, true);
     EXPECT_TRUE(changesAt(50));
     EXPECT_TRUE(Near(GetPlace(), {1, 0, 0}));
@@ -239,7 +239,7 @@ TEST_F(PosAligner, SearchesAmongStickyTargetsOnly) {
 }
 
 TEST_F(PosAligner, DoesNotSnapIntoAnObstacle) {
-    // Onto the wall, where another box stands already.
+    // Another box is already at the place on the wall.
     AddCandidate({0, 0, 0}, {2, 20, 20}, {"Nature=Face_SingleFace&BBoxFace=+X"});
     CZObject* obstacle = AddCandidate({1.2f, 0, 0}, {0.4f, 1, 1}, {});
     CZObject* moving = AddMoving({2.1f, 0, 0}, kUnit, {"Nature=Face_SingleFace&BBoxFace=-X"});

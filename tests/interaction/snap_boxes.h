@@ -1,4 +1,4 @@
-// Boxes that snap to each other, in a framework that only keeps them.
+// Boxes that can snap to each other, in a stub framework.
 #pragma once
 
 #include <string>
@@ -15,9 +15,9 @@ public:
     SnapBoxes() { m_world = framework.AddWorld(); }
 
     CZFrameworkStub framework;
-    CZObjectPtrFArray candidates;  // every box but those added as moving
+    CZObjectPtrFArray candidates;  // the boxes added by AddCandidate
 
-    // Entries are written as pages do: "Nature=Face_SingleFace&BBoxFace=+X".
+    // Entries have the form that pages use, such as "Nature=Face_SingleFace&BBoxFace=+X".
     CZObject* AddMoving(const CZVector3& position, const CZVector3& size,
                         const std::vector<std::string>& sources) {
         CZObject* box = AddBox(position, size);

@@ -1,4 +1,4 @@
-// What the user sees and gets when a macro object is dragged with alignment on.
+// The guides and the final pose when a macro object is dragged with alignment on.
 #include <gtest/gtest.h>
 #include <string>
 
@@ -25,8 +25,8 @@ namespace {
 const CZPixel kWall{0, 0, 255}, kBox{255, 255, 255}, kGuide{255, 0, 0}, kNothing{0, 0, 0};
 constexpr int kSize = 240;
 
-// Seen from above: a wall along the upper border and a box before it. One unit is one pixel, the origin lies
-// in the middle.
+// A wall along the upper border of the view, and a box in front of it, seen from above. One unit is one
+// pixel, and the origin is in the middle.
 class SnapDrag : public testing::Test {
 protected:
     SnapDrag() { scene.framework->StartClock(); }
@@ -44,7 +44,7 @@ protected:
         object->GetKS()->SetOrientation(CZOrientation::FromAngles({0, 0, angle}));
     }
 
-    // Drags from the middle of the box by so many pixels, and draws each frame as the page does.
+    // Drags an object by its middle, by the given numbers of pixels, and draws the frames in between.
     std::unique_ptr<UserDrag> Drag(CZObject* object, int right, int up, const UserDragSettings& settings) {
         const CZVector3 from = object->GetKS()->GetPosition();
         const int x = kSize / 2 + int(from.x), y = kSize / 2 - int(from.y);
@@ -66,7 +66,7 @@ protected:
         picture.SavePng(testing::TempDir() + name);
         return picture;
     }
-    // The pixel at a place of the scene.
+    // The pixel at a place in the scene.
     static CZPixel At(const CZPicture& picture, float x, float y) {
         return picture.At(kSize / 2 + int(x), kSize / 2 - int(y));
     }
@@ -90,7 +90,7 @@ TEST_F(SnapDrag, ShowsAndTakesThePlaceAtAWall) {
     TurnBy(box, 0.1f);
     auto drag = Drag(box, 30, 55, {.align = true});
 
-    // The box follows the mouse; the guide stands at the wall.
+    // The box follows the mouse, and the guide is at the wall.
     EXPECT_TRUE(Near(box->GetKS()->GetPosition(), {30, 55, 0}, 0.01f));
     const CZPicture picture = Look("snap_guide.png");
     EXPECT_TRUE(IsNear(At(picture, 30, 92), kWall));
@@ -100,7 +100,7 @@ TEST_F(SnapDrag, ShowsAndTakesThePlaceAtAWall) {
     EXPECT_TRUE(IsNear(At(picture, 63, 86), kNothing));
     EXPECT_TRUE(IsNear(At(picture, 30, 40), kBox));
 
-    // Let go, it stands there and goes where the wall goes.
+    // When released, the box moves to the wall, and then follows it.
     const CZSnapResult result = drag->Release();
     EXPECT_EQ(result.GetStickyInfo().kind, kZClassContourCns);
     for (int i = 0; i < 3; i++) scene.framework.Tick(0.05f);
@@ -115,7 +115,7 @@ TEST_F(SnapDrag, ShowsAndTakesThePlaceAtAWall) {
 }
 
 TEST_F(SnapDrag, UndoesADragThatMustSnapAndCannot) {
-    // The place at the wall is taken.
+    // Another box is at the place on the wall.
     SnapBoxes::AddEntry(wall, true, "Nature=Face_SingleFace&BBoxFace=-Y&Sticky=1");
     SnapBoxes::AddEntry(box, false, "Nature=Face_SingleFace&BBoxFace=+Y&Mandatory=1");
     CZShape* other = AddBox({50, 75, 0}, {40, 30, 20}, {1, 1, 0, 1});
@@ -164,7 +164,7 @@ TEST_F(SnapDrag, TakesAGroupToTheWallWithAllThatIsInIt) {
     }
 }
 
-// Two that hold each other would never come to rest.
+// An object can't snap to one that is tied to it: boxes that held each other would never come to rest.
 TEST_F(SnapDrag, TakesAlongWhatIsTiedToIt) {
     CZShape* other = AddBox({-80, 0, 0}, {60, 40, 20}, {1, 1, 0, 1});
     for (CZObject* object : {box, other}) {
@@ -193,7 +193,7 @@ TEST_F(SnapDrag, SnapsFromWhereTheMouseLetsGo) {
     SnapBoxes::AddEntry(box, false, "Nature=Face_SingleFace&BBoxFace=+Y&SnapDist=20");
     auto drag = Drag(box, 0, 60, {.align = true});
 
-    // The last move isn't drawn any more.
+    // No frame is drawn after the last move.
     box->GetKS()->SetPosition({30, 65, 0});
     drag->Release();
     for (int i = 0; i < 3; i++) scene.framework.Tick(0.05f);
@@ -204,11 +204,11 @@ TEST_F(SnapDrag, MovesTheGuideOfAFarSnapThere) {
     SnapBoxes::AddEntry(wall, true, "Nature=Face_SingleFace&BBoxFace=-Y");
     SnapBoxes::AddEntry(box, false, "Nature=Face_SingleFace&BBoxFace=+Y&SnapDist=80");
 
-    // An unsteady hand doesn't ask for guides.
+    // A drag of a few pixels shows no guides.
     auto drag = Drag(box, 2, 2, {.align = true});
     EXPECT_EQ(Look("snap_unsteady.png").Count(kGuide), 0);
 
-    // The box has 50 to go, the first half of it in half a second.
+    // The guide moves by 50 pixels in a second, the first half of them in half a second.
     drag->GetManipulator()->SetGuideRange(1);
     drag->MoveTo(kSize / 2, kSize / 2 - 20);
     scene.Draw(viewer);
@@ -225,7 +225,7 @@ TEST_F(SnapDrag, MovesTheGuideOfAFarSnapThere) {
 }
 
 TEST_F(SnapDrag, ShowsTheWaysOfItsFeaturesWithoutGuides) {
-    // The middle of the box's upper side goes onto the continuation of the wall's lower edge.
+    // The middle of the box's upper edge snaps to the extension of the wall's lower edge.
     SnapBoxes::AddEntry(wall, true, "Nature=Line_SingleEdge&BBoxFace1=-Y&BBoxFace2=+Z");
     SnapBoxes::AddEntry(box, false,
                         "Nature=Point_SingleMidEdge&BBoxFace1=+Y&BBoxFace2=+Z&SnapDist=40&DistRange=200");
@@ -236,7 +236,7 @@ TEST_F(SnapDrag, ShowsTheWaysOfItsFeaturesWithoutGuides) {
     const CZPixel line{0, 255, 0};
     for (const float y : {60.0f, 62.0f, 88.0f, 90.0f}) EXPECT_TRUE(IsNear(At(picture, 60, y), line)) << y;
 
-    // Lines are smooth: they spread over two pixels.
+    // Lines are antialiased, so they can cover two pixels.
     EXPECT_GT(At(picture, 60, 75).g, 100);
     int dots = 0, gaps = 0;
     for (int x = 12; x < 55; x++) (At(picture, float(x), 90).g > 100 ? dots : gaps)++;

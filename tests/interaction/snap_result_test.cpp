@@ -23,7 +23,7 @@ protected:
         Tick(2);
         return m_picture->GetKS()->GetPosition();
     }
-    // As when the user takes hold of the picture and pulls it off.
+    // Simulates a user who drags the picture away from the wall.
     void TakeAway() {
         CZFlexArray<CZConstraint*> constraints;
         ZCollectStickyConstraints(m_picture->GetKS(), &constraints);
@@ -69,7 +69,7 @@ TEST_F(SnapResult, GivesTheOldConstraintsBackAfterAnUndoneDrag) {
     m_wall->GetKS()->SetPosition({0, 0, 5});
     EXPECT_TRUE(Near(Settle(), {3, 1, 6.25f}, 1e-4f));
 
-    // A drag to a free place drops them; without keep they stay.
+    // A drag that ends without a snap deletes the constraints, unless keep is off.
     result.Clear();
     ZApplyStickyConstraints(framework, m_picture, result, false);
     EXPECT_EQ(CountStickyConstraints(), 1);

@@ -7,7 +7,7 @@
 
 namespace {
 
-// The viewer looks from the positive z axis at a ball of radius 10 about the origin, without perspective.
+// A ball of radius 10 at the origin, seen from the positive z axis without perspective.
 CZTrackball MakeBall(int mode, float stepDegrees = 0, const CZOrientation& orientation = {},
                      const CZVector3* axis = nullptr) {
     CZTrackball ball;
@@ -28,7 +28,7 @@ CZVector3 GetTurn(const CZTrackball& ball) {
 }  // namespace
 
 TEST(Trackball, TurnsAboutTheAxisOfItsMode) {
-    const CZOrientation lying = CZOrientation::FromAxisAngle({1, 0, 0}, kZPi / 2);  // local y along world z
+    const CZOrientation lying = CZOrientation::FromAxisAngle({1, 0, 0}, kZPi / 2);  // y points along world z
     const CZVector3 given{0, 1, 0};
     struct Case {
         int mode;
@@ -71,11 +71,11 @@ TEST(Trackball, ChoosesItsAxisByTheFirstDirection) {
     EXPECT_TRUE(Near(GetTurn(ball), CZVector3{0, 0, 0}));
     ball.Drag({1, 0, 50});
     EXPECT_FALSE(ball.IsAxisPending());
-    ball.Drag({5, 5, 50});  // keeps it
+    ball.Drag({5, 5, 50});  // keeps the axis
     EXPECT_TRUE(Near(GetTurn(ball) * (1 / 45.0f), CZVector3{0, 1, 0}, 0.01f));
 }
 
-// A drag that was held up goes on from another place, but about the same axis.
+// After a collision, a drag continues from another point, but about the same axis.
 TEST(Trackball, KeepsTheRingThatWasGrabbed) {
     const CZOrientation tilted = CZOrientation::FromAngles({0.6f, 0.6f, 0});
     CZTrackball ball = MakeBall(kZTrackballNearestRing, 0, tilted);
