@@ -35,7 +35,7 @@ enum EZScriptRelOperator : int {
 enum EZScriptEquOperator : int { kZScriptEqual = 0, kZScriptNotEqual = 1 };
 enum EZScriptLogOperator : int { kZScriptOr = 0, kZScriptAnd = 1 };
 
-// What a value cache computes from the values of its child in successive evaluations. Speed is the magnitude
+// The result of a value cache for the values of its child in successive evaluations. Speed is the magnitude
 // of the velocity; both are per second of the clock.
 enum EZValueCacheKind : int {
     kZCachePreviousValue = 0,

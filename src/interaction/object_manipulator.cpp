@@ -256,7 +256,7 @@ void CZKSManipulator::RemoveTarget(CZPoseMixer* mixer) {
         targets.erase(found);
     });
 
-    // Its group takes hold of the object again.
+    // The constraint to the object's group takes effect again.
     GetFramework()->OnProcessorPriorityChanged(mixer);
 }
 
