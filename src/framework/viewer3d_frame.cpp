@@ -201,7 +201,7 @@ void CZViewer3D::DrawFrame(CZCameraOptions* options, bool withOverlay, bool swap
     }
 
     // Clear the background.
-    const CZColor& background = camera->GetBackgroundColor();
+    const CZColor background = camera->GetDrawnBackground();
     m_viewerSet->UpdateContrastMaterial(background);
     m_port->SetClearColor(background.r, background.g, background.b);
     const bool isSmooth = m_port->GetAntialiasMode() == kZAntialiasOffscreen;

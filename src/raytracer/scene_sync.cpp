@@ -59,9 +59,10 @@ void CZRTController::TakeView() {
     if (!viewport.IsEmpty()) m_viewProjection = camera->GetViewProjection(viewport);
     UpdateRenderBox();
 
-    const CZColor& background = camera->GetBackgroundColor();
     auto toLinear = [](float value) { return std::pow(std::max(value, 0.0f), 2.2f); };
-    m_background = {toLinear(background.r), toLinear(background.g), toLinear(background.b)};
+    const CZColor drawn = camera->GetDrawnBackground();
+    m_background = {toLinear(drawn.r), toLinear(drawn.g), toLinear(drawn.b)};
+    const CZColor& background = camera->GetBackgroundColor();
     m_viewSeen = {camera->GetProjectionChangeCount(),
                   camera->GetKS()->GetChangeCount(),
                   {background.r, background.g, background.b}};

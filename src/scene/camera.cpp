@@ -321,6 +321,12 @@ void CZCamera::SetAccumulationLevel(int level) {
     m_accumulation = std::clamp(level, 1, 3);
 }
 
+CZColor CZCamera::GetDrawnBackground() const {
+    CZColor color;
+    color.SetFromBytesRGB(m_background.ToBytes());
+    return color;
+}
+
 CZCameraOptions* CZCamera::GetDisplaySettings() {
     m_options.edgeOnly = false;
     m_options.edgeSubPass = 0;

@@ -126,6 +126,8 @@ public:
     void SetRayTracingProgress(float progress) { m_rtProgress = progress; }
     const CZColor& GetBackgroundColor() const { return m_background; }
     void SetBackgroundColor(const CZColor& color) { m_background = color; }
+    // The background rounded to whole bytes, so that OpenGL and the ray tracer draw exactly the same colour.
+    CZColor GetDrawnBackground() const;
     // Clears the state of the last edge pass in the display options and returns them.
     CZCameraOptions* GetDisplaySettings();
     const CZCameraOptions& GetDisplayOptions() const { return m_options; }

@@ -796,6 +796,30 @@ TEST_F(Viewer3D, WritesOnTheScreenOverTracedPictures) {
     }
 }
 
+// A page must not flicker beside a traced picture that grows.
+TEST_F(Viewer3D, LetsThePageShowThroughWhileAPictureIsTraced) {
+    scene.AddQuad({0, 0, 0}, 2, 2, {1, 0, 0});
+    scene.camera->SetBackgroundColor({0.5f, 0.3f, 0.1f});  // between two bytes
+    scene.camera->SetViewMode(kZViewRayTraced);
+    scene.framework->SetCoreLoad(1);
+    scene.world->GetRenderSettings().m_stepTime = 0;  // each frame traces only a part
+    for (const auto mode : {kZViewByMaterial, kZViewNothing}) {
+        scene.world->GetRenderSettings().m_viewMode = mode;
+        CZViewer3D* viewer = scene.AddWindowlessViewer(64, 480);
+        viewer->RenderFrame(false, false, 0);
+        const CZRTController* tracer = scene.framework->GetViewerSet()->GetRTController(viewer);
+        int frames = 0;
+        for (; tracer->GetState() != kZRTStateFinished && frames < 100; frames++) {
+            viewer->RenderFrame(false, false, 0);
+            for (const int y : {2, 100, 400, 477})
+                ASSERT_FALSE(viewer->IsPointOpaque({2, y})) << mode << ", frame " << frames << ", row " << y;
+        }
+        EXPECT_GT(frames, 5);
+        EXPECT_LT(frames, 100);
+        scene.RemoveViewer(viewer);
+    }
+}
+
 // A step may take as long as the world allows, but must be short if other scenes are waiting.
 TEST_F(Viewer3D, TracesInShortStepsBesideOtherScenes) {
     constexpr int kTooLong = 1'000'000;
