@@ -133,7 +133,7 @@ int CZBoundingCns::Update() {
 
 CZVector3 CZBoundingCns::GetPlaceInside(const CZVector3& place) {
     CZVector3 inside;
-    const bool isOutside = m_inside && m_state && m_target &&
+    const bool isOutside = m_inside && GetWeight() > 0 && m_state && m_target &&
                            CanMeasure(m_useShape ? GetObject() : nullptr, GetTargetObject()) &&
                            Solve(place, &inside);
     return isOutside ? inside : place;

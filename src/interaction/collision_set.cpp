@@ -313,8 +313,9 @@ void CZCollisionSet::GetSlideAxes(CZVector3 axes[3]) const {
     for (int i = 0; i < 3; i++) axes[i] = frame.GetAxis(i);
 }
 
-void CZCollisionSet::RespondTranslation(std::span<const CZVector3> startPositions, CZVector3* displacement) {
-    const CZVector3 wanted = *displacement;
+void CZCollisionSet::RespondTranslation(std::span<const CZVector3> startPositions, CZVector3* displacement,
+                                        const Limit& limit) {
+    const CZVector3 wanted = *displacement = limit(*displacement);
 
     // Shorten the move until its end is free.
     PlaceTranslated(startPositions, {});
@@ -339,7 +340,7 @@ void CZCollisionSet::RespondTranslation(std::span<const CZVector3> startPosition
         CZVector3 axes[3];
         GetSlideAxes(axes);
         for (const CZVector3& axis : axes) {
-            const CZVector3 way = axis * axis.Dot(rest);
+            const CZVector3 way = limit(reached + axis * axis.Dot(rest)) - reached;
             if (way.IsZero() || !(ZVectorAngle(way, rest) > kSameAngle)) continue;
             Sweep(way);
             const CZVector3 part = Along(way, m_length, Advance());

@@ -11,6 +11,7 @@
 //     set.RespondTranslation(startPositions, &displacement);
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <span>
 #include <vector>
@@ -69,8 +70,11 @@ public:
     void UpdateCollisionFlags(bool pairwise);
 
     // Shortens a displacement so that its end is free, then slides along the obstacle. A displacement that
-    // starts inside an obstacle is left unchanged.
-    void RespondTranslation(std::span<const CZVector3> startPositions, CZVector3* displacement);
+    // starts inside an obstacle isn't shortened. If the objects must stay in a convex space, limit returns
+    // the nearest displacement that ends in it.
+    using Limit = std::function<CZVector3(const CZVector3& displacement)>;
+    void RespondTranslation(std::span<const CZVector3> startPositions, CZVector3* displacement,
+                            const Limit& limit = std::identity());
     // Reduces a rotation to the free part of the way. If angleStep (in radians) is above 0, the angle is a
     // multiple of it.
     void ApproachRotation(const CZRotationStart& start, const CZOrbit& orbit, float angleStep,

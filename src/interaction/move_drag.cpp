@@ -4,8 +4,8 @@
 #include "core/scalar.h"
 #include "interaction/object_drag.h"
 #include "scene/camera.h"
-#include "scene/constraint.h"
 #include "scene/full_ks.h"
+#include "scene/pose_lookup.h"
 #include "scene/pose_mixer.h"
 
 namespace {
@@ -144,12 +144,8 @@ bool MoveDrag::GetDisplacement(const CZDragTarget& target, const CZCamera& camer
 // Limits the displacement of all targets to where constraints keep them, such as inside a room.
 CZVector3 MoveDrag::GetWayInside(CZVector3 displacement) const {
     for (const auto& target : m_objects.targets)
-        for (const CZProcessor* mixer : target->GetMixer()->GetKS()->GetDrivers())
-            for (CZProcessor* driver : mixer->GetDrivers())
-                if (driver->IsConstraint() && driver->IsActive())
-                    displacement = static_cast<CZConstraint*>(driver)->GetPlaceInside(target->startPosition +
-                                                                                      displacement) -
-                                   target->startPosition;
+        displacement = ZGetPlaceInside(target->GetMixer()->GetKS(), target->startPosition + displacement) -
+                       target->startPosition;
     return displacement;
 }
 
@@ -177,8 +173,9 @@ bool MoveDrag::KeepFree(const CZCamera& camera, CZVector3* way) {
         const CZVector3 held = GetWayInside({});
         std::vector<CZVector3> places = m_objects.GetStartPositions();
         for (CZVector3& place : places) place += held;
-        *way = GetWayInside(displacement) - held;
-        if (!way->IsZero()) set->RespondTranslation(places, way);
+        *way = displacement - held;
+        set->RespondTranslation(places, way,
+                                [&](const CZVector3& rest) { return GetWayInside(held + rest) - held; });
         *way += held;
     }
     set->PlaceTranslated(m_objects.GetStartPositions(), *way);

@@ -151,6 +151,14 @@ int ZGetTranslationFreedom(CZFullKS* state, CZParamValue* value) {
     return freedom;
 }
 
+CZVector3 ZGetPlaceInside(const CZFullKS* state, const CZVector3& place) {
+    CZVector3 inside = place;
+    ForEachConstraint(state, [&](CZConstraint* constraint) {
+        if (constraint->IsActive()) inside = constraint->GetPlaceInside(inside);
+    });
+    return inside;
+}
+
 void ZRebaseChildPoseConstraints(CZFullKS* state, const CZVector3& position, const CZOrientation& orientation,
                                  const CZVector3& scale, int paramId) {
     const bool turns =

@@ -39,6 +39,9 @@ void ZCollectConstrainedGroup(CZObject* object, CZObjectPtrFArray* group);
 int ZGetRotationFreedom(CZFullKS* state, CZParamValue* value);
 int ZGetTranslationFreedom(CZFullKS* state, CZParamValue* value);
 
+// Where an object ends when it is moved to a place, but active constraints keep it inside of other objects.
+CZVector3 ZGetPlaceInside(const CZFullKS* state, const CZVector3& place);
+
 // Call before a group takes a new pose, to keep its children in place in the world. paramId tells which part
 // of the pose changes.
 void ZRebaseChildPoseConstraints(CZFullKS* state, const CZVector3& position, const CZOrientation& orientation,

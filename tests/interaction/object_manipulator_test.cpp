@@ -354,7 +354,7 @@ TEST_F(ObjectManipulator, KeepsObstaclesApart) {
 // The mouse leaves the room, but the boxes stay inside, at the same distance from each other.
 TEST_F(ObjectManipulator, KeepsObstaclesApartInARoom) {
     CZShape* room = AddBox({0, 0, 0}, {40, 20, 20});
-    AddObstacle({10, 8, 0}, {4, 4, 4});
+    AddObstacle({10, 7, 0}, {4, 4, 4});
     std::vector<CZObject*> boxes;
     for (const float x : {-10, -4}) {
         boxes.push_back(AddObstacle({x, 0, 0}, {4, 4, 4}));
@@ -377,6 +377,14 @@ TEST_F(ObjectManipulator, KeepsObstaclesApartInARoom) {
     expectPlaces(-20, -14, 10);
     drag.MoveTo(24, 24);
     expectPlaces(-10, -4, 0);
+    drag.Release();
+
+    // A turned box could slide over the corner of the obstacle, were it not for the room.
+    boxes[0]->GetKS()->SetOrientation(MakeTurn({0, 0, 1}, 45));
+    UserDrag turned(scene.framework, {boxes[0]}, {.collision = true}, 22, 24);
+    turned.MoveTo(22, 14);
+    turned.MoveTo(44, 14);
+    EXPECT_TRUE(Near(boxes[0]->GetKS()->GetPosition(), {9 - std::sqrt(8.0f), 10, 0}, 0.03f));
 }
 
 // The mesh of the wall arrives during the drag.
