@@ -1,7 +1,7 @@
-// A room to furnish: a table and a lamp, and a chair in a stream of its own, which a page adds as often as it
-// likes. The page reaches them by the numbers of their macro objects and by the names that are given here.
+// A room with a table and a lamp, and a stream with a chair, which a page can add any number of times. The
+// page addresses them by the numbers of their macro objects and by the names given here.
 //
-// Sizes stand here in metres and in the scenes in centimetres, since the page is told whole numbers.
+// Sizes are given in metres, but the scenes use centimetres, since pages read sizes as whole numbers.
 #include <cmath>
 
 #include "animation/bounding_cns.h"
@@ -19,6 +19,7 @@
 #include "scene/composite_object.h"
 #include "scene/full_ks.h"
 #include "scene/macro_object_info.h"
+#include "scene/null_object.h"
 #include "scene/pose_cns.h"
 #include "scene/pose_mixer.h"
 #include "scene/selection_info.h"
@@ -32,8 +33,9 @@ namespace {
 constexpr float kRoomWidth = 5.6f;
 constexpr float kRoomDepth = 4.6f;
 constexpr float kWallHeight = 2.3f;
+constexpr float kChairSide = 0.44f;
 
-// Boards that run along the room.
+// Floorboards.
 CZColor PaintFloor(float u, float v) {
     constexpr float kBoards = 22;
     const float across = v * kBoards, board = std::floor(across);
@@ -47,7 +49,7 @@ CZColor PaintFloor(float u, float v) {
     return {0.80f * light, 0.66f * light, 0.50f * light};
 }
 
-// Threads that go over and under each other.
+// Woven threads.
 CZColor PaintFabric(float u, float v) {
     constexpr float kThreads = 24;
     const float x = u * kThreads, y = v * kThreads;
@@ -57,14 +59,14 @@ CZColor PaintFabric(float u, float v) {
     return {0.92f * light, 0.88f * light, 0.80f * light};
 }
 
-// Things of several parts that are placed as one.
+// Builds objects of several parts that are placed as one.
 class Workshop {
 public:
     explicit Workshop(CZFramework* framework) : m_framework(framework), scene(framework, 100) {}
 
     CZCompositeObject* AddMacroObject(const char* name, const CZVector3& place) {
         CZCompositeObject* group = scene.AddGroup(name, place);
-        group->GetKS()->SetOrientation(CZOrientation());  // the page turns it from there
+        group->GetKS()->SetOrientation(CZOrientation());  // the page's angles start from 0
         group->SetMacroObject(true);
         CZMacroObjectInfo* info = group->GetMacroObjectInfo();
         info->SetFlag(kZMOObstacle, true);
@@ -72,7 +74,7 @@ public:
         info->SetTranslationModes("Front/Back");
         return group;
     }
-    // At a place in the room, from where the part goes along with its group.
+    // Adds a part at a place in the room. From then on, it moves with its group.
     CZShape* AddPart(CZCompositeObject* group, const char* name, CZGeometry* geometry, CZMaterial* material,
                      const CZVector3& place) {
         CZShape* part = scene.AddShape(name, geometry, material, place);
@@ -84,22 +86,20 @@ public:
         m_framework->AddProcessor(tie, true);
         return part;
     }
-    // The shade of a thing on the floor. It counts when the thing is measured, and so is no larger.
+    // Adds a shadow on the floor. It isn't larger than the object, since it is measured with it.
     void AddShadeTo(CZCompositeObject* group, const CZVector3& place, const CZVector3& size) {
         CZShape* shade = AddPart(group, "Shade", scene.AddBox({size.x, 0.001f, size.z}),
                                  scene.AddMaterial({1, 1, 1}, 1, "shade.png"), {place.x, 0.004f, place.z});
         shade->SetFlag(kZObjectPickable, false);
-        shade->SetFlag(kZObjectRenderFlag, false);  // it casts none itself
+        shade->SetFlag(kZObjectRenderFlag, false);  // it casts no shadow itself
     }
-    // What the user moves stays on the floor, however the page has turned and scaled it. The page itself may
-    // place it anywhere.
+    // Keeps an object on the floor while the user drags it, however the page has turned and scaled it. The
+    // page itself can place it anywhere.
     void KeepInRoom(CZCompositeObject* group, float width, float depth) {
         CZFullKS* place = group->GetKS();
-        CZShape* bounds = scene.AddShape("Bounds", scene.AddBox({1, 1, 1}), nullptr, {0, 0, 0});
-        for (const EZObjectFlag flag : {kZObjectVisible, kZObjectPickable, kZObjectRayTraced})
-            bounds->SetFlag(flag, false);
+        CZFullKS* bounds = AddBounds();
 
-        // The part of the floor that is left for its middle.
+        // The size of the area that is left for the centre of the object.
         char formula[300];
         snprintf(formula, sizeof formula,
                  "[%g - abs(%g * x * cos(turn)) - abs(%g * y * sin(turn)), 1000,"
@@ -111,24 +111,37 @@ public:
                                            {"y", {place, kZParamKSScaleY}},
                                            {"turn", {place, kZParamKSOrientation, 0, kZComponentZ}}}));
         auto* relation = scene.MakeProcessor<CZCustomRelation>();
-        relation->SetUp(map, m_framework->GetPoseMixer(bounds->GetKS(), relation->GetPriority(), true),
-                        kZMixScale, kZUnitNone);
+        relation->SetUp(map, m_framework->GetPoseMixer(bounds, relation->GetPriority(), true), kZMixScale,
+                        kZUnitNone);
         m_framework->AddProcessor(relation, true);
 
-        auto* keep = scene.MakeProcessor<CZBoundingBoxCns>();
-        keep->Attach(place, bounds->GetKS(), m_framework->GetPoseMixer(place, kZMixerPriorityBounds, true));
-        keep->SetParamBool(kZParamBoxCnsInside, true);
-        keep->SetParamBool(kZParamBoxCnsUseShape, false);
-        m_framework->AddProcessor(keep, true);
-        auto* hold = scene.AddAction<CZToggleParamAction>();
         CZParamValue on, off;
         on.SetBool(true);
         off.SetBool(false);
-        hold->SetValues(on, off);
-        hold->SetTargetAndStop(keep, kZParamProcessorActive, 0);
-        holds.push_back(hold);
+        SetDuringDrags(KeepInside(place, bounds), kZParamProcessorActive, on, off);
     }
-    // What the page calls the parameter.
+    // Does the same for all chairs that a page adds with MergeAndConnect. They take over the constraints of
+    // the object that has their name here. It isn't a member of the world, so paths to a chair don't lead to
+    // it.
+    void KeepChairsInRoom() {
+        auto* pattern = static_cast<CZNullObject*>(m_framework->CreateObject(kZClassNullObject));
+        pattern->SetName("Chair");
+        pattern->SetFlag(kZObjectVisible, false);
+        pattern->SetKS(scene.MakePlace({0, 0, 0}));
+        pattern->GetKS()->SetOrientation(CZOrientation());
+        pattern->MarkLoaded();
+        m_framework->AddObjectToCurrentWorld(pattern);
+        CZFullKS* bounds = AddBounds();
+        KeepInside(pattern->GetKS(), bounds);
+
+        // Chairs can be turned in any direction. When none is dragged, there are no walls for them.
+        constexpr float kSpace = kChairSide * 1.4143f, kFar = 1000;
+        CZParamValue room, everywhere;
+        room.SetVector3({kRoomWidth - kSpace, kFar, kRoomDepth - kSpace});
+        everywhere.SetVector3({kFar, kFar, kFar});
+        SetDuringDrags(bounds, kZParamKSScale, room, everywhere);
+    }
+    // Gives a parameter a name by which the page can address it.
     void Name(const char* name, CZEntity* entity, int paramId) {
         auto param = std::make_shared<CZWebParam>();
         param->Bind(entity, paramId, 0, kZUnitNone);
@@ -137,11 +150,34 @@ public:
     }
 
 private:
+    // Adds an invisible box. Its scale is its size in metres.
+    CZFullKS* AddBounds() {
+        CZShape* bounds = scene.AddShape("Bounds", scene.AddBox({1, 1, 1}), nullptr, {0, 0, 0});
+        for (const EZObjectFlag flag : {kZObjectVisible, kZObjectPickable, kZObjectRayTraced})
+            bounds->SetFlag(flag, false);
+        return bounds->GetKS();
+    }
+    CZProcessor* KeepInside(CZFullKS* place, CZFullKS* bounds) {
+        auto* keep = scene.MakeProcessor<CZBoundingBoxCns>();
+        keep->Attach(place, bounds, m_framework->GetPoseMixer(place, kZMixerPriorityBounds, true));
+        keep->SetParamBool(kZParamBoxCnsInside, true);
+        keep->SetParamBool(kZParamBoxCnsUseShape, false);
+        m_framework->AddProcessor(keep, true);
+        return keep;
+    }
+    void SetDuringDrags(CZIOEntity* entity, int paramId, const CZParamValue& during,
+                        const CZParamValue& otherwise) {
+        auto* action = scene.AddAction<CZToggleParamAction>();
+        action->SetValues(during, otherwise);
+        action->SetTargetAndStop(entity, paramId, 0);
+        dragActions.push_back(action);
+    }
+
     CZFramework* m_framework;
 
 public:
     SampleScene scene;
-    std::vector<CZAction*> holds;  // they keep things in the room while they run
+    std::vector<CZAction*> dragActions;  // run while the user drags something
 };
 
 void AddTable(Workshop& shop) {
@@ -159,7 +195,7 @@ void AddTable(Workshop& shop) {
     shop.KeepInRoom(table, kWidth, kDepth);
 }
 
-// A click on it calls a function of the page.
+// Adds the lamp. A click on it calls a function of the page.
 void AddLamp(Workshop& shop) {
     constexpr CZVector3 kPlace{-1.9f, 0, -1.4f};
     constexpr float kHeight = 1.45f;
@@ -199,7 +235,7 @@ void AddRoom(SampleScene& scene) {
         {-(kRoomWidth + kWall) / 2, kWallHeight / 2 - kWall, -kWall / 2});
 }
 
-// The user moves what is selected over the floor. It snaps where the page wants it to.
+// Lets the user drag the selected objects over the floor. They snap to the places that the page has defined.
 void AddDragging(Workshop& shop, CZFramework* framework) {
     SampleScene& scene = shop.scene;
     framework->EnsureSelectionInfo();
@@ -211,8 +247,8 @@ void AddDragging(Workshop& shop, CZFramework* framework) {
     auto* sensor = scene.AddSensor<CZMouseSensor>();
     sensor->SetTarget(kZMouseScopeTarget, framework->GetSelectionInfo());
     sensor->AddTrigger(drag, kZOnLeftClick);
-    for (CZAction* hold : shop.holds) {
-        CZActionTrigger* trigger = sensor->AddTrigger(hold, kZOnLeftClick);
+    for (CZAction* action : shop.dragActions) {
+        CZActionTrigger* trigger = sensor->AddTrigger(action, kZOnLeftClick);
         trigger->SetCondition(kZConditionAny);
         trigger->SetMode(kZTriggerStartStop);
     }
@@ -224,10 +260,11 @@ void BuildRoomScene(CZFramework* framework) {
     Workshop shop(framework);
     SampleScene& scene = shop.scene;
     scene.SetLongClock();
-    framework->GetClock()->SetLooping(false);  // what a page has furnished stays
+    framework->GetClock()->SetLooping(false);  // at its end, the page would reload the scene
     SaveShade("shade.png");
     AddTable(shop);
     AddLamp(shop);
+    shop.KeepChairsInRoom();
     AddRoom(scene);
     scene.AddLights();
     scene.AddCamera({2.6f, 2.9f, 5.4f}, {-0.1f, 0.55f, -0.1f});
@@ -235,9 +272,9 @@ void BuildRoomScene(CZFramework* framework) {
     AddDragging(shop, framework);
 }
 
-// It comes without light and camera: those are the room's.
+// The chair has no lights and no camera, since the room has them.
 void BuildChairScene(CZFramework* framework) {
-    constexpr float kSide = 0.44f, kSeatHeight = 0.45f, kBackHeight = 0.92f, kLeg = 0.04f;
+    constexpr float kSide = kChairSide, kSeatHeight = 0.45f, kBackHeight = 0.92f, kLeg = 0.04f;
     constexpr float kEdge = kSide / 2 - kLeg / 2;
     Workshop shop(framework);
     SampleScene& scene = shop.scene;
@@ -246,7 +283,7 @@ void BuildChairScene(CZFramework* framework) {
     CZMaterial* paint = scene.AddMaterial({0.82f, 0.30f, 0.16f}, 0.4f);
     CZMaterial* fabric = scene.AddMaterial({1, 1, 1}, 1, "fabric.jpg");
 
-    // It looks at what stands behind it.
+    // The chair faces the back of the room.
     CZCompositeObject* chair = shop.AddMacroObject("Chair", {0, 0, 0});
     const auto add = [&](const char* name, const CZVector3& size, CZMaterial* material,
                          const CZVector3& place) {

@@ -244,6 +244,26 @@ TEST_P(SampleScenes, KeepTheTableInTheRoomAndOutOfTheLamp) {
     scene.Send(WM_LBUTTONUP, 0);
 }
 
+TEST_P(SampleScenes, KeepAddedChairsInTheRoomWhileTheyAreDragged) {
+    ShownSample scene(Load("room.tks"));
+    ASSERT_EQ(ReadSceneStream(scene.framework, Load("chair.tks"), kZReaderModeMergeAndConnect), kZDone);
+    CZObject* chair = scene.framework->GetCurrentWorld()->GetMacroObject(2);
+    ASSERT_TRUE(chair);
+    const CZVector3 outside{0, -300, 0}, corner{249, -199, 0};
+    chair->GetKS()->SetPosition(outside);
+    scene.Pass(0.1f);
+    EXPECT_EQ(chair->GetKS()->GetPosition().y, outside.y) << "the page can place it anywhere";
+
+    chair->GetKS()->SetPosition({0, -100, 0});
+    scene.Pass(0.1f);
+    scene.PointAt("_Seat");
+    scene.Send(WM_LBUTTONDOWN, MK_LBUTTON);
+    for (int i = 0; i < 20; i++) scene.MoveTo(scene.x + 20, scene.y + 20, MK_LBUTTON);
+    scene.Send(WM_LBUTTONUP, 0);
+    scene.Pass(0.1f);
+    EXPECT_TRUE(Near(chair->GetKS()->GetPosition(), corner, 1));
+}
+
 TEST_P(SampleScenes, RunByFormulas) {
     ShownSample scene(Load("clockwork.tks"));
     const CZLight* light = nullptr;
