@@ -1,5 +1,5 @@
-// Clockwork that formulas turn: a wall clock with the time of day, its pendulum, a lamp that is on while the
-// pendulum is to the right, and a bird that calls every ten seconds.
+// A scene run by formulas: a wall clock that shows the time of day, its pendulum, a lamp that is on while the
+// pendulum is on the right, and a bird that comes out every ten seconds.
 #include <algorithm>
 #include <cmath>
 
@@ -20,15 +20,15 @@ namespace {
 
 constexpr float kWallWidth = 12;
 constexpr float kDialDiameter = 2;
-constexpr CZVector3 kDial{0, 0.75f, 0.42f};  // its middle, before the wall
+constexpr CZVector3 kDial{0, 0.75f, 0.42f};  // the centre, in front of the wall
 constexpr float kRodLength = 2.05f;
 constexpr CZVector3 kLamp{2.45f, 0.35f, 0.4f};
 constexpr CZVector3 kHouse{-2.45f, 0.6f, 0.3f};
 
 // ---- Pictures
 
-// The shade, from 0 to 1, that a flat thing before the wall casts on it. away tells how far a place beside
-// its middle is outside of it.
+// The darkness, from 0 to 1, of the shadow that a flat object casts on the wall. away returns the distance of
+// a point from the object's outline, negative inside; it takes the distances from the object's centre.
 template <class F>
 float GetWallShade(const CZVector3& wallPoint, const CZVector3& middle, const F& away) {
     constexpr float kSoftness = 0.09f;
@@ -39,7 +39,7 @@ float GetWallShade(const CZVector3& wallPoint, const CZVector3& middle, const F&
     return edge * edge * (3 - 2 * edge);
 }
 
-// Striped paper with the shades of what hangs on it.
+// Striped wallpaper with the shadows of the objects in front of it.
 CZColor PaintWall(float u, float v) {
     const CZVector3 point{(u - 0.5f) * kWallWidth, (0.5f - v) * kWallWidth, 0};
     const auto box = [](float width, float height) {
@@ -58,7 +58,7 @@ CZColor PaintWall(float u, float v) {
     return {0.72f * light, 0.80f * light, 0.76f * light};
 }
 
-// Strokes for minutes and hours, and two at the top.
+// A dial with marks for minutes and hours, and a double mark at the top.
 CZColor PaintDial(float u, float v) {
     const float x = (u - 0.5f) * 2, y = (0.5f - v) * 2, away = std::hypot(x, y);
     const float turn = std::atan2(x, y) / 6.2831853f + 1;  // 0 at the top, clockwise
@@ -90,13 +90,13 @@ public:
     }
 
 private:
-    // Lays the upper side of a shape towards the viewer.
+    // Turns the upper side of a shape towards the viewer.
     static void FaceViewer(CZShape* shape) {
         shape->GetKS()->SetOrientation(CZOrientation::FromAxes(SampleScene::ToWorld({1, 0, 0}),
                                                                SampleScene::ToWorld({0, 0, 1}),
                                                                SampleScene::ToWorld({0, -1, 0})));
     }
-    // Clockwise, in degrees.
+    // Turns a shape clockwise, as seen by the viewer, by an angle in degrees.
     static void TurnBy(CZShape* shape, float angle) {
         CZFullKS* place = shape->GetKS();
         const CZOrientation turn = CZOrientation::FromAngles({0, angle * kZPi / 180, 0});
@@ -116,7 +116,7 @@ private:
         map->SetTree(ParseScript(text, names));
         return map;
     }
-    // The formula gives a part of the object's pose, in the world's directions and in degrees.
+    // Lets a formula compute one channel of the object's pose, in the axes of the world and in degrees.
     void MoveBy(const CZObject* object, int channel, const char* formula, const ScriptNames& names = {}) {
         auto* relation = m_scene.MakeProcessor<CZCustomRelation>();
         relation->SetUp(AddFormula(formula, names),
@@ -129,7 +129,7 @@ private:
         action->SetUp(AddFormula(formula), entity, paramId, 0, kZUnitNone);
         return action;
     }
-    // A knob that turns; others are fixed to it.
+    // A small ball that a formula turns. The parts that turn with it are attached to it.
     CZShape* AddAxle(const char* name, const CZVector3& place, float radius, CZMaterial* material,
                      const char* formula, const ScriptNames& names = {}) {
         CZShape* axle = m_scene.AddShape(name, m_scene.AddBall(radius, 24), material, place);
@@ -167,7 +167,7 @@ private:
                        axle);
     }
 
-    // Answers what swings below.
+    // Returns the weight at the lower end.
     CZShape* AddPendulum() {
         m_scene.AddShape("Case", m_scene.AddBox({1.3f, 2.1f, 0.08f}), m_wood, {0, -0.85f, 0.05f});
         m_scene.AddShape("Case floor", m_scene.AddBox({1.5f, 0.12f, 0.4f}), m_wood, {0, -1.96f, 0.2f});
@@ -227,12 +227,12 @@ private:
         TurnBy(gable, 45);
         AddDisc("Door", 0.5f, 0.02f, m_black, kHouse + CZVector3(0, 0.12f, 0.25f));
 
-        // When the bird was called and the bell was rung last, in the scene's time.
+        // The times of the last call of the bird and of the last ring of the bell, in the scene's time.
         const int called = house->AddCustomParam("called", kZParamTypeFloat);
         const int rung = house->AddCustomParam("rung", kZParamTypeFloat);
         for (const int id : {called, rung}) house->SetParamFloat(id, 0, -100);
 
-        // It comes out for two seconds.
+        // The bird comes out for two seconds.
         CZMaterial* yellow = m_scene.AddMaterial({0.95f, 0.75f, 0.1f}, 0.4f);
         const CZVector3 inside = kHouse + CZVector3(0, 0.12f, -0.1f);
         CZShape* bird = m_scene.AddShape("Bird", m_scene.AddBall(0.19f, 32), yellow, inside);
@@ -246,7 +246,7 @@ private:
                                         inside + CZVector3(0, 0, 0.22f)),
                        bird);
 
-        // The bell below swings until it is quiet.
+        // The bell below the house swings less and less.
         const CZVector3 hook = kHouse - CZVector3(0, 0.58f, 0);
         const CZShape* axle =
             AddAxle("Bell hook", hook, 0.04f, m_brass,

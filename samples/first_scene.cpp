@@ -1,6 +1,7 @@
 // The first scene: a wooden box, a ball and solid letters on a round floor.
 //
-// Everything comes out of this file: the shapes, the wood of the box, and the shadows that lie on the floor.
+// This file creates everything in it, including the wood texture of the box and the shadows painted on the
+// floor.
 #include <algorithm>
 #include <cmath>
 
@@ -13,7 +14,7 @@
 
 namespace {
 
-// ---- What stands where
+// ---- Sizes and places
 
 constexpr float kFloorDiameter = 11;
 constexpr float kFloorHeight = 0.2f;
@@ -27,7 +28,7 @@ constexpr float kTextDepth = 0.22f;
 
 // ---- Pictures
 
-// The front of the text, seen from the front.
+// The outline of the text as seen from the front, as triangles.
 struct Letters {
     explicit Letters(CZMeshSurface* text) {
         const CZGeometryAccess access(text, kZGeomReadPositions | kZGeomReadFaceNormals | kZGeomReadTopology);
@@ -53,7 +54,7 @@ struct Letters {
     std::vector<CZVector3> points;
 };
 
-// Whether something stands between a point of the floor and the sun.
+// Whether an object blocks the sun at a point of the floor.
 bool IsShaded(const CZVector3& point, const CZVector3& sun, const Letters& letters) {
     constexpr int kSlices = 6;
     for (int i = 0; i < kSlices; ++i) {
@@ -66,7 +67,7 @@ bool IsShaded(const CZVector3& point, const CZVector3& sun, const Letters& lette
     const float along = toBall.Dot(sun);
     if (along > 0 && toBall.Dot(toBall) - along * along < kBallRadius * kBallRadius) return true;
 
-    // The box in its own directions.
+    // Intersect the ray with the box, along the axes of the box.
     const float c = std::cos(kBoxAngle), s = std::sin(kBoxAngle);
     const auto turn = [c, s](const CZVector3& v) {
         return CZVector3{c * v.x - s * v.z, v.y, s * v.x + c * v.z};
@@ -82,7 +83,7 @@ bool IsShaded(const CZVector3& point, const CZVector3& sun, const Letters& lette
     return enter < leave;
 }
 
-// Pale boards with the soft shadows of what stands on them.
+// A pale floor with the soft shadows of the objects on it.
 CZColor PaintFloor(float u, float v, const Letters& letters) {
     constexpr int kRays = 10;
     const CZVector3 point{(u - 0.5f) * kFloorDiameter, 0, (v - 0.5f) * kFloorDiameter};
@@ -105,7 +106,7 @@ CZColor PaintFloor(float u, float v, const Letters& letters) {
 
 void BuildFirstScene(CZFramework* framework) {
     SampleScene scene(framework);
-    // A clock that loops has the page load the scene anew at its end.
+    // At the end of a looping clock, the page would reload the scene.
     framework->GetClock()->SetLooping(false);
 
     auto* text = scene.AddGeometry<CZTextGeom>(kZClassTextGeom);

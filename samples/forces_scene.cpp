@@ -1,5 +1,5 @@
-// Forces at work: a fountain, a ball that pushes its drops aside, and a weight that swings on a spring until
-// it comes to rest.
+// A simulation of forces: a fountain, a ball that pushes its drops aside, and a weight that swings on a
+// spring until it comes to rest.
 #include <algorithm>
 #include <cmath>
 
@@ -28,12 +28,12 @@ constexpr CZVector3 kBall{-1.87f, 2.65f, 0.32f};  // nearly above the nozzle
 
 constexpr CZVector3 kHook{2.2f, 3.45f, 0.1f};
 constexpr CZVector3 kColumn{3.5f, 0, 0.1f};
-constexpr CZVector3 kWeight{1.1f, 1.7f, 0.6f};  // where it is let go
+constexpr CZVector3 kWeight{1.1f, 1.7f, 0.6f};  // at the start
 constexpr int kLinks = 16;
 
 // ---- Pictures
 
-// Pale stone with the shades of what stands still.
+// Pale stone with the shadows of the objects that don't move.
 CZColor PaintFloor(float u, float v) {
     const CZVector3 point{(u - 0.5f) * kFloorDiameter, 0, (v - 0.5f) * kFloorDiameter};
     float shade = GetShade(point, {kFountain.x, kBasinHeight / 2, kFountain.z}, kBasinDiameter / 2, 0.12f);
@@ -45,7 +45,7 @@ CZColor PaintFloor(float u, float v) {
     return {0.90f * light, 0.90f * light, 0.89f * light};
 }
 
-// Water as it lies on a drop: bright in the middle, and one sees through it.
+// The picture of a drop of water: translucent, and bright in the middle.
 void SaveDrop(const char* name) {
     constexpr int kSize = 32;
     CZPicture picture(kSize, kSize);
@@ -60,7 +60,7 @@ void SaveDrop(const char* name) {
     picture.SavePng(name);
 }
 
-// ---- What moves
+// ---- The scene
 
 class ForcesScene {
 public:
@@ -108,7 +108,7 @@ private:
         drops->SetParamLong(kZParamParticleShape, 0, 5);
         SaveDrop("drop.png");
         CZMaterial* water = m_scene.AddMaterial({1, 1, 1}, 1, "drop.png");
-        // Drops are too small for it to show.
+        // The drops are too small for mipmaps to make a difference.
         water->GetPlacement().SetMipMapped(false);
         m_scene.AddShape("Fountain", drops, water, at(kNozzleHeight));
 
@@ -140,7 +140,7 @@ private:
         m_framework->AddProcessor(body, true);
         m_framework->AddProcessor(spring, true);
 
-        // The spring as one sees it: links that keep their shares of the way between its ends.
+        // Draw the spring as a row of balls that stay evenly spaced between its ends.
         CZGeometry* link = m_scene.AddBall(0.055f, 16);
         CZMaterial* steel = m_scene.AddMaterial({0.75f, 0.76f, 0.78f}, 0.2f);
         for (int i = 1; i <= kLinks; ++i) {

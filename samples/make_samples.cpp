@@ -1,4 +1,4 @@
-// Makes the scenes of this folder: make_samples FOLDER
+// Writes all sample scenes into a folder: make_samples FOLDER
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
@@ -31,7 +31,7 @@ std::string MakeStream(void (*build)(CZFramework* framework)) {
     framework->Init(nullptr, nullptr, nullptr, nullptr);
     build(framework);
 
-    // Simulations run in small steps, but only where the stream says so, in its order of all processors.
+    // Simulations run in small steps only if the stream says so, which is part of the stored processor order.
     CZUpdateScheduler* scheduler = framework->GetUpdateScheduler();
     if (scheduler->GetGraph()->GetNodeCount() > 0) {
         scheduler->GetGraph()->MarkSubStepNodes();
@@ -50,7 +50,7 @@ int main(int argc, char** argv) {
         fputs("make_samples FOLDER\n", stderr);
         return 2;
     }
-    // Pictures go into the streams; their files stay behind.
+    // The scenes create picture files, which are stored in the streams and not needed afterwards.
     const std::filesystem::path folder = std::filesystem::absolute(argv[1]);
     const std::filesystem::path scratch = std::filesystem::temp_directory_path() / "make_samples";
     bool areWritten = true;

@@ -1,5 +1,5 @@
-// Things in motion: a ball on its path, an arm that reaches for it, a door that opens and closes, and a wagon
-// on its track.
+// A scene in motion: a ball on its path, an arm that follows it, a door that opens and closes, and a wagon on
+// its track.
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -27,7 +27,7 @@ namespace {
 
 constexpr float kFloorDiameter = 11;
 
-// The ball flies round in front of the arm, which carries it.
+// The ball moves in a loop in front of the arm, which seems to carry it.
 constexpr float kBallRadius = 0.32f;
 constexpr float kBallRound = 7;  // seconds
 constexpr std::pair<float, CZVector3> kBallPath[] = {{0, {3.3f, 2.3f, 0.2f}},    {1.2f, {2.8f, 3.2f, -0.3f}},
@@ -39,7 +39,7 @@ constexpr CZVector3 kShoulder{0.7f, 1.3f, 0};
 constexpr float kUpperArm = 1.6f;
 constexpr float kLowerArm = 1.5f;
 
-constexpr CZVector3 kDoorway{-2.9f, 0, -0.6f};  // its left edge, where the hinge is
+constexpr CZVector3 kDoorway{-2.9f, 0, -0.6f};  // the left edge, with the hinge
 constexpr float kDoorWidth = 1.5f;
 constexpr float kDoorHeight = 2.7f;
 constexpr float kPostWidth = 0.16f;
@@ -53,7 +53,7 @@ constexpr float kHalfGauge = 0.16f;
 constexpr float kWheelRadius = 0.13f;
 constexpr float kFrameHeight = 0.18f;
 
-// Soft shades of what stands still.
+// The shadows of the objects that don't move, from 0 to 1.
 float GetShadeAt(const CZVector3& floorPoint) {
     float shade = 0;
     const auto add = [&](const CZVector3& place, float radius) {
@@ -94,7 +94,7 @@ private:
         return map;
     }
 
-    // Drives a number from key to key, again and again.
+    // Animates a number from key to key, in a loop.
     void Drive(CZIOEntity* entity, int paramId, int interpolation,
                std::initializer_list<std::pair<float, float>> keys) {
         auto* driver = m_scene.MakeProcessor<CZFloatAnimDriver>();
@@ -120,7 +120,7 @@ private:
         return ball;
     }
 
-    // ---- The arm: bones that nobody sees, and shapes that follow them
+    // ---- The arm: invisible bones, and shapes that follow them
 
     CZKineChainBone* AddBone(int kind, const CZVector3& position) {
         auto* bone = new CZKineChainBone(kind);
@@ -131,7 +131,7 @@ private:
         return bone;
     }
 
-    // Joins a child to its parent at a point; the axis is that of a hinge.
+    // Joins a child to its parent at a point. A hinge turns about the axis.
     template <class T>
     T* Join(const CZObject* child, const CZObject* parent, const CZVector3& point, const CZVector3& axis) {
         auto* joint = m_scene.MakeProcessor<T>();
@@ -161,7 +161,7 @@ private:
         solver->Setup(chain);
         m_framework->AddProcessor(solver, true);
 
-        // The hand holds the ball from below.
+        // The hand stays just below the ball.
         CZPoseCns* hold = m_scene.Follow(lower, ball);
         hold->SetOrientationEnabled(false);
         hold->SetParamVct3(kZParamPoseCnsPositionOffset, 0, {0, -kBallRadius - 0.04f, 0});
@@ -205,7 +205,7 @@ private:
                 m_scene.AddShape("Knob", knob, brass, at(kDoorWidth - 0.16f, 1.2f) + CZVector3(0, 0, side)),
                 door);
 
-        // It opens towards the viewer.
+        // The door opens towards the viewer.
         auto* hinge = Join<CZPinJointCns>(door, left, kDoorway, {0, -1, 0});
         hinge->SetFree(false);
         hinge->SetLimited(true);
@@ -258,7 +258,7 @@ private:
             return m_scene.AddShape(name, geometry, material, start + place);
         };
 
-        // The frame is on the curve, and takes along what stands on it.
+        // The frame moves along the curve, and the other parts follow it.
         const CZShape* frame = addPart("Wagon", m_scene.AddBox({0.9f, 0.08f, 0.4f}), iron, {0, 0, 0});
         const CZVector3 up = SampleScene::ToWorld({0, 1, 0});
         auto* onTrack = m_scene.MakeProcessor<CZCurveCns>();

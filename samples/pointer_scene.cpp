@@ -1,4 +1,4 @@
-// What follows the pointer: a ball before the posts, a box between them and letters behind them.
+// Objects that follow the pointer: a ball in front of the posts, a box between them and letters behind them.
 #include <cmath>
 
 #include "core/box.h"
@@ -20,12 +20,12 @@ constexpr CZVector3 kEye{0, 0, 9};
 constexpr float kPostWidth = 0.3f;
 constexpr CZVector3 kPosts[] = {{-1.3f, 0, 2.8f}, {1.9f, 0, 0.2f}};
 
-// Where things are while the pointer is in the middle.
+// The places of the objects while the pointer is in the middle.
 constexpr CZVector3 kBall{-0.5f, -0.35f, 4};
 constexpr CZVector3 kBox{0.85f, -0.6f, 1.5f};
 constexpr CZVector3 kText{0, 0.25f, -1.2f};
 
-// Pale plaster, darker towards the edges and behind the posts.
+// Pale plaster, darker towards the edges, with the shadows of the posts.
 CZColor PaintWall(float u, float v) {
     const float x = (u - 0.5f) * kWallSize, y = (v - 0.5f) * kWallSize;
     float light = 1 - 0.006f * (x * x + y * y);
@@ -79,7 +79,8 @@ private:
                                 kText - CZVector3{(box.min.x + box.max.x) / 2, 0, 0});
     }
 
-    // Hangs a shape on the cursor. An object that nobody sees stands still at its depth.
+    // Attaches a shape to the cursor. An invisible object at the depth of the shape doesn't move: it marks a
+    // depth at which the cursor can be.
     void Carry(CZShape* shape) {
         const float z = -shape->GetKS()->GetPosition().y;
         CZFullKS* attached = m_scene.MakePlace({0, 0, z});

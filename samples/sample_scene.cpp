@@ -53,13 +53,13 @@ CZColor PaintCrate(float u, float v) {
     const float plank = isFrame ? 20 + std::floor(across * 2) + 3 * runsAcross
                                 : std::floor((u - kFrame) / (1 - 2 * kFrame) * kPlanks);
 
-    // Long fibres, wavy year rings, and a tone of its own for each board.
+    // Add long fibres and wavy growth rings, and a different tone for each board.
     const float fibres = ZFractalNoise2(across * 90 + plank * 17, along * 4 + plank * 5, 3);
     const float rings =
         std::sin(40 * (across + 0.06f * ZFractalNoise2(along * 3 + plank * 7, across * 5, 2)));
     const float tone = 0.86f + 0.07f * std::sin(plank * 2.4f) + 0.07f * fibres + 0.05f * rings;
 
-    // Gaps between the boards, and the shadow of the frame.
+    // Darken the gaps between the boards, and the planks along the frame.
     const float inPlank = isFrame ? 0.5f : (u - kFrame) / (1 - 2 * kFrame) * kPlanks - plank;
     const float gap = std::min(1.f, std::min(inPlank, 1 - inPlank) / 0.045f);
     const float recess =
@@ -91,7 +91,7 @@ void SaveShade(const char* name) {
 SampleScene::SampleScene(CZFramework* framework, float scale)
     : m_framework(framework), m_world(framework->CreateWorld()), m_scale(scale) {}
 
-// ---- What is seen
+// ---- Shapes and materials
 
 void SampleScene::SetCreased(CZGeometry* mesh) {
     mesh->SetParamBool(kZParamMeshSmoothShading, true);
@@ -144,7 +144,7 @@ CZMaterial* SampleScene::AddMaterial(const CZColor& color, float roughness, cons
     return material;
 }
 
-// ---- Where it stands
+// ---- Poses and objects
 
 static CZOrientation ToWorld(const CZVector3& x, const CZVector3& y, const CZVector3& z) {
     return CZOrientation::FromAxes(SampleScene::ToWorld(x), SampleScene::ToWorld(y), SampleScene::ToWorld(z));
@@ -161,7 +161,7 @@ CZShape* SampleScene::AddShape(const char* name, CZGeometry* geometry, CZMateria
     shape->SetName(name);
     shape->SetKSAndGeometry(MakePlace(position, angle), geometry);
     shape->SetMaterial(material);
-    // Its picture comes behind the scene, which shows before it is all there.
+    // Its picture follows the first block of the stream, so the scene appears before it is complete.
     shape->SetStreamFlagRecursive(true);
     Place(shape);
     return shape;
@@ -248,7 +248,7 @@ void SampleScene::Place(CZAction* action) {
     GetBehavior()->AddAction(action);
 }
 
-// ---- What moves
+// ---- Motion
 
 void SampleScene::SetLongClock() {
     constexpr float kDay = 24 * 60 * 60;

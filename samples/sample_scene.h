@@ -1,6 +1,6 @@
-// What the sample scenes are built with.
+// Helpers to build the sample scenes.
 //
-// Everything is laid out with y up; the world's own up is z.
+// Places and sizes are given with y up, and converted to the world, where z is up.
 #pragma once
 
 #include <functional>
@@ -20,26 +20,26 @@ class CZPoseCns;
 class CZShape;
 class CZWorld;
 
-// The colour of a picture at (u, v), v up.
+// Returns the colour of a picture at (u, v), with v up.
 using CZPainter = std::function<CZColor(float u, float v)>;
 // Paints a square picture and stores it as a JPEG file.
 void SaveTexture(const char* name, int size, const CZPainter& paint);
-// A side of a crate: upright planks in a frame of boards.
+// The side of a crate: upright planks in a frame of boards.
 CZColor PaintCrate(float u, float v);
 
 constexpr CZVector3 kSunDirection{0.55f, 1.25f, 0.7f};  // towards the sun
-// The shade of a ball on a floor at height 0: from 0 to 1, soft at its edge.
+// The darkness, from 0 to 1, of the soft shadow that a ball casts on a floor at height 0.
 float GetShade(const CZVector3& floorPoint, const CZVector3& ball, float radius, float softness);
 
-// The same as a picture to lay on the floor: dark in the middle and clear at its edge.
+// Stores a picture of a soft round shadow, which is transparent at its edge.
 void SaveShade(const char* name);
 
 class SampleScene {
 public:
-    // All lengths are given in the same unit; this many units of the scene make one.
+    // The scale is the number of scene units in one unit of the lengths given below.
     explicit SampleScene(CZFramework* framework, float scale = 1);
 
-    // Edges sharper than 40 degrees stay edges.
+    // Smooths a mesh except at edges sharper than 40 degrees.
     static void SetCreased(CZGeometry* mesh);
     static CZVector3 ToWorld(const CZVector3& v) { return {v.x, -v.z, v.y}; }
 
@@ -55,11 +55,11 @@ public:
     CZMaterial* AddMaterial(const CZColor& color, float roughness, const char* textureFile = nullptr);
 
     CZFullKS* MakePlace(const CZVector3& position, float angle = 0);
-    // The angle turns it about the vertical.
+    // The angle turns the shape about the vertical.
     CZShape* AddShape(const char* name, CZGeometry* geometry, CZMaterial* material, const CZVector3& position,
                       float angle = 0);
 
-    // One that isn't seen itself.
+    // Adds an object without a shape.
     template <class T>
     T* AddObject(int classId, const CZVector3& position) {
         auto* object = static_cast<T*>(m_framework->CreateObject(classId));
@@ -68,11 +68,11 @@ public:
         return object;
     }
 
-    // Objects that are touched as one. What belongs to it is placed in the world as before.
+    // A group reacts to the mouse as one object. Its members are still placed in the world.
     CZCompositeObject* AddGroup(const char* name, const CZVector3& position);
     void MoveInto(CZCompositeObject* group, CZObject* object);
 
-    // Cameras and lights point against their z axis.
+    // Cameras and lights point along their negative z axis.
     template <class T>
     T* AddPointing(const char* name, int classId, const CZVector3& position, const CZVector3& target) {
         auto* object = static_cast<T*>(m_framework->CreateObject(classId));
@@ -81,21 +81,21 @@ public:
         Place(object);
         return object;
     }
-    // The sun, and a lamp from the other side.
+    // Adds the sun, and a lamp on the other side.
     void AddLights();
     CZCamera* AddCamera(const CZVector3& position, const CZVector3& target);
 
-    // What moves. The clock runs for a day; then the page loads the scene anew.
+    // Lets the clock run for a day. Then the page reloads the scene.
     void SetLongClock();
     template <class T>
     T* MakeProcessor() {
         return static_cast<T*>(m_framework->CreateProcessor(T().GetTypeId()));
     }
-    // The object goes along with another one, as it stands to it now.
+    // Lets an object follow another one, in their present relation.
     CZPoseCns* Follow(const CZObject* object, const CZObject* target);
     CZPoseCns* Follow(const CZObject* object, CZFullKS* target);
 
-    // What watches and what acts; all of it belongs together.
+    // All sensors and actions belong to one behaviour.
     template <class T>
     T* AddSensor() {
         auto* sensor = static_cast<T*>(m_framework->CreateSensor(T().GetTypeId()));
@@ -124,7 +124,7 @@ private:
     CZBehavior* m_behavior = nullptr;
 };
 
-// The scenes. The working folder is theirs for pictures.
+// Each function builds one scene. It can write its pictures into the working folder.
 void BuildChairScene(CZFramework* framework);
 void BuildClockworkScene(CZFramework* framework);
 void BuildFirstScene(CZFramework* framework);

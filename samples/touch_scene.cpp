@@ -1,6 +1,6 @@
-// Things to touch: a chest that opens, a ball that tells what it is, a cushion that gives way, a crate to
-// drag over the floor, and a sign that leads to a page. The right button turns the view, the keys 1 and 2
-// choose another one.
+// A scene that reacts to the mouse: a chest that opens, a ball with a tooltip, a cushion that can be pressed,
+// a crate that can be dragged over the floor, and a sign that opens a page. The right button turns the view,
+// and the keys 1 and 2 choose a camera.
 #include <algorithm>
 #include <cmath>
 
@@ -46,7 +46,7 @@ constexpr float kCrateEdge = 1.1f;
 constexpr CZVector3 kCrate{2.3f, kCrateEdge / 2, 1.2f};
 constexpr CZVector3 kSign{2.7f, 0, -1.7f};
 
-// Boards with soft shades of what stands still.
+// A pale floor with the soft shadows of the objects that don't move.
 CZColor PaintFloor(float u, float v) {
     const CZVector3 point{(u - 0.5f) * kFloorDiameter, 0, (v - 0.5f) * kFloorDiameter};
     float shade = std::max(GetShade(point, kBall, kBallRadius, 0.15f),
@@ -81,14 +81,14 @@ public:
     }
 
 private:
-    // What the left button, or the pointer, does over an object.
+    // Starts an action on a mouse event over an object.
     CZActionTrigger* Bind(CZIOEntity* target, int event, CZAction* action) {
         auto* sensor = m_scene.AddSensor<CZMouseSensor>();
         sensor->SetTarget(kZMouseScopeTarget, target);
         return sensor->AddTrigger(action, event);
     }
 
-    // What is dragged stays out of it.
+    // Makes an object an obstacle for the crate.
     static void MakeSolid(CZObject* object) {
         object->SetMacroObject(true);
         object->GetMacroObjectInfo()->SetFlag(kZMOObstacle, true);
@@ -108,7 +108,7 @@ private:
             return part;
         };
 
-        // Four walls and a bottom; the lid turns about the upper edge at the back.
+        // The lid turns about the upper edge of the back.
         constexpr float kWall = 0.08f;
         const CZVector3 size = kChestSize;
         const float front = (size.z - kWall) / 2, side = (size.x - kWall) / 2;
@@ -135,7 +135,7 @@ private:
 
         MakeSolid(chest);
 
-        // Each click turns the play round where it is.
+        // Each click reverses the motion of the lid, even halfway.
         auto* angles = m_scene.AddGeometry<CZKeyedAnimMap_Float>(CZKeyedAnimMap_Float::kClass);
         angles->SetKeyValue(angles->CreateKeyAt(0, true), 0);
         angles->SetKeyValue(angles->CreateKeyAt(1.2f, true), kOpenAngle);
@@ -175,7 +175,7 @@ private:
         cushion->GetKS()->SetScale({1, 0.35f, 1});
         MakeSolid(cushion);
         auto* press = m_scene.AddAction<CZPushSurfaceAction>();
-        // All three by the size of the cushion.
+        // The values are relative to the size of the cushion.
         press->SetUp(cushion, 0.13f, 0.05f, 0.2f);
         Bind(cushion, kZOnLeftClick, press);
     }
@@ -193,7 +193,7 @@ private:
         Bind(crate, kZOnLeftClick, drag);
         MakeSolid(crate);
 
-        // It stays on the floor, in a ball that nobody sees.
+        // An invisible ball keeps the crate on the floor.
         CZShape* bounds =
             m_scene.AddShape("Bounds", m_scene.AddBall(kFloorDiameter / 2), nullptr, {0, kCrate.y, 0});
         for (const EZObjectFlag flag : {kZObjectVisible, kZObjectPickable, kZObjectRayTraced})
@@ -204,13 +204,13 @@ private:
         keep->SetParamBool(kZParamSphereCnsInside, true);
         m_framework->AddProcessor(keep, true);
 
-        // Its shade goes along on the floor.
+        // Its shadow follows it on the floor.
         SaveShade("shade.png");
         CZShape* shade = m_scene.AddShape("Shade", m_scene.AddCylinder(2.3f, 0.0001f),
                                           m_scene.AddMaterial({1, 1, 1}, 1, "shade.png"),
                                           {kCrate.x - 0.15f, 0.006f, kCrate.z - 0.18f});
         shade->SetFlag(kZObjectPickable, false);
-        shade->SetFlag(kZObjectRenderFlag, false);  // it casts none itself
+        shade->SetFlag(kZObjectRenderFlag, false);  // it casts no shadow itself
         m_scene.Follow(shade, crate);
     }
 
@@ -249,12 +249,12 @@ private:
         for (int i = 0; i < 2; ++i) {
             auto* choose = m_scene.AddAction<CZCameraSwitchAction>();
             CZCamera* camera = m_scene.AddCamera(places[i], middle);
-            camera->SetFocusDistance((places[i] - middle).Length());  // they turn about that point
+            camera->SetFocusDistance((places[i] - middle).Length());  // the point about which the view turns
             choose->SetUp(camera);
             keys->AddTrigger(choose, i + 1)->SetCondition(kZConditionTrue);
         }
 
-        // About the vertical only: nobody gets below the floor.
+        // The view turns about the vertical only, so that it stays above the floor.
         auto* turn = m_scene.AddAction<CZManipCameraAction>();
         turn->SetUp(kZDragOrbit);
         turn->SetParamLong(kZParamManipOrbitMode, 0, kZTrackballWorldZ);

@@ -1,5 +1,4 @@
-// A scene for the ray tracer: a ball of metal, one of glass and a coated one under a shining lamp and the
-// sun.
+// A scene for the ray tracer: a metal, a glass and a lacquered ball, lit by a glowing lamp and the sun.
 #include <algorithm>
 #include <cmath>
 
@@ -17,7 +16,7 @@ constexpr float kFloorSize = 14;
 constexpr float kSceneRadius = 20;
 constexpr float kBallRadius = 1;
 
-// Two kinds of stone, laid as a chessboard.
+// A chessboard of dark and light stones.
 CZColor PaintStones(float u, float v) {
     constexpr float kStones = 12;
     const float x = u * kStones, y = v * kStones;
@@ -28,7 +27,7 @@ CZColor PaintStones(float u, float v) {
                   : CZColor(0.82f * tone, 0.79f * tone, 0.73f * tone);
 }
 
-// The settings of a new world are made for scenes of a thousand times this size.
+// The default settings suit scenes a thousand times as large.
 void SetUpRayTracing(CZWorld* world) {
     CZRTRenderSettings& render = world->GetRenderSettings();
     render.m_renderDistance = 4 * kSceneRadius;
