@@ -31,7 +31,7 @@ std::string MakeStream(void (*build)(CZFramework* framework)) {
     framework->Init(nullptr, nullptr, nullptr, nullptr);
     build(framework);
 
-    // Simulations run in small steps only if the stream says so, which is part of the stored processor order.
+    // Simulations run in small steps only if the stored order marks their processors.
     CZUpdateScheduler* scheduler = framework->GetUpdateScheduler();
     if (scheduler->GetGraph()->GetNodeCount() > 0) {
         scheduler->GetGraph()->MarkSubStepNodes();

@@ -79,8 +79,7 @@ private:
                                 kText - CZVector3{(box.min.x + box.max.x) / 2, 0, 0});
     }
 
-    // Attaches a shape to the cursor. An invisible object at the depth of the shape doesn't move: it marks a
-    // depth at which the cursor can be.
+    // Attaches a shape to the cursor. It stays at its depth, which is taken from an invisible object.
     void Carry(CZShape* shape) {
         const float z = -shape->GetKS()->GetPosition().y;
         CZFullKS* attached = m_scene.MakePlace({0, 0, z});

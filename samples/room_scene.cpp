@@ -120,9 +120,9 @@ public:
         off.SetBool(false);
         SetDuringDrags(KeepInside(place, bounds), kZParamProcessorActive, on, off);
     }
-    // Does the same for all chairs that a page adds with MergeAndConnect. They take over the constraints of
-    // the object that has their name here. It isn't a member of the world, so paths to a chair don't lead to
-    // it.
+    // Does the same for chairs that a page adds with MergeAndConnect: each gets copies of the constraints of
+    // an older object with its name. The pattern isn't a member of the world, since the path "Chair" must
+    // lead to a real chair.
     void KeepChairsInRoom() {
         auto* pattern = static_cast<CZNullObject*>(m_framework->CreateObject(kZClassNullObject));
         pattern->SetName("Chair");

@@ -141,7 +141,7 @@ bool MoveDrag::GetDisplacement(const CZDragTarget& target, const CZCamera& camer
     }
 }
 
-// Limits the displacement of all targets to where constraints keep them, such as inside a room.
+// Limits the displacement so that no target leaves the space in which constraints keep it, such as a room.
 CZVector3 MoveDrag::GetWayInside(CZVector3 displacement) const {
     for (const auto& target : m_objects.targets)
         displacement = ZGetPlaceInside(target->GetMixer()->GetKS(), target->startPosition + displacement) -
