@@ -96,7 +96,7 @@ public:
         return S_OK;
     }
 
-    // The page has no use for any key.
+    // The page itself uses no keys.
     HRESULT TranslateAccelerator(UINT message, WPARAM wParam, LPARAM lParam, DWORD modifiers) override {
         m_log("accelerator " + std::to_string(wParam));
         return S_FALSE;
@@ -158,7 +158,7 @@ HRESULT CZParamBag::Read(const OLECHAR* name, VARIANT* value) {
 }
 
 std::vector<std::string> CZParamBag::GetMistakes(HRESULT loaded) const {
-    // It stops at the first value that it refuses.
+    // The control stops loading at the first value that it refuses.
     std::vector<std::string> mistakes = m_mistakes;
     if (FAILED(loaded)) {
         if (!m_lastTaken.empty()) mistakes.push_back(Refuse(m_lastTaken, m_values.at(m_lastTaken)));

@@ -1,7 +1,7 @@
 // The browser around the page, as far as a control uses it: the place in the page's window, the page's
 // address and scripts, its param elements, and a receiver for events.
 //
-// There is no script engine. Scripts, events and navigation are written to the log and lead nowhere.
+// There is no script engine. Scripts, events and navigation are only written to the log.
 #pragma once
 
 #include <map>
@@ -15,7 +15,7 @@
 #include "platform/com/site.h"
 #include "platform/text.h"
 
-// The param elements by their names, in which capitals and small letters are the same.
+// The param elements by their names, ignoring case.
 struct CZParamNameOrder {
     bool operator()(const std::string& a, const std::string& b) const { return IsNameBefore(a, b); }
 };
@@ -36,7 +36,8 @@ public:
     HRESULT Read(const OLECHAR* name, VARIANT* value) override;
     HRESULT Write(const OLECHAR* name, const VARIANT* value) override { return E_NOTIMPL; }
 
-    // A line for each element that the control has no use for. loaded is what it answered to the bag.
+    // One line for each element that the control refused or doesn't know. loaded is the result of loading the
+    // bag into the control.
     std::vector<std::string> GetMistakes(HRESULT loaded) const;
 
 private:

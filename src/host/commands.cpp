@@ -86,7 +86,7 @@ HRESULT TellOfFile(bool isWritten, const std::string& path, std::string* said) {
     return isWritten ? S_OK : E_FAIL;
 }
 
-// Asks for a picture and stores the file that the answer holds.
+// Requests a picture, and saves the JPEG file that the answer contains.
 HRESULT SaveImage(const std::string& path, const std::string& query, CZPage& page, std::string* said) {
     std::string answer;
     const HRESULT result = page.Call("GetWebParam", {query}, &answer);
@@ -119,7 +119,7 @@ HRESULT MoveControl(const std::string& text, CZPage& page) {
     return page.SetPlace({x, y, x + width, y + height});
 }
 
-// Runs one command, logs its line, and returns whether it was done.
+// Runs one command, logs its result, and returns whether it succeeded.
 bool RunCommand(const std::string& line, CZPage& page, double longestWait, const HostLog& log) {
     std::string rest = line, answer;
     const std::string command = TakeWord(&rest);

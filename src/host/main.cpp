@@ -102,7 +102,7 @@ private:
     const CZHostOptions& m_options;
     CZPage m_page;
     bool m_hasFailed = false;
-    bool m_isRefused = false;  // a command
+    bool m_isRefused = false;  // a command has failed
 };
 
 }  // namespace

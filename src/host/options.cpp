@@ -89,7 +89,7 @@ bool ReadHostOptions(int count, char** arguments, CZHostOptions* options) {
             case ':':
                 return Refuse(std::string("-") + char(optopt) + " lacks its value");
             default: {
-                // There are no long ones: only their second dash has been read.
+                // Name an unknown long option in full, though only its second dash has been read.
                 const bool isLong = optind < count && std::string_view(arguments[optind]).starts_with("--");
                 return Refuse("there is no option " + (optopt == '-' && isLong
                                                            ? std::string(arguments[optind])

@@ -33,13 +33,12 @@ public:
     HRESULT Open();
     // The settings that the control didn't accept, one per line.
     const std::vector<std::string>& GetMistakes() const { return m_mistakes; }
-    HRESULT Activate();  // where it fills the page
+    HRESULT Activate();  // the control then fills the page
     HRESULT Deactivate();
     // Takes the control out of the page.
     void Remove();
-    // The same, but closing the last page also waits for the end of all downloads.
-    // Returns false when some part of a control is still in use, for example when called from one of its
-    // scripts.
+    // Takes the control out of the page. The last page also waits for the end of all downloads, and returns
+    // false when some part of a control is still in use, for example when called from one of its scripts.
     bool Close();
     IOleObject* GetControl() const { return m_control.Get(); }
     bool IsClosedByUser() const { return m_closedByUser; }
@@ -58,7 +57,7 @@ public:
     // Plays the user's mouse and keyboard. Points are in the page's window.
     void MoveMouse(int x, int y);
     void PressButton(int x, int y, EZPointerButton button, bool down);
-    void TurnWheel(int x, int y, int notches);  // away from the user
+    void TurnWheel(int x, int y, int notches);  // positive: away from the user
     void PressKey(int virtualKey, bool down);
     // Moves the control on the page.
     HRESULT SetPlace(const RECT& place);

@@ -13,5 +13,5 @@ using HostLog = std::function<void(const std::string& line)>;
 // A text on one line: backslashes, line ends and NULs as "\\", "\r", "\n" and "\0".
 std::string ToOneLine(std::string_view text);
 
-// In UTF-8.
+// Converts to UTF-8.
 std::string ToBytes(BSTR text);

@@ -19,7 +19,8 @@ int MultiByteToWideChar(UINT codePage, const char* text, int length, char16_t* o
 // A whole text in the system's code page.
 std::string ToCodePage(std::u16string_view text);
 
-// UTF-8, as used by terminals and files. Invalid UTF-8 is taken for text in the code page.
+// UTF-8, as used by terminals and files. ToUtf8 expects characters of up to 16 bits, as the code page has no
+// others. FromUtf8 takes invalid UTF-8 for text in the code page.
 std::string ToUtf8(std::u16string_view text);
 std::u16string FromUtf8(std::string_view text);
 

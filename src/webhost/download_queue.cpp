@@ -110,8 +110,8 @@ bool CZDownloadQueue::StartRequests(int lastSerialId) {
     return startedAny;
 }
 
-// A request waits while its address is being downloaded. One that has to wait for the next tick still goes
-// before less urgent ones.
+// A request waits while its address is being downloaded. If the most urgent of the others is too new for this
+// pass, none is started, so that less urgent ones don't overtake it.
 CZDownloadRequest* CZDownloadQueue::FindNextToStart(int lastSerialId) const {
     for (size_t i = m_queue.size(); i-- > 0;) {
         CZDownloadRequest* request = m_queue[i].Get();
@@ -212,7 +212,7 @@ int CZDownloadQueue::Withdraw(IZDownloadRequester* requester, bool cancel) {
 // ---- Notifying the page
 
 // A passive framework downloads pictures while it draws them, and a page function could delete what is being
-// drawn. So functions are called after the engine's current call.
+// drawn. There, page functions are called after the engine's current call.
 void CZDownloadQueue::TellEnd(const Request& request, int status) {
     ++m_untoldEnds;
     if (m_web->GetFramework()->IsPassive())

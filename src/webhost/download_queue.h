@@ -2,7 +2,8 @@
 //
 // Every request waits until a tick, or the end of another request, passes it to the page host: the highest
 // priority first, and the oldest among equals. It stays in the queue until the host reports its end, which is
-// passed on to the requesters and the page. A passive framework has no ticks, so it starts requests at once.
+// passed on to the requesters and the page. A passive framework has no ticks, so it starts requests at once,
+// except for streams that replace the scene.
 #pragma once
 
 #include <string>
@@ -14,7 +15,7 @@
 
 class CZWebIntegrationMgr;
 
-// Settings by the page: the next stream, and the defaults for every new request.
+// The page's settings: the next stream, and the defaults for every new request.
 struct CZPageDownloads {
     CZString streamAddress;
     int parentMoid = -1;
@@ -79,7 +80,7 @@ private:
     std::vector<Request> m_queue;               // unfinished requests, in ascending order of priority
     std::vector<CZDownloadRequest*> m_started;  // requests that were passed to the page host
     bool m_processing = false;
-    bool m_hasQueued = false;  // since the queue was last empty
+    bool m_hasQueued = false;  // a request was queued since the queue was last empty
     int m_untoldEnds = 0;      // ended downloads of which the page hasn't been told yet
     bool m_parallelDownloads = true;
 };

@@ -29,7 +29,8 @@ constexpr float kForcedTick = 0.1f;  // seconds
 constexpr int kAuthorsOnly = -6;
 constexpr int kMediumQuality = 2;
 
-// Brings the scene up to date with one tick of the given length. Inside a tick, it only makes the requests.
+// Brings the scene up to date with one tick of the given length. Inside a tick, it only requests the update
+// and the redraw.
 int UpdateFully(CZFramework* framework, float tick, bool redraw) {
     CZUpdateScheduler* scheduler = framework->GetUpdateScheduler();
     CZViewerSet* viewers = framework->GetViewerSet();
@@ -50,8 +51,8 @@ CZFullKS* GetPlaceOfMacroObject(const CZString& moid, const CZFramework* framewo
     return object ? object->GetKS() : nullptr;
 }
 
-// Connects two macro objects with a hinge, at their present places. Ignores descriptions that don't name two
-// of them.
+// Connects two macro objects with a hinge, at their present places. A description that doesn't name two of
+// them has no effect.
 void AddHinge(const char* description, CZFramework* framework) {
     CZConstraintInfo info;
     info.Parse(description);

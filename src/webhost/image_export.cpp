@@ -60,7 +60,7 @@ bool ReadOption(const std::string& option, const CZViewerSet* viewers, Wanted* w
     } else if (const char* name = ZFindOptionValue(option, "Camera=")) {
         wanted->camera = viewers->FindCameraByName(name);
     } else if (const char* offscreen = ZFindOptionValue(option, "OffscreenRender=")) {
-        // Accepted from older pages, but ignored: the choice is made here.
+        // Older pages give this option. It has no effect: the viewer decides whether to draw offscreen.
         return *offscreen && strchr("01NYny", *offscreen);
     }
     return true;
@@ -84,7 +84,7 @@ bool IsPictureSize(int width, int height) {
     return width >= 1 && height >= 1 && int64_t(width) * height <= kMostPixels;
 }
 
-// The factor by which a picture can be drawn larger in each direction.
+// Reduces the sampling factor until no side of the drawn picture is longer than the longest one possible.
 int LimitSampling(const Wanted& wanted) {
     int sampling = wanted.sampling;
     for (const int side : {wanted.width, wanted.height}) {

@@ -4,8 +4,8 @@
 //     if (item.Parse(text) == kZJsonObject && item.GetString("cmd", &command) == kZJsonFound) ...
 //
 // It keeps each value as text; to read a nested object or array, parse its text with another CZJsonObject.
-// Array elements have the keys "0", "1", "2" and so on. Texts aren't unescaped, and anything invalid between
-// two commas is skipped.
+// Array elements have the keys "0", "1", "2" and so on. Texts aren't unescaped. Members without a value and
+// empty elements are skipped.
 #pragma once
 
 #include <functional>
@@ -44,7 +44,7 @@ public:
 
     // Channels from 0 to 255. The value can be an object with "r", "g", "b" and "a", whose missing members
     // keep their values; an array of grey, of grey and alpha, or of three or four channels; or one number for
-    // all three channels. Except for an object, a missing alpha becomes 0.
+    // all three channels. A missing alpha becomes 0, except in an object.
     EZJsonAnswer GetColor(const char* key, CZColor* color) const;
     // An object with "x" and "y", whose missing members keep their values; an array of one or two numbers; or
     // one number.

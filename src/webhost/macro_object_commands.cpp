@@ -38,7 +38,7 @@ void SendSelectionEvent(CZFramework* framework) {
     if (sensor && sensor->IsEnabled()) sensor->FireSelectionEvent();
 }
 
-// Formulas can read whether an object is selected.
+// Formulas can read whether an object is selected, so a change must update them.
 void FollowSelection(const CZObject* object, CZFramework* framework) {
     const CZMacroObjectInfo* info = object ? object->GetMacroObjectInfo() : nullptr;
     if (info) framework->GetUpdateScheduler()->RequestUpdate(*info);

@@ -39,8 +39,8 @@ bool UsesMaterial(const CZObject* object, const CZMaterial* material) {
     return false;
 }
 
-// Lists the macro objects that use a material. Returns true if an object uses it that isn't a macro object
-// itself: the caller then lists the one around it.
+// Lists the macro objects that use a material. For a part that isn't a macro object, the nearest one around
+// it is listed: the function returns true if that is left to the caller.
 bool ListUsers(const CZObject* object, const CZMaterial* material, std::string* moids) {
     bool isLeft = false;
     const auto list = [&] {

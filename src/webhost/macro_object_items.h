@@ -17,7 +17,8 @@ class CZWebIntegrationMgr;
 int ZFindItemMaterial(const CZWebIntegrationMgr& manager, const CZObject* object, const std::string& property,
                       CZMaterial** material);
 
-// Lists the MOIDs of the objects that contain an item or use its material, separated by blanks.
+// Lists MOIDs, separated by blanks: that of an item which is an object, or those of the objects that use the
+// item's materials.
 int ZListItemMoids(const CZWebIntegrationMgr& manager, const CZObject* object, const std::string& property,
                    std::string* moids);
 

@@ -38,7 +38,7 @@ CZObject* ReadAddress(const std::string& name, const CZWorld* world, std::string
     return object && object->GetMacroObjectInfo() ? object : nullptr;
 }
 
-// The name for further properties, which the object's stream may have defined.
+// The full name of a property that the object's stream may have defined.
 std::string GetGroupName(const CZObject& object, const std::string& property) {
     return "ZWPG[" + std::to_string(object.GetMacroObjectInfo()->GetWebParamGroup()) + "]." + property;
 }

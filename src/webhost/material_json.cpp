@@ -107,8 +107,8 @@ public:
     int GetStatus() const { return m_malformed ? kZBadArguments : kZDone; }
     void MarkMalformed() { m_malformed = true; }
 
-    // These pass a member's value to the function, unless it is the text that the page had read: the material
-    // then keeps its more precise value.
+    // ReadFloat, ReadColor and ReadVector call the function with the member's value, unless it reads the same
+    // as the present one: the material then keeps its more precise value.
     template <class F>
     void ReadFloat(const char* key, float present, const F& set) {
         float value = present;
@@ -162,7 +162,8 @@ private:
     bool m_malformed = false;
 };
 
-// Finds a picture by name: the material's original one, one of the scene, or a new one loaded from there.
+// Finds a picture by its address or name: the material's original one, one of the scene, or a new one that is
+// loaded from the address.
 CZImageMap* GetPicture(const char* source, CZImageMap* first, CZFramework* framework) {
     const CZViewerSet* viewers = framework->GetViewerSet();
     CZImageMap* picture = first && ZCompareStrings(source, GetSourceText(*first)) == 0 ? first : nullptr;

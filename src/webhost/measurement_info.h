@@ -6,7 +6,7 @@
 class CZObject;
 class CZWorld;
 
-// "Width=...&Depth=...&Height=..." and four corners in the world. The options stand in parentheses:
-// "(Exclude=Children&RefMOID=3)" leaves out the children, and measures along the axes of macro object 3. Any
-// invalid option gives kZFailed and no answer.
+// Writes "Width=...&Depth=...&Height=..." and the positions of four corners in the world. The options stand
+// in parentheses: "(Exclude=Children&RefMOID=3)" leaves out the children, and measures along the axes of
+// macro object 3. Any invalid option gives kZFailed and no answer.
 int ZGetMeasurementInfo(CZObject* object, const char* options, const CZWorld* world, std::string* answer);

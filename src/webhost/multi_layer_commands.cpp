@@ -57,7 +57,7 @@ bool ReadTime(const std::string& option, unsigned* budget) {
     return time && ZScanULong(time, budget) && *budget > 0;
 }
 
-// Reads the time budget, which must be the only option.
+// Reads the time budget, the only option of these commands. Without it, there is no limit.
 bool ReadBudget(const std::string& value, unsigned* budget) {
     const std::vector<std::string> options = ZSplitOptions(value);
     return std::all_of(options.begin(), options.end(),

@@ -119,7 +119,7 @@ Target FindLastPart(CZEntity* entity, const std::string& name) {
     if (name == "Scale" || name == "Scaling" || name == "Scl") return {state, kZParamKSScale};
     if (name == "Visible") return {object ? entity : nullptr, kZParamObjectVisible};
 
-    // "ZPID_" with the number of a parameter, of the entity itself or of what a shape shows.
+    // A parameter by its number: "ZPID_" for the entity itself, "Material_ZPID_" and so on for its parts.
     static constexpr const char kNumber[] = "ZPID_";
     const size_t at = name.find(kNumber);
     int paramId = 0;

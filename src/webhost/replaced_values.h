@@ -35,7 +35,8 @@ public:
     // Call before the page replaces the material's picture.
     void KeepPicture(CZMaterial* material);
 
-    // Whether it is the original picture of any material. It must then be kept, even if nothing shows it.
+    // Whether the page has replaced this picture in a material. It must then be kept, even if nothing shows
+    // it.
     bool HasPicture(const CZDataMap* picture) const;
 
     // Forgets the values of deleted entities, and deletes pictures that were only kept for them.
@@ -56,5 +57,5 @@ private:
     };
     Notes& GetNotes(CZEntity* entity);
 
-    std::map<unsigned, Notes> m_notes;  // by the number of the entity
+    std::map<unsigned, Notes> m_notes;  // by the entity's serial number
 };

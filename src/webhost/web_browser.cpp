@@ -138,7 +138,7 @@ int CZWebBrowser::CreateViewer() {
     if (m_backgroundColorSet) m_viewer->SetBackgroundColor(m_backgroundColor);
     if (m_targetFrameRateSet) m_viewer->SetFramePeriod(1 / m_targetFrameRate);
     viewers->SetActiveViewer(m_viewer.get());
-    if (!m_viewer->GetCamera()) InvalidateRect(nullptr, false);  // no frame would do it
+    if (!m_viewer->GetCamera()) InvalidateRect(nullptr, false);  // no frame will repaint it
     return status;
 }
 

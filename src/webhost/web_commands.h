@@ -36,5 +36,5 @@ int ZGetImageStream(CZWebIntegrationMgr* web, const std::string& options, std::s
 int ZGetImageDataByRef(CZWebIntegrationMgr* web, const std::string& options, std::string* answer);
 // Without a path, the file is created in a temporary folder.
 int ZGenerateImageFile(CZWebIntegrationMgr* web, const std::string& options, const std::string& path);
-// Encodes a picture for the page, as the Base64 text of a JPEG file. Pages also count its terminator.
+// Encodes a picture for the page, as the Base64 text of a JPEG file. Pages expect a NUL at its end.
 int ZWriteImageText(const CZImageBuffer& image, int quality, std::string* answer);

@@ -1,7 +1,7 @@
 // Web parameters in order, with fast access by name.
 //
-// Pages set thousands of them one by one, so a table is used for look-ups. It is built on the first one, and
-// rebuilt after changes to the list.
+// Pages set thousands of them one by one, so names are looked up in a table. Each look-up first enters the
+// parameters that are new.
 #pragma once
 
 #include <cstddef>

@@ -35,8 +35,8 @@ HRESULT CZDownloaderZWS_AX::OnDataAvailable(DWORD received, IStream* stream) {
     return status == 0 ? S_FALSE : S_OK;
 }
 
-// A page function can cause data to arrive in the middle of a tick of the old scene. Waits for the end of
-// that tick.
+// A page function can cause data to arrive in the middle of a tick of the old scene. The parser then waits
+// for the end of that tick.
 bool CZDownloaderZWS_AX::StartWaiting() {
     const auto goOn = [](void* context) {
         static_cast<CZDownloaderZWS_AX*>(context)->GoOn();

@@ -15,7 +15,7 @@ public:
     HRESULT OnDataAvailable(DWORD received, IStream* stream) override;
     HRESULT OnStopBinding(HRESULT result) override;
 
-    // Reports why the stream is incomplete, if it is; for downloads that fail before they begin.
+    // Tells the parser that no more data arrives. Call this for downloads that fail before they begin.
     void TellEnd(HRESULT result);
 
 private:
@@ -26,7 +26,7 @@ private:
     int EnsureBytes(int available, IStream* source, int* consumed) override;
     bool StartWaiting() override;
     void GoOn();
-    // Whether the download was cancelled, or dropped by the page host.
+    // Whether the download has failed or was cancelled, or the page host has dropped it.
     bool IsOver();
 
     CZModuleLock m_moduleLock;

@@ -4,7 +4,7 @@
 
 #include "platform/com/class_registry.h"
 
-// Pass it to AttachModule, then register it.
+// The entry points. Pass them to AttachModule, then call DllRegisterServer.
 extern const CZModuleEntryPoints kZControlModule;
 
 constexpr char kZControlProgId[] = "AXVrelPlayer.VrelPlayer_WEB";

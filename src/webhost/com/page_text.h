@@ -24,7 +24,7 @@ private:
     BSTR m_text = nullptr;
 };
 
-// Converts a missing text to an empty one.
+// Converts a text from the page; null becomes an empty text.
 inline CZString ZFromPageText(BSTR text) {
     CZString result;
     result.AssignWide(text);

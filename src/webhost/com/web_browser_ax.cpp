@@ -127,7 +127,7 @@ bool CZWebBrowserAX::HandleInput(UINT message, WPARAM wParam, LPARAM lParam) {
            handler->HandleEvent(event);
 }
 
-// The scene gets arrow keys before the page scrolls with them. All other keys belong to the page.
+// The scene gets arrow keys before the page scrolls with them. All other keys are offered to the page first.
 HRESULT CZWebBrowserAX::TranslateAccelerator(UINT message, WPARAM wParam, LPARAM lParam) {
     const bool isArrow =
         (message == WM_KEYDOWN || message == WM_KEYUP) && wParam >= VK_LEFT && wParam <= VK_DOWN;
@@ -153,7 +153,7 @@ LPARAM CZWebBrowserAX::ToOwnPosition(UINT message, LPARAM position) const {
 // ---- Drawing
 
 HRESULT CZWebBrowserAX::OnDraw(HDC context, const RECT& bounds) {
-    // The area to draw, and the height from which the engine counts rows, starting at the bottom.
+    // Find the area to draw, and the height of the surface: the engine counts its rows from the bottom.
     RECT area = bounds;
     LONG height = GetHeight();
     if (IsWindowless()) {
