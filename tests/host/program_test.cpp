@@ -1,4 +1,4 @@
-// The program as somebody uses it who wrote none of it.
+// The program as users start it.
 #include <algorithm>
 #include <cstdlib>
 #include <filesystem>
@@ -31,7 +31,7 @@ std::string GetInterface() {
     return GetSmallestScene().substr(28 + CZStreamHeader::kSize + CZStreamBlockInfo::kSize);
 }
 
-// The smallest scene, and a block behind it.
+// A stream of a scene and a block of data.
 std::string MakeStream(const std::string& interface, const std::string& data) {
     CZStreamBuilder builder;
     builder.AddBlock(kZInterfaceBlock, interface);
@@ -49,9 +49,9 @@ protected:
 
     struct Result {
         int status = -1;
-        std::string output;  // and errors
+        std::string output;  // including error messages
     };
-    // Runs it in the folder, without a display.
+    // Runs the program in the test's folder, without a display.
     Result Run(const std::string& arguments) const { return End(Start(arguments, "DISPLAY=")); }
     FILE* Start(const std::string& arguments, const char* environment = "") const {
         const std::string command = "cd '" + folder + "' && ASAN_OPTIONS=intercept_tls_get_addr=0 " +
@@ -95,7 +95,7 @@ TEST_F(Program, SaysInOneLineWhatIsWrongWithAScene) {
     const struct {
         const char* what;
         std::string stream;
-        const char* says;  // null: nothing
+        const char* says;  // null for no message
         bool isShown;
     } cases[] = {
         {"sound", sound, nullptr, true},
@@ -183,7 +183,7 @@ TEST_F(Program, TakesCommandsFromOtherSystemsAndWithoutALastLineEnd) {
     }
 }
 
-// Whoever starts it from a script learns that something is missing.
+// A script that starts the program can see from the status that a command has failed.
 TEST_F(Program, EndsWithAFailureWhenACommandFails) {
     Write("a.tks", GetSmallestScene());
     const struct {
@@ -209,11 +209,11 @@ TEST_F(Program, EndsWithAFailureWhenACommandFails) {
     EXPECT_EQ(Run("a.tks -c commands > /dev/full").status, 1);
 }
 
-// Sanitizers reserve more than any limit.
+// Sanitizers reserve more address space than the limit allows.
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 TEST_F(Program, EndsWithAFailureWhenMemoryRunsOut) {
     Write("a.tks", GetSmallestScene());
-    // The threads of the software renderer take memory, too, and there is one for each processor.
+    // The software renderer would start a thread for each processor, all of which need memory.
     const char* little =
         "DISPLAY= LP_NUM_THREADS=0 MALLOC_ARENA_MAX=1 sh -c 'ulimit -v 1400000; exec \"$0\" \"$@\"'";
     const Result result = End(Start("a.tks -o a.png -s 8192x8192", little));
@@ -222,7 +222,7 @@ TEST_F(Program, EndsWithAFailureWhenMemoryRunsOut) {
 }
 #endif
 
-// A scene that takes its time is no failure, and neither is a user who doesn't wait for it.
+// A slow scene isn't a failure, even if the user closes the window before it arrives.
 TEST_F(Program, EndsQuietlyWhenItsWindowIsClosedBeforeTheSceneIsThere) {
     CZHttpServer server;
     server.Serve("/a.tks", {.body = GetSmallestScene(), .pieceSize = 100, .pauseMilliseconds = 100'000});
@@ -242,7 +242,7 @@ TEST_F(Program, EndsQuietlyWhenItsWindowIsClosedBeforeTheSceneIsThere) {
     EXPECT_EQ(result.status, 0);
     EXPECT_EQ(result.output, "");
 
-    // One that breaks off later leaves no empty window.
+    // When a download breaks off, the program ends instead of showing an empty window.
     server.Serve("/b.tks",
                  {.body = GetSmallestScene(), .pieceSize = 10, .pauseMilliseconds = 200, .cutOffAt = 20});
     const Result broken = End(Start("-t 0 " + server.GetAddress("/b.tks")));
@@ -250,7 +250,7 @@ TEST_F(Program, EndsQuietlyWhenItsWindowIsClosedBeforeTheSceneIsThere) {
     EXPECT_THAT(broken.output, HasSubstr("there is nothing to show"));
 }
 
-// Whoever types the next command can wait for the page to act first, or close its window.
+// While the program waits for the next command, the page keeps running, and its window can be closed.
 TEST(TypedCommands, LeaveThePageAliveWhileTheyAreAwaited) {
     static int typist;
     static HWND window;
@@ -321,7 +321,7 @@ TEST(InputCommands, MoveTheMouseAndPressButtonsAndKeys) {
         EXPECT_EQ(run(wrong), "E_INVALIDARG") << wrong;
 }
 
-// A page furnishes the sample room and asks for pictures of it.
+// The sample commands furnish a room and request pictures of it.
 TEST_F(Program, FurnishesARoom) {
     const std::string samples = SAMPLE_FOLDER "/";
     const Result result = Run("-c '" + samples + "furnish.txt' '" + samples + "room.tks'");
@@ -335,7 +335,7 @@ TEST_F(Program, FurnishesARoom) {
     }
 }
 
-// The handbook for pages has an example for each purpose. All of them work on the room.
+// All examples in the handbook for pages work in the sample room.
 TEST_F(Program, DoesWhatTheHandbookShows) {
     std::ifstream handbook(SAMPLE_FOLDER "/../docs/page.md");
     std::string commands, block;
@@ -368,7 +368,7 @@ TEST_F(Program, ShowsInPicturesWhatWasJustMoved) {
     }
 }
 
-// The small view sees a floor with a picture from its edge.
+// The small view shows a textured floor from its edge.
 TEST_F(Program, ShowsTexturesFromTheirEdgeInAMoment) {
     Write("merge.txt",
           "wait\nset ZDownloadTKS_URL room.tks\nset ZDownloadTKS_Mode Merge\n"
@@ -392,7 +392,7 @@ TEST_F(Program, LeavesNoHalfPictureOnAFullDisk) {
 
 TEST_F(Program, TellsThePageOfClicksAndMovesWhatBelongsTogether) {
     const std::string room = " '" SAMPLE_FOLDER "/room.tks' ";
-    // On the lamp, and beside everything.
+    // Click on the lamp, then on the background.
     Write("click.txt",
           "wait\nhit 226 88\nmouse down 226 88\nmouse up 226 88\nhit 100 6\nmouse down 100 6\n"
           "mouse up 100 6\n");
@@ -405,12 +405,12 @@ TEST_F(Program, TellsThePageOfClicksAndMovesWhatBelongsTogether) {
         EXPECT_EQ(result.output, expected);
     }
 
-    // It can be selected and measured.
+    // The table can be selected and measured.
     Write("ask.txt", "wait\nset ZMO_Select 0\nget ZMO[0].MeasurementInfo\n");
     EXPECT_THAT(Run("-c ask.txt" + room).output,
                 StartsWith("loaded\nS_OK\nS_OK Width=180&Depth=90&Height=75&"));
 
-    // A chair that joins the table goes along with it.
+    // A chair that is merged into the table moves along with it.
     Write("join.txt",
           "wait\nset ZDownloadTKS_URL chair.tks\nset ZDownloadTKS_ParentMOID 0\n"
           "set ZDownloadTKS_Mode Merge\nset ZDownloadTKS_Start\nwait\nget ZMO[2].ParentMOIDs\n"

@@ -36,7 +36,7 @@ TEST(BoxHelpers, PushSpheresOutOfBoxes) {
         CZVector3 point;
         float radius;
         bool touches;
-        CZVector3 free;  // where the sphere just touches
+        CZVector3 free;  // the nearest centre at which the sphere only touches the box
     } const cases[] = {
         {{10, 0, 0}, 0.5f, true, {11.5f, 0, 0}},
         {{10, -1.9f, 0}, 0, true, {10, -2, 0}},

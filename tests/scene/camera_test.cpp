@@ -46,7 +46,7 @@ TEST_F(CameraTest, KeepsItsValuesWithinEachOther) {
     camera->SetOrthographic(false);
     EXPECT_NEAR(camera->GetNearDistance(), 0.0057294f, 1e-6f);
 
-    // A view from within its own plane has no angle that perspective could keep.
+    // With a near distance of 0, the orthographic view corresponds to no valid field of view.
     camera->SetOrthographic(true);
     camera->SetNearDistance(0);
     camera->SetViewHeight(10);
@@ -81,7 +81,7 @@ TEST_F(CameraTest, FindsPointsOnTheScreenAndBack) {
         EXPECT_FALSE(camera->WorldToScreenInViewport({0, 0, 30}, viewport, &p));
         EXPECT_TRUE(Near(p, {0, 0, 0}));
 
-        // Window points count from the top and answer points of the near plane.
+        // Window positions count from the top, and are mapped to the near plane.
         ASSERT_TRUE(camera->ScreenToWorldInViewport(320, 239, viewport, &p));
         EXPECT_TRUE(Near(p, {0, 0, 9}, 1e-3f));
         CZVector3 lower;
@@ -91,7 +91,7 @@ TEST_F(CameraTest, FindsPointsOnTheScreenAndBack) {
         EXPECT_NEAR(lower.z, 0, 1e-4f);
     }
 
-    // A view from the side can begin at the camera itself.
+    // An orthographic view can begin at the camera itself.
     camera->SetOrthographic(true);
     camera->SetNearDistance(0);
     CZVector3 p;
@@ -101,7 +101,7 @@ TEST_F(CameraTest, FindsPointsOnTheScreenAndBack) {
 }
 
 TEST_F(CameraTest, MapsNoPointWhenItsViewCantBeComputed) {
-    // In perspective nothing begins at the camera itself, but a damaged stream can say so.
+    // In perspective, the near distance can't be 0, except in a damaged stream.
     MakePerspective(0.5f);
     camera->SetNearDistance(1.25f);
     MemoryOStream out;
@@ -120,7 +120,7 @@ TEST_F(CameraTest, MapsNoPointWhenItsViewCantBeComputed) {
 
 TEST_F(CameraTest, KeepsVerticalLinesVertical) {
     MakePerspective(1);
-    // Looks along +Y and 30 degrees down.
+    // The camera looks along +Y, 30 degrees downwards.
     state->SetOrientation(CZOrientation::FromAngles({1.0471976f, 0, 0}));
     state->SetPosition({0, -20, 12});
     CZVector3 top, foot;
@@ -184,7 +184,7 @@ TEST_F(CameraTest, ReadsRecordsOfAllVersions) {
         int mode, antialiasing;
         unsigned flags;
     } cases[] = {
-        // The oldest ones tell the view mode by the options, which end with a flag for smooth pictures.
+        // In the oldest versions, the options contain the view mode, and end with a flag for smooth pictures.
         {{1, 0, 800, 0}, projection + "02 03 01 00000000 01" + black, kZViewDefault, 2, 4},
         {{1, 0, 818, 0}, projection + "02 03 00 00000000 00" + black, kZViewByMaterial, 1, 0},
         {{1, 0, 820, 0}, "01" + projection + "02 03 01 00000000 00" + black, kZViewDefault, 1, 0},
@@ -199,7 +199,8 @@ TEST_F(CameraTest, ReadsRecordsOfAllVersions) {
          0},
     };
     for (const auto& test : cases) {
-        // Before them, what every object has: no name, mode, flags and, since 3.0.43, transparency.
+        // The record begins with the data of every object: no name, mode, flags and, since 3.0.43,
+        // transparency.
         const std::string object = test.version.major < 5 ? "00 00 01" : "00 00 01 00000000";
         const std::string bytes = BytesFromHex((object + test.settings).c_str());
         CZIMemoryStream in;

@@ -42,7 +42,7 @@ TEST_F(CompositeGeometry, NumbersTheVerticesOfAllShapes) {
     CZMeshSurface* shared = MakePoints(3);
     CZMeshSurface* last = MakePoints(5);
     outer->AddChild(MakeShape(shared));
-    outer->AddChild(MakeShape(shared));  // counts once
+    outer->AddChild(MakeShape(shared));  // counted only once
     outer->AddChild(inner);
     inner->AddChild(MakeShape(last));
     CZCompositeGeom* geometry = outer->GetCompositeGeom();
@@ -50,7 +50,7 @@ TEST_F(CompositeGeometry, NumbersTheVerticesOfAllShapes) {
     EXPECT_EQ(geometry->GetPartVertexCount(1), 0);
     EXPECT_EQ(geometry->GetParamLong(kZParamCompositeVertexCount, 0), 8);
 
-    // Down to the shape in the inner group.
+    // Vertex 4 belongs to the shape in the inner group.
     CZVector3 position;
     geometry->GetVertexPosition(4, &position);
     EXPECT_TRUE(position.Equals({1, 5, 0}));
@@ -60,7 +60,7 @@ TEST_F(CompositeGeometry, NumbersTheVerticesOfAllShapes) {
     geometry->GetVertexPosition(8, &position);
     EXPECT_TRUE(position.IsZero());
 
-    // The numbers follow what happens to the meshes.
+    // Changes of the meshes update the numbers.
     shared->InsertVertices(2, 0);
     EXPECT_EQ(geometry->GetVertexCount(), 10);
     last->RemoveVertex(0);
@@ -114,7 +114,7 @@ TEST_F(CompositeGeometry, BoundsWhatIsVisible) {
     EXPECT_FLOAT_EQ(box.max.x, -4.5f);
 }
 
-// ---- Who writes a geometry
+// ---- Processors that write a geometry
 
 namespace {
 
@@ -151,7 +151,7 @@ TEST_F(CompositeGeometry, AnimationsAndDeformersShareAGeometry) {
     Writer* deformer = framework.Make<Writer>(kZClassWaveDeform, true, cube);
     for (Writer* writer : {animation, copy, deformer}) writer->SetActive(true);
 
-    // Under an animation the deformer always runs, and the rest shape isn't restored.
+    // While an animation is active, the deformer always runs, and the rest shape isn't restored.
     manager.OnProcessorActivated(deformer);
     EXPECT_TRUE(deformer->IsAlwaysUpdated());
     EXPECT_EQ(framework.CountCalls("DeactivateProcessor"), 1);
@@ -163,7 +163,7 @@ TEST_F(CompositeGeometry, AnimationsAndDeformersShareAGeometry) {
     EXPECT_TRUE(deformer->IsUpdateRequested());
     EXPECT_EQ(framework.CountCalls("ActivateProcessor"), 1);
 
-    // After the last deformer the rest shape comes back once more.
+    // After the last deformer has ended, the rest shape is restored once more.
     copy->SetActive(true);
     copy->SetUpdateRequested(false);
     deformer->SetActive(false);

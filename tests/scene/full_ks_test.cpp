@@ -52,7 +52,7 @@ TEST(FullKS, CountsOnlyRealChanges) {
     state.SetPositionX(1e-3f);
     EXPECT_FALSE(snapshot.IsNegligibleChange(state));
 
-    // In a room that is measured in millimetres.
+    // Far from the origin, as in a room measured in millimetres, larger changes are negligible.
     state.SetPositionX(3000);
     snapshot.Capture(state);
     state.SetPositionX(3000.001f);
@@ -153,7 +153,7 @@ TEST(FullKS, TurnsAndScalesAboutPoints) {
     state.RotateAbout(quarter, {1, 0, 0});
     ExpectNear(state.GetPosition(), {1, 2, 0});
 
-    // A point of the object keeps its place while the object turns about it.
+    // The point about which the object turns stays in its place.
     const CZVector3 corner{1, 1, 0};
     CZVector3 before, after;
     state.TransformPoint(corner, &before);
@@ -161,7 +161,7 @@ TEST(FullKS, TurnsAndScalesAboutPoints) {
     state.TransformPoint(corner, &after);
     ExpectNear(after, before);
 
-    // Dragging the right side one unit further away from the fixed left one.
+    // Drag the right side one unit to the right, while the left side is fixed.
     Place(&state, {0, 0, 0}, {0, 0, 0}, {1, 1, 1});
     state.ScaleByDrag({1, 0, 0}, {2, 0, 0}, {-1, 0, 0});
     ExpectNear(state.GetScale(), {1.5f, 1, 1});
@@ -190,7 +190,7 @@ TEST(FullKS, StoresItsPoseAndMotion) {
     EXPECT_EQ(read.GetLinearVelocity().x, 1);
     EXPECT_EQ(read.GetAngularMotion()->second.z, 4);
 
-    // A state that ends in the middle is still one that can be used.
+    // A state from a truncated record is still usable.
     const std::string half = moving.GetBytes().substr(0, 30);
     in.SetView(half.data(), int64_t(half.size()));
     EXPECT_TRUE(ZFailed(read.ReadData(in)));

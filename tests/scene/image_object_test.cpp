@@ -72,7 +72,7 @@ TEST_F(ImageObjectTest, HangsOnTheScreen) {
         EXPECT_NEAR(way.Length(), m_camera->GetNearDistance() + 0.0001f, 1e-5f);
         EXPECT_TRUE(Near(turn.InverseRotate(way), {0, 0, -way.Length()}));
 
-        // 40 of 200 pixels, 20 of 100, above and to the right of its anchor.
+        // The picture covers 40 of 200 by 20 of 100 pixels, above and to the right of its anchor.
         const float pixel = m_camera->GetViewHeight() / 100;
         EXPECT_TRUE(Near(m_object->GetLocalBBoxRef()->max, {40 * pixel, 20 * pixel, 0}, 1e-3f * pixel * 40));
         EXPECT_TRUE(Near(m_object->GetLocalBBoxRef()->min, {0, 0, 0}));
@@ -124,7 +124,7 @@ TEST_F(ImageObjectTest, DrawsPixelsAndASheetForPicking) {
     m_object->Draw(options, &m_port);
     EXPECT_EQ(m_port.primitives.size(), 1u);
 
-    // Seen by a camera that isn't part of the scene it is only a mark.
+    // For a camera that isn't part of the scene, only a mark is drawn.
     m_framework.universe.RemoveObject(m_camera);
     options = {};
     m_port.Forget();

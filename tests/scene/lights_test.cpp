@@ -17,7 +17,7 @@
 
 namespace {
 
-// The record that all lights begin with: no name, flags, and the given colours.
+// Builds the record of a light: no name, the flags, the colours, and the rest.
 std::string LightBytes(const char* flags, const char* ambient, const char* rest) {
     return BytesFromHex("00 00") + BytesFromHex(flags) + BytesFromHex(ambient) +
            BytesFromHex("0000803f0000803f0000803f0000803f 0000003f0000003f0000003f0000803f 00000040") +
@@ -78,7 +78,7 @@ TEST(Lights, ReadRecordsOfAllVersions) {
         CZVector3 ambient;
         float factor, radius, softness, cone, inner;
     } const cases[] = {
-        // Three bools, the range in place of the radius, the exponent in place of the softness.
+        // Before 3.0.18, with a range instead of the radius, and an exponent instead of the softness.
         {{1, 5, 107, 0},
          LightBytes("00 05", kAmbient, "01 0000c040 0000803f 0000803f"),
          true,
@@ -99,7 +99,7 @@ TEST(Lights, ReadRecordsOfAllVersions) {
          1,
          1,
          0},
-        // Then the settings of a projected picture, first a few, then more.
+        // With the settings of a projected picture, of which later versions have more.
         {{3, 0, 18, 0},
          LightBytes("00 02", kAmbient, "0000003f 00 0000c040 01 0000003f 0000803f 000000000000000000000000"),
          true,
@@ -198,7 +198,7 @@ TEST(Lights, StayInTheirIconBoxes) {
         ASSERT_FALSE(port.primitives.empty());
         CZBox3D box;
         light->GetLocalBBox(kZBoxAll, &box);
-        const bool onlyIcon = light == &spot;  // its ray of light reaches further
+        const bool onlyIcon = light == &spot;  // its line along the light is longer
         for (size_t i = 0; i + onlyIcon < port.primitives.size(); i++)
             for (const CZVector3& p : port.primitives[i].placed)
                 for (int axis = 0; axis < 3; axis++) {

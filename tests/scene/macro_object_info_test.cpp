@@ -14,7 +14,7 @@ std::vector<int> ToVector(const CZIntFArray& list) {
     return {list.begin(), list.end()};
 }
 
-// The slot in which each definition stands.
+// Returns the slot of each definition.
 std::vector<int> GetSlots(const CZMacroObjectInfo& info) {
     std::vector<int> slots;
     for (int i = 0; i < info.GetSnapDefinitionCount(); i++) {
@@ -57,7 +57,7 @@ TEST(MacroObjectInfo, KeepsParametersOfDefinitionsInPlace) {
     CZEntityAddr toDistance(info, 20100123), toFirst(info, 20100001),
         toTarget(info, kZParamMOSnapDefinitions, 2);
 
-    // A new source pushes the target up, which keeps its slot and its references.
+    // A new source moves the target to the next index. The target keeps its slot and its references.
     info->AddSnapDefinition(false, &element);
     EXPECT_EQ(element, 2);
     EXPECT_EQ(GetSlots(*info), (std::vector<int>{0, 1, 3, 2}));
@@ -121,7 +121,8 @@ TEST(MacroObjectInfo, StoresItsRecord) {
         const char* bytes;
         bool good;
     } const cases[] = {
-        // No modes before 3.0.40, no entity data before 3.0.39. A slot that leads nowhere is a free one.
+        // There are no modes before 3.0.40, and no entity data before 3.0.39. An invalid slot number means a
+        // free slot.
         {{3, 0, 39, 0}, "00 01 6100 00000000 00000000 01000000 63000000", true},
         {{3, 0, 37, 0}, "01 6100 00000000 00000000 00000000", true},
         {{3, 0, 39, 0}, "00 01 6100 ffffffff 00000000 00000000", false},

@@ -39,7 +39,8 @@ protected:
         EXPECT_TRUE(image->HasPixels());
         return image;
     }
-    // The texture units in use after the material has set them up: color, sphere map, cube map.
+    // Lists the textures that the material binds: "c" for the colour, "s" for the sphere map, "e" for the
+    // cube map.
     std::string GetBoundUnits() {
         material->SetupGLTextures(options, &port);
         std::string units;
@@ -73,7 +74,7 @@ TEST_F(MaterialDrawingTest, ChoosesTextureUnits) {
     material->SetImageMap(MakeImage(2, 2, {}));
     EXPECT_EQ(GetBoundUnits(), "c");
 
-    // A smooth surface reflects the environment that the default material holds.
+    // A smooth surface reflects the environment, which is set in the default material.
     defaultMaterial->SetEnvironmentImage(MakeImage(2, 12, {}));
     defaultMaterial->SetEnvironmentMapOn(true);
     material->SetRoughness(0.2f);
@@ -107,11 +108,11 @@ TEST_F(MaterialDrawingTest, TurnsReflectionsWithTheCamera) {
     material->SetRoughness(0.1f);
     EXPECT_EQ(GetBoundUnits(), "e");
 
-    // What lies in front of the camera, along -z, lies along -x in the world.
+    // The direction in front of the camera, -z, is -x in the world.
     CZVector3 ahead(0, 0, -1);
     ahead.TransformPoint(port.GetTextureMatrix(kZTextureCubeMap));
     EXPECT_TRUE(Near(ahead, CZVector3(-1, 0, 0)));
-    // Of a roughness of 0.1, 0.64 of the light is reflected.
+    // With a roughness of 0.1, a share of 0.64 of the light is reflected.
     EXPECT_TRUE(port.WasCalled("SetTextureEnvColor(0.36, 0.36, 0.36, 0.36)"));
 }
 
@@ -160,7 +161,7 @@ TEST_F(MaterialDrawingTest, GivesThePlacementToThePort) {
     placement.SetOrientation(1.5707964f);
     placement.SetScale({2, 0.004f});
     material->SetImageMap(MakeImage(2, 2, {}));
-    // The texture may have been used by another material meanwhile.
+    // Another material may have used the texture meanwhile, so its settings are repeated.
     for (int i = 0; i < 2; ++i) {
         port.Forget();
         GetBoundUnits();

@@ -76,12 +76,12 @@ TEST_F(ObjectTest, AnswersItsParameters) {
 TEST_F(ObjectTest, ReadsFlagsOfAllVersions) {
     struct {
         CZStreamVersion version;
-        const char* bytes;  // behind the name
+        const char* bytes;  // after the name
         int flags;
         float transparency;
     } const cases[] = {
-        {{3, 0, 14, 0}, "00 01", 0x33, 0},  // three bools, the third the other way round
-        {{3, 0, 17, 0}, "00 0d", 0x11, 0},  // five
+        {{3, 0, 14, 0}, "00 01", 0x33, 0},  // three bools, the third of them inverted
+        {{3, 0, 17, 0}, "00 0d", 0x11, 0},  // five bools
         {{3, 0, 39, 0}, "00 35", 0x35, 0},
         {{5, 0, 104, 0}, "00 21 0000003f", 0x21, 0.5f},
     };
@@ -109,7 +109,7 @@ TEST_F(ObjectTest, KeepsHierarchiesWhole) {
     EXPECT_EQ(inner->AddChild(outer), kZFailed);
     EXPECT_EQ(outer->GetParamLong(kZParamCompositeDescendantCount, 0), 4);
 
-    // Moving within a group keeps one entry.
+    // An object that moves within its group still has only one entry.
     inner->InsertChild(a, 2);
     EXPECT_EQ(inner->GetChildCount(), 3);
     EXPECT_EQ(inner->IndexOfChild(a), 1);
@@ -117,7 +117,7 @@ TEST_F(ObjectTest, KeepsHierarchiesWhole) {
     inner->InsertChild(c, -3);
     EXPECT_EQ(inner->IndexOfChild(c), 0);
 
-    // A group of its own is left for another, a shared one is joined.
+    // An object has one exclusive group, which it leaves for another, but can also be in shared groups.
     outer->AddChild(b);
     EXPECT_EQ(inner->IndexOfChild(b), -1);
     EXPECT_EQ(b->GetParent(), outer);
@@ -133,7 +133,8 @@ TEST_F(ObjectTest, KeepsHierarchiesWhole) {
     EXPECT_EQ(outer->GetChildCount(), 1);
 }
 
-// What must be in force: the transparency of the outermost group that has one, else the object's own.
+// The outermost group with a transparency determines that of all its members; otherwise, the object's own
+// counts.
 TEST_F(ObjectTest, PassesTransparencyDown) {
     std::mt19937 random(7);
     std::vector<CZObject*> objects;
@@ -198,7 +199,7 @@ TEST_F(ObjectTest, NumbersMacroObjectsForLife) {
     }
     for (int i = 0; i < 4; i++) EXPECT_EQ(objects[i]->GetMacroObjectInfo()->GetMoid(), i);
 
-    // While the scene plays, a page can't take the state away.
+    // Macro objects can only be changed back in timeline mode.
     objects[1]->SetParamBool(kZParamObjectIsMacroObject, false);
     EXPECT_TRUE(objects[1]->IsMacroObject());
     m_framework.timelineMode = true;
@@ -215,7 +216,7 @@ TEST_F(ObjectTest, NumbersMacroObjectsForLife) {
     EXPECT_EQ(world->GetMacroObject(-1), nullptr);
     EXPECT_EQ(world->GetMacroObject(5), nullptr);
 
-    // What an object has become before it joins the world is stored with it.
+    // The information of an object that becomes a macro object before it is added is added with it.
     auto* early = m_framework.Make<CZNullObject>();
     early->SetMacroObject(true);
     m_framework.AddObjectToWorld(early, m_world);
@@ -223,7 +224,7 @@ TEST_F(ObjectTest, NumbersMacroObjectsForLife) {
     EXPECT_EQ(early->GetMacroObjectInfo()->GetWorldIndex(), m_world);
 }
 
-// Snap definitions know one object only, whatever a stream says.
+// Snap definitions belong to a single object, so a stream in which two objects share them is refused.
 TEST_F(ObjectTest, SharesNoMacroObjectInformation) {
     m_framework.AssignAddress(m_framework.Make<CZFullKS>(), 1);
     m_framework.AssignAddress(m_framework.Make<CZMacroObjectInfo>(), 2);
@@ -248,7 +249,7 @@ TEST_F(ObjectTest, LeavesOldStates) {
     object->SetKS(nullptr);
     EXPECT_TRUE(object->GetKS()) << "there is nothing to take its place";
 
-    // An object without a framework can be emptied too.
+    // An object without a framework can be reset, too.
     CZNullObject alone;
     alone.SetMacroObject(true);
     alone.Reset();
@@ -264,7 +265,8 @@ TEST_F(ObjectTest, ReadsGroupsWithoutRings) {
     m_framework.AssignAddress(inner, 3);
     m_framework.AssignAddress(object, 4);
 
-    // Its ancestor, itself, nothing, an object, and the same again.
+    // The children in the record: the group's ancestor, the group itself, an unknown address, and an object
+    // twice.
     const std::string bytes =
         BytesFromHex("01000000 ffffffff 05000000 02000000 03000000 63000000 04000000 04000000");
     CZIMemoryStream in;
@@ -283,8 +285,8 @@ TEST_F(ObjectTest, ReadsGroupsWithoutRings) {
 }
 
 TEST_F(ObjectTest, RefusesGroupsWithoutEnd) {
-    // Chains of groups, and pairs of groups that both lie in both groups of the pair above: read from the
-    // top or from the bottom, they must not be taken whole.
+    // Builds levels of groups, where each group contains all groups of the next level, and reads them from
+    // the top or from the bottom. Too many levels or paths must be refused.
     const auto readsAll = [this](int levels, int width, bool fromTop) {
         m_framework.ForgetAddresses();
         std::vector<CZCompositeObject*> groups;
@@ -342,7 +344,7 @@ TEST_F(ObjectTest, SortsByDistanceFromTheCamera) {
     EXPECT_EQ(objects[0], near);
     EXPECT_EQ(near->GetDistanceToCamera(camera), 5);
 
-    // A picture for the page has a camera of its own, which can lie in memory where the last one did.
+    // Each picture for the page uses a temporary camera, which can have the same address as the previous one.
     std::optional<CZCamera> temporary;
     for (const float z : {10, 20}) {
         temporary.emplace();
@@ -362,7 +364,7 @@ TEST_F(ObjectTest, DrawsItsTooltipWhereItIs) {
     object->DrawTooltip(options, &port);
     EXPECT_TRUE(port.primitives.empty());
 
-    // A frame around the text, which starts in the middle of the picture.
+    // The frame surrounds the text, which starts in the middle of the view.
     options.camera = camera;
     object->DrawTooltip(options, &port);
     ASSERT_FALSE(port.primitives.empty());

@@ -52,7 +52,7 @@ TEST_F(PoseLookupTest, StickyObjectsFollow) {
     ASSERT_EQ(group.GetCount(), 1);
     EXPECT_EQ(group[0], follower);
 
-    // The point that holds it, in its own frame.
+    // The follower is held at a point, which is returned in its own frame.
     follower->GetKS()->SetOrientation(CZOrientation::FromAngles({0, 0, kZPi / 2}));
     follower->GetKS()->SetPosition({3, 4, 0});
     CZParamValue value;
@@ -81,7 +81,7 @@ TEST_F(PoseLookupTest, TheHighestMixerOwnsThePose) {
     EXPECT_FALSE(high->HasSnapshot());
 }
 
-// A group takes a new pose, and its children stay where they are.
+// When a group gets a new pose, its children can keep their places.
 TEST_F(PoseLookupTest, ChildrenKeepTheirPlaces) {
     auto* group = Add<CZCompositeObject>({1, 2, 3});
     auto* child = Add({4, 4, 4});

@@ -125,7 +125,7 @@ TEST_F(PoseCnsTest, FollowsItsReferenceInWhatIsSwitchedOn) {
     Run();
     EXPECT_TRUE(Near(state->GetPosition(), {2, 2, 0}));
 
-    // Switched off and on again, it takes the object where it is.
+    // When it is enabled again, it captures the object's present place.
     constraint->SetPositionEnabled(false);
     state->SetPosition({9, 9, 9});
     Run();

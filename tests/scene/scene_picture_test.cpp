@@ -1,4 +1,4 @@
-// What a page shows of a stored scene: its lights, pictures, selection and tooltips.
+// The lights, pictures, selection and tooltips of a stored scene, as shown on a page.
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
@@ -25,7 +25,7 @@ namespace {
 constexpr int kWidth = 200, kHeight = 150;
 constexpr double kLongestWait = 20;
 
-// Lights up what is near, in one colour.
+// Adds a coloured lamp, which only lights up nearby objects.
 void AddLamp(ViewerScene* scene, const CZVector3& position, const CZColor& color) {
     auto* lamp = static_cast<CZPointLight*>(scene->framework->CreateObject(kZClassPointLight));
     lamp->SetKS(scene->MakeState(position));
@@ -39,8 +39,8 @@ void AddLamp(ViewerScene* scene, const CZVector3& position, const CZColor& color
     scene->world->AddChild(lamp);
 }
 
-// Two white plates on the left and on the right, the one in red light, the other in blue light, and a
-// yellow picture in the lower left corner. One unit is one pixel; the middle of the view is (0, 0).
+// A white plate in red light on the left, another in blue light on the right, and a yellow picture in the
+// lower left corner. One unit is one pixel; the middle of the view is (0, 0).
 std::string MakeScene(const std::string& folder) {
     ViewerScene scene(kHeight);
     scene.camera->SetBackgroundColor({0.25f, 0.25f, 0.25f, 1});
@@ -100,7 +100,7 @@ TEST(ScenePicture, ShowsLightsPicturesSelectionAndTooltips) {
         return CZPicture::FromPng(folder + name);
     };
 
-    // Each lamp colours the plate before it.
+    // Each lamp colours its own plate.
     const CZPicture plain = look("plain.png");
     const CZPixel left = plain.At(40, 55), right = plain.At(160, 55);
     EXPECT_GT(left.r, 60);
@@ -111,7 +111,7 @@ TEST(ScenePicture, ShowsLightsPicturesSelectionAndTooltips) {
     EXPECT_EQ(plain.Count({255, 255, 0}), 200);
     EXPECT_TRUE(IsNear(plain.At(21, 134), {255, 255, 0}));
 
-    // A frame around the plate that is selected, a text beside the other one.
+    // The selected plate has a frame, the other one a tooltip.
     auto* control = static_cast<CZWebBrowserAX*>(QueryFor<IZWebBrowserAX>(page.GetControl()).Get());
     auto* framework = static_cast<CZFramework*>(control->GetFramework());
     const CZWorld* world = framework->GetCurrentWorld();

@@ -1,4 +1,4 @@
-// Whole scenes: what is stored comes back, and whatever is deleted leaves nothing behind.
+// Whole scenes: storing, reading and deleting them.
 
 #include <algorithm>
 #include <gtest/gtest.h>
@@ -28,7 +28,7 @@
 
 namespace {
 
-// Reads one entity and drives another; lets go of either when it is told to.
+// Reads one entity and drives another, and can be unlinked from both.
 class Follower : public CZProcessor {
 public:
     CZIOEntity* source = nullptr;
@@ -49,7 +49,7 @@ public:
     int Update() override { return kZDone; }
 };
 
-// A world with three groups in one another, shapes that share a mesh, lights, a picture and macro objects.
+// A world with three nested groups, shapes that share a mesh, lights, a picture and macro objects.
 class Scene {
 public:
     CZFrameworkStub framework;
@@ -129,7 +129,7 @@ private:
     }
 };
 
-// Each entity's own data, then each one's references.
+// Writes the data of all entities, then their references.
 void Write(Scene* scene, MemoryOStream* out) {
     const CZStreamVersion version{6, 1, 0, 32};
     out->SetStreamVersion(&version);
@@ -166,7 +166,7 @@ CZEntity* CreateLike(const CZEntity* original, int tag, CZFrameworkStub* framewo
     return property;
 }
 
-// Reads what Write has written of a scene; false at the first record that isn't as it should be.
+// Reads a scene written by Write. Stops at the first invalid record, and returns false.
 bool Read(CZIStream& in, const Scene& original, Scene* copy) {
     for (int pass : {1, 2}) {
         in.SetPass(pass);
@@ -186,8 +186,8 @@ bool Read(CZIStream& in, const Scene& original, Scene* copy) {
 
 }  // namespace
 
-// The ids stand as bare numbers, for they are the contract with pages and stored scenes: whatever happens to
-// the constants and tables in the code, each number means the same for ever.
+// Pages and stored scenes contain these ids, so their meaning must never change. That is why the test has the
+// numbers themselves, not the constants of the code.
 TEST(Scene, AnswersEveryParameter) {
     constexpr int kNone = kZParamTypeNone, kBool = kZParamTypeBool, kFloat = kZParamTypeFloat,
                   kLong = kZParamTypeLong, kVct2 = kZParamTypeVct2, kVct3 = kZParamTypeVct3,
@@ -316,7 +316,8 @@ TEST(Scene, AnswersEveryParameter) {
         {kZClassCamera, 30200018, 30200018, kBool, true, true},
         {kZClassImageObject, 30500000, 30500000, kBool, true, true},
         {kZClassImageObject, 30500001, 30500001, kFloat, true, true},
-        {kZClassImageObject, 30500002, 30500002, kVct2, false, false},  // it stands in the world
+        {kZClassImageObject, 30500002, 30500002, kVct2, false,
+         false},  // read-only for a picture anchored in the world
         {kZClassImageObject, 30500003, 30500004, kLong, true, true},
         {kZClassImageObject, 30500005, 30500005, kFloat, false, false},
         {kZClassImageObject, 30500006, 30500006, kBool, true, true},
@@ -325,7 +326,8 @@ TEST(Scene, AnswersEveryParameter) {
     scene.Build();
     scene.entities.push_back(scene.framework.Make<CZCamera>());
     for (const auto& test : cases) {
-        // The last of its class: the states of the world and the selection let nothing be changed.
+        // Take the last settable entity of the class: the poses of the world and the selection can't be
+        // changed.
         const CZEntity* entity = nullptr;
         for (const CZEntity* candidate : scene.entities)
             if (candidate->GetTypeId() == test.classId && candidate->IsParamSettable(kZParamKSPosition))
@@ -339,7 +341,7 @@ TEST(Scene, AnswersEveryParameter) {
     }
 }
 
-// What runs in every frame asks for no memory.
+// Operations that run in every frame must not allocate memory.
 TEST(Scene, RunsWithoutAllocations) {
     Scene scene;
     scene.Build();
@@ -385,7 +387,7 @@ TEST(Scene, ComesBackAsItWasStored) {
     Write(&copy, &second);
     EXPECT_EQ(first.GetHex(), second.GetHex());
 
-    // Groups know their vertices, and transparency is in force, once the whole world has been read.
+    // Inherited transparency is updated once the whole world has been read.
     auto* world = static_cast<CZWorld*>(copy.entities[0]);
     world->ClearInheritedTransparency();
     EXPECT_EQ(world->CountDescendants(), scene.framework.GetWorld()->CountDescendants());
@@ -421,7 +423,7 @@ TEST(Scene, SurvivesDeletionInAnyOrder) {
         CZFrameworkStub& framework = scene.framework;
         auto* updater = framework.Make<CZSelectionBBoxUpdater>();
         updater->SetSelectionInfo(scene.selection);
-        std::vector<CZEntityAddr> references(scene.entities.size());  // the last one to the selection
+        std::vector<CZEntityAddr> references(scene.entities.size());  // the last one refers to the selection
         for (size_t i = 0; i < references.size(); i++) {
             references[i].Set(scene.entities[i], int(random() % 3), 0);
             auto* follower = framework.Make<Follower>();
@@ -433,7 +435,7 @@ TEST(Scene, SurvivesDeletionInAnyOrder) {
                 scene.selection->Select(static_cast<CZObject*>(scene.entities[i]));
         }
 
-        // What objects share goes when no object uses it any more.
+        // Delete entities in random order. Shared ones are only deleted when no object uses them any more.
         while (framework.GetWorld()->GetObjects().GetCount() > 0) {
             const CZEntityAddr& picked = references[random() % references.size()];
             CZEntity* entity = picked.GetEntity();

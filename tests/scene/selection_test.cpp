@@ -51,14 +51,15 @@ TEST_F(SelectionTest, TellsThePageWhatHasChanged) {
 
     m_selection->ClearChangeLists();
     m_selection->SelectObject(objects[1], kZSelectAdd);
-    m_selection->SelectObject(objects[7], kZSelectReplace);  // is selected already
+    m_selection->SelectObject(objects[7], kZSelectReplace);  // already selected
     EXPECT_STREQ(m_selection->GetCurrentMoids(), "7 1");
     m_selection->SelectObject(objects[7], kZSelectToggle);
     m_selection->SelectObject(objects[2], kZSelectToggle);
     EXPECT_STREQ(m_selection->GetCurrentMoids(), "1 2");
     EXPECT_EQ(m_selection->SelectObject(objects[0], 5), 3);
 
-    // What is deleted stays, empty, until the selection is cleared; the last selected one is told first.
+    // A deleted object leaves an empty entry until the selection is cleared. Clearing reports the objects in
+    // reverse order.
     m_selection->Select(objects[4]);
     m_framework.Delete(objects[2]);
     EXPECT_EQ(m_selection->GetCount(), 3);
@@ -93,7 +94,7 @@ TEST_F(SelectionTest, FindsTheObjectThatAClickMeans) {
     m_selection->Select(inner);
     EXPECT_EQ(ZFindNextSelectableMacroObject(part), outer);
     m_selection->Select(outer);
-    EXPECT_EQ(ZFindNextSelectableMacroObject(part), inner);  // nothing is left above
+    EXPECT_EQ(ZFindNextSelectableMacroObject(part), inner);  // no further group above
 
     CZEntityPtrFArray entities;
     for (CZEntity* entity : {static_cast<CZEntity*>(part), static_cast<CZEntity*>(other),
@@ -133,7 +134,7 @@ TEST_F(SelectionTest, DrawsAndUpdatesItsBox) {
     m_selection->SetParamBool(kZParamSelectionDrawObjectBoxes, false);
     EXPECT_EQ(updater->Update(), kZDone);
     EXPECT_TRUE(Near(getDrawnBox().max, {10.5f, 20.5f, 0.5f}));
-    // The parts of a group follow it when the updater has run already.
+    // Movements after the last update count, too: the parts of a group follow it later.
     b->GetKS()->SetPosition({0, 0, 30});
     EXPECT_TRUE(Near(getDrawnBox().max, {10.5f, 0.5f, 30.5f}));
 }
@@ -166,7 +167,7 @@ TEST_F(SelectionTest, RelinksItsUpdaterOnlyWhenNeeded) {
     updater->Update();
     EXPECT_EQ(m_framework.CountCalls("OnProcessorPriorityChanged"), calls);
 
-    // Without its selection the updater has nothing to do in the world.
+    // The updater is deleted with its selection.
     const int entities = m_framework.GetEntityCount();
     m_framework.Delete(m_selection);
     EXPECT_EQ(m_framework.GetEntityCount(), entities - 2);

@@ -1,4 +1,4 @@
-// Meshes as the two pipelines draw them.
+// Drawing of meshes by the two pipelines.
 #include <filesystem>
 #include <gtest/gtest.h>
 #include <memory>
@@ -24,7 +24,7 @@ constexpr int kWidth = 160, kHeight = 120;
 const CZPixel kBlack{0, 0, 0}, kWhite{255, 255, 255};
 
 CZMeshSphere* MakeSphere(CZTestScene& scene) {
-    // So fine that light for each vertex looks like light for each pixel.
+    // The mesh is so fine that lighting per vertex looks like lighting per pixel.
     CZMeshSphere* sphere = scene.framework.Make<CZMeshSphere>();
     sphere->SetParamLong(kZParamSphereSegments, 0, 120);
     sphere->SetParamLong(kZParamSphereBands, 0, 80);
@@ -37,7 +37,7 @@ CZMeshCube* MakeCube(CZTestScene& scene) {
     return cube;
 }
 
-// Of edge 1, facing the z axis.
+// A square with sides of length 1, facing the positive z axis.
 CZMeshSurface* MakeSquare(CZTestScene& scene) {
     CZMeshSurface* square = scene.framework.Make<CZMeshSurface>();
     BuildMesh(square, {{-0.5f, -0.5f, 0}, {0.5f, -0.5f, 0}, {0.5f, 0.5f, 0}, {-0.5f, 0.5f, 0}},
@@ -46,7 +46,7 @@ CZMeshSurface* MakeSquare(CZTestScene& scene) {
     return square;
 }
 
-// Vertex by vertex.
+// Gives each vertex a blue colour.
 void PaintBlue(CZMeshSurface* mesh) {
     mesh->SetColorMode(kZColorPerVertex);
     CZGeometryAccess access(mesh, kZGeomWriteVertexColors);
@@ -65,7 +65,7 @@ CZShape* AddBall(CZTestScene& scene) {
     return ball;
 }
 
-// The middle of the brightest pixels.
+// Returns the centre of the brightest pixels.
 CZVector2 FindHighlight(const CZPicture& picture) {
     int brightest = 0, count = 0;
     CZVector2 sum;
@@ -86,7 +86,7 @@ CZVector2 FindHighlight(const CZPicture& picture) {
     return sum * (1.0f / float(count));
 }
 
-// One port of each pipeline; they share textures as the ports of a viewer do.
+// Has one port for each pipeline. They share textures, like the ports of a viewer.
 class ShapeShader : public testing::Test {
 protected:
     ~ShapeShader() override { scene.ReleaseShaders(); }
@@ -124,7 +124,8 @@ TEST_F(ShapeShader, PipelinesAgreeAboutLight) {
 }
 
 TEST_F(ShapeShader, HighlightsFollowTheCameraInEveryFrame) {
-    // One shape, one light, one program: nothing else would make the program take the lights anew.
+    // With a single shape, light and program, only the moved camera can cause an update of the program's
+    // lights.
     AddBall(scene);
     scene.AddLight(scene.framework.Make<CZDirectionalLight>(), {0, 0, 6}, {0, 0, 0});
     for (CZTestPort* port : {&fixed, &programs}) {
@@ -140,7 +141,7 @@ TEST_F(ShapeShader, HighlightsFollowTheCameraInEveryFrame) {
 }
 
 TEST_F(ShapeShader, EveryViewModeShowsItsLines) {
-    // A cube seen at a corner: a hexagon of silhouettes, and three creases that meet in its middle.
+    // A cube seen from a corner has six silhouette edges, and three creases that meet in the middle.
     scene.LookFrom({5, 5, 5});
     scene.background = {0.8f, 0.8f, 0.8f};
     CZShape* box = scene.AddShape(MakeCube(scene));
@@ -160,7 +161,7 @@ TEST_F(ShapeShader, EveryViewModeShowsItsLines) {
         EXPECT_LT(pictures[0].Difference(pictures[1], 40), 0.01);
         for (const CZPicture& picture : pictures) {
             EXPECT_TRUE(IsNear(picture.At(kWidth / 2 + 8, kHeight / 2 - 6), c.face, 60));
-            // The crease that runs down from the middle is one pixel wide, or two that share it.
+            // The crease that runs down from the middle is one pixel wide, or spread over two.
             int darkest = 255;
             for (int x = -2; x <= 2; x++) {
                 darkest = std::min(darkest, picture.At(kWidth / 2 + x, kHeight / 2 + 8).r);
@@ -176,7 +177,7 @@ TEST_F(ShapeShader, OpenEdgesAreOutlined) {
     square->GetKS()->SetScale({4, 4, 4});
     for (EZTestPipeline pipeline : {kFixedPipeline, kGlslPipeline}) {
         for (int mode : {kZViewFlat, kZViewHiddenLine}) {
-            // Nothing but the border: 4 units are 78 pixels here.
+            // Only the border is drawn. Its sides of 4 units are 78 pixels long here.
             CZPicture picture = Draw(pipeline, mode);
             int dark = 0;
             for (int y = 0; y < kHeight; y++) {
@@ -188,7 +189,7 @@ TEST_F(ShapeShader, OpenEdgesAreOutlined) {
         }
     }
 
-    // The black lines of a drawing don't fade with the shape.
+    // The black lines stay opaque when the shape becomes transparent.
     square->GetMaterial()->SetTransmission(0.9f);
     for (EZTestPipeline pipeline : {kFixedPipeline, kGlslPipeline}) {
         CZTestPort& port = pipeline == kGlslPipeline ? programs : fixed;
@@ -222,7 +223,7 @@ TEST_F(ShapeShader, ShapesOfAllKindsStandSideBySide) {
     scene.LookFrom({0, 0, 16});
     scene.AddLight(scene.framework.Make<CZDirectionalLight>(), {0, 0, 5}, {0, 0, 0});
 
-    // A mirrored square and one with its own colours.
+    // Add a mirrored square, and one with vertex colours.
     CZShape* mirrored = scene.AddShape(MakeSquare(scene), {-4.5f, 0, 0});
     mirrored->GetKS()->SetScale({-2, 2, 2});
     mirrored->GetMaterial()->SetActiveColor({0, 1, 0});
@@ -232,7 +233,7 @@ TEST_F(ShapeShader, ShapesOfAllKindsStandSideBySide) {
     colored->GetKS()->SetScale({2, 2, 2});
     colored->GetMaterial()->SetActiveColor({1, 1, 1});
 
-    // One half transparent before a white one.
+    // Add a half transparent square in front of a white one.
     CZShape* white = scene.AddShape(MakeSquare(scene), {1.5f, 0, -1});
     white->GetKS()->SetScale({2, 2, 2});
     white->GetMaterial()->SetActiveColor({1, 1, 1});
@@ -240,7 +241,7 @@ TEST_F(ShapeShader, ShapesOfAllKindsStandSideBySide) {
     glass->GetMaterial()->SetActiveColor({1, 0, 0});
     glass->GetMaterial()->SetTransmission(0.5f);
 
-    // One that reflects a red sky in all directions.
+    // Add a square that reflects an environment which is red in all directions.
     CZPicture sky(8, 48);
     for (int i = 0; i < 8 * 48; i++) sky.Set(i % 8, i / 8, {255, 0, 0});
     std::string path = std::filesystem::temp_directory_path() / ("sky" + std::to_string(getpid()) + ".png");
@@ -258,7 +259,7 @@ TEST_F(ShapeShader, ShapesOfAllKindsStandSideBySide) {
     CZPicture pictures[2];
     for (EZTestPipeline pipeline : {kFixedPipeline, kGlslPipeline}) {
         SCOPED_TRACE(pipeline);
-        // Twice: what the last shapes leave behind must not show in the first.
+        // Draw twice: the states that the last shapes leave must not affect the first ones.
         Draw(pipeline, kZViewShaded);
         CZPicture& picture = pictures[pipeline] = Draw(pipeline, kZViewShaded);
         auto at = [&](float x) { return picture.At(int(float(kWidth) / 2 + x * 12), kHeight / 2 + 2); };
@@ -272,7 +273,7 @@ TEST_F(ShapeShader, ShapesOfAllKindsStandSideBySide) {
     std::filesystem::remove(path);
 }
 
-// Colours of the vertices are as transparent as the shape.
+// Vertex colours get the transparency of the shape.
 TEST_F(ShapeShader, ColouredVerticesLetTheBackgroundThrough) {
     scene.background = {0, 1, 0};
     scene.AddLight(scene.framework.Make<CZDirectionalLight>(), {0, 0, 5}, {0, 0, 0});
@@ -308,7 +309,7 @@ TEST_F(ShapeShader, BuffersStayUntilTheMeshChanges) {
         EXPECT_EQ(count(), 0) << "the graphics card finds the silhouettes";
     }
 
-    // A new mesh that lies where the old one was, with the same history, gets buffers of its own.
+    // A new mesh with the address and the change counts of the old one still gets new buffers.
     box->ClearGeometry();
     std::destroy_at(mesh);
     std::construct_at(mesh)->SetNormalMode(kZNormalsFaceted);
@@ -319,7 +320,7 @@ TEST_F(ShapeShader, BuffersStayUntilTheMeshChanges) {
     EXPECT_GT(count(), 0);
     EXPECT_EQ(count(), 0);
 
-    // A shape that is all but invisible can't be picked.
+    // An almost invisible shape can't be picked.
     options.passIndex = 1;
     count();
     EXPECT_EQ(port.CountCalls("DrawElements"), 1);
@@ -327,7 +328,7 @@ TEST_F(ShapeShader, BuffersStayUntilTheMeshChanges) {
     count();
     EXPECT_EQ(port.CountCalls("DrawElements"), 0);
 
-    // In the end the framework gets every buffer.
+    // At the end, all buffers are passed to the framework for deletion.
     scene.framework.calls.clear();
     box->ReleaseShader();
     EXPECT_EQ(scene.framework.CountCalls("ReleaseVertexBufferLater"), 2);
@@ -365,7 +366,7 @@ TEST_F(ShapeShader, ToonDrawingsFindTheirEdges) {
         EXPECT_EQ(toon.GetSilhouetteCount(), c.silhouettes);
         EXPECT_EQ(toon.GetCreaseCount(), c.creases);
 
-        // Both sides of a mesh show when the camera asks for them.
+        // A camera can also show the backs of surfaces.
         if (c.triangles == 6) {
             scene.camera->SetParamBool(kZParamCameraDoubleSided, true);
             toon.Update(CZShapeDrawing(shape, options, &port));

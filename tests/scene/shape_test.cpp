@@ -78,7 +78,7 @@ TEST_F(ShapeTest, ASphereHoldsItsMeshAndMovesWithIt) {
         EXPECT_NE(quick, exact);
         EXPECT_LE(exact->radius, boxRadius + 1e-4f);
 
-        // Only the centre follows a move, to the last bit of the radius.
+        // A move only changes the centre; the radius stays exactly the same.
         const float radius = exact->radius;
         shape->GetKS()->SetOrientation(turn);
         shape->GetKS()->SetPosition(shape->GetKS()->GetPosition() + CZVector3(5, 6, 7));
@@ -95,7 +95,7 @@ TEST_F(ShapeTest, ASphereHoldsItsMeshAndMovesWithIt) {
     }
     EXPECT_GT(shape->GetBoundingSphere()->radius, 20);
 
-    // Another state places it anew, however often it has changed itself.
+    // Another state moves the sphere, even if both states have the same change count.
     auto* camera = m_framework.Make<CZCamera>();
     camera->SetKS(m_framework.Make<CZFullKS>());
     CZFullKS* states[] = {m_framework.Make<CZFullKS>(), m_framework.Make<CZFullKS>()};
@@ -118,7 +118,7 @@ TEST_F(ShapeTest, AnEmptyShapeHasEmptyBounds) {
     EXPECT_TRUE(Near(point->GetBoundingSphere()->centre, {1, 2, 3}));
 }
 
-// A shared mesh counts once, for the first of its shapes.
+// The vertices of a shared mesh are only counted for the first of its shapes.
 TEST_F(ShapeTest, CountsSharedVerticesOnce) {
     CZCompositeObject* outer = AddGroup();
     CZCompositeObject* a = AddGroup(outer);
@@ -143,7 +143,8 @@ TEST_F(ShapeTest, CountsSharedVerticesOnce) {
     EXPECT_EQ(counts(), (std::vector<int>{3, 0, 3}));
     EXPECT_EQ(mesh->GetOwnerCount(), 0);
 
-    // So does one that is built only when somebody reads it, here when a shape takes it over.
+    // The same is true for a mesh that is only generated when it is first read, here by the shape that gets
+    // it.
     auto* sphere = m_framework.Make<CZMeshSphere>();
     first->SetGeometry(sphere);
     EXPECT_EQ(counts(), std::vector<int>({sphere->GetVertexCount(), 0, sphere->GetVertexCount()}));
@@ -152,7 +153,7 @@ TEST_F(ShapeTest, CountsSharedVerticesOnce) {
     outside->ClearGeometry();
     EXPECT_EQ(counts(), std::vector<int>({sphere->GetVertexCount(), 0, sphere->GetVertexCount()}));
 
-    // Nobody builds it for a shape that leaves it.
+    // Removing a mesh from its shape doesn't generate it.
     CZGeometry* changed = first->GetGeometry();
     changed->SetParamLong(kZParamSphereSegments, 0, 5);
     const int builds = changed->GetRegenerationCount();
@@ -177,7 +178,7 @@ TEST_F(ShapeTest, GivesLightFromItsWholeSurface) {
     };
     CZShape* shape = AddShape(nullptr);
     for (const auto& test : cases) {
-        // Meshes that were made alike have the same counts of changes.
+        // The meshes have the same change counts, but must still be told apart.
         shape->SetGeometry(AddMesh(kTetrahedron, test.faces));
         shape->UpdateEmission();
         EXPECT_EQ(shape->GetEmissionSolidAngle(), test.solidAngle);
@@ -191,7 +192,7 @@ TEST_F(ShapeTest, GivesLightFromItsWholeSurface) {
         }
     }
 
-    // An edited mesh has a new normal, a new centre and a new area.
+    // Editing the mesh updates its normal, centre and area.
     CZMeshSurface* mesh = AddMesh({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}});
     shape = AddShape(mesh);
     shape->GetKS()->SetScale({2, 2, 2});
@@ -231,7 +232,7 @@ TEST_F(ShapeTest, ShinesWithItsMaterial) {
     info.SetFromEmitterSample(plate, nullptr, 2, {1, 1, 1});
     EXPECT_TRUE(Near(info.diffuse, {1, 1, 1}));  // twice the area of the plate
 
-    // What one sees through: the more transparent of shape and material.
+    // The greater transparency of shape and material counts.
     material->SetTransmission(0.3f);
     ZSetObjectTransparency(plate, 0.2f);
     EXPECT_EQ(plate->GetEffectiveTransparency(), 0.3f);

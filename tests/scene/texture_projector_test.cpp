@@ -48,7 +48,7 @@ protected:
         }
     }
 
-    float turn = 1;  // the u of a whole turn
+    float turn = 1;  // the change of u in a whole turn
     CZFrameworkStub framework;
     CZShape* shape = framework.Make<CZShape>();
     CZMeshCylinder* cylinder = framework.Make<CZMeshCylinder>();
@@ -71,7 +71,7 @@ TEST_F(TextureProjectorTest, WrapsAPictureOnceAround) {
     EXPECT_EQ(projector->Update(), kZDone);
     ExpectUVs(cylinder, getExpected);
 
-    // Nothing is done again without a change.
+    // An update without changes does nothing.
     const int counter = cylinder->GetUVChangeCount();
     EXPECT_EQ(projector->Update(), kZDone);
     EXPECT_EQ(cylinder->GetUVChangeCount(), counter);
@@ -145,7 +145,7 @@ TEST_F(TextureProjectorTest, FollowsItsGizmo) {
     projector->DrawGizmo(options, &port);
     ASSERT_EQ(port.primitives.size(), 1u);
     EXPECT_EQ(port.GetMatrixDepth(), 1);
-    // It surrounds the cylinder, whose diameter is 2, in the place of its shape.
+    // The gizmo surrounds the cylinder, whose radius is 2 here, at the position of the shape.
     for (const CZVector3& point : port.primitives[0].placed)
         EXPECT_NEAR((point - CZVector3(10, point.y, 0)).Length(), 2.4f, 1e-4);
 

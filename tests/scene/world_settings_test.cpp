@@ -27,7 +27,7 @@ std::string Write(const Record& record) {
 constexpr CZStreamVersion kNow = {6, 1, 0, 32};
 }  // namespace
 
-// The bytes of a new world's records, as every stream with untouched settings holds them.
+// The default records of a new world, which are in every stream with unchanged settings.
 TEST(WorldSettings, WriteTheirDefaultsAsAlways) {
     EXPECT_EQ(HexFromBytes(Write(CZRTRenderSettings())),
               "17040000000100000000007a46f4010000050205000000cdcccc3dcdcc4c3d");
@@ -59,7 +59,7 @@ TEST(WorldSettings, ReadBackWhatTheyWrote) {
 }
 
 TEST(WorldSettings, ReadTheLayoutsOfOlderStreams) {
-    // Four flags in front, of which none is the one for shadows.
+    // The record begins with four flags, none of them for shadows.
     const auto old = Read<CZRTRenderSettings>(
         BytesFromHex("00 04000000 01000000 f4010000 05 02 05000000 cdcccc3d"), {3, 0, 53, 0});
     EXPECT_TRUE(old.m_shadowTests);
@@ -67,7 +67,7 @@ TEST(WorldSettings, ReadTheLayoutsOfOlderStreams) {
     EXPECT_FALSE(old.m_objectLighting);
     EXPECT_EQ(old.m_renderDistance, 16000.0f);
 
-    // A distance that once meant "unlimited".
+    // A distance of 170688 once meant "unlimited".
     const char* const distances[][2] = {{"00b02648", "00007a46"}, {"20b02648", "20b02648"}};
     for (const auto& [stored, read] : distances) {
         std::string bytes = Write(CZRTRenderSettings());
@@ -76,7 +76,7 @@ TEST(WorldSettings, ReadTheLayoutsOfOlderStreams) {
         EXPECT_EQ(Write(settings).substr(9, 4), BytesFromHex(read));
     }
 
-    // One version kept intensities in thousands.
+    // One version stored intensities in thousands.
     CZRTEnvironmentSettings environment;
     environment.m_sunIntensity = 4;
     environment.m_skyIntensity = 1;

@@ -40,7 +40,7 @@ TEST(World, KeepsItsSettingsInRange) {
         }
     }
 
-    // What the framework measures can be read only.
+    // Values that the framework measures are read-only.
     for (int id : {30003001, 30003002, 30003003, 30003005}) EXPECT_FALSE(world->IsParamSettable(id));
     EXPECT_EQ(world->GetParamLong(30003001, 0), framework.viewportWidth);
     EXPECT_EQ(world->GetParamFloat(30003003, 0), framework.frameRate);
@@ -58,7 +58,7 @@ TEST(World, CountsChangesOfItsRecords) {
     EXPECT_EQ(render.m_changeCount, 1u);
     EXPECT_EQ(render.m_secondChangeCount, 1u);
 
-    // The framework hears of light that comes or goes, and of nothing else.
+    // The framework is only told when the world begins or stops giving light.
     world->SetParamFloat(30003503, 0, 0);
     EXPECT_EQ(framework.CountCalls("SetEmitterTracking"), 0);
     world->SetParamBool(30003501, true);
@@ -89,7 +89,7 @@ TEST(World, ReadsRecordsOfAllVersions) {
     EXPECT_EQ(read->GetMergeTolerance(), 0.25f);
     EXPECT_EQ(read->GetRenderSettings().m_reflectionDepth, 7u);
 
-    // Before the settings came, a world has those of old streams.
+    // Worlds from versions without these settings get the defaults of old streams.
     const std::string bytes = BytesFromHex("00 00 32 00000000 0000003f");
     const CZStreamVersion old{3, 0, 50, 0};
     in.SetView(bytes.data(), int64_t(bytes.size()));
@@ -101,7 +101,7 @@ TEST(World, ReadsRecordsOfAllVersions) {
     EXPECT_EQ(ancient->GetRenderSettings().m_stepTime, 250u);
     EXPECT_EQ(ancient->GetLightTracingSettings().m_bounces, 10u);
 
-    // One version before the merge tolerance: three floats, then five records of settings.
+    // The last version without the merge tolerance has three floats, then five records of settings.
     constexpr int kSettingsSize = 31 + 17 + 41 + 67 + 85;
     const std::string recent =
         BytesFromHex("00 00 32 00000000 0000003f 0000803f 00004040") + std::string(kSettingsSize, 0);

@@ -4,7 +4,7 @@
 #include <cerrno>
 #include <malloc.h>
 
-// The memory functions stand in front of the real ones in every program that uses a counter.
+// In programs that use a counter, the functions below replace the system's memory functions, and call them.
 #ifdef __SANITIZE_ADDRESS__
 #define REAL(name) __interceptor_##name
 #else
@@ -46,7 +46,7 @@ void AllocationCounter::Give(void* block) {
     if (block) m_held -= int64_t(malloc_usable_size(block));
 }
 
-// The thread sanitizer can't do without its own: a counter sees nothing there.
+// The thread sanitizer needs its own functions, so counters count nothing there.
 #ifndef __SANITIZE_THREAD__
 extern "C" void* malloc(size_t size) noexcept {
     if (!s_active) return REAL(malloc)(size);
@@ -80,7 +80,7 @@ extern "C" void free(void* block) noexcept {
 #endif
 
 #ifdef __SANITIZE_ADDRESS__
-// The sanitizer has an operator new of its own, which would pass the functions above by.
+// The sanitizer's own operator new wouldn't call the functions above.
 #include <new>
 void* operator new(size_t size) {
     for (;;) {

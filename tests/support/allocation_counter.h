@@ -1,7 +1,7 @@
-// Counts the memory that the calling thread takes while a counter lives, and can make it run out.
+// Counts the memory that the calling thread allocates while the counter exists, and can limit it.
 //
-// Beyond its limit, allocations fail as they do on a full machine: the out-of-memory handler is called,
-// or std::bad_alloc thrown. Counters nest; the innermost one counts.
+// Beyond the limit, allocations fail as if the memory had run out: the out-of-memory handler is called, or
+// std::bad_alloc is thrown. Counters can be nested; only the innermost one counts.
 #pragma once
 
 #include <cstddef>
@@ -14,16 +14,16 @@ public:
     AllocationCounter(const AllocationCounter&) = delete;
     AllocationCounter& operator=(const AllocationCounter&) = delete;
 
-    // The bytes that may be held at once.
+    // Limits the number of bytes that are allocated at the same time.
     void SetLimit(size_t limit) { m_limit = limit; }
 
-    int GetCount() const { return m_count; }         // allocations asked for, failed ones too
-    int GetFailures() const { return m_failures; }   // those that failed
-    size_t GetLargest() const { return m_largest; }  // the largest size asked for
-    int64_t GetHeld() const { return m_held; }       // taken and not given back yet
+    int GetCount() const { return m_count; }         // all allocations, including failed ones
+    int GetFailures() const { return m_failures; }   // failed allocations
+    size_t GetLargest() const { return m_largest; }  // the largest requested size
+    int64_t GetHeld() const { return m_held; }       // bytes allocated at present
     int64_t GetPeak() const { return m_peak; }
 
-    // What the memory functions report.
+    // Called by the memory functions.
     bool Allows(size_t size, size_t given);
     void Take(void* block);
     void Give(void* block);

@@ -30,7 +30,7 @@ CZFrameworkStub::CZFrameworkStub() {
 }
 
 CZFrameworkStub::~CZFrameworkStub() {
-    // What uses others lets go of them before those are gone.
+    // Reset the users of shared entities first, so that they release these.
     const auto resetAll = [this](bool shared) {
         for (size_t i = m_entities.size(); i-- > 0;)
             if (m_entities[i] && (m_entities[i]->IsProperty() || m_entities[i]->IsDataMap()) == shared)
@@ -74,7 +74,7 @@ void CZFrameworkStub::Free(CZEntity* entity) {
     delete entity;
 }
 
-// Deletes the processors that can't do without the entity, and has the others let go of it.
+// Deletes the processors that need the entity, and unlinks it from the others.
 void CZFrameworkStub::UnlinkProcessors(CZIOEntity* entity) {
     while (entity->GetInputUsers().GetCount() > 0) {
         CZProcessor* reader = entity->GetInputUsers()[entity->GetInputUsers().GetCount() - 1];
@@ -97,7 +97,7 @@ void CZFrameworkStub::UnlinkProcessors(CZIOEntity* entity) {
 void CZFrameworkStub::Delete(CZEntity* entity) {
     if (entity->IsKindOf(kZClassIOEntity)) UnlinkProcessors(static_cast<CZIOEntity*>(entity));
 
-    // Out of its world first: that needs what a reset takes away.
+    // Remove it from its world first, which needs data that the reset clears.
     if (entity->IsKindOf(kZClassWorld))
         universe.RemoveWorld(static_cast<CZWorld*>(entity));
     else if (entity->IsObject())
@@ -507,7 +507,7 @@ CZTextureBuffer* CZFrameworkStub::FindTextureBuffer(const char* name) {
 }
 
 CZTextureBuffer* CZFrameworkStub::AddTextureBuffer(const char* name, CZTextureBuffer* buffer, int status) {
-    // What can't be decoded is handed out all the same, without pixels and where nobody finds it by name.
+    // A buffer that can't be decoded is returned without pixels, and can't be found by its name.
     if (ZFailed(status)) return buffer;
     textureBuffers[name ? name : ""] = buffer;
     buffer->AddRef();
@@ -536,7 +536,7 @@ CZTextureBuffer* CZFrameworkStub::CreateTextureBuffer(const char* name, uint8_t*
 }
 
 int CZFrameworkStub::ReleaseTextureBuffer(CZTextureBuffer* buffer) {
-    // The last reference but the stub's own takes that one too.
+    // When only the stub's own reference would be left, release that, too.
     if (buffer->GetRefCount() == 2) {
         std::erase_if(textureBuffers, [buffer](const auto& entry) { return entry.second == buffer; });
         buffer->Release();

@@ -1,14 +1,13 @@
-// Stands in for the framework of a scene: creates entities, places them in worlds, deletes them, and
-// writes down what it is told.
+// Replaces the framework of a scene: creates entities, adds them to worlds, deletes them, and records the
+// calls that it receives.
 //
 //     CZFrameworkStub framework;
 //     auto* object = framework.Make<CZNullObject>();
 //     framework.AddObjectToWorld(object, framework.AddWorld());
 //
-// The classes of the scene and the animation room are known to its factory; a test registers what
-// else it creates by class id. Entities that are still there at the end are deleted. References in
-// streams go by stream address: see AssignAddress. What the framework answers about viewers and modes is
-// a field that a test sets.
+// Its factory knows the classes of the scene and the animation room; a test registers all others that it
+// creates by class id. The remaining entities are deleted at the end. References in streams use stream
+// addresses (see AssignAddress). Tests set the answers about viewers and modes as fields.
 #pragma once
 
 #include <map>
@@ -35,28 +34,28 @@ public:
     CZEntityFactory factory;
     CZUniverse universe;
 
-    // What it was told, as "ActivateProcessor" or "OnParamsRemoved(20100000, 20100025)".
+    // The received calls, such as "ActivateProcessor" or "OnParamsRemoved(20100000, 20100025)".
     std::vector<std::string> calls;
     int CountCalls(std::string_view name) const;
 
-    // An entity made directly by its class.
+    // Creates an entity without the factory.
     template <class T, class... TArguments>
     T* Make(TArguments&&... arguments) {
         T* entity = new T(std::forward<TArguments>(arguments)...);
         Keep(entity);
         return entity;
     }
-    int AddWorld();  // with its kinematic state; answers its index
+    int AddWorld();  // with a kinematic state; returns the world's index
     CZWorld* GetWorld(int index = 0) { return universe.GetWorld(index); }
-    // Unlinks the entity from processors, takes it out of its world, and resets it before.
+    // Unlinks the entity from processors, removes it from its world, resets it and deletes it.
     void Delete(CZEntity* entity);
     int GetEntityCount() const { return int(m_places.size()); }
 
-    // References: what is written with an address is read as the entity that has the same address here.
+    // Gives an entity the address by which references in streams name it.
     void AssignAddress(CZEntity* entity, int address);
     void ForgetAddresses() { m_addresses.clear(); }
 
-    // What it answers.
+    // The answers to calls.
     CZCamera* activeCamera = nullptr;
     CZCamera* renderingCamera = nullptr;
     IZGraphPort3D* port = nullptr;
@@ -88,10 +87,10 @@ public:
     CZSensor* selectionSensor = nullptr;
     std::map<std::string, CZDataMap*> media;                 // by address, file or source name
     std::map<std::string, CZTextureBuffer*> textureBuffers;  // by name; the stub holds one reference
-    std::string folder;                                      // before every path
+    std::string folder;                                      // put before every relative path
 
     // IZUniverseMgr
-    void DeleteEntityLater(CZEntity* entity) override;  // at once
+    void DeleteEntityLater(CZEntity* entity) override;  // immediately
     void OnParamsRemoved(CZEntity* entity, int firstParamId, int lastParamId) override;
     void UnregisterMacroObject(CZObject* object) override { universe.UnregisterMacroObject(object); }
     void RegisterMacroObject(CZObject* object) override { universe.RegisterMacroObject(object); }
@@ -233,7 +232,7 @@ public:
     CZSensor* GetTimeSensor() override { return timeSensor; }
     CZSensor* GetBrowserSensor() override { return browserSensor; }
     CZSensor* GetSelectionSensor() override { return selectionSensor; }
-    // The managers' parts of a stream are empty: a single 0 each.
+    // The parts of a stream that belong to the managers only consist of a single 0 each.
     int ReadViewerSetState(CZIStream& stream) override;
     int WriteViewerSetState(CZOStream& stream) override;
     int ReadWebState(CZIStream& stream, int loadMode, CZDownloadRequest* request) override;
@@ -255,14 +254,14 @@ public:
 private:
     void Record(const char* name, const std::string& arguments = {});
     void Keep(CZEntity* entity);
-    // Takes an entity that is about to be deleted out of the records.
+    // Forgets an entity that is about to be deleted.
     void Drop(CZEntity* entity);
     void Free(CZEntity* entity);
     void UnlinkProcessors(CZIOEntity* entity);
     CZDataMap* FindMedia(const char* name) const;
     CZTextureBuffer* AddTextureBuffer(const char* name, CZTextureBuffer* buffer, int status);
 
-    std::vector<CZEntity*> m_entities;  // in the order of their making, with holes
+    std::vector<CZEntity*> m_entities;  // in order of creation; null for deleted ones
     std::unordered_map<const CZEntity*, size_t> m_places;
     std::map<int, CZEntity*> m_addresses;
     bool m_modified = false;

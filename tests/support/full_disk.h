@@ -1,4 +1,4 @@
-// While one lives, files take only so many bytes, also those of programs that are started meanwhile.
+// Limits the size of files while it exists, also for programs that are started meanwhile.
 #pragma once
 
 #include <csignal>

@@ -1,5 +1,4 @@
-// GIF files as tests need them. Codes are written uncompressed (a clear code before the table grows), or
-// given by the test itself.
+// Creates GIF files for tests. Pixels are stored without compression, or as codes that the test gives.
 #pragma once
 
 #include <cstdint>
@@ -10,13 +9,13 @@ struct GifFrame {
     int width = 1;
     int height = 1;
     std::vector<uint8_t> indices = {};  // row by row, as stored
-    int delay = -1;                     // hundredths of a second; -1 leaves the control block out
-    std::vector<uint8_t> palette = {};  // a local one: red, green, blue
+    int delay = -1;                     // in 1/100 s; -1 omits the control block
+    std::vector<uint8_t> palette = {};  // a local palette: red, green, blue
     bool interlaced = false;
-    std::string data = {};  // instead of the indices: the code size and what follows, without sub-blocks
+    std::string data = {};  // replaces the indices: code size and codes, without sub-blocks
 };
 
-// Packs codes from the lowest bit up.
+// Packs codes, beginning with the lowest bit.
 class GifBits {
 public:
     void Add(int code, int width) {
@@ -34,7 +33,8 @@ private:
     int m_count = 0;
 };
 
-// Each pixel is a code of its own; the table never grows beyond the first code width.
+// Writes each pixel as a separate code. Regular clear codes keep the table so small that the code width never
+// changes.
 inline std::string PackGifPixels(const std::vector<uint8_t>& indices, int codeSize = 7) {
     GifBits bits;
     const int clear = 1 << codeSize;

@@ -1,4 +1,5 @@
-// Stand in for the page and its window. They write down what they are told and answer what a test sets.
+// Replacements for the page and its window. They record the calls that they receive, and return the answers
+// set by the test.
 #pragma once
 
 #include <cstring>
@@ -14,18 +15,18 @@
 
 class CZWebBrowserStub : public IZWebBrowser {
 public:
-    // What it was told, as "ActivateEvents" or "RunScript(Go(1))".
+    // The received calls, such as "ActivateEvents" or "RunScript(Go(1))".
     std::vector<std::string> calls;
-    // Runs inside the call that it is named after, as a page would act there.
+    // Called within each recorded call, to act like a page.
     std::function<void(const std::string& call)> onCall = [](const std::string&) {};
 
-    // What it answers.
+    // The answers to calls.
     IZLoadHost* framework = nullptr;
     int loadedStatus = kZDone;
     int startStatus = kZDone;
     bool downloading = false;
     HWND window = nullptr;
-    std::string address;  // what "." resolves to
+    std::string address;  // the result of resolving "."
 
     int StartDownload(CZDownloadRequest* request) override { return Record("StartDownload"), startStatus; }
     void CancelDownload(CZDownloadRequest* request) override { Record("CancelDownload"); }
@@ -91,7 +92,7 @@ public:
     bool IsMouseInside() override { return mouseInside; }
 };
 
-// Notes what a download tells it, as "start file.png 3 ".
+// Records the reports of a download, such as "start file.png 3 ".
 class CZDownloadRequesterStub : public IZDownloadRequester {
 public:
     std::string log;

@@ -10,7 +10,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-// Opens a port of the machine's own choice on the loopback interface.
+// Opens a free port on the loopback interface.
 static int OpenPort(int* port) {
     int listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
     sockaddr_in address = {};
@@ -26,7 +26,7 @@ static int OpenPort(int* port) {
 }
 
 CZHttpServer::CZHttpServer() : m_listener(OpenPort(&m_port)) {
-    // A proxy of the environment must not come between.
+    // Bypass a proxy that is set in the environment.
     setenv("no_proxy", "127.0.0.1", true);
     listen(m_listener, 16);
     m_acceptor = std::thread([this] { AcceptConnections(); });
@@ -54,8 +54,8 @@ std::vector<std::string> CZHttpServer::GetRequests() const {
 }
 
 std::string CZHttpServer::GetRefusedAddress() {
-    // A port that is taken but not listened at refuses every connection, and no other program
-    // can get it in the meantime.
+    // A port that is bound but doesn't listen refuses every connection, and no other program can use it
+    // meanwhile.
     static int port = 0;
     static const int taken = OpenPort(&port);
     (void)taken;
@@ -76,7 +76,7 @@ void CZHttpServer::AcceptConnections() {
 }
 
 void CZHttpServer::Answer(int connection) {
-    // Read up to the blank line. The server may stop while a client says nothing.
+    // Read up to the blank line. Poll, so that the server can stop while a client is silent.
     std::string request;
     while (request.find("\r\n\r\n") == std::string::npos) {
         pollfd waiting = {connection, POLLIN, 0};
@@ -98,7 +98,7 @@ void CZHttpServer::Answer(int connection) {
         if (found != m_replies.end()) reply = found->second;
     }
 
-    // A client may go away at any time.
+    // Stop sending when the client has disconnected.
     auto sendAll = [connection](const char* data, size_t size) {
         while (size > 0) {
             ssize_t sent = send(connection, data, size, MSG_NOSIGNAL);

@@ -1,4 +1,4 @@
-// A small http server on this machine, for tests of downloads.
+// A small local HTTP server, for tests of downloads.
 //
 //     CZHttpServer server;
 //     server.Serve("/scene.tks", {.body = bytes, .pieceSize = 1000});
@@ -17,12 +17,12 @@ public:
     struct Reply {
         std::string body = {};
         int status = 200;
-        size_t pieceSize = 0;                 // 0 sends the body in one go
+        size_t pieceSize = 0;                 // 0 sends the body as a whole
         int pauseMilliseconds = 1;            // between two pieces
-        size_t cutOffAt = std::string::npos;  // closes the connection after so many bytes
+        size_t cutOffAt = std::string::npos;  // closes the connection after this number of bytes
         std::string location = {};            // for a redirection
-        std::string encoding = {};            // how the body is packed
-        std::string transferEncoding = {};    // the same for this transfer only
+        std::string encoding = {};            // the body's Content-Encoding
+        std::string transferEncoding = {};    // the body's Transfer-Encoding
     };
 
     CZHttpServer();
@@ -30,13 +30,13 @@ public:
     CZHttpServer(const CZHttpServer&) = delete;
     CZHttpServer& operator=(const CZHttpServer&) = delete;
 
-    // Answers a path, as it stands in the request, from now on; any other gets a 404.
+    // Sets the reply for a path, as it is written in the request. All other paths get status 404.
     void Serve(const std::string& path, Reply reply);
     std::string GetAddress(const std::string& path) const;
-    // The paths that were asked for, in order.
+    // The requested paths, in order.
     std::vector<std::string> GetRequests() const;
 
-    // An address at which nobody listens.
+    // An address that refuses connections.
     static std::string GetRefusedAddress();
 
 private:
@@ -49,6 +49,6 @@ private:
     mutable std::mutex m_mutex;  // guards the replies and the requests
     std::map<std::string, Reply> m_replies;
     std::vector<std::string> m_requests;
-    std::vector<std::thread> m_connections;  // belongs to the accepting thread
+    std::vector<std::thread> m_connections;  // only used by the accepting thread
     std::thread m_acceptor;
 };

@@ -11,16 +11,16 @@ public:
     MemoryOStream();
 
     std::string GetBytes() const;
-    // Two digits a byte, without blanks: easy to compare with a text in the test.
+    // Two digits per byte, without blanks.
     std::string GetHex() const;
 
-    // Opens what was written for reading, with this stream's version, mode and pass.
+    // Opens the written bytes for reading, with this stream's version, mode and pass.
     void OpenInput(CZIMemoryStream* stream) const;
 
 private:
     std::ostringstream* m_text;  // the stream that the base owns
 };
 
-// "07 0000 803f" as the bytes that it names; blanks between them are ignored.
+// Converts a text like "07 0000 803f" to bytes. Blanks and line ends are ignored.
 std::string BytesFromHex(const char* hex);
 std::string HexFromBytes(const std::string& bytes);

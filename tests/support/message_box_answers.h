@@ -1,6 +1,6 @@
-// Answers message boxes while it lives, and keeps what they asked.
+// Answers message boxes while it exists, and records them.
 //
-// The buttons are taken in turn, and the last one stays.
+// Each box gets the next of the given buttons; the last button is repeated.
 #pragma once
 
 #include <string>

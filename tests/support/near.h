@@ -1,5 +1,5 @@
-// Compares values of several floats with a tolerance: EXPECT_TRUE(Near(point, {1, 2, 3})). A failure
-// prints both.
+// Compares vectors, colours and matrices with a tolerance: EXPECT_TRUE(Near(point, {1, 2, 3})). A failure
+// prints both values.
 #pragma once
 
 #include <cmath>

@@ -1,4 +1,4 @@
-// While one lives, the system starts no thread: each would get a stack that doesn't fit into memory.
+// While it exists, no thread can be started: its stack would be larger than the address space.
 #pragma once
 
 #include <pthread.h>

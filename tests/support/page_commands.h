@@ -1,4 +1,4 @@
-// What a page does with a scene: sets and reads web parameters, and runs batches.
+// Acts as a page: sets and reads web parameters, and runs batches.
 //
 //     PageCommands page(framework);
 //     EXPECT_EQ(page.Set("ZMO[0].Visible", "No"), kZDone);
@@ -20,7 +20,7 @@ public:
         const CZFramework::CallScope call(m_framework);
         return m_manager->SetWebParam(name, value);
     }
-    // The status, a blank and the answer.
+    // Returns the status, followed by a blank and the answer if there is one.
     std::string Get(const char* name) const {
         return Take([&](char** text, int* length) { return m_manager->GetWebParam(name, text, length); });
     }

@@ -1,4 +1,4 @@
-// Pictures as tests look at them: pixels of a port, a bitmap or a file, compared with what must be there.
+// Pictures for comparisons in tests: the pixels of a port, a bitmap or a file.
 //
 // When a comparison fails, call SavePng and look at the file.
 #pragma once
@@ -26,22 +26,22 @@ public:
     CZPicture() = default;
     CZPicture(int width, int height);  // black
 
-    // What the port has drawn; the port must be current.
+    // The contents of a port, which must be current.
     static CZPicture FromPort(IZGraphPort3D* port);
-    // A rectangle of what a device context draws on.
+    // The upper left part of a device context's surface.
     static CZPicture FromDC(HDC context, int width, int height);
-    // Four bytes a pixel, bottom row first or top row first.
+    // Four bytes per pixel; the first row is the top or the bottom one.
     static CZPicture FromPixels(const uint8_t* rgba, int width, int height, bool bottomUp);
-    // Empty when there is no such PNG file.
+    // Empty if the file can't be read.
     static CZPicture FromPng(const std::string& path);
 
     int GetWidth() const { return m_width; }
     int GetHeight() const { return m_height; }
-    // Positions count from the top left corner; black outside.
+    // Positions count from the upper left corner. Pixels outside are black.
     CZPixel At(int x, int y) const;
     void Set(int x, int y, const CZPixel& pixel);
 
-    // How many pixels are within the tolerance of a colour.
+    // The number of pixels whose colour is within the tolerance.
     int Count(const CZPixel& color, int tolerance = 2) const;
     // The share of pixels (0 to 1) in which two pictures of one size differ by more than the tolerance.
     double Difference(const CZPicture& other, int tolerance = 2) const;
@@ -54,6 +54,7 @@ private:
     std::vector<uint8_t> m_rgba;  // top row first
 };
 
-// Whether every channel but alpha is within the tolerance: EXPECT_TRUE(IsNear(picture.At(1, 1), {255, 0,
-// 0})).
+// Whether all channels except alpha are within the tolerance:
+//
+//     EXPECT_TRUE(IsNear(picture.At(1, 1), {255, 0, 0}));
 testing::AssertionResult IsNear(const CZPixel& actual, const CZPixel& expected, int tolerance = 2);

@@ -1,7 +1,7 @@
-// Picture files as other programs write them, made in memory with the libraries themselves.
+// Picture files like those of other programs, created in memory with the codec libraries.
 //
-// Each shows the same picture unless it says otherwise: GetTestColor, red growing to the right, green
-// growing downwards, and a blue lower half.
+// Unless the test gives other pixels, they all show the picture of GetTestColor: red increases to the right,
+// green increases downwards, and the lower half is blue.
 #pragma once
 
 #include <cstdio>
@@ -64,7 +64,7 @@ inline std::string MakeJpeg(int width, int height, const JpegOptions& options = 
     return file;
 }
 
-// Any kind of PNG: the rows are the caller's, and so is what else stands in the header.
+// Creates a PNG of any kind. The caller gives the pixels, and can add chunks to the header.
 inline std::string MakePng(int width, int height, int bitDepth, int colorType,
                            const std::vector<uint8_t>& pixels,
                            const std::function<void(png_structp, png_infop)>& addChunks = {},
@@ -103,7 +103,7 @@ inline std::string MakePng(int width, int height) {
     return MakePng(width, height, 8, PNG_COLOR_TYPE_RGB, pixels);
 }
 
-// A folder for files that goes with the test.
+// A temporary folder, which is deleted with its named files.
 class TestFolder {
 public:
     TestFolder() {
@@ -118,7 +118,7 @@ public:
     TestFolder(const TestFolder&) = delete;
 
     const std::string& GetPath() const { return m_path; }
-    // Names a file that will be removed at the end.
+    // Returns the path of a file, which is deleted at the end.
     std::string Name(const std::string& name) {
         m_files.push_back(m_path + name);
         return m_files.back();

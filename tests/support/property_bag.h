@@ -1,4 +1,4 @@
-// A property bag that keeps its values as texts, as the param elements of a page do.
+// A property bag that stores its values as texts, like the param elements of a page.
 #pragma once
 
 #include <map>

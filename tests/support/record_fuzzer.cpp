@@ -17,7 +17,7 @@
 
 namespace {
 
-// The input at hand, printable without taking memory when the program dies over it.
+// The current input as text, so that it can be printed without allocating memory when the program crashes.
 char s_input[1 << 16];
 
 void PrintInput(const char* why) {
@@ -31,8 +31,8 @@ void ReportSignal(int signal) {
     raise(signal);
 }
 
-// Takes over what ends the program while a fuzz run lasts. A sanitizer has its own report of a crash,
-// and calls us before it ends the program.
+// Handles the signals that end the program during a fuzz run. A sanitizer reports crashes itself, and calls
+// us before it ends the program.
 class CrashReports {
 public:
 #ifdef __SANITIZE_ADDRESS__
@@ -76,14 +76,14 @@ std::string Damage(std::string bytes, std::mt19937* random) {
                 break;
             }
             case 3: {
-                // Bytes from elsewhere keep their meaning in another place.
+                // Insert a copy of other bytes, which are likely to have a meaning here, too.
                 const size_t from = below(bytes.size()),
                              length = 1 + below(std::min<size_t>(16, bytes.size()));
                 bytes.insert(at, bytes.substr(from, length));
                 break;
             }
             case 4:
-                // One number, such as a reference, in the place of another.
+                // Replace one number, such as a reference, by another.
                 bytes.replace(at, 4, bytes.substr(below(bytes.size()), 4));
                 break;
         }
@@ -100,7 +100,7 @@ void FuzzRecord(const std::string& good, const std::function<void(const uint8_t*
 
     const auto feed = [&](const std::string& bytes) {
         snprintf(s_input, sizeof(s_input), "%s", HexFromBytes(bytes).c_str());
-        // A block of exactly this size lets the sanitizer see every byte read past it.
+        // With a block of exactly this size, the sanitizer detects every byte that is read past its end.
         const std::unique_ptr<uint8_t[]> block(new uint8_t[bytes.size()]);
         memcpy(block.get(), bytes.data(), bytes.size());
 
@@ -118,7 +118,7 @@ void FuzzRecord(const std::string& good, const std::function<void(const uint8_t*
             << "asked for " << memory.GetLargest() << " bytes at " << s_input;
     };
 
-    // Cut the bytes off everywhere, or at a thousand places of a long record.
+    // Truncate the record after each byte or, if it is long, at about a thousand places.
     const size_t step = good.size() / 1000 + 1;
     for (size_t size = 0; size < good.size(); size += step) feed(good.substr(0, size));
     for (int i = 0; i < limits.rounds && !testing::Test::HasFailure(); ++i) feed(Damage(good, &random));

@@ -1,8 +1,8 @@
-// Feeds damaged bytes to a reader and reports every input at which it hangs or takes too much memory.
+// Passes damaged bytes to a reader, and reports every input at which it hangs or allocates too much memory.
 //
-// The damage is the same on every run: the good bytes are cut off everywhere, and bytes and words in
-// them are replaced by others, extreme ones above all. A crash needs no report of its own, but the input
-// is printed before it kills the program; the sanitizer build finds what doesn't crash.
+// The damage is the same in every run: the valid bytes are truncated at each place, and bytes and words in
+// them are replaced, often by extreme values. After a crash, the input is printed before the program ends.
+// The sanitizer build also finds errors that don't crash.
 #pragma once
 
 #include <cstdint>
@@ -10,12 +10,12 @@
 #include <string>
 
 struct FuzzLimits {
-    int rounds = 2000;                  // changed inputs, besides those that are cut off
-    size_t memory = size_t(512) << 20;  // held at once
+    int rounds = 2000;                  // changed inputs, in addition to the truncated ones
+    size_t memory = size_t(512) << 20;  // bytes allocated at the same time
     int seconds = 5;                    // for one input
     unsigned seed = 1;
 };
 
-// The reader takes any bytes; what it answers doesn't matter.
+// The reader must accept any bytes; its result doesn't matter.
 void FuzzRecord(const std::string& good, const std::function<void(const uint8_t* bytes, size_t size)>& read,
                 const FuzzLimits& limits = {});

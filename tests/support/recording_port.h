@@ -1,7 +1,8 @@
-// A graph port that draws nothing: it writes down what it is told and answers as a test wants it to.
+// A graph port that draws nothing. It records the calls that it receives, and returns the answers set by the
+// test.
 //
 // States and matrices behave as on a real port, so code that saves and restores them works. Immediate
-// primitives are kept with their points, everything else as texts such as "SetLineWidth(2)".
+// primitives are recorded with their points, everything else as texts such as "SetLineWidth(2)".
 #pragma once
 
 #include <map>
@@ -14,7 +15,7 @@
 #include "render_gl/graph_port.h"
 #include "render_gl/shader_program.h"
 
-// A program that keeps the values of its uniforms.
+// A shader program that records the values of its uniforms.
 class CZRecordedProgram : public IZShaderProgram {
 public:
     std::map<int, std::vector<float>> uniforms;
@@ -46,13 +47,13 @@ class CZRecordingPort : public IZGraphPort3D {
 public:
     struct Primitive {
         int type;
-        std::vector<CZVector3> points;  // as they were given
-        std::vector<CZVector3> placed;  // carried by the model-view matrix
+        std::vector<CZVector3> points;  // the original points
+        std::vector<CZVector3> placed;  // the same, transformed by the model-view matrix
         std::vector<CZColor> colors;
         float lineWidth;
     };
 
-    // What the port answers.
+    // The answers to calls.
     int width = 100;
     int height = 100;
     int kind = kZPortWindowed;
@@ -64,17 +65,17 @@ public:
     int antialiasMode = kZAntialiasNone;
     int sampleCount = 0;
     int lightLimit = 8;
-    std::vector<CZPickHit> pickHits;  // from the next EndPick on
-    uint8_t pixelValue = 0;           // of every channel that ReadPixels gives
+    std::vector<CZPickHit> pickHits;  // the result of EndPick
+    uint8_t pixelValue = 0;           // ReadPixels fills all channels with it
 
-    // What it was told.
+    // The received calls.
     std::vector<std::string> calls;
     std::vector<Primitive> primitives;
-    std::map<int, CZRecordedProgram> programs;  // by the id that was selected
+    std::map<int, CZRecordedProgram> programs;  // by their ids
 
     CZRecordingPort();
     int CountCalls(std::string_view name) const;
-    bool WasCalled(std::string_view text) const;  // with its arguments
+    bool WasCalled(std::string_view text) const;  // the text includes the arguments
     void Forget();
 
     bool IsCurrent() const override { return m_current; }
@@ -228,7 +229,7 @@ public:
     void TranslateV(const CZVector3& offset) override { Translate(offset.x, offset.y, offset.z); }
     void Translate(float x, float y, float z) override;
     void MultMatrix(const CZMatrix4& matrix) override { m_matrices[m_mode].back().Multiply(matrix); }
-    // Entries of the current mode's stack: 1 when every push has met its pop.
+    // The number of matrices on a mode's stack: 1 when each push was followed by a pop.
     int GetMatrixDepth(int mode = 0) const { return int(m_matrices[mode].size()); }
     int GetMatrixMode() const { return m_mode; }
 

@@ -1,4 +1,4 @@
-// Records of entities as they stand in a stream file.
+// Writes and reads the records of entities as in a stream file.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -17,7 +17,7 @@ public:
     }
 };
 
-// Reads the chunk of an entity into a new one.
+// Creates a copy of an entity from its written chunk.
 template <class T>
 T* ReadCopy(CZFrameworkStub* framework, const MemoryOStream& written, int* status) {
     T* entity = framework->Make<T>();
@@ -30,7 +30,7 @@ T* ReadCopy(CZFrameworkStub* framework, const MemoryOStream& written, int* statu
     return entity;
 }
 
-// Expects an entity to come back from its chunk as it was; answers the one that came back.
+// Checks that an entity read from a written chunk writes the same chunk again, and returns that entity.
 template <class T>
 T* ExpectSameRecord(CZFrameworkStub* framework, T* entity) {
     FileOStream written, again;
@@ -43,7 +43,7 @@ T* ExpectSameRecord(CZFrameworkStub* framework, T* entity) {
     return copy;
 }
 
-// Reads data alone, as a stream of some version and use holds it.
+// Reads only an entity's data, from a record of the given stream version and use.
 template <class T>
 int ReadDataOf(T* entity, const std::string& record, const CZStreamVersion& version, int use = kZStreamFile) {
     CZIMemoryStream stream;

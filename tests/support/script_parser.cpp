@@ -73,7 +73,7 @@ private:
         return Make<CZJSNode_CondExpr>(List(std::move(condition), std::move(yes), ParseChoice()));
     }
 
-    // One level of binary operators, each a token and its code.
+    // Parses binary operators of the same precedence, given as tokens with their codes.
     template <class TNode, class TOperator>
     CZJSNode::Ptr ParseLevel(CZJSNode::Ptr (Parser::*next)(),
                              std::initializer_list<std::pair<const char*, TOperator>> operators) {
@@ -152,7 +152,7 @@ private:
             return Make<CZJSNode_Literal>({}, value);
         }
         if (isdigit(uint8_t(first))) {
-            // A whole number is a long.
+            // Numbers without a fraction or an exponent are longs.
             size_t length = 0;
             const std::string rest = m_text.substr(m_next);
             const float number = std::stof(rest, &length);

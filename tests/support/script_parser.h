@@ -1,10 +1,10 @@
-// Writes expressions as text for tests, samples and benchmarks: the engine itself gets them as trees.
+// Parses expressions for tests, samples and benchmarks. The engine itself only reads them as trees.
 //
 //     map->SetTree(ParseScript("max(1, x * 2) + 'm'", {{"x", {object, kSizeParam}}}));
 //
-// There are the operators and literals of JavaScript, vectors as [x, y], [x, y, z] and [x, y, z, w], the
-// functions by the names of EZPredefFunc (sin, toString), and previous, delta, speed and velocity for the
-// value caches. Two expressions can stand side by side behind ";". A name that isn't given has no value.
+// Expressions can contain operators and literals of JavaScript, vectors from [x, y] to [x, y, z, w], the
+// functions of EZPredefFunc (sin, toString), and previous, delta, speed and velocity for the value caches.
+// ";" separates expressions. Names that aren't in the list have no value.
 #pragma once
 
 #include <map>
@@ -21,5 +21,5 @@ struct ScriptParam {
 };
 using ScriptNames = std::map<std::string, ScriptParam>;
 
-// Throws std::invalid_argument with the rest of a text that it doesn't understand.
+// Throws std::invalid_argument for an invalid text, with the name or the part that can't be parsed.
 CZJSNode::Ptr ParseScript(const std::string& text, const ScriptNames& names = {});

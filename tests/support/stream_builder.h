@@ -1,4 +1,4 @@
-// Lays blocks, or a whole scene, out as a stream in the form in which it is downloaded.
+// Builds streams from blocks or from a whole scene, in the form in which they are downloaded.
 //
 //     CZStreamBuilder builder;
 //     builder.AddBlock(kZInterfaceBlock, contents);
@@ -16,10 +16,10 @@ class IZLoadHost;
 
 class CZStreamBuilder {
 public:
-    // Versions up to 1.5.101 get the block table of their time.
+    // Versions up to 1.5.101 have an older form of the block table.
     CZStreamVersion version = kZWriterVersion;
     bool bannerFormI = false;
-    CZStreamHeader header;  // the numbers that the blocks give are filled in
+    CZStreamHeader header;  // Build sets the number of blocks and the size of their entries
 
     void AddBlock(int kind, const std::string& contents, bool compressed = true);
     std::string Build() const;
@@ -32,15 +32,14 @@ private:
     std::vector<Block> m_blocks;
 };
 
-// The scene of a framework, with the bulk data of its data maps in blocks of their own. Empty when it
-// can't be written.
+// Writes the scene of a framework, with large data in separate blocks. Returns an empty text on failure.
 std::string WriteSceneStream(IZLoadHost* framework);
-// Reads one, in place of what the framework holds unless told otherwise; answers the status of the first
+// Reads a scene stream into a framework, replacing its scene by default. Returns the status of the first
 // block that failed.
 int ReadSceneStream(IZLoadHost* framework, const std::string& stream,
                     EZReaderMode mode = kZReaderModeReplace);
-// Reads one as it arrives over a line: calls a function after each block.
+// Reads a scene stream block by block, as if it were being downloaded, and calls a function after each one.
 int ReadSceneBlocks(IZLoadHost* framework, const std::string& stream, const std::function<void()>& onBlock,
                     EZReaderMode mode = kZReaderModeReplace);
-// The same stream with its blocks as they are, so that damage to it reaches the readers.
+// Returns the same stream without compression, so that damaged bytes reach the readers of the blocks.
 std::string StoreUncompressed(const std::string& stream);

@@ -1,11 +1,11 @@
-// A real framework with a page of its own, on a clock that only the test moves.
+// A real framework with its own page, and a clock that the test controls.
 //
 //     TestFramework framework;
 //     CZWorld* world = framework->CreateWorld();
 //     auto* object = framework.Add<CZNullObject>();
 //     framework.Tick(0.05f);
 //
-// Events are on, as in a page whose scene has been loaded. Everything goes with the test.
+// Events are active, as after a scene was loaded. All entities are deleted with the framework.
 #pragma once
 
 #include <type_traits>
@@ -30,15 +30,15 @@ public:
     CZFramework* operator->() const { return m_framework; }
     operator CZFramework*() const { return m_framework; }
 
-    // The page that holds the control.
+    // The page that contains the control.
     CZWebBrowserStub page;
 
-    // One tick of the frame loop, as its timer or as the page asks for it.
+    // Runs one tick of the frame loop, as if requested by its timer or by the page.
     void Tick(float seconds, bool fromTimer = true);
-    // Lets the time pass for everything that runs on the platform's timers.
+    // Advances the time, and runs the platform's timers that are due.
     void Wait(float seconds);
 
-    // A new entity in the current world; objects get a place of their own, processors are activated.
+    // Adds a new entity to the current world. Objects get a kinematic state, processors are activated.
     template <class T, class... Arguments>
     T* Add(Arguments&&... arguments) {
         T* entity = new T(std::forward<Arguments>(arguments)...);
@@ -60,5 +60,5 @@ private:
     CZFramework* m_framework;
 };
 
-// Has a member's pose follow its group, as in the scenes that people make.
+// Makes a member's pose follow its group, as usual in stored scenes.
 CZGroupCns* TieToGroup(CZFramework* framework, CZFullKS* member, CZFullKS* group);

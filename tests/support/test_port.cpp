@@ -11,7 +11,7 @@ std::string GetPipelineName(const testing::TestParamInfo<EZTestPipeline>& info) 
 
 CZTestPort::CZTestPort(EZTestPipeline pipeline, int width, int height, IZGraphPort3D* share)
     : port(std::make_unique<CZGraphPortWnded_OGL>()) {
-    // The maker of the display adapter decides whether GLSL may be used.
+    // The port only uses GLSL for certain makers of display adapters.
     SetDisplayAdapter(pipeline == kGlslPipeline ? "PCI\\VEN_10DE&DEV_1234" : "PCI\\VEN_8086&DEV_1234");
     window =
         CreateWindowExA(0, "STATIC", "", WS_POPUP, 0, 0, width, height, nullptr, nullptr, nullptr, nullptr);

@@ -14,7 +14,7 @@ enum EZTestPipeline { kFixedPipeline, kGlslPipeline, kSystemRenderer };
 // For INSTANTIATE_TEST_SUITE_P.
 std::string GetPipelineName(const testing::TestParamInfo<EZTestPipeline>& info);
 
-// A window with a port that draws in the wanted way. The port is current.
+// A window with a port that uses the given pipeline. The port is current.
 class CZTestPort {
 public:
     CZTestPort(EZTestPipeline pipeline, int width, int height, IZGraphPort3D* share = nullptr);
@@ -27,5 +27,5 @@ public:
     HWND window;
     CZGraphicsSettings settings;
     std::unique_ptr<CZGraphPortWnded_OGL> port;  // null when it can't be initialised
-    int status = 0;                              // what Init answered
+    int status = 0;                              // the result of Init
 };

@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr float kOpaque = 0.01f;  // transparency below which a shape hides what lies behind
+constexpr float kOpaque = 0.01f;  // shapes with a lower transparency count as opaque
 
 }  // namespace
 
@@ -38,7 +38,7 @@ CZShape* CZTestScene::AddShape(CZMeshSurface* mesh, const CZVector3& position) {
 
 void CZTestScene::AddLight(CZLight* light, const CZVector3& position, const CZVector3& towards) {
     CZOrientation orientation;
-    orientation.PointAxisAt(2, position - towards);  // it shines against its z axis
+    orientation.PointAxisAt(2, position - towards);  // lights shine along the negative z axis
     light->SetKS(framework.Make<CZFullKS>());
     light->GetKS()->SetPosition(position);
     light->GetKS()->SetOrientation(orientation);
@@ -64,7 +64,7 @@ CZPicture CZTestScene::Draw(CZTestPort& port, int viewMode) {
     options.defaultMaterial = defaultMaterial;
     options.worldViewMode = kZViewShaded;
 
-    // Camera and lights.
+    // Set up the camera and the lights.
     camera->ApplyProjection(port.Get(), true);
     port->LoadIdentity();
     camera->ApplyViewRotation(port.Get());
@@ -86,7 +86,7 @@ CZPicture CZTestScene::Draw(CZTestPort& port, int viewMode) {
     port->Clear(port->GetAntialiasMode() == kZAntialiasOffscreen ? kZOffscreenMultisample : kZOffscreenNone,
                 true);
 
-    // Draws the shapes of one kind.
+    // Draws either the opaque or the transparent shapes.
     auto draw = [&](bool opaque, int edgeSubPass) {
         options.edgeSubPass = edgeSubPass;
         for (CZShape* shape : m_shapes) {

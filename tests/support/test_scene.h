@@ -1,4 +1,4 @@
-// A small scene and its frames, drawn as a viewer does it.
+// A small scene that draws frames like a viewer.
 #pragma once
 
 #include <vector>
@@ -19,23 +19,23 @@ class CZTestScene {
 public:
     CZTestScene();
 
-    // Placed at the origin; the shape has a material of its own.
+    // Adds a shape with its own material.
     CZShape* AddShape(CZMeshSurface* mesh, const CZVector3& position = {});
     void AddLight(CZLight* light, const CZVector3& position, const CZVector3& towards);
-    // From the position at the origin.
+    // Places the camera, and points it at the origin.
     void LookFrom(const CZVector3& position);
 
-    // Before the port that they were made for goes.
+    // Call before the port for which they were created is destroyed.
     void ReleaseShaders();
 
-    // Draws a frame with all passes and answers it.
+    // Draws a frame with all passes, and returns its picture.
     CZPicture Draw(CZTestPort& port, int viewMode);
 
     CZFrameworkStub framework;
     CZCamera* camera;
     CZMaterial* defaultMaterial;
     CZColor background{0, 0, 0};
-    CZLight* onlyLight = nullptr;  // leaves the others out
+    CZLight* onlyLight = nullptr;  // if set, all other lights are ignored
 
 private:
     std::vector<CZShape*> m_shapes;

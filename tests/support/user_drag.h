@@ -1,11 +1,11 @@
-// A user who drags objects with the mouse, in the active view of a real framework.
+// Drags objects with the mouse, in the active view of a real framework.
 //
 //     UserDrag drag(scene.framework, {quad}, {.mode = kZTranslateHorizontal}, 32, 24);
 //     drag.MoveTo(40, 24);
 //     drag.Release();
 //
-// Actions of the scene start and end the drag, one for each object. The frame loop runs once for each place
-// of the mouse. When the manipulator is deleted during the drag, moving and releasing do nothing more.
+// An action of the scene for each object starts and ends the drag. Each movement of the mouse runs one tick.
+// After the manipulator has been deleted, moving and releasing have no effect.
 #pragma once
 
 #include <deque>
@@ -19,12 +19,12 @@
 
 class TestFramework;
 
-// The mouse in window pixels, y from the top, for one tick.
+// Moves the mouse, in window pixels with y from the top, and runs one tick.
 void MoveMouse(TestFramework& framework, int x, int y, float seconds = 0.05f);
 
 struct UserDragSettings {
     int channel = kZParamKSPosition;
-    int mode = 1;  // of the channel
+    int mode = 1;  // a mode of the channel
     int pivotMode = kZPivotAutomatic;
     CZVector3 pivotPoint = {};
     float step = 0;
@@ -40,12 +40,12 @@ class UserDrag {
 public:
     UserDrag(TestFramework& framework, const std::vector<CZObject*>& objects,
              const UserDragSettings& settings, int x, int y);
-    // Lets go where the mouse is.
+    // Releases the mouse button, if it is still down.
     ~UserDrag();
     UserDrag(const UserDrag&) = delete;
 
     void MoveTo(int x, int y) { MoveMouse(m_framework, x, y); }
-    // Answers what the last object has snapped to.
+    // Returns what the last object has snapped to.
     CZSnapResult Release();
 
     // Null when nothing is dragged.
@@ -53,5 +53,5 @@ public:
 
 private:
     TestFramework& m_framework;
-    std::deque<CZEntityAddr> m_actions;  // which go with their objects
+    std::deque<CZEntityAddr> m_actions;  // deleted with their objects
 };

@@ -39,7 +39,7 @@ void ViewerScene::MakeWorld() {
     camera = AddCamera({0, 0, 100});
 }
 
-// ---- What a scene is made of
+// ---- The contents of a scene
 
 CZFullKS* ViewerScene::MakeState(const CZVector3& position) {
     auto state = static_cast<CZFullKS*>(framework->CreateProperty(kZClassFullKS));
@@ -71,7 +71,7 @@ CZImage* ViewerScene::MakeImage(const char* name, const std::vector<CZColor>& fi
     CZTextureBuffer* buffer =
         framework->CreateTextureBuffer(address.c_str(), pixels, kSize, kSize, kZPixelRGB, 1, 1);
 
-    // The image finds the buffer by its address, as if another one had downloaded it.
+    // The image finds the buffer by its address, as if another image had downloaded it.
     auto image = static_cast<CZImage*>(framework->CreateDataMap(kZClassImage));
     framework->AddDataMapToWorld(image, 0);
     image->SetBySource(true);

@@ -1,12 +1,12 @@
-// A small scene in a real framework, for tests that look at what viewers draw.
+// A small scene in a real framework, for tests of the pictures that viewers draw.
 //
 //     ViewerScene scene;
 //     scene.AddQuad({0, 0, 0}, 10, 10, {1, 0, 0});
 //     CZViewer3D* viewer = scene.AddWindowlessViewer(64, 48);
 //     EXPECT_TRUE(IsNear(scene.Draw(viewer).At(32, 24), {255, 0, 0}));
 //
-// The camera stands on the positive z axis and looks back along it, without perspective. One unit of the
-// scene is one pixel of a view as high as the scene's height.
+// The camera is on the positive z axis and looks towards the origin, without perspective. In a view as high
+// as the scene, one unit is one pixel.
 #pragma once
 
 #include <memory>
@@ -38,26 +38,27 @@ public:
     CZWorld* world = nullptr;
     CZCamera* camera = nullptr;
 
-    // A new world with its camera, as after a reload; the old one must be gone.
+    // Creates a new world with a camera, as after a reload. The old world must have been deleted.
     void MakeWorld();
 
     CZFullKS* MakeState(const CZVector3& position);
     CZMaterial* MakeMaterial(const CZColor& color);
-    // A picture of 2 x 2 fields in these colours, the lower left one first.
+    // A picture of 2 x 2 fields in the given colours, beginning at the lower left.
     CZImage* MakeImage(const char* name, const std::vector<CZColor>& fields);
-    CZMeshSurface* MakeQuadMesh(float width, float height);  // about the origin, to the positive z axis
+    CZMeshSurface* MakeQuadMesh(float width, float height);  // centred, facing the positive z axis
     CZShape* AddShape(CZGeometry* geometry, CZMaterial* material, const CZVector3& position);
     CZShape* AddQuad(const CZVector3& position, float width, float height, const CZColor& color);
-    // Shines along the negative z axis, white and without ambient light.
+    // Adds a white light along the negative z axis, without ambient light.
     CZDirectionalLight* AddLight();
     CZCamera* AddCamera(const CZVector3& position);
 
-    // Viewers that the scene removes at its end. The first one becomes the active viewer.
+    // Add a viewer, which the scene removes at its end. The first one becomes the active viewer.
     CZViewer3D* AddWindowlessViewer(int width, int height);
     CZViewer3D* AddWindowedViewer(int width, int height, bool hardware = false, int samples = 0);
     void RemoveViewer(CZViewer3D* viewer);
 
-    // What the viewer shows, drawn anew. quality as for RenderToImage; editors see more than pages.
+    // Draws the view and returns its picture. quality is that of RenderToImage. With inEditor, the picture
+    // includes symbols that only editors show.
     static CZPicture Draw(CZViewer3D* viewer, int quality = 0, bool inEditor = false);
 
 private:

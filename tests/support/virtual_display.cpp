@@ -59,7 +59,7 @@ std::vector<uint32_t> VirtualDisplay::TakeScreenshot() {
     return pixels;
 }
 
-// The window there, and the point in it.
+// Finds the window at a point of the screen, and converts the point to a position in that window.
 unsigned long VirtualDisplay::FindWindowAt(int* x, int* y) {
     Window root = DefaultRootWindow(m_connection), window = None;
     int insideX = 0, insideY = 0;

@@ -1,5 +1,4 @@
-// A screen for tests that have to see windows: an X server of its own, without
-// a monitor, that ends with the object.
+// A screen for tests that show windows: a separate X server without a monitor, which ends with the object.
 #pragma once
 
 #include <cstdint>
@@ -14,24 +13,24 @@ public:
     ~VirtualDisplay();
     VirtualDisplay(const VirtualDisplay&) = delete;
 
-    // False when the server couldn't be started; nothing else works then.
+    // False when the server couldn't be started. The other functions must not be called then.
     bool IsRunning() const { return m_connection != nullptr; }
 
-    // What is on the screen, top row first: 0xRRGGBB for each pixel at the usual depth.
+    // The pixels of the screen, top row first, as 0xRRGGBB at a depth of 24 bits.
     std::vector<uint32_t> TakeScreenshot();
 
-    // The user's hand. Buttons count from 1; 4 and 5 turn the wheel. Keys are
-    // named as in "a", "Left" or "Control_L" and go to the window at that point.
+    // Play the user's mouse and keyboard. Buttons count from 1; 4 and 5 turn the wheel. Keys have names like
+    // "a", "Left" or "Control_L", and are sent to the window at the given point.
     void MovePointer(int x, int y);
     void PressButton(int x, int y, int button, bool down);
     void PressKey(int x, int y, const char* name, bool down);
-    // The program to which the window at that point says it belongs.
+    // The name of the program to which the window at the given point belongs.
     std::string GetProgramAt(int x, int y);
-    // Closes, moves or resizes the window at that point, as a window manager would.
+    // Close, move or resize the window at the given point, like a window manager.
     void CloseWindow(int x, int y);
     void MoveWindow(int x, int y, int newLeft, int newTop);
     void ResizeWindow(int x, int y, int width, int height);
-    // Takes it away at once.
+    // Destroys the window without asking its program.
     void DestroyWindow(int x, int y);
 
 private:

@@ -1,4 +1,5 @@
-// A WAV file of so many bytes of samples. A second of the usual format has 176400.
+// Creates a WAV file with the given number of bytes of samples. One second in the default format has 176400
+// bytes.
 #pragma once
 
 #include <cstdint>
@@ -10,7 +11,7 @@ struct WaveOptions {
     int rate = 44100;
     int bits = 16;
     int blockAlign = 4;
-    uint32_t claimedSize = 0;  // instead of the true one
+    uint32_t claimedSize = 0;  // replaces the real size in the file
 };
 
 inline std::string MakeWave(size_t dataSize, const WaveOptions& options = {}) {
@@ -21,7 +22,7 @@ inline std::string MakeWave(size_t dataSize, const WaveOptions& options = {}) {
     const std::string format = word(options.format) + word(options.channels) + dword(uint32_t(options.rate)) +
                                dword(uint32_t(options.rate * options.blockAlign)) + word(options.blockAlign) +
                                word(options.bits);
-    // The samples may come before the format.
+    // Put the samples before the format, which is valid, too.
     const std::string chunks = "LIST" + dword(5) + "INFOx" + std::string(1, '\0') + "data" +
                                dword(options.claimedSize ? options.claimedSize : uint32_t(dataSize)) + data +
                                std::string(dataSize & 1, '\0') + "fmt " + dword(uint32_t(format.size())) +

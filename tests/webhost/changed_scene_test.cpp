@@ -1,4 +1,4 @@
-// A script that changes a scene and asks at once is told what it would hear after a pause.
+// A script that changes a scene and immediately queries it gets the same answers as after a pause.
 #include <gtest/gtest.h>
 #include <random>
 
@@ -23,7 +23,7 @@ namespace {
 constexpr int kGroups = 3;
 constexpr int kThings = 20;
 
-// Things in groups within groups, that follow each other in several ways, and the script of a page.
+// A scene of nested groups, whose objects follow each other in several ways, and a random script of the page.
 class RandomPage {
 public:
     RandomPage(unsigned seed, bool withPauses) : m_random(seed), m_withPauses(withPauses) {
@@ -32,13 +32,13 @@ public:
             Place(group, i);
         }
         for (int i = 0; i < kThings; ++i) Place(m_scene.AddQuad({Pick(), Pick(), Pick()}, 2, 1, {}), kGroups);
-        // Each follows one before it.
+        // Objects only follow earlier ones, so there are no cycles.
         for (int i = 0; i < 6; ++i) {
             const int leader = kGroups + PickBelow(kThings - 1);
             const int follower = leader + 1 + PickBelow(kGroups + kThings - leader - 1);
             Tie(m_things[size_t(follower)], m_things[size_t(leader)], i % 3);
         }
-        // Much that has nothing to do with all this.
+        // Many unrelated processors, so that running only the affected ones is worthwhile.
         auto* others = m_scene.framework.Add<CZCompositeObject>();
         for (int i = 0; i < 150; ++i)
             TieToGroup(m_scene.framework, m_scene.MakeState({float(i), 0, 0}), others->GetKS());
@@ -46,7 +46,7 @@ public:
         Pause();
     }
 
-    // Answers where it has found things meanwhile.
+    // Returns the places of objects that were read between the changes.
     std::vector<CZVector3> Run() {
         std::vector<CZVector3> found;
         for (int step = 0; step < 30; ++step) {
@@ -157,7 +157,7 @@ private:
     std::vector<CZObject*> m_things;  // by MOID
 };
 
-// Puts the state where x is what the formula reads.
+// Sets the follower's x to the parameter, by a formula.
 void Follow(ViewerScene* scene, CZFullKS* follower, const ScriptParam& read) {
     auto* map = scene->framework.Add<CZScriptMap>();
     map->SetTree(ParseScript("x", {{"x", read}}));
@@ -178,7 +178,6 @@ TEST(ChangedScene, LooksAtOnceAsAfterAPause) {
     }
 }
 
-// A formula can read more than places.
 TEST(ChangedScene, ReachesWhoeverReadsTheSizeOfThings) {
     ViewerScene scene;
     auto* group = scene.framework.Add<CZCompositeObject>();

@@ -1,4 +1,4 @@
-// Commands of the page with what they answer, run one after the other in batches of one.
+// Runs a table of page commands, each in a batch of its own, and checks their answers.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -14,7 +14,7 @@ struct CommandCase {
     const char* answer = "";
 };
 
-// A batch tells the status itself, whether errors are reported or not.
+// A batch contains the real status of its command, even with error reporting off.
 inline void ExpectAnswers(CZFramework* framework, bool reportErrors, const std::vector<CommandCase>& cases) {
     CZWebIntegrationMgr::Get(framework)->SetErrorReporting(reportErrors);
     for (const CommandCase& test : cases) {

@@ -1,4 +1,4 @@
-// The control in a page: from its class to its picture, and back out of the page.
+// The control in a page: creation, drawing, input, scripts, downloads and removal.
 #include <algorithm>
 #include <cstring>
 #include <filesystem>
@@ -63,7 +63,7 @@ namespace {
 constexpr CZPixel kRed = {255, 0, 0}, kBlue = {0, 0, 255}, kWhite = {255, 255, 255};
 constexpr double kLongestWait = 20;
 
-// A red square before a blue background, in the middle of a view of 64 x 48.
+// A red square on a blue background, in the middle of a view of 64 x 48 pixels.
 const std::string& GetScene() {
     static const std::string stream = [] {
         ViewerScene scene;
@@ -75,7 +75,7 @@ const std::string& GetScene() {
     return stream;
 }
 
-// Two squares with pictures. The page has one of them.
+// Two squares with pictures, one of which is missing on the server.
 const std::string& GetPictureScene() {
     static const std::string stream = [] {
         ViewerScene scene;
@@ -110,7 +110,7 @@ protected:
         return result;
     }
     static CZPicture Look(CZPage& page) {
-        // Tests run side by side.
+        // Tests run in parallel, so each has a file of its own.
         const std::string name = testing::UnitTest::GetInstance()->current_test_info()->name();
         const std::string path = testing::TempDir() + name + ".png";
         EXPECT_TRUE(page.SavePicture(path));
@@ -158,7 +158,7 @@ TEST_F(ControlInPage, ShowsASceneInItsWindow) {
     EXPECT_TRUE(page.Close());
 }
 
-// A print of the page shows what the window does, and the control tells where it can be touched.
+// A print of the page shows the same as the window, and the control reports where it is opaque.
 TEST_F(ControlInPage, DrawsForOthersAndKnowsWhereItIsHit) {
     const std::string path = testing::TempDir() + "DrawsForOthers.png";
     for (const bool isWindowless : {false, true}) {
@@ -175,7 +175,7 @@ TEST_F(ControlInPage, DrawsForOthersAndKnowsWhereItIsHit) {
         EXPECT_TRUE(IsNear(drawing.At(3, 3), isWindowless ? kWhite : kBlue));
         std::filesystem::remove(path);
 
-        // Elsewhere on the page, and away from it and back.
+        // Move the control on the page, then deactivate it and activate it again.
         EXPECT_THAT(
             Run(page, "rect 20 10 40 30\nhit 10 5\nhit 40 25\noff\nget ZVersionInfo\non\nwait\nhit 3 24"),
             ElementsAre("S_OK", "S_OK outside", "S_OK hit", "S_OK", "E_FAIL", "S_OK", "loaded",
@@ -184,7 +184,7 @@ TEST_F(ControlInPage, DrawsForOthersAndKnowsWhereItIsHit) {
     }
 }
 
-// The arrow keys are for the scene when it wants them.
+// Arrow keys go to the scene first if it has a sensor for them.
 TEST_F(ControlInPage, HandsKeysToThePage) {
     CZPage page(GetSettings("/scene.tks"));
     ASSERT_EQ(page.Open(), S_OK);
@@ -222,13 +222,13 @@ TEST_F(ControlInPage, ShowsASceneOnThePage) {
     EXPECT_TRUE(IsNear(picture.At(3, 3), {0, 128, 0}));
     EXPECT_TRUE(page.Close());
 
-    // It can be opened again, also by a program that has a loop of its own.
+    // The page can be opened again, even by a program with its own loop.
     ASSERT_EQ(page.Open(), S_OK);
     while (page.Call("GetWebParam", {"ZVersionInfo"}, nullptr) != S_OK) page.Run(0);
     EXPECT_TRUE(page.Close());
 }
 
-// The scene comes while its part of the page is hidden, is shown, and is hidden again.
+// The scene arrives while its part of the page is hidden. That part is then shown and hidden again.
 TEST_F(ControlInPage, HasNoPictureWhileItHasNoSize) {
     settings.width = settings.height = 0;
     for (const char* isWindowless : {"0", "1"}) {
@@ -257,7 +257,7 @@ TEST_F(ControlInPage, ShowsASceneThatArrivesSlowly) {
     EXPECT_TRUE(IsNear(Look(page).At(32, 24), kRed));
 }
 
-// A server that falls silent doesn't keep the control, nor the page that waits for its end.
+// A server that stops sending blocks neither the control nor the closing of the page.
 TEST_F(ControlInPage, LeavesASilentServer) {
     server.Serve("/silent.tks", {.body = GetScene(), .pieceSize = 100, .pauseMilliseconds = 100'000});
     CZPage page(GetSettings("/silent.tks"));
@@ -319,7 +319,7 @@ TEST_F(ControlInPage, GetsTheKeysOfItsPage) {
     ASSERT_EQ(page.Open(), S_OK);
     ReportActivation(GetActiveWindow(), true);
     EXPECT_TRUE(IsChild(GetActiveWindow(), GetFocus()));
-    page.PressKey('A', true);  // which is told to nobody
+    page.PressKey('A', true);  // without a log, this must not fail
 }
 
 TEST_F(ControlInPage, FillsItsPlaceWhileItWaits) {
@@ -339,7 +339,7 @@ TEST_F(ControlInPage, IsIdleWithoutAScene) {
     EXPECT_TRUE(IsNear(placeholder.At(32, 3), kWhite));
     EXPECT_TRUE(IsNear(placeholder.At(0, 0), {0, 0, 0})) << "the diagonal";
 
-    // A scene brings it to life, as often as the page takes it out and in.
+    // A scene ends the idle state. It is loaded again when the control is activated again.
     EXPECT_EQ(page.SetProperty("UniverseURL", server.GetAddress("/scene.tks")), S_OK);
     EXPECT_EQ(page.Wait(kLongestWait), kZPageLoaded);
     EXPECT_TRUE(IsNear(Look(page).At(32, 24), kRed));
@@ -363,7 +363,7 @@ TEST_F(ControlInPage, SurvivesTheEndOfItsWindow) {
     EXPECT_TRUE(page.Close());
 }
 
-// Pictures are asked for when they are drawn first. One that is missing is asked for once.
+// Pictures are requested when they are first drawn, a missing one only once.
 TEST_F(ControlInPage, FetchesThePicturesOfAScene) {
     CZPicture green(16, 16);
     for (int i = 0; i < 256; ++i) green.Set(i % 16, i / 16, {0, 255, 0});
@@ -387,7 +387,7 @@ TEST_F(ControlInPage, FetchesThePicturesOfAScene) {
     EXPECT_EQ(std::count(requests.begin(), requests.end(), "/missing.png"), 2) << "once for each page";
 }
 
-// Another address takes the place of a scene, also of one that is only half there.
+// A new address replaces the scene, even one that is still loading.
 TEST_F(ControlInPage, ReplacesTheScene) {
     server.Serve("/slow.tks", {.body = GetScene(), .pieceSize = 50, .pauseMilliseconds = 20});
     CZPage page(GetSettings("/slow.tks"));
@@ -399,7 +399,7 @@ TEST_F(ControlInPage, ReplacesTheScene) {
     EXPECT_EQ(page.Wait(kLongestWait), kZPageLoaded);
     EXPECT_TRUE(IsNear(Look(page).At(32, 24), kRed));
 
-    // One without a camera shows nothing, and nothing of the one before it.
+    // A scene without a camera shows an empty window, not the previous scene.
     server.Serve("/empty.tks", {.body = GetSmallestScene()});
     EXPECT_EQ(page.SetProperty("UniverseURL", server.GetAddress("/empty.tks")), S_OK);
     EXPECT_EQ(page.Wait(kLongestWait), kZPageLoaded);
@@ -411,8 +411,8 @@ TEST_F(ControlInPage, ReplacesTheScene) {
     EXPECT_TRUE(page.Close());
 }
 
-// A scene that loops is loaded anew at its end, for as long as the page is open. Prints between the rounds
-// use things that live in the scene.
+// A looping scene is loaded again at its end, as long as the page is open. The prints between the rounds
+// create objects in the scene, which must be deleted with it.
 TEST_F(ControlInPage, StartsOverAtTheEndWithoutGrowing) {
     constexpr int kFirstRounds = 10, kRounds = 30;
     constexpr size_t kMostGrowth = 100000;
@@ -487,7 +487,7 @@ TEST_F(ControlInPage, KeepsPropertiesWithinTheirLimits) {
     EXPECT_EQ(page.SetProperty("BackgroundColor", "red"), E_INVALIDARG);
 }
 
-// The ray tracer takes whole cores, one at least.
+// The ray tracer uses whole cores, and at least one.
 TEST_F(ControlInPage, TellsWhatCameOfItsPropertiesOnceTheSceneIsThere) {
     CZPage page(GetSettings("/scene.tks"));
     ASSERT_EQ(page.Open(), S_OK);
@@ -518,7 +518,8 @@ TEST_F(ControlInPage, HasSomethingToSaveOnceAPropertyIsSet) {
     EXPECT_EQ(control->IsDirty(), S_OK);
 }
 
-// Saved at any time and in either way, a control comes back as it was.
+// A control restores its properties, whether they were saved before or after the scene arrived, to a stream
+// or to a property bag.
 TEST_F(ControlInPage, IsTheSameOnceItWasSavedAndLoaded) {
     struct Saved {
         CZComPtr<PropertyBag> bag = CZComPtr<PropertyBag>::Adopt(new PropertyBag);
@@ -526,7 +527,7 @@ TEST_F(ControlInPage, IsTheSameOnceItWasSavedAndLoaded) {
     };
     const struct {
         CZPageParams early;
-        CZPageParams late;  // set once the scene is there
+        CZPageParams late;  // set after the scene has arrived
     } cases[] = {{},
                  {{{"BackgroundColor", "#00FF00"}, {"CoreLoad", "50"}, {"MinHWAASamples", "8"}}, {}},
                  {{{"TargetFrameRate", "0"}, {"HardwareAccel", "0"}, {"Windowless", "1"}}, {}},
@@ -591,7 +592,7 @@ TEST_F(ControlInPage, StopsAtTheFirstSettingThatItRefuses) {
     EXPECT_EQ(value, "100");
 }
 
-// The wheel tells its place on the screen, every other mouse message one in the page's window.
+// Wheel messages contain positions on the screen, all other mouse messages positions in the page's window.
 TEST_F(ControlInPage, KnowsWhereThePointerIs) {
     CZPageSettings windowless = GetSettings("/scene.tks");
     windowless.values["Windowless"] = "1";
@@ -618,7 +619,7 @@ TEST_F(ControlInPage, KnowsWhereThePointerIs) {
     EXPECT_EQ(height, 40);
 }
 
-// A page can ask for no frames at all and have single ones drawn.
+// With a frame rate of 0, only requested frames are drawn.
 TEST_F(ControlInPage, DrawsOnlyWhenAskedInAPassivePage) {
     CZPageSettings passive = GetSettings("/scene.tks");
     passive.values["TargetFrameRate"] = "0";
@@ -627,7 +628,7 @@ TEST_F(ControlInPage, DrawsOnlyWhenAskedInAPassivePage) {
     ASSERT_EQ(page.Wait(kLongestWait), kZPageLoaded);
     EXPECT_TRUE(IsNear(Look(page).At(32, 24), kRed));
 
-    // The next scene arrives within the call that asks for it.
+    // The next scene is loaded within the call that requests it.
     const CZEntityAddr oldWorld(
         static_cast<CZFramework*>(GetControl(page)->GetFramework())->GetCurrentWorld());
     EXPECT_EQ(page.SetProperty("UniverseURL", server.GetAddress("/scene.tks")), S_OK);
@@ -660,7 +661,7 @@ TEST_F(ControlInPage, RunsScriptsInThePageOrAsEvents) {
 }
 
 namespace {
-// Calls a function of the page in the middle of a frame.
+// Calls a page function in the middle of a frame.
 class FrameScript : public IZRealTimeTimerTarget {
 public:
     CZFramework* framework = nullptr;
@@ -698,7 +699,7 @@ TEST_F(ControlInPage, SurvivesItsEndInAScriptOfAFrame) {
     }
 }
 
-// One of two controls can have the page do something to the other, with a window or without.
+// A script of one control can make the page redraw, reload or remove another one.
 TEST_F(ControlInPage, GoesOnWhateverItsPageDoesToAnother) {
     enum { kDraws, kReloads, kRemoves };
     for (const char* isWindowless : {"0", "1"}) {
@@ -735,7 +736,7 @@ TEST_F(ControlInPage, GoesOnWhateverItsPageDoesToAnother) {
     }
 }
 
-// A function of the page that shows a message lets everything go on that comes from the message loop.
+// While a page function shows a message, the message loop runs, and downloads continue.
 TEST_F(ControlInPage, KeepsTheSceneOfAFrameInWhichTheNextOneArrives) {
     CZPage page(GetSettings("/scene.tks"));
     ASSERT_EQ(page.Open(), S_OK);
@@ -753,7 +754,7 @@ TEST_F(ControlInPage, KeepsTheSceneOfAFrameInWhichTheNextOneArrives) {
     scheduler->OnTimerTick(0.05f, true);
     EXPECT_TRUE(script.done);
 
-    // All of the stream had come by then.
+    // The whole stream had arrived by then, so the new scene is built immediately after the frame.
     EXPECT_FALSE(oldWorld.GetEntity());
     EXPECT_EQ(page.Wait(0), kZPageLoaded);
     EXPECT_TRUE(IsNear(Look(page).At(32, 24), kRed));
@@ -763,7 +764,7 @@ TEST_F(ControlInPage, KeepsTheSceneOfAFrameInWhichTheNextOneArrives) {
 TEST_F(ControlInPage, TellsWhyASceneBrokeOffThatCameInAFrame) {
     std::string stream;
     {
-        // The mesh has a block of its own, behind the one that waits for the end of the frame.
+        // The mesh is in a separate block, which follows the one that waits for the end of the frame.
         ViewerScene scene;
         scene.AddQuad({0, 0, 0}, 20, 20, {1, 0, 0})->GetGeometry()->SetStreamMode(kZUpdateStreamMode, true);
         stream = WriteSceneStream(scene.framework);
@@ -787,7 +788,7 @@ TEST_F(ControlInPage, TellsWhyASceneBrokeOffThatCameInAFrame) {
     EXPECT_TRUE(page.Close());
 }
 
-// A short outage doesn't end a scene that starts over every two minutes.
+// A looping scene survives a short outage of its server.
 TEST_F(ControlInPage, GoesOnWithTheOldSceneWhenTheNextOneFails) {
     server.Serve("/broken.tks", {.body = GetScene().substr(0, 100)});
     CZPage page(GetSettings("/scene.tks"));
@@ -811,7 +812,7 @@ TEST_F(ControlInPage, GoesOnWithTheOldSceneWhenTheNextOneFails) {
         EXPECT_GE(clock->GetTime(), 30);
         EXPECT_TRUE(framework->GetEventDispatcher()->IsInputEnabled());
 
-        // At its end it asks once, and begins a new round.
+        // At its end, the scene requests the reload once, and then starts again.
         requestCount = server.GetRequests().size();
         clock->SetTime(clock->GetEnd() - 0.001f);
         waitForDownload(requestCount);
@@ -823,7 +824,7 @@ TEST_F(ControlInPage, GoesOnWithTheOldSceneWhenTheNextOneFails) {
     EXPECT_TRUE(world.GetEntity());
     EXPECT_TRUE(IsNear(Look(page).At(32, 24), kRed));
 
-    // Sounds that were heard while nothing needed the time are heard again.
+    // A clock that was resting, as nothing needed the time, isn't paused afterwards, so sounds go on.
     clock->Rest();
     const size_t requestCount = server.GetRequests().size();
     page.SetProperty("UniverseURL", server.GetAddress("/missing.tks"));
@@ -831,7 +832,7 @@ TEST_F(ControlInPage, GoesOnWithTheOldSceneWhenTheNextOneFails) {
     waitForDownload(requestCount);
     EXPECT_FALSE(clock->IsPaused());
 
-    // Once the old scene is gone, there is nothing to go on with.
+    // A successful download replaces the old scene.
     page.SetProperty("UniverseURL", server.GetAddress("/scene.tks"));
     EXPECT_EQ(page.Wait(kLongestWait), kZPageLoaded);
     EXPECT_FALSE(world.GetEntity());
@@ -846,7 +847,7 @@ public:
 };
 }  // namespace
 
-// A reload ends the events and the downloads of the old scene. Both can run functions of the page.
+// A reload ends the events and the downloads of the old scene. Both can call page functions.
 TEST_F(ControlInPage, MindsWhatThePageDoesInAReload) {
     server.Serve("/silent.tks", {.body = GetScene(), .pieceSize = 100, .pauseMilliseconds = 100'000});
     server.Serve("/next.tks", {.body = GetScene()});
@@ -867,7 +868,7 @@ TEST_F(ControlInPage, MindsWhatThePageDoesInAReload) {
                 if (action == kIsRemoved) page.Close();
             };
 
-            // Something that ends with the scene.
+            // Start a download or an action that ends with the scene.
             CZDownloadRequesterStub requester;
             if (moment == kAtCancel) {
                 requester.onStatus = act;
@@ -904,7 +905,7 @@ TEST_F(ControlInPage, MindsWhatThePageDoesInAReload) {
     }
 }
 
-// A page without frames of its own fetches the pictures of its scene while it is drawn.
+// A passive page downloads the pictures of its scene while it is being drawn.
 TEST_F(ControlInPage, MindsWhatThePageDoesAtTheEndOfADownload) {
     server.Serve("/pictures.tks", {.body = GetPictureScene()});
     enum { kArrives, kIsMissing, kIsDrawn };
@@ -916,7 +917,7 @@ TEST_F(ControlInPage, MindsWhatThePageDoesAtTheEndOfADownload) {
             if (moment == kIsDrawn) other.values["TargetFrameRate"] = "0";
             CZPage page(other);
             ASSERT_EQ(page.Open(), S_OK);
-            // The scene of a passive page is there at once, and not drawn yet.
+            // The scene of a passive page is loaded by now, but not yet drawn.
             if (moment != kIsDrawn) {
                 ASSERT_EQ(page.Wait(kLongestWait), kZPageLoaded);
             }
@@ -957,7 +958,7 @@ TEST_F(ControlInPage, MindsWhatThePageDoesAtTheEndOfADownload) {
     }
 }
 
-// The weight hangs on a spring, which takes small steps.
+// The weight hangs on a spring, whose simulation takes steps shorter than a tick.
 TEST_F(ControlInPage, SwingsAMergedWeightAsItSwingsAlone) {
     for (const char* name : {"room.tks", "forces.tks"})
         server.Serve(std::string("/") + name, {.body = ReadSample(name)});
@@ -977,7 +978,7 @@ TEST_F(ControlInPage, SwingsAMergedWeightAsItSwingsAlone) {
         alone->GetClock()->Run();
         const CZFullKS* example = FindPlace(alone, "Weight");
 
-        // Both from the same place, at rest.
+        // Start both from the same position, with the same motion.
         alone.Tick(0.05f);
         weight->SetPosition(example->GetPosition());
         *weight->GetLinearMotion() = *example->GetLinearMotion();
@@ -995,7 +996,7 @@ TEST_F(ControlInPage, SwingsAMergedWeightAsItSwingsAlone) {
     EXPECT_TRUE(page.Close());
 }
 
-// A room holds things by the walls that it has, and a wall that never comes holds nothing.
+// Constraints use the walls that have arrived. A missing wall constrains nothing.
 TEST_F(ControlInPage, KeepsThingsInARoomThatBrokeOff) {
     {
         ViewerScene scene;

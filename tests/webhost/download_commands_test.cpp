@@ -13,7 +13,7 @@ using testing::IsEmpty;
 
 namespace {
 
-// A page whose downloads end as the test wants, and that notes what it is told.
+// A page that logs the started downloads and the scripts, and lets the test decide how downloads end.
 class Page : public CZWebBrowserStub {
 public:
     std::vector<std::string> log;
@@ -46,7 +46,7 @@ protected:
         Set("ZDownloadTKS_Mode", "Merge");
         EXPECT_EQ(Set("ZDownloadTKS_Start", ""), kZDone);
     }
-    // Has every download end within its start.
+    // Makes every download end as soon as it is started.
     void EndAtOnce(int status, int rootMoid = -1) {
         page.onStart = [=, this](CZDownloadRequest* request) {
             request->SetRootMoid(rootMoid);
@@ -69,10 +69,10 @@ protected:
 
 TEST_F(DownloadCommands, AnswerTheirStatuses) {
     const std::vector<CommandCase> cases = {
-        {"ZDownloadTKS_Start", "", kZFailed},  // nothing is known yet
+        {"ZDownloadTKS_Start", "", kZFailed},  // no address yet
         {"ZDownloadTKS_URL", "", kZFailed},
         {"ZDownloadTKS_URL", "chair.tks", kZDone},
-        {"ZDownloadTKS_Start", "", kZFailed},  // but how?
+        {"ZDownloadTKS_Start", "", kZFailed},  // no mode yet
         {"ZDownloadTKS_Mode", "merge", kZFailed},
         {"ZDownloadTKS_Mode", "MergeAndConnect", kZDone},
         {"ZDownloadTKS_ParentMOID", "none", kZDone},
@@ -99,7 +99,7 @@ TEST_F(DownloadCommands, AnswerTheirStatuses) {
 TEST_F(DownloadCommands, StartTheUrgentOnesFirst) {
     Set("ZDownload_Priority", "Low");
     Merge("low.tks");
-    Set("ZDownload_Priority", "low");  // no such word: normal
+    Set("ZDownload_Priority", "low");  // an unknown word means "Normal"
     Merge("first.tks");
     Merge("second.tks");
     Set("ZDownload_Priority", "High");
@@ -131,7 +131,7 @@ TEST_F(DownloadCommands, TellThePageOfEachEnd) {
     manager->ProcessDownloadQueue();
     EXPECT_THAT(page.log, ElementsAre("a.tks", "Placed('12','-1')", "b.tks", "Placed('12','-1')", "Ready()"));
 
-    // What a request has got stays with it. One that never began has failed.
+    // A request keeps the callbacks that were set when it was made. One that can't start has failed.
     page.log.clear();
     page.onStart = [](CZDownloadRequest*) { return int(kZFailed); };
     Merge("c.tks");
@@ -139,7 +139,7 @@ TEST_F(DownloadCommands, TellThePageOfEachEnd) {
     manager->ProcessDownloadQueue();
     EXPECT_THAT(page.log, ElementsAre("c.tks", "Missing(items[0])", "Ready()"));
 
-    // A request can also go with the one who made it.
+    // A cancelled request also empties the queue.
     page.log.clear();
     CZDownloadRequesterStub requester;
     manager->RequestDownload("d.png", kZMediaImage, false, &requester);
@@ -148,7 +148,7 @@ TEST_F(DownloadCommands, TellThePageOfEachEnd) {
     EXPECT_THAT(page.log, ElementsAre("Ready()"));
 }
 
-// The function that is called can ask for more; then the queue isn't empty yet.
+// When a callback requests another download, the queue isn't empty yet.
 TEST_F(DownloadCommands, LetThePageAskForMoreAtAnEnd) {
     Set("ZDownload_SuccessCallback", "Next()");
     Set("ZDownload_EmptyBufferCallback", "Ready()");
@@ -164,7 +164,7 @@ TEST_F(DownloadCommands, LetThePageAskForMoreAtAnEnd) {
     EXPECT_THAT(page.log, ElementsAre("b.tks", "Next()", "Ready()"));
 }
 
-// What is merged under a macro object goes where that goes.
+// An object that is merged into a macro object moves along with it.
 TEST_F(DownloadCommands, TieAnObjectToItsParent) {
     const auto addGroup = [this] {
         auto* group = framework.Add<CZCompositeObject>();
@@ -178,7 +178,7 @@ TEST_F(DownloadCommands, TieAnObjectToItsParent) {
     ASSERT_EQ(world->GetMacroObject(1), chair);
     table->GetKS()->SetPosition({5, 0, 0});
 
-    // Nobody is his own parent, nor that of his group.
+    // An object can't become its own parent, nor that of its group. Number 7 doesn't exist.
     for (const int root : {0, 1, 0, 7}) {
         EndAtOnce(kZRequestDone, root);
         Merge("chair.tks", 0);
@@ -193,7 +193,7 @@ TEST_F(DownloadCommands, TieAnObjectToItsParent) {
         EXPECT_TRUE(Near(chair->GetKS()->GetPosition(), CZVector3(x, 1, 0)));
     }
 
-    // A cup for the chair, which the page has just turned, stands as it came.
+    // A cup that is merged into a chair keeps its orientation, although the page has just turned the chair.
     CZCompositeObject* cup = addGroup();
     EndAtOnce(kZRequestDone, 2);
     Set("ZMO[1].RelOri", "0 0 90");
@@ -202,7 +202,7 @@ TEST_F(DownloadCommands, TieAnObjectToItsParent) {
     framework->ForceUpdate();
     EXPECT_TRUE(cup->GetKS()->GetRotation().IsNearIdentity(1e-3f));
 
-    // So does one that was on its way when the page turned the chair.
+    // So does a plate whose download had already started when the page turned the chair.
     CZCompositeObject* plate = addGroup();
     CZDownloadRequest* started = nullptr;
     page.onStart = [&started](CZDownloadRequest* request) {
@@ -218,7 +218,8 @@ TEST_F(DownloadCommands, TieAnObjectToItsParent) {
     EXPECT_TRUE(plate->GetKS()->GetRotation().IsNearIdentity(1e-3f));
 }
 
-// Such a framework fetches pictures while it draws; a function of the page could delete what is drawn.
+// A passive framework downloads pictures while it draws, and a page function could delete what is being
+// drawn.
 TEST_F(PassiveDownloadCommands, TellThePageWhenTheCallIsOver) {
     Set("ZDownload_SuccessCallback", "Placed()");
     Set("ZDownload_EmptyBufferCallback", "Ready()");

@@ -10,12 +10,12 @@ using testing::ElementsAre;
 
 namespace {
 
-// A page that notes which addresses it is asked for.
+// A page that lists the started and the cancelled downloads.
 class Page : public CZWebBrowserStub {
 public:
     std::vector<std::string> started;
     std::vector<std::string> cancelled;
-    // Runs in each start and answers its status.
+    // Called for each start; returns its status.
     std::function<int(CZDownloadRequest*)> onStart = [](CZDownloadRequest*) { return int(kZDone); };
 
     int StartDownload(CZDownloadRequest* request) override {
@@ -70,7 +70,7 @@ TEST_F(DownloadQueue, StartsTheOldestFirstAndOneDownloadForEachAddress) {
     EXPECT_THAT(page.started, ElementsAre("a.png", "b.png", "more.tks"));
     EXPECT_EQ(Ask("ZIsDownloadInProgress"), "No") << "the page knows about what it has started";
 
-    // An address that is on its way waits.
+    // A request waits while its address is being downloaded.
     EXPECT_EQ(Request("a.png"), kZDone);
     EXPECT_TRUE(manager->ProcessDownloadQueue());
     EXPECT_EQ(page.started.size(), 3u);
@@ -116,7 +116,7 @@ TEST_F(DownloadQueue, EndsWhatCannotStart) {
     EXPECT_EQ(Ask("ZGetDownloadRequests"), "[StartedRequests][NonStartedRequests]");
 }
 
-// Whoever asks again as soon as it failed would hold up the page for ever.
+// Otherwise, a requester that repeats each failed request at once would block the page for ever.
 TEST_F(DownloadQueue, LeavesNewRequestsToTheNextTick) {
     Requester requester;
     requester.onStatus = [&] { Request("a.png", &requester); };
@@ -173,7 +173,7 @@ TEST_F(DownloadQueue, ForgetsRequestersThatGoAway) {
     manager->ProcessDownloadQueue();
     Request("c.png", &first);
 
-    // What nobody waits for any more ends, started or not.
+    // Requests without a requester end, whether they were started or not.
     EXPECT_EQ(manager->CancelDownloadsOf(&first), kZDone);
     EXPECT_EQ(manager->CancelDownloadsOf(&first), kZFailed);
     EXPECT_THAT(page.cancelled, ElementsAre("a.png"));
@@ -189,7 +189,7 @@ TEST_F(DownloadQueue, ForgetsRequestersThatGoAway) {
     EXPECT_FALSE(manager->ProcessDownloadQueue());
 }
 
-// A framework that draws no frames of its own has no ticks either.
+// A passive framework has no ticks that could start a request later.
 TEST(DownloadQueueOfAPassiveFramework, StartsAtOnce) {
     TestFramework framework(true);
     Page page;

@@ -45,7 +45,7 @@ protected:
                         {pixel[0], pixel[1], pixel[2]});
         return picture;
     }
-    // The picture of a query's answer.
+    // Decodes the picture in the answer to a query.
     CZPicture Fetch(const std::string& query) {
         EXPECT_EQ(Ask(query), kZDone) << query;
         if (!answer) return CZPicture(1, 1);
@@ -56,7 +56,7 @@ protected:
         ZBase64Decode(&holder, answer, length - 1, &jpeg, &size);
         return Decode(jpeg, size);
     }
-    // Left red, at the upper right blue, and nothing below that.
+    // The left half is red, the upper right quarter blue, and the rest empty.
     static void ExpectScene(const CZPicture& picture) {
         const int w = picture.GetWidth(), h = picture.GetHeight();
         EXPECT_TRUE(IsNear(picture.At(w / 4, h / 4), {255, 0, 0}, 12));
@@ -101,7 +101,8 @@ TEST_F(ImageExport, DrawsTheViewInTheSizeThatIsAskedFor) {
     }
 }
 
-// What is so many pixels large is as large in the picture, however much larger that is drawn.
+// Sizes in pixels, such as those of labels and outlines, refer to the exported picture, even if it is drawn
+// larger for smooth edges.
 TEST_F(ImageExport, CountsThePixelsOfThePicture) {
     auto* label = static_cast<CZImageObject*>(scene.framework->CreateObject(kZClassImageObject));
     label->SetKS(scene.MakeState({0, 0, 0}));
@@ -137,7 +138,7 @@ TEST_F(ImageExport, RefusesBadOptions) {
     EXPECT_EQ(Ask("ZGetImageStream_JPEG(5,5)"), kZDone);
 }
 
-// The scene and what the user sees stay as they were.
+// An export changes neither the scene nor the view on the screen.
 TEST_F(ImageExport, LooksThroughNamedCamerasAndLeavesNothingBehind) {
     CZCamera* other = scene.AddCamera({1000, 0, 100});
     other->SetName("Empty");
@@ -198,7 +199,8 @@ TEST_F(ImageExport, PrintsWhatIsMeasured) {
     EXPECT_EQ(Ask("ZMeasurements_GetPrintImageX"), kZFailed);
 }
 
-// The ray tracer draws what is exported in its mode, on the screen's own port and beside it.
+// In ray-tracing mode, the picture comes from the view on the screen or, if it is larger, from an offscreen
+// one.
 TEST_F(ImageExport, TracesViewsInRayTracingMode) {
     scene.AddLight();
     ASSERT_EQ(Set("ZFunction", "EnableRayTracing"), kZDone);

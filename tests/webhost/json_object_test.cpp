@@ -9,7 +9,7 @@
 
 namespace {
 
-// What kind it is, the number of its values, and those of the given keys.
+// Lists the kind, the number of values, and the values of the given keys.
 std::string Describe(const char* text, std::initializer_list<const char*> keys) {
     CZJsonObject object;
     std::string out = std::to_string(object.Parse(text)) + ",";
@@ -41,7 +41,7 @@ TEST(JsonObject, ReadsOneLevel) {
     EXPECT_EQ(object.Parse(nullptr), kZJsonNone);
 }
 
-// The text comes from a page.
+// Pages can send any text, so nested brackets must not exhaust the stack.
 TEST(JsonObject, TakesAnyDepth) {
     constexpr size_t kDepth = 1000000;
     CZJsonObject object;

@@ -21,7 +21,7 @@
 
 namespace {
 
-// A chair (MOID 0) of a seat and a leg, with a pillow (1) on it, and a lamp (2) beside it.
+// A chair (MOID 0) with a seat, a leg and a pillow (1), and a lamp (2) beside it.
 class MacroObjects : public testing::Test {
 protected:
     MacroObjects() {
@@ -135,7 +135,7 @@ TEST_F(MacroObjects, HaveProperties) {
     };
     for (const bool reportErrors : {true, false}) ExpectAnswers(scene.framework, reportErrors, reads);
 
-    // The status of a name that the stream gave is stored once.
+    // A query for an unknown name stores its status only once.
     EXPECT_EQ(page.Get("ZMO[0].Nothing"), "0");
     EXPECT_EQ(page.Get("ZLastError"), "7 -12345");
 }
@@ -148,18 +148,18 @@ TEST_F(MacroObjects, TellFormulasOfTheirMaterials) {
     scene.framework->AddProcessor(relation, true);
     scene.framework.Tick(0);
 
-    // Also while the clock rests.
+    // The relation is updated even while the clock is stopped.
     EXPECT_EQ(page.Set("ZMO[0].Mat[Wood]", R"({"Typ":"other","Rgh":30})"), kZDone);
     scene.framework.Tick(0);
     EXPECT_FLOAT_EQ(lamp->GetMaterial()->GetRoughness(), 0.3f);
 }
 
-// A page that shows others in an item, and the old one again in the end.
+// The page replaces the picture of an item several times, and finally restores the original one.
 TEST_F(MacroObjects, KeepTheItemsWhosePicturesAreReplaced) {
     const auto show = [&](const char* name, const char* item = "ZMO[0].Mat[Cloth]") {
         return page.Set(item, (R"({"Typ":"other","Tex":{"Img":")" + std::string(name) + "\"}}").c_str());
     };
-    // Wood doesn't become cloth by having shown some.
+    // Showing the cloth's picture on the wood doesn't make the wood part of the cloth item.
     for (const char* name : {picture->GetSource(), "http://host/oak.png"})
         EXPECT_EQ(show(name, "ZMO[0].Mat[Wood]"), kZDone);
     const CZMaterial* material = pillow->GetMaterial();
@@ -175,7 +175,7 @@ TEST_F(MacroObjects, KeepTheItemsWhosePicturesAreReplaced) {
     EXPECT_EQ(show(old.c_str()), kZDone);
     EXPECT_EQ(material->GetImageMap(), picture);
 
-    // It goes with the last one that could show it.
+    // The picture is deleted with the last object for which it could be restored.
     EXPECT_EQ(show("plain.png"), kZDone);
     const CZEntityAddr kept(picture);
     EXPECT_EQ(page.Set("ZMO_Delete", "1"), kZDone);
@@ -219,7 +219,7 @@ TEST_F(MacroObjects, GetMaterialsFromBatches) {
     EXPECT_EQ(seat->GetMaterial()->GetKind(), kZMaterialMetal);
 }
 
-// What the page asks for next shows them where it has just put them.
+// Queries immediately after a move already use the new places.
 TEST_F(MacroObjects, AreAtOnceWhereThePagePutsThem) {
     scene.AddWindowlessViewer(64, 48);
     TieToGroup(scene.framework, lamp->GetKS(), chair->GetKS());
@@ -296,7 +296,7 @@ TEST_F(MacroObjects, TellWhatCollides) {
     EXPECT_EQ(page.Set("ZMO_UpdateCollisionStates_Full", "3 4"), kZDone);
     EXPECT_EQ(page.Get("ZMO[4].Colliding"), "7 Yes");
 
-    // The page has just moved the group that holds one of them.
+    // Moving the group that contains one of them counts immediately.
     TieToGroup(scene.framework, scene.world->GetMacroObject(4)->GetKS(), chair->GetKS());
     for (const auto& [place, answer] : {std::pair("50 0 0", "7 No"), {"0 0 0", "7 Yes"}}) {
         page.Set("ZMO[0].RelPos", place);
@@ -304,7 +304,7 @@ TEST_F(MacroObjects, TellWhatCollides) {
         EXPECT_EQ(page.Get("ZMO[4].Colliding"), answer) << place;
     }
 
-    // A page function that runs inside a tick or an event, where nothing is deleted.
+    // Within a tick or an event, a deletion has to wait. The object is no obstacle until then.
     const CZFramework::CallScope tick(scene.framework);
     EXPECT_EQ(page.Set("ZMO_Delete", "3"), kZDone);
     EXPECT_EQ(page.Set("ZMO_UpdateCollisionStates_Full", "4"), kZDone);
@@ -335,7 +335,7 @@ TEST_F(MacroObjects, AreDeletedWhenNothingWorksOnThem) {
     EXPECT_EQ(scene.world->GetMacroObject(3), scene.world);
     EXPECT_EQ(page.Get("ZMO[0].MOIDs[Pillow]"), "-1");
 
-    // A page function that runs inside a tick or an event.
+    // Within a tick or an event, the object is only hidden, and deleted afterwards.
     {
         const CZFramework::CallScope tick(scene.framework);
         EXPECT_EQ(page.Set("ZMO_Delete", "2"), kZDone);

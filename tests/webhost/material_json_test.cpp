@@ -13,13 +13,13 @@ namespace {
 class MaterialJson : public testing::Test {
 protected:
     int Apply(const char* json) { return ZApplyMaterialJson(material, json, scene.framework); }
-    // One that came inside the stream has the name of a file, but no address.
+    // Makes a picture as if it came within a stream: it has a file name, but no address.
     CZImage* MakeStreamImage() {
         CZImage* image = scene.MakeImage("wood.png", std::vector<CZColor>(4));
         image->SetBySource(false);
         return image;
     }
-    // Every value of the material, exactly.
+    // All values of the material, in full precision.
     std::string GetRecord() const {
         MemoryOStream stream;
         material->WriteData(stream);
@@ -79,7 +79,7 @@ TEST_F(MaterialJson, ChangesWhatIsNamed) {
     }
 }
 
-// A page that changes one value writes the others back as it has read them.
+// A page that changes one value writes back the rounded texts of all others.
 TEST_F(MaterialJson, KeepsWhatIsWrittenBack) {
     CZImage* picture = MakeStreamImage();
     material->SetImageMap(picture);
@@ -100,14 +100,14 @@ TEST_F(MaterialJson, KeepsWhatIsWrittenBack) {
     material->SetTransmission(0);
     EXPECT_EQ(GetRecord(), record);
 
-    // The same goes for what it has changed in between.
+    // Writing the original text back also restores a value that the page has changed meanwhile.
     EXPECT_EQ(Apply(ReplaceIn(json, "\"Scl\":[1.23, 3.00]", "\"Scl\":[2, 0.5]").c_str()), kZDone);
     EXPECT_EQ(material->GetPlacement().GetScale().x, 2);
     EXPECT_EQ(Apply(json.c_str()), kZDone);
     EXPECT_EQ(GetRecord(), record);
 }
 
-// A page that moves a picture bit by bit.
+// A page may move a picture in steps that are smaller than the displayed precision.
 TEST_F(MaterialJson, TakesStepsTooSmallToShow) {
     material->SetImageMap(MakeStreamImage());
     EXPECT_EQ(Apply(R"({"Typ":"other","EInt":10.002,"Tex":{"Pos":[0.001,0],"Ori":0.004}})"), kZDone);
@@ -121,7 +121,7 @@ TEST_F(MaterialJson, ShowsOtherPictures) {
     EXPECT_EQ(Apply(R"({"Typ":"other","Tex":{"Img":"wood.png"}})"), kZDone);
     EXPECT_EQ(material->GetImageMap(), wood);
 
-    // One that the scene doesn't know is fetched, and serves the next one who asks.
+    // A picture that is unknown to the scene is downloaded, and shared by later requests.
     scene.framework.page.calls.clear();
     EXPECT_EQ(Apply(R"({"Typ":"other","Tex":{"Img":"http://host/stone.png"}})"), kZDone);
     CZImageMap* stone = material->GetImageMap();
@@ -130,7 +130,7 @@ TEST_F(MaterialJson, ShowsOtherPictures) {
     EXPECT_TRUE(stone->IsDownloadPending());
     EXPECT_EQ(wood->GetOwnerCount(), 0);
 
-    // Parts of several streams can have pictures of the same name. Each gets its own back.
+    // Pictures from different streams can have the same name. Each material gets its own one back.
     CZImage* otherWood = MakeStreamImage();
     material = scene.MakeMaterial({1, 1, 1});
     material->SetImageMap(otherWood);
@@ -139,7 +139,8 @@ TEST_F(MaterialJson, ShowsOtherPictures) {
     EXPECT_EQ(Apply(R"({"Typ":"other","Tex":{"Img":"wood.png"}})"), kZDone);
     EXPECT_EQ(material->GetImageMap(), otherWood);
 
-    // One that couldn't be had is asked for again, but not each time that a formula writes its address.
+    // A failed download is repeated when the page requests the picture again, but not when a formula sets the
+    // same address again.
     static_cast<CZImage*>(stone)->OnStatus(kZRequestFailed);
     stone->SetParamString(kZParamImageSource, 0, "http://host/stone.png");
     EXPECT_FALSE(stone->IsDownloadPending());

@@ -1,4 +1,4 @@
-// Dimensioned prints, as the page sets them up, and the dimensions of single objects.
+// Dimensioned prints set up by the page, and the dimensions of single objects.
 #include "core/status.h"
 #include "framework/measurement_viewer.h"
 #include "framework/viewer_set.h"
@@ -22,7 +22,7 @@ TEST(MeasurementCommands, SetUpPrints) {
                        {"ZMeasurements_GetPrintImage", "", kZFailed},
                        {"ZMeasurements_Print", nullptr, kZFailed}});
 
-    // Numbers stay within their limits, and what isn't named goes back to where it was.
+    // Numbers are limited to their ranges, and missing options get their defaults.
     const auto set = [&](const char* options) -> const CZMeasurementSettings& {
         CZWebIntegrationMgr::Get(scene.framework)->SetWebParam("ZMeasurements_SetProperties", options);
         return scene.framework->GetViewerSet()->GetMeasurementViewer()->GetSettings();
@@ -67,7 +67,7 @@ TEST(MeasurementCommands, TellTheSizeOfAnObject) {
         {"(Exclude=Walls)", nullptr},
         {"(RefMOID=9)", nullptr},
         {"(RefMOID=)", nullptr},
-        {"(RefMOID=1&RefMOID=)", kSize},  // the one before it stays
+        {"(RefMOID=1&RefMOID=)", kSize},  // the first number remains valid
         {"()", nullptr},
     };
     for (const auto& test : cases) {

@@ -1,4 +1,4 @@
-// Layers of a ray-traced picture, as the page gets them.
+// The layers of a ray-traced picture that pages can request.
 #include "core/base64.h"
 #include "core/status.h"
 #include "framework/viewer_set.h"
@@ -86,7 +86,7 @@ TEST_F(MultiLayerCommands, RenderLayersOfChosenObjects) {
     }
     EXPECT_GT(LookAt("Alpha", 32, 24), 240);
 
-    // The status of a picture isn't kept.
+    // A successful query for a picture doesn't change the last status.
     Set("Nobody", "1");
     LookAt("Base", 0, 0);
     EXPECT_EQ(manager->GetReportedStatus(), kZUnknownParam);
@@ -95,7 +95,7 @@ TEST_F(MultiLayerCommands, RenderLayersOfChosenObjects) {
     EXPECT_EQ(manager->GetWebParam("ZMultiLayers_GetLayerImage_Shadow", &text, &length), kZFailed)
         << "it wasn't asked for";
 
-    // What is refused changes nothing.
+    // A refused command changes nothing.
     EXPECT_EQ(Set("ZMultiLayers_StartRender", "Buffers=Shadow&MOIDs=1&Time=0"), kZFailed);
     ASSERT_EQ(Render(""), kZDone);
     EXPECT_LT(LookAt("Alpha", 16, 24), 15);

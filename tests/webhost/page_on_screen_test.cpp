@@ -1,4 +1,4 @@
-// The page and its control in a window that a user sees.
+// The page and its control in a window on a screen.
 #include <algorithm>
 #include <cmath>
 #include <filesystem>
@@ -28,7 +28,8 @@ constexpr int kScreenWidth = 400, kScreenHeight = 300;
 constexpr double kLongestWait = 20;
 const CZPixel kGround{0, 0, 255};
 
-// A picture on a lit surface in the middle of a blue view, half as high as the view and a third wider.
+// A lit surface with a picture, in the middle of a blue view. Its height is half of the view's, and its width
+// is four thirds of its height.
 std::string MakeScene() {
     ViewerScene scene;
     scene.camera->SetBackgroundColor({0, 0, 1});
@@ -65,7 +66,7 @@ CZPicture TakePicture(VirtualDisplay& screen, int width, int height) {
     return picture;
 }
 
-// Whether all of the view is there, in its size.
+// Whether the picture shows the whole view, scaled to its size.
 bool IsWhole(const CZPicture& picture) {
     const int middleX = picture.GetWidth() / 2, middleY = picture.GetHeight() / 2;
     const int halfWidth = picture.GetHeight() / 3, halfHeight = picture.GetHeight() / 4;
@@ -151,7 +152,7 @@ TEST(PageOnScreen, HasThingsFollowThePointer) {
     settings.browser.pageAddress = server.GetAddress("/");
     settings.browser.log = [](const std::string&) {};
 
-    // The ball, the box and the letters by their colours.
+    // Recognise the ball, the box and the letters by their colours.
     using Test = bool (*)(const CZPixel&);
     constexpr Test kThings[] = {[](const CZPixel& p) { return p.b > p.r + 60; },
                                 [](const CZPixel& p) { return p.r > 190 && p.g > 110 && p.b < 70; },

@@ -1,5 +1,4 @@
-// Pages that read a value, set another one, and set the old one back: the scene goes on as if nothing had
-// been.
+// A page that reads a value, changes it, and writes the old text back leaves the scene unaffected.
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
@@ -33,7 +32,7 @@ struct Outcome {
     CZPicture picture;
 };
 
-// Values of all types, by what the old one looks like.
+// Returns a different value of the same type as the old one, which is recognised by its text.
 std::string GetOther(const std::string& old, std::mt19937& random) {
     if (old == "Yes") return "No";
     if (old == "No") return "Yes";
@@ -43,8 +42,8 @@ std::string GetOther(const std::string& old, std::mt19937& random) {
     return values[random() % std::size(values)];
 }
 
-// Two seconds of a sample scene. In each frame a page changes some things and undoes it: at once, or in the
-// next frame where nothing moves.
+// Plays two seconds of a sample scene. In each frame, a page changes random values and restores them:
+// immediately or, in scenes without motion, after another frame.
 Outcome Play(const std::string& stream, bool isStill, unsigned seed) {
     TestFramework framework;
     EXPECT_EQ(ReadSceneStream(framework, stream), kZDone);
@@ -59,7 +58,7 @@ Outcome Play(const std::string& stream, bool isStill, unsigned seed) {
     viewer.PauseDrawing();
     framework->StartClock();
 
-    // By path, as a macro object, and as an item of one.
+    // Collect parameters by path, properties of macro objects, and materials of items.
     std::vector<std::string> names;
     CZWebIntegrationMgr* manager = CZWebIntegrationMgr::Get(framework);
     const CZObjectPtrFArray& objects = framework->GetCurrentWorld()->GetObjects();
@@ -154,8 +153,8 @@ TEST_P(UndoInSample, LeavesTheSceneAsItWas) {
 
 namespace {
 
-// What becomes of a part of a group that moves, turns and grows, while a page sets a value and undoes it in
-// each frame.
+// Returns the final pose of an object in a group that moves, turns and grows. If a name is given, the page
+// changes and restores that value in each frame.
 std::vector<CZVector3> MoveGroup(const char* name) {
     ViewerScene scene;
     CZFramework* framework = scene.framework;

@@ -50,7 +50,7 @@ TEST_F(WebIntegrationMgr, KeepsTheLastErrorAndReportsItWhenAsked) {
     EXPECT_EQ(Get("ZLastError"), "7 -12345");
     EXPECT_EQ(Get("ZLastError"), "7 7");
 
-    // Without reports only a success is one.
+    // With error reporting off, all other statuses read as 0.
     EXPECT_EQ(Set("ZFunction", "StopErrorReport"), kZDone);
     EXPECT_EQ(Set("ZFunctionTermImageServerMode", ""), 0);
     EXPECT_EQ(Get("ZLastError"), "7 5555");
@@ -77,14 +77,14 @@ TEST_F(WebIntegrationMgr, RunsBatches) {
     };
     for (const auto& test : cases) EXPECT_EQ(Run(test.batch), test.answer) << test.batch;
 
-    // The batch tells what went wrong, also while errors aren't reported.
+    // A batch contains the real statuses, even with error reporting off.
     Set("ZFunction", "StopErrorReport");
     EXPECT_EQ(Run(R"([{"cmd":"SetWebParamValue","name":"ZFunctionTermImageServerMode","value":true}])"),
               R"(0 [{"rc":5555}])");
     EXPECT_EQ(Get("ZLastError"), "7 -81");
 }
 
-// A tick length of a million is no 1.
+// One million must not arrive as 1, because it was written with an exponent.
 TEST_F(WebIntegrationMgr, HandsNumbersOnAsTheyAre) {
     framework->CreateWorld();
     framework->GetClock()->SetEnd(1e9f);

@@ -25,7 +25,7 @@ namespace {
 class WebParams : public testing::Test {
 protected:
     WebParams() {
-        // Two quads of one name, the second with a picture.
+        // Two quads with the same name, the second with a picture.
         for (int i = 0; i < 2; ++i) {
             quads[i] = scene.AddQuad({float(i), 2, 3}, 4, 4, {1, 0, 0});
             quads[i]->SetName("Quad");
@@ -115,19 +115,19 @@ TEST_F(WebParams, AreFoundByNameAndGroup) {
     };
     for (const auto& [name, answer] : reads) EXPECT_EQ(page.Get(name), answer) << name;
 
-    // A failure stays, and the others get their values.
+    // If one parameter refuses the value, the status is a failure, but the others are set.
     Name("Color", quads[0], kZParamObjectVisible);
     EXPECT_EQ(page.Set("Color[-1]", "FF0080"), kZBadStream);
     EXPECT_EQ(page.Get("Color[1]"), "7 255 0 128");
 
-    // Names go with what they name.
+    // Names are removed with their entity.
     scene.framework->DeleteEntityLater(quads[0]);
     scene.framework->ProcessDeferredDeletions();
     EXPECT_EQ(page.Get("ZWPG[0].A.B"), "-12345");
     EXPECT_EQ(page.Get("Color"), "7 255 0 128");
 }
 
-// A group's constraint would take a child back to its place.
+// The constraint to a group must learn of the new place, or it would restore the old one.
 TEST_F(WebParams, MovePastWhatDrivesTheObject) {
     CZFullKS* state = quads[0]->GetKS();
     CZFullKS* group = scene.MakeState({0, 0, 0});
@@ -138,7 +138,7 @@ TEST_F(WebParams, MovePastWhatDrivesTheObject) {
     scene.framework->ForceUpdate();
     EXPECT_EQ(page.Get("Quad.Pos"), "7 10.00 5.00 0.00");
 
-    // The page has just moved what holds the group.
+    // The same is true just after the page has moved the group itself.
     TieToGroup(scene.framework, group, scene.MakeState({0, 0, 0}));
     scene.framework->ForceUpdate();
     ZGetGroupCns(group)->SetPositionOffset({0, 9, 0});
@@ -147,7 +147,7 @@ TEST_F(WebParams, MovePastWhatDrivesTheObject) {
     EXPECT_EQ(page.Get("Quad.Pos"), "7 20.00 0.00 0.00");
 }
 
-// Nothing else would tell what follows the things that the page moves.
+// With a stopped clock, only the change itself can update objects that follow the moved one.
 TEST_F(WebParams, MoveAlsoWhatFollowsWhileTheClockRests) {
     CZFullKS* group = scene.MakeState({0, 0, 0});
     TieToGroup(scene.framework, quads[0]->GetKS(), group);
@@ -161,7 +161,7 @@ TEST_F(WebParams, MoveAlsoWhatFollowsWhileTheClockRests) {
     EXPECT_EQ(page.Get("Quad.Pos"), "7 0.00 7.00 3.00");
 }
 
-// A model in inches reads as 0.03.
+// The scale of a model in inches, 0.0254, reads as "0.03".
 TEST_F(WebParams, GiveBackWhatTheirTextsRoundOff) {
     const CZVector3 inches{0.0254f, 0.0254f, 0.0254f};
     quads[0]->SetMacroObject(true);
@@ -178,7 +178,8 @@ TEST_F(WebParams, GiveBackWhatTheirTextsRoundOff) {
     }
 }
 
-// A value can start an action that calls a function of the page, which does what it likes.
+// Setting a value can start an action that calls a page function, which may delete any of the entities
+// involved.
 TEST_F(WebParams, SurviveWhatThePageDoesMeanwhile) {
     auto* action = scene.framework.Add<CZHyperlinkAction>();
     action->SetParamString(kZParamHyperlinkText, 0, "Gone()");

@@ -25,7 +25,7 @@ class WebStateRecord : public testing::Test {
 protected:
     WebStateRecord() { framework.AssignAddress(object, 0x00050001); }
 
-    // Two parameters of the object, the second in a group of its own.
+    // A record of two parameters of the object. The second group contains the second parameter.
     static std::string MakeRecord(
         const char* groups = "14000000 02000000 00000000 02000000 01000000 63000000") {
         return BytesFromHex(
@@ -76,7 +76,7 @@ TEST_F(WebStateRecord, PutsWhatIsMergedIntoAGroupOfItsOwn) {
         EXPECT_EQ(manager.GetGroup(copy).size(), 2u);
     }
 
-    // What it writes is what another one reads.
+    // Another manager reads the same state from the written record.
     MemoryOStream written;
     written.SetStreamVersion(&kVersion);
     ASSERT_EQ(manager.WriteState(written, &framework), kZDone);
@@ -85,14 +85,14 @@ TEST_F(WebStateRecord, PutsWhatIsMergedIntoAGroupOfItsOwn) {
     ASSERT_EQ(other.GetGroupCount(), 2);
     EXPECT_EQ(other.GetGroup(1)[1], other.GetWebParams()[3]);
 
-    // Names go with their entity.
+    // Names are removed with their entity.
     framework.Delete(object);
     manager.PruneWebParams();
     EXPECT_TRUE(manager.GetWebParams().empty());
     EXPECT_TRUE(manager.GetGroup(0).empty());
 }
 
-// They share one picture.
+// Copies of the same part share one picture.
 TEST(WebState, CopiesOfAPartKeepTheNamesOfTheirPicture) {
     ViewerScene part;
     CZImage* wood = part.MakeImage("wood.png", std::vector<CZColor>(4));
