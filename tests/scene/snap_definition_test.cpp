@@ -70,7 +70,7 @@ TEST(SnapDefinition, PlacesItsFeature) {
 
     struct {
         int nature, points, segments;
-        CZVector3 middle;  // of everything
+        CZVector3 middle;  // the mean of all points or segments
     } const cases[] = {
         {kZSnapPointAllCorners, 8, 0, {10, 0, 0}},    {kZSnapPointFaceCorners, 4, 0, {11, 0, 0}},
         {kZSnapPointFaceMidEdges4, 4, 0, {11, 0, 0}}, {kZSnapPointFaceMidEdges2, 2, 0, {11, 0, 0}},

@@ -79,7 +79,7 @@ Outcome Play(const std::string& stream, bool isStill, unsigned seed) {
         if (!material) continue;
         for (int id = kZParamMaterialColor - 5; id < kZParamMaterialColor + 600; ++id)
             if (id != kZParamMaterialGloss &&
-                material->GetParamType(id) != kZParamTypeNone)  // it sets several
+                material->GetParamType(id) != kZParamTypeNone)  // gloss changes several parameters
                 names.push_back(name + ".Material_ZPID_" + std::to_string(id));
         for (const int id : {kZParamImageFileName, kZParamImageBySource})
             names.push_back(name + ".Texture_ZPID_" + std::to_string(id));
