@@ -5,7 +5,6 @@
 #include "core/engine_string.h"
 #include "core/paths.h"
 #include "core/string_array.h"
-#include "platform/url.h"
 
 namespace {
 
@@ -39,10 +38,10 @@ bool ZIsValidMediaUrl(const char* text, int kind) {
     CZStringPtrFArray pieces;
     if (pieces.Split(address.c_str(), "://") > 2) return false;
     if (pieces.GetCount() == 2) {
-        const CZString& scheme = *pieces[0];
+        CZString scheme = *pieces[0];
+        scheme.ToLower();
         if (!scheme.EqualsText("file") && !scheme.EqualsText("http") && !scheme.EqualsText("https"))
             return false;
-        if (!UrlIsA(address.c_str())) return false;
     }
 
     CZString extension(CZString(pieces[pieces.GetCount() - 1]->GetFileName()).GetExtension());
