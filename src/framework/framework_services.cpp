@@ -33,13 +33,16 @@ std::string GetScheme(const std::string& address) {
     return "file";
 }
 
+bool IsFromNetwork(const char* address) {
+    const std::string scheme = GetScheme(address);
+    return scheme == "http" || scheme == "https" || scheme == "ftp";
+}
+
 // A page from the network must not read this machine's pictures. It could do so by showing them in a scene
 // and taking a picture of that.
 bool IsOnPageFromNetwork(CZFramework* framework) {
     CZString page;
-    if (ZFailed(framework->ResolveURL(".", &page))) return false;
-    const std::string scheme = GetScheme(page.c_str());
-    return scheme == "http" || scheme == "https" || scheme == "ftp";
+    return !ZFailed(framework->ResolveURL(".", &page)) && IsFromNetwork(page.c_str());
 }
 
 // Browsers strip control characters, which could turn an address into another one after all checks.
@@ -332,7 +335,7 @@ void CZFramework::OpenURL(const char* address, bool newWindow, CZEntity* request
     // A scene may open other pages, but never run scripts or programs. It may open files only if the page is
     // a file itself.
     const std::string scheme = GetScheme(resolved.c_str());
-    bool allowed = scheme == "http" || scheme == "https" || scheme == "ftp" || scheme == "mailto";
+    bool allowed = IsFromNetwork(resolved.c_str()) || scheme == "mailto";
     if (scheme == "file") {
         CZString page;
         allowed = !ZFailed(ResolveURL(".", &page)) && GetScheme(page.c_str()) == "file";
@@ -348,8 +351,7 @@ int CZFramework::DownloadStream(const char* address, int readerMode, int option,
 }
 
 int CZFramework::DownloadFile(const char* address, int kind, bool blocking, IZDownloadRequester* requester) {
-    // An address without a scheme counts as a path here.
-    if (GetScheme(address) == "file" && IsOnPageFromNetwork(this)) return kZFailed;
+    if (!IsFromNetwork(address) && IsOnPageFromNetwork(this)) return kZFailed;
     return GetWebIntegration()->RequestDownload(address, kind, blocking, requester);
 }
 

@@ -10,6 +10,7 @@
 #include "framework/stub_processor.h"
 #include "framework/viewer_set.h"
 #include "material/image.h"
+#include "material/movie.h"
 #include "material/sound_device.h"
 #include "platform/window.h"
 #include "scene/composite_object.h"
@@ -19,6 +20,8 @@
 #include "scene/selection_info.h"
 #include "scene/universe.h"
 #include "scene/world.h"
+#include "support/gif_file.h"
+#include "support/picture_files.h"
 #include "support/test_framework.h"
 
 TEST(Framework, ComesAndGoesWithItsScene) {
@@ -164,17 +167,25 @@ TEST(FrameworkServices, OpenOnlyPages) {
 
 // A page from the network could read this machine's pictures by taking a picture of a scene that shows them.
 TEST(FrameworkServices, ShowNoFilesOnPagesFromTheNetwork) {
+    TestFolder folder;
+    const std::string file = folder.Write("a.gif", MakeGif(1, 1, {{1, 1, {0}}}));
     TestFramework framework;
+    framework->CreateWorld();
     for (const char* page : {"http://host/", "file:///page.html", "about:blank"}) {
         framework.page.address = page;
         const bool isFile = *page != 'h';
-        for (const char* address : {"file:///home/a.jpg", "C:\\a.jpg", "\\home\\a.jpg", "//home/a.jpg"})
+        for (const char* address : {"FILE:///home/a.jpg", "C:\\a.jpg", "\\home\\a.jpg", "//home/a.jpg"})
             EXPECT_EQ(framework->DownloadFile(address, kZMediaImage, false, nullptr) == kZDone, isFile)
                 << address;
         EXPECT_EQ(framework->DownloadFile("http://host/a.jpg", kZMediaImage, false, nullptr), kZDone);
         CZString path;
         framework->GetFolderPath("/home/a.jpg", &path);
         EXPECT_STREQ(path.c_str(), isFile ? "/home/a.jpg" : "");
+        auto* movie = framework.Add<CZMovie>();
+        movie->SetURLMode(true);
+        movie->SetURL(("file://" + file).c_str());
+        movie->EnsureLoaded();
+        EXPECT_EQ(movie->HasPixels(), isFile);
     }
 }
 
