@@ -36,15 +36,16 @@ static HRESULT FetchToFile(const std::string& address, const std::string& path) 
     const std::string partPath = path + "." + std::to_string(getpid());
     FILE* file = fopen(partPath.c_str(), "wb");
     if (!file) return E_FAIL;
-    // The program is blocked meanwhile, so a server that sends too slowly for a minute counts as failed.
-    // During a silent transfer, the receiver is called with empty pieces, and can stop it.
-    constexpr uint64_t kPatience = 60, kSlowest = 1024;  // seconds, bytes a second
-    const uint64_t start = GetTickCount64();
-    uint64_t received = 0;
+    // The program is blocked meanwhile, so a server that sends too little in a minute counts as failed.
+    constexpr uint64_t kMinute = 60'000, kLeastInAMinute = 60 * 1024;  // milliseconds, bytes
+    uint64_t start = GetTickCount64(), received = 0;
     HRESULT result = CZFetch(address).Run([&](const BYTE* data, size_t size) {
         received += size;
-        const uint64_t seconds = (GetTickCount64() - start) / 1000;
-        if (seconds > kPatience && received < seconds * kSlowest) return false;
+        if (GetTickCount64() - start > kMinute) {
+            if (received < kLeastInAMinute) return false;
+            start = GetTickCount64();
+            received = 0;
+        }
         return size == 0 || fwrite(data, 1, size, file) == size;
     });
     if (fclose(file) != 0 && SUCCEEDED(result)) result = E_FAIL;

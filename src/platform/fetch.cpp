@@ -1,10 +1,9 @@
 #include "platform/fetch.h"
 
-#include <algorithm>
 #include <curl/curl.h>
 #include <memory>
 #include <mutex>
-#include <string_view>
+#include <sstream>
 #include <vector>
 
 #include "platform/address.h"
@@ -66,28 +65,38 @@ static size_t ReceiveBytes(char* data, size_t, size_t size, void* receiver) {
     return receive(reinterpret_cast<const BYTE*>(data), size) ? size : CURL_WRITEFUNC_ERROR;
 }
 
+struct Headers {
+    CURL* transfer;
+    size_t size = 0;
+};
+
 // Refuses data that was compressed more than once: a few bytes could then keep the decoder busy for hours,
 // without any way to stop it.
-static size_t CheckHeader(char* line, size_t, size_t size, void* transfer) {
+static size_t CheckHeader(char* line, size_t, size_t size, void* context) {
+    // libcurl keeps all headers in memory, and limits only those before the data.
+    constexpr size_t kLargestSize = 1 << 20;
+    auto* headers = static_cast<Headers*>(context);
+    headers->size += size;
+    if (headers->size > kLargestSize) return 0;
     if (*line != '\r' && *line != '\n') return size;  // more lines follow
 
-    ptrdiff_t packings = 0;
-    bool isInPieces = false;
+    constexpr size_t kMostHeaders = 5;  // a server can send thousands
+    int compressions = 0;
     for (const char* name : {"Content-Encoding", "Transfer-Encoding"}) {
-        // Stop at the third compression: a server can list thousands.
         curl_header* header = nullptr;
         for (size_t i = 0;
-             packings <= 2 && curl_easy_header(transfer, name, i, CURLH_HEADER, -1, &header) == CURLHE_OK;
-             ++i) {
-            const std::string_view value = header->value;
-            packings += 1 + std::count(value.begin(), value.end(), ',');
-            // "chunked" doesn't compress, and is always listed last.
-            constexpr std::string_view kPieces = "chunked";
-            isInPieces |= value.size() >= kPieces.size() &&
-                          curl_strequal(value.data() + value.size() - kPieces.size(), kPieces.data());
+             curl_easy_header(headers->transfer, name, i, CURLH_HEADER, -1, &header) == CURLHE_OK; ++i) {
+            if (header->amount > kMostHeaders) return 0;
+            std::istringstream methods(header->value);
+            for (std::string method; std::getline(methods >> std::ws, method, ',');) {
+                method.erase(method.find_last_not_of(" \t") + 1);
+                // These two don't compress.
+                if (!curl_strequal(method.c_str(), "identity") && !curl_strequal(method.c_str(), "chunked"))
+                    ++compressions;
+            }
         }
     }
-    return packings - isInPieces > 1 ? 0 : size;
+    return compressions > 1 ? 0 : size;
 }
 
 static HRESULT ToResult(CURLcode code, CURL* transfer) {
@@ -127,8 +136,9 @@ HRESULT CZFetch::Transfer(const Receiver& receive, bool* isMislabelled) {
     curl_easy_setopt(transfer, CURLOPT_FAILONERROR, 1L);
     curl_easy_setopt(transfer, CURLOPT_NOSIGNAL, 1L);
 
+    Headers headers = {transfer};
     curl_easy_setopt(transfer, CURLOPT_HEADERFUNCTION, CheckHeader);
-    curl_easy_setopt(transfer, CURLOPT_HEADERDATA, transfer);
+    curl_easy_setopt(transfer, CURLOPT_HEADERDATA, &headers);
     curl_easy_setopt(transfer, CURLOPT_WRITEFUNCTION, ReceiveBytes);
     curl_easy_setopt(transfer, CURLOPT_WRITEDATA, &receive);
 
@@ -146,9 +156,9 @@ HRESULT CZFetch::Transfer(const Receiver& receive, bool* isMislabelled) {
     int running = 1;
     while (running && !m_cancelled) {
         curl_multi_perform(m_transfers, &running);
-        int readyCount = 0;
-        if (running) curl_multi_poll(m_transfers, nullptr, 0, kZSilence, &readyCount);
-        if (running && readyCount == 0 && !receive(nullptr, 0)) break;
+        if (running) curl_multi_poll(m_transfers, nullptr, 0, kZSilence, nullptr);
+        // Ask even while bytes arrive: they may only be headers or empty blocks, without any end.
+        if (running && !receive(nullptr, 0)) break;
     }
 
     int left = 0;

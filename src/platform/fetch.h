@@ -17,9 +17,9 @@ public:
     CZFetch(const CZFetch&) = delete;
     CZFetch& operator=(const CZFetch&) = delete;
 
-    // Passes on the bytes as they arrive, until the end or until the receiver returns false. While the server
-    // sends nothing, the receiver is called with no bytes at intervals. Returns S_OK, a failure from
-    // download.h, or E_ABORT if it was stopped.
+    // Passes on the bytes as they arrive, until the end or until the receiver returns false. Over the
+    // network, the receiver is also called with no bytes at least twice a second, to let it stop a slow
+    // transfer. Returns S_OK, a failure from download.h, or E_ABORT if it was stopped.
     using Receiver = std::function<bool(const BYTE* data, size_t size)>;
     HRESULT Run(const Receiver& receive);
     void Cancel();

@@ -211,7 +211,7 @@ TEST_F(Download, CacheFilesHoldWhatTheServerSent) {
     // One server falls silent halfway.
     server.Serve("/slow.jpg", {.body = bytes, .pieceSize = 2500, .pauseMilliseconds = 700});
     // Another one packs it without being asked.
-    server.Serve("/packed.jpg", {.body = Pack(bytes), .encoding = "deflate"});
+    server.Serve("/packed.jpg", {.body = Pack(bytes), .encoding = "identity , deflate"});
     server.Serve("/mislabelled.jpg", {.body = bytes, .encoding = "binary"});
     const std::string packed = Pack(bytes);
     char size[20];
@@ -237,6 +237,13 @@ TEST_F(Download, CacheFilesHoldWhatTheServerSent) {
     server.Serve("/long_header.jpg", {.body = bytes, .encoding = lines});
     EXPECT_TRUE(
         FAILED(URLDownloadToCacheFileA(server.GetAddress("/long_header.jpg").c_str(), path, sizeof path)));
+    // Headers after the data would fill the memory.
+    lines.clear();
+    for (int i = 0; i < 2000; i++) lines += "X: " + std::string(900, 'x') + "\r\n";
+    server.Serve("/headers_after.jpg", {.body = size + packed + "\r\n0\r\n" + lines + "\r\n",
+                                        .transferEncoding = "deflate, chunked"});
+    EXPECT_TRUE(
+        FAILED(URLDownloadToCacheFileA(server.GetAddress("/headers_after.jpg").c_str(), path, sizeof path)));
     EXPECT_TRUE(
         FAILED(URLDownloadToCacheFileA(CZHttpServer::GetRefusedAddress().c_str(), path, sizeof path)));
 
@@ -247,15 +254,25 @@ TEST_F(Download, CacheFilesHoldWhatTheServerSent) {
     EXPECT_EQ(files, 6);
 }
 
-TEST_F(Download, CacheFilesDontWaitForAServerThatDrips) {
+TEST_F(Download, CacheFilesDontWaitForServersThatSendTooLittle) {
     server.Serve("/drip.jpg", {.body = std::string(500, 'x'), .pieceSize = 1, .pauseMilliseconds = 20});
+    const size_t half = 1'000'000;
+    server.Serve("/stop.jpg",
+                 {.body = std::string(2 * half, 'x'), .pieceSize = half, .pauseMilliseconds = 300});
+    // A flood of compressed blocks without contents.
+    std::string blocks(40'000'000, '\0');
+    for (size_t i = 0; i < blocks.size(); i += 5) blocks[i + 3] = blocks[i + 4] = '\xFF';
+    server.Serve("/empty.jpg", {.body = Pack("").insert(2, blocks), .encoding = "deflate"});
+
     UseManualClock(true);
     std::atomic<bool> isOver = false;
     std::thread clock([&isOver] {
-        for (; !isOver; std::this_thread::sleep_for(std::chrono::milliseconds(10))) AdvanceClock(1000);
+        for (; !isOver; std::this_thread::sleep_for(std::chrono::milliseconds(10))) AdvanceClock(20'000);
     });
     char path[4096];
-    EXPECT_TRUE(FAILED(URLDownloadToCacheFileA(server.GetAddress("/drip.jpg").c_str(), path, sizeof path)));
+    for (const char* name : {"/drip.jpg", "/stop.jpg", "/empty.jpg"})
+        EXPECT_TRUE(FAILED(URLDownloadToCacheFileA(server.GetAddress(name).c_str(), path, sizeof path)))
+            << name;
     isOver = true;
     clock.join();
     UseManualClock(false);
