@@ -148,7 +148,10 @@ int CZImage::Download() {
     }
     m_downloadState = kZRequestStarted;
     const int status = GetFramework()->DownloadFile(m_resolvedAddress.c_str(), kZMediaImage, false, this);
-    if (ZFailed(status)) m_downloadState = kZRequestNew;
+    if (ZFailed(status)) {
+        m_downloadState = kZRequestNew;
+        ZReportFailure(std::string(m_resolvedAddress.c_str()) + " can't be used for a picture", true);
+    }
     return status;
 }
 

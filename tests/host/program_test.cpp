@@ -130,11 +130,13 @@ TEST_F(Program, TellsWhatAWholeSceneLacks) {
 
     Write("paint.txt",
           "wait\nset ZDownloadTKS_URL chair.tks\nset ZDownloadTKS_Mode Merge\nset ZDownloadTKS_Start\nwait\n"
-          "set ZMO[2].Mat[Seat] {\"Typ\":\"other\",\"Tex\":{\"Img\":\"none.png\"}}\nwait\n");
+          "set ZMO[2].Mat[Seat] {\"Typ\":\"other\",\"Tex\":{\"Img\":\"none.png\"}}\nwait\n"
+          "set ZMO[2].Mat[Seat] {\"Typ\":\"other\",\"Tex\":{\"Img\":\"none.txt\"}}\nwait\n");
     const Result result = Run("-c paint.txt '" SAMPLE_FOLDER "/room.tks'");
     EXPECT_EQ(result.status, 0) << "the scene is whole";
     EXPECT_THAT(result.output, HasSubstr("/none.png gives no picture\n"));
     EXPECT_THAT(result.output, Not(HasSubstr("camera"))) << "the chair needs none";
+    EXPECT_THAT(result.output, HasSubstr("/none.txt can't be used for a picture\n"));
 }
 
 TEST_F(Program, NamesWhatIsWrongWithItsArguments) {
