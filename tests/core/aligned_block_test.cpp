@@ -6,7 +6,7 @@
 #include "core/flex_array.h"
 #include "support/allocation_counter.h"
 
-// A full machine is a matter for the process's handler; memory that it frees is used at once.
+// When memory runs out, the out-of-memory handler is called, and the allocation is tried again.
 TEST(AlignedBlock, AsksTheOutOfMemoryHandlerAndTriesAgain) {
     static AllocationCounter* s_memory;
     static int s_calls;

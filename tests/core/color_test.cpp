@@ -58,7 +58,7 @@ TEST(Color, BytesRoundHalvesToEven) {
     EXPECT_EQ(bytes.r, 128);
     EXPECT_EQ(bytes.g, 2);
     EXPECT_EQ(bytes.a, 255);
-    // What no operation has clamped yet.
+    // The conversion clamps components that are out of range.
     EXPECT_EQ(CZColor(7, -7, NAN).ToBytes().r, 255);
     EXPECT_EQ(CZColor(7, -7, NAN).ToBytes().g, 0);
     EXPECT_EQ(CZColor(1, 0.5f, 0, 1).ToColorRef(), 0x80FFu);

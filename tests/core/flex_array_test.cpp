@@ -52,7 +52,7 @@ TEST(FlexArray, MovesElements) {
     array[2] = 9;
     array.RemoveAt(0);
     EXPECT_EQ(Elements(array), (std::vector{0, 9, 2, 3, 1}));
-    array.Add(array[0]);  // from the block that moves
+    array.Add(array[0]);  // the argument is an element of the block that moves
     EXPECT_EQ(array[5], 0);
 }
 
@@ -89,14 +89,14 @@ TEST(FlexArray, SortsEveryOrder) {
         }
     }
 
-    // Only the range asked for.
+    // Sorting a range leaves the other elements in place.
     CZLongFArray array;
     Fill(&array, {9, 3, 1, 2, 0});
     array.Sort(1, 3);
     EXPECT_EQ(Elements(array), (std::vector{9, 1, 2, 3, 0}));
 }
 
-// Transparent objects in a ring are as far away as this, in every frame.
+// The distances of transparent objects in a ring rise and fall like this, and are sorted in every frame.
 TEST(FlexArray, SortsWhatRisesAndFallsWithFewComparisons) {
     struct Counting : CZLongFArray {
         mutable int64_t comparisons = 0;
@@ -117,7 +117,7 @@ TEST(FlexArray, SortsWhatRisesAndFallsWithFewComparisons) {
     }
 }
 
-// A comparison that answers nonsense must neither hang the sort nor lose an element.
+// An inconsistent comparison must neither hang the sort nor lose an element.
 TEST(FlexArray, SortSurvivesElementsWithoutAnOrder) {
     struct Unordered : CZLongFArray {
         int answer;

@@ -5,7 +5,8 @@
 #include "support/near.h"
 
 TEST(HitDifferentials, FollowTheNeighbouringRays) {
-    // Wherever the surface faces: the next pixel lies half a unit along u, the one above a quarter along v.
+    // The surface is perpendicular to each axis in turn. The ray of the next pixel in x hits it half a unit
+    // along u, and that of the next pixel in y a quarter along v.
     for (int axis = 0; axis < 3; axis++) {
         CZHitAttributes hit;
         hit.position = {1, 2, 3};

@@ -12,7 +12,7 @@ std::vector<int> Elements(const List& list) {
 }
 }  // namespace
 
-// Whatever comes and goes, in any order: the list stays what a plain vector is.
+// Random insertions and removals must give the same order as in a plain vector.
 TEST(LongList, KeepsItsOrder) {
     std::mt19937 random(1);
     for (const int removals : {1, 3}) {
@@ -22,7 +22,7 @@ TEST(LongList, KeepsItsOrder) {
             const int count = int(expected.size()), place = count ? int(random() % unsigned(count)) : 0;
             const bool removes = count > 0 && int(random() % 4) < removals;
             if (removes && count > 500) {
-                // Mostly looked for, and mostly the first or last.
+                // Two of three removed elements are the first or the last one.
                 const int index = step % 3 == 0 ? 0 : step % 3 == 1 ? count - 1 : place;
                 ASSERT_EQ(list.Find(expected[index]), index);
                 list.RemoveAt(index);

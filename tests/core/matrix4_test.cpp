@@ -20,11 +20,11 @@ TEST(Matrix4, APlacementDecomposesIntoWhatItWasBuiltFrom) {
     EXPECT_TRUE(Near(scale2, scale));
     EXPECT_TRUE(Near(orientation2.GetMatrix(), orientation.GetMatrix()));
 
-    // Without the signs the scale is positive.
+    // Without the original scale, which has the signs, the result is positive.
     m.Decompose(&position2, &orientation2, &scale2);
     EXPECT_TRUE(Near(scale2, {2, 0.5f, 3}));
 
-    // Both inverses take points back.
+    // The inverse can be built from the parts of the placement or from the matrix.
     CZMatrix4 inverse, general = m;
     inverse.SetInverseTransform(position, orientation, scale);
     general.Invert();
@@ -67,7 +67,7 @@ TEST(Matrix4, AProductAppliesItsFirstFactorFirst) {
     origin.TransformPoint(both);
     EXPECT_TRUE(origin.Equals({2, 0, 0}));
 
-    // this b applies b first, b this applies this first.
+    // PreMultiply applies the matrix itself first, and Multiply its argument.
     CZMatrix4 m = move;
     m.PreMultiply(grow);
     EXPECT_TRUE(m.Equals(both));
@@ -77,7 +77,7 @@ TEST(Matrix4, AProductAppliesItsFirstFactorFirst) {
 }
 
 TEST(Matrix4, EveryWayOfApplyingFloatsToAVector) {
-    // Rows (1 2 3 4), (5 6 7 8), (9 10 11 12), (13 14 15 16).
+    // The matrix m gets the rows (1 2 3 4), (5 6 7 8), (9 10 11 12) and (13 14 15 16).
     CZMatrix4 rows = {{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16}}, m;
     m.Transpose(rows);
     EXPECT_TRUE(m.EqualsTransposed(rows));

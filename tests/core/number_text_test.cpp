@@ -22,7 +22,7 @@ std::string Encode(const std::string& bytes) {
 }
 
 std::string Decode(const std::string& text) {
-    // A copy without a terminator lets the sanitizer see a read past the end.
+    // The copy has no terminator, so that the sanitizer finds a read past the end.
     const std::unique_ptr<char[]> exact(new char[text.size()]);
     text.copy(exact.get(), text.size());
     CZByteBuffer holder;
@@ -57,7 +57,7 @@ TEST(NumberText, CutsDecimalsOff) {
     const struct {
         double value;
         int decimals;
-        const char* expected;  // "" for a value that isn't written
+        const char* expected;  // "" if the value isn't written
     } kCases[] = {{1234.5, 2, "1,234.5"},
                   {-0.5, 1, "-0.5"},
                   {2.999, 2, "2.99"},
@@ -130,7 +130,7 @@ TEST(Base64, EncodesEveryRemainder) {
     EXPECT_EQ(Encode("Man"), "TWFu");
     EXPECT_EQ(Encode(std::string(57, 'a')).substr(72), "YWFh\r\n");
     EXPECT_EQ(Encode(std::string(58, 'a')).size(), 82u);
-    // The padded group that fills a line has no break behind it.
+    // No line break follows a padded group, even if that fills the line.
     EXPECT_EQ(Encode(std::string(56, 'a')).size(), 76u);
 }
 
@@ -154,7 +154,7 @@ TEST(Base64, StopsAtTheEnd) {
 
 TEST(Log, HasRoomForTwentyNames) {
     EXPECT_EQ(ZLogGetThreshold(), kZLogInfo);
-    // Names stay for good: a second run of this test finds them there.
+    // Names can't be removed, so a repeated test finds them from its first run.
     for (int id = 7; id < 20; ++id) {
         if (*ZLogGetName(id)) continue;
         EXPECT_EQ(ZLogAddUserId("scene"), id);

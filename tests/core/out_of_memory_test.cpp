@@ -13,7 +13,7 @@
 
 namespace {
 
-// Notes the order of what happens.
+// Logs when the timers are paused and resumed.
 class PausedFrameworks : public IZFrameworkMgr {
 public:
     explicit PausedFrameworks(std::string* events) : m_events(events) { ZSetFrameworkMgr(this); }
@@ -45,7 +45,7 @@ TEST_F(OutOfMemoryTest, AsksOnceForEachFailureAndTriesAgainAfterNo) {
     PausedFrameworks frameworks(&events);
     int questions = 0;
     AllocationCounter* memory = nullptr;
-    // The user closes something else before the second answer.
+    // The user frees memory before answering the second question.
     MessageBoxAnswer previous = SetMessageBoxAnswer([&](const char* text, const char* caption, UINT type) {
         EXPECT_STREQ(caption, "Orlyn 3D Viewer - Error");
         EXPECT_EQ(type & MB_TYPEMASK, MB_YESNO);
@@ -97,7 +97,7 @@ TEST_F(OutOfMemoryTest, OtherThreadsShareTheAnswer) {
     }
     for (std::thread& thread : threads) thread.join();
     SetMessageBoxAnswer(std::move(previous));
-    // A thread that came after an answer asks its own question; none asks while another does.
+    // Threads that run out of memory while a question is open share its answer. A later thread asks again.
     EXPECT_GE(questions, 1);
     EXPECT_LE(questions, 3);
 }

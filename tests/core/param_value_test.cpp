@@ -85,7 +85,7 @@ std::string Parsed(int type, const char* text) {
     return value.FromText(text) ? ToText(value) : "refused";
 }
 
-// Small angles between rotations are known only roughly in single precision.
+// In single precision, small angles between rotations are inaccurate.
 bool IsNear(const CZParamValue& a, const CZParamValue& b) {
     return a.NearlyEquals(b, a.GetType() == kZParamTypeOri ? 1e-3f : 1e-5f);
 }
@@ -143,7 +143,7 @@ TEST(ParamValue, MarksNumbersWithMoreDecimals) {
 TEST(ParamValue, IsStoredBitForBit) {
     const struct {
         CZParamValue value;
-        const char* hex;  // behind the type word
+        const char* hex;  // the bytes after the type
     } kCases[] = {
         {Bool(true), "01"},
         {Float(1), "0000803f"},

@@ -17,14 +17,14 @@ namespace {
 
 using TextFunction = int (*)(const char*, CZString*);
 
-// The answer of a function that turns one text into another.
+// Returns the status and the output of a function that converts a text.
 std::string Apply(TextFunction function, const char* text) {
     CZString out;
     const int status = function(text, &out);
     return std::to_string(status) + " " + out.c_str();
 }
 
-// A folder of its own for each test.
+// Each test has its own folder, which contains one file.
 class FilesTest : public testing::Test {
 protected:
     FilesTest() {
@@ -92,7 +92,7 @@ TEST_F(FilesTest, BecomeAddressesAndBack) {
     EXPECT_EQ(Apply(ZFileUrlToPath, "http://x/a.jpg"), "-81 ");
     EXPECT_EQ(Apply(ZFileUrlToPath, "File:///C|/a"), "-81 ");
 
-    // A relative address finds the file beside the scene that names it.
+    // A relative address is resolved against that of the scene, and leads to the file in the scene's folder.
     CZString url, path;
     const std::string scene = m_folder + "\\scene.tks";
     EXPECT_EQ(ZCombineUrlWithPath("./x/../a file.txt", scene.c_str(), &url, true), kZDone);

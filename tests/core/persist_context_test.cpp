@@ -9,7 +9,7 @@
 
 namespace {
 
-// The same bytes read from memory and from a file must give the same answers.
+// Each test reads the same bytes once from memory and once from a file.
 class InputTest : public testing::TestWithParam<bool> {
 protected:
     CZIStream& Open(const std::string& bytes) {
@@ -169,7 +169,7 @@ TEST_P(InputTest, SkipsTheRestOfAChunk) {
     EXPECT_EQ(in.ReadChunkEndTag(), kZDone);
     EXPECT_EQ(in.GetBeginTag(), 0);
 
-    // A wrong tag, and a reader that went past the end of its chunk.
+    // A wrong tag is an error, and so is reading past the end of the chunk.
     CZIStream& other = OpenHex(chunk);
     other.SetChunkTags(99, 101);
     EXPECT_EQ(other.ReadChunkBeginTag(), kZBadStream);
@@ -218,9 +218,9 @@ TEST(PersistContext, PacksSmallNumbers) {
 TEST(PersistContext, StoresIntegersInTheWidthOfACode) {
     const struct {
         int code;
-        const char* hex;  // null: the code has no width
+        const char* hex;  // null if the code has no width
         int read;
-        int asUnsigned;  // the status of the unsigned form
+        int asUnsigned;  // the status of the functions for unsigned integers
     } kCases[] = {{0, "ff", 255, kZBadArguments},      {1, "ff", 255, kZDone},
                   {2, "ffff", -1, kZBadArguments},     {3, "ffff", 65535, kZDone},
                   {4, nullptr, 0, kZBadArguments},     {5, "ffffff", 16777215, kZDone},
@@ -284,7 +284,7 @@ TEST(ByteStreams, OpenWhatCanBeRead) {
     EXPECT_FALSE(in.GetPath().HasText());
     EXPECT_EQ(CZOFileStream().Open("any.tks", 0), kZFailed);
 
-    // A private copy outlives the caller's bytes; no bytes can't be read.
+    // SetData copies the bytes. Without any, reading fails.
     CZIMemoryStream memory;
     std::string bytes = "abc";
     memory.SetData(bytes.data(), 3);

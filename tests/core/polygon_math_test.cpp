@@ -19,7 +19,7 @@ TEST(PolygonMath, NormalsPointToTheCounterClockwiseSide) {
 }
 
 TEST(PolygonMath, PointsInTriangles) {
-    // The same triangle with its first edge upright and not.
+    // The first edge of the triangle is vertical in one case, and horizontal in the other.
     const CZVector2 triangles[][3] = {{{0, 0}, {0, 2}, {2, 0}}, {{2, 0}, {0, 0}, {0, 2}}};
     struct {
         CZVector2 p;
@@ -29,7 +29,7 @@ TEST(PolygonMath, PointsInTriangles) {
     for (auto& t : triangles) {
         for (auto& c : cases) {
             EXPECT_EQ(ZPointInTriangle2D(c.p, t[0], t[1], t[2]), c.inside) << c.p.x << " " << c.p.y;
-            // In space, seen along each axis.
+            // The same test in space, with the triangle perpendicular to each axis.
             for (int axis = 0; axis < 3; axis++) {
                 auto lift = [axis](const CZVector2& p, float height) {
                     CZVector3 v;
@@ -58,7 +58,7 @@ TEST(PolygonMath, AQuadSplitsAtItsReflexCorner) {
     const CZVector3 square[] = {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}};
     EXPECT_EQ(ZQuadSplitVertex(&square[0], &square[1], &square[2], &square[3]), -1);
 
-    // A dart, from every corner on and in both windings, on each coordinate plane.
+    // A dart on each coordinate plane, starting at each corner, in both windings.
     const CZVector2 dart[] = {{0, 0}, {2, 0}, {1, 0.5f}, {1, 2}};
     constexpr int kReflex = 2;
     for (int axis = 0; axis < 3; axis++) {
@@ -182,7 +182,7 @@ TEST(Sampling, DirectionsAreUnitVectorsOfTheirRegion) {
         CZVector2 p = ZSampleDisk(u, v);
         disk = disk + CZVector2(p.LengthSquared(), 0) * (1.0f / kCount);
     }
-    // The means tell the densities.
+    // The mean of the samples shows whether they have the right density.
     EXPECT_TRUE(Near(cone, {0, 0, 0.9f}, 0.02f));
     EXPECT_TRUE(Near(hemisphere, {0, 0, 0.5f}, 0.02f));
     EXPECT_TRUE(Near(sphere, {0, 0, 0}, 0.02f));

@@ -11,7 +11,7 @@ TEST(Random, ASequenceDependsOnItsSeedAlone) {
     smallest.Seed(2, 8, 16);
     for (int i = 0; i < 10; i++) EXPECT_EQ(zero.NextU32(), smallest.NextU32());
 
-    // One step by hand: s1 = 0x2000, s2 = 0x80, s3 = 0x200000.
+    // The result of one step, computed by hand: s1 = 0x2000, s2 = 0x80, s3 = 0x200000.
     smallest.Seed(2, 8, 16);
     EXPECT_EQ(smallest.NextU32(), 0x202080u);
 }

@@ -70,7 +70,7 @@ TEST_F(RealTimeTimerTest, TimersOfTwoWindowsTickTheirOwnTargets) {
     EXPECT_EQ(targets[0].ticks.size(), 100u);
     EXPECT_NEAR(targets[0].GetSum(), 5, 1e-3);
 
-    // The one that throws stops alone, and says so once.
+    // Only the timer of the target that throws is stopped, with a single message.
     EXPECT_EQ(targets[1].ticks.size(), 51u);
     EXPECT_FALSE(timers[1].IsRunning());
     ASSERT_EQ(user.boxes.size(), 1u);
@@ -94,12 +94,12 @@ TEST_F(RealTimeTimerTest, MessagesBecomeElapsedSeconds) {
     const DWORD start = timeGetTime();
     const DWORD messages[] = {start - 5, start, start + 40, start + 40, start + 100};
     for (DWORD time : messages) ZRealTimeTimerProc(windows[0], WM_TIMER, 1, time);
-    // One from before the start and one without a difference are no ticks.
+    // Messages from before the start, and those without any time since the last one, cause no tick.
     ASSERT_EQ(targets[0].ticks.size(), 2u);
     EXPECT_FLOAT_EQ(targets[0].ticks[0], 0.04f);
     EXPECT_FLOAT_EQ(targets[0].ticks[1], 0.06f);
 
-    // The counter wraps.
+    // The time of the messages wraps around.
     ZRealTimeTimerProc(windows[0], WM_TIMER, 1, start + 0x7FFFFFFF);
     ZRealTimeTimerProc(windows[0], WM_TIMER, 1, start + 0xFFFFFFF0);
     ZRealTimeTimerProc(windows[0], WM_TIMER, 1, start + 0x10);
@@ -114,7 +114,7 @@ TEST_F(RealTimeTimerTest, StoppingTwiceIsNothingToDo) {
     Run(200);
     EXPECT_TRUE(targets[0].ticks.empty());
 
-    // The period is cut to whole milliseconds.
+    // The period is rounded down to whole milliseconds.
     timers[0].Restart();
     Run(66, 1);
     EXPECT_EQ(targets[0].ticks.size(), 2u);

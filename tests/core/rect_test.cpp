@@ -27,7 +27,7 @@ TEST(Rect, ConvertsToWindowRowsAndBack) {
     back.SetFromWindowRect(600, {10, 10, 5, 20});
     EXPECT_EQ(back.width, 0);
 
-    // The row is found before the size is clamped.
+    // The row is computed from the original height, which is clamped afterwards.
     back.SetFlippedClamped(100, {1, 10, -5, -20});
     EXPECT_EQ(Fields(back), std::tuple(1, 110, 0, 0));
 }

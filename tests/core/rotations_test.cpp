@@ -28,7 +28,7 @@ TEST(Quaternion, NormalizeGivesAUnitLength) {
 TEST(Quaternion, AProductTurnsByItsSecondFactorFirst) {
     CZQuat quarterX = ZQuatFromAxisAngle(1, 0, 0, kZPi / 2);
     CZQuat product = ZQuatMultiply(kQuarterZ, quarterX);
-    // +y goes to +z about X, and stays there about Z.
+    // The turn about X takes +y to +z, where the turn about Z leaves it.
     EXPECT_TRUE(Near(ZQuatRotateVectorTo(product, {0, 1, 0}), {0, 0, 1}));
     EXPECT_TRUE(Near(ZQuatMultiplyInverse(product, quarterX), kQuarterZ));
     EXPECT_TRUE(Near(ZQuatPureProduct({0, 0, 1}, {1, 0, 0, 0}), {0, 0, 0, 1}));
@@ -61,7 +61,7 @@ TEST(Quaternion, SlerpTakesTheAskedWay) {
     EXPECT_TRUE(Near(ZQuatSlerp(identity, kQuarterZ, 0, true), identity));
     EXPECT_TRUE(Near(ZQuatSlerp(identity, kQuarterZ, 1, true), kQuarterZ));
     EXPECT_TRUE(Near(ZQuatSlerp(identity, kQuarterZ, 0.5f, true), ZQuatFromAxisAngle(0, 0, 1, kZPi / 4)));
-    // The other hemisphere: three quarters of a turn backwards, or the quarter.
+    // The negated quaternion is three quarters of a turn away, backwards, or a quarter on the shorter way.
     EXPECT_TRUE(Near(ZQuatSlerp(identity, negated, 0.5f, false), ZQuatFromAxisAngle(0, 0, 1, -kZPi * 3 / 4)));
     EXPECT_TRUE(Near(ZQuatSlerp(identity, negated, 0.5f, true), ZQuatFromAxisAngle(0, 0, 1, kZPi / 4)));
     EXPECT_TRUE(Near(ZQuatSlerp(kQuarterZ, negated, 0.3f, true), kQuarterZ));
@@ -80,13 +80,13 @@ TEST(Quaternion, SquadPassesThroughItsEndsWhateverTheirSigns) {
 TEST(Quaternion, OrderCountsTheScalarBackwards) {
     EXPECT_EQ(ZQuatCompare({1, 0, 0, 0}, {0.9f, 0.1f, 0, 0}), -1);
     EXPECT_EQ(ZQuatCompare({0.5f, 0.2f, 0, 0}, {0.5f, 0.1f, 0, 0}), 1);
-    // No component on the same side: magnitudes count.
+    // If no component has the same sign in both, the magnitudes are compared.
     EXPECT_EQ(ZQuatCompare({-0.9f, 0, 0, 0}, {0.5f, 0, 0, 0}), -1);
     EXPECT_EQ(ZQuatCompare({1, 0, 0, 0}, {-1, 0, 0, 0}), 0);
 }
 
 TEST(Rotations, AllFormsDescribeTheSameTurn) {
-    // One for each largest component of the quaternion, and some between.
+    // Each component of the quaternion is the largest one in at least one of these cases.
     const CZVector3 cases[] = {{0.3f, 0.2f, 0.1f}, {3, 0.1f, 0.2f},   {0.1f, 1.4f, 3},
                                {0.1f, 0.2f, 3},    {-2, -1.2f, 2.5f}, {0, 3, 0}};
     for (const CZVector3& angles : cases) {
@@ -126,7 +126,7 @@ TEST(Rotations, LookingStraightUpOrDownKeepsTheReferenceX) {
 }
 
 TEST(Rotations, NearlyStraightUpTheAnglesStillDescribeTheTurn) {
-    // Rounding leaves the matrix of such a quaternion next to nothing to tell X and Z from.
+    // Near this direction, X and Z turn about almost the same axis, and rounding blurs the difference.
     for (float off : {0.0f, 1e-7f, 1e-6f, 1e-5f, 1e-4f, 1e-3f, 1e-2f}) {
         for (float x = -3; x < 3; x += 0.37f) {
             for (float side : {-1.0f, 1.0f}) {
@@ -153,12 +153,12 @@ TEST(Orientation, SetAnglesComeBackUnchanged) {
     orientation.UpdateMatrix();
     EXPECT_TRUE(orientation.GetAngles().Equals({0, 2, 0}));
 
-    // An identity changes nothing, and so keeps them too.
+    // Multiplying by an identity keeps the angles, too.
     orientation.MultiplyBy(CZOrientation());
     orientation.PreMultiplyBy(CZOrientation());
     EXPECT_FALSE(orientation.AreAnglesStale());
 
-    // Once stale they come back near the old ones, not as (pi, pi - 2, pi).
+    // Stale angles are computed again as those nearest to the old ones, not as (pi, pi - 2, pi).
     orientation.MarkAnglesStale();
     EXPECT_TRUE(Near(orientation.GetAngles(), {0, 2, 0}));
 }
@@ -190,7 +190,7 @@ TEST(Orientation, ProductsAndInversesAgree) {
     result.MultiplyByInverse(a);
     EXPECT_TRUE(result.IsNearIdentity(1e-3f));
 
-    // The inverse of each single form.
+    // The inverse works with each form that an orientation can hold.
     CZOrientation matrixOnly, quatOnly;
     matrixOnly.SetMatrix(a.GetMatrix());
     ZSetOrientationFromQuat(&quatOnly, a.GetQuat());

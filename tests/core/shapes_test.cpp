@@ -26,7 +26,7 @@ TEST(Box, GrowsFromNothing) {
     EXPECT_TRUE(box.min.Equals({1, 2, 3}) && box.max.Equals({1, 2, 3}));
     box.Extend({0, 4, 3});
     EXPECT_TRUE(box.min.Equals({0, 2, 3}) && box.max.Equals({1, 4, 3}));
-    // An empty box adds nothing, not the point that it is written as.
+    // An empty box adds nothing, although its fields describe a point.
     box.Union(CZBox3D());
     EXPECT_TRUE(box.min.Equals({0, 2, 3}) && box.max.Equals({1, 4, 3}));
     box.Union(kUnitBox);
@@ -48,7 +48,8 @@ TEST(Box, FacesRunCounterClockwiseSeenFromOutside) {
         normal.SetCross(corners[1] - corners[0], corners[2] - corners[1]);
         EXPECT_TRUE(normal.Equals(ZGetBoxFaceNormal(face))) << face;
 
-        // Both edges run along the asked axis, or along the higher axis of the face.
+        // Both edges run along the given axis. If that is perpendicular to the face, they run along the
+        // higher one of the other two.
         for (int axis = 0; axis < 3; axis++) {
             kUnitBox.GetFaceEdges(face, axis, edges);
             int along = axis != face % 3 ? axis : face % 3 == 2 ? 1 : 2;
@@ -87,12 +88,12 @@ TEST(Box, RaysEnterAndLeave) {
         float enter, exit;
         int face;
     } cases[] = {
-        {{0.5f, 0.5f, 0.5f}, {1, 0, 0}, 100, true, 0, 0.5f, 0},  // from inside
+        {{0.5f, 0.5f, 0.5f}, {1, 0, 0}, 100, true, 0, 0.5f, 0},  // starts inside
         {{0.5f, 0.5f, 3}, {0, 0, -1}, 100, true, 2, 3, 5},       // through two faces
         {{0.5f, 0.5f, 3}, {0, 0, -1}, 2.5f, true, 2, 2.5f, 7},   // ends inside
-        {{0.5f, 0.5f, 3}, {0, 0, -1}, 1, false, 0, 0, 0},        // ends before
-        {{0.5f, 0.5f, 3}, {0, 0, 1}, 100, false, 0, 0, 0},       // heads away
-        {{2, 0.5f, 3}, {0, 0, -1}, 100, false, 0, 0, 0},         // passes by
+        {{0.5f, 0.5f, 3}, {0, 0, -1}, 1, false, 0, 0, 0},        // ends before the box
+        {{0.5f, 0.5f, 3}, {0, 0, 1}, 100, false, 0, 0, 0},       // points away
+        {{2, 0.5f, 3}, {0, 0, -1}, 100, false, 0, 0, 0},         // misses the box
     };
     for (auto& c : cases) {
         CZRTRay ray;
@@ -119,7 +120,7 @@ TEST(Plane, LinesAndRaysMeetIt) {
     EXPECT_TRUE(Near(hit, {-1, 0, 2}));
     EXPECT_FALSE(plane.IntersectLine({0, 0, 3}, {1, 0, 0}, &hit));
 
-    // A ray has to head towards it, from either side.
+    // A ray only hits the plane if it points towards it, from either side.
     float angle = -1;
     EXPECT_TRUE(plane.IntersectRayTowards({0, 0, 3}, {1, 0, -1}, &hit, &angle));
     EXPECT_TRUE(Near(hit, {1, 0, 2}));
@@ -173,7 +174,8 @@ TEST(Quad, DistancesToPointsAndOtherQuads) {
     EXPECT_EQ(quad.ClosestPoint({3, 1, 2}, &closest), 5);
     EXPECT_TRUE(closest.Equals({2, 1, 0}));
 
-    // Coplanar and overlapping; above with a corner over the face; above and to the side.
+    // The other quad overlaps in the same plane, then is above the face with a corner, then above and beside
+    // it.
     other.Set({1, 1, 0}, {3, 1, 0}, {3, 3, 0}, {1, 3, 0});
     EXPECT_EQ(quad.QuadDistanceSquared(other), 0);
     other.Set({1, 1, 2}, {5, 1, 2}, {5, 5, 2}, {1, 5, 2});

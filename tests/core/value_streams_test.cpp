@@ -1,4 +1,4 @@
-// The bytes that the value types have in a stream.
+// The stored form of the value types.
 #include <functional>
 #include <gtest/gtest.h>
 
@@ -14,8 +14,8 @@
 
 namespace {
 
-// Writes a value, compares its bytes, reads them into a new one and writes that again. Every shorter
-// stream must fail.
+// Writes a value, compares its bytes, reads them into a new value and writes that again. Without the last
+// byte, reading must fail.
 template <class T>
 void CheckForm(const T& value, const char* hex) {
     auto write = [](const T& v, CZOStream& stream) {
@@ -78,7 +78,7 @@ TEST(ValueStreams, OrientationsStoreTheAnglesWhileTheyAreValid) {
 
     CheckForm(CZOrientation::FromQuat({0, 0, 0, 1}), "02 00000000 00000000 00000000 0000803f");
 
-    // Neither form: the angles stay as they were, and are the source.
+    // If the stream contains neither form, the orientation keeps its angles.
     MemoryOStream out;
     out.WriteByte(0);
     CZIMemoryStream in;

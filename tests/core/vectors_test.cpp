@@ -11,9 +11,9 @@ TEST(Vectors, NormalizeLeavesNearlyUnitAndZeroVectors) {
     } cases[] = {
         {{0, 0, 0}, {0, 0, 0}},
         {{2, 0, 0}, {1, 0, 0}},
-        {{0.99999f, 0, 0}, {1, 0, 0}},  // off by more than 1e-5 in its square
+        {{0.99999f, 0, 0}, {1, 0, 0}},  // the squared length is off by more than 1e-5
         {{0.999999f, 0, 0}, {0.999999f, 0, 0}},
-        {{1.000001f, 0, 0}, {1, 0, 0}},  // only clamped
+        {{1.000001f, 0, 0}, {1, 0, 0}},  // the component is only clamped
         {{0, -3, 4}, {0, -0.6f, 0.8f}},
     };
     for (auto& c : cases) {
@@ -61,12 +61,12 @@ TEST(Vectors, DominantAxisPrefersTheFirstOnATie) {
 }
 
 TEST(Vectors, ComparisonsKeepTheirOwnRules) {
-    // Strict for two and three components, not for four.
+    // A difference of exactly the tolerance is accepted with four components, but not with two or three.
     EXPECT_FALSE(CZVector3(1, 0, 0).NearlyEquals({1.5f, 0, 0}, 0.5f));
     EXPECT_TRUE(CZVector4(1, 0, 0, 0).NearlyEquals({1.5f, 0, 0, 0}, 0.5f));
     EXPECT_FALSE(CZVector4(1, 0, 0, 0).NearlyEquals({1.0000001f, 0, 0, 0}, 0));
 
-    // By length, unless they are equal.
+    // Vectors are ordered by their length.
     EXPECT_EQ(CZVector3(1, 0, 0).Compare({0, 1, 0}), 0);
     EXPECT_EQ(CZVector3(1, 0, 0).Compare({2, 0, 0}), -1);
     EXPECT_EQ(CZVector2(0, -3).Compare({2, 0}), 1);
@@ -76,13 +76,13 @@ TEST(Vectors, ComparisonsKeepTheirOwnRules) {
     EXPECT_TRUE(CZVector3().NearlyEqualsRelative({}, 0.01f));
     EXPECT_FALSE(CZVector3().NearlyEqualsRelative({0.001f, 0, 0}, 0.01f));
 
-    // A NaN is neither near nor not near.
+    // A NaN counts neither as near zero nor as not near zero.
     EXPECT_FALSE(ZIsNearlyZero(NAN, 1) || ZIsNotNearlyZero(NAN, 1.0f));
     EXPECT_FALSE(CZVector3(NAN, 0, 0).Equals({NAN, 0, 0}));
 }
 
 TEST(Vectors, SectorsMayBeReflex) {
-    // The quarter from +x to +y, then the three quarters from +y to +x.
+    // The first result is for the quarter from +x to +y, and the second for the three quarters from +y to +x.
     struct {
         CZVector2 p;
         int inQuarter, inRest;

@@ -66,7 +66,7 @@ TEST(DownloadRequest, ReportsItsEndOnce) {
     EXPECT_EQ(requester.status, 0);
 }
 
-// Whoever hears of the end may delete another requester, or drop the request itself.
+// A requester that is notified can delete another one, or release the request.
 TEST(DownloadRequest, OutlivesWhatItsRequestersDo) {
     auto first = std::make_unique<Requester>();
     auto second = std::make_unique<Requester>();

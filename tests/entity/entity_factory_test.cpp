@@ -20,12 +20,12 @@ TEST(EntityFactory, CreatesTheClassOfATag) {
     CZDataMap* const unset = reinterpret_cast<CZDataMap*>(1);
     const struct {
         int tag;
-        int classId;  // 0: refused
+        int classId;  // 0 if the tag is refused
     } cases[] = {
         {kZTagMeshSurface, kZClassMeshSurface},
-        {0x10000 + kZTagMeshSurface, kZClassMeshSurface},  // only 16 bits count
+        {0x10000 + kZTagMeshSurface, kZClassMeshSurface},  // only the lower 16 bits count
         {kZTagMeshSurface + 1, 0},
-        {kZTagNullObject, 0},  // another family
+        {kZTagNullObject, 0},  // not a data map
         {kZTagMovie, 0},       // not registered
         {0, 0},
     };
@@ -62,7 +62,7 @@ TEST(EntityAddress, FindsWhatIsBeingLoadedAndTheClock) {
     EXPECT_EQ(persister.FindEntityByAddr(kZClockAddress), framework.clock);
     EXPECT_EQ(uint32_t(kZClockAddress), 0xFFD20000u);
 
-    // A framework for authoring keeps the tables of a load.
+    // A framework with a timeline keeps the tables after a load.
     framework.hasTimeline = true;
     ASSERT_EQ(framework.Load(GetSmallestScene()), kZDone);
     CZWorld* world = framework.GetWorld();

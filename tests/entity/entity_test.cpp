@@ -14,7 +14,7 @@
 
 namespace {
 
-// An entity with ten bytes of data, content in another mode, and no name when asked.
+// An entity with ten bytes of data, one byte in each other stream mode, and an optional name.
 class Record : public CZIOEntity {
 public:
     bool named = false;
@@ -61,7 +61,7 @@ TEST(Entity, ReferencesFollowTheirTarget) {
     target.InsertParamElementRefs(7, 2);
     EXPECT_EQ(elements(), (std::vector<int>{1, 3, 4}));
 
-    // The element that goes takes its reference along; the ones behind it move down.
+    // Removing an element clears the reference to it, and the references behind it move down.
     target.NotifyParamElementRemoved(7, 3);
     EXPECT_EQ(second.GetEntity(), nullptr);
     EXPECT_EQ(third.GetElement(), 3);
@@ -91,13 +91,13 @@ TEST(Entity, AnswersUserDefinedParameters) {
     EXPECT_STREQ(entity.GetCustomParamName(12), "<Parameter>");
 
     entity.SetParamFloat(angle, 0, 2.5f);
-    entity.SetParamLong(angle, 0, 7);  // another type is refused
+    entity.SetParamLong(angle, 0, 7);  // refused, since the type differs
     EXPECT_EQ(entity.GetParamFloat(angle, 0), 2.5f);
     entity.SetParamString(text, 0, "open");
     EXPECT_STREQ(entity.GetParamString(text, 0), "open");
     EXPECT_STREQ(entity.GetParamString(12, 0), "");
 
-    // A value without a type takes the parameter's; an offset is added to it.
+    // A value without a type gets that of the parameter. An offset is added to the parameter.
     CZParamValue value, delta;
     entity.GetParam(angle, &value);
     EXPECT_EQ(value.GetType(), kZParamTypeFloat);
@@ -105,14 +105,15 @@ TEST(Entity, AnswersUserDefinedParameters) {
     entity.OffsetParamAt(angle, 0, delta);
     EXPECT_EQ(entity.GetParamFloat(angle, 0), 3.5f);
 
-    // A getter of another type leaves its output alone.
+    // A getter of another type doesn't change its output.
     CZVector3 untouched{1, 2, 3};
     entity.GetParamVct3(angle, 0, &untouched);
     EXPECT_TRUE(untouched.Equals({1, 2, 3}));
     entity.SetParamLong(count, 0, 1);
     EXPECT_TRUE(entity.GetParamBool(count));
 
-    // What goes is forgotten; the last one takes the set along.
+    // Removing a parameter clears the references to it and its selection. The set is deleted with its last
+    // one.
     CZEntityAddr reference(&entity, place);
     entity.SelectParam(place);
     entity.RemoveCustomParam(place);
@@ -160,7 +161,7 @@ TEST(Entity, StreamsFurtherContentApart) {
     EXPECT_EQ(entity.WriteChunkForMode(out, 2, &flag), kZNothingToDo);
     EXPECT_EQ(out.GetBytes(), "");
 
-    // With more to come, the main record doesn't complete the entity.
+    // An entity with data in another mode isn't loaded until that has been read, too.
     entity.SetStreamMode(2, true);
     out.SetPass(kZDataPass);
     EXPECT_EQ(entity.WriteChunkForMode(out, kZMainStreamMode, &flag), kZDone);
@@ -174,7 +175,7 @@ TEST(Entity, StreamsFurtherContentApart) {
     EXPECT_FALSE(read.IsLoaded());
     EXPECT_EQ(read.ReadChunkForMode(in, 2), kZDone);
 
-    // A class that reads too little is found out by the closing tag.
+    // The end tag shows that a class has read too little.
     read.data = "12345";
     in.Seek(2);
     EXPECT_EQ(read.ReadChunk(in), kZBadStream);
@@ -188,9 +189,9 @@ TEST(Entity, ReadsNamesOfAllVersions) {
         int params;
     } const cases[] = {
         {Version(1, 5, 122), "01 4100", "A", 0},
-        {Version(1, 5, 122), "02", "", 0},  // a bool, of which one bit counts
+        {Version(1, 5, 122), "02", "", 0},  // a bool, of which only one bit counts
         {Version(1, 5, 123), "01 4100", "A", 0},
-        // One parameter of the user's, and one with a foreign id, which is dropped.
+        // A custom parameter, and one with an invalid id, which is dropped.
         {Version(6, 1, 0), "03 4200 02000000 a037a000 02000000 0000803f 05000000 01000000 01", "B", 1},
     };
     for (const auto& test : cases) {
@@ -223,7 +224,7 @@ TEST(Entity, ReadsReferencesThatLeadNowhere) {
     EXPECT_EQ(reference.GetEntity(), nullptr);
     EXPECT_EQ(reference.GetParamId(), 8);
     EXPECT_EQ(reference.GetElement(), 2);
-    EXPECT_EQ(reference.Read(in, &framework), kZBadStream);  // the stream ends behind it
+    EXPECT_EQ(reference.Read(in, &framework), kZBadStream);  // the stream has ended
 }
 
 namespace {
@@ -241,7 +242,7 @@ public:
     CZSlot GetInput(int slot) const override { return {input, inputParam}; }
     void OnLinkedParamRemoved(const CZEntityAddr& reference, bool whole) override {
         log->push_back(std::to_string(reference.GetParamId()) + (whole ? " whole" : " part"));
-        input->RemoveInputUser(this);  // while the list is being walked
+        input->RemoveInputUser(this);  // while the entity goes through the list
     }
     int Update() override { return kZDone; }
 };
@@ -265,7 +266,7 @@ TEST(IOEntity, TellsProcessorsWhatGoes) {
     workers[1].inputParam = 5;
     workers[0].inputParam = 6;
     EXPECT_EQ(entity.FindInputUserIndex(kZClassProcessor, 5, 0), 1);
-    EXPECT_EQ(entity.FindInputUserIndex(kZClassProcessor, 5, 2), 2);  // reads all of the entity
+    EXPECT_EQ(entity.FindInputUserIndex(kZClassProcessor, 5, 2), 2);  // workers[2] reads the whole entity
     EXPECT_EQ(entity.FindInputUserIndex(kZClassProcessor, kZNoParam, 0), 0);
     EXPECT_EQ(entity.FindInputUserIndex(kZClassObject, kZNoParam, 0), -1);
 

@@ -10,7 +10,7 @@
 namespace {
 const HINSTANCE kModule = HINSTANCE(0x1000);
 
-// Keys are told by messages to a window.
+// The state of the keys comes from messages to a window.
 class InputEvent : public testing::Test {
 protected:
     ~InputEvent() override {
@@ -44,7 +44,7 @@ TEST_F(InputEvent, GivesKeysTheirCodes) {
         EXPECT_EQ(event.modifiers, test.modifiers) << test.virtualKey;
     }
 
-    // A key that scenes don't know leaves nothing of the event.
+    // A key that scenes don't know clears the event.
     CZInputEvent event;
     event.SetKey(kZKeyA, true, 1);
     EXPECT_FALSE(event.SetKeyFromVirtualKey(VK_SHIFT, true, false, 0));
@@ -58,7 +58,7 @@ TEST_F(InputEvent, TakesTheModifiersAsTheyAreHeld) {
     event.SetKeyFromVirtualKey('A', true, true, 0);
     EXPECT_EQ(event.modifiers, kZModifierControl | kZModifierAlt | kZModifierRepeat);
 
-    // The pointer's events are told theirs, and keep none of the keyboard's own.
+    // Pointer events get their modifiers from the caller, without those that only keys have.
     event.SetButton(kZButtonRight, true, true, 0x1F, {-3, 7}, 0);
     EXPECT_TRUE(event.IsRightButtonDown());
     EXPECT_TRUE(event.doubleClick);
@@ -74,7 +74,7 @@ TEST(MouseState, ShowsTheCursorThatTheSceneAsksFor) {
     CZMouseState mouse;
     mouse.SetModuleInstance(kModule);
 
-    // Until the scene asks for one, the window's own cursor stays.
+    // The window keeps its own cursor until the scene asks for one.
     SetCursor(nullptr);
     mouse.SetCursorKind(kZCursorArrow);
     mouse.ApplyCursor(true);
@@ -110,7 +110,7 @@ TEST(MouseState, ShowsTheCursorThatTheSceneAsksFor) {
         EXPECT_EQ(GetCursorNumber(GetCursor()), test.number) << test.kind;
     }
 
-    // A cursor that can't be loaded leaves the one that is shown.
+    // If a cursor can't be loaded, the current one stays.
     const HCURSOR shown = GetCursor();
     mouse.Reset();
     mouse.SetCursorKind(kZCursorEye);

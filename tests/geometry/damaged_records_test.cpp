@@ -1,4 +1,4 @@
-// Damaged records of everything that builds, sweeps or deforms, each used after reading as a scene would.
+// Damaged records of geometries that are built, swept or deformed. Each is read and used as in a scene.
 #include <gtest/gtest.h>
 
 #include "core/status.h"
@@ -42,7 +42,7 @@ CZShape* Show(CZFrameworkStub* framework, CZGeometry* geometry) {
 
 struct BuiltClass {
     int classId;
-    std::vector<int> counts;  // the parameters that decide about its size
+    std::vector<int> counts;  // the parameters that determine its size
 };
 
 const BuiltClass kBuiltClasses[] = {
@@ -58,8 +58,8 @@ const BuiltClass kBuiltClasses[] = {
     {kZClassRectangleCurve, {}},
 };
 
-// Up to the limit a geometry is built however long it takes. Here only those that are quickly built, and
-// those that are refused, are of interest.
+// Below the limit, a large geometry is built however long that takes. The tests only use those that are built
+// quickly or refused.
 bool IsQuick(CZGeometry* geometry, const BuiltClass& built) {
     double size = 1;
     for (int id : built.counts) size *= std::max(1, geometry->GetParamLong(id, 0));

@@ -25,7 +25,7 @@ protected:
     void LookFrom(const CZVector3& position) {
         camera->GetKS()->SetPosition(position);
         CZOrientation orientation;
-        orientation.PointAxisAt(2, position);  // the camera looks against its z axis
+        orientation.PointAxisAt(2, position);  // the camera looks along its negative z axis
         camera->GetKS()->SetOrientation(orientation);
     }
 
@@ -60,7 +60,7 @@ TEST_F(EdgeBuffers, OutlineABoxAsTheCameraSeesIt) {
         cube->GetVisibleCreaseEdgeLines(ZGetMeshView(*camera, state), &view);
         EXPECT_EQ(view.primitiveCount, c.visibleCreases);
 
-        // Asked again, nothing is made anew; from elsewhere, it is.
+        // The lines are kept for the same view, and built again for another one.
         cube->GetSilhouetteEdgeLines(ZGetMeshView(*camera, state), &view);
         EXPECT_EQ(view.changeCounter, counter);
         state->SetPosition(state->GetPosition() + CZVector3(0, 0, 0.01f));
@@ -85,7 +85,7 @@ TEST_F(EdgeBuffers, OutlineAnOpenSheetFromItsFrontOnly) {
         }
     }
 
-    // The stream for graphics cards marks the borders, and leaves out the diagonal.
+    // The vertices for graphics cards contain the four borders, marked by normals of 5, but no diagonal.
     CZGeometryAccess access(sheet, kLines);
     CZVertexArrayLayout layout;
     int edgeCount = 0;
@@ -111,7 +111,7 @@ TEST_F(EdgeBuffers, CountWireframeLinesByPart) {
 }
 
 TEST_F(EdgeBuffers, ClipBoxesCoverARectangleOfTheScreen) {
-    // 100 pixels for a view of 10 units: a box of 2 x 1 around the middle covers 20 x 10 of them.
+    // 100 pixels show 10 units, so a box of 2 x 1 units covers 20 x 10 pixels in the middle.
     const CZRect viewport(0, 0, 100, 100);
     camera->SetOrthographic(true);
     camera->SetViewHeight(10);
@@ -120,7 +120,7 @@ TEST_F(EdgeBuffers, ClipBoxesCoverARectangleOfTheScreen) {
     box->SetParamFloat(kZParamCubeSizeX, 0, 2);
     box->ComputeScreenRect(viewport, camera);
     CZRect rect;
-    EXPECT_FALSE(box->GetScreenRect(&rect));  // nobody places it
+    EXPECT_FALSE(box->GetScreenRect(&rect));  // no shape uses the box yet
     EXPECT_TRUE(rect.IsEmpty());
 
     CZShape* shape = framework.Make<CZShape>();

@@ -47,7 +47,6 @@ TEST(FootprintCollider, FreesThePolygonByTheShortWay) {
     }
 }
 
-// Wherever it starts, it ends on the right side.
 TEST(FootprintCollider, EndsOnTheRightSide) {
     const std::vector<CZVector3> notched = {{-5, -5, 0}, {5, -5, 0}, {5, 5, 0}, {0, 1, 0}, {-5, 5, 0}};
     for (const bool inside : {true, false}) {
@@ -55,7 +54,8 @@ TEST(FootprintCollider, EndsOnTheRightSide) {
             std::vector<CZVector3> moving = Rectangle(x - 0.5f, -4.75f, x + 0.5f, -3.75f);
             const CZVector3 push = PushOut(inside, moving, notched);
             for (CZVector3 point : moving) {
-                // A hair off the border, to the side that counts.
+                // A point on the border counts for neither side, so it is moved a little towards the middle
+                // of its polygon.
                 point += push;
                 const CZVector3 middle = moving[0] + push + CZVector3(0.5f, 0.5f, 0);
                 point += (middle - point) * 0.01f;
@@ -67,7 +67,7 @@ TEST(FootprintCollider, EndsOnTheRightSide) {
     }
 }
 
-// Rounding leaves vertices a little beside a border that isn't parallel to the axes.
+// If a border isn't parallel to an axis, rounding leaves vertices a little beside it.
 TEST(FootprintCollider, KeepsToATurnedBorder) {
     for (int i = 1; i < 2000; i++) {
         CZOrientation turn = CZOrientation::FromAngles({0, 0, 0.001f * float(i)});
@@ -81,7 +81,7 @@ TEST(FootprintCollider, KeepsToATurnedBorder) {
 }
 
 TEST(FootprintCollider, MovesOffACornerThatPointsIntoIt) {
-    // No vertex of the wide polygon is in the spike, but the spike's tip is in it.
+    // No vertex of the wide polygon is in the spike, but the tip of the spike is in the polygon.
     const std::vector<CZVector3> spike = {{-0.5f, -5, 0}, {0.5f, -5, 0}, {0, 1, 0}};
     const CZVector3 push = PushOut(false, Rectangle(-4, 0, 4, 8), spike);
     EXPECT_NEAR(push.y, 1, 0.001f);

@@ -8,7 +8,7 @@
 
 namespace {
 
-// Builds two points from a width, and reads itself while it does.
+// Builds two points from a width, and reads its own positions while it does.
 class GeneratedPair : public CZGeometry {
 public:
     int GetTypeId() const override { return kZClassGeometry; }
@@ -44,13 +44,13 @@ TEST(Geometry, RebuildsOnceWhenItIsReadAfterAChange) {
     pair.SetWidth(2);
     EXPECT_EQ(pair.builds, 0);
     CZGeometryAccess(&pair, kZGeomWritePositions).Close();
-    EXPECT_EQ(pair.builds, 0);  // writing needs no build
+    EXPECT_EQ(pair.builds, 0);  // writing alone builds nothing
     EXPECT_EQ(pair.GetBoundingBox().max.x, 2);
     EXPECT_EQ(pair.GetBoundingBox().max.x, 2);
     EXPECT_EQ(pair.builds, 1);
     EXPECT_EQ(pair.GetRegenerationCount(), 1);
 
-    // What is written by hand stays, until the geometry thaws.
+    // A position that is set by hand freezes the geometry, which then isn't built until it is thawed.
     pair.SetParamVct3At(kZParamGeomPosition, 1, 0, {5, 0, 0});
     EXPECT_TRUE(pair.GetParamBool(kZParamGeomFrozen));
     pair.SetWidth(3);
@@ -84,12 +84,12 @@ TEST(Geometry, CountsWhatIsWritten) {
 }
 
 TEST(Geometry, MergesVerticesWithinAFractionOfItsSize) {
-    // The largest side is 16, so the limit is 1/64.
+    // The largest side is 16, so vertices less than 1/64 apart are merged.
     const float tolerance = 1.0f / 1024;
     Points points({{0, 0, 0}, {16, 0, 0}, {0.015f, 0, 0}, {16, 1.0f / 64, 0}, {0, 0.012f, 0.012f}});
     int removed = 0;
     std::vector<int> map;
-    EXPECT_EQ(points.MergeVertices(-1, &removed, &map), kZNothingToDo);  // no world has a tolerance for it
+    EXPECT_EQ(points.MergeVertices(-1, &removed, &map), kZNothingToDo);  // no world to get a tolerance from
     EXPECT_EQ(points.MergeVertices(tolerance, &removed, &map), kZDone);
     EXPECT_EQ(removed, 2);
     EXPECT_EQ(map, (std::vector<int>{0, 1, 0, 2, 0}));
@@ -183,14 +183,14 @@ TEST(Geometry, StoresItsRestShapeAndItsColours) {
     ASSERT_EQ(points.WriteData(stream), kZDone);
     CZIMemoryStream input;
     stream.OpenInput(&input);
-    Points copy({{9, 9, 9}});  // goes
+    Points copy({{9, 9, 9}});  // this vertex is replaced
     ASSERT_EQ(copy.ReadData(input), kZDone);
     EXPECT_EQ(copy.GetVertexCount(), 2);
     EXPECT_TRUE(copy.GetPosition(0).Equals({1, 2, 3}));
     EXPECT_EQ(copy.GetRestPositionCount(), 2);
     EXPECT_EQ(copy.GetVertexColors()[1].a, 128);
 
-    // More vertices than there are bytes.
+    // The record claims more vertices than it has bytes.
     const std::string bytes = BytesFromHex("00 20 ffffff0f 0000803f");
     input.SetData(bytes.data(), int64_t(bytes.size()));
     EXPECT_EQ(copy.ReadData(input), kZBadStream);

@@ -13,7 +13,7 @@ TEST(IndexBuffer, KeepsIndicesInTheNarrowestElements) {
         CZIndexBuffer lines(false);
         lines.SetMaxIndex(c.maxIndex);
         EXPECT_TRUE(lines.AddLine(0, c.maxIndex));
-        EXPECT_EQ(lines.AddLine(ZIndexWidthMax(c.width) + 1, 0), c.width == 4);  // wraps to 0
+        EXPECT_EQ(lines.AddLine(ZIndexWidthMax(c.width) + 1, 0), c.width == 4);  // 4 bytes: wraps to 0
         CZIndexBufferView view;
         view.changeCounter = 7;
         lines.Export(&view);
@@ -22,7 +22,7 @@ TEST(IndexBuffer, KeepsIndicesInTheNarrowestElements) {
         EXPECT_EQ(view.changeCounter, 7);
         EXPECT_EQ(lines.GetAt(1), c.maxIndex);
 
-        // The same width keeps the contents, another one drops them.
+        // Setting the same width keeps the contents, and another width drops them.
         lines.SetMaxIndex(c.maxIndex);
         EXPECT_FALSE(lines.IsEmpty());
         lines.SetMaxIndex(c.width == 1 ? 1000 : 1);
@@ -45,7 +45,7 @@ TEST(IndexBuffer, GrowsInWholePrimitives) {
     EXPECT_EQ(triangles.GetCapacity(), 30u);
     EXPECT_EQ(triangles.GetAt(8), 9u);
 
-    // Only whole primitives within range come in.
+    // A list with an incomplete triangle is refused. Triangles with an index that is too large are left out.
     triangles.SetFromList({1, 2, 3, 4, 5, 6, 7});
     EXPECT_TRUE(triangles.IsEmpty());
     triangles.SetMaxIndex(255);

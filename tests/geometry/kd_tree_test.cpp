@@ -37,7 +37,7 @@ void BuildTree(CZMeshSurface* mesh) {
     mesh->PrepareKdTree(true, &kParams, &buffers);
 }
 
-// Triangles that share nothing.
+// Builds triangles that share no vertices.
 void BuildTriangles(CZMeshSurface* mesh, const std::vector<CZVector3>& corners) {
     CZGeometryAccess access(mesh, kZGeomWritePositions | kZGeomWriteTopology);
     const int count = int(corners.size());
@@ -51,7 +51,7 @@ void BuildTriangles(CZMeshSurface* mesh, const std::vector<CZVector3>& corners) 
     mesh->EndTopology();
 }
 
-// A field of squares with heights from 0 to the given one.
+// Builds a field of squares with random heights between 0 and the given one.
 void BuildField(CZMeshSurface* mesh, int n, const CZVector3& origin, float height) {
     Random random;
     CZGeometryAccess access(mesh, kZGeomWritePositions | kZGeomWriteTopology);
@@ -89,7 +89,7 @@ std::vector<Answer> Ask(CZMeshSurface* mesh, const std::vector<CZRTRay>& rays) {
     return answers;
 }
 
-// Asks with the tree that the mesh has, and without.
+// Traces the rays with the tree of the mesh, and then without.
 void AskBothWays(CZMeshSurface* mesh, const std::vector<CZRTRay>& rays, std::vector<Answer>* withTree,
                  std::vector<Answer>* without) {
     ASSERT_TRUE(mesh->GetKdTree());
@@ -120,7 +120,8 @@ TEST(KdTree, FindsWhatTheLoopFindsInPlacedMeshes) {
                 CZGeometryAccess access(mesh, kForRays);
                 BuildTree(mesh);
 
-                // Through the mesh and past it; some begin inside, some end early, some begin late.
+                // The rays go through the mesh or past it. Some begin inside, some end early, some begin
+                // late.
                 std::vector<CZRTRay> rays(400);
                 for (size_t i = 0; i < rays.size(); i++) {
                     CZVector3 from, to;
@@ -162,7 +163,7 @@ TEST(KdTree, FindsWhatTheLoopFindsInPlacedMeshes) {
     }
 }
 
-// The planes that split a regular mesh run through its vertices.
+// A regular mesh is split along its vertices, where rays are easily lost.
 TEST(KdTree, LetsNoRaySlipThroughSharedEdges) {
     struct Case {
         CZVector3 origin;
@@ -213,7 +214,7 @@ TEST(KdTree, TakesMeshesOfAnyShape) {
     spoilt[9] = {nan, nan, nan};
     spoilt[13].y = huge;
     spoilt[14].y = -huge;
-    // All corners in one point, and on one line.
+    // The corners of these triangles are all in one point, or on one line.
     for (int i = 30; i < 33; i++) spoilt[i] = {0.2f, 0.2f, 2};
     for (int i = 33; i < 36; i++) spoilt[i] = {0.2f, 0.2f, float(i)};
 
@@ -243,8 +244,8 @@ TEST(KdTree, TakesMeshesOfAnyShape) {
     }
 }
 
-// A drawing has many large triangles in one plane. Copied to all leaves that they reach, they fill the
-// memory.
+// A drawing has many large triangles in one plane. If they were copied to all leaves that they reach, they
+// would fill the memory.
 TEST(KdTree, StaysSmallWhereTrianglesOverlap) {
     constexpr int kCount = 3000;
     Random random;
@@ -271,7 +272,7 @@ TEST(KdTree, IsBuiltWhereItPaysAndIsGoneWhenTheMeshMoves) {
     {
         CZGeometryAccess access(&field, kForRays);
         BuildTree(&field);
-        // The rays of a good tree test a few triangles each.
+        // In a good tree, a ray only tests a few triangles.
         const CZKdTree& tree = *field.GetKdTree();
         const CZKdTreeBuildStats& stats = tree.GetBuildStats();
         EXPECT_EQ(stats.treeCount, 1);
@@ -281,7 +282,7 @@ TEST(KdTree, IsBuiltWhereItPaysAndIsGoneWhenTheMeshMoves) {
         EXPECT_GT(stats.leaves, 1000);
         EXPECT_LT(stats.leafSizes.size(), 20u);
 
-        // Following a ray takes no memory.
+        // Tracing a ray allocates no memory.
         CZRTRay ray;
         ray.Aim({-1, -1, 1}, {2, 2, -0.9f});
         CZKdTreeTraversalState state;
@@ -304,7 +305,7 @@ TEST(KdTree, IsBuiltWhereItPaysAndIsGoneWhenTheMeshMoves) {
     EXPECT_NEAR(ray.hitDistance, 4.95f, 0.051f);
     EXPECT_TRUE(field.GetKdTree());
 
-    // Buffers that are too small build nothing, and the mesh is hit all the same.
+    // Buffers that are too small build no tree, but rays still hit the mesh.
     field.ReleaseKdTree();
     CZKdTreeBuildBuffers small;
     small.Reserve(100, 0);
@@ -315,7 +316,7 @@ TEST(KdTree, IsBuiltWhereItPaysAndIsGoneWhenTheMeshMoves) {
     EXPECT_TRUE(field.IntersectShadowRay(&ray, &state));
 }
 
-// Whoever prepares a mesh may be gone when the mesh builds its next tree.
+// The parameters from the last preparation may no longer exist when the mesh builds its next tree.
 TEST(KdTree, IsRebuiltWithoutWhoeverPreparedTheMesh) {
     CZMeshSurface field;
     BuildField(&field, 8, {0, 0, 0}, 0);
@@ -435,13 +436,13 @@ TEST_F(SceneTreeTest, OnlyWhatCastsShadowsOccludes) {
     EXPECT_EQ(hit.shape, 2);
     EXPECT_FLOAT_EQ(solid.hitDistance, 5.5f);
 
-    // The occluder is named, so that the next ray can try it first.
+    // The result names the object in the way, so that the next ray can test it first.
     CZRTPixelHit occluder;
     EXPECT_TRUE(m_tree.OccludedByObjects(&any, -1, &m_state, &occluder));
     EXPECT_EQ(occluder.shape, 2);
     EXPECT_GE(occluder.primitive, 0);
 
-    // A ray that leaves an object isn't stopped by the triangle it starts from, nor by outer faces.
+    // A ray that leaves an object isn't stopped by its origin triangle, nor by front faces of the object.
     ray.originObject = 2;
     ray.originPrimitive = hit.primitive;
     ray.farLimit = ray.hitDistance = 6;

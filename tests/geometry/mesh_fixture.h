@@ -10,7 +10,7 @@ struct TestFace {
     bool flip = false;
 };
 
-// Builds a mesh and answers what EndTopology answers.
+// Builds a mesh and returns the result of EndTopology.
 inline int BuildMesh(CZMeshSurface* mesh, const std::vector<CZVector3>& positions,
                      const std::vector<TestFace>& faces, std::vector<CZVertexSplit>* splits = nullptr,
                      std::vector<bool>* flipped = nullptr) {
@@ -30,7 +30,7 @@ inline int BuildMesh(CZMeshSurface* mesh, const std::vector<CZVector3>& position
     return mesh->EndTopology(&vertexMap, &triangleMap, splits ? splits : &localSplits, flipped, true);
 }
 
-// Positive for a closed mesh whose faces look outwards.
+// The volume is positive for a closed mesh whose faces point outwards.
 inline double GetSignedVolume(CZMeshSurface* mesh) {
     CZGeometryAccess access(mesh, kZGeomReadPositions | kZGeomReadTopology);
     double volume = 0;

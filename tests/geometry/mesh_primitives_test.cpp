@@ -47,7 +47,7 @@ TEST(MeshPrimitives, BuildThemselvesWithTheirFacesOutwards) {
         EXPECT_TRUE(mesh->GetParamBool(kZParamMeshConsistent));
         EXPECT_NEAR(GetSignedVolume(mesh.get()), c.volume, 0.01);
 
-        // A reversed one is its inside.
+        // The faces of a reversed mesh point inwards.
         mesh->SetReversed(true);
         mesh->ForceRegeneration();
         EXPECT_NEAR(GetSignedVolume(mesh.get()), -c.volume, 0.01);
@@ -55,7 +55,7 @@ TEST(MeshPrimitives, BuildThemselvesWithTheirFacesOutwards) {
 }
 
 TEST(MeshPrimitives, AreBuiltBeforeTheirShapeIsKept) {
-    // Nobody has read them since their size was set.
+    // The meshes haven't been read since their size was set, so they aren't built yet.
     struct Case {
         const char* name;
         void (*keep)(CZMeshCube* cube);
@@ -91,13 +91,13 @@ TEST(MeshPrimitives, KeepTheirCountsWithinLimits) {
     EXPECT_EQ(grid.GetParamLong(kZParamGridDivisionsU, 0), 1);
     grid.GetBoundingBox();
     const int builds = grid.GetRegenerationCount();
-    grid.SetParamLong(kZParamGridDivisionsU, 0, 0);  // 1 again
+    grid.SetParamLong(kZParamGridDivisionsU, 0, 0);  // stored as 1, as before
     grid.GetBoundingBox();
     EXPECT_EQ(grid.GetRegenerationCount(), builds);
 }
 
 TEST(MeshPrimitives, BuildWhatAStreamAsksForUpToALimit) {
-    // The counts are the last two numbers of the record, but for what stands behind them.
+    // The counts are the last two numbers of the record. The given number of bytes follows them.
     struct Case {
         CZMeshPrimitive* (*create)();
         int behind;
@@ -112,7 +112,7 @@ TEST(MeshPrimitives, BuildWhatAStreamAsksForUpToALimit) {
           Case{[] { return static_cast<CZMeshPrimitive*>(new CZMeshSphere); }, 0, {-5, 3}, 4},
           Case{[] { return static_cast<CZMeshPrimitive*>(new CZMeshSphere); }, 0, {1 << 30, 1 << 30}, 0},
           Case{[] { return static_cast<CZMeshPrimitive*>(new CZMeshSphere); }, 0, {INT_MAX, INT_MAX}, 0},
-          // All sides of a cone meet at its tip: that must not take a time that grows with their square.
+          // All sides of a cone meet at its tip. The time to build it must not grow with their square.
           Case{[] { return static_cast<CZMeshPrimitive*>(new CZMeshCone); }, 0, {200000, 1}, 399998}}) {
         SCOPED_TRACE(c.counts[0]);
         std::unique_ptr<CZMeshPrimitive> mesh(c.create());

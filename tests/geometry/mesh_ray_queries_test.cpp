@@ -36,7 +36,7 @@ TEST(MeshRayQueries, HitTheSideThatTheRayAsksFor) {
         ASSERT_TRUE(cube.IntersectRay(&ray, &hit));
         EXPECT_FLOAT_EQ(ray.hitDistance, c.distance);
 
-        // The same triangle by its number, and not from itself.
+        // The ray hits the same triangle when only that is tested. A ray that starts on it doesn't hit it.
         ray.hitDistance = 100;
         EXPECT_TRUE(cube.IntersectRayTriangle(&ray, &hit));
         EXPECT_FLOAT_EQ(ray.hitDistance, c.distance);
@@ -58,7 +58,7 @@ TEST(MeshRayQueries, DescribeHitsInTheWorld) {
         CZGeometryAccess access(&mesh, kZGeomWriteUVs);
         for (int v = 0; v < 4; v++) mesh.SetVertexUV(v, {mesh.GetPosition(v).x * 2, mesh.GetPosition(v).y});
     }
-    // Turned to face along x, scaled unevenly, and moved.
+    // The mesh is turned to face along x, scaled unevenly and moved.
     CZFullKS state;
     state.SetOrientation(CZOrientation::FromAngles({0, 1.5707964f, 0}));
     state.SetScale({4, 3, 2});
@@ -85,9 +85,9 @@ TEST(MeshRayQueries, DescribeHitsInTheWorld) {
         EXPECT_TRUE(attributes.dPdv.NearlyEquals({0, 3, 0}, 1e-5f));
     }
 
-    // The back of a two-sided surface is an outside too.
+    // At the back of a two-sided surface, the normal points to the back.
     mesh.SetParamBool(kZParamSurfaceSingleSided, false);
-    ray.direction = {1, 0, 0};  // where the world sees the normal from behind
+    ray.direction = {1, 0, 0};  // in the world, this ray hits the back
     CZHitAttributes attributes;
     mesh.GetHitAttributes(hit, &ray, false, false, &state, &attributes);
     EXPECT_TRUE(attributes.normal.NearlyEquals({-1, 0, 0}, 1e-5f));

@@ -46,7 +46,7 @@ TEST(MeshShading, SplitsABoxWhereItsEdgesAreHard) {
         cube.GetWireframeLines(&wireframe);
         EXPECT_EQ(wireframe.primitiveCount, 12);
 
-        // The normal of a corner is that of its face, or points away from the middle.
+        // The normal of a sharp corner is that of its face. Otherwise it points away from the middle.
         for (int i = 0; i < 36; i++) {
             const int r = int(cube.GetRenderIndices()[i]);
             CZVector3 away = cube.GetRenderPosition(r);
@@ -64,7 +64,7 @@ TEST(MeshShading, MergesCornersThatAreAlikeAndPartsThemAgain) {
         CZGeometryAccess access(&grid, kDrawing);
         EXPECT_EQ(grid.GetRenderVertexCount(), 121);
     }
-    // Lift one vertex: the triangles around it lie in planes of their own.
+    // Lifting a vertex moves the triangles around it into different planes.
     const int v = grid.FindVertex({0, 0, 0}, 0.1f);
     grid.SetParamVct3At(kZParamGeomPosition, v, 0, {0, 0, 1});
     CZGeometryAccess access(&grid, kDrawing);
@@ -76,7 +76,7 @@ TEST(MeshShading, MergesCornersThatAreAlikeAndPartsThemAgain) {
 }
 
 TEST(MeshShading, KeepsTheLayoutOfAFacetedMeshThatBendsInEveryFrame) {
-    // The left half stays flat, the right one is lifted more and more.
+    // The left half stays flat, and the right one is lifted further in each frame.
     CZMeshGrid grid;
     grid.SetNormalMode(kZNormalsFaceted);
     CZGeometryAccess(&grid, kDrawing).Close();
@@ -117,8 +117,7 @@ TEST(MeshShading, RefreshesDeformedMeshesWithoutANewLayout) {
 }
 
 TEST(MeshShading, KeepsNormalsOutsideAcrossASeam) {
-    // A fold of two triangles that were given opposite orientations in separate builds can't be turned any
-    // more when both belong to a part: a strip with a half twist.
+    // The triangles of a strip with a half twist can't all be oriented in the same way.
     std::vector<CZVector3> positions;
     for (int i = 0; i < 8; i++) {
         const float a = float(i) * kZTwoPi / 8;
@@ -136,7 +135,7 @@ TEST(MeshShading, KeepsNormalsOutsideAcrossASeam) {
     ASSERT_FALSE(mesh.IsConsistent());
     CZGeometryAccess access(&mesh, kDrawing | kZGeomReadVertexNormals);
     for (int v = 0; v < mesh.GetVertexCount(); v++) {
-        // Along the triangle at which the vertex starts.
+        // The normal is similar to that of the triangle at which the vertex starts.
         const int triangle = mesh.GetVertexHalfEdge(v) / 3;
         EXPECT_GT(mesh.GetVertexNormals()[v].Dot(mesh.GetFaceNormal(triangle)), 0.8f);
     }
@@ -160,7 +159,7 @@ TEST(MeshShading, GivesColoursToFacesAndVertices) {
         EXPECT_EQ(vertex[25], 0);
         EXPECT_EQ(vertex[27], 128);
     }
-    cube.SetParamLong(kZParamMeshColorMode, 0, 7);  // the highest there is
+    cube.SetParamLong(kZParamMeshColorMode, 0, 7);  // limited to the highest mode
     EXPECT_EQ(cube.GetColorMode(), kZColorPerVertex);
     cube.SetParamColorAt(kZParamGeomVertexColor, 2, 0, {0, 0, 1});
     {
@@ -215,7 +214,7 @@ TEST(MeshShading, ProjectsTextureCoordinates) {
     box.SetParamFloat(kZParamCubeSizeY, 0, 11);
     box.SetParamFloat(kZParamCubeSizeZ, 0, 12);
 
-    // u along the longest side by weight, y, and v along x.
+    // The projection slightly prefers x and y to z: u runs along y, although z is longest, and v along x.
     box.SetAutoUVProjection(kZUVProjectDominantAxis, 0);
     CZVector2 uv;
     box.GetBoundingBox();
@@ -223,7 +222,7 @@ TEST(MeshShading, ProjectsTextureCoordinates) {
     EXPECT_TRUE(uv.NearlyEquals({0, 1}, 1e-5f));
     EXPECT_FALSE(box.HasOwnUVs());
 
-    // Each face by its own plane.
+    // Each face is projected onto its own plane.
     box.SetAutoUVProjection(kZUVProjectPlanar, 0);
     CZGeometryAccess access(&box, kDrawing);
     for (int t = 0; t < 12; t++) {

@@ -40,7 +40,7 @@ void ExpectSameMesh(CZMeshSurface* a, CZMeshSurface* b) {
     ASSERT_EQ(a->GetRenderVertexCount(), b->GetRenderVertexCount());
     ASSERT_EQ(a->GetRenderFormat(), b->GetRenderFormat());
     for (int r = 0; r < a->GetRenderVertexCount(); r++) {
-        // A normal is a sum, whose order may differ.
+        // A normal is a sum, which depends on the order of its parts.
         ASSERT_TRUE(a->GetRenderPosition(r).Equals(b->GetRenderPosition(r)));
         ASSERT_TRUE(a->GetRenderNormal(r).NearlyEquals(b->GetRenderNormal(r), 1e-5f));
         const size_t rest = size_t(a->GetRenderStride()) - 24;
@@ -63,7 +63,7 @@ TEST(MeshStream, ReadsAMeshAndWritesTheSameBytes) {
     EXPECT_EQ(mesh.GetEdgeCount(), 5);
     EXPECT_EQ(mesh.GetOpenEdgeCount(), 4);
     {
-        // Ready to be drawn in two colours.
+        // The mesh can be drawn at once, in two colours.
         CZGeometryAccess access(&mesh, kZGeomReadRenderVertices);
         ASSERT_TRUE(mesh.CheckRenderData());
         const unsigned* corners = mesh.GetRenderIndices();
@@ -129,7 +129,7 @@ TEST(MeshStream, KeepsFrozenPrimitives) {
 }
 
 TEST(MeshStream, KeepsHardEdgesOnAnOrientationSeam) {
-    // Five triangles in a ring with half a twist. One vertex has no other hard edge than the seam.
+    // Five triangles form a ring with a half twist. At one vertex, the seam is the only hard edge.
     CZMeshSurface mesh;
     BuildMesh(&mesh, {{1, 0, 1}, {2, 0, 1}, {1, 2, 0}, {0, 0, 1}, {0, 1, 0}},
               {{{0, 1, 2}}, {{1, 2, 3}}, {{2, 3, 4}}, {{3, 4, 0}}, {{4, 0, 1}}});
@@ -232,7 +232,7 @@ TEST(MeshStream, GivesContentWhatWasWantedOfItsStandIn) {
     }
 }
 
-// Shapes are drawn before their meshes have come.
+// A shape is drawn with a stand-in until the content of its mesh arrives.
 TEST(MeshStream, ProjectsContentAfterItsStandIn) {
     for (const int projection : {kZUVProjectBox, kZUVProjectPlanar}) {
         CZMeshCube cube, copy;
@@ -285,8 +285,8 @@ TEST(MeshStream, KeepsTextureCoordinatesInEveryMode) {
 }
 
 TEST(MeshStream, BuildsMeshesFromOldFaceLists) {
-    // Version 1.5.101: a rectangle as a quad with a texture coordinate at each vertex, and a triangle that
-    // names a vertex it doesn't have.
+    // A mesh of version 1.5.101: a rectangle as a quad with a texture coordinate at each vertex, and a
+    // triangle that can name a vertex that doesn't exist.
     constexpr CZStreamVersion old{1, 5, 101, 0};
     for (int wrongCorner : {0, 1}) {
         MemoryOStream stream;
@@ -343,7 +343,7 @@ TEST(MeshStream, BuildsMeshesFromOldFaceLists) {
 }
 
 TEST(MeshStream, SurvivesDamagedRecords) {
-    // Each of them is used after reading as a viewer would.
+    // Uses the mesh after reading, as a viewer would.
     auto use = [](const uint8_t* bytes, size_t size) {
         CZMeshSurface mesh;
         if (ZFailed(ReadContent(&mesh, bytes, size))) return;

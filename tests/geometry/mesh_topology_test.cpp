@@ -14,7 +14,7 @@
 
 namespace {
 
-// Every linked pair of half-edges is one edge, and every vertex leads to its whole fan.
+// Checks that linked half-edges belong to the same edge, and that each vertex leads to all of its corners.
 void ExpectSound(const CZMeshSurface& mesh) {
     std::vector<int> corners(size_t(mesh.GetVertexCount()), 0);
     for (int h = 0; h < mesh.GetHalfEdgeCount(); h++) {
@@ -64,7 +64,7 @@ TEST(MeshTopology, RefusesWhatIsNoNewTriangle) {
 }
 
 TEST(MeshTopology, FillsAHoleWithTheMissingTriangle) {
-    // The last triangle of an octahedron: its three edges exist, in three different triangles.
+    // The last triangle of an octahedron has three edges that exist already, in three different triangles.
     CZMeshSurface mesh;
     BuildMesh(&mesh, {{1, 0, 0}, {0, 1, 0}, {-1, 0, 0}, {0, -1, 0}, {0, 0, 1}, {0, 0, -1}},
               {{{0, 1, 4}},
@@ -93,7 +93,7 @@ TEST(MeshTopology, TurnsTrianglesToAgree) {
 }
 
 TEST(MeshTopology, LetsTheWorldDecideWhichSideIsOutside) {
-    // All faces but the first look inwards, so the first one is the odd one out.
+    // All faces but the first point inwards.
     struct Case {
         int mode;
         double volume;
@@ -122,7 +122,7 @@ TEST(MeshTopology, LetsTheWorldDecideWhichSideIsOutside) {
 }
 
 TEST(MeshTopology, MarksTheSeamOfAMobiusStrip) {
-    // Five quads in a ring, the last one joined to the first upside down.
+    // Five quads form a ring, in which the last one is joined to the first upside down.
     std::vector<CZVector3> positions;
     for (int i = 0; i < 5; i++) {
         const float a = float(i) * 1.2566371f;
@@ -131,7 +131,7 @@ TEST(MeshTopology, MarksTheSeamOfAMobiusStrip) {
     CZMeshSurface mesh;
     BuildMesh(&mesh, positions,
               {{{0, 1, 3, 2}}, {{2, 3, 5, 4}}, {{4, 5, 7, 6}}, {{6, 7, 9, 8}}, {{8, 9, 0, 1}}});
-    // It is still there after another build.
+    // The seam must still be there after another build.
     for (int build = 0; build < 2; build++) {
         ExpectSound(mesh);
         EXPECT_FALSE(mesh.IsConsistent());
@@ -145,7 +145,7 @@ TEST(MeshTopology, MarksTheSeamOfAMobiusStrip) {
 }
 
 TEST(MeshTopology, SplitsAVertexInWhichTwoFansMeet) {
-    // Two open pyramids, tip to tip.
+    // Two open pyramids share their tip.
     std::vector<CZVector3> positions = {{0, 0, 0}};
     std::vector<TestFace> faces;
     for (int side = 0; side < 2; side++) {
@@ -168,7 +168,7 @@ TEST(MeshTopology, SplitsAVertexInWhichTwoFansMeet) {
 }
 
 TEST(MeshTopology, RepairsEdgesOfMoreThanTwoTriangles) {
-    // Two cubes that share one edge: four faces meet in it. And three leaves on one spine.
+    // Two cubes share an edge, at which four faces meet. Then three triangles share an edge.
     std::vector<CZVector3> positions = kCubeCorners;
     std::vector<TestFace> faces = kCubeFaces;
     int second[8];
@@ -214,7 +214,7 @@ TEST(MeshTopology, MakesASurfaceOfAnyTriangles) {
 TEST(MeshTopology, GoesOnWithAMeshThatIsThere) {
     CZMeshSurface mesh;
     BuildMesh(&mesh, {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}}, {{{0, 1, 2}}});
-    // The corners have new numbers by now.
+    // The first build has changed the numbers of the vertices.
     auto find = [&](float x, float y) { return mesh.FindVertex({x, y, 0}, 0.1f); };
     mesh.BeginTopology(1);
     const int corners[3] = {find(0, 0), find(1, 1), find(0, 1)};
@@ -238,7 +238,7 @@ TEST(MeshTopology, CoversPolygonsOfAnyOutline) {
         {"comb",
          {{0, 0}, {5, 0}, {5, 3}, {4, 3}, {4, 1}, {3, 1}, {3, 3}, {2, 3}, {2, 1}, {1, 1}, {1, 3}, {0, 3}},
          11},
-        // A square with a square hole, joined to the outline by a doubled edge.
+        // A square with a square hole, which a double edge joins to the outline.
         {"hole", {{0, 0}, {4, 0}, {4, 4}, {0, 4}, {0, 0}, {1, 1}, {1, 3}, {3, 3}, {3, 1}, {1, 1}}, 12},
         {"points in line", {{0, 0}, {1, 0}, {2, 0}, {2, 2}, {0, 2}, {0, 1}}, 4},
     };
@@ -256,7 +256,7 @@ TEST(MeshTopology, CoversPolygonsOfAnyOutline) {
             EXPECT_EQ(mesh.AddPolygon(corners.data(), count, {1, 0, 0}, false), count - 2);
             mesh.EndTopology();
 
-            // Equal sums mean that no two triangles overlap.
+            // If both sums are equal, no triangles overlap.
             double signedArea = 0, area = 0;
             for (int t = 0; t < mesh.GetTriangleCount(); t++) {
                 int v[3];
@@ -283,7 +283,7 @@ TEST(MeshTopology, CutsPolygonsThatCrossThemselvesInAMoment) {
     for (int i = 0; i < count; i++)
         mesh.SetVertexPosition(i, {float(random() % 10000), float(random() % 10000), 0});
     mesh.BeginTopology(count);
-    const std::clock_t start = std::clock();  // the program's own time, however busy the machine is
+    const std::clock_t start = std::clock();  // processor time, so other programs don't matter
     EXPECT_EQ(mesh.AddPolygon(corners.data(), count, {0, 0, 1}, false), count - 2);
     EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC);
 }
@@ -298,14 +298,14 @@ TEST(MeshTopology, CutsConvexPolygonsFromBothEnds) {
     std::vector<CZVector2> triangleUVs;
     EXPECT_EQ(mesh.AddConvexPolygon(corners, 2, false), 0);
     EXPECT_EQ(mesh.AddConvexPolygon(corners, 6, true, uvs, &added, &triangleUVs), 4);
-    const int expected[12] = {0, 2, 1, 0, 5, 2, 5, 3, 2, 5, 4, 3};  // turned over
+    const int expected[12] = {0, 2, 1, 0, 5, 2, 5, 3, 2, 5, 4, 3};  // in the reverse order
     for (int i = 0; i < 12; i++) EXPECT_EQ(triangleUVs[i].x, float(expected[i]));
     EXPECT_EQ(added.size(), 4u);
 }
 
 TEST(MeshTopology, OrdersMeshesForTheVertexCache) {
-    // On both sides of the size where the order changes: a shuffled grid needs well below one vertex a
-    // triangle, and its parts stay together.
+    // Small and large meshes are ordered in different ways. Both ways must load well below one vertex for
+    // each triangle of a shuffled grid, and keep its parts together.
     for (int size : {30, 60}) {
         SCOPED_TRACE(size);
         const int width = size + 1;
@@ -336,7 +336,7 @@ TEST(MeshTopology, OrdersMeshesForTheVertexCache) {
             int v[3];
             mesh.GetTriangleVertices(t, v);
             for (int corner : v) {
-                // Vertices are numbered by their first use.
+                // The vertices are numbered by their first use.
                 EXPECT_LE(corner, nextVertex);
                 nextVertex = std::max(nextVertex, corner + 1);
                 if (std::find(cache.begin(), cache.end(), corner) != cache.end()) continue;
@@ -370,7 +370,7 @@ TEST(MeshCirculators, VisitEdgesAndTrianglesOnce) {
 }
 
 TEST(MeshCirculators, GoAroundAVertexOnBothSidesOfABorder) {
-    // A half disc of three triangles around vertex 0, whose own half-edge lies in the middle one.
+    // Three triangles form a half disc around vertex 0. The half-edge of that vertex is in the middle one.
     CZMeshSurface mesh;
     mesh.InsertVertices(5, 0);
     mesh.BeginTopology(3);
@@ -384,7 +384,7 @@ TEST(MeshCirculators, GoAroundAVertexOnBothSidesOfABorder) {
         EXPECT_EQ(triangles[0], 2);
         EXPECT_EQ(std::set<int>(triangles.begin(), triangles.end()).size(), 3u);
 
-        // The ring stands at the far border at the end.
+        // The ring ends at the far border.
         int steps = 0, last = -1;
         CZMeshVertexRing ring;
         for (ring.Begin(mesh, 0, regular); !ring.IsDone(); ring.Step()) {

@@ -60,7 +60,7 @@ TEST(Polygon2D, IntersectsSegments) {
         EXPECT_FLOAT_EQ(crossings[0].onSecond, c.first.onSecond);
     }
 
-    // Of a line through a square the crossing nearest to the start.
+    // If a line crosses a square twice, the result is the crossing nearest to its start.
     CZVector3 hit;
     int count = 0;
     EXPECT_TRUE(ZIntersectSegmentWithPolygon({3, 1, 0}, {-3, 1, 0}, kSquare, 4, false, false, &hit, &count));

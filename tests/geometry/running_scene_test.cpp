@@ -1,4 +1,4 @@
-// Geometries in a running framework: what is built, bent and pushed while frames go by, and how it looks.
+// Geometries that are built, bent and pushed in a running framework, and how they look.
 #include <gtest/gtest.h>
 #include <set>
 
@@ -52,7 +52,7 @@ CZShape* FindShape(CZFramework* framework, const char* name) {
     return nullptr;
 }
 
-// Takes the place of what the framework holds, and runs.
+// Replaces the world of the framework by that of a stream, and starts the clock.
 void Load(TestFramework* framework, const std::string& stream) {
     if ((*framework)->GetUniverse()->GetWorldCount() > 0) (*framework)->DeleteWorld(0);
     CZIMemoryStream input;
@@ -77,7 +77,7 @@ private:
     CZFramework* m_framework;
 };
 
-// How many fields of the background are shut in by what is drawn.
+// Counts the areas of the background that the drawing encloses.
 int CountOpenings(const CZPicture& picture) {
     const int width = picture.GetWidth(), height = picture.GetHeight();
     std::vector<bool> seen(size_t(width * height), false);
@@ -98,7 +98,7 @@ int CountOpenings(const CZPicture& picture) {
         }
         fields += size > 5;
     }
-    return fields - 1;  // the one around everything
+    return fields - 1;  // without the area around everything
 }
 
 }  // namespace
@@ -252,7 +252,7 @@ TEST(RunningScene, ShowsLettersWithOpenCounters) {
 }
 
 TEST(RunningScene, ShowsABoxWithSharpAndRoundedEdges) {
-    // The colours of a box that shows three of its faces.
+    // The box shows three of its faces. Only smooth normals give them many shades.
     ViewerScene scene(kHeight);
     auto* box = MakeGeometry<CZMeshCube>(&scene, kZClassMeshCube);
     for (int id : {kZParamCubeSizeX, kZParamCubeSizeY, kZParamCubeSizeZ}) box->SetParamFloat(id, 0, 60);
@@ -273,7 +273,7 @@ TEST(RunningScene, ShowsABoxWithSharpAndRoundedEdges) {
     }
 }
 
-// Each mesh stays below its own limit, but a stream can ask for any number of them.
+// Each mesh is below the limit for one mesh, but a stream can contain any number of them.
 TEST(RunningScene, BuildsOnlySoManyTriangles) {
     constexpr int64_t kLimit = 16'000'000;
     ViewerScene scene;
@@ -287,7 +287,7 @@ TEST(RunningScene, BuildsOnlySoManyTriangles) {
         return mesh;
     };
     for (const int classId : {kZClassMeshGrid, kZClassMeshSphere, kZClassTextGeom}) {
-        // What is deleted counts no more.
+        // Deleted meshes don't count.
         for (int round = 0; round < 20; round++) {
             CZMeshSurface* mesh = build(classId);
             EXPECT_GT(mesh->GetTriangleCount(), 0);

@@ -15,7 +15,7 @@ const uint8_t* Bytes(const std::string& text) {
     return reinterpret_cast<const uint8_t*>(text.data());
 }
 
-// Compares with the common test picture, which stands upside down in memory.
+// Compares a picture with the common test picture. Its rows are stored from the bottom up.
 void ExpectTestPicture(const CZDecodedPicture& picture, int width, int height, int tolerance) {
     ASSERT_EQ(picture.width, width);
     ASSERT_EQ(picture.height, height);
@@ -24,7 +24,7 @@ void ExpectTestPicture(const CZDecodedPicture& picture, int width, int height, i
         for (int x = 0; x < width; ++x) {
             const uint8_t* pixel = picture.pixels.get() + ((height - 1 - y) * width + x) * channels;
             const TestColor color = GetTestColor(x, y, width, height);
-            // The blue edge bleeds in a JPEG.
+            // JPEG compression blurs the edge in the blue channel.
             const bool edge = abs(y - height / 2) <= 8;
             if (abs(pixel[0] - color.r) > tolerance || abs(pixel[1] - color.g) > tolerance ||
                 (!edge && abs(pixel[2] - color.b) > tolerance)) {
@@ -73,7 +73,7 @@ TEST(JpegCodec, RefusesWhatTheNextDecoderMayRead) {
     EXPECT_EQ(ZDecodeJPEGFile("/nowhere/a.jpg", &picture), kZFailed);
 }
 
-// Encodes a picture whose first row is given and whose second row is black, and answers a pixel of each.
+// The upper half of the picture has the colour of the case, and the lower half is black.
 TEST(JpegCodec, EncodesEveryTypeWithTheFirstRowOnTop) {
     struct Case {
         int type;
@@ -86,7 +86,7 @@ TEST(JpegCodec, EncodesEveryTypeWithTheFirstRowOnTop) {
                           {kZPixelLuminance, {90}, 90, 90, 90},
                           {kZPixelLuminanceAlpha, {90, 200}, 90, 90, 90}};
     for (const Case& c : cases) {
-        // The picture has no more bytes than its type asks for, so reading past them would show.
+        // The buffer has only the bytes that the type needs, so the sanitizer finds a read past its end.
         constexpr int kSize = 32;
         std::vector<uint8_t> pixels;
         for (int i = 0; i < kSize * kSize / 2; ++i)
@@ -110,7 +110,7 @@ TEST(JpegCodec, EncodesEveryTypeWithTheFirstRowOnTop) {
 }
 
 TEST(JpegCodec, JoinsItsBlocks) {
-    // Noise packs badly: the data fills many blocks and ends inside one.
+    // Noise compresses badly, so the data fills several blocks and ends inside one.
     CZImageBuffer image;
     std::vector<uint8_t> pixels(200 * 200 * 3);
     for (size_t i = 0; i < pixels.size(); ++i) pixels[i] = uint8_t((i * 2654435761u) >> 13);
@@ -151,7 +151,7 @@ TEST(PngCodec, DecodesEveryKind) {
         int type;
         std::vector<uint8_t> topLeft, topRight;
     };
-    // Each is 2 pixels wide and 1 high.
+    // Each picture is 2 pixels wide and 1 high.
     const Case cases[] = {
         {"palette",
          MakePng(2, 1, 2, PNG_COLOR_TYPE_PALETTE, {0x60}, addPalette),
@@ -196,7 +196,7 @@ TEST(PngCodec, DecodesTheBottomRowFirstFromFileAndMemory) {
     ExpectTestPicture(fromMemory, 40, 30, 0);
     ExpectTestPicture(fromFile, 40, 30, 0);
 
-    // Interlaced files bring their rows in pieces.
+    // The rows of interlaced files arrive in several passes.
     std::vector<uint8_t> pixels;
     for (int i = 0; i < 40 * 30 * 3; ++i) pixels.push_back(uint8_t(i * 31));
     const std::string interlaced = MakePng(40, 30, 8, PNG_COLOR_TYPE_RGB, pixels, {}, true);
@@ -210,7 +210,7 @@ TEST(PngCodec, TellsWhyItFails) {
     const std::string good = MakePng(40, 30);
     std::string broken = good;
     broken[good.size() / 2] ^= 1;
-    // A few kilobytes that would fill most of a gigabyte.
+    // This file has a few kilobytes, but its pixels would need most of a gigabyte.
     constexpr int kHuge = (1 << 14) + 1;
     const std::string huge =
         MakePng(kHuge, kHuge, 1, PNG_COLOR_TYPE_GRAY, std::vector<uint8_t>(kHuge * (kHuge / 8 + 1)));
@@ -245,7 +245,8 @@ TEST(Codecs, SurviveDamagedFiles) {
 }
 
 TEST(PaethFilter, ForetellsAndRestores) {
-    // Left, above, upper left: the nearest to left + above - upper left, in this order.
+    // The arguments are the left, the upper and the upper left neighbour. The result is the one nearest to
+    // left + above - upper left. If several are equally near, the first of them is chosen.
     EXPECT_EQ(ZPaethPredictor(10, 20, 10), 20);
     EXPECT_EQ(ZPaethPredictor(20, 10, 10), 20);
     EXPECT_EQ(ZPaethPredictor(10, 30, 20), 20);
@@ -258,7 +259,7 @@ TEST(PaethFilter, ForetellsAndRestores) {
         ZPaethFilterRows(pixels.data(), 7, 5, channels);
         EXPECT_EQ(pixels[0], original[0]);
         EXPECT_NE(pixels, original);
-        // The second row's first pixel is foretold by what stands above it.
+        // The first pixel of the second row is predicted from the one above it.
         EXPECT_EQ(pixels[size_t(7 * channels)],
                   uint8_t(original[size_t(7 * channels)] - ZPaethPredictor(0, original[0], 0)));
         EXPECT_EQ(ZPaethUnfilterRows(pixels.data(), 7, 5, channels), 7 * channels);
@@ -268,7 +269,7 @@ TEST(PaethFilter, ForetellsAndRestores) {
 }
 
 TEST(ImageScaler, CropsAroundTheCentre) {
-    // The outer quarters on each side are red and must not show.
+    // The left and the right quarter are red, and must be cropped.
     std::vector<uint8_t> pixels;
     for (int y = 0; y < 100; ++y) {
         for (int x = 0; x < 200; ++x) {

@@ -47,7 +47,7 @@ TEST(ImageBuffer, IgnoresWhatIsNoPicture) {
 }
 
 TEST(ImageBuffer, CopiesRowsFlippedAndPadded) {
-    // 3 x 2 RGB: rows of 9 bytes, 12 when padded.
+    // A row of 3 RGB pixels has 9 bytes, or 12 with padding.
     std::vector<uint8_t> source(24);
     for (size_t i = 0; i < source.size(); ++i) source[i] = uint8_t(i);
     CZImageBuffer image;
@@ -56,7 +56,7 @@ TEST(ImageBuffer, CopiesRowsFlippedAndPadded) {
     EXPECT_EQ(image.GetPixels()[12], 0);
     EXPECT_EQ(image.GetPixels()[23], 11);
 
-    // A smaller picture fits into the same block.
+    // A smaller picture reuses the memory block.
     const uint8_t* block = image.GetPixels();
     image.Allocate(source.data(), 2, 2, kZPixelRGB, true, false);
     EXPECT_EQ(image.GetPixels(), block);
@@ -136,7 +136,7 @@ TEST_F(TextureBufferTest, KnowsItsColours) {
     }
 }
 
-// The sums work in pieces; a large picture has full pieces, a rest, and channels that differ.
+// The sums are computed block by block. This picture has full blocks and an incomplete one.
 TEST_F(TextureBufferTest, AveragesLargePictures) {
     constexpr int kWidth = 301, kHeight = 207;
     for (const int type : {kZPixelRGBA, kZPixelRGB, kZPixelLuminance}) {
@@ -183,7 +183,7 @@ TEST_F(TextureBufferTest, LoadsWithTheFirstDecoderThatCan) {
     EXPECT_TRUE(Near(buffer->GetAverageColor(), CZColor(1, 1, 1, 1)));
 }
 
-// The first row of a BMP is the bottom one, that of a TIFF and a GIF the top one. Each shows red over green.
+// The first row is the bottom one in a BMP, and the top one in a TIFF or a GIF. Each shows red over green.
 TEST_F(TextureBufferTest, LeavesTheRestToTheSystem) {
     const auto words = [](std::initializer_list<int> values) {
         std::string text;
@@ -193,7 +193,8 @@ TEST_F(TextureBufferTest, LeavesTheRestToTheSystem) {
     const std::string bmp =
         "BM" + words({62, 0, 0, 0, 54, 0, 40, 0, 1, 0, 2, 0, 1, 24, 0, 0, 8, 0, 0, 0, 0, 0, 0, 0, 0, 0}) +
         std::string("\0\xFF\0\0\0\0\xFF\0", 8);
-    // Width, height, bits, no compression, RGB, the place of the pixels, channels, rows, bytes.
+    // The tags are the width, the height, the bits, no compression, RGB, the position of the pixels, the
+    // channels, the rows, the bytes and the layout of the channels.
     std::string tiff = "II" + words({42, 8, 0, 10});
     for (const auto& [tag, value] : std::initializer_list<std::pair<int, int>>{{256, 1},
                                                                                {257, 2},
@@ -230,7 +231,7 @@ TEST_F(TextureBufferTest, LeavesTheRestToTheSystem) {
         }
     }
 
-    // A photograph that was cut off shows what there is of it.
+    // A truncated photograph shows the part that is there.
     const std::string jpeg = MakeJpeg(256, 256);
     const std::string cut = jpeg.substr(0, jpeg.size() / 2);
     buffer->Clear();

@@ -39,18 +39,17 @@ TEST(ImageResampling, KeepsAnEvenColour) {
     }
 }
 
-// Halving starts at the first pixel: its weight is 5/6 along each axis, the second one's 1/6.
+// At half the size, the first pixel has a weight of 5/6 along each axis, and the second one 1/6.
 TEST(ImageResampling, WeightsFromTheFirstPixel) {
     const std::vector<uint8_t> pixels = {180, 0, 0, 90, 180, 36, 36, 0, 0, 180, 0, 0, 0, 0, 180, 36};
     EXPECT_EQ(Resample(kZPixelRGBA, 2, 2, pixels, 1, 1), (std::vector<int>{150, 30, 10, 63}));
 }
 
-// Rows and columns go their own ways.
 TEST(ImageResampling, EnlargesAlongEachAxis) {
-    // One row, black then white; the result repeats it downwards and blends to the right.
+    // The row has a black and a light pixel. The result repeats it downwards and blends it to the right.
     const std::vector<uint8_t> pixels = {0, 0, 0, 240, 240, 240};
     const std::vector<int> result = Resample(kZPixelRGB, 2, 1, pixels, 4, 2);
-    // At positions 0, 0.5, 1 and 1.5 of the source.
+    // The new pixels are at the positions 0, 0.5, 1 and 1.5 of the old row.
     const int expected[] = {40, 120, 200, 235};
     for (int y = 0; y < 2; ++y)
         for (int x = 0; x < 4; ++x) EXPECT_EQ(result[size_t((y * 4 + x) * 3)], expected[x]) << x << ", " << y;

@@ -13,7 +13,7 @@ class GifMovieTest : public testing::Test {
 protected:
     int Open(const std::string& file) { return movie.Open(m_folder.Write("a.gif", file).c_str()); }
 
-    // A pixel of the frame shown, counted from the top left corner, as 0xRRGGBB.
+    // Returns a pixel of the current frame as 0xRRGGBB, counted from the top left corner.
     unsigned GetPixel(int x, int y) {
         const int fromBottom = movie.GetFrameHeight() - 1 - y;
         const uint8_t* pixel = movie.GetFrameBits() + (fromBottom * movie.GetFrameWidth() + x) * 3;
@@ -59,7 +59,7 @@ TEST_F(GifMovieTest, StretchesFramesToTextureSizes) {
         int width, height, frameWidth, frameHeight;
     };
     for (const Case& c : {Case{1, 1, 1, 1}, {100, 60, 128, 64}, {600, 300, 512, 512}}) {
-        // The frame covers the picture, whatever its own size: green to the right of red, blue below.
+        // The frame has 2 x 2 pixels and is stretched over the movie: red and green above blue and white.
         ASSERT_EQ(Open(MakeGif(c.width, c.height, {{2, 2, {0, 1, 2, 3}}})), kZDone);
         EXPECT_EQ(movie.GetWidth(), c.width);
         EXPECT_EQ(movie.GetHeight(), c.height);
@@ -93,7 +93,7 @@ TEST_F(GifMovieTest, PutsInterlacedRowsInOrder) {
     const unsigned expected[] = {kRed, kBlue, kBlue, kGreen};
     for (int y = 0; y < 4; ++y) EXPECT_EQ(GetPixel(0, y), expected[y]) << y;
 
-    // Rows 0, 8, 4, 2, 6, 1, 3, 5, 7 and so on, each with its own colour.
+    // The rows are stored in four passes, from 0 and 8 to the odd ones. Each has its own grey.
     std::vector<uint8_t> greys, order;
     for (int y = 0; y < 16; ++y) greys.insert(greys.end(), {uint8_t(y), uint8_t(y), uint8_t(y)});
     for (const auto& [first, step] : {std::pair{0, 8}, {4, 8}, {2, 4}, {1, 2}})
@@ -105,7 +105,7 @@ TEST_F(GifMovieTest, PutsInterlacedRowsInOrder) {
 }
 
 TEST_F(GifMovieTest, UnpacksCodes) {
-    // Code 6 is used the moment it is made: red red, then red red red.
+    // Code 6 is used as soon as it is defined, and means two red pixels. Code 7 means three.
     const auto pack = [](std::initializer_list<std::pair<int, int>> codes) {
         GifBits bits;
         for (const auto& [code, width] : codes) bits.Add(code, width);
@@ -116,7 +116,8 @@ TEST_F(GifMovieTest, UnpacksCodes) {
     ASSERT_EQ(Open(MakeGif(4, 2, {frame})), kZDone);
     for (int i = 0; i < 8; ++i) EXPECT_EQ(GetPixel(i % 4, i / 4), i < 6 ? kRed : kGreen) << i;
 
-    // The end code ends a frame early; a code that means nothing yet, or no end at all, spoils it.
+    // The end code can come early. The rest of the frame then has the first colour. A code without a meaning
+    // is an error, and so is a missing end code.
     frame.data = pack({{4, 3}, {1, 3}, {5, 3}});
     EXPECT_EQ(Open(MakeGif(4, 2, {frame})), kZDone);
     EXPECT_EQ(GetPixel(3, 1), kRed);
@@ -126,7 +127,7 @@ TEST_F(GifMovieTest, UnpacksCodes) {
     EXPECT_EQ(Open(MakeGif(4, 2, {frame})), kZFailed);
 }
 
-// Long pictures without a clear code fill the table and go on with what it holds.
+// If a long picture has no clear code, the table fills up, and the picture goes on with the codes in it.
 TEST_F(GifMovieTest, GoesOnWithAFullTable) {
     constexpr int kPixels = 90 * 90;
     GifFrame frame{90, 90};
@@ -141,7 +142,7 @@ TEST_F(GifMovieTest, GoesOnWithAFullTable) {
     frame.data = char(2) + bits.Finish();
     ASSERT_EQ(Open(MakeGif(128, 128, {frame})), kZDone);
     const unsigned colors[] = {kRed, kGreen, kBlue};
-    // The last pixel of the frame, which the corner shows.
+    // The corner shows the last pixel of the frame.
     EXPECT_EQ(GetPixel(127, 127), colors[(kPixels - 1) % 3]);
 }
 

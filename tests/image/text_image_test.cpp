@@ -13,7 +13,7 @@ class TextImageTest : public testing::Test {
 protected:
     ~TextImageTest() override { ZGdiplusShutdown(m_token); }
 
-    // How dark or opaque a pixel is, counted from the bottom left corner.
+    // Returns how dark or opaque a pixel is, counted from the bottom left corner.
     int GetInk(int x, int y) const {
         const bool hasAlpha = image.GetPixelType() == kZPixelRGBA;
         const uint8_t* pixel = image.GetPixels() + (y * image.GetWidth() + x) * (hasAlpha ? 4 : 3);
@@ -39,7 +39,7 @@ private:
 TEST_F(TextImageTest, StandsUprightOnItsBaseline) {
     for (const int type : {kZPixelRGB, kZPixelRGBA}) {
         image.Clear();
-        // The foot of an L is its widest row; nothing hangs below the baseline.
+        // The foot of an L is its widest row, and there is no ink below the baseline.
         ASSERT_EQ(image.Set("", kZTextRegular, 40, "L", type), kZDone);
         EXPECT_EQ(image.GetPixelType(), type);
         EXPECT_EQ(image.GetHeight(), image.GetAscent() + image.GetBaselineY());
@@ -48,7 +48,7 @@ TEST_F(TextImageTest, StandsUprightOnItsBaseline) {
         EXPECT_EQ(GetInkOfRow(image.GetBaselineY() - 2), 0);
         EXPECT_GT(GetInkOfColumn(4), GetInkOfColumn(image.GetWidth() - 4));
     }
-    // White where it covers, and invisible elsewhere.
+    // With alpha, each pixel is white or invisible.
     const uint8_t* pixel = image.GetPixels();
     for (int i = 0; i < image.GetWidth() * image.GetHeight(); ++i, pixel += 4)
         ASSERT_TRUE(pixel[0] == 255 || pixel[3] == 0);
@@ -71,7 +71,7 @@ TEST_F(TextImageTest, RendersOnlyWhatIsNew) {
     EXPECT_EQ(image.GetPixels(), nullptr);
 }
 
-// Blanks have no ink, but their line has its height.
+// Blanks have no pixels, but the height of a line.
 TEST_F(TextImageTest, MeasuresBlankTexts) {
     EXPECT_EQ(image.Reset(0, "  "), kZNothingToDo);
     EXPECT_EQ(image.GetPixels(), nullptr);
@@ -114,7 +114,7 @@ TEST_F(TextImageTest, TurnsWithItsBaseline) {
     EXPECT_EQ(image.GetHeight(), width);
     EXPECT_EQ(image.GetBaselineX(), height - 1 - baseline);
     EXPECT_EQ(image.GetBaselineY(), 0);
-    // The text now runs upwards: what was at its right end is at the top.
+    // The text now runs upwards, with its right end at the top.
     for (int y = 0; y < height; ++y)
         ASSERT_EQ(GetInk(height - 1 - y, width - 1), upright[size_t((y * width + width - 1) * 4 + 3)]);
 

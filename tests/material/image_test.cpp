@@ -20,7 +20,7 @@ class ImageTest : public testing::Test {
 protected:
     ImageTest() { framework.folder = folder.GetPath(); }
 
-    // An image that shows a file.
+    // Makes an image that shows a file with the given contents.
     CZImage* MakeImage(const std::string& name, const std::string& contents) {
         folder.Write(name, contents);
         auto* made = framework.Make<CZImage>();
@@ -29,7 +29,7 @@ protected:
         EXPECT_TRUE(made->IsLoaded());
         return made;
     }
-    // The same picture as a stream brings it to a scene that doesn't have it.
+    // Writes an image, and returns it as read in a scene that doesn't have its picture.
     CZImage* SendImage(CZImage* sent) {
         FileOStream written;
         EXPECT_EQ(sent->WriteChunk(written), kZDone);
@@ -46,7 +46,7 @@ protected:
     int status = kZDone;
 };
 
-// 2 x 1 pixels: red and opaque, blue and invisible.
+// The picture has 2 x 1 pixels: a red opaque one and a blue invisible one.
 std::string MakeSmallPng() {
     return MakePng(2, 1, 8, PNG_COLOR_TYPE_RGB_ALPHA, {255, 0, 0, 255, 0, 0, 255, 0});
 }
@@ -76,7 +76,7 @@ TEST_F(ImageTest, LoadsItsFileOnFirstUse) {
     EXPECT_TRUE(Near(range, CZVector2(0, 1)));
     EXPECT_TRUE(framework.IsModified());
 
-    // What isn't there, or is no picture, leaves the image white.
+    // If the file is missing, or isn't a picture, the image is white.
     folder.Write("text.png", "This is no picture.");
     for (const char* name : {"missing.png", "text.png"}) {
         image->SetParamString(kZParamImageFileName, 0, name);
@@ -107,7 +107,7 @@ TEST_F(ImageTest, DownloadsItsAddress) {
     EXPECT_EQ(image->GetLoadState(), kZPictureLoaded);
     EXPECT_EQ(image->GetWidth(), 2);
 
-    // A second image of that address finds the picture; data that nobody waits for is ignored.
+    // A second image with the same address shares the picture. Data is ignored if no image waits for it.
     auto* second = framework.Make<CZImage>();
     second->SetBySource(true);
     second->SetSource(address);
@@ -118,7 +118,7 @@ TEST_F(ImageTest, DownloadsItsAddress) {
     second->OnDataInMemory(reinterpret_cast<const uint8_t*>(png.data()), png.size());
     EXPECT_FALSE(second->HasPixels());
 
-    // A new address cancels what is under way.
+    // A new address cancels the current download.
     second->SetSource("http://host/b.png");
     second->SetSource("http://host/c.png");
     EXPECT_EQ(framework.CountCalls("CancelDownloadsOf"), 1);
@@ -142,7 +142,7 @@ TEST_F(ImageTest, SharesTexturesWithItsBuffer) {
     EXPECT_TRUE(port.WasCalled("CreateTexture(2, 1, 3, 0, 1)"));
     EXPECT_TRUE(port.WasCalled("SetTextureBorderColor(1, 0, 0, 1)"));
 
-    // Another kind of port, and mipmaps, need textures of their own.
+    // Another kind of port needs its own texture, and so do mipmaps.
     port.hardwareAccelerated = false;
     ASSERT_TRUE(first->BindTexture(kZTextureColor, &port, true));
     EXPECT_EQ(port.CountCalls("CreateTexture"), 2);
@@ -211,7 +211,7 @@ TEST_F(ImageTest, TravelsInsideAStream) {
     }
 }
 
-// A page can show another picture for a while, though there is no file of the first one.
+// A page can show another picture for a while. The first one must come back, although it has no file.
 TEST_F(ImageTest, GetsThePixelsOfAStreamBack) {
     CZImage* received = SendImage(MakeImage("a.png", MakeSmallPng()));
     const std::vector<uint8_t> pixels = GetPixels(received);
@@ -228,7 +228,7 @@ TEST_F(ImageTest, GetsThePixelsOfAStreamBack) {
     EXPECT_EQ(GetPixels(received), pixels);
 }
 
-// The range of alpha that the stream tells holds, whatever the pixels say: sorting depends on it.
+// Sorting depends on the alpha range in the stream, so it applies even if the pixels differ.
 TEST_F(ImageTest, KeepsTheStoredTransparencyRange) {
     uint8_t* pixels = nullptr;
     std::fill_n(ZAllocBuffer(&pixels, 4), 4, uint8_t(200));
@@ -274,7 +274,7 @@ TEST_F(ImageTest, ShowsASampleUntilThePixelsCome) {
     EXPECT_TRUE(static_cast<CZEntity*>(received)->IsLoaded());
 }
 
-// Products of several makers come with pictures of the same name.
+// Products of different makers can contain different pictures of the same name.
 TEST_F(ImageTest, SharesPicturesButNotNames) {
     FileOStream written, other;
     CZImage* sent = MakeImage("a.png", MakeSmallPng());
@@ -320,7 +320,8 @@ TEST_F(ImageTest, ReadsOldRecords) {
         std::vector<uint8_t> pixels;
     };
     for (const Case& c : {
-             // A bool, the type, a number and a raw block; the first streams have a fourth byte to skip.
+             // The pixels follow a bool, the type and a number. Up to version 1.0.800, each has an unused
+             // byte.
              Case{{1, 0, 800, 0},
                   kZStreamFile,
                   noName + Bytes({0, 2, 0}) + Long(2) + Long(1) + Long(8) + twoPixels,
@@ -344,7 +345,7 @@ TEST_F(ImageTest, ReadsOldRecords) {
     }
 }
 
-// An image without names whose picture stands in the record.
+// Returns the record of an image without names, which contains the picture.
 std::string MakeNamelessRecord(int type, int width, int height, int storage, const std::string& data) {
     return Bytes({1, 0, 0, 2, type}) + std::string(8, '\0') + Long(width) + Long(height) + Bytes({storage}) +
            Long(int(data.size())) + data;

@@ -58,7 +58,7 @@ TEST_F(MaterialTest, DerivesLightingColours) {
     const float s = material->GetShininess();
     EXPECT_TRUE(Near(material->GetSpecular(), CZColor(s, s, s, 1)));
 
-    // The other models follow the roughness: with 0.5, little of the colour is scattered.
+    // In the other models, the colours depend on the roughness. At 0.5, little of the colour is diffuse.
     material->SetLightingModel(kZModelFlat);
     EXPECT_TRUE(Near(material->GetDiffuse(), CZColor(0.15f, 0.3f, 0.6f, 1)))
         << "a new model alone changes nothing";
@@ -86,7 +86,7 @@ TEST_F(MaterialTest, KeepsExplicitColours) {
     EXPECT_EQ(material->GetLuminosity(), 0);
     EXPECT_TRUE(Near(material->GetAmbient(), CZColor(1, 0, 0, 1)));
 
-    // A model without them turns them back into a colour, half of which shines by itself.
+    // A model without explicit colours converts them back into a colour, with a luminosity of 0.5.
     material->SetLightingModel(kZModelFlat);
     EXPECT_FALSE(material->HasExplicitColors());
     EXPECT_TRUE(Near(material->GetActiveColor(), kBlue));
@@ -113,7 +113,7 @@ TEST_F(MaterialTest, KeepsValuesInRange) {
         EXPECT_FLOAT_EQ(material->GetParamFloat(c.id, 0), c.kept) << c.id;
         EXPECT_EQ(material->GetParamType(c.id), kZParamTypeFloat) << c.id;
     }
-    // Pages count lighting models in their own way.
+    // Pages have their own codes for the lighting models.
     EXPECT_EQ(material->GetParamLong(kZParamMaterialLightingModel, 0), 0);
     for (const auto& [code, model] :
          {std::pair{2, kZModelWireframe}, {1, kZModelToon}, {9, kZModelHiddenLine}}) {
@@ -220,7 +220,7 @@ TEST_F(MaterialTest, LetsGoOfItsUsersAndPictures) {
     EXPECT_EQ(material->GetOwnerCount(), 0);
     EXPECT_EQ(image->GetOwnerCount(), 0);
 
-    // And the other way round.
+    // Resetting the image removes it from the material, too.
     material->SetImageMap(image);
     image->Reset();
     EXPECT_EQ(material->GetImageMap(), nullptr);
@@ -247,7 +247,7 @@ TEST_F(MaterialTest, CopiesItsLook) {
 
 // ---- The stream
 
-// The fields of a record, to be joined with +.
+// These functions return the fields of a record, to be joined with +.
 std::string Bytes(std::initializer_list<int> values) {
     return std::string(values.begin(), values.end());
 }
@@ -259,8 +259,8 @@ const std::string kOutline = Floats({1.5f, 0, 0, 1, 1, 2, 0.5f});
 const std::string kPlacement = Bytes({1, 1, 0, 1, 3, 2, 5}) + Floats({0.1f, 0.2f, 0.3f, 4, 5});
 const std::string kOldPlacement = Bytes({1, 1, 0, 1, 1, 1}) + Floats({0.1f, 0.2f, 0.3f, 4, 0});
 
-// Streams began with the lighting colours alone: here of a half transparent surface that gives off a quarter
-// of its colour by itself.
+// The first streams only contain the lighting colours. Here they belong to a half transparent surface with a
+// luminosity of 0.25.
 TEST_F(MaterialTest, ReadsTheFirstRecords) {
     const std::string colors =
         Floats({1, 0, 0, 1, 0.15f, 0.3f, 0.6f, 0.5f, 1, 1, 1, 1, 0.05f, 0.1f, 0.2f, 1, 0.5f});
@@ -282,16 +282,17 @@ TEST_F(MaterialTest, ReadsTheFirstRecords) {
         EXPECT_TRUE(Near(read->GetAmbient(), CZColor(1, 0, 0, 1))) << "as stored, until the next change";
         EXPECT_NEAR(read->GetRoughness(), ZRoughnessFromShininess(0.5f), 1e-6);
         EXPECT_EQ(read->GetPlacement().GetUVProjection(), kZUVSphereMapping);
-        // The very first count how often the picture repeats.
+        // The oldest records contain how often the picture repeats, instead of its scale.
         const float scale = version.build == 800 ? 0.25f : 4;
         EXPECT_TRUE(Near(read->GetPlacement().GetScale(), CZVector2(scale, 0.01f)));
     }
 }
 
 TEST_F(MaterialTest, ReadsEveryLaterVersion) {
-    // What stands between the colour and the outline, by and by: shininess and transparency; a gloss, which
-    // decides in the end, and two numbers without a meaning; top colour, roughness, top weight, reflections
-    // and transparency; a base roughness; and three values more.
+    // The fields between the colour and the outline, from the oldest version to the newest: shininess and
+    // transparency; then also a gloss, which determines the roughness, and two unused numbers; then top
+    // colour, roughness, top weight, reflections and transparency; then also a base roughness; and at last
+    // three more values.
     const std::string shininess = Floats({0.5f, 0.5f}), gloss = Floats({0.5f, 0.04f, 9, 9, 0});
     const std::string coat = Floats({1, 1, 1, 1, 0.5f, 0.3f}), reflections = Bytes({2, 0, 0, 0});
     const std::string layers = coat + reflections + Floats({0.5f});
@@ -303,7 +304,7 @@ TEST_F(MaterialTest, ReadsEveryLaterVersion) {
         CZStreamVersion version;
         std::string head;  // model, kind and flags
         std::string middle;
-        // Joint points, silhouette, double layer, environment.
+        // j: joint points, s: silhouette, d: double layer, e: environment.
         const char* flags;
         float roughness;
         int reflections, emitter;

@@ -19,7 +19,7 @@
 
 namespace {
 
-// Red, green and blue, for 0.5, 0.5 and 1 second.
+// A red, a green and a blue frame, for 0.5, 0.5 and 1 second.
 std::string MakeMovie() {
     return MakeGif(2, 1, {{1, 1, {0}, 50}, {1, 1, {1}, 50}, {1, 1, {2}, 100}});
 }
@@ -77,7 +77,7 @@ TEST_F(MovieTest, DownloadsItsAddress) {
     EXPECT_EQ(movie->GetLoadState(), kZPictureLoaded);
     EXPECT_TRUE(movie->HasPixels());
 
-    // Other formats aren't fetched, and local files are opened in place.
+    // Other formats aren't downloaded. Local files are opened in place.
     movie->SetURL("http://host/a.mov");
     movie->EnsureLoaded();
     EXPECT_EQ(movie->GetLoadState(), kZNoPicture);
@@ -103,7 +103,7 @@ TEST_F(MovieTest, UpdatesItsTextureWithTheFrames) {
     EXPECT_EQ(framework.CountCalls("ReleaseTextureLater"), 1);
 }
 
-// A port that keeps the first pixel it draws.
+// A port that keeps the first pixel of the last picture that it drew.
 class PixelPort : public CZRecordingPort {
 public:
     uint8_t pixel[3] = {};
@@ -149,7 +149,7 @@ protected:
         renderer->RequestPlay();
         framework.ActivateProcessor(renderer);
     }
-    // The time of the frame that is shown then.
+    // Sets the clock and returns the time of the frame that is shown.
     float ShowAt(float clockTime) {
         clock->SetTime(clockTime);
         EXPECT_EQ(renderer->Update(), kZDone);
@@ -184,7 +184,7 @@ TEST_F(MovieRendererTest, PausesWithTheClockAndTheAction) {
     renderer->ResumeIfPausedByClock();
     EXPECT_TRUE(movie->GetBuffer()->IsPlaying());
 
-    // What the action pauses stays where it was.
+    // After a pause by the action, the movie continues where it was.
     renderer->BeginPause();
     clock->SetTime(20.2f);
     renderer->EndPause();
@@ -216,7 +216,7 @@ TEST_F(MovieTest, ReadsAndWritesItsRecord) {
     EXPECT_STREQ(copy->GetURL(), "http://host/b.gif");
     EXPECT_STREQ(copy->GetFileName(), "b.gif");
 
-    // Old records: an address; then an extension in front of the file.
+    // The oldest records contain an address. Later ones contain an extension in front of the file.
     copy = framework.Make<CZMovie>();
     EXPECT_EQ(ReadDataOf(copy, std::string("\0x/a.gif\0", 9), {1, 0, 819, 0}), kZDone);
     EXPECT_STREQ(copy->GetURL(), "x/a.gif");

@@ -1,6 +1,6 @@
 // Movies, labels and wrapped pictures as viewers of a running scene show them.
 //
-// MEDIA_PICTURES names a folder in which the tests leave what they saw.
+// If MEDIA_PICTURES names a folder, the tests save their pictures there.
 #include <cmath>
 #include <gtest/gtest.h>
 
@@ -36,7 +36,7 @@ void Keep(const CZPicture& picture, const std::string& name) {
     if (const char* folder = getenv("MEDIA_PICTURES")) picture.SavePng(folder + ("/" + name + ".png"));
 }
 
-// Plays a movie again and again.
+// Plays a movie in a loop.
 class LoopAction : public CZAction {
 public:
     int GetTypeId() const override { return kZClassPlayMovieAction; }
@@ -67,7 +67,7 @@ protected:
     ViewerScene scene;
 };
 
-// Red, green and blue for half a second each.
+// The movie is red, green and blue for half a second each.
 TEST_F(RunningScene, PlaysAMovieInStepWithTheClock) {
     const std::string path =
         folder.Write("a.gif", MakeGif(1, 1, {{1, 1, {0}, 50}, {1, 1, {1}, 50}, {1, 1, {2}, 50}}));
@@ -95,7 +95,7 @@ TEST_F(RunningScene, PlaysAMovieInStepWithTheClock) {
         Keep(shown, "movie" + std::to_string(clock->GetTime()));
         return shown.At(24, 24);
     };
-    // Each look is 0.25 seconds after a change.
+    // Each picture is taken 0.25 seconds after a change of the frame.
     EXPECT_TRUE(IsNear(run(0.25f), kRed));
     EXPECT_TRUE(IsNear(run(0.5f), kGreen));
     EXPECT_TRUE(IsNear(run(0.5f), kBlue));
@@ -109,7 +109,7 @@ TEST_F(RunningScene, PlaysAMovieInStepWithTheClock) {
     EXPECT_TRUE(IsNear(run(0.5f), kRed));
 }
 
-// Eight stripes, each with a colour of its own.
+// The picture has eight stripes in different colours.
 TEST_F(RunningScene, WrapsAPictureAroundACylinder) {
     constexpr int kStripes = 8;
     const auto getStripe = [](int i) { return CZPixel{i & 1 ? 255 : 0, i & 2 ? 255 : 0, i & 4 ? 255 : 128}; };
@@ -135,7 +135,7 @@ TEST_F(RunningScene, WrapsAPictureAroundACylinder) {
     CZViewer3D* viewer = scene.AddWindowlessViewer(48, 48);
     scene.framework.Tick(0.05f);
 
-    // The seam is at the back; the picture runs to the right around the cylinder.
+    // The seam is at the back. Seen from outside, the picture runs to the right.
     for (int i = 0; i < kStripes; ++i) {
         shape->GetKS()->SetOrientation(
             CZOrientation::FromAngles({0, -6.2831853f * (float(i) + 0.5f) / kStripes + 3.1415927f, 0}));
@@ -143,7 +143,7 @@ TEST_F(RunningScene, WrapsAPictureAroundACylinder) {
         Keep(picture, "cylinder" + std::to_string(i));
         EXPECT_TRUE(IsNear(picture.At(24, 30), getStripe(i))) << i;
         EXPECT_TRUE(IsNear(picture.At(24, 20), {getStripe(i).r / 2, getStripe(i).g / 2, getStripe(i).b / 2}));
-        // Nothing else comes between a stripe and its neighbours.
+        // The neighbours of the stripe follow directly.
         EXPECT_TRUE(IsNear(picture.At(10, 30), getStripe((i + kStripes - 1) % kStripes))) << i;
         EXPECT_TRUE(IsNear(picture.At(37, 30), getStripe((i + 1) % kStripes))) << i;
         int changes = 0;
@@ -152,7 +152,7 @@ TEST_F(RunningScene, WrapsAPictureAroundACylinder) {
     }
 }
 
-// The greys of a part of a picture, without the white around them.
+// Returns the grey values of the text in some rows of a picture, without the space around it.
 std::vector<std::vector<int>> GetInk(const CZPicture& picture, int firstRow, int endRow) {
     const auto isInk = [](const CZPixel& p) { return p.r == p.b && p.r < 255; };
     int left = picture.GetWidth(), right = -1, top = endRow, bottom = -1;
@@ -191,7 +191,7 @@ TEST_F(RunningScene, WritesLabelsOverTheScene) {
     const CZPicture overlay = scene.Draw(viewer);
     Keep(overlay, "label");
 
-    // Its accents are above the first word, its cedilla is below the last one.
+    // The highest ink is an accent in the first word, and the lowest is the cedilla in the last one.
     int highest = -1, lowest = -1;
     for (int i = 0; i < 300 * 60; ++i) {
         if (overlay.At(i % 300, i / 300).g < 128) continue;
@@ -203,7 +203,7 @@ TEST_F(RunningScene, WritesLabelsOverTheScene) {
     EXPECT_GT(lowest, text->GetWidth() * 2 / 3);
 }
 
-// The same text along a line across and along an upright one, the lines left out.
+// The same text is written along a horizontal and a vertical line. The lines are white, and so invisible.
 TEST_F(RunningScene, TurnsLabelsAtUprightLines) {
     scene.AddQuad({0, 0, 0}, 400, 400, {0, 0, 1, 1})->SetMacroObject(true);
     CZViewerSet* set = scene.framework->GetViewerSet();
@@ -226,7 +226,7 @@ TEST_F(RunningScene, TurnsLabelsAtUprightLines) {
     }
     Keep(print, "print");
 
-    // It reads from the bottom to the top.
+    // Along the vertical line, the text runs from the bottom to the top.
     constexpr int kMargin = 34;
     const auto across = GetInk(print, 0, kMargin), upright = GetInk(print, kMargin, height);
     ASSERT_FALSE(across.empty());

@@ -18,7 +18,7 @@
 
 namespace {
 
-// A player that writes down what it is told.
+// A sound buffer that records how it is used.
 class RecordingPlayer final : public IDirectSoundBuffer, public CZComObject {
 public:
     std::vector<uint8_t> samples;
@@ -136,7 +136,7 @@ TEST_F(SoundBufferTest, PlaysFromATime) {
     EXPECT_EQ(player.position, 88200u);
     EXPECT_EQ(player.playFlags, DSBPLAY_LOOPING);
 
-    // A sound that plays only moves, and isn't started again.
+    // If the sound is playing already, only its position changes.
     buffer.PlayFrom(0.25f, false);
     buffer.Play(false);
     EXPECT_EQ(player.position, 44100u);
@@ -167,7 +167,7 @@ TEST_F(SoundBufferTest, TurnsVolumeAndPanIntoDecibels) {
 class SoundTest : public testing::Test {
 protected:
     SoundTest() {
-        // Samples are taken and dropped.
+        // With this setting no sound card is found, and the samples are dropped.
         setenv("ALSA_CONFIG_PATH", "/dev/null", true);
         EXPECT_EQ(device.Init(reinterpret_cast<HWND>(&device)), kZDone);
         framework.soundDevice = &device;
@@ -201,7 +201,7 @@ TEST_F(SoundTest, TravelsInsideAStream) {
     EXPECT_FALSE(copy->IsPlaying());
     EXPECT_EQ(copy->GetDuration(), 0);
 
-    // Another one can have the same name.
+    // Another sound can have the same name.
     folder.Write("bell.wav", MakeWave(22050));
     FileOStream other;
     ASSERT_EQ(sound->WriteChunk(other), kZDone);
@@ -225,7 +225,7 @@ TEST_F(SoundTest, FollowsInABlockOfItsOwn) {
     EXPECT_EQ(copy->GetBuffer(), nullptr);
     EXPECT_FALSE(copy->IsLoaded());
 
-    // Who has started it already plays it from then on.
+    // If an action has started the sound already, it plays as soon as its data is there.
     framework.clock = framework.Make<CZClock>();
     framework.clock->Run();
     auto* action = framework.Make<CZPlaySoundAction>();
@@ -252,7 +252,7 @@ TEST_F(SoundTest, OtherFormatsStaySilent) {
     EXPECT_FALSE(copy->IsPlaying());
 }
 
-// Records of old streams: without a name, and at first without a kind.
+// Old records have no name, and the oldest ones no kind, either.
 TEST_F(SoundTest, ReadsOldRecords) {
     const std::string path = folder.Write("a.wav", MakeWave(100));
     CZSound* source = framework.Make<CZSound>();

@@ -66,7 +66,7 @@ TEST_F(TextMapTest, TravelsInAStream) {
     text->SetParamLong(kZParamTextMapSize, 0, 300);
     FileOStream written;
     ASSERT_EQ(text->WriteData(written), kZDone);
-    // Base data, no file, the texts, the style, the size, white.
+    // The base data, no file, the text, the font, the style, the size and white.
     const std::string white = "0000803f0000803f0000803f0000803f";
     EXPECT_EQ(written.GetHex(),
               "010000"

@@ -1,4 +1,4 @@
-// Materials as they look: shapes drawn by real graph ports.
+// The look of materials on shapes that real graph ports draw.
 #include <gtest/gtest.h>
 
 #include "entity/camera_options.h"
@@ -20,7 +20,7 @@ namespace {
 const CZPixel kRed{255, 0, 0}, kGreen{0, 255, 0}, kBlue{0, 0, 255}, kWhite{255, 255, 255};
 constexpr int kSize = 64;
 
-// Red and green above blue and white.
+// The picture shows red and green above blue and white.
 std::string MakeFourColors() {
     return MakePng(2, 2, 8, PNG_COLOR_TYPE_RGB, {255, 0, 0, 0, 255, 0, 0, 0, 255, 255, 255, 255});
 }
@@ -32,7 +32,7 @@ protected:
         framework.renderingCamera = camera;
         options.camera = camera;
         options.defaultMaterial = defaultMaterial;
-        // The view and the sheet in it are both 10 units large.
+        // The view and the sheet in it are both 10 units wide and high.
         cameraKS->SetPosition({0, 0, 20});
         camera->SetKS(cameraKS);
         camera->SetViewMode(kZViewShaded);
@@ -101,7 +101,7 @@ TEST_P(TexturedShape, ShowsThePictureOfAStreamUpright) {
     EXPECT_TRUE(IsNear(picture.At(58, 58), kWhite));
 }
 
-// Two materials share a picture, and with it a texture, but not how they use it.
+// Two materials share a picture and its texture, but use them differently.
 TEST_P(TexturedShape, MaterialsKeepTheirLooks) {
     folder.Write("a.png", MakeFourColors());
     CZImage* images[2];
@@ -116,7 +116,8 @@ TEST_P(TexturedShape, MaterialsKeepTheirLooks) {
     CZTestPort second(GetParam(), kSize, kSize, port.Get());
     const auto expectLooks = [&](CZTestPort& on) {
         for (int frame = 0; frame < 3; ++frame) {
-            // Twice across; or once, its last pixels going on, in magenta light.
+            // The first material repeats the picture. The second one shows it once, continues its last
+            // pixels, and multiplies it by magenta.
             const CZPicture repeated = Draw(on, tiled);
             EXPECT_TRUE(IsNear(repeated.At(5, 5), kRed));
             EXPECT_TRUE(IsNear(repeated.At(37, 5), kRed));
@@ -135,9 +136,9 @@ TEST_P(TexturedShape, MaterialsKeepTheirLooks) {
     expectLooks(second);
 }
 
-// Each face of the surroundings has a colour of its own, from the top of the picture down. The fixed pipeline
-// shows what lies in the world where the view is thrown back to. Programs look the other way along that line,
-// and from the camera's point of view: its turns change nothing.
+// The six faces of the environment have different colours. The fixed pipeline shows the face in the direction
+// of the reflected view, in the world's coordinates. Shader programs show the face in the opposite direction,
+// in the coordinates of the camera, so a turn of the camera changes nothing.
 TEST_P(TexturedShape, ReflectsTheSurroundingsInTheirPlaces) {
     enum Face { kRight, kLeft, kTop, kBottom, kFront, kBack };
     const CZPixel colors[] = {{255, 0, 0},   {0, 255, 0},   {0, 0, 255},
@@ -178,7 +179,7 @@ TEST_P(TexturedShape, ReflectsTheSurroundingsInTheirPlaces) {
     }
 }
 
-// Half of the surface shows what lies behind it, unless the picture has an alpha of its own to put there.
+// The surface stays half transparent, unless the picture replaces its alpha.
 TEST_P(TexturedShape, TransparentSurfacesKeepTheirAlphaUnderAPicture) {
     folder.Write("red.png", MakePng(1, 1, 8, PNG_COLOR_TYPE_RGB, {255, 0, 0}));
     folder.Write("faint.png", MakePng(1, 1, 8, PNG_COLOR_TYPE_RGB_ALPHA, {255, 0, 0, 51}));
@@ -200,8 +201,8 @@ TEST_P(TexturedShape, TransparentSurfacesKeepTheirAlphaUnderAPicture) {
     port->SetTransparency(false);
 }
 
-// A ball reflects what the map has in its middle towards the viewer, and its rim from all around. The first
-// frame, for which the texture is made, looks like those that follow.
+// A ball reflects the middle of the map towards the viewer, and the outer parts near its rim. The texture is
+// created in the first frame, which must look like the next one.
 TEST_P(TexturedShape, WearsSphereMaps) {
     std::vector<uint8_t> pixels;
     for (int i = 0; i < 64 * 64; ++i) {
@@ -241,7 +242,7 @@ TEST_P(TexturedShape, WritesLabelsUpright) {
     if (const char* path = getenv("LABEL_PICTURE")) picture.SavePng(path);
     ZGdiplusShutdown(token);
 
-    // The foot of the L is the lowest ink and runs to the right.
+    // The foot of the L is the lowest ink, and runs to the right.
     const int baseline = kSize - 1 - label->GetOriginY();
     int rightmost = 0;
     for (int x = 0; x < kSize; ++x)

@@ -44,7 +44,7 @@ TEST(Curves, AreRefinedThroughTheirControlPoints) {
     EXPECT_TRUE(points[1].NearlyEquals({0.4375f, -0.0625f, 0}, 1e-6f));
     EXPECT_TRUE(points[2].Equals({1, 0, 0}));
 
-    // The default view leaves the lines as the viewer has set them up.
+    // In the default view, a curve keeps the line width of the viewer.
     CZCamera camera;
     CZCameraOptions options;
     options.camera = &camera;
@@ -85,7 +85,7 @@ TEST(Curves, AnswerPointsByLengthAndByControlPoint) {
         EXPECT_TRUE(point.NearlyEquals(c.point, 1e-5f));
         if (c.length < 0 || c.length > 1) continue;
 
-        // And back from the point.
+        // The point leads back to the same length and parameter.
         float length = -1, param = -1;
         curve.FindNearestLength(c.point, &length);
         curve.FindNearestParam(c.point, &param);
@@ -179,7 +179,7 @@ TEST(Curves, AreEditedByTheirOrder) {
     EXPECT_EQ(place, 2);
     EXPECT_FALSE(before);
 
-    // Refining makes control points of what was computed; what is straight can go again.
+    // Refining turns computed points into control points. Simplifying removes those on straight lines.
     for (bool closed : {false, true}) {
         Curve refined(kSquare, closed);
         refined.Subdivide(0, 1);
@@ -208,7 +208,7 @@ TEST(Curves, GiveFramesAlongTheirWay) {
 TEST(Curves, CirclesAndRectanglesMakeThemselves) {
     CZCircleCurve circle;
     CZVector3 point;
-    circle.GetPointAtLength(0, &point);  // the first time that anybody asks
+    circle.GetPointAtLength(0, &point);  // the first call builds the curve
     EXPECT_TRUE(point.NearlyEquals({1, 0, 0}, 1e-6f));
     EXPECT_TRUE(circle.IsClosed());
     EXPECT_EQ(circle.GetOrderedVertexCount(), 8);
@@ -246,7 +246,7 @@ TEST(Curves, ComeBackFromAStream) {
     copy.GetPointAtLength(0.3f, &point);
     EXPECT_TRUE(point.Equals(curve.At(0.3f)));
 
-    // Places that no vertex has, and a level that would take all memory.
+    // The record names vertices that don't exist, and a level that would take all memory.
     stream.Seek(stream.Tell() - 9);
     stream.WriteLong(70);
     stream.WriteLong(30);

@@ -44,7 +44,7 @@ protected:
         copy->SetShape(shape);
     }
 
-    // A processor as a stream would make it: its record with the given references behind.
+    // Makes a processor from its record and the given references, as in a stream.
     template <class T>
     T* ReadProcessor(const T& source, const std::vector<CZEntity*>& references, bool withCount) {
         MemoryOStream stream;
@@ -89,7 +89,7 @@ TEST_F(Deformers, WavesTravelAndLeaveNoTrace) {
     CZWaveDeform* wave = ReadProcessor(settings, {shape}, false);
     const std::vector<CZVector3> rest = GetPositions();
 
-    // A quarter of the length along, at the top; half a period later at the bottom.
+    // At a quarter of its length, the wave is at the top, and half a period later at the bottom.
     const int crest = mesh->FindVertex({1, 0, 0}, 0.1f);
     for (float time : {0.0f, 1.0f, 2.0f}) {
         clock->SetTime(time);
@@ -98,7 +98,7 @@ TEST_F(Deformers, WavesTravelAndLeaveNoTrace) {
         EXPECT_NEAR(mesh->GetPosition(crest).z, time == 1 ? -1 : 1, 1e-5);
     }
 
-    // For a minute, without taking memory.
+    // A minute of updates allocates no memory.
     CZGeometryAccess(mesh, kZGeomReadRenderVertices).Close();
     {
         AllocationCounter allocations;
@@ -115,7 +115,7 @@ TEST_F(Deformers, WavesTravelAndLeaveNoTrace) {
     settings.SetParamFloat(kZParamWaveLength, 0, 0);
     EXPECT_EQ(settings.GetParamFloat(kZParamWaveLength, 0), 1e-4f);
 
-    // The shape may go and leave its mesh to others.
+    // The shape can be deleted while its mesh stays.
     framework.Delete(shape);
     MemoryOStream stream;
     wave->WriteRefs(stream);
@@ -132,7 +132,7 @@ TEST(Waves, TravelOnWhenNothingElseMoves) {
 }
 
 TEST_F(Deformers, SkinFollowsItsBones) {
-    // Two bones, bound where they stand: weights by the vertex's x.
+    // Two bones are bound in their present places. The weights depend on the x of the vertex.
     CZFullKS* bones[2] = {framework.Make<CZFullKS>(), framework.Make<CZFullKS>()};
     GetPositions();
     const int count = mesh->GetVertexCount();
@@ -178,13 +178,13 @@ TEST_F(Deformers, SkinFollowsItsBones) {
         EXPECT_TRUE(mesh->GetPosition(i).NearlyEquals(rest[i] + CZVector3(0, 0, lift), 1e-5f));
     }
 
-    // The whole body moves along with its bones: nothing changes in its own frame.
+    // If the whole body moves along with its bones, nothing changes in its own frame.
     for (CZFullKS* part : {bones[0], bones[1], state}) part->SetPosition({1, 2, 3});
     copy->Update();
     skin->Update();
     for (int i = 0; i < count - 1; i++) EXPECT_TRUE(mesh->GetPosition(i).NearlyEquals(rest[i], 1e-5f));
 
-    // The weights are stored with a mesh that has still to be built, too.
+    // The weights are stored even if the mesh isn't built yet.
     mesh->FreeVertexData();
     mesh->ForceRegeneration();
     MemoryOStream stored;
@@ -201,7 +201,7 @@ TEST_F(Deformers, BendWrapsAGeometryOntoAnArcAndBack) {
     const std::vector<CZVector3> rest = GetPositions();
     EXPECT_FALSE(bend->NeedsUpdate() && (bend->Update(), bend->NeedsUpdate()));
 
-    // A quarter circle along y, towards +x.
+    // Bend the mesh by a quarter circle along y, towards +x.
     bend->SetParamFloat(kZParamBendLength, 0, 3);
     bend->SetParamFloat(kZParamBendAngle, 0, kZPi / 2);
     EXPECT_TRUE(bend->NeedsUpdate());
@@ -218,7 +218,7 @@ TEST_F(Deformers, BendWrapsAGeometryOntoAnArcAndBack) {
     EXPECT_TRUE(mesh->GetPosition(find({0, 5, 0})).NearlyEquals({radius + 2, radius, 0}, 1e-4f));
     EXPECT_TRUE(mesh->GetPosition(find({2, -1, 0})).Equals({2, -1, 0}));
 
-    // Ten more angles, and none.
+    // After more angles and a last one of 0, the mesh has its original form.
     for (int i = 10; i >= 0; i--) {
         bend->SetParamFloat(kZParamBendAngle, 0, float(i) * 0.2f);
         copy->Update();
@@ -227,7 +227,7 @@ TEST_F(Deformers, BendWrapsAGeometryOntoAnArcAndBack) {
     for (size_t i = 0; i < rest.size(); i++) EXPECT_TRUE(mesh->GetPosition(int(i)).Equals(rest[i]));
     EXPECT_FALSE(bend->NeedsUpdate());
 
-    // A frozen box has nothing left to build, whatever its sizes say.
+    // A frozen box isn't built again, so the bend has nothing to wait for.
     mesh->SetFrozen(true);
     mesh->ForceRegeneration();
     bend->Update();
@@ -274,7 +274,7 @@ TEST_F(Deformers, PushDentsTheMeshUnderTheMouse) {
     CZRecordingPort port;
     CZMouseState mouse;
     mouse.x = 50;
-    mouse.y = 49;  // the middle: rows are counted from above
+    mouse.y = 49;  // the middle, since rows are counted from the top
     framework.activeCamera = camera;
     framework.port = &port;
     framework.mouseState = &mouse;
@@ -290,12 +290,12 @@ TEST_F(Deformers, PushDentsTheMeshUnderTheMouse) {
         copy->Update();
         push->Update();
     };
-    runFor(0);  // only starts the clock
+    runFor(0);  // this only starts the clock
     EXPECT_EQ(push->GetAmount(), 0);
     runFor(1000);
     EXPECT_FLOAT_EQ(push->GetAmount(), 0.5f);
 
-    // Deepest in the middle, and untouched at the corners.
+    // The mesh is deepest in the middle, and its corners don't move.
     const float diagonal = std::sqrt(200.0f);
     const int middle = mesh->FindVertex({0, 0, -0.05f * diagonal}, 0.05f);
     EXPECT_GE(middle, 0);
@@ -331,7 +331,7 @@ TEST_F(Deformers, CopyRunsWhenADeformerHasTo) {
     EXPECT_FALSE(copy->NeedsUpdate());
     bends[1]->SetParamFloat(kZParamBendAngle, 0, 1);
     EXPECT_TRUE(copy->NeedsUpdate());
-    EXPECT_TRUE(bends[0]->IsUpdateRequested());  // it starts from the rest shape too
+    EXPECT_TRUE(bends[0]->IsUpdateRequested());  // it also starts from the rest shape
 }
 
 TEST_F(Deformers, BoxUpdaterFollowsTheHierarchy) {
@@ -354,7 +354,7 @@ TEST_F(Deformers, BoxUpdaterFollowsTheHierarchy) {
     EXPECT_EQ(updater->GetInputCount(), 4);
     EXPECT_EQ(framework.CountCalls("OnProcessorPriorityChanged"), 1);
 
-    // Two shapes of one geometry. One of them goes, which needs no new order, and then the geometry.
+    // Two shapes share a geometry. Removing one of them needs no new order. Then the geometry is removed.
     CZShape* twin = framework.Make<CZShape>();
     twin->SetKSAndGeometry(framework.Make<CZFullKS>(), mesh);
     inner->AddChild(twin);

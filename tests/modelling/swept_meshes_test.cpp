@@ -35,7 +35,7 @@ protected:
 }  // namespace
 
 TEST_F(SweptMeshes, TurnAnOutlineAboutAnAxis) {
-    // A cylinder of radius 1 and height 2 with eight sides, from an outline that runs down.
+    // The outline runs down. It makes a cylinder of radius 1 and height 2 with eight sides.
     const double area = 2 * std::sqrt(2.0);
     struct Case {
         const char* name;
@@ -72,7 +72,7 @@ TEST_F(SweptMeshes, TurnAnOutlineAboutAnAxis) {
     mesh->SetParamLong(kZParamRevolutionAxisCode, 0, 6);
     EXPECT_EQ(mesh->GetParamLong(kZParamRevolutionAxisCode, 0), 6);
     mesh->RegenerateFromInputs(MakeShape(framework.Make<CZMeshCube>()), nullptr);
-    EXPECT_EQ(mesh->GetVertexCount(), 0);  // a box is no outline
+    EXPECT_EQ(mesh->GetVertexCount(), 0);  // a box isn't an outline
 }
 
 TEST_F(SweptMeshes, DrawAnOutlineOutStraight) {
@@ -95,13 +95,13 @@ TEST_F(SweptMeshes, DrawAnOutlineOutStraight) {
     EXPECT_TRUE(mesh->IsClosed());
     EXPECT_NEAR(GetSignedVolume(mesh), 48, 1e-3);
 
-    // To a point: a pyramid of the same height.
+    // With an end scale of 0, the result is a pyramid of the same height.
     mesh->SetParamVct2(kZParamExtrusionScale, 0, {1, 0});
     mesh->RegenerateFromInputs(outline, nullptr);
     EXPECT_NEAR(GetSignedVolume(mesh), 16, 1e-3);
     EXPECT_FLOAT_EQ(mesh->GetBoundingBox().max.z, 4);
 
-    // A quarter turn on the way.
+    // The outline makes a quarter turn on the way.
     mesh->SetParamVct2(kZParamExtrusionScale, 0, {1, 1});
     mesh->SetParamVct2(kZParamExtrusionTwist, 0, {0, kZPi / 2});
     mesh->RegenerateFromInputs(outline, nullptr);
@@ -109,7 +109,7 @@ TEST_F(SweptMeshes, DrawAnOutlineOutStraight) {
 }
 
 TEST_F(SweptMeshes, AreStoredWholeWithoutAGenerator) {
-    // Nothing would build it again.
+    // After loading, there would be nothing to build the mesh again.
     constexpr CZStreamVersion version{6, 1, 0, 32};
     CZMeshExtrusion* mesh = framework.Make<CZMeshExtrusion>();
     mesh->RegenerateFromInputs(MakeShape(framework.Make<CZRectangleCurve>()), nullptr);
@@ -126,7 +126,7 @@ TEST_F(SweptMeshes, AreStoredWholeWithoutAGenerator) {
 }
 
 TEST_F(SweptMeshes, FollowAPath) {
-    // Only a stream says so: the flag is the last byte of the record.
+    // Only a stream can set this mode. Its flag is the last byte of the record.
     constexpr CZStreamVersion version{6, 1, 0, 32};
     CZMeshExtrusion settings;
     settings.SetParamBool(kZParamExtrusionStartCap, true);
@@ -151,7 +151,7 @@ TEST_F(SweptMeshes, FollowAPath) {
     EXPECT_TRUE(mesh->IsClosed());
     EXPECT_NEAR(std::abs(GetSignedVolume(mesh)), 5, 1e-3);
 
-    // Round a circle: a ring without ends.
+    // Along a circle, the mesh is a ring without ends.
     CZCircleCurve* circle = framework.Make<CZCircleCurve>();
     circle->SetParamFloat(kZParamCircleRadius, 0, 10);
     circle->SetParamLong(kZParamCircleSegments, 0, 100);

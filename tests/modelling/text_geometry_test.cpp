@@ -29,7 +29,7 @@ CZGlyphOutline LoadGlyph(const char* fontName, char character) {
     return outline;
 }
 
-// Without its holes.
+// Returns the area of a letter without its holes.
 double GetArea(const CZGlyphOutline& outline) {
     double total = 0;
     for (const CZGlyphContour& contour : outline.GetContours()) {
@@ -47,7 +47,7 @@ double GetArea(const CZGlyphOutline& outline) {
 }  // namespace
 
 TEST(GlyphOutline, JoinsHolesToWhatIsAroundThem) {
-    // Fonts of both kinds: quadratic curves clockwise, cubic ones counter-clockwise.
+    // These fonts are of both kinds: quadratic curves clockwise, and cubic ones counter-clockwise.
     for (const char* font : {"Liberation Sans", "Cantarell"}) {
         SCOPED_TRACE(font);
         CZGlyphOutline outline = LoadGlyph(font, 'O');
@@ -57,7 +57,7 @@ TEST(GlyphOutline, JoinsHolesToWhatIsAroundThem) {
 
         CZGlyphOutline flat, coarse;
         ZFlattenGlyphOutline(outline, 0.002f, &flat);
-        ZFlattenGlyphOutline(outline, 0, &coarse);  // counts as 1
+        ZFlattenGlyphOutline(outline, 0, &coarse);  // 0 counts as 1
         const size_t nodes = flat.GetContours()[0].nodes.size() + flat.GetContours()[1].nodes.size();
         EXPECT_GT(nodes, coarse.GetContours()[0].nodes.size() + coarse.GetContours()[1].nodes.size());
         const double area = GetArea(flat);
@@ -82,7 +82,7 @@ TEST(GlyphOutline, IsStoredNodeByNode) {
     outline.QuadraticTo({1, 1}, {0, 1});
     outline.CubicTo({0, 1}, {0, 0.5f}, {0, 0.25f});
     outline.BeginContour({5, 5});
-    outline.LineTo({6, 6});  // two points are no contour
+    outline.LineTo({6, 6});  // two points aren't a contour
     outline.Finish();
 
     MemoryOStream stream;
@@ -124,7 +124,7 @@ TEST(TextGeometry, BuildsSolidLetters) {
         EXPECT_GT(text.GetBoundingBox().max.x, 1.5f);
         EXPECT_EQ(text.GetBoundingBox().min.z, -0.25f);
 
-        // Without sides only the front is left, and without letters nothing.
+        // Without sides, only the front is left. Without letters, nothing is left.
         const int triangles = text.GetTriangleCount();
         access.Close();
         text.SetParamBool(kZParamTextExtruded, false);
@@ -147,7 +147,7 @@ TEST(TextGeometry, KeepsStoredOutlinesWithoutTheirFont) {
     stream.SetStreamVersion(&kCurrent);
     ASSERT_EQ(text.WriteData(stream), kZDone);
 
-    // The stream comes to a machine that has another font in its place.
+    // The machine that reads the stream has another font instead of this one.
     std::string bytes = stream.GetBytes();
     const std::string name = "DejaVu Serif", other = "Cantarell   ";
     ASSERT_NE(bytes.find(name), std::string::npos);
@@ -162,16 +162,16 @@ TEST(TextGeometry, KeepsStoredOutlinesWithoutTheirFont) {
 
     for (CZTextGeom* mesh : {&read, &copy}) {
         EXPECT_TRUE(mesh->GetBoundingBox().max.Equals(text.GetBoundingBox().max));
-        mesh->SetParamBool(kZParamTextExtruded, true);  // builds anew
+        mesh->SetParamBool(kZParamTextExtruded, true);  // builds the mesh again
         EXPECT_TRUE(mesh->GetBoundingBox().max.Equals(text.GetBoundingBox().max));
-        // A new text has to do with the font that is there.
+        // A new text must use the font of this machine.
         mesh->SetParamString(kZParamTextText, 0, "Ag8_");
         EXPECT_FALSE(mesh->GetBoundingBox().max.Equals(text.GetBoundingBox().max));
         EXPECT_GT(mesh->GetTriangleCount(), 50);
     }
 }
 
-// The outlines of the stored text, or its finished letters, come after the page has set another one.
+// The outlines of the stored text, or its finished letters, arrive after the page has set another text.
 TEST(TextGeometry, ShowsATextThatIsSetEarly) {
     for (const bool frozen : {false, true}) {
         CZTextGeom text, expected, copy;
@@ -199,7 +199,7 @@ TEST(TextGeometry, ShowsATextThatIsSetEarly) {
     }
 }
 
-// A stored letter may be any outline. One of thousands of holes would take minutes to fill.
+// A stored letter can have any outline. With thousands of holes, it would take minutes to fill.
 TEST(TextGeometry, BuildsNoLettersWithoutEnd) {
     CZTextGeom text;
     text.SetParamBool(kZParamTextStoreOutlines, true);
@@ -210,7 +210,7 @@ TEST(TextGeometry, BuildsNoLettersWithoutEnd) {
     LoadGlyph("DejaVu Sans", 'I').Write(letter);
 
     for (const int holeCount : {100, 5000}) {
-        // A sheet with a row of holes, in place of the letter.
+        // A sheet with a row of holes replaces the letter.
         CZGlyphOutline sheet;
         sheet.SetOuterCounterClockwise(true);
         sheet.BeginContour({-1, -1});
@@ -298,12 +298,12 @@ TEST(TextGeometry, LaysAPictureOverTheViewIn2DMode) {
     EXPECT_GT(width, height);
     EXPECT_EQ(std::tuple(x, y, z), std::tuple(0.5f, 0.0f, -0.99f));
 
-    // To the left of its place.
+    // With this alignment, the picture is to the left of its position.
     text->SetParamLong(kZParamTextAlignment, 0, 2);
     EXPECT_NEAR(std::get<2>(draw()), 0.5f - 2 * float(width) / 600, 1e-5);
     text->SetParamLong(kZParamTextAlignment, 0, 0);
 
-    // Clicks meet a sheet of the picture's size.
+    // For clicks, the text draws a sheet of the picture's size.
     options.passIndex = 1;
     draw();
     ASSERT_EQ(port.primitives.size(), 1u);
@@ -315,11 +315,11 @@ TEST(TextGeometry, LaysAPictureOverTheViewIn2DMode) {
     EXPECT_TRUE(corners[0].y < 0 && corners[2].y > 0);
     options.passIndex = 0;
 
-    // It grows with the view.
+    // The picture grows with the view.
     port.height = 600;
     EXPECT_NEAR(std::get<1>(draw()), 2 * height, 2);
 
-    // Attached, it follows its shape.
+    // An attached text follows its shape.
     framework.renderingCamera = camera;
     camera->SetKinematicState(framework.Make<CZFullKS>(), false);
     auto* shape = framework.Make<CZShape>();
@@ -330,7 +330,7 @@ TEST(TextGeometry, LaysAPictureOverTheViewIn2DMode) {
     shape->GetKS()->SetPosition({0.5f, 0, -5});
     EXPECT_GT(std::get<2>(draw()), 0.01f);
 
-    // A camera outside the scene shows none.
+    // A camera outside of the scene shows no text.
     options.camera = framework.Make<CZCamera>();
     EXPECT_EQ(std::get<0>(draw()), 0);
     ZGdiplusShutdown(gdiplus);

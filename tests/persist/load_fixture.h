@@ -32,7 +32,7 @@ public:
         universe.SetClock(clock);
     }
 
-    // Loads a stream; answers the status of the first block that failed, else kZDone.
+    // Loads a stream. Returns the status of the first block that failed, or kZDone.
     int Load(const std::string& bytes, EZReaderMode mode = kZReaderModeReplace) {
         CZIMemoryStream stream;
         stream.SetView(bytes.data(), int64_t(bytes.size()));
@@ -42,7 +42,7 @@ public:
         return reader.ReadAll(stream, this, false, &version);
     }
 
-    // The interface block that it would write, in hexadecimal digits.
+    // Returns the interface block that the framework would write, in hexadecimal digits.
     std::string GetInterface() {
         MemoryOStream stream;
         stream.SetStreamVersion(&kZWriterVersion);
@@ -72,7 +72,7 @@ public:
         CZFrameworkStub::DeleteSensor(sensor);
     }
 
-    // The page has no web parameters: their number, and an empty section of groups.
+    // The state of a page without web parameters is their number and an empty section of groups.
     int ReadWebState(CZIStream& stream, int loadMode, CZDownloadRequest* request) override {
         int count = 0, length = 0;
         const int status = stream.ReadInt(&count);
@@ -86,7 +86,7 @@ public:
         return stream.WriteInt(0);
     }
 
-    // The graph of processors keeps no order.
+    // This framework stores no order of the processors.
     int ReadGraph(CZIStream& stream) override {
         int length = 0;
         stream.ReadInt(&length);
@@ -102,12 +102,12 @@ private:
     CZGeomModelingMgr m_geometries;
 };
 
-// Brings a stream in pieces.
+// Parses a stream that arrives in pieces.
 class PieceDownloader : public CZDownloaderZWS {
 public:
     explicit PieceDownloader(std::string stream) : m_stream(std::move(stream)) {}
 
-    // Hands out the stream in pieces of the given size; answers the last status.
+    // Lets the stream arrive in pieces of the given size. Returns the last status.
     int Feed(size_t pieceSize) {
         int status = 0;
         while (m_arrived < m_stream.size() && !ZFailed(status)) {

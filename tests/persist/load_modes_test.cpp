@@ -1,4 +1,4 @@
-// The five ways in which a stream joins a scene.
+// The five ways of loading a stream into a scene.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -33,7 +33,7 @@
 using testing::ElementsAre;
 
 namespace {
-// A scene to load into, or to make a stream of.
+// A scene into which streams are loaded, or from which they are written.
 class Scene : public CZLoadFramework {
 public:
     Scene() { EXPECT_EQ(Load(GetSmallestScene()), kZDone); }
@@ -59,7 +59,7 @@ public:
         return group;
     }
 
-    // A shape whose mesh is one triangle. The vertices travel in a data block.
+    // Adds a shape whose mesh is one triangle. The vertices are written to a data block.
     CZShape* AddShape(const char* name, const char* meshName, float size,
                       CZCompositeObject* parent = nullptr) {
         auto* mesh = Make<CZMeshSurface>();
@@ -83,7 +83,7 @@ public:
         return shape;
     }
 
-    // An action that a time sensor sets off; both belong to a behaviour.
+    // Adds an action that a time sensor triggers. Both belong to a new behaviour.
     CZTimeSensor* AddTimedAction(const char* name, float time) {
         auto* action = Make<CZCompositeAction>();
         action->SetName(name);
@@ -99,7 +99,7 @@ public:
         return sensor;
     }
 
-    // A material that shows a picture from a file.
+    // Adds a material that shows a picture from a file.
     CZMaterial* AddMaterial(const char* name, const char* fileName) {
         auto* image = Make<CZImage>();
         image->SetName(fileName);
@@ -123,7 +123,7 @@ public:
             if (strcmp(object->GetName(), name) == 0) return object;
         return nullptr;
     }
-    // The size that AddShape gave to the mesh of a shape; -1 without vertices.
+    // Returns the size that AddShape gave to the mesh of a shape, or -1 without vertices.
     float GetSize(const char* shapeName) {
         auto* shape = static_cast<CZShape*>(Find(shapeName));
         if (!shape || !shape->GetGeometry() || shape->GetGeometry()->GetVertexCount() != 3) return -1;
@@ -177,7 +177,7 @@ TEST(LoadModes, ReplaceBringsTheBulkDataInBlocksOfItsOwn) {
     source.AddShape("B", "MeshB", 3);
     const std::string stream = WriteSceneStream(&source);
 
-    // The interface block, and one for each mesh.
+    // The blocks are the interface block and one for each mesh.
     CZIMemoryStream input;
     input.SetView(stream.data(), int64_t(stream.size()));
     CZFileHeaderReaderZWS header;
@@ -195,7 +195,7 @@ TEST(LoadModes, ReplaceBringsTheBulkDataInBlocksOfItsOwn) {
     EXPECT_EQ(full.universe.GetCurrentWorldIndex(), 1);
     EXPECT_EQ(full.universe.GetCurrentWorld()->GetObjects().GetCount(), 3);
 
-    // What was read is what was written.
+    // The loaded scene is written to the same stream again.
     EXPECT_EQ(empty.GetInterface(), source.GetInterface());
     EXPECT_EQ(WriteSceneStream(&empty), stream);
 }
@@ -213,7 +213,7 @@ TEST(LoadModes, MergeAddsToTheCurrentWorld) {
     EXPECT_THAT(scene.GetNames(), ElementsAre("Old", "Second", "First"));
     EXPECT_EQ(scene.GetSize("Second"), 2);
     EXPECT_EQ(scene.universe.GetWorldCount(), 1);
-    EXPECT_EQ(scene.GetWorld()->GetDataMaps().GetCount(), dataMaps + 1);  // the loaded world's own is gone
+    EXPECT_EQ(scene.GetWorld()->GetDataMaps().GetCount(), dataMaps + 1);  // without that of the loaded world
 
     CZLoadFramework empty;
     EXPECT_EQ(empty.Load(stream, kZReaderModeMerge), kZNoScene);
@@ -237,7 +237,7 @@ TEST(LoadModes, MergeShowsPicturesThatTheSceneHasAlready) {
     for (CZDataMap* dataMap : scene.GetWorld()->GetDataMaps()) images += dataMap->IsKindOf(kZClassImage);
     EXPECT_EQ(images, 2);
 
-    // One that still waits for its pixels may never get them, and another couldn't be had.
+    // An image isn't shared if it still waits for its pixels, or couldn't be loaded.
     for (const bool hasFailed : {false, true}) {
         Scene broken;
         auto* old = static_cast<CZImage*>(broken.AddMaterial("Old", "wall.png")->GetImageMap());
@@ -250,13 +250,13 @@ TEST(LoadModes, MergeShowsPicturesThatTheSceneHasAlready) {
         ASSERT_EQ(broken.Load(stream, kZReaderModeMerge), kZDone);
         EXPECT_NE(broken.FindMaterial("Wall")->GetImageMap(), old) << hasFailed;
 
-        // The next one serves whoever comes later.
+        // The next load shares the complete image.
         const CZImageMap* whole = broken.FindMaterial("Wall")->GetImageMap();
         ASSERT_EQ(broken.Load(stream, kZReaderModeMerge), kZDone);
         int others = 0;
         for (CZDataMap* dataMap : broken.GetWorld()->GetDataMaps())
             others += dataMap->IsKindOf(kZClassImage) && dataMap != old && dataMap != whole;
-        EXPECT_EQ(others, 2) << hasFailed;  // the floors, which the stub doesn't find
+        EXPECT_EQ(others, 2) << hasFailed;  // the images of the floor, which the stub doesn't find
     }
 }
 
@@ -343,7 +343,7 @@ TEST(LoadModes, SubstituteUpdatesDataOfTheSameName) {
     Scene scene;
     scene.AddShape("A", "Mesh", 1);
     scene.AddShape("B", "Mesh", 2);
-    // Its own data came with the scene, not in a block of its own.
+    // This mesh has no data block of its own, but is updated, too.
     scene.AddShape("Whole", "OtherMesh", 2)->GetGeometry()->SetStreamMode(kZUpdateStreamMode, false);
     scene.AddShape("C", "MESH", 3);
     const int objects = scene.GetWorld()->GetObjects().GetCount();
@@ -383,11 +383,11 @@ TEST(LoadModes, AttachPutsTheRootInThePlaceOfAnObject) {
 
     Scene scene;
     CZCompositeObject* room = scene.AddGroup("Room", {0, 0, 0});
-    // Its deletion moves every data map behind it, those of the stream too.
+    // The deletion of its mesh changes the indices of all data maps behind it, including those of the stream.
     CZShape* target = scene.AddShape("Target", "OldMesh", 1, room);
     target->GetKS()->SetPosition({4, 5, 6});
     target->GetKS()->SetScale({2, 2, -2});
-    // What places the children of the group isn't copied for the new one.
+    // The constraint that places the children of the group must not be copied for the new object.
     auto* curve = static_cast<CZCurveCns*>(scene.CreateProcessor(kZClassCurveCns));
     curve->Attach(room->GetKS(), nullptr, scene.GetPoseMixer(room->GetKS(), 2000, true));
     curve->SetParamBool(kZParamCurveCnsMultiObject, true);
@@ -408,21 +408,21 @@ TEST(LoadModes, AttachPutsTheRootInThePlaceOfAnObject) {
     EXPECT_NEAR(state->GetScale().x, 2, 1e-5f);
     EXPECT_NEAR(state->GetScale().z, -2, 1e-5f);
 
-    // The page can delete the root as soon as it hears of it. Then the object stays.
+    // If the page deletes the root as soon as it is notified, the old object stays.
     attacher.target.SetEntity(scene.AddShape("Other", "OtherMesh", 1, room));
     attacher.onAttached = [&] { scene.Delete(attacher.root); };
     ASSERT_EQ(LoadWith(scene, WriteSceneStream(&source), MakeRequest(kZReaderModeAttach, &attacher).Get()),
               kZDone);
     EXPECT_THAT(scene.GetNames(room), ElementsAre("Root", "Other"));
 
-    // Without anyone who waits for it the stream is dropped.
+    // Without a requester, the stream is ignored.
     const std::string before = scene.GetInterface();
     EXPECT_EQ(LoadWith(scene, WriteSceneStream(&source), MakeRequest(kZReaderModeAttach, nullptr).Get()),
               kZDone);
     EXPECT_EQ(scene.GetInterface(), before);
 }
 
-// The action then belongs to what has come, and can bring the next one.
+// The action then belongs to the loaded object, and can replace that in turn.
 TEST(LoadModes, ADownloadActionHasTheStreamTakeThePlaceOfItsObject) {
     Scene source;
     source.AddShape("Root", "Mesh", 5);
@@ -449,7 +449,7 @@ TEST(LoadModes, ADownloadActionHasTheStreamTakeThePlaceOfItsObject) {
     }
 }
 
-// Frames run between two blocks, and what they delete shifts the world's tables.
+// Frames run between two blocks. Entities that are deleted in them change the indices of the others.
 TEST(LoadModes, BlocksFindTheirDataWhateverWasDeletedMeanwhile) {
     Scene source;
     source.AddShape("A", "MeshA", 2);
@@ -484,7 +484,7 @@ TEST(LoadModes, BlocksFindTheirDataWhateverWasDeletedMeanwhile) {
     }
 }
 
-// A group that lists the world among its children would take the running one from its place.
+// A stream can name the world as the child of a group. The current world must not move into that group.
 TEST(LoadModes, NoGroupTakesTheWorldIn) {
     Scene source;
     CZCompositeObject* group = source.AddGroup("Group", {0, 0, 0});
@@ -512,7 +512,7 @@ TEST(LoadModes, AFailedLoadLeavesTheSceneAsItWas) {
     const int entities = scene.GetEntityCount();
     for (const EZReaderMode mode : {kZReaderModeReplace, kZReaderModeMerge, kZReaderModeSubstitute,
                                     kZReaderModeMergeAndConnect, kZReaderModeAttach}) {
-        // The last five bytes are the order of the processors, which comes when all is in place.
+        // The last five bytes are the order of the processors, which is optional.
         for (size_t missing = 6; missing < stream.size(); missing += 23) {
             CZStreamBuilder builder;
             builder.AddBlock(kZInterfaceBlock, stream.substr(0, stream.size() - missing));
@@ -527,7 +527,7 @@ TEST(LoadModes, AFailedLoadLeavesTheSceneAsItWas) {
 TEST(LoadModes, SharesEqualMeshesWhenAsked) {
     Scene source;
     source.AddShape("New", "Mesh", 1);
-    // All data in the interface block, so that there is something to compare.
+    // Only data in the interface block can be compared.
     for (CZDataMap* dataMap : source.GetWorld()->GetDataMaps())
         dataMap->SetStreamMode(kZUpdateStreamMode, false);
     const std::string stream = WriteSceneStream(&source);
@@ -553,7 +553,7 @@ TEST(LoadModes, SharesEqualMeshesWhenAsked) {
     }
 }
 
-// Signs with a margin look alike in the few pixels that come first.
+// Signs with the same margin have the same sample in front of their pixels, but aren't the same picture.
 TEST(LoadModes, MergedPicturesThatBeginAlikeShowThemselves) {
     const auto getMiddle = [](const CZImage* sign) -> uint8_t& {
         return sign->GetTextureBuffer()->GetPixels()[(7 * 16 + 7) * 3];
@@ -574,7 +574,7 @@ TEST(LoadModes, MergedPicturesThatBeginAlikeShowThemselves) {
     for (const int part : {0, 1, 1, 0, 1})
         ASSERT_EQ(ReadSceneStream(scene.framework, parts[part], kZReaderModeMerge), kZDone);
 
-    // Equal ones are kept once.
+    // Equal pictures are stored once.
     std::vector<std::pair<int, int>> middlesAndUsers;
     for (CZDataMap* dataMap : scene.world->GetDataMaps())
         if (const auto* sign = ZCastTo<CZImage>(dataMap))
@@ -582,7 +582,7 @@ TEST(LoadModes, MergedPicturesThatBeginAlikeShowThemselves) {
     EXPECT_THAT(middlesAndUsers, ElementsAre(std::pair(1, 2), std::pair(2, 3)));
 }
 
-// The same in a framework as a page has it, whose managers take part.
+// The modes in a complete framework, whose managers take part.
 TEST(LoadModes, JoinALivingFramework) {
     Scene source;
     source.AddShape("A", "Mesh", 2, source.AddGroup("Group", {1, 2, 3}))
@@ -618,7 +618,7 @@ TEST(LoadModes, JoinALivingFramework) {
     EXPECT_EQ(world->GetObjects().GetCount(), 6);
 }
 
-// What holds an object has moved since the last tick. A part that takes its place comes to where it is now.
+// The holder of an object has moved since the last tick. A new part must be placed where the object is now.
 TEST(LoadModes, PlacePartsByWhereThingsAre) {
     Scene source;
     source.Add<CZNullObject>("Chair", {0, 0, 0});
@@ -637,7 +637,7 @@ TEST(LoadModes, PlacePartsByWhereThingsAre) {
     EXPECT_EQ(objects[1]->GetKS()->GetPosition().x, 7);
 }
 
-// Does what the framework would do, and counts the objects.
+// Registers entities as the framework would, and counts the objects.
 class RegistrationHost : public IZRegistrationHost {
 public:
     explicit RegistrationHost(CZFramework* framework) : m_framework(framework) {
@@ -685,7 +685,7 @@ TEST(LoadModes, AProgramCanPlaceMergedEntitiesItself) {
     EXPECT_EQ(framework->GetCurrentWorld()->GetObjects().GetCount(), 3);
 }
 
-// Whatever a stream holds, it joins the scene or leaves it alone, soon and with little memory.
+// Loading a damaged scene in any mode must end soon and take little memory.
 TEST(LoadModes, SurviveDamagedScenes) {
     Scene source;
     CZCompositeObject* group = source.AddGroup("Group", {1, 2, 3});

@@ -1,4 +1,4 @@
-// Scenes in the layouts of their time.
+// Scenes in the layouts of earlier versions.
 #include <gtest/gtest.h>
 
 #include "animation/particle_simulator.h"
@@ -18,14 +18,15 @@ const char kWorldState[] =
 const char kWorldRefs[] = "00000100 00000300 00000000 6b00";
 const char kNone[] = "00000000";
 
-// One kind after the other, without behaviours.
+// The oldest layout contains one kind of entity after the other, and no behaviours.
 std::string LayOutOld(bool hasDataMapRefs) {
     return std::string(kClock) + "01000000 00000000" + kWorldGeometry + kWorldState + kNone +
            "6a00 0200 00 01" + kWorldRefs + kNone + kNone + kNone + (hasDataMapRefs ? "00" : "") + kNone +
            kNone + kNone;
 }
 
-// All data first, then all references; the world's own fields and the end of the block have grown.
+// Later layouts contain the data of all entities, and then all references. The fields of the world and the
+// end of the block depend on the version.
 std::string LayOut(const std::string& worldFields, const std::string& end) {
     return std::string(kClock) + "01000000 00000000" + kWorldGeometry + kNone + kNone + kNone + kNone +
            kWorldState + kNone + "6a00 0200 00" + worldFields + kWorldRefs + "00" + kNone + kNone + kNone +
@@ -83,7 +84,7 @@ TEST(OldStreams, AreReadInTheLayoutsOfTheirTime) {
             EXPECT_EQ(world->GetEnvironmentSettings().m_skyIntensity, 1000.0f);
         }
 
-        // Every byte counts, but for the record of the processors' order, which only saves work.
+        // A missing byte is an error, except in the order of the processors, which only saves work.
         const size_t orderSize = ZIsVersionBefore(test.version, 3, 0, 4) ? 0 : 5;
         CZStreamBuilder shortened;
         shortened.version = test.version;
@@ -93,7 +94,8 @@ TEST(OldStreams, AreReadInTheLayoutsOfTheirTime) {
     }
 }
 
-// Their records have no lengths, so only the last one can be for something that is gone.
+// Data for an entity that no longer exists is skipped. Old records have no lengths, so this only works for
+// the last one.
 TEST(OldStreams, GoOnWithoutWhatIsGone) {
     for (const int records : {1, 2}) {
         CZStreamBuilder builder;
@@ -108,8 +110,7 @@ TEST(OldStreams, GoOnWithoutWhatIsGone) {
     }
 }
 
-// Up to version 1.0.835 a particle simulator was all there was of a fountain: no shape, and settings and a
-// colour of its own.
+// Up to version 1.0.835, a particle simulator had no shape, but its own settings and colour.
 namespace {
 
 constexpr CZStreamVersion kParticleVersion{1, 0, 835, 0};
@@ -136,7 +137,7 @@ std::string MakeOldFountain() {
     record.WriteBoundedValue(7, 7);
     record.WriteChunkTag(kZTagParticleSimulator + 1);
 
-    // It comes from the second of two places, and is active.
+    // The references: the particles come from the second of two properties, and the simulator is active.
     record.WriteChunkTag(kZTagParticleSimulator);
     record.WriteByte(2);
     record.WriteEntityAddr(unsigned(ZEntityAddress(0, kZKindProperty, 1)));
@@ -190,7 +191,7 @@ TEST(OldStreams, ShowTheirParticles) {
     EXPECT_GT(picture.Count({255, 0, 255}), 50);
     EXPECT_TRUE(IsNear(picture.At(32 + 16, 24), {255, 0, 255})) << "where the second place is";
 
-    // Added to a scene, they have no place in it.
+    // Old particles are only shown in a new scene, so a merge drops them.
     ASSERT_EQ(load(scene.framework, good, kZReaderModeMerge), kZDone);
     int count = 0;
     for (const CZProcessor* processor : scene.framework->GetCurrentWorld()->GetProcessors())
@@ -198,7 +199,7 @@ TEST(OldStreams, ShowTheirParticles) {
     EXPECT_EQ(count, 1);
     for (int i = 0; i < 3; ++i) scene.framework.Tick(0.05f);
 
-    // Damage does no harm, whichever way they come.
+    // Damaged streams do no harm in any load mode.
     int round = 0;
     FuzzRecord(good, [&](const uint8_t* bytes, size_t size) {
         TestFramework framework;

@@ -1,5 +1,5 @@
-// The smallest scene: an empty world whose settings are untouched, as the writer of version 6.1.0.32 lays
-// it out. It holds one data map and one property, the world's own, and a stopped clock over [0, 120].
+// The smallest scene: an empty world with default settings, as version 6.1.0.32 writes it. It contains one
+// data map and one property, which belong to the world, and a stopped clock over [0, 120].
 #pragma once
 
 #include <string>

@@ -33,8 +33,8 @@ TEST(StreamHeader, TellsItsBannersApart) {
         {other, 1, kZDone},
         {plain, 1, kZBadStream},
         {other, 0, kZBadStream},
-        {std::string("tesk stream\0junk", 16), 0, kZDone},  // what follows the text doesn't count
-        {"TESK Stream56789", 0, kZBadStream},               // a text without an end
+        {std::string("tesk stream\0junk", 16), 0, kZDone},  // the bytes after the text are ignored
+        {"TESK Stream56789", 0, kZBadStream},               // a text without a terminator
         {"TESC Stream\0\0\0\0\0", 0, kZBadStream},
     };
     for (const auto& test : cases) {
@@ -100,7 +100,7 @@ TEST(StreamHeader, ReadsTheBlockTableOfItsTime) {
     }
 }
 
-// Sizes that can't be right are refused before anything is allocated for them.
+// Impossible sizes are refused before any memory is allocated for them.
 TEST(StreamHeader, RefusesSizesThatCannotBe) {
     CZStreamBuilder builder;
     builder.AddBlock(kZInterfaceBlock, "scene");

@@ -1,4 +1,4 @@
-// Whole streams: read at once, as they arrive, and written again.
+// Whole streams that are read at once or as they arrive, and written again.
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
@@ -78,7 +78,7 @@ TEST(StreamLoad, TellsThePageAfterTheBlocksOfTheHeader) {
     EXPECT_THAT(page.calls, ElementsAre("ResetUniverse", "OnInitialDownload", "OnUniverseLoaded",
                                         "StartClock", "ActivateEvents"));
 
-    // A merge tells it nothing.
+    // The page isn't notified of a merge.
     page.calls.clear();
     const auto request = ZMakeRef<CZDownloadRequest>();
     request->Setup("a.tks", 1, false, kZReaderModeMerge, false, 0, nullptr, nullptr, nullptr, -1);
@@ -88,7 +88,7 @@ TEST(StreamLoad, TellsThePageAfterTheBlocksOfTheHeader) {
     EXPECT_TRUE(page.calls.empty());
 }
 
-// The page can cancel the download or lose its framework whenever it is told something.
+// In any notification, the page can cancel the download or lose its framework.
 TEST(StreamLoad, SurvivesWhatThePageDoesInItsNotifications) {
     for (const bool cancels : {true, false}) {
         CZLoadFramework framework;
@@ -101,7 +101,7 @@ TEST(StreamLoad, SurvivesWhatThePageDoesInItsNotifications) {
         downloader.Start(&page, nullptr);
         page.onCall = [&](const std::string& call) {
             int consumed = -1;
-            EXPECT_EQ(downloader.Parse(10, nullptr, &consumed), 0);  // arriving data waits
+            EXPECT_EQ(downloader.Parse(10, nullptr, &consumed), 0);  // data that arrives now must wait
             EXPECT_EQ(consumed, 0);
             if (call != "ActivateEvents") return;
             if (cancels) downloader.Cancel(true);
@@ -157,7 +157,7 @@ TEST(StreamLoad, RefusesWhatIsNoSceneOfItsTime) {
     EXPECT_EQ(answers.boxes[0].caption, "Orlyn 3D Viewer");
 }
 
-// Addresses can't name more entities of a kind, so there are never more in one world.
+// An address can name 65536 entities of a kind, so a world can't have more.
 TEST(StreamLoad, RefusesMoreEntitiesThanAddressesCanName) {
     const std::string scene = GetSmallestScene().substr(28 + 41 + 18);
     const std::string record = BytesFromHex("fa4e 0200 fb4e");  // a data map
@@ -178,7 +178,7 @@ TEST(StreamLoad, RefusesMoreEntitiesThanAddressesCanName) {
     }
 }
 
-// Whatever arrives, the reader ends soon, takes little and leaves a scene that can be taken down.
+// Reading a damaged stream must end soon, take little memory and leave a scene that can be deleted.
 TEST(StreamLoad, SurvivesDamagedStreams) {
     MessageBoxAnswers answers({IDOK});
     FuzzRecord(GetSmallestScene(), [](const uint8_t* bytes, size_t size) {
@@ -197,9 +197,9 @@ TEST(StreamWriter, LeavesNoFile) {
     EXPECT_EQ(writer.Write("scene.tks", true, true, 0, 0), kZFailed);
     EXPECT_FALSE(CZString("scene.tks").FileExists());
 
-    // The clock went to its start and back, both by tenths.
+    // Writing moves the clock to its start and back, each time to a whole tenth of a second.
     EXPECT_FLOAT_EQ(framework.clock->GetTime(), 3.3f);
-    EXPECT_EQ(framework.CountCalls("ForceUpdate"), 3);  // one by the load
+    EXPECT_EQ(framework.CountCalls("ForceUpdate"), 3);  // one of them by the load
 }
 
 TEST(StreamWriter, PublishesWhatItReads) {
@@ -214,7 +214,7 @@ TEST(StreamWriter, PublishesWhatItReads) {
     EXPECT_EQ(other.GetInterface(), GetInterfaceOfSmallestScene());
 }
 
-// The names come with a scene from anywhere: they may name a file in the folder, and nothing else.
+// The file names come from scenes of unknown origin. Pictures must stay in the target folder.
 TEST(StreamWriter, CopiesPicturesIntoTheirFolderOnly) {
     char root[] = "/tmp/picturesXXXXXX";
     ASSERT_TRUE(mkdtemp(root));
@@ -223,7 +223,7 @@ TEST(StreamWriter, CopiesPicturesIntoTheirFolderOnly) {
     const std::string picture = MakePng(4, 4);
     const struct {
         const char* fileName;
-        const char* written;  // null: refused
+        const char* written;  // null if the name is refused
     } cases[] = {
         {"wall.png", "wall.png"},
         {"..\\..\\up.png", "up.png"},
@@ -235,7 +235,7 @@ TEST(StreamWriter, CopiesPicturesIntoTheirFolderOnly) {
         ASSERT_EQ(framework.Load(GetSmallestScene()), kZDone);
         framework.folder = folder;
 
-        // The picture is there, and its file's bytes were kept.
+        // The picture's file exists, and its texture buffer has kept the bytes.
         std::string path = folder + test.fileName;
         framework
             .GetTextureBufferFromMemory(path.c_str(), reinterpret_cast<const uint8_t*>(picture.data()),

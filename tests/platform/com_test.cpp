@@ -114,7 +114,7 @@ private:
     int* alive;
 };
 
-// Offers the interfaces of its part as its own.
+// Offers the interfaces of its part as if they were its own.
 class CZOuter : public IOuter, public CZComObject {
 public:
     explicit CZOuter(int* alive) : part(new CZInner(this, alive)) {}
@@ -125,7 +125,7 @@ private:
         if (void* found = FindAmong<IOuter>(this, interfaceId)) return found;
         void* found = nullptr;
         if (FAILED(part->GetInner()->QueryInterface(interfaceId, &found))) return nullptr;
-        Release();  // the caller counts the reference itself
+        Release();  // the part has added a reference, and the caller adds another one
         return found;
     }
     CZInner* part;
@@ -150,7 +150,7 @@ TEST(ComObject, AnOuterObjectCountsAndAnswersForItsParts) {
 }
 
 namespace {
-// Hands itself to somebody else when nobody holds it any more.
+// When its last reference is released, this object stores a new one in the given pointer.
 class CZSurvivor : public CZComObject {
 public:
     CZSurvivor(CZComPtr<IUnknown>* keeper, int* alive) : keeper(keeper), alive(alive) { ++*alive; }

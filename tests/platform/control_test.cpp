@@ -132,7 +132,7 @@ private:
 
 // ---- The page
 
-// A site in a window of its own that writes down what it is asked.
+// A site with its own window, which logs the calls of the control.
 class CZSite : public IOleClientSite, public IOleInPlaceSiteWindowless, public CZComObject {
 public:
     CZSite()
@@ -182,7 +182,7 @@ protected:
         control.Reset();
         EXPECT_EQ(g_liveControls, 0);
     }
-    // Calls a member by name; the arguments belong to the call.
+    // Calls a member by name, and frees the arguments, of which the last one comes first.
     HRESULT Call(const char* name, WORD kind, std::vector<VARIANT> lastFirst, VARIANT* result = nullptr) {
         DISPID member = 0;
         HRESULT answer = control->GetIDsOfNames(ToWide(name).c_str(), &member);
@@ -292,7 +292,7 @@ TEST_F(Control, LivesInThePagesWindow) {
     control->DoVerb(OLEIVERB_UIACTIVATE, nullptr);
     EXPECT_EQ(site->TakeLog(), "invalid, ui, focus");
 
-    // The last release ends the activation.
+    // The control is deactivated when its last reference is released.
     control.Reset();
     EXPECT_EQ(site->TakeLog(), "no ui, inactive");
 }
@@ -333,7 +333,7 @@ TEST_F(Control, LoadsWhatItSaved) {
         EXPECT_EQ(loaded.cx, 1000);
     }
 
-    // An empty title is passed over, a refused speed ends the load.
+    // The control refuses an empty title, which is ignored, and a negative speed, which ends the load.
     bag->texts = {{u"Title", ""}};
     EXPECT_EQ(control->Load(bag.Get()), S_OK);
     bag->texts = {{u"Speed", "-1"}, {u"Title", "new"}};

@@ -1,4 +1,4 @@
-// The windows as a person sees them, on a screen of the test's own.
+// Windows on a screen that the tests start themselves.
 #include "platform/display.h"
 
 #include <gmock/gmock.h>
@@ -37,7 +37,7 @@ HWND Make(HWND parent, int x, int y, int width, int height) {
                            nullptr);
 }
 
-// Whether the screen gets a colour at a point. Only the server knows when.
+// Waits until a point of the screen has a colour, since the server draws in its own time.
 bool Shows(VirtualDisplay* screen, int x, int y, uint32_t color) {
     for (DWORD start = timeGetTime(); timeGetTime() - start < kLongEnough; PumpMessages(1)) {
         if (screen->TakeScreenshot()[size_t(y * kWidth + x)] == color) return true;
@@ -58,7 +58,7 @@ TEST(Display, ShowsWindowsAndTakesInput) {
     HWND top = Make(nullptr, 10, 20, 200, 100);
     HWND child = Make(top, 50, 30, 40, 20);
 
-    // The pointer needn't move first.
+    // The position of the pointer is known before it moves.
     POINT point;
     EXPECT_TRUE(GetCursorPos(&point));
     EXPECT_EQ(point.x, 30);
@@ -70,7 +70,7 @@ TEST(Display, ShowsWindowsAndTakesInput) {
                          kLongEnough);
     };
 
-    // The child lies on its parent, also after only the parent was painted.
+    // The child covers its parent, even after only the parent was painted.
     EXPECT_TRUE(shows(10, 20, 0xFF0000));
     EXPECT_TRUE(shows(60, 50, 0x0000FF));
     EXPECT_EQ(screen.GetProgramAt(30, 40), "Test");
@@ -81,21 +81,21 @@ TEST(Display, ShowsWindowsAndTakesInput) {
     EXPECT_TRUE(shows(99, 69, 0x0000FF));
     EXPECT_TRUE(shows(100, 69, 0x00FF00));
 
-    // A part that is clipped away shows what lies below.
+    // The parent shows where the child is clipped away.
     RECT clip{0, 0, 10, 10};
     ClipWindow(child, &clip);
     EXPECT_TRUE(shows(99, 69, 0x00FF00));
     EXPECT_TRUE(shows(60, 50, 0x0000FF));
     ClipWindow(child, nullptr);
 
-    // Mouse, wheel and keys reach the window under the pointer and the focus.
+    // Mouse and wheel events go to the window under the pointer, and keys to the one with the focus.
     SetFocus(child);
     screen.MovePointer(70, 60);
     EXPECT_TRUE(sees(WM_MOUSEMOVE, 0));
     EXPECT_TRUE(GetCursorPos(&point));
     EXPECT_EQ(point.x, 70);
     EXPECT_EQ(point.y, 60);
-    // A program can play the mouse while the user's own one rests.
+    // A program can report its own moves while the user's mouse rests.
     ReportPointerMove(top, 5, 5);
     EXPECT_TRUE(GetCursorPos(&point));
     EXPECT_EQ(point.x, 15);
@@ -117,7 +117,7 @@ TEST(Display, ShowsWindowsAndTakesInput) {
         EXPECT_TRUE(sees(WM_KEYUP, WPARAM(key))) << name;
     }
 
-    // Wherever the user moves a second window, it knows how far away the pointer is.
+    // After the user has moved a second window, the position of the pointer in that window is right.
     HWND second = Make(nullptr, 220, 130, 50, 50);
     EXPECT_TRUE(shows(220, 130, 0x00FF00));
     screen.MoveWindow(225, 135, 240, 20);
@@ -140,7 +140,7 @@ TEST(Display, ShowsWindowsAndTakesInput) {
     EXPECT_TRUE(PumpUntil([&] { return !IsWindow(top); }, kLongEnough));
     EXPECT_TRUE(shows(15, 25, 0));
 
-    // Another program closes one without asking.
+    // Another program destroys the window without asking.
     top = Make(nullptr, 10, 20, 200, 100);
     EXPECT_TRUE(shows(15, 25, 0x00FF00));
     screen.DestroyWindow(15, 25);

@@ -21,7 +21,7 @@
 
 namespace {
 
-// Reads what arrives and records how the download went.
+// Reads the data as it arrives, and records the progress and the result of the download.
 class CZRecorder : public IBindStatusCallback, public CZComObject {
 public:
     explicit CZRecorder(int* alive) : alive(alive) { ++*alive; }
@@ -141,7 +141,7 @@ TEST_F(Download, FailuresStopTheBinding) {
         {server.GetAddress("/cut"), INET_E_DOWNLOAD_FAILURE, 3000},
         {server.GetAddress("/telnet"), INET_E_INVALID_URL, 0},
         {"file:///no/such/file", INET_E_OBJECT_NOT_FOUND, 0},
-        // It is there, but can't be opened, just as when too many files are open.
+        // The folder exists, but opening it fails, as opening a file does when too many are open.
         {"file:///", INET_E_DOWNLOAD_FAILURE, 0},
     };
     for (const auto& c : cases) {
@@ -191,7 +191,7 @@ TEST_F(Download, LocalPathsArriveInsideTheCall) {
     EXPECT_TRUE(recorder->bytes == bytes);
     EXPECT_FALSE(IsDownloadOpen());
 
-    // As an address it comes through the loop like any other.
+    // A local file that is given as an address arrives through the message loop, like any download.
     recorder = CZComPtr<CZRecorder>::Adopt(new CZRecorder(&alive));
     Run("file://" + folder.string() + "/a%20b.tks");
     EXPECT_TRUE(recorder->bytes == bytes);
@@ -208,9 +208,9 @@ TEST_F(Download, CacheFilesHoldWhatTheServerSent) {
         std::ifstream file(path, std::ios::binary);
         return std::string(std::istreambuf_iterator<char>(file), {});
     };
-    // One server falls silent halfway.
+    // This server pauses halfway.
     server.Serve("/slow.jpg", {.body = bytes, .pieceSize = 2500, .pauseMilliseconds = 700});
-    // Another one packs it without being asked.
+    // Some servers compress a file without being asked, or name an unknown encoding.
     server.Serve("/packed.jpg", {.body = Pack(bytes), .encoding = "identity , deflate"});
     server.Serve("/mislabelled.jpg", {.body = bytes, .encoding = "binary"});
     const std::string packed = Pack(bytes);
@@ -227,17 +227,17 @@ TEST_F(Download, CacheFilesHoldWhatTheServerSent) {
     EXPECT_EQ(URLDownloadToCacheFileA(server.GetAddress("/img/a.jpg").c_str(), path, 20), E_INVALIDARG);
     EXPECT_TRUE(FAILED(URLDownloadToCacheFileA(server.GetAddress("/none").c_str(), path, sizeof path)));
     EXPECT_TRUE(FAILED(URLDownloadToCacheFileA(server.GetAddress("/cut.jpg").c_str(), path, sizeof path)));
-    // A few bytes that are packed often enough are unpacked for ever.
+    // Repeated compression is refused, since a few bytes could be unpacked without end.
     server.Serve("/packed_twice.jpg", {.body = Pack(Pack(bytes)), .encoding = "deflate, deflate"});
     EXPECT_TRUE(
         FAILED(URLDownloadToCacheFileA(server.GetAddress("/packed_twice.jpg").c_str(), path, sizeof path)));
-    // Reading the header ends, too, however often it says how the body is packed.
+    // A header with thousands of encodings is refused, too.
     std::string lines = "chunked";
     for (int i = 0; i < 9000; i++) lines += "\r\nContent-Encoding:chunked";
     server.Serve("/long_header.jpg", {.body = bytes, .encoding = lines});
     EXPECT_TRUE(
         FAILED(URLDownloadToCacheFileA(server.GetAddress("/long_header.jpg").c_str(), path, sizeof path)));
-    // Headers after the data would fill the memory.
+    // Large headers after the data are refused, since they could fill the memory.
     lines.clear();
     for (int i = 0; i < 2000; i++) lines += "X: " + std::string(900, 'x') + "\r\n";
     server.Serve("/headers_after.jpg", {.body = size + packed + "\r\n0\r\n" + lines + "\r\n",
@@ -247,7 +247,7 @@ TEST_F(Download, CacheFilesHoldWhatTheServerSent) {
     EXPECT_TRUE(
         FAILED(URLDownloadToCacheFileA(CZHttpServer::GetRefusedAddress().c_str(), path, sizeof path)));
 
-    // Failures leave nothing behind.
+    // Failed downloads leave no files.
     int files = 0;
     for (const auto& entry : std::filesystem::recursive_directory_iterator(folder))
         files += entry.is_regular_file();
@@ -259,7 +259,7 @@ TEST_F(Download, CacheFilesDontWaitForServersThatSendTooLittle) {
     const size_t half = 1'000'000;
     server.Serve("/stop.jpg",
                  {.body = std::string(2 * half, 'x'), .pieceSize = half, .pauseMilliseconds = 300});
-    // A flood of compressed blocks without contents.
+    // This file consists of millions of compressed blocks without contents.
     std::string blocks(40'000'000, '\0');
     for (size_t i = 0; i < blocks.size(); i += 5) blocks[i + 3] = blocks[i + 4] = '\xFF';
     server.Serve("/empty.jpg", {.body = Pack("").insert(2, blocks), .encoding = "deflate"});

@@ -32,7 +32,7 @@ protected:
     }
     void TearDown() override { std::filesystem::remove_all(folder); }
 
-    // The way in which the engine writes a path.
+    // Returns a path in the form that the engine uses.
     std::string Path(const std::string& name) const {
         std::string path = "C:" + (folder / name).string();
         std::replace(path.begin(), path.end(), '/', '\\');
@@ -62,7 +62,7 @@ TEST_F(FilesInFolder, AreFoundCopiedAndDeleted) {
     EXPECT_FALSE(PathExists(Path("b.txt").c_str()));
     EXPECT_FALSE(OpenFileStream(Path("").c_str(), "rb")) << "a folder has no bytes to read";
 
-    // One that is open at its other end, or a mistake would wait forever.
+    // The other end of the pipe is open. Otherwise a test that opens the pipe by mistake would wait forever.
     const std::string pipe = folder / "pipe";
     ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
     const int end = open(pipe.c_str(), O_RDWR);

@@ -30,7 +30,7 @@ std::pair<float, float> ToPair(const POINTFX& point) {
     return {point.x.value + point.x.fract / 65536.0f, point.y.value + point.y.fract / 65536.0f};
 }
 
-// Walks the records, which must fill the given bytes exactly.
+// Reads the contours of a glyph, whose records must fill the given bytes exactly.
 std::vector<Contour> ReadOutline(const std::vector<BYTE>& bytes) {
     std::vector<Contour> contours;
     size_t at = 0;
@@ -156,10 +156,10 @@ TEST_F(Font, MissingFacesAndStylesAreMadeUp) {
     const float regular = Read('I')[0].points[0].first;
     Select("No Such Face");
     EXPECT_EQ(Read('I')[0].points[0].first, regular) << "a missing face becomes the common one";
-    // 32 characters, without an end.
+    // A name that is longer than its field is cut off.
     Select("No Such Face With Such A Long Nam");
 
-    // This family has no italic: an upright stem leans to the right.
+    // This family has no italic font, so the upright one is slanted to the right.
     Select("Cantarell", 2048, 400, true);
     auto points = Read('I')[0].points;
     float lowest = 1e9, highest = -1e9, lowX = 0, highX = 0;

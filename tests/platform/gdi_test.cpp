@@ -28,7 +28,7 @@ BITMAPINFO Header(int width, int height, int bits) {
     return info;
 }
 
-// A memory context with a bitmap of its own.
+// A memory context with its own bitmap.
 class Canvas {
 public:
     Canvas(int width, int height, int bits = 32) : m_width(width), m_height(height) {
@@ -65,7 +65,7 @@ private:
     HGDIOBJ m_previous;
 };
 
-// Every test gives back what it took.
+// Each test must free its objects and device contexts.
 class GdiTest : public testing::Test {
 protected:
     void TearDown() override {
@@ -112,7 +112,7 @@ TEST_F(GdiTest, BitmapsHaveTheDepthOfTheirContext) {
     HBITMAP otherMask = CreateCompatibleBitmap(dc, 5, 7);
     EXPECT_EQ(depth(otherMask), 1);
 
-    // A bitmap is in one context at a time.
+    // A bitmap can only be selected into one context at a time.
     HDC second = CreateCompatibleDC(nullptr);
     EXPECT_EQ(SelectObject(second, mask), nullptr);
     SelectObject(dc, previous);
@@ -138,7 +138,7 @@ TEST_F(GdiTest, AbsurdSizesFail) {
     EXPECT_EQ(CreateDIBSection(nullptr, &info, DIB_RGB_COLORS, &memory), nullptr);
 }
 
-// A picture lets the page show through wherever it has its key colour.
+// A page shows through where a picture has its key colour.
 TEST_F(GdiTest, AMaskMakesTheKeyColourTransparent) {
     Canvas picture(4, 1), mask(4, 1, 1), page(8, 2);
     picture.Fill(kBlue);
@@ -148,13 +148,14 @@ TEST_F(GdiTest, AMaskMakesTheKeyColourTransparent) {
     BitBlt(mask.dc, 0, 0, 4, 1, picture.dc, 0, 0, SRCCOPY);
     EXPECT_THAT(mask.Row(0), ElementsAre(kWhite, 0, kWhite, kWhite));
 
-    // Blacken the key colour.
+    // Make the key colour black in the picture.
     EXPECT_EQ(SetBkColor(picture.dc, 0), kBlue);
     EXPECT_EQ(SetTextColor(picture.dc, kWhite), 0u);
     BitBlt(picture.dc, 0, 0, 4, 1, mask.dc, 0, 0, SRCAND);
     EXPECT_THAT(picture.Row(0), ElementsAre(0, kRed, 0, 0));
 
-    // Present at twice the size: mask out, then draw in.
+    // Draw at twice the size: the mask blackens the pixels of the page that the picture will cover, and the
+    // picture is added to them.
     page.Fill(kGreen);
     StretchBlt(page.dc, 0, 0, 8, 2, mask.dc, 0, 0, 4, 1, SRCAND);
     StretchBlt(page.dc, 0, 0, 8, 2, picture.dc, 0, 0, 4, 1, SRCPAINT);
@@ -177,7 +178,7 @@ TEST_F(GdiTest, CopiesStayInsideBothBitmapsAndMayOverlap) {
 }
 
 TEST_F(GdiTest, StretchesPixelsOfEveryDepth) {
-    // Two rows, the bottom one first: blue and green over red and white.
+    // The bottom row comes first in memory. The picture shows blue and green above red and white.
     std::vector<BYTE> rows24 = {0, 0, 255, 255, 255, 255, 0, 0, 255, 0, 0, 0, 255, 0, 0, 0};
     std::vector<BYTE> rows32 = {0, 0, 255, 1, 255, 255, 255, 2, 255, 0, 0, 3, 0, 255, 0, 4};
     std::vector<BYTE> rows8 = {7, 255, 0, 0, 8, 9, 0, 0};
@@ -205,7 +206,7 @@ TEST_F(GdiTest, StretchesPixelsOfEveryDepth) {
             EXPECT_THAT(canvas.Row(1), ElementsAre(kBlue, kBlue, kGreen, kGreen));
             EXPECT_THAT(canvas.Row(2), ElementsAre(kRed, kRed, kWhite, kWhite));
 
-            // One pixel of the row that comes first in memory.
+            // Draw one pixel of the row that comes first in memory.
             StretchDIBits(canvas.dc, 0, 0, 4, 4, 0, 0, 1, 1, c.rows.data(), c.info, DIB_RGB_COLORS, SRCCOPY);
             EXPECT_THAT(canvas.Row(0), Each(kRed));
         }
@@ -214,7 +215,7 @@ TEST_F(GdiTest, StretchesPixelsOfEveryDepth) {
 }
 
 TEST_F(GdiTest, HalftoneAveragesAndTheDefaultTakesTheNearest) {
-    // Columns 0, 30, 60, 90, 120, 150 in every byte, the fourth included.
+    // All four bytes of a pixel have the value of its column: 0, 30, 60, 90, 120 or 150.
     std::vector<BYTE> pixels(6 * 2 * 4);
     for (size_t i = 0; i < pixels.size(); i++) pixels[i] = BYTE(i / 4 % 6 * 30);
     BITMAPINFO info = Header(6, 2, 32);
@@ -254,7 +255,7 @@ TEST_F(GdiTest, BitsComeOutAsAskedFor) {
         EXPECT_EQ(std::vector(bits.begin(), bits.begin() + long(c.firstPixel.size())), c.firstPixel);
         EXPECT_EQ(bits[c.size / 2], 10);
 
-        // A header of another size doesn't say how large the buffer is.
+        // If the header has another size than the bitmap, the size of the buffer is unknown.
         info.bmiHeader.biWidth = 4;
         EXPECT_EQ(GetDIBits(canvas.dc, canvas.bitmap, 0, 2, bits.data(), &info, DIB_RGB_COLORS), 0);
     }
@@ -278,7 +279,7 @@ TEST_F(GdiTest, ShapesLeaveOutTheirFarEdges) {
     EXPECT_TRUE(LineTo(canvas.dc, 0, 5));
     EXPECT_THAT(canvas.Row(5), ElementsAre(0, kRed, kRed, kRed, kRed, kRed));
 
-    // Lines from far away arrive where they should, from both sides.
+    // Lines that start far outside of the bitmap are drawn correctly inside of it.
     for (int from : {-100000000, 100000000}) {
         canvas.Fill(0);
         MoveToEx(canvas.dc, from, 2, nullptr);
@@ -294,7 +295,7 @@ TEST_F(GdiTest, ShapesLeaveOutTheirFarEdges) {
     DeleteObject(brush);
 }
 
-// Keeps the pixels elsewhere, as an OpenGL surface does.
+// Keeps the current pixel outside of the bitmap, as an OpenGL surface does.
 class MirrorHook : public CZSurfaceHook {
 public:
     MirrorHook(HDC dc, std::string* calls) : m_dc(dc), m_calls(calls) {}
@@ -341,7 +342,7 @@ TEST_F(GdiTest, AHookSeesEveryAccess) {
     expect("bw");
     EXPECT_EQ(hook->mirror, 0x0000FF00u);
 
-    // Reading the bitmap itself goes through the surface, too.
+    // Reading the bitmap without its context also fetches the pixels of the surface.
     hook->mirror = 0x000000FF;
     uint32_t pixel = 0;
     BITMAPINFO info = Header(1, 1, 32);
@@ -349,7 +350,7 @@ TEST_F(GdiTest, AHookSeesEveryAccess) {
     EXPECT_EQ(pixel, 0x000000FFu);
     expect("b");
 
-    // A bitmap that leaves takes the last pixels along.
+    // A bitmap gets the last pixels of the surface when it is deselected.
     hook->mirror = 0x00123456;
     SelectObject(dc, larger);
     expect("bc");

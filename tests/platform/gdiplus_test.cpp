@@ -21,7 +21,7 @@ protected:
     void SetUp() override { ASSERT_TRUE(GdiplusStartup(1, &token)); }
     void TearDown() override { GdiplusShutdown(token); }
 
-    // A picture of 4 x 3 pixels in the named format: the top left pixel red, the others blue.
+    // Returns a picture of 4 x 3 pixels in the named format. The top left pixel is red, the others are blue.
     static std::string Encode(const char* type, bool alpha) {
         GdkPixbuf* picture = gdk_pixbuf_new(GDK_COLORSPACE_RGB, alpha, 8, 4, 3);
         gdk_pixbuf_fill(picture, 0x0000FF80);
@@ -46,7 +46,7 @@ protected:
     uintptr_t token = 0;
 };
 
-// The first frame is one red pixel.
+// The first of the two frames is a red pixel.
 const std::string kGif(
     "GIF89a\1\0\1\0\x80\0\0\xFF\0\0\0\0\xFF"
     "\x2C\0\0\0\0\1\0\1\0\0\2\2D\1\0"
@@ -98,12 +98,12 @@ TEST_F(Gdiplus, KeepsWhatACutOffPictureHolds) {
     EXPECT_FALSE(Decode("no picture at all"));
     EXPECT_FALSE(Decode(""));
 
-    // A header that asks for far too many pixels.
+    // The header claims far too many pixels.
     std::string bytes = Encode("bmp", false);
     for (int at : {20, 24}) bytes[size_t(at)] = bytes[size_t(at - 1)] = '\x7F';
     EXPECT_FALSE(Decode(bytes));
 
-    // A large one that the file can't hold, and a smaller one that may be blank.
+    // The file is too short for the large picture. The smaller one could be blank, so it is accepted.
     for (const int size : {16384, 4000}) {
         for (int at : {18, 22}) {
             bytes[size_t(at)] = char(size);
@@ -114,7 +114,7 @@ TEST_F(Gdiplus, KeepsWhatACutOffPictureHolds) {
     }
 }
 
-// Printers' colours: the page's picture is red where magenta and yellow are full.
+// In the colours of printers, full magenta and yellow make red.
 TEST_F(Gdiplus, ReadsCmykPictures) {
     jpeg_compress_struct writer;
     jpeg_error_mgr errors;
@@ -169,7 +169,7 @@ TEST_F(Gdiplus, TextIsDrawnWhereItWasMeasured) {
             ASSERT_TRUE(font->DrawDriverString(bitmap.get(), u"Ag8é", 4, hasAlpha ? 0xFFFFFFFF : 0xFF000000,
                                                0, float(baseline), gridFit));
 
-            // Find the ink: white with alpha, or black on white.
+            // With alpha, the ink is white. Without, it is black on white.
             CZGdiplusBitmap::LockedBits bits;
             ASSERT_TRUE(bitmap->LockBits(format, &bits));
             int left = width, right = -1, top = height, bottom = -1, grey = 0, full = 0;

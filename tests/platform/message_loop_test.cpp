@@ -29,7 +29,7 @@ void StopOwnTimer(HWND window, UINT, uintptr_t id, DWORD time) {
     EXPECT_TRUE(KillTimer(window, id));
 }
 
-// A turn of the loop inside a tick must not fire the same tick again.
+// Runs the message loop inside a tick, which must not fire the same tick again.
 void PumpInside(HWND, UINT, uintptr_t id, DWORD time) {
     g_ticks.push_back({id, time});
     PumpMessages();
@@ -43,7 +43,7 @@ protected:
     }
     void TearDown() override { UseManualClock(false); }
 
-    // Advances the clock and answers how many ticks came.
+    // Advances the clock and returns the number of ticks.
     size_t TicksAfter(DWORD milliseconds) {
         g_ticks.clear();
         AdvanceClock(milliseconds);
@@ -60,10 +60,10 @@ TEST_F(TimerTest, TicksAtItsPeriodWithTheTimeOfTheClock) {
     EXPECT_EQ(g_ticks[0].id, id);
     EXPECT_EQ(g_ticks[0].time, timeGetTime());
 
-    // Late by 10: the next tick keeps the rhythm.
+    // If a tick is 10 ms late, the next one is on time.
     EXPECT_EQ(TicksAfter(60), 1u);
     EXPECT_EQ(TicksAfter(40), 1u);
-    // Late by many periods: one tick, then a whole period.
+    // After a delay of many periods, there is one tick, and then a whole period without any.
     EXPECT_EQ(TicksAfter(1000), 1u);
     EXPECT_EQ(TicksAfter(49), 0u);
 
@@ -87,7 +87,7 @@ TEST_F(TimerTest, IdsCountForEachWindow) {
     EXPECT_EQ(SetTimer(b, 1, 10, NoteTick), 1u);
     EXPECT_EQ(TicksAfter(10), 2u);
 
-    // The same id replaces the timer; without a window there is always a new one.
+    // In the same window, the same id replaces the timer. Without a window, each call makes a new one.
     SetTimer(a, 1, 1000, NoteTick);
     EXPECT_EQ(TicksAfter(10), 1u);
     uintptr_t first = SetTimer(nullptr, 1, 10, NoteTick);
@@ -97,7 +97,7 @@ TEST_F(TimerTest, IdsCountForEachWindow) {
     KillTimer(nullptr, first);
     KillTimer(nullptr, second);
 
-    // A window takes its timers along.
+    // The timers of a window are deleted with it.
     DestroyWindow(a);
     DestroyWindow(b);
     EXPECT_EQ(TicksAfter(5000), 0u);
@@ -124,7 +124,7 @@ TEST(MessageLoop, RealTimersWakeAWaitingLoop) {
     EXPECT_LT(timeGetTime() - start, 5000u);
 }
 
-// Whoever finds no memory stops all timers and starts them again, also on other threads.
+// A thread that runs out of memory stops all timers and starts them again. This can be any thread.
 TEST(MessageLoop, TimersMayBeSetOnAnyThread) {
     std::atomic<bool> done = false;
     std::thread worker([&] {
@@ -139,7 +139,7 @@ TEST(MessageLoop, TimersMayBeSetOnAnyThread) {
     }
     worker.join();
 
-    // A waiting loop hears of a new one.
+    // A timer that another thread sets wakes a waiting loop.
     g_ticks.clear();
     std::thread other([] { SetTimer(nullptr, 0, 20, NoteTick); });
     const DWORD start = timeGetTime();
@@ -179,7 +179,7 @@ TEST(MessageBox, AsksTheInstalledFunction) {
     EXPECT_TRUE(SetMessageBoxAnswer(nullptr));
 }
 
-// Entered before main by an initialiser that may run before anything else.
+// This initialiser enters the section before the section's own initialisation.
 extern CRITICAL_SECTION g_section;
 const bool kEnteredEarly = [] {
     EnterCriticalSection(&g_section);

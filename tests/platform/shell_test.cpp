@@ -11,8 +11,8 @@
 
 #include "platform/files.h"
 
-// A program that stands for the browser and writes down what it was asked to open into a pipe,
-// which the test can wait for.
+// A script takes the place of the browser. It writes the address that it gets into a pipe, from which the
+// test reads.
 TEST(Shell, OpensAddressesWithTheBrowser) {
     auto folder = std::filesystem::temp_directory_path() / ("shell_test." + std::to_string(getpid()));
     std::filesystem::create_directory(folder);
@@ -43,7 +43,7 @@ TEST(Shell, OpensAddressesWithTheBrowser) {
     std::filesystem::remove_all(folder);
 }
 
-// Services have no home, or one that they can't write to.
+// Services may have no home folder, or one that they can't write to.
 TEST(Shell, FindsAPlaceForItsCache) {
     const auto folder = std::filesystem::temp_directory_path() / ("cache_test." + std::to_string(getpid()));
     std::filesystem::create_directory(folder);
@@ -63,7 +63,7 @@ TEST(Shell, FindsAPlaceForItsCache) {
         EXPECT_TRUE(std::filesystem::is_directory(path));
     }
 
-    // A folder that others can reach isn't trusted.
+    // A folder that other users can access isn't used.
     chmod(own.c_str(), 0777);
     EXPECT_FALSE(SHGetSpecialFolderPathA(path, CSIDL_INTERNET_CACHE));
     for (int i = 0; i < 3; i++) old[i].empty() ? unsetenv(names[i]) : setenv(names[i], old[i].c_str(), true);

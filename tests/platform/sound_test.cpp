@@ -61,7 +61,7 @@ TEST(SoundMixer, LoudSoundsAreCutOffNotWrapped) {
 class SoundDevice : public testing::Test {
 protected:
     void SetUp() override {
-        // No test makes a noise: this device takes the samples and drops them.
+        // With this setting no sound card is found. The samples are dropped, so the tests are silent.
         setenv("ALSA_CONFIG_PATH", "/dev/null", true);
         CoInitialize();
     }
@@ -98,7 +98,7 @@ TEST_F(SoundDevice, PlaysAtTheRightSpeedWithoutASoundCard) {
     EXPECT_EQ(buffer->SetPan(4000), DS_OK);
     EXPECT_EQ(buffer->SetVolume(1), E_INVALIDARG);
 
-    // From its middle the sound lasts 0.1 seconds.
+    // The second half of the sound lasts 0.1 seconds.
     EXPECT_EQ(buffer->SetCurrentPosition(description.dwBufferBytes / 2), DS_OK);
     const auto start = std::chrono::steady_clock::now();
     buffer->Play(0);

@@ -1,4 +1,4 @@
-// Texts, the registry and what the platform tells about the machine.
+// Texts, the registry and information about the machine.
 #include <bit>
 #include <gtest/gtest.h>
 #include <string>

@@ -23,7 +23,7 @@ int FindFormat(DWORD flags, bool system) {
     return 0;
 }
 
-// A window of 40 x 30 with a context of the driver or of the system.
+// A window of 40 x 30 pixels with an OpenGL context of the driver or of the system.
 class Window {
 public:
     explicit Window(bool system = false) {
@@ -48,7 +48,7 @@ public:
     HGLRC context;
 };
 
-// A bitmap of 40 x 30 with a context of the system.
+// A bitmap of 40 x 30 pixels with an OpenGL context of the system.
 class Bitmap {
 public:
     explicit Bitmap(bool bottomUp) {
@@ -131,13 +131,13 @@ TEST(Wgl, AWindowShowsWhatWasSwapped) {
     EXPECT_TRUE(IsNear(picture.At(3, 25), kRed));
     EXPECT_TRUE(IsNear(picture.At(35, 3), kBlue));
 
-    // The program around it may have drawn with a context of its own.
+    // The program around the viewer may have changed the current context without the platform's functions.
     eglMakeCurrent(GetEglDisplay(), EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
     EXPECT_EQ(wglGetCurrentContext(), nullptr);
     ASSERT_TRUE(wglMakeCurrent(window.dc, window.context));
     EXPECT_EQ(wglGetCurrentContext(), window.context);
 
-    // A resized window has a surface of its new size at once.
+    // After a resize, the surface of a window has the new size at once.
     MoveWindow(window.window, 0, 0, 64, 50, false);
     glViewport(0, 0, 64, 50);
     glClear(GL_COLOR_BUFFER_BIT);
@@ -157,7 +157,7 @@ TEST(Wgl, ASwappedPictureIsSeenOnTheScreen) {
         Window window;
         ShowWindow(window.window, SW_SHOW);
         ASSERT_TRUE(wglMakeCurrent(window.dc, window.context));
-        // Draws a frame and waits until the screen has its colours at the two points.
+        // Draws a frame and waits until the screen shows red at the first point and blue at the second.
         auto shows = [&](int x, int y, int otherX, int otherY) {
             glClearColor(0, 0, 1, 1);
             glClear(GL_COLOR_BUFFER_BIT);
@@ -210,14 +210,14 @@ TEST(Wgl, ABitmapHoldsWhatOpenGLAndGdiDraw) {
         Fill(bitmap.dc, 0, 0, 40, 30, RGB(0, 0, 255));
         ASSERT_TRUE(wglMakeCurrent(bitmap.dc, bitmap.context));
 
-        // OpenGL draws over what GDI drew before, and GDI sees it.
+        // OpenGL draws over the pixels that GDI has drawn, and GDI reads the result.
         glColor3f(1, 0, 0);
         DrawTriangle();
         EXPECT_EQ(GetPixel(bitmap.dc, 3, 25), RGB(255, 0, 0));
         EXPECT_EQ(GetPixel(bitmap.dc, 35, 3), RGB(0, 0, 255));
 
-        // What GDI draws now stays under OpenGL's next triangle, also after the context was away. The state
-        // of the context is its own.
+        // GDI's new pixels stay around the next triangle, even those drawn while the context wasn't current.
+        // Copying them neither uses nor changes the state of the context.
         Fill(bitmap.dc, 0, 0, 10, 10, RGB(0, 255, 0));
         wglMakeCurrent(nullptr, nullptr);
         Fill(bitmap.dc, 30, 0, 40, 10, RGB(255, 255, 255));
@@ -239,7 +239,7 @@ TEST(Wgl, ABitmapCanBeExchanged) {
     glClearColor(1, 0, 0, 1);
     glClear(GL_COLOR_BUFFER_BIT);
 
-    // The old bitmap keeps its picture; the new one brings its own and is drawn on in its size.
+    // The old bitmap keeps its pixels. OpenGL then draws on the new one, which has its own pixels and size.
     HBITMAP larger = CreateCompatibleBitmap(first.dc, 80, 60);
     EXPECT_EQ(SelectObject(first.dc, larger), HGDIOBJ(first.bitmap));
     Fill(first.dc, 0, 0, 80, 60, RGB(0, 0, 255));
@@ -292,7 +292,7 @@ TEST(Wgl, NothingStaysBehind) {
     EXPECT_EQ(CountGlSurfaces(), surfaces);
     EXPECT_EQ(wglGetCurrentContext(), nullptr);
 
-    // A window that goes takes its surface along, even while it is current.
+    // The surface of a window is deleted with it, even if it is current.
     auto window = std::make_unique<Window>();
     wglMakeCurrent(window->dc, window->context);
     ReleaseDC(window->window, window->dc);

@@ -22,7 +22,7 @@ struct Message {
     LPARAM lParam;
 };
 
-// Windows that write down their messages and handle some as a test wants.
+// Windows that log their messages. A test can handle some of these itself.
 class WindowTest : public testing::Test {
 protected:
     static inline std::vector<Message> s_messages;
@@ -52,7 +52,7 @@ protected:
                                height, parent, nullptr, nullptr, this);
     }
 
-    // The messages of one kind since the last call.
+    // Returns the messages of one kind, and clears the log.
     std::vector<Message> Take(UINT message) {
         std::vector<Message> taken;
         for (const Message& m : s_messages) {
@@ -160,7 +160,7 @@ TEST_F(WindowTest, InvalidAreasBecomeOnePaintClippedToThem) {
     ReleaseDC(child, context);
 
     EXPECT_FALSE(PumpMessages());
-    // Paint messages wait for everything else, and default handling validates.
+    // Paint messages come after all others. The default procedure validates the window.
     s_handle = nullptr;
     InvalidateRect(child, nullptr, 0);
     PostMessage(child, WM_USER, 0, 0);

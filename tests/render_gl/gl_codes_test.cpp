@@ -54,7 +54,7 @@ TEST(VertexCache, StoresColoursAsRoundedBytes) {
     CZVertexCache cache;
     cache.Begin(kZPrimPoints);
     CZColor color(1, 0.5f, 0, 1);
-    color.b = 1.5f;  // wraps
+    color.b = 1.5f;  // out of range, so the byte wraps
     cache.AddVertexColorUV({1, 2, 3}, color, 0.25f, 0.5f);
     const CZVertexCache::Vertex& vertex = cache.GetVertices()[0];
     EXPECT_EQ(vertex.color[0], 255);

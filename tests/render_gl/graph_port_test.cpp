@@ -1,4 +1,4 @@
-// What a port draws, in all three ways that it can draw in.
+// Drawing with a port in each of the three pipelines.
 #include <gtest/gtest.h>
 
 #include "core/status.h"
@@ -42,7 +42,7 @@ TEST_P(GraphPort, DrawsImmediatePrimitives) {
     port->Vertex3f(-1, 0, 0);
     port->End();
 
-    // The matrices place what is drawn.
+    // The matrices place the next triangle.
     port->PushMatrix();
     port->Translate(0.5f, 0.5f, 0);
     port->Rotate(90, 0, 0, 2);
@@ -52,7 +52,7 @@ TEST_P(GraphPort, DrawsImmediatePrimitives) {
     port->Vertex3f(-1, -1, 0);
     port->Vertex3f(1, -1, 0);
     port->Vertex3f(1, 1, 0);
-    port->Vertex3f(9, 9, 0);  // makes no triangle
+    port->Vertex3f(9, 9, 0);  // an incomplete triangle, which isn't drawn
     port->End();
     port->PopMatrix();
     EXPECT_TRUE(port->GetModelViewMatrix().Equals({}));

@@ -50,7 +50,7 @@ TEST(PixelFormat, TheBetterFormatWins) {
     }
 }
 
-// Replaces the machine's formats for a test.
+// Tests that replace the pixel formats of the machine.
 class FormatList : public testing::Test {
 protected:
     void SetUp() override { m_dc = CreateCompatibleDC(nullptr); }
@@ -79,7 +79,7 @@ TEST_F(FormatList, OnlyFormatsThatServeAreChosen) {
     EXPECT_EQ(chooser.Find(m_dc, false, false, false, kZAccumAny, 0, 0), 4);
     EXPECT_EQ(chooser.Find(m_dc, false, true, true, kZAccumAny, 0, 0), -1) << "there are no pbuffers";
 
-    // The same question gets the same answer, whatever the formats are now.
+    // The chooser remembers its results, even if the formats change.
     SetPixelFormats({{.flags = kWindow}});
     EXPECT_EQ(chooser.Find(m_dc, true, false, true, kZAccumAny, 0, 0), 5);
     EXPECT_EQ(chooser.Find(m_dc, true, false, true, kZAccumMoreBits, 0, 0), 1);

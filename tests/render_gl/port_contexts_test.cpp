@@ -1,4 +1,4 @@
-// The three kinds of ports: their surfaces, their lives and how a windowless picture gets onto a page.
+// The three kinds of ports: their surfaces and lifetimes, and how windowless pictures get onto a page.
 #include <gtest/gtest.h>
 #include <numeric>
 
@@ -16,7 +16,7 @@ namespace {
 
 const CZPixel kRed{255, 0, 0}, kGreen{0, 255, 0};
 
-// A page of 60 x 50 in one colour.
+// A page of 60 x 50 pixels in one colour.
 class Page {
 public:
     Page() {
@@ -75,7 +75,7 @@ TEST(WindowlessPort, ThePageShowsThroughTheBackground) {
         SCOPED_TRACE(grey);
         page.Clear();
         DrawFrame(port, grey);
-        // The picture's lower left corner is at (10, 5) from the bottom.
+        // The lower left corner of the picture is 10 pixels from the left of the page, and 5 from the bottom.
         port.PresentToDC(page.dc, 50, {10, 5, 40, 30});
         CZPicture picture = page.Look();
         EXPECT_EQ(picture.Count(kRed), 20 * 30);
@@ -87,7 +87,7 @@ TEST(WindowlessPort, ThePageShowsThroughTheBackground) {
         EXPECT_FALSE(port.IsPointOpaque(-1, 3));
     }
 
-    // After a resize there is nothing to show until the next frame.
+    // After a resize, the port shows nothing until the next frame.
     EXPECT_EQ(port.Resize(40, 30), kZNothingToDo);
     EXPECT_EQ(port.Resize(20, 10), kZDone);
     page.Clear();
@@ -145,7 +145,7 @@ TEST(MemoryPort, DrawsOutOfSight) {
     EXPECT_EQ(port.Init(-1, 5, nullptr, settings), kZFailed);
 }
 
-// Where there is memory for a strip only, everything keeps its place in the picture.
+// If the memory only suffices for a strip, the picture is drawn strip by strip, and must look the same.
 TEST(MemoryPort, DrawsInStrips) {
     std::vector<uint8_t> column(20 * 3);
     std::iota(column.begin(), column.end(), uint8_t(60));
@@ -191,7 +191,7 @@ TEST(Ports, LeaveNothingBehind) {
         memory.Close();
         EXPECT_EQ(windowed.MakeCurrent(), kZFailed);
         if (i == 0) {
-            // The chooser keeps a window and a context of its own, and the window its surface.
+            // The format chooser keeps its own window and context, and the test's window its surface.
             contexts = CountGlContexts();
             surfaces = CountGlSurfaces();
             objects = CountGdiObjects();
@@ -236,7 +236,7 @@ TEST(PortPipeline, IsChosenOnceForEachKindOfFormat) {
     for (const Case& c :
          {Case{nvidia, true, true, 1, kZPipelineShaders}, Case{nvidia, false, true, kZDone, kZPipelineFixed},
           Case{nvidia, true, false, 0, kZPipelineFixed},
-          // A machine that never gets programs leaves the question open.
+          // If a machine never uses shader programs, the setting stays automatic.
           Case{intel, true, true, 0, kZPipelineAutomatic}, Case{"", true, true, 0, kZPipelineAutomatic}}) {
         SetDisplayAdapter(c.adapter);
         HWND window =

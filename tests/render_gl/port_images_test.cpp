@@ -1,4 +1,4 @@
-// Pictures, accumulation and offscreen frames, in all ways of drawing.
+// Pictures, accumulation and offscreen frames in each pipeline.
 #include <gtest/gtest.h>
 
 #include "core/status.h"
@@ -18,7 +18,7 @@ protected:
     }
     CZPicture Look() { return CZPicture::FromPort(port.Get()); }
 
-    // Leaves a red texture bound, as a mesh does that was drawn before.
+    // Leaves a red texture bound, as drawing a mesh does.
     void LeaveATexture() {
         const uint8_t red[] = {255, 0, 0};
         port->CreateTexture(1, 1, red, kZPixelRGB, 3, false, true);
@@ -32,7 +32,7 @@ protected:
 INSTANTIATE_TEST_SUITE_P(Pipelines, PortImages,
                          testing::Values(kFixedPipeline, kGlslPipeline, kSystemRenderer), GetPipelineName);
 
-// Pixels with a green ground and a red pixel in each corner.
+// Returns green pixels with a red one in each corner.
 std::vector<uint8_t> MakePicture(int width, int height, int channels = 3) {
     std::vector<uint8_t> pixels;
     for (int y = 0; y < height; y++) {
@@ -48,7 +48,7 @@ std::vector<uint8_t> MakePicture(int width, int height, int channels = 3) {
 TEST_P(PortImages, APictureCoversItsPixelsExactly) {
     LeaveATexture();
     std::vector<uint8_t> pixels = MakePicture(8, 8);
-    // The picture's pixel (2, 3) lands on the middle of the surface.
+    // The pixel (2, 3) of the picture is drawn at the middle of the surface.
     port->DrawImage(2, 3, 8, 8, pixels.data(), kZPixelRGB, {0, 0, 0.5f});
     CZPicture picture = Look();
     EXPECT_EQ(picture.Count(kGreen), 60);
@@ -78,7 +78,7 @@ TEST_P(PortImages, APictureMayBeLargerThanAnyTexture) {
 }
 
 TEST_P(PortImages, TextTakesTheCurrentColour) {
-    // White with alpha 255 on the left and 0 on the right.
+    // The picture is white, with an alpha of 255 on the left and 0 on the right.
     std::vector<uint8_t> pixels;
     for (int i = 0; i < 16; i++) pixels.insert(pixels.end(), {255, 255, 255, uint8_t(i % 4 < 2 ? 255 : 0)});
     port->SetColor4f(1, 0.5f, 0, 1);
@@ -101,7 +101,7 @@ TEST_P(PortImages, ABackgroundFillsTheSurfaceAndBlends) {
     EXPECT_EQ(picture.Count(kRed), 600);
     EXPECT_EQ(picture.Count(kGreen), 600);
 
-    // A second picture with half its alpha lets the first shine through.
+    // The first picture shines through the second one, which is half transparent.
     const uint8_t veil[] = {0, 0, 255, 128};
     port->DrawBackgroundImage(1, 1, veil, kZPixelRGBA, 0);
     picture = Look();

@@ -34,7 +34,8 @@ INSTANTIATE_TEST_SUITE_P(Pipelines, PortPicking,
                          testing::Values(kFixedPipeline, kGlslPipeline, kSystemRenderer), GetPipelineName);
 
 TEST_P(PortPicking, EveryObjectComesBack) {
-    // States that would change the colours, left from drawing and set while the pick runs.
+    // These states would change the colours by which objects are found. Some remain from drawing, and others
+    // are set during the pick.
     const uint8_t grey[] = {99, 99, 99};
     port->CreateTexture(1, 1, grey, 2, 3, false, true);
     port->BindTexture(kZTextureColor, 1);
@@ -69,7 +70,7 @@ TEST_P(PortPicking, EveryObjectComesBack) {
     EXPECT_TRUE(port->GetColor()->Equals({1, 1, 1, 1}));
     EXPECT_TRUE(port->IsLineSmooth());
 
-    // A small rectangle finds what lies under it.
+    // A small rectangle only finds the objects in it.
     all.x = 5;
     all.y = 2;
     all.width = all.height = 4;
@@ -95,7 +96,7 @@ TEST_P(PortPicking, NamesFormPathsAndAModeCanLeaveSomeOut) {
         request.width = request.height = 64;
         ASSERT_EQ(port->BeginPick(request), kZDone);
         port->Clear(kZOffscreenNone, true);
-        port->SetPickName(0, MakeObject(9));  // no name to set yet
+        port->SetPickName(0, MakeObject(9));  // ignored, since there is no name yet
         port->PushPickName();
         port->SetPickName(1, MakeObject(1));
         DrawPixel(0);
@@ -103,7 +104,7 @@ TEST_P(PortPicking, NamesFormPathsAndAModeCanLeaveSomeOut) {
         port->SetPickName(3, MakeObject(2));
         DrawPixel(1);
         port->PopPickName();
-        DrawPixel(2);  // without a name
+        DrawPixel(2);  // not found, since it has no new name
         std::vector<CZPickHit> hits;
         port->EndPick(&hits);
         ASSERT_EQ(hits.size(), mode == 1 ? 2u : 1u);

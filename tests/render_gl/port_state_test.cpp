@@ -1,4 +1,4 @@
-// Cached states against OpenGL's own, the clip rectangle, matrices and lights.
+// The port's cached states compared with those of OpenGL, the clip rectangle, matrices and lights.
 #include <cmath>
 #include <gtest/gtest.h>
 
@@ -26,7 +26,7 @@ TEST_P(PortState, SwitchesReachOpenGLOnlyWhenTheyChange) {
     struct Case {
         const char* name;
         GLenum glSwitch;
-        bool bothPipelines;  // else only the fixed one
+        bool bothPipelines;  // false: only the fixed one
         void (*set)(IZGraphPort3D&, bool);
         bool (*get)(IZGraphPort3D&);
     };
@@ -67,7 +67,7 @@ TEST_P(PortState, SwitchesReachOpenGLOnlyWhenTheyChange) {
             EXPECT_EQ(c.get(*port.port), on);
             EXPECT_EQ(bool(glIsEnabled(c.glSwitch)), reaches ? on : before);
 
-            // What OpenGL holds behind the port's back stays when the value doesn't change.
+            // The port only sends values that change, so it doesn't undo a change that was made without it.
             on ? glDisable(c.glSwitch) : glEnable(c.glSwitch);
             c.set(*port.port, on);
             EXPECT_EQ(bool(glIsEnabled(c.glSwitch)), !on);
@@ -93,7 +93,7 @@ TEST_P(PortState, BlendingNeverWritesAlpha) {
     EXPECT_EQ(getMask(), 11);
 }
 
-// Meshes leave culling on, and their arrays enabled.
+// Meshes leave culling on, and their vertex arrays enabled.
 TEST_P(PortState, ImmediatePrimitivesShowFromBothSidesBetweenMeshes) {
     const float mesh[][6] = {{-1, -1, 0, 0, 0, 1}, {0, -1, 0, 0, 0, 1}, {0, 1, 0, 0, 0, 1}};
     auto drawMesh = [&] {
@@ -118,7 +118,7 @@ TEST_P(PortState, ImmediatePrimitivesShowFromBothSidesBetweenMeshes) {
     EXPECT_GT(first.Count({255, 0, 0}), 2000);
     EXPECT_GT(first.Count({0, 255, 0}), 2000) << "its back is seen";
 
-    // The mesh's own vertices come back.
+    // The next mesh uses its own vertices again.
     port->Clear(kZOffscreenNone, true);
     drawMesh();
     EXPECT_EQ(CZPicture::FromPort(port.Get()).Count({255, 0, 0}), first.Count({255, 0, 0}));
@@ -136,7 +136,7 @@ TEST_P(PortState, TheClipRectangleStaysInside) {
     struct Case {
         CZRect set, effective;
     };
-    // Each continues where the one before has ended.
+    // Each rectangle is limited by the one before it. An empty rectangle keeps that one.
     for (const Case& c :
          {Case{{-10, -10, 30, 30}, {0, 0, 20, 20}}, Case{{10, 10, 200, 200}, {10, 10, 10, 10}},
           Case{{10, 10, 0, 10}, {10, 10, 90, 90}}, Case{{100, 0, 5, 5}, {0, 0, 0, 0}}}) {
@@ -189,13 +189,13 @@ TEST_P(PortState, LightsArePlacedWhereTheyAreSet) {
     spot.spotAngle = kZPi / 2;
     sun.directional = true;
     sun.direction = {0, 0, -1};
-    // Stretched space turns directions like normals.
+    // The scale must not affect the directions of the lights.
     port->Translate(0, 0, -5);
     port->Rotate(90, 0, 0, 1);
     port->Scale(2, 2, 2);
     port->SetLight(0, spot);
     port->SetLight(1, sun);
-    port->SetLight(2, sun);  // there is no third
+    port->SetLight(2, sun);  // ignored, since there are two lights
     port->EnableLights();
     if (IsFixed()) {
         GLfloat value[4];

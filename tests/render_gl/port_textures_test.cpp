@@ -51,7 +51,7 @@ INSTANTIATE_TEST_SUITE_P(Pipelines, PortTextures,
                          testing::Values(kFixedPipeline, kGlslPipeline, kSystemRenderer), GetPipelineName);
 
 TEST_P(PortTextures, PicturesKeepTheirSizeRepeatAndChange) {
-    // Three pixels in a row: no power of two.
+    // The picture has three pixels in a row, which isn't a power of two.
     const uint8_t row[] = {255, 0, 0, 0, 255, 0, 0, 0, 255};
     int id = port->CreateTexture(3, 1, row, kZPixelRGB, 3, false, true);
     ASSERT_GT(id, 0);
@@ -88,13 +88,13 @@ TEST_P(PortTextures, PortsShareTheirTextures) {
     port->BindTexture(kZTextureColor, id);
     port->SetTextureFilterNearest(false);
 
-    // The second port draws it although it never set the filters; it knows that they are set.
+    // The second port shares the texture, and knows that its filters are set.
     second->MakeCurrent();
     second->BindTexture(kZTextureColor, id);
     second->SetTextureFilterNearest(false);
     EXPECT_EQ(DrawAndLook(second).Count(kRed), 1024);
 
-    // A texture that takes over the id of a deleted one is a new texture for both.
+    // If a new texture gets the id of a deleted one, both ports must treat it as new.
     port->MakeCurrent();
     port->DeleteTexture(id);
     int reused = CreateSolid(port, kGreen);
@@ -106,7 +106,7 @@ TEST_P(PortTextures, PortsShareTheirTextures) {
     second->SetTextureFilterNearest(false);
     EXPECT_EQ(DrawAndLook(second).Count(kGreen), 1024);
 
-    // The first port may go before the others.
+    // The first port can be deleted before the others.
     port.port.reset();
     EXPECT_EQ(second->MakeCurrent(), kZDone);
     EXPECT_EQ(DrawAndLook(second).Count(kGreen), 1024);
@@ -125,7 +125,7 @@ TEST_P(PortTextures, KeysFindTheirUnits) {
     EXPECT_EQ(port->GetTextureUnit(kZTextureCubeMap), hasUnits ? 1 : -1);
     EXPECT_EQ(port->CountBoundTextures(), hasUnits ? 2 : 1);
 
-    // Without the picture the surroundings move to unit 0, and are on there only.
+    // Without a colour texture, the cube map moves to unit 0, and is only bound there.
     port->UnbindTexture(kZTextureColor);
     port->UnbindTexture(kZTextureCubeMap);
     EXPECT_EQ(port->CountBoundTextures(), 0);
@@ -142,7 +142,7 @@ TEST_P(PortTextures, KeysFindTheirUnits) {
 }
 
 TEST_P(PortTextures, MipmapsOfALongPictureAreComplete) {
-    // The system's renderer can't make them, so the port does.
+    // The system's renderer can't create mipmaps, so the port does.
     std::vector<uint8_t> green;
     for (int i = 0; i < 64 * 4; i++) green.insert(green.end(), {0, 255, 0});
     int id = port->CreateTexture(64, 4, green.data(), kZPixelRGB, 3, true, true);
@@ -153,7 +153,7 @@ TEST_P(PortTextures, MipmapsOfALongPictureAreComplete) {
 }
 
 TEST_P(PortTextures, StatesThatHoldAlreadyAreNotSentAgain) {
-    // Change OpenGL's state behind the port's back: the port doesn't notice.
+    // OpenGL's state is changed without the port, which doesn't notice.
     int id = CreateSolid(port, kRed);
     port->BindTexture(kZTextureColor, id);
     port->SetTextureFilterNearest(false);
@@ -168,7 +168,7 @@ TEST_P(PortTextures, StippledLinesHaveGaps) {
     port->SetLineStipple(1, 0x00FF);
     port->SetLineStippleEnabled(true);
     port->SetColor4f(1, 0, 0, 1);
-    // Programs measure the pattern in the scene's units.
+    // Shader programs measure the pattern in the units of the scene.
     float length = 45000;
     port->Scale(1 / length, 1 / length, 1);
     port->BeginLines();

@@ -56,7 +56,7 @@ TEST(ShaderProgram, SendsOnlyWhatChanges) {
     program->SetFloat(kZUniformPointSize, 5);
     program->SetFloat(kZUniformPointSize, 5);
     EXPECT_EQ(g_uniformCalls, 1);
-    program->SetFloat(kZUniformReflectionStrength, 5);  // it has no such uniform
+    program->SetFloat(kZUniformReflectionStrength, 5);  // this program has no such uniform
     EXPECT_EQ(g_uniformCalls, 1);
     EXPECT_EQ(port->SelectProgram(kZProgramFlatPoints), program);
     EXPECT_EQ(g_bindCalls, 0);
