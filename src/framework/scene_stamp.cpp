@@ -97,9 +97,7 @@ void AddMaterial(CZMaterial* material, Stamp* stamp) {
     stamp->Add(material);
     if (!material) return;
     stamp->Add(int(material->GetRevision()));
-    // The revision doesn't count these. The first two depend on the gloss.
-    stamp->Add(material->GetRoughness());
-    stamp->Add(material->GetReflectionLevel());
+    // The revision doesn't count these.
     stamp->Add(material->DrawsSilhouette() + 2 * material->DrawsJointPoints());
     AddImage(material->GetImageMap(), stamp);
     AddImage(material->GetEnvironmentImage(), stamp);

@@ -173,17 +173,15 @@ float CZMaterial::GetGloss() const {
 void CZMaterial::SetGloss(float gloss) {
     if (!(gloss > 0)) gloss = 0;
     gloss = std::min(gloss, 1.0f);
-    m_roughness = (1 - std::sqrt(gloss)) * 0.5f;
+    Change(&m_roughness, (1 - std::sqrt(gloss)) * 0.5f);
     m_shininess = ZShininessFromRoughness(m_roughness);
+    if (!m_explicitColors) UpdateDerivedColors();
 
     // Transparent or smooth surfaces need no coat.
-    if (m_transmission > 0 || m_roughness <= 0.25f) {
-        m_doubleLayer = false;
-    } else {
-        m_baseRoughness = 0.8f;
-        m_doubleLayer = m_topWeight > 0;
-    }
-    m_reflectionLevel = gloss > 0.9f ? 4 : gloss > 0.5f ? 2 : gloss > 0.05f ? 1 : 0;
+    const bool needsCoat = m_transmission <= 0 && m_roughness > 0.25f;
+    if (needsCoat) SetBaseRoughness(0.8f);
+    SetDoubleLayer(needsCoat && m_topWeight > 0);
+    SetReflectionLevel(gloss > 0.9f ? 4 : gloss > 0.5f ? 2 : gloss > 0.05f ? 1 : 0);
 }
 
 float CZMaterial::GetGlossFactor() const {

@@ -143,8 +143,16 @@ TEST_F(MaterialTest, TurnsGlossIntoRoughness) {
         EXPECT_EQ(material->IsDoubleLayer(), c.doubleLayer) << c.gloss;
         EXPECT_EQ(material->GetReflectionLevel(), c.reflections) << c.gloss;
     }
+
+    // The highlight colour follows. The revision changes, so copies of the material are updated, too.
+    const unsigned revision = material->GetRevision();
     material->SetParamFloat(kZParamMaterialGloss, 0, 0.64f);
     EXPECT_NEAR(material->GetParamFloat(kZParamMaterialGloss, 0), 0.64f, 1e-6);
+    EXPECT_EQ(material->GetSpecular().r, material->GetShininess());
+    const unsigned changed = material->GetRevision();
+    EXPECT_NE(changed, revision);
+    material->SetParamFloat(kZParamMaterialGloss, 0, 0.64f);
+    EXPECT_EQ(material->GetRevision(), changed);
 }
 
 TEST_F(MaterialTest, TellsWhenItStartsToShine) {
