@@ -37,8 +37,7 @@ bool ReadsTexCoords(int attributeSet) {
 
 constexpr size_t kMinDynamicSize = 16384;
 
-// The number of times that the stipple pattern repeats per unit of length.
-constexpr float kStipplesPerUnit = 2.2222222e-5f;
+constexpr float kStippleBits = 16;  // each one pixel long
 
 // The fixed pipeline's arrays, by attribute.
 constexpr GLenum kClientArrays[] = {GL_VERTEX_ARRAY, GL_NORMAL_ARRAY, GL_TEXTURE_COORD_ARRAY, GL_COLOR_ARRAY};
@@ -84,16 +83,24 @@ void CZGraphPort_OGL::End() {
     if (isStippled && hadDepthTest) EnableDepthTest();
 }
 
-// The pattern continues along the whole line.
+// The pattern continues along the whole line. In a perspective view, its bits are one pixel long where the
+// line is farthest away, and longer in front.
 void CZGraphPort_OGL::ComputeStippleCoordinates() {
     auto& vertices = m_vertexCache.GetVertices();
-    float along = 0;
-    for (size_t i = 1; i < vertices.size(); i++) {
-        CZVector3 step(vertices[i].x - vertices[i - 1].x, vertices[i].y - vertices[i - 1].y,
-                       vertices[i].z - vertices[i - 1].z);
-        along += step.Length() * kStipplesPerUnit;
+    const CZMatrix4& projection = GetProjectionMatrix();
+    const float pixels = projection.e[5] * float(GetHeight()) / 2;  // in a unit of length at depth 1
+    CZVector3 last;
+    float along = 0, lastDepth = 0;
+    for (size_t i = 0; i < vertices.size(); i++) {
+        CZVector3 point;
+        point.SetTransformedPoint(GetModelViewMatrix(), {vertices[i].x, vertices[i].y, vertices[i].z});
+        CZVector4 projected;
+        projected.SetTransformedPoint(projection, point);
+        const float depth = std::max(projected.w, lastDepth);
+        if (i > 0 && depth > 0) along += (point - last).Length() * pixels / (depth * kStippleBits);
         vertices[i].u = along;
-        vertices[i].v = 0;
+        last = point;
+        lastDepth = projected.w;
     }
 }
 

@@ -168,8 +168,7 @@ TEST_P(PortTextures, StippledLinesHaveGaps) {
     port->SetLineStipple(1, 0x00FF);
     port->SetLineStippleEnabled(true);
     port->SetColor4f(1, 0, 0, 1);
-    // Shader programs measure the pattern in the units of the scene.
-    float length = 45000;
+    float length = 100;
     port->Scale(1 / length, 1 / length, 1);
     port->BeginLines();
     port->Vertex3f(-length, 0, 0);
