@@ -24,7 +24,7 @@ CZGeomModifier* CZDeformAction::GetDeformer() const {
 
 void CZDeformAction::Start(float late) {
     CZGeometry* geometry = GetShape() ? GetShape()->GetGeometry() : nullptr;
-    if (!geometry || !GetFramework()->GetClock()->IsRunning() || GetDeformer()) return;
+    if (!geometry || GetFramework()->GetClock()->IsPaused() || GetDeformer()) return;
     Finish();  // the old deformer may have been deleted before it came to rest
 
     m_geometry.SetEntity(geometry);

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "behavior_fixture.h"
+#include "framework/update_scheduler.h"
 #include "geometry/geometry.h"
 #include "geometry/mesh_surface.h"
 #include "scene/shape.h"
@@ -105,6 +106,20 @@ TEST_F(DeformActions, CleanUpTheGeometryThatTheyDeformed) {
     push->Stop();
     Run(2);
     EXPECT_EQ(CountProcessors(), count);
+}
+
+// An automatic clock rests while nothing depends on the time. That doesn't pause the scene.
+TEST_F(DeformActions, WorkWhileAnAutomaticClockRests) {
+    scene.framework->StartClock();
+    scene.framework->GetUpdateScheduler()->EnableAutoClock();
+    Run(0.5f);
+    ASSERT_FALSE(scene.framework->GetClock()->IsRunning());
+    push->Start(0);
+    Run(1);
+    EXPECT_GT(GetDepth(), 0.1f);
+    push->Stop();
+    Run(2);
+    EXPECT_EQ(GetDepth(), 0);
 }
 
 // The part above the pivot bends with the mouse, up to the angles that the action allows.
