@@ -1,4 +1,6 @@
 // Finds the sensors that should receive an input event.
+#include <algorithm>
+
 #include "behavior/event_dispatcher.h"
 #include "behavior/input_sensors.h"
 #include "behavior/selection_sensor.h"
@@ -256,7 +258,12 @@ bool CZEventDispatcher::OnKey(const CZInputEvent& event) {
         const bool sensorFired = sensor->IsEnabled() && sensor->TestKey(event);
         if (sensorFired) fired = true;
         if (i >= m_keyboardSensors.GetCount() || m_keyboardSensors[i] != sensor) continue;
-        if (sensorFired && event.IsKeyDown()) m_keysDown.push_back({sensor, event.code, event.modifiers});
+        // A held key repeats its press, but is released only once.
+        const auto isSame = [&](const CZKeyDownInfo& key) {
+            return key.sensor == sensor && key.keyCode == event.code;
+        };
+        if (sensorFired && event.IsKeyDown() && std::none_of(m_keysDown.begin(), m_keysDown.end(), isSame))
+            m_keysDown.push_back({sensor, event.code, event.modifiers});
         i++;
     }
     return fired;

@@ -173,6 +173,16 @@ TEST_F(EventDispatcherTest, WhateverEndsTheInputEndsWhatItBegan) {
     EXPECT_EQ(Key(kZKey0 + 5, kZModifierKeypad, false), "");
 }
 
+TEST_F(EventDispatcherTest, AHeldKeyIsReleasedOnce) {
+    auto* keys = MakeSensor<CZKeyboardSensor>();
+    keys->SetKeySet(kZKeySetLetters);
+    keys->AddTrigger(MakeLetter('k'), 0);
+    dispatcher.RegisterSensor(keys);
+    EXPECT_EQ(Key(kZKeyA, 0, true), "K");
+    EXPECT_EQ(Key(kZKeyA, kZModifierRepeat, true), "K");
+    EXPECT_EQ(Key(kZKeyA, 0, false), "k");
+}
+
 TEST_F(EventDispatcherTest, SensorsChooseTheCursor) {
     EXPECT_EQ(mouse.GetCursorKind(), kZCursorArrow);
     Listen('o', kZMouseScopeTarget, object)->SetParamLong(kZParamMouseCursor, 0, kZCursorHand);
