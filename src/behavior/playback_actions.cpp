@@ -456,22 +456,23 @@ bool CZPlaySoundAction::IsRunning() const {
     return GetSound() && GetSound()->IsPlaying();
 }
 
+// Several actions can share a sound. Only the one that started it halts and continues it with the clock.
+
 void CZPlaySoundAction::OnClockStarted() {
-    if (m_wanted == kZSoundStopped) return Stop();
-    if (m_wanted == kZSoundPaused) return Pause();
+    m_paused = m_wanted == kZSoundPaused;
+    if (m_wanted != kZSoundStarted) return;
     if (m_startPending)
         Start(m_pendingLate);
     else
         Resume();
 }
 
-// Keeps the requested state, so that the sound continues with the clock, unless it has already ended.
 void CZPlaySoundAction::OnClockStopped() {
-    if (IsRunning()) {
-        if (!m_paused) GetSound()->Stop();
-    } else if (GetSound() && GetSound()->GetBuffer() && m_wanted == kZSoundStarted) {
-        m_wanted = kZSoundStopped;
-    }
+    if (m_wanted != kZSoundStarted || !GetSound() || !GetSound()->GetBuffer()) return;
+    if (IsRunning())
+        GetSound()->Stop();
+    else
+        m_wanted = kZSoundStopped;  // the sound has ended
 }
 
 int CZPlaySoundAction::WriteData(CZOStream& stream) {

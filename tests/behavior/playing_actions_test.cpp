@@ -588,6 +588,15 @@ TEST_F(PlayingScene, SoundsAreHeardWhileTheClockRuns) {
     // The sound plays until the action that started it is deleted, as nothing else could stop it then.
     auto* other = MakeAction<CZPlaySoundAction>();
     other->SetUp(sound);
+    for (CZPlaySoundAction* player : {other, action}) {
+        other->Stop();
+        action->Stop();
+        player->Start(0);
+        framework->StopClock();
+        EXPECT_FALSE(sound->IsPlaying());
+        framework->StartClock();
+        EXPECT_TRUE(sound->IsPlaying()) << "the other action doesn't silence it";
+    }
     framework->DeleteAction(other);
     EXPECT_TRUE(sound->IsPlaying());
     framework->DeleteAction(action);
