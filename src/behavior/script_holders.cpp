@@ -6,7 +6,6 @@
 #include "entity/clock.h"
 #include "entity/entity_refs.h"
 #include "scene/full_ks.h"
-#include "scene/object.h"
 #include "scene/pose_mixer.h"
 
 namespace {
@@ -99,16 +98,13 @@ int CZCustomRelation::GetSlotPriority(int slot) const {
 // Whether the relation itself writes a parameter, directly or through its mixer.
 bool CZCustomRelation::IsOwnInput(const CZIOEntity* entity, int paramId) const {
     const CZPoseMixer* mixer = GetMixer();
-    const CZIOEntity* written = mixer ? mixer->GetKS() : m_target.entity;
-    for (const CZIOEntity* source : ZGetBoxSources(entity, paramId))
-        if (source && source == written) return true;
     if (!mixer) return m_target.Matches(entity, paramId);
-    if (!entity || entity != written) return false;
-    int part = kZParamKSPosition;
+    if (!entity || entity != mixer->GetKS()) return false;
+    int written = kZParamKSPosition;
     if (m_target.paramId == kZMixOrientation || m_target.paramId == kZMixOrientationOffset)
-        part = kZParamKSOrientation;
-    if (m_target.paramId == kZMixScale || m_target.paramId == kZMixScaleFactor) part = kZParamKSScale;
-    return entity->MatchParamId(paramId, part);
+        written = kZParamKSOrientation;
+    if (m_target.paramId == kZMixScale || m_target.paramId == kZMixScaleFactor) written = kZParamKSScale;
+    return entity->MatchParamId(paramId, written);
 }
 
 bool CZCustomRelation::DrivesParam(CZEntity* entity, int paramId) const {

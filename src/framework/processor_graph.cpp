@@ -6,15 +6,26 @@
 
 #include "entity/processor.h"
 #include "entity/universe_mgr.h"
+#include "scene/box_sources.h"
 #include "scene/object.h"
 
 namespace {
 
+// Whether the reader only needs the size of something that the writer places. That can still depend on the
+// writer, which may also scale an object or move the members of a group apart. The box updater of a selected
+// group, which names the group itself as its output, counts as such a writer.
+bool IsOfSize(const CZSlot& output, const CZSlot& input) {
+    return (input.paramId == kZParamObjectSize || input.paramId == kZParamObjectCenterOffset) &&
+           (output.entity->IsKindOf(kZClassFullKS) || output.entity == input.entity);
+}
+
 // A link is strong if the writer's priority isn't above the reader's.
-void Link(CZPDGNode* writer, CZPDGNode* reader, int writerPriority, int readerPriority, bool ofBox) {
+void Link(CZPDGNode* writer, const CZSlot& output, int writerPriority, CZPDGNode* reader, const CZSlot& input,
+          int readerPriority) {
     const bool strong = readerPriority >= writerPriority;
-    writer->successors.push_back({reader, strong, ofBox});
-    reader->predecessors.push_back({writer, strong, ofBox});
+    const bool ofSize = IsOfSize(output, input);
+    writer->successors.push_back({reader, strong, ofSize});
+    reader->predecessors.push_back({writer, strong, ofSize});
     writer->strongSuccessors += strong;
     reader->strongPredecessors += strong;
 }
@@ -39,7 +50,7 @@ bool IsWaiting(const CZPDGNode* node) {
 
 // Whether a link of the node is ignored because both ends are in the same cycle.
 bool GivesWay(const CZPDGNode* node, const CZPDGLink& link) {
-    return link.strong && link.ofBox && node->cycle != 0 && node->cycle == link.node->cycle;
+    return link.strong && link.ofSize && node->cycle != 0 && node->cycle == link.node->cycle;
 }
 
 }  // namespace
@@ -224,24 +235,27 @@ void CZProcessorGraph::LinkReaders(CZPDGNode* node) {
         if (!output.entity) continue;
         const int priority = writer->GetPriorityFor(i);
 
-        const auto linkTo = [&](const CZProcessor* reader, const auto& follows, bool ofBox) {
+        const auto linkTo = [&](const CZProcessor* reader, const auto& follows) {
             if (!IsConnected(reader)) return;
-            for (int j = 0, inputs = reader->GetInputCount(); j < inputs; ++j)
-                if (reader->AcceptsEntity(j) && follows(reader->GetInput(j)))
-                    Link(node, reader->GetGraphNode(), priority, reader->GetSlotPriority(j), ofBox);
+            for (int j = 0, inputs = reader->GetInputCount(); j < inputs; ++j) {
+                const CZSlot input = reader->GetInput(j);
+                if (reader->AcceptsEntity(j) && follows(input))
+                    Link(node, output, priority, reader->GetGraphNode(), input, reader->GetSlotPriority(j));
+            }
         };
         const auto matches = [&](const CZSlot& input) { return input.Matches(output); };
         if (output.entity->IsProcessor())
-            linkTo(static_cast<CZProcessor*>(output.entity), matches, false);
+            linkTo(static_cast<CZProcessor*>(output.entity), matches);
         else
-            for (const CZProcessor* reader : output.entity->GetInputUsers()) linkTo(reader, matches, false);
+            for (const CZProcessor* reader : output.entity->GetInputUsers()) linkTo(reader, matches);
 
         // Processors can also read the place or size of an object's box, with the object as their input.
-        ZForEachBoxOwner(*output.entity, [&](const CZObject* object) {
+        ZForEachBoxOwner(*output.entity, output.paramId, [&](const CZObject* object) {
             const auto readsBox = [&](const CZSlot& input) {
                 return input.entity == object && ZIsBoxParam(input.paramId);
             };
-            for (const CZProcessor* reader : object->GetInputUsers()) linkTo(reader, readsBox, true);
+            for (const CZProcessor* reader : object->GetInputUsers())
+                if (reader != writer) linkTo(reader, readsBox);
         });
     }
 }
@@ -250,24 +264,29 @@ void CZProcessorGraph::LinkReaders(CZPDGNode* node) {
 void CZProcessorGraph::LinkWriters(CZPDGNode* node) {
     const CZProcessor* reader = node->processor;
     for (int i = 0, count = reader->GetInputCount(); i < count; ++i) {
+        const CZSlot input = reader->GetInput(i);
+        if (!input.entity) continue;
         const int priority = reader->GetSlotPriority(i);
-        const CZSlot slot = reader->GetInput(i);
-        const auto [state, geometry] = ZGetBoxSources(slot.entity, slot.paramId);
-        for (const CZSlot& input : {slot, CZSlot{state, kZWholeEntity}, CZSlot{geometry, kZWholeEntity}}) {
-            if (!input.entity) continue;
-            const auto linkFrom = [&](const CZProcessor* writer) {
-                if (!IsConnected(writer)) return;
-                for (int j = 0, outputs = writer->GetOutputCount(); j < outputs; ++j)
-                    if (writer->GetOutput(j).Matches(input))
-                        Link(writer->GetGraphNode(), node, writer->GetPriorityFor(j), priority,
-                             input.entity != slot.entity);
-            };
-            // A pose mixer or the like names itself as an input: link the feeders that were added before it.
-            if (input.entity->IsProcessor() && input.entity != reader)
-                linkFrom(static_cast<CZProcessor*>(input.entity));
-            else
-                for (const CZProcessor* writer : input.entity->GetDrivers()) linkFrom(writer);
-        }
+
+        const auto linkFrom = [&](const CZProcessor* writer, const CZSlot& source) {
+            if (!IsConnected(writer)) return;
+            for (int j = 0, outputs = writer->GetOutputCount(); j < outputs; ++j) {
+                const CZSlot output = writer->GetOutput(j);
+                if (output.Matches(source))
+                    Link(writer->GetGraphNode(), output, writer->GetPriorityFor(j), node, input, priority);
+            }
+        };
+        // A pose mixer or the like names itself as an input: link the feeders that were added before it.
+        if (input.entity->IsProcessor() && input.entity != reader)
+            linkFrom(static_cast<CZProcessor*>(input.entity), input);
+        else
+            for (const CZProcessor* writer : input.entity->GetDrivers()) linkFrom(writer, input);
+
+        if (ZIsBoxParam(input.paramId) && input.entity->IsObject())
+            ZForEachBoxSource(static_cast<const CZObject&>(*input.entity), [&](const CZSlot& source) {
+                for (const CZProcessor* writer : source.entity->GetDrivers())
+                    if (writer != reader) linkFrom(writer, source);
+            });
     }
 }
 
@@ -314,8 +333,7 @@ void CZProcessorGraph::Sort() {
     PlaceFree();
 
     // The remaining nodes are part of a cycle or depend on one. Within a cycle, first ignore links that only
-    // concern the place or size of a box: a formula may place a group by the size of a member, which in turn
-    // follows the group.
+    // concern a size: a formula may place a group by the size of a member, which in turn follows the group.
     if (int(m_order.size()) < m_activeCount) {
         FindCycles();
         for (CZPDGNode* node = m_first; node; node = node->next)

@@ -26,7 +26,7 @@ class IZUniverseMgr;
 struct CZPDGLink {
     CZPDGNode* node;
     bool strong;
-    bool ofBox = false;  // only the place or size of a box is read
+    bool ofSize = false;  // the reader only needs the size of something that the writer places
 };
 
 // A processor in the graph.

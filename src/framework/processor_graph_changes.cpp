@@ -1,6 +1,7 @@
 // Tracks the changes between two updates and the processors that they reach.
 #include "entity/processor.h"
 #include "framework/processor_graph.h"
+#include "scene/box_sources.h"
 #include "scene/composite_object.h"
 
 // When changes reach too many processors, running everything is cheaper than working out the rest.
@@ -20,14 +21,9 @@ void CZProcessorGraph::MarkChanged(const CZIOEntity& entity) {
     for (const CZProcessor* writer : entity.GetDrivers()) Reach(writer);
     if (entity.IsProcessor()) Reach(static_cast<const CZProcessor*>(&entity));
 
-    // The place or size of an object's box is read from the object and from the groups around it. Hidden
-    // objects don't count in those, so a change of the object itself matters too.
-    const auto reachAround = [this](const CZObject* object) {
-        for (; object; object = object->GetParent())
-            for (const CZProcessor* reader : object->GetInputUsers()) Reach(reader);
-    };
-    ZForEachBoxOwner(entity, reachAround);
-    if (entity.IsObject()) reachAround(static_cast<const CZObject&>(entity).GetParent());
+    ZForEachBoxOwner(entity, kZWholeEntity, [this](const CZObject* object) {
+        for (const CZProcessor* reader : object->GetInputUsers()) Reach(reader);
+    });
 }
 
 void CZProcessorGraph::MarkOutputsChanged(const CZProcessor& processor) {

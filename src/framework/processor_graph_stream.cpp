@@ -13,6 +13,7 @@
 #include "entity/processor.h"
 #include "entity/universe_mgr.h"
 #include "framework/processor_graph.h"
+#include "scene/box_sources.h"
 
 namespace {
 
@@ -23,6 +24,12 @@ constexpr int kNoIndex = 0x7FFFFFFF;
 
 constexpr int kNodeSize = 9;
 constexpr int kLinkListSize = 4;
+
+bool ReadsBox(const CZProcessor& processor) {
+    for (int i = 0, count = processor.GetInputCount(); i < count; ++i)
+        if (ZIsBoxParam(processor.GetInput(i).paramId)) return true;
+    return false;
+}
 
 }  // namespace
 
@@ -161,10 +168,13 @@ int CZProcessorGraph::Read(CZIStream& stream, IZUniverseMgr* framework) {
         return status;
     }
 
-    // Link and sort whatever the record left out or duplicated, like new processors.
+    // Link and sort whatever the record left out or duplicated, like new processors. The record doesn't tell
+    // which links concern a size; these are made anew when the order next changes.
     m_sorted = int(m_order.size()) == m_activeCount;
     for (CZPDGNode* node = m_first; node; node = node->next) {
-        if (!node->processor->IsActive() || node->connected) continue;
+        if (!node->processor->IsActive()) continue;
+        node->slotsChanged = ReadsBox(*node->processor);
+        if (node->connected) continue;
         ConnectNode(node);
         m_sorted = false;
     }

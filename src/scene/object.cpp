@@ -8,14 +8,12 @@
 #include "entity/data_map.h"
 #include "entity/entity_refs.h"
 #include "entity/growing_list.h"
-#include "geometry/geometry.h"
 #include "image/text_image.h"
 #include "scene/camera.h"
 #include "scene/composite_object.h"
 #include "scene/free_space.h"
 #include "scene/full_ks.h"
 #include "scene/macro_object_info.h"
-#include "scene/shape.h"
 
 CZObject::CZObject() : m_tooltipTextColor(0, 0, 0, 1), m_tooltipBackgroundColor(1, 1, 0.8824f, 1) {}
 
@@ -275,25 +273,4 @@ const CZParamRow* CZObject::FindParam(int id) {
 CZFullKS* ZGetOwnerKS(const CZDataMap& data) {
     const CZObject* owner = ZAsObject(data.GetFirstOwner());
     return owner ? owner->GetKS() : nullptr;
-}
-
-bool ZIsBoxParam(int paramId) {
-    return paramId == kZParamObjectSize || paramId == kZParamObjectCenterOffset ||
-           paramId == kZParamObjectWorldCenter;
-}
-
-std::array<CZIOEntity*, 2> ZGetBoxSources(const CZEntity* entity, int paramId) {
-    if (!ZIsBoxParam(paramId) || !entity || !entity->IsObject()) return {};
-    const auto* object = static_cast<const CZObject*>(entity);
-    return {object->GetKS(),
-            object->IsShape() ? static_cast<const CZShape*>(object)->GetGeometry() : nullptr};
-}
-
-void ZForEachBoxOwner(const CZIOEntity& source, const std::function<void(const CZObject*)>& visit) {
-    const auto visitOwners = [&visit](const auto* data) {
-        for (int i = 0; data && i < data->GetOwnerCount(); ++i)
-            if (const CZObject* object = ZAsObject(data->GetOwner(i))) visit(object);
-    };
-    visitOwners(ZCastTo<CZFullKS>(&source));
-    visitOwners(ZCastTo<CZGeometry>(&source));
 }

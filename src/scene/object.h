@@ -5,9 +5,7 @@
 // group is pushed down to everything in it.
 #pragma once
 
-#include <array>
 #include <cstdint>
-#include <functional>
 #include <memory>
 
 #include "core/color.h"
@@ -216,13 +214,6 @@ inline CZObject* ZAsObject(CZEntity* entity) {
 
 // The pose of the data's primary owner, in whose frame the data is shown; null when the owner is no object.
 CZFullKS* ZGetOwnerKS(const CZDataMap& data);
-
-// Whether a parameter of an object tells the place or size of its box; and the entities which determine that:
-// the state and, for shapes, the geometry. Empty for other parameters.
-bool ZIsBoxParam(int paramId);
-std::array<CZIOEntity*, 2> ZGetBoxSources(const CZEntity* entity, int paramId);
-// The reverse: visits the objects whose box depends on a state or a geometry.
-void ZForEachBoxOwner(const CZIOEntity& source, const std::function<void(const CZObject*)>& visit);
 
 // Anything less transparent than this is drawn as opaque.
 constexpr float kZBarelyTransparent = 0.01f;

@@ -1,10 +1,15 @@
 // The users of expressions: custom relations, sensors and actions, and how they react to deletions.
 #include "behavior/script_holders.h"
 
+#include <algorithm>
+#include <random>
+
 #include "behavior/event_dispatcher.h"
 #include "behavior_fixture.h"
 #include "framework/update_scheduler.h"
 #include "geometry/mesh_primitives.h"
+#include "scene/composite_geometry.h"
+#include "scene/composite_object.h"
 #include "scene/null_object.h"
 #include "scene/pose_mixer.h"
 #include "scene/shape.h"
@@ -153,14 +158,66 @@ TEST_F(ScriptScene, GroupsThatAMemberSizesTakeItAlongAtOnce) {
     }
 }
 
+TEST_F(ScriptScene, RelationsFollowWhatOthersHideAtOnce) {
+    auto* group = framework.Add<CZCompositeObject>();
+    group->SetKSAndGeom(group->GetKS(), framework.Add<CZCompositeGeom>());
+    world->AddChild(group);
+    auto* shape = framework.Add<CZShape>();
+    shape->SetGeometry(framework.Add<CZMeshCube>());
+    group->AddChild(shape);
+    names["size"] = {group, kZParamObjectSize, 0, kZComponentX};
+    CZCustomRelation* reader = MakeRelation("size");
+    MakeRelation("x > 1", shape, kZParamObjectVisible);
+    EXPECT_EQ(GetResult(2), 1);
+    EXPECT_EQ(GetResult(0), 0);
+    reader->GetScriptMap()->SetTree(ParseScript("size", names));
+    EXPECT_EQ(GetResult(2), 1);
+}
+
+// Each cupboard of a row is placed by its own width and that of the one before, whatever was added first.
+TEST_F(ScriptScene, RowsOfGroupsFollowTheWidthsOfTheirMembersAtOnce) {
+    for (unsigned seed = 0; seed < 8; ++seed) {
+        std::vector<std::function<void()>> steps;
+        CZObject* last = nullptr;
+        for (int i = 0; i < 3; ++i) {
+            auto* group = framework.Add<CZCompositeObject>();
+            group->SetKSAndGeom(group->GetKS(), framework.Add<CZCompositeGeom>());
+            world->AddChild(group);
+            for (const float place : {0.0f, 2.0f}) {
+                auto* mesh = framework.Add<CZMeshCube>();
+                auto* shape = framework.Add<CZShape>();
+                shape->SetGeometry(mesh);
+                group->AddChild(shape);
+                shape->GetKS()->SetPosition({place, 0, 0});
+                steps.push_back([=, this] { TieToGroup(framework, shape->GetKS(), group->GetKS()); });
+                steps.push_back([=, this] { MakeRelation("x", mesh, kZParamCubeSizeX); });
+            }
+            names["width"] = {group, kZParamObjectSize, 0, kZComponentX};
+            if (last) {
+                names["lastWidth"] = {last, kZParamObjectSize, 0, kZComponentX};
+                names["lastPlace"] = {last->GetKS(), kZParamKSPosition, 0, kZComponentX};
+            }
+            steps.push_back([=, this, names = names] {
+                this->names = names;
+                MakeRelation(last ? "lastPlace + lastWidth / 2 + width / 2" : "width / 2", group->GetKS(),
+                             kZParamKSPositionX);
+            });
+            last = group;
+        }
+        std::shuffle(steps.begin(), steps.end(), std::mt19937(seed));
+        for (const auto& step : steps) step();
+        for (const float width : {1.0f, 5.0f, 3.0f}) {
+            GetResult(width);
+            EXPECT_NEAR(last->GetKS()->GetPosition().x, 2.5f * (2 + width), 0.01f) << seed;
+        }
+    }
+}
+
 TEST_F(ScriptScene, RelationsKnowWhatTheyDependOn) {
     CZCustomRelation* relation = MakeRelation("result + x");
     EXPECT_FALSE(relation->IsTimeDependent());
     EXPECT_EQ(relation->GetSlotPriority(0), relation->GetPriority() - 1);
     EXPECT_EQ(relation->GetSlotPriority(1), 1000000);
-    names["center"] = {target, kZParamObjectWorldCenter};
-    const CZCustomRelation* mover = MakeRelation("center", target->GetKS(), kZParamKSPosition);
-    EXPECT_EQ(mover->GetSlotPriority(0), mover->GetPriority() - 1);
     relation->GetScriptMap()->SetTree(ParseScript("clockTime()"));
     EXPECT_TRUE(relation->IsTimeDependent());
     EXPECT_EQ(source->GetInputUsers().GetCount(), 0);

@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "framework/stub_processor.h"
+#include "scene/full_ks.h"
 #include "scene/null_object.h"
 #include "support/framework_stub.h"
 #include "support/memory_ostream.h"
@@ -362,6 +363,40 @@ TEST_F(StoredOrder, IsTakenOverByAnEmptyGraph) {
     graph.SetFrozen(false);
     EXPECT_EQ(graph.GetNodeCount(), 1);
     graph.RemoveProcessor(other);
+}
+
+// A formula can place a group by the size of a member, which follows the group.
+TEST_F(StoredOrder, SizesDontWaitForThePlacesThatFollowThem) {
+    auto* member = m_framework.Make<CZNullObject>();
+    auto* place = m_framework.Make<CZFullKS>();
+    member->SetKS(place);
+    CZIOEntity* group = MakeEntity();
+    StubProcessor* tie = Make("tie");
+    tie->Read(group);
+    tie->Write(place, kZParamKSPosition);
+    StubProcessor* formula = Make("formula");
+    formula->Read(member, kZParamObjectSize);
+    formula->Write(group);
+    m_framework.AssignAddress(tie, 4);
+    m_framework.AssignAddress(formula, 5);
+    m_processors = {tie, formula};
+    for (StubProcessor* processor : m_processors) Add(processor);
+    EXPECT_EQ(Run(), "formula tie");
+
+    // Nor when a processor joins a stored order.
+    m_stream.SetMode(kZStreamFile);
+    m_graph.SetFrozen(true);
+    EXPECT_FALSE(ZFailed(m_graph.Write(m_stream, &m_framework)));
+    m_graph.SetFrozen(false);
+    Unload(&m_graph);
+    CZProcessorGraph graph;
+    EXPECT_EQ(Load(&graph, m_stream.GetBytes()), kZDone);
+    StubProcessor* other = Make("other");
+    graph.AddProcessor(other);
+    graph.ActivateProcessor(other);
+    EXPECT_EQ(Run(graph), "other formula tie");
+    m_processors.push_back(other);
+    Unload(&graph);
 }
 
 TEST_F(StoredOrder, DamageNeitherHangsNorStopsProcessors) {
