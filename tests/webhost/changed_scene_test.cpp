@@ -4,6 +4,7 @@
 
 #include "animation/ks_anim_drivers.h"
 #include "behavior/script_holders.h"
+#include "behavior/selection_sensor.h"
 #include "geometry/mesh_primitives.h"
 #include "scene/composite_geometry.h"
 #include "scene/composite_object.h"
@@ -230,6 +231,18 @@ TEST(ChangedScene, TellsFormulasWhatIsSelected) {
     for (int i = 0; i < 50; ++i) TieToGroup(scene.framework, scene.MakeState({0, 0, 0}), others);
     scene.framework.Tick(0);
     const PageCommands page(scene.framework);
+
+    // Before the actions of the event, too.
+    CZFullKS* heard = scene.MakeState({0, 0, 0});
+    auto* map = scene.framework.Add<CZScriptMap>();
+    map->SetTree(ParseScript("x", {{"x", {follower, kZParamKSPosition, 0, kZComponentX}}}));
+    auto* action = scene.framework.Add<CZCustomAction>();
+    action->SetUp(map, heard, kZParamKSPositionX, 0, kZUnitNone);
+    scene.framework->GetSelectionSensor()->AddTrigger(action, kZOnSelectionChanged);
+    page.Set("ZMO_Select", "MOIDs=0&SendSelectionEvents=Yes");
+    EXPECT_EQ(heard->GetPosition().x, 1);
+    page.Set("ZMO_UnselectAll", "");
+
     for (const auto& [command, count] : {std::pair("ZMO_Select", 1), std::pair("ZMO_UnselectAll", 0)}) {
         page.Set(command, count ? "0" : "");
         page.Get("ZVersionInfo");
