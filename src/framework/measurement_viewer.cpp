@@ -162,9 +162,11 @@ void CZMeasurementViewer::FrameMeasuredObjects() {
     state->SetOrientation(CZOrientation::FromAxes(side, m_up, back));
     state->SetPosition(m_eye);
 
-    // Set the depth range from the nearest to the farthest point.
+    // Set the depth range from the nearest to the farthest point. The far distance can't be set below the
+    // near one, which is still that of the last print.
     CZBox3D box;
     GetMeasuredBox(*state, &box);
+    camera->SetNearDistance(0);
     camera->SetFarDistance(-1.1f * box.min.z);
     camera->SetNearDistance(m_clip != 0 ? m_clip : -0.9f * box.max.z);
 

@@ -166,6 +166,20 @@ TEST(MeasurementViewer, PrintsWhatIsThere) {
     EXPECT_EQ(viewer->RenderRegionToImage(false, false, true, 0, &image), kZFailed) << "it isn't attached";
 }
 
+TEST(MeasurementViewer, TellsDepthsApartAfterAPrintFromFarAway) {
+    ViewerScene scene;
+    scene.AddQuad({0, 0, 0}, 40, 40, {1, 0, 0, 1})->SetMacroObject(true);
+    scene.AddQuad({0, 0, 0.1f}, 40, 40, {0, 0, 1, 1})->SetMacroObject(true);
+    CZViewerSet* set = scene.framework->GetViewerSet();
+    set->SetMeasurementPrintSize(100, 100, 100, 0);
+    const auto printFrom = [set](float distance) {
+        set->SetPrintViewpoint({0, 0, distance}, {0, 0, -1}, {0, 1, 0}, 0, nullptr, 0, false);
+        return Print(set->GetMeasurementViewer());
+    };
+    printFrom(5e6f);
+    EXPECT_EQ(FindColor(printFrom(50), {255, 0, 0}).right, -1) << "the blue sheet hides it";
+}
+
 TEST(MeasurementSettings, LeaveRoomForTheDrawing) {
     CZMeasurementSettings settings;
     int width, height;
