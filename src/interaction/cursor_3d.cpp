@@ -178,7 +178,8 @@ int CZ3DCursor::ReadRefs(CZIStream& stream) {
 void CZ3DCursorUpdater::Reset() {
     Unlink();
     m_cursor = nullptr;
-    m_camera = nullptr;
+    m_camera.Detach();
+    m_cameraState.Detach();
     m_sources.clear();
     CZProcessor::Reset();
 }
@@ -187,10 +188,18 @@ void CZ3DCursorUpdater::Attach(CZ3DCursor* cursor, CZCamera* camera, const std::
     MarkLoaded();
     Unlink();
     m_cursor = cursor;
-    m_camera = camera;
+    m_camera.SetEntity(camera);
     m_sources.clear();
     for (CZFullKS* source : sources) m_sources.push_back(std::make_unique<CZEntityAddr>(source));
     Link();
+}
+
+CZCamera* CZ3DCursorUpdater::GetFollowedCamera() const {
+    return static_cast<CZCamera*>(m_camera.GetEntity());
+}
+
+CZFullKS* CZ3DCursorUpdater::GetCameraState() const {
+    return static_cast<CZFullKS*>(m_cameraState.GetEntity());
 }
 
 CZFullKS* CZ3DCursorUpdater::GetSource(int index) const {
@@ -204,9 +213,9 @@ int CZ3DCursorUpdater::GetFollowerCount() const {
 // A state can have several roles here, but lists the updater only once. So all links are made and removed
 // together.
 void CZ3DCursorUpdater::Link() {
-    m_cameraState = m_camera ? m_camera->GetKS() : nullptr;
-    for (CZIOEntity* input : {static_cast<CZIOEntity*>(m_camera), static_cast<CZIOEntity*>(m_cameraState),
-                              static_cast<CZIOEntity*>(m_cursor)})
+    m_cameraState.SetEntity(GetFollowedCamera() ? GetFollowedCamera()->GetKS() : nullptr);
+    for (CZIOEntity* input : {static_cast<CZIOEntity*>(GetFollowedCamera()),
+                              static_cast<CZIOEntity*>(GetCameraState()), static_cast<CZIOEntity*>(m_cursor)})
         if (input) input->AddInputUser(this);
     for (const auto& source : m_sources)
         if (source->GetEntity()) static_cast<CZFullKS*>(source->GetEntity())->AddInputUser(this);
@@ -217,8 +226,8 @@ void CZ3DCursorUpdater::Link() {
 }
 
 void CZ3DCursorUpdater::Unlink() {
-    for (CZIOEntity* input : {static_cast<CZIOEntity*>(m_camera), static_cast<CZIOEntity*>(m_cameraState),
-                              static_cast<CZIOEntity*>(m_cursor)})
+    for (CZIOEntity* input : {static_cast<CZIOEntity*>(GetFollowedCamera()),
+                              static_cast<CZIOEntity*>(GetCameraState()), static_cast<CZIOEntity*>(m_cursor)})
         if (input) input->RemoveInputUser(this);
     for (const auto& source : m_sources)
         if (source->GetEntity()) static_cast<CZFullKS*>(source->GetEntity())->RemoveInputUser(this);
@@ -235,7 +244,7 @@ void CZ3DCursorUpdater::TellSlotsChanged() {
 
 void CZ3DCursorUpdater::FollowCamera(CZCamera* camera) {
     Unlink();
-    m_camera = camera;
+    m_camera.SetEntity(camera);
     Link();
     TellSlotsChanged();
 }
@@ -243,12 +252,12 @@ void CZ3DCursorUpdater::FollowCamera(CZCamera* camera) {
 bool CZ3DCursorUpdater::DependsOnParam(CZEntity* entity, int paramId) const {
     const bool isSource = std::any_of(m_sources.begin(), m_sources.end(),
                                       [=](const auto& source) { return source->GetEntity() == entity; });
-    return paramId == kZWholeEntity && entity != m_camera && !isSource;
+    return paramId == kZWholeEntity && entity != m_camera.GetEntity() && !isSource;
 }
 
 void CZ3DCursorUpdater::UnlinkInput(CZEntity* entity, int paramId) {
     if (paramId != kZWholeEntity) return;
-    if (entity == m_camera) return FollowCamera(nullptr);
+    if (entity == m_camera.GetEntity()) return FollowCamera(nullptr);
 
     // Delete the states that follow this source. Unlink first: the updater drives them, and would be deleted
     // with them.
@@ -263,13 +272,13 @@ void CZ3DCursorUpdater::UnlinkInput(CZEntity* entity, int paramId) {
 }
 
 int CZ3DCursorUpdater::GetInputCount() const {
-    return m_camera ? int(m_sources.size()) + 2 : 0;
+    return m_camera.GetEntity() ? int(m_sources.size()) + 2 : 0;
 }
 
 CZSlot CZ3DCursorUpdater::GetInput(int slot) const {
     if (slot < 0 || slot >= GetInputCount()) return {};
-    if (slot == 0) return {m_camera, kZWholeEntity};
-    if (slot == 1) return {m_cameraState, kZParamKSPositionOrientation};
+    if (slot == 0) return {GetFollowedCamera(), kZWholeEntity};
+    if (slot == 1) return {GetCameraState(), kZParamKSPositionOrientation};
     return {GetSource(slot - 2), kZParamKSPosition};
 }
 
@@ -278,7 +287,7 @@ int CZ3DCursorUpdater::GetSlotPriority(int slot) const {
 }
 
 int CZ3DCursorUpdater::GetOutputCount() const {
-    return m_camera && m_cursor ? GetFollowerCount() + 1 : 0;
+    return m_camera.GetEntity() && m_cursor ? GetFollowerCount() + 1 : 0;
 }
 
 CZSlot CZ3DCursorUpdater::GetOutput(int slot) const {
@@ -288,15 +297,16 @@ CZSlot CZ3DCursorUpdater::GetOutput(int slot) const {
 }
 
 int CZ3DCursorUpdater::Update() {
-    if (!m_camera || !m_cursor || m_camera != GetFramework()->GetActiveCamera()) return kZNothingToDo;
+    CZCamera* camera = GetFollowedCamera();
+    if (!camera || !m_cursor || camera != GetFramework()->GetActiveCamera()) return kZNothingToDo;
     IZGraphPort3D* port = GetFramework()->GetActiveGraphPort();
     const CZMouseState* mouse = GetFramework()->GetMouseState();
     CZVector3 underMouse;
-    if (!port || !mouse || !m_camera->ScreenToWorld(float(mouse->x), float(mouse->y), port, &underMouse))
+    if (!port || !mouse || !camera->ScreenToWorld(float(mouse->x), float(mouse->y), port, &underMouse))
         return kZNothingToDo;
 
     // Setting an unchanged pose doesn't count as a change.
-    const CZOrientation& orientation = m_camera->GetKS()->GetOrientation();
+    const CZOrientation& orientation = camera->GetKS()->GetOrientation();
     const auto place = [&orientation](CZFullKS* state, const CZVector3& position) {
         state->SetPosition(position);
         state->SetOrientation(orientation);
@@ -309,7 +319,7 @@ int CZ3DCursorUpdater::Update() {
         const float factor = m_cursor->GetFactor(i);
         CZVector3 depth = source->GetPosition(), position;
         if (factor != 1) depth = underMouse + (depth - underMouse) * factor;
-        if (m_camera->ProjectOntoViewPlane(underMouse, depth, &position)) place(state, position);
+        if (camera->ProjectOntoViewPlane(underMouse, depth, &position)) place(state, position);
     }
     return kZDone;
 }
@@ -317,7 +327,7 @@ int CZ3DCursorUpdater::Update() {
 int CZ3DCursorUpdater::WriteRefs(CZOStream& stream) {
     int status = CZProcessor::WriteRefs(stream);
     if (!ZFailed(status)) status = ZWriteRef(*this, stream, m_cursor);
-    if (!ZFailed(status)) status = ZWriteRef(*this, stream, m_camera);
+    if (!ZFailed(status)) status = ZWriteRef(*this, stream, m_camera.GetEntity());
     if (!ZFailed(status)) status = stream.WriteInt(int(m_sources.size()));
     for (const auto& source : m_sources)
         if (!ZFailed(status)) status = ZWriteRef(*this, stream, source->GetEntity());

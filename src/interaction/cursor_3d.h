@@ -92,10 +92,11 @@ public:
     void Attach(CZ3DCursor* cursor, CZCamera* camera, const std::vector<CZFullKS*>& sources);
 
     // IZCameraFollower. The cursor doesn't move while the user looks through another camera.
-    CZCamera* GetFollowedCamera() const override { return m_camera; }
+    CZCamera* GetFollowedCamera() const override;
     void FollowCamera(CZCamera* camera) override;
 
 private:
+    CZFullKS* GetCameraState() const;
     CZFullKS* GetSource(int index) const;
     // The number of attached states that have a source.
     int GetFollowerCount() const;
@@ -104,7 +105,7 @@ private:
     void TellSlotsChanged();
 
     CZ3DCursor* m_cursor = nullptr;
-    CZCamera* m_camera = nullptr;
-    CZFullKS* m_cameraState = nullptr;
+    CZEntityAddr m_camera;  // a program may delete its own camera directly
+    CZEntityAddr m_cameraState;
     std::vector<std::unique_ptr<CZEntityAddr>> m_sources;
 };

@@ -137,6 +137,15 @@ TEST(Cursor3D, FollowsTheCameraOfTheView) {
     scene.Point(34, 23);
     EXPECT_NEAR(scene.quads[0]->GetKS()->GetPosition().x, 2, 0.1f);
 
+    // A program deletes its own camera directly.
+    auto* own = static_cast<CZCamera*>(scene.framework->CreateObject(kZClassCamera));
+    own->SetKinematicState(scene.MakeState({0, 0, 100}), false);
+    scene.framework->SwitchCamera(own);
+    EXPECT_EQ(scene.updater->GetFollowedCamera(), own);
+    delete own;
+    EXPECT_EQ(scene.updater->GetFollowedCamera(), nullptr);
+    scene.framework->SwitchCamera(scene.camera);
+
     // The cursor doesn't move without a camera, or without a view.
     scene.updater->FollowCamera(nullptr);
     EXPECT_EQ(scene.updater->Update(), kZNothingToDo);
