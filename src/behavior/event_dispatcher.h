@@ -118,6 +118,8 @@ public:
     bool OnMouseMove(const CZInputEvent& event, CZEntity* underPointer);
     bool OnWheel(const CZInputEvent& event);
     bool OnKey(const CZInputEvent& event);
+    // The releases that sensors wait for, one for each held key.
+    std::vector<CZInputEvent> GetAwaitedKeyReleases() const;
     void RefreshCursor();
     void ResetCursor();
 

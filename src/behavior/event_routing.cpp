@@ -269,6 +269,18 @@ bool CZEventDispatcher::OnKey(const CZInputEvent& event) {
     return fired;
 }
 
+std::vector<CZInputEvent> CZEventDispatcher::GetAwaitedKeyReleases() const {
+    std::vector<CZInputEvent> releases;
+    for (const CZKeyDownInfo& key : m_keysDown) {
+        const auto isSame = [&key](const CZInputEvent& known) { return known.code == key.keyCode; };
+        if (std::any_of(releases.begin(), releases.end(), isSame)) continue;
+        CZInputEvent& release = releases.emplace_back();
+        release.SetKey(key.keyCode, false, 0);
+        release.modifiers = key.modifiers;  // needed to recognise digits of the keypad
+    }
+    return releases;
+}
+
 // ---- Cursor
 
 int CZEventDispatcher::ComputeCursorKind() const {

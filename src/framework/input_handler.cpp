@@ -1,5 +1,6 @@
 #include "framework/input_handler.h"
 
+#include <algorithm>
 #include <climits>
 #include <iterator>
 
@@ -91,6 +92,9 @@ bool CZInputHandler::TranslateMessage(HWND /*window*/, UINT message, WPARAM wPar
         case WM_SETCURSOR:
             event->SetCursorQuery(false, 0, m_mouse->GetPosition(), 0);
             return true;
+        case WM_KILLFOCUS:
+            m_focusLost = true;
+            return false;
         case WM_KEYDOWN:
             return event->SetKeyFromVirtualKey(int(wParam), true, (lParam & kKeyWasDown) != 0, 0);
         case WM_KEYUP:
@@ -138,7 +142,10 @@ bool CZInputHandler::TranslateMessage(HWND /*window*/, UINT message, WPARAM wPar
 
 bool CZInputHandler::HandleEvent(const CZInputEvent& event) {
     if (!m_framework || !m_mouse || !m_keyboard || m_framework->IsPassive()) return false;
-    if (m_framework->IsDownloadInProgress()) return false;
+    if (m_framework->IsDownloadInProgress()) {
+        if (event.kind == kZInputKey && !event.IsKeyDown()) m_lostKeys.push_back(event.code);
+        return false;
+    }
     if (m_interactive && !m_dispatcher->IsInputEnabled()) return false;
 
     // The event's effects may include the end of the framework.
@@ -246,6 +253,15 @@ void CZInputHandler::ReleaseLostButton(int button, bool held, bool down) {
     CZInputEvent release;
     release.SetButton(button, false, false, ZGetModifierKeys(), m_mouse->GetPosition(), 0);
     RouteButton(release);
+}
+
+// Without its release, a key would stay held for the scene.
+void CZInputHandler::ReleaseLostKeys() {
+    const std::vector<int> lost = std::exchange(m_lostKeys, {});
+    const bool all = std::exchange(m_focusLost, false);
+    if (!m_dispatcher || (lost.empty() && !all)) return;
+    for (const CZInputEvent& release : m_dispatcher->GetAwaitedKeyReleases())
+        if (all || std::find(lost.begin(), lost.end(), release.code) != lost.end()) RouteKey(release);
 }
 
 // ---- Hover

@@ -53,6 +53,7 @@ public:
 
     // Called by the frame loop.
     void ReleaseLostButtons();
+    void ReleaseLostKeys();
     void RefreshHover();
     void DeliverUniverseEvents();
     // Whether a button is held whose press the scene has handled.
@@ -109,6 +110,8 @@ private:
     bool m_leftHeld = false;
     bool m_rightHeld = false;
     bool m_middleHeld = false;
+    std::vector<int> m_lostKeys;  // released while events were dropped
+    bool m_focusLost = false;     // keys may have been released in another window
     CZEntityAddr m_hovered;
     bool m_pointerInside = false;
     bool m_overTarget = false;

@@ -353,6 +353,7 @@ void CZUpdateScheduler::UpdateHover(float elapsed) {
         m_mouse->SetPosition({x, y}, &client);
     }
     m_inputHandler->ReleaseLostButtons();
+    m_inputHandler->ReleaseLostKeys();
     // Outside of the view, the cursor belongs to the rest of the page.
     if (m_inputHandler->IsHoldingPointer() || (owner && owner->IsMouseInside())) m_mouse->ApplyCursor(false);
     m_hoverAccumulator = 0;

@@ -196,6 +196,31 @@ TEST_F(InputHandler, MakesUpForLostReleases) {
     EXPECT_EQ(action->TakeLog(), "x");
 }
 
+// Keys can be released in another window, or while a download stops the input.
+TEST_F(InputHandler, MakesUpForLostReleasesOfKeys) {
+    CZFramework* framework = m_scene.framework;
+    auto* held = m_scene.framework.Add<RecordingAction>();
+    framework->AddBehaviorToCurrentWorld(m_behavior = framework->CreateBehavior());
+    auto* keys = static_cast<CZKeyboardSensor*>(framework->CreateSensor(kZClassKeyboardSensor));
+    keys->SetKeySet(kZKeySetLetters);
+    m_behavior->AddSensor(keys);
+    m_behavior->AddAction(held);
+    framework->AddSensorToCurrentWorld(keys);
+    keys->AddTrigger(held, 0);
+
+    for (const bool inDownload : {true, false}) {
+        SCOPED_TRACE(inDownload);
+        EXPECT_TRUE(Send(WM_KEYDOWN, 'A', 0, 0));
+        m_handler.ReleaseLostKeys();
+        EXPECT_EQ(held->TakeLog(), "s");
+        m_page.downloading = inDownload;
+        Send(inDownload ? WM_KEYUP : WM_KILLFOCUS, 'A', 0, 0);
+        m_page.downloading = false;
+        m_handler.ReleaseLostKeys();
+        EXPECT_EQ(held->TakeLog(), "x");
+    }
+}
+
 // A drag ends at the pointer's last position, even if there was no tick in between.
 TEST_F(InputHandler, EndsDragsWhereTheButtonComesUp) {
     auto* drag = m_scene.framework.Add<CZManipObjectAction>();
