@@ -21,11 +21,12 @@ void CZRTCameraRays::Setup(CZCamera* camera, int width, int height, bool panoram
     m_pixelWidth = 1.0f / float(width);
     m_pixelHeight = 1.0f / float(height);
 
-    // Positions run from the first pixel (0) to the last one (1).
+    // Position (0, 0) is the centre of the first pixel. Rows on the screen count from the top.
+    const float left = 0.5f, bottom = float(height) - 1.5f;
     CZVector3 lowerRight, upperLeft;
-    ZUnprojectScreenPoint(0, float(height - 1), viewport, inverse, &m_corner);
-    ZUnprojectScreenPoint(float(width - 1), float(height - 1), viewport, inverse, &lowerRight);
-    ZUnprojectScreenPoint(0, 0, viewport, inverse, &upperLeft);
+    ZUnprojectScreenPoint(left, bottom, viewport, inverse, &m_corner);
+    ZUnprojectScreenPoint(left + float(width), bottom, viewport, inverse, &lowerRight);
+    ZUnprojectScreenPoint(left, bottom - float(height), viewport, inverse, &upperLeft);
     m_right = lowerRight - m_corner;
     m_up = upperLeft - m_corner;
 }

@@ -1,6 +1,6 @@
 // The rays that a camera sends through the pixels of a picture.
 //
-// Positions are fractions of the picture's width and height, from the lower left corner.
+// Positions are fractions of the picture's width and height, from the centre of the lower left pixel.
 #pragma once
 
 #include "core/hit_differentials.h"
@@ -24,9 +24,9 @@ private:
     CZOffsetRay GetLine(float u, float v) const;
 
     CZVector3 m_eye;
-    CZVector3 m_corner;  // on the near plane, lower left
-    CZVector3 m_right;   // from there to the lower right corner
-    CZVector3 m_up;      // and to the upper left one
+    CZVector3 m_corner;  // on the near plane, at position (0, 0)
+    CZVector3 m_right;   // from there to position (1, 0)
+    CZVector3 m_up;      // and to position (0, 1)
     CZVector3 m_forward;
     bool m_parallel = false;
     bool m_panoramic = false;

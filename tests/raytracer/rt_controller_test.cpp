@@ -199,10 +199,11 @@ TEST(RTController, GoesThroughItsStates) {
     EXPECT_EQ(controller.StartRender(0xFFFFFFFF, nullptr), kZDone);
 }
 
-// Traced objects appear where OpenGL draws them.
+// Traced objects appear in the same pixels as with OpenGL.
 TEST(RTController, SeesTheSceneAsOpenGLDoes) {
     for (const bool perspective : {false, true}) {
         RTScene scene(80, 60);
+        scene.world->GetRenderSettings().m_antiAliasingMode = kZRTAntiAliasingNone;
         scene.AddShining({-18, 9, 0}, 20, 10, {1, 1, 1});
         scene.AddShining({12, -12, 5}, 14, 14, {1, 1, 1});
         if (perspective) scene.LookFrom({20, 30, 60}, {0, 0, 0});
@@ -210,18 +211,11 @@ TEST(RTController, SeesTheSceneAsOpenGLDoes) {
         scene.camera->SetViewMode(kZViewFlat);
         const CZPicture drawn = scene.Draw(scene.AddWindowlessViewer(80, 60));
 
-        // For each pixel, the other picture has one of the same kind (object or background) at most two
-        // pixels away.
         int strays = 0, shown = 0;
-        for (int y = 2; y < 58; y++) {
-            for (int x = 2; x < 78; x++) {
+        for (int y = 0; y < 60; y++) {
+            for (int x = 0; x < 80; x++) {
                 const bool isShown = ContainsPixel(traced, x, y);
-                const CZPixel ground = drawn.At(0, 0);
-                bool found = false;
-                for (int dy = -2; dy <= 2; dy++)
-                    for (int dx = -2; dx <= 2; dx++)
-                        found |= !IsNear(drawn.At(x + dx, y + dy), ground, 30) == isShown;
-                strays += !found;
+                strays += isShown == IsNear(drawn.At(x, y), drawn.At(0, 0), 30);
                 shown += isShown;
             }
         }
