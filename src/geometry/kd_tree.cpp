@@ -8,6 +8,7 @@
 #include "core/local_frame.h"
 #include "core/rt_ray.h"
 #include "geometry/mesh_surface.h"
+#include "geometry/polygon_2d.h"
 #include "platform/memory.h"
 
 void CZKdTreeTraversalStats::Merge(const CZKdTreeTraversalStats& other) {
@@ -152,7 +153,7 @@ inline bool CZKdTree::TestGroup(const FourRays& four, const TriangleGroup& group
     const Four v = (d[0] * qx + d[1] * qy + d[2] * qz) * inverse;
     const Four distance = (e2[0] * qx + e2[1] * qy + e2[2] * qz) * inverse;
 
-    const float least = 1e-5f * ray->length;
+    const float least = kZLeastDeterminant * ray->length;
     const auto isHit = ((determinant >= least) | (determinant <= -least)) & (u >= 0) & (v >= 0) &
                        (u + v <= 1) & (distance > ray->nearLimit) & (distance < ray->hitDistance);
     const auto halves = std::bit_cast<std::array<uint64_t, 2>>(isHit);

@@ -384,7 +384,7 @@ bool ZIntersectRayTriangle(CZRTRay* ray, const CZVector3& a, const CZVector3& b,
     CZVector3 p;
     p.SetCross(ray->direction, e2);
     const float determinant = e1.Dot(p);
-    if (std::abs(determinant) < 1e-5f * ray->length) return false;
+    if (std::abs(determinant) < kZLeastDeterminant * ray->length) return false;
     const float inverse = 1 / determinant;
 
     const CZVector3 toOrigin = ray->origin - a;

@@ -86,6 +86,10 @@ float ZNearestPointOnTriangle(const CZVector3& point, const CZVector3& a, const 
 float ZNearestPointOnTriangleSquared(const CZVector3& point, const CZVector3& a, const CZVector3& b,
                                      const CZVector3& c, const CZVector3& normal, float weights[3]);
 
+// A ray is parallel to a triangle if their determinant is smaller than this, for a direction of length 1.
+// Meshes may have millions of triangles within one unit, so it is close to 0.
+constexpr float kZLeastDeterminant = 1e-15f;
+
 // A hit must be beyond the ray's near limit and closer than the best hit so far. With a hit record it becomes
 // the new best, and the weights of b and c are stored. Both sides of the triangle can be hit.
 bool ZIntersectRayTriangle(CZRTRay* ray, const CZVector3& a, const CZVector3& b, const CZVector3& c,

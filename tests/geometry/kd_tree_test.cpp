@@ -244,6 +244,26 @@ TEST(KdTree, TakesMeshesOfAnyShape) {
     }
 }
 
+// A detailed mesh may be modelled in large units, and scaled where it is used.
+TEST(KdTree, FindsTinyTriangles) {
+    constexpr float kSize = 1e-4f;
+    std::vector<CZVector3> corners;
+    std::vector<CZRTRay> rays(20);
+    for (size_t i = 0; i < rays.size(); i++) {
+        const CZVector3 corner(kSize * float(i), 0, 0);
+        for (const CZVector3& side : {CZVector3(), CZVector3(kSize, 0, 0), CZVector3(0, kSize, 0)})
+            corners.push_back(corner + side);
+        rays[i].Aim(corner + CZVector3(kSize / 4, kSize / 4, 1), {0, 0, -1});
+    }
+    CZMeshSurface mesh;
+    BuildTriangles(&mesh, corners);
+    CZGeometryAccess access(&mesh, kForRays);
+    BuildTree(&mesh);
+    std::vector<Answer> withTree, without;
+    AskBothWays(&mesh, rays, &withTree, &without);
+    for (size_t i = 0; i < rays.size(); i++) EXPECT_TRUE(withTree[i].found && without[i].found) << i;
+}
+
 // A drawing has many large triangles in one plane. If they were copied to all leaves that they reach, they
 // would fill the memory.
 TEST(KdTree, StaysSmallWhereTrianglesOverlap) {
