@@ -1,5 +1,7 @@
 #include "core/vectors.h"
 
+#include <cfloat>
+
 #include "core/persist_context.h"
 
 namespace {
@@ -235,9 +237,11 @@ bool ZAddToOrthonormalBasis(const CZVector3& v, CZVector3 basis[3], int* count) 
 }
 
 bool ZInvertMatrix2(CZMatrix2* m) {
-    float determinant = m->Determinant();
-    if (!(std::abs(determinant) >= 1e-5f)) return false;
-    float factor = 1 / determinant;
+    const float determinant = m->Determinant();
+    // Compared with its two products, so that matrices of any size can be inverted.
+    const float products = std::abs(m->a * m->d) + std::abs(m->b * m->c);
+    if (!(std::abs(determinant) > std::max(1e-5f * products, FLT_MIN))) return false;
+    const float factor = 1 / determinant;
     *m = {m->d * factor, -m->b * factor, -m->c * factor, m->a * factor};
     return true;
 }

@@ -124,13 +124,17 @@ TEST(Vectors, PerpendicularPartsBuildABasis) {
 }
 
 TEST(Vectors, Matrix2InvertsUnlessNearlySingular) {
-    CZMatrix2 m = {2, 1, 1, 1}, flat = {1, 1, 1, 1.000005f};
-    EXPECT_TRUE(ZInvertMatrix2(&m));
-    CZVector2 v(3, 2);
-    v.TransformByMatrix2(m);
-    EXPECT_TRUE(Near(v, {1, 1}));
-    EXPECT_FALSE(ZInvertMatrix2(&flat));
-    EXPECT_EQ(flat.a, 1);
+    for (const float size : {1.0f, 1e-4f}) {
+        CZMatrix2 m = {2 * size, size, size, size}, flat = {size, size, size, 1.000005f * size};
+        EXPECT_TRUE(ZInvertMatrix2(&m));
+        CZVector2 v(3 * size, 2 * size);
+        v.TransformByMatrix2(m);
+        EXPECT_TRUE(Near(v, {1, 1}));
+        EXPECT_FALSE(ZInvertMatrix2(&flat));
+        EXPECT_EQ(flat.a, size);
+    }
+    CZMatrix2 zero = {0, 0, 0, 0};
+    EXPECT_FALSE(ZInvertMatrix2(&zero));
 }
 
 TEST(Vectors, DivisionByZeroStaysFinite) {
