@@ -359,6 +359,7 @@ void CZViewer3D::PaintTraced() {
     const uint64_t stamp = GetPictureStamp();
     const int status = MakeTracedView().Paint(m_lastDrawnViewMode != kZViewRayTraced);
     m_lastDrawnViewMode = kZViewRayTraced;
+    m_fade.Settle(kZViewRayTraced);
     m_frameStamp = status == kZDone ? stamp : 0;  // only a finished picture makes further frames unnecessary
 }
 

@@ -688,6 +688,12 @@ TEST_F(Viewer3D, FadesFromOneViewModeToTheNext) {
     AdvanceClock(250);
     EXPECT_TRUE(IsNear(paint(), {255, 255, 255}));
     EXPECT_FALSE(viewer->IsRefining());
+
+    // The mode before ray tracing doesn't come back.
+    scene.camera->SetViewMode(kZViewRayTraced);
+    paint();
+    scene.camera->SetViewMode(kZViewFlat);
+    EXPECT_TRUE(IsNear(paint(), {255, 0, 0}));
 }
 
 TEST_F(Viewer3D, DrawsOnOtherDeviceContexts) {
