@@ -38,6 +38,22 @@ bool CZBaseKSAnimDriver::SetPoseMixer(CZPoseMixer* oldMixer, CZPoseMixer* newMix
     return true;
 }
 
+void CZBaseKSAnimDriver::OnActivated() {
+    if (m_reference) m_seenReference = m_reference->GetChangeCount();
+    CZAnimDriver::OnActivated();
+}
+
+int CZBaseKSAnimDriver::Update() {
+    if (m_reference) m_seenReference = m_reference->GetChangeCount();
+    return CZAnimDriver::Update();
+}
+
+void CZBaseKSAnimDriver::OnDeactivated() {
+    if (!GetFrame() || !m_target || IsAdditive() || m_reference->GetChangeCount() == m_seenReference) return;
+    ApplyNow();
+    GetMixer()->Update();
+}
+
 void CZBaseKSAnimDriver::SetReferenceKS(CZFullKS* state) {
     if (state == m_reference) return;
     if (m_reference) m_reference->RemoveInputUser(this);

@@ -27,6 +27,11 @@ public:
     CZSlot GetOutput(int slot) const override;
     bool DependsOnParam(CZEntity* entity, int paramId) const override;
     bool SetPoseMixer(CZPoseMixer* oldMixer, CZPoseMixer* newMixer) override;
+    void OnActivated() override;
+    int Update() override;
+    // Places the object once more if the reference has moved since the last update: the group, which takes
+    // over the object, would otherwise leave it behind.
+    void OnDeactivated() override;
 
     // The pose in whose frame a relative driver works. Without one, no driver is relative.
     void SetReferenceKS(CZFullKS* state) override;
@@ -48,6 +53,7 @@ protected:
 private:
     CZFullKS* m_reference = nullptr;
     bool m_relative = false;
+    int m_seenReference = 0;  // its change count at the last update
 };
 
 // A driver for one channel of the pose, which plays one type of map.

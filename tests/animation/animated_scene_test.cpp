@@ -179,6 +179,28 @@ TEST(AnimatedScene, PathsFollowAMovingGroup) {
     EXPECT_TRUE(Near(object->GetKS()->GetPosition(), {6, 0, 0}));
 }
 
+// A click can move a group and stop a member's path, in any order.
+TEST(AnimatedScene, StoppedPathsStayInTheirGroup) {
+    for (const bool stopsFirst : {true, false}) {
+        TestFramework framework;
+        CZWorld* world = framework->CreateWorld();
+        auto* group = framework.Add<CZCompositeObject>();
+        auto* object = framework.Add<CZNullObject>();
+        world->AddChild(group);
+        group->AddChild(object);
+        TieToGroup(framework, object->GetKS(), group->GetKS());
+        auto* driver = AnimatePose<CZKSPosAnimDriver>(
+            framework, object, group->GetKS(), MakeMap<CZKeyedAnimMap_Vct3>(framework, {{0, {1, 0, 0}}}));
+        framework.Tick(0.1f);
+        if (stopsFirst) framework->DeactivateProcessor(driver);
+        group->GetKS()->SetPosition({5, 0, 0});
+        if (!stopsFirst) framework->DeactivateProcessor(driver);
+        framework->GetUpdateScheduler()->RequestUpdate();
+        framework.Tick(0.1f);
+        EXPECT_TRUE(Near(object->GetKS()->GetPosition(), {6, 0, 0})) << stopsFirst;
+    }
+}
+
 TEST(AnimatedScene, MergedPathsStillFollowTheirObject) {
     std::string stream;
     {
