@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "animation/constraint_scene.h"
+#include "animation/ks_edit_driver.h"
 #include "core/plane_and_lines.h"
 #include "core/status.h"
 #include "entity/camera_options.h"
@@ -172,6 +173,24 @@ TEST_F(BoundingCns, LeavesItsObjectInTheGroup) {
     group->GetKS()->SetPosition({50, 0, 0});
     Tick(2);
     EXPECT_TRUE(Near(m_box->GetKS()->GetPosition(), place + CZVector3(50, 0, 0)));
+}
+
+// An object that is put beyond its bounds follows its group from the place where they hold it.
+TEST_F(BoundingCns, AGroupTakesAnObjectFromTheWall) {
+    CZCompositeObject* group = Add({0, 0, 0});
+    group->AddChild(m_box);
+    TieToGroup(framework, m_box->GetKS(), group->GetKS());
+    Constrain<CZBoundingBoxCns>(m_box, m_target->GetKS(), kZMixerPriorityBounds)
+        ->SetParamBool(kZParamBoxCnsInside, true);
+    auto* edit = static_cast<CZKSEditDriver*>(framework->CreateProcessor(kZClassKSEditDriver));
+    edit->SetPosition(edit->AddTarget(GetMixer(m_box, kZMixerPriorityGroup)), {9, 0, 0});
+    framework->AddProcessor(edit, true);
+    Tick(2);
+    const CZVector3 atWall = m_box->GetKS()->GetPosition();
+    EXPECT_LT(atWall.x, 5);
+    group->GetKS()->SetPosition({-1, 0, 0});
+    Tick(2);
+    EXPECT_TRUE(Near(m_box->GetKS()->GetPosition(), atWall - CZVector3(1, 0, 0), 1e-4f));
 }
 
 // The gizmo shows both volumes at their places in the world, and an arrow from one to the other.
