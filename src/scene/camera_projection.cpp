@@ -351,19 +351,23 @@ bool CZCamera::IsShapeInView(CZObject* object) {
 }
 
 bool CZCamera::IsSphereInView(const CZVector3& relativeCenter, float radius) {
-    const CZOrientation& rotation = GetKS()->GetRotation();
-    float depth = -relativeCenter.Dot(rotation.GetZAxis());
+    if (m_projectionStale || m_twoPoint) UpdateLensShift();
+    CZVector3 right, up, back;
+    GetViewAxes(&right, &up, &back);
+    const float depth = -relativeCenter.Dot(back);
     if (m_near > depth + radius || depth - radius > m_far) return false;
-    depth = std::max(depth, 0.0f);
-    const float halfHeight = m_orthographic ? m_viewHeight / 2 : std::tan(m_fieldOfView / 2) * depth;
-    if (std::abs(relativeCenter.Dot(rotation.GetYAxis())) - radius > halfHeight) return false;
 
-    // Take the wider of both estimates: the angle alone is too small for a view taller than wide.
-    float halfWidth = m_viewHeight * m_effectiveAspect / 2;
-    if (!m_orthographic)
-        halfWidth =
-            std::max(std::tan(m_fieldOfView * m_effectiveAspect / 2) * depth, m_effectiveAspect * halfHeight);
-    return std::abs(relativeCenter.Dot(rotation.GetXAxis())) - radius <= halfWidth;
+    // In perspective, the sides of the view meet at the eye.
+    const auto isPast = [&](float place, float side) {
+        if (m_orthographic) return place - side > radius;
+        const float slope = side / m_near;
+        return place - slope * depth > radius * std::sqrt(1 + slope * slope);
+    };
+    const Frustum sides = GetFrustum(*this, nullptr, nullptr);
+    const float x = relativeCenter.Dot(right);
+    const float y = relativeCenter.Dot(up);
+    return !isPast(x, sides.right) && !isPast(-x, -sides.left) && !isPast(y, sides.top) &&
+           !isPast(-y, -sides.bottom);
 }
 
 // Calls use(projected) for each corner of the box that has a projection.
