@@ -329,17 +329,22 @@ bool CZCamera::ProjectOntoViewPlane(const CZVector3& point, const CZVector3& pla
 }
 
 void CZCamera::ToNormalizedViewCoords(const CZVector3& point, CZVector3* out) {
-    const CZVector3 center = GetNearPlaneCenter();
-    CZVector3 onPlane;
-    if (!ProjectOntoViewPlane(point, center, &onPlane)) {
+    if (m_projectionStale || m_twoPoint) UpdateLensShift();
+    CZVector3 right, up, back;
+    GetViewAxes(&right, &up, &back);
+    const CZVector3 way = point - GetKS()->GetPosition();
+    const float z = way.Dot(back);
+    if (!m_orthographic && z == 0) {
         *out = {-2, -2, -2};
         return;
     }
-    const CZOrientation& rotation = GetKS()->GetRotation();
-    const CZVector3 d = onPlane - center;
-    *out = {DivideOrZero(d.Dot(rotation.GetXAxis()), m_viewHeight * m_effectiveAspect / 2),
-            DivideOrZero(d.Dot(rotation.GetYAxis()), m_viewHeight / 2),
-            (point - GetKS()->GetPosition()).Dot(rotation.GetZAxis())};
+    const float toNearPlane = m_orthographic ? 1 : -m_near / z;
+    const auto normalize = [&](float place, float low, float high) {
+        return DivideOrZero(2 * place * toNearPlane - low - high, high - low);
+    };
+    const Frustum sides = GetFrustum(*this, nullptr, nullptr);
+    *out = {normalize(way.Dot(right), sides.left, sides.right),
+            normalize(way.Dot(up), sides.bottom, sides.top), z};
 }
 
 // Visibility tests.

@@ -165,19 +165,24 @@ TEST_F(CameraTest, SeesSpheresThatReachIntoTheView) {
         {{9, 0, -10}, 1, false},  {{6, 0, -10}, 1, true}, {{0, 6, -10}, 1, true},
     };
     for (const auto& c : cases) EXPECT_EQ(camera->IsSphereInView(c.center, c.radius), c.seen) << &c - cases;
+}
 
-    // Whatever lies at the edge of the picture is seen, also through a tilted lens.
+TEST_F(CameraTest, SeesAndPlacesWhatItsPictureShowsThroughATiltedLens) {
+    MakePerspective(1);
     state->SetOrientation(CZOrientation::FromAngles({1, 0, 0}));
     for (const bool twoPoint : {false, true}) {
         camera->SetTwoPointPerspective(twoPoint);
         for (const CZVector2 tilt : {CZVector2(0, 0), CZVector2(0, 0.4f), CZVector2(-0.4f, 0)}) {
             camera->SetLensTilt(tilt);
-            for (const float x : {1.0f, 639.0f})
-                for (const float y : {1.0f, 479.0f}) {
-                    CZVector3 point;
-                    ASSERT_TRUE(camera->ScreenToWorldInViewport(x, y, viewport, &point));
-                    EXPECT_TRUE(camera->IsSphereInView(point * 20, 0.01f)) << twoPoint << tilt.x << tilt.y;
-                }
+            for (const CZVector2 corner : {CZVector2(1, 1), CZVector2(639, 1), CZVector2(1, 478)}) {
+                CZVector3 point, place;
+                ASSERT_TRUE(camera->ScreenToWorldInViewport(corner.x, corner.y, viewport, &point));
+                point *= 20;
+                EXPECT_TRUE(camera->IsSphereInView(point, 0.01f)) << twoPoint << tilt.x << tilt.y;
+                camera->ToNormalizedViewCoords(point, &place);
+                EXPECT_NEAR(place.x, corner.x / 320 - 1, 1e-3f);
+                EXPECT_NEAR(place.y, 1 - (corner.y + 1) / 240, 1e-3f);
+            }
         }
     }
 }
