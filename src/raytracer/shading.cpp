@@ -284,7 +284,7 @@ void CZRTShading::ShadeHit(int index, int depth, const Wanted& wanted, CZRTLevel
 
     // Its own emission, and indirect light from the light cache.
     if (round != kZRTRoundToneMap) {
-        sample->color = material->GetEmission(surface.albedo, shape.GetEmittingArea());
+        sample->color = material->GetEmission(surface.albedo, shape.GetEmittingArea()) * surface.coverage;
         if (!kLegacy && isReflection && material->GetEmitterKind() == kZEmitterLight)
             sample->color *= 1 + material->GetMirrorSharpness();
     }

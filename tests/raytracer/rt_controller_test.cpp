@@ -224,6 +224,17 @@ TEST(RTController, SeesTheSceneAsOpenGLDoes) {
     }
 }
 
+TEST(RTController, DimsTheGlowOfTransparentPictures) {
+    RTScene scene(64, 48);
+    scene.camera->SetBackgroundColor({0, 0, 0});
+    CZMaterial* material = scene.AddShining({0, 0, 0}, 60, 40, {1, 1, 1})->GetMaterial();
+    material->GetPlacement().SetUVProjection(kZUVPlanar);
+    material->SetImageMap(scene.MakeImage("half", {{1, 1, 1}, {1, 1, 1, 0.5f}, {1, 1, 1}, {1, 1, 1, 0.5f}}));
+    const CZPicture picture = scene.Render();
+    const int solid = picture.At(16, 24).g, dim = picture.At(48, 24).g;
+    EXPECT_NEAR(dim, solid * std::pow(0.5f, 1 / 2.2f), 3);
+}
+
 // Shapes with the same mesh can project a picture onto it in different ways.
 TEST(RTController, ProjectsPicturesAsEachMaterialWantsIt) {
     RTScene scene(64, 32);

@@ -1,5 +1,6 @@
 #include "support/viewer_scene.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 #include <string>
 
@@ -62,14 +63,16 @@ CZMaterial* ViewerScene::MakeMaterial(const CZColor& color) {
 CZImage* ViewerScene::MakeImage(const char* name, const std::vector<CZColor>& fields) {
     constexpr int kSize = 16;
     uint8_t* pixels = nullptr;
-    ZAllocBuffer(&pixels, kSize * kSize * 3);
+    ZAllocBuffer(&pixels, kSize * kSize * 4);
+    float minAlpha = 1;
     for (int i = 0; i < kSize * kSize; i++) {
         const CZColor& color = fields[(i / kSize >= kSize / 2) * 2 + (i % kSize >= kSize / 2)];
-        for (int c = 0; c < 3; c++) pixels[i * 3 + c] = uint8_t(color[c] * 255);
+        for (int c = 0; c < 4; c++) pixels[i * 4 + c] = uint8_t(color[c] * 255);
+        minAlpha = std::min(minAlpha, color.a);
     }
     const std::string address = std::string("http://localhost/") + name;
     CZTextureBuffer* buffer =
-        framework->CreateTextureBuffer(address.c_str(), pixels, kSize, kSize, kZPixelRGB, 1, 1);
+        framework->CreateTextureBuffer(address.c_str(), pixels, kSize, kSize, kZPixelRGBA, minAlpha, 1);
 
     // The image finds the buffer by its address, as if another image had downloaded it.
     auto image = static_cast<CZImage*>(framework->CreateDataMap(kZClassImage));
