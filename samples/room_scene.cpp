@@ -89,7 +89,7 @@ public:
     // Adds a shadow on the floor. It isn't larger than the object, since it is measured with it.
     void AddShadeTo(CZCompositeObject* group, const CZVector3& place, const CZVector3& size) {
         CZShape* shade = AddPart(group, "Shade", scene.AddBox({size.x, 0.001f, size.z}),
-                                 scene.AddMaterial({1, 1, 1}, 1, "shade.png"), {place.x, 0.004f, place.z});
+                                 scene.AddShadeMaterial(), {place.x, 0.004f, place.z});
         shade->SetFlag(kZObjectPickable, false);
         shade->SetFlag(kZObjectRenderFlag, false);  // it casts no shadow itself
     }
@@ -261,7 +261,6 @@ void BuildRoomScene(CZFramework* framework) {
     SampleScene& scene = shop.scene;
     scene.SetLongClock();
     framework->GetClock()->SetLooping(false);  // at its end, the page would reload the scene
-    SaveShade("shade.png");
     AddTable(shop);
     AddLamp(shop);
     shop.KeepChairsInRoom();
@@ -278,7 +277,6 @@ void BuildChairScene(CZFramework* framework) {
     constexpr float kEdge = kSide / 2 - kLeg / 2;
     Workshop shop(framework);
     SampleScene& scene = shop.scene;
-    SaveShade("shade.png");
     SaveTexture("fabric.jpg", 256, PaintFabric);
     CZMaterial* paint = scene.AddMaterial({0.82f, 0.30f, 0.16f}, 0.4f);
     CZMaterial* fabric = scene.AddMaterial({1, 1, 1}, 1, "fabric.jpg");

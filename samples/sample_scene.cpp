@@ -75,7 +75,8 @@ float GetShade(const CZVector3& floorPoint, const CZVector3& ball, float radius,
     return edge * edge * (3 - 2 * edge);
 }
 
-void SaveShade(const char* name) {
+// Stores a picture of a soft round shadow, which is transparent at its edge.
+static void SaveShade(const char* name) {
     constexpr int kSize = 128;
     CZPicture picture(kSize, kSize);
     for (int y = 0; y < kSize; ++y) {
@@ -141,6 +142,16 @@ CZMaterial* SampleScene::AddMaterial(const CZColor& color, float roughness, cons
         material->GetPlacement().SetUVProjection(kZUVPlanar);
         material->GetPlacement().SetMipMapped(true);
     }
+    return material;
+}
+
+CZMaterial* SampleScene::AddShadeMaterial() {
+    SaveShade("shade.png");
+    CZMaterial* material = AddMaterial({1, 1, 1}, 1, "shade.png");
+    // Drawings with outlines leave the picture out, and then nothing is left to show.
+    material->GetPlacement().SetTextureMode(kZPictureReplaces);
+    material->SetTransmission(1);
+    material->SetOutlineWidth(0);
     return material;
 }
 

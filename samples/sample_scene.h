@@ -31,9 +31,6 @@ constexpr CZVector3 kSunDirection{0.55f, 1.25f, 0.7f};  // towards the sun
 // The darkness, from 0 to 1, of the soft shadow that a ball casts on a floor at height 0.
 float GetShade(const CZVector3& floorPoint, const CZVector3& ball, float radius, float softness);
 
-// Stores a picture of a soft round shadow, which is transparent at its edge.
-void SaveShade(const char* name);
-
 class SampleScene {
 public:
     // The scale is the number of scene units in one unit of the lengths given below.
@@ -53,6 +50,8 @@ public:
     CZGeometry* AddBox(const CZVector3& size);
     CZGeometry* AddCylinder(float diameter, float height);
     CZMaterial* AddMaterial(const CZColor& color, float roughness, const char* textureFile = nullptr);
+    // A soft round shadow, for a thin sheet on the floor. Views that draw outlines don't outline the sheet.
+    CZMaterial* AddShadeMaterial();
 
     CZFullKS* MakePlace(const CZVector3& position, float angle = 0);
     // The angle turns the shape about the vertical.

@@ -205,10 +205,9 @@ private:
         m_framework->AddProcessor(keep, true);
 
         // Its shadow follows it on the floor.
-        SaveShade("shade.png");
-        CZShape* shade = m_scene.AddShape("Shade", m_scene.AddCylinder(2.3f, 0.0001f),
-                                          m_scene.AddMaterial({1, 1, 1}, 1, "shade.png"),
-                                          {kCrate.x - 0.15f, 0.006f, kCrate.z - 0.18f});
+        CZShape* shade =
+            m_scene.AddShape("Shade", m_scene.AddCylinder(2.3f, 0.0001f), m_scene.AddShadeMaterial(),
+                             {kCrate.x - 0.15f, 0.006f, kCrate.z - 0.18f});
         shade->SetFlag(kZObjectPickable, false);
         shade->SetFlag(kZObjectRenderFlag, false);  // it casts no shadow itself
         m_scene.Follow(shade, crate);
