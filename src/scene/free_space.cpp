@@ -90,6 +90,7 @@ bool ZComputeFreeSpace(CZObject* object, const CZObjectPtrFArray& objects, float
     const CZFullKS& frame = *object->GetKS();
     const CZVector3 scale{std::abs(frame.GetScaleX()), std::abs(frame.GetScaleY()),
                           std::abs(frame.GetScaleZ())};
+    const CZVector3 localMargin = ZDivideEach({margin, margin, margin}, scale);
     for (CZObject* member : group) {
         if (!TakesSpace(member)) continue;
         CZBox3D local, box;
@@ -99,7 +100,7 @@ bool ZComputeFreeSpace(CZObject* object, const CZObjectPtrFArray& objects, float
 
         CZVector3 lower{-FLT_MAX, -FLT_MAX, -FLT_MAX}, upper{FLT_MAX, FLT_MAX, FLT_MAX};
         for (const CZObstacle& obstacle : obstacles)
-            ZCollectObstacleBounds(frame, *obstacle.state, obstacle.box, box.min, box.max, scale * margin,
+            ZCollectObstacleBounds(frame, *obstacle.state, obstacle.box, box.min, box.max, localMargin,
                                    &lower, &upper);
         for (int axis = 0; axis < 3; axis++) {
             if (upper[axis] < FLT_MAX)

@@ -86,6 +86,15 @@ TEST(FreeSpace, EndsAtTheNextObstacle) {
     EXPECT_TRUE(Near(free, {3, FLT_MAX, FLT_MAX}));
     object->GetParamVct3(kZParamObjectFreeSpaceMin, 0, &free);
     EXPECT_TRUE(Near(free, {FLT_MAX, 2, FLT_MAX}));
+
+    // The size of the scene's objects makes no difference.
+    for (CZObject* each : *framework.GetMacroObjects()) {
+        each->GetKS()->SetPosition(each->GetKS()->GetPosition() * 256);
+        each->GetKS()->SetScale({256, 256, 256});
+    }
+    object->GetParamVct3(kZParamObjectFreeSpaceMax, 0, &free);
+    EXPECT_TRUE(Near(free, {768, FLT_MAX, FLT_MAX}));
+
     object->GetMacroObjectInfo()->SetFlag(kZMOObstacle, false);
     object->GetParamVct3(kZParamObjectFreeSpaceMin, 0, &free);
     EXPECT_TRUE(Near(free, {-1, -1, -1}));
