@@ -137,7 +137,7 @@ int CZCamera::ReadData(CZIStream& stream) {
     int status = CZUnitObject::ReadData(stream);
     if (!ZFailed(status)) status = ReadSettings(stream);
 
-    // The oldest streams don't store this flag, but show the clip box.
+    // The oldest streams don't store this flag: it is always on in them.
     if (stream.IsVersionAtMost(1, 0, 800)) m_options.displayFlags |= 1u << 2;
     m_options.camera = this;
     UpdateEffectiveAspect();
