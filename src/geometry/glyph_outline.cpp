@@ -198,30 +198,45 @@ static bool Contains(const CZGlyphContour& contour, const CZVector2& point) {
            kZPointOutside;
 }
 
-// Finds the outer contour around a point. If it is in none of the others, it must be in the last.
+// Finds the innermost outer contour around a point, such as the letter within the ring of a registered sign.
+// If there is none, returns the last one.
 static CZGlyphContour* FindOuterContour(std::vector<CZGlyphContour>& contours, const CZVector2& point) {
-    CZGlyphContour* candidate = nullptr;
+    CZGlyphContour *innermost = nullptr, *last = nullptr;
     for (CZGlyphContour& contour : contours) {
         if (contour.kind != kZContourOuter) continue;
-        if (candidate && Contains(*candidate, point)) return candidate;
-        candidate = &contour;
+        last = &contour;
+        if (Contains(contour, point) && (!innermost || Contains(*innermost, contour.nodes[0].point)))
+            innermost = &contour;
     }
-    return candidate;
+    return innermost ? innermost : last;
+}
+
+// Whether the way from a node of an outer contour to a point begins inside the contour.
+static bool LeadsInside(const std::vector<CZGlyphNode>& contour, size_t node, const CZVector2& point,
+                        bool counterClockwise) {
+    const CZVector2& from = contour[node].point;
+    const CZVector2 toNext = contour[(node + 1) % contour.size()].point - from;
+    const CZVector2 toPrevious = contour[(node + contour.size() - 1) % contour.size()].point - from;
+    const CZVector2 way = point - from;
+    return (counterClockwise ? way.ClassifyInSector(toNext, toPrevious)
+                             : way.ClassifyInSector(toPrevious, toNext)) == 0;
 }
 
 // Joins a hole to its outer contour at the nearest points, to make one contour of both. The connecting line
 // is used twice: to the hole and back.
-static void JoinHole(const std::vector<CZGlyphNode>& hole, std::vector<CZGlyphNode>* outer) {
+static void JoinHole(const std::vector<CZGlyphNode>& hole, bool counterClockwise, CZGlyphContour* contour) {
+    // Some fonts mix up the directions, so that the hole is around the contour.
+    const bool isInside = Contains(*contour, hole[0].point);
+    std::vector<CZGlyphNode>* outer = &contour->nodes;
     size_t fromHole = 0, fromOuter = outer->size();
     float nearest = 0;
     for (size_t h = 0; h < hole.size(); h++) {
         for (size_t o = 0; o < outer->size(); o++) {
-            // Join only one hole at each place.
-            if ((*outer)[o].type == kZGlyphBridge || (*outer)[(o + 1) % outer->size()].type == kZGlyphBridge)
-                continue;
             const CZVector2 &a = hole[h].point, &b = (*outer)[o].point;
             const float distance = CZVector2(a.x - b.x, a.y - b.y).LengthSquared();
             if (fromOuter < outer->size() && !(distance < nearest)) continue;
+            // Where another hole is joined, this is true for only one of the two nodes.
+            if (LeadsInside(*outer, o, a, counterClockwise) != isInside) continue;
             nearest = distance;
             fromHole = h;
             fromOuter = o;
@@ -243,7 +258,7 @@ void ZBridgeGlyphHoles(CZGlyphOutline* outline) {
         if (hole.kind != kZContourHole) continue;
         CZGlyphContour* outer = FindOuterContour(contours, hole.nodes[0].point);
         if (!outer) continue;
-        JoinHole(hole.nodes, &outer->nodes);
+        JoinHole(hole.nodes, outline->IsOuterCounterClockwise(), outer);
         hole = {};
     }
     std::erase_if(contours, [](const CZGlyphContour& contour) { return contour.kind == kZContourEmpty; });

@@ -58,6 +58,12 @@ bool ZIsEar(const CZVector2* points, int corner, int previous, int next, const i
     const CZVector2& c = points[next];
     if (ZCornerTest(b, a, c, clockwise)) return false;
 
+    // Corners on its border count too: without them, cutting it off could leave a polygon without an ear. The
+    // turns are exact for them.
+    const int turn = ZOrientation2D(a, b, c);
+    auto isOutside = [turn](const CZVector2& from, const CZVector2& to, const CZVector2& p) {
+        return ZOrientation2D(from, to, p) == -turn;
+    };
     for (int i = 0; i < reflexCount; i++) {
         const int other = reflexCorners[i];
         if (other == previous || other == next) continue;
@@ -65,7 +71,7 @@ bool ZIsEar(const CZVector2* points, int corner, int previous, int next, const i
         // Where a hole is joined to its contour, two corners coincide; they don't block each other.
         const CZVector2& p = points[other];
         if (p.Equals(a) || p.Equals(b) || p.Equals(c)) continue;
-        if (ZPointInTriangle2D(p, a, b, c)) return false;
+        if (!isOutside(a, b, p) && !isOutside(b, c, p) && !isOutside(c, a, p)) return false;
     }
     return true;
 }

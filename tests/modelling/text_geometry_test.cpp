@@ -21,10 +21,10 @@ namespace {
 constexpr CZStreamVersion kCurrent{6, 1, 0, 32};
 constexpr char kLetters[] = "Ag8\xE9";
 
-CZGlyphOutline LoadGlyph(const char* fontName, char character) {
+CZGlyphOutline LoadGlyph(const char* fontName, char character, int style = kZFontRegular) {
     CZGlyphFont font;
     CZGlyphOutline outline;
-    EXPECT_EQ(ZCreateOutlineFont(&font, fontName, kZFontRegular, 2048, false), kZDone);
+    EXPECT_EQ(ZCreateOutlineFont(&font, fontName, style, 2048, false), kZDone);
     EXPECT_EQ(ZGetGlyphPolygons(&font, static_cast<unsigned char>(character), 1 / 2048.0f, &outline), kZDone);
     return outline;
 }
@@ -136,6 +136,35 @@ TEST(TextGeometry, BuildsSolidLetters) {
         text.SetParamString(kZParamTextText, 0, "");
         CZGeometryAccess emptyAccess(&text, kZGeomReadTopology);
         EXPECT_EQ(text.GetVertexCount(), 0);
+    }
+}
+
+TEST(TextGeometry, FillsNothingBesideTheLetter) {
+    struct Case {
+        const char* font;
+        int style;
+        char letter;
+        float distance;  // between curves and their edges, in units of the font
+    };
+    const Case cases[] = {
+        {"DejaVu Serif", kZFontRegular, 'm', 13},      // has many points in line
+        {"Liberation Serif", kZFontBold, '\xAE', 13},  // a registered sign: holes in the ring and the letter
+        {"DejaVu Sans Mono", kZFontBold, 'B', 2.5f},   // both holes are nearest to the same point
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.font);
+        CZGlyphOutline flat;
+        ZFlattenGlyphOutline(LoadGlyph(c.font, c.letter, c.style), c.distance / 2048, &flat);
+        CZTextGeom text;
+        text.SetParamFloat(kZParamTextCurveQuality, 0, 1 - std::sqrt((c.distance - 0.5f) / 200));
+        text.SetParamBool(kZParamTextExtruded, true);
+        text.SetParamFloat(kZParamTextDepth, 0, 1);
+        text.SetAll(std::string(1, c.letter).c_str(), c.font, c.style, 8, false);
+
+        CZGeometryAccess access(&text, kZGeomReadFaceNormals | kZGeomReadTopology);
+        CZFullKS state;
+        for (const float front : {1.0f, -1.0f})
+            EXPECT_NEAR(text.ComputeProjectedArea(&state, {0, 0, front}), GetArea(flat), 1e-4);
     }
 }
 
