@@ -10,7 +10,6 @@
 
 void CZRTCameraRays::Setup(CZCamera* camera, int width, int height, bool panoramic) {
     const CZRect viewport(0, 0, width, height);
-    const CZMatrix4& inverse = camera->GetInverseViewProjection(viewport);
     CZVector3 right, up, back;
     camera->GetViewAxes(&right, &up, &back);
     m_eye = camera->GetKS()->GetPosition();
@@ -21,14 +20,22 @@ void CZRTCameraRays::Setup(CZCamera* camera, int width, int height, bool panoram
     m_pixelWidth = 1.0f / float(width);
     m_pixelHeight = 1.0f / float(height);
 
+    // The near plane can be so close to a camera far from the origin that the difference of two world
+    // positions would be rounded away. So its points are relative to the camera.
+    camera->GetInverseViewProjection(viewport);  // updates the projection
+    const CZMatrix4& inverse = camera->GetInverseProjection(&viewport);
+    const CZMatrix4 toWorld = camera->GetCameraMatrix();
+    const auto getPoint = [&](float x, float y) {
+        CZVector3 point;
+        ZUnprojectScreenPoint(x, y, viewport, inverse, &point);
+        point.TransformDirection(toWorld);
+        return point;
+    };
     // Position (0, 0) is the centre of the first pixel. Rows on the screen count from the top.
     const float left = 0.5f, bottom = float(height) - 1.5f;
-    CZVector3 lowerRight, upperLeft;
-    ZUnprojectScreenPoint(left, bottom, viewport, inverse, &m_corner);
-    ZUnprojectScreenPoint(left + float(width), bottom, viewport, inverse, &lowerRight);
-    ZUnprojectScreenPoint(left, bottom - float(height), viewport, inverse, &upperLeft);
-    m_right = lowerRight - m_corner;
-    m_up = upperLeft - m_corner;
+    m_corner = getPoint(left, bottom);
+    m_right = getPoint(left + float(width), bottom) - m_corner;
+    m_up = getPoint(left, bottom - float(height)) - m_corner;
 }
 
 CZOffsetRay CZRTCameraRays::GetLine(float u, float v) const {
@@ -40,7 +47,7 @@ CZOffsetRay CZRTCameraRays::GetLine(float u, float v) const {
         return {m_eye, direction};
     }
     const CZVector3 point = m_corner + m_right * u + m_up * v;
-    return m_parallel ? CZOffsetRay{point, m_forward} : CZOffsetRay{m_eye, point - m_eye};
+    return m_parallel ? CZOffsetRay{m_eye + point, m_forward} : CZOffsetRay{m_eye, point};
 }
 
 void CZRTCameraRays::MakeRay(float u, float v, CZRTRay* ray) const {

@@ -24,7 +24,7 @@ private:
     CZOffsetRay GetLine(float u, float v) const;
 
     CZVector3 m_eye;
-    CZVector3 m_corner;  // on the near plane, at position (0, 0)
+    CZVector3 m_corner;  // from the eye to the near plane, at position (0, 0)
     CZVector3 m_right;   // from there to position (1, 0)
     CZVector3 m_up;      // and to position (0, 1)
     CZVector3 m_forward;

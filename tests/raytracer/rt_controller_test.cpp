@@ -199,14 +199,19 @@ TEST(RTController, GoesThroughItsStates) {
     EXPECT_EQ(controller.StartRender(0xFFFFFFFF, nullptr), kZDone);
 }
 
-// Traced objects appear in the same pixels as with OpenGL.
+// Traced objects appear in the same pixels as with OpenGL, also far from the origin.
 TEST(RTController, SeesTheSceneAsOpenGLDoes) {
-    for (const bool perspective : {false, true}) {
+    struct Case {
+        bool perspective;
+        CZVector3 place;
+    };
+    for (const Case& c : {Case{false, {}}, Case{true, {}}, Case{true, {1e5f, 1e5f, 0}}}) {
+        SCOPED_TRACE(testing::Message() << c.perspective << " " << c.place.x);
         RTScene scene(80, 60);
         scene.world->GetRenderSettings().m_antiAliasingMode = kZRTAntiAliasingNone;
-        scene.AddShining({-18, 9, 0}, 20, 10, {1, 1, 1});
-        scene.AddShining({12, -12, 5}, 14, 14, {1, 1, 1});
-        if (perspective) scene.LookFrom({20, 30, 60}, {0, 0, 0});
+        scene.AddShining(c.place + CZVector3(-18, 9, 0), 20, 10, {1, 1, 1});
+        scene.AddShining(c.place + CZVector3(12, -12, 5), 14, 14, {1, 1, 1});
+        if (c.perspective) scene.LookFrom(c.place + CZVector3(20, 30, 60), c.place);
         const CZPicture traced = scene.Render();
         scene.camera->SetViewMode(kZViewFlat);
         const CZPicture drawn = scene.Draw(scene.AddWindowlessViewer(80, 60));
@@ -219,8 +224,8 @@ TEST(RTController, SeesTheSceneAsOpenGLDoes) {
                 shown += isShown;
             }
         }
-        EXPECT_EQ(strays, 0) << perspective;
-        EXPECT_GT(shown, 200) << perspective;
+        EXPECT_EQ(strays, 0);
+        EXPECT_GT(shown, 200);
     }
 }
 
