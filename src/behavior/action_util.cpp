@@ -19,10 +19,8 @@ void SettleInGroups(CZEntity* entity) {
     if (const auto* state = ZCastTo<CZFullKS>(entity)) ZSettleInGroups(state->GetFirstObject());
 }
 
-void RecaptureGroupCns(CZEntity* entity, int paramId) {
-    auto* state = ZCastTo<CZFullKS>(entity);
-    if (!state) return;
-    if (CZGroupCns* constraint = ZGetGroupCns(state)) constraint->RecaptureForParam(paramId);
+void HoldInGroup(CZEntity* entity, int paramId) {
+    if (auto* state = ZCastTo<CZFullKS>(entity)) ZHoldInGroup(state, paramId);
 }
 
 CZKeyedAnimMap* GetTwoKeyMap(const CZAnimDriver* driver) {
@@ -32,18 +30,34 @@ CZKeyedAnimMap* GetTwoKeyMap(const CZAnimDriver* driver) {
 
 }  // namespace
 
+void ZHoldInGroup(CZFullKS* state, int paramId) {
+    CZGroupCns* constraint = ZGetGroupCns(state);
+    if (!constraint) return;
+    constraint->RecaptureForParam(paramId);
+
+    // Additive animations start from the place in the group. Without them, the next picture would show the
+    // object there.
+    bool isPlaced = false;
+    for (CZProcessor* writer : state->GetDrivers()) {
+        auto* driver = ZCastTo<CZAnimDriver>(writer);
+        if (!driver || !driver->IsAdditive() || !driver->IsActive() || !constraint->IsActive()) continue;
+        if (!std::exchange(isPlaced, true)) constraint->Settle();
+        driver->Update();
+    }
+}
+
 void ZApplyParam(CZEntity* entity, int paramId, int element, const CZParamValue& value) {
     const CZEntityAddr target(entity);
     SettleInGroups(entity);
     entity->SetParamAt(paramId, element, value);
-    RecaptureGroupCns(target.GetEntity(), paramId);
+    HoldInGroup(target.GetEntity(), paramId);
 }
 
 void ZApplyParamOffset(CZEntity* entity, int paramId, int element, const CZParamValue& offset) {
     const CZEntityAddr target(entity);
     SettleInGroups(entity);
     entity->OffsetParamAt(paramId, element, offset);
-    RecaptureGroupCns(target.GetEntity(), paramId);
+    HoldInGroup(target.GetEntity(), paramId);
 }
 
 // ---- Restoring parameters

@@ -8,12 +8,16 @@
 
 class CZAction;
 class CZAnimDriver;
+class CZFullKS;
 class CZPersistContext;
 
 // Set an element of a parameter, or add to it. If this moves an object, the constraint to its group adopts
 // the new pose. The write can call the page, so the entity and the calling action may be deleted afterwards.
 void ZApplyParam(CZEntity* entity, int paramId, int element, const CZParamValue& value);
 void ZApplyParamOffset(CZEntity* entity, int paramId, int element, const CZParamValue& offset);
+
+// Lets the group of a moved object hold it in its new pose. paramId names the part that has changed.
+void ZHoldInGroup(CZFullKS* state, int paramId);
 
 // The value of a parameter before an action changed it.
 class CZSavedParam {

@@ -7,7 +7,6 @@
 #include "material/material.h"
 #include "scene/camera.h"
 #include "scene/full_ks.h"
-#include "scene/pose_cns.h"
 #include "scene/pose_lookup.h"
 #include "scene/shape.h"
 
@@ -247,9 +246,7 @@ void CZPoseSwitchAction::ApplyPose(const Pose& pose) {
     if (all || m_part == kZParamKSPosition) state->SetPosition(pose.position);
     if (all || m_part == kZParamKSOrientation) state->SetOrientation(pose.orientation);
     if (all || m_part == kZParamKSScale) state->SetScale(pose.scale);
-
-    // The constraint to the group adopts the new pose.
-    if (CZGroupCns* constraint = ZGetGroupCns(state)) constraint->RecaptureForParam(m_part);
+    ZHoldInGroup(state, m_part);
 }
 
 void CZPoseSwitchAction::Start(float late) {

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "animation/ks_anim_drivers.h"
+#include "animation/value_anim_drivers.h"
 #include "entity/action.h"
 #include "entity/clock.h"
 #include "scene/composite_object.h"
@@ -81,6 +82,26 @@ TEST_F(ActionUtilTest, AnEditedObjectKeepsItsNewPlaceInItsGroup) {
     value.SetVector3({10, 0, 0});
     ZApplyParam(group->GetKS(), kZParamKSPosition, 0, value);
     EXPECT_EQ(Run(3), 12);
+}
+
+// An additive animation lifts the object, also in the picture that follows the action.
+TEST_F(ActionUtilTest, AnEditedObjectKeepsWhatAnAnimationAdds) {
+    auto* map = framework.Add<CZKeyedAnimMap_Float>();
+    map->SetKeyValue(map->CreateKeyAt(0, false), 1);
+    auto* driver = static_cast<CZFloatAnimDriver*>(framework->CreateProcessor(kZClassFloatAnimDriver));
+    driver->Init(nullptr, 0, map, object->GetKS(), kZParamKSPositionY);
+    driver->SetAdditive(true);
+    driver->SetEndModes(kZAnimHold);
+    framework->AddProcessor(driver, true);
+    Run(1);
+    CZParamValue value;
+    value.SetFloat(5);
+    for (const int part : {kZParamKSPositionX, kZParamKSPositionZ}) {
+        ZApplyParam(object->GetKS(), part, 0, value);
+        EXPECT_FLOAT_EQ(object->GetKS()->GetPosition().y, 1);
+    }
+    EXPECT_FLOAT_EQ(Run(2), 5);
+    EXPECT_FLOAT_EQ(object->GetKS()->GetPosition().y, 1);
 }
 
 TEST_F(ActionUtilTest, PlaysToTheGoalAndStops) {
