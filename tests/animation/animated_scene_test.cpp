@@ -416,6 +416,7 @@ TEST(AnimatedScene, AnythingCanBeDeletedWhileItRuns) {
         framework->AddProcessor(mixer, true);
         framework->GetClock()->Run();
         framework.Tick(0.1f);
+        shapes[3]->GetKS()->SetPosition({1, 2, 3});  // the paths of others are relative to it
 
         const auto add = [scene](const auto& list) {
             scene->entities.insert(scene->entities.end(), list.begin(), list.end());
