@@ -58,8 +58,8 @@ bool ZIsEar(const CZVector2* points, int corner, int previous, int next, const i
     const CZVector2& c = points[next];
     if (ZCornerTest(b, a, c, clockwise)) return false;
 
-    // Corners on its border count too: without them, cutting it off could leave a polygon without an ear. The
-    // turns are exact for them.
+    // Reflex corners on the border of the triangle block it, too; otherwise, the rest of the polygon could be
+    // left without an ear. Orientations are exact for points in line, unlike their weights in the triangle.
     const int turn = ZOrientation2D(a, b, c);
     auto isOutside = [turn](const CZVector2& from, const CZVector2& to, const CZVector2& p) {
         return ZOrientation2D(from, to, p) == -turn;
