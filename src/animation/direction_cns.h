@@ -30,7 +30,6 @@ public:
     CZSlot GetOutput(int slot) const override;
     int GetPriority() const override { return m_priority; }
     int Update() override;
-    bool IsRepeatable() const override { return true; }
     bool RecaptureOffsets(int flags, int paramId) override;
 
     // With captureAxis, uses the axis that points at the target now; otherwise +Y.

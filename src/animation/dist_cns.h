@@ -19,7 +19,6 @@ public:
     void DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* port) override;
     CZSlot GetOutput(int slot) const override;
     int Update() override;
-    bool IsRepeatable() const override { return true; }
     bool RecaptureOffsets(int flags, int paramId) override;
 
     // With capture, uses the present distance; otherwise 1.

@@ -51,8 +51,6 @@ public:
     virtual bool GetMoveLimits(CZObject* object, CZVector3* minFree, CZVector3* maxFree) { return false; }
     // Limits the position of a dragged object, for constraints that keep it inside another one.
     virtual CZVector3 GetPlaceInside(const CZVector3& place) { return place; }
-    // Whether an update only adds wishes that follow from the present poses, so that it can be repeated.
-    virtual bool IsRepeatable() const { return false; }
     // A joint that a kinematic chain solves doesn't count as a driver of its bone.
     virtual bool IsOwnedByChain() const { return false; }
 

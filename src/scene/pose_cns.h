@@ -105,7 +105,6 @@ public:
     void GetGizmoPosition(CZVector3* position) override;
     void GetGizmoOrientation(CZOrientation* orientation) override;
     void Recapture() override;
-    bool IsRepeatable() const override { return true; }
     void BeginManipulation(bool* remove) override;
     void ComputeGizmoBox() override;
 };

@@ -139,14 +139,8 @@ int CZPoseMixer::GetSlotPriority(int slot) const {
 
 int CZPoseMixer::Update() {
     if (!m_state) return kZDone;
-    ApplyWishes();
-    if (HasCompetingConstraints()) Balance();
-    if (!HasLateWriters()) SettleSnapshot();
-    return kZDone;
-}
 
-// Applies each channel that has a wish, offsets on top of absolute values, and empties it.
-void CZPoseMixer::ApplyWishes() {
+    // Apply each channel that has a wish, offsets on top of absolute values, and empty it.
     if (m_positionWeight > 0) {
         m_state->SetPosition(m_position);
         m_position = {0, 0, 0};
@@ -178,33 +172,9 @@ void CZPoseMixer::ApplyWishes() {
         m_scaleFactor = {1, 1, 1};
         m_scaleFactorWeight = 0;
     }
-}
 
-bool CZPoseMixer::HasCompetingConstraints() const {
-    if (GetDrivers().GetCount() < 2) return false;
-    int active = 0;
-    for (const CZProcessor* feeder : GetDrivers()) {
-        if (!feeder->IsActive()) continue;
-        if (!feeder->IsConstraint() || !static_cast<const CZConstraint*>(feeder)->IsRepeatable())
-            return false;
-        active++;
-    }
-    return active > 1;
-}
-
-// Constraints on a distance or a direction start from the present pose, so a blend of several only comes
-// closer to the compromise. Repeats the updates until it is reached: otherwise the result would depend on the
-// number of frames.
-void CZPoseMixer::Balance() {
-    constexpr int kMostSteps = 100;
-    for (int step = 0; step < kMostSteps; step++) {
-        CZKSSnapshot before;
-        before.Capture(*m_state);
-        for (CZProcessor* feeder : GetDrivers())
-            if (feeder->IsActive()) feeder->Update();
-        ApplyWishes();
-        if (m_state->GetChangeCount() == before.changeCount || before.IsNegligibleChange(*m_state)) return;
-    }
+    if (!HasLateWriters()) SettleSnapshot();
+    return kZDone;
 }
 
 bool CZPoseMixer::HasLateWriters() const {

@@ -76,9 +76,6 @@ public:
                            bool* scale) const override;
 
 private:
-    void ApplyWishes();
-    bool HasCompetingConstraints() const;
-    void Balance();
     bool HasLateWriters() const;
 
     int m_priority = -1;

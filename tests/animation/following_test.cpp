@@ -130,37 +130,6 @@ TEST_F(Following, PointsAtItsTarget) {
     EXPECT_TRUE(Near(axis, {1, 0, 0}));
 }
 
-// The compromise doesn't depend on how often the scene is updated.
-TEST_F(Following, CompetingConstraintsAgreeAtOnce) {
-    CZFullKS* other = Add({4, 0, 1});
-    for (CZFullKS* reference : {target, other}) {
-        auto* distance = framework.Make<CZDistCns>();
-        distance->Attach(state, reference, framework.GetPoseMixer(state, kZMixerPriorityNormal, true), false);
-        distance->SetDistance(3);
-        distance->SetActive(true);
-        auto* direction = framework.Make<CZDirectionCns>();
-        direction->Attach(state, reference, framework.GetPoseMixer(state, kZMixerPriorityOrient, true),
-                          false);
-        direction->SetActive(true);
-        distance->Update();
-        direction->Update();
-    }
-    const auto update = [&] {
-        for (const int priority : {kZMixerPriorityNormal, kZMixerPriorityOrient})
-            framework.GetPoseMixer(state, priority, true)->Update();
-    };
-    update();
-    const CZVector3 position = state->GetPosition(), axis = state->GetRotation().GetYAxis();
-    EXPECT_NEAR(position.Length(), 3, 1e-3f);
-    EXPECT_NEAR((position - other->GetPosition()).Length(), 3, 1e-3f);
-    for (int i = 0; i < 20; i++) {
-        for (CZProcessor* reader : state->GetInputUsers()) reader->Update();
-        update();
-    }
-    EXPECT_TRUE(Near(state->GetPosition(), position, 1e-3f));
-    EXPECT_TRUE(Near(state->GetRotation().GetYAxis(), axis, 1e-3f));
-}
-
 TEST_F(Following, ReadsOldDirections) {
     const struct {
         CZStreamVersion version;
