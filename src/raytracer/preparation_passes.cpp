@@ -91,8 +91,7 @@ void CZRTController::BuildMeshTrees() {
             CZMeshSurface* mesh = meshes[item]->GetMesh();
             worker.buildBuffers.Reserve(mesh->GetTriangleCount(), 0);
             mesh->PrepareKdTree(true, &kMeshTreeParams, &worker.buildBuffers);
-            meshes[item]->positionCount = mesh->GetPositionChangeCount();
-            meshes[item]->topologyCount = mesh->GetTopologyChangeCount();
+            meshes[item]->MarkCurrent();
         }
         worker.buildBuffers.Release();
     });

@@ -20,10 +20,19 @@ CZMeshSurface* CZRTMesh::GetMesh() const {
     return static_cast<CZMeshSurface*>(geometry.GetEntity());
 }
 
-bool CZRTMesh::IsTreeCurrent() const {
+// The last two numbers change with the normals.
+static std::array<int, 4> GetVersion(const CZMeshSurface& mesh) {
+    return {mesh.GetPositionChangeCount(), mesh.GetTopologyChangeCount(), mesh.GetNormalMode(),
+            mesh.GetNormalChangeCount()};
+}
+
+bool CZRTMesh::IsCurrent() const {
     const CZMeshSurface* mesh = GetMesh();
-    return mesh && mesh->GetPositionChangeCount() == positionCount &&
-           mesh->GetTopologyChangeCount() == topologyCount;
+    return mesh && GetVersion(*mesh) == m_version;
+}
+
+void CZRTMesh::MarkCurrent() {
+    m_version = GetVersion(*GetMesh());
 }
 
 CZRTSceneCopy::CZRTSceneCopy() = default;
@@ -149,8 +158,7 @@ void CZRTSceneCopy::RebuildMeshes() {
             m_meshes.push_back(std::make_unique<CZRTMesh>());
             m_meshes.back()->geometry.SetEntity(geometry);
             CZGeometryAccess access(geometry, kZGeomReadPositions | kZGeomReadTopology);
-            m_meshes.back()->positionCount = geometry->GetPositionChangeCount();
-            m_meshes.back()->topologyCount = geometry->GetTopologyChangeCount();
+            m_meshes.back()->MarkCurrent();
         }
     }
 }
@@ -212,15 +220,14 @@ bool CZRTSceneCopy::IsIntact() const {
 }
 
 bool CZRTSceneCopy::AreTreesCurrent() const {
-    return std::all_of(m_meshes.begin(), m_meshes.end(),
-                       [](const auto& mesh) { return mesh->IsTreeCurrent(); });
+    return std::all_of(m_meshes.begin(), m_meshes.end(), [](const auto& mesh) { return mesh->IsCurrent(); });
 }
 
 bool CZRTSceneCopy::HasOtherMeshes() const {
     return std::any_of(m_meshes.begin(), m_meshes.end(), [](const auto& mesh) {
         if (!mesh->GetMesh()) return true;
         CZGeometryAccess access(mesh->GetMesh(), kZGeomReadPositions | kZGeomReadTopology);
-        return !mesh->IsTreeCurrent();
+        return !mesh->IsCurrent();
     });
 }
 

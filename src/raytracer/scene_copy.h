@@ -6,6 +6,7 @@
 // run, the meshes are open for reading (OpenMeshes).
 #pragma once
 
+#include <array>
 #include <memory>
 #include <unordered_map>
 #include <vector>
@@ -25,12 +26,14 @@ struct CZRTSettings;
 // A mesh, which several shapes may share.
 struct CZRTMesh {
     CZEntityAddr geometry;
-    // The change counters when its tree was built.
-    int positionCount = 0;
-    int topologyCount = 0;
 
     CZMeshSurface* GetMesh() const;
-    bool IsTreeCurrent() const;
+    // Whether the mesh has changed since MarkCurrent, which is called when its tree is built.
+    bool IsCurrent() const;
+    void MarkCurrent();
+
+private:
+    std::array<int, 4> m_version = {};
 };
 
 class CZRTSceneCopy {

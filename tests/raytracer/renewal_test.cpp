@@ -66,6 +66,11 @@ const Change kChanges[] = {
          for (int i = 0; i < mesh->GetVertexCount(); i++)
              mesh->SetVertexPosition(i, mesh->GetPosition(i) * (0.7f + x));
      }},
+    {"edges are shaded smoothly or not",
+     [](Room& room, float x) {
+         auto* mesh = static_cast<CZMeshSurface*>(room.box->GetGeometry());
+         mesh->SetNormalMode(x < 0.5f ? kZNormalsFaceted : kZNormalsSmooth);
+     }},
     {"another colour",
      [](Room& room, float x) {
          room.cube->GetMaterial()->SetActiveColor({x, 0.5f, 1 - x});
