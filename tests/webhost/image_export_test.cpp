@@ -141,12 +141,12 @@ TEST_F(ImageExport, RefusesBadOptions) {
 // An export changes neither the scene nor the view on the screen.
 TEST_F(ImageExport, LooksThroughNamedCamerasAndLeavesNothingBehind) {
     CZCamera* other = scene.AddCamera({1000, 0, 100});
-    other->SetName("Empty");
+    other->SetName("Empty, far away");
     const int objects = scene.world->GetObjects().GetCount();
     const int properties = scene.world->GetProperties().GetCount();
     const CZPicture before = scene.Draw(viewer);
 
-    const CZPicture empty = Fetch("ZGetImageStream_JPEG(Size=64 48&Camera=Empty)");
+    const CZPicture empty = Fetch("ZGetImageStream_JPEG(Size=64 48&Camera=Empty, far away)");
     EXPECT_TRUE(IsNear(empty.At(16, 12), {0, 0, 0}, 12));
     ExpectScene(Fetch("ZGetImageStream_JPEG(64,48)"));
 
