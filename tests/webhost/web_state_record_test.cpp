@@ -6,6 +6,7 @@
 #include "material/image.h"
 #include "material/material.h"
 #include "persist/interface_persister.h"
+#include "scene/camera.h"
 #include "scene/null_object.h"
 #include "support/framework_stub.h"
 #include "support/memory_ostream.h"
@@ -111,6 +112,22 @@ TEST(WebState, CopiesOfAPartKeepTheNamesOfTheirPicture) {
         ASSERT_EQ(ReadSceneStream(scene.framework, stream, kZReaderModeMerge), kZDone);
         EXPECT_EQ(page.Get(name), "7 http://localhost/wood.png");
     }
+}
+
+// A substituting load drops the camera. Its name must not hide that of the camera merged later.
+TEST(WebState, FindsNamesThatADroppedEntityHadBefore) {
+    ViewerScene part;
+    auto param = std::make_shared<CZWebParam>();
+    ASSERT_EQ(param->Bind(part.camera, kZParamCameraViewHeight, 0, kZUnitNone), kZDone);
+    param->SetName("Height");
+    CZWebIntegrationMgr::Get(part.framework)->AddWebParam(std::move(param));
+    const std::string stream = WriteSceneStream(part.framework);
+
+    ViewerScene scene;
+    const PageCommands page(scene.framework);
+    ASSERT_EQ(ReadSceneStream(scene.framework, stream, kZReaderModeSubstitute), kZDone);
+    ASSERT_EQ(ReadSceneStream(scene.framework, stream, kZReaderModeMerge), kZDone);
+    EXPECT_EQ(page.Get("Height"), "7 48.00");
 }
 
 TEST_F(WebStateRecord, SurvivesDamage) {
