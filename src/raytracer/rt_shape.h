@@ -36,6 +36,7 @@ public:
     void Prepare();
     bool IsTextured() const { return m_isTextured; }
     bool NeedsTextureCoordinates() const { return m_needsTextureCoordinates; }
+    bool ShowsMeshUVs() const { return m_needsTextureCoordinates && !m_projection; }
     float GetEmittingArea() const { return m_emittingArea; }
     // Whether other objects may be visible through it or reflected in it.
     bool ShowsOthers() const;
@@ -53,11 +54,13 @@ public:
     bool isExcludedFromLayers = false;
     bool castsShadow = true;
 
-    // The state at the start of the render: the mesh, the pose, and the change counters of pose and material.
+    // The state at the start of the render: the mesh, the pose, and the change counters of the pose, the
+    // material and the mesh's texture coordinates.
     const CZMeshSurface* mesh = nullptr;
     const CZFullKS* pose = nullptr;
     int poseCount = -1;
     int materialRevision = -1;
+    int uvCount = 0;
 
 private:
     CZEntityAddr m_object;

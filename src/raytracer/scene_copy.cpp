@@ -20,10 +20,10 @@ CZMeshSurface* CZRTMesh::GetMesh() const {
     return static_cast<CZMeshSurface*>(geometry.GetEntity());
 }
 
-// The last two numbers change with the normals.
-static std::array<int, 4> GetVersion(const CZMeshSurface& mesh) {
+// The third and fourth number change with the normals.
+static std::array<int, 5> GetVersion(const CZMeshSurface& mesh) {
     return {mesh.GetPositionChangeCount(), mesh.GetTopologyChangeCount(), mesh.GetNormalMode(),
-            mesh.GetNormalChangeCount()};
+            mesh.GetNormalChangeCount(), mesh.IsSingleSided()};
 }
 
 bool CZRTMesh::IsCurrent() const {
@@ -274,10 +274,17 @@ static int GetMaterialRevision(const CZRTShape& shape) {
     return material ? int(material->GetRevision()) : -1;
 }
 
+// The counter of the texture coordinates, if the shape shows those of its mesh. OpenGL overwrites them for
+// materials that project their picture.
+static int GetUVCount(const CZRTShape& shape) {
+    return shape.ShowsMeshUVs() && shape.GetMesh() ? shape.GetMesh()->GetUVChangeCount() : 0;
+}
+
 std::vector<bool> CZRTSceneCopy::FindOtherLooks() const {
     std::vector<bool> others(m_shapes.size());
     for (size_t i = 0; m_areMaterialsPrepared && i < others.size(); i++)
-        others[i] = m_shapes[i]->materialRevision != GetMaterialRevision(*m_shapes[i]);
+        others[i] = m_shapes[i]->materialRevision != GetMaterialRevision(*m_shapes[i]) ||
+                    m_shapes[i]->uvCount != GetUVCount(*m_shapes[i]);
     return others;
 }
 
@@ -293,6 +300,7 @@ void CZRTSceneCopy::PrepareMaterials(const CZRTSettings& settings, const CZRTSun
     for (const auto& shape : m_shapes) {
         shape->Prepare();
         shape->materialRevision = GetMaterialRevision(*shape);
+        shape->uvCount = GetUVCount(*shape);
     }
     m_areMaterialsPrepared = true;
 }

@@ -28,12 +28,13 @@ struct CZRTMesh {
     CZEntityAddr geometry;
 
     CZMeshSurface* GetMesh() const;
-    // Whether the mesh has changed since MarkCurrent, which is called when its tree is built.
+    // Whether the mesh, except for its texture coordinates, is the same as at the last call of MarkCurrent,
+    // which follows the building of its tree.
     bool IsCurrent() const;
     void MarkCurrent();
 
 private:
-    std::array<int, 4> m_version = {};
+    std::array<int, 5> m_version = {};
 };
 
 class CZRTSceneCopy {
@@ -84,7 +85,8 @@ public:
     void RefreshMaterials();
     void RequestImages();
     bool IsWaitingForImage() const;
-    // Flags the shapes whose material has changed since it was prepared; none before the first time.
+    // Flags the shapes whose material or texture coordinates have changed since they were prepared; none
+    // before the first time.
     std::vector<bool> FindOtherLooks() const;
     void PrepareMaterials(const CZRTSettings& settings, const CZRTSunSky* sunSky);
 

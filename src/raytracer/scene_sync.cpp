@@ -35,8 +35,11 @@ bool CZRTController::SyncWithScene(bool* imageDiscarded) {
 // ---- The view
 
 bool CZRTController::CheckView(bool* imageDiscarded) {
-    const CZCamera* camera = GetCamera();
+    CZCamera* camera = GetCamera();
     if (!camera || !camera->GetKS()) return false;
+    // The camera only counts a change of its lens when it updates the projection.
+    const CZRect viewport(0, 0, m_width, m_height);
+    if (!viewport.IsEmpty()) camera->GetViewProjection(viewport);
     const CZColor& background = camera->GetBackgroundColor();
     if (m_viewSeen.camera == camera->GetProjectionChangeCount() &&
         m_viewSeen.pose == camera->GetKS()->GetChangeCount() &&

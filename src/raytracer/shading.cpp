@@ -305,7 +305,7 @@ void CZRTShading::ShadeHit(int index, int depth, const Wanted& wanted, CZRTLevel
                      : material->GetTransmission(surface.view, surface.albedo, &color))) {
             wantTransmission(color + (CZVector3(1, 1, 1) - color) * hole);
             sample->occlusion *= 1 - ZGetMean(sample->transmissionColor);
-        } else if (hole != 0) {
+        } else if (hole > 1e-5f) {  // more than a rounding error
             wantTransmission({hole, hole, hole});
             sample->occlusion *= surface.coverage;
         }
@@ -356,6 +356,13 @@ void CZRTShading::ShadeBatch(int count, int depth, CZRTWorker* worker) const {
     else
         ShadeHits<false>(count, depth, wanted, worker);
 
+    // Forget what was visible in and behind surfaces that have become solid or matt.
+    CZRTLevel& level = worker->context.GetLevel(depth);
+    for (int i = 0; i < count; i++) {
+        if (!(level.rays[i].flags & kZRayWantsTransmission)) level.hits[i].transmissionShape = -1;
+        if (!(level.rays[i].flags & kZRayWantsReflection)) level.hits[i].reflectionShape = -1;
+    }
+
     if (transmissions > 0) AddTransmissions(count, depth, worker);
     if (reflections > 0 && TracesGlossy())
         AddGlossyReflections(count, depth, worker);
@@ -363,7 +370,6 @@ void CZRTShading::ShadeBatch(int count, int depth, CZRTWorker* worker) const {
         AddMirrorReflections(count, depth, worker);
 
     // A NaN or infinity would spread over the picture.
-    CZRTLevel& level = worker->context.GetLevel(depth);
     for (int i = 0; i < count; i++) {
         CZRTRay& sample = level.rays[i];
         if (!std::isfinite(sample.color.x + sample.color.y + sample.color.z)) sample.color = {};

@@ -3,6 +3,7 @@
 #include <random>
 #include <string>
 
+#include "material/image.h"
 #include "raytracer/rt_scene.h"
 
 namespace {
@@ -22,6 +23,8 @@ struct Room : RTScene {
         upright.PointAxisAt(2, {0.2f, -1, 0.3f});
         mirror->GetKS()->SetOrientation(upright);
         for (CZShape* pane : panes) pane->GetMaterial()->SetTransmission(0.9f);
+        quad->GetMaterial()->SetImageMap(MakeImage("fields", {{1, 1, 1}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}}));
+        static_cast<CZMeshSurface*>(quad->GetGeometry())->SetUVMode(kZUVPerVertex);
     }
 
     CZDirectionalLight* sun = AddSun(20);
@@ -71,6 +74,17 @@ const Change kChanges[] = {
          auto* mesh = static_cast<CZMeshSurface*>(room.box->GetGeometry());
          mesh->SetNormalMode(x < 0.5f ? kZNormalsFaceted : kZNormalsSmooth);
      }},
+    {"other texture coordinates",
+     [](Room& room, float x) {
+         auto* mesh = static_cast<CZMeshSurface*>(room.quad->GetGeometry());
+         CZGeometryAccess access(mesh, kZGeomWriteUVs);
+         for (int i = 0; i < 4; i++) mesh->SetVertexUV(i, {x + float(i % 2), x + float(i / 2)});
+     }},
+    {"another side",
+     [](Room& room, float x) {
+         room.panes[1]->GetKS()->SetScale({x < 0.5f ? 1.0f : -1.0f, 1, 1});
+         room.panes[1]->GetGeometry()->SetParamBool(kZParamSurfaceSingleSided, int(x * 10) % 2);
+     }},
     {"another colour",
      [](Room& room, float x) {
          room.cube->GetMaterial()->SetActiveColor({x, 0.5f, 1 - x});
@@ -93,6 +107,10 @@ const Change kChanges[] = {
     {"the camera moves",
      [](Room& room, float x) {
          room.LookFrom({40 * x - 20, -50, 50}, {0, 0, 4});
+     }},
+    {"the lens tilts",
+     [](Room& room, float x) {
+         room.camera->SetLensTilt({x / 5, 0});
      }},
     {"another background",
      [](Room& room, float x) {
