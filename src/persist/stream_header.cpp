@@ -63,7 +63,7 @@ int CZFileHeaderReaderZWS::ReadBlockTable(CZIStream& stream) {
     // Allocate only for entries that have really arrived.
     const int64_t entrySize = m_header.m_blockInfoSize;
     const int64_t start = stream.Tell();
-    if (entrySize * m_header.m_blockCount > stream.GetBytesLeft()) return stream.Fail();
+    if (uint64_t(entrySize) * m_header.m_blockCount > uint64_t(stream.GetBytesLeft())) return stream.Fail();
     m_blocks.resize(m_header.m_blockCount);
 
     for (size_t i = 0; i < m_blocks.size(); ++i) {

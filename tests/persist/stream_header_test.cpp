@@ -109,14 +109,17 @@ TEST(StreamHeader, RefusesSizesThatCannotBe) {
         const char* what;
         size_t position;
         uint32_t value;
+        uint32_t entrySize = CZStreamBlockInfo::kSize;
     } cases[] = {
         {"header shorter than its fields", 24, 40},
         {"more blocks than bytes", 28, 0x7FFFFFFF},
         {"size of the table beyond 32 bits", 28, 0x10000000},
+        {"size of the table beyond 63 bits", 28, 0xFFFFFFFF, 0xFFFFFFFF},
         {"an entry shorter than its fields", 28 + 37, 17},
     };
     for (const auto& test : cases) {
         std::string bytes = good;
+        memcpy(bytes.data() + 28 + 37, &test.entrySize, 4);
         memcpy(bytes.data() + test.position, &test.value, 4);
         CZIMemoryStream stream;
         Open(stream, bytes);
