@@ -58,7 +58,8 @@ int CZEntity::WriteChunkForMode(CZOStream& stream, int mode, bool* keepUncompres
 }
 
 int CZEntity::ReadChunkForMode(CZIStream& stream, int mode) {
-    if (!SupportsStreamMode(mode)) return kZNothingToDo;
+    // Pictures stop supporting a mode when a page gives them an address, but their data still follows.
+    if (!CZEntity::SupportsStreamMode(mode)) return kZNothingToDo;
 
     // The main chunk completes an entity unless more content follows.
     if (mode == kZMainStreamMode) {

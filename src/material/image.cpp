@@ -35,7 +35,10 @@ void CZImage::CopyFrom(CZEntity* source) {
     m_needsUpdate = other->m_needsUpdate;
     if (other->m_buffer) other->m_buffer->AddRef();
     TakeBuffer(other->m_buffer);
-    if (m_buffer == other->m_stored) KeepStored();
+    if (other->m_stored) other->m_stored->AddRef();
+    ReleaseStored();
+    m_stored = other->m_stored;
+    m_storedName = other->m_storedName;
 }
 
 // An image from an address is stored as the address alone, without pixels.
@@ -112,18 +115,26 @@ void CZImage::LoadFromFile() {
     GetFramework()->GetFolderPath(m_fileName.c_str(), &path);
     if (path.FileExists()) {
         TakeBuffer(GetFramework()->GetTextureBufferFromFile(path.c_str(), nullptr));
-    } else if (m_stored && m_fileName.EqualsText(m_storedName.c_str())) {
+    } else if (m_stored && ShowsStored()) {
         m_stored->AddRef();
         TakeBuffer(m_stored);
     }
 }
 
-void CZImage::KeepStored() {
+bool CZImage::ShowsStored() const {
+    return !m_bySource && ZCompareStrings(m_fileName.c_str(), m_storedName.c_str()) == 0;
+}
+
+void CZImage::TakeStored(CZTextureBuffer* buffer) {
     ReleaseStored();
-    if (!m_buffer) return;
-    m_buffer->AddRef();
-    m_stored = m_buffer;
-    m_storedName = m_fileName;
+    if (buffer->IsLoaded()) {
+        buffer->AddRef();
+        m_stored = buffer;
+    }
+    if (ShowsStored())
+        TakeBuffer(buffer);
+    else
+        GetFramework()->ReleaseTextureBuffer(buffer);
 }
 
 void CZImage::ReleaseStored() {

@@ -89,10 +89,12 @@ protected:
 
 private:
     void LoadFromFile();
-    // Pixels from the stream exist nowhere else. Keep them, so that their name can bring them back after
-    // another picture was shown.
-    void KeepStored();
+    // Pixels from the stream exist nowhere else. They are kept, so that their name can bring them back after
+    // another picture was shown. TakeStored takes over a reference, and shows them unless a page has replaced
+    // them while they were loading.
+    void TakeStored(CZTextureBuffer* buffer);
     void ReleaseStored();
+    bool ShowsStored() const;
     int Download();
     // Takes over a reference. If loading the buffer has failed, the reference is released.
     void TakeBuffer(CZTextureBuffer* buffer);
@@ -113,7 +115,7 @@ private:
     int ReadPixelRecord(CZIStream& stream, int pixelType, float minAlpha, float maxAlpha);
 
     CZTextureBuffer* m_buffer = nullptr;  // one reference
-    CZTextureBuffer* m_stored = nullptr;  // likewise, to the pixels from the stream
+    CZTextureBuffer* m_stored = nullptr;  // likewise, to the pixels from the stream, or their sample
     CZString m_storedName;
     bool m_bySource = false;
     CZString m_source;

@@ -79,13 +79,15 @@ int CZImage::WriteModeData(CZOStream& stream, int mode, bool* keepUncompressed) 
 int CZImage::ReadModeData(CZIStream& stream, int mode) {
     if (mode != kZUpdateStreamMode) return kZNothingToDo;
     // The sample determines the type of the pixels.
-    const int status = ReadPixelRecord(stream, GetPixelType(), GetMinAlpha(), GetMaxAlpha());
+    const int status = m_stored ? ReadPixelRecord(stream, m_stored->GetType(), m_stored->GetMinAlpha(),
+                                                  m_stored->GetMaxAlpha())
+                                : ReadPixelRecord(stream, kZPixelNone, 1, 1);
     if (!ZFailed(status)) MarkLoaded();
     return status;
 }
 
 std::string CZImage::GetBufferName(size_t contentMark) const {
-    return std::string(m_fileName.c_str()) + "#" + std::to_string(contentMark);
+    return std::string(m_storedName.c_str()) + "#" + std::to_string(contentMark);
 }
 
 // ---- Writing pixels
@@ -173,6 +175,7 @@ int CZImage::WritePixelRecord(CZOStream& stream) {
 
 int CZImage::ReadEmbedded(CZIStream& stream) {
     ++m_changeCounter;
+    m_storedName = m_fileName;
     int pixelType = kZPixelNone, status = kZDone;
     float minAlpha = 1, maxAlpha = 1;
     const char* samplePrefix = "";
@@ -220,14 +223,14 @@ int CZImage::ReadSample(CZIStream& stream, const char* namePrefix, int pixelType
     const std::string name =
         namePrefix + GetBufferName(GetMark(pixels.get(), size_t(size), {width, height, pixelType}));
     CZTextureBuffer* buffer = GetFramework()->FindTextureBuffer(name.c_str());
-    TakeBuffer(buffer ? buffer
+    TakeStored(buffer ? buffer
                       : GetFramework()->CreateTextureBuffer(name.c_str(), pixels.release(), width, height,
                                                             pixelType, minAlpha, maxAlpha));
     return kZDone;
 }
 
 int CZImage::ReadPixelRecord(CZIStream& stream, int pixelType, float minAlpha, float maxAlpha) {
-    Unload();
+    if (ShowsStored()) Unload();
     int width = 0, height = 0, storage = 0;
     unsigned size = 0;
     int status = stream.ReadLong(&width);
@@ -249,27 +252,23 @@ int CZImage::ReadPixelRecord(CZIStream& stream, int pixelType, float minAlpha, f
 
     // The scene may have the picture already.
     const std::string name = GetBufferName(GetMark(data.get(), size, {width, height, pixelType, storage}));
-    if (CZTextureBuffer* present = GetFramework()->FindTextureBuffer(name.c_str())) {
-        TakeBuffer(present);
-        KeepStored();
-        m_needsUpdate = false;
-        return kZDone;
-    }
-    if (storage == kPackedPixels) {
+    CZTextureBuffer* buffer = GetFramework()->FindTextureBuffer(name.c_str());
+    if (!buffer && storage == kPackedPixels) {
         CZBufferPtr pixels;
         status = ZUnpackBytes(data.get(), size, size_t(pixelBytes), &pixels);
         if (ZFailed(status)) return status;
         ZPaethUnfilterRows(pixels.get(), width, height, ZPixelTypeChannelCount(pixelType));
-        TakeBuffer(GetFramework()->CreateTextureBuffer(name.c_str(), pixels.release(), width, height,
-                                                       pixelType, minAlpha, maxAlpha));
-    } else if (storage == kJpegFile) {
-        TakeBuffer(GetFramework()->GetTextureBufferFromMemory(name.c_str(), data.get(), size,
-                                                              GetFramework()->IsAuthoringMode()));
-        if (!m_buffer) ZReportFailure(std::string(m_fileName.c_str()) + " holds no picture that can be read");
-    } else {
-        return kZFailed;
+        buffer = GetFramework()->CreateTextureBuffer(name.c_str(), pixels.release(), width, height, pixelType,
+                                                     minAlpha, maxAlpha);
+    } else if (!buffer && storage == kJpegFile) {
+        buffer = GetFramework()->GetTextureBufferFromMemory(name.c_str(), data.get(), size,
+                                                            GetFramework()->IsAuthoringMode());
     }
-    KeepStored();
-    if (m_buffer) m_needsUpdate = false;
+    if (!buffer) return kZFailed;
+    TakeStored(buffer);
+    if (!m_stored)
+        ZReportFailure(std::string(m_storedName.c_str()) + " holds no picture that can be read");
+    else if (ShowsStored())
+        m_needsUpdate = false;
     return kZDone;
 }

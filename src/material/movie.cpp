@@ -324,6 +324,8 @@ int CZMovie::ReadEmbeddedFile(CZIStream& stream, int kind) {
     int size = 0;
     int status = stream.ReadCount(1, &size);
     if (ZFailed(status) || size == 0) return status;
+    // The page may already show another movie in its place.
+    if (m_urlMode || m_buffer) return stream.Seek(stream.Tell() + size);
     const CZBufferPtr data = ZMakeBuffer(size_t(size));
     status = stream.ReadBytes(data.get(), size);
     if (ZFailed(status)) return status;

@@ -274,6 +274,33 @@ TEST_F(ImageTest, ShowsASampleUntilThePixelsCome) {
     EXPECT_TRUE(static_cast<CZEntity*>(received)->IsLoaded());
 }
 
+TEST_F(ImageTest, KeepsWhatAPageShowsWhileThePixelsCome) {
+    CZImage* sent = MakeImage("a.png", MakeSmallPng());
+    const std::vector<uint8_t> whole = GetPixels(sent);
+    sent->SetParamBool(kZParamImageSeparate, true);
+    FileOStream data;
+    bool keepUncompressed = false;
+    ASSERT_EQ(sent->WriteChunkForMode(data, kZUpdateStreamMode, &keepUncompressed), kZDone);
+
+    for (const bool bySource : {false, true}) {
+        sent->SetParamString(kZParamImageFileName, 0, "a.png");
+        CZImage* received = SendImage(sent);
+        framework.folder = folder.GetPath() + "/elsewhere";
+        received->SetParamString(kZParamImageFileName, 0, "b.png");
+        received->SetParamBool(kZParamImageBySource, bySource);
+
+        CZIMemoryStream stream;
+        data.OpenInput(&stream);
+        EXPECT_EQ(received->ReadChunkForMode(stream, kZUpdateStreamMode), kZDone);
+        EXPECT_TRUE(static_cast<CZEntity*>(received)->IsLoaded());
+        EXPECT_FALSE(received->HasPixels());
+        received->SetParamBool(kZParamImageBySource, false);
+        received->SetParamString(kZParamImageFileName, 0, "a.png");
+        EXPECT_EQ(GetPixels(received), whole);
+        framework.folder = folder.GetPath();
+    }
+}
+
 // Products of different makers can contain different pictures of the same name.
 TEST_F(ImageTest, SharesPicturesButNotNames) {
     FileOStream written, other;

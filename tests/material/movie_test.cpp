@@ -206,6 +206,16 @@ TEST_F(MovieTest, ReadsAndWritesItsRecord) {
     EXPECT_TRUE(copy->IsLoaded());
     EXPECT_FALSE(copy->HasPixels()) << "movies inside a stream aren't played";
 
+    // The file of a movie may arrive after a page has chosen another one.
+    FileOStream data;
+    bool keepUncompressed = false;
+    ASSERT_EQ(movie->WriteModeData(data, kZUpdateStreamMode, &keepUncompressed), kZDone);
+    CZIMemoryStream late;
+    data.OpenInput(&late);
+    EXPECT_EQ(movie->ReadModeData(late, kZUpdateStreamMode), kZDone);
+    EXPECT_TRUE(late.IsAtEnd());
+    EXPECT_TRUE(movie->HasPixels());
+
     movie->SetURLModeAndReload(true);
     movie->SetURLText("http://host/b.gif");
     FileOStream named;
