@@ -200,28 +200,14 @@ void CZOrientation::SetSquad(const CZOrientation& p, const CZOrientation& a, con
 }
 
 void CZOrientation::SetInterpolated(const CZOrientation& a, const CZOrientation& b, float t) {
-    CZVector3 difference = b.GetAngles() - a.GetAngles();
-    const CZQuat& from = a.GetQuat();
-    CZQuat to = b.GetQuat();
-
-    // With less than a full turn on every axis, take the short way.
-    float largest = std::abs(difference[difference.GetDominantAxis()]);
-    if (!(largest >= kZTwoPi)) return SetSlerp(from, to, t);
-
-    // Otherwise turn about the axis of the short way, and add the full turns to its angle.
-    constexpr double kTurn = 6.283185307179586;
-    double turns = std::trunc(largest / kTurn + 1e-5) * kTurn;
-    if (ZQuatDot(from, to) < 0) ZQuatNegate(&to);
-    CZVector3 axis;
-    float angle;
-    ZQuatToAxisAngle(ZQuatMultiplyInverse(to, from), &axis, &angle);
-    if (angle == 0 || axis.IsZero()) {
-        axis.SetNormalized(difference);
-        angle = float(turns);
-    } else {
-        angle += float(turns);
+    // Only angles that were set can contain full turns. Rounding can make these slightly smaller.
+    if (a.HasAngles() && b.HasAngles()) {
+        constexpr float kFullTurn = kZTwoPi * (1 - 1e-5f);
+        const CZVector3 difference = b.GetAngles() - a.GetAngles();
+        if (std::abs(difference[difference.GetDominantAxis()]) >= kFullTurn)
+            return SetFromAngles(a.GetAngles() + difference * t);
     }
-    SetQuat(ZQuatMultiply(ZQuatFromAxisAngleVector(axis, angle * t), from));
+    SetSlerp(a.GetQuat(), b.GetQuat(), t);
 }
 
 bool CZOrientation::IsIdentity() const {

@@ -98,7 +98,8 @@ public:
     void SetSlerp(const CZQuat& q1, const CZQuat& q2, float t);
     void SetSquad(const CZOrientation& p, const CZOrientation& a, const CZOrientation& b,
                   const CZOrientation& q, float t);
-    // Interpolates from a to b, including all full turns by which their Euler angles differ.
+    // Takes the shortest way from a to b, unless their Euler angles differ by a full turn or more: then it
+    // interpolates the angles, to make all turns.
     void SetInterpolated(const CZOrientation& a, const CZOrientation& b, float t);
 
     bool IsIdentity() const;

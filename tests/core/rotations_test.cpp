@@ -221,13 +221,29 @@ TEST(Orientation, TurnsOneDirectionOntoAnother) {
 }
 
 TEST(Orientation, InterpolationKeepsWholeTurns) {
-    CZOrientation start, end = CZOrientation::FromAngles({0, 0, 4 * kZPi}), middle;
-    middle.SetInterpolated(start, end, 0.25f);
-    EXPECT_TRUE(Near(middle.Rotate({1, 0, 0}), {-1, 0, 0}, 1e-4f));
+    // Also for a tilted object, and when the rest is more than half a turn.
+    for (const CZVector3& start : {CZVector3(), CZVector3(1, 0.5f, 2)}) {
+        for (const float degrees : {360, 400, 600, 720, -600}) {
+            for (int axis = 0; axis < 3; axis++) {
+                SCOPED_TRACE(testing::Message() << degrees << " about axis " << axis);
+                CZVector3 end = start, quarter = start;
+                end[axis] += degrees * kZPi / 180;
+                quarter[axis] += degrees * kZPi / 720;
+                CZOrientation middle;
+                middle.SetInterpolated(CZOrientation::FromAngles(start), CZOrientation::FromAngles(end),
+                                       0.25f);
+                EXPECT_TRUE(middle.IsNear(CZOrientation::FromAngles(quarter), 0.001f));
+            }
+        }
+    }
 
-    end = CZOrientation::FromAngles({0, 0, 1});
-    middle.SetInterpolated(start, end, 0.5f);
-    EXPECT_TRUE(Near(middle.GetAngles(), {0, 0, 0.5f}));
+    // Without a full turn, it takes the short way. Rotations that aren't given by angles have no full turns.
+    CZOrientation middle;
+    middle.SetInterpolated({}, CZOrientation::FromAngles({0, 0, 1.5f * kZPi}), 0.5f);
+    EXPECT_TRUE(Near(middle.GetAngles(), {0, 0, -0.25f * kZPi}));
+    const CZOrientation upsideDown = CZOrientation::FromAngles({kZPi, 0, 0});
+    middle.SetInterpolated(upsideDown, CZOrientation::FromQuat({1e-7f, -1, 0, 0}), 0.5f);
+    EXPECT_TRUE(middle.IsNear(upsideDown, 0.001f));
 }
 
 TEST(Orientation, NearCountsAlmostAFullTurn) {
