@@ -54,8 +54,7 @@ void CZRTCameraRays::MakeRay(float u, float v, CZRTRay* ray) const {
     const CZOffsetRay line = GetLine(u, v);
     const float length = line.direction.Length();
     ray->Aim(line.point, length > 0 ? line.direction * (1 / length) : m_forward);
-    // Objects in front of the near plane are cut off, as in OpenGL.
-    ray->nearLimit = m_parallel || m_panoramic ? 0 : length;
+    ray->nearLimit = 0;
     ray->farLimit = ray->hitDistance = FLT_MAX;
     ray->sideMode = kZSideFront;
 }

@@ -15,7 +15,7 @@ public:
     // Sets up the rays for a picture of this size. A panoramic picture shows all directions.
     void Setup(CZCamera* camera, int width, int height, bool panoramic);
 
-    // Makes a ray with a direction of length 1, which starts at the near plane and only hits front faces.
+    // Makes a ray with a direction of length 1 and unlimited reach, which only hits front faces.
     void MakeRay(float u, float v, CZRTRay* ray) const;
     // Makes the rays through the next pixels to the right and above.
     void MakeNeighbours(float u, float v, CZOffsetRay rays[2]) const;
