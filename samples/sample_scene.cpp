@@ -148,7 +148,7 @@ CZMaterial* SampleScene::AddMaterial(const CZColor& color, float roughness, cons
 CZMaterial* SampleScene::AddShadeMaterial() {
     SaveShade("shade.png");
     CZMaterial* material = AddMaterial({1, 1, 1}, 1, "shade.png");
-    // Drawings with outlines leave the picture out, and then nothing is left to show.
+    // Cartoons leave the picture out, and then nothing is left to show.
     material->GetPlacement().SetTextureMode(kZPictureReplaces);
     material->SetTransmission(1);
     material->SetOutlineWidth(0);
