@@ -174,6 +174,8 @@ bool CZInputHandler::HandleEvent(const CZInputEvent& event) {
         case kZInputKey:
             if (!m_interactive && event.IsKeyDown() && (event.modifiers & kZModifierRepeat)) return false;
             FinishMove();
+            // A new press must come after the lost release of the last one.
+            if (event.IsKeyDown()) ReleaseLostKeys();
             return RouteKey(event);
         default:
             return false;

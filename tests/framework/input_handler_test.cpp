@@ -213,10 +213,22 @@ TEST_F(InputHandler, MakesUpForLostReleasesOfKeys) {
         EXPECT_TRUE(Send(WM_KEYDOWN, 'A', 0, 0));
         m_handler.ReleaseLostKeys();
         EXPECT_EQ(held->TakeLog(), "s");
-        m_page.downloading = inDownload;
-        Send(inDownload ? WM_KEYUP : WM_KILLFOCUS, 'A', 0, 0);
-        m_page.downloading = false;
+        const auto loseRelease = [&] {
+            m_page.downloading = inDownload;
+            Send(inDownload ? WM_KEYUP : WM_KILLFOCUS, 'A', 0, 0);
+            m_page.downloading = false;
+        };
+        loseRelease();
         m_handler.ReleaseLostKeys();
+        EXPECT_EQ(held->TakeLog(), "x");
+
+        // If the key is pressed again before the frame loop looks, it stays held.
+        Send(WM_KEYDOWN, 'A', 0, 0);
+        loseRelease();
+        Send(WM_KEYDOWN, 'A', 0, 0);
+        m_handler.ReleaseLostKeys();
+        EXPECT_EQ(held->TakeLog(), "sxs");
+        Send(WM_KEYUP, 'A', 0, 0);
         EXPECT_EQ(held->TakeLog(), "x");
     }
 }
