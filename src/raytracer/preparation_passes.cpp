@@ -176,6 +176,7 @@ CZRTShading CZRTController::MakeShading(int round) const {
     shading.settings = &m_settings;
     shading.counts = &m_counts;
     shading.scene = &m_copy;
+    shading.cameraRays = &m_rays;
     shading.lightCache = m_settings.lightTracing ? &m_lightCache : nullptr;
     shading.background = round == kZRTRoundToneMap ? CZVector3() : m_sceneBackground;
     shading.round = round;
@@ -220,7 +221,7 @@ void CZRTController::SampleToneMapBlock(int block, CZRTWorker* worker) {
     }
     const CZRTShading shading = MakeShading(kZRTRoundToneMap);
     TraceLevel(shading, count, worker);
-    GetHitAttributes(count, true, worker);
+    shading.GetHitAttributes(count, 0, worker);
     if (m_settings.shadowTests) shading.ComputeLightVisibility(count, 0, worker);
     shading.ShadeBatch(count, 0, worker);
     for (int i = 0; i < count; i++) m_film.toneMapper.AddSample(level.rays[i].color, first + i);

@@ -208,7 +208,6 @@ private:
     bool RenderRound(const CZRTShading& shading, CZRTWorker* worker);
     void MakeRay(float x, float y, int pixel, int index, CZRTThreadContext* context) const;
     void TraceLevel(const CZRTShading& shading, int count, CZRTWorker* worker) const;
-    void GetHitAttributes(int count, bool differentials, CZRTWorker* worker) const;
     bool KeepsAASamples() const;
 
     // ---- Anti-aliasing (aa_selection)

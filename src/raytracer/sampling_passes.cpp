@@ -4,8 +4,6 @@
 #include <atomic>
 #include <bit>
 
-#include "core/hit_differentials.h"
-#include "geometry/mesh_surface.h"
 #include "raytracer/aa_selection.h"
 #include "raytracer/rt_controller.h"
 #include "scene/full_ks.h"
@@ -112,23 +110,6 @@ void CZRTController::TraceLevel(const CZRTShading& shading, int count, CZRTWorke
     }
 }
 
-// Computes the attributes of the hits. Differentials are needed to filter textures by the area that a pixel
-// covers.
-void CZRTController::GetHitAttributes(int count, bool differentials, CZRTWorker* worker) const {
-    CZRTLevel& level = worker->context.GetLevel(0);
-    for (int i = 0; i < count; i++) {
-        const CZRTPixelHit& hit = level.hits[i];
-        if (hit.shape < 0) continue;
-        const CZRTShape& shape = *m_copy.GetShapes()[hit.shape];
-        CZHitAttributes* attributes = &level.attributes[i];
-        shape.GetHitAttributes(hit, &level.rays[i], differentials, attributes);
-        if (!shape.NeedsTextureCoordinates() || !differentials) continue;
-        CZOffsetRay neighbours[2];
-        m_rays.MakeNeighbours(worker->context.places[i].x, worker->context.places[i].y, neighbours);
-        ZComputeHitDifferentials(attributes, neighbours, true);
-    }
-}
-
 // ---- 6: one sample for each pixel
 
 void CZRTController::PassMainSamples() {
@@ -162,7 +143,7 @@ bool CZRTController::RenderMainSamples(const CZRTShading& shading, CZRTWorker* w
     for (int i = 0; i < count; i++)
         MakeRay(float(tile.x + i % tile.width), float(tile.y + i / tile.width), i, i, &context);
     if (stale & kZTileTrace) TraceLevel(shading, count, worker);
-    GetHitAttributes(count, true, worker);
+    shading.GetHitAttributes(count, 0, worker);
     if (m_settings.shadowTests && (stale & (kZTileTrace | kZTileLight)))
         shading.ComputeLightVisibility(count, 0, worker);
     shading.ShadeBatch(count, 0, worker);
@@ -244,7 +225,7 @@ bool CZRTController::RenderAASamples(const CZRTShading& shading, CZRTWorker* wor
         }
     }
     if (traces) TraceLevel(shading, count, worker);
-    GetHitAttributes(count, true, worker);
+    shading.GetHitAttributes(count, 0, worker);
     const bool withShadows = m_settings.shadowTests && (traces || (stale & kZTileLightAA));
     if (withShadows && !m_settings.reuseShadows) {
         shading.ComputeLightVisibility(count, 0, worker);
@@ -323,7 +304,7 @@ bool CZRTController::RenderRound(const CZRTShading& shading, CZRTWorker* worker)
                 float(tile.y + i / tile.width) - 0.5f + places[i].y, i, i, &context);
     }
     TraceLevel(shading, count, worker);
-    GetHitAttributes(count, false, worker);
+    shading.GetHitAttributes(count, 0, worker);
     std::fill(std::begin(context.shadowSums), std::end(context.shadowSums), CZRTShadowSums());
     shading.ShadeBatch(count, 0, worker);
 

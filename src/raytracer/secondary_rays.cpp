@@ -5,8 +5,10 @@
 #include <cfloat>
 #include <cmath>
 
+#include "core/hit_differentials.h"
 #include "core/light_color.h"
 #include "geometry/mesh_surface.h"
+#include "raytracer/camera_rays.h"
 #include "raytracer/light_cache.h"
 #include "raytracer/rt_settings.h"
 #include "raytracer/scene_copy.h"
@@ -56,17 +58,41 @@ void CZRTShading::TraceCached(CZRTRay* ray, int* cachedShape, CZRTPixelHit* hit,
     if (cachedShape) *cachedShape = hit->shape;
 }
 
-void CZRTShading::GetAttributes(const CZRTRay& ray, const CZRTPixelHit& hit,
-                                CZHitAttributes* attributes) const {
-    scene->GetShapes()[hit.shape]->GetHitAttributes(hit, &ray, false, attributes);
+// The index of the camera's ray that a ray continues in a straight line, through transparent surfaces; -1 for
+// rays that were reflected.
+int CZRTShading::FindCameraRay(int index, int depth, CZRTWorker* worker) const {
+    for (; depth > 0; depth--) {
+        const CZRTRay& ray = worker->context.GetLevel(depth).rays[index];
+        if (ray.flags & kZRayIsReflection) return -1;
+        index = ray.parentIndex;
+    }
+    return index;
+}
+
+// Single samples filter textures by the area that their pixel covers, which the rays of the next pixels show.
+// In the rounds, many samples make up a pixel.
+void CZRTShading::GetHitAttributes(int count, int depth, CZRTWorker* worker) const {
+    CZRTLevel& level = worker->context.GetLevel(depth);
+    for (int i = 0; i < count; i++) {
+        const CZRTPixelHit& hit = level.hits[i];
+        if (hit.shape < 0) continue;
+        const CZRTShape& shape = *scene->GetShapes()[hit.shape];
+        const int cameraRay =
+            round <= kZRTRoundMain && shape.NeedsTextureCoordinates() ? FindCameraRay(i, depth, worker) : -1;
+        shape.GetHitAttributes(hit, &level.rays[i], cameraRay >= 0, &level.attributes[i]);
+        if (cameraRay < 0) continue;
+        const CZVector2& place = worker->context.places[cameraRay];
+        CZOffsetRay neighbours[2];
+        cameraRays->MakeNeighbours(place.x, place.y, neighbours);
+        ZComputeHitDifferentials(&level.attributes[i], neighbours, true);
+    }
 }
 
 // Shades the next level once its rays are traced.
 void CZRTShading::FinishLevel(int count, int depth, CZRTWorker* worker) const {
     CZRTLevel& next = worker->context.GetLevel(depth + 1);
     next.count = count;
-    for (int i = 0; i < count; i++)
-        if (next.hits[i].shape >= 0) GetAttributes(next.rays[i], next.hits[i], &next.attributes[i]);
+    GetHitAttributes(count, depth + 1, worker);
     if (settings->shadowTests && round < 1) ComputeLightVisibility(count, depth + 1, worker);
     ShadeBatch(count, depth + 1, worker);
 }

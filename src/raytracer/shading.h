@@ -11,6 +11,7 @@
 
 #include "core/vectors.h"
 
+class CZRTCameraRays;
 class CZRTLight;
 class CZRTLightCache;
 class CZRTSceneCopy;
@@ -31,6 +32,7 @@ public:
     const CZRTSettings* settings = nullptr;
     const CZRTSampleCounts* counts = nullptr;
     const CZRTSceneCopy* scene = nullptr;
+    const CZRTCameraRays* cameraRays = nullptr;
     const CZRTLightCache* lightCache = nullptr;  // null when there is none
     CZVector3 background;                        // as scene light, before tone mapping
     int round = kZRTRoundMain;
@@ -39,6 +41,9 @@ public:
 
     // Finds the closest hit of a ray. The caller resets the record first.
     void Trace(CZRTRay* ray, CZRTPixelHit* hit, CZRTWorker* worker) const;
+
+    // Computes the attributes of the first hits of a level.
+    void GetHitAttributes(int count, int depth, CZRTWorker* worker) const;
 
     // Determines which lights reach the first hits of a level, as bits in their records.
     void ComputeLightVisibility(int count, int depth, CZRTWorker* worker) const;
@@ -83,6 +88,6 @@ private:
     void FinishLevel(int count, int depth, CZRTWorker* worker) const;
     void FadeReflection(CZRTRay* parent, const CZRTRay& ray, CZRTPixelHit* hit) const;
     int MakeGlossyRays(int index, int depth, int first, CZRTWorker* worker) const;
-    void GetAttributes(const CZRTRay& ray, const CZRTPixelHit& hit, CZHitAttributes* attributes) const;
+    int FindCameraRay(int index, int depth, CZRTWorker* worker) const;
     bool TracesGlossy() const;
 };

@@ -240,6 +240,20 @@ TEST(RTController, DimsTheGlowOfTransparentPictures) {
     EXPECT_NEAR(dim, solid * std::pow(0.5f, 1 / 2.2f), 3);
 }
 
+// Stripes finer than a pixel blend, also where a pane covers them.
+TEST(RTController, BlendsFinePatternsBehindGlass) {
+    RTScene scene(64, 48);
+    scene.AddQuad({0, 0, 10}, 30, 40, {1, 1, 1})->GetMaterial()->SetTransmission(0.9f);
+    CZMaterial* material = scene.AddShining({0, 0, 0}, 60, 40, {1, 1, 1})->GetMaterial();
+    material->SetImageMap(scene.MakeImage("stripes", {{1, 1, 1}, {0, 0, 0}, {1, 1, 1}, {0, 0, 0}}));
+    material->GetPlacement().SetUVProjection(kZUVPlanar);
+    material->GetPlacement().SetScale({0.013f, 1});
+    const CZPicture picture = scene.Render();
+    for (int x = 4; x < 16; x++) EXPECT_NEAR(picture.At(x, 24).g, 180, 10) << x;
+    const int dimmed = picture.At(32, 24).g;
+    for (int x = 20; x < 44; x++) EXPECT_NEAR(picture.At(x, 24).g, dimmed, 10) << x;
+}
+
 // Shapes with the same mesh can project a picture onto it in different ways.
 TEST(RTController, ProjectsPicturesAsEachMaterialWantsIt) {
     RTScene scene(64, 32);
