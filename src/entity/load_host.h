@@ -105,6 +105,8 @@ public:
     virtual int WriteViewerSetState(CZOStream& stream) = 0;
     virtual int ReadWebState(CZIStream& stream, int loadMode, CZDownloadRequest* request) = 0;
     virtual int WriteWebState(CZOStream& stream) = 0;
+    // Call at the end of a load: drops the page's names for entities that were deleted.
+    virtual void PruneWebParams() = 0;
 
     // The evaluation order of the processor graph. It is read and written only while the graph is frozen.
     virtual void SetGraphFrozen(bool frozen) = 0;

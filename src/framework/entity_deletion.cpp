@@ -147,7 +147,7 @@ void CZFramework::DeleteInvalidEntities() {
             if (!sensor->IsValid()) DeleteSensor(sensor);
         });
     }
-    GetWebIntegration()->PruneWebParams();
+    PruneWebParams();
 }
 
 // ---- Dependents

@@ -192,6 +192,7 @@ public:
     int WriteViewerSetState(CZOStream& stream) override;
     int ReadWebState(CZIStream& stream, int loadMode, CZDownloadRequest* request) override;
     int WriteWebState(CZOStream& stream) override;
+    void PruneWebParams() override;
     void SetGraphFrozen(bool frozen) override;
     bool CanTakeGraphOrder() override;
     bool WantsGraphOrderStored() override;

@@ -129,6 +129,10 @@ int CZFramework::WriteWebState(CZOStream& stream) {
     return GetWebIntegration()->WriteState(stream, this);
 }
 
+void CZFramework::PruneWebParams() {
+    GetWebIntegration()->PruneWebParams();
+}
+
 // ---- The processor graph and the frame loop
 
 void CZFramework::SetGraphFrozen(bool frozen) {

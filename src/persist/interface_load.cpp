@@ -31,6 +31,7 @@ struct CZInterfacePersister::LoadRun {
     }
     ~LoadRun() {
         persister.m_framework->SetGraphFrozen(false);
+        persister.m_framework->PruneWebParams();
         persister.m_loadMode = kZLoadNone;
     }
 

@@ -19,9 +19,6 @@ int CZWebIntegrationMgr::ReadState(CZIStream& stream, IZUniverseMgr* framework, 
     int status = stream.ReadCount(kSmallestWebParam, &count);
     if (ZFailed(status)) return status;
 
-    // The entities of an earlier stream may have been dropped. Their names would hide the new ones.
-    PruneWebParams();
-
     // Streams merged into the scene get a group of their own.
     const bool opensGroup = loadMode == kZLoadMerge && framework->IsInteractive();
     const int group = opensGroup ? AddGroup() : kZNoGroup;

@@ -237,6 +237,7 @@ public:
     int WriteViewerSetState(CZOStream& stream) override;
     int ReadWebState(CZIStream& stream, int loadMode, CZDownloadRequest* request) override;
     int WriteWebState(CZOStream& stream) override;
+    void PruneWebParams() override {}
     void SetGraphFrozen(bool frozen) override { graphFrozen = frozen; }
     bool CanTakeGraphOrder() override { return false; }
     bool WantsGraphOrderStored() override { return false; }

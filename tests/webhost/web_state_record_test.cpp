@@ -114,7 +114,7 @@ TEST(WebState, CopiesOfAPartKeepTheNamesOfTheirPicture) {
     }
 }
 
-// A substituting load drops the camera. Its name must not hide that of the camera merged later.
+// A substituting load drops the camera. Its name must not hide that of a merged one, nor count as a failure.
 TEST(WebState, FindsNamesThatADroppedEntityHadBefore) {
     ViewerScene part;
     auto param = std::make_shared<CZWebParam>();
@@ -128,6 +128,8 @@ TEST(WebState, FindsNamesThatADroppedEntityHadBefore) {
     ASSERT_EQ(ReadSceneStream(scene.framework, stream, kZReaderModeSubstitute), kZDone);
     ASSERT_EQ(ReadSceneStream(scene.framework, stream, kZReaderModeMerge), kZDone);
     EXPECT_EQ(page.Get("Height"), "7 48.00");
+    ASSERT_EQ(ReadSceneStream(scene.framework, stream, kZReaderModeSubstitute), kZDone);
+    EXPECT_EQ(page.Set("Height[-1]", "50"), kZDone) << "sets all with the name";
 }
 
 TEST_F(WebStateRecord, SurvivesDamage) {
