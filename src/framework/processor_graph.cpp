@@ -73,9 +73,9 @@ void CZProcessorGraph::AddProcessor(CZProcessor* processor) {
     }
 
     // The first interactive processor becomes the pending one. Of later ones, only edits that finish at once
-    // are kept.
+    // are kept. A dent runs in the order anyway, and makes way for a drag: it may take seconds to disappear.
     if (processor->IsInteractive()) {
-        if (!m_pending) {
+        if (!m_pending || (m_pending->IsDeformer() && !processor->IsIdle())) {
             m_pending = processor;
             m_held = false;
         } else if (processor->IsIdle()) {

@@ -259,6 +259,20 @@ TEST_F(ProcessorGraph, MakesEditsBesideTheUsersHand) {
     }
 }
 
+// A dent that the user has pressed is still there when the next drag begins.
+TEST_F(ProcessorGraph, RunsADragBesideADent) {
+    StubProcessor* dent = Make("dent");
+    dent->interactive = dent->deformer = true;
+    Add(dent);
+    StubProcessor* hand = Make("hand");
+    hand->interactive = true;
+    hand->SetScheduled(false);
+    Add(hand);
+    EXPECT_EQ(Run(), "hand dent");
+    m_graph.RemoveProcessor(hand);
+    EXPECT_EQ(Run(), "dent");
+}
+
 TEST_F(ProcessorGraph, DeletesOneShotProcessorsAfterTheirPass) {
     for (const char* name : {"first", "second"}) {
         StubProcessor* edit = Make(name);

@@ -19,6 +19,7 @@ public:
     }
     bool IsInteractive() const override { return interactive; }
     bool IsIdle() const override { return idle; }
+    bool IsDeformer() const override { return deformer; }
     bool IsPoseOwner() const override { return poseOwner; }
     bool IsPoseContributor() const override { return groupConstraint; }
     bool IsGroupConstraint() const override { return groupConstraint; }
@@ -61,6 +62,7 @@ public:
     bool animDriver = false;
     bool interactive = false;
     bool idle = false;
+    bool deformer = false;
     bool poseOwner = false;
     bool groupConstraint = false;
     bool timeDependent = false;
