@@ -82,10 +82,11 @@ private:
         const EZPageState state = m_page.Wait(m_options.longestWait);
         if (m_page.IsClosedByUser()) return kFailed;
         if (state == kZPageFailed) return FailWithoutScene();
-        if (state == kZPageTimeout) return Fail(kTimeout, "the scene takes too long; -t gives it more time");
-        return m_page.SavePicture(m_options.pictureFile)
-                   ? kDone
-                   : Fail(kFailed, "can't write " + m_options.pictureFile);
+        if (!m_page.HasScene()) return Fail(kTimeout, "the scene takes too long; -t gives it more time");
+        if (!m_page.SavePicture(m_options.pictureFile))
+            return Fail(kFailed, "can't write " + m_options.pictureFile);
+        return state == kZPageTimeout ? Fail(kTimeout, "the picture isn't finished; -t gives it more time")
+                                      : kDone;
     }
 
     // Shows the page until the user closes it. A slow scene may still arrive.

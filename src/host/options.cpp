@@ -21,7 +21,7 @@ const char kZHostUsage[] =
     "  -t SECONDS     longest wait, 30\n"
     "\n"
     "Ends with 0 when all went well, 1 when something failed, 2 for a wrong call,\n"
-    "and 3 when the scene of a picture took too long.\n";
+    "and 3 when there was too little time for a picture.\n";
 
 namespace {
 

@@ -200,9 +200,10 @@ EZPageState CZPage::Wait(double seconds) {
             // Pictures are only requested when they are drawn for the first time.
             Call("SetWebParam", {"ZFunction", "ForceFullUpdateAndRedraw"}, nullptr);
             if (!IsDownloading()) {
-                WaitForRayTracer(end);
+                const bool isFinished = WaitForRayTracer(end);
                 // A page function may have closed the scene meanwhile.
-                return HasScene() ? kZPageLoaded : kZPageFailed;
+                if (!HasScene()) return kZPageFailed;
+                return isFinished ? kZPageLoaded : kZPageTimeout;
             }
         }
         PumpMessages(kPumpMilliseconds);
@@ -211,18 +212,19 @@ EZPageState CZPage::Wait(double seconds) {
 }
 
 // A traced picture is finished when its rendering time no longer increases.
-void CZPage::WaitForRayTracer(double end) {
+bool CZPage::WaitForRayTracer(double end) {
     constexpr double kSettleSeconds = 1;
     std::string last;
     double lastChange = GetSeconds();
-    while (GetSeconds() < end && !m_closedByUser) {
+    do {
         std::string times;
-        if (Call("GetWebParam", {"ZPerformanceStats"}, &times) != S_OK || times == "none") return;
+        if (Call("GetWebParam", {"ZPerformanceStats"}, &times) != S_OK || times == "none") return true;
         if (times != last) lastChange = GetSeconds();
-        if (GetSeconds() - lastChange >= kSettleSeconds) return;
+        if (GetSeconds() - lastChange >= kSettleSeconds) return true;
         last = times;
         PumpMessages(kPumpMilliseconds);
-    }
+    } while (GetSeconds() < end && !m_closedByUser);
+    return false;
 }
 
 bool CZPage::IsDownloading() {

@@ -43,8 +43,11 @@ public:
     IOleObject* GetControl() const { return m_control.Get(); }
     bool IsClosedByUser() const { return m_closedByUser; }
 
-    // Runs the page until its scene and all that belongs to it have arrived and are drawn.
+    // Runs the page until its scene and all that belongs to it have arrived and are drawn. A traced picture
+    // must be finished.
     EZPageState Wait(double seconds);
+    // Whether there is anything to show, which may still be incomplete.
+    bool HasScene();
     // Runs the page for that time. A program with its own loop passes 0 in each turn, which handles
     // everything that is due.
     void Run(double seconds);
@@ -76,9 +79,8 @@ private:
     void Paint();
     HRESULT Invoke(const char* name, WORD kind, const std::vector<std::string>& arguments,
                    std::string* answer);
-    void WaitForRayTracer(double end);
+    bool WaitForRayTracer(double end);
     bool IsDownloading();
-    bool HasScene();
     // The window that shows the control: its own, or the page's.
     HWND GetControlWindow() const;
 

@@ -363,7 +363,7 @@ TEST_F(Program, ShowsInPicturesWhatWasJustMoved) {
         for (const std::string mode : {"DisableRayTracing", "EnableRayTracing"}) {
             Write("move.txt", "wait\nset ZFunction " + mode + "\nwait\n" + how +
                                   " before.png\nset ZMO[0].RelPos 60 20 0\n" + how + " after.png\n");
-            EXPECT_EQ(Run("-c move.txt '" SAMPLE_FOLDER "/room.tks'").output,
+            EXPECT_EQ(Run("-s 160x120 -c move.txt '" SAMPLE_FOLDER "/room.tks'").output,
                       "loaded\nS_OK\nloaded\nS_OK\nS_OK\nS_OK\n");
             EXPECT_TRUE(Read("before.png") != Read("after.png")) << how << ' ' << mode;
         }

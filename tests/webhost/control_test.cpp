@@ -332,6 +332,15 @@ TEST_F(ControlInPage, FillsItsPlaceWhileItWaits) {
     EXPECT_TRUE(IsNear(Look(page).At(40, 30), kWhite));
 }
 
+TEST_F(ControlInPage, WaitsForTheWholeTracedPicture) {
+    CZPage page(GetSettings("/scene.tks"));
+    ASSERT_EQ(page.Open(), S_OK);
+    ASSERT_EQ(page.Wait(kLongestWait), kZPageLoaded);
+    EXPECT_EQ(page.Call("SetWebParam", {"ZFunction", "EnableRayTracing"}, nullptr), S_OK);
+    EXPECT_EQ(page.Wait(0), kZPageTimeout);
+    EXPECT_EQ(page.Wait(kLongestWait), kZPageLoaded);
+}
+
 TEST_F(ControlInPage, IsIdleWithoutAScene) {
     CZPage page(settings);
     ASSERT_EQ(page.Open(), S_OK);
