@@ -21,9 +21,6 @@ public:
     int WriteData(CZOStream& stream) override;
     int ReadData(CZIStream& stream) override;
 
-    bool IsCamera() const override { return false; }
-    bool IsLight() const override { return false; }
-    bool IsShape() const override { return false; }
     bool IsBone() const override { return true; }
     bool IsEndBone() const override { return m_kind == kZBonePinEnd || m_kind == kZBoneBallEnd; }
     bool CanMove() const override;

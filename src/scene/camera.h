@@ -80,9 +80,6 @@ public:
 
     void DuplicateFrom(CZObject* source, CZFullKS* state) override;
     bool IsCamera() const override { return true; }
-    bool IsLight() const override { return false; }
-    bool IsShape() const override { return false; }
-    bool IsBone() const override { return false; }
     const CZBox3D* GetLocalBBoxRef() override;  // of the view volume
     bool CanMove() const override { return true; }
     bool CanRotate() const override { return IsInWorld(); }

@@ -33,13 +33,7 @@ public:
     int WriteRefs(CZOStream& stream) override;
     int ReadRefs(CZIStream& stream) override;
 
-    bool IsCamera() const override { return false; }
-    bool IsLight() const override { return false; }
-    bool IsShape() const override { return false; }
-    bool IsBone() const override { return false; }
-    bool IsUnitObject() const override { return false; }
     bool IsCompositeObject() const override { return true; }
-    bool IsWorld() const override { return false; }
     void GetLocalBBox(int mode, CZBox3D* box) override;
     const CZBox3D* GetLocalBBoxRef() override;
     const CZBoundingSphere* GetBoundingSphere() override;

@@ -38,10 +38,6 @@ public:
     int WriteRefs(CZOStream& stream) override;
     int ReadRefs(CZIStream& stream) override;
 
-    bool IsCamera() const override { return false; }
-    bool IsLight() const override { return false; }
-    bool IsShape() const override { return false; }
-    bool IsBone() const override { return false; }
     bool IsImageObject() const override { return true; }
     const CZBox3D* GetLocalBBoxRef() override;
     const CZBoundingSphere* GetBoundingSphere() override;

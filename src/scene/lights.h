@@ -35,10 +35,7 @@ public:
     int ReadData(CZIStream& stream) override;
 
     void DuplicateFrom(CZObject* source, CZFullKS* state) override;
-    bool IsCamera() const override { return false; }
     bool IsLight() const override { return true; }
-    bool IsShape() const override { return false; }
-    bool IsBone() const override { return false; }
     const CZBox3D* GetLocalBBoxRef() override { return nullptr; }
     void SetRenderFlag(bool on) override;
 

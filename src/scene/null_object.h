@@ -9,10 +9,6 @@ public:
     bool IsCopyable() const override { return true; }
     void CopyFrom(CZEntity* source) override;
 
-    bool IsCamera() const override { return false; }
-    bool IsLight() const override { return false; }
-    bool IsShape() const override { return false; }
-    bool IsBone() const override { return false; }
     const CZBox3D* GetLocalBBoxRef() override { return &m_box; }
     void Draw(const CZCameraOptions& options, IZGraphPort3D* port) override;
 

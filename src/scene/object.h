@@ -95,14 +95,14 @@ public:
     virtual void DuplicateFrom(CZObject* source, CZFullKS* state);
 
     // The kind of object.
-    virtual bool IsCamera() const = 0;
-    virtual bool IsLight() const = 0;
-    virtual bool IsShape() const = 0;
-    virtual bool IsBone() const = 0;
+    virtual bool IsCamera() const { return false; }
+    virtual bool IsLight() const { return false; }
+    virtual bool IsShape() const { return false; }
+    virtual bool IsBone() const { return false; }
     virtual bool IsEndBone() const { return false; }  // the last one of a kinematic chain
-    virtual bool IsUnitObject() const = 0;
-    virtual bool IsCompositeObject() const = 0;
-    virtual bool IsWorld() const = 0;
+    virtual bool IsUnitObject() const { return false; }
+    virtual bool IsCompositeObject() const { return false; }
+    virtual bool IsWorld() const { return false; }
     virtual bool Is3DCursor() const { return false; }
     virtual bool IsImageObject() const { return false; }
     virtual bool IsSelectionInfo() const { return false; }
@@ -225,6 +225,4 @@ void ZSetObjectTransparency(CZObject* object, float value);
 class CZUnitObject : public CZKindOf<CZObject, kZClassUnitObject> {
 public:
     bool IsUnitObject() const override { return true; }
-    bool IsCompositeObject() const override { return false; }
-    bool IsWorld() const override { return false; }
 };

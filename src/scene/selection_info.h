@@ -46,10 +46,6 @@ public:
     int ReadRefs(CZIStream& stream) override;
 
     void DuplicateFrom(CZObject* source, CZFullKS* state) override {}
-    bool IsCamera() const override { return false; }
-    bool IsLight() const override { return false; }
-    bool IsShape() const override { return false; }
-    bool IsBone() const override { return false; }
     bool IsSelectionInfo() const override { return true; }
     const CZBox3D* GetLocalBBoxRef() override;
     bool CanMove() const override { return false; }

@@ -28,10 +28,7 @@ public:
     int ReadRefs(CZIStream& stream) override;
 
     void DuplicateFrom(CZObject* source, CZFullKS* state) override {}  // see DuplicateShapeFrom
-    bool IsCamera() const override { return false; }
-    bool IsLight() const override { return false; }
     bool IsShape() const override { return true; }
-    bool IsBone() const override { return false; }
     bool IsTextShape() const override;
     const CZBox3D* GetLocalBBoxRef() override;
     const CZBoundingSphere* GetBoundingSphere() override;
