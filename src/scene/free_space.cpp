@@ -58,11 +58,7 @@ void ZCollectObstacleBounds(const CZFullKS& reference, const CZFullKS& obstacle,
                             const CZVector3& referenceMin, const CZVector3& referenceMax,
                             const CZVector3& margin, CZVector3* lower, CZVector3* upper) {
     CZBox3D box;
-    for (int i = 0; i < 8; i++) {
-        CZVector3 corner;
-        reference.TransformPointFrom(obstacleBox.GetCorner(i), obstacle, &corner);
-        box.Extend(corner);
-    }
+    ZExtendBoxByTransformedBox(&obstacleBox, obstacle, &box, &reference);
     const auto overlaps = [&](int axis) {
         return box.max[axis] > referenceMin[axis] + margin[axis] &&
                box.min[axis] < referenceMax[axis] - margin[axis];
