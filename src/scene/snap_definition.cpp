@@ -358,8 +358,6 @@ void CZSnapDefinition::SetParamValue(int id, const CZParamValue& value) {
 // ---- The feature in the world
 
 void CZSnapDefinition::FreeGeometry() {
-    m_pointCount = m_segmentCount = 0;
-    m_faceValid = false;
     m_points = {};
     m_segments = {};
     m_face.reset();
@@ -383,12 +381,12 @@ void CZSnapDefinition::BuildSnapGeometry(const CZBox3D* box) {
 
 void CZSnapDefinition::UpdateBounds() {
     m_bounds.Clear();
-    for (int i = 0; i < m_pointCount; i++) m_bounds.Extend(m_points[i]);
-    for (int i = 0; i < m_segmentCount; i++) {
-        m_bounds.Extend(m_segments[i].GetP0());
-        m_bounds.Extend(m_segments[i].GetP1());
+    for (const CZVector3& point : m_points) m_bounds.Extend(point);
+    for (const CZLine& segment : m_segments) {
+        m_bounds.Extend(segment.GetP0());
+        m_bounds.Extend(segment.GetP1());
     }
-    if (!m_faceValid) return;
+    if (!m_face) return;
     for (const CZVector3& corner : m_face->corners) m_bounds.Extend(corner);
 }
 
@@ -440,19 +438,15 @@ void CZSnapDefinition::BuildPoints(const CZBox3D& box) {
             Place(m_owner, m_points.data(), 1);
             break;
     }
-    m_pointCount = uint8_t(m_points.size());
 }
 
 void CZSnapDefinition::BuildSegments(const CZBox3D& box) {
-    static constexpr uint8_t kSegmentCounts[] = {4, 2, 1, 1};
-    m_segments.resize(kSegmentCounts[m_nature - kZSnapLineFaceEdges4]);
-    m_segmentCount = 0;
+    m_segments.clear();
 
     // Skips edges of length zero, as flat boxes have.
     const auto add = [this](const CZVector3& a, const CZVector3& b) {
-        CZLine& segment = m_segments[m_segmentCount];
-        segment.Set(a, b);
-        if (segment.GetLengthSquared() > 0) m_segmentCount++;
+        const CZLine segment(a, b);
+        if (segment.GetLengthSquared() > 0) m_segments.push_back(segment);
     };
     CZVector3 corners[4];
     if (m_nature == kZSnapLineSingleEdge) {
@@ -476,11 +470,11 @@ void CZSnapDefinition::BuildSegments(const CZBox3D& box) {
 }
 
 void CZSnapDefinition::BuildFace(const CZBox3D& box) {
-    if (!m_face) m_face = std::make_unique<CZQuad3D>();
     CZVector3 corners[4];
     box.GetFaceCorners(m_faceIndex, corners);
     Place(m_owner, corners, 4);
-    m_faceValid = m_face->Set(corners[0], corners[1], corners[2], corners[3]);
+    m_face.emplace();
+    if (!m_face->Set(corners[0], corners[1], corners[2], corners[3])) m_face.reset();
 }
 
 // ---- Names

@@ -8,6 +8,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "core/box.h"
@@ -125,11 +126,11 @@ public:
 
     // The feature in the world, from the owner's local box; null removes it.
     void BuildSnapGeometry(const CZBox3D* box);
-    int GetPointCount() const { return m_pointCount; }
+    int GetPointCount() const { return int(m_points.size()); }
     const CZVector3& GetPoint(int index) const { return m_points[index]; }
-    int GetSegmentCount() const { return m_segmentCount; }
+    int GetSegmentCount() const { return int(m_segments.size()); }
     const CZLine& GetSegment(int index) const { return m_segments[index]; }
-    const CZQuad3D* GetFace() const { return m_faceValid ? m_face.get() : nullptr; }
+    const CZQuad3D* GetFace() const { return m_face ? &*m_face : nullptr; }
     const CZBox3D& GetBounds() const { return m_bounds; }  // of the whole geometry
 
 private:
@@ -156,12 +157,9 @@ private:
     CZObject* m_owner = nullptr;
     IZMOInfoOwner* m_ownerInfo = nullptr;
 
-    uint8_t m_pointCount = 0;
-    uint8_t m_segmentCount = 0;
-    bool m_faceValid = false;
     std::vector<CZVector3> m_points;
     std::vector<CZLine> m_segments;
-    std::unique_ptr<CZQuad3D> m_face;
+    std::optional<CZQuad3D> m_face;
     CZBox3D m_bounds;
 };
 
