@@ -23,26 +23,16 @@ void CZRTRenderSettings::SetMode(uint32_t mode) {
     ++m_secondChangeCount;
 }
 
-// These differ from the defaults of a new world in the step time and the object lighting.
+// The defaults of a new world, except for the object lighting and the step time. The shadow tests stay as
+// they are.
 void CZRTRenderSettings::ResetForOldStream() {
-    ++m_changeCount;
-    ++m_secondChangeCount;
-    m_transmissionDepth = 4;
-    m_reflectionDepth = 1;
-    m_renderDistance = 16000.0f;
-    m_antiAliasingMode = 2;
-    m_samplesPerPixel = 5;
-    m_antiAliasingThreshold = 0.1f;
-    m_brightShare = 0.05f;
-    m_antiAliasingShadows = true;
-    m_panoramic = false;
-    m_legacyMode = false;
-    m_showUnfinished = true;
-    m_showProgressBar = false;
-    m_objectLighting = false;
-    m_smartUpdate = true;
-    m_viewMode = kZViewFlat;
-    m_stepTime = 250;
+    CZRTRenderSettings old;
+    old.m_objectLighting = false;
+    old.m_stepTime = 250;
+    old.m_shadowTests = m_shadowTests;
+    old.m_changeCount = m_changeCount + 1;
+    old.m_secondChangeCount = m_secondChangeCount + 1;
+    *this = old;
 }
 
 int CZRTRenderSettings::Read(CZIStream& stream) {
