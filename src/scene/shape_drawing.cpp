@@ -10,23 +10,14 @@
 #include "scene/full_ks.h"
 #include "scene/shape.h"
 
-namespace {
-
 constexpr float kInvisible = 0.999f;
-
-CZMeshSurface* GetMesh(CZShape* shape) {
-    CZGeometry* geometry = shape->GetGeometry();
-    return ZCastTo<CZMeshSurface>(geometry);
-}
-
-}  // namespace
 
 CZShapeDrawing::CZShapeDrawing(CZShape* newShape, const CZCameraOptions& newOptions, IZGraphPort3D* newPort)
     : shape(newShape),
       options(newOptions),
       port(newPort),
       camera(options.camera),
-      mesh(GetMesh(shape)),
+      mesh(ZCastTo<CZMeshSurface>(shape->GetGeometry())),
       material(shape->GetMaterial() ? shape->GetMaterial() : options.defaultMaterial),
       state(shape->GetKS()) {
     // If one of these is missing, nothing is drawn.

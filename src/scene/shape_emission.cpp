@@ -10,17 +10,13 @@
 #include "scene/full_ks.h"
 #include "scene/shape.h"
 
-static CZMeshSurface* AsMesh(CZGeometry* geometry) {
-    return ZCastTo<CZMeshSurface>(geometry);
-}
-
 void CZShape::MarkEmissionStale() {
     m_emissionSeen = {};
     m_planar = false;
 }
 
 void CZShape::UpdateEmission() {
-    CZMeshSurface* mesh = AsMesh(m_geometry);
+    CZMeshSurface* mesh = ZCastTo<CZMeshSurface>(m_geometry);
     CZFullKS* state = GetKS();
     if (!mesh || !state) return;
     CZGeometryAccess access(mesh, kZGeomReadPositions | kZGeomReadFaceNormals | kZGeomReadTopology);
@@ -47,7 +43,7 @@ void CZShape::UpdateEmission() {
 }
 
 int CZShape::SampleEmitterPoint(float u1, float u2, float u3, CZHitAttributes* sample) {
-    CZMeshSurface* mesh = AsMesh(m_geometry);
+    CZMeshSurface* mesh = ZCastTo<CZMeshSurface>(m_geometry);
     const int count = int(m_areaTable.size());
     if (!mesh || count == 0) return -1;
 
@@ -70,6 +66,6 @@ int CZShape::SampleEmitterPoint(float u1, float u2, float u3, CZHitAttributes* s
 }
 
 float CZShape::GetProjectedArea(const CZVector3& direction) {
-    const CZMeshSurface* mesh = AsMesh(m_geometry);
+    const CZMeshSurface* mesh = ZCastTo<CZMeshSurface>(m_geometry);
     return mesh && GetKS() ? mesh->ComputeProjectedArea(GetKS(), direction) : 0;
 }
