@@ -136,19 +136,30 @@ constexpr float kNormalTolerance = 0.001f;
 
 void CZMeshSurface::MergeRenderVertices() {
     m_renderState |= kRenderFinal;
-    if (m_renderVertices.empty()) return;
+    if (m_renderVertices.empty() || (IsFaceted() && m_facesBend)) return;
 
-    if (IsFaceted() && m_facesBend) return;
+    const std::vector<uint8_t> merges = FindMergingVertices();
+    if (std::find(merges.begin(), merges.end(), 1) == merges.end()) return;
+    if (HasCornerUVs()) ShareCornerUVs(merges);
+    RemoveMergedRenderVertices(merges);
+}
 
-    // Candidates are the vertices with several render vertices.
+int CZMeshSurface::CountRenderVertices(int vertex) const {
+    const int end = vertex + 1 < GetVertexCount() ? GetFirstRenderVertex(vertex + 1) : GetRenderVertexCount();
+    return end - GetFirstRenderVertex(vertex);
+}
+
+// Whether the render vertices hold texture coordinates that can differ at the corners of a vertex.
+bool CZMeshSurface::HasCornerUVs() const {
+    return (m_uvMode == kZUVPerCorner || m_uvMode == kZUVSeams) && ZVertexFormatHasUV(m_renderFormat) &&
+           !(m_pending & kAutoUVPending);
+}
+
+// Marks the vertices with several render vertices that are all equal.
+std::vector<uint8_t> CZMeshSurface::FindMergingVertices() const {
     const int vertexCount = GetVertexCount();
-    const int oldCount = GetRenderVertexCount();
-    auto countOf = [&](int v) {
-        const int end = v + 1 < vertexCount ? GetFirstRenderVertex(v + 1) : oldCount;
-        return end - GetFirstRenderVertex(v);
-    };
     std::vector<uint8_t> merges(static_cast<size_t>(vertexCount));
-    for (int v = 0; v < vertexCount; v++) merges[v] = countOf(v) > 1;
+    for (int v = 0; v < vertexCount; v++) merges[v] = CountRenderVertices(v) > 1;
 
     // Their triangles must have the same face attributes.
     const bool testFaceNormals = m_normalMode == kZNormalsFaceted && !(m_pending & kFaceNormalsPending);
@@ -171,49 +182,49 @@ void CZMeshSurface::MergeRenderVertices() {
 
     // Their render vertices must have equal normals and texture coordinates, if these are only stored there.
     const bool testNormals = m_normalMode == kZNormalsCrease && !(m_pending & kCreaseNormalsPending);
-    const bool testUVs = (m_uvMode == kZUVPerCorner || m_uvMode == kZUVSeams) &&
-                         ZVertexFormatHasUV(m_renderFormat) && !(m_pending & kAutoUVPending);
-    int fitting = 0;
+    const bool testUVs = HasCornerUVs();
     if (testNormals || testUVs) {
         for (int v = 0; v < vertexCount; v++) {
-            const int first = GetFirstRenderVertex(v);
-            for (int r = first + 1; merges[v] && r < first + countOf(v); r++) {
+            const int first = GetFirstRenderVertex(v), end = first + CountRenderVertices(v);
+            for (int r = first + 1; merges[v] && r < end; r++) {
                 if (testNormals && !GetRenderNormal(r).NearlyEquals(GetRenderNormal(first), kNormalTolerance))
                     merges[v] = false;
                 if (testUVs && !AreUVsAlike(*GetRenderUV(first), *GetRenderUV(r))) merges[v] = false;
             }
-            const bool oneUV = m_uvMode != kZUVPerCorner && !IsUVSeamVertex(v);
-            fitting += oneUV || countOf(v) == 1 || merges[v];
         }
     }
+    return merges;
+}
 
-    int newCount = 0;
-    for (int v = 0; v < vertexCount; v++) newCount += merges[v] ? 1 : countOf(v);
-    if (newCount >= oldCount) return;
+// Texture coordinates that are equal at all corners of a vertex become those of the vertex.
+void CZMeshSurface::ShareCornerUVs(const std::vector<uint8_t>& merges) {
+    const bool hadSeams = m_uvMode == kZUVSeams;
+    auto staysSplit = [&](int v) { return !merges[v] && CountRenderVertices(v) > 1; };
+    bool allShared = true;
+    for (int v = 0; v < GetVertexCount(); v++)
+        if (staysSplit(v) && (!hadSeams || IsUVSeamVertex(v))) allShared = false;
 
-    // Texture coordinates that are equal at all corners of a vertex become those of the vertex.
-    if (testUVs && fitting > 0) {
-        const int oldMode = m_uvMode;
-        if (fitting == vertexCount) {
-            m_uvMode = kZUVPerVertex;
-            if (oldMode == kZUVSeams) ClearUVSeams();
-        } else {
-            m_uvMode = kZUVSeams;
-            for (int v = 0; v < vertexCount; v++) {
-                if (oldMode == kZUVSeams && merges[v]) SetUVSeam(v, false);
-                if (oldMode == kZUVPerCorner && !merges[v] && countOf(v) > 1) SetUVSeam(v, true);
-            }
-        }
-        if (oldMode == kZUVPerCorner) SetUVFlag();
+    m_uvMode = allShared ? kZUVPerVertex : kZUVSeams;
+    if (!hadSeams) SetUVFlag();
+    if (allShared) {
+        if (hadSeams) ClearUVSeams();
+        return;
     }
+    for (int v = 0; v < GetVertexCount(); v++) {
+        if (hadSeams && merges[v]) SetUVSeam(v, false);
+        if (!hadSeams && staysSplit(v)) SetUVSeam(v, true);
+    }
+}
 
-    // Close the gaps. All render vertices that a vertex keeps move by the same distance.
-    std::vector<int> removedBefore(static_cast<size_t>(vertexCount));
+// Keeps one render vertex of each marked vertex, and closes the gaps. All render vertices that another vertex
+// keeps move by the same distance.
+void CZMeshSurface::RemoveMergedRenderVertices(const std::vector<uint8_t>& merges) {
+    std::vector<int> removedBefore(merges.size());
     int removed = 0, next = 0;
-    for (int v = 0; v < vertexCount; v++) {
+    for (int v = 0; v < GetVertexCount(); v++) {
         removedBefore[v] = removed;
         const int first = GetFirstRenderVertex(v);
-        const int count = countOf(v);  // before the next vertex is renumbered
+        const int count = CountRenderVertices(v);
         const int kept = merges[v] ? 1 : count;
         memmove(GetRenderVertex(next), GetRenderVertex(first), size_t(kept) * size_t(m_renderStride));
         for (int i = 0; i < kept; i++) m_continuation[next + i] = i > 0;
@@ -221,8 +232,9 @@ void CZMeshSurface::MergeRenderVertices() {
         next += kept;
         removed += count - kept;
     }
-    m_renderVertices.resize(size_t(newCount) * size_t(m_renderStride));
-    m_continuation.resize(size_t(newCount));
+    m_renderVertices.resize(size_t(next) * size_t(m_renderStride));
+    m_continuation.resize(size_t(next));
+
     for (int t = 0; t < GetTriangleCount(); t++) {
         int corners[3];
         GetTriangleVertices(t, corners);

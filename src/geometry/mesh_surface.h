@@ -457,6 +457,11 @@ protected:
     }
     void CarryOverRenderVertices(const std::vector<unsigned>& newIndices, int newFormat,
                                  std::vector<uint8_t>* newVertices) const;
+    int CountRenderVertices(int vertex) const;
+    bool HasCornerUVs() const;
+    std::vector<uint8_t> FindMergingVertices() const;
+    void ShareCornerUVs(const std::vector<uint8_t>& merges);
+    void RemoveMergedRenderVertices(const std::vector<uint8_t>& merges);
 
     // Building, in mesh_topology and vertex_cache_order.
     void RebuildVertexFans();
