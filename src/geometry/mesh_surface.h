@@ -464,6 +464,7 @@ protected:
     void RemoveMergedRenderVertices(const std::vector<uint8_t>& merges);
 
     // Building, in mesh_topology and vertex_cache_order.
+    bool HasTriangle(const int corners[3], const int edges[3]) const;
     void RebuildVertexFans();
     void PairNonManifoldEdges();
     void FindVerticesWithSeveralFans();

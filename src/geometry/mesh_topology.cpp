@@ -95,15 +95,28 @@ void CZMeshSurface::RebuildVertexFans() {
     }
 }
 
-namespace {
+// Whether a triangle has the same corners as a new one, whose edges all exist.
+bool CZMeshSurface::HasTriangle(const int corners[3], const int edges[3]) const {
+    // Three open edges of different triangles are the border of a hole.
+    auto isOpen = [&](int k) { return m_halfEdges[edges[k]].twin == kZTwinOpen; };
+    const int t0 = edges[0] / 3, t1 = edges[1] / 3, t2 = edges[2] / 3;
+    if (isOpen(0) && isOpen(1) && isOpen(2) && t0 != t1 && t1 != t2 && t2 != t0) return false;
 
-void SortTriple(int triple[3]) {
-    if (triple[0] > triple[1]) std::swap(triple[0], triple[1]);
-    if (triple[1] > triple[2]) std::swap(triple[1], triple[2]);
-    if (triple[0] > triple[1]) std::swap(triple[0], triple[1]);
+    // Test the triangle at an open edge or, without one, those on both sides of a linked edge.
+    int open = -1, linked = -1;
+    for (int k = 2; k >= 0; k--) {
+        if (isOpen(k)) open = k;
+        if (m_halfEdges[edges[k]].twin >= 0) linked = k;
+    }
+    auto hasCorners = [&](int triangle) {
+        int other[3];
+        GetTriangleVertices(triangle, other);
+        return std::is_permutation(corners, corners + 3, other);
+    };
+    if (open >= 0) return hasCorners(edges[open] / 3);
+    const int edge = edges[std::max(linked, 0)], twin = m_halfEdges[edge].twin;
+    return hasCorners(edge / 3) || (twin >= 0 && hasCorners(twin / 3));
 }
-
-}  // namespace
 
 int CZMeshSurface::AddTriangle(const int corners[3], bool flip) {
     if (!m_build || int64_t(GetTriangleCount() + 1) * 3 > INT_MAX) return kZFailed;
@@ -115,38 +128,7 @@ int CZMeshSurface::AddTriangle(const int corners[3], bool flip) {
     // Look for its edges among those at its corners, the latest first.
     int found[3];
     for (int k = 0; k < 3; k++) found[k] = m_build->FindEdge(c[k], c[(k + 1) % 3]);
-
-    // If all three edges exist, the triangle may exist already, unless it only fills a hole.
-    if (found[0] >= 0 && found[1] >= 0 && found[2] >= 0) {
-        auto isOpen = [&](int k) { return m_halfEdges[found[k]].twin == kZTwinOpen; };
-        const int t0 = found[0] / 3, t1 = found[1] / 3, t2 = found[2] / 3;
-        const bool fillsHole = isOpen(0) && isOpen(1) && isOpen(2) && t0 != t1 && t1 != t2 && t2 != t0;
-        if (!fillsHole) {
-            int open = -1, linked = -1;
-            for (int k = 2; k >= 0; k--) {
-                if (isOpen(k)) open = k;
-                if (m_halfEdges[found[k]].twin >= 0) linked = k;
-            }
-            int candidates[2] = {-1, -1};
-            if (open >= 0) {
-                candidates[0] = found[open] / 3;
-            } else {
-                const int h = found[std::max(linked, 0)];
-                candidates[0] = h / 3;
-                if (m_halfEdges[h].twin >= 0) candidates[1] = m_halfEdges[h].twin / 3;
-            }
-
-            int triple[3] = {c[0], c[1], c[2]};
-            SortTriple(triple);
-            for (int candidate : candidates) {
-                if (candidate < 0) continue;
-                int other[3];
-                GetTriangleVertices(candidate, other);
-                SortTriple(other);
-                if (std::equal(triple, triple + 3, other)) return kZFailed;
-            }
-        }
-    }
+    if (found[0] >= 0 && found[1] >= 0 && found[2] >= 0 && HasTriangle(c, found)) return kZFailed;
 
     // Link its half-edges.
     const int first = GetHalfEdgeCount();
