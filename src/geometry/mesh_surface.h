@@ -469,6 +469,7 @@ protected:
     void PairNonManifoldEdges();
     void FindVerticesWithSeveralFans();
     int SplitVertices(std::vector<CZVertexSplit>* splits);
+    int GrowPart(CZMeshPart* part, std::vector<bool>* flipped);
     void GrowParts(std::vector<bool>* flipped);
     void ReverseTriangle(int triangle);
     bool ShouldReversePart(const int* triangles, int triangleCount, const int* vertices, int vertexCount,

@@ -491,104 +491,88 @@ void CZMeshSurface::ReverseTriangle(int triangle) {
     if (out2 == 3 * triangle + 2) out2 = 3 * triangle + 1;
 }
 
-namespace {
+// Collects the triangles connected to the part's seed, breadth first, and turns them to agree with it.
+// Returns how many were turned.
+int CZMeshSurface::GrowPart(CZMeshPart* part, std::vector<bool>* flipped) {
+    std::vector<int>& triangles = m_build->partTriangles;
+    std::vector<int>& vertices = m_build->partVertices;
+    const size_t firstTriangle = triangles.size(), firstVertex = vertices.size();
+    Build::FreeTriangles& free = m_build->freeTriangles;
+    std::vector<bool>& seenVertices = m_build->seenVertices;
+    int reversedCount = 0;
+    auto take = [&](int triangle) {
+        free.Take(triangle);
+        triangles.push_back(triangle);
+    };
 
-// Finds the next unused triangle at or after a position, skipping long runs of used ones.
-class FreeTriangles {
-public:
-    explicit FreeTriangles(int count) : m_next(size_t(count) + 1) {
-        std::iota(m_next.begin(), m_next.end(), 0);
-    }
-    bool IsFree(int i) const { return m_next[i] == i; }
-    void Take(int i) { m_next[i] = i + 1; }
-    int Find(int i) {
-        while (m_next[i] != i) {
-            m_next[i] = m_next[m_next[i]];
-            i = m_next[i];
+    take(part->seedTriangle);
+    for (size_t i = firstTriangle; i < triangles.size(); i++) {
+        const int first = 3 * triangles[i];
+        for (int h = first; h < first + 3; h++) {
+            CZHalfEdge& edge = m_halfEdges[h];
+            const int end = edge.GetVertex();
+            if (!seenVertices[end]) {
+                seenVertices[end] = true;
+                vertices.push_back(end);
+            }
+            if (edge.twin < 0) {
+                m_openEdgeCount++;
+                part->closed = false;
+                continue;
+            }
+
+            const int neighbour = edge.twin / 3;
+            const bool disagrees = m_halfEdges[edge.twin].GetVertex() == end;
+            if (free.IsFree(neighbour)) {
+                // A new triangle is turned to agree with this one.
+                if (disagrees) {
+                    ReverseTriangle(neighbour);
+                    reversedCount++;
+                    if (flipped) {
+                        flipped->resize(size_t(GetTriangleCount()), false);
+                        (*flipped)[neighbour] = true;
+                    }
+                }
+                take(neighbour);
+            } else if (disagrees && !edge.Has(CZHalfEdge::kSeam)) {
+                // Both have their orientation already: the surface has one side only.
+                edge.word |= CZHalfEdge::kSeam;
+                m_halfEdges[edge.twin].word |= CZHalfEdge::kSeam;
+                part->consistent = false;
+                m_vertexWords[end] &= ~kZVertexConsistent;
+                m_vertexWords[m_halfEdges[ZPrevHalfEdge(h)].GetVertex()] &= ~kZVertexConsistent;
+            }
         }
-        return i;
     }
-
-private:
-    std::vector<int> m_next;
-};
-
-}  // namespace
+    part->triangleCount = int(triangles.size() - firstTriangle);
+    part->vertexCount = int(vertices.size() - firstVertex);
+    return reversedCount;
+}
 
 void CZMeshSurface::GrowParts(std::vector<bool>* flipped) {
     for (unsigned& word : m_vertexWords) word = (word & kZVertexUVSeam) | kZVertexNewWord;
     for (CZHalfEdge& edge : m_halfEdges) edge.word &= ~CZHalfEdge::kSeam;  // of an earlier build
     m_parts.clear();
     m_consistent = true;
-    m_edgeCount = m_openEdgeCount = 0;
+    m_openEdgeCount = 0;
 
     const int triangleCount = GetTriangleCount();
     std::vector<int>& triangles = m_build->partTriangles;
     std::vector<int>& vertices = m_build->partVertices;
     triangles.reserve(size_t(triangleCount));
     vertices.reserve(m_positions.size());
-    std::vector<bool> seenVertex(m_positions.size(), false);
-    std::vector<bool> taken(size_t(triangleCount), false);
-    FreeTriangles free(triangleCount);
+    m_build->seenVertices.assign(m_positions.size(), false);
+    m_build->freeTriangles.Reset(triangleCount);
     bool allClosed = true;
     int highest = -1;
     while (int(triangles.size()) < triangleCount) {
         // The next part begins after the last one, if there are triangles left.
-        int seed = free.Find(highest + 1);
-        if (seed == triangleCount) seed = free.Find(0);
-        const size_t firstTriangle = triangles.size(), firstVertex = vertices.size();
         CZMeshPart part;
-        part.seedTriangle = highest = seed;
-        int reversedCount = 0;
-        free.Take(seed);
-        triangles.push_back(seed);
-
-        // Breadth first over the linked edges.
-        for (size_t i = firstTriangle; i < triangles.size(); i++) {
-            const int triangle = triangles[i];
-            taken[triangle] = true;
-            highest = std::max(highest, triangle);
-            for (int h = 3 * triangle; h < 3 * triangle + 3; h++) {
-                CZHalfEdge& edge = m_halfEdges[h];
-                const int end = edge.GetVertex();
-                if (!seenVertex[end]) {
-                    seenVertex[end] = true;
-                    vertices.push_back(end);
-                }
-                if (edge.twin < 0) {
-                    m_edgeCount++;
-                    m_openEdgeCount++;
-                    part.closed = false;
-                    continue;
-                }
-
-                const int neighbour = edge.twin / 3;
-                if (!taken[neighbour]) m_edgeCount++;
-                const bool disagrees = m_halfEdges[edge.twin].GetVertex() == end;
-                if (free.IsFree(neighbour)) {
-                    // A new triangle is turned to agree with this one.
-                    if (disagrees) {
-                        ReverseTriangle(neighbour);
-                        reversedCount++;
-                        if (flipped) {
-                            flipped->resize(size_t(triangleCount), false);
-                            (*flipped)[neighbour] = true;
-                        }
-                    }
-                    free.Take(neighbour);
-                    triangles.push_back(neighbour);
-                } else if (disagrees && !edge.Has(CZHalfEdge::kSeam)) {
-                    // Both have their orientation already: the surface has one side only.
-                    edge.word |= CZHalfEdge::kSeam;
-                    m_halfEdges[edge.twin].word |= CZHalfEdge::kSeam;
-                    part.consistent = false;
-                    m_vertexWords[end] &= ~kZVertexConsistent;
-                    m_vertexWords[m_halfEdges[ZPrevHalfEdge(h)].GetVertex()] &= ~kZVertexConsistent;
-                }
-            }
-        }
-        part.triangleCount = int(triangles.size() - firstTriangle);
-        part.vertexCount = int(vertices.size() - firstVertex);
+        part.seedTriangle = m_build->freeTriangles.Find(highest + 1);
+        if (part.seedTriangle == triangleCount) part.seedTriangle = m_build->freeTriangles.Find(0);
+        const size_t firstTriangle = triangles.size(), firstVertex = vertices.size();
+        const int reversedCount = GrowPart(&part, flipped);
+        highest = *std::max_element(triangles.begin() + ptrdiff_t(firstTriangle), triangles.end());
 
         // If some triangles were reversed, the whole part may be facing the wrong way.
         if (reversedCount > 0 && flipped &&
@@ -603,6 +587,7 @@ void CZMeshSurface::GrowParts(std::vector<bool>* flipped) {
         allClosed &= part.closed;
         m_parts.push_back(part);
     }
+    m_edgeCount = (GetHalfEdgeCount() + m_openEdgeCount) / 2;
 
     // A surface whose outside is in doubt shows both sides.
     if (!m_consistent || (flipped && !flipped->empty() && !allClosed)) m_singleSided = false;

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <numeric>
 #include <vector>
 
 #include "geometry/mesh_surface.h"
@@ -37,6 +38,27 @@ struct CZMeshTopologyBuild {
         EFanState state = kOrdinary;
     };
 
+    // Finds the next free triangle at or after a position, skipping long runs of taken ones.
+    class FreeTriangles {
+    public:
+        void Reset(int count) {
+            m_next.resize(size_t(count) + 1);
+            std::iota(m_next.begin(), m_next.end(), 0);
+        }
+        bool IsFree(int i) const { return m_next[i] == i; }
+        void Take(int i) { m_next[i] = i + 1; }
+        int Find(int i) {
+            while (m_next[i] != i) {
+                m_next[i] = m_next[m_next[i]];
+                i = m_next[i];
+            }
+            return i;
+        }
+
+    private:
+        std::vector<int> m_next;
+    };
+
     // The half-edge added last between two vertices; -1 for none.
     int FindEdge(int a, int b) {
         int vertex;
@@ -67,6 +89,8 @@ struct CZMeshTopologyBuild {
     // The triangles and vertices of each part in the order of their discovery, part after part.
     std::vector<int> partTriangles;
     std::vector<int> partVertices;
+    FreeTriangles freeTriangles;  // in no part yet
+    std::vector<bool> seenVertices;
 
 private:
     Edge* FindInChain(int vertex, int other, int* length) {
