@@ -45,9 +45,7 @@ void CZPushSurfaceDeform::Reset() {
     m_shape.Detach();
     m_mesh = nullptr;
     m_state = nullptr;
-    m_affected = {};
-    m_radial = {};
-    m_axial = {};
+    m_pushed = {};
     CZGeomModifier::Reset();
 }
 
@@ -220,50 +218,41 @@ int CZPushSurfaceDeform::Update() {
     const float limit = std::max((boxMin - origin).Dot(direction), (boxMax - origin).Dot(direction)) + depth;
 
     // Find the vertices that are near the push and face it.
-    const int count = m_mesh->GetVertexCount();
-    if (int(m_affected.size()) < count) {
-        m_affected.resize(size_t(count));
-        m_radial.resize(size_t(count));
-        m_axial.resize(size_t(count));
-    }
+    m_pushed.clear();
     const float influence = m_influenceRadius * diagonal;
     float largest = 0;
-    bool anyAffected = false;
-    for (int i = 0; i < count; i++) {
+    for (int i = 0; i < m_mesh->GetVertexCount(); i++) {
         CZVector3 position;
         m_state->TransformPoint(m_mesh->GetPosition(i), &position);
         const CZVector3 offset = position - origin;
-        m_axial[i] = offset.Dot(direction);
-        m_radial[i] = (offset - direction * m_axial[i]).Length();
-        m_affected[i] = false;
-        if (!(m_radial[i] < influence)) continue;
-        largest = std::max(largest, m_radial[i]);
-        if (!(m_axial[i] > 0)) continue;
+        const float axial = offset.Dot(direction);
+        const float radial = (offset - direction * axial).Length();
+        if (!(radial < influence)) continue;
+        largest = std::max(largest, radial);
+        if (!(axial > 0)) continue;
         CZVector3 normal = m_mesh->GetVertexNormals()[i];
         m_state->TransformNormalInPlace(&normal);
-        m_affected[i] = normal.Dot(direction) < 0;
-        anyAffected |= m_affected[i] != 0;
+        if (normal.Dot(direction) < 0) m_pushed.push_back({i, axial, radial});
     }
     reading.Close();
-    if (!anyAffected) return kZDone;
+    if (m_pushed.empty()) return kZDone;
 
     // Push them in, most in the middle, and a little apart.
     CZGeometryAccess writing(m_mesh, kZGeomReadPositions | kZGeomWritePositions);
-    for (int i = 0; i < count; i++) {
-        if (!m_affected[i]) continue;
+    for (const PushedVertex& vertex : m_pushed) {
         CZVector3 position;
-        m_state->TransformPoint(m_mesh->GetPosition(i), &position);
-        const CZVector3 outward = position - origin - direction * m_axial[i];
-        const float ratio = largest > 0 ? m_radial[i] / largest : 0;
+        m_state->TransformPoint(m_mesh->GetPosition(vertex.index), &position);
+        const CZVector3 outward = position - origin - direction * vertex.axial;
+        const float ratio = largest > 0 ? vertex.radial / largest : 0;
         const float push =
-            std::min((std::cos(kZPi * ratio) + 1) * 0.5f * depth, std::max(0.0f, limit - m_axial[i]));
+            std::min((std::cos(kZPi * ratio) + 1) * 0.5f * depth, std::max(0.0f, limit - vertex.axial));
         position += direction * push;
-        if (m_radial[i] > 0) {
+        if (vertex.radial > 0) {
             const float stretch = (std::sin(1.5f * kZPi * ratio) + 1) * 0.5f * (0.15f * largest * m_amount);
-            position += outward * (stretch / m_radial[i]);
+            position += outward * (stretch / vertex.radial);
         }
         m_state->InverseTransformPointInPlace(&position);
-        m_mesh->GetPositions()[i] = position;
+        m_mesh->GetPositions()[vertex.index] = position;
     }
     return kZDone;
 }

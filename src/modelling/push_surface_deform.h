@@ -77,8 +77,12 @@ private:
     CZVector3 m_toolPoint;
     CZVector3 m_toolDirection{0, 0, -1};
 
-    // One entry per vertex, kept between updates.
-    std::vector<uint8_t> m_affected;
-    std::vector<float> m_radial;
-    std::vector<float> m_axial;
+    // The vertices that a push moves, by their distances along its direction and from its axis. Kept between
+    // updates only to reuse the memory.
+    struct PushedVertex {
+        int index;
+        float axial;
+        float radial;
+    };
+    std::vector<PushedVertex> m_pushed;
 };
