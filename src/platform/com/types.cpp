@@ -1,5 +1,6 @@
 #include "platform/com/types.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <cstdlib>
@@ -94,28 +95,38 @@ HRESULT ToNumber(const VARIANT& value, double* out) {
 }
 
 HRESULT ToText(const VARIANT& value, BSTR* out) {
-    OLECHAR text[40];
-    UINT length = 0;
-    char digits[sizeof text / sizeof text[0]];
-    auto [end, error] =
-        value.vt == VT_R4 ? std::to_chars(digits, std::end(digits), value.fltVal)
-        : value.vt == VT_UI4
-            ? std::to_chars(digits, std::end(digits), value.ulVal)
-            : std::to_chars(digits, std::end(digits), value.vt == VT_BOOL ? LONG(value.boolVal) : value.lVal);
-    if (value.vt != VT_EMPTY) {
-        for (const char* digit = digits; digit != end; digit++) text[length++] = OLECHAR(*digit);
+    char digits[40];
+    char* end = digits;
+    switch (value.vt) {
+        case VT_EMPTY:
+            break;
+        case VT_BSTR:
+            *out = SysAllocStringLen(value.bstrVal, SysStringLen(value.bstrVal));
+            return *out ? S_OK : E_OUTOFMEMORY;
+        case VT_R4:
+            end = std::to_chars(digits, std::end(digits), value.fltVal).ptr;
+            break;
+        case VT_UI4:
+            end = std::to_chars(digits, std::end(digits), value.ulVal).ptr;
+            break;
+        case VT_BOOL:
+            end = std::to_chars(digits, std::end(digits), value.boolVal).ptr;
+            break;
+        default:
+            end = std::to_chars(digits, std::end(digits), value.lVal).ptr;
     }
-    *out = value.vt == VT_BSTR ? SysAllocStringLen(value.bstrVal, SysStringLen(value.bstrVal))
-                               : SysAllocStringLen(text, length);
-    return *out ? S_OK : E_OUTOFMEMORY;
+    *out = SysAllocStringLen(nullptr, UINT(end - digits));
+    if (!*out) return E_OUTOFMEMORY;
+    std::copy(digits, end, *out);
+    return S_OK;
 }
 
 HRESULT ToBool(const VARIANT& value, VARIANT_BOOL* out) {
     if (value.vt == VT_BSTR) {
-        std::string text = ToBytes(value.bstrVal);
-        for (char& c : text) c = c >= 'A' && c <= 'Z' ? char(c + 'a' - 'A') : c;
-        if (text == "true" || text == "false") {
-            *out = text == "true" ? VARIANT_TRUE : VARIANT_FALSE;
+        const std::string text = ToBytes(value.bstrVal);
+        const bool isTrue = IsSameName(text, "true");
+        if (isTrue || IsSameName(text, "false")) {
+            *out = isTrue ? VARIANT_TRUE : VARIANT_FALSE;
             return S_OK;
         }
     }
