@@ -2,6 +2,7 @@
 // to messages.
 #include <array>
 #include <cstdlib>
+#include <iterator>
 #include <utility>
 
 #include "platform/display.h"
@@ -33,8 +34,11 @@ struct Input {
 
 Input g_input;
 
+// Indexed by EZPointerButton.
 constexpr int kButtonKeys[] = {VK_LBUTTON, VK_MBUTTON, VK_RBUTTON};
 constexpr UINT kButtonDown[] = {WM_LBUTTONDOWN, WM_MBUTTONDOWN, WM_RBUTTONDOWN};
+// The other messages of a button follow the first one.
+constexpr UINT kUp = 1, kDoubleClick = 2;
 
 // The flags of a mouse message.
 WPARAM GetPressedFlags() {
@@ -119,30 +123,9 @@ void NoteInputMessage(const CZWindow& window, UINT message, WPARAM wParam, LPARA
     POINT point{GET_X_LPARAM(lParam), GET_Y_LPARAM(lParam)};
     if (message != WM_MOUSEWHEEL) ClientToScreen(window.handle, &point);
     g_input.pointer = point;
-    switch (message) {
-        case WM_LBUTTONDOWN:
-        case WM_LBUTTONDBLCLK:
-            g_input.isDown[VK_LBUTTON] = true;
-            break;
-        case WM_LBUTTONUP:
-            g_input.isDown[VK_LBUTTON] = false;
-            break;
-        case WM_MBUTTONDOWN:
-        case WM_MBUTTONDBLCLK:
-            g_input.isDown[VK_MBUTTON] = true;
-            break;
-        case WM_MBUTTONUP:
-            g_input.isDown[VK_MBUTTON] = false;
-            break;
-        case WM_RBUTTONDOWN:
-        case WM_RBUTTONDBLCLK:
-            g_input.isDown[VK_RBUTTON] = true;
-            break;
-        case WM_RBUTTONUP:
-            g_input.isDown[VK_RBUTTON] = false;
-            break;
-        default:
-            break;
+    for (size_t button = 0; button < std::size(kButtonKeys); button++) {
+        const UINT change = message - kButtonDown[button];
+        if (change <= kDoubleClick) g_input.isDown[size_t(kButtonKeys[button])] = change != kUp;
     }
 }
 
@@ -210,14 +193,13 @@ void ReportPointerButton(HWND topLevel, int x, int y, EZPointerButton button, bo
     HWND target = FindPointerTarget(topLevel, &point);
     if (!target) return;
 
-    // The message codes are in groups of three: down, up, double click.
-    UINT message = kButtonDown[button] + (down ? 0 : 1);
+    UINT message = kButtonDown[button] + (down ? 0 : kUp);
     if (down) {
         const bool again = g_input.pressWindow == target && g_input.pressButton == button &&
                            time - g_input.pressTime <= kDoubleClickTime &&
                            std::abs(point.x - g_input.pressPoint.x) <= kDoubleClickDistance &&
                            std::abs(point.y - g_input.pressPoint.y) <= kDoubleClickDistance;
-        if (again) message += 2;
+        if (again) message += kDoubleClick;
         // A third press starts a new count.
         g_input.pressWindow = again ? nullptr : target;
         g_input.pressButton = button;
