@@ -162,6 +162,8 @@ private:
 
     void CreateWindowFor(HWND window, const RECT& place, const char* title);
     void HandleEvent(HWND window, XEvent& event);
+    void HandlePlace(HWND window, const XConfigureEvent& event);
+    void HandleButton(HWND window, const XButtonEvent& event);
     Cursor MakeCursor(HCURSOR cursor);
 
     Display* m_display = nullptr;
@@ -346,89 +348,76 @@ bool CZX11Display::ReadInput() {
     return any;
 }
 
+void ReportModifierState(unsigned state) {
+    ReportModifiers(state & ShiftMask, state & ControlMask, state & Mod1Mask);
+}
+
 void CZX11Display::HandleEvent(HWND window, XEvent& event) {
-    const auto reportModifiers = [](unsigned state) {
-        ReportModifiers(state & ShiftMask, state & ControlMask, state & Mod1Mask);
-    };
     switch (event.type) {
         case Expose:
             ReportExposure(window);
             break;
-
-        case ConfigureNotify: {
-            // Ignore reports from before the program's last change. The event's position is relative to a
-            // window manager's frame, so ask for the position on the screen.
-            Shown& shown = m_windows[window];
-            RECT now = {};
-            Window child;
-            if (event.xconfigure.serial < shown.placeRequest ||
-                !XTranslateCoordinates(m_display, shown.window, RootWindow(m_display, m_visual.screen), 0, 0,
-                                       &now.left, &now.top, &child)) {
-                break;
-            }
-            now.right = now.left + event.xconfigure.width;
-            now.bottom = now.top + event.xconfigure.height;
-            shown.place = now;
-            ReportPlace(window, now);
+        case ConfigureNotify:
+            HandlePlace(window, event.xconfigure);
             break;
-        }
-
         case MotionNotify:
-            reportModifiers(event.xmotion.state);
+            ReportModifierState(event.xmotion.state);
             ReportPointerMove(window, event.xmotion.x, event.xmotion.y);
             break;
-
         case ButtonPress:
-        case ButtonRelease: {
-            const XButtonEvent& button = event.xbutton;
-            const bool down = event.type == ButtonPress;
-            reportModifiers(button.state);
-            switch (button.button) {
-                case Button1:
-                case Button2:
-                case Button3:
-                    ReportPointerButton(window, button.x, button.y, EZPointerButton(button.button - Button1),
-                                        down, DWORD(button.time));
-                    break;
-                // The wheel is reported as a button press for each notch.
-                case Button4:
-                case Button5:
-                    if (down) {
-                        ReportWheel(window, button.x, button.y,
-                                    button.button == Button4 ? WHEEL_DELTA : -WHEEL_DELTA);
-                    }
-                    break;
-                default:
-                    break;
-            }
+        case ButtonRelease:
+            HandleButton(window, event.xbutton);
             break;
-        }
-
         case KeyPress:
-        case KeyRelease: {
+        case KeyRelease:
             // The event contains the state before it, so report a modifier key itself afterwards.
-            reportModifiers(event.xkey.state);
+            ReportModifierState(event.xkey.state);
             if (int key = GetVirtualKey(&event.xkey)) ReportKey(key, event.type == KeyPress);
             break;
-        }
-
         case FocusIn:
         case FocusOut:
             if (event.xfocus.mode == NotifyNormal || event.xfocus.mode == NotifyWhileGrabbed) {
                 ReportActivation(window, event.type == FocusIn);
             }
             break;
-
         case ClientMessage:
             if (Atom(event.xclient.data.l[0]) == m_closeMessage) PostMessage(window, WM_CLOSE, 0, 0);
             break;
-
         case DestroyNotify:
             PostMessage(window, WM_CLOSE, 0, 0);
             break;
-
         default:
             break;
+    }
+}
+
+void CZX11Display::HandlePlace(HWND window, const XConfigureEvent& event) {
+    // Ignore reports from before the program's last change.
+    Shown& shown = m_windows[window];
+    if (event.serial < shown.placeRequest) return;
+
+    // The event's position is relative to a window manager's frame, so ask for the position on the screen.
+    RECT now = {};
+    Window child;
+    if (!XTranslateCoordinates(m_display, shown.window, RootWindow(m_display, m_visual.screen), 0, 0,
+                               &now.left, &now.top, &child)) {
+        return;
+    }
+    now.right = now.left + event.width;
+    now.bottom = now.top + event.height;
+    shown.place = now;
+    ReportPlace(window, now);
+}
+
+void CZX11Display::HandleButton(HWND window, const XButtonEvent& event) {
+    const bool down = event.type == ButtonPress;
+    ReportModifierState(event.state);
+    if (event.button <= Button3) {
+        ReportPointerButton(window, event.x, event.y, EZPointerButton(event.button - Button1), down,
+                            DWORD(event.time));
+    } else if (event.button <= Button5 && down) {
+        // The wheel is reported as a button press for each notch.
+        ReportWheel(window, event.x, event.y, event.button == Button4 ? WHEEL_DELTA : -WHEEL_DELTA);
     }
 }
 
