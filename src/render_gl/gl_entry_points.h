@@ -1,8 +1,17 @@
 // The functions beyond OpenGL 1.1 that a port uses; null if the driver lacks them.
 #pragma once
 
+#include <string>
+
 #include "platform/gl.h"
 #include "platform/wgl.h"
+
+// Loads one entry point of the current context. False when the driver lacks it.
+template <class Function>
+bool ZLoadGL(Function* function, const std::string& name) {
+    *function = reinterpret_cast<Function>(wglGetProcAddress(name.c_str()));
+    return *function != nullptr;
+}
 
 struct CZGLEntryPoints {
     PFNGLACTIVETEXTUREPROC activeTexture = nullptr;
@@ -16,11 +25,18 @@ struct CZGLEntryPoints {
     PFNGLBUFFERSUBDATAPROC bufferSubData = nullptr;
     PFNGLGENERATEMIPMAPPROC generateMipmap = nullptr;
     PFNGLGETSTRINGIPROC getStringi = nullptr;
-};
 
-// Loads one entry point of the current context.
-template <class Function>
-bool ZLoadGL(Function* function, const char* name) {
-    *function = reinterpret_cast<Function>(wglGetProcAddress(name));
-    return *function != nullptr;
-}
+    // Load the functions for vertex attributes and for buffers, whose names end in "ARB" in old versions.
+    // True when the driver has all of them.
+    bool LoadAttributes(const std::string& suffix) {
+        return ZLoadGL(&vertexAttribPointer, "glVertexAttribPointer" + suffix) &
+               ZLoadGL(&disableVertexAttribArray, "glDisableVertexAttribArray" + suffix) &
+               ZLoadGL(&enableVertexAttribArray, "glEnableVertexAttribArray" + suffix);
+    }
+    bool LoadBuffers(const std::string& suffix) {
+        return ZLoadGL(&genBuffers, "glGenBuffers" + suffix) &
+               ZLoadGL(&deleteBuffers, "glDeleteBuffers" + suffix) &
+               ZLoadGL(&bindBuffer, "glBindBuffer" + suffix) & ZLoadGL(&bufferData, "glBufferData" + suffix) &
+               ZLoadGL(&bufferSubData, "glBufferSubData" + suffix);
+    }
+};

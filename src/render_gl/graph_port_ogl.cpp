@@ -194,28 +194,16 @@ void CZGraphPort_OGL::LoadEntryPoints(int requestedSamples) {
         ZLoadGL(&m_gl->generateMipmap, "glGenerateMipmap");
         set(kZPortMipmapGeneration);
     }
-    bool hasAttributes = false;
+    bool hasAttributes = false, hasBuffers = false;
     if (m_version >= 2.0f) {
-        hasAttributes = ZLoadGL(&m_gl->vertexAttribPointer, "glVertexAttribPointer") &
-                        ZLoadGL(&m_gl->disableVertexAttribArray, "glDisableVertexAttribArray") &
-                        ZLoadGL(&m_gl->enableVertexAttribArray, "glEnableVertexAttribArray");
+        hasAttributes = m_gl->LoadAttributes("");
     } else if (m_version >= 1.3f && HasExtension("GL_ARB_vertex_program")) {
-        hasAttributes = ZLoadGL(&m_gl->vertexAttribPointer, "glVertexAttribPointerARB") &
-                        ZLoadGL(&m_gl->disableVertexAttribArray, "glDisableVertexAttribArrayARB") &
-                        ZLoadGL(&m_gl->enableVertexAttribArray, "glEnableVertexAttribArrayARB");
+        hasAttributes = m_gl->LoadAttributes("ARB");
     }
-    bool hasBuffers = false;
-    auto loadBuffers = [&](const std::string& suffix) {
-        hasBuffers = ZLoadGL(&m_gl->genBuffers, ("glGenBuffers" + suffix).c_str()) &
-                     ZLoadGL(&m_gl->deleteBuffers, ("glDeleteBuffers" + suffix).c_str()) &
-                     ZLoadGL(&m_gl->bindBuffer, ("glBindBuffer" + suffix).c_str()) &
-                     ZLoadGL(&m_gl->bufferData, ("glBufferData" + suffix).c_str());
-        ZLoadGL(&m_gl->bufferSubData, ("glBufferSubData" + suffix).c_str());
-    };
     if (m_version >= 1.5f) {
-        loadBuffers("");
+        hasBuffers = m_gl->LoadBuffers("");
     } else if (m_version >= 1.4f && HasExtension("GL_ARB_vertex_buffer_object")) {
-        loadBuffers("ARB");
+        hasBuffers = m_gl->LoadBuffers("ARB");
     }
     m_clientVertices = nullptr;
     m_clientIndices = nullptr;

@@ -24,7 +24,7 @@ struct CZOffscreenBuffer::EntryPoints {
     // Loads the functions for a buffer with one sample. True when all were found.
     bool LoadBase(const std::string& suffix) {
         bool found = true;
-        auto load = [&](auto* entry, const char* name) { found &= ZLoadGL(entry, (name + suffix).c_str()); };
+        auto load = [&](auto* entry, const char* name) { found &= ZLoadGL(entry, name + suffix); };
         load(&genFramebuffers, "glGenFramebuffers");
         load(&genRenderbuffers, "glGenRenderbuffers");
         load(&bindFramebuffer, "glBindFramebuffer");
