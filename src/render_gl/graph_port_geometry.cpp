@@ -25,14 +25,8 @@ enum Attribute {
 };
 
 // Sets that aren't a combination of single attributes read all that the vertices have.
-bool ReadsNormals(int attributeSet) {
-    return attributeSet >= kZAttributesEdge || (attributeSet & kZAttributeNormal);
-}
-bool ReadsColors(int attributeSet) {
-    return attributeSet >= kZAttributesEdge || (attributeSet & kZAttributeColor);
-}
-bool ReadsTexCoords(int attributeSet) {
-    return attributeSet >= kZAttributesEdge || (attributeSet & kZAttributeTexCoord);
+bool Reads(int attributeSet, EZAttributeSet attribute) {
+    return attributeSet >= kZAttributesEdge || (attributeSet & attribute);
 }
 
 constexpr size_t kMinDynamicSize = 16384;
@@ -176,27 +170,37 @@ void CZGraphPort_OGL::EnableAttribute(int index, bool on) {
     }
 }
 
-// Points an attribute at its offset in the bound buffer; false for an attribute that is absent.
-bool CZGraphPort_OGL::SetAttribute(int index, int components, int offset, int stride, bool bytes) {
-    if (offset < 0) return false;
+// Points an attribute at its offset in the bound buffer; -1 switches it off.
+void CZGraphPort_OGL::SetAttribute(int index, int components, int offset, int stride, bool bytes) {
+    EnableAttribute(index, offset >= 0);
+    if (offset < 0) return;
     m_gl->vertexAttribPointer(GLuint(index), components, bytes ? GL_UNSIGNED_BYTE : GL_FLOAT, bytes, stride,
                               reinterpret_cast<const void*>(intptr_t(offset)));
-    return true;
+}
+
+// Sets the attributes of a mesh that the program reads.
+void CZGraphPort_OGL::SetMeshAttributes(unsigned bufferId, const CZVertexArrayLayout& layout,
+                                        int attributeSet) {
+    if (!bufferId) return DisableVertexArrays();
+    const int normal = Reads(attributeSet, kZAttributeNormal) ? layout.normal : -1;
+    const int texCoord = Reads(attributeSet, kZAttributeTexCoord) ? layout.texCoord : -1;
+    const int color = Reads(attributeSet, kZAttributeColor) ? layout.color : -1;
+    m_gl->bindBuffer(GL_ARRAY_BUFFER, bufferId);
+    SetAttribute(kPosition, 3, layout.position, layout.stride);
+    SetAttribute(kNormal, 3, normal, layout.stride);
+    SetAttribute(kTexCoord, 2, texCoord, layout.stride);
+    SetAttribute(kColor, 4, color, layout.stride, true);
+    EnableAttribute(kControl2, false);
 }
 
 void CZGraphPort_OGL::SetVertexArrays(unsigned bufferId, int stride, int position, int normal, int texCoord,
                                       int color) {
     if (m_usesShaders) {
         const IZShaderProgram* program = GetCurrentProgram();
-        int set = program ? program->GetAttributeSet() : int(kZAttributesAll);
-        m_gl->bindBuffer(GL_ARRAY_BUFFER, bufferId);
-        bool has = bufferId != 0;
-        EnableAttribute(kPosition, has && SetAttribute(kPosition, 3, position, stride));
-        EnableAttribute(kNormal, has && ReadsNormals(set) && SetAttribute(kNormal, 3, normal, stride));
-        EnableAttribute(kTexCoord,
-                        has && ReadsTexCoords(set) && SetAttribute(kTexCoord, 2, texCoord, stride));
-        EnableAttribute(kColor, has && ReadsColors(set) && SetAttribute(kColor, 4, color, stride, true));
-        EnableAttribute(kControl2, false);
+        SetMeshAttributes(
+            bufferId,
+            {.stride = stride, .position = position, .normal = normal, .texCoord = texCoord, .color = color},
+            program ? program->GetAttributeSet() : int(kZAttributesAll));
         return;
     }
 
@@ -219,26 +223,18 @@ void CZGraphPort_OGL::SetVertexArrays(unsigned bufferId, int stride, int positio
 void CZGraphPort_OGL::SetEdgeVertexArrays(unsigned bufferId, const CZVertexArrayLayout& layout,
                                           int attributeSet) {
     if (!m_usesShaders) return;
-    m_gl->bindBuffer(GL_ARRAY_BUFFER, bufferId);
-    bool has = bufferId != 0;
-    int stride = layout.stride;
-    EnableAttribute(kPosition, has && SetAttribute(kPosition, 3, layout.position, stride));
-    EnableAttribute(kNormal,
-                    has && ReadsNormals(attributeSet) && SetAttribute(kNormal, 3, layout.normal, stride));
+    if (attributeSet != kZAttributesEdge && attributeSet != kZAttributesEdgeOrtho)
+        return SetMeshAttributes(bufferId, layout, attributeSet);
 
     // The edge programs use the slots of texture coordinates and colours for other data.
-    if (attributeSet == kZAttributesEdge || attributeSet == kZAttributesEdgeOrtho) {
-        bool hasControls = has && attributeSet == kZAttributesEdge;
-        EnableAttribute(kNormal2, has && SetAttribute(kNormal2, 3, layout.normal2, stride));
-        EnableAttribute(kControl, hasControls && SetAttribute(kControl, 3, layout.controlPoint, stride));
-        EnableAttribute(kControl2, hasControls && SetAttribute(kControl2, 3, layout.controlPoint2, stride));
-    } else {
-        EnableAttribute(kTexCoord, has && ReadsTexCoords(attributeSet) &&
-                                       SetAttribute(kTexCoord, 2, layout.texCoord, stride));
-        EnableAttribute(
-            kColor, has && ReadsColors(attributeSet) && SetAttribute(kColor, 4, layout.color, stride, true));
-        EnableAttribute(kControl2, false);
-    }
+    if (!bufferId) return DisableVertexArrays();
+    const bool hasControls = attributeSet == kZAttributesEdge;
+    m_gl->bindBuffer(GL_ARRAY_BUFFER, bufferId);
+    SetAttribute(kPosition, 3, layout.position, layout.stride);
+    SetAttribute(kNormal, 3, layout.normal, layout.stride);
+    SetAttribute(kNormal2, 3, layout.normal2, layout.stride);
+    SetAttribute(kControl, 3, hasControls ? layout.controlPoint : -1, layout.stride);
+    SetAttribute(kControl2, 3, hasControls ? layout.controlPoint2 : -1, layout.stride);
 }
 
 void CZGraphPort_OGL::DisableVertexArrays() {

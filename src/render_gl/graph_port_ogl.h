@@ -335,7 +335,8 @@ private:
 
     // Geometry.
     void EnableAttribute(int index, bool on);
-    bool SetAttribute(int index, int components, int offset, int stride, bool bytes = false);
+    void SetAttribute(int index, int components, int offset, int stride, bool bytes = false);
+    void SetMeshAttributes(unsigned bufferId, const CZVertexArrayLayout& layout, int attributeSet);
     void PrepareDraw(int primitiveType);
     void ComputeStippleCoordinates();
 
