@@ -27,9 +27,13 @@ int CZGraphPortWnded_OGL::Init(HWND window, int width, int height, bool hardware
     if (m_hdc) {
         // If there is no accelerated format, try one without acceleration. If there is none of those either,
         // the window may already have a format, which it keeps.
-        bool hasFormat =
-            SetPixelFormat(m_hdc, true, hardware, accumPreference, minSamples, maxSamples, settings) ||
-            !hardware || SetPixelFormat(m_hdc, true, false, accumPreference, 0, 0, settings);
+        const CZPixelFormatRequest wanted{.window = true,
+                                          .hardware = hardware,
+                                          .accumPreference = accumPreference,
+                                          .minSamples = minSamples,
+                                          .maxSamples = maxSamples};
+        const CZPixelFormatRequest plain{.window = true, .accumPreference = accumPreference};
+        bool hasFormat = SetPixelFormat(wanted, settings) || !hardware || SetPixelFormat(plain, settings);
         if (hasFormat) status = CreateContext(m_hardwareAccelerated ? hardwareShare : softwareShare);
     }
     if (!ZFailed(status) && width > 0 && height > 0) status = Resize(width, height);
@@ -106,7 +110,7 @@ int CZGraphPortWndless_OGL::Init(int width, int height, IZGraphPort3D* softwareS
     m_transparentBackground = transparentBackground;
     int status = kZFailed;
     if (CreateSurface(width, height) && (!transparentBackground || CreateMask(width, height)) &&
-        SetPixelFormat(m_hdc, false, false, kZAccumAny, 0, 0, settings)) {
+        SetPixelFormat({}, settings)) {
         status = CreateContext(softwareShare);
     }
     if (!ZFailed(status)) {
@@ -286,8 +290,7 @@ int CZGraphPortMem_OGL::Init(int width, int height, IZGraphPort3D* softwareShare
         if (!m_previousBitmap) DeleteObject(bitmap);
     }
     int status = kZFailed;
-    if (m_previousBitmap && SetPixelFormat(m_hdc, false, false, kZAccumAny, 0, 0, settings) &&
-        !m_hardwareAccelerated) {
+    if (m_previousBitmap && SetPixelFormat({}, settings) && !m_hardwareAccelerated) {
         status = CreateContext(softwareShare);
     }
     if (!ZFailed(status)) {

@@ -61,14 +61,12 @@ int CZGraphPort_OGL::ReleaseCurrent() {
     return wglMakeCurrent(nullptr, nullptr) ? kZDone : kZFailed;
 }
 
-bool CZGraphPort_OGL::SetPixelFormat(HDC hdc, bool window, bool hardware, int accumPreference, int minSamples,
-                                     int maxSamples, CZGraphicsSettings& settings) {
-    int format =
-        settings.GetChooser().Find(hdc, window, false, hardware, accumPreference, minSamples, maxSamples);
+bool CZGraphPort_OGL::SetPixelFormat(const CZPixelFormatRequest& request, CZGraphicsSettings& settings) {
+    int format = settings.GetChooser().Find(m_hdc, request);
     PIXELFORMATDESCRIPTOR descriptor;
-    if (format < 0 || !DescribePixelFormat(hdc, format, sizeof descriptor, &descriptor)) return false;
+    if (format < 0 || !DescribePixelFormat(m_hdc, format, sizeof descriptor, &descriptor)) return false;
     m_hardwareAccelerated = !(descriptor.dwFlags & PFD_GENERIC_FORMAT);
-    return ::SetPixelFormat(hdc, format, &descriptor);
+    return ::SetPixelFormat(m_hdc, format, &descriptor);
 }
 
 int CZGraphPort_OGL::CreateContext(IZGraphPort3D* share) {

@@ -22,6 +22,7 @@
 class CZGraphicsSettings;
 class CZOffscreenBuffer;
 struct CZGLEntryPoints;
+struct CZPixelFormatRequest;
 
 class CZGraphPort_OGL : public IZGraphPort3D {
 public:
@@ -220,8 +221,7 @@ public:
 
 protected:
     // The steps in which a concrete port sets itself up.
-    bool SetPixelFormat(HDC hdc, bool window, bool hardware, int accumPreference, int minSamples,
-                        int maxSamples, CZGraphicsSettings& settings);
+    bool SetPixelFormat(const CZPixelFormatRequest& request, CZGraphicsSettings& settings);
     // Creates the context and makes it current. It shares textures and buffers with an earlier port, if
     // given. Both ports must be accelerated, or neither.
     int CreateContext(IZGraphPort3D* share);

@@ -65,11 +65,10 @@ CZPixelFormatChooser::~CZPixelFormatChooser() {
     }
 }
 
-int CZPixelFormatChooser::Find(HDC hdc, bool window, bool pbuffer, bool hardware, int accumPreference,
-                               int minSamples, int maxSamples) {
-    CZPixelFormatRequest request{window && !pbuffer,      pbuffer, hardware, accumPreference,
-                                 std::max(minSamples, 0), 0};
-    request.maxSamples = std::max(maxSamples, request.minSamples);
+int CZPixelFormatChooser::Find(HDC hdc, CZPixelFormatRequest request) {
+    if (request.pbuffer) request.window = false;
+    request.minSamples = std::max(request.minSamples, 0);
+    request.maxSamples = std::max(request.maxSamples, request.minSamples);
 
     // A format is the same for every device context, so a result can be reused for all.
     for (const CacheEntry& entry : m_cache) {

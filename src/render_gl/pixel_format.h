@@ -52,8 +52,7 @@ public:
     ~CZPixelFormatChooser();
 
     // The index of a format, or -1. May leave its own context current.
-    int Find(HDC hdc, bool window, bool pbuffer, bool hardware, int accumPreference, int minSamples,
-             int maxSamples);
+    int Find(HDC hdc, CZPixelFormatRequest request);
 
     // Positive when a fits the request better than b, negative when b does, 0 when they are equal.
     static int Compare(const CZPixelFormatDesc& a, const CZPixelFormatDesc& b,

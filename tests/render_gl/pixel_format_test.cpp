@@ -73,23 +73,23 @@ TEST_F(FormatList, OnlyFormatsThatServeAreChosen) {
                      {.flags = kWindow, .samples = 4},
                      {.flags = kWindow | PFD_GENERIC_FORMAT}});
     CZPixelFormatChooser chooser;
-    EXPECT_EQ(chooser.Find(m_dc, true, false, true, kZAccumAny, 0, 0), 5);
-    EXPECT_EQ(chooser.Find(m_dc, true, false, true, kZAccumAny, 2, 8), 6);
-    EXPECT_EQ(chooser.Find(m_dc, true, false, false, kZAccumAny, 0, 0), 7);
-    EXPECT_EQ(chooser.Find(m_dc, false, false, false, kZAccumAny, 0, 0), 4);
-    EXPECT_EQ(chooser.Find(m_dc, false, true, true, kZAccumAny, 0, 0), -1) << "there are no pbuffers";
+    EXPECT_EQ(chooser.Find(m_dc, {.window = true, .hardware = true}), 5);
+    EXPECT_EQ(chooser.Find(m_dc, {.window = true, .hardware = true, .minSamples = 2, .maxSamples = 8}), 6);
+    EXPECT_EQ(chooser.Find(m_dc, {.window = true}), 7);
+    EXPECT_EQ(chooser.Find(m_dc, {}), 4);
+    EXPECT_EQ(chooser.Find(m_dc, {.pbuffer = true, .hardware = true}), -1) << "there are no pbuffers";
 
     // The chooser remembers its results, even if the formats change.
     SetPixelFormats({{.flags = kWindow}});
-    EXPECT_EQ(chooser.Find(m_dc, true, false, true, kZAccumAny, 0, 0), 5);
-    EXPECT_EQ(chooser.Find(m_dc, true, false, true, kZAccumMoreBits, 0, 0), 1);
+    EXPECT_EQ(chooser.Find(m_dc, {.window = true, .hardware = true}), 5);
+    EXPECT_EQ(chooser.Find(m_dc, {.window = true, .hardware = true, .accumPreference = kZAccumMoreBits}), 1);
 }
 
 TEST_F(FormatList, WithoutADriverAllFormatsAreLookedAt) {
     SetPixelFormats({{.flags = kBitmap | PFD_GENERIC_FORMAT}, {.flags = kWindow | PFD_GENERIC_FORMAT}});
     CZPixelFormatChooser chooser;
-    EXPECT_EQ(chooser.Find(m_dc, true, false, true, kZAccumFewerBits, 0, 0), 2);
-    EXPECT_EQ(chooser.Find(m_dc, false, false, true, kZAccumFewerBits, 0, 0), 1);
+    EXPECT_EQ(chooser.Find(m_dc, {.window = true, .hardware = true, .accumPreference = kZAccumFewerBits}), 2);
+    EXPECT_EQ(chooser.Find(m_dc, {.hardware = true, .accumPreference = kZAccumFewerBits}), 1);
 }
 
 }  // namespace
