@@ -264,8 +264,7 @@ void CZMaterial::SetExplicitColors(bool on) {
     if (!IsExplicitColorModel() || on == m_explicitColors) return;
     if (!on) TakeColorFromGLColors();
     m_explicitColors = on;
-    ZDeriveLightingColors(m_color, m_luminosity, m_shininess, &m_ambient, &m_diffuse, &m_specular,
-                          &m_emissive);
+    UpdateDerivedColors();
     ++m_changeCounter;
 }
 
