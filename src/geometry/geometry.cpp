@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <climits>
 #include <cmath>
+#include <numeric>
 
 #include "core/status.h"
 #include "entity/universe_mgr.h"
@@ -228,11 +229,47 @@ int CZGeometry::FindVertex(const CZVector3& point, float tolerance) const {
     return -1;
 }
 
+namespace {
+
+// Finds the neighbours of a vertex.
+class VertexSearch {
+public:
+    // Sorts the vertices by x, so that those close to each other are close in the list. Vertices without a
+    // valid position come last.
+    explicit VertexSearch(const std::vector<CZVector3>& positions)
+        : m_positions(positions), m_byX(positions.size()), m_placeOf(positions.size()) {
+        auto key = [&](int i) { return std::isnan(positions[i].x) ? INFINITY : positions[i].x; };
+        std::iota(m_byX.begin(), m_byX.end(), 0);
+        std::stable_sort(m_byX.begin(), m_byX.end(), [&](int a, int b) { return key(a) < key(b); });
+        for (size_t i = 0; i < m_byX.size(); i++) m_placeOf[m_byX[i]] = int(i);
+    }
+
+    // Calls a function for every other vertex that is nearer than the distance on each axis.
+    template <class TFunction>
+    void ForEachNear(int vertex, float distance, const TFunction& function) const {
+        const CZVector3& centre = m_positions[vertex];
+        auto visit = [&](int other) {
+            if (m_positions[other].NearlyEquals(centre, distance)) function(other);
+        };
+        const int place = m_placeOf[vertex], count = int(m_byX.size());
+        for (int p = place - 1; p >= 0 && centre.x - m_positions[m_byX[p]].x < distance; p--) visit(m_byX[p]);
+        for (int p = place + 1; p < count && m_positions[m_byX[p]].x - centre.x < distance; p++)
+            visit(m_byX[p]);
+    }
+
+private:
+    const std::vector<CZVector3>& m_positions;
+    std::vector<int> m_byX;
+    std::vector<int> m_placeOf;
+};
+
+}  // namespace
+
 int CZGeometry::MergeVertices(float tolerance, int* removed, std::vector<int>* map) {
     const int count = GetVertexCount();
     *removed = 0;
     map->resize(size_t(count));
-    for (int i = 0; i < count; i++) (*map)[i] = i;
+    std::iota(map->begin(), map->end(), 0);
 
     // The tolerance is a fraction of the largest edge of the box.
     if (tolerance < 0) tolerance = GetFramework() ? GetFramework()->GetMergeTolerance() : -1;
@@ -240,63 +277,56 @@ int CZGeometry::MergeVertices(float tolerance, int* removed, std::vector<int>* m
     const CZVector3 size = GetBoundingBox().GetSize();
     const float distance = tolerance * std::max({size.x, size.y, size.z});
 
-    // Sort by x, so that vertices close to each other are close in the list. Vertices without a valid
-    // position come last.
-    std::vector<int> byX = *map;
-    std::vector<int> placeOf(static_cast<size_t>(count));
-    auto key = [this](int i) { return std::isnan(m_positions[i].x) ? INFINITY : m_positions[i].x; };
-    std::stable_sort(byX.begin(), byX.end(), [&](int a, int b) { return key(a) < key(b); });
-    for (int i = 0; i < count; i++) placeOf[byX[i]] = i;
-
     // Each remaining vertex absorbs the later ones near its old position.
     const std::vector<CZVector3> old = m_positions;
+    const VertexSearch search(old);
     std::vector<bool> merged(size_t(count), false);
-    std::vector<int> gathered;
-    int mergedCount = 0;
+    std::vector<int> group;
     for (int i = 0; i < count; i++) {
         if (merged[i]) {
-            mergedCount++;
+            ++*removed;
             continue;
         }
-        (*map)[i] -= mergedCount;
-
-        gathered.clear();
-        auto take = [&](int j) {
-            if (j > i && !merged[j] && old[j].NearlyEquals(old[i], distance)) gathered.push_back(j);
-        };
-        for (int p = placeOf[i] - 1; p >= 0 && old[i].x - old[byX[p]].x < distance; p--) take(byX[p]);
-        for (int p = placeOf[i] + 1; p < count && old[byX[p]].x - old[i].x < distance; p++) take(byX[p]);
-        if (gathered.empty()) continue;
-        std::sort(gathered.begin(), gathered.end());
-
-        // The remaining vertex gets the mean of all.
-        CZVector3 sum = old[i];
-        float red = 0, green = 0, blue = 0;
-        const bool hasColors = m_hasColors && m_colors.size() == size_t(count);
-        auto addColor = [&](int j) {
-            red += m_colors[j].r;
-            green += m_colors[j].g;
-            blue += m_colors[j].b;
-        };
-        if (hasColors) addColor(i);
-        for (int j : gathered) {
-            merged[j] = true;
-            (*map)[j] = (*map)[i];
-            sum += old[j];
-            if (hasColors) addColor(j);
-        }
-        const float n = float(gathered.size() + 1);
-        m_positions[i] = sum * (1 / n);
-        if (hasColors) {
-            m_colors[i] = {uint8_t(std::lrint(red / n)), uint8_t(std::lrint(green / n)),
-                           uint8_t(std::lrint(blue / n)), 255};
+        (*map)[i] -= *removed;
+        group.assign(1, i);
+        search.ForEachNear(i, distance, [&](int j) {
+            if (j > i && !merged[j]) group.push_back(j);
+        });
+        if (group.size() == 1) continue;
+        std::sort(group.begin(), group.end());
+        SetToMean(i, group, old);
+        for (size_t k = 1; k < group.size(); k++) {
+            merged[group[k]] = true;
+            (*map)[group[k]] = (*map)[i];
         }
     }
-    if (mergedCount == 0) return kZNothingToDo;
+    if (*removed == 0) return kZNothingToDo;
+    RemoveMerged(merged, *removed);
+    return kZDone;
+}
 
-    // Take the merged ones out, all at once.
-    TellVertexCountChanged(-mergedCount);
-    for (int i = count - 1; i >= 0; i--)
+// Gives a vertex the mean position and colour of a group.
+void CZGeometry::SetToMean(int vertex, const std::vector<int>& group,
+                           const std::vector<CZVector3>& positions) {
+    const float count = float(group.size());
+    CZVector3 sum = positions[group[0]];
+    for (size_t i = 1; i < group.size(); i++) sum += positions[group[i]];
+    m_positions[vertex] = sum * (1 / count);
+
+    if (!m_hasColors || m_colors.size() != m_positions.size()) return;
+    float red = 0, green = 0, blue = 0;
+    for (int i : group) {
+        red += m_colors[i].r;
+        green += m_colors[i].g;
+        blue += m_colors[i].b;
+    }
+    m_colors[vertex] = {uint8_t(std::lrint(red / count)), uint8_t(std::lrint(green / count)),
+                        uint8_t(std::lrint(blue / count)), 255};
+}
+
+void CZGeometry::RemoveMerged(const std::vector<bool>& merged, int count) {
+    TellVertexCountChanged(-count);
+    for (int i = GetVertexCount() - 1; i >= 0; i--)
         if (merged[i]) NotifyVertexRemoved(i);
     auto compact = [&merged](auto* values) {
         if (values->size() != merged.size()) return;
@@ -308,8 +338,6 @@ int CZGeometry::MergeVertices(float tolerance, int* removed, std::vector<int>* m
     compact(&m_positions);
     compact(&m_restPositions);
     compact(&m_colors);
-    *removed = mergedCount;
-    return kZDone;
 }
 
 // ---- Colours and texture coordinates

@@ -273,6 +273,8 @@ private:
     void BeginRegeneration();
     void EndRegeneration();
     void SnapshotCounters();
+    void SetToMean(int vertex, const std::vector<int>& group, const std::vector<CZVector3>& positions);
+    void RemoveMerged(const std::vector<bool>& merged, int count);
 };
 
 // Holds an access open for a scope.
