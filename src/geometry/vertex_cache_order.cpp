@@ -35,6 +35,89 @@ struct VertexCacheScoreTables {
     }
 };
 
+// The cache of a graphics card, with scores for the triangles that haven't been drawn yet.
+class SimulatedCache {
+public:
+    SimulatedCache(int size, int vertexCount, int triangleCount)
+        : m_size(size), m_triangleScores(size_t(triangleCount), 0) {
+        m_vertices.reserve(size_t(vertexCount));
+        m_waiting.reserve(size_t(triangleCount) * 3);
+        Empty();
+    }
+
+    // Add the vertices in order, each with the triangles around it.
+    void AddVertex(int triangleCount) {
+        m_vertices.push_back({int(m_waiting.size()), 0, -1, s_tables.GetScore(-1, triangleCount)});
+    }
+    void AddTriangle(int triangle) {
+        m_waiting.push_back(triangle);
+        m_vertices.back().waitingCount++;
+        m_triangleScores[triangle] += m_vertices.back().score;
+    }
+
+    float GetScore(int triangle) const { return m_triangleScores[triangle]; }
+    void Empty() { std::fill(std::begin(m_cache), std::end(m_cache), -1); }
+
+    // Moves the corners of a triangle to the front.
+    void Draw(int triangle, const int corners[3]) {
+        for (int k = 0; k < 3; k++) {
+            Vertex& vertex = m_vertices[corners[k]];
+            int* first = &m_waiting[vertex.firstWaiting];
+            std::swap(*std::find(first, first + vertex.waitingCount, triangle),
+                      first[vertex.waitingCount - 1]);
+            vertex.waitingCount--;
+
+            const int from = vertex.place >= 0 ? vertex.place : m_size + k;
+            for (int place = from; place > k; place--) {
+                m_cache[place] = m_cache[place - 1];
+                if (m_cache[place] >= 0) m_vertices[m_cache[place]].place = place;
+            }
+            m_cache[k] = corners[k];
+            vertex.place = k;
+        }
+    }
+
+    // Drops the vertices that no longer fit, and updates the scores. Returns the best triangle at a vertex
+    // that was in the cache, -1 when there is none.
+    int Update() {
+        int next = -1;
+        float best = 0;
+        for (int place = 0; place < m_size + 3; place++) {
+            if (m_cache[place] < 0) continue;
+            Vertex& vertex = m_vertices[m_cache[place]];
+            if (place >= m_size) m_cache[place] = vertex.place = -1;
+            const float score = s_tables.GetScore(vertex.place, vertex.waitingCount);
+            const float change = score - vertex.score;
+            vertex.score = score;
+            for (int i = 0; i < vertex.waitingCount; i++) {
+                const int triangle = m_waiting[vertex.firstWaiting + i];
+                m_triangleScores[triangle] += change;
+                if (next < 0 || m_triangleScores[triangle] > best) {
+                    best = m_triangleScores[triangle];
+                    next = triangle;
+                }
+            }
+        }
+        return next;
+    }
+
+private:
+    struct Vertex {
+        int firstWaiting;  // its triangles that haven't been drawn yet
+        int waitingCount;
+        int place;  // in the cache, or -1
+        float score;
+    };
+
+    static inline const VertexCacheScoreTables s_tables;
+
+    const int m_size;
+    int m_cache[32 + 3];  // with room for a triangle that is added
+    std::vector<Vertex> m_vertices;
+    std::vector<int> m_waiting;
+    std::vector<float> m_triangleScores;
+};
+
 // Vertices that the fan walk has passed and may return to, the newest first.
 class DeadEnds {
 public:
@@ -62,88 +145,33 @@ private:
 }  // namespace
 
 void CZMeshSurface::OrderTrianglesForCache(bool smallCache, std::vector<int>* order) const {
-    static const VertexCacheScoreTables tables;
-    const int cacheSize = smallCache ? 8 : 32;
-    const int vertexCount = GetVertexCount();
     order->clear();
     order->reserve(size_t(GetTriangleCount()));
-
-    // The triangles that each vertex still has, in one array.
-    std::vector<int> live(static_cast<size_t>(vertexCount)), firstLive(static_cast<size_t>(vertexCount));
-    std::vector<int> liveTriangles;
-    liveTriangles.reserve(m_halfEdges.size());
-    std::vector<float> vertexScores(static_cast<size_t>(vertexCount));
-    std::vector<float> triangleScores(size_t(GetTriangleCount()), 0);
-    for (int v = 0; v < vertexCount; v++) {
-        const float score = tables.GetScore(-1, m_build->fans[v].triangleCount);
-        vertexScores[v] = score;
-        firstLive[v] = int(liveTriangles.size());
+    SimulatedCache cache(smallCache ? 8 : 32, GetVertexCount(), GetTriangleCount());
+    for (int v = 0; v < GetVertexCount(); v++) {
+        cache.AddVertex(m_build->fans[v].triangleCount);
         CZMeshFanCirculator fan;
-        for (fan.Begin(*this, v, IsSmoothVertex(v)); !fan.IsDone(); fan.Step()) {
-            triangleScores[fan.GetTriangle()] += score;
-            liveTriangles.push_back(fan.GetTriangle());
-        }
-        live[v] = int(liveTriangles.size()) - firstLive[v];
+        for (fan.Begin(*this, v, IsSmoothVertex(v)); !fan.IsDone(); fan.Step())
+            cache.AddTriangle(fan.GetTriangle());
     }
 
-    std::vector<int8_t> cachePosition(size_t(vertexCount), -1);
     std::vector<bool> emitted(size_t(GetTriangleCount()), false);
     const int* partTriangles = m_build->partTriangles.data();
     for (const CZMeshPart& part : m_parts) {
         // Begin with the best triangle of the part and an empty cache.
         const int* fallback = partTriangles;
         partTriangles += part.triangleCount;
-        int next = *fallback;
-        for (const int* t = fallback; t != partTriangles; t++)
-            if (triangleScores[*t] > triangleScores[next]) next = *t;
-        int cache[32 + 3];
-        std::fill(std::begin(cache), std::end(cache), -1);
+        int next = *std::max_element(fallback, partTriangles,
+                                     [&](int a, int b) { return cache.GetScore(a) < cache.GetScore(b); });
+        cache.Empty();
 
         while (next >= 0) {
-            const int triangle = next;
-            emitted[triangle] = true;
-            order->push_back(triangle);
-
-            // Move its corners to the front.
             int corners[3];
-            GetTriangleVertices(triangle, corners);
-            for (int k = 0; k < 3; k++) {
-                const int v = corners[k];
-                int* list = &liveTriangles[firstLive[v]];
-                std::swap(*std::find(list, list + live[v], triangle), list[live[v] - 1]);
-                live[v]--;
-
-                const int from = cachePosition[v] >= 0 ? cachePosition[v] : cacheSize + k;
-                for (int slot = from; slot > k; slot--) {
-                    cache[slot] = cache[slot - 1];
-                    if (cache[slot] >= 0) cachePosition[cache[slot]] = int8_t(slot);
-                }
-                cache[k] = v;
-                cachePosition[v] = int8_t(k);
-            }
-
-            // Update the scores of the cached vertices and their triangles; the best triangle is next.
-            next = -1;
-            float best = 0;
-            for (int slot = 0; slot < cacheSize + 3; slot++) {
-                const int v = cache[slot];
-                if (v < 0) continue;
-                if (slot >= cacheSize) {
-                    cache[slot] = -1;
-                    cachePosition[v] = -1;
-                }
-                const float score = tables.GetScore(cachePosition[v], live[v]);
-                const float change = score - vertexScores[v];
-                vertexScores[v] = score;
-                for (int i = firstLive[v]; i < firstLive[v] + live[v]; i++) {
-                    const int t = liveTriangles[i];
-                    triangleScores[t] += change;
-                    if (next < 0 || triangleScores[t] > best) {
-                        best = triangleScores[t];
-                        next = t;
-                    }
-                }
-            }
+            GetTriangleVertices(next, corners);
+            emitted[next] = true;
+            order->push_back(next);
+            cache.Draw(next, corners);
+            next = cache.Update();
 
             // If there is none nearby, take the next triangle of the part.
             while (next < 0 && fallback != partTriangles) {
