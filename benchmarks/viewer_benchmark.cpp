@@ -30,7 +30,7 @@ void DrawByViewer(benchmark::State& state) {
     CZMeshSurface* mesh = scene.MakeQuadMesh(5, 8);
     for (int i = 0; i < kColumns * kRows; i++) scene.AddShape(mesh, material, GetPlace(i));
     CZViewer3D* viewer = scene.AddWindowlessViewer(kPixels, kPixels);
-    for (auto _ : state) viewer->RenderFrame(false, false, 0);
+    for (auto _ : state) viewer->RenderFrame(0);
 }
 BENCHMARK(DrawByViewer)->Unit(benchmark::kMicrosecond);
 

@@ -147,7 +147,7 @@ static void DeliverPicture(benchmark::State& state, bool encodeOnly) {
     PictureScene picture;
     CZViewer3D* viewer = picture.scene.AddWindowlessViewer(kWidth, kHeight);
     CZImageBuffer image;
-    viewer->RenderRegionToImage(false, false, true, 0, &image);
+    viewer->RenderRegionToImage(0, &image);
     for (auto _ : state) {
         if (encodeOnly) {
             uint8_t* data = nullptr;

@@ -42,9 +42,7 @@ private:
 
     CZViewer3D* Pick(int x, int y, int width, int height) {
         CZViewer3D* viewer = GetViewer();
-        if (viewer)
-            viewer->Pick(m_framework->HasTimeline(), m_framework->IsTimelineMode(), kPickMode, x, y, width,
-                         height);
+        if (viewer) viewer->Pick(kPickMode, x, y, width, height);
         return viewer;
     }
 

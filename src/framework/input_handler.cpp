@@ -289,8 +289,7 @@ void CZInputHandler::RefreshHover() {
     if (m_pointerInside) {
         if (!wasInside) m_dispatcher->RefreshCursor();
         if (m_dispatcher->GetMouseSensorCount() > 0) {
-            viewer->Pick(m_framework->HasTimeline(), m_timeline, kPickMode, m_mouse->x, m_mouse->y, kPickSize,
-                         kPickSize);
+            viewer->Pick(kPickMode, m_mouse->x, m_mouse->y, kPickSize, kPickSize);
             picked = viewer->GetPickedObject();
         }
     }

@@ -122,14 +122,13 @@ void CZMeasurementViewer::CollectFromGroup(const CZCompositeObject* group) {
 
 // ---- The print
 
-int CZMeasurementViewer::RenderRegionToImage(bool hasTimeline, bool inTimeline, bool fresh, int quality,
-                                             CZImageBuffer* image) {
+int CZMeasurementViewer::RenderRegionToImage(int quality, CZImageBuffer* image) {
     if (!GetPort() || !GetCamera() || !GetCamera()->GetKS()) return kZFailed;
     if (!m_listComplete) CollectMeasuredObjects();
     std::erase_if(m_measured, [](const auto& reference) { return !reference->GetEntity(); });
 
     FrameMeasuredObjects();
-    int status = CZOffscreenViewer::RenderRegionToImage(hasTimeline, inTimeline, fresh, quality, image);
+    int status = CZOffscreenViewer::RenderRegionToImage(quality, image);
     ClearMeasuredObjects();
     return status;
 }

@@ -19,8 +19,7 @@ struct CZBox3D;
 class CZMeasurementViewer : public CZKindOf<CZOffscreenViewer, kZClassMeasurementViewer> {
 public:
     void Release() override;
-    int RenderRegionToImage(bool hasTimeline, bool inTimeline, bool fresh, int quality,
-                            CZImageBuffer* image) override;
+    int RenderRegionToImage(int quality, CZImageBuffer* image) override;
     void DrawOverlay(CZCameraOptions* options) override;
     int GetObjectCount() const override { return int(m_measured.size()); }
     CZObject* GetObject(int index) const override;

@@ -428,8 +428,7 @@ void CZUpdateScheduler::DrawViewers(float elapsed) {
         if ((size_t(m_tickCount) + i) % size_t(isOther ? otherDivisor : activeDivisor) != 0) continue;
 
         if (viewer->IsRateMeterRunning()) viewer->UpdateRateMeter();
-        if (m_forceRedraw || !viewer->IsUpToDate())
-            viewer->RenderFrame(m_framework->HasTimeline(), m_framework->IsTimelineMode(), 0);
+        if (m_forceRedraw || !viewer->IsUpToDate()) viewer->RenderFrame(0);
         viewer->SetTimeSinceLastDraw(0);
     }
     m_forceRedraw = false;

@@ -29,9 +29,8 @@ public:
     virtual int ReadSettings(CZIStream& stream);
     // Whether the next frame would look like the last one.
     virtual bool IsUpToDate() { return false; }
-    // hasTimeline and inTimeline are the framework's. invalidation is passed on to the viewer's owner; 1 asks
-    // it to redraw at once.
-    virtual void RenderFrame(bool hasTimeline, bool inTimeline, int invalidation) = 0;
+    // invalidation is passed on to the viewer's owner; 1 asks it to redraw at once.
+    virtual void RenderFrame(int invalidation) = 0;
 
     void SetClock(CZClock* clock);
     CZClock* GetClock() const { return m_clock; }

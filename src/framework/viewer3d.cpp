@@ -185,10 +185,10 @@ CZObject* CZViewer3D::GetObject(int index) const {
                                                                          : nullptr;
 }
 
-CZCameraOptions* CZViewer3D::PrepareOptions(bool hasTimeline, bool inTimeline, int passIndex) {
+CZCameraOptions* CZViewer3D::PrepareOptions(int passIndex) {
     CZCameraOptions* options = GetCamera()->GetDisplaySettings();
-    options->hasTimeline = hasTimeline;
-    options->inTimeline = inTimeline;
+    options->hasTimeline = m_framework->HasTimeline();
+    options->inTimeline = m_framework->IsTimelineMode();
     options->passIndex = passIndex;
     options->defaultMaterial = m_viewerSet->GetDefaultMaterial();
     CZWorld* world = GetCurrentWorld();
@@ -202,7 +202,7 @@ bool CZViewer3D::IsRayTracing() const {
 
 // ---- Picking
 
-void CZViewer3D::Pick(bool hasTimeline, bool inTimeline, int mode, int x, int y, int width, int height) {
+void CZViewer3D::Pick(int mode, int x, int y, int width, int height) {
     CZPicker* picker = m_viewerSet ? m_viewerSet->GetPicker() : nullptr;
     if (!picker) return;
     if (!GetCamera()) {
@@ -210,8 +210,7 @@ void CZViewer3D::Pick(bool hasTimeline, bool inTimeline, int mode, int x, int y,
         picker->Reset();
         return;
     }
-    picker->Pick(this, PrepareOptions(hasTimeline, inTimeline, mode), int16_t(x), int16_t(y), int16_t(width),
-                 int16_t(height));
+    picker->Pick(this, PrepareOptions(mode), int16_t(x), int16_t(y), int16_t(width), int16_t(height));
 }
 
 CZObject* CZViewer3D::GetPickedObject() const {

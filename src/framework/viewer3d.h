@@ -69,12 +69,11 @@ public:
     int WriteSettings(CZOStream& stream) override;
     int ReadSettings(CZIStream& stream) override;
     bool IsUpToDate() override;
-    void RenderFrame(bool hasTimeline, bool inTimeline, int invalidation) override;
+    void RenderFrame(int invalidation) override;
 
     virtual bool IsOffscreen() const { return false; }
     // Renders and copies the picture, its top row first.
-    virtual int RenderRegionToImage(bool hasTimeline, bool inTimeline, bool fresh, int quality,
-                                    CZImageBuffer* image);
+    virtual int RenderRegionToImage(int quality, CZImageBuffer* image);
     virtual void DrawOverlay(CZCameraOptions* options);
     // The objects that the batched pass draws.
     virtual int GetObjectCount() const;
@@ -114,17 +113,18 @@ public:
     void SetLoadingFraction(float fraction) { m_loadingFraction = fraction; }
 
     // Pictures. Paint handles the window's paint message.
-    void Paint(bool hasTimeline, bool inTimeline, const CZRect* updateRect);
+    void Paint();
     // Copies the picture of a windowless viewer. The target rectangle is measured from the bottom.
     void PresentToDC(HDC dc, int targetHeight, const CZRect& targetRect);
-    int RenderToImage(bool hasTimeline, bool inTimeline, bool fresh, int quality, const uint8_t** pixels,
-                      int* width, int* height, int* pixelType);
-    int DrawImageToDC(bool hasTimeline, bool inTimeline, HDC dc, int width, int height, int quality);
+    // With fresh, draws the picture even if there is an up-to-date still image.
+    int RenderToImage(bool fresh, int quality, const uint8_t** pixels, int* width, int* height,
+                      int* pixelType);
+    int DrawImageToDC(HDC dc, int width, int height, int quality);
     void InvalidateAccumulation();
     bool IsRefining() const;
 
     // Finds the objects in a rectangle around (x, y), in pixels measured from the top.
-    void Pick(bool hasTimeline, bool inTimeline, int mode, int x, int y, int width, int height);
+    void Pick(int mode, int x, int y, int width, int height);
     CZObject* GetPickedObject() const;
     CZEntityPtrFArray* GetPickList();
 
@@ -134,7 +134,7 @@ public:
 protected:
     CZWorld* GetCurrentWorld() const;
     // Fills the camera's options for a frame or a pick.
-    CZCameraOptions* PrepareOptions(bool hasTimeline, bool inTimeline, int passIndex);
+    CZCameraOptions* PrepareOptions(int passIndex);
     bool IsRayTracing() const;  // the camera lies in a world and is in ray-tracing mode
 
     CZFramework* m_framework = nullptr;

@@ -45,10 +45,10 @@ bool CZViewer3D::IsUpToDate() {
     return !IsRayTracing() || MakeTracedView().IsFinished();
 }
 
-void CZViewer3D::RenderFrame(bool hasTimeline, bool inTimeline, int invalidation) {
+void CZViewer3D::RenderFrame(int invalidation) {
     const uint64_t stamp = std::exchange(m_nextStamp, 0);
     if (!IsReadyToDraw()) return;
-    CZCameraOptions* options = PrepareOptions(hasTimeline, inTimeline, 0);
+    CZCameraOptions* options = PrepareOptions(0);
     if (m_attachState == kZAttachedWindowless) {
         if (ZFailed(m_port->MakeCurrent())) return;
         if (IsRayTracing()) {
@@ -66,9 +66,9 @@ void CZViewer3D::RenderFrame(bool hasTimeline, bool inTimeline, int invalidation
     }
 }
 
-void CZViewer3D::Paint(bool hasTimeline, bool inTimeline, const CZRect* updateRect) {
+void CZViewer3D::Paint() {
     if (!IsReadyToDraw()) return;
-    CZCameraOptions* options = PrepareOptions(hasTimeline, inTimeline, 0);
+    CZCameraOptions* options = PrepareOptions(0);
     if (!m_port || ZFailed(m_port->MakeCurrent())) return;
     CZCamera* camera = GetCamera();
     m_isStillFrame = WantsStillImage();
@@ -365,19 +365,17 @@ void CZViewer3D::PaintTraced() {
 
 void CZViewer3D::PrepareRayTracingMode() {
     if (!IsReadyToDraw() || !m_port || !GetCamera()->IsInWorld() || IsRayTracing()) return;
-    PrepareOptions(m_framework->HasTimeline(), m_framework->IsTimelineMode(), 0);
+    PrepareOptions(0);
     MakeTracedView().DrawStandIn();
 }
 
 // ---- Exported pictures
 
-int CZViewer3D::RenderToImage(bool hasTimeline, bool inTimeline, bool fresh, int quality,
-                              const uint8_t** pixels, int* width, int* height, int* pixelType) {
+int CZViewer3D::RenderToImage(bool fresh, int quality, const uint8_t** pixels, int* width, int* height,
+                              int* pixelType) {
     *pixels = nullptr;
     *width = *height = *pixelType = 0;
-    int status = m_port && GetCamera()
-                     ? RenderStill(PrepareOptions(hasTimeline, inTimeline, 0), fresh, quality)
-                     : kZFailed;
+    int status = m_port && GetCamera() ? RenderStill(PrepareOptions(0), fresh, quality) : kZFailed;
     if (ZFailed(status)) return status;
     *pixels = m_stillImage.picture.pixels.data();
     *width = m_stillImage.picture.width;
@@ -417,20 +415,18 @@ int CZViewer3D::RenderStill(CZCameraOptions* options, bool fresh, int quality) {
     return accumulates && m_stillImage.passCount == 0 ? kZFailed : kZDone;
 }
 
-int CZViewer3D::RenderRegionToImage(bool hasTimeline, bool inTimeline, bool fresh, int quality,
-                                    CZImageBuffer* image) {
+int CZViewer3D::RenderRegionToImage(int quality, CZImageBuffer* image) {
     const uint8_t* pixels;
     int width, height, pixelType;
-    int status = RenderToImage(hasTimeline, inTimeline, fresh, quality, &pixels, &width, &height, &pixelType);
+    int status = RenderToImage(true, quality, &pixels, &width, &height, &pixelType);
     if (!ZFailed(status)) image->Allocate(pixels, width, height, pixelType, true, false);
     return status;
 }
 
-int CZViewer3D::DrawImageToDC(bool hasTimeline, bool inTimeline, HDC dc, int width, int height, int quality) {
+int CZViewer3D::DrawImageToDC(HDC dc, int width, int height, int quality) {
     const uint8_t* pixels;
     int sourceWidth, sourceHeight, pixelType;
-    int status = RenderToImage(hasTimeline, inTimeline, false, quality, &pixels, &sourceWidth, &sourceHeight,
-                               &pixelType);
+    int status = RenderToImage(false, quality, &pixels, &sourceWidth, &sourceHeight, &pixelType);
     if (ZFailed(status)) return kZFailed;
 
     // GDI expects BGR, with rows aligned to 4 bytes.

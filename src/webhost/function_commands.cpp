@@ -41,8 +41,7 @@ int UpdateFully(CZFramework* framework, float tick, bool redraw) {
 
     scheduler->OnTimerTick(tick, false);
     CZViewer3D* viewer = viewers->GetActiveViewer();
-    if (redraw && viewer && viewer->IsReadyToDraw())
-        viewer->RenderFrame(framework->HasTimeline(), framework->IsTimelineMode(), 1);
+    if (redraw && viewer && viewer->IsReadyToDraw()) viewer->RenderFrame(1);
     return kZDone;
 }
 

@@ -126,11 +126,6 @@ private:
     CZEntityAddr m_camera;
 };
 
-int Render(CZFramework* framework, CZViewer3D* viewer, int quality, CZImageBuffer* image) {
-    return viewer->RenderRegionToImage(framework->HasTimeline(), framework->IsTimelineMode(), true, quality,
-                                       image);
-}
-
 // The picture is drawn larger by the sampling factor. beside is the viewer that shows the scene on the
 // screen, or null.
 int RenderOffscreen(CZFramework* framework, CZOffscreenViewer* viewer, const CZViewer3D* beside, int width,
@@ -142,7 +137,7 @@ int RenderOffscreen(CZFramework* framework, CZOffscreenViewer* viewer, const CZV
         sampling * height, isSmooth ? kFewestSamples : 0, isSmooth ? kMostSamples : 0);
     if (!ZFailed(status)) {
         viewer->GetPort()->SetSampling(sampling);
-        status = Render(framework, viewer, quality, image);
+        status = viewer->RenderRegionToImage(quality, image);
     }
     viewer->Detach();
     return status;
@@ -198,7 +193,7 @@ int RenderView(CZFramework* framework, const char* options, bool isServer, CZIma
         const int quality = isServer                          ? GetServerQuality(camera)
                             : wanted.sampling == 1 && isStill ? camera->GetAccumulationLevel()
                                                               : 0;
-        status = Render(framework, viewer, quality, image);
+        status = viewer->RenderRegionToImage(quality, image);
     } else {
         const int sampling = LimitSampling(wanted);
         const int quality = isServer ? GetServerQuality(camera) : sampling > 1 ? 0 : 3;

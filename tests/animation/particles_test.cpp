@@ -411,7 +411,7 @@ TEST(Fountain, MovesInAViewThatKeepsStillPictures) {
     // While the clock is stopped, a changed setting still makes the view outdated.
     fountain.scene.framework->GetClock()->Halt();
     fountain.Run(1);
-    for (int i = 0; i < 2; ++i) viewer->RenderFrame(false, false, 0);
+    for (int i = 0; i < 2; ++i) viewer->RenderFrame(0);
     EXPECT_TRUE(viewer->IsUpToDate());
     fountain.system->SetParamFloat(kZParamParticleSize, 0, 10);
     EXPECT_FALSE(viewer->IsUpToDate());

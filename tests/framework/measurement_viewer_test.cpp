@@ -32,7 +32,7 @@ CZPicture Print(CZMeasurementViewer* viewer) {
     viewer->GetPrintSize(&width, &height);
     EXPECT_EQ(viewer->AttachBeside(nullptr, nullptr, width, height, 0, 0), kZDone);
     CZImageBuffer image;
-    EXPECT_EQ(viewer->RenderRegionToImage(false, false, true, 0, &image), kZDone);
+    EXPECT_EQ(viewer->RenderRegionToImage(0, &image), kZDone);
     viewer->Detach();
     return ToPicture(image);
 }
@@ -163,7 +163,7 @@ TEST(MeasurementViewer, PrintsWhatIsThere) {
     set->SetMeasuredMacroObjects("1");
     EXPECT_EQ(look(), "b");
     CZImageBuffer image;
-    EXPECT_EQ(viewer->RenderRegionToImage(false, false, true, 0, &image), kZFailed) << "it isn't attached";
+    EXPECT_EQ(viewer->RenderRegionToImage(0, &image), kZFailed) << "it isn't attached";
 }
 
 TEST(MeasurementViewer, TellsDepthsApartAfterAPrintFromFarAway) {

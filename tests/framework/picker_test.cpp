@@ -33,7 +33,7 @@ protected:
     // Picks in 4 x 4 pixels, as a click does: two to the left of the pointer and one to the right, one above
     // it and two below.
     CZObject* PickAt(int x, int y) {
-        viewer->Pick(false, false, kPickMode, x, y, 4, 4);
+        viewer->Pick(kPickMode, x, y, 4, 4);
         return viewer->GetPickedObject();
     }
 
@@ -74,7 +74,7 @@ TEST_P(Picking, FindsTheObjectUnderThePointer) {
     for (const Case& c : cases) EXPECT_EQ(PickAt(c.x, c.y), c.expected) << c.x << ", " << c.y;
 
     // A rectangle over the whole view lists every object once.
-    viewer->Pick(false, false, kPickMode, 32, 24, 64, 48);
+    viewer->Pick(kPickMode, 32, 24, 64, 48);
     ASSERT_EQ(viewer->GetPickList()->GetCount(), 2);
     EXPECT_EQ((*viewer->GetPickList())[0], back);
     EXPECT_EQ((*viewer->GetPickList())[1], front);
@@ -101,7 +101,7 @@ TEST_P(Picking, ForgetsWhatItFoundBefore) {
     // A pick outside of the view, or without a size, clears the old result: its object may be deleted by now.
     EXPECT_EQ(PickAt(1000, 24), nullptr);
     EXPECT_EQ(viewer->GetPickList()->GetCount(), 0);
-    viewer->Pick(false, false, kPickMode, 30, 24, 0, 0);
+    viewer->Pick(kPickMode, 30, 24, 0, 0);
     EXPECT_EQ(viewer->GetPickedObject(), nullptr);
 
     EXPECT_EQ(PickAt(30, 24), front);
@@ -134,10 +134,10 @@ TEST(Picker, TellsAThousandObjectsApart) {
         CZViewer3D* viewer = scene.AddWindowedViewer(320, 240, true);
         for (int i : {0, 39, 255, 256, 257, 511, 999}) {
             const int x = 160 + 2 * (i % 40 * 4 - 78), y = 120 - 2 * (i / 40 * 4 - 48);
-            viewer->Pick(false, false, kPickMode, x, y, 4, 4);
+            viewer->Pick(kPickMode, x, y, 4, 4);
             EXPECT_EQ(viewer->GetPickedObject(), objects[size_t(i)]) << i;
         }
-        viewer->Pick(false, false, kPickMode, 160, 120, 320, 240);
+        viewer->Pick(kPickMode, 160, 120, 320, 240);
         std::set<CZObject*> found;
         for (int i = 0; i < viewer->GetPickList()->GetCount(); i++)
             found.insert(static_cast<CZObject*>((*viewer->GetPickList())[i]));
@@ -189,7 +189,7 @@ TEST(Picker, FindsPicturesWhereTheyAreSeen) {
             CZPicture seen = scene.Draw(viewer);
             EXPECT_EQ(seen.Count({255, 0, 0}), 256);
             auto isHit = [&](int x, int y) {
-                viewer->Pick(false, false, kPickMode, x, y, 4, 4);
+                viewer->Pick(kPickMode, x, y, 4, 4);
                 return viewer->GetPickedObject() == picture;
             };
             for (int x : {left + 3, left + 12}) {
@@ -206,7 +206,7 @@ TEST(Picker, IsMissingInAPassiveFramework) {
     ViewerScene scene(48, true);
     scene.AddQuad({0, 0, 0}, 64, 48, {1, 0, 0, 1});
     CZViewer3D* viewer = scene.AddWindowlessViewer(64, 48);
-    viewer->Pick(false, false, kPickMode, 32, 24, 4, 4);
+    viewer->Pick(kPickMode, 32, 24, 4, 4);
     EXPECT_EQ(viewer->GetPickedObject(), nullptr);
     EXPECT_EQ(viewer->GetPickList(), nullptr);
 }

@@ -142,7 +142,7 @@ public:
         return CZPicture::FromPixels(pixels.data(), kWidth, kHeight, true);
     }
 
-    void Pick() { m_viewer->Pick(false, false, 1, kWidth / 2, kHeight / 2, 4, 4); }
+    void Pick() { m_viewer->Pick(1, kWidth / 2, kHeight / 2, 4, 4); }
 
 private:
     template <class T>

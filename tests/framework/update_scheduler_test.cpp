@@ -25,7 +25,7 @@ public:
         SetReady();
     }
     int GetTypeId() const override { return kZClassViewer; }
-    void RenderFrame(bool, bool, int) override { ++frames; }
+    void RenderFrame(int) override { ++frames; }
     int frames = 0;
 };
 

@@ -194,7 +194,7 @@ TEST_F(Viewer3D, LetsThePageShowThroughItsBackground) {
         viewer->Resize(64 * scale, 48 * scale);
         const RECT all{0, 0, 140, 100};
         FillRect(page, &all, green);
-        viewer->RenderFrame(false, false, 0);
+        viewer->RenderFrame(0);
         viewer->PresentToDC(page, 100, {10, 4, 64 * scale, 48 * scale});
         CZPicture picture = CZPicture::FromDC(page, 140, 100);
         EXPECT_EQ(picture.Count({255, 0, 0}), 32 * 24 * scale * scale);
@@ -227,7 +227,7 @@ TEST_F(Viewer3D, ShowsOneWorldOnly) {
     EXPECT_EQ(viewer->GetObjectCount(), 0);
     EXPECT_EQ(viewer->GetObject(0), nullptr);
     EXPECT_FALSE(viewer->IsReadyToDraw());
-    viewer->RenderFrame(false, false, 0);
+    viewer->RenderFrame(0);
 }
 
 TEST_F(Viewer3D, LaysTransparentObjectsOverWhatIsBehindThem) {
@@ -440,10 +440,10 @@ TEST_F(Viewer3D, AsksItsOwnerToRepaintWhatHasChanged) {
     ASSERT_EQ(viewer.AttachWindowless(&owner, 0, 0, 64, 48, true), kZDone);
     scene.framework->AddViewer(&viewer);
 
-    viewer.RenderFrame(false, false, 0);
+    viewer.RenderFrame(0);
     EXPECT_TRUE(owner.calls.empty()) << "there is no camera";
     scene.framework->GetViewerSet()->ShowFirstCamera(&viewer);
-    viewer.RenderFrame(false, false, 0);
+    viewer.RenderFrame(0);
     EXPECT_EQ(owner.calls, std::vector<std::string>{"InvalidateRect"});
 
     // A viewer that was paused twice must be resumed twice.
@@ -594,10 +594,10 @@ TEST_F(Viewer3D, KeepsAStillImageUntilTheSceneChanges) {
     CZViewer3D* viewer = scene.AddWindowedViewer(64, 48, true);
     ASSERT_TRUE(viewer->GetPort()->SupportsMultisample());
     auto paint = [&] {
-        viewer->RenderFrame(false, false, 0);
+        viewer->RenderFrame(0);
         CZRect clip;
         viewer->GetPort()->GetClipRect(&clip);
-        viewer->Paint(false, false, nullptr);
+        viewer->Paint();
         return std::pair(LookAtWindow(viewer).At(32, 24), clip.IsEmpty());
     };
     paint();
@@ -639,7 +639,7 @@ TEST_F(Viewer3D, KeepsAStillImageUntilTheSceneChanges) {
     paint();
     EXPECT_TRUE(paint().second);
     scene.camera->SetViewMode(kZViewFlat);
-    viewer->Paint(false, false, nullptr);
+    viewer->Paint();
     EXPECT_TRUE(IsNear(LookAtWindow(viewer).At(32, 24), {0, 255, 0}));
     scene.camera->SetViewMode(kZViewShaded);
     paint();
@@ -674,7 +674,7 @@ TEST_F(Viewer3D, FadesFromOneViewModeToTheNext) {
     CZViewer3D* viewer = scene.AddWindowedViewer(64, 48);
     scene.camera->SetParamFloat(kZParamCameraFadeTime, 0, 0.5f);
     auto paint = [&] {
-        viewer->Paint(false, false, nullptr);
+        viewer->Paint();
         return LookAtWindow(viewer).At(32, 24);
     };
     EXPECT_TRUE(IsNear(paint(), {255, 0, 0}));
@@ -703,7 +703,7 @@ TEST_F(Viewer3D, DrawsOnOtherDeviceContexts) {
     HDC dc = CreateCompatibleDC(nullptr);
     HBITMAP bitmap = CreateBitmap(10, 80, 1, 32, nullptr);
     HGDIOBJ previous = SelectObject(dc, bitmap);
-    EXPECT_EQ(viewer->DrawImageToDC(false, false, dc, 10, 80, 0), kZDone);
+    EXPECT_EQ(viewer->DrawImageToDC(dc, 10, 80, 0), kZDone);
     CZPicture picture = CZPicture::FromDC(dc, 10, 80);
     EXPECT_TRUE(IsNear(picture.At(5, 10), {255, 128, 0}));
     EXPECT_TRUE(IsNear(picture.At(5, 70), kGroundPixel));
@@ -712,7 +712,7 @@ TEST_F(Viewer3D, DrawsOnOtherDeviceContexts) {
     DeleteDC(dc);
 
     CZImageBuffer image;
-    EXPECT_EQ(viewer->RenderRegionToImage(false, false, true, 0, &image), kZDone);
+    EXPECT_EQ(viewer->RenderRegionToImage(0, &image), kZDone);
     ASSERT_EQ(image.GetWidth() * image.GetHeight(), 200);
     EXPECT_EQ(image.GetPixels()[0], 255) << "the top row comes first";
 }
@@ -726,7 +726,7 @@ TEST_F(Viewer3D, ShowsWhatOpenGLDrawsUntilSomethingIsTraced) {
     scene.camera->SetViewMode(kZViewRayTraced);
     for (bool shown : {true, false, true}) {
         quad->SetFlag(kZObjectVisible, shown);
-        windowless->RenderFrame(false, false, 0);
+        windowless->RenderFrame(0);
         EXPECT_EQ(windowless->IsPointOpaque({16, 24}), shown);
         EXPECT_FALSE(windowless->IsPointOpaque({48, 24}));
     }
@@ -735,8 +735,8 @@ TEST_F(Viewer3D, ShowsWhatOpenGLDrawsUntilSomethingIsTraced) {
     CZViewer3D* viewer = scene.AddWindowedViewer(64, 48);
     scene.framework->GetViewerSet()->EnterRayTracingView();
     EXPECT_EQ(scene.camera->GetViewMode(), kZViewRayTraced);
-    viewer->RenderFrame(false, false, 0);
-    viewer->Paint(false, false, nullptr);
+    viewer->RenderFrame(0);
+    viewer->Paint();
     CZPicture picture = LookAtWindow(viewer);
     EXPECT_TRUE(IsNear(picture.At(16, 24), {255, 0, 0}));
     EXPECT_TRUE(IsNear(picture.At(48, 24), kGroundPixel));
@@ -748,9 +748,9 @@ TEST_F(Viewer3D, ShowsWhatOpenGLDrawsUntilSomethingIsTraced) {
                IsNear(traced.At(48, 24), kGroundPixel, 3);
     };
     for (int frame = 0; frame < 2; frame++) {
-        viewer->RenderFrame(false, false, 0);
-        viewer->Paint(false, false, nullptr);
-        windowless->RenderFrame(false, false, 0);
+        viewer->RenderFrame(0);
+        viewer->Paint();
+        windowless->RenderFrame(0);
     }
     EXPECT_TRUE(isTraced(LookAtWindow(viewer)));
     EXPECT_FALSE(windowless->IsPointOpaque({48, 24}));
@@ -767,9 +767,9 @@ TEST_F(Viewer3D, ShowsNothingUntilSomethingIsTraced) {
     scene.world->GetRenderSettings().m_viewMode = kZViewNothing;
     scene.camera->SetViewMode(kZViewRayTraced);
     CZViewer3D* viewer = scene.AddWindowlessViewer(64, 48);
-    viewer->RenderFrame(false, false, 0);
+    viewer->RenderFrame(0);
     EXPECT_EQ(CZPicture::FromPort(viewer->GetPort()).Count({255, 0, 0}), 0);
-    for (int frame = 0; frame < 2; frame++) viewer->RenderFrame(false, false, 0);
+    for (int frame = 0; frame < 2; frame++) viewer->RenderFrame(0);
     EXPECT_GT(CZPicture::FromPort(viewer->GetPort()).At(16, 24).r, 150);
 }
 
@@ -795,7 +795,7 @@ TEST_F(Viewer3D, WritesOnTheScreenOverTracedPictures) {
     scene.camera->SetViewMode(kZViewRayTraced);
     CZViewer3D* viewer = scene.AddWindowlessViewer(256, 192);
     for (int frame = 0; frame < 3; frame++) {
-        viewer->RenderFrame(false, false, 0);
+        viewer->RenderFrame(0);
         EXPECT_GT(CZPicture::FromPort(viewer->GetPort()).Count({0, 0, 255}), 500) << frame;
         EXPECT_TRUE(viewer->IsPointOpaque({8, 184})) << frame;
         EXPECT_FALSE(viewer->IsPointOpaque({248, 184})) << frame << ": the page shows through";
@@ -812,11 +812,11 @@ TEST_F(Viewer3D, LetsThePageShowThroughWhileAPictureIsTraced) {
     for (const auto mode : {kZViewByMaterial, kZViewNothing}) {
         scene.world->GetRenderSettings().m_viewMode = mode;
         CZViewer3D* viewer = scene.AddWindowlessViewer(64, 480);
-        viewer->RenderFrame(false, false, 0);
+        viewer->RenderFrame(0);
         const CZRTController* tracer = scene.framework->GetViewerSet()->GetRTController(viewer);
         int frames = 0;
         for (; tracer->GetState() != kZRTStateFinished && frames < 100; frames++) {
-            viewer->RenderFrame(false, false, 0);
+            viewer->RenderFrame(0);
             for (const int y : {2, 100, 400, 477})
                 ASSERT_FALSE(viewer->IsPointOpaque({2, y})) << mode << ", frame " << frames << ", row " << y;
         }
@@ -838,7 +838,7 @@ TEST_F(Viewer3D, TracesInShortStepsBesideOtherScenes) {
         if (!isAlone) other.emplace();
         CZViewer3D* viewer = scene.AddWindowlessViewer(1000, 800);
         UseManualClock(false);
-        viewer->RenderFrame(false, false, 0);
+        viewer->RenderFrame(0);
         UseManualClock(true);
         const CZRTController* tracer = scene.framework->GetViewerSet()->GetRTController(viewer);
         ASSERT_TRUE(tracer);
@@ -861,11 +861,11 @@ TEST_F(Viewer3D, LeavesAFinishedPictureAlone) {
             quad->GetMaterial()->SetActiveColor(color);
             EXPECT_FALSE(viewer->IsUpToDate());
             UseManualClock(false);
-            viewer->RenderFrame(false, false, 0);
+            viewer->RenderFrame(0);
             UseManualClock(true);
             EXPECT_FALSE(viewer->IsUpToDate()) << "the window hasn't shown it yet";
-            viewer->Paint(false, false, nullptr);
-            viewer->Paint(false, false, nullptr);
+            viewer->Paint();
+            viewer->Paint();
             EXPECT_TRUE(viewer->IsUpToDate());
         }
         scene.RemoveViewer(viewer);
@@ -884,7 +884,7 @@ TEST_F(Viewer3D, RedrawsOnlyTheClipBox) {
     CZViewer3D* viewer = scene.AddWindowlessViewer(64, 48);
     scene.framework->GetViewerSet()->SetClipBox(box);
     viewer->EnableClipBox();
-    viewer->RenderFrame(false, false, 0);
+    viewer->RenderFrame(0);
     CZRect clip;
     viewer->GetPort()->GetClipRect(&clip);
     EXPECT_NEAR(clip.x, 32, 1);
@@ -898,7 +898,7 @@ TEST_F(Viewer3D, RedrawsOnlyTheClipBox) {
     EXPECT_FALSE(IsNear(picture.At(10, 24), {255, 0, 0}));
 
     EXPECT_FALSE(viewer->IsUpToDate());
-    viewer->RenderFrame(false, false, 0);
+    viewer->RenderFrame(0);
     EXPECT_TRUE(viewer->IsUpToDate());
     scene.framework->GetViewerSet()->SetClipBox(nullptr);
     EXPECT_FALSE(viewer->IsUpToDate());

@@ -3,6 +3,7 @@
 
 #include "entity/clock.h"
 #include "framework/framework.h"
+#include "framework/input_handler.h"
 #include "framework/viewer3d.h"
 #include "framework/viewer_set.h"
 #include "scene/camera.h"
@@ -17,18 +18,29 @@ const CZPixel kBlack{0, 0, 0};
 // viewer and for others.
 const CZPixel kSlow{255, 85, 85}, kActive{190, 231, 36}, kOther{227, 185, 35};
 
+class EditorStub : public IZInputHost {
+public:
+    bool OnButton(const CZInputEvent&) override { return false; }
+    bool OnWheel(const CZInputEvent&) override { return false; }
+    bool OnHover(const CZInputEvent&, CZEntity*) override { return false; }
+    void OnPointerMove() override {}
+};
+
 class ViewerOverlay : public testing::Test {
 protected:
     ViewerOverlay() {
+        scene.framework->GetInputHandler()->Init(scene.framework, &editor);
         scene.camera->SetBackgroundColor({0, 0, 0, 1});
         viewer = scene.AddWindowlessViewer(400, 100);
     }
     CZPicture Draw(CZViewer3D* shown, unsigned displayFlags, bool inEditor) {
         scene.camera->SetDisplayFlag(~0u, false);
         shown->SetDisplayFlags(displayFlags);
-        return scene.Draw(shown, 0, inEditor);
+        inEditor ? scene.framework->EnterTimelineMode() : scene.framework->EnterInteractiveMode();
+        return scene.Draw(shown);
     }
 
+    EditorStub editor;
     ViewerScene scene;
     CZViewer3D* viewer;
 };

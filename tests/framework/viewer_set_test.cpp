@@ -94,16 +94,16 @@ TEST_F(ViewerSet, DrawsNothingThroughACameraThatIsGone) {
         own->SetKinematicState(scene.MakeState({0, 0, 50}), false);
         set->SetViewerCamera(viewer, own);
         viewer->IsUpToDate();
-        viewer->RenderFrame(false, false, 0);
+        viewer->RenderFrame(0);
         if (byFramework)
             scene.framework->DeleteObject(own, false);
         else
             delete own;
         EXPECT_FALSE(viewer->IsUpToDate());
         EXPECT_FALSE(viewer->IsReadyToDraw());
-        viewer->RenderFrame(false, false, 0);
-        viewer->Paint(false, false, nullptr);
-        viewer->Pick(false, false, 1, 8, 6, 4, 4);
+        viewer->RenderFrame(0);
+        viewer->Paint();
+        viewer->Pick(1, 8, 6, 4, 4);
     }
     set->SetViewerCamera(viewer, scene.camera);
     EXPECT_TRUE(IsNear(scene.Draw(viewer).At(8, 6), {255, 0, 0}));

@@ -217,7 +217,7 @@ TEST_F(RunningScene, TurnsLabelsAtUprightLines) {
     printer->GetPrintSize(&width, &height);
     ASSERT_EQ(printer->AttachBeside(nullptr, nullptr, width, height, 0, 0), kZDone);
     CZImageBuffer image;
-    EXPECT_EQ(printer->RenderRegionToImage(false, false, true, 0, &image), kZDone);
+    EXPECT_EQ(printer->RenderRegionToImage(0, &image), kZDone);
     printer->Detach();
     CZPicture print(width, height);
     for (int i = 0; i < width * height; ++i) {

@@ -318,9 +318,9 @@ TEST(RTController, KeepsTheRestOfTheView) {
     CZShape* small = scene.AddShining({20, 10, 0}, 6, 6, {1, 0, 0});
     scene.camera->SetViewMode(kZViewRayTraced);
     CZViewer3D* viewer = scene.AddWindowlessViewer(96, 64);
-    viewer->RenderFrame(false, false, 0);
+    viewer->RenderFrame(0);
     small->GetMaterial()->SetActiveColor({0, 1, 0});
-    for (int i = 0; i < 3; i++) viewer->RenderFrame(false, false, 0);
+    for (int i = 0; i < 3; i++) viewer->RenderFrame(0);
     viewer->GetPort()->MakeCurrent();
     EXPECT_EQ(Compare(CZPicture::FromPort(viewer->GetPort()), scene.Render(), 8).count, 0);
 }

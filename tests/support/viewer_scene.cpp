@@ -171,10 +171,10 @@ void ViewerScene::RemoveViewer(CZViewer3D* viewer) {
     m_views.erase(view);
 }
 
-CZPicture ViewerScene::Draw(CZViewer3D* viewer, int quality, bool inEditor) {
+CZPicture ViewerScene::Draw(CZViewer3D* viewer, int quality) {
     const uint8_t* pixels;
     int width, height, type;
-    EXPECT_EQ(viewer->RenderToImage(false, inEditor, true, quality, &pixels, &width, &height, &type), kZDone);
+    EXPECT_EQ(viewer->RenderToImage(true, quality, &pixels, &width, &height, &type), kZDone);
     CZPicture picture(width, height);
     for (int i = 0; i < width * height; i++, pixels += 3)
         picture.Set(i % width, height - 1 - i / width, {pixels[0], pixels[1], pixels[2]});

@@ -57,9 +57,8 @@ public:
     CZViewer3D* AddWindowedViewer(int width, int height, bool hardware = false, int samples = 0);
     void RemoveViewer(CZViewer3D* viewer);
 
-    // Draws the view and returns its picture. quality is that of RenderToImage. With inEditor, the picture
-    // includes symbols that only editors show.
-    static CZPicture Draw(CZViewer3D* viewer, int quality = 0, bool inEditor = false);
+    // Draws the view and returns its picture. quality is that of RenderToImage.
+    static CZPicture Draw(CZViewer3D* viewer, int quality = 0);
 
 private:
     void AddViewer(CZViewer3D* viewer);

@@ -443,7 +443,7 @@ TEST_F(ControlInPage, StartsOverAtTheEndWithoutGrowing) {
         CZMeasurementViewer* printer = viewers->GetMeasurementViewer();
         ASSERT_EQ(printer->AttachBeside(nullptr, nullptr, 80, 60, 0, 0), kZDone);
         CZImageBuffer print;
-        ASSERT_EQ(printer->RenderRegionToImage(false, false, true, 0, &print), kZDone);
+        ASSERT_EQ(printer->RenderRegionToImage(0, &print), kZDone);
         printer->Detach();
 
         const CZEntityAddr oldWorld(framework->GetCurrentWorld());

@@ -153,13 +153,8 @@ LPARAM CZWebBrowserAX::ToOwnPosition(UINT message, LPARAM position) const {
 // ---- Drawing
 
 HRESULT CZWebBrowserAX::OnDraw(HDC context, const RECT& bounds) {
-    // Find the area to draw, and the height of the surface: the engine counts its rows from the bottom.
     RECT area = bounds;
-    LONG height = GetHeight();
-    if (IsWindowless()) {
-        RECT client = {};
-        height = ::GetClientRect(m_siteWindow, &client) ? client.bottom : 0;
-    } else {
+    if (!IsWindowless()) {
         if (!context) return S_OK;
         RECT clip = {};
         const int kind = GetClipBox(context, &clip);
@@ -182,16 +177,19 @@ HRESULT CZWebBrowserAX::OnDraw(HDC context, const RECT& bounds) {
         if (!IsWindowless()) ZDrawFramedRect(context, rect, nullptr, nullptr);
         return S_OK;
     }
-    CZFramework* engine = GetEngine();
-    const CZFramework::CallScope call(engine);
-    CZRect flipped;
-    flipped.SetFlippedClamped(height, rect);
-    if (IsWindowless())
+    const CZFramework::CallScope call(GetEngine());
+    if (IsWindowless()) {
+        // The engine counts the rows of the surface from the bottom.
+        RECT client = {};
+        const LONG height = ::GetClientRect(m_siteWindow, &client) ? client.bottom : 0;
+        CZRect flipped;
+        flipped.SetFlippedClamped(height, rect);
         viewer->PresentToDC(context, height, flipped);
-    else if (WindowFromDC(context) == viewer->GetWindow())
-        viewer->Paint(engine->HasTimeline(), engine->IsTimelineMode(), &flipped);
-    else
+    } else if (WindowFromDC(context) == viewer->GetWindow()) {
+        viewer->Paint();
+    } else {
         DrawStill(context, bounds);
+    }
     return S_OK;
 }
 
@@ -205,10 +203,8 @@ void CZWebBrowserAX::DrawStill(HDC context, const RECT& bounds) {
     HBITMAP bitmap = CreateCompatibleBitmap(screen, width, height);
     ReleaseDC(nullptr, screen);
     HGDIOBJ previous = bitmap ? SelectObject(memory, bitmap) : nullptr;
-    CZFramework* engine = GetEngine();
-    engine->FinishUpdate();
-    if (previous && !ZFailed(GetViewer()->DrawImageToDC(engine->HasTimeline(), engine->IsTimelineMode(),
-                                                        memory, width, height, kFinestQuality))) {
+    GetEngine()->FinishUpdate();
+    if (previous && !ZFailed(GetViewer()->DrawImageToDC(memory, width, height, kFinestQuality))) {
         StretchBlt(context, bounds.left, bounds.top, bounds.right - bounds.left, bounds.bottom - bounds.top,
                    memory, 0, 0, width, height, SRCCOPY);
     }
@@ -239,8 +235,7 @@ void CZWebBrowserAX::InvalidateRect(const CZRect* rect, bool redrawNow) {
     if (rect) area = rect->ToWindowRect(GetHeight());
     if (HWND window = GetControlWindow()) {
         ::InvalidateRect(window, rect ? &area : nullptr, false);
-        if (CZViewer3D* viewer = GetViewer(); viewer && redrawNow)
-            viewer->Paint(GetEngine()->HasTimeline(), GetEngine()->IsTimelineMode(), rect);
+        if (CZViewer3D* viewer = GetViewer(); viewer && redrawNow) viewer->Paint();
     } else if (IOleInPlaceSiteWindowless* site = GetWindowlessSite()) {
         const LONG left = GetPosition().left, top = GetPosition().top;
         area = {area.left + left, area.top + top, area.right + left, area.bottom + top};
