@@ -30,8 +30,7 @@ int CZOffscreenViewer::Init(bool createAxisLabels, CZFramework* framework) {
     return status;
 }
 
-int CZOffscreenViewer::AttachBeside(IZGraphPort3D* besidePort, HWND besideWindow, int width, int height,
-                                    int minSamples, int maxSamples) {
+int CZOffscreenViewer::AttachBeside(IZGraphPort3D* besidePort, int width, int height) {
     if (!HasMemory(width, height, GetCamera() && IsRayTracing())) return kZFailed;
     m_owner = nullptr;
     m_besidePort = besidePort;
@@ -41,7 +40,7 @@ int CZOffscreenViewer::AttachBeside(IZGraphPort3D* besidePort, HWND besideWindow
             besidePort->SetAntialiasMode(kZAntialiasOffscreen);
     }
     const int mostRows = std::max(kStripPixels / std::max(width, 1), 1);
-    m_port = m_viewerSet->CreateMemoryPort(besideWindow, width, height, minSamples, maxSamples, mostRows);
+    m_port = m_viewerSet->CreateMemoryPort(width, height, mostRows);
     if (!m_port) return kZFailed;
     m_attachState = m_port->GetKind();
     SetReady();

@@ -11,8 +11,7 @@ public:
     int Init(bool createAxisLabels, CZFramework* framework);
     // Makes a memory port. besidePort is the port of the viewer that shows the scene, or null; it must exist
     // until Detach.
-    int AttachBeside(IZGraphPort3D* besidePort, HWND besideWindow, int width, int height, int minSamples,
-                     int maxSamples);
+    int AttachBeside(IZGraphPort3D* besidePort, int width, int height);
     void Detach();
 
 private:

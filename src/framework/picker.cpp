@@ -4,7 +4,6 @@
 
 #include "core/rect.h"
 #include "core/status.h"
-#include "entity/page_host.h"
 #include "framework/framework.h"
 #include "framework/object_passes.h"
 #include "framework/viewer3d.h"
@@ -97,18 +96,16 @@ IZGraphPort3D* CZPicker::ChoosePort(CZViewer3D* viewer, int* clearKind) {
     }
 
     *clearKind = kZOffscreenNone;
-    IZWebBrowser* host = m_framework->GetWebIntegration()->GetHost();
-    HWND window = host ? host->GetHostWindow() : nullptr;
     int width = own->GetWidth(), height = own->GetHeight();
     if (!m_memoryPort) {
-        m_memoryPort = m_viewerSet->CreateMemoryPort(window, width, height, 0, 0);
+        m_memoryPort = m_viewerSet->CreateMemoryPort(width, height);
         if (!m_memoryPort) return nullptr;
         m_memoryPort->DisableDither();
         m_memoryPort->DisablePointSmooth();
         m_memoryPort->DisableLineSmooth();
     }
     if (ZFailed(m_memoryPort->MakeCurrent())) return nullptr;
-    if (ZFailed(m_viewerSet->ResizeMemoryPort(m_memoryPort, window, width, height, 0, 0))) return nullptr;
+    if (ZFailed(m_viewerSet->ResizeMemoryPort(m_memoryPort, width, height))) return nullptr;
     return m_memoryPort;
 }
 

@@ -76,10 +76,8 @@ public:
                                       int minSamples, int maxSamples);
     IZGraphPort3D* CreateWindowlessPort(int width, int height, bool transparentBackground);
     // With mostRows, the port only allocates memory for strips of that many rows.
-    IZGraphPort3D* CreateMemoryPort(HWND beside, int width, int height, int minSamples, int maxSamples,
-                                    int mostRows = INT_MAX);
-    int ResizeMemoryPort(IZGraphPort3D* port, HWND beside, int width, int height, int minSamples,
-                         int maxSamples);
+    IZGraphPort3D* CreateMemoryPort(int width, int height, int mostRows = INT_MAX);
+    int ResizeMemoryPort(IZGraphPort3D* port, int width, int height);
     void RegisterPort(IZGraphPort3D* port);
     void UnregisterPort(IZGraphPort3D* port);
     void ReleasePort(IZGraphPort3D* port);

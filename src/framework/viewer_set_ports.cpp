@@ -43,8 +43,7 @@ IZGraphPort3D* CZViewerSet::CreateWindowlessPort(int width, int height, bool tra
     return AddNewPort(std::move(port), status);
 }
 
-IZGraphPort3D* CZViewerSet::CreateMemoryPort(HWND beside, int width, int height, int minSamples,
-                                             int maxSamples, int mostRows) {
+IZGraphPort3D* CZViewerSet::CreateMemoryPort(int width, int height, int mostRows) {
     IZGraphPort3D* software;
     GetFirstPorts(nullptr, &software);
     auto port = std::make_unique<CZGraphPortMem_OGL>();
@@ -52,8 +51,7 @@ IZGraphPort3D* CZViewerSet::CreateMemoryPort(HWND beside, int width, int height,
     return AddNewPort(std::move(port), status);
 }
 
-int CZViewerSet::ResizeMemoryPort(IZGraphPort3D* port, HWND beside, int width, int height, int minSamples,
-                                  int maxSamples) {
+int CZViewerSet::ResizeMemoryPort(IZGraphPort3D* port, int width, int height) {
     int status = port->Resize(width, height);
     if (!ZFailed(status)) return status;
 

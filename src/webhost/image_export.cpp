@@ -25,8 +25,6 @@
 namespace {
 
 constexpr float kImageServerTick = 5;  // seconds
-constexpr int kFewestSamples = 2;
-constexpr int kMostSamples = 4;
 
 // ---- The requested picture
 
@@ -128,13 +126,10 @@ private:
 
 // The picture is drawn larger by the sampling factor. beside is the viewer that shows the scene on the
 // screen, or null.
-int RenderOffscreen(CZFramework* framework, CZOffscreenViewer* viewer, const CZViewer3D* beside, int width,
-                    int height, int sampling, int quality, CZImageBuffer* image) {
-    IZWebBrowser* host = framework->GetWebIntegration()->GetHost();
-    const bool isSmooth = quality != 0;
-    int status = viewer->AttachBeside(
-        beside ? beside->GetPort() : nullptr, host ? host->GetHostWindow() : nullptr, sampling * width,
-        sampling * height, isSmooth ? kFewestSamples : 0, isSmooth ? kMostSamples : 0);
+int RenderOffscreen(CZOffscreenViewer* viewer, const CZViewer3D* beside, int width, int height, int sampling,
+                    int quality, CZImageBuffer* image) {
+    int status =
+        viewer->AttachBeside(beside ? beside->GetPort() : nullptr, sampling * width, sampling * height);
     if (!ZFailed(status)) {
         viewer->GetPort()->SetSampling(sampling);
         status = viewer->RenderRegionToImage(quality, image);
@@ -160,7 +155,7 @@ int RenderPrint(CZFramework* framework, bool isServer, CZImageBuffer* image) {
                         : camera->GetAntialiasingMode() == kZCameraSmoothNothing
                             ? 0
                             : camera->GetAccumulationLevel();
-    return RenderOffscreen(framework, viewer, nullptr, width, height, 1, quality, image);
+    return RenderOffscreen(viewer, nullptr, width, height, 1, quality, image);
 }
 
 int RenderView(CZFramework* framework, const char* options, bool isServer, CZImageBuffer* image) {
@@ -198,8 +193,8 @@ int RenderView(CZFramework* framework, const char* options, bool isServer, CZIma
         const int sampling = LimitSampling(wanted);
         const int quality = isServer ? GetServerQuality(camera) : sampling > 1 ? 0 : 3;
         const TemporaryView view(framework, wanted.camera);
-        status = RenderOffscreen(framework, view.GetViewer(), viewer, wanted.width, wanted.height, sampling,
-                                 quality, image);
+        status =
+            RenderOffscreen(view.GetViewer(), viewer, wanted.width, wanted.height, sampling, quality, image);
     }
     return ZFailed(status) ? status : image->Resize(wanted.width, wanted.height);
 }

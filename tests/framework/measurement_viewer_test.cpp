@@ -30,7 +30,7 @@ CZPicture ToPicture(const CZImageBuffer& image) {
 CZPicture Print(CZMeasurementViewer* viewer) {
     int width, height;
     viewer->GetPrintSize(&width, &height);
-    EXPECT_EQ(viewer->AttachBeside(nullptr, nullptr, width, height, 0, 0), kZDone);
+    EXPECT_EQ(viewer->AttachBeside(nullptr, width, height), kZDone);
     CZImageBuffer image;
     EXPECT_EQ(viewer->RenderRegionToImage(0, &image), kZDone);
     viewer->Detach();

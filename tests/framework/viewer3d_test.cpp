@@ -112,7 +112,7 @@ TEST_F(Viewer3D, ShowsALitTexturedSurfaceInEveryKindOfView) {
     // Export a larger picture, which must not change the view on the page.
     CZOffscreenViewer* exported = scene.framework->GetViewerSet()->GetOffscreenViewer();
     scene.framework->GetViewerSet()->SetViewerCamera(exported, scene.camera);
-    ASSERT_EQ(exported->AttachBeside(page->GetPort(), nullptr, 128, 96, 0, 0), kZDone);
+    ASSERT_EQ(exported->AttachBeside(page->GetPort(), 128, 96), kZDone);
     check(scene.Draw(exported), 2);
     exported->Detach();
     EXPECT_EQ(scene.Draw(page).Difference(onPage), 0);
@@ -161,7 +161,7 @@ TEST_F(Viewer3D, ExportsPicturesBesideItsWindow) {
 
     CZOffscreenViewer* exported = scene.framework->GetViewerSet()->GetOffscreenViewer();
     scene.framework->GetViewerSet()->SetViewerCamera(exported, scene.camera);
-    ASSERT_EQ(exported->AttachBeside(viewer->GetPort(), nullptr, 64 * kScale, 48 * kScale, 0, 0), kZDone);
+    ASSERT_EQ(exported->AttachBeside(viewer->GetPort(), 64 * kScale, 48 * kScale), kZDone);
     CZPicture picture = scene.Draw(exported, 2);
     exported->Detach();
 
@@ -246,7 +246,7 @@ TEST_F(Viewer3D, LaysTransparentObjectsOverWhatIsBehindThem) {
     CZViewer3D* viewer = scene.AddWindowlessViewer(16, 12);
     CZOffscreenViewer* print = scene.framework->GetViewerSet()->GetOffscreenViewer();
     scene.framework->GetViewerSet()->SetViewerCamera(print, scene.camera);
-    ASSERT_EQ(print->AttachBeside(nullptr, nullptr, 16, 12, 0, 0), kZDone);
+    ASSERT_EQ(print->AttachBeside(nullptr, 16, 12), kZDone);
     for (const Case& c : cases) {
         SCOPED_TRACE(testing::Message() << c.transmission << (c.isPrint ? " on a print" : ""));
         front->GetMaterial()->SetTransmission(c.transmission);

@@ -215,7 +215,7 @@ TEST_F(RunningScene, TurnsLabelsAtUprightLines) {
     CZMeasurementViewer* printer = set->GetMeasurementViewer();
     int width, height;
     printer->GetPrintSize(&width, &height);
-    ASSERT_EQ(printer->AttachBeside(nullptr, nullptr, width, height, 0, 0), kZDone);
+    ASSERT_EQ(printer->AttachBeside(nullptr, width, height), kZDone);
     CZImageBuffer image;
     EXPECT_EQ(printer->RenderRegionToImage(0, &image), kZDone);
     printer->Detach();

@@ -441,7 +441,7 @@ TEST_F(ControlInPage, StartsOverAtTheEndWithoutGrowing) {
         ASSERT_EQ(viewers->SetPrintViewpoint({0, 0, 500}, {0, 0, -1}, {0, 1, 0}, 0, nullptr, 0, false),
                   kZDone);
         CZMeasurementViewer* printer = viewers->GetMeasurementViewer();
-        ASSERT_EQ(printer->AttachBeside(nullptr, nullptr, 80, 60, 0, 0), kZDone);
+        ASSERT_EQ(printer->AttachBeside(nullptr, 80, 60), kZDone);
         CZImageBuffer print;
         ASSERT_EQ(printer->RenderRegionToImage(0, &print), kZDone);
         printer->Detach();
