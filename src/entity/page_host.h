@@ -6,6 +6,8 @@
 // page: its queue of downloads and the parameters that streams bring for pages.
 #pragma once
 
+#include <functional>
+
 #include "platform/types.h"
 
 class CZDataMap;
@@ -47,7 +49,7 @@ public:
     virtual void ResetUniverse() = 0;
     // The scene can't be closed while the engine is in a tick, an input event or a page command. In that case
     // this returns true, and runs the action once when the call has ended.
-    virtual bool WaitForCall(void (*action)(void* context), void* context) = 0;
+    virtual bool WaitForCall(std::function<void()> action) = 0;
 
     virtual void TakeFocus(bool force) = 0;
     // Null when there is none. CZFramework implements IZLoadHost.

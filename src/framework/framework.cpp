@@ -191,14 +191,14 @@ CZFramework::CallScope::~CallScope() {
     // While an exception unwinds, leave the actions to the next call: none may throw on top of it.
     if (--m_framework->m_callDepth > 0 || std::uncaught_exceptions() > 0) return;
 
-    // Any of these may destroy the framework.
-    const std::vector<PendingAction> actions = std::exchange(m_framework->m_pendingActions, {});
-    for (const PendingAction& pending : actions) pending.action(pending.context);
+    // Any of these may destroy the framework. Each lets go of what it holds before the next one runs.
+    auto actions = std::exchange(m_framework->m_pendingActions, {});
+    for (auto& action : actions) std::exchange(action, nullptr)();
 }
 
-void CZFramework::RunAfterCall(void (*action)(void* context), void* context) {
+void CZFramework::RunAfterCall(std::function<void()> action) {
     if (IsInCall())
-        m_pendingActions.push_back({action, context});
+        m_pendingActions.push_back(std::move(action));
     else
-        action(context);
+        action();
 }

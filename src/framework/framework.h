@@ -6,6 +6,7 @@
 // files: framework, framework_entities, framework_services, framework_loading, entity_deletion.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -91,7 +92,7 @@ public:
     // True in a call made by a page function that itself runs inside a call.
     bool IsInNestedCall() const { return m_callDepth > 1; }
     // Runs the action once: immediately, or after the outermost open call.
-    void RunAfterCall(void (*action)(void* context), void* context);
+    void RunAfterCall(std::function<void()> action);
 
     // Managers.
     CZUniverse* GetUniverse() override { return m_universe.get(); }
@@ -351,10 +352,6 @@ private:
     bool m_modified = false;
     int64_t m_generatedTriangles = 0;
 
-    struct PendingAction {
-        void (*action)(void* context);
-        void* context;
-    };
     int m_callDepth = 0;
-    std::vector<PendingAction> m_pendingActions;
+    std::vector<std::function<void()>> m_pendingActions;
 };

@@ -38,26 +38,20 @@ IZLoadHost* CZWebBrowser::GetFramework() {
 }
 
 void CZWebBrowser::RunWhenIdle(Operation operation) {
-    struct Call {
-        CZWebBrowser* host;
-        Operation operation;
-    };
     AddRef();
-    const auto run = [](void* context) {
-        const std::unique_ptr<Call> call(static_cast<Call*>(context));
-        (call->host->*call->operation)();
-        call->host->Release();
+    const auto run = [this, operation] {
+        (this->*operation)();
+        Release();
     };
-    auto* call = new Call{this, operation};
     if (m_framework)
-        m_framework->RunAfterCall(run, call);
+        m_framework->RunAfterCall(run);
     else
-        run(call);
+        run();
 }
 
-bool CZWebBrowser::WaitForCall(void (*action)(void* context), void* context) {
+bool CZWebBrowser::WaitForCall(std::function<void()> action) {
     if (!m_framework || !m_framework->IsInCall()) return false;
-    m_framework->RunAfterCall(action, context);
+    m_framework->RunAfterCall(std::move(action));
     return true;
 }
 

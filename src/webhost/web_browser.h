@@ -8,6 +8,7 @@
 // event or a command. Such requests wait until that has ended, and the control stays alive until then.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -50,7 +51,7 @@ public:
     void StopClock() override;
     void ResetEvents() override;
     void ResetUniverse() override;
-    bool WaitForCall(void (*action)(void* context), void* context) override;
+    bool WaitForCall(std::function<void()> action) override;
     IZLoadHost* GetFramework() override;
 
 protected:

@@ -269,19 +269,12 @@ void CZWebIntegrationMgr::RequestFocus(bool force) {
 // ---- Work for the end of a call
 
 void CZWebIntegrationMgr::RunAfterCall(std::function<void()> work) {
-    struct Waiting {
-        std::weak_ptr<const bool> life;
-        CZFramework* framework;
-        std::function<void()> work;
-    };
     m_framework->RunAfterCall(
-        [](void* context) {
-            const std::unique_ptr<Waiting> waiting(static_cast<Waiting*>(context));
-            if (waiting->life.expired()) return;
-            const CZFramework::CallScope call(waiting->framework);
-            waiting->work();
-        },
-        new Waiting{m_life, m_framework, std::move(work)});
+        [life = std::weak_ptr(m_life), framework = m_framework, work = std::move(work)] {
+            if (life.expired()) return;
+            const CZFramework::CallScope call(framework);
+            work();
+        });
 }
 
 // ---- Web parameters

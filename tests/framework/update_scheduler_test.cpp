@@ -318,10 +318,7 @@ TEST(Framework, IsDestroyedAfterTheTickThatAsksForIt) {
     static bool stillThere;
     stillThere = false;
     processor->onUpdate = [&] {
-        (*framework)
-            ->RunAfterCall(
-                [](void* context) { static_cast<std::unique_ptr<TestFramework>*>(context)->reset(); },
-                &framework);
+        (*framework)->RunAfterCall([&framework] { framework.reset(); });
         stillThere = framework != nullptr;
     };
     (*framework)->GetUpdateScheduler()->OnTimerTick(0.05f, true);

@@ -55,7 +55,7 @@ public:
     void StopClock() override { Record("StopClock"); }
     void ResetEvents() override { Record("ResetEvents"); }
     void ResetUniverse() override { Record("ResetUniverse"); }
-    bool WaitForCall(void (*)(void*), void*) override { return false; }
+    bool WaitForCall(std::function<void()>) override { return false; }
     void TakeFocus(bool force) override { Record("TakeFocus"); }
     IZLoadHost* GetFramework() override { return framework; }
     HWND GetHostWindow() override { return window; }

@@ -38,14 +38,7 @@ HRESULT CZDownloaderZWS_AX::OnDataAvailable(DWORD received, IStream* stream) {
 // A page function can cause data to arrive in the middle of a tick of the old scene. The parser then waits
 // for the end of that tick.
 bool CZDownloaderZWS_AX::StartWaiting() {
-    const auto goOn = [](void* context) {
-        static_cast<CZDownloaderZWS_AX*>(context)->GoOn();
-        static_cast<CZDownloaderZWS_AX*>(context)->Release();
-    };
-    AddRef();
-    if (GetOwner()->WaitForCall(goOn, this)) return true;
-    Release();
-    return false;
+    return GetOwner()->WaitForCall([self = CZComPtr<CZDownloaderZWS_AX>(this)] { self->GoOn(); });
 }
 
 void CZDownloaderZWS_AX::GoOn() {
