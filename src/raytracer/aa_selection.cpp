@@ -72,35 +72,13 @@ void CZRTController::PassSelectAA() {
 // Finds the pixels of a tile that differ from any of their eight neighbours; the result has a bit for each.
 uint64_t CZRTController::FindEdgePixels(int index) {
     const CZRTTileRef tile = m_tiles.GetTile(index);
-    const CZRTPixelBox& box = m_tiles.GetBox();
 
-    // The tile's pixels and those around it, null outside of the picture.
+    // The samples of the tile's pixels and of those around it.
     constexpr int kSide = kZRTTileSize + 2;
-    const CZRTPixelHit* hits[kSide * kSide] = {};
-    const CZVector3* colors[kSide * kSide] = {};
-    CZRTTileRef around[3][3];
-    for (int dy = 0; dy < 3; dy++) {
-        for (int dx = 0; dx < 3; dx++) {
-            const int column = index % m_tiles.GetAcross() + dx - 1;
-            if (column >= 0 && column < m_tiles.GetAcross())
-                around[dy][dx] = m_tiles.GetTile(index + (dy - 1) * m_tiles.GetAcross() + dx - 1);
-        }
-    }
-    for (int y = -1; y <= tile.height; y++) {
-        for (int x = -1; x <= tile.width; x++) {
-            if (tile.x + x < box.x0 || tile.x + x > box.x1 || tile.y + y < box.y0 || tile.y + y > box.y1)
-                continue;
-            const CZRTTileRef& at = around[y < 0             ? 0
-                                           : y < tile.height ? 1
-                                                             : 2][x < 0            ? 0
-                                                                  : x < tile.width ? 1
-                                                                                   : 2];
-            const int place = (y + 1) * kSide + x + 1;
-            const int pixel = (tile.y + y - at.y) * at.width + tile.x + x - at.x;
-            hits[place] = &at.hits[pixel];
-            colors[place] = &at.colors[pixel];
-        }
-    }
+    CZRTMainSample samples[kSide * kSide];
+    for (int y = -1; y <= tile.height; y++)
+        for (int x = -1; x <= tile.width; x++)
+            samples[(y + 1) * kSide + x + 1] = m_tiles.GetMainSample(tile.x + x, tile.y + y);
 
     // The displayed colours, computed on demand.
     struct Shown {
@@ -109,7 +87,8 @@ uint64_t CZRTController::FindEdgePixels(int index) {
     };
     Shown shown[kSide * kSide];
     const auto getShown = [&](int place) {
-        if (!shown[place].isKnown) m_film.GetRGB8(m_layers.luminance1, *colors[place], shown[place].rgb);
+        if (!shown[place].isKnown)
+            m_film.GetRGB8(m_layers.luminance1, *samples[place].color, shown[place].rgb);
         shown[place].isKnown = true;
         return shown[place].rgb;
     };
@@ -120,10 +99,9 @@ uint64_t CZRTController::FindEdgePixels(int index) {
         for (int x = 0; x < tile.width; x++) {
             const int place = (y + 1) * kSide + x + 1;
             for (int step : kNeighbours) {
-                const CZRTPixelHit* other = hits[place + step];
-                if (!other || !IsEdge(*hits[place], *other)) continue;
-                if (hits[place]->shape == other->shape &&
-                    !HasOtherColor(getShown(place), getShown(place + step)))
+                const CZRTPixelHit *own = samples[place].hit, *other = samples[place + step].hit;
+                if (!other || !IsEdge(*own, *other)) continue;
+                if (own->shape == other->shape && !HasOtherColor(getShown(place), getShown(place + step)))
                     continue;
                 selected |= uint64_t(1) << (y * tile.width + x);
                 break;

@@ -29,6 +29,17 @@ CZRTTileRef CZRTTiles::GetTile(int index) {
     return tile;
 }
 
+CZRTMainSample CZRTTiles::GetMainSample(int x, int y) const {
+    if (x < m_box.x0 || x > m_box.x1 || y < m_box.y0 || y > m_box.y1) return {};
+    x -= m_box.x0;
+    y -= m_box.y0;
+    const int column = x / kZRTTileSize, row = y / kZRTTileSize;
+    const int tileWidth = std::min(kZRTTileSize, m_box.x1 + 1 - m_box.x0 - column * kZRTTileSize);
+    const size_t i =
+        size_t(row * m_across + column) * kZRTTilePixels + y % kZRTTileSize * tileWidth + x % kZRTTileSize;
+    return {&m_hits[i], &m_colors[i]};
+}
+
 bool CZRTTiles::HasFlags(uint8_t flags) const {
     return std::any_of(m_flags.begin(), m_flags.end(), [flags](uint8_t tile) { return tile & flags; });
 }

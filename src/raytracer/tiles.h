@@ -47,6 +47,12 @@ struct CZRTTileRef {
     int GetPixelCount() const { return width * height; }
 };
 
+// The main sample of a pixel.
+struct CZRTMainSample {
+    const CZRTPixelHit* hit = nullptr;
+    const CZVector3* color = nullptr;
+};
+
 // The rendered rectangle of a picture, both ends inclusive.
 struct CZRTPixelBox {
     int x0 = 0;
@@ -71,6 +77,8 @@ public:
     int GetDown() const { return m_down; }
     // An index out of range gives an empty reference.
     CZRTTileRef GetTile(int index);
+    // Empty for a pixel outside of the box.
+    CZRTMainSample GetMainSample(int x, int y) const;
 
     uint8_t& GetFlags(int index) { return m_flags[index]; }
     bool HasFlags(uint8_t flags) const;                   // any of these flags, in any tile
