@@ -52,8 +52,7 @@ void CZRTController::PassSelectAA() {
         if (m_tiles.HasFlagsAround(t, kZTileSelect)) stale.push_back(t);
     std::vector<uint64_t> selected(stale.size());
     if (selects) {
-        m_queue.Reserve(int(stale.size()));
-        for (size_t i = 0; i < stale.size(); i++) m_queue.Push(int(i));
+        m_queue.Fill(0, int(stale.size()));
         ZRunRTWorkers(m_workerCount, [&](int) {
             for (int i; m_queue.Pop(&i);) selected[i] = FindEdgePixels(stale[i]);
         });

@@ -82,8 +82,7 @@ void CZRTController::PassKdTrees() {
 
 void CZRTController::BuildMeshTrees() {
     const auto& meshes = m_copy.GetMeshes();
-    m_queue.Reserve(int(meshes.size()));
-    for (size_t i = 0; i < meshes.size(); i++) m_queue.Push(int(i));
+    m_queue.Fill(0, int(meshes.size()));
 
     ZRunRTWorkers(std::min(m_workerCount, int(meshes.size())), [&](int index) {
         CZRTWorker& worker = m_threads->GetWorker(index);
@@ -194,8 +193,7 @@ void CZRTController::PassToneMapData() {
         const int blocks = (across * down + kZRTTilePixels - 1) / kZRTTilePixels;
         const CZTimeStamp start = CZTimeStamp::Now();
         toneMapper.ResetStatistics(across, down);
-        m_queue.Reserve(blocks);
-        for (int i = 0; i < blocks; i++) m_queue.Push(i);
+        m_queue.Fill(0, blocks);
         RunWorkers([&](CZRTWorker* worker) {
             for (int block; m_queue.Pop(&block);) SampleToneMapBlock(block, worker);
         });

@@ -26,8 +26,7 @@ void CZRTController::LaunchTiles(const std::function<bool(CZRTWorker*)>& renderT
         const CZTimeStamp launchStart = CZTimeStamp::Now();
         const int end = int(std::min<int64_t>(m_nextItem + launchSize, count));
         m_renderedTiles.assign(size_t(count), 0);
-        m_queue.Reserve(end - m_nextItem);
-        for (int t = m_nextItem; t < end; t++) m_queue.Push(t);
+        m_queue.Fill(m_nextItem, end);
 
         // Samples spread one pixel beyond their tile. So pixels, including those next to the rendered tiles,
         // are only written when all tiles of the launch are rendered. A round reaches all tiles anyway, so it
@@ -36,8 +35,7 @@ void CZRTController::LaunchTiles(const std::function<bool(CZRTWorker*)>& renderT
         const int firstToWrite = std::max(m_nextItem / across - 1, 0) * across;
         const int endToWrite =
             m_state == kZRTStateMultiPass ? end : std::min(((end - 1) / across + 2) * across, count);
-        m_writeQueue.Reserve(endToWrite - firstToWrite);
-        for (int t = firstToWrite; t < endToWrite; t++) m_writeQueue.Push(t);
+        m_writeQueue.Fill(firstToWrite, endToWrite);
         std::atomic<int> tilesLeft = end - m_nextItem;
         RunWorkers([&](CZRTWorker* worker) {
             try {

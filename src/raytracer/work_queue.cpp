@@ -11,6 +11,11 @@ void CZRTWorkQueue::Push(int item) {
     m_items.push_back(item);
 }
 
+void CZRTWorkQueue::Fill(int first, int end) {
+    Reserve(end - first);
+    for (int item = first; item < end; item++) Push(item);
+}
+
 bool CZRTWorkQueue::Pop(int* item) {
     CZLockScope lock(&m_lock);
     if (m_read >= m_items.size()) return false;

@@ -15,6 +15,8 @@ public:
     // Use these between launches: Reserve empties the queue and makes room, Push adds up to that many items.
     void Reserve(int count);
     void Push(int item);
+    // Replaces the content by the items from first to just before end.
+    void Fill(int first, int end);
 
     // For workers; false when the queue is empty.
     bool Pop(int* item);
