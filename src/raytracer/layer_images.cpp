@@ -40,12 +40,7 @@ void CZRTController::SplatLayers(CZRTWorker* worker) {
         float u, v;
         context.samplers[i].GetImageSample(m_round, &u, &v);
         auto add = [&](int layer, const CZVector3& color) {
-            if (layer < 0) return;
-            CZRTSampleBuffer* buffer = m_film.GetLayer(layer);
-            if (buffer->HasFilter())
-                buffer->Splat(x, y, color, u - 0.5f, v - 0.5f);
-            else
-                buffer->Add(x, y, color);
+            if (layer >= 0) m_film.GetLayer(layer)->AddAt(x, y, color, {u - 0.5f, v - 0.5f});
         };
         auto addValue = [&](int layer, float value) { add(layer, CZVector3(value, value, value)); };
 

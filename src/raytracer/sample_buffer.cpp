@@ -72,6 +72,13 @@ void CZRTSampleBuffer::AddScalar(int x, int y, float value) {
     Write(GetPixel(x, y), 1, {value, value, value});
 }
 
+void CZRTSampleBuffer::AddAt(int x, int y, const CZVector3& color, const CZVector2& offset) {
+    if (HasFilter())
+        Splat(x, y, color, offset.x, offset.y);
+    else
+        Add(x, y, color);
+}
+
 void CZRTSampleBuffer::Splat(int x, int y, const CZVector3& color, float offsetX, float offsetY) {
     if (!m_isColor) return SplatScalar(x, y, ZGetLuminance(color), offsetX, offsetY);
     Spread(x, y, color, offsetX, offsetY);

@@ -39,7 +39,10 @@ public:
     void SetScalar(int x, int y, float value);
     void Add(int x, int y, const CZVector3& color);
     void AddScalar(int x, int y, float value);
-    // Only for layers with the filter. The offset from the pixel's centre is in [-0.5, 0.5).
+    // Adds a sample that isn't at the pixel's centre, but at an offset in [-0.5, 0.5). Only the filter uses
+    // the offset.
+    void AddAt(int x, int y, const CZVector3& color, const CZVector2& offset);
+    // Only for layers with the filter.
     void Splat(int x, int y, const CZVector3& color, float offsetX, float offsetY);
     void SplatScalar(int x, int y, float value, float offsetX, float offsetY);
 

@@ -239,11 +239,7 @@ bool CZRTController::RenderAASamples(const CZRTShading& shading, CZRTWorker* wor
     for (int i = 0; i < count; i++) {
         const int pixel = level.rays[i].samplerIndex;
         const int x = tile.x + pixel % tile.width, y = tile.y + pixel / tile.width;
-        const CZVector2& offset = offsets[i % perPixel];
-        if (luminance->HasFilter())
-            luminance->Splat(x, y, level.rays[i].color, offset.x - 0.5f, offset.y - 0.5f);
-        else
-            luminance->Add(x, y, level.rays[i].color);
+        luminance->AddAt(x, y, level.rays[i].color, offsets[i % perPixel] - CZVector2(0.5f, 0.5f));
     }
     tile.aa->isInFilm = true;
     context.stats.antiAliasedPixels += pixels;
@@ -312,10 +308,7 @@ bool CZRTController::RenderRound(const CZRTShading& shading, CZRTWorker* worker)
     for (int i = 0; i < count; i++) {
         const int x = tile.x + i % tile.width, y = tile.y + i / tile.width;
         const CZVector2 offset = m_settings.filmFilter ? places[i] - CZVector2(0.5f, 0.5f) : CZVector2();
-        if (luminance->HasFilter())
-            luminance->Splat(x, y, level.rays[i].color, offset.x, offset.y);
-        else
-            luminance->Add(x, y, level.rays[i].color);
+        luminance->AddAt(x, y, level.rays[i].color, offset);
         if (occlusion) occlusion->SplatScalar(x, y, level.rays[i].occlusion, offset.x, offset.y);
     }
     if (m_layerRequest != 0) SplatLayers(worker);
