@@ -24,7 +24,7 @@ constexpr float kFieldStrength = 350;
 }  // namespace
 
 CZParticleSimulator::CZParticleSimulator() {
-    m_random.Seed(2105472, 33565824, 1208516706);
+    m_random.Restart();
 }
 
 CZParticleSimulator::~CZParticleSimulator() {

@@ -19,6 +19,9 @@ public:
         m_s3 = std::max(c, 16u);
     }
 
+    // Starts the sequence that samplers and particles use.
+    void Restart() { Seed(2105472, 33565824, 1208516706); }
+
     uint32_t NextU32() {
         m_s1 = ((m_s1 & 0xFFFFFFFE) << 12) ^ (((m_s1 << 13) ^ m_s1) >> 19);
         m_s2 = ((m_s2 & 0xFFFFFFF8) << 4) ^ (((m_s2 << 2) ^ m_s2) >> 25);

@@ -87,7 +87,7 @@ void CZRTLightCache::Begin(const CZRTSettings& settings,
         m_box.Extend(center + (light->GetSource()->GetKS()->GetPosition() - center) * 1.01f);
     BuildGrid(settings.lightResolution);
     m_ambient = {};
-    m_random.Seed(2105472, 33565824, 1208516706);
+    m_random.Restart();
 }
 
 // Adds light that travels in a direction to the cells around a point.

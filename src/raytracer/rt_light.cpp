@@ -30,12 +30,12 @@ CZRTLight::CZRTLight(CZObject* light) : m_source(light) {
     m_kind = light->IsKindOf(kZClassSpotLight)          ? kSpot
              : light->IsKindOf(kZClassDirectionalLight) ? kDirectional
                                                         : kPoint;
-    m_random.Seed(2105472, 33565824, 1208516706);
+    m_random.Restart();
 }
 
 CZRTLight::CZRTLight(CZRTShape* emitter)
     : m_source(emitter->GetObject()), m_kind(kEmitter), m_shape(emitter) {
-    m_random.Seed(2105472, 33565824, 1208516706);
+    m_random.Restart();
 }
 
 CZRTLight::CZRTLight(CZRTShape* portal, const CZRTSunSky* sunSky, bool isSun) : CZRTLight(portal) {

@@ -19,7 +19,7 @@ void CZRTStats::Merge(const CZRTStats& other) {
 }
 
 CZRTThreadContext::CZRTThreadContext() {
-    random.Seed(2105472, 33565824, 1208516706);
+    random.Restart();
 }
 
 void CZRTThreadContext::Bind(const CZRTSettings& settings, const CZRTSampleCounts& counts, int lightCount,
