@@ -45,83 +45,85 @@ bool Refuse(const std::string& message) {
     return false;
 }
 
+bool ReadOption(int option, const std::string& value, CZHostOptions* options) {
+    CZPageSettings& page = options->page;
+    char rest = 0;
+    switch (option) {
+        case 'o':
+            options->pictureFile = value;
+            return true;
+        case 'c':
+            options->commandFile = value;
+            return true;
+        case 'p': {
+            const size_t equals = value.find('=');
+            if (equals == value.npos || equals == 0) return Refuse("-p takes NAME=VALUE");
+            page.values[value.substr(0, equals)] = value.substr(equals + 1);
+            return true;
+        }
+        case 's':
+            if (sscanf(value.c_str(), "%dx%d%c", &page.width, &page.height, &rest) != 2 || page.width < 1 ||
+                page.height < 1 || page.width > 8192 || page.height > 8192) {
+                return Refuse("-s takes a width and a height from 1 to 8192, like 640x480");
+            }
+            return true;
+        case 'w':
+            options->onScreen = true;
+            return true;
+        case 'n':
+            page.browser.hasHtmlWindow = false;
+            return true;
+        case 't':
+            if (sscanf(value.c_str(), "%lf%c", &options->longestWait, &rest) != 1 ||
+                !(options->longestWait >= 0)) {
+                return Refuse("-t takes a number of seconds");
+            }
+            return true;
+        case ':':
+            return Refuse(std::string("-") + char(optopt) + " lacks its value");
+    }
+    return Refuse(std::string("there is no option -") + char(optopt));
+}
+
+// Finds the scene's address.
+bool FindScene(const std::string& scene, std::string* address) {
+    if (scene.empty()) return Refuse("the scene has no name");
+    const bool isAddress = UrlIsA(scene.c_str());
+    if (!isAddress && !std::filesystem::exists(scene)) return Refuse("there is no file " + scene);
+    *address = isAddress ? EscapeAddress(scene) : ToFileAddress(scene);
+    if (ZIsValidMediaUrl(address->c_str(), kZMediaSceneStream)) return true;
+    return Refuse(scene + " is no scene: " +
+                  (isAddress ? "an address begins with file, http or https and ends in .tks"
+                             : "its name has to end in .tks"));
+}
+
 }  // namespace
 
 bool ReadHostOptions(int count, char** arguments, CZHostOptions* options) {
-    CZPageSettings& page = options->page;
-    CZPageParams given;
+    CZPageParams& values = options->page.values;
     opterr = 0;
     optind = 1;
     for (int option; (option = getopt(count, arguments, ":o:c:p:s:wnt:")) != -1;) {
-        const std::string value = optarg ? optarg : "";
-        char rest = 0;
-        switch (option) {
-            case 'o':
-                options->pictureFile = value;
-                break;
-            case 'c':
-                options->commandFile = value;
-                break;
-            case 'p': {
-                const size_t equals = value.find('=');
-                if (equals == value.npos || equals == 0) return Refuse("-p takes NAME=VALUE");
-                given[value.substr(0, equals)] = value.substr(equals + 1);
-                break;
-            }
-            case 's':
-                if (sscanf(value.c_str(), "%dx%d%c", &page.width, &page.height, &rest) != 2 ||
-                    page.width < 1 || page.height < 1 || page.width > 8192 || page.height > 8192) {
-                    return Refuse("-s takes a width and a height from 1 to 8192, like 640x480");
-                }
-                break;
-            case 'w':
-                options->onScreen = true;
-                break;
-            case 'n':
-                page.browser.hasHtmlWindow = false;
-                break;
-            case 't':
-                if (sscanf(value.c_str(), "%lf%c", &options->longestWait, &rest) != 1 ||
-                    !(options->longestWait >= 0)) {
-                    return Refuse("-t takes a number of seconds");
-                }
-                break;
-            case ':':
-                return Refuse(std::string("-") + char(optopt) + " lacks its value");
-            default: {
-                // Name an unknown long option in full, though only its second dash has been read.
-                const bool isLong = optind < count && std::string_view(arguments[optind]).starts_with("--");
-                return Refuse("there is no option " + (optopt == '-' && isLong
-                                                           ? std::string(arguments[optind])
-                                                           : std::string("-") + char(optopt)));
-            }
-        }
+        // Name an unknown long option in full, though only its second dash has been read.
+        if (option == '?' && optopt == '-' && optind < count &&
+            std::string_view(arguments[optind]).starts_with("--"))
+            return Refuse(std::string("there is no option ") + arguments[optind]);
+        if (!ReadOption(option, optarg ? optarg : "", options)) return false;
     }
     if (count - optind > 1) return Refuse("one scene at a time");
-    if (optind < count && !*arguments[optind]) return Refuse("the scene has no name");
-    const bool namesScene = optind < count || given.contains("UniverseURL") || given.contains("Src");
+    const bool namesScene = optind < count || values.contains("UniverseURL") || values.contains("Src");
     if (!namesScene && options->commandFile.empty()) return Refuse("no scene is given");
     if (options->pictureFile.empty() && options->commandFile.empty()) options->onScreen = true;
 
     // Place the page in the scene's folder, so that the scene's pictures are found.
     std::string address = ToFileAddress("./");
     if (optind < count) {
-        const std::string scene = arguments[optind];
-        const bool isAddress = UrlIsA(scene.c_str());
-        if (!isAddress && !std::filesystem::exists(scene)) return Refuse("there is no file " + scene);
-        address = isAddress ? EscapeAddress(scene) : ToFileAddress(scene);
-        if (!ZIsValidMediaUrl(address.c_str(), kZMediaSceneStream)) {
-            return Refuse(scene + " is no scene: " +
-                          (isAddress ? "an address begins with file, http or https and ends in .tks"
-                                     : "its name has to end in .tks"));
-        }
-        page.values["UniverseURL"] = address;
+        if (!FindScene(arguments[optind], &address)) return false;
+        values.emplace("UniverseURL", address);
     }
-    page.browser.pageAddress = address.substr(0, address.rfind('/') + 1);
+    options->page.browser.pageAddress = address.substr(0, address.rfind('/') + 1);
 
     // The default renderer has no extensions.
-    page.values.emplace("HardwareAccel", "1");
-    given.merge(page.values);
-    page.values = given;
+    values.emplace("HardwareAccel", "1");
     return true;
 }
