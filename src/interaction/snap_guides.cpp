@@ -22,6 +22,13 @@ constexpr float kLargeMove = 0.25f;            // of the object's size
 // A guide moves to its place in the first of this many periods, and stays there for the others.
 constexpr int kPeriodsPerGuide = 3;
 
+// The part of the way to its place that a guide has covered after a time.
+static float GetGuideProgress(float seconds, float period) {
+    const float periods = std::max(seconds, 0.0f) / period;
+    const float whole = std::floor(periods);
+    return std::fmod(whole, float(kPeriodsPerGuide)) == 0 ? ZEaseInOut(periods - whole) : 1;
+}
+
 // ---- The guides of the manipulator
 
 void CZKSManipulator::FindSnaps(const CZCamera* camera) const {
@@ -69,12 +76,9 @@ void CZKSManipulator::DrawGuides(IZGraphPort3D* port) {
 
         const CZVector3 size = box.GetSize(), scaled = ZMultiplyEach(size, state->GetScale());
         const float reach = kLargeMove * std::fabs((scaled.x + scaled.y + scaled.z) / 3);
-        float progress = 1;
-        if (period > 0 && (correction.translation.Length() >= reach || turn >= kLargeTurn)) {
-            const float periods = std::max(time - target->guideStart, 0.0f) / period;
-            const float whole = std::floor(periods);
-            if (std::fmod(whole, float(kPeriodsPerGuide)) == 0) progress = ZEaseInOut(periods - whole);
-        }
+        const bool isLarge = correction.translation.Length() >= reach || turn >= kLargeTurn;
+        const float progress =
+            isLarge && period > 0 ? GetGuideProgress(time - target->guideStart, period) : 1;
         if (!(progress > 0)) continue;
 
         // The interpolated pose on the way there.
