@@ -118,13 +118,13 @@ void CZActionTimeline::Tick() {
     m_lastTime = now;
 }
 
-void CZActionTimeline::ApplyItem(const CZActionItem& item, bool firstOfGroup, bool* ranProcessors) {
+void CZActionTimeline::ApplyItem(const CZActionItem& item, bool* ranProcessors) {
     CZAction* action = item.GetAction();
     if (!action || action->IsRunning() == item.IsStart()) return;
 
     if (item.IsStart()) {
         // Bring the scene up to date first, as the action reads its state at this time.
-        if (firstOfGroup) {
+        if (!*ranProcessors) {
             m_processors->RunProcessors();
             *ranProcessors = true;
         }
@@ -155,7 +155,7 @@ void CZActionTimeline::FireItemsBetween(float from, float to) {
         bool ranProcessors = false;
         bool needsPass = false;
         for (; i < m_items.size() && m_items[i]->GetTime() == time; i++) {
-            ApplyItem(*m_items[i], !ranProcessors, &ranProcessors);
+            ApplyItem(*m_items[i], &ranProcessors);
             if (i >= m_items.size()) break;
             const CZAction* action = m_items[i]->GetAction();
             if (action && action->NeedsProcessorPass()) needsPass = true;

@@ -57,7 +57,7 @@ private:
     void InsertItem(CZAction* action, float time, bool start);
     bool NeedsRebuild() const;
     bool Rebuild();
-    void ApplyItem(const CZActionItem& item, bool firstOfGroup, bool* ranProcessors);
+    void ApplyItem(const CZActionItem& item, bool* ranProcessors);
     void FireItemsBetween(float from, float to);
     static void RestoreItems(const ItemList& items, float from, float to);
 
