@@ -22,9 +22,7 @@ bool CZParamAction::DependsOn(const CZEntity* entity, int paramId) const {
 }
 
 void CZParamAction::OnParamRemoved(const CZEntityAddr& reference, bool wholeParam) {
-    const bool isTarget = wholeParam ? reference.GetEntity() == m_target.GetEntity() &&
-                                           reference.GetParamId() == m_target.GetParamId()
-                                     : reference.Equals(m_target);
+    const bool isTarget = wholeParam ? reference.HasSameParam(m_target) : reference.Equals(m_target);
     if (isTarget) SetTargetParam(nullptr, kZNoParam, 0);
 }
 

@@ -461,9 +461,7 @@ CZIOEntity* CZParamSensor::GetTarget(int index) const {
 }
 
 void CZParamSensor::OnParamRemoved(const CZEntityAddr& reference, bool wholeParam) {
-    const bool isWatched = wholeParam ? reference.GetEntity() == m_watched.GetEntity() &&
-                                            reference.GetParamId() == m_watched.GetParamId()
-                                      : reference.Equals(m_watched);
+    const bool isWatched = wholeParam ? reference.HasSameParam(m_watched) : reference.Equals(m_watched);
     if (isWatched) UnlinkFrom(GetTarget(0));
 }
 

@@ -50,7 +50,11 @@ void CZEntityAddr::Detach() {
 }
 
 bool CZEntityAddr::Equals(const CZEntityAddr& other) const {
-    return m_target == other.m_target && m_paramId == other.m_paramId && m_element == other.m_element;
+    return HasSameParam(other) && m_element == other.m_element;
+}
+
+bool CZEntityAddr::HasSameParam(const CZEntityAddr& other) const {
+    return m_target == other.m_target && m_paramId == other.m_paramId;
 }
 
 int CZEntityAddr::Read(CZIStream& stream, IZUniverseMgr* framework) {

@@ -34,6 +34,8 @@ public:
     void Detach();
 
     bool Equals(const CZEntityAddr& other) const;
+    // Also true for another element of the same parameter.
+    bool HasSameParam(const CZEntityAddr& other) const;
 
     // If the target isn't found, the reference has only the parameter, and reading continues.
     int Read(CZIStream& stream, IZUniverseMgr* framework);
