@@ -48,9 +48,8 @@ struct CZInterfacePersister::LoadRun {
 int CZInterfacePersister::LoadRun::Read(CZIStream& stream, bool readUniverse, bool merging,
                                         CZDownloadRequest* request) {
     IZLoadHost* framework = persister.m_framework;
-    int currentWorld = 0;  // of the universe that was written; the loaded world becomes the current one
     bool hasOrder = false;
-    int status = persister.ReadInterfaceHeader(stream, readUniverse, merging, &currentWorld, request);
+    int status = persister.ReadInterfaceHeader(stream, readUniverse, merging, request);
     if (!ZFailed(status) && stream.IsVersionAtLeast(3, 0, 4)) status = stream.ReadBool(&hasOrder);
 
     framework->SetGraphFrozen(hasOrder && persister.m_loadMode == kZLoadReplace && persister.m_isStreamFile &&

@@ -91,8 +91,7 @@ private:
     static void ClearTable(Table& table);
 
     // Reading (interface_persister_read.cpp). With merging, a running clock continues.
-    int ReadInterfaceHeader(CZIStream& stream, bool readUniverse, bool merging, int* currentWorld,
-                            CZDownloadRequest* request);
+    int ReadInterfaceHeader(CZIStream& stream, bool readUniverse, bool merging, CZDownloadRequest* request);
     int SkipUniverseChunk(CZIStream& stream);
     int ReadWorlds(CZIStream& stream);
     int ReadWorld(CZIStream& stream, CZWorld* world);

@@ -26,12 +26,13 @@ constexpr int kSmallestClassTag = 100;
 }  // namespace
 
 int CZInterfacePersister::ReadInterfaceHeader(CZIStream& stream, bool readUniverse, bool merging,
-                                              int* currentWorld, CZDownloadRequest* request) {
+                                              CZDownloadRequest* request) {
+    int currentWorld = 0;  // of the universe that was written; the loaded world becomes the current one
     m_isStreamFile = stream.GetMode() == kZStreamFile;
     int status =
         readUniverse ? m_framework->GetUniverse()->ReadChunk(stream, merging) : SkipUniverseChunk(stream);
     if (!ZFailed(status)) status = ReadWorlds(stream);
-    if (!ZFailed(status)) status = stream.ReadInt(currentWorld);
+    if (!ZFailed(status)) status = stream.ReadInt(&currentWorld);
     if (!ZFailed(status)) status = m_framework->ReadViewerSetState(stream);
     if (!ZFailed(status)) status = m_framework->ReadWebState(stream, m_loadMode, request);
     return status;
