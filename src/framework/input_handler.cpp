@@ -69,8 +69,7 @@ int CZInputHandler::GetPointerModifiers(WPARAM keys) const {
     return modifiers;
 }
 
-bool CZInputHandler::TranslateMessage(HWND /*window*/, UINT message, WPARAM wParam, LPARAM lParam,
-                                      CZInputEvent* event) {
+bool CZInputHandler::TranslateMessage(UINT message, WPARAM wParam, LPARAM lParam, CZInputEvent* event) {
     event->Clear();
     const CZViewer3D* viewer = GetActiveViewer();
     if (!viewer || !viewer->GetOwner() || !m_mouse || !m_keyboard) return false;

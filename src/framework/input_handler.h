@@ -48,7 +48,7 @@ public:
 
     // Messages of the control's window are first translated, then handled. Both functions return false for
     // input that the scene doesn't use.
-    bool TranslateMessage(HWND window, UINT message, WPARAM wParam, LPARAM lParam, CZInputEvent* event);
+    bool TranslateMessage(UINT message, WPARAM wParam, LPARAM lParam, CZInputEvent* event);
     bool HandleEvent(const CZInputEvent& event);
 
     // Called by the frame loop.

@@ -82,7 +82,7 @@ protected:
     }
     bool Send(UINT message, WPARAM wParam, int x, int y) {
         CZInputEvent event;
-        return m_handler.TranslateMessage(nullptr, message, wParam, MAKELPARAM(x, y), &event) &&
+        return m_handler.TranslateMessage(message, wParam, MAKELPARAM(x, y), &event) &&
                m_handler.HandleEvent(event);
     }
     std::vector<std::string> TakeCaptures() {
@@ -108,7 +108,7 @@ using Calls = std::vector<std::string>;
 TEST_F(InputHandler, TurnsMessagesIntoEvents) {
     CZInputEvent event;
     const auto translate = [&](UINT message, WPARAM wParam, LPARAM lParam) {
-        return m_handler.TranslateMessage(nullptr, message, wParam, lParam, &event);
+        return m_handler.TranslateMessage(message, wParam, lParam, &event);
     };
     // The pointer is dragged out of the view, to the left.
     EXPECT_TRUE(translate(WM_MOUSEMOVE, MK_LBUTTON | MK_SHIFT, MAKELPARAM(-5, 7)));

@@ -107,7 +107,7 @@ public:
 
     void Send(UINT message, WPARAM keys) {
         CZInputEvent event;
-        if (framework->GetInputHandler()->TranslateMessage(nullptr, message, keys, MAKELPARAM(x, y), &event))
+        if (framework->GetInputHandler()->TranslateMessage(message, keys, MAKELPARAM(x, y), &event))
             framework->GetInputHandler()->HandleEvent(event);
     }
     void MoveTo(int newX, int newY, WPARAM buttons = 0) {

@@ -123,8 +123,7 @@ bool CZWebBrowserAX::HandleInput(UINT message, WPARAM wParam, LPARAM lParam) {
     if (!handler) return false;
     if (IsWindowless()) lParam = ToOwnPosition(message, lParam);
     CZInputEvent event;
-    return handler->TranslateMessage(GetHostWindow(), message, wParam, lParam, &event) &&
-           handler->HandleEvent(event);
+    return handler->TranslateMessage(message, wParam, lParam, &event) && handler->HandleEvent(event);
 }
 
 // The scene gets arrow keys before the page scrolls with them. All other keys are offered to the page first.
