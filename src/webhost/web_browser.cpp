@@ -57,20 +57,16 @@ bool CZWebBrowser::WaitForCall(std::function<void()> action) {
 
 // ---- The page's methods
 
-int CZWebBrowser::ExecCmdBatch(const char* batch, char** answer, int* length) {
-    *answer = nullptr;
-    *length = 0;
+int CZWebBrowser::ExecCmdBatch(const char* batch, std::optional<std::string>* answer) {
     if (!m_framework) return kZFailed;
     const CZFramework::CallScope call(m_framework);
-    return GetWeb()->ExecCmdBatch(batch, answer, length);
+    return GetWeb()->ExecCmdBatch(batch, answer);
 }
 
-int CZWebBrowser::GetWebParam(const char* name, char** answer, int* length) {
-    *answer = nullptr;
-    *length = 0;
+int CZWebBrowser::GetWebParam(const char* name, std::optional<std::string>* answer) {
     if (!m_framework) return kZFailed;
     const CZFramework::CallScope call(m_framework);
-    return GetWeb()->GetWebParam(name, answer, length);
+    return GetWeb()->GetWebParam(name, answer);
 }
 
 int CZWebBrowser::SetWebParam(const char* name, const char* value) {

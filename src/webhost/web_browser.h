@@ -10,6 +10,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -30,9 +31,9 @@ public:
     CZWebBrowser(const CZWebBrowser&) = delete;
     CZWebBrowser& operator=(const CZWebBrowser&) = delete;
 
-    // The page's methods; kZFailed while there is no scene. Answer texts are those of CZWebIntegrationMgr.
-    int ExecCmdBatch(const char* batch, char** answer, int* length);
-    int GetWebParam(const char* name, char** answer, int* length);
+    // The page's methods; kZFailed while there is no scene.
+    int ExecCmdBatch(const char* batch, std::optional<std::string>* answer);
+    int GetWebParam(const char* name, std::optional<std::string>* answer);
     int SetWebParam(const char* name, const char* value);
 
     // IZWebBrowser

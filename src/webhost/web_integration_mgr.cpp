@@ -74,13 +74,6 @@ const Family* FindFamily(std::string_view name, auto Family::*way) {
     return nullptr;
 }
 
-void Deliver(std::string_view answer, char** text, int* length) {
-    *text = static_cast<char*>(ZAllocate(answer.size() + 1));
-    memcpy(*text, answer.data(), answer.size());
-    (*text)[answer.size()] = '\0';
-    *length = int(answer.size());
-}
-
 }  // namespace
 
 // A script may set thousands of values before it reads any. So setting only records the changes. Queries, and
@@ -93,15 +86,13 @@ int CZWebIntegrationMgr::SetWebParam(const char* name, const char* value) {
                                : SetNamedParam(name, value));
 }
 
-int CZWebIntegrationMgr::GetWebParam(const char* name, char** text, int* length) {
-    *text = nullptr;
-    *length = 0;
+int CZWebIntegrationMgr::GetWebParam(const char* name, std::optional<std::string>* answer) {
     m_framework->FinishUpdate();
-    std::string answer;
+    std::string& text = answer->emplace();
     const Family* family = FindFamily(name, &Family::get);
     const int status =
-        family ? family->get(this, name + family->prefix.size(), &answer) : AnswerQuery(name, &answer);
-    if (status > 0) Deliver(answer, text, length);
+        family ? family->get(this, name + family->prefix.size(), &text) : AnswerQuery(name, &text);
+    if (status <= 0) answer->reset();
     // The query for a layer stores its own status, if any.
     return family && family->get == ZGetLayerImage ? status : SetLastError(status);
 }
@@ -172,22 +163,20 @@ static bool GetBatchValue(const CZJsonObject& item, CZString* value) {
     return true;
 }
 
-int CZWebIntegrationMgr::ExecCmdBatch(const char* batch, char** text, int* length) {
+int CZWebIntegrationMgr::ExecCmdBatch(const char* batch, std::optional<std::string>* answer) {
     CZJsonObject items;
     const bool isArray = items.Parse(batch) == kZJsonArray;
     const int count = isArray ? items.GetCount() : 0;
-    std::string answer = "[";
+    std::string results = "[";
     int batchStatus = kZDone;
 
     char key[12] = "";
     for (int i = 0; i < count; ++i) {
         *std::to_chars(key, key + sizeof key - 1, i).ptr = '\0';
-        if (i > 0) answer += ',';
-        if (ZFailed(ExecBatchItem(items.GetRaw(key), &answer))) batchStatus = kZBadArguments;
+        if (i > 0) results += ',';
+        if (ZFailed(ExecBatchItem(items.GetRaw(key), &results))) batchStatus = kZBadArguments;
     }
-
-    answer += ']';
-    Deliver(answer, text, length);
+    *answer = results + ']';
     return SetLastError(batchStatus);
 }
 
@@ -207,20 +196,17 @@ int CZWebIntegrationMgr::ExecBatchItem(const char* text, std::string* answer) {
         if (ZFailed(m_lastStatus) && item.GetBool("value", &flag) == kZJsonFound)
             status = SetWebParam(name.c_str(), flag ? "Yes" : "No");
     } else if (isCommand && command.EqualsText("GetWebParamValue")) {
-        char* found = nullptr;
-        int length = 0;
-        status = GetWebParam(name.c_str(), &found, &length);
+        std::optional<std::string> found;
+        status = GetWebParam(name.c_str(), &found);
         if (status > 0) {
-            // The length may be greater than that of the text; it is padded with blanks at the front.
-            const size_t size = strlen(found);
+            // Some answers contain their terminating zero. Blanks at the front take its place.
+            const size_t size = strlen(found->c_str());
             *answer += "{\"value\":\"";
-            answer->append(size_t(length) > size ? size_t(length) - size : 0, ' ');
-            answer->append(found, size);
+            answer->append(found->size() - size, ' ');
+            answer->append(*found, 0, size);
             *answer += "\",\"rc\":" + std::to_string(status) + "}";
-            ZFree(found);
             return status;
         }
-        ZFree(found);
     }
 
     // With error reporting off, the status reads as 0. A batch always reports the real one.

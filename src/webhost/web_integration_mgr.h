@@ -11,6 +11,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -49,11 +50,10 @@ public:
     void DetachHost() { m_host = nullptr; }
     IZWebBrowser* GetHost() const override { return m_host; }
 
-    // The page's three methods. An answer text is a new block of length bytes, which the caller frees with
-    // ZFree; null when there is none.
+    // The page's three methods.
     int SetWebParam(const char* name, const char* value);
-    int GetWebParam(const char* name, char** text, int* length);
-    int ExecCmdBatch(const char* batch, char** text, int* length);
+    int GetWebParam(const char* name, std::optional<std::string>* answer);
+    int ExecCmdBatch(const char* batch, std::optional<std::string>* answer);
 
     // Stores a status and returns its reported form.
     int SetLastError(int status);

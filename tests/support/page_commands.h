@@ -5,9 +5,9 @@
 //     EXPECT_EQ(page.Get("ZMO[0].Visible"), "7 No");
 #pragma once
 
+#include <optional>
 #include <string>
 
-#include "core/aligned_block.h"
 #include "framework/framework.h"
 #include "webhost/web_integration_mgr.h"
 
@@ -22,22 +22,19 @@ public:
     }
     // Returns the status, followed by a blank and the answer if there is one.
     std::string Get(const char* name) const {
-        return Take([&](char** text, int* length) { return m_manager->GetWebParam(name, text, length); });
+        return Take([&](auto* answer) { return m_manager->GetWebParam(name, answer); });
     }
     std::string Run(const char* batch) const {
-        return Take([&](char** text, int* length) { return m_manager->ExecCmdBatch(batch, text, length); });
+        return Take([&](auto* answer) { return m_manager->ExecCmdBatch(batch, answer); });
     }
 
 private:
     template <class Call>
     std::string Take(Call ask) const {
         const CZFramework::CallScope call(m_framework);
-        char* text = nullptr;
-        int length = 0;
-        const std::string status = std::to_string(ask(&text, &length));
-        const std::string answer = text ? " " + std::string(text, size_t(length)) : "";
-        ZFree(text);
-        return status + answer;
+        std::optional<std::string> answer;
+        const std::string status = std::to_string(ask(&answer));
+        return answer ? status + " " + *answer : status;
     }
 
     CZFramework* m_framework;

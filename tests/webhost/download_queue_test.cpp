@@ -1,7 +1,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "core/aligned_block.h"
 #include "entity/media_url.h"
 #include "support/test_framework.h"
 #include "webhost/web_integration_mgr.h"
@@ -40,12 +39,9 @@ protected:
         return manager->RequestStreamDownload(address, -1, kZReaderModeMerge, nullptr);
     }
     std::string Ask(const char* query) {
-        char* text = nullptr;
-        int length = 0;
-        manager->GetWebParam(query, &text, &length);
-        const std::string answer = text ? text : "";
-        ZFree(text);
-        return answer;
+        std::optional<std::string> answer;
+        manager->GetWebParam(query, &answer);
+        return answer.value_or("");
     }
 
     TestFramework framework;

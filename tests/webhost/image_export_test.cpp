@@ -1,7 +1,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "core/aligned_block.h"
 #include "core/base64.h"
 #include "entity/clock.h"
 #include "framework/threading_settings.h"
@@ -31,10 +30,7 @@ protected:
     }
 
     int Set(const char* name, const char* value) { return manager->SetWebParam(name, value); }
-    int Ask(const std::string& query) {
-        ZFree(answer);
-        return manager->GetWebParam(query.c_str(), &answer, &length);
-    }
+    int Ask(const std::string& query) { return manager->GetWebParam(query.c_str(), &answer); }
     static CZPicture Decode(const uint8_t* jpeg, int size) {
         CZDecodedPicture decoded;
         EXPECT_EQ(ZDecodeJPEGMemory(jpeg, size_t(size), &decoded), kZDone);
@@ -49,11 +45,11 @@ protected:
     CZPicture Fetch(const std::string& query) {
         EXPECT_EQ(Ask(query), kZDone) << query;
         if (!answer) return CZPicture(1, 1);
-        EXPECT_EQ(length, int(strlen(answer)) + 1);
+        EXPECT_EQ(answer->size(), strlen(answer->c_str()) + 1);
         CZByteBuffer holder;
         const uint8_t* jpeg = nullptr;
         int size = 0;
-        ZBase64Decode(&holder, answer, length - 1, &jpeg, &size);
+        ZBase64Decode(&holder, answer->data(), int(answer->size()) - 1, &jpeg, &size);
         return Decode(jpeg, size);
     }
     // The left half is red, the upper right quarter blue, and the rest empty.
@@ -65,13 +61,10 @@ protected:
         EXPECT_TRUE(IsNear(picture.At(3 * w / 4, 3 * h / 4), {0, 0, 0}, 12));
     }
 
-    ~ImageExport() override { ZFree(answer); }
-
     ViewerScene scene;
     CZViewer3D* viewer;
     CZWebIntegrationMgr* manager = CZWebIntegrationMgr::Get(scene.framework);
-    char* answer = nullptr;
-    int length = 0;
+    std::optional<std::string> answer;
 };
 
 }  // namespace
@@ -130,7 +123,7 @@ TEST_F(ImageExport, RefusesBadOptions) {
                                 "(Size=8193 5)", "(Size=0 5)", "(Size=5)", "(Sampling=0)", "(Sampling=x)",
                                 "(OffscreenRender=2)", "(OffscreenRender=)", "(Camera=Nobody)"}) {
         EXPECT_EQ(Ask(std::string("ZGetImageStream_JPEG") + options), kZFailed) << options;
-        EXPECT_EQ(answer, nullptr);
+        EXPECT_FALSE(answer);
         EXPECT_EQ(Ask(std::string("ZGetImageDataByRef_JPEG") + options), kZFailed) << options;
     }
     manager->SetErrorReporting(false);
@@ -161,8 +154,8 @@ TEST_F(ImageExport, HandsOutTheBytesByTheirAddress) {
     for (unsigned long long& address : addresses) {
         ASSERT_EQ(Ask("ZGetImageDataByRef_JPEG(80,60)"), kZDone);
         int size = 0;
-        ASSERT_EQ(sscanf(answer, "0x%llx %d", &address, &size), 2);
-        EXPECT_EQ(length, int(strlen(answer)));
+        ASSERT_EQ(sscanf(answer->c_str(), "0x%llx %d", &address, &size), 2);
+        EXPECT_EQ(answer->size(), strlen(answer->c_str()));
         ExpectScene(Decode(reinterpret_cast<const uint8_t*>(uintptr_t(address)), size));
     }
     EXPECT_NE(addresses[0], addresses[1]);

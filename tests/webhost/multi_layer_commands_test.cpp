@@ -31,18 +31,16 @@ protected:
     }
     // The brightest channel of a layer's pixel.
     int LookAt(const char* layer, int x, int y) {
-        char* text = nullptr;
-        int length = 0;
+        std::optional<std::string> text;
         const std::string query = std::string("ZMultiLayers_GetLayerImage_") + layer;
-        EXPECT_EQ(manager->GetWebParam(query.c_str(), &text, &length), kZDone) << layer;
+        EXPECT_EQ(manager->GetWebParam(query.c_str(), &text), kZDone) << layer;
         if (!text) return -1;
         CZByteBuffer holder;
         const uint8_t* jpeg = nullptr;
         int size = 0;
-        ZBase64Decode(&holder, text, length - 1, &jpeg, &size);
+        ZBase64Decode(&holder, text->data(), int(text->size()) - 1, &jpeg, &size);
         CZDecodedPicture picture;
         EXPECT_EQ(ZDecodeJPEGMemory(jpeg, size_t(size), &picture), kZDone);
-        ZFree(text);
         EXPECT_EQ(picture.width, 64);
         EXPECT_EQ(picture.height, 48);
         const uint8_t* pixel = &picture.pixels[size_t(y * picture.width + x) * 3];
@@ -90,9 +88,8 @@ TEST_F(MultiLayerCommands, RenderLayersOfChosenObjects) {
     Set("Nobody", "1");
     LookAt("Base", 0, 0);
     EXPECT_EQ(manager->GetReportedStatus(), kZUnknownParam);
-    char* text = nullptr;
-    int length = 0;
-    EXPECT_EQ(manager->GetWebParam("ZMultiLayers_GetLayerImage_Shadow", &text, &length), kZFailed)
+    std::optional<std::string> text;
+    EXPECT_EQ(manager->GetWebParam("ZMultiLayers_GetLayerImage_Shadow", &text), kZFailed)
         << "it wasn't asked for";
 
     // A refused command changes nothing.

@@ -2,7 +2,6 @@
 #include <cmath>
 #include <cstdio>
 
-#include "core/aligned_block.h"
 #include "core/product_version.h"
 #include "core/status.h"
 #include "entity/media_url.h"
@@ -23,29 +22,24 @@ static HRESULT ToResult(int status) {
     return ZFailed(status) ? E_FAIL : status == kZDone ? S_OK : S_FALSE;
 }
 
-// Converts an answer of the engine into a text for the page, and frees it.
-static BSTR TakeAnswer(char* answer, int length) {
-    if (!answer) return nullptr;
-    CZPageText text(answer, length);
-    ZFree(answer);
-    return text.Detach();
+// Converts an answer of the engine into a text for the page; null when there is none.
+static BSTR ToPageText(const std::optional<std::string>& answer) {
+    return answer ? CZPageText(answer->data(), int(answer->size())).Detach() : nullptr;
 }
 
 HRESULT CZWebBrowserAX::ExecCmdBatch(BSTR batch, BSTR* results) {
     if (!results) return E_INVALIDARG;
-    char* answer = nullptr;
-    int length = 0;
-    const int status = CZWebBrowser::ExecCmdBatch(ZFromPageText(batch).c_str(), &answer, &length);
-    *results = TakeAnswer(answer, length);
+    std::optional<std::string> answer;
+    const int status = CZWebBrowser::ExecCmdBatch(ZFromPageText(batch).c_str(), &answer);
+    *results = ToPageText(answer);
     return ToResult(status);
 }
 
 HRESULT CZWebBrowserAX::GetWebParam(BSTR name, BSTR* value) {
     if (!value) return E_INVALIDARG;
-    char* answer = nullptr;
-    int length = 0;
-    const int status = CZWebBrowser::GetWebParam(ZFromPageText(name).c_str(), &answer, &length);
-    *value = TakeAnswer(answer, length);
+    std::optional<std::string> answer;
+    const int status = CZWebBrowser::GetWebParam(ZFromPageText(name).c_str(), &answer);
+    *value = ToPageText(answer);
     return ToResult(status);
 }
 
