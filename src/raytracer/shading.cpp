@@ -249,6 +249,56 @@ static float GetReflectionDistance(const CZRTMaterial& material, float factor, c
     return range * 100 * factor + range;
 }
 
+static void WantTransmission(const CZVector3& color, int* wanted, CZRTRay* sample) {
+    sample->flags |= kZRayWantsTransmission;
+    sample->transmissionColor = color;
+    ++*wanted;
+}
+
+// Light transmitted by the material, or visible through holes in its picture.
+template <bool kLegacy>
+void CZRTShading::PrepareTransmission(const Surface& surface, int* wanted, CZRTRay* sample) {
+    const CZRTMaterial& material = surface.material;
+    const float hole = 1 - surface.coverage;
+    CZVector3 color;
+    if (material.IsTransmissive() &&
+        (kLegacy ? material.GetTransmissionLegacy(surface.view, surface.albedo, &color)
+                 : material.GetTransmission(surface.view, surface.albedo, &color))) {
+        WantTransmission(color + (CZVector3(1, 1, 1) - color) * hole, wanted, sample);
+        sample->occlusion *= 1 - ZGetMean(sample->transmissionColor);
+    } else if (hole > 1e-5f) {  // more than a rounding error
+        WantTransmission({hole, hole, hole}, wanted, sample);
+        sample->occlusion *= surface.coverage;
+    }
+}
+
+// Reflected light. Distant objects are replaced by the light cache; so is everything when no more rays are
+// allowed.
+template <bool kLegacy>
+void CZRTShading::PrepareReflection(const Surface& surface, const CZVector3& indirect, int* wanted,
+                                    CZRTRay* sample) const {
+    const CZRTMaterial& material = surface.material;
+    float factor = 0;
+    CZVector3 color = kLegacy ? material.GetReflectionLegacy(surface.view, surface.albedo, &factor)
+                              : material.GetReflection(surface.view, surface.albedo, &factor);
+    color *= surface.coverage;
+    sample->reflectionColor = color;
+    if (!wanted) {
+        sample->color += ZMultiplyEach(indirect, color);
+        return;
+    }
+    sample->flags |= kZRayWantsReflection;
+    if (material.HasUnboundedReflections() && TracesGlossy()) {
+        sample->flags |= kZRayUnboundedReflection;
+        sample->reflectionDistance = kUnbounded;
+    } else {
+        sample->reflectionDistance =
+            std::min(GetReflectionDistance<kLegacy>(material, factor, *settings), kUnbounded);
+    }
+    sample->occlusion *= 1 - ZGetMean(color);
+    ++*wanted;
+}
+
 template <bool kLegacy>
 void CZRTShading::ShadeHit(int index, int depth, const Wanted& wanted, CZRTLevel* level,
                            CZRTWorker* worker) const {
@@ -271,13 +321,8 @@ void CZRTShading::ShadeHit(int index, int depth, const Wanted& wanted, CZRTLevel
     Surface surface{attributes, shape, *material, !shape.GetMesh()->IsSingleSided(), {}, 1, {}};
     surface.coverage = shape.GetSurfaceColor(attributes, &surface.albedo);
     if (!kLegacy && !material->IsMetal()) surface.albedo = ZGetAlbedo(surface.albedo);
-    auto wantTransmission = [&](const CZVector3& color) {
-        sample->flags |= kZRayWantsTransmission;
-        sample->transmissionColor = color;
-        ++*wanted.transmissions;
-    };
     if (surface.coverage == 0) {
-        if (wanted.transmissions) wantTransmission({1, 1, 1});
+        if (wanted.transmissions) WantTransmission({1, 1, 1}, wanted.transmissions, sample);
         return;
     }
     surface.view = surface.ToLocal(-sample->direction);
@@ -296,44 +341,9 @@ void CZRTShading::ShadeHit(int index, int depth, const Wanted& wanted, CZRTLevel
     }
     if (withOcclusion && counts->occlusionPerRound > 0) AddOcclusion(surface, depth, sample, worker);
 
-    // Light transmitted by the material, or visible through holes in its picture.
-    if (wanted.transmissions) {
-        const float hole = 1 - surface.coverage;
-        CZVector3 color;
-        if (material->IsTransmissive() &&
-            (kLegacy ? material->GetTransmissionLegacy(surface.view, surface.albedo, &color)
-                     : material->GetTransmission(surface.view, surface.albedo, &color))) {
-            wantTransmission(color + (CZVector3(1, 1, 1) - color) * hole);
-            sample->occlusion *= 1 - ZGetMean(sample->transmissionColor);
-        } else if (hole > 1e-5f) {  // more than a rounding error
-            wantTransmission({hole, hole, hole});
-            sample->occlusion *= surface.coverage;
-        }
-    }
-
-    // Reflected light. Distant objects are replaced by the light cache; so is everything when no more rays
-    // are allowed.
-    if (material->GetReflectionLevel() >= 1) {
-        float factor = 0;
-        CZVector3 color = kLegacy ? material->GetReflectionLegacy(surface.view, surface.albedo, &factor)
-                                  : material->GetReflection(surface.view, surface.albedo, &factor);
-        color *= surface.coverage;
-        sample->reflectionColor = color;
-        if (!wanted.reflections) {
-            sample->color += ZMultiplyEach(indirect, color);
-        } else {
-            sample->flags |= kZRayWantsReflection;
-            if (material->HasUnboundedReflections() && TracesGlossy()) {
-                sample->flags |= kZRayUnboundedReflection;
-                sample->reflectionDistance = kUnbounded;
-            } else {
-                sample->reflectionDistance =
-                    std::min(GetReflectionDistance<kLegacy>(*material, factor, *settings), kUnbounded);
-            }
-            sample->occlusion *= 1 - ZGetMean(color);
-            ++*wanted.reflections;
-        }
-    }
+    if (wanted.transmissions) PrepareTransmission<kLegacy>(surface, wanted.transmissions, sample);
+    if (material->GetReflectionLevel() >= 1)
+        PrepareReflection<kLegacy>(surface, indirect, wanted.reflections, sample);
 
     if (round < 1)
         AddVisibleLights<kLegacy>(surface, depth, hit.flags, sample);

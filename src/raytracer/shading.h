@@ -63,6 +63,11 @@ private:
     void ShadeHits(int count, int depth, const Wanted& wanted, CZRTWorker* worker) const;
     template <bool kLegacy>
     void ShadeHit(int index, int depth, const Wanted& wanted, CZRTLevel* level, CZRTWorker* worker) const;
+    template <bool kLegacy>
+    static void PrepareTransmission(const Surface& surface, int* wanted, CZRTRay* sample);
+    template <bool kLegacy>
+    void PrepareReflection(const Surface& surface, const CZVector3& indirect, int* wanted,
+                           CZRTRay* sample) const;
     void AddOcclusion(const Surface& surface, int depth, CZRTRay* sample, CZRTWorker* worker) const;
     template <bool kLegacy>
     void AddVisibleLights(const Surface& surface, int depth, uint32_t visible, CZRTRay* sample) const;
