@@ -163,26 +163,25 @@ int ZSetMeasurements(CZWebIntegrationMgr* web, const std::string& name, const st
 
 // ---- The dimensions of one object
 
+// Reads one option: the parts that the box leaves out, or the object in whose frame it is measured.
+static bool ReadInfoOption(const std::string& option, const CZWorld* world, int* mode, CZObject** reference) {
+    if (const char* excluded = ZFindOptionValue(option, "Exclude=")) {
+        const bool isChildren = ZFindOptionValue(excluded, "Children");
+        *mode = isChildren ? kZBoxWithoutMacroObjects : kZBoxObstacles;
+        return isChildren || ZFindOptionValue(excluded, "NonObstacles");
+    }
+    const char* moid = ZFindOptionValue(option, "RefMOID=");
+    int number = 0;
+    if (moid && ZScanLongs(moid, &number, 1) == 1) *reference = ZReadMacroObject(moid, world);
+    return moid && *reference;
+}
+
 int ZGetMeasurementInfo(CZObject* object, const char* options, const CZWorld* world, std::string* answer) {
     int mode = kZBoxAll;
     CZObject* reference = nullptr;
     if (*options == '(') {
-        for (const std::string& option : ZSplitOptions(options + 1)) {
-            if (const char* excluded = ZFindOptionValue(option, "Exclude=")) {
-                if (ZFindOptionValue(excluded, "Children"))
-                    mode = kZBoxWithoutMacroObjects;
-                else if (ZFindOptionValue(excluded, "NonObstacles"))
-                    mode = kZBoxObstacles;
-                else
-                    return kZFailed;
-            } else if (const char* moid = ZFindOptionValue(option, "RefMOID=")) {
-                int number = 0;
-                if (ZScanLongs(moid, &number, 1) == 1) reference = ZReadMacroObject(moid, world);
-                if (!reference) return kZFailed;
-            } else {
-                return kZFailed;
-            }
-        }
+        for (const std::string& option : ZSplitOptions(options + 1))
+            if (!ReadInfoOption(option, world, &mode, &reference)) return kZFailed;
     }
 
     // Compute the box in the frame along whose axes it is measured.
