@@ -151,37 +151,12 @@ int CZPinJointCns::GetRotationFreedom(CZParamValue* value) {
 
 void CZPinJointCns::DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* port) {
     const float size = ZGetGizmoSizeBetween(m_state, m_target, 0.3f);
-    const CZColor axisColor(0.5f, 1, 1, 1), angleColor(1, 0.5f, 1, 1), limitColor(1, 1, 0, 1);
     port->PushMatrix();
     EnterGizmoFrame(port);
-
-    if (!IsOwnedByChain()) {
-        SetGizmoColor(port, {kZParamPinAxis}, axisColor);
-        ZDrawLine(port, {1.1f * size, 0, 0}, {-1.1f * size, 0, 0});
-        port->PushMatrix();
-        port->Translate(1.1f * size, 0, 0);
-        port->Rotate(-90, 0, 0, 1);
-        port->Scale(0.5f, 1, 0.5f);
-        ZDrawArrowHead(port, 0.22f * size);
-        port->PopMatrix();
-
-        const float radius = 0.25f * size, length = 1.5f * size;
-        port->SetColor(axisColor);
-        port->PushMatrix();
-        port->Rotate(90, 0, 1, 0);
-        port->Translate(0, 0, length / 2);
-        ZDrawCircle(port, radius, 48);
-        port->Translate(0, 0, -length);
-        ZDrawCircle(port, radius, 48);
-        for (int i = 0; i < 10; ++i) {
-            const float turn = float(i) * 0.1f * kZTwoPi;
-            const float x = radius * std::cos(turn), y = radius * std::sin(turn);
-            ZDrawLine(port, {x, y, 0}, {x, y, length});
-        }
-        port->PopMatrix();
-    }
+    if (!IsOwnedByChain()) DrawAxis(size, port);
 
     // The directions of angle 0 and of the child.
+    const CZColor angleColor(1, 0.5f, 1, 1);
     SetGizmoColor(port, {kZParamPinAngle}, angleColor);
     ZDrawLine(port, {0, 0, 0}, {0, 0.5f * size, 0});
     const CZVector3 hand = ZTurnToWorld(m_state, m_childAnchor.orientation).GetYAxis();
@@ -190,20 +165,50 @@ void CZPinJointCns::DrawGizmo(const CZCameraOptions& options, IZGraphPort3D* por
     // Arcs lie in the XY plane.
     port->Rotate(90, 1, 0, 0);
     port->Rotate(90, 0, 1, 0);
-    if (m_limited) {
-        const float radius = 0.75f * size;
-        SetGizmoColor(port, {kZParamPinMinAngle, kZParamPinRange}, limitColor);
-        ZDrawLine(port, {0, 0, 0}, {radius * std::cos(m_min), radius * std::sin(m_min), 0});
-        SetGizmoColor(port, {kZParamPinMaxAngle, kZParamPinRange}, limitColor);
-        ZDrawLine(port, {0, 0, 0}, {radius * std::cos(m_max), radius * std::sin(m_max), 0});
-        SetGizmoColor(port, {kZParamPinRange}, limitColor);
-        ZDrawArc(port, radius, m_min, m_min > m_max ? m_max + kZTwoPi : m_max, 0);
-    }
+    if (m_limited) DrawLimits(0.75f * size, port);
     if (IsActive()) {
         SetGizmoColor(port, {kZParamPinAngle}, angleColor);
         ZDrawArc(port, 0.5f * size, 0, ZLimit(m_value, -kZTwoPi, kZTwoPi), 0);
     }
     port->PopMatrix();
+}
+
+void CZPinJointCns::DrawAxis(float size, IZGraphPort3D* port) const {
+    const CZColor color(0.5f, 1, 1, 1);
+    SetGizmoColor(port, {kZParamPinAxis}, color);
+    ZDrawLine(port, {1.1f * size, 0, 0}, {-1.1f * size, 0, 0});
+    port->PushMatrix();
+    port->Translate(1.1f * size, 0, 0);
+    port->Rotate(-90, 0, 0, 1);
+    port->Scale(0.5f, 1, 0.5f);
+    ZDrawArrowHead(port, 0.22f * size);
+    port->PopMatrix();
+
+    // The barrel.
+    const float radius = 0.25f * size, length = 1.5f * size;
+    port->SetColor(color);
+    port->PushMatrix();
+    port->Rotate(90, 0, 1, 0);
+    port->Translate(0, 0, length / 2);
+    ZDrawCircle(port, radius, 48);
+    port->Translate(0, 0, -length);
+    ZDrawCircle(port, radius, 48);
+    for (int i = 0; i < 10; ++i) {
+        const float turn = float(i) * 0.1f * kZTwoPi;
+        const float x = radius * std::cos(turn), y = radius * std::sin(turn);
+        ZDrawLine(port, {x, y, 0}, {x, y, length});
+    }
+    port->PopMatrix();
+}
+
+void CZPinJointCns::DrawLimits(float radius, IZGraphPort3D* port) const {
+    const CZColor color(1, 1, 0, 1);
+    SetGizmoColor(port, {kZParamPinMinAngle, kZParamPinRange}, color);
+    ZDrawLine(port, {0, 0, 0}, {radius * std::cos(m_min), radius * std::sin(m_min), 0});
+    SetGizmoColor(port, {kZParamPinMaxAngle, kZParamPinRange}, color);
+    ZDrawLine(port, {0, 0, 0}, {radius * std::cos(m_max), radius * std::sin(m_max), 0});
+    SetGizmoColor(port, {kZParamPinRange}, color);
+    ZDrawArc(port, radius, m_min, m_min > m_max ? m_max + kZTwoPi : m_max, 0);
 }
 
 // The box stays marked stale, like those of all joints: the objects may move at any time.

@@ -45,5 +45,7 @@ protected:
 
 private:
     float MeasureAngle() const;
+    void DrawAxis(float size, IZGraphPort3D* port) const;
+    void DrawLimits(float radius, IZGraphPort3D* port) const;
     void SetLimit(float* limit, float angle);
 };
