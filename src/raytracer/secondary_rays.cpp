@@ -97,6 +97,16 @@ void CZRTShading::FinishLevel(int count, int depth, CZRTWorker* worker) const {
     ShadeBatch(count, depth + 1, worker);
 }
 
+// Adds what the rays of a level have found to the rays that they come from, each with a factor of its own.
+static void AddToParents(const CZRTLevel& next, CZVector3 CZRTRay::*factor, CZRTLevel* level) {
+    for (int i = 0; i < next.count; i++) {
+        const CZRTRay& child = next.rays[i];
+        CZRTRay& parent = level->rays[child.parentIndex];
+        parent.color += ZMultiplyEach(parent.*factor, child.color);
+        parent.occlusion += ZGetMean(parent.*factor) * child.occlusion;
+    }
+}
+
 // ---- Transmission
 
 void CZRTShading::AddTransmissions(int count, int depth, CZRTWorker* worker) const {
@@ -113,13 +123,7 @@ void CZRTShading::AddTransmissions(int count, int depth, CZRTWorker* worker) con
         children++;
     }
     FinishLevel(children, depth, worker);
-
-    for (int i = 0; i < children; i++) {
-        const CZRTRay& child = next.rays[i];
-        CZRTRay& parent = level.rays[child.parentIndex];
-        parent.color += ZMultiplyEach(parent.transmissionColor, child.color);
-        parent.occlusion += ZGetMean(parent.transmissionColor) * child.occlusion;
-    }
+    AddToParents(next, &CZRTRay::transmissionColor, &level);
 }
 
 // ---- Reflection
@@ -160,13 +164,7 @@ void CZRTShading::AddMirrorReflections(int count, int depth, CZRTWorker* worker)
         FadeReflection(&parent, *ray, hit);
     }
     FinishLevel(children, depth, worker);
-
-    for (int i = 0; i < children; i++) {
-        const CZRTRay& child = next.rays[i];
-        CZRTRay& parent = level.rays[child.parentIndex];
-        parent.color += ZMultiplyEach(parent.reflectionColor, child.color);
-        parent.occlusion += ZGetMean(parent.reflectionColor) * child.occlusion;
-    }
+    AddToParents(next, &CZRTRay::reflectionColor, &level);
 }
 
 // For unbounded reflections, makes several rays around the mirror direction; otherwise, only the mirror ray.
