@@ -201,12 +201,9 @@ void CZEventDispatcher::TestSensors() {
     if (!m_active) return;
     ReleaseSensors({Release::kDisabled});
 
-    // An action can remove sensors from the list.
-    for (int i = 0; i < m_universeSensors.GetCount();) {
-        CZUniverseSensor* sensor = m_universeSensors[i];
+    ZForEach(m_universeSensors, [](CZUniverseSensor* sensor) {
         if (sensor->IsEnabled()) sensor->Test();
-        if (i < m_universeSensors.GetCount() && m_universeSensors[i] == sensor) i++;
-    }
+    });
 }
 
 void CZEventDispatcher::NotifyBrowserEvent(int event) {

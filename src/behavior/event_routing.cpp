@@ -178,12 +178,9 @@ bool CZEventDispatcher::RouteInTurn(const CZInputEvent& event, bool isConsumed) 
 bool CZEventDispatcher::RouteRelease(const CZInputEvent& event) {
     // First the sensors that received the press, wherever the pointer is now.
     bool consumed = false;
-    const CZMouseSensorPtrFArray& pressed = m_pressed[event.code];
-    for (int i = 0; i < pressed.GetCount();) {
-        CZMouseSensor* sensor = pressed[i];
+    ZForEach(m_pressed[event.code], [&](CZMouseSensor* sensor) {
         if (sensor->IsEnabled() && sensor->TestButton(event)) consumed = true;
-        if (i < pressed.GetCount() && pressed[i] == sensor) i++;
-    }
+    });
     if (event.code == kZButtonLeft && m_selectionSensor && m_selectionSensor->IsDragging() &&
         EndSelectionDrag(event))
         consumed = true;

@@ -40,6 +40,16 @@ void ZAppendOnce(CZFlexArray<T>* list, const T& value, int* index = nullptr) {
         *index = present;
 }
 
+// Calls a function for each element. The function may remove elements.
+template <class T, class TFunction>
+void ZForEach(const CZFlexArray<T>& list, const TFunction& function) {
+    for (int i = 0; i < list.GetCount();) {
+        const T element = list[i];
+        function(element);
+        if (i < list.GetCount() && list[i] == element) i++;
+    }
+}
+
 // Calls a function for each element, in reverse order. The function may remove elements.
 template <class T, class TFunction>
 void ZForEachFromEnd(const CZFlexArray<T>& list, const TFunction& function) {
