@@ -38,12 +38,10 @@ int RewriteBlockInfo(CZOStream& stream, int64_t position, const CZStreamBlockInf
 }
 }  // namespace
 
-int CZWriterZWS_Base::Write(const char* target, bool plainBanner, bool atStartTime, int firstValue,
-                            int secondValue) {
+int CZWriterZWS_Base::Write(const char* target, bool atStartTime) {
     if (!m_framework) return kZFailed;
     CZClock* clock = m_framework->GetClock();
-    if (!atStartTime || !clock || clock->GetTime() == clock->GetStart())
-        return WriteToTempFile(target, plainBanner, firstValue, secondValue);
+    if (!atStartTime || !clock || clock->GetTime() == clock->GetStart()) return WriteToTempFile(target);
 
     // Reset the scene to its start, write it, and return to the present time.
     const float time = clock->GetTime();
@@ -51,39 +49,39 @@ int CZWriterZWS_Base::Write(const char* target, bool plainBanner, bool atStartTi
     m_framework->PauseViewers();
     clock->SetTime(ZRoundToTenth(clock->GetStart()));
     m_framework->ForceUpdate();
-    const int status = WriteToTempFile(target, plainBanner, firstValue, secondValue);
+    const int status = WriteToTempFile(target);
     clock->SetTime(ZRoundToTenth(time));
     m_framework->ForceUpdate();
     m_framework->ResumeViewers();
     return status;
 }
 
-int CZWriterZWS_Base::WriteToTempFile(const char* target, bool plainBanner, int firstValue, int secondValue) {
+int CZWriterZWS_Base::WriteToTempFile(const char* target) {
     OnBeginWrite();
     CZString path;
     int status = ZMakeTempFileName(&path, "QRVTMP_", false);
     if (!ZFailed(status)) {
         CZOFileStream stream;
         status = stream.Open(path.c_str(), 0);
-        if (!ZFailed(status)) status = WriteSequential(stream, plainBanner, firstValue, secondValue);
+        if (!ZFailed(status)) status = WriteSequential(stream);
         stream.Close();
-        if (!ZFailed(status)) status = Finish(path.c_str(), target, plainBanner);
+        if (!ZFailed(status)) status = Finish(path.c_str(), target);
         path.RemoveFile();
     }
     OnEndWrite();
     return status;
 }
 
-int CZWriterZWS_Base::WriteSequential(CZOStream& stream, bool plainBanner, int firstValue, int secondValue) {
+int CZWriterZWS_Base::WriteSequential(CZOStream& stream) {
     if (!m_framework) return kZFailed;
     stream.SetStreamVersion(&kZWriterVersion);
     stream.SetMode(kZStreamFile);
-    stream.SetBannerForm(plainBanner ? 0 : 1);
+    stream.SetBannerForm(options.plainBanner ? 0 : 1);
     m_blockCount = 0;
 
     CZStreamHeader header;
-    header.m_firstValue = uint16_t(firstValue);
-    header.m_secondValue = uint16_t(secondValue);
+    header.m_firstValue = uint16_t(options.firstValue);
+    header.m_secondValue = uint16_t(options.secondValue);
     header.m_blockInfoSize = CZStreamBlockInfo::kSize;
     int status = WriteHeader(stream, header);
 
@@ -222,17 +220,17 @@ void CZWriterZWS_Browser::SelectAll() {
     for (CZSensor* sensor : world->GetSensors()) sensor->SetPersistentFlag(true);
 }
 
-int CZWriterZWS_Browser::Finish(const char* temporaryPath, const char* target, bool plainBanner) {
+int CZWriterZWS_Browser::Finish(const char* temporaryPath, const char* target) {
     CZIFileStream sequential;
     if (ZFailed(sequential.Open(temporaryPath))) return kZFailed;
     CZOFileStream published;
     if (ZFailed(published.Open(target, 0))) return kZNoScene;
-    return Publish(sequential, published, plainBanner);
+    return Publish(sequential, published);
 }
 
-int CZWriterZWS_Browser::Publish(CZIStream& sequential, CZOStream& target, bool plainBanner) {
-    sequential.SetBannerForm(plainBanner ? 0 : 1);
-    target.SetBannerForm(plainBanner ? 0 : 1);
+int CZWriterZWS_Browser::Publish(CZIStream& sequential, CZOStream& target) {
+    sequential.SetBannerForm(options.plainBanner ? 0 : 1);
+    target.SetBannerForm(options.plainBanner ? 0 : 1);
 
     CZFileHeaderReaderZWS reader;
     int status = reader.ReadTag(sequential);

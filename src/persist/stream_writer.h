@@ -11,6 +11,12 @@
 class CZEntity;
 class IZLoadHost;
 
+struct CZStreamWriterOptions {
+    bool plainBanner = false;  // "TESK Stream" instead of "TESK StreamI"
+    int firstValue = 0;        // this and the next one are only stored in the header
+    int secondValue = 0;
+};
+
 class CZWriterZWS_Base {
 public:
     CZWriterZWS_Base() = default;
@@ -29,24 +35,25 @@ public:
     // Marks what is to be written.
     virtual void SelectAll() = 0;
     // Turns the temporary stream into the target.
-    virtual int Finish(const char* temporaryPath, const char* target, bool plainBanner) = 0;
+    virtual int Finish(const char* temporaryPath, const char* target) = 0;
 
     void SetFramework(IZLoadHost* framework) { m_framework = framework; }
 
-    // Writes the scene; with atStartTime, in its state at the clock's start. plainBanner selects the banner
-    // "TESK Stream" instead of "TESK StreamI"; the two values are stored in the header.
-    int Write(const char* target, bool plainBanner, bool atStartTime, int firstValue, int secondValue);
+    // Writes the scene; with atStartTime, in its state at the clock's start.
+    int Write(const char* target, bool atStartTime);
     // Writes the scene's pictures as files into a folder.
     int WriteTextureFiles(const char* folder);
 
     // The sequential stage.
-    int WriteSequential(CZOStream& stream, bool plainBanner, int firstValue, int secondValue);
+    int WriteSequential(CZOStream& stream);
 
     static int WriteHeader(CZOStream& stream, const CZStreamHeader& header);
     static int WriteBlockInfo(CZOStream& stream, const CZStreamBlockInfo& info);
 
+    CZStreamWriterOptions options;
+
 private:
-    int WriteToTempFile(const char* target, bool plainBanner, int firstValue, int secondValue);
+    int WriteToTempFile(const char* target);
     int WriteInterfaceBlock(CZOStream& stream);
     int WriteEntityBlocks(CZOStream& stream, int kind, int group);
     int WriteEntityBlock(CZOStream& stream, CZEntity* entity, int kind);
@@ -60,10 +67,10 @@ protected:
 class CZWriterZWS_Browser : public CZWriterZWS_Base {
 public:
     void SelectAll() override;
-    int Finish(const char* temporaryPath, const char* target, bool plainBanner) override;
+    int Finish(const char* temporaryPath, const char* target) override;
 
     // The publishing stage: from the sequential arrangement to the one that is downloaded.
-    int Publish(CZIStream& sequential, CZOStream& target, bool plainBanner);
+    int Publish(CZIStream& sequential, CZOStream& target);
 
 private:
     int PublishBlock(CZIStream& sequential, CZOStream& target, int index, CZStreamBlockInfo* info);

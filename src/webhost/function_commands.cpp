@@ -102,7 +102,7 @@ int PublishContent(const char* path, CZFramework* framework) {
     scheduler->SetKeepStreamOrder(true);
     CZWriterZWS_Browser writer;
     writer.SetFramework(framework);
-    int status = writer.Write(target.c_str(), false, true, 0, 0);
+    int status = writer.Write(target.c_str(), true);
     if (!ZFailed(status)) status = writer.WriteTextureFiles(pictures.c_str());
     writer.Detach();
     scheduler->SetKeepStreamOrder(false);

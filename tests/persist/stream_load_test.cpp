@@ -192,9 +192,9 @@ TEST(StreamWriter, LeavesNoFile) {
     ASSERT_EQ(framework.Load(GetSmallestScene()), kZDone);
     framework.clock->SetTime(3.27f);
     CZWriterZWS_Browser writer;
-    EXPECT_EQ(writer.Write("scene.tks", true, true, 0, 0), kZFailed);
+    EXPECT_EQ(writer.Write("scene.tks", true), kZFailed);
     writer.SetFramework(&framework);
-    EXPECT_EQ(writer.Write("scene.tks", true, true, 0, 0), kZFailed);
+    EXPECT_EQ(writer.Write("scene.tks", true), kZFailed);
     EXPECT_FALSE(CZString("scene.tks").FileExists());
 
     // Writing moves the clock to its start and back, each time to a whole tenth of a second.

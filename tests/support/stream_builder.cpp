@@ -51,13 +51,14 @@ std::string CZStreamBuilder::Build() const {
 std::string WriteSceneStream(IZLoadHost* framework) {
     CZWriterZWS_Browser writer;
     writer.SetFramework(framework);
+    writer.options.plainBanner = true;
     MemoryOStream sequential;
-    if (ZFailed(writer.WriteSequential(sequential, true, 0, 0))) return {};
+    if (ZFailed(writer.WriteSequential(sequential))) return {};
 
     CZIMemoryStream written;
     sequential.OpenInput(&written);
     MemoryOStream published;
-    return ZFailed(writer.Publish(written, published, true)) ? std::string() : published.GetBytes();
+    return ZFailed(writer.Publish(written, published)) ? std::string() : published.GetBytes();
 }
 
 int ReadSceneStream(IZLoadHost* framework, const std::string& stream, EZReaderMode mode) {
