@@ -44,13 +44,12 @@ void CZViewer3D::Release() {
 
 // ---- Attachment
 
-int CZViewer3D::AttachWindowed(IZViewer3DOwner* owner, HWND window, int width, int height, bool noPort,
+int CZViewer3D::AttachWindowed(IZViewer3DOwner* owner, HWND window, int width, int height,
                                bool hardwareAcceleration, int minSamples, int maxSamples) {
     // The window may be missing.
     if (window && !m_port) {
-        if (!noPort)
-            m_port = m_viewerSet->CreateWindowedPort(window, width, height, hardwareAcceleration, minSamples,
-                                                     maxSamples);
+        m_port = m_viewerSet->CreateWindowedPort(window, width, height, hardwareAcceleration, minSamples,
+                                                 maxSamples);
         if (!m_port) return kZFailed;
         m_attachState = kZAttachedWindowed;
         SetReady();
@@ -59,8 +58,7 @@ int CZViewer3D::AttachWindowed(IZViewer3DOwner* owner, HWND window, int width, i
     return kZDone;
 }
 
-int CZViewer3D::AttachWindowless(IZViewer3DOwner* owner, int left, int top, int width, int height,
-                                 bool transparentBackground) {
+int CZViewer3D::AttachWindowless(IZViewer3DOwner* owner, int width, int height, bool transparentBackground) {
     m_owner = owner;
     m_port = m_viewerSet->CreateWindowlessPort(width, height, transparentBackground);
     if (!m_port) return kZFailed;

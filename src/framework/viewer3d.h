@@ -81,10 +81,9 @@ public:
 
     // Set-up and attachment.
     int Init(bool createAxisLabels, CZFramework* framework);
-    int AttachWindowed(IZViewer3DOwner* owner, HWND window, int width, int height, bool noPort,
-                       bool hardwareAcceleration, int minSamples, int maxSamples);
-    int AttachWindowless(IZViewer3DOwner* owner, int left, int top, int width, int height,
-                         bool transparentBackground);
+    int AttachWindowed(IZViewer3DOwner* owner, HWND window, int width, int height, bool hardwareAcceleration,
+                       int minSamples, int maxSamples);
+    int AttachWindowless(IZViewer3DOwner* owner, int width, int height, bool transparentBackground);
     void Detach();  // from either
     int Resize(int width, int height);
     void ResetImageCaches();

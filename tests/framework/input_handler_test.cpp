@@ -52,7 +52,7 @@ protected:
 
         m_owner.clientRect = {0, 0, kWidth, kHeight};
         m_viewer.Init(false, framework);
-        m_viewer.AttachWindowless(&m_owner, 0, 0, kWidth, kHeight, false);
+        m_viewer.AttachWindowless(&m_owner, kWidth, kHeight, false);
         framework->AddViewer(&m_viewer);
         framework->GetViewerSet()->SetActiveViewer(&m_viewer);
         framework->GetViewerSet()->ShowFirstCamera(&m_viewer);

@@ -86,7 +86,7 @@ public:
     void Show(int width, int height) {
         owner.clientRect = {0, 0, width, height};
         viewer.Init(false, framework);
-        viewer.AttachWindowless(&owner, 0, 0, width, height, false);
+        viewer.AttachWindowless(&owner, width, height, false);
         framework->AddViewer(&viewer);
         framework->GetViewerSet()->SetActiveViewer(&viewer);
         framework->GetViewerSet()->ShowFirstCamera(&viewer);

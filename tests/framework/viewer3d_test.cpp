@@ -436,8 +436,8 @@ TEST_F(Viewer3D, AsksItsOwnerToRepaintWhatHasChanged) {
     CZViewer3D viewer;
     viewer.Init(false, scene.framework);
     EXPECT_EQ(viewer.Resize(10, 10), kZNothingToDo);
-    EXPECT_EQ(viewer.AttachWindowed(&owner, nullptr, 64, 48, true, false, 0, 0), kZDone) << "no window yet";
-    ASSERT_EQ(viewer.AttachWindowless(&owner, 0, 0, 64, 48, true), kZDone);
+    EXPECT_EQ(viewer.AttachWindowed(&owner, nullptr, 64, 48, false, 0, 0), kZDone) << "no window yet";
+    ASSERT_EQ(viewer.AttachWindowless(&owner, 64, 48, true), kZDone);
     scene.framework->AddViewer(&viewer);
 
     viewer.RenderFrame(0);
@@ -478,7 +478,7 @@ TEST_F(Viewer3D, DrawsAFrameOnlyWhenItWouldLookDifferent) {
     CZViewer3DOwnerStub owner;
     CZViewer3D viewer;
     viewer.Init(false, scene.framework);
-    ASSERT_EQ(viewer.AttachWindowless(&owner, 0, 0, 64, 48, false), kZDone);
+    ASSERT_EQ(viewer.AttachWindowless(&owner, 64, 48, false), kZDone);
     scene.framework->AddViewer(&viewer);
     scene.framework->GetViewerSet()->ShowFirstCamera(&viewer);
     scene.framework->StartClock();

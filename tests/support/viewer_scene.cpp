@@ -144,7 +144,7 @@ CZViewer3D* ViewerScene::AddWindowlessViewer(int width, int height) {
     m_views.push_back({std::make_unique<CZViewer3D>(), nullptr});
     CZViewer3D* viewer = m_views.back().viewer.get();
     viewer->Init(true, framework);
-    EXPECT_EQ(viewer->AttachWindowless(nullptr, 0, 0, width, height, true), kZDone);
+    EXPECT_EQ(viewer->AttachWindowless(nullptr, width, height, true), kZDone);
     AddViewer(viewer);
     return viewer;
 }
@@ -155,8 +155,7 @@ CZViewer3D* ViewerScene::AddWindowedViewer(int width, int height, bool hardware,
     m_views.push_back({std::make_unique<CZViewer3D>(), window});
     CZViewer3D* viewer = m_views.back().viewer.get();
     viewer->Init(true, framework);
-    EXPECT_EQ(viewer->AttachWindowed(nullptr, window, width, height, false, hardware, samples, samples),
-              kZDone);
+    EXPECT_EQ(viewer->AttachWindowed(nullptr, window, width, height, hardware, samples, samples), kZDone);
     AddViewer(viewer);
     return viewer;
 }

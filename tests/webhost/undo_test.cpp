@@ -50,7 +50,7 @@ Outcome Play(const std::string& stream, bool isStill, unsigned seed) {
     CZViewer3DOwnerStub owner;
     CZViewer3D viewer;
     viewer.Init(false, framework);
-    viewer.AttachWindowless(&owner, 0, 0, 80, 60, false);
+    viewer.AttachWindowless(&owner, 80, 60, false);
     framework->AddViewer(&viewer);
     framework->GetViewerSet()->SetActiveViewer(&viewer);
     framework->GetViewerSet()->ShowFirstCamera(&viewer);

@@ -80,11 +80,9 @@ HRESULT CZWebBrowserAX::SetObjectRects(const RECT* position, const RECT* clip) {
 }
 
 int CZWebBrowserAX::AttachViewerToWindow(CZViewer3D* viewer) {
-    if (IsWindowless())
-        return viewer->AttachWindowless(this, GetPosition().left, GetPosition().top, GetPictureWidth(),
-                                        GetPictureHeight(), true);
-    return viewer->AttachWindowed(this, GetControlWindow(), GetWidth(), GetHeight(), false,
-                                  WantsHardwareAccel(), GetMinSamples(), GetMaxSamples());
+    if (IsWindowless()) return viewer->AttachWindowless(this, GetPictureWidth(), GetPictureHeight(), true);
+    return viewer->AttachWindowed(this, GetControlWindow(), GetWidth(), GetHeight(), WantsHardwareAccel(),
+                                  GetMinSamples(), GetMaxSamples());
 }
 
 void CZWebBrowserAX::DetachViewerFromWindow(CZViewer3D* viewer) {
