@@ -244,8 +244,7 @@ public:
     // Only sets as many vertices as the key has.
     void SetParamEntitiesAt(int id, int element, int qualifier, const CZPtrArray<CZVector3*>& list) override;
 
-    void ApplyAt(float time, int interp, int beforeMode, int afterMode, bool additive,
-                 CZGeometry* target) const;
+    void ApplyAt(float time, int interp, bool additive, CZGeometry* target) const;
     void ApplyFirst(bool additive, CZGeometry* target) const { ApplyKey(0, additive, target); }
     void ApplyLast(bool additive, CZGeometry* target) const { ApplyKey(GetKeyCount() - 1, additive, target); }
     void ApplyKey(int index, bool additive, CZGeometry* target) const;

@@ -214,8 +214,7 @@ void CZKeyedAnimMap_Ori::ComputeEndTangent() {
 
 // ---- Vertex positions
 
-void CZKeyedAnimMap_Geom::ApplyAt(float time, int interp, int beforeMode, int afterMode, bool additive,
-                                  CZGeometry* target) const {
+void CZKeyedAnimMap_Geom::ApplyAt(float time, int interp, bool additive, CZGeometry* target) const {
     const auto [index, part] = FindPlace(time, WithoutCurve(interp));
     if (index < 0) return;
     if (part == 0) return ApplyKey(index, additive, target);

@@ -158,7 +158,7 @@ void CZGeomAnimDriver::ApplyAtTime(float localTime, int beforeMode, int afterMod
     } else if (localTime > map->GetEndTime()) {
         if (afterMode == kZAnimHold) map->ApplyLast(IsAdditive(), target);
     } else {
-        map->ApplyAt(localTime, GetInterpolation(), beforeMode, afterMode, IsAdditive(), target);
+        map->ApplyAt(localTime, GetInterpolation(), IsAdditive(), target);
     }
 }
 

@@ -142,7 +142,7 @@ bool CZSelectionSensor::GetDragRect(const CZInputEvent& event, int* centerX, int
     return true;
 }
 
-void CZSelectionSensor::DrawRubberBand(const CZCameraOptions& options, IZGraphPort3D* port) const {
+void CZSelectionSensor::DrawRubberBand(IZGraphPort3D* port) const {
     const CZMouseState* mouse = GetFramework()->GetMouseState();
     const int width = port->GetWidth();
     const int height = port->GetHeight();

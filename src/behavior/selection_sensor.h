@@ -10,7 +10,6 @@
 #include "entity/sensor.h"
 #include "scene/selection_info.h"
 
-class CZCameraOptions;
 class CZInputEvent;
 class IZGraphPort3D;
 
@@ -54,7 +53,7 @@ public:
     bool OnButtonUp(const CZInputEvent& event, const CZEntityPtrFArray* picked);
     // The rectangle up to the event's position; false when no band is being drawn.
     bool GetDragRect(const CZInputEvent& event, int* centerX, int* centerY, int* width, int* height) const;
-    void DrawRubberBand(const CZCameraOptions& options, IZGraphPort3D* port) const;
+    void DrawRubberBand(IZGraphPort3D* port) const;
 
 private:
     void SetDefaults();

@@ -283,7 +283,7 @@ void CZViewer3D::DrawOverlay(CZCameraOptions* options) {
         m_overlay.DrawAxisTripod(*GetCamera(), m_port);
     if (options->HasDisplayFlag(kZDisplayLoading))
         m_overlay.DrawLoadingLine(*GetCamera(), m_port, m_loadingFraction);
-    if (const CZSelectionSensor* band = GetRubberBand(*options)) band->DrawRubberBand(*options, m_port);
+    if (const CZSelectionSensor* band = GetRubberBand(*options)) band->DrawRubberBand(m_port);
 
     if (testedDepth) m_port->EnableDepthTest();
     if (isFull) m_port->EnableScissor();

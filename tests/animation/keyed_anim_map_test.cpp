@@ -132,7 +132,7 @@ TEST_F(KeyedMaps, MorphWritesTheVerticesThatAllHave) {
 
     const std::vector<CZVector3> before(mesh->GetPositions(), mesh->GetPositions() + count);
     const int changes = mesh->GetPositionChangeCount();
-    read->ApplyAt(0.5f, kZInterpLinear, kHold, kHold, false, mesh);
+    read->ApplyAt(0.5f, kZInterpLinear, false, mesh);
     EXPECT_NE(mesh->GetPositionChangeCount(), changes);
     for (int i = 0; i < count; i++)
         EXPECT_TRUE(Near(mesh->GetPosition(i), before[size_t(i)] + CZVector3(0, i < 2 ? 2 : 0, 0))) << i;
@@ -315,6 +315,6 @@ TEST_F(KeyedMaps, DamagedRecordsDoNoHarm) {
     fuzz(positions, evaluate);
     fuzz(numbers, evaluate);
     fuzz(shapes, [mesh](const CZKeyedAnimMap_Geom* map, float time) {
-        map->ApplyAt(time, kZInterpLinear, kHold, kHold, false, mesh);
+        map->ApplyAt(time, kZInterpLinear, false, mesh);
     });
 }

@@ -4,7 +4,6 @@
 #include "behavior/selection_sensor.h"
 #include "behavior/time_sensor.h"
 #include "behavior_fixture.h"
-#include "entity/camera_options.h"
 #include "entity/input_event.h"
 #include "entity/sensor_event_port.h"
 #include "scene/composite_object.h"
@@ -282,11 +281,11 @@ TEST_F(SelectionSensorTest, RubberBandIsDrawnFromItsStartToThePointer) {
     mouse.y = 50;
     CZRecordingPort port;
     port.SetLighting(true);
-    sensor->DrawRubberBand(CZCameraOptions(), &port);
+    sensor->DrawRubberBand(&port);
     EXPECT_TRUE(port.primitives.empty());
 
     Press(nullptr, 25, 10);
-    sensor->DrawRubberBand(CZCameraOptions(), &port);
+    sensor->DrawRubberBand(&port);
     ASSERT_EQ(port.primitives.size(), 1u);
     const CZRecordingPort::Primitive& band = port.primitives[0];
     ASSERT_EQ(band.points.size(), 4u);
