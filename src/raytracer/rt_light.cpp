@@ -96,7 +96,7 @@ bool CZRTLight::HasChanged() const {
 // ---- Set-up
 
 void CZRTLight::Setup(const CZRTSettings& settings, CZCamera* camera, const CZRTSceneExtent& extent) {
-    m_radiusSquared = settings.sceneRadiusSquared;
+    m_radiusSquared = settings.sceneRadius * settings.sceneRadius;
     m_reach = extent.reach;
     m_margin = extent.shadowMargin;
     switch (m_kind) {

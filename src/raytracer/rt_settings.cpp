@@ -85,7 +85,6 @@ void ZReadRTSettings(CZWorld* world, CZRTSettings* settings) {
     fresh.toneMapWhite = settings->toneMapWhite;
     if (world) {
         Take(world->GetSceneRadius(), 1, kLongest, &fresh.sceneRadius);
-        fresh.sceneRadiusSquared = fresh.sceneRadius * fresh.sceneRadius;
         TakeRenderSettings(world->GetRenderSettings(), &fresh);
         TakeLightTracingSettings(world->GetLightTracingSettings(), &fresh);
         TakeSamplingSettings(world->GetSamplingSettings(), &fresh);

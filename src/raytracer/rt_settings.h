@@ -49,7 +49,6 @@ struct CZRTSettings {
     float lightBrightness = 0;
 
     float sceneRadius = 80000;
-    float sceneRadiusSquared = 6.4e9f;
 
     bool multiPass = false;
     int multiPassCount = 30;

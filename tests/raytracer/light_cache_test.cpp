@@ -27,7 +27,6 @@ protected:
 
     void SetUp() override {
         settings.sceneRadius = 100;
-        settings.sceneRadiusSquared = 10000;
         settings.defaultLightSize = 1;
         settings.lightColorShare = 1;
 

@@ -31,7 +31,6 @@ protected:
 
     void SetUp() override {
         settings.sceneRadius = 100;
-        settings.sceneRadiusSquared = 10000;
         settings.defaultLightSize = 1;
         extent.reach = 200;
     }
@@ -77,7 +76,7 @@ TEST_F(RTLight, GivesTheSameAtItsRadius) {
     for (const bool legacy : {false, true}) {
         for (const float sceneRadius : {50.0f, 1000.0f}) {
             settings.legacyMode = legacy;
-            settings.sceneRadiusSquared = sceneRadius * sceneRadius;
+            settings.sceneRadius = sceneRadius;
             CZRTLight light(lamp);
             Setup(&light);
             EXPECT_NEAR(GetLight(light, {0, 0, 1}), kAtRadius, 0.01f);
