@@ -121,7 +121,30 @@ void CZRTToneMapper::AddSample(const CZVector3& color, int cell) {
     m_samples[cell] = std::isfinite(ZGetLuminance(color)) ? color : CZVector3();
 }
 
-// Smooths the samples, to reduce the weight of single bright points. Black cells are ignored.
+// The mean of a cell's logarithm and that of its neighbours, which reduces the weight of single bright
+// points.
+float CZRTToneMapper::GetSmoothed(int x, int y, const std::vector<float>& logs) const {
+    // Mirror the grid at its edges.
+    auto mirror = [](int place, int size) {
+        if (place < 0) place = 1;
+        if (place >= size) place = size - 2;
+        return std::clamp(place, 0, size - 1);
+    };
+    float around = 0;
+    int neighbours = 0;
+    for (int dy = -1; dy <= 1; dy++) {
+        for (int dx = -1; dx <= 1; dx++) {
+            const int other = mirror(y + dy, m_gridHeight) * m_gridWidth + mirror(x + dx, m_gridWidth);
+            if ((dx == 0 && dy == 0) || ZGetLuminance(m_samples[other]) == 0) continue;
+            around += logs[other];
+            neighbours++;
+        }
+    }
+    const float own = logs[y * m_gridWidth + x];
+    return neighbours > 0 ? 0.5f * own + 0.5f * around / float(neighbours) : own;
+}
+
+// Collects the statistics of the smoothed samples. Black cells are ignored.
 void CZRTToneMapper::FilterSamples() {
     Statistics* s = &m_statistics;
     *s = Statistics();
@@ -129,31 +152,12 @@ void CZRTToneMapper::FilterSamples() {
     std::vector<float> logs(m_samples.size());
     for (size_t i = 0; i < logs.size(); i++) logs[i] = GetLog(ZGetLuminance(m_samples[i]));
 
-    // Mirror the grid at its edges.
-    auto mirror = [](int place, int size) {
-        if (place < 0) place = 1;
-        if (place >= size) place = size - 2;
-        return std::clamp(place, 0, size - 1);
-    };
     double sum = 0, luminance = 0;
     for (int y = 0; y < m_gridHeight; y++) {
         for (int x = 0; x < m_gridWidth; x++) {
             const int cell = y * m_gridWidth + x;
             if (ZGetLuminance(m_samples[cell]) == 0) continue;
-            float around = 0;
-            int neighbours = 0;
-            for (int dy = -1; dy <= 1; dy++) {
-                for (int dx = -1; dx <= 1; dx++) {
-                    if (dx == 0 && dy == 0) continue;
-                    const int other =
-                        mirror(y + dy, m_gridHeight) * m_gridWidth + mirror(x + dx, m_gridWidth);
-                    if (ZGetLuminance(m_samples[other]) == 0) continue;
-                    around += logs[other];
-                    neighbours++;
-                }
-            }
-            const float value =
-                neighbours > 0 ? 0.5f * logs[cell] + 0.5f * around / float(neighbours) : logs[cell];
+            const float value = GetSmoothed(x, y, logs);
             s->logs.push_back(value);
             s->min = std::min(s->min, std::exp(value));
             s->max = std::max(s->max, std::exp(value));

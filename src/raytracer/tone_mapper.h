@@ -73,6 +73,7 @@ private:
     };
 
     void FilterSamples();
+    float GetSmoothed(int x, int y, const std::vector<float>& logs) const;
     void BuildHistogram();
     void FindRange(float* low, float* high) const;
     void ComputePhotographic(float key, float white);
