@@ -31,6 +31,24 @@ void GetAxisWeights(const CZVector3& direction, float weights[3]) {
     for (int a = 0; a < 3; a++) weights[a] = sum > 0 ? weights[a] / sum : 0;
 }
 
+// Up to four coarse cells along an axis, with their weights in a fine one.
+struct Taps {
+    int index[4];
+    float weight[4];
+};
+
+void AddInterpolated(const CZRTLightCacheGrid& coarse, const Taps& tx, const Taps& ty, const Taps& tz,
+                     int axis, CZRTLightCacheCell* cell) {
+    for (int k = 0; k < 64; k++) {
+        const int i = k & 3, j = k >> 2 & 3, l = k >> 4;
+        const float weight = tx.weight[i] * ty.weight[j] * tz.weight[l];
+        if (weight == 0) continue;
+        const CZRTLightCacheCell& from = coarse.cells[coarse.GetIndex(tx.index[i], ty.index[j], tz.index[l])];
+        cell->light[2 * axis] += from.light[2 * axis] * weight;
+        cell->light[2 * axis + 1] += from.light[2 * axis + 1] * weight;
+    }
+}
+
 }  // namespace
 
 // ---- The grids
@@ -207,11 +225,6 @@ void CZRTLightCache::Refine(int level) {
     m_fine.cellSize = m_coarse.cellSize / float(steps);
     m_fine.origin = m_coarse.origin;
 
-    // Up to four coarse cells with their weights, for each fine one along an axis.
-    struct Taps {
-        int index[4];
-        float weight[4];
-    };
     std::vector<Taps> straight[3], smooth[3];
     for (int a = 0; a < 3; a++) {
         const int last = m_coarse.counts[a] - 1;
@@ -230,20 +243,9 @@ void CZRTLightCache::Refine(int level) {
         for (int y = 0; y < counts[1]; y++) {
             for (int x = 0; x < counts[0]; x++) {
                 CZRTLightCacheCell& cell = m_fine.cells[m_fine.GetIndex(x, y, z)];
-                for (int axis = 0; axis < 3; axis++) {
-                    const Taps& tx = (axis == 0 ? straight : smooth)[0][x];
-                    const Taps& ty = (axis == 1 ? straight : smooth)[1][y];
-                    const Taps& tz = (axis == 2 ? straight : smooth)[2][z];
-                    for (int k = 0; k < 64; k++) {
-                        const int i = k & 3, j = k >> 2 & 3, l = k >> 4;
-                        const float weight = tx.weight[i] * ty.weight[j] * tz.weight[l];
-                        if (weight == 0) continue;
-                        const CZRTLightCacheCell& from =
-                            m_coarse.cells[m_coarse.GetIndex(tx.index[i], ty.index[j], tz.index[l])];
-                        cell.light[2 * axis] += from.light[2 * axis] * weight;
-                        cell.light[2 * axis + 1] += from.light[2 * axis + 1] * weight;
-                    }
-                }
+                AddInterpolated(m_coarse, straight[0][x], smooth[1][y], smooth[2][z], 0, &cell);
+                AddInterpolated(m_coarse, smooth[0][x], straight[1][y], smooth[2][z], 1, &cell);
+                AddInterpolated(m_coarse, smooth[0][x], smooth[1][y], straight[2][z], 2, &cell);
             }
         }
     }
