@@ -26,15 +26,33 @@ void CZRTController::AddOutputLayers() {
     m_layers.reflectance = addColor(kZRTLayerReflectance, "Reflectance", {});
 }
 
+bool CZRTController::IsInLayers(const CZRTPixelHit& hit) const {
+    return hit.shape >= 0 && !m_copy.GetShapes()[hit.shape]->isExcludedFromLayers;
+}
+
+// The mean colour of a pixel's reflection rays that hit a shape of the layers. Returns their share.
+float CZRTController::GetLayerReflection(int pixel, CZRTThreadContext* context, CZVector3* color) const {
+    *color = {};
+    int count = 0, shown = 0;
+    const bool isTraced =
+        context->GetLevel(0).rays[pixel].flags & kZRayWantsReflection && m_settings.reflectionSamples > 0;
+    const int first = isTraced ? context->FindHits(1, pixel, &count) : -1;
+    if (first < 0) return 0;
+    const CZRTLevel& reflected = context->GetLevel(1);
+    for (int k = first; k < first + count; k++) {
+        if (!IsInLayers(reflected.hits[k])) continue;
+        *color += reflected.rays[k].color;
+        shown++;
+    }
+    if (shown > 0) *color *= 1 / float(shown);
+    return float(shown) / float(count);
+}
+
 // Splits the samples of one round in a tile into the layers.
 void CZRTController::SplatLayers(CZRTWorker* worker) {
     CZRTThreadContext& context = worker->context;
     const CZRTTileRef& tile = context.tile;
     const CZRTLevel& level = context.GetLevel(0);
-    auto isShown = [&](const CZRTPixelHit& hit) {
-        return hit.shape >= 0 && !m_copy.GetShapes()[hit.shape]->isExcludedFromLayers;
-    };
-
     for (int i = 0; i < tile.GetPixelCount(); i++) {
         const int x = tile.x + i % tile.width, y = tile.y + i / tile.width;
         float u, v;
@@ -45,30 +63,14 @@ void CZRTController::SplatLayers(CZRTWorker* worker) {
         auto addValue = [&](int layer, float value) { add(layer, CZVector3(value, value, value)); };
 
         const CZRTRay& sample = level.rays[i];
-        const bool visible = isShown(level.hits[i]);
+        const bool visible = IsInLayers(level.hits[i]);
         const CZVector3 reflectance =
             sample.flags & kZRayWantsReflection ? sample.reflectionColor : CZVector3();
         CZVector3 base = sample.color;
 
-        // The mean colour of the reflection rays that hit a shape of the layers.
         if (m_layerRequest & (kZRTLayerReflection | kZRTLayerReflectAlpha)) {
             CZVector3 reflection;
-            float share = 0;
-            int count = 0;
-            const int first = sample.flags & kZRayWantsReflection && m_settings.reflectionSamples > 0
-                                  ? context.FindHits(1, i, &count)
-                                  : -1;
-            if (first >= 0) {
-                const CZRTLevel& reflected = context.GetLevel(1);
-                int shown = 0;
-                for (int k = first; k < first + count; k++) {
-                    if (!isShown(reflected.hits[k])) continue;
-                    reflection += reflected.rays[k].color;
-                    shown++;
-                }
-                if (shown > 0) reflection *= 1 / float(shown);
-                share = float(shown) / float(count);
-            }
+            const float share = GetLayerReflection(i, &context, &reflection);
             add(m_layers.reflection, reflection);
             addValue(m_layers.reflectAlpha, share);
             base = base - ZMultiplyEach(reflectance, reflection);

@@ -219,6 +219,8 @@ private:
     // ---- Layers (layer_images)
     void AddOutputLayers();
     void SplatLayers(CZRTWorker* worker);
+    bool IsInLayers(const CZRTPixelHit& hit) const;
+    float GetLayerReflection(int pixel, CZRTThreadContext* context, CZVector3* color) const;
 
     // ---- Changes of the scene (scene_sync)
     bool CheckView(bool* imageDiscarded);
