@@ -2,32 +2,19 @@
 
 #include "geometry/geometry.h"
 #include "material/material.h"
-#include "scene/composite_object.h"
-#include "scene/full_ks.h"
 #include "scene/selection_info.h"
 #include "scene/shape.h"
 #include "scene/world.h"
 
 namespace {
 
-bool IsSelectedWithParents(CZObject* object) {
-    if (object->GetKS() && object->GetKS()->HasSelectedParams()) return true;
-    for (CZObject* place = object; place; place = place->GetParent()) {
-        if (place->HasSelectedParams()) return true;
-    }
-    return false;
-}
-
 CZMaterial* GetMaterialOr(CZObject* object, CZMaterial* defaultMaterial) {
     CZMaterial* material = object->GetMaterial();
     return material ? material : defaultMaterial;
 }
 
-}  // namespace
-
-bool ZIsRayTraceVisible(CZObject* object, CZMaterial* defaultMaterial, bool selectedOnly) {
+bool IsShown(CZObject* object, CZMaterial* defaultMaterial) {
     if (!object->IsVisible() || !object->HasFlag(kZObjectRayTraced)) return false;
-    if (selectedOnly && !IsSelectedWithParents(object)) return false;
 
     if (!object->IsShape()) {
         if (object->IsLight()) return object->GetTypeId() == kZClassSpotLight;
@@ -44,8 +31,9 @@ bool ZIsRayTraceVisible(CZObject* object, CZMaterial* defaultMaterial, bool sele
            material->GetMinTransparency(object->GetEffectiveTransparency()) <= 0.99f;
 }
 
-bool ZIsRayTracedShape(CZObject* object, CZMaterial* defaultMaterial, bool visible) {
-    if (!visible || !object->IsShape() || object->GetInheritedTransparency() >= 0.01f) return false;
+// For objects that are shown.
+bool IsTraced(CZObject* object, CZMaterial* defaultMaterial) {
+    if (!object->IsShape() || object->GetInheritedTransparency() >= 0.01f) return false;
     CZMaterial* material = GetMaterialOr(object, defaultMaterial);
     if (material && material->GetLightingModel() != kZModelShaded) return false;
     // A text on the screen isn't part of the scene: OpenGL draws it over the traced picture.
@@ -53,10 +41,16 @@ bool ZIsRayTracedShape(CZObject* object, CZMaterial* defaultMaterial, bool visib
     return geometry && geometry->IsKindOf(kZClassMeshSurface) && !object->IsBillboard();
 }
 
+}  // namespace
+
+bool ZMarkForRayTracing(CZObject* object, CZMaterial* defaultMaterial) {
+    const bool isShown = IsShown(object, defaultMaterial);
+    const bool isTraced = isShown && IsTraced(object, defaultMaterial);
+    object->SetMark(kZMarkRayTraced, isShown);
+    object->SetMark(kZMarkInShapeList, isTraced);
+    return isTraced;
+}
+
 void ZMarkObjectsForRayTracing(CZWorld* world, CZMaterial* defaultMaterial) {
-    for (CZObject* object : world->GetObjects()) {
-        bool visible = ZIsRayTraceVisible(object, defaultMaterial, false);
-        object->SetMark(kZMarkRayTraced, visible);
-        object->SetMark(kZMarkInShapeList, ZIsRayTracedShape(object, defaultMaterial, visible));
-    }
+    for (CZObject* object : world->GetObjects()) ZMarkForRayTracing(object, defaultMaterial);
 }

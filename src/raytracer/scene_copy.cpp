@@ -63,12 +63,7 @@ int CZRTSceneCopy::FindShape(const CZObject* object) const {
 }
 
 bool CZRTSceneCopy::IsWanted(CZObject* object) const {
-    CZMaterial* defaultMaterial = m_scene->GetDefaultMaterial();
-    const bool visible = ZIsRayTraceVisible(object, defaultMaterial, false);
-    const bool wanted = ZIsRayTracedShape(object, defaultMaterial, visible);
-    object->SetMark(kZMarkRayTraced, visible);
-    object->SetMark(kZMarkInShapeList, wanted);
-    return wanted && object->GetKS();
+    return ZMarkForRayTracing(object, m_scene->GetDefaultMaterial()) && object->GetKS();
 }
 
 // Materials that transmit more than half of the light cast no shadow.
