@@ -65,7 +65,7 @@ public:
     void ClearUniverseEvents();
     void NotifyHandlersReset();
 
-    void EndHover(bool notify, int modifiers);
+    void EndHover(int modifiers);
     CZEntity* GetHoveredEntity() const;
     // Makes the next hover refresh end the hover.
     void NoteCameraSwitched() { m_cameraSwitched = true; }
