@@ -9,7 +9,7 @@
 
 CZRTShape::CZRTShape(CZShape* object, CZRTMaterialList* materials, CZMaterial* defaultMaterial)
     : m_object(object) {
-    UpdateMaterial(materials, defaultMaterial, false);
+    UpdateMaterial(materials, defaultMaterial);
 }
 
 CZShape* CZRTShape::GetObject() const {
@@ -31,20 +31,17 @@ bool CZRTShape::IsMaterialStale(CZMaterial* defaultMaterial) const {
     return !wanted || !m_material || m_material->GetMaterial() != wanted;
 }
 
-bool CZRTShape::UpdateMaterial(CZRTMaterialList* materials, CZMaterial* defaultMaterial,
-                               bool mayCreateTexture) {
+void CZRTShape::UpdateMaterial(CZRTMaterialList* materials, CZMaterial* defaultMaterial) {
     const CZShape* object = GetObject();
-    if (!object) return true;
+    if (!object) return;
     if (IsMaterialStale(defaultMaterial)) {
         m_material =
             materials->FindOrCreateMaterial(object->GetMaterial() ? object->GetMaterial() : defaultMaterial);
         materialRevision = -1;
-        return !m_material || m_material->GetTexture();
+        return;
     }
-    if (m_material->NeedsTextureCheck()) m_material->RefreshTexture(materials, mayCreateTexture);
-    if (m_material->GetTexture()) return true;
-    materialRevision = -1;
-    return false;
+    if (m_material->NeedsTextureCheck()) m_material->RefreshTexture(materials, false);
+    if (!m_material->GetTexture()) materialRevision = -1;
 }
 
 // ---- Preparing for a render

@@ -27,10 +27,10 @@ public:
     CZMeshSurface* GetMesh() const;  // null if deleted
     CZRTMaterial* GetMaterial() const { return m_material.Get(); }
 
-    // IsMaterialStale tells whether the object has a new material. UpdateMaterial adopts it, and returns
-    // false when that needs a texture but none may be created now.
+    // IsMaterialStale tells whether the object has a new material. UpdateMaterial adopts it, but doesn't
+    // create its texture.
     bool IsMaterialStale(CZMaterial* defaultMaterial) const;
-    bool UpdateMaterial(CZRTMaterialList* materials, CZMaterial* defaultMaterial, bool mayCreateTexture);
+    void UpdateMaterial(CZRTMaterialList* materials, CZMaterial* defaultMaterial);
 
     // Computes the flags and the emitting area below. Call it on the scene's thread before a render.
     void Prepare();

@@ -250,7 +250,7 @@ void CZRTSceneCopy::UpdateMatrices() {
 void CZRTSceneCopy::RefreshMaterials() {
     for (const auto& material : m_materials.GetMaterials()) material->MarkForTextureCheck();
     for (const auto& shape : m_shapes)
-        if (shape->GetObject()) shape->UpdateMaterial(&m_materials, m_scene->GetDefaultMaterial(), false);
+        if (shape->GetObject()) shape->UpdateMaterial(&m_materials, m_scene->GetDefaultMaterial());
     m_materials.ReleaseSpareMaterials();
 }
 

@@ -94,20 +94,20 @@ TEST_F(RTShape, FollowsItsObjectToAnotherMaterial) {
     CZRTShape shape(object, &materials, nullptr);
     Prepare(&shape);
     shape.materialRevision = 5;
-    EXPECT_TRUE(shape.UpdateMaterial(&materials, nullptr, false));
+    shape.UpdateMaterial(&materials, nullptr);
     EXPECT_EQ(shape.materialRevision, 5);
 
     CZMaterial* other = scene.MakeMaterial({0, 0, 1});
     object->SetMaterial(other);
     EXPECT_TRUE(shape.IsMaterialStale(nullptr));
-    shape.UpdateMaterial(&materials, nullptr, false);
+    shape.UpdateMaterial(&materials, nullptr);
     EXPECT_EQ(shape.GetMaterial()->GetMaterial(), other);
     EXPECT_EQ(shape.materialRevision, -1);
 
     // An object without a material gets the default one.
     object->SetMaterial(nullptr);
     CZMaterial* standIn = scene.MakeMaterial({0, 1, 0});
-    shape.UpdateMaterial(&materials, standIn, true);
+    shape.UpdateMaterial(&materials, standIn);
     EXPECT_EQ(shape.GetMaterial()->GetMaterial(), standIn);
     materials.ReleaseSpareMaterials();
     EXPECT_EQ(materials.GetMaterials().size(), 1u);
