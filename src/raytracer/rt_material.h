@@ -48,8 +48,8 @@ public:
     // SampleGlossyDirection never ends it, and returns false for the plain mirror direction.
     bool SampleDirection(const CZHitAttributes& hit, const CZVector3& direction, float u, float u1, float u2,
                          const CZVector3& albedo, CZVector3* newDirection, CZVector3* throughput) const;
-    bool SampleGlossyDirection(const CZHitAttributes& hit, const CZVector3& direction, float u, float u1,
-                               float u2, CZVector3* newDirection) const;
+    bool SampleGlossyDirection(const CZHitAttributes& hit, const CZVector3& direction, float u1, float u2,
+                               CZVector3* newDirection) const;
 
     // The texture's colour at a hit, white if there is none. Returns how to combine it with the base colour
     // (an EZTextureMode).
