@@ -89,7 +89,7 @@ int CZWriterZWS_Base::WriteSequential(CZOStream& stream) {
     SelectAll();
     if (!ZFailed(status)) status = WriteInterfaceBlock(stream);
     for (int group = 0; group < kStreamGroupCount && !ZFailed(status); ++group)
-        status = WriteEntityBlocks(stream, kZDataBlock, group);
+        status = WriteEntityBlocks(stream, group);
     if (ZFailed(status)) return status;
 
     header.m_blockCount = uint32_t(m_blockCount);
@@ -144,14 +144,14 @@ int CZWriterZWS_Base::WriteInterfaceBlock(CZOStream& stream) {
     return status;
 }
 
-int CZWriterZWS_Base::WriteEntityBlocks(CZOStream& stream, int kind, int group) {
+int CZWriterZWS_Base::WriteEntityBlocks(CZOStream& stream, int group) {
     CZUniverse* universe = m_framework->GetUniverse();
     for (int i = 0; i < universe->GetWorldCount(); ++i) {
         for (CZDataMap* dataMap : universe->GetWorld(i)->GetDataMaps()) {
             if (!dataMap->IsPersistent() || !dataMap->GetPersistentFlag() ||
-                !dataMap->SupportsStreamMode(kind) || dataMap->GetStreamGroup() != group)
+                !dataMap->SupportsStreamMode(kZDataBlock) || dataMap->GetStreamGroup() != group)
                 continue;
-            const int status = WriteEntityBlock(stream, dataMap, kind);
+            const int status = WriteEntityBlock(stream, dataMap);
             OnEntityWritten(dataMap, m_blockCount, group);
             ++m_blockCount;
             if (ZFailed(status)) return status;
@@ -161,9 +161,9 @@ int CZWriterZWS_Base::WriteEntityBlocks(CZOStream& stream, int kind, int group) 
 }
 
 // A block of one record.
-int CZWriterZWS_Base::WriteEntityBlock(CZOStream& stream, CZEntity* entity, int kind) {
+int CZWriterZWS_Base::WriteEntityBlock(CZOStream& stream, CZEntity* entity) {
     CZStreamBlockInfo info;
-    info.m_kind = kind;
+    info.m_kind = kZDataBlock;
     const int64_t infoPosition = stream.Tell();
     WriteBlockInfo(stream, info);
 
@@ -175,7 +175,7 @@ int CZWriterZWS_Base::WriteEntityBlock(CZOStream& stream, CZEntity* entity, int 
 
     // Some data is compressed already.
     bool keepUncompressed = false;
-    if (!ZFailed(status)) status = entity->WriteChunkForMode(stream, kind, &keepUncompressed);
+    if (!ZFailed(status)) status = entity->WriteChunkForMode(stream, kZDataBlock, &keepUncompressed);
     if (!ZFailed(status)) status = stream.PatchLengthAt(lengthPosition);
     if (ZFailed(status)) return status;
 

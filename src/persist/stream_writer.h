@@ -55,8 +55,8 @@ public:
 private:
     int WriteToTempFile(const char* target);
     int WriteInterfaceBlock(CZOStream& stream);
-    int WriteEntityBlocks(CZOStream& stream, int kind, int group);
-    int WriteEntityBlock(CZOStream& stream, CZEntity* entity, int kind);
+    int WriteEntityBlocks(CZOStream& stream, int group);
+    int WriteEntityBlock(CZOStream& stream, CZEntity* entity);
 
 protected:
     IZLoadHost* m_framework = nullptr;
