@@ -289,6 +289,6 @@ size_t CZRTController::GetKdTreeBytes() const {
 
 void CZRTController::AppendToneMapStatus(CZString* text) const {
     CZString status;
-    m_film.toneMapper.GetStatusText(&status, 0);
+    m_film.toneMapper.GetStatusText(&status);
     text->AppendString(status);
 }
