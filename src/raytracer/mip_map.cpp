@@ -243,7 +243,13 @@ bool CZRTMipMap::LookupElliptical(const CZVector2& st, const CZVector2& along0, 
         *color = GetTexel(last, 0, 0);
         return true;
     }
-    const Level& level = m_levels[index];
+    *color = ToColor(ReadElliptical(m_levels[index], st, longer, shorter, wrap));
+    return true;
+}
+
+// The weighted mean of the texels within an ellipse.
+CZVector4 CZRTMipMap::ReadElliptical(const Level& level, const CZVector2& st, const CZVector2& longer,
+                                     const CZVector2& shorter, const CZRTTextureWrap& wrap) const {
     const float w = float(level.width), h = float(level.height);
     const float s = BringNear(st.x, wrap.tileS) * w - 0.5f, t = BringNear(st.y, wrap.tileT) * h - 0.5f;
     const float ds0 = longer.x * w, dt0 = longer.y * h, ds1 = shorter.x * w, dt1 = shorter.y * h;
@@ -277,6 +283,5 @@ bool CZRTMipMap::LookupElliptical(const CZVector2& st, const CZVector2& along0, 
             weights += weight;
         }
     }
-    *color = ToColor(weights > 0 ? sum * (1 / weights) : ReadBilinear(st, wrap));
-    return true;
+    return weights > 0 ? sum * (1 / weights) : ReadBilinear(st, wrap);
 }

@@ -46,6 +46,8 @@ private:
     CZVector4 Read(const Level& level, int x, int y) const;
     CZVector4 ToColor(const CZVector4& channels) const;
     CZVector4 ReadBilinear(const CZVector2& st, const CZRTTextureWrap& wrap) const;
+    CZVector4 ReadElliptical(const Level& level, const CZVector2& st, const CZVector2& longer,
+                             const CZVector2& shorter, const CZRTTextureWrap& wrap) const;
 
     const void* m_source;
     int m_pixelType;
