@@ -30,6 +30,11 @@ bool ShowsNothing(int worldViewMode) {
     return worldViewMode == kZViewRayTraced || worldViewMode == kZViewNothing;
 }
 
+// Whether the traced picture is whole, so that it can become the next stand-in.
+bool IsWhole(int state) {
+    return state == kZRTStateFinished || state > kZRTStateMainSamples;
+}
+
 }  // namespace
 
 CZTracedView::CZTracedView(CZFramework* framework, CZRTController* tracer, IZGraphPort3D* port,
@@ -70,10 +75,13 @@ int CZTracedView::Sync() {
     m_port->GetPortRect(&surface);
     m_tracer->SetViewProperties(surface.width, surface.height, m_options->camera);
 
-    // If the traced picture is discarded, its stand-in is outdated too. Keep it only if OpenGL would draw no
-    // new one.
+    // The stand-in is outdated if the traced picture is discarded, or if the scene changes before that
+    // picture is whole. It stays if OpenGL would draw no new one.
+    const int state = m_tracer->GetState();
+    const bool isGrowing = state >= kZRTStatePrepare && !IsWhole(state);
     bool isDiscarded = false;
-    if (m_tracer->SyncWithScene(&isDiscarded) && isDiscarded && !ShowsNothing(m_options->worldViewMode))
+    if (m_tracer->SyncWithScene(&isDiscarded) && (isDiscarded || (isGrowing && !m_tracer->KeepsSamples())) &&
+        !ShowsNothing(m_options->worldViewMode))
         m_standIn->pixels.clear();
     return m_tracer->GetState() == kZRTStateFinished ? kZDone : kZMoreWork;
 }
@@ -124,9 +132,8 @@ int CZTracedView::Draw(bool isFirst) {
     // Show the traced picture, unless it is outdated or the camera has moved.
     const CZImageBuffer* image = m_tracer->GetImage();
     if (image && !isFirst && !m_cameraMoved && (showsUnfinished || m_tracer->IsImageValid())) {
-        const bool isSettled = state == kZRTStateFinished || state > kZRTStateMainSamples;
         DrawOver(image->GetWidth(), image->GetHeight(), image->GetPixels(),
-                 m_isMoving ? !showsUnfinished : isSettled);
+                 m_isMoving ? !showsUnfinished : IsWhole(state));
         return state == kZRTStateFinished && !m_isMoving ? kZDone : kZMoreWork;
     }
 

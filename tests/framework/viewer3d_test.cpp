@@ -826,6 +826,24 @@ TEST_F(Viewer3D, LetsThePageShowThroughWhileAPictureIsTraced) {
     }
 }
 
+// A picture of a scene that keeps moving is traced anew each time, and may never get whole.
+TEST_F(Viewer3D, ShowsMovingThingsWhereTheyAreUntilTheyAreTraced) {
+    CZShape* quad = scene.AddQuad({-16, 0, 0}, 20, 480, {1, 0, 0});
+    scene.camera->SetViewHeight(480);
+    scene.camera->SetViewMode(kZViewRayTraced);
+    scene.framework->SetCoreLoad(1);
+    scene.world->GetRenderSettings().m_stepTime = 0;  // each frame traces only a part
+    CZViewer3D* viewer = scene.AddWindowlessViewer(64, 480);
+    for (int frame = 0; frame < 40; frame++) {
+        const float x = frame < 20 ? -16 : 16;
+        quad->GetKS()->SetPositionX(x + 0.01f * float(frame % 2));
+        viewer->RenderFrame(0);
+        if (frame < 30) continue;
+        ASSERT_FALSE(viewer->IsPointOpaque({16, 2})) << frame;
+        ASSERT_TRUE(viewer->IsPointOpaque({48, 2})) << frame;
+    }
+}
+
 // A step may take as long as the world allows, but must be short if other scenes are waiting.
 TEST_F(Viewer3D, TracesInShortStepsBesideOtherScenes) {
     constexpr int kTooLong = 1'000'000;
