@@ -105,13 +105,13 @@ void CZTracedSurroundings::DrawOthers(const CZCameraOptions& options, IZGraphPor
 void ZDrawDepthOnly(const CZCameraOptions& options, IZGraphPort3D* port, const CZWorld& world) {
     port->DisableColorWrite();
     port->Clear(kZOffscreenNone, true);
-    port->SetPolygonOffsetEnabled(true);
-    port->SetPolygonOffset(1, 1);
     for (CZObject* object : world.GetObjects()) {
         const bool hidesOthers = HidesOthers(options, object);
         object->SetMark(kZMarkDrawn, hidesOthers);
         if (!hidesOthers) continue;
         CZObjectPlace place(options, object, port);
+        port->SetPolygonOffsetEnabled(true);  // objects switch it off
+        port->SetPolygonOffset(1, 1);
         object->Draw(options, port);
     }
     port->SetPolygonOffsetEnabled(false);

@@ -9,6 +9,7 @@
 #include "framework/framework.h"
 #include "framework/framework_mgr.h"
 #include "framework/kept_pictures.h"
+#include "framework/object_passes.h"
 #include "framework/processor_graph.h"
 #include "framework/traced_surroundings.h"
 #include "framework/update_scheduler.h"
@@ -177,7 +178,10 @@ void CZTracedView::DrawOver(int width, int height, const uint8_t* pixels, bool k
         ZShowPicture(m_port, width, height, pixels, kZPixelRGB);
         if (!surroundings.IsEmpty() || m_pending) ZDrawDepthOnly(*m_options, m_port, *m_world);
         m_port->DisableDepthWrite();
+        // The depths of moved objects are already there. Batched modes only show their outlines.
+        if (!ZIsBatchedMode(ZGetDrawnViewMode(*m_options))) m_port->SetDepthFunc(kZDepthLessEqual);
         surroundings.DrawFirst(*m_options, m_port, passes);
+        m_port->SetDepthFunc(kZDepthLess);
         if (keeps) KeepStandIn();
         surroundings.DrawOthers(*m_options, m_port, passes, m_pending);
         m_port->EnableDepthWrite();

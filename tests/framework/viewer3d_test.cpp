@@ -789,6 +789,21 @@ TEST_F(Viewer3D, TracesPicturesAlsoWhileTheUserTurnsTheView) {
     }
 }
 
+// The traced picture waits until the user lets go.
+TEST_F(Viewer3D, ShowsWhatTheUserMovesOverTracedPictures) {
+    CZShape* quad = scene.AddQuad({-16, 0, 0}, 10, 10, {1, 0, 0});
+    quad->GetMaterial()->SetLuminosity(1);
+    scene.world->GetRenderSettings().m_viewMode = kZViewByMaterial;
+    scene.camera->SetViewMode(kZViewRayTraced);
+    CZViewer3D* viewer = scene.AddWindowlessViewer(64, 48);
+    for (int frame = 0; frame < 3; frame++) viewer->RenderFrame(0);
+    scene.framework->GetEventDispatcher()->Activate();
+    UserDrag drag(scene.framework, {quad}, {.mode = kZTranslateHorizontal}, 16, 24);
+    drag.MoveTo(48, 24);
+    viewer->RenderFrame(0);
+    EXPECT_TRUE(IsNear(CZPicture::FromPort(viewer->GetPort()).At(48, 24), {255, 0, 0}));
+}
+
 TEST_F(Viewer3D, WritesOnTheScreenOverTracedPictures) {
     AddScreenText(scene);
     scene.AddQuad({-16, 0, 0}, 32, 48, {1, 0, 0});
