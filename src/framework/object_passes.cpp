@@ -159,7 +159,8 @@ CZObjectPasses::CZObjectPasses(const CZViewerSet& viewerSet, const CZCameraOptio
       m_internalView(ZIsInternalView(options)) {}
 
 bool CZObjectPasses::TestVisibility(CZObject* object) {
-    const bool visible = ZIsObjectVisible(m_options, object, ZIsObjectSelected(object), m_internalView);
+    const bool selected = m_options.HasDisplayFlag(kZDisplaySelectedOnly) && ZIsObjectSelected(object);
+    const bool visible = ZIsObjectVisible(m_options, object, selected, m_internalView);
     object->SetMark(kZMarkDrawn, visible);
     return visible;
 }

@@ -211,7 +211,7 @@ int CZCamera::ReadRefs(CZIStream& stream) {
 
 void CZCamera::MarkMatricesStale() {
     m_projectionStale = m_inverseProjectionStale = true;
-    m_viewProjectionStale = m_inverseViewProjectionStale = true;
+    m_viewProjectionStale = m_inverseViewProjectionStale = m_viewSidesStale = true;
 }
 
 void CZCamera::MarkProjectionChanged() {

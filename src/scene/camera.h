@@ -7,9 +7,12 @@
 // bottom.
 #pragma once
 
+#include <array>
+
 #include "core/box.h"
 #include "core/color.h"
 #include "core/matrix4.h"
+#include "core/plane_and_lines.h"
 #include "core/vectors.h"
 #include "entity/camera_options.h"
 #include "entity/entity_addr.h"
@@ -184,6 +187,8 @@ public:
                              IZGraphPort3D* port, CZVector3* point);
 
 private:
+    // The planes around the view, relative to the camera's position. Their normals point outwards.
+    const std::array<CZPlane, 6>& GetViewSides();
     int ReadSettings(CZIStream& stream);
     void UpdateLocalBox();
     void UpdateEffectiveAspect();
@@ -215,6 +220,9 @@ private:
     bool m_inverseViewProjectionStale = true;
     unsigned m_viewPoseCount = 0;
     unsigned m_inverseViewPoseCount = 0;
+    std::array<CZPlane, 6> m_viewSides;
+    bool m_viewSidesStale = true;
+    unsigned m_viewSidesPoseCount = 0;
     CZVector2 m_lensTilt{0.0f, 0.0f};
     CZVector2 m_lensScale{1.0f, 1.0f};
     CZVector2 m_lensShift{0.0f, 0.0f};

@@ -356,23 +356,31 @@ bool CZCamera::IsShapeInView(CZObject* object) {
 }
 
 bool CZCamera::IsSphereInView(const CZVector3& relativeCenter, float radius) {
-    if (m_projectionStale || m_twoPoint) UpdateLensShift();
+    return std::ranges::none_of(GetViewSides(), [&](const CZPlane& side) {
+        return side.normal.Dot(relativeCenter) + side.d > radius;
+    });
+}
+
+const std::array<CZPlane, 6>& CZCamera::GetViewSides() {
+    const unsigned poseCount = GetPoseCount(*this);
+    if (!m_viewSidesStale && poseCount == m_viewSidesPoseCount) return m_viewSides;
+    UpdateLensShift();
     CZVector3 right, up, back;
     GetViewAxes(&right, &up, &back);
-    const float depth = -relativeCenter.Dot(back);
-    if (m_near > depth + radius || depth - radius > m_far) return false;
 
-    // In perspective, the sides of the view meet at the eye.
-    const auto isPast = [&](float place, float side) {
-        if (m_orthographic) return place - side > radius;
-        const float slope = side / m_near;
-        return place - slope * depth > radius * std::sqrt(1 + slope * slope);
+    // In perspective, all sides but the near and far plane meet at the eye.
+    const auto makeSide = [&](const CZVector3& outwards, float place) -> CZPlane {
+        if (m_orthographic) return {outwards, -place};
+        CZVector3 normal = outwards * m_near + back * place;
+        normal.Normalize();
+        return {normal, 0};
     };
-    const Frustum sides = GetFrustum(*this, nullptr, nullptr);
-    const float x = relativeCenter.Dot(right);
-    const float y = relativeCenter.Dot(up);
-    return !isPast(x, sides.right) && !isPast(-x, -sides.left) && !isPast(y, sides.top) &&
-           !isPast(-y, -sides.bottom);
+    const Frustum f = GetFrustum(*this, nullptr, nullptr);
+    m_viewSides = {CZPlane{back, m_near},     CZPlane{-back, -m_far}, makeSide(right, f.right),
+                   makeSide(-right, -f.left), makeSide(up, f.top),    makeSide(-up, -f.bottom)};
+    m_viewSidesPoseCount = poseCount;
+    m_viewSidesStale = false;
+    return m_viewSides;
 }
 
 // Calls use(projected) for each corner of the box that has a projection.

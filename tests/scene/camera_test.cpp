@@ -165,6 +165,8 @@ TEST_F(CameraTest, SeesSpheresThatReachIntoTheView) {
         {{9, 0, -10}, 1, false},  {{6, 0, -10}, 1, true}, {{0, 6, -10}, 1, true},
     };
     for (const auto& c : cases) EXPECT_EQ(camera->IsSphereInView(c.center, c.radius), c.seen) << &c - cases;
+    state->SetOrientation(CZOrientation::FromAngles({0, kZPi, 0}));
+    EXPECT_TRUE(camera->IsSphereInView({0, 0, 5}, 1));
 }
 
 TEST_F(CameraTest, SeesAndPlacesWhatItsPictureShowsThroughATiltedLens) {
