@@ -401,11 +401,15 @@ void CZProcessorGraph::FindCycles() {
 
 // Copies of geometries are placed after everything else.
 void CZProcessorGraph::PlaceFree() {
-    for (const bool copies : {false, true})
-        for (CZPDGNode* node = m_first; node; node = node->next)
-            if (IsWaiting(node) && node->releaseCount == node->strongPredecessors &&
-                (copies || node->processor->GetTypeId() != kZClassCopyGeometry))
-                Place(node);
+    std::vector<CZPDGNode*> copies;
+    for (CZPDGNode* node = m_first; node && int(m_order.size()) < m_activeCount; node = node->next) {
+        if (!IsWaiting(node) || node->releaseCount != node->strongPredecessors) continue;
+        if (node->processor->GetTypeId() == kZClassCopyGeometry)
+            copies.push_back(node);
+        else
+            Place(node);
+    }
+    for (CZPDGNode* node : copies) Place(node);
 }
 
 // Appends a node, followed depth-first by the nodes that now have no other predecessor to wait for.
