@@ -25,6 +25,11 @@ void CZPixelSource::ReadRow(int y, const std::vector<int>& columns, uint32_t* ou
     // A separate loop for the most common depth, without a decision for each pixel.
     if (pixels.bitsPerPixel == 32) {
         const BYTE* row = pixels.topRow + pixels.stride * y;
+        const bool isScaled = columns.back() - columns.front() != int(columns.size()) - 1;
+        if (!isScaled) {
+            std::memcpy(out, row + columns.front() * ptrdiff_t(4), columns.size() * 4);
+            return;
+        }
         for (int x : columns) std::memcpy(out++, row + x * ptrdiff_t(4), 4);
         return;
     }
