@@ -188,24 +188,16 @@ int CZIStream::ReadString(const char** text, int* length) {
 
 int CZIStream::ReadStringFromFile(const char** text, int* length) {
     if (m_failed) return kZBadStream;
-    for (int i = 0;; ++i) {
-        // Make room for one more byte; the block is kept for the next text.
-        if (i == m_textCapacity) {
-            std::unique_ptr<char[]> grown(new char[size_t(m_textCapacity) + 1024]);
-            if (i) memcpy(grown.get(), m_text.get(), size_t(i));
-            m_text = std::move(grown);
-            m_textCapacity += 1024;
-        }
-        const int c = getc(m_file);
-        if (c == EOF) return Fail();
-        ++m_fileNext;
-        m_text[i] = char(c);
-        if (!c) {
-            *text = i ? m_text.get() : nullptr;
-            if (length) *length = i;
-            return kZDone;
-        }
-    }
+    m_text.clear();
+    int c;
+    while ((c = getc(m_file)) != EOF && c != 0) m_text.push_back(char(c));
+    m_fileNext += int64_t(m_text.size());
+    if (c == EOF) return Fail();
+
+    ++m_fileNext;
+    *text = m_text.empty() ? nullptr : m_text.c_str();
+    if (length) *length = int(m_text.size());
+    return kZDone;
 }
 
 int CZIStream::ReadChunkBeginTag() {

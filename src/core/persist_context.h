@@ -13,6 +13,7 @@
 #include <iosfwd>
 #include <memory>
 #include <source_location>
+#include <string>
 #include <type_traits>
 
 #include "core/status.h"
@@ -264,8 +265,7 @@ private:
     FILE* m_file = nullptr;
     int64_t m_fileNext = 0;
     int64_t m_fileSize = 0;
-    std::unique_ptr<char[]> m_text;
-    int m_textCapacity = 0;
+    std::string m_text;
     int64_t m_chunkStart = -1;
     int64_t m_chunkLength = -1;
 };
