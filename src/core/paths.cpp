@@ -5,7 +5,6 @@
 #include <cstring>
 #include <memory>
 
-#include "core/aligned_block.h"
 #include "core/engine_string.h"
 #include "core/status.h"
 #include "platform/files.h"
@@ -148,21 +147,19 @@ int64_t ZFileSize(const char* path) {
     return size > 0 ? size : 0;
 }
 
-int ZReadWholeFile(const char* path, int* size, uint8_t** buffer) {
+int ZReadWholeFile(const char* path, int* size, CZBufferPtr* buffer) {
     *size = 0;
-    *buffer = nullptr;
+    buffer->reset();
     const int64_t length = ZFileSize(path);
     if (length == 0 || length > INT_MAX) return kZFailed;
     FILE* file = OpenFileStream(path, "rb");
     if (!file) return kZFailed;
 
-    ZAllocBuffer(buffer, size_t(length));
-    const bool whole = fread(*buffer, 1, size_t(length), file) == size_t(length);
+    CZBufferPtr bytes = ZMakeBuffer(size_t(length));
+    const bool whole = fread(bytes.get(), 1, size_t(length), file) == size_t(length);
     fclose(file);
-    if (!whole) {
-        ZFreeBuffer(buffer);
-        return kZFailed;
-    }
+    if (!whole) return kZFailed;
+    *buffer = std::move(bytes);
     *size = int(length);
     return kZDone;
 }

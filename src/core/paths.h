@@ -7,6 +7,8 @@
 
 #include <cstdint>
 
+#include "core/aligned_block.h"
+
 class CZString;
 
 // A path in a record of fixed size.
@@ -27,8 +29,8 @@ bool ZIsRelativePath(const char* path);
 
 // Files.
 int64_t ZFileSize(const char* path);  // 0 when it can't be read
-// The caller frees the buffer with ZFreeBuffer. An empty file counts as a failure.
-int ZReadWholeFile(const char* path, int* size, uint8_t** buffer);
+// An empty file counts as a failure.
+int ZReadWholeFile(const char* path, int* size, CZBufferPtr* buffer);
 bool ZIsSameFile(const char* a, const char* b);
 int ZCopyFile(const char* from, const char* to, bool overwrite);
 int ZCreateDirectory(const char* path);

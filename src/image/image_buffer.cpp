@@ -86,7 +86,7 @@ int CZImageBuffer::Resize(int width, int height) {
     return kZDone;
 }
 
-int CZImageBuffer::EncodeJPEG(int level, uint8_t** data, int* size) const {
+int CZImageBuffer::EncodeJPEG(int level, CZBufferPtr* data, int* size) const {
     return ZEncodeJPEGToMemory(this, level, data, size);
 }
 

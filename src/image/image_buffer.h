@@ -59,8 +59,8 @@ public:
     // Scales the picture, cropped around its centre to the new shape.
     int Resize(int width, int height);
 
-    // The caller frees the data with ZFreeBuffer. level: 0 best, 1, 2, 3 smallest.
-    int EncodeJPEG(int level, uint8_t** data, int* size) const;
+    // level: 0 best, 1, 2, 3 smallest.
+    int EncodeJPEG(int level, CZBufferPtr* data, int* size) const;
 
     // Writes a ".png" file; any other extension returns -1.
     int SaveFile(const char* path, int level) const;

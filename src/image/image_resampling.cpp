@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <vector>
 
-#include "core/aligned_block.h"
 #include "core/status.h"
 #include "image/image_buffer.h"
 
@@ -68,15 +67,15 @@ void Resample(const uint8_t* pixels, size_t width, const std::vector<Taps>& rows
 }  // namespace
 
 int ZResampleBSpline(int type, int width, int height, const uint8_t* pixels, int newWidth, int newHeight,
-                     uint8_t** newPixels) {
+                     CZBufferPtr* newPixels) {
     if (type != kZPixelRGB && type != kZPixelRGBA) return kZFailed;
     const std::vector<Taps> columns = MakeTaps(width, newWidth);
     const std::vector<Taps> rows = MakeTaps(height, newHeight);
     const size_t channels = size_t(ZPixelTypeChannelCount(type));
-    ZAllocBuffer(newPixels, rows.size() * columns.size() * channels);
+    *newPixels = ZMakeBuffer(rows.size() * columns.size() * channels);
     if (type == kZPixelRGB)
-        Resample<3>(pixels, size_t(width), rows, columns, *newPixels);
+        Resample<3>(pixels, size_t(width), rows, columns, newPixels->get());
     else
-        Resample<4>(pixels, size_t(width), rows, columns, *newPixels);
+        Resample<4>(pixels, size_t(width), rows, columns, newPixels->get());
     return kZDone;
 }

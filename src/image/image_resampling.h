@@ -4,6 +4,8 @@
 
 #include <cstdint>
 
-// Types RGB and RGBA only, -1 for others. The caller frees the result with ZFreeBuffer.
+#include "core/aligned_block.h"
+
+// Types RGB and RGBA only, -1 for others.
 int ZResampleBSpline(int type, int width, int height, const uint8_t* pixels, int newWidth, int newHeight,
-                     uint8_t** newPixels);
+                     CZBufferPtr* newPixels);

@@ -88,8 +88,8 @@ int Decode(FILE* file, const uint8_t* data, size_t size, CZDecodedPicture* pictu
 // Collects what the encoder writes in blocks, and joins them at the end.
 class CZJPEGMemoryDest : public jpeg_destination_mgr {
 public:
-    CZJPEGMemoryDest(uint8_t** data, int* size) : m_data(data), m_size(size) {
-        *data = nullptr;
+    CZJPEGMemoryDest(CZBufferPtr* data, int* size) : m_data(data), m_size(size) {
+        data->reset();
         *size = 0;
         init_destination = [](j_compress_ptr codec) { Of(codec)->AddBlock(); };
         empty_output_buffer = [](j_compress_ptr codec) -> boolean {
@@ -112,7 +112,8 @@ private:
 
     void Join() {
         const size_t total = m_blocks.size() * kBlockSize - free_in_buffer;
-        uint8_t* next = ZAllocBuffer(m_data, total);
+        *m_data = ZMakeBuffer(total);
+        uint8_t* next = m_data->get();
         for (const CZBufferPtr& block : m_blocks) {
             const size_t used = &block == &m_blocks.back() ? kBlockSize - free_in_buffer : kBlockSize;
             memcpy(next, block.get(), used);
@@ -123,13 +124,13 @@ private:
     }
 
     std::vector<CZBufferPtr> m_blocks;
-    uint8_t** m_data;
+    CZBufferPtr* m_data;
     int* m_size;
 };
 
 class Encoder {
 public:
-    Encoder(uint8_t** data, int* size) : m_destination(data, size) { m_codec.err = &m_error; }
+    Encoder(CZBufferPtr* data, int* size) : m_destination(data, size) { m_codec.err = &m_error; }
     ~Encoder() { jpeg_destroy_compress(&m_codec); }
 
     int Write(const CZImageBuffer& image, int quality);
@@ -193,7 +194,7 @@ int ZDecodeJPEGMemory(const uint8_t* data, size_t size, CZDecodedPicture* pictur
     return data && size ? Decode(nullptr, data, size, picture) : kZFailed;
 }
 
-int ZEncodeJPEGToMemory(const CZImageBuffer* image, int level, uint8_t** data, int* size) {
+int ZEncodeJPEGToMemory(const CZImageBuffer* image, int level, CZBufferPtr* data, int* size) {
     Encoder encoder(data, size);
     if (!image || !image->GetPixels()) return kZFailed;
     return encoder.Write(*image, ZJPEGQualityForLevel(level));

@@ -4,6 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "core/aligned_block.h"
+
 class CZImageBuffer;
 struct CZDecodedPicture;
 
@@ -12,8 +14,8 @@ struct CZDecodedPicture;
 int ZDecodeJPEGFile(const char* path, CZDecodedPicture* picture);
 int ZDecodeJPEGMemory(const uint8_t* data, size_t size, CZDecodedPicture* picture);
 
-// The first row of the buffer becomes the top of the picture. The caller frees the data with ZFreeBuffer.
-int ZEncodeJPEGToMemory(const CZImageBuffer* image, int level, uint8_t** data, int* size);
+// The first row of the buffer becomes the top of the picture.
+int ZEncodeJPEGToMemory(const CZImageBuffer* image, int level, CZBufferPtr* data, int* size);
 int ZJPEGQualityForLevel(int level);
 
 // The viewer exports JPEG pictures only in memory, so this returns kZFailed and writes nothing.

@@ -31,10 +31,9 @@ int FindNearest(int i, int size, int sourceSize) {
 int CZMovieBuffer_GIF::Open(const char* path) {
     Close();
     int size = 0;
-    uint8_t* data = nullptr;
+    CZBufferPtr data;
     if (ZFailed(ZReadWholeFile(path, &size, &data))) return kZFailed;
-    const CZBufferPtr contents(data);
-    if (ZDecodeGif(data, size_t(size), &m_file) == 0) {
+    if (ZDecodeGif(data.get(), size_t(size), &m_file) == 0) {
         m_file = {};
         return kZFailed;
     }

@@ -142,11 +142,9 @@ int CZImage::WritePixelRecord(CZOStream& stream) {
     GetFramework()->GetFolderPath(m_fileName.c_str(), &path);
     if (width > 0 && height > 0 && ZCompareStringsNoCase(path.GetExtension(), ".jpg") == 0) {
         int fileSize = 0;
-        uint8_t* file = nullptr;
         if (!m_buffer->GetFileBytes(&data, &size) &&
-            !ZFailed(ZReadWholeFile(path.c_str(), &fileSize, &file))) {
-            owned.reset(file);
-            data = file;
+            !ZFailed(ZReadWholeFile(path.c_str(), &fileSize, &owned))) {
+            data = owned.get();
             size = size_t(fileSize);
         }
         if (size > 0) storage = kJpegFile;

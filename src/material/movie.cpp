@@ -313,11 +313,10 @@ int CZMovie::WriteEmbeddedFile(CZOStream& stream) {
     CZString path;
     GetFramework()->GetFolderPath(m_fileName.c_str(), &path);
     int size = 0;
-    uint8_t* file = nullptr;
+    CZBufferPtr file;
     if (path.HasText()) ZReadWholeFile(path.c_str(), &size, &file);
-    const CZBufferPtr data(file);
     const int status = stream.WriteLong(size);
-    return ZFailed(status) || size == 0 ? status : stream.WriteBytes(file, size);
+    return ZFailed(status) || size == 0 ? status : stream.WriteBytes(file.get(), size);
 }
 
 int CZMovie::ReadEmbeddedFile(CZIStream& stream, int kind) {

@@ -137,12 +137,11 @@ int CZSound::ReadSourceName(CZIStream& stream) {
 int CZSound::WriteEmbeddedData(CZOStream& stream) {
     // Without a file, the size is 0.
     int size = 0;
-    uint8_t* file = nullptr;
-    if (m_path.HasText()) ZReadWholeFile(m_path.c_str(), &size, &file);
-    CZBufferPtr data(file);
+    CZBufferPtr data;
+    if (m_path.HasText()) ZReadWholeFile(m_path.c_str(), &size, &data);
     size_t storedSize = size_t(size);
     if (m_kind == kZSoundWav && size > 0) {
-        const int status = ZPackBytes(file, size_t(size), &data, &storedSize);
+        const int status = ZPackBytes(data.get(), size_t(size), &data, &storedSize);
         if (ZFailed(status)) return status;
     }
     const int status = stream.WriteLong(int(storedSize));

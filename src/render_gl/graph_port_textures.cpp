@@ -258,15 +258,14 @@ int CZGraphPort_OGL::FindTextureSize(int* width, int* height, int pixelType, boo
 
 int CZGraphPort_OGL::UploadImage(unsigned target, int pixelType, int width, int height, const uint8_t* pixels,
                                  bool buildMipmaps, bool keepSize) {
-    // Frees the previous rescaled picture, but not the caller's.
-    uint8_t* rescaled = nullptr;
+    CZBufferPtr rescaled;
     auto rescale = [&](int newWidth, int newHeight) {
-        uint8_t* result = nullptr;
+        CZBufferPtr result;
         int status = pixels ? ZResampleBSpline(pixelType, width, height, pixels, newWidth, newHeight, &result)
                             : kZFailed;
         if (ZFailed(status)) return status;
-        if (rescaled) ZFreeBuffer(&rescaled);
-        pixels = rescaled = result;
+        rescaled = std::move(result);
+        pixels = rescaled.get();
         width = newWidth;
         height = newHeight;
         return status;
@@ -299,7 +298,6 @@ int CZGraphPort_OGL::UploadImage(unsigned target, int pixelType, int width, int 
         glTexParameteri(target == GL_TEXTURE_2D ? GL_TEXTURE_2D : GL_TEXTURE_CUBE_MAP, GL_TEXTURE_MAX_LEVEL,
                         level);
     }
-    if (rescaled) ZFreeBuffer(&rescaled);
     return status;
 }
 

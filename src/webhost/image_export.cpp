@@ -239,10 +239,9 @@ int GetImageText(CZWebIntegrationMgr* web, const std::string& options, bool isPr
 // ---- Delivery to the page
 
 int ZWriteImageText(const CZImageBuffer& image, int quality, std::string* answer) {
-    uint8_t* data = nullptr;
+    CZBufferPtr jpeg;
     int size = 0;
-    int status = image.EncodeJPEG(quality, &data, &size);
-    const CZBufferPtr jpeg(data);
+    int status = image.EncodeJPEG(quality, &jpeg, &size);
     if (ZFailed(status)) return status;
 
     CZByteBuffer holder;
@@ -266,17 +265,16 @@ int ZGetImageDataByRef(CZWebIntegrationMgr* web, const std::string& options, std
     CZImageBuffer image;
     int status = RenderImage(web, options, false, &image);
     if (ZFailed(status)) return status;
-    uint8_t* data = nullptr;
+    CZBufferPtr jpeg;
     int size = 0;
-    status = image.EncodeJPEG(web->GetPictures().quality, &data, &size);
-    CZBufferPtr jpeg(data);
+    status = image.EncodeJPEG(web->GetPictures().quality, &jpeg, &size);
     if (ZFailed(status)) return status;
 
     // The page reads the bytes by their address, so keep them until its next picture.
-    web->GetPictures().referenced = std::move(jpeg);
     char reference[48];
     snprintf(reference, sizeof reference, "0x%llx %d",
-             static_cast<unsigned long long>(reinterpret_cast<uintptr_t>(data)), size);
+             static_cast<unsigned long long>(reinterpret_cast<uintptr_t>(jpeg.get())), size);
+    web->GetPictures().referenced = std::move(jpeg);
     *answer = reference;
     return kZDone;
 }

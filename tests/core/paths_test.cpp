@@ -107,10 +107,9 @@ TEST_F(FilesTest, BecomeAddressesAndBack) {
 
 TEST_F(FilesTest, AreReadWholeOrNotAtAll) {
     int size = 1;
-    uint8_t* bytes = nullptr;
+    CZBufferPtr bytes;
     ASSERT_EQ(ZReadWholeFile((m_folder + "/a file.txt").c_str(), &size, &bytes), kZDone);
-    EXPECT_EQ(std::string(reinterpret_cast<char*>(bytes), size_t(size)), "hello");
-    ZFreeBuffer(&bytes);
+    EXPECT_EQ(std::string(reinterpret_cast<char*>(bytes.get()), size_t(size)), "hello");
     std::ofstream(m_folder + "/empty");
     for (const char* name : {"/empty", "/none", ""}) {
         EXPECT_EQ(ZReadWholeFile((m_folder + name).c_str(), &size, &bytes), kZFailed) << name;

@@ -94,13 +94,12 @@ TEST(JpegCodec, EncodesEveryTypeWithTheFirstRowOnTop) {
         pixels.resize(pixels.size() * 2);
         CZImageBuffer image;
         image.Allocate(pixels.data(), kSize, kSize, c.type, false, false);
-        uint8_t* data = nullptr;
+        CZBufferPtr data;
         int size = 0;
         ASSERT_EQ(image.EncodeJPEG(0, &data, &size), kZDone);
 
         CZDecodedPicture picture;
-        ASSERT_EQ(ZDecodeJPEGMemory(data, size_t(size), &picture), kZDone);
-        ZFreeBuffer(&data);
+        ASSERT_EQ(ZDecodeJPEGMemory(data.get(), size_t(size), &picture), kZDone);
         const uint8_t* top = picture.pixels.get() + (kSize - 4) * kSize * 3;
         EXPECT_NEAR(top[0], c.r, 3) << c.type;
         EXPECT_NEAR(top[1], c.g, 3) << c.type;
@@ -117,7 +116,7 @@ TEST(JpegCodec, JoinsItsBlocks) {
     image.Allocate(pixels.data(), 200, 200, kZPixelRGB, false, false);
     int last = 1 << 30;
     for (const int level : {0, 1, 2, 3}) {
-        uint8_t* data = nullptr;
+        CZBufferPtr data;
         int size = 0;
         ASSERT_EQ(image.EncodeJPEG(level, &data, &size), kZDone);
         EXPECT_GT(size, 2 * 4096);
@@ -125,10 +124,9 @@ TEST(JpegCodec, JoinsItsBlocks) {
         EXPECT_EQ(data[size - 2], 0xFF);
         EXPECT_EQ(data[size - 1], 0xD9);
         last = size;
-        ZFreeBuffer(&data);
     }
 
-    uint8_t* data = nullptr;
+    CZBufferPtr data;
     int size = 5;
     EXPECT_EQ(CZImageBuffer().EncodeJPEG(0, &data, &size), kZFailed);
     EXPECT_EQ(data, nullptr);

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 #include <vector>
 
-#include "core/aligned_block.h"
 #include "core/status.h"
 #include "image/image_buffer.h"
 
@@ -11,15 +10,13 @@ namespace {
 
 std::vector<int> Resample(int type, int width, int height, const std::vector<uint8_t>& pixels, int newWidth,
                           int newHeight) {
-    uint8_t* result = nullptr;
+    CZBufferPtr result;
     EXPECT_EQ(ZResampleBSpline(type, width, height, pixels.data(), newWidth, newHeight, &result), kZDone);
-    std::vector<int> bytes(result, result + newWidth * newHeight * ZPixelTypeChannelCount(type));
-    ZFreeBuffer(&result);
-    return bytes;
+    return {result.get(), result.get() + newWidth * newHeight * ZPixelTypeChannelCount(type)};
 }
 
 TEST(ImageResampling, TakesRgbAndRgbaOnly) {
-    uint8_t* result = nullptr;
+    CZBufferPtr result;
     const uint8_t pixel[4] = {};
     EXPECT_EQ(ZResampleBSpline(kZPixelRed, 1, 1, pixel, 2, 2, &result), kZFailed);
     EXPECT_EQ(result, nullptr);
