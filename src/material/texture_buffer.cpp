@@ -1,7 +1,6 @@
 #include "material/texture_buffer.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "core/status.h"
 #include "image/fallback_decoder.h"
@@ -97,10 +96,6 @@ void ZComputeAlphaRange(const uint8_t* pixels, int width, int height, int type, 
     *max = float(high) / 255;
 }
 
-CZTextureBuffer::~CZTextureBuffer() {
-    ZFreeBuffer(&m_keptBytes);
-}
-
 void CZTextureBuffer::Clear() {
     m_name.Clear();
     m_minAlpha = 1;
@@ -109,8 +104,7 @@ void CZTextureBuffer::Clear() {
     m_borderColor = {1, 1, 1, 1};
     std::fill_n(m_textureIds, 4, -1);
     std::fill_n(m_useCounts, 4, 0);
-    m_keptSize = 0;
-    ZFreeBuffer(&m_keptBytes);
+    m_keptBytes = {};
     CZImageBuffer::Clear();
 }
 
@@ -150,11 +144,7 @@ int CZTextureBuffer::LoadMemory(const char* name, const uint8_t* data, size_t si
     }
     FinishLoading(name);
 
-    if (keepBytes) {
-        ZFreeBuffer(&m_keptBytes);
-        memcpy(ZAllocBuffer(&m_keptBytes, size), data, size);
-        m_keptSize = size;
-    }
+    if (keepBytes) m_keptBytes.assign(data, data + size);
     return kZDone;
 }
 
@@ -240,9 +230,9 @@ int CZTextureBuffer::ReleaseTextureUse(bool hardware, bool mipMapped) {
 // ---- The file
 
 bool CZTextureBuffer::GetFileBytes(const uint8_t** data, size_t* size) const {
-    if (!m_keptBytes || !m_keptSize) return false;
-    *data = m_keptBytes;
-    *size = m_keptSize;
+    if (m_keptBytes.empty()) return false;
+    *data = m_keptBytes.data();
+    *size = m_keptBytes.size();
     return true;
 }
 

@@ -2,6 +2,8 @@
 // alpha, and the textures that graph ports have made from it.
 #pragma once
 
+#include <vector>
+
 #include "core/color.h"
 #include "core/engine_string.h"
 #include "core/ref_counted.h"
@@ -15,7 +17,6 @@ constexpr int ZGetTextureKey(bool hardware, bool mipMapped) {
 class CZTextureBuffer : public CZImageBuffer, public CZRefCounted {
 public:
     CZTextureBuffer() = default;
-    ~CZTextureBuffer() override;
 
     // Drops pixels, names, textures and kept bytes; also what happens at the last release.
     void Clear() override;
@@ -63,8 +64,7 @@ private:
     CZColor m_borderColor{1.0f, 1.0f, 1.0f, 1.0f};
     int m_textureIds[4] = {-1, -1, -1, -1};
     int m_useCounts[4] = {0, 0, 0, 0};
-    size_t m_keptSize = 0;
-    uint8_t* m_keptBytes = nullptr;
+    std::vector<uint8_t> m_keptBytes;
 };
 
 // Smallest and largest alpha of a picture, 1 and 1 for a type without alpha.
