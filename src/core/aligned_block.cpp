@@ -27,14 +27,12 @@ void ZFree(void* block) {
     free(block);
 }
 
-uint8_t* ZAllocBuffer(uint8_t** buffer, size_t size) {
-    *buffer = static_cast<uint8_t*>(ZAllocate(size));
-    return *buffer;
+CZBufferPtr ZAllocBuffer(size_t size) {
+    return CZBufferPtr(static_cast<uint8_t*>(ZAllocate(size)));
 }
 
-void ZFreeBuffer(uint8_t** buffer) {
-    ZFree(*buffer);
-    *buffer = nullptr;
+void ZFreeBuffer(uint8_t* buffer) {
+    ZFree(buffer);
 }
 
 void* CZAlignment::Allocate(size_t size) const {

@@ -12,18 +12,13 @@ void* ZAllocate(size_t size);
 void* ZReallocate(void* block, size_t size);
 void ZFree(void* block);
 
-// Pixel blocks and encoded image data, whose ownership is passed along.
-uint8_t* ZAllocBuffer(uint8_t** buffer, size_t size);
-void ZFreeBuffer(uint8_t** buffer);
-
-// Owns such a block; release() passes it on.
+// Pixel blocks and encoded image data. They are freed by their owner, which can pass them on.
+void ZFreeBuffer(uint8_t* buffer);
 struct CZBufferDeleter {
-    void operator()(uint8_t* buffer) const { ZFree(buffer); }
+    void operator()(uint8_t* buffer) const { ZFreeBuffer(buffer); }
 };
 using CZBufferPtr = std::unique_ptr<uint8_t[], CZBufferDeleter>;
-inline CZBufferPtr ZMakeBuffer(size_t size) {
-    return CZBufferPtr(static_cast<uint8_t*>(ZAllocate(size)));
-}
+CZBufferPtr ZAllocBuffer(size_t size);
 
 // Allocates blocks whose address is a multiple of a power of two; an alignment of 0 or less gives plain
 // blocks. Arrays with the same alignment point to one CZAlignment, which they don't own.

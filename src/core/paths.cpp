@@ -155,7 +155,7 @@ int ZReadWholeFile(const char* path, int* size, CZBufferPtr* buffer) {
     FILE* file = OpenFileStream(path, "rb");
     if (!file) return kZFailed;
 
-    CZBufferPtr bytes = ZMakeBuffer(size_t(length));
+    CZBufferPtr bytes = ZAllocBuffer(size_t(length));
     const bool whole = fread(bytes.get(), 1, size_t(length), file) == size_t(length);
     fclose(file);
     if (!whole) return kZFailed;

@@ -8,6 +8,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "core/aligned_block.h"
+
 class CZActionTrigger;
 class CZBehavior;
 class CZCamera;
@@ -85,12 +87,11 @@ public:
     virtual void ReleaseIndexBufferLater(unsigned* bufferId) = 0;
 
     // Texture buffers by name. Every returned buffer has one more reference, for the caller to release.
-    // CreateTextureBuffer takes ownership of a block from ZAllocBuffer.
     virtual CZTextureBuffer* FindTextureBuffer(const char* name) = 0;
     virtual CZTextureBuffer* GetTextureBufferFromMemory(const char* name, const uint8_t* bytes, size_t size,
                                                         bool keepBytes) = 0;
     virtual CZTextureBuffer* GetTextureBufferFromFile(const char* name, const char* path) = 0;
-    virtual CZTextureBuffer* CreateTextureBuffer(const char* name, uint8_t* pixels, int width, int height,
+    virtual CZTextureBuffer* CreateTextureBuffer(const char* name, CZBufferPtr pixels, int width, int height,
                                                  int pixelType, float minAlpha, float maxAlpha) = 0;
     virtual int ReleaseTextureBuffer(CZTextureBuffer* buffer) = 0;
 

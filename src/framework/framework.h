@@ -241,7 +241,7 @@ public:
     CZTextureBuffer* GetTextureBufferFromMemory(const char* name, const uint8_t* bytes, size_t size,
                                                 bool keepBytes) override;
     CZTextureBuffer* GetTextureBufferFromFile(const char* name, const char* path) override;
-    CZTextureBuffer* CreateTextureBuffer(const char* name, uint8_t* pixels, int width, int height,
+    CZTextureBuffer* CreateTextureBuffer(const char* name, CZBufferPtr pixels, int width, int height,
                                          int pixelType, float minAlpha, float maxAlpha) override;
     int ReleaseTextureBuffer(CZTextureBuffer* buffer) override;
     void StartClock() override;

@@ -128,9 +128,10 @@ CZTextureBuffer* CZFramework::GetTextureBufferFromFile(const char* name, const c
     return m_viewerSet->GetTextureBufferFromFile(name, path);
 }
 
-CZTextureBuffer* CZFramework::CreateTextureBuffer(const char* name, uint8_t* pixels, int width, int height,
+CZTextureBuffer* CZFramework::CreateTextureBuffer(const char* name, CZBufferPtr pixels, int width, int height,
                                                   int pixelType, float minAlpha, float maxAlpha) {
-    return m_viewerSet->CreateTextureBuffer(name, pixels, width, height, pixelType, minAlpha, maxAlpha);
+    return m_viewerSet->CreateTextureBuffer(name, std::move(pixels), width, height, pixelType, minAlpha,
+                                            maxAlpha);
 }
 
 int CZFramework::ReleaseTextureBuffer(CZTextureBuffer* buffer) {

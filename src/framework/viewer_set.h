@@ -168,8 +168,7 @@ public:
     CZTextureBuffer* GetTextureBufferFromFile(const char* name, const char* path);
     CZTextureBuffer* GetTextureBufferFromMemory(const char* name, const uint8_t* data, size_t size,
                                                 bool keepBytes);
-    // Takes ownership of the pixels, a block from ZAllocBuffer.
-    CZTextureBuffer* CreateTextureBuffer(const char* name, uint8_t* pixels, int width, int height,
+    CZTextureBuffer* CreateTextureBuffer(const char* name, CZBufferPtr pixels, int width, int height,
                                          int pixelType, float minAlpha, float maxAlpha);
     int ReleaseTextureBuffer(CZTextureBuffer* buffer) override;
 

@@ -82,10 +82,10 @@ CZTextureBuffer* CZViewerSet::GetTextureBufferFromMemory(const char* name, const
     return RegisterTextureBuffer(buffer);
 }
 
-CZTextureBuffer* CZViewerSet::CreateTextureBuffer(const char* name, uint8_t* pixels, int width, int height,
+CZTextureBuffer* CZViewerSet::CreateTextureBuffer(const char* name, CZBufferPtr pixels, int width, int height,
                                                   int pixelType, float minAlpha, float maxAlpha) {
     auto buffer = new CZTextureBuffer;
-    buffer->SetPixels(name, pixels, width, height, pixelType, minAlpha, maxAlpha);
+    buffer->SetPixels(name, std::move(pixels), width, height, pixelType, minAlpha, maxAlpha);
     return RegisterTextureBuffer(buffer);
 }
 

@@ -28,7 +28,7 @@ int BitmapToPixels(CZGdiplusBitmap* bitmap, CZDecodedPicture* picture, float* mi
     }
 
     // From the bottom row to the top one, with red and blue swapped.
-    CZBufferPtr pixels = ZMakeBuffer(size_t(width) * size_t(height) * channels);
+    CZBufferPtr pixels = ZAllocBuffer(size_t(width) * size_t(height) * channels);
     uint8_t* out = pixels.get();
     uint8_t lowest = 255, highest = 0;
     for (int row = height - 1; row >= 0; --row) {

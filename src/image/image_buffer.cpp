@@ -22,21 +22,17 @@ bool ZIsBufferType(int type) {
     return type >= kZPixelRGB && type <= kZPixelThreeChannels;
 }
 
-CZImageBuffer::~CZImageBuffer() {
-    ZFreeBuffer(&m_pixels);
-}
-
 void CZImageBuffer::Clear() {
-    ZFreeBuffer(&m_pixels);
+    m_pixels.reset();
     m_width = 0;
     m_height = 0;
     m_type = kZPixelNone;
     m_loaded = false;
 }
 
-void CZImageBuffer::SetPixels(uint8_t* pixels, int width, int height, int type) {
+void CZImageBuffer::SetPixels(CZBufferPtr pixels, int width, int height, int type) {
     if (!pixels || width <= 0 || height <= 0 || !ZIsBufferType(type)) return;
-    m_pixels = pixels;
+    m_pixels = std::move(pixels);
     m_width = width;
     m_height = height;
     m_type = type;
@@ -56,7 +52,7 @@ void CZImageBuffer::Allocate(const uint8_t* source, int width, int height, int t
                                : 0;
     if (present < size) {
         Clear();
-        ZAllocBuffer(&m_pixels, size);
+        m_pixels = ZAllocBuffer(size);
     }
     m_width = width;
     m_height = height;
@@ -64,11 +60,11 @@ void CZImageBuffer::Allocate(const uint8_t* source, int width, int height, int t
     m_loaded = true;
 
     if (!flipRows) {
-        memcpy(m_pixels, source, size);
+        memcpy(m_pixels.get(), source, size);
         return;
     }
     for (int row = 0; row < height; ++row)
-        memcpy(m_pixels + stride * size_t(height - 1 - row), source + stride * size_t(row), stride);
+        memcpy(&m_pixels[stride * size_t(height - 1 - row)], source + stride * size_t(row), stride);
 }
 
 int CZImageBuffer::Resize(int width, int height) {
@@ -77,10 +73,10 @@ int CZImageBuffer::Resize(int width, int height) {
     if (!m_pixels || m_width <= 0 || m_height <= 0) return kZFailed;
 
     CZBufferPtr scaled;
-    const int status = ZScaleWithGDI(m_pixels, m_width, m_height, m_type, false, &scaled, width, height);
+    const int status =
+        ZScaleWithGDI(m_pixels.get(), m_width, m_height, m_type, false, &scaled, width, height);
     if (ZFailed(status)) return status;
-    ZFreeBuffer(&m_pixels);
-    m_pixels = scaled.release();
+    m_pixels = std::move(scaled);
     m_width = width;
     m_height = height;
     return kZDone;

@@ -43,15 +43,14 @@ struct CZDecodedPicture {
 class CZImageBuffer {
 public:
     CZImageBuffer() = default;
-    virtual ~CZImageBuffer();
+    virtual ~CZImageBuffer() = default;
     CZImageBuffer(const CZImageBuffer&) = delete;
     CZImageBuffer& operator=(const CZImageBuffer&) = delete;
 
     virtual void Clear();
 
-    // Takes ownership of a block from ZAllocBuffer. Bad arguments change nothing; clear a filled buffer
-    // first.
-    void SetPixels(uint8_t* pixels, int width, int height, int type);
+    // Bad arguments change nothing.
+    void SetPixels(CZBufferPtr pixels, int width, int height, int type);
 
     // Copies rows of the source. With padRows the rows of source and buffer are padded to 4 bytes.
     void Allocate(const uint8_t* source, int width, int height, int type, bool flipRows, bool padRows);
@@ -65,15 +64,15 @@ public:
     // Writes a ".png" file; any other extension returns -1.
     int SaveFile(const char* path, int level) const;
 
-    const uint8_t* GetPixels() const { return m_pixels; }
-    uint8_t* GetPixels() { return m_pixels; }
+    const uint8_t* GetPixels() const { return m_pixels.get(); }
+    uint8_t* GetPixels() { return m_pixels.get(); }
     int GetWidth() const { return m_width; }
     int GetHeight() const { return m_height; }
     int GetType() const { return m_type; }
     bool IsLoaded() const { return m_loaded; }
 
 protected:
-    uint8_t* m_pixels = nullptr;
+    CZBufferPtr m_pixels;
     int m_width = 0;
     int m_height = 0;
     int m_type = kZPixelNone;

@@ -72,7 +72,7 @@ int ZResampleBSpline(int type, int width, int height, const uint8_t* pixels, int
     const std::vector<Taps> columns = MakeTaps(width, newWidth);
     const std::vector<Taps> rows = MakeTaps(height, newHeight);
     const size_t channels = size_t(ZPixelTypeChannelCount(type));
-    *newPixels = ZMakeBuffer(rows.size() * columns.size() * channels);
+    *newPixels = ZAllocBuffer(rows.size() * columns.size() * channels);
     if (type == kZPixelRGB)
         Resample<3>(pixels, size_t(width), rows, columns, newPixels->get());
     else

@@ -44,7 +44,7 @@ struct PictureInfo {
 
 // Copies a picture to rows of another size; additional bytes are 0.
 CZBufferPtr CopyRows(const uint8_t* pixels, size_t stride, size_t newStride, int height) {
-    CZBufferPtr copy = ZMakeBuffer(newStride * size_t(height));
+    CZBufferPtr copy = ZAllocBuffer(newStride * size_t(height));
     const size_t used = std::min(stride, newStride);
     for (size_t row = 0; row < size_t(height); ++row) {
         memcpy(copy.get() + row * newStride, pixels + row * stride, used);
@@ -95,7 +95,7 @@ int ZScaleWithGDI(const uint8_t* pixels, int width, int height, int type, bool r
     // Read the result with the same depth, and pack its rows.
     if (!ZFailed(status)) {
         const size_t newRowSize = size_t(newWidth) * size_t(channels);
-        CZBufferPtr scaled = ZMakeBuffer(AlignRow(newRowSize) * size_t(newHeight));
+        CZBufferPtr scaled = ZAllocBuffer(AlignRow(newRowSize) * size_t(newHeight));
         PictureInfo result(newWidth, newHeight, channels);
         if (GetDIBits(context, bitmap, 0, UINT(newHeight), scaled.get(), &result.info, DIB_RGB_COLORS) == 0)
             status = kZFailed;

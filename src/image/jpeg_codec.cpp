@@ -79,7 +79,7 @@ int Decode(FILE* file, const uint8_t* data, size_t size, CZDecodedPicture* pictu
     const size_t pixelCount = size_t(decoder.GetWidth()) * size_t(decoder.GetHeight());
     if (pixelCount > kZMostPixels || pixelCount / (8 * 8 * 8) > size) return kZFailed;
 
-    CZBufferPtr pixels = ZMakeBuffer(pixelCount * 3);
+    CZBufferPtr pixels = ZAllocBuffer(pixelCount * 3);
     if (ZFailed(decoder.ReadRows(pixels.get()))) return kZFailed;
     *picture = {std::move(pixels), decoder.GetWidth(), decoder.GetHeight(), kZPixelRGB};
     return kZDone;
@@ -105,14 +105,14 @@ private:
     static CZJPEGMemoryDest* Of(j_compress_ptr codec) { return static_cast<CZJPEGMemoryDest*>(codec->dest); }
 
     void AddBlock() {
-        m_blocks.push_back(ZMakeBuffer(kBlockSize));
+        m_blocks.push_back(ZAllocBuffer(kBlockSize));
         next_output_byte = m_blocks.back().get();
         free_in_buffer = kBlockSize;
     }
 
     void Join() {
         const size_t total = m_blocks.size() * kBlockSize - free_in_buffer;
-        *m_data = ZMakeBuffer(total);
+        *m_data = ZAllocBuffer(total);
         uint8_t* next = m_data->get();
         for (const CZBufferPtr& block : m_blocks) {
             const size_t used = &block == &m_blocks.back() ? kBlockSize - free_in_buffer : kBlockSize;

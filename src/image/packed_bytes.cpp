@@ -7,7 +7,7 @@
 
 int ZPackBytes(const uint8_t* data, size_t size, CZBufferPtr* packed, size_t* packedSize) {
     uLongf used = compressBound(size);
-    CZBufferPtr room = ZMakeBuffer(used);
+    CZBufferPtr room = ZAllocBuffer(used);
     if (compress2(room.get(), &used, data, size, Z_BEST_COMPRESSION) != Z_OK) return kZFailed;
     *packed = std::move(room);
     *packedSize = used;
@@ -16,7 +16,7 @@ int ZPackBytes(const uint8_t* data, size_t size, CZBufferPtr* packed, size_t* pa
 
 int ZUnpackBytes(const uint8_t* packed, size_t packedSize, size_t size, CZBufferPtr* data) {
     if (size == 0 || size / kZTightestPacking > packedSize) return kZFailed;
-    CZBufferPtr bytes = ZMakeBuffer(size);
+    CZBufferPtr bytes = ZAllocBuffer(size);
     const int status = ZUnpackBytesTo(bytes.get(), size, packed, packedSize);
     if (!ZFailed(status)) *data = std::move(bytes);
     return status;

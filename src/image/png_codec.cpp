@@ -112,7 +112,7 @@ int Decode(Reader* reader, size_t fileSize, CZDecodedPicture* picture) {
     // The top row is the last one of the buffer.
     const int height = reader->GetHeight();
     const size_t rowSize = reader->GetRowSize();
-    CZBufferPtr pixels = ZMakeBuffer(rowSize * size_t(height));
+    CZBufferPtr pixels = ZAllocBuffer(rowSize * size_t(height));
     std::vector<uint8_t*> rows;
     rows.reserve(size_t(height));
     for (int row = height - 1; row >= 0; --row) rows.push_back(pixels.get() + rowSize * size_t(row));

@@ -145,7 +145,7 @@ int CZTextImage::Render() {
     CZGdiplusBitmap::LockedBits bits;
     if (!bitmap->LockBits(format, &bits)) return kZFailed;
     const size_t rowSize = size_t(m_width) * size_t(ZPixelTypeChannelCount(m_pixelType));
-    m_pixels = ZMakeBuffer(rowSize * size_t(m_height));
+    m_pixels = ZAllocBuffer(rowSize * size_t(m_height));
     uint8_t* row = m_pixels.get();
     for (int y = m_height - 1; y >= 0; --y, row += rowSize)
         memcpy(row, bits.pixels + ptrdiff_t(bits.stride) * y, rowSize);
@@ -157,7 +157,7 @@ void CZTextImage::Rotate90(bool clockwise) {
     if (!m_pixels || m_width <= 0 || m_height <= 0) return;
     const size_t width = size_t(m_width), height = size_t(m_height);
     const size_t channels = size_t(ZPixelTypeChannelCount(m_pixelType));
-    CZBufferPtr turned = ZMakeBuffer(width * height * channels);
+    CZBufferPtr turned = ZAllocBuffer(width * height * channels);
     const uint8_t* pixel = m_pixels.get();
     for (size_t y = 0; y < height; ++y) {
         for (size_t x = 0; x < width; ++x, pixel += channels) {

@@ -210,7 +210,7 @@ int CZImage::ReadSample(CZIStream& stream, const char* namePrefix, int pixelType
     const int channels = ZIsBufferType(pixelType) ? ZPixelTypeChannelCount(pixelType) : 0;
     const int storedChannels = stream.IsVersionAtMost(1, 0, 800) ? 4 : channels;
     if (channels == 0 || GetPixelBytes(width, height, storedChannels) != size) return kZFailed;
-    CZBufferPtr pixels = ZMakeBuffer(size_t(size));
+    CZBufferPtr pixels = ZAllocBuffer(size_t(size));
     status = stream.ReadBytes(pixels.get(), size);
     if (ZFailed(status)) return status;
     if (storedChannels != channels)
@@ -222,7 +222,7 @@ int CZImage::ReadSample(CZIStream& stream, const char* namePrefix, int pixelType
         namePrefix + GetBufferName(GetMark(pixels.get(), size_t(size), {width, height, pixelType}));
     CZTextureBuffer* buffer = GetFramework()->FindTextureBuffer(name.c_str());
     TakeStored(buffer ? buffer
-                      : GetFramework()->CreateTextureBuffer(name.c_str(), pixels.release(), width, height,
+                      : GetFramework()->CreateTextureBuffer(name.c_str(), std::move(pixels), width, height,
                                                             pixelType, minAlpha, maxAlpha));
     return kZDone;
 }
@@ -244,7 +244,7 @@ int CZImage::ReadPixelRecord(CZIStream& stream, int pixelType, float minAlpha, f
     if (pixelBytes < 0) return kZFailed;
     if (pixelBytes == 0) return stream.Seek(stream.Tell() + size);
 
-    const CZBufferPtr data = ZMakeBuffer(size);
+    const CZBufferPtr data = ZAllocBuffer(size);
     status = stream.ReadBytes(data.get(), size);
     if (ZFailed(status)) return status;
 
@@ -256,8 +256,8 @@ int CZImage::ReadPixelRecord(CZIStream& stream, int pixelType, float minAlpha, f
         status = ZUnpackBytes(data.get(), size, size_t(pixelBytes), &pixels);
         if (ZFailed(status)) return status;
         ZPaethUnfilterRows(pixels.get(), width, height, ZPixelTypeChannelCount(pixelType));
-        buffer = GetFramework()->CreateTextureBuffer(name.c_str(), pixels.release(), width, height, pixelType,
-                                                     minAlpha, maxAlpha);
+        buffer = GetFramework()->CreateTextureBuffer(name.c_str(), std::move(pixels), width, height,
+                                                     pixelType, minAlpha, maxAlpha);
     } else if (!buffer && storage == kJpegFile) {
         buffer = GetFramework()->GetTextureBufferFromMemory(name.c_str(), data.get(), size,
                                                             GetFramework()->IsAuthoringMode());

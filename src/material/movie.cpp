@@ -325,7 +325,7 @@ int CZMovie::ReadEmbeddedFile(CZIStream& stream, int kind) {
     if (ZFailed(status) || size == 0) return status;
     // The page may already show another movie in its place.
     if (m_urlMode || m_buffer) return stream.Seek(stream.Tell() + size);
-    const CZBufferPtr data = ZMakeBuffer(size_t(size));
+    const CZBufferPtr data = ZAllocBuffer(size_t(size));
     status = stream.ReadBytes(data.get(), size);
     if (ZFailed(status)) return status;
     // If a movie can't be played, the scene is still loaded.

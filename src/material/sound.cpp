@@ -155,7 +155,7 @@ int CZSound::ReadEmbeddedData(CZIStream& stream) {
     // Only WAV sounds play.
     if (m_kind != kZSoundWav) return stream.Seek(stream.Tell() + storedSize);
 
-    const CZBufferPtr stored = ZMakeBuffer(size_t(storedSize));
+    const CZBufferPtr stored = ZAllocBuffer(size_t(storedSize));
     status = stream.ReadBytes(stored.get(), storedSize);
     if (ZFailed(status)) return status;
     if (m_uncompressedSize <= 0) return kZFailed;

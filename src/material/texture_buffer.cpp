@@ -115,7 +115,7 @@ int CZTextureBuffer::LoadFile(const char* name, const char* path) {
         CZDecodedPicture picture;
         if (!ZFailed(ZDecodeJPEGFile(path, &picture)) || !ZFailed(ZDecodePNGFile(path, &picture))) {
             TakePicture(&picture);
-            ZComputeAlphaRange(m_pixels, m_width, m_height, m_type, &m_minAlpha, &m_maxAlpha);
+            ZComputeAlphaRange(m_pixels.get(), m_width, m_height, m_type, &m_minAlpha, &m_maxAlpha);
         } else {
             CZString trimmed;
             trimmed.SetPathTrimmed(path, false);
@@ -136,7 +136,7 @@ int CZTextureBuffer::LoadMemory(const char* name, const uint8_t* data, size_t si
     if (name && (!ZFailed(ZDecodeJPEGMemory(data, size, &picture)) ||
                  !ZFailed(ZDecodePNGMemory(data, size, &picture)))) {
         TakePicture(&picture);
-        ZComputeAlphaRange(m_pixels, m_width, m_height, m_type, &m_minAlpha, &m_maxAlpha);
+        ZComputeAlphaRange(m_pixels.get(), m_width, m_height, m_type, &m_minAlpha, &m_maxAlpha);
     } else {
         const int status = ZDecodeGdiplusStream(data, size, &picture, &m_minAlpha, &m_maxAlpha);
         if (ZFailed(status)) return status;
@@ -148,9 +148,9 @@ int CZTextureBuffer::LoadMemory(const char* name, const uint8_t* data, size_t si
     return kZDone;
 }
 
-void CZTextureBuffer::SetPixels(const char* name, uint8_t* pixels, int width, int height, int type,
+void CZTextureBuffer::SetPixels(const char* name, CZBufferPtr pixels, int width, int height, int type,
                                 float minAlpha, float maxAlpha) {
-    m_pixels = pixels;
+    m_pixels = std::move(pixels);
     m_width = width;
     m_height = height;
     m_type = type;
@@ -160,8 +160,7 @@ void CZTextureBuffer::SetPixels(const char* name, uint8_t* pixels, int width, in
 }
 
 void CZTextureBuffer::TakePicture(CZDecodedPicture* picture) {
-    ZFreeBuffer(&m_pixels);
-    m_pixels = picture->pixels.release();
+    m_pixels = std::move(picture->pixels);
     m_width = picture->width;
     m_height = picture->height;
     m_type = picture->type;
@@ -187,7 +186,7 @@ void CZTextureBuffer::ComputeAverageColor() {
 
     uint64_t sums[4] = {};
     const size_t count = size_t(m_width) * size_t(m_height);
-    SumChannels(m_pixels, count * size_t(channels), channels, sums);
+    SumChannels(m_pixels.get(), count * size_t(channels), channels, sums);
     float means[4];
     for (int i = 0; i < 4; ++i) means[i] = float(double(sums[i]) / (255.0 * double(count)));
     ColorFromChannels(m_type, means, &m_averageColor);

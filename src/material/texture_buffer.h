@@ -26,8 +26,7 @@ public:
     int LoadFile(const char* name, const char* path);
     // The same from memory; keepBytes keeps a copy of the original file.
     int LoadMemory(const char* name, const uint8_t* data, size_t size, bool keepBytes);
-    // Takes over a block of ZAllocBuffer.
-    void SetPixels(const char* name, uint8_t* pixels, int width, int height, int type, float minAlpha,
+    void SetPixels(const char* name, CZBufferPtr pixels, int width, int height, int type, float minAlpha,
                    float maxAlpha);
 
     const char* GetName() const { return m_name.c_str(); }

@@ -122,12 +122,12 @@ template <class TWrite>
 int CZRTFilm::Export(int layer, int pixelType, bool flip, CZImageBuffer* image, TWrite&& write) const {
     if (layer < 0 || layer >= GetLayerCount()) return -1;
     const int channels = ZPixelTypeChannelCount(pixelType);
-    CZBufferPtr pixels = ZMakeBuffer(size_t(m_width) * m_height * channels);
+    CZBufferPtr pixels = ZAllocBuffer(size_t(m_width) * m_height * channels);
     uint8_t* next = pixels.get();
     for (int row = 0; row < m_height; row++)
         for (int x = 0; x < m_width; x++, next += channels) write(x, flip ? m_height - 1 - row : row, next);
     image->Clear();
-    if (m_width > 0 && m_height > 0) image->SetPixels(pixels.release(), m_width, m_height, pixelType);
+    image->SetPixels(std::move(pixels), m_width, m_height, pixelType);
     return kZDone;
 }
 

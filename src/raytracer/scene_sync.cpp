@@ -105,10 +105,9 @@ void CZRTController::SetImageSize(int width, int height) {
     m_stale.MarkHits();
     if (width <= 0 || height <= 0 || int64_t(width) * height > kZMostPixels) return;
     const size_t size = size_t(width) * height * 3;
-    uint8_t* pixels = nullptr;
-    ZAllocBuffer(&pixels, size);
-    std::fill_n(pixels, size, uint8_t(0));
-    m_image.SetPixels(pixels, width, height, kZPixelRGB);
+    CZBufferPtr black = ZAllocBuffer(size);
+    std::fill_n(black.get(), size, uint8_t(0));
+    m_image.SetPixels(std::move(black), width, height, kZPixelRGB);
 
     TakeView();
     m_stale.lightCache = true;

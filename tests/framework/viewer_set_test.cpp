@@ -28,10 +28,9 @@ namespace {
 class ViewerSet : public testing::Test {
 protected:
     CZTextureBuffer* MakeBuffer(const char* name) {
-        uint8_t* pixels = nullptr;
-        ZAllocBuffer(&pixels, 12);
-        std::fill_n(pixels, 12, uint8_t(255));
-        return set->CreateTextureBuffer(name, pixels, 2, 2, kZPixelRGB, 1, 1);
+        CZBufferPtr pixels = ZAllocBuffer(12);
+        std::fill_n(pixels.get(), 12, uint8_t(255));
+        return set->CreateTextureBuffer(name, std::move(pixels), 2, 2, kZPixelRGB, 1, 1);
     }
 
     ViewerScene scene;

@@ -12,7 +12,7 @@
 namespace {
 
 CZBufferPtr MakePixels(std::initializer_list<int> bytes) {
-    CZBufferPtr pixels = ZMakeBuffer(bytes.size());
+    CZBufferPtr pixels = ZAllocBuffer(bytes.size());
     size_t next = 0;
     for (const int byte : bytes) pixels[next++] = uint8_t(byte);
     return pixels;
@@ -20,7 +20,7 @@ CZBufferPtr MakePixels(std::initializer_list<int> bytes) {
 
 TEST(ImageBuffer, IgnoresWhatIsNoPicture) {
     CZImageBuffer image;
-    image.SetPixels(MakePixels({1, 2, 3}).release(), 1, 1, kZPixelRGB);
+    image.SetPixels(MakePixels({1, 2, 3}), 1, 1, kZPixelRGB);
     const uint8_t* pixels = image.GetPixels();
     const uint8_t other[64] = {};
     struct Case {
@@ -35,7 +35,7 @@ TEST(ImageBuffer, IgnoresWhatIsNoPicture) {
                           {nullptr, 1, 1, 2},
                           {other, 0, 1, 2},
                           {other, 1, -1, 2}}) {
-        image.SetPixels(const_cast<uint8_t*>(c.pixels), c.width, c.height, c.type);
+        image.SetPixels(c.pixels ? ZAllocBuffer(sizeof other) : nullptr, c.width, c.height, c.type);
         image.Allocate(c.pixels, c.width, c.height, c.type, false, false);
         EXPECT_EQ(image.GetPixels(), pixels);
         EXPECT_EQ(image.GetType(), kZPixelRGB);
@@ -68,7 +68,7 @@ TEST(ImageBuffer, ResizeTellsBadSizes) {
     CZImageBuffer image;
     EXPECT_EQ(image.Resize(0, 0), kZDone);
     EXPECT_EQ(image.Resize(2, 2), kZFailed);
-    image.SetPixels(MakePixels({1, 2, 3}).release(), 1, 1, kZPixelRGB);
+    image.SetPixels(MakePixels({1, 2, 3}), 1, 1, kZPixelRGB);
     const uint8_t* pixels = image.GetPixels();
     EXPECT_EQ(image.Resize(1, 1), kZDone);
     EXPECT_EQ(image.Resize(0, 5), kZBadArguments);
@@ -78,7 +78,7 @@ TEST(ImageBuffer, ResizeTellsBadSizes) {
 TEST(ImageBuffer, SavesPngFilesOnly) {
     TestFolder folder;
     CZImageBuffer image;
-    image.SetPixels(MakePixels({10, 20, 30, 40, 50, 60, 70, 80}).release(), 1, 2, kZPixelRGBA);
+    image.SetPixels(MakePixels({10, 20, 30, 40, 50, 60, 70, 80}), 1, 2, kZPixelRGBA);
     for (const char* name : {"a.JPG", "a.jpg", "a.bmp", "png"}) {
         const std::string path = folder.Name(name);
         EXPECT_EQ(image.SaveFile(path.c_str(), 0), kZFailed) << name;
@@ -94,7 +94,7 @@ TEST(ImageBuffer, SavesPngFilesOnly) {
     copy->Release();
 
     CZImageBuffer grey;
-    grey.SetPixels(MakePixels({1}).release(), 1, 1, kZPixelRed);
+    grey.SetPixels(MakePixels({1}), 1, 1, kZPixelRed);
     const std::string greyPath = folder.Name("grey.png");
     EXPECT_EQ(grey.SaveFile(greyPath.c_str(), 0), kZBadStream);
     EXPECT_EQ(ReadTestFile(greyPath), "");
@@ -128,7 +128,7 @@ TEST_F(TextureBufferTest, KnowsItsColours) {
     };
     for (Case& c : cases) {
         buffer->Clear();
-        buffer->SetPixels("a", c.pixels.release(), c.width, c.height, c.type, 0.25f, 0.75f);
+        buffer->SetPixels("a", std::move(c.pixels), c.width, c.height, c.type, 0.25f, 0.75f);
         EXPECT_TRUE(Near(buffer->GetAverageColor(), c.average)) << c.type;
         EXPECT_TRUE(Near(buffer->GetBorderColor(), c.border)) << c.type;
         EXPECT_EQ(buffer->GetMinAlpha(), 0.25f);
@@ -142,7 +142,7 @@ TEST_F(TextureBufferTest, AveragesLargePictures) {
     for (const int type : {kZPixelRGBA, kZPixelRGB, kZPixelLuminance}) {
         const size_t channels = size_t(ZPixelTypeChannelCount(type));
         const size_t count = size_t(kWidth * kHeight);
-        CZBufferPtr pixels = ZMakeBuffer(count * channels);
+        CZBufferPtr pixels = ZAllocBuffer(count * channels);
         double sums[4] = {};
         for (size_t i = 0; i < count * channels; ++i) {
             pixels[i] = uint8_t(i % channels == 3 ? 40 + i % 11 : 250 - i * i % 190);
@@ -154,7 +154,7 @@ TEST_F(TextureBufferTest, AveragesLargePictures) {
         EXPECT_FLOAT_EQ(high, type == kZPixelRGBA ? 50.0f / 255 : 1);
 
         buffer->Clear();
-        buffer->SetPixels("a", pixels.release(), kWidth, kHeight, type, 0, 1);
+        buffer->SetPixels("a", std::move(pixels), kWidth, kHeight, type, 0, 1);
         const CZColor& average = buffer->GetAverageColor();
         for (int i = 0; i < int(channels); ++i)
             EXPECT_NEAR(average[i], sums[i] / double(count) / 255, 1e-6) << type << " " << i;

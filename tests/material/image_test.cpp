@@ -230,9 +230,9 @@ TEST_F(ImageTest, GetsThePixelsOfAStreamBack) {
 
 // Sorting depends on the alpha range in the stream, so it applies even if the pixels differ.
 TEST_F(ImageTest, KeepsTheStoredTransparencyRange) {
-    uint8_t* pixels = nullptr;
-    std::fill_n(ZAllocBuffer(&pixels, 4), 4, uint8_t(200));
-    framework.CreateTextureBuffer("a.png", pixels, 1, 1, kZPixelRGBA, 0.25f, 0.75f)->Release();
+    CZBufferPtr pixels = ZAllocBuffer(4);
+    std::fill_n(pixels.get(), 4, uint8_t(200));
+    framework.CreateTextureBuffer("a.png", std::move(pixels), 1, 1, kZPixelRGBA, 0.25f, 0.75f)->Release();
     image->SetBySource(true);
     image->SetSource("a.png");
     image->EnsureLoaded();

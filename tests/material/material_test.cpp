@@ -190,9 +190,7 @@ TEST_F(MaterialTest, CountsRevisions) {
     auto* image = framework.Make<CZImage>();
     material->SetImageMap(image);
     expectNew("a picture");
-    uint8_t* pixels = nullptr;
-    ZAllocBuffer(&pixels, 3);
-    framework.CreateTextureBuffer("a.png", pixels, 1, 1, 2, 1, 1)->Release();
+    framework.CreateTextureBuffer("a.png", ZAllocBuffer(3), 1, 1, 2, 1, 1)->Release();
     image->SetParamBool(kZParamImageBySource, true);
     image->SetSource("a.png");
     image->EnsureLoaded();

@@ -26,12 +26,12 @@ protected:
     CZImage* MakeImage(int width, int height, const CZColorBytes& color, int type = kZPixelRGBA) {
         const std::string name = "picture" + std::to_string(framework.GetEntityCount());
         const size_t channels = size_t(ZPixelTypeChannelCount(type)), size = size_t(width) * size_t(height);
-        uint8_t* pixels = nullptr;
-        ZAllocBuffer(&pixels, size * channels);
+        CZBufferPtr pixels = ZAllocBuffer(size * channels);
         const uint8_t bytes[] = {color.r, color.g, color.b, color.a};
         for (size_t i = 0; i < size * channels; ++i) pixels[i] = bytes[i % channels];
         const float alpha = type == kZPixelRGBA ? float(color.a) / 255 : 1;
-        framework.CreateTextureBuffer(name.c_str(), pixels, width, height, type, alpha, alpha)->Release();
+        framework.CreateTextureBuffer(name.c_str(), std::move(pixels), width, height, type, alpha, alpha)
+            ->Release();
         auto* image = framework.Make<CZImage>();
         image->SetBySource(true);
         image->SetSource(name.c_str());

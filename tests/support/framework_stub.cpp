@@ -527,11 +527,11 @@ CZTextureBuffer* CZFrameworkStub::GetTextureBufferFromFile(const char* name, con
     return AddTextureBuffer(name, buffer, buffer->LoadFile(name, path ? path : name));
 }
 
-CZTextureBuffer* CZFrameworkStub::CreateTextureBuffer(const char* name, uint8_t* pixels, int width,
+CZTextureBuffer* CZFrameworkStub::CreateTextureBuffer(const char* name, CZBufferPtr pixels, int width,
                                                       int height, int pixelType, float minAlpha,
                                                       float maxAlpha) {
     auto* buffer = new CZTextureBuffer;
-    buffer->SetPixels(name, pixels, width, height, pixelType, minAlpha, maxAlpha);
+    buffer->SetPixels(name, std::move(pixels), width, height, pixelType, minAlpha, maxAlpha);
     return AddTextureBuffer(name, buffer, kZDone);
 }
 

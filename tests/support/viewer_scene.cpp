@@ -62,8 +62,7 @@ CZMaterial* ViewerScene::MakeMaterial(const CZColor& color) {
 
 CZImage* ViewerScene::MakeImage(const char* name, const std::vector<CZColor>& fields) {
     constexpr int kSize = 16;
-    uint8_t* pixels = nullptr;
-    ZAllocBuffer(&pixels, kSize * kSize * 4);
+    CZBufferPtr pixels = ZAllocBuffer(kSize * kSize * 4);
     float minAlpha = 1;
     for (int i = 0; i < kSize * kSize; i++) {
         const CZColor& color = fields[(i / kSize >= kSize / 2) * 2 + (i % kSize >= kSize / 2)];
@@ -71,8 +70,8 @@ CZImage* ViewerScene::MakeImage(const char* name, const std::vector<CZColor>& fi
         minAlpha = std::min(minAlpha, color.a);
     }
     const std::string address = std::string("http://localhost/") + name;
-    CZTextureBuffer* buffer =
-        framework->CreateTextureBuffer(address.c_str(), pixels, kSize, kSize, kZPixelRGBA, minAlpha, 1);
+    CZTextureBuffer* buffer = framework->CreateTextureBuffer(address.c_str(), std::move(pixels), kSize, kSize,
+                                                             kZPixelRGBA, minAlpha, 1);
 
     // The image finds the buffer by its address, as if another image had downloaded it.
     auto image = static_cast<CZImage*>(framework->CreateDataMap(kZClassImage));
