@@ -231,7 +231,7 @@ int CZGeometry::FindVertex(const CZVector3& point, float tolerance) const {
 
 namespace {
 
-// Finds the neighbours of a vertex.
+// Finds the vertices that are near another one.
 class VertexSearch {
 public:
     // Sorts the vertices by x, so that those close to each other are close in the list. Vertices without a
@@ -244,12 +244,12 @@ public:
         for (size_t i = 0; i < m_byX.size(); i++) m_placeOf[m_byX[i]] = int(i);
     }
 
-    // Calls a function for every other vertex that is nearer than the distance on each axis.
+    // Calls a function for every vertex with a higher index that is nearer than the distance on each axis.
     template <class TFunction>
-    void ForEachNear(int vertex, float distance, const TFunction& function) const {
+    void ForEachLater(int vertex, float distance, const TFunction& function) const {
         const CZVector3& centre = m_positions[vertex];
         auto visit = [&](int other) {
-            if (m_positions[other].NearlyEquals(centre, distance)) function(other);
+            if (other > vertex && m_positions[other].NearlyEquals(centre, distance)) function(other);
         };
         const int place = m_placeOf[vertex], count = int(m_byX.size());
         for (int p = place - 1; p >= 0 && centre.x - m_positions[m_byX[p]].x < distance; p--) visit(m_byX[p]);
@@ -289,8 +289,8 @@ int CZGeometry::MergeVertices(float tolerance, int* removed, std::vector<int>* m
         }
         (*map)[i] -= *removed;
         group.assign(1, i);
-        search.ForEachNear(i, distance, [&](int j) {
-            if (j > i && !merged[j]) group.push_back(j);
+        search.ForEachLater(i, distance, [&](int j) {
+            if (!merged[j]) group.push_back(j);
         });
         if (group.size() == 1) continue;
         std::sort(group.begin(), group.end());
