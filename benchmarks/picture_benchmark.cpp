@@ -23,7 +23,7 @@ constexpr int kRecordSize = 2048;
 
 // Smooth shapes with a little noise, like a photograph.
 CZBufferPtr MakePhotograph(int size, int channels) {
-    CZBufferPtr pixels = ZMakeBuffer(size_t(size) * size_t(size) * size_t(channels));
+    CZBufferPtr pixels = ZAllocBuffer(size_t(size) * size_t(size) * size_t(channels));
     uint8_t* next = pixels.get();
     uint32_t noise = 1;
     for (int y = 0; y < size; ++y) {
@@ -40,13 +40,11 @@ CZBufferPtr MakePhotograph(int size, int channels) {
 const std::string& GetJpeg() {
     static const std::string file = [] {
         CZImageBuffer image;
-        image.SetPixels(MakePhotograph(kFileSize, 3).release(), kFileSize, kFileSize, kZPixelRGB);
-        uint8_t* data = nullptr;
+        image.SetPixels(MakePhotograph(kFileSize, 3), kFileSize, kFileSize, kZPixelRGB);
+        CZBufferPtr data;
         int size = 0;
         image.EncodeJPEG(2, &data, &size);
-        std::string bytes(reinterpret_cast<char*>(data), size_t(size));
-        ZFreeBuffer(&data);
-        return bytes;
+        return std::string(reinterpret_cast<char*>(data.get()), size_t(size));
     }();
     return file;
 }
@@ -54,7 +52,7 @@ const std::string& GetJpeg() {
 const std::string& GetPng() {
     static const std::string file = [] {
         CZImageBuffer image;
-        image.SetPixels(MakePhotograph(kFileSize, 3).release(), kFileSize, kFileSize, kZPixelRGB);
+        image.SetPixels(MakePhotograph(kFileSize, 3), kFileSize, kFileSize, kZPixelRGB);
         char path[] = "/tmp/picture_benchmark_XXXXXX.png";
         const int made = mkstemps(path, 4);
         if (made < 0) abort();
@@ -100,7 +98,7 @@ static void BareLibjpeg(benchmark::State& state) {
         jpeg_read_header(&codec, TRUE);
         jpeg_start_decompress(&codec);
         const size_t stride = size_t(codec.output_width) * 3;
-        const CZBufferPtr pixels = ZMakeBuffer(stride * codec.output_height);
+        const CZBufferPtr pixels = ZAllocBuffer(stride * codec.output_height);
         while (codec.output_scanline < codec.output_height) {
             JSAMPROW row = pixels.get() + stride * codec.output_scanline;
             jpeg_read_scanlines(&codec, &row, 1);
@@ -123,7 +121,7 @@ static void BareLibpng(benchmark::State& state) {
         image.version = PNG_IMAGE_VERSION;
         png_image_begin_read_from_memory(&image, file.data(), file.size());
         image.format = PNG_FORMAT_RGB;
-        const CZBufferPtr pixels = ZMakeBuffer(PNG_IMAGE_SIZE(image));
+        const CZBufferPtr pixels = ZAllocBuffer(PNG_IMAGE_SIZE(image));
         png_image_finish_read(&image, nullptr, pixels.get(), 0, nullptr);
     }
 }
@@ -140,7 +138,7 @@ static void ReadPixelRecord(benchmark::State& state) {
     const bool whole = state.range(0) != 0;
     for (auto _ : state) {
         if (!whole) {
-            const CZBufferPtr pixels = ZMakeBuffer(size);
+            const CZBufferPtr pixels = ZAllocBuffer(size);
             uLongf unpacked = size;
             uncompress(pixels.get(), &unpacked, packed.get(), packedSize);
             continue;
@@ -149,7 +147,7 @@ static void ReadPixelRecord(benchmark::State& state) {
         ZUnpackBytes(packed.get(), packedSize, size, &pixels);
         ZPaethUnfilterRows(pixels.get(), kRecordSize, kRecordSize, 4);
         auto* buffer = new CZTextureBuffer;
-        buffer->SetPixels("a", pixels.release(), kRecordSize, kRecordSize, kZPixelRGBA, 0, 1);
+        buffer->SetPixels("a", std::move(pixels), kRecordSize, kRecordSize, kZPixelRGBA, 0, 1);
         buffer->Release();
     }
 }

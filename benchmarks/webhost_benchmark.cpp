@@ -1,5 +1,6 @@
 // Large batches of commands, as pages send them to set up a scene, and pictures for the page.
 #include <benchmark/benchmark.h>
+#include <optional>
 #include <string>
 
 #include "core/aligned_block.h"
@@ -41,10 +42,8 @@ static void RunBatch(benchmark::State& state, bool areRegistered) {
     }
     const std::string batch = MakeBatch(int(state.range(0)));
     for (auto _ : state) {
-        char* answer = nullptr;
-        int length = 0;
-        manager->ExecCmdBatch(batch.c_str(), &answer, &length);
-        ZFree(answer);
+        std::optional<std::string> answer;
+        manager->ExecCmdBatch(batch.c_str(), &answer);
     }
     state.SetBytesProcessed(int64_t(batch.size()) * state.iterations());
 }
@@ -69,11 +68,9 @@ static void SetNamedParams(benchmark::State& state) {
         batch += R"({"cmd":"SetWebParamValue","name":"Item)" + std::to_string(i) + R"(","value":"Yes"},)";
     batch.back() = ']';
     for (auto _ : state) {
-        char* answer = nullptr;
-        int length = 0;
-        if (manager->ExecCmdBatch(batch.c_str(), &answer, &length) != kZDone)
+        std::optional<std::string> answer;
+        if (manager->ExecCmdBatch(batch.c_str(), &answer) != kZDone)
             state.SkipWithError("a name wasn't found");
-        ZFree(answer);
     }
 }
 BENCHMARK(SetNamedParams)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
@@ -134,11 +131,9 @@ constexpr int kWidth = 1920, kHeight = 1080;
 static void ExportPicture(benchmark::State& state) {
     PictureScene picture;
     for (auto _ : state) {
-        char* answer = nullptr;
-        int length = 0;
+        std::optional<std::string> answer;
         CZWebIntegrationMgr::Get(picture.scene.framework)
-            ->GetWebParam("ZGetImageStream_JPEG(1920,1080)", &answer, &length);
-        ZFree(answer);
+            ->GetWebParam("ZGetImageStream_JPEG(1920,1080)", &answer);
     }
 }
 BENCHMARK(ExportPicture)->Unit(benchmark::kMillisecond);
@@ -150,10 +145,9 @@ static void DeliverPicture(benchmark::State& state, bool encodeOnly) {
     viewer->RenderRegionToImage(0, &image);
     for (auto _ : state) {
         if (encodeOnly) {
-            uint8_t* data = nullptr;
+            CZBufferPtr data;
             int size = 0;
             image.EncodeJPEG(2, &data, &size);
-            ZFreeBuffer(&data);
         } else {
             std::string answer;
             ZWriteImageText(image, 2, &answer);

@@ -25,8 +25,8 @@
 #include "support/picture.h"
 
 void SaveTexture(const char* name, int size, const CZPainter& paint) {
-    uint8_t* pixels = nullptr;
-    uint8_t* next = ZAllocBuffer(&pixels, size_t(size) * size_t(size) * 3);
+    CZBufferPtr pixels = ZAllocBuffer(size_t(size) * size_t(size) * 3);
+    uint8_t* next = pixels.get();
     for (int row = 0; row < size; ++row) {
         for (int column = 0; column < size; ++column) {
             const float u = (float(column) + 0.5f) / float(size), v = 1 - (float(row) + 0.5f) / float(size);
@@ -35,12 +35,11 @@ void SaveTexture(const char* name, int size, const CZPainter& paint) {
         }
     }
     CZImageBuffer picture;
-    picture.SetPixels(pixels, size, size, kZPixelRGB);
-    uint8_t* file = nullptr;
+    picture.SetPixels(std::move(pixels), size, size, kZPixelRGB);
+    CZBufferPtr file;
     int fileSize = 0;
     picture.EncodeJPEG(0, &file, &fileSize);
-    std::ofstream(name, std::ios::binary).write(reinterpret_cast<const char*>(file), fileSize);
-    ZFreeBuffer(&file);
+    std::ofstream(name, std::ios::binary).write(reinterpret_cast<const char*>(file.get()), fileSize);
 }
 
 CZColor PaintCrate(float u, float v) {
