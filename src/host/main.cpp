@@ -91,8 +91,10 @@ private:
 
     // Shows the page until the user closes it. A slow scene may still arrive.
     int ShowWindow() {
-        EZPageState state = kZPageTimeout;
-        while (state == kZPageTimeout && !m_page.IsClosedByUser()) state = m_page.Wait(m_options.longestWait);
+        EZPageState state;
+        do {
+            state = m_page.Wait(m_options.longestWait);
+        } while (state == kZPageTimeout && !m_page.IsClosedByUser() && !m_page.HasScene());
         if (state == kZPageFailed) return FailWithoutScene();
         while (!m_page.IsClosedByUser()) m_page.Run(1);
         return kDone;
