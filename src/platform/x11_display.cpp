@@ -412,10 +412,10 @@ void CZX11Display::HandlePlace(HWND window, const XConfigureEvent& event) {
 void CZX11Display::HandleButton(HWND window, const XButtonEvent& event) {
     const bool down = event.type == ButtonPress;
     ReportModifierState(event.state);
-    if (event.button <= Button3) {
+    if (event.button >= Button1 && event.button <= Button3) {
         ReportPointerButton(window, event.x, event.y, EZPointerButton(event.button - Button1), down,
                             DWORD(event.time));
-    } else if (event.button <= Button5 && down) {
+    } else if (down && (event.button == Button4 || event.button == Button5)) {
         // The wheel is reported as a button press for each notch.
         ReportWheel(window, event.x, event.y, event.button == Button4 ? WHEEL_DELTA : -WHEEL_DELTA);
     }
