@@ -194,6 +194,10 @@ void ReadTexture(JsonReader* json, CZMaterial* material, CZFramework* framework)
         if (picture != map) {
             if (map) material->DetachImageMap(map, false);
             material->SetImageMap(picture);
+            // An image that stood for no picture can't be found again.
+            if (map && map->IsKindOf(kZClassImage) && !*GetSourceText(*map) && map->GetOwnerCount() == 0 &&
+                map->GetAddressCount() == 0)
+                framework->DeleteEntityLater(map);
         }
     }
     json->ReadFloat("Ori", placement.GetOrientation() * kToDegrees, [&](float degrees) {

@@ -5,6 +5,7 @@
 #include "core/status.h"
 #include "material/image.h"
 #include "material/material.h"
+#include "scene/world.h"
 #include "support/memory_ostream.h"
 #include "support/viewer_scene.h"
 
@@ -147,4 +148,15 @@ TEST_F(MaterialJson, ShowsOtherPictures) {
     material = scene.MakeMaterial({1, 1, 1});
     EXPECT_EQ(Apply(R"({"Typ":"other","Tex":{"Img":"http://host/stone.png"}})"), kZDone);
     EXPECT_TRUE(stone->IsDownloadPending());
+}
+
+TEST_F(MaterialJson, KeepsNoImagesThatShowNothing) {
+    const auto showAndRemove = [this] {
+        EXPECT_EQ(Apply(R"({"Typ":"other","Tex":{"Img":"http://host/stone.png"}})"), kZDone);
+        EXPECT_EQ(Apply(R"({"Typ":"other","Tex":{"Img":""}})"), kZDone);
+        scene.framework.Tick(0.05f);
+        return scene.world->GetDataMaps().GetCount();
+    };
+    const int count = showAndRemove();
+    EXPECT_EQ(showAndRemove(), count);
 }
