@@ -48,6 +48,22 @@ TDriver* AnimatePose(TestFramework& framework, CZObject* object, CZFullKS* refer
     return driver;
 }
 
+struct GroupWithMember {
+    CZObject* group;
+    CZObject* member;
+};
+
+// Makes a world with a group that moves its only member along.
+GroupWithMember AddGroupWithMember(TestFramework& framework) {
+    CZWorld* world = framework->CreateWorld();
+    auto* group = framework.Add<CZCompositeObject>();
+    auto* member = framework.Add<CZNullObject>();
+    world->AddChild(group);
+    group->AddChild(member);
+    TieToGroup(framework, member->GetKS(), group->GetKS());
+    return {group, member};
+}
+
 CZOrientation Turn(float z) {
     return CZOrientation::FromAngles({0, 0, z});
 }
@@ -183,12 +199,7 @@ TEST(AnimatedScene, PathsFollowAMovingGroup) {
 TEST(AnimatedScene, StoppedPathsStayInTheirGroup) {
     for (const bool stopsFirst : {true, false}) {
         TestFramework framework;
-        CZWorld* world = framework->CreateWorld();
-        auto* group = framework.Add<CZCompositeObject>();
-        auto* object = framework.Add<CZNullObject>();
-        world->AddChild(group);
-        group->AddChild(object);
-        TieToGroup(framework, object->GetKS(), group->GetKS());
+        const auto [group, object] = AddGroupWithMember(framework);
         auto* driver = AnimatePose<CZKSPosAnimDriver>(
             framework, object, group->GetKS(), MakeMap<CZKeyedAnimMap_Vct3>(framework, {{0, {1, 0, 0}}}));
         framework.Tick(0.1f);
@@ -570,12 +581,7 @@ TEST(AnimatedScene, ValuesMoveWhatAGroupHolds) {
 TEST(AnimatedScene, WhatIsAddedToAMemberOfAGroupCountsWhenItMoves) {
     for (const bool moves : {true, false}) {
         TestFramework framework;
-        CZWorld* world = framework->CreateWorld();
-        auto* cabinet = framework.Add<CZCompositeObject>();
-        auto* drawer = framework.Add<CZNullObject>();
-        world->AddChild(cabinet);
-        cabinet->AddChild(drawer);
-        TieToGroup(framework, drawer->GetKS(), cabinet->GetKS());
+        const auto [cabinet, drawer] = AddGroupWithMember(framework);
         auto* driver = static_cast<CZFloatAnimDriver*>(framework->CreateProcessor(kZClassFloatAnimDriver));
         driver->Init(nullptr, 0, MakeMap<CZKeyedAnimMap_Float>(framework, {{0, 1}, {10, moves ? 11 : 1}}),
                      drawer->GetKS(), kZParamKSPositionY);
@@ -596,12 +602,7 @@ TEST(AnimatedScene, WhatIsAddedToAMemberOfAGroupCountsWhenItMoves) {
 // after the animation, it follows in all directions.
 TEST(AnimatedScene, GroupsMoveTheCoordinatesThatAreNotAnimated) {
     TestFramework framework;
-    CZWorld* world = framework->CreateWorld();
-    auto* cabinet = framework.Add<CZCompositeObject>();
-    world->AddChild(cabinet);
-    auto* drawer = framework.Add<CZNullObject>();
-    cabinet->AddChild(drawer);
-    TieToGroup(framework, drawer->GetKS(), cabinet->GetKS());
+    const auto [cabinet, drawer] = AddGroupWithMember(framework);
     auto* driver = static_cast<CZFloatAnimDriver*>(framework->CreateProcessor(kZClassFloatAnimDriver));
     driver->Init(nullptr, 0, MakeMap<CZKeyedAnimMap_Float>(framework, {{2, 2}, {4, 4}}), drawer->GetKS(),
                  kZParamKSPositionY);
@@ -623,12 +624,7 @@ TEST(AnimatedScene, GroupsMoveTheCoordinatesThatAreNotAnimated) {
 // A lamp follows its group before and after an animation that moves it on a path of its own.
 TEST(AnimatedScene, GroupsMoveWhatIsOutsideItsAnimation) {
     TestFramework framework;
-    CZWorld* world = framework->CreateWorld();
-    auto* group = framework.Add<CZCompositeObject>();
-    auto* lamp = framework.Add<CZNullObject>();
-    world->AddChild(group);
-    group->AddChild(lamp);
-    TieToGroup(framework, lamp->GetKS(), group->GetKS());
+    const auto [group, lamp] = AddGroupWithMember(framework);
     auto* driver = static_cast<CZKSPosAnimDriver*>(framework->CreateProcessor(kZClassKSPosAnimDriver));
     auto* map = MakeMap<CZKeyedAnimMap_Vct3>(framework, {{2, {2, 0, 0}}, {4, {4, 0, 0}}});
     driver->Init(nullptr, 0, framework->GetPoseMixer(lamp->GetKS(), kZMixerPriorityNormal, true), nullptr,
