@@ -276,9 +276,13 @@ public:
     // User-defined parameters. The set is created with the first one and deleted with the last.
     const CZCustomParamSet* GetCustomParams() const { return m_customParams.get(); }
     int GetCustomParamCount() const;
+    int GetCustomParamId(int index) const;  // kZNoParam when out of range
+    bool HasCustomParam(int id) const;
     const char* GetCustomParamName(int id) const;        // "<Parameter>" for an unknown one
     const char* GetCustomParamIdentifier(int id) const;  // the name as scripts write it
+    int GetCustomParamFlags(int id) const;               // 2 for an orientation, otherwise 0
     int AddCustomParam(const char* name, int type);      // returns the id, -1 when there are too many
+    int SetCustomParamName(int id, const char* name);
     void RemoveCustomParam(int id);
 
     // Called when a parameter is removed: clears references to it, and unselects it.

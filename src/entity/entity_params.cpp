@@ -500,6 +500,14 @@ int CZEntity::GetCustomParamCount() const {
     return m_customParams ? m_customParams->GetCount() : 0;
 }
 
+int CZEntity::GetCustomParamId(int index) const {
+    return index >= 0 && index < GetCustomParamCount() ? m_customParams->GetAt(index)->id : kZNoParam;
+}
+
+bool CZEntity::HasCustomParam(int id) const {
+    return m_customParams && m_customParams->IndexOf(id) >= 0;
+}
+
 const char* CZEntity::GetCustomParamName(int id) const {
     return m_customParams ? m_customParams->GetName(id) : kZUnknownParamName;
 }
@@ -508,8 +516,16 @@ const char* CZEntity::GetCustomParamIdentifier(int id) const {
     return m_customParams ? m_customParams->GetIdentifier(id) : kZUnknownParamName;
 }
 
+int CZEntity::GetCustomParamFlags(int id) const {
+    return m_customParams ? m_customParams->GetValueFlags(id) : 0;
+}
+
 int CZEntity::AddCustomParam(const char* name, int type) {
     return NeedCustomParams().Add(name, type);
+}
+
+int CZEntity::SetCustomParamName(int id, const char* name) {
+    return m_customParams ? m_customParams->SetName(id, name) : kZFailed;
 }
 
 void CZEntity::RemoveCustomParam(int id) {

@@ -89,6 +89,10 @@ TEST(Entity, AnswersUserDefinedParameters) {
     EXPECT_EQ(angle, kZFirstCustomParam);
     EXPECT_STREQ(entity.GetCustomParamIdentifier(angle), "Door_angle__deg_");
     EXPECT_STREQ(entity.GetCustomParamName(12), "<Parameter>");
+    EXPECT_EQ(entity.SetCustomParamName(angle, "Opening"), kZDone);
+    EXPECT_STREQ(entity.GetCustomParamName(entity.GetCustomParamId(0)), "Opening");
+    EXPECT_EQ(entity.GetCustomParamId(4), kZNoParam);
+    EXPECT_TRUE(entity.HasCustomParam(count));
 
     entity.SetParamFloat(angle, 0, 2.5f);
     entity.SetParamLong(angle, 0, 7);  // refused, since the type differs
