@@ -72,6 +72,7 @@ public:
     void Rebuild() override;
     bool IsPlanar(CZVector3* normal) override;
 
+    void SetPlane(int plane) { m_plane = plane; }  // an EZGridPlane, applied by the next rebuild
     void RegenerateNow();
 
 protected:

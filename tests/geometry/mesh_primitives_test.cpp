@@ -82,6 +82,17 @@ TEST(MeshPrimitives, AreBuiltBeforeTheirShapeIsKept) {
     }
 }
 
+TEST(MeshPrimitives, GridsLieInTheirPlane) {
+    const CZVector3 normals[] = {{0, 0, 1}, {0, 1, 0}, {1, 0, 0}};
+    for (int plane : {kZGridXY, kZGridXZ, kZGridYZ}) {
+        CZMeshGrid grid;
+        grid.SetPlane(plane);
+        CZVector3 normal;
+        EXPECT_TRUE(grid.IsPlanar(&normal));
+        EXPECT_TRUE(normal.Equals(normals[plane])) << plane;
+    }
+}
+
 TEST(MeshPrimitives, KeepTheirCountsWithinLimits) {
     CZMeshGrid grid;
     grid.SetParamLong(kZParamGridDivisionsV, 0, 100);
