@@ -146,6 +146,8 @@ public:
     bool IsQuatStale() const { return m_stale & kStaleQuat; }
     bool IsMatrixStale() const { return m_stale & kStaleMatrix; }
     bool AreAnglesStale() const { return m_stale & kStaleAngles; }
+    // To edit the matrix in place, change it, then mark the valid and stale forms.
+    CZMatrix3& EditMatrix() { return m_matrix; }
     void MarkMatrixValid() { m_stale &= ~kStaleMatrix; }
     void MarkAnglesStale() { m_stale |= kStaleAngles; }
 

@@ -161,6 +161,11 @@ TEST(Orientation, SetAnglesComeBackUnchanged) {
     // Stale angles are computed again as those nearest to the old ones, not as (pi, pi - 2, pi).
     orientation.MarkAnglesStale();
     EXPECT_TRUE(Near(orientation.GetAngles(), {0, 2, 0}));
+
+    CZOrientation edited;
+    edited.EditMatrix() = orientation.GetMatrix();
+    edited.MarkMatrixValid();
+    EXPECT_TRUE(edited.IsNear(orientation, 1e-3f));
 }
 
 TEST(Orientation, StaleFormsLeaveTheAnglesAsTheSource) {
