@@ -61,6 +61,8 @@ public:
     }
     const CZStreamVersion& GetStreamVersion() const { return m_streamVersion; }
     void SetStreamVersion(const CZStreamVersion* version);  // null: 0.0.0.0
+    void SetAlternateVersion(const CZStreamVersion& version) { m_alternateVersion = version; }
+    bool GetUseAlternate() const { return m_useAlternate; }
     void SetUseAlternate(bool use) { m_useAlternate = use; }
 
     // An EZStreamUse.

@@ -275,6 +275,8 @@ TEST(PersistContext, ComparesVersions) {
     EXPECT_FALSE(version.IsNewerThan(1, 5, 115, -1));
     in.SetUseAlternate(true);
     EXPECT_TRUE(in.IsVersionBefore(0, 0, 0));
+    in.SetAlternateVersion({2, 0, 0, 0});
+    EXPECT_TRUE(in.IsVersionEqual(2, 0, 0));
 }
 
 TEST(ByteStreams, OpenWhatCanBeRead) {
