@@ -289,6 +289,6 @@ size_t CZRTController::GetKdTreeBytes() const {
 
 void CZRTController::AppendToneMapStatus(CZString* text) const {
     CZString status;
-    m_film.toneMapper.GetStatusText(&status);
+    m_film.toneMapper.GetStatusText(&status, 0);
     text->AppendString(status);
 }

@@ -361,10 +361,12 @@ CZVector3 CZRTToneMapper::GetSceneColor(const CZVector3& displayed) const {
     return displayed * (kZRTWhiteLight / std::max(m_curve.exposureFactor, FLT_MIN));
 }
 
-void CZRTToneMapper::GetStatusText(CZString* text) const {
+void CZRTToneMapper::GetStatusText(CZString* text, unsigned timeMs) const {
     constexpr const char* kNames[] = {"Off", "R-02", "R-03", "R-05"};
     const char* name = kNames[m_curve.toneOperator <= kZPhotoreceptor ? m_curve.toneOperator : 0];
     const Statistics& s = m_statistics;
-    text->Printf("ToneMp: [%s, Hi=%.0f, m=%.2f, M=%.2f, Avg=%.2f, Key=%.2f, Lwht=%.2f, Nb=%lu]; ", name,
-                 m_brightShare, s.min, s.max, s.average, m_key, m_white, s.count);
+    CZString time;
+    if (timeMs != 0) time.Printf(", t=%lu ms", timeMs);
+    text->Printf("ToneMp: [%s, Hi=%.0f, m=%.2f, M=%.2f, Avg=%.2f, Key=%.2f, Lwht=%.2f, Nb=%lu%s]; ", name,
+                 m_brightShare, s.min, s.max, s.average, m_key, m_white, s.count, time.c_str());
 }

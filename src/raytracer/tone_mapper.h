@@ -38,8 +38,8 @@ public:
     // The scene light that is displayed as the given colour.
     CZVector3 GetSceneColor(const CZVector3& displayed) const;
 
-    // For the statistics line.
-    void GetStatusText(CZString* text) const;
+    // For the statistics line; includes the time unless it is 0.
+    void GetStatusText(CZString* text, unsigned timeMs) const;
 
 private:
     // Statistics of the samples' luminance, without black ones.

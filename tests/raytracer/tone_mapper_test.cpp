@@ -148,8 +148,11 @@ TEST_F(ToneMapper, TellsItsState) {
     mapper.AddSample({4, 4, 4}, 1);
     mapper.Compute(0, 0);
     CZString text;
-    mapper.GetStatusText(&text);
+    mapper.GetStatusText(&text, 0);
     EXPECT_STREQ(text.c_str(), "ToneMp: [R-02, Hi=0, m=4.00, M=4.00, Avg=0.10, Key=0.09, Lwht=0.25, Nb=2]; ");
+    mapper.GetStatusText(&text, 12);
+    EXPECT_STREQ(text.c_str(),
+                 "ToneMp: [R-02, Hi=0, m=4.00, M=4.00, Avg=0.10, Key=0.09, Lwht=0.25, Nb=2, t=12 ms]; ");
 }
 
 }  // namespace
