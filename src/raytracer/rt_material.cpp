@@ -366,8 +366,10 @@ bool CZRTMaterial::SampleDirection(const CZHitAttributes& hit, const CZVector3& 
     return goOn(fresnel, diffuse < 1 ? (u - diffuse) / (1 - diffuse) : 0);
 }
 
-bool CZRTMaterial::SampleGlossyDirection(const CZHitAttributes& hit, const CZVector3& direction, float u1,
-                                         float u2, CZVector3* newDirection) const {
+bool CZRTMaterial::SampleGlossyDirection(const CZHitAttributes& hit, const CZVector3& direction, float u,
+                                         float u1, float u2, CZVector3* newDirection) const {
+    if (u < m_baseDiffuseWeight)
+        return PlaceOutside(ZSampleHemisphereCosine(u1, u2), hit.normal, hit, newDirection);
     const CZVector3 mirrored = Mirror(direction, hit.normal);
     if (PlaceOutside(SampleLobe(m_roughness, u1, u2), mirrored, hit, newDirection)) return true;
     *newDirection = mirrored;

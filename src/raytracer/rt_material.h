@@ -45,11 +45,12 @@ public:
 
     // Choose the direction in which a light path goes on after it has arrived along a world direction. The
     // numbers u are random, in [0, 1]. SampleDirection returns false when the path ends;
-    // SampleGlossyDirection never ends it, and returns false for the plain mirror direction.
+    // SampleGlossyDirection never ends it, and returns false for the plain mirror direction. A u of 1 leaves
+    // out diffuse reflection.
     bool SampleDirection(const CZHitAttributes& hit, const CZVector3& direction, float u, float u1, float u2,
                          const CZVector3& albedo, CZVector3* newDirection, CZVector3* throughput) const;
-    bool SampleGlossyDirection(const CZHitAttributes& hit, const CZVector3& direction, float u1, float u2,
-                               CZVector3* newDirection) const;
+    bool SampleGlossyDirection(const CZHitAttributes& hit, const CZVector3& direction, float u, float u1,
+                               float u2, CZVector3* newDirection) const;
 
     // The texture's colour at a hit, white if there is none. Returns how to combine it with the base colour
     // (an EZTextureMode).

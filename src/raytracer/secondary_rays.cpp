@@ -198,7 +198,7 @@ int CZRTShading::MakeGlossyRays(int index, int depth, int first, CZRTWorker* wor
         float u, v;
         worker->context.samplers[parent.samplerIndex].GetLightSample(i + (round - 1) * count, &u, &v);
         CZVector3 direction;
-        material.SampleGlossyDirection(attributes, parent.direction, u, v, &direction);
+        material.SampleGlossyDirection(attributes, parent.direction, 1, u, v, &direction);
         finish(AddRay(level, index, direction, margin, &next, first + i), count);
     }
     return count;

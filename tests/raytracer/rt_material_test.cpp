@@ -184,7 +184,7 @@ TEST_F(RTMaterial, SendsLightOnAwayFromTheSurface) {
                 ASSERT_GE(next.z, 0);
                 sum += throughput;
             }
-            glossy += copy->SampleGlossyDirection(hit, direction, u1, u2, &next);
+            glossy += copy->SampleGlossyDirection(hit, direction, 1, u1, u2, &next);
             straight += next.Dot(mirrored) / kPaths;
         }
         // The mean light that goes on is close to the surface's colour: few paths end inside the surface.
