@@ -274,7 +274,7 @@ CZEntity* CZInputHandler::GetHoveredEntity() const {
 void CZInputHandler::RefreshHover() {
     if (!m_mouse) return;
     const int modifiers = ZGetModifierKeys();
-    if (m_cameraSwitched) EndHover(modifiers);
+    if (m_cameraSwitched) EndHover(true, modifiers);
     m_cameraSwitched = false;
 
     CZViewer3D* viewer = GetActiveViewer();
@@ -312,11 +312,11 @@ void CZInputHandler::NotifyHover(bool enter, CZEntity* entity, int modifiers) {
     RouteHover(notice, entity);
 }
 
-void CZInputHandler::EndHover(int modifiers) {
-    NotifyHover(false, m_hovered.GetEntity(), modifiers);
+void CZInputHandler::EndHover(bool notify, int modifiers) {
+    if (notify) NotifyHover(false, m_hovered.GetEntity(), modifiers);
     m_hovered.Detach();
     m_overTarget = false;
-    if (m_pointerInside) m_dispatcher->ResetCursor();
+    if (notify && m_pointerInside) m_dispatcher->ResetCursor();
     m_pointerInside = false;
 }
 
@@ -389,7 +389,7 @@ void CZInputHandler::EnterTimelineMode() {
 
 void CZInputHandler::LeaveInteractiveMode() {
     if (!m_dispatcher || !m_interactive) return;
-    EndHover(0);
+    EndHover(true, 0);
     DeliverUniverseEvents();
     NotifyHandlersReset();
     m_interactive = false;

@@ -65,7 +65,8 @@ public:
     void ClearUniverseEvents();
     void NotifyHandlersReset();
 
-    void EndHover(int modifiers);
+    // Without notify, the object under the pointer isn't told that the pointer has left it.
+    void EndHover(bool notify, int modifiers);
     CZEntity* GetHoveredEntity() const;
     // Makes the next hover refresh end the hover.
     void NoteCameraSwitched() { m_cameraSwitched = true; }
