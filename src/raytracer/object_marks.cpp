@@ -2,6 +2,7 @@
 
 #include "geometry/geometry.h"
 #include "material/material.h"
+#include "scene/full_ks.h"
 #include "scene/selection_info.h"
 #include "scene/shape.h"
 #include "scene/world.h"
@@ -13,8 +14,17 @@ CZMaterial* GetMaterialOr(CZObject* object, CZMaterial* defaultMaterial) {
     return material ? material : defaultMaterial;
 }
 
-bool IsShown(CZObject* object, CZMaterial* defaultMaterial) {
+bool IsSelectedWithParents(CZObject* object) {
+    if (object->GetKS() && object->GetKS()->HasSelectedParams()) return true;
+    while (object && !object->HasSelectedParams()) object = object->GetParent();
+    return object != nullptr;
+}
+
+}  // namespace
+
+bool ZIsRayTraceVisible(CZObject* object, CZMaterial* defaultMaterial, bool selectedOnly) {
     if (!object->IsVisible() || !object->HasFlag(kZObjectRayTraced)) return false;
+    if (selectedOnly && !IsSelectedWithParents(object)) return false;
 
     if (!object->IsShape()) {
         if (object->IsLight()) return object->GetTypeId() == kZClassSpotLight;
@@ -31,9 +41,8 @@ bool IsShown(CZObject* object, CZMaterial* defaultMaterial) {
            material->GetMinTransparency(object->GetEffectiveTransparency()) <= 0.99f;
 }
 
-// For objects that are shown.
-bool IsTraced(CZObject* object, CZMaterial* defaultMaterial) {
-    if (!object->IsShape() || object->GetInheritedTransparency() >= 0.01f) return false;
+bool ZIsRayTracedShape(CZObject* object, CZMaterial* defaultMaterial, bool visible) {
+    if (!visible || !object->IsShape() || object->GetInheritedTransparency() >= 0.01f) return false;
     CZMaterial* material = GetMaterialOr(object, defaultMaterial);
     if (material && material->GetLightingModel() != kZModelShaded) return false;
     // A text on the screen isn't part of the scene: OpenGL draws it over the traced picture.
@@ -41,12 +50,10 @@ bool IsTraced(CZObject* object, CZMaterial* defaultMaterial) {
     return geometry && geometry->IsKindOf(kZClassMeshSurface) && !object->IsBillboard();
 }
 
-}  // namespace
-
 bool ZMarkForRayTracing(CZObject* object, CZMaterial* defaultMaterial) {
-    const bool isShown = IsShown(object, defaultMaterial);
-    const bool isTraced = isShown && IsTraced(object, defaultMaterial);
-    object->SetMark(kZMarkRayTraced, isShown);
+    const bool isVisible = ZIsRayTraceVisible(object, defaultMaterial, false);
+    const bool isTraced = ZIsRayTracedShape(object, defaultMaterial, isVisible);
+    object->SetMark(kZMarkRayTraced, isVisible);
     object->SetMark(kZMarkInShapeList, isTraced);
     return isTraced;
 }

@@ -6,7 +6,11 @@ class CZMaterial;
 class CZObject;
 class CZWorld;
 
-// Marks an object as kZMarkRayTraced if it is visible, and also as kZMarkInShapeList if it is traced, which
-// this returns. defaultMaterial is used for objects without a material of their own, and may be null.
+// defaultMaterial is used for objects without a material of their own, and may be null. With selectedOnly,
+// only selected objects and the contents of selected groups are visible.
+bool ZIsRayTraceVisible(CZObject* object, CZMaterial* defaultMaterial, bool selectedOnly);
+bool ZIsRayTracedShape(CZObject* object, CZMaterial* defaultMaterial, bool visible);
+
+// Stores both results as marks of the object, kZMarkRayTraced and kZMarkInShapeList. Returns the second.
 bool ZMarkForRayTracing(CZObject* object, CZMaterial* defaultMaterial);
 void ZMarkObjectsForRayTracing(CZWorld* world, CZMaterial* defaultMaterial);

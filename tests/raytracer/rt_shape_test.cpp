@@ -9,8 +9,10 @@
 #include "material/image.h"
 #include "material/material.h"
 #include "raytracer/material_list.h"
+#include "raytracer/object_marks.h"
 #include "raytracer/rt_settings.h"
 #include "scene/shape.h"
+#include "scene/world.h"
 #include "support/near.h"
 #include "support/viewer_scene.h"
 
@@ -125,6 +127,13 @@ TEST_F(RTShape, KnowsItsAreaAndWhatShowsThrough) {
     CZVector3 color(3, 3, 3);
     EXPECT_EQ(shape.GetSurfaceColor(At(0, 0), &color), 0);
     EXPECT_EQ(color.x, 3);
+}
+
+TEST_F(RTShape, IsVisibleAloneWhenItIsSelected) {
+    EXPECT_TRUE(ZIsRayTraceVisible(object, nullptr, false));
+    EXPECT_FALSE(ZIsRayTraceVisible(object, nullptr, true));
+    scene.world->SelectParam(kZWholeEntity);
+    EXPECT_TRUE(ZIsRayTraceVisible(object, nullptr, true));
 }
 
 }  // namespace
