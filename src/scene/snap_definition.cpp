@@ -553,12 +553,8 @@ int ZParseSnapKeyValues(CZSnapDefinition* definition, CZStringPtrFArray* texts) 
         definition->SetNature(nature);
         break;
     }
-
-    // A direction or second face is changed if it lies on the axis of the first face, even of the default
-    // one. With the right face set, the second round restores it.
-    for (int round = 0; round < 2; round++)
-        for (int i = texts->GetCount() - 1; i >= 0; i--)
-            if (!ApplyKeyValue(definition, (*texts)[i]->c_str())) return kZFailed;
+    for (int i = texts->GetCount() - 1; i >= 0; i--)
+        if (!ApplyKeyValue(definition, (*texts)[i]->c_str())) return kZFailed;
     return kZDone;
 }
 

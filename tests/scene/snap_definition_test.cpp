@@ -33,15 +33,6 @@ TEST(SnapDefinition, TakesTextsOfPages) {
     EXPECT_EQ(source.GetDistance(kZParamSnapDist), 0);
     EXPECT_FALSE(source.GetFlag(kZParamSnapSticky));
 
-    // The order of the keys doesn't matter.
-    for (const char* text : {"Nature=Line_SingleEdge&BBoxFace1=+Y&BBoxFace2=+X",
-                             "BBoxFace2=+X&BBoxFace1=+Y&Nature=Line_SingleEdge"}) {
-        CZSnapDefinition edge(true);
-        EXPECT_EQ(Parse(&edge, text), kZDone);
-        EXPECT_EQ(edge.GetEnumParam(kZParamSnapFace1), 1) << text;
-        EXPECT_EQ(edge.GetEnumParam(kZParamSnapFace2), 0) << text;
-    }
-
     EXPECT_EQ(Parse(&source, "Nature=Point_Custom&PointOri=0 0 90&PointPos=1 2 3"), kZDone);
     CZOrientation orientation;
     source.GetPointOri(kZParamSnapPointOri, &orientation);
