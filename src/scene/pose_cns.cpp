@@ -9,7 +9,6 @@
 #include "scene/draw_helpers.h"
 #include "scene/full_ks.h"
 #include "scene/object.h"
-#include "scene/pose_lookup.h"
 #include "scene/pose_mixer.h"
 
 // ---- The common part
@@ -482,11 +481,6 @@ int CZGroupCns::Update() {
     if (IsOrientationEnabled() && !HasPart(written, kOrientationPart))
         m_mixer->AddOrientation(ComputeTargetOrientation(m_orientationOffset), 1);
     return kZDone;
-}
-
-void CZGroupCns::RecapturePosition() {
-    if (const CZFullKS* state = GetConstrainedKS())
-        RecapturePositionFrom(ZGetPlaceInside(state, state->GetPosition()));
 }
 
 void CZGroupCns::Settle() {

@@ -46,7 +46,7 @@ public:
     void Link();
     void Unlink();
 
-    virtual void RecapturePosition();
+    void RecapturePosition();
     void RecapturePositionFrom(const CZVector3& position);
     void RecaptureOrientation();
     void RecaptureScale();
@@ -122,8 +122,6 @@ public:
     int GetPriority() const override;
     int Update() override;
     CZConstraint* CloneFor(CZFullKS* state) override;
-    // Captures the place that the object's bounds allow, so that it follows its group from there.
-    void RecapturePosition() override;
 
     void SetReference(CZFullKS* reference);
     // Takes over the parts that others no longer drive, from their present values, and gives up those that

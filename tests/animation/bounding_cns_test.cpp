@@ -175,8 +175,8 @@ TEST_F(BoundingCns, LeavesItsObjectInTheGroup) {
     EXPECT_TRUE(Near(m_box->GetKS()->GetPosition(), place + CZVector3(50, 0, 0)));
 }
 
-// An object that is put beyond its bounds follows its group from the place where they hold it.
-TEST_F(BoundingCns, AGroupTakesAnObjectFromTheWall) {
+// A page can place an object first and make room for it then.
+TEST_F(BoundingCns, AnObjectGoesToItsPlaceOnceItsBoundsAllowIt) {
     CZCompositeObject* group = Add({0, 0, 0});
     group->AddChild(m_box);
     TieToGroup(framework, m_box->GetKS(), group->GetKS());
@@ -186,11 +186,10 @@ TEST_F(BoundingCns, AGroupTakesAnObjectFromTheWall) {
     edit->SetPosition(edit->AddTarget(GetMixer(m_box, kZMixerPriorityGroup)), {9, 0, 0});
     framework->AddProcessor(edit, true);
     Tick(2);
-    const CZVector3 atWall = m_box->GetKS()->GetPosition();
-    EXPECT_LT(atWall.x, 5);
-    group->GetKS()->SetPosition({-1, 0, 0});
+    EXPECT_LT(m_box->GetKS()->GetPosition().x, 5);
+    m_target->GetKS()->SetScale({4, 4, 4});
     Tick(2);
-    EXPECT_TRUE(Near(m_box->GetKS()->GetPosition(), atWall - CZVector3(1, 0, 0), 1e-4f));
+    EXPECT_TRUE(Near(m_box->GetKS()->GetPosition(), {9, 0, 0}, 1e-4f));
 }
 
 // The gizmo shows both volumes at their places in the world, and an arrow from one to the other.
