@@ -5,7 +5,7 @@
 void ZComputeHitDifferentials(CZHitAttributes* hit, const CZOffsetRay rays[2], bool withTexture) {
     // Compute the steps on the surface to the neighbouring pixels: 0 for a ray parallel to the surface.
     CZPlane tangentPlane;
-    tangentPlane.SetFromPointNormal(hit->position, hit->geometricNormal);
+    tangentPlane.SetFromPointNormal(hit->position, hit->normal);
     CZVector3* steps[2] = {&hit->dPdx, &hit->dPdy};
     for (int i = 0; i < 2; i++) {
         CZVector3 point = hit->position;
@@ -16,8 +16,7 @@ void ZComputeHitDifferentials(CZHitAttributes* hit, const CZOffsetRay rays[2], b
     if (!withTexture) return;
 
     // The same steps in texture coordinates, solved in the two axes that the surface faces least.
-    const CZVector3& normal = hit->geometricNormal;
-    const float nx = std::abs(normal.x), ny = std::abs(normal.y), nz = std::abs(normal.z);
+    const float nx = std::abs(hit->normal.x), ny = std::abs(hit->normal.y), nz = std::abs(hit->normal.z);
     int i = 0, j = 1;
     if (nx > ny && nx > nz) {
         i = 1;

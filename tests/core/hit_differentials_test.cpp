@@ -6,18 +6,17 @@
 
 TEST(HitDifferentials, FollowTheNeighbouringRays) {
     // The surface is perpendicular to each axis in turn. The ray of the next pixel in x hits it half a unit
-    // along u, and that of the next pixel in y a quarter along v. The smoothed normal has no effect.
+    // along u, and that of the next pixel in y a quarter along v.
     for (int axis = 0; axis < 3; axis++) {
         CZHitAttributes hit;
         hit.position = {1, 2, 3};
-        hit.geometricNormal[axis] = 1;
-        hit.normal = {0.6f, 0, 0.8f};
+        hit.normal[axis] = 1;
         hit.dPdu[(axis + 1) % 3] = 1;
         hit.dPdv[(axis + 2) % 3] = 1;
         hit.withoutDifferentials = true;
-        CZVector3 down = hit.geometricNormal * -1;
-        CZOffsetRay rays[2] = {{hit.position + hit.dPdu * 0.5f + hit.geometricNormal * 4, down},
-                               {hit.position + hit.dPdv * 0.25f + hit.geometricNormal * 4, down}};
+        CZVector3 down = hit.normal * -1;
+        CZOffsetRay rays[2] = {{hit.position + hit.dPdu * 0.5f + hit.normal * 4, down},
+                               {hit.position + hit.dPdv * 0.25f + hit.normal * 4, down}};
         ZComputeHitDifferentials(&hit, rays, true);
         EXPECT_TRUE(Near(hit.dPdx, hit.dPdu * 0.5f));
         EXPECT_TRUE(Near(hit.dPdy, hit.dPdv * 0.25f));
@@ -28,7 +27,7 @@ TEST(HitDifferentials, FollowTheNeighbouringRays) {
 
 TEST(HitDifferentials, ParallelRaysAndDegenerateTexturesHaveAnswers) {
     CZHitAttributes hit;
-    hit.geometricNormal = {0, 0, 1};
+    hit.normal = {0, 0, 1};
     hit.dPdu = {1, 0, 0};
     hit.dPdv = {0, 1, 0};
     const CZOffsetRay parallel[2] = {{{0, 0, 1}, {1, 0, 0}}, {{0, 0, 1}, {0, 1, 0}}};
