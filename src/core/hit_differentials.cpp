@@ -26,7 +26,7 @@ void ZComputeHitDifferentials(CZHitAttributes* hit, const CZOffsetRay rays[2], b
     }
     CZMatrix2 m = {hit->dPdu[i], hit->dPdv[i], hit->dPdu[j], hit->dPdv[j]};
     CZVector2 alongX(1, 0), alongY(0, 1);
-    if (ZInvertMatrix2(&m)) {
+    if (ZInvertMatrix2OfAnySize(&m)) {
         alongX.TransformByMatrix2(m, {hit->dPdx[i], hit->dPdx[j]});
         alongY.TransformByMatrix2(m, {hit->dPdy[i], hit->dPdy[j]});
     }

@@ -1,7 +1,5 @@
 #include "core/vectors.h"
 
-#include <cfloat>
-
 #include "core/persist_context.h"
 
 namespace {
@@ -238,11 +236,20 @@ bool ZAddToOrthonormalBasis(const CZVector3& v, CZVector3 basis[3], int* count) 
 
 bool ZInvertMatrix2(CZMatrix2* m) {
     const float determinant = m->Determinant();
-    // Compared with its two products, so that matrices of any size can be inverted.
-    const float products = std::abs(m->a * m->d) + std::abs(m->b * m->c);
-    if (!(std::abs(determinant) > std::max(1e-5f * products, FLT_MIN))) return false;
+    if (!(std::abs(determinant) >= 1e-5f)) return false;
     const float factor = 1 / determinant;
     *m = {m->d * factor, -m->b * factor, -m->c * factor, m->a * factor};
+    return true;
+}
+
+bool ZInvertMatrix2OfAnySize(CZMatrix2* m) {
+    // Scale it so that the two products in its determinant add up to 1.
+    const float products = std::abs(m->a * m->d) + std::abs(m->b * m->c);
+    if (!(products > 0)) return false;
+    const float scale = 1 / std::sqrt(products);
+    CZMatrix2 scaled = {m->a * scale, m->b * scale, m->c * scale, m->d * scale};
+    if (!ZInvertMatrix2(&scaled)) return false;
+    *m = {scaled.a * scale, scaled.b * scale, scaled.c * scale, scaled.d * scale};
     return true;
 }
 

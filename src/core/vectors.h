@@ -270,8 +270,10 @@ CZVector3 ZPerpendicularPart(const CZVector3& a, const CZVector3& b);
 // Appends the part of v that is perpendicular to a basis of up to three unit vectors; false, without any
 // change, when there is no such part.
 bool ZAddToOrthonormalBasis(const CZVector3& v, CZVector3 basis[3], int* count);
-// False, without any change, when the columns are parallel or nearly so.
+// False, without any change, when the determinant is within 1e-5 of 0.
 bool ZInvertMatrix2(CZMatrix2* m);
+// False, without any change, when the columns are parallel or nearly so, however short they are.
+bool ZInvertMatrix2OfAnySize(CZMatrix2* m);
 // Divide or multiply the components one by one; a division by 0 is handled as in ZDivideFloat.
 constexpr CZVector3 ZDivideVector(const CZVector3& v, float divisor) {
     return {ZDivideFloat(v.x, divisor), ZDivideFloat(v.y, divisor), ZDivideFloat(v.z, divisor)};

@@ -149,7 +149,7 @@ void CZMeshSurface::GetHitSurface(const CZRTPixelHit& hit, bool uvs, bool deriva
     const CZVector3 e1 = c1 - c0, e2 = c2 - c0;
     const CZVector2 d1 = uv[1] - uv[0], d2 = uv[2] - uv[0];
     CZMatrix2 m{d1.x, d1.y, d2.x, d2.y};
-    if (ZInvertMatrix2(&m)) {
+    if (ZInvertMatrix2OfAnySize(&m)) {
         attributes->dPdu = e1 * m.a + e2 * m.b;
         attributes->dPdv = e1 * m.c + e2 * m.d;
     } else {

@@ -126,15 +126,17 @@ TEST(Vectors, PerpendicularPartsBuildABasis) {
 TEST(Vectors, Matrix2InvertsUnlessNearlySingular) {
     for (const float size : {1.0f, 1e-4f}) {
         CZMatrix2 m = {2 * size, size, size, size}, flat = {size, size, size, 1.000005f * size};
-        EXPECT_TRUE(ZInvertMatrix2(&m));
+        EXPECT_TRUE(ZInvertMatrix2OfAnySize(&m));
         CZVector2 v(3 * size, 2 * size);
         v.TransformByMatrix2(m);
         EXPECT_TRUE(Near(v, {1, 1}));
-        EXPECT_FALSE(ZInvertMatrix2(&flat));
+        EXPECT_FALSE(ZInvertMatrix2OfAnySize(&flat));
         EXPECT_EQ(flat.a, size);
     }
-    CZMatrix2 zero = {0, 0, 0, 0};
-    EXPECT_FALSE(ZInvertMatrix2(&zero));
+    CZMatrix2 small = {0.002f, 0, 0, 0.0025f}, zero = {0, 0, 0, 0};
+    EXPECT_FALSE(ZInvertMatrix2(&small));
+    EXPECT_EQ(small.a, 0.002f);
+    EXPECT_FALSE(ZInvertMatrix2OfAnySize(&zero));
 }
 
 TEST(Vectors, DivisionByZeroStaysFinite) {
