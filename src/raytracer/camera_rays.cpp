@@ -31,11 +31,10 @@ void CZRTCameraRays::Setup(CZCamera* camera, int width, int height, bool panoram
         point.TransformDirection(toWorld);
         return point;
     };
-    // Position (0, 0) is the centre of the first pixel. Rows on the screen count from the top.
-    const float left = 0.5f, bottom = float(height) - 1.5f;
-    m_corner = getPoint(left, bottom);
-    m_right = getPoint(left + float(width), bottom) - m_corner;
-    m_up = getPoint(left, bottom - float(height)) - m_corner;
+    // Positions run from the picture's lower left corner to one pixel before the upper right one.
+    m_corner = getPoint(0, float(height - 1));
+    m_right = getPoint(float(width - 1), float(height - 1)) - m_corner;
+    m_up = getPoint(0, 0) - m_corner;
 }
 
 CZOffsetRay CZRTCameraRays::GetLine(float u, float v) const {

@@ -1,6 +1,6 @@
 // The rays that a camera sends through the pixels of a picture.
 //
-// Positions are fractions of the picture's width and height, from the centre of the lower left pixel.
+// Positions are fractions of the picture's width and height, from the lower left corner.
 #pragma once
 
 #include "core/hit_differentials.h"

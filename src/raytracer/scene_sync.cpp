@@ -188,7 +188,7 @@ void CZRTController::MarkTilesOfShape(const CZRTShape& shape) {
         if (!ZProjectToScreen(corner, viewport, m_viewProjection, &onScreen))
             return m_stale.MarkPixels(0, 0, m_width, m_height);
     }
-    // Samples lie up to half a pixel from the centre of their pixel.
+    // Samples lie up to half a pixel from the corner of their pixel.
     if (ZProjectBoxToScreenRect(box, shape.GetObject()->GetKS(), viewport, m_viewProjection, &min, &max))
         m_stale.MarkPixels(int(min.x) - 1, int(min.y) - 1, int(max.x) + 1, int(max.y) + 1);
 }

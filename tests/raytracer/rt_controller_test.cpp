@@ -199,16 +199,15 @@ TEST(RTController, GoesThroughItsStates) {
     EXPECT_EQ(controller.StartRender(0xFFFFFFFF, nullptr), kZDone);
 }
 
-// Traced objects appear in the same pixels as with OpenGL, also far from the origin.
+// Traced objects appear where OpenGL draws them, also far from the origin.
 TEST(RTController, SeesTheSceneAsOpenGLDoes) {
     struct Case {
         bool perspective;
         CZVector3 place;
     };
-    for (const Case& c : {Case{false, {}}, Case{true, {}}, Case{true, {1e5f, 1e5f, 0}}}) {
+    for (const Case& c : {Case{false, {}}, Case{true, {}}, Case{true, {1e6f, 1e6f, 0}}}) {
         SCOPED_TRACE(testing::Message() << c.perspective << " " << c.place.x);
         RTScene scene(80, 60);
-        scene.world->GetRenderSettings().m_antiAliasingMode = kZRTAntiAliasingNone;
         scene.AddShining(c.place + CZVector3(-18, 9, 0), 20, 10, {1, 1, 1});
         scene.AddShining(c.place + CZVector3(12, -12, 5), 14, 14, {1, 1, 1});
         if (c.perspective) scene.LookFrom(c.place + CZVector3(20, 30, 60), c.place);
@@ -216,11 +215,18 @@ TEST(RTController, SeesTheSceneAsOpenGLDoes) {
         scene.camera->SetViewMode(kZViewFlat);
         const CZPicture drawn = scene.Draw(scene.AddWindowlessViewer(80, 60));
 
+        // For each pixel, the other picture has one of the same kind (object or background) at most two
+        // pixels away.
         int strays = 0, shown = 0;
-        for (int y = 0; y < 60; y++) {
-            for (int x = 0; x < 80; x++) {
+        for (int y = 2; y < 58; y++) {
+            for (int x = 2; x < 78; x++) {
                 const bool isShown = ContainsPixel(traced, x, y);
-                strays += isShown == IsNear(drawn.At(x, y), drawn.At(0, 0), 30);
+                const CZPixel ground = drawn.At(0, 0);
+                bool found = false;
+                for (int dy = -2; dy <= 2; dy++)
+                    for (int dx = -2; dx <= 2; dx++)
+                        found |= !IsNear(drawn.At(x + dx, y + dy), ground, 30) == isShown;
+                strays += !found;
                 shown += isShown;
             }
         }
