@@ -1,7 +1,6 @@
 #include "framework/traced_view.h"
 
 #include <utility>
-#include <vector>
 
 #include "behavior/event_dispatcher.h"
 #include "core/rect.h"
@@ -92,22 +91,10 @@ int CZTracedView::Render(unsigned budget, bool inSight) {
 
     // A picture that is shown while it grows starts from the last one, or from the stand-in.
     const uint8_t* background = nullptr;
-    std::vector<uint8_t> empty;
     if (inSight && m_tracer->KeepsSamples()) {
         background = m_tracer->GetImage()->GetPixels();
     } else if (inSight && (!m_standIn->pixels.empty() || DrawStandIn())) {
         background = m_standIn->pixels.data();
-    } else if (const CZImageBuffer* image = m_tracer->GetImage();
-               inSight && image && m_port->GetKind() == kZPortWindowless) {
-        // The page shows through until something is traced.
-        const CZColorBytes color = m_options->camera->GetBackgroundColor().ToBytes();
-        empty.resize(size_t(image->GetWidth()) * image->GetHeight() * 3);
-        for (size_t i = 0; i < empty.size(); i += 3) {
-            empty[i] = color.r;
-            empty[i + 1] = color.g;
-            empty[i + 2] = color.b;
-        }
-        background = empty.data();
     }
     m_tracer->RequestRestart();
     return m_tracer->StartRender(budget, background);

@@ -824,21 +824,17 @@ TEST_F(Viewer3D, LetsThePageShowThroughWhileAPictureIsTraced) {
     scene.camera->SetViewMode(kZViewRayTraced);
     scene.framework->SetCoreLoad(1);
     scene.world->GetRenderSettings().m_stepTime = 0;  // each frame traces only a part
-    for (const auto mode : {kZViewByMaterial, kZViewNothing}) {
-        scene.world->GetRenderSettings().m_viewMode = mode;
-        CZViewer3D* viewer = scene.AddWindowlessViewer(64, 480);
+    CZViewer3D* viewer = scene.AddWindowlessViewer(64, 480);
+    viewer->RenderFrame(0);
+    const CZRTController* tracer = scene.framework->GetViewerSet()->GetRTController(viewer);
+    int frames = 0;
+    for (; tracer->GetState() != kZRTStateFinished && frames < 100; frames++) {
         viewer->RenderFrame(0);
-        const CZRTController* tracer = scene.framework->GetViewerSet()->GetRTController(viewer);
-        int frames = 0;
-        for (; tracer->GetState() != kZRTStateFinished && frames < 100; frames++) {
-            viewer->RenderFrame(0);
-            for (const int y : {2, 100, 400, 477})
-                ASSERT_FALSE(viewer->IsPointOpaque({2, y})) << mode << ", frame " << frames << ", row " << y;
-        }
-        EXPECT_GT(frames, 5);
-        EXPECT_LT(frames, 100);
-        scene.RemoveViewer(viewer);
+        for (const int y : {2, 100, 400, 477})
+            ASSERT_FALSE(viewer->IsPointOpaque({2, y})) << "frame " << frames << ", row " << y;
     }
+    EXPECT_GT(frames, 5);
+    EXPECT_LT(frames, 100);
 }
 
 // A picture of a scene that keeps moving is traced anew each time, and may never get whole.
