@@ -68,11 +68,11 @@ bool ReadWanted(const char* text, const CZViewerSet* viewers, Wanted* wanted) {
     const size_t length = text ? strlen(text) : 0;
     if (length < 2 || text[0] != '(' || text[length - 1] != ')') return true;
     const std::vector<std::string> options = ZSplitOptions({text + 1, length - 2});
-    // The name of a camera can contain a comma.
-    const bool namesCamera = std::any_of(options.begin(), options.end(), [](const std::string& option) {
-        return ZFindOptionValue(option, "Camera=");
+    // A comma stands for a size, except in the name of a camera.
+    const bool isSizePair = std::any_of(options.begin(), options.end(), [](const std::string& option) {
+        return option.find(',') != option.npos && !ZFindOptionValue(option, "Camera=");
     });
-    if (strchr(text, ',') && !namesCamera) return ReadSizePair(text, wanted);
+    if (isSizePair) return ReadSizePair(text, wanted);
     return std::all_of(options.begin(), options.end(),
                        [&](const std::string& option) { return ReadOption(option, viewers, wanted); });
 }

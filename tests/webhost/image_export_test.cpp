@@ -78,6 +78,7 @@ TEST_F(ImageExport, DrawsTheViewInTheSizeThatIsAskedFor) {
         {"()", 64, 48},
         {"(,480)", 64, 48},
         {"(128,96)", 128, 96},
+        {"(32,24&Camera=Nobody)", 32, 24},
         {"(9933,4)", 9933, 4},
         {"(Size=32 24)", 32, 24},
         {"(size=128 96&Sampling=2&OffscreenRender=no&Colour=red)", 128, 96},
