@@ -38,8 +38,7 @@ bool ZIsValidMediaUrl(const char* text, int kind) {
     CZStringPtrFArray pieces;
     if (pieces.Split(address.c_str(), "://") > 2) return false;
     if (pieces.GetCount() == 2) {
-        CZString scheme = *pieces[0];
-        scheme.ToLower();
+        const CZString& scheme = *pieces[0];
         if (!scheme.EqualsText("file") && !scheme.EqualsText("http") && !scheme.EqualsText("https"))
             return false;
     }

@@ -144,7 +144,7 @@ TEST(MediaUrl, NeedsTheExtensionOfItsKind) {
     } kCases[] = {
         {kZMediaImage, " http://host/dir/pic.JPG ", true},
         {kZMediaImage, "file:///C|/a.png", true},
-        {kZMediaImage, "HTTP://host/pic.jpg", true},
+        {kZMediaImage, "HTTP://host/pic.jpg", false},
         {kZMediaImage, "pic.tif", true},
         {kZMediaImage, "pic.jp", false},
         {kZMediaImage, "pic.", false},

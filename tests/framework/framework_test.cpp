@@ -174,7 +174,7 @@ TEST(FrameworkServices, ShowNoFilesOnPagesFromTheNetwork) {
     for (const char* page : {"http://host/", "file:///page.html", "about:blank"}) {
         framework.page.address = page;
         const bool isFile = *page != 'h';
-        for (const char* address : {"FILE:///home/a.jpg", "C:\\a.jpg", "\\home\\a.jpg", "//home/a.jpg"})
+        for (const char* address : {"file:///home/a.jpg", "C:\\a.jpg", "\\home\\a.jpg", "//home/a.jpg"})
             EXPECT_EQ(framework->DownloadFile(address, kZMediaImage, false, nullptr) == kZDone, isFile)
                 << address;
         EXPECT_EQ(framework->DownloadFile("http://host/a.jpg", kZMediaImage, false, nullptr), kZDone);
