@@ -36,13 +36,13 @@ void ZHoldInGroup(CZFullKS* state, int paramId) {
     constraint->RecaptureForParam(paramId);
 
     // Additive animations start from the place in the group. Without them, the next picture would show the
-    // object there.
+    // object there. Parts of the pose that others write still contain what was added.
     bool isPlaced = false;
     for (CZProcessor* writer : state->GetDrivers()) {
         auto* driver = ZCastTo<CZAnimDriver>(writer);
         if (!driver || !driver->IsAdditive() || !driver->IsActive() || !constraint->IsActive()) continue;
         if (!std::exchange(isPlaced, true)) constraint->Settle();
-        driver->Update();
+        if (constraint->Places(driver->GetTargetParamId())) driver->Update();
     }
 }
 

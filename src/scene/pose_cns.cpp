@@ -440,6 +440,18 @@ unsigned CZGroupCns::FindWrittenParts() const {
     return parts;
 }
 
+bool CZGroupCns::Places(int stateParamId) const {
+    const CZFullKS* state = GetConstrainedKS();
+    for (int part = 0; part < int(std::size(kPoseParts)); part++) {
+        if (!state->MatchParamId(stateParamId, kPoseParts[part])) continue;
+        const bool enabled = part == kOrientationPart  ? IsOrientationEnabled()
+                             : part >= kFirstScalePart ? IsScaleEnabled()
+                                                       : IsPositionEnabled();
+        if (!enabled || HasPart(m_writtenParts, part)) return false;
+    }
+    return true;
+}
+
 // Recaptures the offsets: freed parts continue from their present values, the others from the group's.
 void CZGroupCns::KeepFreedParts(unsigned freed) {
     const CZFullKS& state = *GetConstrainedKS();

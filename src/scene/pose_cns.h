@@ -130,6 +130,8 @@ public:
     void OnAllUpdated() override { TakeFreeParts(); }
     // Places the object at once, without waiting for the next update.
     void Settle();
+    // Whether a parameter of the pose comes from the group alone.
+    bool Places(int stateParamId) const;
 
 private:
     void EnableFreeParts();

@@ -102,6 +102,12 @@ TEST_F(ActionUtilTest, AnEditedObjectKeepsWhatAnAnimationAdds) {
     }
     EXPECT_FLOAT_EQ(Run(2), 5);
     EXPECT_FLOAT_EQ(object->GetKS()->GetPosition().y, 1);
+
+    // It isn't added twice to what another animation writes.
+    MakeDriver({0})->SetEndModes(kZAnimHold);
+    Run(2);
+    ZApplyParam(object->GetKS(), kZParamKSScaleX, 0, value);
+    EXPECT_FLOAT_EQ(object->GetKS()->GetPosition().y, 1);
 }
 
 TEST_F(ActionUtilTest, PlaysToTheGoalAndStops) {
