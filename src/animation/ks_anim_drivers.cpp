@@ -39,17 +39,22 @@ bool CZBaseKSAnimDriver::SetPoseMixer(CZPoseMixer* oldMixer, CZPoseMixer* newMix
 }
 
 void CZBaseKSAnimDriver::OnActivated() {
-    if (m_reference) m_seenReference = m_reference->GetChangeCount();
+    m_seenState = -1;
     CZAnimDriver::OnActivated();
 }
 
-int CZBaseKSAnimDriver::Update() {
-    if (m_reference) m_seenReference = m_reference->GetChangeCount();
-    return CZAnimDriver::Update();
+void CZBaseKSAnimDriver::OnAllUpdated() {
+    const CZFullKS* state = GetMixer() ? GetMixer()->GetKS() : nullptr;
+    if (!m_reference || !state) return;
+    m_seenReference = m_reference->GetChangeCount();
+    m_seenState = state->GetChangeCount();
 }
 
 void CZBaseKSAnimDriver::OnDeactivated() {
-    if (!GetFrame() || !m_target || IsAdditive() || m_reference->GetChangeCount() == m_seenReference) return;
+    const CZFullKS* state = GetMixer() ? GetMixer()->GetKS() : nullptr;
+    if (!GetFrame() || !state || IsAdditive() || state->GetChangeCount() != m_seenState ||
+        m_reference->GetChangeCount() == m_seenReference)
+        return;
     ApplyNow();
     GetMixer()->Update();
 }

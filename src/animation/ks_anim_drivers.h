@@ -28,9 +28,9 @@ public:
     bool DependsOnParam(CZEntity* entity, int paramId) const override;
     bool SetPoseMixer(CZPoseMixer* oldMixer, CZPoseMixer* newMixer) override;
     void OnActivated() override;
-    int Update() override;
-    // Places the object once more if the reference has moved since the last update: the group, which takes
-    // over the object, would otherwise leave it behind.
+    void OnAllUpdated() override;
+    // Places the object once more if only the reference has moved since the last update: the group, which
+    // takes over the object, would otherwise leave it behind.
     void OnDeactivated() override;
 
     // The pose in whose frame a relative driver works. Without one, no driver is relative.
@@ -53,7 +53,9 @@ protected:
 private:
     CZFullKS* m_reference = nullptr;
     bool m_relative = false;
-    int m_seenReference = 0;  // its change count at the last update
+    // Change counts of the reference and of the object's state after the last update; -1 before the first.
+    int m_seenReference = 0;
+    int m_seenState = -1;
 };
 
 // A driver for one channel of the pose, which plays one type of map.

@@ -195,20 +195,25 @@ TEST(AnimatedScene, PathsFollowAMovingGroup) {
     EXPECT_TRUE(Near(object->GetKS()->GetPosition(), {6, 0, 0}));
 }
 
-// A click can move a group and stop a member's path, in any order.
+// A click can move a group and stop a member's path, in any order. It can also place the member elsewhere.
 TEST(AnimatedScene, StoppedPathsStayInTheirGroup) {
-    for (const bool stopsFirst : {true, false}) {
+    struct Case {
+        bool stopsFirst, placesMember;
+        float x;
+    };
+    for (const Case& c : {Case{true, false, 6}, Case{false, false, 6}, Case{false, true, 20}}) {
         TestFramework framework;
         const auto [group, object] = AddGroupWithMember(framework);
         auto* driver = AnimatePose<CZKSPosAnimDriver>(
             framework, object, group->GetKS(), MakeMap<CZKeyedAnimMap_Vct3>(framework, {{0, {1, 0, 0}}}));
         framework.Tick(0.1f);
-        if (stopsFirst) framework->DeactivateProcessor(driver);
+        if (c.stopsFirst) framework->DeactivateProcessor(driver);
         group->GetKS()->SetPosition({5, 0, 0});
-        if (!stopsFirst) framework->DeactivateProcessor(driver);
+        if (c.placesMember) object->GetKS()->SetPosition({20, 0, 0});
+        if (!c.stopsFirst) framework->DeactivateProcessor(driver);
         framework->GetUpdateScheduler()->RequestUpdate();
         framework.Tick(0.1f);
-        EXPECT_TRUE(Near(object->GetKS()->GetPosition(), {6, 0, 0})) << stopsFirst;
+        EXPECT_TRUE(Near(object->GetKS()->GetPosition(), {c.x, 0, 0})) << c.stopsFirst << c.placesMember;
     }
 }
 
