@@ -163,7 +163,14 @@ void CZProcessorGraph::Deactivate(CZProcessor* processor) {
 void CZProcessorGraph::RemoveProcessor(CZProcessor* processor) {
     if (processor->GetGraphNode()) DeleteNode(processor->GetGraphNode());
     if (processor == m_pending) {
-        m_pending = nullptr;
+        // A dent that made way for a drag is pending again. Otherwise it would stay as it is while the clock
+        // rests.
+        const auto isDent = [](const CZProcessor& other) {
+            return other.IsInteractive() && other.IsDeformer() && other.IsActive();
+        };
+        const CZPDGNode* node = m_first;
+        while (node && !isDent(*node->processor)) node = node->next;
+        m_pending = node ? node->processor : nullptr;
         m_held = false;
     }
     std::replace(m_furtherEdits.begin(), m_furtherEdits.end(), processor, static_cast<CZProcessor*>(nullptr));

@@ -118,8 +118,10 @@ TEST_F(DeformActions, WorkWhileAnAutomaticClockRests) {
     Run(1);
     EXPECT_GT(GetDepth(), 0.1f);
     push->Stop();
+    UserDrag(scene.framework, {scene.AddQuad({0, 0, 1}, 4, 4, {0, 1, 0})}, {}, 32, 24).MoveTo(40, 24);
+    EXPECT_GT(GetDepth(), 0);
     Run(2);
-    EXPECT_EQ(GetDepth(), 0);
+    EXPECT_EQ(GetDepth(), 0) << "also after a drag";
 }
 
 // The part above the pivot bends with the mouse, up to the angles that the action allows.
