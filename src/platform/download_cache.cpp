@@ -36,8 +36,9 @@ static HRESULT FetchToFile(const std::string& address, const std::string& path) 
     const std::string partPath = path + "." + std::to_string(getpid());
     FILE* file = fopen(partPath.c_str(), "wb");
     if (!file) return E_FAIL;
-    // The program is blocked meanwhile, so a server that sends too little in a minute counts as failed.
-    constexpr uint64_t kMinute = 60'000, kLeastInAMinute = 60 * 1024;  // milliseconds, bytes
+    // The program is blocked meanwhile, so a server that sends almost nothing in a minute counts as failed.
+    // Slow connections with long pauses send more than that.
+    constexpr uint64_t kMinute = 60'000, kLeastInAMinute = 8 * 1024;  // milliseconds, bytes
     uint64_t start = GetTickCount64(), received = 0;
     HRESULT result = CZFetch(address).Run([&](const BYTE* data, size_t size) {
         received += size;

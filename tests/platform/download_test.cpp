@@ -278,6 +278,30 @@ TEST_F(Download, CacheFilesDontWaitForServersThatSendTooLittle) {
     UseManualClock(false);
 }
 
+// A minute passes after the first 30 KB.
+TEST_F(Download, CacheFilesWaitForSlowServers) {
+    const size_t half = 30'000;
+    server.Serve("/slow.jpg",
+                 {.body = std::string(2 * half, 'x'), .pieceSize = half, .pauseMilliseconds = 300});
+    UseManualClock(true);
+    std::atomic<bool> isOver = false;
+    std::thread clock([this, &isOver] {
+        const auto hasBegun = [this] {
+            std::error_code error;
+            for (const auto& entry : std::filesystem::recursive_directory_iterator(folder))
+                if (entry.is_regular_file(error) && entry.file_size(error) > 20'000) return true;
+            return false;
+        };
+        while (!isOver && !hasBegun()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        AdvanceClock(61'000);
+    });
+    char path[4096];
+    EXPECT_EQ(URLDownloadToCacheFileA(server.GetAddress("/slow.jpg").c_str(), path, sizeof path), S_OK);
+    isOver = true;
+    clock.join();
+    UseManualClock(false);
+}
+
 TEST_F(Download, LocalFilesAreTheirOwnCacheFiles) {
     std::ofstream(folder / "a b.jpg") << "x";
     std::string expected = (folder / "a b.jpg").string();
