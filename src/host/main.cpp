@@ -85,8 +85,9 @@ private:
         if (!m_page.HasScene()) return Fail(kTimeout, "the scene takes too long; -t gives it more time");
         if (!m_page.SavePicture(m_options.pictureFile))
             return Fail(kFailed, "can't write " + m_options.pictureFile);
-        return state == kZPageTimeout ? Fail(kTimeout, "the picture isn't finished; -t gives it more time")
-                                      : kDone;
+        return m_page.IsPictureFinished()
+                   ? kDone
+                   : Fail(kTimeout, "the picture isn't finished; -t gives it more time");
     }
 
     // Shows the page until the user closes it. A slow scene may still arrive.

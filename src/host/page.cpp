@@ -194,16 +194,16 @@ void CZPage::Run(double seconds) {
 
 EZPageState CZPage::Wait(double seconds) {
     const double end = GetSeconds() + seconds;
+    m_isPictureFinished = false;
     do {
         if (!IsDownloading()) {
             if (!HasScene()) return kZPageFailed;
             // Pictures are only requested when they are drawn for the first time.
             Call("SetWebParam", {"ZFunction", "ForceFullUpdateAndRedraw"}, nullptr);
             if (!IsDownloading()) {
-                const bool isFinished = WaitForRayTracer(end);
+                m_isPictureFinished = WaitForRayTracer(end);
                 // A page function may have closed the scene meanwhile.
-                if (!HasScene()) return kZPageFailed;
-                return isFinished ? kZPageLoaded : kZPageTimeout;
+                return HasScene() ? kZPageLoaded : kZPageFailed;
             }
         }
         PumpMessages(kPumpMilliseconds);

@@ -44,8 +44,10 @@ public:
     bool IsClosedByUser() const { return m_closedByUser; }
 
     // Runs the page until its scene and all that belongs to it have arrived and are drawn. A traced picture
-    // must be finished.
+    // then gets the rest of the time to be finished.
     EZPageState Wait(double seconds);
+    // Whether the time of the last Wait was enough for the whole picture.
+    bool IsPictureFinished() const { return m_isPictureFinished; }
     // Whether there is anything to show, which may still be incomplete.
     bool HasScene();
     // Runs the page for that time. A program with its own loop passes 0 in each turn, which handles
@@ -91,5 +93,6 @@ private:
     COLORREF m_background = RGB(255, 255, 255);
     std::vector<std::string> m_mistakes;
     bool m_closedByUser = false;
+    bool m_isPictureFinished = false;
     bool m_isOpen = false;
 };

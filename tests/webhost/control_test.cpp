@@ -332,13 +332,15 @@ TEST_F(ControlInPage, FillsItsPlaceWhileItWaits) {
     EXPECT_TRUE(IsNear(Look(page).At(40, 30), kWhite));
 }
 
-TEST_F(ControlInPage, WaitsForTheWholeTracedPicture) {
+TEST_F(ControlInPage, IsLoadedBeforeATracedPictureIsFinished) {
     CZPage page(GetSettings("/scene.tks"));
     ASSERT_EQ(page.Open(), S_OK);
     ASSERT_EQ(page.Wait(kLongestWait), kZPageLoaded);
     EXPECT_EQ(page.Call("SetWebParam", {"ZFunction", "EnableRayTracing"}, nullptr), S_OK);
-    EXPECT_EQ(page.Wait(0), kZPageTimeout);
+    EXPECT_EQ(page.Wait(0), kZPageLoaded);
+    EXPECT_FALSE(page.IsPictureFinished());
     EXPECT_EQ(page.Wait(kLongestWait), kZPageLoaded);
+    EXPECT_TRUE(page.IsPictureFinished());
 }
 
 TEST_F(ControlInPage, IsIdleWithoutAScene) {
