@@ -247,5 +247,5 @@ void CZDownloaderZWS::ReportFailure(const std::string& text) {
     const bool leavesScene = hasWorld && (m_isShown || !m_tookSceneDown);
     const std::string address = m_request ? m_request->GetURL().c_str() : "the scene";
     ZReportFailure(address + " " + text +
-                   (leavesScene ? "; what is there stays" : "; there is nothing to show"));
+                   (leavesScene ? "; the scene stays as it is" : "; there is nothing to show"));
 }

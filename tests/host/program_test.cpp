@@ -100,7 +100,7 @@ TEST_F(Program, SaysInOneLineWhatIsWrongWithAScene) {
     } cases[] = {
         {"sound", sound, nullptr, true},
         {"cut off in the scene", stream.substr(0, 150), "ends after 150 of", false},
-        {"cut off later", stream.substr(0, stream.size() - 1), "; what is there stays", true},
+        {"cut off later", stream.substr(0, stream.size() - 1), "; the scene stays as it is", true},
         {"a damaged scene", MakeStream(damaged, nothing), "damaged block, 1 of 2", false},
         {"a damaged block", MakeStream(interface, "\xFF\xFF\xFF\xFF"), "stream_reader.cpp", true},
         {"a damaged packing", unpackable, "can't be unpacked", true},
