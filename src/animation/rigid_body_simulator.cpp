@@ -51,7 +51,8 @@ bool CZRigidBodySimulator::MatchParamId(int a, int b) const {
 }
 
 int CZRigidBodySimulator::WriteData(CZOStream& stream) {
-    CZPoseOwner::WriteData(stream);
+    const int status = CZPoseOwner::WriteData(stream);
+    if (ZFailed(status)) return status;
     m_gravity.Write(stream);
     stream.WriteFloat(m_mass);
     stream.WriteFloat(m_linearDamping);

@@ -37,7 +37,8 @@ void CZSpringDamper::Reset() {
 // ---- The record
 
 int CZSpringDamper::WriteData(CZOStream& stream) {
-    CZConstraint::WriteData(stream);
+    const int status = CZConstraint::WriteData(stream);
+    if (ZFailed(status)) return status;
     stream.WriteFloat(m_stiffness);
     stream.WriteFloat(m_damping);
     stream.WriteFloat(m_restLength);

@@ -119,7 +119,8 @@ const CZParamRow* CZCamera::FindParam(int id) {
 // The stream record. Values are taken as stored, without the limits of the setters.
 
 int CZCamera::WriteData(CZOStream& stream) {
-    CZUnitObject::WriteData(stream);
+    const int status = CZUnitObject::WriteData(stream);
+    if (ZFailed(status)) return status;
     stream.WriteBoundedValue(9, m_viewMode);
     stream.WriteFloat(m_fadeTime);
     stream.WriteBoundedValue(5, m_antialiasing);

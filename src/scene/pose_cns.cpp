@@ -61,7 +61,8 @@ const CZParamRow* CZBasePoseCns::FindParam(int id) {
 }
 
 int CZBasePoseCns::WriteData(CZOStream& stream) {
-    CZConstraint::WriteData(stream);
+    const int status = CZConstraint::WriteData(stream);
+    if (ZFailed(status)) return status;
     m_positionOffset.Write(stream);
     m_orientationOffset.Write(stream);
     m_scaleRatio.Write(stream);

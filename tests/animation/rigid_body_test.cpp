@@ -5,10 +5,12 @@
 
 #include "animation/rigid_body_simulator.h"
 #include "animation/spring_damper.h"
+#include "core/param_value.h"
 #include "core/status.h"
 #include "entity/camera_options.h"
 #include "entity/clock.h"
 #include "framework/update_scheduler.h"
+#include "scene/camera.h"
 #include "scene/composite_object.h"
 #include "scene/null_object.h"
 #include "scene/pose_cns.h"
@@ -165,6 +167,17 @@ TEST_F(RigidBody, StandsInStreamsAsItIs) {
 
     EXPECT_EQ(ExpectSameRecord(&framework, body)->GetMass(), 4);
     EXPECT_EQ(ExpectSameRecord(&framework, spring)->GetOutputCount(), 2);
+}
+
+// Streams can't hold quaternions of users. The writer must learn it, or the record would be damaged.
+TEST_F(RigidBody, IsNotStoredWithAValueThatStreamsCantHold) {
+    CZEntity* const entities[] = {body, framework.Make<CZSpringDamper>(), framework.Make<CZPoseCns>(),
+                                  framework.Make<CZCamera>()};
+    for (CZEntity* entity : entities) {
+        entity->AddCustomParam("Turn", kZParamTypeQuat);
+        FileOStream stream;
+        EXPECT_EQ(entity->WriteData(stream), kZFailed) << entity->GetTypeId();
+    }
 }
 
 // ---- Springs
