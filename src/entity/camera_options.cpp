@@ -2,16 +2,16 @@
 
 #include "core/persist_context.h"
 
-constexpr unsigned kZMaxCameraMode = 4;
+constexpr unsigned kMaxCameraMode = 4;
 
 int CZCameraOptions::Read(CZIStream& stream, bool* legacyFlag) {
-    stream.ReadBoundedValue(kZMaxCameraMode, &mode);
+    stream.ReadBoundedValue(kMaxCameraMode, &mode);
     stream.ReadUInt(&displayFlags);
     if (stream.IsVersionBefore(1, 0, 828)) stream.ReadBool(legacyFlag);
     return stream.GetStatus();
 }
 
 int CZCameraOptions::Write(CZOStream& stream) const {
-    const int status = stream.WriteBoundedValue(kZMaxCameraMode, unsigned(mode));
+    const int status = stream.WriteBoundedValue(kMaxCameraMode, unsigned(mode));
     return ZFailed(status) ? status : stream.WriteUInt(displayFlags);
 }

@@ -6,7 +6,7 @@
 #include "entity/entity.h"
 
 // An id, and a value that holds at least its type.
-constexpr int kZSmallestParamRecord = 8;
+constexpr int kSmallestParamRecord = 8;
 
 void CZCustomParamInfo::SetName(const char* text) {
     if (!text || !*text) return;
@@ -109,7 +109,7 @@ void CZCustomParamSet::CopyFrom(const CZCustomParamSet& source) {
 int CZCustomParamSet::Read(CZIStream& stream) {
     Clear();
     int count = 0;
-    int status = stream.ReadCount(kZSmallestParamRecord, &count);
+    int status = stream.ReadCount(kSmallestParamRecord, &count);
     for (int i = 0; i < count && !ZFailed(status); i++) {
         auto param = std::make_unique<CZCustomParamInfo>();
         status = stream.ReadLong(&param->id);

@@ -95,7 +95,7 @@ bool CZInputHandler::TranslateMessage(UINT message, WPARAM wParam, LPARAM lParam
             m_focusLost = true;
             return false;
         case WM_KEYDOWN:
-            return event->SetKeyFromVirtualKey(int(wParam), true, (lParam & kKeyWasDown) != 0, 0);
+            return event->SetKeyFromVirtualKey(int(wParam), true, (lParam & kZKeyWasDown) != 0, 0);
         case WM_KEYUP:
             return event->SetKeyFromVirtualKey(int(wParam), false, false, 0);
         case WM_MOUSEMOVE:

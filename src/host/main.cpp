@@ -67,7 +67,7 @@ public:
 private:
     int RunCommandFile() {
         if (m_options.commandFile == "-") {
-            CZLineInput input(kStandardInput);
+            CZLineInput input(kZStandardInput);
             m_isRefused = !RunTypedCommands(input, m_page, m_options.longestWait, Print);
             return kDone;
         }

@@ -20,7 +20,7 @@
 namespace {
 
 // A transfer pauses when this much has arrived and the message loop hasn't read it.
-constexpr size_t kZMaxWaiting = 4 * 1024 * 1024;
+constexpr size_t kMaxWaiting = 4 * 1024 * 1024;
 
 // One download: a thread fetches the bytes, and the message loop passes them to the callback, which reads
 // them from this object.
@@ -137,7 +137,7 @@ void CZBinding::EndThread() {
 
 bool CZBinding::Arrive(const BYTE* data, size_t size) {
     std::unique_lock lock(m_mutex);
-    m_taken.wait(lock, [this] { return m_cancelled || m_arrived.size() < kZMaxWaiting; });
+    m_taken.wait(lock, [this] { return m_cancelled || m_arrived.size() < kMaxWaiting; });
     if (m_cancelled) return false;
     m_arrived.insert(m_arrived.end(), data, data + size);
     PostDelivery();

@@ -21,10 +21,10 @@ static std::string GetCacheName(const std::string& address) {
     char digits[17];
     snprintf(digits, sizeof digits, "%016llx", (unsigned long long)hash);
 
-    constexpr size_t kZMaxNameLength = 60;
+    constexpr size_t kMaxNameLength = 60;
     std::string name = address.substr(0, address.find_first_of("?#"));
     name.erase(0, name.rfind('/') + 1);
-    if (name.size() > kZMaxNameLength) name.erase(0, name.size() - kZMaxNameLength);
+    if (name.size() > kMaxNameLength) name.erase(0, name.size() - kMaxNameLength);
     for (char& c : name) {
         if (!isalnum((unsigned char)c) && c != '.' && c != '-') c = '_';
     }

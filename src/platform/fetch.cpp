@@ -151,12 +151,12 @@ HRESULT CZFetch::Transfer(const Receiver& receive, bool* isMislabelled) {
     curl_easy_setopt(transfer, CURLOPT_LOW_SPEED_TIME, 60L);
 
     // Run the transfer until it ends, or until Cancel interrupts the waiting.
-    constexpr int kZSilence = 500;  // milliseconds
+    constexpr int kSilence = 500;  // milliseconds
     curl_multi_add_handle(m_transfers, transfer);
     int running = 1;
     while (running && !m_cancelled) {
         curl_multi_perform(m_transfers, &running);
-        if (running) curl_multi_poll(m_transfers, nullptr, 0, kZSilence, nullptr);
+        if (running) curl_multi_poll(m_transfers, nullptr, 0, kSilence, nullptr);
         // Ask even while bytes arrive: they may only be headers or empty blocks, without any end.
         if (running && !receive(nullptr, 0)) break;
     }

@@ -113,15 +113,15 @@ private:
 }  // namespace
 
 HFONT CreateFontIndirectA(const LOGFONTA* description) {
-    constexpr LONG kZMinBoldWeight = 600;
-    constexpr double kZDefaultHeight = 16;
+    constexpr LONG kMinBoldWeight = 600;
+    constexpr double kDefaultHeight = 16;
     char16_t name[LF_FACESIZE];
     const int length = int(strnlen(description->lfFaceName, LF_FACESIZE));
     MultiByteToWideChar(CP_ACP, description->lfFaceName, length, name, LF_FACESIZE);
-    auto face = CZFontFace::Open({name, size_t(length)}, description->lfWeight >= kZMinBoldWeight,
+    auto face = CZFontFace::Open({name, size_t(length)}, description->lfWeight >= kMinBoldWeight,
                                  description->lfItalic, CZFontFace::kZReplace);
     double height = std::abs(double(description->lfHeight));
-    if (!face || !face->SetSize(height > 0 ? height : kZDefaultHeight)) return nullptr;
+    if (!face || !face->SetSize(height > 0 ? height : kDefaultHeight)) return nullptr;
     return HFONT(AddGdiObject(std::make_shared<CZGdiFont>(std::move(face))));
 }
 

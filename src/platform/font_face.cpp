@@ -14,14 +14,14 @@
 static const char* FindSubstitute(const std::string& family) {
     static const struct {
         const char *family, *substitute;
-    } kZSubstitutes[] = {
+    } kSubstitutes[] = {
         {"Microsoft Sans Serif", "Liberation Sans"},
         {"Arial", "Liberation Sans"},
         {"Tahoma", "Liberation Sans"},
         {"Times New Roman", "Liberation Serif"},
         {"Courier New", "Liberation Mono"},
     };
-    for (const auto& entry : kZSubstitutes) {
+    for (const auto& entry : kSubstitutes) {
         if (IsSameName(entry.family, family)) return entry.substitute;
     }
     return nullptr;
@@ -118,8 +118,8 @@ CZFontFace::~CZFontFace() {
 }
 
 bool CZFontFace::SetSize(double pixels) {
-    constexpr double kZMaxSize = 0x4000;
-    if (!(pixels > 0 && pixels <= kZMaxSize)) return false;
+    constexpr double kMaxSize = 0x4000;
+    if (!(pixels > 0 && pixels <= kMaxSize)) return false;
     FT_Activate_Size(m_size);
     return FT_Set_Char_Size(m_face, 0, FT_F26Dot6(std::max(1.0, std::round(pixels * 64))), 72, 72) == 0;
 }

@@ -149,8 +149,8 @@ BOOL StretchBlt(HDC destination, int x, int y, int width, int height, HDC source
     if (pixels.pixels.bitsPerPixel == 1) {
         const bool maskToMask = to->surface->GetBitmap()->GetBitsPerPixel() == 1;
         pixels.colors[0] = maskToMask ? 0 : ToPixel(to->textColor);
-        pixels.colors[1] = maskToMask ? kColorBits : ToPixel(to->backgroundColor);
-        if (maskToMask) keyColor = kColorBits;
+        pixels.colors[1] = maskToMask ? kZColorBits : ToPixel(to->backgroundColor);
+        if (maskToMask) keyColor = kZColorBits;
     }
 
     // Within one bitmap the source must not change while it is read.
@@ -206,7 +206,7 @@ int StretchDIBits(HDC destination, int x, int y, int width, int height, int sour
 
     to->surface->BeforeAccess();
     DrawPixels(*to, {x, width, sourceX, sourceWidth}, {y, height, sourceTop, sourceHeight}, source, how,
-               kColorBits);
+               kZColorBits);
     return sourceHeight;
 }
 
@@ -242,7 +242,7 @@ int GetDIBits(HDC context, HBITMAP bitmap, UINT firstRow, UINT rows, void* pixel
 
     if (source->GetSurface()) source->GetSurface()->BeforeAccess();
     CZPixelSource from{source->GetPixels()};
-    from.colors[1] = kColorBits;
+    from.colors[1] = kZColorBits;
     std::vector<uint32_t> row(size_t(header.biWidth));
     std::vector<int> columns(row.size());
     for (size_t i = 0; i < columns.size(); i++) columns[i] = int(i);
@@ -260,7 +260,7 @@ int GetDIBits(HDC context, HBITMAP bitmap, UINT firstRow, UINT rows, void* pixel
             }
         } else {
             WriteRow({out, rowBytes, header.biWidth, 1, header.biBitCount}, 0, 0, row.data(), header.biWidth,
-                     kZPixelCopy, kColorBits);
+                     kZPixelCopy, kZColorBits);
         }
     }
     return int(rows);

@@ -17,7 +17,7 @@ void Fill(CZDeviceContext& context, const CZRegion& area, const RECT& rect, COLO
         if (IsEmptyRect(part)) continue;
         std::vector<uint32_t> row(size_t(part.right - part.left), ToPixel(color));
         for (int y = part.top; y < part.bottom; y++) {
-            WriteRow(target, part.left, y, row.data(), int(row.size()), kZPixelCopy, kColorBits);
+            WriteRow(target, part.left, y, row.data(), int(row.size()), kZPixelCopy, kZColorBits);
         }
     }
 }
@@ -34,12 +34,12 @@ RECT GetPenSquare(const CZPen& pen, int x, int y) {
 
 COLORREF SetBkColor(HDC context, COLORREF color) {
     auto found = FindDeviceContext(context);
-    return found ? std::exchange(found->backgroundColor, color & kColorBits) : CLR_INVALID;
+    return found ? std::exchange(found->backgroundColor, color & kZColorBits) : CLR_INVALID;
 }
 
 COLORREF SetTextColor(HDC context, COLORREF color) {
     auto found = FindDeviceContext(context);
-    return found ? std::exchange(found->textColor, color & kColorBits) : CLR_INVALID;
+    return found ? std::exchange(found->textColor, color & kZColorBits) : CLR_INVALID;
 }
 
 COLORREF GetPixel(HDC context, int x, int y) {
@@ -51,7 +51,7 @@ COLORREF GetPixel(HDC context, int x, int y) {
 
     found->surface->BeforeAccess();
     CZPixelSource source{found->surface->GetBitmap()->GetPixels()};
-    source.colors[1] = kColorBits;
+    source.colors[1] = kZColorBits;
     return ToColorRef(source.GetPixel(x, y));
 }
 

@@ -35,11 +35,11 @@ void GdiplusShutdown(uintptr_t token) {
 // ---- Reading pictures
 
 // More pixels than any real picture has, but a damaged header may claim more.
-static constexpr int64_t kZMaxPixels = int64_t(1) << 28;
+static constexpr int64_t kMaxPixels = int64_t(1) << 28;
 // Large pictures must have enough data: at the highest compression, one byte gives 1032, each with eight
 // pixels in two colours. Smaller pictures may be blank pages, which take almost no space.
-static constexpr int64_t kZMaxBlankPixels = 16'000'000;
-static constexpr int64_t kZMaxPixelsPerByte = 1032 * 8;
+static constexpr int64_t kMaxBlankPixels = 16'000'000;
+static constexpr int64_t kMaxPixelsPerByte = 1032 * 8;
 
 // Passes a picture's bytes to the decoder. The available part of a truncated file is kept.
 class CZPictureReader {
@@ -49,7 +49,7 @@ public:
             const int64_t pixels = int64_t(width) * height;
             const int64_t fileSize = static_cast<CZPictureReader*>(self)->m_fileSize;
             // A size of 0 stops the decoder.
-            if (pixels > kZMaxPixels || (pixels > kZMaxBlankPixels && pixels / kZMaxPixelsPerByte > fileSize))
+            if (pixels > kMaxPixels || (pixels > kMaxBlankPixels && pixels / kMaxPixelsPerByte > fileSize))
                 gdk_pixbuf_loader_set_size(loader, 0, 0);
         };
         g_signal_connect(m_loader, "size-prepared", G_CALLBACK(+checkSize), this);
@@ -156,7 +156,7 @@ CZGdiplusBitmap::CZGdiplusBitmap(int width, int height, EZGdiplusPixelFormat for
 CZGdiplusBitmap::~CZGdiplusBitmap() = default;
 
 std::unique_ptr<CZGdiplusBitmap> CZGdiplusBitmap::Create(int width, int height, EZGdiplusPixelFormat format) {
-    if (!IsGdiplusRunning() || width <= 0 || height <= 0 || int64_t(width) * height > kZMaxPixels)
+    if (!IsGdiplusRunning() || width <= 0 || height <= 0 || int64_t(width) * height > kMaxPixels)
         return nullptr;
     try {
         return std::unique_ptr<CZGdiplusBitmap>(new CZGdiplusBitmap(width, height, format));

@@ -19,4 +19,4 @@ private:
     bool m_ended = false;
 };
 
-constexpr int kStandardInput = 0;
+constexpr int kZStandardInput = 0;

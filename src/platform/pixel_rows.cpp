@@ -59,7 +59,7 @@ void WriteRow(const CZSurfacePixels& target, int x, int y, const uint32_t* row, 
             for (int i = 0; i < count; i++) {
                 BYTE& byte = out[(x + i) / 8];
                 int shift = 7 - (x + i) % 8;
-                auto isKey = [&](int at) { return uint32_t(((row[at] ^ keyColor) & kColorBits) == 0); };
+                auto isKey = [&](int at) { return uint32_t(((row[at] ^ keyColor) & kZColorBits) == 0); };
                 if (operation == kZPixelCopy && shift == 7 && i + 8 <= count) {
                     // A whole byte at once.
                     uint32_t bits = 0;

@@ -9,7 +9,7 @@
 
 #include "platform/surface_hook.h"
 
-constexpr uint32_t kColorBits = 0x00FFFFFF;
+constexpr uint32_t kZColorBits = 0x00FFFFFF;
 
 constexpr uint32_t ToPixel(COLORREF color) {
     return uint32_t(GetRValue(color)) << 16 | uint32_t(GetGValue(color)) << 8 | GetBValue(color);

@@ -40,7 +40,7 @@ static float GetSample(const CZSoundVoice& voice, size_t frame, int side) {
 
 static void AddVoice(CZSoundVoice& voice, float* sum, int frames) {
     const size_t count = voice.GetFrameCount();
-    const double step = double(voice.format.nSamplesPerSec) / CZSoundMixer::kZRate;
+    const double step = double(voice.format.nSamplesPerSec) / CZSoundMixer::kRate;
     for (int i = 0; i < frames; i++) {
         // At the end, continue from the start or stop.
         if (voice.position >= double(count)) {

@@ -28,7 +28,7 @@ struct CZSoundVoice {
 
 class CZSoundMixer {
 public:
-    static constexpr int kZRate = 44100;
+    static constexpr int kRate = 44100;
 
     void Add(std::shared_ptr<CZSoundVoice> voice);
     void Remove(const CZSoundVoice* voice);

@@ -29,12 +29,12 @@ unsigned ReadHex(const std::filesystem::path& path) {
 
 // Finds the primary PCI display adapter, or the first one.
 std::string FindDisplayAdapter() {
-    constexpr unsigned kZDisplayClass = 0x03;
+    constexpr unsigned kDisplayClass = 0x03;
     std::string adapter;
     std::error_code error;
     for (const auto& entry : std::filesystem::directory_iterator("/sys/bus/pci/devices", error)) {
         const auto& device = entry.path();
-        if (ReadHex(device / "class") >> 16 != kZDisplayClass) continue;
+        if (ReadHex(device / "class") >> 16 != kDisplayClass) continue;
         bool isPrimary = ReadWord(device / "boot_vga") == "1";
         if (!adapter.empty() && !isPrimary) continue;
 

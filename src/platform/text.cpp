@@ -5,15 +5,15 @@
 
 // The characters of the bytes 0x80 to 0x9F; all other bytes equal their character. The five unused bytes keep
 // their number, so that any text can be converted to UTF-16 and back without loss.
-static const char16_t kZHighCharacters[32] = {0x20AC, 0x0081, 0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021,
-                                              0x02C6, 0x2030, 0x0160, 0x2039, 0x0152, 0x008D, 0x017D, 0x008F,
-                                              0x0090, 0x2018, 0x2019, 0x201C, 0x201D, 0x2022, 0x2013, 0x2014,
-                                              0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0x009D, 0x017E, 0x0178};
+static const char16_t kHighCharacters[32] = {0x20AC, 0x0081, 0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021,
+                                             0x02C6, 0x2030, 0x0160, 0x2039, 0x0152, 0x008D, 0x017D, 0x008F,
+                                             0x0090, 0x2018, 0x2019, 0x201C, 0x201D, 0x2022, 0x2013, 0x2014,
+                                             0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0x009D, 0x017E, 0x0178};
 
 static char ToByte(char16_t character) {
     if (character < 0x80 || (character >= 0xA0 && character <= 0xFF)) return char(character);
     for (int i = 0; i < 32; i++) {
-        if (kZHighCharacters[i] == character) return char(0x80 + i);
+        if (kHighCharacters[i] == character) return char(0x80 + i);
     }
     return '?';
 }
@@ -34,7 +34,7 @@ int MultiByteToWideChar(UINT codePage, const char* text, int length, char16_t* o
 
     for (int i = 0; i < length; i++) {
         unsigned char byte = text[i];
-        out[i] = byte >= 0x80 && byte < 0xA0 ? kZHighCharacters[byte - 0x80] : byte;
+        out[i] = byte >= 0x80 && byte < 0xA0 ? kHighCharacters[byte - 0x80] : byte;
     }
     return length;
 }

@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr std::string_view kZFileScheme = "file";
+constexpr std::string_view kFileScheme = "file";
 
 // An address in its parts. File addresses have no query and no fragment: "?" and "#" are
 // characters of file names.
@@ -33,7 +33,7 @@ Address Address::Parse(std::string_view text, bool isFile) {
     address.scheme = GetScheme(text);
     if (!address.scheme.empty()) {
         text.remove_prefix(address.scheme.size() + 1);
-        isFile = address.scheme == kZFileScheme;
+        isFile = address.scheme == kFileScheme;
     }
 
     auto cut = [&text](char mark, std::optional<std::string>& part) {
@@ -123,7 +123,7 @@ std::string Combine(const std::string& baseText, const std::string& relativeText
     std::string target = relativeText;
     if (HasDrive(target) || target.starts_with("\\\\")) target = PathToAddress(target);
     Address base = Address::Parse(GetScheme(baseText).empty() ? PathToAddress(baseText) : baseText, false);
-    Address relative = Address::Parse(target, base.scheme == kZFileScheme);
+    Address relative = Address::Parse(target, base.scheme == kFileScheme);
 
     if (relative.scheme.empty()) {
         relative.scheme = base.scheme;
@@ -134,7 +134,7 @@ std::string Combine(const std::string& baseText, const std::string& relativeText
                 if (!relative.query) relative.query = base.query;
             } else if (relative.path.starts_with('/')) {
                 // From the root, which is that of the base's drive.
-                if (base.scheme == kZFileScheme && GetDrivePrefix(relative.path).empty()) {
+                if (base.scheme == kFileScheme && GetDrivePrefix(relative.path).empty()) {
                     relative.path.insert(0, GetDrivePrefix(base.path));
                 }
             } else {
@@ -184,7 +184,7 @@ std::string GetScheme(std::string_view address) {
 
 std::string GetLocalPath(const std::string& address) {
     std::string path = address;
-    if (GetScheme(address) == kZFileScheme) {
+    if (GetScheme(address) == kFileScheme) {
         Address parts = Address::Parse(address, true);
         bool isShare = parts.authority && !parts.authority->empty();
         path = (isShare ? "//" + *parts.authority : "") + parts.path;
@@ -235,5 +235,5 @@ std::string EscapeAddress(const std::string& address) {
 
 BOOL UrlIsA(const char* text) {
     std::string scheme = GetScheme(text ? text : "");
-    return scheme == "http" || scheme == "https" || scheme == kZFileScheme || scheme == "ftp";
+    return scheme == "http" || scheme == "https" || scheme == kFileScheme || scheme == "ftp";
 }

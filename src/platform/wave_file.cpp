@@ -24,7 +24,7 @@ struct WaveFileHandle {
 };
 
 // Positions are reported in 32 bits.
-static constexpr int64_t kZMaxSize = INT32_MAX;
+static constexpr int64_t kMaxSize = INT32_MAX;
 
 HMMIO mmioOpen(const char* path) {
     FILE* opened = OpenFileStream(path, "rb");
@@ -33,17 +33,17 @@ HMMIO mmioOpen(const char* path) {
     BYTE piece[16384];
     for (size_t size; (size = fread(piece, 1, sizeof piece, opened)) > 0;) {
         file->owned.insert(file->owned.end(), piece, piece + size);
-        if (int64_t(file->owned.size()) > kZMaxSize) break;
+        if (int64_t(file->owned.size()) > kMaxSize) break;
     }
     fclose(opened);
-    if (int64_t(file->owned.size()) > kZMaxSize) return nullptr;
+    if (int64_t(file->owned.size()) > kMaxSize) return nullptr;
     file->data = file->owned.data();
     file->size = int64_t(file->owned.size());
     return file.release();
 }
 
 HMMIO mmioOpen(const void* data, DWORD size) {
-    if (!data || size > kZMaxSize) return nullptr;
+    if (!data || size > kMaxSize) return nullptr;
     auto file = std::make_unique<WaveFileHandle>();
     file->data = static_cast<const BYTE*>(data);
     file->size = size;
@@ -64,8 +64,8 @@ static int64_t GetPaddedEnd(const MMCKINFO& chunk) {
 }
 
 MMRESULT mmioDescend(HMMIO file, MMCKINFO* chunk, const MMCKINFO* parent, UINT flags) {
-    constexpr FOURCC kZRiff = mmioFOURCC('R', 'I', 'F', 'F');
-    constexpr FOURCC kZList = mmioFOURCC('L', 'I', 'S', 'T');
+    constexpr FOURCC kRiff = mmioFOURCC('R', 'I', 'F', 'F');
+    constexpr FOURCC kList = mmioFOURCC('L', 'I', 'S', 'T');
     const int64_t start = file->position;
     const int64_t end = parent ? std::min(GetEnd(*parent), file->size) : file->size;
 
@@ -79,10 +79,10 @@ MMRESULT mmioDescend(HMMIO file, MMCKINFO* chunk, const MMCKINFO* parent, UINT f
         file->Read(&found.ckid, sizeof found.ckid);
         file->Read(&found.cksize, sizeof found.cksize);
         found.dwDataOffset = DWORD(file->position);
-        if (found.ckid == kZRiff || found.ckid == kZList) file->Read(&found.fccType, sizeof found.fccType);
+        if (found.ckid == kRiff || found.ckid == kList) file->Read(&found.fccType, sizeof found.fccType);
 
         // Enter it, or continue after it.
-        const bool isWanted = flags & MMIO_FINDRIFF ? found.ckid == kZRiff && found.fccType == chunk->fccType
+        const bool isWanted = flags & MMIO_FINDRIFF ? found.ckid == kRiff && found.fccType == chunk->fccType
                               : flags & MMIO_FINDCHUNK ? found.ckid == chunk->ckid
                                                        : true;
         if (isWanted) {

@@ -161,7 +161,7 @@ constexpr int VK_F1 = 0x70;
 constexpr int VK_F12 = 0x7B;
 
 // Bit 30 of a key message's lParam: the key was down before.
-constexpr LPARAM kKeyWasDown = 0x40000000;
+constexpr LPARAM kZKeyWasDown = 0x40000000;
 
 // Negative (high bit set) while the key or button is down.
 int16_t GetKeyState(int virtualKey);

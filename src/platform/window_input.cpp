@@ -228,7 +228,7 @@ void ReportKey(int virtualKey, bool down) {
     if (virtualKey == VK_MENU || (g_input.isDown[VK_MENU] && !g_input.isDown[VK_CONTROL])) return;
     constexpr LPARAM kOnce = 1;
     constexpr LPARAM kReleased = 0x80000000;
-    const LPARAM details = kOnce | (wasDown ? kKeyWasDown : 0) | (down ? 0 : kReleased);
+    const LPARAM details = kOnce | (wasDown ? kZKeyWasDown : 0) | (down ? 0 : kReleased);
     SendMessage(g_input.focus, down ? WM_KEYDOWN : WM_KEYUP, WPARAM(virtualKey), details);
 }
 

@@ -13,9 +13,9 @@
 namespace {
 
 enum EZToneOperator : uint32_t {
-    kZPhotographic = 1,         // "R-02"
-    kZPhotographicByRange = 2,  // "R-03"
-    kZPhotoreceptor = 3,        // "R-05"
+    kPhotographic = 1,         // "R-02"
+    kPhotographicByRange = 2,  // "R-03"
+    kPhotoreceptor = 3,        // "R-05"
 };
 
 constexpr int kBins = 100;
@@ -213,15 +213,15 @@ void CZRTToneMapper::FindRange(float* low, float* high) const {
 void CZRTToneMapper::Compute(float key, float white) {
     if (m_isLocked) return;
     Clear();
-    if (m_curve.toneOperator < kZPhotographic || m_curve.toneOperator > kZPhotoreceptor) return;
+    if (m_curve.toneOperator < kPhotographic || m_curve.toneOperator > kPhotoreceptor) return;
     FilterSamples();
     if (m_statistics.count == 0) return Clear();
     BuildHistogram();
     m_curve.lightAdaptation = m_settings.m_lightAdaptation;
     m_curve.chromaticAdaptation = m_settings.m_chromaticAdaptation;
-    if (m_curve.toneOperator == kZPhotographic)
+    if (m_curve.toneOperator == kPhotographic)
         ComputePhotographic(key, white);
-    else if (m_curve.toneOperator == kZPhotographicByRange)
+    else if (m_curve.toneOperator == kPhotographicByRange)
         ComputePhotographicByRange();
     else
         ComputePhotoreceptor();
@@ -302,7 +302,7 @@ void CZRTToneMapper::ComputePhotoreceptor() {
 // ---- Pixels
 
 bool CZRTToneMapper::HasCurve() const {
-    return (m_curve.toneOperator == kZPhotographic || m_curve.toneOperator == kZPhotographicByRange) &&
+    return (m_curve.toneOperator == kPhotographic || m_curve.toneOperator == kPhotographicByRange) &&
            m_curve.scale != 0;
 }
 
@@ -333,7 +333,7 @@ CZVector3 CZRTToneMapper::MapPixel(const CZVector3& color) const {
         float shown = scaled * (1 + scaled / m_curve.whiteSquared) / (1 + scaled);
         return color * (ApplyToe(shown) / luminance);
     }
-    if (m_curve.toneOperator == kZPhotoreceptor && m_curve.contrast != 0) {
+    if (m_curve.toneOperator == kPhotoreceptor && m_curve.contrast != 0) {
         const float luminance = ZGetLuminance(color);
         const float c = m_curve.chromaticAdaptation, a = m_curve.lightAdaptation;
         CZVector3 shown;
@@ -357,13 +357,13 @@ CZVector3 CZRTToneMapper::GetSceneColor(const CZVector3& displayed) const {
         const float root = std::sqrt(less * less + 4 * luminance / m_curve.whiteSquared);
         return displayed * (2 / (less + root) / m_curve.scale * luminance / shown);
     }
-    if (m_curve.toneOperator == kZPhotoreceptor && m_statistics.max > 0) return displayed * m_statistics.max;
+    if (m_curve.toneOperator == kPhotoreceptor && m_statistics.max > 0) return displayed * m_statistics.max;
     return displayed * (kZRTWhiteLight / std::max(m_curve.exposureFactor, FLT_MIN));
 }
 
 void CZRTToneMapper::GetStatusText(CZString* text, unsigned timeMs) const {
     constexpr const char* kNames[] = {"Off", "R-02", "R-03", "R-05"};
-    const char* name = kNames[m_curve.toneOperator <= kZPhotoreceptor ? m_curve.toneOperator : 0];
+    const char* name = kNames[m_curve.toneOperator <= kPhotoreceptor ? m_curve.toneOperator : 0];
     const Statistics& s = m_statistics;
     CZString time;
     if (timeMs != 0) time.Printf(", t=%lu ms", timeMs);

@@ -14,12 +14,12 @@
 #include "scene/draw_helpers.h"
 #include "scene/full_ks.h"
 
-constexpr unsigned kZMaxAlignment = 3;
-constexpr float kZSmallestDepth = 0.0001f;
+constexpr unsigned kMaxAlignment = 3;
+constexpr float kSmallestDepth = 0.0001f;
 
 // Avoids a division by zero later on.
 static float LimitDepth(float depth) {
-    return ZIsNearlyZero(depth, 0.01f) ? kZSmallestDepth : depth;
+    return ZIsNearlyZero(depth, 0.01f) ? kSmallestDepth : depth;
 }
 
 // Pictures stand right behind the near plane. Far from the world's origin, rounding can put a corner in front
@@ -196,7 +196,7 @@ void CZImageObject::Draw(const CZCameraOptions& options, IZGraphPort3D* port) {
 
     // For picking, a plain sheet of the same size.
     for (CZVector3& corner : corners) GetKS()->InverseTransformPointInPlace(&corner);
-    const float z = std::max(corners[0].z, corners[1].z) - kZSmallestDepth;
+    const float z = std::max(corners[0].z, corners[1].z) - kSmallestDepth;
     port->BeginTriangleFan();
     port->Vertex3f(corners[0].x, corners[0].y, z);
     port->Vertex3f(corners[1].x, corners[0].y, z);
@@ -254,8 +254,8 @@ int CZImageObject::WriteData(CZOStream& stream) {
     stream.WriteBools2(m_worldAnchored, m_trueDepth);
     stream.WriteFloat(m_depthOffset);
     m_screenPosition.Write(stream);
-    stream.WriteBoundedValue(kZMaxAlignment, unsigned(m_horizontalAlignment));
-    return stream.WriteBoundedValue(kZMaxAlignment, unsigned(m_verticalAlignment));
+    stream.WriteBoundedValue(kMaxAlignment, unsigned(m_horizontalAlignment));
+    return stream.WriteBoundedValue(kMaxAlignment, unsigned(m_verticalAlignment));
 }
 
 int CZImageObject::ReadData(CZIStream& stream) {
@@ -270,8 +270,8 @@ int CZImageObject::ReadData(CZIStream& stream) {
     }
     stream.ReadFloat(&m_depthOffset);
     m_screenPosition.Read(stream);
-    stream.ReadBoundedValue(kZMaxAlignment, &m_horizontalAlignment);
-    return stream.ReadBoundedValue(kZMaxAlignment, &m_verticalAlignment);
+    stream.ReadBoundedValue(kMaxAlignment, &m_horizontalAlignment);
+    return stream.ReadBoundedValue(kMaxAlignment, &m_verticalAlignment);
 }
 
 int CZImageObject::WriteRefs(CZOStream& stream) {

@@ -5,7 +5,7 @@
 #include "core/persist_context.h"
 #include "scene/lights.h"
 
-constexpr unsigned kZMaxAttenuationMode = 3;
+constexpr unsigned kMaxAttenuationMode = 3;
 
 // Skips floats that are no longer used.
 static int SkipFloats(CZIStream& stream, int count) {
@@ -60,7 +60,7 @@ int CZLight::ReadData(CZIStream& stream) {
 int CZPointLight::WriteData(CZOStream& stream) {
     const int status = CZLight::WriteData(stream);
     if (ZFailed(status)) return status;
-    stream.WriteBoundedValue(kZMaxAttenuationMode, unsigned(m_attenuationMode));
+    stream.WriteBoundedValue(kMaxAttenuationMode, unsigned(m_attenuationMode));
     return stream.WriteFloat(m_radius);
 }
 
@@ -69,7 +69,7 @@ int CZPointLight::ReadData(CZIStream& stream) {
     float value = 0;
     const int status = CZLight::ReadData(stream);
     if (ZFailed(status)) return status;
-    stream.ReadBoundedValue(kZMaxAttenuationMode, &mode);
+    stream.ReadBoundedValue(kMaxAttenuationMode, &mode);
     stream.ReadFloat(&value);
 
     // Older streams store the range in place of the radius. Without attenuation, too, it is three times the

@@ -13,9 +13,9 @@ const int kZRotationModeCodes[kZModeCount] = {11, 9, 10, 13, 3, 4, 5, 1};
 const char* const kZRotationModeNames[kZModeCount] = {"Roll", "Tilt", "Turn", "Tilt or Turn",
                                                       "X",    "Y",    "Z",    "Free"};
 
-constexpr int kZParamsPerSlot = 100;
+constexpr int kParamsPerSlot = 100;
 // The smallest record holds a byte of flags, an empty text and a nature.
-constexpr int kZSmallestSnapRecord = 3;
+constexpr int kSmallestSnapRecord = 3;
 
 static bool IsSnapParam(int id) {
     return id >= kZFirstSnapParam && id <= kZLastSnapParam;
@@ -135,7 +135,7 @@ CZSnapDefinition* CZMacroObjectInfo::GetSnapDefinition(int element) const {
 
 CZSnapDefinition* CZMacroObjectInfo::GetSnapItem(int paramId) const {
     if (!IsSnapParam(paramId)) return nullptr;
-    const size_t slot = size_t(paramId - kZFirstSnapParam) / kZParamsPerSlot;
+    const size_t slot = size_t(paramId - kZFirstSnapParam) / kParamsPerSlot;
     return slot < m_slots.size() ? GetSnapDefinition(m_slots[slot]) : nullptr;
 }
 
@@ -144,7 +144,7 @@ bool CZMacroObjectInfo::FindSnapSlot(int element, int* firstId, int* lastId) con
     if (element < 0) return false;
     for (size_t slot = 0; slot < m_slots.size(); slot++) {
         if (m_slots[slot] != element) continue;
-        *firstId = kZFirstSnapParam + kZParamsPerSlot * int(slot);
+        *firstId = kZFirstSnapParam + kParamsPerSlot * int(slot);
         *lastId = *firstId + kZParamSnapUnsnapDist - kZFirstSnapParam;
         return true;
     }
@@ -231,7 +231,7 @@ void CZMacroObjectInfo::SetSnapOwner(CZObject* object) {
 void CZMacroObjectInfo::OnSnapParamsRemoved(const CZSnapDefinition* definition, int firstKey, int lastKey) {
     for (size_t slot = 0; slot < m_slots.size(); slot++) {
         if (GetSnapDefinition(m_slots[slot]) != definition) continue;
-        const int offset = kZParamsPerSlot * int(slot);
+        const int offset = kParamsPerSlot * int(slot);
         for (int key = firstKey; key <= lastKey; key++) ForgetParam(key + offset);
         return;
     }
@@ -447,7 +447,7 @@ static int ReadSnapCount(CZIStream& stream, int smallestElementSize, int* count)
 
 int CZMacroObjectInfo::ReadSnapList(CZIStream& stream) {
     int count = 0;
-    int status = ReadSnapCount(stream, kZSmallestSnapRecord, &count);
+    int status = ReadSnapCount(stream, kSmallestSnapRecord, &count);
     for (int i = 0; i < count && !ZFailed(status); i++) {
         // The record itself says whether the definition is a source or a target.
         auto definition = std::make_unique<CZSnapDefinition>(false);

@@ -6,12 +6,12 @@
 #include "scene/macro_object_info.h"
 #include "scene/object.h"
 
-constexpr unsigned kZMaxModeValue = 4;
+constexpr unsigned kMaxModeValue = 4;
 
 int CZObject::WriteData(CZOStream& stream) {
     const int status = CZIOEntity::WriteData(stream);
     if (ZFailed(status)) return status;
-    stream.WriteBoundedValue(kZMaxModeValue, m_modeValue);
+    stream.WriteBoundedValue(kMaxModeValue, m_modeValue);
     stream.WriteByte(m_flags);
     return stream.WriteFloat(m_ownTransparency);
 }
@@ -35,7 +35,7 @@ int CZObject::ReadOldFlags(CZIStream& stream) {
 
 int CZObject::ReadData(CZIStream& stream) {
     int status = CZIOEntity::ReadData(stream);
-    if (!ZFailed(status)) status = stream.ReadBoundedValue(kZMaxModeValue, &m_modeValue);
+    if (!ZFailed(status)) status = stream.ReadBoundedValue(kMaxModeValue, &m_modeValue);
     if (!ZFailed(status))
         status = stream.IsVersionAtMost(3, 0, 35) ? ReadOldFlags(stream) : stream.ReadByte(&m_flags);
 

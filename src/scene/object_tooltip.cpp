@@ -11,10 +11,10 @@
 #include "scene/full_ks.h"
 #include "scene/object.h"
 
-constexpr int kZTooltipPreset = 1;
-constexpr int kZTooltipLayer = 1;
-constexpr int kZTooltipTextLayer = 2;
-constexpr int kZCursorGap = 5;  // pixels between the 3D cursor and its text
+constexpr int kTooltipPreset = 1;
+constexpr int kTooltipLayer = 1;
+constexpr int kTooltipTextLayer = 2;
+constexpr int kCursorGap = 5;  // pixels between the 3D cursor and its text
 
 const char* CZObject::GetTooltip() const {
     return m_tooltip.c_str();
@@ -28,7 +28,7 @@ void CZObject::SetTooltip(const char* text) {
             status = m_tooltipImage->SetText(m_tooltip.c_str());
         } else {
             m_tooltipImage = std::make_unique<CZTextImage>();
-            status = m_tooltipImage->Reset(kZTooltipPreset, m_tooltip.c_str());
+            status = m_tooltipImage->Reset(kTooltipPreset, m_tooltip.c_str());
         }
     }
     if (ZFailed(status)) m_tooltipImage.reset();
@@ -48,8 +48,8 @@ bool CZObject::GetTooltipAnchor(const CZCameraOptions& options, const IZGraphPor
         const CZMouseState* mouse = GetFramework() ? GetFramework()->GetMouseState() : nullptr;
         if (!mouse) return false;
         const POINT position = mouse->GetPosition();
-        *x = 2.0f * float(position.x + kZCursorGap) / float(port->GetWidth()) - 1;
-        *y = -(2.0f * float(position.y - kZCursorGap) / float(port->GetHeight()) - 1);
+        *x = 2.0f * float(position.x + kCursorGap) / float(port->GetWidth()) - 1;
+        *y = -(2.0f * float(position.y - kCursorGap) / float(port->GetHeight()) - 1);
         return true;
     }
     if (!options.camera || !m_ks) return false;
@@ -77,9 +77,9 @@ void CZObject::DrawTooltip(const CZCameraOptions& options, IZGraphPort3D* port) 
     const float margin = width / 2 / (float(m_tooltip.GetLength()) * halfPortWidth);
     const float line = 1 / halfPortHeight;
     ZDrawScreenRect(port, x - margin, y - line, x + margin + width / halfPortWidth,
-                    y + line + height / halfPortHeight, kZTooltipLayer, true, true, m_tooltipTextColor,
+                    y + line + height / halfPortHeight, kTooltipLayer, true, true, m_tooltipTextColor,
                     m_tooltipBackgroundColor);
     port->SetColor(m_tooltipTextColor);
-    ZDrawTextAt3DPoint(port, m_tooltipImage.get(), x, y, kZTooltipTextLayer, false);
+    ZDrawTextAt3DPoint(port, m_tooltipImage.get(), x, y, kTooltipTextLayer, false);
     port->SetLighting(wasLit);
 }

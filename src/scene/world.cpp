@@ -205,7 +205,7 @@ void CZWorld::SetStreamGroup(int group) {
 
 // ---- The record in a stream
 
-constexpr int kZMaxOrientationMode = 5;
+constexpr int kMaxOrientationMode = 5;
 
 int CZWorld::WriteData(CZOStream& stream) {
     const int status = CZCompositeObject::WriteData(stream);
@@ -214,7 +214,7 @@ int CZWorld::WriteData(CZOStream& stream) {
     stream.WriteFloat(m_textureScale);
     stream.WriteFloat(m_sceneRadius);
     stream.WriteFloat(m_mergeTolerance);
-    stream.WriteBoundedValue(kZMaxOrientationMode + 1, m_orientationMode);
+    stream.WriteBoundedValue(kMaxOrientationMode + 1, m_orientationMode);
     m_renderSettings.Write(stream);
     m_lightTracingSettings.Write(stream);
     m_samplingSettings.Write(stream);
@@ -233,8 +233,8 @@ int CZWorld::ReadData(CZIStream& stream) {
     if (stream.IsVersionAtLeast(5, 0, 9)) stream.ReadFloat(&m_sceneRadius);
     if (stream.IsVersionAtLeast(5, 0, 105)) {
         stream.ReadFloat(&m_mergeTolerance);
-        stream.ReadBoundedValue(kZMaxOrientationMode + 1, &m_orientationMode);
-        m_orientationMode = std::min(m_orientationMode, kZMaxOrientationMode);
+        stream.ReadBoundedValue(kMaxOrientationMode + 1, &m_orientationMode);
+        m_orientationMode = std::min(m_orientationMode, kMaxOrientationMode);
     }
 
     // Each record of settings was added in a version of its own.

@@ -124,7 +124,7 @@ TEST_F(InputHandler, TurnsMessagesIntoEvents) {
     EXPECT_TRUE(translate(WM_MOUSEWHEEL, WPARAM(DWORD(-WHEEL_DELTA)) << 16 | MK_CONTROL, MAKELPARAM(3, 4)));
     EXPECT_NEAR(event.wheelNotches, -1, 1e-6f);
     EXPECT_EQ(event.modifiers, kZModifierControl);
-    EXPECT_TRUE(translate(WM_KEYDOWN, 'A', kKeyWasDown));
+    EXPECT_TRUE(translate(WM_KEYDOWN, 'A', kZKeyWasDown));
     EXPECT_EQ(event.modifiers, kZModifierRepeat);
     EXPECT_FALSE(translate(WM_PAINT, 0, 0));
     m_scene.framework->GetViewerSet()->SetActiveViewer(nullptr);

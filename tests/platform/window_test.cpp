@@ -252,8 +252,8 @@ TEST_F(WindowTest, KeysGoToTheFocusAndRepeat) {
     ReportKey('A', true);
     ReportKey('A', false);
     ASSERT_EQ(s_messages.size(), 3u);
-    EXPECT_FALSE(s_messages[0].lParam & kKeyWasDown);
-    EXPECT_TRUE(s_messages[1].lParam & kKeyWasDown);
+    EXPECT_FALSE(s_messages[0].lParam & kZKeyWasDown);
+    EXPECT_TRUE(s_messages[1].lParam & kZKeyWasDown);
     EXPECT_EQ(s_messages[2].message, WM_KEYUP);
     s_messages.clear();
 

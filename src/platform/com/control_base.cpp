@@ -152,20 +152,20 @@ HRESULT CZControlBase::GetGUID(DWORD kind, GUID* id) {
 
 // ---- Safety
 
-static constexpr DWORD kZSupportedSafety =
+static constexpr DWORD kSupportedSafety =
     INTERFACESAFE_FOR_UNTRUSTED_CALLER | INTERFACESAFE_FOR_UNTRUSTED_DATA;
 
 HRESULT CZControlBase::GetInterfaceSafetyOptions(const GUID& interfaceId, DWORD* supported, DWORD* enabled) {
     *supported = *enabled = 0;
     if (!FindInterface(interfaceId)) return E_NOINTERFACE;
-    *supported = kZSupportedSafety;
+    *supported = kSupportedSafety;
     *enabled = m_safety;
     return S_OK;
 }
 
 HRESULT CZControlBase::SetInterfaceSafetyOptions(const GUID& interfaceId, DWORD mask, DWORD enabled) {
     if (!FindInterface(interfaceId)) return E_NOINTERFACE;
-    if (mask & ~kZSupportedSafety) return E_FAIL;
+    if (mask & ~kSupportedSafety) return E_FAIL;
     m_safety = (m_safety & ~mask) | (enabled & mask);
     return S_OK;
 }
@@ -264,9 +264,9 @@ HRESULT CZControlBase::InPlaceDeactivate() {
 // ---- The window
 
 bool CZControlBase::CreateControlWindow(HWND parent) {
-    constexpr const char* kZClassName = "Control";
-    [[maybe_unused]] static const bool registered = (RegisterWindowClass(kZClassName, WindowProcedure), true);
-    m_window = CreateWindowExA(0, kZClassName, "", WS_CHILD | WS_VISIBLE, m_position.left, m_position.top,
+    constexpr const char* kClassName = "Control";
+    [[maybe_unused]] static const bool registered = (RegisterWindowClass(kClassName, WindowProcedure), true);
+    m_window = CreateWindowExA(0, kClassName, "", WS_CHILD | WS_VISIBLE, m_position.left, m_position.top,
                                m_position.right - m_position.left, m_position.bottom - m_position.top, parent,
                                nullptr, nullptr, this);
     return m_window != nullptr;

@@ -81,8 +81,8 @@ HRESULT CZControlBase::Save(IPropertyBag* bag, BOOL clearDirty) {
 
 // ---- Streams: a version, then for each property its type and its value
 
-static constexpr DWORD kZStreamVersion = 1;
-static constexpr DWORD kZMaxTextLength = 0x100000;
+static constexpr DWORD kStreamVersion = 1;
+static constexpr DWORD kMaxTextLength = 0x100000;
 
 static bool ReadExactly(IStream* stream, void* out, size_t size) {
     ULONG read = 0;
@@ -101,7 +101,7 @@ static bool ReadValue(IStream* stream, VARTYPE type, VARIANT* value) {
     if (!ReadExactly(stream, &stored, sizeof stored) || stored != type) return false;
     if (!ReadExactly(stream, &word, sizeof word)) return false;
     if (type == VT_BSTR) {
-        if (word > kZMaxTextLength) return false;
+        if (word > kMaxTextLength) return false;
         value->bstrVal = SysAllocStringLen(nullptr, word);
         value->vt = VT_BSTR;
         return value->bstrVal && ReadExactly(stream, value->bstrVal, word * sizeof(OLECHAR));
@@ -121,7 +121,7 @@ static bool WriteValue(IStream* stream, const VARIANT& value) {
 
 HRESULT CZControlBase::Load(IStream* stream) {
     DWORD version = 0;
-    if (!ReadExactly(stream, &version, sizeof version) || version != kZStreamVersion) return E_FAIL;
+    if (!ReadExactly(stream, &version, sizeof version) || version != kStreamVersion) return E_FAIL;
     for (int i = 0; i < m_description.propertyCount; i++) {
         const CZControlProperty& property = m_description.properties[i];
         VARIANT value;
@@ -135,7 +135,7 @@ HRESULT CZControlBase::Load(IStream* stream) {
 }
 
 HRESULT CZControlBase::Save(IStream* stream, BOOL clearDirty) {
-    if (!WriteExactly(stream, &kZStreamVersion, sizeof kZStreamVersion)) return E_FAIL;
+    if (!WriteExactly(stream, &kStreamVersion, sizeof kStreamVersion)) return E_FAIL;
     for (int i = 0; i < m_description.propertyCount; i++) {
         VARIANT value;
         const bool done =
@@ -149,7 +149,7 @@ HRESULT CZControlBase::Save(IStream* stream, BOOL clearDirty) {
 
 // ---- Storages
 
-static constexpr const OLECHAR* kZContentsName = u"Contents";
+static constexpr const OLECHAR* kContentsName = u"Contents";
 
 HRESULT CZControlBase::InitNew(IStorage* storage) {
     return InitNew();
@@ -157,12 +157,12 @@ HRESULT CZControlBase::InitNew(IStorage* storage) {
 
 HRESULT CZControlBase::Load(IStorage* storage) {
     CZComPtr<IStream> stream;
-    HRESULT result = storage->OpenStream(kZContentsName, stream.Receive());
+    HRESULT result = storage->OpenStream(kContentsName, stream.Receive());
     return SUCCEEDED(result) ? Load(stream.Get()) : result;
 }
 
 HRESULT CZControlBase::Save(IStorage* storage) {
     CZComPtr<IStream> stream;
-    HRESULT result = storage->CreateStream(kZContentsName, stream.Receive());
+    HRESULT result = storage->CreateStream(kContentsName, stream.Receive());
     return SUCCEEDED(result) ? Save(stream.Get(), true) : result;
 }

@@ -12,21 +12,21 @@
 #include "platform/text.h"
 
 // The length in bytes is stored just before the text, which is aligned to 8 bytes.
-static constexpr size_t kZPrefixSize = 8;
+static constexpr size_t kPrefixSize = 8;
 
 static BYTE* GetPrefix(BSTR text) {
-    return reinterpret_cast<BYTE*>(text) - kZPrefixSize;
+    return reinterpret_cast<BYTE*>(text) - kPrefixSize;
 }
 
 BSTR SysAllocStringLen(const OLECHAR* text, UINT length) {
     const size_t bytes = size_t(length) * sizeof(OLECHAR);
     if (bytes > INT32_MAX) return nullptr;
-    BYTE* block = static_cast<BYTE*>(malloc(kZPrefixSize + bytes + sizeof(OLECHAR)));
+    BYTE* block = static_cast<BYTE*>(malloc(kPrefixSize + bytes + sizeof(OLECHAR)));
     if (!block) return nullptr;
 
     const uint32_t stored = uint32_t(bytes);
-    memcpy(block + kZPrefixSize - sizeof stored, &stored, sizeof stored);
-    BSTR copy = reinterpret_cast<BSTR>(block + kZPrefixSize);
+    memcpy(block + kPrefixSize - sizeof stored, &stored, sizeof stored);
+    BSTR copy = reinterpret_cast<BSTR>(block + kPrefixSize);
     if (text) memcpy(copy, text, bytes);
     copy[length] = 0;
     return copy;
@@ -34,7 +34,7 @@ BSTR SysAllocStringLen(const OLECHAR* text, UINT length) {
 
 UINT SysStringLen(BSTR text) {
     uint32_t bytes = 0;
-    if (text) memcpy(&bytes, GetPrefix(text) + kZPrefixSize - sizeof bytes, sizeof bytes);
+    if (text) memcpy(&bytes, GetPrefix(text) + kPrefixSize - sizeof bytes, sizeof bytes);
     return bytes / sizeof(OLECHAR);
 }
 
