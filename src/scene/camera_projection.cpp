@@ -19,7 +19,7 @@ struct Frustum {
 };
 
 float DivideOrZero(float value, float size) {
-    return size > 0 ? value / size : 0;
+    return size != 0 ? value / size : 0;
 }
 
 // Counts are compared for inequality only.
@@ -375,9 +375,12 @@ const std::array<CZPlane, 6>& CZCamera::GetViewSides() {
         normal.Normalize();
         return {normal, 0};
     };
+    // The picture is mirrored when the lens is tilted by more than a right angle.
     const Frustum f = GetFrustum(*this, nullptr, nullptr);
-    m_viewSides = {CZPlane{back, m_near},     CZPlane{-back, -m_far}, makeSide(right, f.right),
-                   makeSide(-right, -f.left), makeSide(up, f.top),    makeSide(-up, -f.bottom)};
+    const auto [leftEnd, rightEnd] = std::minmax(f.left, f.right);
+    const auto [lowerEnd, upperEnd] = std::minmax(f.bottom, f.top);
+    m_viewSides = {CZPlane{back, m_near},      CZPlane{-back, -m_far}, makeSide(right, rightEnd),
+                   makeSide(-right, -leftEnd), makeSide(up, upperEnd), makeSide(-up, -lowerEnd)};
     m_viewSidesPoseCount = poseCount;
     m_viewSidesStale = false;
     return m_viewSides;

@@ -174,7 +174,8 @@ TEST_F(CameraTest, SeesAndPlacesWhatItsPictureShowsThroughATiltedLens) {
     state->SetOrientation(CZOrientation::FromAngles({1, 0, 0}));
     for (const bool twoPoint : {false, true}) {
         camera->SetTwoPointPerspective(twoPoint);
-        for (const CZVector2 tilt : {CZVector2(0, 0), CZVector2(0, 0.4f), CZVector2(-0.4f, 0)}) {
+        for (const CZVector2 tilt :
+             {CZVector2(0, 0), CZVector2(0, 0.4f), CZVector2(-0.4f, 0), CZVector2(2, 2)}) {
             camera->SetLensTilt(tilt);
             for (const CZVector2 corner : {CZVector2(1, 1), CZVector2(639, 1), CZVector2(1, 478)}) {
                 CZVector3 point, place;
