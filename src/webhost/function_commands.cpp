@@ -102,6 +102,7 @@ int PublishContent(const char* path, CZFramework* framework) {
     scheduler->SetKeepStreamOrder(true);
     CZWriterZWS_Browser writer;
     writer.SetFramework(framework);
+    writer.options.plainBanner = true;  // downloads are refused with the other one
     int status = writer.Write(target.c_str(), true);
     if (!ZFailed(status)) status = writer.WriteTextureFiles(pictures.c_str());
     writer.Detach();
