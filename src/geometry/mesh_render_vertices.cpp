@@ -334,6 +334,7 @@ void CZMeshSurface::ReleaseRenderData() {
     m_renderCount++;
     m_indexCount++;
     m_edgeDirty |= kAllLinesDirty;
+    m_facesBend = false;
     m_renderState = kLayoutStale | kContentsStale;
 }
 

@@ -93,7 +93,7 @@ void CZMeshSurface::EndAccess() {
     // faces bend, and then stay split, so that a mesh deformed in every frame keeps its layout.
     const bool breaksAtCreases = crease && m_creaseAngle > 0 && m_creaseAngle < kZPi;
     const bool mergedFaces =
-        IsFaceted() && GetRenderVertexCount() < GetHalfEdgeCount() + m_isolatedVertexCount;
+        IsFaceted() && !m_facesBend && GetRenderVertexCount() < GetHalfEdgeCount() + m_isolatedVertexCount;
     if (mode & kZGeomWriteTopology)
         m_facesBend = false;
     else if ((mode & kZGeomWritePositions) && GetRenderVertexCount() > 0)
@@ -400,6 +400,7 @@ void CZMeshSurface::CopyMeshData(const CZMeshSurface& source) {
     m_vertexNormals = source.m_vertexNormals;
     m_faceNormals = source.m_faceNormals;
     m_faceColors = source.m_faceColors;
+    m_facesBend = source.m_facesBend;
     m_renderState = source.m_renderState;
     m_pending = source.m_pending;
     m_lastAlpha = source.m_lastAlpha;

@@ -76,23 +76,27 @@ TEST(MeshShading, MergesCornersThatAreAlikeAndPartsThemAgain) {
 }
 
 TEST(MeshShading, KeepsTheLayoutOfAFacetedMeshThatBendsInEveryFrame) {
-    // The left half stays flat, and the right one is lifted further in each frame.
-    CZMeshGrid grid;
-    grid.SetNormalMode(kZNormalsFaceted);
-    CZGeometryAccess(&grid, kDrawing).Close();
-    int layout = 0;
-    for (int frame = 0; frame < 3; frame++) {
-        {
-            CZGeometryAccess access(&grid, kZGeomReadPositions | kZGeomWritePositions);
-            for (int v = 0; v < grid.GetVertexCount(); v++)
-                if (grid.GetPosition(v).x > 0) grid.GetPositions()[v].z += grid.GetPosition(v).x;
-        }
-        CZGeometryAccess access(&grid, kDrawing);
-        if (frame == 0) layout = grid.GetIndexChangeCount();
-        EXPECT_EQ(grid.GetIndexChangeCount(), layout);
-        for (int i = 0; i < 3 * grid.GetTriangleCount(); i++) {
-            const CZVector3& normal = grid.GetRenderNormal(int(grid.GetRenderIndices()[i]));
-            ASSERT_TRUE(normal.NearlyEquals(grid.GetFaceNormal(i / 3), 1e-5f));
+    for (int normalMode : {kZNormalsFaceted, kZNormalsCrease}) {
+        SCOPED_TRACE(normalMode);
+        // The left half stays flat, and the right one is lifted further in each frame.
+        CZMeshGrid grid;
+        grid.SetNormalMode(normalMode);
+        grid.SetCreaseAngle(0);
+        CZGeometryAccess(&grid, kDrawing).Close();
+        int layout = 0;
+        for (int frame = 0; frame < 3; frame++) {
+            {
+                CZGeometryAccess access(&grid, kZGeomReadPositions | kZGeomWritePositions);
+                for (int v = 0; v < grid.GetVertexCount(); v++)
+                    if (grid.GetPosition(v).x > 0) grid.GetPositions()[v].z += grid.GetPosition(v).x;
+            }
+            CZGeometryAccess access(&grid, kDrawing);
+            if (frame == 0) layout = grid.GetIndexChangeCount();
+            EXPECT_EQ(grid.GetIndexChangeCount(), layout);
+            for (int i = 0; i < 3 * grid.GetTriangleCount(); i++) {
+                const CZVector3& normal = grid.GetRenderNormal(int(grid.GetRenderIndices()[i]));
+                ASSERT_TRUE(normal.NearlyEquals(grid.GetFaceNormal(i / 3), 1e-5f));
+            }
         }
     }
 }
