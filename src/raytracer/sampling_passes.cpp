@@ -179,7 +179,8 @@ bool CZRTController::KeepsAASamples() const {
 
 void CZRTController::PassAASamples() {
     if (m_subState == 0) {
-        m_nextItem = 0;
+        // Without anti-aliasing, there is nothing to do unless the film has samples from before.
+        m_nextItem = m_aaSteps > 0 || m_tiles.HasAAInFilm() ? 0 : m_tiles.GetCount();
         m_subState = 1;
         ZGetAAOffsets(m_settings.samplesPerPixel);
     }

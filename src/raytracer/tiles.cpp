@@ -52,6 +52,10 @@ bool CZRTTiles::HasFlagsAround(int index, uint8_t flags) const {
     return false;
 }
 
+bool CZRTTiles::HasAAInFilm() const {
+    return std::any_of(m_aa.begin(), m_aa.end(), [](const CZRTTileAA& tile) { return tile.isInFilm; });
+}
+
 void CZRTTiles::MarkAll(uint8_t flags) {
     for (uint8_t& tile : m_flags) tile |= flags;
 }

@@ -83,6 +83,7 @@ public:
     uint8_t& GetFlags(int index) { return m_flags[index]; }
     bool HasFlags(uint8_t flags) const;                   // any of these flags, in any tile
     bool HasFlagsAround(int index, uint8_t flags) const;  // in the tile or its neighbours
+    bool HasAAInFilm() const;
     void MarkAll(uint8_t flags);
     // Marks all tiles that overlap a rectangle of pixels.
     void MarkPixels(int x0, int y0, int x1, int y1, uint8_t flags);
