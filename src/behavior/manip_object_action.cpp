@@ -13,7 +13,6 @@
 #include "interaction/snap_result.h"
 #include "scene/full_ks.h"
 #include "scene/macro_object_info.h"
-#include "scene/pose_cns.h"
 #include "scene/pose_lookup.h"
 #include "scene/pose_mixer.h"
 #include "scene/selection_info.h"
@@ -277,10 +276,6 @@ void CZManipObjectAction::Stop() {
         if (result.HasPosition() || result.HasOrientation()) KeepSnap(object, result);
         ZApplyStickyConstraints(GetFramework(), object, result, true);
         manipulator->RemoveTarget(mixer);
-
-        // The group must hold it where its bounds have kept it, not where the mouse went.
-        CZGroupCns* group = ZFindPoseMixer(state, kZMixerPriorityBounds) ? ZGetGroupCns(state) : nullptr;
-        if (group) group->RecapturePosition();
     }
     EndDrag(manipulator);
 }

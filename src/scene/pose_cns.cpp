@@ -1,5 +1,6 @@
 #include "scene/pose_cns.h"
 
+#include <algorithm>
 #include <iterator>
 #include <utility>
 
@@ -9,6 +10,7 @@
 #include "scene/draw_helpers.h"
 #include "scene/full_ks.h"
 #include "scene/object.h"
+#include "scene/pose_lookup.h"
 #include "scene/pose_mixer.h"
 
 // ---- The common part
@@ -496,8 +498,38 @@ int CZGroupCns::Update() {
     return kZDone;
 }
 
+void CZGroupCns::OnAllUpdated() {
+    TakeFreeParts();
+
+    // Remember the place at which bounds hold the object, as seen from its group.
+    m_seenOffset = m_heldOffset = m_positionOffset;
+    const CZFullKS* state = GetConstrainedKS();
+    if (!m_reference || !state || !IsPositionEnabled()) return;
+    const CZVector3 place = ComputeTargetPosition();
+    if (place.Equals(state->GetPosition())) return;
+    const CZVector3 inside = ZGetPlaceInside(state, place);
+    if (inside.Equals(place)) return;
+    RecapturePositionFrom(inside);
+    m_heldOffset = std::exchange(m_positionOffset, m_seenOffset);
+}
+
+void CZGroupCns::RecapturePosition() {
+    const CZFullKS* state = GetConstrainedKS();
+    if (!state) return;
+    const auto& feeders = m_mixer->GetDrivers();
+    const bool isDragged = std::any_of(feeders.begin(), feeders.end(), [](const CZProcessor* feeder) {
+        return feeder->IsInteractive() && !feeder->IsIdle();
+    });
+    RecapturePositionFrom(isDragged ? ZGetPlaceInside(state, state->GetPosition()) : state->GetPosition());
+    m_heldOffset = m_positionOffset;
+}
+
 void CZGroupCns::Settle() {
+    // Its bounds still hold the object, unless it has been placed anew since the last update.
+    const CZVector3 offset = m_positionOffset;
+    if (offset.Equals(m_seenOffset)) m_positionOffset = m_heldOffset;
     if (IsActive() && Update() == kZDone) m_mixer->Update();
+    m_positionOffset = offset;
 }
 
 int CZGroupCns::GetPriority() const {

@@ -46,7 +46,7 @@ public:
     void Link();
     void Unlink();
 
-    void RecapturePosition();
+    virtual void RecapturePosition();
     void RecapturePositionFrom(const CZVector3& position);
     void RecaptureOrientation();
     void RecaptureScale();
@@ -122,12 +122,14 @@ public:
     int GetPriority() const override;
     int Update() override;
     CZConstraint* CloneFor(CZFullKS* state) override;
+    // During a drag, captures the place that the object's bounds allow, not that of the mouse.
+    void RecapturePosition() override;
 
     void SetReference(CZFullKS* reference);
     // Takes over the parts that others no longer drive, from their present values, and gives up those that
     // others drive now. Call it while the poses of the object and the group belong to the same frame.
     void TakeFreeParts();
-    void OnAllUpdated() override { TakeFreeParts(); }
+    void OnAllUpdated() override;
     // Places the object at once, without waiting for the next update.
     void Settle();
     // Whether a parameter of the pose comes from the group alone.
@@ -139,4 +141,7 @@ private:
     void KeepFreedParts(unsigned freed);
 
     unsigned m_writtenParts = 0;  // by others, since the last frame
+    // The position offset at the last update, and the one at which bounds have held the object since then.
+    CZVector3 m_seenOffset{0, 0, 0};
+    CZVector3 m_heldOffset{0, 0, 0};
 };
