@@ -39,7 +39,7 @@ bool CZBaseKSAnimDriver::SetPoseMixer(CZPoseMixer* oldMixer, CZPoseMixer* newMix
 }
 
 void CZBaseKSAnimDriver::OnActivated() {
-    m_seenState = -1;
+    m_seen.changeCount = -1;
     CZAnimDriver::OnActivated();
 }
 
@@ -47,12 +47,20 @@ void CZBaseKSAnimDriver::OnAllUpdated() {
     const CZFullKS* state = GetMixer() ? GetMixer()->GetKS() : nullptr;
     if (!m_reference || !state) return;
     m_seenReference = m_reference->GetChangeCount();
-    m_seenState = state->GetChangeCount();
+    m_seen.Capture(*state);
+}
+
+// Whether nothing else has changed the driver's part of the pose since the last update.
+bool CZBaseKSAnimDriver::IsInPlace(const CZFullKS& state) const {
+    if (m_seen.changeCount < 0) return false;
+    if (GetTargetParamId() == kZMixPosition) return state.GetPosition().Equals(m_seen.position);
+    if (GetTargetParamId() == kZMixScale) return state.GetScale().Equals(m_seen.scale);
+    return ZQuatEquals(state.GetQuaternion(), m_seen.quaternion);
 }
 
 void CZBaseKSAnimDriver::OnDeactivated() {
     const CZFullKS* state = GetMixer() ? GetMixer()->GetKS() : nullptr;
-    if (!GetFrame() || !state || IsAdditive() || state->GetChangeCount() != m_seenState ||
+    if (!GetFrame() || !state || IsAdditive() || !IsInPlace(*state) ||
         m_reference->GetChangeCount() == m_seenReference)
         return;
     ApplyNow();

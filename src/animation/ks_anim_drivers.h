@@ -6,9 +6,8 @@
 #pragma once
 
 #include "animation/anim_driver.h"
+#include "scene/full_ks.h"
 #include "scene/pose_mixer.h"
-
-class CZFullKS;
 
 constexpr int kZParamAnimRelative = 40101000;
 
@@ -51,11 +50,14 @@ protected:
     const CZFullKS* GetFrame() const { return m_relative ? m_reference : nullptr; }
 
 private:
+    bool IsInPlace(const CZFullKS& state) const;
+
     CZFullKS* m_reference = nullptr;
     bool m_relative = false;
-    // Change counts of the reference and of the object's state after the last update; -1 before the first.
+    // The reference's change count and the object's pose after the last update; the pose has the count -1
+    // before the first.
     int m_seenReference = 0;
-    int m_seenState = -1;
+    CZKSSnapshot m_seen;
 };
 
 // A driver for one channel of the pose, which plays one type of map.
