@@ -19,7 +19,7 @@ struct Frustum {
 };
 
 float DivideOrZero(float value, float size) {
-    return size != 0 ? value / size : 0;
+    return std::abs(size) > 0 ? value / size : 0;  // also 0 if the size isn't a number
 }
 
 // Counts are compared for inequality only.
