@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cfloat>
 #include <cmath>
+#include <utility>
 
 #include "core/hit_differentials.h"
 #include "core/light_color.h"
@@ -80,11 +81,17 @@ void CZRTShading::GetHitAttributes(int count, int depth, CZRTWorker* worker) con
         const int cameraRay =
             round <= kZRTRoundMain && shape.NeedsTextureCoordinates() ? FindCameraRay(i, depth, worker) : -1;
         shape.GetHitAttributes(hit, &level.rays[i], cameraRay >= 0, &level.attributes[i]);
-        if (cameraRay < 0) continue;
+        if (cameraRay < 0 || level.attributes[i].withoutUVArea) continue;
         const CZVector2& place = worker->context.places[cameraRay];
         CZOffsetRay neighbours[2];
         cameraRays->MakeNeighbours(place.x, place.y, neighbours);
+
+        // Measure on the surface itself. Its smoothed normal can point along it, beside sharp edges and at
+        // the tips of cones.
+        CZVector3& normal = level.attributes[i].normal;
+        const CZVector3 smoothed = std::exchange(normal, level.attributes[i].geometricNormal);
         ZComputeHitDifferentials(&level.attributes[i], neighbours, true);
+        normal = smoothed;
     }
 }
 

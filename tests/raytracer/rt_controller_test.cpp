@@ -10,6 +10,7 @@
 #include "core/flex_array.h"
 #include "core/scalar.h"
 #include "framework/viewer3d.h"
+#include "geometry/mesh_primitives.h"
 #include "material/image.h"
 #include "raytracer/rt_scene.h"
 #include "scene/clip_box.h"
@@ -275,6 +276,51 @@ TEST(RTController, ProjectsPicturesAsEachMaterialWantsIt) {
     const CZPicture picture = scene.Render();
     EXPECT_TRUE(IsNear(picture.At(22, 21), {255, 0, 0}, 60));
     EXPECT_TRUE(IsNear(picture.At(52, 21), {0, 0, 255}, 60));
+}
+
+// Seen from here, the smoothed normals at the outer edges are nearly perpendicular to the rays.
+TEST(RTController, ShowsWholePicturesBesideSmoothEdges) {
+    RTScene scene(64, 48);
+    auto* cube = scene.framework.Add<CZMeshCube>();
+    for (const int size : {kZParamCubeSizeX, kZParamCubeSizeY, kZParamCubeSizeZ})
+        cube->SetParamFloat(size, 0, 30);
+    cube->SetUVMode(kZUVPerVertex);
+    CZShape* shape = scene.AddShape(cube, scene.MakeMaterial({1, 1, 1}), {0, 0, 0});
+    shape->GetKS()->SetOrientation(CZOrientation::FromAngles({0, kZPi / 4, 0}));
+    shape->GetMaterial()->SetLuminosity(1);
+    shape->GetMaterial()->SetImageMap(
+        scene.MakeImage("fields", {{1, 0, 0}, {0, 0, 1}, {0, 0, 1}, {1, 0, 0}}));
+    const CZPicture picture = scene.Render();
+    EXPECT_TRUE(IsNear(picture.At(52, 12), {255, 0, 0}, 60));
+    EXPECT_TRUE(IsNear(picture.At(52, 32), {0, 0, 255}, 60));
+}
+
+// The left sheet takes a single colour from its picture, the right one a row of it, up to rounding. Their
+// triangles are as small as pixels.
+TEST(RTController, ShowsPicturesThatChangeInOneDirectionOrNone) {
+    RTScene scene(64, 32);
+    CZImage* image = scene.MakeImage("fields", {{1, 0, 0}, {0, 0, 1}, {1, 0, 0}, {0, 0, 1}});
+    for (const bool isRow : {false, true}) {
+        auto* sheet = static_cast<CZMeshGrid*>(scene.framework->CreateDataMap(kZClassMeshGrid));
+        scene.framework->AddDataMapToWorld(sheet, 0);
+        sheet->SetUVMode(kZUVPerVertex);
+        {
+            CZGeometryAccess access(sheet, kZGeomWriteUVs);
+            for (int i = 0; i < sheet->GetVertexCount(); i++)
+                sheet->SetVertexUV(i, {isRow ? sheet->GetPosition(i).x * 0.1f + 0.5f : 0.25f,
+                                       isRow && i % 3 == 0 ? 0.50000006f : 0.5f});
+        }
+        sheet->SetOwnUVs(true);
+        sheet->MarkLoaded();
+        CZShape* shape = scene.AddShape(sheet, scene.MakeMaterial({1, 1, 1}), {isRow ? 15.0f : -15.0f, 0, 0});
+        shape->GetMaterial()->SetLuminosity(1);
+        shape->GetMaterial()->SetImageMap(image);
+    }
+    const CZPicture picture = scene.Render();
+    for (int y = 13; y < 19; y++) {
+        for (const int x : {14, 17, 19, 44}) EXPECT_TRUE(IsNear(picture.At(x, y), {255, 0, 0}, 60)) << x;
+        EXPECT_TRUE(IsNear(picture.At(49, y), {0, 0, 255}, 60));
+    }
 }
 
 // After a change of colour, only the tiles that show it are rendered again.
