@@ -12,6 +12,7 @@
 #include "material/sound.h"
 #include "material/sound_device.h"
 #include "scene/full_ks.h"
+#include "scene/pose_lookup.h"
 
 // ---- Animations
 
@@ -88,11 +89,25 @@ bool CZPlayAnimAction::IsPaused() const {
 }
 
 void CZPlayAnimAction::GoToStart() {
-    if (GetDriver()) GetDriver()->ApplyAtStart();
+    ApplyInGroup(&CZAnimDriver::ApplyAtStart);
 }
 
 void CZPlayAnimAction::GoToEnd() {
-    if (GetDriver()) GetDriver()->ApplyAtEnd();
+    ApplyInGroup(&CZAnimDriver::ApplyAtEnd);
+}
+
+// Applies a value, at which the group then holds the object.
+void CZPlayAnimAction::ApplyInGroup(void (CZAnimDriver::*apply)()) {
+    CZAnimDriver* driver = GetDriver();
+    if (!driver) return;
+    int paramId = kZNoParam;
+    auto* state = driver->IsAdditive() ? nullptr : ZCastTo<CZFullKS>(GetDrivenParam(&paramId));
+    if (!state) return (driver->*apply)();
+
+    ZSettleInGroups(state->GetFirstObject());
+    (driver->*apply)();
+    if (auto* mixer = ZCastTo<CZPoseMixer>(driver->GetTarget())) mixer->Update();
+    ZHoldInGroup(state, paramId);
 }
 
 float CZPlayAnimAction::GetDuration() const {

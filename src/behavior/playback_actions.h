@@ -70,6 +70,7 @@ public:
 private:
     void Link(CZAnimDriver* driver);
     void ResumeTowards(bool forward);
+    void ApplyInGroup(void (CZAnimDriver::*apply)());
     // The parameter that the animation changes. For a pose mixer, it is that of the object.
     CZEntity* GetDrivenParam(int* paramId) const;
 

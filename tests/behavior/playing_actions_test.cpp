@@ -181,6 +181,25 @@ TEST_F(PlayingScene, AnimationsGoWithTheirActions) {
     empty->SetParamFloat(kZParamPlayAnimSpeed, 0, 2);
 }
 
+TEST_F(PlayingScene, MembersStayInTheirGroupWhereAnimationsStop) {
+    auto* group = framework.Add<CZCompositeObject>();
+    world->AddChild(group);
+    group->AddChild(object);
+    TieToGroup(framework, object->GetKS(), group->GetKS());
+    CZPlayAnimAction* play = MakePlay(object);
+    play->Start(0);
+    Run(0.5f);
+
+    // The second trigger comes when the animation has already stopped.
+    for (const auto& [stopMode, x] : {std::pair{kZStopGoToEnd, 10}, {kZStopGoToStart, 0}}) {
+        CZActionTrigger trigger;
+        trigger.Attach(play, nullptr);
+        trigger.SetStopMode(stopMode);
+        trigger.Deactivate(0);
+        EXPECT_EQ(Run(0.2f), x);
+    }
+}
+
 // An animation that was playing when its scene was written is stopped in the loaded scene.
 TEST_F(PlayingScene, AnimationsRestInALoadedScene) {
     MakePlay(object)->Start(0);
