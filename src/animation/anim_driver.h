@@ -107,8 +107,8 @@ protected:
         return interp == kZInterpStep || interp == kZInterpLinear || interp == kZInterpEased;
     }
 
-    // Applies the value at the present time, without affecting the play.
-    void ApplyNow() { ApplyAtTime(WrapTime(GetLocalTime()), m_beforeMode, m_afterMode); }
+    // Applies the value of the last update again, without affecting the play.
+    void ApplyAgain() { ApplyAtTime(m_lastTime, m_beforeMode, m_afterMode); }
     // The map's value at a local time; false when the end modes apply nothing.
     template <class TMap>
     bool Evaluate(float localTime, int beforeMode, int afterMode, typename TMap::Value* value) const;

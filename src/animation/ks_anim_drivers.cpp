@@ -63,7 +63,7 @@ void CZBaseKSAnimDriver::OnDeactivated() {
     if (!GetFrame() || !state || IsAdditive() || !IsInPlace(*state) ||
         m_reference->GetChangeCount() == m_seenReference)
         return;
-    ApplyNow();
+    ApplyAgain();
     GetMixer()->Update();
 }
 

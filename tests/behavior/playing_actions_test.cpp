@@ -198,6 +198,18 @@ TEST_F(PlayingScene, MembersStayInTheirGroupWhereAnimationsStop) {
         trigger.Deactivate(0);
         EXPECT_EQ(Run(0.2f), x);
     }
+
+    // One click moves the group and stops a paused animation.
+    auto* driver = static_cast<CZKSPosAnimDriver*>(play->GetDriver());
+    driver->SetReferenceKS(group->GetKS());
+    driver->SetRelative(true);
+    play->Start(0);
+    Run(0.5f);
+    play->Pause();
+    Run(0.5f);
+    group->GetKS()->SetPosition({100, 0, 0});
+    play->Stop();
+    EXPECT_NEAR(Run(0.2f), 102.5f, 0.01f);
 }
 
 // An animation that was playing when its scene was written is stopped in the loaded scene.
