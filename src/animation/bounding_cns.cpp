@@ -131,12 +131,12 @@ int CZBoundingCns::Update() {
     return kZDone;
 }
 
-CZVector3 CZBoundingCns::GetPlaceInside(const CZVector3& place) {
-    CZVector3 inside;
-    const bool isOutside = m_inside && GetWeight() > 0 && m_state && m_target &&
-                           CanMeasure(m_useShape ? GetObject() : nullptr, GetTargetObject()) &&
-                           Solve(place, &inside);
-    return isOutside ? inside : place;
+CZVector3 CZBoundingCns::GetAllowedPlace(const CZVector3& place) {
+    CZVector3 allowed;
+    const bool isForbidden = GetWeight() > 0 && m_state && m_target &&
+                             CanMeasure(m_useShape ? GetObject() : nullptr, GetTargetObject()) &&
+                             Solve(place, &allowed);
+    return isForbidden ? allowed : place;
 }
 
 bool CZBoundingSphereCns::SolvePoint(const CZVector3& point, const CZVector3& center, float radius,
@@ -148,20 +148,20 @@ bool CZBoundingSphereCns::SolvePoint(const CZVector3& point, const CZVector3& ce
     return true;
 }
 
-bool CZBoundingSphereCns::Solve(const CZVector3& present, CZVector3* position) {
+bool CZBoundingSphereCns::Solve(const CZVector3& place, CZVector3* position) {
     CZObject* target = GetTargetObject();
     const CZBoundingSphere* volume = target ? target->GetBoundingSphere() : nullptr;
     if (!volume || !(volume->radius > 0))
-        return m_inside && SolvePoint(present, m_target->GetPosition(), 0, position);
+        return m_inside && SolvePoint(place, m_target->GetPosition(), 0, position);
 
     const CZBoundingSphere* own = GetObjectSphere();
-    if (!own) return SolvePoint(present, volume->centre, volume->radius, position);
+    if (!own) return SolvePoint(place, volume->centre, volume->radius, position);
     const float radius =
         m_inside ? std::max(volume->radius - own->radius, 0.0f) : volume->radius + own->radius;
-    const CZVector3 from = GetSphereCenter(*own, present);
+    const CZVector3 from = GetSphereCenter(*own, place);
     CZVector3 to;
     if (!SolvePoint(from, volume->centre, radius, &to)) return false;
-    *position = present + to - from;
+    *position = place + to - from;
     return true;
 }
 
@@ -194,7 +194,7 @@ bool CZBoundingBoxCns::SolvePoint(const CZBox3D& box, const CZVector3& point, fl
     return !clamped.Equals(local);
 }
 
-bool CZBoundingBoxCns::Solve(const CZVector3& present, CZVector3* position) {
+bool CZBoundingBoxCns::Solve(const CZVector3& place, CZVector3* position) {
     const CZBox3D* volume = GetTargetBox();
     if (!volume) {
         *position = m_target->GetPosition();
@@ -206,18 +206,22 @@ bool CZBoundingBoxCns::Solve(const CZVector3& present, CZVector3* position) {
     if (own && !own->IsEmpty()) {
         CZBox3D box = *own;
         if (object->IsCompositeObject()) ZTransformBox(*own, ZGetDrag(*m_state, m_inversePlacement), &box);
+        CZVector3 shift = place - m_state->GetPosition();
+        m_state->InverseTransformVectorInPlace(&shift);
+        box.min += shift;
+        box.max += shift;
         CZVector3 move;
         if (!ZObjectBoxSeparation(box, *m_state, *volume, *m_target, &move) || move.IsZero()) return false;
-        *position = present - move;
+        *position = place - move;
         return true;
     }
 
     const CZBoundingSphere* sphere = m_inside ? GetObjectSphere() : nullptr;
-    if (!sphere) return SolvePoint(*volume, present, 0, position);
-    const CZVector3 from = GetSphereCenter(*sphere, present);
+    if (!sphere) return SolvePoint(*volume, place, 0, position);
+    const CZVector3 from = GetSphereCenter(*sphere, place);
     CZVector3 to;
     if (!SolvePoint(*volume, from, sphere->radius, &to)) return false;
-    *position = present + to - from;
+    *position = place + to - from;
     return true;
 }
 

@@ -29,13 +29,14 @@ public:
     void OnActivated() override;
     int Update() override;
     CZConstraint* CloneFor(CZFullKS* state) override;
-    CZVector3 GetPlaceInside(const CZVector3& place) override;
+    CZVector3 GetAllowedPlace(const CZVector3& place) override;
+    bool KeepsInside() const override { return m_inside; }
 
     void Attach(CZFullKS* state, CZFullKS* target, CZPoseMixer* mixer);
 
 protected:
-    // Finds the nearest allowed position; false when the present one is allowed.
-    virtual bool Solve(const CZVector3& present, CZVector3* position) = 0;
+    // Finds the nearest allowed position to a place; false when the place itself is allowed.
+    virtual bool Solve(const CZVector3& place, CZVector3* position) = 0;
     // Draws the target's volume and returns its centre; false when it has none.
     virtual bool DrawTarget(IZGraphPort3D* port, CZVector3* center) = 0;
 

@@ -144,8 +144,9 @@ bool MoveDrag::GetDisplacement(const CZDragTarget& target, const CZCamera& camer
 // Limits the displacement so that no target leaves the space in which constraints keep it, such as a room.
 CZVector3 MoveDrag::GetWayInside(CZVector3 displacement) const {
     for (const auto& target : m_objects.targets)
-        displacement = ZGetPlaceInside(target->GetMixer()->GetKS(), target->startPosition + displacement) -
-                       target->startPosition;
+        displacement =
+            ZGetAllowedPlace(target->GetMixer()->GetKS(), target->startPosition + displacement, true) -
+            target->startPosition;
     return displacement;
 }
 

@@ -49,8 +49,10 @@ public:
     // How far an object that the constraint places can be moved along each of its axes, towards minus and
     // towards plus; false when it can't tell.
     virtual bool GetMoveLimits(CZObject* object, CZVector3* minFree, CZVector3* maxFree) { return false; }
-    // Limits the position of a dragged object, for constraints that keep it inside another one.
-    virtual CZVector3 GetPlaceInside(const CZVector3& place) { return place; }
+    // Where bounds let an object stay that is moved to a place. Those that keep it inside another object also
+    // limit a drag.
+    virtual CZVector3 GetAllowedPlace(const CZVector3& place) { return place; }
+    virtual bool KeepsInside() const { return false; }
     // A joint that a kinematic chain solves doesn't count as a driver of its bone.
     virtual bool IsOwnedByChain() const { return false; }
 

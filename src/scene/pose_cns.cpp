@@ -501,15 +501,18 @@ int CZGroupCns::Update() {
 void CZGroupCns::OnAllUpdated() {
     TakeFreeParts();
 
-    // Remember the place at which bounds hold the object, as seen from its group.
+    // Remember the place at which bounds hold the object, as seen from its group. Coordinates that others
+    // write stay as they are.
     m_seenOffset = m_heldOffset = m_positionOffset;
     const CZFullKS* state = GetConstrainedKS();
     if (!m_reference || !state || !IsPositionEnabled()) return;
-    const CZVector3 place = ComputeTargetPosition();
+    CZVector3 place = ComputeTargetPosition();
+    for (int axis = 0; axis < 3; axis++)
+        if (HasPart(m_writtenParts, axis)) place[axis] = state->GetPosition()[axis];
     if (place.Equals(state->GetPosition())) return;
-    const CZVector3 inside = ZGetPlaceInside(state, place);
-    if (inside.Equals(place)) return;
-    RecapturePositionFrom(inside);
+    const CZVector3 allowed = ZGetAllowedPlace(state, place);
+    if (allowed.Equals(place)) return;
+    RecapturePositionFrom(allowed);
     m_heldOffset = std::exchange(m_positionOffset, m_seenOffset);
 }
 
@@ -520,7 +523,7 @@ void CZGroupCns::RecapturePosition() {
     const bool isDragged = std::any_of(feeders.begin(), feeders.end(), [](const CZProcessor* feeder) {
         return feeder->IsInteractive() && !feeder->IsIdle();
     });
-    RecapturePositionFrom(isDragged ? ZGetPlaceInside(state, state->GetPosition()) : state->GetPosition());
+    RecapturePositionFrom(isDragged ? ZGetAllowedPlace(state, state->GetPosition()) : state->GetPosition());
     m_heldOffset = m_positionOffset;
 }
 

@@ -151,12 +151,13 @@ int ZGetTranslationFreedom(CZFullKS* state, CZParamValue* value) {
     return freedom;
 }
 
-CZVector3 ZGetPlaceInside(const CZFullKS* state, const CZVector3& place) {
-    CZVector3 inside = place;
+CZVector3 ZGetAllowedPlace(const CZFullKS* state, const CZVector3& place, bool onlyInside) {
+    CZVector3 allowed = place;
     ForEachConstraint(state, [&](CZConstraint* constraint) {
-        if (constraint->IsActive()) inside = constraint->GetPlaceInside(inside);
+        if (constraint->IsActive() && (constraint->KeepsInside() || !onlyInside))
+            allowed = constraint->GetAllowedPlace(allowed);
     });
-    return inside;
+    return allowed;
 }
 
 void ZRebaseChildPoseConstraints(CZFullKS* state, const CZVector3& position, const CZOrientation& orientation,

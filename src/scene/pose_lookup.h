@@ -39,8 +39,9 @@ void ZCollectConstrainedGroup(CZObject* object, CZObjectPtrFArray* group);
 int ZGetRotationFreedom(CZFullKS* state, CZParamValue* value);
 int ZGetTranslationFreedom(CZFullKS* state, CZParamValue* value);
 
-// Where an object ends when it is moved to a place, but active constraints keep it inside of other objects.
-CZVector3 ZGetPlaceInside(const CZFullKS* state, const CZVector3& place);
+// Where an object ends when it is moved to a place, but active constraints keep it inside or outside of other
+// objects. With onlyInside, the latter don't count.
+CZVector3 ZGetAllowedPlace(const CZFullKS* state, const CZVector3& place, bool onlyInside = false);
 
 // Call before a group takes a new pose, to keep its children in place in the world. paramId tells which part
 // of the pose changes.

@@ -4,6 +4,7 @@
 #include "animation/bounding_cns.h"
 #include "animation/pin_joint_cns.h"
 #include "animation/rigid_body_simulator.h"
+#include "behavior/action_util.h"
 #include "behavior/manip_camera_action.h"
 #include "behavior/manip_object_action.h"
 #include "framework/viewer3d.h"
@@ -45,6 +46,22 @@ protected:
         CZShape* box = scene.AddShape(mesh, scene.MakeMaterial({1, 1, 1}), position);
         box->SetMacroObject(true);
         return box;
+    }
+    CZCompositeObject* AddGroupOf(CZObject* member) {
+        auto* group = scene.framework.Add<CZCompositeObject>();
+        scene.world->AddChild(group);
+        group->AddChild(member);
+        TieToGroup(scene.framework, member->GetKS(), group->GetKS());
+        return group;
+    }
+    // Keeps an object outside of another one.
+    CZBoundingBoxCns* Bound(CZObject* object, CZObject* other) {
+        auto* bounds =
+            static_cast<CZBoundingBoxCns*>(scene.framework->CreateProcessor(kZClassBoundingBoxCns));
+        bounds->Attach(object->GetKS(), other->GetKS(),
+                       scene.framework->GetPoseMixer(object->GetKS(), kZMixerPriorityBounds, true));
+        scene.framework->AddProcessor(bounds, true);
+        return bounds;
     }
     CZManipObjectAction* AddDrag(CZObject* object, int channel = kZParamKSPosition) {
         auto* action = scene.framework.Add<CZManipObjectAction>();
@@ -164,15 +181,8 @@ TEST_F(ManipActions, AFallingObjectIsHeldUntilItIsLetGo) {
 // The mouse moves beyond the bounds, but the object stays inside. From there, it follows its group.
 TEST_F(ManipActions, AnObjectDraggedAgainstItsBoundsStaysInItsGroup) {
     CZShape *room = AddBox({0, 0, 0}, 160, 160), *box = AddBox({0, 0, 0}, 20, 20);
-    auto* group = scene.framework.Add<CZCompositeObject>();
-    scene.world->AddChild(group);
-    group->AddChild(box);
-    TieToGroup(scene.framework, box->GetKS(), group->GetKS());
-    auto* bounds = static_cast<CZBoundingBoxCns*>(scene.framework->CreateProcessor(kZClassBoundingBoxCns));
-    bounds->Attach(box->GetKS(), room->GetKS(),
-                   scene.framework->GetPoseMixer(box->GetKS(), kZMixerPriorityBounds, true));
-    bounds->SetParamBool(kZParamBoxCnsInside, true);
-    scene.framework->AddProcessor(bounds, true);
+    CZCompositeObject* group = AddGroupOf(box);
+    Bound(box, room)->SetParamBool(kZParamBoxCnsInside, true);
 
     CZManipObjectAction* drag = AddDrag(box);
     MoveTo(0, 0);
@@ -184,6 +194,33 @@ TEST_F(ManipActions, AnObjectDraggedAgainstItsBoundsStaysInItsGroup) {
     group->GetKS()->SetPosition({-5, 0, 0});
     Tick(1);
     EXPECT_TRUE(Near(GetPlace(box), atWall - CZVector3(5, 0, 0), 0.01f));
+}
+
+// Whether clicks push it or the mouse drags it.
+TEST_F(ManipActions, AnObjectInAGroupDoesntPassWhatItIsKeptOutOf) {
+    CZShape *column = AddBox({0, 0, 0}), *box = AddBox({-60, 0, 0}, 20, 20);
+    CZCompositeObject* group = AddGroupOf(box);
+    Bound(box, column);
+    const auto push = [&](float way) {
+        CZParamValue step;
+        step.SetFloat(way);
+        ZApplyParamOffset(box->GetKS(), kZParamKSPositionX, 0, step);
+        Tick(1);
+    };
+    for (int i = 0; i < 8; i++) push(10);
+    EXPECT_NEAR(GetPlace(box).x, -30, 0.01f);
+    push(-10);
+    EXPECT_NEAR(GetPlace(box).x, -40, 0.01f);
+
+    CZManipObjectAction* drag = AddDrag(box);
+    MoveTo(-40, 0);
+    drag->Start(0);
+    MoveTo(-10, 0);
+    drag->Stop();
+    EXPECT_NEAR(GetPlace(box).x, -30, 0.01f);
+    group->GetKS()->SetPosition({-5, 0, 0});
+    Tick(1);
+    EXPECT_NEAR(GetPlace(box).x, -35, 0.01f);
 }
 
 TEST_F(ManipActions, DragsAtTheSameTimeShareAManipulator) {
