@@ -189,7 +189,8 @@ varying vec4 v_color;
     }
 }
 
-// Computes the lighting of the material.
+// Computes the lighting of the material. The widest cones end where c is 0. Rounding can put their limit below
+// that, where pow has no result.
 const char kLights[] = R"(
 uniform vec4 u_matSpecular;
 uniform float u_matShininess;
@@ -246,7 +247,7 @@ vec4 lightSurface(vec3 n) {
         vec3 l = normalize(q);
         float a = attenuate(u_aLightAttenuation[i], length(q));
         float c = dot(-l, normalize(u_aLightSpotDirection[i]));
-        a *= c < u_aLightSpotCosCutoff[i] ? 0.0 : pow(c, u_aLightSpotExponent[i]);
+        a *= c > 0.0 && c >= u_aLightSpotCosCutoff[i] ? pow(c, u_aLightSpotExponent[i]) : 0.0;
         float d = max(0.0, dot(n, l));
         float h = max(0.0, dot(n, normalize(l + e)));
         ambient += u_aLightAmbient[i] * a;
@@ -335,7 +336,7 @@ float getRatio(vec3 n, vec3 v) {
         vec3 q = u_aLightPosition[i] - v;
         vec3 l = normalize(q);
         float c = dot(normalize(u_aLightSpotDirection[i]), -l);
-        if (c > u_aLightSpotCosCutoff[i]) {
+        if (c > 0.0 && c > u_aLightSpotCosCutoff[i]) {
             float a = attenuate(u_aLightAttenuation[i], length(q)) * pow(c, u_aLightSpotExponent[i]);
             ratio += (1.0 - ratio) * (dot(n, l) + 1.0) * 0.5 * u_LightIntensity[i] * a;
         }

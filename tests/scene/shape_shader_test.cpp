@@ -5,6 +5,7 @@
 #include <string>
 #include <unistd.h>
 
+#include "core/scalar.h"
 #include "geometry/mesh_fixture.h"
 #include "geometry/mesh_primitives.h"
 #include "material/image.h"
@@ -121,6 +122,21 @@ TEST_F(ShapeShader, PipelinesAgreeAboutLight) {
         CZVector2 from = FindHighlight(a), to = FindHighlight(b);
         EXPECT_LT((from - to).Length(), 8) << from.x << " " << from.y << " and " << to.x << " " << to.y;
     }
+}
+
+TEST_F(ShapeShader, LampsThatShineToOneSideAreWhole) {
+    // Rounding puts some points of a flat lamp before it, and others behind it.
+    CZShape* panel = scene.AddShape(MakeSquare(scene));
+    panel->GetMaterial()->SetActiveColor({1, 1, 1});
+    panel->GetMaterial()->SetLuminosity(1);
+    auto* light = scene.framework.Make<CZSpotLight>();
+    light->SetConeAngle(kZPi);
+    scene.AddLight(light, {0, 0, 0}, {0, 0, 1});
+    scene.LookFrom({0.5f, 1, 1.5f});
+    scene.background = {0, 0, 1};
+    const CZPicture picture = Draw(kGlslPipeline, kZViewShaded);
+    EXPECT_GT(picture.Count(kWhite), 1000);
+    EXPECT_EQ(picture.Count(kBlack), 0);
 }
 
 TEST_F(ShapeShader, HighlightsFollowTheCameraInEveryFrame) {
