@@ -23,7 +23,7 @@ class CZRTThreadContext;
 struct CZRTRay;
 struct CZRTSettings;
 
-// Distances derived from the largest side of the scene's box.
+// Distances derived from the size of the scene's box and its distance from the origin.
 struct CZRTSceneExtent {
     float smallMargin = 1e-6f;   // offset at which secondary rays start
     float shadowMargin = 1e-4f;  // distance from the point at which its shadow rays end

@@ -192,9 +192,17 @@ void CZRTSceneCopy::BuildSceneTree(CZKdTreeBuildBuffers* buffers) {
         m_sceneTree.BuildOverObjects(std::move(placed), params, buffers);
     }
 
-    const CZVector3 size = m_sceneTree.GetBounds().GetSize();
+    const CZBox3D& bounds = m_sceneTree.GetBounds();
+    const CZVector3 size = bounds.GetSize();
     const float side = std::max({size.x, size.y, size.z});
-    if (side > 0 && std::isfinite(side)) m_extent = {1e-6f * side, 1e-4f * side, 2 * side};
+    if (!(side > 0 && std::isfinite(side))) return;
+
+    // Far from the origin, rounding puts places on a surface farther below it than a small part of the scene.
+    // With too small a margin, the surface would shade itself.
+    float farthest = 0;
+    for (int i = 0; i < 3; i++) farthest = std::max({farthest, -bounds.min[i], bounds.max[i]});
+    const float rounding = 5e-7f * farthest;
+    m_extent = {std::max(1e-6f * side, rounding), std::max(1e-4f * side, rounding), 2 * side};
 }
 
 void CZRTSceneCopy::RecordPoses() {

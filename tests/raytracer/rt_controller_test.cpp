@@ -582,6 +582,23 @@ TEST(RTController, KeepsDimScenesVisible) {
     EXPECT_GT(brightness[1], 15);
 }
 
+// Rounding puts half of the points on a surface slightly below it. They mustn't lie in its shade.
+TEST(RTController, RendersTheSameFarFromTheOrigin) {
+    CZPicture pictures[2];
+    for (const bool isFar : {false, true}) {
+        const CZVector3 place(0, 0, isFar ? 1000.0f : 0.0f);
+        RTScene scene(64, 48);
+        scene.world->GetSamplingSettings().m_multiPass = true;
+        scene.world->GetSamplingSettings().m_rounds = 4;
+        scene.AddSun(20);
+        CZShape* box = scene.AddBox(place, {20, 20, 20}, {1, 1, 1});
+        box->GetKS()->SetOrientation(CZOrientation::FromAngles({0.5f, 0.6f, 0.3f}));
+        scene.camera->GetKS()->SetPosition(place + CZVector3(0, 0, 100));
+        pictures[isFar] = scene.Render();
+    }
+    EXPECT_LT(pictures[0].Difference(pictures[1], 5), 0.01);
+}
+
 // A locked tone mapper gives a series of pictures the same brightness, even if another view stores other
 // parameters in the world meanwhile.
 TEST(RTController, KeepsALockedToneMapper) {
