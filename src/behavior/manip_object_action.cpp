@@ -13,6 +13,7 @@
 #include "interaction/snap_result.h"
 #include "scene/full_ks.h"
 #include "scene/macro_object_info.h"
+#include "scene/pose_cns.h"
 #include "scene/pose_lookup.h"
 #include "scene/pose_mixer.h"
 #include "scene/selection_info.h"
@@ -251,6 +252,11 @@ CZManipulatorSettings CZManipObjectAction::GetDragSettings() const {
     if (settings.m_rotationMode == kZTrackballFree &&
         hasAxis(ZGetRotationFreedom(state, &value), &settings.m_rotationAxis))
         settings.m_rotationMode = kZTrackballGivenAxis;
+
+    // A member of a group turns about its own place. Its bounds or a formula may hold it beside that in the
+    // group.
+    const CZGroupCns* tie = ZGetGroupCns(state);
+    if (tie && tie->IsActive() && tie->IsPositionEnabled()) return settings;
     if (settings.m_pivotMode == kZPivotAutomatic && settings.m_pivotPoint.IsZero() &&
         ZGetTranslationFreedom(state, &value) == kZFreedomFixed && value.GetType() == kZParamTypeVct3)
         settings.m_pivotPoint = value.GetVector3();

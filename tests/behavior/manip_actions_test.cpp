@@ -223,6 +223,27 @@ TEST_F(ManipActions, AnObjectInAGroupDoesntPassWhatItIsKeptOutOf) {
     EXPECT_NEAR(GetPlace(box).x, -35, 0.01f);
 }
 
+// Not about the place beyond the wall to which it was sent.
+TEST_F(ManipActions, AnObjectInAGroupTurnsOnTheSpotAtItsWall) {
+    CZShape *room = AddBox({0, 0, 0}, 160, 160), *box = AddBox({0, 0, 0}, 20, 20);
+    AddGroupOf(box);
+    Bound(box, room)->SetParamBool(kZParamBoxCnsInside, true);
+    CZParamValue beyond;
+    beyond.SetFloat(110);
+    ZApplyParam(box->GetKS(), kZParamKSPositionX, 0, beyond);
+    Tick(1);
+    EXPECT_LT(GetPlace(box).x, 80);
+
+    CZManipObjectAction* drag = AddDrag(box, kZParamKSOrientation);
+    drag->SetParamLong(kZParamManipRotationMode, 0, kZTrackballWorldZ);
+    MoveTo(78, 0);
+    drag->Start(0);
+    MoveTo(70, 8);
+    drag->Stop();
+    EXPECT_GT(box->GetKS()->GetOrientation().GetAngles().z, 0.5f);
+    EXPECT_NEAR(GetPlace(box).y, 0, 0.01f);
+}
+
 TEST_F(ManipActions, DragsAtTheSameTimeShareAManipulator) {
     CZShape *left = AddBox({-50, 0, 0}), *right = AddBox({50, 0, 0});
     CZManipObjectAction *first = AddDrag(left), *second = AddDrag(right);
