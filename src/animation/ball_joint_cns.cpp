@@ -140,7 +140,9 @@ void CZBallJointCns::UpdateValue() {
         CZOrientation swing;
         ZRotationBetweenPoints(m_parentAnchor.position, *m_target, m_childAnchor.position, *m_state, &swing);
         swing.MultiplyBy(m_state->GetRotation());
-        m_rotation = ZTurnToLocal(m_target, swing);
+        const CZOrientation rotation = ZTurnToLocal(m_target, swing);
+        // Ignore noise from solving, or the child would never rest.
+        if (!ZQuatNearlyEquals(rotation.GetQuat(), m_rotation.GetQuat(), 2e-6f)) m_rotation = rotation;
     }
     m_valueSet = false;
     if (m_limited) ApplyConeLimit();

@@ -130,6 +130,32 @@ TEST_F(Joints, AFreeHingeFollowsItsChildWithinTheLimits) {
     EXPECT_EQ(hinge->GetAngle(), 0.5f);
 }
 
+// Each update starts from the pose that the last one has found, with its rounding.
+TEST_F(Joints, ABallJointLetsItsChildRest) {
+    auto* joint = Join<CZBallJointCns>();
+    for (int i = 1; i <= 40; i++) {
+        const float turn = 0.37f * float(i);
+        parent->GetKS()->SetPosition({100 * std::sin(turn), 90, -3 * float(i)});
+        parent->GetKS()->SetOrientation(CZOrientation::FromAngles({0.2f, 0.1f, turn}));
+        child->GetKS()->SetPosition({50, -100 * std::cos(turn), 2 * float(i)});
+        child->GetKS()->SetOrientation(CZOrientation::FromAngles({0.3f, turn, 0.5f}));
+        joint->SetAnchorPosition({-80, 7 * float(i), 30});
+        for (int j = 0; j < 5; j++) Update();
+        const CZVector3 start = child->GetKS()->GetPosition();
+        for (int j = 0; j < 20; j++) Update();
+        EXPECT_TRUE(Near(child->GetKS()->GetPosition(), start, 1e-4f)) << i;
+    }
+}
+
+TEST_F(Joints, AGondolaStaysUprightOnASlowWheel) {
+    Join<CZBallJointCns>();
+    for (int i = 0; i < 2000; i++) {
+        parent->GetKS()->SetOrientation(CZOrientation::FromAngles({0, 0, 5e-5f * float(i)}));
+        Update();
+    }
+    EXPECT_NEAR(child->GetKS()->GetOrientation().GetAngles().z, 0, 0.001f);
+}
+
 TEST_F(Joints, ASliderKeepsItsChildOnTheRail) {
     auto* slider = Join<CZSliderJointCns>();
     const auto move = [&](const CZVector3& to) {
