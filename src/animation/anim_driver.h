@@ -55,8 +55,8 @@ public:
 
     // Applies the value at a local time, without affecting the play. The end modes are EZAnimEndModes.
     virtual void ApplyAtTime(float localTime, int beforeMode, int afterMode) = 0;
-    void ApplyAtStart() { ApplyAtTime(GetStartTime(), m_beforeMode, m_afterMode); }
-    void ApplyAtEnd() { ApplyAtTime(GetEndTime(), m_beforeMode, m_afterMode); }
+    void ApplyAtStart() { ApplyAtTime(m_lastTime = GetStartTime(), m_beforeMode, m_afterMode); }
+    void ApplyAtEnd() { ApplyAtTime(m_lastTime = GetEndTime(), m_beforeMode, m_afterMode); }
 
     // The range of the map, in local time.
     float GetStartTime() const { return m_map ? m_map->GetStartTime() : 0; }
@@ -107,7 +107,7 @@ protected:
         return interp == kZInterpStep || interp == kZInterpLinear || interp == kZInterpEased;
     }
 
-    // Applies the value of the last update again, without affecting the play.
+    // Applies the last value again, without affecting the play.
     void ApplyAgain() { ApplyAtTime(m_lastTime, m_beforeMode, m_afterMode); }
     // The map's value at a local time; false when the end modes apply nothing.
     template <class TMap>

@@ -12,6 +12,7 @@
 #include "material/sound.h"
 #include "material/sound_device.h"
 #include "scene/full_ks.h"
+#include "scene/pose_cns.h"
 #include "scene/pose_lookup.h"
 
 // ---- Animations
@@ -102,7 +103,16 @@ void CZPlayAnimAction::ApplyInGroup(void (CZAnimDriver::*apply)()) {
     if (!driver) return;
     int paramId = kZNoParam;
     auto* state = driver->IsAdditive() ? nullptr : ZCastTo<CZFullKS>(GetDrivenParam(&paramId));
-    if (!state) return (driver->*apply)();
+    CZGroupCns* constraint = state ? ZGetGroupCns(state) : nullptr;
+    if (!constraint) return (driver->*apply)();
+
+    // The next update places the object in the world, and only then the group takes it over: the same click
+    // may also move the group.
+    const auto* poseDriver = ZCastTo<CZBaseKSAnimDriver>(driver);
+    if (poseDriver && !poseDriver->IsRelative()) {
+        (driver->*apply)();
+        return constraint->TakeFreeParts();
+    }
 
     ZSettleInGroups(state->GetFirstObject());
     (driver->*apply)();

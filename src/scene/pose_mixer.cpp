@@ -268,7 +268,11 @@ void CZPoseMixer::Unlink() {
 
 void CZPoseMixer::GetDrivenChannels(bool skipChainJoints, bool* position, bool* orientation,
                                     bool* scale) const {
+    // Absolute wishes that wait for the next update count, too.
     unsigned driven = 0;
+    if (m_positionWeight > 0) driven |= kPosition;
+    if (m_orientationWeight > 0) driven |= kOrientation;
+    if (m_scaleWeight > 0) driven |= kScale;
     const CZProcessorPtrFArray& feeders = GetDrivers();
     for (int i = 0; i < feeders.GetCount() && driven != kAbsolute; ++i) {
         CZProcessor* feeder = feeders.GetAt(i);

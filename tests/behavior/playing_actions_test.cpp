@@ -210,6 +210,31 @@ TEST_F(PlayingScene, MembersStayInTheirGroupWhereAnimationsStop) {
     group->GetKS()->SetPosition({100, 0, 0});
     play->Stop();
     EXPECT_NEAR(Run(0.2f), 102.5f, 0.01f);
+
+    // One click moves the group to the object, and the object to its start in the group.
+    play->Start(0);
+    Run(0.5f);
+    group->GetKS()->SetPosition(object->GetKS()->GetPosition());
+    play->GoToStart();
+    play->Stop();
+    EXPECT_NEAR(Run(0.2f), 102.5f, 0.01f);
+}
+
+// Each animation ends at its own place in the world.
+TEST_F(PlayingScene, AClickSendsAMemberAndItsGroupToTheirEnds) {
+    auto* group = framework.Add<CZCompositeObject>();
+    world->AddChild(group);
+    group->AddChild(object);
+    TieToGroup(framework, object->GetKS(), group->GetKS());
+    CZPlayAnimAction *ofMember = MakePlay(object), *ofGroup = MakePlay(group);
+    ofMember->Start(0);
+    ofGroup->Start(0);
+    Run(0.5f);
+    for (CZPlayAnimAction* play : {ofMember, ofGroup}) {
+        play->GoToEnd();
+        play->Stop();
+    }
+    EXPECT_EQ(Run(0.2f), 10);
 }
 
 // An animation that was playing when its scene was written is stopped in the loaded scene.
