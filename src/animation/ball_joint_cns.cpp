@@ -141,8 +141,11 @@ void CZBallJointCns::UpdateValue() {
         ZRotationBetweenPoints(m_parentAnchor.position, *m_target, m_childAnchor.position, *m_state, &swing);
         swing.MultiplyBy(m_state->GetRotation());
         const CZOrientation rotation = ZTurnToLocal(m_target, swing);
-        // Ignore noise from solving, or the child would never rest.
-        if (!ZQuatNearlyEquals(rotation.GetQuat(), m_rotation.GetQuat(), 2e-6f)) m_rotation = rotation;
+        // Ignore noise from solving, also in the lengths of the quaternions, or the child would never rest.
+        const CZQuat change = ZQuatMultiplyInverse(rotation.GetQuat(), m_rotation.GetQuat());
+        const bool isNoise = CZVector3(change.x, change.y, change.z).IsNearlyZero(3e-7f) &&
+                             ZQuatNearlyEquals(rotation.GetQuat(), m_rotation.GetQuat(), 1e-4f);
+        if (!isNoise) m_rotation = rotation;
     }
     m_valueSet = false;
     if (m_limited) ApplyConeLimit();

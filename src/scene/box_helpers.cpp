@@ -133,7 +133,7 @@ void ZRotationBetweenPoints(const CZVector3& a, const CZFullKS& stateA, const CZ
     stateB.TransformPoint(b, &worldB);
     const CZVector3& pivot = stateB.GetPosition();
     // The last digits of places are noise. A joint that turned its child by it would never let it rest.
-    const float noise = kTolerance * std::max({1.0f, worldA.Length(), pivot.Length()});
+    const float noise = std::max(kTolerance, 2e-7f * std::max(worldA.Length(), pivot.Length()));
     if ((worldA - worldB).IsNearlyZero(noise) || b.IsNearlyZero(kTolerance) || worldA.Equals(pivot)) return;
     rotation->SetRotationBetween(worldB - pivot, worldA - pivot);
 }

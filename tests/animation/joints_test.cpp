@@ -136,24 +136,25 @@ TEST_F(Joints, ABallJointLetsItsChildRest) {
     for (int i = 1; i <= 40; i++) {
         const float turn = 0.37f * float(i);
         parent->GetKS()->SetPosition({100 * std::sin(turn), 90, -3 * float(i)});
-        parent->GetKS()->SetOrientation(CZOrientation::FromAngles({0.2f, 0.1f, turn}));
+        const CZOrientation step = CZOrientation::FromAngles({0.2f, 0.1f, turn});
+        for (int j = 0; j < 30; j++) parent->GetKS()->SetOrientation(step * parent->GetKS()->GetRotation());
         child->GetKS()->SetPosition({50, -100 * std::cos(turn), 2 * float(i)});
         child->GetKS()->SetOrientation(CZOrientation::FromAngles({0.3f, turn, 0.5f}));
         joint->SetAnchorPosition({-80, 7 * float(i), 30});
         for (int j = 0; j < 5; j++) Update();
-        const CZVector3 start = child->GetKS()->GetPosition();
+        const int changeCount = child->GetKS()->GetChangeCount();
         for (int j = 0; j < 20; j++) Update();
-        EXPECT_TRUE(Near(child->GetKS()->GetPosition(), start, 1e-4f)) << i;
+        EXPECT_EQ(child->GetKS()->GetChangeCount(), changeCount) << i;
     }
 }
 
 TEST_F(Joints, AGondolaStaysUprightOnASlowWheel) {
     Join<CZBallJointCns>();
     for (int i = 0; i < 2000; i++) {
-        parent->GetKS()->SetOrientation(CZOrientation::FromAngles({0, 0, 5e-5f * float(i)}));
+        parent->GetKS()->SetOrientation(CZOrientation::FromAngles({0, 0, 2e-6f * float(i)}));
         Update();
     }
-    EXPECT_NEAR(child->GetKS()->GetOrientation().GetAngles().z, 0, 0.001f);
+    EXPECT_NEAR(child->GetKS()->GetOrientation().GetAngles().z, 0, 0.0001f);
 }
 
 TEST_F(Joints, ASliderKeepsItsChildOnTheRail) {

@@ -62,6 +62,12 @@ TEST(BoxHelpers, TurnOnePointTowardsAnother) {
     EXPECT_TRUE(Near(pull, {0, 3, 0}));
     ZRotationBetweenPoints({0, 0, 0}, a, {0, 0, 0}, b, &rotation);
     EXPECT_TRUE(rotation.IsIdentity());
+
+    // Far away, only rounding is ignored.
+    a.SetPosition({10000, 0.005f, 0});
+    b.SetPosition({9999, 0, 0});
+    ZRotationBetweenPoints({0, 0, 0}, a, {1, 0, 0}, b, &rotation);
+    EXPECT_NEAR(rotation.GetAngle(), 0.005f, 0.001f);
 }
 
 TEST(FreeSpace, EndsAtTheNextObstacle) {
