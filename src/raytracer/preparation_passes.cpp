@@ -148,7 +148,7 @@ void CZRTController::PassLightTracing() {
     if (m_subState == 0) {
         if (traces)
             m_lightCache.Begin(m_settings, m_copy.GetShapes(), lights, m_copy.GetSceneTree(),
-                               &m_threads->GetWorker(0).traversal, m_copy.GetExtent().smallMargin);
+                               &m_threads->GetWorker(0).traversal, m_copy.GetExtent().startMargin);
         m_subState = traces ? 1 : int(lights.size()) + 1;
     }
     const CZTimeStamp start = CZTimeStamp::Now();

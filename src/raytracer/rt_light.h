@@ -25,9 +25,10 @@ struct CZRTSettings;
 
 // Distances derived from the size of the scene's box and its distance from the origin.
 struct CZRTSceneExtent {
-    float smallMargin = 1e-6f;   // offset at which secondary rays start
+    float smallMargin = 1e-6f;   // offset at which reflected and transmitted rays start
     float shadowMargin = 1e-4f;  // distance from the point at which its shadow rays end
     float reach = 100;           // farther than anything
+    float startMargin = 1e-6f;   // offset at which photons and rays for ambient occlusion start
 };
 
 // The number of light bits in pixel records.

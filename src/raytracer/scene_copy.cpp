@@ -198,11 +198,12 @@ void CZRTSceneCopy::BuildSceneTree(CZKdTreeBuildBuffers* buffers) {
     if (!(side > 0 && std::isfinite(side))) return;
 
     // Far from the origin, rounding puts places on a surface farther below it than a small part of the scene.
-    // With too small a margin, the surface would shade itself.
+    // With too small a margin, the surface would shade itself. Reflected and transmitted rays skip their own
+    // triangle; a larger margin would also skip what lies close behind glass.
     float farthest = 0;
     for (int i = 0; i < 3; i++) farthest = std::max({farthest, -bounds.min[i], bounds.max[i]});
     const float rounding = 5e-7f * farthest;
-    m_extent = {std::max(1e-6f * side, rounding), std::max(1e-4f * side, rounding), 2 * side};
+    m_extent = {1e-6f * side, std::max(1e-4f * side, rounding), 2 * side, std::max(1e-6f * side, rounding)};
 }
 
 void CZRTSceneCopy::RecordPoses() {

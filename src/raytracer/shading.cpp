@@ -204,7 +204,7 @@ void CZRTShading::AddSampledLights(const Surface& surface, int depth, const CZRT
 void CZRTShading::AddOcclusion(const Surface& surface, int depth, CZRTRay* sample, CZRTWorker* worker) const {
     const CZHitAttributes& at = surface.attributes;
     CZRTThreadContext& context = worker->context;
-    const float margin = scene->GetExtent().smallMargin;
+    const float margin = scene->GetExtent().startMargin;
     const float reach = settings->occlusionDistance + margin + 1;
     const float strength = 1 - std::min(ZGetMean(sample->color), 1.0f);
     const bool countsShadows = withShadowLayer && depth == 0 && round > 0 && !settings->legacyMode;

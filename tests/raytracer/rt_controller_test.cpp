@@ -582,17 +582,21 @@ TEST(RTController, KeepsDimScenesVisible) {
     EXPECT_GT(brightness[1], 15);
 }
 
-// Rounding puts half of the points on a surface slightly below it. They mustn't lie in its shade.
+// Rounding puts half of the points on a surface slightly below it. They mustn't lie in its shade. What lies
+// close behind glass stays visible.
 TEST(RTController, RendersTheSameFarFromTheOrigin) {
     CZPicture pictures[2];
     for (const bool isFar : {false, true}) {
-        const CZVector3 place(0, 0, isFar ? 1000.0f : 0.0f);
+        const CZVector3 place(0, 0, isFar ? 4000.0f : 0.0f);
         RTScene scene(64, 48);
         scene.world->GetSamplingSettings().m_multiPass = true;
         scene.world->GetSamplingSettings().m_rounds = 4;
         scene.AddSun(20);
         CZShape* box = scene.AddBox(place, {20, 20, 20}, {1, 1, 1});
         box->GetKS()->SetOrientation(CZOrientation::FromAngles({0.5f, 0.6f, 0.3f}));
+        scene.AddQuad(place + CZVector3(-20, 0, 0), 10, 10, {1, 0, 0});
+        CZShape* glass = scene.AddQuad(place + CZVector3(-20, 0, 0.0012f), 10, 10, {1, 1, 1});
+        glass->GetMaterial()->SetTransmission(0.9f);
         scene.camera->GetKS()->SetPosition(place + CZVector3(0, 0, 100));
         pictures[isFar] = scene.Render();
     }
