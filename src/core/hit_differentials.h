@@ -24,9 +24,9 @@ struct CZHitAttributes {
     float dvdy = 0;
     // Set when the ray tracer traced no neighbouring rays.
     bool withoutDifferentials = false;
-    // Set where the texture coordinates don't span an area, as on one colour of a palette. dPdu and dPdv then
-    // say nothing about them.
-    bool withoutUVArea = false;
+    // Set before asking the mesh, so that texture coordinates on a line or a point count as a very narrow
+    // area. Otherwise, dPdu and dPdv say nothing about them.
+    bool widensUVs = false;
 };
 
 // A ray through a neighbouring pixel.

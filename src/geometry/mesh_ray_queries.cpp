@@ -131,12 +131,11 @@ void CZMeshSurface::GetHitSurface(const CZRTPixelHit& hit, bool uvs, bool deriva
     state->TransformPoint(Interpolate(hit, c0, c1, c2), &attributes->position);
     if (!uvs && !derivatives) return;
 
-    const bool hasUVs = projection || ZVertexFormatHasUV(m_renderFormat);
     CZVector2 uv[3];
     for (int k = 0; k < 3; k++) {
         if (projection)
             uv[k] = projection->GetUV(m_positions[v[k]], m_faceNormals[hit.primitive]);
-        else if (hasUVs)
+        else if (ZVertexFormatHasUV(m_renderFormat))
             uv[k] = *GetRenderUV(int(m_renderIndices[size_t(hit.primitive) * 3 + k]));
     }
     const CZVector2 atHit = Interpolate(hit, uv[0], uv[1], uv[2]);
@@ -150,8 +149,14 @@ void CZMeshSurface::GetHitSurface(const CZRTPixelHit& hit, bool uvs, bool deriva
     const CZVector3 e1 = c1 - c0, e2 = c2 - c0;
     const CZVector2 d1 = uv[1] - uv[0], d2 = uv[2] - uv[0];
     CZMatrix2 m{d1.x, d1.y, d2.x, d2.y};
-    const bool spanArea = ZInvertMatrix2OfAnySize(&m);
-    attributes->withoutUVArea = hasUVs && !spanArea;
+    bool spanArea = ZInvertMatrix2OfAnySize(&m);
+    if (!spanArea && attributes->widensUVs) {
+        // Widen the line or point, by too little to blur the picture.
+        constexpr float kWidth = 1e-3f, kPoint = 1e-9f;
+        m = {d1.x + kWidth * d2.y + kPoint, d1.y - kWidth * d2.x, d2.x - kWidth * d1.y,
+             d2.y + kWidth * d1.x + kPoint};
+        spanArea = ZInvertMatrix2OfAnySize(&m);
+    }
     if (spanArea) {
         attributes->dPdu = e1 * m.a + e2 * m.b;
         attributes->dPdv = e1 * m.c + e2 * m.d;

@@ -80,8 +80,9 @@ void CZRTShading::GetHitAttributes(int count, int depth, CZRTWorker* worker) con
         const CZRTShape& shape = *scene->GetShapes()[hit.shape];
         const int cameraRay =
             round <= kZRTRoundMain && shape.NeedsTextureCoordinates() ? FindCameraRay(i, depth, worker) : -1;
+        level.attributes[i].widensUVs = true;
         shape.GetHitAttributes(hit, &level.rays[i], cameraRay >= 0, &level.attributes[i]);
-        if (cameraRay < 0 || level.attributes[i].withoutUVArea) continue;
+        if (cameraRay < 0) continue;
         const CZVector2& place = worker->context.places[cameraRay];
         CZOffsetRay neighbours[2];
         cameraRays->MakeNeighbours(place.x, place.y, neighbours);

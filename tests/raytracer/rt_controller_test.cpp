@@ -323,6 +323,24 @@ TEST(RTController, ShowsPicturesThatChangeInOneDirectionOrNone) {
     }
 }
 
+// The picture is projected along the side that the camera sees, and repeated at each pixel.
+TEST(RTController, ShowsTheAverageOfFineStripes) {
+    RTScene scene(32, 24);
+    auto* block = scene.framework.Add<CZMeshCube>();
+    block->SetParamFloat(kZParamCubeSizeX, 0, 20);
+    block->SetParamFloat(kZParamCubeSizeY, 0, 10);
+    block->SetParamFloat(kZParamCubeSizeZ, 0, 30);
+    CZMaterial* material = scene.MakeMaterial({1, 1, 1});
+    material->SetLuminosity(1);
+    material->SetImageMap(scene.MakeImage("fields", {{1, 0, 0}, {1, 0, 0}, {0, 0, 1}, {0, 0, 1}}));
+    material->GetPlacement().SetUVProjection(kZUVDominantAxis);
+    material->GetPlacement().SetScale({1, 0.05f});
+    material->GetPlacement().SetPosition({0, 0.25f});
+    scene.AddShape(block, material, {0, 0, 0});
+    const CZPicture picture = scene.Render();
+    for (const int x : {12, 16, 20}) EXPECT_TRUE(IsNear(picture.At(x, 12), {186, 0, 186}, 60)) << x;
+}
+
 // After a change of colour, only the tiles that show it are rendered again.
 TEST(RTController, KeepsWhatAChangeDoesNotConcern) {
     for (const bool withBackground : {false, true}) {
