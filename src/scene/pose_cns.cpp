@@ -1,6 +1,7 @@
 #include "scene/pose_cns.h"
 
 #include <algorithm>
+#include <cmath>
 #include <iterator>
 #include <utility>
 
@@ -510,8 +511,11 @@ void CZGroupCns::OnAllUpdated() {
     for (int axis = 0; axis < 3; axis++)
         if (HasPart(m_writtenParts, axis)) place[axis] = state->GetPosition()[axis];
     if (place.Equals(state->GetPosition())) return;
-    const CZVector3 allowed = ZGetAllowedPlace(state, place);
+    CZVector3 allowed = ZGetAllowedPlace(state, place);
     if (allowed.Equals(place)) return;
+    // From the middle of an obstacle, two sides are equally near. The object stays on its own.
+    const float way = (allowed - place).Length();
+    if (std::abs((state->GetPosition() - place).Length() - way) < 1e-5f * way) allowed = state->GetPosition();
     RecapturePositionFrom(allowed);
     m_heldOffset = std::exchange(m_positionOffset, m_seenOffset);
 }

@@ -223,6 +223,22 @@ TEST_F(ManipActions, AnObjectInAGroupDoesntPassWhatItIsKeptOutOf) {
     EXPECT_NEAR(GetPlace(box).x, -35, 0.01f);
 }
 
+// An action sends it to the middle, from where two sides are equally near.
+TEST_F(ManipActions, AnObjectInAGroupStaysOnItsSideOfAnObstacle) {
+    CZShape *wall = AddBox({0, 0, 0}, 0.2f, 40), *box = AddBox({-5, 0, 0}, 0.2f, 0.2f);
+    AddGroupOf(box);
+    Bound(box, wall);
+    CZParamValue middle, step;
+    middle.SetFloat(0);
+    step.SetFloat(0.1f);
+    ZApplyParam(box->GetKS(), kZParamKSPositionX, 0, middle);
+    Tick(1);
+    const float x = GetPlace(box).x;
+    ZApplyParamOffset(box->GetKS(), kZParamKSPositionY, 0, step);
+    Tick(1);
+    EXPECT_NEAR(GetPlace(box).x, x, 0.01f);
+}
+
 // Not about the place beyond the wall to which it was sent.
 TEST_F(ManipActions, AnObjectInAGroupTurnsOnTheSpotAtItsWall) {
     CZShape *room = AddBox({0, 0, 0}, 160, 160), *box = AddBox({0, 0, 0}, 20, 20);
