@@ -122,13 +122,42 @@ int CZBoundingCns::Update() {
     if (!m_state || !m_target || !m_mixer) return kZNothingToDo;
     CZVector3 position;
     if (!CanMeasure(m_useShape ? GetObject() : nullptr, GetTargetObject()) ||
-        !Solve(m_state->GetPosition(), &position)) {
+        !Solve(m_state->GetPosition(), &position) || IsSentBackFrom(position)) {
         m_inversePlacement = m_state->GetInverseMatrix();
         return kZNothingToDo;
     }
     m_inversePlacement.SetInverseTransform(position, m_state->GetRotation(), m_state->GetScale());
     m_mixer->AddPosition(position, GetWeight());
     return kZDone;
+}
+
+// Others may have moved the object farther, or kept it back.
+void CZBoundingCns::OnAllUpdated() {
+    if (m_state) m_inversePlacement = m_state->GetInverseMatrix();
+}
+
+// In a gap that is too narrow, an object that nothing else moves would go to and fro forever. Instead, it
+// stays where it is; only the walls of its room still move it.
+bool CZBoundingCns::IsSentBackFrom(const CZVector3& place) const {
+    if (!m_inversePlacement.Equals(m_state->GetInverseMatrix())) return false;
+    const CZVector3& present = m_state->GetPosition();
+    const float nearly = 0.01f * (place - present).Length();
+    const auto& feeders = m_mixer->GetDrivers();
+    return std::any_of(feeders.begin(), feeders.end(), [&](CZProcessor* feeder) {
+        auto* other = ZCastTo<CZConstraint>(feeder);
+        return other && other != this && other->IsActive() && (other->KeepsInside() || !m_inside) &&
+               (other->GetAllowedPlace(place) - present).Length() < nearly &&
+               !MakesRoom(other->GetReferenceKS());
+    });
+}
+
+// Things that push each other, such as a row of boxes, go on together.
+bool CZBoundingCns::MakesRoom(const CZFullKS* obstacle) const {
+    const auto& readers = m_state->GetInputUsers();
+    return std::any_of(readers.begin(), readers.end(), [&](CZProcessor* reader) {
+        auto* constraint = ZCastTo<CZConstraint>(reader);
+        return constraint && constraint->IsActive() && constraint->GetConstrainedKS() == obstacle;
+    });
 }
 
 CZVector3 CZBoundingCns::GetAllowedPlace(const CZVector3& place) {

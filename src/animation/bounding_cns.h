@@ -28,6 +28,7 @@ public:
     int GetSlotPriority(int slot) const override;
     void OnActivated() override;
     int Update() override;
+    void OnAllUpdated() override;
     CZConstraint* CloneFor(CZFullKS* state) override;
     CZVector3 GetAllowedPlace(const CZVector3& place) override;
     bool KeepsInside() const override { return m_inside; }
@@ -49,6 +50,10 @@ protected:
     CZVector3 GetSphereCenter(const CZBoundingSphere& sphere, const CZVector3& place) const;
 
     void SetUseShape(bool on);
+    // Whether another constraint of the object would send it back from a place.
+    bool IsSentBackFrom(const CZVector3& place) const;
+    // Whether an obstacle is itself kept away from the object.
+    bool MakesRoom(const CZFullKS* obstacle) const;
 
     bool m_inside = false;
     bool m_useShape = true;

@@ -161,6 +161,45 @@ TEST_F(BoundingCns, MeasuresAGroupWhereItIsGoing) {
     EXPECT_TRUE(Near(state->GetPosition(), {-10, 0, 0}));
 }
 
+// Whatever keeps it out of one side of the gap would send it back to the other one.
+TEST_F(BoundingCns, AnObjectRestsInAGapThatIsTooNarrow) {
+    CZShape *opposite = AddBox({8, 6, 4}, {11.5f, 0, 0}), *room = AddBox({20, 20, 20}, {-4, 0, 0});
+    for (const bool isAtWall : {false, true}) {
+        for (CZObject* object : {static_cast<CZObject*>(AddBox({3, 2, 2}, {20, 0, 0})),
+                                 static_cast<CZObject*>(AddGroupWithBox({3, 2, 2}, {20, 0, 0}))}) {
+            Constrain<CZBoundingBoxCns>(object, m_target->GetKS(), kZMixerPriorityBounds);
+            auto* other = Constrain<CZBoundingBoxCns>(object, (isAtWall ? room : opposite)->GetKS(),
+                                                      kZMixerPriorityBounds);
+            other->SetParamBool(kZParamBoxCnsInside, isAtWall);
+            other->SetParamBool(kZParamBoxCnsUseShape, !isAtWall);
+            Tick(2);
+            object->GetKS()->SetPosition({6, 0, 0});
+            Tick(3);
+            const int changeCount = object->GetKS()->GetChangeCount();
+            Tick(5);
+            EXPECT_EQ(object->GetKS()->GetChangeCount(), changeCount);
+            EXPECT_NEAR(object->GetKS()->GetPosition().x, isAtWall ? 6 : 6.5f, 1e-4f);
+        }
+    }
+}
+
+// The second box would send the first one back, but makes room itself.
+TEST_F(BoundingCns, AWagonPushesARowOfBoxes) {
+    CZShape *wagon = AddBox({2, 2, 2}, {-20, 0, 0}), *first = AddBox({2, 2, 2}, {-17, 0, 0}),
+            *second = AddBox({2, 2, 2}, {-15, 0, 0});
+    Constrain<CZBoundingBoxCns>(first, wagon->GetKS(), kZMixerPriorityBounds);
+    Constrain<CZBoundingBoxCns>(first, second->GetKS(), kZMixerPriorityBounds);
+    Constrain<CZBoundingBoxCns>(second, first->GetKS(), kZMixerPriorityBounds);
+    Tick(2);
+    for (int i = 1; i <= 20; i++) {
+        wagon->GetKS()->SetPosition({-20 + 0.2f * float(i), 0, 0});
+        Tick();
+    }
+    Tick(2);
+    EXPECT_TRUE(Near(first->GetKS()->GetPosition(), {-14, 0, 0}, 1e-4f));
+    EXPECT_TRUE(Near(second->GetKS()->GetPosition(), {-12, 0, 0}, 1e-4f));
+}
+
 TEST_F(BoundingCns, LeavesItsObjectInTheGroup) {
     CZCompositeObject* group = Add({0, 0, 0});
     for (CZShape* part : {m_target, m_box}) {
