@@ -473,6 +473,9 @@ void CZSnapDefinition::BuildFace(const CZBox3D& box) {
     CZVector3 corners[4];
     box.GetFaceCorners(m_faceIndex, corners);
     Place(m_owner, corners, 4);
+    // The normal must point out of the box. A mirrored object reverses the order of its corners.
+    const CZVector3& scale = m_owner->GetKS()->GetScale();
+    if (scale.x * scale.y * scale.z < 0) std::reverse(corners, corners + 4);
     m_face.emplace();
     if (!m_face->Set(corners[0], corners[1], corners[2], corners[3])) m_face.reset();
 }

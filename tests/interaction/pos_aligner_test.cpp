@@ -134,6 +134,19 @@ TEST_F(PosAligner, TurnsFacesFlush) {
     }
 }
 
+// A cupboard and its mirrored twin turn the same side to a wall.
+TEST_F(PosAligner, KeepsTheSidesOfMirroredObjects) {
+    for (const CZVector3& wall : {CZVector3(2, 20, 20), CZVector3(2, -20, 20)}) {
+        for (const CZVector3& size : {kUnit, CZVector3(1, -1, 1), CZVector3(1, 1, -1)}) {
+            candidates.RemoveAll();
+            AddCandidate({0, 0, 0}, wall, {"Nature=Face_SingleFace&BBoxFace=+X"});
+            Search(AddMoving({2, 1, 1}, size, {"Nature=Face_SingleFace&BBoxFace=-X"}));
+            EXPECT_FALSE(GetResult().HasOrientation()) << wall.y << " " << size.y << " " << size.z;
+            EXPECT_TRUE(Near(GetPlace(), {1.5f, 1, 1}, 1e-4f));
+        }
+    }
+}
+
 TEST_F(PosAligner, StandsInACorner) {
     AddCandidate({-1, 0, 0}, {2, 20, 20}, {"Nature=Face_SingleFace&BBoxFace=+X"});
     AddCandidate({0, -1, 0}, {20, 2, 20}, {"Nature=Face_SingleFace&BBoxFace=+Y"});
