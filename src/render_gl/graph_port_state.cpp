@@ -91,9 +91,10 @@ void CZGraphPort_OGL::DisableLineSmooth() {
     if (m_usesShaders) return;
 
     // Mesa's software renderer ignores the polygon offset for the first primitive after smooth lines, and for
-    // all that follow until a state changes. So draw an empty triangle first.
+    // all that follow until a state changes. So draw an empty triangle first. Its corners are 0 even after the
+    // projection, and so never outside of the view, where the triangle would have no effect.
     glBegin(GL_TRIANGLES);
-    for (int i = 0; i < 3; ++i) glVertex3f(0, 0, 0);
+    for (int i = 0; i < 3; ++i) glVertex4f(0, 0, 0, 0);
     glEnd();
 }
 

@@ -366,18 +366,23 @@ TEST_F(Viewer3D, DrawsWholeOutlinesInEveryFrame) {
     CZMaterial* material = scene.MakeMaterial({1, 1, 1, 1});
     material->SetOutlineWidth(1);
     const CZOrientation turned = CZOrientation::FromAngles({0.4f, 0.5f, 0.1f});
-    scene.AddShape(cube, material, {0, 0, 0})->GetKS()->SetOrientation(turned);
+    CZFullKS* state = scene.AddShape(cube, material, {0, 0, 0})->GetKS();
+    state->SetOrientation(turned);
 
-    // Smooth lines in one frame don't affect the next ones.
+    // Smooth lines in one frame don't affect the next ones, even if the scene's origin is out of view.
     scene.camera->SetViewMode(kZViewFlat);
     CZViewer3D* page = scene.AddWindowlessViewer(64, 48);
-    int outline = scene.Draw(page).Count(kBlack);
-    EXPECT_GT(outline, 80);
-    scene.camera->SetAntialiasingMode(kZCameraSmoothEdges);
-    CZPicture smooth = scene.Draw(page);
-    EXPECT_EQ(scene.Draw(page).Difference(smooth), 0);
-    scene.camera->SetAntialiasingMode(kZCameraSmoothNothing);
-    EXPECT_EQ(scene.Draw(page).Count(kBlack), outline);
+    for (const float x : {0, 200}) {
+        state->SetPosition({x, 0, 0});
+        scene.camera->GetKS()->SetPosition({x, 0, 100});
+        int outline = scene.Draw(page).Count(kBlack);
+        EXPECT_GT(outline, 80);
+        scene.camera->SetAntialiasingMode(kZCameraSmoothEdges);
+        CZPicture smooth = scene.Draw(page);
+        EXPECT_EQ(scene.Draw(page).Difference(smooth), 0);
+        scene.camera->SetAntialiasingMode(kZCameraSmoothNothing);
+        EXPECT_EQ(scene.Draw(page).Count(kBlack), outline);
+    }
 }
 
 // ---- Lights
