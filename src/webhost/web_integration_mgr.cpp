@@ -123,7 +123,7 @@ int CZWebIntegrationMgr::AnswerQuery(const std::string& name, std::string* answe
         *answer = m_pictures.lastFile.c_str();
     } else if (name == "ZIsDownloadInProgress") {
         // Without ticks, nothing else would advance the queue.
-        if (m_framework->IsPassive()) ProcessDownloadQueue();
+        if (m_framework->IsPassive() || m_pictures.isServerMode) ProcessDownloadQueue();
         *answer = IsDownloadInProgress() ? "Yes" : "No";
     } else if (name == "ZGetNbDownloadRequests") {
         m_downloads.Count(answer);

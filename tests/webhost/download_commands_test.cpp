@@ -121,6 +121,17 @@ TEST_F(DownloadCommands, HoldTheQueueUntilThePageReleasesIt) {
     EXPECT_THAT(page.log, ElementsAre("a.tks", "b.tks"));
 }
 
+// An image server has no ticks that could start a request.
+TEST_F(DownloadCommands, StartForAnImageServerThatWaitsForThem) {
+    Set("ZFunctionInitImageServerMode", "");
+    EndAtOnce(kZRequestDone);
+    Merge("a.tks");
+    std::optional<std::string> answer;
+    EXPECT_EQ(manager->GetWebParam("ZIsDownloadInProgress", &answer), kZDone);
+    EXPECT_EQ(answer, "No");
+    EXPECT_THAT(page.log, ElementsAre("a.tks"));
+}
+
 TEST_F(DownloadCommands, TellThePageOfEachEnd) {
     Set("ZDownload_SuccessCallback", "Placed('TOREPLACEWITH_MOID')");
     Set("ZDownload_ErrorCallback", "Missing(items[0])");
