@@ -104,10 +104,16 @@ int CZShapeMixer::Update() {
 
     const CZGeometryAccess readFirst(first, kZGeomReadPositions);
     const CZGeometryAccess readSecond(second, kZGeomReadPositions);
-    const CZGeometryAccess write(output, kZGeomReadPositions | kZGeomWritePositions);
+    const CZGeometryAccess readOutput(output, kZGeomReadPositions);
     const int count = std::min({first->GetVertexCount(), second->GetVertexCount(), output->GetVertexCount()});
     const CZVector3 *a = first->GetPositions(), *b = second->GetPositions();
-    CZVector3* mixed = output->GetPositions();
-    for (int i = 0; i < count; i++) mixed[i] = a[i] * m_weights[0] + b[i] * m_weights[1];
+    const auto mix = [&](int i) { return a[i] * m_weights[0] + b[i] * m_weights[1]; };
+
+    // Writing counts as a change, even of nothing, and each change starts a traced picture anew.
+    int next = 0;
+    while (next < count && CZVector3::DistanceSquared(output->GetPositions()[next], mix(next)) == 0) next++;
+    if (next == count) return kZDone;
+    const CZGeometryAccess write(output, kZGeomWritePositions);
+    for (; next < count; next++) output->GetPositions()[next] = mix(next);
     return kZDone;
 }

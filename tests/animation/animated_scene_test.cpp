@@ -365,6 +365,11 @@ TEST(ShapeMixer, BlendsTheVerticesThatAllHave) {
     EXPECT_TRUE(Near(output->GetPosition(common - 1), {0.25f, float(common - 1), 0}));
     EXPECT_TRUE(Near(output->GetPosition(common), {2, float(common), 0}));
 
+    // A shape at rest isn't changed, or the ray tracer would never finish its picture.
+    const int mixed = output->GetPositionChangeCount();
+    EXPECT_EQ(mixer->Update(), kZDone);
+    EXPECT_EQ(output->GetPositionChangeCount(), mixed);
+
     mixer->SetAutomatic(false);
     const struct {
         float factor, weight;
