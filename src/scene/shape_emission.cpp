@@ -34,10 +34,14 @@ void CZShape::UpdateEmission() {
     m_planar = mesh->IsPlanar(&m_emitterNormal);
     state->TransformNormalInPlace(&m_emitterNormal);
     m_emitterNormal.Normalize();
-    if (m_planar)
-        m_solidAngle = kZPi;
-    else
-        m_solidAngle = mesh->GetOpenEdgeCount() > 0 ? 2 * kZPi : 4 * kZPi;
+    if (resized) {
+        m_solidAngle = m_planar ? kZPi : 4 * kZPi;
+        // An open mesh shines to the side that it faces. A tube or a globe with seams faces none: the sum of
+        // its normals is only a rounding error.
+        if (!m_planar && mesh->GetOpenEdgeCount() > 0 &&
+            GetProjectedArea(m_emitterNormal) - GetProjectedArea(-m_emitterNormal) > 0.01f * m_totalArea)
+            m_solidAngle = 2 * kZPi;
+    }
     mesh->GetCentroid(&m_emitterCenter);
     state->TransformPointInPlace(&m_emitterCenter);
 }

@@ -192,6 +192,11 @@ TEST_F(ShapeTest, GivesLightFromItsWholeSurface) {
         }
     }
 
+    // A tube without caps shines to all sides, too.
+    shape->SetGeometry(m_framework.Make<CZMeshCylinder>());
+    shape->UpdateEmission();
+    EXPECT_EQ(shape->GetEmissionSolidAngle(), 4 * kZPi);
+
     // Editing the mesh updates its normal, centre and area.
     CZMeshSurface* mesh = AddMesh({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}});
     shape = AddShape(mesh);
