@@ -400,11 +400,22 @@ void CZPlaySoundAction::SetSound(CZSound* sound) {
 }
 
 void CZPlaySoundAction::Reset() {
-    // Stop the sound if this action started it, as nothing else could stop it later.
-    if (m_wanted == kZSoundStarted && GetSound()) GetSound()->Stop();
+    // Nothing else could stop the sound later.
+    EndPlay();
+    CZTabledParams::Reset();
+}
+
+void CZPlaySoundAction::EndPlay() {
+    const auto plays = [](const CZAction* action) {
+        return action->GetTypeId() == kZClassPlaySoundAction &&
+               static_cast<const CZPlaySoundAction*>(action)->m_wanted == kZSoundStarted;
+    };
+    const bool started = plays(this);
     m_wanted = kZSoundStopped;
     m_startPending = false;
-    CZTabledParams::Reset();
+    if (!started || !GetSound()) return;
+    const CZActionPtrFArray& users = GetSound()->GetSourceActions();
+    if (std::none_of(users.begin(), users.end(), plays)) GetSound()->Stop();
 }
 
 void CZPlaySoundAction::SetVolume(float volume) {

@@ -159,6 +159,8 @@ public:
     CZSound* GetSound() const;
     void SetVolume(float volume);  // 0 to 1
     void SetPan(float pan);        // -1 left to 1 right
+    // Stops the sound if this action started it, unless another one plays it, too.
+    void EndPlay();
 
 private:
     enum EZPlaySoundState { kZSoundStopped, kZSoundStarted, kZSoundPaused };

@@ -82,6 +82,16 @@ void CZAction::DetachAllTriggers() {
     }
 }
 
+bool CZAction::HasSensor() const {
+    const CZCompositeScope scope;
+    if (scope.IsTooDeep()) return false;
+    for (const CZActionTrigger* trigger : m_triggers) {
+        const IZActionTriggerSrc* source = trigger->GetSource();
+        if (source && (source->GetSensor() || source->GetCompositeAction()->HasSensor())) return true;
+    }
+    return false;
+}
+
 void CZAction::AddComposite(CZCompositeAction* composite) {
     m_composites.Add(composite);
 }

@@ -81,6 +81,8 @@ public:
     void RemoveTrigger(CZActionTrigger* trigger);
     int GetTriggerCount() const { return m_triggers.GetCount(); }
     void DetachAllTriggers();  // deletes them
+    // Whether a sensor triggers the action, directly or through composite actions.
+    bool HasSensor() const;
 
     // The composite actions that contain this one. They add and remove themselves; removing returns a
     // negative status when the composite isn't listed.

@@ -5,9 +5,11 @@
 // used are deleted after it. Each step may delete any other entity, so whatever is needed later is held by a
 // CZEntityAddr, which is cleared on deletion.
 #include <algorithm>
+#include <deque>
 
 #include "animation/animation_mgr.h"
 #include "behavior/event_dispatcher.h"
+#include "behavior/playback_actions.h"
 #include "behavior/selection_sensor.h"
 #include "entity/behavior.h"
 #include "entity/composite_action.h"
@@ -135,6 +137,21 @@ void CZFramework::ProcessDeferredDeletions() {
     auto* sensor = static_cast<CZSelectionSensor*>(selectionSensor.GetEntity());
     if (selectionChanges && sensor && sensor->IsEnabled()) sensor->FireSelectionEvent();
     if (deleted) DeleteInvalidEntities();
+}
+
+void CZFramework::DeleteQueuedThings() {
+    // A loop that only these things could stop would play for ever. Other sounds end by themselves, like that
+    // of the click with which the user deletes a thing.
+    std::deque<CZEntityAddr> loops;
+    if (const CZWorld* world = GetCurrentWorld())
+        for (CZAction* action : world->GetActions())
+            if (action->GetTypeId() == kZClassPlaySoundAction && action->GetParamBool(kZParamPlaySoundLoop) &&
+                action->HasSensor())
+                loops.emplace_back(action);
+    ProcessDeferredDeletions();
+    for (const CZEntityAddr& entry : loops)
+        if (auto* action = static_cast<CZPlaySoundAction*>(entry.GetEntity()); action && !action->HasSensor())
+            action->EndPlay();
 }
 
 // Deletes actions and sensors that have nothing left to work on.

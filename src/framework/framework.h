@@ -164,6 +164,8 @@ public:
 
     // Deletion.
     void ProcessDeferredDeletions();
+    // The same for things deleted by the page: also ends the looping sounds that nothing else can stop.
+    void DeleteQueuedThings();
     void DeleteEntity(CZEntity* entity);
     // Deletes a shared property or data map when it has no users left.
     void DeleteIfUnused(const CZEntityAddr& shared);

@@ -172,14 +172,14 @@ int Delete(CZMacroObjectList* list, CZWebIntegrationMgr* web) {
     // A page function called within a tick or an event must not delete objects that are still in use there.
     // Until that has ended, hide the objects, and don't let them block others.
     if (!framework->IsInNestedCall()) {
-        framework->ProcessDeferredDeletions();
+        framework->DeleteQueuedThings();
         return kZDone;
     }
     for (CZObject* object : list->objects) {
         object->SetParamBool(kZParamObjectVisible, false);
         if (CZMacroObjectInfo* info = object->GetMacroObjectInfo()) info->SetFlag(kZMOObstacle, false);
     }
-    web->RunAfterCall([framework] { framework->ProcessDeferredDeletions(); });
+    web->RunAfterCall([framework] { framework->DeleteQueuedThings(); });
     return kZDone;
 }
 

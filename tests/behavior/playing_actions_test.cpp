@@ -3,6 +3,7 @@
 #include "animation/value_anim_drivers.h"
 #include "behavior/action_util.h"
 #include "behavior/event_dispatcher.h"
+#include "behavior/input_sensors.h"
 #include "behavior/param_actions.h"
 #include "behavior/playback_actions.h"
 #include "behavior/switch_actions.h"
@@ -655,6 +656,34 @@ TEST_F(PlayingScene, SoundsAreHeardWhileTheClockRuns) {
     }
     framework->DeleteAction(other);
     EXPECT_TRUE(sound->IsPlaying());
+
+    // A loop also ends when the page deletes the last thing that could stop it, unless another one plays it.
+    auto* group = MakeAction<CZCompositeAction>();
+    group->AddSubAction(action, 0);
+    other = MakeAction<CZPlaySoundAction>();
+    other->SetUp(sound);
+    for (const auto& [isLoop, isShared] :
+         {std::pair(false, false), std::pair(true, true), std::pair(true, false)}) {
+        action->SetParamBool(kZParamPlaySoundLoop, isLoop);
+        action->Start(0);
+        if (isShared) other->Start(0);
+        CZObject* const switches[] = {MakeObject(), MakeObject()};
+        for (CZObject* thing : switches) {
+            auto* sensor = framework.Add<CZMouseSensor>();
+            sensor->SetTarget(kZMouseScopeTarget, thing);
+            behavior->AddSensor(sensor);
+            ASSERT_TRUE(sensor->AddTrigger(group, kZOnLeftClick));
+        }
+        for (CZObject* thing : switches) {
+            EXPECT_TRUE(sound->IsPlaying());
+            framework->DeleteEntityLater(thing);
+            framework->DeleteQueuedThings();
+        }
+        EXPECT_EQ(sound->IsPlaying(), isShared || !isLoop);
+        other->Stop();
+    }
+
+    action->Start(0);
     framework->DeleteAction(action);
     EXPECT_FALSE(sound->IsPlaying());
     framework->DeleteDataMap(sound);
