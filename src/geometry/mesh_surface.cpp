@@ -234,16 +234,19 @@ void CZMeshSurface::SetVertexUV(int vertex, const CZVector2& uv) {
 }
 
 void CZMeshSurface::SetAutoUVProjection(int projection, int axis) {
-    if (projection == kZUVProjectNone || projection == 4) return;
-    const bool perVertex = projection == kZUVProjectDominantAxis;
-    const bool modeFits = perVertex ? m_uvMode == kZUVPerVertex : m_uvMode != kZUVNone;
-    if (projection == m_uvProjection && axis == m_uvProjectionAxis && modeFits) return;
+    if (projection == kZUVProjectNone || projection == 4 || KeepsUVsFor(projection, axis)) return;
 
     m_renderState |= kLayoutStale | kUVsStale;
     m_uvProjection = projection;
     m_uvProjectionAxis = axis;
-    SetUVMode(perVertex ? kZUVPerVertex : kZUVPerCorner);
+    SetUVMode(projection == kZUVProjectDominantAxis ? kZUVPerVertex : kZUVPerCorner);
     m_pending |= kAutoUVPending;
+}
+
+bool CZMeshSurface::KeepsUVsFor(int projection, int axis) const {
+    const bool modeFits =
+        projection == kZUVProjectDominantAxis ? m_uvMode == kZUVPerVertex : m_uvMode != kZUVNone;
+    return projection == m_uvProjection && axis == m_uvProjectionAxis && modeFits;
 }
 
 void CZMeshSurface::ComputeAutoUV() {

@@ -246,6 +246,8 @@ public:
     void SetUVMode(int mode);
     // Projections are computed by the next access that needs the coordinates.
     void SetAutoUVProjection(int projection, int axis);
+    // Whether the mesh keeps its present coordinates when it is given this projection.
+    bool KeepsUVsFor(int projection, int axis) const;
     int GetUVProjectionAxis() const { return m_uvProjectionAxis; }
     void ComputeAutoUV();
     // Coordinates of the mesh's own are stored with it, projected ones are computed again.

@@ -57,10 +57,11 @@ void CZRTShape::Prepare() {
     if (const CZRTTexture* texture = m_material->GetTexture(); texture && texture->IsReady()) {
         // Other shapes may show the same mesh with another projection, so the mesh itself isn't changed.
         const CZTexturePlacement& placement = material->GetPlacement();
-        const int projection = placement.GetUVProjection();
-        const bool isSphereMapped = projection == kZUVSphereMapping;
-        if (projection != kZUVOfMesh && !isSphereMapped)
-            m_projection.emplace(mesh, projection, placement.GetProjectionAxis());
+        m_projectionKind = placement.GetUVProjection();
+        m_projectionAxis = placement.GetProjectionAxis();
+        const bool isSphereMapped = m_projectionKind == kZUVSphereMapping;
+        if (m_projectionKind != kZUVOfMesh && !isSphereMapped)
+            m_projection.emplace(mesh, m_projectionKind, m_projectionAxis);
         m_needsTextureCoordinates = m_projection || (!isSphereMapped && mesh->GetUVMode() != kZUVNone);
         m_isTextured = isSphereMapped || m_needsTextureCoordinates;
     }
@@ -70,6 +71,17 @@ void CZRTShape::Prepare() {
     }
 }
 
+bool CZRTShape::Projects(const CZMeshSurface& mesh) const {
+    // Like OpenGL, use the coordinates that the mesh keeps for this projection. They stay in place when it is
+    // bent.
+    return m_projection && !mesh.KeepsUVsFor(m_projectionKind, m_projectionAxis);
+}
+
+bool CZRTShape::ShowsMeshUVs() const {
+    const CZMeshSurface* mesh = GetMesh();
+    return mesh && m_needsTextureCoordinates && !Projects(*mesh) && (!m_projection || mesh->HasOwnUVs());
+}
+
 bool CZRTShape::ShowsOthers() const {
     return m_isTextured || !m_material || m_material->IsTransmissive() ||
            m_material->GetReflectionLevel() > 0;
@@ -77,8 +89,9 @@ bool CZRTShape::ShowsOthers() const {
 
 void CZRTShape::GetHitAttributes(const CZRTPixelHit& hit, const CZRTRay* ray, bool derivatives,
                                  CZHitAttributes* attributes) const {
-    GetMesh()->GetHitAttributes(hit, ray, m_needsTextureCoordinates, m_needsTextureCoordinates && derivatives,
-                                GetObject()->GetKS(), attributes, m_projection ? &*m_projection : nullptr);
+    const CZMeshSurface* mesh = GetMesh();
+    mesh->GetHitAttributes(hit, ray, m_needsTextureCoordinates, m_needsTextureCoordinates && derivatives,
+                           GetObject()->GetKS(), attributes, Projects(*mesh) ? &*m_projection : nullptr);
     attributes->withoutDifferentials = true;
 }
 

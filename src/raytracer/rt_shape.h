@@ -36,7 +36,9 @@ public:
     void Prepare();
     bool IsTextured() const { return m_isTextured; }
     bool NeedsTextureCoordinates() const { return m_needsTextureCoordinates; }
-    bool ShowsMeshUVs() const { return m_needsTextureCoordinates && !m_projection; }
+    // Whether new texture coordinates of the mesh change its look. Those that the mesh computes for a
+    // projection don't count: where shapes share a mesh, OpenGL may compute them again in every frame.
+    bool ShowsMeshUVs() const;
     float GetEmittingArea() const { return m_emittingArea; }
     // Whether other objects may be visible through it or reflected in it.
     bool ShowsOthers() const;
@@ -63,10 +65,16 @@ public:
     int uvCount = 0;
 
 private:
+    // Whether it projects its picture itself, and doesn't take coordinates of the mesh.
+    bool Projects(const CZMeshSurface& mesh) const;
+
     CZEntityAddr m_object;
     CZRefPtr<CZRTMaterial> m_material;
     bool m_isTextured = false;
     bool m_needsTextureCoordinates = false;
+    // How the material projects its picture, unless it takes the mesh's own texture coordinates.
     std::optional<CZUVProjection> m_projection;
+    int m_projectionKind = 0;
+    int m_projectionAxis = 0;
     float m_emittingArea = 0;
 };

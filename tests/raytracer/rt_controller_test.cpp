@@ -295,6 +295,33 @@ TEST(RTController, ShowsWholePicturesBesideSmoothEdges) {
     EXPECT_TRUE(IsNear(picture.At(52, 32), {0, 0, 255}, 60));
 }
 
+// A picture stays in place on a mesh that is deformed after OpenGL has drawn it.
+TEST(RTController, KeepsProjectedPicturesInPlace) {
+    RTScene scene(64, 32);
+    auto* sheet = scene.framework.Add<CZMeshGrid>();
+    sheet->SetParamLong(kZParamGridDivisionsU, 0, 2);
+    CZShape* shape = scene.AddShape(sheet, scene.MakeMaterial({1, 1, 1}), {0, 0, 0});
+    shape->GetKS()->SetScale({4, 2, 1});
+    shape->GetMaterial()->SetLuminosity(1);
+    shape->GetMaterial()->SetImageMap(
+        scene.MakeImage("fields", {{1, 0, 0}, {0, 0, 1}, {1, 0, 0}, {0, 0, 1}}));
+    shape->GetMaterial()->GetPlacement().SetUVProjection(kZUVDominantAxis);
+    CZViewer3D* viewer = scene.AddWindowlessViewer(64, 32);
+    EXPECT_TRUE(IsNear(scene.Draw(viewer).At(38, 16), {0, 0, 255}, 60));
+    {
+        CZGeometryAccess access(sheet, kZGeomWritePositions);
+        for (int i = 0; i < sheet->GetVertexCount(); i++)
+            if (sheet->GetPosition(i).x == 0) sheet->SetVertexPosition(i, {3, sheet->GetPosition(i).y, 0});
+    }
+    EXPECT_TRUE(IsNear(scene.Draw(viewer).At(38, 16), {255, 0, 0}, 60));
+    EXPECT_TRUE(IsNear(scene.Render().At(38, 16), {255, 0, 0}, 60));
+
+    // Coordinates that are written later replace the projected ones.
+    for (int i = 0; i < sheet->GetVertexCount(); i++)
+        sheet->SetParamVct2At(kZParamGeomUV, i, 0, {0.75f, 0.25f});
+    EXPECT_TRUE(IsNear(scene.Render().At(38, 16), {0, 0, 255}, 60));
+}
+
 // The left sheet takes a single colour from its picture, the right one a row of it, up to rounding. Their
 // triangles are as small as pixels.
 TEST(RTController, ShowsPicturesThatChangeInOneDirectionOrNone) {
