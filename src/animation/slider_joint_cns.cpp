@@ -91,8 +91,12 @@ void CZSliderJointCns::SetMax(float max) {
 
 void CZSliderJointCns::UpdateValue() {
     if (m_free && !m_valueSet) {
-        const CZVector3 away = ZPointToWorld(m_state, m_childAnchor.position) - GetAnchorPosition();
-        m_value = GetAxis().Dot(away);
+        const CZVector3 start = GetAnchorPosition();
+        const CZVector3 away = ZPointToWorld(m_state, m_childAnchor.position) - start;
+        const float value = GetAxis().Dot(away);
+        // Ignore noise from solving, which grows with all lengths involved, or the child would never rest.
+        const float lengths = m_state->GetPosition().Length() + start.Length() + away.Length();
+        if (!ZNearlyEqual(value, m_value, 1e-6f * lengths)) m_value = value;
         ApplyLimits();
     }
     m_valueSet = false;

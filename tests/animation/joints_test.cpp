@@ -187,6 +187,21 @@ TEST_F(Joints, ASliderKeepsItsChildOnTheRail) {
     EXPECT_TRUE(Near(move({0, 0, 0}), {11, 0, 0}));
 }
 
+TEST_F(Joints, ASliderLetsItsChildRest) {
+    auto* slider = Join<CZSliderJointCns>();
+    slider->SetLimited(false);
+    for (int i = 1; i <= 40; i++) {
+        const float turn = 0.37f * float(i);
+        parent->GetKS()->SetPosition({100 * std::sin(turn), 90, -3 * float(i)});
+        slider->SetAxis({std::cos(turn), std::sin(turn), 0.1f * float(i % 4)});
+        child->GetKS()->SetPosition({50, -100 * std::cos(turn), 2 * float(i)});
+        for (int j = 0; j < 5; j++) Update();
+        const int changeCount = child->GetKS()->GetChangeCount();
+        for (int j = 0; j < 100; j++) Update();
+        EXPECT_EQ(child->GetKS()->GetChangeCount(), changeCount) << i;
+    }
+}
+
 TEST_F(Joints, ABallJointLetsItsChildSwingWithinACone) {
     auto* ball = Join<CZBallJointCns>();
     Update();
