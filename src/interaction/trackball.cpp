@@ -115,6 +115,12 @@ void CZTrackball::BeginDrag(const CZVector3& worldPoint) {
     m_angle = 0;
 }
 
+void CZTrackball::ContinueFrom(const CZVector3& worldPoint) {
+    const CZVector3 direction = m_dragDirection;
+    BeginDrag(worldPoint);
+    m_dragDirection = direction;
+}
+
 void CZTrackball::Drag(const CZVector3& worldPoint, bool settles) {
     m_currentVector = GetDragVector(worldPoint);
     if (m_mode == kZTrackballFree)

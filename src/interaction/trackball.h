@@ -47,6 +47,8 @@ public:
     void SetMode(int mode, const CZVector3* localAxis = nullptr);
 
     void BeginDrag(const CZVector3& worldPoint);
+    // Grabs the ball anew, but keeps the direction of the drag.
+    void ContinueFrom(const CZVector3& worldPoint);
     // With settles false, the first direction can still change.
     void Drag(const CZVector3& worldPoint, bool settles = true);
     void Reset();

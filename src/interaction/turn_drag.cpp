@@ -94,7 +94,7 @@ bool TurnDrag::KeepFree(const CZVector3& point, CZOrientation* rotation) {
             // Continue from the last free pose.
             m_objects.ReturnToLastFree();
             m_start = m_lastFree;
-            m_trackball.BeginDrag(m_start.point);
+            m_trackball.ContinueFrom(m_start.point);
             m_trackball.Drag(point, false);
             m_trackball.GetRotation(rotation);
         }

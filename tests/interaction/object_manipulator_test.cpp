@@ -427,6 +427,14 @@ TEST_F(ObjectManipulator, TurnsUntilSomethingIsInTheWay) {
         for (int y = 24; y > 1; y--) drag.MoveTo(y == 6 ? 55 : 52, y);  // sideways once, at the obstacle
         EXPECT_NEAR(bar->GetKS()->GetOrientation().GetAngles().z * 180 / kZPi, c.degrees, 3);
     }
+
+    // While the bar is held up, the first direction of the drag still counts.
+    bar->GetKS()->SetOrientation({});
+    UserDrag drag(scene.framework, {bar},
+                  {.channel = kZParamKSOrientation, .mode = kZTrackballViewZ, .collision = true}, 52, 24);
+    for (int x = 53; x <= 72; x++) drag.MoveTo(x, 24);
+    for (int y = 25; y <= 40; y++) drag.MoveTo(72, y);
+    EXPECT_NEAR(bar->GetKS()->GetOrientation().GetAngles().z * 180 / kZPi, 75, 3);
 }
 
 TEST_F(ObjectManipulator, MeasuresHowFastItMoves) {
