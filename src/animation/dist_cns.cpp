@@ -29,7 +29,11 @@ int CZDistCns::Update() {
         m_lastDirection = away;
     const float length = away.Length();
     if (length != 0) away *= m_distance / length;
-    m_mixer->AddPosition(m_target->GetPosition() + away, GetWeight());
+    CZVector3 position = m_target->GetPosition() + away;
+    // Ignore noise from solving, which grows with the lengths involved, or the object would never rest.
+    const float lengths = m_target->GetPosition().Length() + m_distance;
+    if (position.NearlyEquals(m_state->GetPosition(), 1e-6f * lengths)) position = m_state->GetPosition();
+    m_mixer->AddPosition(position, GetWeight());
     return kZDone;
 }
 

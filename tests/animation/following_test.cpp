@@ -1,4 +1,5 @@
 // Constraints that keep an object at a distance, turn it towards another, or snap it to a point.
+#include <cmath>
 #include <gtest/gtest.h>
 
 #include "animation/direction_cns.h"
@@ -88,6 +89,20 @@ TEST_F(Following, KeepsItsDistance) {
     EXPECT_EQ(constraint->GetDistance(), 7);
     constraint->SetParamFloat(kZParamDistCnsDistance, 0, -5);
     EXPECT_EQ(constraint->GetParamFloat(kZParamDistCnsDistance, 0), 0);
+}
+
+TEST_F(Following, RestsAtItsDistance) {
+    auto* constraint = framework.Make<CZDistCns>();
+    constraint->Attach(state, target, framework.GetPoseMixer(state, kZMixerPriorityNormal, true), true);
+    for (int i = 1; i <= 40; i++) {
+        target->SetPosition({900 * std::sin(float(i)), 90, -3 * float(i)});
+        state->SetPosition({20 * std::sin(float(i)), 15 * std::cos(float(i)), 0.7f * float(i)});
+        constraint->SetDistance((state->GetPosition() - target->GetPosition()).Length() + 1);
+        for (int j = 0; j < 5; j++) Run(constraint, kZMixerPriorityNormal);
+        const int changeCount = state->GetChangeCount();
+        for (int j = 0; j < 5; j++) Run(constraint, kZMixerPriorityNormal);
+        EXPECT_EQ(state->GetChangeCount(), changeCount) << i;
+    }
 }
 
 TEST_F(Following, PointsAtItsTarget) {
