@@ -31,7 +31,9 @@ void CZPoseOwner::DeleteSnapshot() {
 }
 
 void CZPoseOwner::SettleSnapshot() {
-    if (!m_snapshot) return;
+    // Without a change, keep the pose that was last reported. Otherwise, tiny moves with pauses between them
+    // would stay hidden, however far they lead.
+    if (!m_snapshot || m_snapshot->changeCount == m_state->GetChangeCount()) return;
     if (m_snapshot->IsNegligibleChange(*m_state))
         m_state->RestoreChangeCounts(m_snapshot->changeCount, m_snapshot->scaleChangeCount);
     else

@@ -78,6 +78,15 @@ TEST_F(MixerTest, HidesJitterFromObservers) {
     mixer->AddPosition({1e-3f, 0, 0}, 1);
     mixer->Update();
     EXPECT_NE(state->GetChangeCount(), before);
+
+    // The hand of a clock goes far in tiny steps, with pauses.
+    const int reported = state->GetChangeCount();
+    for (int i = 0; i < 30; i++) {
+        mixer->AddPositionOffset({1e-7f, 0, 0}, 1);
+        mixer->Update();
+        mixer->Update();
+    }
+    EXPECT_NE(state->GetChangeCount(), reported);
 }
 
 TEST_F(MixerTest, MatchesChannelsThatShareAPart) {
