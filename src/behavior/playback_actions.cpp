@@ -406,16 +406,22 @@ void CZPlaySoundAction::Reset() {
 }
 
 void CZPlaySoundAction::EndPlay() {
-    const auto plays = [](const CZAction* action) {
-        return action->GetTypeId() == kZClassPlaySoundAction &&
-               static_cast<const CZPlaySoundAction*>(action)->m_wanted == kZSoundStarted;
-    };
-    const bool started = plays(this);
+    const bool started = m_wanted == kZSoundStarted;
     m_wanted = kZSoundStopped;
     m_startPending = false;
-    if (!started || !GetSound()) return;
-    const CZActionPtrFArray& users = GetSound()->GetSourceActions();
-    if (std::none_of(users.begin(), users.end(), plays)) GetSound()->Stop();
+    if (!started || !IsRunning()) return;
+
+    // The loop goes on if another action repeats the sound, too. One that plays it once only hears its end.
+    bool isPlayedOnce = false;
+    for (const CZAction* action : GetSound()->GetSourceActions()) {
+        if (action->GetTypeId() != kZClassPlaySoundAction) continue;
+        const auto* other = static_cast<const CZPlaySoundAction*>(action);
+        if (other->m_wanted != kZSoundStarted) continue;
+        if (other->m_loop) return;
+        isPlayedOnce = true;
+    }
+    GetSound()->Stop();
+    if (isPlayedOnce) GetSound()->Play(false);
 }
 
 void CZPlaySoundAction::SetVolume(float volume) {

@@ -1,4 +1,6 @@
 // Actions that change a scene over time: animations, movies, sounds, parameters and poses.
+#include <thread>
+
 #include "animation/ks_anim_drivers.h"
 #include "animation/value_anim_drivers.h"
 #include "behavior/action_util.h"
@@ -680,6 +682,11 @@ TEST_F(PlayingScene, SoundsAreHeardWhileTheClockRuns) {
             framework->DeleteQueuedThings();
         }
         EXPECT_EQ(sound->IsPlaying(), isShared || !isLoop);
+        // One that plays it once doesn't keep the loop going.
+        if (isShared) sound->PlayFrom(9.99f, false);
+        for (int i = 0; isShared && i < 1000 && sound->IsPlaying(); i++)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        EXPECT_EQ(sound->IsPlaying(), !isLoop);
         other->Stop();
     }
 
