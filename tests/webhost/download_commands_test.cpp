@@ -130,6 +130,21 @@ TEST_F(DownloadCommands, StartForAnImageServerThatWaitsForThem) {
     EXPECT_EQ(manager->GetWebParam("ZIsDownloadInProgress", &answer), kZDone);
     EXPECT_EQ(answer, "No");
     EXPECT_THAT(page.log, ElementsAre("a.tks"));
+
+    // A page function that asks while it places a thing is told only afterwards that all are there.
+    Set("ZDownload_SuccessCallback", "Place()");
+    Set("ZDownload_EmptyBufferCallback", "Ready()");
+    page.onScript = [&](const std::string& script) {
+        if (script != "Place()") return;
+        manager->GetWebParam("ZIsDownloadInProgress", &answer);
+        page.log.push_back("placed");
+    };
+    CZDownloadRequest* request = nullptr;
+    page.onStart = [&](CZDownloadRequest* started) { return request = started, int(kZDone); };
+    Merge("b.tks");
+    manager->ProcessDownloadQueue();
+    manager->GetDownloads().OnRequestFinished(request, kZRequestDone);
+    EXPECT_THAT(page.log, ElementsAre("a.tks", "b.tks", "Place()", "placed", "Ready()"));
 }
 
 TEST_F(DownloadCommands, TellThePageOfEachEnd) {
