@@ -74,12 +74,13 @@ void CZRTShape::Prepare() {
 bool CZRTShape::Projects(const CZMeshSurface& mesh) const {
     // Like OpenGL, use the coordinates that the mesh keeps for this projection. They stay in place when it is
     // bent.
-    return m_projection && !mesh.KeepsUVsFor(m_projectionKind, m_projectionAxis);
+    return m_projection && (projectsAnew || !mesh.KeepsUVsFor(m_projectionKind, m_projectionAxis));
 }
 
 bool CZRTShape::ShowsMeshUVs() const {
     const CZMeshSurface* mesh = GetMesh();
-    return mesh && m_needsTextureCoordinates && !Projects(*mesh) && (!m_projection || mesh->HasOwnUVs());
+    return mesh && m_needsTextureCoordinates && !Projects(*mesh) &&
+           (!m_projection || mesh->HasOwnUVs() || mesh->FindDriver(kZClassTextureProjector, kZNoParam));
 }
 
 bool CZRTShape::ShowsOthers() const {

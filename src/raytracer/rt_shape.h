@@ -63,6 +63,9 @@ public:
     int poseCount = -1;
     int materialRevision = -1;
     int uvCount = 0;
+    // Whether other shapes project pictures onto the same mesh in other ways. OpenGL then projects them all
+    // anew in every frame.
+    bool projectsAnew = false;
 
 private:
     // Whether it projects its picture itself, and doesn't take coordinates of the mesh.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <unordered_set>
+#include <utility>
 
 #include "geometry/mesh_surface.h"
 #include "material/material.h"
@@ -284,11 +285,30 @@ static int GetUVCount(const CZRTShape& shape) {
     return shape.ShowsMeshUVs() && shape.GetMesh() ? shape.GetMesh()->GetUVChangeCount() : 0;
 }
 
+// The meshes onto which shapes project pictures in different ways. OpenGL projects them anew in every frame.
+static std::unordered_set<const CZMeshSurface*> FindProjectedAnew(
+    const std::vector<std::unique_ptr<CZRTShape>>& shapes) {
+    std::unordered_map<const CZMeshSurface*, std::pair<int, int>> projections;
+    std::unordered_set<const CZMeshSurface*> found;
+    for (const auto& shape : shapes) {
+        const CZMaterial* material = shape->GetMaterial() ? shape->GetMaterial()->GetMaterial() : nullptr;
+        if (!material || !material->GetImageMap()) continue;
+        const CZTexturePlacement& placement = material->GetPlacement();
+        const std::pair projection(placement.GetUVProjection(), placement.GetProjectionAxis());
+        if (projection.first == kZUVOfMesh || projection.first == kZUVSphereMapping) continue;
+        const CZMeshSurface* mesh = shape->GetMesh();
+        if (projections.try_emplace(mesh, projection).first->second != projection) found.insert(mesh);
+    }
+    return found;
+}
+
 std::vector<bool> CZRTSceneCopy::FindOtherLooks() const {
     std::vector<bool> others(m_shapes.size());
+    const auto projectedAnew = FindProjectedAnew(m_shapes);
     for (size_t i = 0; m_areMaterialsPrepared && i < others.size(); i++)
         others[i] = m_shapes[i]->materialRevision != GetMaterialRevision(*m_shapes[i]) ||
-                    m_shapes[i]->uvCount != GetUVCount(*m_shapes[i]);
+                    m_shapes[i]->uvCount != GetUVCount(*m_shapes[i]) ||
+                    m_shapes[i]->projectsAnew != projectedAnew.contains(m_shapes[i]->GetMesh());
     return others;
 }
 
@@ -301,9 +321,11 @@ void CZRTSceneCopy::PrepareMaterials(const CZRTSettings& settings, const CZRTSun
     m_materials.ReleaseSpareTextures();
     for (const auto& texture : m_materials.GetTextures())
         if (texture->HasSource()) texture->Prepare();
+    const auto projectedAnew = FindProjectedAnew(m_shapes);
     for (const auto& shape : m_shapes) {
         shape->Prepare();
         shape->materialRevision = GetMaterialRevision(*shape);
+        shape->projectsAnew = projectedAnew.contains(shape->GetMesh());
         shape->uvCount = GetUVCount(*shape);
     }
     m_areMaterialsPrepared = true;

@@ -14,6 +14,7 @@
 #include "material/image.h"
 #include "raytracer/rt_scene.h"
 #include "scene/clip_box.h"
+#include "scene/texture_projector.h"
 #include "scene/universe.h"
 #include "support/no_more_threads.h"
 
@@ -276,6 +277,16 @@ TEST(RTController, ProjectsPicturesAsEachMaterialWantsIt) {
     const CZPicture picture = scene.Render();
     EXPECT_TRUE(IsNear(picture.At(22, 21), {255, 0, 0}, 60));
     EXPECT_TRUE(IsNear(picture.At(52, 21), {0, 0, 255}, 60));
+
+    // They are projected anew when the mesh changes, as in OpenGL.
+    scene.Draw(scene.AddWindowlessViewer(64, 32));
+    {
+        CZGeometryAccess access(mesh, kZGeomWritePositions);
+        for (int i = 0; i < mesh->GetVertexCount(); i++)
+            if (mesh->GetPosition(i).x > 0 && mesh->GetPosition(i).y < 0)
+                mesh->SetVertexPosition(i, {10, 0, 0});
+    }
+    EXPECT_TRUE(IsNear(scene.Render().At(55, 14), {255, 255, 255}, 60));
 }
 
 // Seen from here, the smoothed normals at the outer edges are nearly perpendicular to the rays.
@@ -320,6 +331,16 @@ TEST(RTController, KeepsProjectedPicturesInPlace) {
     for (int i = 0; i < sheet->GetVertexCount(); i++)
         sheet->SetParamVct2At(kZParamGeomUV, i, 0, {0.75f, 0.25f});
     EXPECT_TRUE(IsNear(scene.Render().At(38, 16), {0, 0, 255}, 60));
+
+    // So do those of a texture projector, also when it moves on.
+    CZFullKS* frame = scene.MakeState({0, 0, 0});
+    auto* projector = scene.framework.Add<CZTextureProjector>();
+    projector->SetTarget(frame, sheet, kZProjectPlane);
+    for (const bool moved : {false, true}) {
+        frame->SetPositionX(moved ? 5.0f : 0.0f);
+        projector->Update();
+        EXPECT_TRUE(IsNear(scene.Render().At(38, 16), {moved ? 255 : 0, 0, moved ? 0 : 255}, 60)) << moved;
+    }
 }
 
 // The left sheet takes a single colour from its picture, the right one a row of it, up to rounding. Their
