@@ -81,7 +81,9 @@ int CZJointCns::Update() {
     UpdateValue();
     const CZOrientation orientation = GetWantedOrientation();
     const CZVector3 arm = ZMultiplyEach(m_childAnchor.position, m_state->GetScale());
-    m_mixer->AddPosition(GetWantedAnchor() - orientation.Rotate(arm), GetWeight());
+    CZVector3 position = GetWantedAnchor() - orientation.Rotate(arm);
+    if (position.NearlyEquals(m_state->GetPosition(), m_noise)) position = m_state->GetPosition();
+    m_mixer->AddPosition(position, GetWeight());
     m_mixer->AddOrientation(orientation, GetWeight());
     return kZDone;
 }

@@ -128,6 +128,7 @@ protected:
     CZPosOri m_childAnchor;
     bool m_free = true;
     bool m_valueSet = false;
+    float m_noise = 0;  // the child isn't moved by less
     bool m_limited;
     float m_min;
     float m_max;

@@ -90,13 +90,16 @@ void CZSliderJointCns::SetMax(float max) {
 }
 
 void CZSliderJointCns::UpdateValue() {
+    m_noise = 0;
     if (m_free && !m_valueSet) {
         const CZVector3 start = GetAnchorPosition();
         const CZVector3 away = ZPointToWorld(m_state, m_childAnchor.position) - start;
-        const float value = GetAxis().Dot(away);
+        const CZVector3 axis = GetAxis();
+        // After many turns, the axis isn't quite a unit vector.
+        m_value = axis.Dot(away) / axis.Dot(axis);
         // Ignore noise from solving, which grows with all lengths involved, or the child would never rest.
         const float lengths = m_state->GetPosition().Length() + start.Length() + away.Length();
-        if (!ZNearlyEqual(value, m_value, 1e-6f * lengths)) m_value = value;
+        m_noise = 5e-7f * lengths;
         ApplyLimits();
     }
     m_valueSet = false;

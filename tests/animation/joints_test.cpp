@@ -193,6 +193,8 @@ TEST_F(Joints, ASliderLetsItsChildRest) {
     for (int i = 1; i <= 40; i++) {
         const float turn = 0.37f * float(i);
         parent->GetKS()->SetPosition({100 * std::sin(turn), 90, -3 * float(i)});
+        const CZOrientation step = CZOrientation::FromAngles({0.2f, 0.1f, turn});
+        for (int j = 0; j < 30; j++) parent->GetKS()->SetOrientation(step * parent->GetKS()->GetRotation());
         slider->SetAxis({std::cos(turn), std::sin(turn), 0.1f * float(i % 4)});
         child->GetKS()->SetPosition({50, -100 * std::cos(turn), 2 * float(i)});
         for (int j = 0; j < 5; j++) Update();
@@ -200,6 +202,18 @@ TEST_F(Joints, ASliderLetsItsChildRest) {
         for (int j = 0; j < 100; j++) Update();
         EXPECT_EQ(child->GetKS()->GetChangeCount(), changeCount) << i;
     }
+}
+
+TEST_F(Joints, ASliderFollowsSmallStepsFarFromTheOrigin) {
+    auto* slider = Join<CZSliderJointCns>();
+    slider->SetMax(0.5f);
+    parent->GetKS()->SetPosition({1000, 0, 0});
+    child->GetKS()->SetPosition({1002, 0, 0});
+    for (int i = 0; i < 600; i++) {
+        child->GetKS()->SetPosition(child->GetKS()->GetPosition() + CZVector3(0.001f, 0, 0));
+        Update();
+    }
+    EXPECT_EQ(slider->GetPosition(), 0.5f);
 }
 
 TEST_F(Joints, ABallJointLetsItsChildSwingWithinACone) {
