@@ -141,22 +141,30 @@ void CZBoundingCns::OnAllUpdated() {
 bool CZBoundingCns::IsSentBackFrom(const CZVector3& place) const {
     if (!m_inversePlacement.Equals(m_state->GetInverseMatrix())) return false;
     const CZVector3& present = m_state->GetPosition();
-    const float nearly = 0.01f * (place - present).Length();
-    const auto& feeders = m_mixer->GetDrivers();
-    return std::any_of(feeders.begin(), feeders.end(), [&](CZProcessor* feeder) {
+    const CZVector3 way = place - present;
+    const float nearly = 0.01f * way.Length();
+    bool isSentBack = false;
+    for (CZProcessor* feeder : m_mixer->GetDrivers()) {
         auto* other = ZCastTo<CZConstraint>(feeder);
-        return other && other != this && other->IsActive() && (other->KeepsInside() || !m_inside) &&
-               (other->GetAllowedPlace(place) - present).Length() < nearly &&
-               !MakesRoom(other->GetReferenceKS());
-    });
+        if (!other || other == this || !other->IsActive() || (m_inside && !other->KeepsInside())) continue;
+        // Pressed from both sides, it rests between them.
+        if ((other->GetAllowedPlace(present) - present).Dot(way) < -1e-4f * way.LengthSquared()) return false;
+        isSentBack = isSentBack || ((other->GetAllowedPlace(place) - present).Length() < nearly &&
+                                    !MakesRoom(other->GetReferenceKS()));
+    }
+    return isSentBack;
 }
 
-// Things that push each other, such as a row of boxes, go on together.
+// Things that push each other, such as a row of boxes, go on together. The obstacle may be a part of a group
+// that makes room.
 bool CZBoundingCns::MakesRoom(const CZFullKS* obstacle) const {
+    const CZObject* part = obstacle->GetFirstObject();
     const auto& readers = m_state->GetInputUsers();
     return std::any_of(readers.begin(), readers.end(), [&](CZProcessor* reader) {
         auto* constraint = ZCastTo<CZConstraint>(reader);
-        return constraint && constraint->IsActive() && constraint->GetConstrainedKS() == obstacle;
+        if (!constraint || !constraint->IsActive()) return false;
+        const CZFullKS* state = constraint->GetConstrainedKS();
+        return state == obstacle || (state && part && part->HasAncestor(state->GetFirstObject()));
     });
 }
 

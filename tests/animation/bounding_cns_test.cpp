@@ -183,13 +183,28 @@ TEST_F(BoundingCns, AnObjectRestsInAGapThatIsTooNarrow) {
     }
 }
 
-// The second box would send the first one back, but makes room itself.
+TEST_F(BoundingCns, AnObjectRestsBetweenThreeObstacles) {
+    for (const float x : {1.0f, 0.8f, 10.599f})
+        Constrain<CZBoundingBoxCns>(m_box, AddBox({8, 6, 4}, {x, 0, 0})->GetKS(), kZMixerPriorityBounds);
+    Tick(2);
+    m_box->GetKS()->SetPosition({5.4f, 0, 0});
+    Tick(20);
+    const int changeCount = m_box->GetKS()->GetChangeCount();
+    Tick(5);
+    EXPECT_EQ(m_box->GetKS()->GetChangeCount(), changeCount);
+}
+
+// The second box would send the first one back, but makes room itself. So does a group of which a part is in
+// the way.
 TEST_F(BoundingCns, AWagonPushesARowOfBoxes) {
     CZShape *wagon = AddBox({2, 2, 2}, {-20, 0, 0}), *first = AddBox({2, 2, 2}, {-17, 0, 0}),
             *second = AddBox({2, 2, 2}, {-15, 0, 0});
     Constrain<CZBoundingBoxCns>(first, wagon->GetKS(), kZMixerPriorityBounds);
     Constrain<CZBoundingBoxCns>(first, second->GetKS(), kZMixerPriorityBounds);
     Constrain<CZBoundingBoxCns>(second, first->GetKS(), kZMixerPriorityBounds);
+    CZCompositeObject* last = AddGroupWithBox({2, 2, 2}, {-13, 0, 0});
+    Constrain<CZBoundingBoxCns>(second, last->GetChildren().GetAt(0)->GetKS(), kZMixerPriorityBounds);
+    Constrain<CZBoundingBoxCns>(last, second->GetKS(), kZMixerPriorityBounds);
     Tick(2);
     for (int i = 1; i <= 20; i++) {
         wagon->GetKS()->SetPosition({-20 + 0.2f * float(i), 0, 0});
@@ -198,6 +213,7 @@ TEST_F(BoundingCns, AWagonPushesARowOfBoxes) {
     Tick(2);
     EXPECT_TRUE(Near(first->GetKS()->GetPosition(), {-14, 0, 0}, 1e-4f));
     EXPECT_TRUE(Near(second->GetKS()->GetPosition(), {-12, 0, 0}, 1e-4f));
+    EXPECT_TRUE(Near(last->GetKS()->GetPosition(), {-10, 0, 0}, 1e-4f));
 }
 
 TEST_F(BoundingCns, LeavesItsObjectInTheGroup) {
