@@ -1,5 +1,6 @@
 #include "scene/object.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 #include <optional>
 #include <random>
@@ -343,6 +344,17 @@ TEST_F(ObjectTest, SortsByDistanceFromTheCamera) {
     ZSortObjectsByCameraDistance(&objects, camera);
     EXPECT_EQ(objects[0], near);
     EXPECT_EQ(near->GetDistanceToCamera(camera), 5);
+
+    // Parts with the same origin keep their order among others.
+    std::vector<CZObject*> parts;
+    for (const float z : {1, 0, 2, 0, 4, 0, 3, 0}) {
+        auto* object = Add();
+        object->GetKS()->SetPosition({0, 0, z});
+        objects.Add(object);
+        if (z == 0) parts.push_back(object);
+    }
+    ZSortObjectsByCameraDistance(&objects, camera);
+    EXPECT_TRUE(std::equal(parts.begin(), parts.end(), std::find(objects.begin(), objects.end(), parts[0])));
 
     // Each picture for the page uses a temporary camera, which can have the same address as the previous one.
     std::optional<CZCamera> temporary;
