@@ -347,10 +347,29 @@ void CZObjectPasses::DrawTransparent(const CZObjectPtrFArray& objects) {
     m_port->EnableDepthWrite();
 }
 
+// Draws what is solid of a basket or a plant whose picture has holes. Without this, its far side would show
+// on the near one. The depth is a little too large, so that a print at the same place isn't hidden. With
+// more, the glass behind a label would tint it.
+void CZObjectPasses::DrawOpaquePoints(CZObject* object, CZMaterial* material) {
+    const float transparency = object->GetEffectiveTransparency();
+    if (!material || !IsGeometry(object, kZClassMeshSurface) ||
+        material->GetMinTransparency(transparency) >= kZBarelyTransparent)
+        return;
+    m_port->EnableDepthWrite();
+    m_port->SetOpaqueOnly(true);
+    m_port->SetPolygonOffsetEnabled(true);
+    m_port->SetPolygonOffset(0, 4);
+    DrawObject(m_options, object, material, transparency);
+    m_port->SetPolygonOffsetEnabled(false);
+    m_port->SetOpaqueOnly(false);
+    m_port->DisableDepthWrite();
+}
+
 void CZObjectPasses::DrawObjectList(const CZObjectPtrFArray& list) {
     for (CZObject* object : list) {
         CZMaterial* material = ZGetObjectMaterial(m_options, object);
         m_port->SetLighting(UsesLighting(object, material));
+        DrawOpaquePoints(object, material);
         DrawObject(m_options, object, material, object->GetEffectiveTransparency());
         if (!m_internalView) object->DrawTooltip(m_options, m_port);
     }

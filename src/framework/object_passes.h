@@ -94,6 +94,7 @@ private:
     bool TestVisibility(CZObject* object);
     void DrawObject(const CZCameraOptions& options, CZObject* object, CZMaterial* material,
                     float transparency);
+    void DrawOpaquePoints(CZObject* object, CZMaterial* material);
     void DrawTooltip(CZObject* object);
 
     // Passes.

@@ -231,6 +231,8 @@ public:
                            void* buffer, size_t bufferSize) = 0;
     virtual void SetTransparency(bool on) = 0;
     virtual bool IsTransparency() const = 0;
+    // Leaves out points that aren't nearly opaque.
+    virtual void SetOpaqueOnly(bool on) {}
     virtual void SetCulling(bool on) = 0;
     virtual bool IsCulling() const = 0;
     virtual void SetFrontFaceCCW(bool ccw) = 0;

@@ -78,6 +78,7 @@ public:
                    size_t bufferSize) override;
     void SetTransparency(bool on) override;
     bool IsTransparency() const override { return m_state.transparency; }
+    void SetOpaqueOnly(bool on) override;
     void SetCulling(bool on) override;
     bool IsCulling() const override { return m_state.culling; }
     void SetFrontFaceCCW(bool ccw) override;
@@ -262,6 +263,7 @@ private:
         bool pointSmooth = false;
         bool dither = true;
         bool transparency = false;
+        bool opaqueOnly = false;
         bool culling = false;
         bool colorWrite = true;
         bool depthWrite = true;

@@ -130,6 +130,11 @@ void CZGraphPort_OGL::ApplyColorMask() {
     glColorMask(write, write, write, IsPicking() || !m_state.transparency);
 }
 
+void CZGraphPort_OGL::SetOpaqueOnly(bool on) {
+    if (on) glAlphaFunc(GL_GEQUAL, 0.9f);
+    SetSwitch(&m_state.opaqueOnly, on, GL_ALPHA_TEST);
+}
+
 void CZGraphPort_OGL::SetCulling(bool on) {
     SetSwitch(&m_state.culling, on, GL_CULL_FACE);
 }

@@ -13,6 +13,7 @@
 #include "framework/offscreen_viewer.h"
 #include "framework/update_scheduler.h"
 #include "framework/viewer_set.h"
+#include "geometry/mesh_fixture.h"
 #include "geometry/mesh_primitives.h"
 #include "image/image_buffer.h"
 #include "image/text_image.h"
@@ -256,6 +257,42 @@ TEST_F(Viewer3D, LaysTransparentObjectsOverWhatIsBehindThem) {
         }
     }
     print->Detach();
+}
+
+// Like a basket, whichever of its walls comes first in the mesh: the far one shows through the holes only.
+TEST_F(Viewer3D, HidesTheFarSidesOfThingsWithHolesInTheirPictures) {
+    // The near wall shows the left half of the picture, with a hole above; the far wall is green.
+    CZImage* image = scene.MakeImage("walls", {{1, 0, 0, 1}, {0, 1, 0, 1}, {1, 1, 1, 0}, {0, 1, 0, 1}});
+    SetDisplayAdapter("PCI\\VEN_10DE&DEV_1234");
+    CZViewer3D* programs = scene.AddWindowedViewer(64, 48, true);
+    SetDisplayAdapter(nullptr);
+    CZViewer3D* fixed = scene.AddWindowlessViewer(64, 48);
+    for (const float first : {10.f, -10.f}) {
+        auto* mesh = static_cast<CZMeshSurface*>(scene.framework->CreateDataMap(kZClassMeshSurface));
+        scene.framework->AddDataMapToWorld(mesh, 0);
+        std::vector<CZVector3> corners;
+        for (const float z : {first, -first})
+            corners.insert(corners.end(), {{-20, -20, z}, {20, -20, z}, {20, 20, z}, {-20, 20, z}});
+        BuildMesh(mesh, corners, {{{0, 1, 2, 3}}, {{4, 5, 6, 7}}});
+        mesh->SetUVMode(kZUVPerVertex);
+        {
+            CZGeometryAccess access(mesh, kZGeomWriteUVs);
+            for (int i = 0; i < 8; i++) {
+                const CZVector3& p = mesh->GetPosition(i);
+                mesh->SetVertexUV(i, {p.z > 0 ? 0.25f : 0.75f, p.y > 0 ? 1.f : 0.f});
+            }
+        }
+        mesh->MarkLoaded();
+        CZShape* thing = scene.AddShape(mesh, scene.MakeMaterial({1, 1, 1}), {0, 0, 0});
+        thing->GetMaterial()->SetImageMap(image);
+        for (CZViewer3D* viewer : {programs, fixed}) {
+            SCOPED_TRACE(testing::Message() << first << " " << viewer->GetPort()->UsesShaderPipeline());
+            const CZPicture picture = scene.Draw(viewer);
+            EXPECT_TRUE(IsNear(picture.At(32, 36), {255, 0, 0}, 3));
+            EXPECT_TRUE(IsNear(picture.At(32, 12), {0, 255, 0}, 3));
+        }
+        thing->SetFlag(kZObjectVisible, false);
+    }
 }
 
 // Blue letters that fill much of a view of 256 x 192 pixels.
