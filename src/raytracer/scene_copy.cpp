@@ -74,6 +74,14 @@ static bool CastsShadow(const CZRTShape& shape) {
            (!material || material->GetTransmission() <= 0.5f);
 }
 
+// Light falls through the holes in a picture. Pictures of thin cloth without holes cast a shadow.
+static int GetShadowPicture(const CZRTShape& shape) {
+    CZMaterial* material = shape.GetObject()->GetMaterial();
+    const bool hasHoles =
+        material && ZGetRayTracedImage(*material) && material->GetMaxTransparency(0) > 0.99f;
+    return hasHoles ? int(material->GetRevision()) : 0;
+}
+
 void CZRTSceneCopy::AddShape(CZObject* object) {
     m_shapeIndices[object] = int(m_shapes.size());
     m_shapes.push_back(std::make_unique<CZRTShape>(static_cast<CZShape*>(object), &m_materials,
@@ -83,6 +91,7 @@ void CZRTSceneCopy::AddShape(CZObject* object) {
     shape->pose = object->GetKS();
     shape->poseCount = object->GetKS()->GetChangeCount();
     shape->castsShadow = CastsShadow(*shape);
+    shape->shadowPicture = GetShadowPicture(*shape);
     shape->isExcludedFromLayers = object->IsExcludedFromLayers();
 }
 
@@ -162,9 +171,12 @@ void CZRTSceneCopy::RebuildMeshes() {
 bool CZRTSceneCopy::TakeOtherShadows() {
     bool changed = false;
     for (const auto& shape : m_shapes) {
-        if (!shape->GetObject() || shape->castsShadow == CastsShadow(*shape)) continue;
-        shape->castsShadow = !shape->castsShadow;
-        changed = true;
+        if (!shape->GetObject()) continue;
+        const bool castsShadow = CastsShadow(*shape);
+        const int picture = GetShadowPicture(*shape);
+        changed |= shape->castsShadow != castsShadow || shape->shadowPicture != picture;
+        shape->castsShadow = castsShadow;
+        shape->shadowPicture = picture;
     }
     return changed;
 }

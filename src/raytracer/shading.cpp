@@ -40,6 +40,32 @@ bool CZRTShading::IsExcluded(int shape) const {
 
 // ---- Shadows
 
+// Whether the picture at a hit lets more than half of the light through.
+bool CZRTShading::IsHole(const CZRTPixelHit& hit) const {
+    const CZRTShape& shape = *scene->GetShapes()[hit.shape];
+    if (!shape.shadowPicture) return false;
+    CZHitAttributes attributes;
+    CZVector3 color;
+    shape.GetHitAttributes(hit, nullptr, false, &attributes);
+    return shape.GetSurfaceColor(attributes, &color) < 0.5f;
+}
+
+// Finds any hit that isn't a hole. A hole ends the ray, so that what lies before it is tested. Then the ray
+// goes on behind it.
+bool CZRTShading::FindOccluder(CZRTRay* ray, int originObject, CZRTPixelHit* hit, CZRTWorker* worker) const {
+    const float nearLimit = ray->nearLimit, reach = ray->hitDistance;
+    bool isHit;
+    for (;;) {
+        isHit = scene->GetSceneTree().OccludedByObjects(ray, originObject, &worker->traversal, hit);
+        if (isHit ? !IsHole(*hit) : !(ray->hitDistance < reach)) break;
+        if (isHit) continue;
+        ray->nearLimit = ray->hitDistance;
+        ray->hitDistance = reach;
+    }
+    ray->nearLimit = nearLimit;
+    return isHit;
+}
+
 // Tests the triangle that last blocked this light first, as it often still does.
 bool CZRTShading::IsOccluded(CZRTRay* ray, const CZRTPixelHit& from, CZRTPixelHit* occluder,
                              CZRTWorker* worker) const {
@@ -47,10 +73,10 @@ bool CZRTShading::IsOccluded(CZRTRay* ray, const CZRTPixelHit& from, CZRTPixelHi
     ray->originPrimitive = from.primitive;
     if (occluder->shape >= 0) {
         CZRTPixelHit hit = *occluder;
-        if (scene->GetSceneTree().OccludedByTriangle(*ray, from.shape, &hit)) return true;
+        if (scene->GetSceneTree().OccludedByTriangle(*ray, from.shape, &hit) && !IsHole(hit)) return true;
     }
     CZRTPixelHit hit;
-    if (scene->GetSceneTree().OccludedByObjects(ray, from.shape, &worker->traversal, &hit)) {
+    if (FindOccluder(ray, from.shape, &hit, worker)) {
         *occluder = hit;
         return true;
     }
@@ -220,7 +246,7 @@ void CZRTShading::AddOcclusion(const Surface& surface, int depth, CZRTRay* sampl
                 at.normal * z + at.bitangent * (r * std::sin(phi)) + at.tangent * (r * std::cos(phi)));
         ray.farLimit = ray.hitDistance = reach;
         CZRTPixelHit hit;
-        const bool isHit = scene->GetSceneTree().OccludedByObjects(&ray, -1, &worker->traversal, &hit);
+        const bool isHit = FindOccluder(&ray, -1, &hit, worker);
         const float distance = isHit ? std::min(ray.hitDistance / reach, 1.0f) : 1;
         open += distance;
         if (!countsShadows) continue;

@@ -76,6 +76,8 @@ private:
                           CZRTWorker* worker) const;
 
     // Shadows.
+    bool IsHole(const CZRTPixelHit& hit) const;
+    bool FindOccluder(CZRTRay* ray, int originObject, CZRTPixelHit* hit, CZRTWorker* worker) const;
     bool IsOccluded(CZRTRay* ray, const CZRTPixelHit& from, CZRTPixelHit* occluder, CZRTWorker* worker) const;
     uint32_t FindVisibleParts(const CZRTLight& light, const CZRTPixelHit& hit,
                               const CZHitAttributes& attributes, CZRTPixelHit* occluder,

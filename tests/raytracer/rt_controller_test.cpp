@@ -476,6 +476,26 @@ TEST(RTController, UpdatesShadows) {
     EXPECT_LT(moved.At(26, 12).g, lit / 3);
 }
 
+TEST(RTController, LetsLightThroughTheHolesInPictures) {
+    RTScene scene(64, 48);
+    RTScene::TurnSun(scene.AddSun(), 1);
+    scene.AddQuad({0, 0, 0}, 64, 48, {1, 1, 1});
+    CZMaterial* material = scene.AddQuad({0, 0, 10}, 16, 24, {1, 1, 1})->GetMaterial();
+    material->SetImageMap(scene.MakeImage("hole", {{1, 1, 1, 0}, {1, 1, 1}, {1, 1, 1, 0}, {1, 1, 1}}));
+    CZTexturePlacement& placement = material->GetPlacement();
+    placement.SetUVProjection(kZUVPlanar);
+    scene.world->GetSamplingSettings().m_rounds = 2;
+    for (const bool hasRounds : {false, true}) {
+        scene.world->SetParamBool(kZParamWorldMultiPass, hasRounds);
+        placement.SetTextureMode(kZPictureMultiplies);
+        const CZPicture picture = scene.Render();
+        EXPECT_NEAR(picture.At(18, 24).g, picture.At(60, 24).g, 10) << hasRounds;
+        // Without the hole, the sheet's shadow lies there.
+        placement.SetTextureMode(kZPictureBlends);
+        EXPECT_LT(scene.Render().At(18, 24).g, picture.At(60, 24).g / 2) << hasRounds;
+    }
+}
+
 // A bar across the middle of a window hardly darkens the room. A shutter darkens it according to the part of
 // the window that it covers.
 TEST(RTController, LetsTheSkyInThroughWindowsWithBars) {
