@@ -176,7 +176,7 @@ int CZOrbitCamera::GetPriority() const {
 }
 
 void CZOrbitCamera::BeginOrbit() {
-    constexpr float kBallSize = 0.3f, kSmallestBall = 1e-4f;
+    constexpr float kBallSize = 0.3f, kSmallestBall = 1e-4f, kFarFront = 30;
     if (!TakeView()) return;
     const CZCamera* camera = GetCamera();
     m_startOrientation = camera->GetKS()->GetOrientation();
@@ -191,6 +191,9 @@ void CZOrbitCamera::BeginOrbit() {
     m_trackball.SetViewer(!camera->IsOrthographic(), m_startPosition, m_startOrientation);
     m_trackball.SetMode(m_mode);
     m_trackball.SetRadius(std::max(kBallSize * size, kSmallestBall));
+    // A camera that looks down sees this ball from above. The view shouldn't turn the other way when the
+    // mouse grabs the ball beyond its pole.
+    if (m_inPlace) m_trackball.SetFrontDistance(kFarFront * size);
 
     CZVector3 point;
     if (!GetMousePoint(&point)) return;

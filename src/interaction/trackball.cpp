@@ -143,7 +143,8 @@ void CZTrackball::Drag(const CZVector3& worldPoint, bool settles) {
             if (direction.IsZero()) return;
             // The mouse grabs the front of the ball, even though it moves in the plane of the centre.
             CZVector3 turn;
-            turn.SetCross(m_grabPoint - m_centre + m_viewDirection * m_radius, worldPoint - m_grabPoint);
+            turn.SetCross(m_grabPoint - m_centre + m_viewDirection * m_frontDistance,
+                          worldPoint - m_grabPoint);
             if (turn.Dot(m_axis) < 0) direction = -direction;
             if (settles) m_dragDirection = direction;
         }

@@ -42,7 +42,10 @@ public:
     void Init(const CZOrientation& startOrientation, const CZVector3& centre, float angleStep,
               float angleDivisor);
     void SetViewer(bool perspective, const CZVector3& eye, const CZOrientation& viewOrientation);
-    void SetRadius(float radius) { m_radius = radius; }  // above 0
+    void SetRadius(float radius) { m_radius = m_frontDistance = radius; }  // above 0
+    // The mouse grabs the front of the ball, which is normally a radius away from the centre. If it is much
+    // farther away, a drag turns the ball to the same side wherever it begins.
+    void SetFrontDistance(float distance) { m_frontDistance = distance; }
     // localAxis is for kZTrackballGivenAxis, in the frame of the start orientation.
     void SetMode(int mode, const CZVector3* localAxis = nullptr);
 
@@ -77,6 +80,7 @@ private:
     CZOrientation m_startOrientation;
     CZVector3 m_centre;
     float m_radius = 1;
+    float m_frontDistance = 1;
     bool m_perspective = false;
     CZVector3 m_eye;
     CZOrientation m_viewOrientation;

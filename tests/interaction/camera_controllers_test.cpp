@@ -175,6 +175,18 @@ TEST_F(CameraControllers, SwingAboutThePointInFocusOrOnTheSpot) {
         }
     }
 
+    // A camera that looks steeply down turns to the same side wherever the mouse grabs the view.
+    for (const int y : {2, 23, 45}) {
+        SCOPED_TRACE(y);
+        ResetCamera(false);
+        camera->GetKS()->SetOrientation(CZOrientation::FromAngles({-1.2f, 0, 0}));
+        CZOrbitCamera* orbit = BeginOrbit(kZTrackballWorldY, true, 20, y);
+        MoveMouse(scene.framework, 40, y);
+        EXPECT_LT(camera->GetKS()->GetRotation().GetZAxis().x, -0.1f);
+        orbit->EndOrbit();
+        End(orbit);
+    }
+
     // The first direction chooses the axis, once the drag is long enough to have one.
     ResetCamera(true);
     CZOrbitCamera* orbit = BeginOrbit(kZTrackballViewXOrViewY, false, 32, 23);
