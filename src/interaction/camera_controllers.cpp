@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "core/status.h"
 #include "entity/mouse_state.h"
@@ -70,6 +71,7 @@ bool CZViewDragController::GetMousePoint(CZVector3* point) const {
 // ---- Zoom
 
 void CZZoomCamera::Reset() {
+    EndZoom();
     if (GetCamera()) GetCamera()->RemoveDriver(this);
     CZCameraController::Reset();
 }
@@ -102,6 +104,22 @@ void CZZoomCamera::BeginZoom() {
     m_dragging = true;
 }
 
+// The point in focus stays in place, also when a wall or another limit has stopped the camera on its way.
+void CZZoomCamera::EndZoom() {
+    constexpr float kNearlyAll = 0.999f;
+    m_dragging = false;
+    const float wanted = std::exchange(m_farther, 0.0f);
+    CZCamera* camera = GetCamera();
+    if (wanted == 0 || !camera || !camera->GetKS()) return;
+
+    const CZFullKS& state = *camera->GetKS();
+    const float way = (state.GetPosition() - m_startPosition).Dot(state.GetRotation().GetZAxis());
+    const float part = std::clamp(way / wanted, 0.0f, 1.0f);
+    if (part > kNearlyAll) return;
+    camera->SetFarDistance(m_startFar + part * wanted);
+    camera->SetFocusDistance(m_startFocus + part * wanted);
+}
+
 int CZZoomCamera::Update() {
     constexpr float kSmallestView = 0.5f;
     CZCamera* camera = GetCamera();
@@ -116,10 +134,11 @@ int CZZoomCamera::Update() {
         return kZDone;
     }
     const float focus = std::max(factor * m_startFocus, camera->GetNearDistance());
-    const float farther = focus - m_startFocus;
-    camera->SetFarDistance(m_startFar + farther);
+    m_farther = focus - m_startFocus;
+    camera->SetFarDistance(m_startFar + m_farther);
     camera->SetFocusDistance(focus);
-    m_mixer->AddPosition(m_startPosition + camera->GetKS()->GetRotation().GetZAxis() * farther, GetWeight());
+    m_mixer->AddPosition(m_startPosition + camera->GetKS()->GetRotation().GetZAxis() * m_farther,
+                         GetWeight());
     return kZDone;
 }
 

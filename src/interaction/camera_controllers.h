@@ -81,7 +81,7 @@ public:
     void Setup(bool controller, bool scheduled, float speed);
     void SetTargets(CZCamera* camera, CZPoseMixer* mixer);
     void BeginZoom();
-    void EndZoom() { m_dragging = false; }
+    void EndZoom();
 
 private:
     float m_speed = 1;
@@ -89,6 +89,7 @@ private:
     CZVector3 m_startPosition;
     float m_startFocus = 0;
     float m_startFar = 0;
+    float m_farther = 0;  // how much farther away the mouse wants the camera
     int m_startY = 0;
 };
 

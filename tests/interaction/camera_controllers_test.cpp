@@ -4,6 +4,7 @@
 #include <cmath>
 #include <gtest/gtest.h>
 
+#include "animation/bounding_cns.h"
 #include "core/status.h"
 #include "entity/mouse_state.h"
 #include "framework/viewer3d.h"
@@ -145,6 +146,25 @@ TEST_F(CameraControllers, ZoomTowardsThePointInFocus) {
         EXPECT_NEAR(camera->GetFarDistance() - camera->GetFocusDistance(), 900, 1e-2f);
         zoom->EndZoom();
         End(zoom);
+    }
+
+    // The point stays in focus when the camera isn't allowed to go as far away as the mouse wants.
+    ResetCamera(false);
+    const CZShape* bounds = scene.AddQuad({0, 0, 0}, 180, 240, {1, 1, 1});
+    auto* keep =
+        static_cast<CZBoundingSphereCns*>(scene.framework->CreateProcessor(kZClassBoundingSphereCns));
+    keep->Attach(camera->GetKS(), bounds->GetKS(),
+                 scene.framework->GetPoseMixer(camera->GetKS(), kZMixerPriorityBounds, true));
+    keep->SetParamBool(kZParamSphereCnsInside, true);
+    keep->SetParamBool(kZParamSphereCnsUseShape, false);
+    scene.framework->AddProcessor(keep, true);
+    for (int i = 0; i < 2; i++) {
+        CZZoomCamera* zoom = BeginZoom(10, 47);
+        MoveMouse(scene.framework, 10, 0);
+        End(zoom);
+        EXPECT_NEAR(camera->GetKS()->GetPosition().z, 150, 0.1f);
+        EXPECT_TRUE(Near(camera->GetFocusPoint(), {0, 0, 0}, 0.1f));
+        EXPECT_NEAR(camera->GetFarDistance() - camera->GetFocusDistance(), 900, 0.1f);
     }
 }
 
